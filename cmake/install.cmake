@@ -1,0 +1,27 @@
+# Puts the library where a driver's build finds it, through pkg-config or find_package(TZC).
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+# The driver's platform library lies beside this one.
+set_target_properties(TZC PROPERTIES INSTALL_RPATH "$ORIGIN")
+
+install(TARGETS TZC)
+install(DIRECTORY include/tzc TYPE INCLUDE)
+
+file(RELATIVE_PATH headers_from_pc
+  ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR})
+configure_file(cmake/tzc.pc.in tzc.pc @ONLY)
+install(FILES ${CMAKE_CURRENT_BINARY_DIR}/tzc.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+
+set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/TZC)
+configure_package_config_file(cmake/TZCConfig.cmake.in TZCConfig.cmake
+  INSTALL_DESTINATION ${package_dir}
+  PATH_VARS CMAKE_INSTALL_LIBDIR CMAKE_INSTALL_INCLUDEDIR)
+write_basic_package_version_file(TZCConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES
+  ${CMAKE_CURRENT_BINARY_DIR}/TZCConfig.cmake
+  ${CMAKE_CURRENT_BINARY_DIR}/TZCConfigVersion.cmake
+  DESTINATION ${package_dir})
+
+# For machines without a driver only, and on request only: never write over a driver's own.
+install(TARGETS HEP COMPONENT platform EXCLUDE_FROM_ALL)

@@ -1,0 +1,140 @@
+/* What the driver must set up before it runs a stage: 16 words of small fields, which saved
+ * profiles hold as they are. Words 1 to 9 and from 13 on mean something else in every stage; the
+ * letters before a field's comment name the stages that have it (see TZC_SEP_STAGE). */
+#ifndef TZC_EXE_HINTS_H
+#define TZC_EXE_HINTS_H
+
+#include "tzc/base.h"
+
+typedef struct TZC_EXE_HINTS {
+    uint32_t words[16];
+} TZC_EXE_HINTS;
+
+#define TZC_HINT_FIELD(word, lowestBit, bits) ((word) << 16 | (lowestBit) << 8 | (bits))
+
+/* clang-format off */
+typedef enum TZC_HINT {
+    TZC_HINT_shaderFlagsBit2 = TZC_HINT_FIELD(0, 1, 1), /* always 1 for the dx client */
+    TZC_HINT_shaderHintA = TZC_HINT_FIELD(0, 3, 6),
+    TZC_HINT_shaderHintB = TZC_HINT_FIELD(0, 9, 3),
+    TZC_HINT_shaderHintC = TZC_HINT_FIELD(0, 12, 1),
+    TZC_HINT_earlyPixelTestInRa = TZC_HINT_FIELD(1, 0, 1), /* ps: asked for by the shader */
+    TZC_HINT_inputCtrlPointCount = TZC_HINT_FIELD(1, 0, 32), /* hs, ds: of a patch */
+    TZC_HINT_maxOutputVtxCount = TZC_HINT_FIELD(1, 0, 32), /* gs: vertices emitted at most */
+    TZC_HINT_localMemorySize = TZC_HINT_FIELD(1, 0, 32), /* gps: bytes that a work group shares */
+    TZC_HINT_outputCtrlPointCount = TZC_HINT_FIELD(2, 0, 32), /* hs: of a patch */
+    TZC_HINT_instanceCount = TZC_HINT_FIELD(2, 0, 32), /* gs: invocations */
+    TZC_HINT_computeHintA = TZC_HINT_FIELD(2, 0, 32), /* gps */
+    TZC_HINT_tessDomainType = TZC_HINT_FIELD(3, 0, 32), /* ds: TZC_TESS_DOMAIN */
+    TZC_HINT_inputPrim = TZC_HINT_FIELD(3, 0, 32), /* gs: TZC_GS_INPUT_PRIM */
+    TZC_HINT_privateMemorySize = TZC_HINT_FIELD(3, 0, 32), /* gps, OpenCL: bytes per work item */
+    TZC_HINT_tessPartitionType = TZC_HINT_FIELD(4, 0, 32), /* ds: TZC_TESS_PARTITION */
+    TZC_HINT_outputPrim = TZC_HINT_FIELD(4, 0, 32), /* gs: TZC_GS_OUTPUT_PRIM */
+    TZC_HINT_clHintB = TZC_HINT_FIELD(4, 0, 32), /* gps, OpenCL */
+    TZC_HINT_tessOutputPrim = TZC_HINT_FIELD(5, 0, 32), /* ds: TZC_TESS_OUTPUT_PRIM */
+    TZC_HINT_inputVtxCountPerPrim = TZC_HINT_FIELD(5, 0, 32), /* gs */
+    TZC_HINT_computeHintB = TZC_HINT_FIELD(5, 0, 32), /* gps */
+    TZC_HINT_maxTessFactor = TZC_HINT_FIELD(6, 0, 32), /* ds */
+    TZC_HINT_workGroupSizeX = TZC_HINT_FIELD(6, 0, 32), /* gps: as declared */
+    TZC_HINT_workGroupSizeY = TZC_HINT_FIELD(7, 0, 32), /* gps */
+    TZC_HINT_workGroupSizeZ = TZC_HINT_FIELD(8, 0, 32), /* gps */
+    TZC_HINT_workGroupSize = TZC_HINT_FIELD(9, 0, 32), /* gps: work items in all */
+    TZC_HINT_executeOnDual16 = TZC_HINT_FIELD(10, 0, 1), /* two 16-bit threads at a time */
+    TZC_HINT_allocCrByUnifiedMode = TZC_HINT_FIELD(10, 1, 3), /* constants: TZC_ALLOC_MODE */
+    TZC_HINT_allocSrByUnifiedMode = TZC_HINT_FIELD(10, 4, 3), /* samplers: TZC_ALLOC_MODE */
+    TZC_HINT_gprSpilled = TZC_HINT_FIELD(10, 7, 1), /* temporary registers went to memory */
+    TZC_HINT_crSpilled = TZC_HINT_FIELD(10, 8, 1), /* constants went to memory */
+    TZC_HINT_shaderHintD = TZC_HINT_FIELD(10, 9, 8),
+    TZC_HINT_shaderHintE = TZC_HINT_FIELD(10, 17, 3),
+    TZC_HINT_shaderHintF = TZC_HINT_FIELD(10, 20, 1),
+    TZC_HINT_stageInfoRegNo = TZC_HINT_FIELD(10, 21, 4), /* hs, ds, gs: of the hardware's inputs */
+    TZC_HINT_stageInfoChannel = TZC_HINT_FIELD(10, 25, 2),
+    TZC_HINT_hsCompactPatchIo = TZC_HINT_FIELD(10, 27, 1), /* hs: under 5 points in and out */
+    TZC_HINT_shaderFlags2Bit2 = TZC_HINT_FIELD(10, 28, 1),
+    TZC_HINT_shaderFlags2Bit5 = TZC_HINT_FIELD(10, 29, 1),
+    TZC_HINT_gprSpillSize = TZC_HINT_FIELD(11, 0, 32), /* bytes of memory for temporary registers */
+    TZC_HINT_shaderHintG = TZC_HINT_FIELD(12, 0, 1),
+    TZC_HINT_gsFlag14 = TZC_HINT_FIELD(13, 0, 1), /* gs */
+    TZC_HINT_hsHintA = TZC_HINT_FIELD(13, 0, 1), /* hs */
+    TZC_HINT_useBarrier = TZC_HINT_FIELD(13, 0, 1), /* gps: the code has a barrier */
+    TZC_HINT_computeFlag22 = TZC_HINT_FIELD(13, 1, 1), /* gps */
+    TZC_HINT_usesDsx = TZC_HINT_FIELD(13, 8, 1), /* ps: the code takes horizontal derivatives */
+    TZC_HINT_usesDsy = TZC_HINT_FIELD(13, 9, 1), /* ps: and vertical ones */
+    TZC_HINT_psFlags2Bit4 = TZC_HINT_FIELD(13, 10, 1), /* ps */
+    TZC_HINT_hasKill = TZC_HINT_FIELD(13, 11, 1), /* ps: the code may drop a fragment */
+    TZC_HINT_psSpecialInputRegNo = TZC_HINT_FIELD(13, 12, 9), /* ps */
+    TZC_HINT_psSpecialInputChannel = TZC_HINT_FIELD(13, 21, 2), /* ps */
+    TZC_HINT_executeOnSampleFreq = TZC_HINT_FIELD(13, 23, 1), /* ps: runs once for each sample */
+    TZC_HINT_psInputMaskA = TZC_HINT_FIELD(13, 24, 4), /* ps: of the position */
+    TZC_HINT_psInputMaskB = TZC_HINT_FIELD(13, 28, 2), /* ps: of the point coordinate */
+    TZC_HINT_psHintA = TZC_HINT_FIELD(13, 30, 1), /* ps */
+    TZC_HINT_psZeroKillAppended = TZC_HINT_FIELD(13, 31, 1), /* ps: after the main function */
+    TZC_HINT_fragOutUsage = TZC_HINT_FIELD(14, 0, 2), /* ps */
+    TZC_HINT_computeHalfA = TZC_HINT_FIELD(14, 0, 16), /* gps */
+    TZC_HINT_computeHalfB = TZC_HINT_FIELD(14, 16, 16), /* gps */
+    TZC_HINT_computeHalfC = TZC_HINT_FIELD(15, 0, 16), /* gps */
+} TZC_HINT;
+/* clang-format on */
+
+static inline uint32_t tzcHintMask(TZC_HINT hint) {
+    return 0xffffffffu >> (32 - (hint & 0xff));
+}
+
+static inline uint32_t tzcGetHint(const TZC_EXE_HINTS* hints, TZC_HINT hint) {
+    return hints->words[hint >> 16] >> (hint >> 8 & 0xff) & tzcHintMask(hint);
+}
+
+/* Bits of the value that the field has no room for are dropped. */
+static inline void tzcSetHint(TZC_EXE_HINTS* hints, TZC_HINT hint, uint32_t value) {
+    const uint32_t shift = hint >> 8 & 0xff;
+    uint32_t* const word = &hints->words[hint >> 16];
+    *word = (*word & ~(tzcHintMask(hint) << shift)) | (value & tzcHintMask(hint)) << shift;
+}
+
+typedef enum TZC_ALLOC_MODE {
+    TZC_ALLOC_UNIFIED = 0,
+    TZC_ALLOC_FIXED = 1,
+    TZC_ALLOC_PACK_FLOAT = 2,
+    TZC_ALLOC_GPIPE_TOP_PS_BOTTOM = 3,
+    TZC_ALLOC_GPIPE_BOTTOM_PS_TOP = 4,
+} TZC_ALLOC_MODE;
+
+typedef enum TZC_TESS_DOMAIN {
+    TZC_TESS_DOMAIN_ISOLINE = 0,
+    TZC_TESS_DOMAIN_TRIANGLE = 1,
+    TZC_TESS_DOMAIN_QUAD = 2,
+} TZC_TESS_DOMAIN;
+
+typedef enum TZC_TESS_PARTITION {
+    TZC_TESS_PARTITION_INTEGER = 0,
+    TZC_TESS_PARTITION_POW2 = 1,
+    TZC_TESS_PARTITION_FRACTIONAL_ODD = 2,
+    TZC_TESS_PARTITION_FRACTIONAL_EVEN = 3,
+} TZC_TESS_PARTITION;
+
+typedef enum TZC_TESS_OUTPUT_PRIM {
+    TZC_TESS_OUTPUT_POINT = 0,
+    TZC_TESS_OUTPUT_LINE = 1,
+    TZC_TESS_OUTPUT_TRIANGLE_CW = 2,
+    TZC_TESS_OUTPUT_TRIANGLE_CCW = 3,
+} TZC_TESS_OUTPUT_PRIM;
+
+typedef enum TZC_GS_INPUT_PRIM {
+    TZC_GS_INPUT_POINT = 0,
+    TZC_GS_INPUT_LINE = 1,
+    TZC_GS_INPUT_TRIANGLE = 2,
+    TZC_GS_INPUT_LINE_ADJ = 3,
+    TZC_GS_INPUT_TRIANGLE_ADJ = 4,
+} TZC_GS_INPUT_PRIM;
+
+typedef enum TZC_GS_OUTPUT_PRIM {
+    TZC_GS_OUTPUT_POINT_LIST = 0,
+    TZC_GS_OUTPUT_LINE_STRIP = 1,
+    TZC_GS_OUTPUT_TRIANGLE_STRIP = 2,
+} TZC_GS_OUTPUT_PRIM;
+
+#ifdef __cplusplus
+static_assert(sizeof(TZC_EXE_HINTS) == 64, "saved profiles hold these bytes");
+#endif
+
+#endif

@@ -1,0 +1,133 @@
+/* Questions that several passes ask of a shader or an instruction, copies of instructions, and the
+ * uniforms behind a program's resource bindings. */
+#ifndef TZC_NUR_QUERY_H
+#define TZC_NUR_QUERY_H
+
+#include "tzc/compile.h"
+#include "tzc/nur.h"
+
+struct TZC_PASS_OPTIONS;
+
+TZC_BEGIN_DECLS
+
+/* ---- dual-16 mode, in which one instruction runs two 16-bit threads */
+
+#define NUR_ERR_NO_TYPE 4000u /* an immediate names a type that the shader does not have */
+
+/* Whether the instruction has to run for one thread after the other. *outNotSupported becomes 1 for
+ * an operand that dual-16 mode cannot handle at all. With trace bit 0x4 in the options the reasons
+ * go to the dumper. */
+TZC_API TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT,
+                                      uint32_t* outNotSupported, void* ignored,
+                                      const struct TZC_PASS_OPTIONS* traceOptions,
+                                      TZC_DUMPER* dumper, uint32_t zero);
+TZC_API uint32_t NUR_Operand_ImmFits16Bit(const NUR_Operand* operand);
+TZC_API uint32_t NUR_Symbol_IsFragDepth(const NUR_Symbol* symbol);
+TZC_API uint32_t NUR_Symbol_IsSampleOrDepthBuiltin(const NUR_Symbol* symbol);
+
+/* ---- work groups, and the registers and threads that they leave */
+
+TZC_API uint32_t NUR_Shader_GetWorkGroupSize(const NUR_Shader* shader);
+TZC_API uint32_t NUR_Shader_IsWorkGroupSizeFixed(const NUR_Shader* shader);
+TZC_API uint32_t NUR_Shader_IsRegCountLimitedByWorkGroup(const NUR_Shader* shader);
+TZC_API uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+TZC_API uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+TZC_API uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader,
+                                                    const TZC_HW_CONFIG* hw);
+TZC_API uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader,
+                                                     const TZC_HW_CONFIG* hw);
+TZC_API uint32_t NUR_Shader_CalcWorkGroupsPerCoreGroup(const NUR_Shader* shader,
+                                                       const TZC_HW_CONFIG* hw);
+/* Moves the default size of an OpenCL kernel by `step`; 0, and no change, when that leaves the
+ * chip's limits. */
+TZC_API uint32_t NUR_Shader_AdjustWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                                                uint32_t decrease, uint32_t step);
+
+/* ---- call sites */
+
+/* The next instruction that moves a value to or from the parameter; null at the end of the function
+ * or at another call of `calledFunction`. */
+TZC_API NUR_Inst* NUR_Inst_FindCallParamInst(const NUR_Function* calledFunction, NUR_Inst* start,
+                                             uint32_t backward, const NUR_Symbol* parameter,
+                                             NUR_Operand** outOperand);
+/* Redirects the moves around a call from the parameters' registers to others. `map` leads from a
+ * register's symbol to its image: with useMap the moves name the register and get the image,
+ * without it they name the image and get the called function's register. `beforeCall` and
+ * `afterCall` may be null: nothing is searched on that side. */
+TZC_API TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader* shader, NUR_Function* calledFunction,
+                                                   NUR_Function* paramFunction,
+                                                   NUR_Function* lookupFunction,
+                                                   NUR_Inst* beforeCall, NUR_Inst* afterCall,
+                                                   uint32_t useMap, TZC_HASH_TABLE* map);
+
+/* ---- counts and gates */
+
+TZC_API TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount);
+/* `counts` has NUR_OP_MAXOPCODE words and is added to. */
+TZC_API void NUR_Shader_CountOpcodes(const NUR_Shader* shader, uint32_t* counts);
+TZC_API uint32_t NUR_Shader_IsFlag2000000Clear(const NUR_Shader* shader);
+TZC_API uint32_t NUR_Shader_IsDumpEnabled(const NUR_Shader* shader);
+
+/* ---- copies */
+
+/* `to` was made with the opcode and type of `from`. It gets operands, labels and jump-list entries
+ * of its own. */
+TZC_API TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock);
+TZC_API TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR_Inst* from,
+                                                       NUR_Inst* after, uint32_t keepBlockBounds,
+                                                       NUR_Inst** outInst);
+TZC_API TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function,
+                                                        const NUR_Inst* from, NUR_Inst* before,
+                                                        uint32_t keepBlockBounds,
+                                                        NUR_Inst** outInst);
+/* A target that is no LABEL gets one in front of it. After a failure the jump is as it was. */
+TZC_API TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target);
+
+/* ---- gl_LocalInvocationIndex */
+
+/* Computes it from gl_LocalInvocationID, before `before` or first in the function. */
+TZC_API TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* function,
+                                                   NUR_Symbol* indexVariable, NUR_Inst* before,
+                                                   uint32_t reuseRegister);
+
+/* ---- resource bindings */
+
+typedef enum TZC_DESCRIPTOR_TYPE {
+    TZC_DESCRIPTOR_SAMPLER = 0,
+    TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER = 1,
+    TZC_DESCRIPTOR_SAMPLED_IMAGE = 2,
+    TZC_DESCRIPTOR_STORAGE_IMAGE = 3,
+    TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER = 4,
+    TZC_DESCRIPTOR_STORAGE_TEXEL_BUFFER = 5,
+    TZC_DESCRIPTOR_UNIFORM_BUFFER = 6,
+    TZC_DESCRIPTOR_STORAGE_BUFFER = 7,
+    TZC_DESCRIPTOR_UNIFORM_BUFFER_DYNAMIC = 8,
+    TZC_DESCRIPTOR_STORAGE_BUFFER_DYNAMIC = 9,
+    TZC_DESCRIPTOR_INPUT_ATTACHMENT = 10,
+} TZC_DESCRIPTOR_TYPE;
+
+/* Which uniforms to look at: those that the resource layout has named before, the others, or all.
+ */
+typedef enum NUR_ResBindingMode {
+    NUR_RESBINDING_NAMED = 0,
+    NUR_RESBINDING_UNNAMED = 1,
+    NUR_RESBINDING_ALL = 2,
+} NUR_ResBindingMode;
+
+/* 0 for descriptors that are no buffers. */
+TZC_API uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType);
+/* The number of matches: a combined image sampler can have two, of which the image comes second.
+ * outPair has room for two or is null. */
+TZC_API uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t uniformKind,
+                                                    const TZC_PROG_VK_BINDING* binding,
+                                                    uint32_t mode, NUR_Uniform** outPair);
+/* The uniform that stands for a separate sampler and image together; null when there is none. With
+ * a null layout the bindings that the uniform allocation recorded are searched. */
+TZC_API NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(
+    const TZC_SHADER_RESOURCE_LAYOUT* layout, const NUR_Shader* shader, const NUR_Symbol* symbol);
+TZC_API NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,
+                                                           const NUR_Symbol* symbol);
+
+TZC_END_DECLS
+
+#endif

@@ -1,0 +1,520 @@
+/* The operations of the NUR representation, their conditions, and what is known of an operation
+ * without looking at an instruction. */
+#ifndef TZC_NUR_OPCODES_H
+#define TZC_NUR_OPCODES_H
+
+#include <stdbool.h>
+
+#include "tzc/base.h"
+
+typedef enum NUR_Opcode {
+    NUR_OP_NOP = 0,
+    NUR_OP_MOV = 1,
+    NUR_OP_PARM = 2,
+    NUR_OP_CMOV = 3,
+    NUR_OP_MOVA = 4,
+    NUR_OP_MOVBIX = 5,
+    NUR_OP_SWIZZLE = 6,
+    NUR_OP_SHUFFLE = 7,
+    NUR_OP_SHUFFLE2 = 8,
+    NUR_OP_SETP = 9,
+    NUR_OP_COMPARE = 10,
+    NUR_OP_CMP = 11,
+    NUR_OP_SET = 12,
+    NUR_OP_PACK = 13,
+    NUR_OP_MOV_LONG = 14,
+    NUR_OP_COPY = 15,
+    NUR_OP_CONVERT = 16,
+    NUR_OP_CONV0 = 17,
+    NUR_OP_CONV = 18,
+    NUR_OP_I2I = 19,
+    NUR_OP_I2F = 20,
+    NUR_OP_F2I = 21,
+    NUR_OP_F2IRND = 22,
+    NUR_OP_BITCAST = 23,
+    NUR_OP_SAT = 24,
+    NUR_OP_ABS = 25,
+    NUR_OP_NEG = 26,
+    NUR_OP_FLOOR = 27,
+    NUR_OP_FIX = 28,
+    NUR_OP_CEIL = 29,
+    NUR_OP_LOG2 = 30,
+    NUR_OP_PRE_LOG2 = 31,
+    NUR_OP_EXP2 = 32,
+    NUR_OP_SIGN = 33,
+    NUR_OP_FRAC = 34,
+    NUR_OP_RCP = 35,
+    NUR_OP_RSQ = 36,
+    NUR_OP_SQRT = 37,
+    NUR_OP_NORM = 38,
+    NUR_OP_DSX = 39,
+    NUR_OP_DSY = 40,
+    NUR_OP_FWIDTH = 41,
+    NUR_OP_LONGLO = 42,
+    NUR_OP_LONGHI = 43,
+    NUR_OP_ANY = 44,
+    NUR_OP_ALL = 45,
+    NUR_OP_SIN = 46,
+    NUR_OP_COS = 47,
+    NUR_OP_TAN = 48,
+    NUR_OP_ACOS = 49,
+    NUR_OP_ASIN = 50,
+    NUR_OP_ATAN = 51,
+    NUR_OP_TANPI = 52,
+    NUR_OP_SINPI = 53,
+    NUR_OP_COSPI = 54,
+    NUR_OP_ARCTRIG = 55,
+    NUR_OP_ADD = 56,
+    NUR_OP_SUB = 57,
+    NUR_OP_MUL = 58,
+    NUR_OP_MUL_Z = 59,
+    NUR_OP_ADDSAT = 60,
+    NUR_OP_SUBSAT = 61,
+    NUR_OP_MULSAT = 62,
+    NUR_OP_NORM_MUL = 63,
+    NUR_OP_DIV = 64,
+    NUR_OP_PRE_DIV = 65,
+    NUR_OP_MOD = 66,
+    NUR_OP_REM = 67,
+    NUR_OP_IMOD = 68,
+    NUR_OP_MAX = 69,
+    NUR_OP_MIN = 70,
+    NUR_OP_ADDLO = 71,
+    NUR_OP_MULLO = 72,
+    NUR_OP_MULHI = 73,
+    NUR_OP_POW = 74,
+    NUR_OP_DOT = 75,
+    NUR_OP_DP2 = 76,
+    NUR_OP_DP3 = 77,
+    NUR_OP_DP4 = 78,
+    NUR_OP_NORM_DP2 = 79,
+    NUR_OP_NORM_DP3 = 80,
+    NUR_OP_NORM_DP4 = 81,
+    NUR_OP_CROSS = 82,
+    NUR_OP_STEP = 83,
+    NUR_OP_DST = 84,
+    NUR_OP_LENGTH = 85,
+    NUR_OP_AND_BITWISE = 86,
+    NUR_OP_OR_BITWISE = 87,
+    NUR_OP_XOR_BITWISE = 88,
+    NUR_OP_NOT_BITWISE = 89,
+    NUR_OP_LSHIFT = 90,
+    NUR_OP_RSHIFT = 91,
+    NUR_OP_LOGICAL_RSHIFT = 92,
+    NUR_OP_ROTATE = 93,
+    NUR_OP_LOGICAL_NOT = 94,
+    NUR_OP_DETERMINANT_2 = 95,
+    NUR_OP_DETERMINANT_3 = 96,
+    NUR_OP_MAD = 97,
+    NUR_OP_MADSAT = 98,
+    NUR_OP_FMA = 99,
+    NUR_OP_IMADLO0 = 100,
+    NUR_OP_IMADLO1 = 101,
+    NUR_OP_IMADHI0 = 102,
+    NUR_OP_IMADHI1 = 103,
+    NUR_OP_CSELECT = 104,
+    NUR_OP_SELECT = 105,
+    NUR_OP_SAD = 106,
+    NUR_OP_MIX = 107,
+    NUR_OP_LITP = 108,
+    NUR_OP_SMOOTH = 109,
+    NUR_OP_HALFMIX = 110,
+    NUR_OP_LOAD = 111,
+    NUR_OP_STORE = 112,
+    NUR_OP_LDA = 113,
+    NUR_OP_ILOAD = 114,
+    NUR_OP_ISTORE = 115,
+    NUR_OP_LOAD_S = 116,
+    NUR_OP_STORE_S = 117,
+    NUR_OP_ATOMADD_S = 118,
+    NUR_OP_LOAD_L = 119,
+    NUR_OP_STORE_L = 120,
+    NUR_OP_ATOMADD_L = 121,
+    NUR_OP_ATOMSUB_L = 122,
+    NUR_OP_ATOMXCHG_L = 123,
+    NUR_OP_ATOMCMPXCHG_L = 124,
+    NUR_OP_ATOMMIN_L = 125,
+    NUR_OP_ATOMMAX_L = 126,
+    NUR_OP_ATOMOR_L = 127,
+    NUR_OP_ATOMAND_L = 128,
+    NUR_OP_ATOMXOR_L = 129,
+    NUR_OP_IMG_SAMPLER = 130,
+    NUR_OP_IMG_READ = 131,
+    NUR_OP_IMG_READ_3D = 132,
+    NUR_OP_IMG_LOAD = 133,
+    NUR_OP_IMG_LOAD_3D = 134,
+    NUR_OP_IMG_WRITE = 135,
+    NUR_OP_IMG_WRITE_3D = 136,
+    NUR_OP_IMG_STORE = 137,
+    NUR_OP_IMG_STORE_3D = 138,
+    NUR_OP_IMG_ADDR = 139,
+    NUR_OP_IMG_ADDR_3D = 140,
+    NUR_OP_IMG_QUERY = 141,
+    NUR_OP_IMG_WIDTH = 142,
+    NUR_OP_IMG_HEIGHT = 143,
+    NUR_OP_IMG_DEPTH = 144,
+    NUR_OP_IMG_DIM = 145,
+    NUR_OP_IMG_FORMAT = 146,
+    NUR_OP_IMG_ORDER = 147,
+    NUR_OP_IMG_ARRAY_SIZE = 148,
+    NUR_OP_IMG_TYPE = 149,
+    NUR_OP_CLAMP0MAX = 150,
+    NUR_OP_CLAMPCOORD = 151,
+    NUR_OP_LDARR = 152,
+    NUR_OP_STARR = 153,
+    NUR_OP_KILL = 154,
+    NUR_OP_TEXLD = 155,
+    NUR_OP_TEXLD_U = 156,
+    NUR_OP_TEXLD_U_F_L = 157,
+    NUR_OP_TEXLD_U_F_B = 158,
+    NUR_OP_TEXLD_U_S_L = 159,
+    NUR_OP_TEXLD_U_U_L = 160,
+    NUR_OP_TEXLDPROJ = 161,
+    NUR_OP_TEXLDPCF = 162,
+    NUR_OP_TEXLDPCFPROJ = 163,
+    NUR_OP_TEXLD_BIAS = 164,
+    NUR_OP_TEXLD_BIAS_PCF = 165,
+    NUR_OP_TEXLD_PLAIN = 166,
+    NUR_OP_TEXLD_PCF = 167,
+    NUR_OP_TEXLDB = 168,
+    NUR_OP_TEXLDD = 169,
+    NUR_OP_TEXLD_G = 170,
+    NUR_OP_TEXLDL = 171,
+    NUR_OP_TEXLDP = 172,
+    NUR_OP_TEXLD_LOD = 173,
+    NUR_OP_TEXLD_LOD_PCF = 174,
+    NUR_OP_TEXLD_G_PCF = 175,
+    NUR_OP_TEXLD_U_PLAIN = 176,
+    NUR_OP_TEXLD_U_LOD = 177,
+    NUR_OP_TEXLD_U_BIAS = 178,
+    NUR_OP_TEXLD_GATHER = 179,
+    NUR_OP_TEXLD_GATHER_PCF = 180,
+    NUR_OP_TEXLD_FETCH_MS = 181,
+    NUR_OP_GETLOD = 182,
+    NUR_OP_TEXQUERY = 183,
+    NUR_OP_LODQ = 184,
+    NUR_OP_LODQ_G = 185,
+    NUR_OP_GET_SAMPLER_IDX = 186,
+    NUR_OP_GET_SAMPLER_LMM = 187,
+    NUR_OP_GET_SAMPLER_LBS = 188,
+    NUR_OP_GET_SAMPLER_LS = 189,
+    NUR_OP_COMBINE_TEX_SAMPL = 190,
+    NUR_OP_SURLD = 191,
+    NUR_OP_SURSTORE = 192,
+    NUR_OP_SURRED = 193,
+    NUR_OP_SURQUERY = 194,
+    NUR_OP_BARRIER = 195,
+    NUR_OP_MEM_BARRIER = 196,
+    NUR_OP_FENCE = 197,
+    NUR_OP_FLUSH = 198,
+    NUR_OP_ATOMADD = 199,
+    NUR_OP_ATOMSUB = 200,
+    NUR_OP_ATOMXCHG = 201,
+    NUR_OP_ATOMCMPXCHG = 202,
+    NUR_OP_ATOMMIN = 203,
+    NUR_OP_ATOMMAX = 204,
+    NUR_OP_ATOMOR = 205,
+    NUR_OP_ATOMAND = 206,
+    NUR_OP_ATOMXOR = 207,
+    NUR_OP_ADDC = 208,
+    NUR_OP_ADD_CC = 209,
+    NUR_OP_SUBC = 210,
+    NUR_OP_SUB_CC = 211,
+    NUR_OP_MADC = 212,
+    NUR_OP_MAD_CC = 213,
+    NUR_OP_BITFIND_MSB = 214,
+    NUR_OP_BITFIND_LSB = 215,
+    NUR_OP_CTZ = 216,
+    NUR_OP_BITSEL = 217,
+    NUR_OP_BITREV = 218,
+    NUR_OP_BITINSERT = 219,
+    NUR_OP_BITINSERT1 = 220,
+    NUR_OP_BITINSERT2 = 221,
+    NUR_OP_LEADZERO = 222,
+    NUR_OP_POPCOUNT = 223,
+    NUR_OP_BYTEREV = 224,
+    NUR_OP_BITEXTRACT = 225,
+    NUR_OP_BITRANGE = 226,
+    NUR_OP_BITRANGE1 = 227,
+    NUR_OP_UCARRY = 228,
+    NUR_OP_VX_ICASTP = 229,
+    NUR_OP_VX_ICASTD = 230,
+    NUR_OP_VX_IMG_READ = 231,
+    NUR_OP_VX_IMG_READ_3D = 232,
+    NUR_OP_VX_IMG_LOAD = 233,
+    NUR_OP_VX_IMG_LOAD_3D = 234,
+    NUR_OP_VX_IMG_WRITE = 235,
+    NUR_OP_VX_IMG_WRITE_3D = 236,
+    NUR_OP_VX_IMG_STORE = 237,
+    NUR_OP_VX_IMG_STORE_3D = 238,
+    NUR_OP_VX_ABSDIFF = 239,
+    NUR_OP_VX_IADD = 240,
+    NUR_OP_VX_IACCSQ = 241,
+    NUR_OP_VX_LERP = 242,
+    NUR_OP_VX_FILTER = 243,
+    NUR_OP_VX_MAGPHASE = 244,
+    NUR_OP_VX_MULSHIFT = 245,
+    NUR_OP_VX_DP16X1 = 246,
+    NUR_OP_VX_DP8X2 = 247,
+    NUR_OP_VX_DP4X4 = 248,
+    NUR_OP_VX_DP2X8 = 249,
+    NUR_OP_VX_DP16X1_B = 250,
+    NUR_OP_VX_DP8X2_B = 251,
+    NUR_OP_VX_DP4X4_B = 252,
+    NUR_OP_VX_DP2X8_B = 253,
+    NUR_OP_VX_DP32X1 = 254,
+    NUR_OP_VX_DP16X2 = 255,
+    NUR_OP_VX_DP8X4 = 256,
+    NUR_OP_VX_DP4X8 = 257,
+    NUR_OP_VX_DP2X16 = 258,
+    NUR_OP_VX_DP32X1_B = 259,
+    NUR_OP_VX_DP16X2_B = 260,
+    NUR_OP_VX_DP8X4_B = 261,
+    NUR_OP_VX_DP4X8_B = 262,
+    NUR_OP_VX_DP2X16_B = 263,
+    NUR_OP_VX_CLAMP = 264,
+    NUR_OP_VX_BILINEAR = 265,
+    NUR_OP_VX_SELECTADD = 266,
+    NUR_OP_VX_ATOMICADD = 267,
+    NUR_OP_VX_BITEXTRACT = 268,
+    NUR_OP_VX_BITREPLACE = 269,
+    NUR_OP_VX_INDEXADD = 270,
+    NUR_OP_VX_VERTMIN3 = 271,
+    NUR_OP_VX_VERTMAX3 = 272,
+    NUR_OP_VX_VERTMED3 = 273,
+    NUR_OP_VX_HORZMIN3 = 274,
+    NUR_OP_VX_HORZMAX3 = 275,
+    NUR_OP_VX_HORZMED3 = 276,
+    NUR_OP_VX_GATHER = 277,
+    NUR_OP_VX_GATHER_B = 278,
+    NUR_OP_VX_SCATTER = 279,
+    NUR_OP_VX_SCATTER_B = 280,
+    NUR_OP_VX_ATOMIC_S = 281,
+    NUR_OP_VX_ATOMIC_S_B = 282,
+    NUR_OP_COPYSIGN = 283,
+    NUR_OP_NAN = 284,
+    NUR_OP_NEXTAFTER = 285,
+    NUR_OP_ROUNDEVEN = 286,
+    NUR_OP_ROUNDAWAY = 287,
+    NUR_OP_TRUNC = 288,
+    NUR_OP_GETEXP = 289,
+    NUR_OP_GETMANT = 290,
+    NUR_OP_SETEXP = 291,
+    NUR_OP_SETMANT = 292,
+    NUR_OP_LDEXP = 293,
+    NUR_OP_JMP = 294,
+    NUR_OP_JMPC = 295,
+    NUR_OP_JMP_ANY = 296,
+    NUR_OP_IJMP = 297,
+    NUR_OP_CALL = 298,
+    NUR_OP_EXTCALL = 299,
+    NUR_OP_INTRINSIC = 300,
+    NUR_OP_ICALL = 301,
+    NUR_OP_RET = 302,
+    NUR_OP_PHI = 303,
+    NUR_OP_SPV_PHI = 304,
+    NUR_OP_EXIT = 305,
+    NUR_OP_THREADEXIT = 306,
+    NUR_OP_GETPC = 307,
+    NUR_OP_LOOP = 308,
+    NUR_OP_ENDLOOP = 309,
+    NUR_OP_REP = 310,
+    NUR_OP_ENDREP = 311,
+    NUR_OP_BLOCK = 312,
+    NUR_OP_ENTRY = 313,
+    NUR_OP_LABEL = 314,
+    NUR_OP_ASSERT = 315,
+    NUR_OP_TRAP = 316,
+    NUR_OP_BREAK = 317,
+    NUR_OP_COMMENT = 318,
+    NUR_OP_UNREACHABLE = 319,
+    NUR_OP_ERROR = 320,
+    NUR_OP_STORE_ATTR = 321,
+    NUR_OP_LOAD_ATTR = 322,
+    NUR_OP_LOAD_ATTR_O = 323,
+    NUR_OP_ATTR_ST = 324,
+    NUR_OP_ATTR_LD = 325,
+    NUR_OP_SELECT_MAP = 326,
+    NUR_OP_EMIT0 = 327,
+    NUR_OP_RESTART0 = 328,
+    NUR_OP_EMIT = 329,
+    NUR_OP_RESTART = 330,
+    NUR_OP_ALLOCA = 331,
+    NUR_OP_QAS = 332,
+    NUR_OP_CVTA = 333,
+    NUR_OP_PREFETCH = 334,
+    NUR_OP_PRAGMA = 335,
+    NUR_OP_RGB2YUV = 336,
+    NUR_OP_PARAM_CHAIN = 337,
+    NUR_OP_CMAD = 338,
+    NUR_OP_CONJ = 339,
+    NUR_OP_CMUL = 340,
+    NUR_OP_CADD = 341,
+    NUR_OP_CMADCJ = 342,
+    NUR_OP_CMULCJ = 343,
+    NUR_OP_CADDCJ = 344,
+    NUR_OP_CSUBCJ = 345,
+    NUR_OP_NONUNIFORM_ELECT = 346,
+    NUR_OP_MAXOPCODE = 347, /* ends the tables; never an instruction */
+} NUR_Opcode;
+
+/* How a conditional operation compares its sources a and b. */
+typedef enum NUR_ConditionOp {
+    NUR_COND_NONE = 0, /* always true */
+    NUR_COND_GT = 1,
+    NUR_COND_LT = 2,
+    NUR_COND_GE = 3,
+    NUR_COND_LE = 4,
+    NUR_COND_EQ = 5,
+    NUR_COND_NE = 6,
+    NUR_COND_AND = 7,
+    NUR_COND_OR = 8,
+    NUR_COND_XOR = 9,
+    NUR_COND_NOT = 10, /* a == 0; from here to LZ a alone is compared */
+    NUR_COND_NZ = 11,  /* a != 0 */
+    NUR_COND_GEZ = 12,
+    NUR_COND_GZ = 13,
+    NUR_COND_LEZ = 14,
+    NUR_COND_LZ = 15,
+    NUR_COND_FIN = 16,
+    NUR_COND_INFIN = 17,
+    NUR_COND_NAN = 18,
+    NUR_COND_NORMAL = 19,
+    NUR_COND_ANYMSB = 20,
+    NUR_COND_ALLMSB = 21,
+    NUR_COND_SELMSB = 22, /* the top bit of a */
+    NUR_COND_UCARRY = 23,
+    NUR_COND_HELPER = 24,
+    NUR_COND_NOTHELPER = 25,
+    NUR_COND_EQ_UQ = 26,
+    NUR_COND_NE_UQ = 27,
+    NUR_COND_LT_UQ = 28,
+    NUR_COND_GT_UQ = 29,
+    NUR_COND_LE_UQ = 30,
+    NUR_COND_GE_UQ = 31,
+    NUR_COND_COUNT = 32,
+} NUR_ConditionOp;
+
+/* What a texture operation does with its resource; 0 until known. */
+typedef enum NUR_ResOpType {
+    NUR_RESOP_UNKNOWN = 0,
+    NUR_RESOP_SAMPLE = 1,
+    NUR_RESOP_SAMPLE_BIAS = 2,
+    NUR_RESOP_SAMPLE_LOD = 3,
+    NUR_RESOP_SAMPLE_GRAD = 4,
+    NUR_RESOP_SAMPLE_PROJ = 5,
+    NUR_RESOP_SAMPLE_PROJ_GRAD = 6,
+    NUR_RESOP_SAMPLE_PROJ_BIAS = 7,
+    NUR_RESOP_SAMPLE_PROJ_LOD = 8,
+    NUR_RESOP_FETCH = 9,
+    NUR_RESOP_FETCH_MS = 10,
+    NUR_RESOP_GATHER = 11,
+    NUR_RESOP_GATHER_PCF = 12,
+    NUR_RESOP_SAMPLE_PCF = 14,
+    NUR_RESOP_SAMPLE_PCF_BIAS = 15,
+    NUR_RESOP_SAMPLE_PCF_LOD = 16,
+} NUR_ResOpType;
+
+typedef enum NUR_OpcodeFlag {
+    NUR_OPF_HAS_DEST = 0x1,   /* for jumps and calls: the label or function */
+    NUR_OPF_SCALAR = 0x2,     /* never merged with another instruction into a vector */
+    NUR_OPF_CONTROL = 0x4,    /* control flow, calls and phis */
+    NUR_OPF_VX_FIRST = 0x8,   /* in the first vision extension */
+    NUR_OPF_VX_SECOND = 0x10, /* in the second one */
+    NUR_OPF_VX = NUR_OPF_VX_FIRST | NUR_OPF_VX_SECOND,
+    NUR_OPF_COMPONENTWISE = 0x20, /* a channel depends on the same channel of the sources only */
+    /* the source's swizzle follows the channel shift of the destination */
+    NUR_OPF_SRC0_FOLLOWS_DEST = 0x40,
+    NUR_OPF_SRC1_FOLLOWS_DEST = 0x80,
+    NUR_OPF_SRC2_FOLLOWS_DEST = 0x100,
+    NUR_OPF_SRC3_FOLLOWS_DEST = 0x200,
+    NUR_OPF_PARTIAL_WRITE = 0x400, /* never kills earlier definitions of its destination */
+    NUR_OPF_READS_MEMORY = 0x800,  /* memory, images and textures */
+    NUR_OPF_WRITES_MEMORY = 0x1000,
+    /* an identical instruction gives the same result, unless it also writes memory */
+    NUR_OPF_SHAREABLE = 0x2000,
+    NUR_OPF_HAS_CONDITION = 0x4000,
+    NUR_OPF_PRECISION_MASK = 0x70000,      /* NUR_PrecisionClass */
+    NUR_OPF_VX_MODIFIER_MASK = 0x700000,   /* source that holds the vision modifier; 0 none */
+    NUR_OPF_WIDE_UNIFORM_MASK = 0x3800000, /* source that must be a wide uniform; 0 none */
+} NUR_OpcodeFlag;
+#define NUR_OPF_PRECISION_SHIFT 16
+#define NUR_OPF_VX_MODIFIER_SHIFT 20
+#define NUR_OPF_WIDE_UNIFORM_SHIFT 23
+
+/* Where the precision of a result comes from. */
+typedef enum NUR_PrecisionClass {
+    NUR_PRECCLASS_NONE = 0,
+    NUR_PRECCLASS_HIGHEST_SOURCE = 1,
+    NUR_PRECCLASS_SOURCE0 = 2,
+    NUR_PRECCLASS_SOURCE1_OR_2 = 3, /* the higher one */
+    NUR_PRECCLASS_SOURCE2 = 4,
+    NUR_PRECCLASS_HIGH = 5,
+    NUR_PRECCLASS_MEDIUM = 6,
+} NUR_PrecisionClass;
+
+typedef struct NUR_OpcodeInfo {
+    uint32_t opcode : 10;
+    uint32_t sourceCount : 4;  /* of a new instruction */
+    uint32_t definesValue : 1; /* in the registers that its destination names */
+    /* the levels at which code may use the operation */
+    uint32_t inHighLevel : 1;
+    uint32_t inMiddleLevel : 1;
+    uint32_t inLowLevel : 1;
+    uint32_t inMachineLevel : 1; /* it has a machine form */
+    uint32_t reserved : 13;
+    uint32_t flags; /* NUR_OpcodeFlag */
+} NUR_OpcodeInfo;
+
+/* NUR_PrecisionClass */
+static inline uint32_t nurOpcodePrecisionClass(const NUR_OpcodeInfo* info) {
+    return (info->flags & NUR_OPF_PRECISION_MASK) >> NUR_OPF_PRECISION_SHIFT;
+}
+
+static inline uint32_t nurOpcodeVxModifierSource(const NUR_OpcodeInfo* info) {
+    return (info->flags & NUR_OPF_VX_MODIFIER_MASK) >> NUR_OPF_VX_MODIFIER_SHIFT;
+}
+
+static inline uint32_t nurOpcodeWideUniformSource(const NUR_OpcodeInfo* info) {
+    return (info->flags & NUR_OPF_WIDE_UNIFORM_MASK) >> NUR_OPF_WIDE_UNIFORM_SHIFT;
+}
+
+static inline bool nurOpcodeSourceFollowsDest(const NUR_OpcodeInfo* info, uint32_t source) {
+    return (info->flags & (NUR_OPF_SRC0_FOLLOWS_DEST << (source < 3 ? source : 3))) != 0;
+}
+
+static inline bool nurOpcodeIsTextureSample(uint32_t opcode) {
+    return (opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) || opcode == NUR_OP_LODQ;
+}
+
+static inline bool nurOpcodeIsVisionExtension(uint32_t opcode) {
+    return opcode >= NUR_OP_VX_ICASTP && opcode <= NUR_OP_VX_ATOMIC_S_B;
+}
+
+static inline bool nurOpcodeIsComplex(uint32_t opcode) {
+    return opcode >= NUR_OP_CMAD && opcode <= NUR_OP_CSUBCJ;
+}
+
+TZC_BEGIN_DECLS
+
+/* The opcode is at most NUR_OP_MAXOPCODE. */
+TZC_API const NUR_OpcodeInfo* NUR_Opcode_GetInfo(uint32_t opcode);
+
+/* The condition that holds exactly when this one does not; 0 when there is none. */
+TZC_API uint32_t NUR_ConditionOp_Reverse(uint32_t condition);
+TZC_API uint32_t NUR_ConditionOp_IsReversible(uint32_t condition);
+/* Greater, less, equal and their opposites; the other conditions are no comparison of a with b. */
+TZC_API uint32_t NUR_ConditionOp_IsTwoOperandCompare(uint32_t condition);
+/* The condition that compares a - b with zero as this one compares a with b; 0 when there is none.
+ */
+TZC_API uint32_t NUR_ConditionOp_ToCompareWithZero(uint32_t condition);
+/* The condition that holds for (b, a) when this one holds for (a, b). */
+TZC_API uint32_t NUR_ConditionOp_SwapOperands(uint32_t condition);
+/* Whether the condition holds for two 32-bit values of built-in types. Not zero is true: bitwise
+ * conditions return the bits. A condition that the values alone do not decide returns 0. */
+TZC_API uint64_t NUR_ConditionOp_Evaluate(uint32_t condition, uint32_t a, uint32_t typeA,
+                                          uint32_t b, uint32_t typeB);
+
+TZC_END_DECLS
+
+#endif

@@ -1,0 +1,100 @@
+/* Heap blocks, video memory (which is heap memory with a made-up GPU address) and provoked
+ * failures. */
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+
+#include "hep_test.h"
+
+static std::atomic<uint64_t> allocationCount;
+static std::atomic<uint64_t> failFrom = kHepNeverFail;
+static std::atomic<int64_t> videoNodeCount;
+
+void hepTestFailAllocationsAfter(uint64_t successes) {
+    failFrom = successes == kHepNeverFail ? kHepNeverFail : allocationCount + successes;
+}
+
+uint64_t hepTestAllocationCount() {
+    return allocationCount;
+}
+
+int64_t hepTestVideoMemoryNodeCount() {
+    return videoNodeCount;
+}
+
+ztSTATUS ztoOS_Allocate(void*, size_t size, void** memory) {
+    *memory = nullptr;
+    if (allocationCount++ >= failFrom) return HEP_OUT_OF_MEMORY;
+    *memory = std::malloc(std::max<size_t>(size, 1));
+    return *memory ? HEP_OK : HEP_OUT_OF_MEMORY;
+}
+
+ztSTATUS ztoOS_Free(void*, void* memory) {
+    std::free(memory);
+    return HEP_OK;
+}
+
+namespace {
+struct VideoNode {
+    HepVideoMemory head;
+    void* memory;
+    size_t lockCount;
+};
+}  // namespace
+
+/* GPU addresses are handed out upwards and never reused: the same program gets the same ones. */
+static uint32_t takeGpuAddress(uint32_t size, uint32_t alignment) {
+    static std::atomic<uint32_t> next = 0x10000;
+    const uint32_t mask = std::max(alignment, 1u) - 1;
+    uint32_t from = next, address;
+    do address = (from + mask) & ~mask;
+    while (!next.compare_exchange_weak(from, address + std::max(size, 1u)));
+    return address;
+}
+
+ztSTATUS ztoSHADER_AllocateVidMem(void* driver, uint32_t, const char*, uint32_t size,
+                                  uint32_t alignment, void** node, void** reserved,
+                                  uint32_t* gpuAddress, const void* content, uint32_t zeroFill) {
+    *node = nullptr;
+    if (reserved) *reserved = nullptr;
+    if ((alignment & (alignment - 1)) != 0) return HEP_INVALID_ARGUMENT;
+    void* made = nullptr;
+    void* memory = nullptr;
+    if (ztoOS_Allocate(driver, sizeof(VideoNode), &made) < 0) return HEP_OUT_OF_MEMORY;
+    if (ztoOS_Allocate(driver, size, &memory) < 0) {
+        ztoOS_Free(driver, made);
+        return HEP_OUT_OF_MEMORY;
+    }
+    if (content)
+        std::memcpy(memory, content, size);
+    else if (zeroFill)
+        std::memset(memory, 0, size);
+    const uint32_t address = takeGpuAddress(size, alignment);
+    *node = new (made) VideoNode{{size, address}, memory, 0};
+    if (gpuAddress) *gpuAddress = address;
+    videoNodeCount++;
+    return HEP_OK;
+}
+
+ztSTATUS ztoSHADER_FreeVidMem(void* driver, uint32_t, const char*, void* node) {
+    if (!node) return HEP_OK;
+    ztoOS_Free(driver, static_cast<VideoNode*>(node)->memory);
+    ztoOS_Free(driver, node);
+    videoNodeCount--;
+    return HEP_OK;
+}
+
+ztSTATUS ztoSURF_LockNode(void* node, uint32_t, void** memory) {
+    VideoNode* video = static_cast<VideoNode*>(node);
+    video->lockCount++;
+    *memory = video->memory;
+    return HEP_OK;
+}
+
+ztSTATUS ztoSURF_UnLockNode(void* node, uint32_t) {
+    VideoNode* video = static_cast<VideoNode*>(node);
+    if (video->lockCount == 0) return HEP_FAILED;
+    video->lockCount--;
+    return HEP_OK;
+}

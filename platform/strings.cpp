@@ -1,0 +1,137 @@
+/* Strings, numbers, formatted text and the console. */
+#include <algorithm>
+#include <bit>
+#include <cctype>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+#include "hep_test.h"
+
+int32_t ztoOS_StrCmp(const char* a, const char* b) {
+    return std::strcmp(a, b);
+}
+
+int32_t ztoOS_StrNCmp(const char* a, const char* b, size_t count) {
+    return std::strncmp(a, b, count);
+}
+
+int32_t ztoOS_MemCmp(const void* a, const void* b, size_t size) {
+    return size ? std::memcmp(a, b, size) : 0;
+}
+
+ztSTATUS ztoOS_StrStr(const char* text, const char* pattern, char** position) {
+    *position = const_cast<char*>(std::strstr(text, pattern));
+    return HEP_OK;
+}
+
+ztSTATUS ztoOS_StrFindReverse(const char* text, char character, char** position) {
+    *position = const_cast<char*>(std::strrchr(text, character));
+    return HEP_OK;
+}
+
+ztSTATUS ztoOS_StrDup(void* os, const char* source, char** copy) {
+    const size_t size = std::strlen(source) + 1;
+    void* memory = nullptr;
+    const ztSTATUS status = ztoOS_Allocate(os, size, &memory);
+    *copy = static_cast<char*>(memory);
+    if (memory) std::memcpy(memory, source, size);
+    return status;
+}
+
+ztSTATUS ztoOS_StrCopySafe(char* destination, size_t size, const char* source) {
+    if (size == 0) return HEP_INVALID_ARGUMENT;
+    const size_t length = std::strlen(source);
+    const size_t copied = std::min(length, size - 1);
+    std::memcpy(destination, source, copied);
+    destination[copied] = 0;
+    return copied == length ? HEP_OK : HEP_FAILED;
+}
+
+ztSTATUS ztoOS_StrCatSafe(char* destination, size_t size, const char* source) {
+    const size_t length = strnlen(destination, size);
+    return ztoOS_StrCopySafe(destination + length, size - length, source);
+}
+
+ztSTATUS ztoOS_PrintStrVSafe(char* buffer, size_t size, uint32_t* offset, const char* format,
+                             va_list arguments) {
+    if (*offset >= size) return HEP_INVALID_ARGUMENT;
+    const size_t room = size - *offset;
+    const int length = std::vsnprintf(buffer + *offset, room, format, arguments);
+    if (length < 0) {
+        buffer[*offset] = 0;
+        return HEP_FAILED;
+    }
+    const size_t written = std::min<size_t>(length, room - 1);
+    *offset += static_cast<uint32_t>(written);
+    return written == static_cast<size_t>(length) ? HEP_OK : HEP_FAILED;
+}
+
+ztSTATUS ztoOS_PrintStrSafe(char* buffer, size_t size, uint32_t* offset, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const ztSTATUS status = ztoOS_PrintStrVSafe(buffer, size, offset, format, arguments);
+    va_end(arguments);
+    return status;
+}
+
+ztSTATUS ztoOS_StrToInt(const char* text, int32_t* value) {
+    const char* digits = text + std::strspn(text, " \t");
+    const bool isNegative = *digits == '-';
+    if (*digits == '-' || *digits == '+') digits++;
+    const bool isHex = digits[0] == '0' && (digits[1] | 0x20) == 'x' &&
+                       std::isxdigit(static_cast<unsigned char>(digits[2]));
+    *value = 0;
+    if (!std::isdigit(static_cast<unsigned char>(*digits))) return HEP_FAILED;
+
+    /* All 32 bits may be given in hexadecimal; anything larger stops at the end of the range. */
+    const unsigned long long number = std::strtoull(digits, nullptr, isHex ? 16 : 10);
+    const unsigned long long limit = isHex ? UINT32_MAX : isNegative ? 0x80000000ull : INT32_MAX;
+    const uint32_t bits = static_cast<uint32_t>(std::min(number, limit));
+    *value = static_cast<int32_t>(isNegative ? 0 - bits : bits);
+    return HEP_OK;
+}
+
+static std::mutex consoleMutex;
+static std::string captured;
+static bool isCapturing;
+
+void hepTestCaptureConsole() {
+    const std::lock_guard lock(consoleMutex);
+    captured.clear();
+    isCapturing = true;
+}
+
+std::string hepTestTakeConsole() {
+    const std::lock_guard lock(consoleMutex);
+    isCapturing = false;
+    return std::exchange(captured, {});
+}
+
+void ztoOS_Print(const char* format, ...) {
+    va_list arguments, again;
+    va_start(arguments, format);
+    va_copy(again, arguments);
+    const int length = std::vsnprintf(nullptr, 0, format, arguments);
+    va_end(arguments);
+    std::string line(std::max(length, 0), 0);
+    std::vsnprintf(line.data(), line.size() + 1, format, again);
+    va_end(again);
+    if (line.empty() || line.back() != '\n') line += '\n';
+
+    const std::lock_guard lock(consoleMutex);
+    if (isCapturing)
+        captured += line;
+    else
+        std::fwrite(line.data(), 1, line.size(), stdout);
+}
+
+float ztoMATH_UIntAsFloat(uint32_t bits) {
+    return std::bit_cast<float>(bits);
+}
+
+uint32_t ztoMATH_FloatAsUInt(float value) {
+    return std::bit_cast<uint32_t>(value);
+}

@@ -1,0 +1,23 @@
+/* Option gates that only the compiler asks; the others are in tzc/options.h. */
+#ifndef CONFIG_GATES_H
+#define CONFIG_GATES_H
+
+#include "tzc/options.h"
+
+TZC_BEGIN_DECLS
+
+/* Whether the window `lower` to `upper` admits the shader. A negative lower bound turns it round:
+ * -3, -7 is every id but 3 to 7. Two zeros admit all, and id 0 always passes. */
+uint32_t ztOPT_IsShaderIdInRange(uint32_t id, int32_t lower, int32_t upper);
+
+uint32_t ztOPT_doDual16ForShaderId(uint32_t id);
+
+uint32_t ztSHADER_DumpOptimizer(const struct ztSHADER* shader);
+uint32_t ztSHADER_DumpOptimizerVerbose(const struct ztSHADER* shader);
+uint32_t ztSHADER_DumpCodeGen(const struct ztSHADER* shader);
+uint32_t ztSHADER_DumpCodeGenVerbose(const struct ztSHADER* shader);
+uint32_t ztSHADER_DumpFinalIR(const struct ztSHADER* shader);
+
+TZC_END_DECLS
+
+#endif

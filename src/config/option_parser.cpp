@@ -1,0 +1,319 @@
+/* Reads KD_OPTION: every key is looked up anywhere in the text, and its items follow it. */
+#include "config/option_parser.h"
+
+#include <algorithm>
+
+#include "config/option_files.h"
+#include "hep.h"
+
+/* ---------------------------------------------------------------- keys, items, numbers */
+
+static bool startsWith(const char* text, const char* start) {
+    return std::strncmp(text, start, std::strlen(start)) == 0;
+}
+
+/* The place after the key, or null. The colon that ends a key is left for the list of items. */
+static const char* findKey(const char* text, const char* key) {
+    const char* found = std::strstr(text, key);
+    if (!found) return nullptr;
+    const char* after = found + std::strlen(key);
+    return after[-1] == ':' ? after - 1 : after;
+}
+
+/* Calls readItem for each item of a list; it returns the place after the item, or null to end. */
+template <class ReadItem>
+static void forEachItem(const char* at, ReadItem readItem) {
+    while (at && *at == ':') at = readItem(at + 1);
+}
+
+/* Reads a number and moves behind it; false, and no move, when there is none. */
+static bool readNumber(const char*& at, int32_t& value) {
+    if (ztoOS_StrToInt(at, &value) < 0) return false;
+    at += std::strspn(at, " \t");
+    at += std::strspn(at, "+-");
+    const bool isHex = at[0] == '0' && (at[1] | 0x20) == 'x';
+    at += isHex ? 2 + std::strspn(at + 2, "0123456789abcdefABCDEF") : std::strspn(at, "0123456789");
+    return true;
+}
+
+/* Reads a comma and the number behind it. */
+static bool readNextNumber(const char*& at, int32_t& value) {
+    const char* next = at + 1;
+    if (*at != ',' || !readNumber(next, value)) return false;
+    at = next;
+    return true;
+}
+
+/* "T3,7" is the window 3 to 7 and "T-3,7" all but it; one number stands for both. */
+static void readWindow(const char* at, uint32_t* window) {
+    const bool excludes = *++at == '-';
+    if (excludes) at++;
+    int32_t low, high;
+    if (!readNumber(at, low) || low < 0) return;
+    if (!readNextNumber(at, high)) high = low;
+    window[0] = excludes ? 0u - low : low;
+    window[1] = excludes ? 0u - high : high;
+}
+
+static bool isWindow(const char* item) {
+    return (*item | 0x20) == 't';
+}
+
+/* ---------------------------------------------------------------- keys that hold one number */
+
+struct NumberKey {
+    const char* key;
+    uint32_t word;
+    int32_t max;
+};
+
+static constexpr NumberKey kNumberKeys[] = {
+    {"-LTC:", ztOPTION_FOLD_LTC, 1},
+    {"-DEBUG:", ztOPTION_DEBUG_LEVEL, ztDEBUG_UNOPTIMIZED},
+    {"-INLINER:", ztOPTION_INLINER, INT32_MAX},
+    {"-INLINELEVEL:", ztOPTION_INLINE_LEVEL, INT32_MAX},
+    {"-INLINEDEPTHCOMP:", ztOPTION_INLINE_DEPTH_COMPARE, INT32_MAX},
+    {"-INLINEFORMATCONV:", ztOPTION_INLINE_FORMAT_CONVERSION, INT32_MAX},
+    {"-TESSLEVEL:", ztOPTION_TESS_LEVEL, INT32_MAX},
+    {"-UPLOADUBO:", ztOPTION_UPLOAD_UBO, 1},
+    {"-OCLPACKEDBASICTYPE:", ztOPTION_CL_PACKED_BASIC_TYPE, 1},
+    {"-OCLOCVLOCALADDRESSSPACE:", ztOPTION_CL_LOCAL_ADDRESS_SPACE, 1},
+    {"-OCLOPENCV:", ztOPTION_CL_OPENCV, 1},
+    {"-OCLHASLONG:", ztOPTION_CL_HAS_LONG, 1},
+    {"-OCLINT64INVIR:", ztOPTION_CL_INT64_IN_NUR, 1},
+    {"-OCLUNIFORMFORCONSTANT:", ztOPTION_CL_UNIFORM_FOR_CONSTANT, 1},
+    {"-PACKREG:", ztOPTION_PACK_REGISTERS, 1},
+    {"-LIBSHADERFILE:", ztOPTION_LIB_SHADER_FILE, ztLIB_FILE_WRITE},
+    {"-OCLUSENEG:", ztOPTION_CL_USE_NEG, 1},
+    {"-OCLUSEIMG_INTRINSIC_QUERY:", ztOPTION_CL_IMAGE_QUERY_INTRINSIC, 1},
+    {"-OCLPASS_KERNEL_STRUCT_ARG_BY_VALUE:", ztOPTION_CL_STRUCT_ARG_BY_VALUE, 1},
+    {"-OCLTREAT_HALF_AS_FLOAT:", ztOPTION_CL_HALF_AS_FLOAT, 1},
+    {"-CREATEDEFAULTUBO:", ztOPTION_CREATE_DEFAULT_UBO, 1},
+};
+
+static bool readKeyNumber(const char* text, const char* key, int32_t& value) {
+    const char* at = findKey(text, key);
+    return at && readNumber(++at, value);
+}
+
+static void readNumberKeys(uint32_t* words, const char* text) {
+    int32_t value;
+    for (const NumberKey& row : kNumberKeys)
+        if (readKeyNumber(text, row.key, value) && value >= 0 && value <= row.max)
+            words[row.word] = value;
+
+    if (readKeyNumber(text, "-HMST:", value))
+        words[ztOPTION_HASH_HISTOGRAM_SIZE] = std::max(value, 0);
+    if (readKeyNumber(text, "-HPDUAL16:", value) && value >= 0) {
+        words[ztOPTION_DUAL16_HIGHP] = value;
+        words[ztOPTION_DUAL16_HIGHP_GIVEN] = 1;
+    }
+}
+
+/* ---------------------------------------------------------------- lists of switches */
+
+/* An item that turns words on; word 0 ends the row. Longer names stand before their beginnings. */
+struct SwitchItem {
+    const char* name;
+    uint8_t words[8];
+};
+
+static constexpr SwitchItem kDumpItems[] = {
+    {"SRCLOC", {ztOPTION_DUMP_SOURCE_LOCATION}},
+    {"SRC", {ztOPTION_DUMP_SOURCE}},
+    {"FE", {ztOPTION_DUMP_SOURCE, ztOPTION_DUMP_LOG}},
+    {"PPEDSTR2FILE", {ztOPTION_DUMP_PREPROCESSED}},
+    {"IR", {ztOPTION_DUMP_FINAL_IR}},
+    {"CGV", {ztOPTION_DUMP_CODEGEN_VERBOSE}},
+    {"LOG", {ztOPTION_DUMP_LOG}},
+    {"BIN2FILE", {ztOPTION_DUMP_BINARY_TO_FILE}},
+    {"HTP", {ztOPTION_DUMP_HASH_TABLES}},
+    {"ALL", {ztOPTION_DUMP_SOURCE, ztOPTION_DUMP_FINAL_IR, ztOPTION_DUMP_LOG, ztOPTION_DUMP_ALL}},
+    {"UNIFORM", {ztOPTION_DUMP_UNIFORM}},
+    {"LIB", {ztOPTION_DUMP_LIBRARY}},
+};
+
+static constexpr SwitchItem kSplitVecItems[] = {
+    {"MULLO", {ztOPTION_CODE_PATCH, ztOPTION_SPLIT_VEC, ztOPTION_SPLIT_VEC_MULLO}},
+    {"MUL", {ztOPTION_CODE_PATCH, ztOPTION_SPLIT_VEC, ztOPTION_SPLIT_VEC_MUL}},
+    {"DP3", {ztOPTION_CODE_PATCH, ztOPTION_SPLIT_VEC, ztOPTION_SPLIT_VEC_DP3}},
+    {"DP4", {ztOPTION_CODE_PATCH, ztOPTION_SPLIT_VEC, ztOPTION_SPLIT_VEC_DP4}},
+    {"ALL",
+     {ztOPTION_CODE_PATCH, ztOPTION_SPLIT_VEC, ztOPTION_SPLIT_VEC_MUL, ztOPTION_SPLIT_VEC_MULLO,
+      ztOPTION_SPLIT_VEC_DP3, ztOPTION_SPLIT_VEC_DP4}},
+};
+
+static constexpr SwitchItem kInsertNopItems[] = {
+    {"MULLO", {ztOPTION_CODE_PATCH, ztOPTION_INSERT_NOP, ztOPTION_INSERT_NOP_MULLO}},
+    {"MUL", {ztOPTION_CODE_PATCH, ztOPTION_INSERT_NOP, ztOPTION_INSERT_NOP_MUL}},
+    {"DP3", {ztOPTION_CODE_PATCH, ztOPTION_INSERT_NOP, ztOPTION_INSERT_NOP_DP3}},
+    {"DP4", {ztOPTION_CODE_PATCH, ztOPTION_INSERT_NOP, ztOPTION_INSERT_NOP_DP4}},
+    {"SEENTEXLD", {ztOPTION_INSERT_NOP_SEEN_TEXLD}},
+    {"ALL",
+     {ztOPTION_CODE_PATCH, ztOPTION_INSERT_NOP, ztOPTION_INSERT_NOP_MUL, ztOPTION_INSERT_NOP_MULLO,
+      ztOPTION_INSERT_NOP_DP3, ztOPTION_INSERT_NOP_DP4}},
+};
+
+/* Returns the place after the item, or null when it is none of these. */
+template <size_t N>
+static const char* readSwitch(uint32_t* words, const SwitchItem (&items)[N], const char* at) {
+    for (const SwitchItem& item : items) {
+        if (!startsWith(at, item.name)) continue;
+        for (const uint8_t* word = item.words; *word; word++) words[*word] = 1;
+        return at + std::strlen(item.name);
+    }
+    return nullptr;
+}
+
+static void readSwitchKeys(uint32_t* words, const char* text) {
+    forEachItem(findKey(text, "-DUMP"), [&](const char* at) -> const char* {
+        if (isWindow(at)) {
+            readWindow(at, words + ztOPTION_DUMP_WINDOW);
+            return nullptr;
+        }
+        if (startsWith(at, "RENUM:0") || startsWith(at, "RENUM:1")) {
+            words[ztOPTION_DUMP_RENUMBER] = at[6] - '0';
+            return at + 7;
+        }
+        return readSwitch(words, kDumpItems, at);
+    });
+    forEachItem(findKey(text, "-SPLITVEC"),
+                [&](const char* at) { return readSwitch(words, kSplitVecItems, at); });
+    forEachItem(findKey(text, "-INSERTNOP"),
+                [&](const char* at) { return readSwitch(words, kInsertNopItems, at); });
+
+    if (findKey(text, "-SPLITMAD")) words[ztOPTION_CODE_PATCH] = words[ztOPTION_SPLIT_MAD] = 1;
+    if (findKey(text, "-NOIMM")) words[ztOPTION_NO_IMMEDIATE] = 1;
+    if (findKey(text, "-FORCEIMM")) words[ztOPTION_FORCE_IMMEDIATE] = 1;
+}
+
+/* ---------------------------------------------------------------- keys with a form of their own */
+
+/* Returns the place after the digit, or null when it is none up to `max`. */
+static const char* readDigit(const char* at, char max, uint32_t& digit) {
+    if (*at < '0' || *at > max) return nullptr;
+    digit = *at - '0';
+    return at + 1;
+}
+
+/* Digits, or a window, which ends the list. */
+static void readDigitsAndWindow(const char* text, const char* key, char max, uint32_t& digit,
+                                uint32_t* window) {
+    forEachItem(findKey(text, key), [&](const char* at) -> const char* {
+        if (isWindow(at)) readWindow(at, window);
+        return readDigit(at, max, digit);
+    });
+}
+
+static void readPatchTexld(uint32_t* words, const char* text) {
+    const char* at = findKey(text, "-PATCH_TEXLD:");
+    int32_t interval, repeats;
+    if (!at || !readNumber(++at, interval) || interval <= 0) return;
+    if (*at != ':' || !readNumber(++at, repeats) || repeats <= 0) repeats = 1;
+    words[ztOPTION_PATCH_TEXLD_INTERVAL] = interval;
+    words[ztOPTION_PATCH_TEXLD_REPEATS] = repeats;
+    words[ztOPTION_CODE_PATCH] = 1;
+}
+
+static void readLoadBalance(const char* at, uint32_t* words) {
+    int32_t id, min, max;
+    if (!readNumber(++at, id) || !readNextNumber(at, min) || !readNextNumber(at, max)) return;
+    if ((id <= 0 && id != -1) || min < 0 || max <= 0) return;
+    words[ztOPTION_LOAD_BALANCE_SHADER] = id;
+    words[ztOPTION_LOAD_BALANCE_MIN] = min;
+    words[ztOPTION_LOAD_BALANCE_MAX] = max;
+}
+
+static void readPackVarying(uint32_t* words, const char* text) {
+    forEachItem(findKey(text, "-PACKVARYING"), [&](const char* at) -> const char* {
+        if (isWindow(at)) readWindow(at, words + ztOPTION_PACK_VARYING_WINDOW);
+        if ((*at | 0x20) == 'l') readLoadBalance(at, words);
+        return readDigit(at, '2', words[ztOPTION_PACK_VARYING]);
+    });
+}
+
+static void readFeatures(uint32_t* words, const char* text) {
+    forEachItem(findKey(text, "-F:"), [&](const char* at) -> const char* {
+        int32_t mask, on;
+        if (!readNumber(at, mask) || mask == 0 || !readNextNumber(at, on)) return nullptr;
+        if (on == 1) words[ztOPTION_FEATURES] |= mask;
+        if (on == 0) words[ztOPTION_FEATURES] &= ~mask;
+        return at;
+    });
+}
+
+static void readDual16(uint32_t* words, const char* text) {
+    forEachItem(findKey(text, "-DUAL16:"), [&](const char* at) -> const char* {
+        if (isWindow(at)) readWindow(at, words + ztOPTION_DUAL16_WINDOW);
+        const char* after = at;
+        int32_t mode;
+        if (!readNumber(after, mode) || mode < 0) return nullptr;
+        words[ztOPTION_DUAL16_GIVEN] = 1;
+        words[ztOPTION_DUAL16_MODE] = mode;
+        return after;
+    });
+}
+
+static void readNurCodegen(uint32_t* words, const char* text) {
+    if (findKey(text, "-NURCG:")) words[ztOPTION_NURCG_FORCED] = 1;
+    readDigitsAndWindow(text, "-NURCG:", '2', words[ztOPTION_NURCG_LEVEL],
+                        words + ztOPTION_NURCG_WINDOW);
+    readDigitsAndWindow(text, "-CLNURCG:", '1', words[ztOPTION_CL_NURCG],
+                        words + ztOPTION_NURCG_WINDOW);
+}
+
+/* A name that stands for a number. */
+struct NamedValue {
+    const char* name;
+    uint32_t value;
+};
+
+static constexpr NamedValue kClFpCaps[] = {
+    {"FASTRELAXEDMATH", ztCL_FP_FAST_RELAXED_MATH},
+    {"NOFASTRELAXEDMATH", ztCL_FP_NO_FAST_RELAXED_MATH},
+    {"FINITEMATHONLY", ztCL_FP_FINITE_MATH_ONLY},
+    {"RTNE", ztCL_FP_RTNE},
+    {"RTZ", ztCL_FP_RTZ},
+};
+
+static constexpr NamedValue kPrecisions[] = {{"highp", 3}, {"mediump", 2}, {"lowp", 1}};
+
+template <size_t N>
+static const NamedValue* findValue(const NamedValue (&values)[N], const char* at) {
+    for (const NamedValue& value : values)
+        if (startsWith(at, value.name)) return &value;
+    return nullptr;
+}
+
+static void readNamedValues(uint32_t* words, const char* text) {
+    forEachItem(findKey(text, "-OCLFPCAPS:"), [&](const char* at) -> const char* {
+        const NamedValue* cap = findValue(kClFpCaps, at);
+        if (!cap) return nullptr;
+        words[ztOPTION_CL_FP_CAPS] |= cap->value;
+        return at + std::strlen(cap->name);
+    });
+    if (const char* at = findKey(text, "-FRAGMENT_FP_PRECISION:"))
+        if (const NamedValue* precision = findValue(kPrecisions, at + 1))
+            words[ztOPTION_FRAGMENT_FP_PRECISION] = precision->value;
+}
+
+/* ---------------------------------------------------------------- the whole text */
+
+void parseOptions(ztOPTIMIZER_OPTION& record, const char* text) {
+    uint32_t* words = record.words;
+    if (text) {
+        readSwitchKeys(words, text);
+        readNumberKeys(words, text);
+        readPatchTexld(words, text);
+        readPackVarying(words, text);
+        readFeatures(words, text);
+        readDual16(words, text);
+        readNurCodegen(words, text);
+        readDigitsAndWindow(text, "-PATCH:", '1', words[ztOPTION_APP_PATCH],
+                            words + ztOPTION_APP_PATCH_WINDOW);
+        readNamedValues(words, text);
+        readOptionNames(words, text);
+        readShaderFiles(words, text);
+    }
+    words[ztOPTION_NURCG_LEVEL_FROM_ENV] = words[ztOPTION_NURCG_LEVEL];
+}

@@ -1,0 +1,107 @@
+/* The process-wide option record, and the levels and modes that follow from it. */
+#include "tzc/options.h"
+
+#include "config/option_parser.h"
+#include "hep.h"
+
+static constexpr ztOPTIMIZER_OPTION makeDefaults() {
+    ztOPTIMIZER_OPTION record{};
+    uint32_t* words = record.words;
+    words[ztOPTION_DUMP_WINDOW + 1] = INT32_MAX;
+    words[ztOPTION_DUMP_RENUMBER] = 1;
+    words[ztOPTION_PACK_VARYING] = 1;
+    words[ztOPTION_PACK_VARYING_WINDOW + 1] = INT32_MAX;
+    words[ztOPTION_FEATURES] = ztFEATURE_LINK_TREE_STEP | ztFEATURE_INLINER_CASE;
+    words[ztOPTION_FOLD_LTC] = 1;
+    words[ztOPTION_INLINE_LEVEL] = 2;
+    words[ztOPTION_INLINE_FORMAT_CONVERSION] = 1;
+    words[ztOPTION_TESS_LEVEL] = ztOPTION_TESS_LEVEL_UNSET;
+    words[ztOPTION_DUAL16_MODE] = 1;
+    words[ztOPTION_DUAL16_WINDOW + 1] = INT32_MAX;
+    words[ztOPTION_DUAL16_HIGHP] = 7;
+    words[ztOPTION_NURCG_LEVEL] = ztNURCG_NUR;
+    words[ztOPTION_NURCG_LEVEL_FROM_ENV] = ztNURCG_NUR;
+    words[ztOPTION_NURCG_WINDOW + 1] = INT32_MAX;
+    words[ztOPTION_CL_LOCAL_ADDRESS_SPACE] = 1;
+    words[ztOPTION_CL_OPENCV] = 1;
+    words[ztOPTION_CL_HAS_LONG] = 1;
+    words[ztOPTION_CL_USE_NEG] = 1;
+    words[ztOPTION_CL_IMAGE_QUERY_INTRINSIC] = 1;
+    words[ztOPTION_CL_HALF_AS_FLOAT] = 1;
+    words[ztOPTION_APP_PATCH] = 1;
+    words[ztOPTION_APP_PATCH_WINDOW + 1] = INT32_MAX;
+    words[ztOPTION_CL_NURCG] = 1;
+    words[ztOPTION_PACK_REGISTERS] = 1;
+    words[ztOPTION_LIB_SHADER_FILE] = ztLIB_FILE_READ_WRITE;
+    return record;
+}
+
+constexpr ztOPTIMIZER_OPTION kDefaultOptions = makeDefaults();
+
+static constinit ztOPTIMIZER_OPTION options = kDefaultOptions;
+static bool isParsed;
+
+void ztGetOptionFromEnv(ztOPTIMIZER_OPTION* record) {
+    if (isParsed) return;
+    char* text = nullptr;
+    ztoOS_GetEnv(nullptr, "KD_OPTION", &text);
+    parseOptions(*record, text);
+    isParsed = true;
+}
+
+uint32_t* ztGetOptimizerOption(void) {
+    ztGetOptionFromEnv(&options);
+    return options.words;
+}
+
+uint32_t* ztGetOptimizerOptionVariable(void) {
+    return options.words;
+}
+
+void ztSetOptimizerOption(uint32_t linkFlags) {
+    /* Before the parse, so that the environment has the last word when this call is the first. */
+    if (linkFlags & ztLINK_RESET_INLINE_LEVEL) options.words[ztOPTION_INLINE_LEVEL] = 2;
+    uint32_t* words = ztGetOptimizerOption();
+
+    uint32_t flags = linkFlags & ztLINK_OPTIMIZE ? ztOPTIMIZE_DEFAULT : 0;
+    if (!(linkFlags & ztLINK_FOLD_LTC)) flags &= ~ztOPTIMIZE_FOLD_LTC;
+    if (words[ztOPTION_CODE_PATCH]) flags |= ztOPTIMIZE_CODE_PATCH;
+    if (linkFlags & ztLINK_CL_LIBRARY) flags |= ztOPTIMIZE_CL_LIBRARY;
+    if (linkFlags & ztLINK_KEEP_OUTPUTS) flags |= ztOPTIMIZE_KEEP_OUTPUTS;
+    if (linkFlags & ztLINK_REDUCED_OPTIMIZE) flags |= ztOPTIMIZE_REDUCED;
+    words[ztOPTION_OPTIMIZER_FLAGS] = flags;
+
+    if (linkFlags & ztLINK_LEGACY_CODEGEN) {
+        words[ztOPTION_NURCG_LEVEL] = ztNURCG_LEGACY;
+        words[ztOPTION_NURCG_FORCED] = 1;
+    } else if (linkFlags & ztLINK_NUR_CODEGEN) {
+        words[ztOPTION_NURCG_LEVEL] = ztNURCG_NUR;
+    } else {
+        words[ztOPTION_NURCG_LEVEL] = words[ztOPTION_NURCG_LEVEL_FROM_ENV];
+        if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) words[ztOPTION_NURCG_FORCED] = 0;
+    }
+}
+
+void ztOPT_SetFeature(uint32_t bits) {
+    ztGetOptimizerOption()[ztOPTION_FEATURES] |= bits;
+}
+
+void ztOPT_ResetFeature(uint32_t bits) {
+    ztGetOptimizerOption()[ztOPTION_FEATURES] &= ~bits;
+}
+
+uint32_t ztGetNURCGLevel(uint32_t hwFlag) {
+    const uint32_t* words = ztGetOptimizerOption();
+    if (hwFlag && !words[ztOPTION_NURCG_FORCED]) return ztNURCG_FULL_LINKER;
+    return words[ztOPTION_NURCG_LEVEL];
+}
+
+uint32_t ztUseFullNewLinker(uint32_t hwFlag) {
+    return ztGetNURCGLevel(hwFlag) == ztNURCG_FULL_LINKER;
+}
+
+uint32_t ztGetDual16Mode(uint32_t hwFlag) {
+    const uint32_t* words = ztGetOptimizerOption();
+    if (!words[ztOPTION_DUAL16_GIVEN] && ztUseFullNewLinker(hwFlag)) return 2;
+    return words[ztOPTION_DUAL16_MODE];
+}

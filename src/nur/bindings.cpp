@@ -1,0 +1,112 @@
+// The uniforms behind the descriptor bindings of a program's resource layout.
+#include <utility>
+
+#include "nur/res_alloc.h"
+#include "nur/views.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+const NUR_Type* typeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    return static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, symbol->typeId));
+}
+
+uint32_t arraySize(const NUR_Type* type) {
+    const bool isSizedArray =
+        type && type->kind == NUR_TYPEKIND_ARRAY && !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY);
+    return isSizedArray ? type->arrayLength : 1;
+}
+
+bool isAt(const NUR_Shader* shader, const NUR_Symbol* symbol, const TZC_PROG_VK_BINDING& binding) {
+    return static_cast<uint32_t>(symbol->descriptorSet) == binding.set &&
+           static_cast<uint32_t>(symbol->binding) == binding.binding &&
+           arraySize(typeOf(shader, symbol)) == binding.arraySize;
+}
+
+const TZC_PROG_VK_BINDING* findBinding(const TZC_SHADER_RESOURCE_LAYOUT* layout,
+                                       const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    if (layout) {
+        for (uint32_t i = 0; i < layout->bindingCount; ++i) {
+            if (isAt(shader, symbol, layout->bindings[i])) return &layout->bindings[i];
+        }
+    } else if (const TZC_SHADER_RES_ALLOC* alloc = shader->resAlloc) {
+        for (uint32_t i = 0; i < alloc->bindingCount; ++i) {
+            if (isAt(shader, symbol, alloc->bindings[i].binding))
+                return &alloc->bindings[i].binding;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType) {
+    switch (descriptorType) {
+        case TZC_DESCRIPTOR_UNIFORM_BUFFER:
+        case TZC_DESCRIPTOR_UNIFORM_BUFFER_DYNAMIC:
+            return NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
+        case TZC_DESCRIPTOR_STORAGE_BUFFER:
+        case TZC_DESCRIPTOR_STORAGE_BUFFER_DYNAMIC:
+            return NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+        default:
+            return 0;
+    }
+}
+
+uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t uniformKind,
+                                            const TZC_PROG_VK_BINDING* binding, uint32_t mode,
+                                            NUR_Uniform** outPair) {
+    const uint32_t wanted = binding->type == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER ? 2 : 1;
+    const NUR_Symbol* found[2];
+    uint32_t count = 0;
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        const auto* symbol =
+            static_cast<const NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, id));
+        if (!symbol || symbol->storageClass != uniformKind ||
+            !NUR_Symbol_GetUniformPointer(shader, symbol)) {
+            continue;
+        }
+        const NUR_Type* type = typeOf(shader, symbol);
+        if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;
+        const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);
+        if ((mode == NUR_RESBINDING_NAMED && !isNamed) ||
+            (mode == NUR_RESBINDING_UNNAMED && isNamed) || !isAt(shader, symbol, *binding)) {
+            continue;
+        }
+        found[count++] = symbol;
+        if (count == wanted) break;
+    }
+    if (count == 2 && found[0]->kind == NUR_SYM_IMAGE) std::swap(found[0], found[1]);
+    for (uint32_t i = 0; outPair && i < count; ++i) outPair[i] = found[i]->uniform;
+    return count;
+}
+
+NUR_Uniform* NUR_Shader_FindCombinedImageSamplerUniform(const TZC_SHADER_RESOURCE_LAYOUT* layout,
+                                                        const NUR_Shader* shader,
+                                                        const NUR_Symbol* symbol) {
+    const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(shader, symbol);
+    const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader, symbol);
+    if (!sampler || !image ||
+        (sampler->descriptorSet == image->descriptorSet && sampler->binding == image->binding)) {
+        return nullptr;
+    }
+    const TZC_PROG_VK_BINDING* binding = findBinding(layout, shader, image);
+    if (!binding || binding->type != TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER) return nullptr;
+    NUR_Uniform* pair[2] = {};
+    NUR_Shader_FindUniformByResBinding(shader, NUR_ResType_GetBlockAddrUniformKind(binding->type),
+                                       binding, NUR_RESBINDING_NAMED, pair);
+    return pair[0];
+}
+
+NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,
+                                                   const NUR_Symbol* symbol) {
+    if (const NUR_Uniform* uniform =
+            NUR_Shader_FindCombinedImageSamplerUniform(nullptr, shader, symbol)) {
+        return static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, uniform->symbolId));
+    }
+    return NUR_Symbol_GetSeparateSampler(shader, symbol);
+}

@@ -1,0 +1,126 @@
+// Copies of instructions, and jumps that go elsewhere.
+#include "nur/views.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+NUR_Label* labelOf(NUR_Function* function, uint32_t id) {
+    return static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, id));
+}
+
+TZC_ERR addReferrer(NUR_Function* function, NUR_Label* label, NUR_Inst* jump) {
+    NUR_Link* cell;
+    if (TZC_ERR err = NUR_Function_NewLink(function, &cell)) return err;
+    cell->reference = jump;
+    NUR_Link_AddLink(&label->referrers, cell);
+    return TZC_OK;
+}
+
+// A copy of `from` with contents of its own takes the place of what the slot holds.
+TZC_ERR copySlot(NUR_Function* function, NUR_Operand*& slot, const NUR_Operand* from) {
+    NUR_Operand* copy = nullptr;
+    if (from) {
+        if (TZC_ERR err = NUR_Function_DupFullOperand(function, from, &copy)) return err;
+    }
+    NUR_Function_FreeOperand(function, slot);
+    slot = copy;
+    return TZC_OK;
+}
+
+TZC_ERR copyBehind(NUR_Inst* copy, const NUR_Inst* from, NUR_Inst** outInst) {
+    if (outInst) *outInst = copy;
+    return NUR_Inst_Copy(copy, from, 0);
+}
+
+}  // namespace
+
+TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
+    NUR_Function* function = functionOf(to);
+    const bool wasInBlock = to->inBlock;
+    NUR_Inst_SetSrcNum(to, 0);
+    to->control = from->control;
+    to->srcCount = 0;
+    to->inBlock = wasInBlock;
+    to->sourceLocation = from->sourceLocation;
+    to->flagA = from->flagA;
+    to->flagB = from->flagB;
+    if (keepBlock && from->inBlock) {
+        to->block = from->block;
+        to->inBlock = 1;
+    }
+
+    if (TZC_ERR err = copySlot(function, to->dest, from->dest)) return err;
+    for (uint32_t i = 0; i < from->srcCount; ++i) {
+        to->srcCount = i + 1;
+        if (TZC_ERR err = copySlot(function, to->src[i], from->src[i])) return err;
+    }
+
+    if (from->opcode == NUR_OP_LABEL && from->dest && from->dest->kind == NUR_OPND_LABEL) {
+        uint32_t id;
+        if (TZC_ERR err = NUR_Function_DupLabel(function, from->dest->label, &id)) return err;
+        NUR_Label* label = labelOf(function, id);
+        NUR_Operand_SetLabel(to->dest, label);
+        label->definition = to;
+    } else if (NUR_Label* label = jumpTarget(to)) {
+        if (function == functionOf(from)) return addReferrer(function, label, to);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR_Inst* from,
+                                               NUR_Inst* after, uint32_t keepBlockBounds,
+                                               NUR_Inst** outInst) {
+    NUR_Inst* copy;
+    if (TZC_ERR err = NUR_Function_AddInstructionAfter(function, from->opcode, from->typeId, after,
+                                                       keepBlockBounds, &copy)) {
+        return err;
+    }
+    return copyBehind(copy, from, outInst);
+}
+
+TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function, const NUR_Inst* from,
+                                                NUR_Inst* before, uint32_t keepBlockBounds,
+                                                NUR_Inst** outInst) {
+    NUR_Inst* copy;
+    if (TZC_ERR err = NUR_Function_AddInstructionBefore(function, from->opcode, from->typeId,
+                                                        before, keepBlockBounds, &copy)) {
+        return err;
+    }
+    return copyBehind(copy, from, outInst);
+}
+
+TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
+    NUR_Function* function = functionOf(jump);
+    NUR_Label* oldLabel = jumpTarget(jump);
+    if (oldLabel && oldLabel->definition == target) return TZC_OK;
+
+    NUR_Label* label;
+    if (target->opcode == NUR_OP_LABEL) {
+        label = target->dest->label;
+    } else {
+        uint32_t id;
+        if (TZC_ERR err = NUR_Function_AddLabel(function, nullptr, &id)) return err;
+        NUR_Inst* inst;
+        if (TZC_ERR err = NUR_Function_AddInstructionBefore(function, NUR_OP_LABEL, NUR_TYPE_VOID,
+                                                            target, 1, &inst)) {
+            return err;
+        }
+        label = labelOf(function, id);
+        NUR_Operand_SetLabel(inst->dest, label);
+        label->definition = inst;
+    }
+    if (TZC_ERR err = addReferrer(function, label, jump)) return err;
+    if (oldLabel) {
+        if (NUR_Link* cell = NUR_Link_RemoveLink(&oldLabel->referrers, jump)) {
+            NUR_Function_FreeLink(function, cell);
+        }
+    }
+    NUR_Operand_SetLabel(jump->dest, label);
+    return TZC_OK;
+}

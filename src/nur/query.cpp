@@ -1,0 +1,171 @@
+// Counts over a shader, the gate of its dumps, and the moves around a call.
+#include "tzc/nur/query.h"
+#include "config/gates.h"
+#include "nur/opcode_table.h"
+#include "nur/views.h"
+#include "support/hash_table.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount) {
+    constexpr uint32_t kUsed =
+        NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
+    uint32_t count = 0;
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        const auto* symbol =
+            static_cast<const NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, id));
+        if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
+            symbol->id == shader->baseSamplerId ||
+            !(symbol->flags & kUsed || NUR_Symbol_IsFuncStatic(shader, symbol))) {
+            continue;
+        }
+        const auto* type =
+            static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, symbol->typeId));
+        const bool isSizedArray =
+            type && type->kind == NUR_TYPEKIND_ARRAY && !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY);
+        count += isSizedArray ? type->arrayLength : 1;
+    }
+    if (outCount) *outCount = count;
+    return TZC_OK;
+}
+
+void NUR_Shader_CountOpcodes(const NUR_Shader* shader, uint32_t* counts) {
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (const NUR_Inst* inst : instsOf(function)) ++counts[inst->opcode];
+    }
+}
+
+uint32_t NUR_Shader_IsFlag2000000Clear(const NUR_Shader* shader) {
+    return !(shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS);
+}
+
+uint32_t NUR_Shader_IsDumpEnabled(const NUR_Shader* shader) {
+    const uint32_t* options = ztGetOptimizerOption();
+    if (shader->flags2 & NUR_SHADERFLAG2_NO_DUMP || !options[ztOPTION_DUMP_CODEGEN_VERBOSE] ||
+        (shader->isLibrary && !options[ztOPTION_DUMP_LIBRARY])) {
+        return 0;
+    }
+    return ztOPT_IsShaderIdInRange(shader->id, static_cast<int32_t>(options[ztOPTION_DUMP_WINDOW]),
+                                   static_cast<int32_t>(options[ztOPTION_DUMP_WINDOW + 1]));
+}
+
+// ---- call sites
+
+namespace {
+
+bool isOperandOf(const NUR_Operand* operand, const NUR_Symbol* parameter) {
+    const uint32_t kind = operand->kind;
+    return (kind == NUR_OPND_SYMBOL || kind == NUR_OPND_VIRREG ||
+            kind == NUR_OPND_SAMPLER_INDEXING) &&
+           NUR_Symbol_BelongsToVariable(operand->symbol, parameter);
+}
+
+NUR_Operand* sourceOf(NUR_Inst* inst, const NUR_Symbol* parameter) {
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (!source) continue;
+        if (isOperandOf(source, parameter)) return source;
+        if (source->kind != NUR_OPND_PARAMETERS || !source->parameters) continue;
+        for (NUR_Operand* arg : argsOf(source->parameters)) {
+            if (arg && isOperandOf(arg, parameter)) return arg;
+        }
+    }
+    return nullptr;
+}
+
+uint32_t regCountOf(const NUR_Shader* shader, const NUR_Type* type) {
+    const uint32_t id = type->typeId;
+    const bool isAtomic = id == NUR_TYPE_ATOMIC_UINT || id == NUR_TYPE_ATOMIC_UINT_X4;
+    const bool isSampler = type->kind == NUR_TYPEKIND_SAMPLER;
+    const bool isImage = type->kind == NUR_TYPEKIND_IMAGE || type->kind == NUR_TYPEKIND_IMAGE_T;
+    return NUR_Type_GetRegCountByClass(shader, type, isSampler, isSampler || isImage, isAtomic, 0);
+}
+
+NUR_Symbol* regSymbol(NUR_Function* function, const NUR_Symbol* parameter, uint32_t reg) {
+    return NUR_Shader_FindVirRegSymbol(function->shader, parameter->firstVirReg + reg);
+}
+
+}  // namespace
+
+NUR_Inst* NUR_Inst_FindCallParamInst(const NUR_Function* calledFunction, NUR_Inst* start,
+                                     uint32_t backward, const NUR_Symbol* parameter,
+                                     NUR_Operand** outOperand) {
+    NUR_Inst* inst = start;
+    while ((inst = backward ? inst->prev : inst->next)) {
+        if (inst->opcode == NUR_OP_CALL && NUR_Inst_GetCallee(inst) == calledFunction) {
+            return nullptr;
+        }
+        NUR_Operand* found = nullptr;
+        if (!backward) {
+            found = sourceOf(inst, parameter);
+        } else if (opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_DEST && inst->dest &&
+                   isOperandOf(inst->dest, parameter)) {
+            found = inst->dest;
+        }
+        if (found) {
+            if (outOperand) *outOperand = found;
+            return inst;
+        }
+    }
+    return nullptr;
+}
+
+TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunction,
+                                           NUR_Function* paramFunction,
+                                           NUR_Function* lookupFunction, NUR_Inst* beforeCall,
+                                           NUR_Inst* afterCall, uint32_t useMap,
+                                           TZC_HASH_TABLE* map) {
+    const auto redirect = [&](NUR_Operand* operand, const NUR_Symbol* to) {
+        NUR_Operand_SetSymbolWithType(operand, lookupFunction, to->id, operand->typeId);
+    };
+    for (uint32_t i = 0; i < paramFunction->parameters.count; ++i) {
+        const NUR_Symbol* parameter =
+            NUR_Function_GetSymFromId(paramFunction, paramFunction->parameters.ids[i]);
+        const auto* type = parameter ? static_cast<const NUR_Type*>(NUR_GetSymFromId(
+                                           &paramFunction->shader->typeTable, parameter->typeId))
+                                     : nullptr;
+        if (!type || parameter->kind != NUR_SYM_VARIABLE) continue;
+        const uint32_t storage = parameter->storageClass;
+        const uint32_t regCount = regCountOf(paramFunction->shader, type);
+        for (uint32_t reg = 0; reg < regCount; ++reg) {
+            const NUR_Symbol* own = regSymbol(paramFunction, parameter, reg);
+            if (!own) continue;
+            void* mapped = nullptr;
+            if (map) tzcHTBL_DirectTestAndGet(map, own, &mapped);
+            const NUR_Symbol* image = mapped ? static_cast<const NUR_Symbol*>(mapped) : own;
+            const NUR_Symbol* from = useMap ? own : image;
+            const NUR_Symbol* to = image;
+            if (!useMap && calledFunction != paramFunction) {
+                const NUR_Symbol* called =
+                    NUR_Function_GetSymFromId(calledFunction, calledFunction->parameters.ids[i]);
+                to = called ? regSymbol(calledFunction, called, reg) : nullptr;
+            }
+            if (!to) continue;
+
+            if (beforeCall && (storage == NUR_STORAGE_INPARM || storage == NUR_STORAGE_IOPARM)) {
+                uint32_t missing = type->kind == NUR_TYPEKIND_POINTER ? uint32_t{NUR_ENABLE_X}
+                                                                      : NUR_Type_Conv2Enable(type);
+                NUR_Operand* operand;
+                NUR_Inst* inst = beforeCall;
+                while (missing && (inst = NUR_Inst_FindCallParamInst(calledFunction, inst, 1, from,
+                                                                     &operand))) {
+                    missing &= ~uint32_t{operand->swizzle};
+                    redirect(operand, to);
+                }
+            }
+            if (afterCall && (storage == NUR_STORAGE_OUTPARM || storage == NUR_STORAGE_IOPARM)) {
+                NUR_Operand* operand;
+                NUR_Inst* inst = afterCall;
+                while (from != to && (inst = NUR_Inst_FindCallParamInst(calledFunction, inst, 0,
+                                                                        from, &operand))) {
+                    for (; operand; operand = sourceOf(inst, from)) redirect(operand, to);
+                }
+            }
+        }
+    }
+    return TZC_OK;
+}

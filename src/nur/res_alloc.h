@@ -1,0 +1,38 @@
+// Where the uniform allocation put the bindings and push constants of a program's resource layout.
+#pragma once
+
+#include "tzc/nur.h"
+
+enum TZC_RES_BINDING_FLAG : uint32_t {
+    TZC_RESBIND_SAMPLER_SLOTS = 0x1,
+    TZC_RESBIND_BUFFER_IN_REGS = 0x2,
+    TZC_RESBIND_TEXEL_BUFFER_IN_REGS = 0x4,
+};
+
+struct TZC_RES_BINDING_ALLOC {
+    TZC_PROG_VK_BINDING binding;
+    uint32_t flags;
+    uint32_t isUsed;  // by this shader; else the registers are only kept free
+    uint32_t hwReg;   // constant register or sampler slot; 0xffffffff none
+    uint32_t hwRegCount;
+    uint32_t swizzle;
+    uint32_t lastMemberOffset;  // of storage blocks that end in an array sized at run time
+    uint32_t lastMemberStride;
+    TZC_RES_BINDING_ALLOC* image;  // the image half of a combined image sampler
+};
+
+struct TZC_PUSH_CONST_ALLOC {
+    uint32_t offset;
+    uint32_t size;
+    uint32_t isUsed;
+    uint32_t isWholeBlock;
+    uint32_t hwReg;
+    uint32_t swizzle;
+};
+
+struct TZC_SHADER_RES_ALLOC {
+    uint32_t bindingCount;
+    TZC_RES_BINDING_ALLOC* bindings;
+    uint32_t pushConstCount;
+    TZC_PUSH_CONST_ALLOC* pushConsts;
+};

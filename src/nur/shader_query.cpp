@@ -1,0 +1,204 @@
+// What the shader as a whole can be asked: its API and version, its stage, its functions.
+#include <cstring>
+
+#include "nur/type_table.h"
+#include "nur/views.h"
+#include "support/list.h"
+#include "tzc/compile.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+enum : uint32_t {
+    kVersion11 = 0x01010000,
+    kVersion30 = 0x03000000,
+    kVersion31 = 0x03010000,
+    kVersion32 = 0x03020000,
+    kVersion40 = 0x04000000,
+};
+
+bool isEsVersion(const NUR_Shader* shader, uint32_t version) {
+    return NUR_Shader_IsES(shader) && shader->apiVersion == version;
+}
+
+bool isOpenClKernel(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_COMPUTE && shader->clientApi == NUR_API_CL;
+}
+
+}  // namespace
+
+// ---- API and version
+
+uint32_t NUR_Shader_IsES(const NUR_Shader* shader) {
+    return shader->clientApi == NUR_API_ES;
+}
+uint32_t NUR_Shader_IsES11(const NUR_Shader* shader) {
+    return shader->clientKind == NUR_CLIENT_ES11;
+}
+uint32_t NUR_Shader_IsES20(const NUR_Shader* shader) {
+    return !NUR_Shader_IsES11(shader) && NUR_Shader_IsES(shader) &&
+           shader->apiVersion >= kVersion11 && shader->apiVersion < kVersion30;
+}
+uint32_t NUR_Shader_IsES30(const NUR_Shader* shader) {
+    return isEsVersion(shader, kVersion30);
+}
+uint32_t NUR_Shader_IsES31(const NUR_Shader* shader) {
+    return isEsVersion(shader, kVersion31);
+}
+uint32_t NUR_Shader_IsES32(const NUR_Shader* shader) {
+    return isEsVersion(shader, kVersion32);
+}
+uint32_t NUR_Shader_IsES40(const NUR_Shader* shader) {
+    return isEsVersion(shader, kVersion40);
+}
+uint32_t NUR_Shader_IsES31OrAbove(const NUR_Shader* shader) {
+    return NUR_Shader_IsES(shader) && shader->apiVersion >= kVersion31;
+}
+
+uint32_t NUR_Shader_DecodeLangVersionToCompilerVersion(const NUR_Shader* shader, uint32_t flag,
+                                                       uint32_t langVersion) {
+    if (isOpenClKernel(shader)) return 0x01000000;
+    const uint32_t major = langVersion / 100;
+    const uint32_t minor = langVersion % 100 / 10;
+    return major << 24 | minor << 16 | (flag ? 0x100 : 0);
+}
+
+void NUR_Shader_DecodeCompilerVersionToShVersion(const NUR_Shader* shader, uint32_t encoded,
+                                                 uint32_t* outMajor, uint32_t* outVersion) {
+    uint32_t version = encoded >> 16;
+    if (version == 0 && isOpenClKernel(shader)) version = 1;
+    if (outMajor) *outMajor = encoded >> 24;
+    if (outVersion) *outVersion = version;
+}
+
+// ---- stage
+
+uint32_t NUR_Shader_GetDefaultPrecision(const NUR_Shader* shader, uint32_t typeId, uint32_t kind) {
+    if (typeId == NUR_TYPE_SAMPLER_2D || typeId == NUR_TYPE_SAMPLER_CUBE) return NUR_PRECISION_LOW;
+    if (!isBuiltinType(typeId)) return NUR_PRECISION_DEFAULT;
+
+    // The widest vectors, packed types, half and double matrices have no default.
+    if (builtinType(typeId).componentCount == 32) return NUR_PRECISION_DEFAULT;
+    const bool isPlainFloat = (typeId >= NUR_TYPE_FLOAT_X2 && typeId <= NUR_TYPE_FLOAT_X16) ||
+                              (typeId >= NUR_TYPE_HALF_X2 && typeId <= NUR_TYPE_HALF_X16) ||
+                              (typeId >= NUR_TYPE_MAT2 && typeId <= NUR_TYPE_MAT4X3) ||
+                              typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_HALF ||
+                              typeId == NUR_TYPE_DOUBLE;
+    if (isPlainFloat) {
+        const bool isEs3 = NUR_Shader_IsES30(shader) || NUR_Shader_IsES31(shader);
+        return isEs3 && kind != NUR_SHADER_VERTEX ? NUR_PRECISION_DEFAULT : NUR_PRECISION_HIGH;
+    }
+    const bool isInteger = (typeId >= NUR_TYPE_INT && typeId <= NUR_TYPE_UCHAR) ||
+                           typeId == NUR_TYPE_INT64 || typeId == NUR_TYPE_UINT64 ||
+                           (typeId >= NUR_TYPE_INT_X2 && typeId <= NUR_TYPE_INT64_X16);
+    if (isInteger && kind == NUR_SHADER_VERTEX) return NUR_PRECISION_HIGH;
+    if (isInteger && kind == NUR_SHADER_FRAGMENT) return NUR_PRECISION_MEDIUM;
+    return NUR_PRECISION_DEFAULT;
+}
+
+uint32_t NUR_ShaderKind_GetStageIndex(uint32_t kind) {
+    switch (kind) {
+        case NUR_SHADER_VERTEX:
+        case NUR_SHADER_COMPUTE:
+            return 0;
+        case NUR_SHADER_TC:
+            return 1;
+        case NUR_SHADER_TE:
+            return 2;
+        case NUR_SHADER_GEOMETRY:
+            return 3;
+        case NUR_SHADER_FRAGMENT:
+            return 4;
+        default:
+            return 5;
+    }
+}
+
+uint32_t NUR_Shader_GetLocalMemorySize(const NUR_Shader* shader) {
+    if (!isOpenClKernel(shader)) return shader->localMemorySize;
+    const NUR_Function* kernel = shader->kernelFunction;
+    return kernel && kernel->kernelInfo ? kernel->kernelInfo->localMemorySize : 0;
+}
+
+uint32_t NUR_Shader_HwSupportsImageInst(const NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
+                                        uint32_t flag) {
+    if (!tzcHW_HasFeature(hwConfig, TZC_HW_IMAGE_INSTS)) return false;
+    if (!tzcHW_HasFeature(hwConfig, TZC_HW_INST_STATES_V2) ||
+        tzcHW_HasFeature(hwConfig, TZC_HW_IMAGE_ALL_STAGES)) {
+        return true;
+    }
+    if (flag) return false;
+    if (!shader) return true;
+    switch (shader->kind) {
+        case NUR_SHADER_VERTEX:
+        case NUR_SHADER_FRAGMENT:
+        case NUR_SHADER_TC:
+        case NUR_SHADER_TE:
+        case NUR_SHADER_GEOMETRY:
+            return false;
+        default:
+            return true;
+    }
+}
+
+uint32_t NUR_Shader_GetTessOutputPrimitive(uint32_t layoutCode) {
+    enum {
+        kPoints = 0,
+        kLines = 1,
+        kFirstOrder = 2,
+        kSecondOrder = 3
+    };
+    const bool isLines = layoutCode >> 1 & 7;
+    const uint32_t order = layoutCode >> 7 & 7;
+    const bool isPointMode = layoutCode >> 10 & 3;
+    if (isPointMode) return kPoints;
+    if (isLines) return kLines;
+    return order == 1 ? kFirstOrder : kSecondOrder;
+}
+
+NUR_FeedbackRegInfo* NUR_Shader_GetTransformFeedbackVaryingRegInfo(const NUR_Shader* shader,
+                                                                   uint32_t index) {
+    const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    if (!feedback.varyings || index >= feedback.varyings->count) return nullptr;
+    if (!feedback.regInfos || index >= feedback.regInfos->count) return nullptr;
+    return static_cast<NUR_FeedbackRegInfo*>(feedback.regInfos->elements) + index;
+}
+
+// ---- functions
+
+uint32_t NUR_FunctionName_MatchPrefix(const char* functionName, const char* name) {
+    const size_t length = std::strlen(name);
+    if (std::strncmp(functionName, name, length) != 0) return false;
+    return functionName[length] == 0 || functionName[length] == '(';
+}
+
+TZC_ERR NUR_Shader_FindFunctionByName(const NUR_Shader* shader, const char* name,
+                                      NUR_Function** outFunction) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        const NUR_Symbol* symbol = symbolAt(shader, function->symbolId);
+        if (symbol && NUR_FunctionName_MatchPrefix(textAt(shader, symbol->nameId), name)) {
+            *outFunction = function;
+            return TZC_OK;
+        }
+    }
+    return TZC_ERR_NOT_FOUND;
+}
+
+uint32_t NUR_Shader_GetTotalInstCount(const NUR_Shader* shader) {
+    uint32_t count = 0;
+    for (const NUR_Function* function : functionsOf(shader)) {
+        count += tzcBILST_GetNodeCount(&function->insts);
+    }
+    return count;
+}
+
+uint32_t NUR_Shader_RenumberInstIds(NUR_Shader* shader) {
+    uint32_t next = 0;
+    for (NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) inst->id = next++;
+        function->nextInstId = next;
+    }
+    return next;
+}

@@ -1,0 +1,150 @@
+// Ranges over what a shader holds, so that code reads as what it does:
+//
+//     for (NUR_Function* function : functionsOf(shader))
+//         for (NUR_Inst* inst : instsOf(function))
+//             for (NUR_Operand*& source : sourcesOf(inst)) ...
+#pragma once
+
+#include <span>
+
+#include "nur/flow.h"
+#include "support/block_table.h"
+#include "support/list.h"
+#include "tzc/nur.h"
+
+namespace tzc {
+
+// A run of instructions. The loop may delete the one that it stands on, but not the next one;
+// what it inserts behind its place is not visited.
+class InstRange {
+  public:
+    class Iterator {
+      public:
+        Iterator(NUR_Inst* inst, NUR_Inst* last)
+            : inst_(inst), next_(inst && inst != last ? inst->next : nullptr), last_(last) {}
+        NUR_Inst* operator*() const { return inst_; }
+        Iterator& operator++() { return *this = Iterator(next_, last_); }
+        bool operator==(const Iterator& other) const { return inst_ == other.inst_; }
+
+      private:
+        NUR_Inst* inst_;
+        NUR_Inst* next_;
+        NUR_Inst* last_;
+    };
+
+    InstRange(NUR_Inst* first, NUR_Inst* last) : first_(first), last_(last) {}
+    Iterator begin() const { return Iterator(first_, last_); }
+    Iterator end() const { return Iterator(nullptr, nullptr); }
+
+  private:
+    NUR_Inst* first_;
+    NUR_Inst* last_;
+};
+
+inline NUR_Inst* firstInst(const NUR_Function* function) {
+    return headOf<NUR_Inst>(function->insts);
+}
+inline NUR_Inst* lastInst(const NUR_Function* function) {
+    return tailOf<NUR_Inst>(function->insts);
+}
+inline InstRange instsOf(const NUR_Function* function) {
+    return {firstInst(function), lastInst(function)};
+}
+inline InstRange instsOf(const TZC_BASIC_BLOCK* block) {
+    return {block->first, block->last};
+}
+
+// The label that a jump names, null for anything else.
+inline NUR_Label* jumpTarget(const NUR_Inst* inst) {
+    const bool isJump =
+        inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_JMPC || inst->opcode == NUR_OP_JMP_ANY;
+    return isJump && inst->dest && inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
+}
+
+inline std::span<NUR_Operand*> sourcesOf(NUR_Inst* inst) {
+    return {inst->src, inst->srcCount};
+}
+inline std::span<NUR_Operand* const> sourcesOf(const NUR_Inst* inst) {
+    return {inst->src, inst->srcCount};
+}
+
+// Whether one channel of a register gives the operand's index; then that is the register's symbol,
+// which an operand can name only when it belongs to the shader.
+inline bool isIndexedByRegister(const NUR_Operand* operand) {
+    return !operand->isImmediateIndex && operand->indexMode >= NUR_INDEX_X &&
+           operand->indexMode <= NUR_INDEX_W;
+}
+inline uint32_t indexSymbolId(const NUR_Operand* operand) {
+    return static_cast<uint32_t>(operand->index) & 0xfffff;
+}
+
+// Null entries are possible.
+inline std::span<NUR_Operand*> argsOf(NUR_Parameters* list) {
+    return {list->args, list->count};
+}
+inline std::span<NUR_PhiOperand> operandsOf(NUR_PhiOperandArray* array) {
+    return {array->operands, array->count};
+}
+
+inline std::span<uint32_t> idsOf(const NUR_IdList& list) {
+    return {list.ids, list.count};
+}
+
+// In the order they were made.
+inline auto functionsOf(const NUR_Shader* shader) {
+    return dataListOf<NUR_Function>(shader->functions);
+}
+inline auto kernelsOf(const NUR_Shader* shader) {
+    return dataListOf<NUR_Function>(shader->kernelFunctions);
+}
+
+// ---- what an id of the shader's tables names; null when it names nothing
+
+inline NUR_Type* typeAt(const NUR_Shader* shader, uint32_t typeId) {
+    return static_cast<NUR_Type*>(findEntry(shader->typeTable, typeId));
+}
+inline NUR_Const* constantAt(const NUR_Shader* shader, uint32_t constId) {
+    return static_cast<NUR_Const*>(findEntry(shader->constTable, constId));
+}
+// Of the shader's own symbols; NUR_Function_GetSymFromId takes the ids of a function's as well.
+inline NUR_Symbol* symbolAt(const NUR_Shader* shader, uint32_t symbolId) {
+    return static_cast<NUR_Symbol*>(findEntry(shader->symbalTable, symbolId));
+}
+// An empty text for an id that names none.
+inline const char* textAt(const NUR_Shader* shader, uint32_t nameId) {
+    const void* text = findEntry(shader->stringTable, nameId);
+    return text ? static_cast<const char*>(text) : "";
+}
+
+// Registers and constants have a number in place of a name.
+inline bool hasName(const NUR_Symbol* symbol) {
+    return symbol->kind != NUR_SYM_VIRREG && symbol->kind != NUR_SYM_CONST;
+}
+inline bool isNamed(const NUR_Symbol* symbol, uint32_t nameId) {
+    return hasName(symbol) && symbol->nameId == nameId;
+}
+inline NUR_Shader* shaderOf(const NUR_Symbol* symbol) {
+    return symbol->flags & NUR_SYMFLAG_LOCAL ? symbol->ownerFunction->shader : symbol->ownerShader;
+}
+
+// Symbols whose storage class is a NUR_UniformKind.
+inline bool isUniformLike(const NUR_Symbol* symbol) {
+    constexpr uint32_t kKinds = 1 << NUR_SYM_UNIFORM | 1 << NUR_SYM_UBO | 1 << NUR_SYM_SAMPLER |
+                                1 << NUR_SYM_SAMPLER_T | 1 << NUR_SYM_IMAGE | 1 << NUR_SYM_IMAGE_T;
+    return kKinds >> symbol->kind & 1;
+}
+// Those that have a NUR_Uniform.
+inline bool hasUniform(const NUR_Symbol* symbol) {
+    return isUniformLike(symbol) && symbol->kind != NUR_SYM_UBO;
+}
+
+// An array sized at run time counts as one element.
+inline uint32_t arrayLengthOf(const NUR_Type* array) {
+    return array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? 1 : array->arrayLength;
+}
+// The symbol ids of a struct's fields.
+inline std::span<uint32_t> fieldsOf(const NUR_Type* structType) {
+    return structType->fields ? idsOf(*structType->fields) : std::span<uint32_t>();
+}
+
+}  // namespace tzc

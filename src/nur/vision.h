@@ -1,0 +1,47 @@
+// The modifier that vision-extension instructions carry among their sources.
+#pragma once
+
+#include <bit>
+
+#include "tzc/nur/opcode_queries.h"
+
+namespace tzc {
+
+// How the sources of a vision-extension instruction are read.
+enum VxFormat : uint32_t {
+    kVxFloat = 0,  // and any other type
+    kVxHalf = 1,
+    kVxInt = 2,
+    kVxShort = 3,
+    kVxChar = 4,
+    kVxUint = 5,
+    kVxUshort = 6,
+    kVxUchar = 7,
+};
+
+// The word of a modifier operand. A bin is one packed component of the result.
+struct VxModifier {
+    uint32_t accumulateMode : 1;  // VX_IACCSQ
+    uint32_t clampMode : 1;       // VX_CLAMP
+    uint32_t rounding : 2;
+    uint32_t sourceBin : 4;
+    uint32_t endBin : 4;
+    uint32_t startBin : 4;
+    uint32_t mode : 6;  // of filters, gathers, scatters, atomics and VX_MAGPHASE
+    uint32_t saturates : 1;
+    uint32_t format0 : 3;  // VxFormat of the first three sources
+    uint32_t format1 : 3;
+    uint32_t format2 : 3;
+};
+
+inline VxModifier vxModifier(const NUR_Operand& operand) {
+    return std::bit_cast<VxModifier>(operand.vxModifier);
+}
+
+}  // namespace tzc
+
+extern "C" {
+
+// The tzc::VxFormat of an operand's components.
+uint32_t NUR_Operand_GetVXSourceFormat(const NUR_Operand* operand);
+}

@@ -1,0 +1,237 @@
+#include "support/block_table.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "support/memory.h"
+
+namespace {
+
+void* startOfEntry(void* entry) {
+    return entry;
+}
+
+void emptyFreeList(TZC_BLOCK_TABLE* table) {
+    if (table->flags & TZC_BT_BY_ADDRESS) {
+        table->freeHead.entry = nullptr;
+    } else {
+        table->freeHead.id = kNoEntry;
+    }
+}
+
+// Links are copied byte by byte: a link slot has no alignment of its own.
+template <class Link>
+Link readLink(const TZC_BLOCK_TABLE* table, void* entry) {
+    Link link;
+    std::memcpy(&link, table->linkSlot(entry), sizeof(link));
+    return link;
+}
+
+template <class Link>
+void writeLink(const TZC_BLOCK_TABLE* table, void* entry, Link link) {
+    std::memcpy(table->linkSlot(entry), &link, sizeof(link));
+}
+
+// New blocks are cleared, so nothing random is ever saved with the table.
+bool ensureBlock(TZC_BLOCK_TABLE* table, uint32_t block) {
+    if (!table->blocks[block]) {
+        table->blocks[block] = tzc::allocArray<uint8_t>(table->mm, table->blockSize);
+    }
+    return table->blocks[block] != nullptr;
+}
+
+void fill(const TZC_BLOCK_TABLE* table, void* entries, const void* source, uint32_t n) {
+    const size_t size = size_t{n} * table->entrySize;
+    if (source) {
+        std::memcpy(entries, source, size);
+    } else {
+        std::memset(entries, 0, size);
+    }
+}
+
+// An entry that its index does not know could be stored twice: without a place in the index there
+// is no entry.
+uint32_t indexAdded(TZC_BLOCK_TABLE* table, uint32_t id, void* entry) {
+    constexpr uint32_t kIndexed = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
+    if ((table->flags & kIndexed) != kIndexed) return id;
+    return tzcBT_AddToHash(table, id, entry) == TZC_OK ? id : kNoEntry;
+}
+
+}  // namespace
+
+TZC_ERR tzcBT_Initialize(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t flags, uint32_t entrySize,
+                         uint32_t blockSize, uint32_t blockCapacity,
+                         TZC_LINK_SLOT_FUNCTION* linkSlot, TZC_HASH_FUNCTION* hash,
+                         TZC_MATCH_FUNCTION* match, int32_t bucketCount) {
+    *table = {.freeHead = {.id = kNoEntry}, .mm = mm};
+    const uint32_t wantedSize = std::max(entrySize, blockSize);
+    if (entrySize == 0 || wantedSize > 0x80000000) return TZC_ERR_INVALID_ARGUMENT;
+
+    auto** blocks = tzc::allocArray<uint8_t*>(mm, blockCapacity);
+    if (!blocks) return TZC_ERR_OUT_OF_MEMORY;
+    TZC_HASH_TABLE* hashIndex = nullptr;
+    if (flags & TZC_BT_HASH_INDEX) {
+        hashIndex = tzcHTBL_Create(mm, hash, match, bucketCount);
+        if (!hashIndex) {
+            tzcMM_Free(mm, blocks);
+            return bucketCount < 1 ? TZC_ERR_INVALID_ARGUMENT : TZC_ERR_OUT_OF_MEMORY;
+        }
+    }
+    table->flags = flags;
+    table->hashIndex = hashIndex;
+    table->entrySize = entrySize;
+    table->blockSize = std::bit_ceil(wantedSize);
+    table->entriesPerBlock = table->blockSize / entrySize;
+    table->blockCapacity = blockCapacity;
+    table->blocks = blocks;
+    table->linkSlot = linkSlot ? linkSlot : startOfEntry;
+    emptyFreeList(table);
+    return TZC_OK;
+}
+
+TZC_BLOCK_TABLE* tzcBT_Create(TZC_MM* mm, uint32_t flags, uint32_t entrySize, uint32_t blockSize,
+                              uint32_t blockCapacity, TZC_LINK_SLOT_FUNCTION* linkSlot,
+                              TZC_HASH_FUNCTION* hash, TZC_MATCH_FUNCTION* match,
+                              int32_t bucketCount) {
+    auto* table = tzc::alloc<TZC_BLOCK_TABLE>(mm);
+    if (!table) return nullptr;
+    if (tzcBT_Initialize(table, mm, flags, entrySize, blockSize, blockCapacity, linkSlot, hash,
+                         match, bucketCount) == TZC_OK) {
+        return table;
+    }
+    tzcMM_Free(mm, table);
+    return nullptr;
+}
+
+void tzcBT_Finalize(TZC_BLOCK_TABLE* table) {
+    tzcHTBL_Destroy(table->hashIndex);
+    if (table->blocks) tzcMM_Free(table->mm, table->blocks);
+    *table = {.freeHead = {.id = kNoEntry}, .mm = table->mm};
+}
+
+void tzcBT_Destroy(TZC_BLOCK_TABLE* table) {
+    if (!table) return;
+    tzcBT_Finalize(table);
+    tzcMM_Free(table->mm, table);
+}
+
+TZC_ERR tzcBT_InitializeFrom(TZC_BLOCK_TABLE* table, const TZC_BLOCK_TABLE* model) {
+    const TZC_HASH_TABLE* index = model->hashIndex;
+    TZC_BLOCK_TABLE fresh;
+    const TZC_ERR err =
+        tzcBT_Initialize(&fresh, table->mm, model->flags, model->entrySize, model->blockSize,
+                         model->blockCapacity, model->linkSlot, index ? index->hash : nullptr,
+                         index ? index->match : nullptr, index ? index->bucketCount : 0);
+    if (err != TZC_OK) return err;
+    tzcBT_Finalize(table);
+    *table = fresh;
+    return TZC_OK;
+}
+
+TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t allocate) {
+    if (count > table->blockCapacity) {
+        auto** blocks = tzc::allocArray<uint8_t*>(table->mm, count);
+        if (!blocks) return TZC_ERR_OUT_OF_MEMORY;
+        std::copy_n(table->blocks, table->blockCapacity, blocks);
+        tzcMM_Free(table->mm, table->blocks);
+        table->blocks = blocks;
+        table->blockCapacity = count;
+    }
+    for (uint32_t block = 0; allocate && block < count; ++block) {
+        if (!ensureBlock(table, block)) return TZC_ERR_OUT_OF_MEMORY;
+    }
+    return TZC_OK;
+}
+
+void* tzcBT_AllocEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
+    const uint64_t size = uint64_t{n} * table->entrySize;
+    if (size == 0 || size > table->blockSize) return nullptr;
+
+    uint32_t block = table->currentBlock;
+    uint32_t usedBytes = table->usedBytes;
+    if (size > table->blockSize - usedBytes) {
+        ++block;
+        usedBytes = 0;
+    }
+    // Ids stay below kNoEntry.
+    if ((uint64_t{block} + 1) * table->entriesPerBlock > kNoEntry) return nullptr;
+    if (block >= table->blockCapacity &&
+        tzcBT_ReserveBlocks(table, std::max(2 * block, 1u), false) != TZC_OK) {
+        return nullptr;
+    }
+    if (!ensureBlock(table, block)) return nullptr;
+    table->currentBlock = block;
+    table->usedBytes = usedBytes + static_cast<uint32_t>(size);
+    return table->blocks[block] + usedBytes;
+}
+
+void* tzcBT_AllocEntry(TZC_BLOCK_TABLE* table) {
+    if (!(table->flags & TZC_BT_BY_ADDRESS) || !table->freeHead.entry) {
+        return tzcBT_AllocEntries(table, 1);
+    }
+    void* entry = table->freeHead.entry;
+    table->freeHead.entry = readLink<void*>(table, entry);
+    return entry;
+}
+
+void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry) {
+    if (!(table->flags & TZC_BT_RECYCLE)) return;
+    writeLink(table, entry, table->freeHead.entry);
+    table->freeHead.entry = entry;
+}
+
+uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n) {
+    auto* entries = static_cast<uint8_t*>(tzcBT_AllocEntries(table, n));
+    if (!entries) return kNoEntry;
+    fill(table, entries, source, n);
+    const auto offset = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
+    const uint32_t id = table->currentBlock * table->entriesPerBlock + offset / table->entrySize;
+    return indexAdded(table, id, entries);
+}
+
+uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source) {
+    const bool recycled = !(table->flags & TZC_BT_BY_ADDRESS) && table->freeHead.id != kNoEntry;
+    if (!recycled) return tzcBT_AddEntries(table, source, 1);
+    const uint32_t id = table->freeHead.id;
+    void* entry = tzc::entryAt(*table, id);
+    table->freeHead.id = readLink<uint32_t>(table, entry);
+    fill(table, entry, source, 1);
+    return indexAdded(table, id, entry);
+}
+
+uint32_t tzcBT_NewEntry(TZC_BLOCK_TABLE* table) {
+    return tzcBT_AddEntry(table, nullptr);
+}
+
+void* tzcBT_RemoveEntry(TZC_BLOCK_TABLE* table, uint32_t id) {
+    void* entry = tzc::findEntry(*table, id);
+    if (entry && (table->flags & TZC_BT_RECYCLE)) {
+        writeLink(table, entry, table->freeHead.id);
+        table->freeHead.id = id;
+    }
+    return entry;
+}
+
+TZC_ERR tzcBT_AddToHash(TZC_BLOCK_TABLE* table, uint32_t id, const void* entry) {
+    return tzcHTBL_DirectSet(table->hashIndex, entry, tzc::toWord(id));
+}
+
+uint32_t tzcBT_HashSearch(TZC_BLOCK_TABLE* table, const void* key) {
+    void* id;
+    return tzcHTBL_DirectTestAndGet(table->hashIndex, key, &id) ? tzc::fromWord<uint32_t>(id)
+                                                                : kNoEntry;
+}
+
+uint32_t tzcBT_AddUniqueEntry(TZC_BLOCK_TABLE* table, const void* source) {
+    const uint32_t id = tzcBT_HashSearch(table, source);
+    return id != kNoEntry ? id : tzcBT_AddEntry(table, source);
+}
+
+void tzcBT_RemoveFromHash(TZC_BLOCK_TABLE* table, const void* key) {
+    tzcHTBL_DirectRemove(table->hashIndex, key);
+}
+
+uint64_t tzcBT_GetUsedSize(const TZC_BLOCK_TABLE* table) {
+    return uint64_t{table->currentBlock} * table->blockSize + table->usedBytes;
+}

@@ -1,0 +1,125 @@
+// Fixed-size entries in equal blocks, each named by a 32-bit id. An entry never moves, and its id
+// gives its address by one division.
+#pragma once
+
+#include "support/hash_table.h"
+
+static_assert(sizeof(TZC_BLOCK_TABLE) == 72);
+
+inline constexpr uint32_t kNoEntry = 0x3fffffff;
+
+extern "C" {
+
+// A null link-slot function stands for the start of the entry. Hash, match and bucket count matter
+// only with TZC_BT_HASH_INDEX. Returns 0, TZC_ERR_INVALID_ARGUMENT for sizes that make no table, or
+// TZC_ERR_OUT_OF_MEMORY; after a failure the table is empty and adds nothing.
+TZC_ERR tzcBT_Initialize(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t flags, uint32_t entrySize,
+                         uint32_t blockSize, uint32_t blockCapacity,
+                         TZC_LINK_SLOT_FUNCTION* linkSlot, TZC_HASH_FUNCTION* hash,
+                         TZC_MATCH_FUNCTION* match, int32_t bucketCount);
+TZC_BLOCK_TABLE* tzcBT_Create(TZC_MM* mm, uint32_t flags, uint32_t entrySize, uint32_t blockSize,
+                              uint32_t blockCapacity, TZC_LINK_SLOT_FUNCTION* linkSlot,
+                              TZC_HASH_FUNCTION* hash, TZC_MATCH_FUNCTION* match,
+                              int32_t bucketCount);
+
+// The blocks stay with the memory manager.
+void tzcBT_Finalize(TZC_BLOCK_TABLE* table);
+void tzcBT_Destroy(TZC_BLOCK_TABLE* table);
+TZC_ERR tzcBT_InitializeFrom(TZC_BLOCK_TABLE* table, const TZC_BLOCK_TABLE* model);
+
+// Makes room for count block pointers and, with allocate, for the blocks themselves.
+TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t allocate);
+
+// Entries by address: consecutive ones, never across a block border; null when they do not fit a
+// block or memory is out. A recycled entry holds what it last held.
+void* tzcBT_AllocEntries(TZC_BLOCK_TABLE* table, uint32_t n);
+void* tzcBT_AllocEntry(TZC_BLOCK_TABLE* table);
+void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry);
+
+// Entries by id, copied from the source or cleared; kNoEntry when there is no place. With
+// TZC_BT_HASH_ADDED the first of the entries is indexed.
+uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n);
+uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source);
+uint32_t tzcBT_NewEntry(TZC_BLOCK_TABLE* table);
+
+// Returns the entry's address, null for an id that names none. An indexed entry must leave the hash
+// index first.
+void* tzcBT_RemoveEntry(TZC_BLOCK_TABLE* table, uint32_t id);
+
+// The hash index, for tables that have one. A search passes the address of a record with the wanted
+// contents. Indexing an entry equal to an indexed one makes the search yield the new id.
+TZC_ERR tzcBT_AddToHash(TZC_BLOCK_TABLE* table, uint32_t id, const void* entry);
+uint32_t tzcBT_HashSearch(TZC_BLOCK_TABLE* table, const void* key);
+uint32_t tzcBT_AddUniqueEntry(TZC_BLOCK_TABLE* table, const void* source);
+void tzcBT_RemoveFromHash(TZC_BLOCK_TABLE* table, const void* key);
+
+// Bytes from the first block's start to the next free place, 64 bits wide as many blocks need.
+uint64_t tzcBT_GetUsedSize(const TZC_BLOCK_TABLE* table);
+
+}  // extern "C"
+
+namespace tzc {
+
+// The entry that an id of this table names.
+inline void* entryAt(const TZC_BLOCK_TABLE& table, uint32_t id) {
+    return table.blocks[id / table.entriesPerBlock] +
+           size_t{id % table.entriesPerBlock} * table.entrySize;
+}
+
+// One past the highest id handed out.
+inline uint32_t endId(const TZC_BLOCK_TABLE& table) {
+    return table.currentBlock * table.entriesPerBlock +
+           (table.entrySize ? table.usedBytes / table.entrySize : 0);
+}
+
+// For ids that come from outside: null unless the id names an entry.
+inline void* findEntry(const TZC_BLOCK_TABLE& table, uint32_t id) {
+    return id < endId(table) ? entryAt(table, id) : nullptr;
+}
+
+// A block table by the type of its entries. Costs nothing to make; copy it freely.
+//
+//     tzc::BlockTableView<NUR_Symbol> symbols(&shader->symbolTable);
+//     symbols[id].flags ...
+//     for (NUR_Symbol& symbol : symbols) ...     // removed entries too: the table does not mark
+//     them
+template <class T>
+class BlockTableView {
+  public:
+    class Iterator {
+      public:
+        Iterator(const TZC_BLOCK_TABLE* table, uint32_t id) : table_(table), id_(id) {}
+        T& operator*() const { return *static_cast<T*>(entryAt(*table_, id_)); }
+        T* operator->() const { return &**this; }
+        Iterator& operator++() {
+            ++id_;
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return id_ != other.id_; }
+        uint32_t id() const { return id_; }
+
+      private:
+        const TZC_BLOCK_TABLE* table_;
+        uint32_t id_;
+    };
+
+    explicit BlockTableView(TZC_BLOCK_TABLE* table) : table_(table) {}
+
+    T& operator[](uint32_t id) const { return *static_cast<T*>(entryAt(*table_, id)); }
+    T* find(uint32_t id) const { return static_cast<T*>(findEntry(*table_, id)); }
+
+    uint32_t add(const T& entry) const { return tzcBT_AddEntry(table_, &entry); }
+    uint32_t addUnique(const T& entry) const { return tzcBT_AddUniqueEntry(table_, &entry); }
+    uint32_t addCleared() const { return tzcBT_NewEntry(table_); }
+    uint32_t search(const T& contents) const { return tzcBT_HashSearch(table_, &contents); }
+
+    // Ids in a block's unused tail cannot occur; those that a group of entries skipped read as
+    // cleared entries.
+    Iterator begin() const { return Iterator(table_, 0); }
+    Iterator end() const { return Iterator(table_, endId(*table_)); }
+
+  private:
+    TZC_BLOCK_TABLE* table_;
+};
+
+}  // namespace tzc

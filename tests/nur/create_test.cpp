@@ -1,0 +1,313 @@
+// Adding symbols, functions and labels, and the compiler's own uniforms and blocks.
+#include <cstdlib>
+
+#include "hep_test.h"
+#include "nur/builtin_names.h"
+#include "test_shader.h"
+#include "tzc/nur_swizzle.h"
+#include "tzc/options.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using tzc::symbolAt;
+using tzc::test::TestShader;
+
+namespace {
+
+class CreateTest : public testing::Test {
+  protected:
+    std::string localName(NUR_Function* function, uint32_t labelId) {
+        const auto* label =
+            static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, labelId));
+        return shader_.nameOf(NUR_Function_GetSymFromId(function, label->symbolId));
+    }
+
+    TestShader shader_;
+};
+
+TEST_F(CreateTest, SecondSymbolOfANameIsTheFirst) {
+    const NUR_Symbol* first = shader_.add(NUR_SYM_UNIFORM, "u", NUR_TYPE_FLOAT);
+    uint32_t id = NUR_NONE;
+    EXPECT_EQ(NUR_Shader_AddSymbolWithName(shader_, NUR_SYM_UNIFORM, "u",
+                                           shader_.type(NUR_TYPE_FLOAT), 0, &id),
+              TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(id, first->id);
+    EXPECT_EQ(shader_->uniforms.count, 1u);
+}
+
+TEST_F(CreateTest, InputsAndOutputs) {
+    TestShader fragment(NUR_SHADER_FRAGMENT);
+    const NUR_Symbol* layer = NUR_Shader_AddInput(fragment, NUR_TYPE_INT, 0, NUR_NAME_GL_LAYER);
+    EXPECT_EQ(layer->flags, uint32_t{NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_FLAT});
+    EXPECT_EQ(layer->qualifier, uint32_t{NUR_QUALIFIER_CONST});
+    EXPECT_EQ(layer->storageClass, uint32_t{NUR_STORAGE_IN});
+    EXPECT_EQ(NUR_Shader_AddInput(fragment, NUR_TYPE_INT, 0, NUR_NAME_GL_LAYER), layer);
+
+    const NUR_Symbol* out = NUR_Shader_AddOutput(shader_, NUR_TYPE_INT, 1, NUR_NAME_GL_LAYER);
+    EXPECT_EQ(out->flags, uint32_t{NUR_SYMFLAG_ENABLED});
+    EXPECT_EQ(out->storageClass, uint32_t{NUR_STORAGE_PATCH_OUT});
+    EXPECT_EQ(shader_->perPatchOutputs.count, 1u);
+}
+
+TEST_F(CreateTest, CopiesOfVariablesAreNumbered) {
+    const NUR_Symbol* variable =
+        shader_.add(NUR_SYM_VARIABLE, "v", NUR_TYPE_FLOAT, NUR_STORAGE_GLOBAL);
+    shader_.add(NUR_SYM_VARIABLE, "v_#dup1", NUR_TYPE_FLOAT, NUR_STORAGE_GLOBAL);
+    const uint32_t registers = NUR_Shader_GetVirRegCount(shader_);
+    std::vector<std::string> names;
+    for (int i = 0; i < 2; ++i) {
+        uint32_t id;
+        ASSERT_EQ(NUR_Shader_DuplicateVariablelFromSymId(shader_, variable->id, &id), 0u);
+        const NUR_Symbol* copy = symbolAt(shader_, id);
+        EXPECT_EQ(copy->id, id);
+        EXPECT_EQ(copy->typeId, variable->typeId);
+        EXPECT_EQ(NUR_Shader_FindSymbolByNameId(shader_, NUR_SYM_VARIABLE, copy->nameId), copy);
+        names.push_back(shader_.nameOf(copy));
+    }
+    EXPECT_THAT(names, ElementsAre("v_#dup0", "v_#dup2"));
+    EXPECT_EQ(shader_->globals.count, 4u);
+    EXPECT_EQ(NUR_Shader_GetVirRegCount(shader_), registers);
+    uint32_t id;
+    EXPECT_NE(NUR_Shader_DuplicateVariablelFromSymId(shader_, 1000, &id), 0u);
+}
+
+TEST_F(CreateTest, FieldsWithGivenPlaces) {
+    const uint32_t structId = shader_.structOf("S", {});
+    uint32_t id;
+    ASSERT_EQ(NUR_Type_AddFieldWithInfo(shader_, shader_.type(structId), "f", 12, 16, -1, 1, 3, 5,
+                                        2, &id),
+              0u);
+    const NUR_FieldInfo* info = symbolAt(shader_, id)->fieldInfo;
+    EXPECT_EQ(info->offset, 12);
+    EXPECT_EQ(info->arrayStride, 16);
+    EXPECT_EQ(info->isBitField, 1);
+    EXPECT_EQ(info->startBit, 3);
+    EXPECT_EQ(info->bitCount, 5);
+    EXPECT_EQ(info->regOffset, 2);
+    EXPECT_EQ(shader_.type(structId)->fields->ids[0], id);
+}
+
+// ---- functions
+
+TEST_F(CreateTest, FunctionsHaveOneBody) {
+    NUR_Function* main = shader_.function("main");
+    const NUR_Symbol* symbol = symbolAt(shader_, main->symbolId);
+    EXPECT_EQ(shader_->mainFunction, main);
+    EXPECT_TRUE(symbol->flags & NUR_FUNCSYM_MAIN);
+
+    NUR_Function* other = nullptr;
+    const auto addMain = [&](uint32_t isKernel, uint32_t typeId) {
+        return NUR_Shader_AddFunction(shader_, isKernel, "main", typeId, &other);
+    };
+    EXPECT_EQ(addMain(0, NUR_TYPE_VOID), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(other, nullptr);
+
+    // A removed function leaves its symbol for the next one of that name, but only once.
+    NUR_Shader_RemoveFunction(shader_, main);
+    EXPECT_EQ(addMain(1, NUR_TYPE_INT), 0u);
+    EXPECT_EQ(other->symbolId, main->symbolId);
+    EXPECT_EQ(symbol->function, other);
+    EXPECT_EQ(symbol->typeId, uint32_t{NUR_TYPE_INT});
+    EXPECT_TRUE(other->flags & NUR_FUNCFLAG_KERNEL);
+    EXPECT_EQ(addMain(0, NUR_TYPE_VOID), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(symbol->function, other);
+}
+
+TEST_F(CreateTest, ParametersAndLocalVariables) {
+    NUR_Function* function = shader_.function("f");
+    uint32_t parameter, local, again;
+    ASSERT_EQ(
+        NUR_Function_AddParameter(function, "p", NUR_TYPE_FLOAT, NUR_STORAGE_INPARM, &parameter),
+        0u);
+    ASSERT_EQ(NUR_Function_AddLocalVariable(function, "l", NUR_TYPE_INT, &local), 0u);
+    EXPECT_EQ(NUR_Function_AddLocalVariable(function, "l", NUR_TYPE_INT, &again),
+              TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(again, local);
+    EXPECT_EQ(function->parameters.count, 1u);
+    EXPECT_EQ(function->localVariables.count, 1u);
+    EXPECT_EQ(NUR_Function_GetSymFromId(function, function->localVariables.ids[0])->storageClass,
+              uint32_t{NUR_STORAGE_LOCAL});
+    EXPECT_EQ(NUR_Function_GetSymFromId(function, parameter)->typeId, uint32_t{NUR_TYPE_FLOAT});
+}
+
+TEST_F(CreateTest, FunctionLikeThatOfAnotherShader) {
+    TestShader library(NUR_SHADER_LIBRARY);
+    library.arrayOf(NUR_TYPE_INT, 3);  // shifts the ids of the library's types
+    NUR_IdList* parameters = nullptr;
+    ASSERT_EQ(NUR_IdList_Init(&library->pool.mm, 1, &parameters), 0u);
+    NUR_IdList_Add(parameters, NUR_TYPE_FLOAT_X4);
+    uint32_t typeId;
+    ASSERT_EQ(NUR_Shader_AddFunctionType(library, NUR_TYPE_INT, parameters, &typeId), 0u);
+    library.function("_lib(vf4;", typeId);
+
+    ASSERT_EQ(NUR_Shader_AddFunctionLike(shader_, library, "_lib"), 0u);
+    const NUR_Symbol* symbol = NUR_Shader_FindSymbolByName(shader_, NUR_SYM_FUNCTION, "_lib(vf4;");
+    ASSERT_NE(symbol, nullptr);
+    EXPECT_TRUE(
+        NUR_Type_Identical(shader_, shader_.type(symbol->typeId), library, library.type(typeId)));
+    EXPECT_EQ(NUR_Shader_AddFunctionLike(shader_, library, "other"), TZC_ERR_NOT_FOUND);
+}
+
+// ---- labels
+
+TEST_F(CreateTest, LabelsGetNamesThatNobodyHas) {
+    NUR_Function* function = shader_.function("foo");
+    function->nextLabelNumber = 3;
+    uint32_t taken, first, second;
+    ASSERT_EQ(NUR_Function_AddLabel(function, "#foo_label_4", &taken), 0u);
+    ASSERT_EQ(NUR_Function_AddLabel(function, nullptr, &first), 0u);
+    ASSERT_EQ(NUR_Function_AddLabel(function, nullptr, &second), 0u);
+    EXPECT_EQ(localName(function, first), "#foo_label_3");
+    EXPECT_EQ(localName(function, second), "#foo_label_5");
+
+    // A label that is named again starts anew.
+    auto* label = static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, taken));
+    NUR_Inst inst = {};
+    label->definition = &inst;
+    uint32_t again;
+    ASSERT_EQ(NUR_Function_AddLabel(function, "#foo_label_4", &again), 0u);
+    EXPECT_EQ(again, taken);
+    EXPECT_EQ(label->definition, nullptr);
+}
+
+TEST_F(CreateTest, CopiesOfLabelsNeverTakeALiveOne) {
+    NUR_Function* function = shader_.function("foo");
+    const auto addLabel = [&](const char* name) {
+        uint32_t id;
+        EXPECT_EQ(NUR_Function_AddLabel(function, name, &id), 0u);
+        return static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, id));
+    };
+    const NUR_Label* label = addLabel("x");
+    const NUR_Label* longLabel = addLabel(std::string(52, 'l').c_str());
+    addLabel("x_dup0");
+    uint32_t copy, longCopy;
+    ASSERT_EQ(NUR_Function_DupLabel(function, label, &copy), 0u);
+    ASSERT_EQ(NUR_Function_DupLabel(function, longLabel, &longCopy), 0u);
+    EXPECT_EQ(localName(function, copy), "x_dup1");
+    EXPECT_EQ(localName(function, longCopy), "label_id_1_dup2");
+}
+
+// ---- the compiler's own uniforms
+
+TEST_F(CreateTest, ConstantUniformsAreShared) {
+    NUR_Const constant = {.typeId = NUR_TYPE_FLOAT_X2};
+    constant.value.f32[0] = 1;
+    constant.value.f32[1] = 2;
+    NUR_Uniform* uniform;
+    NUR_Uniform* again;
+    uint32_t swizzle, swizzleAgain;
+    ASSERT_EQ(NUR_Shader_AddConstantUniform(shader_, &constant, &uniform, &swizzle), 0u);
+    ASSERT_EQ(NUR_Shader_AddConstantUniform(shader_, &constant, &again, &swizzleAgain), 0u);
+    EXPECT_EQ(uniform, again);
+    EXPECT_EQ(swizzle, 0x54u);
+    EXPECT_EQ(swizzleAgain, 0x54u);
+    const NUR_Symbol* symbol = symbolAt(shader_, uniform->symbolId);
+    EXPECT_EQ(shader_.nameOf(symbol), "#sh1_const_0");
+    EXPECT_TRUE(symbol->flags & NUR_UNIFLAG_INITIALIZED);
+    EXPECT_EQ(tzc::constantAt(shader_, uniform->constId)->value.f32[1], 2);
+
+    // A counter that was lost on the way must not give a constant the name of another.
+    shader_->constUniformCount = 0;
+    constant.value.f32[1] = 3;
+    ASSERT_EQ(NUR_Shader_AddConstantUniform(shader_, &constant, &again, &swizzle), 0u);
+    EXPECT_EQ(shader_.nameOf(symbolAt(shader_, again->symbolId)), "#sh1_const_1");
+}
+
+TEST_F(CreateTest, SpecialUniformsExistOnce) {
+    const NUR_Uniform* border = NUR_Shader_GetConstBorderValueUniform(shader_);
+    EXPECT_EQ(NUR_Shader_GetConstBorderValueUniform(shader_), border);
+    EXPECT_EQ(symbolAt(shader_, border->symbolId)->typeId, uint32_t{NUR_TYPE_UINT_X4});
+
+    shader_->id = 42;
+    const NUR_Uniform* spill = NUR_Shader_GetTempRegSpillMemAddrUniform(shader_, 1);
+    EXPECT_EQ(NUR_Shader_GetTempRegSpillMemAddrUniform(shader_, 1), spill);
+    const NUR_Symbol* symbol = symbolAt(shader_, spill->symbolId);
+    EXPECT_EQ(shader_.nameOf(symbol), "#TempRegSpillMemAddr42");
+    EXPECT_EQ(symbol->typeId, uint32_t{NUR_TYPE_UINT_X3});
+    EXPECT_EQ(symbol->storageClass, uint32_t{NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS});
+    EXPECT_EQ(spill->index, 1);
+}
+
+TEST_F(CreateTest, CompilerBlocks) {
+    NUR_Symbol* block = reinterpret_cast<NUR_Symbol*>(1);
+    NUR_Symbol* address = nullptr;
+    ASSERT_EQ(NUR_Shader_GetDefaultUBO(shader_, 0, &block, &address), 0u);
+    EXPECT_EQ(block, nullptr);
+    EXPECT_EQ(shader_->uniformBlocks.count, 0u);
+
+    shader_.add(NUR_SYM_UBO, "mine", NUR_TYPE_UNKNOWN);
+    ASSERT_EQ(NUR_Shader_GetDefaultUBO(shader_, 1, &block, &address), 0u);
+    EXPECT_EQ(shader_.nameOf(block), "#DefaultUBO");
+    EXPECT_EQ(block->uniformBlock->blockIndex, 1);
+    EXPECT_EQ(shader_->defaultUboIndex, 1u);
+    EXPECT_EQ(block->uniformBlock->uniformId, address->id);
+    EXPECT_EQ(address->uniform->blockIndex, 1);
+    NUR_Symbol* found;
+    ASSERT_EQ(NUR_Shader_GetDefaultUBO(shader_, 1, &found, nullptr), 0u);
+    EXPECT_EQ(found, block);
+
+    shader_->flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+    ASSERT_EQ(NUR_Shader_GetConstantUBO(shader_, &block, &address), 0u);
+    EXPECT_EQ(shader_.nameOf(address), "#ConstantUBO_addr");
+    EXPECT_EQ(address->typeId, uint32_t{NUR_TYPE_UINT_X3});
+    EXPECT_EQ(shader_->constUboIndex, 2u);
+    EXPECT_TRUE(shader_->isConstSpilled);
+    ASSERT_EQ(NUR_Shader_GetConstantUBO(shader_, &found, nullptr), 0u);
+    EXPECT_EQ(found, block);
+    EXPECT_EQ(shader_->uniformBlocks.count, 3u);
+}
+
+// ---- dumps and failures
+
+TEST_F(CreateTest, DumpTellsOfEverySymbol) {
+    uint32_t* options = ztGetOptimizerOption();
+    options[ztOPTION_DUMP_CODEGEN_VERBOSE] = 1;
+    hepTestCaptureConsole();
+    shader_.add(NUR_SYM_VARIABLE, "speed", NUR_TYPE_FLOAT_X2, NUR_STORAGE_GLOBAL);
+    uint32_t id;
+    NUR_Shader_AddSymbolWithName(shader_, NUR_SYM_VARIABLE, "speed", shader_.type(NUR_TYPE_INT), 0,
+                                 &id);
+    NUR_Function* function = shader_.function("f");
+    NUR_Function_AddLocalVariable(function, "local", NUR_TYPE_FLOAT, &id);
+    const std::string text = hepTestTakeConsole();
+    options[ztOPTION_DUMP_CODEGEN_VERBOSE] = 0;
+    EXPECT_THAT(text, HasSubstr("Added SYM_VARIABLE 0: "));
+    EXPECT_THAT(text, HasSubstr("Error 7 on adding SYM_VARIABLE: (id:"));
+    EXPECT_THAT(text, HasSubstr(")speed "));
+    EXPECT_THAT(text, HasSubstr("Added function scope SYM_VARIABLE 0: "));
+}
+
+uint32_t allocationsLeft;
+
+void* allocateWhileAllowed(size_t size) {
+    return allocationsLeft && allocationsLeft-- ? std::malloc(size) : nullptr;
+}
+
+// Whatever allocation fails, it is reported, and what was built can be released.
+TEST(OutOfMemory, IsReportedAtEveryStep) {
+    const auto buildWith = [](uint32_t allocations) {
+        TestShader shader;
+        shader->pool.allocators.allocate = allocateWhileAllowed;
+        allocationsLeft = allocations;
+        NUR_Symbol* block = nullptr;
+        TZC_ERR err = NUR_Shader_GetDefaultUBO(shader, 1, &block, nullptr);
+        if (!err) err = NUR_Shader_CreateAttrLocLists(shader);
+        if (!err && !NUR_Shader_GetCreatedSymAliasTable(shader)) err = TZC_ERR_OUT_OF_MEMORY;
+        NUR_Function* function = nullptr;
+        if (!err) err = NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &function);
+        for (uint32_t i = 0, id; !err && i < 300; ++i) {
+            err = NUR_Function_AddLabel(function, nullptr, &id);
+            if (!err) err = NUR_Shader_DuplicateVariable(shader, block, &id);
+        }
+        return err;
+    };
+    constexpr uint32_t kPlenty = 1000;
+    ASSERT_EQ(buildWith(kPlenty), 0u);
+    const uint32_t steps = kPlenty - allocationsLeft;
+    ASSERT_GT(steps, 10u);
+    for (uint32_t step = 0; step < steps; ++step) {
+        EXPECT_EQ(buildWith(step), TZC_ERR_OUT_OF_MEMORY) << step;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,177 @@
+// Instructions and operands: making them, taking them out again, and what hangs on them.
+#include "tzc/nur/function.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "nur/views.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/shader.h"
+
+namespace {
+
+class FunctionTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_FRAGMENT, &shader_), 0u);
+        ASSERT_EQ(NUR_Shader_AddFunction(&shader_, 0, "main", NUR_TYPE_VOID, &main_), 0u);
+    }
+    void TearDown() override { NUR_Shader_Destroy(&shader_); }
+
+    NUR_Inst* add(uint32_t opcode, uint32_t typeId = NUR_TYPE_FLOAT) {
+        NUR_Inst* inst;
+        EXPECT_EQ(NUR_Function_AddInstruction(main_, opcode, typeId, &inst), 0u);
+        return inst;
+    }
+    NUR_Operand* newOperand() {
+        NUR_Operand* operand;
+        EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), 0u);
+        return operand;
+    }
+    NUR_Label* addLabel() {
+        uint32_t id;
+        EXPECT_EQ(NUR_Function_AddLabel(main_, nullptr, &id), 0u);
+        auto* label = static_cast<NUR_Label*>(NUR_GetSymFromId(&main_->labelTable, id));
+        NUR_Inst* inst = add(NUR_OP_LABEL);
+        NUR_Operand_SetLabel(inst->dest, label);
+        label->definition = inst;
+        return label;
+    }
+    NUR_Inst* addJump(NUR_Label* label) {
+        NUR_Inst* jump = add(NUR_OP_JMP);
+        NUR_Operand_SetLabel(jump->dest, label);
+        return jump;
+    }
+
+    NUR_Shader shader_{};
+    NUR_Function* main_ = nullptr;
+};
+
+TEST_F(FunctionTest, RecycledInstructionIsLikeAFreshOne) {
+    NUR_Inst* old = add(NUR_OP_MAD);
+    NUR_Inst fresh = *old;
+    old->control |= ~7u << 8;
+    old->flagA = old->flagB = 1;
+    old->sourceLocation = 77;
+    ASSERT_EQ(NUR_Inst_AllocMCInsts(old, &shader_, 2, 5, 1), 0u);
+    NUR_Function_DeleteInstruction(main_, old);
+
+    NUR_Inst* recycled = add(NUR_OP_MAD);
+    ASSERT_EQ(recycled, old);
+    fresh.id = recycled->id;  // never given twice
+    fresh.dest = recycled->dest;
+    std::memcpy(fresh.src, recycled->src, sizeof fresh.src);
+    EXPECT_EQ(std::memcmp(&fresh, recycled, sizeof fresh), 0);
+}
+
+TEST_F(FunctionTest, OperandsOfDroppedSourcesAreReused) {
+    NUR_Inst* inst = add(NUR_OP_MAD);
+    NUR_Operand* dropped = inst->src[2];
+    const uint32_t id = dropped->id;
+    NUR_Inst_SetSrcNum(inst, 1);
+    EXPECT_EQ(dropped->kind, NUR_OPND_UNUSED);
+    EXPECT_EQ(inst->src[1], nullptr);
+    NUR_Function_FreeOperand(main_, dropped);  // again: no effect
+    NUR_Operand* next = newOperand();
+    EXPECT_EQ(next, dropped);
+    EXPECT_EQ(next->id, id);
+    EXPECT_NE(newOperand(), dropped);
+
+    // putting back what is there releases nothing
+    NUR_Inst_SetSource(inst, 0, inst->src[0]);
+    NUR_Inst_SetDest(inst, inst->dest);
+    EXPECT_EQ(inst->src[0]->kind, NUR_OPND_UNDEF);
+    EXPECT_EQ(inst->dest->kind, NUR_OPND_UNDEF);
+}
+
+TEST_F(FunctionTest, LabelsKnowTheirJumps) {
+    NUR_Label* label = addLabel();
+    NUR_Inst* a = addJump(label);
+    NUR_Inst* b = addJump(label);
+    NUR_Inst* c = addJump(label);
+    ASSERT_EQ(NUR_Function_BuildLabelReferrers(main_), 0u);
+    EXPECT_EQ(NUR_Link_Count(label->referrers), 3u);
+
+    NUR_Function_MoveInstructionBefore(main_, a, c);
+    EXPECT_TRUE(NUR_Link_Contains(label->referrers, c));
+    EXPECT_EQ(c->next, a);
+
+    NUR_Function_ChangeInstToNop(main_, b);
+    EXPECT_FALSE(NUR_Link_Contains(label->referrers, b));
+    EXPECT_EQ(b->opcode, NUR_OP_NOP);
+    EXPECT_EQ(b->dest, nullptr);
+    NUR_Function_DeleteInstruction(main_, a);
+    EXPECT_EQ(NUR_Link_Count(label->referrers), 1u);
+
+    NUR_Function_DeleteInstruction(main_, label->definition);
+    EXPECT_EQ(label->referrers, nullptr);
+    EXPECT_EQ(label->symbolId, NUR_NONE);
+    NUR_Function_DeleteInstruction(main_, c);  // its label is gone
+    EXPECT_EQ(tzc::firstInst(main_), b);
+}
+
+// An intrinsic call whose second argument is the modifiers of a texture load, and a phi.
+TEST_F(FunctionTest, FullDuplicateSharesNothing) {
+    NUR_Parameters* args;
+    ASSERT_EQ(NUR_Function_NewParameters(main_, 2, &args), 0u);
+    NUR_Operand* bias = newOperand();
+    NUR_Operand_SetImmediateFloat(bias, 0.5f);
+    NUR_Operand_SetImmediateInt(args->args[0], 3);
+    NUR_Operand_SetTexldBias(args->args[1], bias);
+    NUR_Operand* list = newOperand();
+    NUR_Operand_SetParameters(list, args);
+
+    NUR_Operand* copy;
+    ASSERT_EQ(NUR_Function_DupFullOperand(main_, list, &copy), 0u);
+    NUR_Operand* copiedBias = copy->parameters->args[1]->texld[NUR_TEXLD_BIAS];
+    ASSERT_NE(copiedBias, bias);
+    EXPECT_EQ(copiedBias->immediateFloat, 0.5f);
+    EXPECT_NE(copiedBias->id, bias->id);
+    copiedBias->immediateFloat = 9;
+    copy->parameters->args[0]->immediate = 9;
+    EXPECT_EQ(bias->immediateFloat, 0.5f);
+    EXPECT_EQ(args->args[0]->immediate, 3u);
+
+    NUR_Inst* phi = add(NUR_OP_PHI);
+    ASSERT_EQ(NUR_Function_AddPhiOperandArrayForInst(main_, phi, 2), 0u);
+    for (NUR_PhiOperand& entry : tzc::operandsOf(phi->src[0]->phi)) entry.value = newOperand();
+    ASSERT_EQ(NUR_Function_DupFullOperand(main_, phi->src[0], &copy), 0u);
+    NUR_Operand* value = copy->phi->operands[1].value;
+    NUR_Function_DeleteInstruction(main_, phi);
+    EXPECT_EQ(value->kind, NUR_OPND_UNDEF);
+    NUR_Function_FreeOperand(main_, copy);
+    EXPECT_EQ(value->kind, NUR_OPND_UNUSED);
+}
+
+TEST_F(FunctionTest, IteratorsOpenWhatTheModeSays) {
+    NUR_Inst* inst = add(NUR_OP_TEXLD);
+    NUR_Inst_SetSrcNum(inst, 4);
+    inst->src[3] = newOperand();
+    for (uint32_t i : {0, 1, 3}) NUR_Operand_SetImmediateInt(inst->src[i], static_cast<int>(i));
+    NUR_Operand* bias = newOperand();
+    NUR_Operand* offset = newOperand();
+    NUR_Operand_SetTexldBias(inst->src[2], bias);
+    NUR_Operand_SetTexldOffset(inst->src[2], offset);
+
+    const auto walk = [inst](uint32_t mode) {
+        NUR_OperandIterator it;
+        NUR_OperandIterator_Init(inst, &it, mode, 1);
+        std::vector<NUR_Operand*> visited;
+        for (auto* o = NUR_OperandIterator_First(&it); o; o = NUR_OperandIterator_Next(&it)) {
+            visited.push_back(o);
+            EXPECT_EQ(it.isDest, o == inst->dest);
+        }
+        return visited;
+    };
+    NUR_Operand** src = inst->src;
+    using Operands = std::vector<NUR_Operand*>;
+    EXPECT_EQ(walk(NUR_ITERATE_ALL), (Operands{inst->dest, src[0], src[1], bias, offset, src[3]}));
+    EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[1], src[2], src[3]}));
+    src[1]->kind = NUR_OPND_UNDEF;
+    EXPECT_EQ(walk(0), (Operands{inst->dest, src[0], src[2], src[3]}));
+}
+
+}  // namespace

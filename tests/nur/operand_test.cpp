@@ -1,0 +1,243 @@
+// What operands denote: identity, overlap, the registers and channels they touch, their values.
+#include "tzc/nur/operand.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "nur/views.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/type.h"
+
+namespace {
+
+class OperandTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_FRAGMENT, &shader_), 0u);
+        ASSERT_EQ(NUR_Shader_AddFunction(&shader_, 0, "main", NUR_TYPE_VOID, &main_), 0u);
+    }
+    void TearDown() override { NUR_Shader_Destroy(&shader_); }
+
+    // A variable with registers, as the expansion of symbols leaves it.
+    NUR_Symbol* variable(const char* name, uint32_t typeId,
+                         uint32_t storageClass = NUR_STORAGE_GLOBAL) {
+        auto* type = static_cast<NUR_Type*>(NUR_GetSymFromId(&shader_.typeTable, typeId));
+        uint32_t id;
+        EXPECT_EQ(
+            NUR_Shader_AddSymbolWithName(&shader_, NUR_SYM_VARIABLE, name, type, storageClass, &id),
+            0u);
+        auto* symbol = static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader_.symbalTable, id));
+        const uint32_t count = NUR_Type_GetVirRegCount(&shader_, type, UINT32_MAX);
+        symbol->firstVirReg = NUR_Shader_AllocVirRegs(&shader_, count);
+        symbol->endVirReg = symbol->firstVirReg + count;
+        return symbol;
+    }
+    // The register's own symbol, owned by the variable.
+    NUR_Symbol* regOf(const NUR_Symbol* owner, uint32_t offset) {
+        auto* type =
+            static_cast<NUR_Type*>(NUR_GetSymFromId(&shader_.typeTable, NUR_TYPE_FLOAT_X4));
+        uint32_t id;
+        EXPECT_EQ(NUR_Shader_AddSymbol(&shader_, NUR_SYM_VIRREG, owner->firstVirReg + offset, type,
+                                       NUR_STORAGE_NONE, &id),
+                  0u);
+        auto* symbol = static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader_.symbalTable, id));
+        symbol->variableId = owner->id;
+        symbol->regOffset = offset;
+        symbol->endVirReg = owner->endVirReg;
+        return symbol;
+    }
+    NUR_Inst* add(uint32_t opcode, uint32_t typeId = NUR_TYPE_FLOAT_X4) {
+        NUR_Inst* inst;
+        EXPECT_EQ(NUR_Function_AddInstruction(main_, opcode, typeId, &inst), 0u);
+        if (inst->dest) {
+            inst->dest->swizzle = NUR_ENABLE_XYZW;
+            inst->dest->typeId = typeId;
+        }
+        for (NUR_Operand* source : tzc::sourcesOf(inst)) {
+            source->swizzle = NUR_SWIZZLE_XYZW;
+            source->typeId = typeId;
+        }
+        return inst;
+    }
+    void setSymbol(NUR_Operand* operand, const NUR_Symbol* symbol) {
+        NUR_Operand_SetSymbol(operand, main_, symbol->id);
+    }
+    uint32_t constant(uint32_t typeId, std::initializer_list<uint32_t> words) {
+        NUR_Const value{};
+        std::copy(words.begin(), words.end(), value.value.u32);
+        uint32_t id;
+        EXPECT_EQ(NUR_Shader_AddConstant(&shader_, typeId, &value.value, &id), 0u);
+        return id;
+    }
+
+    NUR_Shader shader_{};
+    NUR_Function* main_ = nullptr;
+};
+
+TEST_F(OperandTest, IdenticalValues) {
+    NUR_Inst* inst = add(NUR_OP_ADD);
+    NUR_Operand* a = inst->src[0];
+    NUR_Operand* b = inst->src[1];
+    const uint32_t one = std::bit_cast<uint32_t>(1.0f);
+    NUR_Operand_SetImmediateFloat(a, 1);
+    NUR_Operand_SetConst(b, NUR_TYPE_FLOAT_X4, constant(NUR_TYPE_FLOAT_X4, {0, one, 0, 0}));
+    b->swizzle = NUR_SWIZZLE_YYYY;
+    EXPECT_TRUE(NUR_Operand_Identical(a, b, &shader_));
+    b->swizzle = NUR_SWIZZLE_XYYY;
+    EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));
+
+    const NUR_Symbol* v = variable("v", NUR_TYPE_FLOAT_X4);
+    setSymbol(a, v);
+    setSymbol(b, v);
+    a->swizzle = b->swizzle = NUR_SWIZZLE_XYZW;
+    EXPECT_TRUE(NUR_Operand_Identical(a, b, &shader_));
+    a->modifier = b->modifier = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
+    a->modifierOrder = NUR_MODORDER_ABS_FIRST;
+    b->modifierOrder = NUR_MODORDER_NEG_FIRST;
+    EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));  // -|v| and |-v|
+
+    NUR_Operand* dest = inst->dest;
+    setSymbol(dest, v);
+    a->modifier = 0;
+    a->swizzle = NUR_SWIZZLE(0, 0, 1, 1);
+    dest->swizzle = NUR_ENABLE_XY;
+    EXPECT_TRUE(NUR_Operand_Identical(a, dest, &shader_));
+}
+
+TEST_F(OperandTest, IdenticalInstructions) {
+    const NUR_Symbol* v = variable("v", NUR_TYPE_FLOAT_X4);
+    const NUR_Symbol* w = variable("w", NUR_TYPE_FLOAT_X4);
+    const auto make = [&](uint32_t opcode, const NUR_Symbol* x, const NUR_Symbol* y) {
+        NUR_Inst* inst = add(opcode);
+        setSymbol(inst->src[0], x);
+        setSymbol(inst->src[1], y);
+        return inst;
+    };
+    NUR_Inst* sum = make(NUR_OP_ADD, v, w);
+    NUR_Inst* swapped = make(NUR_OP_ADD, w, v);
+    EXPECT_FALSE(NUR_Inst_Identical(sum, swapped, &shader_, 0, 0));
+    EXPECT_TRUE(NUR_Inst_Identical(sum, swapped, &shader_, 0, 1));
+    EXPECT_FALSE(
+        NUR_Inst_Identical(make(NUR_OP_SUB, v, w), make(NUR_OP_SUB, w, v), &shader_, 0, 1));
+
+    // an addition of the same registers as integers gives something else
+    NUR_Inst* integerSum = make(NUR_OP_ADD, v, w);
+    integerSum->dest->typeId = integerSum->src[0]->typeId = integerSum->src[1]->typeId =
+        NUR_TYPE_INT_X4;
+    EXPECT_FALSE(NUR_Inst_Identical(sum, integerSum, &shader_, 0, 0));
+}
+
+TEST_F(OperandTest, TouchedRegisters) {
+    uint32_t arrayType;
+    ASSERT_EQ(NUR_Shader_AddArrayType(&shader_, NUR_TYPE_FLOAT_X4, 8, 0, &arrayType), 0u);
+    const NUR_Symbol* array = variable("a", arrayType);
+    const NUR_Symbol* index = variable("i", NUR_TYPE_INT);
+    const uint32_t first = array->firstVirReg;
+
+    NUR_Inst* load = add(NUR_OP_LDARR);
+    setSymbol(load->src[0], array);
+    setSymbol(load->src[1], index);
+    NUR_OperandInfo info;
+    NUR_Operand_GetOperandInfo(load, load->src[0], &info);
+    EXPECT_EQ(info.first, first);
+    EXPECT_EQ(info.count, 8u);
+    EXPECT_EQ(info.flags, NUR_OPNDINFO_VIRREG | NUR_OPNDINFO_ARRAY);
+
+    // one register of the array lies in what the LDARR reads, and in the element a MOV names
+    NUR_Inst* move = add(NUR_OP_MOV);
+    setSymbol(move->dest, regOf(array, 3));
+    EXPECT_TRUE(NUR_Operand_Overlaps(load, load->src[0], move, move->dest));
+    NUR_Inst* element = add(NUR_OP_MOV);
+    NUR_Operand_SetSymbolWithType(element->src[0], main_, array->id, NUR_TYPE_FLOAT_X4);
+    for (int at : {2, 3}) {
+        NUR_Operand_SetRelIndexingImmed(element->src[0], at);
+        EXPECT_EQ(NUR_Operand_Overlaps(element, element->src[0], move, move->dest), at == 3);
+    }
+    NUR_Operand_SetRelIndexing(element->src[0], index->id);
+    element->src[0]->indexMode = NUR_INDEX_X;
+    EXPECT_TRUE(NUR_Operand_Overlaps(element, element->src[0], move, move->dest));
+    EXPECT_FALSE(NUR_Operand_Overlaps(load, load->src[1], move, move->dest));
+
+    move->dest->swizzle = NUR_ENABLE_W;
+    element->src[0]->swizzle = NUR_SWIZZLE_XYZZ;
+    EXPECT_FALSE(NUR_Operand_Overlaps(element, element->src[0], move, move->dest));
+
+    NUR_Operand_GetOperandInfo(move, move->dest, &info);
+    EXPECT_EQ(info.first, first + 3);
+    EXPECT_EQ(info.count, 1u);
+    EXPECT_EQ(NUR_Operand_GetUnderlyingSymbol(move->dest), array);
+}
+
+TEST_F(OperandTest, UsedChannels) {
+    uint32_t swizzle = 0;
+    NUR_Inst* dot = add(NUR_OP_DP3);
+    dot->src[0]->swizzle = NUR_SWIZZLE(0, 1, 3, 3);
+    EXPECT_EQ(NUR_Operand_GetUsedChannels(dot->src[0], dot, &swizzle), NUR_ENABLE_XYW);
+    EXPECT_EQ(swizzle, NUR_SWIZZLE(0, 1, 3, 3));
+    NUR_Inst* move = add(NUR_OP_MOV);
+    move->dest->swizzle = NUR_ENABLE_Z;
+    EXPECT_EQ(NUR_Operand_GetUsedChannels(move->src[0], move, &swizzle), NUR_ENABLE_Z);
+    EXPECT_EQ(swizzle, uint32_t{NUR_SWIZZLE_ZZZZ});
+    move->src[0]->flags |= NUR_OPNDFLAG_FULL_READ;
+    EXPECT_EQ(NUR_Operand_GetUsedChannels(move->src[0], move, &swizzle), NUR_ENABLE_XYZW);
+}
+
+TEST_F(OperandTest, Negation) {
+    NUR_Operand* operand = add(NUR_OP_MOV)->src[0];
+    const struct {
+        uint32_t typeId, value, expected;
+    } immediates[] = {
+        {NUR_TYPE_FLOAT, std::bit_cast<uint32_t>(2.0f), std::bit_cast<uint32_t>(-2.0f)},
+        {NUR_TYPE_HALF, std::bit_cast<uint32_t>(2.0f), std::bit_cast<uint32_t>(-2.0f)},
+        {NUR_TYPE_INT, 5, 0u - 5},
+        {NUR_TYPE_UINT, 1, 0xffffffff},
+        {NUR_TYPE_CHAR, 1, 0xffffffff},
+    };
+    for (const auto& row : immediates) {
+        NUR_Operand_SetImmediate(operand, row.typeId, row.value);
+        NUR_Operand_Negate(&shader_, operand);
+        EXPECT_EQ(operand->immediate, row.expected) << row.typeId;
+    }
+
+    NUR_Operand_SetConst(operand, NUR_TYPE_INT64, constant(NUR_TYPE_INT64, {1, 0}));
+    NUR_Operand_Negate(&shader_, operand);
+    const auto* negated =
+        static_cast<NUR_Const*>(NUR_GetSymFromId(&shader_.constTable, operand->constId));
+    EXPECT_EQ(negated->value.u64[0], UINT64_MAX);
+    EXPECT_EQ(negated->value.u64[1], 0u);
+
+    // -|v|, then v with its absolute value alone
+    setSymbol(operand, variable("v", NUR_TYPE_FLOAT_X4));
+    operand->modifier = NUR_SRCMOD_ABS;
+    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS | NUR_SRCMOD_NEG});
+    EXPECT_EQ(operand->modifierOrder, uint32_t{NUR_MODORDER_ABS_FIRST});
+    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS});
+}
+
+TEST(HalfFloat, TruncatesAndComesBack) {
+    const struct {
+        float value;
+        uint16_t bits;
+    } rows[] = {{1, 0x3c00},
+                {-0.0f, 0x8000},
+                {65504, 0x7bff},
+                {65505, 0x7c00},
+                {std::bit_cast<float>(0x3f803000u), 0x3c01},
+                {0x1p-14f, 0x0400},
+                {0x1.8p-24f, 0x0001},
+                {-INFINITY, 0xfc00}};
+    for (const auto& row : rows) EXPECT_EQ(NUR_ConvFloat32ToFloat16(row.value), row.bits);
+    for (uint32_t bits = 0; bits < 0x10000; ++bits) {
+        const float value = NUR_ConvFloat16ToFloat32(static_cast<uint16_t>(bits));
+        ASSERT_EQ(NUR_ConvFloat32ToFloat16(value), bits);
+    }
+}
+
+}  // namespace

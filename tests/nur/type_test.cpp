@@ -1,0 +1,322 @@
+// A shader's own types: which are the same, what values occupy, how blocks are laid out.
+#include <utility>
+
+#include "nur/type_table.h"
+#include "test_shader.h"
+
+using testing::ElementsAre;
+using tzc::symbolAt;
+using tzc::textAt;
+using tzc::test::TestShader;
+
+namespace {
+
+constexpr uint32_t kOwnLength = UINT32_MAX;
+
+NUR_FieldInfo* fieldInfo(TestShader& shader, uint32_t structId, uint32_t index) {
+    return symbolAt(shader, shader.type(structId)->fields->ids[index])->fieldInfo;
+}
+
+TEST(Type, EqualTypesShareOneId) {
+    TestShader shader;
+    const uint32_t array = shader.arrayOf(NUR_TYPE_FLOAT_X4, 4);
+    EXPECT_GE(array, uint32_t{NUR_TYPE_BUILTIN_COUNT});
+    EXPECT_EQ(shader.arrayOf(NUR_TYPE_FLOAT_X4, 4), array);
+    EXPECT_NE(shader.arrayOf(NUR_TYPE_FLOAT_X4, 4, 32), array);
+    EXPECT_NE(shader.arrayOf(NUR_TYPE_FLOAT_X4, 5), array);
+    EXPECT_EQ(shader.type(array)->alignmentLog2, 4u);
+
+    const auto pointer = [&](uint32_t qualifier, uint32_t space) {
+        uint32_t id;
+        EXPECT_EQ(NUR_Shader_AddPointerType(shader, array, qualifier, space, &id), 0u);
+        return id;
+    };
+    const uint32_t plain = pointer(0, NUR_ADDRSPACE_GLOBAL);
+    EXPECT_EQ(pointer(0, NUR_ADDRSPACE_GLOBAL), plain);
+    EXPECT_NE(pointer(NUR_QUALIFIER_CONST, NUR_ADDRSPACE_GLOBAL), plain);
+    EXPECT_NE(pointer(0, NUR_ADDRSPACE_LOCAL), plain);
+
+    const auto functionOf = [&](std::initializer_list<uint32_t> parameters) {
+        NUR_IdList* list = nullptr;
+        EXPECT_EQ(NUR_IdList_Init(&shader->pool.mm, 2, &list), 0u);
+        for (uint32_t id : parameters) NUR_IdList_Add(list, id);
+        uint32_t id;
+        EXPECT_EQ(NUR_Shader_AddFunctionType(shader, NUR_TYPE_VOID, list, &id), 0u);
+        return id;
+    };
+    const uint32_t function = functionOf({array, NUR_TYPE_INT});
+    EXPECT_EQ(functionOf({array, NUR_TYPE_INT}), function);
+    EXPECT_NE(functionOf({NUR_TYPE_INT, array}), function);
+    EXPECT_NE(functionOf({array}), function);
+
+    EXPECT_EQ(shader.structOf("S", {}), shader.structOf("S", {}));
+    EXPECT_NE(shader.structOf("S", {}), shader.structOf("S", {}, true));
+
+    uint32_t id = 7;
+    EXPECT_NE(NUR_Shader_AddArrayType(shader, 100000, 2, 0, &id), 0u);
+    EXPECT_EQ(id, 7u);
+}
+
+TEST(Type, DuplicateStructsAreNumbered) {
+    TestShader shader;
+    const uint32_t name = shader.name("S");
+    const auto add = [&](uint32_t allowDuplicate) {
+        uint32_t id;
+        EXPECT_EQ(NUR_Shader_AddStructType(shader, 0, name, allowDuplicate, &id), 0u);
+        return id;
+    };
+    const auto nameOf = [&](uint32_t id) {
+        return std::string(textAt(shader, shader.type(id)->nameId));
+    };
+    const uint32_t first = add(1);
+    const uint32_t second = add(1);
+    const uint32_t third = add(1);
+    EXPECT_EQ(nameOf(first), "S");
+    EXPECT_EQ(nameOf(second), "S_#dup1");
+    EXPECT_EQ(nameOf(third), "S_#dup2");
+    EXPECT_EQ(add(0), first);
+    uint32_t found;
+    NUR_Shader_AddStructType(shader, 0, shader.name("S_#dup1"), 0, &found);
+    EXPECT_EQ(found, second);
+}
+
+TEST(Type, ValuesOccupyRegisters) {
+    TestShader shader;
+    const uint32_t unsizedArray = shader.arrayOf(NUR_TYPE_FLOAT_X4, 1);
+    shader.type(unsizedArray)->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
+    const uint32_t inner = shader.structOf("I", {{"m", NUR_TYPE_MAT3}, {"f", NUR_TYPE_FLOAT}});
+    const uint32_t outer =
+        shader.structOf("O", {{"v", NUR_TYPE_FLOAT_X3}, {"i", shader.arrayOf(inner, 2)}});
+    const uint32_t either =
+        shader.structOf("U", {{"m", NUR_TYPE_MAT4}, {"f", NUR_TYPE_FLOAT}}, true);
+    uint32_t pointer;
+    ASSERT_EQ(NUR_Shader_AddPointerType(shader, outer, 0, 0, &pointer), 0u);
+
+    const struct {
+        uint32_t typeId, regs, bytes, leaves;
+    } cases[] = {
+        {NUR_TYPE_FLOAT_X8, 2, 32, 1},
+        {NUR_TYPE_INT64_X3, 2, 24, 1},
+        {NUR_TYPE_MAT3X2, 3, 24, 1},
+        {shader.arrayOf(NUR_TYPE_MAT3, 4), 12, 144, 4},
+        {unsizedArray, 1, 16, 1},
+        {inner, 4, 40, 2},
+        {outer, 9, 92, 5},
+        {shader.arrayOf(outer, 3), 27, 276, 15},
+        {either, 4, 68, 2},
+        {shader.structOf("Empty", {}), 1, 0, 0},
+        {pointer, 1, 0, 0},
+        {shader.arrayOf(outer, 0), 0, 0, 0},
+    };
+    for (auto [typeId, regs, bytes, leaves] : cases) {
+        SCOPED_TRACE(typeId);
+        const NUR_Type* type = shader.type(typeId);
+        EXPECT_EQ(NUR_Type_GetVirRegCount(shader, type, kOwnLength), regs);
+        EXPECT_EQ(NUR_Type_GetTypeByteSize(shader, type), bytes);
+        EXPECT_EQ(NUR_Type_GetLeafCount(shader, type), leaves);
+    }
+    const NUR_Type* array = shader.type(shader.arrayOf(shader.arrayOf(inner, 2), 3));
+    EXPECT_EQ(NUR_Type_GetVirRegCount(shader, array, 5), 40u);
+    // More than can be counted stays the largest number.
+    const uint32_t big = shader.arrayOf(shader.arrayOf(NUR_TYPE_MAT4, 0x10000), 0x10000);
+    EXPECT_EQ(NUR_Type_GetTypeByteSize(shader, shader.type(big)), UINT32_MAX);
+
+    // The registers of outer[]: v, then m0 m1 m2 f twice.
+    const NUR_Type* outers = shader.type(shader.arrayOf(outer, 3));
+    std::vector<uint32_t> types;
+    for (uint32_t n = 9 + 1; n < 18; ++n) {
+        types.push_back(NUR_Type_GetVirRegType(shader, outers, n)->typeId);
+    }
+    constexpr uint32_t kVec3 = NUR_TYPE_FLOAT_X3;
+    EXPECT_THAT(types, ElementsAre(inner, kVec3, kVec3, NUR_TYPE_FLOAT, inner, kVec3, kVec3,
+                                   NUR_TYPE_FLOAT));
+    EXPECT_EQ(NUR_Type_GetVirRegType(shader, shader.type(NUR_TYPE_FLOAT_X8), 1)->typeId,
+              uint32_t{NUR_TYPE_FLOAT_X4});
+}
+
+TEST(Type, ResourcesAreCountedByClass) {
+    TestShader shader;
+    const uint32_t id = shader.structOf("S", {{"s", shader.arrayOf(NUR_TYPE_SAMPLER_2D, 3)},
+                                              {"i", NUR_TYPE_IMAGE2D_T},
+                                              {"a", NUR_TYPE_ATOMIC_UINT},
+                                              {"m", NUR_TYPE_MAT4},
+                                              {"f", NUR_TYPE_FLOAT}});
+    const auto count = [&](uint32_t samplers, uint32_t images, uint32_t atomics,
+                           uint32_t elements) {
+        return NUR_Type_GetRegCountByClass(shader, shader.type(id), samplers, images, atomics,
+                                           elements);
+    };
+    EXPECT_EQ(count(1, 0, 0, 0), 3u);
+    EXPECT_EQ(count(0, 1, 0, 0), 2u);
+    EXPECT_EQ(count(0, 1, 0, 1), 1u);
+    EXPECT_EQ(count(1, 0, 1, 0), 4u);
+    EXPECT_EQ(count(0, 0, 0, 0), 5u);
+    EXPECT_EQ(NUR_Type_GetDataRegCount(shader, shader.type(id), 1), 2u);
+}
+
+// ---- memory layout
+
+struct BlockLayout {
+    std::vector<int32_t> offsets;
+    std::vector<int32_t> strides;
+    uint32_t size;
+    bool operator==(const BlockLayout&) const = default;
+};
+
+std::ostream& operator<<(std::ostream& out, const BlockLayout& layout) {
+    return out << testing::PrintToString(layout.offsets) << testing::PrintToString(layout.strides)
+               << layout.size;
+}
+
+BlockLayout layOut(uint32_t layoutFlags) {
+    TestShader shader;
+    const uint32_t inner = shader.structOf("I", {{"p", NUR_TYPE_FLOAT_X2}, {"q", NUR_TYPE_FLOAT}});
+    const uint32_t members =
+        shader.structOf("M", {{"a", NUR_TYPE_FLOAT},
+                              {"b", NUR_TYPE_FLOAT_X3},
+                              {"m", NUR_TYPE_MAT2},
+                              {"r", NUR_TYPE_MAT3X2, NUR_LAYOUT_ROW_MAJOR},
+                              {"c", shader.arrayOf(NUR_TYPE_FLOAT, 2)},
+                              {"v", shader.arrayOf(shader.arrayOf(NUR_TYPE_FLOAT_X3, 2), 2)},
+                              {"s", shader.arrayOf(inner, 2)},
+                              {"z", shader.arrayOf(inner, 0)},
+                              {"d", NUR_TYPE_FLOAT_X2}});
+    NUR_Symbol* block = shader.add(NUR_SYM_UBO, "B", members);
+    block->layoutFlags = layoutFlags;
+    EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+    BlockLayout layout = {{}, {}, block->uniformBlock->dataSize};
+    for (uint32_t i = 0; i < shader.type(members)->fields->count; ++i) {
+        layout.offsets.push_back(fieldInfo(shader, members, i)->offset);
+        if (fieldInfo(shader, members, i)->arrayStride != -1) {
+            layout.strides.push_back(fieldInfo(shader, members, i)->arrayStride);
+        }
+    }
+    return layout;
+}
+
+TEST(TypeLayout, MembersFollowTheRulesOfTheirBlock) {
+    EXPECT_EQ(layOut(NUR_LAYOUT_STD140),
+              (BlockLayout{{0, 16, 32, 64, 96, 128, 192, 224, 224}, {16, 32, 16, 16}, 232}));
+    EXPECT_EQ(layOut(NUR_LAYOUT_STD430),
+              (BlockLayout{{0, 16, 32, 48, 80, 96, 160, 192, 192}, {4, 32, 16, 16}, 200}));
+    EXPECT_EQ(layOut(NUR_LAYOUT_PACKED),
+              (BlockLayout{{0, 4, 16, 32, 56, 64, 112, 136, 136}, {4, 24, 12, 12}, 144}));
+}
+
+// Whatever the order of the elements, no column or row reaches into the next one.
+TEST(TypeLayout, MatrixVectorsNeverOverlap) {
+    TestShader shader;
+    for (uint32_t id = NUR_TYPE_MAT2; id <= NUR_TYPE_DMAT4X3; ++id) {
+        const NUR_BuiltinTypeInfo& info = tzc::builtinType(id);
+        const uint32_t componentSize = info.componentTypeId == NUR_TYPE_HALF ? 2 : 4;
+        for (uint32_t rules : {NUR_LAYOUT_STD140, NUR_LAYOUT_STD430, NUR_LAYOUT_PACKED}) {
+            for (uint32_t order : {NUR_LAYOUT_ROW_MAJOR, NUR_LAYOUT_COLUMN_MAJOR}) {
+                SCOPED_TRACE(testing::Message() << info.name << " " << rules << " " << order);
+                const bool byRow = order == NUR_LAYOUT_ROW_MAJOR;
+                const uint32_t length = byRow ? info.regCount : info.componentCount;
+                const uint32_t count = byRow ? info.componentCount : info.regCount;
+                uint32_t offset, size, stride, alignment;
+                ASSERT_EQ(NUR_Type_CalcByteOffset(shader, shader.type(id), 0, rules | order, 1,
+                                                  &offset, &size, &stride, &alignment),
+                          0u);
+                EXPECT_GE(stride, length * componentSize);
+                EXPECT_LE(stride, 16u);
+                EXPECT_EQ(size, stride * count);
+                if (rules == NUR_LAYOUT_PACKED) {
+                    EXPECT_EQ(offset, 1u);
+                } else {
+                    EXPECT_EQ(offset, alignment);
+                }
+            }
+        }
+    }
+}
+
+TEST(TypeLayout, GivenValuesWin) {
+    TestShader shader;
+    const uint32_t members = shader.structOf("M", {{"last", NUR_TYPE_FLOAT_X4},
+                                                   {"first", shader.arrayOf(NUR_TYPE_FLOAT, 4)},
+                                                   {"next", NUR_TYPE_FLOAT}});
+    fieldInfo(shader, members, 0)->offset = 256;
+    fieldInfo(shader, members, 1)->offset = 0;
+    fieldInfo(shader, members, 1)->arrayStride = 32;
+    NUR_Symbol* block = shader.add(NUR_SYM_BUFFER, "B", members);
+    block->layoutFlags = NUR_LAYOUT_STD430;
+    ASSERT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+    EXPECT_EQ(fieldInfo(shader, members, 2)->offset, 128);
+    EXPECT_EQ(block->storageBlock->dataSize, 272u);
+
+    // What no 32-bit offset reaches is an error.
+    const uint32_t big = shader.structOf("Big", {{"a", shader.arrayOf(NUR_TYPE_MAT4, 0x8000000)}});
+    EXPECT_NE(NUR_InterfaceBlock_CalcDataByteSize(shader, shader.add(NUR_SYM_UBO, "Big", big), 1),
+              0u);
+}
+
+// ---- identity and aliases
+
+TEST(TypeIdentity, ComparesWhatTypesAreNotTheirIds) {
+    TestShader a;
+    TestShader b;
+    b.arrayOf(NUR_TYPE_INT, 99);  // shifts the ids of the second shader
+    const auto identical = [&](uint32_t idA, uint32_t idB) {
+        return NUR_Type_Identical(a, a.type(idA), b, b.type(idB)) != 0;
+    };
+    const auto make = [](TestShader& shader, const char* name, const char* field, uint32_t length) {
+        return shader.structOf(
+            name, {{field, shader.arrayOf(NUR_TYPE_FLOAT_X4, length)}, {"n", NUR_TYPE_INT}});
+    };
+    const uint32_t structA = make(a, "S", "x", 4);
+    const uint32_t structB = make(b, "T", "x", 4);
+    EXPECT_TRUE(identical(structA, structB));
+    EXPECT_FALSE(identical(structA, make(b, "U", "y", 4)));
+    EXPECT_FALSE(identical(structA, make(b, "V", "x", 5)));
+    EXPECT_TRUE(identical(NUR_TYPE_FLOAT, NUR_TYPE_FLOAT));
+    EXPECT_FALSE(identical(NUR_TYPE_FLOAT, NUR_TYPE_INT));
+    EXPECT_FALSE(identical(NUR_TYPE_FLOAT, structB));
+
+    // The generated names of anonymous structs count, offsets always do.
+    a.type(structA)->flags |= NUR_TYPEFLAG_ANONYMOUS;
+    EXPECT_FALSE(identical(structA, structB));
+    b.type(structB)->flags |= NUR_TYPEFLAG_ANONYMOUS;
+    EXPECT_FALSE(identical(structA, structB));
+    b.type(structB)->nameId = b.name("S");
+    EXPECT_TRUE(identical(structA, structB));
+    fieldInfo(b, structB, 1)->offset = 8;
+    EXPECT_FALSE(identical(structA, structB));
+}
+
+TEST(TypeIdentity, EndsWithTypesThatPointToThemselves) {
+    TestShader shaders[2];
+    uint32_t ids[2];
+    for (int i = 0; i < 2; ++i) {
+        TestShader& shader = shaders[i];
+        ids[i] = shader.structOf("Node", {});
+        uint32_t pointer;
+        ASSERT_EQ(NUR_Shader_AddPointerType(shader, ids[i], 0, 0, &pointer), 0u);
+        shader.structOf("Node", {{"left", pointer}, {"right", pointer}});
+    }
+    EXPECT_TRUE(NUR_Type_Identical(shaders[0], shaders[0].type(ids[0]), shaders[1],
+                                   shaders[1].type(ids[1])));
+}
+
+TEST(SymAliasTable, AliasesFormChains) {
+    TestShader shader;
+    NUR_Symbol symbols[4] = {};
+    auto [p, x, y, z] = std::tuple(&symbols[0], &symbols[1], &symbols[2], &symbols[3]);
+    EXPECT_TRUE(NUR_SymAliasTable_IsEmpty(&shader->symAliasTable));
+    EXPECT_EQ(NUR_SymAliasTable_GetAlias(&shader->symAliasTable, p), nullptr);
+    NUR_SymAliasTable** table = NUR_Shader_GetCreatedSymAliasTable(shader);
+    EXPECT_TRUE(NUR_SymAliasTable_IsEmpty(table));
+    NUR_SymAliasTable_Insert(table, p, x);
+    NUR_SymAliasTable_Insert(table, p, y);
+    NUR_SymAliasTable_Insert(table, p, y);
+    EXPECT_EQ(NUR_SymAliasTable_GetAlias(table, p), y);
+    EXPECT_EQ(NUR_SymAliasTable_GetAlias(table, x), y);
+    EXPECT_EQ(NUR_SymAliasTable_GetAlias(table, z), nullptr);
+    EXPECT_EQ(NUR_Shader_GetCreatedSymAliasTable(shader), table);
+    EXPECT_FALSE(NUR_SymAliasTable_IsEmpty(table));
+    NUR_Shader_DestroySymAliasTable(shader);
+    EXPECT_TRUE(NUR_SymAliasTable_IsEmpty(&shader->symAliasTable));
+}
+
+}  // namespace
