@@ -1035,7 +1035,6 @@ typedef struct NUR_InstGroup {
     uint32_t count;
     int32_t* values;
     NUR_Inst* insts;
-    uint32_t reserved1;
 } NUR_InstGroup;
 
 /* What the passes of one compile tell each other. Nothing here is saved. */
@@ -1124,9 +1123,9 @@ struct NUR_Shader {
     uint32_t isConstSpilled;
     uint32_t spillUavIndex;
     uint32_t computeWords[2];
-    uint32_t reservedWords[2];
     uint32_t dual16Mode;
-    uint32_t isLibrary;
+    uint32_t dual16Threshold; /* when set, no ratio of instructions speaks against the mode */
+    uint32_t isLibrary;       /* not saved */
 
     TZC_BLOCK_TABLE stringTable;
     TZC_BLOCK_TABLE typeTable;
@@ -1156,7 +1155,6 @@ struct NUR_Shader {
     uint32_t stageInfoReg;
     uint32_t stageInfoChannel;
     uint32_t isRegSpilled;
-    uint32_t dual16Threshold; /* not saved */
     uint32_t specialInputReg;
     uint32_t specialInputChannel;
     uint32_t spillSize;

@@ -22,6 +22,8 @@
 #include "tzc/profile.h"
 #include "tzc/program_profile.h"
 #include "tzc/shader.h"
+#include "tzc/shader_api.h"
+#include "tzc/shader_api.h"
 #include "tzc/tables.h"
 
 #endif

@@ -34,18 +34,12 @@ constexpr FlagText kFunctionFlags[] = {
     {NUR_FUNCFLAG_KERNEL, "kernel "},         {NUR_FUNCFLAG_RECURSIVE, "recursive "},
 };
 
-template <size_t N>
-const char* nameAt(const char* const (&names)[N], uint32_t index) {
-    return names[index < N ? index : 0];
-}
-
 void dumpTitle(TZC_DUMPER* dumper, const NUR_Shader* shader, const char* title) {
     tzcDumper_PrintStrSafe(dumper, "%s\n", kTitleLine);
     tzcDumper_PrintStrSafe(dumper, "%s\n", title);
     tzcDumper_PrintStrSafe(dumper, "%s\n", kTitleLine);
-    tzcDumper_PrintStrSafe(dumper, "Dump %s:%s IR. (id:%u)\n",
-                           nameAt(kClientKindNames, shader->clientKind),
-                           nameAt(kShaderKindNames, shader->kind), shader->id);
+    tzcDumper_PrintStrSafe(dumper, "Dump %s:%s IR. (id:%u)\n", clientKindName(shader->clientKind),
+                           shaderKindName(shader->kind), shader->id);
     tzcDumper_DumpBuffer(dumper);
 }
 
@@ -116,6 +110,14 @@ TZC_ERR dumpUniformsAndFunctions(TZC_DUMPER* dumper, const NUR_Shader* shader) {
 }
 
 }  // namespace
+
+const char* tzc::clientKindName(uint32_t clientKind) {
+    return kClientKindNames[clientKind < NUR_CLIENT_KIND_COUNT ? clientKind : 0];
+}
+
+const char* tzc::shaderKindName(uint32_t shaderKind) {
+    return kShaderKindNames[shaderKind < NUR_SHADER_KIND_COUNT ? shaderKind : 0];
+}
 
 TZC_ERR NUR_Shader_DumpSymbolList(TZC_DUMPER* dumper, const TZC_BLOCK_TABLE* table,
                                   const NUR_IdList* ids, const char* separator,

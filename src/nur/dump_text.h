@@ -44,6 +44,9 @@ inline bool isOpenClKernel(const NUR_Shader* shader) {
     return shader->kind == NUR_SHADER_COMPUTE && shader->clientApi == NUR_API_CL;
 }
 
+const char* clientKindName(uint32_t clientKind);
+const char* shaderKindName(uint32_t shaderKind);
+
 // As they are printed, most with a blank of their own; null where nothing is.
 const char* storageClassName(uint32_t storageClass);
 const char* uniformKindName(uint32_t uniformKind);

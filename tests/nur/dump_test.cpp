@@ -245,7 +245,7 @@ TEST_F(Dump, EndsAtWhatIsMissing) {
     firstOf(NUR_OP_LOAD)->src[0]->typeId = 9999;
     hepTestCaptureConsole();
     EXPECT_EQ(NUR_Shader_Dump(nullptr, "", shader, 0), TZC_ERR_FAILURE);
-    EXPECT_THAT(hepTestTakeConsole(), Not(HasSubstr("RET                \n}\n\nRET")));
+    EXPECT_THAT(hepTestTakeConsole(), testing::AllOf(HasSubstr("SPV_PHI"), Not(HasSubstr("KILL"))));
     EXPECT_EQ(shader->dumper->position, 0u);
 }
 

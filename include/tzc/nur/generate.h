@@ -1,0 +1,130 @@
+/* Code for whole values: constructing, clearing and assigning vectors, matrices, arrays and
+ * structs, and finding the place that an access chain names.
+ *
+ * Instructions go in front of `before`, or to the end of the function when that is null. After a
+ * failure those made so far stay. */
+#ifndef TZC_NUR_GENERATE_H
+#define TZC_NUR_GENERATE_H
+
+#include "tzc/nur.h"
+
+TZC_BEGIN_DECLS
+
+/* Indices and values come as a pair of a kind and a word: of an index the number itself, of a value
+ * a constant's id. Of any other kind it is a symbol's id. An index symbol holds the index in x. */
+#define NUR_GENKIND_SYMBOL 3u
+#define NUR_GENKIND_IMMEDIATE 12u
+#define NUR_GENKIND_REGISTER 13u
+
+/* ---------------------------------------------------------------- construction and zeros */
+
+/* With `zero` the values are not read. Values of vectors follow one another through the channels;
+ * others are the columns, elements or fields. */
+TZC_API TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function,
+                                              NUR_Inst* before, uint32_t destId, uint32_t typeId,
+                                              uint32_t zero, const uint32_t* valueIds,
+                                              const uint32_t* valueKinds, uint32_t count);
+TZC_API TZC_ERR NUR_Shader_GenZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                       uint32_t destId, uint32_t typeId);
+TZC_API TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                       uint32_t destId, uint32_t typeId, uint32_t subIndex,
+                                       uint32_t index);
+TZC_API TZC_ERR NUR_Shader_GenMatrixZeroInit(NUR_Shader* shader, NUR_Function* function,
+                                             NUR_Inst* before, uint32_t destId, uint32_t typeId,
+                                             uint32_t index);
+TZC_API TZC_ERR NUR_Shader_GenArrayZeroInit(NUR_Shader* shader, NUR_Function* function,
+                                            NUR_Inst* before, uint32_t destId, uint32_t typeId,
+                                            uint32_t index);
+TZC_API TZC_ERR NUR_Shader_GenStructZeroInit(NUR_Shader* shader, NUR_Function* function,
+                                             NUR_Inst* before, uint32_t destId, uint32_t typeId,
+                                             uint32_t index);
+
+/* ---------------------------------------------------------------- single moves */
+
+/* Writes the channels from `startChannel` on; the value must fit there. */
+TZC_API TZC_ERR NUR_Shader_GenComponentMove(NUR_Shader* shader, NUR_Function* function,
+                                            NUR_Inst* before, uint32_t destId,
+                                            uint32_t destIndexKind, uint32_t destIndex,
+                                            uint32_t valueKind, uint32_t valueId,
+                                            uint32_t startChannel);
+/* A scalar or vector. Sub-indices, up to 3, are registers on top of the index. */
+TZC_API TZC_ERR NUR_Shader_GenPartMove(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                       uint32_t destId, uint32_t typeId, uint32_t destIndexKind,
+                                       uint32_t destIndex, uint32_t valueKind, uint32_t valueId,
+                                       uint32_t sourceIndexKind, uint32_t sourceIndex,
+                                       uint32_t enableShift, uint32_t destSubIndex,
+                                       uint32_t sourceSubIndex);
+/* One move for a whole symbol of any type. */
+TZC_API TZC_ERR NUR_Shader_GenSymbolMove(NUR_Shader* shader, NUR_Function* function,
+                                         NUR_Inst* before, const NUR_Type* type, uint32_t destId,
+                                         uint32_t sourceId, uint32_t destIndex);
+
+/* ---------------------------------------------------------------- assignment */
+
+/* Scalars, vectors and matrices. */
+TZC_API TZC_ERR NUR_Shader_GenSimpleAssignment(NUR_Shader* shader, NUR_Function* function,
+                                               NUR_Inst* before, const NUR_Type* type,
+                                               uint32_t destId, uint32_t sourceId,
+                                               uint32_t destIndexKind, uint32_t destIndex,
+                                               uint32_t sourceIndexKind, uint32_t sourceIndex);
+TZC_API TZC_ERR NUR_Shader_GenArrayAssignment(NUR_Shader* shader, NUR_Function* function,
+                                              NUR_Inst* before, const NUR_Type* type,
+                                              uint32_t destId, uint32_t sourceId,
+                                              uint32_t destIndexKind, uint32_t destIndex,
+                                              uint32_t sourceIndexKind, uint32_t sourceIndex);
+TZC_API TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* function,
+                                               NUR_Inst* before, const NUR_Type* type,
+                                               uint32_t destId, uint32_t sourceId,
+                                               uint32_t destIndexKind, uint32_t destIndex,
+                                               uint32_t sourceIndexKind, uint32_t sourceIndex);
+/* The index plus the addend. An index in a register needs an instruction and a new register. */
+TZC_API TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                       uint32_t addend, uint32_t kind, uint32_t value,
+                                       uint32_t* outKind, uint32_t* outValue);
+
+/* ---------------------------------------------------------------- access chains */
+
+typedef struct NUR_AccessChainOptions {
+    uint32_t countElements; /* offsets count values in place of registers */
+    uint32_t reserved;
+    uint32_t isPerVertex; /* the first array index names a vertex */
+    uint32_t loadAttributes;
+    uint32_t inBytes;           /* offsets count bytes */
+    uint32_t isPerVertexLoaded; /* as isPerVertex, and vectors are read through ATTR_LD */
+    uint32_t hasNoVertexIndex;
+} NUR_AccessChainOptions;
+
+/* What an access chain leads to. Kinds are NUR_GENKIND_IMMEDIATE, for numbers, and
+ * NUR_GENKIND_SYMBOL. */
+typedef struct NUR_AccessChainResult {
+    uint32_t isValid;
+    uint32_t vertexKind;
+    uint32_t vertex; /* NUR_NONE when there is none */
+    uint32_t offsetKind;
+    uint32_t offset;
+    uint32_t componentKind;
+    uint32_t component; /* NUR_NONE when there is none */
+    uint32_t loadsAttributes;
+    NUR_Symbol* vectorArray; /* holds the components of a vector that is indexed at run time */
+    uint32_t arrayStride;
+    uint32_t matrixStride;
+    uint32_t layoutFlags; /* NUR_LayoutFlag */
+    uint32_t isRowMajorComponent;
+} NUR_AccessChainResult;
+
+/* The place in `baseSymbol` that the indices lead to, and the code that calculates it. `chainId`
+ * tells the temporaries of one chain from those of others. `result` may be null. */
+TZC_API TZC_ERR NUR_Operand_EvaluateOffsetByAccessChain(
+    NUR_Shader* shader, NUR_Function* function, uint32_t chainId, NUR_Symbol* baseSymbol,
+    uint32_t baseTypeId, const NUR_AccessChainOptions* options, const uint32_t* indexValues,
+    const uint32_t* indexKinds, uint32_t count, NUR_AccessChainResult* result);
+
+TZC_END_DECLS
+
+#ifdef __cplusplus
+static_assert(sizeof(NUR_AccessChainOptions) == 28);
+static_assert(sizeof(NUR_AccessChainResult) == 56);
+static_assert(offsetof(NUR_AccessChainResult, vectorArray) == 32);
+#endif
+
+#endif

@@ -1,0 +1,217 @@
+#include "analysis/call_graph.h"
+
+#include <algorithm>
+
+#include "analysis/cfg.h"
+#include "support/block_table.h"
+#include "support/memory.h"
+#include "tzc/nur/function.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kNotReached = 0xffffffff;  // as the smallest call depth
+
+TZC_CALL_GRAPH_NODE* callNode(TZC_DG_NODE* node) {
+    return reinterpret_cast<TZC_CALL_GRAPH_NODE*>(node);
+}
+
+TZC_ERR initCallSites(TZC_SIMPLE_RESIZABLE_ARRAY* callSites, TZC_MM* mm) {
+    return tzcSRARR_Initialize(callSites, mm, 2, sizeof(NUR_Inst*), tzcCG_CompareCallSite);
+}
+
+// Blocks grow with the instructions.
+int32_t blockTableBuckets(const NUR_Shader* shader) {
+    const uint32_t instCount = endId(shader->instTable);
+    return instCount > 164 ? static_cast<int32_t>(instCount / 5) : 32;
+}
+
+TZC_ERR addFunction(TZC_CALL_GRAPH* callGraph, NUR_Function* function) {
+    if (!function->callNode && !tzcCG_NewFuncNode(callGraph, function)) {
+        return TZC_ERR_OUT_OF_MEMORY;
+    }
+    for (NUR_Inst* inst : instsOf(function)) {
+        if (inst->opcode != NUR_OP_CALL) continue;
+        if (TZC_ERR err = addCallSite(inst)) return err;
+    }
+    return TZC_OK;
+}
+
+// What others will link or inline has no main function to be reached from.
+bool keepsAllFunctions(const NUR_Shader* shader) {
+    return !shader->mainFunction || !shader->mainFunction->callNode ||
+           shader->kind == NUR_SHADER_LIBRARY || shader->isLibrary ||
+           shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
+}
+
+// Depths are numbers of calls on the way from the main function; a recursive call ends a way.
+void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots) {
+    TZC_DIRECTED_GRAPH* graph = &callGraph->graph;
+    // A main function that others call is no root. The walk needs it as one.
+    TZC_DG_NODE* main = &mainNode(callGraph)->node;
+    const bool isCalled = !tzcUNILST_IsEmpty(&main->predecessors);
+    if (isCalled) append(graph->roots, main);
+    uint32_t depth = 0;
+    tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
+                                fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot, _tzcCG_RecordDepth,
+                                _tzcCG_LeavePath, _tzcCG_PushPath, _tzcCG_PopPath, nullptr, &depth);
+    if (isCalled) tzcSRARR_RemoveElementByKey(&graph->roots, &main);
+}
+
+TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
+    NUR_Shader* shader = callGraph->shader;
+    TZC_MM* mm = &callGraph->pool.mm;
+    TZC_ERR err = tzcDG_Initialize(&callGraph->graph, mm, 2, 4, sizeof(TZC_CALL_EDGE));
+    if (!err) {
+        err = tzcHTBL_Initialize(&callGraph->blockTable, mm, tzcDG_IdentityHash, nullptr,
+                                 blockTableBuckets(shader));
+    }
+    if (err) return err;
+    for (NUR_Function* function : functionsOf(shader)) {
+        if ((err = addFunction(callGraph, function))) return err;
+    }
+    if (!tzcDG_GetNodeCount(&callGraph->graph)) return TZC_OK;
+
+    const bool keepsAll = keepsAllFunctions(shader);
+    findCallDepths(callGraph, keepsAll);
+    if (keepsAll) return TZC_OK;
+    for (auto* node : callNodesOf(callGraph)) {
+        if (node->minCallDepth == kNotReached) _tzcCG_DoRemoveFuncNode(callGraph, node, 1);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcNUR_BuildCallGraph(TZC_MM* analysisMM, NUR_Shader* shader, TZC_CALL_GRAPH* callGraph) {
+    *callGraph = {.shader = shader, .analysisMM = analysisMM};
+    TZC_ERR err = tzcPMP_Intialize(&callGraph->pool, nullptr, 18560, 8, TZC_PMP_POOLED);
+    if (!err) err = build(callGraph);
+    if (err) tzcNUR_DestroyCallGraph(callGraph);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyCallGraph(TZC_CALL_GRAPH* callGraph) {
+    if (!tzcCG_IsBuilt(callGraph)) return TZC_OK;
+    for (auto* node : callNodesOf(callGraph)) {
+        _tzcCG_DoRemoveFuncNode(callGraph, node, 0);
+    }
+    tzcPMP_Finalize(&callGraph->pool);
+    *callGraph = {};
+    return TZC_OK;
+}
+
+// ---- nodes
+
+TZC_CALL_GRAPH_NODE* tzcCG_NewFuncNode(TZC_CALL_GRAPH* callGraph, NUR_Function* function) {
+    TZC_MM* mm = &callGraph->pool.mm;
+    auto* node = alloc<TZC_CALL_GRAPH_NODE>(mm);
+    if (!node) return nullptr;
+    tzcDG_InitializeNode(&node->node);
+    node->function = function;
+    node->callGraph = callGraph;
+    node->minCallDepth = kNotReached;
+    if (initCallSites(&node->callSites, mm) || tzcDG_AddNode(&callGraph->graph, &node->node)) {
+        return nullptr;
+    }
+    function->callNode = node;
+    return node;
+}
+
+TZC_ERR tzcCG_RemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* node,
+                             uint32_t removeFunction) {
+    _tzcCG_DoRemoveFuncNode(callGraph, node, removeFunction);
+    return TZC_OK;
+}
+
+// The node and its lists stay in the graph's pool, so a walk may remove the node that it stands on.
+void _tzcCG_DoRemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* node,
+                             uint32_t removeFunction) {
+    NUR_Function* function = node->function;
+    tzcCFG_Destroy(function);
+    tzcDG_RemoveNode(&callGraph->graph, &node->node);
+    if (removeFunction) NUR_Shader_RemoveFunction(callGraph->shader, function);
+    function->callNode = nullptr;
+    tzcDG_FinalizeNode(&node->node);
+}
+
+uint32_t tzcCG_CompareCallSite(const void* key, const void* element) {
+    return *static_cast<NUR_Inst* const*>(key) == *static_cast<NUR_Inst* const*>(element);
+}
+
+// ---- the walk along all ways of calling
+
+uint32_t _tzcCG_SkipNonMainRoot(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
+    const NUR_Function* function = callNode(node)->function;
+    return function != function->shader->mainFunction;
+}
+
+// A way that makes a function neither nearer nor farther than before tells nothing new about what
+// lies behind it. Without this, the walk would take time exponential in the depth of the calls.
+uint32_t _tzcCG_RecordDepth(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* depth) {
+    TZC_CALL_GRAPH_NODE* function = callNode(node);
+    const uint32_t calls = *static_cast<uint32_t*>(depth);
+    if (calls >= function->minCallDepth && calls <= function->maxCallDepth) return 1;
+    function->minCallDepth = std::min(function->minCallDepth, calls);
+    function->maxCallDepth = std::max(function->maxCallDepth, calls);
+    return 0;
+}
+
+// The mark means that the function is on the way; another way may enter it again.
+uint32_t _tzcCG_LeavePath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
+    node->visitMark = 0;
+    return 0;
+}
+
+uint32_t _tzcCG_PushPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* depth) {
+    ++*static_cast<uint32_t*>(depth);
+    return 0;
+}
+
+uint32_t _tzcCG_PopPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* depth) {
+    --*static_cast<uint32_t*>(depth);
+    return 0;
+}
+
+namespace tzc {
+
+TZC_CALL_GRAPH_NODE* mainNode(const TZC_CALL_GRAPH* callGraph) {
+    const NUR_Function* main = callGraph->shader->mainFunction;
+    if (main && main->callNode) return main->callNode;
+    const auto roots = arrayOf<TZC_CALL_GRAPH_NODE*>(callGraph->graph.roots);
+    return roots.empty() ? headOf<TZC_CALL_GRAPH_NODE>(callGraph->graph.nodes) : roots[0];
+}
+
+TZC_ERR addCallSite(NUR_Inst* call) {
+    TZC_CALL_GRAPH_NODE* caller = functionOf(call)->callNode;
+    TZC_CALL_GRAPH* callGraph = caller->callGraph;
+    if (!call->dest || call->dest->kind != NUR_OPND_FUNCTION || !call->dest->function) {
+        return TZC_ERR_INVALID_DATA;
+    }
+    TZC_CALL_GRAPH_NODE* callee = calleeNode(call);
+    if (!callee) callee = tzcCG_NewFuncNode(callGraph, NUR_Inst_GetCallee(call));
+    if (!callee) return TZC_ERR_OUT_OF_MEMORY;
+
+    uint32_t isNew;
+    auto* edge = reinterpret_cast<TZC_CALL_EDGE*>(
+        tzcDG_AddEdge(&callGraph->graph, &caller->node, &callee->node, &isNew));
+    if (!edge) return TZC_ERR_OUT_OF_MEMORY;
+    if (isNew) {
+        if (TZC_ERR err = initCallSites(&edge->callSites, &callGraph->pool.mm)) return err;
+    }
+    if (TZC_ERR err = append(edge->callSites, call)) return err;
+    return append(caller->callSites, call);
+}
+
+void removeCallSite(NUR_Inst* call) {
+    TZC_CALL_GRAPH_NODE* caller = functionOf(call)->callNode;
+    TZC_CALL_GRAPH_NODE* callee = calleeNode(call);
+    if (!callee) return;
+    tzcSRARR_RemoveElementByKey(&caller->callSites, &call);
+    auto* edge = reinterpret_cast<TZC_CALL_EDGE*>(
+        tzcDG_GetEdge(&caller->callGraph->graph, &caller->node, &callee->node));
+    if (edge) tzcSRARR_RemoveElementByKey(&edge->callSites, &call);
+}
+
+}  // namespace tzc

@@ -1,0 +1,443 @@
+// The records of an analysis, and the one solver for both directions and both kinds of sets.
+#include "analysis/data_flow.h"
+
+#include <algorithm>
+
+#include "analysis/call_graph.h"
+#include "analysis/cfg.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+// ---- what differs between bit vectors and state vectors
+
+namespace {
+
+TZC_ERR initSet(const TZC_BV_DFA* dfa, TZC_BIT_VECTOR* set) {
+    return tzcBV_Initialize(set, dfa->dfa.setMM, static_cast<int32_t>(dfa->dfa.flowSize));
+}
+TZC_ERR initSet(const TZC_SV_DFA* dfa, TZC_STATE_VECTOR* set) {
+    return tzcSV_Initialize(set, dfa->dfa.setMM, static_cast<int32_t>(dfa->dfa.flowSize),
+                            dfa->stateCount);
+}
+
+// Elements come a few at a time, and a pool does not take the old words back: each move to new
+// words makes room for half as many again.
+TZC_ERR resizeSet(TZC_BIT_VECTOR* set, uint32_t size) {
+    if (size > static_cast<uint32_t>(set->wordCount) * 32) {
+        const uint64_t room = std::min<uint64_t>(uint64_t{size} + size / 2, INT32_MAX);
+        if (TZC_ERR err = tzcBV_Resize(set, static_cast<int32_t>(room), 1)) return err;
+    }
+    return tzcBV_Resize(set, static_cast<int32_t>(size), 1);
+}
+TZC_ERR resizeSet(TZC_STATE_VECTOR* set, uint32_t size) {
+    return tzcSV_Resize(set, static_cast<int32_t>(size), 1);
+}
+
+void finalizeSet(TZC_BIT_VECTOR* set) {
+    tzcBV_Finalize(set);
+}
+void finalizeSet(TZC_STATE_VECTOR* set) {
+    tzcSV_Finalize(set);
+}
+
+void copySet(TZC_BIT_VECTOR* to, const TZC_BIT_VECTOR* from) {
+    tzcBV_Copy(to, from);
+}
+void copySet(TZC_STATE_VECTOR* to, const TZC_STATE_VECTOR* from) {
+    tzcSV_Copy(to, from);
+}
+
+bool isSameSet(const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b) {
+    return tzcBV_Equal(a, b);
+}
+bool isSameSet(const TZC_STATE_VECTOR* a, const TZC_STATE_VECTOR* b) {
+    return tzcSV_Equal(a, b);
+}
+
+TZC_BB_FLOW*& currentFlow(const TZC_BV_DFA*, TZC_BASIC_BLOCK* block) {
+    return block->flow;
+}
+TZC_BB_STATE_FLOW*& currentFlow(const TZC_SV_DFA*, TZC_BASIC_BLOCK* block) {
+    return block->stateFlow;
+}
+
+// ---- records
+
+template <class Record>
+TZC_ERR initRecords(TZC_SIMPLE_RESIZABLE_ARRAY* records, TZC_MM* mm, uint32_t count) {
+    TZC_ERR err = tzcSRARR_Initialize(records, mm, std::max(count, 1u), sizeof(Record), nullptr);
+    if (!err) err = tzcSRARR_SetElementCount(records, count);
+    if (!err) std::fill_n(static_cast<Record*>(records->data), count, Record{});
+    return err;
+}
+
+// Calls visit(set) for each set of the analysis until one call fails.
+template <class Dfa, class Visit>
+TZC_ERR forEachSet(Dfa* dfa, Visit visit) {
+    TZC_ERR err = TZC_OK;
+    for (auto& function : arrayOf<typename FlowRecords<Dfa>::Function>(dfa->funcFlows)) {
+        if (!function.node) continue;
+        for (auto* set : {&function.in, &function.out}) {
+            if (!err) err = visit(set);
+        }
+        for (auto& block : arrayOf<typename FlowRecords<Dfa>::Block>(function.blockFlows)) {
+            if (!block.block) continue;
+            for (auto* set : {&block.gen, &block.kill, &block.in, &block.out}) {
+                if (!err) err = visit(set);
+            }
+        }
+    }
+    return err;
+}
+
+template <class Dfa>
+TZC_ERR initFlows(Dfa* dfa) {
+    using Function = typename FlowRecords<Dfa>::Function;
+    using Block = typename FlowRecords<Dfa>::Block;
+    TZC_MM* mm = dfa->dfa.setMM;
+    const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
+    const uint32_t functionIds = tzcDG_GetNextNodeId(&callGraph->graph);
+    if (TZC_ERR err = initRecords<Function>(&dfa->funcFlows, mm, functionIds)) return err;
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        Function& function = arrayOf<Function>(dfa->funcFlows)[node->node.id];
+        const uint32_t blockIds = tzcDG_GetNextNodeId(&node->cfg.graph);
+        if (TZC_ERR err = initRecords<Block>(&function.blockFlows, mm, blockIds)) return err;
+        function.node = node;
+        for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+            Block& flow = arrayOf<Block>(function.blockFlows)[block->node.id];
+            flow.block = block;
+            block->isInWorkList = 0;
+            currentFlow(dfa, block) = &flow;
+        }
+    }
+    return forEachSet(dfa, [dfa](auto* set) { return initSet(dfa, set); });
+}
+
+template <class Dfa>
+void finalizeFlows(Dfa* dfa) {
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(dfa->dfa.callGraph)) {
+        for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+            auto*& current = currentFlow(dfa, block);
+            if (current == flowOf(dfa, block)) current = nullptr;
+        }
+    }
+    forEachSet(dfa, [](auto* set) {
+        finalizeSet(set);
+        return TZC_ERR{TZC_OK};
+    });
+    for (auto& function : arrayOf<typename FlowRecords<Dfa>::Function>(dfa->funcFlows)) {
+        if (function.node) tzcSRARR_Finalize(&function.blockFlows);
+    }
+    if (dfa->funcFlows.data) tzcSRARR_Finalize(&dfa->funcFlows);
+    tzcDFA_ClearFlags(&dfa->dfa);
+}
+
+template <class Dfa>
+TZC_ERR resizeFlows(Dfa* dfa, uint32_t flowSize) {
+    const auto resize = [flowSize](auto* set) { return resizeSet(set, flowSize); };
+    if (TZC_ERR err = forEachSet(dfa, resize)) return err;
+    tzcDFA_SetFlowSize(&dfa->dfa, flowSize);
+    return TZC_OK;
+}
+
+// ---- the solver
+
+// The names are those of the forward direction: what comes before a block are its predecessors, and
+// a function begins at its entry block. Backward all of it is mirrored.
+template <class Dfa>
+class Solver {
+    using Function = typename FlowRecords<Dfa>::Function;
+    using Block = typename FlowRecords<Dfa>::Block;
+
+  public:
+    Solver(Dfa* dfa, bool isForward, bool isInterprocedural)
+        : dfa_(dfa),
+          graph_(&dfa->dfa.callGraph->graph),
+          isForward_(isForward),
+          isInterprocedural_(isInterprocedural) {}
+
+    TZC_ERR solve() {
+        TZC_MM* mm = dfa_->dfa.scratchMM;
+        const uint32_t functionCount = tzcDG_GetNodeCount(graph_);
+        const uint32_t blockIds = std::max(dfa_->dfa.callGraph->nextBlockId, 1u);
+        if (!functionCount) return TZC_OK;
+        auto* functions = allocArray<TZC_DG_NODE*>(mm, functionCount);
+        order_ = allocArray<TZC_DG_NODE*>(mm, blockIds);
+        listNodes_ = allocArray<TZC_UNI_LIST_DATA_NODE>(mm, blockIds);
+        lists_ = allocArray<TZC_UNI_LIST>(mm, tzcDG_GetNextNodeId(graph_));
+        const bool hasMemory = functions && order_ && listNodes_ && lists_;
+        if (hasMemory) {
+            orderNodes(graph_, functions);
+            for (uint32_t i = 0; i < functionCount; ++i) begin(functions[i]);
+            while (sweep({functions, functionCount})) {
+            }
+        }
+        for (void* array : {static_cast<void*>(functions), static_cast<void*>(order_),
+                            static_cast<void*>(listNodes_), static_cast<void*>(lists_)}) {
+            if (array) tzcMM_Free(mm, array);
+        }
+        return hasMemory ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
+    }
+
+  private:
+    auto& before(auto* flow) const { return isForward_ ? flow->in : flow->out; }
+    auto& after(auto* flow) const { return isForward_ ? flow->out : flow->in; }
+
+    auto neighboursBefore(const TZC_BASIC_BLOCK* block) const {
+        return EdgeRange<TZC_BASIC_BLOCK, true>(isForward_ ? block->node.predecessors
+                                                           : block->node.successors);
+    }
+    auto neighboursAfter(const TZC_BASIC_BLOCK* block) const {
+        return EdgeRange<TZC_BASIC_BLOCK, true>(isForward_ ? block->node.successors
+                                                           : block->node.predecessors);
+    }
+
+    bool isFirst(const TZC_BASIC_BLOCK* block) const {
+        return block->flowKind == (isForward_ ? TZC_FLOW_ENTRY : TZC_FLOW_EXIT);
+    }
+    bool isLast(const TZC_BASIC_BLOCK* block) const {
+        return block->flowKind == (isForward_ ? TZC_FLOW_EXIT : TZC_FLOW_ENTRY);
+    }
+
+    // Callers before callees and a block before those behind it, as far as cycles allow. What the
+    // walk does not reach, such as an endless loop on the way back, comes last.
+    uint32_t orderNodes(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE** out) const {
+        uint32_t count = tzcDG_PostOrderTraversal(
+            graph, TZC_DG_DEPTH_FIRST, isForward_ ? TZC_DG_FROM_ROOTS : TZC_DG_FROM_TAILS,
+            TZC_DG_REVERSED, out);
+        for (TZC_DG_NODE* node : nodesOf(*graph)) {
+            if (!node->visitMark) out[count++] = node;
+        }
+        return count;
+    }
+
+    void begin(TZC_DG_NODE* functionNode) {
+        auto* node = reinterpret_cast<TZC_CALL_GRAPH_NODE*>(functionNode);
+        const bool isMain = node == mainNode(dfa_->dfa.callGraph);
+        const uint32_t count = orderNodes(&node->cfg.graph, order_);
+        for (uint32_t i = 0; i < count; ++i) {
+            auto* block = reinterpret_cast<TZC_BASIC_BLOCK*>(order_[i]);
+            Block* flow = flowOf(dfa_, block);
+            if (!flow) continue;
+            dfa_->callbacks.genKill(dfa_, flow);
+            dfa_->callbacks.initBlock(dfa_, flow);
+            if (isInterprocedural_ && isMain && isFirst(block)) {
+                copySet(&before(flowOf(dfa_, node)), &before(flow));
+            } else {
+                push(block);
+            }
+        }
+    }
+
+    // Empties the functions' work lists, one after the other. False when there was nothing to do.
+    bool sweep(std::span<TZC_DG_NODE*> functions) {
+        bool hasWorked = false;
+        for (const TZC_DG_NODE* function : functions) {
+            while (TZC_BASIC_BLOCK* block = tzcBB_PopWorkList(&lists_[function->id])) {
+                visit(block);
+                hasWorked = true;
+            }
+        }
+        return hasWorked;
+    }
+
+    void visit(TZC_BASIC_BLOCK* block) {
+        Block* flow = flowOf(dfa_, block);
+        Function* function = flowOf(dfa_, block->cfg->owner);
+        bool isChanged = false;
+        if (isInterprocedural_ && isFirst(block)) {
+            isChanged = dfa_->callbacks.funcCombine(dfa_, function);
+            copySet(&before(flow), &before(function));
+            if (isChanged) pushBehindCalls(function->node);
+        }
+        for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
+        if (!isChanged) isChanged = dfa_->callbacks.combine(dfa_, flow);
+        if (isChanged) {
+            for (TZC_BASIC_BLOCK* neighbour : neighboursAfter(block)) push(neighbour);
+            if (const TZC_CALL_GRAPH_NODE* callee = calleeOf(block)) {
+                push(isForward_ ? entryBlock(&callee->cfg) : exitBlock(&callee->cfg));
+            }
+        }
+        if (!isLast(block)) return;
+        transfer(block);
+        if (isSameSet(&after(function), &after(flow))) return;
+        copySet(&after(function), &after(flow));
+        if (isInterprocedural_) pushBehindCalls(function->node);
+    }
+
+    // A block's set behind it is computed when a neighbour asks for it.
+    void transfer(TZC_BASIC_BLOCK* block) {
+        Block* flow = flowOf(dfa_, block);
+        if (!flow) return;
+        dfa_->callbacks.transfer(dfa_, flow);
+        if (calleeOf(block)) dfa_->callbacks.callTransfer(dfa_, flow);
+    }
+
+    const TZC_CALL_GRAPH_NODE* calleeOf(const TZC_BASIC_BLOCK* block) const {
+        return isInterprocedural_ ? calleeNode(block) : nullptr;
+    }
+
+    // The blocks whose sets depend on the function's.
+    void pushBehindCalls(const TZC_CALL_GRAPH_NODE* callee) {
+        forEachCallOf(callee, [this](const NUR_Inst* call) {
+            if (!call->inBlock) return;
+            for (TZC_BASIC_BLOCK* next : neighboursAfter(call->block)) push(next);
+        });
+    }
+
+    void push(TZC_BASIC_BLOCK* block) {
+        if (!block || block->isInWorkList || !flowOf(dfa_, block)) return;
+        tzcBB_PushWorkList(&lists_[block->cfg->owner->node.id], &listNodes_[block->globalId],
+                           block);
+    }
+
+    Dfa* dfa_;
+    TZC_DIRECTED_GRAPH* graph_;
+    bool isForward_;
+    bool isInterprocedural_;
+    TZC_UNI_LIST* lists_ = nullptr;                // by the call graph's node ids
+    TZC_UNI_LIST_DATA_NODE* listNodes_ = nullptr;  // by global block id
+    TZC_DG_NODE** order_ = nullptr;                // of one function's blocks at a time
+};
+
+}  // namespace
+
+void tzcDFA_Initialize(TZC_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t flowKind,
+                       uint32_t flowSize, TZC_MM* setMM, TZC_MM* scratchMM) {
+    tzcDFA_ClearFlags(dfa);
+    dfa->flowKind = flowKind;
+    dfa->flowSize = flowSize;
+    dfa->callGraph = callGraph;
+    dfa->setMM = setMM;
+    dfa->scratchMM = scratchMM;
+}
+
+// ---- bit vectors
+
+TZC_ERR tzcBVDFA_Initialize(TZC_BV_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t flowKind,
+                            uint32_t flowSize, TZC_MM* setMM, const TZC_DFA_CALLBACKS* callbacks) {
+    tzcDFA_Initialize(&dfa->dfa, callGraph, flowKind, flowSize, setMM, callGraph->analysisMM);
+    dfa->callbacks = *callbacks;
+    dfa->funcFlows = {};
+    TZC_ERR err = initSet(dfa, &dfa->scratchSet);
+    if (!err) err = initFlows(dfa);
+    if (err) tzcBVDFA_Finalize(dfa);
+    return err;
+}
+
+TZC_ERR tzcBVDFA_UpdateFlowSize(TZC_BV_DFA* dfa, uint32_t flowSize) {
+    if (TZC_ERR err = resizeSet(&dfa->scratchSet, flowSize)) return err;
+    return resizeFlows(dfa, flowSize);
+}
+
+void tzcBVDFA_Finalize(TZC_BV_DFA* dfa) {
+    finalizeFlows(dfa);
+    finalizeSet(&dfa->scratchSet);
+}
+
+TZC_ERR tzcBVDFA_SolveForward(TZC_CALL_GRAPH*, TZC_BV_DFA* dfa, uint32_t interprocedural) {
+    return Solver(dfa, true, interprocedural).solve();
+}
+
+TZC_ERR tzcBVDFA_SolveBackward(TZC_CALL_GRAPH*, TZC_BV_DFA* dfa, uint32_t interprocedural) {
+    return Solver(dfa, false, interprocedural).solve();
+}
+
+// ---- state vectors
+
+TZC_ERR tzcSVDFA_Initialize(TZC_SV_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t flowKind,
+                            uint32_t flowSize, uint32_t stateCount, TZC_MM* setMM,
+                            const TZC_SV_DFA_CALLBACKS* callbacks) {
+    tzcDFA_Initialize(&dfa->dfa, callGraph, flowKind, flowSize, setMM, callGraph->analysisMM);
+    dfa->stateCount = stateCount;
+    dfa->callbacks = *callbacks;
+    dfa->funcFlows = {};
+    const TZC_ERR err = initFlows(dfa);
+    if (err) tzcSVDFA_Finalize(dfa);
+    return err;
+}
+
+TZC_ERR tzcSVDFA_UpdateFlowSize(TZC_SV_DFA* dfa, uint32_t flowSize) {
+    return resizeFlows(dfa, flowSize);
+}
+
+void tzcSVDFA_Finalize(TZC_SV_DFA* dfa) {
+    finalizeFlows(dfa);
+}
+
+TZC_ERR tzcSVDFA_SolveForward(TZC_CALL_GRAPH*, TZC_SV_DFA* dfa, uint32_t interprocedural) {
+    return Solver(dfa, true, interprocedural).solve();
+}
+
+TZC_ERR tzcSVDFA_SolveBackward(TZC_CALL_GRAPH*, TZC_SV_DFA* dfa, uint32_t interprocedural) {
+    return Solver(dfa, false, interprocedural).solve();
+}
+
+// ---- shared steps
+
+namespace {
+
+// result := (from - kill) + gen
+uint32_t transferSet(const TZC_BB_FLOW* flow, const TZC_BIT_VECTOR& from, TZC_BIT_VECTOR* result) {
+    uint32_t changed = 0;
+    for (uint32_t i = 0; i < (result->bitCount + 31) / 32; ++i) {
+        const uint32_t word = (from.words[i] & ~flow->kill.words[i]) | flow->gen.words[i];
+        changed |= word ^ result->words[i];
+        result->words[i] = word;
+    }
+    return changed != 0;
+}
+
+// flow->*to := the union of from over the neighbours
+uint32_t combineSets(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow, const TZC_UNI_LIST& edges,
+                     TZC_BIT_VECTOR TZC_BB_FLOW::*from, TZC_BIT_VECTOR TZC_BB_FLOW::*to) {
+    if (tzcUNILST_IsEmpty(&edges)) return 0;
+    tzcBV_ClearAll(&dfa->scratchSet);
+    for (const TZC_BASIC_BLOCK* neighbour : EdgeRange<TZC_BASIC_BLOCK, true>(edges)) {
+        if (const TZC_BB_FLOW* other = flowOf(dfa, neighbour)) {
+            tzcBV_OrAssign(&dfa->scratchSet, &(other->*from));
+        }
+    }
+    return replaceSet(&(flow->*to), &dfa->scratchSet);
+}
+
+uint32_t combineCallers(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow, TZC_BIT_VECTOR TZC_BB_FLOW::*from,
+                        TZC_BIT_VECTOR* to) {
+    tzcBV_ClearAll(&dfa->scratchSet);
+    if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(&dfa->scratchSet, to);
+    forEachCallOf(flow->node, [&](const NUR_Inst* call) {
+        const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
+        if (caller) tzcBV_OrAssign(&dfa->scratchSet, &(caller->*from));
+    });
+    return replaceSet(to, &dfa->scratchSet);
+}
+
+}  // namespace
+
+namespace tzc {
+
+uint32_t transferForward(TZC_BV_DFA*, TZC_BB_FLOW* flow) {
+    return transferSet(flow, flow->in, &flow->out);
+}
+uint32_t transferBackward(TZC_BV_DFA*, TZC_BB_FLOW* flow) {
+    return transferSet(flow, flow->out, &flow->in);
+}
+
+uint32_t combineForward(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return combineSets(dfa, flow, flow->block->node.predecessors, &TZC_BB_FLOW::out,
+                       &TZC_BB_FLOW::in);
+}
+uint32_t combineBackward(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return combineSets(dfa, flow, flow->block->node.successors, &TZC_BB_FLOW::in,
+                       &TZC_BB_FLOW::out);
+}
+
+uint32_t combineCallersForward(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+    return combineCallers(dfa, flow, &TZC_BB_FLOW::in, &flow->in);
+}
+uint32_t combineCallersBackward(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+    return combineCallers(dfa, flow, &TZC_BB_FLOW::out, &flow->out);
+}
+
+}  // namespace tzc

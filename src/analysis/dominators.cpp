@@ -1,0 +1,249 @@
+// Every function here serves both trees: post-dominators are the dominators of the graph with its
+// edges turned round.
+#include "analysis/dominators.h"
+
+#include "analysis/cfg.h"
+#include "nur/views.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+namespace {
+
+TZC_DOM_TREE& treeOf(TZC_CFG* cfg, bool isPost) {
+    return isPost ? cfg->postDomTree : cfg->domTree;
+}
+TZC_DOM_TREE_NODE*& treeNodeOf(TZC_BASIC_BLOCK* block, bool isPost) {
+    return isPost ? block->postDomNode : block->domNode;
+}
+TZC_BIT_VECTOR& dominatorsOf(TZC_BASIC_BLOCK* block, bool isPost) {
+    return isPost ? block->postDominators : block->dominators;
+}
+TZC_BIT_VECTOR& frontierOf(TZC_BASIC_BLOCK* block, bool isPost) {
+    return isPost ? block->postDomFrontier : block->domFrontier;
+}
+auto blocksBefore(const TZC_BASIC_BLOCK* block, bool isPost) {
+    return EdgeRange<TZC_BASIC_BLOCK, true>(isPost ? block->node.successors
+                                                   : block->node.predecessors);
+}
+
+// The blocks that the root leads to are numbered from 1 in depth-first order, so that a block's
+// dominators have smaller numbers than the block. 0 stands for none.
+struct Numbering {
+    TZC_BASIC_BLOCK** blocks;  // by number
+    uint32_t* numbers;         // by node id
+    uint32_t* above;           // the immediate dominators as known so far, by number
+    uint32_t count;
+    const TZC_BASIC_BLOCK* root;
+};
+
+uint32_t skipOtherStart(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* start, void* numbering) {
+    return start != &static_cast<Numbering*>(numbering)->root->node;
+}
+
+uint32_t numberBlock(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* userData) {
+    auto* numbering = static_cast<Numbering*>(userData);
+    numbering->numbers[node->id] = ++numbering->count;
+    numbering->blocks[numbering->count] = reinterpret_cast<TZC_BASIC_BLOCK*>(node);
+    return 0;
+}
+
+uint32_t commonDominator(const uint32_t* above, uint32_t a, uint32_t b) {
+    while (a != b) {
+        uint32_t& lower = a > b ? a : b;
+        lower = above[lower];
+    }
+    return a;
+}
+
+// A block's immediate dominator is the nearest one that all blocks before it have in common. What
+// is known at first comes from some of them only, so the steps repeat until nothing changes.
+void findImmediateDominators(const Numbering& numbering, bool isPost) {
+    uint32_t* above = numbering.above;
+    above[1] = 1;
+    for (bool isChanged = true; isChanged;) {
+        isChanged = false;
+        for (uint32_t i = 2; i <= numbering.count; ++i) {
+            uint32_t common = 0;
+            for (const TZC_BASIC_BLOCK* before : blocksBefore(numbering.blocks[i], isPost)) {
+                const uint32_t number = numbering.numbers[before->node.id];
+                if (!above[number]) continue;
+                common = common ? commonDominator(above, common, number) : number;
+            }
+            isChanged |= common != above[i];
+            above[i] = common;
+        }
+    }
+}
+
+TZC_ERR addTreeNodes(TZC_CFG* cfg, const Numbering& numbering, bool isPost) {
+    TZC_MM* setMM = cfg->owner->callGraph->analysisMM;
+    const auto setSize = static_cast<int32_t>(tzcDG_GetNextNodeId(&cfg->graph));
+    for (uint32_t i = 1; i <= numbering.count; ++i) {
+        TZC_BASIC_BLOCK* block = numbering.blocks[i];
+        TZC_BASIC_BLOCK* above = i > 1 ? numbering.blocks[numbering.above[i]] : nullptr;
+        TZC_DOM_TREE_NODE* parent = above ? treeNodeOf(above, isPost) : nullptr;
+        TZC_BIT_VECTOR& dominators = dominatorsOf(block, isPost);
+        if (!tzcDOM_NewTreeNode(&treeOf(cfg, isPost), parent, block, isPost) ||
+            tzcBV_Initialize(&dominators, setMM, setSize)) {
+            return TZC_ERR_OUT_OF_MEMORY;
+        }
+        if (above) tzcBV_Copy(&dominators, &dominatorsOf(above, isPost));
+        tzcBV_SetBit(&dominators, block->node.id);
+    }
+    return TZC_OK;
+}
+
+// The tree's nodes stay in the graph's pool.
+TZC_ERR destroyTree(TZC_CFG* cfg, bool isPost) {
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        if (!treeNodeOf(block, isPost)) continue;
+        treeNodeOf(block, isPost) = nullptr;
+        tzcBV_Finalize(&dominatorsOf(block, isPost));
+    }
+    tzcTREE_Finalize(&treeOf(cfg, isPost).tree);
+    return TZC_OK;
+}
+
+TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
+    TZC_TREE* tree = &treeOf(cfg, isPost).tree;
+    const TZC_BASIC_BLOCK* root = isPost ? exitBlock(cfg) : entryBlock(cfg);
+    if (!root || tzcTREE_GetNodeCount(tree)) return TZC_OK;
+    if (TZC_ERR err = tzcTREE_Initialize(tree, &cfg->pool.mm, 4)) return err;
+
+    TZC_MM* mm = cfg->owner->callGraph->analysisMM;
+    const uint32_t blockCount = tzcDG_GetNodeCount(&cfg->graph);
+    Numbering numbering = {
+        .blocks = allocArray<TZC_BASIC_BLOCK*>(mm, blockCount + 1),
+        .numbers = allocArray<uint32_t>(mm, tzcDG_GetNextNodeId(&cfg->graph)),
+        .above = allocArray<uint32_t>(mm, blockCount + 1),
+        .root = root,
+    };
+    TZC_ERR err = TZC_ERR_OUT_OF_MEMORY;
+    if (numbering.blocks && numbering.numbers && numbering.above) {
+        tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST,
+                                    isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
+                                    numberBlock, nullptr, nullptr, nullptr, nullptr, &numbering);
+        findImmediateDominators(numbering, isPost);
+        err = addTreeNodes(cfg, numbering, isPost);
+    }
+    if (numbering.blocks) tzcMM_Free(mm, numbering.blocks);
+    if (numbering.numbers) tzcMM_Free(mm, numbering.numbers);
+    if (numbering.above) tzcMM_Free(mm, numbering.above);
+    if (err) destroyTree(cfg, isPost);
+    return err;
+}
+
+TZC_ERR destroyFrontiers(TZC_CFG* cfg, bool isPost) {
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) tzcBV_Finalize(&frontierOf(block, isPost));
+    return TZC_OK;
+}
+
+// A block is in the frontier of those that dominate a block before it, but not the block itself
+// strictly.
+TZC_ERR buildFrontiers(TZC_CFG* cfg, bool isPost) {
+    if (!tzcTREE_GetNodeCount(&treeOf(cfg, isPost).tree)) return TZC_OK;
+    destroyFrontiers(cfg, isPost);
+    const auto setSize = static_cast<int32_t>(tzcDG_GetNextNodeId(&cfg->graph));
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        TZC_ERR err = tzcBV_Initialize(&frontierOf(block, isPost), &cfg->pool.mm, setSize);
+        if (err) return err;
+    }
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        if (!treeNodeOf(block, isPost)) continue;
+        const TZC_BASIC_BLOCK* end = blockAbove(treeNodeOf(block, isPost));
+        for (TZC_BASIC_BLOCK* before : blocksBefore(block, isPost)) {
+            while (before && before != end) {
+                if (treeNodeOf(before, isPost)) {
+                    tzcBV_SetBit(&frontierOf(before, isPost), block->node.id);
+                }
+                before = blockAbove(treeNodeOf(before, isPost));
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR forEachCFG(NUR_Shader* shader, TZC_ERR (*step)(TZC_CFG*)) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (!function->callNode) return TZC_ERR_NO_CALL_GRAPH_NODE;
+        if (TZC_ERR err = step(&function->callNode->cfg)) return err;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR forEachExistingCFG(NUR_Shader* shader, TZC_ERR (*step)(TZC_CFG*)) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (TZC_CFG* cfg = cfgOf(function)) step(cfg);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_DOM_TREE_NODE* tzcDOM_NewTreeNode(TZC_DOM_TREE* tree, TZC_DOM_TREE_NODE* parent,
+                                      TZC_BASIC_BLOCK* block, uint32_t isPost) {
+    auto* node = alloc<TZC_DOM_TREE_NODE>(&tree->cfg->pool.mm);
+    if (!node) return nullptr;
+    tzcTREE_InitializeNode(&node->node);
+    node->block = block;
+    if (tzcTREE_AddSubTree(&tree->tree, parent ? &parent->node : nullptr, &node->node)) {
+        return nullptr;
+    }
+    treeNodeOf(block, isPost) = node;
+    return node;
+}
+
+// ---- one graph
+
+TZC_ERR tzcDOM_BuildDomTree(TZC_CFG* cfg) {
+    return buildTree(cfg, false);
+}
+TZC_ERR tzcDOM_DestroyDomTree(TZC_CFG* cfg) {
+    return destroyTree(cfg, false);
+}
+TZC_ERR tzcDOM_BuildPostDomTree(TZC_CFG* cfg) {
+    return buildTree(cfg, true);
+}
+TZC_ERR tzcDOM_DestroyPostDomTree(TZC_CFG* cfg) {
+    return destroyTree(cfg, true);
+}
+TZC_ERR tzcDOM_BuildDomFrontier(TZC_CFG* cfg) {
+    return buildFrontiers(cfg, false);
+}
+TZC_ERR tzcDOM_DestroyDomFrontier(TZC_CFG* cfg) {
+    return destroyFrontiers(cfg, false);
+}
+TZC_ERR tzcDOM_BuildPostDomFrontier(TZC_CFG* cfg) {
+    return buildFrontiers(cfg, true);
+}
+TZC_ERR tzcDOM_DestroyPostDomFrontier(TZC_CFG* cfg) {
+    return destroyFrontiers(cfg, true);
+}
+
+// ---- a shader
+
+TZC_ERR tzcNUR_BuildDomTree(NUR_Shader* shader) {
+    return forEachCFG(shader, tzcDOM_BuildDomTree);
+}
+TZC_ERR tzcNUR_BuildPostDomTree(NUR_Shader* shader) {
+    return forEachCFG(shader, tzcDOM_BuildPostDomTree);
+}
+TZC_ERR tzcNUR_BuildDomFrontier(NUR_Shader* shader) {
+    return forEachCFG(shader, tzcDOM_BuildDomFrontier);
+}
+TZC_ERR tzcNUR_BuildPostDomFrontier(NUR_Shader* shader) {
+    return forEachCFG(shader, tzcDOM_BuildPostDomFrontier);
+}
+TZC_ERR tzcNUR_DestroyDomTree(NUR_Shader* shader) {
+    return forEachExistingCFG(shader, tzcDOM_DestroyDomTree);
+}
+TZC_ERR tzcNUR_DestroyPostDomTree(NUR_Shader* shader) {
+    return forEachExistingCFG(shader, tzcDOM_DestroyPostDomTree);
+}
+TZC_ERR tzcNUR_DestroyDomFrontier(NUR_Shader* shader) {
+    return forEachExistingCFG(shader, tzcDOM_DestroyDomFrontier);
+}
+TZC_ERR tzcNUR_DestroyPostDomFrontier(NUR_Shader* shader) {
+    return forEachExistingCFG(shader, tzcDOM_DestroyPostDomFrontier);
+}

@@ -1,0 +1,163 @@
+#include "analysis/reachability.h"
+
+#include "analysis/call_graph.h"
+#include "analysis/cfg.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr TZC_DFA_CALLBACKS kCallbacks = {
+    _tzcBBREACH_GenKill, _tzcBBREACH_InitBlock,    _tzcBBREACH_Transfer,
+    _tzcBBREACH_Combine, _tzcBBREACH_CallTransfer, _tzcBBREACH_FuncCombine,
+};
+
+TZC_ERR initSets(const TZC_CALL_GRAPH* callGraph) {
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        TZC_CFG* cfg = &node->cfg;
+        for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+            TZC_ERR err = _tzcBB_InitializeReachSets(&block->globalReach, &cfg->pool.mm,
+                                                     callGraph->nextBlockId);
+            if (!err) {
+                err = _tzcBB_InitializeReachSets(&block->localReach, &cfg->pool.mm,
+                                                 tzcDG_GetNextNodeId(&cfg->graph));
+            }
+            if (err) return err;
+        }
+    }
+    return TZC_OK;
+}
+
+void relate(TZC_BB_REACH_SETS& from, uint32_t fromId, TZC_BB_REACH_SETS& to, uint32_t toId) {
+    tzcBV_SetBit(&from.reachable, toId);
+    tzcBV_SetBit(&from.reachableCopy, toId);
+    tzcBV_SetBit(&to.reaching, fromId);
+    tzcBV_SetBit(&to.reachingCopy, fromId);
+}
+
+void fillSets(TZC_BV_DFA* dfa) {
+    TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
+    const HashTableView<uint32_t, TZC_BASIC_BLOCK*> blocks(&callGraph->blockTable);
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        for (TZC_BASIC_BLOCK* to : blocksOf(&node->cfg)) {
+            for (const int32_t id : SetBits(flowOf(dfa, to)->in)) {
+                TZC_BASIC_BLOCK* from = blocks.get(static_cast<uint32_t>(id));
+                relate(from->globalReach, from->globalId, to->globalReach, to->globalId);
+                if (from->cfg != to->cfg) continue;
+                relate(from->localReach, from->node.id, to->localReach, to->node.id);
+            }
+        }
+    }
+}
+
+}  // namespace
+
+// ---- the graphs of a shader
+
+TZC_ERR tzcNUR_BuildCFG(TZC_MM* analysisMM, NUR_Shader* shader) {
+    TZC_ERR err = TZC_OK;
+    for (NUR_Function* function : functionsOf(shader)) {
+        if ((err = tzcCFG_Build(analysisMM, function))) break;
+    }
+    if (!err) err = tzcNUR_BuildBBReachRelation(shader);
+    if (err) tzcNUR_DestroyCFG(shader);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyCFG(NUR_Shader* shader) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (TZC_ERR err = tzcCFG_Destroy(function)) return err;
+    }
+    // Sets over all blocks of the shader must not grow from one build to the next.
+    TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
+    if (callGraph && !callGraph->blockTable.entryCount) callGraph->nextBlockId = 0;
+    return TZC_OK;
+}
+
+TZC_ERR tzcNUR_ResetBBDfsOrders(NUR_Shader* shader) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (TZC_ERR err = tzcCFG_ResetBBDfsOrders(function)) return err;
+    }
+    return TZC_OK;
+}
+
+// ---- the relation
+
+TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader) {
+    if (tzcBILST_IsEmpty(&shader->functions)) return TZC_OK;
+    TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
+    if (!callGraph) return TZC_ERR_NO_CALL_GRAPH_NODE;
+    _tzcNUR_FinalizeBBReachRelation(shader);
+
+    TZC_BV_DFA dfa{};
+    TZC_ERR err = tzcBVDFA_Initialize(&dfa, callGraph, TZC_DFA_BLOCK_REACH, callGraph->nextBlockId,
+                                      callGraph->analysisMM, &kCallbacks);
+    if (err) return err;
+    err = tzcBVDFA_SolveForward(callGraph, &dfa, 1);
+    if (!err) err = initSets(callGraph);
+    if (!err) fillSets(&dfa);
+    tzcBVDFA_Finalize(&dfa);
+    return err;
+}
+
+TZC_ERR _tzcNUR_FinalizeBBReachRelation(NUR_Shader* shader) {
+    const TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
+    if (!callGraph) return TZC_OK;
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+            _tzcBB_FinalizeReachSets(&block->localReach);
+            _tzcBB_FinalizeReachSets(&block->globalReach);
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcBB_InitializeReachSets(TZC_BB_REACH_SETS* sets, TZC_MM* mm, uint32_t bits) {
+    for (TZC_BIT_VECTOR* set :
+         {&sets->reaching, &sets->reachable, &sets->reachableCopy, &sets->reachingCopy}) {
+        if (TZC_ERR err = tzcBV_Initialize(set, mm, static_cast<int32_t>(bits))) return err;
+    }
+    return TZC_OK;
+}
+
+void _tzcBB_FinalizeReachSets(TZC_BB_REACH_SETS* sets) {
+    for (TZC_BIT_VECTOR* set :
+         {&sets->reaching, &sets->reachable, &sets->reachableCopy, &sets->reachingCopy}) {
+        tzcBV_Finalize(set);
+    }
+}
+
+// ---- the relation as a data-flow problem
+
+uint32_t _tzcBBREACH_GenKill(TZC_BV_DFA*, TZC_BB_FLOW* flow) {
+    return !tzcBV_TestAndSetBit(&flow->gen, static_cast<int32_t>(flow->block->globalId));
+}
+
+uint32_t _tzcBBREACH_InitBlock(TZC_BV_DFA*, TZC_BB_FLOW*) {
+    return 0;
+}
+
+uint32_t _tzcBBREACH_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return transferForward(dfa, flow);
+}
+
+uint32_t _tzcBBREACH_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return combineForward(dfa, flow);
+}
+
+uint32_t _tzcBBREACH_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return tzcBV_OrAssign(&flow->out, &flowOf(dfa, calleeNode(flow->block))->out);
+}
+
+// The calling block comes before the callee as well.
+uint32_t _tzcBBREACH_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+    uint32_t changed = 0;
+    forEachCallOf(flow->node, [&](const NUR_Inst* call) {
+        if (!call->inBlock) return;
+        const TZC_BB_FLOW* caller = flowOf(dfa, call->block);
+        changed |= tzcBV_OrAssign(&flow->in, &caller->in);
+        changed |= tzcBV_OrAssign(&flow->in, &caller->gen);
+    });
+    return changed;
+}

@@ -1,0 +1,22 @@
+// The chip that tests compile for: one that takes the whole new path, and variations of it.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tzc/compile.h"
+
+// Makes the chip the process's own (capability record, option words, GLSL limits) and returns it
+// for compile requests:
+//     TZC_HW_CONFIG chip = useChip();                      // the reference chip
+//     TZC_HW_CONFIG chip = useChip("integer-division");
+// Whether the NUR code generator is used is decided once in a process, so a test that needs the
+// other answer is a program of its own.
+TZC_HW_CONFIG useChip(std::string_view name = "reference");
+
+// All names, the reference chip first.
+std::vector<std::string> chipNames();
+
+// Changes one TZC_HW_* feature of the chip in use.
+void setChipFeature(TZC_HW_CONFIG& chip, uint32_t feature, bool on);
