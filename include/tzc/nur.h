@@ -824,7 +824,7 @@ struct NUR_Inst {
     uint32_t typeId; /* of the result */
     union {
         __extension__ struct {
-            uint32_t condition : 5; /* NUR_Condition */
+            uint32_t condition : 5; /* NUR_ConditionOp */
             uint32_t isPacked : 1;
             uint32_t isFullDef : 1; /* SWIZZLE: the destination is fully written */
             uint32_t isKept : 1;    /* a move that must not be removed */
@@ -874,20 +874,35 @@ typedef enum NUR_FunctionFlag {
     NUR_FUNCFLAG_STATIC = 0x2000,
     NUR_FUNCFLAG_EXTERN = 0x4000,
     NUR_FUNCFLAG_FORCE_INLINE = 0x20000,
+    NUR_FUNCFLAG_MAIN_KERNEL = 0x80000,
     NUR_FUNCFLAG_ENTRY = 0x100000,
     NUR_FUNCFLAG_STRICT_LOOPS = 0x400000, /* a back edge's target must dominate its source */
+    NUR_FUNCFLAG_HAS_CALL = 0x800000,     /* known only when it is set */
     NUR_FUNCFLAG_HAS_BARRIER = 0x1000000,
 } NUR_FunctionFlag;
+
+/* A sampler with which a kernel reads an image. */
+typedef struct NUR_KernelImageSampler {
+    uint8_t imageNumber;
+    uint8_t isConstSampler;
+    uint32_t sampler;
+} NUR_KernelImageSampler;
+
+typedef struct NUR_KernelProperty {
+    uint32_t type;
+    uint32_t valueCount;
+    uint32_t values[3];
+} NUR_KernelProperty;
 
 /* What is known of an OpenCL kernel. */
 typedef struct NUR_KernelInfo {
     uint32_t nameId;
     uint32_t localMemorySize;
-    NUR_IdList uniformArgs;
-    int32_t argCount;
-    NUR_ValueList args;
-    NUR_ValueList properties;
-    int32_t samplerIndex;
+    NUR_IdList uniformArgs; /* symbol ids */
+    uint32_t samplerArgCount;
+    NUR_ValueList imageSamplers; /* of NUR_KernelImageSampler */
+    NUR_ValueList properties;    /* of NUR_KernelProperty */
+    uint32_t isMain;             /* its code stands in the main function */
 } NUR_KernelInfo;
 
 struct NUR_Function {
@@ -917,6 +932,18 @@ struct NUR_Function {
 #define NUR_SHADER_MAGIC 0x5244534eu /* "NSDR" */
 #define NUR_LOCATION_LIST_COUNT 36
 #define NUR_LEVEL_COUNT 9
+
+/* How far a shader is compiled. */
+typedef enum NUR_Level {
+    NUR_LEVEL_HIGH = 1, /* as the front end hands it over */
+    NUR_LEVEL_HIGH_EXPANDED = 2,
+    NUR_LEVEL_HIGH_LOWERED = 3,
+    NUR_LEVEL_MIDDLE = 4,
+    NUR_LEVEL_MIDDLE_LOWERED = 5,
+    NUR_LEVEL_LOW = 6,
+    NUR_LEVEL_LOW_LOWERED = 7,
+    NUR_LEVEL_MACHINE = 8,
+} NUR_Level;
 
 typedef enum NUR_ClientKind {
     NUR_CLIENT_UNKNOWN = 0,
@@ -954,24 +981,31 @@ typedef enum NUR_ShaderKind {
 typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_LEGACY_BIT0 = 0x1,
     NUR_SHADERFLAG_LEGACY_BIT1 = 0x2,
+    NUR_SHADERFLAG_SEPARATE_PROGRAM = 0x4, /* linked without its neighbouring stages */
     NUR_SHADERFLAG_READS_INVOCATION_ID = 0x10,
     NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN = 0x20,
     NUR_SHADERFLAG_SAMPLER_INDEXING = 0x40,
+    NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80,
     NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* also: holds a barrier */
     NUR_SHADERFLAG_SSA = 0x800,
     NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,
     NUR_SHADERFLAG_ATTR_ACCESS_LOWERED = 0x4000,
-    NUR_SHADERFLAG_REGS_ALLOCATED = 0x8000,
-    NUR_SHADERFLAG_SAMPLE_RATE = 0x40000,
+    NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
+    NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
+    NUR_SHADERFLAG_PRIMITIVE_ID_FROM_GS = 0x20000,
+    NUR_SHADERFLAG_SAMPLE_RATE = 0x40000, /* runs once for each sample */
     NUR_SHADERFLAG_POST_PASS = 0x80000,
     NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000,
+    NUR_SHADERFLAG_COMPACT_PATCH_IO = 0x200000, /* at most 4 vertices on either side of the patch */
     NUR_SHADERFLAG_EMULATED_SHARED = 0x400000,
+    NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
     NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,
-    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000,
+    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* has the uniform of the thread count */
     NUR_SHADERFLAG_COMPONENT_PACKING = 0x20000000,
 } NUR_ShaderFlag;
 
 typedef enum NUR_ShaderFlag2 {
+    NUR_SHADERFLAG2_GROUP_ID_OFFSET = 0x4,
     NUR_SHADERFLAG2_NO_DUMP = 0x8,
     NUR_SHADERFLAG2_MACHINE_LOWERED = 0x10,
     NUR_SHADERFLAG2_ROBUST_ADDRESSES = 0x20,
@@ -1068,10 +1102,10 @@ struct NUR_Shader {
     uint32_t nextVirReg;
     uint32_t tempCount;
     struct TZC_DUMP_OPTIONS* dumpOptions; /* not owned */
-    uint32_t level;
-    uint32_t kind;   /* NUR_ShaderKind */
-    uint32_t flags;  /* NUR_ShaderFlag */
-    uint32_t flags2; /* NUR_ShaderFlag2 */
+    uint32_t level;                       /* NUR_Level */
+    uint32_t kind;                        /* NUR_ShaderKind */
+    uint32_t flags;                       /* NUR_ShaderFlag */
+    uint32_t flags2;                      /* NUR_ShaderFlag2 */
     uint16_t clientApi;
     uint16_t clientApiHigh;
     uint32_t apiVersion; /* major << 24 | minor << 16 */
@@ -1081,9 +1115,9 @@ struct NUR_Shader {
     uint32_t privateMemorySize;
     uint32_t localMemorySize;
     uint32_t sourceEntryCount;
-    void* sourceEntries; /* of 16 bytes each */
+    uint32_t (*sourceEntries)[4];
     uint32_t constMemorySize;
-    void* constMemory;
+    uint8_t* constMemory;
 
     NUR_IdList attributes;
     NUR_IdList* attrLocLists; /* NUR_LOCATION_LIST_COUNT, or NULL */
@@ -1151,7 +1185,7 @@ struct NUR_Shader {
     uint32_t isUnifiedUniforms;
     uint32_t isUniformsAllocated;
     uint32_t isUnifiedSamplers;
-    uint8_t isSamplerRemapped;
+    uint32_t isSamplerRemapped;
     uint32_t stageInfoReg;
     uint32_t stageInfoChannel;
     uint32_t isRegSpilled;

@@ -11,6 +11,7 @@
 #include "tzc/nur/opcode_queries.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/query.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"

@@ -23,7 +23,6 @@
 #include "tzc/program_profile.h"
 #include "tzc/shader.h"
 #include "tzc/shader_api.h"
-#include "tzc/shader_api.h"
 #include "tzc/tables.h"
 
 #endif

@@ -92,15 +92,6 @@ namespace tzc {
 inline constexpr uint32_t kNoDfsNumber = 0xffffffff;
 inline constexpr uint32_t kNoGlobalBlock = 0xffffffff;
 
-// The two outer blocks have the first two ids. Nothing reaches the exit of a function that never
-// returns, and then it is null.
-inline TZC_BASIC_BLOCK* entryBlock(const TZC_CFG* cfg) {
-    return reinterpret_cast<TZC_BASIC_BLOCK*>(tzcDG_GetNodeById(&cfg->graph, 0));
-}
-inline TZC_BASIC_BLOCK* exitBlock(const TZC_CFG* cfg) {
-    return reinterpret_cast<TZC_BASIC_BLOCK*>(tzcDG_GetNodeById(&cfg->graph, 1));
-}
-
 inline bool isConditionalJump(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_JMPC || inst->opcode == NUR_OP_JMP_ANY;
 }

@@ -254,6 +254,7 @@ class Solver {
         for (TZC_BASIC_BLOCK* neighbour : neighboursBefore(block)) transfer(neighbour);
         if (!isChanged) isChanged = dfa_->callbacks.combine(dfa_, flow);
         if (isChanged) {
+            flow->isTransferred = 0;
             for (TZC_BASIC_BLOCK* neighbour : neighboursAfter(block)) push(neighbour);
             if (const TZC_CALL_GRAPH_NODE* callee = calleeOf(block)) {
                 push(isForward_ ? entryBlock(&callee->cfg) : exitBlock(&callee->cfg));
@@ -266,12 +267,15 @@ class Solver {
         if (isInterprocedural_) pushBehindCalls(function->node);
     }
 
-    // A block's set behind it is computed when a neighbour asks for it.
+    // A block's set behind it is computed when a neighbour asks for it. That of a call block
+    // depends on the callee as well, every other one only on the set before it.
     void transfer(TZC_BASIC_BLOCK* block) {
         Block* flow = flowOf(dfa_, block);
-        if (!flow) return;
+        const bool isCall = calleeOf(block);
+        if (!flow || (flow->isTransferred && !isCall)) return;
+        flow->isTransferred = 1;
         dfa_->callbacks.transfer(dfa_, flow);
-        if (calleeOf(block)) dfa_->callbacks.callTransfer(dfa_, flow);
+        if (isCall) dfa_->callbacks.callTransfer(dfa_, flow);
     }
 
     const TZC_CALL_GRAPH_NODE* calleeOf(const TZC_BASIC_BLOCK* block) const {
@@ -389,17 +393,33 @@ uint32_t transferSet(const TZC_BB_FLOW* flow, const TZC_BIT_VECTOR& from, TZC_BI
     return changed != 0;
 }
 
-// flow->*to := the union of from over the neighbours
+// flow->*to := the union of from over the neighbours. Sets are as long as the shader and there are
+// many of them, so each is read once.
 uint32_t combineSets(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow, const TZC_UNI_LIST& edges,
                      TZC_BIT_VECTOR TZC_BB_FLOW::*from, TZC_BIT_VECTOR TZC_BB_FLOW::*to) {
     if (tzcUNILST_IsEmpty(&edges)) return 0;
-    tzcBV_ClearAll(&dfa->scratchSet);
+    TZC_BIT_VECTOR* set = &(flow->*to);
+    const uint32_t words = (set->bitCount + 31) / 32;
+    const uint32_t* a = nullptr;
+    const uint32_t* b = nullptr;
     for (const TZC_BASIC_BLOCK* neighbour : EdgeRange<TZC_BASIC_BLOCK, true>(edges)) {
-        if (const TZC_BB_FLOW* other = flowOf(dfa, neighbour)) {
-            tzcBV_OrAssign(&dfa->scratchSet, &(other->*from));
+        const TZC_BB_FLOW* other = flowOf(dfa, neighbour);
+        if (!other) continue;
+        if (a && b) {
+            uint32_t* scratch = dfa->scratchSet.words;
+            for (uint32_t i = 0; i < words; ++i) scratch[i] = a[i] | b[i];
+            a = scratch;
         }
+        (a ? b : a) = (other->*from).words;
     }
-    return replaceSet(&(flow->*to), &dfa->scratchSet);
+    if (!b) b = a;
+    uint32_t changed = 0;
+    for (uint32_t i = 0; i < words; ++i) {
+        const uint32_t word = a ? a[i] | b[i] : 0;
+        changed |= word ^ set->words[i];
+        set->words[i] = word;
+    }
+    return changed != 0;
 }
 
 uint32_t combineCallers(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow, TZC_BIT_VECTOR TZC_BB_FLOW::*from,

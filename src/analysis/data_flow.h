@@ -38,6 +38,8 @@ struct TZC_DFA {
 
 struct TZC_BB_FLOW {
     TZC_BASIC_BLOCK* block;  // null where the array has no record
+    uint32_t
+        isTransferred;  // the solver's: the set behind the block follows from the one before it
     TZC_BIT_VECTOR gen;
     TZC_BIT_VECTOR kill;
     TZC_BIT_VECTOR in;
@@ -80,6 +82,7 @@ struct TZC_BV_DFA {
 
 struct TZC_BB_STATE_FLOW {
     TZC_BASIC_BLOCK* block;
+    uint32_t isTransferred;
     TZC_STATE_VECTOR gen;
     TZC_STATE_VECTOR kill;
     TZC_STATE_VECTOR in;

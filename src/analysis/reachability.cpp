@@ -29,26 +29,36 @@ TZC_ERR initSets(const TZC_CALL_GRAPH* callGraph) {
     return TZC_OK;
 }
 
-void relate(TZC_BB_REACH_SETS& from, uint32_t fromId, TZC_BB_REACH_SETS& to, uint32_t toId) {
-    tzcBV_SetBit(&from.reachable, toId);
-    tzcBV_SetBit(&from.reachableCopy, toId);
-    tzcBV_SetBit(&to.reaching, fromId);
-    tzcBV_SetBit(&to.reachingCopy, fromId);
-}
-
-void fillSets(TZC_BV_DFA* dfa) {
-    TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
-    const HashTableView<uint32_t, TZC_BASIC_BLOCK*> blocks(&callGraph->blockTable);
-    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
-        for (TZC_BASIC_BLOCK* to : blocksOf(&node->cfg)) {
-            for (const int32_t id : SetBits(flowOf(dfa, to)->in)) {
-                TZC_BASIC_BLOCK* from = blocks.get(static_cast<uint32_t>(id));
-                relate(from->globalReach, from->globalId, to->globalReach, to->globalId);
-                if (from->cfg != to->cfg) continue;
-                relate(from->localReach, from->node.id, to->localReach, to->node.id);
-            }
+// The number of related pairs grows with the square of the shader's length, so little is done for
+// each.
+TZC_ERR fillSets(TZC_BV_DFA* dfa) {
+    const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
+    auto** blocks = allocArray<TZC_BASIC_BLOCK*>(dfa->dfa.scratchMM, dfa->dfa.flowSize);
+    if (!blocks) return TZC_ERR_OUT_OF_MEMORY;
+    const auto forEachBlock = [callGraph](auto visit) {
+        for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+            for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) visit(block);
         }
-    }
+    };
+    forEachBlock([blocks](TZC_BASIC_BLOCK* block) { blocks[block->globalId] = block; });
+    forEachBlock([blocks, dfa](TZC_BASIC_BLOCK* to) {
+        tzcBV_Copy(&to->globalReach.reaching, &flowOf(dfa, to)->in);
+        for (const int32_t id : SetBits(to->globalReach.reaching)) {
+            TZC_BASIC_BLOCK* from = blocks[id];
+            tzcBV_SetBit(&from->globalReach.reachable, to->globalId);
+            if (from->cfg != to->cfg) continue;
+            tzcBV_SetBit(&from->localReach.reachable, to->node.id);
+            tzcBV_SetBit(&to->localReach.reaching, from->node.id);
+        }
+    });
+    forEachBlock([](TZC_BASIC_BLOCK* block) {
+        for (TZC_BB_REACH_SETS* sets : {&block->globalReach, &block->localReach}) {
+            tzcBV_Copy(&sets->reachableCopy, &sets->reachable);
+            tzcBV_Copy(&sets->reachingCopy, &sets->reaching);
+        }
+    });
+    tzcMM_Free(dfa->dfa.scratchMM, blocks);
+    return TZC_OK;
 }
 
 }  // namespace
@@ -96,7 +106,7 @@ TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader) {
     if (err) return err;
     err = tzcBVDFA_SolveForward(callGraph, &dfa, 1);
     if (!err) err = initSets(callGraph);
-    if (!err) fillSets(&dfa);
+    if (!err) err = fillSets(&dfa);
     tzcBVDFA_Finalize(&dfa);
     return err;
 }

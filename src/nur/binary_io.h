@@ -87,14 +87,21 @@ class Saver : public BinaryIo {
     void array(const Element* elements, uint32_t count) {
         bytes(elements, count * static_cast<uint32_t>(sizeof(Element)));
     }
+    template <class Element>
+    void counted(uint32_t count, const Element* elements) {
+        if (!elements) count = 0;
+        words(count);
+        array(elements, count);
+    }
     // Hidden from whoever searches the file for readable text.
-    void scrambled(const uint8_t* text, uint32_t size);
+    void scrambled(uint32_t size, const uint8_t* text);
 
     void idList(const NUR_IdList& list) {
         words(list.count);
         array(list.ids, list.count);
     }
     void newIdList(const NUR_IdList* list) { list ? idList(*list) : none(); }
+    void instGroup(const NUR_InstGroup& group);
 
     void operand(const NUR_Operand* operand) { word(operand ? operand->id : NUR_NONE); }
     void label(const NUR_Label* label) { word(label ? label->id : NUR_NONE); }
@@ -156,7 +163,13 @@ class Loader : public BinaryIo {
         elements = allocate<Element>(count);
         bytes(elements, static_cast<uint32_t>(size));
     }
-    void scrambled(uint8_t*& text, uint32_t size);
+    template <class Element>
+    void counted(uint32_t& count, Element*& elements) {
+        const uint32_t stored = word();
+        array(elements, stored);
+        count = elements ? stored : 0;
+    }
+    void scrambled(uint32_t& size, uint8_t*& text);
 
     void idList(NUR_IdList& list) {
         NUR_IdList* slot = &list;
@@ -168,6 +181,8 @@ class Loader : public BinaryIo {
         slot = nullptr;
         readIds(slot, word());
     }
+
+    void instGroup(NUR_InstGroup& group);
 
     // The records that ids of the function under way name. An id that names nothing is damage, but
     // without a function all are null.
@@ -203,7 +218,7 @@ class Loader : public BinaryIo {
         slot->count = count;
     }
     template <class Record>
-    void find(Record*& record, TZC_BLOCK_TABLE NUR_Function::* table) {
+    void find(Record*& record, TZC_BLOCK_TABLE NUR_Function::*table) {
         const uint32_t id = word();
         const NUR_Function* function = shader()->currentFunction;
         record = nullptr;
@@ -215,7 +230,6 @@ class Loader : public BinaryIo {
 
 // ---- the parts of a shader
 
-// A table's section from one id on. `entry(record)` describes one entry.
 struct StoredTable {
     uint32_t firstId;
     uint32_t currentBlock;
@@ -227,19 +241,27 @@ struct StoredTable {
 // Makes room for the entries that follow; false when they cannot be this table's.
 bool openTable(Loader& io, TZC_BLOCK_TABLE& table, const StoredTable& stored, uint32_t firstId);
 
-template <class Io, class Describe>
-void describeTable(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table, uint32_t firstId,
-                   Describe describeEntry) {
+// The section of a table begins with this; the entries from firstId on follow, none after a
+// failure.
+template <class Io>
+bool describeTableHead(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table, uint32_t firstId) {
     StoredTable stored = {firstId,     table.currentBlock, table.usedBytes,
                           table.flags, table.entrySize,    table.blockSize};
     io.reserve(20);
     io.words(stored.firstId, stored.currentBlock, stored.usedBytes, stored.flags, stored.entrySize,
              stored.blockSize);
     if constexpr (Io::kLoads) {
-        if (!openTable(io, table, stored, firstId)) return;
+        return openTable(io, table, stored, firstId);
     } else {
         io.reserve(tzcBT_GetUsedSize(&table));
+        return !io.error();
     }
+}
+
+template <class Io, class Describe>
+void describeTable(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table, uint32_t firstId,
+                   Describe describeEntry) {
+    if (!describeTableHead(io, table, firstId)) return;
     for (uint32_t id = firstId; id < endId(table) && !io.error(); ++id) {
         describeEntry(entryAt(table, id));
     }
@@ -260,27 +282,12 @@ void describeSymbols(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table);
 template <class Io>
 void describeFunction(Io& io, RecordOf<Io, NUR_Function>& function);
 
-// `element(address)` describes one element, which takes `storedSize` bytes or more.
-template <class Io, class Describe>
-void describeValueList(Io& io, RecordOf<Io, NUR_ValueList>& list, uint32_t storedSize,
-                       Describe describeElement) {
-    uint32_t elementSize = list.elementSize;
-    uint32_t count = list.count;
-    io.reserve(8 + uint64_t{elementSize} * count);
-    io.words(elementSize, count);
-    if constexpr (Io::kLoads) {
-        const uint32_t size = storedSize ? storedSize : elementSize;
-        io.require(elementSize && (!list.elementSize || elementSize == list.elementSize));
-        if (!io.has(uint64_t{count} * size)) return;
-        NUR_ValueList* slot = &list;
-        io.fail(NUR_ValueList_Init(io.mm(), count, elementSize, &slot));
-        if (io.error()) return;
-        list.count = count;
-    }
-    for (uint32_t i = 0; i < count && !io.error(); ++i) {
-        describeElement(static_cast<uint8_t*>(list.elements) + size_t{i} * elementSize);
-    }
-    io.tag(kDebugTag);
+// One step by itself, for the functions with names of their own.
+template <class Io, class Step>
+TZC_ERR perform(TZC_NUR_SHADER_IO* context, Step step) {
+    Io io(context);
+    step(io);
+    return io.error();
 }
 
 }  // namespace tzc

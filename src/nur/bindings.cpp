@@ -11,20 +11,14 @@ using namespace tzc;
 
 namespace {
 
-const NUR_Type* typeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    return static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, symbol->typeId));
-}
-
 uint32_t arraySize(const NUR_Type* type) {
-    const bool isSizedArray =
-        type && type->kind == NUR_TYPEKIND_ARRAY && !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY);
-    return isSizedArray ? type->arrayLength : 1;
+    return type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
 }
 
 bool isAt(const NUR_Shader* shader, const NUR_Symbol* symbol, const TZC_PROG_VK_BINDING& binding) {
     return static_cast<uint32_t>(symbol->descriptorSet) == binding.set &&
            static_cast<uint32_t>(symbol->binding) == binding.binding &&
-           arraySize(typeOf(shader, symbol)) == binding.arraySize;
+           arraySize(typeAt(shader, symbol->typeId)) == binding.arraySize;
 }
 
 const TZC_PROG_VK_BINDING* findBinding(const TZC_SHADER_RESOURCE_LAYOUT* layout,
@@ -64,13 +58,12 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
     const NUR_Symbol* found[2];
     uint32_t count = 0;
     for (uint32_t id : idsOf(shader->uniforms)) {
-        const auto* symbol =
-            static_cast<const NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, id));
+        const NUR_Symbol* symbol = symbolAt(shader, id);
         if (!symbol || symbol->storageClass != uniformKind ||
             !NUR_Symbol_GetUniformPointer(shader, symbol)) {
             continue;
         }
-        const NUR_Type* type = typeOf(shader, symbol);
+        const NUR_Type* type = typeAt(shader, symbol->typeId);
         if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;
         const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);
         if ((mode == NUR_RESBINDING_NAMED && !isNamed) ||
@@ -106,7 +99,7 @@ NUR_Symbol* NUR_Shader_GetSamplerSymbolForResource(const NUR_Shader* shader,
                                                    const NUR_Symbol* symbol) {
     if (const NUR_Uniform* uniform =
             NUR_Shader_FindCombinedImageSamplerUniform(nullptr, shader, symbol)) {
-        return static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, uniform->symbolId));
+        return symbolAt(shader, uniform->symbolId);
     }
     return NUR_Symbol_GetSeparateSampler(shader, symbol);
 }

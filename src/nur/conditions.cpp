@@ -1,5 +1,6 @@
 // Condition codes: their names, their algebra, and their value for constant operands.
 #include <bit>
+#include <type_traits>
 
 #include "nur/opcode_table.h"
 #include "nur/type_table.h"
@@ -33,46 +34,13 @@ constexpr Pair kZeroCompares[] = {
 
 constexpr uint32_t kTopBit = 0x80000000;
 
-uint64_t evaluateFloat(uint32_t condition, uint32_t bitsA, uint32_t bitsB) {
-    float a = std::bit_cast<float>(bitsA);
-    float b = std::bit_cast<float>(bitsB);
-    switch (condition) {
-        case NUR_COND_GT:
-            return a > b;
-        case NUR_COND_LT:
-            return a < b;
-        case NUR_COND_GE:
-            return a >= b;
-        case NUR_COND_LE:
-            return a <= b;
-        case NUR_COND_EQ:
-            return a == b;
-        case NUR_COND_NE:
-            return a != b;
-        case NUR_COND_NOT:
-            return a == 0;
-        case NUR_COND_NZ:
-            return a != 0;
-        case NUR_COND_GEZ:
-            return a >= 0;
-        case NUR_COND_GZ:
-            return a > 0;
-        case NUR_COND_LEZ:
-            return a <= 0;
-        case NUR_COND_LZ:
-            return a < 0;
-        case NUR_COND_SELMSB:
-            return bitsA & kTopBit;
-        default:
-            return 0;
-    }
-}
-
-// Int is int32_t or uint32_t.
-template <class Int>
-uint64_t evaluateInteger(uint32_t condition, uint32_t bitsA, uint32_t bitsB) {
-    Int a = static_cast<Int>(bitsA);
-    Int b = static_cast<Int>(bitsB);
+// Value is float, int32_t or uint32_t.
+template <class Value>
+uint64_t evaluate(uint32_t condition, uint32_t bitsA, uint32_t bitsB) {
+    constexpr bool kIsFloat = std::is_same_v<Value, float>;
+    constexpr Value kZero{};
+    const auto a = std::bit_cast<Value>(bitsA);
+    const auto b = std::bit_cast<Value>(bitsB);
     switch (condition) {
         case NUR_COND_GT:
             return a > b;
@@ -87,23 +55,23 @@ uint64_t evaluateInteger(uint32_t condition, uint32_t bitsA, uint32_t bitsB) {
         case NUR_COND_NE:
             return a != b;
         case NUR_COND_AND:
-            return bitsA & bitsB;
+            return kIsFloat ? 0 : bitsA & bitsB;
         case NUR_COND_OR:
-            return bitsA | bitsB;
+            return kIsFloat ? 0 : bitsA | bitsB;
         case NUR_COND_XOR:
-            return bitsA ^ bitsB;
+            return kIsFloat ? 0 : bitsA ^ bitsB;
         case NUR_COND_NOT:
-            return a == 0;
+            return a == kZero;
         case NUR_COND_NZ:
-            return a != 0;
+            return a != kZero;
         case NUR_COND_GEZ:
-            return a >= Int{0};
+            return a >= kZero;
         case NUR_COND_GZ:
-            return a > Int{0};
+            return a > kZero;
         case NUR_COND_LEZ:
-            return a <= Int{0};
+            return a <= kZero;
         case NUR_COND_LZ:
-            return a < Int{0};
+            return a < kZero;
         case NUR_COND_SELMSB:
             return bitsA & kTopBit;
         default:
@@ -154,12 +122,12 @@ uint32_t NUR_ConditionOp_SwapOperands(uint32_t condition) {
 uint64_t NUR_ConditionOp_Evaluate(uint32_t condition, uint32_t a, uint32_t typeA, uint32_t b,
                                   uint32_t typeB) {
     if (condition == NUR_COND_NONE) return 1;
-    if (typeA == NUR_TYPE_FLOAT || typeB == NUR_TYPE_FLOAT) return evaluateFloat(condition, a, b);
+    if (typeA == NUR_TYPE_FLOAT || typeB == NUR_TYPE_FLOAT) return evaluate<float>(condition, a, b);
 
     uint32_t flags = tzc::builtinType(typeA).flags | tzc::builtinType(typeB).flags;
-    if (flags & NUR_BUILTIN_SIGNED) return evaluateInteger<int32_t>(condition, a, b);
+    if (flags & NUR_BUILTIN_SIGNED) return evaluate<int32_t>(condition, a, b);
 
     // Unsigned and boolean masks hold all ones for true, so their top bit decides by itself.
     if (condition == NUR_COND_ANYMSB || condition == NUR_COND_ALLMSB) return a & kTopBit;
-    return evaluateInteger<uint32_t>(condition, a, b);
+    return evaluate<uint32_t>(condition, a, b);
 }

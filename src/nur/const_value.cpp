@@ -1,14 +1,19 @@
 // Arithmetic on the values that immediates and constants hold.
 //
-// A component of 64 bits takes two words, every other one a word of its own; halves are held as
-// 32-bit floats. Packed types hold their components side by side.
+// A component of 64 bits takes two words, any other component one; halves are held as 32-bit
+// floats. Packed types hold their components side by side.
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
 
+#include "nur/type_table.h"
+#include "nur/views.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/shader.h"
+
+using namespace tzc;
 
 namespace {
 
@@ -27,8 +32,8 @@ struct Form {
 };
 
 Form formOf(uint32_t typeId) {
-    if (typeId >= NUR_TYPE_BUILTIN_COUNT) return {};
-    const NUR_BuiltinTypeInfo* row = NUR_Shader_GetBuiltInTypes(typeId);
+    if (!isBuiltinType(typeId)) return {};
+    const NUR_BuiltinTypeInfo* row = &builtinType(typeId);
     Form form{Arithmetic::kNone, 4, row->componentCount};
     if (row->kind == NUR_TYPEKIND_MATRIX) form.count *= row->regCount;
     switch (row->componentTypeId) {
@@ -58,7 +63,7 @@ Form formOf(uint32_t typeId) {
             return {};
     }
     if (row->flags & NUR_BUILTIN_PACKED) {
-        form.bytes = NUR_Shader_GetBuiltInTypes(row->componentTypeId)->byteSize;
+        form.bytes = builtinType(row->componentTypeId).byteSize;
         // packed halves keep their 16 bits, of which only the sign can be worked on
         if (form.arithmetic == Arithmetic::kFloat) form.bytes = 2;
     }
@@ -174,8 +179,8 @@ void NUR_ConstVec_MulComponents(uint32_t typeId, const void* a, const void* b, v
 }
 
 uint32_t NUR_Const_AllComponentsEqual(uint32_t typeId, const void* values, uint32_t value) {
-    if (typeId >= NUR_TYPE_BUILTIN_COUNT) return 0;
-    const NUR_BuiltinTypeInfo* row = NUR_Shader_GetBuiltInTypes(typeId);
+    if (!isBuiltinType(typeId)) return 0;
+    const NUR_BuiltinTypeInfo* row = &builtinType(typeId);
     const bool isFloat = row->flags & NUR_BUILTIN_FLOAT;
     if (row->channels && !isFloat && !(row->flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return 0;
     for (uint32_t i = 0; i < row->channels; ++i) {
@@ -185,43 +190,53 @@ uint32_t NUR_Const_AllComponentsEqual(uint32_t typeId, const void* values, uint3
     return 1;
 }
 
-void NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
-    const bool isAbsolute = operand->modifier & NUR_SRCMOD_ABS;
-    switch (operand->kind) {
-        case NUR_OPND_IMMEDIATE: {
-            uint32_t value[2] = {operand->immediate, operand->immediateHigh};
-            if (isAbsolute) NUR_ScalarConstVal_Abs(operand->typeId, value, value);
-            NUR_ScalarConstVal_Negate(operand->typeId, value, value);
-            operand->immediate = value[0];
-            operand->immediateHigh = value[1];
-            operand->modifier &= ~NUR_SRCMOD_ABS;
-            break;
-        }
-        case NUR_OPND_CONST: {
-            const auto* constant = static_cast<const NUR_Const*>(
-                NUR_GetSymFromId(&shader->constTable, operand->constId));
-            if (!constant) break;
-            NUR_Const negated = *constant;
-            if (isAbsolute) NUR_ConstVec_Abs(negated.typeId, &negated.value, &negated.value);
-            NUR_ConstVec_Negate(negated.typeId, &negated.value, &negated.value);
-            uint32_t id;
-            if (NUR_Shader_AddConstant(shader, negated.typeId, &negated.value, &id)) break;
-            operand->constId = id;
-            operand->modifier &= ~NUR_SRCMOD_ABS;
-            break;
-        }
-        case NUR_OPND_SYMBOL:
-            if (operand->modifier & NUR_SRCMOD_NEG) {
-                operand->modifier &= ~NUR_SRCMOD_NEG;
-                operand->modifierOrder = NUR_MODORDER_NONE;
-            } else {
-                operand->modifier |= NUR_SRCMOD_NEG;
-                if (isAbsolute) operand->modifierOrder = NUR_MODORDER_ABS_FIRST;
-            }
-            break;
-        default:
-            break;
+// Of a vector type an immediate holds the one value of all components, of a packed type as many
+// components as fit into its word.
+static Form immediateForm(uint32_t typeId) {
+    Form form = formOf(typeId);
+    form.count = std::min(form.count, std::max(4 / std::max(form.bytes, 1u), 1u));
+    return form;
+}
+
+TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_IMMEDIATE && operand->kind != NUR_OPND_CONST &&
+        operand->kind != NUR_OPND_SYMBOL) {
+        return TZC_OK;
     }
+    constexpr uint32_t kBoth = NUR_SRCMOD_ABS | NUR_SRCMOD_NEG;
+    if ((operand->modifier & kBoth) == kBoth && operand->modifierOrder == NUR_MODORDER_NEG_FIRST) {
+        operand->modifier &= ~NUR_SRCMOD_NEG;  // |-x| is |x|
+        operand->modifierOrder = NUR_MODORDER_NONE;
+    }
+    const bool isAbsolute = operand->modifier & NUR_SRCMOD_ABS;
+
+    if (operand->kind == NUR_OPND_SYMBOL) {
+        operand->modifier ^= NUR_SRCMOD_NEG;
+        const bool isOrdered = isAbsolute && operand->modifier & NUR_SRCMOD_NEG;
+        operand->modifierOrder = isOrdered ? NUR_MODORDER_ABS_FIRST : NUR_MODORDER_NONE;
+        return TZC_OK;
+    }
+    if (operand->kind == NUR_OPND_IMMEDIATE) {
+        const Form form = immediateForm(operand->typeId);
+        uint32_t value[2] = {operand->immediate, operand->immediateHigh};
+        if (isAbsolute) absolute(form, value, value);
+        negate(form, value, value);
+        operand->immediate = value[0];
+        operand->immediateHigh = value[1];
+    } else {
+        const NUR_Const* constant = constantAt(shader, operand->constId);
+        if (!constant) return TZC_ERR_NOT_FOUND;
+        NUR_Const negated = *constant;
+        if (isAbsolute) NUR_ConstVec_Abs(negated.typeId, &negated.value, &negated.value);
+        NUR_ConstVec_Negate(negated.typeId, &negated.value, &negated.value);
+        uint32_t id;
+        if (TZC_ERR err = NUR_Shader_AddConstant(shader, negated.typeId, &negated.value, &id)) {
+            return err;
+        }
+        operand->constId = id;
+    }
+    operand->modifier &= ~NUR_SRCMOD_ABS;
+    return TZC_OK;
 }
 
 uint16_t NUR_ConvFloat32ToFloat16(float value) {

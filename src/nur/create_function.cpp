@@ -157,7 +157,9 @@ TZC_ERR NUR_Function_DupLabel(NUR_Function* function, const NUR_Label* label,
                               uint32_t* outLabelId) {
     constexpr int kMaxNameLength = 56;
     NUR_Shader* shader = function->shader;
-    const char* name = textAt(shader, NUR_Function_GetSymFromId(function, label->symbolId)->nameId);
+    // the label may be another function's
+    const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, label->symbolId);
+    const char* name = symbol && hasName(symbol) ? textAt(shader, symbol->nameId) : "";
     uint32_t nameId;
     // A shader that was loaded may hold copies from before: never take a label that is in use.
     do {

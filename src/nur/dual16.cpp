@@ -66,8 +66,7 @@ bool opcodeNeedsSingleT(const NUR_Inst* inst) {
 
 const NUR_Type* builtinTypeOf(const NUR_Shader* shader, uint32_t typeId) {
     while (true) {
-        const auto* type =
-            static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, typeId));
+        const NUR_Type* type = typeAt(shader, typeId);
         if (!type || type->typeId < NUR_TYPE_BUILTIN_COUNT || type->baseTypeId == typeId) {
             return type;
         }
@@ -82,14 +81,15 @@ bool isImageOperandPlace(const NUR_Inst* inst, const NUR_Operand* operand) {
                           (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D);
     if (isAccess && inst->srcCount && operand == inst->src[0]) return true;
     const bool hasTwo = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
-                        opcode == NUR_OP_VX_IMG_LOAD_3D || opcode == NUR_OP_VX_IMG_STORE_3D;
+                        opcode == NUR_OP_VX_IMG_LOAD_3D || opcode == NUR_OP_VX_IMG_STORE_3D ||
+                        opcode == NUR_OP_IMG_ADDR_3D;
     return hasTwo && inst->srcCount > 1 && operand == inst->src[1];
 }
 
 TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t* outNotSupported) {
     const NUR_Shader* shader = functionOf(inst)->shader;
     if (operand->kind == NUR_OPND_IMMEDIATE) {
-        if (!NUR_GetSymFromId(&shader->typeTable, operand->typeId)) return NUR_ERR_NO_TYPE;
+        if (!typeAt(shader, operand->typeId)) return NUR_ERR_NO_TYPE;
         if (NUR_Operand_ImmFits16Bit(operand)) {
             NUR_Operand_SetPrecision(operand, NUR_PRECISION_MEDIUM);
         } else {
@@ -134,7 +134,7 @@ TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT, uint32_
                               void*, const TZC_PASS_OPTIONS* traceOptions, TZC_DUMPER* dumper,
                               uint32_t) {
     const bool isTraced = traceOptions && traceOptions->trace & kTraceReasons;
-    TZC_ERR err = TZC_OK;
+    TZC_ERR err = TZC_OK;  // the first one; the other operands are looked at all the same
     bool needsAny = false;
     const auto report = [&](auto... text) {
         needsAny = true;
@@ -151,7 +151,8 @@ TZC_ERR NUR_Inst_NeedsSingleT(NUR_Inst* inst, uint32_t* outNeedsSingleT, uint32_
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         if (!inst->src[i]) continue;
         bool needs = false;
-        err = checkOperand(inst, inst->src[i], &needs, outNotSupported);
+        const TZC_ERR sourceErr = checkOperand(inst, inst->src[i], &needs, outNotSupported);
+        if (!err) err = sourceErr;
         if (needs) report("needs to run in singleT because of source%d.\n", static_cast<int>(i));
     }
     *outNeedsSingleT = needsAny;
@@ -187,7 +188,7 @@ uint32_t NUR_Symbol_IsFragDepth(const NUR_Symbol* symbol) {
 }
 
 uint32_t NUR_Symbol_IsSampleOrDepthBuiltin(const NUR_Symbol* symbol) {
-    if (symbol->kind != NUR_SYM_VIRREG) {  // a register has a number for a name
+    if (hasName(symbol)) {
         switch (symbol->nameId) {
             case NUR_NAME_GL_SAMPLE_ID:
             case NUR_NAME_GL_SAMPLE_POSITION:

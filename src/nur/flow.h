@@ -125,6 +125,15 @@ inline TZC_CFG* cfgOf(const NUR_Function* function) {
 inline auto blocksOf(const TZC_CFG* cfg) {
     return nodesOf<TZC_BASIC_BLOCK>(cfg->graph);
 }
+// The two outer blocks have the first two ids. Nothing reaches the exit of a function that never
+// returns, and then it is null.
+inline TZC_BASIC_BLOCK* entryBlock(const TZC_CFG* cfg) {
+    return reinterpret_cast<TZC_BASIC_BLOCK*>(tzcDG_GetNodeById(&cfg->graph, 0));
+}
+inline TZC_BASIC_BLOCK* exitBlock(const TZC_CFG* cfg) {
+    return reinterpret_cast<TZC_BASIC_BLOCK*>(tzcDG_GetNodeById(&cfg->graph, 1));
+}
+
 inline auto callNodesOf(const TZC_CALL_GRAPH* callGraph) {
     return nodesOf<TZC_CALL_GRAPH_NODE>(callGraph->graph);
 }

@@ -147,6 +147,11 @@ TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand
     auto* operand = static_cast<NUR_Operand*>(entryAt(function->operandTable, id));
     operand->kind = NUR_OPND_UNDEF;
     operand->id = id;
+    if (operand->id != id) {  // a million operands: the next ones would have the ids of others
+        tzcBT_RemoveEntry(&function->operandTable, id);
+        *outOperand = nullptr;
+        return TZC_ERR_OUT_OF_MEMORY;
+    }
     *outOperand = operand;
     return TZC_OK;
 }
@@ -276,14 +281,30 @@ TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label) {
     return TZC_OK;
 }
 
+// Thousands of jumps may target one label: new ones go to the front while the lists are reversed.
 TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function) {
+    const auto reverseAll = [function] {
+        for (NUR_Label& label : BlockTableView<NUR_Label>(&function->labelTable)) {
+            NUR_Link* reversed = nullptr;
+            while (NUR_Link* cell = label.referrers) {
+                label.referrers = cell->next;
+                cell->next = reversed;
+                reversed = cell;
+            }
+            label.referrers = reversed;
+        }
+    };
+    TZC_ERR err = TZC_OK;
+    reverseAll();
     for (NUR_Inst* inst : instsOf(function)) {
         NUR_Label* label = jumpTarget(inst);
         if (!label) continue;
         NUR_Link* cell;
-        if (TZC_ERR err = NUR_Function_NewLink(function, &cell)) return err;
-        cell->reference = inst;
-        NUR_Link_AddLink(&label->referrers, cell);
+        err = NUR_Function_NewLink(function, &cell);
+        if (err) break;
+        *cell = {.next = label->referrers, .reference = inst};
+        label->referrers = cell;
     }
-    return TZC_OK;
+    reverseAll();
+    return err;
 }

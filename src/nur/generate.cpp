@@ -73,19 +73,6 @@ void setSource(NUR_Operand* source, NUR_Function* function, const Value& value, 
     NUR_Operand_SetSwizzle(source, swizzle);
 }
 
-// The types of a struct's fields, at the registers where they begin.
-template <class Visit>
-TZC_ERR forEachField(const NUR_Shader* shader, const NUR_Type* type, uint32_t index, Visit visit) {
-    for (uint32_t id : fieldsOf(type)) {
-        const NUR_Symbol* field = symbolAt(shader, id);
-        const NUR_Type* fieldType = field ? typeAt(shader, field->typeId) : nullptr;
-        if (!fieldType) return TZC_ERR_INVALID_DATA;
-        if (TZC_ERR err = visit(fieldType, index)) return err;
-        index += NUR_Type_GetDataRegCount(shader, fieldType, false);
-    }
-    return TZC_OK;
-}
-
 TZC_ERR genZero(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before, uint32_t destId,
                 const NUR_Type* type, uint32_t index) {
     if (!type) return TZC_ERR_INVALID_ARGUMENT;
@@ -180,8 +167,10 @@ TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function
     const Parts parts = {shader, function, before, destId, valueIds, valueKinds, count};
     if (isPrimitive(type)) return parts.intoChannels();
     if (type->kind == NUR_TYPEKIND_MATRIX) return parts.intoColumns(builtinType(typeId));
-    if (type->kind == NUR_TYPEKIND_ARRAY) return parts.intoElements(typeAt(shader, type->baseTypeId));
-    return type->kind == NUR_TYPEKIND_STRUCT ? parts.intoFields(type) : TZC_ERR_INVALID_ARGUMENT;
+    if (type->kind == NUR_TYPEKIND_ARRAY)
+        return parts.intoElements(typeAt(shader, type->baseTypeId));
+    if (type->kind == NUR_TYPEKIND_STRUCT) return parts.intoFields(type);
+    return TZC_ERR_INVALID_ARGUMENT;
 }
 
 // ---- zeros
@@ -201,14 +190,8 @@ TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
         return err;
     }
     const NUR_BuiltinTypeInfo& type = builtinType(typeId);
-    if (type.flags & NUR_BUILTIN_FLOAT) {
-        NUR_Operand_SetImmediateFloat(move->src[0], 0);
-    } else if (type.flags & NUR_BUILTIN_SIGNED) {
-        NUR_Operand_SetImmediateInt(move->src[0], 0);
-    } else if (type.flags & NUR_BUILTIN_UNSIGNED) {
-        NUR_Operand_SetImmediateUint(move->src[0], 0);
-    } else if (type.flags & NUR_BUILTIN_BOOL) {
-        NUR_Operand_SetImmediateBoolean(move->src[0], 0);
+    if (type.flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_INTEGER_OR_BOOL)) {
+        NUR_Operand_SetImmediate(move->src[0], type.componentTypeId, 0);
     }
     return TZC_OK;
 }
@@ -258,8 +241,8 @@ TZC_ERR NUR_Shader_GenComponentMove(NUR_Shader*, NUR_Function* function, NUR_Ins
     const uint32_t typeId = value.typeId();
     const uint32_t enable = NUR_TypeId_Conv2Enable(typeId) << startChannel;
     NUR_Inst* move;
-    if (TZC_ERR err = addMove(function, before, typeId, destId, {destIndexKind, destIndex}, enable,
-                              &move)) {
+    if (TZC_ERR err =
+            addMove(function, before, typeId, destId, {destIndexKind, destIndex}, enable, &move)) {
         return err;
     }
     setSource(move->src[0], function, value, typeId,
@@ -283,9 +266,9 @@ TZC_ERR NUR_Shader_GenPartMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
             ? NUR_Swizzle_GenSwizzleByComponentCount(builtinType(value.typeId()).channels)
             : NUR_Enable_2_Swizzle_WShift(enable);
     NUR_Inst* move;
-    if (TZC_ERR err = addMove(function, before, typeId, destId,
-                              {destIndexKind, destIndex, destSubIndex}, enable << enableShift,
-                              &move)) {
+    if (TZC_ERR err =
+            addMove(function, before, typeId, destId, {destIndexKind, destIndex, destSubIndex},
+                    enable << enableShift, &move)) {
         return err;
     }
     setSource(move->src[0], function, value, typeId,

@@ -2,6 +2,7 @@
 //
 // With a control-flow graph, every step here keeps the bounds and the count of the blocks right.
 #include "nur/opcode_table.h"
+#include "nur/type_table.h"
 #include "nur/views.h"
 #include "nur/vision.h"
 #include "support/block_table.h"
@@ -9,8 +10,6 @@
 #include "tzc/debuginfo.h"
 #include "tzc/mcode.h"
 #include "tzc/nur/function.h"
-#include "tzc/nur/operand.h"
-#include "tzc/nur/shader.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -38,22 +37,23 @@ void leaveBlock(NUR_Function* function, NUR_Inst* inst) {
     inst->function = function;
 }
 
-// The block that an instruction at the very start or end of the function joins. A function that
-// never returns has no exit block; its end belongs to the last instruction's block.
-TZC_BASIC_BLOCK* outerBlock(const NUR_Function* function, uint32_t flowKind,
-                            const NUR_Inst* neighbour) {
-    TZC_CFG* cfg = cfgOf(function);
+// The block that an instruction at the very end of the function joins. A function that never
+// returns has no exit block; its end belongs to the last instruction's block.
+TZC_BASIC_BLOCK* endBlock(const NUR_Function* function) {
+    const TZC_CFG* cfg = cfgOf(function);
     if (!cfg) return nullptr;
-    for (auto* block : nodesOf<TZC_BASIC_BLOCK>(cfg->graph)) {
-        if (block->flowKind == flowKind) return block;
-    }
-    return neighbour && neighbour->inBlock ? neighbour->block : nullptr;
+    if (TZC_BASIC_BLOCK* exit = exitBlock(cfg)) return exit;
+    const NUR_Inst* last = lastInst(function);
+    if (!last) return entryBlock(cfg);
+    return last->inBlock ? last->block : nullptr;
 }
 
-// What a LABEL or a jump means to others ends with the instruction.
+// What a LABEL or a jump means to others ends with the instruction. A label that another LABEL
+// defines by now stays.
 void dropReferences(NUR_Function* function, NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_LABEL && inst->dest && inst->dest->kind == NUR_OPND_LABEL) {
-        NUR_Label_Clear(function, inst->dest->label);
+        NUR_Label* label = inst->dest->label;
+        if (!label->definition || label->definition == inst) NUR_Label_Clear(function, label);
     } else if (NUR_Label* label = jumpTarget(inst)) {
         if (NUR_Link* cell = NUR_Link_RemoveLink(&label->referrers, inst)) {
             NUR_Function_FreeLink(function, cell);
@@ -61,9 +61,40 @@ void dropReferences(NUR_Function* function, NUR_Inst* inst) {
     }
 }
 
+// An instruction may have been taken out before, or never have been put in.
+bool isLinked(const NUR_Function* function, const NUR_Inst* inst) {
+    return inst->prev ? inst->prev->next == inst : firstInst(function) == inst;
+}
+
 void unlink(NUR_Function* function, NUR_Inst* inst) {
-    tzcBILST_Remove(&function->insts, &inst->links);
+    if (isLinked(function, inst)) tzcBILST_Remove(&function->insts, &inst->links);
     leaveBlock(function, inst);
+}
+
+// Puts an instruction next to `place`, in whose block it belongs with keepBlock.
+void insertBefore(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
+    tzcBILST_InsertBefore(&function->insts, &place->links, &inst->links);
+    if (!place->inBlock || !keepBlock) return;
+    joinBlock(inst, place->block);
+    if (place->block->first == place) place->block->first = inst;
+}
+void insertAfter(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
+    tzcBILST_InsertAfter(&function->insts, &place->links, &inst->links);
+    if (!place->inBlock || !keepBlock) return;
+    joinBlock(inst, place->block);
+    if (place->block->last == place) place->block->last = inst;
+}
+
+TZC_ERR addBeside(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
+                  NUR_Inst* reference, uint32_t keepBlock, NUR_Inst** outInst,
+                  decltype(insertAfter) insert) {
+    NUR_Inst* inst;
+    const TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
+    if (outInst) *outInst = inst;
+    if (!inst) return err;
+    inst->sourceLocation = reference->sourceLocation;
+    insert(function, reference, inst, keepBlock);
+    return err;
 }
 
 // Runs a step that takes `inst` out of its place, and reports when that empties its block.
@@ -109,7 +140,7 @@ TZC_ERR NUR_Function_AddInstruction(NUR_Function* function, uint32_t opcode, uin
     TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, outInst);
     NUR_Inst* inst = *outInst;
     if (!inst) return err;
-    if (TZC_BASIC_BLOCK* block = outerBlock(function, TZC_FLOW_EXIT, lastInst(function))) {
+    if (TZC_BASIC_BLOCK* block = endBlock(function)) {
         joinBlock(inst, block);
         block->last = inst;
         if (!block->first) block->first = inst;
@@ -131,7 +162,8 @@ TZC_ERR NUR_Function_PrependInstruction(NUR_Function* function, uint32_t opcode,
         inst->sourceColumn = entry->column;
         inst->sourceLine = entry->line;
     }
-    if (TZC_BASIC_BLOCK* block = outerBlock(function, TZC_FLOW_ENTRY, next)) {
+    const TZC_CFG* cfg = cfgOf(function);
+    if (TZC_BASIC_BLOCK* block = cfg ? entryBlock(cfg) : nullptr) {
         joinBlock(inst, block);
         block->first = inst;
         if (!block->last) block->last = inst;
@@ -143,33 +175,13 @@ TZC_ERR NUR_Function_PrependInstruction(NUR_Function* function, uint32_t opcode,
 TZC_ERR NUR_Function_AddInstructionAfter(NUR_Function* function, uint32_t opcode,
                                          uint32_t resultTypeId, NUR_Inst* reference,
                                          uint32_t keepBlock, NUR_Inst** outInst) {
-    NUR_Inst* inst;
-    TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
-    if (outInst) *outInst = inst;
-    if (!inst) return err;
-    inst->sourceLocation = reference->sourceLocation;
-    tzcBILST_InsertAfter(&function->insts, &reference->links, &inst->links);
-    if (reference->inBlock && keepBlock) {
-        joinBlock(inst, reference->block);
-        if (reference->block->last == reference) reference->block->last = inst;
-    }
-    return err;
+    return addBeside(function, opcode, resultTypeId, reference, keepBlock, outInst, insertAfter);
 }
 
 TZC_ERR NUR_Function_AddInstructionBefore(NUR_Function* function, uint32_t opcode,
                                           uint32_t resultTypeId, NUR_Inst* reference,
                                           uint32_t keepBlock, NUR_Inst** outInst) {
-    NUR_Inst* inst;
-    TZC_ERR err = NUR_Function_NewInstruction(function, opcode, resultTypeId, &inst);
-    if (outInst) *outInst = inst;
-    if (!inst) return err;
-    inst->sourceLocation = reference->sourceLocation;
-    tzcBILST_InsertBefore(&function->insts, &reference->links, &inst->links);
-    if (reference->inBlock && keepBlock) {
-        joinBlock(inst, reference->block);
-        if (reference->block->first == reference) reference->block->first = inst;
-    }
-    return err;
+    return addBeside(function, opcode, resultTypeId, reference, keepBlock, outInst, insertBefore);
 }
 
 // ---- taking instructions out
@@ -194,11 +206,7 @@ TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* bef
                                            NUR_Inst* inst) {
     if (before == inst) return TZC_OK;
     unlink(function, inst);
-    tzcBILST_InsertBefore(&function->insts, &before->links, &inst->links);
-    if (before->inBlock) {
-        joinBlock(inst, before->block);
-        if (before->block->first == before) before->block->first = inst;
-    }
+    insertBefore(function, before, inst, true);
     return TZC_OK;
 }
 
@@ -336,8 +344,8 @@ static const NUR_Operand* storedData(const NUR_Inst* inst) {
 static bool writesVisionPart(const NUR_Inst* inst) {
     const NUR_Operand* data = storedData(inst);
     const NUR_Operand* written = data ? data : inst->dest;
-    if (!written || written->typeId >= NUR_TYPE_BUILTIN_COUNT) return false;
-    const uint32_t perRegister = NUR_Shader_GetBuiltInTypes(written->typeId)->componentsPerReg;
+    if (!written || !isBuiltinType(written->typeId)) return false;
+    const uint32_t perRegister = builtinType(written->typeId).componentsPerReg;
     for (const NUR_Operand* source : sourcesOf(inst)) {
         if (!source || source->kind != NUR_OPND_VX_MODIFIER) continue;
         const VxModifier modifier = vxModifier(*source);

@@ -33,6 +33,23 @@ TZC_ERR copySlot(NUR_Function* function, NUR_Operand*& slot, const NUR_Operand* 
     return TZC_OK;
 }
 
+// The copy stands in the block, or next to it.
+void joinBlock(NUR_Inst* inst, TZC_BASIC_BLOCK* block) {
+    inst->block = block;
+    inst->inBlock = 1;
+    ++block->instCount;
+    if (inst->next == block->first) block->first = inst;
+    if (inst->prev == block->last) block->last = inst;
+}
+
+// The label that stands right in front of an instruction leads to it as well.
+NUR_Inst* labelBefore(NUR_Inst* inst) {
+    NUR_Inst* before = inst->prev;
+    const bool isSameBlock = before && before->inBlock == inst->inBlock &&
+                             (!inst->inBlock || before->block == inst->block);
+    return isSameBlock && before->opcode == NUR_OP_LABEL ? before : nullptr;
+}
+
 TZC_ERR copyBehind(NUR_Inst* copy, const NUR_Inst* from, NUR_Inst** outInst) {
     if (outInst) *outInst = copy;
     return NUR_Inst_Copy(copy, from, 0);
@@ -50,10 +67,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->sourceLocation = from->sourceLocation;
     to->flagA = from->flagA;
     to->flagB = from->flagB;
-    if (keepBlock && from->inBlock) {
-        to->block = from->block;
-        to->inBlock = 1;
-    }
+    if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);
 
     if (TZC_ERR err = copySlot(function, to->dest, from->dest)) return err;
     for (uint32_t i = 0; i < from->srcCount; ++i) {
@@ -63,6 +77,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
 
     if (from->opcode == NUR_OP_LABEL && from->dest && from->dest->kind == NUR_OPND_LABEL) {
         uint32_t id;
+        to->dest->kind = NUR_OPND_UNDEF;  // never the original's label
         if (TZC_ERR err = NUR_Function_DupLabel(function, from->dest->label, &id)) return err;
         NUR_Label* label = labelOf(function, id);
         NUR_Operand_SetLabel(to->dest, label);
@@ -98,6 +113,7 @@ TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function, const NU
 TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
     NUR_Function* function = functionOf(jump);
     NUR_Label* oldLabel = jumpTarget(jump);
+    if (target->opcode != NUR_OP_LABEL && labelBefore(target)) target = labelBefore(target);
     if (oldLabel && oldLabel->definition == target) return TZC_OK;
 
     NUR_Label* label;

@@ -17,13 +17,6 @@ using namespace tzc;
 
 namespace {
 
-NUR_Symbol* symbolAt(const NUR_Shader* shader, uint32_t id) {
-    return static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, id));
-}
-const NUR_Type* typeAt(const NUR_Shader* shader, uint32_t id) {
-    return static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, id));
-}
-
 // The symbol of a new register, which belongs to the variable when one is given.
 TZC_ERR addReg(NUR_Shader* shader, uint32_t typeId, NUR_Symbol* variable, NUR_Symbol** outReg) {
     const uint32_t number = NUR_Shader_AllocVirRegs(shader, 1);

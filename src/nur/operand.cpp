@@ -1,20 +1,38 @@
 // Operands: what they are made from, and their copies.
 #include "tzc/nur/operand.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "nur/views.h"
 #include "support/memory.h"
 #include "tzc/nur/function.h"
-#include "tzc/nur/shader.h"
 
 using namespace tzc;
 
 namespace {
 
-void setUntyped(NUR_Operand* operand, uint32_t kind) {
+// The modifiers of a texture load lie where operands of other kinds have their fields.
+void setKind(NUR_Operand* operand, uint32_t kind) {
+    if ((operand->kind == NUR_OPND_TEXLD) != (kind == NUR_OPND_TEXLD)) {
+        operand->texldFlags = 0;
+        std::ranges::fill(operand->texld, nullptr);
+    }
     operand->kind = kind;
+}
+
+void setUntyped(NUR_Operand* operand, uint32_t kind) {
+    setKind(operand, kind);
     operand->typeId = NUR_TYPE_UNKNOWN;
+}
+
+// The two sides have modifiers of their own: what saturates a result would negate a source.
+void setSide(NUR_Operand* operand, bool isDest) {
+    if (operand->kind == NUR_OPND_TEXLD || operand->isDest == isDest) return;
+    operand->isDest = isDest;
+    operand->rounding = NUR_ROUND_NONE;
+    operand->modifier = 0;
+    operand->modifierOrder = NUR_MODORDER_NONE;
 }
 
 void setScalarImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
@@ -27,7 +45,7 @@ void setScalarImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
 }
 
 void setTexld(NUR_Operand* operand, uint32_t slot, uint32_t flag, NUR_Operand* value) {
-    operand->kind = NUR_OPND_TEXLD;
+    setKind(operand, NUR_OPND_TEXLD);
     operand->texldFlags |= flag;
     operand->texld[slot] = value;
 }
@@ -45,7 +63,7 @@ bool hasSymbolPrecision(const NUR_Operand* operand) {
 
 void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId) {
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
-    operand->kind = NUR_OPND_SYMBOL;
+    setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
     NUR_Operand_SetPrecision(operand, symbol->precision);
@@ -53,22 +71,21 @@ void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_
 
 void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId,
                                    uint32_t typeId) {
-    operand->kind = NUR_OPND_SYMBOL;
+    setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = NUR_Function_GetSymFromId(function, symbolId);
     operand->typeId = typeId;
 }
 
 void NUR_Operand_SetUniform(NUR_Operand* operand, const NUR_Uniform* uniform, NUR_Shader* shader) {
-    auto* symbol =
-        static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, uniform->symbolId));
-    operand->kind = NUR_OPND_SYMBOL;
+    NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
+    setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
 }
 
 void NUR_Operand_SetSamplerIndexing(NUR_Operand* operand, NUR_Shader* shader,
                                     NUR_Symbol* samplerSymbol) {
-    operand->kind = NUR_OPND_SAMPLER_INDEXING;
+    setKind(operand, NUR_OPND_SAMPLER_INDEXING);
     operand->symbol = samplerSymbol;
     shader->flags |= NUR_SHADERFLAG_SAMPLER_INDEXING;
 }
@@ -111,9 +128,11 @@ void NUR_Operand_SetFieldAccess(NUR_Operand* operand, NUR_Operand* base, uint32_
 }
 
 void NUR_Operand_SetImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
-    operand->kind = NUR_OPND_IMMEDIATE;
+    setKind(operand, NUR_OPND_IMMEDIATE);
     operand->typeId = typeId;
     operand->immediate = bits;
+    // as a 64-bit type reads it
+    operand->immediateHigh = typeId == NUR_TYPE_INT64 && bits >> 31 ? UINT32_MAX : 0;
     operand->precision = NUR_PRECISION_HIGH;
 }
 
@@ -131,7 +150,7 @@ void NUR_Operand_SetImmediateFloat(NUR_Operand* operand, float value) {
 }
 
 void NUR_Operand_SetConst(NUR_Operand* operand, uint32_t typeId, uint32_t constId) {
-    operand->kind = NUR_OPND_CONST;
+    setKind(operand, NUR_OPND_CONST);
     operand->typeId = typeId;
     operand->payload = constId;
     operand->precision = NUR_PRECISION_HIGH;
@@ -233,32 +252,32 @@ void NUR_Operand_CopyWithSwizzle(NUR_Operand* to, const NUR_Operand* from, uint3
 
 void NUR_Operand_ReplaceUseOperandWithDef(const NUR_Operand* def, NUR_Operand* use) {
     NUR_Operand_Copy(use, def);
-    use->isDest = 0;
+    setSide(use, false);
     use->swizzle = NUR_Enable_2_Swizzle(def->swizzle);
 }
 
 void NUR_Operand_Change2Src(NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
-    operand->isDest = 0;
+    setSide(operand, false);
     operand->swizzle = NUR_Enable_2_Swizzle(operand->swizzle);
 }
 
 void NUR_Operand_Change2Src_WShift(NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_TEXLD || !operand->isDest) return;
-    operand->isDest = 0;
+    setSide(operand, false);
     operand->swizzle = NUR_Enable_2_Swizzle_WShift(operand->swizzle);
 }
 
 void NUR_Operand_Change2Dest(NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_TEXLD || operand->isDest) return;
-    operand->isDest = 1;
+    setSide(operand, true);
     operand->swizzle = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
 }
 
 static void copyIntoSlot(NUR_Operand* slot, const NUR_Operand* from, bool isDest, bool keepType) {
     const uint32_t typeId = slot->typeId;
     NUR_Operand_Copy(slot, from);
-    if (slot->kind != NUR_OPND_TEXLD) slot->isDest = isDest;
+    setSide(slot, isDest);
     if (keepType) slot->typeId = typeId;
 }
 

@@ -3,10 +3,10 @@
 
 #include "nur/opcode_classes.h"
 #include "nur/opcode_table.h"
+#include "nur/type_table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
-#include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
 
 using namespace tzc;
@@ -24,28 +24,27 @@ uint32_t channelsOf(const NUR_Operand* operand) {
 }
 
 uint32_t componentType(uint32_t typeId) {
-    return typeId < NUR_TYPE_BUILTIN_COUNT ? NUR_Shader_GetBuiltInTypes(typeId)->componentTypeId
-                                           : typeId;
-}
-
-const NUR_Const* constantOf(NUR_Shader* shader, const NUR_Operand* operand) {
-    return static_cast<const NUR_Const*>(NUR_GetSymFromId(&shader->constTable, operand->constId));
+    return isBuiltinType(typeId) ? builtinType(typeId).componentTypeId : typeId;
 }
 
 bool immediateEqualsConst(NUR_Shader* shader, const NUR_Operand* immediate,
                           const NUR_Operand* constant) {
     const uint32_t channel = nurSwizzleChannel(constant->swizzle, 0);
     if (constant->swizzle != NUR_Swizzle_Broadcast(constant->swizzle, 0)) return false;
-    const NUR_Const* value = constantOf(shader, constant);
-    return value && immediate->typeId == componentType(value->typeId) &&
+    const NUR_Const* value = constantAt(shader, constant->constId);
+    return value && fitsOneRegister(value->typeId) &&
+           immediate->typeId == componentType(value->typeId) &&
            immediate->immediate == value->value.u32[channel];
 }
 
 bool constsEqual(NUR_Shader* shader, const NUR_Operand* a, const NUR_Operand* b) {
-    const NUR_Const* valueA = constantOf(shader, a);
-    const NUR_Const* valueB = constantOf(shader, b);
+    const NUR_Const* valueA = constantAt(shader, a->constId);
+    const NUR_Const* valueB = constantAt(shader, b->constId);
     if (!valueA || !valueB || componentType(valueA->typeId) != componentType(valueB->typeId)) {
         return false;
+    }
+    if (!fitsOneRegister(valueA->typeId) || !fitsOneRegister(valueB->typeId)) {
+        return valueA == valueB && a->swizzle == b->swizzle;
     }
     for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
         if (valueA->value.u32[nurSwizzleChannel(a->swizzle, i)] !=
@@ -54,6 +53,10 @@ bool constsEqual(NUR_Shader* shader, const NUR_Operand* a, const NUR_Operand* b)
         }
     }
     return true;
+}
+
+bool isLong(uint32_t typeId) {
+    return typeId == NUR_TYPE_INT64 || typeId == NUR_TYPE_UINT64;
 }
 
 bool modifiersEqual(const NUR_Operand* a, const NUR_Operand* b) {
@@ -89,9 +92,10 @@ bool isCommutative(uint32_t opcode) {
 }
 
 // Many opcodes take their meaning from their operands' types: an addition of floats is none of
-// ints.
+// ints. A conversion rounds as its operands say.
 bool sameMeaning(const NUR_Operand* a, const NUR_Operand* b) {
-    return !a || !b || componentType(a->typeId) == componentType(b->typeId);
+    if (!a || !b || a->kind == NUR_OPND_TEXLD || b->kind == NUR_OPND_TEXLD) return true;
+    return a->rounding == b->rounding && componentType(a->typeId) == componentType(b->typeId);
 }
 
 // The registers that an operand may touch: as many as its type has, from its constant index on. One
@@ -108,11 +112,10 @@ RegRange touchedRegs(const NUR_Shader* shader, const NUR_Operand* operand,
         if (!variable || variable->kind != NUR_SYM_VARIABLE) return {info.first, 1};
         return {variable->firstVirReg, NUR_Symbol_GetVirRegCount(shader, variable)};
     }
-    const auto* type =
-        static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, operand->typeId));
+    const NUR_Type* type = typeAt(shader, operand->typeId);
     const uint32_t count = type ? NUR_Type_GetVirRegCount(shader, type, UINT32_MAX) : 1;
     const uint32_t index = operand->isImmediateIndex ? operand->index : 0;
-    return {info.first + index, std::max(count, 1u)};
+    return {info.first + operand->subIndex + index, std::max(count, 1u)};
 }
 
 uint32_t overlaps(NUR_Inst* instA, NUR_Operand* a, uint32_t enableA, NUR_Inst* instB,
@@ -168,7 +171,8 @@ uint32_t NUR_Operand_Identical(const NUR_Operand* a, const NUR_Operand* b, NUR_S
     }
     switch (a->kind) {
         case NUR_OPND_IMMEDIATE:
-            return a->typeId == b->typeId && a->immediate == b->immediate;
+            return a->typeId == b->typeId && a->immediate == b->immediate &&
+                   (a->immediateHigh == b->immediateHigh || !isLong(a->typeId));
         case NUR_OPND_CONST:
             return constsEqual(shader, a, b);
         case NUR_OPND_SYMBOL:
@@ -225,6 +229,7 @@ uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Sh
     if (!instA || !instB) return 0;
     if (instA == instB) return 1;
     if (instA->opcode != instB->opcode || instA->condition != instB->condition ||
+        instA->isPacked != instB->isPacked || instA->srcCount != instB->srcCount ||
         !(opcodeInfo(instA->opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(instA->opcode)) {
         return 0;
     }
@@ -237,9 +242,8 @@ uint32_t NUR_Inst_Identical(const NUR_Inst* instA, const NUR_Inst* instB, NUR_Sh
         }
     }
     const auto same = [&](uint32_t a, uint32_t b) {
-        const NUR_Operand* sourceA = instA->src[a];
-        const NUR_Operand* sourceB = b < instB->srcCount ? instB->src[b] : nullptr;
-        return NUR_Operand_Identical(sourceA, sourceB, shader) && sameMeaning(sourceA, sourceB);
+        return NUR_Operand_Identical(instA->src[a], instB->src[b], shader) &&
+               sameMeaning(instA->src[a], instB->src[b]);
     };
     const uint32_t count = instA->srcCount;
     uint32_t i = 0;

@@ -3,48 +3,16 @@
 
 #include "nur/builtin_names.h"
 #include "nur/opcode_table.h"
+#include "nur/reg_symbol.h"
+#include "nur/type_table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
-#include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
 
 using namespace tzc;
 
 namespace {
-
-template <class Record>
-const Record* entryOf(const TZC_BLOCK_TABLE& table, uint32_t id) {
-    return static_cast<const Record*>(NUR_GetSymFromId(&table, id));
-}
-
-bool isParameterClass(uint32_t storageClass) {
-    return storageClass == NUR_STORAGE_INPARM || storageClass == NUR_STORAGE_OUTPARM ||
-           storageClass == NUR_STORAGE_IOPARM;
-}
-
-NUR_Shader* shaderOf(const NUR_Symbol* symbol) {
-    return symbol->flags & NUR_SYMFLAG_LOCAL ? symbol->ownerFunction->shader : symbol->ownerShader;
-}
-
-// The variable that a register belongs to, null for a free one. A register of a parameter belongs
-// to the shader but names its function, whose table has the variable.
-NUR_Symbol* variableOfReg(const NUR_Symbol* reg) {
-    const uint32_t id = reg->variableId;
-    if (id == NUR_NONE) return nullptr;
-    NUR_Shader* shader = shaderOf(reg);
-    if (!(id & NUR_ID_LOCAL)) {
-        return static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, id));
-    }
-    const NUR_Function* function = nullptr;
-    if (isParameterClass(reg->storageClass)) {
-        const auto* symbol = entryOf<NUR_Symbol>(shader->symbalTable, reg->functionId);
-        if (symbol && symbol->kind == NUR_SYM_FUNCTION) function = symbol->function;
-    } else if (reg->flags & NUR_SYMFLAG_LOCAL) {
-        function = reg->ownerFunction;
-    }
-    return function ? NUR_Function_GetSymFromId(function, id) : nullptr;
-}
 
 // Whether an operand stands for all registers of its symbol, and else which element it names.
 struct Extent {
@@ -56,15 +24,15 @@ Extent attributeExtent(const NUR_Shader* shader, const NUR_Operand* index) {
     uint32_t typeId = index->typeId;
     uint32_t value = index->immediate;
     if (index->kind == NUR_OPND_CONST) {
-        const auto* constant = entryOf<NUR_Const>(shader->constTable, index->constId);
+        const NUR_Const* constant = constantAt(shader, index->constId);
         if (!constant) return {};
         typeId = constant->typeId;
         value = constant->value.u32[nurSwizzleChannel(index->swizzle, NUR_CHANNEL_X)];
     } else if (index->kind != NUR_OPND_IMMEDIATE) {
         return {.isWhole = true};
     }
-    const bool isInteger = typeId < NUR_TYPE_BUILTIN_COUNT &&
-                           NUR_Shader_GetBuiltInTypes(typeId)->flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+    const bool isInteger =
+        isBuiltinType(typeId) && builtinType(typeId).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
     return {.element = isInteger ? value : 0};
 }
 
@@ -110,11 +78,9 @@ void fillRange(const NUR_Shader* shader, const NUR_Symbol* symbol, const NUR_Sym
     if (!isWhole) return;
     if (owner->kind == NUR_SYM_VARIABLE) {
         info->first = owner->firstVirReg;
-        info->count =
-            owner->endVirReg
-                ? owner->endVirReg - owner->firstVirReg
-                : NUR_Type_GetVirRegCount(
-                      shader, entryOf<NUR_Type>(shader->typeTable, owner->typeId), UINT32_MAX);
+        info->count = owner->endVirReg ? owner->endVirReg - owner->firstVirReg
+                                       : NUR_Type_GetVirRegCount(
+                                             shader, typeAt(shader, owner->typeId), UINT32_MAX);
     } else {
         info->first = symbol->regNumber - symbol->regOffset;
         info->count = owner->endVirReg > info->first ? owner->endVirReg - info->first : 1;
@@ -151,10 +117,10 @@ NUR_Symbol* NUR_Operand_GetUnderlyingSymbol(const NUR_Operand* operand) {
     switch (operand->kind) {
         case NUR_OPND_SYMBOL:
         case NUR_OPND_SAMPLER_INDEXING:
-            return operand->symbol->kind == NUR_SYM_VIRREG ? variableOfReg(operand->symbol)
+            return operand->symbol->kind == NUR_SYM_VIRREG ? variableOf(operand->symbol)
                                                            : operand->symbol;
         case NUR_OPND_VIRREG:
-            return variableOfReg(operand->symbol);
+            return variableOf(operand->symbol);
         default:
             return nullptr;
     }
@@ -163,7 +129,7 @@ NUR_Symbol* NUR_Operand_GetUnderlyingSymbol(const NUR_Operand* operand) {
 uint32_t NUR_Operand_IsInputVariable(const NUR_Operand* operand) {
     const NUR_Symbol* symbol = nullptr;
     if (operand->kind == NUR_OPND_SYMBOL) symbol = operand->symbol;
-    if (operand->kind == NUR_OPND_VIRREG) symbol = variableOfReg(operand->symbol);
+    if (operand->kind == NUR_OPND_VIRREG) symbol = variableOf(operand->symbol);
     return symbol && (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
            (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_INOUT);
 }
@@ -183,8 +149,8 @@ uint32_t NUR_Operand_IsArrayedPerVertex(const NUR_Operand* operand) {
 
 uint32_t NUR_Operand_IsConstOrUnion(NUR_Shader* shader, const NUR_Operand* operand) {
     if (operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST) return 1;
-    const auto* type = entryOf<NUR_Type>(shader->typeTable, operand->typeId);
-    return type && type->typeId >= NUR_TYPE_BUILTIN_COUNT && type->flags & NUR_TYPEFLAG_UNION;
+    const NUR_Type* type = typeAt(shader, operand->typeId);
+    return type && !isBuiltinType(type->typeId) && type->flags & NUR_TYPEFLAG_UNION;
 }
 
 void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_OperandInfo* info) {
@@ -211,7 +177,7 @@ void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_Operan
     const NUR_Symbol* owner = symbol;
     if (symbol->kind == NUR_SYM_VIRREG) {
         info->symbolReg = symbol->regNumber;
-        owner = variableOfReg(symbol);
+        owner = variableOf(symbol);
     } else if (symbol->kind == NUR_SYM_VARIABLE) {
         info->symbolReg = symbol->firstVirReg;
     } else {
@@ -234,7 +200,7 @@ void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_Operan
     }
     fillRange(shader, symbol, owner, extent.isWhole, info);
     uint32_t flags = NUR_OPNDINFO_VIRREG | ioFlags(owner);
-    const auto* type = entryOf<NUR_Type>(shader->typeTable, owner->typeId);
+    const NUR_Type* type = typeAt(shader, owner->typeId);
     if (type && type->kind == NUR_TYPEKIND_ARRAY) flags |= NUR_OPNDINFO_ARRAY;
     if (owner->nameId == NUR_NAME_GL_SAMPLE_MASK) {
         flags |= NUR_OPNDINFO_SAMPLE_MASK;
@@ -261,7 +227,7 @@ uint32_t NUR_Operand_GetChannelVirReg(NUR_Shader* shader, NUR_Inst* inst, NUR_Op
         return kNoReg;
     }
     if (info.flags & NUR_OPNDINFO_CONST) {
-        const auto* constant = entryOf<NUR_Const>(shader->constTable, operand->constId);
+        const NUR_Const* constant = constantAt(shader, operand->constId);
         if (constant) *outValue = constant->value.u32[selector];
         return kNoReg;
     }

@@ -17,18 +17,14 @@ TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount
         NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
     uint32_t count = 0;
     for (uint32_t id : idsOf(shader->uniforms)) {
-        const auto* symbol =
-            static_cast<const NUR_Symbol*>(NUR_GetSymFromId(&shader->symbalTable, id));
+        const NUR_Symbol* symbol = symbolAt(shader, id);
         if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
             symbol->id == shader->baseSamplerId ||
             !(symbol->flags & kUsed || NUR_Symbol_IsFuncStatic(shader, symbol))) {
             continue;
         }
-        const auto* type =
-            static_cast<const NUR_Type*>(NUR_GetSymFromId(&shader->typeTable, symbol->typeId));
-        const bool isSizedArray =
-            type && type->kind == NUR_TYPEKIND_ARRAY && !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY);
-        count += isSizedArray ? type->arrayLength : 1;
+        const NUR_Type* type = typeAt(shader, symbol->typeId);
+        count += type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
     }
     if (outCount) *outCount = count;
     return TZC_OK;
@@ -125,9 +121,8 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
     for (uint32_t i = 0; i < paramFunction->parameters.count; ++i) {
         const NUR_Symbol* parameter =
             NUR_Function_GetSymFromId(paramFunction, paramFunction->parameters.ids[i]);
-        const auto* type = parameter ? static_cast<const NUR_Type*>(NUR_GetSymFromId(
-                                           &paramFunction->shader->typeTable, parameter->typeId))
-                                     : nullptr;
+        const NUR_Type* type =
+            parameter ? typeAt(paramFunction->shader, parameter->typeId) : nullptr;
         if (!type || parameter->kind != NUR_SYM_VARIABLE) continue;
         const uint32_t storage = parameter->storageClass;
         const uint32_t regCount = regCountOf(paramFunction->shader, type);
@@ -140,8 +135,10 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
             const NUR_Symbol* from = useMap ? own : image;
             const NUR_Symbol* to = image;
             if (!useMap && calledFunction != paramFunction) {
+                const auto parameters = idsOf(calledFunction->parameters);
                 const NUR_Symbol* called =
-                    NUR_Function_GetSymFromId(calledFunction, calledFunction->parameters.ids[i]);
+                    i < parameters.size() ? NUR_Function_GetSymFromId(calledFunction, parameters[i])
+                                          : nullptr;
                 to = called ? regSymbol(calledFunction, called, reg) : nullptr;
             }
             if (!to) continue;

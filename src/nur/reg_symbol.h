@@ -21,6 +21,9 @@ inline uint32_t firstRegOf(const NUR_Symbol* symbol) {
     }
 }
 
+// The variable that a register's symbol belongs to, null for a free register.
+NUR_Symbol* variableOf(const NUR_Symbol* reg);
+
 inline TZC_ERR findRegSymbol(NUR_Shader* shader, uint32_t number, uint32_t* outId) {
     if (TZC_ERR err = NUR_Shader_LookupVirRegSymId(shader, number, outId)) return err;
     return *outId == NUR_NONE ? TZC_ERR_SYMBOL_NOT_FOUND : TZC_OK;

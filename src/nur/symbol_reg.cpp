@@ -1,4 +1,5 @@
 // Which virtual registers a symbol has, and which variable a register belongs to.
+#include "nur/reg_symbol.h"
 #include "nur/type_table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
@@ -24,11 +25,11 @@ NUR_Symbol* relatedSymbol(const NUR_Symbol* symbol, uint32_t id) {
     return function ? NUR_Function_GetSymFromId(function, id) : nullptr;
 }
 
-NUR_Symbol* variableOf(const NUR_Symbol* reg) {
+}  // namespace
+
+NUR_Symbol* tzc::variableOf(const NUR_Symbol* reg) {
     return reg->variableId == NUR_NONE ? nullptr : relatedSymbol(reg, reg->variableId);
 }
-
-}  // namespace
 
 uint32_t NUR_Symbol_GetFieldVirRegIndex(const NUR_Symbol* field) {
     uint32_t offset = 0;

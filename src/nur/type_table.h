@@ -16,4 +16,9 @@ inline const NUR_BuiltinTypeInfo& builtinType(uint32_t typeId) {
     return NUR_BuiltInTypeTable[typeId];
 }
 
+// Whether one register holds the whole value, so that its four words say all of it.
+inline bool fitsOneRegister(uint32_t typeId) {
+    return isBuiltinType(typeId) && builtinType(typeId).regCount == 1;
+}
+
 }  // namespace tzc

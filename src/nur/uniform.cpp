@@ -29,11 +29,8 @@ NUR_Symbol* separatePart(const NUR_Shader* shader, uint32_t symbolId, uint32_t f
 
 // The value as the words of its one register; no words for a type that takes more, or none.
 std::span<const uint32_t> registerWords(const NUR_Const* constant) {
-    if (!isBuiltinType(constant->typeId)) return {};
-    const NUR_BuiltinTypeInfo& type = builtinType(constant->typeId);
-    const bool isWide = builtinType(type.componentTypeId).byteSize >= 8;
-    if (isWide || type.regCount != 1) return {};
-    return {constant->value.u32, type.channels};
+    if (!fitsOneRegister(constant->typeId)) return {};
+    return {constant->value.u32, builtinType(constant->typeId).channels};
 }
 
 bool isPacked(const NUR_Const* constant) {

@@ -68,6 +68,15 @@ inline std::span<NUR_Operand* const> sourcesOf(const NUR_Inst* inst) {
     return {inst->src, inst->srcCount};
 }
 
+// Kinds of operands that point at a symbol.
+inline bool namesSymbol(uint32_t operandKind) {
+    constexpr uint32_t kUnnamedKinds = 1 << 14 | 1 << 20;
+    constexpr uint32_t kKinds = 1 << NUR_OPND_SYMBOL | 1 << NUR_OPND_VIRREG |
+                                1 << NUR_OPND_SAMPLER_INDEXING | 1 << NUR_OPND_SIZEOF |
+                                1 << NUR_OPND_OFFSETOF | kUnnamedKinds;
+    return kKinds >> operandKind & 1;
+}
+
 // Whether one channel of a register gives the operand's index; then that is the register's symbol,
 // which an operand can name only when it belongs to the shader.
 inline bool isIndexedByRegister(const NUR_Operand* operand) {
@@ -141,6 +150,14 @@ inline bool hasUniform(const NUR_Symbol* symbol) {
 // An array sized at run time counts as one element.
 inline uint32_t arrayLengthOf(const NUR_Type* array) {
     return array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? 1 : array->arrayLength;
+}
+// The type of an array uniform with a value, which has one constant for each element; else null.
+inline const NUR_Type* constArrayType(const NUR_Shader* shader, const NUR_Symbol& symbol,
+                                      const NUR_Uniform& uniform) {
+    if (!(symbol.flags & NUR_UNIFLAG_INITIALIZED)) return nullptr;
+    const uint32_t typeId = symbol.typeId == NUR_NONE ? uniform.typeId : symbol.typeId;
+    const NUR_Type* type = typeAt(shader, typeId);
+    return type && type->kind == NUR_TYPEKIND_ARRAY ? type : nullptr;
 }
 // The symbol ids of a struct's fields.
 inline std::span<uint32_t> fieldsOf(const NUR_Type* structType) {

@@ -10,7 +10,11 @@ namespace {
 
 // Threads that one group of cores runs at a time.
 uint32_t threadsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    return 4 * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1);
+    return std::max(4 * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1), 1u);
+}
+
+float registersOf(const NUR_Shader* shader) {
+    return static_cast<float>(std::max(shader->hwRegCount, 1u));
 }
 
 uint32_t passesNeeded(uint32_t items, uint32_t threads) {
@@ -74,17 +78,16 @@ uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONF
 }
 
 uint32_t NUR_Shader_CalcConcurrentWorkItems(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    const float registers = static_cast<float>(shader->hwRegCount);
-    auto count = static_cast<uint32_t>(registersPerThreadGroup(hw) / registers);
+    auto count = static_cast<uint32_t>(registersPerThreadGroup(hw) / registersOf(shader));
     count *= (shader->dual16Mode ? 2 : 1) * hw->caps.threadBudget;
     return count ? 8 * count : 2;
 }
 
 uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     const uint32_t threads = threadsPerCoreGroup(shader, hw);
-    const uint32_t items = NUR_Shader_GetWorkGroupSize(shader);
+    const uint32_t items = std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
     const float file = registersPerThreadGroup(hw);
-    const float registers = static_cast<float>(shader->hwRegCount);
+    const float registers = registersOf(shader);
     uint32_t count;
     if (threads >= items) {
         const double ready = static_cast<double>(threads) * std::trunc(file / registers);
@@ -97,7 +100,8 @@ uint32_t NUR_Shader_CalcConcurrentWorkGroups(const NUR_Shader* shader, const TZC
 }
 
 uint32_t NUR_Shader_CalcWorkGroupsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    uint32_t count = threadsPerCoreGroup(shader, hw) / NUR_Shader_GetWorkGroupSize(shader);
+    uint32_t count =
+        threadsPerCoreGroup(shader, hw) / std::max(NUR_Shader_GetWorkGroupSize(shader), 1u);
     const uint32_t localSize = NUR_Shader_GetLocalMemorySize(shader);
     if (shader->flags & NUR_SHADERFLAG_EMULATED_SHARED && localSize) {
         count = std::min(count, hw->caps.localMemorySize / localSize);

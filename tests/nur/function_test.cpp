@@ -67,6 +67,34 @@ TEST_F(FunctionTest, RecycledInstructionIsLikeAFreshOne) {
     EXPECT_EQ(std::memcmp(&fresh, recycled, sizeof fresh), 0);
 }
 
+// As after a failure halfway, or after it was taken out for another place.
+TEST_F(FunctionTest, InstructionInNoListCanBeDeleted) {
+    NUR_Inst* kept = add(NUR_OP_NOP);
+    NUR_Inst* inst;
+    ASSERT_EQ(NUR_Function_NewInstruction(main_, NUR_OP_MOV, NUR_TYPE_FLOAT, &inst), 0u);
+    NUR_Function_DeleteInstruction(main_, inst);
+    inst = add(NUR_OP_MOV);
+    NUR_Function_RemoveInstruction(main_, inst);
+    NUR_Function_DeleteInstruction(main_, inst);
+    EXPECT_EQ(tzcBILST_GetNodeCount(&main_->insts), 1u);
+    EXPECT_EQ(tzc::firstInst(main_), kept);
+    EXPECT_EQ(tzc::lastInst(main_), kept);
+}
+
+// Ids have 20 bits: an operand beyond them would be taken for another one.
+TEST_F(FunctionTest, OperandsRunOut) {
+    NUR_Operand* operand;
+    for (uint32_t i = 0; i < 1 << 20; ++i) {
+        ASSERT_EQ(NUR_Function_NewOperand(main_, &operand), 0u);
+    }
+    NUR_Operand* last = operand;
+    EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), uint32_t{TZC_ERR_OUT_OF_MEMORY});
+    EXPECT_EQ(operand, nullptr);
+    NUR_Function_FreeOperand(main_, last);
+    EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), 0u);
+    EXPECT_EQ(operand, last);
+}
+
 TEST_F(FunctionTest, OperandsOfDroppedSourcesAreReused) {
     NUR_Inst* inst = add(NUR_OP_MAD);
     NUR_Operand* dropped = inst->src[2];
@@ -111,6 +139,39 @@ TEST_F(FunctionTest, LabelsKnowTheirJumps) {
     EXPECT_EQ(label->symbolId, NUR_NONE);
     NUR_Function_DeleteInstruction(main_, c);  // its label is gone
     EXPECT_EQ(tzc::firstInst(main_), b);
+}
+
+TEST_F(FunctionTest, ALabelOutlivesItsFormerPlace) {
+    NUR_Label* label = addLabel();
+    NUR_Inst* former = label->definition;
+    NUR_Inst* jump = addJump(label);
+    ASSERT_EQ(NUR_Function_BuildLabelReferrers(main_), 0u);
+    NUR_Inst* place = add(NUR_OP_LABEL);
+    NUR_Operand_SetLabel(place->dest, label);
+    label->definition = place;
+    NUR_Function_DeleteInstruction(main_, former);
+    EXPECT_EQ(NUR_Inst_GetBranchTargetInst(jump), place);
+    EXPECT_TRUE(NUR_Link_Contains(label->referrers, jump));
+}
+
+TEST_F(FunctionTest, JumpsAreListedInTheirOrder) {
+    NUR_Label* labels[] = {addLabel(), addLabel()};
+    NUR_Inst* jumps[6];
+    for (uint32_t i = 0; i < 6; ++i) jumps[i] = addJump(labels[i % 2]);
+    NUR_Link* first;
+    ASSERT_EQ(NUR_Function_NewLink(main_, &first), 0u);
+    first->reference = jumps[5];
+    NUR_Link_AddLink(&labels[0]->referrers, first);
+    ASSERT_EQ(NUR_Function_BuildLabelReferrers(main_), 0u);
+    const auto listOf = [](const NUR_Label* label) {
+        std::vector<void*> listed;
+        for (const NUR_Link* cell = label->referrers; cell; cell = cell->next) {
+            listed.push_back(cell->reference);
+        }
+        return listed;
+    };
+    EXPECT_EQ(listOf(labels[0]), (std::vector<void*>{jumps[5], jumps[0], jumps[2], jumps[4]}));
+    EXPECT_EQ(listOf(labels[1]), (std::vector<void*>{jumps[1], jumps[3], jumps[5]}));
 }
 
 // An intrinsic call whose second argument is the modifiers of a texture load, and a phi.

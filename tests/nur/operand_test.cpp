@@ -109,6 +109,33 @@ TEST_F(OperandTest, IdenticalValues) {
     EXPECT_TRUE(NUR_Operand_Identical(a, dest, &shader_));
 }
 
+// Channels tell constants of one register apart; others have parts that no channel names.
+TEST_F(OperandTest, IdenticalConstants) {
+    NUR_Inst* inst = add(NUR_OP_ADD);
+    const struct {
+        uint32_t typeId;
+        std::initializer_list<uint32_t> a, b;
+        uint32_t swizzle;
+        bool isSame;
+    } rows[] = {
+        {NUR_TYPE_INT_X4, {1, 2, 3, 4}, {1, 5, 3, 4}, NUR_SWIZZLE(0, 0, 2, 3), true},
+        {NUR_TYPE_INT_X4, {1, 2, 3, 4}, {1, 5, 3, 4}, NUR_SWIZZLE_XYZW, false},
+        {NUR_TYPE_INT64, {1, 0}, {1, 1}, NUR_SWIZZLE_XXXX, false},
+        {NUR_TYPE_INT_X8, {1, 2, 3, 4, 5}, {1, 2, 3, 4, 6}, NUR_SWIZZLE_XYZW, false},
+        {NUR_TYPE_INT_X8, {1, 2, 3, 4, 5}, {1, 2, 3, 4, 5}, NUR_SWIZZLE_XYZW, true},
+    };
+    for (const auto& row : rows) {
+        NUR_Operand_SetConst(inst->src[0], row.typeId, constant(row.typeId, row.a));
+        NUR_Operand_SetConst(inst->src[1], row.typeId, constant(row.typeId, row.b));
+        inst->src[0]->swizzle = inst->src[1]->swizzle = row.swizzle;
+        EXPECT_EQ(NUR_Operand_Identical(inst->src[0], inst->src[1], &shader_), row.isSame)
+            << row.typeId;
+    }
+    NUR_Operand_SetConst(inst->src[0], NUR_TYPE_INT64, constant(NUR_TYPE_INT64, {1, 1}));
+    NUR_Operand_SetImmediate(inst->src[1], NUR_TYPE_INT64, 1);
+    EXPECT_FALSE(NUR_Operand_Identical(inst->src[0], inst->src[1], &shader_));
+}
+
 TEST_F(OperandTest, IdenticalInstructions) {
     const NUR_Symbol* v = variable("v", NUR_TYPE_FLOAT_X4);
     const NUR_Symbol* w = variable("w", NUR_TYPE_FLOAT_X4);
@@ -130,6 +157,47 @@ TEST_F(OperandTest, IdenticalInstructions) {
     integerSum->dest->typeId = integerSum->src[0]->typeId = integerSum->src[1]->typeId =
         NUR_TYPE_INT_X4;
     EXPECT_FALSE(NUR_Inst_Identical(sum, integerSum, &shader_, 0, 0));
+
+    NUR_Inst* rounded = make(NUR_OP_ADD, v, w);
+    EXPECT_TRUE(NUR_Inst_Identical(sum, rounded, &shader_, 0, 0));
+    rounded->dest->rounding = NUR_ROUND_RTZ;
+    EXPECT_FALSE(NUR_Inst_Identical(sum, rounded, &shader_, 0, 0));
+}
+
+// What a result goes through on its way into a register is done when the register is read.
+TEST_F(OperandTest, ModifiersStayOnTheirSide) {
+    NUR_Inst* inst = add(NUR_OP_ADD);
+    setSymbol(inst->dest, variable("v", NUR_TYPE_FLOAT_X4));
+    inst->dest->modifier = NUR_DSTMOD_SAT;
+    inst->dest->rounding = NUR_ROUND_RTZ;
+    NUR_Inst_CopySource(inst, 0, inst->dest, 0);
+    NUR_Operand_ReplaceUseOperandWithDef(inst->dest, inst->src[1]);
+    for (const NUR_Operand* source : tzc::sourcesOf(inst)) {
+        EXPECT_FALSE(source->isDest);
+        EXPECT_EQ(source->modifier, 0u);
+        EXPECT_EQ(source->rounding, uint32_t{NUR_ROUND_NONE});
+    }
+    inst->src[0]->modifier = NUR_SRCMOD_NEG;
+    NUR_Inst_CopySource(inst, 1, inst->src[0], 0);
+    EXPECT_EQ(inst->src[1]->modifier, uint32_t{NUR_SRCMOD_NEG});
+    NUR_Operand_Change2Dest(inst->src[0]);
+    EXPECT_EQ(inst->src[0]->modifier, uint32_t{NUR_DSTMOD_NONE});
+}
+
+// The modifiers of a texture load share their place with the fields of other operands.
+TEST_F(OperandTest, ChangesToAndFromTexldStartClean) {
+    NUR_Inst* inst = add(NUR_OP_TEXLD);
+    NUR_Operand* operand = inst->src[2];
+    setSymbol(operand, variable("v", NUR_TYPE_FLOAT_X4));
+    operand->modifier = NUR_SRCMOD_NEG;
+    NUR_Operand_SetTexldLod(operand, inst->src[1]);
+    EXPECT_EQ(operand->texldFlags, uint32_t{NUR_TEXLDFLAG_LOD});
+    for (uint32_t i = 0; i < NUR_TEXLD_SLOT_COUNT; ++i) {
+        EXPECT_EQ(operand->texld[i], i == NUR_TEXLD_LOD ? inst->src[1] : nullptr);
+    }
+    NUR_Operand_SetImmediateInt(operand, 1);
+    EXPECT_EQ(operand->modifier, 0u);
+    EXPECT_EQ(operand->flags, 0u);
 }
 
 TEST_F(OperandTest, TouchedRegisters) {
@@ -157,6 +225,9 @@ TEST_F(OperandTest, TouchedRegisters) {
     for (int at : {2, 3}) {
         NUR_Operand_SetRelIndexingImmed(element->src[0], at);
         EXPECT_EQ(NUR_Operand_Overlaps(element, element->src[0], move, move->dest), at == 3);
+        element->src[0]->subIndex = 1;
+        EXPECT_EQ(NUR_Operand_Overlaps(element, element->src[0], move, move->dest), at == 2);
+        element->src[0]->subIndex = 0;
     }
     NUR_Operand_SetRelIndexing(element->src[0], index->id);
     element->src[0]->indexMode = NUR_INDEX_X;
@@ -197,12 +268,21 @@ TEST_F(OperandTest, Negation) {
         {NUR_TYPE_INT, 5, 0u - 5},
         {NUR_TYPE_UINT, 1, 0xffffffff},
         {NUR_TYPE_CHAR, 1, 0xffffffff},
+        {NUR_TYPE_FLOAT_X4, std::bit_cast<uint32_t>(2.0f), std::bit_cast<uint32_t>(-2.0f)},
+        {NUR_TYPE_CHAR_P4, 0x00010203, 0x00fffefd},
     };
     for (const auto& row : immediates) {
         NUR_Operand_SetImmediate(operand, row.typeId, row.value);
         NUR_Operand_Negate(&shader_, operand);
         EXPECT_EQ(operand->immediate, row.expected) << row.typeId;
     }
+
+    NUR_Operand_SetImmediate(operand, NUR_TYPE_INT64, 0u - 5);
+    operand->modifier = NUR_SRCMOD_ABS;
+    NUR_Operand_Negate(&shader_, operand);  // -|-5|
+    EXPECT_EQ(operand->immediate, 0u - 5);
+    EXPECT_EQ(operand->immediateHigh, UINT32_MAX);
+    EXPECT_EQ(operand->modifier, 0u);
 
     NUR_Operand_SetConst(operand, NUR_TYPE_INT64, constant(NUR_TYPE_INT64, {1, 0}));
     NUR_Operand_Negate(&shader_, operand);
@@ -219,6 +299,12 @@ TEST_F(OperandTest, Negation) {
     EXPECT_EQ(operand->modifierOrder, uint32_t{NUR_MODORDER_ABS_FIRST});
     NUR_Operand_Negate(&shader_, operand);
     EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS});
+    // |-v| is |v|, and becomes -|v|
+    operand->modifier = NUR_SRCMOD_ABS | NUR_SRCMOD_NEG;
+    operand->modifierOrder = NUR_MODORDER_NEG_FIRST;
+    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS | NUR_SRCMOD_NEG});
+    EXPECT_EQ(operand->modifierOrder, uint32_t{NUR_MODORDER_ABS_FIRST});
 }
 
 TEST(HalfFloat, TruncatesAndComesBack) {

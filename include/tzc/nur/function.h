@@ -67,7 +67,7 @@ TZC_API NUR_Link* NUR_Link_RemoveLink(NUR_Link** list, const void* reference);
 TZC_API uint32_t NUR_Link_Count(const NUR_Link* list);
 TZC_API uint32_t NUR_Link_Contains(const NUR_Link* list, const void* reference);
 TZC_API TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label);
-/* Enters every jump of the function in the list of its target. */
+/* Enters every jump in the list of its target. Once only, when the function has all its jumps. */
 TZC_API TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function);
 
 /* ---- taking instructions out; labels, jump lists and block bounds are kept right. The CheckBB

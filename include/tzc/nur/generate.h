@@ -12,6 +12,7 @@ TZC_BEGIN_DECLS
 
 /* Indices and values come as a pair of a kind and a word: of an index the number itself, of a value
  * a constant's id. Of any other kind it is a symbol's id. An index symbol holds the index in x. */
+#define NUR_GENKIND_NONE 0u
 #define NUR_GENKIND_SYMBOL 3u
 #define NUR_GENKIND_IMMEDIATE 12u
 #define NUR_GENKIND_REGISTER 13u
@@ -95,7 +96,8 @@ typedef struct NUR_AccessChainOptions {
 } NUR_AccessChainOptions;
 
 /* What an access chain leads to. Kinds are NUR_GENKIND_IMMEDIATE, for numbers, and
- * NUR_GENKIND_SYMBOL. */
+ * NUR_GENKIND_SYMBOL. The offset of a vector that is copied to vectorArray is of no kind: the
+ * copies have used it. */
 typedef struct NUR_AccessChainResult {
     uint32_t isValid;
     uint32_t vertexKind;

@@ -50,19 +50,13 @@ TZC_API void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle);
 TZC_API void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable);
 TZC_API void NUR_Operand_UpdateSwizzle(NUR_Operand* operand, uint32_t swizzle);
 TZC_API void NUR_Operand_UpdateEnable(NUR_Operand* operand, uint32_t enable);
-/* The index mode, a NUR_IndexMode, is the caller's to set. */
+/* The index register is a symbol of the shader, not of a function; nurOperandSetIndexMode names its
+ * channel. */
 TZC_API void NUR_Operand_SetRelIndexing(NUR_Operand* operand, uint32_t symbolId);
 TZC_API void NUR_Operand_SetRelIndexingImmed(NUR_Operand* operand, int32_t index);
 /* The precision of a symbol operand is the symbol's, unless that is NUR_PRECISION_ANY. */
 TZC_API uint32_t NUR_Operand_GetPrecision(const NUR_Operand* operand);
 TZC_API void NUR_Operand_SetPrecision(NUR_Operand* operand, uint32_t precision);
-
-/* How a loaded or stored matrix lies in its block. */
-static inline void nurOperandSetMatrixLayout(NUR_Operand* operand, int32_t stride,
-                                             uint32_t layoutFlags) {
-    operand->matrixStride = stride;
-    operand->matrixLayout = layoutFlags;
-}
 
 /* ---- copies. A plain copy shares argument lists and modifiers with its source; a full duplicate
  * has its own. */
@@ -126,7 +120,7 @@ TZC_API uint32_t NUR_Operand_IsConstOrUnion(NUR_Shader* shader, const NUR_Operan
 TZC_API NUR_Symbol* NUR_Operand_GetUnderlyingSymbol(const NUR_Operand* operand);
 TZC_API uint32_t NUR_Operand_IsInputVariable(const NUR_Operand* operand);
 
-/* ---- values. A 64-bit component takes two words, every other one. */
+/* ---- values. A 64-bit component takes two words, any other component one. */
 
 TZC_API void NUR_ScalarConstVal_Negate(uint32_t typeId, const void* in, void* out);
 TZC_API void NUR_ScalarConstVal_Abs(uint32_t typeId, const void* in, void* out);
@@ -140,7 +134,7 @@ TZC_API void NUR_ConstVec_Scale(uint32_t typeId, const void* in, const void* sca
 TZC_API void NUR_ConstVec_Add(uint32_t typeId, const void* a, const void* b, void* out);
 TZC_API void NUR_ConstVec_MulComponents(uint32_t typeId, const void* a, const void* b, void* out);
 TZC_API uint32_t NUR_Const_AllComponentsEqual(uint32_t typeId, const void* values, uint32_t value);
-TZC_API void NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand);
+TZC_API TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand);
 /* Truncates the mantissa, unlike tzcFloat32ToFloat16, which rounds. */
 TZC_API uint16_t NUR_ConvFloat32ToFloat16(float value);
 TZC_API float NUR_ConvFloat16ToFloat32(uint16_t bits);

@@ -1,0 +1,221 @@
+/* Setters for the fields that a front end writes and no exported function sets. Their values are
+ * those of the enum that the field names in tzc/nur.h. */
+#ifndef TZC_NUR_SETTERS_H
+#define TZC_NUR_SETTERS_H
+
+#include "tzc/nur.h"
+
+/* ---------------------------------------------------------------- the shader */
+
+/* A shader starts at NUR_LEVEL_HIGH; a new record has no level yet. */
+static inline void nurShaderSetLevel(NUR_Shader* shader, uint32_t level) {
+    shader->level = level;
+}
+
+static inline void nurShaderSetClient(NUR_Shader* shader, uint32_t clientKind) {
+    shader->clientKind = clientKind;
+}
+
+/* NUR_API_ES and its like; the version 3.1 is 0x03010000. */
+static inline void nurShaderSetApi(NUR_Shader* shader, uint16_t api, uint32_t version) {
+    shader->clientApi = api;
+    shader->apiVersion = version;
+}
+
+/* Adds the flags to those that are set. */
+static inline void nurShaderSetFlag(NUR_Shader* shader, uint32_t bits) {
+    shader->flags |= bits;
+}
+
+static inline void nurShaderSetEarlyFragTest(NUR_Shader* shader) {
+    shader->isEarlyFragTest = 1;
+}
+
+static inline void nurShaderSetWorkGroupSize(NUR_Shader* shader, uint32_t x, uint32_t y,
+                                             uint32_t z) {
+    shader->layout.compute.groupSize[0] = x;
+    shader->layout.compute.groupSize[1] = y;
+    shader->layout.compute.groupSize[2] = z;
+    shader->layout.compute.isGroupSizeDeclared = 1;
+}
+
+/* Of tessellation control. */
+static inline void nurShaderSetOutputVertexCount(NUR_Shader* shader, uint32_t count) {
+    shader->layout.tess.outputVertexCount = count;
+}
+
+typedef enum NUR_TessDomain {
+    NUR_TESS_TRIANGLES = 0,
+    NUR_TESS_QUADS = 1,
+    NUR_TESS_ISOLINES = 2,
+} NUR_TessDomain;
+
+typedef enum NUR_TessSpacing {
+    NUR_TESS_EQUAL = 0,
+    NUR_TESS_FRACTIONAL_EVEN = 1,
+    NUR_TESS_FRACTIONAL_ODD = 2,
+} NUR_TessSpacing;
+
+typedef enum NUR_TessOrder {
+    NUR_TESS_CLOCKWISE = 1,
+    NUR_TESS_COUNTER_CLOCKWISE = 2,
+} NUR_TessOrder;
+
+/* Of tessellation evaluation. */
+static inline void nurShaderSetTessellation(NUR_Shader* shader, uint32_t domain, uint32_t spacing,
+                                            uint32_t order, uint32_t isPointMode) {
+    shader->layout.tess.code =
+        (uint16_t)(domain | spacing << 4 | order << 7 | (isPointMode ? 1u : 0u) << 10);
+}
+
+typedef enum NUR_GeometryPrimitive {
+    NUR_GEOMETRY_POINTS = 0,
+    NUR_GEOMETRY_LINES = 1,
+    NUR_GEOMETRY_LINES_ADJACENCY = 2,
+    NUR_GEOMETRY_TRIANGLES = 3,
+    NUR_GEOMETRY_TRIANGLES_ADJACENCY = 4,
+    NUR_GEOMETRY_LINE_STRIP = 5,
+    NUR_GEOMETRY_TRIANGLE_STRIP = 6,
+} NUR_GeometryPrimitive;
+
+static inline void nurShaderSetGeometry(NUR_Shader* shader, uint32_t invocations,
+                                        uint32_t maxVertices, uint32_t inputPrimitive,
+                                        uint32_t outputPrimitive) {
+    shader->layout.geometry.invocations = invocations;
+    shader->layout.geometry.maxVertices = maxVertices;
+    shader->layout.geometry.inputPrimitive = inputPrimitive;
+    shader->layout.geometry.outputPrimitive = outputPrimitive;
+}
+
+/* ---------------------------------------------------------------- symbols */
+
+static inline void nurSymbolSetPrecision(NUR_Symbol* symbol, uint32_t precision) {
+    symbol->precision = precision;
+}
+
+static inline void nurSymbolSetNoPerspective(NUR_Symbol* input) {
+    input->flags2 |= NUR_SYMFLAG2_NOPERSPECTIVE;
+}
+
+/* Adds NUR_LayoutFlag bits, such as NUR_LAYOUT_STD140 or NUR_LAYOUT_ROW_MAJOR. */
+static inline void nurSymbolSetLayout(NUR_Symbol* symbol, uint32_t layoutFlags) {
+    symbol->layoutFlags |= layoutFlags;
+}
+
+static inline void nurSymbolSetLocation(NUR_Symbol* symbol, int32_t location) {
+    symbol->location = location;
+    symbol->layoutFlags |= NUR_LAYOUT_HAS_LOCATION;
+}
+
+/* The channel of its location at which an input or output starts. */
+static inline void nurSymbolSetComponent(NUR_Symbol* symbol, int32_t component) {
+    symbol->component = component;
+    symbol->layoutFlags |= NUR_LAYOUT_HAS_COMPONENT;
+}
+
+static inline void nurSymbolSetBinding(NUR_Symbol* symbol, int32_t descriptorSet, int32_t binding) {
+    symbol->descriptorSet = descriptorSet;
+    symbol->binding = binding;
+    symbol->layoutFlags |= NUR_LAYOUT_HAS_BINDING;
+}
+
+static inline void nurSymbolSetOffset(NUR_Symbol* symbol, uint32_t offset) {
+    symbol->offset = offset;
+    symbol->layoutFlags |= NUR_LAYOUT_HAS_OFFSET;
+}
+
+static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
+    image->imageFormat = format;
+    image->layoutFlags |= NUR_LAYOUT_HAS_IMAGE_FORMAT;
+}
+
+/* The element of an array that a register chooses. */
+#define NUR_ELEMENT_BY_REGISTER 0xffffu
+
+/* Makes a variable stand for an image and a sampler that are bound apart. The elements are 0 where
+ * these are no arrays. */
+static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symbol* image,
+                                            uint16_t imageElement, const NUR_Symbol* sampler,
+                                            uint16_t samplerElement) {
+    variable->samplerId = sampler->id;
+    variable->samplerFunctionId = NUR_NONE;
+    variable->functionId = NUR_NONE;
+    variable->imageId = image->id;
+    variable->samplerIndex = samplerElement;
+    variable->imageIndex = imageElement;
+}
+
+/* Adds NUR_BlockFlag bits to the record of a uniform or storage block. */
+static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
+    if (block->kind == NUR_SYM_UBO) {
+        block->uniformBlock->flags |= bits;
+    } else if (block->kind == NUR_SYM_BUFFER) {
+        block->storageBlock->flags |= bits;
+    }
+}
+
+/* Makes a storage block the memory that a work group shares. */
+static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* block,
+                                            uint32_t byteSize) {
+    block->storageBlock->flags |= NUR_BLOCK_SHARED;
+    block->storageBlock->dataSize = byteSize;
+    shader->localMemorySize = byteSize;
+}
+
+/* Bytes between the elements of an array member and between the columns, or rows, of a matrix; -1
+ * where there are none. */
+static inline void nurFieldSetStrides(NUR_Symbol* field, int32_t arrayStride,
+                                      int32_t matrixStride) {
+    field->fieldInfo->arrayStride = arrayStride;
+    field->fieldInfo->matrixStride = matrixStride;
+}
+
+/* For an array type of length 1 that is sized at run time. */
+static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
+    arrayType->flags |= NUR_TYPEFLAG_UNSIZED_ARRAY;
+}
+
+/* ---------------------------------------------------------------- instructions */
+
+static inline void nurInstSetCondition(NUR_Inst* inst, uint32_t condition) {
+    inst->condition = condition;
+}
+
+static inline void nurInstSetSourceLocation(NUR_Inst* inst, uint32_t file, uint32_t line,
+                                            uint32_t column) {
+    inst->sourceFile = file;
+    inst->sourceLine = line;
+    inst->sourceColumn = column;
+}
+
+/* `inst` is the LABEL that jumps to the label lead to. */
+static inline void nurLabelSetDefinition(NUR_Label* label, NUR_Inst* inst) {
+    label->definition = inst;
+}
+
+/* The value that a phi takes when the function comes from the block of `predecessor`. */
+static inline void nurPhiSetValue(NUR_Inst* phi, uint32_t index, NUR_Operand* value,
+                                  NUR_Label* predecessor) {
+    phi->src[0]->phi->operands[index].value = value;
+    phi->src[0]->phi->operands[index].label = predecessor;
+}
+
+/* ---------------------------------------------------------------- operands */
+
+/* With NUR_Operand_SetRelIndexing: which channel of the register holds the index. */
+static inline void nurOperandSetIndexMode(NUR_Operand* operand, uint32_t indexMode) {
+    operand->indexMode = indexMode;
+}
+
+static inline void nurOperandSetRounding(NUR_Operand* operand, uint32_t rounding) {
+    operand->rounding = rounding;
+}
+
+/* How a loaded or stored matrix lies in its block. */
+static inline void nurOperandSetMatrixLayout(NUR_Operand* operand, int32_t stride,
+                                             uint32_t layoutFlags) {
+    operand->matrixStride = stride;
+    operand->matrixLayout = layoutFlags;
+}
+
+#endif

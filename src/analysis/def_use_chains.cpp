@@ -1,0 +1,273 @@
+// The usages, and their links with the definitions that reach them.
+#include <algorithm>
+
+#include "analysis/def_use_internal.h"
+#include "nur/opcode_table.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+// ---- keys
+
+uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage) {
+    return hashWords(reinterpret_cast<uintptr_t>(usage->inst), usage->outputReg);
+}
+
+uint32_t tzcDU_CompareDefIndex(const void* key, const void* element) {
+    return *static_cast<const uint32_t*>(key) == *static_cast<const uint32_t*>(element);
+}
+
+namespace tzc {
+
+uint32_t findUsage(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* operand,
+                   uint32_t isIndex) {
+    TZC_DU_USAGE key;
+    key.inst = const_cast<NUR_Inst*>(inst);
+    key.operand = const_cast<NUR_Operand*>(operand);
+    const uint32_t index = findInIndex(du->usageIndex, _tzcDU_UsageHash(&key), [&](uint32_t entry) {
+        const TZC_DU_USAGE* usage = usageAt(du, entry);
+        return usage->operand == operand && usage->inst == inst && usage->isIndex == isIndex;
+    });
+    return index == kEmptySlot ? NUR_NONE : index;
+}
+
+}  // namespace tzc
+
+// ---- one usage
+
+namespace {
+
+bool isStoredValue(const NUR_Inst* inst, const NUR_Operand* operand) {
+    switch (inst->opcode) {
+        case NUR_OP_STORE:
+        case NUR_OP_STORE_S:
+        case NUR_OP_STORE_L:
+        case NUR_OP_IMG_WRITE:
+        case NUR_OP_IMG_WRITE_3D:
+        case NUR_OP_IMG_STORE:
+        case NUR_OP_IMG_STORE_3D:
+        case NUR_OP_VX_IMG_WRITE:
+        case NUR_OP_VX_IMG_WRITE_3D:
+        case NUR_OP_VX_IMG_STORE:
+        case NUR_OP_VX_IMG_STORE_3D:
+        case NUR_OP_VX_SCATTER:
+        case NUR_OP_STORE_ATTR:
+        case NUR_OP_ATTR_ST:
+            return operand == inst->src[2];
+        case NUR_OP_VX_SCATTER_B:
+            return operand == inst->src[3];
+        default:
+            return false;
+    }
+}
+
+// What a usage tells of the definitions that it reads.
+uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
+    uint32_t properties = usage->isIndex ? uint32_t{TZC_DEF_USED_AS_INDEX} : 0;
+    const NUR_Inst* inst = usage->inst;
+    if (isPseudoInst(inst) || isEmit(inst)) return properties;
+    const bool isVision = opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+    if (inst->opcode == NUR_OP_SWIZZLE || (isVision && usage->operand == inst->src[0])) {
+        properties |= TZC_DEF_USED_BY_VISION;
+    }
+    if (isStoredValue(inst, usage->operand)) properties |= TZC_DEF_STORED;
+    if (inst->opcode == NUR_OP_LDARR && usage->operand == inst->src[0] &&
+        inst->src[1]->kind != NUR_OPND_IMMEDIATE) {
+        properties |= TZC_DEF_INDEXED_ARRAY;
+    }
+    return properties;
+}
+
+TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties, uint32_t defIndex) {
+    auto* node = alloc<TZC_UNI_LIST_DATA_NODE>(&du->pool.mm);
+    if (!node) return TZC_ERR_OUT_OF_MEMORY;
+    TZC_DU_USAGE* usage = usageAt(du, usageIndex);
+    if (TZC_ERR err = append(usage->defs, defIndex)) return err;
+    TZC_DU_DEF* def = defAt(du, defIndex);
+    node->userData = toWord(usageIndex);
+    tzcUNILST_Append(&def->usages, &node->links);
+    def->useProperties &= ~TZC_DEF_USED_AS_INDEX;
+    def->useProperties |= properties;
+    if (isRealInst(usage->inst) && isRealInst(def->inst) &&
+        functionOf(usage->inst) != functionOf(def->inst)) {
+        def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
+                  uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
+    TZC_DU_USAGE usage{};
+    usage.inst = inst;
+    usage.operand = operand;
+    usage.isIndex = isIndex;
+    usage.channelMask = static_cast<uint8_t>(channelMask);
+    usage.halfMask = static_cast<uint8_t>(halfMask);
+    usage.web = usage.nextInWeb = NUR_NONE;
+    TZC_ERR err =
+        tzcSRARR_Initialize(&usage.defs, &du->pool.mm, 4, sizeof(uint32_t), tzcDU_CompareDefIndex);
+    if (err) return err;
+    *outIndex = tzcBT_AddEntry(&du->usageTable, &usage);
+    if (*outIndex == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    return addToIndex(&du->usageIndex, *outIndex,
+                      [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
+}
+
+}  // namespace
+
+TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, TZC_BIT_VECTOR* defSet, NUR_Inst* inst,
+                        NUR_Operand* operand, uint32_t isIndex, uint32_t first, uint32_t count,
+                        uint32_t channelMask, uint32_t halfMask, uint32_t check,
+                        uint32_t* outIndex) {
+    if (!channelMask || !halfMask) return TZC_OK;
+    uint32_t index = check ? findUsage(du, inst, operand, isIndex) : NUR_NONE;
+    const bool isNew = index == NUR_NONE;
+    TZC_ERR err = TZC_OK;
+    if (isNew) {
+        err = makeUsage(du, inst, operand, isIndex, channelMask, halfMask, &index);
+        if (err) return err;
+    }
+    if (outIndex) *outIndex = index;
+    TZC_DU_USAGE* usage = usageAt(du, index);
+    usage->channelMask |= channelMask;
+    const uint32_t properties = propertiesOf(usage);
+    count = knownRegs(du, first, count);
+    forEachRegChannel(first, count, channelMask, [&](uint32_t reg, uint32_t channel) {
+        forEachDefIn(du, *defSet, reg, channel, [&](uint32_t def) {
+            if (err || !(defAt(du, def)->halfMask & halfMask)) return;
+            if (!isNew && tzcSRARR_FindElementIndex(&usage->defs, &def) != UINT32_MAX) {
+                tzcBV_ClearBit(defSet, def);
+            } else {
+                err = link(du, index, properties, def);
+            }
+        });
+    });
+    return err;
+}
+
+// ---- what leaves the shader
+
+// What reaches neither the end nor an EMIT leaves it not at all.
+uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, const TZC_BIT_VECTOR* reaching,
+                                uint32_t index, const NUR_Inst* inst) {
+    TZC_DU_DEF* def = defAt(du, index);
+    if (tzcBV_TestBit(reaching, index)) return (def->flags & TZC_DEF_OUTPUT) != 0;
+    if (inst != OUTPUT_USAGE_INST) return 0;
+    for (const TZC_DU_USAGE* usage : usagesOf(du, def)) {
+        if (isOutputUsage(usage)) return 0;
+    }
+    def->flags &= ~TZC_DEF_OUTPUT;
+    return 0;
+}
+
+TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, const TZC_BIT_VECTOR* reaching, NUR_Inst* inst) {
+    for (const uint32_t reg : arrayOf<uint32_t>(du->outputRegs)) {
+        uint32_t usage = NUR_NONE;
+        const auto defs = defsOfReg(du, reg);
+        for (auto it = defs.begin(); it != defs.end(); ++it) {
+            TZC_DU_DEF* def = *it;
+            if (!(def->flags & TZC_DEF_OUTPUT) ||
+                !_tzcDU_IsOutputDefUsed(du, reaching, it.index(), inst)) {
+                continue;
+            }
+            if (usage == NUR_NONE) {
+                const TZC_ERR err =
+                    makeUsage(du, inst, outputOperand(reg), 0, 0, def->halfMask, &usage);
+                if (err) return err;
+            }
+            usageAt(du, usage)->channelMask |= 1 << def->channel;
+            if (TZC_ERR err = link(du, usage, 0, it.index())) return err;
+        }
+    }
+    return TZC_OK;
+}
+
+// ---- all of them
+
+namespace {
+
+TZC_ERR addUsagesOfInst(TZC_DU_INFO* du, TZC_BIT_VECTOR* reaching, NUR_Inst* inst) {
+    TZC_ERR err = TZC_OK;
+    forEachRead(inst, [&](NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
+        if (err) return;
+        const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
+        err = _tzcDU_AddUsage(du, reaching, inst, operand, 0, regs.first, regs.count, channels,
+                              info.halfChannel, 0, nullptr);
+    });
+    return !err && isEmit(inst) ? _tzcDU_AddOutputUsages(du, reaching, inst) : err;
+}
+
+TZC_ERR addUsagesOfBlock(TZC_DU_INFO* du, TZC_BIT_VECTOR* reaching, const TZC_BASIC_BLOCK* block) {
+    const TZC_BB_FLOW* flow = flowOf(&du->reachingDefs, block);
+    if (!flow) return TZC_OK;
+    tzcBV_Copy(reaching, &flow->in);
+    const NUR_Inst* call = callOf(block);
+    for (NUR_Inst* inst : instsOf(block)) {
+        if (TZC_ERR err = addUsagesOfInst(du, reaching, inst)) return err;
+        if (inst == call) {
+            const TZC_FUNC_FLOW* callee = flowOf(&du->reachingDefs, calleeNode(call));
+            if (callee) tzcBV_OrAssign(reaching, &callee->out);
+        } else {
+            transferInst(du, reaching, nullptr, inst);
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
+    TZC_ERR err = growReachingSets(du);
+    if (err) return err;
+    const uint32_t estimate = du->builtUsageCount + tzcSRARR_GetElementCount(&du->outputRegs);
+    err = initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE), estimate);
+    if (!err) err = initIndex(&du->usageIndex, &du->pool.mm, estimate);
+    if (err) return err;
+    du->isUsagesBuilt = 1;
+
+    TZC_BIT_VECTOR reaching;
+    err = tzcBV_Initialize(&reaching, callGraph->analysisMM,
+                           static_cast<int32_t>(du->reachingDefs.dfa.flowSize));
+    if (err) return err;
+    for (const TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        for (const TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+            if (!err) err = addUsagesOfBlock(du, &reaching, block);
+        }
+    }
+    tzcBV_Finalize(&reaching);
+    if (err) return err;
+    const TZC_FUNC_FLOW* main = flowOf(&du->reachingDefs, mainNode(callGraph));
+    return main ? _tzcDU_AddOutputUsages(du, &main->out, OUTPUT_USAGE_INST) : TZC_ERR{TZC_OK};
+}
+
+void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
+    if (!du->isUsagesBuilt) return;
+    _tzcDU_DestroyWebs(du, whole);
+    for (uint32_t index = 0; !whole && index < defCount(du); ++index) {
+        TZC_DU_DEF* def = defAt(du, index);
+        def->useProperties &= TZC_DEF_INDEXED_ARRAY;
+        def->useProperties |= TZC_DEF_USED_IN_FUNCTION;
+        while (TZC_UNI_LIST_NODE* node = tzcUNILST_RemoveHead(&def->usages)) {
+            tzcMM_Free(&du->pool.mm, node);
+        }
+    }
+    tzcBT_Finalize(&du->usageTable);
+    finalizeIndex(&du->usageIndex);
+    du->isUsagesBuilt = 0;
+}
+
+TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild) {
+    if (du->isUsagesBuilt) {
+        if (!rebuild) return TZC_OK;
+        _tzcDU_DestroyUsages(du, 0);
+    }
+    const TZC_ERR err = _tzcDU_BuildUsages(callGraph, du);
+    if (err) _tzcDU_DestroyUsages(du, 0);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyDefUsageChains(TZC_DU_INFO* du) {
+    _tzcDU_DestroyUsages(du, 0);
+    if (isDuValid(du)) markStale(du);
+    return TZC_OK;
+}

@@ -1,0 +1,223 @@
+#include "analysis/out_of_ssa.h"
+
+#include "analysis/cfg.h"
+#include "config/pass_options.h"
+#include "nur/views.h"
+#include "support/memory.h"
+#include "tzc/nur_api.h"
+
+using namespace tzc;
+
+namespace {
+
+void dumpAfter(NUR_Shader* shader, const char* title) {
+    if (tzcOPTN_CheckDumpFlag(shader->dumpOptions, shader->id, TZC_DUMP_SHADER)) {
+        NUR_Shader_Dump(nullptr, title, shader, 1);
+    }
+}
+
+// The code from a LABEL to the next one, or to a JMP: what follows that is never reached.
+struct Region {
+    NUR_Label* label;
+    uint32_t place;  // counted in the order of the code
+    NUR_Inst* last;
+    // the latest copy of either kind that was put at its end
+    NUR_Inst* valueCopy;
+    NUR_Inst* phiCopy;
+
+    bool isLeft() const { return last && last->opcode == NUR_OP_JMP; }
+    // Its last instruction but for the jumps that end it.
+    NUR_Inst* lastBeforeJumps() const {
+        NUR_Inst* inst = last;
+        while (isJump(inst)) inst = inst->prev;
+        return inst;
+    }
+    bool endsInConditionalJump() const {
+        for (const NUR_Inst* inst = last; isJump(inst); inst = inst->prev) {
+            if (isConditionalJump(inst)) return true;
+        }
+        return false;
+    }
+};
+
+// Replaces the SPV_PHIs of one function.
+//
+// All phis of a block read their values at the same time, and may read each other. Each therefore
+// gets a duplicate, and every predecessor ends in two groups of copies: the incoming values into
+// the duplicates, then the duplicates into the phis' variables.
+//
+// A predecessor that comes after the phi may still need the phi's own value where its conditional
+// jump leaves the loop, and in the jump's condition. Then the second copy stands in place of the
+// phi instead.
+class PhiReplacer {
+  public:
+    PhiReplacer(NUR_Function* function, std::span<Region> regions)
+        : function_(function), regions_(regions) {}
+
+    TZC_ERR run() {
+        if (!findRegions()) return TZC_OK;
+        Region* here = nullptr;
+        for (NUR_Inst* inst : instsOf(function_)) {
+            if (inst->opcode == NUR_OP_LABEL) {
+                here = &regions_[inst->dest->label->id];
+            } else if (inst->opcode == NUR_OP_SPV_PHI) {
+                if (TZC_ERR err = replace(inst, here)) return err;
+            }
+        }
+        return TZC_OK;
+    }
+
+  private:
+    bool findRegions() {
+        Region* region = nullptr;
+        uint32_t place = 0;
+        for (NUR_Inst* inst : instsOf(function_)) {
+            if (inst->opcode == NUR_OP_LABEL) {
+                region = &regions_[inst->dest->label->id];
+                *region = {.label = inst->dest->label, .place = ++place};
+            }
+            if (region && !region->isLeft()) region->last = inst;
+        }
+        return region;
+    }
+
+    Region* regionOf(const NUR_Label* label) {
+        if (!label || label->id >= regions_.size()) return nullptr;
+        Region* region = &regions_[label->id];
+        return region->label == label ? region : nullptr;
+    }
+
+    TZC_ERR replace(NUR_Inst* phi, Region* here) {
+        const std::span<NUR_PhiOperand> incoming = operandsOf(phi->src[0]->phi);
+        bool isInPlace = false;
+        for (const NUR_PhiOperand& entry : incoming) {
+            const Region* region = regionOf(entry.label);
+            if (!region) return TZC_ERR_INVALID_DATA;
+            const bool isBehind = !here || region->place >= here->place;
+            isInPlace |= isBehind && region->endsInConditionalJump();
+        }
+
+        NUR_Shader* shader = function_->shader;
+        uint32_t id;
+        TZC_ERR err = NUR_Shader_DuplicateVariable(shader, phi->dest->symbol, &id);
+        if (err) return err;
+        NUR_Symbol* duplicate = symbolAt(shader, id);
+
+        for (const NUR_PhiOperand& entry : incoming) {
+            Region* region = regionOf(entry.label);
+            NUR_Inst* after = region->valueCopy ? region->valueCopy : region->lastBeforeJumps();
+            if ((err = addMove(phi, after, &region->valueCopy))) return err;
+            region->valueCopy->dest->symbol = duplicate;
+            NUR_Operand_Copy(region->valueCopy->src[0], entry.value);
+            if (isInPlace) continue;
+
+            after = region->phiCopy ? region->phiCopy : region->valueCopy;
+            if ((err = addMove(phi, after, &region->phiCopy))) return err;
+            read(duplicate, phi->dest, region->phiCopy->src[0]);
+        }
+        if (isInPlace) return turnIntoMove(phi, duplicate);
+        if (here && here->last == phi) here->last = phi->prev;
+        return NUR_Function_DeleteInstruction(function_, phi);
+    }
+
+    // A MOV to the phi's variable.
+    TZC_ERR addMove(const NUR_Inst* phi, NUR_Inst* after, NUR_Inst** outMove) {
+        TZC_ERR err = NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId,
+                                                       after, 1, outMove);
+        if (!err) NUR_Operand_Copy((*outMove)->dest, phi->dest);
+        return err;
+    }
+
+    // Makes the source read what `dest` writes, from the duplicate.
+    static void read(NUR_Symbol* duplicate, const NUR_Operand* dest, NUR_Operand* source) {
+        NUR_Operand_Copy(source, dest);
+        NUR_Operand_Change2Src_WShift(source);
+        source->symbol = duplicate;
+    }
+
+    TZC_ERR turnIntoMove(NUR_Inst* phi, NUR_Symbol* duplicate) {
+        NUR_Operand* source;
+        if (TZC_ERR err = NUR_Function_NewOperand(function_, &source)) return err;
+        read(duplicate, phi->dest, source);
+        NUR_Inst_SetSource(phi, 0, source);
+        phi->opcode = NUR_OP_MOV;
+        return TZC_OK;
+    }
+
+    NUR_Function* function_;
+    std::span<Region> regions_;  // by label id
+};
+
+TZC_ERR replacePhis(NUR_Shader* shader) {
+    TZC_PMP scratch;
+    TZC_ERR err = tzcPMP_Intialize(&scratch, nullptr, 4096, 8, TZC_PMP_POOLED);
+    for (NUR_Function* function : functionsOf(shader)) {
+        const uint32_t labelCount = endId(function->labelTable);
+        if (err) break;
+        if (!labelCount) continue;
+        auto* regions = allocArray<Region>(&scratch.mm, labelCount);
+        err = regions ? PhiReplacer(function, {regions, labelCount}).run()
+                      : TZC_ERR{TZC_ERR_OUT_OF_MEMORY};
+    }
+    tzcPMP_Finalize(&scratch);
+    return err;
+}
+
+}  // namespace
+
+TZC_ERR tzcNUR_TransformFromSpirvSSA(NUR_Shader* shader) {
+    if (TZC_ERR err = replacePhis(shader)) return err;
+    shader->flags &= ~NUR_SHADERFLAG_FRONT_END_SSA;
+    dumpAfter(shader, "After Transform from Spirv SSA.");
+    return TZC_OK;
+}
+
+TZC_ERR tzcNUR_TransformToSSA(NUR_Shader* shader) {
+    shader->flags |= NUR_SHADERFLAG_SSA;
+    return TZC_OK;
+}
+
+TZC_ERR tzcNUR_TransformFromSSA(NUR_Shader* shader) {
+    if (!NUR_SymAliasTable_IsEmpty(&shader->symAliasTable)) {
+        for (NUR_Function* function : functionsOf(shader)) {
+            for (NUR_Inst* inst : instsOf(function)) {
+                if (inst->opcode == NUR_OP_PHI) {
+                    NUR_Function_DeleteInstruction(function, inst);
+                    continue;
+                }
+                _tzcNUR_ReplaceOperandAlias(shader, inst->dest);
+                for (NUR_Operand* source : sourcesOf(inst)) {
+                    _tzcNUR_ReplaceOperandAlias(shader, source);
+                }
+            }
+        }
+        NUR_Shader_DestroySymAliasTable(shader);
+    }
+    shader->flags &= ~NUR_SHADERFLAG_SSA;
+    dumpAfter(shader, "After Transform from SSA.");
+    return TZC_OK;
+}
+
+TZC_ERR _tzcNUR_ReplaceOperandAlias(NUR_Shader* shader, NUR_Operand* operand) {
+    if (!operand) return TZC_OK;
+    switch (operand->kind) {
+        case NUR_OPND_PARAMETERS:
+            for (NUR_Operand* arg : argsOf(operand->parameters)) {
+                _tzcNUR_ReplaceOperandAlias(shader, arg);
+            }
+            break;
+        case NUR_OPND_TEXLD:
+            for (NUR_Operand* modifier : operand->texld) {
+                _tzcNUR_ReplaceOperandAlias(shader, modifier);
+            }
+            break;
+        case NUR_OPND_SYMBOL:
+            if (auto* alias = NUR_SymAliasTable_GetAlias(&shader->symAliasTable, operand->symbol)) {
+                operand->symbol = alias;
+            }
+            break;
+        default:
+            break;
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,10 @@
+#include "builtins/nur_library.h"
+
+#include "hep.h"
+#include "tzc/nur/shader.h"
+
+TZC_ERR tzcDestroyNurLibShader(NUR_Shader* shader) {
+    NUR_Shader_Destroy(shader);
+    ztoOS_Free(nullptr, shader);
+    return TZC_OK;
+}

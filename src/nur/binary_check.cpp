@@ -1,0 +1,313 @@
+#include "nur/binary_check.h"
+
+#include <algorithm>
+
+#include "hep.h"
+#include "nur/intrinsics.h"
+#include "nur/opcode_table.h"
+#include "nur/type_table.h"
+#include "nur/views.h"
+#include "support/io_buffer.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr TZC_ERR kDamaged = TZC_ERR_TOO_SHORT;
+
+// Types, operands and fields lie in one another. Whoever walks down relies on an end that is near.
+constexpr uint32_t kMaxNesting = 256;
+
+// ---- types
+
+class TypeCheck {
+  public:
+    explicit TypeCheck(NUR_Shader* shader) : shader_(shader), types_(&shader->typeTable) {}
+
+    TZC_ERR run() {
+        const uint32_t count = endId(shader_->typeTable);
+        void* memory;
+        if (count > UINT32_MAX / sizeof(Extent)) return TZC_ERR_OUT_OF_MEMORY;
+        TZC_ERR err = tzcIO_AllocateMem(count * uint32_t{sizeof(Extent)}, &memory);
+        if (err) return err;
+        extents_ = static_cast<Extent*>(memory);
+        std::fill_n(extents_, count, Extent{});
+        for (uint32_t id = 0; id < count && !err; ++id) {
+            if (!isSound(id) || !measure(id, 0)) err = kDamaged;
+        }
+        ztoOS_Free(nullptr, memory);
+        return err;
+    }
+
+  private:
+    // Of a type with all the types that its values consist of.
+    struct Extent {
+        uint16_t height;  // 0: not measured yet
+        uint16_t partCount;
+    };
+    static constexpr uint16_t kUnderWay = UINT16_MAX;
+
+    bool isSound(uint32_t id) const {
+        const NUR_Type& type = types_[id];
+        if (type.typeId != id) return false;
+        if (isBuiltinType(id) || type.kind == NUR_TYPEKIND_ENUM) return true;
+        if (type.kind != NUR_TYPEKIND_STRUCT) return hasSoundBase(id);
+        return std::ranges::all_of(fieldsOf(&type), [this](uint32_t fieldId) {
+            const NUR_Symbol* field = symbolAt(shader_, fieldId);
+            return field && field->kind == NUR_SYM_FIELD && field->fieldInfo;
+        });
+    }
+
+    // Derived types are made after what they are made of.
+    bool hasSoundBase(uint32_t id) const {
+        for (uint32_t steps = 0; steps < kMaxNesting; ++steps) {
+            const NUR_Type& type = types_[id];
+            switch (type.kind) {
+                case NUR_TYPEKIND_POINTER:
+                case NUR_TYPEKIND_ARRAY:
+                case NUR_TYPEKIND_FUNCTION:
+                case NUR_TYPEKIND_TYPEDEF:
+                    if (type.baseTypeId >= id) return false;
+                    id = type.baseTypeId;
+                    break;
+                default:
+                    return steps > 0;
+            }
+        }
+        return false;
+    }
+
+    // False for a type that contains itself, or too much.
+    bool measure(uint32_t id, uint32_t depth) {
+        Extent& extent = extents_[id];
+        if (extent.height) return extent.height != kUnderWay;
+        if (depth > kMaxNesting) return false;
+        extent.height = kUnderWay;
+        uint32_t height = 0;
+        uint32_t partCount = 1;
+        const auto add = [&](uint32_t partId) {
+            if (!typeAt(shader_, partId)) return partId == NUR_NONE;
+            if (!measure(partId, depth + 1)) return false;
+            height = std::max<uint32_t>(height, extents_[partId].height);
+            partCount += extents_[partId].partCount;
+            return partCount <= UINT16_MAX;  // the registers of a struct are counted in 16 bits
+        };
+        const NUR_Type& type = types_[id];
+        if (type.kind == NUR_TYPEKIND_ARRAY || type.kind == NUR_TYPEKIND_TYPEDEF) {
+            if (!add(type.baseTypeId)) return false;
+        } else if (type.kind == NUR_TYPEKIND_STRUCT) {
+            for (uint32_t fieldId : fieldsOf(&type)) {
+                const NUR_Symbol* field = symbolAt(shader_, fieldId);
+                if (!field || !add(field->typeId)) return false;
+            }
+        }
+        extent = {static_cast<uint16_t>(height + 1), static_cast<uint16_t>(partCount)};
+        return height < kMaxNesting;
+    }
+
+    NUR_Shader* shader_;
+    BlockTableView<NUR_Type> types_;
+    Extent* extents_ = nullptr;
+};
+
+// ---- constants, symbols, lists
+
+bool areConstantsSound(NUR_Shader* shader) {
+    for (const NUR_Const& constant : BlockTableView<NUR_Const>(&shader->constTable)) {
+        if (constantAt(shader, constant.id) != &constant || !typeAt(shader, constant.typeId)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// What a field lies in, found as NUR_Symbol_GetFieldVirRegIndex does.
+const NUR_Symbol* containerOf(const NUR_Shader* shader, const NUR_Symbol* field) {
+    if (!(field->containerId & NUR_ID_LOCAL)) return symbolAt(shader, field->containerId);
+    const NUR_Symbol* owner = symbolAt(shader, field->functionId);
+    const NUR_Function* function =
+        owner && owner->kind == NUR_SYM_FUNCTION ? owner->function : nullptr;
+    if (!function && field->flags & NUR_SYMFLAG_LOCAL) function = field->ownerFunction;
+    return function ? NUR_Function_GetSymFromId(function, field->containerId) : nullptr;
+}
+
+bool areSymbolsSound(NUR_Shader* shader, TZC_BLOCK_TABLE& table) {
+    const bool isLocal = table.flags & TZC_BT_FUNCTION_SYMBOLS;
+    for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
+        if (symbol.kind == NUR_SYM_UNKNOWN) continue;
+        if (NUR_GetSymFromId(&table, symbol.id) != &symbol ||
+            isLocal != ((symbol.id & NUR_ID_LOCAL) != 0)) {
+            return false;
+        }
+        if (symbol.flags & NUR_SYMFLAG_LOCAL && !symbol.ownerFunction) return false;
+        if (symbol.typeId != NUR_NONE && !typeAt(shader, symbol.typeId)) return false;
+        if (symbol.kind == NUR_SYM_CONST && !constantAt(shader, symbol.constId)) return false;
+        if (symbol.kind == NUR_SYM_UBO && symbol.uniformBlock) {
+            const std::span members(symbol.uniformBlock->members, symbol.uniformBlock->memberCount);
+            if (std::ranges::count(members, nullptr)) return false;
+        }
+        const NUR_Symbol* container = &symbol;
+        for (uint32_t steps = 0; container && container->kind == NUR_SYM_FIELD; ++steps) {
+            if (steps > kMaxNesting) return false;
+            container = containerOf(shader, container);
+        }
+    }
+    return true;
+}
+
+bool areListsSound(const NUR_Shader* shader) {
+    // Whoever walks these lists takes the records of the symbols for granted.
+    const struct {
+        const NUR_IdList& list;
+        uint32_t kind;  // NUR_SYM_UNIFORM stands for all that have a NUR_Uniform
+    } recordLists[] = {
+        {shader->uniforms, NUR_SYM_UNIFORM},
+        {shader->uniformBlocks, NUR_SYM_UBO},
+        {shader->storageBlocks, NUR_SYM_BUFFER},
+        {shader->ioBlocks, NUR_SYM_IOBLOCK},
+    };
+    for (const auto& [list, kind] : recordLists) {
+        for (uint32_t id : idsOf(list)) {
+            const NUR_Symbol* symbol = symbolAt(shader, id);
+            if (!symbol || !symbol->payload) return false;
+            if (kind == NUR_SYM_UNIFORM ? !hasUniform(symbol) : symbol->kind != kind) return false;
+        }
+    }
+    const auto nameSymbols = [shader](const NUR_IdList& list) {
+        return std::ranges::all_of(idsOf(list), [&](uint32_t id) { return symbolAt(shader, id); });
+    };
+    const NUR_IdList* varyings = shader->transformFeedback.varyings;
+    return nameSymbols(shader->attributes) && nameSymbols(shader->outputs) &&
+           nameSymbols(shader->outputRegs) && nameSymbols(shader->perPatchInputs) &&
+           nameSymbols(shader->perPatchOutputs) && nameSymbols(shader->perPatchOutputRegs) &&
+           nameSymbols(shader->globals) && nameSymbols(shader->sharedVariables) &&
+           (!varyings || nameSymbols(*varyings));
+}
+
+// ---- functions
+
+class FunctionCheck {
+  public:
+    explicit FunctionCheck(const NUR_Function* function)
+        : shader_(function->shader),
+          function_(function),
+          innerLeft_(endId(function->operandTable)) {}
+
+    bool isSound() {
+        const auto isSymbol = [this](uint32_t id) {
+            return NUR_Function_GetSymFromId(function_, id) != nullptr;
+        };
+        if (!std::ranges::all_of(idsOf(function_->parameters), isSymbol) ||
+            !std::ranges::all_of(idsOf(function_->localVariables), isSymbol)) {
+            return false;
+        }
+        for (const NUR_Inst* inst : instsOf(function_)) {
+            if (!isInstSound(inst)) return false;
+        }
+        return true;
+    }
+
+  private:
+    bool isInstSound(const NUR_Inst* inst) {
+        if (inst->typeId != NUR_NONE && !typeAt(shader_, inst->typeId)) return false;
+        const bool needsDest = opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_DEST;
+        if (needsDest != (inst->dest != nullptr)) return false;
+        if (inst->dest && (!isDestSound(inst) || !isOperandSound(inst->dest, 0))) return false;
+        return std::ranges::all_of(sourcesOf(inst), [this](const NUR_Operand* source) {
+            return source && isOperandSound(source, 0);
+        });
+    }
+
+    // Where a jump or a call leads.
+    static bool isDestSound(const NUR_Inst* inst) {
+        const NUR_Operand* dest = inst->dest;
+        switch (inst->opcode) {
+            case NUR_OP_LABEL:
+                return dest->kind == NUR_OPND_LABEL;
+            case NUR_OP_JMP:
+            case NUR_OP_JMPC:
+            case NUR_OP_JMP_ANY:
+                return dest->kind == NUR_OPND_LABEL && dest->label->definition;
+            case NUR_OP_CALL:
+                return dest->kind == NUR_OPND_FUNCTION;
+            default:
+                return true;
+        }
+    }
+
+    bool isLabelSound(const NUR_Label* label) const {
+        return label && NUR_Function_GetSymFromId(function_, label->symbolId);
+    }
+
+    // There are no more inner operands than the table has, unless some lie in several others.
+    bool isInnerSound(const NUR_Operand* operand, uint32_t depth) {
+        if (!operand) return true;
+        return depth < kMaxNesting && innerLeft_-- && isOperandSound(operand, depth + 1);
+    }
+
+    bool isOperandSound(const NUR_Operand* operand, uint32_t depth) {
+        const auto isInner = [&](const NUR_Operand* inner) { return isInnerSound(inner, depth); };
+        if (operand->kind == NUR_OPND_TEXLD) return std::ranges::all_of(operand->texld, isInner);
+        if (!typeAt(shader_, operand->typeId)) return false;
+        switch (operand->kind) {
+            case NUR_OPND_UNUSED:
+                return false;
+            case NUR_OPND_SYMBOL:
+            case NUR_OPND_VIRREG:
+            case NUR_OPND_SAMPLER_INDEXING:
+                return !isIndexedByRegister(operand) || symbolAt(shader_, indexSymbolId(operand));
+            case NUR_OPND_PARAMETERS:
+                return !operand->parameters ||
+                       std::ranges::all_of(argsOf(operand->parameters), isInner);
+            case NUR_OPND_ARRAY:
+                for (const auto* cell = operand->indexList; cell; cell = cell->next) {
+                    if (!isInner(cell->operand)) return false;
+                }
+                return operand->base && isInner(operand->base);
+            case NUR_OPND_FIELD:
+                return operand->base && isInner(operand->base) &&
+                       NUR_Function_GetSymFromId(function_, operand->fieldId);
+            case NUR_OPND_LABEL:
+                return isLabelSound(operand->label);
+            case NUR_OPND_INTRINSIC:
+                return operand->intrinsic <= NUR_INTRIN_LAST;
+            case NUR_OPND_CONST:
+                return constantAt(shader_, operand->constId);
+            case NUR_OPND_PHI:
+                return operand->phi &&
+                       std::ranges::all_of(operandsOf(operand->phi), [&](const auto& entry) {
+                           return isInner(entry.value) && isLabelSound(entry.label);
+                       });
+            default:
+                return true;
+        }
+    }
+
+    const NUR_Shader* shader_;
+    const NUR_Function* function_;
+    uint32_t innerLeft_;
+};
+
+bool isShaderSound(NUR_Shader* shader) {
+    if (shader->kind >= NUR_SHADER_KIND_COUNT || shader->clientKind >= NUR_CLIENT_KIND_COUNT ||
+        shader->level >= NUR_LEVEL_COUNT) {
+        return false;
+    }
+    if (!areConstantsSound(shader) || !areSymbolsSound(shader, shader->symbalTable)) return false;
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (!areSymbolsSound(shader, function->localSymbolTable)) return false;
+    }
+    return areListsSound(shader) &&
+           std::ranges::all_of(functionsOf(shader), [](NUR_Function* function) {
+               return FunctionCheck(function).isSound();
+           });
+}
+
+}  // namespace
+
+TZC_ERR tzc::checkLoadedShader(NUR_Shader* shader) {
+    if (!isShaderSound(shader)) return kDamaged;
+    return TypeCheck(shader).run();
+}

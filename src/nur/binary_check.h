@@ -1,0 +1,11 @@
+// What the rest of the compiler takes for granted in a shader, asked of one that comes from a file.
+#pragma once
+
+#include "tzc/nur.h"
+
+namespace tzc {
+
+// TZC_ERR_TOO_SHORT, the code for damaged data, when something does not hold.
+TZC_ERR checkLoadedShader(NUR_Shader* shader);
+
+}  // namespace tzc

@@ -1,0 +1,95 @@
+#include "pass/options_parse.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "hep.h"
+#include "pass/options_table.h"
+#include "support/numeric.h"
+
+using namespace tzc;
+
+namespace {
+
+// Moves behind `word` when the text starts with it.
+bool accept(const char*& text, const char* word) {
+    const size_t length = std::strlen(word);
+    if (std::strncmp(text, word, length) != 0) return false;
+    text += length;
+    return true;
+}
+
+bool acceptOnOff(const char*& text, uint32_t* value) {
+    if (accept(text, "on")) {
+        *value = 1;
+    } else if (accept(text, "off")) {
+        *value = 0;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// One item without its leading colon.
+bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* record) {
+    if (kind.hasSwitch && acceptOnOff(text, &record->on)) return true;
+    for (const OptionField& field : kind.fields) {
+        if (!accept(text, field.key)) continue;
+        uint32_t value;
+        if (field.value == OPTION_ON_OFF) {
+            if (!acceptOnOff(text, &value)) return false;
+        } else {
+            const uint32_t length = tzcOPTN_GetValueLength(text);
+            value = tzcStrToUint32(text, length);
+            text += length;
+        }
+        field.store(record, value);
+        return true;
+    }
+    return false;
+}
+
+// Stops at the first thing that is no item of this kind.
+void parseItems(const char* text, const OptionKind& kind, TZC_PASS_OPTIONS* record) {
+    while (*text == ':' && acceptItem(++text, kind, record)) {
+    }
+}
+
+}  // namespace
+
+uint32_t tzcOPTN_GetValueLength(const char* text) {
+    return static_cast<uint32_t>(std::strcspn(text, ": "));
+}
+
+void tzcOPTN_ParseOptionString(const char* text, TZC_OPTIONS* options) {
+    for (const OptionName& name : kOptionNames) {
+        const char* found = std::strstr(text, name.name);
+        if (!found) continue;
+        const size_t length = std::strcspn(name.name, ":");
+        const OptionKind& kind =
+            *std::find_if(kOptionKinds.begin(), kOptionKinds.end(),
+                          [&](const OptionKind& candidate) { return candidate.kind == name.kind; });
+        for (uint32_t i = 0; i < name.instanceCount; i++) {
+            parseItems(found + length, kind,
+                       tzcOPTN_GetPassOptions(options, name.kind, name.firstInstance + i));
+        }
+        if (name.kind == TZC_OPTION_IL) {
+            options->il.level = std::min(options->il.level, 4u);
+            if (options->il.level == 1) options->il.on = 1;
+        }
+    }
+}
+
+void tzcOPTN_ParseEnvOptions(TZC_OPTIONS* options) {
+    char* text = nullptr;
+    ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
+    if (text) tzcOPTN_ParseOptionString(text, options);
+}
+
+void tzcOPTN_GetOptLevel(int32_t* level) {
+    *level = 2;
+    char* text = nullptr;
+    ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
+    const char* name = text ? std::strstr(text, "-O:") : nullptr;
+    if (name) ztoOS_StrToInt(name + 3, level);
+}

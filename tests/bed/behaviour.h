@@ -1,0 +1,27 @@
+// Whether a shader still does the same after a pass:
+//
+//     EXPECT_EQ(keepsBehaviour(shader.get(), [&] { runPass(shader.get()); }), "");
+//
+// The text says what is wrong: what the checker finds, a run that fails, the first output or word
+// of memory that differs, and then the shader before and after.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "bed/eval.h"
+
+// Several runs, each with values of its own.
+struct Behaviour {
+    std::string text;  // of the shader
+    std::vector<EvalResult> results;
+};
+Behaviour behaviourOf(NUR_Shader* shader, uint32_t runs = 4);
+
+// Floats may differ a little. A value that nobody wrote before may be anything now.
+std::string difference(const EvalResult& before, const EvalResult& after);
+std::string difference(const Behaviour& before, NUR_Shader* after);
+
+std::string sameBehaviour(NUR_Shader* before, NUR_Shader* after, uint32_t runs = 4);
+std::string keepsBehaviour(NUR_Shader* shader, const std::function<void()>& pass,
+                           uint32_t runs = 4);

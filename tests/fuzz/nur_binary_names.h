@@ -1,0 +1,26 @@
+/* A third of a small shader's file are the names of the built-in types, which must be there as they
+ * are. The fuzzer's inputs have a mark in their place, so that it changes what can vary. */
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "nur/builtin_names.h"
+#include "tzc/shader_api.h"
+
+constexpr std::string_view kNamesMark = "NAMES";
+
+inline std::string builtinTypeNames() {
+    NUR_Shader* shader = nullptr;
+    tzcCreateShader(&shader, TZC_CLIENT_SHADER_VERTEX);
+    const TZC_BLOCK_TABLE& strings = shader->stringTable;
+    const auto* text = reinterpret_cast<const char*>(strings.blocks[0]);
+    const std::string names(text + NUR_NAME_UPPER_BOUND, text + strings.usedBytes);
+    tzcDestroyShader(shader);
+    return names;
+}
+
+inline void replaceFirst(std::string& file, std::string_view from, std::string_view to) {
+    const size_t at = file.find(from);
+    if (at != std::string::npos) file.replace(at, from.size(), to);
+}

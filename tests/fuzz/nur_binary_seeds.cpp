@@ -1,0 +1,35 @@
+/* Writes the files of some shaders into a folder, for the fuzzer to start from. */
+#include <fstream>
+#include <iostream>
+
+#include "fuzz/nur_binary_names.h"
+#include "hep.h"
+#include "nur/stored_shader.h"
+
+static bool write(const std::string& path, const ShaderPtr& shader) {
+    void* data = nullptr;
+    uint32_t size = 0;
+    if (tzcSaveShaderToBinary(shader.get(), &data, &size) != 0) return false;
+    std::string file(static_cast<const char*>(data), size);
+    ztoOS_Free(nullptr, data);
+    replaceFirst(file, builtinTypeNames(), kNamesMark);
+    std::ofstream stream(path, std::ios::binary);
+    stream << file;
+    return stream.good();
+}
+
+int main(int argc, char** argv) {
+    if (argc != 2) {
+        std::cerr << "usage: " << argv[0] << " FOLDER\n";
+        return 2;
+    }
+    const std::string folder = argv[1];
+    const bool written =
+        write(folder + "/nur_binary_empty", readShader("VK:vertex")) &&
+        write(folder + "/nur_binary_small",
+              readShader("VK:vertex\nint global i;\nfunction @main(void)() {\nMOV i, 3\nRET\n}")) &&
+        write(folder + "/nur_binary_rich", readShader(kRichShader)) &&
+        write(folder + "/nur_binary_full", tzc::test::makeStoredShader());
+    if (!written) std::cerr << "cannot write to " << folder << "\n";
+    return written ? 0 : 1;
+}

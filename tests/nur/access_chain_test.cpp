@@ -1,0 +1,238 @@
+// The code of access chains is run, and the place that it finds is compared with the one that the
+// layout gives directly.
+#include <vector>
+
+#include "register_machine.h"
+
+namespace tzc::test {
+namespace {
+
+using Indices = std::vector<uint32_t>;
+
+// struct Item { float a[3]; row_major mat2x3 rows; mat2x3 columns; vec3 v; }
+// struct Block { vec4 head; Item items[4]; }
+struct AccessChain : testing::Test {
+    static constexpr uint32_t kItemBytes = 144;
+    static constexpr uint32_t kItemRegs = 8;
+
+    TestShader shader;
+    RegisterMachine machine{shader};
+    NUR_Function* function = nullptr;
+    uint32_t chainId = 0;
+
+    uint32_t itemId = shader.structOf("Item", {{"a", shader.arrayOf(NUR_TYPE_FLOAT, 3, 16)},
+                                               {"rows", NUR_TYPE_MAT2X3, NUR_LAYOUT_ROW_MAJOR},
+                                               {"columns", NUR_TYPE_MAT2X3},
+                                               {"v", NUR_TYPE_FLOAT_X3}});
+    uint32_t blockId = shader.structOf(
+        "Block", {{"head", NUR_TYPE_FLOAT_X4}, {"items", shader.arrayOf(itemId, 4, kItemBytes)}});
+    NUR_Symbol* base = shader.add(NUR_SYM_VARIABLE, "base", blockId, NUR_STORAGE_GLOBAL);
+
+    AccessChain() {
+        place(itemId, {0, 48, 96, 128});
+        place(blockId, {0, 16});
+    }
+
+    void place(uint32_t structId, std::vector<int32_t> offsets) {
+        const auto fields = fieldsOf(shader.type(structId));
+        for (size_t i = 0; i < offsets.size(); ++i) {
+            NUR_FieldInfo* info = symbolAt(shader, fields[i])->fieldInfo;
+            info->offset = offsets[i];
+            info->matrixStride = 16;
+        }
+    }
+
+    // Evaluates and runs a chain. Bit i of `dynamic` puts index i in a register.
+    NUR_AccessChainResult evaluate(const Indices& indices, uint32_t dynamic,
+                                   const NUR_AccessChainOptions& options) {
+        ++chainId;
+        function = shader.function(("f" + std::to_string(chainId)).c_str());
+        Indices values = indices;
+        Indices kinds(indices.size(), NUR_GENKIND_IMMEDIATE);
+        for (uint32_t i = 0; i < indices.size(); ++i) {
+            if (!(dynamic >> i & 1)) continue;
+            const std::string name = "i" + std::to_string(chainId) + "_" + std::to_string(i);
+            const NUR_Symbol* index =
+                shader.add(NUR_SYM_VARIABLE, name.c_str(), NUR_TYPE_UINT, NUR_STORAGE_GLOBAL);
+            machine.at(index)[0] = indices[i];
+            values[i] = index->id;
+            kinds[i] = NUR_GENKIND_SYMBOL;
+        }
+        const Indices given[] = {values, kinds};
+        NUR_AccessChainResult result = {};
+        EXPECT_EQ(NUR_Operand_EvaluateOffsetByAccessChain(
+                      shader, function, chainId, base, base->typeId, &options, values.data(),
+                      kinds.data(), static_cast<uint32_t>(indices.size()), &result),
+                  0u);
+        EXPECT_EQ(given[0], values);
+        EXPECT_EQ(given[1], kinds);
+        machine.run(function);
+        return result;
+    }
+
+    uint32_t valueOf(uint32_t kind, uint32_t value) {
+        return kind == NUR_GENKIND_SYMBOL ? machine.at(symbolAt(shader, value))[0] : value;
+    }
+    std::vector<uint32_t> opcodes() const {
+        std::vector<uint32_t> found;
+        for (const NUR_Inst* inst : instsOf(function)) found.push_back(inst->opcode);
+        return found;
+    }
+};
+
+TEST_F(AccessChain, OffsetsInBytes) {
+    struct {
+        Indices indices;
+        uint32_t mayBeDynamic;  // struct members are always numbers
+        uint32_t offset;
+        uint32_t isRowMajorComponent;
+    } const cases[] = {
+        {{}, 0, 0, 0},
+        {{1, 2}, 0b10, 16 + 2 * kItemBytes, 0},
+        {{1, 3, 0, 2}, 0b1010, 16 + 3 * kItemBytes + 2 * 16, 0},
+        {{1, 2, 1, 1, 2}, 0b11010, 16 + 2 * kItemBytes + 48 + 2 * 16 + 1 * 4, 0},
+        {{1, 2, 1, 1}, 0b1010, 16 + 2 * kItemBytes + 48 + 1 * 4, 1},
+        {{1, 2, 2, 1, 2}, 0b11010, 16 + 2 * kItemBytes + 96 + 1 * 16 + 2 * 4, 0},
+        {{1, 1, 3, 2}, 0b1010, 16 + 1 * kItemBytes + 128 + 2 * 4, 0},
+    };
+    for (const auto& c : cases) {
+        for (uint32_t dynamic = 0; dynamic < 32; ++dynamic) {
+            if (dynamic & ~c.mayBeDynamic) continue;
+            SCOPED_TRACE(testing::Message() << testing::PrintToString(c.indices) << dynamic);
+            const NUR_AccessChainResult result = evaluate(c.indices, dynamic, {.inBytes = true});
+            EXPECT_EQ(result.offsetKind,
+                      uint32_t{dynamic ? NUR_GENKIND_SYMBOL : NUR_GENKIND_IMMEDIATE});
+            EXPECT_EQ(valueOf(result.offsetKind, result.offset), c.offset);
+            EXPECT_EQ(result.isRowMajorComponent, c.isRowMajorComponent);
+            EXPECT_EQ(result.vertex, NUR_NONE);
+        }
+    }
+}
+
+TEST_F(AccessChain, OffsetsInRegisters) {
+    struct {
+        Indices indices;
+        uint32_t mayBeDynamic;
+        uint32_t offset;
+        uint32_t component;
+    } const cases[] = {
+        {{0, 2}, 0, 0, 2},
+        {{1, 2}, 0b10, 1 + 2 * kItemRegs, NUR_NONE},
+        {{1, 3, 0, 2}, 0b1010, 1 + 3 * kItemRegs + 2, NUR_NONE},
+        {{1, 3, 2, 1, 2}, 0b1010, 1 + 3 * kItemRegs + 5 + 1, 2},
+    };
+    for (const auto& c : cases) {
+        for (uint32_t dynamic = 0; dynamic < 16; ++dynamic) {
+            if (dynamic & ~c.mayBeDynamic) continue;
+            SCOPED_TRACE(testing::Message() << testing::PrintToString(c.indices) << dynamic);
+            const NUR_AccessChainResult result = evaluate(c.indices, dynamic, {});
+            EXPECT_EQ(valueOf(result.offsetKind, result.offset), c.offset);
+            EXPECT_EQ(result.component, c.component);
+        }
+    }
+    evaluate({1, 3, 2, 1}, 0b1010, {});
+    EXPECT_THAT(opcodes(), testing::ElementsAre(NUR_OP_MUL, NUR_OP_MAD, NUR_OP_ADD));
+}
+
+// The array that stands for the vector holds the components of the right register.
+TEST_F(AccessChain, VectorIndexedAtRunTime) {
+    for (uint32_t reg = 0; reg < 33; ++reg) {
+        machine.at(base, reg) = {reg * 4, reg * 4 + 1, reg * 4 + 2, reg * 4 + 3};
+    }
+    struct {
+        Indices indices;
+        uint32_t dynamic;
+        uint32_t reg;
+        uint32_t componentCount;
+    } const cases[] = {
+        {{0, 1}, 0b10, 0, 4},
+        {{1, 3, 3, 1}, 0b1000, 1 + 3 * kItemRegs + 7, 3},
+        {{1, 3, 3, 1}, 0b1010, 1 + 3 * kItemRegs + 7, 3},
+        {{1, 3, 2, 1, 0}, 0b11010, 1 + 3 * kItemRegs + 6, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << testing::PrintToString(c.indices) << c.dynamic);
+        const NUR_AccessChainResult result = evaluate(c.indices, c.dynamic, {});
+        ASSERT_TRUE(result.vectorArray);
+        EXPECT_EQ(result.offsetKind, NUR_GENKIND_NONE);
+        EXPECT_EQ(valueOf(result.componentKind, result.component), c.indices.back());
+        EXPECT_EQ(shader.type(result.vectorArray->typeId)->arrayLength, c.componentCount);
+        for (uint32_t i = 0; i < c.componentCount; ++i) {
+            EXPECT_EQ(machine.at(result.vectorArray, i)[0], c.reg * 4 + i);
+        }
+    }
+}
+
+TEST_F(AccessChain, FirstIndexNamesTheVertex) {
+    base = shader.add(NUR_SYM_VARIABLE, "in", shader.arrayOf(blockId, 3), NUR_STORAGE_IN);
+    NUR_AccessChainResult result = evaluate({2, 1, 1, 3}, 0b1, {.isPerVertex = true});
+    EXPECT_EQ(valueOf(result.vertexKind, result.vertex), 2u);
+    EXPECT_EQ(result.offsetKind, NUR_GENKIND_IMMEDIATE);
+    EXPECT_EQ(result.offset, 1 + kItemRegs + 7);
+    EXPECT_FALSE(firstInst(function));
+
+    result = evaluate({2, 1, 1, 3}, 0, {.isPerVertex = true, .hasNoVertexIndex = true});
+    EXPECT_EQ(result.vertex, NUR_NONE);
+    EXPECT_EQ(result.offset, 2 * (1 + 4 * kItemRegs) + 1 + kItemRegs + 7);
+
+    // a vector of that vertex, its component chosen at run time
+    for (uint32_t dynamic : {0b10000u, 0b10101u}) {
+        machine.at(base, 1 + kItemRegs + 7, 2) = {70, 71, 72, 0};
+        result = evaluate({2, 1, 1, 3, 1}, dynamic, {.isPerVertexLoaded = true});
+        ASSERT_TRUE(result.vectorArray);
+        for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(machine.at(result.vectorArray, i)[0], 70 + i);
+        EXPECT_EQ(valueOf(result.offsetKind, result.offset), 1 + kItemRegs + 7);
+    }
+}
+
+// Attributes that are addressed in bytes come as a register and a component.
+TEST_F(AccessChain, AttributesInBytes) {
+    constexpr uint32_t kFirst = 32;  // the block begins behind others
+    place(blockId, {kFirst, kFirst + 16});
+    base = shader.add(NUR_SYM_VARIABLE, "in", shader.arrayOf(blockId, 3), NUR_STORAGE_IN);
+    const NUR_AccessChainOptions options = {
+        .loadAttributes = true, .inBytes = true, .isPerVertexLoaded = true};
+
+    // items[1].v.y
+    const uint32_t offset = 16 + kItemBytes + 128 + 4;
+    NUR_AccessChainResult result = evaluate({2, 1, 1, 3, 1}, 0, options);
+    EXPECT_EQ(result.offset, kFirst + offset);
+    EXPECT_EQ(result.component, NUR_NONE);
+    EXPECT_FALSE(result.loadsAttributes);
+
+    result = evaluate({2, 1, 1, 3, 1}, 0b1, options);
+    EXPECT_EQ(result.offset, offset / 16);
+    EXPECT_EQ(result.component, 1u);
+    EXPECT_TRUE(result.loadsAttributes);
+
+    // a component that is known at run time only is found in a copy of its register
+    machine.at(base, offset / 16, 2) = {50, 51, 52, 53};
+    for (uint32_t dynamic : {0b10u << 3, 0b10101u}) {
+        result = evaluate({2, 1, 1, 3, 1}, dynamic, options);
+        ASSERT_TRUE(result.vectorArray);
+        const uint32_t element = valueOf(result.offsetKind, result.offset);
+        EXPECT_EQ(machine.at(result.vectorArray, element)[0], 51u);
+    }
+    // a whole vector needs its register only
+    result = evaluate({2, 1, 1, 3}, 0b101, options);
+    EXPECT_FALSE(result.vectorArray);
+    EXPECT_EQ(valueOf(result.offsetKind, result.offset), offset / 16);
+}
+
+TEST_F(AccessChain, RefusesWhatHasNoPlace) {
+    const NUR_AccessChainOptions options = {};
+    const Indices outside = {2};
+    const Indices kinds = {NUR_GENKIND_IMMEDIATE};
+    function = shader.function("main");
+    NUR_AccessChainResult result = {};
+    EXPECT_NE(NUR_Operand_EvaluateOffsetByAccessChain(shader, function, 1, base, blockId, &options,
+                                                      outside.data(), kinds.data(), 1, &result),
+              0u);
+    EXPECT_NE(NUR_Operand_EvaluateOffsetByAccessChain(shader, function, 1, base, 0x12345, &options,
+                                                      outside.data(), kinds.data(), 1, &result),
+              0u);
+    EXPECT_FALSE(result.isValid);
+}
+
+}  // namespace
+}  // namespace tzc::test
