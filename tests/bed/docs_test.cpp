@@ -1,6 +1,9 @@
 // What docs/representation.md and examples/front_end.c say stays true.
 #include <gmock/gmock.h>
+#include <stdio.h>
+#include <stdlib.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -16,13 +19,13 @@
 #include "nur/views.h"
 #include "tzc/tzc.h"
 
+// Its own includes are all above, so they bring nothing into the namespace.
 namespace example {
 #define main printShader
 #include "../../examples/front_end.c"
 #undef main
 }  // namespace example
 
-using testing::ElementsAre;
 using testing::IsEmpty;
 using namespace tzc;
 
