@@ -87,7 +87,7 @@ TZC_API uint32_t NUR_Swizzle_FromChannels(uint32_t x, uint32_t y, uint32_t z, ui
 
 /* Moves the swizzle up until its x lands on the first enabled channel. */
 TZC_API uint32_t NUR_Swizzle_SwizzleWShiftEnable(uint32_t swizzle, uint32_t enable);
-/* Disabled channels read what the first enabled one reads. */
+/* Disabled channels read what the first enabled one reads, x when there is none. */
 TZC_API uint32_t NUR_Swizzle_FillDisabledChannels(uint32_t swizzle, uint32_t enable);
 /* Disabled channels read what the enabled one before them reads, or the first enabled one. */
 TZC_API uint32_t NUR_Swizzle_FillDisabledFromPrevious(uint32_t enable, uint32_t swizzle);

@@ -202,7 +202,7 @@ TZC_API void ztGetOptionFromEnv(ztOPTIMIZER_OPTION* record);
 /* The words of the process-wide record, after the environment was parsed. */
 TZC_API uint32_t* ztGetOptimizerOption(void);
 /* The same without parsing. */
-uint32_t* ztGetOptimizerOptionVariable(void);
+TZC_API uint32_t* ztGetOptimizerOptionVariable(void);
 
 /* Sets the words that follow from the flags of a link request. */
 TZC_API void ztSetOptimizerOption(uint32_t linkFlags);

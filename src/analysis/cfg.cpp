@@ -265,11 +265,7 @@ TZC_BASIC_BLOCK* tzcCFG_GetSecondSuccBB(const TZC_BASIC_BLOCK* block) {
 }
 
 TZC_BASIC_BLOCK* tzcCFG_GetNextBBByInstOrder(const TZC_BASIC_BLOCK* block) {
-    if (!block->last && block->flowKind != TZC_FLOW_ENTRY) return nullptr;
-    const NUR_Inst* next = block->last ? block->last->next : firstInst(functionOf(block));
-    if (next) return next->inBlock ? next->block : nullptr;
-    TZC_BASIC_BLOCK* exit = exitBlock(block->cfg);
-    return exit != block ? exit : nullptr;
+    return nextInOrder(block);
 }
 
 TZC_BASIC_BLOCK* tzcCFG_GetPrevBBByInstOrder(const TZC_BASIC_BLOCK* block) {

@@ -384,11 +384,17 @@ namespace {
 
 // result := (from - kill) + gen
 uint32_t transferSet(const TZC_BB_FLOW* flow, const TZC_BIT_VECTOR& from, TZC_BIT_VECTOR* result) {
+    // Locals, for a word written could be one of the records' pointers.
+    const uint32_t* before = from.words;
+    const uint32_t* kill = flow->kill.words;
+    const uint32_t* gen = flow->gen.words;
+    uint32_t* after = result->words;
+    const uint32_t wordCount = (result->bitCount + 31) / 32;
     uint32_t changed = 0;
-    for (uint32_t i = 0; i < (result->bitCount + 31) / 32; ++i) {
-        const uint32_t word = (from.words[i] & ~flow->kill.words[i]) | flow->gen.words[i];
-        changed |= word ^ result->words[i];
-        result->words[i] = word;
+    for (uint32_t i = 0; i < wordCount; ++i) {
+        const uint32_t word = (before[i] & ~kill[i]) | gen[i];
+        changed |= word ^ after[i];
+        after[i] = word;
     }
     return changed != 0;
 }
@@ -397,27 +403,27 @@ uint32_t transferSet(const TZC_BB_FLOW* flow, const TZC_BIT_VECTOR& from, TZC_BI
 // many of them, so each is read once.
 uint32_t combineSets(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow, const TZC_UNI_LIST& edges,
                      TZC_BIT_VECTOR TZC_BB_FLOW::*from, TZC_BIT_VECTOR TZC_BB_FLOW::*to) {
-    if (tzcUNILST_IsEmpty(&edges)) return 0;
-    TZC_BIT_VECTOR* set = &(flow->*to);
-    const uint32_t words = (set->bitCount + 31) / 32;
+    uint32_t* words = (flow->*to).words;
+    uint32_t* scratch = dfa->scratchSet.words;
+    const uint32_t wordCount = ((flow->*to).bitCount + 31) / 32;
     const uint32_t* a = nullptr;
     const uint32_t* b = nullptr;
     for (const TZC_BASIC_BLOCK* neighbour : EdgeRange<TZC_BASIC_BLOCK, true>(edges)) {
         const TZC_BB_FLOW* other = flowOf(dfa, neighbour);
         if (!other) continue;
-        if (a && b) {
-            uint32_t* scratch = dfa->scratchSet.words;
-            for (uint32_t i = 0; i < words; ++i) scratch[i] = a[i] | b[i];
+        if (b) {
+            for (uint32_t i = 0; i < wordCount; ++i) scratch[i] = a[i] | b[i];
             a = scratch;
         }
         (a ? b : a) = (other->*from).words;
     }
+    if (!a) return 0;
     if (!b) b = a;
     uint32_t changed = 0;
-    for (uint32_t i = 0; i < words; ++i) {
-        const uint32_t word = a ? a[i] | b[i] : 0;
-        changed |= word ^ set->words[i];
-        set->words[i] = word;
+    for (uint32_t i = 0; i < wordCount; ++i) {
+        const uint32_t word = a[i] | b[i];
+        changed |= word ^ words[i];
+        words[i] = word;
     }
     return changed != 0;
 }

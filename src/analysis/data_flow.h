@@ -38,8 +38,7 @@ struct TZC_DFA {
 
 struct TZC_BB_FLOW {
     TZC_BASIC_BLOCK* block;  // null where the array has no record
-    uint32_t
-        isTransferred;  // the solver's: the set behind the block follows from the one before it
+    uint32_t isTransferred;  // for the solver: the set behind follows from the one before
     TZC_BIT_VECTOR gen;
     TZC_BIT_VECTOR kill;
     TZC_BIT_VECTOR in;

@@ -84,6 +84,11 @@ namespace tzc {
 
 uint32_t findDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg, uint32_t channel) {
     if (inst != ANY_DEF_INST && channel < NUR_CHANNEL_COUNT) {
+        if (reg >= regsOf(du).size()) return NUR_NONE;
+        // Most registers are written once.
+        const TZC_DU_REG& defs = regsOf(du)[reg];
+        const uint32_t only = defs.builtDefs[channel];
+        if (only + 1 == defs.builtDefs[channel + 1] && defAt(du, only)->inst == inst) return only;
         const TZC_DU_DEF key = {
             .inst = const_cast<NUR_Inst*>(inst), .reg = reg, .channel = channel};
         const uint32_t index = findInIndex(du->defIndex, _tzcDU_DefHash(&key), [&](uint32_t entry) {
@@ -123,29 +128,37 @@ NUR_Inst* _tzcDU_GetRegUniqueDefInst(const TZC_DU_INFO* du, uint32_t reg) {
 
 // ---- killing
 
-namespace {
+namespace tzc {
 
-// What a vision instruction writes: its destination, or the value that it stores.
-const NUR_Operand* visionResult(const NUR_Inst* inst) {
+const NUR_Operand* storedValueOf(const NUR_Inst* inst) {
     switch (inst->opcode) {
+        case NUR_OP_STORE:
+        case NUR_OP_STORE_S:
+        case NUR_OP_STORE_L:
+        case NUR_OP_IMG_WRITE:
+        case NUR_OP_IMG_WRITE_3D:
+        case NUR_OP_IMG_STORE:
+        case NUR_OP_IMG_STORE_3D:
         case NUR_OP_VX_IMG_WRITE:
         case NUR_OP_VX_IMG_WRITE_3D:
         case NUR_OP_VX_IMG_STORE:
         case NUR_OP_VX_IMG_STORE_3D:
         case NUR_OP_VX_SCATTER:
+        case NUR_OP_STORE_ATTR:
+        case NUR_OP_ATTR_ST:
             return inst->src[2];
         case NUR_OP_VX_SCATTER_B:
             return inst->src[3];
         default:
-            return inst->dest;
+            return nullptr;
     }
 }
 
-bool isVision(const NUR_Inst* inst) {
+}  // namespace tzc
+
+static bool isVision(const NUR_Inst* inst) {
     return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
 }
-
-}  // namespace
 
 uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
     const NUR_Operand* firstModifier = nullptr;
@@ -157,7 +170,8 @@ uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
             return 0;
         }
         const NUR_Operand* modifier = NUR_Inst_GetZemiModifierOperand(inst);
-        const NUR_Operand* result = visionResult(inst);
+        const NUR_Operand* stored = storedValueOf(inst);
+        const NUR_Operand* result = stored ? stored : inst->dest;
         if (!modifier || !result) return 0;
         if (!firstModifier) {
             firstModifier = modifier;
@@ -186,11 +200,16 @@ uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_
 
 namespace tzc {
 
-TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize, uint32_t entries) {
-    const uint64_t blockSize = std::max<uint64_t>(uint64_t{entries} * entrySize, 2880);
-    if (blockSize > 0x80000000) return TZC_ERR_OUT_OF_MEMORY;
-    return tzcBT_Initialize(table, mm, 0, entrySize, static_cast<uint32_t>(blockSize), 1, nullptr,
-                            nullptr, nullptr, 0);
+uint32_t instFlags(NUR_Inst* inst) {
+    uint32_t flags = inst->reserved == UINT32_MAX ? 0 : uint32_t{TZC_DEF_TIED};
+    const bool canWriteSeveral = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
+    if (canWriteSeveral && defRangeOf(inst).count > 1) flags |= TZC_DEF_ONE_OF_SEVERAL;
+    return flags;
+}
+
+TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize) {
+    return tzcBT_Initialize(table, mm, 0, entrySize, kDuBlockSize, 16, nullptr, nullptr, nullptr,
+                            0);
 }
 
 TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index) {
@@ -249,32 +268,31 @@ class DefFinder {
         TZC_ERR err = TZC_OK;
         if (const DefRange range = defRangeOf(inst)) {
             err = add({inst, range.first, range.count, static_cast<uint8_t>(range.channelMask),
-                       static_cast<uint8_t>(range.halfMask), static_cast<uint8_t>(range.defFlags),
-                       inst->opcode == NUR_OP_STARR && range.isRange});
+                       static_cast<uint8_t>(range.halfMask),
+                       static_cast<uint8_t>(range.defFlags | instFlags(inst)), range.isRange});
         }
-        forEachRead(inst,
-                    [&](const NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
-                        ++du_->builtUsageCount;
-                        FoundDef found = {nullptr, regs.first, regs.count,
-                                          static_cast<uint8_t>(NUR_Swizzle_GetUsedChannels(
-                                              NUR_ENABLE_XYZW, operand->swizzle)),
-                                          static_cast<uint8_t>(info.halfChannel)};
-                        if (info.flags & NUR_OPNDINFO_INPUT) {
-                            found.inst = INPUT_DEF_INST;
-                            found.defFlags = TZC_DEF_INPUT;
-                            if (info.flags & NUR_OPNDINFO_ARRAYED_PER_VERTEX)
-                                found.defFlags |= TZC_DEF_PER_VERTEX;
-                            if (info.flags & NUR_OPNDINFO_PER_PATCH)
-                                found.defFlags |= TZC_DEF_PER_PATCH;
-                            if (!err) err = add(found);
-                        }
-                        if (info.flags & NUR_OPNDINFO_SAMPLE_MASK) {
-                            found.inst = HW_SPECIAL_DEF_INST;
-                            found.defFlags = TZC_DEF_SAMPLE_MASK;
-                            if (!err) err = add(found);
-                        }
-                    });
+        forEachRead(
+            inst, [&](const NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
+                ++du_->builtUsageCount;
+                if (!err && info.flags & NUR_OPNDINFO_INPUT) {
+                    uint32_t flags = TZC_DEF_INPUT;
+                    if (info.flags & NUR_OPNDINFO_ARRAYED_PER_VERTEX) flags |= TZC_DEF_PER_VERTEX;
+                    if (info.flags & NUR_OPNDINFO_PER_PATCH) flags |= TZC_DEF_PER_PATCH;
+                    err = addOutside(INPUT_DEF_INST, regs, operand, info, flags);
+                }
+                if (!err && info.flags & NUR_OPNDINFO_SAMPLE_MASK) {
+                    err = addOutside(HW_SPECIAL_DEF_INST, regs, operand, info, TZC_DEF_SAMPLE_MASK);
+                }
+            });
         return err;
+    }
+
+    // A value that is there when the shader starts, in the channels that the operand names.
+    TZC_ERR addOutside(NUR_Inst* pseudoInst, RegRange regs, const NUR_Operand* operand,
+                       const NUR_OperandInfo& info, uint32_t flags) {
+        const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
+        return add({pseudoInst, regs.first, regs.count, static_cast<uint8_t>(channels),
+                    static_cast<uint8_t>(info.halfChannel), static_cast<uint8_t>(flags)});
     }
 
     TZC_ERR add(const FoundDef& found) {
@@ -327,10 +345,14 @@ class DefFinder {
 
     TZC_ERR record() {
         const uint32_t count = du_->builtDefCount;
-        TZC_ERR err = initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF), count);
+        TZC_ERR err = initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF));
         if (!err) err = initIndex(&du_->defIndex, &du_->pool.mm, count);
-        if (err || !count) return err;
-        if (!tzcBT_AllocEntries(&du_->defTable, count)) return TZC_ERR_OUT_OF_MEMORY;
+        for (uint32_t room = 0; !err && room < count;) {
+            const uint32_t n = std::min(count - room, du_->defTable.entriesPerBlock);
+            if (!tzcBT_AllocEntries(&du_->defTable, n)) err = TZC_ERR_OUT_OF_MEMORY;
+            room += n;
+        }
+        if (err) return err;
         // While the entries are filled, a channel's start runs through them.
         const auto regs = regsOf(du_);
         forEachDef([&](const FoundDef& found, uint32_t reg, uint32_t channel) {

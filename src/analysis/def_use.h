@@ -33,6 +33,10 @@ enum TZC_DU_DEF_FLAG : uint32_t {
     TZC_DEF_PER_VERTEX = 0x4,
     TZC_DEF_PER_PATCH = 0x8,
     TZC_DEF_SAMPLE_MASK = 0x10,
+
+    // what the information keeps for itself
+    TZC_DEF_ONE_OF_SEVERAL = 0x20,  // its instruction writes other registers as well
+    TZC_DEF_TIED = 0x40,            // its instruction has a tie; see NUR_Inst::reserved
 };
 
 // How a definition's value is used; all but the first come with the usages.
@@ -102,6 +106,7 @@ struct TZC_DU_INFO {
     uint32_t builtDefCount;                 // definitions from here on came after the build
     uint32_t builtUsageCount;
     uint32_t isUsagesBuilt;
+    uint32_t hasArrayLoads;
     uint32_t isWebsBuilt;
     TZC_PMP pool;
 };
@@ -289,11 +294,12 @@ inline uint32_t webCount(const TZC_DU_INFO* du) {
     return endId(du->webTable);
 }
 
-// The first block of each table holds what the build found.
+// The tables' blocks have one size, so that no division by a variable stands before each access.
+inline constexpr uint32_t kDuBlockSize = 1 << 13;
 template <class Entry>
 Entry* duEntry(const TZC_BLOCK_TABLE& table, uint32_t index) {
-    if (index < table.entriesPerBlock) return reinterpret_cast<Entry*>(table.blocks[0]) + index;
-    return static_cast<Entry*>(entryAt(table, index));
+    constexpr uint32_t kPerBlock = kDuBlockSize / sizeof(Entry);
+    return reinterpret_cast<Entry*>(table.blocks[index / kPerBlock]) + index % kPerBlock;
 }
 inline TZC_DU_DEF* defAt(const TZC_DU_INFO* du, uint32_t index) {
     return duEntry<TZC_DU_DEF>(du->defTable, index);

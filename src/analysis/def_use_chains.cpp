@@ -37,30 +37,6 @@ uint32_t findUsage(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operan
 
 namespace {
 
-bool isStoredValue(const NUR_Inst* inst, const NUR_Operand* operand) {
-    switch (inst->opcode) {
-        case NUR_OP_STORE:
-        case NUR_OP_STORE_S:
-        case NUR_OP_STORE_L:
-        case NUR_OP_IMG_WRITE:
-        case NUR_OP_IMG_WRITE_3D:
-        case NUR_OP_IMG_STORE:
-        case NUR_OP_IMG_STORE_3D:
-        case NUR_OP_VX_IMG_WRITE:
-        case NUR_OP_VX_IMG_WRITE_3D:
-        case NUR_OP_VX_IMG_STORE:
-        case NUR_OP_VX_IMG_STORE_3D:
-        case NUR_OP_VX_SCATTER:
-        case NUR_OP_STORE_ATTR:
-        case NUR_OP_ATTR_ST:
-            return operand == inst->src[2];
-        case NUR_OP_VX_SCATTER_B:
-            return operand == inst->src[3];
-        default:
-            return false;
-    }
-}
-
 // What a usage tells of the definitions that it reads.
 uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
     uint32_t properties = usage->isIndex ? uint32_t{TZC_DEF_USED_AS_INDEX} : 0;
@@ -70,7 +46,7 @@ uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
     if (inst->opcode == NUR_OP_SWIZZLE || (isVision && usage->operand == inst->src[0])) {
         properties |= TZC_DEF_USED_BY_VISION;
     }
-    if (isStoredValue(inst, usage->operand)) properties |= TZC_DEF_STORED;
+    if (usage->operand == storedValueOf(inst)) properties |= TZC_DEF_STORED;
     if (inst->opcode == NUR_OP_LDARR && usage->operand == inst->src[0] &&
         inst->src[1]->kind != NUR_OPND_IMMEDIATE) {
         properties |= TZC_DEF_INDEXED_ARRAY;
@@ -88,7 +64,8 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties, uint32_t
     tzcUNILST_Append(&def->usages, &node->links);
     def->useProperties &= ~TZC_DEF_USED_AS_INDEX;
     def->useProperties |= properties;
-    if (isRealInst(usage->inst) && isRealInst(def->inst) &&
+    const bool hasOneFunction = tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
+    if (!hasOneFunction && isRealInst(usage->inst) && isRealInst(def->inst) &&
         functionOf(usage->inst) != functionOf(def->inst)) {
         def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
     }
@@ -97,6 +74,7 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties, uint32_t
 
 TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
                   uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
+    if (isRealInst(inst) && inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
     TZC_DU_USAGE usage{};
     usage.inst = inst;
     usage.operand = operand;
@@ -206,7 +184,7 @@ TZC_ERR addUsagesOfBlock(TZC_DU_INFO* du, TZC_BIT_VECTOR* reaching, const TZC_BA
         if (TZC_ERR err = addUsagesOfInst(du, reaching, inst)) return err;
         if (inst == call) {
             const TZC_FUNC_FLOW* callee = flowOf(&du->reachingDefs, calleeNode(call));
-            if (callee) tzcBV_OrAssign(reaching, &callee->out);
+            if (callee) tzcBV_Copy(reaching, &callee->out);
         } else {
             transferInst(du, reaching, nullptr, inst);
         }
@@ -220,7 +198,7 @@ TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
     TZC_ERR err = growReachingSets(du);
     if (err) return err;
     const uint32_t estimate = du->builtUsageCount + tzcSRARR_GetElementCount(&du->outputRegs);
-    err = initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE), estimate);
+    err = initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE));
     if (!err) err = initIndex(&du->usageIndex, &du->pool.mm, estimate);
     if (err) return err;
     du->isUsagesBuilt = 1;

@@ -200,8 +200,12 @@ inline void markStale(TZC_DU_INFO* du) {
     du->reachingDefs.dfa.flags |= TZC_DFAFLAG_STALE;
 }
 
-// A table whose first block holds `entries`, and each further one as many again.
-TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize, uint32_t entries);
+// The operand with the value that a store writes; null for all other instructions.
+const NUR_Operand* storedValueOf(const NUR_Inst* inst);
+
+TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize);
+// The flags of a definition that concern its instruction as a whole.
+uint32_t instFlags(NUR_Inst* inst);
 TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index);
 // So that registers below `count` have their record.
 TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count);

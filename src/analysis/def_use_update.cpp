@@ -28,9 +28,14 @@ uint32_t _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, TZC_BASIC_BLOCK* block,
             add ? tzcBV_SetBit(set, index) : tzcBV_ClearBit(set, index);
         }
     };
+    // What reaches a function's end leaves the blocks that call it.
     const auto patchOut = [&](const TZC_BASIC_BLOCK* changed) {
         patch(&flowOf(dfa, changed)->out);
-        if (changed->flowKind == TZC_FLOW_EXIT) patch(&flowOf(dfa, changed->cfg->owner)->out);
+        if (changed->flowKind != TZC_FLOW_EXIT) return;
+        patch(&flowOf(dfa, changed->cfg->owner)->out);
+        forEachCallOf(changed->cfg->owner, [&](const NUR_Inst* call) {
+            if (call->inBlock && flowOf(dfa, call->block)) patch(&flowOf(dfa, call->block)->out);
+        });
     };
     patchOut(block);
     const HashTableView<uint32_t, TZC_BASIC_BLOCK*> blocks(&dfa->dfa.callGraph->blockTable);
@@ -89,10 +94,15 @@ static TZC_ERR listOutputReg(TZC_DU_INFO* du, uint32_t reg) {
     return isListed ? TZC_ERR{TZC_OK} : append(du->outputRegs, reg);
 }
 
+// What the adder of a definition says of it; the rest follows from the instruction.
+static constexpr uint32_t kGivenFlags =
+    TZC_DEF_INPUT | TZC_DEF_OUTPUT | TZC_DEF_PER_VERTEX | TZC_DEF_PER_PATCH | TZC_DEF_SAMPLE_MASK;
+
 // Adds one definition as the newest of its register.
 static TZC_ERR addDef(TZC_DU_INFO* du, TZC_DU_DEF def, uint32_t* outIndex) {
-    if (isRealInst(def.inst) && def.inst->opcode == NUR_OP_STARR && defRangeOf(def.inst).isRange) {
-        def.useProperties |= TZC_DEF_INDEXED_ARRAY;
+    if (isRealInst(def.inst)) {
+        def.flags |= instFlags(def.inst);
+        if (defRangeOf(def.inst).isRange) def.useProperties |= TZC_DEF_INDEXED_ARRAY;
     }
     TZC_DU_REG& reg = regsOf(du)[def.reg];
     def.nextOfReg = reg.newestDef;
@@ -124,7 +134,7 @@ TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t
                 const TZC_DU_DEF def = {.inst = inst,
                                         .reg = reg,
                                         .channel = channel,
-                                        .flags = static_cast<uint8_t>(defFlags),
+                                        .flags = static_cast<uint8_t>(defFlags & kGivenFlags),
                                         .useProperties = TZC_DEF_USED_IN_FUNCTION,
                                         .halfMask = static_cast<uint8_t>(halfMask)};
                 *outHasOther |= _tzcDU_HasOtherDef(du, inst, reg, channel, 0);
@@ -270,19 +280,18 @@ TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
                           uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
     if (outIndex) *outIndex = NUR_NONE;
     if (!du->isUsagesBuilt) return TZC_OK;
-    if (!isPseudoInst(useInst) && !isEmit(useInst)) {
+    if (isPseudoInst(useInst) || isEmit(useInst)) {
+        for (uint32_t i = 0; i < count; ++i) {
+            if (TZC_ERR err = listOutputReg(du, first + i)) return err;
+        }
+    } else {
         NUR_OperandInfo info;
         NUR_Operand_GetOperandInfo(useInst, operand, &info);
         if (!hasRegister(info)) return TZC_OK;
     }
-    TZC_ERR err = TZC_OK;
-    for (uint32_t i = 0; i < count && isPseudoInst(useInst) && !err; ++i) {
-        err = listOutputReg(du, first + i);
-    }
-    if (err) return err;
     TZC_BIT_VECTOR defs;
-    err = tzcBV_Initialize(&defs, du->reachingDefs.dfa.scratchMM,
-                           static_cast<int32_t>(std::max(defCount(du), 1u)));
+    TZC_ERR err = tzcBV_Initialize(&defs, du->reachingDefs.dfa.scratchMM,
+                                   static_cast<int32_t>(std::max(defCount(du), 1u)));
     if (err) return err;
     forEachDefBy(du, defInst, first, count, channelMask,
                  [&](uint32_t index) { tzcBV_SetBit(&defs, index); });

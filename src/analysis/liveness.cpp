@@ -56,6 +56,7 @@ void _tzcLV_MarkUsageDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* live, NUR_Inst*
     for (uint32_t steps = 0, limit = 1; index != NUR_NONE; ++steps) {
         const TZC_DU_USAGE* usage = usageAt(du, index);
         for (const uint32_t def : defIndexesOf(usage)) tzcBV_SetBit(live, def);
+        if (!du->hasArrayLoads) return;
         NUR_Inst* load;
         const NUR_Operand* array = loadedArray(du, usage, &load);
         if (!array) return;
@@ -80,20 +81,26 @@ static void markReads(const TZC_DU_INFO* du, TZC_BIT_VECTOR* live, NUR_Inst* ins
 
 // ---- the problem
 
-uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
-    const TZC_DU_INFO* du = duOf(dfa);
-    const TZC_BASIC_BLOCK* block = flow->block;
-    for (NUR_Inst* inst = block->last; inst; inst = inst == block->first ? nullptr : inst->prev) {
+// Moves a set from behind the last instruction to before the first one; `killed`, which may be
+// null, collects what they overwrite.
+static void moveBack(const TZC_DU_INFO* du, TZC_BIT_VECTOR* live, TZC_BIT_VECTOR* killed,
+                     const NUR_Inst* first, NUR_Inst* last) {
+    if (!first) return;
+    for (NUR_Inst* inst = last; inst != first->prev; inst = inst->prev) {
         const DefRange range = defRangeOf(inst);
         if (range && !range.isRange && range.halfMask == kBothHalves &&
             tzcDU_IsKillingDef(du, inst, range.first, 1)) {
             forEachRegChannel(range.first, knownRegs(du, range.first, range.count),
                               range.channelMask, [&](uint32_t reg, uint32_t channel) {
-                                  killRegChannel(du, &flow->gen, &flow->kill, reg, channel);
+                                  killRegChannel(du, live, killed, reg, channel);
                               });
         }
-        markReads(du, &flow->gen, inst);
+        markReads(du, live, inst);
     }
+}
+
+uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    moveBack(duOf(dfa), &flow->gen, &flow->kill, flow->block->first, flow->block->last);
     return 1;
 }
 
@@ -111,15 +118,18 @@ uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineBackward(dfa, flow);
 }
 
-// Instructions may have joined the CALL in its block since that was made. What those in front of it
-// read is live before the block, and what those behind it read is live in the callee.
+// Instructions may have joined the CALL in its block since that was made. What those behind it read
+// is live in the callee.
 
 uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
-    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(flow->block));
+    const NUR_Inst* call = callOf(flow->block);
+    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(call));
     if (!callee) return 0;
-    if (flow->block->instCount == 1) return replaceSet(&flow->in, &callee->in);
-    tzcBV_Or(&dfa->scratchSet, &callee->in, &flow->gen);
-    return replaceSet(&flow->in, &dfa->scratchSet);
+    tzcBV_Copy(&flow->in, &callee->in);
+    if (call != flow->block->first) {
+        moveBack(duOf(dfa), &flow->in, nullptr, flow->block->first, call->prev);
+    }
+    return 1;
 }
 
 uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {

@@ -1,5 +1,8 @@
 #include "analysis/reachability.h"
 
+#include <algorithm>
+#include <bit>
+
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "support/memory.h"
@@ -29,35 +32,54 @@ TZC_ERR initSets(const TZC_CALL_GRAPH* callGraph) {
     return TZC_OK;
 }
 
-// The number of related pairs grows with the square of the shader's length, so little is done for
-// each.
+template <class Visit>
+void forEachBlock(const TZC_CALL_GRAPH* callGraph, Visit visit) {
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) visit(block);
+    }
+}
+
+// What a pair of blocks needs of the first one. There are as many pairs as the square of the
+// shader's length, so this is kept close together.
+struct Row {
+    uint32_t* global;  // words of the reachable sets
+    uint32_t* local;
+    const TZC_CFG* cfg;
+    uint32_t nodeId;
+};
+
+void setBit(uint32_t* words, uint32_t bit) {
+    words[bit / 32] |= tzcBV_BitMask(bit);
+}
+
 TZC_ERR fillSets(TZC_BV_DFA* dfa) {
     const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
-    auto** blocks = allocArray<TZC_BASIC_BLOCK*>(dfa->dfa.scratchMM, dfa->dfa.flowSize);
-    if (!blocks) return TZC_ERR_OUT_OF_MEMORY;
-    const auto forEachBlock = [callGraph](auto visit) {
-        for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
-            for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) visit(block);
-        }
-    };
-    forEachBlock([blocks](TZC_BASIC_BLOCK* block) { blocks[block->globalId] = block; });
-    forEachBlock([blocks, dfa](TZC_BASIC_BLOCK* to) {
+    auto* rows = allocArray<Row>(dfa->dfa.scratchMM, std::max(dfa->dfa.flowSize, 1u));
+    if (!rows) return TZC_ERR_OUT_OF_MEMORY;
+    forEachBlock(callGraph, [rows](const TZC_BASIC_BLOCK* block) {
+        rows[block->globalId] = {block->globalReach.reachable.words,
+                                 block->localReach.reachable.words, block->cfg, block->node.id};
+    });
+    forEachBlock(callGraph, [rows, dfa](TZC_BASIC_BLOCK* to) {
+        const TZC_BIT_VECTOR& reaching = to->globalReach.reaching;
         tzcBV_Copy(&to->globalReach.reaching, &flowOf(dfa, to)->in);
-        for (const int32_t id : SetBits(to->globalReach.reaching)) {
-            TZC_BASIC_BLOCK* from = blocks[id];
-            tzcBV_SetBit(&from->globalReach.reachable, to->globalId);
-            if (from->cfg != to->cfg) continue;
-            tzcBV_SetBit(&from->localReach.reachable, to->node.id);
-            tzcBV_SetBit(&to->localReach.reaching, from->node.id);
+        for (uint32_t word = 0; word * 32 < reaching.bitCount; ++word) {
+            for (uint32_t bits = reaching.words[word]; bits; bits &= bits - 1) {
+                const Row& from = rows[word * 32 + 31 - std::countr_zero(bits)];
+                setBit(from.global, to->globalId);
+                if (from.cfg != to->cfg) continue;
+                setBit(from.local, to->node.id);
+                setBit(to->localReach.reaching.words, from.nodeId);
+            }
         }
     });
-    forEachBlock([](TZC_BASIC_BLOCK* block) {
+    forEachBlock(callGraph, [](TZC_BASIC_BLOCK* block) {
         for (TZC_BB_REACH_SETS* sets : {&block->globalReach, &block->localReach}) {
             tzcBV_Copy(&sets->reachableCopy, &sets->reachable);
             tzcBV_Copy(&sets->reachingCopy, &sets->reaching);
         }
     });
-    tzcMM_Free(dfa->dfa.scratchMM, blocks);
+    tzcMM_Free(dfa->dfa.scratchMM, rows);
     return TZC_OK;
 }
 

@@ -20,10 +20,12 @@ namespace tzc {
 int32_t findLastBit(const TZC_BIT_VECTOR& set, uint32_t start, uint32_t end) {
     if (start == end) return -1;
     // Bit 0 is the highest one of word 0.
+    const uint32_t* words = set.words;
+    const uint32_t first = start / 32;
     uint32_t word = (end - 1) / 32;
-    uint32_t bits = set.words[word] & ~uint32_t{0} << (31 - (end - 1) % 32);
-    while (!bits && word > start / 32) bits = set.words[--word];
-    if (word == start / 32) bits &= ~uint32_t{0} >> start % 32;
+    uint32_t bits = words[word] & ~uint32_t{0} << (31 - (end - 1) % 32);
+    while (!bits && word > first) bits = words[--word];
+    if (word == first) bits &= ~uint32_t{0} >> start % 32;
     return bits ? static_cast<int32_t>(word * 32 + 31 - std::countr_zero(bits)) : -1;
 }
 
@@ -36,15 +38,31 @@ void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* ki
     _tzcDU_TransferInstDefs(du, set, killed, inst, range, kill);
 }
 
+// Takes the elements from `start` up to, not including, `end` out of one set and puts them into the
+// other, which may be null.
+static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, uint32_t end) {
+    if (start == end) return;
+    const uint32_t first = start / 32;
+    const uint32_t last = (end - 1) / 32;
+    const uint32_t firstMask = ~uint32_t{0} >> start % 32;
+    const uint32_t lastMask = ~uint32_t{0} << (31 - (end - 1) % 32);
+    const auto write = [=](uint32_t* words, bool isIn) {
+        const auto writeMasked = [=](uint32_t word, uint32_t mask) {
+            words[word] = isIn ? words[word] | mask : words[word] & ~mask;
+        };
+        if (first == last) return writeMasked(first, firstMask & lastMask);
+        writeMasked(first, firstMask);
+        std::fill(words + first + 1, words + last, isIn ? ~uint32_t{0} : 0);
+        writeMasked(last, lastMask);
+    };
+    write(from->words, false);
+    if (to) write(to->words, true);
+}
+
 void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
                     uint32_t reg, uint32_t channel) {
     const TZC_DU_REG& defs = regsOf(du)[reg];
-    const auto start = static_cast<int32_t>(defs.builtDefs[channel]);
-    const auto count = static_cast<int32_t>(defs.builtDefs[channel + 1]) - start;
-    if (count) {
-        tzcBV_ClearInRange(set, start, count);
-        if (killed) tzcBV_SetInRange(killed, start, count);
-    }
+    moveRun(set, killed, defs.builtDefs[channel], defs.builtDefs[channel + 1]);
     uint32_t index = defs.newestDef;
     while (index != NUR_NONE && index >= du->builtDefCount) {
         const TZC_DU_DEF* def = defAt(du, index);
@@ -111,15 +129,18 @@ uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     return combineForward(dfa, flow);
 }
 
-// Instructions may have joined the CALL in its block since that was made. What they write reaches
-// the callee and what follows, even if one of the two overwrites it.
+// Instructions may have joined the CALL in its block since that was made. What those in front of it
+// write reaches the callee, and what those behind it write leaves the block.
 
 uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
-    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(flow->block));
+    const NUR_Inst* call = callOf(flow->block);
+    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(call));
     if (!callee) return 0;
-    if (flow->block->instCount == 1) return replaceSet(&flow->out, &callee->out);
-    tzcBV_Or(&dfa->scratchSet, &callee->out, &flow->gen);
-    return replaceSet(&flow->out, &dfa->scratchSet);
+    tzcBV_Copy(&flow->out, &callee->out);
+    for (NUR_Inst* inst = call->next; inst != flow->block->last->next; inst = inst->next) {
+        transferInst(duOf(dfa), &flow->out, nullptr, inst);
+    }
+    return 1;
 }
 
 uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
@@ -130,7 +151,12 @@ uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
         const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
         if (!caller) return;
         tzcBV_OrAssign(in, &caller->in);
-        if (call->block->instCount > 1) tzcBV_OrAssign(in, &caller->gen);
+        for (NUR_Inst* inst = call->block->first; inst != call; inst = inst->next) {
+            // Nothing is killed: other callers' values are in the set as well.
+            if (const DefRange range = defRangeOf(inst)) {
+                _tzcDU_TransferInstDefs(duOf(dfa), in, nullptr, inst, range, 0);
+            }
+        }
     });
     return replaceSet(&flow->in, in);
 }

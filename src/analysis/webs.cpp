@@ -31,19 +31,18 @@ struct Ties {
     bool isOutput;
     bool isSampleMask;
     bool isOfVariable;
-    uint32_t instWord;  // all ones: none
+    uint32_t tie;  // instructions with the same one; all ones: none
 
     Ties(NUR_Shader* shader, const TZC_DU_DEF* def)
         : isOutput(def->flags & TZC_DEF_OUTPUT && hasOutputRule(shader)),
           isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK || def->inst == HW_SPECIAL_DEF_INST),
           isOfVariable(holdsVariable(shader, def->reg)),
-          instWord(isRealInst(def->inst) ? def->inst->reserved : UINT32_MAX) {}
+          tie(def->flags & TZC_DEF_TIED ? def->inst->reserved : UINT32_MAX) {}
 
-    bool any() const { return isOutput || isSampleMask || isOfVariable || instWord != UINT32_MAX; }
+    bool any() const { return isOutput || isSampleMask || isOfVariable || tie != UINT32_MAX; }
     bool connect(const Ties& other) const {
         return (isOutput && other.isOutput) || (isSampleMask && other.isSampleMask) ||
-               (isOfVariable && other.isOfVariable) ||
-               (instWord != UINT32_MAX && instWord == other.instWord);
+               (isOfVariable && other.isOfVariable) || (tie != UINT32_MAX && tie == other.tie);
     }
 };
 
@@ -63,9 +62,7 @@ uint32_t findTied(const TZC_DU_INFO* du, const TZC_DU_DEF* def, IsWanted isWante
 
 // The registers that the definition's instruction writes.
 RegRange regsOfInst(const TZC_DU_DEF* def) {
-    const bool writesSeveral = isRealInst(def->inst) && (def->inst->opcode == NUR_OP_STARR ||
-                                                         def->inst->opcode == NUR_OP_COPY);
-    if (!writesSeveral) return {def->reg, 1};
+    if (!(def->flags & TZC_DEF_ONE_OF_SEVERAL)) return {def->reg, 1};
     const DefRange range = defRangeOf(def->inst);
     return {range.first, range.count};
 }
@@ -264,7 +261,7 @@ TZC_ERR makeWebs(TZC_DU_INFO* du, const DefSets& sets) {
 
 TZC_ERR _tzcDU_BuildAllWebs(TZC_MM* mm, TZC_DU_INFO* du) {
     const uint32_t count = defCount(du);
-    if (TZC_ERR err = initDuTable(&du->webTable, &du->pool.mm, sizeof(TZC_DU_WEB), count)) {
+    if (TZC_ERR err = initDuTable(&du->webTable, &du->pool.mm, sizeof(TZC_DU_WEB))) {
         return err;
     }
     du->isWebsBuilt = 1;

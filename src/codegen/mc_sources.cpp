@@ -147,11 +147,6 @@ static bool readsThroughMap(const NUR_Symbol* symbol) {
                                symbol->kind == NUR_SYM_IMAGE_T);
 }
 
-static uint32_t firstChannel(const NUR_Operand* operand) {
-    return namesRegister(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwChannel
-                                                                              : 0;
-}
-
 uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* operand = inst->src[index];
     uint32_t swizzle = operand->swizzle;

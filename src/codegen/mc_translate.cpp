@@ -195,13 +195,16 @@ uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
     const NUR_Operand* operand = inst->dest;
     if (namesRegister(operand)) {
         decoded->hasDest = 1;
-        const uint32_t channels = inst->opcode == NUR_OP_SWIZZLE ? 0xF : operand->swizzle & 0xF;
-        dest.writeMask = channels;
-        if (!hasOnlyChannels(*decoded)) {
+        const bool hasRegister = !hasOnlyChannels(*decoded);
+        if (hasRegister) {
             dest.reg = registerOf(ctx, inst, operand);
             if (dest.reg == kNoMcRegister) return 0;
-            dest.writeMask = channels << operand->hwChannel & 0xF;
             dest.highPrecision = isHighPrecision(ctx->shader, operand);
+        }
+        dest.writeMask = inst->opcode == NUR_OP_SWIZZLE ? 0xF : operand->swizzle & 0xF;
+        // A store's channels name those of its value, which moves along only in some stores.
+        if (hasRegister || nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), 2)) {
+            dest.writeMask = dest.writeMask << firstChannel(operand) & 0xF;
         }
         dest.relative = _tzcGEN_GetRelAddrMode(ctx, operand);
     }
@@ -414,6 +417,11 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
             return 1;
         case NUR_OP_GET_SAMPLER_IDX:
             return samplerNumber(ctx, inst, decoded);
+        case NUR_OP_TEXLD_PCF:
+            // Without a reference value the shader compares the depth itself.
+            if (decoded->sourceCount != 2) return 1;
+            decoded->opcode = MC_PSEUDO_TEXLD;
+            [[fallthrough]];
         case NUR_OP_TEXLD:
         case NUR_OP_TEXLD_PLAIN:
             // Only fragment shaders have neighbours from which the level can be told.

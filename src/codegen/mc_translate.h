@@ -63,4 +63,10 @@ inline bool namesRegister(const NUR_Operand* operand) {
     return operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG);
 }
 
+// The channel at which the operand's value begins in its register.
+inline uint32_t firstChannel(const NUR_Operand* operand) {
+    return namesRegister(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwChannel
+                                                                              : 0;
+}
+
 }  // namespace tzc

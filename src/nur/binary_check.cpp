@@ -9,7 +9,6 @@
 #include "nur/views.h"
 #include "support/io_buffer.h"
 #include "tzc/nur/function.h"
-#include "tzc/nur/shader.h"
 
 using namespace tzc;
 
@@ -133,15 +132,15 @@ const NUR_Symbol* containerOf(const NUR_Shader* shader, const NUR_Symbol* field)
     return function ? NUR_Function_GetSymFromId(function, field->containerId) : nullptr;
 }
 
-bool areSymbolsSound(NUR_Shader* shader, TZC_BLOCK_TABLE& table) {
-    const bool isLocal = table.flags & TZC_BT_FUNCTION_SYMBOLS;
+// Those of a function, or of the shader when that is null.
+bool areSymbolsSound(NUR_Shader* shader, NUR_Function* function) {
+    TZC_BLOCK_TABLE& table = function ? function->localSymbolTable : shader->symbalTable;
+    uint32_t id = function ? NUR_ID_LOCAL : 0;
     for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
-        if (symbol.kind == NUR_SYM_UNKNOWN) continue;
-        if (NUR_GetSymFromId(&table, symbol.id) != &symbol ||
-            isLocal != ((symbol.id & NUR_ID_LOCAL) != 0)) {
-            return false;
-        }
-        if (symbol.flags & NUR_SYMFLAG_LOCAL && !symbol.ownerFunction) return false;
+        if (symbol.id != id++) return false;
+        const NUR_Function* owner =
+            symbol.flags & NUR_SYMFLAG_LOCAL ? symbol.ownerFunction : nullptr;
+        if (function ? owner != function : symbol.flags & NUR_SYMFLAG_LOCAL && !owner) return false;
         if (symbol.typeId != NUR_NONE && !typeAt(shader, symbol.typeId)) return false;
         if (symbol.kind == NUR_SYM_CONST && !constantAt(shader, symbol.constId)) return false;
         if (symbol.kind == NUR_SYM_UBO && symbol.uniformBlock) {
@@ -295,9 +294,9 @@ bool isShaderSound(NUR_Shader* shader) {
         shader->level >= NUR_LEVEL_COUNT) {
         return false;
     }
-    if (!areConstantsSound(shader) || !areSymbolsSound(shader, shader->symbalTable)) return false;
+    if (!areConstantsSound(shader) || !areSymbolsSound(shader, nullptr)) return false;
     for (NUR_Function* function : functionsOf(shader)) {
-        if (!areSymbolsSound(shader, function->localSymbolTable)) return false;
+        if (!areSymbolsSound(shader, function)) return false;
     }
     return areListsSound(shader) &&
            std::ranges::all_of(functionsOf(shader), [](NUR_Function* function) {

@@ -244,7 +244,7 @@ void describeOperands(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
         auto& operand = *static_cast<RecordOf<Io, NUR_Operand>*>(entry);
         describe(io, operand);
         if constexpr (Io::kLoads) {
-            io.require(operand.id == id++);
+            io.require(operand.id == (id++ & 0xfffff));
             if (namesNothing(operand)) releaseOperand(operand);
         }
     });

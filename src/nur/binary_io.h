@@ -13,6 +13,7 @@
 #include "nur/binary.h"
 #include "nur/views.h"
 #include "support/memory.h"
+#include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
 
 namespace tzc {
@@ -188,10 +189,16 @@ class Loader : public BinaryIo {
     // without a function all are null.
     void operand(NUR_Operand*& operand) { find(operand, &NUR_Function::operandTable); }
     void label(NUR_Label*& label) { find(label, &NUR_Function::labelTable); }
-    // Null when the function is gone.
+    // A function that was removed, or is only declared, keeps its symbol; whoever calls it needs a
+    // record all the same. Null when the id is no function's.
     void function(NUR_Function*& function) {
-        const NUR_Symbol* symbol = symbolAt(shader(), word());
-        function = symbol && symbol->kind == NUR_SYM_FUNCTION ? symbol->function : nullptr;
+        NUR_Symbol* symbol = symbolAt(shader(), word());
+        function = nullptr;
+        if (error_ || !symbol || symbol->kind != NUR_SYM_FUNCTION) return;
+        if (!symbol->function) {
+            error_ = NUR_Function_Initialize(shader(), symbol, &symbol->function, false);
+        }
+        function = symbol->function;
     }
 
     template <class Record>

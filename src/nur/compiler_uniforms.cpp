@@ -1,6 +1,9 @@
 // The uniforms and uniform blocks that the compiler adds for itself: constants, addresses, and the
 // two blocks that take what does not fit into constant registers.
+#include <cstdio>
+
 #include "nur/names.h"
+#include "nur/type_table.h"
 #include "nur/views.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/shader.h"
@@ -71,10 +74,13 @@ void returnBlock(NUR_Symbol* block, NUR_Symbol* address, NUR_Symbol** outBlock,
 
 TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* constant,
                                       NUR_Uniform** outUniform, uint32_t* outSwizzle) {
-    if (NUR_Shader_FindConstUniform(shader, constant, outUniform, outSwizzle)) return TZC_OK;
-
-    const NUR_Type* type = typeAt(shader, constant->typeId);
-    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    // An array's uniform holds a constant for each element.
+    if (!isBuiltinType(constant->typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    NUR_Uniform* held;
+    if (NUR_Shader_FindConstUniform(shader, constant, &held, outSwizzle)) {
+        *outUniform = held;
+        return TZC_OK;
+    }
     uint32_t constId, nameId, id;
     TZC_ERR err = NUR_Shader_AddConstant(shader, constant->typeId, &constant->value, &constId);
     if (err) return err;
@@ -82,7 +88,8 @@ TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* const
         err = addFormattedString(shader, &nameId, "#sh%u_const_%u", shader->kind,
                                  shader->constUniformCount++);
         if (err) return err;
-        err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId, type, NUR_UNIFORM_PLAIN, &id);
+        err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId,
+                                   typeAt(shader, constant->typeId), NUR_UNIFORM_PLAIN, &id);
     } while (err == TZC_ERR_ALREADY_PRESENT);
     if (err) return err;
 

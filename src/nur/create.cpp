@@ -15,9 +15,11 @@ namespace {
 
 NUR_Symbol* addStageVariable(NUR_Shader* shader, uint32_t typeId, uint32_t storageClass,
                              uint32_t nameId) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    if (!type) return nullptr;
     uint32_t id;
-    const TZC_ERR err = NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId,
-                                             typeAt(shader, typeId), storageClass, &id);
+    const TZC_ERR err =
+        NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId, type, storageClass, &id);
     if (err == TZC_ERR_ALREADY_PRESENT) return symbolAt(shader, id);
     if (err) return nullptr;
     NUR_Symbol* symbol = symbolAt(shader, id);
@@ -70,6 +72,7 @@ NUR_Symbol* NUR_Shader_AddOutput(NUR_Shader* shader, uint32_t typeId, uint32_t p
 TZC_ERR NUR_Shader_AddFieldSymbol(NUR_Shader* shader, uint32_t nameId, const NUR_Type* fieldType,
                                   const NUR_Type* parentType, uint32_t storageClass,
                                   uint32_t* outId) {
+    if (!fieldType || !parentType) return TZC_ERR_INVALID_ARGUMENT;
     const TZC_ERR err =
         NUR_Shader_AddSymbol(shader, NUR_SYM_FIELD, nameId, parentType, storageClass, outId);
     if (!err) symbolAt(shader, *outId)->typeId = fieldType->typeId;

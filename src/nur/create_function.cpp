@@ -1,4 +1,7 @@
 // Functions, and the symbols and labels that live in them.
+#include <cstdio>
+#include <cstring>
+
 #include "nur/create_trace.h"
 #include "nur/names.h"
 #include "nur/type_table.h"
@@ -8,8 +11,6 @@
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
-
-#include <cstring>
 
 using namespace tzc;
 
@@ -49,9 +50,12 @@ TZC_ERR addVariable(NUR_Function* function, const char* name, uint32_t typeId,
                     uint32_t storageClass, NUR_IdList* list, uint32_t* outId) {
     const NUR_Type* type = typeAt(function->shader, typeId);
     if (!type) return TZC_ERR_INVALID_ARGUMENT;
-    const TZC_ERR err =
-        NUR_Function_AddSymbolWithName(function, NUR_SYM_VARIABLE, name, type, storageClass, outId);
-    return err ? err : NUR_IdList_Add(list, *outId);
+    uint32_t id;
+    TZC_ERR err =
+        NUR_Function_AddSymbolWithName(function, NUR_SYM_VARIABLE, name, type, storageClass, &id);
+    if (!err) err = NUR_IdList_Add(list, id);
+    if (!err || err == TZC_ERR_ALREADY_PRESENT) *outId = id;
+    return err;
 }
 
 }  // namespace

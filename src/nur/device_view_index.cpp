@@ -40,8 +40,8 @@ TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* viewIndex) {
     viewIndex->qualifier = NUR_QUALIFIER_CONST;
     viewIndex->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
     viewIndex->layoutFlags = 0;
-    if (TZC_ERR err = tzcBT_AddToHash(&shader->symbalTable, viewIndex->id, viewIndex)) return err;
-    return NUR_Shader_RegisterSymbol(shader, viewIndex, NUR_NONE, true);
+    if (TZC_ERR err = NUR_Shader_RegisterSymbol(shader, viewIndex, NUR_NONE, true)) return err;
+    return tzcBT_AddToHash(&shader->symbalTable, viewIndex->id, viewIndex);
 }
 
 }  // namespace

@@ -24,18 +24,6 @@ void dumpEdges(TZC_DUMPER* dumper, Edges edges) {
     }
 }
 
-// The block whose instructions follow; behind the last one comes the exit.
-const TZC_BASIC_BLOCK* nextInOrder(const TZC_BASIC_BLOCK* block) {
-    if (block->flowKind == TZC_FLOW_EXIT) return nullptr;
-    if (!block->last && block->flowKind != TZC_FLOW_ENTRY) return nullptr;
-    const NUR_Inst* next = block->last ? block->last->next : firstInst(functionOf(block));
-    if (next) return next->inBlock ? next->block : nullptr;
-    for (const auto* other : nodesOf<TZC_BASIC_BLOCK>(block->cfg->graph)) {
-        if (other->flowKind == TZC_FLOW_EXIT) return other;
-    }
-    return nullptr;
-}
-
 }  // namespace
 
 TZC_ERR tzcCFG_DumpBBHeader(TZC_DUMPER* dumper, const TZC_BASIC_BLOCK* block) {

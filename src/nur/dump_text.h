@@ -39,11 +39,6 @@ inline void padToNextTab(TZC_DUMPER* dumper) {
     padToColumn(dumper, (position / kTabStop + 1) * kTabStop);
 }
 
-// There precisions mean nothing, and types have the names of that language.
-inline bool isOpenClKernel(const NUR_Shader* shader) {
-    return shader->kind == NUR_SHADER_COMPUTE && shader->clientApi == NUR_API_CL;
-}
-
 const char* clientKindName(uint32_t clientKind);
 const char* shaderKindName(uint32_t shaderKind);
 

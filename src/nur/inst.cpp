@@ -113,6 +113,7 @@ TZC_ERR checkBlock(const NUR_Inst* inst, uint32_t* outEmptied, Step step) {
 TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uint32_t resultTypeId,
                                     NUR_Inst** outInst) {
     *outInst = nullptr;
+    if (opcode >= NUR_OP_MAXOPCODE) return TZC_ERR_INVALID_ARGUMENT;
     auto* inst = static_cast<NUR_Inst*>(tzcBT_AllocEntry(&function->shader->instTable));
     if (!inst) return TZC_ERR_OUT_OF_MEMORY;
     *inst = {};  // a recycled record holds what its last instruction left

@@ -58,7 +58,10 @@ void initUniform(NUR_Uniform* uniform, const NUR_Symbol* symbol) {
     }
 }
 
+// A symbol that changed its kind or was copied still points at what it had before; without a record
+// of its own it has none.
 TZC_ERR registerUniform(NUR_Shader* shader, NUR_Symbol* symbol, ListPlace place) {
+    symbol->uniform = nullptr;
     auto* uniform = alloc<NUR_Uniform>(&shader->pool.mm);
     if (!uniform) return TZC_ERR_OUT_OF_MEMORY;
     initUniform(uniform, symbol);
@@ -72,6 +75,7 @@ TZC_ERR registerUniform(NUR_Shader* shader, NUR_Symbol* symbol, ListPlace place)
 template <class Block>
 TZC_ERR registerBlock(NUR_Shader* shader, NUR_Symbol* symbol, NUR_IdList& list, ListPlace place,
                       Block** outBlock) {
+    *outBlock = nullptr;
     auto* block = alloc<Block>(&shader->pool.mm);
     if (!block) return TZC_ERR_OUT_OF_MEMORY;
     block->symbolId = symbol->id;

@@ -23,10 +23,6 @@ bool isEsVersion(const NUR_Shader* shader, uint32_t version) {
     return NUR_Shader_IsES(shader) && shader->apiVersion == version;
 }
 
-bool isOpenClKernel(const NUR_Shader* shader) {
-    return shader->kind == NUR_SHADER_COMPUTE && shader->clientApi == NUR_API_CL;
-}
-
 }  // namespace
 
 // ---- API and version

@@ -130,6 +130,7 @@ uint32_t NUR_Swizzle_SwizzleWShiftEnable(uint32_t swizzle, uint32_t enable) {
 }
 
 uint32_t NUR_Swizzle_FillDisabledChannels(uint32_t swizzle, uint32_t enable) {
+    if ((enable & NUR_ENABLE_XYZW) == 0) return NUR_SWIZZLE_XXXX;
     uint32_t first = nurSwizzleChannel(swizzle, firstEnabled(enable));
     return makeSwizzle([=](uint32_t i) {
         return nurEnableHas(enable, i) ? nurSwizzleChannel(swizzle, i) : first;

@@ -196,7 +196,9 @@ TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existing
 
 TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fieldSymbolId) {
     NUR_Symbol* field = symbolAt(shader, fieldSymbolId);
-    if (!field) return TZC_ERR_INVALID_ARGUMENT;
+    const bool fits = field && field->kind == NUR_SYM_FIELD && structType &&
+                      structType->kind == NUR_TYPEKIND_STRUCT;
+    if (!fits) return TZC_ERR_INVALID_ARGUMENT;
     TZC_MM* mm = &shader->pool.mm;
     auto* info = alloc<NUR_FieldInfo>(mm);
     if (!info) return TZC_ERR_OUT_OF_MEMORY;

@@ -22,7 +22,8 @@ uint32_t matrixStride(const NUR_BuiltinTypeInfo& matrix, uint32_t layoutFlags) {
     const uint32_t columns = matrix.regCount;
     const uint32_t rows = matrix.componentCount;
     const uint32_t length = layoutFlags & NUR_LAYOUT_ROW_MAJOR ? columns : rows;
-    const bool isPair = rows == 2 && length == 2;
+    // Only std430 puts the two-component rows of taller matrices next to one another.
+    const bool isPair = length == 2 && (rows == 2 || layoutFlags & NUR_LAYOUT_STD430);
     if (matrix.componentTypeId == NUR_TYPE_HALF) return isPair ? 4 : 8;
     if (layoutFlags & NUR_LAYOUT_STD140) return 16;
     if (layoutFlags & NUR_LAYOUT_PACKED) return length * 4;
@@ -158,9 +159,16 @@ TZC_ERR NUR_Type_CalcFieldLayout(NUR_Shader* shader, NUR_Symbol* field, uint32_t
                                                 *offset, &start, &size, &stride, &alignment);
     if (err) return err;
     if (size == kNone) return TZC_ERR_INVALID_DATA;
+    uint64_t elementSize = size;
+    const NUR_FieldInfo* info = field->fieldInfo;
+    if (stride != kNone && info && info->matrixStride > 0) {
+        elementSize = uint64_t{size / stride} * static_cast<uint32_t>(info->matrixStride);
+        elementSize = std::min<uint64_t>(elementSize, UINT32_MAX);
+    }
     // Each element of an array is aligned, not only the first.
-    const bool isSpaced = shape.isArray && !(layoutFlags & NUR_LAYOUT_PACKED);
-    const uint64_t elementSize = isSpaced ? roundUp(size, alignment) : size;
+    if (shape.isArray && !(layoutFlags & NUR_LAYOUT_PACKED)) {
+        elementSize = roundUp(elementSize, alignment);
+    }
     return placeField(field, shape, {start, elementSize, stride, alignment}, offset, writeBack);
 }
 

@@ -54,6 +54,16 @@ inline InstRange instsOf(const TZC_BASIC_BLOCK* block) {
     return {block->first, block->last};
 }
 
+// The block whose code comes next; behind the last one, the exit. Null for an empty block, which
+// has no place in the code, and when there is none.
+inline TZC_BASIC_BLOCK* nextInOrder(const TZC_BASIC_BLOCK* block) {
+    if (!block->last && block->flowKind != TZC_FLOW_ENTRY) return nullptr;
+    const NUR_Inst* next = block->last ? block->last->next : firstInst(functionOf(block));
+    if (next) return next->inBlock ? next->block : nullptr;
+    TZC_BASIC_BLOCK* exit = exitBlock(block->cfg);
+    return exit != block ? exit : nullptr;
+}
+
 // The label that a jump names, null for anything else.
 inline NUR_Label* jumpTarget(const NUR_Inst* inst) {
     const bool isJump =
@@ -97,6 +107,11 @@ inline std::span<NUR_PhiOperand> operandsOf(NUR_PhiOperandArray* array) {
 
 inline std::span<uint32_t> idsOf(const NUR_IdList& list) {
     return {list.ids, list.count};
+}
+
+// Where precisions mean nothing and types have names of their own.
+inline bool isOpenClKernel(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_COMPUTE && shader->clientApi == NUR_API_CL;
 }
 
 // In the order they were made.

@@ -39,28 +39,39 @@ uint32_t anyBit(const TZC_BIT_VECTOR* bv, WordAt wordAt) {
     return mask && (wordAt(words) & mask);
 }
 
+// The loops that write hold the word pointers in variables: a store might change the records, as
+// far as the compiler knows, and it would read the pointers again for every word.
+
 // dst := combine(dst, src) with clear padding; 1 when a bit of dst changed.
 template <class Combine>
 uint32_t combineInto(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* src, Combine combine) {
+    uint32_t* to = dst->words;
+    const uint32_t* from = src->words;
     const uint32_t words = fullWords(dst);
+    const uint32_t mask = partialMask(dst);
     uint32_t changed = 0;
     for (uint32_t i = 0; i < words; ++i) {
-        const uint32_t old = dst->words[i];
-        dst->words[i] = combine(old, src->words[i]);
-        changed |= dst->words[i] ^ old;
+        const uint32_t old = to[i];
+        const uint32_t combined = combine(old, from[i]);
+        to[i] = combined;
+        changed |= combined ^ old;
     }
-    if (const uint32_t mask = partialMask(dst)) {
-        const uint32_t old = dst->words[words] & mask;
-        dst->words[words] = combine(old, src->words[words]) & mask;
-        changed |= dst->words[words] ^ old;
+    if (mask) {
+        const uint32_t old = to[words] & mask;
+        const uint32_t combined = combine(old, from[words]) & mask;
+        to[words] = combined;
+        changed |= combined ^ old;
     }
     return changed != 0;
 }
 
-template <class WordAt>
-void writeWords(TZC_BIT_VECTOR* dst, uint32_t bitCount, WordAt wordAt) {
-    const uint32_t words = wordsFor(bitCount);
-    for (uint32_t i = 0; i < words; ++i) dst->words[i] = wordAt(i);
+// dst := combine(a, b), padding included.
+template <class Combine>
+void write(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b, Combine combine) {
+    uint32_t* to = dst->words;
+    const uint32_t *fromA = a->words, *fromB = b->words;
+    const uint32_t words = wordsFor(dst->bitCount);
+    for (uint32_t i = 0; i < words; ++i) to[i] = combine(fromA[i], fromB[i]);
 }
 
 // Calls visit(word, mask of the range's bits in it).
@@ -339,23 +350,23 @@ void tzcBV_Copy(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* src) {
 }
 
 void tzcBV_Not(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* src) {
-    writeWords(dst, src->bitCount, [&](uint32_t i) { return ~src->words[i]; });
+    write(dst, src, src, [](uint32_t word, uint32_t) { return ~word; });
 }
 
 void tzcBV_Or(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b) {
-    writeWords(dst, dst->bitCount, [&](uint32_t i) { return a->words[i] | b->words[i]; });
+    write(dst, a, b, [](uint32_t x, uint32_t y) { return x | y; });
 }
 
 void tzcBV_And(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b) {
-    writeWords(dst, dst->bitCount, [&](uint32_t i) { return a->words[i] & b->words[i]; });
+    write(dst, a, b, [](uint32_t x, uint32_t y) { return x & y; });
 }
 
 void tzcBV_Minus(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b) {
-    writeWords(dst, dst->bitCount, [&](uint32_t i) { return a->words[i] & ~b->words[i]; });
+    write(dst, a, b, [](uint32_t x, uint32_t y) { return x & ~y; });
 }
 
 uint32_t tzcBV_Xor(TZC_BIT_VECTOR* dst, const TZC_BIT_VECTOR* a, const TZC_BIT_VECTOR* b) {
-    writeWords(dst, dst->bitCount, [&](uint32_t i) { return a->words[i] ^ b->words[i]; });
+    write(dst, a, b, [](uint32_t x, uint32_t y) { return x ^ y; });
     if (const uint32_t mask = partialMask(dst)) dst->words[fullWords(dst)] &= mask;
     return tzcBV_Any(dst);
 }

@@ -33,14 +33,6 @@ void writeLink(const TZC_BLOCK_TABLE* table, void* entry, Link link) {
     std::memcpy(table->linkSlot(entry), &link, sizeof(link));
 }
 
-// New blocks are cleared, so nothing random is ever saved with the table.
-bool ensureBlock(TZC_BLOCK_TABLE* table, uint32_t block) {
-    if (!table->blocks[block]) {
-        table->blocks[block] = tzc::allocArray<uint8_t>(table->mm, table->blockSize);
-    }
-    return table->blocks[block] != nullptr;
-}
-
 void fill(const TZC_BLOCK_TABLE* table, void* entries, const void* source, uint32_t n) {
     const size_t size = size_t{n} * table->entrySize;
     if (source) {
@@ -50,12 +42,40 @@ void fill(const TZC_BLOCK_TABLE* table, void* entries, const void* source, uint3
     }
 }
 
-// An entry that its index does not know could be stored twice: without a place in the index there
-// is no entry.
-uint32_t indexAdded(TZC_BLOCK_TABLE* table, uint32_t id, void* entry) {
+// Finds the place for n new entries. What lies there is random: a small shader uses a small part of
+// its blocks, and clearing them whole would cost more than building it.
+uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
+    const uint64_t size = uint64_t{n} * table->entrySize;
+    if (size == 0 || size > table->blockSize) return nullptr;
+
+    const uint32_t left = table->blockSize - table->usedBytes;
+    const bool startsBlock = size > left;
+    const uint32_t block = table->currentBlock + startsBlock;
+    // Ids stay below kNoEntry.
+    if ((uint64_t{block} + 1) * table->entriesPerBlock > kNoEntry) return nullptr;
+    if (block >= table->blockCapacity &&
+        tzcBT_ReserveBlocks(table, std::max(2 * block, 1u), false) != TZC_OK) {
+        return nullptr;
+    }
+    uint8_t*& bytes = table->blocks[block];
+    if (!bytes) bytes = static_cast<uint8_t*>(tzcMM_Alloc(table->mm, table->blockSize));
+    if (!bytes) return nullptr;
+    if (startsBlock) {
+        // Full blocks are saved whole, and walks pass over the places that a group skipped.
+        std::memset(table->blocks[table->currentBlock] + table->usedBytes, 0, left);
+        table->currentBlock = block;
+        table->usedBytes = 0;
+    }
+    uint8_t* entries = bytes + table->usedBytes;
+    table->usedBytes += static_cast<uint32_t>(size);
+    return entries;
+}
+
+// An entry that its index does not know could be stored twice: when this fails, the caller takes
+// the entry back.
+bool indexAdded(TZC_BLOCK_TABLE* table, uint32_t id, void* entry) {
     constexpr uint32_t kIndexed = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
-    if ((table->flags & kIndexed) != kIndexed) return id;
-    return tzcBT_AddToHash(table, id, entry) == TZC_OK ? id : kNoEntry;
+    return (table->flags & kIndexed) != kIndexed || tzcBT_AddToHash(table, id, entry) == TZC_OK;
 }
 
 }  // namespace
@@ -139,31 +159,17 @@ TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t all
         table->blockCapacity = count;
     }
     for (uint32_t block = 0; allocate && block < count; ++block) {
-        if (!ensureBlock(table, block)) return TZC_ERR_OUT_OF_MEMORY;
+        uint8_t*& bytes = table->blocks[block];
+        if (!bytes) bytes = tzc::allocArray<uint8_t>(table->mm, table->blockSize);
+        if (!bytes) return TZC_ERR_OUT_OF_MEMORY;
     }
     return TZC_OK;
 }
 
 void* tzcBT_AllocEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
-    const uint64_t size = uint64_t{n} * table->entrySize;
-    if (size == 0 || size > table->blockSize) return nullptr;
-
-    uint32_t block = table->currentBlock;
-    uint32_t usedBytes = table->usedBytes;
-    if (size > table->blockSize - usedBytes) {
-        ++block;
-        usedBytes = 0;
-    }
-    // Ids stay below kNoEntry.
-    if ((uint64_t{block} + 1) * table->entriesPerBlock > kNoEntry) return nullptr;
-    if (block >= table->blockCapacity &&
-        tzcBT_ReserveBlocks(table, std::max(2 * block, 1u), false) != TZC_OK) {
-        return nullptr;
-    }
-    if (!ensureBlock(table, block)) return nullptr;
-    table->currentBlock = block;
-    table->usedBytes = usedBytes + static_cast<uint32_t>(size);
-    return table->blocks[block] + usedBytes;
+    void* entries = placeEntries(table, n);
+    if (entries) fill(table, entries, nullptr, n);
+    return entries;
 }
 
 void* tzcBT_AllocEntry(TZC_BLOCK_TABLE* table) {
@@ -182,12 +188,14 @@ void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry) {
 }
 
 uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n) {
-    auto* entries = static_cast<uint8_t*>(tzcBT_AllocEntries(table, n));
+    uint8_t* entries = placeEntries(table, n);
     if (!entries) return kNoEntry;
     fill(table, entries, source, n);
     const auto offset = static_cast<uint32_t>(entries - table->blocks[table->currentBlock]);
     const uint32_t id = table->currentBlock * table->entriesPerBlock + offset / table->entrySize;
-    return indexAdded(table, id, entries);
+    if (indexAdded(table, id, entries)) return id;
+    table->usedBytes = offset;
+    return kNoEntry;
 }
 
 uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source) {
@@ -197,7 +205,9 @@ uint32_t tzcBT_AddEntry(TZC_BLOCK_TABLE* table, const void* source) {
     void* entry = tzc::entryAt(*table, id);
     table->freeHead.id = readLink<uint32_t>(table, entry);
     fill(table, entry, source, 1);
-    return indexAdded(table, id, entry);
+    if (indexAdded(table, id, entry)) return id;
+    tzcBT_RemoveEntry(table, id);
+    return kNoEntry;
 }
 
 uint32_t tzcBT_NewEntry(TZC_BLOCK_TABLE* table) {

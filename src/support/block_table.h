@@ -27,11 +27,11 @@ void tzcBT_Finalize(TZC_BLOCK_TABLE* table);
 void tzcBT_Destroy(TZC_BLOCK_TABLE* table);
 TZC_ERR tzcBT_InitializeFrom(TZC_BLOCK_TABLE* table, const TZC_BLOCK_TABLE* model);
 
-// Makes room for count block pointers and, with allocate, for the blocks themselves.
+// Makes room for count block pointers and, with allocate, makes the blocks themselves, cleared.
 TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t allocate);
 
 // Entries by address: consecutive ones, never across a block border; null when they do not fit a
-// block or memory is out. A recycled entry holds what it last held.
+// block or memory is out. New entries are clear; a recycled one holds what it last held.
 void* tzcBT_AllocEntries(TZC_BLOCK_TABLE* table, uint32_t n);
 void* tzcBT_AllocEntry(TZC_BLOCK_TABLE* table);
 void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry);

@@ -26,6 +26,7 @@ struct TZC_PMP_CHUNK {
 namespace {
 
 constexpr uint32_t kSizeWord = sizeof(uint32_t);
+constexpr uint32_t kLargestGrownChunk = 64 * 1024;
 
 std::atomic<uint32_t> nextPoolId;
 
@@ -41,6 +42,16 @@ uint8_t* payloadOf(const TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
     const auto end = reinterpret_cast<uintptr_t>(chunk + 1);
     const uint64_t firstBlock = tzc::alignUp(end + kSizeWord, pmp->alignment);
     return reinterpret_cast<uint8_t*>(chunk + 1) + (firstBlock - kSizeWord - end);
+}
+
+// The payload of the next chunk that is not made for one large block. The first chunks double, so
+// that a large pool seldom asks its allocator; the size words come on top, as two blocks of half a
+// chunk would else not fit.
+uint32_t usualPayload(const TZC_PMP* pmp) {
+    const uint64_t doubled = uint64_t{pmp->chunkSize}
+                             << std::min(tzcBILST_GetNodeCount(&pmp->chunks), 3u);
+    const uint64_t size = std::min<uint64_t>(doubled, std::max(pmp->chunkSize, kLargestGrownChunk));
+    return static_cast<uint32_t>(std::min<uint64_t>(size + size / 64, UINT32_MAX));
 }
 
 void* carve(TZC_PMP_CHUNK* chunk, uint32_t size, uint64_t space) {
@@ -188,7 +199,7 @@ void tzcPMP_Free(TZC_PMP* pmp, void* block) {
 }
 
 TZC_PMP_CHUNK* tzcPMP_AddChunk(TZC_PMP* pmp, uint32_t need) {
-    const uint32_t payload = std::max(pmp->chunkSize, need);
+    const uint32_t payload = need > pmp->chunkSize ? need : usualPayload(pmp);
     // One alignment of slack places the payload wherever the allocator puts the chunk.
     const size_t size = sizeof(TZC_PMP_CHUNK) + pmp->alignment + size_t{payload};
     auto* chunk = static_cast<TZC_PMP_CHUNK*>(pmp->allocators.allocate(size));
@@ -208,7 +219,7 @@ void tzcPMP_FreeChunk(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
 void tzcPMP_FreeChunkBlock(TZC_PMP* pmp, void* block) {
     if (!(pmp->flags & TZC_PMP_POOLED)) return;
     for (TZC_PMP_CHUNK* chunk : tzc::listOf<TZC_PMP_CHUNK>(pmp->chunks)) {
-        if (payloadOf(pmp, chunk) + kSizeWord != block) continue;
+        if (!chunk->holdsOneBlock || payloadOf(pmp, chunk) + kSizeWord != block) continue;
         tzcPMP_FreeChunk(pmp, chunk);
         break;
     }

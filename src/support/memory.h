@@ -53,7 +53,7 @@ inline bool tzcPMP_IsInitialized(const TZC_PMP* pmp) {
 // Appends a chunk with room for at least `need` bytes.
 TZC_PMP_CHUNK* tzcPMP_AddChunk(TZC_PMP* pmp, uint32_t need);
 void tzcPMP_FreeChunk(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk);
-// Returns the chunk whose first block is `block` to the system.
+// Returns the chunk that holds nothing but `block` to the system.
 void tzcPMP_FreeChunkBlock(TZC_PMP* pmp, void* block);
 // Returns every chunk that was made for one large block to the system.
 void tzcPMP_ReleaseBigChunks(TZC_PMP* pmp);

@@ -28,6 +28,76 @@ Defs toDefs(const TZC_DU_INFO& du, const TZC_DU_USAGE* usage) {
     return defs;
 }
 
+// Every link is there from both ends.
+void expectSymmetricLinks(const TZC_DU_INFO& du) {
+    size_t fromDefs = 0;
+    for (uint32_t index = 0; index < defCount(&du); ++index) {
+        for (const TZC_DU_USAGE* usage : usagesOf(&du, defAt(&du, index))) {
+            EXPECT_THAT(defIndexesOf(usage), testing::Contains(index));
+            ++fromDefs;
+        }
+    }
+    size_t fromUsages = 0;
+    for (uint32_t index = 0; index < usageCount(&du); ++index) {
+        fromUsages += defIndexesOf(usageAt(&du, index)).size();
+    }
+    EXPECT_EQ(fromDefs, fromUsages);
+}
+
+// Two definitions share a web when a way of links and instructions leads from one to the other, and
+// only then.
+void expectClosedWebs(const TZC_DU_INFO& du) {
+    std::vector<std::vector<uint32_t>> neighbours(defCount(&du));
+    const auto connect = [&](uint32_t a, uint32_t b) {
+        neighbours[a].push_back(b);
+        neighbours[b].push_back(a);
+    };
+    std::map<const NUR_Inst*, uint32_t> firstOfInst;
+    for (uint32_t index = 0; index < defCount(&du); ++index) {
+        const TZC_DU_DEF* def = defAt(&du, index);
+        // An input is no instruction: only the channels of one register belong together.
+        const auto* key = def->inst == INPUT_DEF_INST
+                              ? reinterpret_cast<const NUR_Inst*>(uintptr_t{def->reg})
+                              : def->inst;
+        connect(index, firstOfInst.try_emplace(key, index).first->second);
+    }
+    for (uint32_t index = 0; index < usageCount(&du); ++index) {
+        const TZC_DU_USAGE* usage = usageAt(&du, index);
+        const auto defs = defIndexesOf(usage);
+        for (const uint32_t def : defs) {
+            connect(def, defs[0]);
+            EXPECT_EQ(usage->web, defAt(&du, def)->web);
+        }
+        EXPECT_EQ(usage->web == NUR_NONE, defs.empty());
+    }
+
+    std::set<uint32_t> webs;
+    std::vector<bool> isSeen(defCount(&du));
+    for (uint32_t start = 0; start < defCount(&du); ++start) {
+        if (isSeen[start]) continue;
+        const uint32_t webIndex = defAt(&du, start)->web;
+        EXPECT_TRUE(webs.insert(webIndex).second) << "two groups share web " << webIndex;
+        std::vector<uint32_t> group = {start};
+        isSeen[start] = true;
+        uint32_t channels = 0;
+        for (size_t i = 0; i < group.size(); ++i) {
+            channels |= 1 << defAt(&du, group[i])->channel;
+            for (const uint32_t next : neighbours[group[i]]) {
+                if (isSeen[next]) continue;
+                isSeen[next] = true;
+                group.push_back(next);
+            }
+        }
+        const TZC_DU_WEB* web = webAt(&du, webIndex);
+        std::vector<uint32_t> chain;
+        const auto defs = defsOf(&du, web);
+        for (auto def = defs.begin(); def != defs.end(); ++def) chain.push_back(def.index());
+        EXPECT_THAT(chain, testing::UnorderedElementsAreArray(group));
+        EXPECT_EQ(web->defCount, group.size());
+        EXPECT_EQ(web->channelMask, channels);
+    }
+}
+
 TEST(DefUse, AgreesWithNaiveSolver) {
     for (uint32_t seed = 0; seed < 300; ++seed) {
         const std::string text = randomDefUseShader(seed);
@@ -58,6 +128,54 @@ TEST(DefUse, AgreesWithNaiveSolver) {
             }
         }
         ASSERT_EQ(outputs, naive.outputsAtEnd());
+        expectSymmetricLinks(du);
+        expectClosedWebs(du);
+        ASSERT_FALSE(HasFailure());
+    }
+}
+
+// The second call finds what the first one left: both definitions reach the sum in the callee.
+TEST(DefUse, CalleeKeepsValueBetweenCalls) {
+    DefUseGraphs graphs(
+        "float global s;\nint global n;\nfloat out layout(location=0) o;\n" +
+        mainOf("MOV n, 0\nCALL @acc\nMOV n, 1\nCALL @acc\nMOV o, s\nRET") +
+        "function @acc(void)() {\nJMPC.ne more, n, 0\nMOV s, 1.0\nRET\nLABEL more:\n"
+        "ADD s, s, 2.0\nRET\n}\n");
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    NUR_Inst* sum = graphs.inst(NUR_OP_ADD, 0, "acc");
+    const uint32_t usage = findUsage(&graphs.du, sum, sum->src[0], 0);
+    ASSERT_NE(usage, NUR_NONE);
+    const uint32_t s = graphs.reg("s");
+    EXPECT_EQ(toDefs(graphs.du, usageAt(&graphs.du, usage)),
+              (Defs{{graphs.inst(NUR_OP_MOV, 0, "acc"), s, 0}, {sum, s, 0}}));
+}
+
+// An EMIT takes the outputs written before it, and the end of the shader what is left.
+TEST(DefUse, EmitTakesOutputs) {
+    DefUseGraphs graphs("vec4 out layout(location=0) o;\nvec4 global a;\n" +
+                        mainOf("MOV o, a\nEMIT0\nMOV o.x, a\nEMIT0\nMOV o.yz, a\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    const uint32_t o = graphs.reg("o");
+    const auto outputsOf = [&](NUR_Inst* inst) {
+        const uint32_t usage = findUsage(&graphs.du, inst, outputOperand(o), 0);
+        return usage == NUR_NONE ? Defs{} : toDefs(graphs.du, usageAt(&graphs.du, usage));
+    };
+    const NUR_Inst* moves[] = {graphs.inst(NUR_OP_MOV, 0), graphs.inst(NUR_OP_MOV, 1),
+                               graphs.inst(NUR_OP_MOV, 2)};
+    EXPECT_EQ(outputsOf(graphs.inst(NUR_OP_EMIT0, 0)),
+              (Defs{{moves[0], o, 0}, {moves[0], o, 1}, {moves[0], o, 2}, {moves[0], o, 3}}));
+    EXPECT_EQ(outputsOf(graphs.inst(NUR_OP_EMIT0, 1)), (Defs{{moves[1], o, 0}}));
+    EXPECT_EQ(outputsOf(OUTPUT_USAGE_INST), (Defs{{moves[2], o, 1}, {moves[2], o, 2}}));
+}
+
+// An output that nothing takes is none.
+TEST(DefUse, OverwrittenOutputIsNone) {
+    DefUseGraphs graphs("vec4 out layout(location=0) o;\nvec4 global a;\n" +
+                        mainOf("MOV o, a\nMOV o, a.yyyy\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    for (int i = 0; i < 2; ++i) {
+        const uint32_t def = findDef(&graphs.du, graphs.inst(NUR_OP_MOV, i), graphs.reg("o"), 2);
+        EXPECT_EQ(defAt(&graphs.du, def)->flags, i ? uint32_t{TZC_DEF_OUTPUT} : 0);
     }
 }
 

@@ -674,6 +674,9 @@ const RejectCase kRejectCases[] = {
 
     {"unknown operations", kAdd, setOpcode(MC_OP_RESERVED_71)},
     {"unknown pseudo-opcodes", kAdd, setOpcode(MC_PSEUDO_FIRST + 0x1F)},
+    {"a sub-opcode in place of the opcode",
+     McInst(MC_OP_ZEMI, MC_PSEUDO_VX_SCATTER).to(1, 0, 1).from(mcTemp(2), mcTemp(3), mcTemp(4)),
+     setOpcode(MC_PSEUDO_VX_SCATTER)},
     {"unknown extended opcodes", McInst(MC_OP_EXTENDED, MC_EXT_FLUSH).to(1).from(mcTemp(2)),
      [](auto& inst, Chip&) { inst.subOpcode = 5; }},
 

@@ -1,20 +1,6 @@
-#include "codegen/mc_gen.h"
-
 #include <gmock/gmock.h>
 
-#include <cmath>
-#include <map>
-#include <random>
-#include <regex>
-#include <string>
-#include <vector>
-
-#include "bed/chip.h"
-#include "bed/eval.h"
-#include "bed/machine.h"
-#include "bed/shader_text.h"
-#include "nur/views.h"
-#include "support/dumper.h"
+#include "codegen/mc_gen_fixture.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
 #include "tzc/nur_api.h"
@@ -22,89 +8,9 @@
 
 using testing::HasSubstr;
 using tzc::firstInst;
-using tzc::functionsOf;
-using tzc::instsOf;
 using tzc::lastInst;
 
 namespace {
-
-// Registers are allocated by hand: r3.xy is the hardware register of that number, r3<2.xy the same
-// from its third channel on.
-std::string withRegisters(const std::string& code) {
-    static const std::regex reg(R"(\{r[^}]*\}|\br(\d+)(?:<(\d))?((?:\.[a-z]\w*)*))");
-    std::string text;
-    auto from = code.begin();
-    for (std::sregex_iterator match(code.begin(), code.end(), reg), end; match != end; ++match) {
-        const std::smatch& m = *match;
-        if (!m[1].matched) continue;  // written out
-        text.append(from, m[0].first);
-        const std::string channel = m[2].matched ? m[2].str() : "0";
-        text += "temp(" + m[1].str() + ")" + m[3].str() + "{r" + m[1].str() + ".<" + channel + "}";
-        from = m[0].second;
-    }
-    return text.append(from, code.end());
-}
-
-class McGen : public testing::Test {
-  protected:
-    void read(const std::string& text) {
-        std::string error;
-        shader_ = readShader(withRegisters(text), &error);
-        if (!shader_) GTEST_FAIL() << error << "\n" << text;
-        shader_->state->isNewRegAlloc = 1;
-    }
-    // A shader of one function.
-    void readMain(const std::string& code, const std::string& stage = "VK:fragment") {
-        read(stage + "\nlevel 8\n" + declarations_ + "function @main(void)() {\n" + code + "\n}\n");
-    }
-    TZC_ERR generate() {
-        return generateMachineCode(shader_.get(), &chip_, compileFlags_, &options_, shader_->dumper,
-                                   &shader_->pool.mm);
-    }
-
-    // The machine code of one instruction without its pc and words, "; " between two.
-    std::string textOf(const NUR_Inst* inst) const {
-        std::string text;
-        TZC_MC_CODEC codec;
-        tzcMC_BeginCodec(&codec, &chip_.caps, shader_->dual16Mode, 0);
-        for (uint32_t i = 0; i < inst->machineCodeCount; ++i) {
-            char buffer[512] = "";
-            TZC_DUMPER dumper;
-            tzcDumper_Initialize(&dumper, nullptr, nullptr, buffer, sizeof buffer);
-            tzcMC_DisassembleInst(&codec, &inst->machineCode[i], 0, &dumper);
-            std::string line = buffer;
-            line = line.substr(0, line.find("# 0x")).substr(line.find(' ') + 1);
-            line = std::regex_replace(line, std::regex(" +"), " ");
-            if (line.ends_with(' ')) line.pop_back();
-            text += (i ? "; " : "") + line;
-        }
-        return text;
-    }
-    // What the last instruction becomes.
-    std::string translate(const std::string& inst, const std::string& stage = "VK:fragment") {
-        readMain(inst, stage);
-        return shader_ ? translateLast() : "";
-    }
-    std::string translateLast() {
-        if (const TZC_ERR err = generate()) return "error " + std::to_string(err);
-        return textOf(lastInst(shader_->mainFunction));
-    }
-
-    TZC_HW_CONFIG chip_ = useChip("all-stages");
-    uint32_t compileFlags_ = 0;
-    TZC_PASS_OPTIONS options_ = {.on = 1};
-    std::string declarations_ = R"(
-vec4 uniform c ==> uniform(0) :c(131);
-vec2 uniform pair ==> uniform(1) :c(5).zw;
-vec4[8] uniform list ==> uniform(2) :c(20);
-uvec4 uniform memory ==> uniform(3) :c(9);
-sampler2D[3] uniform tex ==> uniform(4) :s(2);
-image_2d uniform floats ==> uniform(5) :c(40);
-iimage_2d uniform ints ==> uniform(6) :c(41);
-int global i;
-)";
-    ShaderPtr shader_;
-};
 
 struct Row {
     const char* inst;
@@ -156,6 +62,8 @@ TEST_F(McGen, TranslatesInstructions) {
         {"LOAD vec4 r1, uint memory, uint r2.ls2", "load.denorm.ls2 r1, c9.x, r2.x"},
         {"STORE vec2 temp(5), uint memory, 16u, vec2 r2",
          "store.skpHp.denorm.f32.xy c9.x, 16, r2.xy"},
+        {"STORE vec2 r5<2, uint memory, 16u, vec2 r2",
+         "store.skpHp.denorm.f32.zw c9.x, 16, r2.xxxy"},
         {"LOAD_L uint r1, uint r2, 4u", "load.denorm.local.u32 r1.x, r2.x, 4"},
         {"ATOMSUB int r1, uint memory, 0u, int r3", "atom_add.skpHp.s32 r1.x, c9.x, 0, -r3.x"},
         {"IMG_LOAD vec4 r1, floats, ivec2 r2, offset: <1, -2>, __undef",
@@ -165,6 +73,8 @@ TEST_F(McGen, TranslatesInstructions) {
         // textures
         {"TEXLD vec4 r1, tex[1], vec2 r2", "texld r1, s3, r2.xy"},
         {"TEXLD_BIAS vec4 r1, tex, vec2 r2, 1.0", "texldb r1, s2, r2.xy, 1.000000"},
+        {"TEXLD_PCF r1, tex, vec2 r2, r3", "texld_pcf r1.x, s2, r2.xy, r3.x"},
+        {"TEXLD_PCF r1, tex, vec2 r2", "texld r1.x, s2, r2.xy"},
         {"TEXLD_U_F_B vec4 r1, tex, vec2 r2, 1.0, 0x2001",
          "texld_u_f_b_bias r1, s2, r2.xy, 1.000000, 8193"},
         {"LODQ vec2 r1, tex, vec2 r2", "lodq r1.xy, s2, r2.xy"},
@@ -355,15 +265,20 @@ TEST_F(McGen, NamesTheInstructionsThatFailWhenTraced) {
     EXPECT_THAT(text, testing::Not(HasSubstr("MOV ")));
 }
 
-TEST_F(McGen, RunsAsAPass) {
-    readMain("MOV r1, r2");
+// The codec knows what the chip has; its refusal ends the compile too.
+TEST_F(McGen, FailsAsAPassWhenTheChipLacksAnInstruction) {
+    readMain("FMA r1, r2, r3, r4\nMOV r5, r6");
     TZC_SYSTEM_CONTEXT system = {.hwConfig = &chip_};
     TZC_COMPILE_PARAM request = {.systemContext = &system, .shader = shader_.get()};
     TZC_PASS_WORKER worker = {
         .dumper = shader_->dumper, .mm = &shader_->pool.mm, .compileParam = &request};
+    const NUR_Inst* fma = firstInst(shader_->mainFunction);
     ASSERT_TRUE(TZC_GEN_NeedRun(&worker));
+    setChipFeature(chip_, TZC_HW_FMA, false);
+    EXPECT_EQ(TZC_GEN_Perform(&worker), TZC_ERR_FAILURE);
+    setChipFeature(chip_, TZC_HW_FMA, true);
     EXPECT_EQ(TZC_GEN_Perform(&worker), TZC_OK);
-    EXPECT_EQ(textOf(lastInst(shader_->mainFunction)), "mov r1.x, r2.x");
+    EXPECT_EQ(textOf(fma), "fma r1.x, r2.x, r3.x, r4.x");
 }
 
 TEST(HashStatistics, CountsBucketsAndSearches) {
@@ -404,271 +319,5 @@ TEST_F(McGen, RefusesShadersOfTheOldRegisterAllocator) {
     EXPECT_EQ(generate(), TZC_ERR_INVALID_ARGUMENT);
     EXPECT_EQ(lastInst(shader_->mainFunction)->machineCodeCount, 0u);
 }
-
-// ---------------------------------------------------------------- whole programs
-
-class McProgram : public McGen {
-  protected:
-    // Gathers the code and checks that every pc has one instruction and every jump its target.
-    void assemble() {
-        ASSERT_EQ(generate(), TZC_OK);
-        std::map<uint32_t, TZC_MC_INST> byPc;
-        for (const NUR_Function* function : functionsOf(shader_.get())) {
-            for (const NUR_Inst* inst : instsOf(function)) {
-                for (uint32_t i = 0; i < inst->machineCodeCount; ++i) {
-                    const uint32_t pc = inst->machineCodeIndex + i;
-                    EXPECT_TRUE(byPc.emplace(pc, inst->machineCode[i]).second) << "pc " << pc;
-                    if (function == shader_->mainFunction) endPc_ = std::max(endPc_, pc);
-                }
-            }
-        }
-        code_.clear();
-        for (const auto& [pc, words] : byPc) {
-            ASSERT_EQ(pc, code_.size());
-            code_.push_back(words);
-        }
-        for (const NUR_Function* function : functionsOf(shader_.get())) {
-            for (const NUR_Inst* inst : instsOf(function)) checkTarget(inst);
-        }
-    }
-
-    void checkTarget(const NUR_Inst* inst) const {
-        const NUR_Inst* target = nullptr;
-        if (const NUR_Label* label = tzc::jumpTarget(inst)) target = label->definition;
-        if (inst->opcode == NUR_OP_CALL) target = firstInst(inst->dest->function);
-        if (!target) return;
-        while (target->next && !target->machineCodeCount) target = target->next;
-        const uint32_t pc = target->machineCodeCount ? target->machineCodeIndex : endPc_ + 1;
-
-        TZC_MC_CODEC codec;
-        tzcMC_BeginCodec(&codec, &chip_.caps, 0, 0);
-        TZC_MC_DECODED_INST decoded;
-        ASSERT_TRUE(tzcMC_DecodeInst(&codec, inst->machineCode, &decoded));
-        ASSERT_GT(decoded.sourceCount, 0u);
-        EXPECT_EQ(decoded.sources[decoded.sourceCount - 1].value, pc) << textOf(inst);
-    }
-
-    McMachine run(std::vector<McChannels> temps = {}) {
-        McMachine machine(chip_.caps);
-        std::copy(temps.begin(), temps.end(), machine.temps.begin());
-        const McRunResult result = mcRun(machine, code_, endPc_);
-        EXPECT_EQ(result.error, "");
-        return machine;
-    }
-
-    std::vector<TZC_MC_INST> code_;
-    uint32_t endPc_ = 0;
-};
-
-TEST_F(McProgram, RunsLoopsAndBranches) {
-    readMain(R"(
-        MOV     int r1, 0
-        MOV     int r2, 1
-        LABEL   head:
-        JMPC.ge end, int r1, int r0
-        MUL     int r2, int r2, 3
-        ADD     int r1, int r1, 1
-        JMPC.lt head, int r2, 1000
-        MOV     int r3, int r1
-        JMP     head
-        LABEL   end:
-    )");
-    assemble();
-    for (uint32_t count : {0u, 4u, 9u}) {
-        uint32_t power = 1;
-        for (uint32_t i = 0; i < count; ++i) power *= 3;
-        EXPECT_EQ(run({{count}}).temps[2][0], power);
-    }
-}
-
-TEST_F(McProgram, CallsFunctionsInBothDirections) {
-    // `twice` begins with a call of a function that comes later, and is itself called before that
-    // one is reached.
-    read(R"(VK:fragment
-level 8
-function @twice(void)() {
-    CALL    @once
-    CALL    @once
-    RET
-}
-function @main(void)() {
-    MOV     r0, 1.0
-    CALL    @twice
-    CALL    @more
-    MOV     r1, r0
-}
-function @more(void)() {
-    CALL    @twice
-    RET
-}
-function @once(void)() {
-    MUL     r0, r0, 3.0
-    RET
-}
-)");
-    assemble();
-    EXPECT_EQ(firstInst(shader_->mainFunction)->machineCodeIndex, 0u);
-    EXPECT_EQ(lastInst(shader_->mainFunction)->machineCodeCount, 2u);
-    EXPECT_EQ(run().temp(1, 0), 81.0f);
-}
-
-TEST_F(McProgram, BranchesWhenSomeChannelDiffers) {
-    readMain("MOV r2, 0.0\nJMPC.ne end, vec2 r0, vec2 r1\nMOV r2, 1.0\nLABEL end:");
-    assemble();
-    EXPECT_EQ(run({mcFloats(1, 2), mcFloats(1, 2)}).temp(2, 0), 1.0f);
-    EXPECT_EQ(run({mcFloats(1, 2), mcFloats(1, 3)}).temp(2, 0), 0.0f);
-}
-
-TEST_F(McProgram, ReplacesCodeThatWasGeneratedBefore) {
-    readMain("MOV r1, 1.0\nMOV r2, 2.0\nMOV r3, r1");
-    assemble();
-    const std::vector<TZC_MC_INST> before = code_;
-    NUR_Function* main = shader_->mainFunction;
-    ASSERT_EQ(NUR_Function_ChangeInstToNop(main, firstInst(main)), TZC_OK);
-    endPc_ = 0;
-    assemble();
-    EXPECT_EQ(code_.size(), before.size() - 1);
-}
-
-// Random code on registers that start at any channel: the machine code must leave the registers as
-// the instructions say.
-class RandomCode {
-  public:
-    explicit RandomCode(uint32_t seed) : random_(seed) {}
-
-    std::string make(uint32_t length) {
-        std::string code;
-        while (length--) code += inst() + "\n";
-        return code;
-    }
-
-  private:
-    // Each register holds floats or integers only.
-    struct Value {
-        uint32_t reg, first, width;
-    };
-    static constexpr Value kFloats[] = {{0, 0, 4}, {1, 1, 3}, {2, 0, 2}, {2, 2, 2}, {3, 3, 1}};
-    static constexpr Value kInts[] = {{4, 0, 4}, {5, 0, 1}, {5, 1, 3}, {6, 2, 2}, {6, 0, 2}};
-
-    uint32_t below(uint32_t count) { return random_() % count; }
-    template <class List>
-    const auto& pick(const List& list) {
-        return list[below(static_cast<uint32_t>(std::size(list)))];
-    }
-    const Value& value(bool isFloat) { return isFloat ? pick(kFloats) : pick(kInts); }
-
-    static std::string name(const Value& value, const std::string& type,
-                            const std::string& suffix) {
-        const std::string vectors[] = {"", type == "float" ? "vec" : "ivec"};
-        return (value.width == 1 ? type : vectors[1] + std::to_string(value.width)) + " r" +
-               std::to_string(value.reg) + "<" + std::to_string(value.first) + suffix;
-    }
-    std::string source(bool isFloat, bool mayBeAbsolute) {
-        if (below(8) == 0) return isFloat ? pick(kFloatValues) : pick(kIntValues);
-        const Value& from = value(isFloat);
-        std::string channels = ".";
-        for (int i = 0; i < 4; ++i) channels += "xyzw"[below(from.width)];
-        std::string modifier = pick(kModifiers);
-        if (!mayBeAbsolute && modifier.find("abs") != modifier.npos) modifier.clear();
-        return name(from, isFloat ? "float" : "int", (isFloat ? modifier : "") + channels);
-    }
-    std::string dest(bool isFloat) {
-        const Value& to = value(isFloat);
-        std::string channels;
-        while (channels.empty()) {
-            for (uint32_t i = 0; i < to.width; ++i) {
-                if (below(2)) channels += "xyzw"[i];
-            }
-        }
-        return name(to, isFloat ? "float" : "int", "." + channels);
-    }
-    std::string inst() {
-        const bool isFloat = below(2);
-        const auto [opcode, count] = isFloat ? pick(kFloatOps) : pick(kIntOps);
-        std::string text = opcode;
-        const bool isConditional = text == "CMOV" || text == "SELECT" || text == "SET";
-        if (isConditional) text += pick(kConditions);
-        const bool fromOther = text == "I2F" || text == "F2I";
-        text += " " + dest(isFloat);
-        for (uint32_t i = 0; i < count; ++i) text += ", " + source(isFloat != fromOther, isFloat);
-        return text;
-    }
-
-    struct Op {
-        const char* name;
-        uint32_t count;
-    };
-    static constexpr Op kFloatOps[] = {
-        {"ADD", 2}, {"SUB", 2}, {"MUL", 2}, {"MAD", 3}, {"FLOOR", 1}, {"FRAC", 1},
-        {"SAT", 1}, {"ABS", 1}, {"NEG", 1}, {"MOV", 1}, {"CMOV", 3},  {"SELECT", 3},
-        {"SET", 2}, {"DP2", 2}, {"DP3", 2}, {"DP4", 2}, {"I2F", 1},   {"STEP", 2},
-    };
-    static constexpr Op kIntOps[] = {
-        {"ADD", 2},         {"SUB", 2},        {"MUL", 2},         {"MAD", 3},    {"ABS", 1},
-        {"NEG", 1},         {"MOV", 1},        {"CMOV", 3},        {"SELECT", 3}, {"SET", 2},
-        {"AND_BITWISE", 2}, {"OR_BITWISE", 2}, {"NOT_BITWISE", 1}, {"F2I", 1},
-    };
-    static constexpr const char* kConditions[] = {".gt", ".lt", ".ge", ".le", ".eq", ".ne"};
-    static constexpr const char* kModifiers[] = {"",     "",         "",        ".neg",
-                                                 ".abs", ".abs.neg", ".neg.abs"};
-    static constexpr const char* kFloatValues[] = {"0.0", "1.0", "-2.5", "0.25"};
-    static constexpr const char* kIntValues[] = {"0", "1", "-7", "500000"};
-
-    std::minstd_rand random_;
-};
-
-class McRandom : public McProgram, public testing::WithParamInterface<uint32_t> {};
-
-TEST_P(McRandom, LeavesTheRegistersAsTheInstructionsSay) {
-    constexpr uint32_t kRegisters = 7, kFloatRegisters = 4;
-    declarations_.clear();
-    for (uint32_t i = 0; i < kRegisters; ++i) {
-        const std::string number = std::to_string(i), type = i < kFloatRegisters ? "vec4" : "ivec4";
-        declarations_ += type + " in before" + number + " ==> temp(" + std::to_string(20 + i) +
-                         ");\n" + type + " out after" + number + " ==> temp(" +
-                         std::to_string(40 + i) + ");\n";
-    }
-    const std::string code = RandomCode(GetParam()).make(60);
-    SCOPED_TRACE(code);
-    readMain(code);
-    ASSERT_TRUE(shader_);
-    shader_->isRegsAllocated = 1;
-
-    EvalInput input;
-    std::vector<McChannels> temps;
-    for (uint32_t i = 0; i < kRegisters; ++i) {
-        const float x = static_cast<float>(i);
-        const uint32_t n = i * 11;
-        temps.push_back(i < kFloatRegisters ? mcFloats(x, -1.5f * x, 0.125f + x, 3)
-                                            : McChannels{n, 0 - n, n * n, 1u << i});
-        input.values["before" + std::to_string(i)] = {temps[i].begin(), temps[i].end()};
-        for (const char* name : {"before", "after"}) {
-            NUR_Symbol* symbol = findSymbol(shader_.get(), (name + std::to_string(i)).c_str());
-            for (NUR_Symbol* place :
-                 {symbol, NUR_Shader_FindVirRegSymbol(shader_.get(), symbol->firstVirReg)}) {
-                place->hwRegister = i;
-            }
-        }
-    }
-    const EvalResult expected = evaluate(shader_.get(), input);
-    ASSERT_EQ(expected.error, "");
-
-    assemble();
-    const McMachine machine = run(temps);
-    for (uint32_t i = 0; i < kRegisters; ++i) {
-        for (uint32_t channel = 0; channel < 4; ++channel) {
-            const EvalWord& word = expected.outputs.at("after" + std::to_string(i))[channel];
-            const uint32_t bits = machine.temps[i][channel];
-            if (i < kFloatRegisters && std::isnan(word.asFloat())) {
-                EXPECT_TRUE(std::isnan(machine.temp(i, channel)));
-            } else {
-                EXPECT_EQ(bits, word.bits) << "r" << i << "."
-                                           << "xyzw"[channel];
-            }
-        }
-    }
-}
-
-INSTANTIATE_TEST_SUITE_P(Seeds, McRandom, testing::Range(1u, 101u));
 
 }  // namespace

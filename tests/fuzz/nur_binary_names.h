@@ -6,18 +6,15 @@
 #include <string_view>
 
 #include "nur/builtin_names.h"
-#include "tzc/shader_api.h"
+#include "nur/driver_shader.h"
 
 constexpr std::string_view kNamesMark = "NAMES";
 
 inline std::string builtinTypeNames() {
-    NUR_Shader* shader = nullptr;
-    tzcCreateShader(&shader, TZC_CLIENT_SHADER_VERTEX);
+    const DriverShader shader = createShader();
     const TZC_BLOCK_TABLE& strings = shader->stringTable;
     const auto* text = reinterpret_cast<const char*>(strings.blocks[0]);
-    const std::string names(text + NUR_NAME_UPPER_BOUND, text + strings.usedBytes);
-    tzcDestroyShader(shader);
-    return names;
+    return std::string(text + NUR_NAME_UPPER_BOUND, text + strings.usedBytes);
 }
 
 inline void replaceFirst(std::string& file, std::string_view from, std::string_view to) {

@@ -3,15 +3,10 @@
 #include <iostream>
 
 #include "fuzz/nur_binary_names.h"
-#include "hep.h"
 #include "nur/stored_shader.h"
 
 static bool write(const std::string& path, const ShaderPtr& shader) {
-    void* data = nullptr;
-    uint32_t size = 0;
-    if (tzcSaveShaderToBinary(shader.get(), &data, &size) != 0) return false;
-    std::string file(static_cast<const char*>(data), size);
-    ztoOS_Free(nullptr, data);
+    std::string file = saveShader(shader.get());
     replaceFirst(file, builtinTypeNames(), kNamesMark);
     std::ofstream stream(path, std::ios::binary);
     stream << file;

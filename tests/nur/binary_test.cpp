@@ -1,5 +1,4 @@
-// Saving and loading shaders. What a file must keep is what the dump shows, what the records hold
-// beyond that, and the file itself when it is written again.
+// Shaders in files, and copies of shaders: both must keep all that a shader has.
 #include "nur/binary.h"
 
 #include <gmock/gmock.h>
@@ -10,10 +9,10 @@
 #include "bed/checker.h"
 #include "bed/chip.h"
 #include "hep_test.h"
+#include "nur/driver_shader.h"
 #include "nur/stored_shader.h"
 #include "tzc/caps.h"
 #include "tzc/options.h"
-#include "tzc/shader_api.h"
 
 using namespace tzc;
 using namespace tzc::test;
@@ -22,46 +21,207 @@ using testing::IsEmpty;
 
 namespace {
 
-using Bytes = std::vector<uint8_t>;
+// ---- what is kept
 
-struct DestroyShader {
-    void operator()(NUR_Shader* shader) const { tzcDestroyShader(shader); }
+DriverShader throughFile(const NUR_Shader* shader) {
+    return loadShader(saveShader(shader));
+}
+DriverShader copyOfLoaded(const NUR_Shader* shader) {
+    return copyShader(throughFile(shader).get());
+}
+
+struct Way {
+    const char* name;
+    DriverShader (*take)(const NUR_Shader*);
 };
-using DriverShader = std::unique_ptr<NUR_Shader, DestroyShader>;
 
-Bytes save(const NUR_Shader* shader) {
-    void* data = nullptr;
-    uint32_t size = 0;
-    EXPECT_EQ(tzcSaveShaderToBinary(shader, &data, &size), 0);
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    Bytes file(bytes, bytes + size);
-    ztoOS_Free(nullptr, data);
-    return file;
+class Kept : public testing::TestWithParam<Way> {
+  protected:
+    void SetUp() override { useChip(); }
+
+    // The source is gone before anyone looks at the result.
+    DriverShader take(ShaderPtr source) const { return GetParam().take(source.get()); }
+};
+INSTANTIATE_TEST_SUITE_P(, Kept,
+                         testing::Values(Way{"Loaded", throughFile}, Way{"Copied", copyShader},
+                                         Way{"CopiedAfterLoading", copyOfLoaded}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(Kept, PrintsAndSavesAsItsSource) {
+    ShaderPtr source = makeStoredShader();
+    const std::string text = dumpShader(source.get());  // this numbers the instructions
+    const std::string file = saveShader(source.get());
+    ASSERT_THAT(checkShader(source.get()), IsEmpty());
+    const DriverShader kept = take(std::move(source));
+    EXPECT_EQ(dumpShader(kept.get()), text);
+    EXPECT_TRUE(saveShader(kept.get()) == file);
+    EXPECT_THAT(checkShader(kept.get()), IsEmpty());
 }
 
-TZC_ERR load(Bytes file, uint32_t mode, DriverShader* out = nullptr) {
-    NUR_Shader* shader = nullptr;
-    EXPECT_EQ(tzcCreateShader(&shader, UINT32_MAX), 0);
-    TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(file.size()), .data = file.data()};
-    TZC_NUR_SHADER_IO io;
-    tzcNUR_InitShaderIO(&io);
-    io.buffer = &buffer;
-    const TZC_ERR err = tzcNUR_LoadShaderFromBuffer(shader, &io, mode);
-    tzcNUR_FinalizeShaderIO(&io);
-    DriverShader loaded(shader);
-    if (out) *out = std::move(loaded);
-    return err;
+TEST_P(Kept, HasTheWordsOfTheShader) {
+    constexpr uint32_t NUR_Shader::*kWords[] = {
+        &NUR_Shader::clientKind,
+        &NUR_Shader::id,
+        &NUR_Shader::constUniformCount,
+        &NUR_Shader::legacyWord,
+        &NUR_Shader::registerBase,
+        &NUR_Shader::nextVirReg,
+        &NUR_Shader::tempCount,
+        &NUR_Shader::level,
+        &NUR_Shader::kind,
+        &NUR_Shader::flags,
+        &NUR_Shader::flags2,
+        &NUR_Shader::apiVersion,
+        &NUR_Shader::constUboIndex,
+        &NUR_Shader::defaultUboIndex,
+        &NUR_Shader::defaultUboWord,
+        &NUR_Shader::privateMemorySize,
+        &NUR_Shader::localMemorySize,
+        &NUR_Shader::isSamplerOffsetMode,
+        &NUR_Shader::baseSamplerId,
+        &NUR_Shader::storageBlockWord,
+        &NUR_Shader::fragOutUsage,
+        &NUR_Shader::hasKill,
+        &NUR_Shader::usesDsx,
+        &NUR_Shader::usesDsy,
+        &NUR_Shader::hasBarrier,
+        &NUR_Shader::isEarlyFragTest,
+        &NUR_Shader::lastFragData,
+        &NUR_Shader::isConstSpilled,
+        &NUR_Shader::spillUavIndex,
+        &NUR_Shader::dual16Mode,
+        &NUR_Shader::dual16Threshold,
+        &NUR_Shader::kernelNameId,
+        &NUR_Shader::hwRegCount,
+        &NUR_Shader::isRegsAllocated,
+        &NUR_Shader::isUnifiedUniforms,
+        &NUR_Shader::isUniformsAllocated,
+        &NUR_Shader::isUnifiedSamplers,
+        &NUR_Shader::isSamplerRemapped,
+        &NUR_Shader::stageInfoReg,
+        &NUR_Shader::stageInfoChannel,
+        &NUR_Shader::isRegSpilled,
+        &NUR_Shader::specialInputReg,
+        &NUR_Shader::specialInputChannel,
+        &NUR_Shader::spillSize,
+    };
+    ShaderPtr source = makeStoredShader();
+    std::vector<uint32_t> values;
+    for (auto word : kWords) {
+        const bool isLimited = word == &NUR_Shader::clientKind || word == &NUR_Shader::level ||
+                               word == &NUR_Shader::kind;
+        if (!isLimited) source.get()->*word = 0x1000 + static_cast<uint32_t>(values.size());
+        values.push_back(source.get()->*word);
+    }
+    source->kind = values[8] = NUR_SHADER_COMPUTE;
+    source->layout.compute = {{8, 4, 2}, 1, 1, 128, {2, 3, 4}, 0};
+    source->clientApi = NUR_API_CL;
+    source->samplerBase = source->baseSamplerReg = -7;
+    source->instUsage[2][NUR_LEVEL_COUNT - 1] = 99;
+    source->positionUsage[3] = source->pointCoordUsage[3] = 5;
+    source->legacyWord64 = 0x123456789;
+
+    const DriverShader kept = take(std::move(source));
+    std::vector<uint32_t> keptValues;
+    for (auto word : kWords) keptValues.push_back(kept.get()->*word);
+    EXPECT_EQ(keptValues, values);
+    EXPECT_THAT(kept->layout.compute.groupSize, ElementsAre(8, 4, 2));
+    EXPECT_THAT(kept->layout.compute.cutFactors, ElementsAre(2, 3, 4));
+    EXPECT_EQ(kept->clientApi, NUR_API_CL);
+    EXPECT_EQ(kept->samplerBase, -7);
+    EXPECT_EQ(kept->baseSamplerReg, -7);
+    EXPECT_EQ(kept->instUsage[2][NUR_LEVEL_COUNT - 1], 99u);
+    EXPECT_EQ(kept->positionUsage[3], 5u);
+    EXPECT_EQ(kept->pointCoordUsage[3], 5u);
+    EXPECT_EQ(kept->legacyWord64, 0x123456789u);
+    EXPECT_THAT(std::vector(kept->sourceText, kept->sourceText + kept->sourceTextSize),
+                ElementsAre('v', 'o', 'i', 'd'));
+    EXPECT_THAT(std::vector(kept->constMemory, kept->constMemory + 3), ElementsAre(1, 2, 3));
+    EXPECT_THAT(kept->sourceEntries[1], ElementsAre(5, 6, 7, 8));
 }
 
-[[maybe_unused]] DriverShader load(const Bytes& file) {
-    DriverShader shader;
-    EXPECT_EQ(load(file, NUR_LOAD_ERROR, &shader), 0u);
-    return shader;
+TEST_P(Kept, HasTheRecordsOfItsSymbols) {
+    const DriverShader kept = take(makeStoredShader());
+    NUR_Shader* shader = kept.get();
+    const NUR_Uniform* tex = findSymbol(shader, "tex")->uniform;
+    EXPECT_THAT(std::vector(tex->resOpMasks, tex->resOpMasks + tex->resOpMaskCount),
+                ElementsAre(0, 0, 1 << 3, 0));
+    const NUR_Uniform* picture = findSymbol(shader, "picture")->uniform;
+    EXPECT_EQ(picture->image.desc.type, 9);
+    ASSERT_EQ(picture->resOpMaskCount, 1u);
+    EXPECT_EQ(picture->resOpMasks[0], 1u << 5);
+
+    const NUR_UniformBlock* lights = findSymbol(shader, "lights")->uniformBlock;
+    EXPECT_THAT(std::vector(lights->members, lights->members + lights->memberCount),
+                ElementsAre(findSymbol(shader, "tint")->uniform, tex));
+    const NUR_StorageBlock* store = findSymbol(shader, "store")->storageBlock;
+    ASSERT_EQ(store->memberCount, 1u);
+    EXPECT_EQ(store->members[0], findSymbol(shader, "steps")->id);
+    EXPECT_EQ(findSymbol(shader, "ioBlock")->ioBlock->instanceNameLength, 5);
+
+    const NUR_Function* shade = findFunction(shader, "shade");
+    const NUR_Symbol* s = NUR_Function_GetSymFromId(shade, shade->localVariables.ids[0]);
+    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, s->firstVirReg);
+    ASSERT_TRUE(reg);
+    EXPECT_TRUE(NUR_Symbol_BelongsToVariable(reg, s));
+    EXPECT_EQ(s->ownerFunction, shade);
+
+    const NUR_FeedbackRegInfo* info = NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, 0);
+    ASSERT_TRUE(info);
+    EXPECT_THAT(std::vector(info->items, info->items + info->itemCount), ElementsAre(11, 12));
+    EXPECT_EQ(shader->transformFeedback.strides[1], 32u);
 }
 
-[[maybe_unused]] void setWord(Bytes& file, size_t at, uint32_t value) {
-    std::memcpy(&file[at], &value, 4);
+TEST_P(Kept, HasItsFunctions) {
+    ShaderPtr source = makeStoredShader();
+    NUR_Function* sourceMain = findFunction(source.get(), "main");
+    uint32_t labelId;
+    ASSERT_EQ(NUR_Function_AddLabel(sourceMain, nullptr, &labelId), 0u);
+    const uint32_t nextInstId = sourceMain->nextInstId;
+    const uint32_t nextLabelNumber = sourceMain->nextLabelNumber;
+
+    const DriverShader kept = take(std::move(source));
+    const NUR_Function* main = findFunction(kept.get(), "main");
+    EXPECT_EQ(kept->mainFunction, main);
+    EXPECT_EQ(main->nextInstId, nextInstId);
+    EXPECT_EQ(main->nextLabelNumber, nextLabelNumber);
+    EXPECT_EQ(kept->currentFunction, nullptr);
+    const NUR_KernelInfo* kernel = findFunction(kept.get(), "shade")->kernelInfo;
+    ASSERT_TRUE(kernel);
+    EXPECT_EQ(kernel->localMemorySize, 640u);
+    EXPECT_EQ(*static_cast<const uint64_t*>(kernel->properties.elements), 0x123456789u);
 }
+
+TEST_P(Kept, HasItsKernel) {
+    ShaderPtr source = readShader("CL:compute");
+    NUR_Function* kernel;
+    ASSERT_EQ(NUR_Shader_AddFunction(source.get(), true, "kernel", NUR_TYPE_VOID, &kernel), 0u);
+    source->kernelFunction = kernel;
+    source->kernelNameId = findSymbol(source.get(), "kernel")->nameId;
+    const DriverShader kept = take(std::move(source));
+    EXPECT_EQ(kept->kernelFunction, findFunction(kept.get(), "kernel"));
+    EXPECT_EQ(*kernelsOf(kept.get()).begin(), kept->kernelFunction);
+}
+
+// Its symbols stay, and whoever looks at them finds their function.
+TEST_P(Kept, HasSymbolsOfRemovedFunctions) {
+    ShaderPtr source = makeStoredShader();
+    NUR_Function* shade = findFunction(source.get(), "shade");
+    NUR_Symbol* t = findSymbol(source.get(), "t");
+    t->flags |= NUR_SYMFLAG_LOCAL;
+    t->ownerFunction = shade;
+    for (NUR_Inst* inst : instsOf(findFunction(source.get(), "main"))) {
+        NUR_Function_DeleteInstruction(findFunction(source.get(), "main"), inst);
+    }
+    ASSERT_EQ(NUR_Shader_RemoveFunction(source.get(), shade), 0u);
+    const DriverShader kept = take(std::move(source));
+    ASSERT_TRUE(kept);
+    const NUR_Symbol* symbol = findSymbol(kept.get(), "t");
+    ASSERT_TRUE(symbol->ownerFunction);
+    EXPECT_EQ(symbol->ownerFunction->shader, kept.get());
+}
+
+// ---- the form of the file
 
 class Binary : public testing::Test {
   protected:
@@ -70,38 +230,178 @@ class Binary : public testing::Test {
         shader_ = makeStoredShader();
     }
 
+    // The words that one step writes.
+    template <class Step>
+    std::vector<uint32_t> written(Step step) {
+        uint32_t words[64];
+        TZC_IO_BUFFER buffer = {
+            .capacity = sizeof words, .data = reinterpret_cast<uint8_t*>(words), .fixed = true};
+        TZC_NUR_SHADER_IO io;
+        tzcNUR_InitShaderIO(&io);
+        io.buffer = &buffer;
+        io.shader = shader_.get();
+        EXPECT_EQ(step(&io), 0u);
+        return {words, words + buffer.position / 4};
+    }
+
+    TZC_ERR load(std::string file, uint32_t mode) {
+        const DriverShader shader = createShader();
+        TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(file.size()),
+                                .data = reinterpret_cast<uint8_t*>(file.data())};
+        TZC_NUR_SHADER_IO io;
+        tzcNUR_InitShaderIO(&io);
+        io.buffer = &buffer;
+        return tzcNUR_LoadShaderFromBuffer(shader.get(), &io, mode);
+    }
+
     ShaderPtr shader_;
 };
 
-// What loads is whole: it can be printed, saved and copied.
-void use(NUR_Shader* shader) {
-    dumpShader(shader);
-    save(shader);
-    NUR_Shader* copy = nullptr;
-    EXPECT_EQ(tzcCopyShader(&copy, shader), 0);
-    tzcDestroyShader(copy);
+constexpr uint32_t kDebugTag = 0x47554244;
+
+TEST_F(Binary, BeginsAndEndsWithItsTags) {
+    const std::string file = saveShader(shader_.get());
+    const ztHW_CAPS* caps = ztGetHWCaps();
+    uint32_t words[5];
+    std::memcpy(words, file.data(), sizeof words);
+    EXPECT_THAT(words, ElementsAre(0x52444853, 0x22010000, 0xCC3E98A4, caps->chipModel,
+                                   caps->chipRevision));
+    EXPECT_EQ(file.substr(file.size() - 4), "ENDS");
 }
 
-TEST_F(Binary, CutFilesAreDamaged) {
-    const Bytes file = save(shader_.get());
-    for (size_t size = 0; size < file.size(); size += 1) {
-        const TZC_ERR err = load(Bytes(file.begin(), file.begin() + size), NUR_LOAD_ERROR);
-        ASSERT_EQ(err, TZC_ERR_TOO_SHORT) << "cut to " << size;
+TEST_F(Binary, StoresConstantsByTheirType) {
+    const auto stored = [this](uint32_t typeId, std::initializer_list<uint32_t> words) {
+        NUR_Const constant = {.id = 9, .typeId = typeId};
+        std::copy(words.begin(), words.end(), constant.value.u32);
+        return written([&](auto* io) { return tzcNUR_SaveConst(io, &constant); });
+    };
+    EXPECT_THAT(stored(NUR_TYPE_FLOAT_X2, {1, 2}), ElementsAre(9, NUR_TYPE_FLOAT_X2, 1, 2));
+    EXPECT_THAT(stored(NUR_TYPE_SHORT_X2, {UINT32_MAX, 5}),
+                ElementsAre(9, NUR_TYPE_SHORT_X2, 0x0005ffff));
+    EXPECT_THAT(stored(NUR_TYPE_UCHAR_X4, {1, 2, 3, 255}),
+                ElementsAre(9, NUR_TYPE_UCHAR_X4, 0xff030201));
+    EXPECT_EQ(stored(NUR_TYPE_HALF, {1}).size(), 2u + 32u);
+    EXPECT_EQ(stored(NUR_TYPE_CHAR_P4, {1}).size(), 2u + 32u);
+    EXPECT_EQ(stored(NUR_TYPE_BUILTIN_COUNT, {1}).size(), 2u + 32u);
+}
+
+TEST_F(Binary, StoresOperandsAndInstructions) {
+    NUR_Operand value = {};
+    value.kind = NUR_OPND_IMMEDIATE;
+    value.id = 6;
+    value.typeId = NUR_TYPE_INT;
+    value.swizzle = 0xe4;
+    value.precision = NUR_PRECISION_HIGH;
+    value.modifierOrder = NUR_MODORDER_ABS_FIRST;
+    value.hwChannel = 1;
+    value.hwRegister = 3;
+    value.leftShift = 2;
+    value.flags = NUR_OPNDFLAG_HAS_HW_REG;
+    value.immediate = 77;
+    EXPECT_THAT(
+        written([&](auto* io) { return tzcNUR_SaveOperand(io, &value); }),
+        ElementsAre(kDebugTag, 12 | 6 << 5, NUR_TYPE_INT, 0xe4640000, 0x40300040, 1, 77, 0, 77, 0));
+
+    NUR_Operand modifiers = {};
+    modifiers.kind = NUR_OPND_TEXLD;
+    modifiers.id = 8;
+    modifiers.texld[NUR_TEXLD_LOD] = &value;
+    constexpr uint32_t kNone = NUR_NONE;
+    EXPECT_THAT(written([&](auto* io) { return tzcNUR_SaveOperand(io, &modifiers); }),
+                ElementsAre(kDebugTag, 6 | 8 << 5, kNone, 6, kNone, kNone, kNone, kNone, kNone));
+
+    NUR_Inst inst = {};
+    inst.opcode = NUR_OP_ADD;
+    inst.id = 5;
+    inst.flagB = 1;
+    inst.typeId = NUR_TYPE_FLOAT;
+    inst.condition = 3;
+    inst.isPacked = 1;
+    inst.srcCount = 2;
+    inst.threadMode = NUR_THREAD_T0;
+    inst.resOpType = 1;
+    inst.isUnaligned = 1;
+    inst.src[0] = &value;
+    EXPECT_THAT(written([&](auto* io) { return tzcNUR_SaveInstruction(io, &inst); }),
+                ElementsAre(NUR_OP_ADD << 22 | 5 << 2 | 1, NUR_TYPE_FLOAT,
+                            3 << 27 | 1 << 24 | 2 << 21 | 2 << 18 | 1 << 11 | 1 << 7, 0, kNone, 6,
+                            kNone, 0x54534e49));
+}
+
+TEST_F(Binary, FitsIntoTheSizeThatItReports) {
+    const std::string file = saveShader(shader_.get());
+    uint32_t reported = 0;
+    ASSERT_EQ(tzcQueryShaderBinarySize(shader_.get(), &reported), 0);
+    ASSERT_GE(reported, file.size());
+
+    const auto length = static_cast<uint32_t>(file.size());
+    for (uint32_t size : {reported, length}) {
+        std::string area(size, '?');
+        void* data = area.data();
+        EXPECT_EQ(tzcSaveShaderToBinary(shader_.get(), &data, &size), 0);
+        EXPECT_EQ(data, area.data());
+        EXPECT_TRUE(area.starts_with(file));
+    }
+    std::string area(length, '?');
+    void* data = area.data();
+    uint32_t size = length - 1;
+    EXPECT_LT(tzcSaveShaderToBinary(shader_.get(), &data, &size), 0);
+    EXPECT_EQ(data, area.data());
+    EXPECT_EQ(area.back(), '?');
+}
+
+// ---- files that are not to be trusted
+
+TEST_F(Binary, TellsWhatOtherVersionsAndChipsHaveSaved) {
+    const std::string file = saveShader(shader_.get());
+    const struct {
+        size_t at;
+        uint32_t mode;
+        const char* message;
+    } cases[] = {
+        {4, NUR_LOAD_WARN,
+         "WARN: Shader file version 0x7 doesn't match current version 0x22010000.\n"},
+        {8, NUR_LOAD_ERROR, "ERROR: Shader file 0x7 doesn't match current file 0xcc3e98a4.\n"},
+        {4, 5, ": Shader file version 0x7 doesn't match current version 0x22010000.\n"},
+        {4, NUR_LOAD_INFO, ""},
+        {12, NUR_LOAD_INFO, ""},
+        {16, NUR_LOAD_INFO, ""},
+    };
+    ztGetOptimizerOption()[ztOPTION_DUMP_OPTIMIZER] = 0;
+    for (const auto& [at, mode, message] : cases) {
+        std::string other = file;
+        std::memcpy(&other[at], "\7\0\0", 4);
+        hepTestCaptureConsole();
+        EXPECT_EQ(load(other, mode), TZC_ERR_OTHER_VERSION);
+        EXPECT_EQ(hepTestTakeConsole(), message);
     }
 }
 
-TEST_F(Binary, AlteredFilesLoadWholeOrNotAtAll) {
-    const Bytes file = save(shader_.get());
-    uint32_t loadedCount = 0;
-    for (size_t at = 20; at + 4 <= file.size(); at += 1) {
-        Bytes altered = file;
-        altered[at] ^= 0xff;
-        DriverShader loaded;
-        if (load(altered, NUR_LOAD_ERROR, &loaded)) continue;
-        use(loaded.get());
-        loadedCount++;
+TEST_F(Binary, TakesNoPartOfAFile) {
+    const std::string file = saveShader(shader_.get());
+    for (size_t size = 0; size < file.size(); size += size < 600 ? 1 : 23) {
+        ASSERT_EQ(load(file.substr(0, size), NUR_LOAD_ERROR), TZC_ERR_TOO_SHORT) << size;
     }
-    fprintf(stderr, "%u of %zu\n", loadedCount, file.size());
+    EXPECT_EQ(load("S" + file, NUR_LOAD_ERROR), TZC_ERR_INVALID_DATA);
+    EXPECT_EQ(load(file.substr(0, file.size() - 1) + "?", NUR_LOAD_ERROR), TZC_ERR_INVALID_DATA);
+}
+
+// What loads all the same is whole. The fuzzer looks further.
+TEST_F(Binary, LoadsAlteredFilesWholeOrNotAtAll) {
+    const std::string file = saveShader(shader_.get());
+    uint32_t refusedCount = 0;
+    for (size_t at = 20; at + 4 <= file.size(); at += 53) {
+        for (uint32_t word : {0u, 0x7fffffffu, NUR_NONE}) {
+            std::string altered = file;
+            std::memcpy(&altered[at], &word, sizeof word);
+            const DriverShader loaded = loadShader(altered);
+            refusedCount += !loaded;
+            if (!loaded) continue;
+            dumpShader(loaded.get());
+            EXPECT_TRUE(saveShader(copyShader(loaded.get()).get()) == saveShader(loaded.get()));
+        }
+    }
+    EXPECT_GT(refusedCount, 300u);
 }
 
 }  // namespace

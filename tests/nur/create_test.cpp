@@ -211,6 +211,12 @@ TEST_F(CreateTest, ConstantUniformsAreShared) {
     constant.value.f32[1] = 3;
     ASSERT_EQ(NUR_Shader_AddConstantUniform(shader_, &constant, &again, &swizzle), 0u);
     EXPECT_EQ(shader_.nameOf(symbolAt(shader_, again->symbolId)), "#sh1_const_1");
+
+    // No single constant fills an array.
+    constant.typeId = shader_.arrayOf(NUR_TYPE_FLOAT, 2);
+    NUR_Uniform* untouched = again;
+    EXPECT_NE(NUR_Shader_AddConstantUniform(shader_, &constant, &untouched, &swizzle), 0u);
+    EXPECT_EQ(untouched, again);
 }
 
 TEST_F(CreateTest, SpecialUniformsExistOnce) {
@@ -288,20 +294,33 @@ TEST(OutOfMemory, IsReportedAtEveryStep) {
     const auto buildWith = [](uint32_t allocations) {
         TestShader shader;
         shader->pool.allocators.allocate = allocateWhileAllowed;
+        shader->pool.chunkSize = 16;  // so that most blocks are allocations of their own
         allocationsLeft = allocations;
         NUR_Symbol* block = nullptr;
         TZC_ERR err = NUR_Shader_GetDefaultUBO(shader, 1, &block, nullptr);
         if (!err) err = NUR_Shader_CreateAttrLocLists(shader);
         if (!err && !NUR_Shader_GetCreatedSymAliasTable(shader)) err = TZC_ERR_OUT_OF_MEMORY;
+        if (!err && !NUR_Shader_AddInput(shader, NUR_TYPE_INT, 0, NUR_NAME_GL_VIEW_INDEX)) {
+            err = TZC_ERR_OUT_OF_MEMORY;
+        }
+        if (!err) err = NUR_Shader_LowerDeviceAndViewIndex(shader);
         NUR_Function* function = nullptr;
         if (!err) err = NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &function);
-        for (uint32_t i = 0, id; !err && i < 300; ++i) {
+        for (uint32_t i = 0, id; !err && i < 20; ++i) {
             err = NUR_Function_AddLabel(function, nullptr, &id);
             if (!err) err = NUR_Shader_DuplicateVariable(shader, block, &id);
         }
+        // Each has a record of its own or none.
+        for (const NUR_Symbol& symbol : tzc::BlockTableView<NUR_Symbol>(&shader->symbalTable)) {
+            if (symbol.kind == NUR_SYM_UBO && symbol.uniformBlock) {
+                EXPECT_EQ(symbol.uniformBlock->symbolId, symbol.id);
+            } else if (tzc::hasUniform(&symbol) && symbol.uniform) {
+                EXPECT_EQ(symbol.uniform->symbolId, symbol.id);
+            }
+        }
         return err;
     };
-    constexpr uint32_t kPlenty = 1000;
+    constexpr uint32_t kPlenty = 100000;
     ASSERT_EQ(buildWith(kPlenty), 0u);
     const uint32_t steps = kPlenty - allocationsLeft;
     ASSERT_GT(steps, 10u);

@@ -7,10 +7,10 @@
 #include <sstream>
 
 #include "bed/chip.h"
-#include "bed/rich_shader.h"
 #include "bed/shader_text.h"
 #include "hep_test.h"
 #include "nur/pseudo_inst.h"
+#include "nur/stored_shader.h"
 #include "nur/value_format.h"
 #include "nur/views.h"
 #include "support/dumper.h"
@@ -64,12 +64,25 @@ class Dump : public testing::Test {
     ShaderPtr shader_;
 };
 
-TEST_F(Dump, PrintsAWholeShader) {
+// Two shaders with every kind of line between them, the second with all details.
+TEST_F(Dump, PrintsWholeShaders) {
     std::ifstream file(std::filesystem::path(__FILE__).parent_path() / "rich.txt");
     std::stringstream expected;
     expected << file.rdbuf();
-    shader_ = readShader(kRichShader);
-    EXPECT_EQ(dumpShader(shader_.get()), expected.str());
+    const std::string rich = dumpShader(test::makeStoredShader().get());
+    shader_ = readShader(R"(VK:TE
+vec4 per_vertex in layout(location=1) corner;
+vec4 patch in layout(location=0) inner;
+vec4 patch out outer;
+vec4 uniform layout(set=1 binding=2) scale ==> uniform(0) :c(7).xy;
+struct Edge { float[2] levels; int layout(offset=32) count; }
+struct Edge buffer layout(std430 set=0 binding=3) edges;
+function @main(void)() {
+    MUL outer{r3.<1}, corner[vertexId], scale
+    RET
+})");
+    shader_->dumper->verbose = shader_->dumper->printOperandIds = 1;
+    EXPECT_EQ(rich + dumpShader(shader_.get()), expected.str());
 }
 
 TEST_F(Dump, PrintsTitleAndOptions) {

@@ -79,7 +79,7 @@ TEST(Swizzle, UnderAnEnable) {
             for (int i = 0; i < 4; ++i) {
                 if (has(enable, i)) previous = in[i];
                 if (has(enable, i)) used |= 1u << (in[i] / 10 - 1);
-                filled[i] = has(enable, i) ? in[i] : in[first];
+                filled[i] = enable == 0 ? kVector[0] : has(enable, i) ? in[i] : in[first];
                 repeated[i] = enable == 0 ? kVector[0] : previous;
                 kept[i] = has(enable, i) ? in[i] : kVector[i];
                 shifted[i] = in[std::max(0, i - first)];

@@ -180,7 +180,8 @@ BlockLayout layOut(uint32_t layoutFlags) {
                               {"v", shader.arrayOf(shader.arrayOf(NUR_TYPE_FLOAT_X3, 2), 2)},
                               {"s", shader.arrayOf(inner, 2)},
                               {"z", shader.arrayOf(inner, 0)},
-                              {"d", NUR_TYPE_FLOAT_X2}});
+                              {"d", NUR_TYPE_FLOAT_X2},
+                              {"w", NUR_TYPE_MAT2X3, NUR_LAYOUT_ROW_MAJOR}});
     NUR_Symbol* block = shader.add(NUR_SYM_UBO, "B", members);
     block->layoutFlags = layoutFlags;
     EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
@@ -196,11 +197,11 @@ BlockLayout layOut(uint32_t layoutFlags) {
 
 TEST(TypeLayout, MembersFollowTheRulesOfTheirBlock) {
     EXPECT_EQ(layOut(NUR_LAYOUT_STD140),
-              (BlockLayout{{0, 16, 32, 64, 96, 128, 192, 224, 224}, {16, 32, 16, 16}, 232}));
+              (BlockLayout{{0, 16, 32, 64, 96, 128, 192, 224, 224, 240}, {16, 32, 16, 16}, 288}));
     EXPECT_EQ(layOut(NUR_LAYOUT_STD430),
-              (BlockLayout{{0, 16, 32, 48, 80, 96, 160, 192, 192}, {4, 32, 16, 16}, 200}));
+              (BlockLayout{{0, 16, 32, 48, 80, 96, 160, 192, 192, 200}, {4, 32, 16, 16}, 224}));
     EXPECT_EQ(layOut(NUR_LAYOUT_PACKED),
-              (BlockLayout{{0, 4, 16, 32, 56, 64, 112, 136, 136}, {4, 24, 12, 12}, 144}));
+              (BlockLayout{{0, 4, 16, 32, 56, 64, 112, 136, 136, 144}, {4, 24, 12, 12}, 168}));
 }
 
 // Whatever the order of the elements, no column or row reaches into the next one.
@@ -245,6 +246,13 @@ TEST(TypeLayout, GivenValuesWin) {
     ASSERT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
     EXPECT_EQ(fieldInfo(shader, members, 2)->offset, 128);
     EXPECT_EQ(block->storageBlock->dataSize, 272u);
+
+    // Two columns as far apart as the front end says.
+    const uint32_t matrix = shader.structOf("N", {{"m", NUR_TYPE_MAT2}, {"f", NUR_TYPE_FLOAT}});
+    fieldInfo(shader, matrix, 0)->matrixStride = 16;
+    block = shader.add(NUR_SYM_BUFFER, "N", matrix);
+    ASSERT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), 0u);
+    EXPECT_EQ(fieldInfo(shader, matrix, 1)->offset, 32);
 
     // What no 32-bit offset reaches is an error.
     const uint32_t big = shader.structOf("Big", {{"a", shader.arrayOf(NUR_TYPE_MAT4, 0x8000000)}});

@@ -115,6 +115,8 @@ TEST_F(BlockTableTest, AGroupStaysInOneBlock) {
 
     // What no entry has written is clear, so saving whole blocks saves nothing random.
     for (uint32_t i = 60; i < 64; ++i) EXPECT_EQ(strings->blocks[0][i], 0);
+    const char* added = static_cast<char*>(tzcBT_AllocEntries(strings, 60));
+    for (uint32_t i = 0; i < 60; ++i) EXPECT_EQ(added[i], 0);
 }
 
 TEST_F(BlockTableTest, ReserveAndInitializeFromKeepTheShape) {
@@ -139,6 +141,31 @@ TEST_F(BlockTableTest, ReserveAndInitializeFromKeepTheShape) {
     EXPECT_EQ(tzcBT_NewEntry(other), 0u);
     tzcBT_Finalize(other);
     EXPECT_EQ(tzcBT_NewEntry(other), kNoEntry);
+}
+
+TEST_F(BlockTableTest, AnEntryWithoutAPlaceInTheIndexIsTakenBack) {
+    TZC_PMP tight;  // every allocation asks the system
+    tzcPMP_Intialize(&tight, nullptr, 0, 8, TZC_PMP_POOLED);
+    const auto allocate = tight.allocators.allocate;
+    TZC_BLOCK_TABLE* table =
+        tzcBT_Create(&tight.mm, TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
+                     sizeof(Entry), 1024, 1, nullptr, hashValue, sameValue, 4);
+    const tzc::BlockTableView<Entry> entries(table);
+    entries.add({.value = 1});
+    const auto expectFailure = [&] {
+        tight.allocators.allocate = [](size_t) -> void* { return nullptr; };
+        EXPECT_EQ(entries.add({.value = 2}), kNoEntry);
+        tight.allocators.allocate = allocate;
+    };
+    expectFailure();
+    EXPECT_EQ(entries.end().id(), 1u);
+    EXPECT_EQ(entries.add({.value = 3}), 1u);
+
+    tzcBT_RemoveFromHash(table, &entries[0]);
+    tzcBT_RemoveEntry(table, 0);
+    expectFailure();
+    EXPECT_EQ(entries.add({.value = 4}), 0u);
+    tzcPMP_Finalize(&tight);
 }
 
 TEST_F(BlockTableTest, SizesThatMakeNoTableAreRefused) {

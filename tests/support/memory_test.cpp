@@ -185,12 +185,26 @@ TEST_F(MemoryTest, PoolFindsTheRoomThatIsLeftInOlderChunks) {
     TZC_PMP fresh;
     tzcPMP_Intialize(&fresh, &kSystemMemory, 1024, 8, TZC_PMP_POOLED);
     void* first = tzcPMP_Alloc(&fresh, 500);
-    void* second = tzcPMP_Alloc(&fresh, 700);
+    void* second = tzcPMP_Alloc(&fresh, 1000);
+    EXPECT_EQ(tzcPMP_Alloc(&fresh, 1000), after(second, 1008));
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 400), after(first, 504));
-    EXPECT_EQ(tzcPMP_Alloc(&fresh, 300), after(second, 704));
-    EXPECT_EQ(tzcPMP_Alloc(&fresh, 100), after(first, 504 + 408));
+    EXPECT_EQ(tzcPMP_Alloc(&fresh, 120), after(first, 504 + 408));
+    EXPECT_EQ(tzcPMP_Alloc(&fresh, 50), after(second, 2 * 1008));
+    EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 2u);
+
+    tzcPMP_FreeChunkBlock(&fresh, first);  // its chunk holds others too
     EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 2u);
     tzcPMP_Finalize(&fresh);
+}
+
+TEST_F(MemoryTest, BlocksOfPartsOfAChunkFillIt) {
+    for (uint32_t parts : {1, 2, 4, 16}) {
+        TZC_PMP fresh;
+        tzcPMP_Intialize(&fresh, &kSystemMemory, 8192, 8, TZC_PMP_POOLED);
+        for (uint32_t i = 0; i < parts; i++) tzcPMP_Alloc(&fresh, 8192 / parts);
+        EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 1u) << parts;
+        tzcPMP_Finalize(&fresh);
+    }
 }
 
 TEST_F(MemoryTest, NewestPoolBlockGrowsInPlace) {

@@ -1,0 +1,54 @@
+#include "analysis/data_flow_dump.h"
+
+#include "nur/dump_flow.h"
+#include "nur/dump_text.h"
+
+using namespace tzc;
+
+namespace {
+
+void dumpDef(TZC_DUMPER* dumper, const TZC_DU_DEF* def) {
+    if (!def->inst || def->reg == NUR_NONE || def->channel >= kAnyChannel) {
+        printText(dumper, "deleted\n");
+    } else if (!(def->flags & (TZC_DEF_PER_VERTEX | TZC_DEF_PER_PATCH))) {
+        tzcDumper_PrintStrSafe(dumper, "t%d.%c, ", def->reg, "xyzw"[def->channel]);
+    }
+}
+
+void dumpSet(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const char* name, const TZC_BIT_VECTOR& set,
+             const char* end) {
+    constexpr uint32_t kDefsPerLine = 12;
+    tzcDumper_PrintStrSafe(dumper, "%s:[ ", name);
+    uint32_t count = 0;
+    for (const int32_t index : SetBits(set)) {
+        dumpDef(dumper, defAt(du, static_cast<uint32_t>(index)));
+        if (++count % kDefsPerLine == 0) tzcDumper_DumpBuffer(dumper);
+    }
+    printText(dumper, end);
+    tzcDumper_DumpBuffer(dumper);
+}
+
+}  // namespace
+
+TZC_ERR tzcDFA_DumpBBFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const TZC_FUNC_FLOW* function,
+                          const TZC_BASIC_BLOCK* block) {
+    if (TZC_ERR err = tzcCFG_DumpBB(dumper, block, 1)) return err;
+    const auto flows = arrayOf<TZC_BB_FLOW>(function->blockFlows);
+    const uint32_t id = block->node.id;
+    if (id >= flows.size() || !flows[id].block) return TZC_OK;  // came after the analysis
+    dumpSet(dumper, du, "inFlow", flows[id].in, "]\n");
+    dumpSet(dumper, du, "genFlow", flows[id].gen, "]\n");
+    dumpSet(dumper, du, "killFlow", flows[id].kill, "]\n");
+    dumpSet(dumper, du, "outFlow", flows[id].out, "]\n\n");
+    return TZC_OK;
+}
+
+TZC_ERR tzcDFA_DumpCFGFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const TZC_BV_DFA* dfa,
+                           const TZC_CFG* cfg) {
+    const TZC_FUNC_FLOW* function = flowOf(dfa, cfg->owner);
+    if (!function) return TZC_ERR_FAILURE;
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        if (TZC_ERR err = tzcDFA_DumpBBFlow(dumper, du, function, block)) return err;
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,212 @@
+#include "tzc/shader_api.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <map>
+
+#include "bed/chip.h"
+#include "bed/shader_text.h"
+#include "builtins/nur_library.h"
+#include "hep_test.h"
+#include "nur/driver_shader.h"
+#include "tzc/options.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr char kText[] = "VK:vertex\nvec4 global t;\nfunction @main(void)() {\nMOV t, t\nRET\n}";
+
+// A buffer that the library may free.
+void* heapCopy(const std::string& file) {
+    void* data = nullptr;
+    EXPECT_EQ(ztoOS_Allocate(nullptr, file.size(), &data), 0);
+    return std::memcpy(data, file.data(), file.size());
+}
+
+class ShaderApi : public testing::Test {
+  protected:
+    void SetUp() override { useChip(); }
+};
+
+TEST_F(ShaderApi, NumbersTheStages) {
+    struct Kinds {
+        uint32_t client, kind, legacy;
+    };
+    for (const auto& [client, kind, legacy] : {Kinds{0, 1, 1},
+                                               {1, 5, 9},
+                                               {2, 6, 10},
+                                               {3, 7, 11},
+                                               {4, 2, 2},
+                                               {5, 4, 3},
+                                               {6, 0, 0},
+                                               {255, 8, 6}}) {
+        const DriverShader shader = createShader(client);
+        EXPECT_EQ(shader->kind, kind);
+        EXPECT_EQ(tzcGetShaderKindFromShaderHandle(shader.get()), legacy);
+    }
+    const DriverShader shader = createShader();
+    shader->kind = NUR_SHADER_PRECOMPILED;
+    EXPECT_EQ(tzcGetShaderKindFromShaderHandle(shader.get()), 5u);
+    shader->kind = NUR_SHADER_KIND_COUNT;
+    EXPECT_EQ(tzcGetShaderKindFromShaderHandle(shader.get()), 0u);
+}
+
+// The buffer goes on every path; the sanitizer would report it otherwise.
+TEST_F(ShaderApi, LoadsAndReleasesTheBuffer) {
+    const std::string file = saveShader(readShader(kText).get());
+    std::string otherVersion = file;
+    otherVersion[4] ^= 1;
+    const struct {
+        const std::string& file;
+        uint32_t size;
+        ztSTATUS status;
+        bool loads;
+    } cases[] = {
+        {file, static_cast<uint32_t>(file.size()), 0, true},
+        {otherVersion, static_cast<uint32_t>(file.size()), 0, false},
+        {file, 100, -9, false},
+        {file, 0, -9, false},
+    };
+    for (const auto& [bytes, size, status, loads] : cases) {
+        NUR_Shader* const before = reinterpret_cast<NUR_Shader*>(&useChip);
+        NUR_Shader* shader = before;
+        EXPECT_EQ(tzcLoadShaderFromBinary(heapCopy(bytes), size, &shader, true), status);
+        EXPECT_EQ(shader != before, loads);
+        if (loads) tzcDestroyShader(shader);
+    }
+}
+
+TEST_F(ShaderApi, EndsWithACodeWhenMemoryRunsOut) {
+    const DriverShader source = loadShader(saveShader(readShader(kText).get()));
+    std::string file = saveShader(source.get());
+    const std::map<const char*, std::function<ztSTATUS()>> steps = {
+        {"create",
+         [] {
+             NUR_Shader* shader;
+             const ztSTATUS status = tzcCreateShader(&shader, 0);
+             EXPECT_EQ(shader != nullptr, status == 0);
+             if (shader) tzcDestroyShader(shader);
+             return status;
+         }},
+        {"copy",
+         [&] {
+             NUR_Shader* shader = nullptr;
+             const ztSTATUS status = tzcCopyShader(&shader, source.get());
+             if (shader) tzcDestroyShader(shader);
+             return status;
+         }},
+        {"save",
+         [&] {
+             void* data = nullptr;
+             uint32_t size = 0;
+             const ztSTATUS status = tzcSaveShaderToBinary(source.get(), &data, &size);
+             EXPECT_EQ(data != nullptr, status == 0);
+             ztoOS_Free(nullptr, data);
+             return status;
+         }},
+        {"load",
+         [&] {
+             NUR_Shader* shader = nullptr;
+             const ztSTATUS status = tzcLoadShaderFromBinary(
+                 file.data(), static_cast<uint32_t>(file.size()), &shader, false);
+             EXPECT_EQ(shader != nullptr, status == 0);
+             if (shader) tzcDestroyShader(shader);
+             return status;
+         }},
+    };
+    for (const auto& [name, step] : steps) {
+        uint64_t successes = 0;
+        for (ztSTATUS status = -1; status < 0; ++successes) {
+            ASSERT_LT(successes, 20u) << name;
+            hepTestFailAllocationsAfter(successes);
+            status = step();
+            hepTestFailAllocationsAfter(kHepNeverFail);
+            EXPECT_TRUE(status == 0 || status == HEP_OUT_OF_MEMORY) << name;
+        }
+        EXPECT_GT(successes, 1u) << name;
+    }
+}
+
+TEST_F(ShaderApi, PrintsThroughTheGivenDumper) {
+    const DriverShader shader = loadShader(saveShader(readShader(kText).get()));
+    char buffer[2048];
+    TZC_DUMPER dumper;
+    tzcDumper_Initialize(&dumper, nullptr, nullptr, buffer, sizeof buffer);
+    TZC_DUMPER* const own = shader->dumper;
+    for (TZC_DUMPER* given : {&dumper, static_cast<TZC_DUMPER*>(nullptr)}) {
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcPrintShader(shader.get(), given, "A title", 1), 0);
+        EXPECT_THAT(hepTestTakeConsole(), HasSubstr("A title"));
+        EXPECT_EQ(shader->dumper, own);
+    }
+    tzcSetIsLibraryShader(nullptr, 1);
+    tzcSetIsLibraryShader(shader.get(), 1);
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcPrintShader(shader.get(), nullptr, "A title", 1), 0);
+    EXPECT_EQ(hepTestTakeConsole(), "");
+}
+
+TEST_F(ShaderApi, HandsOutDebugInformation) {
+    ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
+    TZC_DI_CONTEXT* context = nullptr;
+    ASSERT_EQ(tzcDIConstructContext(nullptr, nullptr, &context), 0);
+    context->enableWord = 1;
+    const uint16_t id =
+        tzcDIAddDIE(context, TZC_DI_TAG_VARIABLE, TZC_DI_NONE, "v", 0, 12, 12, 3);
+    const DriverShader shader = createShader();
+    EXPECT_EQ(tzcDupDebugInfo(shader.get()), nullptr);
+    shader->debugInfo = context;
+    EXPECT_EQ(tzcGetDebugInfo(copyShader(shader.get()).get()), context);
+    TZC_DI_CONTEXT* copy = tzcDupDebugInfo(shader.get());
+    ASSERT_TRUE(copy && copy != context);
+    EXPECT_EQ(tzcDestroyDebugInfo(context), 0);
+    EXPECT_EQ(tzcDIGetDIE(copy, id)->line, 12);
+    EXPECT_EQ(tzcDestroyDebugInfo(copy), 0);
+    EXPECT_EQ(tzcDestroyDebugInfo(nullptr), 0);
+    EXPECT_EQ(tzcGetDebugInfo(nullptr), nullptr);
+    EXPECT_EQ(tzcDupDebugInfo(nullptr), nullptr);
+}
+
+TEST_F(ShaderApi, DestroysThePrivateDataWithItsLibraries) {
+    TZC_PRIVATE_DATA* data = nullptr;
+    EXPECT_EQ(tzcDestroyPrivateData(nullptr, nullptr), 0);
+    ASSERT_EQ(tzcCreatePrivateData(nullptr, &data), 0);
+    EXPECT_EQ(tzcDestroyPrivateData(nullptr, data), 0);
+    ASSERT_EQ(tzcCreatePrivateData(nullptr, &data), 0);
+    data->libraries[1] = createShader(TZC_CLIENT_SHADER_LIBRARY).release();
+    ASSERT_EQ(tzcPMP_Intialize(&data->pool, nullptr, 1024, 8, TZC_PMP_POOLED), 0u);
+    EXPECT_EQ(tzcDestroyPrivateData(nullptr, data), 0);
+}
+
+TEST_F(ShaderApi, FindsTheTemporaryDirectory) {
+    const char* const names[] = {"TMPDIR", "TEMP", "TMP", "TEMPDIR"};
+    for (const char* name : names) unsetenv(name);
+    char directory[TZC_TEMPORARY_DIR_SIZE];
+    EXPECT_EQ(tzcGetTemporaryDir(directory), 0);
+    EXPECT_STREQ(directory, "/tmp");
+    for (int i = 3; i >= 0; --i) {  // the first in the list wins, whether it exists or not
+        const std::string wanted = "/no/such/place" + std::to_string(i);
+        setenv(names[i], wanted.c_str(), true);
+        EXPECT_EQ(tzcGetTemporaryDir(directory), 0);
+        EXPECT_EQ(directory, wanted);
+    }
+    setenv("TMPDIR", std::string(2000, 'x').c_str(), true);
+    EXPECT_LT(tzcGetTemporaryDir(directory), 0);
+    for (const char* name : names) unsetenv(name);
+}
+
+TEST_F(ShaderApi, SwitchesTheDriversPath) {
+    const uint32_t* options = ztGetOptimizerOption();
+    for (uint32_t enable : {7u, 0u}) {
+        tzcSetDriverNURPath(enable);
+        const uint32_t expected = enable != 0;
+        const uint32_t words[] = {options[76], options[77], options[93]};
+        EXPECT_THAT(words, ElementsAre(expected, expected, expected));
+    }
+    EXPECT_EQ(tzcExtractSubShader(nullptr, 1, 2), 0);
+}
+
+}  // namespace
