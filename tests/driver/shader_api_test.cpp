@@ -154,8 +154,7 @@ TEST_F(ShaderApi, HandsOutDebugInformation) {
     TZC_DI_CONTEXT* context = nullptr;
     ASSERT_EQ(tzcDIConstructContext(nullptr, nullptr, &context), 0);
     context->enableWord = 1;
-    const uint16_t id =
-        tzcDIAddDIE(context, TZC_DI_TAG_VARIABLE, TZC_DI_NONE, "v", 0, 12, 12, 3);
+    const uint16_t id = tzcDIAddDIE(context, TZC_DI_TAG_VARIABLE, TZC_DI_NONE, "v", 0, 12, 12, 3);
     const DriverShader shader = createShader();
     EXPECT_EQ(tzcDupDebugInfo(shader.get()), nullptr);
     shader->debugInfo = context;
