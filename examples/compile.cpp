@@ -68,8 +68,6 @@ static void build(NUR_Shader* shader) {
 
     NUR_Function* main;
     check(NUR_Shader_AddFunction(shader, false, "main", NUR_TYPE_VOID, &main), "main");
-    main->flags |= NUR_FUNCFLAG_MAIN;
-    shader->mainFunction = main;
     uint32_t labelId;
     check(NUR_Function_AddLabel(main, "bright", &labelId), "a label");
     auto* bright = static_cast<NUR_Label*>(NUR_GetSymFromId(&main->labelTable, labelId));

@@ -55,11 +55,11 @@ constexpr auto copyQualities = [](auto& to, const auto& from) {
     to.swizzle = from.swizzle;
 };
 
-const NUR_Function* foreignOwner(const Saver& io, const NUR_Operand& operand) {
+bool hasForeignSymbol(const Saver& io, const NUR_Operand& operand) {
     const NUR_Symbol* symbol = namesSymbol(operand.kind) ? operand.symbol : nullptr;
-    const bool isForeign = symbol && symbol->flags & NUR_SYMFLAG_LOCAL &&
-                           symbol->ownerFunction != io.context()->function;
-    return isForeign ? symbol->ownerFunction : nullptr;
+    const NUR_Function* function = io.context()->function;
+    return symbol && symbol->flags & NUR_SYMFLAG_LOCAL && function &&
+           symbol->ownerFunction != function;
 }
 
 // The precision that counts is that of the symbol, where there is one.
@@ -69,7 +69,7 @@ bool describeQualities(Saver& io, const NUR_Operand& operand) {
     if (!namesSymbol(operand.kind) || operand.symbol) {
         stored.precision = NUR_Operand_GetPrecision(&operand) & 7;
     }
-    stored.isForeign = foreignOwner(io, operand) != nullptr;
+    stored.isForeign = hasForeignSymbol(io, operand);
     io.words(stored);
     return stored.isForeign;
 }
@@ -238,13 +238,15 @@ bool namesNothing(const NUR_Operand& operand) {
            (operand.kind == NUR_OPND_FUNCTION && !operand.function);
 }
 
+constexpr uint32_t kOperandIdMask = 0xfffff;
+
 template <class Io>
 void describeOperands(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
     describeTable(io, table, 0, [&io, id = 0u](void* entry) mutable {
         auto& operand = *static_cast<RecordOf<Io, NUR_Operand>*>(entry);
         describe(io, operand);
         if constexpr (Io::kLoads) {
-            io.require(operand.id == (id++ & 0xfffff));
+            io.require(operand.id == (id++ & kOperandIdMask));
             if (namesNothing(operand)) releaseOperand(operand);
         }
     });
@@ -382,28 +384,6 @@ void describeKernelInfo(Loader& io, NUR_KernelInfo*& kernel) {
     if (kernel) describe(io, *kernel);
 }
 
-// A load finds operands, labels and symbols in the shader's current function.
-class FunctionScope {
-  public:
-    FunctionScope(Saver& io, const NUR_Function& function) : saved_(io.context()->function) {
-        saved_ = &function;
-    }
-    FunctionScope(Loader& io, NUR_Function& function) : saved_(io.context()->function) {
-        loaded_ = &io.shader()->currentFunction;
-        *loaded_ = &function;
-    }
-    ~FunctionScope() {
-        saved_ = nullptr;
-        if (loaded_) *loaded_ = nullptr;
-    }
-    FunctionScope(const FunctionScope&) = delete;
-    FunctionScope& operator=(const FunctionScope&) = delete;
-
-  private:
-    const NUR_Function*& saved_;
-    NUR_Function** loaded_ = nullptr;
-};
-
 }  // namespace
 
 void Saver::instGroup(const NUR_InstGroup& group) {
@@ -436,7 +416,7 @@ void Loader::instGroup(NUR_InstGroup& group) {
 
 template <class Io>
 void tzc::describeFunction(Io& io, RecordOf<Io, NUR_Function>& function) {
-    const FunctionScope scope(io, function);
+    io.enter(&function);
     const uint32_t symbolId = function.symbolId;
     io.words(function.nextInstId, function.nextLabelNumber, function.symbolId, function.flags,
              function.reserved);
@@ -453,6 +433,7 @@ void tzc::describeFunction(Io& io, RecordOf<Io, NUR_Function>& function) {
     describeInstructions(io, function);
     io.tag(kDebugTag);
     if constexpr (Io::kLoads) linkLabels(io, function);
+    io.enter(nullptr);
 }
 
 template void tzc::describeFunction(Saver&, const NUR_Function&);

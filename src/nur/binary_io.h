@@ -104,6 +104,8 @@ class Saver : public BinaryIo {
     void newIdList(const NUR_IdList* list) { list ? idList(*list) : none(); }
     void instGroup(const NUR_InstGroup& group);
 
+    // The function whose operands, labels and local symbols follow.
+    void enter(const NUR_Function* function) { io_->function = function; }
     void operand(const NUR_Operand* operand) { word(operand ? operand->id : NUR_NONE); }
     void label(const NUR_Label* label) { word(label ? label->id : NUR_NONE); }
     void function(const NUR_Function* function) { word(function ? function->symbolId : NUR_NONE); }
@@ -185,8 +187,9 @@ class Loader : public BinaryIo {
 
     void instGroup(NUR_InstGroup& group);
 
-    // The records that ids of the function under way name. An id that names nothing is damage, but
-    // without a function all are null.
+    void enter(NUR_Function* function) { shader()->currentFunction = function; }
+    // The records that ids of this function name. An id that names nothing is damage, but without a
+    // function all are null.
     void operand(NUR_Operand*& operand) { find(operand, &NUR_Function::operandTable); }
     void label(NUR_Label*& label) { find(label, &NUR_Function::labelTable); }
     // A function that was removed, or is only declared, keeps its symbol; whoever calls it needs a

@@ -83,36 +83,35 @@ void describe(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
 
 // ---- symbols
 
-// The record that registration gives to a symbol; `describeRecord` describes it. The index of one
-// without a record is NUR_NONE.
+// Places in the lists, NUR_NONE for a symbol without a record.
+uint32_t storedIndex(const NUR_Uniform* uniform) {
+    return uniform ? uniform->index : NUR_NONE;
+}
+template <class Block>
+uint32_t storedIndex(const Block* block) {
+    return block ? static_cast<uint32_t>(static_cast<int16_t>(block->blockIndex)) : NUR_NONE;
+}
+
+// The record that registration gives to a symbol. `describeRecord` describes it.
 template <class Io, class Record, class Describe>
 void describeRegistered(Io& io, RecordOf<Io, NUR_Symbol>& symbol, Record* NUR_Symbol::*record,
-                        uint32_t index, Describe describeRecord) {
+                        Describe describeRecord) {
     if constexpr (Io::kLoads) {
         symbol.payload = 0;
-        index = io.word();
+        const uint32_t index = io.word();
         if (io.error() || index == NUR_NONE) return;
         io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, index, false));
         if (io.error()) return;
         describeRecord();
         io.require((symbol.*record)->symbolId == symbol.id);
     } else {
-        io.words(index);
-        if (index != NUR_NONE) describeRecord();
+        io.words(storedIndex(symbol.*record));
+        if (symbol.*record) describeRecord();
     }
-}
-
-uint32_t signExtended(uint16_t index) {
-    return static_cast<uint32_t>(static_cast<int16_t>(index));
-}
-template <class Block>
-uint32_t storedIndex(const Block* block) {
-    return block ? signExtended(block->blockIndex) : NUR_NONE;
 }
 
 template <class Io>
 void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
-    const bool saves = !Io::kLoads;
     switch (symbol.kind) {
         case NUR_SYM_UNIFORM:
         case NUR_SYM_SAMPLER:
@@ -120,22 +119,18 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
         case NUR_SYM_IMAGE:
         case NUR_SYM_IMAGE_T:
             describeRegistered(io, symbol, &NUR_Symbol::uniform,
-                               saves && symbol.uniform ? symbol.uniform->index : NUR_NONE,
                                [&] { describe(io, *symbol.uniform, symbol); });
             break;
         case NUR_SYM_UBO:
             describeRegistered(io, symbol, &NUR_Symbol::uniformBlock,
-                               saves ? storedIndex(symbol.uniformBlock) : 0,
                                [&] { describe(io, *symbol.uniformBlock); });
             break;
         case NUR_SYM_BUFFER:
             describeRegistered(io, symbol, &NUR_Symbol::storageBlock,
-                               saves ? storedIndex(symbol.storageBlock) : 0,
                                [&] { describe(io, *symbol.storageBlock); });
             break;
         case NUR_SYM_IOBLOCK:
             describeRegistered(io, symbol, &NUR_Symbol::ioBlock,
-                               saves ? storedIndex(symbol.ioBlock) : 0,
                                [&] { describe(io, *symbol.ioBlock); });
             break;
         case NUR_SYM_FIELD:
