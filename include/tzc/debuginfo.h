@@ -183,9 +183,15 @@ TZC_API TZC_DI_SW_LOCATION* tzcDIGetSWLoc(const TZC_DI_CONTEXT* context, uint16_
 TZC_API void tzcDIChangeUniformSWLoc(TZC_DI_CONTEXT* context, uint16_t first, uint16_t last,
                                      uint16_t newRegister);
 
+/* The line table, as long as the instructions need it. A table of another size is replaced. */
+TZC_API ztSTATUS tzcDIAllocLineTable(TZC_DI_CONTEXT* context, uint32_t entryCount);
+TZC_API ztSTATUS tzcDISetLineTableEntry(TZC_DI_CONTEXT* context, uint32_t index, uint32_t source,
+                                        uint32_t startPc, uint32_t endPc);
+
 /* Dumps to the console. Bit 1 << tag of the mask selects the entries with that tag. */
 TZC_API void tzcDIDumpDIE(TZC_DI_CONTEXT* context, uint16_t id, uint32_t depth, uint32_t tagMask);
 TZC_API void tzcDIDumpDIETree(TZC_DI_CONTEXT* context, uint16_t id, uint32_t tagMask);
+TZC_API void tzcDIDumpLineTable(const TZC_DI_CONTEXT* context);
 
 /* Queries. Returns 1 and the line when an instruction at the pc has one, else 0. */
 TZC_API uint32_t tzcDIGetSrcLineByPC(const TZC_DI_CONTEXT* context, uint32_t pc, uint32_t* line);
@@ -213,12 +219,6 @@ TZC_API uint32_t tzcDIGetCallStackDepth(const TZC_DI_CONTEXT* context);
 TZC_API void tzcDIGetStackFrameInfo(const TZC_DI_CONTEXT* context, int32_t i, uint32_t* id,
                                     uint32_t* returnPc, char* nameBuffer, uint32_t nameSize);
 TZC_API void tzcDIStep(TZC_DI_CONTEXT* context, int32_t gate, uint32_t mode);
-
-/* Not exported: register allocation tells here where the registers of the variables went, after it
- * has cleared what an earlier compile of the shader left. */
-void tzcDIClearHWLocs(TZC_DI_CONTEXT* context);
-void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation,
-                          TZC_DI_HW_LOCATION hwLocation);
 
 TZC_END_DECLS
 

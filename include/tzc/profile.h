@@ -214,10 +214,12 @@ typedef struct TZC_CONST_VAL_MAPPING {
     TZC_CONST_HW_LOCATION hwConstLoc;
 } TZC_CONST_VAL_MAPPING;
 
+#define TZC_CONST_ARRAY_EXISTS 0x1u
+
 typedef struct TZC_CONST_MAPPING_TABLE {
     TZC_CONST_ARRAY_MAPPING* constArrayMappings;
     uint32_t countOfConstArrayMapping; /* at most 1 as generated */
-    uint32_t constUsageFlags;          /* bit 0: the array exists */
+    uint32_t constUsageFlags;          /* TZC_CONST_ARRAY_EXISTS or 0 */
     uint32_t reservedWords[4];         /* saved as they are */
     TZC_CONST_VAL_MAPPING* constValMappings;
     uint32_t countOfConstValMapping;
@@ -427,8 +429,7 @@ typedef struct TZC_SHADER_EXECUTABLE_PROFILE {
     uint32_t chipRevision;
     uint32_t productID;
     uint32_t customerID;
-    uint32_t
-        shVersion; /* TZC_SEP_CLIENT << 24 | TZC_SEP_STAGE << 16 | language major << 8 | minor */
+    uint32_t shVersion; /* client << 24 | stage << 16 | language major << 8 | language minor */
     TZC_MC_INST* machineCode; /* NULL: the record holds no stage */
     uint32_t instCount;
     uint32_t endPC; /* the last instruction of the main function */

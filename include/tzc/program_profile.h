@@ -59,21 +59,6 @@ typedef struct TZC_PROG_FRAGOUT_ENTRY {
 
 /* ---------------------------------------------------------------- Vulkan */
 
-/* The values of the API's own enumeration. */
-typedef enum TZC_VK_DESCRIPTOR_TYPE {
-    TZC_VK_SAMPLER = 0,
-    TZC_VK_COMBINED_IMAGE_SAMPLER = 1,
-    TZC_VK_SAMPLED_IMAGE = 2,
-    TZC_VK_STORAGE_IMAGE = 3,
-    TZC_VK_UNIFORM_TEXEL_BUFFER = 4,
-    TZC_VK_STORAGE_TEXEL_BUFFER = 5,
-    TZC_VK_UNIFORM_BUFFER = 6,
-    TZC_VK_STORAGE_BUFFER = 7,
-    TZC_VK_UNIFORM_BUFFER_DYNAMIC = 8,
-    TZC_VK_STORAGE_BUFFER_DYNAMIC = 9,
-    TZC_VK_INPUT_ATTACHMENT = 10,
-} TZC_VK_DESCRIPTOR_TYPE;
-
 /* Every entry of a descriptor set begins with this. */
 typedef struct TZC_PROG_VK_ENTRY {
     TZC_PROG_VK_BINDING binding; /* identifies the entry */
@@ -186,7 +171,7 @@ typedef struct TZC_PROG_VK_UNIFORM_BUFFER_ENTRY {
     TZC_CONST_HW_LOCATION locations[TZC_PEP_STAGE_COUNT];
 } TZC_PROG_VK_UNIFORM_BUFFER_ENTRY;
 
-/* The descriptor type decides the table. */
+/* The TZC_DESCRIPTOR_TYPE of an entry decides its table. */
 typedef struct TZC_PROG_VK_DESCRIPTOR_SET {
     TZC_PROG_VK_COMBINED_ENTRY* combined;
     uint32_t countOfCombined;

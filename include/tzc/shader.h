@@ -66,6 +66,13 @@ enum {
 #define ztSHADER_MAGIC 0x52444853u /* "SHDR" */
 #define ztSHADER_LABEL_BUCKETS 32
 
+typedef struct ztGEOMETRY_LAYOUT {
+    uint32_t invocations;
+    uint32_t maxVertices;
+    uint32_t inputPrimitive;
+    uint32_t outputPrimitive;
+} ztGEOMETRY_LAYOUT;
+
 /* What the source declares for its stage; one member is in use, by type. */
 typedef union ztSTAGE_LAYOUT {
     struct {
@@ -82,12 +89,7 @@ typedef union ztSTAGE_LAYOUT {
         uint32_t ordering;
         uint32_t pointMode;
     } tes;
-    struct {
-        uint32_t invocations;
-        uint32_t maxVertices;
-        uint32_t inputPrimitive;
-        uint32_t outputPrimitive;
-    } geometry;
+    ztGEOMETRY_LAYOUT geometry;
 } ztSTAGE_LAYOUT;
 
 struct ztSHADER {

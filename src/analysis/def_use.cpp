@@ -63,9 +63,10 @@ uint32_t tzcDU_GetInstDefRegRange(const NUR_Shader*, NUR_Inst* inst, uint32_t* c
 
 // ---- lookups
 
+// The channels of a register lie side by side.
 uint32_t _tzcDU_DefHash(const TZC_DU_DEF* def) {
-    return hashWords(reinterpret_cast<uintptr_t>(def->inst),
-                     uint64_t{def->reg} * NUR_CHANNEL_COUNT + def->channel);
+    return hashWords(reinterpret_cast<uintptr_t>(def->inst), def->reg) * NUR_CHANNEL_COUNT +
+           def->channel;
 }
 
 uint32_t _tzcDU_DefKeyMatch(const TZC_DU_DEF* a, const TZC_DU_DEF* b) {

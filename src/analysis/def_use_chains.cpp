@@ -9,8 +9,12 @@ using namespace tzc;
 
 // ---- keys
 
+// Usages are found in about the order of their operands in memory, so they lie in that order here.
+// Several instructions use one output register.
 uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage) {
-    return hashWords(reinterpret_cast<uintptr_t>(usage->inst), usage->outputReg);
+    const uint64_t operand = usage->outputReg;
+    return operand > UINT32_MAX ? static_cast<uint32_t>(operand / alignof(NUR_Operand))
+                                : hashWords(reinterpret_cast<uintptr_t>(usage->inst), operand);
 }
 
 uint32_t tzcDU_CompareDefIndex(const void* key, const void* element) {

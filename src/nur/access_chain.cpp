@@ -49,7 +49,8 @@ class Chain {
                          const NUR_BuiltinTypeInfo& element, uint32_t count);
     TZC_ERR loadAttribute(uint32_t typeId, const NUR_Symbol** outLoaded);
 
-    bool isRowMajor() const { return layoutFlags_ & NUR_LAYOUT_ROW_MAJOR; }
+    // Registers hold the columns of a matrix, however it lies in memory.
+    bool isRowMajor() const { return options_.inBytes && layoutFlags_ & NUR_LAYOUT_ROW_MAJOR; }
     bool needsAttributeLoad() const { return options_.isPerVertexLoaded && hasVertex_; }
     uint32_t registerStride(const NUR_Type* element) const;
     uint32_t firstMemberOffset() const;
@@ -175,7 +176,7 @@ TZC_ERR Chain::enterMatrix(Index index, bool isLast) {
     type_ = typeAt(
         shader_, isRow ? NUR_TypeId_ComposeNonOpaqueType(matrix.componentTypeId, matrix.regCount, 1)
                        : matrix.rowTypeId);
-    return addScaled(index, isRowMajorComponent_ ? 4
+    return addScaled(index, isRowMajorComponent_ ? builtinType(matrix.componentTypeId).byteSize
                             : options_.inBytes   ? matrixStride_
                                                  : registerStride(type_));
 }

@@ -9,6 +9,7 @@
 #include "nur/views.h"
 #include "support/io_buffer.h"
 #include "tzc/nur/function.h"
+#include "tzc/nur/shader.h"
 
 using namespace tzc;
 
@@ -18,6 +19,9 @@ constexpr TZC_ERR kDamaged = TZC_ERR_TOO_SHORT;
 
 // Types, operands and fields lie in one another. Whoever walks down relies on an end that is near.
 constexpr uint32_t kMaxNesting = 256;
+
+// Analyses keep something for each virtual register, so a small file must not claim any number.
+constexpr uint32_t kMaxVirRegs = 1 << 20;
 
 // ---- types
 
@@ -52,7 +56,7 @@ class TypeCheck {
         const NUR_Type& type = types_[id];
         if (type.typeId != id) return false;
         if (isBuiltinType(id) || type.kind == NUR_TYPEKIND_ENUM) return true;
-        if (type.kind != NUR_TYPEKIND_STRUCT) return hasSoundBase(id);
+        if (type.kind != NUR_TYPEKIND_STRUCT) return hasSoundBase(id) && hasSoundParameters(type);
         return std::ranges::all_of(fieldsOf(&type), [this](uint32_t fieldId) {
             const NUR_Symbol* field = symbolAt(shader_, fieldId);
             return field && field->kind == NUR_SYM_FIELD && field->fieldInfo;
@@ -76,6 +80,12 @@ class TypeCheck {
             }
         }
         return false;
+    }
+
+    bool hasSoundParameters(const NUR_Type& type) const {
+        return type.kind != NUR_TYPEKIND_FUNCTION || !type.parameters ||
+               std::ranges::all_of(idsOf(*type.parameters),
+                                   [&type](uint32_t id) { return id < type.typeId; });
     }
 
     // False for a type that contains itself, or too much.
@@ -132,6 +142,49 @@ const NUR_Symbol* containerOf(const NUR_Shader* shader, const NUR_Symbol* field)
     return function ? NUR_Function_GetSymFromId(function, field->containerId) : nullptr;
 }
 
+bool isNestedTooDeep(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    for (uint32_t steps = 0; symbol && symbol->kind == NUR_SYM_FIELD; ++steps) {
+        if (steps > kMaxNesting) return true;
+        symbol = containerOf(shader, symbol);
+    }
+    return false;
+}
+
+// Kinds that registration gives a record.
+bool needsRecord(const NUR_Symbol& symbol) {
+    return hasUniform(&symbol) || symbol.kind == NUR_SYM_UBO || symbol.kind == NUR_SYM_BUFFER ||
+           symbol.kind == NUR_SYM_IOBLOCK;
+}
+
+bool isSymbolSound(NUR_Shader* shader, const NUR_Symbol& symbol) {
+    if (symbol.kind == NUR_SYM_UNKNOWN) return true;
+    if (hasName(&symbol) && !findEntry(shader->stringTable, symbol.nameId)) return false;
+    if (needsRecord(symbol) && !symbol.payload) return false;
+    // The type of a uniform can stand in its record.
+    const bool hasOwnType = symbol.kind != NUR_SYM_UNIFORM || symbol.typeId != NUR_NONE;
+    if (symbol.kind != NUR_SYM_LABEL &&
+        !typeAt(shader, hasOwnType ? symbol.typeId : symbol.uniform->typeId)) {
+        return false;
+    }
+    switch (symbol.kind) {
+        case NUR_SYM_CONST:
+            return constantAt(shader, symbol.constId);
+        case NUR_SYM_VIRREG: {
+            uint32_t id;
+            NUR_Shader_LookupVirRegSymId(shader, symbol.regNumber, &id);
+            return id == symbol.id && symbol.regNumber < shader->nextVirReg;
+        }
+        case NUR_SYM_UBO: {
+            const std::span members(symbol.uniformBlock->members, symbol.uniformBlock->memberCount);
+            return !std::ranges::count(members, nullptr);
+        }
+        case NUR_SYM_FIELD:
+            return !isNestedTooDeep(shader, &symbol);
+        default:
+            return true;
+    }
+}
+
 // Those of a function, or of the shader when that is null.
 bool areSymbolsSound(NUR_Shader* shader, NUR_Function* function) {
     TZC_BLOCK_TABLE& table = function ? function->localSymbolTable : shader->symbalTable;
@@ -141,48 +194,56 @@ bool areSymbolsSound(NUR_Shader* shader, NUR_Function* function) {
         const NUR_Function* owner =
             symbol.flags & NUR_SYMFLAG_LOCAL ? symbol.ownerFunction : nullptr;
         if (function ? owner != function : symbol.flags & NUR_SYMFLAG_LOCAL && !owner) return false;
-        if (symbol.typeId != NUR_NONE && !typeAt(shader, symbol.typeId)) return false;
-        if (symbol.kind == NUR_SYM_CONST && !constantAt(shader, symbol.constId)) return false;
-        if (symbol.kind == NUR_SYM_UBO && symbol.uniformBlock) {
-            const std::span members(symbol.uniformBlock->members, symbol.uniformBlock->memberCount);
-            if (std::ranges::count(members, nullptr)) return false;
-        }
-        const NUR_Symbol* container = &symbol;
-        for (uint32_t steps = 0; container && container->kind == NUR_SYM_FIELD; ++steps) {
-            if (steps > kMaxNesting) return false;
-            container = containerOf(shader, container);
-        }
+        if (!isSymbolSound(shader, symbol)) return false;
     }
     return true;
 }
 
+// Each symbol once. Those already met are marked until the end.
+template <class Test>
+bool isListSound(const NUR_Shader* shader, const NUR_IdList& list, Test belongs) {
+    for (uint32_t id : idsOf(list)) {
+        NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!symbol || symbol->spareBits || !belongs(symbol)) return false;
+        symbol->spareBits = 1;
+    }
+    for (uint32_t id : idsOf(list)) symbolAt(shader, id)->spareBits = 0;
+    return true;
+}
+
 bool areListsSound(const NUR_Shader* shader) {
-    // Whoever walks these lists takes the records of the symbols for granted.
     const struct {
         const NUR_IdList& list;
-        uint32_t kind;  // NUR_SYM_UNIFORM stands for all that have a NUR_Uniform
-    } recordLists[] = {
-        {shader->uniforms, NUR_SYM_UNIFORM},
-        {shader->uniformBlocks, NUR_SYM_UBO},
-        {shader->storageBlocks, NUR_SYM_BUFFER},
-        {shader->ioBlocks, NUR_SYM_IOBLOCK},
+        uint64_t storageClasses;
+    } variableLists[] = {
+        {shader->attributes, 1 << NUR_STORAGE_IN | 1 << NUR_STORAGE_INOUT},
+        {shader->outputs, 1 << NUR_STORAGE_OUT | 1 << NUR_STORAGE_INOUT},
+        {shader->perPatchInputs, 1 << NUR_STORAGE_PATCH_IN},
+        {shader->perPatchOutputs, 1 << NUR_STORAGE_PATCH_OUT},
+        {shader->globals, 1 << NUR_STORAGE_LOCAL | 1 << NUR_STORAGE_GLOBAL},
     };
-    for (const auto& [list, kind] : recordLists) {
-        for (uint32_t id : idsOf(list)) {
-            const NUR_Symbol* symbol = symbolAt(shader, id);
-            if (!symbol || !symbol->payload) return false;
-            if (kind == NUR_SYM_UNIFORM ? !hasUniform(symbol) : symbol->kind != kind) return false;
-        }
+    for (const auto& [list, classes] : variableLists) {
+        const auto belongs = [classes = classes](const NUR_Symbol* symbol) {
+            return symbol->kind == NUR_SYM_VARIABLE && classes >> symbol->storageClass & 1;
+        };
+        if (!isListSound(shader, list, belongs)) return false;
     }
-    const auto nameSymbols = [shader](const NUR_IdList& list) {
-        return std::ranges::all_of(idsOf(list), [&](uint32_t id) { return symbolAt(shader, id); });
+    const auto isUniform = [index = 0u](const NUR_Symbol* symbol) mutable {
+        return hasUniform(symbol) && symbol->uniform->index == index++;
     };
+    const auto isOfKind = [](uint32_t kind) {
+        return [kind](const NUR_Symbol* symbol) { return symbol->kind == kind; };
+    };
+    const auto isAny = [](const NUR_Symbol*) { return true; };
     const NUR_IdList* varyings = shader->transformFeedback.varyings;
-    return nameSymbols(shader->attributes) && nameSymbols(shader->outputs) &&
-           nameSymbols(shader->outputRegs) && nameSymbols(shader->perPatchInputs) &&
-           nameSymbols(shader->perPatchOutputs) && nameSymbols(shader->perPatchOutputRegs) &&
-           nameSymbols(shader->globals) && nameSymbols(shader->sharedVariables) &&
-           (!varyings || nameSymbols(*varyings));
+    return isListSound(shader, shader->uniforms, isUniform) &&
+           isListSound(shader, shader->uniformBlocks, isOfKind(NUR_SYM_UBO)) &&
+           isListSound(shader, shader->storageBlocks, isOfKind(NUR_SYM_BUFFER)) &&
+           isListSound(shader, shader->ioBlocks, isOfKind(NUR_SYM_IOBLOCK)) &&
+           isListSound(shader, shader->outputRegs, isAny) &&
+           isListSound(shader, shader->perPatchOutputRegs, isAny) &&
+           isListSound(shader, shader->sharedVariables, isAny) &&
+           (!varyings || isListSound(shader, *varyings, isAny));
 }
 
 // ---- functions
@@ -190,9 +251,7 @@ bool areListsSound(const NUR_Shader* shader) {
 class FunctionCheck {
   public:
     explicit FunctionCheck(const NUR_Function* function)
-        : shader_(function->shader),
-          function_(function),
-          innerLeft_(endId(function->operandTable)) {}
+        : shader_(function->shader), function_(function) {}
 
     bool isSound() {
         const auto isSymbol = [this](uint32_t id) {
@@ -205,6 +264,8 @@ class FunctionCheck {
         for (const NUR_Inst* inst : instsOf(function_)) {
             if (!isInstSound(inst)) return false;
         }
+        auto* operands = const_cast<TZC_BLOCK_TABLE*>(&function_->operandTable);
+        for (NUR_Operand& operand : BlockTableView<NUR_Operand>(operands)) operand.spareBits = 0;
         return true;
     }
 
@@ -214,25 +275,46 @@ class FunctionCheck {
         const bool needsDest = opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_DEST;
         if (needsDest != (inst->dest != nullptr)) return false;
         if (inst->dest && (!isDestSound(inst) || !isOperandSound(inst->dest, 0))) return false;
-        return std::ranges::all_of(sourcesOf(inst), [this](const NUR_Operand* source) {
-            return source && isOperandSound(source, 0);
+        return std::ranges::all_of(sourcesOf(inst), [&](NUR_Operand* source) {
+            return source && isSourceSound(inst, source) && isOperandSound(source, 0);
         });
     }
 
-    // Where a jump or a call leads.
+    // Where a jump or a call leads, and what all others write to.
     static bool isDestSound(const NUR_Inst* inst) {
         const NUR_Operand* dest = inst->dest;
         switch (inst->opcode) {
             case NUR_OP_LABEL:
-                return dest->kind == NUR_OPND_LABEL;
+                return dest->kind == NUR_OPND_LABEL && dest->label->definition == inst;
             case NUR_OP_JMP:
             case NUR_OP_JMPC:
             case NUR_OP_JMP_ANY:
                 return dest->kind == NUR_OPND_LABEL && dest->label->definition;
             case NUR_OP_CALL:
+            case NUR_OP_PARM:
                 return dest->kind == NUR_OPND_FUNCTION;
             default:
+                return dest->isDest &&
+                       (dest->kind == NUR_OPND_UNDEF || dest->kind == NUR_OPND_SYMBOL ||
+                        dest->kind == NUR_OPND_VIRREG || dest->kind == NUR_OPND_ARRAY ||
+                        dest->kind == NUR_OPND_FIELD);
+        }
+    }
+
+    static bool isSourceSound(const NUR_Inst* inst, const NUR_Operand* source) {
+        const bool isFirst = source == inst->src[0];
+        switch (source->kind) {
+            case NUR_OPND_TEXLD:
                 return true;
+            case NUR_OPND_LABEL:
+            case NUR_OPND_FUNCTION:
+                return false;
+            case NUR_OPND_PHI:
+                return isFirst && (inst->opcode == NUR_OP_PHI || inst->opcode == NUR_OP_SPV_PHI);
+            case NUR_OPND_INTRINSIC:
+                return isFirst && inst->opcode == NUR_OP_INTRINSIC;
+            default:
+                return !source->isDest;
         }
     }
 
@@ -240,14 +322,21 @@ class FunctionCheck {
         return label && NUR_Function_GetSymFromId(function_, label->symbolId);
     }
 
-    // There are no more inner operands than the table has, unless some lie in several others.
-    bool isInnerSound(const NUR_Operand* operand, uint32_t depth) {
-        if (!operand) return true;
-        return depth < kMaxNesting && innerLeft_-- && isOperandSound(operand, depth + 1);
+    bool isIndexSound(const NUR_Operand* operand) const {
+        if (!isIndexedByRegister(operand)) return true;
+        const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
+        return index && (index->kind == NUR_SYM_VARIABLE || index->kind == NUR_SYM_VIRREG ||
+                         index->kind == NUR_SYM_UNIFORM);
     }
 
-    bool isOperandSound(const NUR_Operand* operand, uint32_t depth) {
-        const auto isInner = [&](const NUR_Operand* inner) { return isInnerSound(inner, depth); };
+    // An operand lies in one place, as it is released with what it lies in. Those already met are
+    // marked until the end.
+    bool isOperandSound(NUR_Operand* operand, uint32_t depth) {
+        if (operand->spareBits || depth > kMaxNesting) return false;
+        operand->spareBits = 1;
+        const auto isInner = [&](NUR_Operand* inner) {
+            return !inner || isOperandSound(inner, depth + 1);
+        };
         if (operand->kind == NUR_OPND_TEXLD) return std::ranges::all_of(operand->texld, isInner);
         if (!typeAt(shader_, operand->typeId)) return false;
         switch (operand->kind) {
@@ -256,7 +345,7 @@ class FunctionCheck {
             case NUR_OPND_SYMBOL:
             case NUR_OPND_VIRREG:
             case NUR_OPND_SAMPLER_INDEXING:
-                return !isIndexedByRegister(operand) || symbolAt(shader_, indexSymbolId(operand));
+                return isIndexSound(operand);
             case NUR_OPND_PARAMETERS:
                 return !operand->parameters ||
                        std::ranges::all_of(argsOf(operand->parameters), isInner);
@@ -286,12 +375,11 @@ class FunctionCheck {
 
     const NUR_Shader* shader_;
     const NUR_Function* function_;
-    uint32_t innerLeft_;
 };
 
 bool isShaderSound(NUR_Shader* shader) {
     if (shader->kind >= NUR_SHADER_KIND_COUNT || shader->clientKind >= NUR_CLIENT_KIND_COUNT ||
-        shader->level >= NUR_LEVEL_COUNT) {
+        shader->level >= NUR_LEVEL_COUNT || shader->nextVirReg > kMaxVirRegs) {
         return false;
     }
     if (!areConstantsSound(shader) || !areSymbolsSound(shader, nullptr)) return false;

@@ -112,7 +112,7 @@ bool allStringsEnd(const TZC_BLOCK_TABLE& table) {
     for (uint32_t block = 0; block < table.currentBlock; ++block) {
         if (table.blocks[block][table.blockSize - 1]) return false;
     }
-    return !table.blocks[table.currentBlock][table.usedBytes - 1];
+    return !table.usedBytes || !table.blocks[table.currentBlock][table.usedBytes - 1];
 }
 
 // The names of types come first among the stored strings, and their ids are constants.

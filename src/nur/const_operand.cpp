@@ -72,11 +72,19 @@ bool isLong(const NUR_BuiltinTypeInfo* type) {
 }
 
 // 64-bit values fill their registers in pairs: the lower words of four components, then the upper
-// ones. Gives a constant of the words that the register holds, or of more when the operand reads a
-// longer vector.
+// ones.
+uint32_t firstComponentOf(const InitRegister& reg) {
+    return 4 * (reg.index / 2);
+}
+uint32_t halfOf(const NUR_Const* constant, const InitRegister& reg, uint32_t channel) {
+    return constant->value.u32[2 * (firstComponentOf(reg) + channel) + reg.index % 2];
+}
+
+// Adds a constant of the words that the register holds, or of more when the operand reads a longer
+// vector.
 uint32_t addHalves(NUR_Shader* shader, const NUR_Operand* operand, const InitRegister& reg) {
     const NUR_Const* whole = constantAt(shader, reg.constId);
-    const uint32_t start = 4 * (reg.index / 2);
+    const uint32_t start = firstComponentOf(reg);
     const uint32_t readCount =
         isBuiltinType(operand->typeId) ? builtinType(operand->typeId).componentCount : 0;
     const uint32_t count =
@@ -84,33 +92,36 @@ uint32_t addHalves(NUR_Shader* shader, const NUR_Operand* operand, const InitReg
     if (!whole || start + count > std::size(whole->value.u64)) return NUR_NONE;
 
     uint32_t words[kConstWords] = {};
-    for (uint32_t i = 0; i < count; ++i) {
-        words[i] = whole->value.u32[2 * (start + i) + reg.index % 2];
-    }
+    for (uint32_t i = 0; i < count; ++i) words[i] = halfOf(whole, reg, i);
     uint32_t id;
     const uint32_t typeId = NUR_TypeId_ComposeNonOpaqueType(NUR_TYPE_UINT, count, 1);
     return NUR_Shader_AddConstant(shader, typeId, words, &id) ? NUR_NONE : id;
 }
 
-// The words that the operand's swizzle selects from; null when they are not known.
-const uint32_t* wordsOf(NUR_Shader* shader, const NUR_Operand* operand) {
+// The words that the operand's swizzle selects from; false when they are not known.
+bool readWords(const NUR_Shader* shader, const NUR_Operand* operand,
+               uint32_t (&words)[NUR_CHANNEL_COUNT]) {
+    InitRegister reg;
     if (operand->kind == NUR_OPND_CONST) {
-        const NUR_Const* constant = constantAt(shader, operand->constId);
-        return constant ? constant->value.u32 : nullptr;
+        reg.constId = operand->constId;
+    } else if (const NUR_Symbol* symbol = initUniformOf(operand)) {
+        reg = initRegisterOf(shader, operand, symbol, symbol->uniform, 0);
     }
-    const NUR_Symbol* symbol = initUniformOf(operand);
-    if (!symbol) return nullptr;
-    const InitRegister reg = initRegisterOf(shader, operand, symbol, symbol->uniform, 0);
-    if (reg.constId == NUR_NONE) return nullptr;
-    const uint32_t id = isLong(reg.type) ? addHalves(shader, operand, reg) : reg.constId;
-    const NUR_Const* constant = constantAt(shader, id);
-    if (!constant) return nullptr;
-    return constant->value.u32 + (isLong(reg.type) ? 0 : reg.index * reg.type->channels);
+    const NUR_Const* constant = constantAt(shader, reg.constId);
+    if (!constant) return false;
+    const bool isHalves = reg.type && isLong(reg.type);
+    const uint32_t start = reg.type ? reg.index * reg.type->channels : 0;
+    const uint32_t end = isHalves ? 2 * firstComponentOf(reg) + 8 : start + NUR_CHANNEL_COUNT;
+    if (end > kConstWords) return false;
+    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+        words[i] = isHalves ? halfOf(constant, reg, i) : constant->value.u32[start + i];
+    }
+    return true;
 }
 
 // The value as a constant of the operand's type. A front end may leave the swizzle of a vector
 // unset; then the vector is read as it lies.
-bool readValue(NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue) {
+bool readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue) {
     const uint32_t typeId = operand->typeId;
     if (!wordTypeOf(typeId) || builtinType(typeId).regCount != 1) {
         const NUR_Const* constant =
@@ -118,8 +129,8 @@ bool readValue(NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outVal
         if (constant) *outValue = *constant;
         return constant;
     }
-    const uint32_t* words = wordsOf(shader, operand);
-    if (!words) return false;
+    uint32_t words[NUR_CHANNEL_COUNT];
+    if (!readWords(shader, operand, words)) return false;
     *outValue = {.typeId = typeId};
     const uint32_t swizzle = operand->swizzle ? operand->swizzle : uint32_t{NUR_SWIZZLE_XYZW};
     for (uint32_t i = 0; i < builtinType(typeId).channels; ++i) {
@@ -174,8 +185,9 @@ uint32_t NUR_Operand_GetConstChannelValue(const NUR_Operand* operand, NUR_Shader
                                 : uint32_t{NUR_TYPE_UNKNOWN};
     }
     if (operand->kind == NUR_OPND_IMMEDIATE) return operand->immediate;
-    const uint32_t* words = wordsOf(shader, operand);
-    return words ? words[nurSwizzleChannel(operand->swizzle, channel)] : 0;
+    uint32_t words[NUR_CHANNEL_COUNT];
+    return readWords(shader, operand, words) ? words[nurSwizzleChannel(operand->swizzle, channel)]
+                                             : 0;
 }
 
 uint32_t NUR_Operand_IsConstZero(NUR_Shader* shader, const NUR_Operand* operand) {

@@ -87,11 +87,12 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
     TZC_ERR err = NUR_Shader_AddSymbolWithName(shader, NUR_SYM_FIELD, name, parentType,
                                                NUR_STORAGE_NONE, &id);
     if (err == TZC_ERR_ALREADY_PRESENT) *outId = id;
-    if (!err) err = NUR_Type_AddField(shader, parentType, id);
     if (err) return err;
 
     NUR_Symbol* field = symbolAt(shader, id);
     field->typeId = NUR_NONE;  // the caller's to give
+    err = NUR_Type_AddField(shader, parentType, id);
+    if (err) return err;
     NUR_FieldInfo* info = field->fieldInfo;
     info->offset = offset;
     info->arrayStride = arrayStride;

@@ -86,12 +86,24 @@ Verdict decide(const NUR_Inst* inst, bool (&channels)[kChannels]) {
         if (verdict == Verdict::kUnknown) return verdict;
         channels[i] = verdict == Verdict::kTrue;
     }
-    const bool isAnyEnough = inst->opcode == NUR_OP_JMP_ANY || condition == NUR_COND_ANYMSB ||
-                             (inst->opcode == NUR_OP_JMPC && condition == NUR_COND_NE);
     const auto holds = [](bool channel) { return channel; };
-    const bool isTrue = isAnyEnough ? std::any_of(channels, channels + kChannels, holds)
-                                    : std::all_of(channels, channels + kChannels, holds);
+    const bool any = std::any_of(channels, channels + kChannels, holds);
+    const bool all = std::all_of(channels, channels + kChannels, holds);
+    const bool isAnyEnough =
+        inst->opcode == NUR_OP_JMP_ANY || (inst->opcode == NUR_OP_JMPC && condition == NUR_COND_NE);
+    bool isTrue = isAnyEnough ? any : all;
+    if (condition == NUR_COND_ANYMSB || condition == NUR_COND_ALLMSB) {
+        // these give all channels the same answer
+        isTrue = condition == NUR_COND_ANYMSB ? any : all;
+        std::fill_n(channels, kChannels, isTrue);
+    }
     return isTrue ? Verdict::kTrue : Verdict::kFalse;
+}
+
+// Whether a move of the result can do what the destination asks for. It can still clamp to 0 and 1,
+// but no longer round or saturate the operation itself.
+bool keepsMeaningInMove(const NUR_Operand* dest) {
+    return dest->modifier <= NUR_DSTMOD_SAT1 && dest->rounding == NUR_ROUND_NONE;
 }
 
 uint32_t calculateFloat(uint32_t opcode, uint32_t bitsA, uint32_t bitsB) {
@@ -215,20 +227,26 @@ uint32_t NUR_Inst_IsConstArith(const NUR_Inst* inst) {
         opcode != NUR_OP_DIV) {
         return 0;
     }
-    if (!inst->dest || inst->srcCount != 2) return 0;
+    if (!inst->dest || inst->srcCount != 2 || !keepsMeaningInMove(inst->dest)) return 0;
     const auto canCalculate = [](uint32_t componentTypeId) {
         return componentTypeId != NUR_TYPE_UNKNOWN && componentTypeId != NUR_TYPE_HALF;
     };
-    bool isFloatResult = false;
+    uint32_t flags = 0;
     for (const NUR_Operand* source : sourcesOf(inst)) {
         if (!NUR_Operand_IsConstOrInitUniform(source)) return 0;
         const uint32_t typeId = wordTypeOf(source->typeId);
         if (!canCalculate(typeId)) return 0;
-        isFloatResult |= isFloat(typeId);
+        flags |= builtinType(typeId).flags;
     }
-    // the value is written as bits, so it must be of the kind that the destination takes
     const uint32_t destType = wordTypeOf(inst->dest->typeId);
-    return canCalculate(destType) && isFloat(destType) == isFloatResult;
+    if (!canCalculate(destType)) return 0;
+    // The value is written as bits, so it must be of the kind that the destination takes. Of
+    // integers only a quotient depends on their signs.
+    const auto kindOf = [opcode](uint32_t typeFlags) -> uint32_t {
+        if (typeFlags & NUR_BUILTIN_FLOAT) return NUR_BUILTIN_FLOAT;
+        return opcode == NUR_OP_DIV ? typeFlags & NUR_BUILTIN_SIGNED : 0;
+    };
+    return kindOf(flags) == kindOf(builtinType(destType).flags);
 }
 
 uint32_t NUR_Const_EvaluateBinaryOp(uint32_t opcode, uint32_t a, uint32_t typeA, uint32_t b,

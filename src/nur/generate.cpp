@@ -183,6 +183,7 @@ TZC_ERR NUR_Shader_GenZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_I
 TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
                                uint32_t destId, uint32_t typeId, uint32_t subIndex,
                                uint32_t index) {
+    if (!isBuiltinType(typeId)) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Inst* move;
     const Index destIndex = {NUR_GENKIND_IMMEDIATE, index, subIndex};
     if (TZC_ERR err = addMove(function, before, typeId, destId, destIndex,
@@ -198,6 +199,7 @@ TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
 
 TZC_ERR NUR_Shader_GenMatrixZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
                                      uint32_t destId, uint32_t typeId, uint32_t index) {
+    if (!isBuiltinType(typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const NUR_BuiltinTypeInfo& matrix = builtinType(typeId);
     for (uint32_t column = 0; column < matrix.regCount; ++column) {
         if (TZC_ERR err = NUR_Shader_GenZeroMove(shader, function, before, destId, matrix.rowTypeId,
@@ -211,7 +213,8 @@ TZC_ERR NUR_Shader_GenMatrixZeroInit(NUR_Shader* shader, NUR_Function* function,
 TZC_ERR NUR_Shader_GenArrayZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
                                     uint32_t destId, uint32_t typeId, uint32_t index) {
     const NUR_Type* type = typeAt(shader, typeId);
-    const NUR_Type* element = typeAt(shader, type->baseTypeId);
+    const NUR_Type* element = type ? typeAt(shader, type->baseTypeId) : nullptr;
+    if (!element) return TZC_ERR_INVALID_ARGUMENT;
     const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
     for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
         if (TZC_ERR err = genZero(shader, function, before, destId, element, index + i * regs)) {
@@ -223,10 +226,11 @@ TZC_ERR NUR_Shader_GenArrayZeroInit(NUR_Shader* shader, NUR_Function* function, 
 
 TZC_ERR NUR_Shader_GenStructZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
                                      uint32_t destId, uint32_t typeId, uint32_t index) {
-    return forEachField(shader, typeAt(shader, typeId), index,
-                        [&](const NUR_Type* fieldType, uint32_t fieldIndex) {
-                            return genZero(shader, function, before, destId, fieldType, fieldIndex);
-                        });
+    const NUR_Type* type = typeAt(shader, typeId);
+    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    return forEachField(shader, type, index, [&](const NUR_Type* fieldType, uint32_t fieldIndex) {
+        return genZero(shader, function, before, destId, fieldType, fieldIndex);
+    });
 }
 
 // ---- single moves
@@ -256,7 +260,7 @@ TZC_ERR NUR_Shader_GenPartMove(NUR_Shader*, NUR_Function* function, NUR_Inst* be
                                uint32_t sourceIndexKind, uint32_t sourceIndex, uint32_t enableShift,
                                uint32_t destSubIndex, uint32_t sourceSubIndex) {
     const Value value(function, valueKind, valueId);
-    if (!value || (value.constant && !isBuiltinType(value.typeId())) ||
+    if (!value || (value.constant && !isBuiltinType(value.typeId())) || !isBuiltinType(typeId) ||
         enableShift >= NUR_CHANNEL_COUNT) {
         return TZC_ERR_INVALID_ARGUMENT;
     }

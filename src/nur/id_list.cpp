@@ -95,6 +95,7 @@ TZC_ERR NUR_IdList_Copy(NUR_IdList* destination, const NUR_IdList* source) {
 }
 
 void NUR_IdList_DeleteByIndex(NUR_IdList* list, uint32_t index) {
+    if (index >= list->count) return;
     std::copy(list->ids + index + 1, list->ids + list->count, list->ids + index);
     --list->count;
 }

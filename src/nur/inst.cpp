@@ -251,7 +251,7 @@ void NUR_Inst_FreeDest(NUR_Inst* inst) {
 }
 
 void NUR_Inst_SetSource(NUR_Inst* inst, uint32_t index, NUR_Operand* operand) {
-    if (inst->src[index] == operand) return;
+    if (index >= NUR_MAX_SOURCES || inst->src[index] == operand) return;
     if (index < inst->srcCount) NUR_Inst_FreeSource(inst, index);
     inst->src[index] = operand;
 }
@@ -295,7 +295,8 @@ NUR_Function* NUR_Inst_GetCallee(const NUR_Inst* call) {
 }
 
 NUR_Inst* NUR_Inst_GetBranchTargetInst(const NUR_Inst* jump) {
-    return jump->dest->label->definition;
+    const NUR_Label* label = jumpTarget(jump);
+    return label ? label->definition : nullptr;
 }
 
 TZC_BASIC_BLOCK* NUR_Inst_GetBranchTargetBB(const NUR_Inst* jump) {

@@ -50,9 +50,16 @@ NUR_Inst* labelBefore(NUR_Inst* inst) {
     return isSameBlock && before->opcode == NUR_OP_LABEL ? before : nullptr;
 }
 
-TZC_ERR copyBehind(NUR_Inst* copy, const NUR_Inst* from, NUR_Inst** outInst) {
+// Makes the new instruction a copy. What could not be completed does not stay in the function.
+TZC_ERR fill(NUR_Function* function, TZC_ERR err, NUR_Inst* copy, const NUR_Inst* from,
+             NUR_Inst** outInst) {
+    if (!err) err = NUR_Inst_Copy(copy, from, 0);
+    if (err && copy) {
+        NUR_Function_DeleteInstruction(function, copy);
+        copy = nullptr;
+    }
     if (outInst) *outInst = copy;
-    return NUR_Inst_Copy(copy, from, 0);
+    return err;
 }
 
 }  // namespace
@@ -92,22 +99,18 @@ TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR
                                                NUR_Inst* after, uint32_t keepBlockBounds,
                                                NUR_Inst** outInst) {
     NUR_Inst* copy;
-    if (TZC_ERR err = NUR_Function_AddInstructionAfter(function, from->opcode, from->typeId, after,
-                                                       keepBlockBounds, &copy)) {
-        return err;
-    }
-    return copyBehind(copy, from, outInst);
+    const TZC_ERR err = NUR_Function_AddInstructionAfter(function, from->opcode, from->typeId,
+                                                         after, keepBlockBounds, &copy);
+    return fill(function, err, copy, from, outInst);
 }
 
 TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function, const NUR_Inst* from,
                                                 NUR_Inst* before, uint32_t keepBlockBounds,
                                                 NUR_Inst** outInst) {
     NUR_Inst* copy;
-    if (TZC_ERR err = NUR_Function_AddInstructionBefore(function, from->opcode, from->typeId,
-                                                        before, keepBlockBounds, &copy)) {
-        return err;
-    }
-    return copyBehind(copy, from, outInst);
+    const TZC_ERR err = NUR_Function_AddInstructionBefore(function, from->opcode, from->typeId,
+                                                          before, keepBlockBounds, &copy);
+    return fill(function, err, copy, from, outInst);
 }
 
 TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {

@@ -63,6 +63,7 @@ bool hasSymbolPrecision(const NUR_Operand* operand) {
 
 void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId) {
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
+    if (!symbol) return;
     setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
@@ -71,8 +72,10 @@ void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_
 
 void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId,
                                    uint32_t typeId) {
+    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
+    if (!symbol) return;
     setKind(operand, NUR_OPND_SYMBOL);
-    operand->symbol = NUR_Function_GetSymFromId(function, symbolId);
+    operand->symbol = symbol;
     operand->typeId = typeId;
 }
 

@@ -2,6 +2,7 @@
 #include "tzc/nur/query.h"
 #include "config/gates.h"
 #include "nur/opcode_table.h"
+#include "nur/type_table.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "tzc/nur/function.h"
@@ -73,12 +74,10 @@ NUR_Operand* sourceOf(NUR_Inst* inst, const NUR_Symbol* parameter) {
     return nullptr;
 }
 
-uint32_t regCountOf(const NUR_Shader* shader, const NUR_Type* type) {
-    const uint32_t id = type->typeId;
-    const bool isAtomic = id == NUR_TYPE_ATOMIC_UINT || id == NUR_TYPE_ATOMIC_UINT_X4;
-    const bool isSampler = type->kind == NUR_TYPEKIND_SAMPLER;
-    const bool isImage = type->kind == NUR_TYPEKIND_IMAGE || type->kind == NUR_TYPEKIND_IMAGE_T;
-    return NUR_Type_GetRegCountByClass(shader, type, isSampler, isSampler || isImage, isAtomic, 0);
+// What a call writes to a register of a parameter. Pointers and samplers come as a whole.
+uint32_t channelsOf(const NUR_Symbol* reg) {
+    const uint32_t enable = isBuiltinType(reg->typeId) ? NUR_TypeId_Conv2Enable(reg->typeId) : 0;
+    return enable ? enable : uint32_t{NUR_ENABLE_X};
 }
 
 NUR_Symbol* regSymbol(NUR_Function* function, const NUR_Symbol* parameter, uint32_t reg) {
@@ -121,11 +120,9 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
     for (uint32_t i = 0; i < paramFunction->parameters.count; ++i) {
         const NUR_Symbol* parameter =
             NUR_Function_GetSymFromId(paramFunction, paramFunction->parameters.ids[i]);
-        const NUR_Type* type =
-            parameter ? typeAt(paramFunction->shader, parameter->typeId) : nullptr;
-        if (!type || parameter->kind != NUR_SYM_VARIABLE) continue;
+        if (!parameter || parameter->kind != NUR_SYM_VARIABLE) continue;
         const uint32_t storage = parameter->storageClass;
-        const uint32_t regCount = regCountOf(paramFunction->shader, type);
+        const uint32_t regCount = NUR_Symbol_GetVirRegCount(paramFunction->shader, parameter);
         for (uint32_t reg = 0; reg < regCount; ++reg) {
             const NUR_Symbol* own = regSymbol(paramFunction, parameter, reg);
             if (!own) continue;
@@ -144,8 +141,7 @@ TZC_ERR NUR_Function_MapCallSiteParameters(NUR_Shader*, NUR_Function* calledFunc
             if (!to) continue;
 
             if (beforeCall && (storage == NUR_STORAGE_INPARM || storage == NUR_STORAGE_IOPARM)) {
-                uint32_t missing = type->kind == NUR_TYPEKIND_POINTER ? uint32_t{NUR_ENABLE_X}
-                                                                      : NUR_Type_Conv2Enable(type);
+                uint32_t missing = channelsOf(own);
                 NUR_Operand* operand;
                 NUR_Inst* inst = beforeCall;
                 while (missing && (inst = NUR_Inst_FindCallParamInst(calledFunction, inst, 1, from,

@@ -5,6 +5,7 @@
 #include "nur/builtin_names.h"
 #include "nur/shader_tables.h"
 #include "nur/type_table.h"
+#include "nur/views.h"
 #include "support/block_table.h"
 #include "tzc/nur/shader.h"
 
@@ -56,6 +57,7 @@ uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
 
 TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
                                uint32_t* outId) {
+    if (!typeAt(shader, typeId)) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Const constant = {.typeId = typeId};
     std::memcpy(&constant.value, value, sizeof(constant.value));
     const BlockTableView<NUR_Const> constants(&shader->constTable);

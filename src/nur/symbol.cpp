@@ -52,6 +52,7 @@ const NUR_Type* typeOf(const NUR_Symbol* symbol) {
 
 TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, uint32_t key,
                           const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
+    if (!type || kind >= NUR_SYM_KIND_COUNT) return TZC_ERR_INVALID_ARGUMENT;
     const bool isLocal = table->flags & TZC_BT_FUNCTION_SYMBOLS;
     const uint32_t localBit = isLocal ? NUR_ID_LOCAL : 0;
     const BlockTableView<NUR_Symbol> symbols(table);

@@ -57,6 +57,16 @@ TZC_ERR findOrAddType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId)
     return TZC_OK;
 }
 
+// Whether a value of the type is or contains a value of the struct.
+bool contains(const NUR_Shader* shader, const NUR_Type* type, const NUR_Type* structType) {
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    if (!type || type->kind != NUR_TYPEKIND_STRUCT) return false;
+    return type == structType || std::ranges::any_of(fieldsOf(type), [&](uint32_t id) {
+               const NUR_Symbol* field = symbolAt(shader, id);
+               return field && contains(shader, typeAt(shader, field->typeId), structType);
+           });
+}
+
 }  // namespace
 
 uint32_t tzc::hashType(const void* key) {
@@ -147,6 +157,11 @@ TZC_ERR NUR_Shader_AddTypedefType(NUR_Shader* shader, uint32_t baseTypeId, uint3
 
 TZC_ERR NUR_Shader_AddFunctionType(NUR_Shader* shader, uint32_t returnTypeId,
                                    NUR_IdList* parameterTypeIds, uint32_t* outId) {
+    const auto exists = [shader](uint32_t id) { return typeAt(shader, id) != nullptr; };
+    if (!exists(returnTypeId) ||
+        (parameterTypeIds && !std::ranges::all_of(idsOf(*parameterTypeIds), exists))) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
     NUR_Type type = makeType(NUR_TYPEKIND_FUNCTION, returnTypeId);
     type.parameters = parameterTypeIds;
     return findOrAddType(shader, type, outId);
@@ -198,7 +213,10 @@ TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fie
     NUR_Symbol* field = symbolAt(shader, fieldSymbolId);
     const bool fits = field && field->kind == NUR_SYM_FIELD && structType &&
                       structType->kind == NUR_TYPEKIND_STRUCT;
-    if (!fits) return TZC_ERR_INVALID_ARGUMENT;
+    if (!fits || contains(shader, typeAt(shader, field->typeId), structType)) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    if (field->fieldInfo) return TZC_ERR_ALREADY_PRESENT;
     TZC_MM* mm = &shader->pool.mm;
     auto* info = alloc<NUR_FieldInfo>(mm);
     if (!info) return TZC_ERR_OUT_OF_MEMORY;

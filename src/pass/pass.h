@@ -14,15 +14,14 @@
 #pragma once
 
 #include "pass/options.h"
-#include "tzc/compile.h"
 #include "tzc/dumper.h"
+#include "tzc/link.h"
 #include "tzc/memory.h"
 
 struct TZC_ANALYSES;
 struct TZC_CALL_GRAPH;
 struct TZC_DU_INFO;
 struct TZC_LV_INFO;
-struct TZC_PROGRAM_LINK_PARAM;
 
 // What a pass asks for. An analysis brings along those that it rests on; a pass that asks for none
 // but liveness finds only liveness in its worker.
@@ -98,7 +97,7 @@ struct TZC_PASS_WORKER {
     uint32_t* invalidatedAnalyses;
 };
 
-inline constexpr uint32_t kStageCount = 6;
+inline constexpr uint32_t kStageCount = TZC_PEP_STAGE_COUNT;
 
 // What a pass over all stages of a program gets.
 struct TZC_PROGRAM_PASS_WORKER {

@@ -130,7 +130,7 @@ TZC_PASS_WORKER newWorker(const TZC_SHADER_PASS_MANAGER* pm, TZC_PASS_PROPERTY* 
             .invalidatedAnalyses = &property->invalidatedAnalyses};
 }
 TZC_PROGRAM_PASS_WORKER newWorker(const TZC_PROGRAM_PASS_MANAGER* pm, TZC_PASS_PROPERTY*) {
-    return {.linkParam = static_cast<TZC_PROGRAM_LINK_PARAM*>(pm->request)};
+    return {.linkParam = pm->linkParam};
 }
 
 TZC_ERR prepare(TZC_SHADER_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property, TZC_PASS_WORKER* worker) {
@@ -305,7 +305,7 @@ TZC_ERR tzcPM_InitializeProgramPassManager(TZC_PROGRAM_PASS_MANAGER* pm,
                                            TZC_PROGRAM_LINK_PARAM* linkParam, TZC_DUMPER* dumper,
                                            TZC_OPTIONS* options) {
     const TZC_ERR err = tzcPM_InitializeProgramPassManagerBase(pm, dumper, options);
-    pm->request = linkParam;
+    pm->linkParam = linkParam;
     return err;
 }
 
@@ -313,7 +313,7 @@ TZC_ERR tzcPM_InitializeKernelProgramPassManager(TZC_PROGRAM_PASS_MANAGER* pm,
                                                  TZC_COMPILE_PARAM* compileParam,
                                                  TZC_DUMPER* dumper, TZC_OPTIONS* options) {
     const TZC_ERR err = tzcPM_InitializeProgramPassManagerBase(pm, dumper, options);
-    pm->request = compileParam;
+    pm->kernelParam = compileParam;
     return err;
 }
 

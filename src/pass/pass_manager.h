@@ -39,7 +39,10 @@ struct TZC_SHADER_PASS_MANAGER : TZC_PASS_MANAGER {
 struct TZC_PROGRAM_PASS_MANAGER : TZC_PASS_MANAGER {
     TZC_PASS_MEMORY memory;
     TZC_PASS_MEMORY stageMemory;  // for the managers of the stages
-    void* request;                // TZC_PROGRAM_LINK_PARAM; of a kernel, its TZC_COMPILE_PARAM
+    union {
+        TZC_PROGRAM_LINK_PARAM* linkParam;
+        TZC_COMPILE_PARAM* kernelParam;  // of a kernel, for which no program pass runs
+    };
     TZC_ANALYSES* stages[kStageCount];  // in the managers of the stages; null for an absent one
 };
 

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <span>
 
+#include "codegen/debug_locations.h"
 #include "hep.h"
 #include "tzc/debuginfo.h"
 
@@ -27,12 +28,6 @@ uint16_t tzcDINewDIE(TZC_DI_CONTEXT* context, uint32_t tag, uint16_t parent);
 
 uint16_t tzcDIAddHWLoc(TZC_DI_CONTEXT* context);
 TZC_DI_HW_LOCATION* tzcDIGetHWLoc(const TZC_DI_CONTEXT* context, uint16_t index);
-
-/* Line table. A shader that is compiled again may need one of another size. */
-ztSTATUS tzcDIAllocLineTable(TZC_DI_CONTEXT* context, uint32_t entryCount);
-ztSTATUS tzcDISetLineTableEntry(TZC_DI_CONTEXT* context, uint32_t index, uint32_t source,
-                                uint32_t startPc, uint32_t endPc);
-void tzcDIDumpLineTable(const TZC_DI_CONTEXT* context);
 
 /* Saved form: a byte 0 for no context, or 1 and the context. Saving adds the size to *size and
  * writes at *cursor; either may be null. Loading starts after that byte. When it runs out of

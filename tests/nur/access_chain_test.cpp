@@ -120,6 +120,9 @@ TEST_F(AccessChain, OffsetsInRegisters) {
         {{1, 2}, 0b10, 1 + 2 * kItemRegs, NUR_NONE},
         {{1, 3, 0, 2}, 0b1010, 1 + 3 * kItemRegs + 2, NUR_NONE},
         {{1, 3, 2, 1, 2}, 0b1010, 1 + 3 * kItemRegs + 5 + 1, 2},
+        // registers hold columns, whatever the layout in memory
+        {{1, 3, 1, 1, 2}, 0b1010, 1 + 3 * kItemRegs + 3 + 1, 2},
+        {{1, 3, 1, 1}, 0b1010, 1 + 3 * kItemRegs + 3 + 1, NUR_NONE},
     };
     for (const auto& c : cases) {
         for (uint32_t dynamic = 0; dynamic < 16; ++dynamic) {
@@ -128,6 +131,7 @@ TEST_F(AccessChain, OffsetsInRegisters) {
             const NUR_AccessChainResult result = evaluate(c.indices, dynamic, {});
             EXPECT_EQ(valueOf(result.offsetKind, result.offset), c.offset);
             EXPECT_EQ(result.component, c.component);
+            EXPECT_FALSE(result.isRowMajorComponent);
         }
     }
     evaluate({1, 3, 2, 1}, 0b1010, {});
@@ -149,6 +153,7 @@ TEST_F(AccessChain, VectorIndexedAtRunTime) {
         {{1, 3, 3, 1}, 0b1000, 1 + 3 * kItemRegs + 7, 3},
         {{1, 3, 3, 1}, 0b1010, 1 + 3 * kItemRegs + 7, 3},
         {{1, 3, 2, 1, 0}, 0b11010, 1 + 3 * kItemRegs + 6, 3},
+        {{1, 3, 1, 1, 0}, 0b11010, 1 + 3 * kItemRegs + 4, 3},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << testing::PrintToString(c.indices) << c.dynamic);

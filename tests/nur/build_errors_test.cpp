@@ -1,8 +1,11 @@
 // What a front end gets for a mistake: a code, and a shader that is as it was.
+#include <cstring>
+
 #include "bed/checker.h"
 #include "test_shader.h"
 
 using testing::IsEmpty;
+using tzc::fieldsOf;
 using tzc::symbolAt;
 using tzc::test::TestShader;
 
@@ -32,8 +35,39 @@ TEST(BuildErrors, OnlyFieldsGoIntoStructs) {
     EXPECT_THAT(checkShader(shader), IsEmpty());
 }
 
+TEST(BuildErrors, StructsThatContainThemselves) {
+    TestShader shader;
+    const uint32_t outer = shader.structOf("Outer", {});
+    const uint32_t inner = shader.structOf("Inner", {{"o", shader.arrayOf(outer, 2)}});
+    for (uint32_t typeId : {outer, shader.arrayOf(outer, 3), inner}) {
+        uint32_t fieldId;
+        ASSERT_EQ(
+            NUR_Shader_AddFieldSymbol(shader, shader.name(("f" + std::to_string(typeId)).c_str()),
+                                      shader.type(typeId), shader.type(outer), 0, &fieldId),
+            0u);
+        EXPECT_EQ(NUR_Type_AddField(shader, shader.type(outer), fieldId), TZC_ERR_INVALID_ARGUMENT);
+    }
+    const uint32_t fieldId = fieldsOf(shader.type(inner)).front();
+    EXPECT_EQ(NUR_Type_AddField(shader, shader.type(inner), fieldId), TZC_ERR_ALREADY_PRESENT);
+    EXPECT_EQ(fieldsOf(shader.type(inner)).size(), 1u);
+}
+
 TEST(BuildErrors, UnknownTypesAndOpcodes) {
     TestShader shader;
+    uint32_t id = 7;
+    EXPECT_EQ(NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, shader.name("u"), nullptr, 0, &id),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddSymbol(shader, 99, shader.name("u"), shader.type(NUR_TYPE_INT), 0, &id),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(NUR_Shader_AddFunctionType(shader, 99999, nullptr, &id), TZC_ERR_INVALID_ARGUMENT);
+    NUR_IdList* parameters = nullptr;
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 1, &parameters), 0u);
+    ASSERT_EQ(NUR_IdList_Add(parameters, 99999), 0u);
+    EXPECT_EQ(NUR_Shader_AddFunctionType(shader, NUR_TYPE_VOID, parameters, &id),
+              TZC_ERR_INVALID_ARGUMENT);
+    const uint32_t value[32] = {};
+    EXPECT_EQ(NUR_Shader_AddConstant(shader, 99999, value, &id), TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_EQ(id, 7u);
     EXPECT_EQ(NUR_Shader_AddInput(shader, 99999, 0, shader.name("in")), nullptr);
     EXPECT_EQ(NUR_Shader_AddOutput(shader, 99999, 0, shader.name("out")), nullptr);
     NUR_Inst* inst;
@@ -42,6 +76,35 @@ TEST(BuildErrors, UnknownTypesAndOpcodes) {
               TZC_ERR_INVALID_ARGUMENT);
     EXPECT_EQ(inst, nullptr);
     EXPECT_THAT(checkShader(shader), IsEmpty());
+}
+
+TEST(BuildErrors, WhatIsNotThereChangesNothing) {
+    TestShader shader;
+    NUR_Function* function = shader.function("main");
+    const NUR_Symbol* variable =
+        shader.add(NUR_SYM_VARIABLE, "v", NUR_TYPE_FLOAT, NUR_STORAGE_GLOBAL);
+    NUR_Inst* move;
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_MOV, NUR_TYPE_FLOAT, &move), 0u);
+    NUR_Operand_SetSymbol(move->dest, function, variable->id);
+    for (uint32_t id : {99999u, 99999u | NUR_ID_LOCAL, NUR_NONE + 0u}) {
+        NUR_Operand_SetSymbol(move->dest, function, id);
+        NUR_Operand_SetSymbolWithType(move->dest, function, id, NUR_TYPE_INT);
+        EXPECT_EQ(move->dest->symbol, variable);
+        EXPECT_EQ(move->dest->typeId, uint32_t{NUR_TYPE_FLOAT});
+    }
+    const NUR_Inst before = *move;
+    NUR_Inst_SetSource(move, NUR_MAX_SOURCES, move->dest);
+    EXPECT_EQ(std::memcmp(&before, move, sizeof before), 0);
+
+    NUR_Inst* jump;
+    ASSERT_EQ(NUR_Function_AddInstruction(function, NUR_OP_JMP, NUR_TYPE_VOID, &jump), 0u);
+    EXPECT_EQ(NUR_Inst_GetBranchTargetInst(jump), nullptr);
+    EXPECT_EQ(NUR_Inst_GetBranchTargetBB(jump), nullptr);
+
+    const uint32_t count = shader->globals.count;
+    ASSERT_GT(count, 0u);
+    NUR_IdList_DeleteByIndex(&shader->globals, count);
+    EXPECT_EQ(shader->globals.count, count);
 }
 
 }  // namespace

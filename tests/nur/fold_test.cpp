@@ -228,6 +228,13 @@ TEST_F(Fold, OnlyPlainValuesAreConstant) {
     }));
     EXPECT_FALSE(
         isFolded(NUR_TYPE_INT, nullptr, [](NUR_Inst* add) { add->dest->typeId = NUR_TYPE_FLOAT; }));
+    // the move that takes its place still clamps, but cannot saturate the sum
+    EXPECT_TRUE(isFolded(NUR_TYPE_INT, nullptr,
+                         [](NUR_Inst* add) { add->dest->modifier = NUR_DSTMOD_SAT; }));
+    EXPECT_FALSE(isFolded(NUR_TYPE_INT, nullptr,
+                          [](NUR_Inst* add) { add->dest->modifier = NUR_DSTMOD_INT_SAT; }));
+    EXPECT_FALSE(isFolded(NUR_TYPE_FLOAT, nullptr,
+                          [](NUR_Inst* add) { add->dest->rounding = NUR_ROUND_RTZ; }));
     EXPECT_FALSE(NUR_Operand_IsConstOrInitUniform(nullptr));
 }
 

@@ -157,6 +157,25 @@ TEST_F(InstCopy, LabelsAndJumps) {
     EXPECT_EQ(target->definition, definition);
 }
 
+TEST_F(InstCopy, LeavesNoHalfCopies) {
+    NUR_Inst* texld = inst(NUR_OP_TEXLD);
+    NUR_Operand_SetSymbol(texld->src[0], function, variable->id);
+    NUR_Inst_SetSource(texld, 2, texldModifier());
+    const size_t symbolCount = symbolsOf(texld).size();
+
+    NUR_Inst* copy;
+    uint32_t expected = 1;
+    shader->pool.allocators.allocate = [](size_t) -> void* { return nullptr; };
+    while (!NUR_Function_AddCopiedInstructionAfter(function, texld, texld, 0, &copy)) ++expected;
+    EXPECT_EQ(copy, nullptr);
+    uint32_t count = 0;
+    for (NUR_Inst* found : instsOf(function)) {
+        ++count;
+        ASSERT_EQ(symbolsOf(found).size(), symbolCount);
+    }
+    EXPECT_EQ(count, expected);
+}
+
 TEST_F(InstCopy, JumpsChangeTheirTarget) {
     NUR_Label* oldTarget = label(inst(NUR_OP_LABEL, 0));
     NUR_Inst* first = jumpTo(oldTarget);

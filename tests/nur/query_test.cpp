@@ -364,6 +364,31 @@ TEST_F(CallSite, MovesFollowTheParameters) {
     tzcHTBL_Destroy(map);
 }
 
+TEST_F(CallSite, StructsHaveSeveralRegisters) {
+    uint32_t id = NUR_NONE;
+    const uint32_t structId = shader.structOf(
+        "S", {{"a", NUR_TYPE_FLOAT_X2}, {"smp", NUR_TYPE_SAMPLER_2D}, {"b", NUR_TYPE_FLOAT}});
+    ASSERT_EQ(NUR_Function_AddParameter(called, "s", structId, NUR_STORAGE_INPARM, &id), 0u);
+    NUR_Symbol* parameter = NUR_Function_GetSymFromId(called, id);
+    giveRegisters(shader, parameter);
+    TZC_HASH_TABLE* map = tzcHTBL_Create(&shader->pool.mm, tzcHTBL_HashPointer, nullptr, 16);
+    std::vector<std::pair<NUR_Inst*, const NUR_Symbol*>> moves;
+    for (uint32_t i = 0; i < 3; ++i) {
+        const NUR_Symbol* own = NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg + i);
+        const NUR_Symbol* image = reg(own->typeId);
+        tzcHTBL_DirectSet(map, own, const_cast<NUR_Symbol*>(image));
+        moves.emplace_back(move(own, NUR_ENABLE_X, temp), image);
+    }
+    NUR_Inst* call;
+    ASSERT_EQ(NUR_Function_AddInstruction(caller, NUR_OP_CALL, 0, &call), 0u);
+    NUR_Operand_SetFunction(call->dest, called);
+    ASSERT_EQ(
+        NUR_Function_MapCallSiteParameters(shader, called, called, caller, call, nullptr, 1, map),
+        0u);
+    for (const auto& [inst, image] : moves) EXPECT_EQ(inst->dest->symbol, image);
+    tzcHTBL_Destroy(map);
+}
+
 TEST_F(CallSite, FindsTheMovesOfOneCall) {
     const Call first = addCall(in, out);
     const Call second = addCall(in, out);

@@ -320,9 +320,9 @@ TEST_F(PassManager, LendsTheShaderTheRequest) {
 }
 
 TEST_F(PassManager, ProgramPassesSeeAllStages) {
-    auto* link = reinterpret_cast<TZC_PROGRAM_LINK_PARAM*>(&options);  // only passed on
+    TZC_PROGRAM_LINK_PARAM link = {};
     TZC_PROGRAM_PASS_MANAGER program;
-    ASSERT_EQ(tzcPM_InitializeProgramPassManager(&program, link, nullptr, &options), TZC_OK);
+    ASSERT_EQ(tzcPM_InitializeProgramPassManager(&program, &link, nullptr, &options), TZC_OK);
     Stage vertex(kShader, &program.stageMemory, &options, &chip);
     Stage fragment(kShader, &program.stageMemory, &options, &chip);
     TZC_ANALYSES* const stages[kStageCount] = {&vertex.pm.analyses,   nullptr, nullptr, nullptr,
@@ -341,7 +341,7 @@ TEST_F(PassManager, ProgramPassesSeeAllStages) {
         return tzcMM_Alloc(worker->mm, 3000) ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
     };
     EXPECT_EQ(run(pass), TZC_OK);
-    EXPECT_EQ(pass.atPerform.linkParam, link);
+    EXPECT_EQ(pass.atPerform.linkParam, &link);
     EXPECT_THAT(pass.atPerform.stages, testing::ElementsAreArray(stages));
     EXPECT_EQ(::alive(vertex.pm.analyses), "calls cfg du chains live ");
     EXPECT_EQ(::alive(fragment.pm.analyses), "calls ");

@@ -8,7 +8,7 @@ TZC_BEGIN_DECLS
 
 /* ---- what an operand is */
 
-/* Takes the symbol's type and precision. */
+/* Takes the symbol's type and precision. An id that names no symbol changes nothing. */
 TZC_API void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId);
 TZC_API void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function,
                                            uint32_t symbolId, uint32_t typeId);

@@ -38,6 +38,7 @@ TZC_API TZC_ERR NUR_Shader_AddStructType(NUR_Shader* shader, uint32_t isUnion, u
 /* Counts one more struct of the existing one's name, and names *newTypeId after that number. */
 TZC_API TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existingTypeId,
                                                    const uint32_t* newTypeId);
+/* Not twice, and no struct into itself. */
 TZC_API TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fieldSymbolId);
 
 /* The array length 0xffffffff stands for no array. 0 when there is no such type. */

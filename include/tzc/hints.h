@@ -1,0 +1,193 @@
+/* What the driver must know of a linked program besides its states: counts, modes, and the video
+ * memory that holds code and scratch data. Saved programs hold the first 976 bytes as they are. */
+#ifndef TZC_HINTS_H
+#define TZC_HINTS_H
+
+#include "tzc/base.h"
+
+/* Index of the arrays with seven entries; those with one entry for every core stage count the
+ * same way. */
+typedef enum ztHINTS_STAGE_SLOT {
+    ztHINTS_STAGE_VERTEX = 0,
+    ztHINTS_STAGE_TESS_CONTROL = 1,
+    ztHINTS_STAGE_TESS_EVALUATION = 2,
+    ztHINTS_STAGE_GEOMETRY = 3,
+    ztHINTS_STAGE_FRAGMENT = 4,
+    ztHINTS_STAGE_COMPUTE = 5,
+    ztHINTS_STAGE_CL = 6,
+    ztHINTS_STAGE_SLOT_COUNT = 7,
+} ztHINTS_STAGE_SLOT;
+
+/* Index of the memory nodes and of hasConstValues. The newer linker gives a compute stage's memory
+ * the slot of the pipe that it runs on, vertex or fragment. */
+typedef enum ztHINTS_MEMORY_SLOT {
+    ztHINTS_MEMORY_VERTEX = 0,
+    ztHINTS_MEMORY_COMPUTE = 1,
+    ztHINTS_MEMORY_TESS_CONTROL = 2,
+    ztHINTS_MEMORY_TESS_EVALUATION = 3,
+    ztHINTS_MEMORY_GEOMETRY = 4,
+    ztHINTS_MEMORY_FRAGMENT = 5,
+    ztHINTS_MEMORY_SLOT_COUNT = 6,
+} ztHINTS_MEMORY_SLOT;
+
+/* vs, hs, ds, gs and ps at the start of a name are the stages as in TZC_SEP_STAGE. */
+typedef struct ztHINTS {
+    uint32_t stageInputCount;
+    uint32_t inputComponentCount;
+    uint32_t instStateAreaSize;
+    uint32_t unifiedConstantCount;
+    uint32_t psFlatMode;
+    uint32_t shaderControl;
+    uint32_t vsOutputRate; /* this and the next balance the load of the vertex stage */
+    uint32_t vsOutputBatch;
+    uint32_t stageHintA[ztHINTS_STAGE_SLOT_COUNT]; /* to F: the shaderHintA to F of the stages */
+    uint32_t stageHintD[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t stageHintB[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t stageHintE[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t stageHintC[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t stageHintF[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t codeInVideoMemory;
+    uint32_t codeInStates; /* at an offset in the area that the stages share */
+    uint32_t unifiedConstMode;
+    uint32_t unifiedSamplerMode;
+    uint32_t vsInstEnd;
+    uint32_t psInstStart;
+    uint32_t packedConstRegCount; /* registers that the vertex stage uses */
+    uint32_t packedPsConstBase;
+    uint32_t gpipeSamplerBase;
+    uint32_t psSamplerEnd;
+    uint32_t constRegUsage;
+    uint32_t samplerUsage;
+    uint32_t hintPresetC; /* built-in program that replaced the code, 4 for none */
+
+    uint32_t vertexShaderId;
+    uint32_t vsInstCount;
+    uint32_t vsOutputSlots;
+    uint32_t vertexConstantCount;
+    uint32_t vsTempCount;
+    uint32_t reserved272;
+    uint32_t fragmentShaderId;
+    uint32_t psInstCount;
+    uint32_t psInputSlots;
+    uint32_t fragmentConstantCount;
+    uint32_t psTempCount;
+    uint32_t reserved296;
+    uint32_t psDual16Fixup;
+    uint32_t psHighHalfInputs;
+    uint32_t psRtOutputs[16]; /* output of each render target, or 0xffffffff */
+
+    /* Two instructions that the driver may let run after the fragment code: the state that ends the
+     * code, its values for one and for both, the state of the first, and three words of each. */
+    uint32_t psEndPatch[4];
+    uint32_t psExtraInst2[3];
+    uint32_t psExtraInst1[3];
+
+    /* Flags, two bits each. */
+    uint32_t psHintsLowByte : 2;
+    uint32_t reservedFlag1 : 2;
+    uint32_t psizeOut : 2;
+    uint32_t psizeLast : 2;
+    uint32_t vsOutputInMemory : 2;
+    uint32_t psDepthOut : 2;
+    uint32_t psKill : 2;
+    uint32_t psKill2 : 2;
+    uint32_t computeOnFragmentPipeHint : 2;
+    uint32_t dual16Hint : 2;
+    uint32_t psSamplePositionIn : 2;
+    uint32_t psFrontFacingIn : 2;
+    uint32_t psDsx : 2;
+    uint32_t psDsy : 2;
+    uint32_t psFacingOrPos : 2; /* depends on which way y points */
+    uint32_t psLastCentroid : 2;
+    uint32_t disableEZ : 2;
+    uint32_t computeBarrier : 2;
+    uint32_t psSampleFreq : 2;
+    uint32_t psSampleMaskOut : 2;
+    uint32_t psAnySample : 2;
+    uint32_t psizeOut2 : 2;
+    uint32_t soPsize : 2;
+    uint32_t soUsed : 2;
+    uint32_t primIdOut : 2;
+    uint32_t sharedMemInConst : 2;
+    uint32_t vsHintG : 2; /* clip distances */
+    uint32_t positionMatrixChain : 2;
+    uint32_t positionWFromZ : 2;
+    uint32_t computeGroupIdIn : 2;
+    uint32_t computeLocalIdIn : 2;
+    uint32_t psFragOutUsage : 2;
+
+    uint8_t psInputMaskBytes[8]; /* components read: four of the position, then the point's */
+    uint32_t reserved428;
+    uint8_t hasConstValues[ztHINTS_MEMORY_SLOT_COUNT];
+    uint8_t psCompTypes[128];
+    uint16_t reserved566;
+    uint32_t psEarlyTest;
+    uint32_t psSpecialInputCode;
+    uint32_t psPointCoordComp; /* the first component of an input, as the next two */
+    uint32_t psRtIndexComp;
+    uint32_t psPrimIdComp;
+    uint32_t positionMatrixCount;
+    uint32_t reserved592[3];
+    uint32_t stageCodeSlots[5][8]; /* vertex to fragment */
+    uint32_t programmedStages;     /* bit 1 << ztHINTS_STAGE_SLOT */
+    uint32_t samplerMask;
+    uint32_t outputLocationMask;
+    uint32_t computeIdOrder;
+    uint32_t vsOutputReg16;
+    uint32_t vsOutputReg17;
+    uint32_t vsOutputReg18;
+    uint32_t plainOutputSlots;
+    uint32_t psizeSlot;
+    uint32_t samplerBaseOffsets[ztHINTS_STAGE_SLOT_COUNT];
+
+    /* State address of the stage's constants, times 4, and registers ahead of the stage's own. The
+     * last three of each are those of the fragment, compute and OpenCL stages. */
+    uint32_t vsConstAddress;
+    uint32_t hsConstAddress;
+    uint32_t dsConstAddress;
+    uint32_t gsConstAddress;
+    uint32_t psConstAddress[3];
+    uint32_t vsConstRegBase;
+    uint32_t hsConstRegBase;
+    uint32_t dsConstRegBase;
+    uint32_t gsConstRegBase;
+    uint32_t psConstRegBase[3];
+
+    uint32_t psOutputRegs[4];
+    uint32_t workGroupSizeX;
+    uint32_t workGroupSizeY;
+    uint32_t workGroupSizeZ;
+    uint16_t computeHalfA; /* work-group size of the older code generator, as the next two */
+    uint16_t computeHalfB;
+    uint16_t computeHalfC;
+    uint16_t reserved918;
+    uint32_t hsInputCount;
+    uint32_t reserved924;
+    uint32_t computeClHintB;
+    uint32_t sharedMemorySize;
+    uint32_t computeHintACopy;
+    uint32_t gprSpilledStages[ztHINTS_STAGE_SLOT_COUNT];
+    uint32_t reserved968[2];
+
+    /* Video memory, the driver's own nodes. Saved programs hold what is in them. */
+    void* instMemNode[ztHINTS_MEMORY_SLOT_COUNT];
+    void* tempSpillNode[ztHINTS_MEMORY_SLOT_COUNT];
+    void* immSpillNode[ztHINTS_MEMORY_SLOT_COUNT];
+    void* sharedMemNode;
+    void* reserved1128;
+} ztHINTS;
+
+#define ztHINTS_SAVED_SIZE 976
+
+#ifdef __cplusplus
+static_assert(sizeof(ztHINTS) == 1136 && offsetof(ztHINTS, instMemNode) == ztHINTS_SAVED_SIZE);
+static_assert(offsetof(ztHINTS, codeInVideoMemory) == 200 && offsetof(ztHINTS, vsInstCount) == 256);
+static_assert(offsetof(ztHINTS, psRtOutputs) == 308 && offsetof(ztHINTS, psExtraInst2) == 388);
+static_assert(offsetof(ztHINTS, psInputMaskBytes) == 420 && offsetof(ztHINTS, psCompTypes) == 438);
+static_assert(offsetof(ztHINTS, psEarlyTest) == 568 && offsetof(ztHINTS, stageCodeSlots) == 604);
+static_assert(offsetof(ztHINTS, programmedStages) == 764 && offsetof(ztHINTS, psizeSlot) == 796);
+static_assert(offsetof(ztHINTS, vsConstAddress) == 828 && offsetof(ztHINTS, psOutputRegs) == 884);
+static_assert(offsetof(ztHINTS, computeHalfA) == 912 && offsetof(ztHINTS, gprSpilledStages) == 940);
+#endif
+
+#endif

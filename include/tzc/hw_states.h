@@ -1,0 +1,102 @@
+/* The hardware states of one pipeline, which tzcProgramHwShaderStages makes of its stages'
+ * profiles, and the link records that it goes by. */
+#ifndef TZC_HW_STATES_H
+#define TZC_HW_STATES_H
+
+#include "tzc/compile.h"
+#include "tzc/hints.h"
+#include "tzc/profile.h"
+
+/* Index of the addresses in TZC_HW_PATCH_OFFSETS. To the first three add a ztHINTS_MEMORY_SLOT. */
+typedef enum TZC_HW_PATCH {
+    TZC_HW_PATCH_INSTRUCTIONS = 0,
+    TZC_HW_PATCH_TEMP_SPILL = 6,
+    TZC_HW_PATCH_CONST_SPILL = 12,
+    TZC_HW_PATCH_SHARED_MEMORY = 18,
+    TZC_HW_PATCH_COUNT = 19,
+} TZC_HW_PATCH;
+
+/* Where the addresses of video memory stand, for a driver that moves it: word indices, 0 for an
+ * address that there is not. */
+typedef struct TZC_HW_PATCH_OFFSETS {
+    uint32_t stateBufferOffsets[TZC_HW_PATCH_COUNT];
+    uint32_t stateDeltaOffsets[TZC_HW_PATCH_COUNT];
+} TZC_HW_PATCH_OFFSETS;
+
+/* The caller owns the record, and the record its buffers and the video memory in its hints. */
+typedef struct TZC_HW_PIPELINE_SHADERS_STATES {
+    uint32_t stateBufferSize; /* in bytes */
+    uint32_t* stateBuffer;    /* load-state commands */
+    ztHINTS hints;
+    TZC_HW_PATCH_OFFSETS patchOffsets;
+    uint32_t stateDeltaSize; /* in bytes */
+    uint32_t* stateDelta;    /* address, count, values and 0xfeeffeef for each command */
+} TZC_HW_PIPELINE_SHADERS_STATES;
+
+/* Vertex, tessellation control and evaluation, geometry, fragment; a compute stage stands alone in
+ * the first place. */
+#define TZC_HW_STAGE_COUNT 5
+
+typedef struct TZC_HW_LINK_REQUEST {
+    TZC_SYSTEM_CONTEXT* systemContext;
+    TZC_SHADER_EXECUTABLE_PROFILE* stages[TZC_HW_STAGE_COUNT]; /* null for an absent one */
+} TZC_HW_LINK_REQUEST;
+
+typedef enum TZC_HW_IO_LINK_FLAG {
+    TZC_HW_IO_LINK_CHANNEL_X = 0x1, /* linked; shifted by two for each further channel */
+    TZC_HW_IO_LINK_STREAM_OUT_ONLY = 0x100,
+    TZC_HW_IO_LINK_IN_MEMORY = 0x400,
+} TZC_HW_IO_LINK_FLAG;
+
+typedef struct TZC_HW_IO_LINK {
+    uint16_t flags; /* TZC_HW_IO_LINK_FLAG */
+    uint32_t slot;  /* number between two stages, 0xffffffff when not linked */
+} TZC_HW_IO_LINK;
+
+#define TZC_HW_IO_LINK_COUNT 36
+
+typedef enum TZC_HW_PLACEMENT {
+    TZC_HW_PLACEMENT_SMALL_AREA = 0, /* at most 256 instruction states */
+    TZC_HW_PLACEMENT_MEDIUM_AREA = 1,
+    TZC_HW_PLACEMENT_LARGE_AREA = 2, /* more than 1024 */
+    TZC_HW_PLACEMENT_VIDEO_MEMORY = 3,
+} TZC_HW_PLACEMENT;
+
+/* What one stage gets of what the stages of a pipeline share. Links are by I/O index. */
+typedef struct TZC_HW_STAGE_RECORD {
+    TZC_SHADER_EXECUTABLE_PROFILE* sep; /* null: no such stage */
+    TZC_HW_IO_LINK inputLinks[TZC_HW_IO_LINK_COUNT];
+    uint32_t vsAttributeCount;
+    TZC_HW_IO_LINK perPrimInputLinks[TZC_HW_IO_LINK_COUNT];
+    uint32_t perPrimInputCount;
+    uint32_t inputStage; /* TZC_SEP_STAGE of the stage before, as outputStage of the one behind */
+    TZC_HW_IO_LINK outputLinks[TZC_HW_IO_LINK_COUNT];
+    uint32_t outputSlotCount;
+    TZC_HW_IO_LINK perPrimOutputLinks[TZC_HW_IO_LINK_COUNT];
+    uint32_t perPrimOutputSlotCount;
+    uint32_t outputStage;
+
+    uint32_t placementMode : 2; /* TZC_HW_PLACEMENT */
+    uint32_t instStart : 12;
+    uint32_t constBaseState : 1; /* constRegBase comes from the file that the stages share */
+    uint32_t constRegBase : 9;
+    uint32_t samplerBaseState : 1; /* and samplerBase */
+    uint32_t samplerBase : 7;
+
+    uint32_t vtxBufferBase : 9;
+    uint32_t vtxBufferOffset : 16;
+    uint32_t vtxBufferUnits : 7;
+    uint8_t vtxBufferCount;
+    uint8_t minVtxBufferCount;
+    uint16_t patchLimit;
+} TZC_HW_STAGE_RECORD;
+
+#ifdef __cplusplus
+static_assert(sizeof(TZC_HW_PATCH_OFFSETS) == 152);
+static_assert(offsetof(TZC_HW_PIPELINE_SHADERS_STATES, hints) == 16 &&
+              offsetof(TZC_HW_PIPELINE_SHADERS_STATES, patchOffsets) == 1152 &&
+              offsetof(TZC_HW_PIPELINE_SHADERS_STATES, stateDelta) == 1312);
+static_assert(sizeof(TZC_HW_LINK_REQUEST) == 48 && sizeof(TZC_HW_IO_LINK) == 8);
+#endif
+
+#endif

@@ -1,0 +1,69 @@
+/* The request to link a program: the shaders of its stages and what they are compiled for. */
+#ifndef TZC_LINK_H
+#define TZC_LINK_H
+
+#include "tzc/compile.h"
+#include "tzc/program_profile.h"
+
+/* In stage masks, stage s of TZC_PEP_STAGE is bit 1 << s. */
+
+typedef struct TZC_PROGRAM_BINDING {
+    TZC_PROG_VK_BINDING binding;
+    uint32_t stageMask;
+} TZC_PROGRAM_BINDING;
+
+typedef struct TZC_PROGRAM_DESCRIPTOR_SET {
+    uint32_t bindingCount;
+    const TZC_PROGRAM_BINDING* bindings;
+} TZC_PROGRAM_DESCRIPTOR_SET;
+
+typedef struct TZC_PROGRAM_PUSH_CONST_RANGE {
+    TZC_PUSH_CONST_RANGE range;
+    uint32_t stageMask;
+} TZC_PROGRAM_PUSH_CONST_RANGE;
+
+/* The pipeline layout. */
+typedef struct TZC_PROGRAM_RESOURCE_LAYOUT {
+    uint32_t setCount;
+    const TZC_PROGRAM_DESCRIPTOR_SET* sets;
+    uint32_t pushConstCount;
+    const TZC_PROGRAM_PUSH_CONST_RANGE* pushConsts;
+} TZC_PROGRAM_RESOURCE_LAYOUT;
+
+typedef struct TZC_PROGRAM_LIB_LINK_ENTRY {
+    TZC_LIB_LINK_ENTRY entry;
+    uint32_t stageMask;
+} TZC_PROGRAM_LIB_LINK_ENTRY;
+
+typedef struct TZC_PROGRAM_LIB_LINK_TABLE {
+    uint32_t count;
+    TZC_PROGRAM_LIB_LINK_ENTRY* entries;
+} TZC_PROGRAM_LIB_LINK_TABLE;
+
+/* Begins as a TZC_COMPILE_PARAM does. */
+typedef struct TZC_PROGRAM_LINK_PARAM {
+    uint32_t clientApi; /* NUR_ClientKind */
+    uint32_t patchId;
+    uint32_t skipMiddleLevelCleanups;
+    uint32_t word12;
+    TZC_SYSTEM_CONTEXT* systemContext;
+    uint32_t compileFlags;
+    uint32_t word28;
+    uint64_t driverOptionFlags;
+    ztGLSL_CAPS* glslCaps;
+    NUR_Shader* shaders[TZC_PEP_STAGE_COUNT];    /* null for an absent stage */
+    TZC_PROGRAM_RESOURCE_LAYOUT* resourceLayout; /* or null */
+    TZC_PROGRAM_LIB_LINK_TABLE* libraryLinks;    /* or null */
+    uint64_t isValidated; /* the caller has checked the interfaces between the stages */
+} TZC_PROGRAM_LINK_PARAM;
+
+#ifdef __cplusplus
+static_assert(sizeof(TZC_PROGRAM_BINDING) == 20 && sizeof(TZC_PROGRAM_PUSH_CONST_RANGE) == 12);
+static_assert(sizeof(TZC_PROGRAM_LIB_LINK_ENTRY) == 104);
+static_assert(sizeof(TZC_PROGRAM_LINK_PARAM) == 120 &&
+              offsetof(TZC_PROGRAM_LINK_PARAM, glslCaps) == offsetof(TZC_COMPILE_PARAM, shader) &&
+              offsetof(TZC_PROGRAM_LINK_PARAM, shaders) == 48 &&
+              offsetof(TZC_PROGRAM_LINK_PARAM, resourceLayout) == 96);
+#endif
+
+#endif

@@ -1,0 +1,12 @@
+/* Register allocation tells the debug information here where the registers of variables went. */
+#pragma once
+
+#include "tzc/debuginfo.h"
+
+extern "C" {
+
+/* To come first: forgets what an earlier compile of the shader left. */
+void tzcDIClearHWLocs(TZC_DI_CONTEXT* context);
+void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation,
+                          TZC_DI_HW_LOCATION hwLocation);
+}
