@@ -7,6 +7,7 @@
 #include <map>
 #include <random>
 #include <string>
+#include <vector>
 
 #include "analysis/call_graph.h"
 #include "analysis/liveness.h"
@@ -26,6 +27,8 @@ enum Shape {
     kTemporaries,
     kVariables
 };
+
+const std::vector<int64_t> kLengths = {500, 4000, 16000};
 
 std::string shaderOfLength(int instCount, int shape) {
     std::mt19937 random(1);
@@ -95,11 +98,19 @@ void analyses(benchmark::State& state) {
     tzcBMS_Finalize(&memory, 1);
     tzcPMP_Finalize(&pool);
     const double total = static_cast<double>(state.iterations()) * instCount;
+    double cost = 0;
     for (const auto& [name, time] : times) {
-        state.counters[name] = static_cast<double>(time) * (1e9 / CLOCKS_PER_SEC) / total;
+        const double stepCost = static_cast<double>(time) * (1e9 / CLOCKS_PER_SEC) / total;
+        state.counters[name] = stepCost;
+        cost += stepCost;
+    }
+    static std::map<int64_t, double> costOfShortest;  // by shape
+    if (instCount == kLengths.front()) costOfShortest[state.range(1)] = cost;
+    if (const double shortest = costOfShortest[state.range(1)]) {
+        state.counters["times the cost of the shortest"] = cost / shortest;
     }
     state.SetItemsProcessed(state.iterations() * instCount);
 }
-BENCHMARK(analyses)->ArgsProduct({{500, 4000, 16000}, {kTemporaries, kVariables}});
+BENCHMARK(analyses)->ArgsProduct({kLengths, {kTemporaries, kVariables}});
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "analysis/call_graph.h"
-#include "analysis/cfg.h"
 #include "support/memory.h"
 
 using namespace tzc;
@@ -13,12 +12,25 @@ using namespace tzc;
 
 namespace {
 
+// The sets of a long shader are megabytes. The solver clears each when it comes to it.
 TZC_ERR initSet(const TZC_BV_DFA* dfa, TZC_BIT_VECTOR* set) {
-    return tzcBV_Initialize(set, dfa->dfa.setMM, static_cast<int32_t>(dfa->dfa.flowSize));
+    const uint32_t bitCount = std::max(dfa->dfa.flowSize, 1u);
+    const uint32_t wordCount = (bitCount - 1) / 32 + 1;
+    auto* words = static_cast<uint32_t*>(tzcMM_Alloc(dfa->dfa.setMM, wordCount * 4));
+    if (!words) return TZC_ERR_OUT_OF_MEMORY;
+    *set = {bitCount, static_cast<int32_t>(wordCount), words, dfa->dfa.setMM};
+    return TZC_OK;
 }
 TZC_ERR initSet(const TZC_SV_DFA* dfa, TZC_STATE_VECTOR* set) {
     return tzcSV_Initialize(set, dfa->dfa.setMM, static_cast<int32_t>(dfa->dfa.flowSize),
                             dfa->stateCount);
+}
+
+void clearSet(TZC_BIT_VECTOR* set) {
+    tzcBV_ClearAll(set);
+}
+void clearSet(TZC_STATE_VECTOR* set) {
+    tzcSV_SetAllState(set, 0);
 }
 
 // Elements come a few at a time, and a pool does not take the old words back: each move to new
@@ -107,7 +119,6 @@ TZC_ERR initFlows(Dfa* dfa) {
         for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
             Block& flow = arrayOf<Block>(function.blockFlows)[block->node.id];
             flow.block = block;
-            block->isInWorkList = 0;
             currentFlow(dfa, block) = &flow;
         }
     }
@@ -164,20 +175,21 @@ class Solver {
         if (!functionCount) return TZC_OK;
         auto* functions = allocArray<TZC_DG_NODE*>(mm, functionCount);
         order_ = allocArray<TZC_DG_NODE*>(mm, blockIds);
-        listNodes_ = allocArray<TZC_UNI_LIST_DATA_NODE>(mm, blockIds);
-        lists_ = allocArray<TZC_UNI_LIST>(mm, tzcDG_GetNextNodeId(graph_));
-        const bool hasMemory = functions && order_ && listNodes_ && lists_;
-        if (hasMemory) {
+        positions_ = allocArray<uint32_t>(mm, blockIds);
+        TZC_ERR err = tzcBV_Initialize(&pending_, mm, static_cast<int32_t>(blockIds));
+        if (!functions || !order_ || !positions_) err = TZC_ERR_OUT_OF_MEMORY;
+        if (!err) {
             orderNodes(graph_, functions);
-            for (uint32_t i = 0; i < functionCount; ++i) begin(functions[i]);
-            while (sweep({functions, functionCount})) {
+            for (uint32_t i = 0; i < functionCount; ++i) beginFunction(functions[i]);
+            while (sweep()) {
             }
         }
         for (void* array : {static_cast<void*>(functions), static_cast<void*>(order_),
-                            static_cast<void*>(listNodes_), static_cast<void*>(lists_)}) {
+                            static_cast<void*>(positions_)}) {
             if (array) tzcMM_Free(mm, array);
         }
-        return hasMemory ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
+        tzcBV_Finalize(&pending_);
+        return err;
     }
 
   private:
@@ -200,6 +212,10 @@ class Solver {
         return block->flowKind == (isForward_ ? TZC_FLOW_EXIT : TZC_FLOW_ENTRY);
     }
 
+    TZC_BASIC_BLOCK* blockAt(uint32_t position) const {
+        return reinterpret_cast<TZC_BASIC_BLOCK*>(order_[position]);
+    }
+
     // Callers before callees and a block before those behind it, as far as cycles allow. What the
     // walk does not reach, such as an endless loop on the way back, comes last.
     uint32_t orderNodes(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE** out) const {
@@ -212,30 +228,52 @@ class Solver {
         return count;
     }
 
-    void begin(TZC_DG_NODE* functionNode) {
+    void beginFunction(TZC_DG_NODE* functionNode) {
         auto* node = reinterpret_cast<TZC_CALL_GRAPH_NODE*>(functionNode);
+        Function* function = flowOf(dfa_, node);
+        if (!function) return;
+        for (auto* set : {&function->in, &function->out}) clearSet(set);
         const bool isMain = node == mainNode(dfa_->dfa.callGraph);
-        const uint32_t count = orderNodes(&node->cfg.graph, order_);
-        for (uint32_t i = 0; i < count; ++i) {
-            auto* block = reinterpret_cast<TZC_BASIC_BLOCK*>(order_[i]);
+        uint32_t position = blockCount_;
+        blockCount_ += orderNodes(&node->cfg.graph, order_ + position);
+        for (; position < blockCount_; ++position) {
+            TZC_BASIC_BLOCK* block = blockAt(position);
+            positions_[block->globalId] = position;
             Block* flow = flowOf(dfa_, block);
             if (!flow) continue;
-            dfa_->callbacks.genKill(dfa_, flow);
-            dfa_->callbacks.initBlock(dfa_, flow);
+            flow->isBegun = flow->isTransferred = 0;
             if (isInterprocedural_ && isMain && isFirst(block)) {
-                copySet(&before(flowOf(dfa_, node)), &before(flow));
+                beginBlock(flow);
+                copySet(&before(function), &before(flow));
             } else {
                 push(block);
             }
         }
     }
 
-    // Empties the functions' work lists, one after the other. False when there was nothing to do.
-    bool sweep(std::span<TZC_DG_NODE*> functions) {
+    // Whoever reads a block's sets calls this first. Done for all blocks at once, it would leave
+    // none of the sets in the cache.
+    void beginBlock(Block* flow) {
+        if (flow->isBegun) return;
+        flow->isBegun = 1;
+        for (auto* set : {&flow->gen, &flow->kill, &flow->in, &flow->out}) clearSet(set);
+        dfa_->callbacks.genKill(dfa_, flow);
+        dfa_->callbacks.initBlock(dfa_, flow);
+    }
+
+    // Visits what is pending, one function after the other. False when there was nothing.
+    //
+    // Of a function the first pending block in the order is always next. So a loop comes to rest
+    // before the blocks behind it are visited, and while its sets are in the cache.
+    bool sweep() {
         bool hasWorked = false;
-        for (const TZC_DG_NODE* function : functions) {
-            while (TZC_BASIC_BLOCK* block = tzcBB_PopWorkList(&lists_[function->id])) {
-                visit(block);
+        for (uint32_t start = 0, count; start < blockCount_; start += count) {
+            count = tzcDG_GetNodeCount(&blockAt(start)->cfg->graph);
+            int32_t next;
+            while ((next = tzcBV_FindSetBitInRange(&pending_, static_cast<int32_t>(start),
+                                                   static_cast<int32_t>(count))) >= 0) {
+                tzcBV_ClearBit(&pending_, static_cast<uint32_t>(next));
+                visit(blockAt(static_cast<uint32_t>(next)));
                 hasWorked = true;
             }
         }
@@ -246,7 +284,12 @@ class Solver {
         Block* flow = flowOf(dfa_, block);
         Function* function = flowOf(dfa_, block->cfg->owner);
         bool isChanged = false;
+        beginBlock(flow);
         if (isInterprocedural_ && isFirst(block)) {
+            forEachCallOf(function->node, [this](const NUR_Inst* call) {
+                Block* caller = call->inBlock ? flowOf(dfa_, call->block) : nullptr;
+                if (caller) beginBlock(caller);
+            });
             isChanged = dfa_->callbacks.funcCombine(dfa_, function);
             copySet(&before(flow), &before(function));
             if (isChanged) pushBehindCalls(function->node);
@@ -274,6 +317,7 @@ class Solver {
         const bool isCall = calleeOf(block);
         if (!flow || (flow->isTransferred && !isCall)) return;
         flow->isTransferred = 1;
+        beginBlock(flow);
         dfa_->callbacks.transfer(dfa_, flow);
         if (isCall) dfa_->callbacks.callTransfer(dfa_, flow);
     }
@@ -291,18 +335,17 @@ class Solver {
     }
 
     void push(TZC_BASIC_BLOCK* block) {
-        if (!block || block->isInWorkList || !flowOf(dfa_, block)) return;
-        tzcBB_PushWorkList(&lists_[block->cfg->owner->node.id], &listNodes_[block->globalId],
-                           block);
+        if (block && flowOf(dfa_, block)) tzcBV_SetBit(&pending_, positions_[block->globalId]);
     }
 
     Dfa* dfa_;
     TZC_DIRECTED_GRAPH* graph_;
     bool isForward_;
     bool isInterprocedural_;
-    TZC_UNI_LIST* lists_ = nullptr;                // by the call graph's node ids
-    TZC_UNI_LIST_DATA_NODE* listNodes_ = nullptr;  // by global block id
-    TZC_DG_NODE** order_ = nullptr;                // of one function's blocks at a time
+    TZC_DG_NODE** order_ = nullptr;  // the blocks of one function after the other
+    uint32_t blockCount_ = 0;
+    uint32_t* positions_ = nullptr;  // in the order, by global block id
+    TZC_BIT_VECTOR pending_{};       // by position
 };
 
 }  // namespace
@@ -324,7 +367,7 @@ TZC_ERR tzcBVDFA_Initialize(TZC_BV_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t
     tzcDFA_Initialize(&dfa->dfa, callGraph, flowKind, flowSize, setMM, callGraph->analysisMM);
     dfa->callbacks = *callbacks;
     dfa->funcFlows = {};
-    TZC_ERR err = initSet(dfa, &dfa->scratchSet);
+    TZC_ERR err = tzcBV_Initialize(&dfa->scratchSet, setMM, static_cast<int32_t>(flowSize));
     if (!err) err = initFlows(dfa);
     if (err) tzcBVDFA_Finalize(dfa);
     return err;

@@ -38,6 +38,7 @@ struct TZC_DFA {
 
 struct TZC_BB_FLOW {
     TZC_BASIC_BLOCK* block;  // null where the array has no record
+    uint32_t isBegun;        // for the solver: the sets are cleared, gen and kill filled
     uint32_t isTransferred;  // for the solver: the set behind follows from the one before
     TZC_BIT_VECTOR gen;
     TZC_BIT_VECTOR kill;
@@ -53,6 +54,8 @@ struct TZC_FUNC_FLOW {
 };
 
 // What one problem computes; the results say whether the set changed.
+//
+// The solver calls the first two, with empty sets, when it comes to a block for the first time.
 //
 // The solver ends at the smallest solution when larger sets coming in never make a smaller set go
 // out. A call block's transfer reads its own sets and those of the callee's function record.
@@ -81,6 +84,7 @@ struct TZC_BV_DFA {
 
 struct TZC_BB_STATE_FLOW {
     TZC_BASIC_BLOCK* block;
+    uint32_t isBegun;
     uint32_t isTransferred;
     TZC_STATE_VECTOR gen;
     TZC_STATE_VECTOR kill;
@@ -129,7 +133,7 @@ inline void tzcDFA_SetFlowSize(TZC_DFA* dfa, uint32_t flowSize) {
     dfa->flowSize = flowSize;
 }
 
-// All sets are empty at first. After a failure the analysis holds nothing.
+// What the sets hold comes with the solver. After a failure the analysis holds nothing.
 TZC_ERR tzcBVDFA_Initialize(TZC_BV_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t flowKind,
                             uint32_t flowSize, TZC_MM* setMM, const TZC_DFA_CALLBACKS* callbacks);
 // The sets keep their elements. After a failure some have the new size, none less than the old one,

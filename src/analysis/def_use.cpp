@@ -81,15 +81,19 @@ uint32_t tzcDU_GetRegChannelFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg, uin
     return findDef(du, ANY_DEF_INST, reg, channel);
 }
 
+// Most registers are written once. Such a definition is found without the index and is not in it.
+static uint32_t onlyBuiltDef(const TZC_DU_INFO* du, uint32_t reg, uint32_t channel) {
+    const uint32_t* starts = &regsOf(du)[reg].builtDefs[channel];
+    return starts[0] + 1 == starts[1] ? starts[0] : NUR_NONE;
+}
+
 namespace tzc {
 
 uint32_t findDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg, uint32_t channel) {
     if (inst != ANY_DEF_INST && channel < NUR_CHANNEL_COUNT) {
         if (reg >= regsOf(du).size()) return NUR_NONE;
-        // Most registers are written once.
-        const TZC_DU_REG& defs = regsOf(du)[reg];
-        const uint32_t only = defs.builtDefs[channel];
-        if (only + 1 == defs.builtDefs[channel + 1] && defAt(du, only)->inst == inst) return only;
+        const uint32_t only = onlyBuiltDef(du, reg, channel);
+        if (only != NUR_NONE && defAt(du, only)->inst == inst) return only;
         const TZC_DU_DEF key = {
             .inst = const_cast<NUR_Inst*>(inst), .reg = reg, .channel = channel};
         const uint32_t index = findInIndex(du->defIndex, _tzcDU_DefHash(&key), [&](uint32_t entry) {
@@ -218,6 +222,12 @@ TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index) {
                       [du](uint32_t entry) { return _tzcDU_DefHash(defAt(du, entry)); });
 }
 
+void unindexDef(TZC_DU_INFO* du, uint32_t index) {
+    const TZC_DU_DEF* def = defAt(du, index);
+    if (onlyBuiltDef(du, def->reg, def->channel) == index) return;
+    removeFromIndex(&du->defIndex, _tzcDU_DefHash(def), index);
+}
+
 TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count) {
     const uint32_t old = tzcSRARR_GetElementCount(&du->regs);
     if (count <= old) return TZC_OK;
@@ -338,6 +348,7 @@ class DefFinder {
                 const uint32_t length = start;
                 start = next;
                 next += length;
+                if (length > 1) indexedCount_ += length;
             }
         }
         du_->builtDefCount = next;
@@ -347,7 +358,7 @@ class DefFinder {
     TZC_ERR record() {
         const uint32_t count = du_->builtDefCount;
         TZC_ERR err = initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF));
-        if (!err) err = initIndex(&du_->defIndex, &du_->pool.mm, count);
+        if (!err) err = initIndex(&du_->defIndex, &du_->pool.mm, indexedCount_);
         for (uint32_t room = 0; !err && room < count;) {
             const uint32_t n = std::min(count - room, du_->defTable.entriesPerBlock);
             if (!tzcBT_AllocEntries(&du_->defTable, n)) err = TZC_ERR_OUT_OF_MEMORY;
@@ -371,7 +382,6 @@ class DefFinder {
                     .nextInWeb = NUR_NONE};
             if (found.isIndexed) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
             regs[reg].newestDef = index;
-            if (!err) err = indexDef(du_, index);
         });
         uint32_t start = 0;
         for (uint32_t reg = 0; reg < regs.size(); ++reg) {
@@ -382,11 +392,16 @@ class DefFinder {
     }
 
     // All channels of a value from outside know of each other. Registers with outputs are listed.
+    // Definitions that share their channel go into the index.
     TZC_ERR finishReg(uint32_t reg) {
         bool hasOutput = false;
-        for (TZC_DU_DEF* def : defsOfReg(du_, reg)) {
+        const auto defs = defsOfReg(du_, reg);
+        for (auto it = defs.begin(); it != defs.end(); ++it) {
+            TZC_DU_DEF* def = *it;
             if (isPseudoInst(def->inst)) def->channelMask = pseudoChannels_[reg];
             hasOutput |= (def->flags & TZC_DEF_OUTPUT) != 0;
+            if (onlyBuiltDef(du_, reg, def->channel) == it.index()) continue;
+            if (TZC_ERR err = indexDef(du_, it.index())) return err;
         }
         return hasOutput ? append(du_->outputRegs, reg) : TZC_ERR{TZC_OK};
     }
@@ -395,6 +410,7 @@ class DefFinder {
     TZC_MM* mm_;
     TZC_SIMPLE_RESIZABLE_ARRAY found_{};  // of FoundDef, in program order
     uint32_t regCount_ = 0;
+    uint32_t indexedCount_ = 0;  // definitions that share their register channel with others
     uint8_t* pseudoChannels_ = nullptr;  // by register: those whose value comes from outside
 };
 

@@ -218,7 +218,8 @@ TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
     }
     tzcBV_Finalize(&reaching);
     if (err) return err;
-    const TZC_FUNC_FLOW* main = flowOf(&du->reachingDefs, mainNode(callGraph));
+    const TZC_CALL_GRAPH_NODE* mainFunction = mainNode(callGraph);  // null without functions
+    const TZC_FUNC_FLOW* main = mainFunction ? flowOf(&du->reachingDefs, mainFunction) : nullptr;
     return main ? _tzcDU_AddOutputUsages(du, &main->out, OUTPUT_USAGE_INST) : TZC_ERR{TZC_OK};
 }
 

@@ -206,7 +206,9 @@ const NUR_Operand* storedValueOf(const NUR_Inst* inst);
 TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize);
 // The flags of a definition that concern its instruction as a whole.
 uint32_t instFlags(NUR_Inst* inst);
+// So that findDef() finds the definition, or finds it no more.
 TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index);
+void unindexDef(TZC_DU_INFO* du, uint32_t index);
 // So that registers below `count` have their record.
 TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count);
 // So that the flow sets hold all definitions.

@@ -80,6 +80,12 @@ TZC_ERR initIndexes(TZC_SIMPLE_RESIZABLE_ARRAY* indexes, const TZC_DU_INFO* du) 
                                nullptr);
 }
 
+// What could not be added is missing from then on.
+TZC_ERR staleAfter(TZC_ERR err, TZC_DU_INFO* du) {
+    if (err) markStale(du);
+    return err;
+}
+
 void clearIndexes(uint32_t* outIndexes, uint32_t count) {
     if (outIndexes) std::fill_n(outIndexes, size_t{count} * NUR_CHANNEL_COUNT, NUR_NONE);
 }
@@ -161,7 +167,7 @@ TZC_ERR tzcDU_AddNewDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_
     clearIndexes(outIndexes, count);
     if (!channelMask || !halfMask) return TZC_OK;
     TZC_SIMPLE_RESIZABLE_ARRAY newIndexes;
-    TZC_ERR err = initIndexes(&newIndexes, du);
+    TZC_ERR err = staleAfter(initIndexes(&newIndexes, du), du);
     if (err) return err;
     const uint32_t flags = defFlags ? *defFlags : 0;
     uint32_t hasOther = 0;
@@ -172,7 +178,7 @@ TZC_ERR tzcDU_AddNewDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_
                            du->reachingDefs.dfa.callGraph->shader->kind == NUR_SHADER_GEOMETRY;
     updateReachingDefs(du, inst, !err && !hasOther && !isEmitted, &newIndexes, true);
     tzcSRARR_Finalize(&newIndexes);
-    return err;
+    return staleAfter(err, du);
 }
 
 namespace {
@@ -220,7 +226,7 @@ void deleteDef(TZC_DU_INFO* du, uint32_t index) {
     leaveWeb(du, def, index);
     unchain<TZC_DU_DEF, &TZC_DU_DEF::nextOfReg>(du->defTable, &regsOf(du)[def->reg].newestDef,
                                                 index);
-    removeFromIndex(&du->defIndex, _tzcDU_DefHash(def), index);
+    unindexDef(du, index);
     *def = {.reg = NUR_NONE,
             .channel = kAnyChannel,
             .useProperties = TZC_DEF_USED_IN_FUNCTION,
@@ -279,10 +285,10 @@ TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
                           NUR_Operand* operand, uint32_t isIndex, uint32_t first, uint32_t count,
                           uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
     if (outIndex) *outIndex = NUR_NONE;
-    if (!du->isUsagesBuilt) return TZC_OK;
+    if (!du->isUsagesBuilt || !channelMask || !halfMask) return TZC_OK;
     if (isPseudoInst(useInst) || isEmit(useInst)) {
         for (uint32_t i = 0; i < count; ++i) {
-            if (TZC_ERR err = listOutputReg(du, first + i)) return err;
+            if (TZC_ERR err = listOutputReg(du, first + i)) return staleAfter(err, du);
         }
     } else {
         NUR_OperandInfo info;
@@ -292,14 +298,14 @@ TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
     TZC_BIT_VECTOR defs;
     TZC_ERR err = tzcBV_Initialize(&defs, du->reachingDefs.dfa.scratchMM,
                                    static_cast<int32_t>(std::max(defCount(du), 1u)));
-    if (err) return err;
+    if (err) return staleAfter(err, du);
     forEachDefBy(du, defInst, first, count, channelMask,
                  [&](uint32_t index) { tzcBV_SetBit(&defs, index); });
     err = _tzcDU_AddUsage(du, &defs, useInst, operand, isIndex, first, count, channelMask, halfMask,
                           1, outIndex);
     if (!err && du->isWebsBuilt) err = _tzcDU_BuildWeb(du, &defs);
     tzcBV_Finalize(&defs);
-    return err;
+    return staleAfter(err, du);
 }
 
 void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NUR_Operand* operand,

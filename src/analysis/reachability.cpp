@@ -1,7 +1,6 @@
 #include "analysis/reachability.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
@@ -39,47 +38,97 @@ void forEachBlock(const TZC_CALL_GRAPH* callGraph, Visit visit) {
     }
 }
 
-// What a pair of blocks needs of the first one. There are as many pairs as the square of the
-// shader's length, so this is kept close together.
-struct Row {
-    uint32_t* global;  // words of the reachable sets
-    uint32_t* local;
-    const TZC_CFG* cfg;
-    uint32_t nodeId;
-};
+// There are as many pairs of blocks as the square of the shader's length. So the relation is turned
+// round 32 by 32 blocks at a time, and a function's part of it is copied by words.
 
-void setBit(uint32_t* words, uint32_t bit) {
-    words[bit / 32] |= tzcBV_BitMask(bit);
+// Bit j of word i changes places with bit i of word j.
+void transpose(uint32_t (&words)[32]) {
+    uint32_t mask = 0x0000ffff;
+    for (uint32_t width = 16; width; width /= 2, mask ^= mask << width) {
+        for (uint32_t i = 0; i < 32; i = (i + width + 1) & ~width) {
+            const uint32_t swapped = (words[i] ^ (words[i + width] >> width)) & mask;
+            words[i] ^= swapped;
+            words[i + width] ^= swapped << width;
+        }
+    }
 }
 
-TZC_ERR fillSets(TZC_BV_DFA* dfa) {
-    const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
-    auto* rows = allocArray<Row>(dfa->dfa.scratchMM, std::max(dfa->dfa.flowSize, 1u));
-    if (!rows) return TZC_ERR_OUT_OF_MEMORY;
-    forEachBlock(callGraph, [rows](const TZC_BASIC_BLOCK* block) {
-        rows[block->globalId] = {block->globalReach.reachable.words,
-                                 block->localReach.reachable.words, block->cfg, block->node.id};
-    });
-    forEachBlock(callGraph, [rows, dfa](TZC_BASIC_BLOCK* to) {
-        const TZC_BIT_VECTOR& reaching = to->globalReach.reaching;
-        tzcBV_Copy(&to->globalReach.reaching, &flowOf(dfa, to)->in);
-        for (uint32_t word = 0; word * 32 < reaching.bitCount; ++word) {
-            for (uint32_t bits = reaching.words[word]; bits; bits &= bits - 1) {
-                const Row& from = rows[word * 32 + 31 - std::countr_zero(bits)];
-                setBit(from.global, to->globalId);
-                if (from.cfg != to->cfg) continue;
-                setBit(from.local, to->node.id);
-                setBit(to->localReach.reaching.words, from.nodeId);
+// `reaching` and `reachable` hold the words of each block's set, by global id.
+void turnRound(uint32_t* const* reaching, uint32_t* const* reachable, uint32_t blockCount) {
+    for (uint32_t to = 0; to < blockCount; to += 32) {
+        const uint32_t rowCount = std::min(blockCount - to, 32u);
+        for (uint32_t from = 0; from < blockCount; from += 32) {
+            uint32_t words[32] = {};
+            for (uint32_t i = 0; i < rowCount; ++i) {
+                if (reaching[to + i]) words[i] = reaching[to + i][from / 32];
+            }
+            transpose(words);
+            for (uint32_t i = 0; i < std::min(blockCount - from, 32u); ++i) {
+                if (reachable[from + i]) reachable[from + i][to / 32] = words[i];
             }
         }
+    }
+}
+
+void copyBits(TZC_BIT_VECTOR* to, uint32_t toStart, const TZC_BIT_VECTOR& from, uint32_t fromStart,
+              uint32_t count) {
+    while (count) {
+        const uint32_t toBit = toStart % 32;
+        const uint32_t fromBit = fromStart % 32;
+        const uint32_t step = std::min(count, 32 - std::max(toBit, fromBit));
+        const uint32_t bits = from.words[fromStart / 32] << fromBit & ~uint32_t{0} << (32 - step);
+        to->words[toStart / 32] |= bits >> toBit;
+        toStart += step;
+        fromStart += step;
+        count -= step;
+    }
+}
+
+// Both numbers of a block count the blocks in the order they were made, so that whole runs of
+// blocks differ by the same in them.
+void fillLocalSets(const TZC_CFG* cfg) {
+    const TZC_BASIC_BLOCK* first = nullptr;
+    const auto copyRun = [&](const TZC_BASIC_BLOCK* last) {
+        const uint32_t count = last->node.id - first->node.id + 1;
+        for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+            copyBits(&block->localReach.reaching, first->node.id, block->globalReach.reaching,
+                     first->globalId, count);
+            copyBits(&block->localReach.reachable, first->node.id, block->globalReach.reachable,
+                     first->globalId, count);
+        }
+    };
+    const TZC_BASIC_BLOCK* last = nullptr;
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        if (first && block->globalId - first->globalId != block->node.id - first->node.id) {
+            copyRun(last);
+            first = nullptr;
+        }
+        if (!first) first = block;
+        last = block;
+    }
+    if (first) copyRun(last);
+}
+
+TZC_ERR fillSets(const TZC_BV_DFA* dfa) {
+    const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
+    const uint32_t blockCount = dfa->dfa.flowSize;
+    auto** sets =
+        allocArray<uint32_t*>(dfa->dfa.scratchMM, std::max<uint64_t>(uint64_t{blockCount} * 2, 1));
+    if (!sets) return TZC_ERR_OUT_OF_MEMORY;
+    forEachBlock(callGraph, [&](TZC_BASIC_BLOCK* block) {
+        tzcBV_Copy(&block->globalReach.reaching, &flowOf(dfa, block)->in);
+        sets[block->globalId] = block->globalReach.reaching.words;
+        sets[blockCount + block->globalId] = block->globalReach.reachable.words;
     });
+    turnRound(sets, sets + blockCount, blockCount);
+    tzcMM_Free(dfa->dfa.scratchMM, sets);
+    for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) fillLocalSets(&node->cfg);
     forEachBlock(callGraph, [](TZC_BASIC_BLOCK* block) {
         for (TZC_BB_REACH_SETS* sets : {&block->globalReach, &block->localReach}) {
             tzcBV_Copy(&sets->reachableCopy, &sets->reachable);
             tzcBV_Copy(&sets->reachingCopy, &sets->reaching);
         }
     });
-    tzcMM_Free(dfa->dfa.scratchMM, rows);
     return TZC_OK;
 }
 

@@ -24,7 +24,14 @@ int32_t findLastBit(const TZC_BIT_VECTOR& set, uint32_t start, uint32_t end) {
     const uint32_t first = start / 32;
     uint32_t word = (end - 1) / 32;
     uint32_t bits = words[word] & ~uint32_t{0} << (31 - (end - 1) % 32);
-    while (!bits && word > first) bits = words[--word];
+    while (!bits && word > first) {
+        // In a long shader most words of a long run are empty.
+        while (word > first + 4 &&
+               !(words[word - 1] | words[word - 2] | words[word - 3] | words[word - 4])) {
+            word -= 4;
+        }
+        bits = words[--word];
+    }
     if (word == first) bits &= ~uint32_t{0} >> start % 32;
     return bits ? static_cast<int32_t>(word * 32 + 31 - std::countr_zero(bits)) : -1;
 }

@@ -190,7 +190,11 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, TZC_BIT_VECTOR* seeds) {
         const uint32_t tied = findTied(du, def, [&](uint32_t other) {
             return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;
         });
-        if (tied != NUR_NONE) _tzcDU_MergeWebs(du, webIndex, defAt(du, tied)->web);
+        if (tied == NUR_NONE) continue;
+        // The older web stays.
+        const uint32_t newWeb = webIndex;
+        webIndex = defAt(du, tied)->web;
+        _tzcDU_MergeWebs(du, webIndex, newWeb);
     }
     return TZC_OK;
 }

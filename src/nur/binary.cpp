@@ -133,6 +133,7 @@ void findSpecialFunctions(NUR_Shader* shader) {
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Shader>& shader) {
     describeHead(io, shader);
+    if constexpr (Io::kLoads) io.require(shader.nextVirReg <= kMaxVirRegs);
     describeStrings(io, shader.stringTable);
     io.tag(tagOf("STRT"));
     describeTypes(io, shader.typeTable);

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "hep.h"
+#include "nur/binary_io.h"
 #include "nur/intrinsics.h"
 #include "nur/opcode_table.h"
 #include "nur/type_table.h"
-#include "nur/views.h"
 #include "support/io_buffer.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
@@ -15,19 +15,16 @@ using namespace tzc;
 
 namespace {
 
-constexpr TZC_ERR kDamaged = TZC_ERR_TOO_SHORT;
-
 // Types, operands and fields lie in one another. Whoever walks down relies on an end that is near.
 constexpr uint32_t kMaxNesting = 256;
-
-// Analyses keep something for each virtual register, so a small file must not claim any number.
-constexpr uint32_t kMaxVirRegs = 1 << 20;
 
 // ---- types
 
 class TypeCheck {
   public:
     explicit TypeCheck(NUR_Shader* shader) : shader_(shader), types_(&shader->typeTable) {}
+    TypeCheck(const TypeCheck&) = delete;
+    ~TypeCheck() { ztoOS_Free(nullptr, extents_); }
 
     TZC_ERR run() {
         const uint32_t count = endId(shader_->typeTable);
@@ -37,18 +34,21 @@ class TypeCheck {
         if (err) return err;
         extents_ = static_cast<Extent*>(memory);
         std::fill_n(extents_, count, Extent{});
-        for (uint32_t id = 0; id < count && !err; ++id) {
-            if (!isSound(id) || !measure(id, 0)) err = kDamaged;
+        for (uint32_t id = 0; id < count; ++id) {
+            if (!isSound(id) || !measure(id, 0)) return kDamaged;
         }
-        ztoOS_Free(nullptr, memory);
-        return err;
+        return TZC_OK;
     }
+
+    // Enough for a value of the type.
+    uint32_t regCountOf(uint32_t typeId) const { return extents_[typeId].regCount; }
 
   private:
     // Of a type with all the types that its values consist of.
     struct Extent {
         uint16_t height;  // 0: not measured yet
         uint16_t partCount;
+        uint32_t regCount;  // the largest number when there are more
     };
     static constexpr uint16_t kUnderWay = UINT16_MAX;
 
@@ -94,25 +94,30 @@ class TypeCheck {
         if (extent.height) return extent.height != kUnderWay;
         if (depth > kMaxNesting) return false;
         extent.height = kUnderWay;
+        const NUR_Type& type = types_[id];
         uint32_t height = 0;
         uint32_t partCount = 1;
-        const auto add = [&](uint32_t partId) {
+        uint64_t regCount = isBuiltinType(id) ? builtinType(id).regCount : 1;
+        const auto add = [&](uint32_t partId, uint32_t times) {
             if (!typeAt(shader_, partId)) return partId == NUR_NONE;
             if (!measure(partId, depth + 1)) return false;
-            height = std::max<uint32_t>(height, extents_[partId].height);
-            partCount += extents_[partId].partCount;
+            const Extent& part = extents_[partId];
+            height = std::max<uint32_t>(height, part.height);
+            partCount += part.partCount;
+            regCount = std::min<uint64_t>(regCount + uint64_t{times} * part.regCount, UINT32_MAX);
             return partCount <= UINT16_MAX;  // the registers of a struct are counted in 16 bits
         };
-        const NUR_Type& type = types_[id];
         if (type.kind == NUR_TYPEKIND_ARRAY || type.kind == NUR_TYPEKIND_TYPEDEF) {
-            if (!add(type.baseTypeId)) return false;
+            const uint32_t times = type.kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(&type) : 1;
+            if (!add(type.baseTypeId, times)) return false;
         } else if (type.kind == NUR_TYPEKIND_STRUCT) {
             for (uint32_t fieldId : fieldsOf(&type)) {
                 const NUR_Symbol* field = symbolAt(shader_, fieldId);
-                if (!field || !add(field->typeId)) return false;
+                if (!field || !add(field->typeId, 1)) return false;
             }
         }
-        extent = {static_cast<uint16_t>(height + 1), static_cast<uint16_t>(partCount)};
+        extent = {static_cast<uint16_t>(height + 1), static_cast<uint16_t>(partCount),
+                  static_cast<uint32_t>(regCount)};
         return height < kMaxNesting;
     }
 
@@ -150,13 +155,20 @@ bool isNestedTooDeep(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     return false;
 }
 
+bool areRegistersSound(const TypeCheck& types, const NUR_Symbol& variable) {
+    const uint32_t first = variable.firstVirReg;
+    if (first == NUR_NONE || variable.flags & NUR_SYMFLAG_NO_VIRREG) return true;
+    return first <= kMaxVirRegs && variable.endVirReg <= kMaxVirRegs &&
+           types.regCountOf(variable.typeId) <= kMaxVirRegs;
+}
+
 // Kinds that registration gives a record.
 bool needsRecord(const NUR_Symbol& symbol) {
     return hasUniform(&symbol) || symbol.kind == NUR_SYM_UBO || symbol.kind == NUR_SYM_BUFFER ||
            symbol.kind == NUR_SYM_IOBLOCK;
 }
 
-bool isSymbolSound(NUR_Shader* shader, const NUR_Symbol& symbol) {
+bool isSymbolSound(NUR_Shader* shader, const TypeCheck& types, const NUR_Symbol& symbol) {
     if (symbol.kind == NUR_SYM_UNKNOWN) return true;
     if (hasName(&symbol) && !findEntry(shader->stringTable, symbol.nameId)) return false;
     if (needsRecord(symbol) && !symbol.payload) return false;
@@ -172,8 +184,11 @@ bool isSymbolSound(NUR_Shader* shader, const NUR_Symbol& symbol) {
         case NUR_SYM_VIRREG: {
             uint32_t id;
             NUR_Shader_LookupVirRegSymId(shader, symbol.regNumber, &id);
-            return id == symbol.id && symbol.regNumber < shader->nextVirReg;
+            return id == symbol.id && symbol.regNumber < shader->nextVirReg &&
+                   symbol.endVirReg <= kMaxVirRegs;
         }
+        case NUR_SYM_VARIABLE:
+            return areRegistersSound(types, symbol);
         case NUR_SYM_UBO: {
             const std::span members(symbol.uniformBlock->members, symbol.uniformBlock->memberCount);
             return !std::ranges::count(members, nullptr);
@@ -186,7 +201,7 @@ bool isSymbolSound(NUR_Shader* shader, const NUR_Symbol& symbol) {
 }
 
 // Those of a function, or of the shader when that is null.
-bool areSymbolsSound(NUR_Shader* shader, NUR_Function* function) {
+bool areSymbolsSound(NUR_Shader* shader, const TypeCheck& types, NUR_Function* function) {
     TZC_BLOCK_TABLE& table = function ? function->localSymbolTable : shader->symbalTable;
     uint32_t id = function ? NUR_ID_LOCAL : 0;
     for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
@@ -194,7 +209,7 @@ bool areSymbolsSound(NUR_Shader* shader, NUR_Function* function) {
         const NUR_Function* owner =
             symbol.flags & NUR_SYMFLAG_LOCAL ? symbol.ownerFunction : nullptr;
         if (function ? owner != function : symbol.flags & NUR_SYMFLAG_LOCAL && !owner) return false;
-        if (!isSymbolSound(shader, symbol)) return false;
+        if (!isSymbolSound(shader, types, symbol)) return false;
     }
     return true;
 }
@@ -234,16 +249,16 @@ bool areListsSound(const NUR_Shader* shader) {
     const auto isOfKind = [](uint32_t kind) {
         return [kind](const NUR_Symbol* symbol) { return symbol->kind == kind; };
     };
-    const auto isAny = [](const NUR_Symbol*) { return true; };
+    const auto nameSymbols = [shader](const NUR_IdList& list) {
+        return std::ranges::all_of(idsOf(list), [&](uint32_t id) { return symbolAt(shader, id); });
+    };
     const NUR_IdList* varyings = shader->transformFeedback.varyings;
     return isListSound(shader, shader->uniforms, isUniform) &&
            isListSound(shader, shader->uniformBlocks, isOfKind(NUR_SYM_UBO)) &&
            isListSound(shader, shader->storageBlocks, isOfKind(NUR_SYM_BUFFER)) &&
            isListSound(shader, shader->ioBlocks, isOfKind(NUR_SYM_IOBLOCK)) &&
-           isListSound(shader, shader->outputRegs, isAny) &&
-           isListSound(shader, shader->perPatchOutputRegs, isAny) &&
-           isListSound(shader, shader->sharedVariables, isAny) &&
-           (!varyings || isListSound(shader, *varyings, isAny));
+           nameSymbols(shader->outputRegs) && nameSymbols(shader->perPatchOutputRegs) &&
+           nameSymbols(shader->sharedVariables) && (!varyings || nameSymbols(*varyings));
 }
 
 // ---- functions
@@ -258,7 +273,8 @@ class FunctionCheck {
             return NUR_Function_GetSymFromId(function_, id) != nullptr;
         };
         if (!std::ranges::all_of(idsOf(function_->parameters), isSymbol) ||
-            !std::ranges::all_of(idsOf(function_->localVariables), isSymbol)) {
+            !std::ranges::all_of(idsOf(function_->localVariables), isSymbol) ||
+            (function_->kernelInfo && !isKernelSound(function_->kernelInfo))) {
             return false;
         }
         for (const NUR_Inst* inst : instsOf(function_)) {
@@ -270,6 +286,16 @@ class FunctionCheck {
     }
 
   private:
+    bool isKernelSound(const NUR_KernelInfo* kernel) const {
+        const std::span properties(static_cast<NUR_KernelProperty*>(kernel->properties.elements),
+                                   kernel->properties.count);
+        return std::ranges::all_of(idsOf(kernel->uniformArgs),
+                                   [this](uint32_t id) { return symbolAt(shader_, id); }) &&
+               std::ranges::all_of(properties, [](const NUR_KernelProperty& property) {
+                   return property.valueCount <= std::size(property.values);
+               });
+    }
+
     bool isInstSound(const NUR_Inst* inst) {
         if (inst->typeId != NUR_NONE && !typeAt(shader_, inst->typeId)) return false;
         const bool needsDest = opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_DEST;
@@ -302,10 +328,10 @@ class FunctionCheck {
     }
 
     static bool isSourceSound(const NUR_Inst* inst, const NUR_Operand* source) {
+        if (source->kind == NUR_OPND_TEXLD) return true;
+        if (source->isDest) return false;
         const bool isFirst = source == inst->src[0];
         switch (source->kind) {
-            case NUR_OPND_TEXLD:
-                return true;
             case NUR_OPND_LABEL:
             case NUR_OPND_FUNCTION:
                 return false;
@@ -314,7 +340,7 @@ class FunctionCheck {
             case NUR_OPND_INTRINSIC:
                 return isFirst && inst->opcode == NUR_OP_INTRINSIC;
             default:
-                return !source->isDest;
+                return true;
         }
     }
 
@@ -377,14 +403,14 @@ class FunctionCheck {
     const NUR_Function* function_;
 };
 
-bool isShaderSound(NUR_Shader* shader) {
+bool isShaderSound(NUR_Shader* shader, const TypeCheck& types) {
     if (shader->kind >= NUR_SHADER_KIND_COUNT || shader->clientKind >= NUR_CLIENT_KIND_COUNT ||
-        shader->level >= NUR_LEVEL_COUNT || shader->nextVirReg > kMaxVirRegs) {
+        shader->level >= NUR_LEVEL_COUNT) {
         return false;
     }
-    if (!areConstantsSound(shader) || !areSymbolsSound(shader, nullptr)) return false;
+    if (!areConstantsSound(shader) || !areSymbolsSound(shader, types, nullptr)) return false;
     for (NUR_Function* function : functionsOf(shader)) {
-        if (!areSymbolsSound(shader, function)) return false;
+        if (!areSymbolsSound(shader, types, function)) return false;
     }
     return areListsSound(shader) &&
            std::ranges::all_of(functionsOf(shader), [](NUR_Function* function) {
@@ -395,6 +421,7 @@ bool isShaderSound(NUR_Shader* shader) {
 }  // namespace
 
 TZC_ERR tzc::checkLoadedShader(NUR_Shader* shader) {
-    if (!isShaderSound(shader)) return kDamaged;
-    return TypeCheck(shader).run();
+    TypeCheck types(shader);
+    if (TZC_ERR err = types.run()) return err;
+    return isShaderSound(shader, types) ? TZC_ERR{TZC_OK} : kDamaged;
 }

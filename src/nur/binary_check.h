@@ -5,6 +5,9 @@
 
 namespace tzc {
 
+// Analyses keep something for each virtual register, so a small file must not claim any number.
+constexpr uint32_t kMaxVirRegs = 1 << 20;
+
 // TZC_ERR_TOO_SHORT, the code for damaged data, when something does not hold.
 TZC_ERR checkLoadedShader(NUR_Shader* shader);
 

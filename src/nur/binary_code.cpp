@@ -354,11 +354,14 @@ void linkLabels(Loader& io, NUR_Function& function) {
 
 // ---- functions
 
+template <class Element>
 void describeValues(Saver& io, const NUR_ValueList& list) {
     io.fail(tzcNUR_SaveValueList(io.context(), &list, nullptr));
 }
+template <class Element>
 void describeValues(Loader& io, NUR_ValueList& list) {
     NUR_ValueList* slot = &list;
+    list.elementSize = sizeof(Element);
     if (!io.error()) io.fail(tzcNUR_LoadValueList(io.context(), &slot, nullptr));
 }
 
@@ -367,8 +370,8 @@ void describe(Io& io, RecordOf<Io, NUR_KernelInfo>& kernel) {
     io.words(kernel.nameId, kernel.localMemorySize);
     io.idList(kernel.uniformArgs);
     io.words(kernel.samplerArgCount);
-    describeValues(io, kernel.imageSamplers);
-    describeValues(io, kernel.properties);
+    describeValues<NUR_KernelImageSampler>(io, kernel.imageSamplers);
+    describeValues<NUR_KernelProperty>(io, kernel.properties);
     io.words(kernel.isMain);
 }
 

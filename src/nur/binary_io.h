@@ -277,7 +277,8 @@ void describeTable(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table, uint32_t firstI
     }
 }
 
-// The ids that the table's hash index knows, those below `firstId` left out.
+// The ids that the table's hash index knows. Those below `firstId` are left out when saving, and
+// are known already when loading.
 void describeHashIndex(Saver& io, const TZC_BLOCK_TABLE& table, uint32_t firstId = 0);
 void describeHashIndex(Loader& io, TZC_BLOCK_TABLE& table, uint32_t firstId = 0);
 

@@ -149,6 +149,8 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
             io.words(symbol.firstVirReg);  // the low half of every other payload
             if constexpr (Io::kLoads) {
                 if (symbol.kind == NUR_SYM_VIRREG) {
+                    io.require(symbol.regNumber < io.shader()->nextVirReg);
+                    if (io.error()) return;
                     io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, 0, false));
                 }
             }

@@ -168,8 +168,8 @@ void tzc::describeHashIndex(Saver& io, const TZC_BLOCK_TABLE& table, uint32_t fi
     io.none();
 }
 
-// A new node goes to the head of its bucket: entered from the last to the first, all buckets have
-// the order that they had.
+// From the last to the first, each to the head of its bucket, so that all buckets have the order
+// that they had. Nothing is searched: a file can have all its entries in one bucket.
 void tzc::describeHashIndex(Loader& io, TZC_BLOCK_TABLE& table, uint32_t firstId) {
     TZC_IO_BUFFER* buffer = io.context()->buffer;
     const uint32_t start = buffer->position;
@@ -182,21 +182,29 @@ void tzc::describeHashIndex(Loader& io, TZC_BLOCK_TABLE& table, uint32_t firstId
         at -= kIdSize;
         buffer->position = at;
         const uint32_t id = io.word();
+        if (id < firstId) continue;
         const void* entry = findEntry(table, id);
-        io.require(entry && id >= firstId);
-        if (!io.error()) io.fail(tzcBT_AddToHash(&table, id, entry));
+        io.require(entry);
+        auto* node = io.allocate<TZC_HASH_NODE>();
+        if (!node) return;
+        TZC_HASH_TABLE* index = table.hashIndex;
+        tzcHTBL_InitializeKeyValueNode(node, entry, toWord(id));
+        const uint32_t bucket = index->hash(entry) % static_cast<uint32_t>(index->bucketCount);
+        tzcUNILST_Prepend(&index->buckets[bucket], &node->link);
+        ++index->entryCount;
     }
     buffer->position = end;
 }
 
 template <class Io>
 void tzc::describeStrings(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
+    const uint32_t knownEnd = Io::kLoads ? endId(table) : 0;
     describeRawTable(io, table, kFirstStringId);
     if constexpr (Io::kLoads) {
         if (io.error()) return;
         io.require(allStringsEnd(table) && hasTypeNames(table));
     }
-    describeHashIndex(io, table);
+    describeHashIndex(io, table, knownEnd);
 }
 
 template <class Io>
@@ -255,10 +263,13 @@ TZC_ERR tzcNUR_LoadValueList(TZC_NUR_SHADER_IO* context, NUR_ValueList** slot,
         const uint32_t wantedSize = *slot ? (*slot)->elementSize : 0;
         const uint32_t elementSize = io.word();
         const uint32_t count = io.word();
-        // Even an empty list has room for one element, which a file could make as big as it likes.
+        // A list that nobody ever filled has no size. Even an empty one has room for one element,
+        // which a file could make as big as it likes.
         constexpr uint32_t kMaxElementSize = 4096;
-        io.require(wantedSize ? elementSize == wantedSize
-                              : elementSize <= kMaxElementSize && (elementSize || !count));
+        if (elementSize || count) {
+            io.require(wantedSize ? elementSize == wantedSize
+                                  : elementSize && elementSize <= kMaxElementSize);
+        }
         // Elements with a reader have a form of their own, which takes a word or more.
         const uint32_t storedSize = entryReader ? sizeof(uint32_t) : elementSize;
         if (!io.has(uint64_t{count} * storedSize)) return;

@@ -105,6 +105,22 @@ TEST(Cfg, CanBeBuiltAgain) {
     checkEverything(graphs);
 }
 
+// Blocks that came later have the last numbers, and the functions' numbers no longer run in step.
+TEST(Cfg, RelationHoldsBlocksThatCameLater) {
+    FlowGraphs graphs(mainOf("LABEL A:\n NOP\n CALL @f\n JMPC.gt A, i, 0\n RET") +
+                      "function @f(void)() {\n LABEL A:\n NOP\n JMPC.gt A, i, 0\n RET\n }\n");
+    ASSERT_EQ(graphs.build(), TZC_OK);
+    for (const char* name : {"main", "f", "main"}) {
+        TZC_CFG* cfg = graphs.cfg(name);
+        TZC_BASIC_BLOCK* added;
+        ASSERT_EQ(tzcCFG_InsertNewBBAfter(graphs.block("A", name), NUR_OP_NOP, &added), TZC_OK);
+        ASSERT_EQ(tzcCFG_AddEdge(cfg, graphs.block("A", name), added, TZC_EDGE_ALWAYS), TZC_OK);
+        ASSERT_EQ(tzcCFG_AddEdge(cfg, added, tzc::exitBlock(cfg), TZC_EDGE_ALWAYS), TZC_OK);
+    }
+    ASSERT_EQ(tzcNUR_BuildBBReachRelation(graphs.shader.get()), TZC_OK);
+    EXPECT_THAT(checkReachability(graphs.shader.get()), IsEmpty());
+}
+
 TEST(Cfg, IsRightForRandomJumps) {
     for (uint32_t seed = 0; seed < 300; ++seed) {
         const std::string text = randomShader(seed);

@@ -143,9 +143,9 @@ TEST(DataFlow, SetsGrowAndNewBlocksHaveNone) {
     ASSERT_EQ(tzcBVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_REACHING_DEFS, 3, graphs.mm(),
                                   &kReachable),
               TZC_OK);
+    ASSERT_EQ(tzcBVDFA_SolveBackward(&graphs.callGraph, &dfa, 1), TZC_OK);
     TZC_BASIC_BLOCK* entry = entryBlock(graphs.cfg());
     EXPECT_EQ(entry->flow, flowOf(&dfa, entry));
-    tzcBV_SetBit(&entry->flow->in, 2);
 
     TZC_BASIC_BLOCK* added;
     ASSERT_EQ(tzcCFG_InsertNewBBAfter(entry, NUR_OP_NOP, &added), TZC_OK);
@@ -153,9 +153,12 @@ TEST(DataFlow, SetsGrowAndNewBlocksHaveNone) {
     for (const uint32_t size : {4, 40, 1000}) {
         ASSERT_EQ(tzcBVDFA_UpdateFlowSize(&dfa, size), TZC_OK);
         EXPECT_EQ(entry->flow->in.bitCount, size);
-        EXPECT_EQ(tzcBV_CountSetBits(&entry->flow->in), 1u);
+        EXPECT_EQ(tzcBV_CountSetBits(&entry->flow->in), 3u);
     }
+    // Solving again starts from nothing.
+    tzcBV_SetBit(&entry->flow->in, 999);
     EXPECT_EQ(tzcBVDFA_SolveBackward(&graphs.callGraph, &dfa, 1), TZC_OK);
+    EXPECT_EQ(tzcBV_CountSetBits(&entry->flow->in), 3u);
     tzcDFA_SetValid(&dfa.dfa, 1);
     tzcBVDFA_Finalize(&dfa);
     EXPECT_FALSE(tzcDFA_IsValid(&dfa.dfa));

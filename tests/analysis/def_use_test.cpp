@@ -179,4 +179,10 @@ TEST(DefUse, OverwrittenOutputIsNone) {
     }
 }
 
+TEST(DefUse, ShaderWithoutFunctions) {
+    DefUseGraphs graphs("vec4 global v;");
+    EXPECT_EQ(graphs.buildAll(), 0u);
+    EXPECT_EQ(defCount(&graphs.du), 0u);
+}
+
 }  // namespace

@@ -193,4 +193,13 @@ TEST(DefUseUpdate, EntriesComeAndGo) {
     EXPECT_EQ(defAt(du, tzcDU_GetRegFirstDefIdx(du, x))->inst, reader);
 }
 
+TEST(DefUseUpdate, FailureToAddMakesStale) {
+    DefUseGraphs graphs("vec4 global x;\n" + mainOf("MOV x, 1.0\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    EXPECT_EQ(tzcDU_AddNewDef(&graphs.du, graphs.inst(NUR_OP_MOV), NUR_NONE - 1, 2, NUR_ENABLE_X,
+                              kBothHalves, nullptr, nullptr),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_TRUE(isDuStale(&graphs.du));
+}
+
 }  // namespace

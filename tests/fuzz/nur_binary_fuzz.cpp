@@ -2,6 +2,7 @@
  * copy are the same, and load again. */
 #include <stdlib.h>
 
+#include "bed/checker.h"
 #include "fuzz/nur_binary_names.h"
 #include "hep_test.h"
 
@@ -11,6 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     replaceFirst(file, kNamesMark, names);
     DriverShader shader = loadShader(file);
     if (!shader) return 0;
+    if (!checkShader(shader.get()).empty()) abort();
 
     hepTestCaptureConsole();
     tzcPrintShader(shader.get(), nullptr, "", 1);

@@ -2,6 +2,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "bed/random_shader.h"
 #include "fuzz/nur_binary_names.h"
 #include "nur/stored_shader.h"
 
@@ -24,7 +25,8 @@ int main(int argc, char** argv) {
         write(folder + "/nur_binary_small",
               readShader("VK:vertex\nint global i;\nfunction @main(void)() {\nMOV i, 3\nRET\n}")) &&
         write(folder + "/nur_binary_rich", readShader(kRichShader)) &&
-        write(folder + "/nur_binary_full", tzc::test::makeStoredShader());
+        write(folder + "/nur_binary_full", tzc::test::makeStoredShader()) &&
+        write(folder + "/nur_binary_random", makeRandomShader(2, {.instCount = 20, .level = 4}));
     if (!written) std::cerr << "cannot write to " << folder << "\n";
     return written ? 0 : 1;
 }

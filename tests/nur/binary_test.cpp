@@ -4,10 +4,13 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <map>
 #include <vector>
 
+#include "bed/behaviour.h"
 #include "bed/checker.h"
 #include "bed/chip.h"
+#include "bed/random_shader.h"
 #include "hep_test.h"
 #include "nur/driver_shader.h"
 #include "nur/stored_shader.h"
@@ -56,6 +59,19 @@ TEST_P(Kept, PrintsAndSavesAsItsSource) {
     EXPECT_EQ(dumpShader(kept.get()), text);
     EXPECT_TRUE(saveShader(kept.get()) == file);
     EXPECT_THAT(checkShader(kept.get()), IsEmpty());
+}
+
+TEST_P(Kept, BehavesAsItsSource) {
+    for (uint32_t seed = 0; seed < 24; ++seed) {
+        SCOPED_TRACE(seed);
+        const uint32_t level = 1 + seed % 6;
+        ShaderPtr source = makeRandomShader(seed, {.level = level, .phis = seed % 12 == 0});
+        const Behaviour before = behaviourOf(source.get());
+        const DriverShader kept = take(std::move(source));
+        ASSERT_TRUE(kept);
+        EXPECT_EQ(dumpShader(kept.get()), before.text);
+        EXPECT_EQ(difference(before, kept.get()), "");
+    }
 }
 
 TEST_P(Kept, HasTheWordsOfTheShader) {
@@ -189,7 +205,8 @@ TEST_P(Kept, HasItsFunctions) {
     const NUR_KernelInfo* kernel = findFunction(kept.get(), "shade")->kernelInfo;
     ASSERT_TRUE(kernel);
     EXPECT_EQ(kernel->localMemorySize, 640u);
-    EXPECT_EQ(*static_cast<const uint64_t*>(kernel->properties.elements), 0x123456789u);
+    const auto* property = static_cast<const NUR_KernelProperty*>(kernel->properties.elements);
+    EXPECT_THAT(property->values, ElementsAre(8, 4, 1));
 }
 
 TEST_P(Kept, HasItsKernel) {
@@ -386,6 +403,63 @@ TEST_F(Binary, TakesNoPartOfAFile) {
     EXPECT_EQ(load(file.substr(0, file.size() - 1) + "?", NUR_LOAD_ERROR), TZC_ERR_INVALID_DATA);
 }
 
+// The source of the main function's n-th MOV.
+NUR_Operand*& source(NUR_Shader* shader, uint32_t n) {
+    for (NUR_Inst* inst : instsOf(findFunction(shader, "main"))) {
+        if (inst->opcode == NUR_OP_MOV && !n--) return inst->src[0];
+    }
+    std::abort();
+}
+
+// Whoever compiles a loaded shader relies on all that holds between two passes.
+TEST_F(Binary, RefusesWhatNoPassCanTake) {
+    const std::map<const char*, void (*)(NUR_Shader*)> cases = {
+        {"an operand of two instructions",
+         [](NUR_Shader* shader) { source(shader, 1) = source(shader, 2); }},
+        {"an operand in itself",
+         [](NUR_Shader* shader) {
+             NUR_Operand* operand = source(shader, 0);
+             operand->kind = NUR_OPND_FIELD;
+             operand->base = operand;
+         }},
+        {"a label as a value",
+         [](NUR_Shader* shader) {
+             NUR_Function* main = findFunction(shader, "main");
+             uint32_t id;
+             ASSERT_EQ(NUR_Function_AddLabel(main, nullptr, &id), 0u);
+             NUR_Operand_SetLabel(source(shader, 0),
+                                  BlockTableView<NUR_Label>(&main->labelTable).find(id));
+         }},
+        {"a struct in itself",
+         [](NUR_Shader* shader) {
+             const NUR_Symbol* pairs = findSymbol(shader, "pairs");
+             const uint32_t structId = typeAt(shader, pairs->typeId)->baseTypeId;
+             symbolAt(shader, fieldsOf(typeAt(shader, structId))[0])->typeId = structId;
+         }},
+        {"a uniform in another's place",
+         [](NUR_Shader* shader) { ++symbolAt(shader, shader->uniforms.ids[0])->uniform->index; }},
+        {"an output that is listed twice",
+         [](NUR_Shader* shader) { NUR_IdList_Add(&shader->outputs, shader->outputs.ids[0]); }},
+        {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
+    };
+    for (const auto& [what, damage] : cases) {
+        const ShaderPtr shader = makeStoredShader();
+        damage(shader.get());
+        EXPECT_EQ(load(saveShader(shader.get()), NUR_LOAD_ERROR), TZC_ERR_TOO_SHORT) << what;
+    }
+}
+
+// Its last block can be empty when memory ran out behind a new one.
+TEST_F(Binary, LoadsStringsThatFillTheirBlocks) {
+    TZC_BLOCK_TABLE& strings = shader_->stringTable;
+    ASSERT_EQ(tzcBT_ReserveBlocks(&strings, 2, true), 0u);
+    std::memset(strings.blocks[0] + strings.usedBytes, 0, strings.blockSize - strings.usedBytes);
+    strings.currentBlock = 1;
+    strings.usedBytes = 0;
+    const std::string file = saveShader(shader_.get());
+    EXPECT_TRUE(saveShader(loadShader(file).get()) == file);
+}
+
 // What loads all the same is whole. The fuzzer looks further.
 TEST_F(Binary, LoadsAlteredFilesWholeOrNotAtAll) {
     const std::string file = saveShader(shader_.get());
@@ -397,6 +471,7 @@ TEST_F(Binary, LoadsAlteredFilesWholeOrNotAtAll) {
             const DriverShader loaded = loadShader(altered);
             refusedCount += !loaded;
             if (!loaded) continue;
+            EXPECT_THAT(checkShader(loaded.get()), IsEmpty()) << at;
             dumpShader(loaded.get());
             EXPECT_TRUE(saveShader(copyShader(loaded.get()).get()) == saveShader(loaded.get()));
         }

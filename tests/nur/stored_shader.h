@@ -193,7 +193,7 @@ class ShaderFiller {
         NUR_IdList* args = &kernel->uniformArgs;
         check(!NUR_IdList_Init(&shader_->pool.mm, 1, &args) && !NUR_IdList_Add(args, 1));
         NUR_ValueList* properties = &kernel->properties;
-        const uint64_t property = 0x123456789;
+        const NUR_KernelProperty property = {.type = 4, .valueCount = 3, .values = {8, 4, 1}};
         check(!NUR_ValueList_Init(&shader_->pool.mm, 1, sizeof property, &properties));
         check(!NUR_ValueList_Add(properties, &property));
 
