@@ -4,6 +4,7 @@
 
 #include "config/patch_ids.h"
 #include "hep.h"
+#include "pass/option_steps.h"
 #include "pass/options_parse.h"
 #include "pass/options_table.h"
 #include "tzc/options.h"
@@ -85,16 +86,19 @@ void applyProcessOptions(TZC_OPTIONS* options) {
 
 }  // namespace
 
-void tzcOPTN_SetDefaultOptions(TZC_OPTIONS* options, int32_t level) {
-    for (const OptionKind& kind : kOptionKinds) {
-        for (uint32_t i = 0; i < kind.instanceCount; i++) {
-            TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(options, kind.kind, i);
-            record->on = kind.start == OPTION_STARTS_ON ||
-                         (kind.start == OPTION_STARTS_BY_LEVEL && level > 1);
-            record->instance = kind.instances[i];
-            for (const OptionField& field : kind.fields) field.store(record, field.standard);
-        }
+void tzc::initializeOptions(TZC_OPTIONS* options, TZC_OPTION_KIND wanted, int32_t level) {
+    const OptionKind& kind = optionKind(wanted);
+    for (uint32_t i = 0; i < kind.instanceCount; i++) {
+        TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(options, wanted, i);
+        record->on =
+            kind.start == OPTION_STARTS_ON || (kind.start == OPTION_STARTS_BY_LEVEL && level > 1);
+        record->instance = kind.instances[i];
+        for (const OptionField& field : kind.fields) field.store(record, field.standard);
     }
+}
+
+void tzcOPTN_SetDefaultOptions(TZC_OPTIONS* options, int32_t level) {
+    for (const OptionKind& kind : kOptionKinds) initializeOptions(options, kind.kind, level);
     options->dump.as = INT32_MAX;
 }
 

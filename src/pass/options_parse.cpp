@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "hep.h"
+#include "pass/option_steps.h"
 #include "pass/options_table.h"
 #include "support/numeric.h"
 
@@ -49,13 +50,19 @@ bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* rec
     return false;
 }
 
+}  // namespace
+
 // Stops at the first thing that is no item of this kind.
-void parseItems(const char* text, const OptionKind& kind, TZC_PASS_OPTIONS* record) {
-    while (*text == ':' && acceptItem(++text, kind, record)) {
+void tzc::parseOptions(const char* items, TZC_OPTIONS* options, TZC_OPTION_KIND kind,
+                       uint32_t instance) {
+    TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(options, kind, instance);
+    while (*items == ':' && acceptItem(++items, optionKind(kind), record)) {
+    }
+    if (kind == TZC_OPTION_IL) {
+        options->il.level = std::min(options->il.level, 4u);
+        if (options->il.level == 1) options->il.on = 1;
     }
 }
-
-}  // namespace
 
 uint32_t tzcOPTN_GetValueLength(const char* text) {
     return static_cast<uint32_t>(std::strcspn(text, ": "));
@@ -65,17 +72,9 @@ void tzcOPTN_ParseOptionString(const char* text, TZC_OPTIONS* options) {
     for (const OptionName& name : kOptionNames) {
         const char* found = std::strstr(text, name.name);
         if (!found) continue;
-        const size_t length = std::strcspn(name.name, ":");
-        const OptionKind& kind =
-            *std::find_if(kOptionKinds.begin(), kOptionKinds.end(),
-                          [&](const OptionKind& candidate) { return candidate.kind == name.kind; });
+        const char* items = found + std::strcspn(name.name, ":");
         for (uint32_t i = 0; i < name.instanceCount; i++) {
-            parseItems(found + length, kind,
-                       tzcOPTN_GetPassOptions(options, name.kind, name.firstInstance + i));
-        }
-        if (name.kind == TZC_OPTION_IL) {
-            options->il.level = std::min(options->il.level, 4u);
-            if (options->il.level == 1) options->il.on = 1;
+            parseOptions(items, options, name.kind, name.firstInstance + i);
         }
     }
 }

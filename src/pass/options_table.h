@@ -1,6 +1,7 @@
 // The pass options as data: what each record starts with and how TZC_OPTION names its fields.
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "pass/options.h"
@@ -46,6 +47,9 @@ struct OptionKind {
 
 // Every kind but the dumps, in order.
 extern const std::span<const OptionKind> kOptionKinds;
+inline const OptionKind& optionKind(TZC_OPTION_KIND kind) {
+    return *std::ranges::find(kOptionKinds, kind, &OptionKind::kind);
+}
 
 // A name in TZC_OPTION and the records it speaks of. Only its first occurrence counts, also inside
 // another name. A colon at its end is already the start of the first item.

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "bed/chip.h"
+#include "pass/option_steps.h"
 #include "pass/options_parse.h"
 #include "pass/options_table.h"
 #include "tzc/options.h"
@@ -234,6 +235,15 @@ TEST_F(Options, RecordsByKindAndInstance) {
         if (second) records.insert(second);
     }
     EXPECT_EQ(records.size(), 32u);
+}
+
+TEST_F(Options, OneKindAlone) {
+    TZC_OPTIONS all = options();
+    tzcOPTN_ParseSCPPOptions(":off:bs:3", &all, 0);
+    tzcOPTN_ParseCPPOptions(":off", &all, 1);
+    check(all, {OPT(scpp.on, 0), OPT(scpp.bs, 3), OPT(cpp[0].on, 1), OPT(cpp[1].on, 0)});
+    tzcOPTN_InitializeSCPPOptions(&all, 2);
+    check(all, {OPT(scpp.on, 1), OPT(scpp.bs, 0), OPT(cpp[1].on, 0)});
 }
 
 TEST(OptionWindows, LeaveOutOrTakeOnly) {
