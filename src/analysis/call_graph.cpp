@@ -48,7 +48,8 @@ bool keepsAllFunctions(const NUR_Shader* shader) {
 // Depths are numbers of calls on the way from the main function; a recursive call ends a way.
 void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots) {
     TZC_DIRECTED_GRAPH* graph = &callGraph->graph;
-    // A main function that others call is no root. The walk needs it as one.
+    // A main function that others call is no root. The walk needs it as one, and there is room:
+    // the graph keeps enough for all nodes.
     TZC_DG_NODE* main = &mainNode(callGraph)->node;
     const bool isCalled = !tzcUNILST_IsEmpty(&main->predecessors);
     if (isCalled) append(graph->roots, main);

@@ -78,17 +78,17 @@ TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, ui
     return TZC_OK;
 }
 
-// The symbol's table finds it by its name.
+// The symbol's table finds it by its name. Its hash node is used again, so that no lack of memory
+// can lose it.
 void NUR_Symbol_SetNameId(NUR_Symbol* symbol, uint32_t nameId) {
     TZC_BLOCK_TABLE* table = symbol->flags & NUR_SYMFLAG_LOCAL
                                  ? &symbol->ownerFunction->localSymbolTable
                                  : &symbol->ownerShader->symbalTable;
-    const uint32_t index = symbol->id & NUR_ID_INDEX_MASK;
-    const bool isFound = tzcBT_HashSearch(table, symbol) == index;
-    if (isFound) tzcBT_RemoveFromHash(table, symbol);
+    const bool isFound = tzcBT_HashSearch(table, symbol) == (symbol->id & NUR_ID_INDEX_MASK);
+    TZC_HASH_NODE* node = isFound ? tzcHTBL_RemoveNode(table->hashIndex, symbol) : nullptr;
     symbol->nameId = nameId;
-    if (isFound && tzcBT_HashSearch(table, symbol) == kNoEntry) {
-        tzcBT_AddToHash(table, index, symbol);
+    if (node && tzcBT_HashSearch(table, symbol) == kNoEntry) {
+        tzcHTBL_ReplaceNode(table->hashIndex, symbol, node);
     }
 }
 
