@@ -1,6 +1,5 @@
 // A pool against malloc and free on what a compile does most: many small blocks, released together.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <cstdlib>
 #include <vector>
@@ -12,18 +11,15 @@ namespace {
 constexpr uint32_t kBlockSize = 64;
 constexpr uint32_t kChunkSize = 8192;  // as a shader's own pool
 
-// Freed pages stay in the process, so that allocators are compared and not page faults.
-[[maybe_unused]] const int keepPages = mallopt(M_TRIM_THRESHOLD, 1 << 30);
-
 void poolBlocks(benchmark::State& state) {
     const auto count = static_cast<size_t>(state.range(0));
     std::vector<void*> blocks(count);
     for (auto _ : state) {
         TZC_PMP pool;
-        tzcPMP_Intialize(&pool, nullptr, kChunkSize, 8, TZC_PMP_POOLED);
+        (void)tzcPMP_Intialize(&pool, nullptr, kChunkSize, 8, TZC_PMP_POOLED);
         for (void*& block : blocks) block = tzcMM_Alloc(&pool.mm, kBlockSize);
         benchmark::DoNotOptimize(blocks.data());
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&pool);
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
@@ -44,15 +40,15 @@ void buddyBlocks(benchmark::State& state) {
     std::vector<void*> blocks(count);
     TZC_PMP pool;
     TZC_BMS system;
-    tzcPMP_Intialize(&pool, nullptr, 1024, 8, TZC_PMP_POOLED);
-    tzcBMS_Initialize(&system, &pool);
+    (void)tzcPMP_Intialize(&pool, nullptr, 1024, 8, TZC_PMP_POOLED);
+    (void)tzcBMS_Initialize(&system, &pool);
     for (auto _ : state) {
         for (void*& block : blocks) block = tzcMM_Alloc(&system.mm, kBlockSize);
         benchmark::DoNotOptimize(blocks.data());
         for (void* block : blocks) tzcMM_Free(&system.mm, block);
     }
     tzcBMS_Finalize(&system, 0);
-    tzcPMP_Finalize(&pool);
+    (void)tzcPMP_Finalize(&pool);
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "nur/views.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 namespace {
 
@@ -13,16 +13,17 @@ namespace {
 class MadShader {
   public:
     MadShader(int64_t instCount, int64_t regCount) {
-        NUR_Shader_Construct(nullptr, NUR_SHADER_FRAGMENT, &shader_);
-        NUR_Shader_AddFunction(&shader_, 0, "main", NUR_TYPE_VOID, &main);
+        (void)NUR_Shader_Construct(nullptr, NUR_SHADER_FRAGMENT, &shader_);
+        (void)NUR_Shader_AddFunction(&shader_, 0, "main", NUR_TYPE_VOID, &main);
         std::vector<uint32_t> regs(regCount);
         for (uint32_t& reg : regs) {
-            NUR_Shader_AddSymbol(&shader_, NUR_SYM_VIRREG, NUR_Shader_AllocVirRegs(&shader_, 1),
-                                 tzc::typeAt(&shader_, NUR_TYPE_FLOAT_X4), NUR_STORAGE_NONE, &reg);
+            (void)NUR_Shader_AddSymbol(
+                &shader_, NUR_SYM_VIRREG, NUR_Shader_AllocVirRegs(&shader_, 1),
+                tzc::typeAt(&shader_, NUR_TYPE_FLOAT_X4), NUR_STORAGE_NONE, &reg);
         }
         for (int64_t i = 0; i < instCount; ++i) {
             NUR_Inst* inst;
-            NUR_Function_AddInstruction(main, NUR_OP_MAD, NUR_TYPE_FLOAT_X4, &inst);
+            (void)NUR_Function_AddInstruction(main, NUR_OP_MAD, NUR_TYPE_FLOAT_X4, &inst);
             NUR_Operand_SetSymbol(inst->dest, main, regs[(i + 3) % regCount]);
             NUR_Operand_SetEnable(inst->dest, NUR_ENABLE_XYZW);
             for (uint32_t source = 0; source < 3; ++source) {
@@ -32,7 +33,7 @@ class MadShader {
         }
     }
     MadShader(const MadShader&) = delete;
-    ~MadShader() { NUR_Shader_Destroy(&shader_); }
+    ~MadShader() { (void)NUR_Shader_Destroy(&shader_); }
 
     NUR_Function* main = nullptr;
 
@@ -84,9 +85,9 @@ void replaceHalf(benchmark::State& state) {
             isKept = !isKept;
             if (isKept) continue;
             NUR_Inst* added;
-            NUR_Function_AddInstructionBefore(shader.main, NUR_OP_MAD, NUR_TYPE_FLOAT_X4, inst, 1,
-                                              &added);
-            NUR_Function_DeleteInstruction(shader.main, inst);
+            (void)NUR_Function_AddInstructionBefore(shader.main, NUR_OP_MAD, NUR_TYPE_FLOAT_X4,
+                                                    inst, 1, &added);
+            (void)NUR_Function_DeleteInstruction(shader.main, inst);
         }
     }
     perInstruction(state);

@@ -13,8 +13,8 @@
 namespace {
 
 struct Pool {
-    Pool() { tzcPMP_Intialize(&pmp, nullptr, 1 << 20, 8, TZC_PMP_POOLED); }
-    ~Pool() { tzcPMP_Finalize(&pmp); }
+    Pool() { (void)tzcPMP_Intialize(&pmp, nullptr, 1 << 20, 8, TZC_PMP_POOLED); }
+    ~Pool() { (void)tzcPMP_Finalize(&pmp); }
     TZC_PMP pmp;
 };
 
@@ -53,7 +53,7 @@ void hashTable(benchmark::State& state, int64_t bucketCount) {
                                            static_cast<int32_t>(bucketCount));
     const tzc::HashTableView<uint32_t, uint32_t> view(table);
     const auto keys = shuffledNumbers(state.range(0));
-    for (uint32_t key : keys) view.set(key, key);
+    for (uint32_t key : keys) (void)view.set(key, key);
     measure(state, keys, [&](uint32_t key) { return view.get(key); });
 }
 

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "codegen/mc_gen.h"
+#include "codegen/mcode/gen.h"
 #include "nur/views.h"
 #include "tzc/tzc.h"
 
@@ -101,7 +101,7 @@ int main() {
     shader.state->isNewRegAlloc = 1;
     shader.dumper->verbose = 1;  // shows the registers
     build(&shader);
-    NUR_Shader_Dump(nullptr, "Shader", &shader, true);
+    (void)NUR_Shader_Dump(nullptr, "Shader", &shader, true);
 
     const TZC_HW_CONFIG chip = {};
     check(generateMachineCode(&shader, &chip, 0, nullptr, shader.dumper, &shader.pool.mm),
@@ -115,5 +115,5 @@ int main() {
         }
     }
     tzcMC_EndCodec(&codec);
-    NUR_Shader_Destroy(&shader);
+    (void)NUR_Shader_Destroy(&shader);
 }

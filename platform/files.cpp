@@ -22,7 +22,7 @@ static File& fileOf(void* file) {
 }
 
 static ztSTATUS statusOf(bool isDone) {
-    return isDone ? HEP_OK : HEP_FAILED;
+    return isDone ? ztSTATUS_OK : ztSTATUS_FAILED;
 }
 
 /* The old content of a file opened for writing stays until the first write: callers take the lock
@@ -41,13 +41,13 @@ ztSTATUS ztoOS_Open(void*, const char* path, uint32_t mode, void** file) {
             flags = O_RDONLY;
             break;
         default:
-            return HEP_INVALID_ARGUMENT;
+            return ztSTATUS_INVALID_ARGUMENT;
     }
     const int descriptor = open(path, flags | O_CLOEXEC, 0644);
-    if (descriptor < 0) return HEP_FAILED;
+    if (descriptor < 0) return ztSTATUS_FAILED;
     *file = new (std::nothrow) File{descriptor, mode == HEP_OPEN_WRITE};
     if (!*file) close(descriptor);
-    return *file ? HEP_OK : HEP_OUT_OF_MEMORY;
+    return *file ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
 }
 
 ztSTATUS ztoOS_Close(void*, void* file) {
@@ -70,7 +70,7 @@ ztSTATUS ztoOS_Read(void*, void* file, size_t size, void* data, size_t* bytesRea
 
 ztSTATUS ztoOS_Write(void*, void* file, size_t size, const void* data) {
     File& target = fileOf(file);
-    if (target.dropsOldContent && ftruncate(target.descriptor, 0) != 0) return HEP_FAILED;
+    if (target.dropsOldContent && ftruncate(target.descriptor, 0) != 0) return ztSTATUS_FAILED;
     target.dropsOldContent = false;
     for (size_t done = 0; done < size;) {
         const ssize_t count =
@@ -78,19 +78,19 @@ ztSTATUS ztoOS_Write(void*, void* file, size_t size, const void* data) {
         if (count > 0)
             done += count;
         else if (errno != EINTR)
-            return HEP_FAILED;
+            return ztSTATUS_FAILED;
     }
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 /* Nothing is kept back, so there is nothing to do. */
 ztSTATUS ztoOS_Flush(void*, void*) {
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_Seek(void*, void* file, int64_t offset, uint32_t origin) {
     static constexpr int kOrigins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
-    if (origin >= std::size(kOrigins)) return HEP_INVALID_ARGUMENT;
+    if (origin >= std::size(kOrigins)) return ztSTATUS_INVALID_ARGUMENT;
     return statusOf(lseek(fileOf(file).descriptor, offset, kOrigins[origin]) >= 0);
 }
 
@@ -121,11 +121,11 @@ ztSTATUS ztoOS_UnlockFile(void*, void* file) {
 
 ztSTATUS ztoOS_GetEnv(void*, const char* name, char** value) {
     *value = std::getenv(name);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_GetTime(uint64_t* microseconds) {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     *microseconds = std::chrono::duration_cast<std::chrono::microseconds>(now).count();
-    return HEP_OK;
+    return ztSTATUS_OK;
 }

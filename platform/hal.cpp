@@ -59,12 +59,12 @@ const uint32_t* ztoHAL_GetUserDebugOption() {
 
 ztSTATUS ztoOS_GetDebugLevel(uint32_t* level) {
     *level = 0;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_GetDebugZone(uint32_t* zone) {
     *zone = 0;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 static std::vector<uint32_t> copyValues(const void* values, uint32_t columns, uint32_t rows) {
@@ -77,12 +77,12 @@ ztSTATUS ztoSHADER_BindUniform(uint32_t address, uint32_t physical, uint32_t col
                                uint32_t shaderKind) {
     uploads.push_back(
         {true, address, physical, columns, rows, shaderKind, copyValues(values, columns, rows)});
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoSHADER_ProgramUniform(uint32_t address, uint32_t columns, uint32_t rows,
                                   const void* values, uint32_t, uint32_t shaderKind) {
     uploads.push_back(
         {false, address, 0, columns, rows, shaderKind, copyValues(values, columns, rows)});
-    return HEP_OK;
+    return ztSTATUS_OK;
 }

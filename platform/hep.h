@@ -15,14 +15,6 @@
 
 TZC_BEGIN_DECLS
 
-/* Failures that the platform tells apart. */
-enum {
-    HEP_OK = 0,
-    HEP_FAILED = -1,
-    HEP_OUT_OF_MEMORY = -3,
-    HEP_INVALID_ARGUMENT = -13,
-};
-
 /* Memory. A new block is uninitialised; after a failure the out pointer is null. */
 ztSTATUS ztoOS_Allocate(void* os, size_t size, void** memory);
 ztSTATUS ztoOS_Free(void* os, void* memory); /* null is allowed */

@@ -25,10 +25,10 @@ std::string hepTestTakeConsole();
 
 /* What ztoHAL_* answers. A query with a negative status leaves its outputs alone. */
 struct HepTestChip {
-    ztSTATUS streamStatus = HEP_OK;
-    ztSTATUS shaderStatus = HEP_OK;
-    ztSTATUS textureStatus = HEP_OK;
-    ztSTATUS targetStatus = HEP_OK;
+    ztSTATUS streamStatus = ztSTATUS_OK;
+    ztSTATUS shaderStatus = ztSTATUS_OK;
+    ztSTATUS textureStatus = ztSTATUS_OK;
+    ztSTATUS targetStatus = ztSTATUS_OK;
     uint32_t attributes = 16;
     uint32_t vertexUniforms = 256;
     uint32_t fragmentUniforms = 256;

@@ -25,14 +25,14 @@ int64_t hepTestVideoMemoryNodeCount() {
 
 ztSTATUS ztoOS_Allocate(void*, size_t size, void** memory) {
     *memory = nullptr;
-    if (allocationCount++ >= failFrom) return HEP_OUT_OF_MEMORY;
+    if (allocationCount++ >= failFrom) return ztSTATUS_OUT_OF_MEMORY;
     *memory = std::malloc(std::max<size_t>(size, 1));
-    return *memory ? HEP_OK : HEP_OUT_OF_MEMORY;
+    return *memory ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
 }
 
 ztSTATUS ztoOS_Free(void*, void* memory) {
     std::free(memory);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 namespace {
@@ -58,13 +58,13 @@ ztSTATUS ztoSHADER_AllocateVidMem(void* driver, uint32_t, const char*, uint32_t 
                                   uint32_t* gpuAddress, const void* content, uint32_t zeroFill) {
     *node = nullptr;
     if (reserved) *reserved = nullptr;
-    if ((alignment & (alignment - 1)) != 0) return HEP_INVALID_ARGUMENT;
+    if ((alignment & (alignment - 1)) != 0) return ztSTATUS_INVALID_ARGUMENT;
     void* made = nullptr;
     void* memory = nullptr;
-    if (ztoOS_Allocate(driver, sizeof(VideoNode), &made) < 0) return HEP_OUT_OF_MEMORY;
+    if (ztoOS_Allocate(driver, sizeof(VideoNode), &made) < 0) return ztSTATUS_OUT_OF_MEMORY;
     if (ztoOS_Allocate(driver, size, &memory) < 0) {
-        ztoOS_Free(driver, made);
-        return HEP_OUT_OF_MEMORY;
+        (void)ztoOS_Free(driver, made);
+        return ztSTATUS_OUT_OF_MEMORY;
     }
     if (content)
         std::memcpy(memory, content, size);
@@ -74,27 +74,27 @@ ztSTATUS ztoSHADER_AllocateVidMem(void* driver, uint32_t, const char*, uint32_t 
     *node = new (made) VideoNode{{size, address}, memory, 0};
     if (gpuAddress) *gpuAddress = address;
     videoNodeCount++;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoSHADER_FreeVidMem(void* driver, uint32_t, const char*, void* node) {
-    if (!node) return HEP_OK;
-    ztoOS_Free(driver, static_cast<VideoNode*>(node)->memory);
-    ztoOS_Free(driver, node);
+    if (!node) return ztSTATUS_OK;
+    (void)ztoOS_Free(driver, static_cast<VideoNode*>(node)->memory);
+    (void)ztoOS_Free(driver, node);
     videoNodeCount--;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoSURF_LockNode(void* node, uint32_t, void** memory) {
     VideoNode* video = static_cast<VideoNode*>(node);
     video->lockCount++;
     *memory = video->memory;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoSURF_UnLockNode(void* node, uint32_t) {
     VideoNode* video = static_cast<VideoNode*>(node);
-    if (video->lockCount == 0) return HEP_FAILED;
+    if (video->lockCount == 0) return ztSTATUS_FAILED;
     video->lockCount--;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }

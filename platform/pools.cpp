@@ -1,4 +1,6 @@
 /* Pools of nodes and arrays: blocks of many nodes, and a free list for each node size. */
+#include <sanitizer/asan_interface.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstddef>
@@ -21,6 +23,7 @@ struct alignas(kAlignment) Block {
 
 struct FixedPool {
     void* os;
+    size_t usedSize; /* of a node; the rest, as all of a free node, is poisoned */
     size_t nodeSize;
     size_t nodesPerBlock;
     Block* blocks;
@@ -55,18 +58,20 @@ static ztSTATUS addBlock(FixedPool& pool) {
     void* memory = nullptr;
     if (__builtin_mul_overflow(pool.nodeSize, pool.nodesPerBlock, &size) ||
         ztoOS_Allocate(pool.os, sizeof(Block) + size, &memory) < 0)
-        return HEP_OUT_OF_MEMORY;
+        return ztSTATUS_OUT_OF_MEMORY;
     pool.blocks = new (memory) Block{pool.blocks};
     std::byte* nodes = static_cast<std::byte*>(memory) + sizeof(Block);
     for (size_t i = pool.nodesPerBlock; i-- > 0;)
         pool.freeNodes = new (nodes + i * pool.nodeSize) Link{pool.freeNodes};
-    return HEP_OK;
+    ASAN_POISON_MEMORY_REGION(nodes, size);
+    return ztSTATUS_OK;
 }
 
 static FixedPool* makeFixedPool(void* os, size_t nodesPerBlock, size_t nodeSize) {
     FixedPool* pool = makePool<FixedPool>(os);
     if (!pool) return nullptr;
-    pool->nodeSize = (std::max(nodeSize, sizeof(Link)) + kAlignment - 1) / kAlignment * kAlignment;
+    pool->usedSize = std::max(nodeSize, sizeof(Link));
+    pool->nodeSize = (pool->usedSize + kAlignment) / kAlignment * kAlignment;
     pool->nodesPerBlock = std::max<size_t>(nodesPerBlock, 1);
     return pool;
 }
@@ -75,64 +80,66 @@ static void freeFixedPool(FixedPool* pool) {
     if (!pool) return;
     for (Block* block = pool->blocks; block;) {
         Block* next = block->next;
-        ztoOS_Free(pool->os, block);
+        (void)ztoOS_Free(pool->os, block);
         block = next;
     }
-    ztoOS_Free(pool->os, pool);
+    (void)ztoOS_Free(pool->os, pool);
 }
 
 ztSTATUS ztfMEM_InitFSMemPool(void** pool, void* os, uint32_t nodesPerBlock, uint32_t nodeSize) {
     *pool = makeFixedPool(os, nodesPerBlock, nodeSize);
-    return *pool ? HEP_OK : HEP_OUT_OF_MEMORY;
+    return *pool ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
 }
 
 ztSTATUS ztfMEM_FreeFSMemPool(void** pool) {
     freeFixedPool(static_cast<FixedPool*>(*pool));
     *pool = nullptr;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_FSMemPoolGetANode(void* pool, void** node) {
     FixedPool& from = *static_cast<FixedPool*>(pool);
     *node = nullptr;
-    if (!from.freeNodes && addBlock(from) < 0) return HEP_OUT_OF_MEMORY;
+    if (!from.freeNodes && addBlock(from) < 0) return ztSTATUS_OUT_OF_MEMORY;
     *node = from.freeNodes;
+    ASAN_UNPOISON_MEMORY_REGION(*node, from.usedSize);
     from.freeNodes = from.freeNodes->next;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_FSMemPoolFreeANode(void* pool, void* node) {
     FixedPool& to = *static_cast<FixedPool*>(pool);
     to.freeNodes = new (node) Link{to.freeNodes};
-    return HEP_OK;
+    ASAN_POISON_MEMORY_REGION(node, to.nodeSize);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_FSMemPoolFreeAList(void* pool, void* firstNode) {
     while (firstNode) {
         void* next = *static_cast<void**>(firstNode);
-        ztfMEM_FSMemPoolFreeANode(pool, firstNode);
+        (void)ztfMEM_FSMemPoolFreeANode(pool, firstNode);
         firstNode = next;
     }
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_InitAFSMemPool(void** pool, void* os, uint32_t elementsPerBlock,
                                uint32_t elementSize) {
     ArrayPool* made = makePool<ArrayPool>(os);
     *pool = made;
-    if (!made) return HEP_OUT_OF_MEMORY;
+    if (!made) return ztSTATUS_OUT_OF_MEMORY;
     made->elementSize = elementSize;
     made->elementsPerBlock = elementsPerBlock;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_FreeAFSMemPool(void** pool) {
     if (ArrayPool* arrays = static_cast<ArrayPool*>(*pool)) {
         for (FixedPool* sizeClass : arrays->classes) freeFixedPool(sizeClass);
-        ztoOS_Free(arrays->os, arrays);
+        (void)ztoOS_Free(arrays->os, arrays);
     }
     *pool = nullptr;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_AFSMemPoolGetANode(void* pool, uint32_t elementCount, void** array) {
@@ -146,19 +153,21 @@ ztSTATUS ztfMEM_AFSMemPoolGetANode(void* pool, uint32_t elementCount, void** arr
         size_t size;
         if (__builtin_mul_overflow(capacity, from.elementSize, &size) ||
             size > PTRDIFF_MAX - sizeof(ArrayHead))
-            return HEP_OUT_OF_MEMORY;
+            return ztSTATUS_OUT_OF_MEMORY;
         arrays = makeFixedPool(from.os, from.elementsPerBlock / capacity, sizeof(ArrayHead) + size);
-        if (!arrays) return HEP_OUT_OF_MEMORY;
+        if (!arrays) return ztSTATUS_OUT_OF_MEMORY;
     }
     void* memory = nullptr;
     const ztSTATUS status = ztfMEM_FSMemPoolGetANode(arrays, &memory);
     if (status < 0) return status;
     *array = new (memory) ArrayHead{sizeClass} + 1;
-    return HEP_OK;
+    ASAN_POISON_MEMORY_REGION(static_cast<std::byte*>(*array) + elementCount * from.elementSize,
+                              (capacity - elementCount) * from.elementSize);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztfMEM_AFSMemPoolFreeANode(void* pool, void* array) {
-    if (!array) return HEP_OK;
+    if (!array) return ztSTATUS_OK;
     ArrayHead* head = static_cast<ArrayHead*>(array) - 1;
     return ztfMEM_FSMemPoolFreeANode(static_cast<ArrayPool*>(pool)->classes[head->sizeClass], head);
 }

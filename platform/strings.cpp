@@ -24,12 +24,12 @@ int32_t ztoOS_MemCmp(const void* a, const void* b, size_t size) {
 
 ztSTATUS ztoOS_StrStr(const char* text, const char* pattern, char** position) {
     *position = const_cast<char*>(std::strstr(text, pattern));
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_StrFindReverse(const char* text, char character, char** position) {
     *position = const_cast<char*>(std::strrchr(text, character));
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_StrDup(void* os, const char* source, char** copy) {
@@ -42,12 +42,12 @@ ztSTATUS ztoOS_StrDup(void* os, const char* source, char** copy) {
 }
 
 ztSTATUS ztoOS_StrCopySafe(char* destination, size_t size, const char* source) {
-    if (size == 0) return HEP_INVALID_ARGUMENT;
+    if (size == 0) return ztSTATUS_INVALID_ARGUMENT;
     const size_t length = std::strlen(source);
     const size_t copied = std::min(length, size - 1);
     std::memcpy(destination, source, copied);
     destination[copied] = 0;
-    return copied == length ? HEP_OK : HEP_FAILED;
+    return copied == length ? ztSTATUS_OK : ztSTATUS_FAILED;
 }
 
 ztSTATUS ztoOS_StrCatSafe(char* destination, size_t size, const char* source) {
@@ -57,16 +57,16 @@ ztSTATUS ztoOS_StrCatSafe(char* destination, size_t size, const char* source) {
 
 ztSTATUS ztoOS_PrintStrVSafe(char* buffer, size_t size, uint32_t* offset, const char* format,
                              va_list arguments) {
-    if (*offset >= size) return HEP_INVALID_ARGUMENT;
+    if (*offset >= size) return ztSTATUS_INVALID_ARGUMENT;
     const size_t room = size - *offset;
     const int length = std::vsnprintf(buffer + *offset, room, format, arguments);
     if (length < 0) {
         buffer[*offset] = 0;
-        return HEP_FAILED;
+        return ztSTATUS_FAILED;
     }
     const size_t written = std::min<size_t>(length, room - 1);
     *offset += static_cast<uint32_t>(written);
-    return written == static_cast<size_t>(length) ? HEP_OK : HEP_FAILED;
+    return written == static_cast<size_t>(length) ? ztSTATUS_OK : ztSTATUS_FAILED;
 }
 
 ztSTATUS ztoOS_PrintStrSafe(char* buffer, size_t size, uint32_t* offset, const char* format, ...) {
@@ -84,14 +84,14 @@ ztSTATUS ztoOS_StrToInt(const char* text, int32_t* value) {
     const bool isHex = digits[0] == '0' && (digits[1] | 0x20) == 'x' &&
                        std::isxdigit(static_cast<unsigned char>(digits[2]));
     *value = 0;
-    if (!std::isdigit(static_cast<unsigned char>(*digits))) return HEP_FAILED;
+    if (!std::isdigit(static_cast<unsigned char>(*digits))) return ztSTATUS_FAILED;
 
     /* All 32 bits may be given in hexadecimal; anything larger stops at the end of the range. */
     const unsigned long long number = std::strtoull(digits, nullptr, isHex ? 16 : 10);
     const unsigned long long limit = isHex ? UINT32_MAX : isNegative ? 0x80000000ull : INT32_MAX;
     const uint32_t bits = static_cast<uint32_t>(std::min(number, limit));
     *value = static_cast<int32_t>(isNegative ? 0 - bits : bits);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 static std::mutex consoleMutex;

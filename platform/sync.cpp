@@ -11,45 +11,45 @@ using Counter = std::atomic<int32_t>;
 
 ztSTATUS ztoOS_CreateMutex(void*, void** mutex) {
     *mutex = new (std::nothrow) Mutex;
-    return *mutex ? HEP_OK : HEP_OUT_OF_MEMORY;
+    return *mutex ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
 }
 
 ztSTATUS ztoOS_DeleteMutex(void*, void* mutex) {
     delete static_cast<Mutex*>(mutex);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_AcquireMutex(void*, void* mutex, uint32_t timeoutMilliseconds) {
     Mutex& target = *static_cast<Mutex*>(mutex);
     if (timeoutMilliseconds == HEP_INFINITE) {
         target.lock();
-        return HEP_OK;
+        return ztSTATUS_OK;
     }
     const std::chrono::milliseconds timeout(timeoutMilliseconds);
-    return target.try_lock_for(timeout) ? HEP_OK : HEP_FAILED;
+    return target.try_lock_for(timeout) ? ztSTATUS_OK : ztSTATUS_FAILED;
 }
 
 ztSTATUS ztoOS_ReleaseMutex(void*, void* mutex) {
     static_cast<Mutex*>(mutex)->unlock();
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_AtomConstruct(void*, void** atom) {
     *atom = new (std::nothrow) Counter(0);
-    return *atom ? HEP_OK : HEP_OUT_OF_MEMORY;
+    return *atom ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
 }
 
 ztSTATUS ztoOS_AtomDestroy(void*, void* atom) {
     delete static_cast<Counter*>(atom);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_AtomIncrement(void*, void* atom, int32_t* oldValue) {
     *oldValue = static_cast<Counter*>(atom)->fetch_add(1);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztoOS_AtomDecrement(void*, void* atom, int32_t* oldValue) {
     *oldValue = static_cast<Counter*>(atom)->fetch_sub(1);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }

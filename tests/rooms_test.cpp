@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "project.h"
+
 namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -17,10 +19,12 @@ using testing::IsEmpty;
 namespace {
 
 const std::vector<std::string> kRooms = {
-    "include/tzc",  "platform",       "src/config",         "src/support",     "src/nur",
-    "src/analysis", "src/pass",       "src/lower",          "src/opt",         "src/hwpass",
-    "src/codegen",  "src/profile",    "src/legacy/shader",  "src/builtins",    "src/driver",
-    "src/link",     "src/legacy/opt", "src/legacy/codegen", "src/legacy/link",
+    "include/tzc",       "platform",           "src/config",      "src/support",
+    "src/nur",           "src/analysis",       "src/pass",        "src/lower",
+    "src/opt",           "src/hwpass",         "src/codegen",     "src/profile",
+    "src/legacy/shader", "src/legacy/convert", "src/builtins",    "src/driver",
+    "src/link",          "src/legacy/opt",     "src/legacy/tree", "src/legacy/codegen",
+    "src/legacy/link",
 };
 
 size_t roomOf(const fs::path& file) {
@@ -68,7 +72,7 @@ void write(const fs::path& file, const std::string& text) {
 }
 
 TEST(Rooms, IncludeOnlyFromAbove) {
-    EXPECT_THAT(wrongIncludes(fs::path(__FILE__).parent_path().parent_path()), IsEmpty());
+    EXPECT_THAT(wrongIncludes(projectRoot()), IsEmpty());
 }
 
 TEST(Rooms, FindsWhatIsWrong) {

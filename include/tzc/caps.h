@@ -28,8 +28,10 @@ enum {
     TZC_HW_DUAL16 = 13,
     TZC_HW_KEEP_LOAD_USERS = 15, /* clear: users of a LOAD are moved */
     TZC_HW_NARROW_INT = 16,      /* 8- and 16-bit integers */
+    TZC_HW_SELECT_MAP_ANY_CHANNEL = 17,
     TZC_HW_SPECIAL_REG_SWIZZLE = 18,
     TZC_HW_ATTR_INDEX_IN_GROUP = 19, /* vertex indices of inputs wrap at 16 */
+    TZC_HW_DUAL16_SAMPLE_IN_R0 = 20,
     TZC_HW_NO_MIN_TEMP_REGS = 21,
     TZC_HW_IMMEDIATES = 22, /* immediate operands, rounding modes, i2i, 16-bit float conversion */
     TZC_HW_INT_JMP_COMPARE = 23,
@@ -67,7 +69,9 @@ enum {
     TZC_HW_TEXLD_LOD = 57, /* texture loads with bias, LOD or gradient */
     TZC_HW_LOCAL_MEMORY_ALWAYS = 58,
     TZC_HW_KEEP_JMP_OVER_JMP = 59,
-    TZC_HW_MEMORY_DEST = 62, /* memory instructions with a destination */
+    TZC_HW_PATCH_VERTICES_INPUT = 60,
+    TZC_HW_FAST_HALF_READS = 61, /* dual-16: single-thread reads into half a register */
+    TZC_HW_MEMORY_DEST = 62,     /* memory instructions with a destination */
     TZC_HW_NO_KERNEL_SELECT_MOVE = 63,
 
     TZC_HW_NO_SHADER_CENSUS = 65,
@@ -143,7 +147,9 @@ typedef struct ztHW_CAPS {
     uint32_t vtxBufferSizeKb;
     uint32_t localMemorySize; /* in bytes; also computeGroupValue */
     uint32_t vtxBufferBaseLimit;
-    uint32_t word45[4];
+    uint32_t word45[2];
+    float minPointSize;
+    float maxPointSize;
     uint32_t assumedWorkGroupSize; /* of OpenCL kernels that leave theirs open */
     uint32_t maxWorkGroupSize;     /* and the default */
     uint32_t minWorkGroupSize;

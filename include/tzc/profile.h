@@ -337,7 +337,7 @@ typedef enum TZC_PRIV_LOCATION_KIND {
 } TZC_PRIV_LOCATION_KIND;
 
 /* `data` of this and the next records ties an entry to a binding of the program's profile.
- * Borrowed, it points into the shader, which must then outlive its use. */
+ * Borrowed, it points into the shader: save such a profile before destroying the shader. */
 typedef struct TZC_PRIV_CONST_MAPPING {
     uint32_t privConstKind;  /* TZC_PRIV_CONST_KIND */
     uint32_t privConstIndex; /* the texture's first sampler entry, for sizes and levels */
@@ -444,8 +444,21 @@ typedef struct TZC_SHADER_EXECUTABLE_PROFILE {
     TZC_STATIC_PRIV_MAPPING_TABLE staticPrivMapping;
     TZC_DYNAMIC_PRIV_MAPPING_TABLE dynamicPrivMapping;
     TZC_DEFAULT_UBO_MAPPING_TABLE defaultUboMapping;
-    void* loadedBlocks; /* the library's own: what a profile read from a file owns besides */
+    void* loadedBlocks; /* the library's own: the memory of a profile that was read from a file */
 } TZC_SHADER_EXECUTABLE_PROFILE;
+
+struct NUR_Shader;
+struct TZC_SYSTEM_CONTEXT;
+
+/* Finalising frees all that the record owns and leaves it initialised. Both return 0. */
+TZC_API ztSTATUS tzcInitializeSEP(TZC_SHADER_EXECUTABLE_PROFILE* sep);
+TZC_API ztSTATUS tzcFinalizeSEP(TZC_SHADER_EXECUTABLE_PROFILE* sep);
+/* Whether the record holds a stage. */
+TZC_API uint32_t tzcIsValidSEP(const TZC_SHADER_EXECUTABLE_PROFILE* sep);
+/* Prints the profile and its code on the console. `shader`, which it came from, may be NULL. */
+TZC_API ztSTATUS tzcPrintSEP(const struct TZC_SYSTEM_CONTEXT* systemContext,
+                             const TZC_SHADER_EXECUTABLE_PROFILE* sep,
+                             const struct NUR_Shader* shader);
 
 TZC_END_DECLS
 

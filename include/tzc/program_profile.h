@@ -7,7 +7,7 @@
 #ifndef TZC_PROGRAM_PROFILE_H
 #define TZC_PROGRAM_PROFILE_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 #include "tzc/profile.h"
 
 TZC_BEGIN_DECLS
@@ -311,8 +311,12 @@ typedef struct TZC_PROGRAM_EXECUTABLE_PROFILE {
         TZC_PROG_GL_MAPPING gl;
         TZC_PROG_VK_MAPPING vk;
     };
-    void* loadedBlocks; /* the library's own: what a profile read from a file owns besides */
+    void* loadedBlocks; /* the library's own: the memory of a profile that was read from a file */
 } TZC_PROGRAM_EXECUTABLE_PROFILE;
+
+/* Finalising frees all that the record owns; it may be repeated. Both return 0. */
+TZC_API ztSTATUS tzcInitializePEP(TZC_PROGRAM_EXECUTABLE_PROFILE* pep);
+TZC_API ztSTATUS tzcFinalizePEP(TZC_PROGRAM_EXECUTABLE_PROFILE* pep);
 
 /* ---------------------------------------------------------------- kernels */
 
@@ -372,6 +376,9 @@ typedef struct TZC_KERNEL_EXECUTABLE_PROFILE {
     void* reservedTable1;
     uint32_t countOfReserved1;
 } TZC_KERNEL_EXECUTABLE_PROFILE;
+
+/* For a record that tzcCreateKernel or tzcLoadEPFromBinary filled. Returns 0. */
+TZC_API ztSTATUS tzcFinalizeKEP(TZC_KERNEL_EXECUTABLE_PROFILE* kep);
 
 TZC_END_DECLS
 

@@ -2,8 +2,9 @@
 #ifndef TZC_SHADER_API_H
 #define TZC_SHADER_API_H
 
+#include "tzc/compile.h"
 #include "tzc/debuginfo.h"
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 TZC_BEGIN_DECLS
 
@@ -31,6 +32,12 @@ TZC_API ztSTATUS tzcPrintShader(NUR_Shader* shader, TZC_DUMPER* dumper, const ch
 TZC_API uint32_t tzcGetShaderKindFromShaderHandle(const NUR_Shader* shader);
 /* Library shaders are printed only when the options ask for it. */
 TZC_API void tzcSetIsLibraryShader(NUR_Shader* shader, uint32_t value);
+
+/* Takes the request's shader, in place, to the level that its flags name. With TZC_COMPILE_CODEGEN
+ * it fills `sep`, which may be NULL, or else comes from tzcInitializeSEP. */
+struct TZC_SHADER_EXECUTABLE_PROFILE;
+TZC_API ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request,
+                                  struct TZC_SHADER_EXECUTABLE_PROFILE* sep);
 
 /* Fills *bufferInOut, which has *sizeInOut bytes. When it is NULL, both receive a new buffer, which
  * the caller releases with ztoOS_Free. */

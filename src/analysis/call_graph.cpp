@@ -45,18 +45,37 @@ bool keepsAllFunctions(const NUR_Shader* shader) {
            shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
 }
 
+struct DepthWalk {
+    uint32_t depth = 0;
+    uint32_t spareSteps = 0;  // into functions whose depths a way does not change
+
+    bool takeSpareStep() { return spareSteps && spareSteps--; }
+};
+// The longest way through a graph with cycles is found only by trying all. No shader has so many.
+constexpr uint32_t kStepsWithRecursion = 1 << 20;
+
+// With depths that hold for a graph without cycles, every call leads deeper.
+bool hasRecursion(const TZC_CALL_GRAPH* callGraph) {
+    for (const TZC_CALL_GRAPH_NODE* caller : callNodesOf(callGraph)) {
+        if (caller->minCallDepth == kNotReached) continue;
+        for (const auto* callee : successorsOf<TZC_CALL_GRAPH_NODE>(caller)) {
+            if (callee->maxCallDepth <= caller->maxCallDepth) return true;
+        }
+    }
+    return false;
+}
+
 // Depths are numbers of calls on the way from the main function; a recursive call ends a way.
-void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots) {
+void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk walk) {
     TZC_DIRECTED_GRAPH* graph = &callGraph->graph;
     // A main function that others call is no root. The walk needs it as one, and there is room:
     // the graph keeps enough for all nodes.
     TZC_DG_NODE* main = &mainNode(callGraph)->node;
     const bool isCalled = !tzcUNILST_IsEmpty(&main->predecessors);
-    if (isCalled) append(graph->roots, main);
-    uint32_t depth = 0;
+    if (isCalled) (void)append(graph->roots, main);
     tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
                                 fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot, _tzcCG_RecordDepth,
-                                _tzcCG_LeavePath, _tzcCG_PushPath, _tzcCG_PopPath, nullptr, &depth);
+                                _tzcCG_LeavePath, _tzcCG_PushPath, _tzcCG_PopPath, nullptr, &walk);
     if (isCalled) tzcSRARR_RemoveElementByKey(&graph->roots, &main);
 }
 
@@ -75,7 +94,9 @@ TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
     if (!tzcDG_GetNodeCount(&callGraph->graph)) return TZC_OK;
 
     const bool keepsAll = keepsAllFunctions(shader);
-    findCallDepths(callGraph, keepsAll);
+    findCallDepths(callGraph, keepsAll, {});
+    if (hasRecursion(callGraph))
+        findCallDepths(callGraph, keepsAll, {.spareSteps = kStepsWithRecursion});
     if (keepsAll) return TZC_OK;
     for (auto* node : callNodesOf(callGraph)) {
         if (node->minCallDepth == kNotReached) _tzcCG_DoRemoveFuncNode(callGraph, node, 1);
@@ -89,7 +110,7 @@ TZC_ERR tzcNUR_BuildCallGraph(TZC_MM* analysisMM, NUR_Shader* shader, TZC_CALL_G
     *callGraph = {.shader = shader, .analysisMM = analysisMM};
     TZC_ERR err = tzcPMP_Intialize(&callGraph->pool, nullptr, 18560, 8, TZC_PMP_POOLED);
     if (!err) err = build(callGraph);
-    if (err) tzcNUR_DestroyCallGraph(callGraph);
+    if (err) (void)tzcNUR_DestroyCallGraph(callGraph);
     return err;
 }
 
@@ -98,7 +119,7 @@ TZC_ERR tzcNUR_DestroyCallGraph(TZC_CALL_GRAPH* callGraph) {
     for (auto* node : callNodesOf(callGraph)) {
         _tzcCG_DoRemoveFuncNode(callGraph, node, 0);
     }
-    tzcPMP_Finalize(&callGraph->pool);
+    (void)tzcPMP_Finalize(&callGraph->pool);
     *callGraph = {};
     return TZC_OK;
 }
@@ -130,9 +151,9 @@ TZC_ERR tzcCG_RemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* nod
 void _tzcCG_DoRemoveFuncNode(TZC_CALL_GRAPH* callGraph, TZC_CALL_GRAPH_NODE* node,
                              uint32_t removeFunction) {
     NUR_Function* function = node->function;
-    tzcCFG_Destroy(function);
+    (void)tzcCFG_Destroy(function);
     tzcDG_RemoveNode(&callGraph->graph, &node->node);
-    if (removeFunction) NUR_Shader_RemoveFunction(callGraph->shader, function);
+    if (removeFunction) (void)NUR_Shader_RemoveFunction(callGraph->shader, function);
     function->callNode = nullptr;
     tzcDG_FinalizeNode(&node->node);
 }
@@ -149,11 +170,14 @@ uint32_t _tzcCG_SkipNonMainRoot(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
 }
 
 // A way that makes a function neither nearer nor farther than before tells nothing new about what
-// lies behind it. Without this, the walk would take time exponential in the depth of the calls.
-uint32_t _tzcCG_RecordDepth(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* depth) {
+// lies behind it, unless calls are recursive: then each way shuts out other functions. Without
+// this, the walk would take time exponential in the depth of the calls.
+uint32_t _tzcCG_RecordDepth(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* depthWalk) {
     TZC_CALL_GRAPH_NODE* function = callNode(node);
-    const uint32_t calls = *static_cast<uint32_t*>(depth);
-    if (calls >= function->minCallDepth && calls <= function->maxCallDepth) return 1;
+    auto* walk = static_cast<DepthWalk*>(depthWalk);
+    const uint32_t calls = walk->depth;
+    const bool isKnown = calls >= function->minCallDepth && calls <= function->maxCallDepth;
+    if (isKnown && !walk->takeSpareStep()) return 1;
     function->minCallDepth = std::min(function->minCallDepth, calls);
     function->maxCallDepth = std::max(function->maxCallDepth, calls);
     return 0;
@@ -165,13 +189,13 @@ uint32_t _tzcCG_LeavePath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
     return 0;
 }
 
-uint32_t _tzcCG_PushPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* depth) {
-    ++*static_cast<uint32_t*>(depth);
+uint32_t _tzcCG_PushPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* walk) {
+    ++static_cast<DepthWalk*>(walk)->depth;
     return 0;
 }
 
-uint32_t _tzcCG_PopPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* depth) {
-    --*static_cast<uint32_t*>(depth);
+uint32_t _tzcCG_PopPath(TZC_DIRECTED_GRAPH*, TZC_DG_NODE*, void* walk) {
+    --static_cast<DepthWalk*>(walk)->depth;
     return 0;
 }
 

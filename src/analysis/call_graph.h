@@ -4,6 +4,7 @@
 
 #include "nur/flow.h"
 #include "nur/views.h"
+#include "support/poison.h"
 
 extern "C" {
 
@@ -55,19 +56,28 @@ inline TZC_CALL_GRAPH_NODE* calleeNode(const NUR_Inst* inst) {
                         inst->dest->kind == NUR_OPND_FUNCTION && inst->dest->function;
     return isCall ? inst->dest->function->callNode : nullptr;
 }
+// The CALL that enters the function of a call block, null in other blocks.
+inline NUR_Inst* callOf(const TZC_BASIC_BLOCK* block) {
+    if (block->flowKind != TZC_FLOW_CALL) return nullptr;
+    for (NUR_Inst* inst : instsOf(block)) {
+        if (calleeNode(inst)) return inst;
+    }
+    return nullptr;
+}
 // Null for a block that calls no function of the shader: an indirect call, or one replaced since.
 // Editing may have put a label or a move in front of the CALL.
 inline TZC_CALL_GRAPH_NODE* calleeNode(const TZC_BASIC_BLOCK* block) {
-    if (block->flowKind != TZC_FLOW_CALL) return nullptr;
-    for (const NUR_Inst* inst : instsOf(block)) {
-        if (TZC_CALL_GRAPH_NODE* callee = calleeNode(inst)) return callee;
-    }
-    return nullptr;
+    const NUR_Inst* call = callOf(block);
+    return call ? calleeNode(call) : nullptr;
 }
 
 // Enters a CALL in the lists of its edge and of its function, or takes it out of them.
 TZC_ERR addCallSite(NUR_Inst* call);
 void removeCallSite(NUR_Inst* call);
+
+TZC_READS_POISON inline bool isCallStill(const NUR_Inst* callSite) {
+    return callSite->opcode == NUR_OP_CALL;
+}
 
 // Every CALL of the node's function: visit(NUR_Inst*). The record of one that was deleted without
 // leaving the lists is passed over: it holds no such CALL any more.
@@ -76,7 +86,7 @@ void forEachCallOf(const TZC_CALL_GRAPH_NODE* callee, Visit visit) {
     for (auto* half : predecessorEdgesOf<TZC_CALL_EDGE>(callee)) {
         const auto* edge = successorHalf(callee->callGraph->graph, half);
         for (NUR_Inst* call : arrayOf<NUR_Inst*>(edge->callSites)) {
-            if (calleeNode(call) == callee) visit(call);
+            if (isCallStill(call) && calleeNode(call) == callee) visit(call);
         }
     }
 }

@@ -117,13 +117,13 @@ TZC_ERR build(TZC_CFG* cfg, const NUR_Function* function) {
 TZC_ERR tzcCFG_Build(TZC_MM* analysisMM, NUR_Function* function) {
     TZC_CALL_GRAPH_NODE* owner = function->callNode;
     if (!owner) return TZC_ERR_NO_CALL_GRAPH_NODE;
-    tzcCFG_Destroy(function);
+    (void)tzcCFG_Destroy(function);
     TZC_CFG* cfg = &owner->cfg;
     *cfg = {.owner = owner, .analysisMM = analysisMM};
     cfg->domTree.cfg = cfg->postDomTree.cfg = cfg;
     TZC_ERR err = tzcPMP_Intialize(&cfg->pool, nullptr, 16000, 8, TZC_PMP_POOLED);
     if (!err) err = build(cfg, function);
-    if (err) tzcCFG_Destroy(function);
+    if (err) (void)tzcCFG_Destroy(function);
     return err;
 }
 
@@ -131,7 +131,7 @@ TZC_ERR tzcCFG_Destroy(NUR_Function* function) {
     TZC_CFG* cfg = cfgOf(function);
     if (!cfg) return TZC_OK;
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) _tzcCFG_DoRemoveBasicBlock(cfg, block, 0);
-    tzcPMP_Finalize(&cfg->pool);
+    (void)tzcPMP_Finalize(&cfg->pool);
     *cfg = {};
     return TZC_OK;
 }
@@ -219,7 +219,7 @@ void _tzcCFG_DoRemoveBasicBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, uint32_t d
     for (NUR_Inst* inst : instsOf(block)) {
         if (deleteInstructions) {
             if (inst->opcode == NUR_OP_CALL) removeCallSite(inst);
-            NUR_Function_DeleteInstruction(function, inst);
+            (void)NUR_Function_DeleteInstruction(function, inst);
         } else {
             inst->function = function;
             inst->inBlock = 0;

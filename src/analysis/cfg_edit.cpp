@@ -26,15 +26,14 @@ void keepSuccessors(TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK* first,
                     const TZC_BASIC_BLOCK* second) {
     for (auto* successor : successorsOf<TZC_BASIC_BLOCK>(block)) {
         if (successor != first && successor != second) {
-            tzcCFG_RemoveEdge(block->cfg, block, successor);
+            (void)tzcCFG_RemoveEdge(block->cfg, block, successor);
         }
     }
 }
 
 TZC_ERR makeOnlySuccessor(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* successor) {
     keepSuccessors(block, successor, successor);
-    return successor ? tzcCFG_AddEdge(block->cfg, block, successor, TZC_EDGE_ALWAYS)
-                     : TZC_ERR{TZC_OK};
+    return successor ? tzcCFG_AddEdge(block->cfg, block, successor, TZC_EDGE_ALWAYS) : TZC_OK;
 }
 
 TZC_ERR defineNewLabel(NUR_Function* function, NUR_Inst* labelInst) {
@@ -55,7 +54,7 @@ TZC_ERR jumpTo(NUR_Inst* jump, TZC_BASIC_BLOCK* target) {
         TZC_ERR err = NUR_Function_AddInstruction(function, NUR_OP_LABEL, NUR_TYPE_VOID, &label);
         if (!err) err = defineNewLabel(function, label);
         if (err) {
-            if (label) NUR_Function_DeleteInstruction(function, label);
+            if (label) (void)NUR_Function_DeleteInstruction(function, label);
             return err;
         }
     }
@@ -111,7 +110,7 @@ TZC_ERR addCopy(NUR_Function* function, const NUR_Inst* from, const Place& place
     const auto add = place.isBehind ? NUR_Function_AddCopiedInstructionAfter
                                     : NUR_Function_AddCopiedInstructionBefore;
     if (TZC_ERR err = add(function, from, place.neighbour, keepBlock, outInst)) return err;
-    return from->opcode == NUR_OP_CALL ? addCallSite(*outInst) : TZC_ERR{TZC_OK};
+    return from->opcode == NUR_OP_CALL ? addCallSite(*outInst) : TZC_OK;
 }
 
 // Makes a block of what fill(NUR_Inst** first, NUR_Inst** last) puts in the place. After a failure
@@ -139,7 +138,7 @@ TZC_ERR makeBlockAt(TZC_CFG* cfg, const Place& place, TZC_BASIC_BLOCK** outNewBl
     for (NUR_Inst* inst = before ? before->next : firstInst(function); inst != after;) {
         NUR_Inst* next = inst->next;
         if (inst->opcode == NUR_OP_CALL) removeCallSite(inst);
-        NUR_Function_DeleteInstruction(function, inst);
+        (void)NUR_Function_DeleteInstruction(function, inst);
         inst = next;
     }
     return err;
@@ -154,7 +153,7 @@ TZC_ERR copyBlock(const TZC_BASIC_BLOCK* source, const Place& place,
             if (!*first) *first = *last;
             next = {*last, true};
         }
-        return TZC_ERR{TZC_OK};
+        return TZC_OK;
     };
     return makeBlockAt(source->cfg, place, outNewBlock, copyInsts);
 }
@@ -168,7 +167,7 @@ TZC_ERR insertBlock(TZC_CFG* cfg, uint32_t opcode, const Place& place,
             return err;
         }
         *last = *first;
-        return opcode == NUR_OP_LABEL ? defineNewLabel(function, *first) : TZC_ERR{TZC_OK};
+        return opcode == NUR_OP_LABEL ? defineNewLabel(function, *first) : TZC_OK;
     };
     return makeBlockAt(cfg, place, outNewBlock, addInst);
 }
@@ -186,7 +185,7 @@ TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTa
     TZC_BASIC_BLOCK* successor = newTarget ? newTarget : newFallThrough;
     if (last && last->opcode == NUR_OP_JMP) {
         if (successor == tzcCFG_GetNextBBByInstOrder(block)) {
-            NUR_Function_ChangeInstToNop(functionOf(block), last);
+            (void)NUR_Function_ChangeInstToNop(functionOf(block), last);
             block->flowKind = TZC_FLOW_ORDINARY;
         } else if (TZC_ERR err = jumpTo(last, successor)) {
             return err;
@@ -200,9 +199,9 @@ TZC_ERR tzcCFG_RemoveBBEndJmp(TZC_BASIC_BLOCK* block, uint32_t toNop) {
     TZC_BASIC_BLOCK* next = tzcCFG_GetNextBBByInstOrder(block);
     NUR_Function* function = functionOf(block);
     if (toNop) {
-        NUR_Function_ChangeInstToNop(function, block->last);
+        (void)NUR_Function_ChangeInstToNop(function, block->last);
     } else {
-        NUR_Function_RemoveInstruction(function, block->last);
+        (void)NUR_Function_RemoveInstruction(function, block->last);
     }
     return makeOnlySuccessor(block, next);
 }

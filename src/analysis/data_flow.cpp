@@ -133,9 +133,9 @@ void finalizeFlows(Dfa* dfa) {
             if (current == flowOf(dfa, block)) current = nullptr;
         }
     }
-    forEachSet(dfa, [](auto* set) {
+    (void)forEachSet(dfa, [](auto* set) {
         finalizeSet(set);
-        return TZC_ERR{TZC_OK};
+        return TZC_OK;
     });
     for (auto& function : arrayOf<typename FlowRecords<Dfa>::Function>(dfa->funcFlows)) {
         if (function.node) tzcSRARR_Finalize(&function.blockFlows);
@@ -485,6 +485,18 @@ uint32_t combineCallers(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow, TZC_BIT_VECTOR TZC
 }  // namespace
 
 namespace tzc {
+
+TZC_ERR addSets(TZC_BV_DFA* dfa, uint32_t flowSize, const TZC_DFA_CALLBACKS* callbacks,
+                decltype(tzcBVDFA_SolveForward) solve) {
+    if (hasSets(dfa)) return TZC_OK;
+    const TZC_DFA head = dfa->dfa;
+    TZC_ERR err = tzcBVDFA_Initialize(dfa, head.callGraph, head.flowKind, std::max(flowSize, 1u),
+                                      head.setMM, callbacks);
+    if (!err && (err = solve(head.callGraph, dfa, 1))) tzcBVDFA_Finalize(dfa);
+    if (err) *dfa = {head};
+    dfa->dfa.flags = head.flags;
+    return err;
+}
 
 uint32_t transferForward(TZC_BV_DFA*, TZC_BB_FLOW* flow) {
     return transferSet(flow, flow->in, &flow->out);

@@ -188,6 +188,14 @@ typename FlowRecords<Dfa>::Block* flowOf(const Dfa* dfa, const TZC_BASIC_BLOCK* 
     return id < records.size() && records[id].block ? &records[id] : nullptr;
 }
 
+// An analysis that answers by a cheaper road has the head of its record only, until somebody wants
+// to see the sets. These are then solved once, through calls; its flags stay.
+inline bool hasSets(const TZC_BV_DFA* dfa) {
+    return dfa->scratchSet.words;
+}
+TZC_ERR addSets(TZC_BV_DFA* dfa, uint32_t flowSize, const TZC_DFA_CALLBACKS* callbacks,
+                decltype(tzcBVDFA_SolveForward) solve);
+
 // ---- the steps that most problems share, as callbacks or to be called by them
 
 // 1 when the set changed.

@@ -1,7 +1,9 @@
 #include "analysis/data_flow_dump.h"
 
-#include "nur/dump_flow.h"
-#include "nur/dump_text.h"
+#include "analysis/liveness.h"
+#include "nur/dump/flow.h"
+#include "nur/dump/text.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -43,8 +45,12 @@ TZC_ERR tzcDFA_DumpBBFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const TZC_F
     return TZC_OK;
 }
 
-TZC_ERR tzcDFA_DumpCFGFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const TZC_BV_DFA* dfa,
+TZC_ERR tzcDFA_DumpCFGFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, TZC_BV_DFA* dfa,
                            const TZC_CFG* cfg) {
+    // Both records begin with their analysis.
+    TZC_TRY(dfa->dfa.flowKind == TZC_DFA_LIVENESS
+                ? solveLivenessSets(reinterpret_cast<TZC_LV_INFO*>(dfa))
+                : _tzcDU_BuildReachingDefs(reinterpret_cast<TZC_DU_INFO*>(dfa)));
     const TZC_FUNC_FLOW* function = flowOf(dfa, cfg->owner);
     if (!function) return TZC_ERR_FAILURE;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {

@@ -130,7 +130,7 @@ TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
     if (numbering.blocks) tzcMM_Free(mm, numbering.blocks);
     if (numbering.numbers) tzcMM_Free(mm, numbering.numbers);
     if (numbering.above) tzcMM_Free(mm, numbering.above);
-    if (err) destroyTree(cfg, isPost);
+    if (err) (void)destroyTree(cfg, isPost);
     return err;
 }
 
@@ -143,7 +143,7 @@ TZC_ERR destroyFrontiers(TZC_CFG* cfg, bool isPost) {
 // strictly.
 TZC_ERR buildFrontiers(TZC_CFG* cfg, bool isPost) {
     if (!tzcTREE_GetNodeCount(&treeOf(cfg, isPost).tree)) return TZC_OK;
-    destroyFrontiers(cfg, isPost);
+    (void)destroyFrontiers(cfg, isPost);
     const auto setSize = static_cast<int32_t>(tzcDG_GetNextNodeId(&cfg->graph));
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         TZC_ERR err = tzcBV_Initialize(&frontierOf(block, isPost), &cfg->pool.mm, setSize);
@@ -174,7 +174,7 @@ TZC_ERR forEachCFG(NUR_Shader* shader, TZC_ERR (*step)(TZC_CFG*)) {
 
 TZC_ERR forEachExistingCFG(NUR_Shader* shader, TZC_ERR (*step)(TZC_CFG*)) {
     for (NUR_Function* function : functionsOf(shader)) {
-        if (TZC_CFG* cfg = cfgOf(function)) step(cfg);
+        if (TZC_CFG* cfg = cfgOf(function)) (void)step(cfg);
     }
     return TZC_OK;
 }

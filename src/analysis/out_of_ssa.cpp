@@ -2,19 +2,14 @@
 
 #include "analysis/cfg.h"
 #include "config/pass_options.h"
+#include "nur/dump/trace.h"
 #include "nur/views.h"
 #include "support/memory.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 
 namespace {
-
-void dumpAfter(NUR_Shader* shader, const char* title) {
-    if (tzcOPTN_CheckDumpFlag(shader->dumpOptions, shader->id, TZC_DUMP_SHADER)) {
-        NUR_Shader_Dump(nullptr, title, shader, 1);
-    }
-}
 
 // The code from a LABEL to the next one, or to a JMP: what follows that is never reached.
 struct Region {
@@ -156,10 +151,9 @@ TZC_ERR replacePhis(NUR_Shader* shader) {
         if (err) break;
         if (!labelCount) continue;
         auto* regions = allocArray<Region>(&scratch.mm, labelCount);
-        err = regions ? PhiReplacer(function, {regions, labelCount}).run()
-                      : TZC_ERR{TZC_ERR_OUT_OF_MEMORY};
+        err = regions ? PhiReplacer(function, {regions, labelCount}).run() : TZC_ERR_OUT_OF_MEMORY;
     }
-    tzcPMP_Finalize(&scratch);
+    (void)tzcPMP_Finalize(&scratch);
     return err;
 }
 
@@ -168,7 +162,7 @@ TZC_ERR replacePhis(NUR_Shader* shader) {
 TZC_ERR tzcNUR_TransformFromSpirvSSA(NUR_Shader* shader) {
     if (TZC_ERR err = replacePhis(shader)) return err;
     shader->flags &= ~NUR_SHADERFLAG_FRONT_END_SSA;
-    dumpAfter(shader, "After Transform from Spirv SSA.");
+    dumpIfAsked(shader, "After Transform from Spirv SSA.");
     return TZC_OK;
 }
 
@@ -182,19 +176,19 @@ TZC_ERR tzcNUR_TransformFromSSA(NUR_Shader* shader) {
         for (NUR_Function* function : functionsOf(shader)) {
             for (NUR_Inst* inst : instsOf(function)) {
                 if (inst->opcode == NUR_OP_PHI) {
-                    NUR_Function_DeleteInstruction(function, inst);
+                    (void)NUR_Function_DeleteInstruction(function, inst);
                     continue;
                 }
-                _tzcNUR_ReplaceOperandAlias(shader, inst->dest);
+                (void)_tzcNUR_ReplaceOperandAlias(shader, inst->dest);
                 for (NUR_Operand* source : sourcesOf(inst)) {
-                    _tzcNUR_ReplaceOperandAlias(shader, source);
+                    (void)_tzcNUR_ReplaceOperandAlias(shader, source);
                 }
             }
         }
-        NUR_Shader_DestroySymAliasTable(shader);
+        (void)NUR_Shader_DestroySymAliasTable(shader);
     }
     shader->flags &= ~NUR_SHADERFLAG_SSA;
-    dumpAfter(shader, "After Transform from SSA.");
+    dumpIfAsked(shader, "After Transform from SSA.");
     return TZC_OK;
 }
 
@@ -203,12 +197,12 @@ TZC_ERR _tzcNUR_ReplaceOperandAlias(NUR_Shader* shader, NUR_Operand* operand) {
     switch (operand->kind) {
         case NUR_OPND_PARAMETERS:
             for (NUR_Operand* arg : argsOf(operand->parameters)) {
-                _tzcNUR_ReplaceOperandAlias(shader, arg);
+                (void)_tzcNUR_ReplaceOperandAlias(shader, arg);
             }
             break;
         case NUR_OPND_TEXLD:
             for (NUR_Operand* modifier : operand->texld) {
-                _tzcNUR_ReplaceOperandAlias(shader, modifier);
+                (void)_tzcNUR_ReplaceOperandAlias(shader, modifier);
             }
             break;
         case NUR_OPND_SYMBOL:

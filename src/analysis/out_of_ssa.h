@@ -5,7 +5,7 @@
 // any of these; control-flow graphs do.
 #pragma once
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 extern "C" {
 

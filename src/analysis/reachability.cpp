@@ -141,8 +141,8 @@ TZC_ERR tzcNUR_BuildCFG(TZC_MM* analysisMM, NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) {
         if ((err = tzcCFG_Build(analysisMM, function))) break;
     }
-    if (!err) err = tzcNUR_BuildBBReachRelation(shader);
-    if (err) tzcNUR_DestroyCFG(shader);
+    if (TZC_CALL_GRAPH* callGraph = callGraphOf(shader)) callGraph->hasReachRelation = 0;
+    if (err) (void)tzcNUR_DestroyCFG(shader);
     return err;
 }
 
@@ -169,7 +169,7 @@ TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader) {
     if (tzcBILST_IsEmpty(&shader->functions)) return TZC_OK;
     TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
     if (!callGraph) return TZC_ERR_NO_CALL_GRAPH_NODE;
-    _tzcNUR_FinalizeBBReachRelation(shader);
+    (void)_tzcNUR_FinalizeBBReachRelation(shader);
 
     TZC_BV_DFA dfa{};
     TZC_ERR err = tzcBVDFA_Initialize(&dfa, callGraph, TZC_DFA_BLOCK_REACH, callGraph->nextBlockId,
@@ -179,12 +179,18 @@ TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader) {
     if (!err) err = initSets(callGraph);
     if (!err) err = fillSets(&dfa);
     tzcBVDFA_Finalize(&dfa);
+    callGraph->hasReachRelation = !err;
     return err;
 }
 
+TZC_ERR tzc::needReachRelation(TZC_CALL_GRAPH* callGraph) {
+    return callGraph->hasReachRelation ? TZC_OK : tzcNUR_BuildBBReachRelation(callGraph->shader);
+}
+
 TZC_ERR _tzcNUR_FinalizeBBReachRelation(NUR_Shader* shader) {
-    const TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
+    TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
     if (!callGraph) return TZC_OK;
+    callGraph->hasReachRelation = 0;
     for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
         for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
             _tzcBB_FinalizeReachSets(&block->localReach);

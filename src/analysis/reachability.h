@@ -1,14 +1,15 @@
 // The control-flow graphs of a whole shader, and which block can run after which, calls included.
 //
 // Returns are not paired with their calls: a callee's exit leads to the blocks behind all its
-// calls. The sets are those of the last build; blocks added since have empty ones.
+// calls. The relation costs the square of the number of blocks, so it is built when it is first
+// needed; blocks added since have empty sets.
 #pragma once
 
 #include "analysis/data_flow.h"
 
 extern "C" {
 
-// Every function's graph, then the relation. Needs the call graph.
+// Every function's graph. Needs the call graph.
 TZC_ERR tzcNUR_BuildCFG(TZC_MM* analysisMM, NUR_Shader* shader);
 TZC_ERR tzcNUR_DestroyCFG(NUR_Shader* shader);
 TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader);
@@ -27,3 +28,10 @@ uint32_t _tzcBBREACH_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
 uint32_t _tzcBBREACH_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
 
 }  // extern "C"
+
+namespace tzc {
+
+// Whoever reads the sets of a block calls this first.
+TZC_ERR needReachRelation(TZC_CALL_GRAPH* callGraph);
+
+}  // namespace tzc

@@ -4,7 +4,7 @@
 #include "tzc/nur/shader.h"
 
 TZC_ERR tzcDestroyNurLibShader(NUR_Shader* shader) {
-    NUR_Shader_Destroy(shader);
-    ztoOS_Free(nullptr, shader);
+    (void)NUR_Shader_Destroy(shader);
+    (void)ztoOS_Free(nullptr, shader);
     return TZC_OK;
 }

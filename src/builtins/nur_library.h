@@ -1,7 +1,7 @@
 // Library shaders: what a driver context keeps of them, and their end.
 #pragma once
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 struct TZC_PRIVATE_DATA {
     NUR_Shader* libraries[2];  // filled when they are first linked

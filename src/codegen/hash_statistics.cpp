@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <span>
 
-#include "codegen/mc_gen.h"
+#include "codegen/mcode/gen.h"
 #include "hep.h"
 #include "support/dumper.h"
 #include "support/hash_table.h"

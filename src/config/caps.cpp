@@ -60,16 +60,17 @@ struct Limits {
 
 static Limits queryLimits() {
     Limits limits;
-    ztoHAL_QueryStreamCaps(nullptr, &limits.attributes, nullptr, nullptr, nullptr, nullptr, nullptr,
-                           nullptr, nullptr, nullptr, nullptr);
-    ztoHAL_QueryShaderCaps(nullptr, nullptr, &limits.vertexUniforms, &limits.fragmentUniforms,
-                           &limits.varyings, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-    ztoHAL_QueryTextureCaps(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                            &limits.vertexSamplers, &limits.fragmentSamplers, nullptr, nullptr,
-                            nullptr);
+    (void)ztoHAL_QueryStreamCaps(nullptr, &limits.attributes, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr, nullptr, nullptr, nullptr, nullptr);
+    (void)ztoHAL_QueryShaderCaps(nullptr, nullptr, &limits.vertexUniforms, &limits.fragmentUniforms,
+                                 &limits.varyings, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                 nullptr);
+    (void)ztoHAL_QueryTextureCaps(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                  &limits.vertexSamplers, &limits.fragmentSamplers, nullptr,
+                                  nullptr, nullptr);
     limits.fragmentSamplers = std::max(limits.fragmentSamplers, 8u);
-    ztoHAL_QueryTargetCaps(nullptr, nullptr, nullptr, &limits.drawBuffers, &limits.samples, nullptr,
-                           nullptr, nullptr, nullptr, nullptr, nullptr);
+    (void)ztoHAL_QueryTargetCaps(nullptr, nullptr, nullptr, &limits.drawBuffers, &limits.samples,
+                                 nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
     return limits;
 }
 
@@ -139,5 +140,5 @@ ztSTATUS ztInitGLSLCaps(ztGLSL_CAPS* out) {
         preset++;
     }
     caps.extensions = kExtensions;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "tzc/shader.h"
+#include "tzc/legacy/shader.h"
 
 uint32_t ztOPT_IsShaderIdInRange(uint32_t id, int32_t lower, int32_t upper) {
     if ((lower == 0 && upper == 0) || id == 0) return 1;

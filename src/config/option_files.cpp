@@ -19,7 +19,7 @@ static bool addName(uint32_t* words, uint32_t list, uint32_t kind, const char* a
     char* text = copyText(at, end);
     ztOPTION_NAME_ENTRY* entry = text ? hepAllocate<ztOPTION_NAME_ENTRY>() : nullptr;
     if (!entry) {
-        ztoOS_Free(nullptr, text);
+        (void)ztoOS_Free(nullptr, text);
         return false;
     }
     *entry = {kind, text, optionPointer<ztOPTION_NAME_ENTRY>(words, list)};
@@ -89,10 +89,10 @@ static char* readFile(const char* path, uint32_t& size) {
             isRead =
                 ztoOS_Read(nullptr, file, length, buffer, &bytesRead) >= 0 && bytesRead == length;
     }
-    ztoOS_Close(nullptr, file);
+    (void)ztoOS_Close(nullptr, file);
     if (!isRead) {
         ztoOS_Print("ERROR: Failed to open input file: %s\n", path);
-        ztoOS_Free(nullptr, buffer);
+        (void)ztoOS_Free(nullptr, buffer);
         return nullptr;
     }
     if (buffer) buffer[length] = 0;
@@ -106,8 +106,8 @@ static bool addShaderFile(uint32_t* words, uint32_t shaderId, char* path) {
     char* text = path ? readFile(path, size) : nullptr;
     ztOPTION_SHADER_FILE* entry = text ? hepAllocate<ztOPTION_SHADER_FILE>() : nullptr;
     if (!entry) {
-        ztoOS_Free(nullptr, text);
-        ztoOS_Free(nullptr, path);
+        (void)ztoOS_Free(nullptr, text);
+        (void)ztoOS_Free(nullptr, path);
         return false;
     }
     *entry = {shaderId, size, text, path,

@@ -44,7 +44,7 @@ static bool isParsed;
 void ztGetOptionFromEnv(ztOPTIMIZER_OPTION* record) {
     if (isParsed) return;
     char* text = nullptr;
-    ztoOS_GetEnv(nullptr, "KD_OPTION", &text);
+    (void)ztoOS_GetEnv(nullptr, "KD_OPTION", &text);
     parseOptions(*record, text);
     isParsed = true;
 }

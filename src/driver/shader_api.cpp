@@ -4,7 +4,7 @@
 
 #include "builtins/nur_library.h"
 #include "hep.h"
-#include "nur/binary.h"
+#include "nur/binary/binary.h"
 #include "nur/copy.h"
 #include "support/dumper.h"
 #include "support/memory.h"
@@ -48,11 +48,11 @@ ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
     *outShader = nullptr;
     if (ztSTATUS status = allocateShader(&shader); status < 0) return status;
     if (TZC_ERR err = NUR_Shader_Construct(nullptr, kind, shader)) {
-        tzcDestroyShader(shader);
+        (void)tzcDestroyShader(shader);
         return tzcERR_ErrToStatus(err);
     }
     *outShader = shader;
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 }  // namespace
@@ -96,7 +96,7 @@ void tzcSetIsLibraryShader(NUR_Shader* shader, uint32_t value) {
 }
 
 ztSTATUS tzcExtractSubShader(const void*, ...) {
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 // ---- the binary form
@@ -106,13 +106,13 @@ ztSTATUS tzcSaveShaderToBinary(const NUR_Shader* shader, void** bufferInOut, uin
         return tzcERR_ErrToStatus(tzcNUR_SaveShaderToBuffer(shader, *bufferInOut, *sizeInOut));
     }
     TZC_NUR_SHADER_IO io;
-    tzcNUR_InitShaderIO(&io);
+    (void)tzcNUR_InitShaderIO(&io);
     const TZC_ERR err = tzcNUR_SaveShaderToNewBuffer(shader, &io);
     if (!err) {
         *bufferInOut = io.buffer->data;
         *sizeInOut = io.buffer->position;
     }
-    tzcNUR_FinalizeShaderIO(&io);
+    (void)tzcNUR_FinalizeShaderIO(&io);
     return tzcERR_ErrToStatus(err);
 }
 
@@ -124,7 +124,7 @@ ztSTATUS tzcLoadShaderFromBinary(void* buffer, uint32_t size, NUR_Shader** shade
                                  uint32_t releaseBuffer) {
     TZC_IO_BUFFER bytes = {.capacity = size, .data = static_cast<uint8_t*>(buffer)};
     TZC_NUR_SHADER_IO io;
-    tzcNUR_InitShaderIO(&io);
+    (void)tzcNUR_InitShaderIO(&io);
     io.buffer = &bytes;
 
     NUR_Shader* shader;
@@ -134,12 +134,12 @@ ztSTATUS tzcLoadShaderFromBinary(void* buffer, uint32_t size, NUR_Shader** shade
         if (!err) {
             *shaderOut = shader;
         } else {
-            tzcDestroyShader(shader);
+            (void)tzcDestroyShader(shader);
         }
-        status = err == TZC_ERR_OTHER_VERSION ? HEP_OK : tzcERR_ErrToStatus(err);
+        status = err == TZC_ERR_VERSION_MISMATCH ? ztSTATUS_OK : tzcERR_ErrToStatus(err);
     }
     tzcNUR_LoadReleaseBuffer(&io, releaseBuffer);
-    tzcNUR_FinalizeShaderIO(&io);
+    (void)tzcNUR_FinalizeShaderIO(&io);
     return status;
 }
 
@@ -151,13 +151,13 @@ TZC_DI_CONTEXT* tzcGetDebugInfo(const NUR_Shader* shader) {
 
 TZC_DI_CONTEXT* tzcDupDebugInfo(const NUR_Shader* shader) {
     TZC_DI_CONTEXT* copy = nullptr;
-    if (shader) tzcDICopyDebugInfo(shader->debugInfo, &copy);
+    if (shader) (void)tzcDICopyDebugInfo(shader->debugInfo, &copy);
     return copy;
 }
 
 ztSTATUS tzcDestroyDebugInfo(TZC_DI_CONTEXT* context) {
     if (context) tzcDIDestroyContext(context);
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 // ---- the driver's surroundings
@@ -173,7 +173,7 @@ void tzcSetDriverNURPath(uint32_t enable) {
 ztSTATUS tzcGetTemporaryDir(char* dest) {
     char* directory = nullptr;
     for (const char* name : {"TMPDIR", "TEMP", "TMP", "TEMPDIR"}) {
-        ztoOS_GetEnv(nullptr, name, &directory);
+        (void)ztoOS_GetEnv(nullptr, name, &directory);
         if (directory) return ztoOS_StrCopySafe(dest, TZC_TEMPORARY_DIR_SIZE, directory);
     }
     const bool isUsable = access("/tmp", R_OK | W_OK) == 0;
@@ -186,16 +186,16 @@ ztSTATUS tzcCreatePrivateData(void*, TZC_PRIVATE_DATA** privateOut) {
     if (status < 0) return status;
     *privateOut = static_cast<TZC_PRIVATE_DATA*>(memory);
     **privateOut = {};
-    return HEP_OK;
+    return ztSTATUS_OK;
 }
 
 ztSTATUS tzcDestroyPrivateData(void*, TZC_PRIVATE_DATA* privateData) {
-    if (!privateData) return HEP_OK;
+    if (!privateData) return ztSTATUS_OK;
     for (NUR_Shader*& library : privateData->libraries) {
-        if (library) tzcDestroyNurLibShader(library);
+        if (library) (void)tzcDestroyNurLibShader(library);
         library = nullptr;
     }
-    if (tzcPMP_IsInitialized(&privateData->pool)) tzcPMP_Finalize(&privateData->pool);
-    ztoOS_Free(nullptr, privateData);
-    return HEP_OK;
+    if (tzcPMP_IsInitialized(&privateData->pool)) (void)tzcPMP_Finalize(&privateData->pool);
+    (void)ztoOS_Free(nullptr, privateData);
+    return ztSTATUS_OK;
 }

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "nur/binary.h"
+#include "nur/binary/binary.h"
 #include "nur/shader_words.h"
-#include "nur/type_table.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "tzc/nur/function.h"
@@ -123,16 +123,15 @@ TZC_ERR copyPayload(NUR_CopyContext* context, NUR_Symbol* symbol) {
         case NUR_SYM_SAMPLER_T:
         case NUR_SYM_IMAGE:
         case NUR_SYM_IMAGE_T:
-            return symbol->uniform ? copyUniform(context, symbol) : TZC_ERR{TZC_OK};
+            return symbol->uniform ? copyUniform(context, symbol) : TZC_OK;
         case NUR_SYM_UBO:
             return symbol->uniformBlock ? copyBlock(context, symbol, &NUR_Symbol::uniformBlock)
-                                        : TZC_ERR{TZC_OK};
+                                        : TZC_OK;
         case NUR_SYM_BUFFER:
             return symbol->storageBlock ? copyBlock(context, symbol, &NUR_Symbol::storageBlock)
-                                        : TZC_ERR{TZC_OK};
+                                        : TZC_OK;
         case NUR_SYM_IOBLOCK:
-            return symbol->ioBlock ? copyBlock(context, symbol, &NUR_Symbol::ioBlock)
-                                   : TZC_ERR{TZC_OK};
+            return symbol->ioBlock ? copyBlock(context, symbol, &NUR_Symbol::ioBlock) : TZC_OK;
         case NUR_SYM_FIELD:
             return copyElements(context->mm, symbol->fieldInfo, 1);
         case NUR_SYM_FUNCTION: {
@@ -163,8 +162,7 @@ TZC_ERR copyFeedback(NUR_CopyContext* context) {
             if (TZC_ERR err = tzcNUR_CopyRegInfoItems(context, &infos[i])) return err;
         }
     }
-    return feedback.bufferMode ? copyElements(mm, feedback.strides, feedback.bufferCount)
-                               : TZC_ERR{TZC_OK};
+    return feedback.bufferMode ? copyElements(mm, feedback.strides, feedback.bufferCount) : TZC_OK;
 }
 
 TZC_ERR copyTables(NUR_CopyContext* context) {
@@ -266,7 +264,7 @@ TZC_ERR NUR_Copy_FixupType(NUR_CopyContext* context, NUR_Type* type) {
     if (isBuiltinType(type->typeId)) return TZC_OK;
     const bool hasIdList = type->kind == NUR_TYPEKIND_STRUCT ||
                            type->kind == NUR_TYPEKIND_FUNCTION || type->kind == NUR_TYPEKIND_ENUM;
-    return hasIdList ? ownNewIdList(context->mm, type->fields) : TZC_ERR{TZC_OK};
+    return hasIdList ? ownNewIdList(context->mm, type->fields) : TZC_OK;
 }
 
 TZC_ERR NUR_Copy_FixupSymbol(NUR_CopyContext* context, NUR_Symbol* symbol) {

@@ -6,7 +6,7 @@
 #include "support/graph.h"
 #include "support/tree.h"
 #include "tzc/bitvector.h"
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 struct TZC_BB_FLOW;
 struct TZC_BB_STATE_FLOW;
@@ -108,6 +108,7 @@ struct TZC_CALL_GRAPH {
     TZC_DIRECTED_GRAPH graph;  // of TZC_CALL_GRAPH_NODE
     NUR_Shader* shader;        // null until the graph is built
     uint32_t nextBlockId;
+    uint32_t hasReachRelation;
     TZC_HASH_TABLE blockTable;  // global block id -> TZC_BASIC_BLOCK
     TZC_PMP pool;
     TZC_MM* analysisMM;

@@ -1,8 +1,8 @@
 // Counts over a shader, the gate of its dumps, and the moves around a call.
 #include "tzc/nur/query.h"
 #include "config/gates.h"
-#include "nur/opcode_table.h"
-#include "nur/type_table.h"
+#include "nur/code/opcode_table.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "tzc/nur/function.h"

@@ -1,7 +1,7 @@
 // Where the uniform allocation put the bindings and push constants of a program's resource layout.
 #pragma once
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 enum TZC_RES_BINDING_FLAG : uint32_t {
     TZC_RESBIND_SAMPLER_SLOTS = 0x1,

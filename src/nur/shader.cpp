@@ -1,10 +1,10 @@
 // A shader's beginning and end.
 #include "tzc/nur/shader.h"
 
-#include "nur/builtin_names.h"
 #include "nur/shader_tables.h"
-#include "nur/symbol_hash.h"
-#include "nur/type_table.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/hash.h"
+#include "nur/type/table.h"
 #include "support/block_table.h"
 #include "support/memory.h"
 #include "tzc/caps.h"
@@ -126,7 +126,7 @@ TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
 }
 
 TZC_ERR NUR_Shader_Destroy(NUR_Shader* shader) {
-    tzcPMP_Finalize(&shader->pool);
+    (void)tzcPMP_Finalize(&shader->pool);
     return TZC_OK;
 }
 

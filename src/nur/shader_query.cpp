@@ -1,7 +1,7 @@
 // What the shader as a whole can be asked: its API and version, its stage, its functions.
 #include <cstring>
 
-#include "nur/type_table.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/list.h"
 #include "tzc/compile.h"

@@ -2,7 +2,7 @@
 // and copying a shader all go through this one list.
 #pragma once
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 namespace tzc {
 
@@ -63,7 +63,7 @@ void describeHead(Io& io, Shader& shader) {
     io.words(shader.hasKill, shader.usesDsx, shader.usesDsy, shader.hasBarrier,
              shader.isEarlyFragTest);
     io.words(shader.lastFragData, shader.isConstSpilled, shader.spillUavIndex,
-             shader.computeWords[0], shader.computeWords[1]);
+             shader.concurrentGroups, shader.groupsPerCore);
     io.words(shader.dual16Mode, shader.dual16Threshold);
 }
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "nur/builtin_names.h"
 #include "nur/shader_tables.h"
-#include "nur/type_table.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
 #include "tzc/nur/shader.h"

@@ -10,7 +10,7 @@
 #include "nur/flow.h"
 #include "support/block_table.h"
 #include "support/list.h"
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 namespace tzc {
 

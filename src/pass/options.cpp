@@ -52,7 +52,7 @@ void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
     if (isListed(kNoFirstSchedulerApps, patchId)) options->is[0].on = 0;
 
     char* workGroupSize = nullptr;
-    ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &workGroupSize);
+    (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &workGroupSize);
     const bool isGroupSizeFree = workGroupSize && std::strcmp(workGroupSize, "1") == 0;
     const bool hasGroupState = tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) ||
                                tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT);

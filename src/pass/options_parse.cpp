@@ -81,14 +81,14 @@ void tzcOPTN_ParseOptionString(const char* text, TZC_OPTIONS* options) {
 
 void tzcOPTN_ParseEnvOptions(TZC_OPTIONS* options) {
     char* text = nullptr;
-    ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
+    (void)ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
     if (text) tzcOPTN_ParseOptionString(text, options);
 }
 
 void tzcOPTN_GetOptLevel(int32_t* level) {
     *level = 2;
     char* text = nullptr;
-    ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
+    (void)ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
     const char* name = text ? std::strstr(text, "-O:") : nullptr;
-    if (name) ztoOS_StrToInt(name + 3, level);
+    if (name) (void)ztoOS_StrToInt(name + 3, level);
 }

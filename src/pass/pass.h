@@ -13,7 +13,9 @@
 //     TZC_ERR TZC_LCSE_Perform(TZC_PASS_WORKER* worker) { ... }
 #pragma once
 
+#include "nur/dump/trace.h"
 #include "pass/options.h"
+#include "support/try.h"
 #include "tzc/dumper.h"
 #include "tzc/link.h"
 #include "tzc/memory.h"
@@ -95,6 +97,7 @@ struct TZC_PASS_WORKER {
     TZC_DU_INFO* duInfo;        // null unless it, the chains or the webs were
     TZC_LV_INFO* lvInfo;        // null unless it was
     uint32_t* invalidatedAnalyses;
+    struct TZC_SHADER_PASS_MANAGER* manager;
 };
 
 inline constexpr uint32_t kStageCount = TZC_PEP_STAGE_COUNT;
@@ -139,5 +142,10 @@ Options* optionsOf(const Worker* worker) {
 inline void report(TZC_PASS_WORKER* worker, uint32_t invalidations) {
     *worker->invalidatedAnalyses |= invalidations;
 }
+
+// For a pass that finds out as it goes which analyses it needs (TZC_PASS_NEEDS_*), or that needs
+// them anew: all that its property and its reports so far call spoiled is dropped first, and
+// then counts as good until the next report.
+TZC_ERR require(TZC_PASS_WORKER* worker, uint32_t needs);
 
 }  // namespace tzc

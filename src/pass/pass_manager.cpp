@@ -1,6 +1,7 @@
 #include "pass/pass_manager.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
@@ -38,7 +39,7 @@ void finalizeSharedMemory(TZC_PASS_MEMORY* memory) {
     tzcAMS_Finalize(&memory->passArena);
     tzcBMS_Finalize(&memory->passBuddy, 0);
     tzcBMS_Finalize(&memory->analysisBuddy, 0);
-    tzcPMP_Finalize(&memory->sharedPool);
+    (void)tzcPMP_Finalize(&memory->sharedPool);
 }
 
 // The manager that the pass works with. A private pool that a failed pass left behind goes first.
@@ -57,7 +58,7 @@ TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSiz
             return TZC_OK;
         case TZC_PASS_MEMORY_PRIVATE:
             *outMM = &memory->privatePool.mm;
-            tzcPMP_Finalize(&memory->privatePool);
+            (void)tzcPMP_Finalize(&memory->privatePool);
             return initPool(&memory->privatePool, chunkSize);
         default:
             return TZC_OK;
@@ -125,9 +126,10 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
 
 // ---- running a pass: what differs between one shader and a program, and what does not
 
-TZC_PASS_WORKER newWorker(const TZC_SHADER_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property) {
+TZC_PASS_WORKER newWorker(TZC_SHADER_PASS_MANAGER* pm, TZC_PASS_PROPERTY* property) {
     return {.compileParam = pm->compileParam,
-            .invalidatedAnalyses = &property->invalidatedAnalyses};
+            .invalidatedAnalyses = &property->invalidatedAnalyses,
+            .manager = pm};
 }
 TZC_PROGRAM_PASS_WORKER newWorker(const TZC_PROGRAM_PASS_MANAGER* pm, TZC_PASS_PROPERTY*) {
     return {.linkParam = pm->linkParam};
@@ -175,7 +177,7 @@ TZC_ERR run(Manager* pm, TZC_ERR (*perform)(Worker*), TZC_GET_PASS_PROP* getPass
         if (TZC_ERR err = prepare(pm, &property, &worker)) return err;
     }
     if (needRun(&worker)) {
-        TZC_ERR err = buildFirst ? TZC_ERR{TZC_OK} : prepare(pm, &property, &worker);
+        TZC_ERR err = buildFirst ? TZC_OK : prepare(pm, &property, &worker);
         if (!err) err = perform(&worker);
         if (err) return err;
     }
@@ -194,17 +196,29 @@ TZC_ERR tzcPM_RunShaderPass(TZC_SHADER_PASS_MANAGER* pm, TZC_PERFORM* perform,
     return run(pm, perform, getPassProp, needRun, instance, passData);
 }
 
+PassWatcher* tzc::passWatcher;
+
+TZC_ERR tzc::runPass(TZC_SHADER_PASS_MANAGER* pm, const Pass& pass, uint32_t instance,
+                     void* passData) {
+    if (passWatcher) passWatcher->before(pass, pm);
+    const TZC_ERR err =
+        tzcPM_RunShaderPass(pm, pass.perform, pass.getPassProp, pass.needRun, instance, passData);
+    if (passWatcher) passWatcher->after(pass, pm, err);
+    return err;
+}
+
 TZC_ERR tzcPM_RunProgramPass(TZC_PROGRAM_PASS_MANAGER* pm, TZC_PROGRAM_PERFORM* perform,
                              TZC_GET_PASS_PROP* getPassProp, TZC_PROGRAM_NEED_RUN* needRun,
                              uint32_t instance, void* passData) {
     return run(pm, perform, getPassProp, needRun, instance, passData);
 }
 
-TZC_ERR tzcPM_PrepareShaderPassResources(TZC_SHADER_PASS_MANAGER* pm,
-                                         const TZC_PASS_PROPERTY* property,
-                                         TZC_PASS_WORKER* worker) {
+static TZC_ERR giveAnalyses(TZC_SHADER_PASS_MANAGER* pm, const TZC_PASS_PROPERTY* property,
+                            TZC_PASS_WORKER* worker) {
     TZC_ANALYSES* analyses = &pm->analyses;
-    TZC_ERR err = tzcPM_BuildAnalyses(pm->memory, property, &analyses, 1);
+    if (passWatcher) passWatcher->buildsAnalyses(false);
+    const TZC_ERR err = tzcPM_BuildAnalyses(pm->memory, property, &analyses, 1);
+    if (passWatcher) passWatcher->buildsAnalyses(true);
     if (err) return err;
     const uint32_t flags = property->flags;
     if (flags & (TZC_PASS_NEEDS_CALL_GRAPH | TZC_PASS_NEEDS_CFG)) {
@@ -214,7 +228,21 @@ TZC_ERR tzcPM_PrepareShaderPassResources(TZC_SHADER_PASS_MANAGER* pm,
         worker->duInfo = &analyses->duInfo;
     }
     if (flags & TZC_PASS_NEEDS_LIVENESS) worker->lvInfo = &analyses->lvInfo;
+    return TZC_OK;
+}
+
+TZC_ERR tzcPM_PrepareShaderPassResources(TZC_SHADER_PASS_MANAGER* pm,
+                                         const TZC_PASS_PROPERTY* property,
+                                         TZC_PASS_WORKER* worker) {
+    TZC_TRY(giveAnalyses(pm, property, worker));
     return takePassMemory(property->memoryKind, pm->memory, kShaderChunkSize, &worker->mm);
+}
+
+TZC_ERR tzc::require(TZC_PASS_WORKER* worker, uint32_t needs) {
+    TZC_SHADER_PASS_MANAGER* pm = worker->manager;
+    TZC_TRY(destroyAnalyses(&pm->analyses, std::exchange(*worker->invalidatedAnalyses, 0)));
+    const TZC_PASS_PROPERTY property = {.flags = needs};
+    return giveAnalyses(pm, &property, worker);
 }
 
 TZC_ERR tzcPM_PrepareProgramPassResources(TZC_PROGRAM_PASS_MANAGER* pm,
@@ -360,5 +388,5 @@ void tzcPM_InitializePassMemory(TZC_PASS_MEMORY* memory) {
 
 void tzcPM_FinalizePassMemory(TZC_PASS_MEMORY* memory) {
     finalizeSharedMemory(memory);
-    tzcPMP_Finalize(&memory->privatePool);
+    (void)tzcPMP_Finalize(&memory->privatePool);
 }

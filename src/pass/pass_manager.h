@@ -118,3 +118,32 @@ TZC_ERR tzcPM_DestroyAnalyses(TZC_ANALYSES* const* stages, const uint32_t* stage
                               uint32_t count, uint32_t invalidations);
 
 }  // extern "C"
+
+namespace tzc {
+
+// The three functions of a pass: runPass(pm, TZC_PASS(TZC_DCE), 1).
+struct Pass {
+    const char* name;
+    TZC_PERFORM* perform;
+    TZC_GET_PASS_PROP* getPassProp;
+    TZC_NEED_RUN* needRun;
+};
+#define TZC_PASS(pass) (tzc::Pass{#pass, pass##_Perform, pass##_GetPassProp, pass##_NeedRun})
+
+TZC_ERR runPass(TZC_SHADER_PASS_MANAGER* pm, const Pass& pass, uint32_t instance = 0,
+                void* passData = nullptr);
+
+// Sees the passes that runPass runs. Tests check the shader between them, benchmarks take the time.
+class PassWatcher {
+  public:
+    virtual void before(const Pass&, TZC_SHADER_PASS_MANAGER*) {}
+    virtual void buildsAnalyses(bool /*isDone*/) {}
+    virtual void after(const Pass&, TZC_SHADER_PASS_MANAGER*, TZC_ERR) {}
+
+  protected:
+    ~PassWatcher() = default;
+};
+// Of the whole process; null in a driver.
+extern PassWatcher* passWatcher;
+
+}  // namespace tzc

@@ -4,6 +4,9 @@
 
 #include "support/memory.h"
 #include "support/numeric.h"
+#include "support/poison.h"
+
+using tzc::kSizeWord;
 
 struct TZC_AMS_CHUNK {
     TZC_UNI_LIST_NODE links;
@@ -16,12 +19,7 @@ static_assert(sizeof(TZC_AMS_CHUNK) == 32);
 
 namespace {
 
-constexpr uint32_t kSizeWord = sizeof(uint32_t);
 constexpr uint32_t kLargestChunk = 1u << 23;
-
-uint32_t& sizeOf(void* block) {
-    return static_cast<uint32_t*>(block)[-1];
-}
 
 void empty(const TZC_AMS* ams, TZC_AMS_CHUNK* chunk) {
     const auto end = reinterpret_cast<uintptr_t>(chunk + 1);
@@ -29,6 +27,7 @@ void empty(const TZC_AMS* ams, TZC_AMS_CHUNK* chunk) {
         static_cast<uint32_t>(tzc::alignUp(end + kSizeWord, ams->alignment) - kSizeWord - end);
     chunk->free = reinterpret_cast<uint8_t*>(chunk + 1) + skipped;
     chunk->freeBytes = chunk->size - static_cast<uint32_t>(sizeof(TZC_AMS_CHUNK)) - skipped;
+    tzc::poison(chunk->free, chunk->freeBytes);
 }
 
 // The chunk after the current one, left from before a reset, when it has the room.
@@ -36,7 +35,6 @@ TZC_AMS_CHUNK* reuseNextChunk(TZC_AMS* ams, uint32_t need) {
     if (!ams->currentChunk) return nullptr;
     auto* next = reinterpret_cast<TZC_AMS_CHUNK*>(ams->currentChunk->links.next);
     if (!next) return nullptr;
-    empty(ams, next);
     if (next->freeBytes < need) return nullptr;
     return ams->currentChunk = next;
 }
@@ -70,7 +68,7 @@ void tzcAMS_Finalize(TZC_AMS* ams) {
 
 void tzcAMS_Reset(TZC_AMS* ams) {
     ams->currentChunk = reinterpret_cast<TZC_AMS_CHUNK*>(ams->chunks.head);
-    if (ams->currentChunk) empty(ams, ams->currentChunk);
+    for (auto* chunk : tzc::listOf<TZC_AMS_CHUNK>(ams->chunks)) empty(ams, chunk);
 }
 
 void* tzcAMS_Alloc(TZC_AMS* ams, uint32_t size) {
@@ -84,8 +82,7 @@ void* tzcAMS_Alloc(TZC_AMS* ams, uint32_t size) {
         if (!chunk) chunk = tzcAMS_AddChunk(ams, need);
         if (!chunk) return nullptr;
     }
-    void* block = chunk->free + kSizeWord;
-    sizeOf(block) = size;
+    void* block = tzc::handOut(chunk->free + kSizeWord, size);
     chunk->free += need;
     chunk->freeBytes -= need;
     return block;
@@ -93,7 +90,7 @@ void* tzcAMS_Alloc(TZC_AMS* ams, uint32_t size) {
 
 void* tzcAMS_Realloc(TZC_AMS* ams, void* block, uint32_t size) {
     if (!block) return tzcAMS_Alloc(ams, size);
-    const uint32_t oldSize = sizeOf(block);
+    const uint32_t oldSize = tzc::sizeOfBlock(block);
     if (oldSize >= size) return block;
     void* moved = tzcAMS_Alloc(ams, size);
     return moved ? std::memcpy(moved, block, oldSize) : nullptr;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "support/memory.h"
+#include "support/poison.h"
 
 namespace {
 
@@ -177,6 +178,7 @@ void* tzcBT_AllocEntry(TZC_BLOCK_TABLE* table) {
         return tzcBT_AllocEntries(table, 1);
     }
     void* entry = table->freeHead.entry;
+    tzc::unpoison(entry, table->entrySize);
     table->freeHead.entry = readLink<void*>(table, entry);
     return entry;
 }
@@ -185,6 +187,7 @@ void tzcBT_FreeEntry(TZC_BLOCK_TABLE* table, void* entry) {
     if (!(table->flags & TZC_BT_RECYCLE)) return;
     writeLink(table, entry, table->freeHead.entry);
     table->freeHead.entry = entry;
+    tzc::poison(entry, table->entrySize);
 }
 
 uint32_t tzcBT_AddEntries(TZC_BLOCK_TABLE* table, const void* source, uint32_t n) {
@@ -224,6 +227,7 @@ void* tzcBT_RemoveEntry(TZC_BLOCK_TABLE* table, uint32_t id) {
 }
 
 TZC_ERR tzcBT_AddToHash(TZC_BLOCK_TABLE* table, uint32_t id, const void* entry) {
+    tzcHTBL_GrowIfCrowded(table->hashIndex);
     return tzcHTBL_DirectSet(table->hashIndex, entry, tzc::toWord(id));
 }
 

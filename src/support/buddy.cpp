@@ -8,6 +8,7 @@
 
 #include "support/memory.h"
 #include "support/numeric.h"
+#include "support/poison.h"
 
 struct TZC_BMS_BLOCK {
     uint32_t size;  // what the caller asked for
@@ -38,9 +39,15 @@ uint32_t orderFor(uint32_t size) {
     return std::max(kMinOrder, static_cast<uint32_t>(std::bit_width(needFor(size) - 1)));
 }
 
-// A free block is linked through the memory that its user will get.
+// A free block is linked through memory that its user will get: the last of the smallest block, so
+// that the sanitizer guards the first.
+constexpr uint32_t kLinksOffset = (1u << kMinOrder) - sizeof(TZC_BI_LIST_NODE);
+
 TZC_BI_LIST_NODE* linksOf(TZC_BMS_BLOCK* block) {
-    return reinterpret_cast<TZC_BI_LIST_NODE*>(block + 1);
+    return reinterpret_cast<TZC_BI_LIST_NODE*>(reinterpret_cast<char*>(block) + kLinksOffset);
+}
+TZC_BMS_BLOCK* blockOf(TZC_BI_LIST_NODE* links) {
+    return reinterpret_cast<TZC_BMS_BLOCK*>(reinterpret_cast<char*>(links) - kLinksOffset);
 }
 TZC_BMS_BLOCK* blockOf(void* memory) {
     return static_cast<TZC_BMS_BLOCK*>(memory) - 1;
@@ -64,6 +71,7 @@ TZC_BMS_BLOCK* freeBuddy(TZC_BMS_BLOCK* block, uint32_t order) {
 
 void addFree(TZC_BMS* bms, TZC_BMS_BLOCK* block) {
     block->inUse = 0;
+    tzc::unpoison(linksOf(block), sizeof(TZC_BI_LIST_NODE));
     tzcBILST_Prepend(&bms->freeBlocks[block->order], linksOf(block));
 }
 
@@ -95,6 +103,7 @@ TZC_BMS_BLOCK* addArea(TZC_BMS* bms, uint32_t order) {
     const uint32_t areaOrder = std::max(order, kAreaOrder);
     auto* area = static_cast<TZC_BMS_BLOCK*>(tzcBMS_AllocFromPool(bms, 1u << areaOrder));
     if (!area) return nullptr;
+    tzc::poison(area + 1, (size_t{1} << areaOrder) - kHeader);
     *area = {};
     area->order = area->topOrder = static_cast<uint16_t>(areaOrder);
     bms->freeBytes += 1u << areaOrder;
@@ -107,12 +116,20 @@ TZC_BMS_BLOCK* split(TZC_BMS* bms, TZC_BMS_BLOCK* block, uint32_t order) {
         block->order--;
         const uint32_t span = 1u << block->order;
         TZC_BMS_BLOCK* upper = atOffset(block, span);
+        tzc::unpoison(upper, kHeader);
         *upper = *block;
         upper->offset = block->offset + span;
         addFree(bms, block);
         block = upper;
     }
     return block;
+}
+
+void* handOut(TZC_BMS_BLOCK* block, uint32_t size) {
+    block->size = size;
+    tzc::poison(block + 1, (size_t{1} << block->order) - kHeader);
+    tzc::unpoison(block + 1, size);
+    return block + 1;
 }
 
 void countAsUsed(TZC_BMS* bms, uint32_t bytes) {
@@ -182,14 +199,14 @@ void* tzcBMS_Alloc(TZC_BMS* bms, uint32_t size) {
 
     block = split(bms, block, order);
     block->inUse = 1;
-    block->size = size;
     countAsUsed(bms, 1u << order);
-    return block + 1;
+    return handOut(block, size);
 }
 
 void tzcBMS_Free(TZC_BMS* bms, void* memory) {
     if (!memory) return;
     TZC_BMS_BLOCK* block = blockOf(memory);
+    tzc::poison(memory, block->size);
     if (block->order == kOversized) {  // its memory stays in the pool
         bms->oversizedFreed++;
         return;
@@ -208,8 +225,7 @@ void* tzcBMS_Realloc(TZC_BMS* bms, void* memory, uint32_t size) {
     if (needFor(size) <= kLargestBlock) {
         const uint32_t order = orderFor(size);
         if (order == block->order || growInPlace(bms, block, order)) {
-            block->size = size;
-            return memory;
+            return handOut(block, size);
         }
     }
     void* moved = tzcBMS_Alloc(bms, size);

@@ -13,7 +13,7 @@ void tzcDumper_Initialize(TZC_DUMPER* dumper, void* os, void* file, char* buffer
     dumper->verbose = ztGetOptimizerOption()[ztOPTION_DUMP_OPTIMIZER_VERBOSE] != 0;
 }
 
-TZC_ERR tzcDumper_PrintStrSafe(TZC_DUMPER* dumper, const char* format, ...) {
+void tzcDumper_PrintStrSafe(TZC_DUMPER* dumper, const char* format, ...) {
     uint32_t offset = static_cast<uint32_t>(*dumper->positionPointer);
     va_list arguments;
     va_start(arguments, format);
@@ -27,31 +27,29 @@ TZC_ERR tzcDumper_PrintStrSafe(TZC_DUMPER* dumper, const char* format, ...) {
         offset = 0;
     }
     *dumper->positionPointer = offset;
-    return TZC_OK;
 }
 
-TZC_ERR tzcDumper_DumpBuffer(TZC_DUMPER* dumper) {
+void tzcDumper_DumpBuffer(TZC_DUMPER* dumper) {
     const size_t length = *dumper->positionPointer;
     *dumper->positionPointer = 0;
     if (!dumper->file) {
         if (length) ztoOS_Print("%s", dumper->buffer);
-        return TZC_OK;
+        return;
     }
 
-    // The console ends its lines itself; a file does not.
-    ztSTATUS status = ztoOS_Write(dumper->os, dumper->file, length, dumper->buffer);
+    // The console ends its lines itself; a file does not. A dump that is lost fails no compile.
+    const ztSTATUS status = ztoOS_Write(dumper->os, dumper->file, length, dumper->buffer);
     if (status >= 0 && length && dumper->buffer[length - 1] != '\n')
-        status = ztoOS_Write(dumper->os, dumper->file, 1, "\n");
-    const ztSTATUS flushed = ztoOS_Flush(dumper->os, dumper->file);
-    return tzcERR_StatusToErr(status < 0 ? status : flushed);
+        (void)ztoOS_Write(dumper->os, dumper->file, 1, "\n");
+    (void)ztoOS_Flush(dumper->os, dumper->file);
 }
 
-TZC_ERR tzcDumper_PrintString(void* os, void* file, const char* text) {
+void tzcDumper_PrintString(void* os, void* file, const char* text) {
     const size_t length = std::strlen(text);
     TZC_DUMPER dumper;
     tzcDumper_Initialize(&dumper, os, file, const_cast<char*>(text), length + 1);  // only read
     dumper.position = length;
-    return tzcDumper_DumpBuffer(&dumper);
+    tzcDumper_DumpBuffer(&dumper);
 }
 
 namespace {

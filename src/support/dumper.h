@@ -10,12 +10,12 @@ extern "C" {
 
 // Text that does not fit into the buffer is dropped, with all that was not flushed, and a warning
 // goes to the console. Always 0: a dump never stops a compile.
-TZC_ERR tzcDumper_PrintStrSafe(TZC_DUMPER* dumper, const char* format, ...)
+void tzcDumper_PrintStrSafe(TZC_DUMPER* dumper, const char* format, ...)
     __attribute__((format(printf, 2, 3)));
 // Writes the collected text as one line and empties the buffer, also when the write fails.
-TZC_ERR tzcDumper_DumpBuffer(TZC_DUMPER* dumper);
+void tzcDumper_DumpBuffer(TZC_DUMPER* dumper);
 // One string straight to the file, or to the console when `file` is null.
-TZC_ERR tzcDumper_PrintString(void* os, void* file, const char* text);
+void tzcDumper_PrintString(void* os, void* file, const char* text);
 
 ztSTATUS tzcERR_ErrToStatus(TZC_ERR code);
 TZC_ERR tzcERR_StatusToErr(ztSTATUS status);

@@ -19,7 +19,7 @@ void linkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
 void unlinkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
     tzcUNILST_Remove(edges, &half->link);
     // Cannot fail: AddNode has made room for every node.
-    if (tzcUNILST_IsEmpty(edges)) tzc::append(*startNodes, half->owner);
+    if (tzcUNILST_IsEmpty(edges)) (void)tzc::append(*startNodes, half->owner);
 }
 
 void linkSuccessor(TZC_DIRECTED_GRAPH* graph, TZC_DG_EDGE* half) {
@@ -122,9 +122,9 @@ TZC_ERR tzcDG_AddNode(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node) {
     }
     tzcBILST_Append(&graph->nodes, &node->link);
     node->id = graph->nextNodeId++;
-    tzc::append(graph->nodesById, node);
-    if (tzcUNILST_IsEmpty(&node->predecessors)) tzc::append(graph->roots, node);
-    if (tzcUNILST_IsEmpty(&node->successors)) tzc::append(graph->tails, node);
+    (void)tzc::append(graph->nodesById, node);
+    if (tzcUNILST_IsEmpty(&node->predecessors)) (void)tzc::append(graph->roots, node);
+    if (tzcUNILST_IsEmpty(&node->successors)) (void)tzc::append(graph->tails, node);
     return TZC_OK;
 }
 

@@ -229,6 +229,24 @@ TZC_ERR tzcHTBL_DirectSet(TZC_HASH_TABLE* table, const void* key, void* value) {
     return TZC_OK;
 }
 
+// Without memory it stays as it is.
+void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table) {
+    constexpr uint32_t kCrowded = 4;
+    const auto old = bucketsOf(table);
+    if (table->entryCount / kCrowded < old.size() || old.size() > INT32_MAX / 8) return;
+    const size_t count = 2 * kCrowded * old.size();
+    auto* buckets = tzc::allocArray<TZC_UNI_LIST>(table->mm, count);
+    if (!buckets) return;
+    table->buckets = buckets;
+    table->bucketCount = static_cast<int32_t>(count);
+    for (TZC_UNI_LIST& bucket : old) {
+        while (auto* link = tzcUNILST_RemoveHead(&bucket)) {
+            tzcUNILST_Append(bucketOf(table, reinterpret_cast<TZC_HASH_NODE*>(link)->key), link);
+        }
+    }
+    tzcMM_Free(table->mm, old.data());
+}
+
 void* tzcHTBL_DirectRemove(TZC_HASH_TABLE* table, const void* key) {
     TZC_HASH_NODE* node = tzcHTBL_RemoveNode(table, key);
     if (!node) return nullptr;

@@ -65,6 +65,8 @@ TZC_ERR tzcHTBL_DirectSet(TZC_HASH_TABLE* table, const void* key, void* value);
 void* tzcHTBL_DirectRemove(TZC_HASH_TABLE* table, const void* key);
 
 uint32_t tzcHTBL_CountNodes(const TZC_HASH_TABLE* table);
+// The order of a walk follows from the buckets, so only a table that is far too full gets more.
+void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table);
 TZC_ERR tzcHTBL_Copy(TZC_HASH_TABLE* destination, TZC_HASH_TABLE* source);
 
 void tzcHTBLIterator_Init(TZC_HASH_ITERATOR* iterator, TZC_HASH_TABLE* table);

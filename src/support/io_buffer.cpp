@@ -45,7 +45,7 @@ TZC_ERR tzcIO_Initialize(TZC_IO_BUFFER* buffer, uint32_t size) {
 }
 
 TZC_ERR tzcIO_Finalize(TZC_IO_BUFFER* buffer) {
-    if (buffer->data && !buffer->fixed) ztoOS_Free(nullptr, buffer->data);
+    if (buffer->data && !buffer->fixed) (void)ztoOS_Free(nullptr, buffer->data);
     *buffer = {};
     return TZC_OK;
 }
@@ -64,7 +64,7 @@ TZC_ERR tzcIO_Grow(TZC_IO_BUFFER* buffer, uint64_t neededSize) {
     void* data = nullptr;
     if (TZC_ERR error = tzcIO_AllocateMem(capacity, &data)) return error;
     std::memcpy(data, buffer->data, buffer->position);
-    ztoOS_Free(nullptr, buffer->data);
+    (void)ztoOS_Free(nullptr, buffer->data);
     buffer->data = static_cast<uint8_t*>(data);
     buffer->capacity = capacity;
     return TZC_OK;

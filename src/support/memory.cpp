@@ -13,6 +13,9 @@
 
 #include "support/memory.h"
 #include "support/numeric.h"
+#include "support/poison.h"
+
+using tzc::kSizeWord;
 
 struct TZC_PMP_CHUNK {
     TZC_BI_LIST_NODE links;
@@ -25,14 +28,9 @@ struct TZC_PMP_CHUNK {
 
 namespace {
 
-constexpr uint32_t kSizeWord = sizeof(uint32_t);
 constexpr uint32_t kLargestGrownChunk = 64 * 1024;
 
 std::atomic<uint32_t> nextPoolId;
-
-uint32_t& sizeOf(void* block) {
-    return static_cast<uint32_t*>(block)[-1];
-}
 
 uint64_t spaceFor(const TZC_PMP* pmp, uint32_t size) {
     return tzc::alignUp(uint64_t{size} + kSizeWord, pmp->alignment);
@@ -57,8 +55,13 @@ uint32_t usualPayload(const TZC_PMP* pmp) {
 void* carve(TZC_PMP_CHUNK* chunk, uint32_t size, uint64_t space) {
     void* block = chunk->free + kSizeWord;
     chunk->free += space;  // first: the size word might be anything to the compiler
-    sizeOf(block) = size;
-    return block;
+    return tzc::handOut(block, size);
+}
+
+// The caller's allocator may hand the memory out again.
+void release(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
+    tzc::unpoison(chunk, static_cast<size_t>(chunk->end - reinterpret_cast<uint8_t*>(chunk)));
+    pmp->allocators.free(chunk);
 }
 
 // An older chunk with the room, off its place in the list. Only the newest are looked at: a large
@@ -145,7 +148,7 @@ TZC_ERR tzcPMP_Finalize(TZC_PMP* pmp) {
     if (!tzcPMP_IsInitialized(pmp)) return TZC_OK;
     for (TZC_BI_LIST_NODE* chunk = pmp->chunks.head; chunk;) {
         TZC_BI_LIST_NODE* next = chunk->next;
-        pmp->allocators.free(chunk);
+        release(pmp, reinterpret_cast<TZC_PMP_CHUNK*>(chunk));
         chunk = next;
     }
     tzcBILST_Initialize0(&pmp->chunks);
@@ -174,7 +177,7 @@ void* tzcPMP_Realloc(TZC_PMP* pmp, void* block, uint32_t size) {
         return moved;
     }
 
-    const uint32_t oldSize = sizeOf(block);
+    const uint32_t oldSize = tzc::sizeOfBlock(block);
     if (oldSize >= size) return block;
 
     // The newest block grows where it is.
@@ -185,16 +188,21 @@ void* tzcPMP_Realloc(TZC_PMP* pmp, void* block, uint32_t size) {
     if (chunk && start + oldSpace == chunk->free && growth <= chunk->freeBytes()) {
         chunk->free += growth;
         chunk->holdsOneBlock = chunk->freeBytes() == 0 && start == payloadOf(pmp, chunk);
-        sizeOf(block) = size;
-        return block;
+        return tzc::handOut(block, size);
     }
 
     void* moved = tzcPMP_Alloc(pmp, size);
-    return moved ? std::memcpy(moved, block, oldSize) : nullptr;
+    if (!moved) return nullptr;
+    std::memcpy(moved, block, oldSize);
+    tzc::poison(block, oldSize);
+    return moved;
 }
 
 void tzcPMP_Free(TZC_PMP* pmp, void* block) {
-    if (pmp->flags & TZC_PMP_POOLED) return;
+    if (pmp->flags & TZC_PMP_POOLED) {
+        if (block) tzc::poison(block, tzc::sizeOfBlock(block));
+        return;
+    }
     if (TZC_BI_LIST_DATA_NODE* record = recordOf(pmp, block)) freeSeparately(pmp, record);
 }
 
@@ -207,13 +215,14 @@ TZC_PMP_CHUNK* tzcPMP_AddChunk(TZC_PMP* pmp, uint32_t need) {
     chunk->free = payloadOf(pmp, chunk);
     chunk->end = chunk->free + payload;
     chunk->holdsOneBlock = false;
+    tzc::poison(chunk->free, payload);
     tzcBILST_Append(&pmp->chunks, &chunk->links);
     return chunk;
 }
 
 void tzcPMP_FreeChunk(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
     tzcBILST_Remove(&pmp->chunks, &chunk->links);
-    pmp->allocators.free(chunk);
+    release(pmp, chunk);
 }
 
 void tzcPMP_FreeChunkBlock(TZC_PMP* pmp, void* block) {
@@ -274,4 +283,6 @@ void tzcMM_Free(TZC_MM* mm, void* block) {
         tzcPMP_Free(static_cast<TZC_PMP*>(mm->allocator), block);
     else if (mm->kind == TZC_MM_BUDDY)
         tzcBMS_Free(static_cast<TZC_BMS*>(mm->allocator), block);
+    else if (mm->kind == TZC_MM_ARENA && block)
+        tzc::poison(block, tzc::sizeOfBlock(block));
 }

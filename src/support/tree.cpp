@@ -46,7 +46,7 @@ void unlinkChild(TZC_TREE* tree, TZC_TREE_NODE* node) {
     if (!parent) return;
     tzcUNILST_Remove(&parent->children, &node->siblingLink.links);
     // Cannot fail: AddSubTree has made room for every node.
-    if (isLeaf(parent)) tzc::append(tree->leaves, parent);
+    if (isLeaf(parent)) (void)tzc::append(tree->leaves, parent);
     node->parent = nullptr;
 }
 
@@ -106,7 +106,7 @@ TZC_ERR tzcTREE_AddSubTree(TZC_TREE* tree, TZC_TREE_NODE* parent, TZC_TREE_NODE*
         tzcBILST_Append(&tree->nodes, &added->link);
         added->id = tree->nextNodeId++;
         added->depth = added->parent ? added->parent->depth + 1 : 0;
-        if (isLeaf(added)) tzc::append(tree->leaves, added);
+        if (isLeaf(added)) (void)tzc::append(tree->leaves, added);
     });
     return TZC_OK;
 }
@@ -143,7 +143,7 @@ TZC_ERR tzcTREE_GraftTree(TZC_TREE* tree, TZC_TREE* otherTree, TZC_TREE_NODE* pa
     tzcTREE_RemoveSubTree(otherTree, root);
     const TZC_ERR err = tzcTREE_AddSubTree(tree, parent, root);
     // The other tree still has the room.
-    if (err != TZC_OK) tzcTREE_AddSubTree(otherTree, nullptr, root);
+    if (err != TZC_OK) (void)tzcTREE_AddSubTree(otherTree, nullptr, root);
     return err;
 }
 

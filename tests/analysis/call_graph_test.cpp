@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "analysis/flow_graphs.h"
-#include "bed/flow_checker.h"
+#include "bed/nur/flow_checker.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

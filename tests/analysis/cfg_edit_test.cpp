@@ -1,7 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "analysis/random_flow.h"
-#include "bed/flow_checker.h"
+#include "bed/nur/flow_checker.h"
+#include "bed/seeds.h"
 
 using testing::IsEmpty;
 using Block = TZC_BASIC_BLOCK;
@@ -93,9 +94,9 @@ TEST_F(CfgEdit, CopiesStandWhereTheyShould) {
     EXPECT_EQ(tzcCFG_GetPrevBBByInstOrder(at(1)), last);
     EXPECT_EQ(first->flowKind, TZC_FLOW_CALL);
     // The copied calls count as calls.
-    tzcCFG_ChangeBBSuccessors(at(0), nullptr, first);
-    tzcCFG_AddEdge(graphs_->cfg(), first, call, TZC_EDGE_ALWAYS);
-    tzcCFG_AddEdge(graphs_->cfg(), last, at(1), TZC_EDGE_ALWAYS);
+    EXPECT_EQ(tzcCFG_ChangeBBSuccessors(at(0), nullptr, first), TZC_OK);
+    EXPECT_EQ(tzcCFG_AddEdge(graphs_->cfg(), first, call, TZC_EDGE_ALWAYS), TZC_OK);
+    EXPECT_EQ(tzcCFG_AddEdge(graphs_->cfg(), last, at(1), TZC_EDGE_ALWAYS), TZC_OK);
     expectEdges("0-4 2-3 3-1 4-2 5-1");
 }
 
@@ -176,11 +177,13 @@ class RandomEdits {
         Block* target = tzcCFG_GetJmpTargetBB(copy);
         if (copy->last->opcode == NUR_OP_RET) next = exitBlock(cfg_);
         if (copy->last->opcode != NUR_OP_JMP) {
-            tzcCFG_AddEdge(cfg_, copy, next, target ? TZC_EDGE_FALSE : TZC_EDGE_ALWAYS);
+            EXPECT_EQ(tzcCFG_AddEdge(cfg_, copy, next, target ? TZC_EDGE_FALSE : TZC_EDGE_ALWAYS),
+                      TZC_OK);
         }
         if (target) {
-            tzcCFG_AddEdge(cfg_, copy, target,
-                           copy->last->opcode == NUR_OP_JMP ? TZC_EDGE_ALWAYS : TZC_EDGE_TRUE);
+            (void)tzcCFG_AddEdge(
+                cfg_, copy, target,
+                copy->last->opcode == NUR_OP_JMP ? TZC_EDGE_ALWAYS : TZC_EDGE_TRUE);
         }
     }
 
@@ -191,7 +194,7 @@ class RandomEdits {
 };
 
 TEST_F(CfgEdit, RandomEditsLeaveARightGraph) {
-    for (uint32_t seed = 0; seed < 300; ++seed) {
+    for (uint32_t seed : seeds(300)) {
         const std::string text = randomShader(seed);
         FlowGraphs graphs(text);
         ASSERT_EQ(graphs.build(), TZC_OK);

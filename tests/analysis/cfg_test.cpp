@@ -3,7 +3,8 @@
 #include "analysis/dominators.h"
 #include "analysis/flow_graphs.h"
 #include "analysis/random_flow.h"
-#include "bed/flow_checker.h"
+#include "bed/nur/flow_checker.h"
+#include "bed/seeds.h"
 
 using testing::IsEmpty;
 
@@ -122,7 +123,7 @@ TEST(Cfg, RelationHoldsBlocksThatCameLater) {
 }
 
 TEST(Cfg, IsRightForRandomJumps) {
-    for (uint32_t seed = 0; seed < 300; ++seed) {
+    for (uint32_t seed : seeds(300)) {
         const std::string text = randomShader(seed);
         SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
         FlowGraphs graphs(text);

@@ -14,7 +14,7 @@ TEST(DataFlowDump, ShowsTheRegistersOfEachSet) {
         "function @main(void)() {\n MOV a, 1.0\n MOV b, 1.0\n MOV c, 1.0\n MOV d, 1.0\n"
         "LABEL next:\n ADD d, a.x, b.y\n }\n");
     ASSERT_EQ(graphs.buildAll(), TZC_OK);
-    const auto dump = [&](const TZC_BV_DFA& dfa) {
+    const auto dump = [&](TZC_BV_DFA& dfa) {
         char buffer[1024];
         TZC_DUMPER dumper;
         tzcDumper_Initialize(&dumper, nullptr, nullptr, buffer, sizeof buffer);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "analysis/random_flow.h"
+#include "bed/seeds.h"
 
 using namespace tzc;
 
@@ -25,10 +26,11 @@ constexpr TZC_DFA_CALLBACKS kReachable = {generateOwnId,        doNothing,
                                           addWhatCalleeReaches, combineCallersBackward};
 
 TEST(DataFlow, BackwardAgreesWithForward) {
-    for (uint32_t seed = 0; seed < 300; ++seed) {
+    for (uint32_t seed : seeds(300)) {
         const std::string text = randomShader(seed);
         FlowGraphs graphs(text);
         ASSERT_EQ(graphs.build(), TZC_OK);
+        ASSERT_EQ(needReachRelation(&graphs.callGraph), TZC_OK);
         const uint32_t size = graphs.callGraph.nextBlockId;
         TZC_BV_DFA dfa{};
         ASSERT_EQ(tzcBVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_LIVENESS, size, graphs.mm(),
@@ -87,9 +89,10 @@ TEST(DataFlow, StateVectorsAreSolvedAlike) {
             return changed;
         },
     };
-    for (uint32_t seed = 0; seed < 20; ++seed) {
+    for (uint32_t seed : seeds(20)) {
         FlowGraphs graphs(randomShader(seed));
         ASSERT_EQ(graphs.build(), TZC_OK);
+        ASSERT_EQ(needReachRelation(&graphs.callGraph), TZC_OK);
         TZC_SV_DFA dfa{};
         ASSERT_EQ(tzcSVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_BLOCK_REACH,
                                       graphs.callGraph.nextBlockId, 2, graphs.mm(), &callbacks),
@@ -125,9 +128,12 @@ TEST(DataFlow, MainKeepsItsBoundary) {
     FlowGraphs graphs(mainOf("RET") + "function @other(void)() {\n CALL @main\n NOP\n }\n");
     graphs.shader->flags |= NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
     ASSERT_EQ(graphs.build(), TZC_OK);
+    ASSERT_EQ(needReachRelation(&graphs.callGraph), TZC_OK);
     for (const uint32_t isInterprocedural : {0, 1}) {
         TZC_BV_DFA dfa{};
-        tzcBVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_LIVENESS, 2, graphs.mm(), &callbacks);
+        EXPECT_EQ(tzcBVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_LIVENESS, 2, graphs.mm(),
+                                      &callbacks),
+                  TZC_OK);
         ASSERT_EQ(tzcBVDFA_SolveBackward(&graphs.callGraph, &dfa, isInterprocedural), TZC_OK);
         const TZC_BB_FLOW* entry = flowOf(&dfa, entryBlock(graphs.cfg()));
         EXPECT_TRUE(tzcBV_TestBit(&entry->in, kAtEnd));
@@ -139,6 +145,7 @@ TEST(DataFlow, MainKeepsItsBoundary) {
 TEST(DataFlow, SetsGrowAndNewBlocksHaveNone) {
     FlowGraphs graphs(mainOf("NOP\n RET"));
     ASSERT_EQ(graphs.build(), TZC_OK);
+    ASSERT_EQ(needReachRelation(&graphs.callGraph), TZC_OK);
     TZC_BV_DFA dfa{};
     ASSERT_EQ(tzcBVDFA_Initialize(&dfa, &graphs.callGraph, TZC_DFA_REACHING_DEFS, 3, graphs.mm(),
                                   &kReachable),

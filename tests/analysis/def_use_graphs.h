@@ -1,7 +1,7 @@
 // A shader in text with its def-use information and its liveness.
 #pragma once
 
-#include "analysis/def_use.h"
+#include "analysis/def_use/def_use.h"
 #include "analysis/flow_graphs.h"
 #include "analysis/liveness.h"
 
@@ -9,14 +9,16 @@ class DefUseGraphs : public FlowGraphs {
   public:
     explicit DefUseGraphs(const std::string& text) : FlowGraphs("level 2\n" + text) {}
     ~DefUseGraphs() {
-        tzcNUR_DestroyLiveness(&lv);
-        tzcNUR_DestroyDefUsage(&du);
+        (void)tzcNUR_DestroyLiveness(&lv);
+        (void)tzcNUR_DestroyDefUsage(&du);
     }
 
     TZC_ERR buildAll() {
         TZC_ERR err = build();
         if (!err) err = tzcNUR_BuildDefUsage(&callGraph, &du, 1, 1);
-        return err ? err : tzcNUR_BuildLiveness(&callGraph, &lv, &du);
+        if (!err) err = tzcNUR_BuildLiveness(&callGraph, &lv, &du);
+        if (!err) err = _tzcDU_BuildReachingDefs(&du);
+        return err ? err : tzc::solveLivenessSets(&lv);
     }
 
     // The n-th instruction with the opcode, from 0 on.

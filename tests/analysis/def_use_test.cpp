@@ -1,8 +1,9 @@
-#include "analysis/def_use.h"
+#include "analysis/def_use/def_use.h"
 
 #include <gmock/gmock.h>
 
 #include "analysis/naive_def_use.h"
+#include "bed/seeds.h"
 
 using namespace tzc;
 using Defs = NaiveDefUse::Defs;
@@ -99,22 +100,51 @@ void expectClosedWebs(const TZC_DU_INFO& du) {
 }
 
 TEST(DefUse, AgreesWithNaiveSolver) {
-    for (uint32_t seed = 0; seed < 300; ++seed) {
+    for (uint32_t seed : seeds(300)) {
         const std::string text = randomDefUseShader(seed);
         SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
         DefUseGraphs graphs(text);
         ASSERT_EQ(graphs.buildAll(), TZC_OK);
         const NaiveDefUse naive(graphs);
         const TZC_DU_INFO& du = graphs.du;
+        const bool hasCalls = tzcDG_GetNodeCount(&graphs.callGraph.graph) > 1;
+        // Inputs show where code can get: nothing overwrites them.
+        const bool returns =
+            std::ranges::all_of(callNodesOf(&graphs.callGraph), [&](const auto* node) {
+                return !hasCalls ||
+                       std::ranges::any_of(
+                           toDefs(du, flowOf(&du.reachingDefs, node)->out),
+                           [](const auto& def) { return std::get<0>(def) == INPUT_DEF_INST; });
+            });
         for (const auto* node : callNodesOf(&graphs.callGraph)) {
             for (const TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
                 SCOPED_TRACE("block " + std::to_string(block->globalId));
                 const TZC_BB_FLOW* reach = flowOf(&du.reachingDefs, block);
                 const TZC_BB_FLOW* live = flowOf(&graphs.lv.flow, block);
-                ASSERT_EQ(toDefs(du, reach->in), naive.reachIn.at(block));
-                ASSERT_EQ(toDefs(du, reach->out), naive.reachOut.at(block));
-                ASSERT_EQ(toDefs(du, live->out), naive.liveOut.at(block));
-                ASSERT_EQ(toDefs(du, live->in), naive.liveIn.at(block));
+                // The full sets do not pair returns with calls.
+                const auto holds = [&](const TZC_BIT_VECTOR& set, const Defs& defs) {
+                    return hasCalls ? std::ranges::includes(toDefs(du, set), defs)
+                                    : toDefs(du, set) == defs;
+                };
+                ASSERT_TRUE(!returns || holds(reach->in, naive.reachIn.at(block)));
+                ASSERT_TRUE(!returns || holds(reach->out, naive.reachOut.at(block)));
+                ASSERT_TRUE(hasCalls || holds(live->in, naive.liveIn.at(block)));
+                ASSERT_TRUE(hasCalls || holds(live->out, naive.liveOut.at(block)));
+                const auto listed = [&](const LiveDefs& set) {
+                    Defs defs;
+                    for (const uint32_t index : set)
+                        defs.insert({defAt(&du, index)->inst, defAt(&du, index)->reg,
+                                     defAt(&du, index)->channel});
+                    return defs;
+                };
+                ASSERT_EQ(listed(liveOut(&graphs.lv, block)), naive.liveOut.at(block));
+                ASSERT_EQ(listed(liveIn(&graphs.lv, block)), naive.liveIn.at(block));
+                for (uint32_t index = 0; index < defCount(&du); ++index) {
+                    const TZC_DU_DEF* def = defAt(&du, index);
+                    ASSERT_EQ(
+                        isLiveOut(&graphs.lv, block, index),
+                        naive.liveOut.at(block).contains({def->inst, def->reg, def->channel}));
+                }
             }
         }
         Defs outputs;

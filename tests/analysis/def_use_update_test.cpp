@@ -2,7 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "analysis/naive_def_use.h"
-#include "tzc/nur_api.h"
+#include "bed/seeds.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 using Defs = NaiveDefUse::Defs;
@@ -41,18 +42,6 @@ struct Facts {
     }
 };
 
-// Behind a call that never returns upkeep may know more than there is. Inputs show where code can
-// get: nothing overwrites them.
-bool doAllFunctionsReturn(const DefUseGraphs& graphs) {
-    return std::ranges::all_of(callNodesOf(&graphs.callGraph), [&](const auto* node) {
-        for (const int32_t index : SetBits(flowOf(&graphs.du.reachingDefs, node)->out)) {
-            if (defAt(&graphs.du, static_cast<uint32_t>(index))->inst == INPUT_DEF_INST)
-                return true;
-        }
-        return false;
-    });
-}
-
 // Changes code as passes do.
 class Editor {
   public:
@@ -84,28 +73,33 @@ class Editor {
 
         NUR_Function* function = functionOf(inst);
         NUR_Inst* copy;
-        NUR_Function_AddInstructionBefore(function, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, inst, 1, &copy);
+        EXPECT_EQ(NUR_Function_AddInstructionBefore(function, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, inst,
+                                                    1, &copy),
+                  TZC_OK);
         const uint32_t newReg = NUR_Shader_AllocVirRegs(graphs_.shader.get(), 1);
         uint32_t newId;
         auto* type =
             static_cast<NUR_Type*>(findEntry(graphs_.shader->typeTable, NUR_TYPE_FLOAT_X4));
-        NUR_Shader_AddSymbol(graphs_.shader.get(), NUR_SYM_VIRREG, newReg, type,
-                             NUR_STORAGE_REGISTER, &newId);
+        (void)NUR_Shader_AddSymbol(graphs_.shader.get(), NUR_SYM_VIRREG, newReg, type,
+                                   NUR_STORAGE_REGISTER, &newId);
         NUR_Operand_SetSymbol(copy->dest, function, newId);
         NUR_Operand_SetEnable(copy->dest, channels);
         NUR_Operand_Copy(copy->src[0], source);
         NUR_Operand_SetSwizzle(copy->src[0], NUR_Enable_2_Swizzle_WShift(channels));
-        tzcDU_AddNewDef(du(), copy, newReg, 1, channels, kBothHalves, nullptr, nullptr);
+        EXPECT_EQ(tzcDU_AddNewDef(du(), copy, newReg, 1, channels, kBothHalves, nullptr, nullptr),
+                  TZC_OK);
         for (const auto& [writer, channel] : writers) {
-            tzcDU_AddNewUsage(du(), writer, copy, copy->src[0], 0, reg, 1, channel, kBothHalves,
-                              nullptr);
+            (void)tzcDU_AddNewUsage(du(), writer, copy, copy->src[0], 0, reg, 1, channel,
+                                    kBothHalves, nullptr);
         }
         tzcDU_DeleteUsage(du(), ANY_DEF_INST, inst, source, 0, reg, 1, channels, kBothHalves,
                           nullptr);
         const uint32_t swizzle = source->swizzle;
         NUR_Operand_SetSymbol(source, function, newId);
         NUR_Operand_SetSwizzle(source, swizzle);
-        tzcDU_AddNewUsage(du(), copy, inst, source, 0, newReg, 1, channels, kBothHalves, nullptr);
+        EXPECT_EQ(tzcDU_AddNewUsage(du(), copy, inst, source, 0, newReg, 1, channels, kBothHalves,
+                                    nullptr),
+                  TZC_OK);
         copies_.push_back(copy);
     }
 
@@ -119,7 +113,7 @@ class Editor {
                           nullptr);
         tzcDU_DeleteDef(du(), copy, copy->dest->symbol->regNumber, 1, NUR_ENABLE_XYZW, kBothHalves,
                         nullptr);
-        NUR_Function_DeleteInstruction(functionOf(copy), copy);
+        EXPECT_EQ(NUR_Function_DeleteInstruction(functionOf(copy), copy), TZC_OK);
     }
 
   private:
@@ -131,23 +125,22 @@ class Editor {
 };
 
 TEST(DefUseUpdate, UpkeepEqualsRebuild) {
-    int compared = 0;
-    for (uint32_t seed = 0; compared < 100; ++seed) {
+    for (uint32_t seed : seeds(100)) {
         const std::string text = randomDefUseShader(seed);
         SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
         DefUseGraphs graphs(text);
         ASSERT_EQ(graphs.buildAll(), TZC_OK);
-        if (!doAllFunctionsReturn(graphs)) continue;
-        ++compared;
         Editor editor(graphs, seed);
         for (int i = 0; i < 12; ++i) {
             editor.splitSource();
             if (i % 4 == 3) editor.deleteCopy();
         }
         ASSERT_FALSE(isDuStale(&graphs.du));
+        ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
         const Facts kept(graphs.du);
-        tzcNUR_DestroyDefUsage(&graphs.du);
+        (void)tzcNUR_DestroyDefUsage(&graphs.du);
         ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 1), TZC_OK);
+        ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
         const Facts found(graphs.du);
         for (const auto& [block, sets] : found.blocks) {
             ASSERT_EQ(kept.blocks.at(block), sets) << "block " << block->globalId;

@@ -9,7 +9,7 @@
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "analysis/reachability.h"
-#include "bed/shader_text.h"
+#include "bed/nur/text/shader_text.h"
 #include "support/memory.h"
 #include "tzc/nur/function.h"
 
@@ -17,15 +17,15 @@ class FlowGraphs {
   public:
     explicit FlowGraphs(const std::string& functions)
         : shader(readShader("VK:fragment\nint global i;\n" + functions)) {
-        tzcPMP_Intialize(&pool_, nullptr, 1 << 16, 8, TZC_PMP_POOLED);
-        tzcBMS_Initialize(&memory_, &pool_);
+        (void)tzcPMP_Intialize(&pool_, nullptr, 1 << 16, 8, TZC_PMP_POOLED);
+        (void)tzcBMS_Initialize(&memory_, &pool_);
     }
     FlowGraphs(const FlowGraphs&) = delete;
     ~FlowGraphs() {
-        tzcNUR_DestroyCallGraph(&callGraph);
+        (void)tzcNUR_DestroyCallGraph(&callGraph);
         EXPECT_EQ(memory_.bytesInUse, 0u) << "the analyses keep memory";
         tzcBMS_Finalize(&memory_, 1);
-        tzcPMP_Finalize(&pool_);
+        (void)tzcPMP_Finalize(&pool_);
     }
 
     TZC_ERR buildCallGraph() { return tzcNUR_BuildCallGraph(mm(), shader.get(), &callGraph); }

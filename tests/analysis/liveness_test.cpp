@@ -40,8 +40,12 @@ TEST(Liveness, InstructionsBesideCall) {
     NUR_Inst* call = graphs.inst(NUR_OP_CALL);
     NUR_Inst* before;
     NUR_Inst* after;
-    NUR_Function_AddInstructionBefore(main, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, call, 1, &before);
-    NUR_Function_AddInstructionAfter(main, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, call, 1, &after);
+    EXPECT_EQ(
+        NUR_Function_AddInstructionBefore(main, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, call, 1, &before),
+        TZC_OK);
+    EXPECT_EQ(
+        NUR_Function_AddInstructionAfter(main, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, call, 1, &after),
+        TZC_OK);
     NUR_Inst* move = graphs.inst(NUR_OP_MOV, 2);  // MOV o, x
     for (NUR_Inst* inst : {before, after}) {
         NUR_Operand_Copy(inst->dest, move->src[0]);
@@ -50,6 +54,7 @@ TEST(Liveness, InstructionsBesideCall) {
     }
     ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 0), TZC_OK);
     ASSERT_EQ(tzcNUR_BuildLiveness(&graphs.callGraph, &graphs.lv, &graphs.du), TZC_OK);
+    ASSERT_EQ(solveLivenessSets(&graphs.lv), TZC_OK);
 
     const auto defsOfRead = [&](const NUR_Inst* inst) {
         std::vector<const NUR_Inst*> writers;

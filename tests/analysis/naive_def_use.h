@@ -28,8 +28,12 @@ class NaiveDefUse {
             }
         });
         all_.insert(inputs_.begin(), inputs_.end());
-        while (reachOnce()) {
+        for (const bool forSummaries : {true, false}) {
+            reachOut.clear();
+            while (reachOnce(forSummaries)) {
+            }
         }
+        mainOwn_ = mainOwn();
         while (liveOnce()) {
         }
     }
@@ -135,33 +139,79 @@ class NaiveDefUse {
         return inst->opcode == NUR_OP_CALL ? inst->dest->function : nullptr;
     }
 
-    bool reachOnce() {
+    // The definition's register channel.
+    bool mayWrite(const NUR_Function* function, const Def& def,
+                  std::set<const NUR_Function*> callers) const {
+        if (!callers.insert(function).second) return false;
+        for (const NUR_Inst* inst : tzc::instsOf(function)) {
+            if (calleeOf(inst)
+                    ? mayWrite(calleeOf(inst), def, callers)
+                    : writesOf(inst).contains({inst, std::get<1>(def), std::get<2>(def)}))
+                return true;
+        }
+        return false;
+    }
+
+    // What a call leaves of the definitions, and what it adds.
+    void passCall(Defs& defs, const NUR_Function* callee) {
+        const Defs& summary = summaries_[callee];
+        std::erase_if(defs, [&](const Def& def) {
+            const Def channel = {nullptr, std::get<1>(def), std::get<2>(def)};
+            const auto [known, isNew] = mayWrite_.try_emplace({callee, channel});
+            if (isNew) known->second = mayWrite(callee, def, {});
+            return known->second ? !summary.contains(channel) : !tzc::exitBlock(tzc::cfgOf(callee));
+        });
+        std::ranges::copy_if(summary, std::inserter(defs, defs.end()),
+                             [](const Def& def) { return std::get<0>(def); });
+    }
+
+    // For the summaries every channel enters a function as a definition without instruction.
+    bool reachOnce(bool forSummaries) {
         bool changed = false;
         forEachBlock([&](const TZC_BASIC_BLOCK* block) {
             const NUR_Function* function = block->cfg->owner->function;
             Defs defs;
-            if (block->flowKind == TZC_FLOW_ENTRY) {
+            if (block->flowKind == TZC_FLOW_ENTRY && forSummaries) {
+                for (const auto& [by, reg, channel] : all_) defs.insert({nullptr, reg, channel});
+            } else if (block->flowKind == TZC_FLOW_ENTRY) {
                 defs = functionIn_[function];
                 if (function == graphs_.function("main")) add(defs, inputs_);
             }
-            for (const auto* before : tzc::predecessorsOf<TZC_BASIC_BLOCK>(block)) {
+            for (const auto* before : tzc::predecessorsOf<TZC_BASIC_BLOCK>(block))
                 add(defs, reachOut[before]);
-            }
             changed |= replace(reachIn[block], defs);
             for (const NUR_Inst* inst : tzc::instsOf(block)) {
                 before_[inst] = defs;
                 if (const NUR_Function* callee = calleeOf(inst)) {
-                    add(functionIn_[callee], defs);
-                    defs = functionOut_[callee];
+                    if (!forSummaries) add(functionIn_[callee], defs);
+                    passCall(defs, callee);
                     continue;
                 }
                 removeKilled(defs, inst);
                 add(defs, writesOf(inst));
             }
             changed |= replace(reachOut[block], defs);
-            if (block->flowKind == TZC_FLOW_EXIT) changed |= replace(functionOut_[function], defs);
+            if (block->flowKind == TZC_FLOW_EXIT)
+                changed |= replace((forSummaries ? summaries_ : functionOut_)[function], defs);
         });
         return changed;
+    }
+
+    // Written and read by the main function alone.
+    Defs mainOwn() const {
+        Defs own = all_;
+        forEachBlock([&](const TZC_BASIC_BLOCK* block) {
+            if (tzc::functionOf(block) == graphs_.function("main")) return;
+            Defs read;
+            for (const NUR_Inst* inst = block->last; inst && inst != block->first->prev;
+                 inst = inst->prev) {
+                for (const Def& def : writesOf(inst)) own.erase(def);
+                removeKilled(read, inst);
+                for (const NUR_Operand* source : readsOf(inst)) addRead(read, inst, source, {});
+            }
+            for (const Def& def : read) own.erase(def);
+        });
+        return own;
     }
 
     // What an operand keeps alive: its definitions, and when they are one LDARR's, its array.
@@ -194,7 +244,12 @@ class NaiveDefUse {
             for (const NUR_Inst* inst = block->last; inst != end; inst = inst->prev) {
                 if (const NUR_Function* callee = calleeOf(inst)) {
                     add(functionLiveOut_[callee], defs);
-                    defs = functionLiveIn_[callee];
+                    const auto isOwn = [&](const Def& def) {
+                        return function == graphs_.function("main") && mainOwn_.contains(def);
+                    };
+                    std::erase_if(defs, std::not_fn(isOwn));
+                    std::ranges::remove_copy_if(functionLiveIn_[callee],
+                                                std::inserter(defs, defs.end()), isOwn);
                     continue;
                 }
                 removeKilled(defs, inst);
@@ -209,6 +264,9 @@ class NaiveDefUse {
     }
 
     const DefUseGraphs& graphs_;
+    Defs mainOwn_;
+    std::map<const NUR_Function*, Defs> summaries_;
+    std::map<std::pair<const NUR_Function*, Def>, bool> mayWrite_;
     Defs all_;
     Defs inputs_;
     std::map<const NUR_Inst*, Defs> before_;

@@ -5,13 +5,14 @@
 
 #include <random>
 
-#include "bed/checker.h"
-#include "bed/eval.h"
-#include "bed/shader_text.h"
+#include "bed/nur/checker.h"
+#include "bed/nur/eval/eval.h"
+#include "bed/nur/text/shader_text.h"
+#include "bed/seeds.h"
 #include "config/pass_options.h"
 #include "hep_test.h"
 #include "nur/views.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 using testing::IsEmpty;
@@ -222,7 +223,8 @@ class RandomSsa {
 
 TEST(OutOfSsa, RandomCodeKeepsItsValues) {
     int withPhis = 0;
-    for (uint32_t seed = 0; seed < 300 && !HasFailure(); ++seed) {
+    for (uint32_t seed : seeds(300)) {
+        if (HasFailure()) break;
         const std::string text = RandomSsa(seed).text();
         SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
         const ShaderPtr before = readShader(text);
@@ -238,8 +240,8 @@ TEST(OutOfSsa, ShowsWhatItLeft) {
     TZC_DUMP_OPTIONS options = {{}, 0, 0, TZC_DUMP_SHADER};
     shader->dumpOptions = &options;
     hepTestCaptureConsole();
-    tzcNUR_TransformFromSpirvSSA(shader.get());
-    tzcNUR_TransformFromSSA(shader.get());
+    EXPECT_EQ(tzcNUR_TransformFromSpirvSSA(shader.get()), TZC_OK);
+    EXPECT_EQ(tzcNUR_TransformFromSSA(shader.get()), TZC_OK);
     EXPECT_THAT(hepTestTakeConsole(),
                 testing::ContainsRegex("After Transform from Spirv SSA\\.[^~]*@main[^~]*"
                                        "After Transform from SSA\\.[^~]*@main"));
@@ -273,8 +275,8 @@ TEST(OutOfSsa, AliasesTakeTheirSymbolsPlace) {
         if (withAliases) {
             NUR_SymAliasTable** table = NUR_Shader_GetCreatedSymAliasTable(shader.get());
             const auto symbol = [&](const char* name) { return findSymbol(shader.get(), name); };
-            NUR_SymAliasTable_Insert(table, symbol("x"), symbol("y"));
-            NUR_SymAliasTable_Insert(table, symbol("y"), symbol("z"));
+            EXPECT_EQ(NUR_SymAliasTable_Insert(table, symbol("x"), symbol("y")), TZC_OK);
+            EXPECT_EQ(NUR_SymAliasTable_Insert(table, symbol("y"), symbol("z")), TZC_OK);
         }
         EXPECT_EQ(tzcNUR_TransformFromSSA(shader.get()), TZC_OK);
         EXPECT_FALSE(shader->flags & NUR_SHADERFLAG_SSA);

@@ -1,6 +1,7 @@
 #include "bed/chip.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 
@@ -14,28 +15,83 @@ constexpr uint32_t kReferenceFeatures[] = {
     TZC_HW_IMAGE_INSTS, TZC_HW_SQRT_SIN_COS, TZC_HW_IMAGE_READ_2D,
 };
 
+// What the chips for linked programs have in common. The legacy generator derives the addresses of
+// the code from the size of its area, and has five bits for the first sampler of a stage.
+void setInstructionStates(ztHW_CAPS& caps, uint32_t areaSize, uint32_t limit, uint32_t vertexBase,
+                          uint32_t fragmentBase) {
+    caps.word15 = 64;
+    caps.stageSamplerBase[0] = 16;
+    caps.stageSamplerBase[4] = caps.stageSamplerBase[5] = 0;
+    caps.instStateAreaSize = areaSize;
+    caps.vsInstLimit = caps.psInstLimit = limit;
+    caps.vsInstStateBase = vertexBase;
+    caps.psInstStateBase = fragmentBase;
+}
+void smallWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 256, 256, 0x1000, 0x1800);
+}
+void es3Words(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 1024, 512, 0x3000, 0x3000);
+}
+void fullWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 2048, 1024, 0x8000, 0x8000);
+}
+// One window for all constants, so that stages which overlap really collide.
+void unifiedWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 1024, 1024, 0x3000, 0x3000);
+    caps.constRegCount = caps.unifiedConstCount = 512;
+    std::ranges::copy(std::array{192, 32, 32, 32, 224}, caps.stageConstRegCount);
+    std::ranges::fill(caps.stageConstStateBase, 0xC000);
+}
+
 struct Variation {
     const char* name;
     std::vector<uint32_t> added;
-    std::vector<uint32_t> removed;
+    std::vector<uint32_t> removed = {};
+    void (*setWords)(ztHW_CAPS&) = nullptr;
 };
 
 const std::vector<Variation>& variations() {
+    static const std::vector<uint32_t> all(std::begin(kReferenceFeatures),
+                                           std::end(kReferenceFeatures));
     static const std::vector<Variation> list = {
-        {"reference", {}, {}},
+        {"reference", {}},
         {"all-stages",
-         {TZC_HW_INST_STATES_V2, TZC_HW_GEOMETRY, TZC_HW_TESSELLATION, TZC_HW_IMAGE_ALL_STAGES},
-         {}},
-        {"dual16", {TZC_HW_DUAL16}, {}},
-        {"integer-division", {TZC_HW_INT32_DIV, TZC_HW_INT_DIV}, {}},
-        {"many-constant-reads", {TZC_HW_MANY_CONST_READS}, {}},
+         {TZC_HW_INST_STATES_V2, TZC_HW_GEOMETRY, TZC_HW_TESSELLATION, TZC_HW_IMAGE_ALL_STAGES}},
+        {"dual16", {TZC_HW_DUAL16}},
+        {"integer-division", {TZC_HW_INT32_DIV, TZC_HW_INT_DIV}},
+        {"many-constant-reads", {TZC_HW_MANY_CONST_READS}},
         {"no-extended-instructions", {}, {TZC_HW_EXTENDED_INSTS}},
         {"no-immediates", {}, {TZC_HW_IMMEDIATES}},
-        {"opencl", {TZC_HW_INTEGER, TZC_HW_INT_TYPE_FIELD, TZC_HW_INT_TYPE_FIELD2}, {}},
-        {"trigonometry-in-pi", {TZC_HW_DIV_TRIG_PI}, {}},
+        {"opencl", {TZC_HW_INTEGER, TZC_HW_INT_TYPE_FIELD, TZC_HW_INT_TYPE_FIELD2}},
+        {"trigonometry-in-pi", {TZC_HW_DIV_TRIG_PI}},
+        {"small",
+         {TZC_HW_INTEGER, TZC_HW_INT_JMP_COMPARE, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD},
+         {},
+         smallWords},
         {"unified",
-         {TZC_HW_UNIFIED_INST_STATES, TZC_HW_UNIFIED_CONST_REGS, TZC_HW_UNIFIED_SAMPLERS},
-         {}},
+         {TZC_HW_INTEGER, TZC_HW_DIV_TRIG_PI, TZC_HW_NARROW_INT, TZC_HW_INT_JMP_COMPARE,
+          TZC_HW_SEPARATE_START_END_STATES, TZC_HW_UNIFIED_INST_STATES, TZC_HW_UNIFIED_CONST_REGS,
+          TZC_HW_UNIFIED_SAMPLERS, TZC_HW_VERTEX_ID_INPUTS, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD2,
+          TZC_HW_COMPUTE_ON_FRAGMENT_PIPE},
+         {},
+         unifiedWords},
+        {"full",
+         {TZC_HW_UNIFORM_BLOCKS, TZC_HW_INST_STATES_V2, TZC_HW_GEOMETRY, TZC_HW_TESSELLATION,
+          TZC_HW_INTEGER, TZC_HW_INT_JMP_COMPARE, TZC_HW_SEPARATE_START_END_STATES,
+          TZC_HW_LAST_INST_STATE, TZC_HW_VERTEX_ID_INPUTS, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD,
+          TZC_HW_INT_TYPE_FIELD2, TZC_HW_IMAGE_ALL_STAGES, TZC_HW_MEMORY_DEST,
+          TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_SAMPLER_BASE_STATES, TZC_HW_STREAM_OUT,
+          TZC_HW_VARYING_STATES_V2},
+         {},
+         fullWords},
+        {"basic", {}, all, smallWords},
+        {"es3",
+         {TZC_HW_TORVE0, TZC_HW_INTEGER, TZC_HW_FLOOR_CEIL_SIGN, TZC_HW_SQRT_SIN_COS,
+          TZC_HW_IMMEDIATES, TZC_HW_INT_JMP_COMPARE, TZC_HW_VERTEX_ID_INPUTS,
+          TZC_HW_KEEP_LINK_FLAG_8},
+         all,
+         es3Words},
     };
     return list;
 }
@@ -76,7 +132,7 @@ ztHW_CAPS referenceCaps() {
 
 void publish(const TZC_HW_CONFIG& chip) {
     *ztGetHWCaps() = chip.caps;
-    ztInitGLSLCaps(ztGetGLSLCaps());
+    (void)ztInitGLSLCaps(ztGetGLSLCaps());
 }
 
 }  // namespace
@@ -91,8 +147,9 @@ TZC_HW_CONFIG useChip(std::string_view name) {
         std::abort();
     }
     TZC_HW_CONFIG chip = {referenceCaps(), nullptr};
-    for (uint32_t feature : variation->added) ztHW_SetFeature(&chip.caps, feature, true);
     for (uint32_t feature : variation->removed) ztHW_SetFeature(&chip.caps, feature, false);
+    for (uint32_t feature : variation->added) ztHW_SetFeature(&chip.caps, feature, true);
+    if (variation->setWords) variation->setWords(chip.caps);
     *ztGetPatchId() = 0;
     ztGetOptimizerOption()[ztOPTION_NURCG_FORCED] = 0;
     publish(chip);
@@ -101,7 +158,10 @@ TZC_HW_CONFIG useChip(std::string_view name) {
 
 std::vector<std::string> chipNames() {
     std::vector<std::string> names;
-    for (const Variation& variation : variations()) names.push_back(variation.name);
+    for (const Variation& variation : variations()) {
+        const bool isOlder = std::ranges::count(variation.removed, TZC_HW_FULL_LINKER) != 0;
+        if (!isOlder) names.push_back(variation.name);
+    }
     return names;
 }
 

@@ -15,7 +15,10 @@
 // other answer is a program of its own.
 TZC_HW_CONFIG useChip(std::string_view name = "reference");
 
-// All names, the reference chip first.
+// The names of all that take the whole new path, the reference chip first. Of these "small",
+// "unified" and "full" are made for linked programs, each with states of its own kind; "full" has
+// all stages. Two older chips serve the legacy roads alone: "basic", without any feature, and
+// "es3".
 std::vector<std::string> chipNames();
 
 // Changes one TZC_HW_* feature of the chip in use.

@@ -18,6 +18,10 @@ TEST(Chip, IsTheProcessesOwnAndTheRequests) {
         EXPECT_TRUE(features.emplace(words, sizeof chip.caps.features).second) << name;
         EXPECT_TRUE(ztUseFullNewLinker(tzcHW_HasFeature(&chip, TZC_HW_FULL_LINKER))) << name;
     }
+    for (const char* name : {"basic", "es3"}) {
+        const TZC_HW_CONFIG chip = useChip(name);
+        EXPECT_FALSE(tzcHW_HasFeature(&chip, TZC_HW_FULL_LINKER)) << name;
+    }
     EXPECT_GT(ztGetGLSLCaps()->words[ztGLSL_STAGE_SAMPLERS], 0u);
 }
 

@@ -9,14 +9,15 @@
 #include <random>
 #include <sstream>
 
-#include "bed/checker.h"
 #include "bed/chip.h"
-#include "bed/eval.h"
-#include "bed/machine.h"
-#include "bed/shader_text.h"
-#include "codegen/mc_gen.h"
+#include "bed/machine/machine.h"
+#include "bed/nur/checker.h"
+#include "bed/nur/eval/eval.h"
+#include "bed/nur/text/shader_text.h"
+#include "codegen/mcode/gen.h"
 #include "hep_test.h"
 #include "nur/views.h"
+#include "project.h"
 #include "tzc/tzc.h"
 
 // Its own includes are all above, so they bring nothing into the namespace.
@@ -35,7 +36,7 @@ namespace {
 
 // What stands between two lines of three backquotes.
 std::vector<std::string> readListings() {
-    const auto root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+    const auto root = projectRoot();
     std::ifstream page(root / "docs/representation.md");
     std::vector<std::string> listings;
     bool isInside = false;
@@ -208,7 +209,7 @@ TEST(FrontEndExample, BuildsTheShaderThatItDescribes) {
     for (const char* name : {"surface", "picture", "normal", "place", "color", "texel"}) {
         EXPECT_EQ(layoutOf(&shader, name), layoutOf(expected.get(), name)) << name;
     }
-    NUR_Shader_Destroy(&shader);
+    (void)NUR_Shader_Destroy(&shader);
 }
 
 }  // namespace

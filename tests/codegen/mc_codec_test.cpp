@@ -5,8 +5,8 @@
 #include <random>
 #include <sstream>
 
-#include "bed/machine_code.h"
-#include "codegen/mc_fields.h"
+#include "bed/machine/code.h"
+#include "codegen/mcode/fields.h"
 
 namespace {
 

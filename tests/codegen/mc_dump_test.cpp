@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "bed/machine_code.h"
-#include "codegen/mc_latency.h"
+#include "bed/machine/code.h"
+#include "codegen/mcode/latency.h"
 #include "support/dumper.h"
 
 namespace {

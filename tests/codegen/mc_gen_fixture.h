@@ -7,8 +7,8 @@
 #include <string>
 
 #include "bed/chip.h"
-#include "bed/shader_text.h"
-#include "codegen/mc_gen.h"
+#include "bed/nur/text/shader_text.h"
+#include "codegen/mcode/gen.h"
 #include "nur/views.h"
 #include "support/dumper.h"
 

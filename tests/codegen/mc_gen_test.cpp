@@ -3,7 +3,7 @@
 #include "codegen/mc_gen_fixture.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 #include "tzc/options.h"
 
 using testing::HasSubstr;
@@ -153,11 +153,11 @@ TEST_F(McGen, AccessesTheAttributesOfOtherVertices) {
         const char* load;
         const char* store;
     } rows[] = {
-        {"VK:TC\noutput_vertices 3", "load_attr.denorm.TCS r1, r0.w, 1, 3",
+        {"VK:TC\noutput_vertices 3", "load_attr.denorm r1, r0.w, 1, 3",
          "store_attr.TCS.lnr r0.x, 3, r2"},
-        {"VK:TE\ntess quads equal cw", "load_attr.denorm.TES.lnr r1, r0.w, 1, 3",
+        {"VK:TE\ntess quads equal cw", "load_attr.denorm.TCS.lnr r1, r0.w, 1, 3",
          "store_attr.TES r0.x, 3, r2"},
-        {"VK:geometry", "load_attr.denorm.GS r1, r0.w, 1, 3", "store_attr.GS.lnr r0.x, 3, r2"},
+        {"VK:geometry", "load_attr.denorm r1, r0.w, 1, 3", "store_attr.GS.lnr r0.x, 3, r2"},
     };
     for (const auto& [stage, load, store] : rows) {
         EXPECT_EQ(translate("LOAD_ATTR vec4 r1, r0.w, 1, 3", stage), load);
@@ -298,8 +298,9 @@ TEST(HashStatistics, CountsBucketsAndSearches) {
     EXPECT_THAT(print(), HasSubstr("Name : someTable\nThis hash table no node.\n"));
 
     const tzc::HashTableView<uint32_t, uint32_t> view(table);
-    for (uint32_t key : {1u, 5u, 9u, 2u}) view.set(key, key);  // the first three share a bucket
-    tzcHTBL_DirectGet(table, tzc::toWord(1u));                 // behind 9 and 5
+    for (uint32_t key : {1u, 5u, 9u, 2u})
+        (void)view.set(key, key);               // the first three share a bucket
+    tzcHTBL_DirectGet(table, tzc::toWord(1u));  // behind 9 and 5
     const std::string text = print();
     for (const char* line : {
              "Table size is : 4\nTotal number of nodes is : 4\nNumber of empty list is : 2\n",
@@ -309,7 +310,7 @@ TEST(HashStatistics, CountsBucketsAndSearches) {
         EXPECT_THAT(text, HasSubstr(line));
     }
     tzcHTBL_Destroy(table);
-    tzcPMP_Finalize(&pool);
+    (void)tzcPMP_Finalize(&pool);
     ztGetOptimizerOption()[ztOPTION_DUMP_HASH_TABLES] = 0;
 }
 

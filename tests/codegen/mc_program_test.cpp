@@ -5,10 +5,10 @@
 #include <random>
 #include <vector>
 
-#include "bed/eval.h"
-#include "bed/machine.h"
+#include "bed/machine/machine.h"
+#include "bed/nur/eval/eval.h"
 #include "codegen/mc_gen_fixture.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 using tzc::firstInst;
 using tzc::functionsOf;

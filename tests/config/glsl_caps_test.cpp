@@ -63,8 +63,10 @@ ztGLSL_CAPS markedCaps() {
 }
 
 TEST(GlslCaps, FailedQueriesKeepTheDefaults) {
-    hepTestChip() = {
-        .streamStatus = -1, .shaderStatus = -1, .textureStatus = -1, .targetStatus = -1};
+    hepTestChip() = {.streamStatus = ztSTATUS_FAILED,
+                     .shaderStatus = ztSTATUS_FAILED,
+                     .textureStatus = ztSTATUS_FAILED,
+                     .targetStatus = ztSTATUS_FAILED};
     expectLimits(markedCaps(), kPlainChip);
 }
 
@@ -88,7 +90,7 @@ TEST(GlslCaps, AllStages) {
 TEST(GlslCaps, FewFragmentSamplersBecomeEight) {
     hepTestChip().fragmentSamplers = 4;
     ztGLSL_CAPS caps{};
-    ztInitGLSLCaps(&caps);
+    EXPECT_EQ(ztInitGLSLCaps(&caps), ztSTATUS_OK);
     EXPECT_EQ(8u, caps.words[3]);
     EXPECT_EQ(8u, caps.words[4]);
 }

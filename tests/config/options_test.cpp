@@ -8,7 +8,7 @@
 #include "config/gates.h"
 #include "config/hw_limits.h"
 #include "config/option_parser.h"
-#include "tzc/shader.h"
+#include "tzc/legacy/shader.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <map>
 
 #include "bed/chip.h"
-#include "bed/shader_text.h"
+#include "bed/nur/text/shader_text.h"
 #include "builtins/nur_library.h"
 #include "hep_test.h"
 #include "nur/driver_shader.h"
@@ -65,17 +65,17 @@ TEST_F(ShaderApi, LoadsAndReleasesTheBuffer) {
         ztSTATUS status;
         bool loads;
     } cases[] = {
-        {file, static_cast<uint32_t>(file.size()), 0, true},
-        {otherVersion, static_cast<uint32_t>(file.size()), 0, false},
-        {file, 100, -9, false},
-        {file, 0, -9, false},
+        {file, static_cast<uint32_t>(file.size()), ztSTATUS_OK, true},
+        {otherVersion, static_cast<uint32_t>(file.size()), ztSTATUS_OK, false},
+        {file, 100, ztSTATUS{-9}, false},
+        {file, 0, ztSTATUS{-9}, false},
     };
     for (const auto& [bytes, size, status, loads] : cases) {
         NUR_Shader* const before = reinterpret_cast<NUR_Shader*>(&useChip);
         NUR_Shader* shader = before;
         EXPECT_EQ(tzcLoadShaderFromBinary(heapCopy(bytes), size, &shader, true), status);
         EXPECT_EQ(shader != before, loads);
-        if (loads) tzcDestroyShader(shader);
+        if (loads) (void)tzcDestroyShader(shader);
     }
 }
 
@@ -88,14 +88,14 @@ TEST_F(ShaderApi, EndsWithACodeWhenMemoryRunsOut) {
              NUR_Shader* shader;
              const ztSTATUS status = tzcCreateShader(&shader, 0);
              EXPECT_EQ(shader != nullptr, status == 0);
-             if (shader) tzcDestroyShader(shader);
+             if (shader) (void)tzcDestroyShader(shader);
              return status;
          }},
         {"copy",
          [&] {
              NUR_Shader* shader = nullptr;
              const ztSTATUS status = tzcCopyShader(&shader, source.get());
-             if (shader) tzcDestroyShader(shader);
+             if (shader) (void)tzcDestroyShader(shader);
              return status;
          }},
         {"save",
@@ -104,7 +104,7 @@ TEST_F(ShaderApi, EndsWithACodeWhenMemoryRunsOut) {
              uint32_t size = 0;
              const ztSTATUS status = tzcSaveShaderToBinary(source.get(), &data, &size);
              EXPECT_EQ(data != nullptr, status == 0);
-             ztoOS_Free(nullptr, data);
+             (void)ztoOS_Free(nullptr, data);
              return status;
          }},
         {"load",
@@ -113,18 +113,18 @@ TEST_F(ShaderApi, EndsWithACodeWhenMemoryRunsOut) {
              const ztSTATUS status = tzcLoadShaderFromBinary(
                  file.data(), static_cast<uint32_t>(file.size()), &shader, false);
              EXPECT_EQ(shader != nullptr, status == 0);
-             if (shader) tzcDestroyShader(shader);
+             if (shader) (void)tzcDestroyShader(shader);
              return status;
          }},
     };
     for (const auto& [name, step] : steps) {
         uint64_t successes = 0;
-        for (ztSTATUS status = -1; status < 0; ++successes) {
+        for (ztSTATUS status = ztSTATUS_FAILED; status < 0; ++successes) {
             ASSERT_LT(successes, 20u) << name;
             hepTestFailAllocationsAfter(successes);
             status = step();
             hepTestFailAllocationsAfter(kHepNeverFail);
-            EXPECT_TRUE(status == 0 || status == HEP_OUT_OF_MEMORY) << name;
+            EXPECT_TRUE(status == 0 || status == ztSTATUS_OUT_OF_MEMORY) << name;
         }
         EXPECT_GT(successes, 1u) << name;
     }

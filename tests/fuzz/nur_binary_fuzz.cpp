@@ -2,7 +2,7 @@
  * copy are the same, and load again. */
 #include <stdlib.h>
 
-#include "bed/checker.h"
+#include "bed/nur/checker.h"
 #include "fuzz/nur_binary_names.h"
 #include "hep_test.h"
 
@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!checkShader(shader.get()).empty()) abort();
 
     hepTestCaptureConsole();
-    tzcPrintShader(shader.get(), nullptr, "", 1);
+    (void)tzcPrintShader(shader.get(), nullptr, "", 1);
     hepTestTakeConsole();
     const std::string saved = saveShader(shader.get());
     const DriverShader copy = copyShader(shader.get());

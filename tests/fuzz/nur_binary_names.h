@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "nur/builtin_names.h"
 #include "nur/driver_shader.h"
+#include "nur/symbol/builtin_names.h"
 
 constexpr std::string_view kNamesMark = "NAMES";
 

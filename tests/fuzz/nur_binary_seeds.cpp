@@ -2,7 +2,7 @@
 #include <fstream>
 #include <iostream>
 
-#include "bed/random_shader.h"
+#include "bed/nur/random/shader.h"
 #include "fuzz/nur_binary_names.h"
 #include "nur/stored_shader.h"
 

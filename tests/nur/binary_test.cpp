@@ -1,5 +1,5 @@
 // Shaders in files, and copies of shaders: both must keep all that a shader has.
-#include "nur/binary.h"
+#include "nur/binary/binary.h"
 
 #include <gmock/gmock.h>
 
@@ -7,10 +7,11 @@
 #include <map>
 #include <vector>
 
-#include "bed/behaviour.h"
-#include "bed/checker.h"
 #include "bed/chip.h"
-#include "bed/random_shader.h"
+#include "bed/nur/behaviour.h"
+#include "bed/nur/checker.h"
+#include "bed/nur/random/shader.h"
+#include "bed/seeds.h"
 #include "hep_test.h"
 #include "nur/driver_shader.h"
 #include "nur/stored_shader.h"
@@ -62,7 +63,7 @@ TEST_P(Kept, PrintsAndSavesAsItsSource) {
 }
 
 TEST_P(Kept, BehavesAsItsSource) {
-    for (uint32_t seed = 0; seed < 24; ++seed) {
+    for (uint32_t seed : seeds(24)) {
         SCOPED_TRACE(seed);
         const uint32_t level = 1 + seed % 6;
         ShaderPtr source = makeRandomShader(seed, {.level = level, .phis = seed % 12 == 0});
@@ -228,7 +229,7 @@ TEST_P(Kept, HasSymbolsOfRemovedFunctions) {
     t->flags |= NUR_SYMFLAG_LOCAL;
     t->ownerFunction = shade;
     for (NUR_Inst* inst : instsOf(findFunction(source.get(), "main"))) {
-        NUR_Function_DeleteInstruction(findFunction(source.get(), "main"), inst);
+        EXPECT_EQ(NUR_Function_DeleteInstruction(findFunction(source.get(), "main"), inst), TZC_OK);
     }
     ASSERT_EQ(NUR_Shader_RemoveFunction(source.get(), shade), 0u);
     const DriverShader kept = take(std::move(source));
@@ -254,7 +255,7 @@ class Binary : public testing::Test {
         TZC_IO_BUFFER buffer = {
             .capacity = sizeof words, .data = reinterpret_cast<uint8_t*>(words), .fixed = true};
         TZC_NUR_SHADER_IO io;
-        tzcNUR_InitShaderIO(&io);
+        EXPECT_EQ(tzcNUR_InitShaderIO(&io), TZC_OK);
         io.buffer = &buffer;
         io.shader = shader_.get();
         EXPECT_EQ(step(&io), 0u);
@@ -266,7 +267,7 @@ class Binary : public testing::Test {
         TZC_IO_BUFFER buffer = {.capacity = static_cast<uint32_t>(file.size()),
                                 .data = reinterpret_cast<uint8_t*>(file.data())};
         TZC_NUR_SHADER_IO io;
-        tzcNUR_InitShaderIO(&io);
+        EXPECT_EQ(tzcNUR_InitShaderIO(&io), TZC_OK);
         io.buffer = &buffer;
         return tzcNUR_LoadShaderFromBuffer(shader.get(), &io, mode);
     }
@@ -389,7 +390,7 @@ TEST_F(Binary, TellsWhatOtherVersionsAndChipsHaveSaved) {
         std::string other = file;
         std::memcpy(&other[at], "\7\0\0", 4);
         hepTestCaptureConsole();
-        EXPECT_EQ(load(other, mode), TZC_ERR_OTHER_VERSION);
+        EXPECT_EQ(load(other, mode), TZC_ERR_VERSION_MISMATCH);
         EXPECT_EQ(hepTestTakeConsole(), message);
     }
 }
@@ -439,7 +440,9 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
         {"a uniform in another's place",
          [](NUR_Shader* shader) { ++symbolAt(shader, shader->uniforms.ids[0])->uniform->index; }},
         {"an output that is listed twice",
-         [](NUR_Shader* shader) { NUR_IdList_Add(&shader->outputs, shader->outputs.ids[0]); }},
+         [](NUR_Shader* shader) {
+             (void)NUR_IdList_Add(&shader->outputs, shader->outputs.ids[0]);
+         }},
         {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
     };
     for (const auto& [what, damage] : cases) {

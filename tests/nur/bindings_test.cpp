@@ -1,6 +1,6 @@
 // The uniforms behind resource bindings, and the invocation index that a compute shader calculates.
-#include "nur/builtin_names.h"
 #include "nur/res_alloc.h"
+#include "nur/symbol/builtin_names.h"
 #include "register_machine.h"
 #include "tzc/nur/query.h"
 

@@ -1,7 +1,7 @@
 // What a front end gets for a mistake: a code, and a shader that is as it was.
 #include <cstring>
 
-#include "bed/checker.h"
+#include "bed/nur/checker.h"
 #include "test_shader.h"
 
 using testing::IsEmpty;

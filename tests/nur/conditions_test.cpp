@@ -5,8 +5,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "nur/opcode_table.h"
-#include "tzc/nur_types.h"
+#include "nur/code/opcode_table.h"
+#include "tzc/nur/types.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <cstdlib>
 
 #include "hep_test.h"
-#include "nur/builtin_names.h"
+#include "nur/symbol/builtin_names.h"
 #include "test_shader.h"
-#include "tzc/nur_swizzle.h"
+#include "tzc/nur/swizzle.h"
 #include "tzc/options.h"
 
 using testing::ElementsAre;
@@ -103,7 +103,7 @@ TEST_F(CreateTest, FunctionsHaveOneBody) {
     EXPECT_EQ(other, nullptr);
 
     // A removed function leaves its symbol for the next one of that name, but only once.
-    NUR_Shader_RemoveFunction(shader_, main);
+    EXPECT_EQ(NUR_Shader_RemoveFunction(shader_, main), TZC_OK);
     EXPECT_EQ(addMain(1, NUR_TYPE_INT), 0u);
     EXPECT_EQ(other->symbolId, main->symbolId);
     EXPECT_EQ(symbol->function, other);
@@ -135,7 +135,7 @@ TEST_F(CreateTest, FunctionLikeThatOfAnotherShader) {
     library.arrayOf(NUR_TYPE_INT, 3);  // shifts the ids of the library's types
     NUR_IdList* parameters = nullptr;
     ASSERT_EQ(NUR_IdList_Init(&library->pool.mm, 1, &parameters), 0u);
-    NUR_IdList_Add(parameters, NUR_TYPE_FLOAT_X4);
+    EXPECT_EQ(NUR_IdList_Add(parameters, NUR_TYPE_FLOAT_X4), TZC_OK);
     uint32_t typeId;
     ASSERT_EQ(NUR_Shader_AddFunctionType(library, NUR_TYPE_INT, parameters, &typeId), 0u);
     library.function("_lib(vf4;", typeId);
@@ -271,10 +271,10 @@ TEST_F(CreateTest, DumpTellsOfEverySymbol) {
     hepTestCaptureConsole();
     shader_.add(NUR_SYM_VARIABLE, "speed", NUR_TYPE_FLOAT_X2, NUR_STORAGE_GLOBAL);
     uint32_t id;
-    NUR_Shader_AddSymbolWithName(shader_, NUR_SYM_VARIABLE, "speed", shader_.type(NUR_TYPE_INT), 0,
-                                 &id);
+    (void)NUR_Shader_AddSymbolWithName(shader_, NUR_SYM_VARIABLE, "speed",
+                                       shader_.type(NUR_TYPE_INT), 0, &id);
     NUR_Function* function = shader_.function("f");
-    NUR_Function_AddLocalVariable(function, "local", NUR_TYPE_FLOAT, &id);
+    EXPECT_EQ(NUR_Function_AddLocalVariable(function, "local", NUR_TYPE_FLOAT, &id), TZC_OK);
     const std::string text = hepTestTakeConsole();
     options[ztOPTION_DUMP_CODEGEN_VERBOSE] = 0;
     EXPECT_THAT(text, HasSubstr("Added SYM_VARIABLE 0: "));

@@ -9,7 +9,7 @@
 #include "tzc/shader_api.h"
 
 struct DestroyShader {
-    void operator()(NUR_Shader* shader) const { tzcDestroyShader(shader); }
+    void operator()(NUR_Shader* shader) const { (void)tzcDestroyShader(shader); }
 };
 using DriverShader = std::unique_ptr<NUR_Shader, DestroyShader>;
 
@@ -19,7 +19,7 @@ inline std::string saveShader(const NUR_Shader* shader) {
     uint32_t size = 0;
     if (tzcSaveShaderToBinary(shader, &data, &size) != 0) std::abort();
     const std::string file(static_cast<const char*>(data), size);
-    ztoOS_Free(nullptr, data);
+    (void)ztoOS_Free(nullptr, data);
     return file;
 }
 inline DriverShader copyShader(const NUR_Shader* shader) {
@@ -36,6 +36,6 @@ inline DriverShader createShader(uint32_t clientKind = TZC_CLIENT_SHADER_VERTEX)
 // Null for a file that is not taken.
 inline DriverShader loadShader(std::string file) {
     NUR_Shader* shader = nullptr;
-    tzcLoadShaderFromBinary(file.data(), static_cast<uint32_t>(file.size()), &shader, false);
+    (void)tzcLoadShaderFromBinary(file.data(), static_cast<uint32_t>(file.size()), &shader, false);
     return DriverShader(shader);
 }

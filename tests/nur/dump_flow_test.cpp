@@ -1,4 +1,4 @@
-#include "nur/dump_flow.h"
+#include "nur/dump/flow.h"
 
 #include <gmock/gmock.h>
 

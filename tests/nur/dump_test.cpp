@@ -7,15 +7,16 @@
 #include <sstream>
 
 #include "bed/chip.h"
-#include "bed/shader_text.h"
+#include "bed/nur/text/shader_text.h"
 #include "hep_test.h"
-#include "nur/pseudo_inst.h"
+#include "nur/code/pseudo_inst.h"
+#include "nur/dump/value_format.h"
 #include "nur/stored_shader.h"
-#include "nur/value_format.h"
 #include "nur/views.h"
+#include "project.h"
 #include "support/dumper.h"
 #include "tzc/mcode.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -50,13 +51,13 @@ class Dump : public testing::Test {
     }
     std::string line(const NUR_Inst* inst, bool verbose = false) const {
         return printed(
-            shader_.get(), [&](TZC_DUMPER* dumper) { NUR_Inst_Dump(dumper, inst); }, verbose);
+            shader_.get(), [&](TZC_DUMPER* dumper) { (void)NUR_Inst_Dump(dumper, inst); }, verbose);
     }
     std::string symbol(const char* name, bool verbose = false) const {
         return printed(
             shader_.get(),
             [&](TZC_DUMPER* dumper) {
-                NUR_Symbol_Dump(dumper, findSymbol(shader_.get(), name), 0);
+                EXPECT_EQ(NUR_Symbol_Dump(dumper, findSymbol(shader_.get(), name), 0), TZC_OK);
             },
             verbose);
     }
@@ -66,7 +67,7 @@ class Dump : public testing::Test {
 
 // Two shaders with every kind of line between them, the second with all details.
 TEST_F(Dump, PrintsWholeShaders) {
-    std::ifstream file(std::filesystem::path(__FILE__).parent_path() / "rich.txt");
+    std::ifstream file(projectRoot() / "tests/nur/rich.txt");
     std::stringstream expected;
     expected << file.rdbuf();
     const std::string rich = dumpShader(test::makeStoredShader().get());
@@ -126,11 +127,11 @@ function @main(void)() {
     EXPECT_EQ(symbol("s"), "sampler2D hp uniform  s ==> uniform(1) :c(2)");
 
     const NUR_Symbol* c = findSymbol(shader_.get(), "c");
-    EXPECT_EQ(
-        printed(
-            shader_.get(), [&](TZC_DUMPER* dumper) { NUR_Uniform_Dump(dumper, c->uniform); }, true),
-        "vec4 hp uniform  layout(binding=2 set=1 ) c ==> uniform(0) :c(7).xy common_flags:< "
-        "enabled statically_used > uniform_flags:< used_in_shader >;\n");
+    EXPECT_EQ(printed(
+                  shader_.get(),
+                  [&](TZC_DUMPER* dumper) { (void)NUR_Uniform_Dump(dumper, c->uniform); }, true),
+              "vec4 hp uniform  layout(binding=2 set=1 ) c ==> uniform(0) :c(7).xy common_flags:< "
+              "enabled statically_used > uniform_flags:< used_in_shader >;\n");
 
     EXPECT_EQ(line(INPUT_DEF_INST, true), "INPUT_DEF_INST\n");
     EXPECT_EQ(line(INPUT_DEF_INST), "");
@@ -153,7 +154,7 @@ TEST_F(Dump, PrintsValues) {
         return printed(shader_.get(), [&](TZC_DUMPER* dumper) {
             NUR_Const constant = {.typeId = typeId};
             std::copy(words.begin(), words.end(), constant.value.u32);
-            NUR_Const_Dump(dumper, &constant);
+            EXPECT_EQ(NUR_Const_Dump(dumper, &constant), TZC_OK);
         });
     };
     EXPECT_EQ(valueText(NUR_TYPE_FLOAT_X2, {0x3f800000, 0x3f000000}),
@@ -176,7 +177,7 @@ TEST_F(Dump, PrintsValues) {
 
 TEST_F(Dump, PrintsChannelsOnce) {
     const auto channels = [](TZC_ERR (*print)(TZC_DUMPER*, uint32_t), uint32_t value) {
-        return printed(nullptr, [&](TZC_DUMPER* dumper) { print(dumper, value); });
+        return printed(nullptr, [&](TZC_DUMPER* dumper) { (void)print(dumper, value); });
     };
     EXPECT_EQ(channels(NUR_Swizzle_Dump, NUR_SWIZZLE_XYZW), "");
     EXPECT_EQ(channels(NUR_Swizzle_Dump, NUR_SWIZZLE_XXXX), ".x");
@@ -212,13 +213,13 @@ TEST_F(Dump, PrintsTypesIntoABuffer) {
     shader_ = readShader("VK:vertex\nstruct Node { float x; }");
     NUR_Shader* shader = shader_.get();
     uint32_t nameId, nodeId, pointerId, fieldId, arrayId;
-    NUR_Shader_AddString(shader, "Node", &nameId);
+    EXPECT_EQ(NUR_Shader_AddString(shader, "Node", &nameId), TZC_OK);
     ASSERT_EQ(NUR_Shader_AddStructType(shader, 0, nameId, 0, &nodeId), 0u);
     ASSERT_EQ(NUR_Shader_AddPointerType(shader, nodeId, NUR_QUALIFIER_CONST, NUR_ADDRSPACE_GLOBAL,
                                         &pointerId),
               0u);
     ASSERT_EQ(NUR_Shader_AddArrayType(shader, pointerId, 3, 0, &arrayId), 0u);
-    NUR_Shader_AddString(shader, "next", &nameId);
+    EXPECT_EQ(NUR_Shader_AddString(shader, "next", &nameId), TZC_OK);
     ASSERT_EQ(NUR_Shader_AddFieldSymbol(shader, nameId, typeAt(shader, pointerId),
                                         typeAt(shader, nodeId), 0, &fieldId),
               0u);
@@ -236,7 +237,9 @@ TEST_F(Dump, PrintsTypesIntoABuffer) {
     // A list's node points to its like.
     EXPECT_EQ(printed(shader,
                       [&](TZC_DUMPER* dumper) {
-                          NUR_Type_Dump(dumper, typeAt(shader, nodeId), 1, NUR_TYPEDUMP_FIELDS);
+                          EXPECT_EQ(
+                              NUR_Type_Dump(dumper, typeAt(shader, nodeId), 1, NUR_TYPEDUMP_FIELDS),
+                              TZC_OK);
                       }),
               "struct Node {\n"
               "    float hp  struct Node::x;\n"

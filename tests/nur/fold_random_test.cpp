@@ -5,12 +5,13 @@
 #include <cmath>
 #include <random>
 
-#include "bed/eval.h"
-#include "bed/shader_text.h"
-#include "nur/opcode_table.h"
-#include "nur/type_table.h"
+#include "bed/nur/eval/eval.h"
+#include "bed/nur/text/shader_text.h"
+#include "bed/seeds.h"
+#include "nur/code/opcode_table.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 
@@ -82,7 +83,7 @@ class RandomOperands {
         if (isMatrix) typeId = NUR_TYPE_FLOAT_X3;
         const uint32_t length = below(3);
         uint32_t symbolTypeId = valueId;
-        if (length) NUR_Shader_AddArrayType(shader_, valueId, length, 0, &symbolTypeId);
+        if (length) (void)NUR_Shader_AddArrayType(shader_, valueId, length, 0, &symbolTypeId);
         const std::string name = "u" + std::to_string(++uniformCount_);
         uint32_t id = NUR_NONE;
         EXPECT_EQ(NUR_Shader_AddSymbolWithName(shader_, NUR_SYM_UNIFORM, name.c_str(),
@@ -132,7 +133,7 @@ bool isSameFloat(uint32_t a, uint32_t b) {
 
 TEST(RandomFold, Conditions) {
     uint32_t decidedCount = 0;
-    for (uint32_t seed = 0; seed < 1500; ++seed) {
+    for (uint32_t seed : seeds(1500)) {
         const uint32_t opcodes[] = {NUR_OP_JMPC, NUR_OP_JMP_ANY, NUR_OP_SET};
         const uint32_t opcode = opcodes[seed % 3];
         const ShaderPtr shader = readShader(opcode == NUR_OP_SET ? R"(VK:fragment
@@ -181,7 +182,7 @@ TEST(RandomFold, Conditions) {
 
 TEST(RandomFold, Arithmetic) {
     uint32_t decidedCount = 0;
-    for (uint32_t seed = 0; seed < 1500; ++seed) {
+    for (uint32_t seed : seeds(1500)) {
         const ShaderPtr shader = readShader(R"(VK:fragment
             uvec4 out result;
             function @main(void)() {

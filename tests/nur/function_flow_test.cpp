@@ -6,9 +6,10 @@
 #include <set>
 
 #include "analysis/random_flow.h"
-#include "bed/checker.h"
-#include "nur/opcode_table.h"
-#include "tzc/nur_api.h"
+#include "bed/nur/checker.h"
+#include "bed/seeds.h"
+#include "nur/code/opcode_table.h"
+#include "tzc/nur/api.h"
 
 using testing::IsEmpty;
 using Block = TZC_BASIC_BLOCK;
@@ -208,7 +209,7 @@ class RandomEditor {
 };
 
 TEST(FunctionWithFlow, RandomEditsKeepEverythingInPlace) {
-    for (uint32_t seed = 0; seed < 300; ++seed) {
+    for (uint32_t seed : seeds(300)) {
         const std::string text = randomShader(seed);
         FlowGraphs graphs(text);
         ASSERT_EQ(graphs.build(), TZC_OK);
@@ -221,7 +222,7 @@ TEST(FunctionWithFlow, RandomEditsKeepEverythingInPlace) {
         }
         // The edges are as old as the graph, so it goes before the rest is checked.
         ASSERT_EQ(tzcNUR_DestroyCFG(graphs.shader.get()), TZC_OK);
-        tzcNUR_DestroyCallGraph(&graphs.callGraph);
+        (void)tzcNUR_DestroyCallGraph(&graphs.callGraph);
         ASSERT_THAT(checkShader(graphs.shader.get()), IsEmpty()) << "seed " << seed << "\n"
                                                                  << text << done;
     }
@@ -244,11 +245,11 @@ TEST(FunctionWithFlow, WithoutKeepBlockTheBlockStaysAsItIs) {
     // To a place in no block, and back.
     NUR_Inst* first = tzc::firstInst(function);
     uint32_t emptied = 0;
-    NUR_Function_MoveInstructionBeforeCheckBB(function, inst, first, &emptied);
+    EXPECT_EQ(NUR_Function_MoveInstructionBeforeCheckBB(function, inst, first, &emptied), TZC_OK);
     EXPECT_FALSE(first->inBlock);
     EXPECT_EQ(block->first, last);
     EXPECT_EQ(emptied, 0u);
-    NUR_Function_MoveInstructionBefore(function, last, first);
+    EXPECT_EQ(NUR_Function_MoveInstructionBefore(function, last, first), TZC_OK);
     EXPECT_EQ(block->first, first);
     EXPECT_EQ(block->instCount, 2u);
 }

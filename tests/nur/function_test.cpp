@@ -19,7 +19,7 @@ class FunctionTest : public testing::Test {
         ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_FRAGMENT, &shader_), 0u);
         ASSERT_EQ(NUR_Shader_AddFunction(&shader_, 0, "main", NUR_TYPE_VOID, &main_), 0u);
     }
-    void TearDown() override { NUR_Shader_Destroy(&shader_); }
+    void TearDown() override { (void)NUR_Shader_Destroy(&shader_); }
 
     NUR_Inst* add(uint32_t opcode, uint32_t typeId = NUR_TYPE_FLOAT) {
         NUR_Inst* inst;
@@ -57,7 +57,7 @@ TEST_F(FunctionTest, RecycledInstructionIsLikeAFreshOne) {
     old->flagA = old->flagB = 1;
     old->sourceLocation = 77;
     ASSERT_EQ(NUR_Inst_AllocMCInsts(old, &shader_, 2, 5, 1), 0u);
-    NUR_Function_DeleteInstruction(main_, old);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, old), TZC_OK);
 
     NUR_Inst* recycled = add(NUR_OP_MAD);
     ASSERT_EQ(recycled, old);
@@ -72,10 +72,10 @@ TEST_F(FunctionTest, InstructionInNoListCanBeDeleted) {
     NUR_Inst* kept = add(NUR_OP_NOP);
     NUR_Inst* inst;
     ASSERT_EQ(NUR_Function_NewInstruction(main_, NUR_OP_MOV, NUR_TYPE_FLOAT, &inst), 0u);
-    NUR_Function_DeleteInstruction(main_, inst);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, inst), TZC_OK);
     inst = add(NUR_OP_MOV);
-    NUR_Function_RemoveInstruction(main_, inst);
-    NUR_Function_DeleteInstruction(main_, inst);
+    EXPECT_EQ(NUR_Function_RemoveInstruction(main_, inst), TZC_OK);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, inst), TZC_OK);
     EXPECT_EQ(tzcBILST_GetNodeCount(&main_->insts), 1u);
     EXPECT_EQ(tzc::firstInst(main_), kept);
     EXPECT_EQ(tzc::lastInst(main_), kept);
@@ -90,7 +90,7 @@ TEST_F(FunctionTest, OperandsRunOut) {
     NUR_Operand* last = operand;
     EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), uint32_t{TZC_ERR_OUT_OF_MEMORY});
     EXPECT_EQ(operand, nullptr);
-    NUR_Function_FreeOperand(main_, last);
+    (void)NUR_Function_FreeOperand(main_, last);
     EXPECT_EQ(NUR_Function_NewOperand(main_, &operand), 0u);
     EXPECT_EQ(operand, last);
 }
@@ -102,7 +102,7 @@ TEST_F(FunctionTest, OperandsOfDroppedSourcesAreReused) {
     NUR_Inst_SetSrcNum(inst, 1);
     EXPECT_EQ(dropped->kind, NUR_OPND_UNUSED);
     EXPECT_EQ(inst->src[1], nullptr);
-    NUR_Function_FreeOperand(main_, dropped);  // again: no effect
+    (void)NUR_Function_FreeOperand(main_, dropped);  // again: no effect
     NUR_Operand* next = newOperand();
     EXPECT_EQ(next, dropped);
     EXPECT_EQ(next->id, id);
@@ -123,21 +123,21 @@ TEST_F(FunctionTest, LabelsKnowTheirJumps) {
     ASSERT_EQ(NUR_Function_BuildLabelReferrers(main_), 0u);
     EXPECT_EQ(NUR_Link_Count(label->referrers), 3u);
 
-    NUR_Function_MoveInstructionBefore(main_, a, c);
+    EXPECT_EQ(NUR_Function_MoveInstructionBefore(main_, a, c), TZC_OK);
     EXPECT_TRUE(NUR_Link_Contains(label->referrers, c));
     EXPECT_EQ(c->next, a);
 
-    NUR_Function_ChangeInstToNop(main_, b);
+    EXPECT_EQ(NUR_Function_ChangeInstToNop(main_, b), TZC_OK);
     EXPECT_FALSE(NUR_Link_Contains(label->referrers, b));
     EXPECT_EQ(b->opcode, NUR_OP_NOP);
     EXPECT_EQ(b->dest, nullptr);
-    NUR_Function_DeleteInstruction(main_, a);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, a), TZC_OK);
     EXPECT_EQ(NUR_Link_Count(label->referrers), 1u);
 
-    NUR_Function_DeleteInstruction(main_, label->definition);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, label->definition), TZC_OK);
     EXPECT_EQ(label->referrers, nullptr);
     EXPECT_EQ(label->symbolId, NUR_NONE);
-    NUR_Function_DeleteInstruction(main_, c);  // its label is gone
+    (void)NUR_Function_DeleteInstruction(main_, c);  // its label is gone
     EXPECT_EQ(tzc::firstInst(main_), b);
 }
 
@@ -149,7 +149,7 @@ TEST_F(FunctionTest, ALabelOutlivesItsFormerPlace) {
     NUR_Inst* place = add(NUR_OP_LABEL);
     NUR_Operand_SetLabel(place->dest, label);
     label->definition = place;
-    NUR_Function_DeleteInstruction(main_, former);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, former), TZC_OK);
     EXPECT_EQ(NUR_Inst_GetBranchTargetInst(jump), place);
     EXPECT_TRUE(NUR_Link_Contains(label->referrers, jump));
 }
@@ -201,9 +201,9 @@ TEST_F(FunctionTest, FullDuplicateSharesNothing) {
     for (NUR_PhiOperand& entry : tzc::operandsOf(phi->src[0]->phi)) entry.value = newOperand();
     ASSERT_EQ(NUR_Function_DupFullOperand(main_, phi->src[0], &copy), 0u);
     NUR_Operand* value = copy->phi->operands[1].value;
-    NUR_Function_DeleteInstruction(main_, phi);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, phi), TZC_OK);
     EXPECT_EQ(value->kind, NUR_OPND_UNDEF);
-    NUR_Function_FreeOperand(main_, copy);
+    (void)NUR_Function_FreeOperand(main_, copy);
     EXPECT_EQ(value->kind, NUR_OPND_UNUSED);
 }
 

@@ -85,7 +85,7 @@ TEST_F(InstCopy, SharesNothing) {
     ASSERT_EQ(NUR_Function_NewParameters(function, 3, &args), 0u);
     NUR_Operand_SetSymbol(args->args[0], function, variable->id);
     NUR_Operand_SetSymbol(args->args[1], function, variable->id);
-    NUR_Function_FreeOperand(function, args->args[2]);
+    (void)NUR_Function_FreeOperand(function, args->args[2]);
     args->args[2] = texldModifier();
     NUR_Operand_SetIntrinsic(intrinsic->src[0], NUR_INTRIN_TEXLD);
     NUR_Operand_SetParameters(intrinsic->src[1], args);
@@ -119,11 +119,13 @@ TEST_F(InstCopy, SharesNothing) {
         }
         for (const NUR_Operand* original : originals) EXPECT_EQ(original->symbol, variable);
 
-        NUR_Function_DeleteInstruction(function, c.deletesOriginalFirst ? c.from : copy);
+        EXPECT_EQ(NUR_Function_DeleteInstruction(function, c.deletesOriginalFirst ? c.from : copy),
+                  TZC_OK);
         for (const NUR_Operand* kept : c.deletesOriginalFirst ? copies : originals) {
             EXPECT_EQ(kept->symbol, c.deletesOriginalFirst ? other : variable);
         }
-        NUR_Function_DeleteInstruction(function, c.deletesOriginalFirst ? copy : c.from);
+        EXPECT_EQ(NUR_Function_DeleteInstruction(function, c.deletesOriginalFirst ? copy : c.from),
+                  TZC_OK);
     }
     EXPECT_FALSE(firstInst(function));
 }

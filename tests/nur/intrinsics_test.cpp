@@ -1,5 +1,5 @@
 // How front ends number intrinsics.
-#include "nur/intrinsics.h"
+#include "nur/code/intrinsics.h"
 
 #include <gmock/gmock.h>
 

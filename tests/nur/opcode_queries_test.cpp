@@ -6,7 +6,7 @@
 #include <bit>
 #include <vector>
 
-#include "nur/vision.h"
+#include "nur/code/vision.h"
 
 namespace {
 
@@ -55,11 +55,11 @@ TEST(ResOpType, OfTextureLoads) {
             inst.src[2] = &modifier;
             inst.srcCount = 3;
         }
-        EXPECT_EQ(NUR_Inst_UpdateResOpType(&inst), TZC_ERR{TZC_OK});
+        EXPECT_EQ(NUR_Inst_UpdateResOpType(&inst), TZC_OK);
         EXPECT_EQ(inst.resOpType, c.expected) << "opcode " << c.opcode << ", " << c.modifier;
 
         inst.resOpType = NUR_RESOP_FETCH;
-        NUR_Inst_UpdateResOpType(&inst);
+        EXPECT_EQ(NUR_Inst_UpdateResOpType(&inst), TZC_OK);
         EXPECT_EQ(inst.resOpType, uint32_t{NUR_RESOP_FETCH}) << "a type that is there stays";
     }
 }
@@ -87,7 +87,7 @@ TEST(ResOpType, OfIntrinsics) {
         NUR_Operand list = operandOf(NUR_OPND_PARAMETERS);
         list.parameters = parameters;
         NUR_Inst inst = instOf(NUR_OP_INTRINSIC, {&kind, &list});
-        NUR_Inst_UpdateResOpType(&inst);
+        EXPECT_EQ(NUR_Inst_UpdateResOpType(&inst), TZC_OK);
         EXPECT_EQ(inst.resOpType, c.expected) << c.kind << " of type " << c.typeId;
     }
 }

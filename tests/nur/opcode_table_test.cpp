@@ -1,12 +1,12 @@
 // Invariants over every row of the opcode table, and the values that other code reads from it.
-#include "nur/opcode_table.h"
+#include "nur/code/opcode_table.h"
 
 #include <gmock/gmock.h>
 
 #include <set>
 #include <string>
 
-#include "nur/opcode_classes.h"
+#include "nur/code/opcode_classes.h"
 
 using tzc::opcodeInfo;
 

@@ -21,7 +21,7 @@ class OperandTest : public testing::Test {
         ASSERT_EQ(NUR_Shader_Construct(nullptr, NUR_SHADER_FRAGMENT, &shader_), 0u);
         ASSERT_EQ(NUR_Shader_AddFunction(&shader_, 0, "main", NUR_TYPE_VOID, &main_), 0u);
     }
-    void TearDown() override { NUR_Shader_Destroy(&shader_); }
+    void TearDown() override { (void)NUR_Shader_Destroy(&shader_); }
 
     // A variable with registers, as the expansion of symbols leaves it.
     NUR_Symbol* variable(const char* name, uint32_t typeId,
@@ -170,7 +170,7 @@ TEST_F(OperandTest, ModifiersStayOnTheirSide) {
     setSymbol(inst->dest, variable("v", NUR_TYPE_FLOAT_X4));
     inst->dest->modifier = NUR_DSTMOD_SAT;
     inst->dest->rounding = NUR_ROUND_RTZ;
-    NUR_Inst_CopySource(inst, 0, inst->dest, 0);
+    EXPECT_EQ(NUR_Inst_CopySource(inst, 0, inst->dest, 0), TZC_OK);
     NUR_Operand_ReplaceUseOperandWithDef(inst->dest, inst->src[1]);
     for (const NUR_Operand* source : tzc::sourcesOf(inst)) {
         EXPECT_FALSE(source->isDest);
@@ -178,7 +178,7 @@ TEST_F(OperandTest, ModifiersStayOnTheirSide) {
         EXPECT_EQ(source->rounding, uint32_t{NUR_ROUND_NONE});
     }
     inst->src[0]->modifier = NUR_SRCMOD_NEG;
-    NUR_Inst_CopySource(inst, 1, inst->src[0], 0);
+    EXPECT_EQ(NUR_Inst_CopySource(inst, 1, inst->src[0], 0), TZC_OK);
     EXPECT_EQ(inst->src[1]->modifier, uint32_t{NUR_SRCMOD_NEG});
     NUR_Operand_Change2Dest(inst->src[0]);
     EXPECT_EQ(inst->src[0]->modifier, uint32_t{NUR_DSTMOD_NONE});
@@ -273,19 +273,19 @@ TEST_F(OperandTest, Negation) {
     };
     for (const auto& row : immediates) {
         NUR_Operand_SetImmediate(operand, row.typeId, row.value);
-        NUR_Operand_Negate(&shader_, operand);
+        EXPECT_EQ(NUR_Operand_Negate(&shader_, operand), TZC_OK);
         EXPECT_EQ(operand->immediate, row.expected) << row.typeId;
     }
 
     NUR_Operand_SetImmediate(operand, NUR_TYPE_INT64, 0u - 5);
     operand->modifier = NUR_SRCMOD_ABS;
-    NUR_Operand_Negate(&shader_, operand);  // -|-5|
+    (void)NUR_Operand_Negate(&shader_, operand);  // -|-5|
     EXPECT_EQ(operand->immediate, 0u - 5);
     EXPECT_EQ(operand->immediateHigh, UINT32_MAX);
     EXPECT_EQ(operand->modifier, 0u);
 
     NUR_Operand_SetConst(operand, NUR_TYPE_INT64, constant(NUR_TYPE_INT64, {1, 0}));
-    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(NUR_Operand_Negate(&shader_, operand), TZC_OK);
     const auto* negated =
         static_cast<NUR_Const*>(NUR_GetSymFromId(&shader_.constTable, operand->constId));
     EXPECT_EQ(negated->value.u64[0], UINT64_MAX);
@@ -294,15 +294,15 @@ TEST_F(OperandTest, Negation) {
     // -|v|, then v with its absolute value alone
     setSymbol(operand, variable("v", NUR_TYPE_FLOAT_X4));
     operand->modifier = NUR_SRCMOD_ABS;
-    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(NUR_Operand_Negate(&shader_, operand), TZC_OK);
     EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS | NUR_SRCMOD_NEG});
     EXPECT_EQ(operand->modifierOrder, uint32_t{NUR_MODORDER_ABS_FIRST});
-    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(NUR_Operand_Negate(&shader_, operand), TZC_OK);
     EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS});
     // |-v| is |v|, and becomes -|v|
     operand->modifier = NUR_SRCMOD_ABS | NUR_SRCMOD_NEG;
     operand->modifierOrder = NUR_MODORDER_NEG_FIRST;
-    NUR_Operand_Negate(&shader_, operand);
+    EXPECT_EQ(NUR_Operand_Negate(&shader_, operand), TZC_OK);
     EXPECT_EQ(operand->modifier, uint32_t{NUR_SRCMOD_ABS | NUR_SRCMOD_NEG});
     EXPECT_EQ(operand->modifierOrder, uint32_t{NUR_MODORDER_ABS_FIRST});
 }

@@ -3,7 +3,7 @@
 
 #include "config/pass_options.h"
 #include "hep_test.h"
-#include "nur/builtin_names.h"
+#include "nur/symbol/builtin_names.h"
 #include "register_machine.h"
 #include "support/dumper.h"
 #include "support/hash_table.h"
@@ -79,19 +79,19 @@ TEST_F(Dual16, Operands) {
     EXPECT_EQ(high->precision, uint32_t{NUR_PRECISION_HIGH});
 
     NUR_Operand_SetImmediateInt(move->src[0], 5);
-    check(move, &trace);
+    EXPECT_EQ(check(move, &trace), TZC_OK);
     EXPECT_FALSE(isSingle);
     EXPECT_EQ(trace, "");
     EXPECT_EQ(uint32_t{move->src[0]->precision}, uint32_t{NUR_PRECISION_MEDIUM});
 
     NUR_Operand_SetImmediateInt(move->src[0], 40000);
-    check(move);
+    EXPECT_EQ(check(move), TZC_OK);
     EXPECT_TRUE(isSingle);
 
     for (uint32_t typeId : {NUR_TYPE_INT, NUR_TYPE_FLOAT}) {
         const char* name = typeId == NUR_TYPE_INT ? "i" : "f";
         read(move->src[0], symbol(NUR_SYM_UNIFORM, name, typeId, NUR_PRECISION_MEDIUM));
-        check(move);
+        EXPECT_EQ(check(move), TZC_OK);
         EXPECT_EQ(isSingle, typeId == NUR_TYPE_INT);
     }
 
@@ -99,7 +99,7 @@ TEST_F(Dual16, Operands) {
     NUR_Inst* add = inst(NUR_OP_ADD, NUR_TYPE_FLOAT);
     NUR_Operand_SetImmediate(add->src[0], kMissingType, 0);
     NUR_Operand_SetImmediateInt(add->src[1], 40000);
-    EXPECT_EQ(check(add), NUR_ERR_NO_TYPE);
+    EXPECT_EQ(check(add), TZC_ERR_NO_TYPE);
     EXPECT_TRUE(isSingle);
 }
 
@@ -117,7 +117,7 @@ TEST_F(Dual16, ImagesInRegisters) {
     for (const auto& c : cases) {
         NUR_Inst* access = inst(c.opcode, NUR_TYPE_FLOAT_X4);
         read(access->src[c.source], image);
-        check(access);
+        EXPECT_EQ(check(access), TZC_OK);
         EXPECT_EQ(isNotSupported, c.isNotSupported) << c.opcode << " source " << c.source;
     }
 }
@@ -338,8 +338,8 @@ struct CallSite : testing::Test {
 TEST_F(CallSite, MovesFollowTheParameters) {
     TZC_HASH_TABLE* map = tzcHTBL_Create(&shader->pool.mm, tzcHTBL_HashPointer, nullptr, 16);
     ASSERT_TRUE(map);
-    tzcHTBL_DirectSet(map, in, const_cast<NUR_Symbol*>(inImage));
-    tzcHTBL_DirectSet(map, out, const_cast<NUR_Symbol*>(outImage));
+    EXPECT_EQ(tzcHTBL_DirectSet(map, in, const_cast<NUR_Symbol*>(inImage)), TZC_OK);
+    EXPECT_EQ(tzcHTBL_DirectSet(map, out, const_cast<NUR_Symbol*>(outImage)), TZC_OK);
     const Call first = addCall(in, out);
     const Call second = addCall(in, out);
 
@@ -376,7 +376,7 @@ TEST_F(CallSite, StructsHaveSeveralRegisters) {
     for (uint32_t i = 0; i < 3; ++i) {
         const NUR_Symbol* own = NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg + i);
         const NUR_Symbol* image = reg(own->typeId);
-        tzcHTBL_DirectSet(map, own, const_cast<NUR_Symbol*>(image));
+        EXPECT_EQ(tzcHTBL_DirectSet(map, own, const_cast<NUR_Symbol*>(image)), TZC_OK);
         moves.emplace_back(move(own, NUR_ENABLE_X, temp), image);
     }
     NUR_Inst* call;

@@ -5,7 +5,7 @@
 #include <array>
 #include <map>
 
-#include "nur/type_table.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "test_shader.h"
 

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "bed/checker.h"
-#include "bed/shader_text.h"
+#include "bed/nur/checker.h"
+#include "bed/nur/text/shader_text.h"
 #include "test_shader.h"
 
 using tzc::symbolAt;

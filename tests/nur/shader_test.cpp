@@ -1,8 +1,8 @@
 // The shader record: what a new one holds, and its strings, constants, lists and queries.
 #include <cstring>
 
-#include "nur/builtin_names.h"
-#include "nur/type_table.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
 #include "test_shader.h"
 #include "tzc/caps.h"
 #include "tzc/compile.h"
@@ -113,8 +113,8 @@ TEST(IdList, GrowsByHalfAndDeletes) {
 
     NUR_IdList_DeleteByIndex(list, 9);
     NUR_IdList_DeleteByIndex(list, 0);
-    NUR_IdList_DeleteByValue(list, 14);
-    NUR_IdList_DeleteByValue(list, 99);
+    EXPECT_EQ(NUR_IdList_DeleteByValue(list, 14), TZC_OK);
+    EXPECT_EQ(NUR_IdList_DeleteByValue(list, 99), TZC_OK);
     EXPECT_THAT(idsOf(*list), ElementsAre(11, 12, 13, 15, 16, 17, 18));
     EXPECT_EQ(NUR_IdList_FindIndex(list, 15), 3u);
     EXPECT_EQ(NUR_IdList_FindIndex(list, 14), NUR_NONE);
@@ -131,7 +131,7 @@ TEST(ValueList, KeepsElementsOfAnySize) {
     NUR_ValueList* list = nullptr;
     ASSERT_EQ(NUR_ValueList_Init(&shader->pool.mm, 1, 3, &list), 0u);
     for (const char* text : {"ab", "cd", "ef", "gh"}) ASSERT_EQ(NUR_ValueList_Add(list, text), 0u);
-    NUR_ValueList_SetAt(list, 1, "xy");
+    EXPECT_EQ(NUR_ValueList_SetAt(list, 1, "xy"), TZC_OK);
     EXPECT_EQ(std::string(static_cast<const char*>(list->elements), 12),
               std::string("ab\0xy\0ef\0gh\0", 12));
     // More than the memory manager can name.
@@ -148,8 +148,8 @@ TEST(Shader, LocationListsComeAndGo) {
     ASSERT_EQ(NUR_Shader_CreateOutputLocLists(shader), 0u);
     EXPECT_EQ(shader->outputLocLists, lists);
     EXPECT_EQ(shader->attrLocLists, nullptr);
-    NUR_Shader_DestroyOutputLocLists(shader);
-    NUR_Shader_DestroyOutputLocLists(shader);
+    (void)NUR_Shader_DestroyOutputLocLists(shader);
+    (void)NUR_Shader_DestroyOutputLocLists(shader);
     EXPECT_EQ(shader->outputLocLists, nullptr);
 }
 
@@ -195,7 +195,7 @@ TEST(Shader, SymbolsEnterTheListOfTheirRole) {
     EXPECT_EQ(buffer2->storageBlock->uniformId, NUR_NONE);
 
     NUR_IdList_DeleteByIndex(&shader->uniforms, 0);
-    NUR_Shader_ReindexSymbolList(shader, &shader->uniforms);
+    EXPECT_EQ(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms), TZC_OK);
     EXPECT_EQ(sampler->uniform->index, 0);
     EXPECT_EQ(image->uniform->index, 1);
 }
@@ -223,9 +223,9 @@ TEST(Shader, VirtualRegistersAreNumbered) {
               0u);
     ASSERT_EQ(id, 0u);
     uint32_t found = 1;
-    NUR_Shader_LookupVirRegSymId(shader, 0, &found);
+    EXPECT_EQ(NUR_Shader_LookupVirRegSymId(shader, 0, &found), TZC_OK);
     EXPECT_EQ(found, id);
-    NUR_Shader_LookupVirRegSymId(shader, 1, &found);
+    EXPECT_EQ(NUR_Shader_LookupVirRegSymId(shader, 1, &found), TZC_OK);
     EXPECT_EQ(found, NUR_NONE);
 
     ASSERT_EQ(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, 9, shader.type(NUR_TYPE_FLOAT), 0, &id),
@@ -337,8 +337,10 @@ TEST(Shader, NumbersInstructionsThroughAllFunctions) {
     for (const char* name : {"a", "b"}) {
         NUR_Function* function = shader.function(name);
         NUR_Inst* inst;
-        NUR_Function_AddInstruction(function, NUR_OP_NOP, NUR_TYPE_UNKNOWN, &inst);
-        NUR_Function_PrependInstruction(function, NUR_OP_NOP, NUR_TYPE_UNKNOWN, &inst);
+        EXPECT_EQ(NUR_Function_AddInstruction(function, NUR_OP_NOP, NUR_TYPE_UNKNOWN, &inst),
+                  TZC_OK);
+        EXPECT_EQ(NUR_Function_PrependInstruction(function, NUR_OP_NOP, NUR_TYPE_UNKNOWN, &inst),
+                  TZC_OK);
     }
     EXPECT_EQ(NUR_Shader_GetTotalInstCount(shader), 4u);
     EXPECT_EQ(NUR_Shader_RenumberInstIds(shader), 4u);

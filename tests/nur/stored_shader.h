@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "bed/rich_shader.h"
-#include "bed/shader_text.h"
+#include "bed/nur/rich_shader.h"
+#include "bed/nur/text/shader_text.h"
 #include "nur/views.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 namespace tzc::test {
 

@@ -1,5 +1,5 @@
 // All swizzles and enables, held against what they do to a vector of four values.
-#include "tzc/nur_swizzle.h"
+#include "tzc/nur/swizzle.h"
 
 #include <gmock/gmock.h>
 

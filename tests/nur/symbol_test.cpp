@@ -1,8 +1,8 @@
 // Symbols: which are the same, where their values live, and how those of two stages match.
-#include "nur/builtin_names.h"
+#include "nur/symbol/builtin_names.h"
 #include "test_shader.h"
 #include "tzc/compile.h"
-#include "tzc/nur_swizzle.h"
+#include "tzc/nur/swizzle.h"
 
 using testing::ElementsAre;
 using tzc::symbolAt;
@@ -406,7 +406,7 @@ TEST_F(LinkTest, Uniforms) {
         test.change(a, b);
         uint32_t matched = 0;
         const TZC_ERR err = NUR_Symbol_CheckIdentical(a_, &a, b_, &b, 1, &matched);
-        EXPECT_EQ(err, test.expected == kMismatch ? NUR_ERR_LINK_MISMATCH : 0);
+        EXPECT_EQ(err, test.expected == kMismatch ? TZC_ERR_DECLARATION_MISMATCH : TZC_OK);
         if (err == TZC_OK) {
             EXPECT_EQ(matched, test.expected == kPair);
         }
@@ -434,14 +434,14 @@ TEST_F(LinkTest, UniformBlocks) {
 
     NUR_Symbol* member = symbolAt(b_, b->uniformBlock->members[1]->symbolId);
     member->layoutFlags = NUR_LAYOUT_ROW_MAJOR;
-    EXPECT_EQ(check(0), NUR_ERR_LINK_MISMATCH);
+    EXPECT_EQ(check(0), TZC_ERR_DECLARATION_MISMATCH);
     member->nameId = b_.name("z");
-    EXPECT_EQ(check(0), NUR_ERR_BLOCK_MEMBER_MISMATCH);
+    EXPECT_EQ(check(0), TZC_ERR_BLOCK_MEMBER_MISMATCH);
     EXPECT_EQ(check(1), 0u);  // the members were compared before
     b->uniformBlock->memberCount = 1;
-    EXPECT_EQ(check(0), NUR_ERR_LINK_MISMATCH);
+    EXPECT_EQ(check(0), TZC_ERR_DECLARATION_MISMATCH);
     b->layoutFlags = NUR_LAYOUT_STD140;
-    EXPECT_EQ(check(1), NUR_ERR_LINK_MISMATCH);
+    EXPECT_EQ(check(1), TZC_ERR_DECLARATION_MISMATCH);
     b->nameId = b_.name("other");
     EXPECT_EQ(check(0), 0u);  // no pair
 }

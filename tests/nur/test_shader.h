@@ -7,7 +7,7 @@
 #include <string>
 
 #include "nur/views.h"
-#include "tzc/nur_api.h"
+#include "tzc/nur/api.h"
 
 namespace tzc::test {
 
@@ -16,7 +16,7 @@ class TestShader {
     explicit TestShader(uint32_t kind = NUR_SHADER_VERTEX) {
         EXPECT_EQ(NUR_Shader_Construct(nullptr, kind, &shader_), 0u);
     }
-    ~TestShader() { NUR_Shader_Destroy(&shader_); }
+    ~TestShader() { (void)NUR_Shader_Destroy(&shader_); }
     TestShader(const TestShader&) = delete;
     TestShader& operator=(const TestShader&) = delete;
 

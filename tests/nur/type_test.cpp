@@ -1,7 +1,7 @@
 // A shader's own types: which are the same, what values occupy, how blocks are laid out.
 #include <utility>
 
-#include "nur/type_table.h"
+#include "nur/type/table.h"
 #include "test_shader.h"
 
 using testing::ElementsAre;
@@ -39,7 +39,7 @@ TEST(Type, EqualTypesShareOneId) {
     const auto functionOf = [&](std::initializer_list<uint32_t> parameters) {
         NUR_IdList* list = nullptr;
         EXPECT_EQ(NUR_IdList_Init(&shader->pool.mm, 2, &list), 0u);
-        for (uint32_t id : parameters) NUR_IdList_Add(list, id);
+        for (uint32_t id : parameters) (void)NUR_IdList_Add(list, id);
         uint32_t id;
         EXPECT_EQ(NUR_Shader_AddFunctionType(shader, NUR_TYPE_VOID, list, &id), 0u);
         return id;
@@ -76,7 +76,7 @@ TEST(Type, DuplicateStructsAreNumbered) {
     EXPECT_EQ(nameOf(third), "S_#dup2");
     EXPECT_EQ(add(0), first);
     uint32_t found;
-    NUR_Shader_AddStructType(shader, 0, shader.name("S_#dup1"), 0, &found);
+    EXPECT_EQ(NUR_Shader_AddStructType(shader, 0, shader.name("S_#dup1"), 0, &found), TZC_OK);
     EXPECT_EQ(found, second);
 }
 
@@ -315,15 +315,15 @@ TEST(SymAliasTable, AliasesFormChains) {
     EXPECT_EQ(NUR_SymAliasTable_GetAlias(&shader->symAliasTable, p), nullptr);
     NUR_SymAliasTable** table = NUR_Shader_GetCreatedSymAliasTable(shader);
     EXPECT_TRUE(NUR_SymAliasTable_IsEmpty(table));
-    NUR_SymAliasTable_Insert(table, p, x);
-    NUR_SymAliasTable_Insert(table, p, y);
-    NUR_SymAliasTable_Insert(table, p, y);
+    EXPECT_EQ(NUR_SymAliasTable_Insert(table, p, x), TZC_OK);
+    EXPECT_EQ(NUR_SymAliasTable_Insert(table, p, y), TZC_OK);
+    EXPECT_EQ(NUR_SymAliasTable_Insert(table, p, y), TZC_OK);
     EXPECT_EQ(NUR_SymAliasTable_GetAlias(table, p), y);
     EXPECT_EQ(NUR_SymAliasTable_GetAlias(table, x), y);
     EXPECT_EQ(NUR_SymAliasTable_GetAlias(table, z), nullptr);
     EXPECT_EQ(NUR_Shader_GetCreatedSymAliasTable(shader), table);
     EXPECT_FALSE(NUR_SymAliasTable_IsEmpty(table));
-    NUR_Shader_DestroySymAliasTable(shader);
+    (void)NUR_Shader_DestroySymAliasTable(shader);
     EXPECT_TRUE(NUR_SymAliasTable_IsEmpty(&shader->symAliasTable));
 }
 

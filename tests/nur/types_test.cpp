@@ -4,9 +4,9 @@
 #include <map>
 #include <string>
 
-#include "nur/builtin_names.h"
-#include "nur/type_table.h"
-#include "tzc/nur_swizzle.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "tzc/nur/swizzle.h"
 
 using tzc::builtinType;
 

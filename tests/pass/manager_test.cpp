@@ -9,8 +9,8 @@
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "bed/chip.h"
-#include "bed/shader_text.h"
-#include "tzc/nur_api.h"
+#include "bed/nur/text/shader_text.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 using testing::Each;
@@ -252,9 +252,10 @@ TEST_F(PassManager, GivesMemoryOfEachKind) {
             ShaderPass pass = {{.memoryKind = kind}};
             pass.work = [&](TZC_PASS_WORKER* worker) -> TZC_ERR {
                 if (worker->mm) (*blocks)[kind] = tzcMM_Alloc(worker->mm, 3000);
-                return blocks == &first && kind == TZC_PASS_MEMORY_PRIVATE ? 1 : TZC_OK;
+                return blocks == &first && kind == TZC_PASS_MEMORY_PRIVATE ? TZC_ERR_FAILURE
+                                                                           : TZC_OK;
             };
-            run(pass);
+            EXPECT_EQ(run(pass) != TZC_OK, blocks == &first && kind == TZC_PASS_MEMORY_PRIVATE);
             EXPECT_EQ((*blocks)[kind] != nullptr, kind != TZC_PASS_MEMORY_NONE) << kind;
         }
     }
@@ -350,8 +351,8 @@ TEST_F(PassManager, ProgramPassesSeeAllStages) {
     EXPECT_EQ(run(plain), TZC_OK);
     EXPECT_THAT(plain.atPerform.stages, Each(IsNull()));
 
-    tzcPM_FinalizeShaderPassManager(&vertex.pm, 0);
-    tzcPM_FinalizeShaderPassManager(&fragment.pm, 0);
+    (void)tzcPM_FinalizeShaderPassManager(&vertex.pm, 0);
+    (void)tzcPM_FinalizeShaderPassManager(&fragment.pm, 0);
     tzcPM_FinalizeProgramPassManager(&program);
 }
 

@@ -48,7 +48,7 @@ TEST(DebugInfoBinary, LoadGivesWhatWasSaved) {
 /* The tables of a fresh context have no lines and no locations; its saved form has fixed bytes. */
 TEST(DebugInfoBinary, EmptyTablesStayEmpty) {
     const DebugContext fresh = makeDebugContext();
-    tzcDIAllocLineTable(fresh.get(), 0);
+    EXPECT_EQ(tzcDIAllocLineTable(fresh.get(), 0), ztSTATUS_OK);
     const std::vector<uint8_t> bytes = saveDebugInfo(fresh.get());
     EXPECT_EQ(bytes.size() + 1, 296u);
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "hep_test.h"
-#include "profile/debuginfo.h"
+#include "profile/debuginfo/debuginfo.h"
 #include "tzc/options.h"
 
 struct DestroyDebugContext {
@@ -85,10 +85,10 @@ struct SampleLine {
 };
 
 inline void setLines(const DebugContext& context, std::vector<SampleLine> lines) {
-    tzcDIAllocLineTable(context.get(), static_cast<uint32_t>(lines.size()));
+    (void)tzcDIAllocLineTable(context.get(), static_cast<uint32_t>(lines.size()));
     for (uint32_t i = 0; i < lines.size(); ++i)
-        tzcDISetLineTableEntry(context.get(), i, lines[i].line << 16 | 9 << 6 | 1, lines[i].startPc,
-                               lines[i].endPc);
+        (void)tzcDISetLineTableEntry(context.get(), i, lines[i].line << 16 | 9 << 6 | 1,
+                                     lines[i].startPc, lines[i].endPc);
 }
 
 /*  1  float helper(float x) {      pcs 10 to 13
@@ -137,10 +137,10 @@ inline DebugContext makeSampleDebugInfo() {
 /* The saved form without its first byte, which only says that a context follows. */
 inline std::vector<uint8_t> saveDebugInfo(const TZC_DI_CONTEXT* context) {
     uint32_t size = 0;
-    tzcDISaveDebugInfo(context, nullptr, &size);
+    (void)tzcDISaveDebugInfo(context, nullptr, &size);
     std::vector<uint8_t> bytes(size);
     uint8_t* cursor = bytes.data();
-    tzcDISaveDebugInfo(context, &cursor, nullptr);
+    (void)tzcDISaveDebugInfo(context, &cursor, nullptr);
     if (cursor != bytes.data() + size || bytes[0] != 1) abort();
     bytes.erase(bytes.begin());
     return bytes;

@@ -36,7 +36,7 @@ TEST(DebugInfo, EveryFailedAllocationIsReportedAndNothingLeaks) {
     setDebugLevel(ztDEBUG_LOCATIONS);
     hepTestCaptureConsole();
     TZC_DI_CONTEXT* context = nullptr;
-    ztSTATUS status = -3;
+    ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
     for (uint64_t successes = 0; status != 0; ++successes) {
         hepTestFailAllocationsAfter(successes);
         status = tzcDIConstructContext(nullptr, nullptr, &context);

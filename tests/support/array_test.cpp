@@ -27,14 +27,14 @@ uint32_t hasKey(const void* key, const void* element) {
 class ArrayTest : public testing::Test {
   protected:
     void SetUp() override {
-        tzcPMP_Intialize(&pool, nullptr, 1024, 8, TZC_PMP_POOLED);
-        tzcBMS_Initialize(&buddies, &pool);
+        EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 1024, 8, TZC_PMP_POOLED), TZC_OK);
+        EXPECT_EQ(tzcBMS_Initialize(&buddies, &pool), TZC_OK);
         ASSERT_EQ(tzcSRARR_Initialize(&array, &buddies.mm, 0, sizeof(Element), hasKey), TZC_OK);
     }
     void TearDown() override {
         tzcSRARR_Finalize(&array);
         EXPECT_EQ(buddies.bytesInUse, 0u);
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&pool);
     }
     std::vector<int> keys() {
         std::vector<int> result;
@@ -55,7 +55,7 @@ TEST_F(ArrayTest, FollowsAVectorThroughRandomEdits) {
         const uint32_t at = random() % (model.size() + 1);
         switch (random() % 6) {
             case 0:
-                tzc::append(array, element);
+                EXPECT_EQ(tzc::append(array, element), TZC_OK);
                 model.push_back(element);
                 break;
             case 1: {
@@ -67,7 +67,8 @@ TEST_F(ArrayTest, FollowsAVectorThroughRandomEdits) {
             }
             case 2:
             case 3:
-                tzcSRARR_InsertElementAt(&array, &element, static_cast<int32_t>(at));
+                EXPECT_EQ(tzcSRARR_InsertElementAt(&array, &element, static_cast<int32_t>(at)),
+                          TZC_OK);
                 model.insert(model.begin() + at, element);
                 break;
             case 4:
@@ -86,10 +87,10 @@ TEST_F(ArrayTest, FollowsAVectorThroughRandomEdits) {
 }
 
 TEST_F(ArrayTest, EdgesOfIndexAndCount) {
-    for (int key : {1, 2}) tzc::append(array, make(key));
+    for (int key : {1, 2}) (void)tzc::append(array, make(key));
     const Element third = make(3), fourth = make(4);
-    tzcSRARR_InsertElementAt(&array, &third, -1);
-    tzcSRARR_InsertElementAt(&array, &fourth, 100);
+    EXPECT_EQ(tzcSRARR_InsertElementAt(&array, &third, -1), TZC_OK);
+    EXPECT_EQ(tzcSRARR_InsertElementAt(&array, &fourth, 100), TZC_OK);
     EXPECT_THAT(keys(), ElementsAre(1, 2, 3, 4));
     EXPECT_EQ(tzcSRARR_GetElement(&array, 4), nullptr);
 
@@ -98,9 +99,9 @@ TEST_F(ArrayTest, EdgesOfIndexAndCount) {
     array.match = nullptr;
     EXPECT_EQ(tzcSRARR_FindElementIndex(&array, &key), UINT32_MAX);
 
-    tzcSRARR_SetElementCount(&array, 100);
+    EXPECT_EQ(tzcSRARR_SetElementCount(&array, 100), TZC_OK);
     EXPECT_EQ(array.capacity, 100u);
-    tzcSRARR_SetElementCount(&array, 2);
+    EXPECT_EQ(tzcSRARR_SetElementCount(&array, 2), TZC_OK);
     EXPECT_EQ(array.capacity, 100u);
     EXPECT_THAT(keys(), ElementsAre(1, 2));
 }
@@ -108,7 +109,7 @@ TEST_F(ArrayTest, EdgesOfIndexAndCount) {
 TEST_F(ArrayTest, CapacityGrowsByHalf) {
     std::vector<uint32_t> capacities;
     for (int i = 0; i < 28; i++) {
-        tzc::append(array, make(i));
+        EXPECT_EQ(tzc::append(array, make(i)), TZC_OK);
         if (capacities.empty() || capacities.back() != array.capacity)
             capacities.push_back(array.capacity);
     }
@@ -116,7 +117,7 @@ TEST_F(ArrayTest, CapacityGrowsByHalf) {
 }
 
 TEST_F(ArrayTest, FailedGrowthLeavesTheArray) {
-    tzc::append(array, make(1));
+    EXPECT_EQ(tzc::append(array, make(1)), TZC_OK);
     pool.allocators.allocate = [](size_t) -> void* { return nullptr; };
     EXPECT_EQ(tzcSRARR_SetElementCount(&array, 1u << 20), TZC_ERR_OUT_OF_MEMORY);
     EXPECT_EQ(tzcSRARR_SetElementCount(&array, UINT32_MAX), TZC_ERR_OUT_OF_MEMORY);
@@ -127,7 +128,7 @@ TEST_F(ArrayTest, FailedGrowthLeavesTheArray) {
 
 TEST_F(ArrayTest, CreatedArrayReturnsAllItsMemory) {
     TZC_SIMPLE_RESIZABLE_ARRAY* created = tzcSRARR_Create(&buddies.mm, 2, sizeof(int), nullptr);
-    for (int i = 0; i < 50; i++) tzc::append(*created, i);
+    for (int i = 0; i < 50; i++) (void)tzc::append(*created, i);
     tzcSRARR_Destroy(created);
     tzcSRARR_Destroy(nullptr);  // TearDown looks at the bytes in use
 }

@@ -16,12 +16,12 @@ using Bits = std::vector<bool>;
 // The sizes around a word's end, each with its padding all clear and all set.
 struct BitVectorTest : testing::TestWithParam<std::tuple<int32_t, bool>> {
     BitVectorTest() {
-        tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED);
-        tzcBMS_Initialize(&buddy, &pool);
+        EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED), TZC_OK);
+        EXPECT_EQ(tzcBMS_Initialize(&buddy, &pool), TZC_OK);
     }
     ~BitVectorTest() override {
         tzcBMS_Finalize(&buddy, 0);
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&pool);
     }
 
     TZC_BIT_VECTOR* make(const Bits& bits) {
@@ -231,7 +231,7 @@ TEST(BitVectorWithoutMemory, HoldsNoBits) {
 
 TEST(StateVector, HoldsAStateForEachElement) {
     TZC_PMP pool;
-    tzcPMP_Intialize(&pool, nullptr, 1024, 8, TZC_PMP_POOLED);
+    EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 1024, 8, TZC_PMP_POOLED), TZC_OK);
     for (auto [states, planes] : {std::pair{0, 1}, {1, 0}, {2, 1}, {3, 2}, {4, 2}, {5, 3}}) {
         EXPECT_EQ(tzcSV_Create(&pool.mm, 10, states)->planeCount, planes) << states;
     }
@@ -261,7 +261,7 @@ TEST(StateVector, HoldsAStateForEachElement) {
     tzcSV_SetAllState(sv, 1);
     EXPECT_EQ(tzcSV_AllWithState(sv, 1), 1u);
     EXPECT_EQ(tzcSV_AnyWithState(sv, 3), 0u);
-    tzcPMP_Finalize(&pool);
+    (void)tzcPMP_Finalize(&pool);
 }
 
 }  // namespace

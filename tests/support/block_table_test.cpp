@@ -28,8 +28,8 @@ uint32_t sameValue(const void* a, const void* b) {
 }
 
 struct BlockTableTest : testing::Test {
-    BlockTableTest() { tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED); }
-    ~BlockTableTest() override { tzcPMP_Finalize(&pool); }
+    BlockTableTest() { (void)tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED); }
+    ~BlockTableTest() override { (void)tzcPMP_Finalize(&pool); }
 
     TZC_BLOCK_TABLE* create(uint32_t flags, uint32_t entrySize, uint32_t blockSize,
                             uint32_t capacity) {
@@ -124,7 +124,7 @@ TEST_F(BlockTableTest, ReserveAndInitializeFromKeepTheShape) {
     tzc::BlockTableView<Entry> entries(table);
     EXPECT_EQ(entries.add({.value = 1}), 0u);
     EXPECT_EQ(entries.search({.value = 1}), kNoEntry);  // indexed by the caller only
-    tzcBT_AddToHash(table, 0, &entries[0]);
+    EXPECT_EQ(tzcBT_AddToHash(table, 0, &entries[0]), TZC_OK);
     EXPECT_EQ(entries.search({.value = 1}), 0u);
     tzcBT_RemoveFromHash(table, &entries[0]);
     EXPECT_EQ(entries.search({.value = 1}), kNoEntry);
@@ -145,7 +145,7 @@ TEST_F(BlockTableTest, ReserveAndInitializeFromKeepTheShape) {
 
 TEST_F(BlockTableTest, AnEntryWithoutAPlaceInTheIndexIsTakenBack) {
     TZC_PMP tight;  // every allocation asks the system
-    tzcPMP_Intialize(&tight, nullptr, 0, 8, TZC_PMP_POOLED);
+    EXPECT_EQ(tzcPMP_Intialize(&tight, nullptr, 0, 8, TZC_PMP_POOLED), TZC_OK);
     const auto allocate = tight.allocators.allocate;
     TZC_BLOCK_TABLE* table =
         tzcBT_Create(&tight.mm, TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
@@ -165,7 +165,7 @@ TEST_F(BlockTableTest, AnEntryWithoutAPlaceInTheIndexIsTakenBack) {
     tzcBT_RemoveEntry(table, 0);
     expectFailure();
     EXPECT_EQ(entries.add({.value = 4}), 0u);
-    tzcPMP_Finalize(&tight);
+    (void)tzcPMP_Finalize(&tight);
 }
 
 TEST_F(BlockTableTest, SizesThatMakeNoTableAreRefused) {

@@ -37,7 +37,7 @@ TEST_F(DumperTest, EachFlushIsOneConsoleLine) {
 
 TEST_F(DumperTest, TextThatDoesNotFitIsDroppedWithAWarning) {
     tzcDumper_PrintStrSafe(&dumper, "lost");
-    EXPECT_EQ(tzcDumper_PrintStrSafe(&dumper, "%s", std::string(40, 'a').c_str()), TZC_OK);
+    tzcDumper_PrintStrSafe(&dumper, "%s", std::string(40, 'a').c_str());
     tzcDumper_PrintStrSafe(&dumper, "kept");
     tzcDumper_DumpBuffer(&dumper);
     EXPECT_EQ(hepTestTakeConsole(), "Warning: Print status is not OK !!\nkept\n");
@@ -49,13 +49,13 @@ TEST_F(DumperTest, FileGetsTheSameLines) {
     ASSERT_GE(ztoOS_Open(nullptr, path.c_str(), HEP_OPEN_WRITE, &file), 0);
     TZC_DUMPER toFile;
     tzcDumper_Initialize(&toFile, nullptr, file, buffer, sizeof(buffer));
-    EXPECT_EQ(tzcDumper_DumpBuffer(&toFile), TZC_OK);
+    tzcDumper_DumpBuffer(&toFile);
     tzcDumper_PrintStrSafe(&toFile, "one");
-    EXPECT_EQ(tzcDumper_DumpBuffer(&toFile), TZC_OK);
+    tzcDumper_DumpBuffer(&toFile);
     tzcDumper_PrintStrSafe(&toFile, "two\n");
-    EXPECT_EQ(tzcDumper_DumpBuffer(&toFile), TZC_OK);
-    EXPECT_EQ(tzcDumper_PrintString(nullptr, file, "three"), TZC_OK);
-    ztoOS_Close(nullptr, file);
+    tzcDumper_DumpBuffer(&toFile);
+    tzcDumper_PrintString(nullptr, file, "three");
+    EXPECT_EQ(ztoOS_Close(nullptr, file), ztSTATUS_OK);
 
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
@@ -72,9 +72,9 @@ TEST_F(DumperTest, ReportsAreOneLineOfLimitedLength) {
 
 TEST(StatusTest, CodesAndStatusValuesMapBothWays) {
     const struct {
-        TZC_ERR code;
-        ztSTATUS status;
-        TZC_ERR back;
+        uint32_t code;
+        int32_t status;
+        uint32_t back;
     } cases[] = {
         {0, 0, 0},           {1, -1, 1},          {2, -13, 2},         {3, -17, 3},
         {4, -3, 4},          {5, -16, 5},         {6, -24, 6},         {7, -1, 1},
@@ -85,8 +85,8 @@ TEST(StatusTest, CodesAndStatusValuesMapBothWays) {
         {1010, -1022, 1010}, {1011, -1, 1},       {1012, -1028, 1012}, {1013, -1014, 1},
     };
     for (auto [code, status, back] : cases) {
-        EXPECT_EQ(tzcERR_ErrToStatus(code), status) << code;
-        EXPECT_EQ(tzcERR_StatusToErr(status), back) << code;
+        EXPECT_EQ(tzcERR_ErrToStatus(TZC_ERR{code}), status) << code;
+        EXPECT_EQ(tzcERR_StatusToErr(ztSTATUS{status}), back) << code;
     }
 }
 

@@ -19,15 +19,15 @@ using Ids = std::vector<uint32_t>;
 
 struct GraphTest : testing::Test {
     GraphTest() {
-        tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED);
-        tzcBMS_Initialize(&buddy, &pool);
-        tzcDG_Initialize(&graph, &buddy.mm, 2, 2, 40);
+        EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED), TZC_OK);
+        EXPECT_EQ(tzcBMS_Initialize(&buddy, &pool), TZC_OK);
+        EXPECT_EQ(tzcDG_Initialize(&graph, &buddy.mm, 2, 2, 40), TZC_OK);
     }
     ~GraphTest() override {
         tzcDG_Finalize(&graph);
         EXPECT_EQ(buddy.bytesInUse == 0, edges.empty());
         tzcBMS_Finalize(&buddy, 0);
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&pool);
     }
 
     TZC_DG_NODE* newNode() {
@@ -35,7 +35,7 @@ struct GraphTest : testing::Test {
         return &nodes.back();
     }
     void addNodes(uint32_t count) {
-        while (count--) tzcDG_AddNode(&graph, newNode());
+        while (count--) (void)tzcDG_AddNode(&graph, newNode());
     }
     void connect(std::vector<std::pair<uint32_t, uint32_t>> pairs) {
         for (auto [from, to] : pairs) {
@@ -239,7 +239,7 @@ TEST_F(GraphTest, RandomGraphsAreWalkedLikeByPlainRecursion) {
     std::mt19937 random(5);
     for (int round = 0; round < 200; ++round) {
         TZC_DIRECTED_GRAPH saved = graph;
-        tzcDG_Initialize(&graph, &pool.mm, 2, 2, 0);
+        EXPECT_EQ(tzcDG_Initialize(&graph, &pool.mm, 2, 2, 0), TZC_OK);
         nodes.clear();
         addNodes(30);
         for (uint32_t i = 0; i < 10 + random() % 50; ++i) {

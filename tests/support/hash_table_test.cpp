@@ -16,12 +16,12 @@ using testing::ElementsAre;
 
 struct HashTableTest : testing::Test {
     HashTableTest() {
-        tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED);
-        tzcBMS_Initialize(&buddy, &pool);
+        EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED), TZC_OK);
+        EXPECT_EQ(tzcBMS_Initialize(&buddy, &pool), TZC_OK);
     }
     ~HashTableTest() override {
         tzcBMS_Finalize(&buddy, 0);
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&pool);
     }
     TZC_PMP pool;
     TZC_BMS buddy;
@@ -104,7 +104,7 @@ TEST_F(HashTableTest, BehavesLikeAModelUnderRandomEdits) {
 TEST_F(HashTableTest, ALoopMayRemoveItsEntry) {
     TZC_HASH_TABLE* table = tzcHTBL_Create(&buddy.mm, tzcHTBL_HashIdentity, nullptr, 4);
     tzc::HashTableView<uint32_t, uint32_t> view(table);
-    for (uint32_t key = 0; key < 40; ++key) view.set(key, key);
+    for (uint32_t key = 0; key < 40; ++key) (void)view.set(key, key);
     for (auto [key, value] : view) {
         if (key % 3 != 0) view.remove(key);
     }
@@ -123,7 +123,7 @@ TEST_F(HashTableTest, StringsMatchByContents) {
         tzcHTBL_Create(&pool.mm, tzcHTBL_HashString, tzcHTBL_StringKeyEqual, 16);
     const std::string name = "gl_Position", sameName = name;
     int value;
-    tzcHTBL_DirectSet(table, name.c_str(), &value);
+    EXPECT_EQ(tzcHTBL_DirectSet(table, name.c_str(), &value), TZC_OK);
     EXPECT_EQ(tzcHTBL_DirectGet(table, sameName.c_str()), &value);
     EXPECT_EQ(tzcHTBL_DirectGet(table, "gl_position"), nullptr);
 }
@@ -150,7 +150,7 @@ TEST_F(HashTableTest, ReInitializeKeepsEntriesOnlyInATableLargeEnough) {
               uint32_t{TZC_ERR_OUT_OF_MEMORY});
     ASSERT_EQ(tzcHTBL_ReInitialize(&buddy.mm, &table, tzcHTBL_HashIdentity, nullptr, 8), TZC_OK);
     tzc::HashTableView<uint32_t, uint32_t> view(table);
-    view.set(3, 30);
+    EXPECT_EQ(view.set(3, 30), TZC_OK);
     ASSERT_EQ(tzcHTBL_ReInitialize(&buddy.mm, &table, tzcHTBL_HashIdentity, nullptr, 8), TZC_OK);
     EXPECT_EQ(view.get(3), 30u);
     ASSERT_EQ(tzcHTBL_ReInitialize(&buddy.mm, &table, tzcHTBL_HashIdentity, nullptr, 9), TZC_OK);
@@ -164,8 +164,8 @@ TEST_F(HashTableTest, ReInitializeKeepsEntriesOnlyInATableLargeEnough) {
 TEST_F(HashTableTest, CopyTurnsTheOrderInABucketRound) {
     TZC_HASH_TABLE* source = tzcHTBL_Create(&pool.mm, tzcHTBL_HashIdentity, nullptr, 2);
     TZC_HASH_TABLE* copy = tzcHTBL_Create(&pool.mm, tzcHTBL_HashIdentity, nullptr, 1);
-    for (uint32_t key : {1, 2, 3}) tzcHTBL_DirectSet(source, tzc::toWord(key), nullptr);
-    tzcHTBL_DirectSet(copy, tzc::toWord(9), nullptr);
+    for (uint32_t key : {1, 2, 3}) (void)tzcHTBL_DirectSet(source, tzc::toWord(key), nullptr);
+    EXPECT_EQ(tzcHTBL_DirectSet(copy, tzc::toWord(9), nullptr), TZC_OK);
     ASSERT_EQ(tzcHTBL_Copy(copy, source), TZC_OK);
     std::vector<uint32_t> keys;
     for (auto [key, value] : tzc::HashTableView<uint32_t, void*>(copy)) keys.push_back(key);
@@ -190,7 +190,8 @@ TEST_F(HashTableTest, StatisticsCountSearchesByNodesCompared) {
     EXPECT_EQ(tzcHTBL_Create(&pool.mm, tzcHTBL_HashIdentity, nullptr, 1), nullptr);
     options[ztOPTION_DUMP_HASH_TABLES] = 0;
 
-    for (uint32_t key = 0; key < 6; ++key) tzcHTBL_DirectSet(table, tzc::toWord(key), nullptr);
+    for (uint32_t key = 0; key < 6; ++key)
+        (void)tzcHTBL_DirectSet(table, tzc::toWord(key), nullptr);
     const TZC_HASH_STATISTICS* statistics = table->statistics;
     const auto histogram = [=] {
         return std::vector<uint32_t>(statistics->histogram, statistics->histogram + 5);

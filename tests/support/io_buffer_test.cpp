@@ -63,7 +63,7 @@ TEST(IoBufferTest, ReadsWhatItWroteAndNothingBeyond) {
     EXPECT_EQ(tzcIO_ReadBlock(&buffer, block, UINT32_MAX), TZC_ERR_TOO_SHORT);
     EXPECT_EQ(u32, 0x80000102u);
     EXPECT_EQ(buffer.position, kOneOfEach - 3);
-    tzcIO_Finalize(&buffer);
+    (void)tzcIO_Finalize(&buffer);
 }
 
 TEST(IoBufferTest, CountsWithoutData) {
@@ -79,7 +79,7 @@ TEST(IoBufferTest, CountsWithoutData) {
 TEST(IoBufferTest, FailedGrowthKeepsTheData) {
     TZC_IO_BUFFER buffer;
     ASSERT_EQ(tzcIO_Initialize(&buffer, 100), TZC_OK);
-    for (uint8_t i = 0; i < 100; i++) tzcIO_WriteChar(&buffer, i);
+    for (uint8_t i = 0; i < 100; i++) (void)tzcIO_WriteChar(&buffer, i);
     hepTestFailAllocationsAfter(0);
     EXPECT_EQ(tzcIO_WriteChar(&buffer, 100), TZC_ERR_OUT_OF_MEMORY);
     hepTestFailAllocationsAfter(kHepNeverFail);
@@ -88,7 +88,7 @@ TEST(IoBufferTest, FailedGrowthKeepsTheData) {
     EXPECT_EQ(tzcIO_WriteChar(&buffer, 100), TZC_OK);
     EXPECT_EQ(buffer.capacity, 161u);
     for (uint8_t i = 0; i <= 100; i++) EXPECT_EQ(buffer.data[i], i);
-    tzcIO_Finalize(&buffer);
+    (void)tzcIO_Finalize(&buffer);
 }
 
 TEST(IoBufferTest, FixedBufferStaysTheCallers) {
@@ -99,7 +99,7 @@ TEST(IoBufferTest, FixedBufferStaysTheCallers) {
     EXPECT_EQ(buffer.data, area);
     EXPECT_EQ(buffer.position, 4u);
     EXPECT_EQ(area[4], 0);
-    tzcIO_Finalize(&buffer);  // would free the stack
+    (void)tzcIO_Finalize(&buffer);  // would free the stack
 }
 
 }  // namespace

@@ -45,8 +45,8 @@ class MemoryTest : public testing::Test {
         tzcAMS_Finalize(&arena);
         EXPECT_EQ(buddies.bytesInUse, 0u);
         tzcBMS_Finalize(&buddies, 0);
-        tzcPMP_Finalize(&plainPool);
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&plainPool);
+        (void)tzcPMP_Finalize(&pool);
         EXPECT_TRUE(SystemMemory::live.empty());
     }
 
@@ -141,7 +141,7 @@ TEST_F(MemoryTest, ExhaustedSystemGivesNullAndChangesNothing) {
     EXPECT_EQ(tzcPMP_Intialize(&other, &kSystemMemory, 64, 8, TZC_PMP_POOLED),
               TZC_ERR_OUT_OF_MEMORY);
     EXPECT_EQ(tzcMM_Alloc(&other.mm, 8), nullptr);
-    tzcPMP_Finalize(&other);
+    (void)tzcPMP_Finalize(&other);
 }
 
 TEST_F(MemoryTest, WrongArgumentsAreRefused) {
@@ -166,7 +166,7 @@ TEST_F(MemoryTest, PoolPlacesBlocksOneAfterTheOther) {
 
     // A block larger than the chunks gets its own; the one before it is used up afterwards.
     TZC_PMP fresh;
-    tzcPMP_Intialize(&fresh, &kSystemMemory, 1024, 8, TZC_PMP_POOLED);
+    EXPECT_EQ(tzcPMP_Intialize(&fresh, &kSystemMemory, 1024, 8, TZC_PMP_POOLED), TZC_OK);
     void* small = tzcPMP_Alloc(&fresh, 60);
     void* large = tzcPMP_Alloc(&fresh, 2000);
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 60), after(small, 64));
@@ -177,13 +177,13 @@ TEST_F(MemoryTest, PoolPlacesBlocksOneAfterTheOther) {
     tzcPMP_Alloc(&fresh, 2000);
     tzcPMP_ReleaseBigChunks(&fresh);
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 60), after(small, 128));
-    tzcPMP_Finalize(&fresh);
+    (void)tzcPMP_Finalize(&fresh);
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 8), nullptr);
 }
 
 TEST_F(MemoryTest, PoolFindsTheRoomThatIsLeftInOlderChunks) {
     TZC_PMP fresh;
-    tzcPMP_Intialize(&fresh, &kSystemMemory, 1024, 8, TZC_PMP_POOLED);
+    EXPECT_EQ(tzcPMP_Intialize(&fresh, &kSystemMemory, 1024, 8, TZC_PMP_POOLED), TZC_OK);
     void* first = tzcPMP_Alloc(&fresh, 500);
     void* second = tzcPMP_Alloc(&fresh, 1000);
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 1000), after(second, 1008));
@@ -194,16 +194,16 @@ TEST_F(MemoryTest, PoolFindsTheRoomThatIsLeftInOlderChunks) {
 
     tzcPMP_FreeChunkBlock(&fresh, first);  // its chunk holds others too
     EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 2u);
-    tzcPMP_Finalize(&fresh);
+    (void)tzcPMP_Finalize(&fresh);
 }
 
 TEST_F(MemoryTest, BlocksOfPartsOfAChunkFillIt) {
     for (uint32_t parts : {1, 2, 4, 16}) {
         TZC_PMP fresh;
-        tzcPMP_Intialize(&fresh, &kSystemMemory, 8192, 8, TZC_PMP_POOLED);
+        EXPECT_EQ(tzcPMP_Intialize(&fresh, &kSystemMemory, 8192, 8, TZC_PMP_POOLED), TZC_OK);
         for (uint32_t i = 0; i < parts; i++) tzcPMP_Alloc(&fresh, 8192 / parts);
         EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 1u) << parts;
-        tzcPMP_Finalize(&fresh);
+        (void)tzcPMP_Finalize(&fresh);
     }
 }
 
@@ -220,7 +220,7 @@ TEST_F(MemoryTest, PoolWorksWithoutAChunkSize) {
     TZC_PMP fresh;
     ASSERT_EQ(tzcPMP_Intialize(&fresh, nullptr, 0, 8, TZC_PMP_POOLED), TZC_OK);
     for (uint32_t size : {0, 5, 36}) std::memset(tzcPMP_Alloc(&fresh, size), 0, size);
-    tzcPMP_Finalize(&fresh);
+    (void)tzcPMP_Finalize(&fresh);
 }
 
 TEST_F(MemoryTest, BuddyBlocksArePowersOfTwoWithTheirHeader) {

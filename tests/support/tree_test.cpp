@@ -14,16 +14,16 @@ namespace {
 
 struct TreeTest : testing::Test {
     TreeTest() {
-        tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED);
-        tzcTREE_Initialize(&tree, &pool.mm, 4);
+        EXPECT_EQ(tzcPMP_Intialize(&pool, nullptr, 8192, 8, TZC_PMP_POOLED), TZC_OK);
+        EXPECT_EQ(tzcTREE_Initialize(&tree, &pool.mm, 4), TZC_OK);
     }
     ~TreeTest() override {
         tzcTREE_Finalize(&tree);
-        tzcPMP_Finalize(&pool);
+        (void)tzcPMP_Finalize(&pool);
     }
     TZC_TREE_NODE* add(TZC_TREE_NODE* parent) {
         tzcTREE_InitializeNode(&nodes.emplace_back());
-        tzcTREE_AddSubTree(&tree, parent, &nodes.back());
+        EXPECT_EQ(tzcTREE_AddSubTree(&tree, parent, &nodes.back()), TZC_OK);
         return &nodes.back();
     }
     using Nodes = std::vector<TZC_TREE_NODE*>;
@@ -57,7 +57,7 @@ TEST_F(TreeTest, RandomEditsKeepTheTreeTrue) {
                 break;
             case 1:
                 if (!detached.empty()) {
-                    tzcTREE_AddSubTree(&tree, a, detached.back());
+                    EXPECT_EQ(tzcTREE_AddSubTree(&tree, a, detached.back()), TZC_OK);
                     detached.pop_back();
                 }
                 break;
@@ -113,12 +113,12 @@ TEST_F(TreeTest, RandomEditsKeepTheTreeTrue) {
 TEST_F(TreeTest, ATreeIsGraftedWhole) {
     TZC_TREE_NODE* root = add(nullptr);
     TZC_TREE other;
-    tzcTREE_Initialize(&other, &pool.mm, 4);
+    EXPECT_EQ(tzcTREE_Initialize(&other, &pool.mm, 4), TZC_OK);
     TZC_TREE_NODE otherRoot, child;
     tzcTREE_InitializeNode(&otherRoot);
     tzcTREE_InitializeNode(&child);
-    tzcTREE_AddSubTree(&other, nullptr, &otherRoot);
-    tzcTREE_AddSubTree(&other, &otherRoot, &child);
+    EXPECT_EQ(tzcTREE_AddSubTree(&other, nullptr, &otherRoot), TZC_OK);
+    EXPECT_EQ(tzcTREE_AddSubTree(&other, &otherRoot, &child), TZC_OK);
     ASSERT_EQ(tzcTREE_GraftTree(&tree, &other, root), TZC_OK);
     EXPECT_EQ(other.root, nullptr);
     EXPECT_THAT(order(tzcTREE_PreOrderTraversal), testing::ElementsAre(root, &otherRoot, &child));

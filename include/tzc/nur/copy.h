@@ -5,7 +5,7 @@
 #ifndef TZC_NUR_COPY_H
 #define TZC_NUR_COPY_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 TZC_BEGIN_DECLS
 

@@ -6,7 +6,7 @@
 #ifndef TZC_NUR_DUMP_H
 #define TZC_NUR_DUMP_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 struct TZC_MC_INST;
 

@@ -2,7 +2,7 @@
 #ifndef TZC_NUR_FUNCTION_H
 #define TZC_NUR_FUNCTION_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 TZC_BEGIN_DECLS
 

@@ -6,7 +6,7 @@
 #ifndef TZC_NUR_GENERATE_H
 #define TZC_NUR_GENERATE_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 TZC_BEGIN_DECLS
 

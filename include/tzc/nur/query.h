@@ -4,15 +4,13 @@
 #define TZC_NUR_QUERY_H
 
 #include "tzc/compile.h"
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 struct TZC_PASS_OPTIONS;
 
 TZC_BEGIN_DECLS
 
 /* ---- dual-16 mode, in which one instruction runs two 16-bit threads */
-
-#define NUR_ERR_NO_TYPE 4000u /* an immediate names a type that the shader does not have */
 
 /* Whether the instruction has to run for one thread after the other. *outNotSupported becomes 1 for
  * an operand that dual-16 mode cannot handle at all. With trace bit 0x4 in the options the reasons

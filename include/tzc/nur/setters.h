@@ -3,7 +3,7 @@
 #ifndef TZC_NUR_SETTERS_H
 #define TZC_NUR_SETTERS_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 /* ---------------------------------------------------------------- the shader */
 

@@ -3,7 +3,7 @@
 #ifndef TZC_NUR_SHADER_H
 #define TZC_NUR_SHADER_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 struct TZC_HW_CONFIG;
 

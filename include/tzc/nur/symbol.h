@@ -3,7 +3,7 @@
 #ifndef TZC_NUR_SYMBOL_H
 #define TZC_NUR_SYMBOL_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 struct TZC_HW_CONFIG;
 
@@ -95,9 +95,6 @@ TZC_API uint32_t NUR_Symbol_SpansMultipleRegs(const NUR_Symbol* symbol);
 TZC_API uint32_t NUR_Symbol_BelongsToVariable(const NUR_Symbol* symbol, const NUR_Symbol* variable);
 
 /* ---------------------------------------------------------------- matching two stages */
-
-#define NUR_ERR_BLOCK_MEMBER_MISMATCH 1007u /* two members of a block are no pair */
-#define NUR_ERR_LINK_MISMATCH 1010u
 
 TZC_API uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* shaderA, const NUR_Symbol* outSymbol,
                                          const NUR_Shader* shaderB, const NUR_Symbol* inSymbol);

@@ -3,7 +3,7 @@
 #ifndef TZC_NUR_TYPE_H
 #define TZC_NUR_TYPE_H
 
-#include "tzc/nur.h"
+#include "tzc/nur/nur.h"
 
 TZC_BEGIN_DECLS
 

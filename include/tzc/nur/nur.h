@@ -1,0 +1,308 @@
+/* The records of the NUR representation: the shader here, its symbols in tzc/nur/symbols.h, its
+ * code in tzc/nur/code.h.
+ *
+ * A front end builds a shader through the exported NUR_* functions and writes the fields that have
+ * no function of their own. The layouts are therefore fixed; the binary form stores several of
+ * these records as they lie in memory.
+ */
+#ifndef TZC_NUR_H
+#define TZC_NUR_H
+
+#include "tzc/dumper.h"
+#include "tzc/nur/code.h"
+
+/* ---------------------------------------------------------------- the shader */
+
+#define NUR_SHADER_MAGIC 0x5244534eu /* "NSDR" */
+#define NUR_LOCATION_LIST_COUNT 36
+#define NUR_LEVEL_COUNT 9
+
+/* How far a shader is compiled. */
+typedef enum NUR_Level {
+    NUR_LEVEL_HIGH = 1, /* as the front end hands it over */
+    NUR_LEVEL_HIGH_EXPANDED = 2,
+    NUR_LEVEL_HIGH_LOWERED = 3,
+    NUR_LEVEL_MIDDLE = 4,
+    NUR_LEVEL_MIDDLE_LOWERED = 5,
+    NUR_LEVEL_LOW = 6,
+    NUR_LEVEL_LOW_LOWERED = 7,
+    NUR_LEVEL_MACHINE = 8,
+} NUR_Level;
+
+typedef enum NUR_ClientKind {
+    NUR_CLIENT_UNKNOWN = 0,
+    NUR_CLIENT_D3D = 1,
+    NUR_CLIENT_ES11 = 2,
+    NUR_CLIENT_ES20 = 3,
+    NUR_CLIENT_ES30 = 4,
+    NUR_CLIENT_ES31 = 5,
+    NUR_CLIENT_ES32 = 6,
+    NUR_CLIENT_GL = 7,
+    NUR_CLIENT_VG = 8,
+    NUR_CLIENT_CL = 9,
+    NUR_CLIENT_VK = 10,
+    NUR_CLIENT_KIND_COUNT = 11,
+} NUR_ClientKind;
+
+typedef enum NUR_ShaderKind {
+    NUR_SHADER_UNKNOWN = 0,
+    NUR_SHADER_VERTEX = 1,
+    NUR_SHADER_FRAGMENT = 2,
+    NUR_SHADER_PRECOMPILED = 3,
+    NUR_SHADER_COMPUTE = 4,
+    NUR_SHADER_TC = 5, /* tessellation control */
+    NUR_SHADER_TE = 6, /* tessellation evaluation */
+    NUR_SHADER_GEOMETRY = 7,
+    NUR_SHADER_LIBRARY = 8,
+    NUR_SHADER_KIND_COUNT = 9,
+} NUR_ShaderKind;
+
+/* The two letters of the API that the shader was written for. */
+#define NUR_API_ES 0x5345u
+#define NUR_API_CL 0x4c43u
+#define NUR_API_VG 0x4756u
+
+typedef enum NUR_ShaderFlag {
+    NUR_SHADERFLAG_LEGACY_BIT0 = 0x1,
+    NUR_SHADERFLAG_LEGACY_BIT1 = 0x2,
+    NUR_SHADERFLAG_SEPARATE_PROGRAM = 0x4, /* linked without its neighbouring stages */
+    NUR_SHADERFLAG_READS_INVOCATION_ID = 0x10,
+    NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN = 0x20,
+    NUR_SHADERFLAG_SAMPLER_INDEXING = 0x40,
+    NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY = 0x80,
+    NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* also: holds a barrier */
+    NUR_SHADERFLAG_SSA = 0x800,
+    NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,
+    NUR_SHADERFLAG_ATTR_ACCESS_LOWERED = 0x4000,
+    NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
+    NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
+    NUR_SHADERFLAG_PRIMITIVE_ID_FROM_GS = 0x20000,
+    NUR_SHADERFLAG_SAMPLE_RATE = 0x40000, /* runs once for each sample */
+    NUR_SHADERFLAG_POST_PASS = 0x80000,
+    NUR_SHADERFLAG_PER_PATCH_LAYOUT = 0x100000,
+    NUR_SHADERFLAG_COMPACT_PATCH_IO = 0x200000, /* at most 4 vertices on either side of the patch */
+    NUR_SHADERFLAG_EMULATED_SHARED = 0x400000,
+    NUR_SHADERFLAG_LOCAL_ATOMICS = 0x800000,
+    NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS = 0x2000000,
+    NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO = 0x10000000, /* has the uniform of the thread count */
+    NUR_SHADERFLAG_COMPONENT_PACKING = 0x20000000,
+} NUR_ShaderFlag;
+
+typedef enum NUR_ShaderFlag2 {
+    NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS = 0x1, /* each with components of its own */
+    NUR_SHADERFLAG2_OUTPUTS_SHARE_LOCATIONS = 0x2,
+    NUR_SHADERFLAG2_GROUP_ID_OFFSET = 0x4,
+    NUR_SHADERFLAG2_NO_DUMP = 0x8,
+    NUR_SHADERFLAG2_MACHINE_LOWERED = 0x10,
+    NUR_SHADERFLAG2_ROBUST_ADDRESSES = 0x20,
+    NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX = 0x40,
+} NUR_ShaderFlag2;
+
+/* The outputs that transform feedback captures. */
+typedef struct NUR_FeedbackRegInfo {
+    uint32_t symbolId;
+    uint32_t byteSize;
+    int32_t itemCount;
+    uint32_t reserved;
+    uint64_t* items;
+} NUR_FeedbackRegInfo;
+
+typedef struct NUR_TransformFeedbackInfo {
+    NUR_IdList* varyings;
+    int32_t bufferMode; /* 0 interleaved */
+    uint32_t reserved0;
+    NUR_ValueList* regInfos; /* of NUR_FeedbackRegInfo */
+    union {
+        uint32_t stride;   /* interleaved */
+        uint32_t* strides; /* one for each buffer */
+    };
+    uint32_t bufferCount;
+    uint32_t reserved1;
+} NUR_TransformFeedbackInfo;
+
+/* The size of the work group, or how a primitive is put together. */
+typedef union NUR_StageLayout {
+    struct {
+        uint32_t groupSize[3];
+        uint32_t isGroupSizeDeclared;
+        uint32_t isGroupSizeAdjusted;
+        uint32_t defaultGroupSize;
+        uint16_t cutFactors[3]; /* by which the work group was made smaller */
+        uint16_t reserved;
+    } compute;
+    struct {
+        /* bits 0-3 domain, 4-6 spacing, 7-9 order, 10-11 point mode */
+        uint16_t code;
+        uint16_t reserved0;
+        uint32_t outputVertexCount;
+        uint32_t inputVertexCount;
+        uint32_t isOutputVerticesRead;
+        uint32_t reserved1;
+    } tess;
+    struct {
+        uint32_t invocations;
+        uint32_t maxVertices;
+        uint32_t inputPrimitive;
+        uint32_t outputPrimitive;
+    } geometry;
+    uint32_t words[8];
+} NUR_StageLayout;
+
+/* Instructions that belong to no function; only saving, loading and copying touch them. */
+typedef struct NUR_InstGroup {
+    int32_t capacity;
+    uint32_t reserved0;
+    uint32_t count;
+    int32_t* values;
+    NUR_Inst* insts;
+} NUR_InstGroup;
+
+/* What the passes of one compile tell each other. Nothing here is saved. */
+typedef struct NUR_CompileState {
+    uint32_t isNewRegAlloc;
+    uint32_t patchId;
+    uint32_t previousKind; /* NUR_ShaderKind of the stages that it is linked to; 0 none */
+    uint32_t nextKind;
+    uint32_t isIoLaidOut; /* inputs and outputs have their indices and their places in memory */
+    uint32_t inputVerticesRead; /* by a geometry shader: the highest constant index + 1 */
+    uint32_t isMovaNeeded;      /* LDARR takes its index through a MOVA */
+    uint32_t addressRegId;
+    uint32_t isSharedMemoryRebased;
+    uint32_t isLocalAddressMade;
+    uint32_t concurrentItems;
+    uint32_t hasUniformBlocks;
+    uint32_t usesBlockRegister;
+    uint32_t isOwnOutputRead;
+    uint32_t isPrivateMemoryUsed;
+    uint32_t nextDuplicate; /* numbers the copies of variables */
+    uint32_t nextLabelDuplicate;
+} NUR_CompileState;
+
+struct NUR_Shader {
+    uint32_t magic;
+    uint32_t clientKind; /* NUR_ClientKind */
+    uint32_t id;
+    uint32_t constUniformCount; /* numbers the constant uniforms */
+    uint32_t legacyWord;
+    uint32_t registerBase;
+    uint32_t nextVirReg;
+    uint32_t tempCount;
+    struct TZC_DUMP_OPTIONS* dumpOptions; /* not owned */
+    uint32_t level;                       /* NUR_Level */
+    uint32_t kind;                        /* NUR_ShaderKind */
+    uint32_t flags;                       /* NUR_ShaderFlag */
+    uint32_t flags2;                      /* NUR_ShaderFlag2 */
+    uint16_t clientApi;
+    uint16_t clientApiHigh;
+    uint32_t apiVersion; /* major << 24 | minor << 16 */
+    uint32_t constUboIndex;
+    uint32_t defaultUboIndex; /* in the list of uniform blocks; 0xffffffff none */
+    uint32_t defaultUboWord;
+    uint32_t privateMemorySize;
+    uint32_t localMemorySize;
+    uint32_t sourceEntryCount;
+    uint32_t (*sourceEntries)[4];
+    uint32_t constMemorySize;
+    uint8_t* constMemory;
+
+    NUR_IdList attributes;
+    NUR_IdList* attrLocLists; /* NUR_LOCATION_LIST_COUNT, or NULL */
+    NUR_IdList* inputLocLists;
+    NUR_IdList outputs;
+    NUR_IdList* outputLocLists;
+    NUR_IdList outputRegs; /* register symbols of the outputs */
+    NUR_IdList perPatchInputs;
+    NUR_IdList perPatchOutputs;
+    NUR_IdList perPatchOutputRegs;
+    NUR_IdList extraIds; /* empty until somebody needs it */
+    NUR_IdList uniforms;
+    uint32_t isSamplerOffsetMode;
+    int32_t samplerBase;
+    uint32_t baseSamplerId;
+    int32_t baseSamplerReg;
+    NUR_StageLayout layout;
+    NUR_IdList globals;
+    NUR_IdList sharedVariables;
+    NUR_IdList uniformBlocks;
+    NUR_IdList storageBlocks;
+    NUR_IdList ioBlocks;
+    NUR_IdList extraIds2;
+    NUR_InstGroup instGroup;
+    uint32_t storageBlockWord;
+    NUR_TransformFeedbackInfo transformFeedback;
+    uint32_t sourceTextSize;
+    uint8_t* sourceText; /* scrambled in files */
+    uint32_t fragOutUsage;
+    uint32_t instUsage[3][NUR_LEVEL_COUNT]; /* which kinds of instructions a level holds */
+    uint32_t hasKill;
+    uint32_t usesDsx;
+    uint32_t usesDsy;
+    uint32_t hasBarrier;
+    uint32_t isEarlyFragTest;
+    uint32_t lastFragData;
+    uint32_t isConstSpilled;
+    uint32_t spillUavIndex;
+    uint32_t concurrentGroups; /* work groups that run at the same time */
+    uint32_t groupsPerCore;
+    uint32_t dual16Mode;
+    uint32_t dual16Threshold; /* when set, no ratio of instructions speaks against the mode */
+    uint32_t isLibrary;       /* not saved */
+
+    TZC_BLOCK_TABLE stringTable;
+    TZC_BLOCK_TABLE typeTable;
+    TZC_BLOCK_TABLE constTable;
+    TZC_BLOCK_TABLE symbalTable;
+    NUR_SymAliasTable* symAliasTable;
+    TZC_BLOCK_TABLE instTable;
+    TZC_HASH_TABLE virRegTable; /* register number -> symbol id */
+    TZC_BI_LIST functions;      /* nodes that hold a NUR_Function */
+    NUR_Function* currentFunction;
+    NUR_Function* mainFunction;
+    NUR_Function* entryFunction;
+    TZC_BI_LIST kernelFunctions;
+    NUR_Function* kernelFunction;
+    uint32_t kernelNameId;
+
+    TZC_PMP pool;
+    TZC_DUMPER* dumper;
+
+    /* set by the register and uniform allocators */
+    uint32_t hwRegCount;
+    uint32_t isRegsAllocated;
+    uint32_t isUnifiedUniforms;
+    uint32_t isUniformsAllocated;
+    uint32_t isUnifiedSamplers;
+    uint32_t isSamplerRemapped;
+    uint32_t stageInfoReg;
+    uint32_t stageInfoChannel;
+    uint32_t isRegSpilled;
+    uint32_t specialInputReg;
+    uint32_t specialInputChannel;
+    uint32_t spillSize;
+    uint32_t positionUsage[4];   /* channels of gl_Position that a fragment shader reads */
+    uint32_t pointCoordUsage[4]; /* and of gl_PointCoord */
+    uint64_t legacyWord64;
+
+    struct TZC_COMPILE_PARAM* compileParam; /* the request under way; not owned */
+    struct TZC_SHADER_RES_ALLOC* resAlloc;
+    struct TZC_SHADER_RESOURCE_LAYOUT* resourceLayout; /* the request's; not owned */
+    struct TZC_DI_CONTEXT* debugInfo;                  /* not owned */
+    NUR_CompileState* state;
+};
+
+/* ---------------------------------------------------------------- access chains, bindings */
+
+/* A resource's place in the API's numbering. */
+typedef struct TZC_PROG_VK_BINDING {
+    uint32_t type;
+    uint32_t set;
+    uint32_t binding;
+    uint32_t arraySize;
+} TZC_PROG_VK_BINDING;
+
+#ifdef __cplusplus
+TZC_LAYOUT(NUR_TransformFeedbackInfo, 40);
+static_assert(sizeof(NUR_Shader) <= 1616, "callers allocate this many bytes for a shader");
+#endif
+
+#endif

@@ -1,0 +1,258 @@
+// The usages, and their links with the definitions that reach them.
+#include <algorithm>
+
+#include "analysis/def_use/internal.h"
+#include "analysis/def_use/reach_finder.h"
+#include "nur/code/opcode_table.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+// ---- keys
+
+// Usages are found in about the order of their operands in memory, so they lie in that order here.
+// Several instructions use one output register.
+uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage) {
+    const uint64_t operand = usage->outputReg;
+    return operand > UINT32_MAX ? static_cast<uint32_t>(operand / alignof(NUR_Operand))
+                                : hashWords(reinterpret_cast<uintptr_t>(usage->inst), operand);
+}
+
+uint32_t tzcDU_CompareDefIndex(const void* key, const void* element) {
+    return *static_cast<const uint32_t*>(key) == *static_cast<const uint32_t*>(element);
+}
+
+namespace tzc {
+
+uint32_t findUsage(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* operand,
+                   uint32_t isIndex) {
+    TZC_DU_USAGE key;
+    key.inst = const_cast<NUR_Inst*>(inst);
+    key.operand = const_cast<NUR_Operand*>(operand);
+    const uint32_t index = findInIndex(du->usageIndex, _tzcDU_UsageHash(&key), [&](uint32_t entry) {
+        const TZC_DU_USAGE* usage = usageAt(du, entry);
+        return usage->operand == operand && usage->inst == inst && usage->isIndex == isIndex;
+    });
+    return index == kEmptySlot ? NUR_NONE : index;
+}
+
+}  // namespace tzc
+
+// ---- one usage
+
+namespace {
+
+// What a usage tells of the definitions that it reads.
+uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
+    uint32_t properties = usage->isIndex ? uint32_t{TZC_DEF_USED_AS_INDEX} : 0;
+    const NUR_Inst* inst = usage->inst;
+    if (isPseudoInst(inst) || isEmit(inst)) return properties;
+    const bool isVision = opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+    if (inst->opcode == NUR_OP_SWIZZLE || (isVision && usage->operand == inst->src[0])) {
+        properties |= TZC_DEF_USED_BY_VISION;
+    }
+    if (usage->operand == storedValueOf(inst)) properties |= TZC_DEF_STORED;
+    if (inst->opcode == NUR_OP_LDARR && usage->operand == inst->src[0] &&
+        inst->src[1]->kind != NUR_OPND_IMMEDIATE) {
+        properties |= TZC_DEF_INDEXED_ARRAY;
+    }
+    return properties;
+}
+
+TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties, uint32_t defIndex) {
+    auto* node = alloc<TZC_UNI_LIST_DATA_NODE>(&du->pool.mm);
+    if (!node) return TZC_ERR_OUT_OF_MEMORY;
+    TZC_DU_USAGE* usage = usageAt(du, usageIndex);
+    if (TZC_ERR err = append(usage->defs, defIndex)) return err;
+    TZC_DU_DEF* def = defAt(du, defIndex);
+    node->userData = toWord(usageIndex);
+    tzcUNILST_Append(&def->usages, &node->links);
+    def->useProperties &= ~TZC_DEF_USED_AS_INDEX;
+    def->useProperties |= properties;
+    const bool hasOneFunction = tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
+    if (!hasOneFunction && isRealInst(usage->inst) && isRealInst(def->inst) &&
+        functionOf(usage->inst) != functionOf(def->inst)) {
+        def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
+                  uint32_t channelMask, uint32_t halfMask, uint32_t defCount, uint32_t* outIndex) {
+    if (isRealInst(inst) && inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
+    TZC_DU_USAGE usage{};
+    usage.inst = inst;
+    usage.operand = operand;
+    usage.isIndex = isIndex;
+    usage.channelMask = static_cast<uint8_t>(channelMask);
+    usage.halfMask = static_cast<uint8_t>(halfMask);
+    usage.web = usage.nextInWeb = NUR_NONE;
+    TZC_ERR err = tzcSRARR_Initialize(&usage.defs, &du->pool.mm, std::max(defCount, 1u),
+                                      sizeof(uint32_t), tzcDU_CompareDefIndex);
+    if (err) return err;
+    *outIndex = tzcBT_AddEntry(&du->usageTable, &usage);
+    if (*outIndex == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    return addToIndex(&du->usageIndex, *outIndex,
+                      [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
+}
+
+}  // namespace
+
+TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
+                        NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
+                        uint32_t halfMask, uint32_t check, uint32_t* outIndex) {
+    if (!channelMask || !halfMask) return TZC_OK;
+    uint32_t index = check ? findUsage(du, inst, operand, isIndex) : NUR_NONE;
+    if (index == NUR_NONE) {
+        TZC_TRY(makeUsage(du, inst, operand, isIndex, channelMask, halfMask, defs.size(), &index));
+    } else {
+        const auto linked = defIndexesOf(usageAt(du, index));
+        defs.eraseIf([&](uint32_t def) { return std::ranges::find(linked, def) != linked.end(); });
+    }
+    if (outIndex) *outIndex = index;
+    TZC_DU_USAGE* usage = usageAt(du, index);
+    usage->channelMask |= channelMask;
+    const uint32_t properties = propertiesOf(usage);
+    for (const uint32_t def : defs) {
+        if (defAt(du, def)->halfMask & halfMask) TZC_TRY(link(du, index, properties, def));
+    }
+    return TZC_OK;
+}
+
+// ---- what leaves the shader
+
+// What reaches neither the end nor an EMIT leaves it not at all.
+uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
+                                uint32_t index, const NUR_Inst* inst) {
+    TZC_DU_DEF* def = defAt(du, index);
+    if (std::ranges::binary_search(reaching, index)) return (def->flags & TZC_DEF_OUTPUT) != 0;
+    if (inst != OUTPUT_USAGE_INST) return 0;
+    for (const TZC_DU_USAGE* usage : usagesOf(du, def)) {
+        if (isOutputUsage(usage)) return 0;
+    }
+    def->flags &= ~TZC_DEF_OUTPUT;
+    return 0;
+}
+
+TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reaching, uint32_t reg,
+                               NUR_Inst* inst) {
+    uint32_t usage = NUR_NONE;
+    const auto defs = defsOfReg(du, reg);
+    for (auto it = defs.begin(); it != defs.end(); ++it) {
+        TZC_DU_DEF* def = *it;
+        if (!(def->flags & TZC_DEF_OUTPUT) ||
+            !_tzcDU_IsOutputDefUsed(du, reaching, it.index(), inst))
+            continue;
+        if (usage == NUR_NONE) {
+            TZC_TRY(makeUsage(du, inst, outputOperand(reg), 0, 0, def->halfMask, NUR_CHANNEL_COUNT,
+                              &usage));
+        }
+        usageAt(du, usage)->channelMask |= 1 << def->channel;
+        TZC_TRY(link(du, usage, 0, it.index()));
+    }
+    return TZC_OK;
+}
+
+// ---- all of them
+
+namespace {
+
+class UsageFinder {
+  public:
+    UsageFinder(TZC_DU_INFO* du, TZC_MM* mm)
+        : du_(du), flow_(mm), reach_(du, flow_, mm), defs_(mm) {}
+
+    TZC_ERR run(const TZC_CALL_GRAPH* callGraph) {
+        TZC_TRY(flow_.build(callGraph, ShaderFlow::Calls::Over));
+        TZC_TRY(reach_.build());
+        for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
+            reach_.enter(stretch);
+            for (NUR_Inst* inst : flow_.code(stretch)) {
+                TZC_TRY(addReads(inst));
+                if (isEmit(inst)) TZC_TRY(addOutputs(inst));
+                reach_.pass(inst);
+            }
+        }
+        return addOutputs(OUTPUT_USAGE_INST);
+    }
+
+  private:
+    TZC_ERR addReads(NUR_Inst* inst) {
+        TZC_ERR err = TZC_OK;
+        forEachRead(inst, [&](NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
+            const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
+            defs_.clear();
+            forEachRegChannel(regs.first, knownRegs(du_, regs.first, regs.count), channels,
+                              [&](uint32_t reg, uint32_t channel) {
+                                  if (!err) err = reach_.find(reg, channel, defs_);
+                              });
+            if (!err)
+                err = _tzcDU_AddUsage(du_, defs_, inst, operand, 0, channels, info.halfChannel, 0,
+                                      nullptr);
+        });
+        return err;
+    }
+
+    TZC_ERR addOutputs(NUR_Inst* inst) {
+        for (const uint32_t reg : arrayOf<uint32_t>(du_->outputRegs)) {
+            defs_.clear();
+            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+                if (inst != OUTPUT_USAGE_INST) {
+                    TZC_TRY(reach_.find(reg, channel, defs_));
+                } else if (flow_.end() != NUR_NONE) {
+                    TZC_TRY(reach_.findBehind(flow_.end(), reg, channel, defs_));
+                }
+            }
+            std::ranges::sort(defs_);
+            TZC_TRY(_tzcDU_AddOutputUsages(du_, defs_, reg, inst));
+        }
+        return TZC_OK;
+    }
+
+    TZC_DU_INFO* du_;
+    ShaderFlow flow_;
+    ReachFinder reach_;
+    Vector<uint32_t> defs_;
+};
+
+}  // namespace
+
+TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
+    const uint32_t estimate = du->builtUsageCount + tzcSRARR_GetElementCount(&du->outputRegs);
+    TZC_TRY(initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE)));
+    TZC_TRY(initIndex(&du->usageIndex, &du->pool.mm, estimate));
+    du->isUsagesBuilt = 1;
+    return UsageFinder(du, callGraph->analysisMM).run(callGraph);
+}
+
+void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
+    if (!du->isUsagesBuilt) return;
+    _tzcDU_DestroyWebs(du, whole);
+    for (uint32_t index = 0; !whole && index < defCount(du); ++index) {
+        TZC_DU_DEF* def = defAt(du, index);
+        def->useProperties &= TZC_DEF_INDEXED_ARRAY;
+        def->useProperties |= TZC_DEF_USED_IN_FUNCTION;
+        while (TZC_UNI_LIST_NODE* node = tzcUNILST_RemoveHead(&def->usages)) {
+            tzcMM_Free(&du->pool.mm, node);
+        }
+    }
+    tzcBT_Finalize(&du->usageTable);
+    finalizeIndex(&du->usageIndex);
+    du->isUsagesBuilt = 0;
+}
+
+TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild) {
+    if (du->isUsagesBuilt) {
+        if (!rebuild) return TZC_OK;
+        _tzcDU_DestroyUsages(du, 0);
+    }
+    const TZC_ERR err = _tzcDU_BuildUsages(callGraph, du);
+    if (err) _tzcDU_DestroyUsages(du, 0);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyDefUsageChains(TZC_DU_INFO* du) {
+    _tzcDU_DestroyUsages(du, 0);
+    if (isDuValid(du)) markStale(du);
+    return TZC_OK;
+}

@@ -1,0 +1,447 @@
+// The definitions themselves: finding them in the code, numbering them, looking them up.
+#include "analysis/def_use/def_use.h"
+
+#include <algorithm>
+
+#include "analysis/def_use/internal.h"
+#include "nur/code/opcode_table.h"
+#include "nur/code/vision.h"
+#include "nur/views.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+// ---- what an instruction writes
+
+namespace tzc {
+
+DefRange defRangeOf(NUR_Inst* inst) {
+    if (!inst || !inst->dest) return {};
+    NUR_OperandInfo dest;
+    NUR_Operand_GetOperandInfo(inst, inst->dest, &dest);
+    if (!hasRegister(dest)) return {};
+
+    DefRange range = {
+        .writesRegister = true, .channelMask = inst->dest->swizzle, .halfMask = dest.halfChannel};
+    if (dest.flags & NUR_OPNDINFO_OUTPUT) range.defFlags |= TZC_DEF_OUTPUT;
+    if (dest.flags & NUR_OPNDINFO_ARRAYED_PER_VERTEX) range.defFlags |= TZC_DEF_PER_VERTEX;
+    if (dest.flags & NUR_OPNDINFO_PER_PATCH) range.defFlags |= TZC_DEF_PER_PATCH;
+    if (dest.flags & NUR_OPNDINFO_SAMPLE_MASK) range.defFlags |= TZC_DEF_SAMPLE_MASK;
+
+    if (inst->opcode == NUR_OP_STARR) {
+        NUR_OperandInfo index;
+        NUR_Operand_GetOperandInfo(inst, inst->src[0], &index);
+        const RegRange elements = accessedElements(dest, index);
+        range.first = elements.first;
+        range.count = elements.count;
+        range.isRange = !(index.flags & NUR_OPNDINFO_IMMEDIATE) || elements.count != 1;
+    } else if (opcodeInfo(inst->opcode).definesValue) {
+        range.first = dest.symbolReg;
+        range.count = inst->opcode == NUR_OP_COPY ? dest.count : 1;
+    }
+    return range;
+}
+
+}  // namespace tzc
+
+uint32_t tzcDU_GetInstDefRegRange(const NUR_Shader*, NUR_Inst* inst, uint32_t* channelMask,
+                                  uint32_t* halfMask, uint32_t* first, uint32_t* count,
+                                  uint32_t* defFlags, uint32_t* isRange) {
+    const DefRange range = defRangeOf(inst);
+    if (!range.writesRegister) return 0;
+    const auto give = [](uint32_t* out, uint32_t value) {
+        if (out) *out = value;
+    };
+    give(channelMask, range.channelMask);
+    give(halfMask, range.halfMask);
+    give(first, range.first);
+    give(count, range.count);
+    give(defFlags, range.defFlags);
+    give(isRange, range.isRange);
+    return 1;
+}
+
+// ---- lookups
+
+// The channels of a register lie side by side.
+uint32_t _tzcDU_DefHash(const TZC_DU_DEF* def) {
+    return hashWords(reinterpret_cast<uintptr_t>(def->inst), def->reg) * NUR_CHANNEL_COUNT +
+           def->channel;
+}
+
+uint32_t _tzcDU_DefKeyMatch(const TZC_DU_DEF* a, const TZC_DU_DEF* b) {
+    return a->inst == b->inst && a->reg == b->reg && a->channel == b->channel;
+}
+
+uint32_t tzcDU_GetRegFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg) {
+    return reg < regsOf(du).size() ? regsOf(du)[reg].newestDef : NUR_NONE;
+}
+
+uint32_t tzcDU_GetRegChannelFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg, uint32_t channel) {
+    return findDef(du, ANY_DEF_INST, reg, channel);
+}
+
+// Most registers are written once. Such a definition is found without the index and is not in it.
+static uint32_t onlyBuiltDef(const TZC_DU_INFO* du, uint32_t reg, uint32_t channel) {
+    const uint32_t* starts = &regsOf(du)[reg].builtDefs[channel];
+    return starts[0] + 1 == starts[1] ? starts[0] : NUR_NONE;
+}
+
+namespace tzc {
+
+uint32_t findDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg, uint32_t channel) {
+    if (inst != ANY_DEF_INST && channel < NUR_CHANNEL_COUNT) {
+        if (reg >= regsOf(du).size()) return NUR_NONE;
+        const uint32_t only = onlyBuiltDef(du, reg, channel);
+        if (only != NUR_NONE && defAt(du, only)->inst == inst) return only;
+        const TZC_DU_DEF key = {
+            .inst = const_cast<NUR_Inst*>(inst), .reg = reg, .channel = channel};
+        const uint32_t index = findInIndex(du->defIndex, _tzcDU_DefHash(&key), [&](uint32_t entry) {
+            return _tzcDU_DefKeyMatch(defAt(du, entry), &key);
+        });
+        return index == kEmptySlot ? NUR_NONE : index;
+    }
+    const auto defs = defsOfReg(du, reg);
+    for (auto it = defs.begin(); it != defs.end(); ++it) {
+        const bool isInst = inst == ANY_DEF_INST || inst == (*it)->inst;
+        if (isInst && (channel >= NUR_CHANNEL_COUNT || channel == (*it)->channel)) {
+            return it.index();
+        }
+    }
+    return NUR_NONE;
+}
+
+}  // namespace tzc
+
+uint32_t _tzcDU_HasOtherDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
+                            uint32_t channel, uint32_t sameBlock) {
+    for (const TZC_DU_DEF* def : defsOfReg(du, reg)) {
+        if (def->channel != channel || def->inst == inst) continue;
+        if (!sameBlock || isInSameBlock(def->inst, inst)) return 1;
+    }
+    return 0;
+}
+
+NUR_Inst* _tzcDU_GetRegUniqueDefInst(const TZC_DU_INFO* du, uint32_t reg) {
+    NUR_Inst* unique = nullptr;
+    for (const TZC_DU_DEF* def : defsOfReg(du, reg)) {
+        if (unique && def->inst != unique) return nullptr;
+        unique = def->inst;
+    }
+    return unique;
+}
+
+// ---- killing
+
+namespace tzc {
+
+const NUR_Operand* storedValueOf(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_STORE:
+        case NUR_OP_STORE_S:
+        case NUR_OP_STORE_L:
+        case NUR_OP_IMG_WRITE:
+        case NUR_OP_IMG_WRITE_3D:
+        case NUR_OP_IMG_STORE:
+        case NUR_OP_IMG_STORE_3D:
+        case NUR_OP_VX_IMG_WRITE:
+        case NUR_OP_VX_IMG_WRITE_3D:
+        case NUR_OP_VX_IMG_STORE:
+        case NUR_OP_VX_IMG_STORE_3D:
+        case NUR_OP_VX_SCATTER:
+        case NUR_OP_STORE_ATTR:
+        case NUR_OP_ATTR_ST:
+            return inst->src[2];
+        case NUR_OP_VX_SCATTER_B:
+            return inst->src[3];
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace tzc
+
+static bool isVision(const NUR_Inst* inst) {
+    return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+}
+
+uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
+    const NUR_Operand* firstModifier = nullptr;
+    const NUR_Operand* firstResult = nullptr;
+    for (const TZC_DU_DEF* def : defsOfReg(du, reg)) {
+        const NUR_Inst* inst = def->inst;
+        if (!isRealInst(inst) || !isVision(inst) || inst->opcode == NUR_OP_VX_IMG_LOAD ||
+            inst->opcode == NUR_OP_VX_IMG_LOAD_3D) {
+            return 0;
+        }
+        const NUR_Operand* modifier = NUR_Inst_GetZemiModifierOperand(inst);
+        const NUR_Operand* stored = storedValueOf(inst);
+        const NUR_Operand* result = stored ? stored : inst->dest;
+        if (!modifier || !result) return 0;
+        if (!firstModifier) {
+            firstModifier = modifier;
+            firstResult = result;
+        }
+        const VxModifier a = vxModifier(*firstModifier);
+        const VxModifier b = vxModifier(*modifier);
+        if (a.startBin != b.startBin || a.endBin != b.endBin ||
+            firstResult->typeId != result->typeId) {
+            return 0;
+        }
+    }
+    return 1;
+}
+
+uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
+                            uint32_t check) {
+    if (opcodeInfo(inst->opcode).flags & NUR_OPF_PARTIAL_WRITE) return 0;
+    const uint32_t isWhole = !NUR_Inst_IsPartialDestWrite(inst);
+    if (!check || (isWhole && !isVision(inst))) return isWhole;
+    if (_tzcDU_GetRegUniqueDefInst(du, reg) == inst) return 1;
+    return isVision(inst) ? _tzcDU_IsVXKillingDef(du, reg) : isWhole;
+}
+
+// ---- building
+
+namespace tzc {
+
+uint32_t instFlags(NUR_Inst* inst) {
+    uint32_t flags = inst->reserved == UINT32_MAX ? 0 : uint32_t{TZC_DEF_TIED};
+    const bool canWriteSeveral = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
+    if (canWriteSeveral && defRangeOf(inst).count > 1) flags |= TZC_DEF_ONE_OF_SEVERAL;
+    return flags;
+}
+
+TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize) {
+    return tzcBT_Initialize(table, mm, 0, entrySize, kDuBlockSize, 16, nullptr, nullptr, nullptr,
+                            0);
+}
+
+TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index) {
+    return addToIndex(&du->defIndex, index,
+                      [du](uint32_t entry) { return _tzcDU_DefHash(defAt(du, entry)); });
+}
+
+void unindexDef(TZC_DU_INFO* du, uint32_t index) {
+    const TZC_DU_DEF* def = defAt(du, index);
+    if (onlyBuiltDef(du, def->reg, def->channel) == index) return;
+    removeFromIndex(&du->defIndex, _tzcDU_DefHash(def), index);
+}
+
+TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count) {
+    const uint32_t old = tzcSRARR_GetElementCount(&du->regs);
+    if (count <= old) return TZC_OK;
+    TZC_ERR err = reserve(du->regs, count);
+    if (!err) err = tzcSRARR_SetElementCount(&du->regs, count);
+    if (!err) std::ranges::fill(regsOf(du).subspan(old), TZC_DU_REG{.newestDef = NUR_NONE});
+    return err;
+}
+
+}  // namespace tzc
+
+namespace {
+
+// Definitions as the code is read, before they have numbers.
+struct FoundDef {
+    NUR_Inst* inst;
+    uint32_t first;
+    uint32_t count;
+    uint8_t channelMask;
+    uint8_t halfMask;
+    uint8_t defFlags;
+    uint8_t isIndexed;
+};
+
+// Numbers the definitions by register and channel, so that a set operation on a channel's
+// definitions touches a few words however many there are.
+class DefFinder {
+  public:
+    DefFinder(TZC_DU_INFO* du, TZC_MM* mm) : du_(du), mm_(mm) {}
+    ~DefFinder() {
+        if (found_.data) tzcSRARR_Finalize(&found_);
+        if (pseudoChannels_) tzcMM_Free(mm_, pseudoChannels_);
+    }
+
+    TZC_ERR run(const TZC_CALL_GRAPH* callGraph) {
+        TZC_ERR err = tzcSRARR_Initialize(&found_, mm_, 64, sizeof(FoundDef), nullptr);
+        for (const TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+            for (NUR_Inst* inst : instsOf(node->function)) {
+                if (!err) err = read(inst);
+            }
+        }
+        if (!err) err = number();
+        if (!err) err = record();
+        return err;
+    }
+
+  private:
+    TZC_ERR read(NUR_Inst* inst) {
+        TZC_ERR err = TZC_OK;
+        if (const DefRange range = defRangeOf(inst)) {
+            err = add({inst, range.first, range.count, static_cast<uint8_t>(range.channelMask),
+                       static_cast<uint8_t>(range.halfMask),
+                       static_cast<uint8_t>(range.defFlags | instFlags(inst)), range.isRange});
+        }
+        forEachRead(
+            inst, [&](const NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
+                ++du_->builtUsageCount;
+                if (!err && info.flags & NUR_OPNDINFO_INPUT) {
+                    uint32_t flags = TZC_DEF_INPUT;
+                    if (info.flags & NUR_OPNDINFO_ARRAYED_PER_VERTEX) flags |= TZC_DEF_PER_VERTEX;
+                    if (info.flags & NUR_OPNDINFO_PER_PATCH) flags |= TZC_DEF_PER_PATCH;
+                    err = addOutside(INPUT_DEF_INST, regs, operand, info, flags);
+                }
+                if (!err && info.flags & NUR_OPNDINFO_SAMPLE_MASK) {
+                    err = addOutside(HW_SPECIAL_DEF_INST, regs, operand, info, TZC_DEF_SAMPLE_MASK);
+                }
+            });
+        return err;
+    }
+
+    // A value that is there when the shader starts, in the channels that the operand names.
+    TZC_ERR addOutside(NUR_Inst* pseudoInst, RegRange regs, const NUR_Operand* operand,
+                       const NUR_OperandInfo& info, uint32_t flags) {
+        const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
+        return add({pseudoInst, regs.first, regs.count, static_cast<uint8_t>(channels),
+                    static_cast<uint8_t>(info.halfChannel), static_cast<uint8_t>(flags)});
+    }
+
+    TZC_ERR add(const FoundDef& found) {
+        const uint64_t end = uint64_t{found.first} + found.count;
+        if (end > NUR_NONE) return TZC_ERR_INVALID_DATA;
+        regCount_ = std::max(regCount_, static_cast<uint32_t>(end));
+        return append(found_, found);
+    }
+
+    // Calls visit(found, reg, channel) for each definition, once for a value from outside however
+    // often it is read.
+    template <class Visit>
+    void forEachDef(Visit visit) {
+        std::fill_n(pseudoChannels_, regCount_, 0);
+        for (const FoundDef& found : arrayOf<FoundDef>(found_)) {
+            for (uint32_t reg = found.first; reg != found.first + found.count; ++reg) {
+                uint32_t channels = found.channelMask;
+                if (isPseudoInst(found.inst)) {
+                    channels &= ~uint32_t{pseudoChannels_[reg]};
+                    pseudoChannels_[reg] |= channels;
+                }
+                forEachRegChannel(reg, 1, channels,
+                                  [&](uint32_t, uint32_t channel) { visit(found, reg, channel); });
+            }
+        }
+    }
+
+    TZC_ERR number() {
+        pseudoChannels_ = allocArray<uint8_t>(mm_, std::max(regCount_, 1u));
+        if (!pseudoChannels_) return TZC_ERR_OUT_OF_MEMORY;
+        if (TZC_ERR err = makeRegs(du_, regCount_)) return err;
+        const auto regs = regsOf(du_);
+        uint64_t count = 0;
+        forEachDef([&](const FoundDef&, uint32_t reg, uint32_t channel) {
+            ++regs[reg].builtDefs[channel];
+            ++count;
+        });
+        if (count >= kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+        uint32_t next = 0;
+        for (TZC_DU_REG& reg : regs) {
+            for (uint32_t& start : reg.builtDefs) {
+                const uint32_t length = start;
+                start = next;
+                next += length;
+                if (length > 1) indexedCount_ += length;
+            }
+        }
+        du_->builtDefCount = next;
+        return TZC_OK;
+    }
+
+    TZC_ERR record() {
+        const uint32_t count = du_->builtDefCount;
+        TZC_ERR err = initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF));
+        if (!err) err = initIndex(&du_->defIndex, &du_->pool.mm, indexedCount_);
+        for (uint32_t room = 0; !err && room < count;) {
+            const uint32_t n = std::min(count - room, du_->defTable.entriesPerBlock);
+            if (!tzcBT_AllocEntries(&du_->defTable, n)) err = TZC_ERR_OUT_OF_MEMORY;
+            room += n;
+        }
+        if (err) return err;
+        // While the entries are filled, a channel's start runs through them.
+        const auto regs = regsOf(du_);
+        forEachDef([&](const FoundDef& found, uint32_t reg, uint32_t channel) {
+            const uint32_t index = regs[reg].builtDefs[channel]++;
+            TZC_DU_DEF* def = defAt(du_, index);
+            *def = {.inst = found.inst,
+                    .reg = reg,
+                    .channel = channel,
+                    .flags = found.defFlags,
+                    .useProperties = TZC_DEF_USED_IN_FUNCTION,
+                    .channelMask = found.channelMask,
+                    .halfMask = found.halfMask,
+                    .web = NUR_NONE,
+                    .nextInWeb = NUR_NONE};
+            if (found.isIndexed) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
+            makeNewest(du_, index);
+        });
+        uint32_t start = 0;
+        for (uint32_t reg = 0; reg < regs.size(); ++reg) {
+            for (uint32_t& channelStart : regs[reg].builtDefs) std::swap(channelStart, start);
+            if (!err) err = finishReg(reg);
+        }
+        return err;
+    }
+
+    // All channels of a value from outside know of each other. Registers with outputs are listed.
+    // Definitions that share their channel go into the index.
+    TZC_ERR finishReg(uint32_t reg) {
+        bool hasOutput = false;
+        const auto defs = defsOfReg(du_, reg);
+        for (auto it = defs.begin(); it != defs.end(); ++it) {
+            TZC_DU_DEF* def = *it;
+            if (isPseudoInst(def->inst)) def->channelMask = pseudoChannels_[reg];
+            hasOutput |= (def->flags & TZC_DEF_OUTPUT) != 0;
+            if (onlyBuiltDef(du_, reg, def->channel) == it.index()) continue;
+            if (TZC_ERR err = indexDef(du_, it.index())) return err;
+        }
+        return hasOutput ? append(du_->outputRegs, reg) : TZC_OK;
+    }
+
+    TZC_DU_INFO* du_;
+    TZC_MM* mm_;
+    TZC_SIMPLE_RESIZABLE_ARRAY found_{};  // of FoundDef, in program order
+    uint32_t regCount_ = 0;
+    uint32_t indexedCount_ = 0;  // definitions that share their register channel with others
+    uint8_t* pseudoChannels_ = nullptr;  // by register: those whose value comes from outside
+};
+
+// All of it lies in the pool, but for the blocks' pointers to their sets.
+void destroy(TZC_DU_INFO* du) {
+    if (hasSets(&du->reachingDefs)) tzcBVDFA_Finalize(&du->reachingDefs);
+    (void)tzcPMP_Finalize(&du->pool);
+    *du = {};
+}
+
+}  // namespace
+
+TZC_ERR tzcNUR_BuildDefUsage(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t buildChains,
+                             uint32_t buildWebs) {
+    (void)tzcNUR_DestroyDefUsage(du);
+    *du = {};
+    TZC_ERR err = tzcPMP_Intialize(&du->pool, nullptr, 47600, 8, TZC_PMP_POOLED);
+    if (err) return err;
+    TZC_MM* mm = &du->pool.mm;
+    err = tzcSRARR_Initialize(&du->regs, mm, 16, sizeof(TZC_DU_REG), nullptr);
+    if (!err) err = tzcSRARR_Initialize(&du->outputRegs, mm, 4, sizeof(uint32_t), nullptr);
+    if (!err) err = DefFinder(du, callGraph->analysisMM).run(callGraph);
+    tzcDFA_Initialize(&du->reachingDefs.dfa, callGraph, TZC_DFA_REACHING_DEFS, 0, mm,
+                      callGraph->analysisMM);
+    if (!err) tzcDFA_SetValid(&du->reachingDefs.dfa, 1);
+    if (!err && buildChains) err = _tzcDU_BuildUsages(callGraph, du);
+    if (!err && buildWebs) err = _tzcDU_BuildAllWebs(callGraph->analysisMM, du);
+    if (err) destroy(du);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyDefUsage(TZC_DU_INFO* du) {
+    if (isDuValid(du)) destroy(du);
+    return TZC_OK;
+}

@@ -1,0 +1,420 @@
+// Which definitions of a register reach which reads of it.
+//
+// A definition is one channel of one register written by one instruction. With the chains built,
+// each read by an operand is a usage, linked both ways with the definitions that may have made the
+// value read. With the webs built, definitions and usages that must share a hardware register are
+// grouped.
+//
+// Values from outside count as definitions by pseudo instructions (nur/pseudo_inst.h): inputs by
+// INPUT_DEF_INST, gl_SampleMask by HW_SPECIAL_DEF_INST. What leaves the shader is read by the
+// EMIT, or at the end by OUTPUT_USAGE_INST.
+//
+// A pass that changes code keeps all this up to date with the functions below, deleting an
+// instruction's usages and definitions before the instruction itself:
+//
+//     tzcDU_DeleteUsage(du, ANY_DEF_INST, inst, source, 0, reg, 1, channels, kBothHalves, nullptr);
+//     ... change the source ...
+//     tzcDU_AddNewUsage(du, ANY_DEF_INST, inst, source, 0, newReg, 1, channels, kBothHalves,
+//                       nullptr);
+#pragma once
+
+#include "analysis/data_flow.h"
+#include "analysis/def_use/entry_index.h"
+#include "nur/code/pseudo_inst.h"
+#include "support/block_table.h"
+
+inline constexpr uint32_t kAnyChannel = 255;
+inline constexpr uint32_t kBothHalves = 3;  // of the 32 bits of a channel
+
+// What a definition writes.
+enum TZC_DU_DEF_FLAG : uint32_t {
+    TZC_DEF_INPUT = 0x1,
+    TZC_DEF_OUTPUT = 0x2,
+    TZC_DEF_PER_VERTEX = 0x4,
+    TZC_DEF_PER_PATCH = 0x8,
+    TZC_DEF_SAMPLE_MASK = 0x10,
+
+    // what the information keeps for itself
+    TZC_DEF_ONE_OF_SEVERAL = 0x20,  // its instruction writes other registers as well
+    TZC_DEF_TIED = 0x40,            // its instruction has a tie; see NUR_Inst::reserved
+};
+
+// How a definition's value is used; all but the first come with the usages.
+enum TZC_DU_USE_PROPERTY : uint32_t {
+    TZC_DEF_USED_IN_FUNCTION = 0x1,  // and in no other one
+    TZC_DEF_INDEXED_ARRAY = 0x2,     // in an array that is accessed through a register
+    TZC_DEF_USED_AS_INDEX = 0x4,     // by the usage that was linked last
+    TZC_DEF_USED_BY_VISION = 0x8,    // as source 0; by a SWIZZLE as well
+    TZC_DEF_STORED = 0x10,
+};
+
+struct TZC_DU_DEF {
+    // the key
+    NUR_Inst* inst;  // null once deleted
+    uint32_t reg;
+    uint32_t channel;
+
+    uint8_t flags;          // TZC_DU_DEF_FLAG
+    uint8_t useProperties;  // TZC_DU_USE_PROPERTY
+    uint8_t channelMask;    // all channels of the register that the instruction writes
+    uint8_t halfMask;
+    uint32_t nextOfReg;  // the next older definition of the register, any channel
+    uint32_t previousOfReg;
+    uint32_t web;
+    uint32_t nextInWeb;
+    TZC_UNI_LIST usages;  // data nodes that hold usage indexes
+};
+
+struct TZC_DU_USAGE {
+    // the key
+    NUR_Inst* inst;  // null once deleted
+    union {
+        NUR_Operand* operand;
+        uintptr_t outputReg;  // of a usage by an EMIT or OUTPUT_USAGE_INST
+    };
+    uint32_t isIndex;  // as whoever recorded the usage says
+
+    uint8_t channelMask;
+    uint8_t halfMask;
+    uint32_t web;
+    uint32_t nextInWeb;
+    TZC_SIMPLE_RESIZABLE_ARRAY defs;  // of definition indexes
+};
+
+struct TZC_DU_WEB {
+    uint32_t channelMask : 8;
+    uint32_t defCount : 24;
+    uint32_t firstDef;
+    uint32_t firstUsage;
+};
+
+// The definitions of one register. Those that the build finds are numbered by register and channel:
+// a channel's lie side by side in every set.
+struct TZC_DU_REG {
+    uint32_t newestDef;
+    uint32_t builtDefs[NUR_CHANNEL_COUNT + 1];  // where each channel's begin, and the last ones end
+};
+
+struct TZC_DU_INFO {
+    TZC_BV_DFA reachingDefs;     // valid and stale flags; sets after _tzcDU_BuildReachingDefs
+    TZC_BLOCK_TABLE defTable;    // of TZC_DU_DEF; deleted entries stay
+    TZC_BLOCK_TABLE usageTable;  // of TZC_DU_USAGE
+    TZC_ENTRY_INDEX defIndex;    // by key
+    TZC_ENTRY_INDEX usageIndex;
+    TZC_BLOCK_TABLE webTable;               // of TZC_DU_WEB
+    TZC_SIMPLE_RESIZABLE_ARRAY regs;        // of TZC_DU_REG, by register number
+    TZC_SIMPLE_RESIZABLE_ARRAY outputRegs;  // uint32_t: the registers that hold outputs
+    uint32_t builtDefCount;                 // definitions from here on came after the build
+    uint32_t builtUsageCount;
+    uint32_t isUsagesBuilt;
+    uint32_t hasArrayLoads;
+    uint32_t isWebsBuilt;
+    TZC_PMP pool;
+};
+
+// ---- iterators and cursor; their fields are private
+
+struct TZC_DU_USAGE_ITERATOR {
+    TZC_DU_INFO* du;
+    uint32_t sameBlock;
+    TZC_UL_ITERATOR usages;
+    NUR_Inst* defInst;
+};
+
+struct TZC_DU_DEF_ITERATOR {
+    TZC_DU_INFO* du;
+    uint32_t sameBlock;
+    const TZC_DU_USAGE* usage;  // null when there is nothing to iterate
+    uint32_t position;
+};
+
+struct TZC_DU_DEF_CURSOR {
+    TZC_DU_INFO* du;
+    uint32_t sameBlock;
+    uint32_t toOlder;
+    NUR_Inst* inst;
+    uint32_t reg;
+    uint32_t channel;
+};
+
+extern "C" {
+
+// ---- building. Needs the control-flow graphs.
+
+TZC_ERR tzcNUR_BuildDefUsage(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t buildChains,
+                             uint32_t buildWebs);
+TZC_ERR tzcNUR_DestroyDefUsage(TZC_DU_INFO* du);
+// The chains follow the reaching definitions as they stand: stale ones must be built anew first.
+TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild);
+// Marks the information stale: nobody keeps definitions up to date once the chains are spoiled.
+TZC_ERR tzcNUR_DestroyDefUsageChains(TZC_DU_INFO* du);
+// The sets of each block, by definition index, as a dump shows them. Costs the square of the
+// shader's length, and nothing else needs them.
+TZC_ERR _tzcDU_BuildReachingDefs(TZC_DU_INFO* du);
+// Needs the chains.
+TZC_ERR tzcNUR_BuildWebs(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild);
+TZC_ERR tzcNUR_DestroyWebs(TZC_DU_INFO* du);
+
+// ---- definitions
+
+// What the instruction writes: `count` registers from `first`, the same channels and halves of
+// each. With isRange it writes one of them, known only when the shader runs. 0 when it writes none.
+// Every result may be null.
+uint32_t tzcDU_GetInstDefRegRange(const NUR_Shader* shader, NUR_Inst* inst, uint32_t* channelMask,
+                                  uint32_t* halfMask, uint32_t* first, uint32_t* count,
+                                  uint32_t* defFlags, uint32_t* isRange);
+// Indexes, NUR_NONE when there is none. The register's other definitions follow by nextOfReg.
+uint32_t tzcDU_GetRegFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg);
+uint32_t tzcDU_GetRegChannelFirstDefIdx(const TZC_DU_INFO* du, uint32_t reg, uint32_t channel);
+// Whether nothing of the register's earlier value is left in the channels that the instruction
+// writes. With `check` a partial write counts too when nothing else writes the register.
+uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
+                            uint32_t check);
+
+// ---- upkeep. `first` and `count` name registers. After a failure to add, the information is
+// stale.
+
+// defFlags (TZC_DU_DEF_FLAG) may be null. outIndexes may be null; else it has a place for each
+// channel of each register, NUR_NONE where nothing was done.
+TZC_ERR tzcDU_AddNewDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                        uint32_t channelMask, uint32_t halfMask, const uint32_t* defFlags,
+                        uint32_t* outIndexes);
+// Usages stay, without the definition.
+void tzcDU_DeleteDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                     uint32_t channelMask, uint32_t halfMask, uint32_t* outIndexes);
+// Links the usage with the definitions by defInst, or with all of the registers' for ANY_DEF_INST.
+// The operand of an output usage is the register's number. outIndex may be null.
+TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
+                          NUR_Operand* operand, uint32_t isIndex, uint32_t first, uint32_t count,
+                          uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex);
+// Takes away those links, and the usage with its last one.
+void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NUR_Operand* operand,
+                       uint32_t isIndex, uint32_t first, uint32_t count, uint32_t channelMask,
+                       uint32_t halfMask, uint32_t* outIndex);
+// The second web becomes a part of the first one. Nothing happens without webs.
+void tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb);
+
+// ---- walks. With sameBlock only what lies in the block of the definition or usage given; a pseudo
+// instruction lies in none.
+
+void tzcDUUsageIterator_Init(TZC_DU_USAGE_ITERATOR* it, TZC_DU_INFO* du, NUR_Inst* defInst,
+                             uint32_t reg, uint32_t channel, uint32_t sameBlock);
+TZC_DU_USAGE* tzcDUUsageIterator_First(TZC_DU_USAGE_ITERATOR* it);
+TZC_DU_USAGE* tzcDUUsageIterator_Next(TZC_DU_USAGE_ITERATOR* it);
+
+void tzcDUDefIterator_Init(TZC_DU_DEF_ITERATOR* it, TZC_DU_INFO* du, NUR_Inst* useInst,
+                           NUR_Operand* operand, uint32_t isIndex, uint32_t sameBlock);
+TZC_DU_DEF* tzcDUDefIterator_First(TZC_DU_DEF_ITERATOR* it);
+TZC_DU_DEF* tzcDUDefIterator_Next(TZC_DU_DEF_ITERATOR* it);
+
+// From one definition of a register channel to the next newer or older one.
+void tzcDUDefCursor_Init(TZC_DU_DEF_CURSOR* cursor, TZC_DU_INFO* du, NUR_Inst* inst, uint32_t reg,
+                         uint32_t channel, uint32_t sameBlock, uint32_t toOlder);
+// 0 when there is none; the cursor then stays where it is.
+uint32_t tzcDUDefCursor_Next(TZC_DU_DEF_CURSOR* cursor);
+
+// ---- questions. Results through pointers may be null.
+
+// Entries by their key, null when there is none; *outWeb is null without webs.
+TZC_DU_DEF* tzcDU_GetDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t reg, uint32_t channel,
+                         TZC_DU_WEB** outWeb);
+TZC_DU_USAGE* tzcDU_GetUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand,
+                             uint32_t isIndex, TZC_DU_WEB** outWeb);
+
+// Whether nobody else uses what defInst defines; any operand of useInst will do when it is null. If
+// not, the results are the first other usage.
+uint32_t tzcDU_IsUniqueUsageOfDef(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
+                                  NUR_Operand* operand, uint32_t isIndex, NUR_Inst** outInst,
+                                  NUR_Operand** outOperand, uint32_t* outIsIndex);
+// Whether one instruction, or with checkOperand one operand, has all usages of what defInst
+// defines; the end of the shader never does.
+uint32_t tzcDU_GetUniqueUsageOfDef(TZC_DU_INFO* du, NUR_Inst* defInst, uint32_t checkOperand,
+                                   NUR_Inst** outInst, NUR_Operand** outOperand,
+                                   uint32_t* outIsIndex);
+// Whether all that reaches the usage comes from defInst. If not, *outOtherInst is the first other
+// instruction.
+uint32_t tzcDU_IsUniqueDefOfUsage(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
+                                  uint32_t isIndex, NUR_Inst* defInst, NUR_Inst** outOtherInst);
+// Whether all that reaches the usage comes from one real instruction.
+uint32_t tzcDU_GetUniqueDefOfUsage(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
+                                   uint32_t isIndex, NUR_Inst** outDefInst);
+// Whether nothing but defInst reaches the usages of what it defines, outputs aside.
+uint32_t tzcDU_IsDefUniqueForAllUsages(TZC_DU_INFO* du, NUR_Inst* defInst,
+                                       NUR_Inst** outOtherDefInst, NUR_Inst** outUseInst);
+// Whether the usage has real definitions and each of them is used by useInst only.
+uint32_t tzcDU_AreAllReachingDefsUnique(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
+                                        uint32_t isIndex, NUR_Inst** outDefInst,
+                                        NUR_Inst** outOtherUseInst);
+// Whether anything that the operand of `from` reads may be written on a way from `from` to `to`.
+// *outInst is the writer found last.
+uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
+                                       NUR_Operand* operand, NUR_Inst** outInst);
+// Whether every path from the start's block leads through the target's.
+uint32_t tzcDU_AllPathsReach(TZC_DU_INFO* du, NUR_Inst* target, NUR_Inst* start);
+
+}  // extern "C"
+
+namespace tzc {
+
+inline bool isRealInst(const NUR_Inst* inst) {
+    return inst && !isPseudoInst(inst);
+}
+// They read all outputs written before.
+inline bool isEmit(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_EMIT0 || inst->opcode == NUR_OP_EMIT;
+}
+
+// What stands in the place of the operand in the key of a usage by an EMIT or OUTPUT_USAGE_INST.
+inline NUR_Operand* outputOperand(uint32_t reg) {
+    return reinterpret_cast<NUR_Operand*>(uintptr_t{reg});
+}
+// By whatever takes outputs from the shader.
+inline bool isOutputUsage(const TZC_DU_USAGE* usage) {
+    return usage->inst == OUTPUT_USAGE_INST || isEmit(usage->inst);
+}
+
+inline bool isInSameBlock(const NUR_Inst* a, const NUR_Inst* b) {
+    const auto blockOf = [](const NUR_Inst* inst) { return inst->inBlock ? inst->block : nullptr; };
+    return isRealInst(a) && isRealInst(b) && blockOf(a) == blockOf(b);
+}
+
+inline bool isDuValid(const TZC_DU_INFO* du) {
+    return tzcDFA_IsValid(&du->reachingDefs.dfa);
+}
+// Whether the reaching sets may no longer match the code. The chains are kept up all the same.
+inline bool isDuStale(const TZC_DU_INFO* du) {
+    return du->reachingDefs.dfa.flags & TZC_DFAFLAG_STALE;
+}
+
+// ---- entries by index. Deleted ones included, indexes run to the counts.
+
+inline uint32_t defCount(const TZC_DU_INFO* du) {
+    return endId(du->defTable);
+}
+inline uint32_t usageCount(const TZC_DU_INFO* du) {
+    return endId(du->usageTable);
+}
+inline uint32_t webCount(const TZC_DU_INFO* du) {
+    return endId(du->webTable);
+}
+
+// The tables' blocks have one size, so that no division by a variable stands before each access.
+inline constexpr uint32_t kDuBlockSize = 1 << 13;
+template <class Entry>
+Entry* duEntry(const TZC_BLOCK_TABLE& table, uint32_t index) {
+    constexpr uint32_t kPerBlock = kDuBlockSize / sizeof(Entry);
+    return reinterpret_cast<Entry*>(table.blocks[index / kPerBlock]) + index % kPerBlock;
+}
+inline TZC_DU_DEF* defAt(const TZC_DU_INFO* du, uint32_t index) {
+    return duEntry<TZC_DU_DEF>(du->defTable, index);
+}
+inline TZC_DU_USAGE* usageAt(const TZC_DU_INFO* du, uint32_t index) {
+    return duEntry<TZC_DU_USAGE>(du->usageTable, index);
+}
+inline TZC_DU_WEB* webAt(const TZC_DU_INFO* du, uint32_t index) {
+    return duEntry<TZC_DU_WEB>(du->webTable, index);
+}
+
+// By key, NUR_NONE when there is none. The instruction can be ANY_DEF_INST, the channel
+// kAnyChannel.
+uint32_t findDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg, uint32_t channel);
+uint32_t findUsage(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* operand,
+                   uint32_t isIndex);
+
+// ---- ranges of entries
+
+// A chain of entries, each of which holds the index of the next one. The loop may delete the entry
+// that it stands on.
+template <class Entry, uint32_t Entry::*kNext>
+class DuChain {
+  public:
+    class Iterator {
+      public:
+        Iterator(const TZC_BLOCK_TABLE* table, uint32_t index) : table_(table), index_(index) {
+            if (index != NUR_NONE) next_ = (**this)->*kNext;
+        }
+        Entry* operator*() const { return duEntry<Entry>(*table_, index_); }
+        Iterator& operator++() { return *this = Iterator(table_, next_); }
+        bool operator!=(const Iterator& other) const { return index_ != other.index_; }
+        uint32_t index() const { return index_; }
+
+      private:
+        const TZC_BLOCK_TABLE* table_;
+        uint32_t index_;
+        uint32_t next_ = NUR_NONE;
+    };
+
+    DuChain(const TZC_BLOCK_TABLE* table, uint32_t first) : table_(table), first_(first) {}
+    Iterator begin() const { return Iterator(table_, first_); }
+    Iterator end() const { return Iterator(table_, NUR_NONE); }
+
+  private:
+    const TZC_BLOCK_TABLE* table_;
+    uint32_t first_;
+};
+
+// All definitions of a register, the newest first: for (TZC_DU_DEF* def : defsOfReg(du, reg)) ...
+inline auto defsOfReg(const TZC_DU_INFO* du, uint32_t reg) {
+    return DuChain<TZC_DU_DEF, &TZC_DU_DEF::nextOfReg>(&du->defTable,
+                                                       tzcDU_GetRegFirstDefIdx(du, reg));
+}
+inline auto defsOf(const TZC_DU_INFO* du, const TZC_DU_WEB* web) {
+    return DuChain<TZC_DU_DEF, &TZC_DU_DEF::nextInWeb>(&du->defTable, web->firstDef);
+}
+inline auto usagesOf(const TZC_DU_INFO* du, const TZC_DU_WEB* web) {
+    return DuChain<TZC_DU_USAGE, &TZC_DU_USAGE::nextInWeb>(&du->usageTable, web->firstUsage);
+}
+
+// Indexes of linked entries, in the order of linking. The loop must not change the links.
+inline std::span<uint32_t> defIndexesOf(const TZC_DU_USAGE* usage) {
+    return arrayOf<uint32_t>(usage->defs);
+}
+inline uint32_t usageIndex(const TZC_UNI_LIST_NODE* node) {
+    return fromWord<uint32_t>(reinterpret_cast<const TZC_UNI_LIST_DATA_NODE*>(node)->userData);
+}
+
+class UsagesOfDef {
+  public:
+    class Iterator {
+      public:
+        Iterator(const TZC_DU_INFO* du, const TZC_UNI_LIST_NODE* node) : du_(du), node_(node) {}
+        TZC_DU_USAGE* operator*() const { return usageAt(du_, usageIndex(node_)); }
+        Iterator& operator++() {
+            node_ = node_->next;
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return node_ != other.node_; }
+
+      private:
+        const TZC_DU_INFO* du_;
+        const TZC_UNI_LIST_NODE* node_;
+    };
+
+    UsagesOfDef(const TZC_DU_INFO* du, const TZC_DU_DEF* def) : du_(du), def_(def) {}
+    Iterator begin() const { return Iterator(du_, def_->usages.head); }
+    Iterator end() const { return Iterator(du_, nullptr); }
+
+  private:
+    const TZC_DU_INFO* du_;
+    const TZC_DU_DEF* def_;
+};
+// for (TZC_DU_USAGE* usage : usagesOf(du, def)) ...
+inline UsagesOfDef usagesOf(const TZC_DU_INFO* du, const TZC_DU_DEF* def) {
+    return {du, def};
+}
+
+// What an instruction writes, in one piece.
+struct DefRange {
+    bool writesRegister = false;  // or could, were it not for its opcode
+    uint32_t first = 0;
+    uint32_t count = 0;
+    uint32_t channelMask = 0;
+    uint32_t halfMask = 0;
+    uint32_t defFlags = 0;  // TZC_DU_DEF_FLAG
+    bool isRange = false;   // writes one of the registers, whichever an index says
+
+    explicit operator bool() const { return count && channelMask && halfMask; }
+};
+DefRange defRangeOf(NUR_Inst* inst);
+
+}  // namespace tzc

@@ -1,0 +1,196 @@
+// What the files of the def-use information share.
+#pragma once
+
+#include <algorithm>
+
+#include "analysis/call_graph.h"
+#include "analysis/def_use/def_use.h"
+#include "support/vector.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/operand.h"
+
+extern "C" {
+
+// Of the key of an entry.
+uint32_t _tzcDU_DefHash(const TZC_DU_DEF* def);
+uint32_t _tzcDU_DefKeyMatch(const TZC_DU_DEF* a, const TZC_DU_DEF* b);
+uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage);
+// For the definitions of a usage; the key is the address of an index.
+uint32_t tzcDU_CompareDefIndex(const void* key, const void* element);
+
+// ---- definitions
+
+// Adds the definitions that are missing. *outHasOther becomes 1 when one of them is not the only
+// definition of its register channel.
+TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                       uint32_t channelMask, uint32_t halfMask, uint32_t defFlags,
+                       uint32_t* outIndexes, uint32_t* outHasOther);
+// Whether another instruction defines the register channel; with sameBlock, one of the same block.
+uint32_t _tzcDU_HasOtherDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_t reg,
+                            uint32_t channel, uint32_t sameBlock);
+// Null unless all of the register's definitions are by one instruction.
+NUR_Inst* _tzcDU_GetRegUniqueDefInst(const TZC_DU_INFO* du, uint32_t reg);
+// Whether all definitions of the register write the same components of it.
+uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg);
+
+// ---- reaching definitions
+
+uint32_t _tzcRD_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcRD_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcRD_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
+
+void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                             const NUR_Inst* inst, const tzc::DefRange& range, uint32_t kill);
+void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed);
+// A definition came or went: the sets go, to be solved again when they are asked for. Unless it is
+// alone in its register channel, the information is stale.
+void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone);
+
+// ---- usages
+
+TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du);
+// Links a usage with those of the definitions that write its halves. With `check` the usage may
+// exist; then the definitions that it already has leave the list.
+TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, tzc::Vector<uint32_t>& defs, NUR_Inst* inst,
+                        NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
+                        uint32_t halfMask, uint32_t check, uint32_t* outIndex);
+// The usage of one register by an EMIT or OUTPUT_USAGE_INST, if outputs are among what reaches it.
+// `reaching` is sorted.
+TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reaching, uint32_t reg,
+                               NUR_Inst* inst);
+uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
+                                uint32_t index, const NUR_Inst* inst);
+// `whole`: the definitions go as well, so that nobody need unlink them.
+void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole);
+
+// ---- webs
+
+TZC_ERR _tzcDU_BuildAllWebs(TZC_MM* mm, TZC_DU_INFO* du);
+// Joins the seeds, what their instructions write besides, and their usages with all webs that these
+// are in; when there is none, they get a new one.
+TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, tzc::Vector<uint32_t>& seeds);
+void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb);
+void _tzcDU_DestroyWebs(TZC_DU_INFO* du, uint32_t whole);
+
+// ---- ways between instructions
+
+// Whether the channels of the registers may be written on a way between the two instructions, which
+// are in one function; then *outInst is a writer.
+uint32_t _tzcDU_PathHasRedef(TZC_MM* mm, const TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
+                             uint32_t first, uint32_t count, uint32_t channelMask,
+                             NUR_Inst** outInst);
+// Whether `inst` may run after `from` and before `to`, wherever the three are.
+uint32_t _tzcDU_IsReachableBackward(const NUR_Inst* from, const NUR_Inst* to, const NUR_Inst* inst);
+// Whether every way from the start comes to the target, and to no block twice before.
+uint32_t _tzcCFG_AllPathsReach(TZC_MM* mm, TZC_BASIC_BLOCK* start, TZC_BASIC_BLOCK* target);
+
+}  // extern "C"
+
+namespace tzc {
+
+inline uint32_t hashWords(uint64_t a, uint64_t b) {
+    return static_cast<uint32_t>((a * 0x9e3779b97f4a7c15 + b) * 0x9e3779b97f4a7c15 >> 32);
+}
+
+// visit(reg, channel)
+template <class Visit>
+void forEachRegChannel(uint32_t first, uint32_t count, uint32_t channelMask, Visit visit) {
+    for (uint32_t reg = first; reg != first + count; ++reg) {
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (nurEnableHas(channelMask, channel)) visit(reg, channel);
+        }
+    }
+}
+
+inline bool hasRegister(const NUR_OperandInfo& info) {
+    return info.flags & NUR_OPNDINFO_VIRREG && info.symbolReg != NUR_NONE;
+}
+
+struct RegRange {
+    uint32_t first;
+    uint32_t count;
+};
+
+// The element of an array that a constant index names; all of the array for any other index, and
+// for one that lies outside.
+inline RegRange accessedElements(const NUR_OperandInfo& array, const NUR_OperandInfo& index) {
+    if (index.flags & NUR_OPNDINFO_IMMEDIATE) {
+        const uint32_t reg = array.symbolReg + index.first;
+        if (reg - array.first < array.count) return {reg, 1};
+    }
+    return {array.first, array.count};
+}
+
+// What an instruction reads from registers: visit(operand, its information, the registers read).
+template <class Visit>
+void forEachRead(NUR_Inst* inst, Visit visit) {
+    NUR_OperandInfo info;
+    if (inst->opcode == NUR_OP_LDARR) {
+        NUR_OperandInfo index;
+        NUR_Operand_GetOperandInfo(inst, inst->src[1], &index);
+        if (hasRegister(index)) visit(inst->src[1], index, RegRange{index.symbolReg, 1});
+        NUR_Operand_GetOperandInfo(inst, inst->src[0], &info);
+        if (hasRegister(info)) visit(inst->src[0], info, accessedElements(info, index));
+        return;
+    }
+    NUR_SrcOperandIterator sources;
+    NUR_SrcOperandIterator_Init(inst, &sources);
+    while (NUR_Operand* operand = NUR_SrcOperandIterator_Next(&sources)) {
+        NUR_Operand_GetOperandInfo(inst, operand, &info);
+        if (!hasRegister(info)) continue;
+        const bool isCopied = inst->opcode == NUR_OP_COPY;
+        visit(operand, info,
+              isCopied ? RegRange{info.first, info.count} : RegRange{info.symbolReg, 1});
+    }
+}
+
+inline std::span<TZC_DU_REG> regsOf(const TZC_DU_INFO* du) {
+    return arrayOf<TZC_DU_REG>(du->regs);
+}
+inline void makeNewest(TZC_DU_INFO* du, uint32_t index) {
+    TZC_DU_DEF* def = defAt(du, index);
+    def->previousOfReg = NUR_NONE;
+    def->nextOfReg = std::exchange(regsOf(du)[def->reg].newestDef, index);
+    if (def->nextOfReg != NUR_NONE) defAt(du, def->nextOfReg)->previousOfReg = index;
+}
+// How many registers of the range can have definitions: all that come first.
+inline uint32_t knownRegs(const TZC_DU_INFO* du, uint32_t first, uint32_t count) {
+    const uint32_t known = tzcSRARR_GetElementCount(&du->regs);
+    return first < known ? std::min(count, known - first) : 0;
+}
+
+// Whether nothing is left of the earlier value in the channels that the instruction writes.
+inline bool overwrites(const TZC_DU_INFO* du, const NUR_Inst* inst, const DefRange& range) {
+    return !range.isRange && range.halfMask == kBothHalves &&
+           tzcDU_IsKillingDef(du, inst, range.first, 1);
+}
+
+// Moves a set past an instruction; `killed`, which may be null, collects what that overwrites.
+void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                  NUR_Inst* inst);
+// Takes all definitions of a register channel out of the set.
+void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                    uint32_t reg, uint32_t channel);
+
+inline void markStale(TZC_DU_INFO* du) {
+    du->reachingDefs.dfa.flags |= TZC_DFAFLAG_STALE;
+}
+
+// The operand with the value that a store writes; null for all other instructions.
+const NUR_Operand* storedValueOf(const NUR_Inst* inst);
+
+TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize);
+// The flags of a definition that concern its instruction as a whole.
+uint32_t instFlags(NUR_Inst* inst);
+// So that findDef() finds the definition, or finds it no more.
+TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index);
+void unindexDef(TZC_DU_INFO* du, uint32_t index);
+// With all its links.
+void deleteUsage(TZC_DU_INFO* du, uint32_t index);
+// So that registers below `count` have their record.
+TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count);
+
+}  // namespace tzc

@@ -1,0 +1,339 @@
+#include "analysis/def_use/reach_finder.h"
+
+#include "analysis/def_use/internal.h"
+
+namespace tzc {
+
+ReachFinder::ReachFinder(const TZC_DU_INFO* du, const ShaderFlow& flow, TZC_MM* mm)
+    : du_(du),
+      flow_(flow),
+      mm_(mm),
+      writes_(mm),
+      channels_(mm),
+      places_(mm),
+      placesOf_(mm),
+      writers_(mm),
+      nodes_(mm),
+      frontiers_(mm),
+      pending_(mm),
+      returns_(mm),
+      passedThrough_(mm) {}
+
+TZC_ERR ReachFinder::build() {
+    TZC_TRY(channels_.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
+    TZC_TRY(writes_.reserve(defCount(du_)));
+    TZC_TRY(addOutsideWrites());
+    nextWrite_ = writes_.size();
+    for (stretch_ = ShaderFlow::kStart; stretch_ < flow_.size(); ++stretch_) {
+        for (NUR_Inst* inst : flow_.code(stretch_)) TZC_TRY(addWritesOf(inst));
+    }
+    TZC_TRY(findDominators());
+    return findFrontiers();
+}
+
+// ---- the writes
+
+TZC_ERR ReachFinder::addWrite(const NUR_Inst* inst, uint32_t reg, uint32_t channel, uint32_t def,
+                              bool kills) {
+    const uint32_t key = reg * NUR_CHANNEL_COUNT + channel;
+    const uint32_t previous = std::exchange(channels_[key].lastWrite, writes_.size());
+    return writes_.push({inst, def, key, stretch_, kills, previous});
+}
+
+TZC_ERR ReachFinder::addOutsideWrites() {
+    stretch_ = ShaderFlow::kStart;
+    for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
+        const TZC_DU_DEF* def = defAt(du_, index);
+        if (isPseudoInst(def->inst))
+            TZC_TRY(addWrite(def->inst, def->reg, def->channel, index, false));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR ReachFinder::addWritesOf(NUR_Inst* inst) {
+    TZC_ERR err = TZC_OK;
+    if (isEmit(inst)) {
+        for (const uint32_t output : arrayOf<uint32_t>(du_->outputRegs)) {
+            forEachRegChannel(output, 1, NUR_ENABLE_XYZW, [&](uint32_t reg, uint32_t channel) {
+                if (!err) err = addWrite(inst, reg, channel, kNone, true);
+            });
+        }
+    }
+    const DefRange range = defRangeOf(inst);
+    if (!range) return err;
+    const bool kills = overwrites(du_, inst, range);
+    forEachRegChannel(range.first, range.count, range.channelMask,
+                      [&](uint32_t reg, uint32_t channel) {
+                          const uint32_t def = findDef(du_, inst, reg, channel);
+                          if (!err && def != NUR_NONE)
+                              err = addWrite(inst, reg, channel, def, kills);
+                      });
+    return err;
+}
+
+void ReachFinder::pass(const NUR_Inst* inst) {
+    for (; nextWrite_ < writes_.size() && writes_[nextWrite_].inst == inst; ++nextWrite_) {
+        channels_[writes_[nextWrite_].channel].passedWrite = nextWrite_;
+    }
+}
+
+// ---- the graph
+
+// A stretch's dominator is the nearest one that all before it have in common.
+TZC_ERR ReachFinder::findDominators() {
+    const auto order = flow_.order();
+    TZC_TRY(nodes_.resize(order.size(), {.dominator = kNone, .count = 1, .place = kNone}));
+    for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].first = i;
+    const auto common = [this](uint32_t a, uint32_t b) {
+        while (a != b) {
+            uint32_t& later = nodes_[a].first > nodes_[b].first ? a : b;
+            later = nodes_[later].dominator;
+        }
+        return a;
+    };
+    nodes_[ShaderFlow::kRoot].dominator = ShaderFlow::kRoot;
+    for (bool isChanged = true; std::exchange(isChanged, false);) {
+        for (const uint32_t stretch : order.subspan(1)) {
+            uint32_t dominator = kNone;
+            // From the last one, so that the many ways to one label each add a step only.
+            const auto before = flow_.predecessors(stretch);
+            for (auto other = before.rbegin(); other != before.rend(); ++other) {
+                if (nodes_[*other].dominator == kNone) continue;
+                dominator = dominator == kNone ? *other : common(dominator, *other);
+            }
+            isChanged |= std::exchange(nodes_[stretch].dominator, dominator) != dominator;
+        }
+    }
+
+    for (size_t i = order.size(); --i;)
+        nodes_[nodes_[order[i]].dominator].count += nodes_[order[i]].count;
+    Vector<uint32_t> nextFree(mm_);
+    TZC_TRY(nextFree.resize(order.size(), 1));
+    for (const uint32_t stretch : order.subspan(1)) {
+        Node& node = nodes_[stretch];
+        node.first = nextFree[node.dominator];
+        nextFree[node.dominator] += node.count;
+        nextFree[stretch] = node.first + 1;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR ReachFinder::findFrontiers() {
+    Vector<ShaderFlow::Edge> edges(mm_);
+    Vector<uint32_t> lastMeeting(mm_);
+    TZC_TRY(lastMeeting.resize(flow_.size(), kNone));
+    for (uint32_t meeting = 0; meeting < flow_.size(); ++meeting) {
+        for (uint32_t above : flow_.predecessors(meeting)) {
+            while (above != nodes_[meeting].dominator &&
+                   std::exchange(lastMeeting[above], meeting) != meeting) {
+                TZC_TRY(edges.push({above, meeting}));
+                above = nodes_[above].dominator;
+            }
+        }
+    }
+    return frontiers_.build(flow_.size(), edges);
+}
+
+// ---- one channel
+
+static uint64_t keyOf(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
+    return uint64_t{function->node.id} << 32 | channel;
+}
+
+// The functions that write the channel, and their callers.
+TZC_ERR ReachFinder::findWriters(uint32_t channel) {
+    writers_.clear();
+    for (uint32_t write = channels_[channel].lastWrite; write != kNone;
+         write = writes_[write].previous) {
+        const uint32_t stretch = writes_[write].stretch;
+        const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
+        const bool isCalled = !tzcUNILST_IsEmpty(&function->node.predecessors);
+        if (isCalled && stretch != ShaderFlow::kStart) TZC_TRY(writers_.set(function));
+    }
+    TZC_ERR err = TZC_OK;
+    for (uint32_t i = 0; i < writers_.size(); ++i) {
+        forEachCallOf(writers_.begin()[i].key, [&](const NUR_Inst* call) {
+            if (!err) err = writers_.set(functionOf(call)->callNode);
+        });
+    }
+    return err;
+}
+
+TZC_ERR ReachFinder::findPlaces(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
+    const uint32_t first = places_.size();
+    const auto add = [&](uint32_t stretch, uint32_t write, bool Place::*reason = nullptr) {
+        uint32_t& place = nodes_[stretch].place;
+        if (place == kNone) {
+            TZC_TRY(places_.push({.stretch = stretch, .lastWrite = write}));
+            place = places_.size() - 1;
+        }
+        if (reason) places_[place].*reason = true;
+        return TZC_OK;
+    };
+    for (uint32_t write = channels_[channel].lastWrite; write != kNone;
+         write = writes_[write].previous) {
+        if (flow_.function(writes_[write].stretch) == function)
+            TZC_TRY(add(writes_[write].stretch, write));
+    }
+    TZC_TRY(add(flow_.frontOf(entryBlock(&function->cfg)), kNone, &Place::isEntry));
+    TZC_TRY(findWriters(channel));
+    TZC_ERR err = TZC_OK;
+    for (const auto& writer : writers_) {
+        forEachCallOf(writer.key, [&](const NUR_Inst* call) {
+            if (err || !call->inBlock || call->block->cfg->owner != function) return;
+            err = add(flow_.backOf(call->block), kNone, &Place::isReturn);
+        });
+    }
+    TZC_TRY(err);
+    for (uint32_t place = first; place < places_.size(); ++place) {
+        for (const uint32_t meeting : frontiers_[places_[place].stretch]) {
+            TZC_TRY(add(meeting, kNone, &Place::isMeeting));
+        }
+    }
+    std::sort(places_.begin() + first, places_.end(), [this](const Place& a, const Place& b) {
+        return nodes_[a.stretch].first < nodes_[b.stretch].first;
+    });
+    for (uint32_t place = first; place < places_.size(); ++place) {
+        const uint32_t stretch = places_[place].stretch;
+        uint32_t above = place == first ? kNone : place - 1;
+        while (above != kNone && !dominates(places_[above].stretch, stretch))
+            above = places_[above].above;
+        places_[place].above = above;
+        nodes_[stretch].place = kNone;
+    }
+    return placesOf_.set(keyOf(channel, function), {first, places_.size() - first});
+}
+
+// ---- one search
+
+TZC_ERR ReachFinder::searchAt(Step step) {
+    if (step.place == kNone) return TZC_OK;
+    uint32_t& searched = places_[step.place].searched[step.isAtEnd][step.isInCallee];
+    return std::exchange(searched, search_) == search_ ? TZC_OK : pending_.push(step);
+}
+
+// At the nearest place, which may be the stretch itself.
+TZC_ERR ReachFinder::searchFrom(uint32_t channel, uint32_t stretch, bool isAtEnd, bool isInCallee) {
+    const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
+    if (!function) return TZC_OK;
+    const Places* places = placesOf_.find(keyOf(channel, function));
+    if (!places) {
+        TZC_TRY(findPlaces(channel, function));
+        places = placesOf_.find(keyOf(channel, function));
+    }
+    const Place* first = &places_[places->first];
+    const Place* behind = std::partition_point(
+        first, first + places->count,
+        [&](const Place& place) { return nodes_[place.stretch].first <= nodes_[stretch].first; });
+    uint32_t place = behind == first ? kNone : static_cast<uint32_t>(behind - 1 - places_.data());
+    while (place != kNone && !dominates(places_[place].stretch, stretch))
+        place = places_[place].above;
+    return searchAt(
+        {place, isAtEnd || (place != kNone && places_[place].stretch != stretch), isInCallee});
+}
+
+// The search goes on in front of the call only when it has found a way through the callee.
+TZC_ERR ReachFinder::searchCallee(uint32_t channel, Step step) {
+    const Place& place = places_[step.place];
+    const TZC_CALL_GRAPH_NODE* callee = flow_.callee(place.stretch);
+    if (passedThrough_.contains(callee)) return searchAt({place.above, true, step.isInCallee});
+    TZC_TRY(returns_.push(step));
+    const TZC_BASIC_BLOCK* exit = exitBlock(&callee->cfg);
+    return exit ? searchFrom(channel, flow_.backOf(exit), true, true) : TZC_OK;
+}
+
+TZC_ERR ReachFinder::leaveCallee(const TZC_CALL_GRAPH_NODE* callee) {
+    for (const Step& step : returns_) {
+        const Place& place = places_[step.place];
+        if (flow_.callee(place.stretch) == callee)
+            TZC_TRY(searchAt({place.above, true, step.isInCallee}));
+    }
+    return passedThrough_.set(callee);
+}
+
+// Wherever the value at the start of a place comes from.
+TZC_ERR ReachFinder::searchBefore(uint32_t channel, Step step) {
+    const Place place = places_[step.place];
+    if (place.isReturn && flow_.callee(place.stretch)) return searchCallee(channel, step);
+    if (place.isEntry) {
+        if (step.isInCallee) return leaveCallee(flow_.function(place.stretch));
+        TZC_ERR err = TZC_OK;
+        forEachCallOf(flow_.function(place.stretch), [&](const NUR_Inst* call) {
+            if (!err && call->inBlock)
+                err = searchFrom(channel, flow_.frontOf(call->block), true, false);
+        });
+        TZC_TRY(err);
+    }
+    if (!place.isMeeting) return searchAt({place.above, true, step.isInCallee});
+    for (const uint32_t before : flow_.predecessors(place.stretch))
+        TZC_TRY(searchFrom(channel, before, true, step.isInCallee));
+    return TZC_OK;
+}
+
+// From a write backwards, as far as the stretch goes.
+TZC_ERR ReachFinder::collectWrites(uint32_t write, uint32_t stretch, Vector<uint32_t>& defs,
+                                   bool* outKilled) const {
+    *outKilled = false;
+    for (; !*outKilled && write != kNone && writes_[write].stretch == stretch;
+         write = writes_[write].previous) {
+        if (writes_[write].def != kNone) TZC_TRY(defs.push(writes_[write].def));
+        *outKilled = writes_[write].kills;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch, Vector<uint32_t>& defs) {
+    if (channels_[channel].lastWrite == kNone) return TZC_OK;
+    // Most values are written once, on every way to their readers.
+    const Write& last = writes_[channels_[channel].lastWrite];
+    const TZC_DG_NODE& function = flow_.function(stretch)->node;
+    const bool mayRecurse = function.predecessors.head && function.successors.head;
+    if (last.previous == kNone && !mayRecurse && last.stretch != stretch &&
+        dominates(last.stretch, stretch)) {
+        return last.def == kNone ? TZC_OK : defs.push(last.def);
+    }
+    ++search_;
+    returns_.clear();
+    passedThrough_.clear();
+    TZC_TRY(searchFrom(channel, stretch, false, false));
+    while (!pending_.empty()) {
+        const Step step = pending_.pop();
+        const Place& place = places_[step.place];
+        if (step.isAtEnd) {
+            bool isKilled;
+            TZC_TRY(collectWrites(place.lastWrite, place.stretch, defs, &isKilled));
+            if (!isKilled) TZC_TRY(searchAt({step.place, false, step.isInCallee}));
+        } else {
+            TZC_TRY(searchBefore(channel, step));
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR ReachFinder::collect(uint32_t channel, uint32_t write, uint32_t stretch,
+                             Vector<uint32_t>& defs) {
+    const uint32_t first = defs.size();
+    bool isKilled;
+    TZC_TRY(collectWrites(write, stretch, defs, &isKilled));
+    if (!isKilled) TZC_TRY(collectAtStart(channel, stretch, defs));
+    if (defs.size() - first < 2) return TZC_OK;
+    std::sort(defs.begin() + first, defs.end(), std::greater());
+    defs.truncate(
+        static_cast<uint32_t>(std::unique(defs.begin() + first, defs.end()) - defs.begin()));
+    return TZC_OK;
+}
+
+TZC_ERR ReachFinder::find(uint32_t reg, uint32_t channel, Vector<uint32_t>& defs) {
+    const uint32_t read = reg * NUR_CHANNEL_COUNT + channel;
+    return collect(read, channels_[read].passedWrite, stretch_, defs);
+}
+
+TZC_ERR ReachFinder::findBehind(uint32_t stretch, uint32_t reg, uint32_t channel,
+                                Vector<uint32_t>& defs) {
+    const uint32_t read = reg * NUR_CHANNEL_COUNT + channel;
+    uint32_t write = channels_[read].lastWrite;
+    while (write != kNone && writes_[write].stretch > stretch) write = writes_[write].previous;
+    return collect(read, write, stretch, defs);
+}
+
+}  // namespace tzc

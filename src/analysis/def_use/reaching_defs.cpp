@@ -1,0 +1,158 @@
+// Which definitions reach each block, as a data-flow problem over all functions. The chains come
+// by a cheaper road, reach_finder.h; these sets are for those who want to see them. They do not
+// pair returns with calls, and so may hold more.
+#include <algorithm>
+
+#include "analysis/cfg.h"
+#include "analysis/def_use/internal.h"
+#include "support/memory.h"
+
+using namespace tzc;
+
+static TZC_DU_INFO* duOf(TZC_BV_DFA* dfa) {
+    static_assert(offsetof(TZC_DU_INFO, reachingDefs) == 0);
+    return reinterpret_cast<TZC_DU_INFO*>(dfa);
+}
+
+// ---- one instruction
+
+namespace tzc {
+
+void transferInst(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                  NUR_Inst* inst) {
+    if (isEmit(inst)) _tzcDU_KillOutputDefs(du, set, killed);
+    const DefRange range = defRangeOf(inst);
+    if (!range) return;
+    const bool kill = !range.isRange && tzcDU_IsKillingDef(du, inst, range.first, 1);
+    _tzcDU_TransferInstDefs(du, set, killed, inst, range, kill);
+}
+
+// Takes the elements from `start` up to, not including, `end` out of one set and puts them into the
+// other, which may be null.
+static void moveRun(TZC_BIT_VECTOR* from, TZC_BIT_VECTOR* to, uint32_t start, uint32_t end) {
+    if (start == end) return;
+    const uint32_t first = start / 32;
+    const uint32_t last = (end - 1) / 32;
+    const uint32_t firstMask = ~uint32_t{0} >> start % 32;
+    const uint32_t lastMask = ~uint32_t{0} << (31 - (end - 1) % 32);
+    const auto write = [=](uint32_t* words, bool isIn) {
+        const auto writeMasked = [=](uint32_t word, uint32_t mask) {
+            words[word] = isIn ? words[word] | mask : words[word] & ~mask;
+        };
+        if (first == last) return writeMasked(first, firstMask & lastMask);
+        writeMasked(first, firstMask);
+        std::fill(words + first + 1, words + last, isIn ? ~uint32_t{0} : 0);
+        writeMasked(last, lastMask);
+    };
+    write(from->words, false);
+    if (to) write(to->words, true);
+}
+
+void killRegChannel(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                    uint32_t reg, uint32_t channel) {
+    const TZC_DU_REG& defs = regsOf(du)[reg];
+    moveRun(set, killed, defs.builtDefs[channel], defs.builtDefs[channel + 1]);
+    uint32_t index = defs.newestDef;
+    while (index != NUR_NONE && index >= du->builtDefCount) {
+        const TZC_DU_DEF* def = defAt(du, index);
+        if (def->channel == channel) {
+            tzcBV_ClearBit(set, index);
+            if (killed) tzcBV_SetBit(killed, index);
+        }
+        index = def->nextOfReg;
+    }
+}
+
+}  // namespace tzc
+
+// Instructions write both halves of a channel. Where one should write a half, the earlier value
+// counts as still there.
+void _tzcDU_TransferInstDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed,
+                             const NUR_Inst* inst, const DefRange& range, uint32_t kill) {
+    kill &= range.halfMask == kBothHalves;
+    forEachRegChannel(range.first, range.count, range.channelMask,
+                      [&](uint32_t reg, uint32_t channel) {
+                          const uint32_t index = findDef(du, inst, reg, channel);
+                          if (index == NUR_NONE) return;
+                          if (kill) killRegChannel(du, set, killed, reg, channel);
+                          tzcBV_SetBit(set, index);
+                      });
+}
+
+void _tzcDU_KillOutputDefs(const TZC_DU_INFO* du, TZC_BIT_VECTOR* set, TZC_BIT_VECTOR* killed) {
+    for (const uint32_t reg : arrayOf<uint32_t>(du->outputRegs)) {
+        const auto defs = defsOfReg(du, reg);
+        for (auto def = defs.begin(); def != defs.end(); ++def) {
+            if (!((*def)->flags & TZC_DEF_OUTPUT)) continue;
+            tzcBV_ClearBit(set, def.index());
+            if (killed) tzcBV_SetBit(killed, def.index());
+        }
+    }
+}
+
+// ---- the problem
+
+uint32_t _tzcRD_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    for (NUR_Inst* inst : instsOf(flow->block)) {
+        transferInst(duOf(dfa), &flow->gen, &flow->kill, inst);
+    }
+    return 1;
+}
+
+// Values from outside are there when the shader starts. An output that the shader writes itself is
+// none of them.
+uint32_t _tzcRD_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    if (flow->block != entryBlock(&mainNode(dfa->dfa.callGraph)->cfg)) return 0;
+    const TZC_DU_INFO* du = duOf(dfa);
+    for (uint32_t index = 0; index < defCount(du); ++index) {
+        if (isPseudoInst(defAt(du, index)->inst)) tzcBV_SetBit(&flow->in, index);
+    }
+    return 1;
+}
+
+uint32_t _tzcRD_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return transferForward(dfa, flow);
+}
+
+uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return combineForward(dfa, flow);
+}
+
+// Instructions may have joined the CALL in its block since that was made. What those in front of it
+// write reaches the callee, and what those behind it write leaves the block.
+
+uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    const NUR_Inst* call = callOf(flow->block);
+    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(call));
+    if (!callee) return 0;
+    tzcBV_Copy(&flow->out, &callee->out);
+    for (NUR_Inst* inst = call->next; inst != flow->block->last->next; inst = inst->next) {
+        transferInst(duOf(dfa), &flow->out, nullptr, inst);
+    }
+    return 1;
+}
+
+uint32_t _tzcRD_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+    TZC_BIT_VECTOR* in = &dfa->scratchSet;
+    tzcBV_ClearAll(in);
+    if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(in, &flow->in);
+    forEachCallOf(flow->node, [&](const NUR_Inst* call) {
+        const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
+        if (!caller) return;
+        tzcBV_OrAssign(in, &caller->in);
+        for (NUR_Inst* inst = call->block->first; inst != call; inst = inst->next) {
+            // Nothing is killed: other callers' values are in the set as well.
+            if (const DefRange range = defRangeOf(inst)) {
+                _tzcDU_TransferInstDefs(duOf(dfa), in, nullptr, inst, range, 0);
+            }
+        }
+    });
+    return replaceSet(&flow->in, in);
+}
+
+TZC_ERR _tzcDU_BuildReachingDefs(TZC_DU_INFO* du) {
+    constexpr TZC_DFA_CALLBACKS kCallbacks = {_tzcRD_GenKill,      _tzcRD_InitBlock,
+                                              _tzcRD_Transfer,     _tzcRD_Combine,
+                                              _tzcRD_CallTransfer, _tzcRD_FuncCombine};
+    return addSets(&du->reachingDefs, defCount(du), &kCallbacks, tzcBVDFA_SolveForward);
+}

@@ -1,0 +1,278 @@
+// Keeping the information up to date while passes change code.
+#include <algorithm>
+
+#include "analysis/cfg.h"
+#include "analysis/def_use/internal.h"
+
+using namespace tzc;
+
+// ---- the reaching sets
+
+void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone) {
+    TZC_BV_DFA* dfa = &du->reachingDefs;
+    if (hasSets(dfa)) {
+        const TZC_DFA head = dfa->dfa;
+        tzcBVDFA_Finalize(dfa);
+        *dfa = {head};
+    }
+    if (!isAlone) markStale(du);
+}
+
+namespace {
+
+// What could not be added is missing from then on.
+TZC_ERR staleAfter(TZC_ERR err, TZC_DU_INFO* du) {
+    if (err) markStale(du);
+    return err;
+}
+
+void clearIndexes(uint32_t* outIndexes, uint32_t count) {
+    if (outIndexes) std::fill_n(outIndexes, size_t{count} * NUR_CHANNEL_COUNT, NUR_NONE);
+}
+
+}  // namespace
+
+// ---- definitions
+
+static TZC_ERR listOutputReg(TZC_DU_INFO* du, uint32_t reg) {
+    const auto regs = arrayOf<uint32_t>(du->outputRegs);
+    const bool isListed = std::ranges::find(regs, reg) != regs.end();
+    return isListed ? TZC_OK : append(du->outputRegs, reg);
+}
+
+// What the adder of a definition says of it; the rest follows from the instruction.
+static constexpr uint32_t kGivenFlags =
+    TZC_DEF_INPUT | TZC_DEF_OUTPUT | TZC_DEF_PER_VERTEX | TZC_DEF_PER_PATCH | TZC_DEF_SAMPLE_MASK;
+
+// Adds one definition as the newest of its register.
+static TZC_ERR addDef(TZC_DU_INFO* du, TZC_DU_DEF def, uint32_t* outIndex) {
+    if (isRealInst(def.inst)) {
+        def.flags |= instFlags(def.inst);
+        if (defRangeOf(def.inst).isRange) def.useProperties |= TZC_DEF_INDEXED_ARRAY;
+    }
+    def.web = def.nextInWeb = NUR_NONE;
+    const uint32_t index = tzcBT_AddEntry(&du->defTable, &def);
+    if (index == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    if (TZC_ERR err = indexDef(du, index)) {
+        defAt(du, index)->inst = nullptr;
+        return err;
+    }
+    makeNewest(du, index);
+    *outIndex = index;
+    return def.flags & TZC_DEF_OUTPUT ? listOutputReg(du, def.reg) : TZC_OK;
+}
+
+TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                       uint32_t channelMask, uint32_t halfMask, uint32_t defFlags,
+                       uint32_t* outIndexes, uint32_t* outHasOther) {
+    if (uint64_t{first} + count > NUR_NONE) return TZC_ERR_INVALID_ARGUMENT;
+    if (TZC_ERR err = makeRegs(du, first + count)) return err;
+    for (uint32_t reg = first; reg != first + count; ++reg) {
+        uint32_t indexes[NUR_CHANNEL_COUNT];
+        uint32_t allChannels = channelMask;
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            uint32_t& index = indexes[channel] = findDef(du, inst, reg, channel);
+            if (index != NUR_NONE) {
+                allChannels |= defAt(du, index)->channelMask;
+            } else if (nurEnableHas(channelMask, channel)) {
+                const TZC_DU_DEF def = {.inst = inst,
+                                        .reg = reg,
+                                        .channel = channel,
+                                        .flags = static_cast<uint8_t>(defFlags & kGivenFlags),
+                                        .useProperties = TZC_DEF_USED_IN_FUNCTION,
+                                        .halfMask = static_cast<uint8_t>(halfMask)};
+                *outHasOther |= _tzcDU_HasOtherDef(du, inst, reg, channel, 0);
+                TZC_TRY(addDef(du, def, &index));
+            }
+        }
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            const uint32_t index = indexes[channel];
+            if (index == NUR_NONE) continue;
+            defAt(du, index)->channelMask = static_cast<uint8_t>(allChannels);
+            if (outIndexes && nurEnableHas(channelMask, channel)) {
+                outIndexes[(reg - first) * NUR_CHANNEL_COUNT + channel] = index;
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcDU_AddNewDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                        uint32_t channelMask, uint32_t halfMask, const uint32_t* defFlags,
+                        uint32_t* outIndexes) {
+    clearIndexes(outIndexes, count);
+    if (!channelMask || !halfMask) return TZC_OK;
+    const uint32_t flags = defFlags ? *defFlags : 0;
+    uint32_t hasOther = 0;
+    const TZC_ERR err =
+        _tzcDU_AddDefs(du, inst, first, count, channelMask, halfMask, flags, outIndexes, &hasOther);
+    // An EMIT ends what an output holds.
+    const bool isEmitted = flags & TZC_DEF_OUTPUT &&
+                           du->reachingDefs.dfa.callGraph->shader->kind == NUR_SHADER_GEOMETRY;
+    _tzcDU_UpdateReachingDefs(du, !hasOther && !isEmitted);
+    return staleAfter(err, du);
+}
+
+namespace {
+
+// Takes an entry out of the chain that begins at `first`.
+template <class Entry, uint32_t Entry::*kNext>
+void unchain(const TZC_BLOCK_TABLE& table, uint32_t* first, uint32_t index) {
+    uint32_t* place = first;
+    while (*place != index) {
+        if (*place == NUR_NONE) return;
+        place = &(duEntry<Entry>(table, *place)->*kNext);
+    }
+    *place = duEntry<Entry>(table, index)->*kNext;
+}
+
+void removeWebIfEmpty(TZC_DU_INFO* du, uint32_t webIndex) {
+    const TZC_DU_WEB* web = webAt(du, webIndex);
+    if (web->firstDef != NUR_NONE || web->firstUsage != NUR_NONE || web->channelMask) return;
+    tzcBT_RemoveEntry(&du->webTable, webIndex);
+}
+
+void leaveWeb(TZC_DU_INFO* du, TZC_DU_DEF* def, uint32_t index) {
+    if (def->web == NUR_NONE) return;
+    TZC_DU_WEB* web = webAt(du, def->web);
+    unchain<TZC_DU_DEF, &TZC_DU_DEF::nextInWeb>(du->defTable, &web->firstDef, index);
+    --web->defCount;
+    web->channelMask = 0;
+    for (const TZC_DU_DEF* other : defsOf(du, web)) web->channelMask |= 1 << other->channel;
+    removeWebIfEmpty(du, def->web);
+}
+
+void leaveWeb(TZC_DU_INFO* du, TZC_DU_USAGE* usage, uint32_t index) {
+    if (usage->web == NUR_NONE) return;
+    TZC_DU_WEB* web = webAt(du, usage->web);
+    unchain<TZC_DU_USAGE, &TZC_DU_USAGE::nextInWeb>(du->usageTable, &web->firstUsage, index);
+    removeWebIfEmpty(du, usage->web);
+}
+
+void deleteDef(TZC_DU_INFO* du, uint32_t index) {
+    TZC_DU_DEF* def = defAt(du, index);
+    while (TZC_UNI_LIST_NODE* node = tzcUNILST_RemoveHead(&def->usages)) {
+        tzcSRARR_RemoveElementByKey(&usageAt(du, usageIndex(node))->defs, &index);
+        tzcMM_Free(&du->pool.mm, node);
+    }
+    leaveWeb(du, def, index);
+    const bool isNewest = def->previousOfReg == NUR_NONE;
+    (isNewest ? regsOf(du)[def->reg].newestDef : defAt(du, def->previousOfReg)->nextOfReg) =
+        def->nextOfReg;
+    if (def->nextOfReg != NUR_NONE) defAt(du, def->nextOfReg)->previousOfReg = def->previousOfReg;
+    unindexDef(du, index);
+    *def = {.reg = NUR_NONE,
+            .channel = kAnyChannel,
+            .useProperties = TZC_DEF_USED_IN_FUNCTION,
+            .nextOfReg = NUR_NONE,
+            .web = NUR_NONE,
+            .nextInWeb = NUR_NONE};
+}
+
+}  // namespace
+
+void tzcDU_DeleteDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
+                     uint32_t channelMask, uint32_t halfMask, uint32_t* outIndexes) {
+    clearIndexes(outIndexes, count);
+    if (!channelMask || !halfMask) return;
+    count = knownRegs(du, first, count);
+    forEachRegChannel(first, count, channelMask, [&](uint32_t reg, uint32_t channel) {
+        const uint32_t index = findDef(du, inst, reg, channel);
+        if (index == NUR_NONE) return;
+        if (outIndexes) outIndexes[(reg - first) * NUR_CHANNEL_COUNT + channel] = index;
+        _tzcDU_UpdateReachingDefs(du,
+                                  !isDuStale(du) && !_tzcDU_HasOtherDef(du, inst, reg, channel, 0));
+        deleteDef(du, index);
+    });
+}
+
+// ---- usages
+
+namespace {
+
+// visit(index) for each definition of the register channels by the instruction, or by any one.
+template <class Visit>
+void forEachDefBy(const TZC_DU_INFO* du, const NUR_Inst* defInst, uint32_t first, uint32_t count,
+                  uint32_t channelMask, Visit visit) {
+    forEachRegChannel(first, knownRegs(du, first, count), channelMask,
+                      [&](uint32_t reg, uint32_t channel) {
+                          if (defInst != ANY_DEF_INST) {
+                              const uint32_t index = findDef(du, defInst, reg, channel);
+                              if (index != NUR_NONE) visit(index);
+                              return;
+                          }
+                          const auto defs = defsOfReg(du, reg);
+                          for (auto def = defs.begin(); def != defs.end(); ++def) {
+                              if ((*def)->channel == channel) visit(def.index());
+                          }
+                      });
+}
+
+void unlinkUsage(TZC_DU_INFO* du, uint32_t defIndex, uint32_t index) {
+    TZC_UNI_LIST* usages = &defAt(du, defIndex)->usages;
+    for (TZC_UNI_LIST_NODE* node = usages->head; node; node = node->next) {
+        if (usageIndex(node) != index) continue;
+        tzcUNILST_Remove(usages, node);
+        tzcMM_Free(&du->pool.mm, node);
+        return;
+    }
+}
+
+}  // namespace
+
+TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
+                          NUR_Operand* operand, uint32_t isIndex, uint32_t first, uint32_t count,
+                          uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
+    if (outIndex) *outIndex = NUR_NONE;
+    if (!du->isUsagesBuilt || !channelMask || !halfMask) return TZC_OK;
+    if (isPseudoInst(useInst) || isEmit(useInst)) {
+        for (uint32_t i = 0; i < count; ++i) {
+            if (TZC_ERR err = listOutputReg(du, first + i)) return staleAfter(err, du);
+        }
+    } else {
+        NUR_OperandInfo info;
+        NUR_Operand_GetOperandInfo(useInst, operand, &info);
+        if (!hasRegister(info)) return TZC_OK;
+    }
+    Vector<uint32_t> defs(du->reachingDefs.dfa.scratchMM);
+    TZC_ERR err = TZC_OK;
+    forEachDefBy(du, defInst, first, count, channelMask, [&](uint32_t index) {
+        if (!err) err = defs.push(index);
+    });
+    if (!err)
+        err = _tzcDU_AddUsage(du, defs, useInst, operand, isIndex, channelMask, halfMask, 1,
+                              outIndex);
+    if (!err && du->isWebsBuilt) err = _tzcDU_BuildWeb(du, defs);
+    return staleAfter(err, du);
+}
+
+void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NUR_Operand* operand,
+                       uint32_t isIndex, uint32_t first, uint32_t count, uint32_t channelMask,
+                       uint32_t halfMask, uint32_t* outIndex) {
+    if (outIndex) *outIndex = NUR_NONE;
+    if (!channelMask || !halfMask) return;
+    const uint32_t index = findUsage(du, useInst, operand, isIndex);
+    if (index == NUR_NONE) return;
+    if (outIndex) *outIndex = index;
+    TZC_DU_USAGE* usage = usageAt(du, index);
+    const auto removed = std::ranges::remove_if(defIndexesOf(usage), [&](uint32_t defIndex) {
+        const TZC_DU_DEF* def = defAt(du, defIndex);
+        const bool isNamed = (defInst == ANY_DEF_INST || def->inst == defInst) &&
+                             def->reg - first < count && nurEnableHas(channelMask, def->channel);
+        if (isNamed) unlinkUsage(du, defIndex, index);
+        return isNamed;
+    });
+    usage->defs.count -= static_cast<uint32_t>(removed.size());
+    if (!tzcSRARR_GetElementCount(&usage->defs)) deleteUsage(du, index);
+}
+
+void tzc::deleteUsage(TZC_DU_INFO* du, uint32_t index) {
+    TZC_DU_USAGE* usage = usageAt(du, index);
+    for (const uint32_t defIndex : defIndexesOf(usage)) unlinkUsage(du, defIndex, index);
+    leaveWeb(du, usage, index);
+    removeFromIndex(&du->usageIndex, _tzcDU_UsageHash(usage), index);
+    tzcSRARR_Finalize(&usage->defs);
+    *usage = {};
+    usage->operand = reinterpret_cast<NUR_Operand*>(UNDEF_INST);
+    usage->web = usage->nextInWeb = NUR_NONE;
+}

@@ -1,0 +1,157 @@
+#include "analysis/def_use/upkeep.h"
+
+#include "analysis/def_use/internal.h"
+
+namespace tzc {
+namespace {
+
+// Looking further back for every usage would make long blocks quadratic.
+constexpr uint32_t kCloseBy = 64;
+
+// visit(the registers, the channels) if the operand reads any.
+template <class Visit>
+TZC_ERR withRead(NUR_Inst* inst, const NUR_Operand* operand, Visit visit) {
+    TZC_ERR err = TZC_OK;
+    forEachRead(inst, [&](NUR_Operand* read, const NUR_OperandInfo&, RegRange regs) {
+        if (read == operand) err = visit(regs, NUR_Operand_GetUsedChannels(read, inst, nullptr));
+    });
+    return err;
+}
+
+TZC_ERR link(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
+             uint32_t channel) {
+    return tzcDU_AddNewUsage(du, defInst, inst, operand, 0, reg, 1, 1u << channel, kBothHalves,
+                             nullptr);
+}
+
+TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
+                     uint32_t channel) {
+    NUR_Inst* earlier = inst->prev;
+    for (uint32_t steps = 0; steps < kCloseBy && isInSameBlock(earlier, inst); ++steps) {
+        if (findDef(du, earlier, reg, channel) != NUR_NONE) {
+            TZC_TRY(link(du, earlier, inst, operand, reg, channel));
+            if (tzcDU_IsKillingDef(du, earlier, reg, 0) && !defRangeOf(earlier).isRange)
+                return TZC_OK;
+        }
+        if (earlier->opcode == NUR_OP_CALL) break;
+        earlier = earlier->prev;
+    }
+    return link(du, ANY_DEF_INST, inst, operand, reg, channel);
+}
+
+TZC_ERR recordRead(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, RegRange regs) {
+    TZC_ERR err = TZC_OK;
+    forEachRegChannel(regs.first, regs.count, NUR_Operand_GetUsedChannels(operand, inst, nullptr),
+                      [&](uint32_t reg, uint32_t channel) {
+                          if (!err) err = linkReaching(du, inst, operand, reg, channel);
+                      });
+    return err;
+}
+
+TZC_ERR recordAdded(void* analysis, InstRange added) {
+    auto* du = static_cast<TZC_DU_INFO*>(analysis);
+    for (NUR_Inst* inst : added) TZC_TRY(recordDefs(du, inst));
+    for (NUR_Inst* inst : added) TZC_TRY(recordUsages(du, inst));
+    return TZC_OK;
+}
+
+bool hasChains(const TZC_DU_INFO* du) {
+    return du && du->isUsagesBuilt;
+}
+
+}  // namespace
+
+Upkeep upkeep(TZC_DU_INFO* du) {
+    return du ? Upkeep{recordAdded, du} : Upkeep{};
+}
+
+TZC_ERR recordDefs(TZC_DU_INFO* du, NUR_Inst* inst) {
+    const DefRange range = du ? defRangeOf(inst) : DefRange{};
+    if (!range) return TZC_OK;
+    return tzcDU_AddNewDef(du, inst, range.first, range.count, range.channelMask, range.halfMask,
+                           &range.defFlags, nullptr);
+}
+
+void forgetDefs(TZC_DU_INFO* du, NUR_Inst* inst) {
+    const DefRange range = du ? defRangeOf(inst) : DefRange{};
+    if (range)
+        tzcDU_DeleteDef(du, inst, range.first, range.count, NUR_ENABLE_XYZW, kBothHalves, nullptr);
+}
+
+TZC_ERR recordUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand) {
+    if (!hasChains(du)) return TZC_OK;
+    return withRead(inst, operand,
+                    [&](RegRange regs, uint32_t) { return recordRead(du, inst, operand, regs); });
+}
+
+void forgetUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand) {
+    if (!hasChains(du)) return;
+    const uint32_t index = findUsage(du, inst, operand, 0);
+    if (index != NUR_NONE) deleteUsage(du, index);
+}
+
+TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const NUR_Inst* fromInst,
+                  const NUR_Operand* from) {
+    if (!hasChains(du)) return TZC_OK;
+    const uint32_t model = findUsage(du, fromInst, from, 0);
+    if (model == NUR_NONE) return recordUsage(du, inst, operand);
+    return withRead(inst, operand, [&](RegRange regs, uint32_t channels) {
+        // A usage that nothing reaches is one all the same.
+        TZC_TRY(tzcDU_AddNewUsage(du, UNDEF_INST, inst, operand, 0, regs.first, regs.count,
+                                  channels, kBothHalves, nullptr));
+        for (const uint32_t index : defIndexesOf(usageAt(du, model))) {
+            const TZC_DU_DEF* def = defAt(du, index);
+            if (def->reg - regs.first < regs.count && nurEnableHas(channels, def->channel)) {
+                TZC_TRY(link(du, def->inst, inst, operand, def->reg, def->channel));
+            }
+        }
+        return TZC_OK;
+    });
+}
+
+TZC_ERR recordUsages(TZC_DU_INFO* du, NUR_Inst* inst) {
+    if (!hasChains(du)) return TZC_OK;
+    TZC_ERR err = TZC_OK;
+    forEachRead(inst, [&](NUR_Operand* operand, const NUR_OperandInfo&, RegRange regs) {
+        if (!err) err = recordRead(du, inst, operand, regs);
+    });
+    return err;
+}
+
+void forgetUsages(TZC_DU_INFO* du, NUR_Inst* inst) {
+    if (!hasChains(du)) return;
+    NUR_SrcOperandIterator sources;
+    NUR_SrcOperandIterator_Init(inst, &sources);
+    while (NUR_Operand* operand = NUR_SrcOperandIterator_Next(&sources)) {
+        forgetUsage(du, inst, operand);
+    }
+    if (!isEmit(inst)) return;
+    for (const uint32_t reg : arrayOf<uint32_t>(du->outputRegs)) {
+        forgetUsage(du, inst, outputOperand(reg));
+    }
+}
+
+TZC_ERR takeOverUsages(TZC_DU_INFO* du, NUR_Inst* to, NUR_Inst* from) {
+    if (!hasChains(du)) return TZC_OK;
+    const DefRange range = defRangeOf(to);
+    TZC_ERR err = TZC_OK;
+    forEachRegChannel(
+        range.first, range.count, range.channelMask, [&](uint32_t reg, uint32_t channel) {
+            const uint32_t index = findDef(du, from, reg, channel);
+            if (index == NUR_NONE) return;
+            for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
+                if (err) return;
+                err = tzcDU_AddNewUsage(du, to, usage->inst, usage->operand, usage->isIndex, reg, 1,
+                                        1u << channel, usage->halfMask, nullptr);
+            }
+        });
+    return err;
+}
+
+TZC_ERR deleteInst(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t* outEmptied) {
+    forgetUsages(du, inst);
+    forgetDefs(du, inst);
+    return NUR_Function_DeleteInstructionCheckBB(functionOf(inst), inst, outEmptied);
+}
+
+}  // namespace tzc

@@ -1,0 +1,308 @@
+// Webs: definitions and usages that must live in one register. What reaches one usage belongs
+// together, and so do all channels that one instruction writes.
+#include "analysis/def_use/internal.h"
+#include "support/memory.h"
+#include "tzc/compile.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+// ---- definitions that belong together though no usage connects them
+
+namespace {
+
+bool hasOutputRule(const NUR_Shader* shader) {
+    const TZC_COMPILE_PARAM* param = shader->compileParam;
+    return param && param->systemContext && param->systemContext->hwConfig &&
+           tzcHW_HasFeature(param->systemContext->hwConfig, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS);
+}
+
+// A debugger wants a variable in one place.
+bool holdsVariable(NUR_Shader* shader, uint32_t reg) {
+    if (!ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) return false;
+    NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, reg);
+    return symbol && symbol->variableId != NUR_NONE &&
+           NUR_Symbol_GetVirRegOwnerInfo(shader, symbol).variable;
+}
+
+// What ties a definition to others of its register.
+struct Ties {
+    bool isOutput;
+    bool isSampleMask;
+    bool isOfVariable;
+    uint32_t tie;  // instructions with the same one; all ones: none
+
+    Ties(NUR_Shader* shader, const TZC_DU_DEF* def)
+        : isOutput(def->flags & TZC_DEF_OUTPUT && hasOutputRule(shader)),
+          isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK || def->inst == HW_SPECIAL_DEF_INST),
+          isOfVariable(holdsVariable(shader, def->reg)),
+          tie(def->flags & TZC_DEF_TIED ? def->inst->reserved : UINT32_MAX) {}
+
+    bool any() const { return isOutput || isSampleMask || isOfVariable || tie != UINT32_MAX; }
+    bool connect(const Ties& other) const {
+        return (isOutput && other.isOutput) || (isSampleMask && other.isSampleMask) ||
+               (isOfVariable && other.isOfVariable) || (tie != UINT32_MAX && tie == other.tie);
+    }
+};
+
+// The newest definition of the register for which isWanted(index) holds and that is tied to the
+// given one; NUR_NONE when there is none.
+template <class IsWanted>
+uint32_t findTied(const TZC_DU_INFO* du, const TZC_DU_DEF* def, IsWanted isWanted) {
+    NUR_Shader* shader = du->reachingDefs.dfa.callGraph->shader;
+    const Ties ties(shader, def);
+    if (!ties.any()) return NUR_NONE;
+    const auto defs = defsOfReg(du, def->reg);
+    for (auto other = defs.begin(); other != defs.end(); ++other) {
+        if (isWanted(other.index()) && ties.connect(Ties(shader, *other))) return other.index();
+    }
+    return NUR_NONE;
+}
+
+// The registers that the definition's instruction writes.
+RegRange regsOfInst(const TZC_DU_DEF* def) {
+    if (!(def->flags & TZC_DEF_ONE_OF_SEVERAL)) return {def->reg, 1};
+    const DefRange range = defRangeOf(def->inst);
+    return {range.first, range.count};
+}
+
+// The definitions of one instruction stand in line, by register and channel. The first of them from
+// a place in the line on; NUR_NONE when there is none.
+uint32_t findInLine(const TZC_DU_INFO* du, const TZC_DU_DEF* def, const RegRange& regs,
+                    uint32_t reg, uint32_t channel) {
+    for (; reg < regs.first + regs.count; ++reg, channel = 0) {
+        for (; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (!nurEnableHas(def->channelMask, channel)) continue;
+            const uint32_t index = findDef(du, def->inst, reg, channel);
+            if (index != NUR_NONE) return index;
+        }
+    }
+    return NUR_NONE;
+}
+
+}  // namespace
+
+// ---- joining
+
+namespace {
+
+void join(TZC_DU_INFO* du, uint32_t webIndex, TZC_DU_DEF* def, uint32_t index) {
+    TZC_DU_WEB* web = webAt(du, webIndex);
+    def->web = webIndex;
+    def->nextInWeb = web->firstDef;
+    web->firstDef = index;
+    ++web->defCount;
+    web->channelMask |= 1 << def->channel;
+}
+
+void join(TZC_DU_INFO* du, uint32_t webIndex, TZC_DU_USAGE* usage, uint32_t index) {
+    TZC_DU_WEB* web = webAt(du, webIndex);
+    usage->web = webIndex;
+    usage->nextInWeb = web->firstUsage;
+    web->firstUsage = index;
+}
+
+// A definition or usage in another web brings that along.
+template <class Entry>
+void joinOrMerge(TZC_DU_INFO* du, uint32_t webIndex, Entry* entry, uint32_t index) {
+    if (entry->web == NUR_NONE) {
+        join(du, webIndex, entry, index);
+    } else if (entry->web != webIndex) {
+        _tzcDU_MergeWebs(du, webIndex, entry->web);
+    }
+}
+
+TZC_ERR makeWeb(TZC_DU_INFO* du, uint32_t* outWeb) {
+    const TZC_DU_WEB web = {.firstDef = NUR_NONE, .firstUsage = NUR_NONE};
+    *outWeb = tzcBT_AddEntry(&du->webTable, &web);
+    return *outWeb == kNoEntry ? TZC_ERR_OUT_OF_MEMORY : TZC_OK;
+}
+
+}  // namespace
+
+void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
+    TZC_DU_WEB* absorbed = webAt(du, absorbedWeb);
+    const auto defs = defsOf(du, absorbed);
+    for (auto def = defs.begin(); def != defs.end(); ++def) join(du, keptWeb, *def, def.index());
+    const auto usages = usagesOf(du, absorbed);
+    for (auto usage = usages.begin(); usage != usages.end(); ++usage) {
+        join(du, keptWeb, *usage, usage.index());
+    }
+    *absorbed = {.firstDef = NUR_NONE, .firstUsage = NUR_NONE};
+    tzcBT_RemoveEntry(&du->webTable, absorbedWeb);
+}
+
+void tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
+    if (du->isWebsBuilt && keptWeb != absorbedWeb) _tzcDU_MergeWebs(du, keptWeb, absorbedWeb);
+}
+
+// ---- upkeep
+
+// The web that the seeds are in already, that of the lowest first; else one of their usages'.
+static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seeds) {
+    for (const uint32_t index : seeds) {
+        const TZC_DU_DEF* def = defAt(du, index);
+        if (def->web != NUR_NONE) return def->web;
+    }
+    for (const uint32_t index : seeds) {
+        for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
+            if (usage->web != NUR_NONE) return usage->web;
+        }
+    }
+    return NUR_NONE;
+}
+
+// What the seeds' instructions write besides. A definition that serves as an index stands alone.
+static TZC_ERR addMates(const TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
+    const NUR_Inst* handled = nullptr;
+    for (uint32_t i = 0, count = seeds.size(); i < count; ++i) {
+        const TZC_DU_DEF* def = defAt(du, seeds[i]);
+        if (def->useProperties & TZC_DEF_USED_AS_INDEX) continue;
+        if (isRealInst(def->inst) && def->inst == handled) continue;
+        handled = def->inst;
+        const RegRange regs = regsOfInst(def);
+        uint32_t mate = findInLine(du, def, regs, regs.first, 0);
+        while (mate != NUR_NONE) {
+            TZC_TRY(seeds.push(mate));
+            const TZC_DU_DEF* last = defAt(du, mate);
+            mate = findInLine(du, def, regs, last->reg, last->channel + 1);
+        }
+    }
+    std::ranges::sort(seeds);
+    seeds.truncate(static_cast<uint32_t>(std::unique(seeds.begin(), seeds.end()) - seeds.begin()));
+    return TZC_OK;
+}
+
+TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
+    if (seeds.empty()) return TZC_OK;
+    TZC_TRY(addMates(du, seeds));
+    uint32_t webIndex = webOfSeeds(du, seeds);
+    const bool isNew = webIndex == NUR_NONE;
+    if (isNew) {
+        if (TZC_ERR err = makeWeb(du, &webIndex)) return err;
+    }
+    for (const uint32_t index : seeds) {
+        TZC_DU_DEF* def = defAt(du, index);
+        joinOrMerge(du, webIndex, def, index);
+        for (const auto* node = def->usages.head; node; node = node->next) {
+            joinOrMerge(du, webIndex, usageAt(du, usageIndex(node)), usageIndex(node));
+        }
+        if (!isNew) continue;
+        const uint32_t tied = findTied(du, def, [&](uint32_t other) {
+            return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;
+        });
+        if (tied == NUR_NONE) continue;
+        // The older web stays.
+        const uint32_t newWeb = webIndex;
+        webIndex = defAt(du, tied)->web;
+        _tzcDU_MergeWebs(du, webIndex, newWeb);
+    }
+    return TZC_OK;
+}
+
+// ---- all webs
+
+namespace {
+
+// Which definitions belong together. Each knows one with a lower number, and the lowest of a web
+// knows itself; so the numbers alone, which fit the cache, are read out of order.
+class DefSets {
+  public:
+    explicit DefSets(std::span<uint32_t> lower) : lower_(lower) {
+        for (uint32_t i = 0; i < lower.size(); ++i) lower[i] = i;
+    }
+    uint32_t lowestOf(uint32_t index) const {
+        while (lower_[index] != index) index = lower_[index] = lower_[lower_[index]];
+        return index;
+    }
+    void unite(uint32_t a, uint32_t b) const {
+        a = lowestOf(a);
+        b = lowestOf(b);
+        lower_[std::max(a, b)] = std::min(a, b);
+    }
+
+  private:
+    std::span<uint32_t> lower_;
+};
+
+void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
+    for (uint32_t index = 0; index < usageCount(du); ++index) {
+        const auto defs = defIndexesOf(usageAt(du, index));
+        for (size_t i = 1; i < defs.size(); ++i) sets.unite(defs[0], defs[i]);
+    }
+    for (uint32_t index = 0; index < defCount(du); ++index) {
+        const TZC_DU_DEF* def = defAt(du, index);
+        if (!def->inst) continue;
+        const uint32_t mate = findInLine(du, def, regsOfInst(def), def->reg, def->channel + 1);
+        const bool isApart =
+            mate == NUR_NONE || (def->useProperties & TZC_DEF_USED_AS_INDEX &&
+                                 defAt(du, mate)->useProperties & TZC_DEF_USED_AS_INDEX);
+        if (!isApart) sets.unite(index, mate);
+        const uint32_t tied = findTied(du, def, [index](uint32_t other) { return other != index; });
+        if (tied != NUR_NONE) sets.unite(index, tied);
+    }
+}
+
+TZC_ERR makeWebs(TZC_DU_INFO* du, const DefSets& sets) {
+    for (uint32_t index = 0; index < defCount(du); ++index) {
+        TZC_DU_DEF* def = defAt(du, index);
+        if (!def->inst) continue;
+        const uint32_t lowest = sets.lowestOf(index);
+        uint32_t web = defAt(du, lowest)->web;
+        if (lowest == index) {
+            if (TZC_ERR err = makeWeb(du, &web)) return err;
+        }
+        join(du, web, def, index);
+    }
+    for (uint32_t index = 0; index < usageCount(du); ++index) {
+        TZC_DU_USAGE* usage = usageAt(du, index);
+        const auto defs = defIndexesOf(usage);
+        if (!defs.empty()) join(du, defAt(du, defs[0])->web, usage, index);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR _tzcDU_BuildAllWebs(TZC_MM* mm, TZC_DU_INFO* du) {
+    const uint32_t count = defCount(du);
+    if (TZC_ERR err = initDuTable(&du->webTable, &du->pool.mm, sizeof(TZC_DU_WEB))) {
+        return err;
+    }
+    du->isWebsBuilt = 1;
+    auto* lower = allocArray<uint32_t>(mm, std::max(count, 1u));
+    if (!lower) return TZC_ERR_OUT_OF_MEMORY;
+    const DefSets sets({lower, count});
+    uniteDefs(du, sets);
+    const TZC_ERR err = makeWebs(du, sets);
+    tzcMM_Free(mm, lower);
+    return err;
+}
+
+void _tzcDU_DestroyWebs(TZC_DU_INFO* du, uint32_t whole) {
+    if (!du->isWebsBuilt) return;
+    for (uint32_t index = 0; !whole && index < defCount(du); ++index) {
+        defAt(du, index)->web = defAt(du, index)->nextInWeb = NUR_NONE;
+    }
+    for (uint32_t index = 0; !whole && index < usageCount(du); ++index) {
+        usageAt(du, index)->web = usageAt(du, index)->nextInWeb = NUR_NONE;
+    }
+    tzcBT_Finalize(&du->webTable);
+    du->isWebsBuilt = 0;
+}
+
+TZC_ERR tzcNUR_BuildWebs(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild) {
+    if (du->isWebsBuilt) {
+        if (!rebuild) return TZC_OK;
+        _tzcDU_DestroyWebs(du, 0);
+    }
+    const TZC_ERR err = _tzcDU_BuildAllWebs(callGraph->analysisMM, du);
+    if (err) _tzcDU_DestroyWebs(du, 0);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyWebs(TZC_DU_INFO* du) {
+    _tzcDU_DestroyWebs(du, 0);
+    return TZC_OK;
+}

@@ -1,0 +1,97 @@
+// Liveness as a plain data-flow problem, for those who want to see every set. It does not pair
+// returns with calls, and so may find more than the register allocator is told.
+#include "analysis/cfg.h"
+#include "analysis/liveness.h"
+#include "analysis/liveness/reads.h"
+
+using namespace tzc;
+
+static const TZC_DU_INFO* duOf(TZC_BV_DFA* dfa) {
+    static_assert(offsetof(TZC_LV_INFO, flow) == 0);
+    return reinterpret_cast<TZC_LV_INFO*>(dfa)->du;
+}
+
+extern "C" {
+uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcLV_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcLV_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
+uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
+}
+
+static auto markIn(TZC_BIT_VECTOR* live) {
+    return [live](uint32_t def) { tzcBV_SetBit(live, def); };
+}
+
+// Moves a set from behind the last instruction to before the first one; `killed`, which may be
+// null, collects what they overwrite.
+static void moveBack(const TZC_DU_INFO* du, TZC_BIT_VECTOR* live, TZC_BIT_VECTOR* killed,
+                     const NUR_Inst* first, NUR_Inst* last) {
+    if (!first) return;
+    for (NUR_Inst* inst = last; inst != first->prev; inst = inst->prev) {
+        const DefRange range = defRangeOf(inst);
+        if (range && overwrites(du, inst, range)) {
+            forEachRegChannel(range.first, knownRegs(du, range.first, range.count),
+                              range.channelMask, [&](uint32_t reg, uint32_t channel) {
+                                  killRegChannel(du, live, killed, reg, channel);
+                              });
+        }
+        forEachDefRead(du, inst, markIn(live));
+    }
+}
+
+uint32_t _tzcLV_GenKill(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    moveBack(duOf(dfa), &flow->gen, &flow->kill, flow->block->first, flow->block->last);
+    return 1;
+}
+
+uint32_t _tzcLV_InitBlock(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    if (flow->block != exitBlock(&mainNode(dfa->dfa.callGraph)->cfg)) return 0;
+    forEachOutputTaken(duOf(dfa), OUTPUT_USAGE_INST, markIn(&flow->out));
+    return 1;
+}
+
+uint32_t _tzcLV_Transfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return transferBackward(dfa, flow);
+}
+
+uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    return combineBackward(dfa, flow);
+}
+
+// Instructions may have joined the CALL in its block since that was made. What those behind it read
+// is live in the callee.
+
+uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
+    const NUR_Inst* call = callOf(flow->block);
+    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(call));
+    if (!callee) return 0;
+    tzcBV_Copy(&flow->in, &callee->in);
+    if (call != flow->block->first) {
+        moveBack(duOf(dfa), &flow->in, nullptr, flow->block->first, call->prev);
+    }
+    return 1;
+}
+
+uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
+    TZC_BIT_VECTOR* out = &dfa->scratchSet;
+    tzcBV_ClearAll(out);
+    if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(out, &flow->out);
+    forEachCallOf(flow->node, [&](const NUR_Inst* call) {
+        const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
+        if (!caller) return;
+        tzcBV_OrAssign(out, &caller->out);
+        for (NUR_Inst* inst = call->block->last; inst != call; inst = inst->prev) {
+            forEachDefRead(duOf(dfa), inst, markIn(out));
+        }
+    });
+    return replaceSet(&flow->out, out);
+}
+
+TZC_ERR tzc::solveLivenessSets(TZC_LV_INFO* lv) {
+    constexpr TZC_DFA_CALLBACKS kCallbacks = {_tzcLV_GenKill,      _tzcLV_InitBlock,
+                                              _tzcLV_Transfer,     _tzcLV_Combine,
+                                              _tzcLV_CallTransfer, _tzcLV_FuncCombine};
+    return addSets(&lv->flow, defCount(lv->du), &kCallbacks, tzcBVDFA_SolveBackward);
+}

@@ -1,0 +1,271 @@
+// Liveness with one set for each stretch of code, at its end, over the definitions that some
+// stretch reads without having written them. What a stretch reads and overwrites is a short list.
+//
+// What is live behind a call is live in the callee, and so in front of all its calls. The main
+// function's own values are the exception: they go back to their own call alone.
+#include "analysis/liveness.h"
+
+#include <new>
+
+#include "analysis/liveness/reads.h"
+#include "analysis/shader_flow.h"
+
+using namespace tzc;
+
+struct TZC_LIVE_SETS {
+    TZC_LIVE_SETS(const TZC_DU_INFO* du, TZC_MM* mm, TZC_MM* scratch)
+        : du_(du),
+          scratch_(scratch),
+          flow_(mm),
+          steps_(mm),
+          reads_(mm),
+          kills_(mm),
+          bitsBefore_(mm),
+          defOfBit_(mm),
+          mainOwn_(mm),
+          words_(mm) {}
+
+    TZC_ERR build(const TZC_CALL_GRAPH* callGraph);
+
+    LiveDefs atEnd(const TZC_BASIC_BLOCK* block) const {
+        return {knows(block) ? setOf(flow_.backOf(block)) : Set(), defOfBit_.data()};
+    }
+    LiveDefs atStart(const TZC_BASIC_BLOCK* block) const {
+        return {knows(block) ? moveBack(flow_.frontOf(block)) : Set(), defOfBit_.data()};
+    }
+    bool has(const LiveDefs& set, uint32_t def) const {
+        if (set.words.empty() || def + 1 >= bitsBefore_.size()) return false;
+        const uint32_t bit = bitsBefore_[def];
+        return bit != bitsBefore_[def + 1] && set.words[bit / 64] >> bit % 64 & 1;
+    }
+
+  private:
+    using Set = std::span<uint64_t>;
+    // Of definitions at first, then of their bits.
+    struct Run {
+        uint32_t first;
+        uint32_t end;
+    };
+    // Where a stretch's entries begin in the lists.
+    struct Step {
+        uint32_t firstRead;
+        uint32_t firstKill;
+    };
+
+    bool knows(const TZC_BASIC_BLOCK* block) const { return block->globalId < blockCount_; }
+    Set setOf(uint32_t stretch) const {
+        return {words_.data() + size_t{stretch} * wordCount_, wordCount_};
+    }
+    TZC_ERR listKill(uint32_t reg, uint32_t channel);
+    TZC_ERR listSteps();
+    TZC_ERR numberDefs();
+    TZC_ERR findMainOwn();
+    Set moveBack(uint32_t stretch) const;
+    template <class Select>
+    bool addTo(uint32_t stretch, Select select) const;
+    TZC_ERR solve();
+
+    const TZC_DU_INFO* du_;
+    TZC_MM* scratch_;
+    ShaderFlow flow_;
+    Vector<Step> steps_;
+    Vector<uint32_t> reads_;  // of what the stretch has not overwritten before
+    Vector<Run> kills_;
+    Vector<uint32_t> bitsBefore_;  // by definition: how many before it have a bit
+    Vector<uint32_t> defOfBit_;
+    Vector<uint64_t> mainOwn_;  // written and read by the main function alone
+    Vector<uint64_t> words_;    // a set for each stretch, and one to compute in
+    uint32_t wordCount_ = 0;
+    uint32_t blockCount_ = 0;
+};
+
+TZC_ERR TZC_LIVE_SETS::listKill(uint32_t reg, uint32_t channel) {
+    const TZC_DU_REG& defs = regsOf(du_)[reg];
+    for (uint32_t index = defs.newestDef; index != NUR_NONE && index >= du_->builtDefCount;
+         index = defAt(du_, index)->nextOfReg) {
+        if (defAt(du_, index)->channel == channel) TZC_TRY(kills_.push({index, index + 1}));
+    }
+    return kills_.push({defs.builtDefs[channel], defs.builtDefs[channel + 1]});
+}
+
+TZC_ERR TZC_LIVE_SETS::listSteps() {
+    Vector<uint32_t> killedIn(scratch_);  // by register channel: the stretch
+    Vector<uint32_t> readIn(scratch_);    // by definition
+    TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
+    TZC_TRY(readIn.resize(defCount(du_)));
+    TZC_TRY(steps_.reserve(flow_.size() + 1));
+    TZC_ERR err = TZC_OK;
+    for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
+        steps_.pushReserved({reads_.size(), kills_.size()});
+        const auto read = [&](uint32_t index) {
+            const TZC_DU_DEF* def = defAt(du_, index);
+            if (killedIn[def->reg * NUR_CHANNEL_COUNT + def->channel] == stretch) return;
+            if (!err && std::exchange(readIn[index], stretch) != stretch) err = reads_.push(index);
+        };
+        const auto kill = [&](uint32_t reg, uint32_t channel) {
+            const uint32_t before =
+                std::exchange(killedIn[reg * NUR_CHANNEL_COUNT + channel], stretch);
+            if (!err && before != stretch) err = listKill(reg, channel);
+        };
+        for (NUR_Inst* inst : flow_.code(stretch)) {
+            forEachDefRead(du_, inst, read);
+            const DefRange range = defRangeOf(inst);
+            if (!range || !overwrites(du_, inst, range)) continue;
+            forEachRegChannel(range.first, knownRegs(du_, range.first, range.count),
+                              range.channelMask, kill);
+        }
+    }
+    steps_.pushReserved({reads_.size(), kills_.size()});
+    return err;
+}
+
+TZC_ERR TZC_LIVE_SETS::numberDefs() {
+    TZC_TRY(bitsBefore_.resize(uint64_t{defCount(du_)} + 1));
+    for (const uint32_t def : reads_) bitsBefore_[def] = 1;
+    forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) { bitsBefore_[def] = 1; });
+    for (uint32_t def = 0; def < bitsBefore_.size(); ++def) {
+        if (std::exchange(bitsBefore_[def], defOfBit_.size())) TZC_TRY(defOfBit_.push(def));
+    }
+    for (uint32_t& read : reads_) read = bitsBefore_[read];
+    for (Run& kill : kills_) kill = {bitsBefore_[kill.first], bitsBefore_[kill.end]};
+    wordCount_ = defOfBit_.size() / 64 + 1;
+    return TZC_OK;
+}
+
+TZC_ERR TZC_LIVE_SETS::findMainOwn() {
+    TZC_TRY(mainOwn_.resize(wordCount_));
+    const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
+    if (!main || !main->node.successors.head || main->node.predecessors.head) return TZC_OK;
+    for (uint32_t bit = 0; bit < defOfBit_.size(); ++bit) {
+        const NUR_Inst* inst = defAt(du_, defOfBit_[bit])->inst;
+        if (isPseudoInst(inst) || functionOf(inst) == main->function)
+            mainOwn_[bit / 64] |= uint64_t{1} << bit % 64;
+    }
+    for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
+        if (flow_.function(stretch) == main) continue;
+        for (uint32_t i = steps_[stretch].firstRead; i < steps_[stretch + 1].firstRead; ++i)
+            mainOwn_[reads_[i] / 64] &= ~(uint64_t{1} << reads_[i] % 64);
+    }
+    return TZC_OK;
+}
+
+// select(i) gives word i of what is added. True when the set has grown.
+template <class Select>
+bool TZC_LIVE_SETS::addTo(uint32_t stretch, Select select) const {
+    const Set set = setOf(stretch);
+    uint64_t added = 0;
+    for (size_t i = 0; i < set.size(); ++i) {
+        const uint64_t word = select(i);
+        added |= word & ~set[i];
+        set[i] |= word;
+    }
+    return added;
+}
+
+// The set at the start of a stretch.
+TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch) const {
+    const Set set = setOf(flow_.size());
+    std::ranges::copy(setOf(stretch), set.begin());
+    const Step& step = steps_[stretch];
+    const Step& next = steps_[stretch + 1];
+    for (uint32_t i = step.firstKill; i < next.firstKill; ++i) {
+        const auto [first, end] = kills_[i];
+        const uint64_t below = (uint64_t{1} << first % 64) - 1;
+        const uint64_t above = ~uint64_t{0} << end % 64;
+        if (first / 64 == end / 64) {
+            set[first / 64] &= below | above;
+            continue;
+        }
+        set[first / 64] &= below;
+        std::fill(&set[first / 64 + 1], &set[end / 64], 0);
+        set[end / 64] &= above;
+    }
+    for (uint32_t i = step.firstRead; i < next.firstRead; ++i)
+        set[reads_[i] / 64] |= uint64_t{1} << reads_[i] % 64;
+    return set;
+}
+
+// Sweeps backwards over the stretches whose set has grown.
+TZC_ERR TZC_LIVE_SETS::solve() {
+    Vector<uint8_t> isPending(scratch_);
+    TZC_TRY(isPending.resize(flow_.size(), 1));
+    TZC_TRY(words_.resize((uint64_t{flow_.size()} + 1) * wordCount_));
+    if (flow_.end() != NUR_NONE) {
+        forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) {
+            setOf(flow_.end())[bitsBefore_[def] / 64] |= uint64_t{1} << bitsBefore_[def] % 64;
+        });
+    }
+    const auto order = flow_.order();
+    const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
+    const uint64_t* own = mainOwn_.data();
+    for (bool isChanged = true; std::exchange(isChanged, false);) {
+        const auto add = [&](uint32_t stretch, auto select) {
+            if (addTo(stretch, select)) isPending[stretch] = isChanged = true;
+        };
+        for (auto stretch = order.rbegin(); stretch != order.rend(); ++stretch) {
+            if (!std::exchange(isPending[*stretch], 0)) continue;
+            const uint64_t* live = moveBack(*stretch).data();
+            const bool isInMain = flow_.function(*stretch) == main;
+            if (isInMain && flow_.callee(*stretch))
+                add(*stretch - 1, [=](size_t i) { return live[i] & own[i]; });
+            for (const uint32_t before : flow_.predecessors(*stretch)) {
+                if (!isInMain && flow_.function(before) == main) {
+                    add(before, [=](size_t i) { return live[i] & ~own[i]; });
+                } else {
+                    add(before, [=](size_t i) { return live[i]; });
+                }
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR TZC_LIVE_SETS::build(const TZC_CALL_GRAPH* callGraph) {
+    blockCount_ = callGraph->nextBlockId;
+    TZC_TRY(flow_.build(callGraph, ShaderFlow::Calls::Through));
+    TZC_TRY(listSteps());
+    TZC_TRY(numberDefs());
+    TZC_TRY(findMainOwn());
+    return solve();
+}
+
+TZC_ERR tzcNUR_BuildLiveness(TZC_CALL_GRAPH* callGraph, TZC_LV_INFO* lv, TZC_DU_INFO* du) {
+    TZC_TRY(tzcNUR_DestroyLiveness(lv));
+    *lv = {.du = du};
+    TZC_TRY(tzcPMP_Intialize(&lv->pool, nullptr, 1 << 12, 8, TZC_PMP_POOLED));
+    TZC_MM* mm = &lv->pool.mm;
+    tzcDFA_Initialize(&lv->flow.dfa, callGraph, TZC_DFA_LIVENESS, defCount(du), mm,
+                      callGraph->analysisMM);
+    tzcDFA_SetValid(&lv->flow.dfa, 1);
+    // It holds nothing but memory of the pool, and ends with that.
+    void* memory = tzcMM_Alloc(mm, sizeof(TZC_LIVE_SETS));
+    if (memory) lv->sets = new (memory) TZC_LIVE_SETS(du, mm, callGraph->analysisMM);
+    const TZC_ERR err = memory ? lv->sets->build(callGraph) : TZC_ERR_OUT_OF_MEMORY;
+    if (err) (void)tzcNUR_DestroyLiveness(lv);
+    return err;
+}
+
+TZC_ERR tzcNUR_DestroyLiveness(TZC_LV_INFO* lv) {
+    if (!tzcDFA_IsValid(&lv->flow.dfa)) return TZC_OK;
+    if (hasSets(&lv->flow)) tzcBVDFA_Finalize(&lv->flow);
+    (void)tzcPMP_Finalize(&lv->pool);
+    *lv = {};
+    return TZC_OK;
+}
+
+namespace tzc {
+
+LiveDefs liveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block) {
+    return lv->sets->atEnd(block);
+}
+bool isLiveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block, uint32_t defIndex) {
+    return lv->sets->has(liveOut(lv, block), defIndex);
+}
+LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block) {
+    return lv->sets->atStart(block);
+}
+LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_CALL_GRAPH_NODE* function) {
+    return liveIn(lv, entryBlock(&function->cfg));
+}
+
+}  // namespace tzc

@@ -1,0 +1,14 @@
+// The passes that link library functions into a shader.
+#pragma once
+
+#include "pass/pass.h"
+
+struct TZC_LINKLIB_PASS_DATA {
+    uint32_t reportsChanges;
+    uint32_t hasLinked;  // set by the pass, with reportsChanges
+};
+
+// TZC_LINKINTLIB may get a uint32_t: whether image functions are linked too, as they are without.
+
+TZC_DECLARE_PASS(TZC_LINKLIB);
+TZC_DECLARE_PASS(TZC_LINKINTLIB);

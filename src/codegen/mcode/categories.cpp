@@ -1,0 +1,324 @@
+// The encoders and decoders of the categories that share no routine, and the tables of them all.
+#include "codegen/mcode/fields.h"
+
+using namespace mcField;
+
+// Fields that only one operation has.
+static constexpr McField kPackSelect{1, 3, 8};
+static constexpr McField kSelectMapRange{1, 3, 4};
+static constexpr McField kSelectMapComponent{1, 10, 1};
+static constexpr McField kBranchWord1{3, 4, 1};
+static constexpr McField kEmitRestart{1, 3, 1};
+static constexpr McField kEmitWord2{1, 4, 1};
+static constexpr McField kConvWord1{1, 2, 1};
+static constexpr McField kConvDestPacked{1, 7, 1};
+static constexpr McField kConvSourcePacked{1, 8, 1};
+
+using Codec = const TZC_MC_CODEC*;
+using Decoded = const TZC_MC_DECODED_INST*;
+
+// What the operations below that always write a destination have in common.
+static uint32_t encodeOperands(Codec codec, uint32_t category, Decoded decoded, McSlotList slots,
+                               TZC_MC_INST* inst) {
+    mcSetOpcode(decoded->opcode, inst);
+    mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
+    mcEncodeType(category, decoded->control.dataType, inst);
+    mcSet(*inst, kSaturate, decoded->control.saturate);
+    return mcEncodeDest(codec, &decoded->dest, false, inst) &&
+           mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, slots, inst);
+}
+
+static void decodeOperands(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                           uint32_t slotMask, TZC_MC_DECODED_INST* decoded) {
+    mcDecodeType(category, inst, decoded);
+    decoded->control.saturate = mcGet(*inst, kSaturate);
+    mcDecodeDest(codec, inst, false, decoded);
+    mcDecodeSources(inst, false, slotMask, decoded);
+}
+
+static uint32_t encodePack(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    mcSet(*inst, kPackSelect, decoded->control.word1);
+    mcEncodeThread(codec, decoded->control.thread, inst);
+    mcEncodeEndOfBlock(codec, category, decoded->control.endOfBlock, inst);
+    return encodeOperands(codec, category, decoded, kMcAllSlots, inst);
+}
+
+static uint32_t decodePack(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                           TZC_MC_DECODED_INST* decoded) {
+    decoded->control.word1 = mcGet(*inst, kPackSelect);
+    mcDecodeThread(codec, inst, decoded);
+    mcDecodeEndOfBlock(codec, category, inst, decoded);
+    decodeOperands(codec, category, inst, 0b111, decoded);
+    return 1;
+}
+
+static uint32_t encodeSelectMap(Codec codec, uint32_t category, Decoded decoded,
+                                TZC_MC_INST* inst) {
+    mcSet(*inst, kSelectMapRange, decoded->control.word1);
+    mcSet(*inst, kSelectMapComponent, decoded->control.word2);
+    mcEncodeThread(codec, decoded->control.thread, inst);
+    return encodeOperands(codec, category, decoded, kMcAllSlots, inst);
+}
+
+static uint32_t decodeSelectMap(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                                TZC_MC_DECODED_INST* decoded) {
+    decoded->control.word1 = mcGet(*inst, kSelectMapRange);
+    decoded->control.word2 = mcGet(*inst, kSelectMapComponent);
+    mcDecodeThread(codec, inst, decoded);
+    decodeOperands(codec, category, inst, 0b111, decoded);
+    return 1;
+}
+
+static uint32_t encodeEmit(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    mcSet(*inst, kEmitRestart, decoded->control.restart);
+    mcSet(*inst, kEmitWord2, decoded->control.word2);
+    mcEncodeEndOfBlock(codec, category, decoded->control.endOfBlock, inst);
+    return encodeOperands(codec, category, decoded, {2, {0, 1}}, inst);
+}
+
+static uint32_t decodeEmit(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                           TZC_MC_DECODED_INST* decoded) {
+    decoded->control.restart = mcGet(*inst, kEmitRestart);
+    decoded->control.word2 = mcGet(*inst, kEmitWord2);
+    mcDecodeEndOfBlock(codec, category, inst, decoded);
+    decodeOperands(codec, category, inst, 0b011, decoded);
+    return 1;
+}
+
+static uint32_t encodeConv(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    const TZC_MC_INST_CONTROL& control = decoded->control;
+    mcSet(*inst, kRounding, control.rounding);
+    mcSet(*inst, kConvWord1, control.word1);
+    mcSet(*inst, kConvDestPacked, control.destPacked);
+    mcSet(*inst, kConvSourcePacked, control.sourcePacked);
+    mcEncodeThread(codec, control.thread, inst);
+    mcEncodeEndOfBlock(codec, category, control.endOfBlock, inst);
+    return encodeOperands(codec, category, decoded, {2, {0, 1}}, inst);
+}
+
+static uint32_t decodeConv(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                           TZC_MC_DECODED_INST* decoded) {
+    TZC_MC_INST_CONTROL& control = decoded->control;
+    control.rounding = mcGet(*inst, kRounding);
+    control.word1 = mcGet(*inst, kConvWord1);
+    control.destPacked = mcGet(*inst, kConvDestPacked);
+    control.sourcePacked = mcGet(*inst, kConvSourcePacked);
+    mcDecodeThread(codec, inst, decoded);
+    mcDecodeEndOfBlock(codec, category, inst, decoded);
+    decodeOperands(codec, category, inst, 0b011, decoded);
+    return 1;
+}
+
+static uint32_t encodeStoreAttr(Codec codec, uint32_t category, Decoded decoded,
+                                TZC_MC_INST* inst) {
+    mcSetOpcode(MC_OP_STORE_ATTR, inst);
+    mcSet(*inst, kStage, decoded->control.stage);
+    mcSet(*inst, kLinear, decoded->control.linear);
+    mcEncodeType(category, decoded->control.dataType, inst);
+    mcEncodeThread(codec, decoded->control.thread, inst);
+    mcEncodeEndOfBlock(codec, category, decoded->control.endOfBlock, inst);
+    mcSet(*inst, kWriteMask, decoded->dest.writeMask);
+    const bool withDest = decoded->opcode == MC_PSEUDO_STORE_ATTR && decoded->hasDest;
+    if (withDest && !mcEncodeDest(codec, &decoded->dest, false, inst)) return 0;
+    return mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, kMcAllSlots, inst);
+}
+
+static uint32_t decodeStoreAttr(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                                TZC_MC_DECODED_INST* decoded) {
+    mcDecodeDest(codec, inst, false, decoded);
+    decoded->dest.writeMask = mcGet(*inst, kWriteMask);
+    if (decoded->hasDest) decoded->opcode = mcStoreWithDest(decoded->opcode);
+    decoded->control.stage = mcGet(*inst, kStage);
+    decoded->control.linear = mcGet(*inst, kLinear);
+    mcDecodeSources(inst, false, 0b111, decoded);
+    mcDecodeType(category, inst, decoded);
+    mcDecodeThread(codec, inst, decoded);
+    mcDecodeEndOfBlock(codec, category, inst, decoded);
+    return 1;
+}
+
+static uint32_t encodeTargetPc(const TZC_MC_SRC& target, TZC_MC_INST* inst) {
+    if (target.value > kTargetPc.limit()) return 0;
+    mcSet(*inst, kTargetPc, target.value);
+    return 1;
+}
+
+static void decodeTargetPc(const TZC_MC_INST* inst, TZC_MC_SRC* target) {
+    target->type = MC_SRC_IMMEDIATE;
+    target->immediateKind = MC_IMM_UNSIGNED;
+    target->value = mcGet(*inst, kTargetPc);
+}
+
+// The operands that the condition compares come first, then the target.
+static uint32_t encodeBranch(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    const TZC_MC_INST_CONTROL& control = decoded->control;
+    const uint32_t compared =
+        category == MC_CAT_BRANCH_REGISTER ? 0 : _tzcMC_CondOperandCount(control.condition);
+    if (decoded->sourceCount != compared + 1) return 0;
+    const TZC_MC_SRC& target = decoded->sources[compared];
+
+    mcSetOpcode(decoded->opcode, inst);
+    mcSet(*inst, kCondition, control.condition);
+    mcSet(*inst, kPack, control.pack);
+    mcEncodeType(category, control.dataType, inst);
+    if (!mcEncodeSources(codec, decoded->sources, compared, false, kMcAllSlots, inst)) return 0;
+    if (category == MC_CAT_BRANCH_PC) {
+        mcSet(*inst, kBranchWord1, control.word1);
+        return encodeTargetPc(target, inst);
+    }
+    mcEncodeThread(codec, control.thread, inst);
+    return _tzcMC_EncodeSrcToSlot(codec, &target, 0, 2, inst);
+}
+
+static uint32_t decodeBranch(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                             TZC_MC_DECODED_INST* decoded) {
+    TZC_MC_INST_CONTROL& control = decoded->control;
+    control.condition = mcGet(*inst, kCondition);
+    control.pack = mcGet(*inst, kPack);
+    mcDecodeType(category, inst, decoded);
+    if (category != MC_CAT_BRANCH_REGISTER) {
+        const uint32_t compared = _tzcMC_CondOperandCount(control.condition);
+        mcDecodeSources(inst, false, (1u << compared) - 1, decoded);
+    }
+    if (category == MC_CAT_BRANCH_PC) {
+        control.word1 = mcGet(*inst, kBranchWord1);
+        decodeTargetPc(inst, &decoded->sources[decoded->sourceCount++]);
+    } else {
+        mcDecodeThread(codec, inst, decoded);
+        mcDecodeSources(inst, false, 0b100, decoded);
+    }
+    return 1;
+}
+
+static uint32_t encodeCall(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    if (decoded->sourceCount != 1) return 0;
+    mcSetOpcode(decoded->opcode, inst);
+    if (category == MC_CAT_CALL_PC) return encodeTargetPc(decoded->sources[0], inst);
+    mcEncodeType(category, decoded->control.dataType, inst);
+    mcEncodeThread(codec, decoded->control.thread, inst);
+    return _tzcMC_EncodeSrcToSlot(codec, &decoded->sources[0], 0, 2, inst);
+}
+
+static uint32_t decodeCall(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                           TZC_MC_DECODED_INST* decoded) {
+    if (category == MC_CAT_CALL_PC) {
+        decodeTargetPc(inst, &decoded->sources[decoded->sourceCount++]);
+        return 1;
+    }
+    mcDecodeSources(inst, false, 0b100, decoded);
+    mcDecodeType(category, inst, decoded);
+    mcDecodeThread(codec, inst, decoded);
+    return 1;
+}
+
+static uint32_t encodeLoop(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    if (decoded->sourceCount != 2) return 0;
+    mcSetOpcode(decoded->opcode, inst);
+    mcEncodeType(category, decoded->control.dataType, inst);
+    return _tzcMC_EncodeSrcToSlot(codec, &decoded->sources[0], 0, 1, inst) &&
+           encodeTargetPc(decoded->sources[1], inst);
+}
+
+static uint32_t decodeLoop(Codec, uint32_t category, const TZC_MC_INST* inst,
+                           TZC_MC_DECODED_INST* decoded) {
+    mcDecodeType(category, inst, decoded);
+    _tzcMC_DecodeSrcFromSlot(decoded, inst, 0, 1, &decoded->sources[0]);
+    decodeTargetPc(inst, &decoded->sources[1]);
+    decoded->sourceCount = 2;
+    return 1;
+}
+
+static uint32_t encodeScatter(Codec codec, uint32_t category, Decoded decoded, TZC_MC_INST* inst) {
+    mcSetOpcode(MC_OP_ZEMI, inst);
+    mcSetSubOpcode(codec, MC_OP_ZEMI, MC_VX_SCATTER, inst);
+    mcSet(*inst, kZemiState, decoded->control.zemiState);
+    mcSet(*inst, kSourceBin, decoded->control.sourceBin);
+    mcEncodeType(category, decoded->control.dataType, inst);
+    mcEncodeThread(codec, decoded->control.thread, inst);
+    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, true, inst)) return 0;
+    return mcEncodeRange(&decoded->dest, inst) &&
+           mcEncodeSources(codec, decoded->sources, decoded->sourceCount, true, kMcAllSlots, inst);
+}
+
+static uint32_t decodeScatter(Codec codec, uint32_t category, const TZC_MC_INST* inst,
+                              TZC_MC_DECODED_INST* decoded) {
+    mcDecodeDest(codec, inst, true, decoded);
+    mcDecodeRange(inst, &decoded->dest);
+    decoded->subOpcode = decoded->hasDest ? uint32_t{MC_PSEUDO_VX_SCATTER} : MC_VX_SCATTER;
+    mcDecodeSources(inst, true, 0b111, decoded);
+    decoded->control.zemiState = mcGet(*inst, kZemiState);
+    decoded->control.sourceBin = mcGet(*inst, kSourceBin);
+    mcDecodeType(category, inst, decoded);
+    mcDecodeThread(codec, inst, decoded);
+    return 1;
+}
+
+const McEncoder _tzcMC_Encoders[MC_CAT_COUNT] = {
+    nullptr,
+    mcEncodePlain,  // MC_CAT_PLAIN
+    mcEncodeAlu,    // MC_CAT_ALU
+    mcEncodeAlu,    // MC_CAT_ALU_COND
+    mcEncodeAlu,    // MC_CAT_ALU_01
+    mcEncodeAlu,    // MC_CAT_ALU_01_COND
+    mcEncodeAlu,    // MC_CAT_ALU_02
+    mcEncodeAlu,    // MC_CAT_ALU_12
+    mcEncodeAlu,    // MC_CAT_ALU_0
+    nullptr,
+    mcEncodeAlu,           // MC_CAT_ALU_2
+    encodePack,            // MC_CAT_PACK
+    _tzcMC_EncodeTexture,  // MC_CAT_TEXTURE
+    _tzcMC_EncodeTexture,  // MC_CAT_TEXTURE_EXT
+    mcEncodeMemoryAccess,  // MC_CAT_LOAD
+    mcEncodeMemoryAccess,  // MC_CAT_IMG_LOAD
+    mcEncodeMemoryAccess,  // MC_CAT_STORE
+    mcEncodeMemoryAccess,  // MC_CAT_IMG_STORE
+    mcEncodeMemoryAccess,  // MC_CAT_IMG_ATOM
+    encodeStoreAttr,       // MC_CAT_STORE_ATTR
+    encodeSelectMap,       // MC_CAT_SELECT_MAP
+    encodeBranch,          // MC_CAT_BRANCH_PC
+    encodeBranch,          // MC_CAT_BRANCH_IMMEDIATE
+    encodeBranch,          // MC_CAT_BRANCH_REGISTER
+    encodeCall,            // MC_CAT_CALL_PC
+    encodeCall,            // MC_CAT_CALL_REGISTER
+    encodeLoop,            // MC_CAT_LOOP
+    encodeEmit,            // MC_CAT_EMIT
+    encodeConv,            // MC_CAT_CONV
+    encodeScatter,         // MC_CAT_VX_SCATTER
+    nullptr,
+    mcEncodeAlu,  // MC_CAT_COMPLEX
+};
+
+const McDecoder _tzcMC_Decoders[MC_CAT_COUNT] = {
+    nullptr,
+    mcDecodePlain,  // MC_CAT_PLAIN
+    mcDecodeAlu,    // MC_CAT_ALU
+    mcDecodeAlu,    // MC_CAT_ALU_COND
+    mcDecodeAlu,    // MC_CAT_ALU_01
+    mcDecodeAlu,    // MC_CAT_ALU_01_COND
+    mcDecodeAlu,    // MC_CAT_ALU_02
+    mcDecodeAlu,    // MC_CAT_ALU_12
+    mcDecodeAlu,    // MC_CAT_ALU_0
+    nullptr,
+    mcDecodeAlu,           // MC_CAT_ALU_2
+    decodePack,            // MC_CAT_PACK
+    _tzcMC_DecodeTexture,  // MC_CAT_TEXTURE
+    _tzcMC_DecodeTexture,  // MC_CAT_TEXTURE_EXT
+    mcDecodeMemoryAccess,  // MC_CAT_LOAD
+    mcDecodeMemoryAccess,  // MC_CAT_IMG_LOAD
+    mcDecodeMemoryAccess,  // MC_CAT_STORE
+    mcDecodeMemoryAccess,  // MC_CAT_IMG_STORE
+    mcDecodeMemoryAccess,  // MC_CAT_IMG_ATOM
+    decodeStoreAttr,       // MC_CAT_STORE_ATTR
+    decodeSelectMap,       // MC_CAT_SELECT_MAP
+    decodeBranch,          // MC_CAT_BRANCH_PC
+    decodeBranch,          // MC_CAT_BRANCH_IMMEDIATE
+    decodeBranch,          // MC_CAT_BRANCH_REGISTER
+    decodeCall,            // MC_CAT_CALL_PC
+    decodeCall,            // MC_CAT_CALL_REGISTER
+    decodeLoop,            // MC_CAT_LOOP
+    decodeEmit,            // MC_CAT_EMIT
+    decodeConv,            // MC_CAT_CONV
+    decodeScatter,         // MC_CAT_VX_SCATTER
+    nullptr,
+    mcDecodeAlu,  // MC_CAT_COMPLEX
+};

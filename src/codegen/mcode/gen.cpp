@@ -1,0 +1,228 @@
+// Machine-code generation: the walk over a shader, the pc of every instruction, and the jumps.
+#include "codegen/mcode/gen.h"
+
+#include "codegen/mcode/translate.h"
+#include "nur/code/opcode_table.h"
+#include "nur/views.h"
+#include "support/dumper.h"
+#include "support/memory.h"
+#include "tzc/nur/dump.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/shader.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+static bool isTraced(const TZC_MC_GEN_CONTEXT* ctx) {
+    return ctx->options && ctx->options->trace & TZC_GEN_TRACE_ON;
+}
+
+static void printLine(TZC_DUMPER* dumper, const char* line) {
+    tzcDumper_PrintStrSafe(dumper, "%s", line);
+    tzcDumper_DumpBuffer(dumper);
+}
+
+// The slot stays empty, and the whole generation fails.
+static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+    ++ctx->rejectedCount;
+    if (isTraced(ctx)) (void)NUR_Inst_Dump(ctx->dumper, inst);
+}
+
+// ---- single instructions
+
+// An opcode without a machine form may go without a trace only when nothing depends on it.
+static bool isMarker(uint32_t opcode) {
+    const NUR_OpcodeInfo& info = opcodeInfo(opcode);
+    return !info.definesValue && !(info.flags & (NUR_OPF_CONTROL | NUR_OPF_WRITES_MEMORY));
+}
+
+static bool isJumpOrCall(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_JMPC ||
+           inst->opcode == NUR_OP_JMP_ANY || inst->opcode == NUR_OP_CALL;
+}
+
+// Main ends with an empty slot when code follows it, so that it never runs into that.
+static bool endsMain(const NUR_Function* function, const NUR_Inst* inst) {
+    const NUR_Shader* shader = function->shader;
+    return inst == lastInst(function) && function == shader->mainFunction &&
+           (inst->opcode == NUR_OP_BARRIER || tzcBILST_GetNodeCount(&shader->functions) >= 2);
+}
+
+// A move of a register to itself, or of a value that nobody defined.
+static bool movesNothing(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decoded) {
+    const TZC_MC_INST_CONTROL& control = decoded.control;
+    const TZC_MC_DEST& dest = decoded.dest;
+    const bool mayGo = decoded.opcode == MC_OP_MOV && !inst->isEndOfBlock && !control.keep &&
+                       !control.condition &&
+                       !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP);
+    if (!mayGo || !decoded.hasDest) return false;
+    if (!decoded.sourceCount) return true;
+
+    const TZC_MC_SRC& src = decoded.sources[decoded.sourceCount - 1];
+    if (dest.highPrecision || src.type != MC_SRC_TEMP || src.reg != dest.reg ||
+        src.relative != dest.relative || src.negate || src.absolute || control.saturate) {
+        return false;
+    }
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (nurEnableHas(dest.writeMask, channel) &&
+            nurSwizzleChannel(src.swizzle, channel) != channel) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// What the driver must know of the shader.
+static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOpcode) {
+    if (mcOpcode == MC_OP_TEXKILL) shader->hasKill = 1;
+    if (mcOpcode == MC_OP_DSX) shader->usesDsx = 1;
+    if (mcOpcode == MC_OP_DSY) shader->usesDsy = 1;
+    if (inst->opcode == NUR_OP_BARRIER && shader->kind == NUR_SHADER_COMPUTE) {
+        shader->hasBarrier = 1;
+    }
+}
+
+static uint32_t encode(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
+                       const TZC_MC_DECODED_INST& decoded) {
+    const bool hasRange = opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+    return tzcMC_MakeAndEncodeInst(&ctx->codec, decoded.opcode, decoded.subOpcode, &decoded.control,
+                                   decoded.hasDest || hasRange ? &decoded.dest : nullptr,
+                                   decoded.sources, decoded.sourceCount, inst->machineCode);
+}
+
+TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Inst* inst,
+                        uint32_t* count) {
+    TZC_MC_GEN_INST_ENTRY& entry = ctx->entries[inst->id];
+    entry.pc = ctx->pc;
+
+    TZC_MC_DECODED_INST decoded;
+    bool hasCode = true, hasForm = true;
+    if (isJumpOrCall(inst)) {
+        entry.previousJump = ctx->lastJump;
+        ctx->lastJump = inst;
+    } else if (inst->opcode == NUR_OP_NOP || inst->opcode == NUR_OP_LABEL ||
+               (!opcodeInfo(inst->opcode).inMachineLevel && isMarker(inst->opcode))) {
+        hasCode = false;
+    } else {
+        hasForm = _tzcGEN_GenCommon(ctx, inst, &decoded);
+        hasCode = !hasForm || !movesNothing(inst, decoded);
+    }
+
+    *count = hasCode + endsMain(function, inst);
+    const TZC_ERR err =
+        NUR_Inst_AllocMCInsts(inst, ctx->shader, *count, *count ? ctx->pc : UINT32_MAX, true);
+    if (err) return err;
+    if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
+    if (hasForm) {
+        noteFeatures(ctx->shader, inst, decoded.opcode);
+        hasForm = encode(ctx, inst, decoded);
+    }
+    if (!hasForm) reject(ctx, inst);
+    return TZC_OK;
+}
+
+// ---- jumps and calls
+
+static const NUR_Inst* targetOf(const NUR_Inst* inst) {
+    const NUR_Operand* target = inst->dest;
+    if (!target) return nullptr;
+    if (target->kind == NUR_OPND_LABEL) return target->label ? target->label->definition : nullptr;
+    if (target->kind != NUR_OPND_FUNCTION || !target->function) return nullptr;
+    return firstInst(target->function);
+}
+
+void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
+    for (NUR_Inst* jump = ctx->lastJump; jump; jump = ctx->entries[jump->id].previousJump) {
+        const NUR_Inst* target = targetOf(jump);
+        TZC_MC_DECODED_INST decoded;
+        if (!target || !_tzcGEN_GenCommon(ctx, jump, &decoded) ||
+            decoded.sourceCount == kMcMaxSources) {
+            reject(ctx, jump);
+            continue;
+        }
+        TZC_MC_SRC& pc = decoded.sources[decoded.sourceCount++];
+        pc = {};
+        pc.type = MC_SRC_IMMEDIATE;
+        pc.immediateKind = MC_IMM_UNSIGNED;
+        pc.value = ctx->entries[target->id].pc;
+        if (!encode(ctx, jump, decoded)) reject(ctx, jump);
+    }
+    ctx->lastJump = nullptr;
+}
+
+// ---- functions and shaders
+
+TZC_ERR _tzcGEN_GenFunction(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function) {
+    for (NUR_Inst* inst : instsOf(function)) {
+        uint32_t count = 0;
+        if (TZC_ERR err = _tzcGEN_GenInst(ctx, function, inst, &count)) return err;
+        ctx->pc += count;
+    }
+    return TZC_OK;
+}
+
+static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
+    NUR_Function* main = ctx->shader->mainFunction;
+    if (!main) return TZC_OK;
+    if (TZC_ERR err = _tzcGEN_GenFunction(ctx, main)) return err;
+    for (NUR_Function* function : functionsOf(ctx->shader)) {
+        if (function == main || function->flags & NUR_FUNCFLAG_MAIN) continue;
+        if (TZC_ERR err = _tzcGEN_GenFunction(ctx, function)) return err;
+    }
+    _tzcGEN_BackPatch(ctx);
+    return ctx->rejectedCount ? TZC_ERR_FAILURE : TZC_OK;
+}
+
+static void dumpHashTables(TZC_DUMPER* dumper, const NUR_Shader* shader) {
+    printLine(dumper, "************* Dump hash table performance **************\n");
+    const struct {
+        const char* name;
+        const TZC_HASH_TABLE* table;
+    } tables[] = {
+        {"stringTable", shader->stringTable.hashIndex},
+        {"symbalTable", shader->symbalTable.hashIndex},
+        {"typeTable", shader->typeTable.hashIndex},
+        {"constTable", shader->constTable.hashIndex},
+        {"instTable", shader->instTable.hashIndex},
+        {"symAliasTable", shader->symAliasTable ? shader->symAliasTable->table : nullptr},
+        {"virRegTable", &shader->virRegTable},
+    };
+    for (const auto& [name, table] : tables) {
+        if (table) _tzcGEN_DumpHashTablePerf(dumper, name, table);
+    }
+}
+
+// What an instruction's id can tell apart.
+static constexpr uint32_t kMaxInstCount = 1u << 20;
+
+TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
+                            uint32_t compileFlags, const TZC_PASS_OPTIONS* options,
+                            TZC_DUMPER* dumper, TZC_MM* mm) {
+    TZC_MC_GEN_CONTEXT ctx = {};
+    ctx.shader = shader;
+    ctx.hwConfig = hwConfig;
+    ctx.compileFlags = compileFlags;
+    ctx.options = options;
+    ctx.dumper = dumper;
+    if (const uint32_t count = NUR_Shader_RenumberInstIds(shader)) {
+        if (count > kMaxInstCount) return TZC_ERR_OUT_OF_RESOURCES;
+        ctx.entries = allocArray<TZC_MC_GEN_INST_ENTRY>(mm, count);
+        if (!ctx.entries) return TZC_ERR_OUT_OF_MEMORY;
+    }
+
+    if (ztGetOptimizerOption()[ztOPTION_DUMP_HASH_TABLES]) dumpHashTables(dumper, shader);
+    const bool isDumped = tzcOPTN_CheckDumpFlag(shader->dumpOptions, shader->id, TZC_DUMP_SHADER);
+    if (isDumped) (void)NUR_Shader_Dump(nullptr, "Before Machine code gen", shader, true);
+
+    TZC_ERR err = TZC_ERR_INVALID_ARGUMENT;
+    if (shader->state->isNewRegAlloc) {
+        if (isTraced(&ctx)) printLine(dumper, "==============================");
+        tzcMC_BeginCodec(&ctx.codec, &hwConfig->caps, shader->dual16Mode, 1);
+        err = genFunctions(&ctx);
+        tzcMC_EndCodec(&ctx.codec);
+        if (isTraced(&ctx)) printLine(dumper, "*******************************");
+    }
+    tzcMM_Free(mm, ctx.entries);
+    if (isDumped) (void)NUR_Shader_Dump(nullptr, "After Machine code gen", shader, true);
+    return err;
+}

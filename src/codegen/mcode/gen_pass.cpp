@@ -1,0 +1,18 @@
+// Machine-code generation as a pass of the pipeline.
+#include "codegen/mcode/gen.h"
+
+void TZC_GEN_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+    property->optionKind = TZC_OPTION_GEN;
+}
+
+uint32_t TZC_GEN_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_GEN_Perform(TZC_PASS_WORKER* worker) {
+    return generateMachineCode(tzc::shaderOf(worker), tzc::hwConfigOf(worker),
+                               worker->compileParam->compileFlags, worker->options, worker->dumper,
+                               worker->mm);
+}

@@ -1,0 +1,220 @@
+// Encoding and decoding of memory, image and texture accesses.
+#include "codegen/mcode/fields.h"
+
+using namespace mcField;
+
+// The value of kImageForm in a vision access.
+static constexpr uint32_t kZemiImage = 1;
+
+static bool isZemiForm(const TZC_MC_DECODED_INST* decoded) {
+    return decoded->control.memoryFlags & MC_MEM_ZEMI_MASK;
+}
+
+uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
+                             const TZC_MC_DECODED_INST* decoded, uint32_t imageForm,
+                             uint32_t atomicForm, TZC_MC_INST* inst) {
+    const TZC_MC_INST_CONTROL& control = decoded->control;
+    const bool zemiForm = isZemiForm(decoded);
+    mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);
+    mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
+    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, zemiForm, inst)) return 0;
+    const McSlotList slots = category == MC_CAT_LOAD ? McSlotList{2, {0, 1}} : kMcAllSlots;
+    if (!mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, slots, inst)) {
+        return 0;
+    }
+
+    mcSet(*inst, kSkpHp, control.skpHp);
+    mcSet(*inst, kLocal, control.memoryFlags);
+    if (!atomicForm) mcSet(*inst, kDenorm, control.denorm);
+    if (!imageForm) mcSet(*inst, kPack, control.pack);
+    if (imageForm && zemiForm) mcSet(*inst, kImageForm, kZemiImage);
+    if (!imageForm || atomicForm) {
+        mcSet(*inst, kMemoryWord2, control.word2);
+        mcSet(*inst, kMemoryWord3, control.word3);
+    }
+    mcEncodeType(category, control.dataType, inst);
+    mcEncodeThread(codec, control.thread, inst);
+    if (imageForm || decoded->hasDest) mcSet(*inst, kSaturate, control.saturate);
+    if (mcHasFeature(codec, TZC_HW_UNALIGNED_FLAG)) {
+        mcSet(*inst, kUnaligned, (control.memoryFlags & MC_MEM_UNALIGNED) != 0);
+    }
+    if (mcHasFeature(codec, TZC_HW_BIG_ENDIAN_FLAG)) {
+        mcSet(*inst, kBigEndian, (control.memoryFlags & MC_MEM_BIG_ENDIAN) != 0);
+    }
+    mcEncodeEndOfBlock(codec, category, control.endOfBlock, inst);
+    return 1;
+}
+
+uint32_t _tzcMC_DecodeMemory(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_INST* inst,
+                             uint32_t slotMask, uint32_t imageForm, uint32_t atomicForm,
+                             TZC_MC_DECODED_INST* decoded) {
+    TZC_MC_INST_CONTROL& control = decoded->control;
+    const bool zemiForm = imageForm && mcGet(*inst, kImageForm) == kZemiImage;
+    mcDecodeDest(codec, inst, zemiForm, decoded);
+    mcDecodeSources(inst, false, slotMask, decoded);
+
+    control.skpHp = mcGet(*inst, kSkpHp);
+    if (mcGet(*inst, kLocal)) control.memoryFlags |= MC_MEM_LOCAL;
+    if (zemiForm) control.memoryFlags |= MC_MEM_ZEMI;
+    if (!atomicForm) control.denorm = mcGet(*inst, kDenorm);
+    if (!imageForm) control.pack = mcGet(*inst, kPack);
+    if (!imageForm || atomicForm) {
+        control.word2 = mcGet(*inst, kMemoryWord2);
+        control.word3 = mcGet(*inst, kMemoryWord3);
+    }
+    mcDecodeType(category, inst, decoded);
+    mcDecodeThread(codec, inst, decoded);
+    if (imageForm || decoded->hasDest) control.saturate = mcGet(*inst, kSaturate);
+    if (mcHasFeature(codec, TZC_HW_UNALIGNED_FLAG) && mcGet(*inst, kUnaligned)) {
+        control.memoryFlags |= MC_MEM_UNALIGNED;
+    }
+    if (mcHasFeature(codec, TZC_HW_BIG_ENDIAN_FLAG) && mcGet(*inst, kBigEndian)) {
+        control.memoryFlags |= MC_MEM_BIG_ENDIAN;
+    }
+    mcDecodeEndOfBlock(codec, category, inst, decoded);
+    if (decoded->hasDest) decoded->opcode = mcStoreWithDest(decoded->opcode);
+    return 1;
+}
+
+static bool isImageCategory(uint32_t category) {
+    return mcIsAny(category, MC_CAT_IMG_LOAD, MC_CAT_IMG_STORE, MC_CAT_IMG_ATOM);
+}
+
+uint32_t mcEncodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category,
+                              const TZC_MC_DECODED_INST* decoded, TZC_MC_INST* inst) {
+    if (!_tzcMC_EncodeMemory(codec, category, decoded, isImageCategory(category),
+                             category == MC_CAT_IMG_ATOM, inst)) {
+        return 0;
+    }
+    // A store without a destination still says which channels it writes.
+    if (category == MC_CAT_STORE) mcSet(*inst, kWriteMask, decoded->dest.writeMask);
+    const bool isVariant = decoded->opcode >= MC_PSEUDO_FIRST;
+    if (category == MC_CAT_IMG_STORE && !(isVariant && decoded->hasDest)) {
+        if (isZemiForm(decoded)) return mcEncodeRange(&decoded->dest, inst);
+        mcSet(*inst, kWriteMask, 0xF);
+    }
+    return 1;
+}
+
+uint32_t mcDecodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_INST* inst,
+                              TZC_MC_DECODED_INST* decoded) {
+    _tzcMC_DecodeMemory(codec, category, inst, category == MC_CAT_LOAD ? 0b011 : 0b111,
+                        isImageCategory(category), category == MC_CAT_IMG_ATOM, decoded);
+    if (decoded->hasDest) return 1;
+    if (category == MC_CAT_STORE) decoded->dest.writeMask = mcGet(*inst, kWriteMask);
+    if (category == MC_CAT_IMG_STORE && isZemiForm(decoded)) mcDecodeRange(inst, &decoded->dest);
+    return 1;
+}
+
+// The slots of a texture access's operands beside sampler and coordinate. An opcode that is given
+// directly, not as one of its variants, has none.
+static McSlotList extraTextureSlots(uint32_t opcode, uint32_t subOpcode) {
+    switch (opcode) {
+        case MC_OP_EXTENDED:
+            return subOpcode == MC_EXT_TEXLD_FETCH_MS_U ? McSlotList{} : McSlotList{1, {1}};
+        case MC_PSEUDO_TEXLDL:
+        case MC_PSEUDO_TEXLDB:
+        case MC_PSEUDO_TEXLD_GATHER:
+            return {1, {1}};
+        case MC_PSEUDO_TEXLD_PCF:
+        case MC_PSEUDO_TEXLD_U:
+        case MC_PSEUDO_TEXLD_U_F_B:
+            return {1, {2}};
+        case MC_PSEUDO_TEXLDL_PCF:
+        case MC_PSEUDO_TEXLDB_PCF:
+        case MC_PSEUDO_TEXLD_U_L:
+        case MC_PSEUDO_TEXLD_U_B:
+        case MC_PSEUDO_TEXLD_GATHER_PCF:
+        case MC_PSEUDO_TEXLD_U_F_B_BIAS:
+        case MC_OP_TEXLDD:
+        case MC_OP_TEXLD_U_S_L:
+        case MC_OP_TEXLD_U_U_L:
+        case MC_OP_TEXLD_U_F_L:
+        case MC_OP_TEXLDGPCF:
+        case MC_OP_LODQG:
+            return {2, {1, 2}};
+        default:
+            return {};
+    }
+}
+
+uint32_t _tzcMC_EncodeTexture(const TZC_MC_CODEC* codec, uint32_t category,
+                              const TZC_MC_DECODED_INST* decoded, TZC_MC_INST* inst) {
+    const TZC_MC_INST_CONTROL& control = decoded->control;
+    const TZC_MC_SRC* sources = decoded->sources;
+    if (decoded->sourceCount < 2 || sources[0].reg > kSampler.limit()) return 0;
+    const uint32_t extraCount = decoded->sourceCount - 2;
+    const McSlotList extraSlots = extraTextureSlots(decoded->opcode, decoded->subOpcode);
+    // One operand less would be another variant. Only the LOD query may do without its bias.
+    if (category == MC_CAT_TEXTURE && extraCount != extraSlots.count) return 0;
+
+    mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);
+    mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
+    if (!mcEncodeDest(codec, &decoded->dest, false, inst)) return 0;
+
+    mcSet(*inst, kSampler, sources[0].reg);
+    mcSet(*inst, kSamplerSwizzle, sources[0].swizzle);
+    mcSet(*inst, kSamplerRelative, sources[0].relative);
+    if (!_tzcMC_EncodeSrcToSlot(codec, &sources[1], 0, 0, inst) ||
+        !mcEncodeSources(codec, &sources[2], extraCount, false, extraSlots, inst)) {
+        return 0;
+    }
+    mcEncodeType(category, control.dataType, inst);
+    mcEncodeThread(codec, control.thread, inst);
+    mcSet(*inst, kSaturate, control.saturate);
+    mcEncodeEndOfBlock(codec, category, control.endOfBlock, inst);
+    return 1;
+}
+
+// The variant of a texture opcode that has the operands found in slots 1 and 2.
+static uint32_t textureVariant(const TZC_MC_CODEC* codec, uint32_t opcode, bool slot1, bool slot2,
+                               uint32_t slot2Value) {
+    switch (opcode) {
+        case MC_OP_TEXLD_LOD:
+            if (slot2) return MC_PSEUDO_TEXLDL_PCF;
+            return slot1 ? MC_PSEUDO_TEXLDL : opcode;
+        case MC_OP_TEXLD:
+            if (slot1) return slot2 ? MC_PSEUDO_TEXLDB_PCF : MC_PSEUDO_TEXLDB;
+            return slot2 ? MC_PSEUDO_TEXLD_PCF : MC_PSEUDO_TEXLD;
+        case MC_OP_TEXLD_GATHER:
+            if (slot2) return MC_PSEUDO_TEXLD_GATHER_PCF;
+            return slot1 ? MC_PSEUDO_TEXLD_GATHER : opcode;
+        case MC_OP_TEXLD_U: {
+            if (mcHasFeature(codec, TZC_HW_TEXLD_U)) {
+                if (slot1) return MC_PSEUDO_TEXLD_U_F_B_BIAS;
+                return slot2 ? MC_PSEUDO_TEXLD_U_F_B : opcode;
+            }
+            if (!slot1) return slot2 ? MC_PSEUDO_TEXLD_U : opcode;
+            const uint32_t lodMode = slot2Value >> 12 & 3;
+            if (lodMode == 1) return MC_PSEUDO_TEXLD_U_L;
+            return lodMode == 2 ? MC_PSEUDO_TEXLD_U_B : opcode;
+        }
+        default:
+            return opcode;
+    }
+}
+
+uint32_t _tzcMC_DecodeTexture(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_INST* inst,
+                              TZC_MC_DECODED_INST* decoded) {
+    mcDecodeDest(codec, inst, false, decoded);
+    TZC_MC_SRC& sampler = decoded->sources[decoded->sourceCount++];
+    sampler.type = MC_SRC_SAMPLER;
+    sampler.reg = mcGet(*inst, kSampler);
+    sampler.swizzle = mcGet(*inst, kSamplerSwizzle);
+    sampler.relative = mcGet(*inst, kSamplerRelative);
+
+    const bool isExtended = category == MC_CAT_TEXTURE_EXT;
+    mcDecodeSources(inst, false, isExtended ? 0b011 : 0b111, decoded);
+    mcDecodeType(category, inst, decoded);
+    mcDecodeThread(codec, inst, decoded);
+    decoded->control.saturate = mcGet(*inst, kSaturate);
+    mcDecodeEndOfBlock(codec, category, inst, decoded);
+
+    if (!isExtended) {
+        const bool slot1 = mcGet(*inst, kMcSlots[1].valid);
+        const bool slot2 = mcGet(*inst, kMcSlots[2].valid);
+        const uint32_t lastValue = decoded->sources[decoded->sourceCount - 1].value;
+        decoded->opcode = textureVariant(codec, decoded->opcode, slot1, slot2, lastValue);
+    }
+    return 1;
+}

@@ -1,0 +1,258 @@
+// LDARR and STARR become moves whose operand an address register indexes. An element that is only
+// read close by needs no move at all: its readers go to the array.
+#include "codegen/regalloc/forms.h"
+#include "nur/type/table.h"
+#include "tzc/nur/operand.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+// ---- folding
+
+namespace {
+
+bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* source) {
+    NUR_Inst* def = nullptr;
+    return isRegister(source) && tzcDU_GetUniqueDefOfUsage(ctx->du, inst, source, 0, &def) &&
+           def->opcode == NUR_OP_LDARR && isUniform(def->src[0]);
+}
+
+// An instruction has one port to the constant registers.
+bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
+    bool isFound = false;
+    forEachSource(usage->inst, [&](NUR_Operand* source) {
+        const bool isImage = isOpaque(source) && source->symbol->kind != NUR_SYM_SAMPLER;
+        isFound |= source != usage->operand &&
+                   (isUniform(source) || isImage || isLoadedFromUniform(ctx, usage->inst, source));
+    });
+    return isFound;
+}
+
+bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_USAGE* usage) {
+    if (isOutputUsage(usage)) return false;
+    const NUR_Inst* reader = usage->inst;
+    if (!isInSameBlock(load, reader) || reader->id <= load->id ||
+        reader->id > load->id + kMaxFoldDistance || constantOffsetOf(usage->operand) ||
+        usage->operand == storedDataOf(reader) || reader->opcode == NUR_OP_LDARR) {
+        return false;
+    }
+    const NUR_Operand* array = load->src[0];
+    if (isOpaque(array)) return true;
+    const bool isIndex = isArrayAccess(reader) && usage->operand == indexOf(reader);
+    if (isIndex || storedDataOf(reader) || reader->opcode == NUR_OP_ATTR_LD ||
+        ignoresChannels(reader)) {
+        return false;
+    }
+    return !isUniform(array) || !readsOtherUniform(ctx, usage);
+}
+
+bool isChangedBefore(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, uint32_t point) {
+    const TZC_RA_LR* array = tzcRA_GetLRByUse(ctx, load, load->src[0]);
+    const TZC_RA_LR* index = tzcRA_GetLRByUse(ctx, load, load->src[1]);
+    for (const NUR_Inst* inst = load->next; inst->id < point; inst = inst->next) {
+        const TZC_RA_LR* written = tzcRA_GetLRByUse(ctx, inst, inst->dest);
+        if (inst->opcode == NUR_OP_CALL || (written && (written == array || written == index))) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The point of the last reader; 0 when not all can read the array.
+uint32_t findFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
+    const NUR_Operand* array = load->src[0];
+    const TZC_RA_LR* element = tzcRA_GetLRByUse(ctx, load, load->dest);
+    const bool isPlain = !array->modifier && !load->dest->modifier && !load->dest->rounding;
+    if (!element || !isPlain || element->regCount != 1 || isConstantIndex(load->src[1]) ||
+        element->flags & (TZC_LR_WHOLE_VARIABLE | TZC_LR_SAMPLE_MASK) ||
+        (isUniform(array) && ctx->has(TZC_HW_B0_REGISTER)) ||
+        (isRegister(array) && !tzcRA_GetLRByUse(ctx, load, array))) {
+        return 0;
+    }
+    uint32_t end = 0;
+    uint32_t readers = 0;
+    for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, webAt(ctx->du, element->index))) {
+        if (!usage->inst) continue;
+        if (!canReadArray(ctx, load, usage)) return 0;
+        end = std::max<uint32_t>(end, usage->inst->id);
+        ++readers;
+    }
+    const bool isOnlyWriter = element->accessCount == readers + 1;
+    return end && isOnlyWriter && !isChangedBefore(ctx, load, end) ? end : 0;
+}
+
+void readArray(const NUR_Operand* array, NUR_Operand* source) {
+    const NUR_Operand old = *source;
+    NUR_Operand_Copy(source, array);
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        const uint32_t from = nurSwizzleChannel(old.swizzle, channel);
+        source->swizzle =
+            nurSwizzleSetChannel(source->swizzle, channel, nurSwizzleChannel(array->swizzle, from));
+    }
+    source->typeId = old.typeId;
+    source->modifier = old.modifier;
+    source->modifierOrder = old.modifierOrder;
+    source->rounding = old.rounding;
+    source->leftShift = old.leftShift;
+    source->isBigEndian = old.isBigEndian;
+    source->flags = old.flags | (array->flags & NUR_OPNDFLAG_HAS_HW_REG);
+}
+
+}  // namespace
+
+bool tzcRA_FoldArrayRead(TZC_RA_CONTEXT* ctx, NUR_Inst* load, bool checkOnly) {
+    TZC_RA_INST& entry = planOf(ctx, load);
+    if (checkOnly) entry.foldEnd = findFoldEnd(ctx, load);
+    if (checkOnly ? !entry.foldEnd : !entry.isFolded) return false;
+    const TZC_RA_LR* element = tzcRA_GetLRByUse(ctx, load, load->dest);
+    for (const TZC_DU_USAGE* usage : usagesOf(ctx->du, webAt(ctx->du, element->index))) {
+        if (!usage->inst) continue;
+        planOf(ctx, usage->inst).mayRunTwice = true;
+        if (checkOnly) continue;
+        readArray(load->src[0], usage->operand);
+        if (ctx->shader->dual16Mode) usage->inst->threadMode = NUR_THREAD_T0T1;
+    }
+    return true;
+}
+
+// ---- address registers
+
+namespace {
+
+TZC_RA_COLOR inAddressRegister(TZC_RA_COLOR color, bool isB0) {
+    color.reg = isB0 ? NUR_HWREG_B0 : NUR_HWREG_A0;
+    if (color.hasHigh()) color.highReg = color.reg;
+    return color;
+}
+
+// An operand names its index by a symbol alone, and so each index needs one of its own.
+TZC_ERR addAddressSymbol(TZC_RA_CONTEXT* ctx, bool isFloatIndex, TZC_RA_COLOR color,
+                         NUR_Symbol** outSymbol) {
+    TZC_TRY(addRegister(ctx->shader, isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT,
+                        NUR_PRECISION_HIGH, outSymbol));
+    (*outSymbol)->storageClass = NUR_STORAGE_ADDR_REG;
+    tzcRA_WriteSymbolColor(ctx, *outSymbol, color);
+    return TZC_OK;
+}
+
+TZC_ERR needAddressSymbol(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    if (lr->addressSymbol) return TZC_OK;
+    return addAddressSymbol(ctx, lr->flags & TZC_LR_FLOAT_INDEX,
+                            inAddressRegister(lr->color, lr->regClass == TZC_RA_B0),
+                            &lr->addressSymbol);
+}
+
+void writeAddress(const TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Symbol* address) {
+    NUR_Operand* dest = move->dest;
+    dest->symbol = address;
+    dest->flags &= ~NUR_OPNDFLAG_UNIFORM_INDEX;
+    if (address->hwRegister == NUR_HWREG_B0) dest->flags |= NUR_OPNDFLAG_UNIFORM_INDEX;
+    tzcRA_SetOperandColor(
+        ctx, dest,
+        {address->hwRegister, address->hwChannel, address->hwHighRegister, address->hwHighChannel});
+    if (ctx->shader->dual16Mode) move->threadMode = NUR_THREAD_T0T1;
+}
+
+// The index as the general register holds it.
+Value indexValue(const TZC_RA_CONTEXT* ctx, const NUR_Inst* access) {
+    const NUR_Operand* index = indexOf(access);
+    const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, access, index);
+    const bool isOfMove = lr && !(lr->flags & TZC_LR_NO_ADDRESS);
+    const bool isFloatIndex =
+        (lr && lr->flags & TZC_LR_FLOAT_INDEX) || (!isOfMove && isFloat(index));
+    return Value(index).x().as(isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT);
+}
+
+TZC_ERR addOwnMove(TZC_RA_CONTEXT* ctx, NUR_Inst* access, NUR_Symbol** outAddress) {
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, access, indexOf(access)));
+    const Value index = indexValue(ctx, access);
+    const bool isB0 = ctx->has(TZC_HW_B0_REGISTER) && isUniform(arrayOf(access));
+    TZC_TRY(addAddressSymbol(ctx, index.typeId() == NUR_TYPE_FLOAT,
+                             inAddressRegister(planOf(ctx, access).address, isB0), outAddress));
+    Emitter code = Emitter::before(access);
+    code.into(*outAddress).op(NUR_OP_MOVA, {index});
+    if (NUR_Inst* move = code.last()) writeAddress(ctx, move, *outAddress);
+    return code.finish();
+}
+
+TZC_ERR indexArray(TZC_RA_CONTEXT* ctx, NUR_Inst* access) {
+    TZC_RA_LR* index = tzcRA_GetLRByUse(ctx, access, indexOf(access));
+    NUR_Symbol* address = nullptr;
+    if (index && index->regClass != TZC_RA_GENERAL) {
+        TZC_TRY(needAddressSymbol(ctx, index));
+        address = index->addressSymbol;
+    } else {
+        TZC_TRY(addOwnMove(ctx, access, &address));
+    }
+    NUR_Operand* array = arrayOf(access);
+    if (array == access->dest) {
+        TZC_TRY(tzcRA_RewriteDestOperand(ctx, access));
+    } else {
+        TZC_TRY(tzcRA_RewriteSrcOperand(ctx, access, array));
+    }
+    // What is left of a constant index belongs to a uniform, and has two bits beside a register.
+    const int32_t offset = constantOffsetOf(array);
+    if (offset < 0 || offset > 3) return TZC_ERR_INVALID_DATA;
+    NUR_Operand_SetRelIndexing(array, address->id);
+    array->isImmediateIndex = 0;
+    array->subIndex = offset;
+    array->indexMode = NUR_INDEX_X + planOf(ctx, access).address.shift;
+    return TZC_OK;
+}
+
+// The index goes; the array's operand stands for one element from now on.
+void becomeMove(const TZC_RA_CONTEXT* ctx, NUR_Inst* access) {
+    NUR_Operand* array = arrayOf(access);
+    if (access->opcode == NUR_OP_STARR) std::swap(access->src[0], access->src[1]);
+    if (!fitsOneRegister(array->typeId)) {
+        array->typeId = array == access->dest ? access->src[0]->typeId : access->dest->typeId;
+    }
+    NUR_Inst_FreeSource(access, 1);
+    access->srcCount = 1;
+    access->opcode = NUR_OP_MOV;
+    access->typeId = access->dest->typeId;
+    if (ctx->shader->dual16Mode) access->threadMode = NUR_THREAD_T0T1;
+}
+
+}  // namespace
+
+// The source says how the bits are read.
+TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[0]));
+    if (isFloat(inst->dest) != isFloat(inst->src[0])) {
+        inst->typeId = inst->dest->typeId = inst->src[0]->typeId;
+    }
+    TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, inst->dest);
+    if (!lr || lr->regClass == TZC_RA_GENERAL) {
+        inst->opcode = NUR_OP_MOV;
+        inst->dest->flags &= ~NUR_OPNDFLAG_UNIFORM_INDEX;
+        return tzcRA_RewriteDestOperand(ctx, inst);
+    }
+    TZC_TRY(needAddressSymbol(ctx, lr));
+    writeAddress(ctx, inst, lr->addressSymbol);
+    return TZC_OK;
+}
+
+TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    NUR_Operand* array = arrayOf(inst);
+    NUR_Operand* index = indexOf(inst);
+    const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, array);
+    if (isConstantIndex(index)) {
+        const int32_t element =
+            constantIndexOf(index) + (array->isImmediateIndex ? array->index : 0);
+        if (element) NUR_Operand_SetRelIndexingImmed(array, element);
+    } else if (isSpilled(lr)) {
+        TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, index));
+        const Value value = indexValue(ctx, inst);
+        becomeMove(ctx, inst);
+        return tzcRA_AccessSpilledArray(ctx, inst, array, value);
+    } else if (lr || !isRegister(array)) {
+        TZC_TRY(indexArray(ctx, inst));
+        if (inst->opcode == NUR_OP_LDARR && tzcRA_FoldArrayRead(ctx, inst, false)) {
+            return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+        }
+    }
+    becomeMove(ctx, inst);
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[0]));
+    return tzcRA_RewriteDestOperand(ctx, inst);
+}

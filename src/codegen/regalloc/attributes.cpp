@@ -1,0 +1,365 @@
+// Inputs and outputs in attribute memory: ATTR_LD, ATTR_ST, EMIT0 and RESTART0 become the chip's
+// own instructions. These name registers that the chip has filled, and compute in one that is set
+// aside for them, so they can be written only when all other registers are known.
+//
+// Register 0 holds the address of the thread's vertex in x and that of its patch in w.
+#include "codegen/regalloc/forms.h"
+#include "codegen/regalloc/stages.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+namespace {
+
+// Behind the inner tessellation levels.
+constexpr uint32_t kPrimitiveIdSlot = 1;
+// With compact patches, where the outputs begin in the one map.
+constexpr uint32_t kFirstOutputEntry = 4;
+// SELECT_MAP: the sources are maps; the number of their pair is added.
+constexpr uint32_t kSelectFromMaps = 128;
+
+// They lie side by side in one slot.
+bool isTessLevel(const NUR_Symbol* variable) {
+    return variable->nameId == NUR_NAME_GL_TESS_LEVEL_OUTER ||
+           variable->nameId == NUR_NAME_GL_TESS_LEVEL_INNER;
+}
+
+bool isOutput(const NUR_Symbol* variable) {
+    return variable->storageClass == NUR_STORAGE_OUT ||
+           variable->storageClass == NUR_STORAGE_INOUT ||
+           variable->storageClass == NUR_STORAGE_PATCH_OUT;
+}
+
+Value chipValue(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint32_t channel) {
+    return inRegister(ctx->baseSymbol, reg, NUR_TYPE_UINT_X4, NUR_SWIZZLE_XYZW, channel);
+}
+
+Value scratch(const TZC_RA_CONTEXT* ctx, uint32_t channel, uint32_t typeId = NUR_TYPE_UINT) {
+    return inRegister(ctx->scratchSymbol, ctx->attributeReg, typeId, NUR_SWIZZLE_XXXX, channel);
+}
+
+Value wholeScratch(const TZC_RA_CONTEXT* ctx, uint32_t typeId) {
+    return inRegister(ctx->scratchSymbol, ctx->attributeReg, typeId);
+}
+
+Value ownVertex(const TZC_RA_CONTEXT* ctx) {
+    const bool hasTwoWords =
+        ctx->shader->kind == NUR_SHADER_GEOMETRY && ctx->has(TZC_HW_VTX_BUFFER_COUNT_STATE);
+    return chipValue(ctx, 0, NUR_CHANNEL_X)
+        .withSwizzle(hasTwoWords ? NUR_SWIZZLE_XYYY : NUR_SWIZZLE_XYZW);
+}
+
+Value ownPatch(const TZC_RA_CONTEXT* ctx) {
+    return chipValue(ctx, 0, NUR_CHANNEL_W);
+}
+
+uint32_t constantOf(const NUR_Operand* index) {
+    return static_cast<uint32_t>(constantIndexOf(index));
+}
+
+// `channel` of the scratch register takes a sum.
+Value slotOf(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Operand* attribute,
+             const NUR_Operand* element, uint32_t channel) {
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(attribute);
+    const uint32_t slot = tzcRA_GetIoLocation(variable, attribute, constantOf(element)).slot;
+    if (isConstantIndex(element) || isTessLevel(variable)) return slot;
+    if (!slot) return Value(element).x();
+    return code.into(scratch(ctx, channel)).add(Value(element).x(), slot);
+}
+
+// No register can choose a channel, so the code asks for each level whether it is the one:
+// emit(its channel).
+template <class Emit>
+void forChosenLevel(Emitter& code, const NUR_Operand* attribute, const NUR_Operand* element,
+                    Emit emit) {
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(attribute);
+    const uint32_t first = tzcRA_GetIoLocation(variable, attribute, constantOf(element)).channel;
+    if (isConstantIndex(element)) return emit(first);
+    const uint32_t end = tzcRA_GetIoLocation(variable, nullptr, 0).channel +
+                         NUR_Symbol_GetVirRegCount(shaderOf(variable), variable);
+    for (uint32_t channel = first; channel < std::min<uint32_t>(end, NUR_CHANNEL_COUNT);
+         ++channel) {
+        NUR_Label* other = code.newLabel();
+        code.jumpIf(NUR_COND_NE, Value(element).x().as(NUR_TYPE_UINT), channel - first, other);
+        emit(channel);
+        code.place(other);
+    }
+}
+
+// ---- loads
+
+struct Vertex {
+    Value map;
+    Value entry;
+};
+
+// The operands get their registers first, so that spill code stands around all that replaces it.
+TZC_ERR rewriteLoadOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    NUR_Operand_GetUnderlyingSymbol(inst->src[0])->flags |= NUR_SYMFLAG_LD_ST_ATTR;
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[1]));
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[2]));
+    return tzcRA_RewriteDestOperand(ctx, inst);
+}
+
+TZC_ERR replace(NUR_Inst* inst, Emitter& code) {
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+// A load leaves each channel in its place.
+void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const Vertex& vertex,
+          const Value& slot) {
+    const NUR_Operand* attribute = inst->src[0];
+    const NUR_Operand* dest = inst->dest;
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(attribute);
+    const auto loadInto = [&](const Dest& place) {
+        code.into(place).op(isOutput(variable) ? NUR_OP_LOAD_ATTR_O : NUR_OP_LOAD_ATTR,
+                            {vertex.map, vertex.entry, slot});
+    };
+    NUR_Operand loaded = wholeScratch(ctx, dest->typeId).withSwizzle(attribute->swizzle).operand();
+    if (isTessLevel(variable) && isConstantIndex(inst->src[2])) {
+        const uint32_t level = constantOf(inst->src[2]);
+        loaded.swizzle = tzcRA_GetIoLocation(variable, attribute, level).channel * NUR_SWIZZLE_YYYY;
+    }
+    loaded.modifier = attribute->modifier;
+    loaded.modifierOrder = attribute->modifierOrder;
+    if (isTessLevel(variable) && !isConstantIndex(inst->src[2])) {
+        const Value levels = wholeScratch(ctx, NUR_TYPE_FLOAT_X4);
+        loadInto(levels);
+        forChosenLevel(code, attribute, inst->src[2], [&](uint32_t channel) {
+            code.into(levels.x()).mov(levels.channel(channel));
+        });
+        code.into(dest).mov(Value(&loaded).withSwizzle(NUR_SWIZZLE_XXXX));
+        return;
+    }
+    const bool isInPlace =
+        NUR_Swizzle_KeepEnabledChannels(dest->swizzle, loaded.swizzle) == NUR_SWIZZLE_XYZW;
+    if (isInPlace && !loaded.modifier && !dest->modifier && !dest->hwChannel) return loadInto(dest);
+    loadInto(Dest(wholeScratch(ctx, dest->typeId))
+                 .only(NUR_Swizzle_GetUsedChannels(dest->swizzle, loaded.swizzle)));
+    code.into(dest).mov(&loaded);
+}
+
+// The vertices that a load chooses among.
+struct Vertices {
+    uint32_t count;
+    uint32_t firstMap;    // register
+    uint32_t firstEntry;  // of that map
+};
+
+Vertices verticesOf(const NUR_Shader* shader, const NUR_Symbol* variable) {
+    if (!isOutput(variable) || shader->kind != NUR_SHADER_TC) {
+        return {inputVertexCountOf(shader), shader->stageInfoReg, 0};
+    }
+    const uint32_t count = shader->layout.tess.outputVertexCount;
+    if (shader->flags & NUR_SHADERFLAG_COMPACT_PATCH_IO) {
+        return {count, shader->stageInfoReg, kFirstOutputEntry};
+    }
+    return {count, firstOutputMapReg(shader), 0};
+}
+
+Value selectMap(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertices,
+                const NUR_Operand* index) {
+    const uint32_t lastMap = lastMapOf(vertices.count);
+    if (!lastMap) return chipValue(ctx, vertices.firstMap, ctx->shader->stageInfoChannel);
+    Value vertex = Value(index).x();
+    const bool isInX = isRegister(index) && !index->hwChannel && vertex.operand().swizzle == 0;
+    if (!isInX && !ctx->has(TZC_HW_SELECT_MAP_ANY_CHANNEL)) {
+        const Value copy = wholeScratch(ctx, index->typeId).y();
+        code.into(copy).mov(vertex);
+        vertex = copy;
+    }
+    for (uint32_t pair = 0; 2 * pair <= lastMap; ++pair) {
+        // Of a last pair that lacks its second map, the first one stands in both places.
+        const uint32_t first = vertices.firstMap + 2 * pair;
+        const uint32_t second = first + (2 * pair < lastMap);
+        code.into(scratch(ctx, NUR_CHANNEL_X))
+            .op(NUR_OP_SELECT_MAP, {vertex, chipValue(ctx, first, 0), chipValue(ctx, second, 0),
+                                    kSelectFromMaps + pair});
+    }
+    return wholeScratch(ctx, NUR_TYPE_UINT_X4);
+}
+
+// An invocation's number is that of a vertex, unless there are more outputs than inputs.
+bool isKnownInRange(const NUR_Shader* shader, const NUR_Operand* index, const Vertices& vertices) {
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(index);
+    return shader->kind == NUR_SHADER_TC && variable &&
+           isNamed(variable, NUR_NAME_GL_INVOCATION_ID) &&
+           shader->layout.tess.outputVertexCount <= vertices.count;
+}
+
+Vertex findVertex(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertices,
+                  const NUR_Operand* index) {
+    if (isConstantIndex(index)) {
+        const uint32_t number = constantOf(index);
+        return {chipValue(ctx, vertices.firstMap + number / kVerticesPerMap,
+                          ctx->shader->stageInfoChannel),
+                vertices.firstEntry + number % kVerticesPerMap};
+    }
+    Vertex vertex = {selectMap(ctx, code, vertices, index), Value(index).x()};
+    if (!ctx->has(TZC_HW_ATTR_INDEX_IN_GROUP) && vertices.count &&
+        !isKnownInRange(ctx->shader, index, vertices)) {
+        vertex.entry = code.into(scratch(ctx, NUR_CHANNEL_Z, NUR_TYPE_USHORT))
+                           .op(NUR_OP_IMOD, {vertex.entry.as(NUR_TYPE_USHORT), vertices.count})
+                           .as(NUR_TYPE_UINT);
+    }
+    if (vertices.firstEntry) {
+        vertex.entry =
+            code.into(scratch(ctx, NUR_CHANNEL_X)).add(vertex.entry, vertices.firstEntry);
+    }
+    return vertex;
+}
+
+// ---- stores
+
+// The destination names the channels. Some chips write it on the way.
+void store(const TZC_RA_CONTEXT* ctx, Emitter& code, const Value& address, const Value& slot,
+           const Value& value, uint32_t channels) {
+    code.into(Dest(inRegister(ctx->unreadSymbol, ctx->attributeReg, value.typeId())).only(channels))
+        .op(NUR_OP_STORE_ATTR, {address, slot, value});
+}
+
+void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
+                 const NUR_Symbol* output) {
+    const uint32_t first = firstRegOf(output);
+    const uint32_t components = NUR_Symbol_GetRegComponentCount(output);
+    const uint32_t swizzle = NUR_Swizzle_GenSwizzleByComponentCount(components);
+    const TZC_RA_LR* whole = nullptr;
+    for (uint32_t i = 0; i < NUR_Symbol_GetVirRegCount(ctx->shader, output); ++i) {
+        const TZC_RA_LR* lr = tzcRA_GetOutputLR(ctx, emit, first + i);
+        if (!lr) lr = whole;
+        if (!lr) continue;
+        if (lr->flags & TZC_LR_WHOLE_VARIABLE) whole = lr;
+        const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, first + i);
+        const uint32_t typeId = NUR_TypeId_ComposeNonOpaqueType(NUR_TYPE_FLOAT, components, 1);
+        store(ctx, code, ownVertex(ctx), tzcRA_GetIoLocation(output, nullptr, i).slot,
+              inRegister(symbol ? symbol : output, colorAt(lr, first + i - lr->firstReg).reg,
+                         typeId, swizzle),
+              (1u << components) - 1);
+    }
+}
+
+TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx, NUR_Inst* before) {
+    Emitter code = Emitter::beforeOrAtEnd(ctx->functions[0].function, before);
+    store(ctx, code, ownPatch(ctx), kPrimitiveIdSlot,
+          chipValue(ctx, 0, NUR_CHANNEL_Z).swizzled("xxxy"), NUR_ENABLE_ZW);
+    return code.finish();
+}
+
+}  // namespace
+
+TZC_RA_IO_LOCATION tzcRA_GetIoLocation(const NUR_Symbol* variable, const NUR_Operand* operand,
+                                       uint32_t element) {
+    if (operand) {
+        element += firstRegOf(operand->symbol) - firstRegOf(variable) + constantOffsetOf(operand);
+    }
+    const uint32_t component = std::max(variable->ioMemOffset, 0) +
+                               element * (isTessLevel(variable) ? 1 : NUR_CHANNEL_COUNT);
+    return {component / NUR_CHANNEL_COUNT, component % NUR_CHANNEL_COUNT};
+}
+
+TZC_ERR tzcRA_LowerPerVertexAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    if (!hasAttributeMemory(ctx->shader)) return TZC_ERR_INVALID_DATA;
+    TZC_TRY(rewriteLoadOperands(ctx, inst));
+    const Vertices vertices =
+        verticesOf(ctx->shader, NUR_Operand_GetUnderlyingSymbol(inst->src[0]));
+    Emitter code = Emitter::before(inst);
+    if (isConstantIndex(inst->src[1]) && constantOf(inst->src[1]) >= vertices.count) {
+        code.into(inst->dest).mov(0.0f);
+    } else {
+        const Vertex vertex = findVertex(ctx, code, vertices, inst->src[1]);
+        load(ctx, code, inst, vertex, slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_Y));
+    }
+    return replace(inst, code);
+}
+
+TZC_ERR tzcRA_LowerPerPatchAttrLoad(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    if (!hasAttributeMemory(ctx->shader)) return TZC_ERR_INVALID_DATA;
+    TZC_TRY(rewriteLoadOperands(ctx, inst));
+    Emitter code = Emitter::before(inst);
+    load(ctx, code, inst, {ownPatch(ctx), uint32_t{ctx->shader->kind == NUR_SHADER_TE}},
+         slotOf(ctx, code, inst->src[0], inst->src[2], NUR_CHANNEL_X));
+    return replace(inst, code);
+}
+
+// An invocation writes no vertex but its own, whatever source 0 says.
+TZC_ERR tzcRA_LowerAttrStore(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    if (!hasAttributeMemory(ctx->shader)) return TZC_ERR_INVALID_DATA;
+    const NUR_Operand* attribute = inst->dest;
+    NUR_Operand* element = inst->src[1];
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, element));
+    TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[2]));
+    const Value address = NUR_Operand_IsPerPatch(attribute) ? ownPatch(ctx) : ownVertex(ctx);
+    const Value value = inst->src[2];
+    Emitter code = Emitter::before(inst);
+    const Value slot = slotOf(ctx, code, attribute, element, NUR_CHANNEL_X);
+    if (isTessLevel(NUR_Operand_GetUnderlyingSymbol(attribute))) {
+        forChosenLevel(code, attribute, element, [&](uint32_t channel) {
+            store(ctx, code, address, slot, value.x(), 1u << channel);
+        });
+    } else {
+        store(ctx, code, address, slot, value, attribute->swizzle);
+    }
+    return replace(inst, code);
+}
+
+TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    const NUR_Shader* shader = ctx->shader;
+    if (!hasAttributeMemory(shader)) return TZC_ERR_INVALID_DATA;
+    const Value vertex = chipValue(ctx, 0, NUR_CHANNEL_X);
+    Emitter code = Emitter::before(inst);
+    if (inst->opcode == NUR_OP_RESTART0) {
+        code.into(vertex).op(NUR_OP_RESTART, {vertex});
+        return replace(inst, code);
+    }
+    for (const uint32_t id : idsOf(shader->outputs)) {
+        const NUR_Symbol* output = symbolAt(shader, id);
+        if (!(output->flags & (NUR_SYMFLAG_VECTORIZED_OUT | NUR_SYMFLAG_UNUSED))) {
+            storeOutput(ctx, code, inst, output);
+        }
+    }
+    const bool mayRestart = shader->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED;
+    code.into(vertex).op(NUR_OP_EMIT, {vertex});
+    if (NUR_Inst* emit = code.last()) Value(uint32_t{mayRestart}).storeIn(emit->src[2]);
+    return replace(inst, code);
+}
+
+TZC_ERR tzcRA_PassPrimitiveId(TZC_RA_CONTEXT* ctx) {
+    NUR_Function* main = ctx->functions[0].function;
+    if (ctx->shader->kind == NUR_SHADER_TC) {
+        const NUR_Inst* last = lastInst(main);
+        for (NUR_Inst* inst : instsOf(main)) {
+            if (inst->opcode == NUR_OP_RET) TZC_TRY(storePrimitiveId(ctx, inst));
+        }
+        return last && last->opcode == NUR_OP_RET ? TZC_OK : storePrimitiveId(ctx, nullptr);
+    }
+    for (const auto& [input, color] : ctx->inputs) {
+        if (ctx->shader->kind != NUR_SHADER_TE || input->nameId != NUR_NAME_GL_PRIMITIVE_ID ||
+            !color.isValid()) {
+            continue;
+        }
+        Emitter code = Emitter::atStart(main);
+        code.into(inRegister(ctx->scratchSymbol, color.reg, NUR_TYPE_INT, NUR_SWIZZLE_ZZZZ))
+            .op(NUR_OP_LOAD_ATTR, {ownPatch(ctx), 1u, kPrimitiveIdSlot});
+        return code.finish();
+    }
+    return TZC_OK;
+}
+
+void tzcRA_MarkIoLocationsFixed(TZC_RA_CONTEXT* ctx) {
+    NUR_Shader* shader = ctx->shader;
+    if (!hasAttributeMemory(shader)) return;
+    const bool isControl = shader->kind == NUR_SHADER_TC;
+    for (const NUR_IdList* list :
+         {isControl ? &shader->outputs : &shader->attributes,
+          isControl ? &shader->perPatchOutputs : &shader->perPatchInputs}) {
+        for (const uint32_t id : idsOf(*list)) {
+            NUR_Symbol* variable = symbolAt(shader, id);
+            if (variable->ioMemOffset >= 0) variable->flags |= NUR_SYMFLAG_LD_ST_ATTR;
+        }
+    }
+}

@@ -1,0 +1,88 @@
+// Tells the debug information where registers and uniforms have come to lie.
+#include "codegen/debug_locations.h"
+#include "codegen/regalloc/forms.h"
+#include "hep.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/type.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+namespace {
+
+uint16_t narrow(uint32_t value) {
+    return static_cast<uint16_t>(std::min<uint32_t>(value, UINT16_MAX));
+}
+
+void announce(const char* title) {
+    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] >= ztDEBUG_LOCATION_TABLES) {
+        ztoOS_Print("%s", title);
+    }
+}
+
+TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
+    if (isSpilled(lr)) {
+        return {.regFirst = narrow(ctx->baseReg),
+                .offsetStart = narrow(lr->spillOffset),
+                .offsetEnd = narrow(lr->spillOffset + kSpilledRegSize * lr->regCount)};
+    }
+    return {.isRegister = 1,
+            .regFirst = narrow(lr->color.reg),
+            .regLast = narrow(colorAt(lr, lr->regCount - 1).reg),
+            .channelMask = narrow(lr->channelMask << lr->color.shift)};
+}
+
+// `prologue`: so many instructions have been put in front since the function was rewritten.
+void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint32_t prologue) {
+    uint32_t count = 0;
+    for (NUR_Inst* inst : instsOf(function->function)) inst->id = count++;
+    const auto pcOf = [&](uint32_t point) {
+        if (point > function->lastPoint()) return narrow(count ? count - 1 : 0);
+        return narrow(point ? prologue + function->at(point).position : 0);
+    };
+    forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
+        const bool hasPlace = isSpilled(lr) || lr->color.isValid();
+        if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace) return;
+        tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
+                             {.isRegister = 1,
+                              .regFirst = narrow(lr->firstReg),
+                              .regLast = narrow(lr->firstReg + lr->regCount - 1)},
+                             {.startPc = pcOf(span.interval.start),
+                              .endPc = pcOf(span.interval.end),
+                              .place = placeOf(ctx, lr)});
+    });
+}
+
+void mapUniforms(const NUR_Shader* shader) {
+    const uint16_t instCount = narrow(NUR_Shader_GetTotalInstCount(shader));
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        const NUR_Uniform* uniform = symbol->uniform;
+        if (uniform->hwReg < 0 || symbol->flags & NUR_SYMFLAG_COMPILER_GEN) continue;
+        const uint32_t last = std::max(NUR_Symbol_GetVirRegCount(shader, symbol), 1u) - 1;
+        tzcDIMapSWLocToHWLoc(shader->debugInfo,
+                             {.isRegister = 1,
+                              .isUniform = 1,
+                              .regFirst = uniform->index,
+                              .regLast = narrow(uniform->index + last)},
+                             {.endPc = instCount,
+                              .place = {.isRegister = 1,
+                                        .isConstant = 1,
+                                        .regFirst = narrow(uniform->hwReg),
+                                        .regLast = narrow(uniform->hwReg + last)}});
+    }
+}
+
+}  // namespace
+
+void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
+    tzcDIClearHWLocs(ctx->shader->debugInfo);
+    announce("------------hwLoc alloc for tmp reg----------------");
+    for (const TZC_RA_FUNCTION& function : ctx->functions) {
+        mapRanges(ctx, &function, &function == ctx->functions.data() ? ctx->prologueLength : 0);
+    }
+    announce("\n------------hwLoc alloc for uniform reg----------------");
+    mapUniforms(ctx->shader);
+    announce("---------------------------------------------------");
+}

@@ -1,0 +1,129 @@
+#include "codegen/regalloc/forms.h"
+
+#include <cmath>
+
+#include "nur/symbol/reg_symbol.h"
+#include "nur/type/table.h"
+#include "tzc/nur/operand.h"
+
+namespace tzc::ra {
+
+bool isFloat(const NUR_Operand* operand) {
+    return isBuiltinType(operand->typeId) && builtinType(operand->typeId).flags & NUR_BUILTIN_FLOAT;
+}
+
+bool isInput(const NUR_Symbol* variable) {
+    return variable && variable->kind == NUR_SYM_VARIABLE &&
+           (variable->storageClass == NUR_STORAGE_IN ||
+            variable->storageClass == NUR_STORAGE_INOUT);
+}
+
+bool isRegisterInput(const NUR_Symbol* input) {
+    constexpr uint32_t kElsewhere =
+        NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT;
+    return isInput(input) && !(input->flags & kElsewhere);
+}
+
+bool isLoad(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L ||
+           opcode == NUR_OP_ATTR_LD || opcode == NUR_OP_LOAD_ATTR || opcode == NUR_OP_LOAD_ATTR_O ||
+           (isImageAccess(opcode) && readsMemory(opcode));
+}
+
+NUR_Operand* storedDataOf(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_STORE:
+        case NUR_OP_STORE_S:
+        case NUR_OP_STORE_L:
+        case NUR_OP_STORE_ATTR:
+        case NUR_OP_ATTR_ST:
+        case NUR_OP_VX_SCATTER:
+            return inst->src[2];
+        case NUR_OP_VX_SCATTER_B:
+            return inst->src[inst->srcCount > 3 ? 3 : 2];
+        default:
+            return isImageAccess(inst->opcode) && writesMemory(inst->opcode) ? inst->src[2]
+                                                                             : nullptr;
+    }
+}
+
+bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
+    if (!isRegister(inst->dest) || !opcodeInfo(inst->opcode).definesValue) return false;
+    if (!storedDataOf(inst)) return true;
+    return inst->opcode != NUR_OP_ATTR_ST && ctx->has(TZC_HW_INST_STATES_V2) &&
+           NUR_Inst_StoreDataIsNonTemp(inst);
+}
+
+bool isRestricted(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_MOD:
+        case NUR_OP_REM:
+        case NUR_OP_ATTR_LD:
+            return true;
+        case NUR_OP_DIV:
+            return !isFloat(inst->dest);
+        // Their sources need not move along with the result.
+        case NUR_OP_LOAD:
+        case NUR_OP_LOAD_S:
+        case NUR_OP_LOAD_L:
+        case NUR_OP_DP3:
+        case NUR_OP_DP4:
+        case NUR_OP_NORM_DP2:
+        case NUR_OP_NORM_DP3:
+        case NUR_OP_NORM_DP4:
+        case NUR_OP_GET_SAMPLER_IDX:
+        // These become moves.
+        case NUR_OP_LDARR:
+        case NUR_OP_STARR:
+            return false;
+        default:
+            break;
+    }
+    constexpr uint32_t kFollows = NUR_OPF_COMPONENTWISE | NUR_OPF_SRC0_FOLLOWS_DEST |
+                                  NUR_OPF_SRC1_FOLLOWS_DEST | NUR_OPF_SRC2_FOLLOWS_DEST;
+    const uint32_t flags = opcodeInfo(inst->opcode).flags;
+    if (flags & NUR_OPF_COMPONENTWISE && !NUR_Inst_IsComponentwise(inst)) return true;
+    return isVision(inst) || !(flags & kFollows);
+}
+
+bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
+    return (inst->opcode == NUR_OP_ATOMCMPXCHG || inst->opcode == NUR_OP_ATOMCMPXCHG_L) &&
+           ctx->has(TZC_HW_INST_STATES_V2);
+}
+
+uint32_t widenToPairs(uint32_t channels) {
+    return (channels & NUR_ENABLE_XY ? NUR_ENABLE_XY : NUR_ENABLE_NONE) |
+           (channels & NUR_ENABLE_ZW ? NUR_ENABLE_ZW : NUR_ENABLE_NONE);
+}
+
+uint32_t pairedSourceOf(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if ((opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||
+        (opcode >= NUR_OP_VX_DP32X1_B && opcode <= NUR_OP_VX_DP2X16_B)) {
+        return 0;
+    }
+    const bool hasAddresses = opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_SCATTER_B ||
+                              opcode == NUR_OP_VX_ATOMIC_S_B;
+    return hasAddresses ? 1 : NUR_NONE;
+}
+
+int32_t constantIndexOf(const NUR_Operand* index) {
+    if (index->kind != NUR_OPND_IMMEDIATE) return 0;
+    if (!isFloat(index)) return static_cast<int32_t>(index->immediate);
+    constexpr float kLimit = 1 << 19;  // of an operand's index
+    return std::fabs(index->immediateFloat) < kLimit ? static_cast<int32_t>(index->immediateFloat)
+                                                     : 0;
+}
+
+Regs regsOf(NUR_Inst* inst, NUR_Operand* operand) {
+    const uint32_t named = firstRegOf(operand->symbol) + constantOffsetOf(operand);
+    if (!isArrayAccess(inst) || operand != arrayOf(inst)) return {named, 1, true};
+    NUR_OperandInfo array;
+    NUR_Operand_GetOperandInfo(inst, operand, &array);
+    const NUR_Operand* index = indexOf(inst);
+    const uint32_t element = named + constantIndexOf(index);
+    if (isConstantIndex(index) && element - array.first < array.count) return {element, 1, true};
+    return {array.first, array.count, false};
+}
+
+}  // namespace tzc::ra

@@ -1,0 +1,107 @@
+// What instructions and operands ask of the registers that they get.
+#pragma once
+
+#include "codegen/regalloc/context.h"
+#include "nur/code/opcode_classes.h"
+#include "tzc/nur/function.h"
+
+namespace tzc::ra {
+
+// The farthest that a reader may stand from its LDARR and still read the array itself. The index
+// takes up one of four channels all the way.
+inline constexpr uint32_t kMaxFoldDistance = 32;
+inline constexpr uint32_t kSpilledRegSize = 16;
+
+// ---- operands
+
+inline bool isRegister(const NUR_Operand* operand) {
+    return operand && operand->kind == NUR_OPND_SYMBOL &&
+           (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
+}
+inline bool isUniform(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
+}
+// Samplers and images: no register can stand in for them.
+inline bool isOpaque(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SAMPLER_INDEXING ||
+           (operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol) && !isUniform(operand));
+}
+// The registers between the operand's symbol and what it names.
+inline int32_t constantOffsetOf(const NUR_Operand* operand) {
+    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+}
+bool isFloat(const NUR_Operand* operand);
+// The variable may be null.
+bool isInput(const NUR_Symbol* variable);
+// Whether the chip puts it into registers.
+bool isRegisterInput(const NUR_Symbol* input);
+
+// Sub-operands included: visit(NUR_Operand*).
+template <class Visit>
+void forEachSource(NUR_Inst* inst, Visit visit) {
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (!source) continue;
+        if (source->kind != NUR_OPND_TEXLD) {
+            visit(source);
+            continue;
+        }
+        for (NUR_Operand* modifier : source->texld) {
+            if (modifier) visit(modifier);
+        }
+    }
+}
+// Those that read a register. What an ATTR_LD loads lies in memory.
+template <class Visit>
+void forEachRegisterSource(NUR_Inst* inst, Visit visit) {
+    const NUR_Operand* attribute = inst->opcode == NUR_OP_ATTR_LD ? inst->src[0] : nullptr;
+    forEachSource(inst, [&](NUR_Operand* source) {
+        if (isRegister(source) && source != attribute) visit(source);
+    });
+}
+
+// ---- instructions
+
+inline bool isVision(const NUR_Inst* inst) {
+    return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+}
+// It chooses the bytes that it reads and writes by other means than channels.
+inline bool ignoresChannels(const NUR_Inst* inst) {
+    return isVision(inst) || inst->opcode == NUR_OP_SWIZZLE;
+}
+bool isLoad(uint32_t opcode);
+// Null for what is no store.
+NUR_Operand* storedDataOf(const NUR_Inst* inst);
+// The destination of most stores only names channels.
+bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
+// Whether the result has to lie in the channels that the destination names.
+bool isRestricted(const NUR_Inst* inst);
+bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
+uint32_t widenToPairs(uint32_t channels);
+// The first of two sources that make up 256 bits; NUR_NONE.
+uint32_t pairedSourceOf(const NUR_Inst* inst);
+
+// ---- arrays
+
+inline bool isArrayAccess(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LDARR || inst->opcode == NUR_OP_STARR;
+}
+inline NUR_Operand* arrayOf(const NUR_Inst* access) {
+    return access->opcode == NUR_OP_LDARR ? access->src[0] : access->dest;
+}
+inline NUR_Operand* indexOf(const NUR_Inst* access) {
+    return access->src[access->opcode == NUR_OP_LDARR ? 1 : 0];
+}
+inline bool isConstantIndex(const NUR_Operand* index) {
+    return index->kind == NUR_OPND_IMMEDIATE || index->kind == NUR_OPND_UNDEF;
+}
+int32_t constantIndexOf(const NUR_Operand* index);
+
+// The virtual registers that an operand may touch.
+struct Regs {
+    uint32_t first;
+    uint32_t count;
+    bool isExact;  // it touches all of them
+};
+Regs regsOf(NUR_Inst* inst, NUR_Operand* operand);
+
+}  // namespace tzc::ra

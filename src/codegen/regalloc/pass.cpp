@@ -1,0 +1,243 @@
+// Register allocation as a pass: colour until it fits, then rewrite. See context.h.
+#include "analysis/data_flow_dump.h"
+#include "analysis/liveness.h"
+#include "codegen/passes.h"
+#include "codegen/regalloc/forms.h"
+#include "codegen/regalloc/stages.h"
+#include "config/hw_limits.h"
+#include "nur/dump/trace.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+static uint32_t generalRegCount(const TZC_RA_CONTEXT* ctx) {
+    constexpr uint32_t kKeptByChip = 3;
+    const NUR_Shader* shader = ctx->shader;
+    const TZC_RA_OPTIONS& options = ctx->options;
+    const uint32_t most = tzcGetHwMaxTempRegCount(ctx->hw);
+    if (options.regs && options.regs < most &&
+        tzcOPTN_CheckShaderIdRange(shader->id, options.bs, options.as)) {
+        return options.regs;
+    }
+    const bool worksOnVertices = shader->kind == NUR_SHADER_VERTEX || hasAttributeMemory(shader);
+    return worksOnVertices && ctx->has(TZC_HW_INST_STATES_V2) ? most - kKeptByChip : most;
+}
+
+TZC_RA_CONTEXT::TZC_RA_CONTEXT(TZC_PASS_WORKER* worker)
+    : shader(shaderOf(worker)),
+      hw(hwConfigOf(worker)),
+      dumper(worker->dumper),
+      mm(worker->mm),
+      callGraph(worker->callGraph),
+      du(worker->duInfo),
+      options(*optionsOf<TZC_RA_OPTIONS>(worker)),
+      isDebugging(ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] != ztDEBUG_OFF),
+      hasAddressBounds(worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS) {
+    usage[TZC_RA_GENERAL].regCount = generalRegCount(this);
+    usage[TZC_RA_A0].regCount = usage[TZC_RA_B0].regCount = 1;
+}
+
+// ---- colouring
+
+namespace {
+
+bool isShortage(TZC_ERR err) {
+    return err == TZC_ERR_REGISTERS_SHORT || err == TZC_ERR_NO_REGISTER;
+}
+
+uint32_t budgetOf(TZC_RA_CONTEXT* ctx) {
+    return tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
+}
+
+TZC_ERR traceLiveness(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
+    say(ctx, "\nCFG with Liveness Information:\t[%s]\n", nameOf(function));
+    TZC_LV_INFO lv = {};
+    TZC_TRY(tzcNUR_BuildLiveness(ctx->callGraph, &lv, ctx->du));
+    (void)tzcDFA_DumpCFGFlow(ctx->dumper, ctx->du, &lv.flow, cfgOf(function->function));
+    return tzcNUR_DestroyLiveness(&lv);
+}
+
+TZC_ERR attemptColoring(TZC_RA_CONTEXT* ctx) {
+    TZC_TRY(tzcRA_ColorAttributes(ctx));
+    for (const TZC_RA_FUNCTION& function : ctx->functions) {
+        const bool isTraced = traces(ctx, TZC_RA_TRACE_ANY_STEP);
+        if (isTraced) say(ctx, "\nProcessing function:\t[%s]\n", nameOf(&function));
+        tzcRA_BuildLRTable(ctx, &function);
+        if (isTraced) TZC_TRY(traceLiveness(ctx, &function));
+        TZC_TRY(tzcRA_ColorAddressRegs(ctx, &function));
+        TZC_TRY(tzcRA_SortLRs(ctx, &function));
+        tzcRA_ComputeLRWeights(ctx, &function);
+        TZC_TRY(tzcRA_AssignColors(ctx, &function));
+    }
+    return budgetOf(ctx) ? TZC_OK : TZC_ERR_REGISTERS_SHORT;
+}
+
+// A kernel that leaves the size of its work group open gets more registers from a smaller one.
+bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
+    constexpr uint32_t kStep = 8;
+    NUR_Shader* shader = ctx->shader;
+    if (!NUR_Shader_IsRegCountLimitedByWorkGroup(shader) ||
+        NUR_Shader_IsWorkGroupSizeFixed(shader)) {
+        return false;
+    }
+    const uint32_t before = budgetOf(ctx);
+    const NUR_StageLayout layout = shader->layout;
+    while (NUR_Shader_AdjustWorkGroupSize(shader, ctx->hw, 1, kStep)) {
+        ctx->budget = NUR_NONE;
+        if (budgetOf(ctx) > before) return true;
+    }
+    shader->layout = layout;
+    return false;
+}
+
+TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
+    constexpr uint32_t kDebugReserve = 4;
+    uint32_t reserve = ctx->isDebugging ? kDebugReserve : ctx->shader->isRegSpilled ? 1 : 0;
+    for (;;) {
+        tzcRA_ResetForRestart(ctx, reserve != 0, reserve);
+        const TZC_ERR err = attemptColoring(ctx);
+        if (!err) {
+            uint32_t needed = 0;
+            for (const TZC_RA_FUNCTION& function : ctx->functions) {
+                if (ctx->isSpilling)
+                    needed = std::max(needed, tzcRA_CountSpillTemps(ctx, &function));
+            }
+            if (needed <= reserve) return TZC_OK;
+            if (traces(ctx, TZC_RA_TRACE_COLORS)) {
+                say(ctx,
+                    "\n!!!found an intruction with %d spilled operand!!! restart the coloring with "
+                    "spills.\n",
+                    needed);
+            }
+            reserve = needed;
+        } else if (!isShortage(err)) {
+            return err;
+        } else if (!ctx->isSpilling && ctx->haveBubblesGrown) {
+            ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
+        } else if (!shrinkWorkGroup(ctx)) {
+            if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
+            if (err == TZC_ERR_NO_REGISTER) return err;
+            if (traces(ctx, TZC_RA_TRACE_COLORS)) {
+                say(ctx, "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",
+                    budgetOf(ctx));
+            }
+            ++reserve;
+        }
+    }
+}
+
+// The two threads' registers of such an input alternate, which no index can follow.
+bool indexesHighInput(const TZC_RA_CONTEXT* ctx) {
+    constexpr uint32_t kAll = TZC_LR_INCOMING | TZC_LR_INDEXED | TZC_LR_HIGH_PRECISION;
+    return std::ranges::any_of(ctx->ranges,
+                               [](const TZC_RA_LR& lr) { return (lr.flags & kAll) == kAll; });
+}
+
+TZC_ERR plan(TZC_RA_CONTEXT* ctx) {
+    NUR_Shader* shader = ctx->shader;
+    const uint32_t dual16Mode = shader->dual16Mode;
+    TZC_TRY(tzcRA_PrepareCode(ctx));
+    TZC_TRY(tzcRA_CreateLRTable(ctx));
+    TZC_TRY(tzcRA_FindLifetimes(ctx));
+    if (dual16Mode && indexesHighInput(ctx)) shader->dual16Mode = 0;
+    const TZC_ERR err = colorShader(ctx);
+    if (err) shader->dual16Mode = dual16Mode;
+    return err;
+}
+
+// ---- rewriting
+
+void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
+    NUR_Shader* shader = ctx->shader;
+    const TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];
+    const uint32_t sampleRegs = tzcRA_GetSampleRegCount(ctx);
+    uint32_t count = (ctx->isSpilling ? ctx->baseReg : usage.highestReg) + 1 + sampleRegs;
+    if (ctx->options.wm > count && ctx->options.wm < usage.regCount) count = ctx->options.wm;
+    const bool isInR0 = shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES && !shader->specialInputReg;
+    if (sampleRegs && !isInR0) shader->specialInputReg = count - 1;
+    shader->hwRegCount = count;
+    shader->isRegsAllocated = 1;
+    if (traces(ctx, TZC_RA_TRACE_COUNT)) {
+        say(ctx, "================ shader (id:%d) %d register used ================\n", shader->id,
+            count);
+    }
+    tzcRA_PlaceSharedMemory(ctx);
+}
+
+TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
+    NUR_Shader* shader = ctx->shader;
+    const bool copiesInputs = ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP;
+    if (ctx->isSpilling || hasAttributeMemory(shader) || copiesInputs) {
+        for (NUR_Symbol** symbol : {&ctx->baseSymbol, &ctx->scratchSymbol, &ctx->unreadSymbol}) {
+            TZC_TRY(addRegister(shader, NUR_TYPE_FLOAT_X4, NUR_PRECISION_HIGH, symbol));
+        }
+    }
+    if (ctx->isSpilling) tzcRA_LayoutSpillRegs(ctx);
+    tzcRA_ResetOperandHwRegs(ctx);
+    for (const TZC_RA_FUNCTION& function : ctx->functions)
+        TZC_TRY(tzcRA_RewriteFunction(ctx, &function));
+    if (shader->isRegSpilled && traces(ctx, TZC_RA_TRACE_ANY_STEP)) {
+        dumpTitled(ctx->shader, "Shader after UpdateBaseOperandOfSpillLoadStore");
+    }
+    tzcRA_WriteInterfaceColors(ctx);
+    tzcRA_ComputeRegCount(ctx);
+    tzcRA_MarkIoLocationsFixed(ctx);
+
+    const NUR_Inst* oldFirst = firstInst(ctx->functions[0].function);
+    TZC_TRY(tzcRA_PassPrimitiveId(ctx));
+    TZC_TRY(tzcRA_SetUpSpillMemory(ctx));
+    if (copiesInputs) TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
+    for (; oldFirst && oldFirst->prev; oldFirst = oldFirst->prev) ++ctx->prologueLength;
+    return TZC_OK;
+}
+
+TZC_ERR allocate(TZC_RA_CONTEXT* ctx) {
+    if (!tzcBILST_GetNodeCount(&ctx->shader->functions)) return TZC_OK;
+    if (traces(ctx, TZC_RA_TRACE_BEFORE))
+        dumpTitled(ctx->shader, "Shader before Register Allocation");
+    if (!(ctx->options.opts & TZC_RA_OPT_ALLOCATE)) return TZC_OK;
+    TZC_TRY(plan(ctx));
+    return rewrite(ctx);
+}
+
+}  // namespace
+
+// ---- the pass
+
+void TZC_RA_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags |= TZC_PASS_NEEDS_CALL_GRAPH | TZC_PASS_NEEDS_WEBS;
+    property->invalidatedAnalyses |= TZC_PASS_SPOILS_CFG;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+    property->optionKind = TZC_OPTION_RA;
+}
+
+uint32_t TZC_RA_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
+    TZC_RA_CONTEXT ctx(worker);
+    NUR_Shader* shader = ctx.shader;
+    shader->flags2 &= ~NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+    if (ctx.hasAddressBounds) shader->flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+    if (traces(&ctx, TZC_RA_TRACE_ANY_STEP)) {
+        say(&ctx, "========================================================\n");
+        say(&ctx, "Linear Scan Register Allocation\n");
+    }
+    const TZC_ERR err = allocate(&ctx);
+    if (isShortage(err) && worker->passData) {
+        *static_cast<uint32_t*>(worker->passData) =
+            NUR_Shader_CheckEvenWorkGroupSize(shader, ctx.hw);
+    }
+    TZC_TRY(err);
+    if (ctx.isDebugging && shader->debugInfo) tzcRA_AddDebugHwLocations(&ctx);
+    if (traces(&ctx, TZC_RA_TRACE_AFTER) ||
+        tzcOPTN_CheckDumpFlag(shader->dumpOptions, shader->id, TZC_DUMP_SHADER)) {
+        dumpTitled(shader, "Shader after Register Allocation");
+    }
+    return TZC_OK;
+}

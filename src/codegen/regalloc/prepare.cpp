@@ -1,0 +1,222 @@
+// A few forms ask more of a register than every value can give. Here they get a register of their
+// own, and a move to or from it:
+//  - the halves of a 256-bit operand, unless they are never anything else;
+//  - a result that cannot move, in an output whose channel the chip dictates;
+//  - a result that spoils the channel beside it, where that is in use;
+//  - the index of a sampler or image, which has to be at hand wherever that is read.
+#include <bit>
+
+#include "codegen/regalloc/forms.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/operand.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+namespace {
+
+// All decisions are taken by the def-use information as it was at the start; no step changes what a
+// later one looks at.
+class Preparer {
+  public:
+    explicit Preparer(TZC_RA_CONTEXT* ctx) : ctx_(ctx), du_(ctx->du) {}
+
+    TZC_ERR run() {
+        for (NUR_Function* function : functionsOf(ctx_->shader)) {
+            for (NUR_Inst* inst : instsOf(function)) {
+                if (needsOwnResult(inst)) TZC_TRY(results_.push(inst));
+                if (!hasOwnPair(inst)) TZC_TRY(pairs_.push(inst));
+                if (inst->opcode == NUR_OP_LDARR && isOpaque(inst->src[0]))
+                    TZC_TRY(findFarReaders(inst));
+            }
+        }
+        TZC_TRY(err_);
+        if (results_.empty() && pairs_.empty() && farReaders_.empty()) return TZC_OK;
+        for (NUR_Inst* inst : results_) TZC_TRY(moveResult(inst));
+        for (NUR_Inst* inst : pairs_) TZC_TRY(movePair(inst));
+        TZC_TRY(moveOpaqueLoads());
+        return tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1);
+    }
+
+  private:
+    // Null when there is none.
+    const TZC_DU_WEB* webOfResult(const NUR_Inst* inst) const {
+        if (!isRegister(inst->dest) || !inst->dest->swizzle) return nullptr;
+        const uint32_t def = findDef(du_, inst, firstRegOf(inst->dest->symbol),
+                                     std::countr_zero(uint32_t{inst->dest->swizzle}));
+        return def == NUR_NONE ? nullptr : webAt(du_, defAt(du_, def)->web);
+    }
+
+    // ---- results
+
+    bool needsOwnResult(const NUR_Inst* inst) const {
+        if (!writesRegister(ctx_, inst)) return false;
+        if (writesChannelPairs(ctx_, inst)) {
+            const TZC_DU_WEB* web = webOfResult(inst);
+            if (web && web->channelMask != inst->dest->swizzle) return true;
+        }
+        if (ctx_->shader->kind != NUR_SHADER_FRAGMENT || !isRestricted(inst)) return false;
+        const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
+        return variable && (isNamed(variable, NUR_NAME_GL_FRAG_DEPTH) ||
+                            isNamed(variable, NUR_NAME_PS_OUT_LAYER) ||
+                            isNamed(variable, NUR_NAME_GL_SAMPLE_MASK));
+    }
+
+    static TZC_ERR moveResult(NUR_Inst* inst) {
+        NUR_Operand* dest = inst->dest;
+        Emitter code = Emitter::after(inst);
+        code.setPrecision(NUR_Operand_GetPrecision(dest));
+        const Value own = code.newRegister(dest->typeId).withSwizzle(NUR_SWIZZLE_XYZW);
+        code.into(Dest(dest).withModifier(NUR_DSTMOD_NONE)).mov(own);
+        if (NUR_Inst* move = code.last()) {
+            move->threadMode = inst->threadMode;
+            dest->symbol = own.symbol();
+            dest->indexWord = 0;
+        }
+        return code.finish();
+    }
+
+    // ---- pairs
+
+    // The web of a half that is a register of no variable's row and nobody's input or output.
+    uint32_t plainWebOf(NUR_Inst* inst, NUR_Operand* half) const {
+        const uint32_t usage = isRegister(half) ? findUsage(du_, inst, half, 0) : NUR_NONE;
+        const uint32_t web = usage == NUR_NONE ? NUR_NONE : usageAt(du_, usage)->web;
+        if (web == NUR_NONE) return NUR_NONE;
+        NUR_OperandInfo info;
+        NUR_Operand_GetOperandInfo(inst, half, &info);
+        const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(half);
+        const bool isPlain = !(info.flags & (NUR_OPNDINFO_INPUT | NUR_OPNDINFO_OUTPUT)) &&
+                             !(variable && NUR_Symbol_SpansMultipleRegs(variable));
+        return isPlain ? web : NUR_NONE;
+    }
+
+    bool hasOwnPair(NUR_Inst* inst) {
+        const uint32_t first = pairedSourceOf(inst);
+        if (first == NUR_NONE) return true;
+        if (!isRegister(inst->src[first]) && !isRegister(inst->src[first + 1])) return true;
+        const uint32_t low = plainWebOf(inst, inst->src[first]);
+        const uint32_t high = plainWebOf(inst, inst->src[first + 1]);
+        if (low == NUR_NONE || high == NUR_NONE || low == high) return false;
+        if (!err_) err_ = pairOfWeb_.resize(webCount(du_), {NUR_NONE, NUR_NONE});
+        const auto allows = [&](uint32_t web) {
+            return pairOfWeb_[web].low == NUR_NONE || pairOfWeb_[web] == Pair{low, high};
+        };
+        if (err_ || !allows(low) || !allows(high)) return false;
+        pairOfWeb_[low] = pairOfWeb_[high] = {low, high};
+        return true;
+    }
+
+    static TZC_ERR movePair(NUR_Inst* inst) {
+        Emitter code = Emitter::before(inst);
+        for (NUR_Operand* half : sourcesOf(inst).subspan(pairedSourceOf(inst), 2)) {
+            const NUR_Operand old = *half;
+            NUR_Operand bits = old;
+            bits.modifier = 0;
+            const Value copy = code.mov(
+                NUR_TYPE_UINT_X4, Value(&bits).as(NUR_TYPE_UINT_X4).withSwizzle(NUR_SWIZZLE_XYZW));
+            if (!code.last()) break;
+            copy.as(old.typeId).withSwizzle(old.swizzle).storeIn(half);
+            half->modifier = old.modifier;
+            half->flags = old.flags;
+        }
+        return code.finish();
+    }
+
+    // ---- samplers and images
+
+    // Whether the address register is sure to hold the index still.
+    static bool isClose(const NUR_Inst* load, const NUR_Inst* reader) {
+        constexpr uint32_t kClose = kMaxFoldDistance / 4;  // other steps may add moves
+        const NUR_Inst* inst = load->next;
+        for (uint32_t i = 0; i < kClose && isInSameBlock(load, inst); ++i, inst = inst->next) {
+            if (inst == reader) return true;
+            if (inst->opcode == NUR_OP_MOVA || inst->opcode == NUR_OP_CALL || isArrayAccess(inst) ||
+                (isRegister(inst->dest) && isRegister(load->src[1]) &&
+                 inst->dest->symbol == load->src[1]->symbol)) {
+                return false;
+            }
+        }
+        return false;
+    }
+
+    TZC_ERR findFarReaders(NUR_Inst* load) {
+        const TZC_DU_WEB* web = webOfResult(load);
+        if (!web) return TZC_OK;
+        for (const TZC_DU_DEF* def : defsOf(du_, web)) {
+            if (def->inst && def->inst != load) return TZC_OK;
+        }
+        bool areAllClose = !isConstantIndex(load->src[1]);
+        for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
+            if (usage->inst && isOutputUsage(usage)) return TZC_OK;
+            areAllClose &= !usage->inst || isClose(load, usage->inst);
+        }
+        for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
+            if (usage->inst && !areAllClose)
+                TZC_TRY(farReaders_.push({load, usage->inst, usage->operand}));
+        }
+        return TZC_OK;
+    }
+
+    // The load keeps the index in its place, and is done again in front of each reader.
+    TZC_ERR moveOpaqueLoads() {
+        Value index;
+        for (uint32_t i = 0; i < farReaders_.size(); ++i) {
+            const auto [load, reader, source] = farReaders_[i];
+            if (isConstantIndex(load->src[1])) {
+                const int32_t element =
+                    constantOffsetOf(load->src[0]) + constantIndexOf(load->src[1]);
+                Value(load->src[0])
+                    .withSubIndex(0)
+                    .element(element)
+                    .as(source->typeId)
+                    .storeIn(source);
+            } else {
+                if (!i || farReaders_[i - 1].load != load) TZC_TRY(keepIndex(load, &index));
+                Emitter code = Emitter::before(reader);
+                const Value element =
+                    code.op(NUR_OP_LDARR, load->dest->typeId, {load->src[0], index});
+                if (code.last()) source->symbol = element.symbol();
+                TZC_TRY(code.finish());
+            }
+            const bool isLast = i + 1 == farReaders_.size() || farReaders_[i + 1].load != load;
+            if (isLast) TZC_TRY(NUR_Function_DeleteInstruction(functionOf(load), load));
+        }
+        return TZC_OK;
+    }
+
+    static TZC_ERR keepIndex(NUR_Inst* load, Value* outIndex) {
+        Emitter code = Emitter::before(load);
+        *outIndex = code.mov(isFloat(load->src[1]) ? NUR_TYPE_FLOAT : NUR_TYPE_INT,
+                             Value(load->src[1]).x());
+        if (code.last() && functionOf(load)->shader->dual16Mode)
+            code.last()->threadMode = NUR_THREAD_T0T1;
+        return code.finish();
+    }
+
+    struct Pair {
+        uint32_t low;
+        uint32_t high;
+        bool operator==(const Pair&) const = default;
+    };
+    struct FarReader {
+        NUR_Inst* load;
+        NUR_Inst* reader;
+        NUR_Operand* source;
+    };
+
+    TZC_RA_CONTEXT* ctx_;
+    TZC_DU_INFO* du_;
+    TZC_ERR err_ = TZC_OK;
+    Vector<NUR_Inst*> results_{ctx_->mm};
+    Vector<NUR_Inst*> pairs_{ctx_->mm};
+    Vector<FarReader> farReaders_{ctx_->mm};  // those of one load side by side
+    Vector<Pair> pairOfWeb_{ctx_->mm};
+};
+
+}  // namespace
+
+TZC_ERR tzcRA_PrepareCode(TZC_RA_CONTEXT* ctx) {
+    return Preparer(ctx).run();
+}

@@ -1,0 +1,109 @@
+// The ranges of one function, made ready for an attempt at colouring them.
+#include "codegen/regalloc/forms.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+void tzcRA_ResetLRForFunction(TZC_RA_LR* lr) {
+    constexpr float kUnknownWeight = 5;
+    lr->function = nullptr;
+    lr->start = lr->end = 0;
+    lr->holes = {};
+    lr->weight = kUnknownWeight;
+    lr->isPassing = false;
+    lr->isAvailable = true;
+    lr->partner = nullptr;
+}
+
+// Spill code knows one thread only.
+void tzcRA_ResetForRestart(TZC_RA_CONTEXT* ctx, bool isSpilling, uint32_t reserve) {
+    for (TZC_RA_LR& lr : ctx->ranges) {
+        lr.flags &= ~TZC_LR_OF_ATTEMPT;
+        lr.color = {};
+        lr.regClass = TZC_RA_GENERAL;
+        lr.stride = 1;
+    }
+    ctx->isSpilling = isSpilling;
+    ctx->reserve = reserve;
+    ctx->nextSpillOffset =
+        (ctx->shader->spillSize + kSpilledRegSize - 1) / kSpilledRegSize * kSpilledRegSize;
+    ctx->budget = NUR_NONE;
+    ctx->haveBubblesGrown = false;
+    if (isSpilling) ctx->shader->dual16Mode = 0;
+    for (TZC_RA_HW_USAGE& usage : ctx->usage) usage = {.regCount = usage.regCount};
+    std::ranges::fill(ctx->memoryHolders, 0);
+    ctx->active.clear();
+}
+
+// A store is still under way when the next instructions run, and whoever writes its register waits
+// for it. So the register stays taken for a while, or until a load makes the thread wait anyway.
+static void addBubble(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, TZC_RA_LR* lr) {
+    if (!lr->end || lr->end > function->lastPoint()) return;
+    const uint64_t load = function->at(lr->end).nextLoadUse;
+    const uint64_t bubble = uint64_t{lr->end} + ctx->options.bubble;
+    const bool isWide = ctx->options.opts & TZC_RA_OPT_WIDE_BUBBLES;
+    ctx->haveBubblesGrown |= isWide && load != bubble;
+    const uint64_t limit = isWide ? std::max(load, bubble) : std::min(load, bubble);
+    lr->end = static_cast<uint32_t>(std::min<uint64_t>(limit, function->lastPoint()));
+}
+
+// An index that is no address lives in a general register, and comes to an address register anew
+// for each access.
+static TZC_RA_CLASS classOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
+    if (lr->flags & TZC_LR_NO_ADDRESS) return TZC_RA_GENERAL;
+    // Its array may go to memory.
+    if (ctx->isSpilling && lr->flags & TZC_LR_INDEXES_REGISTERS) return TZC_RA_GENERAL;
+    if (!ctx->has(TZC_HW_B0_REGISTER) || !(lr->flags & TZC_LR_INDEXES_UNIFORMS)) return TZC_RA_A0;
+    const bool fitsB0 = lr->channelMask == NUR_ENABLE_X && !(lr->flags & TZC_LR_INDEXES_OTHERS);
+    return fitsB0 ? TZC_RA_B0 : TZC_RA_GENERAL;
+}
+
+void tzcRA_BuildLRTable(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
+    if (traces(ctx, TZC_RA_TRACE_TABLE))
+        say(ctx, "\nBuild liverange table:\t[%s]\n", nameOf(function));
+    forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, TZC_RA_LR* lr) {
+        tzcRA_ResetLRForFunction(lr);
+        lr->function = function;
+        lr->start = span.interval.start;
+        lr->end = span.interval.end;
+        lr->holes = {ctx->holes.data() + span.firstHole, span.holeCount};
+        lr->isPassing = span.isPassing;
+        lr->regClass = classOf(ctx, lr);
+        if (isMemoryData(ctx, lr)) addBubble(ctx, function, lr);
+    });
+    if (!traces(ctx, TZC_RA_TRACE_TABLE)) return;
+    say(ctx, "\n============== liverange table [%s] ==============\n", nameOf(function));
+    tzcRA_DumpLRsOfFunction(ctx, function, true);
+}
+
+TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
+    if (traces(ctx, TZC_RA_TRACE_SORT)) say(ctx, "\nSort liveranges:\t\t[%s]\n", nameOf(function));
+    const auto forEachGeneral = [&](auto visit) {
+        forEachSpan(ctx, function, [&](const TZC_RA_SPAN&, TZC_RA_LR* lr) {
+            if (lr->regClass == TZC_RA_GENERAL && !(lr->flags & TZC_LR_FOLDED)) visit(lr);
+        });
+    };
+    // By counting. The spans come with the highest index first, and so do ranges of one start.
+    Vector<uint32_t> places(ctx->mm);
+    TZC_TRY(places.resize(function->lastPoint() + 2));
+    forEachGeneral([&](const TZC_RA_LR* lr) { ++places[lr->start]; });
+    uint32_t count = 0;
+    for (uint32_t& place : places) count += std::exchange(place, count);
+    TZC_TRY(ctx->sorted.resize(count));
+    forEachGeneral([&](TZC_RA_LR* lr) { ctx->sorted[places[lr->start]++] = lr; });
+
+    if (traces(ctx, TZC_RA_TRACE_SORT)) {
+        say(ctx, "\n============== sorted liverange list [%s] ==============\n", nameOf(function));
+        tzcRA_DumpSortedLRs(ctx, false);
+    }
+    return TZC_OK;
+}
+
+void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
+    forEachSpan(ctx, function, [](const TZC_RA_SPAN&, TZC_RA_LR* lr) {
+        lr->weight = static_cast<float>(lr->end - lr->start) / static_cast<float>(lr->linkCount);
+    });
+    if (!traces(ctx, TZC_RA_TRACE_COLORS)) return;
+    say(ctx, "\n============== weighted liverange list [%s] ==============\n", nameOf(function));
+    tzcRA_DumpLRsOfFunction(ctx, function, false);
+}

@@ -1,0 +1,206 @@
+// Writes the colours into the operands.
+#include "codegen/regalloc/forms.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/operand.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+// ---- colours
+
+void tzcRA_ResetOperandHwRegs(TZC_RA_CONTEXT* ctx) {
+    const auto reset = [](NUR_Operand* operand) {
+        if (!isRegister(operand)) return;
+        operand->hwRegister = NUR_HWREG_NONE;
+        operand->flags &= ~NUR_OPNDFLAG_HAS_HW_REG;
+    };
+    for (const TZC_RA_INST& entry : ctx->insts) {
+        reset(entry.inst->dest);
+        forEachSource(entry.inst, reset);
+    }
+}
+
+// What has one place for both threads names that twice.
+template <class Record>
+static void setPlace(const TZC_RA_CONTEXT* ctx, Record* record, TZC_RA_COLOR color) {
+    record->hwRegister = color.reg;
+    record->hwChannel = color.shift;
+    if (!ctx->shader->dual16Mode) return;
+    record->hwHighRegister = color.hasHigh() ? color.highReg : color.reg;
+    record->hwHighChannel = color.hasHigh() ? color.highShift : color.shift;
+}
+
+void tzcRA_SetOperandColor(const TZC_RA_CONTEXT* ctx, NUR_Operand* operand, TZC_RA_COLOR color) {
+    setPlace(ctx, operand, color);
+    operand->flags |= NUR_OPNDFLAG_HAS_HW_REG;
+    // The colour is that of the very register.
+    operand->subIndex = 0;
+    if (operand->isImmediateIndex) operand->indexWord = 0;
+}
+
+// A variable lies where its first register does. An input's is where the value arrives.
+void tzcRA_WriteSymbolColor(const TZC_RA_CONTEXT* ctx, NUR_Symbol* symbol, TZC_RA_COLOR color) {
+    setPlace(ctx, symbol, color);
+    NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
+    if (variable && !isInput(variable) && firstRegOf(variable) == symbol->regNumber) {
+        setPlace(ctx, variable, color);
+    }
+}
+
+Value ra::inRegister(const NUR_Symbol* symbol, uint32_t reg, uint32_t typeId, uint32_t swizzle,
+                     uint32_t shift) {
+    NUR_Operand operand = Value(symbol, typeId).withSwizzle(swizzle).operand();
+    operand.hwRegister = reg;
+    operand.hwChannel = shift;
+    operand.flags |= NUR_OPNDFLAG_HAS_HW_REG;
+    return &operand;
+}
+
+// ---- operands
+
+namespace {
+
+bool isSpillAddress(const NUR_Operand* operand) {
+    return isUniform(operand) &&
+           operand->symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
+}
+
+// Some chips read the sample's position only with every channel in its place.
+TZC_ERR copySamplePosition(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
+    const uint32_t reg = ctx->samplePosReg;
+    Emitter code = Emitter::before(inst);
+    code.setPrecision(NUR_Operand_GetPrecision(operand));
+    NUR_Operand position = *operand;
+    position.modifier = 0;
+    const Value copy = code.mov(NUR_TYPE_FLOAT_X4, Value(&position).withSwizzle(NUR_SWIZZLE_XYZW));
+    if (NUR_Inst* move = code.last()) {
+        if (ctx->shader->dual16Mode) move->threadMode = NUR_THREAD_T0T1;
+        operand->symbol = copy.symbol();
+        tzcRA_SetOperandColor(ctx, move->dest, {reg, 0, reg + 1, 0});
+        tzcRA_SetOperandColor(ctx, operand, {reg, 0, reg + 1, 0});
+    }
+    return code.finish();
+}
+
+TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
+    switch (operand->hwRegister) {
+        case NUR_HWREG_SAMPLE_ID:
+        case NUR_HWREG_SAMPLE_MASK_IN:
+            operand->swizzle = ctx->shader->specialInputChannel * NUR_SWIZZLE_YYYY;
+            return TZC_OK;
+        case NUR_HWREG_SAMPLE_POS:
+            if (ctx->samplePosReg == NUR_HWREG_NONE) return TZC_OK;
+            // A result that has moved takes the swizzle along.
+            if (operand->swizzle == NUR_SWIZZLE_XYZW && !NUR_Inst_IsComponentwise(inst))
+                return TZC_OK;
+            return copySamplePosition(ctx, inst, operand);
+        default:
+            return TZC_OK;
+    }
+}
+
+}  // namespace
+
+TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
+    // Code from an earlier pass means the thread's own part of the memory.
+    if (ctx->isSpilling && isSpillAddress(operand)) {
+        tzcRA_SetOperandBaseReg(ctx, operand);
+        if (inst->opcode != NUR_OP_LOAD_S && inst->opcode != NUR_OP_STORE_S) {
+            operand->swizzle = NUR_SWIZZLE_XXXX;
+        }
+    }
+    if (!isRegister(operand) || operand->flags & NUR_OPNDFLAG_HAS_HW_REG) return TZC_OK;
+    const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, operand);
+    if (isSpilled(lr)) return tzcRA_FillSource(ctx, inst, operand);
+    // What nobody has written may be read anywhere.
+    const bool hasPlace = lr && lr->color.isValid();
+    tzcRA_SetOperandColor(
+        ctx, operand,
+        hasPlace ? colorAt(lr, tzcRA_GetRegOffset(ctx, inst, operand)) : TZC_RA_COLOR{0});
+    return readSpecialRegister(ctx, inst, operand);
+}
+
+TZC_ERR tzcRA_RewriteDestOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    NUR_Operand* dest = inst->dest;
+    if (!writesRegister(ctx, inst) || dest->flags & NUR_OPNDFLAG_HAS_HW_REG) return TZC_OK;
+    const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, dest);
+    if (!lr) {  // it enables no channel
+        tzcRA_SetOperandColor(ctx, dest, {0});
+        return dest->swizzle ? TZC_ERR_INVALID_DATA : TZC_OK;
+    }
+    if (isSpilled(lr)) return tzcRA_SpillDest(ctx, inst);
+    const TZC_RA_COLOR color = colorAt(lr, tzcRA_GetRegOffset(ctx, inst, dest));
+    if (!constantOffsetOf(dest) && !isInput(dest->symbol)) {
+        tzcRA_WriteSymbolColor(ctx, dest->symbol, color);
+    }
+    tzcRA_SetOperandColor(ctx, dest, color);
+    return TZC_OK;
+}
+
+// ---- instructions
+
+namespace {
+
+TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    const uint32_t pair = pairedSourceOf(inst);
+    if (pair != NUR_NONE && isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[pair]))) {
+        ctx->nextFillReg += ctx->nextFillReg % 2;
+        TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair]));
+        TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair + 1]));
+    }
+    TZC_ERR err = TZC_OK;
+    forEachSource(inst, [&](NUR_Operand* source) {
+        if (!err) err = tzcRA_RewriteSrcOperand(ctx, inst, source);
+    });
+    TZC_TRY(err);
+    TZC_TRY(tzcRA_RewriteDestOperand(ctx, inst));
+    if (writesChannelPairs(ctx, inst)) {
+        // Either pair of channels finds the value to compare with and the new one.
+        inst->dest->swizzle = widenToPairs(inst->dest->swizzle);
+        NUR_Operand* values = inst->src[2];
+        values->swizzle = Value(values).swizzled("xyxy").operand().swizzle;
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
+    ctx->nextFillReg = ctx->firstFillReg + (ctx->forwardedTo == inst);
+    // Accesses to attributes that the next or the last stage lacks are dropped.
+    const auto drop = [inst] { return NUR_Function_DeleteInstruction(functionOf(inst), inst); };
+    switch (inst->opcode) {
+        case NUR_OP_ATTR_LD:
+            if (NUR_Operand_IsPerPatch(inst->src[0])) return tzcRA_LowerPerPatchAttrLoad(ctx, inst);
+            if (!NUR_Operand_IsArrayedPerVertex(inst->src[0])) return drop();
+            return tzcRA_LowerPerVertexAttrLoad(ctx, inst);
+        case NUR_OP_ATTR_ST:
+            if (!NUR_Operand_IsPerPatch(inst->dest) &&
+                !NUR_Operand_IsArrayedPerVertex(inst->dest)) {
+                return drop();
+            }
+            return tzcRA_LowerAttrStore(ctx, inst);
+        case NUR_OP_RESTART0:
+            if (!(ctx->shader->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED)) return drop();
+            return tzcRA_LowerEmit(ctx, inst);
+        case NUR_OP_EMIT0:
+            return tzcRA_LowerEmit(ctx, inst);
+        case NUR_OP_MOVA:
+            return tzcRA_RewriteAddressMove(ctx, inst);
+        case NUR_OP_LDARR:
+        case NUR_OP_STARR:
+            return tzcRA_RewriteArrayAccess(ctx, inst);
+        default:
+            return rewriteOperands(ctx, inst);
+    }
+}
+
+TZC_ERR tzcRA_RewriteFunction(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
+    uint32_t toCome = function->lastPoint();
+    for (TZC_RA_INST& entry : function->insts) {
+        entry.position = tzcBILST_GetNodeCount(&function->function->insts) - toCome--;
+        if (ctx->forwardedTo != entry.inst) ctx->forwardedTo = nullptr;
+        TZC_TRY(tzcRA_RewriteInst(ctx, entry.inst));
+    }
+    return TZC_OK;
+}

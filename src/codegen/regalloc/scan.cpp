@@ -1,0 +1,273 @@
+// The linear scan over one function: ranges get their colours in the order of their starts, while
+// the active list knows those that hold registers.
+//
+// A range has one colour in all functions. Those that a caller has coloured keep their places free
+// from the start, so that only two of them can ever meet.
+#include "codegen/regalloc/forms.h"
+
+using namespace tzc;
+using namespace tzc::ra;
+
+namespace {
+
+bool canLiveInMemory(const TZC_RA_LR* lr) {
+    return !(lr->flags & (TZC_LR_BOUND | TZC_LR_OUTPUT));
+}
+
+bool isSpillable(const TZC_RA_LR* lr) {
+    return canLiveInMemory(lr) && lr->isAvailable && !lr->partner;
+}
+
+bool overlap(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* a, const TZC_RA_LR* b) {
+    bool isFound = false;
+    forEachPlace(ctx, a, [&](uint32_t regA, uint32_t channelsA) {
+        forEachPlace(ctx, b, [&](uint32_t regB, uint32_t channelsB) {
+            isFound |= regA == regB && channelsA & channelsB;
+        });
+    });
+    return isFound;
+}
+
+void spillActive(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "choose LR%d to spill\n", lr->index);
+    tzcRA_RemoveFromActiveList(ctx, lr);
+    tzcRA_AssignColor(ctx, lr, {});
+}
+
+// ---- ranges that come with a colour
+
+// What only passes through has been told apart by the callers where that matters.
+TZC_RA_LR* findRival(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
+    for (TZC_RA_LR* other : ctx->active) {
+        const bool mayShare =
+            (lr->isPassing && other->isPassing) || lr->flags & other->flags & TZC_LR_BOUND;
+        if (!mayShare && overlap(ctx, lr, other)) return other;
+    }
+    return nullptr;
+}
+
+TZC_ERR keepColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    tzcRA_ReleaseColor(ctx, lr);
+    while (TZC_RA_LR* rival = findRival(ctx, lr)) {
+        TZC_RA_LR* moved = lr->flags & TZC_LR_BOUND ? rival : lr;
+        const TZC_RA_COLOR color = tzcRA_FindBrandNewColor(ctx, moved);
+        if (color.isValid()) {
+            if (moved == rival) tzcRA_RemoveFromActiveList(ctx, rival);
+            tzcRA_AssignColor(ctx, moved, color);
+            if (moved == rival) TZC_TRY(tzcRA_AddToActiveList(ctx, rival));
+        } else if (!ctx->reserve) {
+            return TZC_ERR_REGISTERS_SHORT;
+        } else if (canLiveInMemory(lr)) {
+            tzcRA_AssignColor(ctx, lr, {});
+            return TZC_OK;
+        } else if (canLiveInMemory(rival)) {
+            spillActive(ctx, rival);
+        } else {
+            return TZC_ERR_NO_REGISTER;
+        }
+    }
+    return tzcRA_AddToActiveList(ctx, lr);
+}
+
+// ---- new colours
+
+// Whether something else in the register is needed while the range's load or store is under way.
+bool isInBubble(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t reg) {
+    if (!tzcRA_IsRegUsed(ctx, TZC_RA_GENERAL, reg, NUR_ENABLE_XYZW)) return false;
+    const TZC_RA_FUNCTION* function = lr->function;
+    bool isFound = false;
+    for (uint32_t point = lr->memoryPoint + 1;
+         point <= function->lastPoint() && point - lr->memoryPoint < ctx->options.bubble; ++point) {
+        NUR_Inst* inst = function->at(point).inst;
+        const auto look = [&](const NUR_Operand* operand) {
+            const TZC_RA_LR* other = tzcRA_GetLRByUse(ctx, inst, operand);
+            isFound |= other && other->regClass == TZC_RA_GENERAL && other->color.reg == reg &&
+                       other->end > lr->start;
+        };
+        look(inst->dest);
+        forEachRegisterSource(inst, look);
+    }
+    return isFound;
+}
+
+TZC_RA_COLOR findColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
+    const TZC_RA_COLOR first = tzcRA_FindNewColor(ctx, lr, ctx->usage[TZC_RA_GENERAL].firstReg);
+    TZC_RA_COLOR color = first;
+    while (color.isValid() && isMemoryData(ctx, lr) && isInBubble(ctx, lr, color.reg)) {
+        color = tzcRA_FindNewColor(ctx, lr, color.reg + 1);
+    }
+    return color.isValid() ? color : first;  // to wait is better than to spill
+}
+
+TZC_RA_COLOR borrowColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    if (lr->regCount != 1 || lr->flags & TZC_LR_NEVER_BORROWS || ctx->shader->dual16Mode) return {};
+    const TZC_RA_COLOR color = tzcRA_FindUsedColor(ctx, lr, &lr->partner);
+    if (lr->partner) lr->partner->isAvailable = false;
+    return color;
+}
+
+// ---- spilling
+
+bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
+    if ((color.shift && lr->flags & TZC_LR_RESTRICTED) ||
+        (color.reg % 2 && lr->flags & TZC_LR_PAIR_LOW)) {
+        return false;
+    }
+    const uint32_t channels = tzcRA_GetLRChannelMask(ctx, lr) << color.shift;
+    for (uint32_t reg = color.reg; reg < color.reg + lr->regCount; ++reg) {
+        if (!tzcRA_AreChannelsFree(ctx, reg, channels, TZC_RA_GENERAL)) return false;
+    }
+    return true;
+}
+
+TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
+    for (uint32_t i = ctx->active.size(); i--;) {
+        TZC_RA_LR* other = ctx->active[i];
+        if (other->weight >= lr->weight || !isSpillable(other) || other->regCount < lr->regCount ||
+            tzcRA_GetLRChannelMask(ctx, lr) & ~tzcRA_GetLRChannelMask(ctx, other)) {
+            continue;
+        }
+        tzcRA_ReleaseColor(ctx, other);
+        const bool leavesRoom = isFree(ctx, lr, other->color);
+        tzcRA_HoldColor(ctx, other);
+        if (leavesRoom) return other;
+    }
+    return nullptr;
+}
+
+// For a range that cannot go to memory itself, whatever can has to.
+TZC_RA_COLOR clearPlace(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    const auto forEachMovable = [&](auto visit) {
+        for (uint32_t i = ctx->active.size(); i--;) {
+            if (canLiveInMemory(ctx->active[i])) visit(ctx->active[i]);
+        }
+    };
+    forEachMovable([&](const TZC_RA_LR* other) { tzcRA_ReleaseColor(ctx, other); });
+    TZC_RA_COLOR color;
+    const uint32_t budget = tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
+    for (uint32_t reg = ctx->usage[TZC_RA_GENERAL].firstReg;
+         reg + lr->regCount <= budget && !color.isValid(); ++reg) {
+        if (isFree(ctx, lr, {reg})) color = {reg};
+    }
+    forEachMovable([&](const TZC_RA_LR* other) { tzcRA_HoldColor(ctx, other); });
+    if (!color.isValid()) return color;
+    lr->color = color;
+    forEachMovable([&](TZC_RA_LR* other) {
+        if (overlap(ctx, lr, other)) spillActive(ctx, other);
+    });
+    return color;
+}
+
+}  // namespace
+
+TZC_ERR tzcRA_ChooseSpill(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR* outColor) {
+    *outColor = {};
+    if (TZC_RA_LR* lighter = findLighterRange(ctx, lr)) {
+        *outColor = lighter->color;
+        spillActive(ctx, lighter);
+        return TZC_OK;
+    }
+    if (canLiveInMemory(lr)) {
+        if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "choose LR%d to spill\n", lr->index);
+        return TZC_OK;
+    }
+    *outColor = clearPlace(ctx, lr);
+    if (outColor->isValid()) return TZC_OK;
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "could not find spill candidates!!!\n");
+    return TZC_ERR_NO_REGISTER;
+}
+
+void tzcRA_AssignColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR color) {
+    lr->color = color;
+    if (!color.isValid()) {
+        lr->flags |= TZC_LR_SPILLED;
+        lr->spillOffset = ctx->nextSpillOffset;
+        ctx->nextSpillOffset += kSpilledRegSize * lr->regCount;
+    }
+    if (!traces(ctx, TZC_RA_TRACE_COLORS)) return;
+    if (!color.isValid()) return say(ctx, "spill LR%d to offset %d \n", lr->index, lr->spillOffset);
+    say(ctx, "assign ");
+    tzcRA_DumpColor(ctx, color, lr);
+    say(ctx, " to LR%d\n", lr->index);
+}
+
+// ---- the active list
+
+TZC_ERR tzcRA_AddToActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    if (isSpilled(lr)) return TZC_OK;
+    uint32_t place = ctx->active.size();
+    while (place && ctx->active[place - 1]->end <= lr->end) --place;
+    TZC_TRY(ctx->active.insert(place, lr));
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "add LR%d to the active list\n", lr->index);
+    tzcRA_HoldColor(ctx, lr);
+    uint32_t& highest = ctx->usage[TZC_RA_GENERAL].highestReg;
+    forEachPlace(ctx, lr, [&](uint32_t reg, uint32_t) {
+        if (reg < NUR_HWREG_FIRST_SPECIAL) highest = std::max(highest, reg);
+    });
+    return highest < tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve) ? TZC_OK
+                                                                           : TZC_ERR_NO_REGISTER;
+}
+
+void tzcRA_RemoveFromActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    uint32_t place = ctx->active.size() - 1;
+    while (ctx->active[place] != lr) --place;
+    ctx->active.erase(place);
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) {
+        say(ctx, "remove LR%d from the active list ", lr->index);
+        tzcRA_DumpColor(ctx, lr->color, lr);
+        say(ctx, "\n");
+    }
+    tzcRA_ReleaseColor(ctx, lr);
+    if (lr->partner) std::exchange(lr->partner, nullptr)->isAvailable = true;
+}
+
+// A debugger finds a value where it was left, also after its last use.
+void tzcRA_ExpireActive(TZC_RA_CONTEXT* ctx, uint32_t point) {
+    while (!ctx->isDebugging && !ctx->active.empty() && ctx->active.back()->end <= point) {
+        tzcRA_RemoveFromActiveList(ctx, ctx->active.back());
+    }
+}
+
+// ---- the scan
+
+TZC_ERR tzcRA_AssignColorToLR(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
+    if (isSpilled(lr)) return TZC_OK;
+    if (lr->color.isValid()) return keepColor(ctx, lr);
+    TZC_RA_COLOR color;
+    if (!ctx->isDebugging || !canLiveInMemory(lr)) {
+        color = borrowColor(ctx, lr);
+        if (!color.isValid()) color = findColor(ctx, lr);
+        if (!color.isValid()) {
+            if (traces(ctx, TZC_RA_TRACE_COLORS)) {
+                say(ctx, "could not find color for LR%d\n", lr->index);
+            }
+            if (!ctx->reserve) return TZC_ERR_REGISTERS_SHORT;
+            TZC_TRY(tzcRA_ChooseSpill(ctx, lr, &color));
+        }
+    }
+    tzcRA_AssignColor(ctx, lr, color);
+    return tzcRA_AddToActiveList(ctx, lr);
+}
+
+TZC_ERR tzcRA_AssignColors(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
+    const bool isTraced = traces(ctx, TZC_RA_TRACE_COLORS);
+    if (isTraced) say(ctx, "\nAssign colors:\t\t\t[%s]\n", nameOf(function));
+    for (const TZC_RA_LR* lr : ctx->sorted) {
+        if (!lr->color.isValid()) continue;
+        tzcRA_HoldColor(ctx, lr);
+        if (!isTraced) continue;
+        say(ctx, "mark ");
+        tzcRA_DumpColor(ctx, lr->color, lr);
+        say(ctx, " to be used because of LR%d\n", lr->index);
+    }
+    for (TZC_RA_LR* lr : ctx->sorted) {
+        tzcRA_ExpireActive(ctx, lr->start);
+        TZC_TRY(tzcRA_AssignColorToLR(ctx, lr));
+    }
+    while (!ctx->active.empty()) tzcRA_RemoveFromActiveList(ctx, ctx->active.back());
+    if (isTraced) {
+        say(ctx, "\n============== liverange coloring [%s] ==============\n", nameOf(function));
+        tzcRA_DumpLRsOfFunction(ctx, function, true);
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,33 @@
+// The stages whose inputs and outputs lie in attribute memory. They find a vertex there through
+// maps, which the chip puts into registers: one register for eight vertices.
+#pragma once
+
+#include "tzc/nur/nur.h"
+
+namespace tzc::ra {
+
+inline constexpr uint32_t kVerticesPerMap = 8;
+
+inline bool hasAttributeMemory(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_TE ||
+           shader->kind == NUR_SHADER_GEOMETRY;
+}
+
+inline uint32_t inputVertexCountOf(const NUR_Shader* shader) {
+    if (shader->kind != NUR_SHADER_GEOMETRY) return shader->layout.tess.inputVertexCount;
+    // points; lines and triangles, each without and with their neighbours
+    constexpr uint32_t kCounts[] = {1, 2, 4, 3, 6};
+    const uint32_t primitive = shader->layout.geometry.inputPrimitive;
+    return kCounts[primitive < 4 ? primitive : 4];
+}
+
+inline uint32_t lastMapOf(uint32_t vertexCount) {
+    return vertexCount ? (vertexCount - 1) / kVerticesPerMap : 0;
+}
+
+// Of a tessellation stage, whose input maps begin in register 1.
+inline uint32_t firstOutputMapReg(const NUR_Shader* shader) {
+    return lastMapOf(shader->layout.tess.inputVertexCount) + 2;
+}
+
+}  // namespace tzc::ra

@@ -1,0 +1,258 @@
+// The pipeline reads from top to bottom: a stretch of passes for each step from one level to the
+// next, and between them the places at which libraries are linked. Whether a pass has work is its
+// own business, and that of its options.
+#include "driver/pipeline.h"
+
+#include "builtins/passes.h"
+#include "codegen/mcode/gen.h"
+#include "codegen/passes.h"
+#include "hwpass/passes.h"
+#include "lower/passes.h"
+#include "opt/passes.h"
+#include "profile/passes.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+// After the first failure no pass runs, and the shader keeps its level.
+class Pipeline {
+  public:
+    explicit Pipeline(TZC_SHADER_PASS_MANAGER* pm)
+        : pm_(pm), request_(pm->compileParam), shader_(request_->shader) {}
+
+    TZC_ERR compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone);
+
+  private:
+    void expand();
+    void highToMiddle();
+    void linkAtMiddle();
+    void middleToLow();
+    void lowToMachine();
+    void generateCode();
+    void allocateRegisters();
+    void generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone);
+
+    void run(const Pass& pass, uint32_t instance = 0, void* data = nullptr) {
+        if (!err_) err_ = runPass(pm_, pass, instance, data);
+    }
+    // Gives back what the pass has made of its data.
+    template <class Data>
+    Data runWith(const Pass& pass, Data data, uint32_t instance = 0) {
+        run(pass, instance, &data);
+        return data;
+    }
+    void inlineCalls(uint32_t runNumber, bool onlyForced) {
+        runWith(TZC_PASS(TZC_IL), TZC_IL_PASS_DATA{runNumber, onlyForced});
+    }
+    void propagateCopies(uint32_t flags) {
+        runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = flags, .global = 1});
+    }
+
+    bool linksAt(uint32_t level) const {
+        const TZC_LIB_LINK_TABLE* links = request_->libraryLinks;
+        return links && links->count && links->entries[0].linkLevel == level;
+    }
+    void linkIfAt(uint32_t level, uint32_t passLevel) {
+        if (!isAt(level)) return;
+        tzcPM_SetPassLevel(pm_, passLevel);
+        if (linksAt(level)) run(TZC_PASS(TZC_LINKLIB), level - 1);
+    }
+
+    bool isAt(uint32_t level) const { return !err_ && shader_->level == level; }
+    void reach(uint32_t level) {
+        if (!err_) shader_->level = level;
+    }
+    uint32_t allocatesRegisters() const { return pm_->options->ra.on; }
+
+    TZC_SHADER_PASS_MANAGER* pm_;
+    TZC_COMPILE_PARAM* request_;
+    NUR_Shader* shader_;
+    TZC_ERR err_ = TZC_OK;
+};
+
+TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone) {
+    const uint32_t target = tzcGetTargetShaderLevelFromCompileFlags(request_);
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
+    run(TZC_PASS(TZC_MOVFOLD));
+    run(TZC_PASS(TZC_REMOVENOP));
+
+    linkIfAt(NUR_LEVEL_HIGH, TZC_PASS_LEVEL_HIGH);
+    if (target >= NUR_LEVEL_HIGH_EXPANDED && isAt(NUR_LEVEL_HIGH)) expand();
+    linkIfAt(NUR_LEVEL_HIGH_EXPANDED, TZC_PASS_LEVEL_HIGH);
+    if (sep) run(TZC_PASS(TZC_IOLAYOUT));
+    linkIfAt(NUR_LEVEL_HIGH_LOWERED, TZC_PASS_LEVEL_MIDDLE);
+    if (target >= NUR_LEVEL_MIDDLE &&
+        (isAt(NUR_LEVEL_HIGH_EXPANDED) || isAt(NUR_LEVEL_HIGH_LOWERED)))
+        highToMiddle();
+    if (isAt(NUR_LEVEL_MIDDLE)) linkAtMiddle();
+    linkIfAt(NUR_LEVEL_MIDDLE_LOWERED, TZC_PASS_LEVEL_LOW);
+    if (target >= NUR_LEVEL_LOW && (isAt(NUR_LEVEL_MIDDLE) || isAt(NUR_LEVEL_MIDDLE_LOWERED)))
+        middleToLow();
+    linkIfAt(NUR_LEVEL_LOW, TZC_PASS_LEVEL_LOW);
+    linkIfAt(NUR_LEVEL_LOW_LOWERED, TZC_PASS_LEVEL_MACHINE);
+    if (target >= NUR_LEVEL_MACHINE && (isAt(NUR_LEVEL_LOW) || isAt(NUR_LEVEL_LOW_LOWERED)))
+        lowToMachine();
+    linkIfAt(NUR_LEVEL_MACHINE, TZC_PASS_LEVEL_MACHINE);
+    if (isAt(NUR_LEVEL_MACHINE) && request_->compileFlags & TZC_COMPILE_CODEGEN) {
+        generateCode();
+        if (sep) generateProfile(sep, standalone);
+    }
+    TZC_TRY(err_);
+
+    // The profile is good with or without what this adds.
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_LAST);
+    (void)runPass(pm_, TZC_PASS(TZC_SEPPOST), 0, sep);
+    return TZC_OK;
+}
+
+void Pipeline::expand() {
+    run(TZC_PASS(TZC_HLEXPAND));
+    reach(NUR_LEVEL_HIGH_EXPANDED);
+}
+
+void Pipeline::highToMiddle() {
+    run(TZC_PASS(TZC_HL2ML));
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MIDDLE);
+    runWith(TZC_PASS(TZC_SYMUSAGE), TZC_SYMUSAGE_PASS_DATA{.inputs = 1, .outputs = 1});
+    run(TZC_PASS(TZC_TEXLODEXPAND));
+    run(TZC_PASS(TZC_ATOMPATCH));
+    if (!(shader_->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS)) {
+        const uint32_t linksImages = 0;
+        runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
+        inlineCalls(0, false);
+        run(TZC_PASS(TZC_VARINIT));
+        propagateCopies(0);
+        run(TZC_PASS(TZC_SIMP));
+    }
+    run(TZC_PASS(TZC_COMBSAMPLER));
+    reach(NUR_LEVEL_MIDDLE);
+}
+
+void Pipeline::linkAtMiddle() {
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MIDDLE);
+    if (linksAt(NUR_LEVEL_MIDDLE)) {
+        const bool cleansUp = request_->compileFlags & TZC_COMPILE_CLEANUP_BEFORE_LINK;
+        if (cleansUp) {
+            run(TZC_PASS(TZC_LINKINTLIB));
+            run(TZC_PASS(TZC_MARKTEXFUNC));
+            inlineCalls(1, true);
+            run(TZC_PASS(TZC_VINSTCONV));
+            propagateCopies(0);
+        }
+        if (runWith(TZC_PASS(TZC_LINKLIB), TZC_LINKLIB_PASS_DATA{cleansUp}, NUR_LEVEL_MIDDLE - 1)
+                .hasLinked) {
+            run(TZC_PASS(TZC_MARKTEXFUNC));
+            inlineCalls(2, true);
+            run(TZC_PASS(TZC_VINSTCONV));
+            run(TZC_PASS(TZC_VARINIT));
+            propagateCopies(TZC_CPP_KEEP_MULTISAMPLE_TYPE);
+        }
+    }
+    run(TZC_PASS(TZC_LINKINTLIB));
+}
+
+void Pipeline::middleToLow() {
+    runWith(TZC_PASS(TZC_LOWERM2L), allocatesRegisters());
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_LOW);
+    run(TZC_PASS(TZC_INSTUSAGE));
+    // Some functions must be inlined, whatever the options say.
+    const bool mustInline = runWith(TZC_PASS(TZC_LLPREPROC), uint32_t{0});
+    const bool onlyForced = mustInline && !pm_->options->il.on;
+    if (onlyForced) pm_->options->il.on = 1;
+    inlineCalls(3, onlyForced);
+    run(TZC_PASS(TZC_SIMP));
+    run(TZC_PASS(TZC_SCPP));
+    run(TZC_PASS(TZC_LOOP));
+    run(TZC_PASS(TZC_CFO));
+    run(TZC_PASS(TZC_VINSTCONV));
+    run(TZC_PASS(TZC_CPF));
+    run(TZC_PASS(TZC_VARINIT));
+    propagateCopies(TZC_CPP_FROM_OUTPUT_PARAMETERS);
+    run(TZC_PASS(TZC_PAOPT));
+    run(TZC_PASS(TZC_SCL));
+    run(TZC_PASS(TZC_PH));
+    run(TZC_PASS(TZC_LCSE));
+    run(TZC_PASS(TZC_DCE));
+    run(TZC_PASS(TZC_CFO), 1);
+    run(TZC_PASS(TZC_ADJPRECISION));
+    run(TZC_PASS(TZC_VEC));
+    run(TZC_PASS(TZC_OOBCHECK));
+    run(TZC_PASS(TZC_POINTSIZE));
+    run(TZC_PASS(TZC_CPF));
+    runWith(TZC_PASS(TZC_LOWERM2LDIVMOD), allocatesRegisters());
+    reach(NUR_LEVEL_LOW);
+}
+
+void Pipeline::lowToMachine() {
+    run(TZC_PASS(TZC_LL2MC));
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MACHINE);
+    if (ztUseFullNewLinker(
+            tzcHW_HasFeature(request_->systemContext->hwConfig, TZC_HW_FULL_LINKER))) {
+        run(TZC_PASS(TZC_MCPREPROC));
+        run(TZC_PASS(TZC_SPECIALHWPATCH));
+        run(TZC_PASS(TZC_DUAL16));
+        run(TZC_PASS(TZC_CONST2IMM));
+        run(TZC_PASS(TZC_IMM2UNIFORM));
+        run(TZC_PASS(TZC_CLAUBO));
+        run(TZC_PASS(TZC_FRAGDEPTHFIX));
+        run(TZC_PASS(TZC_INTFRONTFACING));
+        runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = TZC_CPP_FROM_OUTPUT_PARAMETERS}, 1);
+        run(TZC_PASS(TZC_DCE), 1);
+        run(TZC_PASS(TZC_DYNIDXFIX));
+    }
+    runWith(TZC_PASS(TZC_FCP), allocatesRegisters());
+    const uint32_t scalarPatternsOnly = 1;
+    runWith(TZC_PASS(TZC_LL2MC), scalarPatternsOnly);
+    reach(NUR_LEVEL_MACHINE);
+}
+
+void Pipeline::generateCode() {
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_CODEGEN);
+    run(TZC_PASS(TZC_CGPREPROC));
+    run(TZC_PASS(TZC_CLLOCALIDFIX));
+    run(TZC_PASS(TZC_UA));
+    run(TZC_PASS(TZC_READPORTFIX));
+    run(TZC_PASS(TZC_IS));
+    run(TZC_PASS(TZC_ROBUSTCHECK));
+    allocateRegisters();
+    run(TZC_PASS(TZC_IS), 1);
+    run(TZC_PASS(TZC_CGCLEANUP));
+    run(TZC_PASS(TZC_GEN));
+    run(TZC_PASS(TZC_INSTUSAGE));
+}
+
+// A smaller work group leaves each thread more registers.
+void Pipeline::allocateRegisters() {
+    const bool canCutWorkGroup = runWith(TZC_PASS(TZC_RA), uint32_t{0});
+    if (!canCutWorkGroup) return;
+    err_ = TZC_OK;
+    run(TZC_PASS(TZC_CUTWGSIZE));
+    run(TZC_PASS(TZC_RA));
+}
+
+void Pipeline::generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone) {
+    if (!err_ && !(pm_->options->gen.on && allocatesRegisters())) err_ = TZC_ERR_FAILURE;
+    runWith(TZC_PASS(TZC_SEPGEN), TZC_SEPGEN_PASS_DATA{sep, standalone});
+}
+
+}  // namespace
+
+TZC_ERR tzcRunShaderPassPipeline(TZC_SHADER_PASS_MANAGER* pm, TZC_SHADER_EXECUTABLE_PROFILE* sep,
+                                 uint32_t standalone) {
+    return Pipeline(pm).compile(sep, standalone);
+}
+
+uint32_t tzcGetTargetShaderLevelFromCompileFlags(const TZC_COMPILE_PARAM* request) {
+    const uint32_t flags = request->compileFlags;
+    if (flags & TZC_COMPILE_TO_MACHINE) return NUR_LEVEL_MACHINE;
+    if (flags & TZC_COMPILE_TO_LOW) return NUR_LEVEL_LOW;
+    if (flags & TZC_COMPILE_TO_MIDDLE) return NUR_LEVEL_MIDDLE;
+    return flags & TZC_COMPILE_TO_HIGH ? uint32_t{NUR_LEVEL_HIGH_EXPANDED} : 0;
+}
+
+// The flag of the level's stretch, and those of all before it.
+uint32_t tzcGetCompileFlagsFromShaderLevel(uint32_t level) {
+    return level <= NUR_LEVEL_MACHINE ? (1u << (level + 1) / 2) - 1 : 0;
+}

@@ -1,0 +1,196 @@
+// The walk of the pattern engine, and when a pattern fits.
+#include <algorithm>
+
+#include "lower/engine/pattern.h"
+#include "lower/operands.h"
+#include "support/try.h"
+#include "tzc/nur/function.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- two mentions of one operand
+
+// Registers have no type, and these are read alike.
+bool isWholeWord(const NUR_Operand* operand) {
+    return isInt32(operand) || isBool(operand);
+}
+
+bool haveSameComponents(const NUR_Operand* a, const NUR_Operand* b) {
+    if (!isBuiltinType(a->typeId) || !isBuiltinType(b->typeId)) return a->typeId == b->typeId;
+    return componentOf(a) == componentOf(b) || (isWholeWord(a) && isWholeWord(b));
+}
+
+// A source is the same as a destination when it reads each written channel in its place.
+bool haveSameChannels(const NUR_Operand* a, const NUR_Operand* b) {
+    if (a->isDest == b->isDest) return a->swizzle == b->swizzle;
+    const NUR_Operand* dest = a->isDest ? a : b;
+    const NUR_Operand* source = a->isDest ? b : a;
+    return NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
+}
+
+bool haveSameModifiers(const NUR_Operand* a, const NUR_Operand* b) {
+    if (a->rounding != b->rounding || a->leftShift != b->leftShift) return false;
+    if (a->isDest != b->isDest) return !a->modifier && !b->modifier;
+    return a->modifier == b->modifier && a->modifierOrder == b->modifierOrder;
+}
+
+bool areEqual(const NUR_Operand* a, const NUR_Operand* b) {
+    if (a == b) return true;
+    if (a->kind != b->kind) return false;
+    switch (a->kind) {
+        case NUR_OPND_NONE:
+        case NUR_OPND_UNDEF:
+        case NUR_OPND_UNUSED:
+            return true;
+        case NUR_OPND_IMMEDIATE:
+            return a->typeId == b->typeId && a->immediate == b->immediate &&
+                   (!isInt64(a) || a->immediateHigh == b->immediateHigh) && haveSameModifiers(a, b);
+        case NUR_OPND_NAME:
+            return a->nameId == b->nameId;
+        case NUR_OPND_SYMBOL:
+        case NUR_OPND_SAMPLER_INDEXING:
+            return NUR_Operand_IsSameSymbolAndIndexing(a, b) && haveSameComponents(a, b) &&
+                   haveSameChannels(a, b) && haveSameModifiers(a, b);
+        default:
+            return false;
+    }
+}
+
+// ---- one pattern
+
+bool opcodesFit(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, const NUR_Inst* inst) {
+    for (const TZC_PATTERN_MATCH_INST& row : pattern.match) {
+        if (!inst || !context->compare(context, &row, inst)) return false;
+        if (row.condition != kAnyCondition && row.condition != inst->condition) return false;
+        inst = inst->next;
+    }
+    return true;
+}
+
+// References behind a 0 are bound too, but no longer compared.
+bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row, NUR_Inst* inst,
+                  uint32_t iteratorMode) {
+    NUR_OperandIterator operands;
+    NUR_OperandIterator_Init(inst, &operands, iteratorMode, false);
+    NUR_Operand* operand = NUR_OperandIterator_First(&operands);
+    bool compares = true;
+    for (const int8_t reference : row.references) {
+        if (!operand) return !compares || !reference;
+        NUR_Operand*& bound = context->bound[reference];
+        if (!reference) {
+            if (compares && operand->kind != NUR_OPND_UNDEF) return false;
+            compares = false;
+        } else if (!bound) {
+            bound = operand;
+        } else if (compares && !areEqual(operand, bound)) {
+            return false;
+        }
+        operand = NUR_OperandIterator_Next(&operands);
+    }
+    return true;
+}
+
+bool predicatesHold(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
+                    NUR_Inst* inst) {
+    bool hasPredicate = false;
+    for (const PatternPredicate predicate : row.predicates) {
+        if (!predicate) continue;
+        if (predicate(context, inst) == row.needsOnlyOne) return row.needsOnlyOne;
+        hasPredicate = true;
+    }
+    return !(hasPredicate && row.needsOnlyOne);
+}
+
+bool fits(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* inst) {
+    if (!opcodesFit(context, pattern, inst)) return false;
+    const uint32_t mode = pattern.flags & TZC_PATTERN_WHOLE_MODIFIERS
+                              ? NUR_ITERATE_ARRAYS
+                              : NUR_ITERATE_ARRAYS | NUR_ITERATE_TEXLD;
+    std::ranges::fill(context->bound, nullptr);
+    for (const TZC_PATTERN_MATCH_INST& row : pattern.match) {
+        if (!bindOperands(context, row, inst, mode) || !predicatesHold(context, row, inst)) {
+            return false;
+        }
+        inst = inst->next;
+    }
+    return true;
+}
+
+// ---- the walk
+
+// *outBehind is the instruction behind the replacement.
+TZC_ERR replace(TZC_PATTERN_CONTEXT* context, NUR_Function* function, const TZC_PATTERN& pattern,
+                NUR_Inst** outBehind) {
+    context->hasChanged = true;
+    TZC_TRY(insertReplacement(context, pattern));
+    NUR_Inst* inst = context->matched;
+    for (size_t i = 0; i < pattern.match.size(); ++i) {
+        NUR_Inst* next = inst->next;
+        if (pattern.flags & TZC_PATTERN_SPARES_OPERANDS) {
+            inst->dest = nullptr;
+            std::ranges::fill(inst->src, nullptr);
+        }
+        TZC_TRY(NUR_Function_DeleteInstruction(function, inst));
+        inst = next;
+    }
+    *outBehind = inst;
+    return TZC_OK;
+}
+
+TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
+    for (NUR_Inst* inst = firstInst(function); inst;) {
+        // The choice of the list may itself put instructions in front of this one.
+        NUR_Inst* before = inst->prev;
+        const TZC_PATTERN* pattern = findPattern(context, context->getPattern(context, inst), inst);
+        TZC_TRY(context->error);
+        inst = inst->next;
+        if (!pattern) continue;
+
+        ++context->matchCount;
+        if (!(pattern->flags & TZC_PATTERN_KEEP)) {
+            TZC_TRY(replace(context, function, *pattern, &inst));
+        }
+        if (pattern->flags & TZC_PATTERN_RESUME_AT_NEW) {
+            inst = before ? before->next : firstInst(function);
+        } else if (pattern->flags & TZC_PATTERN_RESUME_BEFORE) {
+            inst = before ? before : firstInst(function);
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+const TZC_PATTERN* tzc::findPattern(TZC_PATTERN_CONTEXT* context, PatternList list,
+                                    NUR_Inst* inst) {
+    context->matched = inst;
+    for (const TZC_PATTERN& pattern : list) {
+        if (fits(context, pattern, inst)) return &pattern;
+    }
+    return nullptr;
+}
+
+void tzcPATN_Initialize(TZC_PATTERN_CONTEXT* context, void* callbackData, NUR_Shader* shader,
+                        TZC_MM* mm, PatternChoice getPattern, PatternCompare compare) {
+    *context = {.callbackData = callbackData,
+                .shader = shader,
+                .mm = mm,
+                .getPattern = getPattern,
+                .compare = compare};
+}
+
+TZC_ERR tzcPATN_Transform(TZC_PATTERN_CONTEXT* context) {
+    context->matchCount = 0;
+    for (NUR_Function* function : functionsOf(context->shader)) {
+        TZC_TRY(transform(context, function));
+    }
+    return TZC_OK;
+}
+
+void tzcPATN_Finalize(TZC_PATTERN_CONTEXT* context) {
+    context->matched = nullptr;
+    std::ranges::fill(context->bound, nullptr);
+    std::ranges::fill(context->temporaries, nullptr);
+}

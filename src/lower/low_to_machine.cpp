@@ -1,0 +1,101 @@
+// The pass that gives every instruction its machine form. It runs a second time, for the scalar
+// patterns alone, after the passes that may have made vector instructions again.
+#include <algorithm>
+
+#include "lower/context.h"
+#include "lower/operands.h"
+#include "lower/passes.h"
+#include "lower/patterns/lists.h"
+#include "nur/dump/trace.h"
+#include "nur/emitter.h"
+#include "tzc/nur/function.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr auto _tzcLOWER_CmpOpcodeL2M = hasOpcode;
+
+// COPY d, s, bytes: one move for each register.
+TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
+    if (!isImmediate(copy->src[1])) return TZC_ERR_INVALID_DATA;
+    Emitter code = Emitter::before(copy);
+    for (uint32_t i = 0; i * kRegisterBytes < copy->src[1]->immediate; ++i) {
+        NUR_Operand to = *copy->dest, from = *copy->src[0];
+        to.typeId = from.typeId = NUR_TYPE_UINT_X4;
+        if (i) {
+            code.check(advanceRegister(shader, &to, i));
+            code.check(advanceRegister(shader, &from, i));
+        }
+        code.into(&to).mov(&from);
+    }
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(copy), copy);
+}
+
+// The chip would do these, but not for all of the value.
+bool wouldLosePart(const NUR_Inst* inst) {
+    if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) return true;
+    if (inst->opcode == NUR_OP_SWIZZLE) {
+        return typeInfo(inst->dest).regCount > 1 || typeInfo(inst->src[0]).regCount > 1;
+    }
+    return nurOpcodeIsTextureSample(inst->opcode) && inst->srcCount > 2 &&
+           inst->src[2]->kind == NUR_OPND_TEXLD && inst->src[2]->texldFlags;
+}
+
+TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
+    NUR_Shader* shader = context->shader;
+    for (NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (inst->opcode == NUR_OP_DSY || inst->opcode == NUR_OP_FWIDTH) {
+                shader->flags2 |= NUR_SHADERFLAG2_MACHINE_LOWERED;
+            }
+            if (inst->opcode == NUR_OP_COPY) {
+                context->hasAnySetChanged = true;
+                TZC_TRY(expandCopy(shader, inst));
+            } else if (wouldLosePart(inst)) {
+                return TZC_ERR_INVALID_DATA;
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_LL2MC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_LOW | TZC_PASS_LEVEL_MACHINE;
+}
+
+// Without the full linker the legacy code generator takes the low level as it is.
+uint32_t TZC_LL2MC_NeedRun(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    if (shader->level != NUR_LEVEL_LOW && shader->level != NUR_LEVEL_LOW_LOWERED) return false;
+    if (ztUseFullNewLinker(tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_FULL_LINKER))) return true;
+    shader->level = NUR_LEVEL_LOW_LOWERED;
+    return false;
+}
+
+TZC_ERR TZC_LL2MC_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const bool isScalarOnly = worker->passData && *static_cast<uint32_t*>(worker->passData);
+    TZC_LOWER_CONTEXT context;
+    tzcLOWER_InitContext(shader, &context, hwConfigOf(worker), worker->mm);
+    SpoilsIfChanged spoils(worker, context);
+    const auto run = [&](PatternChoice set) {
+        return runPatternSet(&context, worker->compileParam, set, _tzcLOWER_CmpOpcodeL2M);
+    };
+
+    if (!isScalarOnly) {
+        TZC_TRY(prepare(&context));
+        TZC_TRY(run(_tzcLOWER_GetL2MPatternsA));
+        TZC_TRY(run(_tzcLOWER_GetL2MPatternsB));
+    }
+    TZC_TRY(run(_tzcLOWER_GetL2MPatternsC));
+    dumpIfAsked(shader, isScalarOnly ? "After Lowered to MachineLevel(Scalar only)."
+                                     : "After Lowered to MachineLevel.");
+    shader->level = NUR_LEVEL_LOW_LOWERED;
+    return TZC_OK;
+}

@@ -1,0 +1,138 @@
+// The passes that take a shader from the middle to the low level: three sets of patterns, and
+// later, when the optimiser is through with it, integer division.
+#include "lower/array_access.h"
+#include "lower/passes.h"
+#include "lower/patterns/common.h"
+#include "lower/patterns/wide.h"
+#include "nur/code/opcode_table.h"
+#include "nur/dump/trace.h"
+#include "support/try.h"
+#include "tzc/options.h"
+
+#include "hep.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr char kTitle[] = "After Lowered to LowLevel.";
+
+// ---- the lists of set A
+
+// Both halves of a split instruction are looked at again.
+constexpr TZC_PATTERN kAfterSplit[] = {{{}, {}, TZC_PATTERN_KEEP | TZC_PATTERN_RESUME_AT_NEW}};
+
+// The legacy code generator has forms of its own for these.
+bool isLeftToLegacy(uint32_t opcode) {
+    return nurOpcodeIsTextureSample(opcode) || opcode == NUR_OP_DOT || opcode == NUR_OP_BITINSERT ||
+           opcode == NUR_OP_UCARRY;
+}
+
+PatternList visionList(uint32_t opcode) {
+    if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_VX2)) return {};
+    if (opcode == NUR_OP_VX_DP2X16 || opcode == NUR_OP_VX_SELECTADD) {
+        ztoOS_Print("Error: opcode %s is not supported in VX2", NUR_OpcodeNames[opcode]);
+    }
+    return visionPatterns(opcode);
+}
+
+PatternList generalList(uint32_t opcode) {
+    for (const auto family : {movePatterns, arithmeticPatterns, branchPatterns, memoryPatterns,
+                              arrayPatterns, conversionPatterns, divisionPatterns, functionPatterns,
+                              texturePatterns, longPatterns, imageQueryPatterns}) {
+        if (const PatternList list = family(opcode); !list.empty()) return list;
+    }
+    return {};
+}
+
+// ---- the runs
+
+constexpr auto _tzcLOWER_CmpOpcodeA = hasOpcode;
+constexpr auto _tzcLOWER_CmpOpcodeB = hasOpcode;
+constexpr auto _tzcLOWER_CmpOpcodeC = hasOpcode;
+
+TZC_ERR _tzcLOWER_RunM2LPatternsA(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
+    return runPatternSet(context, request, _tzcLOWER_GetM2LPatternsA, _tzcLOWER_CmpOpcodeA);
+}
+TZC_ERR _tzcLOWER_RunM2LPatternsB(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
+    return runPatternSet(context, request, _tzcLOWER_GetM2LPatternsB, _tzcLOWER_CmpOpcodeB);
+}
+TZC_ERR _tzcLOWER_RunM2LPatternsC(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
+    return runPatternSet(context, request, _tzcLOWER_GetM2LPatternsC, _tzcLOWER_CmpOpcodeC);
+}
+TZC_ERR _tzcLOWER_RunM2LDivModPatterns(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
+    return runPatternSet(context, request, _tzcLOWER_GetM2LDivModPatterns, _tzcLOWER_CmpOpcodeC);
+}
+
+void begin(TZC_PASS_WORKER* worker, TZC_LOWER_CONTEXT* context) {
+    NUR_Shader* shader = shaderOf(worker);
+    if (worker->passData) shader->state->isNewRegAlloc = *static_cast<uint32_t*>(worker->passData);
+    tzcLOWER_InitContext(shader, context, hwConfigOf(worker), worker->mm);
+}
+
+void setProperty(TZC_PASS_PROPERTY* property, uint32_t level) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= level;
+    property->optionKind = TZC_OPTION_LOWERM2L;
+}
+
+}  // namespace
+
+PatternList tzc::_tzcLOWER_GetM2LPatternsA(TZC_PATTERN_CONTEXT* context, NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (isTooWide(inst)) {
+        succeeds(context, _tzcLOWER_SplitWideInst(context, inst));
+        return kAfterSplit;
+    }
+    if (nurOpcodeIsVisionExtension(opcode)) return visionList(opcode);
+    if (isLeftToLegacy(opcode) && !_tzcPat_IsFullNewLinker(context, inst)) return {};
+    return generalList(opcode);
+}
+
+void TZC_LOWERM2L_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    setProperty(property, TZC_PASS_LEVEL_MIDDLE);
+}
+
+uint32_t TZC_LOWERM2L_NeedRun(TZC_PASS_WORKER* worker) {
+    return shaderOf(worker)->level == NUR_LEVEL_MIDDLE;
+}
+
+TZC_ERR TZC_LOWERM2L_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    TZC_LOWER_CONTEXT context;
+    begin(worker, &context);
+    SpoilsIfChanged spoils(worker, context);
+
+    uint32_t hasLoweredAccesses = 0;
+    const TZC_ERR result =
+        tzcLOWER_LowerAttrAndArrayAccess(shader, context.hwConfig, &hasLoweredAccesses);
+    context.hasAnySetChanged = hasLoweredAccesses;
+    TZC_TRY(result);
+    TZC_TRY(_tzcLOWER_RunM2LPatternsA(worker->compileParam, &context));
+    TZC_TRY(_tzcLOWER_RunM2LPatternsB(worker->compileParam, &context));
+    if (ztUseFullNewLinker(context.isFullLinkerChip)) {
+        TZC_TRY(_tzcLOWER_RunM2LPatternsC(worker->compileParam, &context));
+    }
+    shader->level = NUR_LEVEL_MIDDLE_LOWERED;
+    dumpIfAsked(shader, kTitle);
+    return TZC_OK;
+}
+
+void TZC_LOWERM2LDIVMOD_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    setProperty(property, TZC_PASS_LEVEL_LOW);
+}
+
+uint32_t TZC_LOWERM2LDIVMOD_NeedRun(TZC_PASS_WORKER* worker) {
+    return shaderOf(worker)->level == NUR_LEVEL_MIDDLE_LOWERED;
+}
+
+TZC_ERR TZC_LOWERM2LDIVMOD_Perform(TZC_PASS_WORKER* worker) {
+    TZC_LOWER_CONTEXT context;
+    begin(worker, &context);
+    SpoilsIfChanged spoils(worker, context);
+    if (ztUseFullNewLinker(context.isFullLinkerChip)) {
+        TZC_TRY(_tzcLOWER_RunM2LDivModPatterns(worker->compileParam, &context));
+    }
+    dumpIfAsked(shaderOf(worker), kTitle);
+    return TZC_OK;
+}

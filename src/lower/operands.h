@@ -1,0 +1,126 @@
+// What lowering asks of an operand, and small changes to one.
+#pragma once
+
+#include <bit>
+
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "tzc/nur/operand.h"
+
+namespace tzc {
+
+inline constexpr uint32_t kRegisterBytes = 16;
+inline constexpr uint32_t kChannelBytes = 4;
+
+// ---- types
+
+// The unknown type, which has no flags and no size, stands for all that is not built in.
+inline const NUR_BuiltinTypeInfo& typeInfo(uint32_t typeId) {
+    return builtinType(isBuiltinType(typeId) ? typeId : NUR_TYPE_UNKNOWN + 0u);
+}
+inline const NUR_BuiltinTypeInfo& typeInfo(const NUR_Operand* operand) {
+    return typeInfo(operand ? operand->typeId : NUR_TYPE_UNKNOWN + 0u);
+}
+inline uint32_t componentOf(const NUR_Operand* operand) {
+    return typeInfo(operand).componentTypeId;
+}
+inline uint32_t componentBytes(const NUR_Operand* operand) {
+    return builtinType(componentOf(operand)).byteSize;
+}
+inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
+    return NUR_TypeId_ComposeNonOpaqueType(componentTypeId, count, 1);
+}
+// The type without its array levels.
+uint32_t elementType(const NUR_Shader* shader, uint32_t typeId);
+
+template <uint32_t flags>
+bool hasTypeFlag(const NUR_Operand* operand) {
+    return typeInfo(operand).flags & flags;
+}
+template <uint32_t... componentTypeIds>
+bool hasComponent(const NUR_Operand* operand) {
+    return ((componentOf(operand) == componentTypeIds) || ...);
+}
+template <uint32_t... typeIds>
+bool hasType(const NUR_Operand* operand) {
+    return ((operand->typeId == typeIds) || ...);
+}
+
+inline constexpr auto isFloat = hasTypeFlag<NUR_BUILTIN_FLOAT>;
+inline constexpr auto isSigned = hasTypeFlag<NUR_BUILTIN_SIGNED>;
+inline constexpr auto isUnsigned = hasTypeFlag<NUR_BUILTIN_UNSIGNED>;
+inline constexpr auto isBool = hasTypeFlag<NUR_BUILTIN_BOOL>;
+inline constexpr auto isIntOrBool = hasTypeFlag<NUR_BUILTIN_INTEGER_OR_BOOL>;
+inline constexpr auto isPacked = hasTypeFlag<NUR_BUILTIN_PACKED>;
+inline constexpr auto isInt8 = hasComponent<NUR_TYPE_CHAR, NUR_TYPE_UCHAR>;
+inline constexpr auto isInt16 = hasComponent<NUR_TYPE_SHORT, NUR_TYPE_USHORT>;
+inline constexpr auto isInt32 = hasComponent<NUR_TYPE_INT, NUR_TYPE_UINT>;
+inline constexpr auto isInt64 = hasComponent<NUR_TYPE_INT64, NUR_TYPE_UINT64>;
+
+// ---- values
+
+inline bool isDefined(const NUR_Operand* operand) {
+    return operand && operand->kind != NUR_OPND_UNDEF && operand->kind != NUR_OPND_NONE;
+}
+inline bool isImmediate(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_IMMEDIATE;
+}
+inline bool isImmediateOrConst(const NUR_Operand* operand) {
+    return isImmediate(operand) || operand->kind == NUR_OPND_CONST;
+}
+inline bool isUniform(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
+}
+inline bool isHighp(const NUR_Operand* operand) {
+    return NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH;
+}
+inline bool isUnmodified(const NUR_Operand* operand) {
+    return !operand->modifier && !operand->rounding;
+}
+inline void clearModifiers(NUR_Operand* operand) {
+    operand->modifier = 0;
+    operand->modifierOrder = NUR_MODORDER_NONE;
+    operand->rounding = NUR_ROUND_NONE;
+}
+
+// ---- channels
+
+inline uint32_t enabledCount(const NUR_Operand* dest) {
+    return static_cast<uint32_t>(std::popcount(uint32_t{dest->swizzle}));
+}
+inline uint32_t firstChannelOf(uint32_t enable) {
+    return static_cast<uint32_t>(std::countr_zero(enable));
+}
+// The first so many channels.
+inline uint32_t leadingChannels(uint32_t count) {
+    return count < NUR_CHANNEL_COUNT ? (1u << count) - 1 : NUR_ENABLE_XYZW + 0u;
+}
+inline uint32_t channelsRead(const NUR_Operand* source) {
+    return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle);
+}
+// Whether a source has the same value in all channels.
+inline bool isReplicated(const NUR_Operand* source) {
+    return isImmediate(source) || std::has_single_bit(channelsRead(source));
+}
+
+// ---- registers
+
+// Whether any register of one is a register of the other, whatever the channels.
+bool shareRegister(const NUR_Operand* a, const NUR_Operand* b);
+
+// A new symbol of one new register, whose type is left to the caller.
+TZC_ERR addTemporary(NUR_Shader* shader, uint32_t precision, NUR_Symbol** outSymbol);
+// Gives the newest temporary a type, and the further registers that this takes.
+TZC_ERR finishTemporary(NUR_Shader* shader, NUR_Symbol* temporary, uint32_t typeId);
+
+// Makes the operand name the symbol itself. Its type and channels stay.
+void pointAt(NUR_Operand* operand, NUR_Symbol* symbol);
+
+// Makes an operand of registers or of a uniform name the register `offset` further on.
+TZC_ERR advanceRegister(NUR_Shader* shader, NUR_Operand* operand, uint32_t offset);
+
+// Makes the operand a uniform that holds these words.
+TZC_ERR setConstantUniform(NUR_Shader* shader, NUR_Operand* operand, uint32_t typeId,
+                           std::span<const uint32_t> words);
+
+}  // namespace tzc

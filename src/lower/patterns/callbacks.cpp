@@ -1,0 +1,177 @@
+// The shared callbacks that are more than a line.
+#include "lower/patterns/callbacks.h"
+
+#include "tzc/options.h"
+
+namespace tzc {
+
+// ---------------------------------------------------------------- operations for other callbacks
+
+uint32_t _tzcLOWER_GetBaseTypeId(const NUR_Shader* shader, const NUR_Operand* operand) {
+    if (!operand) return NUR_TYPE_UNKNOWN;
+    if (isBuiltinType(operand->typeId)) return operand->typeId;
+    const NUR_Type* type = typeAt(shader, operand->typeId);
+    return type ? type->baseTypeId : NUR_TYPE_UNKNOWN + 0u;
+}
+
+void _tzcLOWER_SetComponentType(const NUR_Shader* shader, NUR_Operand* operand,
+                                uint32_t componentTypeId) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(_tzcLOWER_GetBaseTypeId(shader, operand));
+    const uint32_t count = type.flags & NUR_BUILTIN_PACKED ? type.channels : type.componentCount;
+    operand->typeId = vectorType(componentTypeId, std::max(count, 1u));
+}
+
+uint32_t _tzcLOWER_GetTexldModifierFlags(const NUR_Operand* operand) {
+    return operand && operand->kind == NUR_OPND_TEXLD ? operand->texldFlags : 0;
+}
+
+bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operand* a,
+                                 const NUR_Operand* b) {
+    if (context->shader->kind != NUR_SHADER_FRAGMENT) return false;
+    return !(isFloat(a) && isFloat(b)) && !(isIntOrBool(a) && isIntOrBool(b));
+}
+
+TZC_ERR _tzcPat_MoveToNextRegister(NUR_Shader* shader, NUR_Operand* operand) {
+    return advanceRegister(shader, operand, 1);
+}
+
+void _tzcPat_SetTypeAndEnableFromOperand(const NUR_Operand* from, NUR_Operand* to) {
+    if (from->kind == NUR_OPND_PARAMETERS) from = from->parameters->args[0];
+    to->typeId = from->typeId;
+    to->swizzle = leadingChannels(typeInfo(from).channels);
+}
+
+void _tzcPat_LinkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand,
+                        int32_t distance) {
+    for (; distance > 0; --distance) inst = inst->next;
+    for (; distance < 0; ++distance) inst = inst->prev;
+    succeeds(context, linkJump(inst, operand->label));
+}
+
+void toNextRegister(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    succeeds(context, _tzcPat_MoveToNextRegister(context->shader, operand));
+}
+
+void typeAsSource0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    operand->typeId = inst->src[0]->typeId;
+}
+
+void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->modifier |= NUR_SRCMOD_ABS;
+    if (operand->modifier & NUR_SRCMOD_NEG) operand->modifierOrder = NUR_MODORDER_NEG_FIRST;
+}
+
+// ---------------------------------------------------------------- predicates
+
+bool _tzcPat_IsShaderFlag80(PatternContext* context, NUR_Inst*) {
+    return context->shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY;
+}
+
+bool _tzcPat_IsNotCLKernel(PatternContext* context, NUR_Inst*) {
+    return !isOpenClKernel(context->shader);
+}
+
+bool _tzcPat_IsFullNewLinker(PatternContext* context, NUR_Inst*) {
+    const TZC_HW_CONFIG* chip = requestOf(context).systemContext->hwConfig;
+    return ztUseFullNewLinker(tzcHW_HasFeature(chip, TZC_HW_FULL_LINKER));
+}
+
+bool _tzcPat_IsSrc1FloatImmOrConst(PatternContext* context, NUR_Inst* inst) {
+    return sourceIs<1, isFloat, isImmediateOrConst>(context, inst);
+}
+
+bool _tzcPat_HasTexldModifier(PatternContext*, NUR_Inst* inst) {
+    const std::span<NUR_Operand*> operands =
+        inst->opcode == NUR_OP_INTRINSIC ? argsOf(inst->src[1]->parameters) : sourcesOf(inst);
+    return operands.size() > 2 && operands[2] && operands[2]->kind == NUR_OPND_TEXLD;
+}
+
+bool _tzcPat_IsDestAndSrc0BaseInt(PatternContext* context, NUR_Inst* inst) {
+    const uint32_t source = _tzcLOWER_GetBaseTypeId(context->shader, inst->src[0]);
+    return _tzcPat_IsDestBaseIntOrBool(context, inst) &&
+           typeInfo(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+}
+
+static bool changesValue(const NUR_Inst* inst) {
+    return !isUnmodified(inst->src[0]) || inst->dest->modifier;
+}
+
+bool _tzcPat_NeedsConversion(PatternContext*, NUR_Inst* inst) {
+    return componentBytes(inst->dest) != componentBytes(inst->src[0]) || changesValue(inst);
+}
+
+bool _tzcPat_IsPlainCopy(PatternContext*, NUR_Inst* inst) {
+    return componentOf(inst->dest) == componentOf(inst->src[0]) && !changesValue(inst);
+}
+
+bool _tzcPat_SparesMatchedSources(PatternContext* context, NUR_Inst* inst) {
+    return std::ranges::none_of(sourcesOf(context->matched), [inst](const NUR_Operand* source) {
+        return shareRegister(inst->dest, source);
+    });
+}
+
+// ---------------------------------------------------------------- actions
+
+void _tzcPat_SetImmFloatZeroOrMinNormal(PatternContext* context, NUR_Inst* inst,
+                                        NUR_Operand* operand) {
+    const bool knowsInfinity =
+        lowering(context).hasExtendedInsts || isOpenClKernel(context->shader);
+    (knowsInfinity ? _tzcPat_SetImmFloat0 : _tzcPat_SetImmFloatMinNormal)(context, inst, operand);
+}
+
+void _tzcPat_SetSwizzleForShadowSampler(PatternContext* context, NUR_Inst* inst,
+                                        NUR_Operand* operand) {
+    switch (inst->src[0]->typeId) {
+        case NUR_TYPE_SAMPLER_2D_SHADOW:
+            return pick<NUR_SWIZZLE_XYYY>(context, inst, operand);
+        case NUR_TYPE_SAMPLER_CUBE_SHADOW:
+        case NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW:
+        case NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW:
+        case NUR_TYPE_SAMPLER_2D_ARRAY_SHADOW:
+            return pick<NUR_SWIZZLE_XYZZ>(context, inst, operand);
+        default:
+            return;
+    }
+}
+
+void _tzcPat_SetSwizzleFromDestEnable(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    operand->swizzle = NUR_Enable_2_Swizzle(inst->dest->swizzle);
+}
+
+void _tzcPat_SetEnableXYZWVec4Symbol(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->swizzle = NUR_ENABLE_XYZW;
+    operand->symbol->typeId = vectorType(componentOf(operand), NUR_CHANNEL_COUNT);
+}
+
+void _tzcPat_NegateOperand(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    succeeds(context, NUR_Operand_Negate(context->shader, operand));
+}
+
+void _tzcPat_SetTypeUnsigned(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    operand->typeId = NUR_TypeId_ConvertIntegerType(context->shader, operand->typeId, true);
+}
+
+void _tzcPat_SetPrecisionHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    NUR_Operand_SetPrecision(operand, NUR_PRECISION_HIGH);
+}
+
+void _tzcPat_SetPrecisionFromSrc0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    NUR_Operand_SetPrecision(operand, NUR_Operand_GetPrecision(inst->src[0]));
+}
+
+void _tzcPat_SetSymbolPrecisionHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    if (operand->kind >= NUR_OPND_SYMBOL && operand->kind <= NUR_OPND_SAMPLER_INDEXING) {
+        operand->symbol->precision = NUR_PRECISION_HIGH;
+    }
+    operand->precision = NUR_PRECISION_HIGH;
+}
+
+void _tzcPat_ReverseCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    inst->condition = NUR_ConditionOp_Reverse(inst->condition);
+}
+
+void _tzcPat_ClearCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    inst->condition = NUR_COND_NONE;
+}
+
+}  // namespace tzc

@@ -1,0 +1,80 @@
+// The callbacks of common.h that are more than a line.
+#include "lower/patterns/common.h"
+
+#include "config/patch_ids.h"
+
+namespace tzc {
+
+// ---------------------------------------------------------------- predicates
+
+bool _tzcPat_IsListedPatchId(PatternContext* context, NUR_Inst*) {
+    return isListed(kPreciseTrigApps, requestOf(context).patchId);
+}
+
+bool _tzcPat_IsNotFragmentShader(PatternContext* context, NUR_Inst*) {
+    return context->shader->kind != NUR_SHADER_FRAGMENT;
+}
+
+bool _tzcPat_HasHwFeature42ForVG(PatternContext* context, NUR_Inst* inst) {
+    const NUR_Shader* shader = context->shader;
+    return chipHas<TZC_HW_B0_REGISTER>(context, inst) &&
+           (shader->clientKind == NUR_CLIENT_VG || shader->clientApi == NUR_API_VG);
+}
+
+bool _tzcPat_IsNewRAEnabled(PatternContext* context, NUR_Inst*) {
+    return context->shader->state->isNewRegAlloc;
+}
+
+bool _tzcPat_ReadsOnlyFirstResult(PatternContext* context, NUR_Inst* inst) {
+    const NUR_Operand* result = context->matched->dest;
+    return std::ranges::none_of(sourcesOf(inst), [=](const NUR_Operand* source) {
+        return shareRegister(result, source) &&
+               NUR_Operand_GetUsedChannels(source, inst, nullptr) & ~result->swizzle;
+    });
+}
+
+// The match has made sure that the written channels are read in their places.
+bool _tzcPat_CanRecomputeFirst(PatternContext* context, NUR_Inst* inst) {
+    const NUR_Inst* first = context->matched;
+    if (!(inst->dest->swizzle & ~first->dest->swizzle)) return true;
+    return enabledCount(first->dest) == 1 && _tzcPat_ReadsOnlyFirstResult(context, inst) &&
+           std::ranges::all_of(sourcesOf(first), isReplicated);
+}
+
+// An operand may read the descriptor as words, and a register may have been given any type.
+uint32_t imageTypeOf(const NUR_Shader* shader, const NUR_Operand* image) {
+    if (!namesSymbol(image->kind)) return image->typeId;
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(image);
+    const uint32_t typeId = elementType(shader, (variable ? variable : image->symbol)->typeId);
+    return typeInfo(typeId).flags & NUR_BUILTIN_ANY_IMAGE ? typeId : image->typeId;
+}
+
+bool _tzcPat_IsUnordered(PatternContext*, NUR_Inst* inst) {
+    return inst->condition >= NUR_COND_EQ_UQ;
+}
+
+// ---------------------------------------------------------------- actions
+
+void _tzcPat_SetDestTypeFromOperand(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    inst->dest->typeId = vectorType(componentOf(operand), enabledCount(inst->dest));
+}
+
+void _tzcPat_SetTypeFromDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    operand->typeId = inst->dest->typeId;
+}
+
+void _tzcPat_ClearModAndRound(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    clearModifiers(operand);
+}
+
+void markFullWrite(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    inst->isFullDef = inst->opcode == NUR_OP_SWIZZLE;
+}
+
+void dropUnordered(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    constexpr uint32_t kOrdered[] = {NUR_COND_EQ, NUR_COND_NE, NUR_COND_LT,
+                                     NUR_COND_GT, NUR_COND_LE, NUR_COND_GE};
+    inst->condition = kOrdered[inst->condition - NUR_COND_EQ_UQ];
+}
+
+}  // namespace tzc

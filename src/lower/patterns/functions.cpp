@@ -1,0 +1,260 @@
+// Roots, logarithms, powers and trigonometry.
+//
+// SINPI and COSPI count their angle in half turns on chips with TZC_HW_DIV_TRIG_PI, and in quarter
+// turns on the others that have them.
+#include "lower/patterns/common.h"
+
+namespace tzc {
+
+using namespace notation;
+
+namespace {
+
+void roundTowardZero(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->rounding = NUR_ROUND_RTZ;
+}
+
+bool sparesRoot(PatternContext* context, NUR_Inst* inst) {
+    return !shareRegister(inst->dest, context->matched->dest);
+}
+
+// The last two sources of a MAD.
+template <FloatBits factor, FloatBits addend>
+constexpr auto setCoefficients =
+    inTurn<onSource<1, setFloat<factor>>, onSource<2, setFloat<addend>>>;
+template <FloatBits addend>
+constexpr auto setAddend = onSource<2, setFloat<addend>>;
+
+// clang-format off
+constexpr auto _tzcPat_SetAbsModifier = addAbsModifier;
+constexpr auto _tzcPat_CopySrc0Precision = _tzcPat_SetPrecisionFromSrc0;
+constexpr auto _tzcPat_SetHighpRtz = inTurn<_tzcPat_SetSymbolPrecisionHighp, roundTowardZero>;
+
+constexpr auto _tzcPat_SetImmF2 = setFloat<2.0f>;
+constexpr auto _tzcPat_SetImmFHalfPi = setFloat<1.5707964f>;
+constexpr auto _tzcPat_SetImmFTwoOverPi = setFloat<0.63661975f>;
+constexpr auto _tzcPat_SetImmFOneOverPi = setFloat<0.31830987f>;
+constexpr auto _tzcPat_SetImmFOneOverTwoPi = setFloat<0.15915494f>;
+constexpr auto _tzcPat_SetImmFTiny = setFloat<1.2841276e-08f>;  // what that float of 1 / pi lacks
+constexpr auto _tzcPat_SetImmF361_28 = setFloat<361.28317f>;    // from here on that matters
+
+// The angle is brought into one turn around 0; there, sin t = t * P(t * t).
+constexpr auto _tzcPat_SetSrc12FOneOverTwoPiHalf = setCoefficients<0.15915494f, 0.5f>;
+constexpr auto _tzcPat_SetSrc12FTwoPiMinusPi = setCoefficients<6.2831855f, -3.1415927f>;
+constexpr auto _tzcPat_SetSrc12FSinC7 = setCoefficients<2.1478734e-06f, -0.00019265003f>;
+constexpr auto _tzcPat_SetSrc2FSinC6 = setAddend<0.0083089853f>;
+constexpr auto _tzcPat_SetSrc2FSinC5 = setAddend<-0.16662438f>;
+constexpr auto _tzcPat_SetSrc2FSinC4 = setAddend<0.99997938f>;
+
+constexpr auto _tzcPat_SetSrc12FAsinC = setCoefficients<0.030381944f, 0.044642858f>;
+constexpr auto _tzcPat_SetSrc2F0_075 = setAddend<0.075f>;
+constexpr auto _tzcPat_SetSrc2FOneSixth = setAddend<0.16666667f>;
+
+constexpr auto _tzcPat_SetSrc12FAtanC3 = setCoefficients<0.02306028f, -0.0904506f>;
+constexpr auto _tzcPat_SetSrc2FAtanC2 = setAddend<0.18449098f>;
+constexpr auto _tzcPat_SetSrc2FAtanC1 = setAddend<-0.33168527f>;
+
+constexpr TZC_PATTERN kLog2[] = {
+    {{match(NUR_OP_LOG2, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_HasHwFeature11)},
+     {emit(NUR_OP_PRE_LOG2, o1, o2)}},
+    {{match(NUR_OP_LOG2, o1, o2)},
+     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, o2, _(_tzcPat_SetImmFloatZeroOrMinNormal)),
+      emit(NUR_OP_PRE_LOG2, o1, t1)}},
+};
+
+constexpr TZC_PATTERN kPow[] = {
+    {{match(NUR_OP_POW, o1, o2, o3)},
+     {emit(NUR_OP_ABS, t1, o2),
+      emit(NUR_OP_PRE_LOG2, t2, t1),
+      emit(NUR_OP_MUL, t3, t2, o3),
+      emit(NUR_OP_EXP2, o1, t3)}},
+};
+
+// The reciprocal of a root is one instruction. The root stays unless it is overwritten.
+constexpr TZC_PATTERN kSqrt[] = {
+    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
+      match(NUR_OP_DIV, o1, o3, o1).when(_tzcPat_IsSrc0ImmF1)},
+     {emit(NUR_OP_RSQ, o1, o1)}},
+    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
+      match(NUR_OP_DIV, o2, o3, o1)
+          .when(_tzcPat_IsSrc0ImmF1, _tzcPat_CanRecomputeFirst, sparesRoot)},
+     {emit(NUR_OP_RSQ, o2, o1),
+      emit(NUR_OP_SQRT, o1, o1)}},
+    {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10, _tzcPat_SparesMatchedSources),
+      match(NUR_OP_DIV, o3, o4, o1).when(_tzcPat_IsSrc0ImmF1, _tzcPat_CanRecomputeFirst)},
+     {emit(NUR_OP_SQRT, o1, o2),
+      emit(NUR_OP_RSQ, o3, o2)}},
+    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
+      match(NUR_OP_RCP, o1, o1)},
+     {emit(NUR_OP_RSQ, o1, o1)}},
+    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
+      match(NUR_OP_RCP, o2, o1).when(_tzcPat_CanRecomputeFirst, sparesRoot)},
+     {emit(NUR_OP_RSQ, o2, o1),
+      emit(NUR_OP_SQRT, o1, o1)}},
+    {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10, _tzcPat_SparesMatchedSources),
+      match(NUR_OP_RCP, o3, o1).when(_tzcPat_CanRecomputeFirst)},
+     {emit(NUR_OP_SQRT, o1, o2),
+      emit(NUR_OP_RSQ, o3, o2)}},
+    {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10)},
+     {}, TZC_PATTERN_KEEP},
+    {{match(NUR_OP_SQRT, o1, o2)},
+     {emit(NUR_OP_RSQ, t1, o2),
+      emit(NUR_OP_RCP, o1, t1)}},
+};
+
+// The angle o2 in half turns, less whole turns, for applications that take the sine of large ones.
+// MULLO gives what the product, rounded toward zero, lacks.
+#define PRECISE_ANGLE_IN_T7                                                                       \
+    emit(NUR_OP_JMPC, NUR_COND_LT, _, o2(_tzcPat_SetAbsModifier), _(_tzcPat_SetImmF361_28)),      \
+    emit(NUR_OP_MULLO, t1(_tzcPat_SetSymbolPrecisionHighp), o2, _(_tzcPat_SetImmFOneOverPi)),     \
+    emit(NUR_OP_MAD, t1, o2, _(_tzcPat_SetImmFTiny), t1),                                         \
+    emit(NUR_OP_MUL, t2(_tzcPat_SetHighpRtz), o2, _(_tzcPat_SetImmFOneOverTwoPi)),                \
+    emit(NUR_OP_SIGN, t3, t2),                                                                    \
+    emit(NUR_OP_ABS, t4, t2),                                                                     \
+    emit(NUR_OP_FRAC, t5, t4),                                                                    \
+    emit(NUR_OP_MUL, t6, t5, t3),                                                                 \
+    emit(NUR_OP_MAD, t7, t6, _(_tzcPat_SetImmF2), t1),                                            \
+    emit(NUR_OP_JMP),                                                                             \
+    emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack10)),                                                \
+    emit(NUR_OP_MUL, t7, o2, _(_tzcPat_SetImmFOneOverPi)),                                        \
+    emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3))
+
+constexpr TZC_PATTERN kSin[] = {
+    {{match(NUR_OP_SIN, o1, o2).when(_tzcPat_HasHwFeature11, _tzcPat_IsListedPatchId)},
+     {PRECISE_ANGLE_IN_T7,
+      emit(NUR_OP_SINPI, o1, t7)}},
+    {{match(NUR_OP_SIN, o1, o2).when(_tzcPat_HasHwFeature11)},
+     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFOneOverPi)),
+      emit(NUR_OP_SINPI, o1, t1)}},
+    {{match(NUR_OP_SIN, o1, o2).when(_tzcPat_HasHwFeature10)},
+     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
+      emit(NUR_OP_SINPI, o1, t1)}},
+    {{match(NUR_OP_SIN, o1, o2)},
+     {emit(NUR_OP_MAD, t1, o2, _(_tzcPat_SetSrc12FOneOverTwoPiHalf)),
+      emit(NUR_OP_FRAC, t2, t1),
+      emit(NUR_OP_MAD, t3, t2, _(_tzcPat_SetSrc12FTwoPiMinusPi)),
+      emit(NUR_OP_MUL, t4, t3, t3),
+      emit(NUR_OP_MAD, t5, t4, _(_tzcPat_SetSrc12FSinC7)),
+      emit(NUR_OP_MAD, t6, t4, t5, _(_tzcPat_SetSrc2FSinC6)),
+      emit(NUR_OP_MAD, t7, t4, t6, _(_tzcPat_SetSrc2FSinC5)),
+      emit(NUR_OP_MAD, t8, t4, t7, _(_tzcPat_SetSrc2FSinC4)),
+      emit(NUR_OP_MUL, o1, t8, t3)}},
+};
+
+constexpr TZC_PATTERN kCos[] = {
+    {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature11, _tzcPat_IsListedPatchId)},
+     {PRECISE_ANGLE_IN_T7,
+      emit(NUR_OP_COSPI, o1, t7)}},
+    {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature11)},
+     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFOneOverPi)),
+      emit(NUR_OP_COSPI, o1, t1)}},
+    {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature10)},
+     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
+      emit(NUR_OP_COSPI, o1, t1)}},
+};
+
+constexpr TZC_PATTERN kTan[] = {
+    {{match(NUR_OP_TAN, o1, o2).when(_tzcPat_HasHwFeature11, _tzcPat_IsListedPatchId)},
+     {PRECISE_ANGLE_IN_T7,
+      emit(NUR_OP_SINPI, t8, t7),
+      emit(NUR_OP_COSPI, t9, t7),
+      emit(NUR_OP_DIV, o1, t8, t9)}},
+    {{match(NUR_OP_TAN, o1, o2).when(_tzcPat_HasHwFeature11)},
+     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFOneOverPi)),
+      emit(NUR_OP_SINPI, t2, t1),
+      emit(NUR_OP_COSPI, t3, t1),
+      emit(NUR_OP_DIV, o1, t2, t3)}},
+    {{match(NUR_OP_TAN, o1, o2).when(_tzcPat_HasHwFeature10)},
+     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
+      emit(NUR_OP_COSPI, t2, t1),
+      emit(NUR_OP_SINPI, t3, t1),
+      emit(NUR_OP_RCP, t4, t2),
+      emit(NUR_OP_MUL, o1, t3, t4)}},
+};
+
+constexpr TZC_PATTERN kTanPi[] = {
+    {{match(NUR_OP_TANPI, o1, o2).when(_tzcPat_HasHwFeature11)},
+     {emit(NUR_OP_SINPI, t1, o2),
+      emit(NUR_OP_COSPI, t2, o2),
+      emit(NUR_OP_DIV, o1, t1, t2)}},
+};
+
+// The series r * P(r * r) is good up to 0.5. Above, asin a = pi / 2 - 2 * asin sqrt((1 - a) / 2).
+constexpr TZC_PATTERN kAsin[] = {
+    {{match(NUR_OP_ASIN, o1, o2)},
+     {emit(NUR_OP_ABS, t1, o2),
+      emit(NUR_OP_SET, NUR_COND_GT, t2, t1, _(setFloat<0.5f>)),
+      emit(NUR_OP_MAD, t3, t1, _(setCoefficients<-0.5f, 0.5f>)),
+      emit(NUR_OP_RSQ, t4, t3),
+      emit(NUR_OP_RCP, t5, t4),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t6, t2, t5, t1),
+      emit(NUR_OP_MUL, t7, t6, t6),
+      emit(NUR_OP_MAD, t8(_tzcPat_SetSrc12FAsinC), t7),
+      emit(NUR_OP_MAD, t8(_tzcPat_SetSrc2F0_075), t7, t8),
+      emit(NUR_OP_MAD, t8(_tzcPat_SetSrc2FOneSixth), t7, t8),
+      emit(NUR_OP_MAD, t8, t7, t8, _(_tzcPat_SetImmFloat1)),
+      emit(NUR_OP_MUL, t9, t6, t8),
+      emit(NUR_OP_MAD, t10, t9, _(setFloat<-2.0f>), _(_tzcPat_SetImmFHalfPi)),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t11, t2, t10, t9),
+      emit(NUR_OP_NEG, t12, t11),
+      emit(NUR_OP_CSELECT, NUR_COND_LZ, o1, o2, t12, t11)}},
+};
+
+constexpr TZC_PATTERN kAcos[] = {
+    {{match(NUR_OP_ACOS, o1, o2)},
+     {emit(NUR_OP_ASIN, t1, o2),
+      emit(NUR_OP_SUB, o1, _(_tzcPat_SetImmFHalfPi), t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+
+// Beyond 1, atan x = pi / 2 - atan(1 / x).
+constexpr TZC_PATTERN kAtan[] = {
+    {{match(NUR_OP_ATAN, o1, o2)},
+     {emit(NUR_OP_ABS, t1, o2),
+      emit(NUR_OP_SET, NUR_COND_GT, t1, t1, _(_tzcPat_SetImmFloat1)),
+      emit(NUR_OP_RCP, t2, o2),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, t2, t1, t2, o2),
+      emit(NUR_OP_MUL, t3, t2, t2),
+      emit(NUR_OP_MAD, t7, t3, _(_tzcPat_SetSrc12FAtanC3)),
+      emit(NUR_OP_MAD, t7, t3, t7, _(_tzcPat_SetSrc2FAtanC2)),
+      emit(NUR_OP_MAD, t7, t3, t7, _(_tzcPat_SetSrc2FAtanC1)),
+      emit(NUR_OP_MAD, t7, t3, t7, _(_tzcPat_SetImmFloat1)),
+      emit(NUR_OP_MUL, t7, t2, t7),
+      emit(NUR_OP_ABS, t4, t7),
+      emit(NUR_OP_SUB, t2, _(_tzcPat_SetImmFHalfPi), t4),
+      emit(NUR_OP_NEG, t5, t2),
+      emit(NUR_OP_SELECT, NUR_COND_LT, t2, o2, t5, t2),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, t2, t7)}},
+};
+// clang-format on
+
+}  // namespace
+
+PatternList functionPatterns(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_LOG2:
+            return kLog2;
+        case NUR_OP_POW:
+            return kPow;
+        case NUR_OP_SQRT:
+            return kSqrt;
+        case NUR_OP_SIN:
+            return kSin;
+        case NUR_OP_COS:
+            return kCos;
+        case NUR_OP_TAN:
+            return kTan;
+        case NUR_OP_TANPI:
+            return kTanPi;
+        case NUR_OP_ASIN:
+            return kAsin;
+        case NUR_OP_ACOS:
+            return kAcos;
+        case NUR_OP_ATAN:
+            return kAtan;
+        default:
+            return {};
+    }
+}
+
+}  // namespace tzc

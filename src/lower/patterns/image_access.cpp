@@ -1,0 +1,273 @@
+// Reads and writes of images become the chip's loads and stores. These take two integer
+// coordinates, and for three dimensions the address of the slice as the third: the descriptor has
+// the image's address in first.x, the bytes of a slice in second.x and the depth in second.y.
+#include "lower/patterns/common.h"
+#include "nur/code/vision.h"
+#include "tzc/nur/constant.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/opcode_queries.h"
+#include "tzc/options.h"
+
+namespace tzc {
+
+using namespace notation;
+
+namespace {
+
+// ---- coordinates
+
+bool isLoadFromSlices(uint32_t opcode) {
+    return opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_VX_IMG_LOAD_3D;
+}
+bool precedesLoad(PatternContext*, NUR_Inst* inst) {
+    const uint32_t opcode = inst->next->opcode;
+    return opcode == NUR_OP_IMG_LOAD || opcode == NUR_OP_VX_IMG_LOAD || isLoadFromSlices(opcode);
+}
+uint32_t coordinateCount(const NUR_Inst* load) {
+    return isLoadFromSlices(load->opcode) ? 3 : 2;
+}
+
+// x and the 0 behind it, with the type of the matched coordinate.
+void readAsRow(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    _tzcPat_SetSwizzleXYYY(context, inst, operand);
+    operand->typeId = vectorType(componentOf(context->matched->src[1]), 2);
+}
+
+// ---- a small offset goes into the load itself, five bits for each coordinate
+
+constexpr uint32_t kOffsetBits = 5;
+
+// NUR_OFFSET_DOES_NOT_FIT when one of the first `count` channels is too large, or not known.
+uint32_t _tzcLOWER_PackConst5Bit(NUR_Shader* shader, const NUR_Operand* offset, uint32_t count) {
+    if (!isIntOrBool(offset) || !NUR_Operand_IsConstOrInitUniform(offset)) {
+        return NUR_OFFSET_DOES_NOT_FIT;
+    }
+    constexpr int32_t kLimit = 1 << (kOffsetBits - 1);
+    uint32_t packed = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t bits = NUR_Operand_GetConstChannelValue(offset, shader, i, nullptr);
+        const auto value = static_cast<int32_t>(bits);
+        if (value < (isSigned(offset) ? -kLimit : 0) || value >= kLimit) {
+            return NUR_OFFSET_DOES_NOT_FIT;
+        }
+        packed |= (bits & (2 * kLimit - 1)) << (kOffsetBits * i);
+    }
+    return packed;
+}
+
+uint32_t packedOffset(const PatternContext* context) {
+    const NUR_Inst* add = context->matched;
+    return _tzcLOWER_PackConst5Bit(context->shader, add->src[1], coordinateCount(add->next));
+}
+
+bool _tzcPat_IsOffsetFits5Bit(PatternContext* context, NUR_Inst* add) {
+    return isInt32(add->dest) && packedOffset(context) != NUR_OFFSET_DOES_NOT_FIT;
+}
+
+bool _tzcPat_IsCoordFromPrevAdd(PatternContext*, NUR_Inst* load) {
+    return !isDefined(load->src[2]) &&
+           !(leadingChannels(coordinateCount(load)) & ~load->prev->dest->swizzle);
+}
+
+void _tzcPat_PackOffsetImm(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    setImmediate(operand, NUR_TYPE_INT, packedOffset(context));
+}
+
+// ---- the border colour, which a load from outside the image leaves in its destination
+
+bool _tzcPat_IsOptWord43Flag(PatternContext*, NUR_Inst*) {
+    return ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_PARTIAL_IMAGE_READ;
+}
+
+bool fillsRegister(PatternContext*, NUR_Inst* load) {
+    const NUR_Operand* modifier = NUR_Inst_GetZemiModifierOperand(load);
+    if (!modifier) return false;
+    const uint32_t bins = vxModifier(*modifier).endBin - vxModifier(*modifier).startBin + 1;
+    return bins * componentBytes(load->dest) == kRegisterBytes;
+}
+
+// The uniform has the colour once for each size of component.
+void _tzcPat_SetSrc0BorderValue(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+    const NUR_Uniform* border = NUR_Shader_GetConstBorderValueUniform(context->shader);
+    if (!succeeds(context, border ? TZC_OK : TZC_ERR_OUT_OF_MEMORY)) return;
+    const NUR_Operand* dest = inst->dest;
+    NUR_Operand* source = inst->src[0];
+    pointAt(source, symbolAt(context->shader, border->symbolId));
+    source->typeId = dest->typeId;
+    source->swizzle = componentOf(dest) == NUR_TYPE_FLOAT ? NUR_SWIZZLE_WWWW
+                      : isInt32(dest)                     ? NUR_SWIZZLE_ZZZZ
+                      : isInt16(dest)                     ? NUR_SWIZZLE_YYYY
+                                                          : NUR_SWIZZLE_XXXX;
+}
+
+void _tzcPat_KeepModifierBins(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    NUR_Operand* operand = NUR_Inst_GetZemiModifierOperand(inst);
+    const VxModifier all = vxModifier(*operand);
+    operand->vxModifier =
+        std::bit_cast<uint32_t>(VxModifier{.endBin = all.endBin, .startBin = all.startBin});
+}
+
+bool isVxModifier(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_VX_MODIFIER;
+}
+
+// clang-format off
+constexpr auto _tzcPat_IsImage1DNonArray = allOf<imageHas<NUR_BUILTIN_IMAGE_1D>, unless<imageHas<NUR_BUILTIN_IMAGE_ARRAY>>>;
+constexpr auto _tzcPat_IsSrc1TypeFloat = sourceIs<1, isFloat>;
+constexpr auto _tzcPat_IsOptWord43Src1Float = allOf<_tzcPat_IsOptWord43Flag, _tzcPat_IsSrc1TypeFloat>;
+constexpr auto _tzcPat_IsVxLoadFullWidth = allOf<_tzcPat_IsOptWord43Flag, fillsRegister>;
+constexpr auto _tzcPat_IsOptWord43Src1FloatFullWidth = allOf<_tzcPat_IsOptWord43Src1Float, _tzcPat_IsVxLoadFullWidth>;
+constexpr auto kHasBins = sourceIs<3, isVxModifier>;
+
+constexpr auto _tzcPat_SetSrc0BorderValueB = _tzcPat_SetSrc0BorderValue;
+constexpr auto _tzcPat_SetTypeIntEnableXY = inTurn<setType<NUR_TYPE_INT_X2>, _tzcPat_SetEnableXY>;
+constexpr auto _tzcPat_SetTypeIntEnableXYZ = _tzcPat_SetEnableXYZIvec3Type;
+
+void typeAsCoordinates(PatternContext* context, NUR_Inst* inst, NUR_Operand* dest) {
+    if (isLoadFromSlices(context->matched->opcode)) return _tzcPat_SetTypeIntEnableXYZ(context, inst, dest);
+    _tzcPat_SetTypeIntEnableXY(context, inst, dest);
+}
+
+constexpr TZC_PATTERN kRead[] = {
+    {{match(NUR_OP_IMG_READ, o1, o2, o3, o4).when(_tzcPat_IsImage1DNonArray)},
+     {emit(NUR_OP_MOV, t1(_tzcPat_SetTypeFromSrc0), o3),
+      emit(NUR_OP_MOV, t1(_tzcPat_SetEnableYTypeFromSrc0), _(_tzcPat_SetImmUint0)),
+      emit(NUR_OP_IMG_LOAD, o1, o2, t1(readAsRow), _(_tzcPat_SetImmUint0), o4)}},
+    {{match(NUR_OP_IMG_READ, o1, o2, o3, o4)},
+     {emit(NUR_OP_IMG_LOAD, o1, o2, o3, _(_tzcPat_SetImmUint0), o4)}},
+    {{match(NUR_OP_VX_IMG_READ, o1, o2, o3, o4).when(_tzcPat_IsImage1DNonArray)},
+     {emit(NUR_OP_MOV, t1(_tzcPat_SetTypeFromSrc0), o3),
+      emit(NUR_OP_MOV, t1(_tzcPat_SetEnableYTypeFromSrc0), _(_tzcPat_SetImmUint0)),
+      emit(NUR_OP_VX_IMG_LOAD, o1, o2, t1(readAsRow), _(_tzcPat_SetImmUint0), o4)}},
+    {{match(NUR_OP_VX_IMG_READ, o1, o2, o3, o4)},
+     {emit(NUR_OP_VX_IMG_LOAD, o1, o2, o3, _(_tzcPat_SetImmUint0), o4)}},
+};
+
+#define SLICE_ADDRESS_INTO_T1                                                                     \
+    emit(NUR_OP_MAD, t1(_tzcPat_SetEnableZIntType), o2(_tzcPat_SetSwizzleXIntNextReg),            \
+         t1(_tzcPat_SetSwizzleZIntType), o2(_tzcPat_SetSwizzleXIntType))
+
+constexpr TZC_PATTERN kReadSlice[] = {
+    {{match(NUR_OP_IMG_READ_3D, o1, o2, o3, o4)},
+     {emit(NUR_OP_CONVERT, t1(_tzcPat_SetEnableXYZIvec3Type), o3),
+      SLICE_ADDRESS_INTO_T1,
+      emit(NUR_OP_IMG_LOAD_3D, o1, o2, t1(_tzcPat_SetSwizzleXYZZ), _(_tzcPat_SetImmUint0), o4)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_VX_IMG_READ_3D, o1, o2, o3, o4)},
+     {emit(NUR_OP_CONVERT, t1(_tzcPat_SetEnableXYZIvec3Type), o3),
+      SLICE_ADDRESS_INTO_T1,
+      emit(NUR_OP_VX_IMG_LOAD_3D, o1, o2, t1(_tzcPat_SetSwizzleXYZZ), _(_tzcPat_SetImmUint0), o4)},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+
+constexpr TZC_PATTERN kWrite[] = {
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsImage1DNonArray)},
+     {emit(NUR_OP_MOV, t1(_tzcPat_SetTypeFromSrc0), o3),
+      emit(NUR_OP_MOV, t1(_tzcPat_SetEnableYTypeFromSrc0), _(_tzcPat_SetImmUint0)),
+      emit(NUR_OP_IMG_STORE, o1, o2, t1(readAsRow), o4)}},
+    {{match(kAnyOpcode, o1, o2, o3, o4)},
+     {emit(NUR_OP_IMG_STORE, o1, o2, o3, o4)}},
+};
+
+// The chip cannot check an address, so the slice is brought inside the image.
+constexpr TZC_PATTERN kWriteSlice[] = {
+    {{match(kAnyOpcode, o1, o2, o3, o4)},
+     {emit(NUR_OP_MOV, t1(_tzcPat_SetEnableXYZIvec3Type), o3),
+      emit(NUR_OP_AND_BITWISE, t2(_tzcPat_SetEnableXIntType), o2(_tzcPat_SetSwizzleYUintNextReg),
+           _(_tzcPat_SetImmUint0xFFFF)),
+      emit(NUR_OP_SUB, t2(_tzcPat_SetEnableXIntType), t2(_tzcPat_SetSwizzleXIntType),
+           _(_tzcPat_SetImmInt1)),
+      emit(NUR_OP_CLAMP0MAX, t1(_tzcPat_SetEnableZIntType), t1(_tzcPat_SetSwizzleZIntType),
+           t2(_tzcPat_SetSwizzleXIntType), _(_tzcPat_SetImmInt0)),
+      SLICE_ADDRESS_INTO_T1,
+      emit(NUR_OP_IMG_STORE_3D, o1, o2, t1(_tzcPat_SetSwizzleXYZZ), o4)},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+
+// The sum stays for its other readers.
+constexpr TZC_PATTERN kOffset[] = {
+    {{match(NUR_OP_ADD, o1, o2, o3)
+          .when(precedesLoad, _tzcPat_IsOffsetFits5Bit, _tzcPat_SparesMatchedSources),
+      match(kAnyOpcode, o4, o5, o1, o6, o7).when(_tzcPat_IsCoordFromPrevAdd)},
+     {emit(NUR_OP_ADD, o1, o2, o3),
+      emit(kSecondOpcode, o4, o5, o2, o3(_tzcPat_PackOffsetImm), o7)},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+
+constexpr TZC_PATTERN kLoad[] = {
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Src1Float)},
+     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+      emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValue)),
+      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Flag)},
+     {emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValue)),
+      emit(kSameOpcode, o1, o2, o3, o4, o5)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsSrc1TypeFloat)},
+     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
+};
+
+// Where the load fills only some bins, VX_CLAMP of three equal values moves the colour to just those.
+constexpr TZC_PATTERN kVisionLoad[] = {
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Src1FloatFullWidth)},
+     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+      emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValueB)),
+      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Src1Float, kHasBins)},
+     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+      emit(NUR_OP_MOV, t2(_tzcPat_SetSrc0BorderValueB)),
+      emit(NUR_OP_VX_CLAMP, o1(_tzcPat_KeepModifierBins), t2, t2, t2, o5),
+      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsVxLoadFullWidth)},
+     {emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValueB)),
+      emit(kSameOpcode, o1, o2, o3, o4, o5)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Flag, kHasBins)},
+     {emit(NUR_OP_MOV, t1(_tzcPat_SetSrc0BorderValueB)),
+      emit(NUR_OP_VX_CLAMP, o1(_tzcPat_KeepModifierBins), t1, t1, t1, o5),
+      emit(kSameOpcode, o1, o2, o3, o4, o5)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsSrc1TypeFloat)},
+     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+      emit(kSameOpcode, o1, o2, t1, o4, o5)}},
+};
+// clang-format on
+
+}  // namespace
+
+PatternList imageAccessPatterns(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_IMG_READ:
+        case NUR_OP_VX_IMG_READ:
+            return kRead;
+        case NUR_OP_IMG_READ_3D:
+        case NUR_OP_VX_IMG_READ_3D:
+            return kReadSlice;
+        case NUR_OP_IMG_WRITE:
+        case NUR_OP_VX_IMG_WRITE:
+            return kWrite;
+        case NUR_OP_IMG_WRITE_3D:
+        case NUR_OP_VX_IMG_WRITE_3D:
+            return kWriteSlice;
+        default:
+            return {};
+    }
+}
+
+PatternList imageLoadPatterns(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_ADD:
+            return kOffset;
+        case NUR_OP_IMG_LOAD:
+        case NUR_OP_IMG_LOAD_3D:
+            return kLoad;
+        case NUR_OP_VX_IMG_LOAD:
+        case NUR_OP_VX_IMG_LOAD_3D:
+            return kVisionLoad;
+        default:
+            return {};
+    }
+}
+
+}  // namespace tzc

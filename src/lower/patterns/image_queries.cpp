@@ -1,0 +1,107 @@
+// What a kernel asks of an image stands in its descriptor, which takes two registers:
+//
+//     first.z     width | height << 16
+//     second.y    depth, or the size of the array
+//     second.z    channel order | channel type << 16
+#include "lower/patterns/common.h"
+
+namespace tzc {
+
+using namespace notation;
+
+namespace {
+
+void _tzcPat_SetImmCLImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    // OpenCL numbers them in the order of the types.
+    const uint32_t typeId = imageTypeOf(context->shader, operand);
+    const bool isKnown = typeId >= NUR_TYPE_IMAGE1D_T && typeId <= NUR_TYPE_IMAGE3D_T;
+    setImmediate(operand, NUR_TYPE_UINT, isKnown ? typeId - NUR_TYPE_IMAGE1D_T : UINT32_MAX);
+}
+
+// clang-format off
+constexpr auto _tzcPat_IsSrc0SymTypeFlag512 = imageHas<NUR_BUILTIN_IMAGE_2D>;
+constexpr auto _tzcPat_IsSrc0SymTypeFlag1024 = imageHas<NUR_BUILTIN_IMAGE_3D>;
+
+constexpr TZC_PATTERN kAddress[] = {
+    {{match(NUR_OP_IMG_ADDR, o1, o2, o3)
+          .when(_tzcPat_HasCtxFeature4, _tzcPat_IsSrc0SymTypeFlag1024)},
+     {emit(NUR_OP_IMG_ADDR_3D, kSame, o1, o2, o3)}},
+};
+
+constexpr TZC_PATTERN kWidth[] = {
+    {{match(NUR_OP_IMG_WIDTH, o1, o2)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(_tzcPat_SetSwizzleZUintType),
+           _(_tzcPat_SetImmUint0xFFFF))}},
+};
+
+constexpr TZC_PATTERN kHeight[] = {
+    {{match(NUR_OP_IMG_HEIGHT, o1, o2)},
+     {emit(NUR_OP_RSHIFT, kSame, o1, o2(_tzcPat_SetSwizzleZUintType), _(_tzcPat_SetImmUint16))}},
+};
+
+constexpr TZC_PATTERN kDepthOrArraySize[] = {
+    {{match(kAnyOpcode, o1, o2)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(_tzcPat_SetSwizzleYUintNextReg),
+           _(_tzcPat_SetImmUint0xFFFF))}},
+};
+
+constexpr TZC_PATTERN kSize[] = {
+    {{match(NUR_OP_IMG_DIM, o1, o2).when(_tzcPat_IsSrc0SymTypeFlag512)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1(_tzcPat_SetEnableX), o2(_tzcPat_SetSwizzleZUintType),
+           _(_tzcPat_SetImmUint0xFFFF)),
+      emit(NUR_OP_RSHIFT, kSame, o1(_tzcPat_SetEnableY), o2(_tzcPat_SetSwizzleZUintType),
+           _(_tzcPat_SetImmUint16))}},
+    {{match(NUR_OP_IMG_DIM, o1, o2).when(_tzcPat_IsSrc0SymTypeFlag1024)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1(_tzcPat_SetEnableX), o2(_tzcPat_SetSwizzleZUintType),
+           _(_tzcPat_SetImmUint0xFFFF)),
+      emit(NUR_OP_RSHIFT, kSame, o1(_tzcPat_SetEnableY), o2(_tzcPat_SetSwizzleZUintType),
+           _(_tzcPat_SetImmUint16)),
+      emit(NUR_OP_AND_BITWISE, kSame, o1(_tzcPat_SetEnableZ), o2(_tzcPat_SetSwizzleYUintNextReg),
+           _(_tzcPat_SetImmUint0xFFFF)),
+      emit(NUR_OP_MOV, kSame, o1(_tzcPat_SetEnableW), o2(_tzcPat_SetImmUint0))}},
+};
+
+constexpr TZC_PATTERN kFormat[] = {
+    {{match(NUR_OP_IMG_FORMAT, o1, o2)},
+     {emit(NUR_OP_RSHIFT, kSame, o1, o2(_tzcPat_SetSwizzleZUintNextReg), _(_tzcPat_SetImmUint16))}},
+};
+
+constexpr TZC_PATTERN kOrder[] = {
+    {{match(NUR_OP_IMG_ORDER, o1, o2)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(_tzcPat_SetSwizzleZUintNextReg),
+           _(_tzcPat_SetImmUint0xFFFF))}},
+};
+
+constexpr TZC_PATTERN kType[] = {
+    {{match(NUR_OP_IMG_TYPE, o1, o2)},
+     {emit(NUR_OP_MOV, kSame, o1, o2(_tzcPat_SetImmCLImageKind))}},
+};
+// clang-format on
+
+}  // namespace
+
+PatternList imageQueryPatterns(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_IMG_ADDR:
+            return kAddress;
+        case NUR_OP_IMG_WIDTH:
+            return kWidth;
+        case NUR_OP_IMG_HEIGHT:
+            return kHeight;
+        case NUR_OP_IMG_DEPTH:
+        case NUR_OP_IMG_ARRAY_SIZE:
+            return kDepthOrArraySize;
+        case NUR_OP_IMG_DIM:
+            return kSize;
+        case NUR_OP_IMG_FORMAT:
+            return kFormat;
+        case NUR_OP_IMG_ORDER:
+            return kOrder;
+        case NUR_OP_IMG_TYPE:
+            return kType;
+        default:
+            return {};
+    }
+}
+
+}  // namespace tzc

@@ -1,0 +1,287 @@
+// Moves, component swizzles, tests of whole vectors, and operations on bits.
+#include "lower/patterns/long.h"
+#include "lower/patterns/packed.h"
+#include "lower/patterns/wide.h"
+#include "tzc/nur/constant.h"
+#include "tzc/nur/function.h"
+
+namespace tzc {
+
+using namespace notation;
+
+namespace {
+
+// ---- a SWIZZLE on 16 shorts, which take two registers
+
+constexpr uint32_t kShortBytes = 2;
+constexpr uint32_t kShortsPerRegister = kRegisterBytes / kShortBytes;
+
+// The selectors of the destination's lower or upper eight components. False when they are not known
+// at compile time; the operand then reads just that word.
+bool _tzcPat_GetSwizzleSelector(PatternContext* context, NUR_Operand* operand, uint32_t half,
+                                uint32_t* outWord) {
+    if (NUR_Operand_IsConstOrInitUniform(operand)) {
+        *outWord = NUR_Operand_GetConstChannelValue(operand, context->shader, half, nullptr);
+        return true;
+    }
+    operand->swizzle = NUR_Swizzle_Broadcast(operand->swizzle, half);
+    operand->typeId = componentOf(operand);
+    return false;
+}
+
+// Cuts selectors and mask down to what goes from one register of the value to one of the
+// destination. Nothing may be left.
+template <uint32_t destHalf, uint32_t valueHalf>
+void selectBetweenHalves(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    NUR_Operand* maskOperand = inst->src[2];
+    const uint32_t mask = maskOperand->immediate >> (destHalf * kRegisterBytes) & 0xffff;
+    uint32_t selectors;
+    if (!_tzcPat_GetSwizzleSelector(context, operand, destHalf, &selectors)) {
+        return setImmediate(maskOperand, NUR_TYPE_INT, mask);
+    }
+    Selection selection(kShortBytes);
+    for (uint32_t to = 0; to < kShortsPerRegister; ++to) {
+        const uint32_t from = selectors >> (Selection::kSelectorBits * to) & 0xf;
+        if (mask >> (kShortBytes * to) & 1 && from / kShortsPerRegister == valueHalf) {
+            selection.add(to, from % kShortsPerRegister);
+        }
+    }
+    selection.storeSelectors(context, operand);
+    selection.storeMask(maskOperand);
+    if (selection.isEmpty())
+        succeeds(context, NUR_Function_ChangeInstToNop(functionOf(inst), inst));
+}
+
+bool isKnown(const NUR_Operand* operand) {
+    return NUR_Operand_IsConstOrInitUniform(operand);
+}
+bool isTwoRegistersOfShorts(const NUR_Operand* operand) {
+    return componentBytes(operand) == kShortBytes && typeInfo(operand).regCount == 2;
+}
+
+void _tzcPat_CopyFullWriteFlag(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+    inst->isFullDef = context->matched->isFullDef;
+}
+
+// ---- ANY and ALL of packed vectors that leave a part of their channel unused
+
+bool isPartOfChannel(const NUR_Operand* operand) {
+    return isInt8(operand) && isPacked(operand) && typeInfo(operand).byteSize < kChannelBytes;
+}
+
+template <bool takesUsedBytes>
+void maskBytes(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    const uint32_t used = (1u << (8 * typeInfo(operand).byteSize)) - 1;
+    setImmediate(inst->src[1], NUR_TYPE_INT, takesUsedBytes ? used : ~used);
+    operand->typeId = inst->dest->typeId = isSigned(operand) ? NUR_TYPE_INT : NUR_TYPE_UINT;
+    inst->dest->swizzle = NUR_ENABLE_X;
+}
+
+template <uint32_t signedTypeId, uint32_t unsignedTypeId>
+void typeBySign(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->typeId = isSigned(operand) ? signedTypeId : unsignedTypeId;
+}
+
+void _tzcPat_SetDestShortP4BySign(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    inst->dest->typeId = isSigned(operand) ? NUR_TYPE_SHORT_P4 : NUR_TYPE_USHORT_P4;
+    inst->dest->swizzle = NUR_ENABLE_XY;
+}
+
+// Each component in its place, and the last one again up to the end of its channel.
+Selection paddedByLast(const PatternContext*, const NUR_Inst* swizzle) {
+    const uint32_t count = typeInfo(swizzle->src[0]).componentCount;
+    Selection selection(componentBytes(swizzle->dest));
+    for (uint32_t i = 0; i < std::bit_ceil(count); ++i) selection.add(i, std::min(i, count - 1));
+    return selection;
+}
+
+// ---- shifts and bit fields
+
+bool isPlainInt32(const NUR_Operand* operand) {
+    return isInt32(operand) && isUnmodified(operand);
+}
+
+void _tzcPat_SetImmPow2(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    setImmediate(operand, NUR_TYPE_UINT, 1u << (operand->immediate & 31));
+}
+
+// clang-format off
+constexpr auto _tzcPat_IsSrc0PackedWide = sourceIs<0, isPacked, _tzcPat_IsWideOperand>;
+constexpr auto _tzcPat_IsSrc0CharP3 = sourceIs<0, isPartOfChannel>;
+constexpr auto _tzcPat_IsSrc0ShortP3 = sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>;
+constexpr auto _tzcPat_IsSrc1IntImmDiffSym = allOf<sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, _tzcPat_SparesMatchedSources>;
+constexpr auto _tzcPat_AreSrc2Src3Const = allOf<sourceIs<2, isImmediateOrConst>, sourceIs<3, isImmediateOrConst>>;
+// Which register a component comes from must be known here.
+constexpr auto kReadsTwoRegisters = allOf<_tzcPat_IsSrc0PackedWide, sourceIs<0, isTwoRegistersOfShorts>, sourceIs<1, isKnown>, sourceIs<2, isImmediate>>;
+constexpr auto kWritesTwoRegisters = allOf<_tzcPat_IsDestPackedWide, destIs<isTwoRegistersOfShorts>, sourceIs<2, isImmediate>>;
+
+constexpr auto _tzcPat_SetLowSelectors = selectBetweenHalves<0, 0>;
+constexpr auto _tzcPat_SetLowSelectorsHigh = selectBetweenHalves<0, 1>;
+constexpr auto _tzcPat_SetHighSelectorsLow = selectBetweenHalves<1, 0>;
+constexpr auto _tzcPat_SetHighSelectorsHigh = selectBetweenHalves<1, 1>;
+constexpr auto _tzcPat_SetDestTypeInt = onDest<_tzcPat_SetEnableXIntType>;
+constexpr auto _tzcPat_SetSrc1LowBytesMask = maskBytes<true>;
+constexpr auto _tzcPat_SetSrc1HighByteMask = maskBytes<false>;
+constexpr auto _tzcPat_SetTypeCharP3BySign = typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
+constexpr auto _tzcPat_SetTypeShortP3BySign = typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>;
+constexpr auto _tzcPat_SetImmPackedSelect = setSelectors<paddedByLast>;
+constexpr auto _tzcPat_SetImmI255Full = inTurn<setInt<255>, markFullWrite>;
+constexpr auto _tzcPat_SetImmI8 = setInt<8>;
+
+constexpr TZC_PATTERN kMov[] = {
+    // Two comparisons with a value to write are a conditional move of the legacy language.
+    {{match(NUR_OP_MOV, o1, o2).when(_tzcPat_SparesMatchedSources),
+      match(NUR_OP_COMPARE, NUR_COND_NOT, o3, o1, o4)
+          .when(sourceIs<1, isDefined>, _tzcPat_CanRecomputeFirst, _tzcPat_SparesMatchedSources),
+      match(NUR_OP_MOV, o5, o2).when(_tzcPat_SparesMatchedSources),
+      match(NUR_OP_COMPARE, NUR_COND_NZ, o3, o5, o6)},
+     {emit(NUR_OP_MOV, o1, o2),
+      emit(NUR_OP_MOV, o5, o2),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o3, o2, o6, o4)}},
+    {{match(NUR_OP_MOV, o1, o2).when(_tzcPat_IsCLLong, sourceIs<0, isUnmodified>)},
+     {emit(NUR_OP_MOV, o1, o2(_tzcPat_SetOperandTo32BitType)),
+      emit(NUR_OP_MOV, o1, o2(_tzcPat_SetUpperOperandAndDest))}},
+};
+
+constexpr TZC_PATTERN kSwizzle[] = {
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)
+          .when(_tzcPat_IsDestSplitHalfTrivial, kReadsTwoRegisters)},
+     {emit(NUR_OP_SWIZZLE, o1, o2(_tzcPat_SetLowHalfOperand), o3(_tzcPat_SetLowSelectors), o4),
+      emit(NUR_OP_SWIZZLE, o1, o2(_tzcPat_SetHighHalfSource), o3(_tzcPat_SetLowSelectorsHigh), o4)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)
+          .when(kWritesTwoRegisters, _tzcPat_IsSrc0SplitHalfTrivial)},
+     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetLowHalfDest), o2, o3(_tzcPat_SetLowSelectors), o4),
+      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetHighHalfDest), o2, o3(_tzcPat_SetHighSelectorsLow), o4)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(kWritesTwoRegisters, kReadsTwoRegisters)},
+     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetLowHalfDest), o2(_tzcPat_SetLowHalfOperand),
+           o3(_tzcPat_SetLowSelectors), o4),
+      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetHighHalfDest), o2(_tzcPat_SetLowHalfOperand),
+           o3(_tzcPat_SetHighSelectorsLow), o4),
+      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetLowHalfDest), o2(_tzcPat_SetHighHalfSource),
+           o3(_tzcPat_SetLowSelectorsHigh), o4),
+      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetHighHalfDest), o2(_tzcPat_SetHighHalfSource),
+           o3(_tzcPat_SetHighSelectorsHigh), o4)},
+     TZC_PATTERN_SAVES_SOURCES},
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)},
+     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_CopyFullWriteFlag), o2, o3,
+           o4(_tzcPat_SetFullWriteIfAllPacked))}},
+};
+
+// OpenCL asks for the top bit of each component, the graphics languages for any bit.
+constexpr TZC_PATTERN kAny[] = {
+    {{match(NUR_OP_ANY, o1, o2).when(sourceIs<0, _tzcPat_IsWideOperand>)},
+     {emit(NUR_OP_ANY, t1(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetLowHalfOperand)),
+      emit(NUR_OP_ANY, t2(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetHighHalfSource)),
+      emit(NUR_OP_OR_BITWISE, o1, t1, t2)},
+     TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_ANY, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0CharP3)},
+     {emit(NUR_OP_AND_BITWISE, t1, o2(_tzcPat_SetSrc1LowBytesMask)),
+      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(_tzcPat_SetTypeCharP3BySign),
+           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    {{match(NUR_OP_ANY, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0ShortP3)},
+     {emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestShortP4BySign), o2(_tzcPat_SetImmPackedSelect),
+           o2(_tzcPat_SetImmI255Full)),
+      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(_tzcPat_SetTypeShortP3BySign),
+           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    {{match(NUR_OP_ANY, o1, o2).when(_tzcPat_IsCLComputeShader)},
+     {emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, o2, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    {{match(NUR_OP_ANY, o1, o2)},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(_tzcPat_SetTypeFromSrc0), o2,
+           _(_tzcPat_SetImmInt0x80000000), _(_tzcPat_SetImmInt0)),
+      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+};
+
+constexpr TZC_PATTERN kAll[] = {
+    {{match(NUR_OP_ALL, o1, o2).when(sourceIs<0, _tzcPat_IsWideOperand>)},
+     {emit(NUR_OP_ALL, t1(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetLowHalfOperand)),
+      emit(NUR_OP_ALL, t2(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetHighHalfSource)),
+      emit(NUR_OP_AND_BITWISE, o1, t1, t2)},
+     TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_ALL, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0CharP3)},
+     {emit(NUR_OP_OR_BITWISE, t1, o2(_tzcPat_SetSrc1HighByteMask)),
+      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(_tzcPat_SetTypeCharP3BySign),
+           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    {{match(NUR_OP_ALL, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0ShortP3)},
+     {emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestShortP4BySign), o2(_tzcPat_SetImmPackedSelect),
+           o2(_tzcPat_SetImmI255Full)),
+      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(_tzcPat_SetTypeShortP3BySign),
+           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    {{match(NUR_OP_ALL, o1, o2).when(_tzcPat_IsCLComputeShader)},
+     {emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, o2, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    {{match(NUR_OP_ALL, o1, o2)},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(_tzcPat_SetTypeFromSrc0), o2,
+           _(_tzcPat_SetImmInt0x80000000), _(_tzcPat_SetImmInt0)),
+      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_UNTYPED_TEMPS},
+};
+
+// The sum no longer waits for the shift, which stays for its other readers.
+constexpr TZC_PATTERN kLeftShift[] = {
+    {{match(NUR_OP_LSHIFT, o1, o2, o3).when(_tzcPat_IsSrc1IntImmDiffSym, destIs<isPlainInt32>),
+      match(NUR_OP_ADD, o4, o1, o5).when(destIs<isPlainInt32>, _tzcPat_CanRecomputeFirst)},
+     {emit(NUR_OP_LSHIFT, o1, o2, o3),
+      emit(NUR_OP_MAD, o4, o2, o3(_tzcPat_SetImmPow2), o5)}},
+    {{match(NUR_OP_LSHIFT, o1, o2, o3).when(_tzcPat_IsSrc1IntImmDiffSym, destIs<isPlainInt32>),
+      match(NUR_OP_ADD, o4, o5, o1).when(destIs<isPlainInt32>, _tzcPat_CanRecomputeFirst)},
+     {emit(NUR_OP_LSHIFT, o1, o2, o3),
+      emit(NUR_OP_MAD, o4, o2, o3(_tzcPat_SetImmPow2), o5)}},
+};
+
+constexpr TZC_PATTERN kCarry[] = {
+    {{match(NUR_OP_UCARRY, o1, o2, o3)},
+     {emit(NUR_OP_SET, NUR_COND_UCARRY, o1, o2, o3)}},
+};
+
+constexpr TZC_PATTERN kBitInsert[] = {
+    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5).when(_tzcPat_AreSrc2Src3Const)},
+     {emit(NUR_OP_LSHIFT, t1, o5, _(_tzcPat_SetImmI8)).only(NUR_ENABLE_X),
+      emit(NUR_OP_OR_BITWISE, t2, t1, o4).only(NUR_ENABLE_X),
+      emit(NUR_OP_BITINSERT1, o1, o2, o3, t2)}},
+    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)},
+     {emit(NUR_OP_MOV, t1, o4).only(NUR_ENABLE_X),
+      emit(NUR_OP_MOV, t1, o5(_tzcPat_ReplicateSwizzle0)).only(NUR_ENABLE_Y),
+      emit(NUR_OP_BITINSERT2, o1, o2, o3, t1(_tzcPat_SetSwizzleXYYY))}},
+};
+
+constexpr TZC_PATTERN kBitCast[] = {
+    {{match(NUR_OP_BITCAST, o1, o2)},
+     {emit(NUR_OP_MOV, kSame, o1, o2)},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+// clang-format on
+
+}  // namespace
+
+PatternList movePatterns(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_MOV:
+            return kMov;
+        case NUR_OP_SWIZZLE:
+            return kSwizzle;
+        case NUR_OP_ANY:
+            return kAny;
+        case NUR_OP_ALL:
+            return kAll;
+        case NUR_OP_LSHIFT:
+            return kLeftShift;
+        case NUR_OP_UCARRY:
+            return kCarry;
+        case NUR_OP_BITINSERT:
+            return kBitInsert;
+        case NUR_OP_BITCAST:
+            return kBitCast;
+        default:
+            return {};
+    }
+}
+
+}  // namespace tzc

@@ -1,0 +1,57 @@
+// Packed vectors: 8- or 16-bit components side by side in the 32-bit channels.
+//
+// SWIZZLE d, value, selectors, mask moves such components about. Four bits of the selectors say for
+// each component of d which one of the value it gets, and the mask has a bit for each byte of d
+// that is written.
+#pragma once
+
+#include "lower/patterns/common.h"
+
+namespace tzc {
+
+// The last two sources of a SWIZZLE, put together component by component.
+class Selection {
+  public:
+    explicit Selection(uint32_t componentBytes) : componentBytes_(componentBytes) {}
+
+    void add(uint32_t to, uint32_t from) {
+        selectors_ |= uint64_t{from} << (kSelectorBits * to);
+        mask_ |= ((1u << componentBytes_) - 1) << (componentBytes_ * to);
+    }
+    bool isEmpty() const { return !mask_; }
+
+    // More than eight selectors need a uniform.
+    void storeSelectors(PatternContext* context, NUR_Operand* operand) const;
+    void storeMask(NUR_Operand* operand) const { setImmediate(operand, NUR_TYPE_INT, mask_); }
+
+    static constexpr uint32_t kSelectorBits = 4;
+
+  private:
+    uint32_t componentBytes_;
+    uint64_t selectors_ = 0;
+    uint32_t mask_ = 0;
+};
+
+// Works out the selection of the SWIZZLE that is being made.
+using SelectionRule = Selection (*)(const PatternContext* context, const NUR_Inst* swizzle);
+
+template <SelectionRule rule>
+void setSelectors(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    rule(context, inst).storeSelectors(context, operand);
+}
+template <SelectionRule rule>
+void setByteMask(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    rule(context, inst).storeMask(operand);
+}
+
+// The packed vector of this component that fills so many channels.
+uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount);
+// Of a packed vector its components, else the channels that the operand touches.
+uint32_t _tzcPat_CountPackedChannels(const NUR_Operand* operand);
+
+// On the mask of a SWIZZLE.
+void _tzcPat_SetFullWriteIfAllPacked(PatternContext*, NUR_Inst*, NUR_Operand*);
+// Each component stays in its place.
+void _tzcPat_SetIdentitySelect(PatternContext*, NUR_Inst*, NUR_Operand*);
+
+}  // namespace tzc

@@ -1,0 +1,253 @@
+// What follows set A on the way to the low level: operations that the chip does for one channel at
+// a time are split (set B), and the scalar instructions get their final form (set C). Integer
+// division comes last, since the optimiser has a use for it until then.
+#include "lower/patterns/common.h"
+#include "tzc/nur/shader.h"
+
+namespace tzc {
+
+using namespace notation;
+
+namespace {
+
+void _tzcPat_SetHighpIfNextHighp(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (isHighp(inst->next->dest)) _tzcPat_SetSymbolPrecisionHighp(context, inst, operand);
+}
+
+void _tzcPat_SetReciprocalConst(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    if (isImmediate(operand)) {
+        operand->immediateFloat = 1.0f / operand->immediateFloat;
+        return;
+    }
+    NUR_Const constant = *constantAt(context->shader, operand->constId);
+    for (uint32_t i = 0; i < typeInfo(constant.typeId).componentCount; ++i) {
+        constant.value.f32[i] = 1.0f / constant.value.f32[i];
+    }
+    succeeds(context, NUR_Shader_AddConstant(context->shader, constant.typeId, &constant.value,
+                                             &operand->constId));
+}
+
+// Whether the shader has said that 16 bits are enough for the value.
+bool fitsShort(const NUR_Operand* operand) {
+    if (isImmediate(operand)) return operand->immediate <= UINT16_MAX && !operand->modifier;
+    const uint32_t precision = NUR_Operand_GetPrecision(operand);
+    return precision == NUR_PRECISION_LOW || precision == NUR_PRECISION_MEDIUM;
+}
+
+bool isVector(PatternContext*, NUR_Inst* inst) {
+    return enabledCount(inst->dest) > 1 || !std::ranges::all_of(sourcesOf(inst), isReplicated);
+}
+
+// clang-format off
+constexpr auto _tzcPat_NoHwFeature81 = unless<chipHas<TZC_HW_INT32_DIV>>;
+constexpr auto _tzcPat_NoHwFeature82 = unless<chipHas<TZC_HW_INT_DIV>>;
+constexpr auto _tzcPat_HasHwFeature11B = _tzcPat_HasHwFeature11;
+constexpr auto _tzcPat_IsDestSignedInt32 = destIs<hasComponent<NUR_TYPE_INT>>;
+constexpr auto _tzcPat_IsDestUnsignedInt32 = destIs<hasComponent<NUR_TYPE_UINT>>;
+constexpr auto kIsShortDivision = allOf<_tzcPat_IsDestNotHighp, destIs<fitsShort>, allSourcesAre<fitsShort>>;
+
+constexpr auto _tzcPat_LinkJumpBack21 = linkJumpsBack<21>;
+// Added to the bits of a float: times 2 to the power -32, and four units in the last place more.
+constexpr auto _tzcPat_SetImmU0xf0000004 = setUint<0xf0000004>;
+constexpr auto kHighp = _tzcPat_SetSymbolPrecisionHighp;
+constexpr auto kHighpFloat = inTurn<_tzcPat_SetTypeFloat, kHighp>;
+constexpr auto kHighpUint = _tzcPat_SetTypeUintHighp;
+constexpr auto kUint = _tzcPat_SetTypeUint;
+
+// ---- set B
+
+constexpr TZC_PATTERN kOneSourceByChannel[] = {
+    {{match(kAnyOpcode, o1, o2).when(isVector)},
+     {emit(kSameOpcode, kSame, o1, o2)},
+     TZC_PATTERN_SCALAR},
+};
+
+constexpr TZC_PATTERN kDivByChannel[] = {
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(isVector, _tzcPat_IsFullNewLinker, _tzcPat_NoHwFeature82, _tzcPat_IsDestIntOrBool)},
+     {emit(NUR_OP_DIV, o1, o2, o3)},
+     TZC_PATTERN_SCALAR},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(isVector, _tzcPat_IsFullNewLinker, _tzcPat_IsDestFloat)},
+     {emit(NUR_OP_DIV, o1, o2, o3)},
+     TZC_PATTERN_SCALAR},
+};
+
+constexpr TZC_PATTERN kModByChannel[] = {
+    {{match(NUR_OP_MOD, o1, o2, o3).when(isVector, _tzcPat_NoHwFeature82, _tzcPat_IsDestIntOrBool)},
+     {emit(NUR_OP_MOD, o1, o2, o3)},
+     TZC_PATTERN_SCALAR},
+    {{match(NUR_OP_MOD, o1, o2, o3).when(isVector, _tzcPat_IsDestFloat)},
+     {emit(NUR_OP_MOD, o1, o2, o3)},
+     TZC_PATTERN_SCALAR},
+};
+
+// ---- set C
+
+constexpr TZC_PATTERN kConvert[] = {
+    {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_IsPlainCopy)},
+     {emit(NUR_OP_MOV, kSame, o1, o2)}},
+};
+
+constexpr TZC_PATTERN kFix[] = {
+    {{match(NUR_OP_FIX, o1, o2)},
+     {emit(NUR_OP_JMPC, NUR_COND_GT, _, o2, _(_tzcPat_SetImmFloat0)),
+      emit(NUR_OP_CEIL, o1, o2),
+      emit(NUR_OP_JMP),
+      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3)),
+      emit(NUR_OP_FLOOR, o1, o2),
+      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3))},
+     TZC_PATTERN_RESUME_AT_NEW},
+};
+
+// The chip gives two factors, whose product is the result.
+constexpr TZC_PATTERN kTwoFactors[] = {
+    {{match(kAnyOpcode, o1, o2).when(_tzcPat_HasHwFeature11B)},
+     {emit(kSameOpcode, t1, o2).only(NUR_ENABLE_XY),
+      emit(NUR_OP_MUL, o1, t1(_tzcPat_SetSwizzleX), t1(_tzcPat_SetSwizzleY))}},
+};
+
+constexpr TZC_PATTERN kDiv[] = {
+    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_IsSrc1FloatImmOrConst)},
+     {emit(NUR_OP_MUL, o1, o2, o3(_tzcPat_SetReciprocalConst))}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_HasHwFeature11B, _tzcPat_IsDestBaseFloat)},
+     {emit(NUR_OP_PRE_DIV, t1(_tzcPat_SetHighpIfNextHighp), o2, o3).only(NUR_ENABLE_XY),
+      emit(NUR_OP_MUL, o1, t1(_tzcPat_SetSwizzleX), t1(_tzcPat_SetSwizzleY))}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_IsDestBaseFloat)},
+     {emit(NUR_OP_RCP, t1(_tzcPat_SetHighpIfNextHighp), o3),
+      emit(NUR_OP_MUL, o1, o2, t1)}},
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, _tzcPat_IsDestNotHighp)},
+     {emit(NUR_OP_DIV, o1(kHighp), o2(kHighp), o3(kHighp))}},
+};
+
+constexpr TZC_PATTERN kMod[] = {
+    // a - b * floor(a / b)
+    {{match(NUR_OP_MOD, o1, o2, o3).when(_tzcPat_IsDestFloat)},
+     {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
+      emit(NUR_OP_FLOOR, t1, t1),
+      emit(NUR_OP_MAD, o1, o3(_tzcPat_NegateOperand), t1, o2)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_MOD, o1, o2, o3)
+          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, _tzcPat_IsDestNotHighp)},
+     {emit(NUR_OP_MOD, o1(kHighp), o2(kHighp), o3(kHighp))}},
+};
+
+// ---- integer division
+
+constexpr TZC_PATTERN kIntegerDiv[] = {
+    // The quotient of the absolute values, with the sign of the product; 0 for a division by 0.
+    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32)},
+     {emit(NUR_OP_SIGN, t1(kHighp), o3),
+      emit(NUR_OP_SIGN, t2(kHighp), o2),
+      emit(NUR_OP_MUL, t1, t1, t2),
+      emit(NUR_OP_ABS, t3(kHighp), o2),
+      emit(NUR_OP_ABS, t4(kHighp), o3),
+      emit(NUR_OP_DIV, t5(kHighpUint), t3(kUint), t4(kUint)),
+      emit(NUR_OP_MUL, o1, t1, t5(_tzcPat_SetTypeInt))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},
+     {emit(NUR_OP_DIV, o1(_tzcPat_SetTypeUshort), o2(_tzcPat_SetTypeUshort),
+           o3(_tzcPat_SetTypeUshort))}},
+    // t4 is at most 2^32 / b, from a float reciprocal. Two corrections make t8 so good that the
+    // quotient t10 is right or one too small, which the remainder t11 tells. a / 0 gives a.
+    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32)},
+     {emit(NUR_OP_JMPC, NUR_COND_LE, _, o3(kUint), _(_tzcPat_SetImmUint1)),
+      emit(NUR_OP_I2F, t1(kHighpFloat), o3(kUint)),
+      emit(NUR_OP_ADD, t2(kHighpUint), t1(kUint), _(_tzcPat_SetImmU0xf0000004)),
+      emit(NUR_OP_RCP, t3(kHighpFloat), t2(_tzcPat_SetTypeFloat)),
+      emit(NUR_OP_F2I, t4(kHighpUint), t3),
+      emit(NUR_OP_SUB, t5(kHighpUint), _(_tzcPat_SetImmUint0), o3(kUint)),
+      emit(NUR_OP_MUL, t6(kHighpUint), t5, t4),
+      emit(NUR_OP_MULHI, t7(kHighpUint), t6, t4),
+      emit(NUR_OP_ADD, t8(kHighpUint), t7, t4),
+      emit(NUR_OP_MUL, t9(kHighpUint), t8, o3(kUint)),
+      emit(NUR_OP_JMPC, NUR_COND_GT, _, t9, t5),
+      emit(NUR_OP_ADD, t8, t8, _(_tzcPat_SetImmUint1)),
+      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack2)),
+      emit(NUR_OP_MULHI, t10(kHighpUint), t8, o2(kUint)),
+      emit(NUR_OP_MAD, t11(kHighpUint), t10, t5, o2(kUint)),
+      emit(NUR_OP_JMPC, NUR_COND_LT, _, t11, o3(kUint)),
+      emit(NUR_OP_ADD, o1, t10, _(_tzcPat_SetImmUint1)),
+      emit(NUR_OP_JMP),
+      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3)),
+      emit(NUR_OP_MOV, o1, t10),
+      emit(NUR_OP_JMP),
+      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack21)),
+      emit(NUR_OP_MOV, o1, o2),
+      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3And6))},
+     TZC_PATTERN_SCALAR},
+};
+
+constexpr TZC_PATTERN kIntegerMod[] = {
+    {{match(NUR_OP_MOD, o1, o2, o3)
+          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},
+     {emit(NUR_OP_IMOD, o1(_tzcPat_SetTypeUshort), o2(_tzcPat_SetTypeUshort),
+           o3(_tzcPat_SetTypeUshort))}},
+    // a - b * (a / b), which has the sign of a
+    {{match(NUR_OP_MOD, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestInt32)},
+     {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
+      emit(NUR_OP_MUL, t2(kHighp), o3, t1),
+      emit(NUR_OP_SUB, o1, o2, t2)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_MOD, o1, o2, o3)},
+     {emit(NUR_OP_IMOD, o1, o2, o3)}},
+};
+// clang-format on
+
+}  // namespace
+
+PatternList _tzcLOWER_GetM2LPatternsB(PatternContext*, NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_RCP:
+        case NUR_OP_RSQ:
+        case NUR_OP_SQRT:
+        case NUR_OP_PRE_LOG2:
+        case NUR_OP_EXP2:
+        case NUR_OP_SINPI:
+        case NUR_OP_COSPI:
+        case NUR_OP_FIX:
+            return kOneSourceByChannel;
+        case NUR_OP_DIV:
+            return kDivByChannel;
+        case NUR_OP_MOD:
+            return kModByChannel;
+        default:
+            return {};
+    }
+}
+
+PatternList _tzcLOWER_GetM2LPatternsC(PatternContext*, NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_CONVERT:
+            return kConvert;
+        case NUR_OP_FIX:
+            return kFix;
+        case NUR_OP_PRE_LOG2:
+        case NUR_OP_SINPI:
+        case NUR_OP_COSPI:
+            return kTwoFactors;
+        case NUR_OP_DIV:
+            return kDiv;
+        case NUR_OP_MOD:
+            return kMod;
+        case NUR_OP_FLOOR:  // those that the patterns themselves have made
+        case NUR_OP_CEIL:
+            return arithmeticPatterns(inst->opcode);
+        default:
+            return {};
+    }
+}
+
+PatternList _tzcLOWER_GetM2LDivModPatterns(PatternContext*, NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_DIV:
+            return kIntegerDiv;
+        case NUR_OP_MOD:
+            return kIntegerMod;
+        default:
+            return {};
+    }
+}
+
+}  // namespace tzc

@@ -1,0 +1,117 @@
+// An operation on vectors of more than one register is done half by half, until each piece fits.
+#include "lower/patterns/wide.h"
+
+#include "support/try.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+
+namespace tzc {
+
+namespace {
+
+enum Half : uint32_t {
+    kLow,
+    kHigh
+};
+
+uint32_t halfType(const NUR_BuiltinTypeInfo& type) {
+    if (type.kind != NUR_TYPEKIND_VECTOR) return NUR_TYPE_UINT_X4;  // the descriptor of an image
+    const uint32_t count = type.componentCount / 2;
+    return type.flags & NUR_BUILTIN_PACKED
+               ? NUR_TypeId_ComposePackedType(type.componentTypeId, count)
+               : vectorType(type.componentTypeId, count);
+}
+
+TZC_ERR halveConstant(NUR_Shader* shader, NUR_Operand* operand, Half half) {
+    const NUR_Const* whole = constantAt(shader, operand->constId);
+    if (!whole) return TZC_ERR_NOT_FOUND;
+    const uint32_t wordCount = typeInfo(operand).regCount * NUR_CHANNEL_COUNT;
+    NUR_Const part = {};
+    std::copy_n(whole->value.u32 + half * wordCount, wordCount, part.value.u32);
+    return NUR_Shader_AddConstant(shader, operand->typeId, &part.value, &operand->constId);
+}
+
+// The half of a source arrives in the first channels; that of a destination stays where it is.
+void halveChannels(NUR_Operand* operand, uint32_t channelCount, Half half) {
+    const uint32_t kept = leadingChannels(channelCount / 2) << (half * channelCount / 2);
+    operand->swizzle = operand->isDest
+                           ? kept << firstChannelOf(operand->swizzle)
+                           : NUR_Swizzle_Merge(operand->swizzle, NUR_Enable_2_Swizzle(kept));
+}
+
+TZC_ERR takeHalf(NUR_Shader* shader, NUR_Operand* operand, Half half) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
+    if (!_tzcPat_IsWideOperand(operand)) {
+        if (isPacked(operand) && type.channels > 1) {
+            halveChannels(operand, type.channels, half);
+            operand->typeId = halfType(type);
+        }
+        return TZC_OK;
+    }
+    operand->typeId = halfType(type);
+    if (isImmediate(operand)) return TZC_OK;
+    if (operand->kind == NUR_OPND_CONST) return halveConstant(shader, operand, half);
+    return half == kHigh ? advanceRegister(shader, operand, type.regCount / 2) : TZC_OK;
+}
+
+bool isImageSymbol(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL &&
+           (operand->symbol->kind == NUR_SYM_IMAGE || operand->symbol->kind == NUR_SYM_IMAGE_T);
+}
+
+TZC_ERR keepHalf(NUR_Shader* shader, NUR_Inst* inst, Half half) {
+    for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(takeHalf(shader, source, half));
+    TZC_TRY(takeHalf(shader, inst->dest, half));
+    inst->typeId = inst->dest->typeId;
+    return TZC_OK;
+}
+
+}  // namespace
+
+bool _tzcPat_IsWideOperand(const NUR_Operand* operand) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
+    return type.kind != NUR_TYPEKIND_MATRIX && type.regCount > (isInt64(operand) ? 2 : 1);
+}
+
+bool _tzcPat_IsScalarOrXRead(const NUR_Operand* operand) {
+    return typeInfo(operand).kind == NUR_TYPEKIND_SCALAR ||
+           (!operand->isDest && !isPacked(operand) && operand->swizzle == NUR_SWIZZLE_XXXX);
+}
+
+// A COPY says itself how many registers it takes.
+bool isTooWide(const NUR_Inst* inst) {
+    if (!inst->srcCount || inst->opcode == NUR_OP_COPY) return false;
+    const bool isWide = _tzcPat_IsWideOperand(inst->dest) ||
+                        (isPacked(inst->dest) && typeInfo(inst->dest).channels > 1 &&
+                         _tzcPat_IsWideOperand(inst->src[0]));
+    return isWide && NUR_Inst_IsComponentwise(inst);
+}
+
+TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
+    context->matched = inst;
+    context->hasChanged = true;
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (isImageSymbol(source)) source->typeId = inst->dest->typeId;
+        // Only a source of the destination's own shape has each half read before it is written.
+        if (shareRegister(inst->dest, source) &&
+            typeInfo(source).regCount != typeInfo(inst->dest).regCount) {
+            TZC_TRY(saveSource(context, source));
+        }
+    }
+    NUR_Inst* low;
+    TZC_TRY(NUR_Function_AddCopiedInstructionBefore(functionOf(inst), inst, inst, true, &low));
+    low->isFromPattern = 1;
+    TZC_TRY(keepHalf(context->shader, low, kLow));
+    return keepHalf(context->shader, inst, kHigh);
+}
+
+void _tzcPat_SetLowHalfOperand(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    succeeds(context, takeHalf(context->shader, operand, kLow));
+}
+
+void _tzcPat_SetHighHalfOperand(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    succeeds(context, takeHalf(context->shader, operand, kHigh));
+}
+
+}  // namespace tzc

@@ -1,0 +1,279 @@
+// The binary form of symbols and of the records that hang on them.
+#include "nur/binary/io.h"
+#include "support/hash_table.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- uniforms
+
+// No address gets into a file, or out of it.
+template <class Io>
+void describe(Io& io, RecordOf<Io, NUR_Uniform>& uniform, const NUR_Symbol& symbol) {
+    NUR_Uniform raw = uniform;
+    if (!raw.resOpMasks) raw.resOpMaskCount = 0;
+    raw.resOpMasks = nullptr;
+    raw.constPayload = constArrayType(io.shader(), symbol, uniform) ? 0 : raw.constId;
+    io.bytes(&raw, sizeof raw);
+    if constexpr (Io::kLoads) {
+        uniform = raw;
+        uniform.constPayload = raw.constId;
+    }
+    io.array(uniform.resOpMasks, raw.resOpMaskCount);
+
+    const NUR_Type* array = constArrayType(io.shader(), symbol, uniform);
+    if (!array) return;
+    uint32_t count = arrayLengthOf(array);
+    io.counted(count, uniform.constIds);
+    io.require(!count || count == arrayLengthOf(array));
+}
+
+// ---- blocks
+
+template <class Io, class Block>
+void describeBlockHead(Io& io, Block& block) {
+    io.words(block.symbolId, block.flags);
+    io.half(block.blockIndex);
+    io.words(block.uniformId, block.dataSize);
+}
+
+template <class Io>
+void describe(Io& io, RecordOf<Io, NUR_StorageBlock>& block) {
+    describeBlockHead(io, block);
+    io.counted(block.memberCount, block.members);
+}
+
+// A member is stored as the id of its symbol.
+void describe(Saver& io, const NUR_UniformBlock& block) {
+    describeBlockHead(io, block);
+    io.words(block.memberCount);
+    for (uint32_t i = 0; i < block.memberCount; ++i) {
+        const NUR_Uniform* member = block.members[i];
+        io.words(member ? member->symbolId : NUR_NONE);
+    }
+}
+
+// Its uniform exists when all symbols are there; until then the id takes the pointer's place.
+void describe(Loader& io, NUR_UniformBlock& block) {
+    describeBlockHead(io, block);
+    uint32_t count;
+    uint32_t* ids;
+    io.counted(count, ids);
+    if (!count) return;
+    block.members = io.allocate<NUR_Uniform*>(count);
+    if (!block.members) return;
+    for (uint32_t i = 0; i < count; ++i) block.members[i] = fromWord<NUR_Uniform*>(toWord(ids[i]));
+    block.memberCount = count;
+}
+
+void findMembers(const NUR_Shader* shader, NUR_UniformBlock& block) {
+    for (uint32_t i = 0; i < block.memberCount; ++i) {
+        const NUR_Symbol* member = symbolAt(shader, fromWord<uint32_t>(block.members[i]));
+        block.members[i] = member && hasUniform(member) ? member->uniform : nullptr;
+    }
+}
+
+template <class Io>
+void describe(Io& io, RecordOf<Io, NUR_IoBlock>& block) {
+    io.words(block.symbolId, block.flags);
+    io.half(block.blockIndex);
+    io.words(block.blockNameLength, block.instanceNameLength, block.direction);
+}
+
+// ---- symbols
+
+// Places in the lists, NUR_NONE for a symbol without a record.
+uint32_t storedIndex(const NUR_Uniform* uniform) {
+    return uniform ? uniform->index : NUR_NONE;
+}
+template <class Block>
+uint32_t storedIndex(const Block* block) {
+    return block ? static_cast<uint32_t>(static_cast<int16_t>(block->blockIndex)) : NUR_NONE;
+}
+
+// The record that registration gives to a symbol. `describeRecord` describes it.
+template <class Io, class Record, class Describe>
+void describeRegistered(Io& io, RecordOf<Io, NUR_Symbol>& symbol, Record* NUR_Symbol::*record,
+                        Describe describeRecord) {
+    if constexpr (Io::kLoads) {
+        symbol.payload = 0;
+        const uint32_t index = io.word();
+        if (io.error() || index == NUR_NONE) return;
+        io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, index, false));
+        if (io.error()) return;
+        describeRecord();
+        io.require((symbol.*record)->symbolId == symbol.id);
+    } else {
+        io.words(storedIndex(symbol.*record));
+        if (symbol.*record) describeRecord();
+    }
+}
+
+template <class Io>
+void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
+    switch (symbol.kind) {
+        case NUR_SYM_UNIFORM:
+        case NUR_SYM_SAMPLER:
+        case NUR_SYM_SAMPLER_T:
+        case NUR_SYM_IMAGE:
+        case NUR_SYM_IMAGE_T:
+            describeRegistered(io, symbol, &NUR_Symbol::uniform,
+                               [&] { describe(io, *symbol.uniform, symbol); });
+            break;
+        case NUR_SYM_UBO:
+            describeRegistered(io, symbol, &NUR_Symbol::uniformBlock,
+                               [&] { describe(io, *symbol.uniformBlock); });
+            break;
+        case NUR_SYM_BUFFER:
+            describeRegistered(io, symbol, &NUR_Symbol::storageBlock,
+                               [&] { describe(io, *symbol.storageBlock); });
+            break;
+        case NUR_SYM_IOBLOCK:
+            describeRegistered(io, symbol, &NUR_Symbol::ioBlock,
+                               [&] { describe(io, *symbol.ioBlock); });
+            break;
+        case NUR_SYM_FIELD:
+            if constexpr (Io::kLoads) {
+                symbol.fieldInfo =
+                    io.word() == NUR_NONE ? nullptr : io.template allocate<NUR_FieldInfo>();
+            } else {
+                io.words(symbol.fieldInfo ? 0 : NUR_NONE);
+            }
+            if (symbol.fieldInfo) io.bytes(symbol.fieldInfo, sizeof(NUR_FieldInfo));
+            break;
+        case NUR_SYM_FUNCTION:
+            if constexpr (Io::kLoads) symbol.function = nullptr;
+            break;
+        default:
+            io.words(symbol.firstVirReg);  // the low half of every other payload
+            if constexpr (Io::kLoads) {
+                if (symbol.kind == NUR_SYM_VIRREG) {
+                    io.require(symbol.regNumber < io.shader()->nextVirReg);
+                    if (io.error()) return;
+                    io.fail(NUR_Shader_RegisterSymbol(io.shader(), &symbol, 0, false));
+                }
+            }
+    }
+}
+
+bool isParameterClass(uint32_t storageClass) {
+    return storageClass == NUR_STORAGE_INPARM || storageClass == NUR_STORAGE_OUTPARM ||
+           storageClass == NUR_STORAGE_IOPARM;
+}
+
+// A register whose variable belongs to a function names that function.
+bool namesFunction(const NUR_Symbol& symbol) {
+    return symbol.kind == NUR_SYM_VIRREG &&
+           (isParameterClass(symbol.storageClass) || symbol.variableId & NUR_ID_LOCAL);
+}
+
+// Sampled images consist of two symbols.
+bool hasParts(const NUR_Symbol& symbol) {
+    return symbol.flags & NUR_SYMFLAG_NO_VIRREG;
+}
+
+template <class Io>
+void describe(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
+    constexpr uint32_t kHeadSize = offsetof(NUR_Symbol, reserved0);
+    constexpr uint32_t kLayoutSize =
+        offsetof(NUR_Symbol, ownerShader) - offsetof(NUR_Symbol, layoutFlags);
+    static_assert(kHeadSize == 8 && kLayoutSize == 52);
+    io.bytes(&symbol, kHeadSize);
+    io.words(symbol.typeId, symbol.redirectId, symbol.flags, symbol.flags2, symbol.id,
+             symbol.ioBlockId);
+    io.bytes(&symbol.layoutFlags, kLayoutSize);
+
+    const bool isLocal = symbol.flags & NUR_SYMFLAG_LOCAL;
+    if constexpr (Io::kLoads) {
+        io.require(symbol.kind < NUR_SYM_KIND_COUNT);
+        if (io.error()) symbol.kind = NUR_SYM_UNKNOWN;
+        symbol.functionId = isLocal ? io.word() : NUR_NONE;
+        symbol.imageId = NUR_NONE;
+        symbol.ownerShader = io.shader();
+        if (isLocal) {
+            symbol.ownerFunction = fromWord<NUR_Function*>(toWord(symbol.functionId));
+            io.postpone(io.context()->pendingSymbols, &symbol);
+        }
+    } else if (isLocal) {
+        io.function(symbol.ownerFunction);
+    }
+    io.words(symbol.nameId);
+    describePayload(io, symbol);
+
+    io.words(symbol.structTypeId);
+    const bool isFieldOrFunction = symbol.kind == NUR_SYM_FIELD || symbol.kind == NUR_SYM_FUNCTION;
+    if (hasParts(symbol) && !isFieldOrFunction) io.words(symbol.samplerFunctionId);
+    if (hasParts(symbol)) io.words(symbol.imageId);
+    if (hasParts(symbol) || namesFunction(symbol)) io.words(symbol.functionId);
+    io.words(symbol.endVirReg);
+    uint32_t containerId = symbol.kind == NUR_SYM_VIRREG ? NUR_NONE : symbol.containerId;
+    io.words(containerId);
+    if constexpr (Io::kLoads) symbol.containerId = containerId;
+    io.tag(tagOf("SYMB"));
+}
+
+}  // namespace
+
+template <class Io>
+void tzc::describeSymbols(Io& io, RecordOf<Io, TZC_BLOCK_TABLE>& table) {
+    using Symbol = RecordOf<Io, NUR_Symbol>;
+    describeTable(io, table, 0, [&io](void* entry) { describe(io, *static_cast<Symbol*>(entry)); });
+    describeHashIndex(io, table);
+    if constexpr (Io::kLoads) {
+        for (NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&table)) {
+            if (symbol.kind == NUR_SYM_UBO && symbol.uniformBlock) {
+                findMembers(io.shader(), *symbol.uniformBlock);
+            }
+        }
+    }
+}
+
+template void tzc::describeSymbols(Saver&, const TZC_BLOCK_TABLE&);
+template void tzc::describeSymbols(Loader&, TZC_BLOCK_TABLE&);
+
+// ---- by name
+
+TZC_ERR tzcNUR_SaveSymbolTable(TZC_NUR_SHADER_IO* io, const TZC_BLOCK_TABLE* table) {
+    return perform<Saver>(io, [=](Saver& saver) { describeSymbols(saver, *table); });
+}
+TZC_ERR tzcNUR_LoadSymbolTable(TZC_NUR_SHADER_IO* io, TZC_BLOCK_TABLE* table) {
+    return perform<Loader>(io, [=](Loader& loader) { describeSymbols(loader, *table); });
+}
+TZC_ERR tzcNUR_SaveSymbol(TZC_NUR_SHADER_IO* io, const NUR_Symbol* symbol) {
+    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *symbol); });
+}
+TZC_ERR tzcNUR_LoadSymbol(TZC_NUR_SHADER_IO* io, NUR_Symbol* symbol) {
+    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *symbol); });
+}
+TZC_ERR tzcNUR_SaveUniformRecord(TZC_NUR_SHADER_IO* io, const NUR_Uniform* uniform) {
+    const NUR_Symbol* symbol = symbolAt(io->shader, uniform->symbolId);
+    if (!symbol) return TZC_ERR_INVALID_ARGUMENT;
+    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *uniform, *symbol); });
+}
+TZC_ERR tzcNUR_LoadUniformRecord(TZC_NUR_SHADER_IO* io, NUR_Uniform* uniform, uint32_t kind) {
+    const NUR_Symbol* symbol = symbolAt(io->shader, uniform->symbolId);
+    if (!symbol || symbol->kind != kind) return TZC_ERR_INVALID_ARGUMENT;
+    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *uniform, *symbol); });
+}
+TZC_ERR tzcNUR_SaveUboRecord(TZC_NUR_SHADER_IO* io, const NUR_UniformBlock* block) {
+    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *block); });
+}
+TZC_ERR tzcNUR_LoadUboRecord(TZC_NUR_SHADER_IO* io, NUR_UniformBlock* block) {
+    return perform<Loader>(io, [=](Loader& loader) {
+        describe(loader, *block);
+        findMembers(loader.shader(), *block);
+    });
+}
+TZC_ERR tzcNUR_SaveSboRecord(TZC_NUR_SHADER_IO* io, const NUR_StorageBlock* block) {
+    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *block); });
+}
+TZC_ERR tzcNUR_LoadSboRecord(TZC_NUR_SHADER_IO* io, NUR_StorageBlock* block) {
+    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *block); });
+}
+TZC_ERR tzcNUR_SaveIoBlockRecord(TZC_NUR_SHADER_IO* io, const NUR_IoBlock* block) {
+    return perform<Saver>(io, [=](Saver& saver) { describe(saver, *block); });
+}
+TZC_ERR tzcNUR_LoadIoBlockRecord(TZC_NUR_SHADER_IO* io, NUR_IoBlock* block) {
+    return perform<Loader>(io, [=](Loader& loader) { describe(loader, *block); });
+}

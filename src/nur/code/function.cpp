@@ -1,0 +1,312 @@
+// Functions: their tables, their symbols, and the records that hang on their instructions.
+#include "tzc/nur/function.h"
+
+#include "nur/symbol/hash.h"
+#include "nur/views.h"
+#include "support/block_table.h"
+#include "support/memory.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+uint32_t hashLabel(const void* label) {
+    return static_cast<const NUR_Label*>(label)->symbolId & 0x7fffffff;
+}
+uint32_t matchLabels(const void* entry, const void* key) {
+    return static_cast<const NUR_Label*>(entry)->symbolId ==
+           static_cast<const NUR_Label*>(key)->symbolId;
+}
+
+// A released operand keeps its kind, so the link lies further back.
+void* operandLink(void* operand) {
+    return &static_cast<NUR_Operand*>(operand)->nextFree;
+}
+
+TZC_ERR initIdList(NUR_IdList& list, TZC_MM* mm, uint32_t capacity) {
+    NUR_IdList* slot = &list;
+    return NUR_IdList_Init(mm, capacity, &slot);
+}
+
+TZC_ERR initTables(NUR_Function* function, TZC_MM* mm) {
+    TZC_ERR err =
+        tzcBT_Initialize(&function->localSymbolTable, mm,
+                         TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED | TZC_BT_FUNCTION_SYMBOLS,
+                         sizeof(NUR_Symbol), 2048, 10, nullptr, hashSymbol, matchSymbols, 128);
+    if (!err) {
+        err = tzcBT_Initialize(&function->labelTable, mm,
+                               TZC_BT_RECYCLE | TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED,
+                               sizeof(NUR_Label), 1024, 10, nullptr, hashLabel, matchLabels, 64);
+    }
+    if (!err) {
+        err = tzcBT_Initialize(&function->operandTable, mm, TZC_BT_RECYCLE, sizeof(NUR_Operand),
+                               4096, 10, operandLink, nullptr, nullptr, 0);
+    }
+    if (!err) err = initIdList(function->localVariables, mm, 16);
+    if (!err) err = initIdList(function->parameters, mm, 6);
+    if (!err) err = initIdList(function->extraIds, mm, 128);
+    return err;
+}
+
+TZC_ERR appendFunction(TZC_BI_LIST& list, NUR_Function* function, TZC_MM* mm) {
+    auto* node = alloc<TZC_BI_LIST_DATA_NODE>(mm);
+    if (!node) return TZC_ERR_OUT_OF_MEMORY;
+    node->userData = function;
+    tzcBILST_Append(&list, &node->links);
+    return TZC_OK;
+}
+
+TZC_BI_LIST_DATA_NODE* nodeOf(const TZC_BI_LIST& list, const NUR_Function* function) {
+    for (auto* node : listOf<TZC_BI_LIST_DATA_NODE>(list)) {
+        if (node->userData == function) return node;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+TZC_ERR NUR_Function_Initialize(NUR_Shader* shader, NUR_Symbol* functionSymbol,
+                                NUR_Function** outFunction, uint32_t withTables) {
+    TZC_MM* mm = &shader->pool.mm;
+    *outFunction = nullptr;
+    auto* function = alloc<NUR_Function>(mm);
+    if (!function) return TZC_ERR_OUT_OF_MEMORY;
+    function->shader = shader;
+    function->symbolId = functionSymbol->id;
+    function->debugEntry = UINT64_MAX;
+    function->debugInfo = shader->debugInfo;
+
+    if (withTables) {
+        const bool isFunction = functionSymbol->kind == NUR_SYM_FUNCTION;
+        const bool isKernel = isFunction && functionSymbol->flags & NUR_FUNCSYM_KERNEL;
+        TZC_ERR err = initTables(function, mm);
+        if (!err && isKernel) err = appendFunction(shader->kernelFunctions, function, mm);
+        if (!err) err = appendFunction(shader->functions, function, mm);
+        if (err) {
+            if (auto* node = nodeOf(shader->kernelFunctions, function)) {
+                tzcBILST_Remove(&shader->kernelFunctions, &node->links);
+            }
+            return err;
+        }
+        if (isKernel) function->flags |= NUR_FUNCFLAG_KERNEL;
+        if (isFunction && functionSymbol->flags & NUR_FUNCSYM_MAIN) {
+            shader->mainFunction = function;
+            function->flags |= NUR_FUNCFLAG_MAIN;
+        }
+        if (isFunction && functionSymbol->flags & NUR_FUNCSYM_ENTRY) {
+            shader->entryFunction = function;
+            function->flags |= NUR_FUNCFLAG_ENTRY;
+        }
+    }
+    functionSymbol->function = function;
+    *outFunction = function;
+    return TZC_OK;
+}
+
+NUR_Symbol* NUR_Function_GetSymFromId(const NUR_Function* function, uint32_t id) {
+    const TZC_BLOCK_TABLE* table =
+        id & NUR_ID_LOCAL ? &function->localSymbolTable : &function->shader->symbalTable;
+    return static_cast<NUR_Symbol*>(NUR_GetSymFromId(table, id));
+}
+
+TZC_ERR NUR_Shader_RemoveFunction(NUR_Shader* shader, NUR_Function* function) {
+    if (auto* node = nodeOf(shader->functions, function)) {
+        tzcBILST_Remove(&shader->functions, &node->links);
+        for (uint32_t id : idsOf(function->parameters)) {
+            NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+            if (!parameter) continue;
+            parameter->storageClass = NUR_STORAGE_LOCAL;
+            parameter->flags |= NUR_SYMFLAG_LOCAL;
+            parameter->functionId = NUR_NONE;
+            parameter->ownerFunction = function;
+            NUR_Symbol* reg = parameter->kind == NUR_SYM_VARIABLE
+                                  ? NUR_Shader_FindVirRegSymbol(shader, parameter->firstVirReg)
+                                  : nullptr;
+            if (!reg) continue;
+            reg->storageClass = NUR_STORAGE_NONE;
+            reg->variableId = NUR_NONE;
+            reg->functionId = NUR_NONE;
+        }
+    }
+    if (NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, function->symbolId)) {
+        symbol->flags |= NUR_FUNCSYM_DECLARED_ONLY;
+    }
+    return TZC_OK;
+}
+
+// ---- operands and what they hold
+
+TZC_ERR NUR_Function_NewOperand(NUR_Function* function, NUR_Operand** outOperand) {
+    const uint32_t id = tzcBT_NewEntry(&function->operandTable);
+    if (id == kNoEntry) {
+        *outOperand = nullptr;
+        return TZC_ERR_OUT_OF_MEMORY;
+    }
+    auto* operand = static_cast<NUR_Operand*>(entryAt(function->operandTable, id));
+    operand->kind = NUR_OPND_UNDEF;
+    operand->id = id;
+    if (operand->id != id) {  // a million operands: the next ones would have the ids of others
+        tzcBT_RemoveEntry(&function->operandTable, id);
+        *outOperand = nullptr;
+        return TZC_ERR_OUT_OF_MEMORY;
+    }
+    *outOperand = operand;
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_FreeOperand(NUR_Function* function, NUR_Operand* operand) {
+    if (!operand || operand->kind == NUR_OPND_UNUSED) return TZC_OK;
+    if (operand->kind == NUR_OPND_PHI)
+        (void)NUR_Function_FreePhiOperandArray(function, operand->phi);
+    const uint32_t id = operand->id;
+    *operand = {};
+    operand->kind = NUR_OPND_UNUSED;
+    operand->id = id;
+    tzcBT_RemoveEntry(&function->operandTable, id);
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_NewParameters(NUR_Function* function, uint32_t count,
+                                   NUR_Parameters** outList) {
+    TZC_MM* mm = &function->shader->pool.mm;
+    *outList = nullptr;
+    const uint64_t words = 1 + (count ? uint64_t{count} : 1);
+    auto* list = reinterpret_cast<NUR_Parameters*>(allocArray<uint64_t>(mm, words));
+    if (!list) return TZC_ERR_OUT_OF_MEMORY;
+    for (; list->count < count; ++list->count) {
+        if (NUR_Function_NewOperand(function, &list->args[list->count])) {
+            (void)NUR_Function_FreeParameters(function, list);
+            return TZC_ERR_OUT_OF_MEMORY;
+        }
+    }
+    *outList = list;
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_FreeParameters(NUR_Function* function, NUR_Parameters* list) {
+    if (!list) return TZC_OK;
+    for (NUR_Operand* arg : argsOf(list)) (void)NUR_Function_FreeOperand(function, arg);
+    tzcMM_Free(&function->shader->pool.mm, list);
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_FreeOperandList(NUR_Function* function, NUR_OperandLink* first) {
+    while (first) {
+        NUR_OperandLink* next = first->next;
+        (void)NUR_Function_FreeOperand(function, first->operand);
+        tzcMM_Free(&function->shader->pool.mm, first);
+        first = next;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_NewPhiOperandArray(NUR_Function* function, uint32_t count,
+                                        NUR_PhiOperandArray** outArray) {
+    const uint64_t words =
+        (sizeof(NUR_PhiOperandArray) + sizeof(NUR_PhiOperand) * uint64_t{count}) / 8;
+    auto* array = reinterpret_cast<NUR_PhiOperandArray*>(
+        allocArray<uint64_t>(&function->shader->pool.mm, words));
+    *outArray = array;
+    if (!array) return TZC_ERR_OUT_OF_MEMORY;
+    array->count = count;
+    array->operands = reinterpret_cast<NUR_PhiOperand*>(array + 1);
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_FreePhiOperandArray(NUR_Function* function, NUR_PhiOperandArray* array) {
+    if (!array) return TZC_OK;
+    for (NUR_PhiOperand& entry : operandsOf(array))
+        (void)NUR_Function_FreeOperand(function, entry.value);
+    tzcMM_Free(&function->shader->pool.mm, array);
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_AddPhiOperandArrayForInst(NUR_Function* function, NUR_Inst* phi,
+                                               uint32_t count) {
+    NUR_PhiOperandArray* array;
+    if (TZC_ERR err = NUR_Function_NewPhiOperandArray(function, count, &array)) return err;
+    if (!phi->src[0]) {
+        if (TZC_ERR err = NUR_Function_NewOperand(function, &phi->src[0])) {
+            (void)NUR_Function_FreePhiOperandArray(function, array);
+            return err;
+        }
+    }
+    phi->src[0]->kind = NUR_OPND_PHI;
+    phi->src[0]->phi = array;
+    return TZC_OK;
+}
+
+// ---- links
+
+TZC_ERR NUR_Function_NewLink(NUR_Function* function, NUR_Link** outCell) {
+    *outCell = alloc<NUR_Link>(&function->shader->pool.mm);
+    return *outCell ? TZC_OK : TZC_ERR_OUT_OF_MEMORY;
+}
+
+TZC_ERR NUR_Function_FreeLink(NUR_Function* function, NUR_Link* cell) {
+    tzcMM_Free(&function->shader->pool.mm, cell);
+    return TZC_OK;
+}
+
+void NUR_Link_AddLink(NUR_Link** list, NUR_Link* cell) {
+    while (*list) list = &(*list)->next;
+    *list = cell;
+}
+
+NUR_Link* NUR_Link_RemoveLink(NUR_Link** list, const void* reference) {
+    while (*list && (*list)->reference != reference) list = &(*list)->next;
+    NUR_Link* cell = *list;
+    if (cell) *list = cell->next;
+    return cell;
+}
+
+uint32_t NUR_Link_Count(const NUR_Link* list) {
+    uint32_t count = 0;
+    for (; list; list = list->next) ++count;
+    return count;
+}
+
+uint32_t NUR_Link_Contains(const NUR_Link* list, const void* reference) {
+    while (list && list->reference != reference) list = list->next;
+    return list != nullptr;
+}
+
+TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label) {
+    while (NUR_Link* cell = label->referrers) {
+        label->referrers = cell->next;
+        (void)NUR_Function_FreeLink(function, cell);
+    }
+    label->symbolId = NUR_NONE;
+    label->definition = nullptr;
+    return TZC_OK;
+}
+
+// Thousands of jumps may target one label: new ones go to the front while the lists are reversed.
+TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function) {
+    const auto reverseAll = [function] {
+        for (NUR_Label& label : BlockTableView<NUR_Label>(&function->labelTable)) {
+            NUR_Link* reversed = nullptr;
+            while (NUR_Link* cell = label.referrers) {
+                label.referrers = cell->next;
+                cell->next = reversed;
+                reversed = cell;
+            }
+            label.referrers = reversed;
+        }
+    };
+    TZC_ERR err = TZC_OK;
+    reverseAll();
+    for (NUR_Inst* inst : instsOf(function)) {
+        NUR_Label* label = jumpTarget(inst);
+        if (!label) continue;
+        NUR_Link* cell;
+        err = NUR_Function_NewLink(function, &cell);
+        if (err) break;
+        *cell = {.next = label->referrers, .reference = inst};
+        label->referrers = cell;
+    }
+    reverseAll();
+    return err;
+}

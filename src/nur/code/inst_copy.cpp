@@ -1,0 +1,145 @@
+// Copies of instructions, and jumps that go elsewhere.
+#include "nur/views.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+NUR_Label* labelOf(NUR_Function* function, uint32_t id) {
+    return static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, id));
+}
+
+TZC_ERR addReferrer(NUR_Function* function, NUR_Label* label, NUR_Inst* jump) {
+    NUR_Link* cell;
+    if (TZC_ERR err = NUR_Function_NewLink(function, &cell)) return err;
+    cell->reference = jump;
+    NUR_Link_AddLink(&label->referrers, cell);
+    return TZC_OK;
+}
+
+// A copy of `from` with contents of its own takes the place of what the slot holds.
+TZC_ERR copySlot(NUR_Function* function, NUR_Operand*& slot, const NUR_Operand* from) {
+    NUR_Operand* copy = nullptr;
+    if (from) {
+        if (TZC_ERR err = NUR_Function_DupFullOperand(function, from, &copy)) return err;
+    }
+    (void)NUR_Function_FreeOperand(function, slot);
+    slot = copy;
+    return TZC_OK;
+}
+
+// The copy stands in the block, or next to it.
+void joinBlock(NUR_Inst* inst, TZC_BASIC_BLOCK* block) {
+    inst->block = block;
+    inst->inBlock = 1;
+    ++block->instCount;
+    if (inst->next == block->first) block->first = inst;
+    if (inst->prev == block->last) block->last = inst;
+}
+
+// The label that stands right in front of an instruction leads to it as well.
+NUR_Inst* labelBefore(NUR_Inst* inst) {
+    NUR_Inst* before = inst->prev;
+    const bool isSameBlock = before && before->inBlock == inst->inBlock &&
+                             (!inst->inBlock || before->block == inst->block);
+    return isSameBlock && before->opcode == NUR_OP_LABEL ? before : nullptr;
+}
+
+// Makes the new instruction a copy. What could not be completed does not stay in the function.
+TZC_ERR fill(NUR_Function* function, TZC_ERR err, NUR_Inst* copy, const NUR_Inst* from,
+             NUR_Inst** outInst) {
+    if (!err) err = NUR_Inst_Copy(copy, from, 0);
+    if (err && copy) {
+        (void)NUR_Function_DeleteInstruction(function, copy);
+        copy = nullptr;
+    }
+    if (outInst) *outInst = copy;
+    return err;
+}
+
+}  // namespace
+
+TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
+    NUR_Function* function = functionOf(to);
+    const bool wasInBlock = to->inBlock;
+    NUR_Inst_SetSrcNum(to, 0);
+    to->control = from->control;
+    to->srcCount = 0;
+    to->inBlock = wasInBlock;
+    to->sourceLocation = from->sourceLocation;
+    to->flagA = from->flagA;
+    to->flagB = from->flagB;
+    if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);
+
+    if (TZC_ERR err = copySlot(function, to->dest, from->dest)) return err;
+    for (uint32_t i = 0; i < from->srcCount; ++i) {
+        to->srcCount = i + 1;
+        if (TZC_ERR err = copySlot(function, to->src[i], from->src[i])) return err;
+    }
+
+    if (from->opcode == NUR_OP_LABEL && from->dest && from->dest->kind == NUR_OPND_LABEL) {
+        uint32_t id;
+        to->dest->kind = NUR_OPND_UNDEF;  // never the original's label
+        if (TZC_ERR err = NUR_Function_DupLabel(function, from->dest->label, &id)) return err;
+        NUR_Label* label = labelOf(function, id);
+        NUR_Operand_SetLabel(to->dest, label);
+        label->definition = to;
+    } else if (NUR_Label* label = jumpTarget(to)) {
+        if (function == functionOf(from)) return addReferrer(function, label, to);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Function_AddCopiedInstructionAfter(NUR_Function* function, const NUR_Inst* from,
+                                               NUR_Inst* after, uint32_t keepBlockBounds,
+                                               NUR_Inst** outInst) {
+    NUR_Inst* copy;
+    const TZC_ERR err = NUR_Function_AddInstructionAfter(function, from->opcode, from->typeId,
+                                                         after, keepBlockBounds, &copy);
+    return fill(function, err, copy, from, outInst);
+}
+
+TZC_ERR NUR_Function_AddCopiedInstructionBefore(NUR_Function* function, const NUR_Inst* from,
+                                                NUR_Inst* before, uint32_t keepBlockBounds,
+                                                NUR_Inst** outInst) {
+    NUR_Inst* copy;
+    const TZC_ERR err = NUR_Function_AddInstructionBefore(function, from->opcode, from->typeId,
+                                                          before, keepBlockBounds, &copy);
+    return fill(function, err, copy, from, outInst);
+}
+
+TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
+    NUR_Function* function = functionOf(jump);
+    NUR_Label* oldLabel = jumpTarget(jump);
+    if (target->opcode != NUR_OP_LABEL && labelBefore(target)) target = labelBefore(target);
+    if (oldLabel && oldLabel->definition == target) return TZC_OK;
+
+    NUR_Label* label;
+    if (target->opcode == NUR_OP_LABEL) {
+        label = target->dest->label;
+    } else {
+        uint32_t id;
+        if (TZC_ERR err = NUR_Function_AddLabel(function, nullptr, &id)) return err;
+        NUR_Inst* inst;
+        if (TZC_ERR err = NUR_Function_AddInstructionBefore(function, NUR_OP_LABEL, NUR_TYPE_VOID,
+                                                            target, 1, &inst)) {
+            return err;
+        }
+        label = labelOf(function, id);
+        NUR_Operand_SetLabel(inst->dest, label);
+        label->definition = inst;
+    }
+    if (TZC_ERR err = addReferrer(function, label, jump)) return err;
+    if (oldLabel) {
+        if (NUR_Link* cell = NUR_Link_RemoveLink(&oldLabel->referrers, jump)) {
+            (void)NUR_Function_FreeLink(function, cell);
+        }
+    }
+    NUR_Operand_SetLabel(jump->dest, label);
+    return TZC_OK;
+}

@@ -1,0 +1,44 @@
+// Classes of opcodes that many passes ask for. Whoever moves, merges or drops a read of memory
+// decides by these what may lie between.
+#pragma once
+
+#include "nur/code/opcode_table.h"
+
+namespace tzc {
+
+inline constexpr bool isGlobalAtomic(uint32_t opcode) {
+    return opcode >= NUR_OP_ATOMADD && opcode <= NUR_OP_ATOMXOR;
+}
+
+// In the memory of a work group.
+inline constexpr bool isLocalAtomic(uint32_t opcode) {
+    return opcode >= NUR_OP_ATOMADD_L && opcode <= NUR_OP_ATOMXOR_L;
+}
+
+inline constexpr bool isAtomic(uint32_t opcode) {
+    return isGlobalAtomic(opcode) || isLocalAtomic(opcode) || opcode == NUR_OP_ATOMADD_S;
+}
+
+inline constexpr bool isImageAccess(uint32_t opcode) {
+    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_STORE_3D) ||
+           (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D);
+}
+
+// Memory, images, textures and the attributes of other vertices.
+inline bool readsMemory(uint32_t opcode) {
+    return (opcodeInfo(opcode).flags & NUR_OPF_READS_MEMORY) || opcode == NUR_OP_VX_GATHER ||
+           opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_ATOMIC_S ||
+           opcode == NUR_OP_VX_ATOMIC_S_B;
+}
+
+inline bool writesMemory(uint32_t opcode) {
+    return (opcodeInfo(opcode).flags & NUR_OPF_WRITES_MEMORY) ||
+           (opcode >= NUR_OP_VX_SCATTER && opcode <= NUR_OP_VX_ATOMIC_S_B);
+}
+
+// No read may cross it: what other threads have written shows behind it.
+inline constexpr bool ordersMemory(uint32_t opcode) {
+    return opcode >= NUR_OP_BARRIER && opcode <= NUR_OP_FLUSH;
+}
+
+}  // namespace tzc

@@ -1,0 +1,18 @@
+// Values that stand in the place of an instruction where the def-use information has none.
+#pragma once
+
+#include "tzc/nur/nur.h"
+
+inline NUR_Inst* const ANY_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-1});  // in keys
+inline NUR_Inst* const UNDEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-2});    // never defined
+inline NUR_Inst* const HW_SPECIAL_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-3});
+inline NUR_Inst* const INPUT_DEF_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-4});
+inline NUR_Inst* const OUTPUT_USAGE_INST = reinterpret_cast<NUR_Inst*>(intptr_t{-5});
+
+namespace tzc {
+
+inline bool isPseudoInst(const NUR_Inst* inst) {
+    return reinterpret_cast<uintptr_t>(inst) >= reinterpret_cast<uintptr_t>(OUTPUT_USAGE_INST);
+}
+
+}  // namespace tzc

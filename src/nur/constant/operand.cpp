@@ -1,0 +1,320 @@
+// What an operand reads when that is known at compile time, and what follows from such a value:
+// packed texel offsets, converted immediates, constant indices.
+#include <algorithm>
+#include <bit>
+#include <iterator>
+
+#include "nur/code/opcode_table.h"
+#include "nur/constant/fold.h"
+#include "nur/symbol/reg_symbol.h"
+#include "nur/views.h"
+#include "tzc/nur/constant.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kConstWords = std::size(decltype(NUR_Const::value){}.u32);
+constexpr uint32_t kIntegerFlags = NUR_BUILTIN_SIGNED | NUR_BUILTIN_UNSIGNED;
+
+bool changesValue(const NUR_Operand* operand) {
+    return operand->modifier != 0 || operand->leftShift != 0;
+}
+
+// An index that no register gives; mode and symbol stay 0 when there is none.
+bool hasConstantIndex(const NUR_Operand* operand) {
+    return operand->isImmediateIndex ||
+           (operand->indexMode == NUR_INDEX_NONE && operand->index == 0);
+}
+
+const NUR_Symbol* initUniformOf(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || !operand->symbol) return nullptr;
+    const NUR_Symbol* symbol = operand->symbol;
+    const bool hasValue = symbol->kind == NUR_SYM_UNIFORM && symbol->uniform &&
+                          symbol->flags & NUR_UNIFLAG_INITIALIZED;
+    return hasValue ? symbol : nullptr;
+}
+
+// One register of a uniform's value.
+struct InitRegister {
+    uint32_t constId = NUR_NONE;
+    uint32_t index = 0;  // among the registers of that constant
+    const NUR_BuiltinTypeInfo* type = nullptr;
+};
+
+// An array has one constant for each of its elements, which must not be arrays or structs.
+InitRegister initRegisterOf(const NUR_Shader* shader, const NUR_Operand* operand,
+                            const NUR_Symbol* symbol, const NUR_Uniform* uniform,
+                            uint32_t elementBase) {
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    if (!type || !hasConstantIndex(operand)) return {};
+    const bool isArray = type->kind == NUR_TYPEKIND_ARRAY;
+    const uint32_t elementTypeId = isArray ? type->baseTypeId : type->typeId;
+    const int64_t index = int64_t{operand->index} + operand->subIndex;
+    if (!isBuiltinType(elementTypeId) || index < 0) return {};
+
+    const NUR_BuiltinTypeInfo* info = &builtinType(elementTypeId);
+    if (info->regCount == 0) return {};
+    const uint64_t element = index / info->regCount;
+    const auto reg = static_cast<uint32_t>(index % info->regCount);
+    if (!isArray) return element ? InitRegister{} : InitRegister{uniform->constId, reg, info};
+    const uint64_t place = elementBase + element;
+    if (!uniform->constIds || place >= arrayLengthOf(type)) return {};
+    return {uniform->constIds[place], reg, info};
+}
+
+bool isLong(const NUR_BuiltinTypeInfo* type) {
+    return builtinType(type->componentTypeId).byteSize == 8;
+}
+
+// 64-bit values fill their registers in pairs: the lower words of four components, then the upper
+// ones.
+uint32_t firstComponentOf(const InitRegister& reg) {
+    return 4 * (reg.index / 2);
+}
+uint32_t halfOf(const NUR_Const* constant, const InitRegister& reg, uint32_t channel) {
+    return constant->value.u32[2 * (firstComponentOf(reg) + channel) + reg.index % 2];
+}
+
+// Adds a constant of the words that the register holds, or of more when the operand reads a longer
+// vector.
+uint32_t addHalves(NUR_Shader* shader, const NUR_Operand* operand, const InitRegister& reg) {
+    const NUR_Const* whole = constantAt(shader, reg.constId);
+    const uint32_t start = firstComponentOf(reg);
+    const uint32_t readCount =
+        isBuiltinType(operand->typeId) ? builtinType(operand->typeId).componentCount : 0;
+    const uint32_t count =
+        std::min(reg.type->componentCount - start, std::max(readCount, uint32_t{4}));
+    if (!whole || start + count > std::size(whole->value.u64)) return NUR_NONE;
+
+    uint32_t words[kConstWords] = {};
+    for (uint32_t i = 0; i < count; ++i) words[i] = halfOf(whole, reg, i);
+    uint32_t id;
+    const uint32_t typeId = NUR_TypeId_ComposeNonOpaqueType(NUR_TYPE_UINT, count, 1);
+    return NUR_Shader_AddConstant(shader, typeId, words, &id) ? NUR_NONE : id;
+}
+
+// The words that the operand's swizzle selects from; false when they are not known.
+bool readWords(const NUR_Shader* shader, const NUR_Operand* operand,
+               uint32_t (&words)[NUR_CHANNEL_COUNT]) {
+    InitRegister reg;
+    if (operand->kind == NUR_OPND_CONST) {
+        reg.constId = operand->constId;
+    } else if (const NUR_Symbol* symbol = initUniformOf(operand)) {
+        reg = initRegisterOf(shader, operand, symbol, symbol->uniform, 0);
+    }
+    const NUR_Const* constant = constantAt(shader, reg.constId);
+    if (!constant) return false;
+    const bool isHalves = reg.type && isLong(reg.type);
+    const uint32_t start = reg.type ? reg.index * reg.type->channels : 0;
+    const uint32_t end = isHalves ? 2 * firstComponentOf(reg) + 8 : start + NUR_CHANNEL_COUNT;
+    if (end > kConstWords) return false;
+    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+        words[i] = isHalves ? halfOf(constant, reg, i) : constant->value.u32[start + i];
+    }
+    return true;
+}
+
+// The value as a constant of the operand's type. A front end may leave the swizzle of a vector
+// unset; then the vector is read as it lies.
+bool readValue(const NUR_Shader* shader, const NUR_Operand* operand, NUR_Const* outValue) {
+    const uint32_t typeId = operand->typeId;
+    if (!wordTypeOf(typeId) || builtinType(typeId).regCount != 1) {
+        const NUR_Const* constant =
+            operand->kind == NUR_OPND_CONST ? constantAt(shader, operand->constId) : nullptr;
+        if (constant) *outValue = *constant;
+        return constant;
+    }
+    uint32_t words[NUR_CHANNEL_COUNT];
+    if (!readWords(shader, operand, words)) return false;
+    *outValue = {.typeId = typeId};
+    const uint32_t swizzle = operand->swizzle ? operand->swizzle : uint32_t{NUR_SWIZZLE_XYZW};
+    for (uint32_t i = 0; i < builtinType(typeId).channels; ++i) {
+        outValue->value.u32[i] = words[nurSwizzleChannel(swizzle, i)];
+    }
+    return true;
+}
+
+// The five bits of one coordinate.
+uint32_t offsetBits(uint32_t typeId, uint32_t value) {
+    const uint32_t flags = builtinType(typeId).flags;
+    const bool fits = flags & NUR_BUILTIN_SIGNED     ? value + 16 < 32
+                      : flags & NUR_BUILTIN_UNSIGNED ? value < 16
+                                                     : false;
+    return fits ? value & 31 : NUR_OFFSET_DOES_NOT_FIT;
+}
+
+// The offset as the instruction wants it. A single immediate stands for two coordinates.
+uint32_t packOffset(NUR_Shader* shader, const NUR_Operand* operand, bool isPacked) {
+    if (!NUR_Operand_IsConstOrInitUniform(operand)) return NUR_OFFSET_DOES_NOT_FIT;
+    if (operand->kind == NUR_OPND_IMMEDIATE) {
+        if (!wordTypeOf(operand->typeId)) return NUR_OFFSET_DOES_NOT_FIT;
+        const uint32_t bits = offsetBits(operand->typeId, operand->immediate);
+        if (isPacked && builtinType(operand->typeId).flags & kIntegerFlags) {
+            return operand->immediate;
+        }
+        return bits == NUR_OFFSET_DOES_NOT_FIT ? bits : bits | bits << 5;
+    }
+    NUR_Const value;
+    return readValue(shader, operand, &value) ? NUR_Const_Pack5BitOffsets(&value)
+                                              : NUR_OFFSET_DOES_NOT_FIT;
+}
+
+}  // namespace
+
+// ---- reading an operand
+
+uint32_t NUR_Operand_IsConstOrInitUniform(const NUR_Operand* operand) {
+    if (!operand || operand->kind == NUR_OPND_TEXLD || changesValue(operand)) return 0;
+    if (operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST) return 1;
+    const NUR_Symbol* symbol = initUniformOf(operand);
+    return symbol &&
+           initRegisterOf(shaderOf(symbol), operand, symbol, symbol->uniform, 0).constId !=
+               NUR_NONE;
+}
+
+uint32_t NUR_Operand_GetConstChannelValue(const NUR_Operand* operand, NUR_Shader* shader,
+                                          uint32_t channel, uint32_t* outComponentType) {
+    if (outComponentType) {
+        *outComponentType = isBuiltinType(operand->typeId)
+                                ? builtinType(operand->typeId).componentTypeId
+                                : uint32_t{NUR_TYPE_UNKNOWN};
+    }
+    if (operand->kind == NUR_OPND_IMMEDIATE) return operand->immediate;
+    uint32_t words[NUR_CHANNEL_COUNT];
+    return readWords(shader, operand, words) ? words[nurSwizzleChannel(operand->swizzle, channel)]
+                                             : 0;
+}
+
+uint32_t NUR_Operand_IsConstZero(NUR_Shader* shader, const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_IMMEDIATE) {
+        NUR_Const value;
+        return readValue(shader, operand, &value) && NUR_Const_IsZero(&value);
+    }
+    if (!isBuiltinType(operand->typeId)) return 0;
+    const NUR_BuiltinTypeInfo& type = builtinType(operand->typeId);
+    if (type.flags & NUR_BUILTIN_FLOAT) return operand->immediateFloat == 0;
+    return type.flags & kIntegerFlags && operand->immediate == 0 &&
+           (!isLong(&type) || operand->immediateHigh == 0);
+}
+
+uint32_t NUR_Const_IsZero(const NUR_Const* constant) {
+    if (!isBuiltinType(constant->typeId)) return 0;
+    const NUR_BuiltinTypeInfo& type = builtinType(constant->typeId);
+    const uint32_t count = std::min(type.channels * type.regCount, kConstWords);
+    for (uint32_t i = 0; i < count; ++i) {
+        const bool isZero = type.flags & NUR_BUILTIN_FLOAT ? constant->value.f32[i] == 0
+                                                           : constant->value.u32[i] == 0;
+        if (!isZero) return 0;
+    }
+    return 1;
+}
+
+uint32_t NUR_Operand_GetUniformInitConst(NUR_Shader* shader, const NUR_Operand* operand,
+                                         const NUR_Symbol* uniformSymbol,
+                                         const NUR_Uniform* uniform, uint32_t elementBase) {
+    const InitRegister reg = initRegisterOf(shader, operand, uniformSymbol, uniform, elementBase);
+    return reg.constId != NUR_NONE && isLong(reg.type) ? addHalves(shader, operand, reg)
+                                                       : reg.constId;
+}
+
+// ---- texel offsets
+
+uint32_t NUR_Const_Fits5BitOffset(const NUR_Const* constant) {
+    return isBuiltinType(constant->typeId) &&
+           NUR_Const_Pack5BitOffsets(constant) != NUR_OFFSET_DOES_NOT_FIT;
+}
+
+uint32_t NUR_Operand_Fits5BitOffset(NUR_Shader* shader, const NUR_Operand* operand) {
+    return packOffset(shader, operand, false) != NUR_OFFSET_DOES_NOT_FIT;
+}
+
+uint32_t NUR_Const_Pack5BitOffsets(const NUR_Const* constant) {
+    if (!isBuiltinType(constant->typeId)) return 0;
+    const uint32_t count = builtinType(constant->typeId).componentCount;
+    if (count == 0) return 0;
+    if (count > 4 || !wordTypeOf(constant->typeId)) return NUR_OFFSET_DOES_NOT_FIT;
+    uint32_t packed = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t bits = offsetBits(constant->typeId, constant->value.u32[i]);
+        if (bits == NUR_OFFSET_DOES_NOT_FIT) return bits;
+        packed |= bits << (5 * i);
+    }
+    return packed;
+}
+
+uint32_t NUR_Operand_Pack5BitOffset(NUR_Shader* shader, void*, NUR_Operand* operand,
+                                    uint32_t alreadyPacked) {
+    const uint32_t packed = packOffset(shader, operand, alreadyPacked);
+    if (packed == 0 || packed == NUR_OFFSET_DOES_NOT_FIT) return 0;
+    NUR_Operand_SetImmediateInt(operand, static_cast<int32_t>(packed));
+    operand->flags |= NUR_OPNDFLAG_5BIT_OFFSET;
+    return 1;
+}
+
+// ---- conversion and indexing
+
+void NUR_Operand_ConvertImmediate(NUR_Operand* operand, uint32_t typeId) {
+    const uint32_t from = builtinType(operand->typeId).flags;
+    const uint32_t to = builtinType(typeId).flags;
+    if (from & NUR_BUILTIN_PACKED) return;
+    const bool isFromFloat = from & NUR_BUILTIN_FLOAT;
+    const bool isToFloat = to & NUR_BUILTIN_FLOAT;
+    if (isFromFloat && !isToFloat) {
+        operand->immediate = truncateToInteger(operand->immediateFloat, to & NUR_BUILTIN_UNSIGNED);
+    } else if (!isFromFloat && isToFloat) {
+        const uint32_t value = operand->immediate;
+        NUR_Operand_SetImmediateFloat(operand, from & NUR_BUILTIN_SIGNED
+                                                   ? static_cast<float>(static_cast<int32_t>(value))
+                                                   : static_cast<float>(value));
+    }
+    operand->typeId = typeId;
+}
+
+void NUR_Inst_ConvertImmediateSources(NUR_Inst* inst) {
+    const auto isPacked = [](const NUR_Operand* operand) {
+        return operand && operand->kind != NUR_OPND_TEXLD && isBuiltinType(operand->typeId) &&
+               builtinType(operand->typeId).flags & NUR_BUILTIN_PACKED;
+    };
+    const uint32_t flags = opcodeInfo(inst->opcode).flags;
+    if (flags & NUR_OPF_HAS_DEST && NUR_Inst_IsComponentwise(inst) && isPacked(inst->dest)) {
+        for (NUR_Operand* source : sourcesOf(inst)) {
+            if (source && source->kind == NUR_OPND_IMMEDIATE) {
+                NUR_Operand_ConvertImmediate(source, inst->dest->typeId);
+            }
+        }
+        inst->isPacked = 1;
+    } else if (flags & NUR_OPF_HAS_CONDITION && inst->srcCount && isPacked(inst->src[0]) &&
+               (inst->condition == NUR_COND_ANYMSB || inst->condition == NUR_COND_ALLMSB)) {
+        inst->isPacked = 1;
+    }
+}
+
+TZC_ERR NUR_Operand_SetRelIndexingFromOperand(NUR_Shader* shader, NUR_Operand* operand,
+                                              const NUR_Operand* indexOperand) {
+    const uint32_t channel = nurSwizzleChannel(indexOperand->swizzle, NUR_CHANNEL_X);
+    if (NUR_Operand_IsConstOrInitUniform(indexOperand)) {
+        uint32_t typeId;
+        uint32_t index =
+            NUR_Operand_GetConstChannelValue(indexOperand, shader, NUR_CHANNEL_X, &typeId);
+        if (builtinType(typeId).flags & NUR_BUILTIN_FLOAT) {
+            index = truncateToInteger(std::bit_cast<float>(index), false);
+        }
+        NUR_Operand_SetRelIndexingImmed(operand, static_cast<int32_t>(index));
+        return TZC_OK;
+    }
+    const bool isSymbol =
+        indexOperand->kind == NUR_OPND_SYMBOL || indexOperand->kind == NUR_OPND_VIRREG;
+    if (!isSymbol || !hasConstantIndex(indexOperand)) return TZC_ERR_INVALID_ARGUMENT;
+    const uint32_t reg =
+        firstRegOf(indexOperand->symbol) + indexOperand->index + indexOperand->subIndex;
+    uint32_t symbolId;
+    if (TZC_ERR err = findRegSymbol(shader, reg, &symbolId)) return err;
+    NUR_Operand_SetRelIndexing(operand, symbolId);
+    operand->indexMode = NUR_INDEX_X + channel;
+    return TZC_OK;
+}

@@ -1,0 +1,154 @@
+// Moves that copy a matrix, array or struct part by part.
+#include "nur/generate/moves.h"
+
+#include <algorithm>
+
+#include "nur/symbol/reg_symbol.h"
+#include "nur/type/table.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/generate.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+struct Code {
+    NUR_Shader* shader;
+    NUR_Function* function;
+    NUR_Inst* before;
+};
+
+// The target or the source of an assignment. Parts in virtual registers are named by the registers'
+// symbols, others by the symbol and an index.
+class Side {
+  public:
+    Side(const Code& code, uint32_t symbolId, uint32_t indexKind, uint32_t index, bool isDest)
+        : symbolId(symbolId), indexKind(indexKind), index(index), code_(code) {
+        const NUR_Symbol* symbol = NUR_Function_GetSymFromId(code.function, symbolId);
+        if (!symbol) return;
+        isInRegs_ = isDest ? symbol->kind != NUR_SYM_UNIFORM : NUR_Symbol_IsVirRegBacked(symbol);
+        firstReg_ = firstRegOf(symbol);
+    }
+
+    // Turns to the part that begins `reg` registers behind the first; never back.
+    TZC_ERR goTo(uint32_t reg) {
+        if (isInRegs_) return findRegSymbol(code_.shader, firstReg_ + reg, &symbolId);
+        if (reg == reached_) return TZC_OK;
+        const uint32_t step = reg - reached_;
+        reached_ = reg;
+        return NUR_Shader_GenIndexAdd(code_.shader, code_.function, code_.before, step, indexKind,
+                                      index, &indexKind, &index);
+    }
+
+    // The same for one register of a value. The sub-index takes the small steps, so that an index
+    // in a register needs no instruction for them.
+    TZC_ERR goToReg(uint32_t reg) {
+        if (isInRegs_) return goTo(reg);
+        subIndex = reg % 4;
+        return goTo(reg - subIndex);
+    }
+
+    uint32_t symbolId;
+    uint32_t indexKind;
+    uint32_t index;
+    uint32_t subIndex = 0;
+
+  private:
+    const Code& code_;
+    uint32_t firstReg_ = NUR_NONE;
+    uint32_t reached_ = 0;
+    bool isInRegs_ = false;
+};
+
+TZC_ERR movePart(const Code& code, uint32_t typeId, const Side& dest, const Side& source) {
+    return NUR_Shader_GenPartMove(code.shader, code.function, code.before, dest.symbolId, typeId,
+                                  dest.indexKind, dest.index, NUR_GENKIND_SYMBOL, source.symbolId,
+                                  source.indexKind, source.index, 0, dest.subIndex,
+                                  source.subIndex);
+}
+
+// One element or field, from register `reg` of both sides on.
+TZC_ERR assignPart(const Code& code, const NUR_Type* type, uint32_t reg, Side& dest, Side& source) {
+    if (NUR_Type_GetDataRegCount(code.shader, type, false) == 0) return TZC_OK;
+    if (TZC_ERR err = dest.goTo(reg)) return err;
+    if (TZC_ERR err = source.goTo(reg)) return err;
+    if (isPrimitive(type)) return movePart(code, type->typeId, dest, source);
+    if (type->kind == NUR_TYPEKIND_POINTER) return movePart(code, NUR_TYPE_UINT, dest, source);
+    const auto assign = type->kind == NUR_TYPEKIND_MATRIX   ? NUR_Shader_GenSimpleAssignment
+                        : type->kind == NUR_TYPEKIND_ARRAY  ? NUR_Shader_GenArrayAssignment
+                        : type->kind == NUR_TYPEKIND_STRUCT ? NUR_Shader_GenStructAssignment
+                                                            : nullptr;
+    return assign
+               ? assign(code.shader, code.function, code.before, type, dest.symbolId,
+                        source.symbolId, dest.indexKind, dest.index, source.indexKind, source.index)
+               : TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR NUR_Shader_GenSimpleAssignment(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                       const NUR_Type* type, uint32_t destId, uint32_t sourceId,
+                                       uint32_t destIndexKind, uint32_t destIndex,
+                                       uint32_t sourceIndexKind, uint32_t sourceIndex) {
+    if (!isBuiltinType(type->typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    const Code code = {shader, function, before};
+    Side dest(code, destId, destIndexKind, destIndex, true);
+    Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
+    const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
+    // the type of a 64-bit row fills two registers with one move
+    const uint32_t step = std::max(builtinType(info.rowTypeId).regCount, uint32_t{1});
+    for (uint32_t reg = 0; reg < info.regCount; reg += step) {
+        if (TZC_ERR err = dest.goToReg(reg)) return err;
+        if (TZC_ERR err = source.goToReg(reg)) return err;
+        if (TZC_ERR err = movePart(code, info.rowTypeId, dest, source)) return err;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_GenArrayAssignment(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                      const NUR_Type* type, uint32_t destId, uint32_t sourceId,
+                                      uint32_t destIndexKind, uint32_t destIndex,
+                                      uint32_t sourceIndexKind, uint32_t sourceIndex) {
+    const NUR_Type* element = typeAt(shader, type->baseTypeId);
+    if (!element) return TZC_ERR_INVALID_DATA;
+    const Code code = {shader, function, before};
+    Side dest(code, destId, destIndexKind, destIndex, true);
+    Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
+    const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
+    for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
+        if (TZC_ERR err = assignPart(code, element, i * regs, dest, source)) return err;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_GenStructAssignment(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                       const NUR_Type* type, uint32_t destId, uint32_t sourceId,
+                                       uint32_t destIndexKind, uint32_t destIndex,
+                                       uint32_t sourceIndexKind, uint32_t sourceIndex) {
+    const Code code = {shader, function, before};
+    Side dest(code, destId, destIndexKind, destIndex, true);
+    Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
+    return forEachField(shader, type, 0, [&](const NUR_Type* fieldType, uint32_t reg) {
+        return assignPart(code, fieldType, reg, dest, source);
+    });
+}
+
+TZC_ERR NUR_Shader_GenIndexAdd(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
+                               uint32_t addend, uint32_t kind, uint32_t value, uint32_t* outKind,
+                               uint32_t* outValue) {
+    if (kind == NUR_GENKIND_IMMEDIATE) {
+        *outKind = kind;
+        *outValue = value + addend;
+        return TZC_OK;
+    }
+    const NUR_Symbol* index = NUR_Function_GetSymFromId(function, value);
+    if (!index) return TZC_ERR_INVALID_ARGUMENT;
+    Emitter code = Emitter::beforeOrAtEnd(function, before);
+    const Value sum = code.add(NUR_TYPE_UINT, addend, {index, NUR_TYPE_UINT});
+    TZC_TRY(code.finish());
+    *outKind = NUR_GENKIND_REGISTER;
+    *outValue = sum.symbol()->id;
+    return TZC_OK;
+}

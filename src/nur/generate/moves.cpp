@@ -1,0 +1,274 @@
+// Moves that construct a value from its parts, or clear it.
+#include "nur/generate/moves.h"
+
+#include "nur/type/table.h"
+#include "tzc/nur/generate.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kMaxIndex = 0x7ffff;  // an operand has 20 bits for it, one for the sign
+
+struct Index {
+    uint32_t kind = NUR_GENKIND_IMMEDIATE;
+    uint32_t value = 0;
+    uint32_t sub = 0;
+};
+
+// A constant or a symbol; both are null when there is no such thing.
+struct Part {
+    const NUR_Const* constant = nullptr;
+    const NUR_Symbol* symbol = nullptr;
+
+    Part(const NUR_Function* function, uint32_t kind, uint32_t id) {
+        if (kind == NUR_GENKIND_IMMEDIATE) {
+            constant = constantAt(function->shader, id);
+        } else {
+            symbol = NUR_Function_GetSymFromId(function, id);
+        }
+    }
+    explicit operator bool() const { return constant || symbol; }
+    uint32_t typeId() const { return constant ? constant->typeId : symbol->typeId; }
+    Value read(uint32_t asTypeId, uint32_t swizzle) const {
+        return (constant ? Value::constant(constant) : Value(symbol))
+            .as(asTypeId)
+            .withSwizzle(swizzle);
+    }
+};
+
+// False when the index names no symbol.
+bool applyIndex(const NUR_Function* function, Index index, Value* value) {
+    if (index.kind != NUR_GENKIND_IMMEDIATE) {
+        const NUR_Symbol* reg = NUR_Function_GetSymFromId(function, index.value);
+        if (!reg) return false;
+        *value = value->indexedBy(Value(reg).x());
+    } else if (index.value) {
+        *value = value->element(static_cast<int32_t>(index.value));
+    }
+    *value = value->withSubIndex(index.sub);
+    return true;
+}
+
+TZC_ERR addMove(NUR_Function* function, NUR_Inst* before, uint32_t typeId, uint32_t destId,
+                Index destIndex, uint32_t enable, const Value& source) {
+    const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, destId);
+    if (!symbol || enable > NUR_ENABLE_XYZW) return TZC_ERR_INVALID_ARGUMENT;
+    if (destIndex.kind == NUR_GENKIND_IMMEDIATE && destIndex.value > kMaxIndex) {
+        return TZC_ERR_OUT_OF_RESOURCES;
+    }
+    Value dest(symbol, typeId);
+    if (!applyIndex(function, destIndex, &dest)) return TZC_ERR_INVALID_ARGUMENT;
+    Emitter code = Emitter::beforeOrAtEnd(function, before);
+    code.into(Dest(dest).only(enable)).mov(source);
+    return code.finish();
+}
+
+TZC_ERR genZero(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before, uint32_t destId,
+                const NUR_Type* type, uint32_t index) {
+    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    switch (type->kind) {
+        case NUR_TYPEKIND_SCALAR:
+        case NUR_TYPEKIND_VECTOR:
+            return NUR_Shader_GenZeroMove(shader, function, before, destId, type->typeId, 0, index);
+        case NUR_TYPEKIND_MATRIX:
+            return NUR_Shader_GenMatrixZeroInit(shader, function, before, destId, type->typeId,
+                                                index);
+        case NUR_TYPEKIND_ARRAY:
+            return NUR_Shader_GenArrayZeroInit(shader, function, before, destId, type->typeId,
+                                               index);
+        case NUR_TYPEKIND_STRUCT:
+            return NUR_Shader_GenStructZeroInit(shader, function, before, destId, type->typeId,
+                                                index);
+        default:
+            return TZC_OK;
+    }
+}
+
+// The values of one construction.
+struct Parts {
+    NUR_Shader* shader;
+    NUR_Function* function;
+    NUR_Inst* before;
+    uint32_t destId;
+    const uint32_t* ids;
+    const uint32_t* kinds;
+    uint32_t count;
+
+    TZC_ERR intoChannels() const {
+        uint32_t channel = 0;
+        for (uint32_t i = 0; i < count; ++i) {
+            if (TZC_ERR err = NUR_Shader_GenComponentMove(shader, function, before, destId,
+                                                          NUR_GENKIND_IMMEDIATE, 0, kinds[i],
+                                                          ids[i], channel)) {
+                return err;
+            }
+            channel += builtinType(Part(function, kinds[i], ids[i]).typeId()).channels;
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR intoColumns(const NUR_BuiltinTypeInfo& matrix) const {
+        if (count > matrix.regCount) return TZC_ERR_INVALID_ARGUMENT;
+        for (uint32_t i = 0; i < count; ++i) {
+            if (TZC_ERR err = movePart(i, matrix.rowTypeId, 0, i)) return err;
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR intoElements(const NUR_Type* element) const {
+        if (!element) return TZC_ERR_INVALID_DATA;
+        const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
+        for (uint32_t i = 0; i < count; ++i) {
+            if (TZC_ERR err = move(i, element, i * regs)) return err;
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR intoFields(const NUR_Type* type) const {
+        if (count > fieldsOf(type).size()) return TZC_ERR_INVALID_ARGUMENT;
+        uint32_t i = 0;
+        return forEachField(shader, type, 0, [&](const NUR_Type* fieldType, uint32_t index) {
+            return i < count ? move(i++, fieldType, index) : TZC_OK;
+        });
+    }
+
+  private:
+    TZC_ERR movePart(uint32_t i, uint32_t typeId, uint32_t index, uint32_t subIndex) const {
+        return NUR_Shader_GenPartMove(shader, function, before, destId, typeId,
+                                      NUR_GENKIND_IMMEDIATE, index, kinds[i], ids[i],
+                                      NUR_GENKIND_IMMEDIATE, 0, 0, subIndex, 0);
+    }
+    TZC_ERR move(uint32_t i, const NUR_Type* type, uint32_t index) const {
+        if (isPrimitive(type)) return movePart(i, type->typeId, index, 0);
+        if (kinds[i] == NUR_GENKIND_IMMEDIATE) return TZC_ERR_INVALID_ARGUMENT;
+        return NUR_Shader_GenSymbolMove(shader, function, before, type, destId, ids[i], index);
+    }
+};
+
+}  // namespace
+
+TZC_ERR NUR_Shader_CompositeConstruct(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                      uint32_t destId, uint32_t typeId, uint32_t zero,
+                                      const uint32_t* valueIds, const uint32_t* valueKinds,
+                                      uint32_t count) {
+    if (zero) return NUR_Shader_GenZeroInit(shader, function, before, destId, typeId);
+    const NUR_Type* type = typeAt(shader, typeId);
+    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    const Parts parts = {shader, function, before, destId, valueIds, valueKinds, count};
+    if (isPrimitive(type)) return parts.intoChannels();
+    if (type->kind == NUR_TYPEKIND_MATRIX) return parts.intoColumns(builtinType(typeId));
+    if (type->kind == NUR_TYPEKIND_ARRAY)
+        return parts.intoElements(typeAt(shader, type->baseTypeId));
+    if (type->kind == NUR_TYPEKIND_STRUCT) return parts.intoFields(type);
+    return TZC_ERR_INVALID_ARGUMENT;
+}
+
+// ---- zeros
+
+TZC_ERR NUR_Shader_GenZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                               uint32_t destId, uint32_t typeId) {
+    return genZero(shader, function, before, destId, typeAt(shader, typeId), 0);
+}
+
+TZC_ERR NUR_Shader_GenZeroMove(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
+                               uint32_t destId, uint32_t typeId, uint32_t subIndex,
+                               uint32_t index) {
+    if (!isBuiltinType(typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const bool isNumber = type.flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_INTEGER_OR_BOOL);
+    return addMove(function, before, typeId, destId, {NUR_GENKIND_IMMEDIATE, index, subIndex},
+                   NUR_TypeId_Conv2Enable(typeId),
+                   isNumber ? Value::immediate(type.componentTypeId, 0) : Value());
+}
+
+TZC_ERR NUR_Shader_GenMatrixZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                     uint32_t destId, uint32_t typeId, uint32_t index) {
+    if (!isBuiltinType(typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    const NUR_BuiltinTypeInfo& matrix = builtinType(typeId);
+    for (uint32_t column = 0; column < matrix.regCount; ++column) {
+        if (TZC_ERR err = NUR_Shader_GenZeroMove(shader, function, before, destId, matrix.rowTypeId,
+                                                 column, index)) {
+            return err;
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_GenArrayZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                    uint32_t destId, uint32_t typeId, uint32_t index) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    const NUR_Type* element = type ? typeAt(shader, type->baseTypeId) : nullptr;
+    if (!element) return TZC_ERR_INVALID_ARGUMENT;
+    const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
+    for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
+        if (TZC_ERR err = genZero(shader, function, before, destId, element, index + i * regs)) {
+            return err;
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_GenStructZeroInit(NUR_Shader* shader, NUR_Function* function, NUR_Inst* before,
+                                     uint32_t destId, uint32_t typeId, uint32_t index) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    if (!type) return TZC_ERR_INVALID_ARGUMENT;
+    return forEachField(shader, type, index, [&](const NUR_Type* fieldType, uint32_t fieldIndex) {
+        return genZero(shader, function, before, destId, fieldType, fieldIndex);
+    });
+}
+
+// ---- single moves
+
+TZC_ERR NUR_Shader_GenComponentMove(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
+                                    uint32_t destId, uint32_t destIndexKind, uint32_t destIndex,
+                                    uint32_t valueKind, uint32_t valueId, uint32_t startChannel) {
+    const Part value(function, valueKind, valueId);
+    if (!value || !isBuiltinType(value.typeId()) || startChannel >= NUR_CHANNEL_COUNT) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    const uint32_t typeId = value.typeId();
+    const uint32_t enable = NUR_TypeId_Conv2Enable(typeId) << startChannel;
+    const uint32_t swizzle =
+        NUR_Swizzle_SwizzleWShiftEnable(NUR_TypeId_Conv2Swizzle(typeId), enable);
+    return addMove(function, before, typeId, destId, {destIndexKind, destIndex}, enable,
+                   value.read(typeId, swizzle));
+}
+
+TZC_ERR NUR_Shader_GenPartMove(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
+                               uint32_t destId, uint32_t typeId, uint32_t destIndexKind,
+                               uint32_t destIndex, uint32_t valueKind, uint32_t valueId,
+                               uint32_t sourceIndexKind, uint32_t sourceIndex, uint32_t enableShift,
+                               uint32_t destSubIndex, uint32_t sourceSubIndex) {
+    const Part value(function, valueKind, valueId);
+    if (!value || (value.constant && !isBuiltinType(value.typeId())) || !isBuiltinType(typeId) ||
+        enableShift >= NUR_CHANNEL_COUNT) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    const uint32_t enable = NUR_TypeId_Conv2Enable(typeId);
+    const uint32_t swizzle =
+        value.constant
+            ? NUR_Swizzle_GenSwizzleByComponentCount(builtinType(value.typeId()).channels)
+            : NUR_Enable_2_Swizzle_WShift(enable);
+    Value source =
+        value.read(typeId, NUR_Swizzle_SwizzleWShiftEnable(swizzle, enable << enableShift));
+    if (value.symbol &&
+        !applyIndex(function, {sourceIndexKind, sourceIndex, sourceSubIndex}, &source)) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    return addMove(function, before, typeId, destId, {destIndexKind, destIndex, destSubIndex},
+                   enable << enableShift, source);
+}
+
+TZC_ERR NUR_Shader_GenSymbolMove(NUR_Shader*, NUR_Function* function, NUR_Inst* before,
+                                 const NUR_Type* type, uint32_t destId, uint32_t sourceId,
+                                 uint32_t destIndex) {
+    const Part value(function, NUR_GENKIND_SYMBOL, sourceId);
+    if (!value) return TZC_ERR_INVALID_ARGUMENT;
+    const uint32_t enable = isBuiltinType(type->typeId) ? NUR_TypeId_Conv2Enable(type->typeId)
+                                                        : uint32_t{NUR_ENABLE_XYZW};
+    return addMove(function, before, type->typeId, destId, {NUR_GENKIND_IMMEDIATE, destIndex},
+                   enable, value.read(type->typeId, NUR_Enable_2_Swizzle_WShift(enable)));
+}

@@ -1,0 +1,30 @@
+// What the generators of moves and of access-chain code share.
+#pragma once
+
+#include "nur/emitter.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/type.h"
+
+namespace tzc {
+
+// A value that one move can carry.
+inline bool isPrimitive(const NUR_Type* type) {
+    return type->kind == NUR_TYPEKIND_SCALAR || type->kind == NUR_TYPEKIND_VECTOR;
+}
+
+// The types of a struct's fields, at the registers where they begin.
+template <class Visit>
+inline TZC_ERR forEachField(const NUR_Shader* shader, const NUR_Type* type, uint32_t index,
+                            Visit visit) {
+    for (uint32_t id : fieldsOf(type)) {
+        const NUR_Symbol* field = symbolAt(shader, id);
+        const NUR_Type* fieldType = field ? typeAt(shader, field->typeId) : nullptr;
+        if (!fieldType) return TZC_ERR_INVALID_DATA;
+        if (TZC_ERR err = visit(fieldType, index)) return err;
+        const bool isUnion = type->flags & NUR_TYPEFLAG_UNION;
+        if (!isUnion) index += NUR_Type_GetDataRegCount(shader, fieldType, false);
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc

@@ -1,6 +1,0 @@
-// Names of the intrinsic kinds, as dumps print them.
-#pragma once
-
-#include "tzc/nur_intrinsics.h"
-
-extern "C" const char* const NUR_IntrinsicKindNames[NUR_INTRIN_LAST + 1];

@@ -1,0 +1,240 @@
+// How the inputs, outputs, uniforms and blocks of two stages are matched when a program is linked.
+#include <algorithm>
+#include <cstring>
+
+#include "nur/symbol/builtin_names.h"
+#include "nur/views.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- names
+
+struct BuiltinPair {
+    uint32_t output;
+    uint32_t input;
+    bool isMutual;  // pairs the other way round as well
+};
+
+constexpr BuiltinPair kBuiltinPairs[] = {
+    {NUR_NAME_GL_IN_GL_POSITION, NUR_NAME_GL_POSITION, true},
+    {NUR_NAME_GL_IN_GL_POINT_SIZE, NUR_NAME_GL_POINT_SIZE, true},
+    {NUR_NAME_GL_SAMPLE_MASK_IN, NUR_NAME_GL_SAMPLE_MASK, true},
+    {NUR_NAME_GL_PRIMITIVE_IDIN, NUR_NAME_GL_PRIMITIVE_ID, false},
+    {NUR_NAME_GL_IN_GL_CLIP_DISTANCE, NUR_NAME_GL_CLIP_DISTANCE, false},
+    {NUR_NAME_GL_IN_GL_CULL_DISTANCE, NUR_NAME_GL_CULL_DISTANCE, false},
+};
+
+bool builtinNamesMatch(uint32_t output, uint32_t input) {
+    if (output == input) return true;
+    for (const BuiltinPair& pair : kBuiltinPairs) {
+        if (pair.output == output && pair.input == input) return true;
+        if (pair.isMutual && pair.output == input && pair.input == output) return true;
+    }
+    return false;
+}
+
+size_t blockNameLength(const NUR_Symbol* symbol, const char* name) {
+    const size_t length = std::strlen(name);
+    const int32_t given = symbol->ioBlock ? symbol->ioBlock->blockNameLength : 0;
+    return given > 0 ? std::min<size_t>(length, static_cast<uint32_t>(given)) : length;
+}
+
+// The instance may have another name in each stage.
+const char* memberName(const NUR_Symbol* symbol, const char* name) {
+    const char* dot =
+        symbol->flags & NUR_SYMFLAG_INSTANCE_MEMBER ? std::strchr(name, '.') : nullptr;
+    return dot ? dot + 1 : name;
+}
+
+bool sameTexts(const NUR_Shader* shaderA, uint32_t a, const NUR_Shader* shaderB, uint32_t b) {
+    return std::strcmp(textAt(shaderA, a), textAt(shaderB, b)) == 0;
+}
+
+// ---- pairs of symbols
+
+bool samePlace(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return a->binding == b->binding && a->descriptorSet == b->descriptorSet;
+}
+
+bool matchesByLocation(const NUR_Symbol* a) {
+    return a->flags & NUR_SYMFLAG_MATCH_BY_LOCATION;
+}
+
+bool isPair(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
+            const NUR_Symbol* b) {
+    return matchesByLocation(a) ? samePlace(a, b)
+                                : sameTexts(shaderA, a->nameId, shaderB, b->nameId);
+}
+
+uint32_t precisionOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    if (symbol->precision != NUR_PRECISION_DEFAULT) return symbol->precision;
+    return NUR_Shader_GetDefaultPrecision(shader, symbol->typeId, shader->kind);
+}
+
+const NUR_Symbol* blockOfMember(const NUR_Shader* shader, const NUR_Symbol* member) {
+    const auto blocks = idsOf(shader->uniformBlocks);
+    const int32_t index = member->uniform ? member->uniform->blockIndex : -1;
+    if (index < 0 || static_cast<uint32_t>(index) >= blocks.size()) return nullptr;
+    return symbolAt(shader, blocks[static_cast<uint32_t>(index)]);
+}
+
+bool membersShareBlock(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
+                       const NUR_Symbol* b) {
+    const NUR_Symbol* blockA = blockOfMember(shaderA, a);
+    const NUR_Symbol* blockB = blockOfMember(shaderB, b);
+    if (!blockA || !blockB) return blockA == blockB;
+    if ((blockA->uniformBlock->flags | blockB->uniformBlock->flags) & NUR_BLOCK_MATCHED) {
+        return true;
+    }
+    return sameTexts(shaderA, blockA->nameId, shaderB, blockB->nameId);
+}
+
+bool isBlockMember(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_UNIFORM &&
+           symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_MEMBER;
+}
+
+TZC_ERR checkFields(const NUR_Shader* shaderA, const NUR_Type* typeA, const NUR_Shader* shaderB,
+                    const NUR_Type* typeB, uint32_t checkPrecision) {
+    const auto fieldsA = fieldsOf(typeA);
+    const auto fieldsB = fieldsOf(typeB);
+    if (fieldsA.size() != fieldsB.size()) return TZC_ERR_DECLARATION_MISMATCH;
+    for (size_t i = 0; i < fieldsA.size(); ++i) {
+        uint32_t matched = 1;  // the types of the structs were compared with all their fields
+        const TZC_ERR err =
+            NUR_Symbol_CheckIdentical(shaderA, symbolAt(shaderA, fieldsA[i]), shaderB,
+                                      symbolAt(shaderB, fieldsB[i]), checkPrecision, &matched);
+        if (err) return err;
+    }
+    return TZC_OK;
+}
+
+// ---- the two kinds of blocks, whose records begin alike
+
+uint32_t memberCountOf(const NUR_Symbol* block) {
+    return block->kind == NUR_SYM_UBO ? block->uniformBlock->memberCount
+                                      : block->storageBlock->memberCount;
+}
+
+const NUR_Symbol* memberOf(const NUR_Shader* shader, const NUR_Symbol* block, uint32_t index) {
+    if (block->kind != NUR_SYM_UBO) return symbolAt(shader, block->storageBlock->members[index]);
+    const NUR_Uniform* member = block->uniformBlock->members[index];
+    return member ? symbolAt(shader, member->symbolId) : nullptr;
+}
+
+TZC_ERR checkMembers(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
+                     const NUR_Symbol* b) {
+    const NUR_Type* typeA = typeAt(shaderA, a->typeId);
+    const NUR_Type* typeB = typeAt(shaderB, b->typeId);
+    if (!typeA || !typeB || !sameTexts(shaderA, typeA->nameId, shaderB, typeB->nameId) ||
+        memberCountOf(a) != memberCountOf(b)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    for (uint32_t i = 0; i < memberCountOf(a); ++i) {
+        const NUR_Symbol* memberA = memberOf(shaderA, a, i);
+        const NUR_Symbol* memberB = memberOf(shaderB, b, i);
+        if (!memberA || !memberB) return TZC_ERR_DECLARATION_MISMATCH;
+        const TZC_ERR err = NUR_Symbol_CheckUboMemberIdentical(shaderA, memberA, shaderB, memberB);
+        if (err) return err;
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+uint32_t NUR_Symbol_IoNamesMatch(const NUR_Shader* shaderA, const NUR_Symbol* outSymbol,
+                                 const NUR_Shader* shaderB, const NUR_Symbol* inSymbol) {
+    if (outSymbol->nameId <= NUR_NAME_UPPER_BOUND && inSymbol->nameId <= NUR_NAME_UPPER_BOUND) {
+        return builtinNamesMatch(outSymbol->nameId, inSymbol->nameId);
+    }
+    const char* outName = textAt(shaderA, outSymbol->nameId);
+    const char* inName = textAt(shaderB, inSymbol->nameId);
+    const bool isBlock = outSymbol->kind == NUR_SYM_IOBLOCK;
+    if (isBlock != (inSymbol->kind == NUR_SYM_IOBLOCK)) return false;
+    if (isBlock) {
+        const size_t length = blockNameLength(outSymbol, outName);
+        return length == blockNameLength(inSymbol, inName) &&
+               std::memcmp(outName, inName, length) == 0;
+    }
+    if ((outSymbol->flags ^ inSymbol->flags) & NUR_SYMFLAG_IOBLOCK_MEMBER) return false;
+    return std::strcmp(memberName(outSymbol, outName), memberName(inSymbol, inName)) == 0;
+}
+
+TZC_ERR NUR_Symbol_CheckIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
+                                  const NUR_Shader* shaderB, const NUR_Symbol* b,
+                                  uint32_t checkPrecision, uint32_t* matched) {
+    const bool areTypesKnown = *matched != 0;
+    *matched = 0;
+    if (!isPair(shaderA, a, shaderB, b)) {
+        const bool shareLocation = a->location != -1 && a->location == b->location;
+        return shareLocation && !matchesByLocation(a) ? TZC_ERR_DECLARATION_MISMATCH : TZC_OK;
+    }
+    if (a->kind != b->kind) return TZC_ERR_DECLARATION_MISMATCH;
+    *matched = 1;
+
+    const NUR_Type* typeA = typeAt(shaderA, a->typeId);
+    const NUR_Type* typeB = typeAt(shaderB, b->typeId);
+    if (!areTypesKnown && !NUR_Type_Identical(shaderA, typeA, shaderB, typeB)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    if (typeA && typeB && typeA->kind == NUR_TYPEKIND_STRUCT) {
+        return checkFields(shaderA, typeA, shaderB, typeB, checkPrecision);
+    }
+
+    if (checkPrecision && shaderA->clientKind != NUR_CLIENT_GL &&
+        precisionOf(shaderA, a) != precisionOf(shaderB, b)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    const bool haveLocations = a->location != -1 && b->location != -1;
+    if ((!matchesByLocation(a) && !samePlace(a, b)) ||
+        (a->kind == NUR_SYM_IMAGE && a->imageFormat != b->imageFormat) ||
+        (haveLocations && a->location != b->location) || a->storageClass != b->storageClass) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    if (isBlockMember(a) && isBlockMember(b) && !membersShareBlock(shaderA, a, shaderB, b)) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
+                                     const NUR_Shader* shaderB, const NUR_Symbol* b,
+                                     uint32_t* matched) {
+    const bool wasMatched = *matched != 0;
+    *matched = 0;
+    if (!isPair(shaderA, a, shaderB, b)) return TZC_OK;
+    if (a->kind != b->kind) return TZC_ERR_DECLARATION_MISMATCH;
+    *matched = 1;
+
+    // The flags and the address lie at the same place in both kinds of blocks.
+    const NUR_UniformBlock* blockA = a->uniformBlock;
+    const NUR_UniformBlock* blockB = b->uniformBlock;
+    if ((blockA->flags ^ blockB->flags) & NUR_BLOCK_MATCHED) return TZC_ERR_DECLARATION_MISMATCH;
+    const NUR_Symbol* instanceA = symbolAt(shaderA, blockA->uniformId);
+    const NUR_Symbol* instanceB = symbolAt(shaderB, blockB->uniformId);
+    if (instanceA && instanceB) {
+        uint32_t instanceMatched = 0;
+        const TZC_ERR err = NUR_Symbol_CheckIdentical(shaderA, instanceA, shaderB, instanceB, false,
+                                                      &instanceMatched);
+        if (err) return err;
+    }
+    if (a->layoutFlags != b->layoutFlags || (!matchesByLocation(a) && !samePlace(a, b))) {
+        return TZC_ERR_DECLARATION_MISMATCH;
+    }
+    if (wasMatched || matchesByLocation(a)) return TZC_OK;
+    return checkMembers(shaderA, a, shaderB, b);
+}
+
+TZC_ERR NUR_Symbol_CheckUboMemberIdentical(const NUR_Shader* shaderA, const NUR_Symbol* a,
+                                           const NUR_Shader* shaderB, const NUR_Symbol* b) {
+    const bool areMembersPaired = matchesByLocation(a)
+                                      ? samePlace(a, b)
+                                      : NUR_Symbol_IoNamesMatch(shaderA, a, shaderB, b) != 0;
+    if (!areMembersPaired) return TZC_ERR_BLOCK_MEMBER_MISMATCH;
+    return a->layoutFlags == b->layoutFlags ? TZC_OK : TZC_ERR_DECLARATION_MISMATCH;
+}

@@ -1,0 +1,206 @@
+// Symbols: making and finding them, and what one symbol says of itself.
+#include "tzc/nur/symbol.h"
+
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "support/block_table.h"
+#include "tzc/compile.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+const char* const NUR_SymbolKindNames[NUR_SYM_KIND_COUNT] = {
+    "SYM_UNKNOWN",  "SYM_UNIFORM", "SYM_UBO",       "SYM_VARIABLE", "SYM_BUFFER",  "SYM_FIELD",
+    "SYM_FUNCTION", "SYM_SAMPLER", "SYM_SAMPLER_T", "SYM_TEXTURE",  "SYM_IMAGE",   "SYM_IMAGE_T",
+    "SYM_CONST",    "SYM_VIRREG",  "SYM_TYPE",      "SYM_LABEL",    "SYM_IOBLOCK",
+};
+
+NUR_Symbol makeSymbol(uint32_t kind, uint32_t key, const NUR_Type* type) {
+    NUR_Symbol symbol = {};
+    symbol.kind = kind;
+    symbol.typeId = type ? type->typeId : NUR_NONE;
+    symbol.redirectId = NUR_NONE;
+    symbol.location = -1;
+    symbol.component = -1;
+    symbol.sourceLocation = -1;
+    symbol.ioIndex = -1;
+    symbol.descriptorSet = -1;
+    symbol.binding = -1;
+    symbol.ioMemOffset = -1;
+    symbol.firstMappingIndex = -1;
+    symbol.constArrayIndex = -1;
+    symbol.firstUavIndex = -1;
+    symbol.nameId = key;
+    symbol.functionId = NUR_NONE;
+    symbol.imageId = NUR_NONE;
+    symbol.containerId = NUR_NONE;
+    if (kind == NUR_SYM_VIRREG) symbol.variableId = NUR_NONE;
+    if (kind == NUR_SYM_FIELD) symbol.structTypeId = symbol.typeId;
+    return symbol;
+}
+
+const NUR_Type* typeOf(const NUR_Symbol* symbol) {
+    return typeAt(shaderOf(symbol), symbol->typeId);
+}
+
+}  // namespace
+
+// ---- creation and look-up
+
+TZC_ERR NUR_Symbol_Create(void* owner, TZC_BLOCK_TABLE* table, uint32_t kind, uint32_t key,
+                          const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
+    if (!type || kind >= NUR_SYM_KIND_COUNT) return TZC_ERR_INVALID_ARGUMENT;
+    const bool isLocal = table->flags & TZC_BT_FUNCTION_SYMBOLS;
+    const uint32_t localBit = isLocal ? NUR_ID_LOCAL : 0;
+    const BlockTableView<NUR_Symbol> symbols(table);
+
+    NUR_Symbol symbol = makeSymbol(kind, key, type);
+    const uint32_t existingId = symbols.search(symbol);
+    if (existingId != kNoEntry) {
+        *outId = existingId | localBit;
+        return TZC_ERR_ALREADY_PRESENT;
+    }
+    symbol.storageClass = storageClass;
+    if (isLocal) {
+        symbol.ownerFunction = static_cast<NUR_Function*>(owner);
+        symbol.functionId = symbol.ownerFunction->symbolId;
+        symbol.flags = NUR_SYMFLAG_LOCAL;
+    } else {
+        symbol.ownerShader = static_cast<NUR_Shader*>(owner);
+    }
+    const uint32_t index = symbols.add(symbol);
+    if (index == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    symbols[index].id = index | localBit;
+    *outId = index | localBit;
+    return TZC_OK;
+}
+
+// The symbol's table finds it by its name. Its hash node is used again, so that no lack of memory
+// can lose it.
+void NUR_Symbol_SetNameId(NUR_Symbol* symbol, uint32_t nameId) {
+    TZC_BLOCK_TABLE* table = symbol->flags & NUR_SYMFLAG_LOCAL
+                                 ? &symbol->ownerFunction->localSymbolTable
+                                 : &symbol->ownerShader->symbalTable;
+    const bool isFound = tzcBT_HashSearch(table, symbol) == (symbol->id & NUR_ID_INDEX_MASK);
+    TZC_HASH_NODE* node = isFound ? tzcHTBL_RemoveNode(table->hashIndex, symbol) : nullptr;
+    symbol->nameId = nameId;
+    if (node && tzcBT_HashSearch(table, symbol) == kNoEntry) {
+        tzcHTBL_ReplaceNode(table->hashIndex, symbol, node);
+    }
+}
+
+TZC_ERR NUR_Shader_GetSymIdByNameId(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
+                                    const NUR_Type* type, void*, uint32_t* outId) {
+    const BlockTableView<NUR_Symbol> symbols(&shader->symbalTable);
+    const uint32_t id = symbols.search(makeSymbol(kind, nameId, type));
+    if (id == kNoEntry) return TZC_ERR_SYMBOL_NOT_FOUND;
+    *outId = id;
+    return TZC_OK;
+}
+
+NUR_Symbol* NUR_Shader_FindSymbolByNameId(NUR_Shader* shader, uint32_t kind, uint32_t nameId) {
+    uint32_t id = NUR_NONE;
+    (void)NUR_Shader_GetSymIdByNameId(shader, kind, nameId, nullptr, nullptr, &id);
+    return symbolAt(shader, id);
+}
+
+NUR_Symbol* NUR_Shader_FindSymbolByName(NUR_Shader* shader, uint32_t kind, const char* name) {
+    uint32_t nameId;
+    if (NUR_Shader_AddString(shader, name, &nameId) != TZC_OK) return nullptr;
+    return NUR_Shader_FindSymbolByNameId(shader, kind, nameId);
+}
+
+NUR_Symbol* NUR_Shader_FindVirRegSymbol(NUR_Shader* shader, uint32_t registerNumber) {
+    return NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VIRREG, registerNumber);
+}
+
+const char* NUR_Symbol_GetNameString(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    if (!hasName(symbol)) return "";
+    switch (symbol->nameId) {
+        case NUR_NAME_GL_IN_GL_POSITION:
+            return textAt(shader, NUR_NAME_GL_POSITION);
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
+            return textAt(shader, NUR_NAME_GL_POINT_SIZE);
+        default:
+            return textAt(shader, symbol->nameId);
+    }
+}
+
+const char* NUR_SymbolKind_GetName(uint32_t kind) {
+    return NUR_SymbolKindNames[kind < NUR_SYM_KIND_COUNT ? kind : 0];
+}
+
+// ---- flags and fields
+
+void NUR_Symbol_SetFlag(NUR_Symbol* symbol, uint32_t bits) {
+    symbol->flags |= bits;
+}
+void NUR_Symbol_ClearFlag(NUR_Symbol* symbol, uint32_t bits) {
+    symbol->flags &= ~bits;
+}
+
+NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset,
+                                          uint32_t regOffset) {
+    NUR_FieldInfo* info = field->fieldInfo;
+    info->offset = static_cast<int32_t>(byteOffset);
+    info->regOffset = static_cast<uint16_t>(regOffset);
+    return info;
+}
+
+uint32_t NUR_Symbol_IsFuncStatic(const NUR_Shader*, const NUR_Symbol* symbol) {
+    if (isUniformLike(symbol)) return (symbol->flags2 & NUR_SYMFLAG2_FUNC_STATIC) != 0;
+    return symbol->storageClass == NUR_STORAGE_FUNC_STATIC;
+}
+
+uint32_t NUR_Symbol_IsVirRegBacked(const NUR_Symbol* symbol) {
+    if (hasUniform(symbol)) return false;
+    if (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) {
+        switch (symbol->storageClass) {
+            case NUR_STORAGE_PATCH_IN:
+                return false;
+            case NUR_STORAGE_IN:
+            case NUR_STORAGE_INOUT:
+                // The compiler computes these inputs itself.
+                return symbol->nameId == NUR_NAME_GL_LOCAL_INVOCATION_INDEX ||
+                       symbol->nameId == NUR_NAME_GL_INSTANCE_INDEX ||
+                       symbol->nameId == NUR_NAME_GL_VERTEX_INDEX ||
+                       symbol->nameId == NUR_NAME_GL_WORK_GROUP_INDEX;
+            default:
+                break;
+        }
+    }
+    return !(symbol->flags & NUR_SYMFLAG_NO_VIRREG);
+}
+
+uint32_t NUR_Symbol_GetRegComponentCount(const NUR_Symbol* symbol) {
+    const NUR_Type* type = typeOf(symbol);
+    while (type && !isBuiltinType(type->typeId)) type = typeAt(shaderOf(symbol), type->baseTypeId);
+    return type ? builtinType(type->typeId).channels : 0;
+}
+
+void NUR_Symbol_GetComponentRange(const NUR_Symbol* symbol, uint32_t wholeRegister,
+                                  uint32_t* outStart, uint32_t* outEnd) {
+    const uint32_t channels = NUR_Symbol_GetRegComponentCount(symbol);
+    uint32_t start = 0;
+    uint32_t end = wholeRegister ? 4 : channels;
+    if (symbol->layoutFlags & NUR_LAYOUT_HAS_COMPONENT) {
+        start = static_cast<uint32_t>(symbol->component);
+        end = start + channels;
+    }
+    if (outStart) *outStart = start;
+    if (outEnd) *outEnd = end;
+}
+
+uint32_t NUR_Symbol_GetDual16IoRegCount(const NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
+                                        const NUR_Symbol* symbol) {
+    const bool isInput =
+        (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
+        (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_INOUT);
+    if (!shader->dual16Mode || !isInput || symbol->precision != NUR_PRECISION_HIGH) return 1;
+    const bool isNarrowEnough = tzcHW_HasFeature(hwConfig, TZC_HW_DUAL16_NARROW_IO) &&
+                                NUR_Symbol_GetRegComponentCount(symbol) <= 2;
+    return isNarrowEnough ? 1 : 2;
+}

@@ -1,0 +1,190 @@
+// Uniforms, samplers and images: finding them, their constants, their parts, and the uses that are
+// noted in them.
+#include <algorithm>
+
+#include "nur/shader_tables.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "support/memory.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/swizzle.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kAllElements = UINT32_MAX;
+
+NUR_Symbol* separatePart(const NUR_Shader* shader, uint32_t symbolId, uint32_t functionId) {
+    if (symbolId == NUR_NONE) return nullptr;
+    if (functionId == NUR_NONE) return symbolAt(shader, symbolId);
+    const NUR_Symbol* function = symbolAt(shader, functionId);
+    if (!function || function->kind != NUR_SYM_FUNCTION || !function->function) return nullptr;
+    return NUR_Function_GetSymFromId(function->function, symbolId | NUR_ID_LOCAL);
+}
+
+// ---- constants
+
+// The value as the words of its one register; no words for a type that takes more, or none.
+std::span<const uint32_t> registerWords(const NUR_Const* constant) {
+    if (!fitsOneRegister(constant->typeId)) return {};
+    return {constant->value.u32, builtinType(constant->typeId).channels};
+}
+
+bool isPacked(const NUR_Const* constant) {
+    return builtinType(constant->typeId).flags & NUR_BUILTIN_PACKED;
+}
+
+// The swizzle that reads the wanted words out of those at hand; a word may serve twice.
+bool findSwizzle(std::span<const uint32_t> wanted, std::span<const uint32_t> words,
+                 uint32_t* outSwizzle) {
+    uint32_t swizzle = 0;
+    uint32_t component = 0;
+    for (uint32_t channel = 0; channel < 4; ++channel) {
+        if (channel < wanted.size()) {
+            const auto found = std::find(words.begin(), words.end(), wanted[channel]);
+            if (found == words.end()) return false;
+            component = static_cast<uint32_t>(found - words.begin());
+        }
+        swizzle |= component << (2 * channel);
+    }
+    *outSwizzle = swizzle;
+    return true;
+}
+
+// ---- resource operations
+
+TZC_ERR ensureMasks(NUR_Shader* shader, NUR_Uniform* uniform) {
+    if (uniform->resOpMasks) return TZC_OK;
+    const NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
+    const NUR_Type* type = symbol ? typeAt(shader, symbol->typeId) : nullptr;
+    const bool isArray = type && type->kind == NUR_TYPEKIND_ARRAY;
+    const uint32_t count = isArray ? std::max(arrayLengthOf(type), 1u) : 1;
+    uniform->resOpMasks = allocArray<uint32_t>(&shader->pool.mm, count);
+    if (!uniform->resOpMasks) return TZC_ERR_OUT_OF_MEMORY;
+    uniform->resOpMaskCount = count;
+    return TZC_OK;
+}
+
+TZC_ERR mergeIntoPart(NUR_Shader* shader, const NUR_Uniform* source, uint32_t elementIndex,
+                      const NUR_Symbol* part) {
+    if (!part || !hasUniform(part) || !part->uniform) return TZC_OK;
+    return NUR_Uniform_MergeResOpBits(shader, source, elementIndex, part->uniform);
+}
+
+}  // namespace
+
+NUR_Uniform* NUR_Symbol_GetUniformPointer(const NUR_Shader*, const NUR_Symbol* symbol) {
+    return hasUniform(symbol) ? symbol->uniform : nullptr;
+}
+
+NUR_Symbol* NUR_Symbol_GetSeparateSampler(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    return separatePart(shader, symbol->samplerId, symbol->samplerFunctionId);
+}
+NUR_Symbol* NUR_Symbol_GetSeparateImage(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    return separatePart(shader, symbol->imageId, symbol->functionId);
+}
+
+NUR_Uniform* NUR_Shader_FindUniformByIndex(const NUR_Shader* shader, uint32_t physicalIndex) {
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Uniform* uniform = NUR_Symbol_GetUniformPointer(shader, symbolAt(shader, id));
+        if (uniform && uniform->physicalIndex == physicalIndex) return uniform;
+    }
+    return nullptr;
+}
+
+uint32_t NUR_Shader_FindConstUniform(const NUR_Shader* shader, const NUR_Const* constant,
+                                     NUR_Uniform** outUniform, uint32_t* outSwizzle) {
+    *outUniform = nullptr;
+    const auto wanted = registerWords(constant);
+    if (wanted.empty()) return false;
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!symbol || symbol->kind != NUR_SYM_UNIFORM || !symbol->uniform) continue;
+        // An array holds its constants elsewhere.
+        if (!(symbol->flags & NUR_UNIFLAG_INITIALIZED) || !isBuiltinType(symbol->typeId)) continue;
+        const NUR_Const* held = constantAt(shader, symbol->uniform->constId);
+        if (!held) continue;
+        const auto words = registerWords(held);
+        if (words.size() < wanted.size()) continue;
+
+        // The components of packed types have no channels of their own to select.
+        if (isPacked(constant) || isPacked(held)) {
+            if (!matchConstants(held, constant)) continue;
+            *outSwizzle = NUR_TypeId_Conv2Swizzle(constant->typeId);
+        } else if (!findSwizzle(wanted, words, outSwizzle)) {
+            continue;
+        }
+        *outUniform = symbol->uniform;
+        return true;
+    }
+    return false;
+}
+
+TZC_ERR NUR_Shader_SetAddrUniformType(NUR_Shader* shader, NUR_Symbol* symbol) {
+    const bool isAddress = symbol->kind == NUR_SYM_UNIFORM &&
+                           (symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
+                            symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR ||
+                            symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS);
+    if (!isAddress) return TZC_OK;
+    uint32_t typeId = NUR_TYPE_UINT_X4;
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    if (type && type->kind == NUR_TYPEKIND_ARRAY) {
+        const TZC_ERR err =
+            NUR_Shader_AddArrayType(shader, NUR_TYPE_UINT_X4, arrayLengthOf(type), 0, &typeId);
+        if (err) return err;
+    }
+    symbol->typeId = typeId;
+    return TZC_OK;
+}
+
+uint32_t NUR_Shader_TreatPushConstantAsBuffer(const NUR_Shader* shader, const NUR_Type* blockType) {
+    for (uint32_t id : fieldsOf(blockType)) {
+        const NUR_Symbol* member = symbolAt(shader, id);
+        const NUR_Type* type = member ? typeAt(shader, member->typeId) : nullptr;
+        bool isIndexed = type && type->kind == NUR_TYPEKIND_MATRIX;
+        while (type && type->kind == NUR_TYPEKIND_ARRAY) {
+            isIndexed = true;
+            type = typeAt(shader, type->baseTypeId);
+        }
+        if (!type) continue;
+        if (type->kind == NUR_TYPEKIND_STRUCT) {
+            if (NUR_Shader_TreatPushConstantAsBuffer(shader, type)) return true;
+        } else if (isIndexed && isBuiltinType(type->typeId)) {
+            // Rows this narrow lie closer together in memory than registers do.
+            if (builtinType(builtinType(type->typeId).rowTypeId).channels < 3) return true;
+        }
+    }
+    return false;
+}
+
+TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint32_t resOpType,
+                                 uint32_t elementIndex) {
+    if (resOpType >= 32) return TZC_ERR_INVALID_ARGUMENT;
+    if (TZC_ERR err = ensureMasks(shader, uniform)) return err;
+    for (uint32_t i = 0; i < uniform->resOpMaskCount; ++i) {
+        if (elementIndex == kAllElements || elementIndex == i) {
+            uniform->resOpMasks[i] |= 1u << resOpType;
+        }
+    }
+    const NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
+    if (!symbol || symbol->storageClass != NUR_UNIFORM_SAMPLED_IMAGE) return TZC_OK;
+    TZC_ERR err = mergeIntoPart(shader, uniform, symbol->samplerIndex,
+                                NUR_Symbol_GetSeparateSampler(shader, symbol));
+    if (!err) {
+        err = mergeIntoPart(shader, uniform, symbol->imageIndex,
+                            NUR_Symbol_GetSeparateImage(shader, symbol));
+    }
+    return err;
+}
+
+TZC_ERR NUR_Uniform_MergeResOpBits(NUR_Shader* shader, const NUR_Uniform* source,
+                                   uint32_t elementIndex, NUR_Uniform* destination) {
+    if (!source->resOpMasks) return TZC_OK;
+    if (TZC_ERR err = ensureMasks(shader, destination)) return err;
+    const uint32_t index = elementIndex < destination->resOpMaskCount ? elementIndex : 0;
+    destination->resOpMasks[index] |= source->resOpMasks[0];
+    return TZC_OK;
+}

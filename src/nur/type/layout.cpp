@@ -1,0 +1,231 @@
+// Where the members of uniform and storage blocks lie in memory.
+#include <algorithm>
+
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kNone = UINT32_MAX;
+constexpr int32_t kNotGiven = -1;
+
+uint64_t roundUp(uint64_t offset, uint32_t alignment) {
+    if (alignment == 0 || alignment == kNone) return offset;
+    return (offset + alignment - 1) / alignment * alignment;
+}
+
+// The distance between two columns, or rows when the matrix is stored by rows.
+uint32_t matrixStride(const NUR_BuiltinTypeInfo& matrix, uint32_t layoutFlags) {
+    const uint32_t columns = matrix.regCount;
+    const uint32_t rows = matrix.componentCount;
+    const uint32_t length = layoutFlags & NUR_LAYOUT_ROW_MAJOR ? columns : rows;
+    // Only std430 puts the two-component rows of taller matrices next to one another.
+    const bool isPair = length == 2 && (rows == 2 || layoutFlags & NUR_LAYOUT_STD430);
+    if (matrix.componentTypeId == NUR_TYPE_HALF) return isPair ? 4 : 8;
+    if (layoutFlags & NUR_LAYOUT_STD140) return 16;
+    if (layoutFlags & NUR_LAYOUT_PACKED) return length * 4;
+    return isPair ? 8 : 16;
+}
+
+// A field may say itself how its matrices are stored.
+uint32_t layoutOf(const NUR_Symbol* field, uint32_t layoutFlags) {
+    constexpr uint32_t kOrder = NUR_LAYOUT_ROW_MAJOR | NUR_LAYOUT_COLUMN_MAJOR;
+    if (field->layoutFlags & NUR_LAYOUT_ROW_MAJOR) {
+        return (layoutFlags & ~kOrder) | NUR_LAYOUT_ROW_MAJOR;
+    }
+    if (field->layoutFlags & NUR_LAYOUT_COLUMN_MAJOR) {
+        return (layoutFlags & ~kOrder) | NUR_LAYOUT_COLUMN_MAJOR;
+    }
+    return layoutFlags;
+}
+
+// An array of arrays as one array of `element`, whose outer length is apart.
+struct Shape {
+    const NUR_Type* element;
+    uint64_t outerLength = 1;
+    uint64_t innerCount = 1;  // elements in one element of the outermost array
+    bool isArray = false;
+};
+
+Shape shapeOf(const NUR_Shader* shader, uint32_t typeId) {
+    Shape shape = {typeAt(shader, typeId)};
+    while (shape.element && shape.element->kind == NUR_TYPEKIND_ARRAY) {
+        const uint32_t length = arrayLengthOf(shape.element);
+        if (shape.isArray) {
+            shape.innerCount = std::min<uint64_t>(shape.innerCount * length, UINT32_MAX);
+        } else {
+            shape.outerLength = length;
+        }
+        shape.isArray = true;
+        shape.element = typeAt(shader, shape.element->baseTypeId);
+    }
+    return shape;
+}
+
+// What is known of a field, or of a value that takes its place.
+struct Placement {
+    uint64_t offset;
+    uint64_t elementSize;  // of the innermost element
+    uint32_t matrixStride;
+    uint32_t alignment;
+};
+
+// Values that the front end gave win. Advances *offset past the field.
+TZC_ERR placeField(const NUR_Symbol* field, const Shape& shape, const Placement& place,
+                   uint32_t* offset, bool writeBack) {
+    NUR_FieldInfo* info = field->fieldInfo;
+    const bool hasStride = shape.isArray && info && info->arrayStride != kNotGiven;
+    const bool hasOffset = info && info->offset != kNotGiven;
+    const uint64_t start = hasOffset ? static_cast<uint32_t>(info->offset) : place.offset;
+    const uint64_t stride =
+        hasStride ? static_cast<uint32_t>(info->arrayStride) : place.elementSize * shape.innerCount;
+    if (stride > UINT32_MAX || start + stride * shape.outerLength > UINT32_MAX) {
+        return TZC_ERR_OUT_OF_RESOURCES;
+    }
+    *offset = static_cast<uint32_t>(start + stride * shape.outerLength);
+    if (writeBack && info) {
+        info->offset = static_cast<int32_t>(start);
+        if (shape.isArray) info->arrayStride = static_cast<int32_t>(stride);
+        if (info->matrixStride == kNotGiven) {
+            info->matrixStride = static_cast<int32_t>(place.matrixStride);
+        }
+        if (info->alignment == kNotGiven) info->alignment = static_cast<int32_t>(place.alignment);
+    }
+    return TZC_OK;
+}
+
+// The size up to the end of the last byte of any member: members may stand in any order.
+TZC_ERR layOutMembers(NUR_Shader* shader, const NUR_Type* structType, uint32_t layoutFlags,
+                      bool writeBack, uint32_t* outSize) {
+    uint32_t size = 0;
+    uint32_t offset = 0;
+    for (uint32_t id : fieldsOf(structType)) {
+        NUR_Symbol* member = symbolAt(shader, id);
+        if (!member) return TZC_ERR_INVALID_DATA;
+        if (structType->flags & NUR_TYPEFLAG_UNION) offset = 0;
+        const NUR_Type* element = shapeOf(shader, member->typeId).element;
+        const TZC_ERR err =
+            element && element->kind == NUR_TYPEKIND_STRUCT
+                ? NUR_Type_CalcStructFieldLayout(shader, member, layoutFlags, element, &offset,
+                                                 writeBack)
+                : NUR_Type_CalcFieldLayout(shader, member, layoutFlags, &offset, writeBack);
+        if (err) return err;
+        size = std::max(size, offset);
+    }
+    *outSize = size;
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR NUR_Type_CalcByteOffset(const NUR_Shader*, const NUR_Type* type, uint32_t isArrayElement,
+                                uint32_t layoutFlags, uint32_t offset, uint32_t* outOffset,
+                                uint32_t* outSize, uint32_t* outMatrixStride,
+                                uint32_t* outAlignment) {
+    if (!type || !isBuiltinType(type->typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
+    uint32_t size = info.byteSize;
+    uint32_t alignment = info.alignment;
+    uint32_t stride = kNone;
+    if (info.kind == NUR_TYPEKIND_MATRIX) {
+        stride = matrixStride(info, layoutFlags);
+        alignment = stride;
+        const bool isRowMajor = layoutFlags & NUR_LAYOUT_ROW_MAJOR;
+        size = stride * (isRowMajor ? info.componentCount : info.regCount);
+    } else if (info.channels == 0) {
+        size = alignment = kNone;
+    } else if (info.channels < 4 && isArrayElement && layoutFlags & NUR_LAYOUT_STD140) {
+        size = alignment = 16;
+    }
+    if (outOffset) {
+        const bool isPacked = layoutFlags & NUR_LAYOUT_PACKED;
+        *outOffset = isPacked ? offset : static_cast<uint32_t>(roundUp(offset, alignment));
+    }
+    if (outSize) *outSize = size;
+    if (outMatrixStride) *outMatrixStride = stride;
+    if (outAlignment) *outAlignment = alignment;
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Type_CalcFieldLayout(NUR_Shader* shader, NUR_Symbol* field, uint32_t layoutFlags,
+                                 uint32_t* offset, uint32_t writeBack) {
+    layoutFlags = layoutOf(field, layoutFlags);
+    const Shape shape = shapeOf(shader, field->typeId);
+    uint32_t start, size, stride, alignment;
+    const TZC_ERR err = NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray, layoutFlags,
+                                                *offset, &start, &size, &stride, &alignment);
+    if (err) return err;
+    if (size == kNone) return TZC_ERR_INVALID_DATA;
+    uint64_t elementSize = size;
+    const NUR_FieldInfo* info = field->fieldInfo;
+    if (stride != kNone && info && info->matrixStride > 0) {
+        elementSize = uint64_t{size / stride} * static_cast<uint32_t>(info->matrixStride);
+        elementSize = std::min<uint64_t>(elementSize, UINT32_MAX);
+    }
+    // Each element of an array is aligned, not only the first.
+    if (shape.isArray && !(layoutFlags & NUR_LAYOUT_PACKED)) {
+        elementSize = roundUp(elementSize, alignment);
+    }
+    return placeField(field, shape, {start, elementSize, stride, alignment}, offset, writeBack);
+}
+
+TZC_ERR NUR_Type_CalcStructFieldLayout(NUR_Shader* shader, NUR_Symbol* field, uint32_t layoutFlags,
+                                       const NUR_Type* structType, uint32_t* offset,
+                                       uint32_t writeBack) {
+    layoutFlags = layoutOf(field, layoutFlags);
+    uint32_t size, alignment;
+    TZC_ERR err = layOutMembers(shader, structType, layoutFlags, writeBack, &size);
+    if (!err) {
+        err = NUR_Type_CalcStructAlignment(shader, field, layoutFlags, structType, &alignment);
+    }
+    if (err) return err;
+    if (layoutFlags & NUR_LAYOUT_STD140) alignment = std::max(alignment, 16u);
+    const uint32_t padding = layoutFlags & NUR_LAYOUT_PACKED ? 1 : alignment;
+    const Placement place = {roundUp(*offset, padding), roundUp(size, padding), kNone, alignment};
+    return placeField(field, shapeOf(shader, field->typeId), place, offset, writeBack);
+}
+
+TZC_ERR NUR_Type_CalcStructAlignment(const NUR_Shader* shader, const NUR_Symbol* symbol,
+                                     uint32_t layoutFlags, const NUR_Type* structType,
+                                     uint32_t* outAlignment) {
+    layoutFlags = layoutOf(symbol, layoutFlags);
+    uint32_t largest = 0;
+    for (uint32_t id : fieldsOf(structType)) {
+        const NUR_Symbol* field = symbolAt(shader, id);
+        if (!field) return TZC_ERR_INVALID_DATA;
+        const Shape shape = shapeOf(shader, field->typeId);
+        uint32_t alignment;
+        const TZC_ERR err = shape.element && shape.element->kind == NUR_TYPEKIND_STRUCT
+                                ? NUR_Type_CalcStructAlignment(shader, field, layoutFlags,
+                                                               shape.element, &alignment)
+                                : NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray,
+                                                          layoutOf(field, layoutFlags), 0, nullptr,
+                                                          nullptr, nullptr, &alignment);
+        if (err) return err;
+        const NUR_FieldInfo* info = field->fieldInfo;
+        if (info && info->alignment != kNotGiven)
+            alignment = static_cast<uint32_t>(info->alignment);
+        largest = std::max(largest, alignment);
+    }
+    *outAlignment = largest;
+    return TZC_OK;
+}
+
+TZC_ERR NUR_InterfaceBlock_CalcDataByteSize(NUR_Shader* shader, NUR_Symbol* block,
+                                            uint32_t writeBack) {
+    const NUR_Type* type = shapeOf(shader, block->typeId).element;
+    if (!type || type->kind != NUR_TYPEKIND_STRUCT) return TZC_ERR_INVALID_ARGUMENT;
+    uint32_t size;
+    if (TZC_ERR err = layOutMembers(shader, type, block->layoutFlags, writeBack, &size)) return err;
+    if (block->kind == NUR_SYM_UBO) {
+        block->uniformBlock->dataSize = size;
+    } else if (block->kind == NUR_SYM_BUFFER) {
+        block->storageBlock->dataSize = size;
+    } else {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,101 @@
+// Builds the table of built-in types from its rows, and gives the names their string ids.
+#include "nur/type/table.h"
+
+#include <string_view>
+
+#include "nur/symbol/builtin_names.h"
+
+static_assert(sizeof(NUR_BuiltinTypeInfo) == 80);
+
+namespace {
+
+// The flags as the rows call them.
+enum : uint32_t {
+    Data = NUR_BUILTIN_HAS_DATA,
+    Packed = NUR_BUILTIN_PACKED,
+    Float = NUR_BUILTIN_FLOAT,
+    Signed = NUR_BUILTIN_SIGNED,
+    Unsigned = NUR_BUILTIN_UNSIGNED,
+    Bool = NUR_BUILTIN_BOOL,
+    Image1D = NUR_BUILTIN_IMAGE_1D,
+    Image2D = NUR_BUILTIN_IMAGE_2D,
+    Image3D = NUR_BUILTIN_IMAGE_3D,
+    ImageCube = NUR_BUILTIN_IMAGE_CUBE,
+    ImageArray = NUR_BUILTIN_IMAGE_ARRAY,
+    ImageBuffer = NUR_BUILTIN_IMAGE_BUFFER,
+    Subpass = NUR_BUILTIN_SUBPASS_INPUT,
+    ImageFloat = NUR_BUILTIN_IMAGE_FLOAT,
+    ImageSigned = NUR_BUILTIN_IMAGE_SIGNED,
+    ImageUnsigned = NUR_BUILTIN_IMAGE_UNSIGNED,
+    ImageDepth = NUR_BUILTIN_IMAGE_DEPTH,
+    Sampler1D = NUR_BUILTIN_SAMPLER_1D,
+    Sampler2D = NUR_BUILTIN_SAMPLER_2D,
+    Sampler3D = NUR_BUILTIN_SAMPLER_3D,
+    SamplerCube = NUR_BUILTIN_SAMPLER_CUBE,
+    SamplerArray = NUR_BUILTIN_SAMPLER_ARRAY,
+    SamplerShadow = NUR_BUILTIN_SAMPLER_SHADOW,
+    SamplerMs = NUR_BUILTIN_SAMPLER_MS,
+    SamplerBuffer = NUR_BUILTIN_SAMPLER_BUFFER,
+};
+
+struct TypeNames {
+    const char* name;
+    const char* altName;
+};
+
+constexpr TypeNames kNames[] = {
+#define TYPE(id, name, altName, ...) {name, altName},
+#include "nur/type/builtin_types.inc"
+};
+
+struct NameIds {
+    uint32_t name[NUR_TYPE_BUILTIN_COUNT];
+    uint32_t altName[NUR_TYPE_BUILTIN_COUNT];
+};
+
+// A new shader enters the names of the types right behind the built-in variables, row by row, so
+// their string ids are the same in every shader. Only "__unknown" is there already.
+constexpr NameIds kNameIds = [] {
+    NameIds ids = {};
+    uint32_t next = NUR_NAME_UPPER_BOUND;
+    auto add = [&next](const char* name) {
+        uint32_t id = next;
+        next += static_cast<uint32_t>(std::string_view(name).size()) + 1;
+        return id;
+    };
+    for (uint32_t i = NUR_TYPE_VOID; i < NUR_TYPE_BUILTIN_COUNT; ++i) {
+        ids.name[i] = add(kNames[i].name);
+        ids.altName[i] = kNames[i].altName ? add(kNames[i].altName) : ids.name[i];
+    }
+    return ids;
+}();
+
+}  // namespace
+
+constexpr NUR_BuiltinTypeInfo NUR_BuiltInTypeTable[] = {
+#define TYPE(id, glName, clName, components, channelCount, inReg, regs, regType, componentType, \
+             size, align, typeKind, typeFlags)                                                  \
+    {                                                                                           \
+        .name = glName,                                                                         \
+        .altName = clName,                                                                      \
+        .typeId = NUR_TYPE_##id,                                                                \
+        .componentCount = components,                                                           \
+        .channels = channelCount,                                                               \
+        .componentsPerReg = inReg,                                                              \
+        .regCount = regs,                                                                       \
+        .rowTypeId = NUR_TYPE_##regType,                                                        \
+        .componentTypeId = NUR_TYPE_##componentType,                                            \
+        .byteSize = size,                                                                       \
+        .flags = typeFlags,                                                                     \
+        .alignment = align,                                                                     \
+        .kind = NUR_TYPEKIND_##typeKind,                                                        \
+        .nameId = kNameIds.name[NUR_TYPE_##id],                                                 \
+        .altNameId = kNameIds.altName[NUR_TYPE_##id],                                           \
+    },
+#include "nur/type/builtin_types.inc"
+    {},
+};
+
+const NUR_BuiltinTypeInfo* NUR_Shader_GetBuiltInTypes(uint32_t typeId) {
+    return &NUR_BuiltInTypeTable[typeId];
+}

@@ -1,0 +1,242 @@
+// The types that a shader makes: arrays, pointers, structs, functions, typedefs and enums.
+#include "tzc/nur/type.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "nur/shader_tables.h"
+#include "nur/symbol/names.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "support/block_table.h"
+#include "support/memory.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kNoArray = UINT32_MAX;
+
+bool sameParameters(const NUR_Type* a, const NUR_Type* b) {
+    const auto idsA = a->parameters ? idsOf(*a->parameters) : std::span<uint32_t>();
+    const auto idsB = b->parameters ? idsOf(*b->parameters) : std::span<uint32_t>();
+    return std::equal(idsA.begin(), idsA.end(), idsB.begin(), idsB.end());
+}
+
+NUR_Type makeType(uint32_t kind, uint32_t baseTypeId) {
+    NUR_Type type = {.baseTypeId = baseTypeId, .reserved1 = NUR_NONE};
+    type.kind = kind;
+    return type;
+}
+
+// For arrays, pointers and typedefs, which are aligned as what they are made of.
+TZC_ERR makeDerivedType(const NUR_Shader* shader, uint32_t kind, uint32_t baseTypeId,
+                        NUR_Type* type) {
+    const NUR_Type* base = typeAt(shader, baseTypeId);
+    if (!base) return TZC_ERR_INVALID_ARGUMENT;
+    *type = makeType(kind, baseTypeId);
+    type->flags = NUR_TYPEFLAG_DERIVED;
+    type->alignmentLog2 = base->alignmentLog2;
+    return TZC_OK;
+}
+
+TZC_ERR addType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId) {
+    const BlockTableView<NUR_Type> types(&shader->typeTable);
+    const uint32_t id = types.add(type);
+    if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    types[id].typeId = id;
+    *outId = id;
+    return TZC_OK;
+}
+
+TZC_ERR findOrAddType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId) {
+    const uint32_t id = BlockTableView<NUR_Type>(&shader->typeTable).search(type);
+    if (id == kNoEntry) return addType(shader, type, outId);
+    *outId = id;
+    return TZC_OK;
+}
+
+// Whether a value of the type is or contains a value of the struct.
+bool contains(const NUR_Shader* shader, const NUR_Type* type, const NUR_Type* structType) {
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    if (!type || type->kind != NUR_TYPEKIND_STRUCT) return false;
+    return type == structType || std::ranges::any_of(fieldsOf(type), [&](uint32_t id) {
+               const NUR_Symbol* field = symbolAt(shader, id);
+               return field && contains(shader, typeAt(shader, field->typeId), structType);
+           });
+}
+
+}  // namespace
+
+uint32_t tzc::hashType(const void* key) {
+    const auto* type = static_cast<const NUR_Type*>(key);
+    return (uint32_t{type->kind} << 20 | type->baseTypeId) & 0x7fffffff;
+}
+
+uint32_t tzc::matchTypes(const void* entryKey, const void* searchedKey) {
+    const auto* a = static_cast<const NUR_Type*>(entryKey);
+    const auto* b = static_cast<const NUR_Type*>(searchedKey);
+    if (a->kind != b->kind || a->baseTypeId != b->baseTypeId) return false;
+    switch (a->kind) {
+        case NUR_TYPEKIND_STRUCT:
+            return a->nameId == b->nameId && !((a->flags ^ b->flags) & NUR_TYPEFLAG_UNION);
+        case NUR_TYPEKIND_TYPEDEF:
+        case NUR_TYPEKIND_ENUM:
+            return a->nameId == b->nameId;
+        case NUR_TYPEKIND_FUNCTION:
+            return sameParameters(a, b);
+        case NUR_TYPEKIND_POINTER:
+            return a->qualifier == b->qualifier && a->addressSpace == b->addressSpace;
+        case NUR_TYPEKIND_ARRAY:
+            return arrayLengthOf(a) == arrayLengthOf(b) && a->arrayStride == b->arrayStride;
+        default:
+            return true;
+    }
+}
+
+void NUR_Type_SetAlignment(NUR_Type* type, uint32_t bytes) {
+    if (bytes == 0) {
+        type->alignmentLog2 = 0;
+    } else if (std::has_single_bit(bytes) && bytes <= 128) {
+        type->alignmentLog2 = static_cast<uint32_t>(std::countr_zero(bytes));
+    }
+}
+void NUR_Type_SetQualifier(NUR_Type* type, uint32_t qualifier) {
+    type->qualifier = qualifier & 7;
+}
+void NUR_Type_SetAddrSpace(NUR_Type* type, uint32_t addressSpace) {
+    type->addressSpace = addressSpace & 3;
+}
+
+TZC_ERR NUR_Shader_AddBuiltInType(NUR_Shader* shader, const NUR_BuiltinTypeInfo* row,
+                                  uint32_t* outId) {
+    NUR_Type type = makeType(row->kind, row->typeId);
+    type.flags = row->flags | NUR_TYPEFLAG_BUILTIN;
+    type.byteSize = row->byteSize;
+    NUR_Type_SetAlignment(&type, row->alignment);
+    if (TZC_ERR err = NUR_Shader_AddString(shader, row->name, &type.nameId)) return err;
+
+    uint32_t id;
+    if (TZC_ERR err = addType(shader, type, &id)) return err;
+    if (id != row->typeId) return TZC_ERR_OUT_OF_MEMORY;
+    *outId = id;
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_AddArrayType(NUR_Shader* shader, uint32_t elementTypeId, uint32_t length,
+                                uint32_t stride, uint32_t* outId) {
+    NUR_Type type;
+    if (TZC_ERR err = makeDerivedType(shader, NUR_TYPEKIND_ARRAY, elementTypeId, &type)) return err;
+    type.arrayLength = length;
+    type.arrayStride = stride;
+    return findOrAddType(shader, type, outId);
+}
+
+TZC_ERR NUR_Shader_AddPointerType(NUR_Shader* shader, uint32_t pointeeTypeId, uint32_t qualifier,
+                                  uint32_t addressSpace, uint32_t* outId) {
+    NUR_Type type;
+    if (TZC_ERR err = makeDerivedType(shader, NUR_TYPEKIND_POINTER, pointeeTypeId, &type)) {
+        return err;
+    }
+    type.byteSize = 4;
+    NUR_Type_SetQualifier(&type, qualifier);
+    NUR_Type_SetAddrSpace(&type, addressSpace);
+    return findOrAddType(shader, type, outId);
+}
+
+TZC_ERR NUR_Shader_AddTypedefType(NUR_Shader* shader, uint32_t baseTypeId, uint32_t nameId,
+                                  uint32_t qualifier, uint32_t addressSpace, uint32_t* outId) {
+    NUR_Type type;
+    if (TZC_ERR err = makeDerivedType(shader, NUR_TYPEKIND_TYPEDEF, baseTypeId, &type)) return err;
+    type.nameId = nameId;
+    NUR_Type_SetQualifier(&type, qualifier);
+    NUR_Type_SetAddrSpace(&type, addressSpace);
+    return findOrAddType(shader, type, outId);
+}
+
+TZC_ERR NUR_Shader_AddFunctionType(NUR_Shader* shader, uint32_t returnTypeId,
+                                   NUR_IdList* parameterTypeIds, uint32_t* outId) {
+    const auto exists = [shader](uint32_t id) { return typeAt(shader, id) != nullptr; };
+    if (!exists(returnTypeId) ||
+        (parameterTypeIds && !std::ranges::all_of(idsOf(*parameterTypeIds), exists))) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    NUR_Type type = makeType(NUR_TYPEKIND_FUNCTION, returnTypeId);
+    type.parameters = parameterTypeIds;
+    return findOrAddType(shader, type, outId);
+}
+
+TZC_ERR NUR_Shader_AddEnumType(NUR_Shader* shader, uint32_t nameId, uint32_t* outId) {
+    NUR_Type type = makeType(NUR_TYPEKIND_ENUM, 0);
+    type.nameId = nameId;
+    return findOrAddType(shader, type, outId);
+}
+
+TZC_ERR NUR_Shader_AddStructType(NUR_Shader* shader, uint32_t isUnion, uint32_t nameId,
+                                 uint32_t allowDuplicate, uint32_t* outId) {
+    NUR_Type type = makeType(NUR_TYPEKIND_STRUCT, 0);
+    type.flags = isUnion ? NUR_TYPEFLAG_UNION : 0;
+    type.nameId = nameId;
+    if (!allowDuplicate) return findOrAddType(shader, type, outId);
+
+    const uint32_t existingId = BlockTableView<NUR_Type>(&shader->typeTable).search(type);
+    uint32_t id;
+    TZC_ERR err = addType(shader, type, &id);
+    if (!err && existingId != kNoEntry) {
+        err = NUR_Shader_NameDuplicateStructType(shader, existingId, &id);
+    }
+    if (!err) *outId = id;
+    return err;
+}
+
+TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existingTypeId,
+                                           const uint32_t* newTypeId) {
+    NUR_Type* existing = typeAt(shader, existingTypeId);
+    if (!existing) return TZC_ERR_INVALID_ARGUMENT;
+    ++existing->duplicateCount;
+    NUR_Type* added = typeAt(shader, *newTypeId);
+    if (!added) return TZC_OK;
+
+    uint32_t nameId;
+    TZC_ERR err = addFormattedString(shader, &nameId, "%s_#dup%d", textAt(shader, existing->nameId),
+                                     existing->duplicateCount);
+    if (err) return err;
+    added->nameId = nameId;
+    // While both had one name, the table found the new struct by it.
+    err = tzcBT_AddToHash(&shader->typeTable, existingTypeId, existing);
+    if (!err) err = tzcBT_AddToHash(&shader->typeTable, *newTypeId, added);
+    return err;
+}
+
+TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fieldSymbolId) {
+    NUR_Symbol* field = symbolAt(shader, fieldSymbolId);
+    const bool fits = field && field->kind == NUR_SYM_FIELD && structType &&
+                      structType->kind == NUR_TYPEKIND_STRUCT;
+    if (!fits || contains(shader, typeAt(shader, field->typeId), structType)) {
+        return TZC_ERR_INVALID_ARGUMENT;
+    }
+    if (field->fieldInfo) return TZC_ERR_ALREADY_PRESENT;
+    TZC_MM* mm = &shader->pool.mm;
+    auto* info = alloc<NUR_FieldInfo>(mm);
+    if (!info) return TZC_ERR_OUT_OF_MEMORY;
+    *info = {.offset = -1, .arrayStride = -1, .matrixStride = -1, .alignment = -1};
+
+    if (!structType->fields) {
+        if (TZC_ERR err = NUR_IdList_Init(mm, 8, &structType->fields)) return err;
+    }
+    if (TZC_ERR err = NUR_IdList_Add(structType->fields, fieldSymbolId)) return err;
+    field->fieldInfo = info;
+    return TZC_OK;
+}
+
+uint32_t NUR_Shader_ComposeNonOpaqueArrayType(NUR_Shader* shader, uint32_t componentTypeId,
+                                              uint32_t componentCount, uint32_t columnCount,
+                                              uint32_t arrayLength) {
+    const uint32_t typeId =
+        NUR_TypeId_ComposeNonOpaqueType(componentTypeId, componentCount, columnCount);
+    if (arrayLength == kNoArray || typeId == NUR_TYPE_UNKNOWN) return typeId;
+    uint32_t arrayId;
+    return NUR_Shader_AddArrayType(shader, typeId, arrayLength, 0, &arrayId) == TZC_OK ? arrayId
+                                                                                       : 0;
+}

@@ -1,0 +1,348 @@
+// Indices and memory offsets for the inputs and outputs of one stage.
+#include "profile/io_layout.h"
+
+#include "nur/symbol/builtin_names.h"
+#include "profile/passes.h"
+#include "profile/sep/record.h"
+#include "support/try.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+// Which of up to 64 places are taken.
+class Places {
+  public:
+    explicit Places(uint32_t limit = kMaxIoIndices) : limit_(std::min(limit, 64u)) {}
+
+    bool fits(int64_t first, uint32_t count) const { return first >= 0 && first + count <= limit_; }
+    bool isFree(int64_t first, uint32_t count) const {
+        return fits(first, count) && !(taken_ & run(first, count));
+    }
+    // -1 when there is no room.
+    int32_t findFree(uint32_t count) const {
+        for (int32_t first = 0; fits(first, count); ++first) {
+            if (isFree(first, count)) return first;
+        }
+        return -1;
+    }
+    int32_t end() const { return std::bit_width(taken_); }
+
+    void take(int64_t first, uint32_t count) {
+        if (fits(first, count)) taken_ |= run(first, count);
+    }
+    void takeIndicesOf(IoSymbols symbols) {
+        for (const NUR_Symbol* io : symbols) {
+            if (isLive(io)) take(io->ioIndex, regCountOf(io));
+        }
+    }
+
+  private:
+    static uint64_t run(int64_t first, uint32_t count) {
+        return count ? UINT64_MAX >> (64 - count) << first : 0;
+    }
+
+    uint64_t taken_ = 0;
+    uint32_t limit_;
+};
+
+// ---- indices
+
+bool needsIndex(const NUR_Symbol* io) {
+    return isLive(io) && io->ioIndex == -1 && !isOnBothSides(io);
+}
+
+bool giveIndex(NUR_Symbol* io, int32_t index, Places& places) {
+    if (!places.fits(index, regCountOf(io))) return false;
+    io->ioIndex = index;
+    places.take(index, regCountOf(io));
+    return true;
+}
+
+bool giveFreeIndex(NUR_Symbol* io, Places& places) {
+    return giveIndex(io, places.findFree(regCountOf(io)), places);
+}
+
+// What has no location takes what is left. A colour's index is its render target, so the other
+// built-ins come last.
+TZC_ERR indexByLocation(IoSymbols symbols) {
+    Places places;
+    places.takeIndicesOf(symbols);
+    for (NUR_Symbol* io : symbols) {
+        if (needsIndex(io) && hasLocation(io) && !giveIndex(io, io->location, places)) {
+            return TZC_ERR_VERTEX_BUFFER_FULL;
+        }
+    }
+    for (const bool isLastRound : {false, true}) {
+        for (NUR_Symbol* io : symbols) {
+            const bool mustWait = !isLastRound && isBuiltIn(io) && io->nameId != NUR_NAME_GL_COLOR;
+            if (needsIndex(io) && !mustWait && !giveFreeIndex(io, places)) {
+                return TZC_ERR_INVALID_DATA;
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+// The index of another attribute at the same location; -1 when none has one.
+int32_t aliasedIndex(const NUR_Shader* shader, const NUR_Symbol* io) {
+    if (!(shader->flags & NUR_SHADERFLAG_COMPONENT_PACKING) || !shader->attrLocLists ||
+        io->storageClass != NUR_STORAGE_IN ||
+        static_cast<uint32_t>(io->location) >= NUR_LOCATION_LIST_COUNT) {
+        return -1;
+    }
+    for (uint32_t id : idsOf(shader->attrLocLists[io->location])) {
+        const NUR_Symbol* alias = symbolAt(shader, id);
+        if (alias->ioIndex != -1) return alias->ioIndex;
+    }
+    return -1;
+}
+
+TZC_ERR indexInOrder(const NUR_Shader* shader, IoSymbols symbols, TZC_ERR tooMany) {
+    Places places;
+    places.takeIndicesOf(symbols);
+    for (NUR_Symbol* io : symbols) {
+        if (!needsIndex(io)) continue;
+        const int32_t shared = aliasedIndex(shader, io);
+        if (!giveIndex(io, shared != -1 ? shared : places.end(), places)) return tooMany;
+    }
+    return TZC_OK;
+}
+
+bool locationsEndBy(IoSymbols symbols, uint32_t limit) {
+    return std::ranges::all_of(symbols, [limit](const NUR_Symbol* io) {
+        return !isLive(io) || !hasLocation(io) ||
+               uint64_t{static_cast<uint32_t>(io->location)} + regCountOf(io) <= limit;
+    });
+}
+
+TZC_ERR indexLatecomers(IoSymbols symbols, bool byLocation) {
+    Places places;
+    places.takeIndicesOf(symbols);
+    for (NUR_Symbol* io : symbols) {
+        if (!needsIndex(io)) continue;
+        const bool isPlaced = byLocation && places.isFree(io->location, regCountOf(io))
+                                  ? giveIndex(io, io->location, places)
+                                  : giveFreeIndex(io, places);
+        if (!isPlaced) return TZC_ERR_VERTEX_BUFFER_FULL;
+    }
+    return TZC_OK;
+}
+
+// ---- memory offsets
+
+bool hasFixedOffset(const NUR_Shader* shader, const NUR_Symbol* io) {
+    return io->nameId == NUR_NAME_GL_TESS_LEVEL_OUTER ||
+           io->nameId == NUR_NAME_GL_TESS_LEVEL_INNER ||
+           (io->nameId == NUR_NAME_GL_PRIMITIVE_ID && shader->kind == NUR_SHADER_TE);
+}
+
+bool comesInRegister(const NUR_Symbol* input) {
+    switch (input->nameId) {
+        case NUR_NAME_GL_INVOCATION_ID:
+        case NUR_NAME_GL_PRIMITIVE_ID:
+        case NUR_NAME_GL_PRIMITIVE_IDIN:
+        case NUR_NAME_GL_TESS_COORD:
+        case NUR_NAME_GL_PATCH_VERTICES_IN:
+            return true;
+        default:
+            return false;
+    }
+}
+
+// A separate neighbour finds a value by its location, behind the `reserved` first slots.
+TZC_ERR placeInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSymbols symbols,
+                      IoSide side, int32_t reserved) {
+    Places slots(context.hwConfig->caps.maxInputs);
+    slots.take(0, reserved);
+    const auto place = [&](NUR_Symbol* io, int64_t slot) {
+        if (!slots.fits(slot, regCountOf(io))) return false;
+        slots.take(slot, regCountOf(io));
+        io->ioMemOffset = static_cast<int32_t>(4 * slot);
+        return true;
+    };
+    for (NUR_Symbol* io : symbols) {
+        const bool counts =
+            side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT);
+        if (counts && hasLocation(io) && !place(io, int64_t{reserved} + io->location)) {
+            return TZC_ERR_INVALID_DATA;
+        }
+    }
+    for (NUR_Symbol* io : symbols) {
+        if (!isLive(io) || hasLocation(io)) continue;
+        if (hasFixedOffset(shader, io)) {
+            tzcLNK_SetBuiltinMemOffset(shader->kind, io, {});
+        } else if (io->ioMemOffset != kNoOffset) {
+            slots.take(io->ioMemOffset / 4, regCountOf(io));
+        } else if (side == IoSide::kOutputs || !comesInRegister(io)) {
+            if (!place(io, slots.findFree(regCountOf(io)))) return TZC_ERR_INVALID_DATA;
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR placeSideInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSide side) {
+    IoLists lists(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
+    const bool hasLevels =
+        shader->kind == (side == IoSide::kInputs ? NUR_SHADER_TE : NUR_SHADER_TC);
+    TZC_TRY(placeInMemory(context, shader, lists.perVertex, side, 0));
+    return placeInMemory(context, shader, lists.perPatch, side,
+                         hasLevels ? kTessLevelComponents / 4 : 0);
+}
+
+}  // namespace
+
+uint32_t tzc::regCountOf(const NUR_Symbol* io) {
+    return NUR_Symbol_GetVirRegCount(shaderOf(io), io);
+}
+
+bool tzc::isBuiltIn(const NUR_Symbol* io) {
+    return hasName(io) && NUR_Shader_IsNameBuiltIn(shaderOf(io), io->nameId);
+}
+
+bool tzc::isOnBothSides(const NUR_Symbol* io) {
+    return isNamed(io, NUR_NAME_GL_SAMPLE_MASK) || isNamed(io, NUR_NAME_SUBSAMPLE_DEPTH);
+}
+
+TZC_ERR tzcLNK_CollectIoLists(const NUR_Shader* shader, IoSide side, IoLists* lists) {
+    const bool isInput = side == IoSide::kInputs;
+    const bool seesVertices =
+        isInput ? readsInputsFromMemory(shader) : shader->kind == NUR_SHADER_TC;
+    for (uint32_t id : idsOf(isInput ? shader->attributes : shader->outputs)) {
+        NUR_Symbol* io = symbolAt(shader, id);
+        const bool isPerPatch = seesVertices && !(io->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
+        TZC_TRY((isPerPatch ? lists->perPatch : lists->perVertex).push(io));
+    }
+    for (uint32_t id : idsOf(isInput ? shader->perPatchInputs : shader->perPatchOutputs)) {
+        TZC_TRY(lists->perPatch.push(symbolAt(shader, id)));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcLNK_AssignInputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
+                                  bool byLocation) {
+    IoLists lists(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(shader, IoSide::kInputs, &lists));
+    for (const IoList* inputs : {&lists.perVertex, &lists.perPatch}) {
+        if (shader->kind == NUR_SHADER_VERTEX) {
+            if (!locationsEndBy(*inputs, context.hwConfig->caps.maxInputs)) {
+                return TZC_ERR_TOO_MANY_INPUTS;
+            }
+            TZC_TRY(indexInOrder(shader, *inputs, TZC_ERR_TOO_MANY_INPUTS));
+        } else {
+            TZC_TRY(byLocation ? indexByLocation(*inputs)
+                               : indexInOrder(shader, *inputs, TZC_ERR_VERTEX_BUFFER_FULL));
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcLNK_AssignOutputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
+                                   bool byLocation) {
+    IoLists lists(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(shader, IoSide::kOutputs, &lists));
+    for (const IoList* outputs : {&lists.perVertex, &lists.perPatch}) {
+        for (NUR_Symbol* output : *outputs) output->flags &= ~NUR_SYMFLAG_UNUSED;
+        if (shader->kind == NUR_SHADER_FRAGMENT &&
+            !locationsEndBy(*outputs, context.renderTargetLimit)) {
+            return TZC_ERR_TOO_MANY_OUTPUTS;
+        }
+        TZC_TRY(byLocation ? indexByLocation(*outputs)
+                           : indexInOrder(shader, *outputs, TZC_ERR_VERTEX_BUFFER_FULL));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzc::indexRemainingIo(const NUR_Shader* shader, const IoLists& inputs,
+                              const IoLists& outputs) {
+    TZC_TRY(indexLatecomers(inputs.perVertex, shader->kind != NUR_SHADER_VERTEX));
+    for (const IoList* list : {&inputs.perPatch, &outputs.perVertex, &outputs.perPatch}) {
+        TZC_TRY(indexLatecomers(*list, true));
+    }
+    Places places;
+    places.takeIndicesOf(inputs.perVertex);
+    places.takeIndicesOf(outputs.perVertex);
+    for (const IoLists* side : {&inputs, &outputs}) {
+        for (const IoList* list : {&side->perVertex, &side->perPatch}) {
+            for (NUR_Symbol* io : *list) {
+                if (isLive(io) && io->ioIndex == -1 && !giveFreeIndex(io, places)) {
+                    return TZC_ERR_VERTEX_BUFFER_FULL;
+                }
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+void tzcLNK_SetBuiltinMemOffset(uint32_t shaderKind, NUR_Symbol* io,
+                                const BuiltinOffsets& offsets) {
+    // The primitive id lies behind the two inner levels.
+    constexpr int32_t kOuterLevels = 0, kInnerLevels = 4, kPatchPrimitiveId = 6;
+    int32_t offset = kNoOffset;
+    switch (io->nameId) {
+        case NUR_NAME_GL_TESS_LEVEL_OUTER:
+            offset = kOuterLevels;
+            break;
+        case NUR_NAME_GL_TESS_LEVEL_INNER:
+            offset = kInnerLevels;
+            break;
+        case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_IN_GL_POSITION:
+            offset = offsets.position;
+            break;
+        case NUR_NAME_GL_POINT_SIZE:
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
+            offset = offsets.pointSize;
+            break;
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            offset = shaderKind == NUR_SHADER_TE ? kPatchPrimitiveId : offsets.primitiveId;
+            break;
+        case NUR_NAME_GL_POINT_COORD:
+            offset = offsets.pointCoord;
+            break;
+    }
+    if (offset != kNoOffset) io->ioMemOffset = offset;
+}
+
+TZC_ERR tzcLNK_AssignFirstStageInputMemOffsets(const TZC_LINK_CONTEXT& context,
+                                               NUR_Shader* shader) {
+    if (!readsInputsFromMemory(shader)) return TZC_OK;
+    return placeSideInMemory(context, shader, IoSide::kInputs);
+}
+
+TZC_ERR tzcLNK_AssignLastStageOutputMemOffsets(const TZC_LINK_CONTEXT& context,
+                                               NUR_Shader* shader) {
+    if (!writesOutputsToMemory(shader, context.hwConfig)) return TZC_OK;
+    return placeSideInMemory(context, shader, IoSide::kOutputs);
+}
+
+TZC_ERR tzc::assignLoneMemOffsets(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    TZC_TRY(tzcLNK_AssignFirstStageInputMemOffsets(context, shader));
+    return tzcLNK_AssignLastStageOutputMemOffsets(context, shader);
+}
+
+// ---- the pass for a stage that is compiled by itself
+
+void TZC_IOLAYOUT_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_ARENA;
+    property->levelMask |= TZC_PASS_LEVEL_FIRST | TZC_PASS_LEVEL_HIGH | TZC_PASS_LEVEL_MIDDLE;
+}
+
+uint32_t TZC_IOLAYOUT_NeedRun(TZC_PASS_WORKER* worker) {
+    const NUR_Shader* shader = shaderOf(worker);
+    return shader->level >= NUR_LEVEL_HIGH_EXPANDED && !shader->state->isIoLaidOut;
+}
+
+TZC_ERR TZC_IOLAYOUT_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    const TZC_LINK_CONTEXT context = {worker->mm, hw, hw->caps.renderTargetCount};
+    TZC_TRY(tzcLNK_AssignInputIndices(context, shader, true));
+    TZC_TRY(tzcLNK_AssignOutputIndices(context, shader, true));
+    TZC_TRY(assignLoneMemOffsets(context, shader));
+    shader->state->isIoLaidOut = 1;
+    return TZC_OK;
+}

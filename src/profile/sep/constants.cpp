@@ -1,0 +1,341 @@
+// Where the uniforms of a stage ended up: the constant registers that the driver fills, the
+// literals that it must put there, and the memory whose addresses they hold.
+#include "nur/res_alloc.h"
+#include "nur/type/table.h"
+#include "profile/sep/generate.h"
+#include "support/try.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kUsed = NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED;
+constexpr uint32_t kRegisterBytes = 16;
+
+template <class Test>
+NUR_Symbol* findSymbol(const NUR_Shader* shader, const NUR_IdList& list, Test test) {
+    for (uint32_t id : idsOf(list)) {
+        NUR_Symbol* symbol = symbolAt(shader, id);
+        if (test(symbol)) return symbol;
+    }
+    return nullptr;
+}
+
+// ---- literals
+
+// One register of a uniform's value.
+struct LiteralRegister {
+    uint32_t words[NUR_CHANNEL_COUNT];
+    uint32_t count;
+    uint32_t componentSize;  // in memory
+};
+
+// The columns of a matrix follow each other without gaps. 64-bit values fill their registers in
+// pairs: the lower words of four components, then the upper ones.
+LiteralRegister literalRegister(const NUR_Const& constant, uint32_t reg) {
+    const NUR_BuiltinTypeInfo& type = builtinType(constant.typeId);
+    const uint32_t componentSize = builtinType(type.componentTypeId).byteSize;
+    const bool isLong = componentSize == 8, isPacked = type.flags & NUR_BUILTIN_PACKED;
+    LiteralRegister value = {{},
+                             std::min<uint32_t>(type.channels, NUR_CHANNEL_COUNT),
+                             isLong || isPacked ? 4 : componentSize};
+    for (uint32_t i = 0; i < value.count; ++i) {
+        const uint32_t word = isLong ? 2 * (reg / 2 * 4 + i) + reg % 2 : reg * value.count + i;
+        if (word < std::size(constant.value.u32)) value.words[i] = constant.value.u32[word];
+    }
+    return value;
+}
+
+// Calls visit(number, value) for each register of a uniform that has a value at compile time.
+template <class Visit>
+TZC_ERR forEachLiteralRegister(const NUR_Shader* shader, const NUR_Symbol* symbol, Visit visit) {
+    const NUR_Uniform& uniform = *symbol->uniform;
+    std::span<const uint32_t> elements(&uniform.constId, 1);
+    if (const NUR_Type* array = constArrayType(shader, *symbol, uniform)) {
+        const uint32_t count = std::min(usedElementsOf(symbol), arrayLengthOf(array));
+        elements = {uniform.constIds, uniform.constIds ? count : 0};
+    }
+    const uint32_t regs =
+        NUR_Type_GetVirRegCount(shader, innermostType(shader, symbol->typeId), kUnassigned);
+    for (uint32_t element = 0; element < elements.size(); ++element) {
+        const NUR_Const* constant = constantAt(shader, elements[element]);
+        if (!constant || !isBuiltinType(constant->typeId)) continue;
+        for (uint32_t reg = 0; reg < regs; ++reg) {
+            TZC_TRY(visit(element * regs + reg, literalRegister(*constant, reg)));
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_CONST_VAL_MAPPING* addLiteral(Sep* sep) {
+    TZC_CONST_VAL_MAPPING* literal = tzcSEP_AddConstValMappings(&sep->constMapping, 1);
+    if (literal) tzcSEP_InitializeConstValMapping(literal);
+    return literal;
+}
+
+// Several literals may share a register.
+TZC_CONST_VAL_MAPPING* literalInRegister(Sep* sep, uint32_t reg) {
+    for (TZC_CONST_VAL_MAPPING& literal : literalsOf(*sep)) {
+        if (literal.hwConstLoc.hwRegNo == reg) return &literal;
+    }
+    TZC_CONST_VAL_MAPPING* literal = addLiteral(sep);
+    if (!literal) return nullptr;
+    literal->hwConstLoc.hwRegNo = reg;
+    literal->hwConstLoc.hwRegRange = 1;
+    return literal;
+}
+
+TZC_ERR mapLiteral(const NUR_Shader* shader, const NUR_Symbol* symbol, Sep* sep) {
+    const NUR_Uniform& uniform = *symbol->uniform;
+    return forEachLiteralRegister(shader, symbol, [&](uint32_t reg, const LiteralRegister& value) {
+        TZC_CONST_VAL_MAPPING* literal = literalInRegister(sep, uniform.hwReg + reg);
+        if (!literal) return TZC_ERR_OUT_OF_MEMORY;
+        for (uint32_t i = 0; i < value.count; ++i) {
+            const uint32_t channel = nurSwizzleChannel(uniform.swizzle, i);
+            if (nurEnableHas(literal->hwConstLoc.validChannelMask, channel)) continue;
+            tzcSEP_SetChannelBit(&literal->hwConstLoc, channel);
+            literal->constValue[channel] = value.words[i];
+        }
+        return TZC_OK;
+    });
+}
+
+// In the block the registers of a value follow each other without gaps.
+TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep) {
+    member->firstMappingIndex = sep->constMapping.countOfConstValMapping;
+    return forEachLiteralRegister(shader, member, [&](uint32_t reg, const LiteralRegister& value) {
+        TZC_CONST_VAL_MAPPING* literal = addLiteral(sep);
+        if (!literal) return TZC_ERR_OUT_OF_MEMORY;
+        TZC_CONST_HW_LOCATION& location = literal->hwConstLoc;
+        location.hwAccessMode = TZC_CONST_ACCESS_MEMORY;
+        location.memKind = TZC_CONST_MEM_UAV;
+        location.memOffset = member->uniform->offset + reg * value.count * value.componentSize;
+        location.memComponentSize = value.componentSize;
+        for (uint32_t i = 0; i < value.count; ++i) {
+            tzcSEP_SetChannelBit(&location, i);
+            literal->constValue[i] = value.words[i];
+        }
+        return TZC_OK;
+    });
+}
+
+// ---- uniforms in registers
+
+bool livesInRegisters(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    if (!uniformOf(symbol)) return false;
+    if (symbol->kind == NUR_SYM_SAMPLER && !(symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST)) {
+        return false;
+    }
+    if (!(symbol->flags & kUsed) && !NUR_Symbol_IsFuncStatic(shader, symbol)) return false;
+    if (symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO)) return false;
+    return isPlaced(symbol) ||
+           !(symbol->flags & (NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_INITIALIZED) ||
+             symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR);
+}
+
+void countRegisters(TZC_CONST_MAPPING_TABLE& table, uint32_t end) {
+    table.hwConstRegCount = std::max(table.hwConstRegCount, end);
+    table.maxHwConstRegIndex = static_cast<int32_t>(table.hwConstRegCount) - 1;
+}
+
+TZC_CONST_ARRAY_MAPPING* constantArray(const NUR_Shader* shader, TZC_CONST_MAPPING_TABLE& table) {
+    constexpr uint32_t kMixedKinds = 3, kDxVersionWithoutKinds = 3;
+    if (table.countOfConstArrayMapping) return table.constArrayMappings;
+    auto* array = table.constArrayMappings = hepAllocate<TZC_CONST_ARRAY_MAPPING>();
+    if (!array) return nullptr;
+    table.countOfConstArrayMapping = 1;
+    table.constUsageFlags |= TZC_CONST_ARRAY_EXISTS;
+    tzcSEP_InitializeConstArrayMapping(array);
+    array->arrayIndex = 0;
+    if (shader->clientKind != NUR_CLIENT_D3D || shader->apiVersion != kDxVersionWithoutKinds) {
+        array->constKind = kMixedKinds;
+    }
+    return array;
+}
+
+// Each register of an image is bound by itself.
+TZC_ERR mapSubArrays(const NUR_Shader* shader, NUR_Symbol* symbol, uint32_t regs, Sep* sep) {
+    TZC_CONST_ARRAY_MAPPING* array = constantArray(shader, sep->constMapping);
+    if (!array) return TZC_ERR_OUT_OF_MEMORY;
+    symbol->firstMappingIndex = array->countOfSubArrayMapping;
+    symbol->constArrayIndex = 0;
+    const uint32_t size = symbol->kind == NUR_SYM_IMAGE ? 1 : regs;
+    for (uint32_t offset = 0; offset < regs; offset += size) {
+        auto* entry = appendOwned(array->subArrayMappings, array->countOfSubArrayMapping);
+        if (!entry) return TZC_ERR_OUT_OF_MEMORY;
+        tzcSEP_InitializeConstSubArrayMapping(entry);
+        entry->startIdx = array->totalRegCount;
+        entry->subArraySize = size;
+        entry->validChannelMask = (1u << NUR_Symbol_GetRegComponentCount(symbol)) - 1;
+        array->totalRegCount += size;
+        if (!isPlaced(symbol)) continue;
+        entry->hwFirstConstLoc.hwRegNo = symbol->uniform->hwReg + offset;
+        entry->hwFirstConstLoc.hwRegRange = size;
+        setChannelsOf(&entry->hwFirstConstLoc, symbol->uniform->swizzle);
+    }
+    return TZC_OK;
+}
+
+// The driver writes a whole range, also where no uniform reads it.
+void countPushConstants(const NUR_Shader* shader, TZC_CONST_MAPPING_TABLE& table) {
+    if (!shader->resAlloc) return;
+    for (const TZC_PUSH_CONST_ALLOC& range :
+         std::span(shader->resAlloc->pushConsts, shader->resAlloc->pushConstCount)) {
+        if (!range.isUsed || range.isWholeBlock) continue;
+        const uint32_t bytes = range.offset % kRegisterBytes + range.size;
+        countRegisters(table, range.hwReg + (bytes + kRegisterBytes - 1) / kRegisterBytes);
+    }
+}
+
+TZC_ERR createConstants(NUR_Shader* shader, Sep* sep) {
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!livesInRegisters(shader, symbol)) continue;
+        const uint32_t regs = usedRegsOf(symbol);
+        if (isPlaced(symbol)) countRegisters(sep->constMapping, symbol->uniform->hwReg + regs);
+        if (symbol->flags & NUR_UNIFLAG_INITIALIZED) {
+            TZC_TRY(mapLiteral(shader, symbol, sep));
+        } else if (regs) {
+            TZC_TRY(mapSubArrays(shader, symbol, regs, sep));
+        }
+    }
+    countPushConstants(shader, sep->constMapping);
+
+    const NUR_Symbol* block = constantSpillBlock(shader);
+    if (!block) return TZC_OK;
+    for (const NUR_Uniform* uniform :
+         std::span(block->uniformBlock->members, block->uniformBlock->memberCount)) {
+        NUR_Symbol* member = uniform ? symbolAt(shader, uniform->symbolId) : nullptr;
+        if (uniformOf(member) && member->flags & NUR_UNIFLAG_INITIALIZED) {
+            TZC_TRY(mapSpilledLiteral(shader, member, sep));
+        }
+    }
+    return TZC_OK;
+}
+
+// ---- memory
+
+struct Memory {
+    TZC_UAV_KIND kind;
+    uint32_t size;
+    bool isAllocatedByDriver;
+    const NUR_Symbol* address;  // the uniform that receives it
+    uint32_t count = 1;
+};
+
+// *firstIndex remembers the entries from one step to the next.
+template <class Index>
+TZC_ERR mapMemory(const Memory& memory, MappingStep step, Index* firstIndex, Sep* sep) {
+    TZC_UAV_MAPPING_TABLE& table = sep->uavMapping;
+    if (step == MappingStep::kCreate) *firstIndex = table.countOfUavMapping;
+    for (uint32_t i = 0; i < memory.count; ++i) {
+        if (step == MappingStep::kCreate) {
+            uint32_t index;
+            TZC_UAV_MAPPING* uav = tzcSEP_AddUavMapping(&table, &index);
+            if (!uav) return TZC_ERR_OUT_OF_MEMORY;
+            tzcSEP_InitializeUavMapping(uav);
+            uav->uavIndex = index;
+            uav->uavKind = memory.kind;
+            uav->uavSize = memory.size;
+            uav->uavFlag = memory.isAllocatedByDriver;
+            if (index < 32) table.uavMask |= 1u << index;
+        } else if (TZC_CONST_SUB_ARRAY_MAPPING* registers = subArrayOf(*sep, memory.address, i)) {
+            TZC_UAV_MAPPING& uav = table.uavMappings[*firstIndex + i];
+            uav.addrSourceKind = TZC_UAV_ADDR_LOCATION;
+            uav.addr.location = &registers->hwFirstConstLoc;
+        }
+    }
+    return TZC_OK;
+}
+
+template <class Block>
+Memory blockMemory(const NUR_Shader* shader, const Block* block) {
+    return {TZC_UAV_BLOCK, block->dataSize, true, symbolAt(shader, block->uniformId)};
+}
+
+}  // namespace
+
+uint32_t tzc::usedElementsOf(const NUR_Symbol* symbol) {
+    const NUR_Type* type = typeAt(shaderOf(symbol), symbol->typeId);
+    if (!type || type->kind != NUR_TYPEKIND_ARRAY) return 1;
+    return symbol->uniform->usedCount < 0 ? arrayLengthOf(type) : symbol->uniform->usedCount;
+}
+
+uint32_t tzc::usedRegsOf(const NUR_Symbol* symbol) {
+    const NUR_Shader* shader = shaderOf(symbol);
+    return NUR_Type_GetVirRegCount(shader, typeAt(shader, symbol->typeId), usedElementsOf(symbol));
+}
+
+NUR_Symbol* tzc::constantSpillBlock(const NUR_Shader* shader) {
+    if (!shader->isConstSpilled) return nullptr;
+    return findSymbol(shader, shader->uniformBlocks, [](const NUR_Symbol* block) {
+        return block->kind == NUR_SYM_UBO && block->uniformBlock->flags & NUR_BLOCK_CONSTANTS;
+    });
+}
+
+NUR_Symbol* tzc::sharedStorageBlock(const NUR_Shader* shader) {
+    NUR_Symbol* block = findSymbol(shader, shader->storageBlocks, [](const NUR_Symbol* block) {
+        return block->kind == NUR_SYM_BUFFER && block->storageBlock->flags & NUR_BLOCK_SHARED;
+    });
+    const NUR_Symbol* address = block ? symbolAt(shader, block->storageBlock->uniformId) : nullptr;
+    return uniformOf(address) && address->flags & kUsed ? block : nullptr;
+}
+
+NUR_Symbol* tzc::localAddressUniform(const NUR_Shader* shader) {
+    return findSymbol(shader, shader->uniforms, [shader](const NUR_Symbol* symbol) {
+        return symbol->kind == NUR_SYM_UNIFORM && isPlaced(symbol) &&
+               symbol->flags & NUR_UNIFLAG_USED &&
+               std::strcmp(textAt(shader, symbol->nameId), "#sh_local_address") == 0;
+    });
+}
+
+TZC_CONST_SUB_ARRAY_MAPPING* tzc::subArrayOf(const Sep& sep, const NUR_Symbol* symbol,
+                                             uint32_t element) {
+    if (!symbol || symbol->constArrayIndex != 0) return nullptr;
+    if (element && symbol->kind != NUR_SYM_IMAGE) return nullptr;
+    return &sep.constMapping.constArrayMappings->subArrayMappings[symbol->firstMappingIndex] +
+           element;
+}
+
+TZC_ERR tzcSEP_BuildConstMappings(NUR_Shader* shader, Sep* sep, MappingStep step) {
+    if (step == MappingStep::kCreate) return createConstants(shader, sep);
+    const NUR_Symbol* block = constantSpillBlock(shader);
+    for (TZC_CONST_VAL_MAPPING& literal : literalsOf(*sep)) {
+        if (literal.hwConstLoc.hwAccessMode != TZC_CONST_ACCESS_MEMORY) continue;
+        literal.hwConstLoc.memBase.uav = &sep->uavMapping.uavMappings[block->firstMappingIndex];
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcSEP_BuildUavMappings(NUR_Shader* shader, Sep* sep, MappingStep step) {
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Symbol* image = symbolAt(shader, id);
+        if (!isImage(image) || !isPlaced(image) || !usedRegsOf(image)) continue;
+        const Memory memory = {TZC_UAV_IMAGE, 0, false, image, usedRegsOf(image)};
+        TZC_TRY(mapMemory(memory, step, &image->firstUavIndex, sep));
+    }
+    if (shader->isRegSpilled) {
+        const NUR_Symbol* address = findSymbol(shader, shader->uniforms, [](NUR_Symbol* symbol) {
+            return symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
+        });
+        const Memory memory = {TZC_UAV_BLOCK, shader->spillSize, true, address};
+        TZC_TRY(mapMemory(memory, step, &shader->spillUavIndex, sep));
+    }
+    if (NUR_Symbol* block = constantSpillBlock(shader)) {
+        const Memory memory = blockMemory(shader, block->uniformBlock);
+        TZC_TRY(mapMemory(memory, step, &block->firstMappingIndex, sep));
+    }
+    if (NUR_Symbol* block = sharedStorageBlock(shader)) {
+        const Memory memory = blockMemory(shader, block->storageBlock);
+        TZC_TRY(mapMemory(memory, step, &block->firstMappingIndex, sep));
+    }
+    if (NUR_Symbol* address = localAddressUniform(shader)) {
+        const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+        const uint32_t size = isCompute ? hintOf(*sep, TZC_HINT_localMemorySize) : 0;
+        TZC_TRY(
+            mapMemory({TZC_UAV_IMAGE, size, true, address}, step, &address->firstUavIndex, sep));
+    }
+    return TZC_OK;
+}

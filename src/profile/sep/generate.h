@@ -1,0 +1,58 @@
+// The steps that turn a shader with machine code into its profile.
+#pragma once
+
+#include "profile/io_layout.h"
+#include "profile/sep/record.h"
+
+namespace tzc {
+
+// Entries move while their tables grow, so all are made before any points to another. Meanwhile
+// the symbols remember the indices of theirs.
+enum class MappingStep {
+    kCreate,
+    kLink
+};
+
+void fillHints(const NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_EXE_HINTS* hints);
+
+// The samplers, and all that the driver must supply. With `keepsSymbols` the entries point at the
+// symbols that they serve.
+TZC_ERR mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, TZC_MM* mm, Sep* sep);
+
+// ---- what the steps ask of a shader
+
+// Null when the symbol is no uniform, sampler or image.
+inline NUR_Uniform* uniformOf(const NUR_Symbol* symbol) {
+    return symbol && hasUniform(symbol) ? symbol->uniform : nullptr;
+}
+inline bool isImage(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_IMAGE || symbol->kind == NUR_SYM_IMAGE_T;
+}
+inline bool isPlaced(const NUR_Symbol* symbol) {
+    return uniformOf(symbol) && symbol->uniform->hwReg != -1;
+}
+// What an array, also one of arrays, is made of; the type itself for others.
+inline const NUR_Type* innermostType(const NUR_Shader* shader, uint32_t typeId) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    return type;
+}
+// Of the elements that the shader uses; 1 element for what is no array.
+uint32_t usedElementsOf(const NUR_Symbol* uniform);
+uint32_t usedRegsOf(const NUR_Symbol* uniform);
+
+// Each is null when the shader has none in use.
+NUR_Symbol* constantSpillBlock(const NUR_Shader* shader);
+NUR_Symbol* sharedStorageBlock(const NUR_Shader* shader);
+NUR_Symbol* localAddressUniform(const NUR_Shader* shader);
+
+// The entry of a uniform in constant registers, of an image that of one register; else null.
+TZC_CONST_SUB_ARRAY_MAPPING* subArrayOf(const Sep& sep, const NUR_Symbol* uniform,
+                                        uint32_t element = 0);
+
+}  // namespace tzc
+
+TZC_ERR tzcSEP_BuildIoMappingTable(NUR_Shader* shader, tzc::IoSide side, const TZC_HW_CONFIG* hw,
+                                   tzc::IoSymbols symbols, TZC_IO_MAPPING_TABLE* table);
+TZC_ERR tzcSEP_BuildConstMappings(NUR_Shader* shader, tzc::Sep* sep, tzc::MappingStep step);
+TZC_ERR tzcSEP_BuildUavMappings(NUR_Shader* shader, tzc::Sep* sep, tzc::MappingStep step);

@@ -1,0 +1,30 @@
+// The codes in a shader's NUR_StageLayout.
+#pragma once
+
+#include <cstdint>
+#include <iterator>
+
+namespace tzc {
+
+// A field of the tessellation code, and what it holds until the shader says something.
+struct TessField {
+    uint32_t shift;
+    uint32_t mask;
+    uint32_t unset;
+};
+inline constexpr TessField kTessDomain = {0, 0xf, 3};
+inline constexpr TessField kTessSpacing = {4, 0x7, 3};
+inline constexpr TessField kTessOrder = {7, 0x7, 2};
+inline constexpr TessField kTessPointMode = {10, 0x3, 0};
+
+inline uint32_t tessField(uint32_t code, TessField field) {
+    return code >> field.shift & field.mask;
+}
+
+// Of a geometry shader's input primitive; 0 for an unknown one.
+inline uint32_t verticesPerPrimitive(uint32_t inputPrimitive) {
+    constexpr uint32_t kVertices[] = {1, 2, 4, 3, 6};
+    return inputPrimitive < std::size(kVertices) ? kVertices[inputPrimitive] : 0;
+}
+
+}  // namespace tzc

@@ -1,0 +1,33 @@
+// Lets the address sanitizer see inside the memory managers: what is not handed out is poisoned. In
+// other builds these are nothing.
+#pragma once
+
+#include <sanitizer/asan_interface.h>
+
+#include <cstdint>
+
+// For a function that reads a manager's own words, or a record that may be gone.
+#define TZC_READS_POISON __attribute__((no_sanitize("address")))
+
+namespace tzc {
+
+inline void poison([[maybe_unused]] const void* start, [[maybe_unused]] size_t size) {
+    ASAN_POISON_MEMORY_REGION(start, size);
+}
+inline void unpoison([[maybe_unused]] const void* start, [[maybe_unused]] size_t size) {
+    ASAN_UNPOISON_MEMORY_REGION(start, size);
+}
+
+// Pools and arenas keep the size that the caller asked for in the four bytes before each block.
+inline constexpr uint32_t kSizeWord = sizeof(uint32_t);
+
+TZC_READS_POISON inline uint32_t sizeOfBlock(const void* block) {
+    return static_cast<const uint32_t*>(block)[-1];
+}
+TZC_READS_POISON inline void* handOut(void* block, uint32_t size) {
+    static_cast<uint32_t*>(block)[-1] = size;
+    unpoison(block, size);
+    return block;
+}
+
+}  // namespace tzc

@@ -1,0 +1,26 @@
+// Halves as both evaluators know them: exactly IEEE, whatever the library does when it folds them.
+#pragma once
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+
+inline float halfToFloat(uint32_t half) {
+    const uint32_t sign = (half & 0x8000) << 16, mantissa = half & 0x3ff;
+    const int exponent = half >> 10 & 0x1f;
+    if (exponent == 0x1f) return std::bit_cast<float>(sign | 0x7f800000 | mantissa << 13);
+    const float size = exponent ? std::ldexp(static_cast<float>(mantissa | 0x400), exponent - 25)
+                                : std::ldexp(static_cast<float>(mantissa), -24);
+    return sign ? -size : size;
+}
+
+// Rounds to the nearest even one, unless it truncates.
+inline uint32_t floatToHalf(float value, bool truncates = false) {
+    const uint32_t bits = std::bit_cast<uint32_t>(value), sign = bits >> 16 & 0x8000;
+    if (std::isnan(value)) return sign | 0x7c00 | (bits >> 13 & 0x3ff ? bits >> 13 & 0x3ff : 1);
+    if (std::fabs(value) >= 65536) return sign | 0x7c00;
+    const int exponent = std::fabs(value) < 0x1p-14f ? -14 : std::ilogb(value);
+    const float steps = std::ldexp(std::fabs(value), 10 - exponent);
+    const auto rounded = static_cast<uint32_t>(truncates ? steps : std::nearbyint(steps));
+    return sign | ((static_cast<uint32_t>(exponent + 14) << 10) + rounded);
+}

@@ -1,0 +1,378 @@
+// Operations on whole vectors and matrices, and the functions that a front end may call by name.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "bed/nur/eval/run.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+
+using namespace tzc;
+
+namespace {
+
+EvalWord floatWord(double value, bool isDefined) {
+    return {std::bit_cast<uint32_t>(static_cast<float>(value)), isDefined, true};
+}
+
+// Sums in the order in which the channels stand.
+EvalWord dot(const EvalRegister& a, const EvalRegister& b, uint32_t size) {
+    float sum = 0;
+    bool isDefined = true;
+    for (uint32_t channel = 0; channel < size; ++channel) {
+        sum += a[channel].asFloat() * b[channel].asFloat();
+        isDefined = isDefined && a[channel].isDefined && b[channel].isDefined;
+    }
+    return floatWord(sum, isDefined);
+}
+
+EvalRegister cross(const EvalRegister& a, const EvalRegister& b) {
+    EvalRegister value;
+    for (uint32_t channel = 0; channel < 3; ++channel) {
+        const uint32_t i = (channel + 1) % 3, j = (channel + 2) % 3;
+        value[channel] =
+            floatWord(a[i].asFloat() * b[j].asFloat() - a[j].asFloat() * b[i].asFloat(),
+                      a[i].isDefined && a[j].isDefined && b[i].isDefined && b[j].isDefined);
+    }
+    return value;
+}
+
+// scale * a + offset * b
+EvalRegister combine(EvalWord scale, const EvalRegister& a, EvalWord offset,
+                     const EvalRegister& b) {
+    EvalRegister value;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        value[channel] = floatWord(
+            scale.asFloat() * a[channel].asFloat() + offset.asFloat() * b[channel].asFloat(),
+            scale.isDefined && a[channel].isDefined && offset.isDefined && b[channel].isDefined);
+    }
+    return value;
+}
+
+EvalRegister normalized(const EvalRegister& a, uint32_t size) {
+    const EvalWord square = dot(a, a, size);
+    return combine(floatWord(1 / std::sqrt(square.asFloat()), square.isDefined), a,
+                   floatWord(0, true), a);
+}
+
+// A register holds two complex numbers.
+EvalRegister conjugate(EvalRegister a) {
+    a[1].bits ^= 0x80000000;
+    a[3].bits ^= 0x80000000;
+    return a;
+}
+
+EvalRegister complex(uint32_t opcode, std::array<EvalRegister, 3> sources) {
+    auto& [a, b, c] = sources;
+    if (opcode == NUR_OP_CONJ) return conjugate(a);
+    if (opcode >= NUR_OP_CMADCJ) b = conjugate(b);
+    const EvalWord one = floatWord(1, true);
+    if (opcode == NUR_OP_CADD || opcode == NUR_OP_CADDCJ) return combine(one, a, one, b);
+    if (opcode == NUR_OP_CSUBCJ) return combine(one, a, floatWord(-1, true), b);
+    EvalRegister product;
+    for (const uint32_t x : {0, 2}) {
+        const uint32_t y = x + 1;
+        const bool isDefined = a[x].isDefined && a[y].isDefined && b[x].isDefined && b[y].isDefined;
+        product[x] =
+            floatWord(a[x].asFloat() * b[x].asFloat() - a[y].asFloat() * b[y].asFloat(), isDefined);
+        product[y] =
+            floatWord(a[x].asFloat() * b[y].asFloat() + a[y].asFloat() * b[x].asFloat(), isDefined);
+    }
+    return opcode == NUR_OP_CMAD || opcode == NUR_OP_CMADCJ ? combine(one, product, one, c)
+                                                            : product;
+}
+
+uint32_t dotProductSize(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_DP2:
+        case NUR_OP_NORM_DP2:
+            return 2;
+        case NUR_OP_DP3:
+        case NUR_OP_NORM_DP3:
+            return 3;
+        case NUR_OP_DP4:
+        case NUR_OP_NORM_DP4:
+            return 4;
+        default:
+            return 0;
+    }
+}
+
+struct Synonym {
+    uint32_t intrinsic;
+    uint32_t opcode;
+};
+constexpr Synonym kSynonyms[] = {
+    {NUR_INTRIN_MIN, NUR_OP_MIN},
+    {NUR_INTRIN_MAX, NUR_OP_MAX},
+    {NUR_INTRIN_ABS, NUR_OP_ABS},
+    {NUR_INTRIN_SIGN, NUR_OP_SIGN},
+    {NUR_INTRIN_FLOOR, NUR_OP_FLOOR},
+    {NUR_INTRIN_CEIL, NUR_OP_CEIL},
+    {NUR_INTRIN_FRACT, NUR_OP_FRAC},
+    {NUR_INTRIN_ROUND, NUR_OP_ROUNDAWAY},
+    {NUR_INTRIN_TRUNC, NUR_OP_TRUNC},
+    {NUR_INTRIN_POW, NUR_OP_POW},
+    {NUR_INTRIN_EXP2, NUR_OP_EXP2},
+    {NUR_INTRIN_LOG2, NUR_OP_LOG2},
+    {NUR_INTRIN_SQRT, NUR_OP_SQRT},
+    {NUR_INTRIN_INVERSESQRT, NUR_OP_RSQ},
+    {NUR_INTRIN_STEP, NUR_OP_STEP},
+    {NUR_INTRIN_FINDLSB, NUR_OP_BITFIND_LSB},
+    {NUR_INTRIN_FINDMSB, NUR_OP_BITFIND_MSB},
+    {NUR_INTRIN_SIN, NUR_OP_SIN},
+    {NUR_INTRIN_COS, NUR_OP_COS},
+    {NUR_INTRIN_TAN, NUR_OP_TAN},
+    {NUR_INTRIN_ATAN, NUR_OP_ATAN},
+};
+
+// One channel of the functions that are no instruction.
+std::optional<double> libraryFunction(uint32_t kind, double a, double b, double c) {
+    switch (kind) {
+        case NUR_INTRIN_MIX:
+            return a + (b - a) * c;
+        case NUR_INTRIN_EXP:
+            return std::exp(a);
+        case NUR_INTRIN_LOG:
+            return std::log(a);
+        case NUR_INTRIN_RADIANS:
+            return a * std::numbers::pi / 180;
+        case NUR_INTRIN_DEGREES:
+            return a * 180 / std::numbers::pi;
+        case NUR_INTRIN_SINH:
+            return std::sinh(a);
+        case NUR_INTRIN_COSH:
+            return std::cosh(a);
+        case NUR_INTRIN_TANH:
+            return std::tanh(a);
+        case NUR_INTRIN_ASINH:
+            return std::asinh(a);
+        case NUR_INTRIN_ACOSH:
+            return std::acosh(a);
+        case NUR_INTRIN_ATANH:
+            return std::atanh(a);
+        case NUR_INTRIN_SMOOTHSTEP: {
+            const double t = std::clamp((c - a) / (b - a), 0.0, 1.0);
+            return t * t * (3 - 2 * t);
+        }
+        default:
+            return std::nullopt;
+    }
+}
+
+EvalRegister refract(const EvalRegister& incident, const EvalRegister& normal, EvalWord ratio) {
+    const EvalWord cosine = dot(normal, incident, NUR_CHANNEL_COUNT);
+    const float eta = ratio.asFloat();
+    const float k = 1 - eta * eta * (1 - cosine.asFloat() * cosine.asFloat());
+    const bool isDefined = cosine.isDefined && ratio.isDefined;
+    if (k < 0) return combine(floatWord(0, isDefined), incident, floatWord(0, isDefined), normal);
+    const float along = eta * cosine.asFloat() + std::sqrt(k);
+    return combine(ratio, incident, floatWord(-along, isDefined), normal);
+}
+
+}  // namespace
+
+// False when the instruction is none of these.
+bool EvalRun::computeVector() {
+    const uint32_t opcode = inst_->opcode;
+    const NUR_Operand* first = inst_->srcCount ? inst_->src[0] : nullptr;
+    const auto size = [&] { return builtinType(first->typeId).componentCount; };
+    // On complex numbers the modifier of the absolute value conjugates.
+    const auto complexSource = [&](uint32_t index) {
+        if (!hasSource(index)) return EvalRegister{};
+        NUR_Operand plain = *inst_->src[index];
+        const bool conjugates = opcode != NUR_OP_CONJ && plain.modifier & NUR_SRCMOD_ABS;
+        if (conjugates) plain.modifier ^= NUR_SRCMOD_ABS;
+        return conjugates ? conjugate(read(&plain)) : read(&plain);
+    };
+    EvalRegister value;
+    switch (opcode) {
+        case NUR_OP_MUL: {
+            const auto isMatrix = [&](const NUR_Operand* operand) {
+                return isAggregate(operand->typeId);
+            };
+            if (!isMatrix(inst_->dest) && !isMatrix(first) && !isMatrix(inst_->src[1]))
+                return false;
+            multiplyMatrices();
+            return true;
+        }
+        case NUR_OP_DP2:
+        case NUR_OP_DP3:
+        case NUR_OP_DP4:
+            value.fill(dot(source(0), source(1), dotProductSize(opcode)));
+            break;
+        case NUR_OP_NORM_DP2:
+        case NUR_OP_NORM_DP3:
+        case NUR_OP_NORM_DP4:
+            value.fill(dot(source(0), source(0), dotProductSize(opcode)));
+            break;
+        case NUR_OP_DOT:
+            value.fill(dot(source(0), source(1), size()));
+            break;
+        case NUR_OP_LENGTH: {
+            const EvalWord square = dot(source(0), source(0), size());
+            value.fill(floatWord(std::sqrt(square.asFloat()), square.isDefined));
+            break;
+        }
+        case NUR_OP_NORM:
+            // As many components as are written, from x on.
+            value = normalized(source(0), std::popcount(uint32_t{inst_->dest->swizzle}));
+            break;
+        case NUR_OP_CROSS:
+            value = cross(source(0), source(1));
+            break;
+        case NUR_OP_CONJ:
+        case NUR_OP_CADD:
+        case NUR_OP_CADDCJ:
+        case NUR_OP_CSUBCJ:
+        case NUR_OP_CMUL:
+        case NUR_OP_CMULCJ:
+        case NUR_OP_CMAD:
+        case NUR_OP_CMADCJ:
+            value = complex(opcode, {complexSource(0), complexSource(1), complexSource(2)});
+            break;
+        case NUR_OP_ANY:
+        case NUR_OP_ALL: {
+            const bool wanted = opcode == NUR_OP_ANY;
+            const Numbers all = numbers(first);
+            // Kernels ask for the top bits.
+            const uint32_t shift = isOpenClKernel(shader_) ? all.shape.format.width - 1 : 0;
+            EvalWord result = {!wanted, true};
+            for (uint32_t i = 0; i < (all.shape.lanes > 1 ? all.shape.count : all.size()); ++i) {
+                if ((all[i].bits >> shift != 0) == wanted) result.bits = wanted;
+                result.isDefined = result.isDefined && all[i].isDefined;
+            }
+            value.fill(result);
+            break;
+        }
+        default:
+            return false;
+    }
+    if (!shapeOf(first).format.isFloat() && opcode != NUR_OP_ANY && opcode != NUR_OP_ALL) {
+        throw EvalError{"a vector operation on integers"};
+    }
+    writeResult(value);
+    return true;
+}
+
+// Matrices take a register for each column.
+void EvalRun::multiplyMatrices() {
+    const NUR_Operand* a = inst_->src[0];
+    const NUR_Operand* b = inst_->src[1];
+    const auto info = [](const NUR_Operand* operand) -> const NUR_BuiltinTypeInfo& {
+        if (!isBuiltinType(operand->typeId)) throw EvalError{"a product that is not known"};
+        return builtinType(operand->typeId);
+    };
+    const bool isMatrixA = info(a).kind == NUR_TYPEKIND_MATRIX;
+    const bool isMatrixB = info(b).kind == NUR_TYPEKIND_MATRIX;
+    const auto column = [&](const NUR_Operand* matrix, uint32_t index) {
+        if (matrix->modifier) throw EvalError{"a modifier on a whole value"};
+        return registerAt(placeOf(matrix), index);
+    };
+    const EvalWord zero = floatWord(0, true);
+    const auto timesVector = [&](const EvalRegister& vector) {
+        EvalRegister sum = combine(vector[0], column(a, 0), zero, column(a, 0));
+        for (uint32_t i = 1; i < info(a).regCount; ++i) {
+            sum = combine(vector[i], column(a, i), floatWord(1, true), sum);
+        }
+        return sum;
+    };
+
+    std::vector<EvalRegister> value;
+    if (isMatrixA && isMatrixB) {
+        for (uint32_t i = 0; i < info(b).regCount; ++i) value.push_back(timesVector(column(b, i)));
+    } else if (isMatrixA && info(b).kind == NUR_TYPEKIND_SCALAR) {
+        const EvalWord scale = source(1)[0];
+        for (uint32_t i = 0; i < info(a).regCount; ++i) {
+            value.push_back(combine(scale, column(a, i), zero, column(a, i)));
+        }
+    } else if (isMatrixA) {
+        value.push_back(timesVector(source(1)));
+    } else if (isMatrixB && info(a).kind == NUR_TYPEKIND_VECTOR) {
+        const EvalRegister vector = source(0);
+        EvalRegister& result = value.emplace_back();
+        for (uint32_t i = 0; i < info(b).regCount; ++i) {
+            result[i] = dot(vector, column(b, i), info(b).componentCount);
+        }
+    } else if (!isMatrixB && info(b).kind == NUR_TYPEKIND_VECTOR) {
+        const EvalRegister vector = source(0), scales = source(1);
+        for (uint32_t i = 0; i < info(inst_->dest).regCount; ++i) {
+            value.push_back(combine(scales[i], vector, zero, vector));
+        }
+    } else {
+        throw EvalError{"a product that is not known"};
+    }
+    for (uint32_t i = 0; i < value.size(); ++i) write(inst_->dest, value[i], i);
+}
+
+void EvalRun::intrinsic() {
+    if (inst_->src[0]->kind != NUR_OPND_INTRINSIC || inst_->src[1]->kind != NUR_OPND_PARAMETERS) {
+        throw EvalError{"a call without a function or arguments"};
+    }
+    const uint32_t kind = inst_->src[0]->intrinsic;
+    const auto operands = argsOf(inst_->src[1]->parameters);
+    if (operands.empty() || operands.size() > 3) throw EvalError{"a function that is not known"};
+    EvalRegister args[3];
+    for (size_t i = 0; i < operands.size(); ++i) args[i] = read(operands[i]);
+    const uint32_t size = builtinType(operands[0]->typeId).componentCount;
+    // What lies behind the vector takes no part in a sum.
+    for (EvalRegister& arg : args) {
+        for (uint32_t channel = size; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (size > 1) arg[channel] = {0, true};
+        }
+    }
+
+    switch (kind) {
+        case NUR_INTRIN_LENGTH:
+        case NUR_INTRIN_DISTANCE: {
+            const EvalRegister a =
+                kind == NUR_INTRIN_LENGTH
+                    ? args[0]
+                    : combine(floatWord(1, true), args[0], floatWord(-1, true), args[1]);
+            const EvalWord square = dot(a, a, size);
+            EvalRegister value;
+            value.fill(floatWord(std::sqrt(square.asFloat()), square.isDefined));
+            return writeResult(value);
+        }
+        case NUR_INTRIN_NORMALIZE:
+            return writeResult(normalized(args[0], size));
+        case NUR_INTRIN_CROSS:
+            return writeResult(cross(args[0], args[1]));
+        case NUR_INTRIN_FACEFORWARD: {
+            const EvalWord cosine = dot(args[2], args[1], size);
+            const EvalWord scale = floatWord(cosine.asFloat() < 0 ? 1 : -1, cosine.isDefined);
+            return writeResult(combine(scale, args[0], floatWord(0, true), args[0]));
+        }
+        case NUR_INTRIN_REFRACT:
+            return writeResult(refract(args[0], args[1], args[2][0]));
+        default:
+            break;
+    }
+
+    const EvalType type = typeOf(inst_->dest);
+    const auto synonym = std::ranges::find(kSynonyms, kind, &Synonym::intrinsic);
+    EvalRegister value;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        const EvalWord a = args[0][channel], b = args[1][channel], c = args[2][channel];
+        const EvalWord words[] = {a, b, c};
+        std::optional<uint32_t> bits;
+        if (synonym != std::end(kSynonyms)) {
+            bits = evalChannel(synonym->opcode, type, a.bits, b.bits, 0);
+        } else if (kind == NUR_INTRIN_CLAMP) {
+            bits = evalChannel(NUR_OP_MAX, type, a.bits, b.bits, 0);
+            bits = evalChannel(NUR_OP_MIN, type, *bits, c.bits, 0);
+        } else if (kind == NUR_INTRIN_SELECT) {
+            bits = a.bits ? b.bits : c.bits;
+        } else if (kind == NUR_INTRIN_BITSELECT) {
+            bits = (a.bits & ~c.bits) | (b.bits & c.bits);
+        } else if (const auto result =
+                       libraryFunction(kind, a.asFloat(), b.asFloat(), c.asFloat())) {
+            bits = floatWord(*result, true).bits;
+        }
+        if (!bits) throw EvalError{"a function that is not known"};
+        const bool isDefined = std::all_of(words, words + operands.size(),
+                                           [](const EvalWord& word) { return word.isDefined; });
+        value[channel] = {*bits, isDefined};
+    }
+    writeResult(value);
+}

@@ -1,0 +1,91 @@
+#include "bed/nur/passes.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "analysis/call_graph.h"
+#include "analysis/cfg.h"
+#include "bed/nur/checker.h"
+#include "bed/nur/flow_checker.h"
+#include "bed/nur/text/shader_text.h"
+
+PassChecker::PassChecker()
+    : outer_(std::exchange(tzc::passWatcher, static_cast<PassWatcher*>(this))) {}
+
+PassChecker::~PassChecker() {
+    tzc::passWatcher = outer_;
+}
+
+void PassChecker::after(const tzc::Pass& pass, TZC_SHADER_PASS_MANAGER* pm, TZC_ERR err) {
+    if (err) failedPass = pass.name;
+    if (err || !complaint.empty()) return;
+    NUR_Shader* shader = pm->analyses.shader;
+    std::vector<std::string> lines = checkShader(shader);
+    if (lines.empty() && tzcCG_IsBuilt(&pm->analyses.callGraph) && tzcNUR_IsCFGBuilt(shader)) {
+        lines = checkFlow(shader);
+    }
+    for (const std::string& line : lines) complaint += line + "\n";
+    if (complaint.empty() && alsoCheck) complaint = alsoCheck(shader);
+    if (!complaint.empty()) {
+        complaint = "after " + std::string(pass.name) + ": " + complaint + dumpShader(shader);
+    }
+}
+
+Compiler::Compiler(NUR_Shader* shader, const TZC_HW_CONFIG& forChip, uint32_t compileFlags,
+                   const std::string& optionText)
+    : chip(forChip),
+      context{.hwConfig = &chip},
+      request{.clientApi = shader->clientApi,
+              .systemContext = &context,
+              .compileFlags = compileFlags,
+              .shader = shader} {
+    const char* outer = std::getenv("TZC_OPTION");
+    const PassOptionText text(optionText + " " + (outer ? outer : ""));
+    tzcOPTN_InitializeOptions(&options, &chip, compileFlags, 0);
+    tzcPM_InitializePassMemory(&memory_);
+    err = tzcPM_InitializeShaderPassManager(&pm, &request, &memory_, shader->dumper, &options);
+}
+
+Compiler::~Compiler() {
+    if (tzcPM_FinalizeShaderPassManager(&pm, 0)) std::abort();
+    tzcPM_FinalizePassMemory(&memory_);
+    tzcOPTN_FinalizeOptions(&options);
+}
+
+std::string Compiler::checked(const std::function<TZC_ERR()>& step) {
+    PassChecker checker;
+    checker.alsoCheck = alsoCheck;
+    err = step();
+    if (!err || !checker.complaint.empty()) return checker.complaint;
+    return checker.failedPass + " failed with " + std::to_string(err);
+}
+
+std::string Compiler::run(const tzc::Pass& pass, uint32_t instance, void* passData) {
+    TZC_PASS_PROPERTY property = {};
+    pass.getPassProp(&property, passData);
+    if (auto* own = tzcOPTN_GetPassOptions(&options, property.optionKind, instance)) own->on = 1;
+    return checked([&] { return tzc::runPass(&pm, pass, instance, passData); });
+}
+
+std::string Compiler::compile(uint32_t flags, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
+    request.compileFlags &= ~(TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN);
+    request.compileFlags |= flags;
+    return checked([&] { return tzcRunShaderPassPipeline(&pm, sep, 0); });
+}
+
+std::string Compiler::compileTo(uint32_t level) {
+    return compile(tzcGetCompileFlagsFromShaderLevel(level), nullptr);
+}
+
+std::string Compiler::compileToCode(TZC_SHADER_EXECUTABLE_PROFILE* sep) {
+    return compile(TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN, sep);
+}
+
+PassOptionText::PassOptionText(const std::string& text) {
+    if (const char* outer = std::getenv("TZC_OPTION")) outer_ = outer;
+    setenv("TZC_OPTION", text.c_str(), 1);
+}
+
+PassOptionText::~PassOptionText() {
+    outer_.empty() ? unsetenv("TZC_OPTION") : setenv("TZC_OPTION", outer_.c_str(), 1);
+}

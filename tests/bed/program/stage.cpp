@@ -1,0 +1,321 @@
+#include "bed/program/stage.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "bed/half.h"
+#include "bed/nur/eval/ops.h"
+#include "bed/nur/passes.h"
+#include "bed/nur/text/shader_text.h"
+#include "bed/program/resources.h"
+#include "nur/views.h"
+#include "tzc/shader_api.h"
+
+using namespace tzc;
+
+namespace {
+
+using Profile = TZC_SHADER_EXECUTABLE_PROFILE;
+
+constexpr uint32_t kSpillAddress = 0x20000000;
+
+uint32_t hint(const Profile& sep, TZC_HINT field) {
+    return tzcGetHint(&sep.exeHints, field);
+}
+
+// A work group runs as a whole.
+EvalResult expectedResult(NUR_Shader* shader, const EvalInput& input) {
+    const bool isGroup = shader->kind == NUR_SHADER_COMPUTE;
+    const std::vector<EvalResult> results =
+        evaluateGroup(shader, isGroup ? groupInputs(shader, input) : std::vector{input});
+    const auto failed =
+        std::ranges::find_if(results, [](const auto& one) { return !one.error.empty(); });
+    EvalResult result = failed == results.end() ? results[0] : *failed;
+    dropScratchMemory(result.memory);
+    return result;
+}
+
+// Calls visit(component, channel's mapping) for those of one register of an input or output.
+template <class Visit>
+void visitChannels(const TZC_IO_MAPPING_TABLE& table, const NUR_Symbol* symbol, uint32_t reg,
+                   const Visit& visit) {
+    const uint32_t index = symbol->ioIndex + reg;
+    if (symbol->ioIndex < 0 || index >= table.countOfIoRegMapping ||
+        !(table.ioIndexMask >> index & 1)) {
+        throw EvalError{std::string("the profile lacks ") +
+                        textAt(shaderOf(symbol), symbol->nameId)};
+    }
+    const TZC_IO_REG_MAPPING& entry = table.ioRegMappings[index];
+    for (uint32_t channel = entry.firstValidIoChannel; channel < 4; ++channel) {
+        if (entry.validChannelMask >> channel & 1) {
+            visit(channel - entry.firstValidIoChannel, entry.ioChannelMapping[channel]);
+        }
+    }
+}
+
+// The word of a machine that a mapping names, and how the value lies in it.
+struct Place {
+    uint32_t& word;
+    bool isHalf;
+    bool isFloat;
+    uint32_t shift;
+
+    Place(McMachine& machine, const TZC_IO_CHANNEL_MAPPING& at)
+        : word(wordOf(machine, at)),
+          isHalf(machine.dual16Thread && !(at.flags & TZC_IO_CHANNEL_HAS_HIGH_HALF) &&
+                 at.hwRegNo != TZC_HW_REG_SPECIAL),
+          isFloat(!(at.flags & TZC_IO_CHANNEL_INTEGER)),
+          shift(16 * machine.dual16Thread.value_or(0)) {}
+
+    void set(uint32_t bits) {
+        const uint32_t half = isFloat ? floatToHalf(std::bit_cast<float>(bits)) : bits & 0xffff;
+        word = isHalf ? (word & ~(0xffffu << shift)) | half << shift : bits;
+    }
+    uint32_t get(EvalType type) const {
+        if (!isHalf) return word;
+        if (isFloat) return std::bit_cast<uint32_t>(halfToFloat(word >> shift));
+        return static_cast<uint32_t>(EvalFormat{type, 16}.fit(word >> shift));
+    }
+
+  private:
+    static uint32_t& wordOf(McMachine& machine, const TZC_IO_CHANNEL_MAPPING& at) {
+        if (at.hwRegNo == TZC_HW_REG_SPECIAL)
+            return machine.specials[specialOf(at.ioUsage)][at.hwChannel];
+        const bool isSecond = machine.dual16Thread == 1u && at.flags & TZC_IO_CHANNEL_HAS_HIGH_HALF;
+        const uint32_t reg = isSecond ? at.hwRegNoHigh : at.hwRegNo;
+        if (reg >= machine.temps.size())
+            throw EvalError{"an input or output behind the last register"};
+        return machine.temps[reg].at(isSecond ? at.hwChannelHigh : at.hwChannel);
+    }
+    static std::pair<uint32_t, uint32_t> specialOf(uint32_t usage) {
+        switch (usage) {
+            case TZC_IO_USAGE_ISFRONTFACE:
+                return {MC_SRC_FACE, 0};
+            case TZC_IO_USAGE_VERTEXID:
+                return {MC_SRC_HIGH_TEMP, 15};
+            case TZC_IO_USAGE_INSTANCEID:
+                return {MC_SRC_SPECIAL, 0};
+            case TZC_IO_USAGE_SAMPLEINDEX:
+                return {MC_SRC_SPECIAL, 16};
+            case TZC_IO_USAGE_SAMPLEPOS:
+                return {MC_SRC_SPECIAL, 17};
+            case TZC_IO_USAGE_SAMPLEMASK:
+                return {MC_SRC_SPECIAL, 18};
+            default:  // no instruction reads it
+                return {MC_SRC_SPECIAL, usage + 100};
+        }
+    }
+};
+
+void loadInputs(McMachine& machine, NUR_Shader* shader, const Profile& sep,
+                const EvalInput& input) {
+    Resources resources(input);
+    for (uint32_t id : idsOf(shader->attributes)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!isLive(symbol)) continue;
+        const std::vector<EvalRegister> value = resources.valueOf(symbol);
+        for (uint32_t reg = 0; reg < value.size(); ++reg) {
+            visitChannels(sep.inputMapping.perVertex, symbol, reg, [&](uint32_t i, const auto& at) {
+                uint32_t bits = value[reg][i].bits;
+                if (at.ioUsage == TZC_IO_USAGE_ISFRONTFACE && bits)
+                    bits = std::bit_cast<uint32_t>(1.0f);
+                // Only for Vulkan does the chip count y as the shader does.
+                if (at.ioUsage == TZC_IO_USAGE_POINTCOORD && i == 1 &&
+                    shader->clientKind != NUR_CLIENT_VK) {
+                    bits = std::bit_cast<uint32_t>(1 - value[reg][i].asFloat());
+                }
+                Place(machine, at).set(bits);
+            });
+        }
+    }
+}
+
+EvalValues readOutputs(McMachine& machine, NUR_Shader* shader, const Profile& sep) {
+    EvalValues outputs;
+    for (uint32_t id : idsOf(shader->outputs)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!isLive(symbol)) continue;
+        for (const EvalLeaf& leaf : evalLeavesOf(symbol)) {
+            const uint32_t typeId = evalInnermostType(shader, leaf.typeId)->typeId;
+            std::vector<EvalWord>& words = outputs[leaf.name];
+            words.resize(4 * leaf.count);
+            for (uint32_t reg = 0; reg < leaf.count; ++reg) {
+                visitChannels(
+                    sep.outputMapping.perVertex, symbol, leaf.first + reg,
+                    [&](uint32_t i, const auto& at) {
+                        const uint32_t bits =
+                            Place(machine, at).get(evalTypeOf(typeId).value_or(EvalType::Uint));
+                        words[4 * reg + i] = {bits & evalChannelMask(typeId, i), true};
+                    });
+            }
+        }
+    }
+    return outputs;
+}
+
+void writeAddress(McMachine& machine, const TZC_CONST_HW_LOCATION& place, bool hasBounds,
+                  uint32_t size) {
+    uint32_t i = 0;
+    for (uint32_t mask = place.validChannelMask; mask; mask &= mask - 1, ++i) {
+        machine.uniforms.at(place.hwRegNo)[std::countr_zero(mask)] =
+            kSpillAddress + (hasBounds && i == 2 ? size - 1 : 0);
+    }
+}
+
+// What all threads have in common: constants, textures and memory.
+McMachine loadStage(const ztHW_CAPS& caps, NUR_Shader* shader, const Profile& sep,
+                    Resources& resources, uint32_t seed) {
+    McMachine machine(caps);
+    machine.temps.resize(std::max(sep.tempRegCount, 1u), machine.temps[0]);
+    machine.uniforms.resize(sep.constMapping.hwConstRegCount, machine.temps[0]);
+    const auto write = [&](uint32_t reg, uint32_t channel, uint32_t bits) {
+        if (reg >= machine.uniforms.size()) throw EvalError{"a uniform behind the last register"};
+        machine.uniforms[reg][channel] = bits;
+    };
+    for (const auto& [value, place] :
+         std::span(sep.constMapping.constValMappings, sep.constMapping.countOfConstValMapping)) {
+        for (uint32_t channel = 0; channel < 4 && place.hwAccessMode == TZC_CONST_ACCESS_REGISTER;
+             ++channel) {
+            if (place.validChannelMask >> channel & 1)
+                write(place.hwRegNo, channel, value[channel]);
+        }
+    }
+    resources.writeUniforms(shader, sep, write);
+    resources.upload(machine.memory, hint(sep, TZC_HINT_computeHintA));
+    for (const TZC_PRIV_MEM_MAPPING& memory : std::span(
+             sep.staticPrivMapping.privMemMappings, sep.staticPrivMapping.countOfPrivMemMapping)) {
+        if (memory.privMemKind != TZC_PRIV_MEM_TEMP_REG_SPILL) continue;
+        machine.memory[kSpillAddress].assign(memory.uav->uavSize / 4, McMachine::kNotWritten);
+        machine.memory[kSpillAddress][0] =
+            1000 * seed;  // threads that have taken their part before
+        writeAddress(machine, *memory.uav->addr.location, hint(sep, TZC_HINT_shaderFlags2Bit5),
+                     memory.uav->uavSize);
+    }
+    if (shader->kind == NUR_SHADER_COMPUTE && hint(sep, TZC_HINT_computeFlag22)) {
+        machine.localMemory[0].assign(caps.localMemorySize / 4, McMachine::kNotWritten);
+    }
+    machine.textures = Resources::texturesOf(shader);
+    if (hint(sep, TZC_HINT_executeOnDual16)) machine.dual16Thread = seed % 2;
+    return machine;
+}
+
+// The first pass after which the evaluator gives something else; empty when there is none.
+std::string blame(NUR_Shader* source, const CompileSetup& setup) {
+    std::vector<EvalResult> expected;
+    EvalInput input = setup.input;
+    for (uint32_t i = 0; i < setup.runs; ++i) {
+        input.seed = setup.input.seed + i;
+        expected.push_back(expectedResult(source, input));
+    }
+    std::string before;
+    const auto check = [&](NUR_Shader* shader) -> std::string {
+        for (uint32_t i = 0; i < setup.runs; ++i) {
+            input.seed = setup.input.seed + i;
+            const std::string text =
+                difference(expected[i], expectedResult(shader, input), setup.tolerance);
+            if (!text.empty())
+                return text + "\n---- before the pass\n" + before + "---- after it\n";
+        }
+        before = dumpShader(shader);
+        return "";
+    };
+    return CompiledStage(source, setup, check).complaint;
+}
+
+}  // namespace
+
+CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup,
+                             std::function<std::string(NUR_Shader*)> alsoCheck)
+    : setup_(setup) {
+    status = tzcInitializeSEP(&sep);
+    if (status == ztSTATUS_OK) status = tzcCopyShader(&shader, source);
+    if (status != ztSTATUS_OK) {
+        complaint = "the shader cannot be copied";
+        return;
+    }
+    TZC_SYSTEM_CONTEXT context = {.hwConfig = &setup_.chip};
+    TZC_COMPILE_PARAM request = {
+        .clientApi = shader->clientKind,
+        .systemContext = &context,
+        .compileFlags = setup.flags | TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
+        .shader = shader};
+    const std::optional<DeclaredLayout> declared = layoutOf(shader);
+    TZC_SHADER_RESOURCE_LAYOUT layout;
+    if (declared) {
+        layout = {static_cast<uint32_t>(declared->bindings.size()), declared->bindings.data(),
+                  static_cast<uint32_t>(declared->pushConstants.size()),
+                  declared->pushConstants.data()};
+        request.resourceLayout = &layout;
+    }
+    const char* outer = std::getenv("TZC_OPTION");
+    const PassOptionText options(setup.options + " " + (outer ? outer : ""));
+    PassChecker checker;
+    checker.alsoCheck = std::move(alsoCheck);
+    status = tzcCompileShader(&request, &sep);
+    complaint = checker.complaint;
+    if (status != ztSTATUS_OK && complaint.empty()) {
+        complaint = checker.failedPass + " failed, status " + std::to_string(status) + "\n" +
+                    dumpShader(shader);
+    }
+    if (complaint.empty() && !tzcIsValidSEP(&sep)) complaint = "the profile is empty\n";
+}
+
+CompiledStage::~CompiledStage() {
+    if (tzcFinalizeSEP(&sep) != ztSTATUS_OK || (shader && tzcDestroyShader(shader) != ztSTATUS_OK))
+        std::abort();
+}
+
+EvalResult CompiledStage::run(const EvalInput& input, const EvalValues& memory) const {
+    EvalResult result;
+    try {
+        Resources resources(input);
+        McMachine machine = loadStage(setup_.chip.caps, shader, sep, resources, input.seed);
+        McMemory shared[] = {std::move(machine.memory), std::move(machine.localMemory)};
+        const bool isGroup = shader->kind == NUR_SHADER_COMPUTE;
+        std::vector<McMachine> threads;
+        for (const EvalInput& own : isGroup ? groupInputs(shader, input) : std::vector{input}) {
+            loadInputs(threads.emplace_back(machine), shader, sep, own);
+        }
+        threads[0].memory = std::move(shared[0]);
+        threads[0].localMemory = std::move(shared[1]);
+        for (const McRunResult& end :
+             mcRunGroup(threads, {sep.machineCode, sep.instCount}, sep.endPC)) {
+            if (result.error.empty()) result.error = end.error;
+            result.isKilled = end.killed;
+            result.steps += end.steps;
+        }
+        if (result.isKilled && !hint(sep, TZC_HINT_hasKill))
+            result.error = "a kill that no hint speaks of";
+        result.outputs = readOutputs(threads[0], shader, sep);
+        result.memory = resources.download(threads[0].memory, memory);
+    } catch (const EvalError& error) {
+        result.error = error.what;
+    }
+    return result;
+}
+
+std::string CompiledStage::difference(NUR_Shader* source) const {
+    EvalInput input = setup_.input;
+    for (uint32_t i = 0; i < setup_.runs; ++i, ++input.seed) {
+        const EvalResult expected = expectedResult(source, input);
+        const std::string text =
+            ::difference(expected, run(input, expected.memory), setup_.tolerance);
+        if (!text.empty()) return "run " + std::to_string(i) + ": " + text + "\n";
+    }
+    return "";
+}
+
+std::string compilesRight(NUR_Shader* source, const CompileSetup& setup) {
+    const CompiledStage compiled(source, setup);
+    if (!compiled.complaint.empty()) return compiled.complaint;
+    const std::string text = compiled.difference(source);
+    if (text.empty() || text.find("did not run before") != std::string::npos) return text;
+    std::string culprit = blame(source, setup);
+    if (culprit.empty())
+        culprit = "the evaluator sees no change in any pass\n" + dumpShader(compiled.shader);
+    return text + culprit + "---- machine code\n" + disassemble(compiled.sep, setup.chip.caps);
+}
+
+std::string compilesRight(std::string_view text, const CompileSetup& setup) {
+    return compilesRight(readShader(text).get(), setup);
+}

@@ -1,0 +1,50 @@
+// Compiles a vertex, fragment or compute shader with tzcCompileShader, runs its machine code with
+// the mappings of its profile, and compares the results with those of the source:
+//
+//     EXPECT_EQ(compilesRight(text), "");
+//     EXPECT_EQ(compilesRight(makeRandomShader(seed).get(), {.chip = useChip("full"), .options =
+//     "-RA:regs:6"}), "");
+//
+// The checkers run after every pass. The text says what is wrong, which pass first changed what the
+// shader does, and shows the shader. The other stages need neighbours: see linked.h.
+#pragma once
+
+#include <string_view>
+
+#include "bed/chip.h"
+#include "bed/nur/behaviour.h"
+#include "tzc/profile.h"
+
+struct CompileSetup {
+    TZC_HW_CONFIG chip = useChip();
+    uint32_t flags = 0;        // TZC_COMPILE_*, besides those for machine code
+    std::string options = "";  // as in TZC_OPTION
+    EvalInput input = {};
+    uint32_t runs = 3;  // each with the next seed
+    Tolerance tolerance = kChipTolerance;
+};
+
+// A copy of a shader, compiled. A Vulkan shader gets the resource layout that it declares.
+class CompiledStage {
+  public:
+    CompiledStage(const NUR_Shader* source, const CompileSetup& setup = {},
+                  std::function<std::string(NUR_Shader*)> alsoCheck = nullptr);
+    CompiledStage(const CompiledStage&) = delete;
+    ~CompiledStage();
+
+    // A compute shader runs for a whole work group. The result has the blocks that `memory` has.
+    EvalResult run(const EvalInput& input, const EvalValues& memory = {}) const;
+    // From the evaluator's results for the source.
+    std::string difference(NUR_Shader* source) const;
+
+    ztSTATUS status;
+    std::string complaint;  // of the checkers, or about the status
+    NUR_Shader* shader = nullptr;
+    TZC_SHADER_EXECUTABLE_PROFILE sep;
+
+  private:
+    CompileSetup setup_;
+};
+
+std::string compilesRight(NUR_Shader* source, const CompileSetup& setup = {});
+std::string compilesRight(std::string_view text, const CompileSetup& setup = {});

@@ -1,0 +1,123 @@
+#include "bed/texture.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <string_view>
+
+#include "nur/type/table.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr float kImplicitLevel = 1;
+
+float length(const TextureRead::Vector& gradient, uint32_t channels) {
+    float sum = 0;
+    for (uint32_t i = 0; i < 3; ++i) {
+        const float texels = gradient[i] * static_cast<float>(kTextureSize[i]);
+        if (channels >> i & 1) sum += texels * texels;
+    }
+    return std::sqrt(sum);
+}
+
+float levelOf(const Texture& texture, const TextureRead& read) {
+    if (read.kind == TextureRead::Kind::Gather) return 0;
+    if (!read.gradients) return read.level.value_or(kImplicitLevel) + read.bias;
+    const uint32_t channels = textureDirectionChannels(texture.typeId);
+    const auto& [x, y] = *read.gradients;
+    return std::log2(std::max(length(x, channels), length(y, channels)));
+}
+
+uint32_t wholeLevel(float level) {
+    return static_cast<uint32_t>(
+        std::clamp(std::isnan(level) ? 0 : level, 0.0f, kTextureLevels - 1.0f) + 0.5f);
+}
+
+void addOffset(const Texture& texture, TextureRead& read) {
+    const bool countsTexels =
+        read.kind == TextureRead::Kind::Fetch || read.kind == TextureRead::Kind::Multisample;
+    const uint32_t level = wholeLevel(levelOf(texture, read));
+    for (uint32_t i = 0; i < 3; ++i) {
+        const uint32_t size = countsTexels ? 1 : std::max(kTextureSize[i] >> level, 1u);
+        read.coordinate[i] += read.offset[i] / static_cast<float>(size);
+    }
+}
+
+double phaseOf(const Texture& texture, const TextureRead& read) {
+    constexpr double kWeights[] = {0.37, -0.23, 0.17, 0.29};
+    uint32_t hash = 0;
+    for (const char letter : texture.name) hash = (hash * 31 + static_cast<uint8_t>(letter)) % 997;
+    double phase = hash * 0.61 + static_cast<int>(read.kind) * 1.3 + read.number * 0.7;
+    const uint32_t direction = textureDirectionChannels(texture.typeId);
+    const uint32_t layer = textureCoordinateChannels(texture.typeId) & ~direction;
+    for (uint32_t i = 0; i < 4; ++i) {
+        const double value = read.coordinate[i];
+        if (layer >> i & 1) phase += kWeights[i] * std::max(std::floor(value + 0.5), 0.0);
+        if (!(direction >> i & 1)) continue;
+        phase += kWeights[i] * value;
+        if (!read.gradients) continue;
+        phase += kWeights[i] * (0.6 * (*read.gradients)[0][i] - 0.35 * (*read.gradients)[1][i]);
+    }
+    return read.gradients ? phase : phase + 0.41 * levelOf(texture, read);
+}
+
+}  // namespace
+
+uint32_t textureDirectionChannels(uint32_t samplerTypeId) {
+    const uint32_t flags = builtinType(samplerTypeId).flags;
+    if (flags & (NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_BUFFER)) return 0x1;
+    return flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE) ? 0x7 : 0x3;
+}
+
+uint32_t textureCoordinateChannels(uint32_t samplerTypeId) {
+    const NUR_BuiltinTypeInfo& type = builtinType(samplerTypeId);
+    const uint32_t direction = textureDirectionChannels(samplerTypeId);
+    const bool isRectangle = std::string_view(type.name).find("rect") != std::string_view::npos;
+    if (!(type.flags & NUR_BUILTIN_SAMPLER_ARRAY) || isRectangle) return direction;
+    return direction | (direction == 0x7 ? 0x8 : 0x4);
+}
+
+std::array<uint32_t, 4> readTexture(const Texture& texture, TextureRead read) {
+    addOffset(texture, read);
+    const double phase = phaseOf(texture, read);
+    std::array<uint32_t, 4> texel;
+    for (uint32_t channel = 0; channel < 4; ++channel) {
+        // A depth texture has one channel.
+        const uint32_t from =
+            read.reference && read.kind != TextureRead::Kind::Gather ? 0 : channel;
+        auto value = static_cast<float>(0.5 + 0.5 * std::sin(phase + 1.1 * from));
+        if (read.reference) value = *read.reference <= value;
+        texel[channel] = read.givesIntegers
+                             ? static_cast<uint32_t>(std::isnan(value) ? 0 : value * 200)
+                             : std::bit_cast<uint32_t>(value);
+    }
+    return texel;
+}
+
+std::array<uint32_t, 4> queryTextureLevel(const Texture& texture, const TextureRead& read) {
+    const float level = levelOf(texture, read);
+    const uint32_t whole = wholeLevel(level);
+    if (read.givesIntegers) return {whole, whole, whole, whole};
+    return {std::bit_cast<uint32_t>(static_cast<float>(whole)), std::bit_cast<uint32_t>(level)};
+}
+
+ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address) {
+    constexpr uint32_t kWidth = 4;
+    constexpr uint32_t kFourFloats = 0x10DE << 16 | 0x10B5;  // type and order, as OpenCL counts
+    const uint32_t flags = builtinType(imageTypeId).flags;
+    const bool isLine = flags & (NUR_BUILTIN_IMAGE_1D | NUR_BUILTIN_IMAGE_BUFFER);
+    const bool isArray = flags & NUR_BUILTIN_IMAGE_ARRAY;
+    const bool hasSlices = flags & (NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE) || isArray;
+    const uint32_t height = isLine ? 1 : 4;
+    const uint32_t rowBytes = kWidth * kImageTexelBytes;
+    return {address,     rowBytes, kWidth | height << 16, 0, height * rowBytes, hasSlices ? 4u : 1u,
+            kFourFloats, 0};
+}
+
+std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,
+                                     uint32_t sliceAddress) {
+    if (x >= (first[2] & 0xffff) || y >= first[2] >> 16) return std::nullopt;
+    return sliceAddress + y * first[1] + x * kImageTexelBytes;
+}

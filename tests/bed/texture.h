@@ -1,0 +1,73 @@
+// What textures, images and neighbouring pixels hold, for all evaluators.
+//
+// A texture is a smooth function of its name and of every operand of the read, so that a wrong
+// operand shows and a rounding error does not. It is the same function however the read is spelled.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+struct Texture {
+    std::string name;  // "tex[2]" for one of an array
+    uint32_t typeId;   // of the sampler
+};
+
+// What a driver would say of every texture.
+inline constexpr std::array<uint32_t, 4> kTextureSize = {16, 8, 4, 0};
+inline constexpr uint32_t kTextureLevels = 4;
+
+// The channels of a coordinate that count: those of the direction, and with them the layer, which
+// lies in z at least.
+uint32_t textureDirectionChannels(uint32_t samplerTypeId);
+uint32_t textureCoordinateChannels(uint32_t samplerTypeId);
+
+struct TextureRead {
+    using Vector = std::array<float, 4>;
+    enum class Kind {
+        Sample,
+        Fetch,   // by whole texels
+        Gather,  // `number` is the component
+        Multisample,
+    };
+    Kind kind = Kind::Sample;
+    Vector coordinate = {};
+    std::optional<float> level;  // else the neighbouring pixels say it, or the gradients
+    float bias = 0;
+    std::optional<std::array<Vector, 2>> gradients;
+    Vector offset = {};  // in texels
+    uint32_t number = 0;
+    std::optional<float> reference;  // each channel says whether it is at most the depth
+    bool givesIntegers = false;
+};
+std::array<uint32_t, 4> readTexture(const Texture& texture, TextureRead read);
+// The level that the read takes, whole in x and as it is computed in y.
+std::array<uint32_t, 4> queryTextureLevel(const Texture& texture, const TextureRead& read);
+
+// The differences to the next pixel, as if every value changed in proportion to itself.
+inline float derivativeX(float value) {
+    return 0.5f * value;
+}
+inline float derivativeY(float value) {
+    return -0.25f * value;
+}
+
+// An image lies in memory with four words to a texel, and two registers describe it.
+struct ImageDescriptor {
+    uint32_t address, rowBytes, widthAndHeight, unused;
+    uint32_t sliceBytes, depth, orderAndType, unused2;
+};
+inline constexpr uint32_t kImageTexelBytes = 16;
+// Four texels in each direction that the type has.
+ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address);
+inline uint32_t imageBytes(const ImageDescriptor& image) {
+    return image.sliceBytes * image.depth;
+}
+// `first` is the first register of the descriptor. Nothing outside the image.
+std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,
+                                     uint32_t sliceAddress);
+// One of the offsets that an image load has in five bits each.
+inline uint32_t texelOffset(uint32_t offsets, uint32_t channel) {
+    return static_cast<uint32_t>(static_cast<int32_t>(offsets << (27 - 5 * channel)) >> 27);
+}

@@ -1,0 +1,177 @@
+// The profile of one stage: what generation writes, what the last pass adds, and how it prints.
+#include <gmock/gmock.h>
+
+#include "bed/machine/machine.h"
+#include "hep_test.h"
+#include "profile/io_layout.h"
+#include "profile/program/record.h"
+#include "profile/sep_sample.h"
+
+using namespace tzc;
+using testing::HasSubstr;
+
+namespace {
+
+std::string printed(TZC_HW_CONFIG chip, const Sep& sep, const NUR_Shader* shader = nullptr) {
+    const TZC_SYSTEM_CONTEXT context = {&chip};
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcPrintSEP(&context, &sep, shader), ztSTATUS_OK);
+    return std::regex_replace(hepTestTakeConsole(), std::regex("\n+"), "\n");
+}
+
+TEST(Sep, PrintsWhereEverythingLies) {
+    SepSample sample;
+    OwnedSep sep;
+    ASSERT_EQ(sample.generate(&sep), TZC_OK);
+    const std::string text = printed(sample.chip, sep);
+    EXPECT_THAT(
+        text,
+        HasSubstr("[ Generated Shader Executable Profile <PS>] ************\nSEP_1_0\nvk_ps_"));
+    EXPECT_THAT(text, HasSubstr(R"(instCount = 6
+endPC = 1
+tempRegCount = 3
+[exe-hints]
+executeOnDual16: off
+allocCrByUnifiedMode: unified
+allocSrByUnifiedMode: unified
+gprSpilled: yes
+crSpilled: yes
+executeOnSampleFreq: off
+earlyPixelTestInRa: no
+[mapping tables]
+i0.x       ------>    vface
+i3.xy      ------>    r1.xy
+o0.xyzw    ------>    r2.xyzw (color)
+o1.z       ------>    r0.z (depth)
+c8 = {1.000000(0x3f800000),2.000000(0x40000000),3.000000(0x40400000),4.000000(0x40800000)}
+m@16 = {0.000000(0x00000000),1.000000(0x3f800000),2.000000(0x40000000),user-defined}
+m@28 = {10.000000(0x41200000),11.000000(0x41300000),12.000000(0x41400000),user-defined}
+[code]
+0000: mov)"));
+}
+
+TEST(Sep, LinksItsEntries) {
+    SepSample sample;
+    OwnedSep sep;
+    ASSERT_EQ(sample.generate(&sep), TZC_OK);
+    EXPECT_EQ(sep.constMapping.hwConstRegCount, 11u);
+    EXPECT_EQ(sep.samplerMapping.samplerCount, 3u);
+    EXPECT_EQ(sep.samplerMapping.maxHwSamplerSlot, 7);
+    EXPECT_EQ(sep.inputMapping.perVertex.ioRegMappings[3].ioChannelMapping[1].flags,
+              TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_FLAT);
+
+    // Two images, the spilled registers, the spilled constants.
+    ASSERT_EQ(sep.uavMapping.countOfUavMapping, 4u);
+    const uint32_t addresses[4][2] = {{5, 0xf}, {6, 0xf}, {9, 0x1}, {9, 0x2}};
+    for (uint32_t i = 0; i < 4; ++i) {
+        const TZC_UAV_MAPPING& uav = sep.uavMapping.uavMappings[i];
+        ASSERT_EQ(uav.addrSourceKind, TZC_UAV_ADDR_LOCATION);
+        EXPECT_EQ(uav.addr.location->hwRegNo, addresses[i][0]);
+        EXPECT_EQ(uav.addr.location->validChannelMask, addresses[i][1]);
+    }
+    ASSERT_EQ(privMemoriesOf(sep).size(), 2u);
+    EXPECT_EQ(privMemoriesOf(sep)[0].uav->uavSize, 4096u);
+    ASSERT_EQ(privMemoriesOf(sep)[1].countOfConstValPointers, 2u);
+    EXPECT_EQ(privMemoriesOf(sep)[1].constValPointers[1]->hwConstLoc.memBase.uav->uavSize, 40u);
+
+    ASSERT_EQ(privConstsOf(sep).size(), 1u);
+    const TZC_PRIV_CONST_MAPPING& size = privConstsOf(sep)[0];
+    EXPECT_EQ(size.privConstKind, TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE);
+    EXPECT_EQ(size.location.subArray->hwFirstConstLoc.hwRegNo, 10u);
+    EXPECT_EQ(size.data, sample.symbol("textures"));
+}
+
+TEST(Sep, IsEmptyAfterAFailedAllocation) {
+    for (uint64_t successes = 0;; ++successes) {
+        SepSample sample;
+        Compiler compiler(sample.shader.get(), sample.chip);
+        ASSERT_EQ(compiler.run(TZC_PASS(TZC_GEN)), "");
+        OwnedSep sep;
+        TZC_SEPGEN_PASS_DATA data = {&sep, 0};
+        hepTestFailAllocationsAfter(successes);
+        const TZC_ERR err = runPass(&compiler.pm, TZC_PASS(TZC_SEPGEN), 0, &data);
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        EXPECT_EQ(tzcIsValidSEP(&sep), err == TZC_OK);
+        if (!err) break;
+        EXPECT_EQ(err, TZC_ERR_OUT_OF_MEMORY);
+    }
+}
+
+TEST(Sep, ZeroKillRunsOnlyWhenTheEndIsMoved) {
+    for (const char* chip : {"reference", "no-immediates"}) {
+        SepSample sample;
+        sample.shader->flags |= NUR_SHADERFLAG_POST_PASS;
+        sample.chip = useChip(chip);
+        OwnedSep sep;
+        // The sample's own immediate needs the feature.
+        NUR_Operand* zero = firstInst(findFunction(sample.shader.get(), "twice"))->src[1];
+        NUR_Operand_Copy(zero, firstInst(findFunction(sample.shader.get(), "twice"))->src[0]);
+        ASSERT_EQ(sample.generate(&sep), TZC_OK);
+        ASSERT_TRUE(hintOf(sep, TZC_HINT_psZeroKillAppended));
+        EXPECT_EQ(sep.instCount, 8u);
+        EXPECT_EQ(privMemoriesOf(sep)[1].constValPointers[1], &literalsOf(sep)[2]);
+
+        const auto run = [&](float x, uint32_t endPc, float* red) {
+            McMachine machine(sample.chip.caps);
+            machine.temps[1] = mcFloats(x, x);
+            for (const TZC_CONST_VAL_MAPPING& literal : literalsOf(sep)) {
+                if (literal.hwConstLoc.hwAccessMode != TZC_CONST_ACCESS_REGISTER) continue;
+                std::ranges::copy(literal.constValue,
+                                  machine.uniforms[literal.hwConstLoc.hwRegNo].begin());
+            }
+            const McRunResult result = mcRun(machine, {sep.machineCode, sep.instCount}, endPc);
+            EXPECT_EQ(result.error, "");
+            *red = machine.temp(2, 0);
+            return result.killed;
+        };
+        float red;
+        EXPECT_FALSE(run(0.0001f, sep.endPC, &red));
+        EXPECT_TRUE(run(0.0001f, sep.endPC + 2, &red));
+        EXPECT_FALSE(run(0.25f, sep.endPC + 2, &red));
+        EXPECT_EQ(red, 0.5f);
+    }
+}
+
+// "name index@offset" of every input, then of every output.
+std::string layoutOf(const std::string& declarations, TZC_ERR expected = TZC_OK) {
+    const ShaderPtr shader = readShader(declarations + "\nfunction @main(void)() {\n}\n");
+    Compiler compiler(shader.get(), useChip("full"));
+    EXPECT_EQ(runPass(&compiler.pm, TZC_PASS(TZC_IOLAYOUT)), expected) << declarations;
+    std::string text;
+    for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
+        IoLists lists(&shader->pool.mm);
+        EXPECT_EQ(tzcLNK_CollectIoLists(shader.get(), side, &lists), TZC_OK);
+        for (const IoList* list : {&lists.perVertex, &lists.perPatch}) {
+            for (const NUR_Symbol* io : *list) {
+                text += textAt(shader.get(), io->nameId) + (" " + std::to_string(io->ioIndex));
+                if (io->ioMemOffset != kNoOffset) text += "@" + std::to_string(io->ioMemOffset);
+                text += ", ";
+            }
+        }
+    }
+    return text;
+}
+
+TEST(IoLayout, PlacesAStageWithoutNeighbours) {
+    EXPECT_EQ(layoutOf("VK:vertex\nlevel 2\nmat2 in layout(location=5) m;"
+                       "vec4 in layout(location=2) v; vec4 out gl_Position;"
+                       "vec2 out layout(location=0) uv;"),
+              "m 0, v 2, gl_Position 1, uv 0, ");
+    EXPECT_EQ(layoutOf("VK:TC\nlevel 2\noutput_vertices 3\n"
+                       "vec4 in per_vertex layout(location=1) a; int in gl_InvocationID;"
+                       "vec4 out per_vertex gl_Position; vec4 out per_vertex layout(location=0) b;"
+                       "float[2] out gl_TessLevelInner; vec4 out layout(location=1) p;"),
+              "a 1@4, gl_InvocationID 0, gl_Position 1@4, b 0@0, gl_TessLevelInner 2@4, p 1@12, ");
+    layoutOf("VK:vertex\nlevel 2\nmat4 in layout(location=13) m;", TZC_ERR_TOO_MANY_INPUTS);
+    layoutOf("VK:fragment\nlevel 2\nvec4 out layout(location=8) c;", TZC_ERR_TOO_MANY_OUTPUTS);
+    layoutOf("VK:fragment\nlevel 2\nmat4 in layout(location=33) m;", TZC_ERR_VERTEX_BUFFER_FULL);
+    layoutOf("VK:fragment\nlevel 2\nvec4[37] in m;", TZC_ERR_INVALID_DATA);
+}
+
+TEST(Pep, NamesTheUsesOfAResource) {
+    const uint32_t rows[][2] = {{0, 0},       {1, 0x1},      {14, 0x2001},
+                                {16, 0x8004}, {19, 0x40000}, {20, 0}};
+    for (const auto& [type, bit] : rows) EXPECT_EQ(tzcPEP_GetResOpBit(type), bit) << type;
+}
+
+}  // namespace
