@@ -7,6 +7,8 @@
 #include "tzc/hints.h"
 #include "tzc/profile.h"
 
+TZC_BEGIN_DECLS
+
 /* Index of the addresses in TZC_HW_PATCH_OFFSETS. To the first three add a ztHINTS_MEMORY_SLOT. */
 typedef enum TZC_HW_PATCH {
     TZC_HW_PATCH_INSTRUCTIONS = 0,
@@ -90,6 +92,23 @@ typedef struct TZC_HW_STAGE_RECORD {
     uint8_t minVtxBufferCount;
     uint16_t patchLimit;
 } TZC_HW_STAGE_RECORD;
+
+/* Fills TZC_HW_STAGE_COUNT records; after a failure they are all empty. With link flags other than
+ * 0 the stages are separate programs, and nothing goes from one to the next. */
+TZC_API ztSTATUS tzcLinkHwShaders(const TZC_HW_LINK_REQUEST* request, TZC_HW_STAGE_RECORD* records,
+                                  uint32_t linkFlags);
+
+/* Links the stages in this way and fills the record anew. Finalise it with the same context, also
+ * after a failure: it may hold video memory. */
+TZC_API ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
+                                          TZC_HW_PIPELINE_SHADERS_STATES* states,
+                                          uint32_t linkFlags);
+TZC_API ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
+                                                      TZC_HW_PIPELINE_SHADERS_STATES* states);
+TZC_API ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
+                                                    TZC_HW_PIPELINE_SHADERS_STATES* states);
+
+TZC_END_DECLS
 
 #ifdef __cplusplus
 static_assert(sizeof(TZC_HW_PATCH_OFFSETS) == 152);

@@ -1,9 +1,12 @@
-/* The request to link a program: the shaders of its stages and what they are compiled for. */
+/* Linking a program or compiling a kernel: from shaders to all that a driver needs to run them. */
 #ifndef TZC_LINK_H
 #define TZC_LINK_H
 
 #include "tzc/compile.h"
+#include "tzc/hw_states.h"
 #include "tzc/program_profile.h"
+
+TZC_BEGIN_DECLS
 
 /* In stage masks, stage s of TZC_PEP_STAGE is bit 1 << s. */
 
@@ -56,6 +59,20 @@ typedef struct TZC_PROGRAM_LINK_PARAM {
     TZC_PROGRAM_LIB_LINK_TABLE* libraryLinks;    /* or null */
     uint64_t isValidated; /* the caller has checked the interfaces between the stages */
 } TZC_PROGRAM_LINK_PARAM;
+
+/* Fits the stages to each other and compiles them; the shaders are changed in place. The profile
+ * and the states may each be NULL. The states come initialised, and the caller finalises both,
+ * also after a failure. */
+TZC_API ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request,
+                                TZC_PROGRAM_EXECUTABLE_PROFILE* pep,
+                                TZC_HW_PIPELINE_SHADERS_STATES* states);
+/* The same for an OpenCL kernel. After a failure the profile is empty. */
+TZC_API ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, TZC_KERNEL_EXECUTABLE_PROFILE* kep,
+                                 TZC_HW_PIPELINE_SHADERS_STATES* states);
+/* Kernels need no linking: it stores 0 and succeeds. */
+TZC_API ztSTATUS tzcLinkKernelProgram(TZC_PROGRAM_LINK_PARAM* request, uint32_t* outResult);
+
+TZC_END_DECLS
 
 #ifdef __cplusplus
 static_assert(sizeof(TZC_PROGRAM_BINDING) == 20 && sizeof(TZC_PROGRAM_PUSH_CONST_RANGE) == 12);

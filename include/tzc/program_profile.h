@@ -29,9 +29,15 @@ typedef enum TZC_PEP_STAGE {
 
 /* ---------------------------------------------------------------- attributes, fragment outputs */
 
+typedef enum TZC_COMPONENT_FLAG {
+    TZC_COMPONENT_FLOAT = 0x1,
+    TZC_COMPONENT_SIGNED = 0x2,
+    TZC_COMPONENT_UNSIGNED = 0x4,
+} TZC_COMPONENT_FLAG;
+
 typedef struct TZC_PROG_ATTRIBUTE_ENTRY {
     uint32_t type;           /* NUR type id; of an array's elements */
-    uint32_t componentFlags; /* 1, 2 or 4 by the kind of the components */
+    uint32_t componentFlags; /* TZC_COMPONENT_FLAG */
     char* name;
     uint32_t nameLength;
     uint32_t arrayLength; /* 1 for what is no array, and for an unsized one */
@@ -379,6 +385,24 @@ typedef struct TZC_KERNEL_EXECUTABLE_PROFILE {
 
 /* For a record that tzcCreateKernel or tzcLoadEPFromBinary filled. Returns 0. */
 TZC_API ztSTATUS tzcFinalizeKEP(TZC_KERNEL_EXECUTABLE_PROFILE* kep);
+
+/* ---------------------------------------------------------------- profiles in files */
+
+typedef enum TZC_EP_KIND {
+    TZC_EP_SHADER = 1,
+    TZC_EP_KERNEL = 2, /* of which only the stage's profile is kept */
+    TZC_EP_PROGRAM = 3,
+} TZC_EP_KIND;
+
+/* Returns the size of the buffer, which may exceed the stream's; 0 when memory runs out. *buffer
+ * has `size` bytes from ztoOS_Allocate, or is NULL, and is replaced when it is too small. With
+ * `buffer` NULL nothing is written, and the result is a size that will do. */
+TZC_API uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
+                                   uint32_t size);
+/* Returns the bytes read: fewer than the stream has when it is damaged or of another kind, or when
+ * memory runs out. The profile must be finalised either way. */
+TZC_API uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size,
+                                     void* profile);
 
 TZC_END_DECLS
 

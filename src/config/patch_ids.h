@@ -30,6 +30,7 @@ inline constexpr PatchIds kDual16AlwaysApps;
 
 /* Legacy uniforms, optimiser and code generator. */
 inline constexpr PatchIds kCutUniformArrayApps;
+inline constexpr PatchIds kCutUniformArrayMoreApps; /* three matrices fewer */
 inline constexpr PatchIds kMoreUniformVectorsApps;
 inline constexpr PatchIds kCompareFunctionApps;
 inline constexpr PatchIds kCompareFunctionInlineApps; /* of those: inline only without a CALL */

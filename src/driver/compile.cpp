@@ -1,18 +1,36 @@
 // Compiling one shader by itself.
+#include "driver/compile.h"
+
 #include <algorithm>
 #include <span>
 
-#include "driver/pipeline.h"
+#include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/shader_api.h"
 
-namespace {
+using namespace tzc;
 
-// A library that is linked early must be as far as the shader will be when the last one is.
-TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request) {
+CompileSession::CompileSession(TZC_COMPILE_PARAM* request) : request_(request) {
+    tzcPM_InitializePassMemory(&memory_);
+    tzcOPTN_InitializeOptions(&options_, request->systemContext->hwConfig, request->compileFlags,
+                              request->driverOptionFlags);
+}
+
+TZC_ERR CompileSession::begin() {
+    return tzcPM_InitializeShaderPassManager(&pm, request_, &memory_, request_->shader->dumper,
+                                             &options_);
+}
+
+CompileSession::~CompileSession() {
+    tzcOPTN_FinalizeOptions(&options_);
+    (void)tzcPM_FinalizeShaderPassManager(&pm, 0);
+    tzcPM_FinalizePassMemory(&memory_);
+}
+
+TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel) {
     if (!request->libraryLinks) return TZC_OK;
     const std::span links(request->libraryLinks->entries, request->libraryLinks->count);
-    uint32_t level = request->shader->level;
+    uint32_t level = std::max(request->shader->level, leastLevel);
     for (const TZC_LIB_LINK_ENTRY& link : links) level = std::max(level, link.linkLevel);
 
     TZC_COMPILE_PARAM forLibrary = *request;
@@ -28,22 +46,10 @@ TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request) {
     return TZC_OK;
 }
 
-}  // namespace
-
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
-    TZC_PASS_MEMORY memory;
-    tzcPM_InitializePassMemory(&memory);
-    TZC_OPTIONS options;
-    tzcOPTN_InitializeOptions(&options, request->systemContext->hwConfig, request->compileFlags,
-                              request->driverOptionFlags);
-    TZC_SHADER_PASS_MANAGER pm;
-    TZC_ERR err =
-        tzcPM_InitializeShaderPassManager(&pm, request, &memory, request->shader->dumper, &options);
+    CompileSession session(request);
+    TZC_ERR err = session.begin();
     if (!err) err = compileLibraries(request);
-    if (!err) err = tzcRunShaderPassPipeline(&pm, sep, 0);
-
-    tzcOPTN_FinalizeOptions(&options);
-    const TZC_ERR finalized = tzcPM_FinalizeShaderPassManager(&pm, 0);
-    tzcPM_FinalizePassMemory(&memory);
-    return tzcERR_ErrToStatus(err ? err : finalized);
+    if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, 0);
+    return tzcERR_ErrToStatus(err);
 }

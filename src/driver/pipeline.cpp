@@ -210,6 +210,8 @@ void Pipeline::lowToMachine() {
 
 void Pipeline::generateCode() {
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_CODEGEN);
+    // A shader that was copied or loaded since it was lowered has lost this.
+    shader_->state->isNewRegAlloc = allocatesRegisters();
     run(TZC_PASS(TZC_CGPREPROC));
     run(TZC_PASS(TZC_CLLOCALIDFIX));
     run(TZC_PASS(TZC_UA));

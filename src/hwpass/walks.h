@@ -6,7 +6,8 @@
 #include "nur/views.h"
 #include "tzc/nur/function.h"
 
-namespace tzc {
+// Other rooms have helpers of the same names, which the linker must not take for these.
+namespace tzc::inline hwpass {
 
 // The instructions of all functions. As in instsOf, the loop may delete the one that it stands on,
 // and what it inserts around its place is not visited.
@@ -126,4 +127,4 @@ inline uint32_t elementCountOf(const NUR_Symbol* symbol) {
     return type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
 }
 
-}  // namespace tzc
+}  // namespace tzc::inline hwpass

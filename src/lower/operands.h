@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "nur/code/questions.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/operand.h"
@@ -26,9 +27,6 @@ inline uint32_t componentOf(const NUR_Operand* operand) {
 }
 inline uint32_t componentBytes(const NUR_Operand* operand) {
     return builtinType(componentOf(operand)).byteSize;
-}
-inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
-    return NUR_TypeId_ComposeNonOpaqueType(componentTypeId, count, 1);
 }
 // The type without its array levels.
 uint32_t elementType(const NUR_Shader* shader, uint32_t typeId);
@@ -70,9 +68,6 @@ inline bool isImmediateOrConst(const NUR_Operand* operand) {
 }
 inline bool isUniform(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
-}
-inline bool isHighp(const NUR_Operand* operand) {
-    return NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH;
 }
 inline bool isUnmodified(const NUR_Operand* operand) {
     return !operand->modifier && !operand->rounding;

@@ -2,6 +2,7 @@
 // by which a profile lists them, and the offsets of those that live in memory.
 #pragma once
 
+#include "nur/code/questions.h"
 #include "nur/views.h"
 #include "support/vector.h"
 #include "tzc/compile.h"
@@ -29,9 +30,13 @@ struct IoLists {
     IoList perPatch;  // and what else a primitive has only once
 };
 
-inline bool isLive(const NUR_Symbol* io) {
-    return !(io->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
+// What an array, also one of arrays, is made of; the type itself for others.
+inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, uint32_t typeId) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    return type;
 }
+
 inline bool hasLocation(const NUR_Symbol* io) {
     return io->location != -1 && io->location != -2;
 }

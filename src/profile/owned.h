@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 #include <span>
+#include <utility>
 
 #include "hep.h"
 
@@ -68,7 +69,7 @@ struct alignas(std::max_align_t) LoadedBlock {
 
 // Zeroed, or null.
 inline void* addLoadedBlock(void*& chain, size_t size) {
-    LoadedBlock* block = allocateOwned<LoadedBlock>(2 + size / sizeof(LoadedBlock));
+    auto* block = reinterpret_cast<LoadedBlock*>(allocateOwned<char>(sizeof(LoadedBlock) + size));
     if (!block) return nullptr;
     block->next = static_cast<LoadedBlock*>(chain);
     chain = block;

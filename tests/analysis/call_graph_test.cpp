@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "analysis/flow_graphs.h"
 #include "bed/nur/flow_checker.h"
+#include "bed/seeds.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -25,6 +28,38 @@ std::vector<std::string> depths(const FlowGraphs& graphs) {
                          std::to_string(node->maxCallDepth));
     }
     return result;
+}
+
+// Against a walk along every way.
+TEST(CallGraph, DepthsWithRecursion) {
+    const std::string names = "ABCDE";
+    for (const uint32_t seed : seeds(200)) {
+        std::mt19937 random(seed);
+        std::map<std::string, std::string> callees;
+        std::string text;
+        for (const std::string name : {"main", "A", "B", "C", "D", "E"}) {
+            for (uint32_t count = 1 + random() % 3; count--;)
+                callees[name] += names[random() % names.size()];
+            text += function(name, callees[name]);
+        }
+        std::map<std::string, std::set<size_t>> found;
+        const std::function<void(std::string, std::string)> walk = [&](std::string name,
+                                                                       std::string way) {
+            found[name].insert(way.size());
+            for (const char callee : callees[name]) {
+                if (way.find(callee) == std::string::npos) walk({callee}, way + callee);
+            }
+        };
+        walk("main", "");
+        std::vector<std::string> expected;
+        for (const auto& [name, all] : found)
+            expected.push_back(name + ":" + std::to_string(*all.begin()) + "-" +
+                               std::to_string(*all.rbegin()));
+        FlowGraphs graphs(text);
+        ASSERT_EQ(graphs.build(), TZC_OK);
+        ASSERT_THAT(depths(graphs), testing::UnorderedElementsAreArray(expected))
+            << "seed " << seed;
+    }
 }
 
 struct CallCase {

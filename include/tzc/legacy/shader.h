@@ -2,29 +2,23 @@
  * as the OpenGL ES, OpenGL and OpenCL front ends build it.
  *
  * ztSHADER_Construct makes it and ztSHADER_Destroy releases it with everything it owns. Arrays are
- * an allocated size, a count and pointers to records. */
+ * an allocated size, a count and pointers to records; a slot may be empty. */
 #ifndef TZC_LEGACY_SHADER_H
 #define TZC_LEGACY_SHADER_H
 
 #include "tzc/caps.h"
+#include "tzc/legacy/block.h"
+#include "tzc/legacy/code.h"
+#include "tzc/legacy/function.h"
+#include "tzc/legacy/io.h"
+#include "tzc/legacy/types.h"
+#include "tzc/legacy/uniform.h"
+#include "tzc/legacy/variable.h"
 
 TZC_BEGIN_DECLS
 
 struct TZC_DI_CONTEXT;
-struct ztATTRIBUTE;
-struct ztFUNCTION;
-struct ztIO_BLOCK;
-struct ztKERNEL_FUNCTION;
-struct ztLABEL;
 struct ztLIB_LINK_MAP;
-struct ztOUTPUT;
-struct ztSL_INSTRUCTION;
-struct ztSTORAGE_BLOCK;
-struct ztUNIFORM;
-struct ztUNIFORM_BLOCK;
-struct ztVARIABLE;
-struct ztFEEDBACK_VARYING;
-struct ztINDEX_LIST;
 
 /* ztSHADER.type */
 enum {
@@ -41,27 +35,70 @@ enum {
 
 /* ztSHADER.flags */
 enum {
-    ztSHADER_FLAG_FROM_NUR_1 = 0x1,   /* 1, 8 and 1000000 come from the NUR shader's flags */
+    ztSHADER_FLAG_FROM_NUR_1 = 0x1, /* 1, 8, 2000, 8000 and 1000000 mirror flags of a NUR shader */
     ztSHADER_FLAG_HW_REGISTERS = 0x2, /* temp indices are hardware registers already */
-    ztSHADER_FLAG_FROM_NUR = 0x4,
+    ztSHADER_FLAG_UNIFORMS_MAPPED = 0x4,
     ztSHADER_FLAG_FROM_NUR_8 = 0x8,
     ztSHADER_FLAG_VERTEX_ID = 0x10,
     ztSHADER_FLAG_INSTANCE_ID = 0x20,
     ztSHADER_FLAG_NEEDS_BUILTINS = 0x40,
-    ztSHADER_FLAG_KERNELS_MERGED = 0x80,
+    ztSHADER_FLAG_EXTERN_FUNCTIONS = 0x80,
+    ztSHADER_FLAG_EXTERN_VARIABLES = 0x100,
     ztSHADER_FLAG_NEEDS_CENTROID = 0x200,
-    ztSHADER_FLAG_LINK_800 = 0x800,
+    ztSHADER_FLAG_FIXED_ENTRY_TEMPS = 0x400, /* entry parts of kernels work in temps 0 to 7 */
+    ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY = 0x800,
     ztSHADER_FLAG_NEEDS_INT64 = 0x1000, /* the 64-bit integer library patch */
-    ztSHADER_FLAG_OPTIMIZER_4000 = 0x4000,
-    ztSHADER_FLAG_LINK_20000 = 0x20000,
-    ztSHADER_FLAG_LONG_UNPATCHED = 0x40000,
+    ztSHADER_FLAG_TO_NUR_2000 = 0x2000,
+    ztSHADER_FLAG_KEEP_RESULTS = 0x4000, /* also those that nobody reads */
+    ztSHADER_FLAG_FROM_NUR_8000 = 0x8000,
+    ztSHADER_FLAG_TWO_SIDED = 0x10000,
+    ztSHADER_FLAG_CLAMP_COLORS = 0x20000,
+    ztSHADER_FLAG_LONG_DIRECTIVE = 0x40000, /* one is in the list that is being applied */
     ztSHADER_FLAG_LINKED = 0x80000,
     ztSHADER_FLAG_LOADED_KERNEL = 0x100000,
-    ztSHADER_FLAG_OUTPUT_LOCATIONS = 0x200000, /* added outputs get output flag 200 */
-    ztSHADER_FLAG_KERNEL_UNIFORM = 0x400000,
+    ztSHADER_FLAG_INVARIANT_OUTPUTS = 0x200000, /* those that are added from now on */
+    ztSHADER_FLAG_LIBRARY_CONSTANTS = 0x400000, /* it took uniforms in a library's memory */
+    ztSHADER_FLAG_HAS_MAIN = 0x800000,
     ztSHADER_FLAG_FROM_NUR_1000000 = 0x1000000,
+    ztSHADER_FLAG_QUERIES_IMAGES = 0x2000000,
 };
-#define ztSHADER_FLAG_LINK_80000000 0x80000000u
+
+/* ztSHADER.clientApiVersion */
+typedef enum ztCLIENT_API {
+    ztCLIENT_D3D = 1,
+    ztCLIENT_ES11 = 2,
+    ztCLIENT_ES20 = 3,
+    ztCLIENT_ES30 = 4,
+    ztCLIENT_ES31 = 5,
+    ztCLIENT_ES32 = 6,
+    ztCLIENT_GL = 7,
+    ztCLIENT_VG = 8,
+    ztCLIENT_CL = 9,
+    ztCLIENT_VK = 10,
+} ztCLIENT_API;
+
+/* The low half of ztSHADER.compilerType: two letters. */
+typedef enum ztLANGUAGE {
+    ztLANGUAGE_ES = 'E' | 'S' << 8,
+    ztLANGUAGE_GL = 'G' | 'L' << 8,
+    ztLANGUAGE_CL = 'C' | 'L' << 8,
+    ztLANGUAGE_DX = 'D' | 'X' << 8,
+    ztLANGUAGE_VG = 'V' | 'G' << 8,
+} ztLANGUAGE;
+
+#define ztCOMPILER_TYPE(language, shaderType) ((uint32_t)(language) | (uint32_t)(shaderType) << 16)
+#define ztCOMPILER_VERSION(major, minor) ((uint32_t)(major) << 24 | (uint32_t)(minor) << 16)
+
+/* ztSHADER.constantUboMode; 0 to 3 choose a built-in program in place of a fragment shader. */
+#define ztNO_BUILTIN_PROGRAM 4u
+/* A word of the geometry layout that the source leaves open. */
+#define ztLAYOUT_UNDECLARED 0xffffffffu
+
+/* ztSHADER.codeIndexLists, both by temp. */
+enum {
+    ztLIST_MATRIX_PRODUCTS = 0,
+    ztLIST_SPLIT_MATRICES = 1,
+};
 
 #define ztSHADER_MAGIC 0x52444853u /* "SHDR" */
 #define ztSHADER_LABEL_BUCKETS 32
@@ -81,7 +118,7 @@ typedef union ztSTAGE_LAYOUT {
     } compute;
     struct {
         uint32_t outputVertices;
-        struct ztUNIFORM* inputVertices;
+        ztUNIFORM* inputVertices;
     } tcs;
     struct {
         uint32_t primitiveMode;
@@ -100,17 +137,17 @@ struct ztSHADER {
     uint32_t constVectorUniformCount;
     uint32_t ltcUniformNameCount;
     uint32_t tempRegCount;
-    uint32_t sharedTempCount;
+    uint32_t sharedTempCount; /* temps that all kernels of a program have in common */
     uint32_t defaultUBO;
     int32_t defaultUboIndex;  /* of "#DefaultUBO", or -1 */
     int32_t constantUboIndex; /* of "#ConstantUBO...", or -1 */
-    uint32_t constantUboWord;
+    uint32_t constantUboWord; /* constants in that block */
     void* constantUboData;
     uint32_t compilerType; /* two letters, then the type in the upper half */
     uint32_t compilerVersion;
-    uint32_t type;  /* ztSHADER_TYPE_* */
-    uint32_t flags; /* ztSHADER_FLAG_* */
-    uint32_t maxKernelFunctionArgs;
+    uint32_t type;                  /* ztSHADER_TYPE_* */
+    uint32_t flags;                 /* ztSHADER_FLAG_* */
+    uint32_t maxKernelFunctionArgs; /* and the number of the first uniform */
     uint32_t kernelWord;
     uint32_t constantMemorySize;
     void* constantMemory;
@@ -121,100 +158,223 @@ struct ztSHADER {
 
     uint32_t attributeArraySize;
     uint32_t attributeCount;
-    struct ztATTRIBUTE** attributes;
+    ztATTRIBUTE** attributes;
     uint32_t builtinInputCount;
-    struct ztATTRIBUTE* builtinInputs[2]; /* gl_VertexID and gl_InstanceID, made on demand */
+    ztATTRIBUTE* builtinInputs[2]; /* gl_VertexID and gl_InstanceID, made on demand */
 
     uint32_t uniformArraySize;
     uint32_t uniformCount;
-    uint32_t uniformWord;
-    struct ztUNIFORM** uniforms;
+    uint32_t uniformWord; /* mapping level */
+    ztUNIFORM** uniforms;
     uint32_t samplerIndex; /* next free one */
     uint32_t uniformBlockArraySize;
     uint32_t uniformBlockCount;
     uint32_t uniformBlockWord;
-    struct ztUNIFORM_BLOCK** uniformBlocks;
+    ztUNIFORM_BLOCK** uniformBlocks;
 
     uint32_t inputLocationArraySize;
     uint32_t inputLocationCount;
-    uint32_t* inputLocations;
+    int32_t* inputLocations;
     uint32_t outputLocationArraySize;
     uint32_t outputLocationCount;
-    uint32_t* outputLocations;
+    int32_t* outputLocations;
     uint32_t locationWords[4];
 
     uint32_t outputArraySize;
     uint32_t outputCount;
-    struct ztOUTPUT** outputs;
+    ztOUTPUT** outputs;
     uint32_t variableArraySize;
     uint32_t variableCount;
-    struct ztVARIABLE** variables;
+    ztVARIABLE** variables;
     uint32_t storageBlockArraySize;
     uint32_t storageBlockCount;
-    struct ztSTORAGE_BLOCK** storageBlocks;
+    ztSTORAGE_BLOCK** storageBlocks;
     uint32_t frontEndWord; /* this and the next only travel with the shader */
     uint16_t frontEndHalf;
     uint32_t ioBlockArraySize;
     uint32_t ioBlockCount;
-    struct ztIO_BLOCK** ioBlocks;
+    ztIO_BLOCK** ioBlocks;
 
     uint32_t functionArraySize;
     uint32_t functionCount;
-    struct ztFUNCTION** functions;
-    struct ztFUNCTION* currentFunction;
+    ztFUNCTION** functions;
+    ztFUNCTION* currentFunction;
     uint32_t kernelFunctionArraySize;
     uint32_t kernelFunctionCount;
-    struct ztKERNEL_FUNCTION** kernelFunctions;
-    struct ztKERNEL_FUNCTION* currentKernelFunction;
+    ztKERNEL_FUNCTION** kernelFunctions;
+    ztKERNEL_FUNCTION* currentKernelFunction; /* the open one, and later the loaded one */
+    uint32_t functionLabelCount;              /* given out so far */
 
     ztSTAGE_LAYOUT layout;
     uint32_t inputPatchVertices;
     uint32_t workGroupSize;
     uint16_t computeHalves[3];
 
-    uint32_t codeCount; /* slots of `code` */
-    uint32_t lastInstruction;
-    uint32_t instructionState;
-    struct ztLABEL* labels[ztSHADER_LABEL_BUCKETS]; /* by id modulo the count */
-    struct ztSL_INSTRUCTION* code;
-    uint32_t* instructionMoveMap;
+    uint32_t codeCount;                      /* slots of `code` */
+    uint32_t lastInstruction;                /* the one being built; once it is closed, the count */
+    uint32_t instructionState;               /* ztBUILD_STATE */
+    ztLABEL* labels[ztSHADER_LABEL_BUCKETS]; /* by id modulo the count */
+    uint32_t labelLimit;                     /* above all ids in there but those of functions */
+    ztSL_INSTRUCTION* code;
+    int32_t* instructionMoveMap; /* the last user of each LOAD, or -1 */
 
     uint32_t ltcUniformCount;
     uint32_t ltcUniformBegin;
-    struct ztINDEX_LIST* ltcCodeUniformIndex;
+    ztINDEX_LIST* ltcCodeUniformIndex;
     uint32_t ltcInstructionCount;
-    struct ztSL_INSTRUCTION* ltcExpressions;
-    void* ltcValues;
-    uint32_t uninitializedVarsFlag;
-    struct ztINDEX_LIST* codeIndexLists[2];
+    ztSL_INSTRUCTION* ltcExpressions;
+    ztOPT_LTC_VALUE* ltcValues;
+    uint32_t uninitializedVarsFlag; /* the position gets its z from w */
+    ztINDEX_LIST* codeIndexLists[2];
     uint32_t optimizationOption; /* ztOPTIMIZE_* */
 
     uint32_t feedbackVaryingCount;
-    struct ztFEEDBACK_VARYING* feedbackVaryings;
+    ztFEEDBACK_VARYING* feedbackVaryings;
     uint32_t feedbackBufferMode;
-    uint32_t feedbackWord; /* this and the next three are the linker's */
-    void* feedbackStates;
-    void* feedbackInterleavedState;
-    int32_t feedbackWordPair[2];
+    ztFEEDBACK_INFO* feedbackInfos; /* from here on the linker's; one for each varying */
+    ztUNIFORM* feedbackStateUniform;
+    ztUNIFORM* feedbackBufferUniform;   /* when interleaved */
+    ztUNIFORM** feedbackBufferUniforms; /* else one for each varying, in an owned array */
+    int32_t feedbackWord;
+    uint32_t feedbackVertexSize; /* in bytes, over all varyings */
 
     uint32_t sourceSize;
     char* source;
     struct ztLIB_LINK_MAP* libLinkMaps;
-    uint32_t constantUboMode; /* 4: the linker gathers constants in a "#ConstantUBO..." block */
+    uint32_t constantUboMode; /* constants may go into a block only at ztNO_BUILTIN_PROGRAM */
     uint32_t dual16Mode;
     uint32_t dual16Threshold;
     uint32_t hwRegisterCount;
+    uint32_t scratchRegisterCount; /* they follow those */
+    uint32_t clipDistanceWord;
     uint32_t disableEZ;
     uint32_t blendModeQualifier;
     uint32_t earlyFragTest;
     uint32_t usesLastFragData;
     uint32_t tcsInputVerticesPatched;
-    uint32_t notStagesRelatedLinkError;
+    ztSTATUS notStagesRelatedLinkError;
     struct TZC_DI_CONTEXT* debugInfo;
     uint32_t fragOutUsage;
     uint32_t patchInsertCounts[2];
 };
 
+/* Slots of ztSHADER_INFO.builtinSlot that the record's own flags are about. */
+enum {
+    ztINFO_SLOT_POSITION = 0,
+    ztINFO_SLOT_POINT_SIZE = 1,
+    ztINFO_SLOT_COLOR = 2,
+    ztINFO_SLOT_FRONT_FACING = 3,
+    ztINFO_SLOT_POINT_COORD = 4,
+    ztINFO_SLOT_POSITION_W = 5,
+    ztINFO_SLOT_DEPTH = 6,
+    ztINFO_SLOT_VERTEX_ID = 8,
+    ztINFO_SLOT_INSTANCE_ID = 9,
+    ztINFO_SLOT_SUBSAMPLE_DEPTH = 20,
+    ztINFO_SLOT_COUNT = 38,
+};
+
+/* A summary of a shader. The caller clears it first. */
+typedef struct ztSHADER_INFO {
+    uint32_t opcodeCount[ztSL_OPCODE_COUNT];
+    int32_t builtinSlot[ztINFO_SLOT_COUNT]; /* an input's index, or the temp of anything else */
+    uint32_t reserved195[4];
+    uint32_t usesVertexIdTemp;
+    uint32_t usesInstanceIdTemp;
+    uint32_t usesDepthTemp;
+    uint32_t readsPositionInput;
+    uint32_t readsFrontFacingInput;
+    uint32_t usesSubsampleDepthTemp;
+    uint32_t callerFlag; /* the caller forbids dual-16 */
+    uint32_t usesHighPrecision;
+    uint32_t usesIntegerTarget;
+    uint32_t reserved208;
+    uint32_t callerCount; /* the caller's estimate of machine instructions */
+} ztSHADER_INFO;
+
+/* The getters' outputs may be null. */
+TZC_API ztSTATUS ztSHADER_Construct(uint32_t type, ztSHADER** shader);
+TZC_API ztSTATUS ztSHADER_Destroy(ztSHADER* shader);
+/* The id of the next shader; AlignId first moves it on to 1 modulo 16. */
+TZC_API uint32_t ztSHADER_NextId(void);
+TZC_API uint32_t ztSHADER_AlignId(void);
+TZC_API ztSTATUS ztSHADER_SetShaderID(ztSHADER* shader, uint32_t id);
+TZC_API ztSTATUS ztSHADER_GetShaderID(const ztSHADER* shader, uint32_t* id);
+TZC_API ztSTATUS ztSHADER_GetType(const ztSHADER* shader, uint32_t* type);
+
+/* Two words: compilerType and compilerVersion. */
+TZC_API ztSTATUS ztSHADER_SetCompilerVersion(ztSHADER* shader, const uint32_t* words);
+TZC_API ztSTATUS ztSHADER_GetCompilerVersion(ztSHADER* shader, uint32_t** words);
+TZC_API ztSTATUS ztSHADER_SetClientApiVersion(ztSHADER* shader, uint32_t client);
+TZC_API uint32_t ztSHADER_IsESCompiler(const ztSHADER* shader);
+TZC_API uint32_t ztSHADER_IsOGLCompiler(const ztSHADER* shader);
+TZC_API uint32_t ztSHADER_IsES11Compiler(const ztSHADER* shader);
+TZC_API uint32_t ztSHADER_IsES30Compiler(const ztSHADER* shader);
+TZC_API uint32_t ztSHADER_IsES31Compiler(const ztSHADER* shader);
+TZC_API uint32_t ztSHADER_IsES32Compiler(const ztSHADER* shader);
+/* ES from 3.0 to 3.2, or DX. */
+TZC_API uint32_t ztSHADER_IsTorveCompiler(const ztSHADER* shader);
+
+TZC_API ztSTATUS ztSHADER_SetFlag(ztSHADER* shader, uint32_t mask);
+TZC_API ztSTATUS ztSHADER_ResetFlag(ztSHADER* shader, uint32_t mask);
+TZC_API ztSTATUS ztSHADER_SetDefaultUBO(ztSHADER* shader, uint32_t value);
+/* 1 stands for ztOPTIMIZE_DEFAULT. */
+TZC_API ztSTATUS ztSHADER_SetOptimizationOption(ztSHADER* shader, uint32_t option);
+TZC_API ztSTATUS ztSHADER_SetDisableEZ(ztSHADER* shader, uint32_t value);
+TZC_API ztSTATUS ztSHADER_GetDisableEZ(const ztSHADER* shader, uint32_t* value);
+/* Only a fragment shader takes it. */
+TZC_API ztSTATUS ztSHADER_SetEarlyFragTest(ztSHADER* shader, uint32_t value);
+TZC_API ztSTATUS ztSHADER_GetEarlyFragTest(const ztSHADER* shader, uint32_t* value);
+TZC_API ztSTATUS ztSHADER_SetNotStagesRelatedLinkError(ztSHADER* shader, ztSTATUS error);
+TZC_API ztSTATUS ztSHADER_GetNotStagesRelatedLinkError(const ztSHADER* shader, ztSTATUS* error);
+/* Takes 0 to 2. */
+TZC_API void ztSHADER_SetFragOutUsage(ztSHADER* shader, uint32_t usage);
+/* The shader owns the context from then on. */
+TZC_API ztSTATUS ztSHADER_SetDebugInfo(ztSHADER* shader, struct TZC_DI_CONTEXT* context);
+TZC_API struct TZC_DI_CONTEXT* ztSHADER_GetDebugInfo(const ztSHADER* shader);
+
+TZC_API ztSTATUS ztSHADER_SetMaxKernelFunctionArgs(ztSHADER* shader, uint32_t count);
+TZC_API ztSTATUS ztSHADER_SetPrivateMemorySize(ztSHADER* shader, uint32_t size);
+TZC_API ztSTATUS ztSHADER_GetPrivateMemorySize(const ztSHADER* shader, uint32_t* size);
+TZC_API ztSTATUS ztSHADER_SetLocalMemorySize(ztSHADER* shader, uint32_t size);
+TZC_API ztSTATUS ztSHADER_GetLocalMemorySize(const ztSHADER* shader, uint32_t* size);
+/* The bytes are copied. AddConstantMemorySize appends them; the other two replace. */
+TZC_API ztSTATUS ztSHADER_SetConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes);
+TZC_API ztSTATUS ztSHADER_AddConstantMemorySize(ztSHADER* shader, uint32_t size, const void* bytes);
+TZC_API ztSTATUS ztSHADER_AddTypeNameBuffer(ztSHADER* shader, uint32_t size, const char* bytes);
+TZC_API ztSTATUS ztSHADER_GetConstantMemorySize(const ztSHADER* shader, uint32_t* size,
+                                                void** bytes);
+
+/* Invocations in all; at least 1. */
+TZC_API ztSTATUS ztSHADER_GetWorkGroupSize(const ztSHADER* shader, uint32_t* size);
+TZC_API ztSTATUS ztSHADER_GetTCSPatchOutputVertices(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetTCSPatchInputVertices(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetTCSInputVerticesUniform(const ztSHADER* shader, ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_GetTESPrimitiveMode(const ztSHADER* shader, uint32_t* mode);
+TZC_API ztSTATUS ztSHADER_GetTESVertexSpacing(const ztSHADER* shader, uint32_t* spacing);
+TZC_API ztSTATUS ztSHADER_GetTESOrdering(const ztSHADER* shader, uint32_t* ordering);
+TZC_API ztSTATUS ztSHADER_GetTESPointMode(const ztSHADER* shader, uint32_t* mode);
+TZC_API ztSTATUS ztSHADER_GetTESPatchInputVertices(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetGSLayout(const ztSHADER* shader, ztGEOMETRY_LAYOUT* layout);
+TZC_API ztSTATUS ztSHADER_GetInstructionCount(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetLocationCount(const ztSHADER* shader, uint32_t isInput,
+                                           uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetLocation(const ztSHADER* shader, uint32_t index, uint32_t isInput,
+                                      int32_t* location);
+
+/* Fails when an instruction names its target as a source. */
+TZC_API ztSTATUS ztSHADER_CheckValidity(const ztSHADER* shader);
+TZC_API uint32_t ztSHADER_Has64BitOperation(const ztSHADER* shader);
+/* Sets *clipW for one known pair of sources, which draws at the far plane. */
+TZC_API ztSTATUS ztSHADER_CheckClipW(const char* vertexSource, const char* fragmentSource,
+                                     uint32_t* clipW);
+/* Whether a fragment shader may run two pixels to a thread. Without a record it collects one. */
+TZC_API uint32_t ztSHADER_IsDual16Shader(const ztSHADER* shader, const ztSHADER_INFO* info);
+
 TZC_END_DECLS
+
+#ifdef __cplusplus
+static_assert(sizeof(ztSHADER_INFO) == 840 && offsetof(ztSHADER_INFO, usesVertexIdTemp) == 199 * 4);
+static_assert(offsetof(ztSHADER, compilerVersion) == offsetof(ztSHADER, compilerType) + 4);
+#endif
 
 #endif

@@ -413,6 +413,8 @@ typedef enum NUR_ResOpType {
     NUR_RESOP_SAMPLE_PCF = 14,
     NUR_RESOP_SAMPLE_PCF_BIAS = 15,
     NUR_RESOP_SAMPLE_PCF_LOD = 16,
+    NUR_RESOP_LOAD_STORE = 17, /* of an image, by its address */
+    NUR_RESOP_IMAGE_ACCESS = 18,
 } NUR_ResOpType;
 
 typedef enum NUR_OpcodeFlag {

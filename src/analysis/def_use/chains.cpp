@@ -59,20 +59,28 @@ uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
     return properties;
 }
 
-TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties, uint32_t defIndex) {
-    auto* node = alloc<TZC_UNI_LIST_DATA_NODE>(&du->pool.mm);
-    if (!node) return TZC_ERR_OUT_OF_MEMORY;
+// The nodes stay in the pool when their links go.
+TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
+             std::span<const uint32_t> defs) {
+    if (defs.empty()) return TZC_OK;
     TZC_DU_USAGE* usage = usageAt(du, usageIndex);
-    if (TZC_ERR err = append(usage->defs, defIndex)) return err;
-    TZC_DU_DEF* def = defAt(du, defIndex);
-    node->userData = toWord(usageIndex);
-    tzcUNILST_Append(&def->usages, &node->links);
-    def->useProperties &= ~TZC_DEF_USED_AS_INDEX;
-    def->useProperties |= properties;
+    const auto count = static_cast<uint32_t>(defs.size());
+    auto* node = allocArray<TZC_UNI_LIST_DATA_NODE>(&du->pool.mm, count);
+    if (!node) return TZC_ERR_OUT_OF_MEMORY;
+    TZC_TRY(reserve(usage->defs, usage->defs.count + count));
+    std::ranges::copy(defs, static_cast<uint32_t*>(usage->defs.data) + usage->defs.count);
+    usage->defs.count += count;
+
     const bool hasOneFunction = tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
-    if (!hasOneFunction && isRealInst(usage->inst) && isRealInst(def->inst) &&
-        functionOf(usage->inst) != functionOf(def->inst)) {
-        def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
+    const NUR_Function* function =
+        hasOneFunction || !isRealInst(usage->inst) ? nullptr : functionOf(usage->inst);
+    for (const uint32_t index : defs) {
+        TZC_DU_DEF* def = defAt(du, index);
+        node->userData = toWord(usageIndex);
+        tzcUNILST_Append(&def->usages, &node++->links);
+        def->useProperties = (def->useProperties & ~TZC_DEF_USED_AS_INDEX) | properties;
+        if (function && isRealInst(def->inst) && function != functionOf(def->inst))
+            def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
     }
     return TZC_OK;
 }
@@ -112,11 +120,9 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
     if (outIndex) *outIndex = index;
     TZC_DU_USAGE* usage = usageAt(du, index);
     usage->channelMask |= channelMask;
-    const uint32_t properties = propertiesOf(usage);
-    for (const uint32_t def : defs) {
-        if (defAt(du, def)->halfMask & halfMask) TZC_TRY(link(du, index, properties, def));
-    }
-    return TZC_OK;
+    if (halfMask != kBothHalves)
+        defs.eraseIf([&](uint32_t def) { return !(defAt(du, def)->halfMask & halfMask); });
+    return link(du, index, propertiesOf(usage), defs);
 }
 
 // ---- what leaves the shader
@@ -148,7 +154,8 @@ TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reachi
                               &usage));
         }
         usageAt(du, usage)->channelMask |= 1 << def->channel;
-        TZC_TRY(link(du, usage, 0, it.index()));
+        const uint32_t index = it.index();
+        TZC_TRY(link(du, usage, 0, {&index, 1}));
     }
     return TZC_OK;
 }
@@ -232,9 +239,7 @@ void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
         TZC_DU_DEF* def = defAt(du, index);
         def->useProperties &= TZC_DEF_INDEXED_ARRAY;
         def->useProperties |= TZC_DEF_USED_IN_FUNCTION;
-        while (TZC_UNI_LIST_NODE* node = tzcUNILST_RemoveHead(&def->usages)) {
-            tzcMM_Free(&du->pool.mm, node);
-        }
+        def->usages = {};
     }
     tzcBT_Finalize(&du->usageTable);
     finalizeIndex(&du->usageIndex);

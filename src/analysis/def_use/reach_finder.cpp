@@ -11,16 +11,20 @@ ReachFinder::ReachFinder(const TZC_DU_INFO* du, const ShaderFlow& flow, TZC_MM* 
       writes_(mm),
       channels_(mm),
       places_(mm),
+      placesBefore_(mm),
       placesOf_(mm),
       writers_(mm),
       nodes_(mm),
       frontiers_(mm),
+      answers_(mm),
+      foundBy_(mm),
       pending_(mm),
       returns_(mm),
       passedThrough_(mm) {}
 
 TZC_ERR ReachFinder::build() {
     TZC_TRY(channels_.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
+    TZC_TRY(foundBy_.resize(defCount(du_)));
     TZC_TRY(writes_.reserve(defCount(du_)));
     TZC_TRY(addOutsideWrites());
     nextWrite_ = writes_.size();
@@ -164,7 +168,8 @@ TZC_ERR ReachFinder::findPlaces(uint32_t channel, const TZC_CALL_GRAPH_NODE* fun
     const auto add = [&](uint32_t stretch, uint32_t write, bool Place::*reason = nullptr) {
         uint32_t& place = nodes_[stretch].place;
         if (place == kNone) {
-            TZC_TRY(places_.push({.stretch = stretch, .lastWrite = write}));
+            TZC_TRY(places_.push(
+                {.stretch = stretch, .lastWrite = write, .firstBefore = kNone, .answer = {kNone}}));
             place = places_.size() - 1;
         }
         if (reason) places_[place].*reason = true;
@@ -206,17 +211,26 @@ TZC_ERR ReachFinder::findPlaces(uint32_t channel, const TZC_CALL_GRAPH_NODE* fun
 
 // ---- one search
 
+// Those from `first` on: the highest index first, and each once.
+static void sortDefs(Vector<uint32_t>& defs, uint32_t first) {
+    uint32_t* begin = defs.begin() + first;
+    if (std::adjacent_find(begin, defs.end(), std::less_equal()) == defs.end()) return;
+    std::sort(begin, defs.end(), std::greater());
+    defs.truncate(static_cast<uint32_t>(std::unique(begin, defs.end()) - defs.begin()));
+}
+
 TZC_ERR ReachFinder::searchAt(Step step) {
     if (step.place == kNone) return TZC_OK;
     uint32_t& searched = places_[step.place].searched[step.isAtEnd][step.isInCallee];
     return std::exchange(searched, search_) == search_ ? TZC_OK : pending_.push(step);
 }
 
-// At the nearest place, which may be the stretch itself.
-TZC_ERR ReachFinder::searchFrom(uint32_t channel, uint32_t stretch, bool isAtEnd, bool isInCallee) {
+// It may be the stretch itself.
+TZC_ERR ReachFinder::findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace) {
+    *outPlace = kNone;
     const TZC_CALL_GRAPH_NODE* function = flow_.function(stretch);
     if (!function) return TZC_OK;
-    const Places* places = placesOf_.find(keyOf(channel, function));
+    const Run* places = placesOf_.find(keyOf(channel, function));
     if (!places) {
         TZC_TRY(findPlaces(channel, function));
         places = placesOf_.find(keyOf(channel, function));
@@ -228,6 +242,13 @@ TZC_ERR ReachFinder::searchFrom(uint32_t channel, uint32_t stretch, bool isAtEnd
     uint32_t place = behind == first ? kNone : static_cast<uint32_t>(behind - 1 - places_.data());
     while (place != kNone && !dominates(places_[place].stretch, stretch))
         place = places_[place].above;
+    *outPlace = place;
+    return TZC_OK;
+}
+
+TZC_ERR ReachFinder::searchFrom(uint32_t channel, uint32_t stretch, bool isAtEnd, bool isInCallee) {
+    uint32_t place;
+    TZC_TRY(findNearest(channel, stretch, &place));
     return searchAt(
         {place, isAtEnd || (place != kNone && places_[place].stretch != stretch), isInCallee});
 }
@@ -265,8 +286,18 @@ TZC_ERR ReachFinder::searchBefore(uint32_t channel, Step step) {
         TZC_TRY(err);
     }
     if (!place.isMeeting) return searchAt({place.above, true, step.isInCallee});
-    for (const uint32_t before : flow_.predecessors(place.stretch))
-        TZC_TRY(searchFrom(channel, before, true, step.isInCallee));
+    const auto ways = flow_.predecessors(place.stretch);
+    if (place.firstBefore == kNone) {
+        places_[step.place].firstBefore = placesBefore_.size();
+        for (const uint32_t before : ways) {
+            TZC_TRY(placesBefore_.push(kNone));
+            TZC_TRY(findNearest(channel, before, &placesBefore_.back()));
+        }
+    }
+    for (const uint32_t before :
+         std::span(&placesBefore_[places_[step.place].firstBefore], ways.size())) {
+        TZC_TRY(searchAt({before, true, step.isInCallee}));
+    }
     return TZC_OK;
 }
 
@@ -282,6 +313,36 @@ TZC_ERR ReachFinder::collectWrites(uint32_t write, uint32_t stretch, Vector<uint
     return TZC_OK;
 }
 
+// Leaves its answer at the place. Reads come in the order of the code, so a search soon meets the
+// answer of an earlier one.
+TZC_ERR ReachFinder::search(uint32_t channel, Step start) {
+    const uint32_t first = answers_.size();
+    ++search_;
+    returns_.clear();
+    passedThrough_.clear();
+    TZC_TRY(searchAt(start));
+    while (!pending_.empty()) {
+        const Step step = pending_.pop();
+        const Place& place = places_[step.place];
+        if (step.isAtEnd) {
+            bool isKilled;
+            TZC_TRY(collectWrites(place.lastWrite, place.stretch, answers_, &isKilled));
+            if (!isKilled) TZC_TRY(searchAt({step.place, false, step.isInCallee}));
+        } else if (place.answer.first != kNone && !step.isInCallee) {
+            const auto [known, count] = place.answer;
+            TZC_TRY(answers_.reserve(uint64_t{answers_.size()} + count));
+            for (const uint32_t def : std::span(answers_.data() + known, count)) {
+                if (std::exchange(foundBy_[def], search_) != search_) answers_.pushReserved(def);
+            }
+        } else {
+            TZC_TRY(searchBefore(channel, step));
+        }
+    }
+    sortDefs(answers_, first);
+    places_[start.place].answer = {first, answers_.size() - first};
+    return TZC_OK;
+}
+
 TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch, Vector<uint32_t>& defs) {
     if (channels_[channel].lastWrite == kNone) return TZC_OK;
     // Most values are written once, on every way to their readers.
@@ -292,21 +353,22 @@ TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch, Vector<u
         dominates(last.stretch, stretch)) {
         return last.def == kNone ? TZC_OK : defs.push(last.def);
     }
-    ++search_;
-    returns_.clear();
-    passedThrough_.clear();
-    TZC_TRY(searchFrom(channel, stretch, false, false));
-    while (!pending_.empty()) {
-        const Step step = pending_.pop();
-        const Place& place = places_[step.place];
-        if (step.isAtEnd) {
-            bool isKilled;
+    // Straight back, up to a place where the way divides.
+    uint32_t at;
+    TZC_TRY(findNearest(channel, stretch, &at));
+    for (; at != kNone; at = places_[at].above) {
+        const Place& place = places_[at];
+        bool isKilled = false;
+        if (place.stretch != stretch)
             TZC_TRY(collectWrites(place.lastWrite, place.stretch, defs, &isKilled));
-            if (!isKilled) TZC_TRY(searchAt({step.place, false, step.isInCallee}));
-        } else {
-            TZC_TRY(searchBefore(channel, step));
-        }
+        if (isKilled) return TZC_OK;
+        if (place.isMeeting || place.isEntry || place.isReturn) break;
     }
+    if (at == kNone) return TZC_OK;
+    if (places_[at].answer.first == kNone) TZC_TRY(search(channel, {at, false, false}));
+    const auto [first, count] = places_[at].answer;
+    TZC_TRY(defs.reserve(uint64_t{defs.size()} + count));
+    for (const uint32_t def : std::span(answers_.data() + first, count)) defs.pushReserved(def);
     return TZC_OK;
 }
 
@@ -316,10 +378,7 @@ TZC_ERR ReachFinder::collect(uint32_t channel, uint32_t write, uint32_t stretch,
     bool isKilled;
     TZC_TRY(collectWrites(write, stretch, defs, &isKilled));
     if (!isKilled) TZC_TRY(collectAtStart(channel, stretch, defs));
-    if (defs.size() - first < 2) return TZC_OK;
-    std::sort(defs.begin() + first, defs.end(), std::greater());
-    defs.truncate(
-        static_cast<uint32_t>(std::unique(defs.begin() + first, defs.end()) - defs.begin()));
+    sortDefs(defs, first);
     return TZC_OK;
 }
 

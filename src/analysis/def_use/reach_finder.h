@@ -44,8 +44,7 @@ class ReachFinder {
         uint32_t lastWrite = kNone;
         uint32_t passedWrite = kNone;
     };
-    // Those of one channel in one function, found when they are first needed.
-    struct Places {
+    struct Run {
         uint32_t first;
         uint32_t count;
     };
@@ -53,7 +52,9 @@ class ReachFinder {
     struct Place {
         uint32_t stretch;
         uint32_t lastWrite;
-        uint32_t above;  // the nearest place that dominates this one
+        uint32_t above;        // the nearest place that dominates this one
+        uint32_t firstBefore;  // of a meeting, once a search has come to it
+        Run answer;            // what reaches its start, once a search has begun there
         bool isMeeting;
         bool isEntry;             // of the function
         bool isReturn;            // from a callee that may write
@@ -84,12 +85,14 @@ class ReachFinder {
         return nodes_[below].first - nodes_[above].first < nodes_[above].count;
     }
     TZC_ERR searchAt(Step step);
+    TZC_ERR findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace);
     TZC_ERR searchFrom(uint32_t channel, uint32_t stretch, bool isAtEnd, bool isInCallee);
     TZC_ERR searchBefore(uint32_t channel, Step step);
     TZC_ERR searchCallee(uint32_t channel, Step step);
     TZC_ERR leaveCallee(const TZC_CALL_GRAPH_NODE* callee);
     TZC_ERR collectWrites(uint32_t write, uint32_t stretch, Vector<uint32_t>& defs,
                           bool* outKilled) const;
+    TZC_ERR search(uint32_t channel, Step start);
     TZC_ERR collectAtStart(uint32_t channel, uint32_t stretch, Vector<uint32_t>& defs);
     TZC_ERR collect(uint32_t channel, uint32_t write, uint32_t stretch, Vector<uint32_t>& defs);
 
@@ -99,10 +102,13 @@ class ReachFinder {
     Vector<Write> writes_;  // in the order of the stretches
     Vector<Channel> channels_;
     Vector<Place> places_;
-    Map<uint64_t, Places> placesOf_;  // by channel and function
+    Vector<uint32_t> placesBefore_;  // the nearest one for each way into a meeting
+    Map<uint64_t, Run> placesOf_;    // by channel and function, when first needed
     Set<const TZC_CALL_GRAPH_NODE*> writers_;
     Vector<Node> nodes_;
     ShaderFlow::Neighbours frontiers_;
+    Vector<uint32_t> answers_;
+    Vector<uint32_t> foundBy_;  // by definition: the number of the search
     Vector<Step> pending_;
     Vector<Step> returns_;  // that this search has followed
     Set<const TZC_CALL_GRAPH_NODE*> passedThrough_;

@@ -153,7 +153,6 @@ void deleteDef(TZC_DU_INFO* du, uint32_t index) {
     TZC_DU_DEF* def = defAt(du, index);
     while (TZC_UNI_LIST_NODE* node = tzcUNILST_RemoveHead(&def->usages)) {
         tzcSRARR_RemoveElementByKey(&usageAt(du, usageIndex(node))->defs, &index);
-        tzcMM_Free(&du->pool.mm, node);
     }
     leaveWeb(du, def, index);
     const bool isNewest = def->previousOfReg == NUR_NONE;
@@ -210,10 +209,12 @@ void forEachDefBy(const TZC_DU_INFO* du, const NUR_Inst* defInst, uint32_t first
 
 void unlinkUsage(TZC_DU_INFO* du, uint32_t defIndex, uint32_t index) {
     TZC_UNI_LIST* usages = &defAt(du, defIndex)->usages;
-    for (TZC_UNI_LIST_NODE* node = usages->head; node; node = node->next) {
+    TZC_UNI_LIST_NODE* before = nullptr;
+    for (TZC_UNI_LIST_NODE* node = usages->head; node; before = std::exchange(node, node->next)) {
         if (usageIndex(node) != index) continue;
-        tzcUNILST_Remove(usages, node);
-        tzcMM_Free(&du->pool.mm, node);
+        (before ? before->next : usages->head) = node->next;
+        if (usages->tail == node) usages->tail = before;
+        usages->countWord -= kListOneNode;
         return;
     }
 }

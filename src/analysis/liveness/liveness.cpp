@@ -185,7 +185,8 @@ TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch) const {
     return set;
 }
 
-// Sweeps backwards over the stretches whose set has grown.
+// Sweeps backwards over the stretches whose set has grown. A loop comes to rest before the sweep
+// goes on, while its sets are in the cache.
 TZC_ERR TZC_LIVE_SETS::solve() {
     Vector<uint8_t> isPending(scratch_);
     TZC_TRY(isPending.resize(flow_.size(), 1));
@@ -195,20 +196,25 @@ TZC_ERR TZC_LIVE_SETS::solve() {
             setOf(flow_.end())[bitsBefore_[def] / 64] |= uint64_t{1} << bitsBefore_[def] % 64;
         });
     }
-    const auto order = flow_.order();
     const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
     const uint64_t* own = mainOwn_.data();
     for (bool isChanged = true; std::exchange(isChanged, false);) {
-        const auto add = [&](uint32_t stretch, auto select) {
-            if (addTo(stretch, select)) isPending[stretch] = isChanged = true;
-        };
-        for (auto stretch = order.rbegin(); stretch != order.rend(); ++stretch) {
-            if (!std::exchange(isPending[*stretch], 0)) continue;
-            const uint64_t* live = moveBack(*stretch).data();
-            const bool isInMain = flow_.function(*stretch) == main;
-            if (isInMain && flow_.callee(*stretch))
-                add(*stretch - 1, [=](size_t i) { return live[i] & own[i]; });
-            for (const uint32_t before : flow_.predecessors(*stretch)) {
+        for (uint32_t next = flow_.size(); next--;) {
+            const uint32_t stretch = next;
+            if (!std::exchange(isPending[stretch], 0)) continue;
+            const auto add = [&](uint32_t before, auto select) {
+                if (!addTo(before, select)) return;
+                isPending[before] = 1;
+                if (before < stretch) return;
+                const bool isLoop = flow_.function(before) == flow_.function(stretch);
+                if (isLoop) next = std::max(next, before + 1);
+                isChanged |= !isLoop;
+            };
+            const uint64_t* live = moveBack(stretch).data();
+            const bool isInMain = flow_.function(stretch) == main;
+            if (isInMain && flow_.callee(stretch))
+                add(stretch - 1, [=](size_t i) { return live[i] & own[i]; });
+            for (const uint32_t before : flow_.predecessors(stretch)) {
                 if (!isInMain && flow_.function(before) == main) {
                     add(before, [=](size_t i) { return live[i] & ~own[i]; });
                 } else {

@@ -85,9 +85,9 @@ TZC_RA_COLOR tzcRA_ReplaceAddressReg(AddressWalk& walk, TZC_RA_CLASS regClass, u
         if (victim == NUR_NONE) break;
         TZC_RA_LR* lr = walk.holders[victim].lr;
         if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-            say(ctx, "LR%d ", lr->index);
+            say(ctx->dumper, "LR%d ", lr->index);
             tzcRA_DumpColor(ctx, lr->color, lr);
-            say(ctx, " was replaced by LR%d\n", wantedBy);
+            say(ctx->dumper, " was replaced by LR%d\n", wantedBy);
         }
         release(walk, victim);
         unfold(walk, lr);
@@ -117,9 +117,9 @@ TZC_ERR colorIndex(AddressWalk& walk, TZC_RA_LR* lr) {
         return TZC_OK;
     }
     if (traces(walk.ctx, TZC_RA_TRACE_COLORS)) {
-        say(walk.ctx, "find new ");
+        say(walk.ctx->dumper, "find new ");
         tzcRA_DumpColor(walk.ctx, lr->color, lr);
-        say(walk.ctx, " for LR%d\n", lr->index);
+        say(walk.ctx->dumper, " for LR%d\n", lr->index);
     }
     return hold(walk, {lr, regClass, channelsOf(lr->color, lr->channelMask), lr->end, 0});
 }
@@ -167,7 +167,7 @@ TZC_ERR tzcRA_ColorAddressRegsOfInst(AddressWalk& walk, TZC_RA_INST& entry) {
 
 TZC_ERR tzcRA_ColorAddressRegs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-        say(ctx, "============== Assign color for A0 registers ==============\n");
+        say(ctx->dumper, "============== Assign color for A0 registers ==============\n");
     }
     if (!function->hasAddresses) return TZC_OK;
     Vector<TZC_RA_LR*> indexes(ctx->mm);

@@ -12,6 +12,7 @@
 #pragma once
 
 #include "analysis/def_use/def_use.h"
+#include "codegen/trace.h"
 #include "nur/emitter.h"
 #include "pass/pass.h"
 #include "support/vector.h"
@@ -398,9 +399,7 @@ namespace tzc::ra {
 inline bool traces(const TZC_RA_CONTEXT* ctx, uint32_t bits) {
     return ctx->options.trace & bits;
 }
-// Adds to the line of the trace; a text that ends in a newline sends it off.
-void say(const TZC_RA_CONTEXT* ctx, const char* format, ...) __attribute__((format(printf, 2, 3)));
-// With TZC_RA_TRACE_COLORS: the title, which may be null, and the instructions.
+// With TZC_RA_TRACE_COLORS: the title and the instructions.
 void traceInsts(const TZC_RA_CONTEXT* ctx, const char* title, const NUR_Inst* first,
                 const NUR_Inst* last);
 const char* nameOf(const TZC_RA_FUNCTION* function);

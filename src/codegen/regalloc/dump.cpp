@@ -1,31 +1,14 @@
 // Live ranges and colours as text, for the traces.
-#include <cstdarg>
-#include <cstdio>
-
-#include "codegen/regalloc/context.h"
-#include "support/dumper.h"
 #include "tzc/nur/dump.h"
+#include "codegen/regalloc/context.h"
 
 using namespace tzc;
 using namespace tzc::ra;
 
-void ra::say(const TZC_RA_CONTEXT* ctx, const char* format, ...) {
-    char text[256];
-    va_list args;
-    va_start(args, format);
-    std::vsnprintf(text, sizeof text, format, args);
-    va_end(args);
-    const size_t length = std::strlen(text);
-    const bool endsLine = length && text[length - 1] == '\n';
-    if (endsLine) text[length - 1] = '\0';
-    tzcDumper_PrintStrSafe(ctx->dumper, "%s", text);
-    if (endsLine) tzcDumper_DumpBuffer(ctx->dumper);
-}
-
 void ra::traceInsts(const TZC_RA_CONTEXT* ctx, const char* title, const NUR_Inst* first,
                     const NUR_Inst* last) {
     if (!traces(ctx, TZC_RA_TRACE_COLORS) || !first || !last) return;
-    say(ctx, "%s", title);
+    say(ctx->dumper, "%s", title);
     for (const NUR_Inst* inst = first; inst != last->next; inst = inst->next) {
         (void)NUR_Inst_Dump(ctx->dumper, inst);
     }
@@ -58,45 +41,46 @@ static const char* specialName(uint32_t reg) {
 static void dumpPlace(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t reg,
                       uint32_t shift) {
     if (const char* name = specialName(reg)) {
-        say(ctx, "%s", name);
+        say(ctx->dumper, "%s", name);
     } else {
-        say(ctx, "%c%d", "rab"[lr->regClass], reg);
-        if (lr->regCount > 1) say(ctx, "-%d", reg + (lr->regCount - 1) * lr->stride);
+        say(ctx->dumper, "%c%d", "rab"[lr->regClass], reg);
+        if (lr->regCount > 1) say(ctx->dumper, "-%d", reg + (lr->regCount - 1) * lr->stride);
     }
-    say(ctx, ".%s",
+    say(ctx->dumper, ".%s",
         NUR_Enable_GetName(tzcRA_GetLRChannelMask(ctx, lr) << shift & NUR_ENABLE_XYZW, 0));
 }
 
 void tzcRA_DumpColor(const TZC_RA_CONTEXT* ctx, TZC_RA_COLOR color, const TZC_RA_LR* lr) {
-    if (isSpilled(lr)) return say(ctx, "color:[spilled %d]", lr->spillOffset);
-    if (!color.isValid()) return say(ctx, "color:[invalid]");
-    say(ctx, "color:[");
+    if (isSpilled(lr)) return say(ctx->dumper, "color:[spilled %d]", lr->spillOffset);
+    if (!color.isValid()) return say(ctx->dumper, "color:[invalid]");
+    say(ctx->dumper, "color:[");
     dumpPlace(ctx, lr, color.reg, color.shift);
     if (color.hasHigh() && !specialName(color.reg)) {
-        say(ctx, "%s", lr->regCount > 1 ? "," : ", ");
+        say(ctx->dumper, "%s", lr->regCount > 1 ? "," : ", ");
         dumpPlace(ctx, lr, color.highReg, color.highShift);
     }
-    say(ctx, "]");
+    say(ctx->dumper, "]");
 }
 
 void tzcRA_DumpLR(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, bool withColor) {
     constexpr const char* kClasses[] = {"G", "A0", "B0"};
     const TZC_RA_LR* master = tzcRA_GetLR(ctx, lr->master);
-    say(ctx, "LR%d: \ttmp(%d", lr->index, lr->firstReg);
-    if (lr == master && lr->regCount > 1) say(ctx, "-%d", lr->firstReg + lr->regCount - 1);
-    say(ctx, ") \tmask[%d] \t", tzcRA_GetLRChannelMask(ctx, lr));
-    say(ctx, "restricted:[%c] \t", master->flags & TZC_LR_RESTRICTED ? 'Y' : 'N');
-    lr == master ? say(ctx, "master:[N] \t") : say(ctx, "master:[%d] \t", lr->master);
-    say(ctx, "type:[%s] \tweight:[%f] \t", kClasses[master->regClass], master->weight);
-    say(ctx, "live interval:[%d, %d] \tdead intervals: ", master->start, master->end);
+    say(ctx->dumper, "LR%d: \ttmp(%d", lr->index, lr->firstReg);
+    if (lr == master && lr->regCount > 1) say(ctx->dumper, "-%d", lr->firstReg + lr->regCount - 1);
+    say(ctx->dumper, ") \tmask[%d] \t", tzcRA_GetLRChannelMask(ctx, lr));
+    say(ctx->dumper, "restricted:[%c] \t", master->flags & TZC_LR_RESTRICTED ? 'Y' : 'N');
+    lr == master ? say(ctx->dumper, "master:[N] \t")
+                 : say(ctx->dumper, "master:[%d] \t", lr->master);
+    say(ctx->dumper, "type:[%s] \tweight:[%f] \t", kClasses[master->regClass], master->weight);
+    say(ctx->dumper, "live interval:[%d, %d] \tdead intervals: ", master->start, master->end);
     for (size_t i = master->holes.size(); i--;) {
-        say(ctx, "[%d, %d] ", master->holes[i].start, master->holes[i].end);
+        say(ctx->dumper, "[%d, %d] ", master->holes[i].start, master->holes[i].end);
     }
     if (withColor) {
-        say(ctx, "\t");
+        say(ctx->dumper, "\t");
         tzcRA_DumpColor(ctx, master->color, master);
     }
-    say(ctx, "%s\n", isHighpVec2(ctx, master) ? "highpvec2\t" : "");
+    say(ctx->dumper, "%s\n", isHighpVec2(ctx, master) ? "highpvec2\t" : "");
 }
 
 void tzcRA_DumpLRsOfFunction(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function,

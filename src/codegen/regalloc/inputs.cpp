@@ -374,7 +374,7 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
 
 TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
-    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "\nAssign color for attributes\n");
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx->dumper, "\nAssign color for attributes\n");
     ctx->inputs.clear();
     TZC_TRY(ctx->inputs.reserve(shader->attributes.count));
     TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];

@@ -53,7 +53,7 @@ uint32_t budgetOf(TZC_RA_CONTEXT* ctx) {
 }
 
 TZC_ERR traceLiveness(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
-    say(ctx, "\nCFG with Liveness Information:\t[%s]\n", nameOf(function));
+    say(ctx->dumper, "\nCFG with Liveness Information:\t[%s]\n", nameOf(function));
     TZC_LV_INFO lv = {};
     TZC_TRY(tzcNUR_BuildLiveness(ctx->callGraph, &lv, ctx->du));
     (void)tzcDFA_DumpCFGFlow(ctx->dumper, ctx->du, &lv.flow, cfgOf(function->function));
@@ -64,7 +64,7 @@ TZC_ERR attemptColoring(TZC_RA_CONTEXT* ctx) {
     TZC_TRY(tzcRA_ColorAttributes(ctx));
     for (const TZC_RA_FUNCTION& function : ctx->functions) {
         const bool isTraced = traces(ctx, TZC_RA_TRACE_ANY_STEP);
-        if (isTraced) say(ctx, "\nProcessing function:\t[%s]\n", nameOf(&function));
+        if (isTraced) say(ctx->dumper, "\nProcessing function:\t[%s]\n", nameOf(&function));
         tzcRA_BuildLRTable(ctx, &function);
         if (isTraced) TZC_TRY(traceLiveness(ctx, &function));
         TZC_TRY(tzcRA_ColorAddressRegs(ctx, &function));
@@ -107,7 +107,7 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
             }
             if (needed <= reserve) return TZC_OK;
             if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-                say(ctx,
+                say(ctx->dumper,
                     "\n!!!found an intruction with %d spilled operand!!! restart the coloring with "
                     "spills.\n",
                     needed);
@@ -121,7 +121,8 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
             if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
             if (err == TZC_ERR_NO_REGISTER) return err;
             if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-                say(ctx, "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",
+                say(ctx->dumper,
+                    "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",
                     budgetOf(ctx));
             }
             ++reserve;
@@ -161,8 +162,8 @@ void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
     shader->hwRegCount = count;
     shader->isRegsAllocated = 1;
     if (traces(ctx, TZC_RA_TRACE_COUNT)) {
-        say(ctx, "================ shader (id:%d) %d register used ================\n", shader->id,
-            count);
+        say(ctx->dumper, "================ shader (id:%d) %d register used ================\n",
+            shader->id, count);
     }
     tzcRA_PlaceSharedMemory(ctx);
 }
@@ -225,8 +226,8 @@ TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
     shader->flags2 &= ~NUR_SHADERFLAG2_ROBUST_ADDRESSES;
     if (ctx.hasAddressBounds) shader->flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES;
     if (traces(&ctx, TZC_RA_TRACE_ANY_STEP)) {
-        say(&ctx, "========================================================\n");
-        say(&ctx, "Linear Scan Register Allocation\n");
+        say(ctx.dumper, "========================================================\n");
+        say(ctx.dumper, "Linear Scan Register Allocation\n");
     }
     const TZC_ERR err = allocate(&ctx);
     if (isShortage(err) && worker->passData) {

@@ -60,7 +60,7 @@ static TZC_RA_CLASS classOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
 
 void tzcRA_BuildLRTable(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     if (traces(ctx, TZC_RA_TRACE_TABLE))
-        say(ctx, "\nBuild liverange table:\t[%s]\n", nameOf(function));
+        say(ctx->dumper, "\nBuild liverange table:\t[%s]\n", nameOf(function));
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, TZC_RA_LR* lr) {
         tzcRA_ResetLRForFunction(lr);
         lr->function = function;
@@ -72,12 +72,13 @@ void tzcRA_BuildLRTable(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
         if (isMemoryData(ctx, lr)) addBubble(ctx, function, lr);
     });
     if (!traces(ctx, TZC_RA_TRACE_TABLE)) return;
-    say(ctx, "\n============== liverange table [%s] ==============\n", nameOf(function));
+    say(ctx->dumper, "\n============== liverange table [%s] ==============\n", nameOf(function));
     tzcRA_DumpLRsOfFunction(ctx, function, true);
 }
 
 TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
-    if (traces(ctx, TZC_RA_TRACE_SORT)) say(ctx, "\nSort liveranges:\t\t[%s]\n", nameOf(function));
+    if (traces(ctx, TZC_RA_TRACE_SORT))
+        say(ctx->dumper, "\nSort liveranges:\t\t[%s]\n", nameOf(function));
     const auto forEachGeneral = [&](auto visit) {
         forEachSpan(ctx, function, [&](const TZC_RA_SPAN&, TZC_RA_LR* lr) {
             if (lr->regClass == TZC_RA_GENERAL && !(lr->flags & TZC_LR_FOLDED)) visit(lr);
@@ -93,7 +94,8 @@ TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     forEachGeneral([&](TZC_RA_LR* lr) { ctx->sorted[places[lr->start]++] = lr; });
 
     if (traces(ctx, TZC_RA_TRACE_SORT)) {
-        say(ctx, "\n============== sorted liverange list [%s] ==============\n", nameOf(function));
+        say(ctx->dumper, "\n============== sorted liverange list [%s] ==============\n",
+            nameOf(function));
         tzcRA_DumpSortedLRs(ctx, false);
     }
     return TZC_OK;
@@ -104,6 +106,7 @@ void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function
         lr->weight = static_cast<float>(lr->end - lr->start) / static_cast<float>(lr->linkCount);
     });
     if (!traces(ctx, TZC_RA_TRACE_COLORS)) return;
-    say(ctx, "\n============== weighted liverange list [%s] ==============\n", nameOf(function));
+    say(ctx->dumper, "\n============== weighted liverange list [%s] ==============\n",
+        nameOf(function));
     tzcRA_DumpLRsOfFunction(ctx, function, false);
 }

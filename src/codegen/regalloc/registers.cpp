@@ -149,9 +149,9 @@ TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32
     TZC_RA_COLOR color = preferredColor(ctx, lr, startReg);
     if (!color.isValid()) color = freeColor(ctx, lr, startReg);
     if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-        say(ctx, "find new ");
+        say(ctx->dumper, "find new ");
         tzcRA_DumpColor(ctx, color, lr);
-        say(ctx, " for LR%d\n", lr->index);
+        say(ctx->dumper, " for LR%d\n", lr->index);
     }
     return color;
 }
@@ -175,9 +175,9 @@ TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_R
         if (shift == NUR_NONE) continue;
         const TZC_RA_COLOR color = {reg, shift};
         if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-            say(ctx, "find used ");
+            say(ctx->dumper, "find used ");
             tzcRA_DumpColor(ctx, color, lr);
-            say(ctx, "for LR%d\n", lr->index);
+            say(ctx->dumper, "for LR%d\n", lr->index);
         }
         *outPartner = lender;
         return color;
@@ -188,7 +188,7 @@ TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_R
 TZC_RA_COLOR tzcRA_FindBrandNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     const TZC_RA_COLOR color = freeColor(ctx, lr, ctx->usage[TZC_RA_GENERAL].highestReg + 1);
     if (color.isValid() && traces(ctx, TZC_RA_TRACE_COLORS)) {
-        say(ctx, "find brand new [r%d]\n", color.reg);
+        say(ctx->dumper, "find brand new [r%d]\n", color.reg);
     }
     return color;
 }

@@ -29,7 +29,7 @@ bool overlap(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* a, const TZC_RA_LR* b) 
 }
 
 void spillActive(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
-    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "choose LR%d to spill\n", lr->index);
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx->dumper, "choose LR%d to spill\n", lr->index);
     tzcRA_RemoveFromActiveList(ctx, lr);
     tzcRA_AssignColor(ctx, lr, {});
 }
@@ -168,12 +168,12 @@ TZC_ERR tzcRA_ChooseSpill(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR* outC
         return TZC_OK;
     }
     if (canLiveInMemory(lr)) {
-        if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "choose LR%d to spill\n", lr->index);
+        if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx->dumper, "choose LR%d to spill\n", lr->index);
         return TZC_OK;
     }
     *outColor = clearPlace(ctx, lr);
     if (outColor->isValid()) return TZC_OK;
-    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "could not find spill candidates!!!\n");
+    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx->dumper, "could not find spill candidates!!!\n");
     return TZC_ERR_NO_REGISTER;
 }
 
@@ -185,10 +185,11 @@ void tzcRA_AssignColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR color) {
         ctx->nextSpillOffset += kSpilledRegSize * lr->regCount;
     }
     if (!traces(ctx, TZC_RA_TRACE_COLORS)) return;
-    if (!color.isValid()) return say(ctx, "spill LR%d to offset %d \n", lr->index, lr->spillOffset);
-    say(ctx, "assign ");
+    if (!color.isValid())
+        return say(ctx->dumper, "spill LR%d to offset %d \n", lr->index, lr->spillOffset);
+    say(ctx->dumper, "assign ");
     tzcRA_DumpColor(ctx, color, lr);
-    say(ctx, " to LR%d\n", lr->index);
+    say(ctx->dumper, " to LR%d\n", lr->index);
 }
 
 // ---- the active list
@@ -198,7 +199,8 @@ TZC_ERR tzcRA_AddToActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     uint32_t place = ctx->active.size();
     while (place && ctx->active[place - 1]->end <= lr->end) --place;
     TZC_TRY(ctx->active.insert(place, lr));
-    if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx, "add LR%d to the active list\n", lr->index);
+    if (traces(ctx, TZC_RA_TRACE_COLORS))
+        say(ctx->dumper, "add LR%d to the active list\n", lr->index);
     tzcRA_HoldColor(ctx, lr);
     uint32_t& highest = ctx->usage[TZC_RA_GENERAL].highestReg;
     forEachPlace(ctx, lr, [&](uint32_t reg, uint32_t) {
@@ -213,9 +215,9 @@ void tzcRA_RemoveFromActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     while (ctx->active[place] != lr) --place;
     ctx->active.erase(place);
     if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-        say(ctx, "remove LR%d from the active list ", lr->index);
+        say(ctx->dumper, "remove LR%d from the active list ", lr->index);
         tzcRA_DumpColor(ctx, lr->color, lr);
-        say(ctx, "\n");
+        say(ctx->dumper, "\n");
     }
     tzcRA_ReleaseColor(ctx, lr);
     if (lr->partner) std::exchange(lr->partner, nullptr)->isAvailable = true;
@@ -239,7 +241,7 @@ TZC_ERR tzcRA_AssignColorToLR(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
         if (!color.isValid()) color = findColor(ctx, lr);
         if (!color.isValid()) {
             if (traces(ctx, TZC_RA_TRACE_COLORS)) {
-                say(ctx, "could not find color for LR%d\n", lr->index);
+                say(ctx->dumper, "could not find color for LR%d\n", lr->index);
             }
             if (!ctx->reserve) return TZC_ERR_REGISTERS_SHORT;
             TZC_TRY(tzcRA_ChooseSpill(ctx, lr, &color));
@@ -251,14 +253,14 @@ TZC_ERR tzcRA_AssignColorToLR(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
 
 TZC_ERR tzcRA_AssignColors(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function) {
     const bool isTraced = traces(ctx, TZC_RA_TRACE_COLORS);
-    if (isTraced) say(ctx, "\nAssign colors:\t\t\t[%s]\n", nameOf(function));
+    if (isTraced) say(ctx->dumper, "\nAssign colors:\t\t\t[%s]\n", nameOf(function));
     for (const TZC_RA_LR* lr : ctx->sorted) {
         if (!lr->color.isValid()) continue;
         tzcRA_HoldColor(ctx, lr);
         if (!isTraced) continue;
-        say(ctx, "mark ");
+        say(ctx->dumper, "mark ");
         tzcRA_DumpColor(ctx, lr->color, lr);
-        say(ctx, " to be used because of LR%d\n", lr->index);
+        say(ctx->dumper, " to be used because of LR%d\n", lr->index);
     }
     for (TZC_RA_LR* lr : ctx->sorted) {
         tzcRA_ExpireActive(ctx, lr->start);
@@ -266,7 +268,8 @@ TZC_ERR tzcRA_AssignColors(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function)
     }
     while (!ctx->active.empty()) tzcRA_RemoveFromActiveList(ctx, ctx->active.back());
     if (isTraced) {
-        say(ctx, "\n============== liverange coloring [%s] ==============\n", nameOf(function));
+        say(ctx->dumper, "\n============== liverange coloring [%s] ==============\n",
+            nameOf(function));
         tzcRA_DumpLRsOfFunction(ctx, function, true);
     }
     return TZC_OK;

@@ -39,7 +39,8 @@ void replaceUniform(NUR_Shader* shader, const char* name, uint32_t number, Chang
 bool isGroupIdModulus(const NUR_Shader* shader, const NUR_Inst* inst) {
     if (inst->opcode != NUR_OP_IMOD) return false;
     const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
-    return (variable && !std::strcmp(textAt(shader, variable->nameId), "#sh_workgroupId")) ||
+    return (variable &&
+            std::string_view(textAt(shader, variable->nameId)).starts_with("#sh_workgroupId")) ||
            (inst->src[1]->kind == NUR_OPND_IMMEDIATE &&
             inst->src[1]->immediate == kGroupCountPlaceholder);
 }

@@ -191,7 +191,7 @@ TZC_ERR applyRow(TZC_PATTERN_CONTEXT* context, Application& application, const R
     TZC_TRY(context->error);
 
     if (inst->dest) inst->typeId = inst->dest->typeId;
-    inst->isPacked = context->matched->isPacked && isPacked(inst->dest);
+    inst->isPacked = context->matched->isPacked && (isPacked(inst->dest) || isPacked(inst->src[0]));
     if (target < 0) {
         application.written[temporaryOf(target)] = inst->dest;
         TZC_TRY(typeSymbol(context->shader, context->temporaries[temporaryOf(target)], inst->dest,

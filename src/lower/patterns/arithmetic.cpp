@@ -81,10 +81,8 @@ constexpr TZC_PATTERN kCeil[] = {
     {{match(NUR_OP_CEIL, o1, o2).when(_tzcPat_HasHwFeature9)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_CEIL, o1, o2)},
-     {emit(NUR_OP_FRAC, t2, o2),
-      emit(NUR_OP_SUB, t1, _(_tzcPat_SetImmFloat1), t2),
-      emit(NUR_OP_SELECT, NUR_COND_GZ, t3, t2, t1, t2),
-      emit(NUR_OP_ADD, o1, o2, t3)}},
+     {emit(NUR_OP_FRAC, t1, o2(_tzcPat_NegateOperand)),
+      emit(NUR_OP_ADD, o1, o2, t1)}},
 };
 
 constexpr TZC_PATTERN kSign[] = {

@@ -91,14 +91,14 @@ void onSource(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     (actions(context, inst, inst->src[index]), ...);
 }
 
-inline void setImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
+inline void becomeNumber(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
     NUR_Operand_SetImmediateUint(operand, bits);
     operand->typeId = typeId;
     clearModifiers(operand);
 }
 template <uint32_t typeId, uint32_t bits>
 void setBits(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    setImmediate(operand, typeId, bits);
+    becomeNumber(operand, typeId, bits);
 }
 template <int32_t value>
 inline constexpr auto setInt = setBits<NUR_TYPE_INT, static_cast<uint32_t>(value)>;
@@ -124,7 +124,7 @@ inline constexpr auto setEnable = setSwizzle<enable>;
 // Reads what the source reads once more through this swizzle.
 template <uint32_t swizzle>
 void pick(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    operand->swizzle = NUR_Swizzle_Merge(operand->swizzle, swizzle);
+    operand->swizzle = NUR_Swizzle_Compose(operand->swizzle, swizzle);
 }
 
 template <uint32_t typeId>

@@ -119,7 +119,7 @@ void setBound(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const int64_t lowest = isSigned(target) ? -range / 2 : 0;
     const int64_t bound = isUpper ? lowest + range - 1 : lowest;
     const NUR_Operand* value = inst->src[0];
-    setImmediate(inst->src[1], componentOf(value),
+    becomeNumber(inst->src[1], componentOf(value),
                  isFloat(value) ? std::bit_cast<uint32_t>(static_cast<float>(bound))
                                 : static_cast<uint32_t>(bound));
 }
@@ -175,7 +175,7 @@ void _tzcPat_SetPackedAsIntView(PatternContext* context, NUR_Inst*, NUR_Operand*
 
 void setWideningShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const NUR_Inst* conversion = context->matched;
-    setImmediate(operand, NUR_TYPE_UINT,
+    becomeNumber(operand, NUR_TYPE_UINT,
                  8 * (bytesTaken(conversion->dest) - bytesTaken(conversion->src[0])));
 }
 
@@ -185,10 +185,10 @@ uint32_t destBits(const PatternContext* context) {
     return 8 * componentBytes(context->matched->dest);
 }
 void setExtendingShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    setImmediate(operand, NUR_TYPE_UINT, 32 - destBits(context));
+    becomeNumber(operand, NUR_TYPE_UINT, 32 - destBits(context));
 }
 void setExtendingMask(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    setImmediate(operand, NUR_TYPE_UINT, (1u << destBits(context)) - 1);
+    becomeNumber(operand, NUR_TYPE_UINT, (1u << destBits(context)) - 1);
 }
 
 // The low words of a 64-bit operand, with its sign.

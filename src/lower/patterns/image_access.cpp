@@ -70,7 +70,7 @@ bool _tzcPat_IsCoordFromPrevAdd(PatternContext*, NUR_Inst* load) {
 }
 
 void _tzcPat_PackOffsetImm(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    setImmediate(operand, NUR_TYPE_INT, packedOffset(context));
+    becomeNumber(operand, NUR_TYPE_INT, packedOffset(context));
 }
 
 // ---- the border colour, which a load from outside the image leaves in its destination

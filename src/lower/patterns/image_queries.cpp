@@ -15,7 +15,7 @@ void _tzcPat_SetImmCLImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* 
     // OpenCL numbers them in the order of the types.
     const uint32_t typeId = imageTypeOf(context->shader, operand);
     const bool isKnown = typeId >= NUR_TYPE_IMAGE1D_T && typeId <= NUR_TYPE_IMAGE3D_T;
-    setImmediate(operand, NUR_TYPE_UINT, isKnown ? typeId - NUR_TYPE_IMAGE1D_T : UINT32_MAX);
+    becomeNumber(operand, NUR_TYPE_UINT, isKnown ? typeId - NUR_TYPE_IMAGE1D_T : UINT32_MAX);
 }
 
 // clang-format off

@@ -108,7 +108,7 @@ void _tzcPat_SetLongOperandTo32BitType(PatternContext* context, NUR_Inst* inst,
 TZC_ERR _tzcPat_SetOperandToLongUpperPart(PatternContext* context, NUR_Inst*, NUR_Operand* operand,
                                           uint32_t offset) {
     if (isImmediate(operand)) {
-        setImmediate(
+        becomeNumber(
             operand, NUR_TYPE_UINT,
             isInt64(operand) ? operand->immediateHigh : signFill(operand, operand->immediate));
         return TZC_OK;

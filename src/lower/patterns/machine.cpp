@@ -70,12 +70,12 @@ uint32_t _tzcLOWER_GetConvTypeCode(uint32_t componentTypeId) {
 }
 
 void _tzcPat_SetConvSrcTypeCode(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    setImmediate(inst->src[1], NUR_TYPE_INT, _tzcLOWER_GetConvTypeCode(componentOf(inst->src[0])));
+    becomeNumber(inst->src[1], NUR_TYPE_INT, _tzcLOWER_GetConvTypeCode(componentOf(inst->src[0])));
 }
 
 void _tzcPat_SetI2IDestTypeCode(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     constexpr uint32_t kCodeShift = 4;
-    setImmediate(inst->src[1], NUR_TYPE_INT,
+    becomeNumber(inst->src[1], NUR_TYPE_INT,
                  _tzcLOWER_GetConvTypeCode(componentOf(inst->dest)) << kCodeShift);
     clearModifiers(inst->dest);
 }

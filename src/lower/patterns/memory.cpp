@@ -82,7 +82,7 @@ template <Pair pair, int32_t further>
 void setPairOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t skipped =
         firstChannelOf(channelsOf(context, pair)) - firstChannelOf(context->matched->dest->swizzle);
-    setImmediate(operand, NUR_TYPE_INT, skipped * kLongBytes + further);
+    becomeNumber(operand, NUR_TYPE_INT, skipped * kLongBytes + further);
 }
 
 template <Pair pair>
@@ -107,7 +107,7 @@ void zipPair(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
     const uint32_t channels = channelsOf(context, pair);
     const uint32_t first = firstChannelOf(channels);
     const uint32_t last = std::has_single_bit(channels) ? first : first + 1;
-    data->swizzle = NUR_Swizzle_Merge(data->swizzle, NUR_SWIZZLE(first, first, last, last));
+    data->swizzle = NUR_Swizzle_Compose(data->swizzle, NUR_SWIZZLE(first, first, last, last));
     inst->dest->swizzle = first == last ? NUR_ENABLE_X : NUR_ENABLE_XZ;
     inst->dest->typeId = vectorType(NUR_TYPE_UINT, enabledCount(inst->dest));
 }

@@ -37,7 +37,7 @@ void selectBetweenHalves(PatternContext* context, NUR_Inst* inst, NUR_Operand* o
     const uint32_t mask = maskOperand->immediate >> (destHalf * kRegisterBytes) & 0xffff;
     uint32_t selectors;
     if (!_tzcPat_GetSwizzleSelector(context, operand, destHalf, &selectors)) {
-        return setImmediate(maskOperand, NUR_TYPE_INT, mask);
+        return becomeNumber(maskOperand, NUR_TYPE_INT, mask);
     }
     Selection selection(kShortBytes);
     for (uint32_t to = 0; to < kShortsPerRegister; ++to) {
@@ -72,7 +72,7 @@ bool isPartOfChannel(const NUR_Operand* operand) {
 template <bool takesUsedBytes>
 void maskBytes(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t used = (1u << (8 * typeInfo(operand).byteSize)) - 1;
-    setImmediate(inst->src[1], NUR_TYPE_INT, takesUsedBytes ? used : ~used);
+    becomeNumber(inst->src[1], NUR_TYPE_INT, takesUsedBytes ? used : ~used);
     operand->typeId = inst->dest->typeId = isSigned(operand) ? NUR_TYPE_INT : NUR_TYPE_UINT;
     inst->dest->swizzle = NUR_ENABLE_X;
 }
@@ -102,7 +102,7 @@ bool isPlainInt32(const NUR_Operand* operand) {
 }
 
 void _tzcPat_SetImmPow2(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    setImmediate(operand, NUR_TYPE_UINT, 1u << (operand->immediate & 31));
+    becomeNumber(operand, NUR_TYPE_UINT, 1u << (operand->immediate & 31));
 }
 
 // clang-format off

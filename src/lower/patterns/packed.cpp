@@ -7,7 +7,7 @@ void Selection::storeSelectors(PatternContext* context, NUR_Operand* operand) co
     const uint32_t words[] = {static_cast<uint32_t>(selectors_),
                               static_cast<uint32_t>(selectors_ >> 32)};
     const uint32_t bytesOfFirstWord = 32 / kSelectorBits * componentBytes_;
-    if (!(mask_ >> bytesOfFirstWord)) return setImmediate(operand, NUR_TYPE_UINT, words[0]);
+    if (!(mask_ >> bytesOfFirstWord)) return becomeNumber(operand, NUR_TYPE_UINT, words[0]);
     succeeds(context, setConstantUniform(context->shader, operand, NUR_TYPE_UINT_X2, words));
 }
 

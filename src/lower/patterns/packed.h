@@ -22,7 +22,7 @@ class Selection {
 
     // More than eight selectors need a uniform.
     void storeSelectors(PatternContext* context, NUR_Operand* operand) const;
-    void storeMask(NUR_Operand* operand) const { setImmediate(operand, NUR_TYPE_INT, mask_); }
+    void storeMask(NUR_Operand* operand) const { becomeNumber(operand, NUR_TYPE_INT, mask_); }
 
     static constexpr uint32_t kSelectorBits = 4;
 

@@ -135,15 +135,16 @@ constexpr TZC_PATTERN kMod[] = {
 // ---- integer division
 
 constexpr TZC_PATTERN kIntegerDiv[] = {
-    // The quotient of the absolute values, with the sign of the product; 0 for a division by 0.
+    // The quotient of the absolute values, negated where the signs differ; 0 for a division by 0.
+    // SIGN is no help: the chip has it for floats only.
     {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32)},
-     {emit(NUR_OP_SIGN, t1(kHighp), o3),
-      emit(NUR_OP_SIGN, t2(kHighp), o2),
-      emit(NUR_OP_MUL, t1, t1, t2),
-      emit(NUR_OP_ABS, t3(kHighp), o2),
-      emit(NUR_OP_ABS, t4(kHighp), o3),
-      emit(NUR_OP_DIV, t5(kHighpUint), t3(kUint), t4(kUint)),
-      emit(NUR_OP_MUL, o1, t1, t5(_tzcPat_SetTypeInt))},
+     {emit(NUR_OP_ABS, t1(kHighp), o2),
+      emit(NUR_OP_ABS, t2(kHighp), o3),
+      emit(NUR_OP_DIV, t3(kHighpUint), t1(kUint), t2(kUint)),
+      emit(NUR_OP_XOR_BITWISE, t4(kHighp), o2, o3),
+      emit(NUR_OP_NEG, t5(kHighp), t3(_tzcPat_SetTypeInt)),
+      emit(NUR_OP_CSELECT, NUR_COND_LZ, t6(kHighp), t4, t5, t3(_tzcPat_SetTypeInt)),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t2, t6, _(_tzcPat_SetImmInt0))},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},

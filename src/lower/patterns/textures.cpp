@@ -80,7 +80,7 @@ void makeRoomForReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* 
 // The divisor goes into w, wherever it was.
 void makeRoomBeforeDivisor(PatternContext*, NUR_Inst* inst, NUR_Operand* coordinate) {
     const uint32_t last = std::max(typeInfo(coordinate).channels, 1u) - 1;
-    coordinate->swizzle = NUR_Swizzle_Merge(coordinate->swizzle, NUR_SWIZZLE(0, 1, last, last));
+    coordinate->swizzle = NUR_Swizzle_Compose(coordinate->swizzle, NUR_SWIZZLE(0, 1, last, last));
     typeAsFloats(inst->dest, NUR_CHANNEL_COUNT);
 }
 
@@ -263,7 +263,7 @@ constexpr TZC_PATTERN kShadow[] = {
       emit(NUR_OP_TEXLD_PCF, o1, o2, o3, t1)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(kHasLoneReference)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_PCF, t2, o2, o3),
+      emit(NUR_OP_TEXLD_PCF, t2, o2(_tzcPat_SetSwizzleX), o3),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t1, t2)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
           .when(_tzcPat_IsTexModBiasOnly, _tzcPat_HasCtxFeature2)},

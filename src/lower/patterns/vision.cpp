@@ -38,7 +38,7 @@ constexpr auto setPairSums = setUniform<NUR_TYPE_UINT_X16, 0x55555555, 0x4444444
                                         0x10001, 0x10001, 0x10001, 0x10001, 0x10001, 0x10001>;
 
 void _tzcPat_SetImmPackedOnes(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    setImmediate(operand, operand->typeId, isInt16(operand) ? 0x00010001 : 0x01010101);
+    becomeNumber(operand, operand->typeId, isInt16(operand) ? 0x00010001 : 0x01010101);
 }
 
 // From radians to a full turn of 256, or of 512.
@@ -190,7 +190,7 @@ constexpr TZC_PATTERN kBilinear[] = {
     {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(_tzcPat_ReplicateSwizzle1),
            o5(_tzcPat_SetVXMod_0_EndPlus1)),
-      emit(NUR_OP_SWIZZLE, t2, t1, _(setSelectors<nextBins>),
+      emit(NUR_OP_SWIZZLE, t2, t1, o5(setSelectors<nextBins>),
            o5(inTurn<setByteMask<nextBins>, markFullWrite>)),
       emit(NUR_OP_VX_LERP, o1, t1, t2, o4(_tzcPat_ReplicateSwizzle0), o5(_tzcPat_SetVXMod_0_End))}},
 };

@@ -37,7 +37,7 @@ void halveChannels(NUR_Operand* operand, uint32_t channelCount, Half half) {
     const uint32_t kept = leadingChannels(channelCount / 2) << (half * channelCount / 2);
     operand->swizzle = operand->isDest
                            ? kept << firstChannelOf(operand->swizzle)
-                           : NUR_Swizzle_Merge(operand->swizzle, NUR_Enable_2_Swizzle(kept));
+                           : NUR_Swizzle_Compose(operand->swizzle, NUR_Enable_2_Swizzle(kept));
 }
 
 TZC_ERR takeHalf(NUR_Shader* shader, NUR_Operand* operand, Half half) {

@@ -209,7 +209,8 @@ void NUR_Operand_UpdateEnable(NUR_Operand* operand, uint32_t enable) {
 
 void NUR_Operand_SetRelIndexing(NUR_Operand* operand, uint32_t symbolId) {
     operand->isImmediateIndex = 0;
-    operand->index = static_cast<int32_t>(symbolId);
+    // Cut to its 20 bits, a local id would name some symbol of the shader. All ones name none.
+    operand->index = symbolId & NUR_ID_LOCAL ? -1 : static_cast<int32_t>(symbolId);
 }
 void NUR_Operand_SetRelIndexingImmed(NUR_Operand* operand, int32_t index) {
     operand->isImmediateIndex = 1;

@@ -4,6 +4,7 @@
 #include "nur/type/table.h"
 #include "profile/sep/generate.h"
 #include "support/try.h"
+#include "tzc/nur/operand.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
 
@@ -30,6 +31,7 @@ struct LiteralRegister {
     uint32_t words[NUR_CHANNEL_COUNT];
     uint32_t count;
     uint32_t componentSize;  // in memory
+    bool isHalf;
 };
 
 // The columns of a matrix follow each other without gaps. 64-bit values fill their registers in
@@ -40,7 +42,8 @@ LiteralRegister literalRegister(const NUR_Const& constant, uint32_t reg) {
     const bool isLong = componentSize == 8, isPacked = type.flags & NUR_BUILTIN_PACKED;
     LiteralRegister value = {{},
                              std::min<uint32_t>(type.channels, NUR_CHANNEL_COUNT),
-                             isLong || isPacked ? 4 : componentSize};
+                             isLong || isPacked ? 4 : componentSize,
+                             type.componentTypeId == NUR_TYPE_HALF && !isPacked};
     for (uint32_t i = 0; i < value.count; ++i) {
         const uint32_t word = isLong ? 2 * (reg / 2 * 4 + i) + reg % 2 : reg * value.count + i;
         if (word < std::size(constant.value.u32)) value.words[i] = constant.value.u32[word];
@@ -58,7 +61,7 @@ TZC_ERR forEachLiteralRegister(const NUR_Shader* shader, const NUR_Symbol* symbo
         elements = {uniform.constIds, uniform.constIds ? count : 0};
     }
     const uint32_t regs =
-        NUR_Type_GetVirRegCount(shader, innermostType(shader, symbol->typeId), kUnassigned);
+        NUR_Type_GetVirRegCount(shader, typeInsideArrays(shader, symbol->typeId), kUnassigned);
     for (uint32_t element = 0; element < elements.size(); ++element) {
         const NUR_Const* constant = constantAt(shader, elements[element]);
         if (!constant || !isBuiltinType(constant->typeId)) continue;
@@ -115,7 +118,10 @@ TZC_ERR mapSpilledLiteral(const NUR_Shader* shader, NUR_Symbol* member, Sep* sep
         location.memComponentSize = value.componentSize;
         for (uint32_t i = 0; i < value.count; ++i) {
             tzcSEP_SetChannelBit(&location, i);
-            literal->constValue[i] = value.words[i];
+            // Constants hold halves as floats, and memory holds them as they are.
+            literal->constValue[i] =
+                value.isHalf ? NUR_ConvFloat32ToFloat16(std::bit_cast<float>(value.words[i]))
+                             : value.words[i];
         }
         return TZC_OK;
     });

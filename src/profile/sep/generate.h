@@ -31,12 +31,6 @@ inline bool isImage(const NUR_Symbol* symbol) {
 inline bool isPlaced(const NUR_Symbol* symbol) {
     return uniformOf(symbol) && symbol->uniform->hwReg != -1;
 }
-// What an array, also one of arrays, is made of; the type itself for others.
-inline const NUR_Type* innermostType(const NUR_Shader* shader, uint32_t typeId) {
-    const NUR_Type* type = typeAt(shader, typeId);
-    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
-    return type;
-}
 // Of the elements that the shader uses; 1 element for what is no array.
 uint32_t usedElementsOf(const NUR_Symbol* uniform);
 uint32_t usedRegsOf(const NUR_Symbol* uniform);

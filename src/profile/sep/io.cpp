@@ -93,7 +93,7 @@ struct Io {
     }
 
     uint32_t channelFlags() const {
-        const NUR_Type* type = innermostType(shader, symbol->typeId);
+        const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
         const NUR_BuiltinTypeInfo& info =
             builtinType(type && isBuiltinType(type->typeId) ? type->typeId : 0);
         uint32_t flags = TZC_IO_CHANNEL_USED;

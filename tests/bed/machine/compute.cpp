@@ -423,9 +423,9 @@ void McRunner::compute() {
             bits = insertBits(a[i], b[i], c[i] & 0xff, c[i] >> 8);
         } else if (opcode == MC_OP_BIT_INSERT2) {
             bits = insertBits(a[i], b[i], c[0], c[1]);
-        } else if (opcode == MC_OP_IADDSAT && !type.isSigned &&
-                   inst_.sources[1].type != MC_SRC_IMMEDIATE && inst_.sources[1].negate) {
-            bits = clampTo(type, int64_t{a[i]} - (0 - b[i]));  // a subtraction
+        } else if (opcode == MC_OP_IADDSAT && inst_.sources[1].type != MC_SRC_IMMEDIATE &&
+                   inst_.sources[1].negate) {
+            bits = clampTo(type, valueOf(type, a[i]) - valueOf(type, 0 - b[i]));  // a subtraction
         } else {
             bits = intOp(opcode, type, a[i], b[i], c[i]);
             // Packed components that nobody asked for are divided too.

@@ -60,7 +60,7 @@ std::optional<DeclaredLayout> layoutOf(const NUR_Shader* shader) {
                 if (isUsers) return std::nullopt;
             } else if (symbol->kind == NUR_SYM_UBO &&
                        symbol->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) {
-                layout.pushConstants.push_back({0, symbol->uniformBlock->dataSize});
+                layout.pushConstants.push_back({symbol->offset, symbol->uniformBlock->dataSize});
             } else if (symbol->binding >= 0) {
                 const NUR_Type* type = typeAt(shader, symbol->typeId);
                 layout.bindings.push_back(

@@ -23,18 +23,6 @@ uint32_t hint(const Profile& sep, TZC_HINT field) {
     return tzcGetHint(&sep.exeHints, field);
 }
 
-// A work group runs as a whole.
-EvalResult expectedResult(NUR_Shader* shader, const EvalInput& input) {
-    const bool isGroup = shader->kind == NUR_SHADER_COMPUTE;
-    const std::vector<EvalResult> results =
-        evaluateGroup(shader, isGroup ? groupInputs(shader, input) : std::vector{input});
-    const auto failed =
-        std::ranges::find_if(results, [](const auto& one) { return !one.error.empty(); });
-    EvalResult result = failed == results.end() ? results[0] : *failed;
-    dropScratchMemory(result.memory);
-    return result;
-}
-
 // Calls visit(component, channel's mapping) for those of one register of an input or output.
 template <class Visit>
 void visitChannels(const TZC_IO_MAPPING_TABLE& table, const NUR_Symbol* symbol, uint32_t reg,
@@ -223,6 +211,17 @@ std::string blame(NUR_Shader* source, const CompileSetup& setup) {
 }
 
 }  // namespace
+
+EvalResult expectedResult(NUR_Shader* shader, const EvalInput& input) {
+    const bool isGroup = shader->kind == NUR_SHADER_COMPUTE;
+    const std::vector<EvalResult> results =
+        evaluateGroup(shader, isGroup ? groupInputs(shader, input) : std::vector{input});
+    const auto failed =
+        std::ranges::find_if(results, [](const auto& one) { return !one.error.empty(); });
+    EvalResult result = failed == results.end() ? results[0] : *failed;
+    dropScratchMemory(result.memory);
+    return result;
+}
 
 CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup,
                              std::function<std::string(NUR_Shader*)> alsoCheck)

@@ -24,6 +24,9 @@ struct CompileSetup {
     Tolerance tolerance = kChipTolerance;
 };
 
+// By the evaluator, without scratch memory; a work group runs as a whole.
+EvalResult expectedResult(NUR_Shader* shader, const EvalInput& input);
+
 // A copy of a shader, compiled. A Vulkan shader gets the resource layout that it declares.
 class CompiledStage {
   public:

@@ -25,6 +25,12 @@ EvalResult evaluate(NUR_Shader* shader, const EvalInput& input) {
 
 std::vector<EvalResult> evaluateGroup(NUR_Shader* shader, std::span<const EvalInput> invocations) {
     EvalMemory memory(shader, invocations[0]);
+    return evaluateGroup(shader, invocations, memory);
+}
+
+std::vector<EvalResult> evaluateGroup(NUR_Shader* shader, std::span<const EvalInput> invocations,
+                                      EvalMemory& memory) {
+    memory.useShader(shader);
     std::list<EvalRun> runs;
     for (const EvalInput& input : invocations) runs.emplace_back(shader, input, memory);
     for (size_t waiting = runs.size(); waiting;) {

@@ -39,6 +39,9 @@ struct EvalWord {
 
 std::vector<uint32_t> evalFloats(std::initializer_list<float> values);
 
+// By the names of EvalInput; outputs have four words to a register.
+using EvalValues = std::map<std::string, std::vector<EvalWord>>;
+
 struct EvalInput {
     // Inputs and uniforms by name, four words to a register; a member of a struct is "light.color",
     // or "lights[1].color", and one of the vertices of a patch or primitive "color@2". What is not
@@ -47,12 +50,11 @@ struct EvalInput {
     // Blocks and images by name, "lights[1]" for one of an array. The others are made from the seed
     // too.
     std::map<std::string, std::vector<uint32_t>> memory;
+    // Inputs that the stage before has made, and perhaps left unwritten. They hold over `values`.
+    EvalValues passed;
     uint32_t seed = 0;
     uint32_t maxSteps = 1'000'000;
 };
-
-// By the same names; outputs have four words to a register.
-using EvalValues = std::map<std::string, std::vector<EvalWord>>;
 
 struct EvalResult {
     std::string error;  // empty when the shader ran to its end
@@ -75,3 +77,7 @@ std::vector<EvalInput> groupInputs(const NUR_Shader* shader, const EvalInput& co
 // Runs the invocations of a work group or a patch, in turn from barrier to barrier. They share the
 // memory that the first one's input describes, and the outputs of a patch.
 std::vector<EvalResult> evaluateGroup(NUR_Shader* shader, std::span<const EvalInput> invocations);
+// The same with memory that other stages have used before.
+class EvalMemory;
+std::vector<EvalResult> evaluateGroup(NUR_Shader* shader, std::span<const EvalInput> invocations,
+                                      EvalMemory& memory);

@@ -116,6 +116,11 @@ void EvalRun::computeChannels() {
                 evalFloat(opcode, a.shape.format.toFloat(a[i].bits),
                           b.shape.format.toFloat(b[i].bits), c.shape.format.toFloat(c[i].bits));
             if (value) bits = shape.format.fromFloat(*value);
+            if (opcode == NUR_OP_MUL && inst_->dest->rounding == NUR_ROUND_RTZ) {
+                const double exact =
+                    double{a.shape.format.toFloat(a[i].bits)} * b.shape.format.toFloat(b[i].bits);
+                if (std::fabs(shape.format.toFloat(*bits)) > std::fabs(exact)) --*bits;
+            }
         } else if (divides && format.fit(b[i].bits) == 0) {
             // What that gives is nobody's business, but must not spoil the others in its channel.
             bits = 0;

@@ -59,7 +59,8 @@ std::string blockName(const std::string& name) {
 }
 
 constexpr char kSpillName[] = "#spill";
-constexpr uint32_t kFirstAddress = 0x10000;
+// Far behind the video memory of the platform, which a linked program has besides.
+constexpr uint32_t kFirstAddress = 0x30000000;
 // Each work group has its part of what follows, and all parts are the same words here.
 constexpr uint32_t kSharedAddress = 0x40000000;
 

@@ -23,9 +23,13 @@ uint64_t modified(const NUR_Operand* operand, EvalFormat format, uint64_t bits) 
     return bits << operand->leftShift;
 }
 
-// An immediate has 32 bits, those of a float when it is a half.
+// An immediate of a half has the bits of a float, one of a 64-bit type a second word.
 uint64_t immediateOf(const NUR_Operand* operand, EvalFormat format) {
     if (format.isFloat()) return format.fromFloat(operand->immediateFloat);
+    if (isBuiltinType(operand->typeId) &&
+        builtinType(builtinType(operand->typeId).componentTypeId).byteSize == 8) {
+        return format.fit(uint64_t{operand->immediateHigh} << 32 | operand->immediate);
+    }
     return format.fit(EvalFormat{format.type}.fit(operand->immediate));
 }
 

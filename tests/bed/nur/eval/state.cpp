@@ -252,7 +252,9 @@ EvalRegister& EvalState::registerOf(const NUR_Symbol* symbol, uint32_t offset, u
     }
     offset += part;
     if (hasVirRegs(symbol)) {
-        if (offset >= regCountOf(shader_, symbol->typeId)) {
+        // From a member of a flattened struct an index may lead on to the later ones.
+        const uint32_t reach = symbol->endVirReg ? symbol->endVirReg - symbol->firstVirReg : 0;
+        if (offset >= std::max(regCountOf(shader_, symbol->typeId), reach)) {
             throw EvalError{"an index behind the variable"};
         }
         return virRegs_[symbol->firstVirReg + offset];
@@ -452,10 +454,13 @@ void EvalState::fill(const std::string& name, uint32_t typeId, EvalRegister* reg
     }
     const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
     const auto given = input_.values.find(name);
+    const auto passed = input_.passed.find(name);
     const uint32_t count = regCountOf(shader_, typeId);
     for (uint32_t i = 0; i < count * NUR_CHANNEL_COUNT; ++i) {
         EvalWord& word = registers[i / NUR_CHANNEL_COUNT][i % NUR_CHANNEL_COUNT];
-        if (given != input_.values.end()) {
+        if (passed != input_.passed.end()) {
+            if (i < passed->second.size()) word = passed->second[i];
+        } else if (given != input_.values.end()) {
             if (i < given->second.size()) word = {given->second[i], true};
         } else if (i % NUR_CHANNEL_COUNT < info.channels) {
             word = {evalSeededValue(name, i, input_.seed, info.componentTypeId), true};

@@ -25,13 +25,15 @@ std::string randomShaderText(uint32_t seed, const RandomShaderOptions& options) 
 std::string RandomCode::text() {
     if (options_.instCount < kSmall) options_.arrays = options_.aggregates = false;
     declareInterface();
+    declareExtras();
     const bool hasFunctions = options_.calls && options_.instCount >= kSmall;
     const uint32_t functionCount = hasFunctions ? 1 + below(3) : 0;
     for (uint32_t i = 0; i < functionCount; ++i) writeFunction();
     writeMain();
-    std::string head = std::string("VK:") + tzc::shaderKindName(options_.stage) + "\nlevel " +
+    std::string head = std::string(options_.isKernel ? "CL:" : "VK:") +
+                       tzc::shaderKindName(options_.stage) + "\nlevel " +
                        std::to_string(options_.level) + "\n";
-    if (isCompute()) head += "group_size 1 1 1\n";
+    if (isCompute()) head += options_.workGroup ? "group_size 2 2 1\n" : "group_size 1 1 1\n";
     // The heads of functions come first, so that it is known which registers parameters get.
     return head + functionText_ + declarations_ + code_;
 }
@@ -63,7 +65,7 @@ void RandomCode::declareInterface() {
         declarations_ += R"(vec4 uniform fin;
 ivec4 uniform iin;
 uvec3 in gl_GlobalInvocationID;
-struct Results { uvec4[8] slots; }
+struct Results { uvec4[32] slots; }
 struct Results buffer layout(std430 set=0 binding=2) results;
 )";
         if (!isHigh()) declarations_ += "uvec2 storage block_addr results_BaseAddr;\n";
@@ -203,6 +205,7 @@ void RandomCode::writeMain() {
     values_.clear();
     label_ = newLabel();
     if (isHigh()) code_ += "    LABEL " + label_ + ":\n";
+    if (options_.workGroup) startWorkGroup();
     // Far from zero, so that the tolerance stays in proportion to what is added.
     if (options_.floats) emit("MOV " + sumName(Kind::Float) + ", 100.0");
     emit("MOV " + sumName(Kind::Int) + ", 0");
@@ -270,9 +273,15 @@ void RandomCode::writeOutputs() {
         emit("MOV " + declareOutput(Kind::Float, 4) + ", " + floats);
     }
     for (size_t i = 0; i < outputs_.size() && isCompute(); ++i) {
+        std::string offset = std::to_string(16 * i) + "u";
+        if (options_.workGroup) {
+            const std::string own = newTarget(Kind::Uint, 1).name;
+            emit("MAD " + own + ", invocation, 128u, " + offset);
+            offset = own;
+        }
         emit("STORE " + print(newTarget(outputs_[i].kind, outputs_[i].size)) + ", " +
-             (isHigh() ? "results, " : "uvec2 results_BaseAddr.xxxx, ") + std::to_string(16 * i) +
-             "u, " + outputs_[i].name);
+             (isHigh() ? "results, " : "uvec2 results_BaseAddr.xxxx, ") + offset + ", " +
+             outputs_[i].name);
     }
 }
 

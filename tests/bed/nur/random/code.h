@@ -4,6 +4,7 @@
 
 #include <map>
 #include <random>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -95,6 +96,25 @@ class RandomCode {
     void writeArrayAccess();
     void writeMemoryAccess();
     void writeAggregateAccess();
+
+    // ---- extras.cpp
+    void declareExtras();
+    void startWorkGroup();
+    bool writeExtra();  // now and then
+    void writeTextureRead();
+    void writeImageAccess();
+    void writeExchange();
+    void writeMath();
+    void writeBits();
+    void writeNarrow();
+    void writeHalves();
+    void writePacked();
+    void writeLongs();
+    // New variables that only the caller reads.
+    std::string floatValue(uint32_t size, double limit);
+    std::string integerValue(Kind kind, uint32_t size, uint32_t mask);
+    std::string computeIn(const std::string& type, Kind kind, uint32_t size,
+                          std::span<const char* const> opcodes, bool maySaturate);
 
     Target chooseTarget(Kind kind, bool isScalar = false);
     Target newTarget(Kind kind, uint32_t size);

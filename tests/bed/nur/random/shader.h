@@ -38,6 +38,19 @@ struct RandomShaderOptions {
     bool kills = false;
     bool aggregates = true;  // at the high level: matrices and structs
     bool divisions = true;   // by variables too
+
+    // These need the high level, and floats.
+    bool textures = false;
+    bool images = false;
+    bool math = false;  // functions of floats and of bits
+    // Compute: four invocations that share memory, and store nothing but their results elsewhere.
+    bool workGroup = false;
+
+    // Compute, for the OpenCL client, which has no high level. The other three are a kernel's.
+    bool isKernel = false;
+    bool narrow = false;  // 8- and 16-bit integers, halves
+    bool packed = false;
+    bool longs = false;
 };
 
 ShaderPtr makeRandomShader(uint32_t seed, const RandomShaderOptions& options = {});

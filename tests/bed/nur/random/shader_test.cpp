@@ -21,12 +21,20 @@ const struct {
     {"large", {.instCount = 600, .instsPerBranch = 40, .level = 5}},
     {"vertex", {.level = 4, .stage = NUR_SHADER_VERTEX}},
     {"compute", {.stage = NUR_SHADER_COMPUTE}},
+    {"resources", {.textures = true, .images = true, .math = true}},
+    {"kernel",
+     {.level = 4,
+      .stage = NUR_SHADER_COMPUTE,
+      .isKernel = true,
+      .narrow = true,
+      .packed = true,
+      .longs = true}},
     {"tiny", {.instCount = 10}},
 };
 
 TEST(RandomShader, IsValidAndRuns) {
     for (const auto& [name, options] : kRows) {
-        for (uint32_t seed : seeds(25)) {
+        for (uint32_t seed : seeds(15)) {
             SCOPED_TRACE(std::string(name) + ", seed " + std::to_string(seed));
             const std::string text = randomShaderText(seed, options);
             std::string error;

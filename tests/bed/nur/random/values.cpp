@@ -30,6 +30,7 @@ bool RandomCode::has(uint32_t opcode) const {
 }
 
 void RandomCode::writeStatement() {
+    if (writeExtra()) return;
     const uint32_t choice = below(100);
     if (choice < 8 && options_.arrays) return writeArrayAccess();
     if (choice < 16 && options_.memory) return writeMemoryAccess();
@@ -495,7 +496,7 @@ void RandomCode::writeArrayAccess() {
 void RandomCode::writeMemoryAccess() {
     const bool isFloat = options_.floats && chance(50);
     const Kind kind = isFloat ? Kind::Float : Kind::Int;
-    const bool isWrite = chance(50);
+    const bool isWrite = chance(50) && !options_.workGroup;
     const uint32_t size = 1 + below(4);
     const uint32_t inside = 4 * below(5 - size) + (isFloat ? 0 : 64);
     std::string offset = std::to_string(inside + 16 * below(4)) + "u";

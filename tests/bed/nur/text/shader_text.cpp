@@ -38,7 +38,7 @@ std::optional<uint32_t> findBuiltinType(const std::string& name) {
 
 void ShaderDeleter::operator()(NUR_Shader* shader) const {
     (void)NUR_Shader_Destroy(shader);
-    delete shader;
+    std::free(shader);  // as the platform does, so that a copy may end here too
 }
 
 ShaderPtr readShader(std::string_view text, std::string* error) {
@@ -111,7 +111,7 @@ void ShaderReader::readHeader() {
     const uint32_t stage = placeOf(scan_.word(), shaderKindName, NUR_SHADER_KIND_COUNT);
     if (!stage) scan_.fail("no such stage");
 
-    auto* record = new NUR_Shader;
+    auto* record = static_cast<NUR_Shader*>(std::malloc(sizeof(NUR_Shader)));
     const TZC_ERR err = NUR_Shader_Construct(nullptr, stage, record);
     shader_.reset(record);
     check(err, "making the shader");

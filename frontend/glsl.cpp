@@ -1,0 +1,72 @@
+// GLSL to SPIR-V, by glslang. Its optimiser stays off: that is the compiler's work.
+#include <glslang/MachineIndependent/iomapper.h>
+#include <glslang/Public/ResourceLimits.h>
+#include <glslang/Public/ShaderLang.h>
+#include <glslang/SPIRV/GlslangToSpv.h>
+
+#include <list>
+
+#include "frontend.h"
+
+namespace frontend {
+namespace {
+
+constexpr EShLanguage kLanguages[] = {EShLangVertex,   EShLangTessControl, EShLangTessEvaluation,
+                                      EShLangGeometry, EShLangFragment,    EShLangCompute};
+constexpr auto kRules = static_cast<EShMessages>(EShMsgSpvRules | EShMsgVulkanRules);
+constexpr int kVulkanDialect = 100;
+
+void startGlslang() {
+    static const struct Process {
+        Process() { glslang::InitializeProcess(); }
+        ~Process() { glslang::FinalizeProcess(); }
+    } process;
+}
+
+[[noreturn]] void refuse(std::string log) {
+    while (log.ends_with('\n')) log.pop_back();
+    throw Error(Error::BadSource, log);
+}
+
+void parse(glslang::TShader& shader, const Source& source) {
+    const char* text = source.text.c_str();
+    const char* name = source.name.c_str();
+    shader.setStringsWithLengthsAndNames(&text, nullptr, &name, 1);
+    shader.setEnvInput(glslang::EShSourceGlsl, shader.getStage(), glslang::EShClientVulkan,
+                       kVulkanDialect);
+    shader.setEnvClient(glslang::EShClientVulkan, glslang::EShTargetVulkan_1_1);
+    shader.setEnvTarget(glslang::EShTargetSpv, glslang::EShTargetSpv_1_3);
+    shader.setEnvInputVulkanRulesRelaxed();
+    shader.setAutoMapBindings(true);
+    shader.setAutoMapLocations(true);
+    if (!shader.parse(GetDefaultResources(), 450, false, kRules)) refuse(shader.getInfoLog());
+}
+
+}  // namespace
+
+std::vector<Spirv> compileGlsl(std::span<const Source> sources) {
+    if (sources.empty()) return {};
+    startGlslang();
+    std::list<glslang::TShader> shaders;  // they outlive the program
+    glslang::TProgram program;
+    for (const Source& source : sources) {
+        parse(shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]), source);
+        program.addShader(&shaders.back());
+    }
+    if (!program.link(kRules)) refuse(program.getInfoLog());
+
+    // This pair matches the stages by names, as OpenGL does.
+    glslang::TDefaultGlslIoResolver resolver(*program.getIntermediate(shaders.front().getStage()));
+    glslang::TGlslIoMapper mapper;
+    if (!program.mapIO(&resolver, &mapper)) refuse(program.getInfoLog());
+
+    std::vector<Spirv> modules;
+    for (const EShLanguage language : kLanguages) {
+        if (const glslang::TIntermediate* stage = program.getIntermediate(language)) {
+            glslang::GlslangToSpv(*stage, modules.emplace_back());
+        }
+    }
+    return modules;
+}
+
+}  // namespace frontend

@@ -1,0 +1,113 @@
+// What a driver puts around the shaders of a pipeline: the layout of their resources, and requests.
+#include <algorithm>
+
+#include "frontend.h"
+
+namespace frontend {
+namespace {
+
+constexpr uint32_t kToMachineCode = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
+constexpr uint32_t kMaxSets = 256;
+
+template <class Named>
+const Named* findNamed(const std::vector<Named>& all, std::string_view name) {
+    const auto found = std::ranges::find(all, name, &Named::name);
+    return found == all.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+void Shader::Deleter::operator()(NUR_Shader* shader) const {
+    (void)tzcDestroyShader(shader);
+}
+
+void Member::write(std::span<const uint32_t> components, std::span<uint32_t> block) const {
+    for (uint32_t i = 0; i < components.size() && i < shape.rows * shape.columns; ++i) {
+        const uint32_t column = i / shape.rows, row = i % shape.rows;
+        const uint32_t byte =
+            isRowMajor ? row * matrixStride + column * 4 : column * matrixStride + row * 4;
+        if ((offset + byte) / 4 < block.size()) block[(offset + byte) / 4] = components[i];
+    }
+}
+
+Program::Program(std::span<const Spirv> modules, const PipelineState& state) {
+    for (const Spirv& module : modules) {
+        Shader translated = translate(module, state);
+        if (shader(translated.stage)) throw Error(Error::BadSource, "two shaders for one stage");
+        shaders_.push_back(std::move(translated));
+    }
+    std::ranges::sort(shaders_, {}, &Shader::stage);
+    makeLayout();
+}
+
+void Program::makeLayout() {
+    for (const Shader& shader : shaders_) {
+        const uint32_t stageBit = 1u << static_cast<uint32_t>(shader.stage);
+        for (const Resource& resource : shader.resources) {
+            const TZC_PROG_VK_BINDING& wanted = resource.binding;
+            if (wanted.set >= kMaxSets)
+                throw Error(Error::NotTranslated, "descriptor set " + std::to_string(wanted.set));
+            if (wanted.set >= bindingsBySet_.size()) bindingsBySet_.resize(wanted.set + 1);
+            std::vector<TZC_PROGRAM_BINDING>& set = bindingsBySet_[wanted.set];
+            auto known = std::ranges::find(set, wanted.binding,
+                                           [](const auto& entry) { return entry.binding.binding; });
+            if (known == set.end()) {
+                known = set.insert(known, {wanted, 0});
+                bindings_.push_back(wanted);
+            }
+            known->stageMask |= stageBit;
+        }
+        if (shader.pushConstants) stageRanges_.push_back({*shader.pushConstants, stageBit});
+    }
+    for (const auto& set : bindingsBySet_)
+        sets_.push_back({static_cast<uint32_t>(set.size()), set.data()});
+    layout_ = {static_cast<uint32_t>(sets_.size()), sets_.data(),
+               static_cast<uint32_t>(stageRanges_.size()), stageRanges_.data()};
+}
+
+TZC_COMPILE_PARAM Program::compileRequest(Stage stage, TZC_SYSTEM_CONTEXT* context) {
+    const Shader* wanted = shader(stage);
+    if (!wanted) throw Error(Error::BadSource, "no shader for this stage");
+    const auto& pushed = wanted->pushConstants;
+    stageLayout_ = {static_cast<uint32_t>(bindings_.size()), bindings_.data(), pushed ? 1u : 0u,
+                    pushed ? &*pushed : nullptr};
+    return {.clientApi = NUR_CLIENT_VK,
+            .systemContext = context,
+            .compileFlags = kToMachineCode,
+            .shader = wanted->nur.get(),
+            .resourceLayout = &stageLayout_};
+}
+
+TZC_PROGRAM_LINK_PARAM Program::linkRequest(TZC_SYSTEM_CONTEXT* context) {
+    TZC_PROGRAM_LINK_PARAM request = {.clientApi = NUR_CLIENT_VK,
+                                      .systemContext = context,
+                                      .compileFlags = kToMachineCode,
+                                      .glslCaps = ztGetGLSLCaps(),
+                                      .resourceLayout = &layout_};
+    for (const Shader& shader : shaders_)
+        request.shaders[static_cast<size_t>(shader.stage)] = shader.nur.get();
+    return request;
+}
+
+const Shader* Program::shader(Stage stage) const {
+    const auto found = std::ranges::find(shaders_, stage, &Shader::stage);
+    return found == shaders_.end() ? nullptr : &*found;
+}
+
+const Resource* Program::resource(std::string_view name) const {
+    for (const Shader& shader : shaders_) {
+        if (const Resource* found = findNamed(shader.resources, name)) return found;
+    }
+    return nullptr;
+}
+
+const Member* Program::looseUniform(std::string_view name) const {
+    const Resource* block = resource(kLooseUniforms);
+    return block ? findNamed(block->members, name) : nullptr;
+}
+
+const Varying* Program::input(std::string_view name) const {
+    return shaders_.empty() ? nullptr : findNamed(shaders_.front().inputs, name);
+}
+
+}  // namespace frontend

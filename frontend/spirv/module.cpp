@@ -1,0 +1,332 @@
+// Reads a module in one walk. SPIRV-Tools takes the words apart, and judges files from outside.
+#include "spirv/module.h"
+
+#include <spirv-tools/libspirv.h>
+
+#include <algorithm>
+#include <cstring>
+#include <spirv-tools/libspirv.hpp>
+
+namespace frontend {
+
+Spirv loadSpirv(std::string_view bytes) {
+    if (bytes.empty() || bytes.size() % 4) spirv::damaged("its size is no number of words");
+    Spirv words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), bytes.size());
+    if (words[0] == __builtin_bswap32(spv::MagicNumber)) {
+        for (uint32_t& word : words) word = __builtin_bswap32(word);
+    }
+    std::string complaint;
+    spvtools::SpirvTools tools(SPV_ENV_UNIVERSAL_1_6);
+    tools.SetMessageConsumer(
+        [&](spv_message_level_t, const char*, const spv_position_t&, const char* text) {
+            if (complaint.empty()) complaint = text;
+        });
+    if (!tools.Validate(words)) spirv::damaged(complaint);
+    return words;
+}
+
+namespace spirv {
+namespace {
+
+constexpr uint64_t kMaxSize = 1u << 30;
+
+std::vector<Instruction> parse(const Spirv& words) {
+    const auto take = [](void* all, const spv_parsed_instruction_t* parsed) {
+        const uint32_t* first =
+            parsed->words + 1 + (parsed->type_id != 0) + (parsed->result_id != 0);
+        static_cast<std::vector<Instruction>*>(all)->push_back(
+            {static_cast<spv::Op>(parsed->opcode),
+             parsed->type_id,
+             parsed->result_id,
+             {first, parsed->words + parsed->num_words}});
+        return SPV_SUCCESS;
+    };
+    std::vector<Instruction> instructions;
+    const spvtools::Context context(SPV_ENV_UNIVERSAL_1_6);
+    spv_diagnostic diagnostic = nullptr;
+    const bool isRead = spvBinaryParse(context.CContext(), &instructions, words.data(),
+                                       words.size(), nullptr, take, &diagnostic) == SPV_SUCCESS;
+    const std::string complaint = diagnostic ? diagnostic->error : "";
+    spvDiagnosticDestroy(diagnostic);
+    if (!isRead) damaged(complaint);
+    return instructions;
+}
+
+std::string textOf(std::span<const uint32_t> words) {
+    const char* text = reinterpret_cast<const char*>(words.data());
+    return words.empty() ? "" : std::string(text, strnlen(text, words.size_bytes()));
+}
+
+uint32_t roundUp(uint32_t value, uint32_t step) {
+    return (value + step - 1) / step * step;
+}
+
+uint32_t times(uint32_t count, uint32_t size) {
+    if (uint64_t{count} * size > kMaxSize) notTranslated("a type of more than a gigabyte");
+    return count * size;
+}
+
+template <class Table>
+auto& entryOf(const Table& table, Id id, const char* what) {
+    const auto found = table.find(id);
+    if (found == table.end()) damaged("%" + std::to_string(id) + " is no " + what);
+    return found->second;
+}
+
+}  // namespace
+
+void damaged(const std::string& what) {
+    throw Error(Error::BadSource, "damaged SPIR-V: " + what);
+}
+void notTranslated(const std::string& what) {
+    throw Error(Error::NotTranslated, "not translated: " + what);
+}
+
+// ---- instructions and types
+
+uint32_t Instruction::operator[](size_t index) const {
+    if (index >= operands.size()) damaged(name() + " lacks an operand");
+    return operands[index];
+}
+std::span<const uint32_t> Instruction::from(size_t index) const {
+    return std::span(operands).subspan(std::min(index, operands.size()));
+}
+std::string Instruction::name() const {
+    return std::string("Op") + spvOpcodeString(opcode);
+}
+
+bool Type::isOpaque() const {
+    const spv::Op inner = withoutArrays().kind;
+    return inner == spv::OpTypeImage || inner == spv::OpTypeSampler ||
+           inner == spv::OpTypeSampledImage;
+}
+
+const Type& Type::part(uint32_t index) const {
+    if (isStruct() ? index >= fields.size() : !element)
+        damaged("a part that its type does not have");
+    return isStruct() ? *fields[index].type : *element;
+}
+
+Shape Type::shape() const {
+    if (isMatrix()) return {Shape::Float, element->count, count};
+    if (isVector()) return {element->shape().scalar, count};
+    if (kind == spv::OpTypeInt) return {isSigned ? Shape::Int : Shape::Uint};
+    return {kind == spv::OpTypeBool ? Shape::Bool : Shape::Float};
+}
+
+// ---- reading
+
+Module::Module(const Spirv& words) {
+    for (Instruction& instruction : parse(words)) read(std::move(instruction));
+    if (!entry) damaged("it has no entry point");
+}
+
+void Module::read(Instruction instruction) {
+    const spv::Op opcode = instruction.opcode;
+    if (instruction.type) typeIds_[instruction.result] = instruction.type;
+    if (readAnnotation(instruction)) return;
+    if (opcode == spv::OpFunction) {
+        open_ = &functions_[instruction.result];
+        open_->result = &type(instruction.type);
+    } else if (opcode == spv::OpFunctionEnd) {
+        open_ = nullptr;
+    } else if (open_) {
+        (opcode == spv::OpFunctionParameter ? open_->parameters : open_->code)
+            .push_back(std::move(instruction));
+    } else if (opcode == spv::OpVariable) {
+        variables.push_back(std::move(instruction));
+    } else if (instruction.type) {
+        readConstant(std::move(instruction));
+    } else if (instruction.result && opcode != spv::OpString && opcode != spv::OpDecorationGroup) {
+        readType(instruction);
+    }
+}
+
+bool Module::readAnnotation(const Instruction& in) {
+    const auto decorate = [](Decorations& decorations, std::span<const uint32_t> words) {
+        decorations[static_cast<spv::Decoration>(words[0])] = words.size() > 1 ? words[1] : 0;
+    };
+    switch (in.opcode) {
+        case spv::OpEntryPoint:
+            if (entry) break;
+            model = static_cast<spv::ExecutionModel>(in[0]);
+            entry = in[1];
+            for (Id id : in.from(3 + textOf(in.from(2)).size() / 4)) interface.push_back(id);
+            break;
+        case spv::OpExecutionMode:
+        case spv::OpExecutionModeId:
+            if (in[0] == entry)
+                modes[static_cast<spv::ExecutionMode>(in[1])].assign(in.operands.begin() + 2,
+                                                                     in.operands.end());
+            break;
+        case spv::OpExtInstImport:
+            names_[in.result] = textOf(in.operands);
+            break;
+        case spv::OpName:
+            names_[in[0]] = textOf(in.from(1));
+            break;
+        case spv::OpMemberName:
+            fields_[{in[0], in[1]}].name = textOf(in.from(2));
+            break;
+        case spv::OpDecorate:
+            decorate(decorations_[in[0]], in.from(1));
+            break;
+        case spv::OpMemberDecorate:
+            decorate(fields_[{in[0], in[1]}].decorations, in.from(2));
+            break;
+        case spv::OpGroupDecorate:
+            for (Id target : in.from(1))
+                decorations_[target].merge(Decorations(decorations(in[0])));
+            break;
+        case spv::OpGroupMemberDecorate:
+            for (size_t i = 1; i < in.operands.size(); i += 2) {
+                fields_[{in[i], in[i + 1]}].decorations.merge(Decorations(decorations(in[0])));
+            }
+            break;
+        default:
+            return in.opcode == spv::OpLine || in.opcode == spv::OpNoLine;
+    }
+    return true;
+}
+
+void Module::readConstant(Instruction in) {
+    constexpr int kToPlain = int{spv::OpConstantTrue} - int{spv::OpSpecConstantTrue};
+    if (in.opcode >= spv::OpSpecConstantTrue && in.opcode <= spv::OpSpecConstantComposite) {
+        in.opcode = static_cast<spv::Op>(in.opcode + kToPlain);
+    }
+    if (in.opcode == spv::OpConstantComposite &&
+        decorations(in.result).get(spv::DecorationBuiltIn, spv::BuiltInMax) ==
+            spv::BuiltInWorkgroupSize) {
+        modes[spv::ExecutionModeLocalSizeId] = in.operands;
+    }
+    const Id id = in.result;
+    constants_[id] = std::move(in);
+}
+
+void Module::readType(const Instruction& in) {
+    Type made = {.kind = in.opcode, .id = in.result};
+    switch (in.opcode) {
+        case spv::OpTypeBool:
+        case spv::OpTypeInt:
+        case spv::OpTypeFloat:
+            made.width = in.opcode == spv::OpTypeBool ? 32 : in[0];
+            made.isSigned = in.opcode == spv::OpTypeInt && in[1];
+            made.slots = 1;
+            made.byteSize = made.alignment = std::max(made.width / 8, 1u);
+            break;
+        case spv::OpTypeVector:
+        case spv::OpTypeMatrix:
+            made.element = &type(in[0]);
+            made.count = in[1];
+            made.width = made.element->width;
+            made.slots = made.isMatrix() ? made.count : 1;
+            made.alignment = made.element->alignment * (made.isMatrix()   ? 1
+                                                        : made.count == 2 ? 2
+                                                                          : 4);
+            made.byteSize = times(made.count, made.element->alignment);
+            break;
+        case spv::OpTypeArray:
+        case spv::OpTypeRuntimeArray:
+            made.element = &type(in[0]);
+            if (in.opcode == spv::OpTypeArray) {
+                if (!number(in[1])) notTranslated("an array whose length is computed");
+                made.count = *number(in[1]);
+            }
+            made.alignment = made.element->alignment;
+            made.stride = decorations(in.result).get(
+                spv::DecorationArrayStride, roundUp(made.element->byteSize, made.alignment));
+            made.slots = times(made.count, made.element->slots);
+            made.byteSize = in.opcode == spv::OpTypeArray ? times(made.count, made.stride) : 0;
+            break;
+        case spv::OpTypeStruct:
+            for (uint32_t i = 0; i < in.operands.size(); ++i) {
+                made.fields.push_back(fields_[{in.result, i}]);
+                made.fields.back().type = &type(in[i]);
+            }
+            layOutStruct(made);
+            break;
+        case spv::OpTypePointer:
+            made.storage = static_cast<spv::StorageClass>(in[0]);
+            if (!types_.contains(in[1])) notTranslated("a pointer to what is declared later");
+            made.element = &type(in[1]);
+            break;
+        case spv::OpTypeImage:
+            made.image = {
+                static_cast<spv::Dim>(in[1]),        in[2] == 1, in[3] != 0, in[4] != 0, in[5] == 2,
+                static_cast<spv::ImageFormat>(in[6])};
+            [[fallthrough]];
+        case spv::OpTypeSampledImage:
+        case spv::OpTypeFunction:
+            made.element = &type(in[0]);
+            break;
+        default:
+            break;
+    }
+    types_.try_emplace(in.result, std::move(made));
+}
+
+void Module::layOutStruct(Type& made) {
+    for (Field& field : made.fields) {
+        const Type& inner = field.type->withoutArrays();
+        uint32_t size = field.type->byteSize;
+        if (inner.isMatrix())
+            field.matrixStride =
+                field.decorations.get(spv::DecorationMatrixStride, inner.alignment);
+        if (field.type->isMatrix())
+            size = field.matrixStride * (field.isRowMajor() ? inner.element->count : inner.count);
+        field.offset = field.decorations.get(spv::DecorationOffset,
+                                             roundUp(made.byteSize, field.type->alignment));
+        field.slot = made.slots;
+        made.slots = times(1, made.slots + field.type->slots);
+        made.byteSize = times(1, std::max(made.byteSize, field.offset + size));
+        made.alignment = std::max(made.alignment, field.type->alignment);
+    }
+}
+
+// ---- questions
+
+const Type& Module::type(Id id) const {
+    return entryOf(types_, id, "type");
+}
+const Type& Module::typeOf(Id value) const {
+    return type(entryOf(typeIds_, value, "value"));
+}
+const Function& Module::function(Id id) const {
+    return entryOf(functions_, id, "function");
+}
+
+const Instruction* Module::constant(Id id) const {
+    const auto found = constants_.find(id);
+    return found == constants_.end() ? nullptr : &found->second;
+}
+
+std::optional<uint32_t> Module::number(Id id) const {
+    const Instruction* found = constant(id);
+    switch (found ? found->opcode : spv::OpNop) {
+        case spv::OpConstant:
+            return (*found)[0];
+        case spv::OpConstantTrue:
+            return 1;
+        case spv::OpConstantFalse:
+        case spv::OpConstantNull:
+        case spv::OpUndef:
+            return 0;
+        default:
+            return std::nullopt;
+    }
+}
+
+const Decorations& Module::decorations(Id id) const {
+    static const Decorations none;
+    const auto found = decorations_.find(id);
+    return found == decorations_.end() ? none : found->second;
+}
+
+std::string Module::name(Id id) const {
+    const auto found = names_.find(id);
+    return found == names_.end() ? "" : found->second;
+}
+
+}  // namespace spirv
+}  // namespace frontend

@@ -1,0 +1,148 @@
+// A SPIR-V module as tables: what each id declares, and the code of each function. It knows nothing
+// of what is made from it.
+#pragma once
+
+#include <glslang/SPIRV/spirv.hpp>
+#include <map>
+#include <unordered_map>
+
+#include "frontend.h"
+
+namespace frontend::spirv {
+
+using Id = uint32_t;
+
+[[noreturn]] void damaged(const std::string& what);
+[[noreturn]] void notTranslated(const std::string& what);
+
+struct Instruction {
+    spv::Op opcode = spv::OpNop;
+    Id type = 0;
+    Id result = 0;
+    std::vector<uint32_t> operands;  // what follows these two
+
+    uint32_t operator[](size_t index) const;
+    std::span<const uint32_t> from(size_t index) const;
+    std::string name() const;  // "OpFAdd"
+};
+
+// The first literal of each; 0 for those without one.
+struct Decorations : std::map<spv::Decoration, uint32_t> {
+    uint32_t get(spv::Decoration which, uint32_t otherwise = 0) const {
+        return contains(which) ? at(which) : otherwise;
+    }
+};
+
+struct Type;
+
+struct Field {
+    std::string name;
+    Decorations decorations;
+    const Type* type = nullptr;
+    uint32_t offset = 0;        // in bytes
+    uint32_t matrixStride = 0;  // of a matrix, or an array of them
+    uint32_t slot = 0;          // the slots of the fields before it
+
+    bool isRowMajor() const { return decorations.contains(spv::DecorationRowMajor); }
+};
+
+// Types that say nothing of their place in memory are laid out by the rules of std430.
+struct Type {
+    spv::Op kind = spv::OpNop;  // the instruction that declares it
+    Id id = 0;
+    uint32_t width = 0;  // bits of a number, or of the numbers in a vector or matrix
+    bool isSigned = false;
+    // Component, column, element, pointee, the texel of an image, the image of a sampled image, or
+    // the result of a function.
+    const Type* element = nullptr;
+    uint32_t count = 1;  // of these; 1 for an array that is sized at run time
+    std::vector<Field> fields;
+    spv::StorageClass storage = {};  // of a pointer
+
+    struct Image {
+        spv::Dim dim;
+        bool isDepth, isArrayed, isMultisampled, isStorage;
+        spv::ImageFormat format;
+    } image = {};
+
+    uint32_t slots = 0;  // one for each scalar, vector and column: a register, or a location
+    uint32_t byteSize = 0;
+    uint32_t alignment = 1;
+    uint32_t stride = 0;  // of an array
+
+    bool isArray() const { return kind == spv::OpTypeArray || kind == spv::OpTypeRuntimeArray; }
+    bool isStruct() const { return kind == spv::OpTypeStruct; }
+    bool isMatrix() const { return kind == spv::OpTypeMatrix; }
+    bool isVector() const { return kind == spv::OpTypeVector; }
+    bool isComposite() const { return isArray() || isStruct() || isMatrix(); }
+    const Type& withoutArrays() const { return isArray() ? element->withoutArrays() : *this; }
+    bool isOpaque() const;
+
+    // Of a composite or vector: how many parts it has, their types, and where they begin.
+    uint32_t partCount() const { return isStruct() ? static_cast<uint32_t>(fields.size()) : count; }
+    const Type& part(uint32_t index) const;
+    uint32_t slotOf(uint32_t index) const {
+        return isStruct() ? fields.at(index).slot : index * element->slots;
+    }
+    Shape shape() const;
+};
+
+struct Function {
+    std::vector<Instruction> parameters;
+    std::vector<Instruction> code;  // from its first OpLabel on
+    const Type* result = nullptr;
+};
+
+class Module {
+  public:
+    explicit Module(const Spirv& words);
+    Module(const Module&) = delete;
+
+    const Type& type(Id id) const;
+    // Of what any instruction gives.
+    const Type& typeOf(Id value) const;
+    // A constant or OpUndef outside the functions; null for all else. Specialisation constants
+    // have their defaults, under the opcodes of plain ones.
+    const Instruction* constant(Id id) const;
+    // Of a scalar constant.
+    std::optional<uint32_t> number(Id id) const;
+    const Function& function(Id id) const;
+    const Decorations& decorations(Id id) const;
+    // Empty when it has none. The name of a set of extended instructions too.
+    std::string name(Id id) const;
+
+    // Of the first entry point.
+    spv::ExecutionModel model = {};
+    Id entry = 0;
+    std::vector<Id> interface;
+    std::map<spv::ExecutionMode, std::vector<uint32_t>> modes;
+
+    std::vector<Instruction> variables;  // those outside the functions
+
+  private:
+    void read(Instruction instruction);
+    bool readAnnotation(const Instruction& instruction);
+    void readType(const Instruction& instruction);
+    void readConstant(Instruction instruction);
+    void layOutStruct(Type& type);
+
+    std::unordered_map<Id, Type> types_;
+    std::unordered_map<Id, Id> typeIds_;
+    std::unordered_map<Id, Instruction> constants_;
+    std::unordered_map<Id, Function> functions_;
+    std::unordered_map<Id, Decorations> decorations_;
+    std::unordered_map<Id, std::string> names_;
+    std::map<std::pair<Id, uint32_t>, Field> fields_;  // what is said of them before their struct
+    Function* open_ = nullptr;
+};
+
+// ---- interface.cpp: what the variables show to the outside
+
+// The descriptor of a uniform or storage variable.
+Resource describeResource(const Module& module, const Instruction& variable,
+                          const std::string& name);
+// Adds the leaves of an input or output.
+void describeVarying(const std::string& name, const Type& type, uint32_t location,
+                     uint32_t component, std::vector<Varying>& varyings);
+
+}  // namespace frontend::spirv

@@ -1,0 +1,333 @@
+// The variables outside the functions: inputs and outputs, resources, private and shared ones. The
+// compiler knows built-ins by their names, and declares none that the shader does not use.
+#include <algorithm>
+
+#include "to_nur/translator.h"
+
+namespace frontend {
+namespace {
+
+constexpr uint32_t kDeclared = NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED;
+constexpr uint32_t kWhole = UINT32_MAX;
+
+// clang-format off
+const std::map<uint32_t, std::string> kBuiltInNames = {
+    {spv::BuiltInPosition, "gl_Position"},
+    {spv::BuiltInPointSize, "gl_PointSize"},
+    {spv::BuiltInClipDistance, "gl_ClipDistance"},
+    {spv::BuiltInCullDistance, "gl_CullDistance"},
+    {spv::BuiltInVertexId, "gl_VertexID"},
+    {spv::BuiltInInstanceId, "gl_InstanceID"},
+    {spv::BuiltInVertexIndex, "gl_VertexIndex"},
+    {spv::BuiltInInstanceIndex, "gl_InstanceIndex"},
+    {spv::BuiltInPrimitiveId, "gl_PrimitiveID"},
+    {spv::BuiltInInvocationId, "gl_InvocationID"},
+    {spv::BuiltInLayer, "gl_Layer"},
+    {spv::BuiltInTessLevelOuter, "gl_TessLevelOuter"},
+    {spv::BuiltInTessLevelInner, "gl_TessLevelInner"},
+    {spv::BuiltInTessCoord, "gl_TessCoord"},
+    {spv::BuiltInPatchVertices, "gl_PatchVerticesIn"},
+    {spv::BuiltInFragCoord, "gl_Position"},
+    {spv::BuiltInPointCoord, "gl_PointCoord"},
+    {spv::BuiltInFrontFacing, "gl_FrontFacing"},
+    {spv::BuiltInSampleId, "gl_SampleID"},
+    {spv::BuiltInSamplePosition, "gl_SamplePosition"},
+    {spv::BuiltInSampleMask, "gl_SampleMask"},
+    {spv::BuiltInFragDepth, "gl_FragDepth"},
+    {spv::BuiltInHelperInvocation, "gl_HelperInvocation"},
+    {spv::BuiltInNumWorkgroups, "gl_NumWorkGroups"},
+    {spv::BuiltInWorkgroupId, "gl_WorkGroupID"},
+    {spv::BuiltInLocalInvocationId, "gl_LocalInvocationID"},
+    {spv::BuiltInGlobalInvocationId, "gl_GlobalInvocationID"},
+    {spv::BuiltInLocalInvocationIndex, "gl_LocalInvocationIndex"},
+    {spv::BuiltInSubgroupSize, "gl_SubgroupSize"},
+    {spv::BuiltInNumSubgroups, "gl_NumSubgroups"},
+    {spv::BuiltInSubgroupId, "gl_SubgroupID"},
+    {spv::BuiltInSubgroupLocalInvocationId, "gl_SubgroupInvocationID"},
+    {spv::BuiltInDeviceIndex, "gl_DeviceIndex"},
+    {spv::BuiltInViewIndex, "gl_ViewIndex"},
+};
+
+// The compiler's numbers of the formats, in the order of spv::ImageFormat; 0 where it has none.
+constexpr uint8_t kImageFormats[] = {
+    0, 1, 10, 3, 26, 27, 2, 11, 0, 12, 19, 43, 21, 28, 23, 30, 20, 22, 29, 24, 31,
+    4, 13, 32, 6, 5, 14, 33, 15, 34,
+    7, 16, 35, 9, 44, 8, 17, 36, 18, 37,
+};
+// clang-format on
+
+uint32_t interpolationFlags(const spirv::Decorations& decorations) {
+    return (decorations.contains(spv::DecorationFlat) ? NUR_SYMFLAG_FLAT : 0) |
+           (decorations.contains(spv::DecorationInvariant) ? NUR_SYMFLAG_INVARIANT : 0) |
+           (decorations.contains(spv::DecorationCentroid) ? NUR_IOFLAG_CENTROID : 0) |
+           (decorations.contains(spv::DecorationSample) ? NUR_IOFLAG_SAMPLE : 0);
+}
+
+bool isInput(const Instruction& variable) {
+    return variable[0] == spv::StorageClassInput;
+}
+
+// Whether the outermost array of the variable counts the vertices of a patch or primitive.
+bool hasVertices(const spirv::Module& module, Stage stage, const Instruction& variable) {
+    const Type& type = *module.type(variable.type).element;
+    const bool mayHave =
+        stage == Stage::TessControl ||
+        (isInput(variable) && (stage == Stage::TessEvaluation || stage == Stage::Geometry));
+    const auto& fields = type.withoutArrays().fields;
+    return mayHave && type.isArray() &&
+           !module.decorations(variable.result).contains(spv::DecorationPatch) &&
+           (fields.empty() || !fields[0].decorations.contains(spv::DecorationPatch));
+}
+
+const Type& typeOfOneVertex(const spirv::Module& module, Stage stage, const Instruction& variable) {
+    const Type& type = *module.type(variable.type).element;
+    return hasVertices(module, stage, variable) ? *type.element : type;
+}
+
+// A block need not have an instance name.
+std::string nameOf(const spirv::Module& module, const Instruction& variable) {
+    const std::string name = module.name(variable.result);
+    return name.empty() ? module.name(module.type(variable.type).element->withoutArrays().id)
+                        : name;
+}
+
+}  // namespace
+
+void Translator::declareVariables() {
+    for (const auto& [which, name] : kBuiltInNames) code_.uniqueName(name);
+    declareSharedMemory();
+    for (const Instruction& variable : module_.variables) {
+        const Type& type = *module_.type(variable.type).element;
+        switch (variable[0]) {
+            case spv::StorageClassInput:
+            case spv::StorageClassOutput:
+                if (std::ranges::count(module_.interface, variable.result) == 0) continue;
+                globals_[variable.result] = declareVarying(variable);
+                break;
+            case spv::StorageClassPrivate:
+                globals_[variable.result] = {
+                    .type = &type,
+                    .symbol = code_.variable(typeId(type), module_.name(variable.result)).symbol};
+                break;
+            case spv::StorageClassUniformConstant:
+            case spv::StorageClassUniform:
+            case spv::StorageClassStorageBuffer:
+            case spv::StorageClassPushConstant:
+                globals_[variable.result] = declareResource(variable);
+                break;
+            case spv::StorageClassWorkgroup:
+                break;
+            default:
+                spirv::notTranslated("storage class " + std::to_string(variable[0]));
+        }
+        if (variable.operands.size() > 1) store(globals_.at(variable.result), value(variable[1]));
+    }
+}
+
+// ---- inputs and outputs
+
+Pointer Translator::declareVarying(const Instruction& variable) {
+    const bool isPerVertex = hasVertices(module_, shader_.stage, variable);
+    const Type& type = typeOfOneVertex(module_, shader_.stage, variable);
+    // The other stage counts on those that are not built in, used or not.
+    if (module_.decorations(type.id).contains(spv::DecorationBlock)) {
+        for (uint32_t i = 0; i < type.fields.size(); ++i) {
+            if (!type.fields[i].decorations.contains(spv::DecorationBuiltIn))
+                varyingSymbol(variable, i);
+        }
+    } else if (!module_.decorations(variable.result).contains(spv::DecorationBuiltIn)) {
+        varyingSymbol(variable, std::nullopt);
+    }
+    return {.space = isPerVertex ? Pointer::Vertices : Pointer::Registers,
+            .type = module_.type(variable.type).element,
+            .variable = &variable,
+            .awaitsElement = isPerVertex};
+}
+
+const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
+                                            std::optional<uint32_t> member) {
+    const NUR_Symbol*& known = varyings_[{variable.result, member.value_or(kWhole)}];
+    if (known) return known;
+
+    const Type* type = &typeOfOneVertex(module_, shader_.stage, variable);
+    spirv::Decorations decorations = module_.decorations(variable.result);
+    std::string name = nameOf(module_, variable);
+    uint32_t location = decorations.get(spv::DecorationLocation);
+    if (member) {
+        for (uint32_t i = 0; i <= *member; ++i) {
+            location = type->fields[i].decorations.get(
+                spv::DecorationLocation, location + (i ? type->fields[i - 1].type->slots : 0));
+        }
+        const spirv::Field& field = type->fields[*member];
+        decorations.merge(spirv::Decorations(field.decorations));
+        name = module_.name(variable.result).empty() ? field.name : name + "." + field.name;
+        type = field.type;
+    } else if (const auto& fields = type->withoutArrays().fields; !fields.empty()) {
+        // Of an array of blocks, the members say how it is passed.
+        decorations.merge(spirv::Decorations(fields[0].decorations));
+        location = decorations.get(spv::DecorationLocation);
+    }
+
+    uint32_t flags = kDeclared | interpolationFlags(decorations);
+    if (hasVertices(module_, shader_.stage, variable)) flags |= NUR_SYMFLAG_ARRAYED_PER_VERTEX;
+    if (flags & NUR_IOFLAG_SAMPLE && shader_.stage == Stage::Fragment)
+        nurShaderSetFlag(code_.shader(), NUR_SHADERFLAG_SAMPLE_RATE);
+    if (decorations.contains(spv::DecorationBuiltIn)) {
+        return known = builtIn(decorations.at(spv::DecorationBuiltIn), isInput(variable),
+                               typeId(*type), flags);
+    }
+    if (decorations.get(spv::DecorationIndex)) spirv::notTranslated("a second source for blending");
+
+    const uint32_t storage = decorations.contains(spv::DecorationPatch)
+                                 ? isInput(variable) ? NUR_STORAGE_PATCH_IN : NUR_STORAGE_PATCH_OUT
+                             : isInput(variable) ? NUR_STORAGE_IN
+                                                 : NUR_STORAGE_OUT;
+    NUR_Symbol* symbol = code_.addSymbol(NUR_SYM_VARIABLE, code_.uniqueName(name), typeId(*type),
+                                         storage, flags | NUR_SYMFLAG_MATCH_BY_LOCATION);
+    const uint32_t component = decorations.get(spv::DecorationComponent);
+    nurSymbolSetLocation(symbol, static_cast<int32_t>(location));
+    if (decorations.contains(spv::DecorationComponent))
+        nurSymbolSetComponent(symbol, static_cast<int32_t>(component));
+    if (decorations.contains(spv::DecorationNoPerspective)) nurSymbolSetNoPerspective(symbol);
+    spirv::describeVarying(name, *type, location, component,
+                           isInput(variable) ? shader_.inputs : shader_.outputs);
+    return known = symbol;
+}
+
+NUR_Symbol* Translator::builtIn(uint32_t which, bool isInput, uint32_t typeId, uint32_t flags) {
+    if (!kBuiltInNames.contains(which)) spirv::notTranslated("built-in " + std::to_string(which));
+    NUR_Shader* shader = code_.shader();
+    const bool isGeometryInput = isInput && shader_.stage == Stage::Geometry;
+    std::string name = (isInput && flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX ? "gl_in." : "") +
+                       kBuiltInNames.at(which);
+    uint32_t kind = NUR_SYM_VARIABLE;
+    uint32_t storage = isInput ? NUR_STORAGE_IN : NUR_STORAGE_OUT;
+    switch (which) {
+        case spv::BuiltInPrimitiveId:
+            if (isGeometryInput) name += "In";
+            if (isGeometryInput) nurShaderSetFlag(shader, NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN);
+            break;
+        case spv::BuiltInInvocationId:
+            if (isGeometryInput) nurShaderSetFlag(shader, NUR_SHADERFLAG_READS_INVOCATION_ID);
+            break;
+        case spv::BuiltInTessLevelOuter:
+        case spv::BuiltInTessLevelInner:
+            storage = isInput ? NUR_STORAGE_PATCH_IN : NUR_STORAGE_PATCH_OUT;
+            break;
+        case spv::BuiltInSampleId:
+        case spv::BuiltInSamplePosition:
+            nurShaderSetFlag(shader, NUR_SHADERFLAG_SAMPLE_RATE);
+            break;
+        case spv::BuiltInSampleMask:
+            if (isInput) name += "In";
+            if (!isInput) storage = NUR_STORAGE_INOUT;
+            break;
+        case spv::BuiltInInstanceIndex:
+            typeId = NUR_TYPE_UINT;
+            break;
+        case spv::BuiltInNumWorkgroups:
+            kind = NUR_SYM_UNIFORM;
+            storage = NUR_UNIFORM_NUM_GROUPS;
+            flags = NUR_UNIFLAG_USED | NUR_SYMFLAG_COMPILER_GEN;
+            break;
+    }
+    NUR_Symbol* symbol = NUR_Shader_FindSymbolByName(shader, kind, name.c_str());
+    return symbol ? symbol : code_.addSymbol(kind, name, typeId, storage, flags);
+}
+
+// ---- resources
+
+Pointer Translator::declareResource(const Instruction& variable) {
+    const Type& type = *module_.type(variable.type).element;
+    const Type& inner = type.withoutArrays();
+    if (!inner.isStruct() && !inner.isOpaque()) spirv::notTranslated("a uniform outside a block");
+    if (type.kind == spv::OpTypeRuntimeArray)
+        spirv::notTranslated("an array of resources without a length");
+    if (type.isArray() && type.element->isArray())
+        spirv::notTranslated("an array of arrays of resources");
+    const Resource resource =
+        spirv::describeResource(module_, variable, code_.uniqueName(nameOf(module_, variable)));
+    const uint32_t descriptor = resource.binding.type;
+    const uint32_t flags = NUR_SYMFLAG_STATICALLY_USED | NUR_SYMFLAG_MATCH_BY_LOCATION;
+
+    Pointer pointer = {.space = inner.isStruct() ? Pointer::Memory : Pointer::Resource,
+                       .type = &type};
+    NUR_Symbol* symbol;
+    if (descriptor == TZC_DESCRIPTOR_STORAGE_BUFFER) {
+        symbol = code_.addSymbol(NUR_SYM_BUFFER, resource.name, typeId(type), 0,
+                                 flags | NUR_SYMFLAG_NEEDS_EXPANSION);
+        symbol->storageBlock->dataSize = resource.byteSize;
+        if (!inner.fields.empty() && inner.fields.back().type->kind == spv::OpTypeRuntimeArray)
+            nurSymbolSetBlockFlag(symbol, NUR_BLOCK_UNSIZED);
+    } else if (descriptor == TZC_DESCRIPTOR_UNIFORM_BUFFER) {
+        symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, typeId(type), 0,
+                                 flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
+        symbol->uniformBlock->dataSize = resource.byteSize;
+    } else {
+        const bool isSampler = descriptor == TZC_DESCRIPTOR_SAMPLER ||
+                               descriptor == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER ||
+                               descriptor == TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER;
+        symbol = code_.addSymbol(isSampler ? NUR_SYM_SAMPLER : NUR_SYM_IMAGE, resource.name,
+                                 resourceTypeId(type, isSampler), 0, flags | NUR_UNIFLAG_USED);
+        const size_t format = inner.image.format;
+        if (format && format < std::size(kImageFormats))
+            nurSymbolSetImageFormat(symbol, kImageFormats[format]);
+    }
+    pointer.symbol = symbol;
+    pointer.awaitsElement = inner.isStruct() && type.isArray();
+
+    if (variable[0] != spv::StorageClassPushConstant) {
+        nurSymbolSetBinding(symbol, static_cast<int32_t>(resource.binding.set),
+                            static_cast<int32_t>(resource.binding.binding));
+        shader_.resources.push_back(resource);
+        return pointer;
+    }
+    // The memory of push constants begins at their first member.
+    uint32_t first = inner.byteSize;
+    for (const spirv::Field& field : inner.fields) first = std::min(first, field.offset);
+    nurSymbolSetBlockFlag(symbol, NUR_BLOCK_PUSH_CONSTANT);
+    nurSymbolSetOffset(symbol, first);
+    pointer.offset.fixed = -first;
+    shader_.pushConstants = {first, inner.byteSize - first};
+    return pointer;
+}
+
+// One buffer holds the shared variables of all groups that run at the same time. The compiler puts
+// their number in place of the marker.
+void Translator::declareSharedMemory() {
+    constexpr uint32_t kConcurrentGroupsMarker = 0x1234;
+    std::vector<Pointer*> shared;
+    uint32_t size = 0;
+    for (const Instruction& variable : module_.variables) {
+        if (variable[0] != spv::StorageClassWorkgroup) continue;
+        const Type& type = *module_.type(variable.type).element;
+        size = (size + type.alignment - 1) / type.alignment * type.alignment;
+        shared.push_back(
+            &(globals_[variable.result] = {.space = Pointer::Memory,
+                                           .type = &type,
+                                           .offset = {size},
+                                           .matrixStride = type.withoutArrays().alignment}));
+        size += type.byteSize;
+    }
+    if (shared.empty()) return;
+    size = (size + 15) / 16 * 16;
+
+    NUR_Symbol* memory = code_.addSymbol(NUR_SYM_BUFFER, "#sh_sharedVar", NUR_TYPE_UINT, 0,
+                                         kDeclared | NUR_SYMFLAG_COMPILER_GEN);
+    nurSymbolSetSharedMemory(code_.shader(), memory, size);
+    const auto variable = [&](const char* name, uint32_t storage) {
+        return Value(code_.addSymbol(NUR_SYM_VARIABLE, name, NUR_TYPE_UINT, storage,
+                                     NUR_SYMFLAG_NEEDS_EXPANSION));
+    };
+    const Value index = variable("gl_WorkGroupIndex", NUR_STORAGE_IN);
+    const Value group = variable("#sh_workgroupId", NUR_STORAGE_GLOBAL);
+    const Value address = variable("#sh_localMemoryAddress", NUR_STORAGE_GLOBAL);
+    const uint32_t divided =
+        ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INT32_DIV) ? NUR_TYPE_UINT : NUR_TYPE_USHORT;
+    code_.add(NUR_OP_IMOD, group.as(divided),
+              {index.as(divided), {divided, kConcurrentGroupsMarker}});
+    code_.add(NUR_OP_MAD, address, {group, size, memory});
+    for (Pointer* pointer : shared) pointer->symbol = address.symbol;
+}
+
+}  // namespace frontend

@@ -1,0 +1,275 @@
+/* The uniforms of a legacy shader: values, samplers, images, members of structures and blocks, the
+ * addresses of blocks, and kernel arguments.
+ *
+ * Code names a uniform by its number, `index`. Links name it by its position in the shader's array,
+ * which is less by maxKernelFunctionArgs until a kernel is loaded. */
+#ifndef TZC_LEGACY_UNIFORM_H
+#define TZC_LEGACY_UNIFORM_H
+
+#include "tzc/base.h"
+
+TZC_BEGIN_DECLS
+
+typedef struct ztSHADER ztSHADER;
+struct ztHINTS;
+
+#define ztUNIFORM_MAGIC 0x46494e55u /* "UNIF" */
+#define ztUNIFORM_INITIALIZER_WORDS 16
+
+typedef enum ztUNIFORM_CATEGORY {
+    ztUNIFORM_NORMAL = 0,
+    ztUNIFORM_STRUCT = 1,
+    ztUNIFORM_BLOCK_CATEGORY = 2,
+    ztUNIFORM_BLOCK_MEMBER = 3,
+    ztUNIFORM_BLOCK_ADDRESS = 4,
+    ztUNIFORM_LOD_MIN_MAX = 5, /* this and the next are children of their sampler */
+    ztUNIFORM_LEVEL_BASE_SIZE = 6,
+    ztUNIFORM_TOP_LEVEL_STRUCT = 10,
+    ztUNIFORM_SAMPLE_LOCATION = 11,
+    ztUNIFORM_MULTISAMPLE_BUFFERS = 12,
+    ztUNIFORM_SAMPLER_FOR_CL_IMAGE = 14,
+    ztUNIFORM_IMAGE_FOR_CL_IMAGE = 15, /* the first ends those that a kernel declared itself */
+    ztUNIFORM_WORK_THREAD_COUNT = 16,
+    ztUNIFORM_WORK_GROUP_COUNT = 17,
+    ztUNIFORM_WORK_GROUP_ID_OFFSET = 18,
+    ztUNIFORM_GLOBAL_ID_OFFSET = 19,
+    ztUNIFORM_VIEW_INDEX = 20,
+} ztUNIFORM_CATEGORY;
+
+/* The low bits of the flags. */
+typedef enum ztUNIFORM_KIND {
+    ztUNIFORM_KIND_NONE = 0,
+    ztUNIFORM_KIND_KERNEL_ARG = 1,
+    ztUNIFORM_KIND_KERNEL_ARG_LOCAL = 2,
+    ztUNIFORM_KIND_KERNEL_ARG_SAMPLER = 3,
+    ztUNIFORM_KIND_KERNEL_ARG_CONSTANT = 4,
+    ztUNIFORM_KIND_LOCAL_MEMORY_SIZE = 5,
+    ztUNIFORM_KIND_KERNEL_ARG_PRIVATE = 6,
+    ztUNIFORM_KIND_LOCAL_ADDRESS = 7,
+    ztUNIFORM_KIND_PRIVATE_ADDRESS = 8,
+    ztUNIFORM_KIND_CONSTANT_ADDRESS = 9,
+    ztUNIFORM_KIND_GLOBAL_SIZE = 10,
+    ztUNIFORM_KIND_LOCAL_SIZE = 11,
+    ztUNIFORM_KIND_NUM_GROUPS = 12,
+    ztUNIFORM_KIND_GLOBAL_OFFSET = 13,
+    ztUNIFORM_KIND_WORK_DIM = 14,
+    ztUNIFORM_KIND_FEEDBACK_BUFFER = 15,
+    ztUNIFORM_KIND_FEEDBACK_STATE = 16,
+    ztUNIFORM_KIND_PRINTF_ADDRESS = 17,
+    ztUNIFORM_KIND_PRINTF_BUFFER_SIZE = 18,
+    ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS = 19,
+    ztUNIFORM_KIND_GENERAL_PATCH = 20,
+    ztUNIFORM_KIND_EXTRA_LAYER = 21,
+    ztUNIFORM_KIND_SPILL_ADDRESS = 22, /* of a storage block too */
+    ztUNIFORM_KIND_GLOBAL_WORK_SCALE = 23,
+    ztUNIFORM_KIND_NUM_GROUPS_SINGLE_GPU = 24,
+} ztUNIFORM_KIND;
+
+enum {
+    ztUNIFORM_KIND_MASK = 0x1f,
+    ztUNIFORM_FLAG_INITIALIZED = 0x20, /* from `initializer`, or constant memory at `offset` */
+    ztUNIFORM_FLAG_LOAD_TIME_CONSTANT = 0x40,
+    ztUNIFORM_FLAG_ARRAY = 0x80,
+    ztUNIFORM_FLAG_INACTIVE = 0x100,
+    ztUNIFORM_FLAG_USED_IN_SHADER = 0x200,
+    ztUNIFORM_FLAG_USED_IN_LTC = 0x400,
+    ztUNIFORM_FLAG_READ_INDEXED = 0x800,
+    ztUNIFORM_FLAG_FORCED_ACTIVE = 0x2000,
+    ztUNIFORM_FLAG_HAS_COMPANIONS = 0x8000, /* a sampler whose sizes are asked for */
+    ztUNIFORM_FLAG_READ_DIRECTLY = 0x10000,
+    ztUNIFORM_FLAG_IN_DEFAULT_BLOCK = 0x20000,
+    ztUNIFORM_FLAG_GATHERED = 0x40000,
+    ztUNIFORM_FLAG_ATOMIC_COUNTER = 0x80000,
+    ztUNIFORM_FLAG_BUILTIN = 0x100000,
+    ztUNIFORM_FLAG_COMPILER_MADE = 0x200000,
+    ztUNIFORM_FLAG_POINTER = 0x400000,
+    ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED = 0x800000,
+    ztUNIFORM_FLAG_TEXTURE_LAYER = 0x1000000, /* a further layer of its parent */
+    ztUNIFORM_FLAG_STATICALLY_USED = 0x2000000,
+    ztUNIFORM_FLAG_LEVELS_QUERIED = 0x4000000,
+    ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,
+    ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000,
+
+    ztUNIFORM_CONSTANT_VECTOR = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_INITIALIZED,
+    ztUNIFORM_LTC_RESULT = ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_LOAD_TIME_CONSTANT,
+};
+
+/* Of kernel arguments (reserved32) and variables (varHalf). */
+enum {
+    ztQUALIFIER_VOLATILE = 0x1,
+    ztQUALIFIER_RESTRICT = 0x2,
+    ztQUALIFIER_READ_ONLY = 0x4,
+    ztQUALIFIER_WRITE_ONLY = 0x8,
+    ztQUALIFIER_CONSTANT_SPACE = 0x10,
+    ztQUALIFIER_GLOBAL_SPACE = 0x20,
+    ztQUALIFIER_LOCAL_SPACE = 0x40,
+    ztQUALIFIER_PRIVATE_SPACE = 0x80,
+    ztQUALIFIER_CONST = 0x100,
+};
+
+/* imageFormat: a ztSL format, and what the name of a kernel argument's type stands for. */
+enum {
+    ztUNIFORM_FORMAT_MASK = 0xff,
+    ztUNIFORM_NAMED_STRUCT = 0x100,
+    ztUNIFORM_NAMED_UNION = 0x200,
+    ztUNIFORM_NAMED_ENUM = 0x300,
+    ztUNIFORM_NAMED_TYPEDEF = 0x400,
+};
+
+/* fieldHalf of an image. */
+typedef enum ztIMAGE_FORMAT {
+    ztIMAGE_DEFAULT = 0,
+    ztIMAGE_RGBA32F = 1,
+    ztIMAGE_RGBA16F = 2,
+    ztIMAGE_R32F = 3,
+    ztIMAGE_RGBA8 = 4,
+    ztIMAGE_RGBA8_SNORM = 5,
+    ztIMAGE_RGBA32I = 6,
+    ztIMAGE_RGBA16I = 7,
+    ztIMAGE_RGBA8I = 8,
+    ztIMAGE_R32I = 9,
+    ztIMAGE_RGBA32UI = 10,
+    ztIMAGE_RGBA16UI = 11,
+    ztIMAGE_RGBA8UI = 12,
+    ztIMAGE_R32UI = 13,
+} ztIMAGE_FORMAT;
+
+typedef struct ztUNIFORM_STAGE_BITS {
+    uint16_t shaderType : 5; /* of the stage whose registers hold it */
+    int16_t isRowMajor : 2;
+    int16_t isPointer : 2;
+} ztUNIFORM_STAGE_BITS;
+
+/* Positions and links are -1 for none. */
+typedef struct ztUNIFORM {
+    uint32_t magic;
+    uint16_t index;
+    int16_t blockIndex; /* a storage block for the two kinds that say so, else a uniform block */
+    int16_t auxIndex;   /* of an image and sampler pair: its sampler */
+    uint16_t auxHalf;   /* and its number */
+    int16_t linkHalf;   /* the same uniform in the linked stage */
+    uint8_t category;
+    uint8_t swizzle; /* the low two bits: its first component in the register */
+    ztUNIFORM_STAGE_BITS stageBits;
+    uint16_t reserved16;
+    int32_t physical;     /* register, or sampler number */
+    int32_t binding;      /* sampler number that holds over it */
+    int32_t address;      /* where values are uploaded */
+    uint32_t addressHigh; /* mapping level */
+    uint32_t flags;       /* ztUNIFORM_KIND and ztUNIFORM_FLAG_* */
+    uint32_t linkWord;    /* usage */
+    int32_t blockOffset;  /* array stride in bytes */
+    int16_t blockHalf;    /* matrix stride in bytes */
+    int32_t arrayLength;
+    uint32_t usedArraySize;
+    int32_t arrayDimCount;
+    int32_t* arrayLengths;
+    int32_t offset;      /* in its block */
+    uint32_t type;       /* for structures and blocks the index of a type name */
+    uint32_t reserved32; /* ztQUALIFIER_* */
+    uint32_t precision;
+    int32_t bindingPoint;
+    int32_t location;
+    uint32_t modelViewProj;
+    uint32_t imageFormat;
+    uint32_t ltcWord; /* vector width of a kernel argument */
+    int32_t ltcIndex; /* where the name of its type lies in typeNameBuffer */
+    uint32_t initializer[ztUNIFORM_INITIALIZER_WORDS];
+    int16_t counterBuffer; /* of an atomic counter */
+    int16_t counterHalf;   /* slot in ltcValues */
+    int16_t firstChild;
+    int16_t nextSibling;
+    int16_t prevSibling;
+    int16_t parent;
+    uint16_t fieldHalf;                 /* ztIMAGE_FORMAT */
+    struct ztUNIFORM* addressChainNext; /* further addresses into the default block */
+    uint32_t addressChainOffset;
+    int32_t nameLength;
+    char name[];
+} ztUNIFORM;
+
+/* The constructors' outputs may be null. */
+TZC_API ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
+                                     uint32_t arrayLength, uint32_t precision, ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,
+                                       uint32_t precision, uint32_t arrayLength,
+                                       ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t type,
+                                        uint32_t precision, int32_t location, int32_t binding,
+                                        int32_t offset, int32_t dimensionCount,
+                                        const int32_t* lengths, uint32_t category,
+                                        uint16_t typeNameIndex, int16_t parent, int16_t prevSibling,
+                                        uint16_t imageFormat, int16_t* position,
+                                        ztUNIFORM** uniform);
+/* A value is ztUNIFORM_INITIALIZER_WORDS words, or null for zeros. */
+TZC_API ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name,
+                                                    uint32_t type, uint32_t unused,
+                                                    uint32_t precision, const void* value,
+                                                    ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const void* value,
+                                                ztUNIFORM** uniform);
+/* The uniform of that name if there is one; another type is a mismatch. */
+TZC_API ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t type,
+                                         uint32_t arrayLength, uint32_t precision,
+                                         ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_ReallocateUniforms(ztSHADER* shader, uint32_t size);
+
+TZC_API ztSTATUS ztSHADER_GetUniformCount(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetKernelUniformCount(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position,
+                                     ztUNIFORM** uniform);
+/* These four give null when there is none. */
+TZC_API ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int32_t length,
+                                           ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_GetUniformByUniformIndex(const ztSHADER* shader, uint16_t number,
+                                                   ztUNIFORM** uniform);
+TZC_API ztSTATUS ztSHADER_GetUniformByPhysicalAddress(const ztSHADER* shader, int32_t sampler,
+                                                      ztUNIFORM** uniform);
+TZC_API ztUNIFORM* ztSHADER_FindSamplerUniformByIndex(const ztSHADER* shader, int32_t sampler,
+                                                      int32_t* element);
+
+/* Registers, of normal uniforms unless a category is given. */
+TZC_API ztSTATUS ztSHADER_GetUniformVectorCount(const ztSHADER* shader, uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetUniformVectorCountByCategory(const ztSHADER* shader, uint32_t category,
+                                                          uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetUniformVectorCountUsedInShader(const ztSHADER* shader,
+                                                            uint32_t* count);
+TZC_API ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count);
+
+/* An offset runs on through the leaves of an array of structures. Gives the last position that it
+ * can reach from the uniform, and the leaf in which `row` lies with the row inside that; each
+ * output may be null. Invalid data when the leaf is asked for and there is none. */
+TZC_API ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position,
+                                                  int32_t row, int32_t* last, int32_t* leaf,
+                                                  int32_t* rowInLeaf);
+/* The bases are those of the vertex, tessellation, geometry and fragment stages. */
+TZC_API ztSTATUS ztSHADER_ComputeUniformPhysicalAddress(const uint32_t bases[5],
+                                                        const ztUNIFORM* uniform,
+                                                        uint32_t* address);
+
+TZC_API ztSTATUS ztUNIFORM_GetType(const ztUNIFORM* uniform, uint32_t* type, uint32_t* arrayLength);
+TZC_API ztSTATUS ztUNIFORM_GetTypeEx(const ztUNIFORM* uniform, uint32_t* type, uint32_t* category,
+                                     uint32_t* precision, uint32_t* arrayLength);
+TZC_API ztSTATUS ztUNIFORM_GetFlags(const ztUNIFORM* uniform, uint32_t* flags);
+TZC_API ztSTATUS ztUNIFORM_SetFlags(ztUNIFORM* uniform, uint32_t flags);
+TZC_API ztSTATUS ztUNIFORM_GetName(const ztUNIFORM* uniform, uint32_t* length, const char** name);
+TZC_API ztSTATUS ztUNIFORM_GetIndex(const ztUNIFORM* uniform, uint16_t* number);
+TZC_API ztSTATUS ztUNIFORM_GetSampler(const ztUNIFORM* uniform, uint32_t* sampler);
+TZC_API ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format,
+                                     int32_t* isPointer);
+TZC_API ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer);
+TZC_API uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform);
+
+/* Upload so many elements through the platform. */
+TZC_API ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count,
+                                    const int32_t* values);
+TZC_API ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values);
+TZC_API ztSTATUS ztUNIFORM_SetValue_Ex(const ztUNIFORM* uniform, uint32_t count,
+                                       const struct ztHINTS* hints, const int32_t* values);
+TZC_API ztSTATUS ztUNIFORM_SetValueF_Ex(const ztUNIFORM* uniform, uint32_t count,
+                                        const struct ztHINTS* hints, const float* values);
+
+TZC_END_DECLS
+
+#endif

@@ -1,0 +1,242 @@
+// Instruction scheduling: within each block, work is moved between a load and the first use of its
+// result. How much is wanted there depends on how many other threads can run meanwhile, and so on
+// the registers that each needs.
+#include <atomic>
+
+#include "codegen/passes.h"
+#include "codegen/schedule/dag.h"
+#include "nur/code/opcode_table.h"
+#include "nur/dump/flow.h"
+#include "nur/dump/trace.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+using namespace tzc::is;
+
+namespace {
+
+enum Algorithm : uint32_t {
+    kList = 0,
+    kTour = 1,
+};
+
+constexpr char kEquals[] = "========================================================";
+
+// For the option's window of functions: all that the process has come to.
+std::atomic<uint32_t> functionCounter;
+
+// ---- the bubbles
+
+uint32_t estimateRegCount(const NUR_Shader* shader) {
+    constexpr struct {
+        uint32_t instCount;
+        uint32_t regCount;
+    } kTemporaries[] = {{1000, 14}, {600, 12}, {300, 10}, {120, 6}, {70, 5}, {30, 3}, {10, 2}};
+    uint32_t count = shader->kind == NUR_SHADER_FRAGMENT;
+    for (const NUR_IdList* list : {&shader->attributes, &shader->outputs}) {
+        for (const uint32_t id : idsOf(*list))
+            count += NUR_Symbol_GetVirRegCount(shader, symbolAt(shader, id));
+    }
+    for (const auto& [instCount, regCount] : kTemporaries) {
+        if (NUR_Shader_GetTotalInstCount(shader) > instCount) return count + regCount;
+    }
+    return count;
+}
+
+uint32_t divide(uint32_t a, uint32_t b) {
+    return b ? a / b : 0;
+}
+
+void computeBubbles(TZC_IS_CONTEXT* ctx) {
+    constexpr uint32_t kMaxRegCount = 14;
+    const NUR_Shader* shader = ctx->shader;
+    const TZC_IS_OPTIONS* options = ctx->options;
+    const ztHW_CAPS& caps = ctx->hw->caps;
+    TZC_MC_HW_LATENCY_INFO& latency = ctx->latency;
+    tzcMC_GetHwLatencyInfo(&caps, &latency);
+    const uint32_t regCount = options->reg_count        ? options->reg_count
+                              : shader->isRegsAllocated ? shader->hwRegCount
+                                                        : estimateRegCount(shader);
+    ctx->regCount = std::clamp(regCount, 1u, kMaxRegCount);
+
+    const uint32_t threads =
+        divide(caps.tempRegFileSize, latency.registerFileDivisor) / ctx->regCount;
+    const uint32_t covered = (threads == 1 ? 1 : threads - 1) * latency.issueCycles;
+    const auto bubbleOf = [covered](uint32_t given, uint32_t cycles) {
+        return divide(std::max(given ? given : cycles, 1u) - 1, covered);
+    };
+    ctx->textureBubble = bubbleOf(options->texld_cycles, latency.textureLoad);
+    ctx->memoryBubble = bubbleOf(options->memld_cycles, latency.memoryLoad);
+    ctx->cacheBubble = bubbleOf(options->cacheld_cycles, latency.cacheLoad);
+    ctx->interfaceBubble = std::max(divide(caps.threadBudget, latency.interfaceDivisor), 1u) - 1;
+
+    if (!traces(ctx, TZC_IS_TRACE_SET_UP)) return;
+    say(ctx->dumper, "%s\nInstruction Scheduling Initialization\n%s\n", kStars, kStars);
+    say(ctx->dumper, "register count: %d\n", ctx->regCount);
+    say(ctx->dumper, "texld dep bubble: %d\nmemld dep bubble: %d\ncacheld dep bubble: %d\n",
+        ctx->textureBubble, ctx->memoryBubble, ctx->cacheBubble);
+    say(ctx->dumper, "texld interface bubble: %d\nmemld interface bubble: %d\n",
+        ctx->interfaceBubble, ctx->interfaceBubble);
+}
+
+// ---- one block
+
+struct Census {
+    uint32_t byProducer[TZC_IS_CACHE + 1] = {};
+    bool hasVision = false;
+
+    explicit Census(const TZC_IS_RANGE& range) {
+        for (const NUR_Inst* inst : InstRange(range.first, range.last)) {
+            const uint32_t opcode = inst->opcode;
+            ++byProducer[_tzcIS_GetProducer(opcode)];
+            hasVision |= opcodeInfo(opcode).flags & NUR_OPF_VX && opcode != NUR_OP_VX_IMG_LOAD &&
+                         opcode != NUR_OP_VX_IMG_LOAD_3D;
+        }
+    }
+};
+
+// Why the block keeps its order; null when it does not.
+const char* findObjection(const TZC_IS_CONTEXT* ctx, const Census& census, uint32_t count) {
+    const uint32_t loads = std::max(census.byProducer[TZC_IS_TEX], census.byProducer[TZC_IS_MEM]);
+    if (ctx->options->bandwidth_only && count <= loads * (1 + ctx->interfaceBubble) + 1) {
+        return "the bandwidth ratio is not met";
+    }
+    return census.hasVision && !ctx->options->vx_on ? "it contains VX instructions" : nullptr;
+}
+
+void traceBlockTitle(const TZC_IS_CONTEXT* ctx, const char* what) {
+    say(ctx->dumper, "%s\nInstruction Scheduling %s for BB %d\n%s\n", kStars, what,
+        ctx->block->node.id, kStars);
+}
+
+void traceBlock(const TZC_IS_CONTEXT* ctx, uint32_t bit, const char* what) {
+    if (!traces(ctx, bit)) return;
+    traceBlockTitle(ctx, what);
+    (void)tzcCFG_DumpBB(ctx->dumper, ctx->block, 1);
+}
+
+// Instructions only change places within their block, so all analyses hold as they did.
+void relink(const TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
+    TZC_BASIC_BLOCK* block = ctx->block;
+    TZC_BI_LIST* list = &functionOf(block)->insts;
+    NUR_Inst* place = range.first;
+    for (const uint32_t node : ctx->order) {
+        NUR_Inst* inst = ctx->dag.nodes[node].inst;
+        if (inst == place) {
+            place = place->next;
+            continue;
+        }
+        tzcBILST_Remove(list, &inst->links);
+        tzcBILST_InsertBefore(list, &place->links, &inst->links);
+    }
+    if (block->first == range.first) block->first = ctx->dag.nodes[ctx->order.front()].inst;
+    if (block->last == range.last) block->last = ctx->dag.nodes[ctx->order.back()].inst;
+}
+
+TZC_ERR reorder(TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
+    const uint32_t algorithm = ctx->options->algorithm;
+    TZC_TRY(_tzcIS_BuildDAG(ctx, range));
+    TZC_TRY(algorithm == kTour ? _tzcIS_PrepareTour(ctx) : _tzcIS_FinishDAG(&ctx->dag));
+    if (traces(ctx, TZC_IS_TRACE_DAG)) {
+        traceBlockTitle(ctx, "DAG");
+        _tzcIS_DumpDAG(ctx);
+    }
+    if (algorithm == kList || algorithm == kTour) {
+        ctx->order.clear();
+        TZC_TRY(algorithm == kTour ? _tzcIS_TourScheduleBB(ctx) : _tzcIS_ListScheduleBB(ctx));
+        relink(ctx, range);
+    }
+    _tzcIS_DestroyDAG(&ctx->dag);
+    return TZC_OK;
+}
+
+TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outIsWorthIt) {
+    const TZC_IS_OPTIONS* options = ctx->options;
+    const TZC_IS_RANGE range = _tzcIS_GetBBSchedRange(block);
+    if (range.count < 2 || range.count > options->bb_ceiling) return TZC_OK;
+    const Census census(range);
+    if (options->lli_only && census.byProducer[TZC_IS_REG] == range.count) return TZC_OK;
+    *outIsWorthIt = true;
+    ctx->block = block;
+    if (!tzcOPTN_CheckShaderIdRange(block->node.id, options->bb, options->ab)) {
+        if (traces(ctx)) say(ctx->dumper, "Instruction Scheduling skips BB(%d)\n", block->node.id);
+        return TZC_OK;
+    }
+    traceBlock(ctx, TZC_IS_TRACE_INPUT_BLOCK, "Start");
+    if (const char* objection = findObjection(ctx, census, range.count)) {
+        if (!traces(ctx, TZC_IS_TRACE_OUTPUT_BLOCK)) return TZC_OK;
+        traceBlockTitle(ctx, "End");
+        say(ctx->dumper, "Not scheduled because %s.\n", objection);
+        return TZC_OK;
+    }
+    TZC_TRY(reorder(ctx, range));
+    traceBlock(ctx, TZC_IS_TRACE_OUTPUT_BLOCK, "End");
+    return TZC_OK;
+}
+
+TZC_ERR scheduleFunction(TZC_IS_CONTEXT* ctx, NUR_Function* function) {
+    const uint32_t number = functionCounter.fetch_add(1, std::memory_order_relaxed);
+    const char* name = textAt(ctx->shader, symbolAt(ctx->shader, function->symbolId)->nameId);
+    const TZC_CFG* cfg = cfgOf(function);
+    if (!cfg || !tzcOPTN_CheckShaderIdRange(number, ctx->options->bf, ctx->options->af)) {
+        if (traces(ctx)) say(ctx->dumper, "Instruction Scheduling skips function(%d)\n", number);
+        return TZC_OK;
+    }
+    if (traces(ctx)) {
+        say(ctx->dumper, "%s\nInstruction Scheduling Start for function %s(%d)\n%s\n", kStars, name,
+            number, kStars);
+    }
+    if (traces(ctx, TZC_IS_TRACE_INPUT_CFG)) {
+        say(ctx->dumper, "%s\nInstruction Scheduling: input cfg of function %s\n%s\n", kStars, name,
+            kStars);
+        (void)tzcCFG_Dump(ctx->dumper, cfg, 1);
+    }
+    bool isScheduled = false;
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) TZC_TRY(scheduleBlock(ctx, block, &isScheduled));
+    if (traces(ctx, TZC_IS_TRACE_OUTPUT_CFG)) {
+        say(ctx->dumper, "%s\nInstruction Scheduling: output cfg of function %s: %s\n%s\n", kStars,
+            name, isScheduled ? "scheduled" : "not scheduled", kStars);
+        (void)tzcCFG_Dump(ctx->dumper, cfg, 1);
+    }
+    if (traces(ctx)) {
+        say(ctx->dumper, "%s\nInstruction Scheduling End for function %s(%d)\n%s\n", kEquals, name,
+            number, kEquals);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+// ---- the pass
+
+void TZC_IS_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags |= TZC_PASS_NEEDS_CFG;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+    property->optionKind = TZC_OPTION_IS;
+}
+
+uint32_t TZC_IS_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    TZC_IS_CONTEXT ctx = {shader, hwConfigOf(worker), optionsOf<TZC_IS_OPTIONS>(worker),
+                          worker->dumper, worker->mm};
+    if (!tzcOPTN_CheckShaderIdRange(shader->id, ctx.options->bs, ctx.options->as)) {
+        if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling skips shader(%d)\n", shader->id);
+        return TZC_OK;
+    }
+    if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling starts for shader(%d)\n", shader->id);
+    if (NUR_Shader_GetTotalInstCount(shader)) {
+        computeBubbles(&ctx);
+        for (NUR_Function* function : functionsOf(shader))
+            TZC_TRY(scheduleFunction(&ctx, function));
+        NUR_Shader_RenumberInstIds(shader);
+    }
+    if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling ends for shader(%d)\n", shader->id);
+    dumpIfAsked(shader, "After Instruction Scheduling.");
+    return TZC_OK;
+}

@@ -1,0 +1,226 @@
+// Tour scheduling: the graph is rewritten until it is one chain, which is the new order.
+//
+// First, wherever two paths leave a node (a fork) and meet again, they are zipped into one; see
+// zip.h. That leaves a tree, whose branches are zipped in turn. No step loses a dependence: an edge
+// only ever moves to a node that leads to its old end.
+#include "codegen/schedule/zip.h"
+
+using namespace tzc;
+using namespace tzc::is;
+
+// ---- preparation
+
+static void _tzcIS_SpreadKillPriority(TZC_IS_DAG* dag, uint32_t kill) {
+    const auto ancestors = _tzcIS_CollectAncestors(dag, kill);
+    const uint32_t priority = UINT32_MAX - static_cast<uint32_t>(ancestors.size());
+    for (const uint32_t id : ancestors) {
+        dag->nodes[id].killPriority = std::max(dag->nodes[id].killPriority, priority);
+    }
+}
+
+// Many loads from one address would all go first, and their results take too many registers.
+static void capLoadBubbles(TZC_IS_DAG* dag, uint32_t node) {
+    constexpr uint32_t kMaxLoads = 6;
+    const auto forEachLoad = [&](auto visit) {
+        forEachOut(dag, node, [&](uint32_t edge) {
+            if (dag->nodes[dag->edges[edge].to].producer == TZC_IS_MEM) visit(dag->edges[edge].to);
+        });
+    };
+    uint32_t count = 0;
+    forEachLoad([&](uint32_t) { ++count; });
+    if (count <= kMaxLoads) return;
+    forEachLoad([&](uint32_t load) {
+        forEachOut(dag, load, [&](uint32_t edge) {
+            dag->edges[edge].bubble = std::min(dag->edges[edge].bubble, kMaxLoads);
+        });
+    });
+}
+
+TZC_ERR _tzcIS_PrepareTour(TZC_IS_CONTEXT* ctx) {
+    TZC_IS_DAG* dag = &ctx->dag;
+    const uint32_t end = dag->nodes.size();
+    TZC_TRY(_tzcIS_NewNode(dag, nullptr));
+    for (uint32_t node = 0; node < end; ++node) {
+        if (!dag->nodes[node].out.count && !_tzcIS_AddEdge(dag, node, end))
+            return TZC_ERR_OUT_OF_MEMORY;
+        if (!tzcHW_HasFeature(ctx->hw, TZC_HW_WIDE_LOAD)) capLoadBubbles(dag, node);
+    }
+    TZC_TRY(_tzcIS_FinishDAG(dag));
+    for (const uint32_t kill : dag->kills) _tzcIS_SpreadKillPriority(dag, kill);
+    return TZC_OK;
+}
+
+namespace {
+
+// Of a node above the join in hand.
+struct Above {
+    uint32_t unseen;  // its edges towards the join that the walk up has not come by
+    uint32_t ways;    // all of those
+    uint32_t down;    // one of them; the only one once its detours are merged
+    bool isPruned;
+};
+
+struct Tour {
+    TZC_IS_CONTEXT* ctx;
+    TZC_IS_DAG* dag = &ctx->dag;
+    Vector<Above> above{ctx->mm};
+    Vector<uint32_t> forks{ctx->mm};
+    Vector<uint32_t> work{ctx->mm};
+    TZC_IS_CHAIN a{ctx->mm};
+    TZC_IS_CHAIN b{ctx->mm};
+};
+
+// ---- detours
+
+// The forks above the join, each behind all that lie below it. One with more successors than the
+// limit is left out, with all that is above it; returns whether there was any.
+bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph) {
+    TZC_IS_DAG* dag = tour.dag;
+    TZC_IS_SET* nodes = _tzcIS_BorrowNodeBV(dag);
+    const auto ancestors = _tzcIS_MarkAncestors(dag, join, nodes, subgraph);
+    _tzcIS_ReturnNodeBV(nodes);
+    for (const uint32_t node : ancestors) {
+        uint32_t ways = 0;
+        forEachOut(dag, node, [&](uint32_t edge) { ways += subgraph->has(edge); });
+        tour.above[node] = {ways, ways, NUR_NONE,
+                            node != join && dag->nodes[node].out.count > limit};
+    }
+    bool isLimitHit = false;
+    tour.forks.clear();
+    tour.work.pushReserved(join);
+    while (!tour.work.empty()) {
+        const uint32_t node = tour.work.pop();
+        const bool isPruned = tour.above[node].isPruned;
+        isLimitHit |= isPruned;
+        if (!isPruned && tour.above[node].ways > 1) tour.forks.pushReserved(node);
+        forEachIn(dag, node, [&](uint32_t edge) {
+            Above& source = tour.above[dag->edges[edge].from];
+            source.down = edge;
+            source.isPruned |= isPruned;
+            if (!--source.unseen) tour.work.pushReserved(dag->edges[edge].from);
+        });
+    }
+    return isLimitHit;
+}
+
+// From two edges of a fork down to where the ways meet. They are followed in step, since that is
+// mostly near.
+void findDetour(Tour& tour, uint32_t join, uint32_t first, uint32_t second) {
+    TZC_IS_DAG* dag = tour.dag;
+    TZC_IS_SET* seen = _tzcIS_BorrowNodeBV(dag);
+    const auto endOf = [dag](const TZC_IS_CHAIN& chain) {
+        return dag->edges[chain.edges.back()].to;
+    };
+    uint32_t meeting = NUR_NONE;
+    const auto step = [&](TZC_IS_CHAIN& chain, uint32_t edge) {
+        chain.edges.pushReserved(edge);
+        if (seen->has(endOf(chain))) meeting = endOf(chain);
+        seen->add(endOf(chain));
+    };
+    tour.a.edges.clear();
+    tour.b.edges.clear();
+    step(tour.a, first);
+    step(tour.b, second);
+    for (bool isA = true; meeting == NUR_NONE; isA = !isA) {
+        TZC_IS_CHAIN& chain = isA ? tour.a : tour.b;
+        if (endOf(chain) != join) step(chain, tour.above[endOf(chain)].down);
+    }
+    for (TZC_IS_CHAIN* chain : {&tour.a, &tour.b}) {
+        while (endOf(*chain) != meeting) chain->edges.pop();
+        std::ranges::reverse(chain->edges);
+    }
+    _tzcIS_ReturnNodeBV(seen);
+}
+
+// Merges the detours above a node; returns whether a fork had too many successors.
+bool _tzcIS_TourScheduleNode(Tour& tour, uint32_t node, uint32_t limit, TZC_IS_NODE_FLAG mark) {
+    TZC_IS_DAG* dag = tour.dag;
+    dag->nodes[node].flags |= mark;
+    if (dag->nodes[node].in.count < 2) return false;
+    TZC_IS_SET* subgraph = _tzcIS_BorrowEdgeBV(dag);
+    const bool isLimitHit = _tzcIS_CollectForks(tour, node, limit, subgraph);
+    for (const uint32_t fork : tour.forks) {
+        uint32_t kept = NUR_NONE;
+        for (uint32_t edge = dag->nodes[fork].out.first; edge != NUR_NONE;) {
+            const uint32_t next = dag->edges[edge].nextOut;
+            if (subgraph->has(edge) && kept == NUR_NONE) {
+                kept = edge;
+            } else if (subgraph->has(edge)) {
+                findDetour(tour, node, kept, edge);
+                kept = _tzcIS_MergeDetour(tour.ctx, &tour.a, &tour.b, subgraph);
+            }
+            edge = next;
+        }
+        tour.above[fork].down = kept;
+    }
+    _tzcIS_ReturnNodeBV(subgraph);
+    return isLimitHit;
+}
+
+// ---- branches
+
+void findBranch(const TZC_IS_DAG* dag, uint32_t edge, TZC_IS_CHAIN* chain) {
+    chain->edges.clear();
+    for (; edge != NUR_NONE; edge = dag->nodes[dag->edges[edge].from].in.first) {
+        chain->edges.pushReserved(edge);
+    }
+}
+
+// The graph is a tree. What is above a node has become chains by the time that it is reached.
+void _tzcIS_MergeForks(Tour& tour, uint32_t end) {
+    TZC_IS_DAG* dag = tour.dag;
+    const auto nodes = _tzcIS_CollectAncestors(dag, end);
+    for (size_t i = nodes.size(); i--;) {
+        TZC_IS_DAG_NODE& node = dag->nodes[nodes[i]];
+        const bool isJoin = node.in.count > 1;
+        while (node.in.count > 1) {
+            findBranch(dag, node.in.first, &tour.a);
+            findBranch(dag, dag->edges[node.in.first].nextIn, &tour.b);
+            _tzcIS_MergeBranch(tour.ctx, &tour.a, &tour.b);
+        }
+        node.flags |= TZC_IS_FORKS_MERGED;
+        if (isJoin && traces(tour.ctx, TZC_IS_TRACE_MERGES)) {
+            say(tour.ctx->dumper, "after fork merged on node:\n");
+            _tzcIS_DumpPath(tour.ctx, nodes[i], NUR_NONE, false, nullptr);
+        }
+    }
+}
+
+}  // namespace
+
+TZC_ERR _tzcIS_TourScheduleBB(TZC_IS_CONTEXT* ctx) {
+    TZC_IS_DAG* dag = &ctx->dag;
+    const uint32_t count = dag->nodes.size();
+    const uint32_t end = count - 1;
+    Tour tour = {ctx};
+    TZC_TRY(tour.above.resize(count));
+    TZC_TRY(ctx->order.resize(end));
+    for (Vector<uint32_t>* list : {&tour.forks, &tour.work, &tour.a.edges, &tour.b.edges}) {
+        TZC_TRY(list->reserve(count));
+    }
+    TZC_TRY(tour.a.bubblesFrom.resize(count));
+    TZC_TRY(tour.b.bubblesFrom.resize(count));
+
+    // The many users of one value are zipped when all else has been.
+    constexpr uint32_t kFewSuccessors = 4;
+    bool isLimitHit = false;
+    for (uint32_t node = 0; node < count; ++node) {
+        isLimitHit |= _tzcIS_TourScheduleNode(tour, node, kFewSuccessors, TZC_IS_FEW_DETOURS_TRIED);
+    }
+    for (uint32_t node = 0; isLimitHit && node < count; ++node) {
+        _tzcIS_TourScheduleNode(tour, node, UINT32_MAX, TZC_IS_ALL_DETOURS_TRIED);
+    }
+    _tzcIS_MergeForks(tour, end);
+
+    findBranch(dag, dag->nodes[end].in.first, &tour.a);
+    assert(tour.a.edges.size() == end);
+    uint32_t bubbles = 0;
+    for (uint32_t i = 0; i < end; ++i) {
+        const TZC_IS_DAG_EDGE& edge = dag->edges[tour.a.edges[i]];
+        ctx->order[end - 1 - i] = edge.from;
+        bubbles += edge.bubble;
+    }
+    if (traces(ctx, TZC_IS_TRACE_BUBBLES))
+        say(ctx->dumper, "BB(%d)'s bubble sum: %d.\n", ctx->block->node.id, bubbles);
+    return TZC_OK;
+}

@@ -1,0 +1,276 @@
+#include "codegen/schedule/zip.h"
+
+using namespace tzc;
+using namespace tzc::is;
+
+namespace {
+
+// Where a walk up a chain has stopped, and why.
+struct Walk {
+    enum Stop {
+        kTop,
+        kBubble,
+        kPriority,
+        kJoin,
+        kCount
+    };
+    uint32_t end;  // the place of the node that it has reached
+    Stop stop;
+};
+
+// What is left of a chain. Its lowest edge ends in the top of what has been zipped.
+struct Side {
+    Side(TZC_IS_DAG* graph, TZC_IS_CHAIN* of, bool hasFork)
+        : dag(graph), chain(of), length(of->edges.size() - hasFork) {
+        uint64_t sum = 0;
+        for (uint32_t i = chain->edges.size(); i--;)
+            chain->bubblesFrom[i] = sum += edgeAt(i).bubble;
+    }
+
+    TZC_IS_DAG_EDGE& edgeAt(uint32_t place) const { return dag->edges[chain->edges[place]]; }
+    const TZC_IS_DAG_NODE& nodeAt(uint32_t place) const { return dag->nodes[edgeAt(place).from]; }
+    uint64_t bubblesAbove(uint32_t place) const {
+        return place + 1 < chain->edges.size() ? chain->bubblesFrom[place + 1] : 0;
+    }
+
+    // of its lowest node
+    uint32_t id() const { return edgeAt(next).from; }
+    uint32_t bubble() const { return edgeAt(next).bubble; }
+    uint32_t priority() const { return nodeAt(next).killPriority; }
+    uint32_t predecessorCount() const { return nodeAt(next).in.count; }
+    bool isEmpty() const { return next == length; }
+
+    TZC_IS_DAG* dag;
+    TZC_IS_CHAIN* chain;
+    uint32_t length;  // nodes of its own
+    uint32_t next = 0;
+    // The last walk without a limit holds for all nodes below its end that have this priority.
+    Walk walk = {0, Walk::kCount};
+    uint32_t walkPriority = 0;
+};
+
+// Up from the side's lowest node, along edges without bubbles. With a fork, kTop means that it has
+// reached the fork; without, the chain's first node.
+Walk _tzcIS_WalkChainUp(const Side& side, uint32_t maxSteps, uint32_t maxPriority,
+                        bool stopsAtJoins) {
+    for (uint32_t place = side.next;;) {
+        if (place - side.next == maxSteps) return {place, Walk::kCount};
+        if (stopsAtJoins && side.nodeAt(place).in.count > 1) return {place, Walk::kJoin};
+        if (place + 1 == side.chain->edges.size()) return {place, Walk::kTop};
+        if (side.edgeAt(place + 1).bubble) return {place, Walk::kBubble};
+        if (++place == side.length) return {place, Walk::kTop};
+        if (side.nodeAt(place).killPriority > maxPriority) return {place, Walk::kPriority};
+    }
+}
+
+Walk walkSegment(Side& side, bool stopsAtJoins) {
+    if (side.next >= side.walk.end || side.walkPriority != side.priority()) {
+        side.walkPriority = side.priority();
+        side.walk = _tzcIS_WalkChainUp(side, UINT32_MAX, side.priority(), stopsAtJoins);
+    }
+    return side.walk;
+}
+
+// The place behind the nodes of a walk that may go last. A node of higher priority may not.
+uint32_t endOf(const Side& side, const Walk& walk) {
+    return walk.stop == Walk::kPriority ? walk.end : std::min(walk.end + 1, side.length);
+}
+
+// The side's nodes up to the place go last, and so fill some of the other's bubble.
+void takeUpTo(Side& side, uint32_t end, const Side& other) {
+    if (end <= side.next) return;
+    const uint64_t filled = end - side.next + side.bubble();
+    uint32_t& bubble = other.edgeAt(other.next).bubble;
+    bubble = bubble > filled ? static_cast<uint32_t>(bubble - filled) : 0;
+    _tzcIS_MoveEdgeEnd(side.dag, other.chain->edges[other.next], side.edgeAt(end - 1).from);
+    side.next = end;
+}
+
+void takeOne(Side& side, const Side& other) {
+    takeUpTo(side, side.next + 1, other);
+}
+
+// Until one of the sides has come to its place.
+void _tzcIS_MergeChainsByOrder(Side& a, uint32_t endA, Side& b, uint32_t endB) {
+    while (a.next < endA && b.next < endB) {
+        Side& later = a.id() > b.id() ? a : b;
+        const Side& other = &later == &a ? b : a;
+        const uint32_t limit = &later == &a ? endA : endB;
+        uint32_t end = later.next + 1;
+        while (end < limit && later.edgeAt(end).from > other.id()) ++end;
+        takeUpTo(later, end, other);
+    }
+}
+
+// The rules that detours and branches have in common; false when neither side has a bubble.
+bool zipByBubbles(Side& a, Side& b) {
+    if (a.bubble() && b.bubble()) {
+        a.bubble() < b.bubble() ? takeOne(a, b) : takeOne(b, a);
+        return true;
+    }
+    if (!a.bubble() && !b.bubble()) return false;
+    const Side& waiting = a.bubble() ? a : b;
+    Side& filler = a.bubble() ? b : a;
+    const Walk walk = _tzcIS_WalkChainUp(filler, waiting.bubble() - 1, waiting.priority(), false);
+    takeUpTo(filler, endOf(filler, walk), waiting);
+    return true;
+}
+
+bool zipByPriority(Side& a, Side& b) {
+    if (a.priority() == b.priority()) return false;
+    a.priority() < b.priority() ? takeOne(a, b) : takeOne(b, a);
+    return true;
+}
+
+// ---- detours
+
+// A node that other chains enter goes last, where the order of the code agrees: they get more room.
+bool zipByPredecessors(Side& a, Side& b) {
+    if (a.predecessorCount() < b.predecessorCount()) {
+        if (a.bubble() < b.bubble() || a.id() > b.id()) return false;
+        takeOne(b, a);
+    } else if (b.predecessorCount() < a.predecessorCount() && a.bubble() <= b.bubble()) {
+        if (b.id() > a.id()) return false;
+        takeOne(a, b);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool zipEqualBubbles(Side& a, Side& b) {
+    const uint32_t bubble = a.bubble();
+    if (!bubble || bubble != b.bubble()) return false;
+    Side& later = a.id() > b.id() ? a : b;
+    const Side& other = &later == &a ? b : a;
+    takeOne(later, other);
+    other.edgeAt(other.next).bubble = bubble;
+    return true;
+}
+
+// All of `plain` is without bubbles, and so can fill those that `other` has farther up.
+void zipWithPlainPath(Side& plain, Side& other, const Walk& walk) {
+    const uint32_t end = endOf(other, walk);
+    if (walk.stop != Walk::kBubble)
+        return _tzcIS_MergeChainsByOrder(plain, plain.length, other, end);
+    const uint64_t wanted = other.bubblesAbove(walk.end);
+    if (wanted < plain.length - plain.next) {
+        _tzcIS_MergeChainsByOrder(plain, plain.length - static_cast<uint32_t>(wanted), other, end);
+    }
+    takeUpTo(other, end, plain);
+}
+
+void zipDetourSegments(Side& a, Side& b) {
+    const Walk walkA = walkSegment(a, true);
+    const Walk walkB = walkSegment(b, true);
+    if (walkA.stop == Walk::kTop) return zipWithPlainPath(a, b, walkB);
+    if (walkB.stop == Walk::kTop) return zipWithPlainPath(b, a, walkA);
+    const bool isUrgentA = walkA.stop == Walk::kPriority;
+    const bool isUrgentB = walkB.stop == Walk::kPriority;
+    if (isUrgentA == isUrgentB)
+        return _tzcIS_MergeChainsByOrder(a, endOf(a, walkA), b, endOf(b, walkB));
+    isUrgentA ? takeUpTo(b, endOf(b, walkB), a) : takeUpTo(a, endOf(a, walkA), b);
+}
+
+// The fork's own edge to the meeting node says no more than the other path, but for its bubble.
+uint32_t closeDetour(const Side& empty, const Side& other) {
+    const uint64_t covered =
+        other.bubble() + (other.length - other.next) + other.bubblesAbove(other.next);
+    if (empty.bubble() > covered) {
+        other.edgeAt(other.length).bubble += static_cast<uint32_t>(empty.bubble() - covered);
+    }
+    _tzcIS_RemoveEdge(empty.dag, empty.chain->edges.back());
+    return other.chain->edges.back();
+}
+
+// ---- branches
+
+// `urgent` leads to a node of higher priority, `other` does not.
+void zipWithUrgentBranch(Side& urgent, const Walk& urgentWalk, Side& other, const Walk& walk) {
+    if (walk.stop == Walk::kTop && urgentWalk.end - urgent.next <= walk.end - other.next) {
+        takeUpTo(urgent, urgentWalk.end, other);
+    }
+    takeUpTo(other, endOf(other, walk), urgent);
+}
+
+void zipBranchSegments(Side& a, Side& b) {
+    const Walk walkA = walkSegment(a, false);
+    const Walk walkB = walkSegment(b, false);
+    const bool isUrgentA = walkA.stop == Walk::kPriority;
+    const bool isUrgentB = walkB.stop == Walk::kPriority;
+    if (isUrgentA && isUrgentB) return _tzcIS_MergeChainsByOrder(a, walkA.end, b, walkB.end);
+    if (isUrgentA) return zipWithUrgentBranch(a, walkA, b, walkB);
+    if (isUrgentB) return zipWithUrgentBranch(b, walkB, a, walkA);
+    // The side with less to wait for is kept to fill the other's bubbles. Else the longer goes
+    // first.
+    const bool isLastB = walkA.stop == Walk::kTop && walkB.stop == Walk::kTop
+                             ? walkA.end - a.next >= walkB.end - b.next
+                             : a.bubblesAbove(walkA.end) < b.bubblesAbove(walkB.end);
+    isLastB ? takeUpTo(b, endOf(b, walkB), a) : takeUpTo(a, endOf(a, walkA), b);
+}
+
+// ---- traces
+
+void traceSides(const TZC_IS_CONTEXT* ctx, const char* kind, const char* name, const Side& a,
+                const Side& b) {
+    const bool isFirst = !a.next && !b.next;
+    if (!traces(ctx, TZC_IS_TRACE_MERGES) || !(isFirst || traces(ctx, TZC_IS_TRACE_MERGE_STEPS)))
+        return;
+    say(ctx->dumper, "before merge %s:\n", kind);
+    for (const Side* side : {&a, &b}) {
+        say(ctx->dumper, "%s%d:\n", name, side == &b);
+        _tzcIS_DumpNode(ctx, side->edgeAt(side->next).to);
+        for (uint32_t i = side->next; i < side->chain->edges.size(); ++i) {
+            _tzcIS_DumpEdge(ctx, side->chain->edges[i]);
+            _tzcIS_DumpNode(ctx, side->edgeAt(i).from);
+        }
+    }
+}
+
+void traceResult(const TZC_IS_CONTEXT* ctx, const char* kind, uint32_t topEdge, uint32_t meeting,
+                 const TZC_IS_SET* subgraph) {
+    if (!traces(ctx, TZC_IS_TRACE_MERGES)) return;
+    const TZC_IS_DAG* dag = &ctx->dag;
+    say(ctx->dumper, "after merge %s:\nlist:\n", kind);
+    _tzcIS_DumpNode(ctx, dag->edges[topEdge].from);
+    _tzcIS_DumpEdge(ctx, topEdge);
+    _tzcIS_DumpPath(ctx, dag->edges[topEdge].to, meeting, true, subgraph);
+    uint32_t sum = 0;
+    for (uint32_t edge = topEdge; edge != NUR_NONE;) {
+        sum += dag->edges[edge].bubble;
+        if (dag->edges[edge].to == meeting) break;
+        _tzcIS_GetSoleEdgeNode(dag, dag->edges[edge].to, true, subgraph, &edge);
+    }
+    say(ctx->dumper, "bubble_sum: %d\n", sum);
+}
+
+}  // namespace
+
+uint32_t _tzcIS_MergeDetour(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* chainA, TZC_IS_CHAIN* chainB,
+                            const TZC_IS_SET* subgraph) {
+    Side a(&ctx->dag, chainA, true);
+    Side b(&ctx->dag, chainB, true);
+    const uint32_t meeting = a.edgeAt(0).to;
+    for (;;) {
+        traceSides(ctx, "detour", "tour", a, b);
+        if (a.isEmpty() || b.isEmpty()) break;
+        if (!zipByPriority(a, b) && !zipByPredecessors(a, b) && !zipEqualBubbles(a, b) &&
+            !zipByBubbles(a, b)) {
+            zipDetourSegments(a, b);
+        }
+    }
+    const uint32_t kept = a.isEmpty() ? closeDetour(a, b) : closeDetour(b, a);
+    traceResult(ctx, "detour", kept, meeting, subgraph);
+    return kept;
+}
+
+void _tzcIS_MergeBranch(TZC_IS_CONTEXT* ctx, TZC_IS_CHAIN* chainA, TZC_IS_CHAIN* chainB) {
+    Side a(&ctx->dag, chainA, false);
+    Side b(&ctx->dag, chainB, false);
+    const uint32_t meeting = a.edgeAt(0).to;
+    while (!a.isEmpty() && !b.isEmpty()) {
+        traceSides(ctx, "branch", "branch", a, b);
+        if (!zipByPriority(a, b) && !zipByBubbles(a, b)) zipBranchSegments(a, b);
+    }
+    traceResult(ctx, "branch", (a.isEmpty() ? chainB : chainA)->edges.back(), meeting, nullptr);
+}

@@ -1,0 +1,310 @@
+// The steps that all ways of allocating share, and the plain way: one shader's uniforms in the
+// order of their list, each into the lowest register that has room.
+#include "codegen/uniforms/allocator.h"
+
+#include <algorithm>
+
+#include "hwpass/walks.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+// ---- the map of the constant registers
+
+static void _tzcUA_MarkChannels(TZC_UA_CONST_REG_MAP* map, uint32_t first, uint32_t count,
+                                uint32_t mask) {
+    for (uint8_t& taken : std::span(map->taken + first, count)) taken |= mask;
+}
+
+static bool _tzcUA_AreChannelsFree(const TZC_UA_CONST_REG_MAP* map, uint32_t first, uint32_t count,
+                                   uint32_t mask) {
+    return std::none_of(map->taken + first, map->taken + first + count,
+                        [mask](uint8_t taken) { return taken & mask; });
+}
+
+void _tzcUA_InitUnifiedConstRegMap(const TZC_HW_CONFIG* hw, TZC_UA_CONST_REG_MAP* map) {
+    *map = {.regCount = std::min(hw->caps.constRegCount, TZC_UA_CONST_REG_MAP::kMaxRegCount),
+            .base = hw->caps.stageConstStateBase[TZC_PEP_STAGE_VERTEX]};
+}
+
+void _tzcUA_InitConstRegMap(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                            TZC_UA_CONST_REG_MAP* map) {
+    _tzcUA_InitUnifiedConstRegMap(hw, map);
+    const uint32_t stage = constantStageOf(shader, hw);
+    map->base = stage < kUniformStageCount ? hw->caps.stageConstStateBase[stage] : 0;
+}
+
+TZC_ERR _tzcUA_FindFreeSlot(TZC_UA_CONST_REG_MAP* map, uint32_t channelCount, uint32_t regCount,
+                            bool startsAtX, ConstSlot* outSlot) {
+    const uint32_t lastStart = startsAtX ? 0 : NUR_CHANNEL_COUNT - channelCount;
+    for (uint32_t reg = 0; uint64_t{reg} + regCount <= map->regCount; ++reg) {
+        for (uint32_t channel = 0; channel <= lastStart; ++channel) {
+            const uint32_t mask = ((1u << channelCount) - 1) << channel;
+            if (!_tzcUA_AreChannelsFree(map, reg, regCount, mask)) continue;
+            _tzcUA_MarkChannels(map, reg, regCount, mask);
+            *outSlot = {reg, channel, NUR_Enable_2_Swizzle(mask)};
+            return TZC_OK;
+        }
+    }
+    return kNoConstantSpace;
+}
+
+void tzc::setPlace(const TZC_UA_CONST_REG_MAP& map, NUR_Uniform* uniform, const ConstSlot& slot) {
+    uniform->hwReg = static_cast<int32_t>(slot.reg);
+    uniform->swizzle = slot.swizzle;
+    uniform->address = 4 * (map.base + NUR_CHANNEL_COUNT * slot.reg + slot.firstChannel);
+}
+
+void tzc::copyPlace(NUR_Uniform* to, const NUR_Uniform* from) {
+    to->hwReg = from->hwReg;
+    to->swizzle = from->swizzle;
+    to->address = from->address;
+}
+
+void tzc::clearPlaces(NUR_Shader* shader) {
+    shader->isSamplerRemapped = 0;
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        const NUR_Symbol* symbol = uniformAt(shader, position);
+        if (!symbol) continue;
+        symbol->uniform->hwReg = symbol->uniform->hwRegHigh = -1;
+        symbol->uniform->swizzle = 0;
+        symbol->uniform->address = UINT32_MAX;
+    }
+}
+
+// ---- who needs what
+
+bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, BlockPlace blocks) {
+    if (!symbol || symbol->storageClass >= NUR_UNIFORM_KIND_COUNT) return false;
+    switch (symbol->storageClass) {
+        case NUR_UNIFORM_UNIFORM_STRUCT:
+        case NUR_UNIFORM_LOCALTIME_CONST:
+            return false;
+        case NUR_UNIFORM_UNIFORM_BLOCK_ADDR:
+            return blocks == BlockPlace::kMemory || symbol->flags & NUR_UNIFLAG_USED;
+        case NUR_UNIFORM_UNIFORM_BLOCK_MEMBER:
+            return blocks == BlockPlace::kRegisters ||
+                   (blocks == BlockPlace::kMixed && symbol->flags & NUR_UNIFLAG_MOVED_TO_DUB);
+        default:
+            return !(symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO));
+    }
+}
+
+bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol) {
+    const NUR_BuiltinTypeInfo& type = innermostType(shaderOf(symbol), symbol->typeId);
+    return type.kind == NUR_TYPEKIND_SAMPLER && type.typeId != NUR_TYPE_SAMPLER_T;
+}
+
+bool tzc::needsSlots(const NUR_Symbol* sampler) {
+    constexpr uint32_t kUses =
+        NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE | NUR_UNIFLAG_USED_IN_LTC;
+    return sampler->flags & kUses || NUR_Symbol_IsFuncStatic(nullptr, sampler);
+}
+
+uint32_t tzc::usedRegCountOf(const NUR_Symbol* symbol) {
+    const NUR_Shader* shader = shaderOf(symbol);
+    return NUR_Type_GetVirRegCount(shader, typeAt(shader, symbol->typeId),
+                                   static_cast<uint32_t>(symbol->uniform->usedCount));
+}
+
+// The chip itself fills some uniforms, and vision instructions cannot select channels.
+static bool startsAtX(const NUR_Symbol* symbol) {
+    return symbol->flags2 & NUR_SYMFLAG2_START_AT_X ||
+           symbol->storageClass == NUR_UNIFORM_NUM_GROUPS ||
+           symbol->storageClass == NUR_UNIFORM_NUM_GROUPS_FOR_SINGLE_GPU ||
+           symbol->storageClass == NUR_UNIFORM_BASE_INSTANCE;
+}
+
+// ---- constants
+
+// What a uniform's one register holds; nothing when that is not known.
+static std::span<const uint32_t> constantWordsOf(const NUR_Shader* shader,
+                                                 const NUR_Symbol* symbol) {
+    if (symbol->kind != NUR_SYM_UNIFORM || !(symbol->flags & NUR_UNIFLAG_INITIALIZED) ||
+        !fitsOneRegister(symbol->typeId)) {
+        return {};
+    }
+    const NUR_Const* constant = constantAt(shader, symbol->uniform->constId);
+    const NUR_BuiltinTypeInfo& type = builtinType(symbol->typeId);
+    // Halves are not kept as a register holds them.
+    if (!constant || type.componentTypeId == NUR_TYPE_HALF) return {};
+    return {constant->value.u32, type.channels};
+}
+
+// Lays a constant over one that has its place, and its values side by side.
+static bool _tzcUA_ReuseConstantRegister(const UniformAllocation* run, const NUR_Shader* shader,
+                                         const NUR_Symbol* symbol) {
+    const auto wanted = constantWordsOf(shader, symbol);
+    for (uint32_t position = 0; !wanted.empty() && position < symbol->uniform->index; ++position) {
+        const NUR_Symbol* other = uniformAt(shader, position);
+        if (!other || !isPlaced(other->uniform)) continue;
+        const auto words = constantWordsOf(shader, other);
+        const auto found = std::ranges::search(words, wanted);
+        if (found.empty()) continue;
+        const uint32_t channel = nurSwizzleChannel(
+            other->uniform->swizzle, static_cast<uint32_t>(found.begin() - words.begin()));
+        if (channel != NUR_CHANNEL_X && startsAtX(symbol)) continue;
+        const uint32_t mask = ((1u << wanted.size()) - 1) << channel;
+        setPlace(
+            run->map, symbol->uniform,
+            {static_cast<uint32_t>(other->uniform->hwReg), channel, NUR_Enable_2_Swizzle(mask)});
+        return true;
+    }
+    return false;
+}
+
+// ---- groups
+
+// The last member that is pushed is popped last.
+static TZC_ERR _tzcUA_PushUniform(Vector<NUR_Uniform*>* group, NUR_Uniform* uniform) {
+    return group->insert(0, uniform);
+}
+static NUR_Uniform* _tzcUA_PopUniform(Vector<NUR_Uniform*>* group) {
+    return group->empty() ? nullptr : group->pop();
+}
+
+// An atomic counter is read through the address of its buffer, which its neighbours share.
+static NUR_Symbol* holderOf(const NUR_Shader* shader, NUR_Symbol* symbol) {
+    if (!(symbol->flags & NUR_UNIFLAG_ATOMIC_COUNTER)) return symbol;
+    NUR_Symbol* buffer = symbolAt(shader, symbol->uniform->linkedSymbol);
+    return buffer && hasUniform(buffer) ? buffer : symbol;
+}
+
+TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
+                                 uint32_t flags) {
+    const uint32_t start = first->uniform->index;
+    const uint32_t last =
+        flags & (kPlaceAlone | kPlaceSampler) ? start : tzcUF_FindLinkedUniformIndex(shader, start);
+    uint64_t regCount = 0;
+    uint32_t channelCount = 0;
+    bool isAtX = false;
+    run->group.clear();
+    for (uint32_t position = start; position <= last; ++position) {
+        NUR_Symbol* member = uniformAt(shader, position);
+        if (!_tzcUA_GetAllocatableUniform(member, run->blocks) ||
+            !(flags & kPlaceIfUnused || needsRegisters(member)) ||
+            (member->kind == NUR_SYM_SAMPLER && !(flags & kPlaceSampler))) {
+            continue;
+        }
+        TZC_TRY(_tzcUA_PushUniform(&run->group, member->uniform));
+        regCount += usedRegCountOf(member);
+        channelCount =
+            std::max(channelCount, NUR_Symbol_GetRegComponentCount(holderOf(shader, member)));
+        isAtX |= startsAtX(member);
+    }
+    if (!regCount || !channelCount) return TZC_OK;
+    if (regCount > run->map.regCount) return kNoConstantSpace;
+    if (start == last && _tzcUA_ReuseConstantRegister(run, shader, first)) return TZC_OK;
+
+    ConstSlot slot;
+    TZC_TRY(_tzcUA_FindFreeSlot(&run->map, std::min<uint32_t>(channelCount, NUR_CHANNEL_COUNT),
+                                static_cast<uint32_t>(regCount), isAtX, &slot));
+    while (NUR_Uniform* uniform = _tzcUA_PopUniform(&run->group)) {
+        NUR_Symbol* member = symbolAt(shader, uniform->symbolId);
+        NUR_Symbol* holder = holderOf(shader, member);
+        if (holder == member || !isPlaced(holder->uniform))
+            setPlace(run->map, holder->uniform, slot);
+        copyPlace(uniform, holder->uniform);
+        member->flags &= ~NUR_SYMFLAG_INACTIVE;
+        holder->flags &= ~NUR_SYMFLAG_INACTIVE;
+        slot.reg += usedRegCountOf(member);
+    }
+    return TZC_OK;
+}
+
+// ---- samplers
+
+static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                                      SamplerRange* outRange) {
+    const bool startsAtZero = tzcHW_HasFeature(hw, TZC_HW_SAMPLER_BASE_STATES);
+    if (shader->isSamplerOffsetMode) {
+        uint32_t count;
+        TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
+        const int64_t base = startsAtZero ? 0 : shader->samplerBase;
+        if (tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
+            *outRange = {base, base + count, false};
+        } else if (shader->kind == NUR_SHADER_FRAGMENT || shader->kind == NUR_SHADER_COMPUTE) {
+            *outRange = {0, count, false};
+        } else {
+            *outRange = {base + count - 1, base, true};
+        }
+        return TZC_OK;
+    }
+    const uint32_t* counts = hw->caps.stageSamplerCount;
+    const int64_t ofFragment = counts[TZC_PEP_STAGE_FRAGMENT];
+    if (startsAtZero) {
+        const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+        const uint32_t stage = isCompute ? uint32_t{TZC_PEP_STAGE_COMPUTE}
+                                         : NUR_ShaderKind_GetStageIndex(shader->kind);
+        *outRange = {0, counts[stage], false};
+    } else if (shader->kind == NUR_SHADER_FRAGMENT) {
+        *outRange = {0, ofFragment, false};
+    } else {
+        *outRange = {shader->kind == NUR_SHADER_VERTEX ? ofFragment : 0,
+                     ofFragment + counts[TZC_PEP_STAGE_VERTEX], false};
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcUA_PlaceSampler(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler) {
+    if (sampler->flags & NUR_UNIFLAG_SAMPLER_AS_CONST && sampler->flags & NUR_UNIFLAG_USED) {
+        return _tzcUA_PlaceUniformGroup(run, shader, sampler, kPlaceSampler);
+    }
+    SamplerRange& range = run->samplers;
+    const int64_t count = elementCountOf(sampler);
+    const int64_t slot = range.isDownward ? range.next + 1 - count : range.next;
+    if (range.isDownward ? slot < range.limit : slot + count > range.limit) return kNoSamplerSlot;
+    range.next += range.isDownward ? -count : count;
+    sampler->uniform->hwReg = static_cast<int32_t>(slot);
+    if (slot != sampler->uniform->requestedReg) shader->isSamplerRemapped = 1;
+    return TZC_OK;
+}
+
+// ---- one shader
+
+static BlockPlace blockPlaceOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    if (!shader->uniformBlocks.count) return BlockPlace::kMemory;
+    if (!tzcHW_HasFeature(hw, TZC_HW_UNIFORM_BLOCKS)) return BlockPlace::kRegisters;
+    return shader->state->usesBlockRegister ? BlockPlace::kMixed : BlockPlace::kMemory;
+}
+
+TZC_ERR tzc::startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    clearPlaces(shader);
+    _tzcUA_InitConstRegMap(shader, hw, &run->map);
+    run->blocks = blockPlaceOf(shader, hw);
+    TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
+    return _tzcUA_GetSamplerRange(shader, hw, &run->samplers);
+}
+
+TZC_ERR tzc::placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol) {
+    if (isPlaced(symbol->uniform)) return TZC_OK;
+    if (symbol->id == shader->baseSamplerId) {
+        symbol->uniform->hwReg = 0;
+        return TZC_OK;
+    }
+    symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+    if (_tzcUA_IsSamplerUniform(symbol)) {
+        if (needsSlots(symbol)) return _tzcUA_PlaceSampler(run, shader, symbol);
+    } else if (needsRegisters(symbol)) {
+        return _tzcUA_PlaceUniformGroup(run, shader, symbol, 0);
+    } else if (symbol->flags & (NUR_UNIFLAG_FORCED_ACTIVE | NUR_UNIFLAG_USED_IN_LTC)) {
+        return TZC_OK;
+    }
+    symbol->flags |= NUR_SYMFLAG_INACTIVE;
+    return TZC_OK;
+}
+
+TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    UniformAllocation run(mm);
+    TZC_TRY(startAllocation(&run, shader, hw));
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader, position);
+        if (_tzcUA_GetAllocatableUniform(symbol, run.blocks)) {
+            TZC_TRY(placeIfNeeded(&run, shader, symbol));
+        }
+    }
+    return TZC_OK;
+}

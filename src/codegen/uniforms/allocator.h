@@ -1,0 +1,105 @@
+// Gives uniforms their constant registers and samplers their slots. A uniform that is narrower than
+// a register shares one with others, and a constant may lie inside another one.
+#pragma once
+
+#include "hwpass/uniform_blocks/table.h"
+#include "support/vector.h"
+#include "tzc/compile.h"
+
+// The channels of the constant registers that are taken.
+struct TZC_UA_CONST_REG_MAP {
+    static constexpr uint32_t kMaxRegCount = 512;  // all that an instruction can name
+
+    uint32_t regCount;
+    uint32_t base;  // where the stage's registers start among the chip's states
+    uint8_t taken[kMaxRegCount];
+};
+
+namespace tzc {
+
+inline constexpr TZC_ERR kNoConstantSpace = TZC_ERR_NOT_FOUND;
+inline constexpr TZC_ERR kNoSamplerSlot = TZC_ERR_OUT_OF_RESOURCES;
+
+// The same channels of one or more registers.
+struct ConstSlot {
+    uint32_t reg;
+    uint32_t firstChannel;
+    uint32_t swizzle;  // reads them
+};
+
+// Slots are given out from `next` on: upward to below the limit, or downward to the limit.
+struct SamplerRange {
+    int64_t next;
+    int64_t limit;
+    bool isDownward;
+};
+
+// Where the members of a shader's uniform blocks live.
+enum class BlockPlace {
+    kMemory,     // all of them; the blocks' addresses need registers
+    kMixed,      // those that are marked have moved to registers
+    kRegisters,  // the chip cannot read blocks
+};
+
+// One run of the allocator, for one shader or for all stages of a program.
+struct UniformAllocation {
+    explicit UniformAllocation(TZC_MM* mm) : group(mm) {}
+
+    TZC_UA_CONST_REG_MAP map;
+    SamplerRange samplers;
+    BlockPlace blocks;
+    Vector<NUR_Uniform*> group;  // the members of the group that is being placed
+};
+
+enum UniformGroupFlag : uint32_t {
+    kPlaceAlone = 0x1,     // whatever group it belongs to
+    kPlaceIfUnused = 0x2,  // the resource layout wants it
+    kPlaceSampler = 0x4,   // alone; the code reads it as a constant
+};
+
+inline bool isPlaced(const NUR_Uniform* uniform) {
+    return uniform->hwReg >= 0;
+}
+bool needsSlots(const NUR_Symbol* sampler);
+// Those of its elements in use.
+uint32_t usedRegCountOf(const NUR_Symbol* symbol);
+void setPlace(const TZC_UA_CONST_REG_MAP& map, NUR_Uniform* uniform, const ConstSlot& slot);
+void copyPlace(NUR_Uniform* to, const NUR_Uniform* from);
+void clearPlaces(NUR_Shader* shader);
+
+// Clears the shader's places and counts what it uses.
+TZC_ERR startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+// Places a uniform of any kind, with its group, if the shader needs it; else it becomes inactive.
+TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol);
+
+}  // namespace tzc
+
+extern "C" {
+
+void _tzcUA_InitConstRegMap(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                            TZC_UA_CONST_REG_MAP* map);
+void _tzcUA_InitUnifiedConstRegMap(const TZC_HW_CONFIG* hw, TZC_UA_CONST_REG_MAP* map);
+// Takes the first `regCount` registers that have `channelCount` channels free side by side.
+TZC_ERR _tzcUA_FindFreeSlot(TZC_UA_CONST_REG_MAP* map, uint32_t channelCount, uint32_t regCount,
+                            bool startsAtX, tzc::ConstSlot* outSlot);
+
+// Whether the allocator has to do with the symbol at all, which may be null.
+bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, tzc::BlockPlace blocks);
+bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol);
+
+TZC_ERR _tzcUA_PlaceSampler(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler);
+// `flags` are tzc::UniformGroupFlag.
+TZC_ERR _tzcUA_PlaceUniformGroup(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
+                                 uint32_t flags);
+
+// After a failure the places given so far stay.
+TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
+// Every binding gets its place, used or not, and the shader keeps a record of them. Addresses of
+// blocks that have no binding are left without one and entered in `unplacedAddresses`.
+TZC_ERR _tzcUA_AllocLayoutUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                                   const TZC_SHADER_RESOURCE_LAYOUT* layout,
+                                   tzc::Vector<NUR_Symbol*>* unplacedAddresses, TZC_MM* mm);
+// A uniform gets the same place in all stages. After a failure nothing has a place.
+TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw);
+
+}  // extern "C"

@@ -1,0 +1,287 @@
+// Allocation by the program's resource layout. The driver writes whole bindings and whole ranges of
+// push constants, so each has its full place in every stage, and the shader keeps a record of them.
+#include <algorithm>
+
+#include "codegen/uniforms/allocator.h"
+#include "hwpass/walks.h"
+#include "nur/res_alloc.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kNoReg = 0xffffffff;
+constexpr uint32_t kRegisterBytes = 16;
+constexpr uint32_t kChannelBytes = 4;
+// Of an image that the code reads by texture loads.
+constexpr uint32_t kReadAsSamplerFlag = 0x80000000;
+
+enum class Home {
+    kNone,
+    kSlots,
+    kRegisters
+};
+
+class LayoutAllocator {
+  public:
+    LayoutAllocator(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                    const TZC_SHADER_RESOURCE_LAYOUT* layout, TZC_MM* mm)
+        : shader_(shader), hw_(hw), layout_(layout), run_(mm) {}
+
+    TZC_ERR allocate(Vector<NUR_Symbol*>* unplacedAddresses);
+
+  private:
+    TZC_ERR placeBinding(TZC_RES_BINDING_ALLOC* entry);
+    Home homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const;
+    TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
+    void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
+    TZC_ERR placePushConstants(TZC_PUSH_CONST_ALLOC* entry);
+    TZC_ERR placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses);
+    TZC_ERR followSampler(NUR_Symbol* symbol) const;
+    TZC_ERR placeInRegisters(NUR_Symbol* symbol) {
+        return _tzcUA_PlaceUniformGroup(&run_, shader_, symbol, kPlaceAlone | kPlaceIfUnused);
+    }
+    Home homeOfSampledImage() const {
+        return tzcHW_HasFeature(hw_, TZC_HW_TEXTURES_AS_SAMPLERS) ? Home::kNone : Home::kRegisters;
+    }
+
+    NUR_Shader* shader_;
+    const TZC_HW_CONFIG* hw_;
+    const TZC_SHADER_RESOURCE_LAYOUT* layout_;
+    UniformAllocation run_;
+};
+
+// ---- bindings
+
+// Notes in the entry's flags how a resource is read that can be read in several ways.
+Home LayoutAllocator::homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const {
+    const NUR_Uniform* uniform = symbol->uniform;
+    const bool isBuffer = uniform->flags & NUR_UNIREC_BUFFER;
+    switch (entry->binding.type) {
+        case TZC_DESCRIPTOR_SAMPLER:
+            return uniform->sampler.samplerRecordId != NUR_NONE ? Home::kSlots : Home::kNone;
+        case TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER:
+            if (!isBuffer) return Home::kSlots;
+            entry->flags |= TZC_RESBIND_BUFFER_IN_REGS;
+            return Home::kRegisters;
+        case TZC_DESCRIPTOR_SAMPLED_IMAGE:
+            return homeOfSampledImage();
+        case TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER:
+            if (!isBuffer && !uniform->imageClass) return Home::kSlots;
+            entry->flags |=
+                isBuffer ? TZC_RESBIND_BUFFER_IN_REGS : TZC_RESBIND_TEXEL_BUFFER_IN_REGS;
+            return Home::kRegisters;
+        default:
+            if (entry->binding.type > TZC_DESCRIPTOR_INPUT_ATTACHMENT) return Home::kNone;
+            if (!(symbol->flags & kReadAsSamplerFlag)) return Home::kRegisters;
+            entry->flags |= TZC_RESBIND_SAMPLER_SLOTS;
+            return Home::kSlots;
+    }
+}
+
+TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry) {
+    NUR_Uniform* uniform = symbol->uniform;
+    symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+    symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
+    uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+    if (home == Home::kNone) return TZC_OK;
+    if (home == Home::kSlots) {
+        TZC_TRY(_tzcUA_PlaceSampler(&run_, shader_, symbol));
+    } else {
+        TZC_TRY(_tzcUA_PlaceUniformGroup(&run_, shader_, symbol, kPlaceSampler | kPlaceIfUnused));
+    }
+    entry->isUsed = 1;
+    entry->hwReg = static_cast<uint32_t>(uniform->hwReg);
+    entry->hwRegCount = home == Home::kSlots ? elementCountOf(symbol) : usedRegCountOf(symbol);
+    entry->swizzle = uniform->swizzle;
+    return TZC_OK;
+}
+
+// From these the driver works out the length of an array that is sized at run time.
+void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
+                                       TZC_RES_BINDING_ALLOC* entry) const {
+    for (uint32_t id : idsOf(shader_->storageBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader_, id);
+        const NUR_StorageBlock* record = block->storageBlock;
+        if (record->uniformId != address->id || !(record->flags & NUR_BLOCK_UNSIZED)) continue;
+        const NUR_Type* type = typeAt(shader_, block->typeId);
+        while (type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader_, type->baseTypeId);
+        if (type->kind != NUR_TYPEKIND_STRUCT || fieldsOf(type).empty()) continue;
+        const NUR_FieldInfo* member = symbolAt(shader_, fieldsOf(type).back())->fieldInfo;
+        entry->lastMemberOffset = static_cast<uint32_t>(member->offset);
+        entry->lastMemberStride = static_cast<uint32_t>(member->arrayStride);
+        return;
+    }
+}
+
+TZC_ERR LayoutAllocator::placeBinding(TZC_RES_BINDING_ALLOC* entry) {
+    const TZC_PROG_VK_BINDING& binding = entry->binding;
+    const uint32_t uniformKind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
+    NUR_Uniform* bound[2];
+    const uint32_t count = NUR_Shader_FindUniformByResBinding(shader_, uniformKind, &binding,
+                                                              NUR_RESBINDING_ALL, bound);
+    if (!count) {
+        ConstSlot slot;
+        TZC_TRY(_tzcUA_FindFreeSlot(&run_.map, NUR_CHANNEL_COUNT, binding.arraySize, true, &slot));
+        entry->hwReg = slot.reg;
+        entry->hwRegCount = binding.arraySize;
+        entry->swizzle = slot.swizzle;
+        return TZC_OK;
+    }
+    NUR_Symbol* symbol = symbolAt(shader_, bound[0]->symbolId);
+    TZC_TRY(placeBound(symbol, homeOf(symbol, entry), entry));
+    if (uniformKind == NUR_UNIFORM_STORAGE_BLOCK_ADDR) recordLastMember(symbol, entry);
+    if (count == 1) return TZC_OK;
+
+    entry->image = alloc<TZC_RES_BINDING_ALLOC>(&shader_->pool.mm);
+    if (!entry->image) return TZC_ERR_OUT_OF_MEMORY;
+    *entry->image = {.binding = binding, .isUsed = 1, .hwReg = kNoReg};
+    entry->image->binding.type = TZC_DESCRIPTOR_SAMPLED_IMAGE;
+    return placeBound(symbolAt(shader_, bound[1]->symbolId), homeOfSampledImage(), entry->image);
+}
+
+// ---- push constants
+
+bool isPushedBlock(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_UNIFORM && symbol->uniform->flags & NUR_UNIREC_BUFFER_ACCESS;
+}
+
+bool isPushedIn(const NUR_Symbol* symbol, const TZC_PUSH_CONST_ALLOC& range) {
+    if (!symbol || symbol->storageClass != NUR_UNIFORM_PUSH_CONSTANT) return false;
+    const NUR_Shader* shader = shaderOf(symbol);
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    const uint64_t end = uint64_t{range.offset} + range.size;
+    return type->kind != NUR_TYPEKIND_STRUCT && symbol->offset >= range.offset &&
+           symbol->offset < end &&
+           uint64_t{symbol->offset} + NUR_Type_GetTypeByteSize(shader, type) <= end;
+}
+
+// The place of what lies `offset` bytes behind the start of a slot.
+ConstSlot slotAt(const ConstSlot& start, uint32_t offset, uint32_t channelCount) {
+    const uint32_t channel = start.firstChannel + offset / kChannelBytes % NUR_CHANNEL_COUNT;
+    const bool fits = channel + channelCount <= NUR_CHANNEL_COUNT;
+    return {start.reg + offset / kRegisterBytes, channel,
+            fits ? NUR_Enable_2_Swizzle(((1u << channelCount) - 1) << channel)
+                 : uint32_t{NUR_SWIZZLE_XYZW}};
+}
+
+TZC_ERR LayoutAllocator::placePushConstants(TZC_PUSH_CONST_ALLOC* entry) {
+    bool hasMembers = false;
+    for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader_, position);
+        hasMembers |= isPushedIn(symbol, *entry);
+        if (!symbol || !isPushedBlock(symbol) || symbol->offset != entry->offset) continue;
+        if (!isPlaced(symbol->uniform)) TZC_TRY(placeInRegisters(symbol));
+        entry->isUsed = entry->isWholeBlock = 1;
+        entry->hwReg = static_cast<uint32_t>(symbol->uniform->hwReg);
+        entry->swizzle = symbol->uniform->swizzle;
+        return TZC_OK;
+    }
+    if (!hasMembers) return TZC_OK;
+
+    const uint32_t start = entry->offset / kRegisterBytes * kRegisterBytes;
+    const uint64_t bytes = uint64_t{entry->offset} - start + entry->size;
+    const auto channelCount = static_cast<uint32_t>(
+        (std::min<uint64_t>(bytes, kRegisterBytes) + kChannelBytes - 1) / kChannelBytes);
+    const auto regCount = static_cast<uint32_t>((bytes + kRegisterBytes - 1) / kRegisterBytes);
+    ConstSlot slot;
+    TZC_TRY(_tzcUA_FindFreeSlot(&run_.map, channelCount, regCount, false, &slot));
+    entry->isUsed = 1;
+    entry->hwReg = slot.reg;
+    entry->swizzle = slot.swizzle;
+    for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader_, position);
+        if (!isPushedIn(symbol, *entry)) continue;
+        symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+        setPlace(run_.map, symbol->uniform,
+                 slotAt(slot, symbol->offset - start, NUR_Symbol_GetRegComponentCount(symbol)));
+    }
+    return TZC_OK;
+}
+
+// ---- what the layout does not name
+
+// The compiler's stand-ins for a resource lie where the resource does.
+TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) const {
+    if (symbol->storageClass == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE) {
+        const NUR_Symbol* sampler = symbolAt(shader_, symbol->uniform->linkedSymbol);
+        if (!sampler || (sampler->kind != NUR_SYM_SAMPLER && sampler->kind != NUR_SYM_SAMPLER_T)) {
+            return TZC_ERR_INVALID_DATA;
+        }
+        copyPlace(symbol->uniform, sampler->uniform);
+        return TZC_OK;
+    }
+    const NUR_Uniform* from = NUR_Shader_FindCombinedImageSamplerUniform(layout_, shader_, symbol);
+    const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(shader_, symbol);
+    if (!from && sampler) from = NUR_Symbol_GetUniformPointer(shader_, sampler);
+    if (!from || !isPlaced(from)) return TZC_ERR_INVALID_DATA;
+    copyPlace(symbol->uniform, from);
+    symbol->uniform->hwReg += std::max<int16_t>(static_cast<int16_t>(symbol->samplerIndex), 0);
+    return TZC_OK;
+}
+
+TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses) {
+    if (symbol->flags2 & NUR_SYMFLAG2_FUNC_STATIC) return TZC_OK;
+    if (!needsRegisters(symbol) && !(symbol->flags & NUR_UNIFLAG_USED_IN_LTC)) {
+        symbol->uniform->hwReg = -1;
+        symbol->flags |= NUR_SYMFLAG_INACTIVE;
+        return TZC_OK;
+    }
+    const uint32_t kind = symbol->storageClass;
+    if (kind == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE || kind == NUR_UNIFORM_SAMPLED_IMAGE) {
+        return followSampler(symbol);
+    }
+    if (symbol->id == shader_->baseSamplerId ||
+        symbol->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED)) {
+        return placeIfNeeded(&run_, shader_, symbol);
+    }
+    const bool isAddress =
+        kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+    if (!isAddress || isPlaced(symbol->uniform) || isPushedBlock(symbol) ||
+        symbol->descriptorSet != -1 || symbol->binding != -1) {
+        return TZC_OK;
+    }
+    symbol->flags = (symbol->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
+    return unplacedAddresses->push(symbol);
+}
+
+TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
+    TZC_TRY(startAllocation(&run_, shader_, hw_));
+    // A layout's blocks are in memory on every chip.
+    if (run_.blocks == BlockPlace::kRegisters) run_.blocks = BlockPlace::kMemory;
+    TZC_MM* mm = &shader_->pool.mm;
+    auto* record = alloc<TZC_SHADER_RES_ALLOC>(mm);
+    auto* bindings = allocArray<TZC_RES_BINDING_ALLOC>(mm, uint64_t{layout_->bindingCount} + 1);
+    auto* ranges = allocArray<TZC_PUSH_CONST_ALLOC>(mm, uint64_t{layout_->pushConstCount} + 1);
+    if (!record || !bindings || !ranges) return TZC_ERR_OUT_OF_MEMORY;
+    *record = {layout_->bindingCount, bindings, layout_->pushConstCount, ranges};
+    shader_->resAlloc = record;
+
+    for (uint32_t i = 0; i < layout_->bindingCount; ++i) {
+        bindings[i] = {.binding = layout_->bindings[i], .hwReg = kNoReg};
+        TZC_TRY(placeBinding(&bindings[i]));
+    }
+    for (uint32_t i = 0; i < layout_->pushConstCount; ++i) {
+        const TZC_PUSH_CONST_RANGE& range = layout_->pushConsts[i];
+        ranges[i] = {.offset = range.offset, .size = range.size, .hwReg = kNoReg};
+        TZC_TRY(placePushConstants(&ranges[i]));
+    }
+    for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader_, position);
+        if (_tzcUA_GetAllocatableUniform(symbol, run_.blocks)) {
+            TZC_TRY(placeUnbound(symbol, unplacedAddresses));
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR _tzcUA_AllocLayoutUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                                   const TZC_SHADER_RESOURCE_LAYOUT* layout,
+                                   Vector<NUR_Symbol*>* unplacedAddresses, TZC_MM* mm) {
+    return LayoutAllocator(shader, hw, layout, mm).allocate(unplacedAddresses);
+}

@@ -1,0 +1,98 @@
+// The pass that places one shader's uniforms. A block that the resource layout leaves without an
+// address has no memory: what is loaded from it is 0, and what is stored to it is dropped.
+#include "analysis/def_use/def_use.h"
+#include "codegen/passes.h"
+#include "codegen/uniforms/allocator.h"
+#include "hwpass/helpers.h"
+#include "support/map.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kAllocateConstRegisters = 0x2;  // of the register allocator's options
+
+// The sources that read an address without a place, or what was computed from one.
+using Readers = Set<const NUR_Operand*>;
+
+bool accessesByAddress(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD || opcode == NUR_OP_STORE || isGlobalAtomic(opcode);
+}
+
+// Follows the values forward, from definition to usage: a register may hold good addresses too.
+TZC_ERR findReaders(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& addresses,
+                    Readers* readers) {
+    TZC_DU_INFO* du = worker->duInfo;
+    Vector<NUR_Inst*> work(worker->mm);
+    const auto add = [&](NUR_Inst* inst, const NUR_Operand* source) {
+        if (readers->contains(source)) return TZC_OK;
+        TZC_TRY(readers->set(source));
+        return accessesByAddress(inst->opcode) ? TZC_OK : work.push(inst);
+    };
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        for (const NUR_Operand* source : AllSources(inst)) {
+            if (addresses.contains(symbolIn(source))) TZC_TRY(add(inst, source));
+        }
+    }
+    while (!work.empty()) {
+        TZC_TRY(forEachUsageOfResult(du, work.pop(), [&](const TZC_DU_USAGE* usage) {
+            return isOutputUsage(usage) ? TZC_OK : add(usage->inst, usage->operand);
+        }));
+    }
+    return TZC_OK;
+}
+
+bool _tzcUA_IsFromUnplacedBlockAddr(const Readers& readers, const NUR_Inst* inst) {
+    return accessesByAddress(inst->opcode) && readers.contains(inst->src[0]);
+}
+
+TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& addresses) {
+    TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
+    Readers readers(worker->mm);
+    TZC_TRY(findReaders(worker, addresses, &readers));
+    if (readers.empty()) return TZC_OK;
+    report(worker, TZC_PASS_SPOILS_DEF_USE);
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        if (!_tzcUA_IsFromUnplacedBlockAddr(readers, inst)) {
+            // The arithmetic on the address stays, and has no register to read it from.
+            for (NUR_Operand* source : AllSources(inst)) {
+                if (addresses.contains(symbolIn(source))) Value(0u).storeIn(source);
+            }
+        } else if (inst->opcode == NUR_OP_STORE) {
+            TZC_TRY(NUR_Function_ChangeInstToNop(functionOf(inst), inst));
+        } else {
+            turnIntoMove(inst, zeroFor(inst->dest));
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_UA_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+    property->optionKind = TZC_OPTION_RA;
+}
+
+uint32_t TZC_UA_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & kAllocateConstRegisters;
+    if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
+
+    if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {
+        Vector<NUR_Symbol*> unplaced(worker->mm);
+        TZC_TRY(
+            _tzcUA_AllocLayoutUniforms(shader, hwConfigOf(worker), layout, &unplaced, worker->mm));
+        if (!unplaced.empty()) TZC_TRY(dropAccesses(worker, unplaced));
+    } else {
+        TZC_TRY(_tzcUA_AllocShaderUniforms(shader, hwConfigOf(worker), worker->mm));
+    }
+    shader->isUniformsAllocated = 1;
+    dumpIfAsked(shader, "After Uniform allocation");
+    return TZC_OK;
+}

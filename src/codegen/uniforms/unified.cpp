@@ -1,0 +1,151 @@
+// One set of constant registers and sampler slots for all stages of a program, so that the driver
+// writes a uniform once. The first stage that needs a uniform places it, and the others follow.
+#include <algorithm>
+
+#include "codegen/passes.h"
+#include "codegen/uniforms/allocator.h"
+#include "hwpass/walks.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+using Item = TZC_GLOBAL_UNIFORM_ITEM;
+
+// The place must hold what any stage reads.
+void agreeOnUsedCount(const Item* item) {
+    int32_t count = 0;
+    forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) {
+        if (needsRegisters(symbol)) count = std::max(count, symbol->uniform->usedCount);
+    });
+    forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) {
+        const auto length = static_cast<int32_t>(elementCountOf(symbol));
+        int32_t& own = symbol->uniform->usedCount;
+        own = std::max(own, std::min(count, length));
+    });
+}
+
+// A group is laid out once, so it has in each stage the members that any stage needs.
+void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
+    const NUR_Shader* shader = table->stageShaders[stage];
+    for (uint32_t first = 0, last; first < shader->uniforms.count; first = last + 1) {
+        last = tzcUF_FindLinkedUniformIndex(shader, first);
+        for (uint32_t position = first; last != first && position <= last; ++position) {
+            NUR_Symbol* member = uniformAt(shader, position);
+            if (!member || needsRegisters(member) || _tzcUA_IsSamplerUniform(member)) continue;
+            forEachSymbolOf(itemOf(table, stage, member), [&](uint32_t, const NUR_Symbol* twin) {
+                if (needsRegisters(twin)) member->flags |= NUR_UNIFLAG_IMPLICITLY_USED;
+            });
+        }
+    }
+}
+
+// A stage may have widened its symbol, or read a sampler as a constant.
+bool canShare(const NUR_Symbol* symbol, const NUR_Symbol* placed) {
+    if (_tzcUA_IsSamplerUniform(symbol)) {
+        return needsSlots(symbol) && _tzcUA_IsSamplerUniform(placed) &&
+               elementCountOf(symbol) <= elementCountOf(placed) &&
+               !((symbol->flags ^ placed->flags) & NUR_UNIFLAG_SAMPLER_AS_CONST);
+    }
+    return needsRegisters(symbol) && !_tzcUA_IsSamplerUniform(placed) &&
+           usedRegCountOf(symbol) <= usedRegCountOf(placed) &&
+           NUR_Symbol_GetRegComponentCount(symbol) <= NUR_Symbol_GetRegComponentCount(placed);
+}
+
+TZC_ERR placeItem(UniformAllocation* run, const Item* item) {
+    const NUR_Symbol* placed = nullptr;
+    forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) {
+        if (!placed && isPlaced(symbol->uniform)) placed = symbol;  // with its group
+    });
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        NUR_Shader* shader = item->table->stageShaders[stage];
+        NUR_Symbol* symbol = symbolInStage(item, stage);
+        if (!_tzcUA_GetAllocatableUniform(symbol, run->blocks) || isPlaced(symbol->uniform))
+            continue;
+        if (placed && canShare(symbol, placed)) {
+            copyPlace(symbol->uniform, placed->uniform);
+            symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+            if (_tzcUA_IsSamplerUniform(symbol) &&
+                symbol->uniform->hwReg != symbol->uniform->requestedReg) {
+                shader->isSamplerRemapped = 1;
+            }
+            continue;
+        }
+        TZC_TRY(placeIfNeeded(run, shader, symbol));
+        if (!placed && isPlaced(symbol->uniform)) placed = symbol;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw) {
+    UniformAllocation run(table->memory);
+    _tzcUA_InitUnifiedConstRegMap(hw, &run.map);
+    run.samplers = {0, std::min(hw->caps.samplerCount, hw->caps.maxStageSamplers), false};
+    run.blocks = BlockPlace::kMixed;
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (!table->stageShaders[stage]) continue;
+        clearPlaces(table->stageShaders[stage]);
+        agreeOnGroups(table, stage);
+    }
+    for (const Item* item : itemsOf(table)) agreeOnUsedCount(item);
+    for (const Item* item : itemsOf(table)) TZC_TRY(placeItem(&run, item));
+    return TZC_OK;
+}
+
+// What the stages' agreements have changed in a uniform.
+struct OwnUse {
+    NUR_Symbol* symbol;
+    uint32_t flags;
+    int32_t usedCount;
+};
+
+}  // namespace
+
+TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw) {
+    Vector<OwnUse> ownUses(table->memory);
+    TZC_TRY(ownUses.reserve(uint64_t{table->collection.nextItemId} * kUniformStageCount));
+    for (const Item* item : itemsOf(table)) {
+        forEachSymbolOf(item, [&](uint32_t, NUR_Symbol* symbol) {
+            ownUses.pushReserved({symbol, symbol->flags, symbol->uniform->usedCount});
+        });
+    }
+
+    const TZC_ERR err = placeItems(table, hw);
+    for (NUR_Shader* shader : table->stageShaders) {
+        if (!shader) continue;
+        if (err) {
+            clearPlaces(shader);
+        } else {
+            shader->samplerBase = 0;
+            shader->isUnifiedUniforms = shader->isUniformsAllocated = 1;
+        }
+    }
+    for (const OwnUse& use : err ? std::span(ownUses) : std::span<OwnUse>()) {
+        use.symbol->flags = use.flags;
+        use.symbol->uniform->usedCount = use.usedCount;
+    }
+    return err;
+}
+
+void TZC_UNIFIEDUNIFORM_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_MACHINE;
+    property->optionKind = TZC_OPTION_UNIFIEDUNIFORM;
+}
+
+uint32_t TZC_UNIFIEDUNIFORM_NeedRun(TZC_PROGRAM_PASS_WORKER* worker) {
+    return !(worker->linkParam->compileFlags & TZC_COMPILE_NO_UNIFIED_UNIFORMS);
+}
+
+TZC_ERR TZC_UNIFIEDUNIFORM_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
+    const TZC_PROGRAM_LINK_PARAM* request = worker->linkParam;
+    TZC_GLOBAL_UNIFORM_TABLE table;
+    TZC_TRY(tzcUF_InitGlobalUniformTable(&table, request->shaders, worker->dumper, worker->mm,
+                                         request->compileFlags));
+    TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
+    if (request->resourceLayout) return TZC_OK;
+    const TZC_ERR err = tzcUA_AllocUnifiedUniforms(&table, request->systemContext->hwConfig);
+    // What does not fit together may still fit stage by stage.
+    return err == kNoConstantSpace || err == kNoSamplerSlot ? TZC_OK : err;
+}

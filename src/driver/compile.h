@@ -1,0 +1,29 @@
+// What every entry point that compiles shaders needs around the pipeline.
+#pragma once
+
+#include "driver/pipeline.h"
+#include "support/chunk_store.h"
+
+namespace tzc {
+
+// The memory, the options and the pass manager of one request.
+class CompileSession {
+  public:
+    explicit CompileSession(TZC_COMPILE_PARAM* request);
+    CompileSession(const CompileSession&) = delete;
+    ~CompileSession();
+    TZC_ERR begin();
+
+    TZC_SHADER_PASS_MANAGER pm = {};
+
+  private:
+    ChunkStore chunks_;
+    TZC_COMPILE_PARAM* request_;
+    TZC_PASS_MEMORY memory_;
+    TZC_OPTIONS options_;
+};
+
+// A library that is linked early must be as far as the shader will be when the last one is.
+TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel = 0);
+
+}  // namespace tzc

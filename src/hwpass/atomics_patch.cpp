@@ -1,0 +1,118 @@
+// On some chips the atomics of a work group disturb each other when their addresses differ. These
+// become calls of library functions, which let the invocations take turns.
+#include <cstring>
+
+#include "config/patch_ids.h"
+#include "hep.h"
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "nur/symbol/names.h"
+#include "support/vector.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isAskedFor(const TZC_COMPILE_PARAM* request) {
+    char* value = nullptr;
+    (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &value);
+    return isListed(kForceAtomicPatchApps, request->patchId) || (value && !std::strcmp(value, "1"));
+}
+
+// The library has these two operations, on integers.
+bool hasLibraryFunction(const NUR_Inst* inst) {
+    return (inst->opcode == NUR_OP_ATOMADD || inst->opcode == NUR_OP_ATOMCMPXCHG) &&
+           (inst->dest->typeId == NUR_TYPE_INT || inst->dest->typeId == NUR_TYPE_UINT);
+}
+
+// Front ends name the place of an atomic in three ways.
+struct Place {
+    NUR_Inst* inst;  // whose first sources say it
+    bool hasOffset;
+};
+
+Place placeOf(NUR_Inst* atomic) {
+    const NUR_Operand* third = sourceAt(atomic, 2);
+    if (third && third->kind != NUR_OPND_UNDEF) return {atomic, true};
+    NUR_Inst* load = atomic->prev;
+    const bool followsLoad = load && load->opcode == NUR_OP_LOAD && symbolIn(load->dest) &&
+                             load->dest->symbol == symbolIn(atomic->src[0]);
+    return followsLoad ? Place{load, true} : Place{atomic, false};
+}
+
+TZC_ERR isSameForGroup(TZC_PASS_WORKER* worker, const Place& place, bool* outIsSame) {
+    *outIsSame = true;
+    for (uint32_t index = 0; *outIsSame && index <= uint32_t{place.hasOffset}; ++index) {
+        TZC_TRY(_tzcHWP_IsWorkGroupUniformOperand(place.inst, place.inst->src[index],
+                                                  worker->duInfo, worker->mm, outIsSame));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR addFunctionName(const TZC_PASS_WORKER* worker, const NUR_Inst* atomic, uint32_t* outId) {
+    const bool isUnsigned = atomic->dest->typeId == NUR_TYPE_UINT;
+    const char* scalar = isUnsigned ? "uint" : "int";
+    const char* pair = worker->compileParam->clientApi == NUR_CLIENT_CL
+                           ? (isUnsigned ? "uint2" : "int2")
+                           : (isUnsigned ? "uvec2" : "ivec2");
+    const bool adds = atomic->opcode == NUR_OP_ATOMADD;
+    return addFormattedString(shaderOf(worker), outId, "%s_%s_uint_%s_core%u",
+                              adds ? "_atomadd" : "_atomcmpxchg", scalar, adds ? scalar : pair,
+                              hwConfigOf(worker)->caps.threadBudget);
+}
+
+TZC_ERR turnIntoCall(TZC_PASS_WORKER* worker, NUR_Inst* atomic) {
+    const Place place = placeOf(atomic);
+    Value address = place.inst->src[0];
+    const Value value = atomic->src[place.inst == atomic && place.hasOffset ? 2 : 1];
+    Emitter code = Emitter::before(place.inst);
+    if (place.hasOffset)
+        address = code.add(NUR_TYPE_UINT, address.x(), Value(place.inst->src[1]).x());
+    TZC_TRY(code.finish());
+
+    uint32_t nameId;
+    NUR_Parameters* arguments;
+    TZC_TRY(addFunctionName(worker, atomic, &nameId));
+    TZC_TRY(NUR_Function_NewParameters(functionOf(atomic), 2, &arguments));
+    address.storeIn(arguments->args[0]);
+    value.storeIn(arguments->args[1]);
+    atomic->opcode = NUR_OP_EXTCALL;
+    NUR_Inst_SetSrcNum(atomic, 2);
+    for (NUR_Operand* source : sourcesOf(atomic)) Value().storeIn(source);
+    NUR_Operand_SetName(atomic->src[0], nameId);
+    NUR_Operand_SetParameters(atomic->src[1], arguments);
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_ATOMPATCH_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags |= TZC_PASS_NEEDS_DU_CHAINS;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_MIDDLE;
+    property->optionKind = TZC_OPTION_ATOMPATCH;
+}
+
+uint32_t TZC_ATOMPATCH_NeedRun(TZC_PASS_WORKER* worker) {
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    const uint32_t cores = hw->caps.threadBudget;
+    return tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) &&
+           !tzcHW_HasFeature(hw, TZC_HW_NO_ATOMICS_PATCH) &&
+           (cores == 1 || cores == 2 || cores == 4 || cores == 8) &&
+           isAskedFor(worker->compileParam) && anyInst(shaderOf(worker), hasLibraryFunction);
+}
+
+TZC_ERR TZC_ATOMPATCH_Perform(TZC_PASS_WORKER* worker) {
+    // All are judged first: the address of one may come from another.
+    Vector<NUR_Inst*> atomics(worker->mm);
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        bool isHarmless = true;
+        if (hasLibraryFunction(inst)) TZC_TRY(isSameForGroup(worker, placeOf(inst), &isHarmless));
+        if (!isHarmless) TZC_TRY(atomics.push(inst));
+    }
+    if (!atomics.empty()) report(worker, TZC_PASS_SPOILS_CALL_GRAPH);
+    for (NUR_Inst* atomic : atomics) TZC_TRY(turnIntoCall(worker, atomic));
+    dumpIfAsked(shaderOf(worker), "After Generating Atom EXTCALL");
+    return TZC_OK;
+}

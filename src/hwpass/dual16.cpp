@@ -1,0 +1,254 @@
+// Decides whether a fragment shader runs two threads at a time, which pays when few of its
+// instructions need 32 bits; and marks those that do, once the code is final.
+#include "hwpass/dual16.h"
+
+#include "analysis/cfg.h"
+#include "config/gates.h"
+#include "config/patch_ids.h"
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "support/dumper.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+bool tzc::needsSingleThread(NUR_Inst* inst) {
+    uint32_t needsIt = 0, isUnsupported = 0;
+    (void)NUR_Inst_NeedsSingleT(inst, &needsIt, &isUnsupported, nullptr, nullptr, nullptr, 0);
+    return needsIt;
+}
+
+TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
+    const bool isFloat = typeInfoOf(jump->src[0]).flags & NUR_BUILTIN_FLOAT;
+    const NUR_Operand* second = sourceAt(jump, 1);
+    Emitter code = Emitter::before(jump);
+    code.setPrecision(NUR_PRECISION_MEDIUM);
+    const Value holds =
+        code.op(NUR_OP_CMP, vectorType(typeInfoOf(jump->src[0]).componentTypeId, NUR_CHANNEL_COUNT),
+                {jump->src[0], second ? Value(second) : Value(), isFloat ? Value(1.0f) : Value(-1)},
+                jump->condition);
+    TZC_TRY(code.finish());
+    code.last()->threadMode = NUR_THREAD_T0T1;
+    holds.storeIn(jump->src[0]);
+    NUR_Inst_SetSrcNum(jump, 1);
+    jump->condition = NUR_COND_NZ;
+    jump->threadMode = NUR_THREAD_BOTH_DEFAULT;
+    return TZC_OK;
+}
+
+TZC_ERR tzc::fitToDual16(NUR_Inst* inst, bool* outChanged) {
+    if (isJump(inst)) inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
+    if (!needsSingleThread(inst)) return TZC_OK;
+    *outChanged = true;
+    if (isConditionalJump(inst)) return compareBeforeJump(inst);
+    inst->threadMode = NUR_THREAD_T0T1;
+    return TZC_OK;
+}
+
+// ---- the decision
+
+namespace {
+
+enum Trace : uint32_t {
+    kTraceInput = 0x1,
+    kTraceOutput = 0x2,
+    kTraceReasons = 0x4,
+};
+
+enum Mode : uint32_t {
+    kNever = 0,
+    kForListedApps = 1,
+    kWhereItPays = 2,
+};
+
+constexpr uint32_t kMaxInputRegs = 15;
+constexpr uint32_t kMaxInstCount = 1023;
+
+struct Cost {
+    uint32_t insts = 0;
+    uint32_t extraInsts = 0;  // that single-thread execution adds
+    uint32_t halfReads = 0;   // single-thread reads of memory that fill half a register each
+    uint32_t isUnsupported = 0;
+};
+
+template <class... Args>
+void explain(const TZC_PASS_WORKER* worker, Args... text) {
+    if (!(worker->options->trace & kTraceReasons)) return;
+    tzcDumper_PrintStrSafe(worker->dumper, text...);
+    tzcDumper_DumpBuffer(worker->dumper);
+}
+
+// Each thread has registers of its own for the inputs of high precision.
+bool inputsFit(const NUR_Shader* shader) {
+    uint32_t all = 0, high = 0;
+    for (uint32_t id : idsOf(shader->attributes)) {
+        const NUR_Symbol* input = symbolAt(shader, id);
+        if (!isLiveVariable(input)) continue;
+        const uint32_t count =
+            NUR_Symbol_GetRegComponentCount(input) * NUR_Symbol_GetVirRegCount(shader, input);
+        all += count;
+        if (input->precision == NUR_PRECISION_HIGH) high += count;
+    }
+    return (high + 9) / 4 + (all + 9) / 4 <= kMaxInputRegs;
+}
+
+// A guess at the copies that reading several constant registers will take.
+uint32_t uniformCopiesOf(const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
+    if (tzcHW_HasFeature(hw, TZC_HW_MANY_CONST_READS) &&
+        !nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode))) {
+        return 0;
+    }
+    const auto elementOf = [](const NUR_Operand* source) {
+        return source->symbol->uniform->index + constantIndexOf(source);
+    };
+    const NUR_Operand* first = nullptr;
+    uint32_t count = 0;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (!uniformIn(source)) continue;
+        if (!first) {
+            first = source;
+        } else if (hasRunTimeIndex(first) || hasRunTimeIndex(source) ||
+                   elementOf(first) != elementOf(source)) {
+            count += isHighp(source) ? 2 : 1;
+        }
+    }
+    return count * (inst->srcCount - 1);
+}
+
+bool hasNoDual16Form(uint32_t opcode, uint32_t patchId) {
+    if (opcode == NUR_OP_SINPI || opcode == NUR_OP_COSPI)
+        return isListed(kNoDual16SinCosApps, patchId);
+    return opcode == NUR_OP_CALL || opcode == NUR_OP_ICALL || opcode == NUR_OP_RET ||
+           (opcode >= NUR_OP_LOOP && opcode <= NUR_OP_ENDREP);
+}
+
+uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
+    if (!isConditionalJump(inst)) return 1;
+    NUR_Const value;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, true, &value)) return 4;
+    }
+    return 2;
+}
+
+void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    for (NUR_Inst* inst : instsOf(function)) {
+        const uint32_t opcode = inst->opcode;
+        if (worker->options->trace & kTraceReasons) (void)NUR_Inst_Dump(worker->dumper, inst);
+        cost->extraInsts += uniformCopiesOf(inst, hw);
+        const bool hasForm = !hasNoDual16Form(opcode, worker->compileParam->patchId);
+        uint32_t isSingle = 0;
+        if (hasForm) {
+            (void)NUR_Inst_NeedsSingleT(inst, &isSingle, &cost->isUnsupported, nullptr,
+                                        worker->options, worker->dumper, 0);
+        }
+        cost->isUnsupported |= !hasForm;
+        if (cost->isUnsupported) explain(worker, "%s", "inst not supported by dual16.\n");
+        if (!hasForm) return;
+
+        cost->insts += opcode != NUR_OP_LABEL;
+        if (!isSingle) continue;
+        inst->threadMode = NUR_THREAD_T0T1;
+        cost->extraInsts += extraInstsOf(function->shader, inst, hw);
+        const bool isRead =
+            nurOpcodeIsTextureSample(opcode) || isMemoryLoad(opcode) || readsImage(opcode);
+        cost->halfReads +=
+            isRead && !isHighp(inst->dest) && !tzcHW_HasFeature(hw, TZC_HW_FAST_HALF_READS);
+    }
+}
+
+bool isWorthIt(const TZC_PASS_WORKER* worker, const Cost& cost, uint32_t mode) {
+    if (cost.isUnsupported || cost.insts + cost.extraInsts > kMaxInstCount) return false;
+    if (mode > kWhereItPays || shaderOf(worker)->dual16Threshold) return true;
+    const auto* options = optionsOf<TZC_DUAL16_OPTIONS>(worker);
+    const auto insts = static_cast<float>(cost.insts);
+    return static_cast<float>(cost.extraInsts) <= insts * options->percentage &&
+           static_cast<float>(cost.halfReads) <= insts * options->halfDep;
+}
+
+// The chosen inputs keep their order.
+template <class Predicate>
+void bringInputsToFront(NUR_Shader* shader, Predicate isChosen) {
+    uint32_t* front = shader->attributes.ids;
+    for (uint32_t& id : idsOf(shader->attributes)) {
+        if (isChosen(symbolAt(shader, id))) std::swap(*front++, id);
+    }
+}
+
+// The chip delivers first the inputs that take a register for each thread.
+void sortInputs(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    const auto isHigh = [](const NUR_Symbol* input) {
+        return input->precision == NUR_PRECISION_HIGH;
+    };
+    bringInputsToFront(shader, isHigh);
+    if (!tzcHW_HasFeature(hw, TZC_HW_DUAL16_NARROW_IO)) return;
+    bringInputsToFront(shader, [&](const NUR_Symbol* input) {
+        return isHigh(input) && NUR_Symbol_GetRegComponentCount(input) > 2;
+    });
+}
+
+}  // namespace
+
+void TZC_DUAL16_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_MACHINE;
+    property->optionKind = TZC_OPTION_DUAL16;
+}
+
+uint32_t TZC_DUAL16_NeedRun(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    shader->dual16Mode = 0;
+    return tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_DUAL16) && hasPrecisions(shader) &&
+           shader->clientKind != NUR_CLIENT_VG && shader->clientApi != NUR_API_VG &&
+           !(shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY) &&
+           ztOPT_doDual16ForShaderId(shader->id) &&
+           ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] == ztDEBUG_OFF;
+}
+
+TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    const uint32_t mode = ztGetDual16Mode(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER));
+    if (mode == kNever ||
+        (mode == kForListedApps && !isListed(kDual16TestedApps, worker->compileParam->patchId))) {
+        return TZC_OK;
+    }
+    if (!inputsFit(shader)) {
+        explain(worker, "bails dual16 because shader(%d)'s attribute components exceed 60.\n",
+                shader->id);
+        return TZC_OK;
+    }
+    if (worker->options->trace & kTraceInput) dumpTitled(shader, "before dual16 shader check.");
+    Cost cost;
+    for (NUR_Function* function : functionsOf(shader)) addCost(worker, function, &cost);
+    if (!isWorthIt(worker, cost, mode)) {
+        explain(worker, "%s", "dual16 not supported.\n");
+        return TZC_OK;
+    }
+    sortInputs(shader, hw);
+    shader->dual16Mode = 1;
+    const auto dump = worker->options->trace & kTraceOutput ? dumpTitled : dumpIfAsked;
+    dump(shader, "After dual16 shader transform.");
+    return TZC_OK;
+}
+
+// ---- the marks
+
+void TZC_CGPREPROC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+}
+
+uint32_t TZC_CGPREPROC_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    if (!shader->dual16Mode) return TZC_OK;
+    const uint32_t instCount = NUR_Shader_GetTotalInstCount(shader);
+    bool isChanged = false;
+    for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(fitToDual16(inst, &isChanged));
+    if (NUR_Shader_GetTotalInstCount(shader) != instCount) report(worker, TZC_PASS_SPOILS_DEF_USE);
+    if (isChanged) dumpIfVerbose(shader, "Shader after preprocess CG");
+    return TZC_OK;
+}

@@ -1,0 +1,15 @@
+// In a dual-16 shader an instruction works on 16 bits for each of two threads. One that needs all
+// 32 is marked, and later written twice, once for each thread.
+#pragma once
+
+#include "tzc/nur/nur.h"
+
+namespace tzc {
+
+bool needsSingleThread(NUR_Inst* inst);
+// A jump cannot be taken twice. It tests the 16-bit result of a marked comparison instead.
+TZC_ERR compareBeforeJump(NUR_Inst* jump);
+// Does to one instruction what it needs of the two. *outChanged is set when it needed anything.
+TZC_ERR fitToDual16(NUR_Inst* inst, bool* outChanged);
+
+}  // namespace tzc

@@ -1,0 +1,133 @@
+// What several hardware passes share.
+#pragma once
+
+#include "analysis/def_use/def_use.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
+#include "tzc/compile.h"
+#include "tzc/nur/operand.h"
+
+extern "C" {
+
+// Whether all invocations of a work group read the same value through the operand: it is computed
+// from uniforms, constants and gl_WorkGroupID alone. Needs the def-use chains.
+TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, TZC_DU_INFO* du,
+                                          TZC_MM* mm, bool* outIsUniform);
+
+// Whether an instruction has no room for the operand's value, which is then that of *outValue. The
+// room is 20 bits, or 16 with `isNarrow` and in a dual-16 shader.
+bool _tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operand,
+                             const TZC_HW_CONFIG* hw, bool isNarrow, NUR_Const* outValue);
+
+}  // extern "C"
+
+namespace tzc {
+
+// When the legacy options ask for the steps of code generation.
+void dumpIfVerbose(NUR_Shader* shader, const char* title);
+
+// Only in these may a value have fewer than 32 bits because of its precision.
+inline bool hasPrecisions(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_FRAGMENT && shader->clientKind != NUR_CLIENT_GL &&
+           shader->clientKind != NUR_CLIENT_VK;
+}
+inline bool isHighp(const NUR_Operand* operand) {
+    return NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH;
+}
+
+// ---- inputs and outputs
+
+inline bool isLiveVariable(const NUR_Symbol* variable) {
+    return variable && !(variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
+}
+// Null when the list has no live variable of that name.
+NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId);
+// The first I/O index behind those of the list's live variables.
+int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables);
+// Finds or makes an input that the chip fills, and makes it live.
+TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,
+                        NUR_Symbol** outInput);
+// The symbol of a variable's first register; a variable of one register that has none gets one.
+TZC_ERR registerOfVariable(NUR_Shader* shader, NUR_Symbol* variable, NUR_Symbol** outReg);
+
+// The variable that the operand names, or one of whose registers; null for null.
+NUR_Symbol* variableIn(const NUR_Operand* operand);
+bool isInputOrOutput(const NUR_Symbol* symbol);
+// The channels of the variable that any instruction reads.
+uint32_t channelsRead(const NUR_Shader* shader, const NUR_Symbol* variable);
+bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable);
+
+// Told from the code, without a control-flow graph.
+inline bool startsBlock(const NUR_Inst* inst) {
+    return !inst->prev || inst->opcode == NUR_OP_LABEL ||
+           opcodeInfo(inst->prev->opcode).flags & NUR_OPF_CONTROL;
+}
+
+// ---- changing instructions
+
+// Of an instruction with a destination and at least one source.
+void turnIntoMove(NUR_Inst* inst, const Value& value);
+// The source reads a plain register from now on, with its own type, swizzle and modifiers.
+void readFrom(NUR_Operand* source, const NUR_Symbol* reg);
+Value withoutModifiers(const Value& value);
+Value zeroFor(const NUR_Operand* dest);
+
+// ---- def-use
+
+// visit(TZC_DU_USAGE*) returns a TZC_ERR. A usage comes once for each channel that it reads.
+template <class Visit>
+TZC_ERR forEachUsageOfResult(const TZC_DU_INFO* du, NUR_Inst* inst, Visit visit) {
+    const DefRange range = defRangeOf(inst);
+    for (uint32_t reg = range.first; reg != range.first + range.count; ++reg) {
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (!nurEnableHas(range.channelMask, channel)) continue;
+            const uint32_t def = findDef(du, inst, reg, channel);
+            if (def == NUR_NONE) continue;
+            for (TZC_DU_USAGE* usage : usagesOf(du, defAt(du, def))) TZC_TRY(visit(usage));
+        }
+    }
+    return TZC_OK;
+}
+
+// The indexes of the definitions that reach a source.
+inline std::span<uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* inst,
+                                        const NUR_Operand* source) {
+    const uint32_t usage = findUsage(du, inst, source, 0);
+    return usage == NUR_NONE ? std::span<uint32_t>() : defIndexesOf(usageAt(du, usage));
+}
+
+// ---- classes of opcodes
+
+inline bool isVisionOpcode(uint32_t opcode) {
+    return opcodeInfo(opcode).flags & NUR_OPF_VX;
+}
+inline bool isMemoryLoad(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
+}
+inline bool isMemoryStore(uint32_t opcode) {
+    return opcode == NUR_OP_STORE || opcode == NUR_OP_STORE_S || opcode == NUR_OP_STORE_L;
+}
+// Source 0 is an address, and source 1 an offset from it.
+inline bool takesAddress(uint32_t opcode) {
+    return isMemoryLoad(opcode) || isMemoryStore(opcode) || isAtomic(opcode);
+}
+inline bool loadsAttribute(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD_ATTR || opcode == NUR_OP_LOAD_ATTR_O || opcode == NUR_OP_ATTR_LD;
+}
+inline bool readsImage(uint32_t opcode) {
+    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_LOAD_3D) ||
+           (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_LOAD_3D);
+}
+// Accesses, addresses and queries: source 0 is an image.
+inline bool takesImage(uint32_t opcode) {
+    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_ARRAY_SIZE) || isImageAccess(opcode);
+}
+inline bool queriesSampler(uint32_t opcode) {
+    return opcode >= NUR_OP_GET_SAMPLER_IDX && opcode <= NUR_OP_GET_SAMPLER_LS;
+}
+// Whether the source must stay in a constant register, where the chip reads several at once.
+inline bool isWideUniformSource(uint32_t opcode, uint32_t index) {
+    return index && nurOpcodeWideUniformSource(&opcodeInfo(opcode)) == index;
+}
+
+}  // namespace tzc

@@ -1,0 +1,296 @@
+// Two passes give every known value its place. The first makes an immediate of all that is one
+// scalar, which spares a constant register and the instruction's one read of them. The second
+// moves to uniforms what is left, and the immediates that have too many bits.
+#include "hwpass/immediates.h"
+
+#include <bit>
+
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kSignModifiers = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
+
+bool isLong(const NUR_BuiltinTypeInfo& type) {
+    return builtinType(type.componentTypeId).byteSize == sizeof(uint64_t);
+}
+
+bool hasSign(const NUR_BuiltinTypeInfo& type) {
+    return type.componentTypeId >= NUR_TYPE_FLOAT && type.componentTypeId <= NUR_TYPE_UCHAR;
+}
+
+}  // namespace
+
+std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Operand* source,
+                                       uint32_t channel) {
+    if (isLong(typeInfoOf(source)) || hasRunTimeIndex(source)) return {};
+    if (source->kind != NUR_OPND_CONST) {
+        const Value plain = withoutModifiers(source).withSwizzle(NUR_SWIZZLE_XYZW);
+        if (!NUR_Operand_IsConstOrInitUniform(&plain.operand())) return {};
+        return NUR_Operand_GetConstChannelValue(&plain.operand(), const_cast<NUR_Shader*>(shader),
+                                                channel, nullptr);
+    }
+    const NUR_Const* constant = constantAt(shader, source->constId);
+    if (!isBuiltinType(constant->typeId) || isLong(builtinType(constant->typeId))) return {};
+    const uint32_t word =
+        static_cast<uint32_t>(constantIndexOf(source)) * builtinType(constant->typeId).channels +
+        channel;
+    if (word >= std::size(constant->value.u32)) return {};
+    return constant->value.u32[word];
+}
+
+void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {
+    NUR_Operand_SetImmediate(source, typeInfoOf(source).componentTypeId, word);
+    source->swizzle = NUR_SWIZZLE_XXXX;
+    source->payload = 0;
+    source->indexWord = 0;
+}
+
+void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
+    if (!isOfKind(source, NUR_OPND_IMMEDIATE) || !(source->modifier & kSignModifiers) ||
+        !hasSign(typeInfoOf(source)) || nurOpcodeIsComplex(inst->opcode)) {
+        return;
+    }
+    const uint32_t typeId = typeInfoOf(source).componentTypeId;
+    const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
+    if (isAbsolute) NUR_ScalarConstVal_Abs(typeId, &source->immediate, &source->immediate);
+    if (source->modifier & NUR_SRCMOD_NEG &&
+        !(isAbsolute && source->modifierOrder == NUR_MODORDER_NEG_FIRST)) {
+        NUR_ScalarConstVal_Negate(typeId, &source->immediate, &source->immediate);
+    }
+    source->modifier &= ~kSignModifiers;
+    source->modifierOrder = NUR_MODORDER_NONE;
+}
+
+// ---- constants to immediates
+
+namespace {
+
+bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
+    const NUR_Operand* source = inst->src[index];
+    const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+    if ((inst->opcode == NUR_OP_SUBSAT && index == 1) || isArrayOfLoad(inst, source) ||
+        isWideUniformSource(inst->opcode, index) || type.flags & NUR_BUILTIN_PACKED ||
+        (type.kind != NUR_TYPEKIND_SCALAR && type.kind != NUR_TYPEKIND_VECTOR)) {
+        return false;
+    }
+    return !source->modifier || (!(source->modifier & NUR_SRCMOD_X3) && hasSign(type) &&
+                                 !nurOpcodeIsComplex(inst->opcode));
+}
+
+// The word that all channels hold which the instruction reads.
+std::optional<uint32_t> scalarRead(const NUR_Shader* shader, const NUR_Inst* inst,
+                                   const NUR_Operand* source) {
+    const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
+    std::optional<uint32_t> scalar;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (!nurEnableHas(channels, channel)) continue;
+        const auto word = knownWord(shader, source, channel);
+        if (!word || (scalar && word != scalar)) return {};
+        scalar = word;
+    }
+    return scalar;
+}
+
+bool hasValue(const NUR_Operand* source) {
+    const NUR_Symbol* uniform = uniformIn(source);
+    return isOfKind(source, NUR_OPND_CONST) ||
+           (uniform && uniform->flags & NUR_UNIFLAG_INITIALIZED);
+}
+
+}  // namespace
+
+void TZC_CONST2IMM_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_MACHINE;
+}
+
+uint32_t TZC_CONST2IMM_NeedRun(TZC_PASS_WORKER* worker) {
+    return tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
+}
+
+TZC_ERR TZC_CONST2IMM_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    bool isChanged = false;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        for (uint32_t index = 0; index < inst->srcCount; ++index) {
+            NUR_Operand* source = inst->src[index];
+            if (!hasValue(source) || !mayBeImmediate(inst, index)) continue;
+            const auto word = scalarRead(shader, inst, source);
+            if (!word) continue;
+            makeImmediate(source, *word);
+            applyModifiersToImmediate(inst, source);
+            isChanged = true;
+        }
+    }
+    if (isChanged) dumpIfVerbose(shader, "After put scalar const to imm");
+    return TZC_OK;
+}
+
+// ---- immediates to uniforms
+
+namespace {
+
+// Sources that become fields of the machine instruction, or that later passes must be able to read.
+bool mustStayImmediate(const NUR_Inst* inst, uint32_t index) {
+    if (inst->src[index]->kind != NUR_OPND_IMMEDIATE) return false;
+    switch (inst->opcode) {
+        case NUR_OP_SELECT_MAP:
+        case NUR_OP_EMIT:
+            return index + 1 == inst->srcCount;
+        case NUR_OP_CONV:
+        case NUR_OP_I2I:
+        case NUR_OP_LDARR:
+        case NUR_OP_GET_SAMPLER_IDX:
+            return index == 1;
+        case NUR_OP_STARR:
+            return index == 0;
+        case NUR_OP_ATTR_LD:
+            return index != 0;
+        case NUR_OP_ATTR_ST:
+            return index != 2;
+        default:
+            return inst->src[index]->flags & NUR_OPNDFLAG_5BIT_OFFSET;
+    }
+}
+
+// The chip subtracts by adding the negative, which as an immediate is a signed one.
+bool overflowsWhenNegated(const NUR_Inst* inst, uint32_t index) {
+    const NUR_Operand* source = inst->src[index];
+    const uint32_t opcode = inst->opcode;
+    const bool isNegated = (index == 0 && opcode == NUR_OP_NEG) ||
+                           (index == 1 && (opcode == NUR_OP_SUB || opcode == NUR_OP_SUBSAT)) ||
+                           (index == 2 && (opcode == NUR_OP_ATOMSUB || opcode == NUR_OP_ATOMSUB_L));
+    const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+    return isNegated && source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_UNSIGNED &&
+           !(type.flags & NUR_BUILTIN_PACKED) && source->immediate >= 1u << 19;
+}
+
+uint32_t halfBits(uint32_t floatBits) {
+    return NUR_ConvFloat32ToFloat16(std::bit_cast<float>(floatBits));
+}
+
+// The word of a packed immediate, with its value in every component.
+uint32_t widened(const NUR_BuiltinTypeInfo& type, uint32_t value) {
+    if (type.componentTypeId == NUR_TYPE_HALF) return halfBits(value) * 0x00010001;
+    return type.byteSize / type.componentCount == 1 ? (value & 0xff) * 0x01010101
+                                                    : (value & 0xffff) * 0x00010001;
+}
+
+// A constant register holds the 16 bits of a half, where a constant has those of a float.
+void narrowHalves(NUR_Const* value) {
+    if (!isBuiltinType(value->typeId)) return;
+    const NUR_BuiltinTypeInfo& type = builtinType(value->typeId);
+    if (type.componentTypeId != NUR_TYPE_HALF || type.flags & NUR_BUILTIN_PACKED ||
+        type.kind == NUR_TYPEKIND_MATRIX) {
+        return;
+    }
+    for (uint32_t& word : value->value.u32) word = halfBits(word);
+    value->typeId = vectorType(NUR_TYPE_UINT, type.componentCount);
+}
+
+// Whether the source must be read from a uniform, and with what value.
+bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw,
+                  NUR_Const* outValue) {
+    NUR_Operand* source = inst->src[index];
+    if ((!isOfKind(source, NUR_OPND_IMMEDIATE) && !isOfKind(source, NUR_OPND_CONST)) ||
+        mustStayImmediate(inst, index)) {
+        return false;
+    }
+    applyModifiersToImmediate(inst, source);
+    const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+    if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
+        const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
+        if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
+        source->immediate = widened(type, source->immediate);
+    }
+    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, overflowsWhenNegated(inst, index), outValue)) {
+        return false;
+    }
+    narrowHalves(outValue);
+    return true;
+}
+
+// `swizzle` reads the source's value from the constant.
+void readUniform(NUR_Shader* shader, NUR_Operand* source, const NUR_Uniform* uniform,
+                 uint32_t swizzle) {
+    const uint32_t indexWord = source->kind == NUR_OPND_CONST ? source->indexWord : 0;
+    readFrom(source, symbolAt(shader, uniform->symbolId));
+    source->indexWord = indexWord;
+    source->swizzle = swizzle;
+}
+
+// Immediates of one type share a register, since the instruction can read only one. Those that have
+// got it are crossed off in `sources`, a bit for each.
+TZC_ERR packImmediates(NUR_Shader* shader, NUR_Inst* inst, const NUR_Const* values,
+                       uint32_t* sources) {
+    NUR_Const packed = {};
+    uint32_t members[NUR_MAX_SOURCES];
+    uint32_t count = 0;
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        if (!(*sources >> index & 1) || inst->src[index]->kind != NUR_OPND_IMMEDIATE ||
+            (count && values[index].typeId != values[members[0]].typeId)) {
+            continue;
+        }
+        packed.value.u32[count] = values[index].value.u32[0];
+        members[count++] = index;
+    }
+    if (count < 2 || count > NUR_CHANNEL_COUNT) return TZC_OK;
+    packed.typeId = vectorType(values[members[0]].typeId, count);
+    if (packed.typeId == NUR_TYPE_UNKNOWN) return TZC_OK;
+
+    NUR_Uniform* uniform;
+    uint32_t swizzle;
+    TZC_TRY(NUR_Shader_AddConstantUniform(shader, &packed, &uniform, &swizzle));
+    for (uint32_t i = 0; i < count; ++i) {
+        readUniform(shader, inst->src[members[i]], uniform, NUR_Swizzle_Broadcast(swizzle, i));
+        *sources &= ~(1u << members[i]);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool* outChanged) {
+    NUR_Shader* shader = functionOf(inst)->shader;
+    NUR_Const values[NUR_MAX_SOURCES];
+    uint32_t sources = 0;
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        sources |= needsUniform(shader, inst, index, hw, &values[index]) << index;
+    }
+    if (!sources) return TZC_OK;
+    *outChanged = true;
+    if (!isVisionOpcode(inst->opcode)) TZC_TRY(packImmediates(shader, inst, values, &sources));
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        if (!(sources >> index & 1)) continue;
+        NUR_Operand* source = inst->src[index];
+        NUR_Uniform* uniform;
+        uint32_t swizzle;
+        TZC_TRY(NUR_Shader_AddConstantUniform(shader, &values[index], &uniform, &swizzle));
+        const bool isConst = source->kind == NUR_OPND_CONST;
+        readUniform(shader, source, uniform,
+                    isConst ? NUR_Swizzle_Remap(source->swizzle, swizzle) : swizzle);
+    }
+    return TZC_OK;
+}
+
+void TZC_IMM2UNIFORM_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_MACHINE;
+}
+
+uint32_t TZC_IMM2UNIFORM_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_IMM2UNIFORM_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    bool isChanged = false;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(moveValuesToUniforms(inst, hwConfigOf(worker), &isChanged));
+    }
+    if (isChanged) dumpIfVerbose(shader, "After put imm value to uniform");
+    return TZC_OK;
+}

@@ -1,0 +1,24 @@
+// Values that are known at compile time, and the two places from which the chip reads them: the
+// instruction itself, or a constant register.
+#pragma once
+
+#include <optional>
+
+#include "tzc/compile.h"
+#include "tzc/nur/nur.h"
+
+namespace tzc {
+
+// What one channel of a constant, or of a uniform with a value, holds; before swizzle and
+// modifiers. Nothing for other operands and for 64-bit values.
+std::optional<uint32_t> knownWord(const NUR_Shader* shader, const NUR_Operand* source,
+                                  uint32_t channel);
+// Of the source's component type; its modifiers stay.
+void makeImmediate(NUR_Operand* source, uint32_t word);
+// An immediate takes its negation and absolute value into its bits.
+void applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source);
+
+// Afterwards the instruction has no constant operands, and only immediates that it has room for.
+TZC_ERR moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool* outChanged);
+
+}  // namespace tzc

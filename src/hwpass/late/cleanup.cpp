@@ -1,0 +1,204 @@
+// The last changes before machine code is written. Values of 16 bits get the types by which the
+// chip moves and converts them, what runs for one thread at a time is written once for each, and
+// instructions get the marks that some chips want.
+#include "analysis/cfg.h"
+#include "hwpass/helpers.h"
+#include "hwpass/late/resource_ops.h"
+#include "hwpass/passes.h"
+#include "tzc/nur/api.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- values of 16 bits
+
+// How conversions name types.
+enum TypeCode : uint32_t {
+    kCodeHalf = 1,
+    kCodeShort = 3,
+    kCodeUshort = 6,
+};
+constexpr uint32_t kDestCodeShift = 4;  // in an I2I
+
+// What half a register holds in place of a type; void when there is no such thing.
+struct HalfForm {
+    uint32_t typeId = NUR_TYPE_VOID;
+    uint32_t code = 0;
+};
+
+HalfForm halfFormOf(const NUR_Operand* operand) {
+    switch (typeInfoOf(operand).componentTypeId) {
+        case NUR_TYPE_FLOAT:
+            return {NUR_TYPE_HALF, kCodeHalf};
+        case NUR_TYPE_INT:
+        case NUR_TYPE_BOOL:
+            return {NUR_TYPE_SHORT, kCodeShort};
+        case NUR_TYPE_UINT:
+            return {NUR_TYPE_USHORT, kCodeUshort};
+        default:
+            return {};
+    }
+}
+
+void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
+    const NUR_BuiltinTypeInfo& type = typeInfoOf(operand);
+    operand->typeId = type.flags & NUR_BUILTIN_PACKED && builtinType(componentTypeId).byteSize == 2
+                          ? NUR_TypeId_ComposePackedType(componentTypeId, type.componentCount)
+                          : vectorType(componentTypeId, type.componentCount);
+}
+
+// In a dual-16 shader a register below high precision has the narrow type, whatever it is called.
+void narrowConversion(NUR_Inst* inst) {
+    const bool isI2I = inst->opcode == NUR_OP_I2I;
+    const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];
+    if (!symbolIn(converted) || uniformIn(converted) || isHighp(converted)) return;
+    const HalfForm form = halfFormOf(converted);
+    if (isI2I && typeInfoOf(inst->src[0]).componentTypeId == form.typeId) {
+        return turnIntoMove(inst, inst->src[0]);
+    }
+    if (form.typeId == NUR_TYPE_VOID) return;
+    Value(static_cast<int32_t>(form.code << (isI2I ? kDestCodeShift : 0))).storeIn(inst->src[1]);
+    const uint32_t destTypeId = halfFormOf(inst->dest).typeId;
+    if (!isI2I && !isHighp(inst->dest) && destTypeId != NUR_TYPE_VOID) {
+        setComponentType(inst->dest, destTypeId);
+    }
+}
+
+bool _tzcCGC_IsHalfFloatOperand(const NUR_Shader* shader, const NUR_Inst* inst,
+                                const NUR_Operand* operand) {
+    return typeInfoOf(operand).componentTypeId == NUR_TYPE_HALF &&
+           (!shader->dual16Mode || inst->threadMode != NUR_THREAD_BOTH_DEFAULT);
+}
+
+bool _tzcCGC_IsSmallIntOperand(const NUR_Operand* operand) {
+    const uint32_t typeId = typeInfoOf(operand).componentTypeId;
+    return typeId == NUR_TYPE_CHAR || typeId == NUR_TYPE_SHORT || typeId == NUR_TYPE_UCHAR ||
+           typeId == NUR_TYPE_USHORT;
+}
+
+// The chip has no move of halves: it converts them to themselves, or moves their bits.
+TZC_ERR moveHalf(NUR_Inst* inst) {
+    NUR_Operand* source = inst->src[0];
+    const NUR_BuiltinTypeInfo& destType = typeInfoOf(inst->dest);
+    if (destType.componentTypeId == NUR_TYPE_HALF) {
+        NUR_Operand* code;
+        TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &code));
+        NUR_Operand_SetImmediateUint(code, kCodeHalf);
+        NUR_Inst_SetSrcNum(inst, 2);
+        NUR_Inst_SetSource(inst, 1, code);
+        inst->opcode = NUR_OP_CONV;
+        return TZC_OK;
+    }
+    const bool isUnsigned = destType.flags & (NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
+    if (source->kind == NUR_OPND_IMMEDIATE) {
+        source->immediate = NUR_ConvFloat32ToFloat16(source->immediateFloat);
+    }
+    setComponentType(source, isUnsigned ? NUR_TYPE_USHORT : NUR_TYPE_SHORT);
+    return TZC_OK;
+}
+
+// Attributes have 32 bits a component.
+void widenAttribute(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* value) {
+    const bool isHalf = _tzcCGC_IsHalfFloatOperand(shader, inst, value);
+    if (!isHalf && !_tzcCGC_IsSmallIntOperand(value)) return;
+    setComponentType(value, isHalf ? NUR_TYPE_FLOAT : NUR_TYPE_UINT);
+    setComponentType(inst->dest, isHalf ? NUR_TYPE_FLOAT : NUR_TYPE_UINT);
+}
+
+TZC_ERR retype(const NUR_Shader* shader, NUR_Inst* inst) {
+    if (shader->dual16Mode && (inst->opcode == NUR_OP_CONV || inst->opcode == NUR_OP_I2I)) {
+        narrowConversion(inst);
+    }
+    if (inst->opcode == NUR_OP_MOV && _tzcCGC_IsHalfFloatOperand(shader, inst, inst->src[0])) {
+        return moveHalf(inst);
+    }
+    if (inst->opcode == NUR_OP_STORE_ATTR || inst->opcode == NUR_OP_ATTR_ST) {
+        widenAttribute(shader, inst, sourceAt(inst, 2));
+    } else if (loadsAttribute(inst->opcode)) {
+        widenAttribute(shader, inst, inst->dest);
+    }
+    return TZC_OK;
+}
+
+// ---- one instruction for each thread
+
+// A value of high precision has a second place, for the second thread; so has an index.
+void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
+    if (!operand || !namesSymbol(operand->kind)) return;
+    if (isHighp(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG &&
+        operand->hwHighRegister != NUR_HWREG_NONE) {
+        operand->hwRegister = operand->hwHighRegister;
+        operand->hwChannel = operand->hwHighChannel;
+    }
+    const NUR_Symbol* index =
+        isIndexedByRegister(operand) ? symbolAt(shader, indexSymbolId(operand)) : nullptr;
+    if (index && index->precision == NUR_PRECISION_HIGH &&
+        index->hwHighRegister != NUR_HWREG_NONE) {
+        operand->indexMode += index->hwHighChannel - index->hwChannel;
+    }
+}
+
+TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
+    if (isJump(inst) || inst->opcode == NUR_OP_LABEL) return TZC_ERR_INVALID_DATA;
+    NUR_Inst* second;
+    TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst, true, &second));
+    useSecondPlace(shader, second->dest);
+    for (NUR_Operand* source : AllSources(second)) useSecondPlace(shader, source);
+    inst->threadMode = NUR_THREAD_T0;
+    second->threadMode = NUR_THREAD_T1;
+    return TZC_OK;
+}
+
+// ---- marks
+
+// The chip must know where code runs on into the target of a jump.
+void _tzcCGC_MarkBlockEnds(const NUR_Shader* shader) {
+    for (const NUR_Inst* label : AllInsts(shader)) {
+        if (label->opcode != NUR_OP_LABEL || !label->dest->label->referrers) continue;
+        NUR_Inst* end = label->prev;
+        while (end && end->opcode == NUR_OP_LABEL && !end->dest->label->referrers) end = end->prev;
+        if (end && end->opcode != NUR_OP_LABEL && end->opcode != NUR_OP_KILL &&
+            !(opcodeInfo(end->opcode).flags & NUR_OPF_CONTROL)) {
+            end->isEndOfBlock = 1;
+        }
+    }
+}
+
+void _tzcCGC_MarkMemoryInsts(const NUR_Shader* shader) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        const uint32_t opcode = inst->opcode;
+        inst->isUnaligned |= isMemoryLoad(opcode) || isMemoryStore(opcode) || isImageAccess(opcode);
+    }
+}
+
+}  // namespace
+
+void TZC_CGCLEANUP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+}
+
+uint32_t TZC_CGCLEANUP_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_CGCLEANUP_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(recordResourceOps(shader, hw, worker->mm));
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(retype(shader, inst));
+        if (!shader->dual16Mode || inst->threadMode != NUR_THREAD_T0T1) continue;
+        TZC_TRY(_tzcCGC_SplitSingleTInst(shader, inst));
+        report(worker, TZC_PASS_SPOILS_DEF_USE);
+    }
+    if (tzcHW_HasFeature(hw, TZC_HW_END_OF_BLOCK_BIT)) _tzcCGC_MarkBlockEnds(shader);
+    if (tzcHW_HasFeature(hw, TZC_HW_UNALIGNED_FLAG) &&
+        ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_MEMORY_IMAGE_PASS) {
+        _tzcCGC_MarkMemoryInsts(shader);
+    }
+    dumpIfVerbose(shader, "Shader after post-CG-cleanup Phase\n");
+    return TZC_OK;
+}

@@ -1,0 +1,125 @@
+// An instruction can read one constant register. Where its sources lie in several, all but one are
+// copied to temporaries first; a copy serves the rest of its block.
+#include <algorithm>
+#include <bit>
+
+#include "analysis/cfg.h"
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "support/map.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+// With this shader flag, vision instructions have one port on every chip.
+constexpr uint32_t kHasVisionCode = 0x1000000;
+
+bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
+    const auto registerOf = [](const NUR_Operand* source) {
+        return source->symbol->uniform->hwReg + constantIndexOf(source);
+    };
+    return !hasRunTimeIndex(a) && !hasRunTimeIndex(b) && registerOf(a) == registerOf(b);
+}
+
+// The source that keeps the port: one that cannot be read from a temporary, or else the first.
+const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
+    const NUR_Operand* holder = nullptr;
+    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+        const NUR_Symbol* uniform = uniformIn(inst->src[index]);
+        if (!uniform) continue;
+        const bool isImage = uniform->kind == NUR_SYM_IMAGE || uniform->kind == NUR_SYM_IMAGE_T;
+        if (!holder || isImage || isWideUniformSource(inst->opcode, index))
+            holder = inst->src[index];
+    }
+    return holder;
+}
+
+class Copies {
+  public:
+    explicit Copies(TZC_MM* mm) : ofUniform_(mm) {}
+
+    void forget() { ofUniform_.clear(); }
+    TZC_ERR readFromCopy(NUR_Inst* inst, NUR_Operand* source);
+
+  private:
+    Map<const NUR_Symbol*, const NUR_Symbol*> ofUniform_;
+};
+
+// A constant has no precision of its own, and may need all the bits that its reader works with. A
+// jump of a dual-16 shader works with 16.
+uint32_t precisionOfCopy(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (!functionOf(inst)->shader->dual16Mode) return NUR_Operand_GetPrecision(source);
+    if (isJump(inst)) return NUR_PRECISION_MEDIUM;
+    return inst->threadMode == NUR_THREAD_T0T1 ? uint32_t{NUR_PRECISION_HIGH}
+                                               : NUR_Operand_GetPrecision(source);
+}
+
+// Constants share uniforms by their bits, so only the reader knows what these are.
+uint32_t componentTypeOfCopy(const NUR_Operand* source) {
+    const uint32_t typeId = typeInfoOf(source).componentTypeId;
+    return typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_INT ? typeId : uint32_t{NUR_TYPE_UINT};
+}
+
+TZC_ERR Copies::readFromCopy(NUR_Inst* inst, NUR_Operand* source) {
+    const uint32_t precision = precisionOfCopy(inst, source);
+    const uint32_t componentTypeId = componentTypeOfCopy(source);
+    const auto channelCount = static_cast<uint32_t>(
+        std::bit_width(NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle)));
+
+    const NUR_Symbol* copy = isIndexed(source) ? nullptr : ofUniform_.get(source->symbol);
+    if (!copy || copy->precision != precision ||
+        builtinType(copy->typeId).channels < channelCount ||
+        builtinType(copy->typeId).componentTypeId != componentTypeId) {
+        const uint32_t typeId =
+            vectorType(componentTypeId,
+                       std::max(channelCount, NUR_Symbol_GetRegComponentCount(source->symbol)));
+        Emitter code = Emitter::before(inst);
+        code.setPrecision(precision);
+        const Value whole = withoutModifiers(source).withSwizzle(NUR_TypeId_Conv2Swizzle(typeId));
+        copy = code.mov(typeId, whole.as(typeId)).symbol();
+        TZC_TRY(code.finish());
+        if (precision == NUR_PRECISION_HIGH) code.last()->threadMode = NUR_THREAD_T0T1;
+        if (!isIndexed(source)) TZC_TRY(ofUniform_.set(source->symbol, copy));
+    }
+    readFrom(source, copy);
+    if (precision == NUR_PRECISION_HIGH) inst->threadMode = NUR_THREAD_T0T1;
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_READPORTFIX_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+    property->optionKind = TZC_OPTION_RA;
+}
+
+uint32_t TZC_READPORTFIX_NeedRun(TZC_PASS_WORKER* worker) {
+    return !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MANY_CONST_READS) ||
+           shaderOf(worker)->flags & kHasVisionCode;
+}
+
+TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const bool hasManyPorts = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_MANY_CONST_READS);
+    Copies copies(worker->mm);
+    bool isChanged = false;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (startsBlock(inst)) copies.forget();
+        if (hasManyPorts && !nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode))) continue;
+        const NUR_Operand* holder = holderOfPort(inst);
+        for (NUR_Operand* source : sourcesOf(inst)) {
+            if (source == holder || !uniformIn(source) || readSameRegister(source, holder))
+                continue;
+            TZC_TRY(copies.readFromCopy(inst, source));
+            isChanged = true;
+        }
+    }
+    if (isChanged) {
+        report(worker, TZC_PASS_SPOILS_DEF_USE);
+        dumpIfVerbose(shader, "After fix const reg read port limitation");
+    }
+    return TZC_OK;
+}

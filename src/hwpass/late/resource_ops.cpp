@@ -1,0 +1,138 @@
+// Where an instruction reaches its resource through a register, all that write the register are
+// followed, wherever they stand. That may name a resource too many but never misses one, and it
+// needs no analysis of code that has its registers already.
+#include "hwpass/late/resource_ops.h"
+
+#include "hwpass/helpers.h"
+#include "nur/symbol/reg_symbol.h"
+#include "support/map.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kAllElements = UINT32_MAX;
+
+bool isResource(const NUR_Symbol* symbol) {
+    return symbol && hasUniform(symbol) && symbol->kind != NUR_SYM_UNIFORM;
+}
+
+bool passesResourceOn(uint32_t opcode) {
+    return opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA || opcode == NUR_OP_ADD ||
+           opcode == NUR_OP_MAD || opcode == NUR_OP_IMG_ADDR || opcode == NUR_OP_IMG_ADDR_3D ||
+           opcode == NUR_OP_GET_SAMPLER_IDX || opcode == NUR_OP_LDARR;
+}
+
+class ResourceFinder {
+  public:
+    ResourceFinder(NUR_Shader* shader, TZC_MM* mm)
+        : shader_(shader), writes_(mm), regs_(mm), work_(mm) {}
+
+    // Of the instruction's source 0. *outIsFound: it has, or may have, led to a resource.
+    TZC_ERR _tzcCGC_MarkSamplerResOp(const NUR_Inst* inst, uint32_t resOpType, bool* outIsFound) {
+        resOpType_ = resOpType;
+        isFound_ = false;
+        TZC_TRY(work_.push(inst));
+        while (!work_.empty()) TZC_TRY(follow(work_.pop()));
+        *outIsFound = isFound_;
+        return TZC_OK;
+    }
+
+  private:
+    struct Write {
+        const NUR_Inst* inst;
+        uint32_t previous;  // of the same register
+    };
+    struct Reg {
+        uint32_t lastWrite = NUR_NONE;
+        uint32_t followedFor = 0;  // a bit for each type of operation
+    };
+
+    TZC_ERR findWrites() {
+        TZC_TRY(regs_.resize(shader_->nextVirReg));
+        for (const NUR_Inst* inst : AllInsts(shader_)) {
+            const uint32_t reg = symbolIn(inst->dest) ? firstRegOf(inst->dest->symbol) : NUR_NONE;
+            if (reg >= regs_.size() || !passesResourceOn(inst->opcode)) continue;
+            TZC_TRY(writes_.push({inst, regs_[reg].lastWrite}));
+            regs_[reg].lastWrite = writes_.size() - 1;
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR followRegister(const NUR_Symbol* symbol) {
+        if (!symbol || firstRegOf(symbol) >= shader_->nextVirReg) return TZC_OK;
+        if (regs_.empty()) TZC_TRY(findWrites());
+        Reg& reg = regs_[firstRegOf(symbol)];
+        if (reg.followedFor >> resOpType_ & 1) {
+            isFound_ = true;
+            return TZC_OK;
+        }
+        reg.followedFor |= 1u << resOpType_;
+        for (uint32_t write = reg.lastWrite; write != NUR_NONE; write = writes_[write].previous) {
+            TZC_TRY(work_.push(writes_[write].inst));
+        }
+        return TZC_OK;
+    }
+
+    static uint32_t elementOf(const NUR_Inst* inst) {
+        const NUR_Operand* resource = inst->src[0];
+        const auto element = static_cast<uint32_t>(constantIndexOf(resource));
+        if (hasRunTimeIndex(resource) || inst->opcode == NUR_OP_LDARR) return kAllElements;
+        if (inst->opcode != NUR_OP_GET_SAMPLER_IDX) return element;
+        const NUR_Operand* index = sourceAt(inst, 1);
+        return isOfKind(index, NUR_OPND_IMMEDIATE) ? element + index->immediate : kAllElements;
+    }
+
+    TZC_ERR follow(const NUR_Inst* inst) {
+        const NUR_Operand* source = sourceAt(inst, 0);
+        if (!source || !namesSymbol(source->kind)) return TZC_OK;
+        NUR_Symbol* symbol = source->symbol;
+        // The base sampler stands for slot 0, and its index for the sampler.
+        if (source->kind == NUR_OPND_SAMPLER_INDEXING || symbol->id == shader_->baseSamplerId) {
+            if (inst->opcode == NUR_OP_LDARR) return followRegister(symbolIn(inst->src[1]));
+            if (!isIndexedByRegister(source)) return TZC_OK;
+            return followRegister(symbolAt(shader_, indexSymbolId(source)));
+        }
+        if (!isResource(symbol)) return followRegister(symbol);
+        isFound_ = true;
+        return NUR_Uniform_SetResOpBits(shader_, symbol->uniform, resOpType_, elementOf(inst));
+    }
+
+    NUR_Shader* shader_;
+    Vector<Write> writes_;
+    Vector<Reg> regs_;
+    Vector<const NUR_Inst*> work_;
+    uint32_t resOpType_ = 0;
+    bool isFound_ = false;
+};
+
+uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
+    const uint32_t opcode = inst->opcode;
+    if (nurOpcodeIsTextureSample(opcode)) return inst->resOpType < 32 ? inst->resOpType : 0;
+    if (isImageAccess(opcode)) return NUR_RESOP_IMAGE_ACCESS;
+    const bool reachesImage = !hasImageInsts && (isMemoryLoad(opcode) || isMemoryStore(opcode));
+    return reachesImage ? NUR_RESOP_LOAD_STORE : NUR_RESOP_UNKNOWN;
+}
+
+}  // namespace
+
+TZC_ERR tzc::recordResourceOps(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    const auto namesResource = [shader](uint32_t id) { return isResource(symbolAt(shader, id)); };
+    if (std::ranges::none_of(idsOf(shader->uniforms), namesResource)) return TZC_OK;
+    const bool hasImageInsts = NUR_Shader_HwSupportsImageInst(shader, hw, 0);
+    ResourceFinder finder(shader, mm);
+    const NUR_Inst* lastChoice = nullptr;
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) lastChoice = inst;
+        const uint32_t type = resOpTypeOf(inst, hasImageInsts);
+        if (type == NUR_RESOP_UNKNOWN) continue;
+        bool isFound;
+        TZC_TRY(finder._tzcCGC_MarkSamplerResOp(inst, type, &isFound));
+        // The trail ends where the sampler's number has gone through spill memory.
+        if (!isFound && lastChoice && nurOpcodeIsTextureSample(inst->opcode)) {
+            TZC_TRY(finder._tzcCGC_MarkSamplerResOp(lastChoice, type, &isFound));
+        }
+    }
+    return TZC_OK;
+}

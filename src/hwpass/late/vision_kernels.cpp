@@ -1,0 +1,41 @@
+// Vision instructions cannot select the channels of a source. The uniforms that they read must
+// start at x, and on some chips the w of gl_LocalInvocationID is copied for them.
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "nur/symbol/builtin_names.h"
+
+using namespace tzc;
+
+static bool readsLocalAddress(const NUR_Operand* source) {
+    const NUR_Symbol* variable = variableIn(source);
+    return variable && variable->nameId == NUR_NAME_GL_LOCAL_INVOCATION_ID &&
+           source->swizzle == NUR_SWIZZLE_WWWW;
+}
+
+void TZC_CLLOCALIDFIX_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
+    property->optionKind = TZC_OPTION_RA;
+}
+
+uint32_t TZC_CLLOCALIDFIX_NeedRun(TZC_PASS_WORKER* worker) {
+    return isOpenClKernel(shaderOf(worker));
+}
+
+TZC_ERR TZC_CLLOCALIDFIX_Perform(TZC_PASS_WORKER* worker) {
+    const bool limitsSource0 = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_VISION_SOURCE0_LIMIT);
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        if (!isVisionOpcode(inst->opcode)) continue;
+        NUR_Operand* first = sourceAt(inst, 0);
+        if (limitsSource0 && readsLocalAddress(first)) {
+            Emitter code = Emitter::before(inst);
+            code.mov(first->typeId, first).storeIn(first);
+            TZC_TRY(code.finish());
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
+        }
+        if (limitsSource0 && symbolIn(first)) first->symbol->flags2 |= NUR_SYMFLAG2_START_AT_X;
+        for (const NUR_Operand* source : sourcesOf(inst)) {
+            if (NUR_Symbol* uniform = uniformIn(source)) uniform->flags2 |= NUR_SYMFLAG2_START_AT_X;
+        }
+    }
+    return TZC_OK;
+}

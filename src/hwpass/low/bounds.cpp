@@ -1,0 +1,368 @@
+// For robust access every access to memory gets an address of three channels: the address itself,
+// and the lowest and the highest one that it may touch.
+//
+// The driver puts these bounds beside each buffer's address, in the y and z of its uniform. The
+// pass follows the addresses from the uniforms through the arithmetic on them. Mostly all that
+// reaches an access comes from one buffer, and the bounds are read from its uniform. Otherwise the
+// register has a companion, which gets the bounds wherever the register gets an address.
+#include <cstring>
+
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "nur/constant/fold.h"
+#include "nur/symbol/reg_symbol.h"
+#include "support/map.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- uniforms that hold addresses
+
+// Register allocation may replace the address of a work group's memory, but not its bounds.
+bool hasNoBounds(const NUR_Symbol* uniform) {
+    const char* name = textAt(shaderOf(uniform), uniform->nameId);
+    return uniform->flags & NUR_UNIFLAG_INITIALIZED || !std::strcmp(name, "#sh_sharedVar") ||
+           !std::strcmp(name, "#sh_local_address");
+}
+
+bool isImage(const NUR_Symbol* uniform) {
+    return uniform->kind == NUR_SYM_IMAGE || uniform->kind == NUR_SYM_IMAGE_T;
+}
+
+bool holdsAddress(const NUR_Symbol* uniform) {
+    const uint32_t kind = uniform->storageClass;
+    const bool isAddress =
+        kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR ||
+        kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS || uniform->uniform->isPointer ||
+        uniform->flags & NUR_UNIFLAG_ATOMIC_COUNTER;
+    return isImage(uniform) || (isAddress && !hasNoBounds(uniform));
+}
+
+// Makes room for the bounds. An atomic counter has those of its buffer.
+TZC_ERR _tzcOOB_SetAddrUniformVec4Type(NUR_Shader* shader, NUR_Symbol* uniform) {
+    uint32_t typeId = NUR_TYPE_UINT_X4;
+    if (uniform->flags & NUR_UNIFLAG_ATOMIC_COUNTER) {
+        if (NUR_Symbol* buffer = symbolAt(shader, uniform->uniform->linkedSymbol)) uniform = buffer;
+        typeId = NUR_TYPE_ATOMIC_UINT_X4;
+    }
+    if (typeAt(shader, uniform->typeId)->kind == NUR_TYPEKIND_ARRAY) {
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(uniform), 0, &typeId));
+    }
+    uniform->typeId = typeId;
+    return TZC_OK;
+}
+
+// The size of a storage block makes way for its bounds.
+void readSizeFromW(NUR_Operand* source) {
+    const NUR_Symbol* uniform = uniformIn(source);
+    if (!uniform || uniform->storageClass != NUR_UNIFORM_STORAGE_BLOCK_ADDR) return;
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (nurSwizzleChannel(source->swizzle, channel) != NUR_CHANNEL_Y) continue;
+        source->swizzle = nurSwizzleSetChannel(source->swizzle, channel, NUR_CHANNEL_W);
+    }
+}
+
+// ---- where addresses come from
+
+struct Origin {
+    NUR_Symbol* uniform = nullptr;  // null for no address, and for various
+    int32_t element = 0;
+    bool isVarious = false;
+
+    explicit operator bool() const { return uniform || isVarious; }
+    bool operator==(const Origin&) const = default;
+    void operator|=(const Origin& other) {
+        if (other && *this != other) *this = *this ? Origin{.isVarious = true} : other;
+    }
+};
+
+// The sources whose addresses the result may be, or lie near.
+std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
+    const auto sources = sourcesOf(inst);
+    switch (inst->opcode) {
+        case NUR_OP_MAD:
+        case NUR_OP_IMADLO0:
+        case NUR_OP_IMADLO1:
+        case NUR_OP_CMOV:
+            return sources.last(1);
+        case NUR_OP_CSELECT:
+            return sources.last(2);
+        case NUR_OP_SUB:
+        case NUR_OP_LDARR:
+        case NUR_OP_IMG_ADDR:
+        case NUR_OP_IMG_ADDR_3D:
+            return sources.first(1);
+        case NUR_OP_COMPARE:
+        case NUR_OP_MOVA:
+        case NUR_OP_MUL:
+            return {};
+        default:
+            return NUR_Inst_IsComponentwise(inst) ? sources : sources.first(0);
+    }
+}
+
+class BoundsTracer {
+  public:
+    explicit BoundsTracer(TZC_PASS_WORKER* worker)
+        : shader_(shaderOf(worker)),
+          du_(worker->duInfo),
+          mm_(worker->mm),
+          origins_(mm_),
+          companions_(mm_),
+          hasCompanionWrite_(mm_),
+          pending_(mm_) {}
+
+    TZC_ERR findOrigins();
+    Origin originOf(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel) const;
+    // The lowest and the highest address, in x and y, for what the source reads into the channel.
+    Value _tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst, const NUR_Operand* source,
+                              uint32_t channel);
+    // For all companions that have been handed out.
+    TZC_ERR writeCompanions();
+
+  private:
+    // visit(index) for each definition of what the source reads into the channel.
+    template <class Visit>
+    void forEachDef(const NUR_Inst* inst, const NUR_Operand* source, uint32_t channel,
+                    Visit visit) const {
+        if (!du_ || isArrayOfLoad(inst, source)) return;
+        for (uint32_t index : defsReaching(du_, inst, source)) {
+            if (defAt(du_, index)->channel == nurSwizzleChannel(source->swizzle, channel))
+                visit(index);
+        }
+    }
+    bool updateOrigins(NUR_Inst* inst);
+    Value _tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform);
+    Value companionOf(Emitter& code, const TZC_DU_DEF* def);
+    Value boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel);
+    TZC_ERR _tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def);
+
+    NUR_Shader* shader_;
+    TZC_DU_INFO* du_;  // null when all addresses are uniforms
+    TZC_MM* mm_;
+    Vector<Origin> origins_;                 // by definition
+    Map<uint32_t, NUR_Symbol*> companions_;  // by channel of a register
+    Set<uint32_t> hasCompanionWrite_;        // definitions
+    Vector<uint32_t> pending_;
+};
+
+Origin BoundsTracer::originOf(const NUR_Inst* inst, const NUR_Operand* source,
+                              uint32_t channel) const {
+    Origin origin;
+    NUR_Symbol* uniform = uniformIn(source);
+    if (!uniform) {
+        forEachDef(inst, source, channel, [&](uint32_t def) { origin |= origins_[def]; });
+        return origin;
+    }
+    const bool readsAddress =
+        takesImage(inst->opcode) || nurSwizzleChannel(source->swizzle, channel) == NUR_CHANNEL_X;
+    if (!readsAddress || !holdsAddress(uniform)) return {};
+    if (hasRunTimeIndex(source) || isArrayOfLoad(inst, source)) return {.isVarious = true};
+    return {uniform, constantIndexOf(source)};
+}
+
+// Whether any has changed.
+bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
+    const DefRange range = defRangeOf(inst);
+    bool isChanged = false;
+    for (uint32_t channel = 0; range && channel < NUR_CHANNEL_COUNT; ++channel) {
+        const uint32_t def = findDef(du_, inst, range.first, channel);
+        if (def == NUR_NONE) continue;
+        const Origin before = origins_[def];
+        for (const NUR_Operand* source : carriersOf(inst)) {
+            origins_[def] |= originOf(inst, source, channel);
+        }
+        isChanged |= origins_[def] != before;
+    }
+    return isChanged;
+}
+
+// An origin changes twice at most, from none to one to various.
+TZC_ERR BoundsTracer::findOrigins() {
+    if (!du_) return TZC_OK;
+    TZC_TRY(origins_.resize(defCount(du_)));
+    Vector<NUR_Inst*> work(mm_);
+    for (NUR_Inst* inst : AllInsts(shader_)) {
+        if (std::ranges::any_of(carriersOf(inst), uniformIn)) TZC_TRY(work.push(inst));
+    }
+    while (!work.empty()) {
+        NUR_Inst* inst = work.pop();
+        if (!updateOrigins(inst)) continue;
+        TZC_TRY(forEachUsageOfResult(du_, inst, [&](const TZC_DU_USAGE* usage) {
+            return isOutputUsage(usage) ? TZC_OK : work.push(usage->inst);
+        }));
+    }
+    return TZC_OK;
+}
+
+// ---- the bounds
+
+Value allOfMemory(Emitter& code) {
+    constexpr uint32_t kBounds[] = {0, UINT32_MAX};
+    return code.constant(NUR_TYPE_UINT_X2, kBounds);
+}
+
+Value BoundsTracer::_tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform) {
+    if (!isImage(uniform.symbol())) {
+        code.check(_tzcOOB_SetAddrUniformVec4Type(shader_, uniform.symbol()));
+        return withoutModifiers(uniform).as(NUR_TYPE_UINT_X2).withSwizzle(NUR_SWIZZLE(1, 2, 2, 2));
+    }
+    // Of an image only the start is known.
+    const Value bounds = code.newRegister(NUR_TYPE_UINT_X2);
+    const Value start = uniform.as(NUR_TYPE_UINT).withSwizzle(NUR_SWIZZLE_XXXX);
+    code.into(bounds.x().as(NUR_TYPE_UINT)).mov(start);
+    code.into(bounds.y().as(NUR_TYPE_UINT)).mov(UINT32_MAX);
+    return bounds;
+}
+
+Value BoundsTracer::companionOf(Emitter& code, const TZC_DU_DEF* def) {
+    const uint32_t key = def->reg * NUR_CHANNEL_COUNT + def->channel;
+    if (const NUR_Symbol* companion = companions_.get(key)) return companion;
+    const Value companion = code.newRegister(NUR_TYPE_UINT_X2);
+    code.check(companions_.set(key, companion.symbol()));
+    return companion;
+}
+
+Value BoundsTracer::_tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst,
+                                        const NUR_Operand* source, uint32_t channel) {
+    const Origin origin = originOf(inst, source, channel);
+    if (!origin) return allOfMemory(code);
+    if (uniformIn(source)) return _tzcOOB_MakeBoundsFromUniform(code, source);
+    if (!origin.isVarious) {
+        const Value uniform = origin.uniform;
+        return _tzcOOB_MakeBoundsFromUniform(
+            code, origin.element ? uniform.element(origin.element) : uniform);
+    }
+    Value companion;
+    forEachDef(inst, source, channel, [&](uint32_t def) {
+        companion = companionOf(code, defAt(du_, def));
+        if (hasCompanionWrite_.contains(def)) return;
+        code.check(hasCompanionWrite_.set(def));
+        code.check(pending_.push(def));
+    });
+    return companion;
+}
+
+// The code stands before the instruction, which may overwrite its own sources.
+Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel) {
+    const auto boundsOf = [&](const NUR_Operand* source) {
+        return _tzcOOB_TraceBounds(code, inst, source, channel);
+    };
+    if (inst->opcode == NUR_OP_CSELECT) {
+        const bool testsVector =
+            inst->condition == NUR_COND_ANYMSB || inst->condition == NUR_COND_ALLMSB;
+        Value test = testsVector ? Value(inst->src[0]) : Value(inst->src[0]).channel(channel);
+        uint32_t condition = inst->condition;
+        if (!isOneOperandCondition(condition)) {
+            test =
+                code.op(NUR_OP_COMPARE, NUR_TYPE_BOOL, {test, Value(inst->src[1]).channel(channel)},
+                        std::exchange(condition, NUR_COND_NZ));
+        }
+        return code.op(NUR_OP_CSELECT, NUR_TYPE_UINT_X2,
+                       {test, boundsOf(inst->src[1]), boundsOf(inst->src[2])}, condition);
+    }
+    for (const NUR_Operand* source : carriersOf(inst)) {
+        if (!originOf(inst, source, channel)) continue;
+        if (inst->opcode != NUR_OP_LDARR) return code.mov(NUR_TYPE_UINT_X2, boundsOf(source));
+        if (isImage(source->symbol)) break;
+        return code.op(NUR_OP_LDARR, NUR_TYPE_UINT_X2, {boundsOf(source), inst->src[1]});
+    }
+    return allOfMemory(code);
+}
+
+TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
+    NUR_Inst* inst = def->inst;
+    if (!isRealInst(inst)) {
+        Emitter code = Emitter::atStart(shader_->mainFunction);
+        code.into(companionOf(code, def)).mov(allOfMemory(code));
+        return code.finish();
+    }
+    Emitter before = Emitter::before(inst);
+    Value bounds = boundsOfResult(before, inst, def->channel);
+    if (inst->opcode == NUR_OP_CMOV) {
+        const Value kept = before.mov(NUR_TYPE_UINT_X2, companionOf(before, def));
+        const auto tested = [&](uint32_t index) {
+            return Value(inst->src[index]).channel(def->channel);
+        };
+        bounds = before.into(kept).op(NUR_OP_CMOV, {tested(0), tested(1), bounds}, inst->condition);
+    }
+    TZC_TRY(before.finish());
+    Emitter after = Emitter::after(inst);
+    after.into(companionOf(after, def)).mov(bounds);
+    return after.finish();
+}
+
+TZC_ERR BoundsTracer::writeCompanions() {
+    while (!pending_.empty()) TZC_TRY(_tzcOOB_CopyBoundsAfter(defAt(du_, pending_.pop())));
+    return TZC_OK;
+}
+
+// ---- the accesses
+
+bool hasComputedAddress(const NUR_Inst* inst) {
+    return takesAddress(inst->opcode) && symbolIn(inst->src[0]) && !uniformIn(inst->src[0]);
+}
+
+TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst) {
+    NUR_Operand* address = inst->src[0];
+    if (isInputOrOutput(variableIn(address))) return TZC_OK;
+    NUR_Symbol* uniform = uniformIn(address);
+    if (uniform && !isImage(uniform) && !hasNoBounds(uniform) &&
+        nurSwizzleChannel(address->swizzle, NUR_CHANNEL_X) == NUR_CHANNEL_X) {
+        address->typeId = NUR_TYPE_UINT_X3;
+        address->swizzle = NUR_SWIZZLE_XYZZ;
+        return _tzcOOB_SetAddrUniformVec4Type(shaderOf(worker), uniform);
+    }
+    // A chip that checks by itself reads bounds whether there are any or not.
+    if (!tracer.originOf(inst, address, NUR_CHANNEL_X) &&
+        !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_BOUNDS_CHECK)) {
+        address->swizzle = NUR_Swizzle_Broadcast(address->swizzle, NUR_CHANNEL_X);
+        return TZC_OK;
+    }
+    report(worker, TZC_PASS_SPOILS_CFG);
+    Emitter code = Emitter::before(inst);
+    const Value bounds = tracer._tzcOOB_TraceBounds(code, inst, address, NUR_CHANNEL_X);
+    const Value all = code.newRegister(NUR_TYPE_UINT_X3);
+    code.into(all.x().as(NUR_TYPE_UINT)).mov(Value(address).x().as(NUR_TYPE_UINT));
+    code.into(all.swizzled("yz").as(NUR_TYPE_UINT_X2)).mov(bounds.swizzled("xxyy"));
+    const bool isBigEndian = address->isBigEndian;
+    all.storeIn(address);
+    address->isBigEndian = isBigEndian;
+    return code.finish();
+}
+
+}  // namespace
+
+void TZC_OOBCHECK_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_LOW;
+}
+
+uint32_t TZC_OOBCHECK_NeedRun(TZC_PASS_WORKER* worker) {
+    return (worker->compileParam->compileFlags & TZC_COMPILE_ROBUST_ACCESS) != 0;
+}
+
+TZC_ERR TZC_OOBCHECK_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    dumpIfVerbose(shader, "Before out of bound check");
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        TZC_TRY(NUR_Shader_SetAddrUniformType(shader, symbolAt(shader, id)));
+    }
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        for (NUR_Operand* source : AllSources(inst)) readSizeFromW(source);
+    }
+    if (anyInst(shader, hasComputedAddress)) TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
+    BoundsTracer tracer(worker);
+    TZC_TRY(tracer.findOrigins());
+    bool hasAccess = false;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!takesAddress(inst->opcode)) continue;
+        hasAccess = true;
+        TZC_TRY(addBounds(worker, tracer, inst));
+    }
+    TZC_TRY(tracer.writeCompanions());
+    if (hasAccess) dumpIfVerbose(shader, "After out of bound check");
+    return TZC_OK;
+}

@@ -1,0 +1,137 @@
+// Every integer and boolean symbol, value and operand becomes a float. A conversion between the two
+// has then nothing left to do, except that one to an integer still drops the fraction.
+#include "hwpass/low/integers_as_floats.h"
+
+#include "hwpass/helpers.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isWhole(const NUR_BuiltinTypeInfo& type) {
+    return type.flags & NUR_BUILTIN_INTEGER_OR_BOOL && type.typeId < NUR_TYPE_MAT2;
+}
+
+uint32_t floatTypeLike(const NUR_BuiltinTypeInfo& type) {
+    return vectorType(NUR_TYPE_FLOAT, type.componentCount);
+}
+
+TZC_ERR convertConstant(NUR_Shader* shader, uint32_t* constId) {
+    const NUR_Const* constant = constantAt(shader, *constId);
+    if (!constant || !isBuiltinType(constant->typeId)) return TZC_OK;
+    const NUR_BuiltinTypeInfo& type = builtinType(constant->typeId);
+    if (!isWhole(type)) return TZC_OK;
+    NUR_Const floats = {};
+    for (uint32_t i = 0; i < type.componentCount; ++i) {
+        floats.value.f32[i] = type.flags & NUR_BUILTIN_SIGNED
+                                  ? static_cast<float>(constant->value.i32[i])
+                                  : static_cast<float>(constant->value.u32[i]);
+    }
+    return NUR_Shader_AddConstant(shader, floatTypeLike(type), &floats.value, constId);
+}
+
+TZC_ERR convertSymbol(NUR_Shader* shader, NUR_Symbol* symbol) {
+    const bool holdsNumbers = symbol->kind == NUR_SYM_UNIFORM || symbol->kind == NUR_SYM_VARIABLE ||
+                              symbol->kind == NUR_SYM_VIRREG;
+    const NUR_BuiltinTypeInfo& element = innermostType(shader, symbol->typeId);
+    if (!holdsNumbers || !isWhole(element)) return TZC_OK;
+
+    const bool isArray = !isBuiltinType(symbol->typeId);
+    const uint32_t length = NUR_Type_GetLeafCount(shader, typeAt(shader, symbol->typeId));
+    if (symbol->kind == NUR_SYM_UNIFORM && symbol->flags & NUR_UNIFLAG_INITIALIZED) {
+        uint32_t* constIds = isArray ? symbol->uniform->constIds : &symbol->uniform->constId;
+        for (uint32_t& id : std::span(constIds, constIds ? elementCountOf(symbol) : 0)) {
+            TZC_TRY(convertConstant(shader, &id));
+        }
+    }
+    uint32_t typeId = floatTypeLike(element);
+    if (isArray) TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, length, 0, &typeId));
+    symbol->typeId = typeId;
+    return TZC_OK;
+}
+
+// *outWasWhole: the operand has been an integer or boolean one.
+TZC_ERR _tzcHWP_ConvertOperandToFloat(NUR_Shader* shader, NUR_Operand* operand, bool* outWasWhole) {
+    *outWasWhole = false;
+    if (!operand || operand->kind == NUR_OPND_TEXLD) return TZC_OK;
+    if (NUR_Symbol* symbol = symbolIn(operand)) TZC_TRY(convertSymbol(shader, symbol));
+    if (operand->kind == NUR_OPND_CONST) TZC_TRY(convertConstant(shader, &operand->constId));
+    const NUR_BuiltinTypeInfo& type = typeInfoOf(operand);
+    if (!isWhole(type)) return TZC_OK;
+    if (operand->kind == NUR_OPND_IMMEDIATE) NUR_Operand_ConvertImmediate(operand, NUR_TYPE_FLOAT);
+    operand->typeId = floatTypeLike(type);
+    *outWasWhole = true;
+    return TZC_OK;
+}
+
+// Turns a conversion of a float to an integer into one to the float of that integer.
+TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
+    const Value source = inst->src[0];
+    const uint32_t enable = inst->dest->swizzle;
+    Emitter code = Emitter::before(inst);
+    code.setPrecision(NUR_Operand_GetPrecision(inst->dest));
+    const auto temporary = [&](uint32_t componentTypeId) {
+        const uint32_t typeId = vectorType(componentTypeId, typeInfoOf(inst->dest).componentCount);
+        return code.into(
+            Dest(code.newRegister(vectorType(componentTypeId, 4))).as(typeId).only(enable));
+    };
+    if (tzcHW_HasFeature(hw, TZC_HW_INTEGER)) {
+        temporary(NUR_TYPE_INT).op(NUR_OP_F2I, {source}).storeIn(inst->src[0]);
+        inst->opcode = NUR_OP_I2F;
+    } else if (tzcHW_HasFeature(hw, TZC_HW_FLOOR_CEIL_SIGN)) {
+        code.setPrecision(NUR_PRECISION_MEDIUM);
+        const Value sign = temporary(NUR_TYPE_FLOAT).op(NUR_OP_SIGN, {source});
+        code.setPrecision(NUR_Operand_GetPrecision(inst->src[0]));
+        const Value size = temporary(NUR_TYPE_FLOAT).op(NUR_OP_ABS, {source});
+        code.into(inst->dest).mul(sign, temporary(NUR_TYPE_FLOAT).op(NUR_OP_FLOOR, {size}));
+        TZC_TRY(code.finish());
+        return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+    } else {
+        inst->opcode = NUR_OP_MOV;
+    }
+    return code.finish();
+}
+
+// Where the bits of the sources count, not their value.
+bool keepsSources(const NUR_Inst* inst) {
+    const bool isChoice = inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_CMOV;
+    return (isChoice && inst->condition == NUR_COND_EQ) ||
+           (inst->opcode == NUR_OP_COMPARE && inst->condition == NUR_COND_SELMSB);
+}
+
+bool keepsDest(const NUR_Inst* inst) {
+    const bool feedsSignTest = inst->opcode == NUR_OP_COMPARE &&
+                               inst->condition == NUR_COND_SELMSB && inst->next &&
+                               inst->next->condition == NUR_COND_SELMSB;
+    return feedsSignTest || opcodeInfo(inst->opcode).flags & NUR_OPF_WRITES_MEMORY;
+}
+
+TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
+    bool wasSourceWhole = false;
+    bool wasDestWhole = false;
+    for (NUR_Operand* source : keepsSources(inst) ? std::span<NUR_Operand*>() : sourcesOf(inst)) {
+        bool wasWhole;
+        TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, source, &wasWhole));
+        wasSourceWhole |= wasWhole;
+    }
+    if (!keepsDest(inst)) TZC_TRY(_tzcHWP_ConvertOperandToFloat(shader, inst->dest, &wasDestWhole));
+    if (wasDestWhole) inst->typeId = inst->dest->typeId;
+
+    if (inst->opcode != NUR_OP_CONVERT ||
+        typeInfoOf(inst->dest).componentTypeId != typeInfoOf(inst->src[0]).componentTypeId) {
+        return TZC_OK;
+    }
+    if (wasDestWhole && !wasSourceWhole) return dropFraction(inst, hw);
+    inst->opcode = NUR_OP_MOV;
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzc::convertIntegersToFloats(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (inst->opcode != NUR_OP_ARCTRIG) TZC_TRY(convertInst(shader, hw, inst));
+    }
+    return TZC_OK;
+}

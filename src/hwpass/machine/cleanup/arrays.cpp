@@ -1,0 +1,149 @@
+// Array accesses in code that gets no registers here. Whoever reads the result of an LDARR reads
+// the indexed array instead, as long as array and index are what they were; what is left becomes a
+// MOV.
+#include "hwpass/helpers.h"
+#include "hwpass/machine/cleanup/steps.h"
+#include "nur/symbol/reg_symbol.h"
+#include "support/map.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isPlainRegister(const NUR_Operand* index) {
+    return symbolIn(index) && firstRegOf(index->symbol) != NUR_NONE && !index->modifier &&
+           !hasRunTimeIndex(index);
+}
+
+// An operand has room for a number or for a register, not for both.
+bool canBeIndexedBy(const NUR_Operand* array, const NUR_Operand* index) {
+    return NUR_Operand_IsConstOrInitUniform(index) ||
+           (isPlainRegister(index) && !(array->isImmediateIndex && array->index));
+}
+
+// Gives the access an index that its array can take.
+TZC_ERR prepareIndex(NUR_Inst* inst, NUR_Operand* array, NUR_Operand* index) {
+    if (canBeIndexedBy(array, index)) return TZC_OK;
+    const uint32_t typeId = typeInfoOf(index).componentTypeId;
+    const int32_t start = array->isImmediateIndex ? array->index : 0;
+    const Value chosen = Value(index).x();
+    Emitter code = Emitter::before(inst);
+    if (!start) {
+        code.mov(typeId, chosen).storeIn(index);
+    } else {
+        const Value offset =
+            typeId == NUR_TYPE_FLOAT ? Value(static_cast<float>(start)) : Value(start);
+        code.add(typeId, chosen, offset).storeIn(index);
+        array->index = 0;
+    }
+    return code.finish();
+}
+
+TZC_ERR _tzcFCP_SetRelIndexFromIndex(NUR_Shader* shader, const NUR_Operand* index,
+                                     NUR_Operand* array) {
+    const int32_t start = array->isImmediateIndex ? array->index : 0;
+    TZC_TRY(NUR_Operand_SetRelIndexingFromOperand(shader, array, index));
+    if (array->isImmediateIndex) {
+        array->index += start;
+        array->indexMode = NUR_INDEX_NONE;
+    }
+    return TZC_OK;
+}
+
+bool mayFold(NUR_Inst* load) {
+    const NUR_Operand* dest = load->dest;
+    NUR_Operand* array = load->src[0];
+    NUR_Operand* index = load->src[1];
+    return !functionOf(load)->shader->dual16Mode && !dest->modifier && !dest->rounding &&
+           !isIndexed(dest) && !array->modifier && canBeIndexedBy(array, index) &&
+           !NUR_Operand_Overlaps(load, load->dest, load, array) &&
+           !NUR_Operand_Overlaps(load, load->dest, load, index);
+}
+
+bool readsAnotherUniform(NUR_Inst* user) {
+    return std::ranges::any_of(sourcesOf(user), [](const NUR_Operand* source) {
+        return uniformIn(source) && source->symbol->kind == NUR_SYM_UNIFORM;
+    });
+}
+
+bool canReadArray(TZC_PASS_WORKER* worker, NUR_Inst* load, const TZC_DU_USAGE* usage) {
+    if (isOutputUsage(usage)) return false;
+    NUR_Inst* user = usage->inst;
+    NUR_Operand* array = load->src[0];
+    if (user->opcode == NUR_OP_LDARR || user->opcode == NUR_OP_STARR ||
+        writesMemory(user->opcode) || functionOf(user) != functionOf(load) ||
+        symbolIn(usage->operand) != load->dest->symbol || isIndexed(usage->operand) ||
+        (array->symbol->kind == NUR_SYM_UNIFORM && readsAnotherUniform(user))) {
+        return false;
+    }
+    TZC_DU_INFO* du = worker->duInfo;
+    return tzcDU_IsUniqueDefOfUsage(du, user, usage->operand, 0, load, nullptr) &&
+           !tzcDU_IsRedefinedBetweenInsts(worker->mm, du, load, user, array, nullptr) &&
+           !tzcDU_IsRedefinedBetweenInsts(worker->mm, du, load, user, load->src[1], nullptr);
+}
+
+// Leaves the LDARR itself as it is, so that the def-use information holds for the next one.
+TZC_ERR foldIntoUsers(TZC_PASS_WORKER* worker, NUR_Inst* load, bool* outIsNeeded) {
+    NUR_Operand element = *load->src[0];
+    TZC_TRY(_tzcFCP_SetRelIndexFromIndex(shaderOf(worker), load->src[1], &element));
+    Set<TZC_DU_USAGE*> usages(worker->mm);
+    TZC_TRY(forEachUsageOfResult(worker->duInfo, load,
+                                 [&](TZC_DU_USAGE* usage) { return usages.set(usage); }));
+    *outIsNeeded = false;
+    for (const auto& [usage, member] : usages) {
+        if (!canReadArray(worker, load, usage)) {
+            *outIsNeeded = true;
+            continue;
+        }
+        NUR_Operand* source = usage->operand;
+        source->kind = element.kind;
+        source->symbol = element.symbol;
+        source->indexWord = element.indexWord;
+        source->swizzle = Value(&element).swizzled(source->swizzle).operand().swizzle;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcFCP_ReplaceLdarr(NUR_Shader* shader, NUR_Inst* inst) {
+    TZC_TRY(prepareIndex(inst, inst->src[0], inst->src[1]));
+    TZC_TRY(_tzcFCP_SetRelIndexFromIndex(shader, inst->src[1], inst->src[0]));
+    turnIntoMove(inst, inst->src[0]);
+    return TZC_OK;
+}
+
+TZC_ERR _tzcFCP_ReplaceStarr(NUR_Shader* shader, NUR_Inst* inst) {
+    TZC_TRY(prepareIndex(inst, inst->dest, inst->src[0]));
+    TZC_TRY(_tzcFCP_SetRelIndexFromIndex(shader, inst->src[0], inst->dest));
+    turnIntoMove(inst, inst->src[1]);
+    return TZC_OK;
+}
+
+bool loadsElement(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LDARR && namesSymbol(inst->src[0]->kind);
+}
+
+}  // namespace
+
+TZC_ERR tzc::replaceArrayAccesses(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    if (anyInst(shader, loadsElement)) TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
+    Set<NUR_Inst*> folded(worker->mm);
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        bool isNeeded = true;
+        if (loadsElement(inst) && mayFold(inst)) TZC_TRY(foldIntoUsers(worker, inst, &isNeeded));
+        if (!isNeeded) TZC_TRY(folded.set(inst));
+    }
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!loadsElement(inst) && inst->opcode != NUR_OP_STARR) continue;
+        report(worker, TZC_PASS_SPOILS_CFG);
+        if (folded.erase(inst)) {
+            TZC_TRY(NUR_Function_DeleteInstruction(functionOf(inst), inst));
+            continue;
+        }
+        TZC_TRY(loadsElement(inst) ? _tzcFCP_ReplaceLdarr(shader, inst)
+                                   : _tzcFCP_ReplaceStarr(shader, inst));
+        if (shader->dual16Mode) inst->threadMode = NUR_THREAD_T0T1;
+    }
+    return TZC_OK;
+}

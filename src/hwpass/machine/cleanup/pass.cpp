@@ -1,0 +1,194 @@
+// The last clean-up at the machine level: it removes the few forms that are left for which the chip
+// has no instruction.
+#include "analysis/cfg.h"
+#include "hwpass/dual16.h"
+#include "hwpass/helpers.h"
+#include "hwpass/immediates.h"
+#include "hwpass/machine/cleanup/steps.h"
+#include "hwpass/passes.h"
+#include "nur/symbol/builtin_names.h"
+#include "tzc/nur/api.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- dual-16 shaders
+
+bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* source) {
+    return std::ranges::any_of(defsReaching(du, inst, source), [du](uint32_t index) {
+        const NUR_Inst* writer = defAt(du, index)->inst;
+        return isRealInst(writer) && typeInfoOf(writer->dest).flags & NUR_BUILTIN_FLOAT;
+    });
+}
+
+// The chip changes a value's precision by the type that it is read as. A float that is read as an
+// integer has to change it first, or a true 1.0 would be cut to its low bits, which are 0.
+TZC_ERR _tzcFCP_FixDual16Precision(TZC_PASS_WORKER* worker, NUR_Inst* inst) {
+    if (!symbolIn(inst->dest) || writesMemory(inst->opcode)) return TZC_OK;
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (!symbolIn(source) || isArrayOfLoad(inst, source) ||
+            isHighp(source) == isHighp(inst->dest) ||
+            !(typeInfoOf(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL) ||
+            !holdsFloat(worker->duInfo, inst, source)) {
+            continue;
+        }
+        Emitter code = Emitter::before(inst);
+        code.setPrecision(NUR_Operand_GetPrecision(inst->dest));
+        const Value copy =
+            code.mov(NUR_TYPE_FLOAT_X4, withoutModifiers(source).as(NUR_TYPE_FLOAT_X4));
+        TZC_TRY(code.finish());
+        code.last()->threadMode = NUR_THREAD_T0T1;
+        readFrom(source, copy.symbol());
+        source->swizzle = NUR_SWIZZLE_XYZW;
+        report(worker, TZC_PASS_SPOILS_DEF_USE);
+    }
+    return TZC_OK;
+}
+
+// Asks anew: the operands may have changed since the jump was marked.
+TZC_ERR _tzcFCP_FixDual16Jump(TZC_PASS_WORKER* worker, NUR_Inst* jump) {
+    bool isSplit = false;
+    TZC_TRY(fitToDual16(jump, &isSplit));
+    if (isSplit) report(worker, TZC_PASS_SPOILS_DEF_USE);
+    return TZC_OK;
+}
+
+TZC_ERR fixDual16(TZC_PASS_WORKER* worker) {
+    TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        TZC_TRY(isConditionalJump(inst) ? _tzcFCP_FixDual16Jump(worker, inst)
+                                        : _tzcFCP_FixDual16Precision(worker, inst));
+    }
+    return TZC_OK;
+}
+
+// ---- single operands
+
+// Such a chip takes an atomic's value from the channel that the result goes to.
+bool spreadAtomicValue(NUR_Inst* inst) {
+    NUR_Operand* value = sourceAt(inst, 2);
+    if (!isAtomic(inst->opcode) || !value) return false;
+    const bool isPair = inst->opcode == NUR_OP_ATOMCMPXCHG || inst->opcode == NUR_OP_ATOMCMPXCHG_L;
+    const uint32_t swizzle = Value(value).swizzled(isPair ? "xyxy" : "x").operand().swizzle;
+    const bool isNew = swizzle != value->swizzle;
+    value->swizzle = swizzle;
+    return isNew;
+}
+
+// The chip takes the absolute value first, and of immediates neither.
+void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
+    applyModifiersToImmediate(inst, source);
+    if (!symbolIn(source) || nurOpcodeIsComplex(inst->opcode)) return;
+    if (source->modifierOrder == NUR_MODORDER_NEG_FIRST && source->modifier & NUR_SRCMOD_ABS) {
+        source->modifier &= ~NUR_SRCMOD_NEG;  // |-x| is |x|
+    }
+    source->modifierOrder = NUR_MODORDER_NONE;
+}
+
+bool isFloat(const NUR_Operand* operand) {
+    return operand && typeInfoOf(operand).flags & NUR_BUILTIN_FLOAT;
+}
+
+// The chip reads all sources of an instruction as one type, and has no absolute value of integers.
+bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
+    const uint32_t opcode = inst->opcode;
+    const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;
+    const bool compares = selects || opcode == NUR_OP_CMP || opcode == NUR_OP_SET ||
+                          opcode == NUR_OP_KILL || isConditionalJump(inst);
+    const bool testsTopBit =
+        inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
+    const bool readsFloats = isFloat(compares ? inst->src[selects && testsTopBit] : inst->dest);
+    if (source->modifier & NUR_SRCMOD_ABS)
+        return readsFloats && isFloat(source) && opcode != NUR_OP_I2F;
+    return !compares || readsFloats == isFloat(source);
+}
+
+// The modifiers become an instruction of their own.
+TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
+    const uint32_t typeId =
+        typeInfoOf(source).flags & NUR_BUILTIN_PACKED
+            ? source->typeId
+            : NUR_TypeId_ComposeNonOpaqueType(typeInfoOf(source).componentTypeId, 4, 1);
+    const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
+    const bool isNegated = source->modifier & NUR_SRCMOD_NEG;
+    Emitter code = Emitter::before(inst);
+    code.setPrecision(NUR_Operand_GetPrecision(source));
+    const Value copy = code.newRegister(typeId);
+    Value value = withoutModifiers(source).as(typeId);
+    if (isAbsolute) value = code.into(copy).op(NUR_OP_ABS, {value});
+    if (isNegated) code.into(copy).mov(value.negated());
+    TZC_TRY(code.finish());
+    for (NUR_Inst* added = code.first(); added != inst; added = added->next) {
+        bool isChanged = false;
+        if (functionOf(inst)->shader->dual16Mode) TZC_TRY(fitToDual16(added, &isChanged));
+    }
+    readFrom(source, copy.symbol());
+    source->swizzle = NUR_SWIZZLE_XYZW;
+    source->modifier &= ~(NUR_SRCMOD_ABS | NUR_SRCMOD_NEG);
+    return TZC_OK;
+}
+
+TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    const bool isEncodedHere = ztUseFullNewLinker(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER));
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        if (tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) && spreadAtomicValue(inst)) {
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
+        }
+        for (NUR_Operand* source : sourcesOf(inst)) {
+            settleModifiers(inst, source);
+            if (!symbolIn(source) || !(source->modifier & (NUR_SRCMOD_ABS | NUR_SRCMOD_NEG)) ||
+                nurOpcodeIsComplex(inst->opcode) || chipAppliesModifiers(inst, source)) {
+                continue;
+            }
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
+            TZC_TRY(applyModifiersBefore(inst, source));
+        }
+        // Values that fitted may have been negated or copied to other instructions since.
+        bool isChanged = false;
+        if (isEncodedHere) TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR computeInvocationIndex(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    NUR_Symbol* index =
+        NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LOCAL_INVOCATION_INDEX);
+    if (!index) return TZC_ERR_SYMBOL_NOT_FOUND;
+    report(worker, TZC_PASS_SPOILS_CFG);
+    index->flags |= NUR_SYMFLAG_UNUSED;  // its I/O index is free
+    NUR_Symbol* id;
+    TZC_TRY(useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
+    TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr, true));
+    shader->flags2 &= ~NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_FCP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_MACHINE;
+    property->optionKind = TZC_OPTION_FCP;
+}
+
+uint32_t TZC_FCP_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_FCP_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const auto* allocatesRegisters = static_cast<const uint32_t*>(worker->passData);
+    if (allocatesRegisters && !*allocatesRegisters) TZC_TRY(replaceArrayAccesses(worker));
+    TZC_TRY(mergeVisionCasts(worker));
+    if (shader->dual16Mode) TZC_TRY(fixDual16(worker));
+    if (shader->flags2 & NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX)
+        TZC_TRY(computeInvocationIndex(worker));
+    TZC_TRY(settleOperands(worker));
+    TZC_TRY(fitVisionSources(worker));
+    dumpIfVerbose(shader, "Shader after post-MC-cleanup phase\n");
+    return TZC_OK;
+}

@@ -1,0 +1,15 @@
+// The steps of the last clean-up at the machine level. Each reports to the worker what it changes.
+#pragma once
+
+#include "pass/pass.h"
+
+namespace tzc {
+
+// LDARR and STARR become indexed operands, as they do in register allocation when there is one.
+TZC_ERR replaceArrayAccesses(TZC_PASS_WORKER* worker);
+// The casts around vision instructions go into these, or become moves.
+TZC_ERR mergeVisionCasts(TZC_PASS_WORKER* worker);
+// Copies the sources that a vision instruction cannot read where they are.
+TZC_ERR fitVisionSources(TZC_PASS_WORKER* worker);
+
+}  // namespace tzc

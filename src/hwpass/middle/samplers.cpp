@@ -1,0 +1,142 @@
+// The chip samples a texture by one number, while Vulkan binds images and samplers apart: each pair
+// that the shader uses becomes a sampler of its own. The same walk binds OpenCL images to their
+// samplers, and leaves to the library what the chip cannot do with them.
+#include "hwpass/middle/samplers.h"
+
+#include "hwpass/passes.h"
+#include "hwpass/walks.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source) {
+    const NUR_Shader* shader = functionOf(start)->shader;
+    uint32_t channel = NUR_CHANNEL_X;
+    const NUR_Operand* index = nullptr;
+    for (const NUR_Inst* inst = start;;) {
+        const NUR_Symbol* symbol = namesSymbol(source->kind) ? source->symbol : nullptr;
+        if (!symbol || firstRegOf(symbol) == NUR_NONE || symbol->flags & NUR_SYMFLAG_NO_VIRREG) {
+            return {source, index};
+        }
+        channel = nurSwizzleChannel(source->swizzle, channel);
+        const auto isCopyToIt = [&](const NUR_Inst* copy) {
+            const bool copies = copy->opcode == NUR_OP_MOV || copy->opcode == NUR_OP_MOVA ||
+                                copy->opcode == NUR_OP_LDARR ||
+                                copy->opcode == NUR_OP_GET_SAMPLER_IDX;
+            return copies && symbolIn(copy->dest) &&
+                   firstRegOf(copy->dest->symbol) == firstRegOf(symbol) &&
+                   nurEnableHas(copy->dest->swizzle, channel);
+        };
+        do {
+            inst = inst->prev;
+        } while (inst && !isCopyToIt(inst));
+        if (!inst) return {};
+
+        source = inst->src[0];
+        if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA) continue;
+        channel = NUR_CHANNEL_X;
+        // The base sampler stands for all samplers: the index says which one it is.
+        if (inst->opcode == NUR_OP_LDARR && source->symbol->id == shader->baseSamplerId) {
+            source = inst->src[1];
+        } else if (inst->src[1]->kind != NUR_OPND_UNDEF) {
+            const bool isFirst =
+                isOfKind(inst->src[1], NUR_OPND_IMMEDIATE) && !inst->src[1]->immediate;
+            if (!isFirst) index = inst->src[1];
+        }
+    }
+}
+
+namespace {
+
+// The image or sampler that a part of a sampled image, such as a parameter, has been given.
+NUR_Symbol* _tzcHWP_TraceSamplerSymbol(const NUR_Inst* inst, NUR_Symbol* part, uint32_t kind) {
+    if (!part || part->kind == kind) return part;
+    NUR_Operand read = {};
+    read.kind = NUR_OPND_SYMBOL;
+    read.symbol = part;
+    NUR_Symbol* found = uniformIn(_tzcIMG_TraceSamplerSource(inst, &read).operand);
+    return found && (found->kind == kind || found->kind == NUR_SYM_SAMPLER) ? found : nullptr;
+}
+
+NUR_Symbol* findCombined(const NUR_Shader* shader, const NUR_Symbol* pair) {
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        NUR_Symbol* known = symbolAt(shader, id);
+        if (known->storageClass == NUR_UNIFORM_SAMPLED_IMAGE && known->imageId == pair->imageId &&
+            known->samplerId == pair->samplerId && known->imageIndex == pair->imageIndex &&
+            known->samplerIndex == pair->samplerIndex) {
+            return known;
+        }
+    }
+    return nullptr;
+}
+
+TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* image,
+                    NUR_Symbol* sampler, NUR_Symbol** outCombined) {
+    uint32_t id;
+    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_SAMPLER, pair->nameId,
+                                 typeAt(shader, pair->typeId), NUR_UNIFORM_SAMPLED_IMAGE, &id));
+    NUR_Symbol* combined = *outCombined = symbolAt(shader, id);
+    // By the last flag the two parts are saved with the symbol.
+    combined->flags |= NUR_UNIFLAG_USED | NUR_SYMFLAG_COMPILER_GEN | NUR_SYMFLAG_NO_VIRREG;
+    combined->precision = pair->precision;
+    nurSymbolSetSampledImage(combined, image, pair->imageIndex, sampler, pair->samplerIndex);
+    for (NUR_Symbol* part : {image, sampler}) {
+        part->flags &= ~NUR_UNIFLAG_USED;
+        (part->kind == NUR_SYM_IMAGE ? part->uniform->image.samplerId
+                                     : part->uniform->sampler.samplerRecordId) = id;
+    }
+    return TZC_OK;
+}
+
+// The operand keeps its type: a pair may be sampled with and without a comparison.
+TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
+    NUR_Symbol* pair = symbolIn(source) ? NUR_Operand_GetUnderlyingSymbol(source) : nullptr;
+    if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
+        return TZC_OK;
+    NUR_Symbol* image =
+        _tzcHWP_TraceSamplerSymbol(inst, NUR_Symbol_GetSeparateImage(shader, pair), NUR_SYM_IMAGE);
+    NUR_Symbol* sampler = _tzcHWP_TraceSamplerSymbol(
+        inst, NUR_Symbol_GetSeparateSampler(shader, pair), NUR_SYM_SAMPLER);
+    if (!image || !sampler) return TZC_ERR_NOT_A_SAMPLER;
+    nurSymbolSetSampledImage(pair, image, pair->imageIndex, sampler, pair->samplerIndex);
+
+    NUR_Symbol* combined = findCombined(shader, pair);
+    if (!combined) TZC_TRY(addCombined(shader, pair, image, sampler, &combined));
+    source->kind = NUR_OPND_SYMBOL;
+    source->symbol = combined;
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_COMBSAMPLER_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_MIDDLE;
+}
+
+uint32_t TZC_COMBSAMPLER_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_COMBSAMPLER_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (isImageAccess(inst->opcode)) {
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
+            if (writesMemory(inst->opcode)) {
+                TZC_TRY(_tzcIMG_ReplaceWriteWithLibCall(hwConfigOf(worker), inst));
+            } else {
+                TZC_TRY(_tzcIMG_BindImageToSampler(inst));
+                TZC_TRY(_tzcIMG_ReplaceReadWithLibCall(hwConfigOf(worker), inst));
+            }
+        }
+        if (shader->clientKind != NUR_CLIENT_VK) continue;
+        for (NUR_Operand* source : AllSources(inst)) {
+            const NUR_Symbol* before = symbolIn(source);
+            TZC_TRY(combine(shader, inst, source));
+            if (symbolIn(source) != before) report(worker, TZC_PASS_SPOILS_DEF_USE);
+        }
+    }
+    dumpIfAsked(shader, "After Generating combined sampler");
+    return TZC_OK;
+}

@@ -1,0 +1,26 @@
+// Finding the sampler or image that a register stands for, and what hangs on that.
+#pragma once
+
+#include "pass/pass.h"
+#include "tzc/nur/nur.h"
+
+namespace tzc {
+
+struct SamplerSource {
+    const NUR_Operand* operand = nullptr;  // an immediate, or a symbol that is no register
+    const NUR_Operand* index = nullptr;    // of an array, when an instruction chose the element
+};
+
+// Follows what a source of `start` reads back through the copies in front of it. No operand when
+// that leads nowhere.
+SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source);
+
+// ---- images.cpp
+
+// Makes a read name the variant of its image that goes with its sampler.
+TZC_ERR _tzcIMG_BindImageToSampler(NUR_Inst* read);
+// Where the chip cannot do it, the instruction becomes an EXTCALL.
+TZC_ERR _tzcIMG_ReplaceReadWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* read);
+TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write);
+
+}  // namespace tzc

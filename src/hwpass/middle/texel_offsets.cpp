@@ -1,0 +1,168 @@
+// No sampling instruction of the chip takes an offset in texels. The coordinate is moved instead,
+// by the offset over the size of the level that will be read; that level has to be worked out here
+// as the sampler will do it.
+#include <algorithm>
+#include <utility>
+
+#include "hwpass/passes.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kLodQueryResOp = 13;
+
+bool hasOffset(const NUR_Inst* inst) {
+    return nurOpcodeIsTextureSample(inst->opcode) && isOfKind(sourceAt(inst, 2), NUR_OPND_TEXLD) &&
+           inst->src[2]->texld[NUR_TEXLD_OFFSET];
+}
+
+Value scalar(const Value& value, uint32_t channel = NUR_CHANNEL_X) {
+    return value.channel(channel).as(builtinType(value.typeId()).componentTypeId);
+}
+Value leading(const Value& value, uint32_t count) {
+    return value.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
+        .as(vectorType(builtinType(value.typeId()).componentTypeId, count));
+}
+
+// The nearest level within the sampler's range.
+Value _tzcHWP_InsertClampRound(Emitter& code, const Value& range, const Value& lod) {
+    const Value bounds = code.op(NUR_OP_CONVERT, NUR_TYPE_FLOAT_X2, {leading(range, 2)});
+    Value level = code.op(NUR_OP_MAX, NUR_TYPE_FLOAT, {lod, scalar(bounds, NUR_CHANNEL_X)});
+    level = code.op(NUR_OP_MIN, NUR_TYPE_FLOAT, {level, scalar(bounds, NUR_CHANNEL_Y)});
+    return code.op(NUR_OP_FLOOR, NUR_TYPE_FLOAT, {code.add(NUR_TYPE_FLOAT, level, 0.5f)});
+}
+
+class OffsetRewrite {
+  public:
+    explicit OffsetRewrite(NUR_Inst* inst)
+        : inst_(inst), modifiers_(inst->src[2]), code_(Emitter::before(inst)) {}
+
+    TZC_ERR run() {
+        NUR_Shader* shader = functionOf(inst_)->shader;
+        if (!NUR_Operand_IsConstZero(shader, slot(NUR_TEXLD_OFFSET))) moveCoordinate();
+        TZC_TRY(code_.finish());
+        clearSlot(NUR_TEXLD_OFFSET, NUR_TEXLDFLAG_OFFSET);
+        if (modifiers_->texldFlags) return TZC_OK;
+        const NUR_Operand none = {.kind = NUR_OPND_UNDEF};
+        NUR_Operand_Copy(modifiers_, &none);
+        return TZC_OK;
+    }
+
+  private:
+    NUR_Operand* slot(uint32_t which) const { return modifiers_->texld[which]; }
+    void clearSlot(uint32_t which, uint32_t flag) {
+        code_.check(NUR_Function_FreeOperand(functionOf(inst_),
+                                             std::exchange(modifiers_->texld[which], nullptr)));
+        modifiers_->texldFlags &= ~flag;
+    }
+
+    void moveCoordinate() {
+        const NUR_BuiltinTypeInfo& type = typeInfoOf(inst_->src[1]);
+        const uint32_t count =
+            std::min(typeInfoOf(slot(NUR_TEXLD_OFFSET)).componentCount, type.componentCount);
+        if (!code_.check(count ? TZC_OK : TZC_ERR_INVALID_DATA)) return;
+        Value coordinate = code_.mov(type.typeId, inst_->src[1]);
+        if (inst_->opcode == NUR_OP_TEXLDPROJ || inst_->opcode == NUR_OP_TEXLDPCFPROJ)
+            coordinate = project(coordinate);
+
+        Value step = slot(NUR_TEXLD_OFFSET);
+        if (type.flags & NUR_BUILTIN_FLOAT) step = inCoordinates(step, count, coordinate);
+        code_.into(leading(coordinate, count)).add(leading(coordinate, count), step);
+        if (code_.last()) coordinate.storeIn(inst_->src[1]);
+    }
+
+    Value project(const Value& coordinate) {
+        const uint32_t count = builtinType(coordinate.typeId()).componentCount - 1;
+        if (!code_.check(count && coordinate.symbol() ? TZC_OK : TZC_ERR_INVALID_DATA))
+            return coordinate;
+        if (const NUR_Operand* reference = slot(NUR_TEXLD_GATHER_REFZ)) {
+            code_.into(scalar(coordinate, count - 1)).mov(Value(reference).x());
+            clearSlot(NUR_TEXLD_GATHER_REFZ,
+                      slot(NUR_TEXLD_GATHER_COMP) ? 0 : NUR_TEXLDFLAG_GATHER);
+        }
+        inst_->opcode = inst_->opcode == NUR_OP_TEXLDPROJ ? NUR_OP_TEXLD : NUR_OP_TEXLDPCF;
+        const Value dividend = leading(coordinate, count);
+        return code_.op(NUR_OP_DIV, dividend.typeId(), {dividend, scalar(coordinate, count)});
+    }
+
+    Value inCoordinates(const Value& offset, uint32_t count, const Value& coordinate) {
+        const uint32_t floats = vectorType(NUR_TYPE_FLOAT, count),
+                       ints = vectorType(NUR_TYPE_INT, count);
+        Value texels = code_.op(NUR_OP_CONVERT, floats, {offset});
+        if (slot(NUR_TEXLD_GATHER_COMP)) {
+            texels = code_.op(NUR_OP_MAX, floats, {-8.0f, texels});
+            texels = code_.op(NUR_OP_MIN, floats, {7.0f, texels});
+        }
+        const uint32_t samplerType = inst_->src[0]->typeId;
+        if (samplerType >= NUR_TYPE_SAMPLER_2D_RECT &&
+            samplerType <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW)
+            return texels;
+
+        const Value baseSize = query(NUR_OP_GET_SAMPLER_LBS);
+        Value size =
+            code_.op(NUR_OP_RSHIFT, ints, {leading(baseSize, count), level(baseSize, coordinate)});
+        size = code_.op(NUR_OP_MAX, ints, {size, 1});
+        return code_.op(NUR_OP_DIV, floats, {texels, code_.op(NUR_OP_CONVERT, floats, {size})});
+    }
+
+    Value query(uint32_t opcode) { return code_.op(opcode, NUR_TYPE_INT_X4, {inst_->src[0], 0u}); }
+
+    Value level(const Value& baseSize, const Value& coordinate) {
+        const NUR_Operand* lod = slot(NUR_TEXLD_LOD);
+        if (lod && !(typeInfoOf(lod).flags & NUR_BUILTIN_FLOAT)) return scalar(lod);
+        if (lod || slot(NUR_TEXLD_DX)) {
+            const Value wanted = lod ? scalar(lod) : lodOfGradients(baseSize);
+            const Value nearest =
+                _tzcHWP_InsertClampRound(code_, query(NUR_OP_GET_SAMPLER_LMM), wanted);
+            return code_.op(NUR_OP_CONVERT, NUR_TYPE_INT, {nearest});
+        }
+        // A gather reads the base level, and so does a stage without derivatives.
+        if (slot(NUR_TEXLD_GATHER_COMP) || functionOf(inst_)->shader->kind != NUR_SHADER_FRAGMENT)
+            return 0;
+        const Value bias = slot(NUR_TEXLD_BIAS) ? Value(slot(NUR_TEXLD_BIAS)) : Value(0.0f);
+        const Value chosen = code_.op(NUR_OP_LODQ, NUR_TYPE_INT, {inst_->src[0], coordinate, bias});
+        if (code_.last()) code_.last()->resOpType = kLodQueryResOp;
+        return chosen;
+    }
+
+    // log2 of the longer of the two steps, in texels.
+    Value lodOfGradients(const Value& baseSize) {
+        const uint32_t count = NUR_TypeId_GetSamplerDimension(typeInfoOf(inst_->src[0]).typeId);
+        const uint32_t floats = vectorType(NUR_TYPE_FLOAT, count);
+        const Value size = code_.op(NUR_OP_CONVERT, floats, {leading(baseSize, count)});
+        const auto squareOf = [&](const NUR_Operand* gradient) {
+            const Value step = code_.mul(floats, leading(gradient, count), size);
+            return code_.op(count == 1 ? NUR_OP_MUL : NUR_OP_DOT, NUR_TYPE_FLOAT, {step, step});
+        };
+        const Value across = squareOf(slot(NUR_TEXLD_DX));
+        const Value down = slot(NUR_TEXLD_DY) ? squareOf(slot(NUR_TEXLD_DY)) : across;
+        const Value longer = code_.op(NUR_OP_MAX, NUR_TYPE_FLOAT, {across, down});
+        return code_.mul(NUR_TYPE_FLOAT, code_.op(NUR_OP_LOG2, NUR_TYPE_FLOAT, {longer}), 0.5f);
+    }
+
+    NUR_Inst* inst_;
+    NUR_Operand* modifiers_;
+    Emitter code_;
+};
+
+}  // namespace
+
+void TZC_TEXLODEXPAND_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->levelMask |= TZC_PASS_LEVEL_MIDDLE;
+}
+
+uint32_t TZC_TEXLODEXPAND_NeedRun(TZC_PASS_WORKER* worker) {
+    return anyInst(shaderOf(worker), hasOffset);
+}
+
+TZC_ERR TZC_TEXLODEXPAND_Perform(TZC_PASS_WORKER* worker) {
+    report(worker, TZC_PASS_SPOILS_DEF_USE);
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        if (hasOffset(inst)) TZC_TRY(OffsetRewrite(inst).run());
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,165 @@
+// A register that may be read before anything has written it starts at 0, so that the allocator
+// finds a beginning for every value and the chip reads no leftovers. The zero is written before all
+// else, where it can overwrite nothing.
+#include "analysis/def_use/def_use.h"
+#include "hwpass/passes.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "support/map.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- which reads need a value
+
+// Of those that a source names.
+uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
+    if (usage.isIndex) return 1u << (usage.operand->indexMode - NUR_INDEX_X);
+    return NUR_Operand_GetUsedChannels(usage.operand, usage.inst, nullptr);
+}
+
+bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
+    uint32_t written = 0;
+    bool isWrittenBefore = false;
+    for (const uint32_t index : defIndexesOf(&usage)) {
+        const TZC_DU_DEF& def = *defAt(du, index);
+        if (!isRealInst(def.inst) || functionOf(def.inst) != functionOf(usage.inst)) return false;
+        if (isEmit(def.inst)) continue;
+        written |= 1 << def.channel;
+        isWrittenBefore |= def.inst->id < usage.inst->id;
+    }
+    return !isWrittenBefore || channelsNeeded(usage) & ~written;
+}
+
+// The register that a usage reads, of an array the one that it names. Null for what gets its value
+// from outside: inputs, and the outputs of the other vertices of a patch.
+NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
+    const NUR_Operand* operand = usage.operand;
+    NUR_Symbol* symbol =
+        usage.isIndex ? symbolAt(shader, indexSymbolId(operand)) : symbolIn(operand);
+    if (!symbol || firstRegOf(symbol) == NUR_NONE) return nullptr;
+    const NUR_Symbol* variable = NUR_Symbol_GetVirRegOwnerInfo(shader, symbol).variable;
+    if (!NUR_Symbol_IsVirRegBacked(variable) || variable->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX ||
+        variable->storageClass == NUR_STORAGE_PATCH_OUT ||
+        variable->storageClass == NUR_STORAGE_ADDR_REG) {
+        return nullptr;
+    }
+    uint32_t number = firstRegOf(symbol);
+    if (!usage.isIndex) number += constantIndexOf(operand);
+    if (!usage.isIndex && isArrayOfLoad(usage.inst, operand) &&
+        isOfKind(usage.inst->src[1], NUR_OPND_IMMEDIATE)) {
+        number += usage.inst->src[1]->immediate;
+    }
+    return NUR_Shader_FindVirRegSymbol(shader, number);
+}
+
+// Only a function's own variables begin anew with each call.
+NUR_Function* homeOf(NUR_Shader* shader, const NUR_Symbol* reg, NUR_Function* reader) {
+    const NUR_Symbol* variable = variableOf(reg);
+    const bool isOwn = variable && variable->flags & NUR_SYMFLAG_LOCAL &&
+                       variable->ownerFunction == reader &&
+                       variable->storageClass == NUR_STORAGE_LOCAL;
+    return isOwn ? reader : shader->mainFunction;
+}
+
+struct Start {
+    NUR_Function* function;
+    uint32_t componentTypeId;
+    uint32_t enable;
+};
+
+TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, Start>& starts) {
+    for (uint32_t index = 0; index < usageCount(du); ++index) {
+        const TZC_DU_USAGE& usage = *usageAt(du, index);
+        if (!usage.inst || isOutputUsage(&usage) || !usage.operand || !mayBeUnwritten(du, usage))
+            continue;
+        NUR_Symbol* reg = registerOf(shader, usage);
+        NUR_Function* home = reg ? homeOf(shader, reg, functionOf(usage.inst)) : nullptr;
+        if (!home) continue;
+        // Zero has the same bits in every type.
+        const uint32_t read =
+            usage.isIndex ? NUR_TYPE_INT + 0u : typeInfoOf(usage.operand).componentTypeId;
+        const bool isPlain =
+            read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
+        Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0});
+        start.enable |= channelsNeeded(usage);
+        TZC_TRY(starts.set(reg, start));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcHWP_PrependInitMov(NUR_Symbol* reg, const Start& start) {
+    const uint32_t typeId = vectorType(start.componentTypeId, std::popcount(start.enable));
+    Emitter code = Emitter::atStart(start.function);
+    code.into(Dest(reg, typeId).only(start.enable)).mov(Value::immediate(start.componentTypeId, 0));
+    return code.finish();
+}
+
+// ---- gl_PointSize
+
+NUR_Symbol* pointSizeOf(const NUR_Shader* shader) {
+    if (shader->kind != NUR_SHADER_VERTEX && shader->kind != NUR_SHADER_GEOMETRY) return nullptr;
+    for (uint32_t id : idsOf(shader->outputs)) {
+        NUR_Symbol* output = symbolAt(shader, id);
+        if (isNamed(output, NUR_NAME_GL_POINT_SIZE)) return output;
+    }
+    return nullptr;
+}
+
+bool isWritten(const TZC_DU_INFO* du, const NUR_Symbol* output) {
+    for (const TZC_DU_DEF* def : defsOfReg(du, output->firstVirReg)) {
+        if (isRealInst(def->inst) && !isEmit(def->inst)) return true;
+    }
+    return false;
+}
+
+// A vertex takes the outputs with it, so each one needs the size anew.
+TZC_ERR emitUnitPointSize(NUR_Shader* shader, const NUR_Symbol* pointSize) {
+    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, pointSize->firstVirReg);
+    if (!reg) return TZC_ERR_SYMBOL_NOT_FOUND;
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!isEmit(inst)) continue;
+        Emitter code = Emitter::before(inst);
+        code.into(Dest(reg, NUR_TYPE_FLOAT)).mov(1.0f);
+        TZC_TRY(code.finish());
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_VARINIT_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags |= TZC_PASS_NEEDS_DU_CHAINS;
+    property->memoryKind = TZC_PASS_MEMORY_ARENA;
+    property->levelMask |= TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW;
+}
+
+uint32_t TZC_VARINIT_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_VARINIT_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    NUR_Shader_RenumberInstIds(shader);
+    Map<NUR_Symbol*, Start> starts(worker->mm);
+    TZC_TRY(findStarts(shader, worker->duInfo, starts));
+
+    NUR_Symbol* pointSize = pointSizeOf(shader);
+    const bool lacksPointSize = pointSize && !isWritten(worker->duInfo, pointSize);
+    if (pointSize && shader->kind == NUR_SHADER_VERTEX) {
+        (lacksPointSize ? NUR_Symbol_SetFlag : NUR_Symbol_ClearFlag)(pointSize,
+                                                                     NUR_SYMFLAG_UNDEFINED);
+    }
+    const bool needsPointSize = lacksPointSize && shader->kind == NUR_SHADER_GEOMETRY;
+    if (starts.empty() && !needsPointSize) return TZC_OK;
+
+    report(worker, TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DEF_USE);
+    for (const auto& [reg, start] : starts) TZC_TRY(_tzcHWP_PrependInitMov(reg, start));
+    if (needsPointSize) TZC_TRY(emitUnitPointSize(shader, pointSize));
+    dumpIfAsked(shader, "After variable initialization");
+    return TZC_OK;
+}

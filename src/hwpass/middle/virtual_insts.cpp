@@ -1,0 +1,238 @@
+// Four instructions that no chip has. GET_SAMPLER_IDX makes a value of a sampler, so that it can be
+// passed to a function; once that is inlined, whoever samples with the value names the sampler
+// itself. The three queries read uniforms that the driver fills for each sampler.
+#include "hwpass/middle/samplers.h"
+#include "hwpass/passes.h"
+#include "hwpass/walks.h"
+#include "nur/emitter.h"
+#include "nur/symbol/names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "support/map.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isQuery(uint32_t opcode) {
+    return opcode >= NUR_OP_GET_SAMPLER_LMM && opcode <= NUR_OP_GET_SAMPLER_LS;
+}
+bool isVirtual(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_GET_SAMPLER_IDX || isQuery(inst->opcode);
+}
+// An index of 0 leaves the choice to the sampler operand's own.
+bool choosesElement(const NUR_Operand* index) {
+    return index && index->kind != NUR_OPND_UNDEF &&
+           (index->kind != NUR_OPND_IMMEDIATE || index->immediate);
+}
+
+// ---- indices
+
+// Makes a source of `inst` read the element of `array` that `index` chooses. From the low level on
+// no operand has an index register: the element is loaded.
+TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_Operand* index) {
+    NUR_Shader* shader = functionOf(inst)->shader;
+    if (!choosesElement(index)) {
+        array.storeIn(source);
+        return TZC_OK;
+    }
+    Emitter code = Emitter::before(inst);
+    Value position = Value(index).x();
+    if (NUR_Operand_IsConstOrInitUniform(index) || shader->level < NUR_LEVEL_MIDDLE_LOWERED) {
+        const bool isUsable =
+            NUR_Operand_IsConstOrInitUniform(index) ||
+            (symbolIn(index) && index->symbol->kind == NUR_SYM_VIRREG && !isIndexed(index));
+        if (!isUsable) position = code.mov(typeInfoOf(index).componentTypeId, position);
+        TZC_TRY(code.finish());
+        array.storeIn(source);
+        return NUR_Operand_SetRelIndexingFromOperand(shader, source, &position.operand());
+    }
+    const bool isAddress = symbolIn(index) && index->symbol->storageClass == NUR_STORAGE_ADDR_REG;
+    if (shader->state->isNewRegAlloc && !isAddress) {
+        position = code.op(NUR_OP_MOVA, typeInfoOf(index).componentTypeId, {position});
+        if (code.last()) position.symbol()->storageClass = NUR_STORAGE_ADDR_REG;
+    }
+    const Value element =
+        code.op(NUR_OP_LDARR, array.typeId(), {array.withSwizzle(NUR_SWIZZLE_XYZW), position});
+    TZC_TRY(code.finish());
+    element.storeIn(source);
+    return TZC_OK;
+}
+
+// ---- samplers as values
+
+// For each channel of a register that holds a sampler, the GET_SAMPLER_IDX that it comes from.
+class SamplerValues {
+  public:
+    SamplerValues(const NUR_Shader* shader, TZC_MM* mm) : shader_(shader), origins_(mm) {}
+
+    const NUR_Inst* originOf(const NUR_Operand* source, uint32_t channel = NUR_CHANNEL_X) const {
+        if (origins_.empty() || !namesSymbol(source->kind)) return nullptr;
+        if (source->symbol->id == shader_->baseSamplerId && isIndexedByRegister(source)) {
+            return origins_.get(
+                keyOf(symbolAt(shader_, indexSymbolId(source)), source->indexMode - NUR_INDEX_X));
+        }
+        if (firstRegOf(source->symbol) == NUR_NONE) return nullptr;
+        return origins_.get(keyOf(source->symbol, nurSwizzleChannel(source->swizzle, channel)));
+    }
+
+    // Copies hand a sampler on; whatever else is written ends it.
+    TZC_ERR noteWrite(const NUR_Inst* inst) {
+        const NUR_Symbol* dest = symbolIn(inst->dest);
+        if (!dest || firstRegOf(dest) == NUR_NONE) return TZC_OK;
+        const NUR_Inst* written[NUR_CHANNEL_COUNT] = {};
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) written[channel] = inst;
+            if (inst->opcode == NUR_OP_LDARR) written[channel] = originOf(inst->src[1]);
+            if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA)
+                written[channel] = originOf(inst->src[0], channel);
+        }
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (!nurEnableHas(inst->dest->swizzle, channel)) continue;
+            if (written[channel]) {
+                TZC_TRY(origins_.set(keyOf(dest, channel), written[channel]));
+            } else {
+                origins_.erase(keyOf(dest, channel));
+            }
+        }
+        return TZC_OK;
+    }
+
+  private:
+    static uint32_t keyOf(const NUR_Symbol* reg, uint32_t channel) {
+        return firstRegOf(reg) * NUR_CHANNEL_COUNT + channel;
+    }
+
+    const NUR_Shader* shader_;
+    Map<uint32_t, const NUR_Inst*> origins_;
+};
+
+void findSampler(NUR_Inst* inst) {
+    const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, inst->src[0]);
+    if (!uniformIn(found.operand) || found.operand == inst->src[0]) return;
+    NUR_Operand_Copy(inst->src[0], found.operand);
+    if (found.index && !choosesElement(inst->src[1])) NUR_Operand_Copy(inst->src[1], found.index);
+}
+
+TZC_ERR _tzcVINST_PropagateSamplerIndex(const NUR_Inst* origin, NUR_Inst* user) {
+    if (!uniformIn(origin->src[0])) return TZC_OK;
+    if (nurOpcodeIsTextureSample(user->opcode)) {
+        Value sampler = origin->src[0];
+        if (!isBuiltinType(sampler.typeId())) {
+            sampler = sampler.as(innermostType(functionOf(user)->shader, sampler.typeId()).typeId);
+        }
+        return readElement(user, user->src[0], sampler, origin->src[1]);
+    }
+    NUR_Operand_Copy(user->src[0], origin->src[0]);
+    NUR_Operand_Copy(user->src[1], origin->src[1]);
+    return TZC_OK;
+}
+
+// ---- queries
+
+struct Companion {
+    const char* suffix;
+    uint32_t kind;
+};
+// In the order of the opcodes.
+constexpr Companion kCompanions[] = {
+    {"$LodMinMax", NUR_UNIFORM_LOD_MIN_MAX},
+    {"$LevelBaseSize", NUR_UNIFORM_LEVEL_BASE_SIZE},
+    {"LevelsSamples", NUR_UNIFORM_LEVELS_SAMPLES},
+};
+
+void recordCompanion(NUR_Symbol* sampler, const NUR_Symbol* companion) {
+    companion->uniform->linkedSymbol = sampler->id;
+    const uint32_t kind = companion->storageClass;
+    if (sampler->kind == NUR_SYM_IMAGE || sampler->kind == NUR_SYM_IMAGE_T) {
+        if (kind == NUR_UNIFORM_LEVEL_BASE_SIZE)
+            sampler->uniform->image.companionId = companion->id;
+        return;
+    }
+    auto& record = sampler->uniform->sampler;
+    (kind == NUR_UNIFORM_LOD_MIN_MAX       ? record.lodMinMaxId
+     : kind == NUR_UNIFORM_LEVEL_BASE_SIZE ? record.levelBaseSizeId
+                                           : record.levelsSamplesId) = companion->id;
+}
+
+TZC_ERR getCompanion(NUR_Shader* shader, NUR_Symbol* sampler, const NUR_Inst* query,
+                     NUR_Symbol** outCompanion) {
+    const Companion& wanted = kCompanions[query->opcode - NUR_OP_GET_SAMPLER_LMM];
+    const bool isFloat =
+        wanted.kind == NUR_UNIFORM_LOD_MIN_MAX && typeInfoOf(query->dest).flags & NUR_BUILTIN_FLOAT;
+    uint32_t typeId = isFloat ? NUR_TYPE_FLOAT_X4 : NUR_TYPE_INT_X4;
+    if (typeAt(shader, sampler->typeId)->kind == NUR_TYPEKIND_ARRAY) {
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(sampler), 0, &typeId));
+    }
+    uint32_t nameId, id;
+    TZC_TRY(addFormattedString(shader, &nameId, "%s%s", textAt(shader, sampler->nameId),
+                               wanted.suffix));
+    const TZC_ERR err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId,
+                                             typeAt(shader, typeId), wanted.kind, &id);
+    if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
+    NUR_Symbol* companion = *outCompanion = symbolAt(shader, id);
+    if (err) return TZC_OK;
+    companion->precision = NUR_PRECISION_MEDIUM;
+    companion->flags |= NUR_SYMFLAG_COMPILER_GEN;
+    companion->addressSpace = NUR_ADDRSPACE_CONSTANT;
+    companion->qualifier |= NUR_QUALIFIER_CONST;
+    recordCompanion(sampler, companion);
+    return TZC_OK;
+}
+
+// One whose sampler is still a parameter waits for the run after the next inlining.
+TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
+    findSampler(query);
+    NUR_Symbol* sampler = uniformIn(query->src[0]);
+    if (!sampler || sampler->kind == NUR_SYM_UNIFORM || sampler->id == shader->baseSamplerId)
+        return TZC_OK;
+    NUR_Symbol* companion;
+    TZC_TRY(getCompanion(shader, sampler, query, &companion));
+
+    const NUR_BuiltinTypeInfo& type = innermostType(shader, companion->typeId);
+    NUR_Operand element = Value(companion, type.typeId).operand();
+    if (!choosesElement(query->src[1])) element.indexWord = query->src[0]->indexWord;
+    TZC_TRY(readElement(query, query->src[0], &element, query->src[1]));
+    // The first query of the levels of detail has decided whether the uniform holds floats.
+    const bool isAlike = !((type.flags ^ typeInfoOf(query->dest).flags) & NUR_BUILTIN_FLOAT);
+    query->opcode =
+        isAlike || query->opcode != NUR_OP_GET_SAMPLER_LMM ? NUR_OP_MOV : NUR_OP_CONVERT;
+    NUR_Inst_SetSrcNum(query, 1);
+    return TZC_OK;
+}
+
+TZC_ERR convert(NUR_Function* function, TZC_MM* mm) {
+    SamplerValues values(function->shader, mm);
+    for (NUR_Inst* inst : instsOf(function)) {
+        const bool takesSampler = isQuery(inst->opcode) || nurOpcodeIsTextureSample(inst->opcode);
+        if (const NUR_Inst* origin = takesSampler ? values.originOf(inst->src[0]) : nullptr) {
+            TZC_TRY(_tzcVINST_PropagateSamplerIndex(origin, inst));
+        }
+        if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) findSampler(inst);
+        if (isQuery(inst->opcode)) TZC_TRY(convertQuery(function->shader, inst));
+        TZC_TRY(values.noteWrite(inst));
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_VINSTCONV_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_ARENA;
+    property->levelMask |= TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW;
+}
+
+uint32_t TZC_VINSTCONV_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_VINSTCONV_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    dumpIfAsked(shader, "Before Convert Virtual Instructions.");
+    if (anyInst(shader, isVirtual)) {
+        report(worker, TZC_PASS_SPOILS_DEF_USE);
+        for (NUR_Function* function : functionsOf(shader)) TZC_TRY(convert(function, worker->mm));
+    }
+    dumpIfAsked(shader, "After Convert Virtual Instructions.");
+    return TZC_OK;
+}

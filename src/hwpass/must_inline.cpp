@@ -1,0 +1,73 @@
+// An instruction names its texture or image, so a function that gets one as an argument must be
+// inlined; and so must its callers, which may have got it the same way.
+#include "hwpass/must_inline.h"
+
+#include "analysis/call_graph.h"
+#include "hwpass/helpers.h"
+#include "hwpass/passes.h"
+#include "support/map.h"
+
+using namespace tzc;
+
+TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
+                             bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*)) {
+    // The flag cannot tell who has been visited: front ends set it too.
+    Set<NUR_Function*> marked(worker->mm);
+    for (NUR_Function* function : functionsOf(shaderOf(worker))) {
+        if (function->flags & NUR_FUNCFLAG_MAIN) continue;
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (!needsIt(worker, inst)) continue;
+            TZC_TRY(marked.set(function));
+            break;
+        }
+    }
+    if (marked.empty()) return TZC_OK;
+
+    TZC_TRY(require(worker, TZC_PASS_NEEDS_CALL_GRAPH));
+    for (uint32_t i = 0; i < marked.size(); ++i) {
+        NUR_Function* function = marked.begin()[i].key;
+        function->flags |= NUR_FUNCFLAG_INLINE;
+        if (!function->callNode) continue;  // nothing calls it, and it has left the shader
+        TZC_ERR err = TZC_OK;
+        forEachCallOf(function->callNode, [&](const NUR_Inst* call) {
+            NUR_Function* caller = functionOf(call);
+            if (!err && !(caller->flags & NUR_FUNCFLAG_MAIN)) err = marked.set(caller);
+        });
+        TZC_TRY(err);
+    }
+    return TZC_OK;
+}
+
+// Null when the instruction uses none.
+static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (takesImage(opcode) || nurOpcodeIsTextureSample(opcode) || queriesSampler(opcode)) {
+        return sourceAt(inst, 0);
+    }
+    if (opcode != NUR_OP_INTRINSIC || !isOfKind(sourceAt(inst, 1), NUR_OPND_PARAMETERS)) {
+        return nullptr;
+    }
+    const uint32_t intrinsic = inst->src[0]->intrinsic;
+    const auto args = argsOf(inst->src[1]->parameters);
+    const bool takesResource =
+        intrinsic == NUR_INTRIN_IMAGE_STORE || intrinsic == NUR_INTRIN_IMAGE_LOAD;
+    return takesResource && !args.empty() ? args[0] : nullptr;
+}
+
+static bool usesResource(const TZC_PASS_WORKER*, NUR_Inst* inst) {
+    const NUR_Operand* resource = resourceOf(inst);
+    return resource && !(symbolIn(resource) && resource->symbol->kind == NUR_SYM_UNIFORM);
+}
+
+void TZC_MARKTEXFUNC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_MIDDLE;
+}
+
+uint32_t TZC_MARKTEXFUNC_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_MARKTEXFUNC_Perform(TZC_PASS_WORKER* worker) {
+    return markForInlining(worker, usesResource);
+}

@@ -1,0 +1,12 @@
+// Functions that the chip cannot run as calls are marked for the inliner.
+#pragma once
+
+#include "pass/pass.h"
+
+namespace tzc {
+
+// Marks each function but main that holds such an instruction, and all that lead to it by calls.
+TZC_ERR markForInlining(TZC_PASS_WORKER* worker,
+                        bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*));
+
+}  // namespace tzc

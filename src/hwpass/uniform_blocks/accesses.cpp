@@ -1,0 +1,211 @@
+// Two reads have the same index when they take it from the same channel of a register that the
+// block has not written in between. Where the index has gone through an address register, the
+// register that counts is the one that the MOVA has read.
+#include "hwpass/uniform_blocks/accesses.h"
+
+#include "hwpass/helpers.h"
+#include "nur/constant/fold.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+uint32_t _tzcUF_GetUniformElementType(const NUR_Symbol* uniform) {
+    const NUR_BuiltinTypeInfo& type = innermostType(shaderOf(uniform), uniform->typeId);
+    const bool isNumbers = type.kind >= NUR_TYPEKIND_SCALAR && type.kind <= NUR_TYPEKIND_MATRIX;
+    const bool isLoadable = isNumbers && !(type.flags & NUR_BUILTIN_PACKED) &&
+                            builtinType(type.componentTypeId).byteSize <= sizeof(uint32_t);
+    return isLoadable ? type.rowTypeId : uint32_t{NUR_TYPE_UNKNOWN};
+}
+
+// Indexes count registers, whose values lie side by side in the block.
+static uint32_t _tzcUF_GetElementStride(const NUR_Symbol* uniform) {
+    return builtinType(_tzcUF_GetUniformElementType(uniform)).byteSize;
+}
+
+Value tzc::indexOf(const NUR_Inst* inst, const NUR_Operand* operand) {
+    if (isArrayOfLoad(inst, operand)) return Value(inst->src[1]).x();
+    const NUR_Shader* shader = functionOf(inst)->shader;
+    const NUR_Symbol* reg = symbolAt(shader, indexSymbolId(operand));
+    return Value(reg, innermostType(shader, reg->typeId).componentTypeId)
+        .withSwizzle(NUR_Swizzle_Broadcast(NUR_SWIZZLE_XYZW, operand->indexMode - NUR_INDEX_X));
+}
+
+// ---- the trace
+
+namespace {
+
+enum DumpedPart : uint32_t {
+    kInstruction = 0x1,
+    kPlace = 0x2,
+    kFollowers = 0x10,
+    kRepeats = 0x20,
+    kFirstIdentical = 0x40,
+    kFirstOfIndex = 0x80,
+    kEverything = 0xff,
+};
+
+using Accesses = std::span<const TZC_UBO_ACCESS>;
+
+void _tzcUF_DumpUBOAccess(const TZC_UBO_ACCESS& access, Accesses all, TZC_DUMPER* dumper,
+                          uint32_t parts) {
+    const auto dumpThose = [&](uint32_t part, const char* title, auto isOne) {
+        if (!(parts & part) || std::ranges::none_of(all, isOne)) return;
+        tzcDumper_PrintStrSafe(dumper, "%s", title);
+        for (const TZC_UBO_ACCESS& other : all) {
+            if (isOne(other)) (void)NUR_Inst_Dump(dumper, other.inst);
+        }
+    };
+    if (parts & kInstruction) (void)NUR_Inst_Dump(dumper, access.inst);
+    if (parts & kPlace) {
+        tzcDumper_PrintStrSafe(
+            dumper, "indexSymId %x \nindexSwizzle %d \nconstOffset %d \nstride %d \n",
+            access.indexSymId, access.indexSwizzle, access.constOffset, access.stride);
+        if (access.sameIndexId)
+            tzcDumper_PrintStrSafe(dumper, "sameIndexId %d \n", access.sameIndexId);
+    }
+    dumpThose(kFollowers, "sameIndexSameSwizzleSameStrideList:\n",
+              [&](const TZC_UBO_ACCESS& other) { return other.sameIndex == &access; });
+    dumpThose(kRepeats, "identicalList:\n",
+              [&](const TZC_UBO_ACCESS& other) { return other.identical == &access; });
+    dumpThose(kFirstIdentical, "identical:\n",
+              [&](const TZC_UBO_ACCESS& other) { return &other == access.identical; });
+    dumpThose(kFirstOfIndex, "sameIndexSameSwizzleSameStride:\n",
+              [&](const TZC_UBO_ACCESS& other) { return &other == access.sameIndex; });
+}
+
+void _tzcUF_DumpUBOAccessList(Accesses accesses, TZC_DUMPER* dumper) {
+    for (const TZC_UBO_ACCESS& access : accesses) {
+        _tzcUF_DumpUBOAccess(access, accesses, dumper, kEverything);
+        tzcDumper_PrintStrSafe(dumper, "\n");
+        tzcDumper_DumpBuffer(dumper);
+    }
+}
+
+void traceGroups(const TZC_DUBO_STATE* state, Accesses accesses, const char* what,
+                 TZC_UBO_ACCESS* TZC_UBO_ACCESS::*first) {
+    if (!isTraced(state, TZC_DUBO_TRACE_GROUPS)) return;
+    const bool isFound = std::ranges::any_of(accesses, first);
+    trace(state, TZC_DUBO_TRACE_GROUPS, isFound ? "after %s found out:\n" : "no %s found out.\n",
+          what);
+    if (isFound) _tzcUF_DumpUBOAccessList(accesses, state->table->dumper);
+}
+
+// Whether a read gives the same value again as long as nothing names the symbol as a destination.
+bool isSteady(const Value& value) {
+    const NUR_Operand* operand = &value.operand();
+    const NUR_Symbol* variable = variableIn(operand);
+    return symbolIn(operand) && !isIndexed(operand) && !operand->modifier &&
+           !(variable && NUR_Symbol_GetVirRegCount(nullptr, variable) > 1);
+}
+
+}  // namespace
+
+// ---- finding
+
+AccessFinder::AccessFinder(const TZC_DUBO_STATE* state)
+    : state_(state),
+      accesses_(state->table->memory),
+      written_(state->table->memory),
+      firstReads_(state->table->memory) {}
+
+AccessFinder::Written AccessFinder::writesOf(const NUR_Symbol* symbol) const {
+    return symbol ? written_.get(firstRegOf(symbol)) : Written();
+}
+
+TZC_ERR AccessFinder::noteWrite(NUR_Inst* inst) {
+    const NUR_Symbol* dest = symbolIn(inst->dest);
+    if (!dest || firstRegOf(dest) == NUR_NONE) return TZC_OK;
+    const NUR_Symbol* source = inst->opcode == NUR_OP_MOVA ? symbolIn(inst->src[0]) : nullptr;
+    return written_.set(firstRegOf(dest), {inst, writesOf(dest).count + 1, writesOf(source).count});
+}
+
+TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) const {
+    const uint32_t stride = _tzcUF_GetElementStride(operand->symbol);
+    TZC_UBO_ACCESS access = {
+        .inst = inst,
+        .operand = operand,
+        .indexSymId = NUR_NONE,
+        .constOffset = constantIndexOf(operand) * static_cast<int32_t>(stride)};
+    if (!isArrayOfLoad(inst, operand) && !isIndexedByRegister(operand)) return access;
+
+    Value index = indexOf(inst, operand);
+    const Written write = writesOf(index.symbol());
+    const uint32_t channel = nurSwizzleChannel(index.operand().swizzle, NUR_CHANNEL_X);
+    uint32_t version = write.count;
+    if (write.by && write.by->opcode == NUR_OP_MOVA && !write.by->condition &&
+        nurEnableHas(write.by->dest->swizzle, channel)) {
+        access.mova = write.by;
+        index = Value(write.by->src[0]).channel(channel);
+        version = write.sourceVersion;
+    }
+    const NUR_Operand& source = index.operand();
+    if (source.kind == NUR_OPND_IMMEDIATE && !source.modifier) {
+        const bool isFloat = typeInfoOf(&source).flags & NUR_BUILTIN_FLOAT;
+        const uint32_t element =
+            isFloat ? truncateToInteger(source.immediateFloat, false) : source.immediate;
+        access.constOffset += static_cast<int32_t>(element * stride);
+        return access;
+    }
+    access.stride = stride;
+    access.indexSymId = index.symbol() ? index.symbol()->id : 0;
+    access.indexSwizzle = nurSwizzleChannel(source.swizzle, NUR_CHANNEL_X);
+    const void* holder = isSteady(index) ? static_cast<const void*>(index.symbol()) : operand;
+    access.indexKey = {holder, access.indexSwizzle, version};
+    return access;
+}
+
+TZC_ERR AccessFinder::group() {
+    firstReads_.clear();
+    for (TZC_UBO_ACCESS& access : accesses_) {
+        const ValueKey key = {access.indexKey, access.operand->symbol, access.constOffset,
+                              access.stride};
+        access.identical = firstReads_.get(key);
+        if (!access.identical) TZC_TRY(firstReads_.set(key, &access));
+    }
+    traceGroups(state_, accesses_, "identicals", &TZC_UBO_ACCESS::identical);
+    for (TZC_UBO_ACCESS& access : accesses_) {
+        if (access.identical || !access.indexKey.holder) continue;
+        // The address that is shared has the start of a block in it.
+        const bool isConstant = access.operand->symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO;
+        const ValueKey key = {access.indexKey, nullptr, isConstant, access.stride};
+        access.sameIndex = firstReads_.get(key);
+        if (access.sameIndex) {
+            access.sameIndexId = ++access.sameIndex->followerCount;
+        } else {
+            TZC_TRY(firstReads_.set(key, &access));
+        }
+    }
+    traceGroups(state_, accesses_, "same-indexes", &TZC_UBO_ACCESS::sameIndex);
+    const bool sharesMad = state_->options->opt == 1;
+    traceGroups(state_, accesses_,
+                sharesMad ? "same-index-same-stride-same-swizzles" : "same-index-same-swizzles",
+                &TZC_UBO_ACCESS::sameIndex);
+    if (sharesMad) trace(state_, TZC_DUBO_TRACE_GROUPS, "no cut same index list.\n");
+    return TZC_OK;
+}
+
+TZC_ERR AccessFinder::find(NUR_Inst* first, NUR_Inst** outNext) {
+    accesses_.clear();
+    written_.clear();
+    NUR_Inst* inst = first;
+    do {
+        const uint32_t before = accesses_.size();
+        for (NUR_Operand* source : AllSources(inst)) {
+            const NUR_Symbol* uniform = uniformIn(source);
+            if (uniform && uniform->flags & kMovedToBlock)
+                TZC_TRY(accesses_.push(describe(inst, source)));
+        }
+        // An index must be loaded before its array.
+        if (inst->opcode == NUR_OP_LDARR) std::reverse(accesses_.begin() + before, accesses_.end());
+        TZC_TRY(noteWrite(inst));
+        inst = inst->next;
+    } while (inst && !startsBlock(inst));
+    *outNext = inst;
+    if (!state_->options->opt) return TZC_OK;
+
+    trace(state_, TZC_DUBO_TRACE_READS, "after building up info list:\n");
+    if (isTraced(state_, TZC_DUBO_TRACE_READS))
+        _tzcUF_DumpUBOAccessList(accesses_, state_->table->dumper);
+    return group();
+}

@@ -1,0 +1,450 @@
+// Chooses the uniforms that move to memory, lays them out, and makes the blocks. First go the
+// arrays that the chip would index slowly or not at all, then uniforms in the order of their
+// declaration until every stage has registers enough.
+#include "hwpass/uniform_blocks/blocks.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "hwpass/helpers.h"
+#include "support/memory.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+using Item = TZC_GLOBAL_UNIFORM_ITEM;
+using State = TZC_DUBO_STATE;
+
+enum Heuristic : uint32_t {
+    kMoveAll = 0x1,
+    kMoveIndexedOperands = 0x2,
+    kMoveIndexedArrays = 0x4,  // without the other: also those that LDARR reads
+    kMoveUntilAllFits = 0x8,
+    kOnlyConstants = 0x10,
+    kOnlyVariables = 0x20,
+};
+
+// For the addresses of the two blocks with their bounds, and to spare.
+constexpr uint32_t kRobustAddressRegs = 4;
+
+// visit(stage, shader) for the stages that the program has.
+template <class Visit>
+void forEachStage(const State* state, Visit visit) {
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (NUR_Shader* shader = state->table->stageShaders[stage]) visit(stage, shader);
+    }
+}
+
+bool isRobust(const NUR_Shader* shader) {
+    return shader->flags2 & NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+}
+
+void traceItem(const State* state, uint32_t traceBits, const Item* item) {
+    if (isTraced(state, traceBits)) tzcUF_DumpGlobalUniformItem(item);
+}
+
+void traceCounts(const State* state, uint32_t traceBits, const char* title,
+                 const uint32_t* counts) {
+    trace(state, traceBits, "%s%d %d %d %d %d \n", title, counts[0], counts[1], counts[2],
+          counts[3], counts[4]);
+}
+
+// Null when nothing speaks against blocks for the shader.
+const char* reasonToSkip(const State* state, const NUR_Shader* shader) {
+    if (!tzcOPTN_CheckShaderIdRange(shader->id, state->options->bs, state->options->as)) return "";
+    if (NUR_Shader_IsES11(shader) && !tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) {
+        return " because it's not an es20 or above shader";
+    }
+    const bool isVg = shader->clientKind == NUR_CLIENT_VG || shader->clientApi == NUR_API_VG;
+    return isVg ? " because it's an OpenVG shader" : nullptr;
+}
+
+bool isApplicable(const State* state) {
+    if (!tzcHW_HasFeature(state->hw, TZC_HW_UNIFORM_BLOCKS)) {
+        trace(state, TZC_DUBO_TRACE_ANY,
+              "DefaultUBO is skipped because TORVE1 is not available:\n");
+        return false;
+    }
+    for (const NUR_Shader* shader : state->table->stageShaders) {
+        const char* reason = shader ? reasonToSkip(state, shader) : nullptr;
+        if (!reason) continue;
+        trace(state, TZC_DUBO_TRACE_ANY, "Default UBO skips shader(id=%d)%s\n", shader->id, reason);
+        return false;
+    }
+    trace(state, TZC_DUBO_TRACE_ANY, "Default UBO starts for program\n");
+    return true;
+}
+
+// ---- what the stages have, and what they need
+
+// A binding takes registers also in a stage that has no uniform for it.
+uint32_t regsKeptForBindings(const NUR_Shader* shader, uint32_t stage,
+                             const TZC_PROGRAM_RESOURCE_LAYOUT* layout) {
+    if (shader->kind == NUR_SHADER_COMPUTE) stage = TZC_PEP_STAGE_COMPUTE;
+    uint32_t count = 0;
+    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : std::span(layout->sets, layout->setCount)) {
+        for (const auto& [binding, stageMask] : std::span(set.bindings, set.bindingCount)) {
+            const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
+            if (stageMask >> stage & 1 &&
+                !NUR_Shader_FindUniformByResBinding(shader, kind, &binding, NUR_RESBINDING_ALL,
+                                                    nullptr)) {
+                count += binding.arraySize;
+            }
+        }
+    }
+    return count;
+}
+
+void setLimits(State* state, const TZC_PROGRAM_RESOURCE_LAYOUT* layout) {
+    const ztHW_CAPS& caps = state->hw->caps;
+    forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
+        const uint32_t limit = caps.stageConstRegCount[constantStageOf(shader, state->hw)];
+        state->maxRegs[stage] = std::min(limit, caps.constRegCount);
+        state->reserved[stage] = (isRobust(shader) ? kRobustAddressRegs : 0) +
+                                 (layout ? regsKeptForBindings(shader, stage, layout) : 0);
+    });
+    trace(state, TZC_DUBO_TRACE_LIMITS, "DUBO Initialization\n");
+    traceCounts(state, TZC_DUBO_TRACE_LIMITS,
+                "Max Default Uniform Block Reg Count: ", state->maxRegs);
+}
+
+bool takesRegisters(const NUR_Symbol* uniform) {
+    return uniform->kind != NUR_SYM_SAMPLER || uniform->flags & NUR_UNIFLAG_SAMPLER_AS_CONST;
+}
+
+void activate(State* state, Item* item) {
+    if (!(item->flags & NUR_SYMFLAG_INACTIVE)) return;
+    item->flags &= ~NUR_SYMFLAG_INACTIVE;
+    state->table->collection.hasActiveUniform = 1;
+    traceItem(state, TZC_DUBO_TRACE_ACTIVE, item);
+}
+
+// An index may run on through the whole group, whose members must therefore stay side by side.
+void keepGroupInRegisters(const State* state, uint32_t stage, const NUR_Symbol* first) {
+    const NUR_Shader* shader = state->table->stageShaders[stage];
+    const uint32_t last = tzcUF_FindLinkedUniformIndex(shader, first->uniform->index);
+    for (uint32_t position = first->uniform->index; position <= last; ++position) {
+        const NUR_Symbol* member = uniformAt(shader, position);
+        if (member) itemOf(state->table, stage, member)->flags |= NUR_UNIFLAG_ALWAYS_IN_DUB;
+    }
+}
+
+void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Operand* source) {
+    const NUR_Symbol* uniform = source->symbol;
+    Item* item = itemOf(state->table, stage, uniform);
+    if (uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT || uniform->descriptorSet != -1 ||
+        isVisionOpcode(inst->opcode)) {
+        item->flags |= NUR_UNIFLAG_ALWAYS_IN_DUB;
+    }
+    if ((hasRunTimeIndex(source) || isArrayOfLoad(inst, source)) &&
+        uniform->flags & NUR_SYMFLAG_FIELD) {
+        keepGroupInRegisters(state, stage, uniform);
+    }
+    activate(state, item);
+}
+
+// The allocator also gives registers to what a front end says is used.
+bool isKeptUnread(const NUR_Symbol* uniform) {
+    const uint32_t kind = uniform->storageClass;
+    const bool hasOwnPlace =
+        kind != NUR_UNIFORM_UNIFORM_BLOCK_MEMBER && kind != NUR_UNIFORM_UNIFORM_STRUCT &&
+        kind != NUR_UNIFORM_LOCALTIME_CONST && kind != NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
+    return hasOwnPlace && takesRegisters(uniform) && needsRegisters(uniform);
+}
+
+void markActiveUniforms(State* state) {
+    trace(state, TZC_DUBO_TRACE_ACTIVE, "Mark active uniforms:\n");
+    forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
+        for (NUR_Inst* inst : AllInsts(shader)) {
+            for (const NUR_Operand* source : AllSources(inst)) {
+                if (uniformIn(source) && takesRegisters(source->symbol))
+                    markRead(state, stage, inst, source);
+            }
+        }
+    });
+    for (Item* item : itemsOf(state->table)) {
+        forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* uniform) {
+            if (isKeptUnread(uniform)) activate(state, item);
+        });
+    }
+}
+
+bool isCounted(const Item* item) {
+    return !(item->flags & (NUR_SYMFLAG_INACTIVE | kMovedToBlock));
+}
+
+TZC_DUBO_BLOCK* blockOf(State* state, const Item* item) {
+    return item->flags & NUR_UNIFLAG_INITIALIZED ? &state->cubo : &state->dubo;
+}
+
+// What has moved in an earlier run keeps its place.
+void countDemand(State* state) {
+    for (Item* item : itemsOf(state->table)) {
+        forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol* uniform) {
+            if (isCounted(item)) state->regCount[stage] += item->regCount;
+            if (!(item->flags & kMovedToBlock)) return;
+            TZC_DUBO_BLOCK* block = blockOf(state, item);
+            item->offset = static_cast<uint32_t>(uniform->uniform->offset);
+            block->byteSize = std::max(block->byteSize, item->offset + item->byteSize);
+            ++block->memberCount[stage];
+        });
+    }
+    traceCounts(state, TZC_DUBO_TRACE_DEMAND, "Default Uniform Block Reg Count: ", state->regCount);
+}
+
+// ---- choosing
+
+// The uniform array that the instruction reads by an index that differs between threads.
+const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
+    if (inst->opcode == NUR_OP_LDARR) {
+        const NUR_Operand* index = inst->src[1];
+        const bool isSameForAll = index->flags & NUR_OPNDFLAG_UNIFORM_INDEX &&
+                                  !(typeInfoOf(index).flags & NUR_BUILTIN_FLOAT);
+        return heuristics & kMoveIndexedOperands || isSameForAll ? nullptr
+                                                                 : uniformIn(inst->src[0]);
+    }
+    const NUR_Symbol* last = nullptr;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (uniformIn(source) && hasRunTimeIndex(source)) last = source->symbol;
+    }
+    return last;
+}
+
+void collectIndexedUniforms(State* state) {
+    uint32_t& heuristics = state->options->heuristics;
+    if (tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) heuristics |= kMoveIndexedArrays;
+    if (!(heuristics & (kMoveIndexedOperands | kMoveIndexedArrays))) return;
+    trace(state, TZC_DUBO_TRACE_INDEXED, "Collect indirectly accessed uniforms:\n");
+    forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
+        for (const NUR_Inst* inst : AllInsts(shader)) {
+            const NUR_Symbol* uniform = indexedUniformOf(inst, heuristics);
+            if (!uniform || uniform->kind != NUR_SYM_UNIFORM) continue;
+            Item* item = itemOf(state->table, stage, uniform);
+            if (item->flags & (kMovedToBlock | NUR_UNIFLAG_ALWAYS_IN_DUB)) continue;
+            item->flags |= NUR_UNIFLAG_MOVING_TO_DUBO;
+            traceItem(state, TZC_DUBO_TRACE_INDEXED, item);
+        }
+    });
+}
+
+template <class Predicate>
+bool allSymbolsOf(const Item* item, Predicate holds) {
+    bool holdsForAll = true;
+    forEachSymbolOf(item,
+                    [&](uint32_t, const NUR_Symbol* symbol) { holdsForAll &= holds(symbol); });
+    return holdsForAll;
+}
+
+// Whether the driver can put it into a block, and the code load it from there.
+bool canMove(const Item* item) {
+    return !(item->flags &
+             (kMovedToBlock | NUR_UNIFLAG_ALWAYS_IN_DUB | NUR_UNIFLAG_ATOMIC_COUNTER)) &&
+           allSymbolsOf(item, [](const NUR_Symbol* symbol) {
+               return symbol->kind == NUR_SYM_UNIFORM && _tzcUF_GetUniformElementType(symbol) &&
+                      (symbol->storageClass == NUR_UNIFORM_PLAIN ||
+                       symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_MEMBER);
+           });
+}
+
+bool _tzcUF_IsDUBOCandidate(const Item* item, uint32_t heuristics) {
+    return isCounted(item) && canMove(item) && allSymbolsOf(item, [=](const NUR_Symbol* symbol) {
+               const bool isConstant = symbol->flags & NUR_UNIFLAG_INITIALIZED;
+               return symbol->storageClass == NUR_UNIFORM_PLAIN &&
+                      !(symbol->flags & (NUR_SYMFLAG_BUILTIN | NUR_UNIFLAG_USED_IN_LTC)) &&
+                      (isConstant || !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN)) &&
+                      !(heuristics & (isConstant ? kOnlyVariables : kOnlyConstants));
+           });
+}
+
+void setFlag(Item* item, uint32_t flag) {
+    forEachSymbolOf(item,
+                    [flag](uint32_t, NUR_Symbol* symbol) { NUR_Symbol_SetFlag(symbol, flag); });
+    item->flags |= flag;
+}
+void _tzcUF_MarkItemMovedToDUBO(Item* item) {
+    setFlag(item, NUR_UNIFLAG_MOVED_TO_DUBO);
+}
+void _tzcUF_MarkItemMovedToCUBO(Item* item) {
+    setFlag(item, NUR_UNIFLAG_MOVED_TO_CUBO);
+}
+
+void _tzcUF_SetItemOffset(Item* item, uint32_t offset) {
+    forEachSymbolOf(item, [offset](uint32_t, NUR_Symbol* symbol) {
+        symbol->uniform->offset = static_cast<int32_t>(offset);
+    });
+    item->offset = offset;
+}
+
+void _tzcUF_MoveUniformToUBO(State* state, Item* item) {
+    TZC_DUBO_BLOCK* block = blockOf(state, item);
+    forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol*) {
+        if (isCounted(item)) state->regCount[stage] -= item->regCount;
+        ++block->memberCount[stage];
+    });
+    block == &state->cubo ? _tzcUF_MarkItemMovedToCUBO(item) : _tzcUF_MarkItemMovedToDUBO(item);
+    _tzcUF_SetItemOffset(item, (block->byteSize + 3) & ~3u);
+    block->byteSize = item->offset + item->byteSize;
+    traceItem(state, TZC_DUBO_TRACE_PICKING, item);
+}
+
+// With the addresses of the blocks that the stage has come to need.
+int64_t demandOf(const State* state, uint32_t stage) {
+    const NUR_Shader* shader = state->table->stageShaders[stage];
+    if (!shader || isRobust(shader)) return state->regCount[stage];
+    return int64_t{state->regCount[stage]} + !!state->dubo.memberCount[stage] +
+           !!state->cubo.memberCount[stage];
+}
+
+// The stage that must give up a uniform; kUniformStageCount when all fits.
+uint32_t fullestStage(const State* state) {
+    uint32_t fullest = kUniformStageCount, largest = 0;
+    int64_t excess = 0, total = 0;
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (!state->table->stageShaders[stage]) continue;
+        const int64_t demand = demandOf(state, stage);
+        const int64_t own = demand + state->reserved[stage] +
+                            state->options->const_reg_reservation - state->maxRegs[stage];
+        if (own > excess) std::tie(fullest, excess) = std::pair(stage, own);
+        if (demand > demandOf(state, largest)) largest = stage;
+        total += demand;
+    }
+    const bool sharesRegisters = tzcHW_HasFeature(state->hw, TZC_HW_UNIFIED_CONST_REGS);
+    return !excess && sharesRegisters && total > state->hw->caps.unifiedConstCount ? largest
+                                                                                   : fullest;
+}
+
+void moveUntilAllFits(State* state) {
+    // No item becomes a candidate later, so each stage goes through the list once.
+    TZC_UL_ITERATOR walks[kUniformStageCount];
+    Item* next[kUniformStageCount];
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        tzcUF_InitGlobalUniformIterator(&walks[stage], state->table);
+        next[stage] = tzcUF_GetFirstGlobalUniform(&walks[stage]);
+    }
+    for (uint32_t stage; (stage = fullestStage(state)) != kUniformStageCount && next[stage];) {
+        Item* item = std::exchange(next[stage], tzcUF_GetNextGlobalUniform(&walks[stage]));
+        if (symbolInStage(item, stage) &&
+            _tzcUF_IsDUBOCandidate(item, state->options->heuristics)) {
+            _tzcUF_MoveUniformToUBO(state, item);
+        }
+    }
+}
+
+void pickUniforms(State* state) {
+    const uint32_t heuristics = state->options->heuristics;
+    trace(state, TZC_DUBO_TRACE_PICKING, "Picked pre-decided uniforms:\n");
+    for (Item* item : itemsOf(state->table)) {
+        if (item->flags & NUR_UNIFLAG_MOVING_TO_DUBO && canMove(item))
+            _tzcUF_MoveUniformToUBO(state, item);
+    }
+    trace(state, TZC_DUBO_TRACE_PICKING, "Pick uniforms with heuristic %x:\n", heuristics);
+    if (heuristics & kMoveAll) {
+        for (Item* item : itemsOf(state->table)) {
+            if (_tzcUF_IsDUBOCandidate(item, heuristics)) _tzcUF_MoveUniformToUBO(state, item);
+        }
+    } else if (heuristics & kMoveUntilAllFits) {
+        moveUntilAllFits(state);
+    }
+    trace(state, TZC_DUBO_TRACE_PICKING, "DUBO byte size: %d\n", state->dubo.byteSize);
+    trace(state, TZC_DUBO_TRACE_PICKING, "CUBO byte size: %d\n", state->cubo.byteSize);
+}
+
+// ---- the blocks
+
+void dumpForEachStage(const State* state, const char* title, NUR_Symbol* const* symbols) {
+    trace(state, TZC_DUBO_TRACE_ANY, title);
+    forEachStage(state, [&](uint32_t stage, NUR_Shader* shader) {
+        const NUR_Symbol* symbol = symbols[stage];
+        if (!symbol) return;
+        trace(state, TZC_DUBO_TRACE_ANY, "shader(id:%d):\n", shader->id);
+        (void)(symbol->kind == NUR_SYM_UBO
+                   ? NUR_UniformBlock_Dump(shader->dumper, symbol->uniformBlock)
+                   : NUR_Uniform_Dump(shader->dumper, symbol->uniform));
+    });
+    trace(state, TZC_DUBO_TRACE_ANY, "\n");
+}
+void _tzcUF_DumpDefaultUBOs(const State* state) {
+    dumpForEachStage(state, "All Default UBOs:\n", state->dubo.symbol);
+}
+void _tzcUF_DumpConstantUBOs(const State* state) {
+    dumpForEachStage(state, "All Constant UBOs:\n", state->cubo.symbol);
+}
+
+TZC_ERR constructBlock(State* state, TZC_DUBO_BLOCK* block) {
+    if (!block->byteSize) return TZC_OK;
+    const bool isDefault = block == &state->dubo;
+    trace(state, TZC_DUBO_TRACE_CONSTRUCTION,
+          isDefault ? "Construct Default UBOs:\n" : "Construct Constant UBOs:\n");
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (!block->memberCount[stage]) continue;
+        NUR_Shader* shader = state->table->stageShaders[stage];
+        NUR_Symbol*& symbol = block->symbol[stage];
+        NUR_Symbol*& address = block->address[stage];
+        TZC_TRY(isDefault ? NUR_Shader_GetDefaultUBO(shader, true, &symbol, &address)
+                          : NUR_Shader_GetConstantUBO(shader, &symbol, &address));
+        if (!address) return TZC_ERR_SYMBOL_NOT_FOUND;
+        address->flags |= NUR_UNIFLAG_USED;
+        if (isRobust(shader)) TZC_TRY(NUR_Shader_SetAddrUniformType(shader, address));
+        NUR_UniformBlock* record = symbol->uniformBlock;
+        record->dataSize = block->byteSize;
+        record->memberCount = 0;
+        record->members = allocArray<NUR_Uniform*>(&shader->pool.mm, block->memberCount[stage]);
+        if (!record->members) return TZC_ERR_OUT_OF_MEMORY;
+    }
+    if (isTraced(state, TZC_DUBO_TRACE_CONSTRUCTION)) {
+        isDefault ? _tzcUF_DumpDefaultUBOs(state) : _tzcUF_DumpConstantUBOs(state);
+        dumpForEachStage(
+            state, isDefault ? "All Default UBO Addresses:\n" : "All Constant UBO Addresses:\n",
+            block->address);
+    }
+    return TZC_OK;
+}
+
+void fillBlocks(State* state) {
+    trace(state, TZC_DUBO_TRACE_FILLING, "Fill Auxiliary UBOs:\n");
+    for (const Item* item : itemsOf(state->table)) {
+        if (!(item->flags & kMovedToBlock)) continue;
+        forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol* member) {
+            NUR_UniformBlock* record = blockOf(state, item)->symbol[stage]->uniformBlock;
+            member->uniform->blockIndex = static_cast<int16_t>(record->blockIndex);
+            record->members[record->memberCount++] = member->uniform;
+        });
+    }
+    if (!isTraced(state, TZC_DUBO_TRACE_FILLING)) return;
+    _tzcUF_DumpDefaultUBOs(state);
+    _tzcUF_DumpConstantUBOs(state);
+}
+
+}  // namespace
+
+TZC_ERR tzcUF_CreateDefaultUBO(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw,
+                               const TZC_PROGRAM_RESOURCE_LAYOUT* layout, TZC_DUBO_OPTIONS* options,
+                               bool* outChanged) {
+    State state = {.table = table, .hw = hw, .options = options};
+    if (!isApplicable(&state)) return TZC_OK;
+    setLimits(&state, layout);
+    markActiveUniforms(&state);
+    if (!table->collection.hasActiveUniform) {
+        trace(&state, TZC_DUBO_TRACE_ANY,
+              "Default UBO ends for program because there is no active uniform\n");
+        return TZC_OK;
+    }
+    countDemand(&state);
+    collectIndexedUniforms(&state);
+    pickUniforms(&state);
+    if (!state.dubo.byteSize && !state.cubo.byteSize) return TZC_OK;
+
+    *outChanged = true;
+    TZC_TRY(constructBlock(&state, &state.dubo));
+    TZC_TRY(constructBlock(&state, &state.cubo));
+    fillBlocks(&state);
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (state.dubo.memberCount[stage] || state.cubo.memberCount[stage]) {
+            TZC_TRY(_tzcUF_CreateUBOLoads(&state, stage));
+        }
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,196 @@
+// Gathers the uniforms of a program's stages. Two symbols are one uniform when they have one name;
+// their locations must then agree.
+#include "hwpass/uniform_blocks/table.h"
+
+#include <algorithm>
+
+#include "support/dumper.h"
+#include "support/memory.h"
+#include "support/try.h"
+#include "tzc/nur/dump.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+using Item = TZC_GLOBAL_UNIFORM_ITEM;
+using Items = TZC_GLOBAL_UNIFORM_ITEMS;
+
+uint32_t locationOf(const NUR_Symbol* symbol) {
+    return static_cast<uint32_t>(symbol->location);
+}
+
+// What the compiler makes for each stage has its own value there, whatever its name.
+bool belongsToOneStage(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    constexpr uint32_t kOwnConstant = NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED;
+    const bool isConstantBlockAddress =
+        shader->isConstSpilled && symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR &&
+        symbol->uniform->blockIndex >= 0 &&
+        uint32_t(symbol->uniform->blockIndex) == shader->constUboIndex;
+    return isConstantBlockAddress || (symbol->flags & kOwnConstant) == kOwnConstant ||
+           symbol->storageClass == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS;
+}
+
+void _tzcUF_InitGlobalUniformItem(Item* item, Items* collection) {
+    *item = {.id = collection->nextItemId++,
+             .table = collection->owner,
+             .location = kNoLocation,
+             .offset = kNoBlockOffset};
+    std::ranges::fill(item->symbolIds, NUR_NONE);
+}
+
+Item* _tzcUF_NewGlobalUniformItem(Items* collection) {
+    Item* item = alloc<Item>(collection->itemMemory);
+    if (!item) return nullptr;
+    _tzcUF_InitGlobalUniformItem(item, collection);
+    tzcUNILST_Append(&collection->items, &item->link);
+    return item;
+}
+
+TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
+                                            const NUR_Symbol* symbol) {
+    Items& collection = item->table->collection;
+    const uint32_t stage = NUR_ShaderKind_GetStageIndex(shader->kind);
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    item->symbolIds[stage] = symbol->id;
+    collection.itemOfUniform[stage][symbol->uniform->index] = item;
+    item->flags |= symbol->flags;
+    // Nothing reads the spill address before registers are allocated.
+    if (symbol->storageClass != NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) {
+        item->flags |= NUR_SYMFLAG_INACTIVE;
+    }
+    if (locationOf(symbol) != kNoLocation) {
+        item->location = locationOf(symbol);
+        item->range = NUR_Type_GetLeafCount(shader, type);
+    }
+    item->regCount = NUR_Type_GetVirRegCount(shader, type, UINT32_MAX);
+    item->byteSize = NUR_Type_GetTypeByteSize(shader, type);
+    if (belongsToOneStage(shader, symbol)) return TZC_OK;
+    return tzcHTBL_DirectSet(&collection.itemByName, textAt(shader, symbol->nameId), item);
+}
+
+// The item that starts at the location, or else one that starts below and reaches over it.
+Item* _tzcUF_FindGlobalUniformByLocation(const Items* collection, uint32_t location,
+                                         bool* outIsExact) {
+    for (Item* item : itemsOf(collection->owner)) {
+        if (item->location == kNoLocation) continue;
+        *outIsExact = item->location == location;
+        if (*outIsExact || (item->location < location && location - item->location < item->range)) {
+            return item;
+        }
+    }
+    return nullptr;
+}
+
+Item* _tzcUF_FindGlobalUniformByName(Items* collection, const char* name) {
+    return static_cast<Item*>(tzcHTBL_DirectGet(&collection->itemByName, name));
+}
+
+// Whether a symbol may join the item of its name. Types are the linker's to compare; but a stage
+// has one place in an item, and may give one name to a sampler and to an image.
+bool _tzcUF_CheckGlobalUniformCompatible(const Item* item, const NUR_Shader* shader,
+                                         const NUR_Symbol* symbol) {
+    return item->symbolIds[NUR_ShaderKind_GetStageIndex(shader->kind)] == NUR_NONE &&
+           !belongsToOneStage(shader, symbol);
+}
+
+// *outItem is null when the uniform is a new one.
+TZC_ERR _tzcUF_MatchGlobalUniform(Items* collection, const NUR_Shader* shader,
+                                  const NUR_Symbol* symbol, Item** outItem) {
+    Item* named = _tzcUF_FindGlobalUniformByName(collection, textAt(shader, symbol->nameId));
+    const uint32_t location = locationOf(symbol);
+    if (location != kNoLocation && shader->clientKind != NUR_CLIENT_CL) {
+        bool isExact;
+        if (const Item* there =
+                _tzcUF_FindGlobalUniformByLocation(collection, location, &isExact)) {
+            if (!isExact) return TZC_ERR_LOCATION_USED_TWICE;
+            if (there != named) return TZC_ERR_LOCATION_MISMATCH;
+        }
+    }
+    if (named && location != kNoLocation && named->location != kNoLocation &&
+        named->location != location) {
+        return TZC_ERR_LOCATION_MISMATCH;
+    }
+    *outItem =
+        named && _tzcUF_CheckGlobalUniformCompatible(named, shader, symbol) ? named : nullptr;
+    return TZC_OK;
+}
+
+TZC_ERR _tzcUF_AddShaderUniformToTable(Items* collection, NUR_Shader* shader,
+                                       const NUR_Symbol* symbol) {
+    Item* item;
+    TZC_TRY(_tzcUF_MatchGlobalUniform(collection, shader, symbol, &item));
+    if (!item) item = _tzcUF_NewGlobalUniformItem(collection);
+    return item ? _tzcUF_AddSymbolToGlobalUniformItem(item, shader, symbol) : TZC_ERR_OUT_OF_MEMORY;
+}
+
+}  // namespace
+
+TZC_ERR tzcUF_InitGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table, NUR_Shader* const* shaders,
+                                     TZC_DUMPER* dumper, TZC_MM* mm, uint32_t compileFlags) {
+    *table = {.collection = {.owner = table, .itemMemory = mm}, .dumper = dumper, .memory = mm};
+    if (NUR_Shader* compute = shaders[kUniformStageCount]) {
+        table->stageShaders[0] = compute;
+    } else {
+        std::copy_n(shaders, kUniformStageCount, table->stageShaders);
+    }
+    uint32_t uniformCount = 0;
+    for (NUR_Shader* shader : table->stageShaders) {
+        if (!shader) continue;
+        shader->flags2 &= ~NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+        if (compileFlags & TZC_COMPILE_ROBUST_ACCESS) {
+            shader->flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES;
+        }
+        uniformCount += shader->uniforms.count;
+    }
+    return tzcHTBL_Initialize(&table->collection.itemByName, mm, tzcHTBL_HashString,
+                              tzcHTBL_StringKeyEqual, static_cast<int32_t>(uniformCount + 1));
+}
+
+TZC_ERR tzcUF_BuildGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table) {
+    Items* collection = &table->collection;
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        NUR_Shader* shader = table->stageShaders[stage];
+        if (!shader) continue;
+        if (NUR_ShaderKind_GetStageIndex(shader->kind) != stage) return TZC_ERR_INVALID_ARGUMENT;
+        TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
+        collection->itemOfUniform[stage] =
+            allocArray<Item*>(table->memory, shader->uniforms.count + 1);
+        if (!collection->itemOfUniform[stage]) return TZC_ERR_OUT_OF_MEMORY;
+        for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+            const NUR_Symbol* symbol = uniformAt(shader, position);
+            if (symbol) TZC_TRY(_tzcUF_AddShaderUniformToTable(collection, shader, symbol));
+        }
+    }
+    return TZC_OK;
+}
+
+void tzcUF_DumpGlobalUniformItem(const TZC_GLOBAL_UNIFORM_ITEM* item) {
+    TZC_DUMPER* dumper = item->table->dumper;
+    tzcDumper_PrintStrSafe(dumper, "global uniform item(id:%d):\n", item->id);
+    tzcDumper_DumpBuffer(dumper);
+    forEachSymbolOf(item, [&](uint32_t stage, const NUR_Symbol* symbol) {
+        NUR_Shader* shader = item->table->stageShaders[stage];
+        tzcDumper_PrintStrSafe(dumper, "shader(id:%d)\n", shader->id);
+        tzcDumper_DumpBuffer(dumper);
+        (void)NUR_Uniform_Dump(shader->dumper, symbol->uniform);
+    });
+    if (item->location != kNoLocation) {
+        tzcDumper_PrintStrSafe(dumper, "location: %d\nrange: %d\n", item->location, item->range);
+    }
+    if (item->regCount) tzcDumper_PrintStrSafe(dumper, "reg count: %d\n", item->regCount);
+    if (item->byteSize) tzcDumper_PrintStrSafe(dumper, "byte size: %d\n", item->byteSize);
+    if (item->offset != kNoBlockOffset)
+        tzcDumper_PrintStrSafe(dumper, "offset: %d\n", item->offset);
+    tzcDumper_PrintStrSafe(dumper, "\n");
+    tzcDumper_DumpBuffer(dumper);
+}
+
+void tzcUF_DumpGlobalUniformTable(const TZC_GLOBAL_UNIFORM_TABLE* table) {
+    tzcDumper_PrintStrSafe(table->dumper, "global uniform table(%x)\n", fromWord<uint32_t>(table));
+    for (const Item* item : itemsOf(table)) tzcUF_DumpGlobalUniformItem(item);
+    tzcDumper_PrintStrSafe(table->dumper, "\n");
+    tzcDumper_DumpBuffer(table->dumper);
+}

@@ -1,0 +1,77 @@
+// How much of each uniform a shader reads: an array takes constant registers only up to its last
+// element in use.
+#include <algorithm>
+
+#include "hwpass/uniform_blocks/table.h"
+#include "hwpass/walks.h"
+#include "support/try.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint16_t kNoGroup = 0xffff;
+
+bool mayReadAnyElement(const NUR_Inst* inst, const NUR_Operand* source) {
+    return hasRunTimeIndex(source) || isArrayOfLoad(inst, source) ||
+           (inst->opcode == NUR_OP_GET_SAMPLER_IDX && source == inst->src[0]);
+}
+
+void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* source) {
+    NUR_Symbol* symbol = source->symbol;
+    symbol->flags |= NUR_UNIFLAG_USED;
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    if (!type || type->kind != NUR_TYPEKIND_ARRAY) return;
+
+    uint32_t count = arrayLengthOf(type);
+    if (!mayReadAnyElement(inst, source)) {
+        const uint32_t regsOfElement = std::max(NUR_Type_GetVirRegCount(shader, type, 1), 1u);
+        const uint32_t element = std::max(constantIndexOf(source), 0) / regsOfElement;
+        // A read behind the end makes no element that has a value.
+        const bool hasEnd =
+            !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) || symbol->flags & NUR_UNIFLAG_INITIALIZED;
+        count = hasEnd ? std::min(element + 1, count) : element + 1;
+    }
+    symbol->uniform->usedCount = std::max(symbol->uniform->usedCount, static_cast<int32_t>(count));
+}
+
+}  // namespace
+
+TZC_ERR tzcUF_CalcUniformUsedSizes(NUR_Shader* shader) {
+    TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &shader->uniforms));
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader, position);
+        if (symbol && symbol->flags & NUR_UNIFLAG_INITIALIZED &&
+            symbol->storageClass != NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) {
+            symbol->flags &= ~NUR_UNIFLAG_USED;
+        }
+    }
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        for (const NUR_Operand* source : AllSources(inst)) {
+            if (uniformIn(source)) noteRead(shader, inst, source);
+        }
+    }
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader, position);
+        if (!symbol) continue;
+        if (shader->flags2 & NUR_SHADERFLAG2_ROBUST_ADDRESSES) {
+            TZC_TRY(NUR_Shader_SetAddrUniformType(shader, symbol));
+        }
+        int32_t& usedCount = symbol->uniform->usedCount;
+        if (usedCount < 0) usedCount = static_cast<int32_t>(elementCountOf(symbol));
+    }
+    return TZC_OK;
+}
+
+uint32_t tzcUF_FindLinkedUniformIndex(const NUR_Shader* shader, uint32_t position) {
+    const NUR_Symbol* first = uniformAt(shader, position);
+    if (!first || first->uniform->groupEnd == kNoGroup) return position;
+    for (uint32_t last = position; last < shader->uniforms.count; ++last) {
+        const NUR_Symbol* symbol = uniformAt(shader, last);
+        if (symbol && symbol->uniform->physicalIndex == first->uniform->groupEnd) return last;
+    }
+    return position;
+}

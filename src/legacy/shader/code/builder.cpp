@@ -1,0 +1,392 @@
+// The calls with which front ends write instructions, piece by piece.
+#include "legacy/shader/code/builder.h"
+
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/memory.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/temps.h"
+
+using namespace tzc;
+using sl::Source;
+
+namespace {
+
+constexpr uint32_t kCodeStep = 32;
+// Numbers that mean special registers once temps are hardware registers.
+constexpr uint32_t kFirstSpecialRegister = 128;
+constexpr uint32_t kSpecialRegisterEnd = 140;
+
+ztSTATUS slotAt(ztSHADER* shader, uint32_t index, ztSL_INSTRUCTION** slot) {
+    if (index >= shader->codeCount) TZC_TRY(sl::reserveCode(shader, uint64_t{index} + 1));
+    *slot = &shader->code[index];
+    return ztSTATUS_OK;
+}
+
+uint32_t nextIndex(const ztSHADER* shader) {
+    return shader->lastInstruction + (shader->instructionState != ztBUILD_NOTHING);
+}
+
+// Rounding and saturation stay as the slot has them: they may be given beforehand.
+ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint32_t srcLoc) {
+    const uint32_t index = nextIndex(shader);
+    ztSL_INSTRUCTION* inst;
+    TZC_TRY(slotAt(shader, index, &inst));
+    inst->opcode = opcode;
+    inst->target = target;
+    inst->targetIndexReg = target.indexReg;
+    inst->srcLoc = srcLoc;
+    shader->lastInstruction = index;
+    shader->instructionState = ztBUILD_OPCODE;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS addSource(ztSHADER* shader, const Source& source) {
+    if (shader->instructionState == ztBUILD_NOTHING) return ztSTATUS_INVALID_DATA;
+    const bool isSecond = shader->instructionState != ztBUILD_OPCODE;
+    sl::setSource(shader->code[shader->lastInstruction], isSecond, source);
+    if (isSecond)
+        ztSHADER_NextInstruction(shader);
+    else
+        shader->instructionState = ztBUILD_SOURCE0;
+    return ztSTATUS_OK;
+}
+
+Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t indexReg) {
+    source.indexMode = indexMode;
+    source.indexReg = indexReg;
+    if (source.isIndexed()) ztSHADER_UpdateTempCount(shader, source.indexReg);
+    return source;
+}
+
+ztSTATUS addMember(ztSHADER* shader, const Source& source, uint32_t offset, uint32_t indexMode,
+                   uint32_t indexReg) {
+    return addSource(shader, withIndex(shader, source, indexMode, indexReg).atOffset(offset));
+}
+
+void noteRead(ztUNIFORM* uniform, bool isIndexed) {
+    uniform->flags |= isIndexed ? ztUNIFORM_FLAG_READ_INDEXED : ztUNIFORM_FLAG_READ_DIRECTLY;
+}
+
+// The one that rounding and saturation go to.
+ztSTATUS modifiedInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
+    return slotAt(shader, shader->lastInstruction + (shader->instructionState == ztBUILD_SOURCE0),
+                  inst);
+}
+
+// The open one, else the last.
+ztSTATUS latestInstruction(ztSHADER* shader, ztSL_INSTRUCTION** inst) {
+    return nextIndex(shader) ? slotAt(shader, nextIndex(shader) - 1, inst) : ztSTATUS_INVALID_DATA;
+}
+
+template <class Record>
+void flatten(Record* record, bool mayBeUnsized) {
+    for (int32_t dimension = 1; dimension < record->arrayDimCount; ++dimension) {
+        const int32_t length = record->arrayLengths[dimension];
+        if (mayBeUnsized && record->arrayLength < 0) return;
+        record->arrayLength = mayBeUnsized && length == -1
+                                  ? -1
+                                  : static_cast<int32_t>(int64_t{record->arrayLength} * length);
+    }
+}
+
+}  // namespace
+
+namespace tzc::sl {
+
+ztSTATUS reserveCode(ztSHADER* shader, uint64_t count) {
+    if (count <= shader->codeCount) return ztSTATUS_OK;
+    // Long code grows in proportion, or building it would take quadratic time.
+    const uint64_t steps = std::max<uint64_t>(
+        (count - shader->codeCount + kCodeStep - 1) / kCodeStep, shader->codeCount / kCodeStep / 2);
+    return resizeArray(shader->code, shader->codeCount, shader->codeCount,
+                       shader->codeCount + steps * kCodeStep);
+}
+
+void noteOperands(ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
+    for (const TempUse& use : tempsOf(inst)) ztSHADER_UpdateTempCount(shader, use.temp);
+    for (const Source& source : {sourceOf(inst, 0), sourceOf(inst, 1)}) {
+        if (source.kind == ztSL_KIND_SAMPLER && shader->currentFunction)
+            shader->currentFunction->flags |= ztFUNCTION_FLAG_USES_SAMPLER;
+        if (!source.isUniform()) continue;
+        if (ztUNIFORM* uniform = uniformByNumber(shader, source.number()))
+            noteRead(uniform, source.isIndexed());
+    }
+}
+
+}  // namespace tzc::sl
+
+void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
+    const uint32_t temp = index & ztSL_NUMBER_MASK;
+    if (temp >= kFirstSpecialRegister && shader->flags & ztSHADER_FLAG_HW_REGISTERS) return;
+    shader->tempRegCount = std::max(shader->tempRegCount, temp + 1);
+}
+
+uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t) {
+    const auto isSpecial = [](uint32_t temp) {
+        return temp >= kFirstSpecialRegister && temp < kSpecialRegisterEnd;
+    };
+    uint32_t first = std::max(shader->tempRegCount, 1u);
+    if (ztSHADER_IsRegisterAllocated(shader) && (isSpecial(first) || isSpecial(first + count - 1)))
+        first = kSpecialRegisterEnd;
+    shader->tempRegCount = first + count;
+    if (shader->currentFunction) shader->currentFunction->lastTemp = first + count - 1;
+    if (shader->currentKernelFunction)
+        shader->currentKernelFunction->function.lastTemp = first + count - 1;
+    return first;
+}
+
+ztSTATUS ztSHADER_ExpandCode(ztSHADER* shader, uint32_t count) {
+    return sl::resizeArray(shader->code, shader->codeCount, shader->codeCount,
+                           uint64_t{shader->codeCount} + count);
+}
+
+uint32_t ztSHADER_NextInstruction(ztSHADER* shader) {
+    shader->instructionState = ztBUILD_NOTHING;
+    return ++shader->lastInstruction;
+}
+
+ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, uint32_t condition,
+                                            uint32_t temp, uint32_t enable, uint32_t indexMode,
+                                            uint32_t indexReg, uint32_t format, uint32_t precision,
+                                            uint32_t srcLoc) {
+    sl::Target target = sl::target(temp, enable, format, precision).when(condition);
+    target.indexMode = indexMode;
+    target.indexReg = indexReg;
+    TZC_TRY(open(shader, opcode, target, srcLoc));
+    ztSHADER_UpdateTempCount(shader, temp);
+    ztSHADER_UpdateTempCount(shader, target.indexReg);
+    return ztSTATUS_OK;
+}
+ztSTATUS ztSHADER_AddOpcodeConditionIndexedWithPrecision(ztSHADER* shader, uint32_t opcode,
+                                                         uint32_t condition, uint32_t temp,
+                                                         uint32_t enable, uint32_t indexMode,
+                                                         uint32_t indexReg, uint32_t format,
+                                                         uint32_t precision, uint32_t srcLoc) {
+    return ztSHADER_AddOpcodeConditionIndexed(shader, opcode, condition, temp, enable, indexMode,
+                                              indexReg, format, precision, srcLoc);
+}
+ztSTATUS ztSHADER_AddOpcodeIndexed(ztSHADER* shader, uint32_t opcode, uint32_t temp,
+                                   uint32_t enable, uint32_t indexMode, uint32_t indexReg,
+                                   uint32_t format, uint32_t precision, uint32_t srcLoc) {
+    return ztSHADER_AddOpcodeConditionIndexed(shader, opcode, ztSL_ALWAYS, temp, enable, indexMode,
+                                              indexReg, format, precision, srcLoc);
+}
+ztSTATUS ztSHADER_AddOpcodeIndexedWithPrecision(ztSHADER* shader, uint32_t opcode, uint32_t temp,
+                                                uint32_t enable, uint32_t indexMode,
+                                                uint32_t indexReg, uint32_t format,
+                                                uint32_t precision, uint32_t srcLoc) {
+    return ztSHADER_AddOpcodeIndexed(shader, opcode, temp, enable, indexMode, indexReg, format,
+                                     precision, srcLoc);
+}
+ztSTATUS ztSHADER_AddOpcode2(ztSHADER* shader, uint32_t opcode, uint32_t condition, uint32_t temp,
+                             uint32_t enable, uint32_t format, uint32_t precision,
+                             uint32_t srcLoc) {
+    return ztSHADER_AddOpcodeConditionIndexed(shader, opcode, condition, temp, enable,
+                                              ztSL_NOT_INDEXED, 0, format, precision, srcLoc);
+}
+ztSTATUS ztSHADER_AddOpcode(ztSHADER* shader, uint32_t opcode, uint32_t temp, uint32_t enable,
+                            uint32_t format, uint32_t precision, uint32_t srcLoc) {
+    return ztSHADER_AddOpcode2(shader, opcode, ztSL_ALWAYS, temp, enable, format, precision,
+                               srcLoc);
+}
+
+static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t condition,
+                                uint32_t format, uint32_t enable, uint32_t target,
+                                uint32_t srcLoc) {
+    // All that can fail comes before the instruction is touched.
+    ztSL_INSTRUCTION* slot;
+    TZC_TRY(slotAt(shader, nextIndex(shader), &slot));
+    if (opcode == ztSL_JMP || opcode == ztSL_CALL)
+        TZC_TRY(sl::addLabelUser(shader, target, nextIndex(shader)));
+    return open(shader, opcode,
+                sl::target(target, enable, format, ztPRECISION_DEFAULT).when(condition), srcLoc);
+}
+
+ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, uint32_t opcode,
+                                                      uint32_t condition, uint32_t format,
+                                                      uint32_t enable, uint32_t target,
+                                                      uint32_t srcLoc) {
+    TZC_TRY(openConditional(shader, opcode, condition, format, enable, target, srcLoc));
+    ztFUNCTION* callee;
+    if (opcode != ztSL_CALL || !_ztSHADER_FindFunctionByHeadIndex(shader, target, &callee))
+        return ztSTATUS_OK;
+    return sl::defineLabel(shader, target, callee->codeStart, callee);
+}
+ztSTATUS ztSHADER_AddOpcodeConditionalFormatted(ztSHADER* shader, uint32_t opcode,
+                                                uint32_t condition, uint32_t format,
+                                                uint32_t target, uint32_t srcLoc) {
+    return openConditional(shader, opcode, condition, format, ztSL_ENABLE_NONE, target, srcLoc);
+}
+ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode, uint32_t condition,
+                                       uint32_t target, uint32_t srcLoc) {
+    return openConditional(shader, opcode, condition, ztSL_FLOAT, ztSL_ENABLE_NONE, target, srcLoc);
+}
+
+ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t index,
+                                   uint32_t swizzle, uint32_t indexMode, uint32_t indexReg,
+                                   uint32_t format, uint32_t precision) {
+    if (kind != ztSL_KIND_CONSTANT) ztSHADER_UpdateTempCount(shader, index);
+    const Source source = sl::makeSource(kind, index, swizzle, format, precision);
+    return addSource(shader, withIndex(shader, source, indexMode, indexReg));
+}
+ztSTATUS ztSHADER_AddSourceIndexedWithPrecision(ztSHADER* shader, uint32_t kind, uint32_t index,
+                                                uint32_t swizzle, uint32_t indexMode,
+                                                uint32_t indexReg, uint32_t format,
+                                                uint32_t precision) {
+    return ztSHADER_AddSourceIndexed(shader, kind, index, swizzle, indexMode, indexReg, format,
+                                     precision);
+}
+ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index, uint32_t swizzle,
+                            uint32_t format, uint32_t precision) {
+    return ztSHADER_AddSourceIndexed(shader, kind, index, swizzle, ztSL_NOT_INDEXED, 0, format,
+                                     precision);
+}
+
+ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
+    ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t swizzle, uint32_t offset,
+    uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    const Source source =
+        sl::makeSource(ztSL_KIND_ATTRIBUTE, attribute->index, swizzle, format, precision);
+    return addMember(shader, source, offset, indexMode, indexReg);
+}
+ztSTATUS ztSHADER_AddSourceAttributeIndexedFormatted(ztSHADER* shader, const ztATTRIBUTE* attribute,
+                                                     uint32_t swizzle, uint32_t offset,
+                                                     uint32_t indexMode, uint32_t indexReg,
+                                                     uint32_t format) {
+    return ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
+        shader, attribute, swizzle, offset, indexMode, indexReg, format, attribute->precision);
+}
+ztSTATUS ztSHADER_AddSourceAttributeIndexed(ztSHADER* shader, const ztATTRIBUTE* attribute,
+                                            uint32_t swizzle, uint32_t offset, uint32_t indexMode,
+                                            uint32_t indexReg) {
+    return ztSHADER_AddSourceAttributeIndexedFormatted(shader, attribute, swizzle, offset,
+                                                       indexMode, indexReg, ztSL_FLOAT);
+}
+ztSTATUS ztSHADER_AddSourceAttributeFormatted(ztSHADER* shader, const ztATTRIBUTE* attribute,
+                                              uint32_t swizzle, uint32_t offset, uint32_t format) {
+    return ztSHADER_AddSourceAttributeIndexedFormatted(shader, attribute, swizzle, offset,
+                                                       ztSL_NOT_INDEXED, 0, format);
+}
+ztSTATUS ztSHADER_AddSourceAttribute(ztSHADER* shader, const ztATTRIBUTE* attribute,
+                                     uint32_t swizzle, uint32_t offset) {
+    return ztSHADER_AddSourceAttributeFormatted(shader, attribute, swizzle, offset, ztSL_FLOAT);
+}
+
+ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
+    ztSHADER* shader, const ztOUTPUT* output, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
+    uint32_t indexReg, uint32_t format, uint32_t precision) {
+    const Source source =
+        sl::makeSource(ztSL_KIND_OUTPUT, output->index, swizzle, format, precision);
+    return addMember(shader, source, offset, indexMode, indexReg);
+}
+
+ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
+    ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
+    uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    Source source = sl::makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, format, precision);
+    source.frontEndBits = frontEndBits;
+    TZC_TRY(addMember(shader, source, offset, indexMode, indexReg));
+    noteRead(uniform, indexMode != ztSL_NOT_INDEXED);
+    return ztSTATUS_OK;
+}
+ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztUNIFORM* uniform,
+                                                   uint32_t swizzle, uint32_t offset,
+                                                   uint32_t indexMode, uint32_t indexReg,
+                                                   uint32_t format) {
+    return ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
+        shader, uniform, swizzle, offset, indexMode, 0, indexReg, format, uniform->precision);
+}
+ztSTATUS ztSHADER_AddSourceUniformIndexed(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
+                                          uint32_t offset, uint32_t indexMode, uint32_t indexReg) {
+    return ztSHADER_AddSourceUniformIndexedFormatted(shader, uniform, swizzle, offset, indexMode,
+                                                     indexReg, ztSL_FLOAT);
+}
+ztSTATUS ztSHADER_AddSourceUniformFormatted(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
+                                            uint32_t offset, uint32_t format) {
+    return ztSHADER_AddSourceUniformIndexedFormatted(shader, uniform, swizzle, offset,
+                                                     ztSL_NOT_INDEXED, 0, format);
+}
+ztSTATUS ztSHADER_AddSourceUniform(ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle,
+                                   uint32_t offset) {
+    return ztSHADER_AddSourceUniformFormatted(shader, uniform, swizzle, offset, ztSL_FLOAT);
+}
+
+ztSTATUS ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(ztSHADER* shader, uint32_t swizzle,
+                                                                uint32_t indexMode,
+                                                                uint32_t indexReg, uint32_t format,
+                                                                uint32_t precision) {
+    const Source source =
+        withIndex(shader, sl::makeSource(ztSL_KIND_SAMPLER, 0, swizzle, format, precision),
+                  indexMode, indexReg);
+    if (shader->instructionState != ztBUILD_OPCODE) return ztSTATUS_INVALID_DATA;
+    if (shader->currentFunction) shader->currentFunction->flags |= ztFUNCTION_FLAG_USES_SAMPLER;
+    return addSource(shader, source);
+}
+ztSTATUS ztSHADER_AddSourceSamplerIndexedFormatted(ztSHADER* shader, uint32_t swizzle,
+                                                   uint32_t indexMode, uint32_t indexReg,
+                                                   uint32_t format) {
+    return ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(
+        shader, swizzle, indexMode, indexReg, format, ztPRECISION_DEFAULT);
+}
+ztSTATUS ztSHADER_AddSourceSamplerIndexed(ztSHADER* shader, uint32_t swizzle, uint32_t indexMode,
+                                          uint32_t indexReg) {
+    return ztSHADER_AddSourceSamplerIndexedFormatted(shader, swizzle, indexMode, indexReg,
+                                                     ztSL_FLOAT);
+}
+
+ztSTATUS ztSHADER_AddSourceConstantFormattedWithPrecision(ztSHADER* shader, const void* value,
+                                                          uint32_t format, uint32_t precision) {
+    uint64_t bits = 0;
+    std::memcpy(&bits, value, sl::isLong(format) ? sizeof(uint64_t) : sizeof(uint32_t));
+    return addSource(shader, sl::constant(bits, format, precision));
+}
+ztSTATUS ztSHADER_AddSourceConstantFormatted(ztSHADER* shader, const void* value, uint32_t format) {
+    return ztSHADER_AddSourceConstantFormattedWithPrecision(shader, value, format,
+                                                            ztPRECISION_DEFAULT);
+}
+ztSTATUS ztSHADER_AddSourceConstant(ztSHADER* shader, float value) {
+    return ztSHADER_AddSourceConstantFormatted(shader, &value, ztSL_FLOAT);
+}
+
+ztSTATUS ztSHADER_AddRoundingMode(ztSHADER* shader, uint32_t rounding) {
+    ztSL_INSTRUCTION* inst;
+    TZC_TRY(modifiedInstruction(shader, &inst));
+    inst->rounding = rounding;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_AddSaturation(ztSHADER* shader, uint32_t saturate) {
+    ztSL_INSTRUCTION* inst;
+    TZC_TRY(modifiedInstruction(shader, &inst));
+    inst->saturate = saturate;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_UpdateResOpType(ztSHADER* shader, uint32_t type) {
+    ztSL_INSTRUCTION* inst;
+    TZC_TRY(latestInstruction(shader, &inst));
+    inst->resOpType = type;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_UpdateTargetPacked(ztSHADER* shader, uint32_t count) {
+    ztSL_INSTRUCTION* inst;
+    TZC_TRY(latestInstruction(shader, &inst));
+    inst->target.packedCount = count;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_UpdateSourcePacked(ztSHADER* shader, uint32_t source, uint32_t count) {
+    if (source != 1 && source != 2) return ztSTATUS_INVALID_DATA;
+    ztSL_INSTRUCTION* inst;
+    TZC_TRY(source == 1 ? slotAt(shader, shader->lastInstruction, &inst)
+                        : latestInstruction(shader, &inst));
+    inst->source[source - 1].packedCount = count;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader) {
+    for (ztUNIFORM* uniform : uniformsOf(shader)) flatten(uniform, false);
+    for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable, true);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,51 @@
+// Which function or kernel an instruction lies in, and which one a CALL goes to. Main is all the
+// code that lies in none.
+#pragma once
+
+#include "legacy/shader/memory.h"
+#include "legacy/shader/views.h"
+
+namespace tzc::sl {
+
+inline constexpr uint32_t kNoPosition = UINT32_MAX;
+
+// For a pass that asks of many instructions; each of the searches below walks all routines.
+class CodeOwners {
+  public:
+    ztSTATUS build(const ztSHADER* shader);
+
+    // Null in main, which a kernel that has become the main code is too, and behind the code.
+    ztFUNCTION* at(uint32_t index) const {
+        return index < owners_.size() ? owners_[index] : nullptr;
+    }
+    // By an instruction index or a function's label; null when there is none.
+    ztFUNCTION* calleeOf(const ztSL_INSTRUCTION& call) const;
+
+  private:
+    const ztSHADER* shader_ = nullptr;
+    Scratch<ztFUNCTION*> owners_;
+};
+
+// A function without code starts nowhere, so one with code is preferred.
+ztFUNCTION* findCallee(const ztSHADER* shader, uint32_t target);
+
+}  // namespace tzc::sl
+
+extern "C" {
+
+// These two give a position among the functions or the kernels, or kNoPosition. The first writes
+// `isKernel` only when it is one; the second takes null for it.
+uint32_t ztSHADER_FindFunctionByCodeIndex(const ztSHADER* shader, uint32_t index,
+                                          uint32_t* isKernel);
+uint32_t _ztSHADER_FindCallee(const ztSHADER* shader, uint32_t target, uint32_t* isKernel);
+// By its first instruction alone; 1 or 0.
+uint32_t _ztSHADER_FindFunctionByHeadIndex(const ztSHADER* shader, uint32_t index,
+                                           ztFUNCTION** function);
+
+// The first stretch of main; -1 twice when all code lies in functions. Outputs may be null.
+ztSTATUS ztSHADER_FindMainCodeRange(const ztSHADER* shader, int32_t* start, int32_t* end);
+
+// Sets isCalledByKernel in all kernels that this one reaches.
+ztSTATUS _ztSHADER_MarkCalledKernelFunctions(ztKERNEL_FUNCTION* kernel);
+
+}  // extern "C"

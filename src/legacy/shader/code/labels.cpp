@@ -1,0 +1,83 @@
+// The label table, and packing, which does away with it.
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/memory.h"
+
+using namespace tzc;
+
+namespace tzc::sl {
+
+bool hasLabels(const ztSHADER* shader) {
+    return std::ranges::any_of(shader->labels, [](const ztLABEL* label) { return label; });
+}
+
+ztSTATUS defineLabel(ztSHADER* shader, uint32_t id, uint32_t index, ztFUNCTION* function) {
+    ztLABEL* label;
+    TZC_TRY(_ztSHADER_FindOrCreateLabel(shader, id, &label));
+    label->defined = index;
+    label->function = function;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS addLabelUser(ztSHADER* shader, uint32_t id, uint32_t index) {
+    ztLABEL* label;
+    TZC_TRY(_ztSHADER_FindOrCreateLabel(shader, id, &label));
+    ztLABEL_USER* user;
+    TZC_TRY(allocate(1, &user));
+    *user = {label->users, index};
+    label->users = user;
+    return ztSTATUS_OK;
+}
+
+void freeLabels(ztSHADER* shader) {
+    forEachLabel(shader, [](ztLABEL* label) {
+        for (ztLABEL_USER* user : Chain(label->users)) release(user);
+        release(label);
+    });
+    std::ranges::fill(shader->labels, nullptr);
+    shader->labelLimit = 0;
+}
+
+}  // namespace tzc::sl
+
+uint32_t ztSHADER_FindLabel(const ztSHADER* shader, uint32_t id, ztLABEL** out) {
+    // Front ends count upwards, so a new label is known to be new, and an old one lies near the
+    // head.
+    if (id >= shader->labelLimit && !sl::isFunctionLabel(id)) return 0;
+    for (ztLABEL* label = shader->labels[id % ztSHADER_LABEL_BUCKETS]; label; label = label->next) {
+        if (label->id != id) continue;
+        if (out) *out = label;
+        return 1;
+    }
+    return 0;
+}
+
+ztSTATUS _ztSHADER_FindOrCreateLabel(ztSHADER* shader, uint32_t id, ztLABEL** out) {
+    if (ztSHADER_FindLabel(shader, id, out)) return ztSTATUS_OK;
+    TZC_TRY(sl::allocate(1, out));
+    ztLABEL*& head = shader->labels[id % ztSHADER_LABEL_BUCKETS];
+    **out = {head, id, ztLABEL_UNDEFINED, nullptr, nullptr};
+    head = *out;
+    if (!sl::isFunctionLabel(id)) shader->labelLimit = std::max(shader->labelLimit, id + 1);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_AddLabel(ztSHADER* shader, uint32_t id) {
+    sl::closeInstruction(shader);
+    return sl::defineLabel(shader, id, shader->lastInstruction);
+}
+
+uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader) {
+    return std::max(shader->labelLimit, 1u);
+}
+
+ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
+    sl::closeInstruction(shader);
+    const uint32_t count = shader->code ? shader->lastInstruction : 0;
+    TZC_TRY(sl::resizeArray(shader->code, shader->codeCount, std::min(count, shader->codeCount),
+                            count));
+    if (!count) return ztSTATUS_OK;
+    sl::forEachResolvedUser(
+        shader, [&](uint32_t user, uint32_t target) { shader->code[user].target.index = target; });
+    sl::freeLabels(shader);
+    return ztSTATUS_OK;
+}

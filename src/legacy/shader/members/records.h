@@ -1,0 +1,153 @@
+// Making, copying and finding the member records of a legacy shader, where several files need it.
+#pragma once
+
+#include "legacy/shader/memory.h"
+#include "legacy/shader/views.h"
+
+extern "C" {
+
+// Appends a copy of another shader's attribute.
+ztSTATUS ztSHADER_CopyAttribute(ztSHADER* shader, const ztATTRIBUTE* attribute, ztATTRIBUTE** copy);
+// Whether `shader` has an attribute with the full name that `attribute` has in `owner`.
+uint32_t ztSHADER_FindAttributeByFullName(const ztSHADER* shader, const ztSHADER* owner,
+                                          const ztATTRIBUTE* attribute, ztATTRIBUTE** found);
+
+}  // extern "C"
+
+namespace tzc::sl {
+
+enum BuiltinSide : uint8_t {
+    kFromInput = 1,
+    kFromOutput = 2,
+    kFromVariable = 4
+};
+
+struct Builtin {
+    const char* key;
+    const char* name;
+    const char* canonicalName;
+    const char* dumpName;
+    uint8_t infoSlot;
+    uint8_t infoSides;  // which kinds of record fill the slot
+};
+
+// Null for anything that is no built-in id, such as the length of a name.
+const Builtin* builtinOf(int32_t id);
+int32_t builtinId(std::string_view name);
+
+// The stored name of an attribute or output, or the built-in one.
+template <class Record>
+std::string_view fullNameOf(const ztSHADER* shader, const Record* record, bool isInput) {
+    const Builtin* builtin = builtinOf(record->nameLength);
+    if (!builtin) return nameOf(record);
+    const char* name = ztSHADER_GetBuiltinNameString(shader, record->nameLength, isInput);
+    return name ? name : builtin->canonicalName;
+}
+
+// A zeroed record with its magic and its name, or the built-in id in place of that.
+template <class Record>
+ztSTATUS newRecord(uint32_t magic, std::string_view name, Record** out, int32_t builtin = 0) {
+    if (builtin) name = {};
+    TZC_TRY(allocateBytes(sizeof(Record) + name.size() + 1, out));
+    (*out)->magic = magic;
+    (*out)->nameLength = builtin ? builtin : static_cast<int32_t>(name.size());
+    name.copy((*out)->name, name.size());
+    return ztSTATUS_OK;
+}
+// With the values that say "none".
+ztSTATUS newUniform(std::string_view name, ztUNIFORM** out);
+// A function, or for the other magic a kernel.
+ztSTATUS newRoutine(uint32_t magic, std::string_view name, ztFUNCTION** out);
+
+// Bytes of the names of an io block, without the zero behind them.
+inline size_t namesLength(const ztIO_BLOCK* block) {
+    const size_t instance = instanceNameOf(block).size();
+    return blockNameOf(block).size() + (instance ? instance + 1 : 0);
+}
+
+// A record with its name and its own list of dimensions. Members of a block are not copied, and are
+// collected again when somebody asks.
+template <class Record>
+ztSTATUS cloneRecord(const Record* record, Record** out) {
+    Record* copy;
+    if constexpr (requires { record->names; }) {
+        TZC_TRY(allocateBytes(sizeof(Record) + namesLength(record) + 1, &copy));
+        std::memcpy(copy, record, offsetof(Record, names) + namesLength(record));
+    } else {
+        TZC_TRY(newRecord(record->magic, nameOf(record), &copy));
+        std::memcpy(copy, record, offsetof(Record, name));
+    }
+    if constexpr (requires { record->members; }) {
+        copy->members = nullptr;
+        copy->memberCount = 0;
+    }
+    if constexpr (requires { record->arrayLengths; }) {
+        const ztSTATUS status = duplicate(record->arrayLengths, std::max(record->arrayDimCount, 0),
+                                          &copy->arrayLengths);
+        if (failed(status)) {
+            release(copy);
+            return status;
+        }
+    }
+    *out = copy;
+    return ztSTATUS_OK;
+}
+
+// Gives a new uniform or variable its dimensions; after a failure the record is gone.
+template <class Record>
+ztSTATUS setDimensions(Record*& record, int32_t count, const int32_t* lengths) {
+    if (count <= 0) return ztSTATUS_OK;
+    record->arrayDimCount = count;
+    record->arrayLength = lengths[0];
+    const ztSTATUS status = duplicate(lengths, count, &record->arrayLengths);
+    if (failed(status)) release(record);
+    return status;
+}
+
+// Whether a new record can be linked to these two, each of which may be -1.
+template <class Record>
+bool canLink(Members<Record> all, uint32_t position, int16_t parent, int16_t previous) {
+    if (parent == -1 && previous == -1) return true;
+    return position <= INT16_MAX && (parent == -1 || all.at(parent)) &&
+           (previous == -1 || all.at(previous));
+}
+
+// Makes the record at `position` the last child of its parent, and the next of its previous
+// sibling.
+template <class Record>
+void linkIntoTree(Members<Record> all, Record* record, int16_t position) {
+    Record* parent = all.at(record->parent);
+    Record* previous = all.at(record->prevSibling);
+    if (parent && parent->firstChild == -1) {
+        parent->firstChild = position;
+    } else if (parent) {
+        const bool isSibling = previous && previous->parent == record->parent;
+        Record* last = nullptr;
+        for (Record* child : Siblings(all, isSibling ? record->prevSibling : parent->firstChild))
+            last = child;
+        if (last) last->nextSibling = position;
+    }
+    if (previous) previous->nextSibling = position;
+}
+
+// No name, or a built-in id for the length, matches the length alone.
+template <class Record>
+Record* findByName(Members<Record> records, const char* name, int32_t length) {
+    return records.find([&](const Record* record) {
+        return record->nameLength == length &&
+               (!name || length < 0 || std::memcmp(record->name, name, length) == 0);
+    });
+}
+
+// The counts that answer a null shader with a failure.
+inline ztSTATUS giveCount(const ztSHADER* shader, uint32_t ztSHADER::*field, uint32_t* count) {
+    return shader ? give(count, shader->*field) : ztSTATUS_FAILED;
+}
+
+template <class Record>
+ztSTATUS giveName(const Record* record, uint32_t* length, const char** name) {
+    if (length) *length = record->nameLength;
+    return give(name, +record->name);
+}
+
+}  // namespace tzc::sl

@@ -1,0 +1,103 @@
+// Which uniforms the code and the load-time expressions read, and how much of each array.
+#include "legacy/shader/opcodes.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/views.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
+
+void mark(const ztSHADER* shader, ztUNIFORM* uniform, uint32_t marks) {
+    uniform->flags |= marks;
+    ztUNIFORM* parent = uniformsOf(shader).at(uniform->parent);
+    if (parent && uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER) parent->flags |= marks & kUsed;
+}
+
+ztUNIFORM* addressOf(const ztSHADER* shader, const ztUNIFORM_BLOCK* block) {
+    return block ? sl::uniformByNumber(shader, block->uniformIndex) : nullptr;
+}
+
+bool isMatrix(uint32_t type) {
+    return (type >= ztTYPE_FLOAT_2X2 && type <= ztTYPE_FLOAT_4X4) ||
+           (type >= ztTYPE_FLOAT_2X3 && type <= ztTYPE_FLOAT_4X3);
+}
+
+void widenUsedSize(ztUNIFORM* uniform, uint32_t row, bool isIndexed) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    const uint32_t length = uniform->arrayLength;
+    const bool isWhole = isMatrix(type.type) || uniform->arrayDimCount > 1;
+    if (!isWhole && !(uniform->flags & ztUNIFORM_FLAG_ARRAY)) return;
+    const uint32_t reached = row / std::max(type.rows, 1u) + 1;
+    if (isWhole || isIndexed || uniform->flags & ztUNIFORM_FLAG_READ_INDEXED || reached > length)
+        uniform->usedArraySize = length;
+    else
+        uniform->usedArraySize = std::max(uniform->usedArraySize, reached);
+}
+
+void markUniformSource(const ztSHADER* shader, const sl::Source& source, uint32_t marks) {
+    const int32_t first = sl::uniformPosition(shader, source.number());
+    if (first == -1) return;
+    // A constant offset may run on into a later leaf just as an index does.
+    int32_t last = first;
+    int32_t row = source.offset();
+    if (source.isIndexed())
+        (void)ztSHADER_GetUniformIndexingRange(shader, first, 0, &last, nullptr, nullptr);
+    else if (source.offset() >= sl::registerCountOf(shader->uniforms[first]))
+        (void)ztSHADER_GetUniformIndexingRange(shader, first, row, nullptr, &last, &row);
+
+    for (int32_t position = first; position <= std::max(first, last); ++position) {
+        ztUNIFORM* uniform = shader->uniforms[position];
+        if (!uniform || uniform->category == ztUNIFORM_STRUCT) continue;
+        mark(shader, uniform, marks);
+        widenUsedSize(uniform, row, source.isIndexed() || position < last);
+        if (sl::standsForStorageBlock(uniform)) continue;
+        if (ztUNIFORM* address = addressOf(shader, uniformBlocksOf(shader).at(uniform->blockIndex)))
+            address->flags |= marks & kUsed;
+    }
+}
+
+}  // namespace
+
+void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTION* inst,
+                                          uint32_t isLoadTime, uint32_t followsGather) {
+    for (const uint32_t which : {0, 1}) {
+        const sl::Source source = sl::sourceOf(*inst, which);
+        uint32_t marks = isLoadTime ? ztUNIFORM_FLAG_USED_IN_LTC : ztUNIFORM_FLAG_USED_IN_SHADER;
+        if (which == 0 && followsGather && sl::hasFlag(*inst, sl::kTextureLoad))
+            marks |= ztUNIFORM_FLAG_GATHERED;
+        if (source.isUniform()) markUniformSource(shader, source, marks);
+        if (source.kind != ztSL_KIND_SAMPLER || source.isIndexed()) continue;
+        if (ztUNIFORM* sampler =
+                ztSHADER_FindSamplerUniformByIndex(shader, source.samplerNumber(), nullptr))
+            mark(shader, sampler, marks);
+    }
+}
+
+ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags) {
+    const auto clear = [&](ztUNIFORM* uniform) {
+        const bool isCompilers =
+            uniform->flags & (ztUNIFORM_CONSTANT_VECTOR | ztUNIFORM_LTC_RESULT);
+        if (isCompilers || !(linkFlags & ztLINK_KEEP_OUTPUTS)) uniform->flags &= ~kUsed;
+    };
+    for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {
+        ztUNIFORM* address = addressOf(shader, block);
+        if (address && block->index != shader->constantUboIndex) clear(address);
+    }
+    for (ztUNIFORM* uniform : uniformsOf(shader))
+        if (sl::typeInfoOf(uniform).category != ztCATEGORY_ATOMIC &&
+            uniform->category != ztUNIFORM_BLOCK_ADDRESS)
+            clear(uniform);
+
+    bool followsGather = false;
+    for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader)) {
+        ztSHADER_MarkInstructionUniformUsage(shader, &inst, false, followsGather);
+        followsGather = inst.opcode == ztSL_TEXGATHER;
+    }
+    for (const ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader))
+        ztSHADER_MarkInstructionUniformUsage(shader, &inst, true, false);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,125 @@
+// What a driver asks of one uniform, and the upload of its values.
+#include "legacy/shader/members/records.h"
+#include "tzc/hints.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+using sl::give;
+
+namespace {
+
+constexpr uint32_t kComponentBytes = 4;
+
+uint32_t rowsOf(const ztUNIFORM* uniform, uint32_t count, uint32_t limit) {
+    return std::min(count, limit) * sl::typeInfoOf(uniform).rows;
+}
+
+ztSTATUS bind(const ztUNIFORM* uniform, uint32_t address, uint32_t rows, const void* values) {
+    const uint32_t columns = sl::typeInfoOf(uniform).components;
+    return ztoSHADER_BindUniform(address, uniform->physical, columns, rows, 1, false,
+                                 columns * kComponentBytes, kComponentBytes, values, false,
+                                 uniform->stageBits.shaderType);
+}
+
+ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const void* values) {
+    return bind(uniform, uniform->address, rowsOf(uniform, count, uniform->arrayLength), values);
+}
+
+ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
+                const void* values) {
+    const ztHW_CAPS* caps = ztGetHWCaps();
+    uint32_t address = uniform->address;
+    uint32_t rows = rowsOf(uniform, count, uniform->arrayLength);
+    if (ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER))) {
+        const uint32_t bases[] = {hints->vsConstAddress, hints->hsConstAddress,
+                                  hints->dsConstAddress, hints->gsConstAddress,
+                                  hints->psConstAddress[0]};
+        TZC_TRY(ztSHADER_ComputeUniformPhysicalAddress(bases, uniform, &address));
+        rows = rowsOf(uniform, count, uniform->usedArraySize);
+    }
+    if (ztHW_HasFeature(caps, TZC_HW_UNIFORM_BINDING) && hints->unifiedConstMode &&
+        hints->unifiedSamplerMode)
+        return bind(uniform, address, rows, values);
+    return ztoSHADER_ProgramUniform(address, sl::typeInfoOf(uniform).components, rows, values,
+                                    false, uniform->stageBits.shaderType);
+}
+
+uint32_t stageSlotOf(uint32_t shaderType) {
+    switch (shaderType) {
+        case ztSHADER_TYPE_VERTEX:
+            return ztHINTS_STAGE_VERTEX;
+        case ztSHADER_TYPE_TCS:
+            return ztHINTS_STAGE_TESS_CONTROL;
+        case ztSHADER_TYPE_TES:
+            return ztHINTS_STAGE_TESS_EVALUATION;
+        case ztSHADER_TYPE_GEOMETRY:
+            return ztHINTS_STAGE_GEOMETRY;
+        default:
+            return ztHINTS_STAGE_FRAGMENT;
+    }
+}
+
+}  // namespace
+
+ztSTATUS ztSHADER_ComputeUniformPhysicalAddress(const uint32_t bases[5], const ztUNIFORM* uniform,
+                                                uint32_t* address) {
+    const uint32_t component =
+        static_cast<uint32_t>(uniform->physical) * 4 + (uniform->swizzle & 3);
+    return give(address,
+                bases[stageSlotOf(uniform->stageBits.shaderType)] + component * kComponentBytes);
+}
+
+ztSTATUS ztUNIFORM_GetType(const ztUNIFORM* uniform, uint32_t* type, uint32_t* arrayLength) {
+    return ztUNIFORM_GetTypeEx(uniform, type, nullptr, nullptr, arrayLength);
+}
+ztSTATUS ztUNIFORM_GetTypeEx(const ztUNIFORM* uniform, uint32_t* type, uint32_t* category,
+                             uint32_t* precision, uint32_t* arrayLength) {
+    if (type) *type = uniform->type;
+    if (category) *category = sl::typeInfoOf(uniform).category;
+    if (precision) *precision = uniform->precision;
+    return give(arrayLength, uniform->arrayLength);
+}
+ztSTATUS ztUNIFORM_GetFlags(const ztUNIFORM* uniform, uint32_t* flags) {
+    return give(flags, uniform->flags);
+}
+ztSTATUS ztUNIFORM_SetFlags(ztUNIFORM* uniform, uint32_t flags) {
+    uniform->flags = flags;
+    return ztSTATUS_OK;
+}
+ztSTATUS ztUNIFORM_GetName(const ztUNIFORM* uniform, uint32_t* length, const char** name) {
+    return sl::giveName(uniform, length, name);
+}
+ztSTATUS ztUNIFORM_GetIndex(const ztUNIFORM* uniform, uint16_t* number) {
+    return give(number, uniform->index);
+}
+ztSTATUS ztUNIFORM_GetSampler(const ztUNIFORM* uniform, uint32_t* sampler) {
+    if (!sl::isSampler(uniform)) return ztSTATUS_NOT_A_SAMPLER;
+    return give(sampler, uniform->binding != -1 ? uniform->binding : uniform->physical);
+}
+ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format, int32_t* isPointer) {
+    if (format) *format = uniform->imageFormat;
+    return give(isPointer, +uniform->stageBits.isPointer);
+}
+ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer) {
+    uniform->imageFormat = format;
+    uniform->stageBits.isPointer = isPointer;
+    return ztSTATUS_OK;
+}
+uint32_t ztUNIFORM_GetModelViewProjMatrix(const ztUNIFORM* uniform) {
+    return uniform->modelViewProj;
+}
+
+ztSTATUS ztUNIFORM_SetValue(const ztUNIFORM* uniform, uint32_t count, const int32_t* values) {
+    return upload(uniform, count, values);
+}
+ztSTATUS ztUNIFORM_SetValueF(const ztUNIFORM* uniform, uint32_t count, const float* values) {
+    return upload(uniform, count, values);
+}
+ztSTATUS ztUNIFORM_SetValue_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
+                               const int32_t* values) {
+    return upload(uniform, count, hints, values);
+}
+ztSTATUS ztUNIFORM_SetValueF_Ex(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
+                                const float* values) {
+    return upload(uniform, count, hints, values);
+}

@@ -1,0 +1,302 @@
+// Making and finding uniforms, and how far an offset reaches through them.
+#include "config/patch_ids.h"
+#include "legacy/shader/members/records.h"
+#include "tzc/hints.h"
+
+using namespace tzc;
+using sl::give;
+
+namespace {
+
+ztSTATUS beginUniform(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
+                      ztUNIFORM** out) {
+    TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, shader->uniformCount));
+    TZC_TRY(sl::newUniform(name, out));
+    (*out)->index = shader->maxKernelFunctionArgs + shader->uniformCount;
+    (*out)->type = type;
+    (*out)->precision = precision;
+    return ztSTATUS_OK;
+}
+
+void append(ztSHADER* shader, ztUNIFORM* uniform) {
+    const uint32_t type = sl::typeInfoOf(uniform).type;
+    if (type >= ztTYPE_SAMPLER_BUFFER && type <= ztTYPE_USAMPLER_BUFFER)
+        uniform->flags = ztUNIFORM_FLAG_BUFFER_SAMPLER;
+    else if (uniform->arrayDimCount)
+        uniform->flags = ztUNIFORM_FLAG_ARRAY;
+    if (sl::isSampler(uniform)) {
+        uniform->physical = shader->samplerIndex;
+        shader->samplerIndex += std::max(uniform->arrayLength, 1);
+    }
+    shader->uniforms[shader->uniformCount++] = uniform;
+}
+
+// Some applications declare far more than they use, and more than the smallest chips hold.
+int32_t lengthThatFits(const ztSHADER* shader, uint32_t type, int32_t length) {
+    constexpr int64_t kSmallChipVectors = 168;
+    const ztHW_CAPS* caps = ztGetHWCaps();
+    const bool cutsMore = isListed(kCutUniformArrayMoreApps, *ztGetPatchId());
+    if (caps->stageConstRegCount[ztHINTS_STAGE_VERTEX] != kSmallChipVectors ||
+        !(cutsMore || isListed(kCutUniformArrayApps, *ztGetPatchId())))
+        return length;
+    const int64_t vectors = int64_t{length} * sl::typeInfo(type).rows;
+    if (shader->type != ztSHADER_TYPE_VERTEX) {
+        const int32_t limit = caps->stageConstRegCount[ztHINTS_STAGE_FRAGMENT];
+        return type == ztTYPE_FLOAT_4X4 && vectors > limit ? limit / 5 : length;
+    }
+    if (vectors <= kSmallChipVectors) return length;
+    if (type == ztTYPE_FLOAT_4X4) return cutsMore ? 33 : 36;
+    return type == ztTYPE_FLOAT_X4 ? 84 : length;
+}
+
+bool isNormalSampler(const ztUNIFORM* uniform) {
+    return uniform->category == ztUNIFORM_NORMAL && sl::isSampler(uniform);
+}
+
+template <class Predicate>
+uint32_t countVectors(const ztSHADER* shader, Predicate counts) {
+    uint32_t vectors = 0;
+    for (const ztUNIFORM* uniform : uniformsOf(shader))
+        if (counts(uniform)) vectors += uniform->arrayLength * sl::typeInfoOf(uniform).rows;
+    return vectors;
+}
+
+// It hangs below a sampler or image, and is no part of it.
+bool isCompanion(const ztUNIFORM* uniform) {
+    return sl::kindOf(uniform) == ztUNIFORM_KIND_EXTRA_LAYER ||
+           uniform->category == ztUNIFORM_LOD_MIN_MAX ||
+           uniform->category == ztUNIFORM_LEVEL_BASE_SIZE ||
+           uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER;
+}
+
+bool hasOnlyCompanions(const ztUNIFORM* uniform) {
+    const uint32_t category = sl::typeInfoOf(uniform).category;
+    return uniform->category == ztUNIFORM_NORMAL &&
+           (category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_IMAGE ||
+            category == ztCATEGORY_SAMPLER);
+}
+
+// The leaves of a tree in order, from one of them on.
+struct RangeWalk {
+    Members<ztUNIFORM> uniforms;
+    int32_t from;
+    int64_t row;  // that is looked for, counted from the next leaf
+    bool isCounting = false;
+    int32_t last = 0;
+    int32_t leaf = -1;
+
+    void visit(int32_t position) {
+        const ztUNIFORM* uniform = uniforms.at(position);
+        isCounting |= position == from;
+        if (isCounting && sl::hasTypeId(uniform)) count(position, uniform);
+        if (hasOnlyCompanions(uniform)) return;
+        for (int32_t child = uniform->firstChild; uniforms.at(child);
+             child = uniforms.at(child)->nextSibling)
+            visit(child);
+    }
+
+    void count(int32_t position, const ztUNIFORM* uniform) {
+        last = std::max(last, position);
+        if (leaf != -1 || row < 0) return;
+        const int64_t rows = int64_t{uniform->arrayLength} * sl::typeInfoOf(uniform).rows;
+        if (row < rows)
+            leaf = position;
+        else
+            row -= rows;
+    }
+};
+
+int32_t outermostArray(Members<ztUNIFORM> uniforms, int32_t position) {
+    int32_t start = position;
+    for (const ztUNIFORM* uniform = uniforms.at(position);
+         !isCompanion(uniform) && uniforms.at(uniform->parent);
+         uniform = uniforms.at(uniform->parent))
+        if (uniforms.at(uniform->parent)->arrayLength > 1) start = uniform->parent;
+    return start;
+}
+
+}  // namespace
+
+namespace tzc::sl {
+
+ztSTATUS newUniform(std::string_view name, ztUNIFORM** out) {
+    TZC_TRY(newRecord(ztUNIFORM_MAGIC, name, out));
+    ztUNIFORM* uniform = *out;
+    uniform->blockIndex = uniform->auxIndex = uniform->linkHalf = uniform->blockHalf = -1;
+    uniform->physical = uniform->binding = uniform->address = uniform->blockOffset = -1;
+    uniform->offset = uniform->bindingPoint = uniform->ltcIndex = -1;
+    uniform->counterBuffer = uniform->counterHalf = -1;
+    uniform->firstChild = uniform->nextSibling = uniform->prevSibling = uniform->parent = -1;
+    uniform->arrayLength = 1;
+    return ztSTATUS_OK;
+}
+
+int32_t uniformPosition(const ztSHADER* shader, uint32_t number) {
+    const Members<ztUNIFORM> uniforms = uniformsOf(shader);
+    const auto isAt = [&](int64_t position) {
+        return uniforms.at(position) && uniforms.at(position)->index == number;
+    };
+    const int64_t expected = int64_t{number} - shader->maxKernelFunctionArgs;
+    if (isAt(expected)) return static_cast<int32_t>(expected);
+    for (uint32_t position = 0; position < shader->uniformCount; ++position)
+        if (isAt(position)) return position;
+    return -1;
+}
+
+}  // namespace tzc::sl
+
+ztSTATUS ztSHADER_AddUniform(ztSHADER* shader, const char* name, uint32_t type,
+                             uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
+    ztUNIFORM* uniform;
+    TZC_TRY(beginUniform(shader, name, type, precision, &uniform));
+    const int32_t length = uniform->arrayLength = arrayLength;
+    TZC_TRY(sl::setDimensions(uniform, length > 1, &length));
+    append(shader, uniform);
+    return give(out, uniform);
+}
+
+ztSTATUS ztSHADER_AddUniformEx(ztSHADER* shader, const char* name, uint32_t type,
+                               uint32_t precision, uint32_t arrayLength, ztUNIFORM** out) {
+    return ztSHADER_AddUniform(shader, name, type, arrayLength, precision, out);
+}
+
+ztSTATUS ztSHADER_AddUniformEx1(ztSHADER* shader, const char* name, uint32_t type,
+                                uint32_t precision, int32_t location, int32_t binding,
+                                int32_t offset, int32_t dimensionCount, const int32_t* lengths,
+                                uint32_t category, uint16_t typeNameIndex, int16_t parent,
+                                int16_t prevSibling, uint16_t imageFormat, int16_t* outPosition,
+                                ztUNIFORM** out) {
+    if (!sl::canLink(uniformsOf(shader), shader->uniformCount, parent, prevSibling))
+        return ztSTATUS_INVALID_ARGUMENT;
+    ztUNIFORM* uniform;
+    TZC_TRY(beginUniform(shader, name, type, precision, &uniform));
+    TZC_TRY(sl::setDimensions(uniform, dimensionCount, lengths));
+    uniform->category = category;
+    if (!sl::hasTypeId(uniform)) uniform->type = typeNameIndex;
+    if (uniform->arrayDimCount)
+        uniform->arrayLengths[0] = uniform->arrayLength =
+            lengthThatFits(shader, sl::typeInfoOf(uniform).type, uniform->arrayLength);
+    uniform->location = location;
+    uniform->bindingPoint = binding;
+    uniform->offset = offset;
+    uniform->parent = parent;
+    uniform->prevSibling = prevSibling;
+    uniform->fieldHalf = imageFormat;
+
+    const int16_t position = static_cast<int16_t>(shader->uniformCount);
+    sl::linkIntoTree(uniformsOf(shader), uniform, position);
+    append(shader, uniform);
+    if (outPosition) *outPosition = position;
+    return give(out, uniform);
+}
+
+ztSTATUS ztSHADER_AddUniformWithInitializer(ztSHADER* shader, const char* name, uint32_t type,
+                                            uint32_t, uint32_t precision, const void* value,
+                                            ztUNIFORM** out) {
+    ztUNIFORM* uniform;
+    TZC_TRY(ztSHADER_AddUniform(shader, name, type, 1, precision, &uniform));
+    uniform->flags |= ztUNIFORM_CONSTANT_VECTOR;
+    if (value) std::memcpy(uniform->initializer, value, sizeof uniform->initializer);
+    return give(out, uniform);
+}
+
+ztSTATUS ztSHADER_AddConstVectorUniform(ztSHADER* shader, uint32_t type, const void* value,
+                                        ztUNIFORM** out) {
+    char name[64];
+    uint32_t length = 0;
+    TZC_TRY(ztoOS_PrintStrSafe(name, sizeof name, &length, "#sh%d_ConstVector_%d", shader->type,
+                               shader->constVectorUniformCount));
+    TZC_TRY(
+        ztSHADER_AddUniformWithInitializer(shader, name, type, 1, ztPRECISION_HIGH, value, out));
+    ++shader->constVectorUniformCount;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_FindAddUniform(ztSHADER* shader, const char* name, uint32_t type,
+                                 uint32_t arrayLength, uint32_t precision, ztUNIFORM** out) {
+    ztUNIFORM* uniform = sl::findByName(uniformsOf(shader), name, std::strlen(name));
+    if (!uniform) return ztSHADER_AddUniform(shader, name, type, arrayLength, precision, out);
+    if (out) *out = uniform;
+    return sl::typeInfoOf(uniform).type == type ? ztSTATUS_OK : ztSTATUS_UNIFORM_MISMATCH;
+}
+
+ztSTATUS ztSHADER_ReallocateUniforms(ztSHADER* shader, uint32_t size) {
+    return sl::resizeArray(shader->uniforms, shader->uniformArraySize, shader->uniformCount, size);
+}
+
+ztSTATUS ztSHADER_GetUniformCount(const ztSHADER* shader, uint32_t* count) {
+    return sl::giveCount(shader, &ztSHADER::uniformCount, count);
+}
+ztSTATUS ztSHADER_GetKernelUniformCount(const ztSHADER* shader, uint32_t* count) {
+    return ztSHADER_GetUniformCount(shader, count);
+}
+
+ztSTATUS ztSHADER_GetKernelOriginalUniformCount(const ztSHADER* shader, uint32_t* count) {
+    if (!shader) return ztSTATUS_FAILED;
+    const std::span uniforms(shader->uniforms, shader->uniformCount);
+    const auto firstAdded = std::ranges::find_if(uniforms, [](const ztUNIFORM* uniform) {
+        return uniform && uniform->category == ztUNIFORM_IMAGE_FOR_CL_IMAGE;
+    });
+    return give(count, static_cast<uint32_t>(firstAdded - uniforms.begin()));
+}
+
+ztSTATUS ztSHADER_GetUniform(const ztSHADER* shader, uint32_t position, ztUNIFORM** uniform) {
+    return give(uniform, uniformsOf(shader).at(position));
+}
+ztSTATUS ztSHADER_GetUniformByName(const ztSHADER* shader, const char* name, int32_t length,
+                                   ztUNIFORM** uniform) {
+    return give(uniform, sl::findByName(uniformsOf(shader), name, length));
+}
+ztSTATUS ztSHADER_GetUniformByUniformIndex(const ztSHADER* shader, uint16_t number,
+                                           ztUNIFORM** uniform) {
+    return give(uniform, sl::uniformByNumber(shader, number));
+}
+
+ztSTATUS ztSHADER_GetUniformByPhysicalAddress(const ztSHADER* shader, int32_t sampler,
+                                              ztUNIFORM** out) {
+    const auto isIt = [&](const ztUNIFORM* uniform) {
+        return isNormalSampler(uniform) && uniform->physical == sampler;
+    };
+    return give(out, uniformsOf(shader).find(isIt));
+}
+
+ztUNIFORM* ztSHADER_FindSamplerUniformByIndex(const ztSHADER* shader, int32_t sampler,
+                                              int32_t* element) {
+    ztUNIFORM* found = uniformsOf(shader).find([&](const ztUNIFORM* uniform) {
+        return isNormalSampler(uniform) && sampler >= uniform->physical &&
+               sampler < int64_t{uniform->physical} + uniform->arrayLength;
+    });
+    if (found && element && found->flags & ztUNIFORM_FLAG_ARRAY)
+        *element = sampler - found->physical;
+    return found;
+}
+
+ztSTATUS ztSHADER_GetUniformVectorCountByCategory(const ztSHADER* shader, uint32_t category,
+                                                  uint32_t* count) {
+    const auto counts = [&](const ztUNIFORM* uniform) { return uniform->category == category; };
+    return give(count, countVectors(shader, counts));
+}
+ztSTATUS ztSHADER_GetUniformVectorCount(const ztSHADER* shader, uint32_t* count) {
+    return ztSHADER_GetUniformVectorCountByCategory(shader, ztUNIFORM_NORMAL, count);
+}
+ztSTATUS ztSHADER_GetUniformVectorCountUsedInShader(const ztSHADER* shader, uint32_t* count) {
+    const auto counts = [](const ztUNIFORM* uniform) {
+        return uniform->category == ztUNIFORM_NORMAL &&
+               uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER;
+    };
+    return give(count, countVectors(shader, counts));
+}
+ztSTATUS ztSHADER_GetSamplerCount(const ztSHADER* shader, uint32_t* count) {
+    if (count) *count = shader ? countVectors(shader, sl::isSampler) : 0;
+    return shader ? ztSTATUS_OK : ztSTATUS_FAILED;
+}
+
+ztSTATUS ztSHADER_GetUniformIndexingRange(const ztSHADER* shader, int32_t position, int32_t row,
+                                          int32_t* last, int32_t* leaf, int32_t* rowInLeaf) {
+    RangeWalk walk{uniformsOf(shader), position, row};
+    if (walk.uniforms.at(position)) walk.visit(outermostArray(walk.uniforms, position));
+    if (last) *last = walk.last;
+    if (walk.leaf == -1) return leaf ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+    if (leaf) *leaf = walk.leaf;
+    return give(rowInLeaf, static_cast<int32_t>(walk.row));
+}

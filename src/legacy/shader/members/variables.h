@@ -1,0 +1,33 @@
+// The temps that an index into a variable can reach.
+#pragma once
+
+#include "legacy/shader/views.h"
+
+namespace tzc::sl {
+
+struct TempRange {
+    uint32_t first = ztNO_TEMP;
+    uint32_t end = 0;
+
+    bool holds(uint32_t temp) const { return temp >= first && temp < end; }
+    uint32_t size() const { return first < end ? end - first : 0; }
+    void include(TempRange other) {
+        if (!other.size()) return;
+        first = std::min(first, other.first);
+        end = std::max(end, other.end);
+    }
+};
+
+// Its own, without those of members.
+inline TempRange tempRangeOf(const ztVARIABLE* variable) {
+    if (!hasTemps(variable) || variable->tempIndex == ztNO_TEMP) return {};
+    return {variable->tempIndex, variable->tempIndex + registerCountOf(variable)};
+}
+
+// Those of the tree of `root` in order, from `from` on.
+TempRange tempRangeFrom(const ztSHADER* shader, const ztVARIABLE* root, const ztVARIABLE* from);
+
+// All of the outermost array around it.
+TempRange indexingRangeOf(const ztSHADER* shader, const ztVARIABLE* variable);
+
+}  // namespace tzc::sl

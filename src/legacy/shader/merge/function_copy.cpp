@@ -1,0 +1,420 @@
+// Copying a function. Its room is taken first, as NOPs, so that a cycle of calls finds it with
+// code. Then its callees come in, and last the body is written, when all that it names has a
+// number.
+#include "legacy/shader/merge/function_copy.h"
+
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/members/variables.h"
+#include "legacy/shader/temps.h"
+
+using namespace tzc;
+using sl::CopyContext;
+
+namespace {
+
+// A long argument of a kernel program has one record and several temps.
+uint32_t tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function, uint32_t position) {
+    const ztFUNCTION_ARGUMENT& argument = function->arguments[position];
+    const ztVARIABLE* variable = variablesOf(library).at(argument.variableIndex);
+    if (!variable || !sl::tempRangeOf(variable).holds(argument.temp)) return 1;
+    uint32_t end = sl::tempRangeOf(variable).end;
+    for (const ztFUNCTION_ARGUMENT& next : argumentsOf(function).subspan(position + 1))
+        if (next.temp > argument.temp) end = std::min(end, next.temp);
+    return end - argument.temp;
+}
+
+void enter(ztLIB_LINK_MAP* map, uint32_t from, uint32_t to, uint32_t count) {
+    for (uint32_t i = 0; i < count && uint64_t{from} + i < map->tempCount; ++i)
+        map->temps[from + i] = to + i;
+}
+
+// Code from the library passes arguments to `own` where it passed them to `original`.
+ztSTATUS enterArguments(ztLIB_LINK_MAP* map, const ztFUNCTION* original, const ztFUNCTION* own) {
+    if (own->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    for (uint32_t i = 0; i < own->argumentCount; ++i)
+        enter(map, original->arguments[i].temp, own->arguments[i].temp,
+              tempsOfArgument(map->library, original, i));
+    return ztSTATUS_OK;
+}
+
+// The copy stands alone. A member of an array of structures becomes an array over all of them, so
+// that an index still reaches as far.
+ztSTATUS copyVariable(ztSHADER* shader, const ztSHADER* library, const ztVARIABLE* variable,
+                      uint32_t shift, int16_t* position) {
+    TZC_TRY(ztSHADER_CopyVariable(shader, variable, position));
+    ztVARIABLE* copy = shader->variables[shader->variableCount - 1];
+    copy->firstChild = copy->nextSibling = copy->prevSibling = copy->parent = -1;
+    copy->varIndexHalf = -1;
+    const sl::TempRange range = sl::indexingRangeOf(library, variable);
+    if (range.size() > sl::tempRangeOf(variable).size()) {
+        const int32_t length = range.size();
+        copy->type = ztTYPE_FLOAT_X4;
+        copy->tempIndex = range.first;
+        sl::release(copy->arrayLengths);
+        copy->arrayDimCount = 0;
+        TZC_TRY(sl::duplicate(&length, 1, &copy->arrayLengths));
+        copy->arrayLength = length;
+        copy->arrayDimCount = 1;
+    }
+    copy->tempIndex += shift;
+    return ztSTATUS_OK;
+}
+
+// Gives a new record the arguments of the original, on the temps that they have there.
+ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
+                       ztFUNCTION* copy) {
+    TZC_TRY(ztFUNCTION_ReallocateArguments(copy, original->argumentCount));
+    const ztVARIABLE* previous = nullptr;
+    int16_t position = -1;
+    for (ztFUNCTION_ARGUMENT argument : argumentsOf(original)) {
+        const ztVARIABLE* variable = variablesOf(library).at(argument.variableIndex);
+        if (variable && variable != previous)
+            TZC_TRY(copyVariable(shader, library, variable, 0, &position));
+        previous = variable;
+        argument.variableIndex = variable ? position : -1;
+        copy->arguments[copy->argumentCount++] = argument;
+    }
+    return ztSTATUS_OK;
+}
+
+// Where the temps of an argument go.
+struct ArgumentMove {
+    uint32_t from, to, count;
+    uint8_t qualifier;
+};
+using ArgumentMoves = sl::Scratch<ArgumentMove>;
+
+// The copy gets a block of temps like that of the original, and a block for all arguments when they
+// do not lie in there.
+ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* original,
+                   ztFUNCTION* copy, ArgumentMoves& moves) {
+    if (copy->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    sl::TempRange outside;
+    for (uint32_t i = 0; i < copy->argumentCount; ++i) {
+        const uint32_t temp = original->arguments[i].temp;
+        const uint32_t count = tempsOfArgument(library, original, i);
+        TZC_TRY(moves.push({copy->arguments[i].temp, temp, count, copy->arguments[i].qualifier}));
+        if (temp - original->firstTemp >= original->tempCount)
+            outside.include({temp, temp + count});
+    }
+    copy->firstTemp = ztSHADER_NewTempRegs(shader, original->tempCount, ztTYPE_FLOAT_X4);
+    copy->lastTemp = copy->firstTemp + original->lastTemp - original->firstTemp;
+    copy->tempCount = original->tempCount;
+    const uint32_t spare = ztSHADER_NewTempRegs(shader, outside.size(), ztTYPE_FLOAT_X4);
+    for (ArgumentMove& move : moves) {
+        const bool isInside = move.to - original->firstTemp < original->tempCount;
+        move.to += isInside ? copy->firstTemp - original->firstTemp : spare - outside.first;
+    }
+    return ztSTATUS_OK;
+}
+
+void moveArguments(ztSHADER* shader, ztFUNCTION* copy, const ArgumentMoves& moves) {
+    const ztVARIABLE* previous = nullptr;
+    for (uint32_t i = 0; i < copy->argumentCount; ++i) {
+        ztFUNCTION_ARGUMENT& argument = copy->arguments[i];
+        ztVARIABLE* variable = variablesOf(shader).at(argument.variableIndex);
+        if (variable && variable != previous) variable->tempIndex += moves[i].to - moves[i].from;
+        previous = variable;
+        argument.temp = moves[i].to;
+    }
+}
+
+bool endsWindow(const ztSL_INSTRUCTION& inst) {
+    return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET;
+}
+
+// Before a call the writes of what goes in are renamed, behind it the reads of what comes out.
+ztSTATUS renameAtCall(ztSL_INSTRUCTION& inst, const ArgumentMoves& moves, bool isBefore) {
+    return sl::renumberTemps(inst, [&](const sl::TempUse& use) {
+        if (isBefore ? !use.isWritten() : !use.isRead()) return use.temp;
+        for (const ArgumentMove& move : moves)
+            if (use.temp - move.from < move.count &&
+                move.qualifier != (isBefore ? ztARGUMENT_OUT : ztARGUMENT_IN))
+                return use.temp - move.from + move.to;
+        return use.temp;
+    });
+}
+
+ztSTATUS leadCallsToCopy(ztSHADER* shader, const ztFUNCTION* copy, const ArgumentMoves& moves) {
+    const std::span code = codeOf(shader);
+    for (size_t call = 0; call < code.size(); ++call) {
+        if (code[call].opcode != ztSL_CALL || code[call].target.index != copy->label) continue;
+        code[call].target.index = copy->codeStart;
+        for (size_t index = call; index-- && !endsWindow(code[index]);)
+            TZC_TRY(renameAtCall(code[index], moves, true));
+        // The jump that ends the window may test a result.
+        for (size_t index = call + 1; index < code.size(); ++index) {
+            TZC_TRY(renameAtCall(code[index], moves, false));
+            if (endsWindow(code[index])) break;
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS takeRoom(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* copy) {
+    sl::closeInstruction(shader);
+    const uint64_t end = uint64_t{shader->lastInstruction} + original->codeLength;
+    TZC_TRY(sl::resizeArray(shader->code, shader->codeCount,
+                            std::min(shader->lastInstruction, shader->codeCount), end));
+    TZC_TRY(sl::defineLabel(shader, copy->label, shader->lastInstruction, copy));
+    copy->codeStart = shader->lastInstruction;
+    copy->codeLength = original->codeLength;
+    shader->lastInstruction = shader->codeCount;
+    std::ranges::fill(codeOf(shader, copy), ztSL_INSTRUCTION{});
+    return ztSTATUS_OK;
+}
+
+// The shader's function for the one that a call in the library goes to.
+ztSTATUS bringCallee(const CopyContext& context, ztSHADER* library, const ztSL_INSTRUCTION& call,
+                     ztFUNCTION** callee) {
+    const ztFUNCTION* original = sl::findCallee(library, call.target.index);
+    if (!original) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    *callee = sl::functionByName(context.shader, sl::nameOf(original));
+    if (!*callee || (original->codeLength && !(*callee)->codeLength)) {
+        const auto link = original->codeLength ? context.rules.linkCallee : nullptr;
+        TZC_TRY(link ? link(context.shader, library, original->name, callee)
+                     : sl::copyFunction(context.shader, library, original->name, context.rules,
+                                        callee));
+    }
+    if (!(*callee)->codeLength && sl::isFromBuiltinLibrary(original))
+        context.shader->flags |= ztSHADER_FLAG_NEEDS_BUILTINS;
+    return ztSTATUS_OK;
+}
+
+// The variables that the body's own temps lie in come along, for they say how far an index reaches.
+ztSTATUS copyVariables(const CopyContext& context) {
+    const ztFUNCTION* original = context.original;
+    const auto isNew = [&](uint32_t temp) {
+        return temp - original->firstTemp < original->tempCount && temp < context.map->tempCount &&
+               context.map->temps[temp] == ztNO_TEMP;
+    };
+    sl::Scratch<bool> isNamed;
+    TZC_TRY(isNamed.grow(original->tempCount));
+    for (const ztSL_INSTRUCTION& inst : codeOf(context.library, original))
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            if (isNew(use.temp)) isNamed[use.temp - original->firstTemp] = true;
+
+    const uint32_t shift = context.copy->firstTemp - original->firstTemp;
+    for (const ztVARIABLE* variable : variablesOf(context.library)) {
+        const sl::TempRange own = sl::tempRangeOf(variable);
+        bool isNeeded = false;
+        for (uint32_t temp = own.first; temp < own.end && isNew(temp); ++temp)
+            isNeeded |= isNamed[temp - original->firstTemp];
+        if (!isNeeded) continue;
+        TZC_TRY(copyVariable(context.shader, context.library, variable, shift, nullptr));
+        const sl::TempRange range = sl::indexingRangeOf(context.library, variable);
+        enter(context.map, range.first, range.first + shift, range.size());
+    }
+    return ztSTATUS_OK;
+}
+
+// An offset runs on through the leaves of a structure, so they are all copied, in their order.
+ztSTATUS copyUniformTree(const CopyContext& context, int32_t position) {
+    const Members<ztUNIFORM> uniforms = uniformsOf(context.library);
+    ztUNIFORM* copy;
+    TZC_TRY(ztSHADER_CopyUniformMapped(context, position, &copy));
+    if (sl::hasTypeId(copy)) return ztSTATUS_OK;
+    for (int32_t child = uniforms.at(position)->firstChild; uniforms.at(child);
+         child = uniforms.at(child)->nextSibling)
+        TZC_TRY(copyUniformTree(context, child));
+    return ztSTATUS_OK;
+}
+
+ztSTATUS mapUniform(const CopyContext& context, sl::Source& source) {
+    const Members<ztUNIFORM> uniforms = uniformsOf(context.library);
+    const int32_t position = sl::uniformPosition(context.library, source.number());
+    if (position == -1 || source.number() >= context.map->uniformCount)
+        return ztSTATUS_INVALID_DATA;
+    if (context.map->uniforms[source.number()] == sl::kUnmappedUniform) {
+        int32_t root = position;
+        while (uniforms.at(uniforms.at(root)->parent)) root = uniforms.at(root)->parent;
+        TZC_TRY(copyUniformTree(context, root));
+    }
+    ztUNIFORM* copy;
+    TZC_TRY(ztSHADER_CopyUniformMapped(context, position, &copy));
+    source.setNumber(copy->index);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS mapAttribute(const CopyContext& context, sl::Source& source) {
+    const ztATTRIBUTE* attribute = attributesOf(context.library).at(source.number());
+    if (!attribute) return ztSTATUS_INVALID_DATA;
+    ztATTRIBUTE* own;
+    if (!ztSHADER_FindAttributeByFullName(context.shader, context.library, attribute, &own)) {
+        TZC_TRY(ztSHADER_CopyAttribute(context.shader, attribute, &own));
+        own->ioBlockIndex = own->linkHalf = -1;
+        own->linkIndex = {-1, -1};
+        own->flags &= ~uint32_t{ztATTRIBUTE_FLAG_BLOCK_MEMBER};
+    }
+    source.setNumber(own->index);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS translate(const CopyContext& context, ztSL_INSTRUCTION& inst) {
+    // A jump that leaves the function goes to its end.
+    if (sl::isJump(inst))
+        inst.target.index =
+            context.copy->codeStart +
+            std::min(inst.target.index - context.original->codeStart, context.copy->codeLength);
+    TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
+        const bool isDummy = use.role == sl::Role::Named && use.temp == 0;
+        return isDummy ? use.temp : ztSHADER_RemapFunctionTemp(context, use.temp);
+    }));
+    for (const uint32_t which : {0, 1}) {
+        sl::Source source = sl::sourceOf(inst, which);
+        if (source.isUniform()) TZC_TRY(mapUniform(context, source));
+        if (source.kind == ztSL_KIND_ATTRIBUTE) TZC_TRY(mapAttribute(context, source));
+        sl::setSource(inst, which, source);
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS copyBody(const CopyContext& context, ztSHADER* library) {
+    ztSHADER* shader = context.shader;
+    const std::span body = codeOf(library, context.original);
+    sl::Scratch<ztFUNCTION*> callees;
+    for (const ztSL_INSTRUCTION& inst : body) {
+        if (inst.opcode != ztSL_CALL) continue;
+        ztFUNCTION* callee;
+        TZC_TRY(bringCallee(context, library, inst, &callee));
+        TZC_TRY(callees.push(callee));
+    }
+    // Only now are the arguments of all callees where they stay.
+    ztFUNCTION** callee = callees.begin();
+    for (const ztSL_INSTRUCTION& inst : body)
+        if (inst.opcode == ztSL_CALL)
+            TZC_TRY(
+                enterArguments(context.map, sl::findCallee(library, inst.target.index), *callee++));
+    TZC_TRY(copyVariables(context));
+
+    callee = callees.begin();
+    uint32_t index = context.copy->codeStart;
+    for (ztSL_INSTRUCTION inst : body) {
+        TZC_TRY(translate(context, inst));
+        if (inst.opcode == ztSL_CALL) {
+            inst.target.index = (*callee)->codeLength ? (*callee)->codeStart : (*callee)->label;
+            ++callee;
+        }
+        sl::noteOperands(shader, inst);
+        shader->code[index++] = inst;
+    }
+    return ztSTATUS_OK;
+}
+
+void freeMap(ztLIB_LINK_MAP* map) {
+    sl::release(map->temps);
+    sl::release(map->uniforms);
+    sl::release(map);
+}
+
+}  // namespace
+
+ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
+                               const CopyRules& rules, ztFUNCTION** out) {
+    if (out) *out = nullptr;
+    const ztFUNCTION* original = functionByName(library, name);
+    if (!original) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    ztFUNCTION* copy = functionByName(shader, name);
+    if (copy && (copy->codeLength || !original->codeLength)) return give(out, copy);
+    if (hasLabels(library)) TZC_TRY(ztSHADER_Pack(library));
+    ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(library, shader);
+    if (!map) return ztSTATUS_FAILED;
+
+    if (!copy) {
+        TZC_TRY(ztSHADER_AddFunction(shader, name, &copy));
+        TZC_TRY(copyArguments(shader, library, original, copy));
+    }
+    if (rules.prepare) TZC_TRY(rules.prepare(shader, original, copy));
+    ArgumentMoves moves;
+    TZC_TRY(takeTemps(shader, library, original, copy, moves));
+    moveArguments(shader, copy, moves);
+    copy->flags = original->flags;
+    copy->kind = original->kind;
+    copy->recursive = original->recursive;
+    TZC_TRY(enterArguments(map, original, copy));
+    if (original->codeLength) {
+        TZC_TRY(takeRoom(shader, original, copy));
+        TZC_TRY(leadCallsToCopy(shader, copy, moves));
+        TZC_TRY(copyBody({shader, library, map, original, copy, rules}, library));
+    }
+    return give(out, copy);
+}
+
+ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
+                                ztFUNCTION** copy) {
+    return sl::copyFunction(shader, library, name, {}, copy);
+}
+
+uint32_t ztSHADER_RemapFunctionTemp(const CopyContext& context, uint32_t temp) {
+    const bool hasEntry = temp < context.map->tempCount;
+    if (hasEntry && context.map->temps[temp] != ztNO_TEMP) return context.map->temps[temp];
+    const uint32_t offset = temp - context.original->firstTemp;
+    if (offset >= context.original->tempCount) return temp;
+    enter(context.map, temp, context.copy->firstTemp + offset, 1);
+    return context.copy->firstTemp + offset;
+}
+
+ztSTATUS ztSHADER_CopyUniformMapped(const CopyContext& context, int32_t position, ztUNIFORM** out) {
+    ztSHADER* shader = context.shader;
+    const ztUNIFORM* uniform = uniformsOf(context.library).at(position);
+    if (!uniform || uniform->index >= context.map->uniformCount) return ztSTATUS_INVALID_DATA;
+    uint16_t& mapped = context.map->uniforms[uniform->index];
+    if (mapped != sl::kUnmappedUniform && (*out = sl::uniformByNumber(shader, mapped)))
+        return ztSTATUS_OK;
+
+    const auto copyLink = [&](int16_t& link) {
+        ztUNIFORM* linked;
+        if (link == -1) return ztSTATUS_OK;
+        TZC_TRY(ztSHADER_CopyUniformMapped(context, link, &linked));
+        link = static_cast<int16_t>(sl::uniformPosition(shader, linked->index));
+        return ztSTATUS_OK;
+    };
+    const bool liesInMemory = context.rules.movesConstants && shader->type == ztSHADER_TYPE_CL &&
+                              uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->offset >= 0;
+    if (sl::isConstantVector(uniform) && !liesInMemory) {
+        TZC_TRY(ztSHADER_AddConstVectorUniform(shader, uniform->type, uniform->initializer, out));
+    } else {
+        int16_t parent = uniform->parent;
+        int16_t previous = uniform->prevSibling;
+        TZC_TRY(copyLink(parent));
+        TZC_TRY(copyLink(previous));
+        TZC_TRY(ztSHADER_AddUniformEx1(
+            shader, uniform->name, uniform->type, uniform->precision, uniform->location,
+            uniform->bindingPoint, uniform->offset, uniform->arrayDimCount, uniform->arrayLengths,
+            uniform->category, uniform->type, parent, previous, uniform->fieldHalf, nullptr, out));
+        (*out)->imageFormat = uniform->imageFormat;
+    }
+    if (liesInMemory) {
+        (*out)->offset += shader->constantMemorySize;
+        (*out)->flags |= ztUNIFORM_FLAG_INITIALIZED;
+        shader->flags |= ztSHADER_FLAG_LIBRARY_CONSTANTS;
+    }
+    mapped = (*out)->index;
+    return ztSTATUS_OK;
+}
+
+ztLIB_LINK_MAP* ztSHADER_GetLibLinkMap(const ztSHADER* library, ztSHADER* shader) {
+    for (ztLIB_LINK_MAP* map : Chain(shader->libLinkMaps))
+        if (map->library == library) return map;
+    ztLIB_LINK_MAP* map;
+    if (failed(sl::allocate(1, &map))) return nullptr;
+    map->tempCount = library->tempRegCount;
+    map->uniformCount = library->maxKernelFunctionArgs + library->uniformCount;
+    if (failed(sl::allocate(map->tempCount, &map->temps)) ||
+        failed(sl::allocate(map->uniformCount, &map->uniforms))) {
+        freeMap(map);
+        return nullptr;
+    }
+    std::fill_n(map->temps, map->tempCount, ztNO_TEMP);
+    std::fill_n(map->uniforms, map->uniformCount, sl::kUnmappedUniform);
+    map->library = library;
+    map->next = shader->libLinkMaps;
+    return shader->libLinkMaps = map;
+}
+
+void ztSHADER_FreeLibLinkMaps(ztSHADER* shader) {
+    for (ztLIB_LINK_MAP* map : Chain(shader->libLinkMaps)) freeMap(map);
+    shader->libLinkMaps = nullptr;
+}

@@ -1,0 +1,67 @@
+// The one copier of functions from one legacy shader, the library, into another. It serves the
+// merge of separately compiled shaders and the linking of built-in functions.
+#pragma once
+
+#include "tzc/legacy/shader.h"
+
+// What a shader has taken from one library so far, so that later copies share it.
+struct ztLIB_LINK_MAP {
+    ztLIB_LINK_MAP* next;
+    const ztSHADER* library;
+    uint32_t tempCount;
+    uint32_t* temps;  // ztNO_TEMP: not yet
+    uint32_t uniformCount;
+    uint16_t* uniforms;  // by number; kUnmappedUniform: not yet
+};
+
+namespace tzc::sl {
+
+inline constexpr uint16_t kUnmappedUniform = 0xffff;
+
+// What linking the built-in library does besides.
+struct CopyRules {
+    // Runs before the copy gets its code, and may change the arguments of a declared function.
+    ztSTATUS (*prepare)(ztSHADER* shader, const ztFUNCTION* original, ztFUNCTION* copy) = nullptr;
+    // Brings a callee in, in place of a plain copy. It may insert code.
+    ztSTATUS (*linkCallee)(ztSHADER* shader, ztSHADER* library, const char* name,
+                           ztFUNCTION** callee) = nullptr;
+    // The library's constant memory will be appended to that of the kernel program.
+    bool movesConstants = false;
+};
+
+struct CopyContext {
+    ztSHADER* shader;
+    const ztSHADER* library;
+    ztLIB_LINK_MAP* map;
+    const ztFUNCTION* original;
+    const ztFUNCTION* copy;
+    const CopyRules& rules;
+};
+
+// Appends the library's function of that name and all that it calls, with the temps, variables,
+// uniforms and attributes that they name. Calls that the shader has already, and the moves around
+// them, are led to the copy. A function that has code is returned as it is. A library with labels
+// is packed first. After a failure the shader keeps what was copied so far.
+ztSTATUS copyFunction(ztSHADER* shader, ztSHADER* library, const char* name, const CopyRules& rules,
+                      ztFUNCTION** copy);
+
+}  // namespace tzc::sl
+
+extern "C" {
+
+// Null when memory runs out. The maps go by the library's address: free them before it may go.
+ztLIB_LINK_MAP* ztSHADER_GetLibLinkMap(const ztSHADER* library, ztSHADER* shader);
+void ztSHADER_FreeLibLinkMaps(ztSHADER* shader);
+
+// With no rules.
+ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
+                                ztFUNCTION** copy);
+
+// The shader's temp for one of the library. One outside the function's range stays what it is.
+uint32_t ztSHADER_RemapFunctionTemp(const tzc::sl::CopyContext& context, uint32_t temp);
+// The shader's copy of the library's uniform at that position; its parent and its earlier siblings
+// come first.
+ztSTATUS ztSHADER_CopyUniformMapped(const tzc::sl::CopyContext& context, int32_t position,
+                                    ztUNIFORM** copy);
+
+}  // extern "C"

@@ -1,0 +1,99 @@
+// From a program of kernels to the shader of one.
+#include "legacy/shader/merge/load_kernel.h"
+
+#include "config/gates.h"
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/dump/dump.h"
+#include "tzc/legacy/merge.h"
+
+using namespace tzc;
+
+namespace {
+
+// The uniforms were numbered with room for the arguments, so afterwards number and position agree.
+ztSTATUS placeArguments(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
+    const uint32_t room = shader->maxKernelFunctionArgs;
+    const uint32_t count = shader->uniformCount;
+    if (!room) return ztSTATUS_OK;
+    if (kernel->uniformArgumentCount > room) return ztSTATUS_INVALID_DATA;
+    TZC_TRY(sl::makeRoom(shader->uniforms, shader->uniformArraySize, count, room));
+    for (ztUNIFORM* uniform : uniformsOf(shader)) sl::shiftLinks(uniform, room);
+    for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader))
+        if (block->description.firstMember != -1) block->description.firstMember += room;
+    std::copy_backward(shader->uniforms, shader->uniforms + count, shader->uniforms + count + room);
+    std::fill_n(shader->uniforms, room, nullptr);
+    std::copy_n(kernel->uniformArguments, kernel->uniformArgumentCount, shader->uniforms);
+    shader->uniformCount = count ? count + room : kernel->uniformArgumentCount;
+    shader->maxKernelFunctionArgs = 0;
+    return ztSTATUS_OK;
+}
+
+void cutKernels(ztSHADER* shader, const ztKERNEL_FUNCTION* loaded) {
+    for (ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
+        const std::span code = codeOf(shader, &kernel->function);
+        const bool keepsBody = kernel == loaded || kernel->isCalledByKernel;
+        const size_t kept =
+            keepsBody ? std::min<size_t>(kernel->codeEnd - kernel->function.codeStart, code.size())
+                      : 0;
+        if (kernel != loaded) std::ranges::fill(code.subspan(kept), ztSL_INSTRUCTION{});
+        if (keepsBody) kernel->function.codeLength = kept;
+    }
+}
+
+void takeGroupSize(ztSHADER* shader, const ztKERNEL_FUNCTION* kernel) {
+    auto& [size, isDeclared] = shader->layout.compute;
+    const uint32_t* values = kernel->propertyValues;
+    for (const ztKERNEL_PROPERTY& property : std::span(kernel->properties, kernel->propertyCount)) {
+        uint32_t given[3] = {};
+        std::copy_n(values, std::min(property.valueCount, 3u), given);
+        values += property.valueCount;
+        const bool isRequired =
+            property.type == ztKERNEL_REQUIRED_GROUP_SIZE && (given[0] | given[1] | given[2]);
+        const bool isFirstHint =
+            property.type == ztKERNEL_GROUP_SIZE_HINT && !(size[0] | size[1] | size[2]);
+        if (isRequired || isFirstHint) std::ranges::copy(given, size);
+        if (isRequired) isDeclared = true;
+    }
+}
+
+void dumpLoaded(const ztSHADER* shader, const char* name) {
+    char title[256];
+    uint32_t length = 0;
+    (void)ztoOS_PrintStrSafe(title, sizeof title, &length, "Shader after LoadKernel(%s)", name);
+    sl::dumpShader(nullptr, title, shader);
+}
+
+}  // namespace
+
+namespace tzc::sl {
+
+void shiftLinks(ztUNIFORM* uniform, int32_t shift) {
+    for (int16_t* link : {&uniform->firstChild, &uniform->nextSibling, &uniform->prevSibling,
+                          &uniform->parent, &uniform->counterBuffer})
+        if (*link != -1) *link += shift;
+}
+
+ztSTATUS selectKernel(ztSHADER* shader, ztKERNEL_FUNCTION* kernel) {
+    TZC_TRY(_ztSHADER_MarkCalledKernelFunctions(kernel));
+    shader->currentKernelFunction = kernel;
+    shader->localMemorySize = kernel->localMemorySize;
+    kernel->function.flags |= ztFUNCTION_FLAG_LOADED_KERNEL;
+    takeGroupSize(shader, kernel);
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::sl
+
+ztSTATUS ztSHADER_LoadKernel(ztSHADER* shader, const char* name) {
+    ztKERNEL_FUNCTION* kernel = nullptr;
+    TZC_TRY(ztSHADER_GetKernelFunctionByName(shader, name, &kernel));
+    if (!kernel) return ztSTATUS_INVALID_DATA;
+    if (sl::hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
+    TZC_TRY(placeArguments(shader, kernel));
+    TZC_TRY(sl::selectKernel(shader, kernel));
+    cutKernels(shader, kernel);
+    shader->flags |= ztSHADER_FLAG_LOADED_KERNEL;
+    if (ztSHADER_DumpCodeGenVerbose(shader)) dumpLoaded(shader, name);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,54 @@
+// What the compiler, and no driver, does with a legacy shader as a whole.
+#pragma once
+
+#include "tzc/legacy/shader.h"
+
+extern "C" {
+
+// Raises tempRegCount above the temp of an operand's index. Hardware registers from 128 on are
+// special ones and do not count.
+void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index);
+uint32_t ztSHADER_IsRegisterAllocated(const ztSHADER* shader);
+
+// Append so many locations in a row, or so many times -1.
+ztSTATUS ztSHADER_AddInputLocations(ztSHADER* shader, int32_t location, uint32_t count);
+ztSTATUS ztSHADER_AddOutputLocations(ztSHADER* shader, int32_t location, uint32_t count);
+
+// Builds feedbackInfos and feedbackVertexSize unless they are there.
+ztSTATUS ztSHADER_InitTransformFeedbackVaryingInfo(ztSHADER* shader);
+
+// Adds to the record, which the caller has cleared.
+ztSTATUS ztSHADER_CollectShaderInfo(const ztSHADER* shader, ztSHADER_INFO* info);
+// Which of the three compute ids come first and second among the attributes, as the hints code it.
+ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* order);
+
+// Works out the usage flags and usedArraySize anew. With ztLINK_KEEP_OUTPUTS among the flags only
+// what the compiler made loses its marks first.
+ztSTATUS ztSHADER_UpdateUniformUsage(ztSHADER* shader, uint32_t linkFlags);
+void ztSHADER_MarkInstructionUniformUsage(ztSHADER* shader, const ztSL_INSTRUCTION* inst,
+                                          uint32_t isLoadTime, uint32_t followsGather);
+
+// What the chip had when it was first asked.
+uint32_t ztSHADER_UsesNurCodeGenerator(void);
+uint32_t ztHasHWCapsBit15(void);
+
+}  // extern "C"
+
+namespace tzc::sl {
+
+// Releases all that the shader owns, however far it was built. Its type and settings stay.
+void cleanUp(ztSHADER* shader);
+
+// "VS", "FS" and so on.
+const char* shaderTypeName(uint32_t type);
+
+// Each of these leaves the pointer null.
+void freeRecord(ztUNIFORM*& uniform);
+void freeRecord(ztVARIABLE*& variable);
+// A function or a kernel, with what it does not share with the shader. Its slot and its label are
+// the caller's matter.
+void freeRoutine(ztSHADER* shader, ztFUNCTION* routine);
+void freeList(ztINDEX_LIST*& list);
+void freeFeedback(ztSHADER* shader);
+
+}  // namespace tzc::sl

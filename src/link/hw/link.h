@@ -1,0 +1,72 @@
+// The link between compiled stages, from their profiles alone: the slots through which the hardware
+// hands on values, and each stage's share of what the stages have in common on the chip.
+#pragma once
+
+#include "profile/sep/record.h"
+#include "tzc/hw_states.h"
+#include "tzc/program_profile.h"
+
+namespace tzc {
+
+using StageRecords = std::span<TZC_HW_STAGE_RECORD, TZC_HW_STAGE_COUNT>;
+
+// The used indices of a table.
+struct IoOrder {
+    uint8_t indices[kMaxIoIndices];
+    uint32_t count = 0;
+
+    const uint8_t* begin() const { return indices; }
+    const uint8_t* end() const { return indices + count; }
+};
+IoOrder usedIndicesOf(const TZC_IO_MAPPING_TABLE& table);
+
+inline bool isCompute(const Sep& sep) {
+    return stageOf(sep) == TZC_SEP_STAGE_GPS;
+}
+// The stages whose outputs go through the vertex buffer.
+inline bool isGeometryPipe(const Sep& sep) {
+    return stageOf(sep) != TZC_SEP_STAGE_PS && !isCompute(sep);
+}
+// The threads of a group at most.
+inline uint32_t groupBudgetOf(const ztHW_CAPS& caps) {
+    return 4 * caps.threadBudget;
+}
+inline uint32_t divideOrZero(uint32_t dividend, uint32_t divisor) {
+    return divisor ? dividend / divisor : 0;
+}
+
+// Code, constant registers and samplers.
+TZC_ERR placeResources(const ztHW_CAPS& caps, StageRecords records);
+TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate);
+
+// What a stage needs of the vertex buffer for some number of thread groups.
+struct VertexBufferNeed {
+    uint32_t bytes;
+    uint32_t threads;
+    uint32_t window;  // of vertices that are kept to be used again
+    bool isCapped;    // it would need more than it may have
+};
+
+}  // namespace tzc
+
+TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request);
+void tzcLNK_InitHwStageRecord(TZC_HW_STAGE_RECORD* record, tzc::Sep* sep);
+inline void tzcLNK_ClearHwStageRecord(TZC_HW_STAGE_RECORD* record) {
+    tzcLNK_InitHwStageRecord(record, nullptr);
+}
+// By the register of their first channel, or its place in memory.
+tzc::IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table);
+
+// Slots of 16 bytes in the vertex buffer; `slotCount` is how many the link gave out.
+uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
+                                   const TZC_HW_IO_LINK* links, uint32_t slotCount);
+// With `isTight` a group may have fewer threads than the budget allows.
+tzc::VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
+                                           uint32_t maxWindow, uint32_t groups, bool isTight,
+                                           uint32_t bytesPerVertex, uint32_t extra);
+
+// 0: a control stage sees only its inputs; 1: its outputs too; 2: both through one map.
+uint32_t tzcHSP_GetHsOutputMode(const tzc::Sep& sep, uint32_t inputCount, uint32_t outputCount);
+uint32_t tzcHSP_GetHsPatchesPerGroup(const tzc::Sep& sep, uint32_t budget, bool modeIsZero,
+                                     uint32_t patchLimit);
+uint32_t tzcHSP_GetGsPrimitivesPerGroup(const tzc::Sep& sep, uint32_t limit, uint32_t budget);

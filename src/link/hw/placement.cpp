@@ -1,0 +1,168 @@
+// Gives each stage its place in the instruction states, its first constant register and its first
+// sampler. What does not fit the chip is TZC_ERR_NOT_FOUND.
+#include <numeric>
+#include <utility>
+
+#include "link/hw/link.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kFirst = TZC_PEP_STAGE_VERTEX, kFragment = TZC_PEP_STAGE_FRAGMENT;
+
+// Calls place(slot, record, profile) for the stages that are there, until one does not fit.
+template <class Place>
+bool fitEach(StageRecords records, Place place) {
+    for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
+        if (records[slot].sep && !place(slot, records[slot], *records[slot].sep)) return false;
+    }
+    return true;
+}
+
+template <class Count>
+uint64_t sumOf(StageRecords records, Count count) {
+    uint64_t sum = 0;
+    for (const TZC_HW_STAGE_RECORD& record : records) sum += record.sep ? count(*record.sep) : 0;
+    return sum;
+}
+
+const TZC_HW_STAGE_RECORD& firstOf(StageRecords records) {
+    return *std::ranges::find_if(records, &TZC_HW_STAGE_RECORD::sep);
+}
+
+uint32_t modeOf(StageRecords records, TZC_HINT hint) {
+    return hintOf(*firstOf(records).sep, hint);
+}
+
+// ---- code
+
+bool codeFitsStates(const ztHW_CAPS& caps, StageRecords records) {
+    if (ztHW_HasFeature(&caps, TZC_HW_UNIFIED_INST_STATES)) {
+        return sumOf(records, [](const Sep& sep) { return sep.instCount; }) <=
+               caps.instStateAreaSize;
+    }
+    const Sep *first = records[kFirst].sep, *fragment = records[kFragment].sep;
+    return first && first->instCount <= (isCompute(*first) ? caps.psInstLimit : caps.vsInstLimit) &&
+           (!fragment || fragment->instCount <= caps.psInstLimit);
+}
+
+// In a large area the fragment code ends at the top. The stages between vertex and fragment always
+// run from video memory.
+void placeInStates(uint32_t areaSize, TZC_HW_STAGE_RECORD& record) {
+    constexpr uint32_t kSmallArea = 256, kMediumArea = 1024;
+    if (areaSize <= kSmallArea) return;
+    record.placementMode =
+        areaSize <= kMediumArea ? TZC_HW_PLACEMENT_MEDIUM_AREA : TZC_HW_PLACEMENT_LARGE_AREA;
+    if (stageOf(*record.sep) != TZC_SEP_STAGE_VS && !isCompute(*record.sep)) {
+        record.instStart = areaSize - record.sep->instCount;
+    }
+}
+
+bool placeCode(const ztHW_CAPS& caps, StageRecords records) {
+    const bool hasCache = ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES);
+    const bool isInStates = !(hasCache && ztHW_HasFeature(&caps, TZC_HW_LAST_INST_STATE)) &&
+                            codeFitsStates(caps, records);
+    return fitEach(records, [&](uint32_t, TZC_HW_STAGE_RECORD& record, const Sep&) {
+        if (isInStates) {
+            placeInStates(caps.instStateAreaSize, record);
+        } else {
+            record.placementMode = TZC_HW_PLACEMENT_VIDEO_MEMORY;
+        }
+        return isInStates || hasCache;
+    });
+}
+
+// ---- constants
+
+uint32_t constantsOf(const Sep& sep) {
+    return sep.constMapping.hwConstRegCount;
+}
+
+// False when the stage has constants and the record no room for the base.
+bool setConstantBase(TZC_HW_STAGE_RECORD& record, uint32_t base) {
+    record.constBaseState = 1;
+    record.constRegBase = base;
+    return record.constRegBase == base || !constantsOf(*record.sep);
+}
+
+bool placeConstants(const ztHW_CAPS& caps, StageRecords records) {
+    const uint32_t* partitions = caps.stageConstRegCount;
+    const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_CONST_REGS);
+    const uint32_t mode = modeOf(records, TZC_HINT_allocCrByUnifiedMode);
+    uint32_t next = 0;
+    return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
+        const uint32_t partition = isCompute(sep) ? kFragment : slot;
+        const bool fitsPartition = constantsOf(sep) <= partitions[partition];
+        if (!isShared) return fitsPartition || (slot != kFirst && slot != kFragment);
+        switch (mode) {
+            case TZC_ALLOC_UNIFIED:
+                return fitsPartition &&
+                       setConstantBase(record,
+                                       std::accumulate(partitions, partitions + partition, 0u));
+            case TZC_ALLOC_FIXED:
+            case TZC_ALLOC_PACK_FLOAT: {
+                const bool isAtTop = mode == TZC_ALLOC_PACK_FLOAT &&
+                                     stageOf(sep) == TZC_SEP_STAGE_PS &&
+                                     &record != &firstOf(records);
+                const uint32_t base = std::exchange(next, next + constantsOf(sep));
+                return sumOf(records, constantsOf) <= caps.constRegCount &&
+                       setConstantBase(record,
+                                       isAtTop ? caps.constRegCount - constantsOf(sep) : base);
+            }
+            case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
+                return setConstantBase(record, 0);
+            default:
+                return true;
+        }
+    });
+}
+
+// ---- samplers
+
+uint32_t samplersOf(const Sep& sep) {
+    return sep.samplerMapping.samplerCount;
+}
+
+bool setSamplerBase(TZC_HW_STAGE_RECORD& record, uint32_t base, bool isShared = true) {
+    record.samplerBaseState = isShared;
+    record.samplerBase = base;
+    return record.samplerBase == base || !samplersOf(*record.sep);
+}
+
+bool placeSamplers(const ztHW_CAPS& caps, StageRecords records) {
+    if (sumOf(records, samplersOf) > caps.samplerCount) return false;
+    const bool isShared = ztHW_HasFeature(&caps, TZC_HW_UNIFIED_SAMPLERS);
+    const bool hasBases = ztHW_HasFeature(&caps, TZC_HW_SAMPLER_BASE_STATES);
+    const uint32_t mode =
+        isShared ? modeOf(records, TZC_HINT_allocSrByUnifiedMode) : uint32_t{TZC_ALLOC_UNIFIED};
+    uint32_t bottom = 0, top = caps.samplerCount;
+    return fitEach(records, [&](uint32_t slot, TZC_HW_STAGE_RECORD& record, const Sep& sep) {
+        const uint32_t count = samplersOf(sep);
+        const uint32_t partition = isCompute(sep) ? uint32_t{TZC_PEP_STAGE_COMPUTE} : slot;
+        switch (mode) {
+            case TZC_ALLOC_UNIFIED:
+                if (!isShared && slot != kFirst && slot != kFragment) return true;
+                return count <= caps.stageSamplerCount[partition] &&
+                       setSamplerBase(record, caps.stageSamplerBase[partition], isShared);
+            case TZC_ALLOC_FIXED:
+                return count <= caps.maxStageSamplers &&
+                       setSamplerBase(record, hasBases ? std::exchange(bottom, bottom + count) : 0);
+            case TZC_ALLOC_GPIPE_TOP_PS_BOTTOM:
+                return count <= caps.maxStageSamplers &&
+                       setSamplerBase(record, hasBases && isGeometryPipe(sep) ? top -= count : 0);
+            case TZC_ALLOC_GPIPE_BOTTOM_PS_TOP:
+                return setSamplerBase(record, 0);
+            default:
+                return true;
+        }
+    });
+}
+
+}  // namespace
+
+TZC_ERR tzc::placeResources(const ztHW_CAPS& caps, StageRecords records) {
+    const bool fits =
+        placeCode(caps, records) && placeConstants(caps, records) && placeSamplers(caps, records);
+    return fits ? TZC_OK : TZC_ERR_NOT_FOUND;
+}

@@ -1,0 +1,305 @@
+// The slots between two stages. The consumer's registers set their order, because the hardware
+// fills these one after the other; a value in memory has the slot that the code's address says.
+#include "link/hw/link.h"
+#include "support/dumper.h"
+#include "support/try.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isChannelUsed(const TZC_IO_REG_MAPPING& entry, uint32_t channel) {
+    return entry.ioChannelMapping[channel].flags & TZC_IO_CHANNEL_USED;
+}
+
+void linkChannels(const TZC_IO_REG_MAPPING& entry, TZC_HW_IO_LINK* link) {
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (isChannelUsed(entry, channel)) link->flags |= TZC_HW_IO_LINK_CHANNEL_X << 2 * channel;
+    }
+}
+
+// What the hardware reads or supplies must have its register to itself.
+TZC_ERR checkSoleUsage(const TZC_IO_REG_MAPPING& entry, TZC_IO_USAGE usage) {
+    const bool isLevel = usage == TZC_IO_USAGE_TESSFACTOR || usage == TZC_IO_USAGE_INSIDETESSFACTOR;
+    const uint32_t usageIndex = isLevel ? firstChannelOf(entry).usageIndex : 0;
+    for (const TZC_IO_CHANNEL_MAPPING& channel : entry.ioChannelMapping) {
+        if (channel.flags & TZC_IO_CHANNEL_USED &&
+            (channel.ioUsage != usage || channel.usageIndex != usageIndex)) {
+            return TZC_ERR_FAILURE;
+        }
+    }
+    return TZC_OK;
+}
+
+// TZC_IO_USAGE_GENERIC when the index carries none of them.
+TZC_IO_USAGE usageAmong(const TZC_IO_MAPPING_TABLE& table, uint32_t index,
+                        std::initializer_list<TZC_IO_USAGE> usages) {
+    for (TZC_IO_USAGE usage : usages) {
+        if (carries(table, index, usage)) return usage;
+    }
+    return TZC_IO_USAGE_GENERIC;
+}
+
+// The clients whose stages find each other by I/O index.
+bool linksByIndex(const Sep& sep) {
+    const uint32_t client = clientOf(sep);
+    return client == TZC_SEP_CLIENT_UNKNOWN || client == TZC_SEP_CLIENT_GL ||
+           client == TZC_SEP_CLIENT_GLES || client == TZC_SEP_CLIENT_VK;
+}
+
+// The values of each vertex, or of each patch, between two stages.
+struct Passage {
+    const Sep& producer;
+    const TZC_IO_MAPPING_TABLE& outputs;
+    const TZC_IO_MAPPING_TABLE& inputs;
+    TZC_HW_IO_LINK* outputLinks;
+    TZC_HW_IO_LINK* inputLinks;
+    uint32_t slotCount = 0;
+
+    // `entry` is the side that may live in memory.
+    void giveSlot(uint32_t index, const TZC_IO_REG_MAPPING& entry, uint16_t flags = 0) {
+        const uint32_t slot = entry.inMemory ? firstChannelOf(entry).hwRegNo / 4 : slotCount;
+        outputLinks[index].slot = slot;
+        outputLinks[index].flags |= flags;
+        slotCount = std::max(slotCount, slot + 1);
+    }
+
+    // For an output that the hardware reads. *outIndex stays when there is none.
+    TZC_ERR linkMain(TZC_IO_USAGE usage, uint32_t* outIndex) {
+        const uint32_t index = outputs.usageMappings[usage].mainIoIndex;
+        if (!hasUsage(outputs, usage) || !isUsed(outputs, index)) return TZC_OK;
+        *outIndex = index;
+        linkChannels(outputs.ioRegMappings[index], &outputLinks[index]);
+        return checkSoleUsage(outputs.ioRegMappings[index], usage);
+    }
+
+    void linkCapturedOutputs() {
+        for (uint32_t index : usedIndicesOf(outputs)) {
+            if (!(outputs.soIoIndexMask >> index & 1) || outputLinks[index].slot != kUnassigned) {
+                continue;
+            }
+            linkChannels(outputs.ioRegMappings[index], &outputLinks[index]);
+            giveSlot(index, outputs.ioRegMappings[index], TZC_HW_IO_LINK_STREAM_OUT_ONLY);
+        }
+    }
+
+    // The code stores them, whether or not anybody reads them.
+    void linkStoredOutputs() {
+        for (uint32_t index : usedIndicesOf(outputs)) {
+            const TZC_IO_REG_MAPPING& entry = outputs.ioRegMappings[index];
+            if (entry.inMemory && outputLinks[index].slot == kUnassigned) {
+                giveSlot(index, entry, TZC_HW_IO_LINK_IN_MEMORY);
+            }
+        }
+    }
+};
+
+TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
+    if (!linksByIndex(passage.producer) || !isUsed(passage.outputs, index)) return TZC_ERR_FAILURE;
+    const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
+    const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
+    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+        if (isChannelUsed(input, channel) == isChannelUsed(output, channel)) continue;
+        if (isChannelUsed(input, channel)) return TZC_ERR_FAILURE;
+        (void)tzcDumper_PrintString(nullptr, nullptr,
+                                    "!!!Shader has redundant components, can be optimized!!!");
+    }
+    passage.giveSlot(index, input);
+    linkChannels(input, &passage.outputLinks[index]);
+    linkChannels(input, &passage.inputLinks[index]);
+    return TZC_OK;
+}
+
+// The position comes first and the point size last.
+TZC_ERR linkToFragments(Passage& passage) {
+    uint32_t position = kUnassigned, pointSize = kUnassigned;
+    TZC_TRY(passage.linkMain(TZC_IO_USAGE_POSITION, &position));
+    TZC_TRY(passage.linkMain(TZC_IO_USAGE_PSIZE, &pointSize));
+    if (position != kUnassigned) passage.outputLinks[position].slot = 0;
+    passage.slotCount = 1;
+
+    for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
+        const TZC_IO_USAGE usage = usageAmong(
+            passage.inputs, index,
+            {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_ISFRONTFACE, TZC_IO_USAGE_SAMPLEINDEX,
+             TZC_IO_USAGE_SAMPLEMASK, TZC_IO_USAGE_SAMPLEPOS, TZC_IO_USAGE_HELPERPIXEL,
+             TZC_IO_USAGE_POINTCOORD, TZC_IO_USAGE_PRIMITIVEID, TZC_IO_USAGE_SAMPLEDEPTH});
+        if (usage == TZC_IO_USAGE_GENERIC ||
+            (usage == TZC_IO_USAGE_PRIMITIVEID && hasUsage(passage.outputs, usage))) {
+            TZC_TRY(tzcLNK_LinkHwIoSlot(passage, index));
+            continue;
+        }
+        TZC_TRY(checkSoleUsage(passage.inputs.ioRegMappings[index], usage));
+        // The rasterizer fills these two, but they take the place of a varying.
+        passage.slotCount += usage == TZC_IO_USAGE_POINTCOORD || usage == TZC_IO_USAGE_PRIMITIVEID;
+    }
+    if (pointSize != kUnassigned) {
+        passage.giveSlot(pointSize, passage.outputs.ioRegMappings[pointSize]);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR linkToPrimitives(Passage& passage, uint32_t consumerStage) {
+    // A vertex stage need not write what the next one reads of position and point size.
+    const bool areOptional =
+        linksByIndex(passage.producer) && stageOf(passage.producer) == TZC_SEP_STAGE_VS &&
+        (consumerStage == TZC_SEP_STAGE_GS || consumerStage == TZC_SEP_STAGE_HS);
+    for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
+        const TZC_IO_USAGE usage =
+            usageAmong(passage.inputs, index, {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_PSIZE});
+        if (areOptional && usage != TZC_IO_USAGE_GENERIC && !hasUsage(passage.outputs, usage)) {
+            continue;
+        }
+        TZC_TRY(tzcLNK_LinkHwIoSlot(passage, index));
+    }
+    return TZC_OK;
+}
+
+// The outer levels are slot 0 and the inner ones slot 1.
+TZC_ERR linkTessLevels(Passage& passage) {
+    for (uint32_t index : usedIndicesOf(passage.outputs)) {
+        const TZC_IO_USAGE usage = usageAmong(
+            passage.outputs, index, {TZC_IO_USAGE_TESSFACTOR, TZC_IO_USAGE_INSIDETESSFACTOR});
+        if (usage == TZC_IO_USAGE_GENERIC) continue;
+        TZC_TRY(checkSoleUsage(passage.outputs.ioRegMappings[index], usage));
+        linkChannels(passage.outputs.ioRegMappings[index], &passage.outputLinks[index]);
+        passage.outputLinks[index].slot = usage == TZC_IO_USAGE_TESSFACTOR ? 0 : 1;
+    }
+    passage.slotCount = 2;
+    return TZC_OK;
+}
+
+TZC_ERR linkPatchInputs(Passage& passage) {
+    for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
+        const TZC_IO_USAGE usage =
+            usageAmong(passage.inputs, index,
+                       {TZC_IO_USAGE_DOMAIN, TZC_IO_USAGE_PRIMITIVEID, TZC_IO_USAGE_TESSFACTOR,
+                        TZC_IO_USAGE_INSIDETESSFACTOR, TZC_IO_USAGE_INPUTVTXCPCOUNT});
+        TZC_TRY(usage == TZC_IO_USAGE_GENERIC
+                    ? tzcLNK_LinkHwIoSlot(passage, index)
+                    : checkSoleUsage(passage.inputs.ioRegMappings[index], usage));
+    }
+    return TZC_OK;
+}
+
+Passage vertexPassage(TZC_HW_STAGE_RECORD& producer, TZC_HW_STAGE_RECORD& consumer) {
+    return {*producer.sep, producer.sep->outputMapping.perVertex,
+            consumer.sep->inputMapping.perVertex, producer.outputLinks, consumer.inputLinks};
+}
+
+TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
+                 TZC_HW_STAGE_RECORD& consumer) {
+    const uint32_t stage = stageOf(*consumer.sep);
+    Passage vertices = vertexPassage(producer, consumer);
+    TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices)
+                                      : linkToPrimitives(vertices, stage));
+    if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
+    vertices.linkStoredOutputs();
+    producer.outputSlotCount = vertices.slotCount;
+
+    Passage patches = {*producer.sep, producer.sep->outputMapping.perPrim,
+                       consumer.sep->inputMapping.perPrim, producer.perPrimOutputLinks,
+                       consumer.perPrimInputLinks};
+    if (stage == TZC_SEP_STAGE_DS) TZC_TRY(linkTessLevels(patches));
+    if (stage != TZC_SEP_STAGE_GS && stage != TZC_SEP_STAGE_HS) TZC_TRY(linkPatchInputs(patches));
+    patches.linkStoredOutputs();
+    producer.perPrimOutputSlotCount = patches.slotCount;
+
+    consumer.inputStage = stageOf(*producer.sep);
+    producer.outputStage = stage;
+    return TZC_OK;
+}
+
+// Ids and the like have their register as their slot; the others are counted.
+void linkFirstInputs(TZC_HW_STAGE_RECORD& record) {
+    const TZC_IO_MAPPING_TABLE& inputs = record.sep->inputMapping.perVertex;
+    uint32_t next = 0;
+    for (uint32_t index : tzcLNK_SortIoByRegister(inputs)) {
+        TZC_HW_IO_LINK& link = record.inputLinks[index];
+        linkChannels(inputs.ioRegMappings[index], &link);
+        const TZC_IO_CHANNEL_MAPPING& first = firstChannelOf(inputs.ioRegMappings[index]);
+        const bool isSupplied = (first.ioUsage >= TZC_IO_USAGE_VERTEXID &&
+                                 first.ioUsage <= TZC_IO_USAGE_THREADIDINGROUPFLATTENED) ||
+                                (first.ioUsage >= TZC_IO_USAGE_SAMPLEMASK &&
+                                 first.ioUsage <= TZC_IO_USAGE_INSTANCINGID);
+        if (isSupplied && first.hwRegNo == TZC_HW_REG_SPECIAL) continue;
+        link.slot = isSupplied ? first.hwRegNo : next++;
+        record.vsAttributeCount = std::max(record.vsAttributeCount, link.slot + 1);
+    }
+}
+
+TZC_ERR link(const TZC_HW_LINK_REQUEST* request, StageRecords records, bool areSeparate) {
+    TZC_TRY(tzcLNK_CheckHwLinkRequest(request));
+    const ztHW_CAPS& caps = request->systemContext->hwConfig->caps;
+    TZC_HW_STAGE_RECORD* last = nullptr;
+    for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
+        TZC_HW_STAGE_RECORD& record = records[slot];
+        tzcLNK_InitHwStageRecord(&record, request->stages[slot]);
+        if (!record.sep) continue;
+        if (last && !areSeparate) {
+            TZC_TRY(linkPair(caps, *last, record));
+        } else {
+            linkFirstInputs(record);
+        }
+        last = &record;
+    }
+    if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT) && isGeometryPipe(*last->sep) &&
+        stageOf(*last->sep) != TZC_SEP_STAGE_HS) {
+        vertexPassage(*last, *last).linkCapturedOutputs();
+    }
+    TZC_TRY(placeResources(caps, records));
+    return divideVertexBuffer(caps, records, areSeparate);
+}
+
+}  // namespace
+
+IoOrder tzc::usedIndicesOf(const TZC_IO_MAPPING_TABLE& table) {
+    IoOrder order;
+    for (uint32_t index = 0; index < std::min(table.countOfIoRegMapping, kMaxIoIndices); ++index) {
+        if (isUsed(table, index)) order.indices[order.count++] = index;
+    }
+    return order;
+}
+
+IoOrder tzcLNK_SortIoByRegister(const TZC_IO_MAPPING_TABLE& table) {
+    IoOrder order = usedIndicesOf(table);
+    std::ranges::sort(order.indices, order.indices + order.count, {}, [&](uint8_t index) {
+        return std::pair(firstChannelOf(table.ioRegMappings[index]).hwRegNo, index);
+    });
+    return order;
+}
+
+TZC_ERR tzcLNK_CheckHwLinkRequest(const TZC_HW_LINK_REQUEST* request) {
+    uint32_t count = 0;
+    for (const Sep* sep : request->stages) {
+        if (!sep) continue;
+        ++count;
+        for (const TZC_IO_MAPPING* mapping : {&sep->inputMapping, &sep->outputMapping}) {
+            if (mapping->perVertex.countOfIoRegMapping > TZC_HW_IO_LINK_COUNT ||
+                mapping->perPrim.countOfIoRegMapping > TZC_HW_IO_LINK_COUNT) {
+                return TZC_ERR_FAILURE;
+            }
+        }
+    }
+    const bool hasCompute = request->stages[0] && isCompute(*request->stages[0]);
+    return count == 0 || (hasCompute && count > 1) ? TZC_ERR_FAILURE : TZC_OK;
+}
+
+void tzcLNK_InitHwStageRecord(TZC_HW_STAGE_RECORD* record, Sep* sep) {
+    std::memset(record, 0, sizeof *record);
+    record->sep = sep;
+    for (TZC_HW_IO_LINK* links : {record->inputLinks, record->perPrimInputLinks,
+                                  record->outputLinks, record->perPrimOutputLinks}) {
+        for (TZC_HW_IO_LINK& link : std::span(links, TZC_HW_IO_LINK_COUNT)) link.slot = kUnassigned;
+    }
+}
+
+ztSTATUS tzcLinkHwShaders(const TZC_HW_LINK_REQUEST* request, TZC_HW_STAGE_RECORD* records,
+                          uint32_t linkFlags) {
+    const StageRecords all(records, TZC_HW_STAGE_COUNT);
+    const TZC_ERR err = link(request, all, linkFlags != 0);
+    if (err) {
+        for (TZC_HW_STAGE_RECORD& record : all) tzcLNK_ClearHwStageRecord(&record);
+    }
+    return tzcERR_ErrToStatus(err);
+}

@@ -1,0 +1,269 @@
+// Divides the chip's vertex buffer, which holds the outputs of the stages before the rasterizer,
+// among these stages: it tries ever more thread groups for each until the buffer is full.
+#include "link/hw/link.h"
+
+using namespace tzc;
+
+namespace {
+
+enum : uint32_t {
+    kVertex = TZC_PEP_STAGE_VERTEX,
+    kControl = TZC_PEP_STAGE_TESS_CONTROL,
+    kEvaluation = TZC_PEP_STAGE_TESS_EVALUATION,
+    kGeometry = TZC_PEP_STAGE_GEOMETRY,
+    kSharingStages,
+};
+
+constexpr uint32_t kUnit = 1024, kSlotBytes = 16;
+constexpr uint32_t kMaxUnits[kSharingStages] = {31, 31, 31, 63};
+constexpr uint32_t kTriangleVertices = 3;
+constexpr uint32_t kTessellatorVertices = 6;
+constexpr uint32_t kMaxGroups = UINT16_MAX;
+
+uint64_t divideUp(uint64_t dividend, uint64_t divisor) {
+    return divisor ? (dividend + divisor - 1) / divisor : 0;
+}
+uint64_t roundUp(uint64_t value, uint64_t multiple) {
+    return divideUp(value, multiple) * multiple;
+}
+
+VertexBufferNeed capped(uint64_t bytes, uint32_t capUnits, uint32_t threads, uint32_t window = 0) {
+    const uint64_t units = divideUp(bytes, kUnit);
+    return {static_cast<uint32_t>(std::min<uint64_t>(units, capUnits)) * kUnit, threads, window,
+            units > capUnits};
+}
+
+uint32_t outputSlotsOf(const TZC_HW_STAGE_RECORD& record) {
+    return tzcLNK_CountHwOutputSlots(stageOf(*record.sep) == TZC_SEP_STAGE_HS,
+                                     record.sep->outputMapping.perVertex, record.outputLinks,
+                                     record.outputSlotCount);
+}
+
+// A vertex stage before the rasterizer takes all that it may have.
+TZC_ERR giveAllToVertices(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
+    const uint32_t cap = std::min(caps.vtxBufferSizeKb - 1, kMaxUnits[kVertex]);
+    const uint32_t bytesPerVertex = kSlotBytes * outputSlotsOf(record);
+    const auto needFor = [&](uint32_t groups) {
+        return tzcLNK_SizeVtxBuffer(1, cap, groupBudgetOf(caps), caps.vtxBufferBaseLimit, groups,
+                                    true, bytesPerVertex, kTriangleVertices);
+    };
+    if (needFor(1).isCapped) return TZC_ERR_VERTEX_BUFFER_FULL;
+    // The need grows with the groups: the most that fit are found bit by bit.
+    uint32_t groups = 0;
+    for (uint32_t step = std::bit_floor(cap * kUnit / kSlotBytes); step; step /= 2) {
+        if (!needFor(groups + step).isCapped) groups += step;
+    }
+    record.vtxBufferCount = record.minVtxBufferCount = cap;
+    record.vtxBufferBase = needFor(groups).window;
+    record.vtxBufferUnits = needFor(groups).threads;
+    return TZC_OK;
+}
+
+class Sharing {
+  public:
+    Sharing(const ztHW_CAPS& caps, StageRecords records)
+        : caps_(caps), records_(records), budget_(groupBudgetOf(caps)) {
+        // Each stage keeps a unit for itself.
+        available_ = caps.vtxBufferSizeKb;
+        for (uint32_t stage = 0; stage < kSharingStages; ++stage) {
+            if (!sep(stage)) continue;
+            --available_;
+            slots_[stage] = outputSlotsOf(records[stage]);
+        }
+    }
+
+    TZC_ERR run() {
+        if (available_ < 0) return TZC_ERR_NOT_FOUND;
+        if (!fitsOneGroup()) {
+            isTight_ = true;
+            if (!fitsOneGroup()) return TZC_ERR_NOT_FOUND;
+        }
+        for (uint32_t groups = 1; groups <= kMaxGroups; ++groups) {
+            const Trial trial = tryGroups(groups);
+            if (trial.units > available_) break;
+            accept(trial, groups);
+            if (trial.units == available_ || trial.uncappedCount == 0) break;
+        }
+        giveAwayRest();
+        return TZC_OK;
+    }
+
+  private:
+    struct Trial {
+        VertexBufferNeed needs[TZC_HW_STAGE_COUNT] = {};
+        uint32_t geometryOverhead = 0;
+        int64_t units = 0;
+        uint32_t cappedCount = 0;
+        uint32_t uncappedCount = 0;
+    };
+
+    const Sep* sep(uint32_t stage) const { return records_[stage].sep; }
+    uint32_t hint(uint32_t stage, TZC_HINT hint) const {
+        return sep(stage) ? hintOf(*sep(stage), hint) : 0;
+    }
+    uint32_t cap(uint32_t stage) const { return std::min<int64_t>(available_, kMaxUnits[stage]); }
+
+    bool fitsOneGroup() const {
+        const Trial trial = tryGroups(1);
+        return trial.units <= available_ && trial.cappedCount == 0;
+    }
+
+    // From the last stage to the first: `held` are the vertices that a stage keeps of the one
+    // before it while it works.
+    Trial tryGroups(uint32_t groups) const {
+        Trial trial;
+        uint32_t held = kTriangleVertices;
+        if (sep(kGeometry)) trial.needs[kGeometry] = sizeGeometry(groups, &held, &trial);
+        if (sep(kEvaluation)) {
+            trial.needs[kEvaluation] =
+                sizeVertices(kEvaluation, kTessellatorVertices, groups, held);
+        }
+        if (sep(kControl)) trial.needs[kControl] = sizeControl(groups, &held);
+        if (sep(kVertex)) {
+            const uint32_t perPatch =
+                hint(sep(kControl) ? kControl : kEvaluation, TZC_HINT_inputCtrlPointCount);
+            trial.needs[kVertex] = sizeVertices(kVertex, perPatch, groups, held);
+        }
+        for (uint32_t stage = 0; stage < kSharingStages; ++stage) {
+            if (!sep(stage)) continue;
+            trial.units += trial.needs[stage].bytes / kUnit;
+            ++(trial.needs[stage].isCapped ? trial.cappedCount : trial.uncappedCount);
+        }
+        return trial;
+    }
+
+    // `vertices` make one primitive, unless a geometry stage follows.
+    VertexBufferNeed sizeVertices(uint32_t stage, uint32_t vertices, uint32_t groups,
+                                  uint32_t held) const {
+        if (records_[stage].outputStage == TZC_SEP_STAGE_GS) {
+            vertices = hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
+        }
+        return tzcLNK_SizeVtxBuffer(vertices, cap(stage), budget_, caps_.vtxBufferBaseLimit, groups,
+                                    isTight_, kSlotBytes * slots_[stage], held);
+    }
+
+    VertexBufferNeed sizeGeometry(uint32_t groups, uint32_t* held, Trial* trial) const {
+        const uint32_t threads = std::min(budget_, groups);
+        const uint32_t maxVertices = hint(kGeometry, TZC_HINT_maxOutputVtxCount);
+        uint32_t& overhead = trial->geometryOverhead = 8 * caps_.threadBudget;
+        if (hint(kGeometry, TZC_HINT_gsFlag14) && maxVertices) {
+            overhead += (divideUp(maxVertices, 64) - 1) * 32 * caps_.threadBudget + 8 * threads;
+        }
+        *held = tzcHSP_GetGsPrimitivesPerGroup(*sep(kGeometry), threads, budget_) *
+                hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
+        const uint64_t perPrimitive = uint64_t{kSlotBytes} * slots_[kGeometry] * maxVertices;
+        return capped(groups * perPrimitive + divideUp(groups, threads) * overhead, cap(kGeometry),
+                      threads);
+    }
+
+    VertexBufferNeed sizeControl(uint32_t groups, uint32_t* held) const {
+        const Sep& control = *sep(kControl);
+        const TZC_HW_STAGE_RECORD& record = records_[kControl];
+        const uint32_t points = hintOf(control, TZC_HINT_outputCtrlPointCount);
+        const uint64_t needed = uint64_t{groups} * points;
+        const uint64_t vertices = isTight_ ? needed : roundUp(needed, budget_);
+        const uint32_t patchSlots =
+            tzcLNK_CountHwOutputSlots(true, control.outputMapping.perPrim,
+                                      record.perPrimOutputLinks, record.perPrimOutputSlotCount);
+        const uint32_t mode = tzcHSP_GetHsOutputMode(
+            control, usedIndicesOf(control.inputMapping.perVertex).count, slots_[kControl]);
+        *held = tzcHSP_GetHsPatchesPerGroup(control, budget_, mode == 0, groups) *
+                hintOf(control, TZC_HINT_inputCtrlPointCount);
+        return capped(
+            kSlotBytes * (slots_[kControl] * vertices + divideUp(vertices, points) * patchSlots),
+            cap(kControl), isTight_ ? std::min<uint64_t>(needed, budget_) : budget_);
+    }
+
+    // A stage that is capped keeps what it had.
+    void accept(const Trial& trial, uint32_t groups) {
+        for (uint32_t stage = 0; stage < TZC_HW_STAGE_COUNT; ++stage) {
+            const VertexBufferNeed& need = trial.needs[stage];
+            if (!sep(stage) || need.isCapped) continue;
+            TZC_HW_STAGE_RECORD& record = records_[stage];
+            record.vtxBufferCount = need.bytes / kUnit;
+            if (groups == 1) record.minVtxBufferCount = record.vtxBufferCount;
+            record.vtxBufferBase = need.window;
+            record.vtxBufferUnits = need.threads;
+            record.patchLimit = groups;
+            if (stage == kGeometry) record.vtxBufferOffset = trial.geometryOverhead;
+        }
+    }
+
+    void giveAwayRest() {
+        int64_t rest = available_;
+        for (const TZC_HW_STAGE_RECORD& record : records_) rest -= record.vtxBufferCount;
+        for (const uint32_t stage : {kEvaluation, kControl, kGeometry, kVertex}) {
+            if (!sep(stage)) continue;
+            const int64_t given =
+                std::min<int64_t>(rest, cap(stage) - records_[stage].vtxBufferCount);
+            records_[stage].vtxBufferCount += given;
+            rest -= given;
+        }
+    }
+
+    const ztHW_CAPS& caps_;
+    const StageRecords records_;
+    const uint32_t budget_;
+    int64_t available_;  // units
+    uint32_t slots_[kSharingStages] = {};
+    bool isTight_ = false;
+};
+
+}  // namespace
+
+uint32_t tzcLNK_CountHwOutputSlots(bool isTessControl, const TZC_IO_MAPPING_TABLE& table,
+                                   const TZC_HW_IO_LINK* links, uint32_t slotCount) {
+    if (isTessControl && table.isPerPrim) return std::max(slotCount, 2u);
+    uint32_t linked = 0;
+    for (uint32_t index : usedIndicesOf(table)) linked += links[index].slot != kUnassigned;
+    return std::max({linked, slotCount, isTessControl ? 0u : 1u});
+}
+
+VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint32_t budget,
+                                      uint32_t maxWindow, uint32_t groups, bool isTight,
+                                      uint32_t bytesPerVertex, uint32_t extra) {
+    uint64_t count = uint64_t{vertices} * groups;
+    if (!isTight) count = roundUp(count, budget);
+    if (count < budget) count = roundUp(count, 4);
+    const uint32_t threads = isTight ? std::min<uint64_t>(budget, count) : budget;
+    const uint32_t window = std::max<uint64_t>(
+        std::min<uint64_t>(maxWindow, count > 127 ? count / 2 : count / 4), kTriangleVertices);
+    const uint64_t kept = (roundUp(count, 4) + window + extra + 5) / 4 * 4;
+    return capped(std::min<uint64_t>(kept, UINT32_MAX) * bytesPerVertex, capUnits, threads, window);
+}
+
+uint32_t tzcHSP_GetHsOutputMode(const Sep& sep, uint32_t inputCount, uint32_t outputCount) {
+    if (!inputCount && !outputCount) return 0;
+    if (hintOf(sep, TZC_HINT_hsCompactPatchIo)) return 2;
+    return sep.outputMapping.perVertex.ioMemAccessed == 1 && hintOf(sep, TZC_HINT_hsHintA);
+}
+
+uint32_t tzcHSP_GetHsPatchesPerGroup(const Sep& sep, uint32_t budget, bool modeIsZero,
+                                     uint32_t patchLimit) {
+    const uint32_t outputs = hintOf(sep, TZC_HINT_outputCtrlPointCount);
+    const uint32_t mapped = hintOf(sep, TZC_HINT_inputCtrlPointCount) + (modeIsZero ? 0 : outputs);
+    return std::max(
+        std::min({divideOrZero(8 * budget, mapped), patchLimit, divideOrZero(budget, outputs)}),
+        1u);
+}
+
+uint32_t tzcHSP_GetGsPrimitivesPerGroup(const Sep& sep, uint32_t limit, uint32_t budget) {
+    return std::min(divideOrZero(6 * budget, hintOf(sep, TZC_HINT_inputVtxCountPerPrim)), limit);
+}
+
+TZC_ERR tzc::divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate) {
+    const auto sharesBuffer = [](const TZC_HW_STAGE_RECORD& record) {
+        return record.sep && isGeometryPipe(*record.sep);
+    };
+    if (std::ranges::none_of(records, sharesBuffer)) return TZC_OK;
+    if (areSeparate || caps.vtxBufferSizeKb == 0) {
+        for (TZC_HW_STAGE_RECORD& record : records) {
+            if (sharesBuffer(record)) record.vtxBufferUnits = groupBudgetOf(caps);
+        }
+        return TZC_OK;
+    }
+    TZC_HW_STAGE_RECORD& first = records[kVertex];
+    const bool isAlone = first.sep && (first.outputStage == TZC_SEP_STAGE_UNKNOWN ||
+                                       first.outputStage == TZC_SEP_STAGE_PS);
+    return isAlone ? giveAllToVertices(caps, first) : Sharing(caps, records).run();
+}

@@ -1,0 +1,110 @@
+// The interface between two stages of a program. A value finds its reader by three numbers: output
+// and input get the same I/O index; the hardware link counts slots over the reader's inputs; and
+// code that keeps the value in memory uses its offset, a quarter of which must be that slot.
+#pragma once
+
+#include "profile/io_layout.h"
+#include "tzc/link.h"
+
+namespace tzc {
+
+// The graphics stages of a program in their order, without the absent ones.
+using Stages = std::span<NUR_Shader* const>;
+
+// The values that go from one stage to the next: those of each vertex, or those of a patch.
+struct Interface {
+    NUR_Shader* producer;
+    NUR_Shader* consumer;
+    IoSymbols outputs;
+    IoSymbols inputs;
+    bool isPerPatch;
+};
+
+// Calls visit(interface) for the two interfaces of a pair, unless they are empty.
+template <class Visit>
+TZC_ERR forEachInterface(const TZC_LINK_CONTEXT& context, NUR_Shader* producer,
+                         NUR_Shader* consumer, Visit visit) {
+    IoLists outputs(context.mm), inputs(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(producer, IoSide::kOutputs, &outputs));
+    TZC_TRY(tzcLNK_CollectIoLists(consumer, IoSide::kInputs, &inputs));
+    for (const Interface& interface :
+         {Interface{producer, consumer, outputs.perVertex, inputs.perVertex, false},
+          Interface{producer, consumer, outputs.perPatch, inputs.perPatch, true}}) {
+        if (!interface.outputs.empty() || !interface.inputs.empty()) TZC_TRY(visit(interface));
+    }
+    return TZC_OK;
+}
+
+// Finds the output that an input reads, each output once.
+class OutputSearch {
+  public:
+    OutputSearch(const Interface& interface, TZC_MM* mm) : interface_(interface), matched_(mm) {}
+    TZC_ERR begin() { return matched_.reserve(interface_.outputs.size()); }
+
+    // Null when there is none.
+    NUR_Symbol* match(const NUR_Symbol* input);
+    bool isMatched(NUR_Symbol* output) const { return matched_.contains(output); }
+
+  private:
+    const Interface& interface_;
+    IoList matched_;
+};
+
+// Null when none has the name.
+NUR_Symbol* findNamed(IoSymbols symbols, uint32_t nameId);
+bool haveSameType(const NUR_Symbol* a, const NUR_Symbol* b);
+uint32_t firstComponentOf(const NUR_Symbol* io);
+// What transform feedback captures of a stage, and the variable behind one of these ids.
+std::span<const uint32_t> feedbackIdsOf(const NUR_Shader* shader);
+NUR_Symbol* feedbackVariable(const NUR_Shader* shader, uint32_t id);
+
+enum class LinkMode {
+    kCheck = 0,     // of all that the source names
+    kMarkLive = 1,  // outputs that nobody reads become unused
+    kAssign = 3,    // and the others get their indices
+};
+
+// ---- whole programs
+
+// What of the check remains when the caller has done it: finding symbols that share a location.
+TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
+TZC_ERR checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages);
+// Merges symbols that share a location, then fills registers with what is narrower.
+TZC_ERR packIo(const TZC_LINK_CONTEXT& context, Stages stages);
+TZC_ERR assignMemOffsets(const TZC_LINK_CONTEXT& context, Stages stages);
+
+}  // namespace tzc
+
+TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, tzc::Stages stages,
+                            tzc::LinkMode mode);
+TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, tzc::LinkMode mode,
+                            const tzc::Interface& interface);
+
+// Whether a built-in input is the producer's to write, rather than the hardware's. gl_Layer is
+// linked only in the end, when `linksLayer` says so.
+bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,
+                                  uint32_t nameId, bool linksLayer);
+// Whether a built-in output lives only when the consumer reads it, as any other does.
+bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
+                                   const NUR_Symbol* output, bool linksLayer);
+
+// No component of a location may be claimed twice, but by the attributes of OpenGL ES 2.0. Where
+// symbols may share one, the shader's lists by location and its flags say so afterwards, also
+// after an error.
+TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
+                                tzc::IoSide side);
+inline TZC_ERR tzcLNK_PrepareFirstStageInputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kInputs);
+}
+inline TZC_ERR tzcLNK_PrepareLastStageOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kOutputs);
+}
+
+TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, tzc::IoSide side, tzc::IoList* blocks);
+
+TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context,
+                                   const tzc::Interface& interface);
+// For a side that has no neighbour.
+TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, tzc::IoSide side);
+
+TZC_ERR tzcLNK_AssignIoMemOffsets(const TZC_LINK_CONTEXT& context, const tzc::Interface& interface);

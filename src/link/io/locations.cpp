@@ -1,0 +1,130 @@
+// The explicit locations of a stage's inputs or outputs: that they do not collide, and which
+// symbols share one.
+#include <bit>
+
+#include "link/io/interface.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kLocationCount = NUR_LOCATION_LIST_COUNT;
+
+bool isLocated(const NUR_Symbol* io) {
+    return io->flags & NUR_SYMFLAG_ENABLED && !isBuiltIn(io) && hasLocation(io) &&
+           !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT);
+}
+
+// A bit for each location that the symbol covers; 0 when they do not all exist.
+uint64_t locationsOf(const NUR_Symbol* io) {
+    const uint64_t first = static_cast<uint32_t>(io->location), count = regCountOf(io);
+    return first + count <= kLocationCount ? ((uint64_t{1} << count) - 1) << first : 0;
+}
+
+uint32_t endComponentOf(const NUR_Symbol* io) {
+    uint32_t end;
+    NUR_Symbol_GetComponentRange(io, true, nullptr, &end);
+    return end;
+}
+
+// 0, or why the locations cannot be. `outOverlaps` tells whether a component is claimed twice.
+TZC_ERR findOverlap(IoSymbols symbols, bool* outOverlaps) {
+    uint64_t taken[NUR_CHANNEL_COUNT] = {};
+    for (const NUR_Symbol* io : symbols) {
+        if (!isLocated(io)) continue;
+        const uint64_t locations = locationsOf(io);
+        const uint32_t first = firstComponentOf(io), end = endComponentOf(io);
+        if (!locations || first > end || end > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_ARGUMENT;
+        for (uint32_t component = first; component < end; ++component) {
+            *outOverlaps |= (taken[component] & locations) != 0;
+            taken[component] |= locations;
+        }
+    }
+    return TZC_OK;
+}
+
+void clearLists(NUR_IdList* lists) {
+    if (!lists) return;
+    for (NUR_IdList& list : std::span(lists, kLocationCount)) list.count = 0;
+}
+
+TZC_ERR listAt(NUR_IdList* lists, uint64_t locations, const NUR_Symbol* io) {
+    for (; locations; locations &= locations - 1) {
+        TZC_TRY(NUR_IdList_Add(&lists[std::countr_zero(locations)], io->id));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR listAliasedAttributes(NUR_Shader* shader, IoSymbols attributes) {
+    shader->flags |= NUR_SHADERFLAG_COMPONENT_PACKING;
+    TZC_TRY(NUR_Shader_CreateAttrLocLists(shader));
+    clearLists(shader->attrLocLists);
+    for (const NUR_Symbol* io : attributes) {
+        if (isLocated(io)) TZC_TRY(listAt(shader->attrLocLists, locationsOf(io), io));
+    }
+    return TZC_OK;
+}
+
+// An array ties its locations together: each of them lists all that lies at any, by component.
+TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
+                        IoSymbols symbols) {
+    IoList members(context.mm);
+    for (NUR_Symbol* io : symbols) {
+        if (!isLocated(io) || !(io->layoutFlags & NUR_LAYOUT_HAS_COMPONENT)) continue;
+        const auto place =
+            std::ranges::upper_bound(members, endComponentOf(io), {}, endComponentOf);
+        TZC_TRY(members.insert(place - members.begin(), io));
+    }
+    if (members.empty()) return TZC_OK;
+
+    const bool isInput = side == IoSide::kInputs;
+    TZC_TRY(isInput ? NUR_Shader_CreateInputLocLists(shader)
+                    : NUR_Shader_CreateOutputLocLists(shader));
+    NUR_IdList* lists = isInput ? shader->inputLocLists : shader->outputLocLists;
+    for (const NUR_Symbol* io : members) {
+        uint64_t tied = 0, grown = locationsOf(io);
+        while (tied != grown) {
+            tied = grown;
+            for (const NUR_Symbol* other : members) {
+                if (locationsOf(other) & tied) grown |= locationsOf(other);
+            }
+        }
+        TZC_TRY(listAt(lists, tied, io));
+        if (tied && lists[std::countr_zero(tied)].count > 1) {
+            shader->flags2 |= isInput ? NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS
+                                      : NUR_SHADERFLAG2_OUTPUTS_SHARE_LOCATIONS;
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
+    IoLists lists(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
+    if (shader->clientKind == NUR_CLIENT_VK) {
+        clearLists(side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists);
+        TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
+        TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
+    }
+    bool overlaps = false;
+    TZC_TRY(findOverlap(lists.perVertex, &overlaps));
+    TZC_TRY(findOverlap(lists.perPatch, &overlaps));
+    if (!overlaps) return TZC_OK;
+    const bool mayAlias =
+        side == IoSide::kInputs && shader->kind == NUR_SHADER_VERTEX && NUR_Shader_IsES20(shader);
+    return mayAlias ? listAliasedAttributes(shader, lists.perVertex) : TZC_ERR_LOCATION_USED_TWICE;
+}
+
+TZC_ERR tzc::listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages) {
+    for (NUR_Shader* shader : stages) {
+        for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
+            const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
+            if (err == TZC_ERR_OUT_OF_MEMORY) return err;
+        }
+    }
+    return TZC_OK;
+}

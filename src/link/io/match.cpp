@@ -1,0 +1,370 @@
+// Finds the output behind each input of a stage, keeps alive the outputs that somebody reads, and
+// gives both sides their common indices.
+#include "link/io/interface.h"
+#include "nur/emitter.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "profile/sep/record.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isDistance(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_CLIP_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CLIP_DISTANCE ||
+           nameId == NUR_NAME_GL_CULL_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CULL_DISTANCE;
+}
+
+bool isLightingColor(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_FRONT_COLOR || nameId == NUR_NAME_GL_FRONT_SECONDARY_COLOR ||
+           nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
+}
+
+bool writes(const NUR_Shader* shader, uint32_t nameId) {
+    return std::ranges::any_of(idsOf(shader->outputs),
+                               [&](uint32_t id) { return isNamed(symbolAt(shader, id), nameId); });
+}
+
+bool sameInterpolation(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return !((a->flags ^ b->flags) & NUR_SYMFLAG_FLAT) &&
+           !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE);
+}
+
+// In Vulkan an input may read the first components of a longer vector.
+bool readsPartOf(const NUR_Symbol* input, const NUR_Symbol* output) {
+    if (!isBuiltinType(input->typeId) || !isBuiltinType(output->typeId)) return false;
+    const NUR_BuiltinTypeInfo &part = builtinType(input->typeId),
+                              &whole = builtinType(output->typeId);
+    return whole.kind == NUR_TYPEKIND_VECTOR &&
+           (part.kind == NUR_TYPEKIND_SCALAR || part.kind == NUR_TYPEKIND_VECTOR) &&
+           part.componentTypeId == whole.componentTypeId &&
+           part.componentCount <= whole.componentCount;
+}
+
+TZC_ERR checkPair(const NUR_Symbol* output, const NUR_Symbol* input) {
+    const NUR_Shader* producer = shaderOf(output);
+    const bool isVulkan = producer->clientKind == NUR_CLIENT_VK;
+    if (!haveSameType(output, input) && !(isVulkan && readsPartOf(input, output))) {
+        return TZC_ERR_INTERFACE_MISMATCH;
+    }
+    uint32_t alike = NUR_Shader_IsES20(shaderOf(input)) ? uint32_t{NUR_SYMFLAG_INVARIANT} : 0;
+    if (!isVulkan && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
+    if ((output->flags ^ input->flags) & alike ||
+        (!isVulkan && !sameInterpolation(output, input))) {
+        return TZC_ERR_INTERFACE_MISMATCH;
+    }
+    return regCountOf(output) == regCountOf(input) ? TZC_OK : TZC_ERR_NO_MATCHING_OUTPUT;
+}
+
+// The input through which the fragment stage hands on the layer that it was given.
+TZC_ERR addLayerInput(NUR_Shader* shader, NUR_Symbol** outInput) {
+    NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LAYER);
+    const bool hasRegister = input && !(input->flags & NUR_SYMFLAG_NEEDS_EXPANSION);
+    *outInput = input = NUR_Shader_AddInput(shader, NUR_TYPE_UINT, false, NUR_NAME_GL_LAYER);
+    if (!input) return TZC_ERR_OUT_OF_MEMORY;
+    input->flags &= ~(NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_NEEDS_EXPANSION);
+    input->precision = NUR_PRECISION_HIGH;
+    if (hasRegister) return TZC_OK;
+
+    NUR_Symbol* reg;
+    TZC_TRY(addRegister(shader, input->typeId, NUR_PRECISION_HIGH, &reg));
+    reg->variableId = input->id;
+    input->firstVirReg = reg->regNumber;
+    input->endVirReg = reg->endVirReg = reg->regNumber + 1;
+    return TZC_OK;
+}
+
+class Matcher {
+  public:
+    Matcher(const Interface& interface, LinkMode mode, TZC_MM* mm)
+        : io_(interface), mode_(mode), search_(interface, mm) {}
+
+    TZC_ERR run() {
+        TZC_TRY(search_.begin());
+        for (NUR_Symbol* output : io_.outputs) output->flags |= NUR_SYMFLAG_UNUSED;
+        if (assigns()) {
+            for (NUR_Symbol* output : io_.outputs) output->ioIndex = -1;
+            for (NUR_Symbol* input : io_.inputs) input->ioIndex = -1;
+        }
+        for (NUR_Symbol* input : io_.inputs) TZC_TRY(matchInput(input));
+        if (assigns()) TZC_TRY(handOnLayer());
+        keepHardwareIo();
+        keepUnreadOutputs();
+        const bool fits = std::max(nextOutput_, nextInput_) <= kMaxIoIndices;
+        return fits ? TZC_OK : TZC_ERR_VERTEX_BUFFER_FULL;
+    }
+
+  private:
+    bool assigns() const { return mode_ == LinkMode::kAssign; }
+
+    void giveIndex(NUR_Symbol* io, uint64_t& next) {
+        if (!assigns()) return;
+        io->ioIndex = static_cast<int32_t>(next);
+        next += regCountOf(io);
+    }
+    void keep(NUR_Symbol* output) {
+        output->flags &= ~NUR_SYMFLAG_UNUSED;
+        giveIndex(output, nextOutput_);
+    }
+    static bool isSpare(const NUR_Symbol* output) {
+        return output->flags & NUR_SYMFLAG_UNUSED && !(output->flags & NUR_SYMFLAG_VECTORIZED_OUT);
+    }
+    bool comesFromProducer(const NUR_Symbol* input, bool linksLayer) const {
+        return !isBuiltIn(input) ||
+               tzcLNK_IsBuiltinFromProducer(io_.producer, io_.consumer, input->nameId, linksLayer);
+    }
+
+    TZC_ERR matchInput(NUR_Symbol* input) {
+        const bool isRead = mode_ == LinkMode::kCheck
+                                ? (input->flags & NUR_SYMFLAG_STATICALLY_USED) != 0
+                                : isLive(input);
+        if (!isRead || !comesFromProducer(input, assigns())) return TZC_OK;
+        NUR_Symbol* output = search_.match(input);
+        if (!output) return TZC_ERR_NO_MATCHING_OUTPUT;
+        TZC_TRY(checkPair(output, input));
+        keep(output);
+        if (assigns()) input->ioIndex = output->ioIndex;
+        return TZC_OK;
+    }
+
+    TZC_ERR handOnLayer() {
+        NUR_Symbol* output = findNamed(io_.outputs, NUR_NAME_GL_LAYER);
+        if (io_.consumer->kind != NUR_SHADER_FRAGMENT || !output || !isSpare(output)) return TZC_OK;
+        NUR_Symbol* input;
+        TZC_TRY(addLayerInput(io_.consumer, &input));
+        keep(output);
+        input->ioIndex = output->ioIndex;
+        return TZC_OK;
+    }
+
+    // Built-ins that the hardware reads or supplies. Those of one name share their index.
+    void keepHardwareIo() {
+        const auto isForHardware = [&](const NUR_Symbol* output) {
+            return isSpare(output) && isBuiltIn(output) &&
+                   !tzcLNK_IsBuiltinMatchedOutput(io_.producer->kind, io_.consumer->kind, output,
+                                                  assigns());
+        };
+        const auto isFromHardware = [&](const NUR_Symbol* input) {
+            return isLive(input) && input->ioIndex == -1 && !comesFromProducer(input, true) &&
+                   !isOnBothSides(input);
+        };
+        nextInput_ = nextOutput_;
+        for (NUR_Symbol* output : io_.outputs) {
+            for (NUR_Symbol* input : io_.inputs) {
+                if (isForHardware(output) && isFromHardware(input) &&
+                    NUR_Symbol_IoNamesMatch(io_.consumer, input, io_.producer, output)) {
+                    keep(output);
+                    giveIndex(input, nextInput_);
+                }
+            }
+        }
+        for (NUR_Symbol* output : io_.outputs) {
+            if (isForHardware(output)) keep(output);
+        }
+        for (NUR_Symbol* input : io_.inputs) {
+            if (isFromHardware(input)) giveIndex(input, nextInput_);
+        }
+    }
+
+    // What transform feedback captures, and what a control stage may read back.
+    void keepUnreadOutputs() {
+        for (uint32_t id : feedbackIdsOf(io_.producer)) {
+            NUR_Symbol* output = feedbackVariable(io_.producer, id);
+            if (std::ranges::count(io_.outputs, output) && isSpare(output)) keep(output);
+        }
+        if (io_.producer->kind != NUR_SHADER_TC) return;
+        for (NUR_Symbol* output : io_.outputs) {
+            if (output->flags & NUR_SYMFLAG_STATICALLY_USED && isSpare(output)) keep(output);
+        }
+    }
+
+    const Interface& io_;
+    const LinkMode mode_;
+    OutputSearch search_;
+    uint64_t nextOutput_ = 0;
+    uint64_t nextInput_ = 0;
+};
+
+// ---- blocks
+
+bool hasBuiltInMember(const NUR_Shader* shader, uint32_t typeId) {
+    const NUR_Type* type = typeInsideArrays(shader, typeId);
+    if (!type || type->kind != NUR_TYPEKIND_STRUCT) return false;
+    return std::ranges::any_of(fieldsOf(type), [shader](uint32_t id) {
+        const NUR_Symbol* member = symbolAt(shader, id);
+        return isBuiltIn(member) || hasBuiltInMember(shader, member->typeId);
+    });
+}
+
+// Takes the partner of `input` out of `outputs`.
+TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs) {
+    for (uint32_t i = 0; i < outputs.size(); ++i) {
+        const NUR_Symbol* output = outputs[i];
+        const bool isSamePlace = output->location == input->location;
+        if (input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION) {
+            if (!isSamePlace) continue;
+        } else if (NUR_Symbol_IoNamesMatch(shaderOf(input), input, shaderOf(output), output)) {
+            if (!isSamePlace) return TZC_ERR_INTERFACE_MISMATCH;
+        } else if (!isSamePlace || !hasLocation(output)) {
+            continue;
+        }
+        const bool isVulkan = shaderOf(output)->clientKind == NUR_CLIENT_VK;
+        if ((!isVulkan && !sameInterpolation(output, input)) || !haveSameType(output, input)) {
+            return TZC_ERR_INTERFACE_MISMATCH;
+        }
+        outputs.erase(i);
+        return TZC_OK;
+    }
+    return TZC_ERR_NO_MATCHING_OUTPUT;
+}
+
+}  // namespace
+
+NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
+    for (NUR_Symbol* output : interface_.outputs) {
+        if (output->flags & NUR_SYMFLAG_VECTORIZED_OUT) continue;
+        const bool isPartner =
+            (hasLocation(output) && output->location == input->location) ||
+            (!(input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION && hasLocation(input)) &&
+             NUR_Symbol_IoNamesMatch(interface_.consumer, input, interface_.producer, output));
+        if (isPartner && firstComponentOf(output) == firstComponentOf(input) &&
+            !isMatched(output)) {
+            matched_.pushReserved(output);
+            return output;
+        }
+    }
+    return nullptr;
+}
+
+NUR_Symbol* tzc::findNamed(IoSymbols symbols, uint32_t nameId) {
+    for (NUR_Symbol* symbol : symbols) {
+        if (isNamed(symbol, nameId)) return symbol;
+    }
+    return nullptr;
+}
+
+bool tzc::haveSameType(const NUR_Symbol* a, const NUR_Symbol* b) {
+    const NUR_Shader *shaderA = shaderOf(a), *shaderB = shaderOf(b);
+    return NUR_Type_Identical(shaderA, typeAt(shaderA, a->typeId), shaderB,
+                              typeAt(shaderB, b->typeId));
+}
+
+uint32_t tzc::firstComponentOf(const NUR_Symbol* io) {
+    uint32_t first;
+    NUR_Symbol_GetComponentRange(io, true, &first, nullptr);
+    return first;
+}
+
+std::span<const uint32_t> tzc::feedbackIdsOf(const NUR_Shader* shader) {
+    const NUR_IdList* varyings = shader->transformFeedback.varyings;
+    return varyings ? idsOf(*varyings) : std::span<uint32_t>();
+}
+
+NUR_Symbol* tzc::feedbackVariable(const NUR_Shader* shader, uint32_t id) {
+    NUR_Symbol* varying = symbolAt(shader, id);
+    return varying ? NUR_Symbol_GetVirRegOwnerInfo(shader, varying).variable : nullptr;
+}
+
+bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* consumer,
+                                  uint32_t nameId, bool linksLayer) {
+    // A vertex stage need not write what the next one reads of these two.
+    const auto isWritten = [&](uint32_t outputName) {
+        const bool isOptional =
+            producer->kind == NUR_SHADER_VERTEX &&
+            (consumer->kind == NUR_SHADER_TC || consumer->kind == NUR_SHADER_GEOMETRY);
+        return !isOptional || writes(producer, outputName);
+    };
+    switch (nameId) {
+        case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_POINT_SIZE:
+            return readsInputsFromMemory(consumer) && isWritten(nameId);
+        case NUR_NAME_GL_IN_GL_POSITION:
+            return isWritten(NUR_NAME_GL_POSITION);
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
+            return isWritten(NUR_NAME_GL_POINT_SIZE);
+        case NUR_NAME_GL_LAYER:
+            return linksLayer;
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            return consumer->kind == NUR_SHADER_FRAGMENT && writes(producer, nameId);
+        default:
+            return isDistance(nameId) ? consumer->kind != NUR_SHADER_VERTEX
+                                      : isLightingColor(nameId);
+    }
+}
+
+bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
+                                   const NUR_Symbol* output, bool linksLayer) {
+    const bool isRasterized = consumerKind == NUR_SHADER_FRAGMENT;
+    switch (output->nameId) {
+        case NUR_NAME_GL_POSITION:
+            return !isRasterized;
+        case NUR_NAME_GL_POINT_SIZE:
+            return !isRasterized ||
+                   (producerKind == NUR_SHADER_VERTEX && output->flags & NUR_SYMFLAG_UNDEFINED &&
+                    !(output->flags & NUR_SYMFLAG_STATICALLY_USED));
+        case NUR_NAME_GL_LAYER:
+            return linksLayer;
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            return true;
+        default:
+            return isDistance(output->nameId) ? !isRasterized : isLightingColor(output->nameId);
+    }
+}
+
+TZC_ERR tzcLNK_MatchStageIo(const TZC_LINK_CONTEXT& context, LinkMode mode,
+                            const Interface& interface) {
+    return Matcher(interface, mode, context.mm).run();
+}
+
+TZC_ERR tzcLNK_LinkStagesIo(const TZC_LINK_CONTEXT& context, Stages stages, LinkMode mode) {
+    NUR_Shader *first = stages.front(), *last = stages.back();
+    if (mode == LinkMode::kCheck) TZC_TRY(tzcLNK_PrepareFirstStageInputs(context, first));
+    if (mode == LinkMode::kAssign) TZC_TRY(tzcLNK_AssignInputIndices(context, first, false));
+
+    for (size_t i = 1; i < stages.size(); ++i) {
+        NUR_Shader *producer = stages[i - 1], *consumer = stages[i];
+        if (mode == LinkMode::kCheck && producer->clientKind == NUR_CLIENT_VK) {
+            TZC_TRY(tzcLNK_CheckIoLocations(context, producer, IoSide::kOutputs));
+            TZC_TRY(tzcLNK_CheckIoLocations(context, consumer, IoSide::kInputs));
+        }
+        TZC_TRY(forEachInterface(context, producer, consumer, [&](const Interface& interface) {
+            return tzcLNK_MatchStageIo(context, mode, interface);
+        }));
+    }
+
+    if (mode == LinkMode::kCheck) return tzcLNK_PrepareLastStageOutputs(context, last);
+    if (mode != LinkMode::kAssign) return TZC_OK;
+    return tzcLNK_AssignOutputIndices(context, last, last->kind == NUR_SHADER_FRAGMENT);
+}
+
+TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, IoSide side, IoList* blocks) {
+    for (uint32_t id : idsOf(shader->ioBlocks)) {
+        NUR_Symbol* block = symbolAt(shader, id);
+        // A block that does not say which side it is on counts on both.
+        const uint32_t storage = block->ioBlock && block->ioBlock->direction
+                                     ? block->ioBlock->direction
+                                     : block->storageClass;
+        const bool isOnOtherSide =
+            side == IoSide::kInputs ? storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_PATCH_OUT
+                                    : storage == NUR_STORAGE_IN || storage == NUR_STORAGE_PATCH_IN;
+        if (!isOnOtherSide) TZC_TRY(blocks->push(block));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzc::checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages) {
+    for (size_t i = 1; i < stages.size(); ++i) {
+        IoList outputs(context.mm), inputs(context.mm);
+        TZC_TRY(tzcLNK_CollectIoBlocks(stages[i - 1], IoSide::kOutputs, &outputs));
+        TZC_TRY(tzcLNK_CollectIoBlocks(stages[i], IoSide::kInputs, &inputs));
+        for (const NUR_Symbol* input : inputs) {
+            if (isBuiltIn(input) || hasBuiltInMember(stages[i], input->typeId)) continue;
+            TZC_TRY(matchBlock(input, outputs));
+        }
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,269 @@
+// Fewer and fuller slots between two stages: narrow values share one. Both sides of an interface
+// are always packed alike, so that the packed variables find each other as their members did.
+#include "link/io/interface.h"
+#include "nur/type/table.h"
+#include "opt/vectorize/io.h"
+#include "profile/sep/record.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+using TZC_IO_VEC_PACK = TZC_VEC_IO_GROUP;
+
+namespace {
+
+using Packs = Vector<TZC_IO_VEC_PACK>;
+
+TZC_ERR vectorize(NUR_Shader* shader, const Packs& packs, TZC_MM* mm) {
+    if (packs.empty()) return TZC_OK;
+    const TZC_VEC_IO_PARAM param = {shader, packs.data(), packs.size(), mm};
+    return tzcVEC_VectorizeIoSymbols(&param);
+}
+
+std::span<NUR_Symbol* const> membersOf(const TZC_IO_VEC_PACK& pack) {
+    return {pack.members, pack.count};
+}
+
+bool isCaptured(const NUR_Symbol* output) {
+    const NUR_Shader* shader = shaderOf(output);
+    return std::ranges::any_of(feedbackIdsOf(shader),
+                               [&](uint32_t id) { return feedbackVariable(shader, id) == output; });
+}
+
+// ---- symbols that share a location
+
+// Empty when there are too many for one register, or the location before has the same.
+TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location) {
+    const NUR_IdList* lists =
+        side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
+    TZC_IO_VEC_PACK pack = {
+        .location = location, .isOutputSide = side == IoSide::kOutputs, .isComponentMode = 1};
+    if (!lists || lists[location].count > NUR_CHANNEL_COUNT ||
+        (location && std::ranges::equal(idsOf(lists[location]), idsOf(lists[location - 1])))) {
+        return pack;
+    }
+    for (uint32_t id : idsOf(lists[location])) pack.members[pack.count++] = symbolAt(shader, id);
+    return pack;
+}
+
+bool areCompatible(const TZC_IO_VEC_PACK& pack) {
+    return std::ranges::all_of(membersOf(pack), [&](const NUR_Symbol* member) {
+        return tzcVEC_AreIoSymbolsCompatible(shaderOf(member), member, pack.members[0]);
+    });
+}
+
+// What is left apart still finds its partner by location and component.
+TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* producer,
+                            NUR_Shader* consumer) {
+    if (!(consumer->flags2 & NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS)) return TZC_OK;
+    const auto isTwin = [](const NUR_Symbol* output, const NUR_Symbol* input) {
+        return output->location == input->location && output->component == input->component &&
+               haveSameType(output, input) && !isCaptured(output);
+    };
+    Packs outputs(context.mm), inputs(context.mm);
+    for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
+        const TZC_IO_VEC_PACK output = packAt(producer, IoSide::kOutputs, location);
+        const TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location);
+        if (input.count > 1 && std::ranges::equal(membersOf(output), membersOf(input), isTwin) &&
+            areCompatible(output) && areCompatible(input)) {
+            TZC_TRY(outputs.push(output));
+            TZC_TRY(inputs.push(input));
+        }
+    }
+    TZC_TRY(vectorize(producer, outputs, context.mm));
+    return vectorize(consumer, inputs, context.mm);
+}
+
+// ---- narrow values
+
+struct Candidate {
+    NUR_Symbol* output;
+    NUR_Symbol* input;  // null when only transform feedback reads the output
+};
+
+// The two sides of one slot.
+struct PackPair {
+    TZC_IO_VEC_PACK outputs = {.location = kUnassigned, .isOutputSide = 1};
+    TZC_IO_VEC_PACK inputs = {.location = kUnassigned};
+    uint32_t componentCount = 0;
+
+    void add(const Candidate& candidate) {
+        componentCount += NUR_Symbol_GetRegComponentCount(candidate.output);
+        addTo(outputs, candidate.output);
+        if (candidate.input) addTo(inputs, candidate.input);
+    }
+
+  private:
+    static void addTo(TZC_IO_VEC_PACK& pack, NUR_Symbol* member) {
+        pack.members[pack.count++] = member;
+        if (pack.location == kUnassigned && hasLocation(member)) pack.location = member->location;
+    }
+};
+
+// A built-in would lose its meaning, and what starts inside a location its place there.
+bool isPackable(const NUR_Symbol* output) {
+    const NUR_Shader* shader = shaderOf(output);
+    const NUR_Type* type = typeAt(shader, output->typeId);
+    const bool isArray = type->kind == NUR_TYPEKIND_ARRAY;
+    const uint32_t elementId = isArray ? type->baseTypeId : type->typeId;
+    if (isBuiltIn(output) || firstComponentOf(output) || !isBuiltinType(elementId)) return false;
+    const NUR_BuiltinTypeInfo& element = builtinType(elementId);
+    return element.channels >= 1 && element.channels < NUR_CHANNEL_COUNT &&
+           (element.regCount == 1 || (element.kind == NUR_TYPEKIND_MATRIX && !isArray));
+}
+
+bool isPackable(const Candidate& candidate) {
+    return isPackable(candidate.output) &&
+           (!candidate.input ||
+            (haveSameType(candidate.output, candidate.input) && !isBuiltIn(candidate.input) &&
+             !std::strstr(textAt(shaderOf(candidate.input), candidate.input->nameId), "gl_in.")));
+}
+
+// Those of several registers must all be the same array, or the same matrix.
+bool fitsShape(const NUR_Symbol* output, const TZC_IO_VEC_PACK& pack) {
+    const auto shapeOf = [](const NUR_Symbol* io) {
+        return std::pair(regCountOf(io),
+                         typeAt(shaderOf(io), io->typeId)->kind == NUR_TYPEKIND_ARRAY);
+    };
+    return std::ranges::all_of(membersOf(pack), [&](const NUR_Symbol* member) {
+        return regCountOf(member) == 1 || regCountOf(output) == 1 ||
+               shapeOf(member) == shapeOf(output);
+    });
+}
+
+bool tzcLNK_CanPackIo(const Candidate& candidate, const PackPair& pack) {
+    if (!pack.outputs.count) return true;
+    const auto canFollow = [](const NUR_Symbol* io, const TZC_IO_VEC_PACK& side) {
+        return tzcVEC_AreIoSymbolsCompatible(shaderOf(io), io, membersOf(side).back());
+    };
+    return !candidate.input == !pack.inputs.count &&
+           pack.componentCount + NUR_Symbol_GetRegComponentCount(candidate.output) <=
+               NUR_CHANNEL_COUNT &&
+           fitsShape(candidate.output, pack.outputs) && canFollow(candidate.output, pack.outputs) &&
+           (!candidate.input || canFollow(candidate.input, pack.inputs));
+}
+
+class Packer {
+  public:
+    Packer(const Interface& interface, TZC_MM* mm)
+        : io_(interface), mm_(mm), pairs_(mm), outputs_(mm), inputs_(mm) {}
+
+    TZC_ERR run() {
+        TZC_TRY(findPairs());
+        TZC_TRY(packCaptured());
+        pairs_.eraseIf(
+            [](const Candidate& pair) { return !isPackable(pair) || isCaptured(pair.output); });
+        TZC_TRY(packOthers());
+        TZC_TRY(vectorize(io_.consumer, inputs_, mm_));
+        return vectorize(io_.producer, outputs_, mm_);
+    }
+
+  private:
+    TZC_ERR findPairs() {
+        OutputSearch search(io_, mm_);
+        TZC_TRY(search.begin());
+        for (NUR_Symbol* input : io_.inputs) {
+            NUR_Symbol* output = isLive(input) && !isBuiltIn(input) ? search.match(input) : nullptr;
+            if (output) TZC_TRY(pairs_.push({output, input}));
+        }
+        return TZC_OK;
+    }
+
+    // A pack of one is none.
+    TZC_ERR close(PackPair& pack) {
+        if (pack.outputs.count > 1) TZC_TRY(outputs_.push(pack.outputs));
+        if (pack.inputs.count > 1) TZC_TRY(inputs_.push(pack.inputs));
+        pack = {};
+        return TZC_OK;
+    }
+
+    // Only neighbours in one buffer can be written as one value, and only of one register.
+    TZC_ERR packCaptured() {
+        if (io_.producer->transformFeedback.bufferMode != 0) return TZC_OK;
+        PackPair pack;
+        for (uint32_t id : feedbackIdsOf(io_.producer)) {
+            NUR_Symbol* output = symbolAt(io_.producer, id);
+            const auto* pair = std::ranges::find(pairs_, output, &Candidate::output);
+            const Candidate candidate = pair != pairs_.end() ? *pair : Candidate{output, nullptr};
+            const bool takesPart = std::ranges::count(io_.outputs, output) && isLive(output) &&
+                                   regCountOf(output) == 1 && isPackable(candidate);
+            if (!takesPart || !tzcLNK_CanPackIo(candidate, pack)) TZC_TRY(close(pack));
+            if (!takesPart) continue;
+            pack.add(candidate);
+            pack.outputs.isFeedback = 1;
+            if (output->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) TZC_TRY(close(pack));
+        }
+        return close(pack);
+    }
+
+    // The widest first; each takes the widest that still fit.
+    TZC_ERR packOthers() {
+        Vector<Candidate> left(mm_);
+        for (uint32_t width = NUR_CHANNEL_COUNT - 1; width; --width) {
+            for (const Candidate& pair : pairs_) {
+                if (NUR_Symbol_GetRegComponentCount(pair.output) == width) TZC_TRY(left.push(pair));
+            }
+        }
+        while (!left.empty()) {
+            PackPair pack;
+            for (uint32_t i = 0; i < left.size() && pack.componentCount < NUR_CHANNEL_COUNT;) {
+                if (tzcLNK_CanPackIo(left[i], pack)) {
+                    pack.add(left[i]);
+                    left.erase(i);
+                } else {
+                    ++i;
+                }
+            }
+            TZC_TRY(close(pack));
+        }
+        return TZC_OK;
+    }
+
+    const Interface& io_;
+    TZC_MM* mm_;
+    Vector<Candidate> pairs_;
+    Packs outputs_, inputs_;
+};
+
+}  // namespace
+
+TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context, const Interface& interface) {
+    return Packer(interface, context.mm).run();
+}
+
+// The hardware fills and reads whole locations, so here the components must be as declared.
+TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
+    const NUR_IdList* lists =
+        side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
+    if (!lists) return TZC_OK;
+    Packs packs(context.mm);
+    for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
+        if (lists[location].count > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_DATA;
+        const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
+        if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
+            TZC_TRY(packs.push(pack));
+        }
+    }
+    TZC_TRY(vectorize(shader, packs, context.mm));
+    const bool areAllPacked = std::ranges::all_of(packs, [](const TZC_IO_VEC_PACK& pack) {
+        return pack.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT;
+    });
+    return areAllPacked ? TZC_OK : TZC_ERR_INVALID_DATA;
+}
+
+TZC_ERR tzc::packIo(const TZC_LINK_CONTEXT& context, Stages stages) {
+    if (stages.front()->kind == NUR_SHADER_VERTEX) {
+        TZC_TRY(tzcLNK_PackAliasedIo(context, stages.front(), IoSide::kInputs));
+    }
+    if (stages.back()->kind == NUR_SHADER_FRAGMENT) {
+        TZC_TRY(tzcLNK_PackAliasedIo(context, stages.back(), IoSide::kOutputs));
+    }
+    for (size_t i = 1; i < stages.size(); ++i) {
+        TZC_TRY(packSharedLocations(context, stages[i - 1], stages[i]));
+        TZC_TRY(
+            forEachInterface(context, stages[i - 1], stages[i], [&](const Interface& interface) {
+                return tzcLNK_PackIoBetweenStages(context, interface);
+            }));
+    }
+    return TZC_OK;
+}

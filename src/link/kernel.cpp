@@ -1,0 +1,58 @@
+// Compiling an OpenCL kernel into its profile and its hardware states.
+#include "driver/compile.h"
+#include "profile/io_layout.h"
+#include "profile/passes.h"
+#include "profile/program/record.h"
+#include "support/dumper.h"
+
+using namespace tzc;
+
+namespace {
+
+TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
+    const TZC_COMPILE_PARAM* request = pm->compileParam;
+    const TZC_HW_CONFIG* hw = request->systemContext->hwConfig;
+    const TZC_LINK_CONTEXT context = {&pm->memory->sharedPool.mm, hw, hw->caps.renderTargetCount};
+    TZC_TRY(tzcLNK_AssignInputIndices(context, request->shader, true));
+    TZC_TRY(tzcLNK_AssignOutputIndices(context, request->shader, true));
+    if (request->compileFlags & TZC_COMPILE_KERNEL_FLAG) {
+        request->shader->flags |= NUR_SHADERFLAG_KERNEL_REQUEST;
+    }
+    TZC_TRY(tzcRunShaderPassPipeline(pm, kep ? &kep->sep : nullptr, isStandalone));
+    return isStandalone ? TZC_OK : runPass(pm, TZC_PASS(TZC_KEPGEN), 0, kep);
+}
+
+// After a failure the profile is empty.
+TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
+                             TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (!kep && !states) return compile(pm, nullptr, true);
+    Kep ownKep;
+    if (!kep) kep = &ownKep;
+    (void)tzcInitializeKEP(kep);
+
+    TZC_ERR err = compile(pm, kep, kep == &ownKep);
+    if (!err && states) {
+        const TZC_HW_LINK_REQUEST request = {pm->compileParam->systemContext, {&kep->sep}};
+        if (failed(tzcProgramHwShaderStages(&request, states, 1))) err = TZC_ERR_FAILURE;
+    }
+    if (err || kep == &ownKep) (void)tzcFinalizeKEP(kep);
+    return err;
+}
+
+}  // namespace
+
+ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
+                         TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    CompileSession session(request);
+    if (const TZC_ERR err = session.begin()) {
+        if (kep) (void)tzcInitializeKEP(kep);
+        return tzcERR_ErrToStatus(err);
+    }
+    return tzcERR_ErrToStatus(tzcLNK_CompileKernel(&session.pm, kep, states));
+}
+
+// Kernels are compiled one by one: there is nothing to link.
+ztSTATUS tzcLinkKernelProgram(TZC_PROGRAM_LINK_PARAM*, uint32_t* outResult) {
+    *outResult = 0;
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,326 @@
+// Linking a program. Its stages go through the pipeline side by side, one level at a time, so that
+// they can be fitted to each other while the optimiser can still profit from it.
+#include "codegen/passes.h"
+#include "driver/compile.h"
+#include "hwpass/passes.h"
+#include "link/uniform_checks.h"
+#include "profile/passes.h"
+#include "profile/program/record.h"
+#include "profile/stage_layout.h"
+#include "support/dumper.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+// One stage's share of the program's request.
+struct Stage {
+    TZC_COMPILE_PARAM request;
+    TZC_SHADER_RESOURCE_LAYOUT layout;
+    TZC_LIB_LINK_TABLE libraries;
+    TZC_SHADER_PASS_MANAGER pm;
+};
+
+class ProgramLinker {
+  public:
+    explicit ProgramLinker(TZC_PROGRAM_LINK_PARAM* request);
+    ~ProgramLinker();
+
+    // With `isStandalone` the profile is only a step towards the states.
+    TZC_ERR link(Pep* pep, bool isStandalone);
+
+  private:
+    bool has(uint32_t flags) const { return request_->compileFlags & flags; }
+    bool isGraphics() const {
+        return !has(TZC_COMPILE_SEPARATE_STAGES) && !request_->shaders[TZC_PEP_STAGE_COMPUTE];
+    }
+    bool linksInterfaces() const {
+        return isGraphics() && ztUseFullNewLinker(tzcHW_HasFeature(hw_, TZC_HW_FULL_LINKER));
+    }
+    Stages shaders() const { return {shaders_, shaderCount_}; }
+    const ztGLSL_CAPS& glslLimits() const {
+        return request_->glslCaps ? *request_->glslCaps : *ztGetGLSLCaps();
+    }
+
+    TZC_ERR checkStages() const;
+    TZC_ERR shareLayout(uint32_t slot, Stage* stage);
+    TZC_ERR shareLibraries(uint32_t slot, Stage* stage);
+    TZC_ERR prepareStages();
+    void connectStages();
+    TZC_ERR compileTo(uint32_t level);
+    TZC_ERR checkInterfaces();
+    TZC_ERR linkInterfaces();
+    TZC_ERR layOutSeparately();
+    bool wantsProgramPasses() const;
+    TZC_ERR runProgramPasses();
+    TZC_ERR generateCode(Pep* pep, bool isStandalone);
+    TZC_ERR forget(uint32_t analyses) {
+        return tzcPM_DestroyAnalyses(pm_.stages, nullptr, kStageCount, analyses);
+    }
+
+    TZC_PROGRAM_LINK_PARAM* const request_;
+    TZC_HW_CONFIG* const hw_;
+    char dumpBuffer_[4096];
+    TZC_DUMPER dumper_;
+    TZC_OPTIONS options_;
+    TZC_PROGRAM_PASS_MANAGER pm_ = {};
+    TZC_LINK_CONTEXT context_ = {};
+    Stage* stages_[kStageCount] = {};
+    NUR_Shader* shaders_[kStageCount];
+    uint32_t shaderCount_ = 0;
+    uint32_t libraryLevel_ = 0;  // the highest at which one is linked
+};
+
+ProgramLinker::ProgramLinker(TZC_PROGRAM_LINK_PARAM* request)
+    : request_(request), hw_(request->systemContext->hwConfig) {
+    tzcDumper_Initialize(&dumper_, nullptr, nullptr, dumpBuffer_, sizeof dumpBuffer_);
+    tzcOPTN_InitializeOptions(&options_, hw_, request->compileFlags, request->driverOptionFlags);
+    for (NUR_Shader* shader : request->shaders) {
+        if (shader) shaders_[shaderCount_++] = shader;
+    }
+}
+
+ProgramLinker::~ProgramLinker() {
+    for (Stage* stage : stages_) {
+        if (stage) (void)tzcPM_FinalizeShaderPassManager(&stage->pm, 0);
+    }
+    tzcOPTN_FinalizeOptions(&options_);
+    tzcPM_FinalizeProgramPassManager(&pm_);
+}
+
+TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
+    TZC_TRY(checkStages());
+    TZC_TRY(tzcPM_InitializeProgramPassManager(&pm_, request_, &dumper_, &options_));
+    context_ = {&pm_.memory.sharedPool.mm, hw_,
+                request_->isValidated ? hw_->caps.renderTargetCount
+                                      : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
+    TZC_TRY(prepareStages());
+    connectStages();
+
+    TZC_TRY(compileTo(NUR_LEVEL_HIGH_EXPANDED));
+    TZC_TRY(isGraphics() ? checkInterfaces() : layOutSeparately());
+    TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
+    TZC_TRY(linkInterfaces());
+    TZC_TRY(compileTo(NUR_LEVEL_LOW));
+    TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
+    if (wantsProgramPasses()) TZC_TRY(runProgramPasses());
+    return generateCode(pep, isStandalone);
+}
+
+TZC_ERR ProgramLinker::checkStages() const {
+    NUR_Shader* const* slots = request_->shaders;
+    if (!shaderCount_) return TZC_ERR_FAILURE;
+    if (has(TZC_COMPILE_SEPARATE_STAGES)) return TZC_OK;
+    if (slots[TZC_PEP_STAGE_COMPUTE]) return shaderCount_ == 1 ? TZC_OK : TZC_ERR_FAILURE;
+    // Desktop OpenGL has fixed functions in place of a missing stage.
+    if (shaders().back()->clientKind == NUR_CLIENT_GL) return TZC_OK;
+    const bool isWhole = slots[TZC_PEP_STAGE_VERTEX] && !slots[TZC_PEP_STAGE_TESS_CONTROL] ==
+                                                            !slots[TZC_PEP_STAGE_TESS_EVALUATION];
+    return isWhole ? TZC_OK : TZC_ERR_FAILURE;
+}
+
+// ---- the requests of the stages; their memory ends with the pass manager
+
+TZC_ERR ProgramLinker::shareLayout(uint32_t slot, Stage* stage) {
+    const TZC_PROGRAM_RESOURCE_LAYOUT* layout = request_->resourceLayout;
+    if (!layout) return TZC_OK;
+    const std::span sets(layout->sets, layout->setCount);
+    size_t bindingCount = 0;
+    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) bindingCount += set.bindingCount;
+    auto* bindings = allocArray<TZC_PROG_VK_BINDING>(context_.mm, bindingCount + 1);
+    auto* ranges = allocArray<TZC_PUSH_CONST_RANGE>(context_.mm, layout->pushConstCount + 1);
+    if (!bindings || !ranges) return TZC_ERR_OUT_OF_MEMORY;
+
+    TZC_SHADER_RESOURCE_LAYOUT& share = stage->layout = {0, bindings, 0, ranges};
+    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) {
+        for (const TZC_PROGRAM_BINDING& entry : std::span(set.bindings, set.bindingCount)) {
+            if (entry.stageMask >> slot & 1) bindings[share.bindingCount++] = entry.binding;
+        }
+    }
+    for (const auto& entry : std::span(layout->pushConsts, layout->pushConstCount)) {
+        if (entry.stageMask >> slot & 1) ranges[share.pushConstCount++] = entry.range;
+    }
+    if (share.bindingCount || share.pushConstCount) stage->request.resourceLayout = &share;
+    return TZC_OK;
+}
+
+TZC_ERR ProgramLinker::shareLibraries(uint32_t slot, Stage* stage) {
+    const TZC_PROGRAM_LIB_LINK_TABLE* table = request_->libraryLinks;
+    if (!table || !table->count) return TZC_OK;
+    TZC_LIB_LINK_TABLE& share = stage->libraries;
+    share.entries = allocArray<TZC_LIB_LINK_ENTRY>(context_.mm, table->count);
+    if (!share.entries) return TZC_ERR_OUT_OF_MEMORY;
+    for (const TZC_PROGRAM_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count)) {
+        libraryLevel_ = std::max(libraryLevel_, entry.entry.linkLevel);
+        if (entry.stageMask >> slot & 1) share.entries[share.count++] = entry.entry;
+    }
+    stage->request.libraryLinks = &share;
+    const uint32_t least = linksInterfaces() ? NUR_LEVEL_HIGH_LOWERED : NUR_LEVEL_HIGH;
+    return compileLibraries(&stage->request, std::max(libraryLevel_, least));
+}
+
+TZC_ERR ProgramLinker::prepareStages() {
+    TZC_ANALYSES* analyses[kStageCount] = {};
+    for (uint32_t slot = 0; slot < kStageCount; ++slot) {
+        NUR_Shader* shader = request_->shaders[slot];
+        if (!shader) continue;
+        Stage* stage = stages_[slot] = alloc<Stage>(context_.mm);
+        if (!stage) return TZC_ERR_OUT_OF_MEMORY;
+        *stage = {};
+        std::memcpy(&stage->request, request_, offsetof(TZC_COMPILE_PARAM, shader));
+        stage->request.shader = shader;
+        TZC_TRY(shareLayout(slot, stage));
+        TZC_TRY(shareLibraries(slot, stage));
+        TZC_TRY(tzcPM_InitializeShaderPassManager(&stage->pm, &stage->request, &pm_.stageMemory,
+                                                  shader->dumper, &options_));
+        analyses[slot] = &stage->pm.analyses;
+        shader->state->isIoLaidOut = 1;
+        if (has(TZC_COMPILE_SEPARATE_STAGES)) shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
+    }
+    tzcPM_SetProgramStageShaders(&pm_, analyses);
+    return TZC_OK;
+}
+
+// Either tessellation stage may say how patches are cut up.
+void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
+    uint16_t& code = evaluation->layout.tess.code;
+    for (const TessField field : {kTessDomain, kTessSpacing, kTessOrder, kTessPointMode}) {
+        if (tessField(code, field) != field.unset) continue;
+        const uint32_t bits = field.mask << field.shift;
+        code = (code & ~bits) | (control->layout.tess.code & bits);
+    }
+}
+
+void ProgramLinker::connectStages() {
+    const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
+    NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
+    if (control && evaluation) inheritTessLayout(control, evaluation);
+    if (!isGraphics()) return;
+    if (control && evaluation) {
+        evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
+    }
+    for (uint32_t i = 1; i < shaderCount_; ++i) {
+        shaders_[i - 1]->state->nextKind = shaders_[i]->kind;
+        shaders_[i]->state->previousKind = shaders_[i - 1]->kind;
+    }
+}
+
+// ---- the steps
+
+// If the caller wants that level. All libraries are linked in the step of the last.
+TZC_ERR ProgramLinker::compileTo(uint32_t level) {
+    const uint32_t levelFlag = 1u << (level / 2 - 1);
+    const uint32_t dropped = (TZC_COMPILE_LEVELS & ~levelFlag) | TZC_COMPILE_CODEGEN;
+    const bool linksLibraries = libraryLevel_ == level || libraryLevel_ == level - 1;
+    for (Stage* stage : stages_) {
+        if (!stage) continue;
+        stage->request.compileFlags = request_->compileFlags & ~dropped;
+        stage->request.libraryLinks =
+            linksLibraries && stage->libraries.count ? &stage->libraries : nullptr;
+        TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, nullptr, 1));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR ProgramLinker::checkInterfaces() {
+    if (!linksInterfaces()) return TZC_OK;
+    if (request_->isValidated) return listSharedLocations(context_, shaders());
+    TZC_TRY(forget(TZC_PASS_SPOILS_DEF_USE));
+    TZC_TRY(tzcLNK_LinkStagesIo(context_, shaders(), LinkMode::kCheck));
+    TZC_TRY(
+        checkUniforms(context_, shaders(), glslLimits(), !has(TZC_COMPILE_ANY_UNIFORM_PRECISION)));
+    return checkIoBlocks(context_, shaders());
+}
+
+TZC_ERR ProgramLinker::layOutSeparately() {
+    TZC_TRY(forget(TZC_PASS_SPOILS_DEF_USE));
+    for (NUR_Shader* shader : shaders()) {
+        TZC_TRY(tzcLNK_PrepareFirstStageInputs(context_, shader));
+        TZC_TRY(tzcLNK_PrepareLastStageOutputs(context_, shader));
+        TZC_TRY(tzcLNK_AssignInputIndices(context_, shader, true));
+        TZC_TRY(tzcLNK_AssignOutputIndices(context_, shader, true));
+        TZC_TRY(assignLoneMemOffsets(context_, shader));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR ProgramLinker::linkInterfaces() {
+    if (!linksInterfaces()) return TZC_OK;
+    TZC_TRY(forget(TZC_PASS_SPOILS_ALL));
+    TZC_TRY(tzcLNK_LinkStagesIo(context_, shaders(), LinkMode::kMarkLive));
+    TZC_TRY(packIo(context_, shaders()));
+    return tzcLNK_LinkStagesIo(context_, shaders(), LinkMode::kAssign);
+}
+
+bool ProgramLinker::wantsProgramPasses() const {
+    if (has(TZC_COMPILE_SEPARATE_STAGES)) return false;
+    if (options_.dubo.on) return true;
+    return isGraphics() &&
+           (has(TZC_COMPILE_PROGRAM_PASSES | TZC_COMPILE_SAMPLER_BUDGET) ||
+            options_.fullActiveIo.on || std::ranges::any_of(shaders(), readsInputsFromMemory));
+}
+
+TZC_ERR ProgramLinker::runProgramPasses() {
+    tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_MACHINE);
+    const NUR_Shader* geometry = request_->shaders[TZC_PEP_STAGE_GEOMETRY];
+    if (geometry && geometry->state->inputVerticesRead >
+                        verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)) {
+        return TZC_ERR_INVALID_INDEX;
+    }
+    TZC_TRY(assignMemOffsets(context_, shaders()));
+    TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
+                                 nullptr));
+    TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_UNIFIEDUNIFORM_Perform, TZC_UNIFIEDUNIFORM_GetPassProp,
+                                 TZC_UNIFIEDUNIFORM_NeedRun, 0, nullptr));
+    return has(TZC_COMPILE_SAMPLER_BUDGET) ? budgetSamplers(hw_, shaders()) : TZC_OK;
+}
+
+TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
+    for (uint32_t slot = 0; slot < kStageCount; ++slot) {
+        Stage* stage = stages_[slot];
+        if (!stage) continue;
+        stage->request.compileFlags = request_->compileFlags & ~TZC_COMPILE_LEVELS;
+        stage->request.libraryLinks = nullptr;
+        Sep* sep = pep ? &pep->stages[slot] : nullptr;
+        TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, sep, isStandalone));
+    }
+    if (isStandalone) return TZC_OK;
+    tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_CODEGEN);
+    TZC_PEPGEN_PASS_DATA data = {
+        pep, request_->clientApi == NUR_CLIENT_VK ? TZC_PEP_CLIENT_VK : TZC_PEP_CLIENT_GL};
+    return tzcPM_RunProgramPass(&pm_, TZC_PEPGEN_Perform, TZC_PEPGEN_GetPassProp,
+                                TZC_PEPGEN_NeedRun, 0, &data);
+}
+
+ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
+                       TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    TZC_HW_LINK_REQUEST hwRequest = {request->systemContext, {}};
+    for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
+        if (request->shaders[slot]) hwRequest.stages[slot] = &pep->stages[slot];
+    }
+    if (std::ranges::count(hwRequest.stages, nullptr) == TZC_HW_STAGE_COUNT) {
+        hwRequest.stages[0] = &pep->stages[TZC_PEP_STAGE_COMPUTE];
+    }
+    return tzcProgramHwShaderStages(&hwRequest, states,
+                                    request->compileFlags & TZC_COMPILE_SEPARATE_STAGES);
+}
+
+}  // namespace
+
+ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
+                        TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    ChunkStore chunks;
+    const bool isStandalone = !pep;
+    if (!pep && states && !(pep = hepAllocate<Pep>())) return ztSTATUS_OUT_OF_MEMORY;
+    if (pep) (void)tzcInitializePEP(pep);
+
+    ztSTATUS status = tzcERR_ErrToStatus(ProgramLinker(request).link(pep, isStandalone));
+    if (status == ztSTATUS_OK && states) status = programStates(request, pep, states);
+
+    if (pep && isStandalone) {
+        (void)tzcFinalizePEP(pep);
+        releaseOwned(pep);
+    }
+    return status;
+}

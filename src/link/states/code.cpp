@@ -1,0 +1,152 @@
+// Puts the code of the vertex and the fragment unit where it runs from: into the chip's instruction
+// states, or into video memory.
+#include "link/states/context.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kWordsPerInst = 4;
+constexpr uint32_t kMaxCommandWords = 1024;
+
+// Bits of STATE_CODE_SOURCE.
+enum : uint32_t {
+    kFromMemory = 0x1,
+    kFlushVertexCode = 0x10,
+    kFlushFragmentCode = 0x20,
+};
+
+struct CodeStates {
+    const Unit& unit;
+    HwState start, end, limitV2;
+    HwState range;
+    HwState smallStart, smallLimit;
+    HwState lastInst, lastInstV2;
+    uint32_t flush;
+};
+constexpr CodeStates kVertexCode = {kVertexUnit,          STATE_VS_START,     STATE_VS_END,
+                                    STATE_VS_LIMIT_V2,    STATE_VS_RANGE,     STATE_VS_SMALL_START,
+                                    STATE_VS_SMALL_LIMIT, STATE_VS_LAST_INST, STATE_VS_LAST_INST_V2,
+                                    kFlushVertexCode};
+constexpr CodeStates kFragmentCode = {
+    kFragmentUnit,         STATE_PS_START,       STATE_PS_END,         STATE_PS_LIMIT_V2,
+    STATE_PS_RANGE,        STATE_PS_SMALL_START, STATE_PS_SMALL_LIMIT, STATE_PS_LAST_INST,
+    STATE_PS_LAST_INST_V2, kFlushFragmentCode};
+
+uint32_t flushOf(const StateContext& context, const CodeStates& states) {
+    return context.has(TZC_HW_NO_CONST_SELECT_STATE) ? 0 : states.flush;
+}
+
+// What the control words of both units have.
+uint32_t commonControl(const StateContext& context, const Sep& sep) {
+    constexpr uint32_t kUsesAtomics = 0x10;
+    const uint32_t flagA = context.has(TZC_HW_INST_STATES_V2) ? 0x2 : 0x1000;
+    const bool hasHighBit =
+        hintOf(sep, TZC_HINT_shaderHintD) & kUsesAtomics && context.has(TZC_HW_CTRL_HIGH_BIT);
+    return (context.has(TZC_HW_CTRL_FLAG_A) ? flagA : 0) | field(hasHighBit, 31, 1);
+}
+
+uint32_t fragmentControl(const StateContext& context, const Sep& sep) {
+    constexpr uint32_t kSelectsFragmentUnit = 0x11;
+    const bool isV2 = context.has(TZC_HW_INST_STATES_V2);
+    const bool readsTarget =
+        isV2 && context.has(TZC_HW_LAST_FRAG_DATA) && hintOf(sep, TZC_HINT_psHintA);
+    return commonControl(context, sep) | field(readsTarget, 10, 1) |
+           field(hintOf(sep, TZC_HINT_executeOnDual16), isV2 ? 2 : 29, 1) |
+           (context.has(TZC_HW_NO_CONST_SELECT_STATE) ? 0 : kSelectsFragmentUnit);
+}
+
+void runFromMemory(StateContext& context, const StageRecord& record, const CodeStates& states,
+                   uint32_t control) {
+    const bool isV2 = context.has(TZC_HW_INST_STATES_V2);
+    const uint32_t address = placeCodeInMemory(context, record, states.unit);
+    context.set(states.start, 0);
+    context.set(isV2 ? states.limitV2 : states.end, record.sep->endPC + isV2);
+    setCodeAddress(context, states.unit, address);
+    context.set(isV2 ? STATE_CONTROL_V2 : STATE_CONTROL, control);
+    context.set(STATE_CODE_SOURCE, kFromMemory | flushOf(context, states));
+    setLastInstruction(context, record, states.unit, isV2 ? states.lastInstV2 : states.lastInst);
+}
+
+struct StateValue {
+    uint32_t state;
+    uint32_t value;
+};
+
+// What ends code in the instruction states at `endPc`.
+StateValue endOf(const StateContext& context, const StageRecord& record, const CodeStates& states,
+                 uint32_t endPc) {
+    const uint32_t end = record.instStart + endPc;
+    if (record.placementMode == TZC_HW_PLACEMENT_SMALL_AREA) return {states.smallLimit, end + 1};
+    if (context.has(TZC_HW_SEPARATE_START_END_STATES)) return {states.end, end};
+    return {states.range, record.instStart | end << 16};
+}
+
+void runFromStates(StateContext& context, const StageRecord& record, const CodeStates& states,
+                   uint32_t control, uint32_t areaBase) {
+    const Sep& sep = *record.sep;
+    const StateValue end = endOf(context, record, states, sep.endPC);
+    if (end.state != states.range) {
+        context.set(end.state == states.end ? states.start : states.smallStart, record.instStart);
+    }
+    context.set(end.state, end.value);
+    context.set(STATE_CONTROL, control);
+    if (context.has(TZC_HW_SEPARATE_START_END_STATES)) {
+        context.set(STATE_CODE_SOURCE, flushOf(context, states));
+        context.set(states.unit.codeAddress, 0);
+    }
+    const std::span words(reinterpret_cast<const uint32_t*>(sep.machineCode),
+                          size_t{sep.instCount} * kWordsPerInst);
+    for (size_t at = 0; at < words.size(); at += kMaxCommandWords) {
+        tzcHSP_LoadStates(context, areaBase + kWordsPerInst * record.instStart + at,
+                          words.subspan(at, std::min<size_t>(words.size() - at, kMaxCommandWords)));
+    }
+}
+
+// How the driver lets the two instructions behind the main function run.
+void noteZeroKill(StateContext& context, const StageRecord& record) {
+    const Sep& sep = *record.sep;
+    if (!hintOf(sep, TZC_HINT_psZeroKillAppended) || uint64_t{sep.endPC} + 2 >= sep.instCount)
+        return;
+    ztHINTS& hints = *context.hints;
+    hints.psEndPatch[0] = endOf(context, record, kFragmentCode, sep.endPC).state;
+    hints.psEndPatch[1] = endOf(context, record, kFragmentCode, sep.endPC + 1).value;
+    hints.psEndPatch[2] = endOf(context, record, kFragmentCode, sep.endPC + 2).value;
+    hints.psEndPatch[3] =
+        context.caps->psInstStateBase + kWordsPerInst * (record.instStart + sep.endPC + 1);
+    std::copy_n(sep.machineCode[sep.endPC + 1].word, 3, hints.psExtraInst1);
+    std::copy_n(sep.machineCode[sep.endPC + 2].word, 3, hints.psExtraInst2);
+}
+
+}  // namespace
+
+void tzc::setLastInstruction(StateContext& context, const StageRecord& record, const Unit& unit,
+                             HwState state) {
+    if (!context.has(TZC_HW_LAST_INST_STATE)) return;
+    context.set(state, record.sep->instCount - 1);
+    context.hints->stageCodeSlots[unit.stage][0] = 0;
+}
+
+void tzcHSP_ProgramVsInstructions(const StageRecord& record, StateContext& context) {
+    const uint32_t control = context.hints->shaderControl = commonControl(context, *record.sep);
+    if (record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY) {
+        return runFromMemory(context, record, kVertexCode, control);
+    }
+    runFromStates(context, record, kVertexCode, control, context.caps->vsInstStateBase);
+    if (record.placementMode != TZC_HW_PLACEMENT_SMALL_AREA) {
+        context.hints->vsInstEnd = record.sep->endPC;
+    }
+}
+
+void tzcHSP_ProgramPsInstructions(const StageRecord& record, StateContext& context) {
+    const uint32_t control = fragmentControl(context, *record.sep);
+    context.hints->shaderControl |= control;
+    if (record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY) {
+        return runFromMemory(context, record, kFragmentCode, control);
+    }
+    runFromStates(context, record, kFragmentCode, control, context.caps->psInstStateBase);
+    if (record.placementMode != TZC_HW_PLACEMENT_SMALL_AREA) {
+        context.hints->psInstStart = record.instStart;
+    }
+    noteZeroKill(context, record);
+}

@@ -1,0 +1,144 @@
+// The writing of a pipeline's states. The first failure is kept and later writes do nothing, so
+// that the code for a stage reads as the list of states that it is.
+#pragma once
+
+#include "link/hw/link.h"
+#include "link/states/addresses.h"
+
+struct TZC_HW_STATE_PROGRAM_CONTEXT;
+
+void tzcHSP_LoadStates(TZC_HW_STATE_PROGRAM_CONTEXT& context, uint32_t address,
+                       std::span<const uint32_t> values);
+
+struct TZC_HW_STATE_PROGRAM_CONTEXT {
+    const TZC_SYSTEM_CONTEXT* system;
+    const ztHW_CAPS* caps;
+    ztHINTS* hints;
+    uint32_t* commands;
+    uint32_t commandWords;
+    uint32_t* delta;
+    uint32_t deltaWords;
+    TZC_HW_PATCH_OFFSETS patchOffsets;
+    TZC_ERR err;
+
+    bool has(uint32_t feature) const { return ztHW_HasFeature(caps, feature); }
+    void fail(TZC_ERR code) {
+        if (!err) err = code;
+    }
+    void set(uint32_t address, uint32_t value) { tzcHSP_LoadStates(*this, address, {&value, 1}); }
+    // A command for each.
+    void setEach(uint32_t address, std::span<const uint32_t> values) {
+        for (uint32_t value : values) set(address++, value);
+    }
+};
+
+namespace tzc {
+
+using StateContext = TZC_HW_STATE_PROGRAM_CONTEXT;
+using StageRecord = TZC_HW_STAGE_RECORD;
+
+// `count` bits of a value, from bit `shift` of a state on.
+constexpr uint32_t field(uint32_t value, uint32_t shift, uint32_t count) {
+    return (value & ((1u << count) - 1)) << shift;
+}
+
+// Who runs a stage. A compute stage borrows the vertex or the fragment unit.
+struct Unit {
+    TZC_PEP_STAGE stage;  // the place of its words among the chip's capabilities
+    ztHINTS_MEMORY_SLOT memorySlot;
+    HwState constBase;
+    HwState samplerBase;
+    HwState codeAddress;
+    const char* codeName;
+};
+inline constexpr Unit kVertexUnit = {TZC_PEP_STAGE_VERTEX,  ztHINTS_MEMORY_VERTEX,
+                                     STATE_VS_CONST_BASE,   STATE_VS_SAMPLER_BASE,
+                                     STATE_VS_CODE_ADDRESS, "instruction memory for VS"};
+inline constexpr Unit kFragmentUnit = {TZC_PEP_STAGE_FRAGMENT, ztHINTS_MEMORY_FRAGMENT,
+                                       STATE_PS_CONST_BASE,    STATE_PS_SAMPLER_BASE,
+                                       STATE_PS_CODE_ADDRESS,  "instruction Memory for PS/GPS"};
+
+// ---- what all stages have in common
+
+uint32_t tempCountOf(const StateContext& context, const StageRecord& record);
+// Its place in the hints that count by stage.
+ztHINTS_STAGE_SLOT hintSlotOf(const Sep& sep);
+void setSamplerBase(StateContext& context, const StageRecord& record, const Unit& unit);
+
+// ---- the stages before the rasterizer
+
+// What a stage hands on for each vertex.
+struct Outputs {
+    static constexpr uint32_t kMaxSlots = 32;
+
+    uint32_t linkedCount = 0;
+    uint32_t slotCount = 0;   // at least 1
+    uint32_t extraCount = 0;  // slots that the next stage does not read
+    uint32_t componentCount = 0;
+    const TZC_IO_REG_MAPPING* last = nullptr;
+    bool isInMemory = false;
+    uint8_t registers[kMaxSlots] = {};  // by slot; 0 in memory
+
+    // Four slots of the map as one state.
+    uint32_t mapWord(uint32_t index) const;
+};
+// Fails the context when they exceed the chip's slots.
+Outputs collectOutputs(StateContext& context, const StageRecord& record);
+// The hints of the stage that the rasterizer follows; a later stage overwrites them.
+void noteRasterizerInputs(StateContext& context, const StageRecord& record, const Outputs& outputs);
+// The stage's part of the vertex buffer, and that part with its window and its threads.
+inline uint32_t bufferUnitsOf(const StageRecord& record) {
+    return field(record.vtxBufferCount + 1, 0, 6);
+}
+inline uint32_t bufferStateOf(const StageRecord& record) {
+    return field(record.vtxBufferBase, 20, 9) | field(record.vtxBufferUnits, 12, 7) |
+           bufferUnitsOf(record);
+}
+inline uint32_t outputsStateOf(const StageRecord& record, const Outputs& outputs) {
+    return field(record.vtxBufferUnits * outputs.slotCount, 8, 11) | field(outputs.slotCount, 0, 6);
+}
+
+void programVertexStage(StateContext& context, const StageRecord& record);
+void programTessControlStage(StateContext& context, const StageRecord& record);
+void programTessEvaluationStage(StateContext& context, const StageRecord& record);
+void programGeometryStage(StateContext& context, const StageRecord& record);
+void programComputeStage(StateContext& context, const StageRecord& record);
+
+// ---- code, constants and memory
+
+enum VideoMemoryType : uint32_t {
+    kDataMemory = 2,
+    kCodeMemory = 12,
+};
+inline constexpr const char* kTempSpillName = "temp register spill memory";
+inline constexpr const char* kConstSpillName = "immediate constant spill memory";
+
+// The address of new video memory for the code. The next state must be the one that takes it.
+uint32_t placeCodeInMemory(StateContext& context, const StageRecord& record, const Unit& unit);
+void setCodeAddress(StateContext& context, const Unit& unit, uint32_t address);
+void setLastInstruction(StateContext& context, const StageRecord& record, const Unit& unit,
+                        HwState state);
+// The state of the first channel of the stage's first constant register.
+uint32_t constantWindowOf(const StateContext& context, const StageRecord& record, const Unit& unit);
+void programConstants(StateContext& context, const StageRecord& record, const Unit& unit);
+// The memory of spilled registers and of spilled constants, unless the driver provides it.
+void programSpills(StateContext& context, const StageRecord& record, const Unit& unit);
+void programSharedMemory(StateContext& context, const StageRecord& record, const Unit& unit);
+
+}  // namespace tzc
+
+void tzcHSP_ProgramStage(const tzc::StageRecord& record, tzc::StateContext& context);
+void tzcHSP_ProgramPsStates(const tzc::StageRecord& record, tzc::StateContext& context);
+void tzcHSP_ProgramStreamOut(const tzc::StageRecord& record, tzc::StateContext& context);
+void tzcHSP_ProgramVsInstructions(const tzc::StageRecord& record, tzc::StateContext& context);
+void tzcHSP_ProgramPsInstructions(const tzc::StageRecord& record, tzc::StateContext& context);
+
+inline void tzcHSP_ProgramVsConstants(const tzc::StageRecord& record, tzc::StateContext& context) {
+    tzc::programConstants(context, record, tzc::kVertexUnit);
+}
+inline void tzcHSP_ProgramPsConstants(const tzc::StageRecord& record, tzc::StateContext& context) {
+    tzc::programConstants(context, record, tzc::kFragmentUnit);
+}
+
+// The channels up to the last that is used.
+uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved);

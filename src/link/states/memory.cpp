@@ -1,0 +1,223 @@
+// A stage's constant registers, and the video memory whose addresses go into them: that of spilled
+// registers, of spilled constants, and what the work groups share.
+#include "link/states/context.h"
+
+using namespace tzc;
+
+namespace {
+
+struct MemoryRequest {
+    VideoMemoryType type;
+    const char* name;
+    uint64_t size;
+    uint32_t alignment;
+    const void* content;  // zeros without
+};
+
+// The node goes into the hints whatever happens, so that finalising releases it.
+uint32_t allocate(StateContext& context, const MemoryRequest& request, void** node) {
+    constexpr uint32_t kFirstInvalidAddress = 0xFFFFFFFE;
+    // Of two stages that claim the same unit, the first would lose its memory.
+    if (*node) context.fail(TZC_ERR_FAILURE);
+    if (request.size > UINT32_MAX) context.fail(TZC_ERR_OUT_OF_MEMORY);
+    if (context.err) return 0;
+    uint32_t address = kUnassigned;
+    const ztSTATUS status = context.system->allocateVideoMemory(
+        context.system->driver, request.type, request.name, request.size, request.alignment, node,
+        nullptr, &address, request.content, !request.content);
+    if (status < 0 || address >= kFirstInvalidAddress) context.fail(TZC_ERR_OUT_OF_MEMORY);
+    return address;
+}
+
+// The next state carries an address that the driver may have to change.
+void notePatch(StateContext& context, uint32_t patch) {
+    context.patchOffsets.stateBufferOffsets[patch] = context.commandWords + 1;
+    context.patchOffsets.stateDeltaOffsets[patch] = context.deltaWords + 2;
+}
+
+// ---- constants
+
+void tzcHSP_ProgramConstValues(const StageRecord& record, uint32_t window, StateContext& context) {
+    // By TZC_SEP_STAGE.
+    constexpr ztHINTS_MEMORY_SLOT kSlots[] = {
+        ztHINTS_MEMORY_VERTEX,   ztHINTS_MEMORY_VERTEX,       ztHINTS_MEMORY_FRAGMENT,
+        ztHINTS_MEMORY_GEOMETRY, ztHINTS_MEMORY_TESS_CONTROL, ztHINTS_MEMORY_TESS_EVALUATION,
+        ztHINTS_MEMORY_COMPUTE};
+    for (const TZC_CONST_VAL_MAPPING& literal : literalsOf(*record.sep)) {
+        const TZC_CONST_HW_LOCATION& location = literal.hwConstLoc;
+        if (location.hwAccessMode != TZC_CONST_ACCESS_REGISTER) continue;
+        context.hints->hasConstValues[kSlots[stageOf(*record.sep)]] = 1;
+        const uint32_t state = window + 4 * location.hwRegNo;
+        if (location.validChannelMask == NUR_ENABLE_XYZW) {
+            tzcHSP_LoadStates(context, state, literal.constValue);
+            continue;
+        }
+        for (uint32_t c = 0; c < NUR_CHANNEL_COUNT; ++c) {
+            if (nurEnableHas(location.validChannelMask, c))
+                context.set(state + c, literal.constValue[c]);
+        }
+    }
+}
+
+void noteConstants(ztHINTS& hints, TZC_PEP_STAGE stage, uint32_t address, uint32_t base) {
+    uint32_t* const addresses[] = {&hints.vsConstAddress, &hints.hsConstAddress,
+                                   &hints.dsConstAddress, &hints.gsConstAddress,
+                                   hints.psConstAddress};
+    uint32_t* const bases[] = {&hints.vsConstRegBase, &hints.hsConstRegBase, &hints.dsConstRegBase,
+                               &hints.gsConstRegBase, hints.psConstRegBase};
+    const size_t count = stage == TZC_PEP_STAGE_FRAGMENT ? std::size(hints.psConstAddress) : 1;
+    std::fill_n(addresses[stage], count, address);
+    std::fill_n(bases[stage], count, base);
+}
+
+// ---- memory behind an address in constant registers
+
+// One block of a stage's memory, and where the code expects its address.
+struct Block {
+    const TZC_PRIV_MEM_MAPPING* entry = nullptr;
+    const TZC_CONST_HW_LOCATION* location = nullptr;
+    uint64_t size = 0;  // 0: there is nothing to provide
+};
+
+Block blockOf(const Sep& sep, TZC_PRIV_MEM_KIND kind) {
+    for (const TZC_PRIV_MEM_MAPPING& entry : privMemoriesOf(sep)) {
+        const TZC_UAV_MAPPING* uav = entry.uav;
+        if (entry.privMemKind == kind && uav && uav->addrSourceKind == TZC_UAV_ADDR_LOCATION &&
+            uav->addr.location) {
+            return {&entry, uav->addr.location, uav->uavSize};
+        }
+    }
+    return {};
+}
+
+// With robust access an address has its first and its last valid byte behind it.
+void programAddress(StateContext& context, const StageRecord& record, const Unit& unit,
+                    const Block& block, uint32_t address, uint32_t patch) {
+    const bool hasBounds = hintOf(*record.sep, TZC_HINT_shaderFlags2Bit5);
+    const uint32_t state = constantWindowOf(context, record, unit) + 4 * block.location->hwRegNo;
+    uint32_t written = 0;
+    for (uint32_t c = 0; c < NUR_CHANNEL_COUNT; ++c) {
+        if (!nurEnableHas(block.location->validChannelMask, c)) continue;
+        if (written++ == 0) notePatch(context, patch);
+        context.set(state + c, hasBounds && written >= 3 ? address + block.size - 1 : address);
+    }
+}
+
+void programTempSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
+    const Block block = blockOf(*record.sep, TZC_PRIV_MEM_TEMP_REG_SPILL);
+    if (!block.size) return;
+    const uint32_t address = allocate(context, {kDataMemory, kTempSpillName, block.size, 64},
+                                      &context.hints->tempSpillNode[unit.memorySlot]);
+    programAddress(context, record, unit, block, address,
+                   TZC_HW_PATCH_TEMP_SPILL + +unit.memorySlot);
+}
+
+// False when the literal does not lie inside the image.
+bool storeLiteral(const TZC_CONST_VAL_MAPPING& literal, std::span<uint8_t> image) {
+    const TZC_CONST_HW_LOCATION& location = literal.hwConstLoc;
+    if (location.memReserved > 1) return true;
+    const bool countsWords = location.memReserved == 1;
+    const uint64_t size = countsWords ? sizeof(uint32_t) : location.memComponentSize;
+    const uint64_t offset = countsWords ? location.memOffset * size : location.memOffset;
+    for (uint32_t c = 0; c < NUR_CHANNEL_COUNT; ++c) {
+        if (!nurEnableHas(location.validChannelMask, c)) continue;
+        if (size > sizeof(uint32_t) || offset + (c + 1) * size > image.size()) return false;
+        std::memcpy(image.data() + offset + c * size, &literal.constValue[c], size);
+    }
+    return true;
+}
+
+void programConstSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
+    const Block block = blockOf(*record.sep, TZC_PRIV_MEM_CONST_SPILL);
+    if (!block.size || !block.entry->countOfConstValPointers ||
+        block.entry->countOfSubArrayPointers) {
+        return;
+    }
+    uint8_t* image = allocateOwned<uint8_t>(block.size);
+    if (!image) return context.fail(TZC_ERR_OUT_OF_MEMORY);
+    for (const TZC_CONST_VAL_MAPPING* literal :
+         std::span(block.entry->constValPointers, block.entry->countOfConstValPointers)) {
+        if (!storeLiteral(*literal, {image, block.size})) context.fail(TZC_ERR_INVALID_DATA);
+    }
+    const uint32_t address =
+        allocate(context, {kDataMemory, kConstSpillName, block.size, 256, image},
+                 &context.hints->immSpillNode[unit.memorySlot]);
+    releaseOwned(image);
+    programAddress(context, record, unit, block, address,
+                   TZC_HW_PATCH_CONST_SPILL + +unit.memorySlot);
+}
+
+// The drivers of the other clients provide blocks and shared memory themselves.
+bool leavesMemoryToUs(const Sep& sep) {
+    return clientOf(sep) == TZC_SEP_CLIENT_VK ||
+           (isCompute(sep) && clientOf(sep) == TZC_SEP_CLIENT_CL);
+}
+
+// So does a driver that spreads the work groups over several chips.
+bool spansChips(const Sep& sep) {
+    return isCompute(sep) && hintOf(sep, TZC_HINT_shaderFlags2Bit2);
+}
+
+}  // namespace
+
+uint32_t tzc::placeCodeInMemory(StateContext& context, const StageRecord& record,
+                                const Unit& unit) {
+    const Sep& sep = *record.sep;
+    return allocate(
+        context,
+        {kCodeMemory, unit.codeName, sizeof(TZC_MC_INST) * sep.instCount, 256, sep.machineCode},
+        &context.hints->instMemNode[unit.memorySlot]);
+}
+
+void tzc::setCodeAddress(StateContext& context, const Unit& unit, uint32_t address) {
+    notePatch(context, TZC_HW_PATCH_INSTRUCTIONS + +unit.memorySlot);
+    context.set(unit.codeAddress, address);
+}
+
+uint32_t tzc::constantWindowOf(const StateContext& context, const StageRecord& record,
+                               const Unit& unit) {
+    const bool isShared =
+        hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode) == TZC_ALLOC_GPIPE_BOTTOM_PS_TOP;
+    return context.caps->stageConstStateBase[isShared ? TZC_PEP_STAGE_VERTEX : unit.stage] +
+           4 * record.constRegBase;
+}
+
+void tzc::programConstants(StateContext& context, const StageRecord& record, const Unit& unit) {
+    constexpr uint32_t kSelectsFragmentConstants = 0x10;
+    const bool isFragment = unit.stage == TZC_PEP_STAGE_FRAGMENT;
+    if (record.constBaseState) {
+        context.set(unit.constBase, record.constRegBase);
+        if ((isFragment || unit.stage == TZC_PEP_STAGE_VERTEX) &&
+            !context.has(TZC_HW_NO_CONST_SELECT_STATE)) {
+            context.set(STATE_CONTROL, isFragment ? kSelectsFragmentConstants : 0);
+        }
+    }
+    const uint32_t window = constantWindowOf(context, record, unit);
+    noteConstants(*context.hints, unit.stage, 4 * window, record.constRegBase);
+    tzcHSP_ProgramConstValues(record, window, context);
+}
+
+void tzc::programSpills(StateContext& context, const StageRecord& record, const Unit& unit) {
+    const Sep& sep = *record.sep;
+    if (hintOf(sep, TZC_HINT_gprSpilled) && !spansChips(sep))
+        programTempSpill(context, record, unit);
+    if (hintOf(sep, TZC_HINT_crSpilled) && leavesMemoryToUs(sep))
+        programConstSpill(context, record, unit);
+}
+
+void tzc::programSharedMemory(StateContext& context, const StageRecord& record, const Unit& unit) {
+    const Sep& sep = *record.sep;
+    const uint32_t size = hintOf(sep, TZC_HINT_localMemorySize);
+    if (hintOf(sep, TZC_HINT_computeFlag22)) {
+        context.hints->sharedMemorySize = size;
+        return;
+    }
+    if (!size || !leavesMemoryToUs(sep) || spansChips(sep)) return;
+    Block block = blockOf(sep, TZC_PRIV_MEM_ADDRESS_IN_UNIFORM);
+    block.size *= hintOf(sep, TZC_HINT_computeHintA);
+    if (!block.size) return;
+    const uint32_t address = allocate(context, {kDataMemory, "shared memory", block.size, 64},
+                                      &context.hints->sharedMemNode);
+    programAddress(context, record, unit, block, address, TZC_HW_PATCH_SHARED_MEMORY);
+    context.hints->sharedMemInConst = 1;
+}

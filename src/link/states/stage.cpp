@@ -1,0 +1,219 @@
+// What the states and hints of all stages have in common.
+#include <tuple>
+
+#include "link/states/context.h"
+
+using namespace tzc;
+
+namespace {
+
+// Stages that share their slots count up to the highest; the others one behind the other.
+void countUsage(uint32_t mode, int32_t highest, uint32_t* usage) {
+    const int32_t before = *usage;
+    if (mode == TZC_ALLOC_GPIPE_BOTTOM_PS_TOP && highest >= before) *usage = highest + 1u;
+    if (mode == TZC_ALLOC_FIXED) *usage = highest + 1u + std::max(before, 0);
+}
+
+void tzcHSP_AccountSamplers(const Sep& sep, ztHINTS* hints, bool nonFragment) {
+    const TZC_SAMPLER_MAPPING_TABLE& samplers = sep.samplerMapping;
+    const uint32_t mode = hintOf(sep, TZC_HINT_allocSrByUnifiedMode);
+    countUsage(mode, samplers.maxHwSamplerSlot, &hints->samplerUsage);
+    if (mode != TZC_ALLOC_GPIPE_TOP_PS_BOTTOM || !samplers.samplerCount) return;
+    if (nonFragment) {
+        hints->gpipeSamplerBase -= samplers.samplerCount;
+    } else {
+        hints->psSamplerEnd = samplers.samplerCount - 1;
+    }
+}
+
+void tzcHSP_AccountConstRegisters(const StageRecord& record, ztHINTS* hints, bool nonFragment) {
+    const TZC_CONST_MAPPING_TABLE& constants = record.sep->constMapping;
+    const uint32_t mode = hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode);
+    countUsage(mode, constants.maxHwConstRegIndex, &hints->constRegUsage);
+    if (mode != TZC_ALLOC_PACK_FLOAT) return;
+    if (nonFragment) {
+        hints->packedConstRegCount += constants.hwConstRegCount;
+    } else {
+        hints->packedPsConstBase = record.constRegBase;
+    }
+}
+
+void noteStage(StateContext& context, const StageRecord& record) {
+    const Sep& sep = *record.sep;
+    ztHINTS& hints = *context.hints;
+    const uint32_t slot = hintSlotOf(sep);
+    hints.programmedStages |= 1u << slot;
+    hints.stageHintA[slot] = hintOf(sep, TZC_HINT_shaderHintA);
+    hints.stageHintD[slot] = hintOf(sep, TZC_HINT_shaderHintD);
+    hints.samplerBaseOffsets[slot] = record.samplerBase;
+    hints.gprSpilledStages[slot] = hintOf(sep, TZC_HINT_gprSpilled);
+
+    // In these a kernel counts as a compute stage.
+    const uint32_t coreSlot = std::min<uint32_t>(slot, ztHINTS_STAGE_COMPUTE);
+    hints.stageHintB[coreSlot] = hintOf(sep, TZC_HINT_shaderHintB);
+    hints.stageHintE[coreSlot] = hintOf(sep, TZC_HINT_shaderHintE);
+    hints.stageHintC[coreSlot] = hintOf(sep, TZC_HINT_shaderHintC);
+    hints.stageHintF[coreSlot] = hintOf(sep, TZC_HINT_shaderHintF);
+
+    const bool isOnFragmentUnit =
+        isCompute(sep) ? context.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) : !isGeometryPipe(sep);
+    tzcHSP_AccountSamplers(sep, &hints, isGeometryPipe(sep));
+    tzcHSP_AccountConstRegisters(record, &hints, !isOnFragmentUnit);
+}
+
+void notePlacement(StateContext& context, const StageRecord& record) {
+    ztHINTS& hints = *context.hints;
+    if (record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY) {
+        hints.codeInVideoMemory = 1;
+    } else if (record.placementMode != TZC_HW_PLACEMENT_SMALL_AREA) {
+        hints.codeInStates = 1;
+        hints.instStateAreaSize = context.caps->instStateAreaSize;
+    }
+    hints.unifiedConstMode = hintOf(*record.sep, TZC_HINT_allocCrByUnifiedMode);
+    hints.unifiedSamplerMode = hintOf(*record.sep, TZC_HINT_allocSrByUnifiedMode);
+}
+
+// Which channels of which slot go into which buffer.
+uint32_t feedbackEntry(const TZC_IO_REG_MAPPING& output, uint32_t slot) {
+    constexpr uint32_t kCaptured = TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_STREAM_OUT;
+    constexpr uint32_t kNoChannels = field(1, 4, 1) | field(3, 16, 2);
+    uint32_t first = 0, count = 0;
+    for (uint32_t c = output.firstValidIoChannel; c < NUR_CHANNEL_COUNT; ++c) {
+        const TZC_IO_CHANNEL_MAPPING& channel = output.ioChannelMapping[c];
+        if ((channel.flags & kCaptured) == kCaptured && count++ == 0) first = channel.hwChannel;
+    }
+    return output.soStreamBufferSlot | field(slot, 8, 5) |
+           (count ? field(first, 16, 2) | field(count, 20, 2) : kNoChannels);
+}
+
+}  // namespace
+
+ztHINTS_STAGE_SLOT tzc::hintSlotOf(const Sep& sep) {
+    switch (stageOf(sep)) {
+        case TZC_SEP_STAGE_VS:
+            return ztHINTS_STAGE_VERTEX;
+        case TZC_SEP_STAGE_HS:
+            return ztHINTS_STAGE_TESS_CONTROL;
+        case TZC_SEP_STAGE_DS:
+            return ztHINTS_STAGE_TESS_EVALUATION;
+        case TZC_SEP_STAGE_GS:
+            return ztHINTS_STAGE_GEOMETRY;
+        case TZC_SEP_STAGE_PS:
+            return ztHINTS_STAGE_FRAGMENT;
+        default:
+            return clientOf(sep) == TZC_SEP_CLIENT_CL ? ztHINTS_STAGE_CL : ztHINTS_STAGE_COMPUTE;
+    }
+}
+
+uint32_t tzc::tempCountOf(const StateContext& context, const StageRecord& record) {
+    constexpr uint32_t kLeastForCachedCode = 3;
+    const bool hasLeast = record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY &&
+                          !context.has(TZC_HW_NO_MIN_TEMP_REGS);
+    return std::max(record.sep->tempRegCount, hasLeast ? kLeastForCachedCode : 0);
+}
+
+void tzc::setSamplerBase(StateContext& context, const StageRecord& record, const Unit& unit) {
+    if (context.has(TZC_HW_SAMPLER_BASE_STATES)) context.set(unit.samplerBase, record.samplerBase);
+}
+
+uint32_t tzcHSP_GetIoComponentCount(const TZC_IO_REG_MAPPING& entry, uint32_t reserved) {
+    uint32_t mask = entry.validChannelMask & NUR_ENABLE_XYZW;
+    if (entry.inMemory == 1) {
+        mask = reserved ? NUR_ENABLE_XYZW : NUR_ENABLE_NONE;
+        for (const TZC_IO_CHANNEL_MAPPING& channel : entry.ioChannelMapping) {
+            if (channel.flags & TZC_IO_CHANNEL_USED) mask |= 1u << (channel.hwChannel & 3);
+        }
+    }
+    return std::bit_width(mask ? mask : uint32_t{NUR_ENABLE_XYZW});
+}
+
+uint32_t Outputs::mapWord(uint32_t index) const {
+    uint32_t word = 0;
+    for (uint32_t i = 0; i < 4; ++i) word |= field(registers[4 * index + i], 8 * i, 8);
+    return word;
+}
+
+Outputs tzc::collectOutputs(StateContext& context, const StageRecord& record) {
+    const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
+    const uint32_t limit = std::min(context.caps->maxVaryingSlot + 1, Outputs::kMaxSlots);
+    Outputs outputs;
+    outputs.isInMemory = table.ioMemAccessed == 1;
+    bool fits = record.outputSlotCount <= Outputs::kMaxSlots;
+    for (uint32_t index : usedIndicesOf(table)) {
+        const TZC_HW_IO_LINK& link = record.outputLinks[index];
+        if (link.slot == kUnassigned) continue;
+        fits &= link.slot < limit && outputs.linkedCount < limit;
+        if (!fits) break;
+        outputs.last = &table.ioRegMappings[index];
+        ++outputs.linkedCount;
+        outputs.extraCount +=
+            (link.flags & (TZC_HW_IO_LINK_STREAM_OUT_ONLY | TZC_HW_IO_LINK_IN_MEMORY)) != 0;
+        outputs.componentCount += tzcHSP_GetIoComponentCount(*outputs.last, table.reserved);
+        if (!outputs.isInMemory)
+            outputs.registers[link.slot] = firstChannelOf(*outputs.last).hwRegNo;
+    }
+    if (!fits) context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+    outputs.slotCount = std::max({fits ? record.outputSlotCount : 0, outputs.linkedCount, 1u});
+    return outputs;
+}
+
+void tzc::noteRasterizerInputs(StateContext& context, const StageRecord& record,
+                               const Outputs& outputs) {
+    const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
+    ztHINTS& hints = *context.hints;
+    hints.psizeOut2 = hasUsage(table, TZC_IO_USAGE_PSIZE);
+    hints.primIdOut = hasUsage(table, TZC_IO_USAGE_PRIMITIVEID);
+    hints.plainOutputSlots = outputs.slotCount - outputs.extraCount;
+    const uint32_t pointSize = table.usageMappings[TZC_IO_USAGE_PSIZE].mainIoIndex;
+    if (hints.psizeOut2 && isUsed(table, pointSize)) {
+        hints.psizeSlot = record.outputLinks[pointSize].slot;
+    }
+}
+
+// By buffer, and in each in the order of capture.
+void tzcHSP_ProgramStreamOut(const StageRecord& record, StateContext& context) {
+    constexpr uint32_t kBufferCount = 4;
+    const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
+    if (!context.has(TZC_HW_STREAM_OUT) || !table.soIoIndexMask) return;
+    IoOrder order;
+    for (uint32_t index : usedIndicesOf(table)) {
+        if (!(table.soIoIndexMask >> index & 1) || record.outputLinks[index].slot == kUnassigned) {
+            continue;
+        }
+        if (table.ioRegMappings[index].soStreamBufferSlot >= kBufferCount) {
+            return context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+        }
+        order.indices[order.count++] = index;
+    }
+    std::ranges::sort(order.indices, order.indices + order.count, {}, [&](uint8_t index) {
+        const TZC_IO_REG_MAPPING& output = table.ioRegMappings[index];
+        return std::tuple(output.soStreamBufferSlot, output.soSeqInStreamBuffer, index);
+    });
+    uint32_t state = STATE_FEEDBACK_ENTRIES;
+    for (uint32_t index : order) {
+        context.set(state++,
+                    feedbackEntry(table.ioRegMappings[index], record.outputLinks[index].slot));
+    }
+    context.set(STATE_FEEDBACK_COUNT, order.count);
+}
+
+void tzcHSP_ProgramStage(const StageRecord& record, StateContext& context) {
+    notePlacement(context, record);
+    const uint32_t stage = stageOf(*record.sep);
+    if (stage == TZC_SEP_STAGE_UNKNOWN || stage > TZC_SEP_STAGE_GPS) return;
+    noteStage(context, record);
+    switch (stage) {
+        case TZC_SEP_STAGE_VS:
+            return programVertexStage(context, record);
+        case TZC_SEP_STAGE_HS:
+            return programTessControlStage(context, record);
+        case TZC_SEP_STAGE_DS:
+            return programTessEvaluationStage(context, record);
+        case TZC_SEP_STAGE_GS:
+            return programGeometryStage(context, record);
+        case TZC_SEP_STAGE_PS:
+            return tzcHSP_ProgramPsStates(record, context);
+        default:
+            return programComputeStage(context, record);
+    }
+}

@@ -1,0 +1,102 @@
+// The record of a pipeline's hardware states: its life, and its two buffers. One holds the commands
+// that load the states, the other the same values in the form that the driver keeps track of.
+#include "link/states/context.h"
+#include "support/dumper.h"
+#include "support/try.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kLoadStateCommand = 0x08000000;
+constexpr uint32_t kFiller = 0xDEADBEEF;
+constexpr uint32_t kEndOfDelta = 0xFEEFFEEF;
+constexpr uint32_t kNoPreset = 4;
+
+void tzcHSP_Initialize(StateContext* context, const TZC_SYSTEM_CONTEXT* system, ztHINTS* hints) {
+    *context = {.system = system, .caps = &system->hwConfig->caps, .hints = hints};
+}
+
+void tzcHSP_Finalize(StateContext* context) {
+    releaseOwned(context->commands, context->commandWords);
+    releaseOwned(context->delta, context->deltaWords);
+}
+
+void release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const char* name,
+             void*& node) {
+    if (node) (void)system->freeVideoMemory(system->driver, type, name, node);
+    node = nullptr;
+}
+
+}  // namespace
+
+// Every command starts at an even word.
+void tzcHSP_LoadStates(StateContext& context, uint32_t address, std::span<const uint32_t> values) {
+    if (context.err) return;
+    const uint32_t count = values.size();
+    const uint32_t commandWords = (count + 2) & ~1u;
+    uint32_t* command = appendOwned(context.commands, context.commandWords, commandWords);
+    uint32_t* delta = appendOwned(context.delta, context.deltaWords, count + 3);
+    if (!command || !delta) return context.fail(TZC_ERR_OUT_OF_MEMORY);
+
+    command[0] = kLoadStateCommand | field(count, 16, 10) | field(address, 0, 16);
+    command[commandWords - 1] = kFiller;
+    std::ranges::copy(values, command + 1);
+
+    delta[0] = address;
+    delta[1] = count;
+    *std::ranges::copy(values, delta + 2).out = kEndOfDelta;
+}
+
+ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
+                                              TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    states->stateBufferSize = states->stateDeltaSize = 0;
+    states->stateBuffer = states->stateDelta = nullptr;
+    ztHINTS& hints = states->hints;
+    std::memset(&hints, 0, sizeof hints);
+    hints.vsInstEnd = hints.psInstStart = kUnassigned;
+    hints.packedConstRegCount = hints.packedPsConstBase = kUnassigned;
+    hints.constRegUsage = hints.samplerUsage = kUnassigned;
+    hints.gpipeSamplerBase = systemContext->hwConfig->caps.samplerCount;
+    hints.hintPresetC = kNoPreset;
+    hints.psSpecialInputCode = kUnassigned;
+    std::ranges::fill(hints.psOutputRegs, kUnassigned);
+    for (auto& slots : hints.stageCodeSlots) std::ranges::fill(slots, kUnassigned);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,
+                                            TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    releaseOwned(states->stateBuffer);
+    releaseOwned(states->stateDelta);
+    ztHINTS& hints = states->hints;
+    for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
+        release(systemContext, kCodeMemory, "instruction memory", hints.instMemNode[slot]);
+        release(systemContext, kDataMemory, kTempSpillName, hints.tempSpillNode[slot]);
+        release(systemContext, kDataMemory, kConstSpillName, hints.immSpillNode[slot]);
+        release(systemContext, kDataMemory, "share variable memory", hints.sharedMemNode);
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
+                                  TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
+    StageRecord records[TZC_HW_STAGE_COUNT];
+    TZC_TRY(tzcLinkHwShaders(request, records, linkFlags));
+    TZC_TRY(tzcInitializeHwPipelineShadersStates(request->systemContext, states));
+
+    StateContext context;
+    tzcHSP_Initialize(&context, request->systemContext, &states->hints);
+    for (const StageRecord& record : records) {
+        if (record.sep && !context.err) tzcHSP_ProgramStage(record, context);
+    }
+    if (!context.err) {
+        states->stateBufferSize = context.commandWords * sizeof(uint32_t);
+        states->stateBuffer = std::exchange(context.commands, nullptr);
+        states->stateDeltaSize = context.deltaWords * sizeof(uint32_t);
+        states->stateDelta = std::exchange(context.delta, nullptr);
+        states->patchOffsets = context.patchOffsets;
+    }
+    tzcHSP_Finalize(&context);
+    return tzcERR_ErrToStatus(context.err);
+}

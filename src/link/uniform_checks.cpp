@@ -1,0 +1,127 @@
+// The uniforms of a program across its stages.
+#include "link/uniform_checks.h"
+
+#include "hwpass/uniform_blocks/table.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+struct LocationRange {
+    uint64_t first;
+    uint64_t end;
+};
+
+// Each leaf of a struct takes a location.
+TZC_ERR checkStructLocations(const NUR_Shader* shader, uint32_t locationCount, TZC_MM* mm) {
+    Vector<LocationRange> taken(mm);
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* uniform = symbolAt(shader, id);
+        if (uniform->storageClass != NUR_UNIFORM_UNIFORM_STRUCT || !hasLocation(uniform)) continue;
+        const uint64_t first = static_cast<uint32_t>(uniform->location);
+        const uint64_t end = first + NUR_Type_GetLeafCount(shader, typeAt(shader, uniform->typeId));
+        const auto overlaps = [&](LocationRange other) {
+            return first < other.end && other.first < end;
+        };
+        if (end > locationCount || std::ranges::any_of(taken, overlaps)) {
+            return TZC_ERR_LOCATION_USED_TWICE;
+        }
+        TZC_TRY(taken.push({first, end}));
+    }
+    return TZC_OK;
+}
+
+bool isDeclaredUniform(const NUR_Symbol* uniform) {
+    return !(uniform->flags & NUR_SYMFLAG_FIELD) &&
+           (uniform->storageClass == NUR_UNIFORM_PLAIN ||
+            uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_MEMBER ||
+            uniform->storageClass == NUR_UNIFORM_UNIFORM_STRUCT);
+}
+
+bool isDeclaredBlock(const NUR_Symbol* block) {
+    return !(block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT);
+}
+
+// compare(symbol, earlier, &isPair) for the symbols of two stages, until each has found its pair.
+template <class Compare>
+TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
+                     NUR_IdList NUR_Shader::*list, bool (*counts)(const NUR_Symbol*), TZC_MM* mm,
+                     Compare compare) {
+    Vector<const NUR_Symbol*> unpaired(mm);
+    for (uint32_t id : idsOf(earlier->*list)) {
+        if (counts(symbolAt(earlier, id))) TZC_TRY(unpaired.push(symbolAt(earlier, id)));
+    }
+    for (uint32_t id : idsOf(shader->*list)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!counts(symbol)) continue;
+        uint32_t isPair = 0;
+        for (uint32_t i = 0; i < unpaired.size() && !isPair; ++i) {
+            TZC_TRY(compare(symbol, unpaired[i], &isPair));
+            if (isPair) unpaired.erase(i);
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR compareStages(const NUR_Shader* shader, const NUR_Shader* earlier, uint64_t maxBlockSize,
+                      bool checksPrecision, TZC_MM* mm) {
+    TZC_TRY(compareLists(shader, earlier, &NUR_Shader::uniforms, isDeclaredUniform, mm,
+                         [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
+                             const bool isMember =
+                                 a->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_MEMBER;
+                             return NUR_Symbol_CheckIdentical(shader, a, earlier, b,
+                                                              checksPrecision && !isMember, isPair);
+                         }));
+    for (uint32_t id : idsOf(shader->uniformBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader, id);
+        if (isDeclaredBlock(block) && block->uniformBlock->dataSize > maxBlockSize) {
+            return TZC_ERR_LIMIT_EXCEEDED;
+        }
+    }
+    return compareLists(shader, earlier, &NUR_Shader::uniformBlocks, isDeclaredBlock, mm,
+                        [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
+                            return NUR_Symbol_CheckUboIdentical(shader, a, earlier, b, isPair);
+                        });
+}
+
+}  // namespace
+
+TZC_ERR tzc::checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages,
+                           const ztGLSL_CAPS& limits, bool checksPrecision) {
+    const uint64_t maxBlockSize = ztGLSL_Get64(&limits, ztGLSL_UNIFORM_BLOCK_SIZE);
+    for (size_t i = 0; i < stages.size(); ++i) {
+        TZC_TRY(
+            checkStructLocations(stages[i], limits.words[ztGLSL_UNIFORM_LOCATIONS], context.mm));
+        for (const NUR_Shader* earlier : stages.first(i)) {
+            TZC_TRY(compareStages(stages[i], earlier, maxBlockSize, checksPrecision, context.mm));
+        }
+    }
+    return TZC_OK;
+}
+
+// From the bottom one stage after the other; else the fragment stage from the bottom and the
+// stages before it from the top.
+TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
+    uint32_t used = 0, top = hw->caps.samplerCount;
+    for (NUR_Shader* shader : stages) {
+        if (shader->isUnifiedSamplers) return TZC_OK;
+        uint32_t count;
+        TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
+        TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
+        if (count > hw->caps.maxStageSamplers) return TZC_ERR_NOT_FOUND;
+
+        shader->isUnifiedSamplers = shader->isSamplerOffsetMode = 1;
+        if (tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
+            shader->samplerBase = used;
+        } else if (shader->kind == NUR_SHADER_FRAGMENT || shader->kind == NUR_SHADER_COMPUTE) {
+            shader->samplerBase = 0;
+        } else {
+            shader->samplerBase = top -= count;
+        }
+        used += count;
+    }
+    return used <= hw->caps.samplerCount ? TZC_OK : TZC_ERR_NOT_FOUND;
+}

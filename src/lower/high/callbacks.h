@@ -1,0 +1,52 @@
+// Predicates and actions of the patterns that lead from the high to the middle level.
+#pragma once
+
+#include "lower/engine/notation.h"
+#include "lower/patterns/callbacks.h"
+
+namespace tzc {
+
+// ---- the arguments of an INTRINSIC
+
+inline NUR_Operand* argumentOf(const NUR_Inst* call, uint32_t index) {
+    const NUR_Operand* list = call->src[1];
+    const bool isThere = list->kind == NUR_OPND_PARAMETERS && index < list->parameters->count;
+    return isThere ? list->parameters->args[index] : nullptr;
+}
+template <uint32_t index, OperandTest... tests>
+bool argumentIs(PatternContext*, NUR_Inst* call) {
+    return argumentOf(call, index) && (tests(argumentOf(call, index)) && ...);
+}
+template <uint32_t index>
+void takeArgument(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const NUR_Operand* argument = argumentOf(context->matched, index);
+    if (succeeds(context, argument ? TZC_OK : TZC_ERR_INVALID_DATA))
+        NUR_Operand_Copy(operand, argument);
+}
+
+// ---- channels of a coordinate
+
+template <uint32_t count>
+void readLeading(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->swizzle = NUR_Swizzle_GenSwizzleByComponentCount(count);
+    operand->typeId = vectorType(componentOf(operand), count);
+}
+template <uint32_t enable>
+inline constexpr auto writeFloatTo = onDest<setEnable<enable>, setType<NUR_TYPE_FLOAT>>;
+
+// clang-format off
+inline constexpr auto _tzcPat_TakeArg0 = takeArgument<0>;
+inline constexpr auto _tzcPat_TakeArg1 = takeArgument<1>;
+inline constexpr auto _tzcPat_TakeArg2 = takeArgument<2>;
+
+inline constexpr auto _tzcPat_SetDestXFloat = writeFloatTo<NUR_ENABLE_X>;
+inline constexpr auto _tzcPat_SetDestYFloat = writeFloatTo<NUR_ENABLE_Y>;
+inline constexpr auto _tzcPat_SetDestZFloat = writeFloatTo<NUR_ENABLE_Z>;
+inline constexpr auto _tzcPat_SetDestWFloat = writeFloatTo<NUR_ENABLE_W>;
+inline constexpr auto _tzcPat_SetSwizzleXYYYVec2 = readLeading<2>;
+inline constexpr auto _tzcPat_SetSwizzleXYZZVec3 = readLeading<3>;
+inline constexpr auto _tzcPat_SetSwizzleXYZWVec4 = readLeading<4>;
+inline constexpr auto _tzcPat_SetImmFloatZero = setFloat<0.0f>;
+// clang-format on
+
+}  // namespace tzc

@@ -1,0 +1,8 @@
+// Built-in functions of OpenCL kernels that are one instruction.
+#pragma once
+
+#include "tzc/nur/nur.h"
+
+// Leaves other shaders alone. What the vision extension of the chip cannot do is reported on the
+// standard error stream and ends the conversion.
+extern "C" TZC_ERR tzcLOWER_ConvertCLIntrinsicCalls(NUR_Shader* shader);

@@ -1,0 +1,131 @@
+// The first pass over a shader that a front end has built from SPIR-V. It leaves no struct, no
+// argument list of a call and no instruction on more than one register, and every variable is named
+// by its registers.
+#include "lower/high/expand.h"
+
+#include "lower/passes.h"
+#include "nur/emitter.h"
+#include "nur/type/table.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+// The channels of a parameter that hold its value.
+uint32_t enableOf(const NUR_Symbol* parameter) {
+    const uint32_t enable =
+        isBuiltinType(parameter->typeId) ? NUR_TypeId_Conv2Enable(parameter->typeId) : 0;
+    return enable ? enable : uint32_t{NUR_ENABLE_XYZW};
+}
+
+// Each component goes back to the channel that it came from.
+void copyBack(Emitter& code, const NUR_Symbol* parameter, const NUR_Operand* arg) {
+    const uint32_t enable = enableOf(parameter);
+    const uint32_t written = NUR_Swizzle_GetUsedChannels(enable, arg->swizzle);
+    uint32_t back;
+    NUR_Swizzle_Reverse(arg->swizzle, enable, &back);
+    code.into(Dest(arg).only(written))
+        .mov(Value(parameter).withSwizzle(NUR_Swizzle_FillDisabledChannels(back, written)));
+}
+
+TZC_ERR expandArguments(NUR_Inst* parm) {
+    NUR_Inst* call = parm->next;
+    if (!call || parm->dest->kind != NUR_OPND_FUNCTION ||
+        parm->src[0]->kind != NUR_OPND_PARAMETERS) {
+        return TZC_ERR_INVALID_DATA;
+    }
+    const NUR_Function* callee = parm->dest->function;
+    const std::span<NUR_Operand*> args = argsOf(parm->src[0]->parameters);
+    if (args.size() != callee->parameters.count) return TZC_ERR_INVALID_DATA;
+
+    Emitter in = Emitter::before(call);
+    Emitter out = Emitter::after(call);
+    for (size_t i = 0; i < args.size(); ++i) {
+        NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
+        if (typeAt(callee->shader, parameter->typeId)->kind == NUR_TYPEKIND_POINTER) {
+            parameter->typeId = NUR_TYPE_UINT;
+        }
+        if (!args[i] || args[i]->kind == NUR_OPND_UNDEF) continue;
+        if (parameter->storageClass != NUR_STORAGE_OUTPARM) in.into(parameter).mov(args[i]);
+        if (parameter->storageClass != NUR_STORAGE_INPARM && namesSymbol(args[i]->kind)) {
+            copyBack(out, parameter, args[i]);
+        }
+    }
+    in.check(out.finish());
+    TZC_TRY(in.finish());
+    return NUR_Function_DeleteInstruction(functionOf(parm), parm);
+}
+
+TZC_ERR expandCalls(NUR_Function* function) {
+    for (NUR_Inst* inst : instsOf(function)) {
+        if (inst->opcode == NUR_OP_PARM) TZC_TRY(expandArguments(inst));
+    }
+    const NUR_Inst* last = lastInst(function);
+    Emitter code = Emitter::atEnd(function);
+    if (!last || last->opcode != NUR_OP_RET) code.effect(NUR_OP_RET);
+    return code.finish();
+}
+
+// A front end may put what initialises the global variables into a function of its own.
+TZC_ERR callInitializer(NUR_Shader* shader) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        const bool isInitializer =
+            function->flags & NUR_FUNCFLAG_ENTRY && function != shader->mainFunction;
+        if (!isInitializer || firstInst(function) == lastInst(function) || !shader->mainFunction)
+            continue;
+        Emitter code = Emitter::atStart(shader->mainFunction);
+        code.call(function);
+        return code.finish();
+    }
+    return TZC_OK;
+}
+
+void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
+    for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
+        const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
+        NUR_Uniform* found[2];
+        while (const uint32_t count = NUR_Shader_FindUniformByResBinding(
+                   shader, kind, &binding, NUR_RESBINDING_UNNAMED, found)) {
+            for (const NUR_Uniform* uniform : std::span(found, count)) {
+                symbolAt(shader, uniform->symbolId)->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
+            }
+        }
+    }
+}
+
+}  // namespace
+
+void TZC_HLEXPAND_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_HIGH;
+}
+
+uint32_t TZC_HLEXPAND_NeedRun(TZC_PASS_WORKER* worker) {
+    const NUR_Shader* shader = shaderOf(worker);
+    return shader->clientKind == NUR_CLIENT_VK && shader->level == NUR_LEVEL_HIGH;
+}
+
+TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    dumpIfAsked(shader, "Before HighLevel to HighLevel Expand.");
+    report(worker, TZC_PASS_SPOILS_ALL);
+
+    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));
+    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
+    // First, so that the computed inputs come to stand in front of the call.
+    TZC_TRY(callInitializer(shader));
+    TZC_TRY(_tzcHLEXPAND_ExpandShaderSymbols(shader, hwConfigOf(worker)));
+    TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
+    for (NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) TZC_TRY(splitByRegisters(inst));
+    }
+    TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
+    TZC_TRY(dropFlattenedSymbols(shader));
+    if (const auto* layout = worker->compileParam->resourceLayout)
+        markBlocksOfLayout(shader, *layout);
+
+    NUR_Shader_RenumberInstIds(shader);
+    dumpIfAsked(shader, "After HighLevel to HighLevel Expand.");
+    return TZC_OK;
+}

@@ -1,0 +1,76 @@
+// What the files of the high-level expansion share: symbols.cpp and flatten.cpp give the symbols
+// their final form, operands.cpp points the code at them, split.cpp takes instructions on whole
+// aggregates apart, and expand.cpp is the pass.
+#pragma once
+
+#include "nur/views.h"
+#include "support/try.h"
+#include "tzc/compile.h"
+
+namespace tzc {
+
+// What all leaves of one flattened symbol have in common.
+struct Flattening {
+    NUR_Shader* shader;
+    NUR_Function* function = nullptr;  // of a parameter or local variable
+    uint32_t kind = NUR_SYM_VARIABLE;  // of leaves that are neither sampler nor image
+    uint32_t storageClass = NUR_STORAGE_NONE;
+    uint32_t flags = 0;
+    uint32_t blockIndex = NUR_NONE;
+    // The members of a storage block only describe its memory: they get no registers, and one
+    // element stands for all of an array.
+    bool isInMemory = false;
+
+    uint32_t firstLeafId = NUR_NONE;  // the result
+};
+
+// A part of that symbol, with what it inherits on the way down.
+struct FlatMember {
+    uint32_t nameId;
+    uint32_t typeId;
+    uint32_t precision;
+    uint32_t flags = 0;
+    uint32_t flags2 = 0;
+    int32_t* location = nullptr;  // counts on from leaf to leaf
+    int32_t component = -1;
+    uint32_t byteOffset = 0;
+    uint32_t arrayStride = 0;  // for an array type that does not say its own
+};
+
+// Gives a variable consecutive new registers, each with its symbol.
+TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);
+// All of a symbol, before any of it is taken apart. *location starts at the symbol's own.
+FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location);
+
+inline bool holdsStructs(const NUR_Shader* shader, uint32_t typeId) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    return type && type->kind == NUR_TYPEKIND_STRUCT;
+}
+inline bool isArrayOrStruct(const NUR_Type* type) {
+    return type && (type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_STRUCT);
+}
+
+// ---- flatten.cpp
+
+// Leaves for a member of any type.
+TZC_ERR flatten(Flattening& leaves, const FlatMember& member);
+TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable);
+
+// ---- symbols.cpp
+
+TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+// Takes the symbols that were flattened out of the shader's lists.
+TZC_ERR dropFlattenedSymbols(NUR_Shader* shader);
+
+// ---- operands.cpp; running them again changes nothing
+
+TZC_ERR _tzcHLEXPAND_RewriteAllOperands(NUR_Shader* shader);
+TZC_ERR _tzcHLEXPAND_RewriteInstOperands(NUR_Inst* inst);
+
+// ---- split.cpp
+
+// Afterwards the instruction, or those in its place, work on one register each.
+TZC_ERR splitByRegisters(NUR_Inst* inst);
+
+}  // namespace tzc

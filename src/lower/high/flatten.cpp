@@ -1,0 +1,213 @@
+// Structs and arrays of structs become one symbol for each leaf, named by the way that leads to it:
+// "lights[1].color". The leaves of a variable take consecutive registers, so that an index counted
+// in registers means the same before and after.
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "lower/high/expand.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/names.h"
+#include "nur/type/table.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+constexpr uint32_t kOwnLength = UINT32_MAX;
+
+bool isParameterClass(uint32_t storageClass) {
+    return storageClass >= NUR_STORAGE_INPARM && storageClass <= NUR_STORAGE_IOPARM;
+}
+
+// The members of the per-vertex block are known to the other stages by their plain names.
+TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* nameId) {
+    struct Builtin {
+        const char* name;
+        uint32_t inputNameId;
+    };
+    static constexpr Builtin kBuiltins[] = {
+        {"gl_Position", NUR_NAME_GL_IN_GL_POSITION},
+        {"gl_PointSize", NUR_NAME_GL_IN_GL_POINT_SIZE},
+        {"gl_ClipDistance", NUR_NAME_GL_IN_GL_CLIP_DISTANCE},
+        {"gl_CullDistance", NUR_NAME_GL_IN_GL_CULL_DISTANCE},
+    };
+    const char* name = textAt(shader, *nameId);
+    const std::string_view view = name;
+    const bool isPerVertex = view.starts_with("gl_out") || view.starts_with("gl_PerVertex");
+    if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;
+    for (const Builtin& builtin : kBuiltins) {
+        const char* rest = std::strstr(name, builtin.name);
+        if (!rest) continue;
+        if (storageClass != NUR_STORAGE_IN) return addFormattedString(shader, nameId, "%s", rest);
+        *nameId = builtin.inputNameId;
+        return TZC_OK;
+    }
+    const char* dot = isPerVertex ? std::strchr(name, '.') : nullptr;
+    return dot ? addFormattedString(shader, nameId, "%s", dot + 1) : TZC_OK;
+}
+
+uint32_t leafKind(const NUR_Shader* shader, uint32_t typeId, uint32_t otherwise) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    while (type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    if (otherwise != NUR_SYM_UNIFORM || !isBuiltinType(type->typeId)) return otherwise;
+    const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
+    if (info.flags & NUR_BUILTIN_ANY_IMAGE) return NUR_SYM_IMAGE;
+    return info.kind == NUR_TYPEKIND_SAMPLER ? uint32_t{NUR_SYM_SAMPLER} : otherwise;
+}
+
+TZC_ERR createLeaf(const Flattening& leaves, const FlatMember& member, NUR_Symbol** outLeaf) {
+    NUR_Shader* shader = leaves.shader;
+    uint32_t nameId = member.nameId;
+    uint32_t id;
+    if (NUR_Function* function = leaves.function) {
+        const char* name = textAt(shader, nameId);
+        TZC_TRY(
+            isParameterClass(leaves.storageClass)
+                ? NUR_Function_AddParameter(function, name, member.typeId, leaves.storageClass, &id)
+                : NUR_Function_AddLocalVariable(function, name, member.typeId, &id));
+        *outLeaf = NUR_Function_GetSymFromId(function, id);
+        return TZC_OK;
+    }
+    const bool isInterface = leaves.kind == NUR_SYM_VARIABLE &&
+                             leaves.storageClass >= NUR_STORAGE_IN &&
+                             leaves.storageClass <= NUR_STORAGE_INOUT;
+    if (isInterface) TZC_TRY(nameInterfaceLeaf(shader, leaves.storageClass, &nameId));
+    TZC_TRY(NUR_Shader_AddSymbol(shader, leafKind(shader, member.typeId, leaves.kind), nameId,
+                                 typeAt(shader, member.typeId), leaves.storageClass, &id));
+    *outLeaf = symbolAt(shader, id);
+    return TZC_OK;
+}
+
+TZC_ERR _tzcHLEXPAND_AddFlatSymbol(Flattening& leaves, const FlatMember& member) {
+    NUR_Shader* shader = leaves.shader;
+    NUR_Symbol* leaf;
+    TZC_TRY(createLeaf(leaves, member, &leaf));
+    if (leaves.firstLeafId == NUR_NONE) leaves.firstLeafId = leaf->id;
+
+    leaf->flags |= (leaves.flags | member.flags) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    if (NUR_Shader_IsNameBuiltIn(shader, leaf->nameId)) {
+        leaf->flags &= ~NUR_SYMFLAG_MATCH_BY_LOCATION;
+    }
+    leaf->flags2 = member.flags2;
+    leaf->precision = member.precision ? member.precision : uint32_t{NUR_PRECISION_HIGH};
+    if (member.location && *member.location != -1) {
+        nurSymbolSetLocation(leaf, *member.location);
+        *member.location += static_cast<int32_t>(NUR_Symbol_GetVirRegCount(shader, leaf));
+    }
+    if (member.component != -1) nurSymbolSetComponent(leaf, member.component);
+
+    if (hasUniform(leaf)) {
+        if (leaves.storageClass != NUR_UNIFORM_PUSH_CONSTANT) return TZC_OK;
+        leaf->flags |= NUR_UNIFLAG_USED;
+        nurSymbolSetOffset(leaf, member.byteOffset);  // by which it gets its constant register
+        return TZC_OK;
+    }
+    if (leaves.blockIndex != NUR_NONE) leaf->ioBlockId = leaves.blockIndex;
+    return leaves.isInMemory ? TZC_OK : addRegistersOf(shader, leaf);
+}
+
+TZC_ERR _tzcHLEXPAND_FlattenStruct(Flattening& leaves, const FlatMember& parent) {
+    NUR_Shader* shader = leaves.shader;
+    for (uint32_t id : fieldsOf(typeAt(shader, parent.typeId))) {
+        const NUR_Symbol* field = symbolAt(shader, id);
+        if (!field || !field->fieldInfo) return TZC_ERR_INVALID_DATA;
+        int32_t ownLocation;
+        FlatMember member = wholeOf(field, &ownLocation);
+        TZC_TRY(addFormattedString(shader, &member.nameId, "%s.%s", textAt(shader, parent.nameId),
+                                   textAt(shader, field->nameId)));
+        if (!member.precision) member.precision = parent.precision;
+        if (ownLocation == -1) member.location = parent.location;
+        member.flags = (field->flags & ~NUR_SYMFLAG_FIELD) | parent.flags;
+        member.flags2 |= parent.flags2;
+        member.byteOffset = parent.byteOffset + std::max(field->fieldInfo->offset, 0);
+        member.arrayStride = std::max(field->fieldInfo->arrayStride, 0);
+        TZC_TRY(flatten(leaves, member));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcHLEXPAND_FlattenArray(Flattening& leaves, const FlatMember& parent) {
+    NUR_Shader* shader = leaves.shader;
+    const NUR_Type* array = typeAt(shader, parent.typeId);
+    const uint32_t length = std::min(arrayLengthOf(array), leaves.isInMemory ? 1 : UINT32_MAX);
+    FlatMember element = parent;
+    element.typeId = array->baseTypeId;
+    for (uint32_t i = 0; i < length; ++i) {
+        TZC_TRY(addFormattedString(shader, &element.nameId, "%s[%u]", textAt(shader, parent.nameId),
+                                   i));
+        TZC_TRY(flatten(leaves, element));
+        element.byteOffset += array->arrayStride ? array->arrayStride : parent.arrayStride;
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location) {
+    *location = symbol->layoutFlags & NUR_LAYOUT_HAS_LOCATION ? symbol->location : -1;
+    return {.nameId = symbol->nameId,
+            .typeId = symbol->typeId,
+            .precision = symbol->precision,
+            .flags2 = symbol->flags2,
+            .location = location,
+            .component = symbol->layoutFlags & NUR_LAYOUT_HAS_COMPONENT ? symbol->component : -1,
+            .byteOffset = symbol->layoutFlags & NUR_LAYOUT_HAS_OFFSET ? symbol->offset : 0};
+}
+
+TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {
+    const NUR_Type* type = typeAt(leaves.shader, member.typeId);
+    if (!type) return TZC_ERR_INVALID_DATA;
+    if (!holdsStructs(leaves.shader, member.typeId)) {
+        return _tzcHLEXPAND_AddFlatSymbol(leaves, member);
+    }
+    return type->kind == NUR_TYPEKIND_ARRAY ? _tzcHLEXPAND_FlattenArray(leaves, member)
+                                            : _tzcHLEXPAND_FlattenStruct(leaves, member);
+}
+
+TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
+    constexpr uint32_t kMaxRegs = 1 << 19;  // what the index of an operand can count
+    const NUR_Type* type = typeAt(shader, variable->typeId);
+    if (!type) return TZC_ERR_INVALID_DATA;
+    const uint32_t count = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
+    if (count >= kMaxRegs || shader->nextVirReg + count >= kMaxRegs) {
+        return TZC_ERR_OUT_OF_RESOURCES;
+    }
+    if (!variable->precision) variable->precision = NUR_PRECISION_HIGH;
+    variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    variable->firstVirReg = NUR_Shader_AllocVirRegs(shader, count);
+    variable->endVirReg = variable->firstVirReg + count;
+
+    const bool isLocal = variable->flags & NUR_SYMFLAG_LOCAL;
+    const NUR_Type* regType = NUR_Type_GetVirRegType(shader, type, 0);
+    for (uint32_t i = 0; i < count; ++i) {
+        uint32_t id;
+        TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, variable->firstVirReg + i, regType,
+                                     isLocal ? variable->storageClass : 0, &id));
+        NUR_Symbol* reg = symbolAt(shader, id);
+        reg->variableId = variable->id;
+        reg->regOffset = i;
+        reg->endVirReg = variable->endVirReg;
+        reg->precision = variable->precision;
+        if (isLocal) reg->functionId = variable->ownerFunction->symbolId;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable) {
+    if (!holdsStructs(shader, variable->typeId)) return addRegistersOf(shader, variable);
+    Flattening leaves = {
+        .shader = shader,
+        .function = variable->flags & NUR_SYMFLAG_LOCAL ? variable->ownerFunction : nullptr,
+        .storageClass = variable->storageClass,
+        .flags = variable->flags};
+    int32_t location;
+    variable->firstVirReg = shader->nextVirReg;
+    TZC_TRY(flatten(leaves, wholeOf(variable, &location)));
+    variable->endVirReg = shader->nextVirReg;
+    variable->redirectId = leaves.firstLeafId;
+    variable->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    return TZC_OK;
+}
+
+}  // namespace tzc

@@ -1,0 +1,340 @@
+// The built-in functions that are a few instructions. All others are linked from the library.
+#include "lower/high/callbacks.h"
+#include "lower/high/patterns.h"
+
+namespace tzc {
+namespace {
+
+using namespace notation;
+
+// ---- callbacks
+
+bool isAtMostOneRegister(const NUR_Operand* operand) {
+    return isBuiltinType(operand->typeId) && typeInfo(operand).byteSize <= kRegisterBytes;
+}
+// They carry the flag of arrays, but have no layers.
+bool isRectangle(const NUR_Operand* sampler) {
+    return sampler->typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
+           sampler->typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
+}
+constexpr auto isCube = hasTypeFlag<NUR_BUILTIN_SAMPLER_CUBE | NUR_BUILTIN_IMAGE_CUBE>;
+constexpr auto isLayered = hasTypeFlag<NUR_BUILTIN_SAMPLER_ARRAY>;
+
+bool _tzcPat_IsLodQueryNative(PatternContext* context, NUR_Inst* call) {
+    return tzcHW_HasFeature(requestOf(context).systemContext->hwConfig, TZC_HW_LODQ) &&
+           !argumentIs<0, isCube>(context, call);
+}
+
+void _tzcPat_SetRoundRtz(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->rounding = NUR_ROUND_RTZ;
+}
+
+void _tzcPat_TakeArg1DestTypeFromSrc0(PatternContext* context, NUR_Inst* inst,
+                                      NUR_Operand* operand) {
+    _tzcPat_TakeArg1(context, inst, operand);
+    _tzcPat_SetTypeAndEnableFromOperand(operand, inst->dest);
+}
+
+void _tzcPat_TakeArg2OrNoModifier(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (argumentOf(context->matched, 2)) return _tzcPat_TakeArg2(context, inst, operand);
+    const NUR_Operand none = {.kind = NUR_OPND_UNDEF};
+    NUR_Operand_Copy(operand, &none);
+}
+
+void _tzcPat_SetSwizzleFromSymbolType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->typeId = operand->symbol->typeId;
+    operand->swizzle = NUR_Swizzle_GenSwizzleByComponentCount(typeInfo(operand).componentCount);
+}
+
+// The layer follows the coordinates within it: three of a cube, else two.
+void onLayer(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    const uint32_t channel =
+        isCube(argumentOf(context->matched, 0)) ? NUR_CHANNEL_W : NUR_CHANNEL_Z;
+    operand->swizzle = operand->isDest ? 1u << channel : channel * NUR_SWIZZLE_YYYY;
+    operand->typeId = NUR_TYPE_FLOAT;
+}
+
+// clang-format off
+constexpr auto _tzcPat_IsDestAtMost16Bytes = destIs<isAtMostOneRegister>;
+constexpr auto _tzcPat_IsArg1Float = argumentIs<1, isFloat>;
+constexpr auto _tzcPat_IsArg0Array = argumentIs<0, isLayered>;
+constexpr auto _tzcPat_IsArg0SamplerArray = argumentIs<0, isLayered, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>>;
+
+constexpr auto _tzcPat_TakeArg0Negated = inTurn<_tzcPat_TakeArg0, _tzcPat_NegateOperand>;
+constexpr auto _tzcPat_TakeArg1Comp0 = inTurn<_tzcPat_TakeArg1, _tzcPat_ReplicateSwizzle0>;
+constexpr auto _tzcPat_TakeArg1Comp1 = inTurn<_tzcPat_TakeArg1, _tzcPat_ReplicateSwizzle1>;
+constexpr auto _tzcPat_TakeArg1Comp2 = inTurn<_tzcPat_TakeArg1, _tzcPat_ReplicateSwizzle2>;
+constexpr auto _tzcPat_SetSwizzleZScalar = inTurn<_tzcPat_SetSwizzleZ, setType<NUR_TYPE_FLOAT>>;
+constexpr auto _tzcPat_SetSwizzleXInt = _tzcPat_SetSwizzleXIntType;
+constexpr auto _tzcPat_NegateSrc = _tzcPat_NegateOperand;
+constexpr auto _tzcPat_LinkJumpBack5 = linkJumpsBack<5>;
+
+constexpr auto _tzcPat_SetImmFloatHalf = setFloat<0.5f>;
+constexpr auto _tzcPat_SetImmFloatOne = setFloat<1.0f>;
+constexpr auto _tzcPat_SetImmFloatTwo = setFloat<2.0f>;
+constexpr auto _tzcPat_SetImmFloatThree = setFloat<3.0f>;
+constexpr auto _tzcPat_SetImmFloatLog2E = setBits<NUR_TYPE_FLOAT, 0x3fb8aa3b>;
+constexpr auto _tzcPat_SetImmFloatLn2 = setBits<NUR_TYPE_FLOAT, 0x3f317218>;
+constexpr auto _tzcPat_SetImmFloatDegToRad = setBits<NUR_TYPE_FLOAT, 0x3c8efa35>;
+constexpr auto _tzcPat_SetImmFloatRadToDeg = setBits<NUR_TYPE_FLOAT, 0x42652ee0>;
+constexpr auto _tzcPat_SetImmFloatTiny = _tzcPat_SetImmFloatMinNormal;
+
+// ---- patterns
+
+constexpr MatchRow kCall = match(NUR_OP_INTRINSIC, o1, o2, o3);
+constexpr Slot a0 = o3(_tzcPat_TakeArg0), a1 = o3(_tzcPat_TakeArg1), a2 = o3(_tzcPat_TakeArg2);
+constexpr Slot kZero = _(_tzcPat_SetImmFloatZero), kHalf = _(_tzcPat_SetImmFloatHalf),
+               kOne = _(_tzcPat_SetImmFloatOne), kTwo = _(_tzcPat_SetImmFloatTwo),
+               kThree = _(_tzcPat_SetImmFloatThree), kLog2E = _(_tzcPat_SetImmFloatLog2E),
+               kLn2 = _(_tzcPat_SetImmFloatLn2), kTiny = _(_tzcPat_SetImmFloatTiny);
+
+#define UNARY(opcode) {{{kCall}, {emit(opcode, o1, a0)}}}
+#define BINARY(opcode) {{{kCall}, {emit(opcode, o1, a0, a1)}}}
+constexpr TZC_PATTERN kAbs[] = UNARY(NUR_OP_ABS);
+constexpr TZC_PATTERN kSign[] = UNARY(NUR_OP_SIGN);
+constexpr TZC_PATTERN kFloor[] = UNARY(NUR_OP_FLOOR);
+constexpr TZC_PATTERN kCeil[] = UNARY(NUR_OP_CEIL);
+constexpr TZC_PATTERN kFract[] = UNARY(NUR_OP_FRAC);
+constexpr TZC_PATTERN kExp2[] = UNARY(NUR_OP_EXP2);
+constexpr TZC_PATTERN kLog2[] = UNARY(NUR_OP_LOG2);
+constexpr TZC_PATTERN kSqrt[] = UNARY(NUR_OP_SQRT);
+constexpr TZC_PATTERN kInverseSqrt[] = UNARY(NUR_OP_RSQ);
+constexpr TZC_PATTERN kFindLsb[] = UNARY(NUR_OP_BITFIND_LSB);
+constexpr TZC_PATTERN kFindMsb[] = UNARY(NUR_OP_BITFIND_MSB);
+constexpr TZC_PATTERN kSin[] = UNARY(NUR_OP_SIN);
+constexpr TZC_PATTERN kCos[] = UNARY(NUR_OP_COS);
+constexpr TZC_PATTERN kTan[] = UNARY(NUR_OP_TAN);
+constexpr TZC_PATTERN kAtan[] = UNARY(NUR_OP_ATAN);
+constexpr TZC_PATTERN kNormalize[] = UNARY(NUR_OP_NORM);
+constexpr TZC_PATTERN kMin[] = BINARY(NUR_OP_MIN);
+constexpr TZC_PATTERN kMax[] = BINARY(NUR_OP_MAX);
+constexpr TZC_PATTERN kPow[] = BINARY(NUR_OP_POW);
+constexpr TZC_PATTERN kStep[] = BINARY(NUR_OP_STEP);
+constexpr TZC_PATTERN kCross[] = BINARY(NUR_OP_CROSS);
+#undef UNARY
+#undef BINARY
+
+constexpr TZC_PATTERN kClamp[] = {{{kCall},
+    {emit(NUR_OP_MAX, t1, a0, a1),
+     emit(NUR_OP_MIN, o1, t1, a2)}}};
+constexpr TZC_PATTERN kMix[] = {{{kCall},
+    {emit(NUR_OP_SUB, t1, a1, a0),
+     emit(NUR_OP_MUL, t2, t1, a2),
+     emit(NUR_OP_ADD, o1, a0, t2)}}};
+constexpr TZC_PATTERN kRound[] = {{{kCall},
+    {emit(NUR_OP_SIGN, t1, a0),
+     emit(NUR_OP_ABS, t2, a0),
+     emit(NUR_OP_ADD, t2(_tzcPat_SetRoundRtz), t2, kHalf),
+     emit(NUR_OP_FLOOR, t2, t2),
+     emit(NUR_OP_MUL, o1, t1, t2)}}};
+constexpr TZC_PATTERN kTrunc[] = {{{kCall},
+    {emit(NUR_OP_SIGN, t1, a0),
+     emit(NUR_OP_ABS, t2, a0),
+     emit(NUR_OP_FLOOR, t2, t2),
+     emit(NUR_OP_MUL, o1, t1, t2)}}};
+constexpr TZC_PATTERN kExp[] = {{{kCall},
+    {emit(NUR_OP_MUL, t1, a0, kLog2E),
+     emit(NUR_OP_EXP2, o1, t1)}}};
+constexpr TZC_PATTERN kLog[] = {{{kCall},
+    {emit(NUR_OP_LOG2, t1, a0),
+     emit(NUR_OP_MUL, o1, t1, kLn2)}}};
+constexpr TZC_PATTERN kSmoothstep[] = {{{kCall},
+    {emit(NUR_OP_SUB, t1, a2, a0),
+     emit(NUR_OP_SUB, t2, a1, a0),
+     emit(NUR_OP_DIV, t3, t1, t2),
+     emit(NUR_OP_SAT, t4, t3),
+     emit(NUR_OP_MUL, t5, t4, t4),
+     emit(NUR_OP_ADD, t6, t4, t4),
+     emit(NUR_OP_SUB, t7, kThree, t6),
+     emit(NUR_OP_MUL, o1, t5, t7)}}};
+constexpr TZC_PATTERN kRadians[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(_tzcPat_SetImmFloatDegToRad))}}};
+constexpr TZC_PATTERN kDegrees[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(_tzcPat_SetImmFloatRadToDeg))}}};
+
+// (e^x -+ e^-x) / 2
+#define HYPERBOLIC(opcode) {{{kCall},      \
+    {emit(NUR_OP_MUL, t1, a0, kLog2E),     \
+     emit(NUR_OP_EXP2, t2, t1),            \
+     emit(NUR_OP_SUB, t3, kZero, a0),      \
+     emit(NUR_OP_MUL, t4, t3, kLog2E),     \
+     emit(NUR_OP_EXP2, t5, t4),            \
+     emit(opcode, t6, t2, t5),             \
+     emit(NUR_OP_DIV, o1, t6, kTwo)}}}
+constexpr TZC_PATTERN kSinh[] = HYPERBOLIC(NUR_OP_SUB);
+constexpr TZC_PATTERN kCosh[] = HYPERBOLIC(NUR_OP_ADD);
+#undef HYPERBOLIC
+// 1 - 2 / (e^2x + 1), which stays finite where sinh and cosh do not
+constexpr TZC_PATTERN kTanh[] = {{{kCall},
+    {emit(NUR_OP_MUL, t1, a0, _(setFloat<2.88539008f>)),
+     emit(NUR_OP_EXP2, t2, t1),
+     emit(NUR_OP_ADD, t3, t2, kOne),
+     emit(NUR_OP_DIV, t4, kTwo, t3),
+     emit(NUR_OP_SUB, o1, kOne, t4)}}};
+// Of |x|: for a negative x the sum would cancel.
+constexpr TZC_PATTERN kAsinh[] = {{{kCall},
+    {emit(NUR_OP_ABS, t1, a0),
+     emit(NUR_OP_MUL, t2, t1, t1),
+     emit(NUR_OP_ADD, t3, t2, kOne),
+     emit(NUR_OP_SQRT, t4, t3),
+     emit(NUR_OP_ADD, t5, t1, t4),
+     emit(NUR_OP_LOG2, t6, t5),
+     emit(NUR_OP_MUL, t7, t6, kLn2),
+     emit(NUR_OP_SIGN, t8, a0),
+     emit(NUR_OP_MUL, o1, t7, t8)}}};
+constexpr TZC_PATTERN kAcosh[] = {{{kCall},
+    {emit(NUR_OP_ADD, t1, a0, kOne),
+     emit(NUR_OP_SUB, t2, a0, kOne),
+     emit(NUR_OP_MUL, t3, t1, t2),
+     emit(NUR_OP_SQRT, t4, t3),
+     emit(NUR_OP_ADD, t5, a0, t4),
+     emit(NUR_OP_LOG2, t6, t5),
+     emit(NUR_OP_MUL, o1, t6, kLn2)}}};
+constexpr TZC_PATTERN kAtanh[] = {{{kCall},
+    {emit(NUR_OP_ADD, t1, kOne, a0),
+     emit(NUR_OP_SUB, t2, kOne, a0),
+     emit(NUR_OP_MAX, t3, t1, kTiny),
+     emit(NUR_OP_LOG2, t4, t3),
+     emit(NUR_OP_MUL, t5, t4, kLn2),
+     emit(NUR_OP_MAX, t6, t2, kTiny),
+     emit(NUR_OP_LOG2, t7, t6),
+     emit(NUR_OP_MUL, t8, t7, kLn2),
+     emit(NUR_OP_SUB, t9, t5, t8),
+     emit(NUR_OP_DIV, o1, t9, kTwo)}}};
+
+constexpr TZC_PATTERN kLength[] = {{{kCall}, {emit(NUR_OP_LENGTH, o1, a0)}, TZC_PATTERN_RESUME_BEFORE}};
+constexpr TZC_PATTERN kDistance[] = {{{kCall},
+    {emit(NUR_OP_SUB, t1(_tzcPat_SetTypeFromSrc1), a0, a1),
+     emit(NUR_OP_LENGTH, o1, t1)},
+    TZC_PATTERN_RESUME_BEFORE | TZC_PATTERN_UNTYPED_TEMPS}};
+constexpr TZC_PATTERN kFaceForward[] = {{{kCall},
+    {emit(NUR_OP_DOT, t1, a2, a1),
+     emit(NUR_OP_CSELECT, NUR_COND_LT, t1, t1, kZero, kOne),
+     emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, o3(_tzcPat_TakeArg0Negated), a0)}}};
+constexpr TZC_PATTERN kRefract[] = {{{kCall},
+    {emit(NUR_OP_DOT, t1, a1, a0),
+     emit(NUR_OP_MAD, t2, t1(_tzcPat_NegateSrc), t1, kOne),
+     emit(NUR_OP_MUL, t3, a2, a2),
+     emit(NUR_OP_MAD, t3, t3(_tzcPat_NegateSrc), t2, kOne),
+     emit(NUR_OP_MOV, t2, kZero),
+     emit(NUR_OP_JMPC, NUR_COND_LT, _, t3, kZero),
+     emit(NUR_OP_SQRT, t2, t3),
+     emit(NUR_OP_MAD, t2, a2, t1, t2),
+     emit(NUR_OP_MUL, t1, a2, a0),
+     emit(NUR_OP_MAD, t2, t2(_tzcPat_NegateSrc), a1, t1),
+     emit(NUR_OP_LABEL, kSame, _(_tzcPat_LinkJumpBack5)),
+     emit(NUR_OP_MOV, o1, t2)}}};
+
+constexpr TZC_PATTERN kSelect[] = {{{kCall.when(_tzcPat_IsDestAtMost16Bytes)},
+    {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a0, a1, a2)}}};
+constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
+    {emit(NUR_OP_NOT_BITWISE, t1, a2),
+     emit(NUR_OP_AND_BITWISE, t2, a0, t1),
+     emit(NUR_OP_AND_BITWISE, t3, a1, a2),
+     emit(NUR_OP_OR_BITWISE, o1, t2, t3)}}};
+constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(_tzcPat_IsDestAtMost16Bytes)},
+    {emit(NUR_OP_MADSAT, NUR_COND_NZ, o1, a0, a1, a2)}}};
+
+constexpr TZC_PATTERN kQueryLod[] = {{{kCall.when(_tzcPat_IsLodQueryNative)},
+    {emit(NUR_OP_LODQ, o1, a0, a1, _(_tzcPat_SetImmFloat0)),
+     emit(NUR_OP_CONVERT, o1(_tzcPat_SetDestXFloat), o1(_tzcPat_SetSwizzleXInt))}}};
+constexpr TZC_PATTERN kQueryLevels[] = {{{kCall},
+    {emit(NUR_OP_GET_SAMPLER_LS, t1(_tzcPat_SetEnableXYZWVec4Symbol), a0, _(_tzcPat_SetImmFloat0)),
+     emit(NUR_OP_MOV, o1, t1(_tzcPat_SetSwizzleX))}}};
+constexpr TZC_PATTERN kQuerySamples[] = {{{kCall},
+    {emit(NUR_OP_GET_SAMPLER_LS, t1(_tzcPat_SetEnableXYZWVec4Symbol), a0, _(_tzcPat_SetImmFloat0)),
+     emit(NUR_OP_MOV, o1, t1(_tzcPat_SetSwizzleY))}}};
+
+// The layer of an array is the nearest whole number from 0 on; a line is the row y = 0 of a plane.
+constexpr Slot kModifiers = o3(_tzcPat_TakeArg2OrNoModifier);
+#define LINE_AND_LAYER                                                                   \
+    emit(NUR_OP_MOV, t1(_tzcPat_SetDestXFloat), o3(_tzcPat_TakeArg1Comp0)),              \
+    emit(NUR_OP_MOV, t1(_tzcPat_SetDestYFloat), kZero),                                  \
+    emit(NUR_OP_ADD, t1(_tzcPat_SetDestZFloat), o3(_tzcPat_TakeArg1Comp1), kHalf),       \
+    emit(NUR_OP_FLOOR, t1(_tzcPat_SetDestZFloat), t1(_tzcPat_SetSwizzleZScalar)),        \
+    emit(NUR_OP_MAX, t1(_tzcPat_SetDestZFloat), t1(_tzcPat_SetSwizzleZScalar), kZero)
+#define SAMPLE_OTHER_ARRAYS(opcode)                                                      \
+    {{kCall.when(argumentIs<0, isRectangle>, _tzcPat_IsArg1Float)},                      \
+     {emit(opcode, o1, a0, a1, kModifiers)}},                                            \
+    {{kCall.when(_tzcPat_IsArg0Array, _tzcPat_IsArg1Float)},                             \
+     {emit(NUR_OP_MOV, t1, o3(_tzcPat_TakeArg1DestTypeFromSrc0)),                        \
+      emit(NUR_OP_ADD, t1(onLayer), t1(onLayer), kHalf),                                 \
+      emit(NUR_OP_FLOOR, t1(onLayer), t1(onLayer)),                                      \
+      emit(NUR_OP_MAX, t1(onLayer), t1(onLayer), kZero),                                 \
+      emit(opcode, o1, a0, t1(_tzcPat_SetSwizzleFromSymbolType), kModifiers)},           \
+     TZC_PATTERN_UNTYPED_TEMPS}
+
+constexpr TZC_PATTERN kTexld[] = {
+    {{kCall.when(_tzcPat_IsArg0SamplerArray, _tzcPat_IsArg1Float)},
+     {LINE_AND_LAYER,
+      emit(NUR_OP_TEXLD, o1, a0, t1(_tzcPat_SetSwizzleXYZZVec3), kModifiers)},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    SAMPLE_OTHER_ARRAYS(NUR_OP_TEXLD),
+};
+constexpr TZC_PATTERN kTexldPcf[] = {
+    {{kCall.when(_tzcPat_IsArg0SamplerArray, _tzcPat_IsArg1Float)},
+     {LINE_AND_LAYER,
+      emit(NUR_OP_MOV, t1(_tzcPat_SetDestWFloat), o3(_tzcPat_TakeArg1Comp2)),
+      emit(NUR_OP_TEXLDPCF, o1, a0, t1(_tzcPat_SetSwizzleXYZWVec4), kModifiers)},
+     TZC_PATTERN_UNTYPED_TEMPS},
+    SAMPLE_OTHER_ARRAYS(NUR_OP_TEXLDPCF),
+};
+#undef LINE_AND_LAYER
+#undef SAMPLE_OTHER_ARRAYS
+
+}  // namespace
+
+PatternList intrinsicPatterns(uint32_t kind) {
+    switch (kind) {
+        case NUR_INTRIN_CLAMP:                return kClamp;
+        case NUR_INTRIN_MIN:                  return kMin;
+        case NUR_INTRIN_MAX:                  return kMax;
+        case NUR_INTRIN_ABS:                  return kAbs;
+        case NUR_INTRIN_SIGN:                 return kSign;
+        case NUR_INTRIN_FLOOR:                return kFloor;
+        case NUR_INTRIN_CEIL:                 return kCeil;
+        case NUR_INTRIN_FRACT:                return kFract;
+        case NUR_INTRIN_MIX:                  return kMix;
+        case NUR_INTRIN_ROUND:                return kRound;
+        case NUR_INTRIN_TRUNC:                return kTrunc;
+        case NUR_INTRIN_POW:                  return kPow;
+        case NUR_INTRIN_EXP:                  return kExp;
+        case NUR_INTRIN_EXP2:                 return kExp2;
+        case NUR_INTRIN_LOG:                  return kLog;
+        case NUR_INTRIN_LOG2:                 return kLog2;
+        case NUR_INTRIN_SQRT:                 return kSqrt;
+        case NUR_INTRIN_INVERSESQRT:          return kInverseSqrt;
+        case NUR_INTRIN_STEP:                 return kStep;
+        case NUR_INTRIN_SMOOTHSTEP:           return kSmoothstep;
+        case NUR_INTRIN_FINDLSB:              return kFindLsb;
+        case NUR_INTRIN_FINDMSB:              return kFindMsb;
+        case NUR_INTRIN_RADIANS:              return kRadians;
+        case NUR_INTRIN_DEGREES:              return kDegrees;
+        case NUR_INTRIN_SIN:                  return kSin;
+        case NUR_INTRIN_COS:                  return kCos;
+        case NUR_INTRIN_TAN:                  return kTan;
+        case NUR_INTRIN_ATAN:                 return kAtan;
+        case NUR_INTRIN_SINH:                 return kSinh;
+        case NUR_INTRIN_COSH:                 return kCosh;
+        case NUR_INTRIN_TANH:                 return kTanh;
+        case NUR_INTRIN_ASINH:                return kAsinh;
+        case NUR_INTRIN_ACOSH:                return kAcosh;
+        case NUR_INTRIN_ATANH:                return kAtanh;
+        case NUR_INTRIN_CROSS:                return kCross;
+        case NUR_INTRIN_LENGTH:               return kLength;
+        case NUR_INTRIN_DISTANCE:             return kDistance;
+        case NUR_INTRIN_NORMALIZE:            return kNormalize;
+        case NUR_INTRIN_FACEFORWARD:          return kFaceForward;
+        case NUR_INTRIN_REFRACT:              return kRefract;
+        case NUR_INTRIN_SELECT:               return kSelect;
+        case NUR_INTRIN_BITSELECT:            return kBitSelect;
+        case NUR_INTRIN_MADSAT:               return kMadSat;
+        case NUR_INTRIN_IMAGE_QUERY_LOD:      return kQueryLod;
+        case NUR_INTRIN_IMAGE_QUERY_LEVELS:   return kQueryLevels;
+        case NUR_INTRIN_IMAGE_QUERY_SAMPLES:  return kQuerySamples;
+        case NUR_INTRIN_TEXLD:                return kTexld;
+        case NUR_INTRIN_TEXLDPCF:             return kTexldPcf;
+        default:                              return {};
+    }
+}
+// clang-format on
+
+}  // namespace tzc

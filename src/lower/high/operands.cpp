@@ -1,0 +1,275 @@
+// Points every operand at what holds its value once the symbols are expanded: a register, a leaf of
+// a flattened symbol, or the address of a block. Inputs keep their names, by which later passes
+// know them.
+#include "lower/high/expand.h"
+#include "nur/symbol/names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "nur/type/table.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+// The registers that an operand skips, whatever its index register says.
+uint32_t fixedOffsetOf(const NUR_Operand* operand) {
+    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+}
+
+// An operand with an index register has room for three.
+TZC_ERR setFixedOffset(NUR_Operand* operand, uint32_t offset) {
+    if (operand->indexMode && !operand->isImmediateIndex) {
+        operand->subIndex = offset;
+        return operand->subIndex == offset ? TZC_OK : TZC_ERR_INVALID_INDEX;
+    }
+    operand->indexWord = 0;
+    if (offset) NUR_Operand_SetRelIndexingImmed(operand, static_cast<int32_t>(offset));
+    return TZC_OK;
+}
+
+TZC_ERR findReg(NUR_Shader* shader, uint32_t number, NUR_Symbol** outReg) {
+    uint32_t id;
+    TZC_TRY(findRegSymbol(shader, number, &id));
+    *outReg = symbolAt(shader, id);
+    return TZC_OK;
+}
+
+// ---- variables
+
+// The number of registers that an ATTR_LD or ATTR_ST adds to this operand; null for all others.
+NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* operand) {
+    NUR_Operand* offset = nullptr;
+    if (inst->opcode == NUR_OP_ATTR_LD && operand == inst->src[0]) offset = inst->src[2];
+    if (inst->opcode == NUR_OP_ATTR_ST && operand == inst->dest &&
+        inst->src[2]->kind != NUR_OPND_UNDEF) {
+        offset = inst->src[1];
+    }
+    return offset && offset->kind != NUR_OPND_UNDEF ? offset : nullptr;
+}
+
+// An index register may lead from any leaf to any later one, so each reaches to the end of the
+// whole variable for those who ask what an access may touch.
+TZC_ERR joinLeaves(NUR_Shader* shader, const NUR_Symbol* whole, const NUR_Symbol* firstLeaf) {
+    if (firstLeaf->endVirReg == whole->endVirReg) return TZC_OK;
+    for (uint32_t number = firstLeaf->firstVirReg; number < whole->endVirReg; ++number) {
+        NUR_Symbol* reg;
+        TZC_TRY(findReg(shader, number, &reg));
+        reg->endVirReg = variableOf(reg)->endVirReg = whole->endVirReg;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* operand,
+                        NUR_Symbol* variable) {
+    const bool isLeaf = variable != operand->symbol;
+    NUR_Operand* added = isLeaf ? attributeOffsetOf(inst, operand) : nullptr;
+    if (added && added->kind != NUR_OPND_IMMEDIATE) added = nullptr;
+    const uint32_t number =
+        firstRegOf(variable) + fixedOffsetOf(operand) + (added ? added->immediate : 0);
+    if (variable->kind == NUR_SYM_VIRREG && number == variable->regNumber) return TZC_OK;
+    NUR_Symbol* reg;
+    TZC_TRY(findReg(shader, number, &reg));
+    if (added) added->immediate = 0;
+    if (NUR_Symbol_IsVirRegBacked(variable)) {
+        operand->kind = NUR_OPND_SYMBOL;
+        operand->symbol = reg;
+        return setFixedOffset(operand, 0);
+    }
+
+    NUR_Symbol* owner = variableOf(reg);
+    if (!owner) return TZC_ERR_INVALID_INDEX;
+    if (owner == operand->symbol) return TZC_OK;
+    operand->symbol = owner;
+    const uint32_t rest = number - owner->firstVirReg;
+    if (added) added->immediate = rest;
+    return setFixedOffset(operand, added ? 0 : rest);
+}
+
+// ---- uniforms. Their leaves follow one another in the list of uniforms, and samplers, images and
+// values are each counted by themselves.
+
+class UniformLeaves {
+  public:
+    UniformLeaves(const NUR_Shader* shader, uint32_t operandTypeId) : shader_(shader) {
+        if (!isBuiltinType(operandTypeId)) return;
+        isSampler_ = builtinType(operandTypeId).kind == NUR_TYPEKIND_SAMPLER;
+        isImage_ = builtinType(operandTypeId).flags & NUR_BUILTIN_ANY_IMAGE;
+    }
+    bool countsValues() const { return !isSampler_ && !isImage_; }
+
+    // The number of the leaf that holds the register, NUR_NONE when it lies behind all. *reg
+    // becomes the register within that leaf.
+    uint32_t find(uint32_t typeId, uint32_t* reg) const {
+        const NUR_Type* type = typeAt(shader_, typeId);
+        if (*reg >= regsOf(typeId)) return NUR_NONE;
+        if (!holdsStructs(shader_, typeId)) return 0;
+        if (type->kind == NUR_TYPEKIND_ARRAY) {
+            const uint32_t size = regsOf(type->baseTypeId);
+            const uint32_t before = *reg / size * leavesOf(type->baseTypeId);
+            *reg %= size;
+            return before + find(type->baseTypeId, reg);
+        }
+        uint32_t before = 0;
+        for (uint32_t id : fieldsOf(type)) {
+            const uint32_t fieldTypeId = symbolAt(shader_, id)->typeId;
+            if (*reg < regsOf(fieldTypeId)) return before + find(fieldTypeId, reg);
+            *reg -= regsOf(fieldTypeId);
+            before += leavesOf(fieldTypeId);
+        }
+        return NUR_NONE;
+    }
+
+  private:
+    uint32_t regsOf(uint32_t typeId) const {
+        return NUR_Type_GetRegCountByClass(shader_, typeAt(shader_, typeId), isSampler_, isImage_,
+                                           false, !countsValues());
+    }
+    uint32_t leavesOf(uint32_t typeId) const {
+        if (!holdsStructs(shader_, typeId)) return 1;
+        const NUR_Type* type = typeAt(shader_, typeId);
+        if (type->kind == NUR_TYPEKIND_ARRAY)
+            return arrayLengthOf(type) * leavesOf(type->baseTypeId);
+        uint32_t count = 0;
+        for (uint32_t id : fieldsOf(type)) count += leavesOf(symbolAt(shader_, id)->typeId);
+        return count;
+    }
+
+    const NUR_Shader* shader_;
+    bool isSampler_ = false;
+    bool isImage_ = false;
+};
+
+// Leaves get their constant registers one by one, where no index register could go from one to the
+// next. Such an operand reads a copy that the shader makes at its start.
+TZC_ERR pointAtCopy(NUR_Shader* shader, NUR_Operand* operand) {
+    const NUR_Symbol* uniform = operand->symbol;
+    const NUR_Type* type = typeAt(shader, uniform->typeId);
+    uint32_t nameId, id;
+    TZC_TRY(addFormattedString(shader, &nameId, "#%s_indexed", textAt(shader, uniform->nameId)));
+    const TZC_ERR err =
+        NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId, type, NUR_STORAGE_GLOBAL, &id);
+    if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
+    operand->symbol = symbolAt(shader, id);
+    if (err) return TZC_OK;
+
+    NUR_Function* main = shader->mainFunction;
+    if (!main) return TZC_ERR_INVALID_DATA;
+    TZC_TRY(_tzcHLEXPAND_FlattenVariable(shader, operand->symbol));
+    TZC_TRY(NUR_Shader_GenSymbolMove(shader, main, firstInst(main), type, id, uniform->id, 0));
+    return _tzcHLEXPAND_RewriteInstOperands(firstInst(main));
+}
+
+TZC_ERR pointAtUniformLeaf(NUR_Shader* shader, NUR_Operand* operand) {
+    // An aggregate may cover several leaves; its parts come here again.
+    if (isArrayOrStruct(typeAt(shader, operand->typeId))) return TZC_OK;
+    uint32_t reg = fixedOffsetOf(operand);
+    const uint32_t leaf =
+        UniformLeaves(shader, operand->typeId).find(operand->symbol->typeId, &reg);
+    if (leaf == NUR_NONE) return TZC_ERR_INVALID_INDEX;
+    const uint32_t first = symbolAt(shader, operand->symbol->redirectId)->uniform->index;
+    operand->symbol = symbolAt(shader, shader->uniforms.ids[first + leaf]);
+    return setFixedOffset(operand, reg);
+}
+
+// ---- blocks
+
+TZC_ERR pointAtAddress(const NUR_Shader* shader, NUR_Operand* operand, uint32_t uniformId) {
+    NUR_Symbol* address = symbolAt(shader, uniformId);
+    if (!address) return TZC_ERR_SYMBOL_NOT_FOUND;
+    const NUR_Type* type = typeAt(shader, address->typeId);
+    operand->symbol = address;
+    operand->typeId = type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : type->typeId;
+    operand->precision = address->precision;
+    return TZC_OK;
+}
+
+TZC_ERR rewriteIndex(NUR_Shader* shader, NUR_Operand* operand) {
+    const NUR_Symbol* index = symbolAt(shader, indexSymbolId(operand));
+    if (!index) return TZC_ERR_SYMBOL_NOT_FOUND;
+    if (index->kind == NUR_SYM_VIRREG || !NUR_Symbol_IsVirRegBacked(index)) return TZC_OK;
+    uint32_t id;
+    TZC_TRY(findRegSymbol(shader, firstRegOf(index), &id));
+    NUR_Operand_SetRelIndexing(operand, id);
+    return indexSymbolId(operand) == id ? TZC_OK : TZC_ERR_OUT_OF_RESOURCES;
+}
+
+TZC_ERR rewriteSymbol(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) {
+    const bool isIndexed = isIndexedByRegister(operand);
+    if (isIndexed) TZC_TRY(rewriteIndex(shader, operand));
+    NUR_Symbol* symbol = operand->symbol;
+    if (symbol->flags & NUR_SYMFLAG_NO_VIRREG) return TZC_OK;
+
+    if (symbol->redirectId != NUR_NONE && symbol->kind == NUR_SYM_UNIFORM) {
+        if (!isIndexed || !UniformLeaves(shader, operand->typeId).countsValues()) {
+            return pointAtUniformLeaf(shader, operand);
+        }
+        TZC_TRY(pointAtCopy(shader, operand));
+        symbol = operand->symbol;
+    }
+    if (symbol->redirectId != NUR_NONE) {
+        NUR_Symbol* leaf =
+            symbol->flags & NUR_SYMFLAG_LOCAL
+                ? NUR_Function_GetSymFromId(symbol->ownerFunction, symbol->redirectId)
+                : symbolAt(shader, symbol->redirectId);
+        if (!leaf) return TZC_ERR_SYMBOL_NOT_FOUND;
+        const NUR_Operand* added = attributeOffsetOf(inst, operand);
+        if (isIndexed || (added && namesSymbol(added->kind)))
+            TZC_TRY(joinLeaves(shader, symbol, leaf));
+        return pointAtRegister(shader, inst, operand, leaf);
+    }
+    switch (symbol->kind) {
+        case NUR_SYM_UBO:
+            return pointAtAddress(shader, operand, symbol->uniformBlock->uniformId);
+        case NUR_SYM_BUFFER:
+            return pointAtAddress(shader, operand, symbol->storageBlock->uniformId);
+        case NUR_SYM_VARIABLE:
+        case NUR_SYM_FIELD:
+        case NUR_SYM_VIRREG:
+            // A struct without fields has no register, and no instruction will be left of it.
+            if (holdsStructs(shader, symbol->typeId) && symbol->kind == NUR_SYM_VARIABLE) break;
+            return pointAtRegister(shader, inst, operand, symbol);
+        default:
+            break;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcHLEXPAND_RewriteOperand(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) {
+    if (!operand) return TZC_OK;
+    switch (operand->kind) {
+        case NUR_OPND_SYMBOL:
+        case NUR_OPND_VIRREG:
+            return rewriteSymbol(shader, inst, operand);
+        case NUR_OPND_PARAMETERS:
+            for (NUR_Operand* arg : argsOf(operand->parameters)) {
+                TZC_TRY(_tzcHLEXPAND_RewriteOperand(shader, inst, arg));
+            }
+            return TZC_OK;
+        case NUR_OPND_TEXLD:
+            for (NUR_Operand* modifier : operand->texld) {
+                TZC_TRY(_tzcHLEXPAND_RewriteOperand(shader, inst, modifier));
+            }
+            return TZC_OK;
+        default:
+            return TZC_OK;
+    }
+}
+
+}  // namespace
+
+TZC_ERR _tzcHLEXPAND_RewriteInstOperands(NUR_Inst* inst) {
+    NUR_Shader* shader = functionOf(inst)->shader;
+    TZC_TRY(_tzcHLEXPAND_RewriteOperand(shader, inst, inst->dest));
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        TZC_TRY(_tzcHLEXPAND_RewriteOperand(shader, inst, source));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR _tzcHLEXPAND_RewriteAllOperands(NUR_Shader* shader) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) TZC_TRY(_tzcHLEXPAND_RewriteInstOperands(inst));
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc

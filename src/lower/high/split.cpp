@@ -1,0 +1,428 @@
+// Takes instructions on matrices, arrays and structs apart into instructions on one register each.
+// The operands have been pointed at their registers before; those of the new instructions are once
+// more afterwards.
+#include <algorithm>
+#include <utility>
+
+#include "lower/high/expand.h"
+#include "nur/emitter.h"
+#include "nur/generate/moves.h"
+#include "nur/symbol/reg_symbol.h"
+#include "nur/type/table.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+bool isMatrix(const NUR_Operand* operand) {
+    return operand && operand->kind != NUR_OPND_TEXLD && isBuiltinType(operand->typeId) &&
+           builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+}
+uint32_t columnsOf(const NUR_Operand* matrix) {
+    return builtinType(matrix->typeId).regCount;
+}
+uint32_t columnTypeOf(const NUR_Operand* matrix) {
+    return builtinType(matrix->typeId).rowTypeId;
+}
+Value scalarOf(const Value& vector, uint32_t channel) {
+    return vector.channel(channel).as(builtinType(vector.typeId()).componentTypeId);
+}
+
+class Splitter {
+  public:
+    explicit Splitter(NUR_Inst* inst)
+        : inst_(inst), shader_(functionOf(inst)->shader), code_(Emitter::before(inst)) {
+        if (const uint32_t precision = NUR_Operand_GetPrecision(inst->dest)) {
+            code_.setPrecision(precision);
+        }
+    }
+
+    // Ends with the instruction gone.
+    TZC_ERR finish() {
+        TZC_TRY(code_.finish());
+        return NUR_Function_DeleteInstruction(functionOf(inst_), inst_);
+    }
+
+    void copy() {
+        const NUR_Operand* source = inst_->src[0];
+        if (source->kind == NUR_OPND_UNDEF) return;
+        const NUR_Type* type = typeAt(shader_, inst_->dest->typeId);
+        if (type->kind == NUR_TYPEKIND_MATRIX && (!namesSymbol(source->kind) || source->modifier)) {
+            return byColumns();
+        }
+        if (!code_.check(namesSymbol(source->kind) ? TZC_OK : TZC_ERR_INVALID_DATA)) return;
+        const auto assign = type->kind == NUR_TYPEKIND_STRUCT  ? NUR_Shader_GenStructAssignment
+                            : type->kind == NUR_TYPEKIND_ARRAY ? NUR_Shader_GenArrayAssignment
+                                                               : NUR_Shader_GenSimpleAssignment;
+        const Index to = _tzcHLEXPAND_GetIndexOperand(inst_->dest);
+        const Index from = _tzcHLEXPAND_GetIndexOperand(source);
+        if (!code_.check(TZC_OK)) return;
+        code_.check(assign(shader_, functionOf(inst_), inst_, type, inst_->dest->symbol->id,
+                           source->symbol->id, to.kind, to.value, from.kind, from.value));
+    }
+
+    void access() {
+        const NUR_Operand* base = inst_->src[0];
+        accessPart(inst_->dest->typeId, 0, 0,
+                   {.matrixStride = static_cast<uint32_t>(base->matrixStride),
+                    .isRowMajor = (base->matrixLayout & NUR_LAYOUT_ROW_MAJOR) != 0});
+    }
+
+    void multiply() {
+        const NUR_Operand* a = inst_->src[0];
+        const NUR_Operand* b = inst_->src[1];
+        const auto isVector = [](const NUR_Operand* operand) {
+            return isBuiltinType(operand->typeId) &&
+                   builtinType(operand->typeId).kind == NUR_TYPEKIND_VECTOR;
+        };
+        if (isMatrix(a) && isMatrix(b)) {
+            matrixTimesMatrix(a, b);
+        } else if (isMatrix(a) && isVector(b)) {
+            code_.into(inst_->dest).mov(_tzcHLEXPAND_ExpandMatTimesVec(a, b));
+        } else if (isVector(a) && isMatrix(b)) {
+            vectorTimesMatrix(a, b);
+        } else if (isVector(a) && isVector(b)) {
+            outerProduct();
+        } else {
+            byColumns();
+        }
+    }
+
+    // The same operation for each column; a source that is no matrix serves them all.
+    void byColumns() {
+        Value sources[NUR_MAX_SOURCES];
+        for (uint32_t i = 0; i < inst_->srcCount; ++i) sources[i] = keptFromDest(inst_->src[i]);
+        for (uint32_t n = 0; n < columnsOf(inst_->dest); ++n) {
+            for (uint32_t i = 0; i < inst_->srcCount; ++i) {
+                if (isMatrix(inst_->src[i])) sources[i] = column(inst_->src[i], n);
+            }
+            destColumn(n).op(inst_->opcode, {sources[0], sources[1], sources[2], sources[3]},
+                             inst_->condition);
+        }
+    }
+
+    // One argument for each register.
+    TZC_ERR spreadArguments() {
+        NUR_Operand* list = inst_->src[1];
+        uint32_t count = 0;
+        for (const NUR_Operand* arg : argsOf(list->parameters))
+            count += isMatrix(arg) ? columnsOf(arg) : 1;
+        if (isMatrix(inst_->dest))
+            inst_->dest->swizzle = NUR_TypeId_Conv2Enable(columnTypeOf(inst_->dest));
+        if (count == list->parameters->count) return code_.finish();
+
+        NUR_Function* function = functionOf(inst_);
+        NUR_Parameters* spread;
+        if (!code_.check(NUR_Function_NewParameters(function, count, &spread)))
+            return code_.finish();
+        NUR_Operand** next = spread->args;
+        for (NUR_Operand*& arg : argsOf(list->parameters)) {
+            if (!isMatrix(arg)) {
+                std::swap(*next++, arg);
+                continue;
+            }
+            for (uint32_t n = 0; n < columnsOf(arg); ++n) column(arg, n).storeIn(*next++);
+        }
+        code_.check(NUR_Function_FreeParameters(function, std::exchange(list->parameters, spread)));
+        return code_.finish();
+    }
+
+  private:
+    struct Index {
+        uint32_t kind;  // NUR_GENKIND_*
+        uint32_t value;
+    };
+    struct MemoryLayout {
+        uint32_t matrixStride = 0;
+        bool isRowMajor = false;
+        uint32_t arrayStride = 0;  // for an array type that does not say its own
+    };
+
+    // The whole index of an operand, as a number or in x of a register.
+    Index _tzcHLEXPAND_GetIndexOperand(const NUR_Operand* operand, uint32_t more = 0) {
+        more += operand->subIndex;
+        if (!isIndexedByRegister(operand)) {
+            return {NUR_GENKIND_IMMEDIATE, more + (operand->isImmediateIndex ? operand->index : 0)};
+        }
+        const NUR_Symbol* symbol = symbolAt(shader_, indexSymbolId(operand));
+        if (symbol->kind != NUR_SYM_VIRREG || operand->indexMode != NUR_INDEX_X || more) {
+            const Value index =
+                Value(symbol, NUR_TYPE_UINT)
+                    .withSwizzle((operand->indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY);
+            Emitter code = Emitter::before(inst_);
+            symbol = (more ? code.add(NUR_TYPE_UINT, index, more) : code.mov(NUR_TYPE_UINT, index))
+                         .symbol();
+            if (!code_.check(code.finish())) return {NUR_GENKIND_IMMEDIATE, 0};
+        }
+        return {NUR_GENKIND_REGISTER, symbol->id};
+    }
+
+    // The scalar or vector that lies `n` registers into the operand, on the operand's own side.
+    NUR_Operand _tzcHLEXPAND_SetRegOperand(const NUR_Operand* operand, uint32_t n,
+                                           uint32_t typeId) {
+        NUR_Operand part = *operand;
+        const uint32_t enable = NUR_TypeId_Conv2Enable(typeId);
+        part.typeId = typeId;
+        part.swizzle = part.isDest ? enable : NUR_Enable_2_Swizzle_WShift(enable);
+        if (operand->kind == NUR_OPND_CONST) {
+            const uint32_t count = builtinType(typeId).componentCount;
+            const uint32_t* words = constantAt(shader_, operand->constId)->value.u32;
+            if (!code_.check((n + 1) * count <= 32 ? TZC_OK : TZC_ERR_INVALID_DATA)) return part;
+            part.constId = code_.constant(typeId, {words + n * count, count}).operand().constId;
+        } else if (!namesSymbol(operand->kind) || n == 0) {
+            return part;
+        } else if (NUR_Symbol_IsVirRegBacked(operand->symbol)) {
+            uint32_t id;
+            if (code_.check(findRegSymbol(shader_, firstRegOf(operand->symbol) + n, &id))) {
+                part.symbol = symbolAt(shader_, id);
+            }
+        } else if (operand->subIndex + n < 4 && isMatrix(operand)) {
+            part.subIndex += n;
+        } else {
+            const Index index = _tzcHLEXPAND_GetIndexOperand(operand, n);
+            part.indexWord = 0;
+            part.index = static_cast<int32_t>(index.value);
+            part.isImmediateIndex = index.kind == NUR_GENKIND_IMMEDIATE;
+            part.indexMode = part.isImmediateIndex ? NUR_INDEX_NONE : NUR_INDEX_X;
+        }
+        return part;
+    }
+    Value part(const NUR_Operand* operand, uint32_t n, uint32_t typeId) {
+        const NUR_Operand part = _tzcHLEXPAND_SetRegOperand(operand, n, typeId);
+        return &part;
+    }
+    Value column(const NUR_Operand* matrix, uint32_t n) {
+        return part(matrix, n, columnTypeOf(matrix));
+    }
+    Emitter::Target destColumn(uint32_t n) {
+        const NUR_Operand part =
+            _tzcHLEXPAND_SetRegOperand(inst_->dest, n, columnTypeOf(inst_->dest));
+        return code_.into(&part);
+    }
+
+    // ---- products
+
+    // A scalar or vector that is still the same when the first column has been written.
+    Value keptFromDest(const NUR_Operand* source) {
+        const NUR_Operand* dest = inst_->dest;
+        if (source->kind == NUR_OPND_UNDEF) return {};
+        if (isMatrix(source) || !namesSymbol(source->kind) ||
+            source->symbol->kind != NUR_SYM_VIRREG) {
+            return source;
+        }
+        const bool isInside =
+            source->symbol->regNumber - firstRegOf(dest->symbol) < columnsOf(dest);
+        const bool isUnknown = isIndexedByRegister(dest) || isIndexedByRegister(source);
+        return isInside || isUnknown ? code_.mov(source->typeId, source) : source;
+    }
+
+    Value _tzcHLEXPAND_ExpandMatTimesVec(const NUR_Operand* matrix, const Value& vector) {
+        const uint32_t typeId = columnTypeOf(matrix);
+        Value sum = code_.mul(typeId, column(matrix, 0), scalarOf(vector, 0));
+        for (uint32_t n = 1; n < columnsOf(matrix); ++n) {
+            sum = code_.mad(typeId, column(matrix, n), scalarOf(vector, n), sum);
+        }
+        return sum;
+    }
+
+    // The destination may be one of the sources.
+    void matrixTimesMatrix(const NUR_Operand* a, const NUR_Operand* b) {
+        Value columns[NUR_CHANNEL_COUNT];
+        const uint32_t count = std::min<uint32_t>(columnsOf(b), NUR_CHANNEL_COUNT);
+        for (uint32_t n = 0; n < count; ++n)
+            columns[n] = _tzcHLEXPAND_ExpandMatTimesVec(a, column(b, n));
+        for (uint32_t n = 0; n < count; ++n) destColumn(n).mov(columns[n]);
+    }
+
+    void vectorTimesMatrix(const Value& vector, const NUR_Operand* matrix) {
+        const NUR_BuiltinTypeInfo& type = builtinType(matrix->typeId);
+        const uint32_t dot = NUR_OP_DP2 + type.componentCount - 2;
+        const Value result = code_.newRegister(inst_->dest->typeId);
+        for (uint32_t n = 0; n < type.regCount; ++n) {
+            code_.into(Dest(result).only(1 << n).as(type.componentTypeId))
+                .op(dot, {vector, column(matrix, n)});
+        }
+        code_.into(inst_->dest).mov(result);
+    }
+
+    void outerProduct() {
+        const Value a = keptFromDest(inst_->src[0]);
+        const Value b = keptFromDest(inst_->src[1]);
+        for (uint32_t n = 0; n < columnsOf(inst_->dest); ++n) destColumn(n).mul(a, scalarOf(b, n));
+    }
+
+    // ---- memory
+
+    // The part that begins `offset` bytes into the memory and `reg` registers into the value.
+    void accessPart(uint32_t typeId, uint32_t offset, uint32_t reg, MemoryLayout layout) {
+        const NUR_Type* type = typeAt(shader_, typeId);
+        if (!code_.check(type ? TZC_OK : TZC_ERR_INVALID_DATA)) return;
+        switch (type->kind) {
+            case NUR_TYPEKIND_ARRAY:
+                return accessElements(type, offset, reg, layout);
+            case NUR_TYPEKIND_STRUCT:
+                return accessFields(type, offset, reg);
+            case NUR_TYPEKIND_MATRIX:
+                return accessColumns(builtinType(typeId), offset, reg, layout);
+            case NUR_TYPEKIND_POINTER:
+                return accessChannels(NUR_TYPE_UINT, NUR_ENABLE_X, offset, reg);
+            default:
+                return accessChannels(typeId, NUR_TypeId_Conv2Enable(typeId), offset, reg);
+        }
+    }
+
+    void accessElements(const NUR_Type* array, uint32_t offset, uint32_t reg, MemoryLayout layout) {
+        const NUR_Type* element = typeAt(shader_, array->baseTypeId);
+        const uint32_t stride = array->arrayStride ? array->arrayStride : layout.arrayStride;
+        const uint32_t regs = NUR_Type_GetDataRegCount(shader_, element, false);
+        if (element && element->kind == NUR_TYPEKIND_ARRAY) {
+            layout.arrayStride = stride / std::max(arrayLengthOf(element), 1u);
+        }
+        for (uint32_t i = 0; i < arrayLengthOf(array); ++i) {
+            accessPart(array->baseTypeId, offset + i * stride, reg + i * regs, layout);
+        }
+    }
+
+    void accessFields(const NUR_Type* type, uint32_t offset, uint32_t reg) {
+        for (uint32_t id : fieldsOf(type)) {
+            const NUR_Symbol* field = symbolAt(shader_, id);
+            const NUR_FieldInfo& info = *field->fieldInfo;
+            accessPart(field->typeId, offset + info.offset, reg,
+                       {.matrixStride = static_cast<uint32_t>(std::max(info.matrixStride, 0)),
+                        .isRowMajor = (field->layoutFlags & NUR_LAYOUT_ROW_MAJOR) != 0,
+                        .arrayStride = static_cast<uint32_t>(std::max(info.arrayStride, 0))});
+            reg += NUR_Type_GetDataRegCount(shader_, typeAt(shader_, field->typeId), false);
+        }
+    }
+
+    void accessColumns(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
+                       MemoryLayout layout) {
+        const uint32_t size = builtinType(matrix.componentTypeId).byteSize;
+        for (uint32_t n = 0; n < matrix.regCount; ++n) {
+            if (!layout.isRowMajor) {
+                accessPart(matrix.rowTypeId, offset + n * layout.matrixStride, reg + n, layout);
+                continue;
+            }
+            for (uint32_t row = 0; row < matrix.componentCount; ++row) {
+                accessChannels(matrix.componentTypeId, 1 << row,
+                               offset + n * size + row * layout.matrixStride, reg + n);
+            }
+        }
+    }
+
+    void accessChannels(uint32_t typeId, uint32_t enable, uint32_t offset, uint32_t reg) {
+        NUR_Operand base = *inst_->src[0];
+        if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
+        const Value address = offsetBy(offset);
+        if (inst_->opcode == NUR_OP_LOAD) {
+            code_.into(Dest(part(inst_->dest, reg, typeId)).only(enable))
+                .op(NUR_OP_LOAD, {&base, address});
+            return;
+        }
+        const Value data =
+            part(inst_->src[2], reg, typeId).withSwizzle(NUR_Enable_2_Swizzle_WShift(enable));
+        code_.into(Dest(code_.newRegister(typeId)).only(enable))
+            .op(NUR_OP_STORE, {&base, address, data});
+    }
+
+    Value offsetBy(uint32_t bytes) {
+        const NUR_Operand* offset = inst_->src[1];
+        if (offset->kind == NUR_OPND_UNDEF) return bytes;
+        if (offset->kind == NUR_OPND_IMMEDIATE) return offset->immediate + bytes;
+        // The load may overwrite its own offset.
+        Emitter code = Emitter::before(inst_);
+        if (!offset_.symbol()) offset_ = code.mov(NUR_TYPE_UINT, offset);
+        const Value sum = bytes ? code.add(NUR_TYPE_UINT, offset_, bytes) : offset_;
+        code_.check(code.finish());
+        return sum;
+    }
+
+    NUR_Inst* inst_;
+    NUR_Shader* shader_;
+    Emitter code_;
+    Value offset_;
+};
+
+bool isStore(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_STORE:
+        case NUR_OP_STORE_S:
+        case NUR_OP_VX_SCATTER:
+        case NUR_OP_VX_SCATTER_B:
+            return true;
+        default:
+            return (opcode >= NUR_OP_IMG_WRITE && opcode <= NUR_OP_IMG_STORE_3D) ||
+                   (opcode >= NUR_OP_VX_IMG_WRITE && opcode <= NUR_OP_VX_IMG_STORE_3D);
+    }
+}
+
+// The destination of a store only says which channels go to memory, yet counts as written. Were it
+// the stored variable, the write that gave that its value would look dead.
+TZC_ERR giveStoreOwnRegister(NUR_Shader* shader, NUR_Inst* store) {
+    NUR_Operand* dest = store->dest;
+    const uint32_t precision = NUR_Operand_GetPrecision(dest);
+    NUR_Symbol* reg;
+    TZC_TRY(addRegister(shader, dest->typeId, precision ? precision : uint32_t{NUR_PRECISION_HIGH},
+                        &reg));
+    Dest(reg).only(dest->swizzle & NUR_ENABLE_XYZW).storeIn(dest);
+    return TZC_OK;
+}
+
+void makeScalarConstantImmediate(const NUR_Shader* shader, NUR_Operand* source) {
+    if (!source || source->kind != NUR_OPND_CONST || !isBuiltinType(source->typeId)) return;
+    const NUR_BuiltinTypeInfo& type = builtinType(source->typeId);
+    const NUR_Const* constant = constantAt(shader, source->constId);
+    if (type.kind != NUR_TYPEKIND_SCALAR || type.byteSize > 4 || !constant) return;
+    const bool isVector =
+        isBuiltinType(constant->typeId) && builtinType(constant->typeId).componentCount > 1;
+    const uint32_t channel = isVector ? nurSwizzleChannel(source->swizzle, NUR_CHANNEL_Y) : 0;
+    if (isVector && source->swizzle != channel * NUR_SWIZZLE_YYYY) return;
+    NUR_Operand_SetImmediate(source, source->typeId, constant->value.u32[channel]);
+    source->swizzle = NUR_SWIZZLE_XXXX;
+}
+
+using Split = void (Splitter::*)();
+
+Split splitFor(const NUR_Shader* shader, const NUR_Inst* inst) {
+    const NUR_Operand* dest = inst->dest;
+    if (!dest) return nullptr;
+    const bool isWhole = isMatrix(dest) || (!isBuiltinType(dest->typeId) &&
+                                            isArrayOrStruct(typeAt(shader, dest->typeId)));
+    switch (inst->opcode) {
+        case NUR_OP_MOV:
+            return isWhole ? &Splitter::copy : nullptr;
+        case NUR_OP_LOAD:
+        case NUR_OP_STORE:
+            return isWhole ? &Splitter::access : nullptr;
+        case NUR_OP_MUL:
+            return isMatrix(dest) || isMatrix(inst->src[0]) || isMatrix(inst->src[1])
+                       ? &Splitter::multiply
+                       : nullptr;
+        case NUR_OP_ATTR_LD:
+        case NUR_OP_ATTR_ST:
+            return isMatrix(dest) ? &Splitter::byColumns : nullptr;
+        default:
+            return isMatrix(dest) && NUR_Inst_IsComponentwise(inst) ? &Splitter::byColumns
+                                                                    : nullptr;
+    }
+}
+
+}  // namespace
+
+TZC_ERR splitByRegisters(NUR_Inst* inst) {
+    NUR_Shader* shader = functionOf(inst)->shader;
+    for (NUR_Operand* source : sourcesOf(inst)) makeScalarConstantImmediate(shader, source);
+    if (const Split split = splitFor(shader, inst)) {
+        if (!namesSymbol(inst->dest->kind) && !isStore(inst->opcode)) return TZC_ERR_INVALID_DATA;
+        Splitter splitter(inst);
+        (splitter.*split)();
+        return splitter.finish();
+    }
+    if (isStore(inst->opcode) && inst->dest) return giveStoreOwnRegister(shader, inst);
+    if (inst->opcode == NUR_OP_INTRINSIC && inst->src[1]->kind == NUR_OPND_PARAMETERS) {
+        return Splitter(inst).spreadArguments();
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc

@@ -1,0 +1,356 @@
+// The symbols of a shader as the later levels know them: variables in registers, blocks behind the
+// uniforms that hold their addresses, and the built-in inputs that the chip does not deliver
+// computed from those that it does.
+#include <algorithm>
+#include <cstring>
+
+#include "lower/high/expand.h"
+#include "nur/emitter.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/names.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+// Calls expand(symbol) for those of the list that wait for it; the list may grow meanwhile.
+template <class Expand>
+TZC_ERR expandEach(const NUR_Shader* shader, const NUR_IdList& list, Expand expand,
+                   const NUR_Function* function = nullptr) {
+    for (uint32_t i = 0, count = list.count; i < count; ++i) {
+        NUR_Symbol* symbol = function ? NUR_Function_GetSymFromId(function, list.ids[i])
+                                      : symbolAt(shader, list.ids[i]);
+        if (symbol && symbol->flags & NUR_SYMFLAG_NEEDS_EXPANSION) TZC_TRY(expand(symbol));
+    }
+    return TZC_OK;
+}
+
+template <class Predicate>
+void eraseIf(NUR_IdList& list, Predicate predicate) {
+    const std::span<uint32_t> ids = idsOf(list);
+    list.count =
+        static_cast<uint32_t>(std::remove_if(ids.begin(), ids.end(), predicate) - ids.begin());
+}
+
+// ---- uniforms
+
+TZC_ERR flattenUniforms(NUR_Shader* shader) {
+    for (uint32_t i = 0, count = shader->uniforms.count; i < count; ++i) {
+        NUR_Symbol* uniform = symbolAt(shader, shader->uniforms.ids[i]);
+        if (!uniform || !holdsStructs(shader, uniform->typeId)) continue;
+        const bool isPushed = uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT;
+        Flattening leaves = {
+            .shader = shader,
+            .kind = NUR_SYM_UNIFORM,
+            .storageClass = isPushed ? NUR_UNIFORM_PUSH_CONSTANT : NUR_UNIFORM_PLAIN,
+            .flags = uniform->flags & NUR_UNIFLAG_USED};
+        int32_t location;
+        TZC_TRY(flatten(leaves, wholeOf(uniform, &location)));
+        uniform->redirectId = leaves.firstLeafId;
+        uniform->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    }
+    return TZC_OK;
+}
+
+// One whose value the driver knows by its kind.
+TZC_ERR getDriverUniform(NUR_Shader* shader, const char* name, uint32_t typeId, uint32_t kind,
+                         NUR_Symbol** outUniform) {
+    const TZC_ERR err =
+        NUR_Shader_AddCompilerUniform(shader, name, typeAt(shader, typeId), outUniform);
+    if (err) return err == TZC_ERR_ALREADY_PRESENT ? TZC_OK : err;
+    (*outUniform)->storageClass = kind;
+    (*outUniform)->precision = NUR_PRECISION_HIGH;
+    (*outUniform)->flags |= NUR_UNIFLAG_USED;
+    return TZC_OK;
+}
+
+TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
+    return getDriverUniform(shader, "gl_NumWorkGroups", NUR_TYPE_UINT_X3, NUR_UNIFORM_NUM_GROUPS,
+                            outUniform);
+}
+
+// ---- computed inputs
+
+constexpr uint32_t kInUse = NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
+
+// Makes `computed` a plain variable, and finds or adds the input that it comes from.
+TZC_ERR beginComputedInput(NUR_Shader* shader, NUR_Symbol* computed, uint32_t fromNameId,
+                           uint32_t fromTypeId, NUR_Symbol** outFrom) {
+    TZC_TRY(addRegistersOf(shader, computed));
+    computed->flags = (computed->flags & ~kInUse) | NUR_SYMFLAG_UNUSED;
+    uint32_t id;
+    const TZC_ERR err =
+        NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, fromNameId, typeAt(shader, fromTypeId),
+                             computed->storageClass, &id);
+    if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
+    *outFrom = symbolAt(shader, id);
+    if (err) return TZC_OK;
+    (*outFrom)->flags |= kInUse;
+    return addRegistersOf(shader, *outFrom);
+}
+
+TZC_ERR expandVertexIndex(NUR_Shader* shader, NUR_Symbol* index) {
+    NUR_Symbol* id;
+    TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_VERTEX_ID, NUR_TYPE_INT, &id));
+    Emitter code = Emitter::atStart(shader->mainFunction);
+    code.into(Dest(index, NUR_TYPE_INT)).add(Value(id, NUR_TYPE_INT), 0);
+    return code.finish();
+}
+
+TZC_ERR expandInstanceIndex(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* index) {
+    NUR_Symbol* id;
+    NUR_Symbol* base = nullptr;
+    TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_INSTANCE_ID, NUR_TYPE_UINT, &id));
+    if (!tzcHW_HasFeature(hw, TZC_HW_INSTANCE_INDEX)) {
+        TZC_TRY(getDriverUniform(shader, "#BaseInstance", NUR_TYPE_UINT, NUR_UNIFORM_BASE_INSTANCE,
+                                 &base));
+    }
+    Emitter code = Emitter::atStart(shader->mainFunction);
+    Emitter::Target result = code.into(Dest(index, NUR_TYPE_UINT));
+    if (base) {
+        result.add(Value(id, NUR_TYPE_UINT), base);
+    } else {
+        result.mov(Value(id, NUR_TYPE_UINT));
+    }
+    return code.finish();
+}
+
+// x + y * count.x + z * count.x * count.y
+TZC_ERR _tzcHLEXPAND_ExpandWorkGroupIndex(NUR_Shader* shader, NUR_Symbol* index) {
+    NUR_Symbol* input;
+    NUR_Symbol* uniform;
+    TZC_TRY(beginComputedInput(shader, index, NUR_NAME_GL_WORK_GROUP_ID, NUR_TYPE_UINT_X3, &input));
+    TZC_TRY(getGroupCount(shader, &uniform));
+    const Value id(input, NUR_TYPE_UINT_X3), count(uniform, NUR_TYPE_UINT_X3);
+    const auto scalar = [](const Value& value) { return value.as(NUR_TYPE_UINT); };
+
+    Emitter code = Emitter::atStart(shader->mainFunction);
+    const Value rows =
+        code.mul(NUR_TYPE_UINT_X2, id.swizzled("yz").as(NUR_TYPE_UINT_X2), scalar(count.x()));
+    const Value layers = code.mul(NUR_TYPE_UINT, scalar(rows.y()), scalar(count.y()));
+    const Value sum = code.add(NUR_TYPE_UINT, layers, scalar(rows.x()));
+    code.into(Dest(index, NUR_TYPE_UINT)).add(sum, scalar(id.x()));
+    return code.finish();
+}
+
+TZC_ERR expandLocalIndex(NUR_Shader* shader, NUR_Symbol* index) {
+    NUR_Symbol* id;
+    TZC_TRY(
+        beginComputedInput(shader, index, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
+    return NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr, true);
+}
+
+TZC_ERR expandInput(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* input) {
+    if (!shader->mainFunction) return _tzcHLEXPAND_FlattenVariable(shader, input);
+    switch (input->nameId) {
+        case NUR_NAME_GL_LOCAL_INVOCATION_INDEX:
+            return expandLocalIndex(shader, input);
+        case NUR_NAME_GL_WORK_GROUP_INDEX:
+            return _tzcHLEXPAND_ExpandWorkGroupIndex(shader, input);
+        case NUR_NAME_GL_VERTEX_INDEX:
+            return expandVertexIndex(shader, input);
+        case NUR_NAME_GL_INSTANCE_INDEX:
+            return expandInstanceIndex(shader, hw, input);
+        default:
+            return _tzcHLEXPAND_FlattenVariable(shader, input);
+    }
+}
+
+// ---- blocks
+
+const char* blockNameOf(const NUR_Shader* shader, const NUR_Symbol* block) {
+    const char* name = textAt(shader, block->nameId);
+    const char* dot = std::strchr(name, '.');
+    return dot ? dot + 1 : name;
+}
+
+bool isArray(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    const NUR_Type* type = symbol ? typeAt(shader, symbol->typeId) : nullptr;
+    return type && type->kind == NUR_TYPEKIND_ARRAY;
+}
+
+void takeBinding(NUR_Symbol* symbol, const NUR_Symbol* block) {
+    symbol->descriptorSet = block->descriptorSet;
+    symbol->binding = block->binding;
+    symbol->layoutFlags |= block->layoutFlags & NUR_LAYOUT_HAS_BINDING;
+}
+
+// The address of a storage block comes with its size.
+TZC_ERR _tzcHLEXPAND_AddBaseAddrUniform(NUR_Shader* shader, const NUR_Symbol* block,
+                                        uint32_t* outId) {
+    const bool isStorage = block->kind == NUR_SYM_BUFFER;
+    uint32_t typeId = isStorage ? NUR_TYPE_UINT_X2 : NUR_TYPE_UINT;
+    if (isArray(shader, block)) {
+        const uint32_t length = arrayLengthOf(typeAt(shader, block->typeId));
+        TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, length, 0, &typeId));
+    }
+    const char* name = blockNameOf(shader, block);
+    uint32_t nameId;
+    const char* suffix = std::strcmp(name, "#sh_sharedVar") ? "_BaseAddr" : "";
+    TZC_TRY(addFormattedString(shader, &nameId, "%s%s", name, suffix));
+    TZC_TRY(NUR_Shader_AddSymbol(
+        shader, NUR_SYM_UNIFORM, nameId, typeAt(shader, typeId),
+        isStorage ? NUR_UNIFORM_STORAGE_BLOCK_ADDR : NUR_UNIFORM_UNIFORM_BLOCK_ADDR, outId));
+
+    NUR_Symbol* address = symbolAt(shader, *outId);
+    address->precision = NUR_PRECISION_HIGH;
+    address->flags = NUR_UNIFLAG_USED | NUR_SYMFLAG_STATICALLY_USED |
+                     (block->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_SYMFLAG_MATCH_BY_LOCATION));
+    takeBinding(address, block);
+    if (!isStorage && block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) {
+        address->uniform->flags |= NUR_UNIREC_BUFFER_ACCESS;
+        nurSymbolSetOffset(address, block->offset);
+    }
+    return TZC_OK;
+}
+
+// Gives a uniform or storage block its address, and an array of them a block for each element.
+template <class Record, Record* NUR_Symbol::*kRecord>
+TZC_ERR _tzcHLEXPAND_ExpandBlock(NUR_Shader* shader, NUR_Symbol* block) {
+    Record* record = block->*kRecord;
+    TZC_TRY(_tzcHLEXPAND_AddBaseAddrUniform(shader, block, &record->uniformId));
+    if (!isArray(shader, block)) return TZC_OK;
+
+    const NUR_Type* array = typeAt(shader, block->typeId);
+    for (uint32_t i = 0; i < arrayLengthOf(array); ++i) {
+        uint32_t nameId, id;
+        TZC_TRY(addFormattedString(shader, &nameId, "%s[%u]", blockNameOf(shader, block), i));
+        TZC_TRY(NUR_Shader_AddSymbol(shader, block->kind, nameId, typeAt(shader, array->baseTypeId),
+                                     block->storageClass, &id));
+        NUR_Symbol* element = symbolAt(shader, id);
+        element->precision = block->precision;
+        element->flags =
+            block->flags & (NUR_SYMFLAG_MATCH_BY_LOCATION | NUR_SYMFLAG_NEEDS_EXPANSION);
+        element->layoutFlags = block->layoutFlags;
+        nurSymbolSetLocation(element, 0);
+        takeBinding(element, block);
+        (element->*kRecord)->flags |= record->flags;
+        (element->*kRecord)->dataSize = record->dataSize;
+        (element->*kRecord)->uniformId = record->uniformId;
+    }
+    block->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    return TZC_OK;
+}
+
+TZC_ERR addMembers(Flattening& leaves, const NUR_Symbol* block) {
+    NUR_Shader* shader = leaves.shader;
+    const NUR_Type* type = typeAt(shader, block->typeId);
+    if (!type) return TZC_ERR_INVALID_DATA;
+    const bool hasElements = type->kind == NUR_TYPEKIND_ARRAY;
+    int32_t location;
+    FlatMember element = wholeOf(block, &location);
+    if (leaves.isInMemory) element.location = nullptr;
+    if (hasElements) element.typeId = type->baseTypeId;
+    const char* name = blockNameOf(shader, block);
+    const char* suffix = holdsStructs(shader, element.typeId) ? "" : "_element0";
+    for (uint32_t i = 0; i < (hasElements ? arrayLengthOf(type) : 1); ++i) {
+        TZC_TRY(i ? addFormattedString(shader, &element.nameId, "%s[%u]%s", name, i, suffix)
+                  : addFormattedString(shader, &element.nameId, "%s%s", name, suffix));
+        TZC_TRY(flatten(leaves, element));
+    }
+    return TZC_OK;
+}
+
+// An array of blocks leaves the list before anybody notes a place in it.
+template <class Record, Record* NUR_Symbol::*kRecord>
+TZC_ERR expandBlocks(NUR_Shader* shader, NUR_IdList& blocks) {
+    TZC_TRY(expandEach(shader, blocks, [&](NUR_Symbol* block) {
+        return _tzcHLEXPAND_ExpandBlock<Record, kRecord>(shader, block);
+    }));
+    eraseIf(blocks, [&](uint32_t id) { return isArray(shader, symbolAt(shader, id)); });
+    TZC_TRY(NUR_Shader_ReindexSymbolList(shader, &blocks));
+    return expandEach(shader, blocks, [&](NUR_Symbol* block) {
+        block->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+        Flattening leaves = {
+            .shader = shader, .blockIndex = (block->*kRecord)->blockIndex, .isInMemory = true};
+        return block->kind == NUR_SYM_BUFFER ? addMembers(leaves, block) : TZC_OK;
+    });
+}
+
+TZC_ERR expandUniformBlocks(NUR_Shader* shader) {
+    NUR_IdList& blocks = shader->uniformBlocks;
+    const auto blockAt = [&](uint32_t index) {
+        return index < blocks.count ? symbolAt(shader, blocks.ids[index]) : nullptr;
+    };
+    const NUR_Symbol* defaults = blockAt(shader->defaultUboIndex);
+    const NUR_Symbol* constants = blockAt(shader->constUboIndex);
+    TZC_TRY(expandBlocks<NUR_UniformBlock, &NUR_Symbol::uniformBlock>(shader, blocks));
+    if (defaults) shader->defaultUboIndex = defaults->uniformBlock->blockIndex;
+    if (constants) shader->constUboIndex = constants->uniformBlock->blockIndex;
+    return TZC_OK;
+}
+
+TZC_ERR expandIoBlock(NUR_Shader* shader, NUR_Symbol* block) {
+    const NUR_IoBlock& record = *block->ioBlock;
+    Flattening leaves = {
+        .shader = shader,
+        .storageClass = block->storageClass ? block->storageClass : record.direction,
+        .flags = NUR_SYMFLAG_IOBLOCK_MEMBER | (block->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX),
+        .blockIndex = record.blockIndex};
+    if (record.instanceNameLength > 0) leaves.flags |= NUR_SYMFLAG_INSTANCE_MEMBER;
+    TZC_TRY(addMembers(leaves, block));
+    block->redirectId = leaves.firstLeafId;
+    block->endVirReg = shader->nextVirReg;
+    block->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    return TZC_OK;
+}
+
+// Numbers up to 256 belong to the older representation, and the next three to the compiler.
+TZC_ERR reserveRegisters(NUR_Shader* shader) {
+    NUR_Shader_UpdateVirRegCount(shader, 256);
+    for (int i = 0; i < 3; ++i) {
+        NUR_Symbol* reg;
+        TZC_TRY(addRegister(shader, NUR_TYPE_UNKNOWN, NUR_PRECISION_DEFAULT, &reg));
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    const auto variable = [&](NUR_Symbol* symbol) {
+        return _tzcHLEXPAND_FlattenVariable(shader, symbol);
+    };
+    const auto input = [&](NUR_Symbol* symbol) { return expandInput(shader, hw, symbol); };
+
+    TZC_TRY(reserveRegisters(shader));
+    // Some chips deliver the address of the shared memory in w.
+    NUR_Symbol* symbol =
+        NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LOCAL_INVOCATION_ID);
+    if (symbol) symbol->typeId = NUR_TYPE_UINT_X4;
+
+    TZC_TRY(flattenUniforms(shader));
+    if (shader->kind == NUR_SHADER_COMPUTE) TZC_TRY(getGroupCount(shader, &symbol));
+    TZC_TRY(expandUniformBlocks(shader));
+    TZC_TRY(expandEach(shader, shader->globals, variable));
+    TZC_TRY(expandEach(shader, shader->attributes, input));
+    TZC_TRY(expandEach(shader, shader->perPatchInputs, input));
+    TZC_TRY(expandEach(shader, shader->outputs, variable));
+    TZC_TRY(expandEach(shader, shader->perPatchOutputs, variable));
+    TZC_TRY(
+        expandBlocks<NUR_StorageBlock, &NUR_Symbol::storageBlock>(shader, shader->storageBlocks));
+    TZC_TRY(expandEach(shader, shader->ioBlocks,
+                       [&](NUR_Symbol* block) { return expandIoBlock(shader, block); }));
+    for (NUR_Function* function : functionsOf(shader)) {
+        TZC_TRY(expandEach(shader, function->parameters, variable, function));
+        TZC_TRY(expandEach(shader, function->localVariables, variable, function));
+        eraseIf(function->parameters, [&](uint32_t id) {
+            const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+            return parameter && holdsStructs(shader, parameter->typeId);
+        });
+    }
+    return TZC_OK;
+}
+
+TZC_ERR dropFlattenedSymbols(NUR_Shader* shader) {
+    for (NUR_IdList* list : {&shader->outputs, &shader->perPatchOutputs, &shader->attributes,
+                             &shader->perPatchInputs, &shader->uniforms}) {
+        eraseIf(*list, [&](uint32_t id) {
+            const NUR_Symbol* symbol = symbolAt(shader, id);
+            return symbol && holdsStructs(shader, symbol->typeId);
+        });
+    }
+    return NUR_Shader_ReindexSymbolList(shader, &shader->uniforms);
+}
+
+}  // namespace tzc

@@ -1,0 +1,54 @@
+// The lowering from the high to the middle level: jumps that a front end made only for form's sake
+// go, built-in functions become plain instructions where they can, and indexed operands become
+// instructions of their own.
+#include "lower/array_access.h"
+#include "lower/context.h"
+#include "lower/high/jumps.h"
+#include "lower/high/patterns.h"
+#include "lower/passes.h"
+#include "nur/views.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr PatternCompare _tzcLOWER_CmpOpcodeH2M = hasOpcode;
+
+TZC_ERR _tzcLOWER_RunH2MPatterns(TZC_PASS_WORKER* worker) {
+    TZC_LOWER_CONTEXT context = {};
+    tzcLOWER_InitContext(shaderOf(worker), &context, hwConfigOf(worker), worker->mm);
+    tzcPATN_Initialize(&context, worker->compileParam, shaderOf(worker), worker->mm,
+                       _tzcLOWER_GetH2MPatterns, _tzcLOWER_CmpOpcodeH2M);
+    TZC_TRY(tzcPATN_Transform(&context));
+    tzcPATN_Finalize(&context);
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_HL2ML_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_HIGH | TZC_PASS_LEVEL_MIDDLE;
+    property->invalidatedAnalyses |= TZC_PASS_SPOILS_ALL;
+}
+
+uint32_t TZC_HL2ML_NeedRun(TZC_PASS_WORKER* worker) {
+    const uint32_t level = shaderOf(worker)->level;
+    return level == NUR_LEVEL_HIGH_EXPANDED || level == NUR_LEVEL_HIGH_LOWERED;
+}
+
+TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    dumpIfAsked(shader, "Before HighLevel to MiddleLevel.");
+    for (NUR_Function* function : functionsOf(shader)) {
+        TZC_TRY(removeUnreachableBlocks(function));
+        if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(tidyJumps(function));
+    }
+    TZC_TRY(_tzcLOWER_RunH2MPatterns(worker));
+    shader->level = NUR_LEVEL_HIGH_LOWERED;
+    TZC_TRY(tzcLOWER_LowerAttrAndArrayAccess(shader, hwConfigOf(worker), nullptr));
+    NUR_Shader_RenumberInstIds(shader);
+    dumpIfAsked(shader, "After HighLevel to MiddleLevel.");
+    return TZC_OK;
+}

@@ -1,0 +1,103 @@
+// Walks and small questions that the passes of several rooms share.
+#pragma once
+
+#include <bit>
+
+#include "nur/views.h"
+#include "tzc/nur/operand.h"
+
+namespace tzc {
+
+// ---- walks
+
+// for (uint32_t channel : Channels(enable)) ...
+class Channels {
+  public:
+    explicit Channels(uint32_t mask) : mask_(mask) {}
+    Channels begin() const { return *this; }
+    Channels end() const { return Channels(0); }
+    uint32_t operator*() const { return static_cast<uint32_t>(std::countr_zero(mask_)); }
+    void operator++() { mask_ &= mask_ - 1; }
+    bool operator==(const Channels&) const = default;
+
+  private:
+    uint32_t mask_;
+};
+
+// The instructions of all functions. As in instsOf, the loop may delete the one that it stands on,
+// and what it inserts around its place is not visited.
+class AllInsts {
+  public:
+    explicit AllInsts(const NUR_Shader* shader) : function_(functionsOf(shader).begin()) {
+        enterFunction();
+    }
+    AllInsts begin() const { return *this; }
+    std::nullptr_t end() const { return nullptr; }
+    bool operator==(std::nullptr_t) const { return !inst_; }
+    NUR_Inst* operator*() const { return inst_; }
+    void operator++() {
+        if (!standOn(next_)) enterFunction();
+    }
+
+  private:
+    using FunctionIterator = decltype(functionsOf(nullptr).begin());
+
+    bool standOn(NUR_Inst* inst) {
+        inst_ = inst;
+        next_ = inst ? inst->next : nullptr;
+        return inst;
+    }
+    void enterFunction() {
+        while (!inst_ && function_ != FunctionIterator()) standOn(firstInst(*function_++));
+    }
+
+    FunctionIterator function_;
+    NUR_Inst* inst_ = nullptr;
+    NUR_Inst* next_ = nullptr;
+};
+
+// The cheap look that spares a pass its analyses.
+template <class Predicate>
+bool anyInst(const NUR_Shader* shader, Predicate holds) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (holds(inst)) return true;
+    }
+    return false;
+}
+
+// ---- types and symbols
+
+inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
+    return NUR_TypeId_ComposeNonOpaqueType(componentTypeId, count, 1);
+}
+
+// Of an input or output; false for null.
+inline bool isLive(const NUR_Symbol* io) {
+    return io && !(io->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
+}
+
+// ---- operands
+
+inline bool isHighp(const NUR_Operand* operand) {
+    return NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH;
+}
+inline bool isIndexed(const NUR_Operand* operand) {
+    return operand->indexMode || operand->subIndex || operand->index;
+}
+// Whether the register that it names is known only when the shader runs.
+inline bool hasRunTimeIndex(const NUR_Operand* operand) {
+    return (namesSymbol(operand->kind) || operand->kind == NUR_OPND_CONST) &&
+           !operand->isImmediateIndex && operand->indexMode;
+}
+
+// ---- opcodes
+
+// Both have the base as source 0 and the offset as source 1.
+inline bool isPlainLoad(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
+}
+inline bool isPlainStore(uint32_t opcode) {
+    return opcode == NUR_OP_STORE || opcode == NUR_OP_STORE_S || opcode == NUR_OP_STORE_L;
+}
+
+}  // namespace tzc

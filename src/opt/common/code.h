@@ -1,0 +1,198 @@
+// What the optimiser's passes ask of instructions and operands, and the small changes that several
+// of them make. Nothing here knows of def-use information.
+//
+// A *lane* is a position of a source's swizzle, a *channel* one of a register.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <utility>
+
+#include "nur/code/opcode_classes.h"
+#include "nur/code/questions.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "support/try.h"
+#include "tzc/nur/function.h"
+#include "tzc/nur/operand.h"
+
+namespace tzc {
+
+// ---- walks
+
+inline uint32_t channelCount(uint32_t mask) {
+    return static_cast<uint32_t>(std::popcount(mask));
+}
+inline uint32_t firstChannel(uint32_t mask) {
+    return *Channels(mask);
+}
+
+// visit(NUR_Operand*) for every source, and for what argument lists and texture modifiers hold.
+template <class Visit>
+void forEachSource(NUR_Inst* inst, Visit visit) {
+    NUR_SrcOperandIterator sources;
+    NUR_SrcOperandIterator_Init(inst, &sources);
+    while (NUR_Operand* source = NUR_SrcOperandIterator_Next(&sources)) visit(source);
+}
+template <class Visit>
+void forEachOperand(NUR_Inst* inst, Visit visit) {
+    if (inst->dest) visit(inst->dest);
+    forEachSource(inst, visit);
+}
+
+inline uint32_t instCountOf(const NUR_Function* function) {
+    return tzcBILST_GetNodeCount(&function->insts);
+}
+
+// Whether functions may be called by code that the shader does not hold yet.
+inline bool isLibrary(const NUR_Shader* shader) {
+    return !shader->mainFunction || shader->kind == NUR_SHADER_LIBRARY || shader->isLibrary;
+}
+inline bool awaitsCallers(const NUR_Shader* shader) {
+    return isLibrary(shader) || shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
+}
+
+// Longer functions are spared what propagates values across blocks.
+uint32_t propagationLimit(uint32_t patchId);
+
+// ---- types
+
+inline uint32_t typeFlagsOf(uint32_t typeId) {
+    return isBuiltinType(typeId) ? builtinType(typeId).flags : 0;
+}
+inline uint32_t scalarTypeOf(uint32_t typeId) {
+    return isBuiltinType(typeId) ? builtinType(typeId).componentTypeId : typeId;
+}
+inline bool isFloatType(uint32_t typeId) {
+    return typeFlagsOf(typeId) & NUR_BUILTIN_FLOAT;
+}
+// Booleans too.
+inline bool isIntegerType(uint32_t typeId) {
+    return typeFlagsOf(typeId) & NUR_BUILTIN_INTEGER_OR_BOOL;
+}
+inline bool areSameClass(uint32_t a, uint32_t b) {
+    return (isFloatType(a) && isFloatType(b)) || (isIntegerType(a) && isIntegerType(b));
+}
+// The vector of the same scalar that reaches up to the last of the channels.
+inline uint32_t typeCovering(uint32_t typeId, uint32_t channels) {
+    const auto count = static_cast<uint32_t>(std::bit_width(channels));
+    return NUR_TypeId_ComposeNonOpaqueType(scalarTypeOf(typeId), count, 1);
+}
+
+// ---- operands
+
+inline bool isLiteral(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST;
+}
+// Whether it does anything to the value on its way.
+inline bool isModified(const NUR_Operand* operand) {
+    return operand->modifier || operand->rounding || operand->leftShift;
+}
+inline bool namesUniform(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol);
+}
+
+// The register that the operand names, NUR_NONE for any other operand.
+inline uint32_t regOf(const NUR_Operand* operand) {
+    const bool isSymbol =
+        operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_SAMPLER_INDEXING);
+    if (!isSymbol) return NUR_NONE;
+    const NUR_Symbol* symbol = operand->symbol;
+    return symbol->kind == NUR_SYM_VIRREG     ? symbol->regNumber
+           : symbol->kind == NUR_SYM_VARIABLE ? symbol->firstVirReg
+                                              : NUR_NONE;
+}
+inline bool isRegister(const NUR_Operand* operand) {
+    return regOf(operand) != NUR_NONE;
+}
+bool namesInput(const NUR_Operand* operand);
+bool namesOutput(const NUR_Operand* operand);
+
+// The lanes of a source that its instruction uses.
+uint32_t lanesOf(const NUR_Inst* inst, const NUR_Operand* source);
+inline uint32_t channelsRead(const NUR_Inst* inst, const NUR_Operand* source) {
+    return NUR_Operand_GetUsedChannels(source, inst, nullptr);
+}
+// Whether the instruction learns from the source's type how many components there are, so that a
+// scalar cannot stand in for it.
+bool isWidthTakenFromType(const NUR_Inst* inst, const NUR_Operand* source);
+
+// The same channels of a run of registers.
+struct Regs {
+    uint32_t first = 0;
+    uint32_t count = 0;
+    uint32_t channels = 0;
+
+    explicit operator bool() const { return count && channels; }
+    bool overlaps(const Regs& other) const {
+        return channels & other.channels && first < other.first + other.count &&
+               other.first < first + count;
+    }
+};
+// An access to an array touches all of it.
+Regs regsWritten(NUR_Inst* inst);
+Regs regsRead(NUR_Inst* inst, NUR_Operand* source);
+
+// ---- instructions
+
+inline bool isVisionInst(const NUR_Inst* inst) {
+    return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+}
+inline bool isCall(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_ICALL ||
+           inst->opcode == NUR_OP_EXTCALL;
+}
+inline bool mayTouchArray(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LDARR || inst->opcode == NUR_OP_STARR ||
+           inst->opcode == NUR_OP_COPY;
+}
+inline bool isDotProduct(uint32_t opcode) {
+    return opcode >= NUR_OP_DP2 && opcode <= NUR_OP_DP4;
+}
+
+// Whether the reversed condition holds exactly when the jump's own does not. In OpenCL that fails
+// for an order of floats, since NaN is neither less nor more.
+bool isConditionReversible(const NUR_Inst* jump);
+
+// ---- changes
+
+// The other sources are released.
+void becomeMove(NUR_Inst* inst, uint32_t keptSource);
+// Likewise all sources of a conditional jump.
+void becomeJump(NUR_Inst* inst);
+
+// `operand` names the place that `other` names, and keeps all else: type, channels, modifiers.
+void nameSamePlace(NUR_Operand* operand, const NUR_Operand* other);
+// Makes a source of the instruction that reads the result of `inner` read what source `index` of
+// that has read for it.
+void readThrough(const NUR_Inst* inst, NUR_Operand* source, const NUR_Inst* inner, uint32_t index);
+
+using LaneValues = std::array<uint32_t, NUR_CHANNEL_COUNT>;
+// What an immediate or a constant reads, before any modifier.
+LaneValues literalValues(const NUR_Shader* shader, const NUR_Operand* literal);
+bool areAllEqual(const LaneValues& values, uint32_t lanes);
+
+// These keep the source's modifiers.
+void setImmediate(NUR_Operand* source, uint32_t scalarTypeId, uint32_t bits);
+void becomeVisionModifier(NUR_Operand* immediate);
+// A vector with each lane's value in its own channel.
+TZC_ERR setConstant(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarTypeId,
+                    const LaneValues& values, uint32_t lanes);
+// An immediate where that will do.
+TZC_ERR setLiteral(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarTypeId,
+                   const LaneValues& values, uint32_t lanes);
+
+// ---- results in other channels
+
+// One word to a component, in one register.
+bool hasPlainType(const NUR_Operand* operand);
+// Whether the instruction computes each channel by itself, from the same lane of its sources.
+bool worksByChannel(const NUR_Inst* inst);
+
+// So that the type reaches up to the last of the channels.
+void widenOperandType(NUR_Operand* operand, uint32_t channels);
+void TZC_VEC_WidenSymbolType(NUR_Symbol* symbol, uint32_t channels);
+// The lanes `moved` go to `places`.
+void TZC_VEC_RemapSwizzle(NUR_Operand* source, uint32_t moved, uint32_t places);
+
+}  // namespace tzc

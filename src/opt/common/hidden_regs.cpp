@@ -1,0 +1,89 @@
+#include "opt/common/hidden_regs.h"
+
+#include "nur/symbol/reg_symbol.h"
+#include "opt/common/variables.h"
+#include "tzc/nur/type.h"
+
+namespace tzc {
+namespace {
+
+uint32_t regCountOfType(const NUR_Shader* shader, uint32_t typeId) {
+    if (isBuiltinType(typeId)) return builtinType(typeId).regCount;
+    const NUR_Type* type = typeAt(shader, typeId);
+    return type ? NUR_Type_GetVirRegCount(shader, type, UINT32_MAX) : 1;
+}
+
+bool standsForArray(const NUR_Inst* inst, const NUR_Operand* operand) {
+    return inst->opcode == NUR_OP_COPY || (inst->opcode == NUR_OP_STARR && operand == inst->dest) ||
+           (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]);
+}
+
+bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
+    const bool hasPatches = shader->kind >= NUR_SHADER_TC && shader->kind <= NUR_SHADER_GEOMETRY;
+    return hasPatches &&
+           (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
+}
+
+}  // namespace
+
+TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
+    TZC_TRY(isHidden_.resize(NUR_Shader_GetVirRegCount(shader)));
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) {
+            forEachOperand(inst, [&](const NUR_Operand* operand) { look(shader, inst, operand); });
+        }
+    }
+    if (awaitsCallers(shader)) hideInterface(shader);
+    return TZC_OK;
+}
+
+bool HiddenRegs::has(const Regs& regs) const {
+    for (uint32_t i = 0; i < regs.count; ++i) {
+        if (has(regs.first + i)) return true;
+    }
+    return false;
+}
+
+void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* operand) {
+    if (!namesSymbol(operand->kind)) return;
+    if (isIndexedByRegister(operand)) hideVariable(symbolAt(shader, indexSymbolId(operand)));
+    const uint32_t first = firstRegOf(operand->symbol);
+    if (first == NUR_NONE) return;
+    const uint32_t count =
+        standsForArray(inst, operand) ? 1 : regCountOfType(shader, operand->typeId);
+    if (count <= 1 && isRegister(operand) && !isIndexed(operand) &&
+        !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) && !isSharedWithOthers(shader, operand)) {
+        return;
+    }
+    hideVariable(operand->symbol);
+    const uint32_t index = operand->isImmediateIndex ? static_cast<uint32_t>(operand->index) : 0;
+    hide(first + index + operand->subIndex, count);
+}
+
+void HiddenRegs::hide(uint32_t first, uint32_t count) {
+    if (first >= isHidden_.size()) return;
+    std::fill_n(isHidden_.data() + first, std::min(count, isHidden_.size() - first), true);
+}
+
+// All registers of the variable that the symbol is, or is a register of.
+void HiddenRegs::hideVariable(const NUR_Symbol* symbol) {
+    if (symbol && symbol->kind == NUR_SYM_VIRREG) {
+        hide(symbol->regNumber, 1);
+        symbol = variableOf(symbol);
+    }
+    if (symbol) hide(firstRegOf(symbol), ownRegCount(symbol));
+}
+
+void HiddenRegs::hideInterface(const NUR_Shader* shader) {
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (const uint32_t id : idsOf(function->parameters)) {
+            hideVariable(NUR_Function_GetSymFromId(function, id));
+        }
+    }
+    for (const uint32_t id : idsOf(shader->globals)) {
+        const NUR_Symbol* variable = symbolAt(shader, id);
+        if (variable && variable->storageClass == NUR_STORAGE_GLOBAL) hideVariable(variable);
+    }
+}
+
+}  // namespace tzc

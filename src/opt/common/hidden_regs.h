@@ -1,0 +1,39 @@
+// Registers with accesses that the analyses do not see, which the optimiser therefore leaves alone:
+// indexes, arrays and matrices that an operand indexes or takes as a whole, what other invocations
+// share, what is bound to a hardware register, and what a library shares with callers to come.
+//
+// Every other register is read and written only by operands that name it, and by LDARR, STARR and
+// COPY.
+#pragma once
+
+#include "opt/common/code.h"
+#include "support/vector.h"
+
+namespace tzc {
+
+class HiddenRegs {
+  public:
+    explicit HiddenRegs(TZC_MM* mm) : isHidden_(mm) {}
+
+    // Registers made later are not hidden.
+    TZC_ERR find(NUR_Shader* shader);
+
+    bool has(uint32_t reg) const { return reg < isHidden_.size() && isHidden_[reg]; }
+    bool has(const Regs& regs) const;
+    // Also when it names its registers in a way that regOf() does not know.
+    bool has(const NUR_Operand* operand) const {
+        if (!namesSymbol(operand->kind)) return false;
+        return operand->kind == NUR_OPND_VIRREG || operand->symbol->kind == NUR_SYM_FIELD ||
+               has(regOf(operand));
+    }
+
+  private:
+    void look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand* operand);
+    void hide(uint32_t first, uint32_t count);
+    void hideVariable(const NUR_Symbol* symbol);
+    void hideInterface(const NUR_Shader* shader);
+
+    Vector<bool> isHidden_;  // by register
+};
+
+}  // namespace tzc

@@ -1,0 +1,290 @@
+// Constant propagation and folding: a data-flow analysis finds the register channels that hold the
+// same constant whenever a block is entered, and one more walk rewrites the code with that.
+//
+// Nothing is constant at the start of a function or behind a call. A block keeps a list of its
+// constants, not a state for every channel. The list comes from the first way that reaches the
+// block and only shrinks from then on, so the analysis ends.
+#include "opt/constants/constants.h"
+
+#include "analysis/cfg.h"
+#include "opt/constants/state.h"
+#include "opt/passes.h"
+#include "tzc/nur/constant.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+enum : uint32_t {
+    kTraceInput = 0x1,
+    kTraceOutput = 0x2,
+};
+
+constexpr uint32_t kMostRegs = 3072;
+
+struct Fact {
+    TZC_CPF_CONST_KEY key;
+    TZC_CPF_CONST constant;
+};
+// A run in the facts of a function.
+struct Facts {
+    uint32_t first;
+    uint32_t count;
+};
+
+struct TZC_CPF_BB_FLOW {
+    TZC_BASIC_BLOCK* block;  // null until a way reaches it
+    Facts in;
+    Facts out;  // for the trace only
+    bool isWaiting;
+};
+
+struct Flow {
+    explicit Flow(TZC_CPF& forCpf)
+        : cpf(forCpf), blocks(cpf.mm), facts(cpf.mm), workList(cpf.mm), homes(cpf.mm) {}
+
+    std::span<Fact> factsOf(Facts run) const { return {facts.data() + run.first, run.count}; }
+
+    TZC_CPF& cpf;
+    Vector<TZC_CPF_BB_FLOW> blocks;  // by node id
+    Vector<Fact> facts;
+    Vector<uint32_t> workList;  // a heap: loops settle before what follows them is looked at
+    Vector<uint32_t> homes;     // by register: the one block that names it
+};
+
+constexpr uint32_t kNoBlock = UINT32_MAX;
+constexpr uint32_t kManyBlocks = UINT32_MAX - 1;
+
+// ---- the trace
+
+void tzcCPF_DumpFlow(const Flow& flow, Facts run) {
+    for (const auto& [key, constant] : flow.factsOf(run)) {
+        const char channel = "xyzw"[key.channel];
+        const Trace& trace = flow.cpf.trace;
+        if (isFloatType(constant.typeId)) {
+            trace.print(kTraceConstants, "\ttemp[%d].%c(%f)", key.reg, channel,
+                        double{std::bit_cast<float>(constant.bits)});
+        } else if (typeFlagsOf(constant.typeId) & NUR_BUILTIN_SIGNED) {
+            trace.print(kTraceConstants, "\ttemp[%d].%c(%d)", key.reg, channel, constant.bits);
+        } else {
+            trace.print(kTraceConstants, "\ttemp[%d].%c(%u)", key.reg, channel, constant.bits);
+        }
+    }
+}
+
+void tzcCPF_DumpBBFlow(const Flow& flow, const char* title, uint32_t id) {
+    const Trace& trace = flow.cpf.trace;
+    if (!trace.has(kTraceConstants)) return;
+    if (title) trace.show(kTraceConstants, title);
+    trace.print(kTraceConstants, "BB[%d] IN FLOW", id);
+    tzcCPF_DumpFlow(flow, flow.blocks[id].in);
+    trace.print(kTraceConstants, "BB[%d] OUT FLOW", id);
+    tzcCPF_DumpFlow(flow, flow.blocks[id].out);
+    for (const Fact& fact : flow.factsOf(flow.blocks[id].in)) {
+        const auto isAboutIt = [&](const Fact& other) {
+            return tzcCPF_ConstKeyEqual(fact.key, other.key);
+        };
+        if (std::ranges::any_of(flow.factsOf(flow.blocks[id].out), isAboutIt)) continue;
+        trace.print(kTraceConstants, "\ttemp[%d].%c(changed to non-const)", fact.key.reg,
+                    "xyzw"[fact.key.channel]);
+    }
+    trace.show(kTraceConstants, "\n");
+}
+
+// ---- the analysis
+
+// A register that one block alone names is never constant when that is entered.
+TZC_ERR findHomes(Flow& flow, const TZC_CFG* cfg) {
+    TZC_TRY(flow.homes.resize(NUR_Shader_GetVirRegCount(flow.cpf.shader), kNoBlock));
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        for (NUR_Inst* inst : instsOf(block)) {
+            forEachOperand(inst, [&](NUR_Operand* operand) {
+                if (!isRegister(operand)) return;
+                const Regs regs = !mayTouchArray(inst) ? Regs{regOf(operand), 1}
+                                  : operand->isDest    ? regsWritten(inst)
+                                                       : regsRead(inst, operand);
+                for (uint32_t reg = regs.first;
+                     reg < std::min(regs.first + regs.count, flow.homes.size()); ++reg) {
+                    uint32_t& home = flow.homes[reg];
+                    home =
+                        home == kNoBlock || home == block->node.id ? block->node.id : kManyBlocks;
+                }
+            });
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcCPF_SetConstValue(Flow& flow, Facts& run, TZC_CPF_CONST_KEY key,
+                             TZC_CPF_CONST constant) {
+    ++run.count;
+    return flow.facts.push({key, constant});
+}
+
+// What is constant now, and may matter to another block.
+TZC_ERR saveConstants(Flow& flow, Facts& run) {
+    run = {flow.facts.size(), 0};
+    for (const TZC_CPF_CONST_KEY key : flow.cpf.constants.keys()) {
+        const MaybeConstant constant = flow.cpf.constants.get(key);
+        if (constant && flow.homes[key.reg] == kManyBlocks)
+            TZC_TRY(tzcCPF_SetConstValue(flow, run, key, *constant));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcCPF_LoadInValues(Flow& flow, uint32_t id) {
+    flow.cpf.constants.forgetAll();
+    for (const Fact& fact : flow.factsOf(flow.blocks[id].in))
+        TZC_TRY(flow.cpf.constants.set(fact.key, fact.constant));
+    return TZC_OK;
+}
+
+TZC_ERR tzcCPF_AddToWorklist(Flow& flow, uint32_t id) {
+    if (std::exchange(flow.blocks[id].isWaiting, true)) return TZC_OK;
+    flow.cpf.trace.print(kTraceConstants, "Adding BB[%d]", id);
+    TZC_TRY(flow.workList.push(id));
+    std::ranges::push_heap(flow.workList, std::greater());
+    return TZC_OK;
+}
+
+// One more way into the block, with what is constant now.
+TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block) {
+    const uint32_t id = block->node.id;
+    TZC_CPF_BB_FLOW& state = flow.blocks[id];
+    if (!std::exchange(state.block, block)) {
+        TZC_TRY(saveConstants(flow, state.in));
+        return tzcCPF_AddToWorklist(flow, id);
+    }
+    tzcCPF_DumpBBFlow(flow, "before merge predecesors\n", id);
+    const auto lost = std::ranges::remove_if(flow.factsOf(state.in), [&](const Fact& fact) {
+        const MaybeConstant now = flow.cpf.constants.get(fact.key);
+        return !now || now->bits != fact.constant.bits ||
+               (now->typeId == NUR_TYPE_HALF) != (fact.constant.typeId == NUR_TYPE_HALF);
+    });
+    const auto lostCount = static_cast<uint32_t>(lost.size());
+    state.in.count -= lostCount;
+    tzcCPF_DumpBBFlow(flow, "merge bb\n", id);
+    return lostCount ? tzcCPF_AddToWorklist(flow, id) : TZC_OK;
+}
+
+// A jump whose condition is decided goes one way only.
+bool isTaken(const TZC_BASIC_BLOCK* block, const TZC_CFG_EDGE* edge) {
+    const NUR_Inst* last = block->last;
+    if (!last || !isConditionalJump(last) || !tzcCFG_GetSecondSuccBB(block) ||
+        !NUR_Inst_CanEvaluateCondition(last))
+        return true;
+    return (edge->kind == TZC_EDGE_TRUE) == (NUR_Inst_EvaluateCondition(last, nullptr) != 0);
+}
+
+TZC_ERR walk(Flow& flow, const TZC_BASIC_BLOCK* block, CpfMode mode) {
+    TZC_TRY(tzcCPF_LoadInValues(flow, block->node.id));
+    for (NUR_Inst* inst : instsOf(block)) TZC_TRY(tzcCPF_EvaluateInst(flow.cpf, inst, mode));
+    return TZC_OK;
+}
+
+TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
+    const uint32_t id = block->node.id;
+    const bool isTraced = flow.cpf.trace.has(kTraceConstants);
+    const TZC_BASIC_BLOCK* next = tzcCFG_GetFirstSuccBB(block);
+    const bool isLast = !next || (next->flowKind == TZC_FLOW_EXIT && !next->first &&
+                                  !tzcCFG_GetSecondSuccBB(block));
+    if (isLast && !isTraced) return TZC_OK;
+    tzcCPF_DumpBBFlow(flow, "before walk through bb\n", id);
+    TZC_TRY(walk(flow, block, CpfMode::kAnalyze));
+    if (isTraced) TZC_TRY(saveConstants(flow, flow.blocks[id].out));
+    for (const TZC_CFG_EDGE* edge : successorEdgesOf<TZC_CFG_EDGE>(block)) {
+        if (isTaken(block, edge))
+            TZC_TRY(reach(flow, reinterpret_cast<TZC_BASIC_BLOCK*>(edge->edge.neighbour)));
+    }
+    tzcCPF_DumpBBFlow(flow, "after walk through bb\n", id);
+    return TZC_OK;
+}
+
+TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
+    TZC_TRY(flow.blocks.resize(tzcDG_GetNextNodeId(&cfg->graph)));
+    TZC_TRY(findHomes(flow, cfg));
+    flow.cpf.constants.forgetAll();
+    TZC_TRY(reach(flow, entryBlock(cfg)));
+    while (!flow.workList.empty()) {
+        std::ranges::pop_heap(flow.workList, std::greater());
+        const uint32_t id = flow.workList.pop();
+        flow.blocks[id].isWaiting = false;
+        flow.cpf.trace.print(kTraceConstants, "Analyze BB[%d]", id);
+        TZC_TRY(tzcCPF_AnalyzeBB(flow, flow.blocks[id].block));
+    }
+    flow.cpf.trace.show(kTraceConstants,
+                        "\n=== Control Flow Graph with constant data flow information ===\n");
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg))
+        tzcCPF_DumpBBFlow(flow, nullptr, block->node.id);
+    flow.cpf.trace.show(kTraceConstants, "\n");
+    return TZC_OK;
+}
+
+// ---- functions
+
+bool isSmallEnough(const NUR_Function* function) {
+    const TZC_COMPILE_PARAM* request = function->shader->compileParam;
+    return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);
+}
+
+TZC_ERR open(TZC_CPF& cpf) {
+    TZC_TRY(cpf.hidden.find(cpf.shader));
+    return cpf.constants.open(NUR_Shader_GetVirRegCount(cpf.shader));
+}
+
+TZC_ERR tzcCPF_PerformOnFunction(TZC_CPF& cpf, const NUR_Function* function) {
+    Flow flow(cpf);
+    TZC_TRY(analyze(flow, cfgOf(function)));
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function)))
+        TZC_TRY(walk(flow, block, CpfMode::kRewrite));
+    return TZC_OK;
+}
+
+bool isTreated(const TZC_PASS_WORKER* worker) {
+    const auto* options = optionsOf<TZC_CPF_OPTIONS>(worker);
+    const NUR_Shader* shader = shaderOf(worker);
+    return tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as) &&
+           NUR_Shader_GetVirRegCount(shader) <= kMostRegs;
+}
+
+}  // namespace
+
+TZC_ERR tzcCPF_RunOnFunction(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig, TZC_MM* mm,
+                             NUR_Function* function, uint32_t* outChanged) {
+    if (NUR_Shader_GetVirRegCount(shader) > kMostRegs || !isSmallEnough(function)) return TZC_OK;
+    TZC_CPF cpf(shader, hwConfig, mm, Trace());
+    TZC_TRY(open(cpf));
+    TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
+    if (outChanged && cpf.isChanged) *outChanged = 1;
+    return TZC_OK;
+}
+
+void TZC_CPF_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags = TZC_PASS_NEEDS_CFG;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask = TZC_PASS_LEVEL_LOW;
+    property->optionKind = TZC_OPTION_CPF;
+}
+
+uint32_t TZC_CPF_NeedRun(TZC_PASS_WORKER* worker) {
+    return isTreated(worker) || Trace(worker).has(kAnyTrace);
+}
+
+TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
+    TZC_CPF cpf(shaderOf(worker), hwConfigOf(worker), worker->mm, Trace(worker));
+    if (!isTreated(worker)) {
+        cpf.trace.print(kAnyTrace, "Constant Propagation and Folding skips shader(%d)\n",
+                        cpf.shader->id);
+        return TZC_OK;
+    }
+    NUR_Shader_RenumberInstIds(cpf.shader);
+    cpf.trace.shader(kTraceInput, "Shader before Constant Propagation and Folding");
+    TZC_TRY(open(cpf));
+    for (const NUR_Function* function : functionsOf(cpf.shader)) {
+        if (isSmallEnough(function)) TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
+    }
+    if (cpf.isChanged) report(worker, TZC_PASS_SPOILS_DEF_USE);
+    cpf.trace.dump(kTraceOutput, "Shader after Constant Propagation and Folding");
+    return TZC_OK;
+}

@@ -1,0 +1,156 @@
+// The instructions of a block whose results only a move reads write the move's destination
+// themselves, when nothing touches that in between.
+#include "opt/copies/propagation.h"
+#include "opt/copies/sources.h"
+
+namespace tzc {
+namespace {
+
+template <class... Things>
+bool refuse(const TZC_CPP& cpp, const Things&... things) {
+    return cpp.trace.refuse(kTraceBackward, things...);
+}
+
+bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
+    const NUR_Operand* dest = move->dest;
+    const NUR_Operand* source = move->src[0];
+    if (isModified(dest))
+        return refuse(cpp, "[BW] ==> bail out because its dest has modifier or round.\n");
+    if (isModified(source))
+        return refuse(cpp, "[BW] ==> bail out because its src0 has modifier or round.\n");
+    if (NUR_Operand_IsPerPatch(dest))
+        return refuse(cpp, "[BW] ==> bail out because its dest is per patch output.\n");
+    if (isLiteral(source))
+        return refuse(cpp, "[BW] ==> bail out because its src0 is a constant.\n");
+    if (namesInput(source) || namesOutput(source)) {
+        return refuse(cpp, "[BW] ==> bail out because its src0 is an input or output.\n");
+    }
+    if (!isBuiltinType(source->typeId) || !isBuiltinType(dest->typeId)) {
+        return refuse(cpp, "[BW] ==> bail out because of non-primitive types.\n");
+    }
+    if (!areSameClass(source->typeId, dest->typeId) &&
+        !(source->typeId == dest->typeId && isOpaqueType(dest->typeId))) {
+        return refuse(cpp, "[BW] ==> bail out because they have different types.\n");
+    }
+    if (!cpp.chains.isUsed(move))
+        return refuse(cpp, "[BW] ==> bail out because its dst0 dose not have any use.\n");
+    const size_t defCount = cpp.chains.defsOf(move, source).size();
+    if (!defCount)
+        return refuse(cpp, "[BW] ==> bail out because its src0 dose not have any def.\n");
+    if (defCount > NUR_CHANNEL_COUNT) {
+        return refuse(cpp,
+                      "[BW] ==> bail out because of its multiple def instructions overlapping\n");
+    }
+    return copiesBits(move) && source->kind == NUR_OPND_SYMBOL && !cpp.chains.hidden.has(source) &&
+           !cpp.chains.hidden.has(dest);
+}
+
+bool writesAnyRegister(NUR_Inst* def) {
+    const uint32_t opcode = def->opcode;
+    return !(opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) &&
+           !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED) && opcode != NUR_OP_STARR &&
+           opcode != NUR_OP_COPY && opcode != NUR_OP_MOVA && !isVisionInst(def) && !def->isKept &&
+           !NUR_Inst_IsPartialDestWrite(def) && (!writesMemory(opcode) || isAtomic(opcode));
+}
+
+// The channels of the move's destination that `def` would write. A complex result may go to z and w
+// as well as to x and y; all others stay in their channels. None when the move does anything else.
+uint32_t channelsInDest(const NUR_Inst* def, const NUR_Inst* move) {
+    const uint32_t enable = move->dest->swizzle;
+    const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
+    if (swizzle == NUR_SWIZZLE_XYZW) return def->dest->swizzle;
+    const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
+    const bool movesUp =
+        enable == NUR_ENABLE_ZW && def->dest->swizzle == NUR_ENABLE_XY &&
+        swizzle == NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
+    return isComplex && movesUp ? enable : 0;
+}
+
+bool isWayClear(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
+    constexpr const char* kBetween = "[BW] ==> bail out because between def_inst and inst:\n";
+    Regs regs = regsWritten(move);
+    if (const NUR_Inst* writer = cpp.chains.writerBetween(def, move, regs)) {
+        if (isEmit(writer))
+            return refuse(cpp, "[BW] ==> bail out because EMIT between def_inst and inst:\n");
+        return refuse(cpp, kBetween, def, "[BW] this intruction re-def inst_dest:\n", writer);
+    }
+    regs.channels = channelsInDest(def, move);
+    const NUR_Inst* reader = cpp.chains.readerBetween(def, move, regs);
+    return !reader ||
+           refuse(cpp, kBetween, def, "[BW] this intruction use of inst_dest:\n", reader);
+}
+
+// `covered` collects the channels of the move's destination that have found their writer.
+bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& covered) {
+    if (!isRealInst(def) || !writesAnyRegister(def)) {
+        return refuse(
+            cpp, "[BW] ==> bail out because of its def instruction [not supported opcode]:\n", def);
+    }
+    const uint32_t channels = channelsInDest(def, move);
+    if (!channels) {
+        return refuse(cpp,
+                      "[BW] ==> bail out because inst_dest's enable dose not match with "
+                      "inst_src0's swizzle.\n");
+    }
+    if (!areSameClass(def->dest->typeId, move->dest->typeId)) {
+        return refuse(cpp, "[BW] ==> bail out because of its def instruction [different types]:\n",
+                      def);
+    }
+    if (channels & ~move->dest->swizzle) {
+        return refuse(
+            cpp, "[BW] ==> bail out because of its def instruction [enable not covered]:\n", def);
+    }
+    if (channels & covered) {
+        return refuse(
+            cpp, "[BW] ==> bail out because of its multiple def instructions overlapping\n", def);
+    }
+    covered |= channels;
+    if (isModified(def->dest))
+        return refuse(cpp, "[BW] ==> bail out because its def [has modifier/round]:\n", def);
+    if (!comesBefore(def, move)) {
+        return refuse(
+            cpp,
+            "[BW] ==> bail outd because of the following def and inst are not in the same bb:\n",
+            def);
+    }
+    NUR_Inst* other = nullptr;
+    if (!tzcDU_IsUniqueUsageOfDef(cpp.chains.du, def, move, nullptr, 0, &other, nullptr, nullptr)) {
+        return refuse(cpp, "[BW] ==> bail out because of another use instruction:\n", other);
+    }
+    // In dual-16 mode the precision of a result has decided how the instruction runs.
+    return !differInPrecision(cpp, move) && isWayClear(cpp, def, move);
+}
+
+}  // namespace
+
+TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
+    cpp.trace.show(kTraceBackward, "\n[BW] instruction:\n", move);
+    if (!isRemovable(cpp, move)) return TZC_OK;
+    TZC_TRY(cpp.chains.collectDefs(move, move->src[0], cpp.defs));
+    uint32_t covered = 0;
+    for (NUR_Inst* def : cpp.defs) {
+        if (!canWriteDest(cpp, def, move, covered)) return TZC_OK;
+    }
+    if (covered != move->dest->swizzle) {
+        cpp.trace.show(kTraceBackward,
+                       "[BW] ==> bail out because of def_enable not fully covered\n",
+                       cpp.defs.back());
+        return TZC_OK;
+    }
+
+    for (NUR_Inst* def : cpp.defs) {
+        cpp.trace.show(kTraceBackward, "[BW] ==> changed def instrucion from:\n", def);
+        NUR_Operand dest = *move->dest;
+        dest.swizzle = channelsInDest(def, move);
+        dest.typeId = def->dest->typeId;
+        TZC_TRY(cpp.chains.redirectDef(def, dest, move));
+        inheritThreadMode(def, move, move->dest);
+        cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;
+        cpp.trace.show(kTraceBackward, "[BW] ==> to:\n", def);
+    }
+    ++cpp.backwardCount;
+    cpp.trace.show(kTraceBackward, "[BW] ==> removed instruction\n", move);
+    return cpp.chains.remove(move);
+}
+
+}  // namespace tzc

@@ -1,0 +1,335 @@
+// A source that only a move has written reads what the move has read, when that is still there.
+#include "nur/constant/fold.h"
+#include "opt/copies/propagation.h"
+#include "opt/copies/sources.h"
+
+namespace tzc {
+namespace {
+
+// One source and the move, or COPY, that feeds it.
+struct Forwarding {
+    NUR_Inst* inst;
+    NUR_Operand* use;
+    uint32_t index;
+    NUR_Inst* move;
+    NUR_Operand* original;
+
+    bool isArrayBase() const { return inst->opcode == NUR_OP_LDARR && use == inst->src[0]; }
+    bool isArrayIndex() const {
+        return (inst->opcode == NUR_OP_LDARR && use == inst->src[1]) ||
+               (inst->opcode == NUR_OP_STARR && use == inst->src[0]);
+    }
+};
+
+template <class... Things>
+bool refuse(const TZC_CPP& cpp, const Things&... things) {
+    return cpp.trace.refuse(kTraceForward, things...);
+}
+
+bool isOutParameter(const NUR_Symbol* symbol) {
+    return symbol && (symbol->storageClass == NUR_STORAGE_OUTPARM ||
+                      symbol->storageClass == NUR_STORAGE_IOPARM);
+}
+
+// The inliner and the library linker find results by the moves behind a call.
+bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
+    return cpp.shader->level <= NUR_LEVEL_MIDDLE && isRegister(operand) &&
+           isOutParameter(operand->symbol);
+}
+
+bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
+                   uint32_t index) {
+    return isRegister(use) && !use->modifier && !use->rounding &&
+           !(use->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO)) &&
+           !(inst->opcode == NUR_OP_VX_SELECTADD && index == 4) && !cpp.chains.hidden.has(use) &&
+           !isResultOfEarlyCall(cpp, use);
+}
+
+// ---- constants
+
+// At the machine level every immediate has been found to fit into an instruction as what it is.
+bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
+    constexpr uint32_t kNegatable = 1u << 19;
+    if (cpp.shader->level < NUR_LEVEL_LOW_LOWERED) return true;
+    const NUR_Operand* original = f.original;
+    if (original->kind != NUR_OPND_IMMEDIATE) return false;
+    // Only the modifier of a register makes a subtraction of the chip's saturating sum.
+    if (f.inst->opcode == NUR_OP_SUBSAT && f.index == 1) return false;
+    if (isIntegerType(original->typeId) && isIntegerType(f.use->typeId)) {
+        const bool areSigned =
+            typeFlagsOf(original->typeId) & typeFlagsOf(f.use->typeId) & NUR_BUILTIN_SIGNED;
+        return areSigned || original->immediate < kNegatable;
+    }
+    return !original->immediate || scalarTypeOf(original->typeId) == scalarTypeOf(f.use->typeId);
+}
+
+bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
+    const uint32_t readType = wordTypeOf(f.use->typeId);
+    const uint32_t writtenType = wordTypeOf(f.original->typeId);
+    if (!readType || !writtenType || !fitsOneRegister(f.original->typeId) || f.inst->isPacked ||
+        (readType == NUR_TYPE_HALF) != (writtenType == NUR_TYPE_HALF)) {
+        return false;
+    }
+    if (isVisionInst(f.inst) &&
+        (!f.index || f.index != nurOpcodeVxModifierSource(&opcodeInfo(f.inst->opcode)))) {
+        return false;
+    }
+    return f.move->opcode == NUR_OP_MOV && f.inst->opcode != NUR_OP_COPY &&
+           f.use->kind == NUR_OPND_SYMBOL && !f.isArrayBase() && staysEncodable(cpp, f);
+}
+
+TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
+    NUR_Operand* use = f.use;
+    const uint32_t typeId = use->typeId;
+    const uint32_t lanes = lanesOf(f.inst, use);
+    forgetUsage(cpp.chains.du, f.inst, use);
+    readThrough(f.inst, use, f.move, 0);
+    const LaneValues values = literalValues(cpp.shader, use);
+    // A constant index narrows what an access to an array touches.
+    cpp.isDefUseSpoiled |= f.isArrayIndex();
+
+    const bool isBeforeMachine = cpp.shader->level < NUR_LEVEL_LOW_LOWERED;
+    if (isBeforeMachine && isWidthTakenFromType(f.inst, use) && !isVisionInst(f.inst) &&
+        !f.isArrayIndex()) {
+        const uint32_t typeLanes = NUR_TypeId_Conv2Enable(typeId);
+        const uint32_t widest = areAllEqual(values, lanes) ? typeLanes : lanes;
+        TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, widest));
+    } else if (areAllEqual(values, lanes)) {
+        setImmediate(use, scalarTypeOf(typeId), values[firstChannel(lanes)]);
+        if (isVisionInst(f.inst)) becomeVisionModifier(use);
+        return TZC_OK;
+    } else if (scalarTypeOf(constantAt(cpp.shader, use->constId)->typeId) != scalarTypeOf(typeId)) {
+        TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, lanes));
+    }
+    use->typeId = typeId;
+    return TZC_OK;
+}
+
+// ---- whether the original is still there
+
+// Marks the blocks that may run between the two instructions, which lie in different ones. True as
+// well when some way to `inst` does not come through `move`: then the copy may be from an earlier
+// call of the function.
+bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* inst) {
+    ++cpp.search;
+    cpp.pending.clear();
+    if (move->block->flowKind == TZC_FLOW_CALL) return true;
+    for (const TZC_BASIC_BLOCK* block = inst->block;; block = cpp.pending.pop()) {
+        if (block->flowKind == TZC_FLOW_CALL || block->flowKind == TZC_FLOW_ENTRY) return true;
+        for (const TZC_BASIC_BLOCK* before : predecessorsOf<TZC_BASIC_BLOCK>(block)) {
+            if (before != move->block &&
+                std::exchange(cpp.visits[before->globalId], cpp.search) != cpp.search) {
+                cpp.pending.pushReserved(before);
+            }
+        }
+        if (cpp.pending.empty()) return false;
+    }
+}
+
+// After TZC_CPP_HasCallOnPath.
+NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs) {
+    for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
+        NUR_Inst* writer = def->inst;
+        if (!nurEnableHas(regs.channels, def->channel) || !isRealInst(writer)) continue;
+        if (cpp.visits[writer->block->globalId] == cpp.search || comesBefore(f.move, writer) ||
+            comesBefore(writer, f.inst)) {
+            return writer;
+        }
+    }
+    return nullptr;
+}
+
+bool isNeverWritten(const TZC_CPP& cpp, const Regs& regs) {
+    for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
+        if (isRealInst(def->inst)) return false;
+    }
+    return true;
+}
+
+bool isOriginalIntact(TZC_CPP& cpp, const Forwarding& f) {
+    const Regs regs = regsRead(f.move, f.original);
+    const bool isUnseen = cpp.chains.hidden.has(f.original) || hasRunTimeIndex(f.original);
+    if (!regs && !isUnseen) return true;
+    if (regs.overlaps(regsWritten(f.move)) || cpp.chains.isEmitted(regs)) return false;
+    if (isInSameBlock(f.move, f.inst)) {
+        const NUR_Inst* obstacle =
+            comesBefore(f.move, f.inst)
+                ? cpp.chains.changerBetween(f.move, f.inst, f.move, f.original)
+                : f.move;
+        return !obstacle ||
+               refuse(cpp, "[FW] ==> bail out because of redefine or call\n", obstacle);
+    }
+    if (!cpp.data.global || isUnseen)
+        return refuse(cpp, "[FW] ==> bail out because of not same BB\n");
+    if (isNeverWritten(cpp, regs)) return true;
+    if (TZC_CPP_HasCallOnPath(cpp, f.move, f.inst))
+        return refuse(cpp, "[FW] ==> bail out because of call\n");
+    const NUR_Inst* writer = writerOnPath(cpp, f, regs);
+    return !writer || refuse(cpp, "[FW] ==> bail out because of redefine\n", writer);
+}
+
+// ---- symbols
+
+uint32_t builtinOf(const NUR_Shader* shader, uint32_t typeId) {
+    while (!isBuiltinType(typeId)) {
+        const NUR_Type* type = typeAt(shader, typeId);
+        if (!type || type->baseTypeId == typeId) return NUR_TYPE_UNKNOWN;
+        typeId = type->baseTypeId;
+    }
+    return typeId;
+}
+
+bool doTypesAgree(const NUR_Shader* shader, const Forwarding& f) {
+    const uint32_t written = builtinOf(shader, f.move->dest->typeId);
+    const uint32_t read = builtinOf(shader, f.use->typeId);
+    const auto isIntegerOrImage = [](uint32_t typeId) {
+        return isIntegerType(typeId) || builtinType(typeId).kind == NUR_TYPEKIND_IMAGE;
+    };
+    return (isFloatType(written) && isFloatType(read)) ||
+           (isIntegerOrImage(written) && isIntegerOrImage(read)) ||
+           (isIntegerType(written) && builtinType(read).kind == NUR_TYPEKIND_SAMPLER) ||
+           (written == read && isOpaqueType(read));
+}
+
+bool areAllUsesReplaceable(TZC_CPP& cpp, NUR_Inst* move) {
+    TZC_CPP::Verdict& verdict = cpp.verdicts[move->id];
+    if (verdict == TZC_CPP::Verdict::kOpen) {
+        verdict =
+            cpp.chains.isOnlyDefOfItsUses(move) ? TZC_CPP::Verdict::kYes : TZC_CPP::Verdict::kNo;
+    }
+    return verdict == TZC_CPP::Verdict::kYes;
+}
+
+// What takes an array as a whole can follow only a COPY of all of it.
+bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
+    const Regs read = regsRead(f.inst, f.use);
+    if (f.isArrayBase() || read.count > 1) {
+        const Regs copied = regsWritten(f.move);
+        if (f.move->opcode != NUR_OP_COPY || read.first < copied.first ||
+            read.first + read.count > copied.first + copied.count || cpp.chains.hidden.has(read)) {
+            return false;
+        }
+    }
+    if (f.inst->opcode == NUR_OP_LDARR && namesInput(f.original)) {
+        return refuse(cpp, "[FW] ==> bail out because movSrc is input");
+    }
+    if (f.isArrayIndex() && (f.original->symbol->kind != NUR_SYM_VIRREG || isIndexed(f.original))) {
+        return refuse(cpp, "[FW] ==> bail out because LDARR index has to be temp ");
+    }
+    return true;
+}
+
+bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
+    NUR_Inst* move = f.move;
+    const NUR_Operand* original = f.original;
+    if (functionOf(move) != functionOf(f.inst)) {
+        return refuse(cpp, "[FW] ==> bail out: definition and user are not in same function");
+    }
+    if (differInPrecision(cpp, move)) {
+        return refuse(cpp, "[FW] ==> bail out: because of different precision in dual16 mode");
+    }
+    if (move->opcode == NUR_OP_COPY && (!namesUniform(original) || hasRunTimeIndex(original))) {
+        return refuse(cpp, "[FW] ==> bail out: copy's src is not uniform");
+    }
+    if (NUR_Operand_IsPerPatch(move->dest))
+        return refuse(cpp, "[FW] ==> bail out: mov's dest is per patch output");
+    if (!doTypesAgree(cpp.shader, f))
+        return refuse(cpp, "[FW] ==> bail out because of not same type");
+    if (move->dest->kind != NUR_OPND_SYMBOL || original->kind != NUR_OPND_SYMBOL) {
+        return refuse(cpp, "[FW] ==> bail out because of not symbol");
+    }
+    if (!(cpp.data.flags & TZC_CPP_FROM_OUTPUT_PARAMETERS) && isRegister(original) &&
+        (isOutParameter(original->symbol) ||
+         isOutParameter(NUR_Operand_GetUnderlyingSymbol(original)))) {
+        return false;
+    }
+    if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !isRegister(original) &&
+        original->symbol->kind == NUR_SYM_UNIFORM) {
+        return false;
+    }
+    if (f.inst->opcode == NUR_OP_SUBSAT && f.index == 1 && namesUniform(original)) return false;
+    if (!areAllUsesReplaceable(cpp, move))
+        return refuse(cpp, "[FW] ==> bail out because one use could not be replaced\n");
+    if (!fitsArrayAccess(cpp, f) || !isOriginalIntact(cpp, f)) return false;
+
+    NUR_Operand trial = *f.use;
+    readThrough(f.inst, &trial, move, 0);
+    const bool takesImage =
+        f.inst->opcode >= NUR_OP_VX_IMG_READ && f.inst->opcode <= NUR_OP_VX_IMG_STORE_3D;
+    return takesImage || takesSwizzle(f.inst, trial.swizzle) ||
+           refuse(cpp, "[FW] ==> bail out because of VX instruction cannot swizzle source\n");
+}
+
+bool keepsSamplerType(const TZC_CPP& cpp, const Forwarding& f) {
+    return cpp.data.flags & TZC_CPP_KEEP_MULTISAMPLE_TYPE && f.inst->opcode == NUR_OP_INTRINSIC &&
+           f.inst->src[0]->intrinsic == NUR_INTRIN_IMAGE_FETCH &&
+           typeFlagsOf(f.original->typeId) & NUR_BUILTIN_SAMPLER_MS;
+}
+
+TZC_ERR TZC_CPP_ReplaceSource(TZC_CPP& cpp, const Forwarding& f) {
+    NUR_Operand* use = f.use;
+    const auto element = static_cast<int32_t>(regOf(use) - regOf(f.move->dest));
+    inheritThreadMode(f.inst, f.move, f.original);
+    forgetUsage(cpp.chains.du, f.inst, use);
+    readThrough(f.inst, use, f.move, 0);
+    if (element) NUR_Operand_SetRelIndexingImmed(use, use->index + element);
+    if (keepsSamplerType(cpp, f)) use->typeId = f.original->typeId;
+    return copyUsage(cpp.chains.du, f.inst, use, f.move, f.original);
+}
+
+// ---- both
+
+bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
+    const NUR_Operand* original = f.original;
+    if (isResultOfEarlyCall(cpp, original)) {
+        return refuse(cpp, "[FW] ==> bail out: output parameter not copied before lowlevel");
+    }
+    if (hasRunTimeIndex(original)) {
+        if (hasRunTimeIndex(f.use)) {
+            return refuse(
+                cpp, "[FW] ==> bail out: movSrc and being replaced src are relindexing access");
+        }
+        if (!tzcDU_GetUniqueUsageOfDef(cpp.chains.du, f.move, 1, nullptr, nullptr, nullptr)) {
+            return refuse(cpp,
+                          "[FW] ==> bail out: movSrc is indexing access and dest has 1+ usage no "
+                          "good for propagation");
+        }
+    }
+    if (isModified(f.move->dest) || isModified(original))
+        return refuse(cpp, "[FW] ==> bail out because of modifier");
+    constexpr uint32_t kBound =
+        NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG;
+    return copiesBits(f.move) && !(original->flags & kBound);
+}
+
+TZC_ERR TZC_CPP_RemoveDeadMov(TZC_CPP& cpp, NUR_Inst* move) {
+    if (cpp.chains.isUsed(move) || cpp.chains.hidden.has(regsWritten(move))) return TZC_OK;
+    cpp.trace.show(kTraceForward, "[FW] ==> removed instruction\n", move);
+    return cpp.chains.remove(move);
+}
+
+}  // namespace
+
+TZC_ERR TZC_CPP_ForwardOperand(TZC_CPP& cpp, NUR_Inst* inst, NUR_Operand* use, uint32_t index) {
+    if (use->kind == NUR_OPND_TEXLD || !mayBeReplaced(cpp, inst, use, index)) return TZC_OK;
+    NUR_Inst* move = cpp.chains.onlyDefOf(inst, use);
+    if (!move || move == inst || (move->opcode != NUR_OP_MOV && move->opcode != NUR_OP_COPY))
+        return TZC_OK;
+    cpp.trace.show(kTraceForward, "\n[FW] instruction:\n", inst, "[FW] def Instruction:\n", move);
+
+    const Forwarding f = {inst, use, index, move, move->src[0]};
+    if (!mayBeForwarded(cpp, f)) return TZC_OK;
+    if (isLiteral(f.original)) {
+        if (!takesLiteral(cpp, f)) return TZC_OK;
+        TZC_TRY(replaceByLiteral(cpp, f));
+    } else {
+        if (!takesSymbol(cpp, f)) return TZC_OK;
+        TZC_TRY(TZC_CPP_ReplaceSource(cpp, f));
+    }
+    TZC_TRY(TZC_CPP_RemoveDeadMov(cpp, move));
+    cpp.trace.show(kTraceForward, "[FW] ==> change to:\n", inst);
+    ++cpp.forwardCount;
+    return TZC_OK;
+}
+
+}  // namespace tzc

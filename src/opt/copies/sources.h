@@ -1,0 +1,24 @@
+// What both kinds of copy propagation ask before they let an instruction read another operand.
+#pragma once
+
+#include "opt/common/code.h"
+
+namespace tzc {
+
+// Most vision instructions take their sources as they lie.
+inline bool takesSwizzle(const NUR_Inst* inst, uint32_t swizzle) {
+    return !isVisionInst(inst) || swizzle == NUR_SWIZZLE_XXXX || swizzle == NUR_SWIZZLE_XYYY ||
+           swizzle == NUR_SWIZZLE_XYZZ || swizzle == NUR_SWIZZLE_XYZW;
+}
+
+// Whether a move's channels hold what its source's do. That of a packed value counts components
+// where others count channels, and halves are not held as floats are.
+inline bool copiesBits(const NUR_Inst* move) {
+    const uint32_t to = move->dest->typeId;
+    const uint32_t from = move->src[0]->typeId;
+    return !((typeFlagsOf(to) ^ typeFlagsOf(from)) & NUR_BUILTIN_PACKED) &&
+           (scalarTypeOf(to) == NUR_TYPE_HALF) == (scalarTypeOf(from) == NUR_TYPE_HALF) &&
+           !move->isKept;
+}
+
+}  // namespace tzc

@@ -1,0 +1,352 @@
+// Removes what no result of the shader depends on, channel by channel.
+//
+// What has an effect beyond its registers is live, and so is what reaches an output. Liveness then
+// flows back along the def-use chains. In the aggressive mode a jump is live only when it decides
+// whether a live instruction runs; a dead one goes straight to the next block that every way from
+// it passes and that has something live.
+#include "analysis/cfg.h"
+#include "analysis/dominators.h"
+#include "opt/common/chains.h"
+#include "opt/common/trace.h"
+#include "opt/passes.h"
+#include "support/dumper.h"
+#include "tzc/nur/dump.h"
+#include "tzc/nur/query.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kOptAggressive = 0x1;
+constexpr uint8_t kAllLive = NUR_ENABLE_XYZW;
+
+enum : uint32_t {
+    kTraceInput = 0x1,
+    kTraceMarked = 0x2,
+    kTraceOutput = 0x4,
+    kTraceAnalysis = 0x8,
+    kTraceDeletion = 0x10,
+    kTraceAddition = 0x20,
+    kTraceGraphs = 0x40,
+};
+
+struct BlockState {
+    bool isLive;
+    bool areJumpsPending;   // its jump is dead until a block that depends on it is live
+    TZC_BASIC_BLOCK* goal;  // once known: the nearest post-dominator that is live, or the exit
+};
+
+struct Context {
+    explicit Context(TZC_PASS_WORKER* worker)
+        : shader(shaderOf(worker)),
+          chains(worker),
+          trace(worker),
+          liveMasks(worker->mm),
+          blocks(worker->mm),
+          workList(worker->mm) {}
+
+    BlockState& stateOf(const TZC_BASIC_BLOCK* block) { return blocks[block->globalId]; }
+    // Nothing need be kept up in chains that will go with the graph.
+    TZC_DU_INFO* keptChains() const { return chains.isGraphSpoiled() ? nullptr : chains.du; }
+
+    NUR_Shader* shader;
+    Chains chains;
+    Trace trace;
+    Vector<uint8_t> liveMasks;  // by instruction id
+    Vector<BlockState> blocks;  // by global id
+    Vector<NUR_Inst*> workList;
+    uint32_t deletedChannels = 0;
+};
+
+void tzcDCE_DumpInst(const Context& context, uint32_t bits, const char* title,
+                     const NUR_Inst* inst) {
+    if (!context.trace.has(bits)) return;
+    if (title) context.trace.show(bits, title);
+    context.trace.show(bits, inst);
+    tzcDumper_PrintStrSafe(context.trace.dumper(), "\t{");
+    (void)NUR_Enable_Dump(context.trace.dumper(), context.liveMasks[inst->id]);
+    context.trace.show(bits, "}");
+}
+
+// Of a source of an instruction that is not componentwise.
+uint32_t tzcDCE_GetReadChannelCount(const NUR_Inst* inst, const NUR_Operand* source) {
+    return static_cast<uint32_t>(std::bit_width(lanesOf(inst, source)));
+}
+
+bool followsDest(const NUR_Inst* inst, const NUR_Operand* source) {
+    return NUR_Inst_IsComponentwise(inst) && !(source->flags & NUR_OPNDFLAG_FULL_READ);
+}
+
+uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_t liveMask) {
+    if (!liveMask) return 0;
+    const uint32_t lanes = followsDest(inst, source)
+                               ? liveMask & inst->dest->swizzle
+                               : (1u << tzcDCE_GetReadChannelCount(inst, source)) - 1;
+    return NUR_Swizzle_GetUsedChannels(lanes, source->swizzle);
+}
+
+// Their channels depend on which others are written.
+bool isAllOrNothing(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    return opcode == NUR_OP_NORM || opcode == NUR_OP_NORM_MUL ||
+           (opcode >= NUR_OP_NORM_DP2 && opcode <= NUR_OP_NORM_DP4) ||
+           (nurOpcodeIsComplex(opcode) && opcode != NUR_OP_CONJ) || isVisionInst(inst) ||
+           readsMemory(opcode) || inst->isPacked ||
+           typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED;
+}
+
+// ---- marking
+
+TZC_ERR tzcDCE_AddToWorkList(Context& context, NUR_Inst* inst) {
+    tzcDCE_DumpInst(context, kTraceAddition, "Adding:", inst);
+    return context.workList.push(inst);
+}
+
+TZC_ERR markChannels(Context& context, NUR_Inst* inst, uint32_t channels) {
+    uint8_t& mask = context.liveMasks[inst->id];
+    if (!(channels & ~mask)) return TZC_OK;
+    mask |= isRegister(inst->dest) && isAllOrNothing(inst) ? kAllLive : channels;
+    return tzcDCE_AddToWorkList(context, inst);
+}
+
+TZC_ERR tzcDCE_MarkCritical(Context& context, NUR_Inst* inst) {
+    return markChannels(context, inst, kAllLive);
+}
+
+// The channels of a write of an output that somebody outside gets.
+uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
+    if (variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT)) return 0;
+    const NUR_Type* type = typeAt(context.shader, variable->typeId);
+    while (type && type->kind == NUR_TYPEKIND_ARRAY)
+        type = typeAt(context.shader, type->baseTypeId);
+    const uint32_t declared =
+        type && isBuiltinType(type->typeId) ? NUR_TypeId_Conv2Enable(type->typeId) : kAllLive;
+
+    const TZC_DU_INFO* du = context.chains.du;
+    const Regs regs = regsWritten(inst);
+    uint32_t leaving = 0;
+    for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
+        for (const uint32_t channel : Channels(regs.channels & declared & ~leaving)) {
+            const uint32_t def = findDef(du, inst, reg, channel);
+            if (def == NUR_NONE) continue;
+            for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, def))) {
+                if (isOutputUsage(usage)) leaving |= 1u << channel;
+            }
+        }
+    }
+    return leaving;
+}
+
+TZC_ERR markInst(Context& context, NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
+    if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
+    const bool isPure = isRegister(inst->dest) && !writesMemory(opcode) && !isVisionInst(inst) &&
+                        (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
+                        opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && !inst->isKept;
+    if (!isPure || context.chains.hidden.has(regsWritten(inst)))
+        return tzcDCE_MarkCritical(context, inst);
+    return namesOutput(inst->dest) ? markChannels(context, inst, channelsThatLeave(context, inst))
+                                   : TZC_OK;
+}
+
+// Where some block never gets to the end, post-dominators do not tell what a jump decides.
+TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
+    TZC_CFG* cfg = cfgOf(function);
+    const bool hasJumps = std::ranges::any_of(blocksOf(cfg), [](const TZC_BASIC_BLOCK* block) {
+        return block->last && isJump(block->last);
+    });
+    if (!hasJumps) return TZC_OK;
+    TZC_TRY(tzcDOM_DestroyPostDomFrontier(cfg));
+    TZC_TRY(tzcDOM_DestroyPostDomTree(cfg));
+    TZC_TRY(tzcDOM_BuildPostDomTree(cfg));
+    TZC_TRY(tzcDOM_BuildPostDomFrontier(cfg));
+    context.trace.show(kTraceGraphs, cfg);
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        if (!block->postDomNode) return TZC_OK;
+    }
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg))
+        context.stateOf(block).areJumpsPending = true;
+    return TZC_OK;
+}
+
+// ---- propagation
+
+TZC_ERR markBlock(Context& context, const TZC_BASIC_BLOCK* block) {
+    BlockState& state = context.stateOf(block);
+    if (std::exchange(state.isLive, true) || !state.areJumpsPending) return TZC_OK;
+    for (const int32_t id : SetBits(block->postDomFrontier)) {
+        const auto* decider = reinterpret_cast<const TZC_BASIC_BLOCK*>(
+            tzcDG_GetNodeById(&block->cfg->graph, static_cast<uint32_t>(id)));
+        if (decider->last && isJump(decider->last))
+            TZC_TRY(tzcDCE_MarkCritical(context, decider->last));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR markSource(Context& context, NUR_Inst* inst, const NUR_Operand* source) {
+    const uint32_t needed = neededChannels(inst, source, context.liveMasks[inst->id]);
+    for (const uint32_t index : context.chains.defsOf(inst, source)) {
+        const TZC_DU_DEF* def = defAt(context.chains.du, index);
+        if (isRealInst(def->inst))
+            TZC_TRY(markChannels(context, def->inst, needed & 1u << def->channel));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR propagate(Context& context) {
+    for (uint32_t i = 0; i < context.workList.size(); ++i) {
+        NUR_Inst* inst = context.workList[i];
+        TZC_TRY(markBlock(context, inst->block));
+        tzcDCE_DumpInst(context, kTraceAnalysis, "Analysis:", inst);
+        TZC_ERR err = TZC_OK;
+        forEachSource(inst, [&](const NUR_Operand* source) {
+            if (!err && isRegister(source)) err = markSource(context, inst, source);
+        });
+        TZC_TRY(err);
+    }
+    return TZC_OK;
+}
+
+// ---- the sweep
+
+TZC_BASIC_BLOCK* goalOf(Context& context, TZC_BASIC_BLOCK* block) {
+    TZC_BASIC_BLOCK* goal = immediatePostDominator(block);
+    while (goal->flowKind != TZC_FLOW_EXIT && !context.stateOf(goal).isLive) {
+        goal =
+            context.stateOf(goal).goal ? context.stateOf(goal).goal : immediatePostDominator(goal);
+    }
+    for (; block != goal && !context.stateOf(block).goal; block = immediatePostDominator(block)) {
+        context.stateOf(block).goal = goal;
+    }
+    return goal;
+}
+
+// Where a jump to the end of the function leads.
+TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
+    if (lastInst(function)->opcode != NUR_OP_LABEL) {
+        Emitter code = Emitter::after(lastInst(function));
+        code.place(code.newLabel());
+        TZC_TRY(code.finish());
+    }
+    *outLabel = lastInst(function);
+    return TZC_OK;
+}
+
+TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
+    TZC_BASIC_BLOCK* goal = goalOf(context, jump->block);
+    if (jump->opcode == NUR_OP_JMP && goal == NUR_Inst_GetBranchTargetBB(jump)) return TZC_OK;
+    NUR_Function* function = functionOf(jump);
+    NUR_Inst* target = goal->first;
+    if (!target && jump == lastInst(function)) {
+        context.chains.spoilGraph();
+        return NUR_Function_DeleteInstruction(function, jump);
+    }
+    if (!target) TZC_TRY(endLabelOf(function, &target));
+    if (jump->opcode == NUR_OP_JMP && target == NUR_Inst_GetBranchTargetInst(jump)) return TZC_OK;
+    context.chains.spoilGraph();
+    becomeJump(jump);
+    return NUR_Inst_ChangeJmpTarget(jump, target);
+}
+
+// Of the channels that only the lanes outside `liveMask` read.
+void tzcDCE_DropSourceUsages(const Context& context, NUR_Inst* inst, NUR_Operand* source,
+                             uint32_t liveMask) {
+    if (context.keptChains())
+        context.chains.dropChannels(inst, source, ~neededChannels(inst, source, liveMask));
+}
+
+void narrow(const Context& context, NUR_Inst* inst, uint32_t liveMask) {
+    const Regs regs = regsWritten(inst);
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (source->kind == NUR_OPND_TEXLD || !followsDest(inst, source)) continue;
+        tzcDCE_DropSourceUsages(context, inst, source, liveMask);
+        if (source->kind == NUR_OPND_IMMEDIATE) continue;
+        source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(liveMask, source->swizzle);
+    }
+    if (context.keptChains()) {
+        tzcDU_DeleteDef(context.chains.du, inst, regs.first, regs.count, regs.channels & ~liveMask,
+                        kBothHalves, nullptr);
+    }
+    inst->dest->swizzle = liveMask;
+}
+
+TZC_ERR tzcDCE_RemoveIfDead(Context& context, NUR_Inst* inst) {
+    if (context.liveMasks[inst->id]) return TZC_OK;
+    tzcDCE_DumpInst(context, kTraceDeletion, "Deleting:", inst);
+    uint32_t isEmptied = 0;
+    TZC_TRY(deleteInst(context.keptChains(), inst, &isEmptied));
+    if (isEmptied) context.chains.spoilGraph();
+    return TZC_OK;
+}
+
+// Jumps come first: when one of them changes, the chains need no upkeep.
+TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
+        NUR_Inst* jump = block->last;
+        while (jump && jump->opcode == NUR_OP_LABEL && jump != block->first) jump = jump->prev;
+        if (jump && isJump(jump) && !context.liveMasks[jump->id])
+            TZC_TRY(redirectDeadJump(context, jump));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR sweep(Context& context, const NUR_Function* function) {
+    for (NUR_Inst* inst : instsOf(function)) {
+        if (inst->opcode == NUR_OP_LABEL || isJump(inst)) continue;
+        const uint32_t written = isRegister(inst->dest) ? inst->dest->swizzle : kAllLive;
+        const uint32_t liveMask = context.liveMasks[inst->id] & written;
+        context.deletedChannels += channelCount(written & ~liveMask);
+        if (liveMask && liveMask != written) narrow(context, inst, liveMask);
+        TZC_TRY(tzcDCE_RemoveIfDead(context, inst));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR mark(Context& context, bool isAggressive) {
+    for (const NUR_Function* function : functionsOf(context.shader)) {
+        if (isAggressive) TZC_TRY(findControlDependence(context, function));
+        for (NUR_Inst* inst : instsOf(function)) TZC_TRY(markInst(context, inst));
+    }
+    context.trace.show(kTraceMarked, "WorkList:");
+    for (const NUR_Inst* inst : context.workList)
+        tzcDCE_DumpInst(context, kTraceMarked, nullptr, inst);
+    return propagate(context);
+}
+
+}  // namespace
+
+void TZC_DCE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags = TZC_PASS_NEEDS_CFG | TZC_PASS_NEEDS_DU_CHAINS;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask = TZC_PASS_LEVEL_LOW | TZC_PASS_LEVEL_MACHINE;
+    property->optionKind = TZC_OPTION_DCE;
+}
+
+// Without a main function nothing says which results are wanted.
+uint32_t TZC_DCE_NeedRun(TZC_PASS_WORKER* worker) {
+    return shaderOf(worker)->mainFunction != nullptr;
+}
+
+TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
+    Context context(worker);
+    TZC_TRY(context.chains.open());
+    TZC_TRY(context.liveMasks.resize(NUR_Shader_GetTotalInstCount(context.shader)));
+    TZC_TRY(context.blocks.resize(worker->callGraph->nextBlockId));
+    context.trace.shader(kTraceInput, "DCE Begin");
+
+    TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & kOptAggressive));
+    for (const NUR_Function* function : functionsOf(context.shader))
+        TZC_TRY(sweepJumps(context, function));
+    for (const NUR_Function* function : functionsOf(context.shader))
+        TZC_TRY(sweep(context, function));
+
+    if (context.deletedChannels) {
+        context.trace.print(kTraceDeletion, "Delete %d components.", context.deletedChannels);
+    }
+    context.chains.close();
+    context.trace.dump(kTraceOutput, "DCE End");
+    return TZC_OK;
+}

@@ -1,0 +1,354 @@
+// Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
+// local variables of its own, and the moves around the call are redirected to these.
+#include "nur/emitter.h"
+#include "nur/symbol/names.h"
+#include "nur/symbol/reg_symbol.h"
+#include "opt/common/code.h"
+#include "opt/common/variables.h"
+#include "opt/inliner/inliner.h"
+#include "support/hash_table.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/query.h"
+
+namespace tzc {
+namespace {
+
+uint32_t NUR_Label_HashKey(const void* label) {
+    return static_cast<const NUR_Label*>(label)->id;
+}
+uint32_t NUR_Label_KeyEqual(const void* a, const void* b) {
+    return static_cast<const NUR_Label*>(a)->id == static_cast<const NUR_Label*>(b)->id;
+}
+
+// One copy in the making.
+struct Site {
+    NUR_Shader* shader;
+    NUR_Function* caller;
+    NUR_Function* callee;
+    uint32_t runNumber;
+    Set<const NUR_Symbol*> shared;  // parameters that stay as they are
+    uint32_t index;                 // among the caller's copies of the callee
+    NUR_Inst* call;
+    // from the callee's to the copy's
+    TZC_HASH_TABLE labelTable;
+    TZC_HASH_TABLE symbolTable;
+
+    HashTableView<const NUR_Label*, NUR_Label*> labels() {
+        return HashTableView<const NUR_Label*, NUR_Label*>(&labelTable);
+    }
+    HashTableView<const NUR_Symbol*, NUR_Symbol*> images() {
+        return HashTableView<const NUR_Symbol*, NUR_Symbol*>(&symbolTable);
+    }
+};
+
+// ---- parameters that are passed by reference
+
+// Whether the callee can work on `outer` itself in place of its parameter's register `reg`.
+bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Operand* outer) {
+    bool canDo = true;
+    for (NUR_Inst* inst : instsOf(callee)) {
+        const uint32_t written = regOf(inst->dest);
+        canDo &= !isCall(inst) && (outer->isDest || written != reg->regNumber);
+        forEachOperand(inst, [&](const NUR_Operand* operand) {
+            canDo &=
+                !hasRunTimeIndex(operand) && !(isRegister(outer) && regOf(operand) == regOf(outer));
+        });
+    }
+    return canDo;
+}
+
+// The one plain move, among those next to the call, that carries all of the register.
+NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput) {
+    NUR_Inst* move = NUR_Inst_FindCallParamInst(site.callee, site.call, isInput, reg, nullptr);
+    for (const NUR_Inst* inst = move; inst && inst != site.call;
+         inst = isInput ? inst->next : inst->prev) {
+        if (inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_NOP) return nullptr;
+    }
+    if (!move) return nullptr;
+    for (const NUR_Operand* operand : {move->dest, move->src[0]}) {
+        if (operand->kind != NUR_OPND_SYMBOL || isModified(operand) || isIndexed(operand))
+            return nullptr;
+    }
+    const uint32_t enable = move->dest->swizzle;
+    const uint32_t wanted = isBuiltinType(reg->typeId) ? NUR_TypeId_Conv2Enable(reg->typeId) : 0;
+    const bool isWhole = enable == (wanted ? wanted : enable);
+    const bool isOnlyOne =
+        isInput || !NUR_Inst_FindCallParamInst(site.callee, move, 0, reg, nullptr);
+    return isWhole && isOnlyOne &&
+                   NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle) ==
+                       NUR_SWIZZLE_XYZW
+               ? move
+               : nullptr;
+}
+
+// Whether another of the moves around the call names the register: f(x, x).
+bool isPassedTwice(const Site& site, const NUR_Inst* move, uint32_t reg) {
+    for (const bool isBefore : {true, false}) {
+        const NUR_Inst* inst = site.call;
+        while ((inst = isBefore ? inst->prev : inst->next) &&
+               (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_NOP)) {
+            const bool isNamed = inst->opcode == NUR_OP_MOV &&
+                                 (regOf(inst->dest) == reg || regOf(inst->src[0]) == reg);
+            if (inst != move && isNamed) return true;
+        }
+    }
+    return false;
+}
+
+// Lets the argument itself be the parameter's image, where that is the same.
+TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
+    const bool isInput = parameter->storageClass == NUR_STORAGE_INPARM;
+    if (!(parameter->flags & NUR_SYMFLAG_PASS_BY_REF) || ownRegCount(parameter) != 1 ||
+        (!isInput && parameter->storageClass != NUR_STORAGE_OUTPARM)) {
+        return TZC_OK;
+    }
+    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, parameter->firstVirReg);
+    NUR_Inst* move = reg ? findArgumentMove(site, reg, isInput) : nullptr;
+    if (!move) return TZC_OK;
+    const NUR_Operand* outer = isInput ? move->src[0] : move->dest;
+    if (!canStandIn(site.callee, reg, outer) ||
+        (isRegister(outer) && isPassedTwice(site, move, regOf(outer))))
+        return TZC_OK;
+    TZC_TRY(site.images().set(reg, outer->symbol));
+    TZC_TRY(site.images().set(parameter, outer->symbol));
+    *outIsDone = true;
+    return NUR_Function_ChangeInstToNop(site.caller, move);
+}
+
+// ---- variables
+
+TZC_ERR addImage(Site& site, const NUR_Symbol* variable, bool isLocal, NUR_Symbol** outImage) {
+    NUR_Shader* shader = site.shader;
+    uint32_t nameId, id;
+    TZC_TRY(addFormattedString(shader, &nameId, "%d-%d-%s-%d-%d", site.caller->symbolId,
+                               site.callee->symbolId, textAt(shader, variable->nameId),
+                               site.runNumber, site.index));
+    TZC_TRY(isLocal
+                ? NUR_Function_AddLocalVariable(site.caller, textAt(shader, nameId),
+                                                variable->typeId, &id)
+                : NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId,
+                                       typeAt(shader, variable->typeId), NUR_STORAGE_NONE, &id));
+    NUR_Symbol* image = *outImage = NUR_Function_GetSymFromId(site.caller, id);
+    image->precision = variable->precision;
+    image->flags |= variable->flags & ~NUR_SYMFLAG_LOCAL;
+    return site.images().set(variable, image);
+}
+
+TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParameter) {
+    if (!variable || variable->kind != NUR_SYM_VARIABLE || !ownRegCount(variable)) return TZC_OK;
+    if (isParameter) variable = wholeOf(variable);
+    bool isDone = site.images().contains(variable) || site.shared.contains(variable);
+    if (!isDone && isParameter) TZC_TRY(useDirectly(site, variable, &isDone));
+    if (isDone) return TZC_OK;
+
+    NUR_Symbol* image;
+    TZC_TRY(addImage(site, variable, !isParameter && !(site.caller->flags & NUR_FUNCFLAG_MAIN),
+                     &image));
+    const uint32_t count = ownRegCount(variable);
+    allocateRegs(image, count);
+    for (uint32_t i = 0; i < count; ++i) {
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
+        if (!reg || site.images().contains(reg)) continue;
+        NUR_Symbol* regImage;
+        TZC_TRY(addRegSymbol(image, i, reg->typeId, &regImage));
+        regImage->precision = reg->precision;
+        TZC_TRY(site.images().set(reg, regImage));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR TZC_IL_MapParamsAndLocals(Site& site) {
+    for (const uint32_t id : idsOf(site.callee->parameters)) {
+        TZC_TRY(TZC_IL_MapVariable(site, NUR_Function_GetSymFromId(site.callee, id), true));
+    }
+    for (const uint32_t id : idsOf(site.callee->localVariables)) {
+        TZC_TRY(TZC_IL_MapVariable(site, NUR_Function_GetSymFromId(site.callee, id), false));
+    }
+    return TZC_OK;
+}
+
+// One half of a sampled image: a symbol's id, and its function's when it is a local one.
+void remapHalf(Site& site, const NUR_Symbol* half, uint32_t& id, uint32_t& functionId) {
+    const NUR_Symbol* image = half ? site.images().get(half) : nullptr;
+    if (!image) return;
+    id = image->id;
+    functionId = image->flags & NUR_SYMFLAG_LOCAL ? image->ownerFunction->symbolId : NUR_NONE;
+}
+
+// A sampled image whose halves are parameters pairs other ones in each copy.
+TZC_ERR mapSampledImage(Site& site, const NUR_Symbol* pair) {
+    if (pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG) ||
+        site.images().contains(pair))
+        return TZC_OK;
+    const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(site.shader, pair);
+    const NUR_Symbol* picture = NUR_Symbol_GetSeparateImage(site.shader, pair);
+    if (!(pair->flags & NUR_SYMFLAG_LOCAL) && !site.images().contains(sampler) &&
+        !site.images().contains(picture))
+        return TZC_OK;
+    NUR_Symbol* image;
+    TZC_TRY(addImage(site, pair, false, &image));
+    image->samplerId = pair->samplerId;
+    image->samplerFunctionId = pair->samplerFunctionId;
+    image->imageId = pair->imageId;
+    image->functionId = pair->functionId;
+    image->samplerIndex = pair->samplerIndex;
+    image->imageIndex = pair->imageIndex;
+    remapHalf(site, sampler, image->samplerId, image->samplerFunctionId);
+    remapHalf(site, picture, image->imageId, image->functionId);
+    return TZC_OK;
+}
+
+TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
+    if (!operand) return TZC_OK;
+    if (operand->kind == NUR_OPND_TEXLD) {
+        for (NUR_Operand* slot : operand->texld) TZC_TRY(TZC_IL_RemapOperand(site, slot));
+    } else if (operand->kind == NUR_OPND_PARAMETERS) {
+        for (NUR_Operand* arg : argsOf(operand->parameters))
+            TZC_TRY(TZC_IL_RemapOperand(site, arg));
+    } else if (namesSymbol(operand->kind)) {
+        TZC_TRY(mapSampledImage(site, operand->symbol));
+        if (NUR_Symbol* image = site.images().get(operand->symbol)) {
+            operand->symbol = image;
+            if (hasUniform(image)) operand->kind = NUR_OPND_SYMBOL;
+        }
+        const NUR_Symbol* index =
+            isIndexedByRegister(operand)
+                ? site.images().get(symbolAt(site.shader, indexSymbolId(operand)))
+                : nullptr;
+        if (index) NUR_Operand_SetRelIndexing(operand, index->id);
+    }
+    return TZC_OK;
+}
+
+// ---- code
+
+TZC_ERR addLabel(const Site& site, uint32_t nameId, NUR_Label** outLabel) {
+    uint32_t id;
+    TZC_TRY(NUR_Function_AddLabel(site.caller, textAt(site.shader, nameId), &id));
+    *outLabel = static_cast<NUR_Label*>(NUR_GetSymFromId(&site.caller->labelTable, id));
+    return TZC_OK;
+}
+
+TZC_ERR mapLabel(Site& site, const NUR_Label* label, NUR_Label** outImage) {
+    if ((*outImage = site.labels().get(label))) return TZC_OK;
+    uint32_t nameId;
+    TZC_TRY(addFormattedString(site.shader, &nameId, "%s_%u_%u_%u", nameOfFunction(site.callee),
+                               site.runNumber, site.index, label->id));
+    TZC_TRY(addLabel(site, nameId, outImage));
+    return site.labels().set(label, *outImage);
+}
+
+// Also gives the site an index that no earlier copy has had, for the callee may have come into the
+// caller before, inside another function.
+TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
+    for (;; ++site.index) {
+        uint32_t nameId, id;
+        TZC_TRY(addFormattedString(site.shader, &nameId, "%s_%s_%u_%u", nameOfFunction(site.caller),
+                                   nameOfFunction(site.callee), site.runNumber, site.index));
+        const TZC_ERR err =
+            NUR_Function_AddSymbol(site.caller, NUR_SYM_LABEL, nameId,
+                                   typeAt(site.shader, NUR_TYPE_UNKNOWN), NUR_STORAGE_NONE, &id);
+        if (err != TZC_ERR_ALREADY_PRESENT) return err ? err : addLabel(site, nameId, outLabel);
+    }
+}
+
+TZC_ERR bindJump(NUR_Function* function, NUR_Inst* jump, NUR_Label* label) {
+    NUR_Link* cell;
+    TZC_TRY(NUR_Function_NewLink(function, &cell));
+    cell->reference = jump;
+    NUR_Link_AddLink(&label->referrers, cell);
+    NUR_Operand_SetLabel(jump->dest, label);
+    return TZC_OK;
+}
+
+TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
+    if (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL) {
+        Emitter code = Emitter::before(site.call);
+        NUR_Label* label = nullptr;
+        if (inst->opcode == NUR_OP_RET) {
+            code.jump(returnLabel);
+        } else if (code.check(mapLabel(site, inst->dest->label, &label))) {
+            code.place(label);
+        }
+        if (code.last()) code.last()->sourceLocation = inst->sourceLocation;
+        return code.finish();
+    }
+    NUR_Inst* copy;
+    TZC_TRY(NUR_Function_AddCopiedInstructionBefore(site.caller, inst, site.call, 1, &copy));
+    TZC_TRY(TZC_IL_RemapOperand(site, copy->dest));
+    for (NUR_Operand* source : sourcesOf(copy)) TZC_TRY(TZC_IL_RemapOperand(site, source));
+    if (const NUR_Label* target = jumpTarget(inst)) {
+        NUR_Label* label;
+        TZC_TRY(mapLabel(site, target, &label));
+        return bindJump(site.caller, copy, label);
+    }
+    return copy->opcode == NUR_OP_CALL ? addCallSite(copy) : TZC_OK;
+}
+
+// The call becomes the label behind the copy.
+TZC_ERR inlineCall(Site& site) {
+    NUR_Inst* call = site.call;
+    const NUR_Inst* previous = call->prev;
+    tzcHTBL_Clear(&site.labelTable);
+    tzcHTBL_Clear(&site.symbolTable);
+    NUR_Label* returnLabel;
+    TZC_TRY(addReturnLabel(site, &returnLabel));
+    TZC_TRY(TZC_IL_MapParamsAndLocals(site));
+    call->opcode = NUR_OP_LABEL;
+    NUR_Operand_SetLabel(call->dest, returnLabel);
+    returnLabel->definition = call;
+    for (const NUR_Inst* inst : instsOf(site.callee)) {
+        if (inst->opcode != NUR_OP_RET || inst->next)
+            TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
+    }
+    return NUR_Function_MapCallSiteParameters(site.shader, site.callee, site.callee, site.caller,
+                                              previous ? previous->next : nullptr, call, 1,
+                                              &site.symbolTable);
+}
+
+// The main function that only calls the kernel becomes the kernel.
+void handOverKernel(NUR_Shader* shader, NUR_Function* caller, NUR_Function* callee) {
+    caller->flags |= NUR_FUNCFLAG_MAIN_KERNEL;
+    caller->kernelInfo = std::exchange(callee->kernelInfo, nullptr);
+    if (caller->kernelInfo) caller->kernelInfo->isMain = 1;
+    shader->kernelFunction = caller;
+}
+
+}  // namespace
+
+TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_Function* callee) {
+    constexpr int32_t kBuckets = 128;
+    TZC_DIRECTED_GRAPH* graph = &context.callGraph->graph;
+    TZC_DG_NODE* from = &caller->callNode->node;
+    TZC_DG_NODE* to = &callee->callNode->node;
+    // The tables go with the pass's pool.
+    Site site = {context.shader, caller, callee, context.data.runNumber,
+                 Set<const NUR_Symbol*>(context.mm)};
+    TZC_TRY(findSharedParameters(context.mm, caller, callee, site.shared));
+    TZC_TRY(tzcHTBL_Initialize(&site.labelTable, context.mm, NUR_Label_HashKey, NUR_Label_KeyEqual,
+                               kBuckets));
+    TZC_TRY(
+        tzcHTBL_Initialize(&site.symbolTable, context.mm, tzcHTBL_HashPointer, nullptr, kBuckets));
+    context.isChanged = true;
+    const auto* edge = reinterpret_cast<const TZC_CALL_EDGE*>(tzcDG_GetEdge(graph, from, to));
+    for (NUR_Inst* call : arrayOf<NUR_Inst*>(edge->callSites)) {
+        if (calleeNode(call) != callee->callNode) continue;
+        site.call = call;
+        TZC_TRY(inlineCall(site));
+        ++site.index;
+    }
+    caller->flags |= callee->flags & NUR_FUNCFLAG_HAS_BARRIER;
+    if (caller->callNode == mainNode(context.callGraph) &&
+        context.shader->kernelFunction == callee) {
+        handOverKernel(context.shader, caller, callee);
+    }
+    tzcDG_RemoveEdge(graph, from, to);
+    if (context.trace.has(kTraceInliner)) {
+        context.trace.print(kTraceInliner, "Caller [%s] after inlining callee [%s]\n\n",
+                            nameOfFunction(caller), nameOfFunction(callee));
+        context.trace.show(kTraceInliner, caller);
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc

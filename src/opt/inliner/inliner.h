@@ -1,0 +1,33 @@
+// What choosing the functions to inline and copying their code share.
+#pragma once
+
+#include "analysis/call_graph.h"
+#include "opt/common/trace.h"
+#include "opt/passes.h"
+#include "support/map.h"
+
+namespace tzc {
+
+inline constexpr uint32_t kTraceInliner = 0x1;
+
+struct TZC_IL_CONTEXT {
+    NUR_Shader* shader;
+    Trace trace;
+    TZC_MM* mm;
+    TZC_CALL_GRAPH* callGraph;
+    Set<const NUR_Function*> candidates;
+    TZC_IL_PASS_DATA data;
+    int64_t budget;  // instructions that may still be added
+    bool isChanged;
+};
+
+// An element of an array that is handed over register by register stands for that array.
+const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
+// Those, as wholeOf() gives them, of which the caller's copies of the callee cannot each have one.
+TZC_ERR findSharedParameters(TZC_MM* mm, const NUR_Function* caller, const NUR_Function* callee,
+                             Set<const NUR_Symbol*>& shared);
+
+// At every place where the caller calls the callee.
+TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_Function* callee);
+
+}  // namespace tzc

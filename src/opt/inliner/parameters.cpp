@@ -1,0 +1,130 @@
+// A copy can have parameters of its own only when each value that goes in is written right before
+// the call and each one that comes out is read right behind it. The optimiser may have done away
+// with such moves, as when one call's result is the next one's argument; the copies then go on
+// sharing the register, as the calls did.
+#include "nur/symbol/reg_symbol.h"
+#include "opt/common/code.h"
+#include "opt/common/variables.h"
+#include "opt/inliner/inliner.h"
+
+namespace tzc {
+namespace {
+
+class ParameterWalk {
+  public:
+    ParameterWalk(TZC_MM* mm, const NUR_Function* callee, Set<const NUR_Symbol*>& shared)
+        : callee_(callee), regs_(mm), shared_(shared) {}
+
+    TZC_ERR run(const NUR_Function* caller) {
+        for (const uint32_t id : idsOf(callee_->parameters))
+            TZC_TRY(addRegs(NUR_Function_GetSymFromId(callee_, id)));
+        if (regs_.empty()) return TZC_OK;
+        for (NUR_Inst* inst : instsOf(caller)) {
+            forEachSource(inst, [&](const NUR_Operand* source) { read(inst, source); });
+            if (inst->dest) write(inst);
+            if (inst->opcode == NUR_OP_CALL && NUR_Inst_GetCallee(inst) == callee_) {
+                call();
+            } else if (isCall(inst) || inst->opcode == NUR_OP_LABEL || jumpTarget(inst)) {
+                leaveStraightCode();
+            }
+        }
+        leaveStraightCode();
+        for (const auto& [number, reg] : regs_) {
+            if (reg.isShared) TZC_TRY(shared_.set(wholeOf(reg.parameter)));
+        }
+        return TZC_OK;
+    }
+
+  private:
+    struct Reg {
+        const NUR_Symbol* parameter;
+        uint32_t channels;  // of a value; none for samplers and the like
+        uint32_t written;   // for the call to come
+        bool holdsResult;
+        bool isShared;
+    };
+
+    TZC_ERR addRegs(const NUR_Symbol* parameter) {
+        for (uint32_t i = 0; parameter && i < ownRegCount(parameter); ++i) {
+            const NUR_Symbol* reg =
+                NUR_Shader_FindVirRegSymbol(callee_->shader, firstRegOf(parameter) + i);
+            if (!reg) continue;
+            const bool isNumber = isFloatType(reg->typeId) || isIntegerType(reg->typeId);
+            TZC_TRY(regs_.set(reg->regNumber,
+                              {parameter, isNumber ? NUR_TypeId_Conv2Enable(reg->typeId) : 0}));
+        }
+        return TZC_OK;
+    }
+
+    // Null unless the operand names a register of a parameter.
+    Reg* find(const NUR_Inst* inst, const NUR_Operand* operand) {
+        if (!namesSymbol(operand->kind)) return nullptr;
+        if (isIndexedByRegister(operand)) {
+            Reg* index = regs_.find(firstRegOf(symbolAt(callee_->shader, indexSymbolId(operand))));
+            if (index) index->isShared = true;
+        }
+        Reg* reg = regs_.find(firstRegOf(operand->symbol));
+        if (!reg) return nullptr;
+        reg->isShared |=
+            operand->symbol->kind != NUR_SYM_VIRREG || isIndexed(operand) || mayTouchArray(inst);
+        isTouched_ = true;
+        return reg;
+    }
+
+    void read(const NUR_Inst* inst, const NUR_Operand* source) {
+        if (Reg* reg = find(inst, source)) {
+            reg->isShared |=
+                !reg->holdsResult || reg->written || nurOpcodeIsTextureSample(inst->opcode);
+        }
+    }
+
+    void write(const NUR_Inst* inst) {
+        if (Reg* reg = find(inst, inst->dest)) {
+            reg->isShared |=
+                reg->written & inst->dest->swizzle || NUR_Inst_IsPartialDestWrite(inst);
+            reg->written |= inst->dest->swizzle;
+        }
+    }
+
+    void call() {
+        for (auto& [number, reg] : regs_) {
+            const uint32_t storage = reg.parameter->storageClass;
+            const bool isComplete = reg.written && !(reg.channels & ~reg.written);
+            reg.isShared |= storage == NUR_STORAGE_OUTPARM ? reg.written != 0 : !isComplete;
+            reg.written = 0;
+            reg.holdsResult = storage != NUR_STORAGE_INPARM;
+        }
+        isTouched_ = true;
+    }
+
+    void leaveStraightCode() {
+        if (!std::exchange(isTouched_, false)) return;
+        for (auto& [number, reg] : regs_) {
+            reg.isShared |= std::exchange(reg.written, 0) != 0;
+            reg.holdsResult = false;
+        }
+    }
+
+    const NUR_Function* callee_;
+    Map<uint32_t, Reg> regs_;
+    Set<const NUR_Symbol*>& shared_;
+    bool isTouched_ = false;
+};
+
+}  // namespace
+
+const NUR_Symbol* wholeOf(const NUR_Symbol* parameter) {
+    NUR_Shader* shader = shaderOf(parameter);
+    const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, firstRegOf(parameter));
+    const NUR_Symbol* owner = reg ? variableOf(reg) : nullptr;
+    const bool isArray = owner && owner->kind == NUR_SYM_VARIABLE &&
+                         typeAt(shader, owner->typeId)->kind == NUR_TYPEKIND_ARRAY;
+    return isArray ? owner : parameter;
+}
+
+TZC_ERR findSharedParameters(TZC_MM* mm, const NUR_Function* caller, const NUR_Function* callee,
+                             Set<const NUR_Symbol*>& shared) {
+    return ParameterWalk(mm, callee, shared).run(caller);
+}
+
+}  // namespace tzc

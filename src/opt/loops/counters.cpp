@@ -1,0 +1,253 @@
+// What a loop writes, and whether it counts: a register channel that changes by a constant once in
+// every round, starts from a known value, and is what the jump back compares.
+#include "analysis/cfg.h"
+#include "opt/loops/loop.h"
+
+using namespace tzc;
+
+// ---- what a loop writes
+
+TZC_ERR tzcLOOP_AddDef(TZC_LOOP_DEF_TABLE* table, const Regs& regs) {
+    for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
+        TZC_LOOP_DEF def = table->get(reg);
+        for (const uint32_t channel : Channels(regs.channels))
+            def.counts[channel] += def.counts[channel] != UINT16_MAX;
+        TZC_TRY(table->set(reg, def));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcLOOP_BuildDefTable(TZC_LOOP_INFO* loop) {
+    tzcLOOP_ClearDefTable(&loop->defTable);
+    loop->bodyFlags = 0;
+    for (const auto& block : loop->body) {
+        for (NUR_Inst* inst : instsOf(block.key)) {
+            TZC_TRY(tzcLOOP_AddDef(&loop->defTable, regsWritten(inst)));
+            const uint32_t opcode = inst->opcode;
+            if (opcode == NUR_OP_EMIT0 || opcode == NUR_OP_EMIT) loop->bodyFlags |= TZC_LOOP_EMITS;
+            if (writesMemory(opcode) || ordersMemory(opcode))
+                loop->bodyFlags |= TZC_LOOP_CHANGES_MEMORY;
+            if (isCall(inst))
+                loop->bodyFlags |= TZC_LOOP_EMITS | TZC_LOOP_CHANGES_MEMORY | TZC_LOOP_CALLS;
+        }
+    }
+    return TZC_OK;
+}
+
+static uint32_t countIn(const TZC_LOOP_DEF_TABLE& table, const Regs& regs) {
+    uint32_t most = 0;
+    for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
+        const TZC_LOOP_DEF def = table.get(reg);
+        for (const uint32_t channel : Channels(regs.channels))
+            most = std::max<uint32_t>(most, def.counts[channel]);
+    }
+    return most;
+}
+
+uint32_t tzcLOOP_CountDefs(const TZC_LOOP_INFO* loop, const Regs& regs) {
+    if (loop->opts->hidden.has(regs)) return UINT16_MAX;
+    const bool calls = loop->bodyFlags & TZC_LOOP_CALLS;
+    return countIn(loop->defTable, regs) + (calls ? countIn(loop->opts->calleeWrites, regs) : 0);
+}
+
+// ---- counters
+
+namespace {
+
+bool isCounterType(uint32_t typeId) {
+    return typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_INT || typeId == NUR_TYPE_UINT;
+}
+
+// Whether it takes a value as it is, and as the same kind of number as the counter.
+bool isPlain(const NUR_Operand* operand, uint32_t counterTypeId) {
+    const uint32_t typeId = scalarTypeOf(operand->typeId);
+    return (operand->kind == NUR_OPND_IMMEDIATE ||
+            (operand->kind == NUR_OPND_SYMBOL && !isIndexed(operand))) &&
+           !isModified(operand) && isCounterType(typeId) && areSameClass(typeId, counterTypeId);
+}
+
+bool reads(const NUR_Operand* source, uint32_t lane, uint32_t reg, uint32_t channel) {
+    return regOf(source) == reg && nurSwizzleChannel(source->swizzle, lane) == channel;
+}
+
+// False unless the instruction changes the channel by an immediate.
+bool tzcLOOP_InitIV(TZC_LOOP_IV* iv, NUR_Inst* update, uint32_t channel) {
+    const uint32_t typeId = scalarTypeOf(update->dest->typeId);
+    const NUR_Operand* old = update->src[0];
+    const NUR_Operand* step = update->src[1];
+    if (update->opcode == NUR_OP_ADD && old->kind == NUR_OPND_IMMEDIATE) std::swap(old, step);
+    const uint32_t reg = regOf(update->dest);
+    if (step->kind != NUR_OPND_IMMEDIATE || reg == NUR_NONE || !reads(old, channel, reg, channel))
+        return false;
+    if (!isPlain(update->dest, typeId) || !isPlain(old, typeId) || !isPlain(step, typeId))
+        return false;
+    const bool isShift = update->opcode == NUR_OP_RSHIFT;
+    if (isShift && (typeId != NUR_TYPE_UINT || scalarTypeOf(old->typeId) != typeId)) return false;
+
+    *iv = {.reg = reg,
+           .channel = channel,
+           .update = update,
+           .typeId = typeId,
+           .step = step->immediate};
+    if (update->opcode == NUR_OP_SUB)
+        NUR_ScalarConstVal_Negate(isFloatType(typeId) ? typeId : uint32_t{NUR_TYPE_INT},
+                                  &step->immediate, &iv->step);
+    return true;
+}
+
+TZC_ERR tzcLOOP_NewIV(TZC_LOOP_INFO* loop, NUR_Inst* update, uint32_t channel) {
+    TZC_LOOP_IV iv;
+    if (!tzcLOOP_InitIV(&iv, update, channel)) return TZC_OK;
+    iv.isBasic = tzcLOOP_CountDefs(loop, {iv.reg, 1, 1u << channel}) == 1;
+    return loop->ivs.push(iv);
+}
+
+// Whether a way leads from the block back to it without passing the head.
+TZC_ERR findInnerCycle(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* start, bool* outFound) {
+    BlockSet reached(loop->opts->mm);
+    TZC_TRY(reached.set(start));
+    *outFound = false;
+    for (uint32_t i = 0; i < reached.size(); ++i) {
+        for (auto* next : successorsOf<TZC_BASIC_BLOCK>(reached.begin()[i].key)) {
+            if (next == loop->head || !tzcLOOP_IsBBInLoop(loop, next)) continue;
+            *outFound |= next == start;
+            TZC_TRY(reached.set(next));
+        }
+    }
+    return TZC_OK;
+}
+
+bool isImmediate(const NUR_Operand* operand, uint32_t bits) {
+    return operand->kind == NUR_OPND_IMMEDIATE && operand->immediate == bits &&
+           !isModified(operand);
+}
+
+bool readsResultOf(const NUR_Operand* source, const NUR_Inst* inst) {
+    return inst->dest->swizzle == NUR_ENABLE_X && isRegister(source) &&
+           source->swizzle == NUR_SWIZZLE_XXXX && regOf(source) == regOf(inst->dest) &&
+           !isIndexed(source) && !isModified(source) && !isModified(inst->dest);
+}
+
+// The instruction that compares, and the condition on which the loop goes on; null when the test
+// has another form than these:
+//     JMPC.lt head, i, n          COMPARE.lt t.x, i, n;  CSELECT.selmsb u.x, t.x, 1, 0;  JMPC.ne
+//     head, u.x, 0
+NUR_Inst* findCompare(const TZC_LOOP_INFO* loop, uint32_t* outCondition) {
+    NUR_Inst* jump = loop->end->last;
+    if (jump->opcode != NUR_OP_JMPC || tzcCFG_GetJmpTargetBB(loop->end) != loop->head)
+        return nullptr;
+    if (!NUR_ConditionOp_IsTwoOperandCompare(jump->condition)) return nullptr;
+    *outCondition = jump->condition;
+    const NUR_Inst* select = jump->prev;
+    if (loop->end->instCount < 3 || select->opcode != NUR_OP_CSELECT ||
+        select->prev->opcode != NUR_OP_COMPARE)
+        return jump;
+
+    NUR_Inst* compare = select->prev;
+    const bool isTruthValue =
+        select->condition == NUR_COND_SELMSB && readsResultOf(select->src[0], compare) &&
+        isIntegerType(compare->dest->typeId) && isIntegerType(select->dest->typeId) &&
+        isImmediate(select->src[1], 1) && isImmediate(select->src[2], 0) &&
+        readsResultOf(jump->src[0], select) && isIntegerType(jump->src[0]->typeId) &&
+        isImmediate(jump->src[1], 0);
+    if (!isTruthValue || !NUR_ConditionOp_IsTwoOperandCompare(compare->condition)) return nullptr;
+    if (jump->condition != NUR_COND_NE && jump->condition != NUR_COND_EQ) return nullptr;
+    *outCondition = jump->condition == NUR_COND_NE ? compare->condition
+                                                   : NUR_ConditionOp_Reverse(compare->condition);
+    return compare;
+}
+
+const TZC_LOOP_IV* counterRead(const TZC_LOOP_INFO* loop, const NUR_Operand* source) {
+    const TZC_LOOP_IV* iv =
+        tzcLOOP_FindIV(loop, regOf(source), nurSwizzleChannel(source->swizzle, 0));
+    return iv && iv->isBasic ? iv : nullptr;
+}
+
+TZC_ERR findUpperBound(TZC_LOOP_INFO* loop) {
+    TZC_LOOP_UPPER_BOUND found = {};
+    NUR_Inst* compare = found.compare = findCompare(loop, &found.condition);
+    if (!compare) return TZC_OK;
+    found.variable = compare->src[0];
+    found.bound = compare->src[1];
+    if (counterRead(loop, found.bound)) {
+        std::swap(found.variable, found.bound);
+        found.condition = NUR_ConditionOp_SwapOperands(found.condition);
+    }
+    found.iv = counterRead(loop, found.variable);
+    if (!found.iv || counterRead(loop, found.bound)) return TZC_OK;
+    for (const NUR_Operand* source : {found.variable, found.bound}) {
+        const bool isOneValue =
+            isLiteral(source) || channelCount(channelsRead(compare, source)) == 1;
+        if (!isPlain(source, found.iv->typeId) || !isOneValue) return TZC_OK;
+    }
+    bool runsSeveralTimes = false;
+    TZC_TRY(findInnerCycle(loop, found.iv->update->block, &runsSeveralTimes));
+    if (runsSeveralTimes) return TZC_OK;
+    loop->upperBound = found;
+    if (loop->opts->trace.has(kTraceUnrolling)) tzcLOOP_DumpUpperBound(&found, loop->opts->trace);
+    return TZC_OK;
+}
+
+// The instruction that writes the counter last on the only way into the loop; null when that is not
+// known.
+NUR_Inst* findFirstWrite(const TZC_LOOP_INFO* loop, const Regs& counter) {
+    if (tzcUNILST_GetNodeCount(&loop->head->node.predecessors) != 2) return nullptr;
+    const bool isWrittenByCallees = countIn(loop->opts->calleeWrites, counter);
+    for (const TZC_BASIC_BLOCK* block = loop->head;;) {
+        const TZC_BASIC_BLOCK* behind = block;
+        for (const auto* before : predecessorsOf<TZC_BASIC_BLOCK>(behind)) {
+            if (behind != loop->head || before != loop->end) block = before;
+        }
+        for (NUR_Inst* inst = block->last; inst;
+             inst = inst == block->first ? nullptr : inst->prev) {
+            if (isCall(inst) ? isWrittenByCallees : regsWritten(inst).overlaps(counter))
+                return inst;
+        }
+        if (tzcUNILST_GetNodeCount(&block->node.predecessors) != 1) return nullptr;
+    }
+}
+
+}  // namespace
+
+TZC_ERR tzcLOOP_DetectIVs(TZC_LOOP_INFO* loop) {
+    loop->ivs.clear();
+    TZC_TRY(tzcLOOP_ComputeEndDominators(loop));
+    TZC_LOOP_BB_ITERATOR it(loop->opts->mm);
+    TZC_TRY(tzcLOOPBBIterator_Init(&it, loop, TZC_LOOP_DEPTH_FIRST));
+    for (TZC_BASIC_BLOCK* block = tzcLOOPBBIterator_First(&it); block;
+         block = tzcLOOPBBIterator_Next(&it)) {
+        if (!tzcLOOP_IsLoopEndDominator(loop, block)) continue;
+        for (NUR_Inst* inst : instsOf(block)) {
+            const uint32_t opcode = inst->opcode;
+            if (opcode != NUR_OP_ADD && opcode != NUR_OP_SUB && opcode != NUR_OP_MUL &&
+                opcode != NUR_OP_RSHIFT)
+                continue;
+            for (const uint32_t channel : Channels(inst->dest->swizzle))
+                TZC_TRY(tzcLOOP_NewIV(loop, inst, channel));
+        }
+    }
+    tzcLOOPBBIterator_Final(&it);
+    if (loop->opts->trace.has(kTraceUnrolling)) tzcLOOP_DumpIVList(loop);
+    return TZC_OK;
+}
+
+const TZC_LOOP_IV* tzcLOOP_FindIV(const TZC_LOOP_INFO* loop, uint32_t reg, uint32_t channel) {
+    for (const TZC_LOOP_IV& iv : loop->ivs) {
+        if (iv.reg == reg && iv.channel == channel) return &iv;
+    }
+    return nullptr;
+}
+
+TZC_ERR tzcLOOP_ComputeBounds(TZC_LOOP_INFO* loop) {
+    loop->upperBound = {};
+    loop->lowerBound = {};
+    TZC_TRY(findUpperBound(loop));
+    const TZC_LOOP_IV* iv = loop->upperBound.iv;
+    const NUR_Inst* move = iv ? findFirstWrite(loop, {iv->reg, 1, 1u << iv->channel}) : nullptr;
+    if (!move || move->opcode != NUR_OP_MOV || !isPlain(move->dest, iv->typeId) ||
+        !isPlain(move->src[0], iv->typeId))
+        return TZC_OK;
+    loop->lowerBound = {iv, move->src[0]};
+    showLowerBound(loop);
+    return TZC_OK;
+}

@@ -1,0 +1,163 @@
+// Moves what a loop computes anew in every round in front of it.
+//
+// An instruction may go when it runs before the loop can be left, nothing in the loop changes what
+// it reads, it alone writes its result there, and nobody reads the older value meanwhile. It is
+// moved, so its def-use links stay true for the enclosing loops.
+#include "analysis/cfg.h"
+#include "analysis/def_use/def_use.h"
+#include "nur/emitter.h"
+#include "opt/loops/loop.h"
+
+using namespace tzc;
+
+namespace {
+
+// Address registers are few, and later passes want these next to their readers.
+bool staysWithItsReader(uint32_t opcode) {
+    return opcode == NUR_OP_MOVA ||
+           (opcode >= NUR_OP_GET_SAMPLER_IDX && opcode <= NUR_OP_GET_SAMPLER_LS);
+}
+
+class Hoister {
+  public:
+    explicit Hoister(TZC_LOOP_INFO* loop)
+        : loop_(loop),
+          opts_(loop->opts),
+          isLarge_(tzcLOOP_GetInstCount(loop) > opts_->options->licm && !opts_->hasRelaxedLimits) {}
+
+    TZC_ERR run();
+
+  private:
+    bool isInvariant(NUR_Inst* inst) const;
+    bool readersAllow(NUR_Inst* inst) const;
+    bool isAbsorbedBy(NUR_Inst* inst, const TZC_DU_USAGE* usage) const;
+    TZC_ERR hoist(NUR_Inst* inst);
+
+    TZC_LOOP_INFO* loop_;
+    TZC_LOOP_OPTS* opts_;
+    bool isLarge_;
+    TZC_BASIC_BLOCK* preHead_ = nullptr;
+};
+
+bool Hoister::isInvariant(NUR_Inst* inst) const {
+    const uint32_t opcode = inst->opcode;
+    if (!(opcodeInfo(opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(opcode) ||
+        staysWithItsReader(opcode))
+        return false;
+    if (readsMemory(opcode) && loop_->bodyFlags & TZC_LOOP_CHANGES_MEMORY) return false;
+    const Regs written = regsWritten(inst);
+    if (written.count != 1 || tzcLOOP_CountDefs(loop_, written) != 1) return false;
+    if (loop_->bodyFlags & TZC_LOOP_EMITS && namesOutput(inst->dest)) return false;
+    bool mayChange = hasRunTimeIndex(inst->dest);
+    forEachSource(inst, [&](NUR_Operand* source) {
+        mayChange = mayChange || hasRunTimeIndex(source) || opts_->hidden.has(source) ||
+                    tzcLOOP_CountDefs(loop_, regsRead(inst, source));
+    });
+    return !mayChange;
+}
+
+// Whether a later pass will fold the instruction into this reader, if they stay together.
+bool Hoister::isAbsorbedBy(NUR_Inst* inst, const TZC_DU_USAGE* usage) const {
+    if (isOutputUsage(usage) || !isInSameBlock(inst, usage->inst) || namesOutput(inst->dest))
+        return false;
+    if (inst->opcode == NUR_OP_LSHIFT)
+        return isPlainLoad(usage->inst->opcode) || isPlainStore(usage->inst->opcode);
+    const NUR_Operand* source = inst->src[0];
+    const bool isCopy =
+        inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_COPY || inst->opcode == NUR_OP_CONVERT;
+    return isCopy && (source->kind == NUR_OPND_CONST || namesInput(source) || namesUniform(source));
+}
+
+bool Hoister::readersAllow(NUR_Inst* inst) const {
+    TZC_DU_INFO* du = opts_->worker->duInfo;
+    const Regs written = regsWritten(inst);
+    bool isUsedOutside = false;
+    for (const uint32_t channel : Channels(written.channels)) {
+        const uint32_t index = findDef(du, inst, written.first, channel);
+        if (index == NUR_NONE) return false;
+        for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
+            NUR_Inst* reader = usage->inst;
+            if (!isRealInst(reader)) continue;
+            const bool isInside = reader->inBlock && tzcLOOP_IsBBInLoop(loop_, reader->block);
+            isUsedOutside |= !isInside;
+            if (!isInside && functionOf(reader) == opts_->function) continue;
+            for (const uint32_t other : defIndexesOf(usage)) {
+                const TZC_DU_DEF* def = defAt(du, other);
+                if (other != index && def->reg == written.first && def->channel == channel)
+                    return false;
+            }
+            // It may be waiting for another thread.
+            const bool isTest =
+                isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
+            if ((isTest && readsMemory(inst->opcode)) || isAbsorbedBy(inst, usage)) return false;
+        }
+    }
+    // In a large loop a register is worth more than an instruction.
+    return !isLarge_ || isUsedOutside || isPlainLoad(inst->opcode);
+}
+
+// A block of a label and a NOP in front of the head, which all ways from outside lead through.
+TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
+    TZC_BASIC_BLOCK* head = loop->head;
+    const TZC_BASIC_BLOCK* fallsIn = tzcCFG_GetPrevBBByInstOrder(head);
+    TZC_TRY(tzcCFG_InsertNewBBBefore(head, NUR_OP_LABEL, outBlock));
+    TZC_BASIC_BLOCK* block = *outBlock;
+    Emitter code = Emitter::after(block->first);
+    code.effect(NUR_OP_NOP);
+    TZC_TRY(code.finish());
+    TZC_TRY(tzcLOOP_AddBBToLoop(loop->parent, block));
+    TZC_TRY(loop->opts->headOfPreHead.set(block, head));
+    for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(head)) {
+        if (tzcLOOP_IsBBInLoop(loop, before)) continue;
+        const bool jumps = tzcCFG_GetJmpTargetBB(before) == head;
+        TZC_TRY(tzcCFG_ChangeBBSuccessors(before, jumps ? block : nullptr,
+                                          !jumps || before == fallsIn ? block : nullptr));
+    }
+    return tzcCFG_AddEdge(head->cfg, block, head, TZC_EDGE_ALWAYS);
+}
+
+TZC_ERR Hoister::hoist(NUR_Inst* inst) {
+    opts_->trace.show(kTraceHoisting, "the following instruction is loop invariant:\n", inst);
+    if (!preHead_) TZC_TRY(tzcLOOP_CreatePreHead(loop_, &preHead_));
+    if (inst->block->instCount == 1) {
+        Emitter code = Emitter::after(inst);
+        code.effect(NUR_OP_NOP);
+        TZC_TRY(code.finish());
+    }
+    const Regs written = regsWritten(inst);
+    for (const uint32_t channel : Channels(written.channels))
+        loop_->defTable.find(written.first)->counts[channel] = 0;
+    ++opts_->hoistedCount;
+    return NUR_Function_MoveInstructionBefore(opts_->function, preHead_->last, inst);
+}
+
+// What reads a hoisted result may follow it, so the sweeps go on until one finds nothing.
+TZC_ERR Hoister::run() {
+    TZC_TRY(tzcLOOP_BuildDefTable(loop_));
+    TZC_TRY(tzcLOOP_ComputeBackBone(loop_));
+    TZC_LOOP_BB_ITERATOR it(opts_->mm);
+    TZC_TRY(tzcLOOPBBIterator_Init(&it, loop_, TZC_LOOP_BREADTH_FIRST));
+    for (uint32_t before = UINT32_MAX;
+         std::exchange(before, opts_->hoistedCount) != opts_->hoistedCount;) {
+        for (const auto& [block, _] : it.blocks) {
+            if (!tzcLOOP_IsBackBoneBB(loop_, block)) continue;
+            for (NUR_Inst* inst : instsOf(block)) {
+                if (opts_->hoistedCount >= opts_->hoistBudget || !isInvariant(inst)) continue;
+                TZC_TRY(require(opts_->worker, TZC_PASS_NEEDS_DU_CHAINS));
+                if (readersAllow(inst)) TZC_TRY(hoist(inst));
+            }
+        }
+    }
+    if (preHead_) opts_->trace.show(kTraceHoisting, "new generated preHead:\n", preHead_);
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcLOOP_HoistInvariants(TZC_LOOP_INFO* loop) {
+    showLoop(loop, kTraceHoisting, "loop invariant code motion input loop:\n");
+    if (loop->opts->hoistedCount < loop->opts->hoistBudget && isClosedByJumps(loop))
+        TZC_TRY(Hoister(loop).run());
+    showLoop(loop, kTraceHoisting, "loop invariant code motion output loop:\n");
+    return TZC_OK;
+}

@@ -1,0 +1,215 @@
+// The loop optimiser: hoists what does not change, moves tests from the top of loops to their
+// bottom, and unrolls.
+#include "analysis/call_graph.h"
+#include "analysis/cfg.h"
+#include "analysis/dominators.h"
+#include "opt/loops/loop.h"
+#include "opt/passes.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+enum LoopOpt : uint32_t {
+    kInversion = 0x1,
+    kHoisting = 0x2,
+    kUnrolling = 0x4,
+};
+
+constexpr uint32_t kInstsWithCache = 8192;
+constexpr uint32_t kUsualHoistBudget = 16;
+
+uint32_t instLimitOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    if (tzcHW_HasFeature(hw, TZC_HW_SEPARATE_START_END_STATES)) return kInstsWithCache;
+    const bool isOnVertexPipe = shader->kind == NUR_SHADER_VERTEX ||
+                                (shader->kind == NUR_SHADER_COMPUTE &&
+                                 !tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE));
+    return isOnVertexPipe ? hw->caps.vsInstLimit : hw->caps.psInstLimit;
+}
+
+// Each hoisted value holds a register all through its loop.
+uint32_t hoistBudgetOf(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    return shader->flags & NUR_SHADERFLAG_BOUNDED_BY_GROUP
+               ? NUR_Shader_GetMaxRegCountForWorkGroup(shader, hw) / 2
+               : kUsualHoistBudget;
+}
+
+// Needs the instructions numbered.
+bool jumpsBack(const NUR_Function* function) {
+    for (const NUR_Inst* inst : instsOf(function)) {
+        const NUR_Label* label = jumpTarget(inst);
+        if (label && label->definition && label->definition->id < inst->id) return true;
+    }
+    return false;
+}
+
+TZC_ERR findCalleeWrites(TZC_LOOP_OPTS* opts) {
+    Set<const NUR_Function*> callees(opts->mm);
+    for (const NUR_Inst* inst : instsOf(opts->function)) {
+        if (calleeNode(inst)) TZC_TRY(callees.set(inst->dest->function));
+    }
+    for (uint32_t i = 0; i < callees.size(); ++i) {
+        for (NUR_Inst* inst : instsOf(callees.begin()[i].key)) {
+            TZC_TRY(calleeNode(inst) ? callees.set(inst->dest->function)
+                                     : tzcLOOP_AddDef(&opts->calleeWrites, regsWritten(inst)));
+        }
+    }
+    return TZC_OK;
+}
+
+bool testsAtTheTop(const TZC_LOOP_INFO* loop) {
+    TZC_BASIC_BLOCK* head = loop->head;
+    return tzcLOOP_IsBreakBB(loop, head) && head->last->opcode == NUR_OP_JMPC &&
+           isConditionReversible(head->last) && tzcLOOP_IsBBInLoop(loop, nextInOrder(head)) &&
+           loop->end->last->opcode == NUR_OP_JMP &&
+           tzcCFG_GetJmpTargetBB(head) == nextInOrder(loop->end) && isClosedByJumps(loop);
+}
+
+// The old head stays as a guard, and a copy of it with the opposite test closes the loop.
+TZC_ERR invert(TZC_LOOP_INFO* loop) {
+    TZC_BASIC_BLOCK* guard = loop->head;
+    TZC_BASIC_BLOCK* head = nextInOrder(guard);
+    TZC_BASIC_BLOCK* behind = nextInOrder(loop->end);
+    TZC_BASIC_BLOCK* test;
+    TZC_TRY(tzcCFG_CopyBBAfter(guard, loop->end, &test));
+    TZC_TRY(tzcLOOP_AddBBToLoop(loop, test));
+    test->last->condition = NUR_ConditionOp_Reverse(test->last->condition);
+    for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(guard)) {
+        if (before == loop->end || tzcLOOP_IsContinueBB(loop, before))
+            TZC_TRY(tzcCFG_ChangeBBSuccessors(before, test, nullptr));
+    }
+    TZC_TRY(tzcCFG_ChangeBBSuccessors(test, head, behind));
+    loop->continues.clear();
+    loop->breaks.erase(guard);
+    loop->head = head;
+    loop->end = test;
+    tzcLOOP_RemoveBBFromLoop(loop, guard);
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcLOOP_InvertLoop(TZC_LOOP_INFO* loop) {
+    showLoop(loop, kTraceInversion, "loop inversion input loop:\n");
+    if (testsAtTheTop(loop)) {
+        TZC_TRY(invert(loop));
+        loop->opts->hasInverted = true;
+    }
+    showLoop(loop, kTraceInversion, "loop inversion output loop:\n");
+    return TZC_OK;
+}
+
+TZC_ERR tzc::listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& loops) {
+    Vector<TZC_LOOP_INFO*> open(opts->mm);
+    for (TZC_LOOP_INFO* loop : opts->mgr->loops) {
+        if (!loop->parent) TZC_TRY(open.push(loop));
+    }
+    while (!open.empty()) {
+        TZC_TRY(loops.push(open.pop()));
+        for (TZC_LOOP_INFO* child : loops.back()->children) TZC_TRY(open.push(child));
+    }
+    std::ranges::reverse(loops);
+    return TZC_OK;
+}
+
+TZC_ERR tzcLOOP_ApplyToLoops(TZC_LOOP_OPTS* opts, TZC_ERR (*transformation)(TZC_LOOP_INFO*)) {
+    Vector<TZC_LOOP_INFO*> loops(opts->mm);
+    TZC_TRY(listInnermostFirst(opts, loops));
+    for (TZC_LOOP_INFO* loop : loops) TZC_TRY(transformation(loop));
+    return TZC_OK;
+}
+
+TZC_ERR tzcLOOP_InitializeOpts(TZC_LOOP_OPTS* opts, NUR_Function* function) {
+    const TZC_HW_CONFIG* hw = hwConfigOf(opts->worker);
+    opts->function = function;
+    opts->options = optionsOf<TZC_LOOP_OPTIONS>(opts->worker);
+    opts->instLimit = instLimitOf(function->shader, hw);
+    opts->hoistBudget = hoistBudgetOf(function->shader, hw);
+    opts->hasRelaxedLimits = tzcHW_HasFeature(hw, TZC_HW_WIDE_LOAD);
+    TZC_TRY(opts->hidden.find(function->shader));
+    return findCalleeWrites(opts);
+}
+
+void tzcLOOP_FinalizeOpts(TZC_LOOP_OPTS* opts) {
+    tzcLOOP_DestroyLoopInfoMgr(opts);
+    if (TZC_CFG* cfg = cfgOf(opts->function)) (void)tzcDOM_DestroyDomTree(cfg);
+}
+
+TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts) {
+    const Trace& trace = opts->trace;
+    const NUR_Function* function = opts->function;
+    TZC_TRY(findLoops(opts));
+    const uint32_t wanted = opts->mgr->loops.empty() ? 0 : opts->options->opts;
+    if (wanted & kHoisting) {
+        trace.show(kTraceHoistingBefore, "Loop invariant code motion starts for function\n",
+                   function);
+        TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_HoistInvariants));
+        trace.show(kTraceHoistingAfter, "Loop invariant code motion ends for function\n", function);
+    }
+    if (wanted & kInversion) {
+        trace.show(kTraceInversionBefore, "Loop inversion starts for function\n", function);
+        TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_InvertLoop));
+        trace.show(kTraceInversionAfter, "Loop inversion ends for function\n", function);
+    }
+    if (opts->hoistedCount || opts->hasInverted) {
+        report(opts->worker, TZC_PASS_SPOILS_CFG);
+        if (!(wanted & kUnrolling)) return TZC_OK;
+        TZC_TRY(findLoops(opts));
+    }
+    if (wanted & kUnrolling) {
+        trace.show(kTraceUnrollingBefore, "Loop unrolling starts for function\n", function);
+        TZC_TRY(unrollLoops(opts));
+        trace.show(kTraceUnrollingAfter, "Loop unrolling ends for function\n", function);
+    }
+    return TZC_OK;
+}
+
+// ---- the pass
+
+static TZC_ERR optimize(TZC_PASS_WORKER* worker, NUR_Function* function) {
+    if (!optionsOf<TZC_LOOP_OPTIONS>(worker)->opts) return TZC_OK;
+    TZC_LOOP_OPTS opts(worker);
+    opts.trace.show(kTraceFunctionBefore, "Loop optimizations start for function\n", function);
+    if (jumpsBack(function)) {
+        TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
+        if (!function->callNode) return TZC_OK;  // nobody calls it
+        TZC_ERR err = tzcLOOP_InitializeOpts(&opts, function);
+        if (!err) err = tzcLOOP_OptimizeFunction(&opts);
+        tzcLOOP_FinalizeOpts(&opts);
+        TZC_TRY(err);
+        NUR_Shader_RenumberInstIds(function->shader);
+    }
+    opts.trace.show(kTraceFunctionAfter, "Loop optimizations end for function\n", function);
+    return TZC_OK;
+}
+
+void TZC_LOOP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask |= TZC_PASS_LEVEL_LOW;
+    property->optionKind = TZC_OPTION_LOOP;
+}
+
+uint32_t TZC_LOOP_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_LOOP_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const auto* options = optionsOf<TZC_LOOP_OPTIONS>(worker);
+    const Trace trace(worker);
+    if (!tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as)) {
+        trace.print(kAnyTrace, "Loop optimizations skip shader(%d)\n", shader->id);
+        return TZC_OK;
+    }
+    trace.print(kAnyTrace, "Loop optimizations start for shader(%d)\n", shader->id);
+    NUR_Shader_RenumberInstIds(shader);
+    trace.shader(kTraceShaderBefore, "Before Loop optimizations.");
+    // Building the call graph anew may take functions out of the shader's list.
+    Vector<NUR_Function*> functions(worker->mm);
+    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(functions.push(function));
+    for (NUR_Function* function : functions) TZC_TRY(optimize(worker, function));
+    trace.print(kAnyTrace, "Loop optimizations end for shader(%d)\n", shader->id);
+    trace.dump(kTraceShaderAfter, "After Loop optimizations.");
+    return TZC_OK;
+}

@@ -1,0 +1,350 @@
+// Unrolls loops that count and test at their bottom. One whose rounds are known becomes so many
+// copies of its code. One that reads memory runs several rounds at a time while so many are sure to
+// come, and a copy of it does the rest:
+//
+//     head:   T = bound - rounds * step;  to rest unless the counter passes the test with T
+//     many:   the code, so many times;    to many if the counter passes the test with T
+//     rest:   the loop as it was
+//
+// The copies are made without the control-flow graph. So each sweep first decides about all loops
+// that do not hold each other, then copies, and then has the graph and the loops made anew.
+#include "analysis/cfg.h"
+#include "nur/constant/fold.h"
+#include "nur/emitter.h"
+#include "opt/constants/constants.h"
+#include "opt/loops/loop.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kMostAddedInsts = 1024;
+constexpr uint32_t kLargestPartial = 512;
+constexpr uint32_t kLargestPartialRelaxed = 2048;
+constexpr uint32_t kMostPartialWrites = 3;
+constexpr uint32_t kMostInstsPerRead = 9999;
+constexpr uint32_t kShaderWithoutPartialUnrolling =
+    0x1000000;  // among the flags; a front end may set it
+
+// The counters whose rounds are worked out; a subtraction counts as an addition.
+constexpr struct {
+    uint32_t typeId;
+    uint32_t condition;
+    uint32_t opcode;
+} kCountedLoops[] = {
+    {NUR_TYPE_FLOAT, NUR_COND_LT, NUR_OP_ADD}, {NUR_TYPE_FLOAT, NUR_COND_NE, NUR_OP_ADD},
+    {NUR_TYPE_INT, NUR_COND_LT, NUR_OP_ADD},   {NUR_TYPE_INT, NUR_COND_LT, NUR_OP_MUL},
+    {NUR_TYPE_INT, NUR_COND_LE, NUR_OP_ADD},   {NUR_TYPE_UINT, NUR_COND_LT, NUR_OP_ADD},
+    {NUR_TYPE_UINT, NUR_COND_LT, NUR_OP_MUL},  {NUR_TYPE_UINT, NUR_COND_GT, NUR_OP_RSHIFT},
+};
+
+uint32_t updateOpcode(const TZC_LOOP_IV* iv) {
+    return iv->update->opcode == NUR_OP_SUB ? uint32_t{NUR_OP_ADD} : iv->update->opcode;
+}
+
+uint32_t nextValue(const TZC_LOOP_IV* iv, uint32_t value) {
+    if (iv->typeId == NUR_TYPE_FLOAT)
+        return std::bit_cast<uint32_t>(std::bit_cast<float>(value) +
+                                       std::bit_cast<float>(iv->step));
+    if (updateOpcode(iv) == NUR_OP_ADD) return value + iv->step;
+    return updateOpcode(iv) == NUR_OP_MUL ? value * iv->step : value >> (iv->step & 31);
+}
+
+// By running the counter; 0 when there are more than `most`, or nobody knows.
+uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
+    const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
+    const bool isCounted = std::ranges::any_of(kCountedLoops, [&](const auto& row) {
+        return row.typeId == test.iv->typeId && row.condition == test.condition &&
+               row.opcode == updateOpcode(test.iv);
+    });
+    if (!isCounted || !isLiteral(test.bound) || !isLiteral(loop->lowerBound.start)) return 0;
+    uint32_t value = loop->lowerBound.start->immediate;
+    for (uint32_t rounds = 1; rounds <= std::min(most, kMostAddedInsts); ++rounds) {
+        value = nextValue(test.iv, value);
+        const Verdict goesOn =
+            evaluateCondition(test.condition, value, scalarTypeOf(test.variable->typeId),
+                              test.bound->immediate, scalarTypeOf(test.bound->typeId));
+        if (goesOn != Verdict::kTrue) return goesOn == Verdict::kFalse ? rounds : 0;
+    }
+    return 0;
+}
+
+template <class Predicate>
+uint32_t countInsts(const TZC_BASIC_BLOCK* block, Predicate predicate) {
+    uint32_t count = 0;
+    for (const NUR_Inst* inst : instsOf(block)) count += predicate(inst);
+    return count;
+}
+
+bool isBarrier(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_BARRIER;
+}
+bool loadsOrSamples(const NUR_Inst* inst) {
+    return isPlainLoad(inst->opcode) || inst->opcode == NUR_OP_LODQ ||
+           (inst->opcode >= NUR_OP_TEXLD && inst->opcode <= NUR_OP_TEXLD_FETCH_MS);
+}
+bool readsImage(const NUR_Inst* inst) {
+    return isImageAccess(inst->opcode) && !writesMemory(inst->opcode) && readsMemory(inst->opcode);
+}
+bool isOtherVisionInst(const NUR_Inst* inst) {
+    constexpr uint32_t kHarmless[] = {NUR_OP_VX_IMG_LOAD, NUR_OP_VX_IMG_LOAD_3D, NUR_OP_VX_DP16X1,
+                                      NUR_OP_VX_DP8X2,    NUR_OP_VX_DP4X4,       NUR_OP_VX_DP2X8,
+                                      NUR_OP_VX_DP32X1,   NUR_OP_VX_DP16X2,      NUR_OP_VX_DP8X4,
+                                      NUR_OP_VX_DP4X8,    NUR_OP_VX_DP2X16};
+    return isVisionInst(inst) && !std::ranges::count(kHarmless, uint32_t{inst->opcode});
+}
+
+// Whether the reads of several rounds would overlap.
+bool gainsByOverlap(const TZC_LOOP_INFO* loop) {
+    const TZC_BASIC_BLOCK* head = loop->head;
+    uint32_t reads = countInsts(head, loadsOrSamples) + countInsts(head, readsImage);
+    uint32_t insts = head->instCount;
+    if (loop->end != head) {
+        reads += countInsts(loop->end, loadsOrSamples);
+        insts += loop->end->instCount;
+    }
+    const auto writesInPart = [](const NUR_Inst* inst) {
+        return NUR_Inst_IsPartialDestWrite(inst) != 0;
+    };
+    return reads && insts / reads <= kMostInstsPerRead && !countInsts(head, isOtherVisionInst) &&
+           countInsts(head, writesInPart) <= kMostPartialWrites;
+}
+
+// Whether a whole number moves towards a bound that stays, in steps of which so many fit a word.
+bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
+    const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
+    if (test.iv->typeId == NUR_TYPE_FLOAT || updateOpcode(test.iv) != NUR_OP_ADD) return false;
+    const bool isSmallNumber = isLiteral(test.bound) && test.bound->immediate <= INT32_MAX;
+    const uint32_t typeId = scalarTypeOf(test.variable->typeId);
+    if (typeId != scalarTypeOf(test.bound->typeId) && !(isSmallNumber && typeId == NUR_TYPE_UINT))
+        return false;
+    const int64_t distance = int64_t{rounds} * static_cast<int32_t>(test.iv->step);
+    const bool rises = test.condition == NUR_COND_LT || test.condition == NUR_COND_LE;
+    const bool falls = test.condition == NUR_COND_GT || test.condition == NUR_COND_GE;
+    return ((rises && distance > 0) || (falls && distance < 0)) &&
+           std::abs(distance) <= INT32_MAX && !loop->opts->hidden.has(test.bound) &&
+           !tzcLOOP_CountDefs(loop, regsRead(test.compare, test.bound));
+}
+
+class Unroller {
+  public:
+    explicit Unroller(TZC_LOOP_OPTS* opts)
+        : opts_(opts),
+          function_(opts->function),
+          plans_(opts->mm),
+          copyFactors_(opts->mm),
+          tooLarge_(opts->mm),
+          labels_(opts->mm),
+          copied_(opts->mm) {}
+
+    TZC_ERR run();
+
+  private:
+    struct Plan {
+        const TZC_LOOP_INFO* loop;
+        NUR_Inst* label;  // the loop's code lies from here to the jump
+        NUR_Inst* jump;
+        uint32_t rounds;
+    };
+
+    TZC_ERR sweep(bool isFull);
+    TZC_ERR tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull);
+    TZC_ERR decideFull(Plan plan, uint32_t length);
+    TZC_ERR decidePartial(Plan plan, uint32_t length);
+    TZC_ERR tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast, NUR_Inst** outCompare);
+    TZC_ERR unrollFully(const Plan& plan);
+    TZC_ERR unrollPartly(const Plan& plan);
+    void show(const char* title, NUR_Inst* first, NUR_Inst* last) const;
+
+    TZC_LOOP_OPTS* opts_;
+    NUR_Function* function_;
+    uint32_t instCount_ = 0;  // of the shader, with what is planned
+    Vector<Plan> plans_;
+    Map<const NUR_Label*, uint32_t> copyFactors_;  // how often unrolling has repeated an inner loop
+    Set<const NUR_Label*> tooLarge_;
+    Map<NUR_Label*, NUR_Label*> labels_;  // of one copy
+    Vector<NUR_Inst*> copied_;
+    bool hasCopiedLoops_ = false;
+};
+
+// ---- deciding
+
+TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
+    const TZC_LOOP_INFO* loop = plan.loop;
+    const NUR_Label* head = jumpTarget(plan.jump);
+    plan.rounds = countRounds(loop, opts_->options->fuf);
+    const uint64_t factor = copyFactors_.get(head);
+    if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
+    const uint64_t added = uint64_t{plan.rounds - 1} * length;
+    const bool hasBarrier = countInsts(loop->head, isBarrier) || countInsts(loop->end, isBarrier);
+    if (added && (added >= kMostAddedInsts || added + instCount_ >= opts_->instLimit ||
+                  (hasBarrier && !opts_->hasRelaxedLimits))) {
+        return tooLarge_.set(head);
+    }
+    instCount_ += static_cast<uint32_t>(added);
+    return plans_.push(plan);
+}
+
+TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
+    plan.rounds = opts_->options->puf;
+    const uint64_t added = uint64_t{plan.rounds} * length;
+    const bool isRelaxed = opts_->hasRelaxedLimits;
+    if (plan.rounds < 2 || added > (isRelaxed ? kLargestPartialRelaxed : kLargestPartial) ||
+        added + instCount_ > opts_->instLimit)
+        return TZC_OK;
+    if (!isRelaxed && function_->shader->flags & kShaderWithoutPartialUnrolling) return TZC_OK;
+    if (tooLarge_.contains(jumpTarget(plan.jump)) || !gainsByOverlap(plan.loop) ||
+        !approachesFixedBound(plan.loop, plan.rounds))
+        return TZC_OK;
+    instCount_ += static_cast<uint32_t>(added);
+    return plans_.push(plan);
+}
+
+TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
+    showLoop(loop, kTraceUnrolling, "loop unrolling input loop:\n");
+    if (instCount_ > opts_->instLimit || !isConditionalJump(loop->end->last)) return TZC_OK;
+    TZC_TRY(tzcLOOP_BuildDefTable(loop));
+    TZC_TRY(tzcLOOP_DetectIVs(loop));
+    TZC_TRY(tzcLOOP_ComputeBounds(loop));
+    // Each copy runs on into the next.
+    if (!loop->lowerBound.iv || tzcLOOP_GetLastBBInLayout(loop) != loop->end) return TZC_OK;
+    const Plan plan = {loop, jumpTarget(loop->end->last)->definition, loop->end->last};
+    const uint32_t length = plan.jump->id - plan.label->id + 1;
+    return isFull ? decideFull(plan, length) : decidePartial(plan, length);
+}
+
+// ---- copying
+
+// All between the label and the jump, behind *inOutLast.
+TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
+                                       NUR_Inst** outCompare) {
+    labels_.clear();
+    copied_.clear();
+    for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
+        TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
+        NUR_Inst* copy = *inOutLast;
+        if (inst == plan.loop->upperBound.compare) *outCompare = copy;
+        if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
+        if (inst->opcode != NUR_OP_LABEL) continue;
+        TZC_TRY(labels_.set(inst->dest->label, copy->dest->label));
+        if (const uint32_t factor = copyFactors_.get(inst->dest->label))
+            TZC_TRY(copyFactors_.set(copy->dest->label, factor));
+    }
+    for (NUR_Inst* jump : copied_) {
+        if (NUR_Label* own = labels_.get(jumpTarget(jump)))
+            TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
+    }
+    return TZC_OK;
+}
+
+void Unroller::show(const char* title, NUR_Inst* first, NUR_Inst* last) const {
+    if (!opts_->trace.has(kTraceUnrolling)) return;
+    opts_->trace.show(kTraceUnrolling, title);
+    for (const NUR_Inst* inst : InstRange(first, last)) opts_->trace.show(kTraceUnrolling, inst);
+}
+
+TZC_ERR Unroller::unrollFully(const Plan& plan) {
+    const uint32_t outer = copyFactors_.get(jumpTarget(plan.jump), 1);
+    for (const TZC_LOOP_INFO* child : plan.loop->children) {
+        if (child->head->first->opcode != NUR_OP_LABEL) continue;
+        TZC_TRY(copyFactors_.set(child->head->first->dest->label, outer * plan.rounds));
+        hasCopiedLoops_ |= child->lowerBound.iv && !(isLiteral(child->lowerBound.start) &&
+                                                     isLiteral(child->upperBound.bound));
+    }
+    NUR_Inst* last = plan.jump;
+    NUR_Inst* compare;
+    for (uint32_t round = 1; round < plan.rounds; ++round)
+        TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
+    TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
+    show("full loop unrolling output:\n", plan.label, last);
+    return TZC_OK;
+}
+
+TZC_ERR Unroller::unrollPartly(const Plan& plan) {
+    const TZC_LOOP_UPPER_BOUND& test = plan.loop->upperBound;
+    const uint32_t boundSlot = NUR_Inst_GetSourceIndex(test.compare, test.bound);
+    const uint32_t typeId = scalarTypeOf(test.variable->typeId);
+    NUR_Inst* last = plan.jump;
+    NUR_Inst* compare = nullptr;
+    const auto addJumpBack = [&] {
+        TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, plan.jump, last, 0, &last));
+        if (test.compare == plan.jump) compare = last;
+        return TZC_OK;
+    };
+    for (uint32_t round = 1; round < plan.rounds; ++round)
+        TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
+    TZC_TRY(addJumpBack());
+    NUR_Inst* manyJump = last;
+    NUR_Operand* manyBound = compare->src[boundSlot];
+    TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
+    TZC_TRY(addJumpBack());
+
+    Emitter behind = Emitter::after(manyJump);
+    NUR_Label* rest = behind.newLabel();
+    behind.place(rest);
+    TZC_TRY(behind.finish());
+
+    Emitter code = Emitter::after(plan.label);
+    NUR_Label* many = code.newLabel();
+    const Value bound = Value(test.bound).x().as(typeId);
+    const Value limit =
+        code.sub(typeId, bound, Value::immediate(typeId, plan.rounds * test.iv->step));
+    code.jumpIf(NUR_ConditionOp_Reverse(test.condition), Value(test.variable).x().as(typeId), limit,
+                rest);
+    // The subtraction may have wrapped round.
+    code.jumpIf(static_cast<int32_t>(test.iv->step) > 0 ? NUR_COND_LT : NUR_COND_GT, bound, limit,
+                rest);
+    code.place(many);
+    TZC_TRY(code.finish());
+
+    limit.storeIn(manyBound);
+    TZC_TRY(NUR_Inst_ChangeJmpTarget(manyJump, many->definition));
+    TZC_TRY(NUR_Inst_ChangeJmpTarget(last, rest->definition));
+    TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
+    show("partial loop unrolling output:\n", plan.label, last);
+    return TZC_OK;
+}
+
+// ---- sweeps
+
+TZC_ERR Unroller::sweep(bool isFull) {
+    plans_.clear();
+    instCount_ = NUR_Shader_GetTotalInstCount(function_->shader);
+    Vector<TZC_LOOP_INFO*> loops(opts_->mm);
+    TZC_TRY(listInnermostFirst(opts_, loops));
+    Set<const TZC_LOOP_INFO*> holdsPlan(opts_->mm);
+    for (TZC_LOOP_INFO* loop : loops) {
+        const uint32_t planned = plans_.size();
+        if (!holdsPlan.contains(loop)) TZC_TRY(tzcLOOP_UnrollLoop(loop, isFull));
+        if (holdsPlan.contains(loop) || plans_.size() > planned)
+            TZC_TRY(holdsPlan.set(loop->parent));
+    }
+    if (!plans_.empty()) report(opts_->worker, TZC_PASS_SPOILS_CALL_GRAPH);
+    for (const Plan& plan : plans_) TZC_TRY(isFull ? unrollFully(plan) : unrollPartly(plan));
+    return TZC_OK;
+}
+
+// The bounds of a copied inner loop may have been the outer one's counter, and be constants now.
+TZC_ERR Unroller::run() {
+    TZC_PASS_WORKER* worker = opts_->worker;
+    while (true) {
+        TZC_TRY(sweep(true));
+        if (plans_.empty()) return sweep(false);
+        TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
+        if (std::exchange(hasCopiedLoops_, false) && function_->callNode) {
+            TZC_TRY(
+                tzcCPF_RunOnFunction(function_->shader, hwConfigOf(worker), opts_->mm, function_));
+            report(worker, TZC_PASS_SPOILS_CALL_GRAPH);
+            TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
+        }
+        if (!function_->callNode) return TZC_OK;  // nobody calls it any more
+        TZC_TRY(findLoops(opts_));
+    }
+}
+
+}  // namespace
+
+TZC_ERR tzc::unrollLoops(TZC_LOOP_OPTS* opts) {
+    return Unroller(opts).run();
+}

@@ -1,0 +1,185 @@
+// What loads and stores can do by themselves: shift their offset, add it to their base, and reach
+// the work group's memory directly.
+#include <cstring>
+
+#include "opt/peephole/peephole.h"
+
+namespace tzc {
+namespace {
+
+bool isPlainAccess(Use use) {
+    return !use.isOutput() && (isPlainLoad(use.inst->opcode) || isPlainStore(use.inst->opcode));
+}
+
+bool isWord(const NUR_Operand* operand) {
+    const uint32_t scalar = scalarTypeOf(operand->typeId);
+    return scalar == NUR_TYPE_INT || scalar == NUR_TYPE_UINT;
+}
+
+// ---- shifts
+
+bool isShiftOfOffset(const TZC_PH_CONTEXT& context, NUR_Inst* shift) {
+    constexpr uint32_t kLargestShift = 7;
+    const NUR_Operand* count = shift->src[1];
+    return isMergeable(context, shift, kTraceShifts) && channelCount(shift->dest->swizzle) == 1 &&
+           isWord(shift->dest) && count->kind == NUR_OPND_IMMEDIATE && !isModified(count) &&
+           count->immediate <= kLargestShift && shift->src[0]->kind == NUR_OPND_SYMBOL &&
+           !isModified(shift->src[0]) && isWord(shift->src[0]);
+}
+
+bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
+    constexpr MergeTexts kTexts = {
+        kTraceShifts,
+        "not processed because of the following usage and lshift are not in the same bb:\n",
+        "not processed because between lshift and use_inst:\n",
+        "\nthis intruction redefs lshift_src0:\n"};
+    constexpr const char* kBecause = "not processed because of its usage in:\n";
+    if (use.operand != use.inst->src[1]) return false;
+    if (use.inst->dest->rounding != shift->dest->rounding)
+        return context.trace.refuse(kTraceShifts, kBecause, use.inst,
+                                    "\nhas different rounding mode\n");
+    if (isModified(use.operand))
+        return context.trace.refuse(kTraceShifts, kBecause, use.inst, "\nhas modifier\n");
+    return canReadThrough(context, shift, use, kTexts);
+}
+
+// ---- sums
+
+bool canAddItself(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
+    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModified(use.operand))
+        return false;
+    const NUR_Operand* offset = use.inst->src[1];
+    // A base that comes with its bounds has more than one channel.
+    return offset->kind == NUR_OPND_IMMEDIATE && !isModified(offset) &&
+           (!offset->immediate || sum->src[1]->kind == NUR_OPND_IMMEDIATE) &&
+           channelCount(channelsRead(use.inst, use.operand)) == 1 &&
+           canReadThrough(context, sum, use, {});
+}
+
+TZC_ERR addItself(TZC_PH_CONTEXT& context, const NUR_Inst* sum, Use use) {
+    NUR_Operand* offset = use.inst->src[1];
+    NUR_Operand addend = throughSource(use, sum, 1);
+    if (isLiteral(&addend)) {
+        NUR_Operand_SetImmediateUint(offset,
+                                     offset->immediate + literalValues(context.shader, &addend)[0]);
+    } else {
+        addend.isBigEndian = offset->isBigEndian;
+        addend.typeId = scalarTypeOf(addend.typeId);
+        TZC_TRY(replaceSource(context, {use.inst, offset}, addend, sum, 1));
+    }
+    return replaceSource(context, use, throughSource(use, sum, 0), sum, 0);
+}
+
+// ---- the work group's memory
+
+bool namesLocalMemory(const NUR_Shader* shader, const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_UNIFORM) return false;
+    const char* name = textAt(shader, operand->symbol->nameId);
+    return !std::strcmp(name, "#sh_local_address") || !std::strcmp(name, "#sh_sharedVar");
+}
+
+bool TZC_PH_IsLocalAddress(const TZC_PH_CONTEXT& context, const NUR_Inst* inst,
+                           const NUR_Operand* operand) {
+    return namesLocalMemory(context.shader, operand) ||
+           std::ranges::any_of(context.chains.defsOf(inst, operand), [&](uint32_t def) {
+               return context.localAddresses.contains(defAt(context.chains.du, def)->inst);
+           });
+}
+
+// What is loaded through an address is no address itself.
+TZC_ERR markLocalAddress(TZC_PH_CONTEXT& context, const NUR_Inst* inst) {
+    return readsMemory(inst->opcode) || writesMemory(inst->opcode)
+               ? TZC_OK
+               : context.localAddresses.set(inst);
+}
+
+}  // namespace
+
+TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
+    if (shift->opcode != NUR_OP_LSHIFT) return TZC_OK;
+    context.trace.show(kTraceShifts, "\nlshift instruction:\n", shift);
+    if (!isShiftOfOffset(context, shift)) return TZC_OK;
+    UseTable* uses;
+    TZC_TRY(TZC_PH_CollectDestUsages(context, shift, &uses));
+    const bool isKept = !std::ranges::all_of(*uses, isPlainAccess);
+    uses->eraseIf([](Use use) { return !isPlainAccess(use); });
+    if (uses->empty()) {
+        context.trace.show(
+            kTraceShifts,
+            "is prevented from being merging because there is no following L/S instruction.\n");
+        return TZC_OK;
+    }
+    if ((isKept && regsRead(shift, shift->src[0]).overlaps(regsWritten(shift))) ||
+        !std::ranges::all_of(*uses, [&](Use use) { return canShiftItself(context, shift, use); })) {
+        return TZC_OK;
+    }
+    for (const Use use : *uses) {
+        context.trace.show(kTraceShifts, "merges with instruction:\n", use.inst);
+        NUR_Operand offset = throughSource(use, shift, 0);
+        offset.leftShift = shift->src[1]->immediate;
+        TZC_TRY(replaceSource(context, use, offset, shift, 0));
+        context.trace.show(kTraceShifts, "into:\n", use.inst);
+    }
+    return isKept ? TZC_OK : context.chains.remove(shift);
+}
+
+TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    if (sum->opcode != NUR_OP_ADD || scalarTypeOf(sum->dest->typeId) != NUR_TYPE_UINT ||
+        !isRegister(sum->dest) || context.chains.hidden.has(sum->dest) || isModified(sum->dest) ||
+        sum->src[0]->kind != NUR_OPND_SYMBOL) {
+        return TZC_OK;
+    }
+    bool isInPlace = false;
+    for (const NUR_Operand* source : sourcesOf(sum)) {
+        if (isModified(source) || !isWord(source)) return TZC_OK;
+        isInPlace |= regOf(source) == regOf(sum->dest);
+    }
+    UseTable* uses;
+    TZC_TRY(TZC_PH_CollectDestUsages(context, sum, &uses));
+    const uint32_t useCount = uses->size();
+    uses->eraseIf([&](Use use) { return !canAddItself(context, sum, use); });
+    // In place, the sum has to go for its readers to find the summands.
+    if (isInPlace && (uses->size() != useCount || namesOutput(sum->dest))) return TZC_OK;
+    for (const Use use : *uses) TZC_TRY(addItself(context, sum, use));
+    return isInPlace ? context.chains.remove(sum) : TZC_OK;
+}
+
+// Forward from the uniform, so that no address is followed back twice.
+TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context) {
+    for (const NUR_Function* function : functionsOf(context.shader)) {
+        for (NUR_Inst* inst : instsOf(function)) {
+            const auto isLocal = [&](const NUR_Operand* source) {
+                return namesLocalMemory(context.shader, source);
+            };
+            if (std::ranges::any_of(sourcesOf(inst), isLocal))
+                TZC_TRY(markLocalAddress(context, inst));
+        }
+    }
+    for (uint32_t i = 0; i < context.localAddresses.size(); ++i) {
+        UseTable* uses;
+        TZC_TRY(TZC_PH_CollectDestUsages(
+            context, const_cast<NUR_Inst*>(context.localAddresses.begin()[i].key), &uses));
+        for (const Use use : *uses) {
+            if (!use.isOutput()) TZC_TRY(markLocalAddress(context, use.inst));
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (opcode != NUR_OP_LOAD && opcode != NUR_OP_STORE && !isGlobalAtomic(opcode)) return TZC_OK;
+    const NUR_Symbol* base = NUR_Operand_GetUnderlyingSymbol(inst->src[0]);
+    if ((base && base->addressSpace == NUR_ADDRSPACE_GLOBAL) ||
+        !TZC_PH_IsLocalAddress(context, inst, inst->src[0]))
+        return TZC_OK;
+    if (isGlobalAtomic(opcode)) {
+        inst->opcode = opcode - NUR_OP_ATOMADD + NUR_OP_ATOMADD_L;
+        context.shader->flags |= NUR_SHADERFLAG_LOCAL_ATOMICS;
+    } else {
+        inst->opcode = opcode == NUR_OP_LOAD ? NUR_OP_LOAD_L : NUR_OP_STORE_L;
+    }
+    return TZC_OK;
+}
+
+}  // namespace tzc

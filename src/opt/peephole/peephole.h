@@ -1,0 +1,108 @@
+// What the steps of the peephole optimiser share. Each step looks at one instruction, checks all
+// that it needs before its first change, and keeps the def-use chains up.
+#pragma once
+
+#include "opt/common/chains.h"
+#include "opt/common/trace.h"
+#include "support/map.h"
+
+namespace tzc {
+
+enum : uint32_t {
+    kTracePhInputGraph = 0x1,
+    kTracePhBlockInput = 0x2,
+    kTraceModifiers = 0x4,
+    kTraceMad = 0x8,
+    kTracePhBlockOutput = 0x10,
+    kTracePhOutputGraph = 0x20,
+    kTracePhVectors = 0x40,
+    kTraceRsq = 0x80,
+    kTraceConditions = 0x100,
+    kTraceMovedDefs = 0x600,
+    kTraceShifts = 0x800,
+    kTraceTreeRoots = 0x2000,
+    kTraceTrees = 0x4000,
+    kTraceTreeChecks = 0x8000,
+    kTraceTreeResults = 0x10000,
+    kTraceTreeChannels = 0x20000,
+    kTraceTreeChanges = 0x40000,
+};
+
+using UseTable = Vector<Use>;
+
+// Instructions that do the same to channels of one value.
+struct ScalingKey {
+    const NUR_Inst* def;
+    uint32_t reg;
+    uint16_t opcode;
+    uint16_t factor;
+};
+
+struct TZC_PH_CONTEXT {
+    explicit TZC_PH_CONTEXT(TZC_PASS_WORKER* worker)
+        : shader(shaderOf(worker)),
+          hw(hwConfigOf(worker)),
+          options(*optionsOf<TZC_PH_OPTIONS>(worker)),
+          chains(worker),
+          trace(worker),
+          uses(worker->mm),
+          defs(worker->mm),
+          scalings(worker->mm),
+          lastMoves(worker->mm),
+          localAddresses(worker->mm) {}
+
+    NUR_Shader* shader;
+    const TZC_HW_CONFIG* hw;
+    TZC_PH_OPTIONS options;
+    Chains chains;
+    Trace trace;
+    UseTable uses;
+    Vector<NUR_Inst*> defs;
+
+    // of the block at hand
+    Map<ScalingKey, NUR_Inst*> scalings;
+    NUR_Inst* lastMova = nullptr;
+    Map<uint32_t, NUR_Inst*> lastMoves;  // by register
+
+    Set<const NUR_Inst*> localAddresses;  // whose results point into the work group's memory
+};
+
+// ---- the steps
+
+TZC_ERR TZC_PH_MatchTree(TZC_PH_CONTEXT& context, NUR_Inst* root);
+TZC_ERR generateModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst);
+TZC_ERR mergeIntoMad(TZC_PH_CONTEXT& context, NUR_Inst* product);
+TZC_ERR mergeIntoRsq(TZC_PH_CONTEXT& context, NUR_Inst* root);
+TZC_ERR TZC_PH_Vectorize(TZC_PH_CONTEXT& context, NUR_Inst* inst);
+TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift);
+TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum);
+// Once for the shader, before any block.
+TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context);
+TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst);
+
+// ---- the readers of a result
+
+// The context's table, with the readers of the instruction. One step has it at a time.
+TZC_ERR TZC_PH_CollectDestUsages(TZC_PH_CONTEXT& context, NUR_Inst* inst, UseTable** outTable);
+
+// What a step says when a reader cannot take an instruction's place.
+struct MergeTexts {
+    uint32_t traceBits;
+    const char* inOtherBlock;
+    const char* between;
+    const char* sourceChanged;
+};
+// Whether the instruction's result is its readers' business alone.
+bool isMergeable(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t traceBits);
+// Whether the reader gets nothing but the instruction's result, and could read its sources instead.
+bool canReadThrough(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
+                    const MergeTexts& texts);
+
+// What the reader would read in place of the instruction's result: a source of that, modifiers and
+// all.
+NUR_Operand throughSource(Use use, const NUR_Inst* inst, uint32_t index);
+// A source of the reader becomes `value`, which is what throughSource() has given for `index`.
+TZC_ERR replaceSource(TZC_PH_CONTEXT& context, Use use, const NUR_Operand& value,
+                      const NUR_Inst* inst, uint32_t index);
+
+}  // namespace tzc

@@ -1,0 +1,26 @@
+// The algebraic identities of the simplifier, as data.
+#pragma once
+
+#include <span>
+
+#include "opt/common/code.h"
+
+namespace tzc {
+
+// A check of the instruction, or of one of its sources.
+struct TZC_SIMP_RULE_STEP {
+    bool (*holds)(const NUR_Inst* inst, const NUR_Operand* source);
+    uint32_t source;
+};
+
+// When all checks hold, the transform leaves an instruction that does the same more cheaply.
+struct SimplifyRule {
+    uint32_t opcode;
+    TZC_SIMP_RULE_STEP checks[2];  // the second may be left out
+    TZC_ERR (*transform)(NUR_Inst* inst);
+};
+
+// In the order in which they are tried.
+std::span<const SimplifyRule> TZC_SIMP_GetRules(uint32_t opcode);
+
+}  // namespace tzc

@@ -1,0 +1,375 @@
+// Local common subexpression elimination: an instruction whose result an earlier one of its block
+// still holds becomes a move from there, and its readers in the block read the earlier result.
+//
+// Expressions are found by a hash and forgotten through the registers that they watch, so a long
+// block costs no more for each instruction than a short one.
+#include "opt/common/chains.h"
+#include "opt/common/trace.h"
+#include "opt/common/watchers.h"
+#include "opt/passes.h"
+#include "support/map.h"
+
+using namespace tzc;
+
+namespace {
+
+enum : uint32_t {
+    kOptLoads = 0x1,
+    kOptAttributeLoads = 0x2,
+    kOptArithmetic = 0x4,
+};
+
+enum : uint32_t {
+    kTraceInputGraph = 0x1,
+    kTraceOutputGraph = 0x2,
+    kTraceBlockInput = 0x4,
+    kTraceBlockOutput = 0x8,
+    kTraceNew = 0x10,
+    kTraceCommon = 0x20,
+    kTraceReplacement = 0x40,
+    kTraceKills = 0x80,
+};
+
+#define TITLE "Local Common Subexpression Elimination"
+
+uint32_t optionFor(uint32_t opcode) {
+    switch (opcode) {
+        // clang-format off
+        case NUR_OP_LOAD: case NUR_OP_LOAD_S: case NUR_OP_LOAD_L: case NUR_OP_IMG_LOAD: case NUR_OP_IMG_LOAD_3D:
+            return kOptLoads;
+        case NUR_OP_ATTR_LD:
+            return kOptAttributeLoads;
+        case NUR_OP_MOVA: case NUR_OP_FLOOR: case NUR_OP_FIX: case NUR_OP_CEIL: case NUR_OP_FRAC:
+        case NUR_OP_RCP: case NUR_OP_RSQ: case NUR_OP_SQRT: case NUR_OP_NORM: case NUR_OP_SIN:
+        case NUR_OP_COS: case NUR_OP_TAN: case NUR_OP_ADD: case NUR_OP_SUB: case NUR_OP_MUL:
+        case NUR_OP_MUL_Z: case NUR_OP_NORM_MUL: case NUR_OP_DIV: case NUR_OP_MOD: case NUR_OP_REM:
+        case NUR_OP_MAX: case NUR_OP_MIN: case NUR_OP_POW: case NUR_OP_DP2: case NUR_OP_DP3:
+        case NUR_OP_DP4: case NUR_OP_LSHIFT: case NUR_OP_RSHIFT: case NUR_OP_MAD: case NUR_OP_FMA:
+            return kOptArithmetic;
+        // clang-format on
+        default:
+            return 0;
+    }
+}
+
+struct Expression {
+    NUR_Inst* inst;  // null once its value is lost
+    bool isCommon;
+};
+
+struct Context {
+    explicit Context(TZC_PASS_WORKER* worker)
+        : shader(shaderOf(worker)),
+          hw(hwConfigOf(worker)),
+          options(optionsOf<TZC_LCSE_OPTIONS>(worker)),
+          chains(worker),
+          trace(worker),
+          expressions(worker->mm),
+          newestByHash(worker->mm),
+          watchers(worker->mm),
+          memoryReads(worker->mm),
+          uses(worker->mm) {}
+
+    NUR_Shader* shader;
+    const TZC_HW_CONFIG* hw;
+    const TZC_LCSE_OPTIONS* options;
+    Chains chains;
+    Trace trace;
+    // of the block at hand; the other three hold places in the first
+    Vector<Expression> expressions;
+    Map<uint64_t, uint32_t> newestByHash;
+    Watchers<uint32_t> watchers;
+    Vector<uint32_t> memoryReads;
+    Vector<Use> uses;
+    bool isChanged = false;
+};
+
+// ---- finding
+
+uint64_t mix(uint64_t hash, uint64_t word) {
+    hash = (hash ^ word) * 0x9e3779b97f4a7c15;
+    return hash ^ hash >> 29;
+}
+
+uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
+    uint64_t hash = source->kind == NUR_OPND_TEXLD ? 0 : source->modifier | source->leftShift << 3;
+    if (isLiteral(source)) {
+        for (const uint32_t value : literalValues(shader, source)) hash = mix(hash, value);
+    } else if (namesSymbol(source->kind)) {
+        hash = mix(hash, uint64_t{source->symbol->id} << 32 | source->swizzle << 24 |
+                             source->subIndex << 20 |
+                             (static_cast<uint32_t>(source->index) & 0xfffff));
+    }
+    return hash;
+}
+
+// A load of one word may go to any channel.
+uint32_t shapeOf(const NUR_Inst* inst) {
+    const uint32_t enable = inst->dest->swizzle;
+    return isPlainLoad(inst->opcode) && channelCount(enable) == 1 ? uint32_t{NUR_ENABLE_X} : enable;
+}
+
+// The same when the first two sources change places, unless that is another expression.
+uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
+    const bool isCommutative = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_MUL ||
+                               inst->opcode == NUR_OP_MUL_Z || inst->opcode == NUR_OP_MAD;
+    uint64_t hash = mix(inst->opcode | shapeOf(inst) << 10 | inst->dest->modifier << 14 |
+                            NUR_Operand_GetPrecision(inst->dest) << 17,
+                        uint64_t{scalarTypeOf(inst->dest->typeId)} << 32);
+    for (uint32_t i = 0; i < inst->srcCount; ++i) {
+        hash += mix(hashOf(shader, inst->src[i]), isCommutative && i == 1 ? 0 : i);
+    }
+    return hash;
+}
+
+bool isCandidate(const Context& context, NUR_Inst* inst) {
+    if (!(optionFor(inst->opcode) & context.options->opts) || !isRegister(inst->dest) ||
+        NUR_Inst_IsPartialDestWrite(inst)) {
+        return false;
+    }
+    // An attribute load names its input, and reads no register of it.
+    bool isSeen = true;
+    forEachOperand(inst, [&](const NUR_Operand* operand) {
+        const bool isAttribute = inst->opcode == NUR_OP_ATTR_LD && operand == inst->src[0];
+        isSeen &= (isAttribute || !context.chains.hidden.has(operand)) && !hasRunTimeIndex(operand);
+    });
+    return isSeen;
+}
+
+// Sources that were left out are the same too.
+bool areIdentical(NUR_Shader* shader, const NUR_Inst* a, const NUR_Inst* b) {
+    NUR_Inst given[] = {*a, *b};
+    for (NUR_Inst& inst : given) {
+        while (inst.srcCount && inst.src[inst.srcCount - 1]->kind == NUR_OPND_UNDEF)
+            --inst.srcCount;
+    }
+    return NUR_Inst_Identical(&given[0], &given[1], shader, 1, 1);
+}
+
+Expression* tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, uint64_t hash) {
+    const uint32_t* place = context.newestByHash.find(hash);
+    Expression* found = place ? &context.expressions[*place] : nullptr;
+    const bool isSame = found && found->inst && shapeOf(found->inst) == shapeOf(inst) &&
+                        areIdentical(context.shader, found->inst, inst);
+    return isSame ? found : nullptr;
+}
+
+bool readsUniformBlock(const NUR_Inst* load) {
+    const NUR_Operand* base = load->src[0];
+    return load->opcode == NUR_OP_LOAD && namesUniform(base) &&
+           base->symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
+}
+
+// An instruction that overwrites its own source leaves no expression behind.
+TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
+    bool isLost = false;
+    forEachSource(inst, [&](NUR_Operand* source) {
+        isLost |= regsRead(inst, source).overlaps(regsWritten(inst));
+    });
+    if (isLost) return TZC_OK;
+    context.trace.show(kTraceNew, "Generated new expression:\n", inst);
+    const uint32_t place = context.expressions.size();
+    TZC_TRY(context.expressions.push({inst, false}));
+    TZC_TRY(context.newestByHash.set(hash, place));
+    TZC_TRY(context.watchers.add(regsWritten(inst), place));
+    for (NUR_Operand* source : sourcesOf(inst))
+        TZC_TRY(context.watchers.add(regsRead(inst, source), place));
+    return readsMemory(inst->opcode) && !readsUniformBlock(inst) ? context.memoryReads.push(place)
+                                                                 : TZC_OK;
+}
+
+// ---- forgetting
+
+// Whether a store cannot touch what a load has read.
+bool missesLoad(const NUR_Shader* shader, const NUR_Inst* store, const NUR_Inst* load) {
+    constexpr uint32_t kWidestAccess = 16;
+    if (!isPlainStore(store->opcode)) return false;
+    if (load->opcode == NUR_OP_ATTR_LD) return true;
+    if (!isPlainLoad(load->opcode) || !namesUniform(store->src[0]) || !namesUniform(load->src[0]))
+        return false;
+    // Two pointers that a kernel is given may lead into one buffer.
+    if (!NUR_Operand_IsSameSymbolAndIndexing(store->src[0], load->src[0])) {
+        return shader->clientApi != NUR_API_CL && !hasRunTimeIndex(store->src[0]);
+    }
+    const NUR_Operand* a = store->src[1];
+    const NUR_Operand* b = load->src[1];
+    if (a->kind != NUR_OPND_IMMEDIATE || b->kind != NUR_OPND_IMMEDIATE || isModified(a) ||
+        isModified(b))
+        return false;
+    return nurSwizzleChannel(store->src[0]->swizzle, 0) ==
+               nurSwizzleChannel(load->src[0]->swizzle, 0) &&
+           fitsOneRegister(store->dest->typeId) &&
+           std::max(a->immediate, b->immediate) - std::min(a->immediate, b->immediate) >=
+               kWidestAccess;
+}
+
+void kill(Context& context, uint32_t place, const NUR_Inst* killer) {
+    NUR_Inst* inst = std::exchange(context.expressions[place].inst, nullptr);
+    if (inst) context.trace.show(kTraceKills, "Expression:\n", inst, "is killed by:\n", killer);
+}
+
+void forgetMemory(Context& context, const NUR_Inst* inst) {
+    // So that no store has many loads to look at.
+    constexpr uint32_t kMostKept = 32;
+    uint32_t left = context.memoryReads.size();
+    context.memoryReads.eraseIf([&](uint32_t place) {
+        const NUR_Inst* load = context.expressions[place].inst;
+        if (left-- <= kMostKept && load && missesLoad(context.shader, inst, load)) return false;
+        kill(context, place, inst);
+        return true;
+    });
+}
+
+void forgetAll(Context& context) {
+    context.expressions.clear();
+    context.newestByHash.clear();
+    context.watchers.clear();
+    context.memoryReads.clear();
+}
+
+void forgetOverwritten(Context& context, NUR_Inst* inst) {
+    if (context.expressions.empty()) return;
+    if (isCall(inst)) return forgetAll(context);
+    const auto killByInst = [&](uint32_t place) { kill(context, place, inst); };
+    context.watchers.written(regsWritten(inst), killByInst);
+    if (writesMemory(inst->opcode) || ordersMemory(inst->opcode) || isEmit(inst))
+        forgetMemory(context, inst);
+    if (!isEmit(inst)) return;
+    for (const uint32_t reg : arrayOf<uint32_t>(context.chains.du->outputRegs)) {
+        context.watchers.written({reg, 1, NUR_ENABLE_XYZW}, killByInst);
+    }
+}
+
+// ---- replacing
+
+// Whether a reader of `inst` can read the result of `common` instead.
+bool canForward(const Context& context, Use use, NUR_Inst* inst, NUR_Inst* common) {
+    const Chains& chains = context.chains;
+    return !use.isOutput() && comesBefore(inst, use.inst) && !isModified(use.operand) &&
+           !isVisionInst(use.inst) && regsRead(use.inst, use.operand).count == 1 &&
+           !(use.inst->opcode == NUR_OP_LDARR && use.operand == use.inst->src[0]) &&
+           chains.onlyDefOf(use.inst, use.operand) == inst &&
+           !chains.writerBetween(inst, use.inst, regsWritten(common));
+}
+
+// There is no move between address registers, so a MOVA goes only when nobody reads it any more.
+bool canReplace(const Context& context, NUR_Inst* common, NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOVA) return true;
+    const Chains& chains = context.chains;
+    if (tzcHW_HasFeature(context.hw, TZC_HW_B0_REGISTER) &&
+        TZC_VEC_MovaIndexesUniform(chains, common) != TZC_VEC_MovaIndexesUniform(chains, inst)) {
+        return false;
+    }
+    return !regsWritten(inst).overlaps(regsWritten(common)) &&
+           chains.allUses(inst, [&](Use use) { return canForward(context, use, inst, common); });
+}
+
+TZC_ERR forward(Context& context, NUR_Inst* common, NUR_Inst* move) {
+    if (move->dest->modifier || regsWritten(move).overlaps(regsWritten(common))) return TZC_OK;
+    TZC_TRY(context.chains.collectUses(move, context.uses));
+    for (const Use use : context.uses) {
+        if (!canForward(context, use, move, common)) continue;
+        context.trace.show(kTraceReplacement, "change the use instruction:\n", use.inst);
+        forgetUsage(context.chains.du, use.inst, use.operand);
+        readThrough(use.inst, use.operand, move, 0);
+        TZC_TRY(context.chains.linkToDef(use.inst, use.operand, common));
+        context.trace.show(kTraceReplacement, "to:\n", use.inst, "\n");
+    }
+    return TZC_OK;
+}
+
+TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* inst) {
+    context.trace.show(kTraceReplacement, "To be replaced instruction:\n", inst);
+    forgetUsages(context.chains.du, inst);
+    becomeMove(inst, 0);
+    Value(common->dest).storeIn(inst->src[0]);
+    inst->dest->rounding = NUR_ROUND_NONE;
+    if (inst->dest->modifier > NUR_DSTMOD_SAT1) inst->dest->modifier = NUR_DSTMOD_NONE;
+    TZC_TRY(context.chains.linkToDef(inst, inst->src[0], common));
+    context.trace.show(kTraceReplacement, "Replaced instruction:\n", inst);
+    context.isChanged = true;
+    return forward(context, common, inst);
+}
+
+// ---- the walk
+
+TZC_ERR visit(Context& context, NUR_Inst* inst) {
+    if (!isCandidate(context, inst)) {
+        forgetOverwritten(context, inst);
+        return TZC_OK;
+    }
+    const uint64_t hash = hashOf(context.shader, inst);
+    Expression* found = tzcLCSE_FindAvailableExpression(context, inst, hash);
+    if (!found || !canReplace(context, found->inst, inst)) {
+        forgetOverwritten(context, inst);
+        return remember(context, inst, hash);
+    }
+    if (!std::exchange(found->isCommon, true)) {
+        context.trace.show(kTraceCommon, "common expression instruction:\n", found->inst);
+    }
+    const bool isAddress = inst->opcode == NUR_OP_MOVA;
+    TZC_TRY(tzcLCSE_ReplaceWithCommon(context, found->inst, inst));
+    forgetOverwritten(context, inst);
+    return isAddress ? context.chains.remove(inst) : TZC_OK;
+}
+
+TZC_ERR visit(Context& context, const NUR_Function* function) {
+    const Trace& trace = context.trace;
+    trace.print(kAnyTrace, "%s\n" TITLE " starts for function %s\n%s\n", kStars,
+                nameOfFunction(function), kStars);
+    trace.graph(kTraceInputGraph, TITLE ": input cfg of function", function);
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
+        if (!block->first) continue;
+        trace.block(kTraceBlockInput, TITLE " starts for BB", block, true);
+        for (NUR_Inst* inst : instsOf(block)) TZC_TRY(visit(context, inst));
+        forgetAll(context);
+        trace.block(kTraceBlockOutput, TITLE " ends for BB", block, true);
+    }
+    trace.graph(kTraceOutputGraph, TITLE ": output cfg of function", function);
+    trace.print(kAnyTrace, "%s\n" TITLE " ends for function %s\n%s\n", kStars,
+                nameOfFunction(function), kStars);
+    return TZC_OK;
+}
+
+}  // namespace
+
+void TZC_LCSE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags = TZC_PASS_NEEDS_CFG | TZC_PASS_NEEDS_DU_CHAINS;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask = TZC_PASS_LEVEL_LOW;
+    property->optionKind = TZC_OPTION_LCSE;
+}
+
+uint32_t TZC_LCSE_NeedRun(TZC_PASS_WORKER* worker) {
+    const uint32_t opts = optionsOf<TZC_LCSE_OPTIONS>(worker)->opts;
+    uint32_t candidates = 0;
+    return Trace(worker).isWatched() || anyInst(shaderOf(worker), [&](const NUR_Inst* inst) {
+               return optionFor(inst->opcode) & opts && ++candidates > 1;
+           });
+}
+
+TZC_ERR TZC_LCSE_Perform(TZC_PASS_WORKER* worker) {
+    Context context(worker);
+    const NUR_Shader* shader = context.shader;
+    const TZC_LCSE_OPTIONS* options = context.options;
+    if (!tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as)) {
+        context.trace.print(kAnyTrace, TITLE " skips shader(%d)\n", shader->id);
+        return TZC_OK;
+    }
+    context.trace.print(kAnyTrace, TITLE " starts for shader(%d)\n", shader->id);
+    TZC_TRY(context.chains.open());
+    TZC_TRY(context.watchers.open(shader));
+    uint32_t number = 0;
+    for (const NUR_Function* function : functionsOf(shader)) {
+        if (!tzcOPTN_CheckShaderIdRange(number, options->bf, options->af)) {
+            context.trace.print(kAnyTrace, TITLE " skips function(%d)\n", number);
+        } else if (firstInst(function)) {
+            TZC_TRY(visit(context, function));
+        }
+        ++number;
+    }
+    if (context.isChanged) context.chains.close();
+    context.trace.print(kAnyTrace, TITLE " ends for shader(%d)\n", shader->id);
+    context.trace.dump(0, "LCSE End");
+    return TZC_OK;
+}

@@ -1,0 +1,357 @@
+// A packed variable takes the place of its members: each member gets some of its channels, and
+// every operand that named a member names these.
+#include "opt/vectorize/io.h"
+
+#include <string_view>
+
+#include "nur/dump/trace.h"
+#include "nur/emitter.h"
+#include "nur/symbol/reg_symbol.h"
+#include "opt/common/code.h"
+#include "opt/common/variables.h"
+#include "support/map.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kNoLocation = UINT32_MAX;
+constexpr uint32_t kNoArray = UINT32_MAX;
+
+// ---- who may share
+
+bool isIoVariable(const NUR_Symbol* symbol) {
+    const uint32_t storage = symbol->storageClass;
+    return (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
+           ((storage >= NUR_STORAGE_IN && storage <= NUR_STORAGE_PATCH_OUT) ||
+            storage == NUR_STORAGE_INOUT);
+}
+
+// Of the symbol, or of its elements; null when that is no built-in type.
+const NUR_BuiltinTypeInfo* baseTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    const NUR_Type* type = typeAt(shader, symbol->typeId);
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    return type && isBuiltinType(type->typeId) ? &builtinType(type->typeId) : nullptr;
+}
+
+bool doTypesFit(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
+    const NUR_BuiltinTypeInfo* baseA = baseTypeOf(shader, a);
+    const NUR_BuiltinTypeInfo* baseB = baseTypeOf(shader, b);
+    if (!baseA || !baseB || baseA->componentTypeId != baseB->componentTypeId ||
+        (baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED) {
+        return false;
+    }
+    const NUR_Type* typeA = typeAt(shader, a->typeId);
+    const NUR_Type* typeB = typeAt(shader, b->typeId);
+    const bool isArray = typeA->kind == NUR_TYPEKIND_ARRAY;
+    if (isArray != (typeB->kind == NUR_TYPEKIND_ARRAY))
+        return isIoVariable(a) && !(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER);
+    if (isArray && arrayLengthOf(typeA) != arrayLengthOf(typeB)) return false;
+    return isIoVariable(a) || baseA->regCount == baseB->regCount;
+}
+
+std::string_view nameOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    return textAt(shader, symbol->nameId);
+}
+
+// "light." of "light.color".
+std::string_view qualifierOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
+    const std::string_view name = nameOf(shader, symbol);
+    return {name.data(), name.rfind('.') + 1};
+}
+
+bool areInterpolatedAlike(const NUR_Symbol* a, const NUR_Symbol* b) {
+    constexpr uint32_t kFlags =
+        NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE | NUR_SYMFLAG_FLAT | NUR_SYMFLAG_IOBLOCK_MEMBER;
+    return !((a->flags ^ b->flags) & kFlags) &&
+           !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE) &&
+           (!(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER) || a->ioBlockId == b->ioBlockId);
+}
+
+bool areCompatibleButForPrecision(const NUR_Shader* shader, const NUR_Symbol* a,
+                                  const NUR_Symbol* b) {
+    return a->storageClass == b->storageClass && a->kind == b->kind &&
+           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && doTypesFit(shader, a, b) &&
+           (!hasName(a) || qualifierOf(shader, a) == qualifierOf(shader, b)) &&
+           (!isIoVariable(a) || areInterpolatedAlike(a, b));
+}
+
+// ---- the packed variable
+
+// Where a member lies.
+struct TZC_VEC_IO_PACKED {
+    NUR_Symbol* variable;
+    uint32_t regOffset;
+    uint32_t channel;
+};
+using Packing = Map<const NUR_Symbol*, TZC_VEC_IO_PACKED>;  // by member
+
+using Members = std::span<NUR_Symbol* const>;
+Members membersOf(const TZC_VEC_IO_GROUP& group) {
+    return {group.members, group.count};
+}
+
+// The stages need not agree on the precision of what has its component given.
+bool canPack(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
+    if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
+    uint32_t channels = 0;
+    const NUR_Symbol* previous = group.members[0];
+    for (const NUR_Symbol* member : membersOf(group)) {
+        if (!areCompatibleButForPrecision(shader, member, previous) ||
+            (!group.isComponentMode && member->precision != previous->precision)) {
+            return false;
+        }
+        if (!group.isComponentMode || member->location == group.members[0]->location) {
+            channels += baseTypeOf(shader, member)->channels;
+        }
+        previous = member;
+    }
+    return channels <= NUR_CHANNEL_COUNT;
+}
+
+// "a+b", or "block.a+b" of "block.a" and "block.b".
+TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group,
+                      uint32_t* outId) {
+    constexpr uint32_t kOfInstance = NUR_SYMFLAG_IOBLOCK_MEMBER | NUR_SYMFLAG_INSTANCE_MEMBER;
+    Vector<char> joined(param.mm);
+    for (const NUR_Symbol* member : membersOf(group)) {
+        std::string_view name = nameOf(param.shader, member);
+        const bool isOfInstance = (member->flags & kOfInstance) == kOfInstance;
+        const size_t instanceLength = name.find('.') + 1;
+        if (member != group.members[0]) {
+            TZC_TRY(joined.push('+'));
+            if (isOfInstance) name.remove_prefix(instanceLength);
+        } else if (isOfInstance && !instanceLength) {
+            TZC_TRY(joined.push('.'));
+        }
+        for (const char letter : name) TZC_TRY(joined.push(letter));
+    }
+    if (group.count == 1 && group.isComponentMode) TZC_TRY(joined.push('+'));
+    TZC_TRY(joined.push('\0'));
+    return NUR_Shader_AddString(param.shader, joined.data(), outId);
+}
+
+struct Layout {
+    uint32_t location;
+    uint32_t typeId;
+    TZC_VEC_IO_PACKED places[NUR_CHANNEL_COUNT];
+};
+
+// Members with components may begin at different locations, when some are arrays.
+Layout layOut(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
+    Layout layout = {group.location};
+    const auto hasOwnLocation = [&](const NUR_Symbol* member) {
+        return group.isComponentMode && group.location != kNoLocation && member->location >= 0;
+    };
+    for (const NUR_Symbol* member : membersOf(group)) {
+        if (hasOwnLocation(member))
+            layout.location = std::min(layout.location, static_cast<uint32_t>(member->location));
+    }
+    uint32_t width = 0;
+    uint32_t regCount = 1;
+    uint32_t columns = 1;
+    bool isArray = false;
+    for (uint32_t i = 0; i < group.count; ++i) {
+        const NUR_Symbol* member = group.members[i];
+        TZC_VEC_IO_PACKED& place = layout.places[i];
+        place.channel = width;
+        uint32_t end = width + baseTypeOf(shader, member)->channels;
+        if (group.isComponentMode) NUR_Symbol_GetComponentRange(member, 0, &place.channel, &end);
+        if (hasOwnLocation(member))
+            place.regOffset = static_cast<uint32_t>(member->location) - layout.location;
+        width = std::max(width, end);
+        regCount = std::max(regCount, place.regOffset + NUR_Symbol_GetVirRegCount(shader, member));
+        columns = std::max(columns, baseTypeOf(shader, member)->regCount);
+        isArray |= typeAt(shader, member->typeId)->kind == NUR_TYPEKIND_ARRAY;
+    }
+    isArray = regCount > columns || (isArray && columns == 1);
+    layout.typeId = NUR_Shader_ComposeNonOpaqueArrayType(
+        shader, baseTypeOf(shader, group.members[0])->componentTypeId, width, isArray ? 1 : columns,
+        isArray ? regCount : kNoArray);
+    return layout;
+}
+
+void inheritQualities(NUR_Symbol* packed, const TZC_VEC_IO_GROUP& group) {
+    const NUR_Symbol* first = group.members[0];
+    packed->qualifier = group.isOutputSide ? 0 : NUR_QUALIFIER_CONST;
+    packed->ioBlockId = first->ioBlockId;
+    if (!(first->flags & NUR_SYMFLAG_FLAT))
+        packed->flags2 |= first->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE;
+    packed->flags2 |= membersOf(group).back()->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+    packed->precision = first->precision;
+    bool isUsed = false;
+    for (NUR_Symbol* member : membersOf(group)) {
+        isUsed |= !(member->flags & NUR_SYMFLAG_UNUSED);
+        packed->precision = std::max<uint32_t>(packed->precision, member->precision);
+        packed->flags |= member->flags;
+        member->flags |= NUR_SYMFLAG_VECTORIZED_OUT;
+    }
+    if (isUsed) packed->flags &= ~NUR_SYMFLAG_UNUSED;
+}
+
+TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed, bool isOutputSide) {
+    const uint32_t storage = packed->storageClass;
+    NUR_IdList* list = storage == NUR_STORAGE_PATCH_OUT ? &shader->perPatchOutputRegs
+                       : storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_INOUT
+                           ? &shader->outputRegs
+                           : nullptr;
+    allocateRegs(packed, NUR_Symbol_GetVirRegCount(shader, packed));
+    for (uint32_t i = 0; i < ownRegCount(packed); ++i) {
+        NUR_Symbol* reg;
+        TZC_TRY(addRegSymbol(packed, i, baseTypeOf(shader, packed)->rowTypeId, &reg));
+        if (list && isOutputSide) TZC_TRY(NUR_IdList_Add(list, reg->id));
+    }
+    return TZC_OK;
+}
+
+// The members stand side by side among the captured varyings.
+void replaceInFeedback(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group,
+                       const NUR_Symbol* packed) {
+    NUR_IdList* varyings = shader->transformFeedback.varyings;
+    const uint32_t first =
+        varyings ? NUR_IdList_FindIndex(varyings, group.members[0]->id) : NUR_NONE;
+    if (first == NUR_NONE) return;
+    const auto replace = [&](auto* entries, uint32_t& count, const auto& entry) {
+        if (first >= count) return;
+        entries[first] = entry;
+        auto* end = std::copy(entries + std::min(first + group.count, count), entries + count,
+                              entries + first + 1);
+        count = static_cast<uint32_t>(end - entries);
+    };
+    replace(varyings->ids, varyings->count, packed->id);
+    if (NUR_ValueList* infos = shader->transformFeedback.regInfos) {
+        replace(static_cast<NUR_FeedbackRegInfo*>(infos->elements), infos->count,
+                NUR_FeedbackRegInfo{.symbolId = packed->id,
+                                    .itemCount = static_cast<int32_t>(ownRegCount(packed))});
+    }
+}
+
+TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packing& packing) {
+    NUR_Shader* shader = param.shader;
+    uint32_t nameId, id;
+    TZC_TRY(addJoinedName(param, group, &nameId));
+    Layout layout = layOut(shader, group);
+    if (!layout.typeId) return TZC_ERR_INVALID_DATA;
+    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId, typeAt(shader, layout.typeId),
+                                 group.members[0]->storageClass, &id));
+    NUR_Symbol* packed = symbolAt(shader, id);
+    packed->location = static_cast<int32_t>(layout.location);
+    packed->layoutFlags = layout.location == kNoLocation ? 0 : NUR_LAYOUT_HAS_LOCATION;
+    inheritQualities(packed, group);
+    TZC_TRY(addRegs(shader, packed, group.isOutputSide));
+    if (group.isFeedback) replaceInFeedback(shader, group, packed);
+    for (uint32_t i = 0; i < group.count; ++i) {
+        layout.places[i].variable = packed;
+        TZC_TRY(packing.set(group.members[i], layout.places[i]));
+    }
+    return TZC_OK;
+}
+
+// ---- the code
+
+// What stands for a member or for one of its registers, null for any other symbol.
+NUR_Symbol* TZC_VEC_FindPackedSymbol(const Packing& packing, const NUR_Symbol* symbol,
+                                     uint32_t* outChannel) {
+    const NUR_Symbol* member =
+        symbol && symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : symbol;
+    const TZC_VEC_IO_PACKED* place = packing.find(member);
+    if (!place) return nullptr;
+    *outChannel = place->channel;
+    if (symbol == member && !place->regOffset) return place->variable;
+    const uint32_t offset = place->regOffset + firstRegOf(symbol) - firstRegOf(member);
+    return NUR_Shader_FindVirRegSymbol(shaderOf(member), place->variable->firstVirReg + offset);
+}
+
+void rewriteIndex(NUR_Shader* shader, const Packing& packing, NUR_Operand* operand) {
+    if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
+    uint32_t channel;
+    if (const NUR_Symbol* index =
+            TZC_VEC_FindPackedSymbol(packing, symbolAt(shader, indexSymbolId(operand)), &channel)) {
+        NUR_Operand_SetRelIndexing(operand, index->id);
+        operand->indexMode += channel;
+    }
+}
+
+void rewriteSource(const Packing& packing, NUR_Operand* source) {
+    uint32_t offset;
+    NUR_Symbol* packed = source->kind == NUR_OPND_SYMBOL
+                             ? TZC_VEC_FindPackedSymbol(packing, source->symbol, &offset)
+                             : nullptr;
+    if (!packed) return;
+    source->symbol = packed;
+    for (uint32_t lane = 0; lane < NUR_CHANNEL_COUNT; ++lane) {
+        const uint32_t channel =
+            std::min<uint32_t>(nurSwizzleChannel(source->swizzle, lane) + offset, NUR_CHANNEL_W);
+        source->swizzle = nurSwizzleSetChannel(source->swizzle, lane, channel);
+    }
+}
+
+uint32_t movedUp(uint32_t swizzle, uint32_t offset) {
+    return NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << offset);
+}
+
+bool followsDest(const NUR_Inst* inst, uint32_t source) {
+    return NUR_Inst_IsComponentwise(inst) ||
+           nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), source) ||
+           (inst->opcode == NUR_OP_STARR && source == 1);
+}
+
+bool writesAnyChannels(const NUR_Inst* inst) {
+    return NUR_Inst_IsComponentwise(inst) || inst->opcode == NUR_OP_STARR ||
+           inst->opcode == NUR_OP_ATTR_LD ||
+           (writesMemory(inst->opcode) && !readsMemory(inst->opcode));
+}
+
+TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
+    uint32_t offset;
+    NUR_Operand* dest = inst->dest;
+    NUR_Symbol* packed = dest && dest->kind == NUR_OPND_SYMBOL
+                             ? TZC_VEC_FindPackedSymbol(packing, dest->symbol, &offset)
+                             : nullptr;
+    if (!packed) return TZC_OK;
+    NUR_Operand moved = *dest;
+    moved.symbol = packed;
+    moved.swizzle = dest->swizzle << offset & NUR_ENABLE_XYZW;
+    if (offset && !writesAnyChannels(inst)) {
+        const Value result = dest;
+        moved.modifier = moved.rounding = 0;
+        Emitter code = Emitter::after(inst);
+        code.into(&moved).mov(result.withSwizzle(movedUp(result.operand().swizzle, offset)));
+        return code.finish();
+    }
+    *dest = moved;
+    for (uint32_t i = 0; i < inst->srcCount; ++i) {
+        NUR_Operand* source = inst->src[i];
+        if (followsDest(inst, i) && (namesSymbol(source->kind) || source->kind == NUR_OPND_CONST)) {
+            source->swizzle = movedUp(source->swizzle, offset);
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
+                                       const NUR_Symbol* b) {
+    return a->precision == b->precision && areCompatibleButForPrecision(shader, a, b);
+}
+
+TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param) {
+    NUR_Shader* shader = param->shader;
+    Packing packing(param->mm);
+    for (const TZC_VEC_IO_GROUP& group : std::span(param->groups, param->groupCount)) {
+        if (canPack(shader, group)) TZC_TRY(pack(*param, group, packing));
+    }
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : packing.empty() ? InstRange(nullptr, nullptr) : instsOf(function)) {
+            forEachOperand(inst,
+                           [&](NUR_Operand* operand) { rewriteIndex(shader, packing, operand); });
+            forEachSource(inst, [&](NUR_Operand* source) { rewriteSource(packing, source); });
+            TZC_TRY(rewriteDest(packing, inst));
+        }
+    }
+    dumpIfAsked(shader, "After IO vectorization.");
+    return TZC_OK;
+}

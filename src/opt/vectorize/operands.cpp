@@ -1,0 +1,147 @@
+// Judges and merges one pair of operands, by a table of their kinds.
+#include "opt/vectorize/io.h"
+#include "opt/vectorize/vectorize.h"
+#include "tzc/nur/symbol.h"
+
+namespace tzc {
+namespace {
+
+// ---- symbols
+
+// Whether the operand's register is all of its value, and nobody outside the code sees it.
+bool isMovable(const NUR_Operand* operand) {
+    return isRegister(operand) && !namesInput(operand) && !namesOutput(operand) &&
+           !NUR_Symbol_SpansMultipleRegs(operand->symbol);
+}
+
+Likeness TZC_VEC_CompareRegSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    if (pair.isArrayIndex() && !NUR_Operand_Identical(pair.a, pair.b, vec.shader))
+        return Likeness::kUnlike;
+    return NUR_Operand_IsSameSymbolAndIndexing(pair.a, pair.b) ? Likeness::kSame
+                                                               : Likeness::kUnlike;
+}
+
+Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    const NUR_Operand* a = pair.a;
+    const NUR_Operand* b = pair.b;
+    if (a->symbol == b->symbol || pair.isArrayIndex()) return TZC_VEC_CompareRegSymbols(vec, pair);
+    const bool canShare = isRegister(a) && regOf(a) != regOf(b) &&
+                          tzcVEC_AreIoSymbolsCompatible(vec.shader, a->symbol, b->symbol) &&
+                          isMovable(a) && isMovable(b);
+    return canShare ? Likeness::kReconcilable : Likeness::kUnlike;
+}
+
+// Two sources come to read one register when the writer of B's moves into A's.
+TZC_ERR TZC_VEC_CheckSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair,
+                             const Alignment& alignment) {
+    if (pair.a->isDest) return TZC_VEC_RelocateDest(vec, pair.instA, pair.instB, alignment);
+    NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
+    NUR_Inst* writerB = writerA ? vec.chains.onlyDefOf(pair.instB, pair.b) : nullptr;
+    if (!writerB || writerB == pair.instA || writerB == pair.instB ||
+        writerA->opcode == NUR_OP_STARR)
+        return TZC_OK;
+    if (isPlainLoad(writerA->opcode) && isPlainLoad(writerB->opcode) &&
+        !tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD))
+        return TZC_OK;
+    return TZC_VEC_RelocateDest(vec, writerA, writerB, {});
+}
+
+uint32_t withLanesOf(uint32_t swizzle, uint32_t other, uint32_t lanes) {
+    for (const uint32_t lane : Channels(lanes))
+        swizzle = nurSwizzleSetChannel(swizzle, lane, nurSwizzleChannel(other, lane));
+    return swizzle;
+}
+
+TZC_ERR mergeDests(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32_t enableB) {
+    NUR_Operand* dest = pair.a;
+    dest->swizzle |= enableB;
+    widenOperandType(dest, dest->swizzle);
+    TZC_VEC_WidenSymbolType(dest->symbol, dest->swizzle);
+    pair.instA->typeId = dest->typeId;
+    TZC_TRY(recordDefs(vec.chains.du, pair.instA));
+    return takeOverUsages(vec.chains.du, pair.instA, pair.instB);
+}
+
+TZC_ERR TZC_VEC_MergeSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32_t enableB) {
+    if (pair.a->isDest) return mergeDests(vec, pair, enableB);
+    if (pair.isArrayIndex()) return TZC_OK;
+    NUR_Operand* source = pair.a;
+    const uint32_t enable = pair.instA->dest->swizzle;
+    source->swizzle = NUR_Swizzle_FillDisabledFromPrevious(
+        enable, withLanesOf(source->swizzle, pair.b->swizzle, enableB));
+    widenOperandType(source, enable);
+    vec.chains.dropUnreadChannels(pair.instA, source);
+    return copyUsage(vec.chains.du, pair.instA, source, pair.instB, pair.b);
+}
+
+// ---- immediates and constants
+
+Likeness TZC_VEC_CompareConsts(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    constexpr uint32_t kMostMergedConstants = 700;
+    const bool canMerge =
+        vec.mergedConstants.size() <= kMostMergedConstants &&
+        (!pair.isArrayIndex() || NUR_Operand_Identical(pair.a, pair.b, vec.shader));
+    return canMerge ? Likeness::kSame : Likeness::kUnlike;
+}
+
+TZC_ERR TZC_VEC_UpdateConstTable(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    vec.mergedConstants.erase(pair.b);
+    return vec.mergedConstants.set(pair.a);
+}
+
+TZC_ERR TZC_VEC_MergeConstConst(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32_t enableB) {
+    if (pair.isArrayIndex()) return TZC_OK;
+    LaneValues values = literalValues(vec.shader, pair.a);
+    const LaneValues valuesB = literalValues(vec.shader, pair.b);
+    for (const uint32_t lane : Channels(enableB)) values[lane] = valuesB[lane];
+    TZC_TRY(setConstant(vec.shader, pair.a, scalarTypeOf(pair.a->typeId), values,
+                        pair.instA->dest->swizzle));
+    return TZC_VEC_UpdateConstTable(vec, pair);
+}
+constexpr auto TZC_VEC_MergeImmConst = TZC_VEC_MergeConstConst;
+constexpr auto TZC_VEC_MergeConstImm = TZC_VEC_MergeConstConst;
+
+TZC_ERR TZC_VEC_MergeImmImm(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32_t enableB) {
+    return pair.a->immediate == pair.b->immediate ? TZC_OK
+                                                  : TZC_VEC_MergeConstConst(vec, pair, enableB);
+}
+
+// ---- the table
+
+struct Row {
+    uint32_t kindA;
+    uint32_t kindB;
+    TZC_VEC_OPND_HANDLER handler;
+};
+
+constexpr Row kHandlers[] = {
+    {NUR_OPND_SYMBOL,
+     NUR_OPND_SYMBOL,
+     {TZC_VEC_CompareSymbols, TZC_VEC_CheckSymbols, TZC_VEC_MergeSymbols}},
+    {NUR_OPND_VIRREG, NUR_OPND_VIRREG, {TZC_VEC_CompareRegSymbols, nullptr, TZC_VEC_MergeSymbols}},
+    {NUR_OPND_IMMEDIATE, NUR_OPND_IMMEDIATE, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeImmImm}},
+    {NUR_OPND_IMMEDIATE, NUR_OPND_CONST, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeImmConst}},
+    {NUR_OPND_CONST, NUR_OPND_IMMEDIATE, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeConstImm}},
+    {NUR_OPND_CONST, NUR_OPND_CONST, {TZC_VEC_CompareConsts, nullptr, TZC_VEC_MergeConstConst}},
+};
+
+bool areReadAlike(const NUR_Operand* a, const NUR_Operand* b) {
+    constexpr uint32_t kOrdered = NUR_SRCMOD_ABS | NUR_SRCMOD_NEG;
+    return a->modifier == b->modifier && a->rounding == b->rounding &&
+           a->leftShift == b->leftShift &&
+           ((a->modifier & kOrdered) != kOrdered || a->modifierOrder == b->modifierOrder) &&
+           scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
+}
+
+}  // namespace
+
+Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair) {
+    for (const Row& row : kHandlers) {
+        if (row.kindA != pair.a->kind || row.kindB != pair.b->kind) continue;
+        pair.handler = &row.handler;
+        return areReadAlike(pair.a, pair.b) ? row.handler.compare(vec, pair) : Likeness::kUnlike;
+    }
+    return Likeness::kUnlike;
+}
+
+}  // namespace tzc

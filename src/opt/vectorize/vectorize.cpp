@@ -1,0 +1,325 @@
+// Local vectorization packs narrow work of one block into fewer, wider instructions: two of the
+// same opcode whose results land in one register, or can be made to, become one.
+//
+// A pair that fails a later test keeps what earlier steps have changed; each of those leaves the
+// shader computing the same.
+#include "opt/vectorize/vectorize.h"
+
+#include "opt/common/trace.h"
+#include "opt/passes.h"
+#include "tzc/nur/symbol.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+// ---- one pair
+
+bool TZC_VEC_DefIsPerPatch(const TZC_VEC& vec, const NUR_Inst* inst) {
+    const uint32_t def =
+        findDef(vec.chains.du, inst, regOf(inst->dest), firstChannel(inst->dest->swizzle));
+    return def != NUR_NONE && defAt(vec.chains.du, def)->flags & TZC_DEF_PER_PATCH;
+}
+
+bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (!isRegister(inst->dest) || inst->dest->swizzle == NUR_ENABLE_XYZW || !inst->dest->swizzle ||
+        opcode == NUR_OP_MOD || opcodeInfo(opcode).flags & NUR_OPF_SCALAR ||
+        !(worksByChannel(inst) || opcode == NUR_OP_LDARR) || inst->isPacked || inst->isKept) {
+        return false;
+    }
+    bool isPlain = true;
+    forEachOperand(inst, [&](const NUR_Operand* operand) {
+        isPlain &=
+            hasPlainType(operand) && !hasRunTimeIndex(operand) && !vec.chains.hidden.has(operand);
+    });
+    return isPlain &&
+           !vec.chains.hidden.has(opcode == NUR_OP_LDARR ? regsRead(inst, inst->src[0]) : Regs{}) &&
+           !TZC_VEC_DefIsPerPatch(vec, inst);
+}
+
+// There is one address register, whose channels the MOVAs in between would want.
+bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours) {
+    if (!areNeighbours ||
+        (vec.shader->kind == NUR_SHADER_FRAGMENT && channelCount(a->dest->swizzle) > 1))
+        return false;
+    if (tzcHW_HasFeature(vec.hw, TZC_HW_B0_REGISTER) &&
+        (TZC_VEC_MovaIndexesUniform(vec.chains, a) || TZC_VEC_MovaIndexesUniform(vec.chains, b))) {
+        return false;
+    }
+    const NUR_Inst* inst = b->prev;
+    while (inst->opcode != NUR_OP_MOVA) inst = inst->prev;
+    return inst == a;
+}
+
+// Calls visit(pair) for each source that the two instructions have, until that returns false.
+template <class Visit>
+bool allSourcePairs(NUR_Inst* a, NUR_Inst* b, Visit visit) {
+    for (uint32_t i = 0; i < a->srcCount; ++i) {
+        TZC_VEC_OPND_PAIR pair = {a, b, a->src[i], b->src[i]};
+        const bool isAbsent = pair.a->kind == NUR_OPND_UNDEF && pair.b->kind == NUR_OPND_UNDEF;
+        if (!isAbsent && !visit(pair)) return false;
+    }
+    return true;
+}
+
+bool areAlike(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+    if (a->condition != b->condition || a->srcCount != b->srcCount ||
+        a->threadMode != b->threadMode ||
+        (a->dest->swizzle & b->dest->swizzle && NUR_Inst_IsPartialDestWrite(a))) {
+        return false;
+    }
+    const auto mayMerge = [&](TZC_VEC_OPND_PAIR pair) {
+        return TZC_VEC_ClassifyOperandPair(vec, pair) != Likeness::kUnlike;
+    };
+    return allSourcePairs(a, b, mayMerge) && mayMerge({a, b, a->dest, b->dest});
+}
+
+// When B overwrites what A has made for one reader, that gets a register of its own.
+TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
+    NUR_Operand* dest = a->dest;
+    Use use;
+    if (a->opcode == NUR_OP_MOVA || dest->symbol != b->dest->symbol ||
+        dest->swizzle != b->dest->swizzle || namesOutput(dest) ||
+        NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
+        !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, 1, &use.inst, &use.operand, nullptr) ||
+        use.isOutput() || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
+        return TZC_OK;
+    }
+    NUR_Symbol* fresh;
+    TZC_TRY(addRegister(vec.shader, dest->typeId, dest->symbol->precision, &fresh));
+    const uint32_t storage = dest->symbol->storageClass;
+    if (storage == NUR_STORAGE_LOCAL || storage == NUR_STORAGE_GLOBAL ||
+        storage == NUR_STORAGE_REGISTER)
+        fresh->storageClass = storage;
+    forgetUsage(vec.chains.du, use.inst, use.operand);
+    forgetDefs(vec.chains.du, a);
+    dest->symbol = use.operand->symbol = fresh;
+    vec.isChanged = true;
+    TZC_TRY(recordDefs(vec.chains.du, a));
+    return vec.chains.linkToDef(use.inst, use.operand, a);
+}
+
+// Whether `inst`, which is one of the two, does the same in the place of the other.
+bool canChangePlace(const TZC_VEC& vec, NUR_Inst* inst, NUR_Inst* a, NUR_Inst* b) {
+    const Chains& chains = vec.chains;
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (chains.writerBetween(a, b, regsRead(inst, source))) return false;
+    }
+    return !chains.readerBetween(a, b, regsWritten(inst)) &&
+           !chains.writerBetween(a, b, regsWritten(inst));
+}
+
+bool readsResult(NUR_Inst* b, NUR_Inst* a) {
+    return std::ranges::any_of(sourcesOf(b), [&](NUR_Operand* source) {
+        return regsRead(b, source).overlaps(regsWritten(a));
+    });
+}
+
+// Brings the pair into one register, where it is not and can be.
+TZC_ERR reconcile(TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair, const Alignment& alignment) {
+    const bool needsCheck = TZC_VEC_ClassifyOperandPair(vec, pair) == Likeness::kReconcilable;
+    return needsCheck ? pair.handler->check(vec, pair, alignment) : TZC_OK;
+}
+
+// The sources are the same symbols, or literals.
+Alignment alignmentOf(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+    Alignment alignment;
+    // A reader in between has B's result of the round before.
+    if (NUR_Inst_IsPartialDestWrite(a) || vec.chains.readerBetween(a, b, regsWritten(b)))
+        return alignment;
+    const auto isSameValue = [&](uint32_t laneA, uint32_t laneB) {
+        return allSourcePairs(a, b, [&](const TZC_VEC_OPND_PAIR& pair) {
+            if (pair.isArrayIndex()) return true;
+            if (isLiteral(pair.a))
+                return literalValues(vec.shader, pair.a)[laneA] ==
+                       literalValues(vec.shader, pair.b)[laneB];
+            return nurSwizzleChannel(pair.a->swizzle, laneA) ==
+                   nurSwizzleChannel(pair.b->swizzle, laneB);
+        });
+    };
+    for (const uint32_t laneB : Channels(b->dest->swizzle)) {
+        for (const uint32_t laneA : Channels(a->dest->swizzle)) {
+            if (!isSameValue(laneA, laneB)) continue;
+            alignment.channels |= 1u << laneB;
+            alignment.toA = nurSwizzleSetChannel(alignment.toA, laneB, laneA);
+            break;
+        }
+    }
+    return alignment;
+}
+
+enum class Outcome {
+    kApart,
+    kAtA,
+    kAtB
+};
+
+// Makes both instructions read and write the same registers, if that can be done. B may be left
+// with no channel at all.
+TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogether) {
+    TZC_ERR err = TZC_OK;
+    const auto isSame = [&](TZC_VEC_OPND_PAIR& pair) {
+        return TZC_VEC_ClassifyOperandPair(vec, pair) == Likeness::kSame;
+    };
+    const auto makeSame = [&](TZC_VEC_OPND_PAIR& pair) {
+        return !(err = reconcile(vec, pair, {})) && isSame(pair);
+    };
+    // What one source gains, an earlier one may lose.
+    *outAreTogether = allSourcePairs(a, b, makeSame) && allSourcePairs(a, b, isSame);
+    if (!*outAreTogether) return err;
+
+    TZC_VEC_OPND_PAIR dests = {a, b, a->dest, b->dest};
+    Alignment alignment = alignmentOf(vec, a, b);
+    const uint32_t enable = b->dest->swizzle;
+    if (alignment.channels && (!isSame(dests) || alignment.toA != NUR_SWIZZLE_XYZW))
+        TZC_TRY(foldAlignedChannels(vec, a, b, alignment));
+    if (!b->dest->swizzle) return TZC_OK;
+    if (b->dest->swizzle != enable) alignment = {};
+    TZC_TRY(reconcile(vec, dests, alignment));
+    *outAreTogether = isSame(dests) && allSourcePairs(a, b, isSame);
+    return TZC_OK;
+}
+
+TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+    TZC_ERR err = TZC_OK;
+    const auto mergePair = [&](TZC_VEC_OPND_PAIR pair) {
+        (void)TZC_VEC_ClassifyOperandPair(vec, pair);
+        return !(err = pair.handler->merge(vec, pair, b->dest->swizzle));
+    };
+    if (mergePair({a, b, a->dest, b->dest})) allSourcePairs(a, b, mergePair);
+    return err;
+}
+
+TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
+    *outcome = Outcome::kApart;
+    if (!areAlike(vec, a, b) ||
+        (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
+        return TZC_OK;
+    TZC_TRY(giveFreshRegister(vec, a, b));
+    if (readsResult(b, a)) return TZC_OK;
+    const bool isAtA = canChangePlace(vec, b, a, b);
+    if (!isAtA && !canChangePlace(vec, a, a, b)) return TZC_OK;
+    bool areTogether;
+    TZC_TRY(bringTogether(vec, a, b, &areTogether));
+    if (!areTogether) return TZC_OK;
+
+    const bool isMerged = b->dest->swizzle != 0;
+    *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
+    if (isMerged) TZC_TRY(merge(vec, a, b));
+    if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
+    for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);
+    vec.isChanged = true;
+    return vec.chains.remove(b);
+}
+
+// ---- one block
+
+// The candidates with one opcode, in the order of the block.
+using Group = std::span<NUR_Inst*>;
+
+void erase(Group& group, size_t index) {
+    std::shift_left(group.begin() + static_cast<ptrdiff_t>(index), group.end(), 1);
+    group = group.first(group.size() - 1);
+}
+
+TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
+    // Bounds the pairs that are tried in a large group.
+    constexpr size_t kEffort = 20000;
+    for (size_t i = 0; i < group.size(); ++i) {
+        for (size_t j = i + 1; j < group.size() && j < kEffort / group.size();) {
+            Outcome outcome;
+            TZC_TRY(tryPair(vec, group[i], group[j], j == i + 1, &outcome));
+            if (outcome == Outcome::kApart) {
+                ++j;
+            } else if (outcome == Outcome::kAtA) {
+                erase(group, j);
+            } else {
+                group[j] = group[i];
+                erase(group, i);
+                i = j - 1;
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+// The groups, in the order in which their opcodes first occur, lie in `candidates`.
+TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_Inst*>& candidates,
+                   Vector<Group>& groups) {
+    candidates.clear();
+    groups.clear();
+    for (NUR_Inst* inst : instsOf(block)) {
+        if (isCandidate(vec, inst)) TZC_TRY(candidates.push(inst));
+    }
+    std::ranges::sort(candidates, {}, [](const NUR_Inst* inst) {
+        return std::pair<uint32_t, uint32_t>(inst->opcode + 0u, inst->id + 0u);
+    });
+    for (NUR_Inst** first = candidates.begin(); first != candidates.end();
+         first += groups.back().size()) {
+        const auto isOther = [first](const NUR_Inst* inst) {
+            return inst->opcode != (*first)->opcode;
+        };
+        TZC_TRY(groups.push(Group(first, std::find_if(first, candidates.end(), isOther))));
+    }
+    std::ranges::sort(groups, {}, [](Group group) { return group[0]->id + 0u; });
+    return TZC_OK;
+}
+
+// The channels of what a vision instruction writes are not those of its type.
+void TZC_VEC_Prepare(const NUR_Shader* shader) {
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (isVisionInst(inst) && inst->dest->kind == NUR_OPND_SYMBOL)
+                inst->dest->symbol->flags |= NUR_SYMFLAG_UNDEFINED;
+        }
+    }
+}
+
+}  // namespace
+
+void TZC_VEC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags = TZC_PASS_NEEDS_CFG | TZC_PASS_NEEDS_DU_CHAINS;
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask = TZC_PASS_LEVEL_LOW;
+    property->optionKind = TZC_OPTION_VEC;
+}
+
+uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
+    const auto* options = optionsOf<TZC_VEC_OPTIONS>(worker);
+    if (!ztUseFullNewLinker(tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_FULL_LINKER)) ||
+        !tzcOPTN_CheckShaderIdRange(shaderOf(worker)->id, options->bs, options->as)) {
+        return 0;
+    }
+    bool isSeen[NUR_OP_MAXOPCODE] = {};
+    return Trace(worker).isWatched() || anyInst(shaderOf(worker), [&](const NUR_Inst* inst) {
+               return isRegister(inst->dest) && inst->dest->swizzle != NUR_ENABLE_XYZW &&
+                      std::exchange(isSeen[inst->opcode], true);
+           });
+}
+
+TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
+    // In a block of many kinds of work, one merge often opens the way for another.
+    constexpr uint32_t kGroupsForOneRound = 4;
+    TZC_VEC vec(worker);
+    const Trace trace(worker);
+    TZC_TRY(vec.chains.open());
+    TZC_VEC_Prepare(vec.shader);
+    trace.dump(0, "Before local vectorization");
+    Vector<NUR_Inst*> candidates(worker->mm);
+    Vector<Group> groups(worker->mm);
+    for (NUR_Function* function : functionsOf(vec.shader)) {
+        vec.shader->currentFunction = function;
+        for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
+            if (block->instCount < 2) continue;
+            TZC_TRY(formGroups(vec, block, candidates, groups));
+            for (uint32_t rounds = groups.size() > kGroupsForOneRound ? 2 : 1; rounds; --rounds) {
+                for (Group& group : groups) TZC_TRY(vectorizeGroup(vec, group));
+            }
+        }
+    }
+    if (vec.isChanged) vec.chains.close();
+    trace.dump(0, "After local vectorization");
+    return TZC_OK;
+}

@@ -1,0 +1,71 @@
+// What the files of the local vectorizer share. It merges a later instruction B of a block into an
+// earlier one, A, with the same opcode, one pair of operands at a time.
+#pragma once
+
+#include "opt/common/chains.h"
+#include "support/map.h"
+
+namespace tzc {
+
+struct TZC_VEC {
+    explicit TZC_VEC(TZC_PASS_WORKER* worker)
+        : shader(shaderOf(worker)),
+          hw(hwConfigOf(worker)),
+          chains(worker),
+          mergedConstants(worker->mm),
+          uses(worker->mm) {}
+
+    NUR_Shader* shader;
+    const TZC_HW_CONFIG* hw;
+    Chains chains;
+    Set<const NUR_Operand*> mergedConstants;  // each will take a constant register
+    Vector<Use> uses;
+    bool isChanged = false;
+};
+
+// The channels of B's result that are channels of A's as well.
+struct Alignment {
+    uint32_t channels = 0;
+    uint32_t toA = NUR_SWIZZLE_XYZW;
+};
+
+enum class Likeness {
+    kSame,
+    kReconcilable,  // in different registers, which a check may make one
+    kUnlike,
+};
+
+struct TZC_VEC_OPND_PAIR;
+
+// What to do with two operands of certain kinds.
+struct TZC_VEC_OPND_HANDLER {
+    Likeness (*compare)(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair);
+    // Makes a reconcilable pair the same, if it can; the code does what it did in any case.
+    TZC_ERR (*check)(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, const Alignment& alignment);
+    // Lets A's operand serve B's channels too. The sources come after the destination.
+    TZC_ERR (*merge)(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair, uint32_t enableB);
+};
+
+// The operands of both instructions in one position.
+struct TZC_VEC_OPND_PAIR {
+    NUR_Inst* instA;
+    NUR_Inst* instB;
+    NUR_Operand* a;
+    NUR_Operand* b;
+    const TZC_VEC_OPND_HANDLER* handler;
+
+    bool isArrayIndex() const { return instA->opcode == NUR_OP_LDARR && a == instA->src[1]; }
+};
+
+// Chooses the pair's handler and compares.
+Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair);
+
+// ---- moving results to other channels
+
+// B writes free channels of A's register in place of its own, if it can; its readers follow.
+TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment);
+// The readers of the aligned channels read A's, if they can, and B loses these channels: perhaps
+// all.
+TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignment& alignment);
+
+}  // namespace tzc

@@ -1,0 +1,76 @@
+// Executable profiles in files. There is neither a version nor a length: tags of four letters keep
+// the reader in step.
+#include "profile/binary/program.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kFirstCapacity = 1024;
+
+bool isKnown(uint32_t kind) {
+    return kind >= TZC_EP_SHADER && kind <= TZC_EP_PROGRAM;
+}
+
+template <class Io>
+void describeBody(Io& io, uint32_t kind, void* profile) {
+    switch (kind) {
+        case TZC_EP_SHADER:
+            return describe(io, *static_cast<Sep*>(profile));
+        case TZC_EP_KERNEL:
+            return describe(io, *static_cast<Kep*>(profile));
+        case TZC_EP_PROGRAM:
+            return describe(io, *static_cast<Pep*>(profile));
+    }
+}
+
+void initialize(uint32_t kind, void* profile) {
+    if (kind == TZC_EP_SHADER) (void)tzcInitializeSEP(static_cast<Sep*>(profile));
+    if (kind == TZC_EP_KERNEL) (void)tzcInitializeKEP(static_cast<Kep*>(profile));
+    if (kind == TZC_EP_PROGRAM) (void)tzcInitializePEP(static_cast<Pep*>(profile));
+}
+
+bool save(uint32_t kind, const void* profile, TZC_IO_BUFFER* stream) {
+    ProfileWriter io(stream);
+    io.tag("EPSS");
+    io.words(kind);
+    describeBody(io, kind, const_cast<void*>(profile));
+    io.tag("EPEE");
+    return io.isGood();
+}
+
+}  // namespace
+
+uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer, uint32_t size) {
+    TZC_IO_BUFFER stream = {.capacity = kFirstCapacity};
+    if (!buffer) return save(kind, profile, &stream) ? stream.capacity : 0;
+
+    const bool isCallers = *buffer != nullptr;
+    if (isCallers) {
+        stream = {.capacity = size, .data = *buffer};
+    } else if (tzcIO_Initialize(&stream, kFirstCapacity)) {
+        return 0;
+    }
+    const bool isSaved = save(kind, profile, &stream);
+    if (!isSaved && !isCallers) (void)tzcIO_Finalize(&stream);
+    *buffer = stream.data;
+    if (!isSaved) return 0;
+    // Callers store the whole buffer: none of the heap's old contents may get into their files.
+    if (!isCallers || stream.capacity != size) {
+        std::memset(stream.data + stream.position, 0, stream.capacity - stream.position);
+    }
+    return stream.capacity;
+}
+
+uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, void* profile) {
+    initialize(kind, profile);
+    TZC_IO_BUFFER stream = {.capacity = size, .data = const_cast<uint8_t*>(data), .fixed = 1};
+    ProfileReader io(&stream);
+    uint32_t storedKind = 0, lastWord;
+    io.tag("EPSS");
+    io.words(storedKind);
+    io.check(storedKind == kind || !isKnown(storedKind));
+    if (io.isGood()) describeBody(io, storedKind, profile);
+    io.words(lastWord);
+    return io.position();
+}

@@ -1,0 +1,370 @@
+// States, code and constants of a stage; vertices, fragments and work groups.
+#include "bed/program/hardware.h"
+
+#include <algorithm>
+#include <cstring>
+#include <sstream>
+
+#include "hep.h"
+
+namespace {
+
+using States = std::map<uint32_t, uint32_t>;
+
+// The states of the stages, in their order.
+constexpr uint32_t kCodeAddress[] = {0x21B, 0x5282, 0x52C3, 0x445, 0x40A};
+constexpr uint32_t kStartPc[] = {0x21D, 0x5280, 0x52C1, 0x443, 0x21F};
+constexpr uint32_t kEndPc[] = {0x21E, 0x5281, 0x52C2, 0x444, 0x220};
+constexpr uint32_t kFirstConstant[] = {0x219, 0x5291, 0x52C9, 0x453, 0x409};
+constexpr uint32_t kTempCount[] = {0x203, 0x5285, 0x52C6, 0x440};
+constexpr uint32_t kOutputMap[] = {0x238, 0x5288, 0x52D0, 0x448};
+constexpr const char* kStageNames[] = {"vertex", "control", "evaluation", "geometry", "fragment"};
+
+// Those that only the two pipes have.
+struct PipeStates {
+    uint32_t endInMemory, range, smallStart, smallEnd;
+};
+constexpr PipeStates kVertexPipe = {0x22F, 0x217, 0x20E, 0x200};
+constexpr PipeStates kFragmentPipe = {0x424, 0x407, 0x406, 0x400};
+
+constexpr uint32_t kVertexInputs = 0x202;
+constexpr uint32_t kOldOutputMap = 0x204;
+constexpr uint32_t kTargets[] = {0x401, 0x40B};
+constexpr uint32_t kVaryingCounts = 0x2A4;
+constexpr uint32_t kVaryingTypes = 0xE30;
+constexpr uint32_t kOldVaryingCounts[] = {0xE08, 0xE0D};
+constexpr uint32_t kOldVaryingTypes[] = {0xE0A, 0xE0B, 0xE0E, 0xE15};
+constexpr uint32_t kFeedbackCount = 0x7040;
+constexpr uint32_t kFeedback = 0x7200;
+
+constexpr uint32_t kOneConstantWindow = 4;  // unifiedConstMode
+
+std::string hex(uint32_t value) {
+    return (std::ostringstream() << "0x" << std::hex << value).str();
+}
+
+void setStates(States& states, uint32_t address, std::span<const uint32_t> words, size_t at,
+               uint32_t count) {
+    if (at + count > words.size()) throw McError{"a command that is cut off"};
+    for (uint32_t i = 0; i < count; ++i) states[address + i] = words[at + i];
+}
+
+States playCommands(std::span<const uint32_t> words) {
+    States states;
+    for (size_t at = 0; at < words.size();) {
+        if (words[at] >> 26 != 2) throw McError{"no command: " + hex(words[at])};
+        const uint32_t count = ((words[at] >> 16) - 1) % 1024 + 1;
+        setStates(states, words[at] & 0xffff, words, at + 1, count);
+        at += (count + 2) / 2 * 2;
+    }
+    return states;
+}
+
+States playDelta(std::span<const uint32_t> words) {
+    constexpr uint32_t kEnd = 0xFEEFFEEF;
+    States states;
+    for (size_t at = 0; at < words.size(); at += words[at + 1] + 3) {
+        if (at + 2 >= words.size() || at + 2 + words[at + 1] >= words.size() ||
+            words[at + 2 + words[at + 1]] != kEnd) {
+            throw McError{"a record of the delta list without its end"};
+        }
+        setStates(states, words[at], words, at + 2, words[at + 1]);
+    }
+    return states;
+}
+
+}  // namespace
+
+McChannels& tempOf(McMachine& thread, uint32_t reg) {
+    if (reg < thread.temps.size()) return thread.temps[reg];
+    throw McError{"r" + std::to_string(reg) +
+                  " is an input or output, and behind the last register"};
+}
+
+Hardware::Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
+                   std::span<const uint32_t> delta, const ztHINTS& hints, bool isLegacyCode)
+    : states(playCommands(commands)), caps_(caps), hints_(hints), isLegacyCode_(isLegacyCode) {
+    if (playDelta(delta) != states) throw McError{"the delta list differs from the commands"};
+    for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
+        for (void* node :
+             {hints.instMemNode[slot], hints.tempSpillNode[slot], hints.immSpillNode[slot]}) {
+            mapNode(node);
+        }
+    }
+    mapNode(hints.sharedMemNode);
+}
+
+void Hardware::mapNode(void* node) {
+    if (!node) return;
+    const auto* block = static_cast<const HepVideoMemory*>(node);
+    void* contents = nullptr;
+    if (ztoSURF_LockNode(node, 0, &contents) != ztSTATUS_OK)
+        throw McError{"video memory that cannot be read"};
+    std::vector<uint32_t>& words = memory[block->gpuAddress];
+    words.resize((block->size + 3) / 4);
+    std::copy_n(static_cast<const char*>(contents), block->size,
+                reinterpret_cast<char*>(words.data()));
+    (void)ztoSURF_UnLockNode(node, 0);
+}
+
+uint32_t Hardware::field(uint32_t address, uint32_t firstBit, uint32_t bitCount) const {
+    const auto found = states.find(address);
+    if (found == states.end()) throw McError{"nobody wrote state " + hex(address)};
+    return found->second >> firstBit & UINT32_MAX >> (32 - bitCount);
+}
+
+uint32_t Hardware::constantState(Stage stage, uint32_t reg, uint32_t channel) const {
+    const uint32_t addresses[] = {hints_.vsConstAddress, hints_.hsConstAddress,
+                                  hints_.dsConstAddress, hints_.gsConstAddress,
+                                  hints_.psConstAddress[0]};
+    return addresses[stage] / 4 + 4 * reg + channel;
+}
+
+// ---------------------------------------------------------------- a stage
+
+Hardware::Code Hardware::codeOf(Stage stage) const {
+    const bool isPipe = stage == kVertex || stage == kFragment;
+    const PipeStates& pipe = stage == kVertex ? kVertexPipe : kFragmentPipe;
+    const uint32_t address = states.contains(kCodeAddress[stage]) ? field(kCodeAddress[stage]) : 0;
+    uint32_t start, end;
+    if (!isPipe || (address && has(TZC_HW_INST_STATES_V2))) {
+        start = field(kStartPc[stage]);
+        end = field(isPipe ? pipe.endInMemory : kEndPc[stage]) - 1;
+    } else if (!address && caps_.instStateAreaSize <= 256) {
+        start = field(pipe.smallStart);
+        end = field(pipe.smallEnd) - 1;
+    } else if (address || has(TZC_HW_SEPARATE_START_END_STATES)) {
+        start = field(kStartPc[stage]);
+        end = field(kEndPc[stage]);
+    } else {
+        start = field(pipe.range, 0, 16);
+        end = field(pipe.range, 16, 16);
+    }
+
+    std::vector<uint32_t> words;
+    if (address || !isPipe) {
+        const auto block = memory.find(address);
+        if (block == memory.end()) throw McError{"no code at address " + hex(address)};
+        words.assign(block->second.begin() + std::min<size_t>(4 * start, block->second.size()),
+                     block->second.end());
+    } else {
+        const uint32_t base = stage == kVertex ? caps_.vsInstStateBase : caps_.psInstStateBase;
+        for (uint32_t i = 4 * start; i < 4 * caps_.instStateAreaSize && states.contains(base + i);
+             ++i) {
+            words.push_back(field(base + i));
+        }
+    }
+    Code code = {std::vector<TZC_MC_INST>(words.size() / 4), end - start};
+    if (code.endPc >= code.insts.size()) throw McError{"the code ends behind what was loaded"};
+    std::memcpy(code.insts.data(), words.data(), code.insts.size() * sizeof(TZC_MC_INST));
+    return code;
+}
+
+McMachine Hardware::thread(Stage stage) const {
+    McMachine machine(caps_);
+    const uint32_t tempCount = stage == kFragment
+                                   ? hints_.psTempCount
+                                   : field(kTempCount[stage], stage == kVertex ? 0 : 12, 7);
+    machine.temps.assign(std::max(tempCount, 1u), kNothingWritten);
+    const uint32_t first =
+        states.contains(kFirstConstant[stage]) ? field(kFirstConstant[stage]) : 0;
+    const uint32_t window =
+        caps_.stageConstStateBase[hints_.unifiedConstMode == kOneConstantWindow ? kVertex : stage] +
+        4 * first;
+    for (auto at = states.lower_bound(window); at != states.end(); ++at) {
+        const uint32_t word = at->first - window;
+        if (word / 4 >= machine.uniforms.size()) break;
+        machine.uniforms[word / 4][word % 4] = at->second;
+    }
+    machine.textures = textures[stage];
+    machine.packsComponents = !isLegacyCode_;
+    return machine;
+}
+
+bool Hardware::run(Stage stage, std::span<McMachine> threads) {
+    const Code code = codeOf(stage);
+    threads[0].memory = std::move(memory);
+    const std::vector<McRunResult> results = mcRunGroup(threads, code.insts, code.endPc);
+    memory = std::move(threads[0].memory);
+    for (const McRunResult& result : results) {
+        if (!result.error.empty()) throw McError{kStageNames[stage] + (" stage: " + result.error)};
+    }
+    return results[0].killed;
+}
+
+uint32_t Hardware::slotCount(Stage stage) const {
+    switch (stage) {
+        case kVertex:
+            return has(TZC_HW_VARYING_STATES_V2) ? field(0x21C, 0, 6) : hints_.vsOutputSlots;
+        case kControl:
+            return field(0x5287, 0, 6);
+        case kEvaluation:
+            return field(0x52C8, 0, 6);
+        default:
+            return field(0x451, 2, 6);
+    }
+}
+
+Hardware::Slots Hardware::outputsOf(Stage stage, const McMachine& thread) const {
+    const bool isOldMap = stage == kVertex && !has(TZC_HW_VARYING_STATES_V2);
+    const uint32_t furtherRegs[] = {hints_.vsOutputReg16, hints_.vsOutputReg17,
+                                    hints_.vsOutputReg18};
+    Slots slots;
+    for (uint32_t slot = 0; slot < slotCount(stage); ++slot) {
+        if (isOldMap && slot > 18) throw McError{"more slots than the map has"};
+        const uint32_t reg = isOldMap && slot >= 16
+                                 ? furtherRegs[slot - 16]
+                                 : field((isOldMap ? kOldOutputMap : kOutputMap[stage]) + slot / 4,
+                                         8 * (slot % 4), 8);
+        slots.push_back(tempOf(const_cast<McMachine&>(thread), reg));
+    }
+    return slots;
+}
+
+// ---------------------------------------------------------------- graphics
+
+Drawn Hardware::draw(const Draw& draw) {
+    Drawn drawn;
+    for (uint32_t i = 0; i < draw.vertices.size(); ++i)
+        drawn.vertices.push_back(runVertex(draw, i));
+    if (runs(kControl)) tessellate(draw, drawn);
+    if (runs(kGeometry)) runGeometry(draw, runs(kControl) ? kEvaluation : kVertex, drawn);
+    if (states.contains(kFeedbackCount)) capture(drawn);
+
+    const size_t count = drawn.vertices.size();
+    if (!count || !runs(kFragment)) return drawn;
+    if (hints_.psizeOut2 || (isLegacyCode_ && hints_.psizeOut)) {
+        drawn.pointSizeSlot = hints_.psizeSlot ? hints_.psizeSlot : drawn.vertices[0].size() - 1;
+    }
+    for (size_t i = 0; i < std::max<size_t>(count - 1, 1); ++i) {
+        drawn.fragments.push_back(
+            runFragment(draw, drawn.vertices[i], drawn.vertices[(i + 1) % count]));
+    }
+    return drawn;
+}
+
+Hardware::Slots Hardware::runVertex(const Draw& draw, uint32_t index) {
+    McMachine machine = thread(kVertex);
+    uint32_t count = field(kVertexInputs, 0, 6);
+    const uint32_t id = draw.firstVertex + index;
+    if (!has(TZC_HW_VERTEX_ID_INPUTS)) {
+        machine.specials[{MC_SRC_HIGH_TEMP, 15}].fill(id);
+        machine.specials[{MC_SRC_HIGH_TEMP, 0}].fill(id);
+        machine.specials[{MC_SRC_SPECIAL, 0}].fill(draw.instance);
+    } else if (field(kVertexInputs, 31, 1)) {
+        McChannels& ids = tempOf(machine, --count);
+        ids[0] = id;
+        ids[1] = draw.instance;
+    }
+    for (const auto& [reg, value] : draw.vertices[index]) {
+        if (reg >= count)
+            throw McError{"an attribute in r" + std::to_string(reg) +
+                          ", which the chip does not fill"};
+        tempOf(machine, reg) = value;
+    }
+    run(kVertex, {&machine, 1});
+    return outputsOf(kVertex, machine);
+}
+
+void Hardware::capture(Drawn& drawn) const {
+    for (const Slots& vertex : drawn.vertices) {
+        for (uint32_t at = kFeedback; at < kFeedback + field(kFeedbackCount); ++at) {
+            const uint32_t slot = field(at, 8, 5), first = field(at, 16, 2);
+            const uint32_t count = (field(at, 20, 2) + 3) % 4 + 1;
+            if (slot >= vertex.size() || first + count > 4)
+                throw McError{"feedback from outside the slots"};
+            std::vector<uint32_t>& buffer = drawn.feedback[field(at, 0, 2)];
+            buffer.insert(buffer.end(), &vertex[slot][first], &vertex[slot][first] + count);
+        }
+    }
+}
+
+void Hardware::interpolate(const Draw& draw, const Slots& first, const Slots& second,
+                           McMachine& thread) const {
+    const auto valueAt = [&](uint32_t slot, uint32_t channel, bool isFlat) {
+        if (slot >= first.size()) throw McError{"a varying behind the last slot"};
+        if (isFlat) return first[slot][channel];
+        return std::bit_cast<uint32_t>(blendVertices(std::bit_cast<float>(first[slot][channel]),
+                                                     std::bit_cast<float>(second[slot][channel])));
+    };
+    for (uint32_t channel = 0; channel < 4; ++channel)
+        thread.temps[0][channel] = valueAt(0, channel, false);
+
+    // The legacy generator says 0 for an input that there is not.
+    const bool hasPointCoord = isLegacyCode_
+                                   ? hints_.psInputMaskBytes[4] || hints_.psInputMaskBytes[5]
+                                   : hints_.psPointCoordComp != UINT32_MAX;
+    const bool suppliesPrimitive = !isLegacyCode_ && !hints_.primIdOut;
+    const bool isV2 = has(TZC_HW_VARYING_STATES_V2);
+    if (hints_.stageInputCount > (isV2 ? 32 : 16))
+        throw McError{"more varyings than there are states for"};
+    for (uint32_t k = 0, component = 0; k < hints_.stageInputCount; ++k) {
+        const uint32_t count =
+            field(isV2 ? kVaryingCounts + k / 8 : kOldVaryingCounts[k / 8], 4 * (k % 8), 3);
+        if (count > 4) throw McError{"a varying of more than four components"};
+        const bool isPointCoord = hasPointCoord && hints_.psPointCoordComp == component;
+        const bool isPrimitive = suppliesPrimitive && hints_.psPrimIdComp == component;
+        for (uint32_t channel = 0; channel < count; ++channel, ++component) {
+            const bool isFlat =
+                isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2) >= 2
+                     : field(kOldVaryingTypes[component / 16], 2 * (component % 16), 2) == 1;
+            tempOf(thread, k + 1)[channel] = isPointCoord
+                                                 ? std::bit_cast<uint32_t>(kPointCoord[channel % 2])
+                                             : isPrimitive ? draw.primitive
+                                                           : valueAt(k + 1, channel, isFlat);
+        }
+    }
+}
+
+Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& first, const Slots& second) {
+    if (hints_.dual16Hint) throw McError{"dual-16 code runs only as a single stage"};
+    McMachine machine = thread(kFragment);
+    interpolate(draw, first, second, machine);
+    machine.specials[{MC_SRC_FACE, 0}].fill(
+        std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));
+
+    Drawn::Fragment fragment;
+    fragment.isKilled = run(kFragment, {&machine, 1});
+    if (fragment.isKilled && !hints_.psKill) throw McError{"a kill that no hint speaks of"};
+    for (uint32_t target = 0; target < std::min(caps_.renderTargetCount, 8u); ++target) {
+        const uint32_t output = hints_.psRtOutputs[target];
+        if (output == UINT32_MAX) continue;
+        // Where the legacy generator leaves zeros, the first target counts.
+        fragment.colors.emplace(output,
+                                tempOf(machine, field(kTargets[target / 4], 8 * (target % 4), 6)));
+    }
+    if (hints_.psDepthOut) fragment.depth = machine.temps[0][2];
+    return fragment;
+}
+
+// ---------------------------------------------------------------- compute
+
+void Hardware::runGroup(const std::array<uint32_t, 3>& groupId) {
+    // Local id, that of the work group, global id.
+    constexpr std::string_view kOrders[] = {"LWG", "WLG", "GWL", "GLW", "WGL", "LGW"};
+    if (hints_.computeIdOrder >= std::size(kOrders) || hints_.psInputSlots > 3) {
+        throw McError{"ids that the chip does not have"};
+    }
+    const bool isDeclared = hints_.workGroupSizeX != 0;
+    const uint32_t size[] = {isDeclared ? hints_.workGroupSizeX : hints_.computeHalfA,
+                             isDeclared ? hints_.workGroupSizeY : hints_.computeHalfB,
+                             isDeclared ? hints_.workGroupSizeZ : hints_.computeHalfC};
+    std::vector<McMachine> threads(size[0] * size[1] * size[2], thread(computePipe()));
+    if (threads.empty()) throw McError{"a work group without a size"};
+    for (uint32_t i = 0; i < threads.size(); ++i) {
+        const uint32_t local[] = {i % size[0], i / size[0] % size[1], i / size[0] / size[1]};
+        for (uint32_t reg = 0; reg < hints_.psInputSlots; ++reg) {
+            const char id = kOrders[hints_.computeIdOrder][reg];
+            for (uint32_t axis = 0; axis < 3; ++axis) {
+                tempOf(threads[i], reg)[axis] = id == 'L' ? local[axis]
+                                                : id == 'W'
+                                                    ? groupId[axis]
+                                                    : groupId[axis] * size[axis] + local[axis];
+            }
+        }
+    }
+    if (hints_.sharedMemorySize) {
+        threads[0].localMemory[0].assign((hints_.sharedMemorySize + 3) / 4, McMachine::kNotWritten);
+    }
+    run(computePipe(), threads);
+}

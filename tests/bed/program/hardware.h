@@ -1,0 +1,108 @@
+// The chip as a driver sees it: states, hints and video memory go in, and a draw or a work group
+// runs. It knows nothing of profiles and has the state numbers on its own, so it runs the programs
+// of every linker and judges them. To use a state that nobody wrote, a register above the stage's
+// count or a slot above its count throws an McError, as does whatever stops a thread.
+#pragma once
+
+#include "bed/machine/machine.h"
+#include "tzc/hints.h"
+
+// One patch, or one primitive, or some vertices.
+struct Draw {
+    std::vector<std::map<uint32_t, McChannels>> vertices;  // the attributes of each, by register
+    uint32_t firstVertex = 5;
+    uint32_t instance = 3;
+    uint32_t primitive = 2;
+    bool isFrontFacing = true;
+    // The vertices that the tessellator makes.
+    std::vector<McChannels> tessCoords;
+};
+
+// Between each vertex and the next lies a fragment, with these shares of the two, so that a wrong
+// kind of interpolation shows. A flat value is that of the first.
+inline float blendVertices(float first, float second) {
+    return 0.75f * first + 0.25f * second;
+}
+// In the middle of y, which some clients count the other way.
+inline constexpr float kPointCoord[] = {0.25f, 0.5f};
+
+struct Drawn {
+    using Slots = std::vector<McChannels>;
+    struct Fragment {
+        bool isKilled = false;
+        std::map<uint32_t, McChannels> colors;  // by the output that psRtOutputs names
+        std::optional<uint32_t> depth;
+    };
+
+    std::vector<Slots> vertices;     // as they leave the last stage before the rasteriser
+    std::vector<uint32_t> restarts;  // how many vertices had been emitted at each
+    std::optional<uint32_t> pointSizeSlot;
+    McChannels outerLevels = {}, innerLevels = {};
+    std::vector<uint32_t> tessellator;              // its domain, spacing and primitive
+    std::array<std::vector<uint32_t>, 4> feedback;  // by buffer
+    std::vector<Fragment> fragments;
+};
+
+class Hardware {
+  public:
+    enum Stage {
+        kVertex,
+        kControl,
+        kEvaluation,
+        kGeometry,
+        kFragment,
+        kStageCount
+    };
+
+    // Plays the commands, which the delta list must agree with, and maps the memory of the hints.
+    Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
+             std::span<const uint32_t> delta, const ztHINTS& hints, bool isLegacyCode = false);
+
+    // The pipe that runs compute code.
+    Stage computePipe() const { return hints_.computeOnFragmentPipeHint ? kFragment : kVertex; }
+    // The state that a driver writes a constant of the stage to.
+    uint32_t constantState(Stage stage, uint32_t reg, uint32_t channel) const;
+    uint32_t field(uint32_t address, uint32_t firstBit = 0, uint32_t bitCount = 32) const;
+
+    Drawn draw(const Draw& draw);
+    void runGroup(const std::array<uint32_t, 3>& groupId);
+
+    std::map<uint32_t, uint32_t> states;
+    McMemory memory;
+    std::map<uint32_t, Texture> textures[kStageCount];
+
+  private:
+    using Slots = Drawn::Slots;
+    struct Code {
+        std::vector<TZC_MC_INST> insts;
+        uint32_t endPc;
+    };
+    class Buffers;
+
+    bool has(uint32_t feature) const { return ztHW_HasFeature(&caps_, feature); }
+    bool runs(Stage stage) const { return hints_.programmedStages >> stage & 1; }
+    void mapNode(void* node);
+    Code codeOf(Stage stage) const;
+    McMachine thread(Stage stage) const;
+    // Whether the first one was killed.
+    bool run(Stage stage, std::span<McMachine> threads);
+    uint32_t slotCount(Stage stage) const;
+    Slots outputsOf(Stage stage, const McMachine& thread) const;
+
+    Slots runVertex(const Draw& draw, uint32_t index);
+    void tessellate(const Draw& draw, Drawn& drawn);
+    void runGeometry(const Draw& draw, Stage before, Drawn& drawn);
+    void capture(Drawn& drawn) const;
+    void interpolate(const Draw& draw, const Slots& first, const Slots& second,
+                     McMachine& thread) const;
+    Drawn::Fragment runFragment(const Draw& draw, const Slots& first, const Slots& second);
+
+    ztHW_CAPS caps_;
+    ztHINTS hints_;
+    bool isLegacyCode_;
+};
+
+// The register, or an error when the stage has not so many.
+McChannels& tempOf(McMachine& thread, uint32_t reg);
+inline constexpr McChannels kNothingWritten = {McMachine::kNotWritten, McMachine::kNotWritten,
+                                               McMachine::kNotWritten, McMachine::kNotWritten};

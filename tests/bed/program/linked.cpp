@@ -1,0 +1,446 @@
+// The driver's half: it turns names into places by the profile, and knows no state by its number.
+#include "bed/program/linked.h"
+
+#include <algorithm>
+
+#include "bed/nur/eval/ops.h"
+#include "bed/nur/passes.h"
+#include "bed/program/resources.h"
+#include "hep.h"
+#include "nur/views.h"
+#include "tzc/nur/setters.h"
+#include "tzc/shader_api.h"
+
+using namespace tzc;
+
+namespace {
+
+using Pep = TZC_PROGRAM_EXECUTABLE_PROFILE;
+
+uint32_t stageOf(const NUR_Shader* shader) {
+    constexpr uint32_t kKinds[] = {NUR_SHADER_VERTEX,   NUR_SHADER_TC,       NUR_SHADER_TE,
+                                   NUR_SHADER_GEOMETRY, NUR_SHADER_FRAGMENT, NUR_SHADER_COMPUTE};
+    return std::find(kKinds, kKinds + TZC_PEP_STAGE_COMPUTE, shader->kind) - kKinds;
+}
+
+ShaderPtr copyOf(const NUR_Shader* shader) {
+    NUR_Shader* copy = nullptr;
+    if (shader && tzcCopyShader(&copy, shader) != ztSTATUS_OK) std::abort();
+    return ShaderPtr(copy);
+}
+
+std::string nameOf(const NUR_Symbol* symbol) {
+    return textAt(shaderOf(symbol), symbol->nameId);
+}
+
+// What the stages declare, each binding and range once.
+class PipelineLayout {
+  public:
+    bool add(const NUR_Shader* shader, uint32_t stage) {
+        const std::optional<DeclaredLayout> declared = layoutOf(shader);
+        if (!declared) return false;
+        for (const TZC_PROG_VK_BINDING& binding : declared->bindings) {
+            if (binding.set >= bindings_.size()) bindings_.resize(binding.set + 1);
+            entryFor(bindings_[binding.set], TZC_PROGRAM_BINDING{binding, 0},
+                     [](const auto& entry) { return entry.binding.binding; })
+                .stageMask |= 1u << stage;
+        }
+        for (const TZC_PUSH_CONST_RANGE& range : declared->pushConstants) {
+            entryFor(ranges_, TZC_PROGRAM_PUSH_CONST_RANGE{range, 0}, [](const auto& entry) {
+                return std::pair(entry.range.offset, entry.range.size);
+            }).stageMask |= 1u << stage;
+        }
+        return true;
+    }
+
+    TZC_PROGRAM_RESOURCE_LAYOUT* record() {
+        for (const auto& set : bindings_)
+            sets_.push_back({static_cast<uint32_t>(set.size()), set.data()});
+        record_ = {static_cast<uint32_t>(sets_.size()), sets_.data(),
+                   static_cast<uint32_t>(ranges_.size()), ranges_.data()};
+        return &record_;
+    }
+
+  private:
+    template <class Entry, class Key>
+    static Entry& entryFor(std::vector<Entry>& all, const Entry& wanted, Key key) {
+        const auto found = std::ranges::find(all, key(wanted), key);
+        return found != all.end() ? *found : all.emplace_back(wanted);
+    }
+
+    std::vector<std::vector<TZC_PROGRAM_BINDING>> bindings_;
+    std::vector<TZC_PROGRAM_DESCRIPTOR_SET> sets_;
+    std::vector<TZC_PROGRAM_PUSH_CONST_RANGE> ranges_;
+    TZC_PROGRAM_RESOURCE_LAYOUT record_;
+};
+
+// Where the descriptor sets say that the address of a buffer or an image goes.
+const TZC_CONST_HW_LOCATION* placeOfBinding(const Pep& pep, uint32_t stage,
+                                            const NUR_Symbol* uniform) {
+    const bool isBound = uniform->kind == NUR_SYM_IMAGE ||
+                         uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
+                         uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+    if (!isBound || uniform->binding < 0 || pep.clientKind != TZC_PEP_CLIENT_VK ||
+        static_cast<uint32_t>(uniform->descriptorSet) >= pep.vk.countOfDescriptorSets) {
+        return nullptr;
+    }
+    const auto isIts = [&](const TZC_PROG_VK_ENTRY& entry) {
+        if (entry.binding.binding != static_cast<uint32_t>(uniform->binding)) return false;
+        return (entry.stageMask >> stage & 1) != 0;
+    };
+    const TZC_PROG_VK_DESCRIPTOR_SET& set = pep.vk.descriptorSets[uniform->descriptorSet];
+    for (const auto& buffer : std::span(set.uniformBuffers, set.countOfUniformBuffers)) {
+        if (isIts(buffer.entry)) return buffer.locations[stage].memBase.location;
+    }
+    for (const auto& storage : std::span(set.storages, set.countOfStorages)) {
+        if (isIts(storage.entry)) return storage.uavs[stage].addr.location;
+    }
+    if (uniform->kind == NUR_SYM_IMAGE) return nullptr;  // one that is sampled
+    throw McError{"the descriptor sets lack " + nameOf(uniform)};
+}
+
+// ---------------------------------------------------------------- the two sides, by the same names
+
+// What is expected and what has come, side by side.
+struct Comparison {
+    void add(const std::string& name, const std::vector<EvalWord>& wanted,
+             std::span<const uint32_t> got) {
+        expected.outputs[name] = wanted;
+        for (const uint32_t bits : got) actual.outputs[name].push_back({bits, true});
+    }
+    void add(const std::string& name, const std::vector<uint32_t>& wanted,
+             std::vector<uint32_t> got) {
+        std::vector<EvalWord> words = {{static_cast<uint32_t>(wanted.size()), true}};
+        for (const uint32_t bits : wanted) words.push_back({bits, true});
+        got.insert(got.begin(), got.size());
+        add(name + " (count first)", words, got);
+    }
+    // Nothing when there is no such output.
+    void add(const std::string& place, const EvalValues& outputs, const std::string& name,
+             std::span<const uint32_t> got) {
+        if (outputs.contains(name)) add(place + name, outputs.at(name), got);
+    }
+
+    EvalResult expected, actual;
+};
+
+// Those that separate two vertices.
+std::vector<uint32_t> realRestarts(std::vector<uint32_t> restarts, size_t vertexCount) {
+    std::erase_if(restarts, [&](uint32_t at) { return at == 0 || at == vertexCount; });
+    restarts.erase(std::unique(restarts.begin(), restarts.end()), restarts.end());
+    return restarts;
+}
+
+// An array has a register for each level; on the chip they lie side by side.
+std::vector<uint32_t> asArray(const McChannels& levels) {
+    std::vector<uint32_t> words;
+    for (const uint32_t level : levels) words.insert(words.end(), 4, level);
+    return words;
+}
+
+// Domain, spacing and primitive, as the tessellator numbers them; either stage may say them.
+std::vector<uint32_t> tessellatorModes(const NUR_Shader* control, const NUR_Shader* evaluation) {
+    const auto said = [&](uint32_t shift, uint32_t mask, uint32_t unset) {
+        const uint32_t own = evaluation->layout.tess.code >> shift & mask;
+        return own != unset ? own : control->layout.tess.code >> shift & mask;
+    };
+    constexpr uint32_t kIsolines = 2, kSpacings[] = {0, 3, 2, 0};
+    const uint32_t domain = said(0, 3, 3);
+    const bool isClockwise = (said(7, 7, 2) == 1) != (evaluation->clientKind == NUR_CLIENT_VK);
+    return {domain, kSpacings[said(4, 3, 3)],
+            said(10, 3, 0)        ? 0u
+            : domain == kIsolines ? 1u
+            : isClockwise         ? 2u
+                                  : 3u};
+}
+
+void compareFeedback(const NUR_Shader* shader, const ExpectedDraw& expected, const Drawn& drawn,
+                     Comparison& both) {
+    const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    if (!feedback.varyings) return;
+    std::array<std::vector<EvalWord>, 4> buffers;
+    for (const EvalValues& vertex : expected.vertices) {
+        uint32_t buffer = 0;
+        for (uint32_t id : idsOf(*feedback.varyings)) {
+            const NUR_Symbol* varying = evalVariableOf(symbolAt(shader, id));
+            const uint32_t typeId = evalInnermostType(shader, varying->typeId)->typeId;
+            const std::vector<EvalWord>& words = vertex.at(nameOf(varying));
+            for (uint32_t i = 0; i < words.size(); ++i) {
+                if (evalChannelMask(typeId, i % 4)) buffers.at(buffer).push_back(words[i]);
+            }
+            buffer +=
+                feedback.bufferMode != 0 || varying->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        }
+    }
+    for (uint32_t i = 0; i < buffers.size(); ++i) {
+        const std::string name = "feedback buffer " + std::to_string(i);
+        both.add(name, buffers[i], drawn.feedback[i]);
+        both.add("size of " + name, std::vector{static_cast<uint32_t>(buffers[i].size())},
+                 {static_cast<uint32_t>(drawn.feedback[i].size())});
+    }
+}
+
+// The colour that has an output's location, or its name.
+std::optional<uint32_t> colorIndex(const Pep& pep, const NUR_Symbol* output, uint32_t reg) {
+    for (const TZC_PROG_FRAGOUT_ENTRY& entry : std::span(pep.fragOutputs, pep.countOfFragOutputs)) {
+        for (uint32_t i = 0; i < entry.countOfLocations; ++i) {
+            const bool isIts = output->location < 0 ? nameOf(output) == entry.name && i == reg
+                                                    : entry.locations[i] == output->location + reg;
+            if (isIts &&
+                entry.mapping[i].ioChannelMapping[entry.mapping[i].firstValidIoChannel].ioUsage ==
+                    TZC_IO_USAGE_COLOR) {
+                return entry.mapping[i].ioIndex;
+            }
+        }
+    }
+    return std::nullopt;
+}
+
+void compareFragment(const Pep& pep, const NUR_Shader* shader, const std::string& place,
+                     const EvalResult& expected, const Drawn::Fragment& drawn, Comparison& both) {
+    both.add(place + "killed", std::vector<uint32_t>{expected.isKilled}, {drawn.isKilled});
+    if (expected.isKilled || drawn.isKilled) return;
+    for (uint32_t id : idsOf(shader->outputs)) {
+        const NUR_Symbol* output = symbolAt(shader, id);
+        const std::string name = nameOf(output);
+        if (!expected.outputs.contains(name) || name == "gl_SampleMask") continue;
+        std::vector<uint32_t> words;
+        if (name == "gl_FragDepth" && drawn.depth) words.push_back(*drawn.depth);
+        const uint32_t typeId = evalInnermostType(shader, output->typeId)->typeId;
+        for (uint32_t reg = 0; reg < expected.outputs.at(name).size() / 4; ++reg) {
+            const std::optional<uint32_t> index = colorIndex(pep, output, reg);
+            if (!index || !drawn.colors.contains(*index)) break;
+            for (uint32_t i = 0; i < 4; ++i) {
+                words.push_back(drawn.colors.at(*index)[(i + std::max(output->component, 0)) % 4] &
+                                evalChannelMask(typeId, i));
+            }
+        }
+        both.add(place, expected.outputs, name, words);
+    }
+}
+
+void compareVertices(const ExpectedDraw& expected, const Drawn& drawn, Comparison& both) {
+    for (size_t i = 0; i < drawn.vertices.size(); ++i) {
+        const std::string place = "vertex " + std::to_string(i) + ": ";
+        const Drawn::Slots& slots = drawn.vertices[i];
+        both.add(place, expected.vertices[i], "gl_Position", slots.at(0));
+        const bool hasSize = drawn.pointSizeSlot && *drawn.pointSizeSlot < slots.size();
+        both.add(place, expected.vertices[i], "gl_PointSize",
+                 hasSize ? slots[*drawn.pointSizeSlot] : kNothingWritten);
+    }
+}
+
+}  // namespace
+
+LinkedProgram::LinkedProgram(std::span<NUR_Shader* const> sources, const CompileSetup& setup)
+    : setup_(setup) {
+    for (const NUR_Shader* source : sources) sources_[stageOf(source)] = copyOf(source);
+    link();
+}
+
+LinkedProgram::LinkedProgram(std::initializer_list<std::string_view> texts,
+                             const CompileSetup& setup)
+    : setup_(setup) {
+    for (const std::string_view text : texts) {
+        ShaderPtr source = readShader(text);
+        sources_[stageOf(source.get())] = std::move(source);
+    }
+    link();
+}
+
+void LinkedProgram::link() {
+    context_ = {&setup_.chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    TZC_PROGRAM_LINK_PARAM request = {
+        .systemContext = &context_,
+        .compileFlags = setup_.flags | TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
+        .glslCaps = ztGetGLSLCaps()};
+    PipelineLayout layout;
+    bool hasLayout = true;
+    for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
+        if (!sources_[stage]) continue;
+        shaders[stage] = copyOf(sources_[stage].get());
+        request.shaders[stage] = shaders[stage].get();
+        request.clientApi = shaders[stage]->clientKind;
+        hasLayout = layout.add(shaders[stage].get(), stage) && hasLayout;
+    }
+    if (hasLayout) request.resourceLayout = layout.record();
+
+    const char* outer = std::getenv("TZC_OPTION");
+    const PassOptionText options(setup_.options + " " + (outer ? outer : ""));
+    const PassChecker checker;
+    status = tzcInitializeHwPipelineShadersStates(&context_, &states);
+    if (status == ztSTATUS_OK) status = tzcLinkProgram(&request, &pep, &states);
+    complaint = checker.complaint;
+    if (status != ztSTATUS_OK && complaint.empty()) {
+        complaint = "the link failed with status " + std::to_string(status) + " " +
+                    checker.failedPass + "\n";
+    }
+}
+
+LinkedProgram::~LinkedProgram() {
+    if (tzcFinalizeHwPipelineShadersStates(&context_, &states) != ztSTATUS_OK ||
+        tzcFinalizePEP(&pep) != ztSTATUS_OK) {
+        std::abort();
+    }
+}
+
+Hardware LinkedProgram::load() const {
+    return Hardware(setup_.chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
+                    {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
+}
+
+// The addresses of the linker's own memory are in the states already.
+void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
+    const std::map<uint32_t, uint32_t> linkers = hardware.states;
+    for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
+        if (!shaders[stage]) continue;
+        const auto pipe =
+            stage == TZC_PEP_STAGE_COMPUTE ? hardware.computePipe() : Hardware::Stage(stage);
+        const auto write = [&](uint32_t reg, uint32_t channel, uint32_t bits) {
+            const uint32_t state = hardware.constantState(pipe, reg, channel);
+            if (!linkers.contains(state)) hardware.states[state] = bits;
+        };
+        resources.writeUniforms(
+            shaders[stage].get(), pep.stages[stage], write,
+            [&](const NUR_Symbol* uniform) { return placeOfBinding(pep, stage, uniform); });
+        hardware.textures[pipe] = Resources::texturesOf(shaders[stage].get());
+    }
+    resources.upload(hardware.memory, states.hints.computeHintACopy);
+}
+
+void LinkedProgram::placeAttributes(Draw& draw, const EvalInput& common) const {
+    NUR_Shader* source = sources_[TZC_PEP_STAGE_VERTEX].get();
+    for (uint32_t vertex = 0; vertex < draw.vertices.size(); ++vertex) {
+        const EvalInput input = vertexInput(source, common, draw, vertex);
+        Resources resources(input);
+        for (uint32_t id : idsOf(source->attributes)) {
+            const NUR_Symbol* attribute = symbolAt(source, id);
+            if (attribute->kind != NUR_SYM_VARIABLE || nameOf(attribute).starts_with("gl_"))
+                continue;
+            const std::vector<EvalRegister> value = resources.valueOf(attribute);
+            for (const TZC_PROG_ATTRIBUTE_ENTRY& entry :
+                 std::span(pep.attributes, pep.countOfAttributes)) {
+                const bool byName = attribute->location < 0;
+                if (byName ? nameOf(attribute) != entry.name
+                           : std::string_view(entry.name).starts_with("gl_"))
+                    continue;
+                for (uint32_t i = 0; i < entry.countOfLocations; ++i) {
+                    const uint32_t reg = byName ? i : entry.locations[i] - attribute->location;
+                    if (reg >= value.size()) continue;
+                    // The chip fetches a whole register, from x on.
+                    const uint32_t hwReg =
+                        entry.mapping[i]
+                            .ioChannelMapping[entry.mapping[i].firstValidIoChannel]
+                            .hwRegNo;
+                    McChannels& to =
+                        draw.vertices[vertex].try_emplace(hwReg, kNothingWritten).first->second;
+                    for (uint32_t from = 0, channel = std::max(attribute->component, 0);
+                         channel < 4; ++from, ++channel) {
+                        if (value[reg][from].isDefined) to[channel] = value[reg][from].bits;
+                    }
+                }
+            }
+        }
+    }
+}
+
+std::string LinkedProgram::drawDifference(const EvalInput& input) const {
+    using enum Hardware::Stage;
+    StageShaders stages;
+    for (uint32_t stage = 0; stage < stages.size(); ++stage) stages[stage] = sources_[stage].get();
+    Draw draw = drawFor(stages, input.seed);
+    if (draw.vertices.empty()) return "the control stage does not say its input_vertices";
+    const ExpectedDraw expected = expectedDraw(stages, input, draw);
+
+    Hardware hardware = load();
+    Resources resources(input);
+    bind(hardware, resources);
+    placeAttributes(draw, input);
+    const Drawn drawn = hardware.draw(draw);
+    const size_t count = expected.vertices.size();
+    if (drawn.vertices.size() != count) {
+        return std::to_string(count) + " vertices became " + std::to_string(drawn.vertices.size());
+    }
+    if (drawn.fragments.size() != expected.fragments.size())
+        return "the fragment stage does not run";
+
+    Comparison both;
+    if (stages[kFragment]) compareVertices(expected, drawn, both);
+    for (size_t i = 0; i < drawn.fragments.size(); ++i) {
+        compareFragment(pep, stages[kFragment], "fragment " + std::to_string(i) + ": ",
+                        expected.fragments[i], drawn.fragments[i], both);
+    }
+    if (stages[kControl]) {
+        both.add("", expected.patch, "gl_TessLevelOuter", asArray(drawn.outerLevels));
+        both.add("", expected.patch, "gl_TessLevelInner", asArray(drawn.innerLevels));
+        both.add("tessellator", tessellatorModes(stages[kControl], stages[kEvaluation]),
+                 drawn.tessellator);
+    }
+    if (stages[kGeometry] &&
+        stages[kGeometry]->layout.geometry.outputPrimitive != NUR_GEOMETRY_POINTS) {
+        both.add("ends of primitives", realRestarts(expected.restarts, count),
+                 realRestarts(drawn.restarts, count));
+    }
+    if (ztHW_HasFeature(&setup_.chip.caps, TZC_HW_STREAM_OUT)) {
+        compareFeedback(stages[stages[kGeometry]  ? kGeometry
+                               : stages[kControl] ? kEvaluation
+                                                  : kVertex],
+                        expected, drawn, both);
+    }
+    both.expected.memory = expected.memory;
+    dropScratchMemory(both.expected.memory);
+    both.actual.memory = resources.download(hardware.memory, both.expected.memory);
+    return ::difference(both.expected, both.actual, setup_.tolerance);
+}
+
+std::string LinkedProgram::groupDifference(const EvalInput& input) const {
+    NUR_Shader* source = sources_[TZC_PEP_STAGE_COMPUTE].get();
+    const EvalResult expected = expectedResult(source, input);
+    if (!expected.error.empty()) throw EvalError{expected.error};
+    Hardware hardware = load();
+    Resources resources(input);
+    bind(hardware, resources);
+    hardware.runGroup(*evalWorkItemId(source, input, "gl_WorkGroupID"));
+    EvalResult actual;
+    actual.memory = resources.download(hardware.memory, expected.memory);
+    return ::difference(expected, actual, setup_.tolerance);
+}
+
+std::string LinkedProgram::difference() const {
+    EvalInput input = setup_.input;
+    for (uint32_t i = 0; i < setup_.runs; ++i, ++input.seed) {
+        std::string text;
+        try {
+            text = sources_[TZC_PEP_STAGE_COMPUTE] ? groupDifference(input) : drawDifference(input);
+        } catch (const EvalError& error) {
+            text = "the evaluator: " + error.what;
+        } catch (const McError& error) {
+            text = "the chip: " + error.what;
+        }
+        if (!text.empty()) return "run " + std::to_string(i) + ": " + text + "\n";
+    }
+    return "";
+}
+
+std::string LinkedProgram::listing() const {
+    std::string text;
+    for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
+        if (!shaders[stage]) continue;
+        text += "---- stage " + std::to_string(stage) + "\n" + dumpShader(shaders[stage].get()) +
+                disassemble(pep.stages[stage], setup_.chip.caps);
+    }
+    return text;
+}
+
+static std::string verdict(const LinkedProgram& program) {
+    const std::string text = program.complaint.empty() ? program.difference() : program.complaint;
+    return text.empty() ? text : text + program.listing();
+}
+
+std::string linksRight(std::span<NUR_Shader* const> sources, const CompileSetup& setup) {
+    return verdict(LinkedProgram(sources, setup));
+}
+
+std::string linksRight(std::initializer_list<std::string_view> texts, const CompileSetup& setup) {
+    return verdict(LinkedProgram(texts, setup));
+}

@@ -1,0 +1,374 @@
+// Written cases: where values go, and that the shader computes the same however few registers it
+// gets.
+#include "bed/program/stage.h"
+#include "codegen/regalloc/allocated.h"
+#include "hep_test.h"
+#include "tzc/options.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+std::string vertexShader(const std::string& declarations, const std::string& code) {
+    return "VK:vertex\nlevel 4\nvec4 in layout(location=0) v;\nivec4 in layout(location=1) n;\n"
+           "vec4 out layout(location=0) result;\n" +
+           declarations + "\nfunction @main(void)() {\n" + code + "\nRET\n}\n";
+}
+
+// With every number of registers that is enough; returns the least.
+uint32_t expectRightWithAnyBudget(const std::string& text, const TZC_HW_CONFIG& chip = useChip()) {
+    const Behaviour before = behaviourOf(readShader(text).get());
+    uint32_t least = 0;
+    for (uint32_t regs = 20; regs; --regs) {
+        const Allocated allocated(text, "-RA:regs:" + std::to_string(regs), chip);
+        if (allocated.err == TZC_ERR_NO_REGISTER || allocated.err == TZC_ERR_REGISTERS_SHORT) break;
+        EXPECT_EQ(allocated.complaint, "") << regs;
+        EXPECT_EQ(difference(before, allocated.shader.get()), "") << regs;
+        EXPECT_LE(allocated.shader->hwRegCount, regs);
+        least = regs;
+    }
+    EXPECT_NE(least, 0u);
+    return least;
+}
+
+// `count` vectors that are all alive at once.
+std::string crowdedShader(uint32_t count) {
+    std::string code;
+    for (uint32_t i = 0; i < count; ++i) {
+        code += "ADD vec4 temp(" + std::to_string(10 + i) + "), v, " + std::to_string(i) + ".5\n";
+    }
+    code += "MOV result, v\n";
+    for (uint32_t i = 0; i < count; ++i) {
+        code += "MAD result, result, 0.5, vec4 temp(" + std::to_string(10 + i) + ")\n";
+    }
+    return vertexShader("", code);
+}
+
+constexpr char kFilledArray[] = R"(
+    MOV a[0], v
+    ADD a[1], v, 1.0
+    ADD a[2], v, 2.0
+    ADD a[3], v, 3.0
+    AND_BITWISE i, n, 1
+)";
+
+// ---- colours
+
+TEST(Allocation, PacksValuesIntoChannelsUnlessTheyCannotMove) {
+    const Allocated allocated(vertexShader("float global a; float global b; float global c;", R"(
+        MUL a, v.x, v.y
+        MUL b, v.y, v.z
+        DP2 c, v.xy, v.zw
+        MAD result, v, a.x, b.x
+        ADD result, result, c.x)"));
+    EXPECT_EQ(allocated.placeOf("a"), "r1.x");
+    EXPECT_EQ(allocated.placeOf("b"), "r1.y");
+    EXPECT_EQ(allocated.placeOf("c"), "r2.x");
+    EXPECT_EQ(allocated.placeOf("result"), "r0.x");  // the input has been read for the last time
+    EXPECT_EQ(allocated.shader->hwRegCount, 3u);
+    EXPECT_TRUE(findSymbol(allocated.shader.get(), "n")->flags & NUR_SYMFLAG_UNUSED);
+}
+
+TEST(Allocation, LendsARegisterWhileItsValueIsDead) {
+    const std::string text = vertexShader("vec4 global sum; vec4 global t; int global i;", R"(
+        MOV i, 0
+        MOV sum, v
+        LABEL loop:
+        DP4 i.x, sum, sum
+        MUL t, v, v
+        ADD sum, t, v
+        JMPC.lt loop, v.x, -100.0
+        ADD result, sum, v)");
+    const Allocated allocated(text);
+    EXPECT_EQ(allocated.placeOf("t"), allocated.placeOf("sum"));
+}
+
+TEST(Allocation, KeepsValuesAcrossCallsAndBetweenThem) {
+    expectRightWithAnyBudget(R"(VK:vertex
+level 6
+vec4 in layout(location=0) v;
+vec4 out layout(location=0) result;
+vec4 global argument; vec4 global answer; vec4 global memory; int global isKnown;
+vec4 global a; vec4 global b; vec4 global c; vec4 global t; vec4 global u;
+function @inner(void)() {
+    MUL     u, argument, 3.0
+    JMPC.eq first, isKnown, 0
+    ADD     u, u, memory
+    LABEL   first:
+    MOV     memory, u
+    MOV     isKnown, 1
+    RET
+}
+function @outer(void)() {
+    ADD     t, argument, 1.0
+    CALL    @inner
+    ADD     answer, t, memory
+    RET
+}
+function @main(void)() {
+    MOV     isKnown, 0
+    ADD     a, v, 2.0
+    MOV     argument, v
+    CALL    @outer
+    ADD     b, a, answer
+    MUL     c, b, b
+    MOV     argument, b.wzyx
+    CALL    @outer
+    MAD     result, c, b, answer
+    RET
+})");
+}
+
+TEST(Allocation, KnowsWhatAConditionalWriteLeavesInALoop) {
+    expectRightWithAnyBudget(vertexShader("vec4 global kept; vec4 global t; int global i;", R"(
+        MOV i, 0
+        MOV result, 0.0
+        LABEL loop:
+        MUL t, v, 7.0
+        ADD result, result, t
+        CMOV.eq kept, i.x, 0, v
+        ADD result, result, kept
+        ADD i, i, 1
+        JMPC.lt loop, i, 3)"));
+}
+
+TEST(Allocation, GivesRegistersToCodeThatNeverEnds) {
+    const Allocated allocated(vertexShader("vec4 global t; vec4 global u;", R"(
+        MOV t, v
+        LABEL loop:
+        MUL u, t, v
+        KILL.gt u.x, t.y
+        ADD t, u, v
+        JMP loop)"));
+    ASSERT_EQ(allocated.complaint, "");
+    EXPECT_EQ(allocated.shader->hwRegCount, 3u);
+}
+
+// ---- arrays
+
+TEST(Allocation, ReadsAnElementInPlaceUnlessTheArrayOrTheBlockChanges) {
+    const struct {
+        const char* between;
+        size_t moveCount;
+    } cases[] = {{"", 1}, {"STARR a, address, v", 3}, {"JMPC.gt on, v.x, 0.0\nLABEL on:", 2}};
+    for (const auto& [between, moveCount] : cases) {
+        const std::string text =
+            vertexShader("vec4[4] global a; ivec4 global i; int global address; vec4 global t;",
+                         kFilledArray + ("MOVA address, i.y\nLDARR t, a.yzwx, address\n" +
+                                         std::string(between) + "\nADD result, t.neg.zzxy, a[1]"));
+        EXPECT_EQ(Allocated(text).all(NUR_OP_MOV).size(), moveCount) << between;
+        expectRightWithAnyBudget(text);
+    }
+}
+
+TEST(Allocation, HoldsMoreIndexesThanTheAddressRegisterHasChannels) {
+    std::string declarations =
+        "vec4[4] global a; vec4[4] uniform table; ivec4 global i; int global k;";
+    std::string moves, reads;
+    for (const char digit : std::string("012345")) {
+        const std::string address = std::string("address") + digit;
+        declarations += "int global " + address + "; vec4 global t" + digit + ";";
+        moves += "MOVA " + address + ", i." + "xyzw"[digit % 4] + "\nXOR_BITWISE i, i.yzwx, 3\n";
+        reads += std::string("LDARR t") + digit + (digit % 3 ? ", a, " : ", table, ") + address +
+                 "\nMAD result, result, 0.5, t" + digit + "\nSTARR a, " + address + ", result\n";
+    }
+    const std::string text =
+        vertexShader(declarations, kFilledArray + ("MOV k, 0\nMOV result, v\n" + moves +
+                                                   "LABEL loop:\nJMPC.ge end, k, 2\n" + reads +
+                                                   "ADD k, k, 1\nJMP loop\nLABEL end:"));
+    expectRightWithAnyBudget(text);
+    EXPECT_EQ(compilesRight(text), "");
+    TZC_HW_CONFIG chip = useChip();
+    setChipFeature(chip, TZC_HW_B0_REGISTER, true);
+    EXPECT_EQ(compilesRight(text, {.chip = chip}), "");
+}
+
+TEST(Allocation, FollowsAFloatIndexIntoSpillMemory) {
+    expectRightWithAnyBudget(
+        vertexShader("vec4[4] global a; ivec4 global i; float global f; float global address;",
+                     kFilledArray + std::string(R"(
+        I2F f, i.x
+        ADD f, f, 1.5
+        MOVA address, f
+        STARR a.yw, address, 9.0
+        LDARR result, a.wzyx, address)")));
+}
+
+TEST(Allocation, BringsASamplersIndexToEachOfItsReaders) {
+    const std::string text = R"(VK:fragment
+level 6
+vec4 in layout(location=0) v;
+int in flat layout(location=1) n;
+vec4 out layout(location=0) result;
+sampler2D[4] uniform layout(set=0 binding=0) textures;
+int global i; int global address; sampler2D global chosen; vec4 global t;
+function @main(void)() {
+    AND_BITWISE i, n, 3
+    MOVA    address, i
+    LDARR   chosen, textures, address
+    MOV     i, 0
+    TEXLD   result, chosen, v.xy
+    JMPC.gt end, v.x, 0.0
+    TEXLD   t, chosen, v.zw
+    ADD     result, result, t
+    LABEL   end:
+    RET
+})";
+    const Allocated allocated(text);
+    ASSERT_EQ(allocated.all(NUR_OP_TEXLD).size(), 2u);
+    for (const NUR_Inst* load : allocated.all(NUR_OP_TEXLD)) {
+        EXPECT_EQ(load->src[0]->symbol->kind, NUR_SYM_SAMPLER);
+    }
+    expectRightWithAnyBudget(text);
+}
+
+// ---- pairs
+
+TEST(Allocation, PutsTheHalvesOfAPairIntoAnEvenRegisterAndTheNext) {
+    std::string text = crowdedShader(6);
+    text.insert(text.find("MOV result"), R"(
+        VX_DP16X1_B vec4 temp(30), vec4 temp(11), vec4 temp(13), v
+        VX_DP16X1_B vec4 temp(31), vec4 temp(13), vec4 temp(12), v
+        VX_DP16X1_B vec4 temp(32), v, vec4 temp(30), vec4 temp(31)
+    )");
+    for (const char* options : {"", "-RA:regs:10", "-RA:regs:9", "-RA:regs:8"}) {
+        const Allocated allocated(text, options);
+        ASSERT_EQ(allocated.complaint, "") << options;
+        for (const NUR_Inst* inst : allocated.all(NUR_OP_VX_DP16X1_B)) {
+            EXPECT_EQ(inst->src[0]->hwRegister % 2, 0u) << allocated.code();
+            EXPECT_EQ(inst->src[1]->hwRegister, inst->src[0]->hwRegister + 1) << allocated.code();
+            EXPECT_LT(inst->src[2]->hwRegister, allocated.shader->hwRegCount);
+        }
+    }
+}
+
+TEST(Allocation, GivesACompareExchangeBothChannelsOfItsPair) {
+    const std::string text = R"(VK:compute
+level 6
+struct Data { uvec4 words; }
+struct Data buffer layout(std430 set=0 binding=0) data;
+uvec2 global t; uvec2 global values; uvec2 global unused;
+function @main(void)() {
+    MOV     t.y, 7u
+    MOV     values, uvec2(1, 2)
+    ATOMCMPXCHG t.x, data, 0u, values
+    STORE   unused, data, 8u, t
+    RET
+})";
+    const Allocated allocated(text, "", useChip("all-stages"));
+    EXPECT_EQ(allocated.all(NUR_OP_ATOMCMPXCHG).at(0)->dest->swizzle, NUR_ENABLE_XY);
+    expectRightWithAnyBudget(text, useChip("all-stages"));
+}
+
+// ---- spilling
+
+TEST(Allocation, SpillsFromTheFirstValueTooMany) {
+    EXPECT_FALSE(Allocated(crowdedShader(9), "-RA:regs:10").shader->isRegSpilled);
+    const Allocated allocated(crowdedShader(10), "-RA:regs:10");
+    EXPECT_TRUE(allocated.shader->isRegSpilled);
+    EXPECT_THAT(allocated.code(), testing::StartsWith("ATOMADD_S"));
+    // 12 groups of threads on each of 8 cores are 384 threads, which get 1024 slots.
+    const auto areaSize = static_cast<uint32_t>(allocated.all(NUR_OP_STORE_S).size() * 16);
+    EXPECT_EQ(allocated.shader->spillSize, 1024 * areaSize + 4);
+    EXPECT_LE(expectRightWithAnyBudget(crowdedShader(10)), 4u);
+    EXPECT_EQ(compilesRight(crowdedShader(130), {.options = "-CPP:off -PH:off"}), "");
+}
+
+TEST(Allocation, LeavesASpilledResultInItsRegisterForTheNextInstruction) {
+    std::string text = crowdedShader(6);
+    text.insert(text.find("MOV result"),
+                "MUL vec4 temp(30), v, v\nADD vec4 temp(10), vec4 temp(30), v\n");
+    const Allocated kept(text, "-RA:regs:6");
+    const Allocated stored(text, "-RA:regs:6:opts:0x3");
+    EXPECT_LT(kept.all(NUR_OP_STORE_S).size(), stored.all(NUR_OP_STORE_S).size());
+    EXPECT_LT(kept.all(NUR_OP_LOAD_S).size(), stored.all(NUR_OP_LOAD_S).size());
+    expectRightWithAnyBudget(text);
+}
+
+TEST(Allocation, KeepsAllValuesInMemoryForADebugger) {
+    ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
+    const Allocated allocated(crowdedShader(3));
+    ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_OFF;
+    EXPECT_EQ(allocated.all(NUR_OP_STORE_S).size(), 3u);
+    EXPECT_EQ(allocated.shader->hwRegCount, 2u + 4 + 1);
+    EXPECT_EQ(sameBehaviour(readShader(crowdedShader(3)).get(), allocated.shader.get()), "");
+}
+
+// ---- options and failures
+
+TEST(Allocation, FollowsItsOptions) {
+    const std::string text = crowdedShader(9);
+    EXPECT_EQ(Allocated(text, "-RA:wm:5").shader->hwRegCount, 10u);
+    EXPECT_EQ(Allocated(text, "-RA:wm:20").shader->hwRegCount, 20u);
+    EXPECT_EQ(Allocated(text, "-RA:wm:200").shader->hwRegCount, 10u);
+    EXPECT_EQ(Allocated(text, "-RA:regs:6:as:100000").shader->hwRegCount, 10u);
+    EXPECT_FALSE(Allocated(text, "-RA:opts:0").shader->isRegsAllocated);
+
+    hepTestCaptureConsole();
+    const Allocated traced(text, "-RA:regs:8:trace:0x3f");
+    const std::string trace = hepTestTakeConsole();
+    for (const char* line :
+         {"tmp(10) \tmask[15] \trestricted:[N] \tmaster:[N] \ttype:[G] \t",
+          "live interval:[1, 11] \tdead intervals: \tcolor:[r1.xyzw]",
+          "!!!8 registers is not enough!!! restart the coloring with spills.", "color:[spilled 0]",
+          "8 register used", "Shader after Register Allocation"}) {
+        EXPECT_THAT(trace, HasSubstr(line));
+    }
+}
+
+TEST(Allocation, LeavesTheShaderAsItWasWhenRegistersDoNotSuffice) {
+    const std::string text = vertexShader(
+        "vec4[4] global a; ivec4 global i; int global address; vec4 out layout(location=1) second;",
+        kFilledArray + std::string("MOVA address, i.x\nLDARR result, a, address\nMOV second, v"));
+    const std::pair<const char*, TZC_ERR> cases[] = {{"-RA:regs:2", TZC_ERR_REGISTERS_SHORT},
+                                                     {"-RA:regs:3", TZC_ERR_NO_REGISTER}};
+    for (const auto& [options, err] : cases) {
+        const Allocated failed(text, options);
+        EXPECT_EQ(failed.err, err);
+        EXPECT_FALSE(failed.shader->isRegsAllocated || failed.shader->isRegSpilled);
+        EXPECT_THAT(failed.code(), Not(HasSubstr(" r")));
+        EXPECT_EQ(failed.code(), Allocated(text, "-RA:opts:0").code());
+        EXPECT_THAT(compilesRight(text, {.options = options}), HasSubstr("TZC_RA failed"));
+    }
+}
+
+// Runs a pass on memory of which only so many requests are met.
+uint32_t successesLeft;
+template <TZC_ERR (*kPerform)(TZC_PASS_WORKER*)>
+TZC_ERR performWithLittleMemory(TZC_PASS_WORKER* worker) {
+    const TZC_PMP_ALLOCATORS allocators = {
+        [](size_t size) { return successesLeft-- ? std::malloc(size) : nullptr; }, std::realloc,
+        std::free};
+    TZC_PMP pool;
+    TZC_TRY(tzcPMP_Intialize(&pool, &allocators, 1024, 8, 0));
+    worker->mm = &pool.mm;
+    const TZC_ERR err = kPerform(worker);
+    (void)tzcPMP_Finalize(&pool);
+    return err;
+}
+
+TEST(Allocation, ReportsEveryRequestForMemoryThatFails) {
+    tzc::Pass schedule = TZC_PASS(TZC_IS), allocate = TZC_PASS(TZC_RA);
+    schedule.perform = performWithLittleMemory<TZC_IS_Perform>;
+    allocate.perform = performWithLittleMemory<TZC_RA_Perform>;
+    for (const char* algorithm : {"0", "1"}) {
+        for (uint32_t successes = 0;; ++successes) {
+            const ShaderPtr shader = readShader(crowdedShader(12));
+            Compiler compiler(
+                shader.get(), useChip(), 0,
+                std::string("-RA:on:regs:8 -IS:on:lli_only:off:algorithm:") + algorithm);
+            successesLeft = successes;
+            TZC_ERR err = runPass(&compiler.pm, schedule);
+            if (!err) err = runPass(&compiler.pm, allocate);
+            if (successesLeft <= successes) {
+                EXPECT_EQ(err, TZC_OK);
+                EXPECT_GT(successes, 30u);
+                break;
+            }
+            ASSERT_EQ(err, TZC_ERR_OUT_OF_MEMORY) << successes;
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,252 @@
+// The registers that the chip dictates to each stage, and the stages' way to attribute memory.
+#include "bed/program/linked.h"
+#include "codegen/regalloc/allocated.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+using Places = std::vector<std::pair<const char*, const char*>>;
+
+// A shader that reads the x of the first of the declared inputs, as many as `read` names.
+std::string reading(const std::string& head, const std::string& inputs,
+                    const std::vector<const char*>& read) {
+    std::string code = "MOV result, 0.0\n";
+    for (const std::string input : read) code += "ADD result, result.x, float " + input + "\n";
+    return head + "\nlevel 6\n" + inputs + "\nfloat out layout(location=7) result;\n" +
+           "function @main(void)() {\n" + code + "RET\n}\n";
+}
+
+TZC_HW_CONFIG chipWith(std::initializer_list<uint32_t> features) {
+    TZC_HW_CONFIG chip = useChip("all-stages");
+    for (const uint32_t feature : features) setChipFeature(chip, feature, true);
+    return chip;
+}
+
+void expectPlaces(const Allocated& allocated, const Places& places) {
+    ASSERT_EQ(allocated.complaint, "");
+    for (const auto& [name, place] : places) EXPECT_EQ(allocated.placeOf(name), place) << name;
+}
+
+TEST(StageRegisters, VertexInputsFollowEachOtherAndTheIdsComeLast) {
+    const std::string text = reading(
+        "VK:vertex",
+        "int in gl_InstanceID; vec4 in a; vec4 in b; mat2 in m; int in gl_VertexID; vec4 in c;",
+        {"gl_InstanceID", "a.x", "m[1].x", "gl_VertexID"});
+    expectPlaces(
+        Allocated(text),
+        {{"a", "r0.x"}, {"m", "r1.x"}, {"gl_VertexID", "r129.x"}, {"gl_InstanceID", "r128.x"}});
+    const Allocated allocated(
+        text, "", chipWith({TZC_HW_VERTEX_ID_INPUTS}), [](NUR_Shader* shader) {
+            for (const char* name : {"b", "c"})
+                findSymbol(shader, name)->flags |= NUR_SYMFLAG_ALLOCATE_IF_UNUSED;
+        });
+    expectPlaces(allocated, {{"a", "r0.x"},
+                             {"b", "r1.x"},
+                             {"m", "r2.x"},
+                             {"c", "r4.x"},
+                             {"gl_VertexID", "r5.x"},
+                             {"gl_InstanceID", "r5.y"}});
+    EXPECT_EQ(allocated.shader->hwRegCount, 6u);
+
+    const std::string idsOnly = reading("VK:vertex", "int in gl_VertexID;", {"gl_VertexID"});
+    expectPlaces(Allocated(idsOnly, "", chipWith({TZC_HW_VERTEX_ID_INPUTS})),
+                 {{"gl_VertexID", "r1.x"}});
+    expectPlaces(Allocated(idsOnly, "", chipWith({TZC_HW_VERTEX_ID_INPUTS, TZC_HW_VS_COUNT_IDS})),
+                 {{"gl_VertexID", "r0.x"}});
+}
+
+TEST(StageRegisters, SampleValuesTakeThePositionsWOnlyWhenItIsFree) {
+    const std::string inputs =
+        "vec4 in a; vec4 in gl_Position; int in gl_SampleID; vec2 in gl_SamplePosition;";
+    const Allocated inR0(reading("VK:fragment", inputs, {"a.x", "gl_Position.z", "gl_SampleID"}));
+    expectPlaces(inR0, {{"gl_Position", "r0.x"}, {"a", "r1.x"}, {"gl_SampleID", "r137.x"}});
+    EXPECT_THAT(inR0.code(), HasSubstr("r137.w"));
+    EXPECT_EQ(inR0.shader->specialInputReg, 0u);
+    EXPECT_THAT(inR0.shader->positionUsage, testing::ElementsAre(0, 0, 1, 0));
+
+    const std::string text =
+        reading("VK:fragment", inputs, {"gl_Position.w", "gl_SamplePosition.y"});
+    const Allocated behind(text, "-RA:wm:9");
+    EXPECT_EQ(behind.shader->specialInputReg, 8u);
+    EXPECT_THAT(behind.code(), HasSubstr("MOV r1.xyzw r136.x\nADD r2.x r2.x r1.y"));
+    EXPECT_THAT(Allocated(text, "", chipWith({TZC_HW_SPECIAL_REG_SWIZZLE})).code(),
+                HasSubstr("r136.y"));
+}
+
+TEST(StageRegisters, DepthGoesToItsChannelAlsoFromAnInstructionThatCannotMove) {
+    const Allocated allocated(R"(VK:fragment
+level 6
+vec4 in v;
+float out gl_FragDepth;
+function @main(void)() {
+    DP2 gl_FragDepth, v.xy, v.zw
+})");
+    EXPECT_EQ(allocated.code(), "DP2 r1.x r1.x r1.z\nMOV r0.z r1.x\n");
+}
+
+TEST(StageRegisters, HighPrecisionTakesAPlaceForEachThread) {
+    const std::string text = R"(VK:fragment
+level 6
+vec4 hp in a; vec2 hp in b; vec4 mp in c;
+vec4 mp out result;
+vec2 hp global t;
+function @main(void)() {
+    ADD t, a.xy, b
+    MAD result, t.xyxy, a, c
+})";
+    const auto inDual16 = [](NUR_Shader* shader) { shader->dual16Mode = 1; };
+    const Allocated wide(text, "", chipWith({}), inDual16);
+    expectPlaces(wide, {{"a", "r1.x"}, {"b", "r3.x"}, {"c", "r5.x"}, {"t", "r3.x"}});
+    EXPECT_EQ(findSymbol(wide.shader.get(), "a")->hwHighRegister, 2u);
+    EXPECT_EQ(findSymbol(wide.shader.get(), "t")->hwHighChannel, NUR_CHANNEL_Z);
+    expectPlaces(Allocated(text, "", chipWith({TZC_HW_DUAL16_NARROW_IO}), inDual16),
+                 {{"c", "r4.x"}});
+}
+
+TEST(StageRegisters, MapsAndIdsComeBeforeAllElse) {
+    constexpr uint32_t kStrips = NUR_SHADERFLAG_ATTR_ACCESS_LOWERED;
+    constexpr uint32_t kBothIds =
+        NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
+    const struct {
+        const char* head;
+        uint32_t flags;
+        uint32_t mapReg, mapChannel;
+        const char* result;  // behind the register for attribute accesses
+    } cases[] = {
+        {"VK:TC\ninput_vertices 4\noutput_vertices 4", 0, 1, 0, "r3.x"},
+        {"VK:TC\ninput_vertices 17\noutput_vertices 4", 0, 1, 0, "r5.x"},
+        {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", 0, 0, 2, "r2.x"},
+        {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 4 out 6", 0, 1, 0, "r3.x"},
+        {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", kStrips, 1, 0, "r3.x"},
+        {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", kStrips | kBothIds, 1, 2,
+         "r3.x"},
+        {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 4 out 6", kStrips | kBothIds, 2, 0,
+         "r4.x"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(std::string(row.head) + " " + std::to_string(row.flags));
+        const Allocated allocated(reading(row.head, "", {}), "", chipWith({}),
+                                  [&](NUR_Shader* shader) { shader->flags |= row.flags; });
+        expectPlaces(allocated, {{"result", row.result}});
+        EXPECT_EQ(allocated.shader->stageInfoReg, row.mapReg);
+        EXPECT_EQ(allocated.shader->stageInfoChannel, row.mapChannel);
+    }
+}
+
+TEST(AttributeAccess, FindsAVertexThroughItsMap) {
+    const auto loading = [](uint32_t vertexCount, const std::string& vertex) {
+        return Allocated("VK:TC\ninput_vertices " + std::to_string(vertexCount) + R"(
+output_vertices 16
+level 6
+vec4 in per_vertex corner;
+int in gl_PrimitiveID;
+vec4 global t;
+function @main(void)() {
+    ATTR_LD t, corner, )" + vertex +
+                             ", 0\n}",
+                         "", chipWith({}))
+            .code();
+    };
+    EXPECT_THAT(loading(4, "5"), HasSubstr("MOV r3.xyzw 0\n"));
+    EXPECT_THAT(loading(16, "9"), HasSubstr("LOAD_ATTR r4.xyzw r2.x 1 0\n"));
+    EXPECT_THAT(loading(16, "gl_PrimitiveID"),
+                HasSubstr("MOV r3.y r0.z\nSELECT_MAP r3.x r3.y r1.x r2.x 128\nIMOD r3.z r0.z 16\n"
+                          "LOAD_ATTR r4.xyzw r3.x r3.z 0\nSTORE_ATTR r3.zw r0.w 1 r0.z\n"));
+}
+
+// Everything is indexed by registers: vertices, elements and tessellation levels.
+TEST(AttributeAccess, CarriesValuesThroughAllStages) {
+    for (const std::string count : {"3", "12", "20"}) {
+        const std::string control = "VK:TC\ninput_vertices " + count + "\noutput_vertices " +
+                                    count + R"(
+vec4[2] in per_vertex layout(location=0) pair;
+int in gl_InvocationID;
+vec4[2] out per_vertex layout(location=0) corner;
+float[4] patch out gl_TessLevelOuter;
+vec4 patch out layout(location=2) common;
+vec4 global t; vec4 global u; int global i; int global j;
+function @main(void)() {
+    AND_BITWISE i, gl_InvocationID, 1
+    SUB     j, )" + count + R"(, gl_InvocationID
+    SUB     j, j, 1
+    ATTR_LD t, vec4 pair, j, i
+    ATTR_LD u, vec4 pair, gl_InvocationID, 0
+    ATTR_ST vec4 corner, gl_InvocationID, i, t
+    XOR_BITWISE i, i, 1
+    ATTR_ST vec4 corner, gl_InvocationID, i, u
+    JMPC.ge levelled, gl_InvocationID, 3
+    MOV     gl_TessLevelOuter[gl_InvocationID.x], t.y
+    JMP     levelled
+    LABEL   levelled:
+    BARRIER
+    JMPC.ne end, gl_InvocationID, 0
+    ATTR_LD u, vec4 corner, j, 1
+    ADD     common, u.wzyx, gl_TessLevelOuter[i.x].x
+    JMP     end
+    LABEL   end:
+    RET
+})";
+        const char* vertex = R"(VK:vertex
+vec4 in layout(location=0) place;
+vec4[2] out layout(location=0) pair;
+function @main(void)() {
+    MOV     pair[0], place
+    MUL     pair[1], place, place.yzwx
+    RET
+})";
+        const char* evaluation = R"(VK:TE
+tess triangles equal cw
+vec4[2] in per_vertex layout(location=0) corner;
+vec4 patch in layout(location=2) common;
+int in gl_PrimitiveID;
+vec4 out gl_Position;
+vec4 global t; vec4 global u; int global i;
+function @main(void)() {
+    AND_BITWISE i, gl_PrimitiveID, 1
+    ATTR_LD t, vec4 corner, i, i
+    ATTR_LD u, vec4 corner, 2, 1
+    MAD     gl_Position, t, u, common
+    RET
+})";
+        const char* fragment = R"(VK:fragment
+vec4 out layout(location=0) color;
+function @main(void)() {
+    MOV     color, 1.0
+    RET
+})";
+        EXPECT_EQ(linksRight({vertex, control, evaluation, fragment}, {.chip = useChip("full")}),
+                  "")
+            << count;
+    }
+}
+
+TEST(SharedMemory, LiesInLocalMemoryWhenThatOfAllRunningGroupsFits) {
+    const auto placed = [](uint32_t size, std::initializer_list<uint32_t> features) {
+        return Allocated(R"(VK:compute
+group_size 64 1 1
+level 6
+uint uniform "#sh_sharedVar";
+uint in gl_WorkGroupID;
+uint global "#sh_workgroupId"; uint global address; uint global t;
+function @main(void)() {
+    IMOD    "#sh_workgroupId", gl_WorkGroupID, 0x1234
+    IMADLO0 address, "#sh_workgroupId", 64u, "#sh_sharedVar"
+    ATOMXOR_L t, address, 0u, 1u
+})",
+                         "", chipWith(features),
+                         [size](NUR_Shader* shader) {
+                             shader->localMemorySize = size;
+                             shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+                         })
+            .code();
+    };
+    EXPECT_EQ(placed(64, {}),
+              "IMOD r0.x r0.x 256\nIMADLO0 r0.x r0.x 64 0\nATOMXOR_L r0.x r0.x 0 1\n");
+    EXPECT_EQ(placed(4096, {}),
+              "IMOD r0.x r0.x 256\nIMADLO0 r0.x r0.x 64\nATOMXOR r0.x r0.x 0 1\n");
+    EXPECT_THAT(placed(4096, {TZC_HW_COMPUTE_GROUP_STATE}),
+                HasSubstr("IMOD r0.x r0.x 8\nIMADLO0 r0.x r0.x 64 0\n"));
+}
+
+}  // namespace

@@ -1,0 +1,124 @@
+// Which order the scheduler gives small blocks.
+#include <gmock/gmock.h>
+
+#include "bed/nur/passes.h"
+#include "bed/nur/text/shader_text.h"
+#include "codegen/passes.h"
+#include "hep_test.h"
+#include "nur/views.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+constexpr char kHead[] = R"(VK:fragment
+level 6
+struct Data { vec4 a; }
+struct Data buffer layout(std430 set=0 binding=0) data;
+sampler2D uniform layout(set=1 binding=0) tex;
+image_2d uniform layout(set=1 binding=1) picture;
+vec4 in v;
+vec4 global a; vec4 global b; vec4 global c; vec4 global d; vec4 global e; vec4 global f;
+function @main(void)() {
+)";
+
+// The instructions' old places in their new order.
+std::string orderOf(const std::string& code, const std::string& options = "") {
+    const ShaderPtr shader = readShader(kHead + code + "\n}");
+    char place = '0';
+    for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) inst->sourceLine = place++;
+    Compiler compiler(shader.get(), useChip(), 0, "-IS:on:reg_count:14" + options);
+    EXPECT_EQ(compiler.run(TZC_PASS(TZC_IS)), "");
+    std::string order;
+    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction))
+        order += static_cast<char>(inst->sourceLine);
+    return order;
+}
+
+constexpr char kLoadAndWork[] = R"(
+    TEXLD a, tex, v.xy
+    ADD b, a, v
+    MUL c, v, v
+    MUL d, c, v)";
+
+TEST(Schedule, PutsOtherWorkBetweenALoadAndItsUse) {
+    EXPECT_EQ(orderOf(kLoadAndWork), "0231");
+    EXPECT_EQ(orderOf(kLoadAndWork, ":algorithm:0"), "0231");
+    EXPECT_EQ(orderOf("MUL c, v, v\nLOAD a, data, 0u\nADD b, a, c\nLOAD d, data, 0u\nADD e, d, b")
+                  .substr(2),
+              "024");
+    EXPECT_EQ(orderOf(std::string("LABEL top:\n") + kLoadAndWork + "\nJMPC.gt top, b.x, d.x"),
+              "013425");
+}
+
+TEST(Schedule, LetsAKillComeAsEarlyAsItCan) {
+    const char* code = "TEXLD a, tex, v.xy\nMUL b, a, a\nMUL c, v, v\nKILL.gt c.x, 1.0";
+    EXPECT_EQ(orderOf(code), "2301");
+    EXPECT_EQ(orderOf(code, ":algorithm:0"), "2301");
+}
+
+TEST(Schedule, KeepsTheOrderWhereItsOptionsSaySo) {
+    for (const char* options :
+         {":bb_ceiling:3", ":algorithm:2", ":algorithm:0:fw_heuristics:0x2000",
+          ":algorithm:0:is_forward:off", ":algorithm:0:fw_heuristics:0x2877:ai:100", ":as:1000000",
+          ":ab:100", ":af:1000000"}) {
+        EXPECT_EQ(orderOf(kLoadAndWork, options), "0123") << options;
+    }
+    EXPECT_EQ(orderOf(kLoadAndWork, ":bb_ceiling:4"), "0231");
+    const char* arithmetic = "MUL a, v, v\nMUL b, a, a\nMUL c, v, v";
+    EXPECT_EQ(orderOf(arithmetic, ":re_issue:on"), "012");
+    EXPECT_EQ(orderOf(arithmetic, ":re_issue:on:lli_only:off"), "021");
+    const std::string vision = kLoadAndWork + std::string("\nVX_ABSDIFF e, b, d");
+    EXPECT_EQ(orderOf(vision), "01234");
+    EXPECT_EQ(orderOf(vision, ":vx_on:on"), "02314");
+}
+
+// The first of each pair waits for a load, so that the second would gladly pass it.
+TEST(Schedule, LetsNoAccessPassOneThatItMayNot) {
+    const struct {
+        const char* first;
+        const char* second;
+        bool mayPass;
+    } cases[] = {
+        {"STORE b, data, 0u, a", "LOAD c, data, 0u", false},
+        {"STORE b, data, 0u, a", "ATOMADD c.x, data, 0u, 1u", false},
+        {"STORE b, data, 0u, a", "LOAD_L c, data, 0u", true},
+        {"STORE b, data, 0u, a", "KILL.gt v.x, 0.0", false},
+        {"LOAD b, data, a.x", "STORE c, data, 0u, v", false},
+        {"LOAD b, data, a.x", "LOAD c, data, 0u", true},
+        {"ATOMADD b.x, data, 0u, a.x", "LOAD c, data, 0u", false},
+        {"ATOMADD_L b.x, data, 0u, a.x", "LOAD_L c, data, 0u", false},
+        {"KILL.gt a.x, 0.0", "STORE c, data, 0u, v", false},
+        {"KILL.gt a.x, 0.0", "IMG_STORE c, picture, v.xy, v", false},
+        {"IMG_STORE b, picture, v.xy, a", "IMG_LOAD c, picture, v.xy", false},
+        {"LOAD b, data, a.x\nMEM_BARRIER", "LOAD c, data, 0u", false},
+        {"ADD b, a, e", "MOV e.x, v.x", false},
+        {"ADD b.x, a.x, e.x", "MOV e.y, v.x", true},
+    };
+    for (const auto& [first, second, mayPass] : cases) {
+        for (const char* algorithm : {":algorithm:0", ":algorithm:1"}) {
+            const std::string order =
+                orderOf(std::string("LOAD_S a, data, 0u\n") + first + "\n" + second, algorithm);
+            EXPECT_EQ(order.back() == '1', mayPass)
+                << first << "; " << second << algorithm << " " << order;
+        }
+    }
+}
+
+TEST(Schedule, TracesItsBubblesAndSteps) {
+    hepTestCaptureConsole();
+    const char* code = "TEXLD a, tex, v.xy\nMUL b, a, a\nADD c, a, v\nADD a, b, c\nMOV d, v";
+    orderOf(code, ":trace:0x3ff:reg_count:20");
+    orderOf(code, ":trace:0x3ff:algorithm:0");
+    const std::string trace = hepTestTakeConsole();
+    // 9 threads of 14 registers fit, and the other 8 cover 32 of the 384 cycles.
+    for (const char* line :
+         {"register count: 14\n", "texld dep bubble: 11\n",
+          "conflict type:  TEX_SET_TO_SRC0_XYZW_SRC1_XYZW bubble: 11",
+          "after merge detour:", "after merge branch:", "'s bubble sum: ",
+          "after FW_PreferAntiBubble:", "output cfg of function main: scheduled"}) {
+        EXPECT_THAT(trace, HasSubstr(line));
+    }
+}
+
+}  // namespace

@@ -1,0 +1,300 @@
+#include <random>
+#include <set>
+
+#include "bed/seeds.h"
+#include "codegen/passes.h"
+#include "codegen/uniforms/allocator.h"
+#include "hwpass/fixture.h"
+#include "nur/res_alloc.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+// "c3.yz" for constant registers, "s5" for a sampler slot, "-" for no place.
+std::string placeOf(const NUR_Symbol* symbol) {
+    if (!isPlaced(symbol->uniform)) return "-";
+    const std::string number = std::to_string(symbol->uniform->hwReg);
+    if (_tzcUA_IsSamplerUniform(symbol)) return "s" + number;
+    std::string place = "c" + number + ".";
+    for (uint32_t i = 0; i < NUR_Symbol_GetRegComponentCount(symbol); ++i) {
+        place += "xyzw"[nurSwizzleChannel(symbol->uniform->swizzle, i)];
+    }
+    return place;
+}
+
+std::string placesOf(const NUR_Shader* shader) {
+    std::string places;
+    for (uint32_t id : idsOf(shader->uniforms)) {
+        places += (places.empty() ? "" : " ") + placeOf(symbolAt(shader, id));
+    }
+    return places;
+}
+
+// A shader that reads the x of each of the operands, and samples those whose name starts with t.
+std::string reading(const std::string& stage, const std::string& uniforms,
+                    const std::vector<std::string>& operands) {
+    std::string code;
+    for (const std::string& operand : operands) {
+        code +=
+            operand[0] == 't' ? "TEXLD r, " + operand + ", 0.5\n" : "MOV r.x, " + operand + ".x\n";
+    }
+    return withMain("ES30:" + stage + "\nlevel 8\nvec4 out r;\nint global i;\n" + uniforms, code);
+}
+
+// Front ends mark what the source text uses; here only the code counts.
+void forgetUses(NUR_Shader* shader) {
+    for (uint32_t id : idsOf(shader->uniforms)) symbolAt(shader, id)->flags &= ~NUR_UNIFLAG_USED;
+}
+
+TEST(UniformAllocator, PacksIntoTheLowestRegisterWithRoom) {
+    const struct {
+        const char* uniforms;
+        std::vector<std::string> read;
+        const char* places;
+    } cases[] = {
+        {"float uniform a; float uniform b; float uniform c; vec2 uniform d; float uniform e;",
+         {"a", "b", "c", "d", "e"},
+         "c0.x c0.y c0.z c1.xy c0.w"},
+        {"float uniform a; vec3 uniform b;", {"a", "b"}, "c0.x c0.yzw"},
+        {"vec4 uniform a; vec4 uniform b;", {"b"}, "- c0.xyzw"},
+        {"vec2[8] uniform a; mat3 uniform b; vec2 uniform c;",
+         {"a[3]", "a[1]", "b[0]", "c"},
+         "c0.xy c4.xyz c0.zw"},
+        {"vec4[8] uniform a; vec4 uniform b;", {"a[i.x]", "b"}, "c0.xyzw c8.xyzw"},
+        {"mat2[4] uniform a; vec4 uniform b;", {"a[2]", "b"}, "c0.xy c4.xyzw"},
+        {"float uniform p; vec3 uniform a = vec3(1.0, 2.0, 3.0); vec2 uniform b = vec2(2.0, 3.0);"
+         "float uniform c = float(1.0); vec2 uniform d = vec2(3.0, 2.0);",
+         {"p", "a", "b", "c", "d"},
+         "c0.x c0.yzw c0.zw c0.y c1.xy"},
+        {"sampler2D[3] uniform t; sampler2D uniform tUnused; sampler2D uniform t2;",
+         {"t[0]", "t2"},
+         "s0 - s3"},
+    };
+    for (const auto& [uniforms, read, places] : cases) {
+        Subject subject(reading("fragment", uniforms, read));
+        forgetUses(subject.shader.get());
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(placesOf(subject.shader.get()), places) << uniforms;
+    }
+}
+
+TEST(UniformAllocator, KeepsGroupsTogetherAndStartsAtXWhenTold) {
+    Subject subject(reading("vertex",
+                            "float uniform one = float(1.0); vec2 uniform v = vec2(4.0, 5.0);"
+                            "float uniform a; vec2 uniform b; float uniform five = float(5.0);",
+                            {"one", "v", "a", "b", "five"}));
+    subject.symbol("a")->uniform->groupEnd = subject.symbol("b")->uniform->physicalIndex = 77;
+    subject.symbol("five")->flags2 |= NUR_SYMFLAG2_START_AT_X;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+    EXPECT_EQ(placesOf(subject.shader.get()), "c0.x c0.yz c1.x c2.xy c3.x");
+    EXPECT_EQ(subject.symbol("v")->uniform->address, 4 * 0xC000 + 4u);
+}
+
+TEST(UniformAllocator, NumbersSamplersAsTheChipDoes) {
+    const struct {
+        TZC_HW_CONFIG chip;
+        int32_t offsetBase;  // -1: the shader has no offset
+        const char* places;
+    } cases[] = {
+        {chipWith({}), -1, "s16 s18"},
+        {chipWith({TZC_HW_SAMPLER_BASE_STATES}), -1, "s0 s2"},
+        {chipWith({}), 20, "s21 s20"},
+        {chipWith({TZC_HW_SAMPLERS_FROM_BOTTOM}), 20, "s20 s22"},
+        {chipWith({TZC_HW_SAMPLER_BASE_STATES}), 20, "s1 s0"},
+    };
+    for (const auto& [chip, offsetBase, places] : cases) {
+        Subject subject(
+            reading("vertex", "sampler2D[2] uniform t; sampler2D uniform t2;", {"t[0]", "t2"}),
+            chip);
+        subject.shader->isSamplerOffsetMode = offsetBase >= 0;
+        subject.shader->samplerBase = offsetBase;
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(placesOf(subject.shader.get()), places);
+    }
+}
+
+TEST(UniformAllocator, FailsWhenTheLastElementHasNoRoom) {
+    const struct {
+        const char* uniforms;
+        const char* read;
+        TZC_ERR err;
+    } cases[] = {
+        {"vec4[320] uniform a;", "a[319]", TZC_OK},
+        {"vec4[321] uniform a;", "a[320]", kNoConstantSpace},
+        {"sampler2D[16] uniform t;", "t[0]", TZC_OK},
+        {"sampler2D[17] uniform t;", "t[0]", kNoSamplerSlot},
+    };
+    for (const auto& [uniforms, read, err] : cases) {
+        Subject subject(reading("fragment", uniforms, {read}));
+        subject.run(TZC_PASS(TZC_UA));
+        EXPECT_EQ(subject.compiler.err, err) << uniforms;
+        EXPECT_EQ(subject.shader->isUniformsAllocated, !err);
+    }
+}
+
+// ---- all stages at once
+
+struct Program {
+    Program(const std::string& vertexText, const std::string& fragmentText)
+        : vertex(vertexText), fragment(fragmentText) {
+        forgetUses(vertex.shader.get());
+        forgetUses(fragment.shader.get());
+    }
+    TZC_ERR allocate(const TZC_HW_CONFIG& chip = useChip()) {
+        NUR_Shader* shaders[TZC_PEP_STAGE_COUNT] = {};
+        shaders[TZC_PEP_STAGE_VERTEX] = vertex.shader.get();
+        shaders[TZC_PEP_STAGE_FRAGMENT] = fragment.shader.get();
+        TZC_GLOBAL_UNIFORM_TABLE table;
+        TZC_TRY(tzcUF_InitGlobalUniformTable(&table, shaders, nullptr, &vertex.shader->pool.mm, 0));
+        TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
+        return tzcUA_AllocUnifiedUniforms(&table, &chip);
+    }
+    Subject vertex, fragment;
+};
+
+TEST(UnifiedUniforms, StagesAgreeAndNoTwoUniformsMeet) {
+    for (uint32_t seed : seeds(60)) {
+        std::mt19937 random(seed);
+        const auto below = [&](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+        std::string declared[2];
+        std::vector<std::string> read[2];
+        for (int n = 0; n < 12; ++n) {
+            const char* types[] = {"float", "vec2", "vec3", "vec4", "mat2", "mat3"};
+            const uint32_t length = below(3) ? 0 : 1 + below(6);
+            const std::string name = "u" + std::to_string(n);
+            const std::string line = types[below(6)] +
+                                     (length ? "[" + std::to_string(length) + "]" : "") +
+                                     " uniform " + name + ";\n";
+            for (int stage = 0; stage < 2; ++stage) {
+                if (!below(4)) continue;
+                declared[stage] += line;
+                if (below(4))
+                    read[stage].push_back(name + "[" + std::to_string(below(length + !length)) +
+                                          "]");
+            }
+        }
+        Program program(reading("vertex", declared[0], read[0]),
+                        reading("fragment", declared[1], read[1]));
+        ASSERT_EQ(program.allocate(), TZC_OK);
+
+        std::map<std::string, std::string> placeOfName;
+        std::map<std::pair<uint32_t, uint32_t>, std::string> holder;
+        for (const Subject* stage : {&program.vertex, &program.fragment}) {
+            for (const NUR_Inst* inst : stage->insts()) {
+                const NUR_Symbol* symbol = inst->src[0]->symbol;
+                const std::string name = textAt(stage->shader.get(), symbol->nameId);
+                ASSERT_TRUE(isPlaced(symbol->uniform));
+                ASSERT_LT(constantIndexOf(inst->src[0]), int(usedRegCountOf(symbol)));
+                EXPECT_EQ(placeOfName.emplace(name, placeOf(symbol)).first->second,
+                          placeOf(symbol));
+                for (uint32_t reg = 0; reg < usedRegCountOf(symbol); ++reg) {
+                    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+                        const std::pair channel = {symbol->uniform->hwReg + reg,
+                                                   nurSwizzleChannel(symbol->uniform->swizzle, i)};
+                        EXPECT_EQ(holder.emplace(channel, name).first->second, name) << seed;
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST(UnifiedUniforms, AGroupHasTheMembersThatAnyStageReads) {
+    const std::string uniforms =
+        "vec4 uniform a; vec4 uniform b; vec4 uniform c; sampler2D uniform t;";
+    Program program(reading("vertex", uniforms, {"a", "c", "t"}),
+                    reading("fragment", uniforms, {"a", "b", "c", "t"}));
+    for (const Subject* stage : {&program.vertex, &program.fragment}) {
+        stage->symbol("a")->uniform->groupEnd = stage->symbol("c")->uniform->physicalIndex = 2;
+    }
+    ASSERT_EQ(program.allocate(), TZC_OK);
+    EXPECT_EQ(placesOf(program.fragment.shader.get()), "c0.xyzw c1.xyzw c2.xyzw s0");
+    EXPECT_EQ(placesOf(program.vertex.shader.get()), "c0.xyzw c1.xyzw c2.xyzw s0");
+}
+
+TEST(UnifiedUniforms, AFailureLeavesEachStageToItself) {
+    const std::string shared = "vec4[100] uniform both;";
+    Program program(reading("vertex", shared + "vec4[300] uniform a;", {"both[0]", "a[299]"}),
+                    reading("fragment", shared, {"both[99]"}));
+    EXPECT_EQ(program.allocate(), kNoConstantSpace);
+    EXPECT_EQ(placesOf(program.vertex.shader.get()), "- -");
+    EXPECT_EQ(program.vertex.run(TZC_PASS(TZC_UA)), "");
+    EXPECT_EQ(placesOf(program.vertex.shader.get()), "c0.xyzw c1.xyzw");
+}
+
+TEST(UnifiedUniforms, LocationsMustAgree) {
+    const struct {
+        const char* fragment;
+        TZC_ERR err;
+    } cases[] = {
+        {"vec4[3] uniform layout(location=4) a;", TZC_OK},
+        {"vec4 uniform layout(location=7) b;", TZC_OK},
+        {"vec4 uniform layout(location=4) b;", TZC_ERR_LOCATION_MISMATCH},
+        {"vec4[3] uniform layout(location=9) a;", TZC_ERR_LOCATION_MISMATCH},
+        {"vec4 uniform layout(location=6) b;", TZC_ERR_LOCATION_USED_TWICE},
+    };
+    for (const auto& [fragment, err] : cases) {
+        Program program(reading("vertex", "vec4[3] uniform layout(location=4) a;", {}),
+                        reading("fragment", fragment, {}));
+        EXPECT_EQ(program.allocate(), err) << fragment;
+    }
+}
+
+// ---- by a resource layout
+
+TEST(LayoutUniforms, EveryBindingAndRangeHasItsWholePlace) {
+    Subject subject(reading("fragment", R"(
+        uint[3] uniform block_addr layout(set=0 binding=1) blocks;
+        sampler2D[2] uniform layout(set=1 binding=0) t;
+        vec2 uniform layout(offset=20) pushed;
+        float uniform constant = float(0.1);)",
+                            {"blocks[0]", "t[1]", "pushed", "constant"}));
+    subject.symbol("pushed")->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+    const TZC_PROG_VK_BINDING bindings[] = {{TZC_DESCRIPTOR_STORAGE_BUFFER, 0, 0, 2},
+                                            {TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 1, 3},
+                                            {TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER, 1, 0, 2}};
+    const TZC_PUSH_CONST_RANGE ranges[] = {{0, 16}, {20, 8}};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {3, bindings, 2, ranges};
+    subject.compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+
+    EXPECT_EQ(placesOf(subject.shader.get()), "c2.x s0 c2.zw c3.y");
+    const TZC_SHADER_RES_ALLOC& record = *subject.shader->resAlloc;
+    const auto words = [](const TZC_RES_BINDING_ALLOC& entry) {
+        return std::vector{entry.isUsed, entry.hwReg, entry.hwRegCount};
+    };
+    EXPECT_THAT(words(record.bindings[0]), testing::ElementsAre(0, 0, 2));
+    EXPECT_THAT(words(record.bindings[1]), testing::ElementsAre(1, 2, 3));
+    EXPECT_THAT(words(record.bindings[2]), testing::ElementsAre(1, 0, 2));
+    EXPECT_FALSE(record.pushConsts[0].isUsed);
+    EXPECT_EQ(record.pushConsts[1].hwReg, 2u);
+}
+
+TEST(LayoutUniforms, ABlockWithoutABindingHasNoMemory) {
+    Subject subject(withMain(R"(VK:fragment
+        level 8
+        uint uniform block_addr lost;
+        uint uniform block_addr layout(set=0 binding=0) bound;
+        uint global p;
+        vec4 out r;)",
+                             R"(
+        MOV p, lost
+        LABEL again:
+        ADD p, p, 16u
+        LOAD r, p, 0u
+        STORE r, p, 0u, r
+        JMPC.lt again, r.x, 0.0
+        MOV p, bound
+        LOAD r, p, 0u)"));
+    const TZC_PROG_VK_BINDING binding = {TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 0, 1};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {1, &binding};
+    subject.compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV LABEL ADD MOV NOP JMPC MOV LOAD");
+    EXPECT_EQ(subject.insts()[0]->src[0]->kind, NUR_OPND_IMMEDIATE);
+    EXPECT_EQ(placesOf(subject.shader.get()), "- c0.x");
+}
+
+}  // namespace

@@ -1,0 +1,162 @@
+// Random shaders go through the whole pipeline, and their machine code gives what the source gives.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <regex>
+
+#include "bed/nur/random/shader.h"
+#include "bed/nur/random/shrink.h"
+#include "bed/option_word.h"
+#include "bed/program/stage.h"
+#include "bed/seeds.h"
+
+namespace {
+
+uint32_t stageFor(uint32_t seed) {
+    constexpr uint32_t kStages[] = {NUR_SHADER_FRAGMENT, NUR_SHADER_VERTEX, NUR_SHADER_COMPUTE};
+    return kStages[seed % 3];
+}
+
+// Goes round the chips, in another rhythm than the stages do.
+std::string chipFor(uint32_t seed) {
+    const std::vector<std::string> names = chipNames();
+    return names[seed / 3 % names.size()];
+}
+
+void expectRight(uint32_t seed, const std::string& text, const std::string& chip,
+                 CompileSetup setup = {}) {
+    setup.input.seed = seed;
+    setup.runs = 2;
+    const auto complain = [&](const std::string& source) { return compilesRight(source, setup); };
+    if (complain(text).empty()) return;
+    // That takes a while, so only for a seed that somebody looks into.
+    const std::string shown = std::getenv("TZC_SEED") ? shrinkShader(text, complain) : text;
+    ADD_FAILURE() << "seed " << seed << " on " << chip << " " << setup.options << ": "
+                  << complain(shown) << "---- source\n"
+                  << shown;
+}
+
+void expectRight(uint32_t seed, const RandomShaderOptions& options, const std::string& chip,
+                 CompileSetup setup = {}) {
+    setup.chip = useChip(chip);
+    expectRight(seed, randomShaderText(seed, options), chip, setup);
+}
+
+TEST(RandomShaders, FromTheMiddleLevel) {
+    for (const uint32_t seed : seeds(18)) {
+        expectRight(seed, {.level = 4, .stage = stageFor(seed), .kills = seed % 4 == 0},
+                    chipFor(2 * seed));
+    }
+}
+
+TEST(RandomShaders, FromTheHighLevel) {
+    for (const uint32_t seed : seeds(18)) {
+        expectRight(seed, {.phis = seed % 2 == 0, .stage = stageFor(seed), .kills = seed % 4 == 1},
+                    chipFor(2 * seed + 3));
+    }
+}
+
+TEST(RandomShaders, WithEveryWayToScheduleAndFewRegisters) {
+    constexpr const char* kWays[] = {"-IS:on:algorithm:1", "-IS:on:algorithm:0",
+                                     "-IS:on:algorithm:0:is_forward:off", "-IS:off"};
+    for (const uint32_t seed : seeds(12)) {
+        const std::string budget = " -RA:regs:" + std::to_string(16 + 4 * (seed % 5));
+        expectRight(
+            seed,
+            {.instCount = 120, .instsPerBranch = 20, .stage = stageFor(seed), .textures = true},
+            seed % 2 ? "full" : "reference",
+            {.flags = seed % 7 ? 0u : TZC_COMPILE_ROBUST_ACCESS + 0u,
+             .options = kWays[seed % 4] + budget});
+    }
+}
+
+TEST(RandomShaders, WithoutOptimising) {
+    for (const uint32_t seed : seeds(6)) {
+        expectRight(seed, {.phis = true, .stage = stageFor(seed), .math = true}, chipFor(seed),
+                    {.options = "-SCPP:off -LOOP:off -CFO:off -IL:off -SCL:off -PH:off -SIMP:off "
+                                "-CPP:off -CPF:off -VEC:off "
+                                "-LCSE:off -DCE:off"});
+    }
+}
+
+TEST(RandomShaders, WithResourcesAndMathematics) {
+    for (const uint32_t seed : seeds(12)) {
+        const uint32_t stage = stageFor(seed);
+        expectRight(seed,
+                    {.stage = stage,
+                     .textures = true,
+                     .images = stage != NUR_SHADER_VERTEX,
+                     .math = true,
+                     .workGroup = stage == NUR_SHADER_COMPUTE},
+                    chipFor(3 * seed));
+    }
+}
+
+// In every other shader the floats that are written once have 16 bits.
+TEST(RandomShaders, InDual16) {
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    uint32_t dualCount = 0;
+    for (const uint32_t seed : seeds(8)) {
+        std::string text = randomShaderText(seed, {.instCount = 50, .level = 4, .calls = false});
+        text.replace(0, text.find(':'), "ES30");
+        CompileSetup setup = {.chip = useChip("dual16")};
+        if (seed % 2) {
+            text =
+                std::regex_replace(text, std::regex("\n(float|vec.) global t"), "\n$1 global mp t");
+            setup.tolerance = {1, 0.02f};
+        }
+        expectRight(seed, text, "dual16", setup);
+        dualCount += CompiledStage(readShader(text).get(), setup).shader->dual16Mode;
+    }
+    EXPECT_GT(dualCount, 0u);
+}
+
+// Features that no chip of the bed has, in any mixture.
+TEST(RandomShaders, OnChipsOfChance) {
+    constexpr uint32_t kFeatures[] = {
+        TZC_HW_INST_STATES_V2,      TZC_HW_INTEGER,           TZC_HW_FLOOR_CEIL_SIGN,
+        TZC_HW_DIV_TRIG_PI,         TZC_HW_KEEP_LOAD_USERS,   TZC_HW_NARROW_INT,
+        TZC_HW_IMMEDIATES,          TZC_HW_INT_JMP_COMPARE,   TZC_HW_F2I,
+        TZC_HW_INT_TYPE_FIELD,      TZC_HW_INT_TYPE_FIELD2,   TZC_HW_FMA,
+        TZC_HW_MANY_CONST_READS,    TZC_HW_B0_REGISTER,       TZC_HW_WIDE_LOAD,
+        TZC_HW_TEXLD_LOD,           TZC_HW_KEEP_JMP_OVER_JMP, TZC_HW_MEMORY_DEST,
+        TZC_HW_INT32_DIV,           TZC_HW_INT_DIV,           TZC_HW_END_OF_BLOCK_BIT,
+        TZC_HW_DYNAMIC_INDEXING,    TZC_HW_MOVBIX_ANY_MASK,   TZC_HW_EXTENDED_INSTS,
+        TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_UNIFORM_BLOCKS,
+    };
+    for (const uint32_t seed : seeds(12)) {
+        CompileSetup setup;
+        std::mt19937 random(seed);
+        std::string name = "a chip with";
+        for (const uint32_t feature : kFeatures) {
+            const bool has = random() % 2;
+            setChipFeature(setup.chip, feature, has);
+            if (has) name += " " + std::to_string(feature);
+        }
+        const uint32_t stage = stageFor(seed);
+        expectRight(seed,
+                    randomShaderText(seed, {.stage = stage,
+                                            .textures = true,
+                                            .math = true,
+                                            .workGroup = stage == NUR_SHADER_COMPUTE}),
+                    name, setup);
+    }
+}
+
+TEST(RandomShaders, KernelsWithAllWidths) {
+    const OptionWord longs(ztOPTION_CL_INT64_IN_NUR, 1);
+    constexpr const char* kChips[] = {"opencl", "small", "unified", "full"};
+    for (const uint32_t seed : seeds(12)) {
+        expectRight(seed,
+                    {.level = 4,
+                     .stage = NUR_SHADER_COMPUTE,
+                     .isKernel = true,
+                     .narrow = true,
+                     .packed = seed % 3 == 1,
+                     .longs = seed % 3 == 2},
+                    kChips[seed % 4]);
+    }
+}
+
+}  // namespace

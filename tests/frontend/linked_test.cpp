@@ -1,0 +1,93 @@
+// Whole programs in GLSL are linked, and the chip draws with them what the evaluator draws.
+#include "bed/program/linked.h"
+#include "frontend/glsl_run.h"
+
+using frontend::Source;
+using frontend::Stage;
+
+namespace {
+
+void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput& input = {}) {
+    SCOPED_TRACE(chip);
+    const CompileSetup setup = {.chip = useChip(chip), .input = input};
+    for (Source& source : sources) {
+        if (!source.text.starts_with("#version")) source.text.insert(0, "#version 450\n");
+    }
+    const frontend::Program program(frontend::compileGlsl(sources));
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    EXPECT_EQ(linksRight(shaders, setup), "");
+}
+
+const Source kVertex = {Stage::Vertex, R"(
+    uniform mat4 view;
+    in vec4 place;
+    in ivec2 choice;
+    out Data { vec3 tints[2]; flat int which; mat2 turn; float unread; } data;
+    void main() {
+        gl_Position = view * place;
+        data.which = choice.x & 1;
+        data.tints[data.which] = place.xyz;
+        data.tints[1 - data.which] = view[choice.y & 3].wzy;
+        data.turn = mat2(place.wzyx);
+        data.unread = place.x;
+    })"};
+
+const Source kFragment = {Stage::Fragment, R"(
+    uniform mat4 view;
+    in Data { vec3 tints[2]; flat int which; mat2 turn; float unread; } data;
+    out vec4 color;
+    void main() { color = vec4(data.tints[data.which], data.turn[data.which].y) + view[1]; })"};
+
+TEST(Linked, ArraysAndMatricesPassBetweenTwoStages) {
+    for (const char* chip : {"reference", "small", "unified", "full"})
+        expectLinked({kVertex, kFragment}, chip);
+}
+
+TEST(Linked, AllFiveStages) {
+    const std::string block = " Data { vec3 tints[2]; flat int which; mat2 turn; float unread; } ";
+    const Source control = {Stage::TessControl, "layout(vertices = 3) out; in" + block +
+                                                    "given[]; out" + block + R"(passed[];
+        patch out vec2 middle;
+        void main() {
+            passed[gl_InvocationID].tints = given[2 - gl_InvocationID].tints;
+            passed[gl_InvocationID].which = given[gl_InvocationID].which;
+            passed[gl_InvocationID].turn = transpose(given[0].turn);
+            gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
+            barrier();
+            if (gl_InvocationID == 0) {
+                middle = gl_out[1].gl_Position.xy + gl_out[2].gl_Position.zw;
+                gl_TessLevelOuter = float[](1, 2, 3, 4);
+                gl_TessLevelInner = float[](5, 6);
+            }
+        })"};
+    const Source evaluation = {Stage::TessEvaluation, "layout(triangles) in; in" + block +
+                                                          "given[]; out" + block + R"(passed;
+        patch in vec2 middle;
+        void main() {
+            gl_Position = vec4(middle, 0, gl_TessLevelOuter[1]);
+            for (int i = 0; i < 3; i++) gl_Position += gl_TessCoord[i] * gl_in[i].gl_Position;
+            passed.which = given[1].which;
+            passed.tints = given[given[0].which].tints;
+            passed.turn = given[2].turn;
+        })"};
+    const Source geometry = {Stage::Geometry,
+                             "layout(triangles) in; layout(line_strip, max_vertices = 3) out; in" +
+                                 block + "given[]; out" + block + R"(passed;
+        void main() {
+            for (int i = 0; i < 3; i++) {
+                gl_Position = gl_in[i].gl_Position;
+                passed.which = i & 1;
+                passed.tints[i & 1] = given[i].tints[given[i].which];
+                passed.tints[~i & 1] = vec3(i);
+                passed.turn = given[2 - i].turn;
+                EmitVertex();
+                if (i == 1) EndPrimitive();
+            }
+        })"};
+    expectLinked({kVertex, geometry, kFragment}, "full");
+    expectLinked({kVertex, control, evaluation, kFragment}, "full");
+    expectLinked({kVertex, control, evaluation, geometry, kFragment}, "full");
+}
+
+}  // namespace

@@ -1,0 +1,260 @@
+// The two clean-ups, and the small passes around them.
+#include <cstdlib>
+
+#include "bed/nur/random/shader.h"
+#include "bed/seeds.h"
+#include "hwpass/fixture.h"
+#include "tzc/nur/api.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+const std::string kArrays = R"(ES30:vertex
+    level 7
+    vec4 in v;
+    int in n;
+    vec4 out r;
+    vec4[4] uniform u;
+    int uniform k = int(2);
+    int global i;
+    vec4 global t;
+    vec4[2] global a ==> temp(20);)";
+const std::string kFill = "AND_BITWISE i, n, 1\nMOV vec4 temp(20), v\nMOV vec4 temp(21), v.wzyx\n";
+
+TEST(FinalCleanup, ArraysWithoutRegisterAllocation) {
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        {"LDARR t, vec4 temp(20).yzwx, i\nADD r, t.neg.zyxx, v", "ADD"},
+        {"LDARR t, vec4 temp(20), i\nXOR_BITWISE i, i, 1\nADD r, t, v", "MOV XOR_BITWISE ADD"},
+        {"LDARR t, vec4 temp(20), i\nSTARR vec4 temp(20), i, 5.0\nADD r, t, v", "MOV MOV ADD"},
+        {"LDARR r, u, i", "MOV"},
+        {"LDARR t, u[2], i\nADD r, t, v", "ADD MOV ADD"},
+        {"LDARR t, u[1], k\nADD r, t, v", "ADD"},
+        {"LDARR t, u, i\nADD r, t, u[3]", "MOV ADD"},
+    };
+    uint32_t allocatesRegisters = 0;
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(kArrays, kFill + code));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP), &allocatesRegisters), "") << code;
+        EXPECT_EQ(subject.opcodes(), "AND_BITWISE MOV MOV " + std::string(opcodes)) << code;
+    }
+    for (uint32_t seed : seeds(25)) {
+        Subject subject(randomShaderText(seed, {.level = 5}));
+        ASSERT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP), &allocatesRegisters), "") << seed;
+        EXPECT_THAT(subject.insts(NUR_OP_LDARR), testing::IsEmpty());
+    }
+}
+
+TEST(FinalCleanup, LeavesNoModifierThatTheChipLacks) {
+    for (const char* code : {"ADD r, v, 2.0.neg", "ADD r, v, -2.0.abs.neg", "ADD r, v, 2.0.neg.abs",
+                             "ADD r, v, v.neg.abs", "ADD i, n, 7.neg\nCONVERT r, i",
+                             "ADD uint i, uint n, 5u.neg\nCONVERT r, i"}) {
+        Subject subject(withMain(kArrays, code));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
+        const NUR_Operand* source = subject.insts()[0]->src[1];
+        EXPECT_EQ(source->modifierOrder, NUR_MODORDER_NONE);
+        EXPECT_FALSE(source->modifier & NUR_SRCMOD_NEG) << code;
+    }
+}
+
+const std::string kVision = R"(CL:compute
+    level 7
+    uvec4 in gl_LocalInvocationID;
+    ivec4 in a;
+    ivec4 out r;
+    ivec4 uniform u;
+    ivec4 uniform wide;
+    ivec4 global s;
+    ivec4 global t;
+    ivec4 global w;)";
+
+TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        {"VX_ICASTP s, a\nVX_ABSDIFF t, s, a\nVX_ICASTD r, t", "VX_ABSDIFF"},
+        {"VX_ABSDIFF t, a, a\nVX_ICASTD w, t\nVX_ICASTP s, w\nVX_ABSDIFF r, s, a",
+         "VX_ABSDIFF VX_ABSDIFF"},
+        {"ADD t, a, a\nVX_ICASTD r, t", "ADD MOV"},
+        {"MOV r, a\nVX_ABSDIFF t, a, a\nMOV w, r\nVX_ICASTD r, t", "MOV VX_ABSDIFF MOV MOV"},
+        {"MOV w, a\nVX_ICASTP s, w\nMOV w, 0\nVX_ABSDIFF r, s, w", "MOV MOV MOV VX_ABSDIFF"},
+        {"VX_DP4X4_B r, u, a, a, __undef, wide", "MOV VX_DP4X4_B"},
+        {"VX_DP4X4_B r, s, t, a, __undef, wide\nVX_DP4X4_B r, t, s, a, __undef, wide",
+         "VX_DP4X4_B MOV MOV VX_DP4X4_B"},
+        {"VX_IADD r, a, a, a.yyyy", "MOV VX_IADD"},
+        {"VX_LERP r, a, a, a.yyyy", "VX_LERP"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(kVision, code));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "") << code;
+        EXPECT_EQ(subject.opcodes(), opcodes) << code;
+        const NUR_Inst* last = subject.insts().back();
+        EXPECT_EQ(last->dest->symbol->variableId, subject.symbol("r")->id) << code;
+    }
+}
+
+TEST(VisionKernels, SourcesStartAtX) {
+    Subject subject(withMain(kVision,
+                             "VX_ABSDIFF r, gl_LocalInvocationID.wwww, u\n"
+                             "VX_ABSDIFF r, gl_LocalInvocationID.xxxx, a\nMOV r, wide"),
+                    chipWith({TZC_HW_VISION_SOURCE0_LIMIT}));
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_CLLOCALIDFIX)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV VX_ABSDIFF VX_ABSDIFF MOV");
+    EXPECT_TRUE(subject.symbol("u")->flags2 & NUR_SYMFLAG2_START_AT_X);
+    EXPECT_FALSE(subject.symbol("wide")->flags2 & NUR_SYMFLAG2_START_AT_X);
+}
+
+TEST(IndexingHazard, OneWaitForEachBlock) {
+    const std::string text = withMain(kArrays + "sampler2D uniform tex;", kFill + R"(
+        TEXLD vec4 temp(21), tex, v.xy
+        LDARR t, vec4 temp(20), i
+        LDARR r, vec4 temp(20), i
+        LABEL next:
+        LDARR t, vec4 temp(20), i
+        ADD r, r, t)");
+    Subject subject(text);
+    EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_DYNIDXFIX)), "");
+    EXPECT_EQ(subject.opcodes(), "AND_BITWISE MOV MOV TEXLD MOV LDARR LDARR LABEL MOV LDARR ADD");
+    EXPECT_TRUE(subject.insts(NUR_OP_MOV).back()->isKept);
+}
+
+TEST(PointSize, IsGivenOrClampedForTheRasterizerAlone) {
+    const struct {
+        const char* code;
+        uint32_t nextKind;
+        float max;
+        float size;
+    } cases[] = {
+        {"", NUR_SHADER_FRAGMENT, 64, 1},
+        {"MOV gl_PointSize, 100.0", NUR_SHADER_FRAGMENT, 64, 64},
+        {"MOV gl_PointSize, 0.5", NUR_SHADER_UNKNOWN, 64, 2},
+        {"MOV gl_PointSize, 100.0", NUR_SHADER_GEOMETRY, 64, 100},
+        {"MOV gl_PointSize, 100.0", NUR_SHADER_FRAGMENT, 0, 100},
+    };
+    for (const auto& [code, nextKind, max, size] : cases) {
+        Subject subject(withMain("ES30:vertex\nlevel 5\nfloat out gl_PointSize;", code));
+        subject.compiler.chip.caps.minPointSize = 2;
+        subject.compiler.chip.caps.maxPointSize = max;
+        subject.shader->state->nextKind = nextKind;
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_POINTSIZE)), "");
+        EXPECT_EQ(evaluate(subject.shader.get()).outputs.at("gl_PointSize")[0].asFloat(), size)
+            << code;
+    }
+}
+
+TEST(AtomicsPatch, CallsTheLibraryForAddressesThatDiffer) {
+    const std::string head = R"(CL:compute
+        level 3
+        uvec3 in gl_WorkGroupID;
+        uvec3 in gl_LocalInvocationID;
+        uint uniform base;
+        uint global p;
+        int global r;
+        uint global u;)";
+    const struct {
+        const char* code;
+        uint32_t cores;
+        const char* call;
+    } cases[] = {
+        {"ADD p, base, gl_LocalInvocationID.x\nATOMADD r, p, 1", 4, "_atomadd_int_uint_int_core4"},
+        {"ATOMADD u, base, gl_LocalInvocationID.x, 1u", 8, "_atomadd_uint_uint_uint_core8"},
+        {"LOAD p, base, 0u\nMOV p, p\nATOMCMPXCHG r, p, ivec2(1, 2)", 1,
+         "_atomcmpxchg_int_uint_int2_core1"},
+        {"MOV p, gl_WorkGroupID.x\nLABEL again:\nADD p, p, base\nATOMADD r, p, 1\nJMPC.lt again, "
+         "r, 9",
+         4, ""},
+        {"ATOMMIN r, gl_LocalInvocationID.x, 1", 4, ""},
+        {"ATOMADD r, gl_LocalInvocationID.x, 1", 3, ""},
+    };
+    setenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE", "1", 1);
+    for (const auto& [code, cores, call] : cases) {
+        Subject subject(withMain(head, code), chipWith({TZC_HW_MEMORY_DEST}));
+        subject.compiler.chip.caps.threadBudget = cores;
+        subject.compiler.request.clientApi = NUR_CLIENT_CL;
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_ATOMPATCH)), "") << code;
+        const auto calls = subject.insts(NUR_OP_EXTCALL);
+        EXPECT_STREQ(calls.empty() ? "" : textAt(subject.shader.get(), calls[0]->src[0]->nameId),
+                     call);
+        if (calls.empty()) continue;
+        const auto args = argsOf(calls[0]->src[1]->parameters);
+        EXPECT_TRUE(args.size() == 2 && symbolIn(args[0]) && !uniformIn(args[0]) &&
+                    !symbolIn(args[1]));
+    }
+    unsetenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE");
+}
+
+// ---- behind register allocation
+
+TEST(LastCleanup, SixteenBitValuesGetTheirTypes) {
+    Subject subject(withMain(R"(ES30:fragment
+        level 8
+        half global hp h;
+        float global hp f;
+        ushort global hp small;
+        int global mp i;
+        int global mp j;)",
+                             R"(
+        MOV h, h
+        MOV f, h
+        STORE_ATTR small, i, 0, small
+        CONV j, i, 2)"));
+    subject.shader->dual16Mode = 1;
+    for (NUR_Inst* inst : subject.insts()) {
+        if (inst->opcode != NUR_OP_CONV) inst->threadMode = NUR_THREAD_T0T1;
+    }
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
+    ASSERT_EQ(subject.opcodes(), "CONV CONV MOV MOV STORE_ATTR STORE_ATTR CONV");
+    const auto insts = subject.insts();
+    EXPECT_EQ(insts[1]->threadMode, NUR_THREAD_T1);
+    EXPECT_EQ(insts[1]->src[1]->immediate, 1u);
+    EXPECT_EQ(insts[3]->src[0]->typeId, NUR_TYPE_USHORT);
+    EXPECT_EQ(insts[5]->src[2]->typeId, NUR_TYPE_UINT);
+    EXPECT_EQ(insts[6]->src[1]->immediate, 3u);
+    EXPECT_EQ(insts[6]->dest->typeId, NUR_TYPE_SHORT);
+}
+
+TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
+    Subject subject(withMain(R"(VK:fragment
+        level 8
+        sampler2D[2] uniform direct;
+        sampler2D[2] uniform first;
+        sampler2D[2] uniform second;
+        image_2d uniform picture;
+        int in n;
+        uint global p;
+        vec4 out r;)",
+                             R"(
+        TEXLD r, direct[1], 0.5
+        GET_SAMPLER_IDX int temp(20), first, n
+        GET_SAMPLER_IDX int temp(21), second, 0
+        TEXLD r, int temp(20), 0.5
+        TEXLD r, int temp(21), 0.5
+        IMG_ADDR p, picture, n
+        LABEL again:
+        ADD uint temp(22), p, 4u
+        MOV p, uint temp(22)
+        LOAD r, p, 0u
+        JMPC.lt again, r.x, 0.0)"),
+                    chipWith({TZC_HW_END_OF_BLOCK_BIT}, {TZC_HW_IMAGE_INSTS}));
+    uint32_t type = 0;
+    for (NUR_Inst* read : subject.insts(NUR_OP_TEXLD)) read->resOpType = ++type;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
+    const auto masksOf = [&](const char* name) {
+        const NUR_Uniform* uniform = subject.symbol(name)->uniform;
+        return std::vector(uniform->resOpMasks, uniform->resOpMasks + uniform->resOpMaskCount);
+    };
+    EXPECT_THAT(masksOf("direct"), testing::ElementsAre(0, 1 << 1));
+    EXPECT_THAT(masksOf("first"), testing::ElementsAre(1 << 2, 1 << 2));
+    EXPECT_THAT(masksOf("second"), testing::ElementsAre(1 << 3, 0));
+    EXPECT_THAT(masksOf("picture"), testing::ElementsAre(1 << NUR_RESOP_LOAD_STORE));
+    for (const NUR_Inst* inst : subject.insts()) {
+        EXPECT_EQ(inst->isEndOfBlock, inst->opcode == NUR_OP_IMG_ADDR);
+    }
+}
+
+}  // namespace

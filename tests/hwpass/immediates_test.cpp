@@ -1,0 +1,143 @@
+#include "codegen/passes.h"
+#include "hwpass/fixture.h"
+
+using namespace tzc;
+
+namespace {
+
+const std::string kHead = R"(ES30:fragment
+level 7
+vec4 in hp layout(location=0) f;
+ivec4 in hp layout(location=1) i;
+uvec4 in hp layout(location=2) u;
+vec4 out hp layout(location=0) rf;
+ivec4 out hp layout(location=1) ri;
+uvec4 out hp layout(location=2) ru;
+vec4 uniform plain;
+vec4 uniform fixed = vec4(2.0, 2.0, 0.1, -3.5);
+)";
+
+// I for an immediate, U for a uniform, C for a constant, R for a register.
+std::string placesOf(const NUR_Inst* inst) {
+    std::string places;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        places += source->kind == NUR_OPND_IMMEDIATE ? 'I'
+                  : source->kind == NUR_OPND_CONST   ? 'C'
+                  : uniformIn(source)                ? 'U'
+                                                     : 'R';
+    }
+    return places;
+}
+
+TEST(Immediates, EveryValueEndsWhereTheChipCanReadIt) {
+    const struct {
+        const char* code;
+        const char* places;
+        const char* inDual16;
+    } cases[] = {
+        {"ADD rf, f, 1.0", "RI", "RU"},
+        {"ADD rf, f, 1.0[3f800001]", "RU", "RU"},
+        {"ADD ri, i, 32767", "RI", "RI"},
+        {"ADD ri, i, 32768", "RI", "RU"},
+        {"ADD ri, i, -524287", "RI", "RU"},
+        {"ADD ri, i, -524288", "RU", "RU"},
+        {"ADD ri, i, 524288", "RU", "RU"},
+        {"ADD ru, u, 0xfffff", "RI", "RU"},
+        {"ADD ru, u, 0x100000", "RU", "RU"},
+        {"SUB ru, u, 524287u", "RI", "RU"},
+        {"SUB ru, u, 524288u", "RU", "RU"},
+        {"SUB ru, 524288u, u", "IR", "UR"},
+        {"ADD ru, u, 5u.neg", "RU", "RU"},
+        {"ADD rf, f, vec4(2.0, 2.0, 2.0, 5.0).xyzz", "RI", "RU"},
+        {"ADD rf, f, vec4(2.0, 2.0, 2.0, 5.0)", "RU", "RU"},
+        {"ADD rf.xy, f, vec2(3.0, 4.0).yx", "RU", "RU"},
+        {"ADD rf.xy, f, vec2(-3.5, 0.1).yx", "RU", "RU"},  // lies in `fixed`
+        {"ADD ri, i, ivec2(5, 6).neg.xxxx", "RI", "RI"},
+        {"ADD rf, f, fixed.abs.wwww", "RI", "RU"},
+        {"ADD rf, f, fixed.abs.neg.wwww", "RI", "RU"},
+        {"ADD rf, f, fixed.zzzz", "RU", "RU"},
+        {"ADD rf, f, plain.xxxx", "RU", "RU"},
+        {"SUBSAT ri, i, ivec2(5, 5).xyxy", "RU", "RU"},
+        {"MAD rf, f, 0.1, 0.7", "RUU", "RUU"},
+    };
+    for (const auto& [code, places, inDual16] : cases) {
+        for (const bool isDual16 : {false, true}) {
+            Subject subject(withMain(kHead, code));
+            subject.shader->dual16Mode = isDual16;
+            EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_CONST2IMM)), "") << code;
+            EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_IMM2UNIFORM)), "") << code;
+            EXPECT_EQ(placesOf(subject.insts()[0]), isDual16 ? inDual16 : places) << code;
+        }
+    }
+}
+
+TEST(Immediates, ThoseOfOneTypeShareARegister) {
+    Subject subject(withMain(kHead, "MAD rf, f, 1.5, 2.5\nSELECT.nz rf.x, 7, 0.25, 0.75"),
+                    useChip("no-immediates"));
+    ASSERT_EQ(subject.runAndCompare(TZC_PASS(TZC_IMM2UNIFORM)), "");
+    const NUR_Inst* mad = subject.insts()[0];
+    EXPECT_EQ(mad->src[1]->symbol, mad->src[2]->symbol);
+    const NUR_Inst* select = subject.insts()[1];
+    EXPECT_EQ(placesOf(select), "UUU");
+    EXPECT_NE(select->src[0]->symbol, select->src[1]->symbol);
+}
+
+TEST(Immediates, NarrowValuesKeepTheirMeaningInARegister) {
+    const std::string head = kHead + "char_P4 global c;\nhalf_P2 global p;\nhvec2 global h;\n";
+    for (const char* chip : {"reference", "no-immediates"}) {
+        Subject subject(withMain(head, R"(
+            MOV c, char_P4 18
+            MOV ri.x, int c.x
+            MOV p, half_P2 1.5
+            MOV ri.y, int p.x
+            MOV h, hvec2(0.5, 3.0)
+            CONVERT rf.xy, h)"),
+                        useChip(chip));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_IMM2UNIFORM)), "") << chip;
+        EXPECT_EQ(placesOf(subject.insts()[0]), "U");
+    }
+}
+
+// ---- the one read of a constant register
+
+const std::string kUniforms = kHead + "vec4[4] uniform a;\nfloat uniform s;\nfloat uniform t;\n";
+
+TEST(ReadPort, CopiesAllButOneRegister) {
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        {"ADD rf, plain, fixed", "MOV ADD"},
+        {"ADD rf.x, s, t", "ADD"},
+        {"MAD rf, plain.x, plain.y, plain", "MAD"},
+        {"MAD rf, plain, fixed.neg, a[1].wzyx", "MOV MOV MAD"},
+        {"ADD rf, plain, fixed\nADD rf, rf, plain\nMAD rf, plain, fixed.x, rf", "MOV ADD ADD MAD"},
+        {"ADD rf, plain, fixed\nLABEL next:\nMAD rf, plain, fixed, rf", "MOV ADD LABEL MOV MAD"},
+        {"ADD rf, plain, a[0]\nMAD rf, plain, a[1], rf", "MOV ADD MOV MAD"},
+        {"ADD rf, a[0], a[1]", "MOV ADD"},
+        {"AND_BITWISE int temp(50).x, i.x, 3\nADD rf, a[0], a[temp(50).x]", "AND_BITWISE MOV ADD"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(kUniforms, code));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_READPORTFIX)), "") << code;
+        EXPECT_EQ(subject.opcodes(), opcodes) << code;
+    }
+    Subject subject(withMain(kUniforms, cases[0].code), useChip("many-constant-reads"));
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)) + subject.run(TZC_PASS(TZC_READPORTFIX)), "");
+    EXPECT_EQ(subject.opcodes(), "ADD");
+}
+
+TEST(ReadPort, AnIntegerConstantKeepsItsBitsInDual16) {
+    Subject subject(withMain(kHead + "ivec4 uniform n;", "ADD ri, n, 100000"), useChip("dual16"));
+    subject.shader->dual16Mode = 1;
+    for (const Pass& pass : {TZC_PASS(TZC_IMM2UNIFORM), TZC_PASS(TZC_CGPREPROC), TZC_PASS(TZC_UA),
+                             TZC_PASS(TZC_READPORTFIX)}) {
+        ASSERT_EQ(subject.run(pass), "");
+    }
+    const NUR_Inst* copy = subject.insts(NUR_OP_MOV).at(0);
+    EXPECT_EQ(copy->dest->symbol->precision, NUR_PRECISION_HIGH);
+    EXPECT_EQ(copy->threadMode, NUR_THREAD_T0T1);
+}
+
+}  // namespace

@@ -1,0 +1,181 @@
+#include <gmock/gmock.h>
+
+#include "bed/nur/behaviour.h"
+#include "bed/nur/passes.h"
+#include "bed/nur/text/shader_text.h"
+#include "hwpass/passes.h"
+#include "nur/views.h"
+#include "tzc/image.h"
+
+using namespace tzc;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+ShaderPtr withCode(const std::string& code, const std::string& head = "VK:fragment\nlevel 4") {
+    return readShader(head + R"(
+        vec4 in layout(location=0) a;
+        vec4 in layout(location=1) b;
+        vec4 out layout(location=0) result;
+        ivec4 out layout(location=1) size;
+        sampler2D uniform layout(set=0 binding=0) one;
+        sampler2D[4] uniform layout(set=0 binding=1) many;
+        sampler_2d_shadow uniform layout(set=0 binding=2) shadow;
+        sampler_2d_array uniform layout(set=0 binding=3) layers;
+        function @main(void)() {
+        )" + code + "\nRET\n}");
+}
+
+// The code afterwards.
+std::string expectSameAfter(const Pass& pass, const ShaderPtr& shader) {
+    EXPECT_EQ(
+        keepsBehaviour(shader.get(), [&] { EXPECT_EQ(Compiler(shader.get()).run(pass), ""); }), "");
+    return dumpShader(shader.get());
+}
+
+TEST(TexelOffsets, MoveTheCoordinateByTexelsOfTheLevelThatIsRead) {
+    for (const char* stage : {"VK:fragment\nlevel 3", "VK:vertex\nlevel 3"}) {
+        for (const std::string read :
+             {"TEXLD result, one, a.wz,", "TEXLD result, sampler2D many[2], a.xy, [lod, 2.7]",
+              "TEXLD result, one, a.xy, [lod, b.y]", "TEXLD result, one, a.xy, [bias, b.y]",
+              "TEXLD result, layers, a.xyw,", "TEXLDPCF result.x, shadow, a.xyz,",
+              "TEXLDPROJ result, one, vec3(0.5, 1.0, 4.0),",
+              "TEXLDPROJ result, one, vec4(0.5, 1.0, 9.0, 4.0).yxzw,",
+              "TEXLD result, one, a.xy, [dpdx, vec2(0.25, 0.1)] [dpdy, vec2(0.1, 0.05)]",
+              "TEXLD result, one, a.xy, [gather_comp, 1]",
+              "TEXLD_U result, one, ivec2(3, 4), [lod, 1]"}) {
+            SCOPED_TRACE(read);
+            const ShaderPtr shader = withCode(read + " [offset, ivec2(-1, 2)]", stage);
+            EXPECT_THAT(expectSameAfter(TZC_PASS(TZC_TEXLODEXPAND), shader),
+                        Not(HasSubstr("offset,")));
+        }
+    }
+    const ShaderPtr shader = withCode("TEXLD result, one, a.xy, [offset, ivec2(0, 0)]");
+    expectSameAfter(TZC_PASS(TZC_TEXLODEXPAND), shader);
+    EXPECT_EQ(firstInst(shader->mainFunction)->opcode, NUR_OP_TEXLD);
+}
+
+TEST(VirtualInsts, SamplersThatWerePassedAreNamedAgain) {
+    const ShaderPtr shader = withCode(R"(
+        GET_SAMPLER_IDX uint temp(10), one, 0u
+        GET_SAMPLER_IDX uint temp(11), many, 2u
+        MOV uint temp(12).y, uint temp(10)
+        TEXLD vec4 temp(13), sampler2D temp(12).y, a.xy
+        TEXLD vec4 temp(14), sampler2D temp(11).x, a.xy
+        SUB result, vec4 temp(13), vec4 temp(14))");
+    ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+    const NUR_Inst* second = lastInst(shader->mainFunction)->prev->prev;
+    EXPECT_EQ(second->prev->src[0]->symbol, findSymbol(shader.get(), "one"));
+    EXPECT_EQ(second->src[0]->symbol, findSymbol(shader.get(), "many"));
+    EXPECT_EQ(second->src[0]->index, 2);
+}
+
+TEST(VirtualInsts, QueriesReadTheUniformOfTheirElement) {
+    const std::string index = "MOV uint temp(10), 2u\n";
+    for (const char* head : {"VK:fragment\nlevel 4", "VK:fragment\nlevel 6"}) {
+        for (const char* code :
+             {"GET_SAMPLER_LBS size, many, 2u", "GET_SAMPLER_LBS size, sampler2D many[2], 0u",
+              "GET_SAMPLER_LBS size, many, uint temp(10)",
+              "LDARR sampler2D temp(11), many, uint temp(10)\n GET_SAMPLER_LBS size, sampler2D "
+              "temp(11).x, 0u",
+              "GET_SAMPLER_IDX uint temp(11), many, 2u\n GET_SAMPLER_LBS size, uint temp(11), "
+              "0u"}) {
+            SCOPED_TRACE(code);
+            const ShaderPtr shader = withCode(index + code, head);
+            ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+            EXPECT_THAT(dumpShader(shader.get()), Not(HasSubstr("GET_SAMPLER_LBS")));
+            const EvalResult ran = evaluate(
+                shader.get(), {.values = {{"many$LevelBaseSize",
+                                           {0, 0, 0, 0, 1, 1, 1, 1, 64, 32, 1, 0, 3, 3, 3, 3}}}});
+            ASSERT_EQ(ran.error, "");
+            EXPECT_EQ(ran.outputs.at("size")[1].bits, 32u);
+        }
+    }
+}
+
+TEST(VirtualInsts, FloatAndIntegerQueriesShareOneUniform) {
+    const ShaderPtr shader =
+        withCode("GET_SAMPLER_LMM size, one, 0u\n GET_SAMPLER_LMM result, one, 0u");
+    EXPECT_THAT(expectSameAfter(TZC_PASS(TZC_VINSTCONV), shader), HasSubstr("CONVERT"));
+    EXPECT_EQ(findSymbol(shader.get(), "one")->uniform->sampler.lodMinMaxId,
+              findSymbol(shader.get(), "one$LodMinMax")->id);
+}
+
+TEST(CombinedSamplers, OneForEachPair) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        level 3
+        vec4 out layout(location=0) result;
+        image_2d[2] uniform layout(set=0 binding=0) pictures;
+        sampler uniform layout(set=0 binding=1) smooth;
+        sampler2D global sampled(pictures[0], smooth) first;
+        sampler2D global sampled(pictures[1], smooth) second;
+        sampler_2d_shadow global sampled(pictures[0], smooth) again;
+        function @main(void)() {
+            TEXLD result.x, first, vec2(0.5, 0.5)
+            TEXLD result.y, second, vec2(0.5, 0.5)
+            TEXLDPCF result.z, again, vec3(0.5, 0.5, 0.5)
+        })");
+    ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_COMBSAMPLER)), "");
+    const NUR_Inst* inst = firstInst(shader->mainFunction);
+    EXPECT_EQ(shader->uniforms.count, 4u);
+    EXPECT_EQ(inst->src[0]->symbol->storageClass, NUR_UNIFORM_SAMPLED_IMAGE);
+    EXPECT_EQ(inst->next->src[0]->symbol->imageIndex, 1);
+    EXPECT_EQ(inst->next->next->src[0]->symbol, inst->src[0]->symbol);
+    EXPECT_EQ(inst->next->next->src[0]->typeId, NUR_TYPE_SAMPLER_2D_SHADOW);
+}
+
+TEST(Images, GetAVariantForEachSamplerAndALibraryCallWhereTheChipFails) {
+    const std::string text = R"(CL:compute
+        level 3
+        image_2d uniform picture;
+        function @main(void)() {
+            IMG_READ vec4 temp(1), picture, ivec2(1, 2), 1u
+            MOV uint temp(2), 0x10103
+            IMG_READ vec4 temp(3), picture, vec2(0.5, 0.5), uint temp(2)
+            IMG_READ vec4 temp(4), picture, ivec2(3, 2), 1u
+            IMG_WRITE uvec4 temp(5), picture, ivec2(0, 0), uvec4 temp(4)
+        })";
+    TZC_HW_CONFIG chip = useChip();
+    ShaderPtr shader = readShader(text);
+    ASSERT_EQ(Compiler(shader.get(), chip).run(TZC_PASS(TZC_COMBSAMPLER)), "");
+    std::string code = dumpShader(shader.get());
+    EXPECT_EQ(shader->uniforms.count, 2u);
+    EXPECT_THAT(code, HasSubstr("picture$10103$glImage"));
+    EXPECT_THAT(code,
+                HasSubstr("_read_image_width_imgread_linear_normCoord_wrap_floatcoord_float_2d"));
+    EXPECT_EQ(firstInst(shader->mainFunction)->opcode, NUR_OP_IMG_READ);
+    EXPECT_EQ(lastInst(shader->mainFunction)->opcode, NUR_OP_IMG_WRITE);
+
+    setChipFeature(chip, TZC_HW_IMAGE_INSTS, false);
+    shader = readShader(text);
+    ASSERT_EQ(Compiler(shader.get(), chip).run(TZC_PASS(TZC_COMBSAMPLER)), "");
+    code = dumpShader(shader.get());
+    EXPECT_THAT(
+        code,
+        HasSubstr("_read_image_with_load_nearest_unnormCoord_clamp_intcoord_retf_unorm8_2d_RGBA"));
+    EXPECT_THAT(code, HasSubstr("_write_image_with_store_retui_uint8_2d_RGBA"));
+}
+
+TEST(Images, DriversLearnWhichCasesShareTheirCode) {
+    const TZC_HW_CONFIG chip = useChip();
+    TZC_IMAGE_DESC image = {1, TZC_IMAGE_3D, TZC_IMAGE_ORDER_RGBA, TZC_IMAGE_SIGNED_INT16,
+                            TZC_IMAGE_CLASS_SIGNED};
+    uint32_t mode = 9, config;
+    EXPECT_EQ(tzcImageWriteNeedLibFuncForHWCfg(&image, &chip, &mode, &config), 0u);
+    EXPECT_EQ(config, 2u << 2 | 8 << 5 | 5 << 9 | 1 << 19);
+    EXPECT_EQ(tzcImageSamplerNeedLibFuncForHWCfg(&image, 0x10104, &chip, &mode, nullptr, &config),
+              1u);
+    EXPECT_EQ(mode, 3u);
+    EXPECT_EQ(config,
+              3u | 2 << 2 | 9 << 5 | 15 << 9 | 1 << 13 | 1 << 14 | 4 << 15 | 2 << 19 | 1 << 21);
+
+    image.order = 0x10c1;  // of a later version of OpenCL
+    tzcImageWriteNeedLibFuncForHWCfg(&image, &chip, nullptr, &config);
+    EXPECT_EQ(config >> 9 & 15, 0u);
+    image.type = TZC_IMAGE_NONE;
+    EXPECT_EQ(tzcImageSamplerNeedLibFuncForHWCfg(&image, 0, &chip, &mode, nullptr, &config), 1u);
+    EXPECT_EQ(mode | config, 0u);
+}
+
+}  // namespace

@@ -1,0 +1,102 @@
+#include <gmock/gmock.h>
+
+#include "bed/nur/behaviour.h"
+#include "bed/nur/passes.h"
+#include "bed/nur/random/shader.h"
+#include "bed/seeds.h"
+#include "hwpass/passes.h"
+
+namespace {
+
+ShaderPtr initialized(const std::string& text) {
+    ShaderPtr shader = readShader(text);
+    EXPECT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VARINIT)), "");
+    return shader;
+}
+
+TEST(SymbolUsage, OnlyWhatInstructionsNameIsInUse) {
+    const ShaderPtr shader = readShader(R"(VK:vertex
+        struct Pair { vec4 a; vec4 b; }
+        vec4 in layout(location=0) idle;
+        float in layout(location=1) level;
+        uint in layout(location=2) which;
+        struct Pair in layout(location=3) pair;
+        int in gl_VertexIndex;
+        sampler2D uniform layout(set=0 binding=0) tex;
+        vec4 out layout(location=0) written;
+        int out layout(location=1) number;
+        vec4 out layout(location=2) forgotten;
+        function @main(void)() {
+            TEXLD written, tex, vec2 pair[which.x].xy, [lod, level]
+            MOV number, gl_VertexIndex
+        })");
+    Compiler compiler(shader.get());
+    TZC_SYMUSAGE_PASS_DATA wanted = {.inputs = 1, .outputs = 1};
+    ASSERT_EQ(compiler.compileTo(2), "");
+    ASSERT_EQ(compiler.run(TZC_PASS(TZC_SYMUSAGE), 0, &wanted), "");
+    for (const char* name :
+         {"level", "which", "pair.a", "pair.b", "gl_VertexID", "written", "number"}) {
+        EXPECT_FALSE(findSymbol(shader.get(), name)->flags & NUR_SYMFLAG_UNUSED) << name;
+    }
+    for (const char* name : {"idle", "gl_VertexIndex", "forgotten"}) {
+        EXPECT_TRUE(findSymbol(shader.get(), name)->flags & NUR_SYMFLAG_UNUSED) << name;
+    }
+}
+
+TEST(VariableInit, ChangesNothingThatWasWritten) {
+    for (uint32_t seed : seeds(30)) {
+        const ShaderPtr shader = makeRandomShader(seed, {.level = 4});
+        EXPECT_EQ(keepsBehaviour(
+                      shader.get(),
+                      [&] { EXPECT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VARINIT)), ""); }),
+                  "")
+            << seed;
+    }
+}
+
+TEST(VariableInit, WhatIsReadFirstStartsAtZeroOnce) {
+    const ShaderPtr shader = initialized(R"(VK:fragment
+        level 4
+        ivec4 out layout(location=0) result;
+        int global total;
+        int global turns;
+        ivec2 global half_written;
+        function @count(void)() {
+            ADD total, total, 5
+            MOV result.x, total
+            RET
+        }
+        function @main(void)() {
+            LABEL again:
+            ADD turns, turns, 1
+            JMPC.lt again, turns, 3
+            CALL @count
+            CALL @count
+            MOV result.y, turns
+            MOV half_written.x, 7
+            MOV result.zw, half_written.xxxy
+            RET
+        })");
+    const EvalResult ran = evaluate(shader.get());
+    ASSERT_EQ(ran.error, "");
+    const int32_t expected[] = {10, 3, 7, 0};
+    for (uint32_t i = 0; i < 4; ++i) {
+        EXPECT_TRUE(ran.outputs.at("result")[i].isDefined) << i;
+        EXPECT_EQ(ran.outputs.at("result")[i].asInt(), expected[i]);
+    }
+}
+
+TEST(VariableInit, APointSizeThatNobodyWrites) {
+    const std::string rest = "\nlevel 4\nfloat out gl_PointSize;\nfunction @main(void)() {\n";
+    EXPECT_TRUE(
+        findSymbol(initialized("VK:vertex" + rest + "RET\n}").get(), "gl_PointSize")->flags &
+        NUR_SYMFLAG_UNDEFINED);
+
+    const EvalResult ran =
+        evaluate(initialized("VK:geometry" + rest + "EMIT0\nEMIT0\nRET\n}").get());
+    ASSERT_EQ(ran.vertices.size(), 2u);
+    for (const EvalValues& vertex : ran.vertices)
+        EXPECT_EQ(vertex.at("gl_PointSize")[0].asFloat(), 1.0f);
+}
+
+}  // namespace

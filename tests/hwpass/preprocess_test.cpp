@@ -1,0 +1,268 @@
+// The passes that open a level: first of all, low, and machine.
+#include "bed/nur/random/shader.h"
+#include "bed/seeds.h"
+#include "hwpass/fixture.h"
+
+using namespace tzc;
+
+namespace {
+
+TEST(MoveChains, FoldOnlyWhatNobodyElseNeeds) {
+    const std::string head = R"(CL:compute
+        level 2
+        ivec4 uniform a;
+        ivec4 global r ==> temp(1);
+        ivec4 local v ==> temp(2);
+        ivec4 local w ==> temp(3);)";
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        {"VX_IADD r, a, a, a\nMOV ivec4 temp(9), r\nMOV v, ivec4 temp(9)", "VX_IADD"},
+        {"ADD r, a, a\nMOV v, r", "ADD MOV"},
+        {"VX_IADD r, a, a, a\nMOV v, r\nMOV w, r", "VX_IADD MOV MOV"},
+        {"VX_IADD r, a, a, a\nMOV v.xy, r", "VX_IADD MOV"},
+        {"VX_IADD r, a, a, a\nMOV v, r.yxzw", "VX_IADD MOV"},
+        {"VX_IADD r, a, a, a\nLABEL between:\nMOV v, r", "VX_IADD LABEL MOV"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(head, code));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_MOVFOLD)), "");
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_REMOVENOP)), "");
+        EXPECT_EQ(subject.opcodes(), opcodes) << code;
+        if (subject.insts().size() == 1) {
+            EXPECT_EQ(subject.insts()[0]->dest->symbol->regNumber, 2u);
+        }
+    }
+}
+
+TEST(InstUsage, SaysWhatTheLevelHolds) {
+    Subject subject(withMain(R"(ES30:fragment
+        level 5
+        sampler2D uniform tex;
+        uint uniform address;
+        vec4 out color;)",
+                             "TEXLD color, tex, 0.5\nSTORE color, address, 0u, color\nKILL"));
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_INSTUSAGE)), "");
+    const auto& words = subject.shader->instUsage;
+    EXPECT_THAT((std::vector{words[0][5], words[1][5], words[2][5], words[1][8]}),
+                testing::ElementsAre(0x2, 0x4, 1, 0));
+}
+
+TEST(MustInline, TextureUsersAndTheirCallers) {
+    Subject subject(R"(ES30:fragment
+        level 4
+        sampler2D uniform tex;
+        vec4 out color;
+        function @samples(void)() {
+            TEXLD color, tex, 0.5
+            CALL @between
+        }
+        function @between(void)() { CALL @samples
+        }
+        function @plain(void)() { RET
+        }
+        function @main(void)() {
+            CALL @between
+            CALL @plain
+        })");
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_MARKTEXFUNC)), "");
+    for (const auto& [name, isMarked] : {std::pair{"samples", true}, std::pair{"between", true},
+                                         std::pair{"plain", false}, std::pair{"main", false}}) {
+        EXPECT_EQ(bool(findFunction(subject.shader.get(), name)->flags & NUR_FUNCFLAG_INLINE),
+                  isMarked)
+            << name;
+    }
+}
+
+// ---- the low level
+
+TEST(LowPreprocess, KeepsWhatRandomShadersDoAndLeavesOneExit) {
+    for (uint32_t seed : seeds(25)) {
+        Subject subject(randomShaderText(seed, {.level = 5}));
+        ASSERT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "") << seed;
+        for (const NUR_Inst* ret : subject.insts(NUR_OP_RET)) {
+            EXPECT_TRUE(!ret->next && functionOf(ret) != subject.shader->mainFunction) << seed;
+        }
+    }
+}
+
+TEST(LowPreprocess, EarlyReturnsJumpToOneLabel) {
+    Subject subject(withMain("VK:fragment\nlevel 5\nvec4 in a;\nvec4 out r;", R"(
+        MOV r, a
+        JMPC.lt second, a.x, 0.0
+        RET
+        LABEL second:
+        MOV r, 2.0
+        JMPC.lt third, a.y, 0.0
+        RET
+        LABEL third:
+        MOV r, vec2(3.0, 4.0).yyyy
+        RET)"));
+    ASSERT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV JMPC JMP LABEL MOV JMPC JMP LABEL MOV LABEL");
+}
+
+TEST(LowPreprocess, MovesAConstantOffsetIntoTheArrayWhenNobodyElseSeesIt) {
+    std::string fill = "AND_BITWISE i, n, 1\n";
+    for (int k = 0; k < 6; ++k) {
+        const std::string element = "int temp(" + std::to_string(10 + k) + ")";
+        fill += "ADD " + element + ", n, " + std::to_string(k * k) + "\n";
+    }
+    const std::string read =
+        "MOVA int temp(21), int temp(20)\nLDARR r, int temp(10), int temp(21)\n";
+    const struct {
+        std::string code;
+        uint32_t base;
+    } cases[] = {
+        {"ADD int temp(20), i, 3\n" + read, 13},
+        {"ADD int temp(20), i, 3\n" + read + "ADD r, r, int temp(20)", 10},
+        {"ADD int temp(20), i, 3\n" + read + "LDARR r, int temp(10), int temp(21)", 10},
+        {"ADD i, i, 1\nADD int temp(20), i, -1\n" + read, 10},
+    };
+    for (const auto& [code, base] : cases) {
+        Subject subject(withMain(R"(VK:fragment
+            level 5
+            int in n;
+            int out r;
+            int global i;
+            int[6] global a ==> temp(10);)",
+                                 fill + code));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "");
+        EXPECT_EQ(subject.insts(NUR_OP_LDARR)[0]->src[0]->symbol->regNumber, base) << code;
+    }
+}
+
+TEST(LowPreprocess, IntegersBecomeFloatsOnAChipWithoutThem) {
+    const struct {
+        TZC_HW_CONFIG chip;
+        const char* opcodes;
+    } cases[] = {
+        {chipWith({TZC_HW_INTEGER}, {TZC_HW_TORVE0}), "F2I I2F ADD MOV"},
+        {chipWith({}, {TZC_HW_TORVE0}), "SIGN ABS FLOOR MUL ADD MOV"},
+    };
+    for (const auto& [chip, opcodes] : cases) {
+        Subject subject(withMain(R"(ES20:vertex
+            level 5
+            vec2 in a;
+            vec2 out r;
+            ivec2 global i;
+            ivec2 uniform k = ivec2(3, -4);)",
+                                 "CONVERT i, a\nADD i, i, k\nCONVERT r, i"),
+                        chip);
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_LLPREPROC)), "");
+        EXPECT_EQ(subject.opcodes(), opcodes);
+        EXPECT_EQ(subject.symbol("k")->typeId, NUR_TYPE_FLOAT_X2);
+    }
+}
+
+TEST(LowPreprocess, AResultOfAnyPrecisionTakesThatOfItsSources) {
+    Subject subject(
+        withMain("ES30:fragment\nlevel 5\nvec4 in hp a;\nvec4 in mp b;\nvec4 out r;",
+                 "ADD vec4 temp(9), b, b\nMUL vec4 temp(9), vec4 temp(9), a\nMOV r, vec4 temp(9)"));
+    const auto insts = subject.insts();
+    insts[0]->dest->symbol->precision = NUR_PRECISION_ANY;
+    for (NUR_Operand* use : {insts[0]->dest, insts[1]->dest, insts[1]->src[0], insts[2]->src[0]}) {
+        use->precision = NUR_PRECISION_ANY;
+    }
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_LLPREPROC)), "");
+    EXPECT_EQ(insts[1]->src[0]->precision, NUR_PRECISION_MEDIUM);
+    EXPECT_EQ(insts[2]->src[0]->precision, NUR_PRECISION_HIGH);
+}
+
+TEST(LowPreprocess, ThePatchSizeIsAConstant) {
+    Subject subject(withMain("ES32:TE\nlevel 5\nint in gl_PatchVerticesIn;\nint out r;",
+                             "MOV r, gl_PatchVerticesIn"));
+    subject.shader->layout.tess.inputVertexCount = 7;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_LLPREPROC)), "");
+    EXPECT_EQ(subject.insts()[0]->src[0]->symbol, subject.symbol("#TesPatchVerticesIn"));
+    EXPECT_EQ(evaluate(subject.shader.get()).outputs.at("r")[0].bits, 7u);
+}
+
+// ---- the machine level
+
+const std::string kKernel = R"(CL:compute
+    level 7
+    uvec3 in gl_WorkGroupID ==> temp(0);
+    uint in index ==> temp(1);
+    uint global "#sh_localMemoryAddress" ==> temp(2);
+    uint out r;
+    uint uniform "#private_address";
+    uint uniform "#sh_local_address";)";
+
+void giveLocalMemory(NUR_Shader* shader) {
+    static NUR_KernelInfo info = {.localMemorySize = 64};
+    shader->kernelFunction = shader->mainFunction;
+    shader->kernelFunction->kernelInfo = &info;
+}
+
+TEST(MachinePreprocess, MemoryOfAKernelIsAddressedByWhatRunsAtATime) {
+    Subject subject(withMain(kKernel, R"(
+        IMADLO0 r, index, 16u, "#private_address"
+        MUL uint temp(9), index, 64u
+        MOV uint temp(10), 5u
+        ADD "#sh_localMemoryAddress", uint temp(9), "#sh_local_address"
+        ADD r, r, "#sh_localMemoryAddress")"));
+    subject.shader->privateMemorySize = 16;
+    giveLocalMemory(subject.shader.get());
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
+    EvalInput input;
+    input.values = {{"index", {23}},
+                    {"#private_address", {1000}},
+                    {"#WorkThreadCount", {10}},
+                    {"#sh_local_address", {50000}},
+                    {"#workGroupCount", {7}}};
+    const EvalResult result = evaluate(subject.shader.get(), input);
+    ASSERT_EQ(result.error, "");
+    EXPECT_EQ(result.outputs.at("r")[0].bits, 1000 + 3 * 16 + 50000 + 2 * 64u);
+
+    Subject lost(withMain(kKernel, R"(ADD r, index, "#private_address")"));
+    lost.shader->privateMemorySize = 16;
+    EXPECT_NE(lost.run(TZC_PASS(TZC_MCPREPROC)), "");
+}
+
+TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
+    Subject subject(withMain(kKernel, R"(
+        IMADLO0 "#sh_localMemoryAddress", gl_WorkGroupID.x, 64u, "#sh_local_address"
+        MOV r, gl_WorkGroupID.y)"),
+                    chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_MULTI_GPU}),
+                    TZC_COMPILE_KERNEL_LINK_FLAG);
+    giveLocalMemory(subject.shader.get());
+    subject.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+    for (int run = 0; run < 2; ++run) ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV ADD MOV");
+    const NUR_Operand* address = subject.insts()[0]->src[0];
+    EXPECT_EQ(address->symbol->variableId, subject.symbol("gl_LocalInvocationID")->id);
+    EXPECT_EQ(address->swizzle, NUR_SWIZZLE_WWWW);
+    EXPECT_EQ(subject.insts()[1]->src[1]->symbol, subject.symbol("#workGroupIdOffset"));
+}
+
+TEST(MachinePreprocess, EachInvocationIsASubgroup) {
+    Subject subject(withMain(R"(VK:compute
+        level 7
+        group_size 4 3 2
+        uint in gl_SubgroupSize;
+        uint in gl_NumSubgroups;
+        uint in gl_SubgroupID;
+        uint in gl_SubgroupInvocationID;
+        uvec4 out r;
+        bool out elected;)",
+                             R"(
+        MOV r.x, gl_SubgroupSize
+        MOV r.y, gl_NumSubgroups.x
+        MOV r.z, gl_SubgroupID.x
+        MOV r.w, gl_SubgroupInvocationID.x
+        NONUNIFORM_ELECT elected)"));
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_FCP)), "");
+    EvalInput input;
+    input.values["gl_LocalInvocationID"] = {3, 1, 1, 0};
+    const EvalResult result = evaluate(subject.shader.get(), input);
+    ASSERT_EQ(result.error, "");
+    const auto& r = result.outputs.at("r");
+    EXPECT_THAT((std::vector{r[0].bits, r[1].bits, r[2].bits, r[3].bits}),
+                testing::ElementsAre(1, 24, 3 + 4 + 12, 0));
+    EXPECT_EQ(result.outputs.at("elected")[0].bits, 1u);
+}
+
+}  // namespace

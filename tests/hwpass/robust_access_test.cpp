@@ -1,0 +1,150 @@
+// Judged by the machine code: the machine fails a run that touches memory outside its blocks.
+#include "bed/nur/random/shader.h"
+#include "bed/program/stage.h"
+#include "bed/seeds.h"
+#include "hwpass/fixture.h"
+
+namespace {
+
+// `small` has 4 words and `large` 16; each word is its block's number and its own.
+const std::string kHead = R"(VK:fragment
+    level 4
+    struct Small { uint[4] words; }
+    struct Large { uint[16] words; }
+    struct Small buffer layout(std430 set=0 binding=0) small;
+    struct Large buffer layout(std430 set=0 binding=1) large;
+    struct Small[2] buffer layout(std430 set=0 binding=2) pair;
+    uvec2 storage block_addr layout(set=0 binding=0) small_BaseAddr;
+    uvec2 storage block_addr layout(set=0 binding=1) large_BaseAddr;
+    uvec2[2] storage block_addr layout(set=0 binding=2) pair_BaseAddr;
+    uint in flat layout(location=0) at;
+    uint in flat layout(location=1) choice;
+    uvec2 out layout(location=0) r;
+    uint global p;
+    uint global q;
+    uvec2 global v;)";
+
+EvalInput inputWith(uint32_t at, uint32_t choice) {
+    EvalInput input;
+    input.values = {{"at", {at}}, {"choice", {choice}}};
+    for (const auto& [name, first, count] : {std::tuple{"small", 100u, 4},
+                                             {"large", 200u, 16},
+                                             {"pair[0]", 300u, 4},
+                                             {"pair[1]", 400u, 4}}) {
+        for (int i = 0; i < count; ++i) input.memory[name].push_back(first + i);
+    }
+    return input;
+}
+
+struct Probe {
+    uint32_t at, choice;
+    uint32_t result;
+};
+
+const struct {
+    const char* what;
+    const char* code;
+    std::vector<Probe> runs;
+} kCases[] = {
+    {"direct", "LOAD r.x, small_BaseAddr.x, at", {{12, 0, 103}, {16, 0, 0}, {0u - 4, 0, 0}}},
+    {"last byte", "LOAD r, small_BaseAddr.x, at", {{8, 0, 102}, {12, 0, 0}}},
+    {"scaled offset", "LSHIFT p, at, 2u\nLOAD r.x, small_BaseAddr.x, p", {{3, 0, 103}, {4, 0, 0}}},
+    {"computed, and an ordinary number first",
+     "MAD p, at, 4u, large_BaseAddr.x\nADD p, choice, p\nLOAD r.x, p, 4u",
+     {{13, 4, 215}, {14, 4, 0}}},
+    {"atomic", "ATOMADD r.x, small_BaseAddr.x, at, 5u", {{12, 0, 103}, {16, 0, 0}}},
+    {"chosen by a branch",
+     "MOV p, small_BaseAddr.x\nJMPC.eq go, choice, 0u\nMOV p, large_BaseAddr.x\nLABEL go:\nLOAD "
+     "r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}, {64, 1, 0}}},
+    {"chosen by CSELECT",
+     "CSELECT.nz p, choice, large_BaseAddr.x, small_BaseAddr.x\nLOAD r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}, {64, 1, 0}}},
+    {"chosen by CMOV",
+     "MOV p, small_BaseAddr.x\nCMOV.gt p, choice, 0u, large_BaseAddr.x\nLOAD r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}, {64, 1, 0}}},
+    {"two in one register",
+     "MOV v.x, small_BaseAddr.x\nMOV v.y, large_BaseAddr.xx\nADD v, v, at.xx\nLOAD p, v.x, 0u\n"
+     "LOAD q, v.y, 0u\nADD r.x, p, q",
+     {{12, 0, 306}, {16, 0, 204}}},
+    {"advanced and swapped in a loop",
+     R"(MOV p, small_BaseAddr.x
+        MOV q, large_BaseAddr.x
+        MOV v, 0u
+        LABEL again:
+        ADD uint temp(90), p, 8u
+        MOV p, q
+        MOV q, uint temp(90)
+        LOAD uint temp(91), uint temp(90), 0u
+        ADD v.x, v.x, uint temp(91)
+        ADD v.y, v.yy, 1u
+        JMPC.lt again, v.y, at
+        MOV r.x, v.x)",
+     {{2, 0, 102 + 202}, {4, 0, 102 + 202 + 0 + 204}}},
+    {"element of a block array",
+     "ADD p, pair_BaseAddr[1].x, at\nLOAD r.x, p, 0u",
+     {{12, 0, 403}, {16, 0, 0}}},
+    {"indexed block array",
+     "LDARR v, pair_BaseAddr, choice\nLOAD r.x, v.x, at",
+     {{12, 0, 303}, {12, 1, 403}, {16, 0, 0}, {16, 1, 0}}},
+    {"length", "MOV r.x, large_BaseAddr.y", {{0, 0, 64}}},
+};
+
+TEST(RobustAccess, ReadsZeroOutsideTheBuffer) {
+    for (const auto& [what, code, runs] : kCases) {
+        const ShaderPtr source = readShader(withMain(kHead, code));
+        for (const char* options : {"", "-O:0", "-RA:regs:7"}) {
+            const CompiledStage robust(source.get(),
+                                       {.flags = TZC_COMPILE_ROBUST_ACCESS, .options = options});
+            const CompiledStage plain(source.get(), {.options = options});
+            ASSERT_EQ(robust.complaint + plain.complaint, "") << what;
+            for (const Probe& run : runs) {
+                const EvalInput input = inputWith(run.at, run.choice);
+                const EvalResult result = robust.run(input);
+                ASSERT_EQ(result.error, "") << what << run.at << dumpShader(robust.shader);
+                EXPECT_EQ(result.outputs.at("r")[0].bits, run.result)
+                    << what << " at " << run.at << dumpShader(robust.shader);
+                // Without the checks the same access is one outside.
+                if (!run.result) {
+                    EXPECT_NE(plain.run(input).error, "") << what;
+                }
+            }
+        }
+    }
+}
+
+TEST(RobustAccess, AStoreOutsideChangesNothing) {
+    const ShaderPtr source =
+        readShader(withMain(kHead, "MOV v, 7u\nSTORE v, small_BaseAddr.x, at, v"));
+    const CompiledStage robust(source.get(), {.flags = TZC_COMPILE_ROBUST_ACCESS});
+    ASSERT_EQ(robust.complaint, "");
+    for (const auto& [at, last] : {std::pair{8u, 7u}, {12u, 103u}, {0x7ffffff0u, 103u}}) {
+        const EvalResult result = robust.run(inputWith(at, 0), {{"small", {}}});
+        ASSERT_EQ(result.error, "");
+        EXPECT_EQ(result.memory.at("small")[3].bits, last) << at;
+    }
+}
+
+TEST(RobustAccess, ChangesNothingInside) {
+    for (uint32_t seed : seeds(12)) {
+        const uint32_t stage = seed % 2 ? NUR_SHADER_COMPUTE : NUR_SHADER_FRAGMENT;
+        const ShaderPtr shader =
+            makeRandomShader(seed, {.level = seed % 3 ? 1u : 4u, .stage = stage});
+        const TZC_HW_CONFIG chip = useChip(seed % 4 < 2 ? "reference" : "full");
+        EXPECT_EQ(compilesRight(shader.get(), {.chip = chip, .flags = TZC_COMPILE_ROBUST_ACCESS}),
+                  "")
+            << seed;
+    }
+}
+
+TEST(RobustAccess, AChipThatChecksGetsBoundsAndNoJumps) {
+    Subject subject(withMain(kHead, "LOAD p, small_BaseAddr.x, at\nLOAD r.x, p, 0u"),
+                    chipWith({TZC_HW_BOUNDS_CHECK}), TZC_COMPILE_ROBUST_ACCESS);
+    ASSERT_EQ(subject.compiler.compileToCode(), "");
+    for (const NUR_Inst* load : subject.insts(NUR_OP_LOAD)) {
+        EXPECT_EQ(load->src[0]->swizzle, NUR_SWIZZLE_XYZZ);
+    }
+    EXPECT_THAT(subject.insts(NUR_OP_JMPC), testing::IsEmpty());
+}
+
+}  // namespace

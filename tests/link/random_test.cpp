@@ -1,0 +1,91 @@
+// Random programs, run from their states, against the evaluator on their unlinked stages.
+#include <gtest/gtest.h>
+
+#include "bed/program/linked.h"
+#include "bed/seeds.h"
+#include "hep_test.h"
+#include "link/random_program.h"
+#include "tzc/nur/api.h"
+
+namespace {
+
+constexpr const char* kChips[] = {"full", "unified", "small", "reference"};
+
+struct Shaders {
+    explicit Shaders(const std::vector<std::string>& texts) {
+        for (const std::string& text : texts) {
+            all.push_back(owned.emplace_back(readShader(text)).get());
+            source += text;
+        }
+    }
+    std::vector<ShaderPtr> owned;
+    std::vector<NUR_Shader*> all;
+    std::string source;
+};
+
+// Some of the outputs in any order, into one buffer, into several, or each into its own.
+void captureSome(NUR_Shader* shader, std::vector<std::string> outputs, uint32_t seed) {
+    std::mt19937 random(seed);
+    outputs.push_back("gl_Position");
+    std::shuffle(outputs.begin(), outputs.end(), random);
+    outputs.resize(std::min<size_t>(outputs.size(), 1 + random() % 4));
+    NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    feedback.bufferMode = random() % 4 == 0;
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 4, &feedback.varyings), TZC_OK);
+    for (const std::string& name : outputs) {
+        NUR_Symbol* output = findSymbol(shader, name.c_str());
+        if (random() % 4 == 0) output->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        ASSERT_EQ(NUR_IdList_Add(feedback.varyings, output->id), TZC_OK);
+    }
+}
+
+void expectInterfacesWork(uint32_t seed, const char* chip, bool hasTessellation, bool hasGeometry) {
+    const RandomInterfaces program(seed, hasTessellation, hasGeometry);
+    const Shaders shaders(program.texts);
+    if (chip == std::string("full") && seed % 3 == 0) {
+        captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
+    }
+    // Narrower inputs are warned of.
+    hepTestCaptureConsole();
+    const std::string verdict = linksRight(shaders.all, {.chip = useChip(chip), .runs = 1});
+    hepTestTakeConsole();
+    EXPECT_EQ(verdict, "") << "seed " << seed << " on " << chip << "\n" << shaders.source;
+}
+
+TEST(RandomPrograms, VertexAndFragmentInterfaces) {
+    for (uint32_t seed : seeds(16)) expectInterfacesWork(seed, kChips[seed % 4], false, false);
+}
+
+TEST(RandomPrograms, TessellationAndGeometryInterfaces) {
+    for (uint32_t seed : seeds(8)) expectInterfacesWork(seed, "full", seed % 4 < 2, seed % 4 > 0);
+}
+
+// The stages share their uniforms in each of the ways in which a chip can hold them.
+TEST(RandomPrograms, PairsWithRandomCode) {
+    for (uint32_t seed : seeds(12)) {
+        const Shaders shaders(randomPairText(seed, {.instCount = 40, .kills = true}));
+        CompileSetup setup = {.chip = useChip(kChips[seed % 4]), .runs = 1};
+        if (seed / 4 % 2)
+            setup.flags = TZC_COMPILE_SAMPLER_BUDGET | TZC_COMPILE_NO_UNIFIED_UNIFORMS;
+        if (seed / 8 % 2) {
+            setChipFeature(setup.chip, TZC_HW_FIXED_CONST_ALLOC, true);
+            setChipFeature(setup.chip, TZC_HW_SAMPLERS_FROM_BOTTOM, true);
+        }
+        // Longer code runs from video memory.
+        setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
+        EXPECT_EQ(linksRight(shaders.all, setup), "") << "seed " << seed;
+    }
+}
+
+TEST(RandomPrograms, Compute) {
+    for (uint32_t seed : seeds(8)) {
+        const ShaderPtr shader =
+            makeRandomShader(seed, {.instCount = 50, .stage = NUR_SHADER_COMPUTE});
+        CompileSetup setup = {.chip = useChip(kChips[seed % 4]), .runs = 1};
+        if (seed / 4 % 2) setup.options = "-RA:regs:8";
+        setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
+        EXPECT_EQ(linksRight(std::vector{shader.get()}, setup), "") << "seed " << seed;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,251 @@
+#include <gmock/gmock.h>
+
+#include "bed/nur/behaviour.h"
+#include "bed/nur/passes.h"
+#include "bed/nur/random/shader.h"
+#include "bed/seeds.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+// What should be gone at the end of the pass.
+std::string leftovers(NUR_Shader* shader) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (inst->opcode == NUR_OP_PARM) return "a PARM";
+            std::vector<NUR_Operand*> operands(inst->src, inst->src + inst->srcCount);
+            operands.push_back(inst->dest);
+            for (const NUR_Operand* operand : operands) {
+                if (!operand || operand->kind != NUR_OPND_SYMBOL) continue;
+                if (!fitsOneRegister(operand->typeId)) return "an aggregate";
+                const NUR_Symbol* symbol = operand->symbol;
+                if (symbol->kind != NUR_SYM_VIRREG && NUR_Symbol_IsVirRegBacked(symbol))
+                    return "a variable";
+            }
+        }
+    }
+    return "";
+}
+
+void expectSameWhenExpanded(NUR_Shader* shader, const TZC_HW_CONFIG& chip = useChip()) {
+    EXPECT_EQ(keepsBehaviour(shader, [&] { EXPECT_EQ(Compiler(shader, chip).compileTo(2), ""); }),
+              "");
+    EXPECT_EQ(leftovers(shader), "") << dumpShader(shader);
+}
+
+ShaderPtr expanded(const std::string& text) {
+    ShaderPtr shader = readShader(text);
+    expectSameWhenExpanded(shader.get());
+    return shader;
+}
+
+std::string inMain(const std::string& declarations, const std::string& code) {
+    return "VK:fragment\n" + declarations + "\nfunction @main(void)() {\n" + code + "\n}\n";
+}
+
+// In text a uniform struct is a block, so a variable stands in for one that lies in registers.
+ShaderPtr withLooseUniform(const std::string& text, const char* name) {
+    ShaderPtr shader = readShader(text);
+    const NUR_Symbol* standIn = findSymbol(shader.get(), "stand_in");
+    uint32_t id;
+    EXPECT_EQ(NUR_Shader_AddSymbolWithName(shader.get(), NUR_SYM_UNIFORM, name,
+                                           typeAt(shader.get(), standIn->typeId), 0, &id),
+              TZC_OK);
+    for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
+        for (NUR_Operand* source : sourcesOf(inst)) {
+            if (source->kind == NUR_OPND_SYMBOL && source->symbol == standIn)
+                source->symbol = symbolAt(shader.get(), id);
+        }
+    }
+    return shader;
+}
+
+TEST(Expand, KeepsWhatRandomShadersDo) {
+    for (uint32_t seed : seeds(60)) {
+        SCOPED_TRACE(seed);
+        expectSameWhenExpanded(makeRandomShader(seed, {.phis = seed % 2 == 0}).get());
+    }
+}
+
+TEST(Expand, MultipliesMatricesAlsoIntoTheirOwnSources) {
+    const std::string declarations = R"(
+        mat3 in layout(location=0) a;
+        mat2X3 in layout(location=3) b;
+        vec3 in layout(location=5) v;
+        mat3 uniform u;
+        mat3 out layout(location=0) m;
+        mat2X3 out layout(location=3) n;
+        vec3 out layout(location=5) w;)";
+    for (const char* code :
+         {"MUL w, a, v", "MUL w, v, u", "MUL n, a, b", "MUL vec2 w.xy, v, b", "MUL w, b, vec2 v.zy",
+          "MUL n, v, vec2 v.yx", "MUL m, a, 2.0", "ADD m, a, u",
+          "MOV m, a\n MUL m, m, u\n MUL m, a, m", "MOV m, a\n MUL m, m, float m[0].y",
+          "MOV m, u\n MUL m, vec3 m[1], vec3 m[0]", "MOV w, v\n MUL w, w, a\n MUL w, a, w"}) {
+        SCOPED_TRACE(code);
+        // The evaluator adds no matrices, so that one is only looked at.
+        const ShaderPtr shader = readShader(inMain(declarations, code));
+        if (code[0] == 'A') {
+            EXPECT_EQ(Compiler(shader.get()).compileTo(2), "");
+            EXPECT_EQ(leftovers(shader.get()), "");
+        } else {
+            expectSameWhenExpanded(shader.get());
+        }
+    }
+}
+
+const std::string kStructs = R"(
+    struct Inner { vec2 p; float[2] q; }
+    struct Outer { int n; mat2X3 layout(row_major) m; struct Inner[2] inner; mat3 k; })";
+
+TEST(Expand, LoadsAndStoresWholeStructsByTheirLayout) {
+    for (const std::string layout : {"std140", "std430"}) {
+        expanded(inMain(kStructs + R"(
+            struct Outer[2] buffer layout()" +
+                            layout + R"( set=0 binding=0) data;
+            struct Outer out layout(location=0) result;
+            struct Outer global value;
+            struct Outer global stored;
+            uint global offset;
+            uint in flat layout(location=0) which;
+            uint global index;)",
+                        R"(
+            AND_BITWISE index, which, 1u
+            MOV offset, 0u
+            LOAD value, data[index.x], offset
+            STORE value, data[1], 0u, value
+            MOV result, value)"));
+    }
+}
+
+TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
+    const ShaderPtr shader = withLooseUniform(inMain(kStructs + R"(
+        struct Inner[3] global stand_in;
+        struct Inner[3] in layout(location=0) passed;
+        struct Inner[3] global list;
+        struct Inner out layout(location=0) first;
+        struct Inner out layout(location=3) second;
+        struct Inner out layout(location=6) third;
+        float out layout(location=9) one;
+        uvec2 in flat layout(location=9) which;
+        uvec2 global index;)",
+                                                     R"(
+        AND_BITWISE index, which, 1u
+        MUL index, index, 3u
+        MOV list, stand_in
+        MOV struct Inner list[index.x], struct Inner passed[6]
+        MOV first, struct Inner list[index.y]
+        MOV second, struct Inner stand_in[index.y]
+        MOV third, struct Inner passed[index.x]
+        MOV one, float stand_in[5])"),
+                                              "given");
+    expectSameWhenExpanded(shader.get());
+    // Whoever asks what an access through the first member may touch learns of all.
+    EXPECT_EQ(findSymbol(shader.get(), "list[0].p")->endVirReg,
+              findSymbol(shader.get(), "list[2].q")->endVirReg);
+    EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
+}
+
+TEST(Expand, CopiesArgumentsInAndBack) {
+    expanded("VK:fragment" + kStructs + R"(
+        vec4 in layout(location=0) color;
+        struct Inner in layout(location=1) given;
+        vec4 out layout(location=0) result;
+        struct Inner out layout(location=1) taken;
+        function @turn(void)(vec2 ioparm v, struct Inner inparm from, struct Inner outparm to) {
+            struct Inner local kept;
+            MOV kept, from
+            ADD v, v.yx, vec2 kept[0]
+            MOV to, kept
+        }
+        function @main(void)() {
+            MOV result, color
+            PARM @turn, [vec2 result.wy, given, taken]
+            CALL @turn
+        })");
+}
+
+TEST(Expand, ComputesTheInputsThatTheChipLacks) {
+    const ShaderPtr kernel = readShader(R"(VK:compute
+        group_size 4 3 2
+        uint in gl_WorkGroupIndex;
+        uint in gl_LocalInvocationIndex;
+        uvec2 out result;
+        function @main(void)() {
+            MOV result.x, gl_WorkGroupIndex
+            MOV result.y, gl_LocalInvocationIndex
+        })");
+    ASSERT_EQ(Compiler(kernel.get()).compileTo(2), "");
+    const EvalResult ran =
+        evaluate(kernel.get(), {.values = {{"gl_WorkGroupID", {1, 2, 3}},
+                                           {"gl_NumWorkGroups", {5, 7, 9}},
+                                           {"gl_LocalInvocationID", {3, 2, 1, 0}}}});
+    ASSERT_EQ(ran.error, "");
+    EXPECT_EQ(ran.outputs.at("result")[0].bits, 1 + 2 * 5 + 3 * 5 * 7u);
+    EXPECT_EQ(ran.outputs.at("result")[1].bits, 3 + 2 * 4 + 1 * 4 * 3u);
+
+    for (const bool countsFromBase : {false, true}) {
+        const ShaderPtr shader = readShader(R"(VK:vertex
+            int in gl_VertexIndex;
+            uint in gl_InstanceIndex;
+            ivec2 out layout(location=0) result;
+            function @main(void)() {
+                MOV result.x, gl_VertexIndex
+                MOV result.y, gl_InstanceIndex
+            })");
+        TZC_HW_CONFIG chip = useChip();
+        setChipFeature(chip, TZC_HW_INSTANCE_INDEX, countsFromBase);
+        ASSERT_EQ(Compiler(shader.get(), chip).compileTo(2), "");
+        const EvalResult result = evaluate(
+            shader.get(),
+            {.values = {{"gl_VertexID", {4}}, {"gl_InstanceID", {5}}, {"#BaseInstance", {100}}}});
+        ASSERT_EQ(result.error, "");
+        EXPECT_EQ(result.outputs.at("result")[0].bits, 4u);
+        EXPECT_EQ(result.outputs.at("result")[1].bits, countsFromBase ? 5u : 105u);
+    }
+}
+
+TEST(Expand, NamesLeavesAndBlocks) {
+    const ShaderPtr shader = withLooseUniform(R"(VK:vertex
+        struct PerVertex { vec4 gl_Position; float gl_PointSize; }
+        struct Material { sampler2D map; float[2] gloss; vec4 tint; }
+        struct Particle { vec4 place; }
+        struct Swarm { struct Particle[65536] all; }
+        struct PerVertex out gl_PerVertex;
+        struct PerVertex global copy;
+        struct Material global stand_in;
+        struct Swarm[2] buffer layout(std430 set=1 binding=2) swarm;
+        function @main(void)() {
+            MOV vec4 copy[0], vec4 stand_in[2]
+            MOV gl_PerVertex, copy
+        })",
+                                              "material");
+    const TZC_PROG_VK_BINDING binding = {TZC_DESCRIPTOR_STORAGE_BUFFER, 1, 2, 2};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {.bindingCount = 1, .bindings = &binding};
+    Compiler compiler(shader.get());
+    compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(compiler.compileTo(2), "");
+
+    const auto namesIn = [&](const NUR_IdList& list) {
+        std::vector<std::string> names;
+        for (uint32_t id : idsOf(list))
+            names.push_back(textAt(shader.get(), symbolAt(shader.get(), id)->nameId));
+        return names;
+    };
+    using testing::ElementsAre;
+    EXPECT_THAT(namesIn(shader->outputs), ElementsAre("gl_Position", "gl_PointSize"));
+    EXPECT_THAT(namesIn(shader->uniforms),
+                ElementsAre("material.map", "material.gloss", "material.tint", "swarm_BaseAddr"));
+    EXPECT_THAT(namesIn(shader->storageBlocks), ElementsAre("swarm[0]", "swarm[1]"));
+    EXPECT_EQ(findSymbol(shader.get(), "material.map")->kind, NUR_SYM_SAMPLER);
+    EXPECT_EQ(firstInst(shader->mainFunction)->src[0]->symbol,
+              findSymbol(shader.get(), "material.tint"));
+    EXPECT_TRUE(findSymbol(shader.get(), "swarm_BaseAddr")->flags2 & NUR_SYMFLAG2_FUNC_STATIC);
+    EXPECT_NE(findSymbol(shader.get(), "swarm[1].all[0].place"), nullptr);
+    EXPECT_EQ(findSymbol(shader.get(), "swarm[1].all[1].place"), nullptr);
+}
+
+}  // namespace

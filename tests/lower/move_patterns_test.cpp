@@ -1,0 +1,107 @@
+// Moves, comparisons and branches, judged by meaning.
+#include "lower/examples.h"
+
+using namespace tzc;
+
+namespace {
+
+TEST(Patterns, Moves) {
+    PatternJudge judge(_tzcLOWER_GetM2LPatternsA);
+    EXPECT_RIGHT(judge, {
+                            {"MOV j, i; COMPARE.not k, j, l; MOV n, i; COMPARE.nz k, n, m", "",
+                             Values::Any, "MOV j, i; MOV n, i; CSELECT.nz k, i, m, l"},
+                            {"LSHIFT j.xy, i.xy, 3; ADD k.xy, j.xy, l.xy"},
+                            {"LSHIFT j.x, i.z, 31; ADD k.yz, l.xyz, j.x"},
+                            {"LSHIFT j.x, i.z, 4; ADD k, l, j"},
+                            {"UCARRY w, u, v"},
+                            {"BITINSERT w, u, v, 4, 8"},
+                            {"BITINSERT w, u, v, n.z, m.y"},
+                            {"BITCAST i, a"},
+                        });
+    EXPECT_RIGHT(judge, each("p.x p.xy p.xyz p", {"ANY q.y, $; ALL q.z, $"}));
+    EXPECT_RIGHT(judge,
+                 inKernel(each("int ivec3 ivec8 ivec16 char_P2 char_P3 char_P4 char_P16 "
+                               "short_P3 short_P8 short_P16",
+                               {"ANY j.y, s; ALL j.z, s; NOT_BITWISE t, s; OR_BITWISE t, t, s;"
+                                "ALL j.x, t; NOT_BITWISE t, t; ANY j.w, t",
+                                "$ s; $ t"})));
+    EXPECT_RIGHT(
+        judge,
+        inKernel({
+            {"MOV t, s", "lvec4 s; lvec4 t"},
+            {"SWIZZLE t, s, 0x1f80, 0xf3", "short_P16 s; short_P8 t"},
+            {"SWIZZLE t, s, uvec2(0x76012345, 0x33445566), 0xff0c3fff", "short_P8 s; short_P16 t"},
+            {"SWIZZLE t, s, uvec2(0x0f1e2d3c, 0x89ab4567), 0xfff0ffcf", "short_P16 s; short_P16 t"},
+            {"SWIZZLE s, s, uvec2(0x89abcdef, 0x01234567), 0xffffffff", "short_P16 s"},
+            {"SWIZZLE t, s, uvec2(0x0f1e2d3c, 0x89ab4567), 0xffff", "char_P16 s; char_P16 t"},
+        }));
+    EXPECT_EQ(judge.patternsNeverMatched(movePatterns), "");
+}
+
+TEST(Patterns, WideVectorsAreDoneInHalves) {
+    PatternJudge judge(_tzcLOWER_GetM2LPatternsA);
+    EXPECT_RIGHT(judge, inKernel(each("ivec8 ivec16 vec16 short_P16 uchar_P32",
+                                      {"ADD r, s, t; MUL s, s, r", "$ r; $ s; $ t"})));
+    EXPECT_RIGHT(judge, inKernel({
+                            {"SUB r, 5, s; MUL s, s, int s.y", "ivec8 r; ivec8 s"},
+                            {"ADD r, s, ivec8(1, 2, 3, 4, 5, 6, 7, 8)", "ivec8 r; ivec8 s"},
+                            {"XOR_BITWISE r, r, s", "lvec8 r; lvec8 s"},
+                        }));
+}
+
+std::string ifElse(std::string jump, const std::string& yes, const std::string& no) {
+    jump.insert(jump.find(' '), " yes,");
+    return jump + "; MOV " + no + "; JMP end; LABEL yes:; MOV " + yes + "; LABEL end:";
+}
+
+TEST(Patterns, ComparisonsAndBranches) {
+    PatternJudge judge(_tzcLOWER_GetM2LPatternsA);
+    const std::string conditions = "lt ge eq ne";
+    EXPECT_RIGHT(judge, each("eq_uq ne_uq lt_uq gt_uq le_uq ge_uq",
+                             {"COMPARE.$ p, a, b; COMPARE.$ d, a, b", "", Values::Extreme}));
+    EXPECT_RIGHT(
+        judge,
+        {
+            {"COMPARE.not d, i, a; COMPARE.nz d, i, b", "", Values::Any, "CSELECT.nz d, i, b, a"},
+            {"COMPARE.selmsb d, i, a; COMPARE.selmsb d, i, b", "", Values::Any,
+             "CSELECT.selmsb d, i, a, b"},
+            {"COMPARE.not p, i; COMPARE.nz p, i"},
+            {"COMPARE.lt p.x, a.y, b.z; CSELECT.selmsb p.x, p.x, 1, 0; JMPC.ne end, p.x, 0;"
+             "ADD d, d, d; LABEL end:"},
+            {"COMPARE.ne p.x, p.y, 0; CSELECT.selmsb p.x, p.x, 1, 0; JMPC.ne end, p.x, 0;"
+             "ADD d, d, d; LABEL end:"},
+            {"COMPARE.le p.xy, a.xy, b.xy; CSELECT.selmsb p.xy, p.xy, 1, 0; ALL q.z, p.xy"},
+            {"COMPARE.le p.xy, a.xy, b.xy; CSELECT.selmsb p.xy, p.xy, 1, 0; ALL q.z, p"},
+            {"COMPARE.gt p.xy, a.xy, b.xy; CSELECT.selmsb p.xy, p.xy, 1, 0;"
+             "CSELECT.nz d.xy, p.xy, 1.0, 0.0"},
+        });
+
+    EXPECT_RIGHT(judge, each(conditions, {"JMPC.$ end, a.x, b.y; MOV d, c; LABEL end:"}));
+    EXPECT_RIGHT(judge, each("lt xor", {"JMPC.$ end, i.x, j.y; MOV d, c; LABEL end:"}));
+    EXPECT_RIGHT(judge, each(conditions, {ifElse("JMPC.$ a.x, b.y", "d.xy, 0.0", "d.xy, 1.0")}));
+    EXPECT_RIGHT(judge, each("lt", {ifElse("JMPC.$ a.x, b.y", "d.z, 1.0", "d.z, 0.0")}));
+    EXPECT_RIGHT(judge, inKernel(each("lt and", {ifElse("JMPC.$ i.x, j.y", "k.x, 0", "k.x, 1")})));
+    EXPECT_RIGHT(judge, inKernel(each("lt", {ifElse("JMPC.$ i.x, j.y", "k.x, 1", "k.x, 0")})));
+    EXPECT_RIGHT(judge, each(conditions, {ifElse("JMPC.$ 0.0, a.x", "d, b", "d, c")}));
+    EXPECT_RIGHT(judge, each("gt or", {ifElse("JMPC.$ i.x, 0", "d, b", "d, c")}));
+    EXPECT_RIGHT(judge, each("gt", {ifElse("JMPC.$ u.x, 0", "d, b", "d, c")}));
+    EXPECT_RIGHT(judge, each("le", {ifElse("JMPC.$ a.x, a.y", "d.yz, b", "d.yz, c")}));
+    // One instruction would move the low words alone.
+    EXPECT_RIGHT(
+        judge, inKernel({{ifElse("JMPC.lt i.x, 0", "r, s", "r, t"), "int64 r; int64 s; int64 t"}}));
+    EXPECT_RIGHT(judge,
+                 {
+                     {"JMPC.lt end, a.x, b.y; KILL; LABEL end:"},
+                     {"JMPC.lt end, a.xy, b.xy; KILL; LABEL end:"},
+                     {"JMPC.lt yes, a.x, b.y; JMP no; LABEL yes:; MOV d.x, 1.0; JMP end; LABEL no:;"
+                      "MOV d.x, 0.0; LABEL end:"},
+                     {"JMPC.lt yes, i.x, j.y; JMP no; LABEL yes:; MOV k.x, 1; JMP end; LABEL no:;"
+                      "MOV k.x, 0; LABEL end:"},
+                     {"JMPC.lt yes, i.x, j.y; JMP end; LABEL yes:; ADD d, d, d; LABEL end:"},
+                     // A second jump needs the label.
+                     {"JMPC.lt end, a.z, 0.0; JMPC.lt end, a.x, b.y; MOV d, c; LABEL end:"},
+                 });
+    EXPECT_EQ(judge.patternsNeverMatched(branchPatterns), "");
+}
+
+}  // namespace

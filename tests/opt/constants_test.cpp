@@ -1,0 +1,78 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kPass = TZC_PASS(TZC_CPF);
+const tzc::Pass kSweep = TZC_PASS(TZC_DCE);
+
+TEST(Constants, Folding) {
+    expectRewrites(
+        {kPass, kSweep},
+        {
+            {"MOV t, 2.0; ADD t.y, t, 1.0; MUL o, t.neg, t", "MOV o, (-4.0 -9.0 -4.0 -4.0)"},
+            {"MUL o, a, 0.0; MULHI oi, 0, i", "MOV o, 0.0; MOV oi, 0"},
+            {"MOV k, 1; CSELECT.nz o, k, 2.0, b; CSELECT.lz p, -5, 1.0, 2.0",
+             "MOV o, 2.0; MOV p, 1.0"},
+            {"MOD o.x, -7.0, 2.0; REM o.y, -7.0, 2.0; MOD oi.x, -7, 4; RSHIFT oi.y, -8, 1",
+             "MOV o.x, 1.0; MOV o.y, -1.0; MOV oi.x, -3; MOV oi.y, -4"},
+            {"COMPARE.lt o, 1, 2; COMPARE.lt on, 1, 2", "MOV o, 1.0; MOV on, 4294967295u"},
+            {"CONVERT on, 3000000000.0; CONVERT o, 2.5; CONVERT oi, -2.7",
+             "MOV on, 3000000000u; MOV o, 2.5; MOV oi, -2"},
+            {"ADD char k.x, char 100, char 100; MOV oi.x, k.x", "MOV oi.x, -56"},
+            {"MOV t, 1.0; MAX oi, ivec4 t.x, i", "MAX oi, 1065353216, i"},
+            {"CONVERT k.rte, 2.7; ADD t.sat, 1.0, 1.0; MOV oi, k; MOV o, t"},
+            {"MOV k, 3; MOV o, a; CMOV.gt o, k, 5, b; CMOV.lt p, k, 5, 1.0",
+             "MOV o, a; MOV p, 1.0"},
+            {"MOV m, 2u; LOAD on, $, m.x.ls3", "LOAD on, $, 16u"},
+        });
+}
+
+TEST(Constants, Flow) {
+    expectRewrites(
+        {kPass},
+        {
+            {"MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 1.0; LABEL x:; MOV o, t",
+             "MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 1.0; LABEL x:; MOV o, 1.0"},
+            {"MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 2.0; LABEL x:; MOV o, t"},
+            {"MOV t, 1.0; JMPC.lt x, 0, 1; MOV t, 2.0; LABEL x:; MOV o, t",
+             "MOV t, 1.0; JMPC.lt x, 0, 1; MOV t, 2.0; LABEL x:; MOV o, 1.0"},
+            {"MOV t, 1.0; JMPC.lt x, 1, 0; LABEL x:; MOV o, t",
+             "MOV t, 1.0; JMPC.lt x, 1, 0; LABEL x:; MOV o, 1.0"},
+            {"MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, t; ADD k, k, 1; JMPC.lt x, k.x, 3",
+             "MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, 2.0; ADD k, k, 1; JMPC.lt x, k.x, 3"},
+            {"MOV t, 2.0; MOV k, 0; JMPC.lt y, i.x, 0; LABEL x:; MOV t, u; ADD k, k, 1; JMPC.lt x, "
+             "k.x, 3; LABEL y:; MOV o, t"},
+            {"MOV s, 1.0; CALL @f; MOV o, s", Rewrite::kUnchanged, kChangesS},
+            {"MOV s, a; CALL @f", Rewrite::kUnchanged,
+             "function @f(void)() {\nJMPC.gt x, s.x, 0.0\nMOV s, 0.0\nLABEL x:\nMOV o, s\nRET\n}"},
+        });
+}
+
+TEST(Constants, Arrays) {
+    expectRewrites(
+        {kPass, kSweep},
+        {
+            {"MOV k.x, 2; MOVA l.x, k.x; LDARR o, table, l.x; LDARR p, table[1], l.x",
+             "MOV o, table[2]; MOV p, table[3]"},
+            {"MOV k.x, 1; STARR arr, k.x, a; STARR vec4 temp(16), k.x, 2.0; LDARR o, arr, k.x; "
+             "LDARR p, vec4 arr, 2",
+             "MOV arr[1], a; MOV o, arr[1]; MOV p, 2.0"},
+            {"STARR arr, 0, 1.0; STARR arr, 1, 1.0; AND_BITWISE k.x, i.x, 1; STARR arr, k.x, a; "
+             "LDARR o, arr, 1",
+             "MOV arr[1], 1.0; AND_BITWISE k.x, i.x, 1; STARR arr, k.x, a; MOV o, arr[1]"},
+            {"LDARR o, columns, 5", "MOV o, columns[5]", "mat4[2] uniform columns;"},
+        });
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {
+                       {"LDARR o, table, 4", "MOV o, table"},
+                       {"LDARR o, table, -1"},
+                       {"MOV after, 1.0; STARR arr, 4, 2.0; MOV o, after",
+                        "MOV after, 1.0; MOV arr, 2.0; MOV o, 1.0", "vec4 global after;"},
+                   });
+}
+
+TEST(Constants, RandomShaders) {
+    expectOnRandomShaders({kPass, TZC_PASS(TZC_CPP), kPass}, 40);
+}
+
+}  // namespace

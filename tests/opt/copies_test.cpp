@@ -1,0 +1,97 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kInBlocks = TZC_PASS(TZC_SCPP);
+const tzc::Pass kPass = TZC_PASS(TZC_CPP);
+
+TEST(BlockCopies, Rewrites) {
+    expectRewrites(
+        {kInBlocks},
+        {
+            {"MOV t.xy, a; ADD o.xy, t.yx, b", "MOV t.xy, a.xy; ADD o.xy, a.yx, b.xy"},
+            {"MUL s, a, a; MOV t.x, s.x; ADD s.x, s.x, b.x; ADD o, t.x, s"},
+            {"MOV t.x, a.x; MOV t.y, b.x; MOV o.xy, t"},
+            {"MOV t.x, a.x; MOV t.y, b.x; MOV p, t.x", "MOV t.x, a.x; MOV t.y, b.x; MOV p, a.x"},
+            {"MOV t, a; JMPC.lt x, i.x, 0; MOV o, t; LABEL x:"},
+            {"MOV t, a.neg; ADD o, t, b"},
+            {"ADD s.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
+             "ADD s.x, a.x, b.x; ADD t.x, a.x, b.x; MUL o, t.x, t.x"},
+            {"ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
+             "ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, s.x"},
+            {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
+        });
+}
+
+TEST(Copies, Forward) {
+    expectRewrites(
+        {{kPass}, "-CPP:opts:1"},
+        {
+            {"MOV t.xy, a.yx; DP2 o.x, t.xy, b.xy", "DP2 o.x, a.yx, b.xy"},
+            {"MOV t, 2.0; JMPC.lt x, i.x, 0; MUL o, t, a; LABEL x:",
+             "JMPC.lt x, i.x, 0; MUL o, 2.0, a; LABEL x:"},
+            {"MOV t, vec4(1.0, 2.0, 3.0, 4.0); MUL o, t.z, a; ADD p.yz, t.wwxx, a",
+             "MUL o, 3.0, a; ADD p.yz, (4.0 1.0), a.yz"},
+            {"MOV t, 1.0; MOV oi, ivec4 t", "MOV oi, 1065353216"},
+            {"MUL s, a, a; MOV t, s; JMPC.lt x, i.x, 0; MOV p, b; LABEL x:; ADD o, t, s",
+             "MUL s, a, a; JMPC.lt x, i.x, 0; MOV p, b; LABEL x:; ADD o, s, s"},
+            {"MUL s, a, a; MOV t, s; JMPC.lt x, i.x, 0; MOV s, b; LABEL x:; ADD o, t, s"},
+            {"MUL s, a, a; MOV t, s; MOV k.x, 0; LABEL x:; ADD o, t, b; CALL @f; ADD k.x, k.x, 1; "
+             "JMPC.lt x, k.x, 3",
+             Rewrite::kUnchanged, kChangesS},
+            {"MUL v, a, a; MOV v.xy, v.yx; ADD o.xy, v.neg, b; ADD p.xy, v, b"},
+            {"MOV t.sat, 2.0; ADD o, t, a"},
+            {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
+            {"MUL s, a, a; MOV temp(13), s; LDARR o, arr, 2", Rewrite::kUnchanged, ""},
+            // a copy from an earlier call of the same function
+            {"MOV s, a; MOV k.x, 1; CALL @f; MOV s, b; MOV k.x, 0; CALL @f", Rewrite::kUnchanged,
+             "function @f(void)() {\nJMPC.eq x, k.x, 0\nMOV t, s\nLABEL x:\nADD o, t, 1.0\nRET\n}"},
+        });
+}
+
+TEST(Copies, CopyOfUniformsIsReadInPlace) {
+    expectRewrites(
+        {.passes = {kPass}, .isRun = false},
+        {{"COPY arr, table, 64u; AND_BITWISE k.x, i.x, 3; LDARR o, arr, k.x; ADD p, temp(17), a",
+          "AND_BITWISE k.x, i.x, 3; LDARR o, table, k.x; ADD p, table[2], a"}});
+}
+
+TEST(Copies, Backward) {
+    expectRewrites(
+        {{kPass}, "-CPP:opts:2"},
+        {
+            {"ADD t.xy, a, b; MOV o.xy, t", "ADD o.xy, a.xy, b.xy"},
+            {"ADD t.x, a, b; MUL t.y, a, b; MOV o.xy, t", "ADD o.x, a.x, b.x; MUL o.y, a.y, b.y"},
+            {"ADD t.xy, a, b; MOV o.xy, t.yx"},
+            {"ADD t.xy, a, b; MOV o.x, t"},
+            {"ADD t, a, b; MOV p, t.neg; MOV o, t"},
+            {"MOV s, a.neg; ADD t, a, b; MUL p, s, s; MOV s, t; MUL o, s, s"},
+            {"MOV t, a.neg; CMOV.lt t, a, b, b; MOV o, t"},
+            {"MOV o, a; ADD t, a, b; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
+        });
+}
+
+TEST(Copies, LibraryKeepsItsResults) {
+    const ShaderPtr shader = readShader(R"(
+        VK:fragment
+        level 4
+        vec4 global g;
+        function @f(void)(vec4 inparm a, vec4 outparm r) {
+            ADD r, a, a
+            MOV g, r
+            MUL g, g, g
+            RET
+        })");
+    const std::string before = codeOf(shader.get(), "f");
+    EXPECT_EQ(judge(shader.get(), {.passes = {kPass, TZC_PASS(TZC_DCE)}, .isRun = false}), "");
+    EXPECT_EQ(codeOf(shader.get(), "f"), before);
+}
+
+TEST(Copies, RandomShaders) {
+    TZC_CPP_PASS_DATA late = {TZC_CPP_FROM_OUTPUT_PARAMETERS, 1};
+    expectOnRandomShaders(
+        {.passes = {kInBlocks, kPass, TZC_PASS(TZC_DCE), kPass}, .passData = &late}, 25);
+    expectOnRandomShaders({{kPass}}, 15, 4);
+}
+
+}  // namespace

@@ -1,0 +1,56 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kPass = TZC_PASS(TZC_DCE);
+
+TEST(DeadCode, Channels) {
+    expectRewrites(
+        {kPass}, {
+                     {"NOP; MUL s, a, a; ADD t, a, b; MOV o, t.x", "ADD t.x, a.x, b.x; MOV o, t.x"},
+                     {"MOV s, a; DP3 t.xy, s, b; MOV o, t.y",
+                      "MOV s.xyz, a.xyz; DP3 t.y, s.xyz, b.xyz; MOV o, t.y"},
+                     {"MOV o, a; MOV o.xy, b", "MOV o.zw, a.zw; MOV o.xy, b.xy"},
+                     {"LOAD m, $, 0u; MOV on, m.y"},
+                     {"MOV t, a; CMOV.lt t, a, b, b; MOV o, t"},
+                     {"ADD m, n, 1u; STORE q, $, 0u, m; ATOMADD q.x, $, 16u, n.x"},
+                     {"STARR arr, 1, a; STARR arr, 2, b; LDARR o, arr, 2",
+                      "STARR arr, 2, b; LDARR o, arr, 2"},
+                     {"MOV o, a; MOV p, a; EMIT0; MOV t, b; MOV o, t; EMIT0", Rewrite::kUnchanged,
+                      kGeometry},
+                     {"AND_BITWISE k.x, i.x, 1; STARR outs, k.x, a; MOV outs[0], b",
+                      Rewrite::kUnchanged, "vec4[2] out layout(location=5) outs;"},
+                     {"AND_BITWISE k.x, i.x, 1; MOV o, table[k.x]"},
+                 });
+    expectRewrites(
+        {.passes = {kPass},
+         .isRun = false,
+         .prepare =
+             [](NUR_Shader* shader) { findSymbol(shader, "p")->flags |= NUR_SYMFLAG_UNUSED; }},
+        {{"MOV o, a; MOV p, b", "MOV o, a"}});
+}
+
+TEST(DeadCode, Jumps) {
+    const char* branch =
+        "JMPC.lt x, i.x, 0; MOV t, a; JMP y; LABEL x:; MOV t, b; LABEL y:; MOV o, a";
+    expectRewrites(
+        {kPass, TZC_PASS(TZC_DCE), TZC_PASS(TZC_CFO)},
+        {
+            {branch, "MOV o, a"},
+            {"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 9; MOV o, a", "MOV o, a"},
+            {"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 9; MOV oi, k.x"},
+        });
+    expectRewrites({{kPass}, "-DCE:opts:0"},
+                   {{branch, "JMPC.lt x, i.x, 0; JMP y; LABEL x:; LABEL y:; MOV o, a"}});
+    // nothing reaches the end
+    expectRewrites({kPass},
+                   {{"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; KILL; JMP x",
+                     "MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3; KILL; JMP x"}});
+}
+
+TEST(DeadCode, RandomShaders) {
+    expectOnRandomShaders({kPass}, 20);
+    expectOnRandomShaders({{kPass}, "-DCE:opts:0"}, 10);
+}
+
+}  // namespace

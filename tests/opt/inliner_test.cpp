@@ -1,0 +1,133 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kPass = TZC_PASS(TZC_IL);
+
+std::string functionNames(const NUR_Shader* shader) {
+    std::string names;
+    for (const NUR_Function* function : tzc::functionsOf(shader)) {
+        names +=
+            std::string(tzc::textAt(shader, tzc::symbolAt(shader, function->symbolId)->nameId)) +
+            " ";
+    }
+    return names;
+}
+
+// Has a loop, an early return, a local variable and parameters of all three kinds.
+constexpr char kCallee[] = R"(
+    function @f(void)(vec4 inparm x ==> temp(40), vec4 ioparm y ==> temp(41), vec4 outparm r ==> temp(42)) {
+        int local count;
+        MOV count, 0
+        MOV r, x
+        JMPC.lt again, x.x, 0.0
+        RET
+        LABEL again:
+        ADD y, y, x
+        ADD count, count, 1
+        JMPC.lt again, count, 3
+        RET
+    }
+    function @g(void)() {
+        MOV temp(40), b
+        MOV temp(41), a
+        CALL @f
+        ADD s, temp(41), temp(42)
+        RET
+    })";
+constexpr char kCalls[] =
+    "MOV temp(40), a; MOV temp(41), b; CALL @f; MOV t, temp(41); MOV o, temp(42); CALL @g;"
+    "MOV temp(40), s; MOV temp(41), t; CALL @f; ADD p, temp(41), temp(42)";
+
+TEST(Inliner, EveryCallGetsACopyOfItsOwn) {
+    const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
+    ASSERT_EQ(judge(shader.get(), {kPass}), "");
+    EXPECT_EQ(functionNames(shader.get()), "main ");
+    EXPECT_THAT(
+        codeOf(shader.get()),
+        testing::AllOf(testing::HasSubstr("JMP main_f_0_0;"), testing::HasSubstr("JMP main_f_0_1;"),
+                       testing::HasSubstr("-x-0-0, a"), testing::HasSubstr("-x-0-1, s")));
+}
+
+TEST(Inliner, AResultMayStayInItsParameterForTheNextCall) {
+    const char* code =
+        "MOV temp(40), a; MOV temp(41), b; CALL @f; MOV temp(40), temp(42); CALL @f; ADD o, "
+        "temp(41), temp(42)";
+    EXPECT_EQ(judge(smallShader(code, kCallee, 4).get(), {kPass}), "");
+}
+
+TEST(Inliner, Choices) {
+    const auto left = [](const std::string& options, uint32_t flagsOfF, uint32_t onlyForced = 0) {
+        const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
+        findFunction(shader.get(), "f")->flags |= flagsOfF;
+        TZC_IL_PASS_DATA data = {1, onlyForced};
+        EXPECT_EQ(judge(shader.get(), {.passes = {kPass}, .options = options, .passData = &data}),
+                  "");
+        return functionNames(shader.get());
+    };
+    EXPECT_EQ(left("-IL:level:0", 0), "f main ");  // no budget, but one call costs nothing
+    EXPECT_EQ(left("-IL:level:0", NUR_FUNCFLAG_INLINE), "main ");
+    EXPECT_EQ(left("", NUR_FUNCFLAG_NOINLINE), "f main ");
+    EXPECT_EQ(left("", 0, 1), "f g main ");
+    EXPECT_EQ(left("-IL:level:1", NUR_FUNCFLAG_FORCE_INLINE), "g main ");
+}
+
+TEST(Inliner, CutsDeepChainsOfCalls) {
+    std::string chain = "function @f5(void)() {\nADD o, a, b\nRET\n}\n";
+    for (char i = '4'; i > '0'; --i) {
+        chain += std::string("function @f") + i + "(void)() {\nCALL @f" + static_cast<char>(i + 1) +
+                 "\nADD o, o, a\nRET\n}\n";
+    }
+    const ShaderPtr shader = smallShader("CALL @f1", chain);
+    ASSERT_EQ(judge(shader.get(), {{kPass}, "-IL:heuristics:1"}), "");
+    EXPECT_EQ(functionNames(shader.get()), "f3 f2 f1 main ");
+}
+
+TEST(Inliner, ArgumentsByReference) {
+    const char* callee =
+        "function @f(void)(vec4 inparm x ==> temp(40), vec4 outparm r ==> temp(41)) {\nMUL r, x, "
+        "x\nADD r, r, x\nRET\n}";
+    const Trial trial = {.passes = {kPass, TZC_PASS(TZC_CFO)}, .prepare = [](NUR_Shader* shader) {
+                             NUR_Function* function = findFunction(shader, "f");
+                             for (const uint32_t id : tzc::idsOf(function->parameters))
+                                 NUR_Function_GetSymFromId(function, id)->flags |=
+                                     NUR_SYMFLAG_PASS_BY_REF;
+                         }};
+    expectRewrites(
+        trial, {{"MOV temp(40), a; CALL @f; MOV o, temp(41)", "MUL o, a, a; ADD o, o, a", callee}});
+    for (const char* code : {"MOV o, a; MOV temp(40), o; CALL @f; MOV o, temp(41)",
+                             "MOV temp(40), a.y; CALL @f; MOV o, temp(41).wzyx",
+                             "MOV temp(40), 2.0; CALL @f; MOV o, temp(41)"}) {
+        EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "");
+    }
+}
+
+TEST(Inliner, EndsOnRecursionAndKeepsALibraryWhole) {
+    const ShaderPtr shader = readShader(R"(
+        VK:fragment
+        level 4
+        vec4 global t;
+        function @leaf(void)() {
+            ADD t, t, t
+            RET
+        }
+        function @self(void)() {
+            CALL @leaf
+            CALL @self
+            RET
+        }
+        function @root(void)() {
+            CALL @self
+            RET
+        })");
+    ASSERT_EQ(judge(shader.get(), {.passes = {kPass}, .isRun = false}), "");
+    EXPECT_EQ(functionNames(shader.get()), "leaf self root ");
+    EXPECT_EQ(codeOf(shader.get(), "self"), "ADD t, t, t; CALL @self");
+}
+
+TEST(Inliner, RandomShaders) {
+    expectOnRandomShaders({{kPass}}, 15, 4);
+    expectOnRandomShaders({{TZC_PASS(TZC_CPP), TZC_PASS(TZC_SIMP), kPass}}, 15, 4);
+}
+
+}  // namespace

@@ -1,0 +1,111 @@
+#include "opt/judge.h"
+#include "opt/vectorize/io.h"
+#include "tzc/nur/shader.h"
+
+namespace {
+
+struct Packed {
+    Packed(const std::string& declarations, const std::string& code,
+           const std::vector<const char*>& members, bool isComponentMode)
+        : shader(smallShader(code, declarations, 4)) {
+        group = {.location = 8,
+                 .count = static_cast<uint32_t>(members.size()),
+                 .isOutputSide = 1,
+                 .isComponentMode = isComponentMode};
+        for (uint32_t i = 0; i < group.count; ++i)
+            group.members[i] = findSymbol(shader.get(), members[i]);
+    }
+    TZC_ERR pack() {
+        const TZC_VEC_IO_PARAM param = {shader.get(), &group, 1, &shader->pool.mm};
+        return tzcVEC_VectorizeIoSymbols(&param);
+    }
+
+    ShaderPtr shader;
+    TZC_VEC_IO_GROUP group;
+};
+
+constexpr char kTwoOutputs[] =
+    "vec2 out layout(location=8 component=0) x;\nvec2 out layout(location=8 component=2) y;";
+
+TEST(IoPacking, WritesMoveToTheirChannels) {
+    const std::pair<const char*, const char*> kCases[] = {
+        {"MOV x, a.zw; ADD y, b.xy, x.yx", "MOV x+y.xy, a.zw; ADD x+y.zw, b.xy, x+y.yx"},
+        {"MOV y, vec2(1.0, 2.0); MOV o, y.y", "MOV x+y.zw, (1.0 2.0); MOV o, x+y.w"},
+        {"DP3 y.sat.y, a, b", "DP3 y.sat.y, a.xyz, b.xyz; MOV x+y.w, y.y"},
+    };
+    for (const auto& [before, after] : kCases) {
+        Packed packed(kTwoOutputs, before, {"x", "y"}, true);
+        ASSERT_EQ(packed.pack(), TZC_OK);
+        EXPECT_EQ(codeOf(packed.shader.get()), after);
+        EXPECT_EQ(judge(packed.shader.get(), {.passes = {TZC_PASS(TZC_CFO)}, .isRun = false}), "");
+        const NUR_Symbol* variable = findSymbol(packed.shader.get(), "x+y");
+        EXPECT_EQ(variable->typeId, NUR_TYPE_FLOAT_X4);
+        EXPECT_EQ(variable->location, 8);
+        EXPECT_EQ(packed.pack(), TZC_OK);  // already packed
+    }
+}
+
+TEST(IoPacking, ArraysAtDifferentLocations) {
+    Packed packed(
+        "vec2[2] out layout(location=7 component=2) x;\nvec2 out layout(location=8 component=0) y;",
+        "AND_BITWISE k.x, i.x, 1; STARR vec2 x, k.x, a.xy; MOV y, b.xy", {"y", "x"}, true);
+    findSymbol(packed.shader.get(), "x")->precision = NUR_PRECISION_HIGH;
+    findSymbol(packed.shader.get(), "y")->precision = NUR_PRECISION_MEDIUM;
+    findSymbol(packed.shader.get(), "y")->flags |= NUR_SYMFLAG_UNUSED;
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    EXPECT_EQ(codeOf(packed.shader.get()),
+              "AND_BITWISE k.x, i.x, 1; STARR y+x.zw, k.x, a.xxxy; MOV y+x[1].xy, b.xy");
+    const NUR_Symbol* variable = findSymbol(packed.shader.get(), "y+x");
+    EXPECT_EQ(variable->location, 7);
+    EXPECT_EQ(variable->precision, NUR_PRECISION_HIGH);
+    EXPECT_FALSE(variable->flags & NUR_SYMFLAG_UNUSED);
+}
+
+TEST(IoPacking, InputsFollowOneAnother) {
+    Packed packed("float in layout(location=8) x;\nvec2 in layout(location=9) y;", "MUL o, y.yx, x",
+                  {"x", "y"}, false);
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    EXPECT_EQ(codeOf(packed.shader.get()), "MUL o, x+y.zy, x+y.x");
+    EXPECT_EQ(findSymbol(packed.shader.get(), "x+y")->typeId, NUR_TYPE_FLOAT_X3);
+}
+
+TEST(IoPacking, GroupsThatCannotBePacked) {
+    for (const char* second : {"vec3 out layout(location=8) y;", "int out layout(location=8) y;",
+                               "float out flat layout(location=8) y;"}) {
+        Packed packed(std::string("vec2 out layout(location=8) x;\n") + second, "MOV x, a.xy",
+                      {"x", "y"}, false);
+        EXPECT_EQ(packed.pack(), TZC_OK);
+        EXPECT_EQ(codeOf(packed.shader.get()), "MOV x.xy, a.xy") << second;
+    }
+    EXPECT_EQ(Packed(kTwoOutputs, "NOP", {"y"}, false).pack(), TZC_ERR_ALREADY_PRESENT);
+    Packed alone(kTwoOutputs, "MOV y, a.xy", {"y"}, true);
+    EXPECT_EQ(alone.pack(), TZC_OK);
+    EXPECT_EQ(codeOf(alone.shader.get()), "MOV y+.zw, a.xy");
+}
+
+TEST(IoPacking, TakesTheMembersPlaceInTransformFeedback) {
+    Packed packed(kTwoOutputs, "NOP", {"x", "y"}, false);
+    NUR_Shader* shader = packed.shader.get();
+    NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 4, &feedback.varyings), TZC_OK);
+    ASSERT_EQ(
+        NUR_ValueList_Init(&shader->pool.mm, 4, sizeof(NUR_FeedbackRegInfo), &feedback.regInfos),
+        TZC_OK);
+    for (const char* name : {"o", "x", "y", "p"}) {
+        const NUR_FeedbackRegInfo info = {findSymbol(shader, name)->id};
+        ASSERT_EQ(NUR_IdList_Add(feedback.varyings, info.symbolId), TZC_OK);
+        ASSERT_EQ(NUR_ValueList_Add(feedback.regInfos, &info), TZC_OK);
+    }
+    packed.group.isFeedback = 1;
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    ASSERT_EQ(feedback.varyings->count, 3u);
+    ASSERT_EQ(feedback.regInfos->count, 3u);
+    uint32_t place = 0;
+    for (const char* name : {"o", "x+y", "p"}) {
+        EXPECT_EQ(feedback.varyings->ids[place], findSymbol(shader, name)->id);
+        EXPECT_EQ(NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, place++)->symbolId,
+                  findSymbol(shader, name)->id);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,170 @@
+#include <gmock/gmock.h>
+
+#include "hep_test.h"
+#include "opt/judge.h"
+
+using namespace tzc;
+
+namespace {
+
+Trial loopPass(const std::string& options) {
+    return {{TZC_PASS(TZC_LOOP)}, "-LOOP:" + options};
+}
+
+// The code after the pass, which must compute what it did.
+std::string optimized(const std::string& code, const std::string& options,
+                      const std::string& more = "") {
+    const ShaderPtr shader = smallShader(code, more);
+    EXPECT_EQ(judge(shader.get(), loopPass(options)), "");
+    return codeOf(shader.get());
+}
+
+size_t occurrences(const std::string& text, const std::string& part) {
+    size_t count = 0;
+    for (size_t at = 0; (at = text.find(part, at)) != std::string::npos; ++at) ++count;
+    return count;
+}
+
+std::string fourRounds(const std::string& body) {
+    return "MOV k.x, 0; MOV s, a; MOV t, a; MOV v, b; LABEL top:; " + body +
+           "; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4; MOV o, s; MOV p, t";
+}
+
+TEST(Loops, HoistOnlyWhatNeverChanges) {
+    const struct {
+        const char* body;
+        const char* watched;
+        bool moves;
+    } rows[] = {
+        {"MUL t, a, b; ADD s, s, t", "MUL", true},
+        {"MUL v, a, b; MAX t, v, u; ADD s, s, t", "MAX", true},
+        {"LOAD m, $, 16u; MOV on, m", "LOAD", true},
+        {"ADD s, s, t; MUL t, a, b", "MUL", false},  // the first round reads the older value
+        {"MUL t, s, b; ADD s, s, t", "MUL", false},
+        {"MUL t, a, b; ADD s, s, t; MOV t.x, s.x", "MUL", false},
+        {"MUL t, s, b; CALL @f", "MUL", false},
+        {"JMPC.gt skip, s.x, 0.5; MUL t, a, b; LABEL skip:; ADD s, s, 0.25", "MUL", false},
+        {"JMPC.gt done, s.x, 0.5; MUL t, a, b; ADD s, s, 0.25", "MUL", false},
+        {"LOAD m, $, 16u; ADD q, m, 1u; STORE q, $, 16u, q", "LOAD", false},
+        {"BARRIER; LOAD m, $, 16u; MOV on, m", "LOAD", false},
+        {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
+        {"JMPC.gt skip, a.x, 0.0; MOV l.x, 0; LABEL inner:; MUL t, a, b; ADD l.x, l.x, 1; JMPC.lt "
+         "inner, l.x, 2; LABEL skip:",
+         "MUL", false},
+        {"MOV l.x, 0; LABEL inner:; MUL t, a, b; ADD l.x, l.x, 1; JMPC.lt inner, l.x, 2", "MUL",
+         true},
+    };
+    for (const auto& [body, watched, moves] : rows) {
+        const std::string code =
+            optimized(fourRounds(body) + "; LABEL done:; MOV p, t", "opts:2", kChangesS);
+        EXPECT_EQ(code.find(watched) < code.find("LABEL top"), moves) << code;
+    }
+}
+
+TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
+    const std::string loop = fourRounds("MUL v, a, b; ADD s, s, v");
+    const std::string code = optimized(loop, "opts:2:licm:4");
+    EXPECT_GT(code.find("MUL"), code.find("LABEL top"));
+}
+
+TEST(Loops, TestMovesToTheBottom) {
+    const std::string loop =
+        "MOV k.x, 0; MOV s, a; AND_BITWISE l.x, i.x, 7; LABEL top:; JMPC.ge done, k.x, l.x; ADD "
+        "k.x, k.x, 1; JMPC.eq top, k.x, 2; ADD s, s, b; JMP top; LABEL done:; MOV o, s";
+    const std::string code = optimized(loop, "opts:1");
+    EXPECT_THAT(code, testing::ContainsRegex("JMPC.ge done.*JMPC.lt [^;]*, k.x, l.x; LABEL done"));
+    EXPECT_EQ(occurrences(code, " top,") + occurrences(code, " top;"), 0u) << code;
+}
+
+TEST(Loops, CountTheirRounds) {
+    const struct {
+        const char* start;
+        const char* update;
+        const char* test;
+        size_t copies;  // 1 with a jump: it stays
+        bool stays = false;
+    } rows[] = {
+        {"k.x, 0", "ADD k.x, k.x, 1", "lt top, k.x, 4", 4},
+        {"k.y, 0", "ADD k.y, 3, k.y", "gt top, 10, k.y", 4},
+        {"k.x, 0", "ADD k.x, k.x, 3", "le top, k.x, 9", 4},
+        {"k.x, 10", "SUB k.x, k.x, 1", "lt top, k.x, 5", 1},
+        {"k.x, 1", "MUL k.x, k.x, 3", "lt top, k.x, 30", 4},
+        {"m.x, 64u", "RSHIFT m.x, m.x, 2u", "gt top, m.x, 0u", 4},
+        {"t.x, 0.0", "ADD t.x, t.x, 0.01", "lt top, t.x, 0.1", 11},
+        {"t.x, 0.0", "ADD t.x, t.x, 0.25", "ne top, t.x, 1.0", 4},
+        {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.lt l.x, k.x, 3; CSELECT.selmsb l.x, l.x, 1, 0",
+         "ne top, l.x, 0", 3},
+        {"k.x, 0", "ADD k.x, k.x, 1; COMPARE.ge l.x, k.x, 3; CSELECT.selmsb l.x, l.x, 1, 0",
+         "eq top, l.x, 0", 3},
+        {"k.x, 0", "JMPC.gt done, s.x, 1.0; ADD k.x, k.x, 1", "lt top, k.x, 5", 5},
+        {"k.x, 0", "ADD k.x, k.x, 1", "lt top, k.x, 17", 1, true},
+        {"k.x, 1", "MUL k.x, k.x, 2", "le top, k.x, 8", 1, true},
+        {"k.x, -9", "ADD k.x, k.x, 1", "gt top, k.abs.x, 4", 1, true},
+        {"k.x, 0", "ADD k.x, k.x, 1; ADD k.x, k.x, 1", "lt top, k.x, 4", 1, true},
+        {"k.x, 0", "LABEL inner:; ADD k.x, k.x, 1; AND_BITWISE l.x, k.x, 1; JMPC.ne inner, l.x, 0",
+         "lt top, k.x, 9", 1, true},
+        {"s.x, 0.0", "CALL @f; ADD s.x, s.x, 1.0", "lt top, s.x, 4.0", 1, true},
+    };
+    for (const auto& [start, update, test, copies, stays] : rows) {
+        const std::string code = optimized(std::string("MOV s, a; MOV v, a; MOV ") + start +
+                                               "; LABEL top:; MAD v, v, b, a; " + update +
+                                               "; JMPC." + test + "; LABEL done:; MOV o, v",
+                                           "opts:4", kChangesS);
+        EXPECT_EQ(occurrences(code, "MAD"), copies) << code;
+        EXPECT_EQ(occurrences(code, " top,"), stays) << code;
+    }
+}
+
+TEST(Loops, InnerBoundsFollowFromTheOuterCounter) {
+    const std::string code = optimized(
+        "MOV v, a; MOV k.x, 1; LABEL top:; MOV l.x, 0; LABEL inner:; MAD v, v, b, a; ADD l.x, l.x, "
+        "1; JMPC.lt inner, l.x, k.x; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4; MOV o, v",
+        "opts:4");
+    EXPECT_EQ(occurrences(code, "MAD"), 6u) << code;
+    EXPECT_EQ(occurrences(code, "JMPC"), 0u) << code;
+}
+
+// Every number of rounds that is left over, in both directions, and bounds at the end of the range.
+TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
+    for (int rounds = 0; rounds < 11; ++rounds) {
+        const std::string n = std::to_string(rounds);
+        const std::string rows[][3] = {
+            {"MOV k.x, 0; MOV l.x, " + n, "ADD k.x, k.x, 1", "lt top, k.x, l.x"},
+            {"MOV k.x, " + n + "; MOV l.x, 0", "SUB k.x, k.x, 1", "le top, l.x, k.x"},
+            {"MOV k.x, -2147483647; ADD l.x, k.x, " + n, "ADD k.x, k.x, 2", "le top, k.x, l.x"},
+            {"MOV m.y, 0u; MOV m.z, " + n + "u", "ADD m.y, m.y, 1u", "lt top, m.y, m.z"},
+        };
+        for (const auto& [start, update, test] : rows) {
+            const std::string code =
+                optimized("MOV on, n; " + start + "; LABEL top:; LOAD q, $, 16u; ADD on, on, q; " +
+                              update + "; JMPC." + test,
+                          "opts:4:puf:3");
+            EXPECT_EQ(occurrences(code, "LOAD"), 4u) << code;
+        }
+    }
+    const std::string changesBound =
+        "MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; LOAD q, $, 16u; ADD on, on, q; SUB l.x, "
+        "l.x, k.x; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x";
+    EXPECT_EQ(occurrences(optimized(changesBound, "opts:4"), "LOAD"), 1u);
+}
+
+TEST(Loops, TracesTellEveryStep) {
+    const ShaderPtr shader = smallShader(fourRounds("MUL t, a, b; ADD s, s, t"));
+    shader->id = 1;
+    Compiler compiler(shader.get(), useChip(), 0, "-LOOP:trace:0x3fff");
+    hepTestCaptureConsole();
+    EXPECT_EQ(compiler.run(TZC_PASS(TZC_LOOP)), "");
+    const std::string text = hepTestTakeConsole();
+    for (const char* line : {"Loop optimizations start for shader(1)",
+                             "back bone bb ids: ", "new generated preHead:", "upbound:", "int 4",
+                             "lowbound:", "full loop unrolling output:"}) {
+        EXPECT_THAT(text, testing::HasSubstr(line));
+    }
+}
+
+TEST(Loops, RandomShaders) {
+    for (const char* options : {"opts:7", "opts:5:fuf:1:puf:2", "opts:3:licm:1000"})
+        expectOnRandomShaders(loopPass(options), 40);
+}
+
+}  // namespace

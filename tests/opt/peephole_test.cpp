@@ -1,0 +1,180 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kPass = TZC_PASS(TZC_PH);
+
+Trial withSteps(uint32_t opts) {
+    return {{kPass}, "-PH:on:opts:" + std::to_string(opts)};
+}
+
+TEST(Peephole, SaturationMovesIntoTheWriters) {
+    expectRewrites(withSteps(TZC_PH_OPT_MODIFIERS),
+                   {
+                       {"ADD t, a, b; SAT o, t", "ADD o.sat, a, b"},
+                       {"ADD t.xy, a, b; MUL t.zw, a, b; SAT o, t.zwxy",
+                        "ADD o.sat.zw, a.xy, b.xy; MUL o.sat.xy, a.zw, b.zw"},
+                       {"DP3 t.y, a, b; SAT o.x, t.y", "DP3 o.sat.x, a.xyz, b.xyz"},
+                       {"MOV t, a; SAT o, t", "SAT o, a"},
+                       {"LOAD t, $, 0u; SAT o, t"},
+                       {"ADD t, a, b; SAT o, t; MOV p, t"},
+                       {"ADD t.x, a, b; MOV o, 0.0; SAT o.x, t.x"},
+                       {"MOV o, b; ADD t, a, b; MOV p, o; SAT o, t"},
+                       {"ADD t, a, b; SAT o, t.neg"},
+                       {"ADD t.x, a, b; SAT o.xy, t.x"},
+                   });
+}
+
+TEST(Peephole, SignsMoveIntoTheReaders) {
+    expectRewrites(withSteps(TZC_PH_OPT_MODIFIERS),
+                   {
+                       {"NEG t, a.wzyx; ADD o, t.yxzw, b; MUL p, t, t",
+                        "ADD o, a.neg.zwyx, b; MUL p, a.neg.wzyx, a.neg.wzyx"},
+                       {"ABS t, a; MOV o, t", "MOV o, a.abs"},
+                       {"NEG t, a; AND_BITWISE on, uvec4 t, n"},
+                       {"NEG t, a; ADD o, t.abs, b"},
+                       {"NEG k, i; ADD oi, k, i"},
+                       {"MOV s, a; NEG t, s; MOV s, b; ADD o, t, s"},
+                       {"MOV s, a; NEG t, s; CALL @f; ADD o, t, s", Rewrite::kUnchanged, kChangesS},
+                       {"MOV t, b; NEG t.x, a; ADD o, t, b"},
+                   });
+}
+
+TEST(Peephole, ProductsAndRoots) {
+    expectRewrites(withSteps(TZC_PH_OPT_MAD | TZC_PH_OPT_RSQ),
+                   {
+                       {"MUL t, a, b.neg; ADD o, u, t.wzyx; ADD p.x, t.y, 1.0",
+                        "MAD o, a.wzyx, b.neg.wzyx, u; MAD p.x, a.y, b.neg.y, 1.0"},
+                       {"MUL t, a, b; SUB o, t, 2.0", "MAD o, a, b, -2.0"},
+                       {"MUL t, a, 3.0; SUB o, b, t", "MAD o, a, -3.0, b"},
+                       {"MUL t, a, b; SUB o, u, t"},
+                       {"MUL t, a, b; ADD o, t, u; MOV p, t"},
+                       {"MUL t, a, b; ADD o, t, t"},
+                       {"MUL t.sat, a, b; ADD o, t, u"},
+                       {"MOV s, a; MUL t, s, b; MOV s.y, u; ADD o, t, s"},
+                       {"MOV t, a; MUL t, t, b; ADD o, t, u", "MOV t, a; MAD o, t, b, u"},
+                       {"MUL k, i, i; ADD o, vec4 k, u"},
+                       {"SQRT t.x, a.abs.y; RCP o.z, t.x", "RSQ o.z, a.abs.y"},
+                       {"SQRT t.x, a.abs.y; RCP o.z, t.x; MOV p, t.x"},
+                   });
+}
+
+TEST(Peephole, Trees) {
+    expectRewrites(
+        withSteps(0),
+        {
+            {"ADD t.x, a.x, a.y; ADD o.w, t.x, a.z", "ADD t.x, a.x, a.y; DP3 o.w, a.xyz, 1.0"},
+            {"ADD t.x, a.x, a.y; ADD o.w, t.x, b.z"},
+            {"ADD t.x, a.x, a.neg.y; ADD o.w, t.x, a.z"},
+            {"ADD t.sat.x, a.x, a.y; ADD o.w, t.x, a.z"},
+            {"MOV s, a; ADD t.x, s.x, s.y; MOV s.x, b; ADD o.w, t.x, s.z"},
+            {"MUL t, a.neg, 2.0; MAD o.xy, t.zw, 4.0, b",
+             "MUL t, a.neg, 2.0; MAD o.xy, a.neg.zw, 8.0, b.xy"},
+            {"MUL t.x, a, 2.0; MUL t.y, a, 0.5; MAD o.xy, t, 4.0, b",
+             "MUL t.x, a.x, 2.0; MUL t.y, a.y, 0.5; MAD o.xy, a.xy, (8.0 2.0), b.xy"},
+            {"MUL t.x, a, 2.0; MOV t.y, a; MAD o.xy, t, 4.0, b"},
+            {"MUL t, a, 1e-30; MAD o, t, 1e-30, b"},
+            {"MUL t, a, 2.0; LABEL next:; MAD o, t, 4.0, b; JMPC.lt next, 1, 0"},
+        });
+}
+
+TEST(Peephole, Addresses) {
+    const std::string index = "AND_BITWISE m.y, n.x, 3u; ";
+    expectRewrites(
+        withSteps(TZC_PH_OPT_LSHIFT_LS),
+        {
+            {index + "LSHIFT q.x, m.y, 2; LOAD on.x, $, q.x", index + "LOAD on.x, $, m.ls2.y"},
+            {index + "LSHIFT q.x, m.y, 2; LOAD on.x, $, q.x; MOV on.y, q.x",
+             index + "LSHIFT q.x, m.y, 2; LOAD on.x, $, m.ls2.y; MOV on.y, q.x"},
+            {index + "LSHIFT m.y, m.y, 2; LOAD on.x, $, m.y; MOV on.y, m.y"},
+            {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.y, 8; LOAD on.x, $, q.x"},
+        });
+    // For Vulkan whatever the options say.
+    expectRewrites(
+        withSteps(0),
+        {
+            {"ADD m.x, $, 16u; LOAD on.x, m.x, 4u", "ADD m.x, $, 16u; LOAD on.x, $, 20u"},
+            {"MOV m.x, $; ADD m.x, m.x, 16u; LOAD on.x, m.x, 4u",
+             "MOV m.x, $; LOAD on.x, m.x, 20u"},
+            {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 0u",
+             "AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, $, q.y"},
+            {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 4u"},
+            {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
+             "0u"},
+        });
+}
+
+TEST(Peephole, WorkGroupMemory) {
+    Trial trial = withSteps(TZC_PH_OPT_LOCAL_MEMORY);
+    trial.isRun = false;
+    trial.prepare = [](NUR_Shader* shader) { shader->localMemorySize = 64; };
+    expectRewrites(trial, {
+                              {"MOV m.x, #sh_local_address; STORE q, m.x, 0u, n; ATOMADD q.x, m.x, "
+                               "4u, 1u; LOAD q.y, m.x, 8u; LOAD on.x, q.y, 0u",
+                               "MOV m.x, #sh_local_address.x; STORE_L q, m.x, 0u, n; ATOMADD_L "
+                               "q.x, m.x, 4u, 1u; LOAD_L q.y, m.x, 8u; LOAD on.x, q.y, 0u",
+                               "uint uniform #sh_local_address;"},
+                          });
+}
+
+TEST(Peephole, Scalings) {
+    const std::string x = "int global x;";
+    expectRewrites(
+        withSteps(TZC_PH_OPT_VECTORIZE),
+        {
+            {"MOV k, i; MUL l.x, k.x, 4; MUL x, k.y, 4; ADD oi, l.x, x",
+             "MOV k, i; MUL l.xy, k.xy, 4; ADD oi, l.x, l.y", x},
+            {"MOV k, i; MUL l.x, k.x, 4; MUL x, k.y, 5; ADD oi, l.x, x", Rewrite::kUnchanged, x},
+            {"MOV k, i; MOV l.y, i; MUL l.x, k.x, 4; MUL x, k.y, 4; MAD oi, l.x, x, l.y",
+             Rewrite::kUnchanged, x},
+        });
+}
+
+TEST(Peephole, KnownConditions) {
+    expectRewrites(withSteps(TZC_PH_OPT_CONSTANT_CONDITIONS),
+                   {
+                       {"MOV o, a; JMPC.lt end, 1, 2; MOV o, b; LABEL end:",
+                        "MOV o, a; JMP end; MOV o, b; LABEL end:"},
+                       {"MOV o, a; JMPC.gt end, 1, 2; MOV o, b; LABEL end:",
+                        "MOV o, a; NOP; MOV o, b; LABEL end:"},
+                       {"MOV o, a; CMOV.lt o, 1.0, 2.0, b", "MOV o, a; MOV o, b"},
+                       {"MOV o, a; CMOV.lt o, 3.0, 2.0, b", "MOV o, a; NOP"},
+                       {"MOV o, a; CMOV.lt o, vec4(1.0, 3.0, 1.0, 3.0), 2.0, b"},
+                   });
+}
+
+TEST(Peephole, DefinitionsMoveToTheirReader) {
+    const std::string head = "STARR arr, 0, a; STARR arr, 1, b; ";
+    expectRewrites(
+        withSteps(TZC_PH_OPT_MOVE_ATOMIC_DEFS | TZC_PH_OPT_MOVE_LDARR_DEFS),
+        {
+            {head + "AND_BITWISE k.x, i.x, 1; LDARR t, vec4 arr, k.x; MOV p, a; ADD o, t, b",
+             head + "MOV p, a; AND_BITWISE k.x, i.x, 1; LDARR t, arr, k.x; ADD o, t, b"},
+            {head +
+             "AND_BITWISE k.x, i.x, 1; LDARR t, vec4 arr, k.x; STARR arr, 1, u; ADD o, t, b"},
+            {head + "AND_BITWISE k.x, i.x, 1; LDARR t, vec4 arr, k.x; MOV k.x, 0; ADD o, t, b"},
+            {"MOV m.x, $; MOV p, a; ATOMADD on.x, m.x, 0u, 1u",
+             "MOV p, a; MOV m.x, $; ATOMADD on.x, m.x, 0u, 1u"},
+        });
+}
+
+TEST(Peephole, RepeatedMoves) {
+    expectRewrites(withSteps(TZC_PH_OPT_REPEATED_MOVS),
+                   {
+                       {"MOV t.x, a.x; MOV p, t.x; MOV t.x, a.x; MOV o, t.x",
+                        "MOV t.x, a.x; MOV p, t.x; NOP; MOV o, t.x"},
+                       {"MOV t, a; MOV p, t; MOV t, a.neg; MOV o, t"},
+                       {"MOV s, a; MOV t, s; MOV s.x, b; MOV t, s; MOV o, t"},
+                       {"MOV t, a; ADD t.x, t, b; MOV p, t; MOV t, a; MOV o, t"},
+                       {"MOV t, a; MOV t.xy, t.yx; MOV t.xy, t.yx; MOV o, t"},
+                   });
+}
+
+TEST(Peephole, RandomShaders) {
+    expectOnRandomShaders({kPass}, 20);
+    Trial all = withSteps(0x7ff);
+    all.passes = {TZC_PASS(TZC_CPP), TZC_PASS(TZC_SIMP), TZC_PASS(TZC_DCE), kPass, kPass};
+    expectOnRandomShaders(all, 20);
+}
+
+}  // namespace

@@ -1,0 +1,52 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kPass = TZC_PASS(TZC_LCSE);
+
+TEST(Subexpressions, Arithmetic) {
+    expectRewrites(
+        {kPass},
+        {
+            {"ADD s, a, b; ADD t, b, a; MUL o, t, s", "ADD s, a, b; MOV t, s; MUL o, s, s"},
+            {"ADD s.yz, a, b; ADD t.yz, a, b; MOV o, t.yz",
+             "ADD s.yz, a.yz, b.yz; MOV t.yz, s.yz; MOV o, s.yz"},
+            {"ADD s, a, b; ADD t, a, b; MOV s, a; MUL o, t, s",
+             "ADD s, a, b; MOV t, s; MOV s, a; MUL o, t, s"},
+            {"ADD s.sat, a, b; ADD t.sat, a, b; MUL o, t, s",
+             "ADD s.sat, a, b; MOV t.sat, s; MUL o, t, s"},
+            {"SUB s, a, b; SUB t, b, a; MUL o, t, s"},
+            {"ADD s, a, b; ADD k, ivec4 a, ivec4 b; MOV o, s; MOV oi, k"},
+            {"MOV s, a; ADD s, s, b; ADD t, s, b; MUL o, t, s"},
+            {"ADD s, a, b; JMPC.lt x, i.x, 0; ADD o, a, b; LABEL x:"},
+            {"ADD t, a, b; ADD temp(15), a, b; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, "
+             "arr, k.x",
+             "ADD t, a, b; MOV arr, t; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, arr, "
+             "k.x"},
+            {"ADD o, a, b; EMIT0; ADD o, a, b; EMIT0", Rewrite::kUnchanged, kGeometry},
+            {"AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; MOVA int m.x, k.x; "
+             "LDARR p, table, int m.x",
+             "AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; LDARR p, table, l.x"},
+        });
+    expectRewrites({{kPass}, "-LCSE:opts:1"}, {{"ADD o, a, b; ADD p, a, b"}});
+}
+
+TEST(Subexpressions, Loads) {
+    expectRewrites(
+        {kPass},
+        {
+            {"LOAD m.y, $, 4u; LOAD on.x, $, 4u", "LOAD m.y, $, 4u; MOV on.x, m.y"},
+            {"LOAD m.x, $, 4u; STORE q, $, 32u, n; LOAD on.x, $, 4u",
+             "LOAD m.x, $, 4u; STORE q, $, 32u, n; MOV on.x, m.x"},
+            {"LOAD m.x, $, 4u; STORE q, $, 0u, n; LOAD on.x, $, 4u"},
+            {"LOAD m.x, $, 4u; ATOMADD q.x, $, 4u, 1u; LOAD on.x, $, 4u"},
+            {"LOAD m.x, $, 4u; BARRIER; LOAD on.x, $, 4u"},
+            {"LOAD m.x, $, 4u; ADD l.x, int $, 4; STORE q.x, uint l.x, 0u, n.x; LOAD on.x, $, 4u"},
+        });
+}
+
+TEST(Subexpressions, RandomShaders) {
+    expectOnRandomShaders({TZC_PASS(TZC_CPP), kPass}, 30);
+}
+
+}  // namespace

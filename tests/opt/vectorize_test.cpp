@@ -1,0 +1,67 @@
+#include "opt/judge.h"
+
+namespace {
+
+const tzc::Pass kPass = TZC_PASS(TZC_VEC);
+
+constexpr char kScalars[] = "float global x;\nfloat global y;\nfloat global z;\nfloat global w;";
+
+TEST(Vectorize, InOneRegister) {
+    expectRewrites({kPass},
+                   {
+                       {"ADD o.x, a.x, b.x; ADD o.y, a.y, b.y", "ADD o.xy, a.xy, b.xy"},
+                       {"ADD o.x, a.x, 1.0; ADD o.y, a.y, 2.0; ADD o.z, a.z, 2.0",
+                        "ADD o.xyz, a.xyz, (1.0 2.0 2.0)"},
+                       {"MUL o.x, a.x, 3.0; MUL o.w, a.y, 3.0", "MUL o.xw, a.xy, 3.0"},
+                       {"MOV o, b; ADD o.x, a.x, b.x; MOV p, o.y; ADD o.y, a.y, b.y",
+                        "MOV o, b; MOV p, o.y; ADD o.xy, a.xy, b.xy"},
+                       {"MOV o, b; ADD o.x, a.x, b.x; MOV p, o; ADD o.y, a.y, b.y"},
+                       {"MOV o, b; ADD o.x, o.w, b.x; ADD o.y, o.x, b.y"},
+                       {"ADD o.x, a.x, b.x; ADD o.y, a.neg.y, b.y"},
+                       {"ADD o.x, a.x, b.x; ADD int o.y, int a.y, int b.y"},
+                       {"RCP o.x, a.x; RCP o.y, a.y"},
+                       {"ADD o.x, a.x, b.x; ADD p.y, a.y, b.y"},
+                       {"MOV o.x, a.x; EMIT0; MOV o.y, a.y; EMIT0", Rewrite::kUnchanged, kGeometry},
+                   });
+}
+
+TEST(Vectorize, Arrays) {
+    const std::string head =
+        "STARR arr, 0, a; STARR arr, 1, a; AND_BITWISE k.x, i.x, 1; LDARR o.x, float arr.x, k.x; ";
+    expectRewrites(
+        {kPass},
+        {
+            {head + "LDARR o.y, float arr.y, k.x",
+             "STARR arr, 0, a; STARR arr, 1, a; AND_BITWISE k.x, i.x, 1; LDARR o.xy, arr.xy, k.x"},
+            {head + "STARR arr, 1, b; LDARR o.y, float arr.y, k.x"},
+            {head + "LDARR o.y, float arr.y, 1"},
+        });
+}
+
+TEST(Vectorize, ResultsMoveIntoOneRegister) {
+    expectRewrites({kPass},
+                   {
+                       {"ADD x, a.x, b.x; ADD y, a.y, b.y; MUL o, x, y",
+                        "ADD x.xy, a.xy, b.xy; MUL o, x.x, x.y", kScalars},
+                       {"DP3 x, a, b; DP2 y, a, b; FLOOR o.x, x; FLOOR o.y, y",
+                        "DP3 x.x, a.xyz, b.xyz; DP2 x.y, a.xy, b.xy; FLOOR o.xy, x.xy", kScalars},
+                       {"ADD x, a.x, b.x; ADD y, a.x, b.x; MUL o, x, y",
+                        "ADD x.x, a.x, b.x; MUL o, x.x, x.x", kScalars},
+                       {"ADD t.x, a.x, b.x; ADD t.y, a.x, b.x; MUL o, t.x, t.y",
+                        "ADD t.x, a.x, b.x; MUL o, t.x, t.x"},
+                       {"ADD x, a.x, b.x; MUL o, x, a; ADD x, a.y, b.y; MUL p, x, a",
+                        "ADD r0.xy, a.xy, b.xy; MUL o, r0.x, a; MUL p, r0.y, a", kScalars},
+                       {"ADD x, a.x, b.x; ADD y, a.y, b.y; JMPC.lt l1, i.x, 0; MOV y, 1.0; LABEL "
+                        "l1:; MUL o, x, y",
+                        Rewrite::kUnchanged, kScalars},
+                       {"MOV t, a; ADD t.x, a.x, b.x; ADD y, a.y, b.y; MUL o, t, y",
+                        Rewrite::kUnchanged, kScalars},
+                   });
+}
+
+TEST(Vectorize, RandomShaders) {
+    expectOnRandomShaders({kPass}, 20);
+    expectOnRandomShaders({TZC_PASS(TZC_CPP), TZC_PASS(TZC_DCE), kPass, kPass}, 20);
+}
+
+}  // namespace

@@ -1,0 +1,170 @@
+// Profiles in files: what comes back, and what a damaged file or a lack of memory can do.
+#include <gmock/gmock.h>
+
+#include "hep_test.h"
+#include "profile/program_sample.h"
+#include "profile/sep_sample.h"
+
+using namespace tzc;
+using testing::ElementsAre;
+
+namespace {
+
+Bytes sampleBytes() {
+    OwnedSep sep;
+    SepSample sample;
+    EXPECT_EQ(sample.generate(&sep), TZC_OK);
+    return saveProfile(TZC_EP_SHADER, &sep);
+}
+
+size_t find(const Bytes& bytes, std::string_view tag) {
+    return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()).find(tag);
+}
+
+TEST(ProfileBinary, AnEmptyStageHasItsTagsInPlace) {
+    const OwnedSep sep;
+    const Bytes bytes = saveProfile(TZC_EP_SHADER, &sep);
+    std::vector<size_t> places;
+    for (const char* tag :
+         {"EPSS", "SEPS", "IOMS", "COMS", "SMMS", "REMS", "UAMS", "SPMS", "DPMS", "DUBS", "SEPE"}) {
+        places.push_back(find(bytes, tag));
+    }
+    EXPECT_THAT(places, ElementsAre(0, 8, 112, 5888, 5932, 6000, 6204, 6248, 6264, 6280, 6300));
+    EXPECT_EQ(bytes.size(), 6308u);
+    const uint32_t counted = tzcSaveEPToBinary(TZC_EP_SHADER, &sep, nullptr, 0);
+    EXPECT_LE(counted - bytes.size(), 16u);
+    EXPECT_EQ(tzcSaveEPToBinary(7, nullptr, nullptr, 0), 1024u);
+}
+
+TEST(ProfileBinary, AStageComesBack) {
+    const Bytes bytes = sampleBytes();
+    OwnedSep sep;
+    ASSERT_TRUE(loadsWhole(TZC_EP_SHADER, bytes, &sep));
+    EXPECT_EQ(saveProfile(TZC_EP_SHADER, &sep), bytes);
+    EXPECT_EQ(
+        privMemoriesOf(sep)[1].constValPointers[1]->hwConstLoc.memBase.uav->addr.location->hwRegNo,
+        9u);
+
+    Kep kep = {.sep = sep, .usesPrintf = 1}, loaded;
+    ASSERT_TRUE(loadsWhole(TZC_EP_KERNEL, saveProfile(TZC_EP_KERNEL, &kep), &loaded));
+    EXPECT_EQ(saveProfile(TZC_EP_SHADER, &loaded.sep), bytes);
+    EXPECT_EQ(tzcFinalizeKEP(&loaded), ztSTATUS_OK);
+    EXPECT_EQ(tzcLoadEPFromBinary(TZC_EP_KERNEL, bytes.data(), bytes.size(), &loaded), 8u);
+}
+
+TEST(ProfileBinary, ACallersBufferIsUsedOrReplaced) {
+    const OwnedSep sep;
+    const Bytes bytes = saveProfile(TZC_EP_SHADER, &sep);
+    for (const uint32_t size : {100u, 10000u}) {
+        uint8_t* buffer = hepAllocate<uint8_t>(size);
+        std::memset(buffer, 0xab, size);
+        const uint32_t capacity = tzcSaveEPToBinary(TZC_EP_SHADER, &sep, &buffer, size);
+        EXPECT_EQ(Bytes(buffer, buffer + bytes.size()), bytes);
+        EXPECT_EQ(buffer[capacity - 1], size == capacity ? 0xab : 0);
+        releaseOwned(buffer);
+    }
+}
+
+TEST(ProfileBinary, AVulkanProgramComesBackWithoutItsShaders) {
+    OwnedPep pep, loaded;
+    ASSERT_EQ(linkDescriptorSample(&pep), ztSTATUS_OK);
+    const Bytes bytes = saveProfile(TZC_EP_PROGRAM, &pep);
+    ASSERT_TRUE(loadsWhole(TZC_EP_PROGRAM, bytes, &loaded));
+    EXPECT_EQ(saveProfile(TZC_EP_PROGRAM, &loaded), bytes);
+
+    TZC_HW_CONFIG chip = useChip("small");
+    TZC_SYSTEM_CONTEXT context = {&chip};
+    std::vector<uint32_t> commands[2];
+    for (Pep* profile : {&pep, &loaded}) {
+        ASSERT_EQ(profile->countOfAttributes, 2u);
+        const TZC_PROG_ATTRIBUTE_ENTRY& corners = profile->attributes[0];
+        EXPECT_STREQ(corners.name, "corners");
+        EXPECT_EQ(corners.componentFlags, TZC_COMPONENT_SIGNED);
+        EXPECT_THAT(std::span(corners.locations, corners.countOfLocations), ElementsAre(3, 4));
+
+        ASSERT_EQ(profile->vk.countOfDescriptorSets, 3u);
+        const TZC_PROG_VK_DESCRIPTOR_SET& set = profile->vk.descriptorSets[2];
+        EXPECT_EQ(set.uniformBuffers[0].entry.stageMask, 0x11u);
+        EXPECT_EQ(set.uniformBuffers[0].entry.activeStageMask, 0x1u);
+        EXPECT_EQ(set.storages[0].uavs[4].uavSize, 16u);
+        EXPECT_EQ(set.combined[0].resOpMasks[0], 0u);
+        EXPECT_EQ(set.combined[0].resOpMasks[1] & 0x2, 0x2u);
+        EXPECT_EQ(set.texelBuffers[0].stages[4].texture.mode, TZC_TEXEL_BUFFER_IN_SAMPLER);
+        EXPECT_EQ(set.inputAttachments[0].stages[4].uav.addr.location->hwRegRange, 1u);
+        EXPECT_EQ(profile->vk.pushConstants[0].activeStageMask, 0x1u);
+
+        ASSERT_EQ(profile->vk.countOfPairs, 1u);
+        const TZC_PROG_VK_SAMPLER_TEXTURE_PAIR& pair = profile->vk.pairs[0];
+        EXPECT_EQ(pair.texture.entry->entry.binding.binding, 3u);
+        EXPECT_EQ(pair.sampler.entry->entry.binding.binding, 4u);
+        EXPECT_EQ(pair.mapping->hwSamplerSlot,
+                  pep.vk.descriptorSets[2].samplers[0].stages[4].hwSamplerSlot);
+        EXPECT_EQ(set.sampledTextures[0].stages[4].pairs.count, 1u);
+
+        const TZC_HW_LINK_REQUEST request = {
+            &context, {&profile->stages[0], {}, {}, {}, &profile->stages[4]}};
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        ASSERT_EQ(tzcProgramHwShaderStages(&request, &states, 0), ztSTATUS_OK);
+        commands[profile == &loaded].assign(states.stateBuffer,
+                                            states.stateBuffer + states.stateBufferSize / 4);
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&context, &states), ztSTATUS_OK);
+    }
+    EXPECT_EQ(commands[0], commands[1]);
+}
+
+TEST(ProfileBinary, TheTablesOfOpenGlComeBack) {
+    const Bytes bytes = openGlSample();
+    OwnedPep pep;
+    ASSERT_TRUE(loadsWhole(TZC_EP_PROGRAM, bytes, &pep));
+    EXPECT_EQ(saveProfile(TZC_EP_PROGRAM, &pep), bytes);
+    EXPECT_EQ(pep.gl.blocks[0].members[0].uniform.stages[1].items[1].sampler->hwSamplerSlot, 9u);
+    EXPECT_EQ(*pep.gl.blocks[0].value, 77u);
+    EXPECT_STREQ(pep.gl.interfaces[1].name, "tint");
+}
+
+TEST(ProfileBinary, DamageStopsTheLoadWhereItIs) {
+    const Bytes good = sampleBytes();
+    const size_t endPc = 40 + 16 * 6;
+    const struct {
+        const char* what;
+        size_t at, stopsAt;
+        uint32_t word;
+    } rows[] = {
+        {"tag", find(good, "COMS"), find(good, "COMS") + 4, 0},
+        {"count", find(good, "SMMS") + 4, find(good, "SMMS") + 8, 0x10000000},
+        {"end of the code", endPc, endPc + 8, 6},
+        {"entry of the default block", find(good, "DUBS") + 4, find(good, "DUBS") + 16, 1},
+    };
+    for (const auto& [what, at, stopsAt, word] : rows) {
+        Bytes bytes = good;
+        std::memcpy(&bytes[at], &word, sizeof word);
+        OwnedSep sep;
+        EXPECT_EQ(tzcLoadEPFromBinary(TZC_EP_SHADER, bytes.data(), bytes.size(), &sep), stopsAt)
+            << what;
+    }
+    for (size_t size = 0; size < good.size(); size += 37) {
+        OwnedSep sep;
+        const Bytes cut(good.begin(), good.begin() + size);
+        EXPECT_LE(tzcLoadEPFromBinary(TZC_EP_SHADER, cut.data(), size, &sep), size);
+    }
+}
+
+TEST(ProfileBinary, ALackOfMemoryIsReported) {
+    const Bytes bytes = sampleBytes();
+    OwnedSep whole;
+    ASSERT_TRUE(loadsWhole(TZC_EP_SHADER, bytes, &whole));
+    for (uint64_t successes = 0;; ++successes) {
+        OwnedSep sep;
+        hepTestFailAllocationsAfter(successes);
+        const bool isLoaded = loadsWhole(TZC_EP_SHADER, bytes, &sep);
+        hepTestFailAllocationsAfter(successes);
+        const Bytes saved = saveProfile(TZC_EP_SHADER, &whole);
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        EXPECT_TRUE(saved.empty() || saved == bytes);
+        if (!isLoaded) continue;
+        EXPECT_EQ(saveProfile(TZC_EP_SHADER, &sep), bytes);
+        break;
+    }
+}
+
+}  // namespace
