@@ -10,6 +10,7 @@
 
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
+#include "tzc/driver_options.h"
 #include "tzc/tzc.h"
 
 namespace {
@@ -48,7 +49,8 @@ Compiled compile(const NUR_Shader* source) {
     TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
     TZC_COMPILE_PARAM request = {.clientApi = source->clientApi,
                                  .systemContext = &context,
-                                 .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN};
+                                 .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
+                                 .driverOptionFlags = TZC_DRIVER_INLINE};
     TZC_SHADER_EXECUTABLE_PROFILE sep;
     Compiled result = {tzcCopyShader(&request.shader, source)};
     const Clock::time_point start = Clock::now();
@@ -159,7 +161,11 @@ BENCHMARK(passes)
 // The mean of some shaders of 200 instructions.
 void optimiser(benchmark::State& state) {
     constexpr uint32_t kShaders = 40;
-    const PassOptionText options(state.range(0) ? "" : kOptimiserOff);
+    constexpr std::pair<const char*, const char*> kSettings[] = {
+        {"off", kOptimiserOff}, {"on, copying no code", "-IL:off -LOOP:opts:2"}, {"on", ""}};
+    const auto [label, text] = kSettings[state.range(0)];
+    const PassOptionText options(text);
+    state.SetLabel(label);
     for (auto _ : state) {
         for (uint32_t seed = 0; seed < kShaders; ++seed) {
             const Compiled compiled = compile(shaderOfLength(200, 1, seed).get());
@@ -170,6 +176,6 @@ void optimiser(benchmark::State& state) {
         }
     }
 }
-BENCHMARK(optimiser)->Arg(0)->Arg(1)->ArgName("on")->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(optimiser)->DenseRange(0, 2)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace

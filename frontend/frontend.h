@@ -37,8 +37,12 @@ struct Error : std::runtime_error {
         Library,        // the compiler has refused to build what it was told
     };
     Error(Kind errorKind, const std::string& text) : std::runtime_error(text), kind(errorKind) {}
+    ~Error() override;  // out of line: one file that throws it is built without type information
     Kind kind;
 };
+
+// Why the compiler has refused a request, in words.
+std::string reasonFor(ztSTATUS status);
 
 // ---- GLSL to SPIR-V
 
@@ -124,6 +128,9 @@ struct PipelineState {
 
 // The module's first entry point.
 Shader translate(const Spirv& spirv, const PipelineState& state = {});
+
+// The passes that the compiler runs only when a driver asks for them.
+inline constexpr uint64_t kDriverOptions = TZC_DRIVER_INLINE | TZC_DRIVER_PACK_IO;
 
 // The stages of one pipeline, and a layout with all that they bind. Its requests point into it, and
 // ask for machine code.

@@ -16,6 +16,15 @@ constexpr EShLanguage kLanguages[] = {EShLangVertex,   EShLangTessControl, EShLa
 constexpr auto kRules = static_cast<EShMessages>(EShMsgSpvRules | EShMsgVulkanRules);
 constexpr int kVulkanDialect = 100;
 
+// Left alone, it gives a resource that main does not reach binding 0, whoever else has that.
+struct Resolver : glslang::TDefaultGlslIoResolver {
+    using TDefaultGlslIoResolver::TDefaultGlslIoResolver;
+    int resolveBinding(EShLanguage stage, glslang::TVarEntryInfo& entry) override {
+        entry.live = true;
+        return TDefaultGlslIoResolver::resolveBinding(stage, entry);
+    }
+};
+
 void startGlslang() {
     static const struct Process {
         Process() { glslang::InitializeProcess(); }
@@ -34,8 +43,10 @@ void parse(glslang::TShader& shader, const Source& source) {
     shader.setStringsWithLengthsAndNames(&text, nullptr, &name, 1);
     shader.setEnvInput(glslang::EShSourceGlsl, shader.getStage(), glslang::EShClientVulkan,
                        kVulkanDialect);
-    shader.setEnvClient(glslang::EShClientVulkan, glslang::EShTargetVulkan_1_1);
-    shader.setEnvTarget(glslang::EShTargetSpv, glslang::EShTargetSpv_1_3);
+    // Without the OpCopyLogical of 1.4, glslang garbles a struct that comes from a block and goes
+    // into a constructor.
+    shader.setEnvClient(glslang::EShClientVulkan, glslang::EShTargetVulkan_1_2);
+    shader.setEnvTarget(glslang::EShTargetSpv, glslang::EShTargetSpv_1_4);
     shader.setEnvInputVulkanRulesRelaxed();
     shader.setAutoMapBindings(true);
     shader.setAutoMapLocations(true);
@@ -56,7 +67,7 @@ std::vector<Spirv> compileGlsl(std::span<const Source> sources) {
     if (!program.link(kRules)) refuse(program.getInfoLog());
 
     // This pair matches the stages by names, as OpenGL does.
-    glslang::TDefaultGlslIoResolver resolver(*program.getIntermediate(shaders.front().getStage()));
+    Resolver resolver(*program.getIntermediate(shaders.front().getStage()));
     glslang::TGlslIoMapper mapper;
     if (!program.mapIO(&resolver, &mapper)) refuse(program.getInfoLog());
 

@@ -1,5 +1,6 @@
 // What a driver puts around the shaders of a pipeline: the layout of their resources, and requests.
 #include <algorithm>
+#include <map>
 
 #include "frontend.h"
 
@@ -16,6 +17,26 @@ const Named* findNamed(const std::vector<Named>& all, std::string_view name) {
 }
 
 }  // namespace
+
+Error::~Error() = default;
+
+std::string reasonFor(ztSTATUS status) {
+    const std::map<ztSTATUS, const char*> reasons = {
+        {ztSTATUS_FAILED, "code that it finds no instructions for"},
+        {ztSTATUS_OUT_OF_MEMORY, "out of memory"},
+        {ztSTATUS_NOT_FOUND, "not enough registers"},
+        {ztSTATUS_OUT_OF_RESOURCES, "more than the chip has room for"},
+        {ztSTATUS_TOO_MANY_INPUTS, "too many inputs"},
+        {ztSTATUS_TOO_MANY_OUTPUTS, "too many outputs"},
+        {ztSTATUS_LIMIT_EXCEEDED, "a limit of the chip is exceeded"},
+        {ztSTATUS_NO_MATCHING_OUTPUT, "an input that the stage before does not write"},
+        {ztSTATUS_INTERFACE_MISMATCH, "the stages disagree on an input"},
+        {ztSTATUS_STAGES_NOT_LINKABLE, "these stages make no pipeline"},
+        {ztSTATUS_LIBRARY_UNAVAILABLE, "a built-in function needs a library that is not there"},
+    };
+    return (reasons.contains(status) ? reasons.at(status) + std::string(", ") : "") + "status " +
+           std::to_string(status);
+}
 
 void Shader::Deleter::operator()(NUR_Shader* shader) const {
     (void)tzcDestroyShader(shader);
@@ -46,7 +67,8 @@ void Program::makeLayout() {
         for (const Resource& resource : shader.resources) {
             const TZC_PROG_VK_BINDING& wanted = resource.binding;
             if (wanted.set >= kMaxSets)
-                throw Error(Error::NotTranslated, "descriptor set " + std::to_string(wanted.set));
+                throw Error(Error::NotTranslated,
+                            "not translated: descriptor set " + std::to_string(wanted.set));
             if (wanted.set >= bindingsBySet_.size()) bindingsBySet_.resize(wanted.set + 1);
             std::vector<TZC_PROGRAM_BINDING>& set = bindingsBySet_[wanted.set];
             auto known = std::ranges::find(set, wanted.binding,
@@ -74,6 +96,7 @@ TZC_COMPILE_PARAM Program::compileRequest(Stage stage, TZC_SYSTEM_CONTEXT* conte
     return {.clientApi = NUR_CLIENT_VK,
             .systemContext = context,
             .compileFlags = kToMachineCode,
+            .driverOptionFlags = kDriverOptions,
             .shader = wanted->nur.get(),
             .resourceLayout = &stageLayout_};
 }
@@ -84,6 +107,7 @@ TZC_PROGRAM_LINK_PARAM Program::linkRequest(TZC_SYSTEM_CONTEXT* context) {
                                       .compileFlags = kToMachineCode,
                                       .glslCaps = ztGetGLSLCaps(),
                                       .resourceLayout = &layout_};
+    request.driverOptionFlags = kDriverOptions;
     for (const Shader& shader : shaders_)
         request.shaders[static_cast<size_t>(shader.stage)] = shader.nur.get();
     return request;

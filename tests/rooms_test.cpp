@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <regex>
 #include <string>
 #include <vector>
@@ -66,6 +67,36 @@ std::vector<std::string> wrongIncludes(const fs::path& root) {
     return wrong;
 }
 
+// Of two inline functions or classes with one name the linker takes either, without a word.
+std::vector<std::string> definedTwice(const fs::path& root) {
+    static const std::regex space(R"(namespace ([\w:]+) \{)");
+    static const std::regex function(R"(inline [^(=]*?(\w+)\(([^)]*)\).*)");
+    static const std::regex record(R"((?:class|struct) (\w+)(?: :.*)? \{.*)");
+    static const std::regex parameterName(R"( \w+( = [^,]+)?(,|$))");
+    std::map<std::string, fs::path> first;
+    std::vector<std::string> twice;
+    for (const auto& entry : fs::recursive_directory_iterator(root / "src")) {
+        if (entry.path().extension() != ".h") continue;
+        std::ifstream stream(entry.path());
+        std::string scope;
+        std::smatch match;
+        for (std::string text; std::getline(stream, text);) {
+            if (text.starts_with("namespace") && std::regex_match(text, match, space))
+                scope = match[1];
+            if (text.starts_with("}  // namespace")) scope.clear();
+            const bool isFunction = text.starts_with("inline");
+            if (!isFunction && !text.starts_with("class") && !text.starts_with("struct")) continue;
+            if (!std::regex_match(text, match, isFunction ? function : record)) continue;
+            const std::string name = scope + "::" + match[1].str() + "(" +
+                                     std::regex_replace(match[2].str(), parameterName, "$2") + ")";
+            const fs::path& other = first.emplace(name, entry.path()).first->second;
+            if (other != entry.path())
+                twice.push_back(name + " in " + other.string() + " and " + entry.path().string());
+        }
+    }
+    return twice;
+}
+
 void write(const fs::path& file, const std::string& text) {
     fs::create_directories(file.parent_path());
     std::ofstream(file) << text;
@@ -73,6 +104,10 @@ void write(const fs::path& file, const std::string& text) {
 
 TEST(Rooms, IncludeOnlyFromAbove) {
     EXPECT_THAT(wrongIncludes(projectRoot()), IsEmpty());
+}
+
+TEST(Rooms, DefineNothingTwice) {
+    EXPECT_THAT(definedTwice(projectRoot()), IsEmpty());
 }
 
 TEST(Rooms, FindsWhatIsWrong) {
@@ -83,7 +118,10 @@ TEST(Rooms, FindsWhatIsWrong) {
     write(root / "src/nur/shader.h", "#include \"hep.h\"\n#include \"support/list.h\"\n");
     write(root / "src/support/list.h", "  #  include <nur/shader.h>\n");
     write(root / "src/support/list.cpp", "#include \"list.h\"\n#include \"gone.h\"\n");
-    write(root / "src/attic/old.h", "");
+    write(root / "src/attic/old.h", "inline bool isLive(const Symbol* a) {\n");
+    write(root / "src/nur/live.h",
+          "inline bool isLive(const Symbol* b) {\ninline bool isLive(int b) {\n");
+    EXPECT_THAT(definedTwice(root), ElementsAre(HasSubstr("isLive(const Symbol*)")));
     EXPECT_THAT(wrongIncludes(root),
                 ElementsAre(HasSubstr("attic/old.h is in no room"),
                             HasSubstr("support/list.cpp includes gone.h"),

@@ -103,25 +103,6 @@ std::vector<Spirv> modulesOf(std::span<char*> paths) {
     return modules;
 }
 
-std::string reasonFor(ztSTATUS status) {
-    const std::map<ztSTATUS, const char*> reasons = {
-        {ztSTATUS_FAILED, "code that it finds no instructions for"},
-        {ztSTATUS_OUT_OF_MEMORY, "out of memory"},
-        {ztSTATUS_NOT_FOUND, "not enough registers"},
-        {ztSTATUS_OUT_OF_RESOURCES, "more than the chip has room for"},
-        {ztSTATUS_TOO_MANY_INPUTS, "too many inputs"},
-        {ztSTATUS_TOO_MANY_OUTPUTS, "too many outputs"},
-        {ztSTATUS_LIMIT_EXCEEDED, "a limit of the chip is exceeded"},
-        {ztSTATUS_NO_MATCHING_OUTPUT, "an input that the stage before does not write"},
-        {ztSTATUS_INTERFACE_MISMATCH, "the stages disagree on an input"},
-        {ztSTATUS_STAGES_NOT_LINKABLE, "these stages make no pipeline"},
-        {ztSTATUS_LIBRARY_UNAVAILABLE, "a built-in function needs a library that is not there"},
-    };
-    return "the compiler refuses: " +
-           (reasons.contains(status) ? reasons.at(status) + std::string(", ") : "") + "status " +
-           std::to_string(status);
-}
-
 struct Profiles : TZC_PROGRAM_EXECUTABLE_PROFILE {
     Profiles() { (void)tzcInitializePEP(this); }
     ~Profiles() { (void)tzcFinalizePEP(this); }
@@ -144,7 +125,7 @@ void run(std::span<char*> paths) {
                                 ? tzcCompileShader(&compile, profiles.of(first))
                                 : tzcLinkProgram(&link, &profiles, nullptr);
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    if (status < 0) throw Error(Error::Library, reasonFor(status));
+    if (status < 0) throw Error(Error::Library, "the compiler refuses: " + reasonFor(status));
 
     uint32_t instCount = 0;
     for (const Shader& shader : program.shaders()) {

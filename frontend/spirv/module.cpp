@@ -132,6 +132,7 @@ void Module::read(Instruction instruction) {
     } else if (opcode == spv::OpFunctionEnd) {
         open_ = nullptr;
     } else if (open_) {
+        mentioned_.insert(instruction.operands.begin(), instruction.operands.end());
         (opcode == spv::OpFunctionParameter ? open_->parameters : open_->code)
             .push_back(std::move(instruction));
     } else if (opcode == spv::OpVariable) {

@@ -5,6 +5,7 @@
 #include <glslang/SPIRV/spirv.hpp>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "frontend.h"
 
@@ -108,6 +109,8 @@ class Module {
     std::optional<uint32_t> number(Id id) const;
     const Function& function(Id id) const;
     const Decorations& decorations(Id id) const;
+    // Whether any operand in any function has this number.
+    bool isMentioned(Id id) const { return mentioned_.contains(id); }
     // Empty when it has none. The name of a set of extended instructions too.
     std::string name(Id id) const;
 
@@ -133,6 +136,7 @@ class Module {
     std::unordered_map<Id, Decorations> decorations_;
     std::unordered_map<Id, std::string> names_;
     std::map<std::pair<Id, uint32_t>, Field> fields_;  // what is said of them before their struct
+    std::unordered_set<uint32_t> mentioned_;
     Function* open_ = nullptr;
 };
 

@@ -56,13 +56,6 @@ constexpr uint8_t kImageFormats[] = {
 };
 // clang-format on
 
-uint32_t interpolationFlags(const spirv::Decorations& decorations) {
-    return (decorations.contains(spv::DecorationFlat) ? NUR_SYMFLAG_FLAT : 0) |
-           (decorations.contains(spv::DecorationInvariant) ? NUR_SYMFLAG_INVARIANT : 0) |
-           (decorations.contains(spv::DecorationCentroid) ? NUR_IOFLAG_CENTROID : 0) |
-           (decorations.contains(spv::DecorationSample) ? NUR_IOFLAG_SAMPLE : 0);
-}
-
 bool isInput(const Instruction& variable) {
     return variable[0] == spv::StorageClassInput;
 }
@@ -92,6 +85,13 @@ std::string nameOf(const spirv::Module& module, const Instruction& variable) {
 }
 
 }  // namespace
+
+uint32_t interpolationFlags(const spirv::Decorations& decorations) {
+    return (decorations.contains(spv::DecorationFlat) ? NUR_SYMFLAG_FLAT : 0) |
+           (decorations.contains(spv::DecorationInvariant) ? NUR_SYMFLAG_INVARIANT : 0) |
+           (decorations.contains(spv::DecorationCentroid) ? NUR_IOFLAG_CENTROID : 0) |
+           (decorations.contains(spv::DecorationSample) ? NUR_IOFLAG_SAMPLE : 0);
+}
 
 void Translator::declareVariables() {
     for (const auto& [which, name] : kBuiltInNames) code_.uniqueName(name);
@@ -163,12 +163,23 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
         name = module_.name(variable.result).empty() ? field.name : name + "." + field.name;
         type = field.type;
     } else if (const auto& fields = type->withoutArrays().fields; !fields.empty()) {
-        // Of an array of blocks, the members say how it is passed.
-        decorations.merge(spirv::Decorations(fields[0].decorations));
+        // Of an array of blocks, the members say where it lies. Each has its own interpolation.
+        for (const spv::Decoration which : {spv::DecorationLocation, spv::DecorationPatch}) {
+            if (fields[0].decorations.contains(which))
+                decorations.emplace(which, fields[0].decorations.at(which));
+        }
+        for (const spirv::Field& field : fields) {
+            if (field.decorations.contains(spv::DecorationSample) &&
+                shader_.stage == Stage::Fragment)
+                nurShaderSetFlag(code_.shader(), NUR_SHADERFLAG_SAMPLE_RATE);
+        }
         location = decorations.get(spv::DecorationLocation);
     }
 
     uint32_t flags = kDeclared | interpolationFlags(decorations);
+    // The stage before need not write an input that is only declared.
+    if (isInput(variable) && !module_.isMentioned(variable.result))
+        flags &= ~NUR_SYMFLAG_STATICALLY_USED;
     if (hasVertices(module_, shader_.stage, variable)) flags |= NUR_SYMFLAG_ARRAYED_PER_VERTEX;
     if (flags & NUR_IOFLAG_SAMPLE && shader_.stage == Stage::Fragment)
         nurShaderSetFlag(code_.shader(), NUR_SHADERFLAG_SAMPLE_RATE);

@@ -61,6 +61,9 @@ struct Texel {
 
 using Meaning = std::variant<Value, Pointer, Handle, Texel>;
 
+// The NUR_SYMFLAG_* and NUR_IOFLAG_* that say how an input or output is passed.
+uint32_t interpolationFlags(const spirv::Decorations& decorations);
+
 class Translator {
   public:
     Translator(const spirv::Module& module, Shader& shader)
@@ -102,6 +105,7 @@ class Translator {
     void assign(const Value& dest, const Type& type, Id source);
     void assignZero(const Value& dest, const Type& type);
     Value selectParts(const Value& condition, const Value& yes, const Value& no, const Type& type);
+    Value copyParts(const Value& value, const Type& from, const Type& to);
     Value extractComponent(const Value& vector, const Value& index);
     void insertComponent(const Value& vector, const Value& index, const Value& component);
     std::optional<Value> composite(const Instruction& in);

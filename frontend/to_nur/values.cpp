@@ -48,6 +48,9 @@ uint32_t Translator::addStruct(const Type& type) {
         check(NUR_Type_AddField(shader, code_.type(id), fieldId));
 
         NUR_Symbol* symbol = code_.symbol(fieldId);
+        NUR_Symbol_SetFlag(symbol, interpolationFlags(field.decorations));
+        if (field.decorations.contains(spv::DecorationNoPerspective))
+            nurSymbolSetNoPerspective(symbol);
         const bool hasMatrix = field.type->withoutArrays().isMatrix();
         NUR_Symbol_SetFieldOffsets(symbol, field.offset, field.slot);
         nurFieldSetStrides(symbol,
@@ -126,6 +129,20 @@ Value Translator::selectParts(const Value& condition, const Value& yes, const Va
     return result;
 }
 
+// Into a type that differs by its layout. In a block, a bool is a uint.
+Value Translator::copyParts(const Value& value, const Type& from, const Type& to) {
+    if (from.id == to.id) return value;
+    if (!to.isComposite()) {
+        return to.shape().scalar == Shape::Bool ? code_.compare(NUR_COND_NE, value, 0u)
+                                                : value.as(scalarOf(typeId(to)));
+    }
+    const Value result = code_.variable(typeId(to));
+    for (uint32_t i = 0; i < to.partCount(); ++i)
+        code_.move(partOf(result, to, i),
+                   copyParts(partOf(value, from, i), from.part(i), to.part(i)));
+    return result;
+}
+
 // No index reaches a channel: each is chosen by a comparison.
 Value Translator::extractComponent(const Value& vector, const Value& index) {
     if (index.kind == Value::Immediate) return vector[std::min(index.bits, vector.count() - 1)];
@@ -161,7 +178,7 @@ std::optional<Value> Translator::composite(const Instruction& in) {
         case spv::OpUndef:
             return code_.variable(typeId(type));
         case spv::OpCopyLogical:
-            return value(in[0]);
+            return copyParts(value(in[0]), module_.typeOf(in[0]), type);
         case spv::OpCompositeExtract:
             return descend(value(in[0]), &module_.typeOf(in[0]), in.from(1));
         case spv::OpCompositeInsert: {

@@ -105,19 +105,16 @@ TZC_ERR destroyTree(TZC_CFG* cfg, bool isPost) {
     return TZC_OK;
 }
 
-TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
-    TZC_TREE* tree = &treeOf(cfg, isPost).tree;
-    const TZC_BASIC_BLOCK* root = isPost ? exitBlock(cfg) : entryBlock(cfg);
-    if (!root || tzcTREE_GetNodeCount(tree)) return TZC_OK;
-    if (TZC_ERR err = tzcTREE_Initialize(tree, &cfg->pool.mm, 4)) return err;
-
+// use(Numbering) gets the immediate dominators.
+template <class Use>
+TZC_ERR withNumbering(TZC_CFG* cfg, bool isPost, Use use) {
     TZC_MM* mm = cfg->owner->callGraph->analysisMM;
     const uint32_t blockCount = tzcDG_GetNodeCount(&cfg->graph);
     Numbering numbering = {
         .blocks = allocArray<TZC_BASIC_BLOCK*>(mm, blockCount + 1),
         .numbers = allocArray<uint32_t>(mm, tzcDG_GetNextNodeId(&cfg->graph)),
         .above = allocArray<uint32_t>(mm, blockCount + 1),
-        .root = root,
+        .root = isPost ? exitBlock(cfg) : entryBlock(cfg),
     };
     TZC_ERR err = TZC_ERR_OUT_OF_MEMORY;
     if (numbering.blocks && numbering.numbers && numbering.above) {
@@ -125,11 +122,22 @@ TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
                                     isPost ? TZC_DG_FROM_TAILS : TZC_DG_FROM_ROOTS, skipOtherStart,
                                     numberBlock, nullptr, nullptr, nullptr, nullptr, &numbering);
         findImmediateDominators(numbering, isPost);
-        err = addTreeNodes(cfg, numbering, isPost);
+        err = use(numbering);
     }
     if (numbering.blocks) tzcMM_Free(mm, numbering.blocks);
     if (numbering.numbers) tzcMM_Free(mm, numbering.numbers);
     if (numbering.above) tzcMM_Free(mm, numbering.above);
+    return err;
+}
+
+TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
+    TZC_TREE* tree = &treeOf(cfg, isPost).tree;
+    const TZC_BASIC_BLOCK* root = isPost ? exitBlock(cfg) : entryBlock(cfg);
+    if (!root || tzcTREE_GetNodeCount(tree)) return TZC_OK;
+    if (TZC_ERR err = tzcTREE_Initialize(tree, &cfg->pool.mm, 4)) return err;
+    const TZC_ERR err = withNumbering(cfg, isPost, [&](const Numbering& numbering) {
+        return addTreeNodes(cfg, numbering, isPost);
+    });
     if (err) (void)destroyTree(cfg, isPost);
     return err;
 }
@@ -195,6 +203,34 @@ TZC_DOM_TREE_NODE* tzcDOM_NewTreeNode(TZC_DOM_TREE* tree, TZC_DOM_TREE_NODE* par
 }
 
 // ---- one graph
+
+TZC_ERR Dominance::find(TZC_CFG* cfg) {
+    ranges_.clear();
+    TZC_TRY(ranges_.resize(tzcDG_GetNextNodeId(&cfg->graph)));
+    return withNumbering(cfg, false, [this](const Numbering& numbering) {
+        const auto rangeOf = [&](uint32_t number) -> Range& {
+            return ranges_[numbering.blocks[number]->node.id];
+        };
+        for (uint32_t i = numbering.count; i > 1; --i)
+            rangeOf(numbering.above[i]).count += ++rangeOf(i).count;
+        rangeOf(1) = {1, numbering.count, 2};
+        for (uint32_t i = 2; i <= numbering.count; ++i) {
+            Range& range = rangeOf(i);
+            range.first = rangeOf(numbering.above[i]).nextFree;
+            range.nextFree = range.first + 1;
+            rangeOf(numbering.above[i]).nextFree += range.count;
+        }
+        return TZC_OK;
+    });
+}
+
+TZC_ERR tzc::findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGlobalId) {
+    return withNumbering(cfg, true, [&](const Numbering& numbering) {
+        for (uint32_t i = 1; i <= numbering.count; ++i)
+            byGlobalId[numbering.blocks[i]->globalId] = numbering.blocks[numbering.above[i]];
+        return TZC_OK;
+    });
+}
 
 TZC_ERR tzcDOM_BuildDomTree(TZC_CFG* cfg) {
     return buildTree(cfg, false);

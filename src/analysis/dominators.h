@@ -7,6 +7,7 @@
 
 #include "nur/flow.h"
 #include "support/bit_vector.h"
+#include "support/vector.h"
 
 struct TZC_DOM_TREE_NODE {
     TZC_TREE_NODE node;
@@ -57,5 +58,31 @@ inline TZC_BASIC_BLOCK* immediateDominator(const TZC_BASIC_BLOCK* block) {
 inline TZC_BASIC_BLOCK* immediatePostDominator(const TZC_BASIC_BLOCK* block) {
     return blockAbove(block->postDomNode);
 }
+
+// Without the tree and its sets, which grow with the square of the blocks. The exit gets itself;
+// the entries of blocks that do not lead to it stay as they are.
+TZC_ERR findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGlobalId);
+
+// Which block dominates which, likewise. Blocks that come later dominate none, and none them.
+class Dominance {
+  public:
+    explicit Dominance(TZC_MM* mm) : ranges_(mm) {}
+    TZC_ERR find(TZC_CFG* cfg);
+
+    bool holds(const TZC_BASIC_BLOCK* above, const TZC_BASIC_BLOCK* below) const {
+        if (std::max(above->node.id, below->node.id) >= ranges_.size()) return false;
+        const Range& outer = ranges_[above->node.id];
+        return ranges_[below->node.id].first - outer.first < outer.count;
+    }
+
+  private:
+    // A block's number in the tree, and how many follow from it on that it dominates.
+    struct Range {
+        uint32_t first;
+        uint32_t count;
+        uint32_t nextFree;
+    };
+    Vector<Range> ranges_;  // by node id
+};
 
 }  // namespace tzc

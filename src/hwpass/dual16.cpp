@@ -83,7 +83,7 @@ bool inputsFit(const NUR_Shader* shader) {
     uint32_t all = 0, high = 0;
     for (uint32_t id : idsOf(shader->attributes)) {
         const NUR_Symbol* input = symbolAt(shader, id);
-        if (!isLiveVariable(input)) continue;
+        if (!isLive(input)) continue;
         const uint32_t count =
             NUR_Symbol_GetRegComponentCount(input) * NUR_Symbol_GetVirRegCount(shader, input);
         all += count;
@@ -152,7 +152,7 @@ void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
         inst->threadMode = NUR_THREAD_T0T1;
         cost->extraInsts += extraInstsOf(function->shader, inst, hw);
         const bool isRead =
-            nurOpcodeIsTextureSample(opcode) || isMemoryLoad(opcode) || readsImage(opcode);
+            nurOpcodeIsTextureSample(opcode) || isPlainLoad(opcode) || readsImage(opcode);
         cost->halfReads +=
             isRead && !isHighp(inst->dest) && !tzcHW_HasFeature(hw, TZC_HW_FAST_HALF_READS);
     }
@@ -234,6 +234,32 @@ TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
 
 // ---- the marks
 
+// A selection has the type of what it compares, and changes the width of what it picks as if that
+// had the same type.
+static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picked) {
+    if (select->condition >= NUR_COND_ANYMSB && select->condition <= NUR_COND_SELMSB) return false;
+    const uint32_t differences = typeInfoOf(select->src[0]).flags ^ typeInfoOf(picked).flags;
+    const bool isWide = uniformIn(picked) || (symbolIn(picked) && isHighp(picked));
+    if (isWide == isHighp(select->dest)) return false;
+    return differences & (isWide ? NUR_BUILTIN_FLOAT : NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
+}
+
+static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
+    if (inst->opcode != NUR_OP_SELECT && inst->opcode != NUR_OP_CMOV) return TZC_OK;
+    for (NUR_Operand* picked : sourcesOf(inst).subspan(inst->opcode == NUR_OP_SELECT ? 1 : 2)) {
+        if (!wouldBeMisconverted(inst, picked)) continue;
+        Emitter code = Emitter::before(inst);
+        code.setPrecision(isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM);
+        const Value copy =
+            code.newRegister(vectorType(typeInfoOf(picked).componentTypeId, NUR_CHANNEL_COUNT));
+        code.into(Dest(copy).only(inst->dest->swizzle)).mov(picked);
+        TZC_TRY(code.finish());
+        TZC_TRY(fitToDual16(code.last(), outChanged));
+        copy.storeIn(picked);
+    }
+    return TZC_OK;
+}
+
 void TZC_CGPREPROC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
 }
@@ -247,7 +273,10 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     if (!shader->dual16Mode) return TZC_OK;
     const uint32_t instCount = NUR_Shader_GetTotalInstCount(shader);
     bool isChanged = false;
-    for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(fitToDual16(inst, &isChanged));
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(convertBeforeSelect(inst, &isChanged));
+        TZC_TRY(fitToDual16(inst, &isChanged));
+    }
     if (NUR_Shader_GetTotalInstCount(shader) != instCount) report(worker, TZC_PASS_SPOILS_DEF_USE);
     if (isChanged) dumpIfVerbose(shader, "Shader after preprocess CG");
     return TZC_OK;

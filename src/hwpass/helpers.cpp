@@ -85,7 +85,7 @@ void dumpIfVerbose(NUR_Shader* shader, const char* title) {
 NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId) {
     for (uint32_t id : idsOf(variables)) {
         NUR_Symbol* variable = symbolAt(shader, id);
-        if (isLiveVariable(variable) && variable->nameId == nameId) return variable;
+        if (isLive(variable) && variable->nameId == nameId) return variable;
     }
     return nullptr;
 }
@@ -94,7 +94,7 @@ int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
     int32_t next = 0;
     for (uint32_t id : idsOf(variables)) {
         const NUR_Symbol* variable = symbolAt(shader, id);
-        if (!isLiveVariable(variable) || variable->ioIndex < 0) continue;
+        if (!isLive(variable) || variable->ioIndex < 0) continue;
         const auto count = static_cast<int32_t>(NUR_Symbol_GetVirRegCount(shader, variable));
         next = std::max(next, variable->ioIndex + count);
     }
@@ -104,7 +104,7 @@ int32_t nextIoIndex(const NUR_Shader* shader, const NUR_IdList& variables) {
 TZC_ERR useBuiltinInput(NUR_Shader* shader, uint32_t nameId, uint32_t typeId,
                         NUR_Symbol** outInput) {
     NUR_Symbol* input = NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, nameId);
-    if (!isLiveVariable(input)) {
+    if (!isLive(input)) {
         const int32_t ioIndex = nextIoIndex(shader, shader->attributes);
         if (!input) input = NUR_Shader_AddInput(shader, typeId, false, nameId);
         if (!input) return TZC_ERR_OUT_OF_MEMORY;
@@ -157,7 +157,7 @@ uint32_t channelsRead(const NUR_Shader* shader, const NUR_Symbol* variable) {
 
 bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable) {
     return anyInst(shader, [variable](const NUR_Inst* inst) {
-        return variableIn(inst->dest) == variable && !isMemoryStore(inst->opcode);
+        return variableIn(inst->dest) == variable && !isPlainStore(inst->opcode);
     });
 }
 

@@ -31,15 +31,9 @@ inline bool hasPrecisions(const NUR_Shader* shader) {
     return shader->kind == NUR_SHADER_FRAGMENT && shader->clientKind != NUR_CLIENT_GL &&
            shader->clientKind != NUR_CLIENT_VK;
 }
-inline bool isHighp(const NUR_Operand* operand) {
-    return NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH;
-}
 
 // ---- inputs and outputs
 
-inline bool isLiveVariable(const NUR_Symbol* variable) {
-    return variable && !(variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
-}
 // Null when the list has no live variable of that name.
 NUR_Symbol* findLive(const NUR_Shader* shader, const NUR_IdList& variables, uint32_t nameId);
 // The first I/O index behind those of the list's live variables.
@@ -101,15 +95,9 @@ inline std::span<uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* i
 inline bool isVisionOpcode(uint32_t opcode) {
     return opcodeInfo(opcode).flags & NUR_OPF_VX;
 }
-inline bool isMemoryLoad(uint32_t opcode) {
-    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
-}
-inline bool isMemoryStore(uint32_t opcode) {
-    return opcode == NUR_OP_STORE || opcode == NUR_OP_STORE_S || opcode == NUR_OP_STORE_L;
-}
 // Source 0 is an address, and source 1 an offset from it.
 inline bool takesAddress(uint32_t opcode) {
-    return isMemoryLoad(opcode) || isMemoryStore(opcode) || isAtomic(opcode);
+    return isPlainLoad(opcode) || isPlainStore(opcode) || isAtomic(opcode);
 }
 inline bool loadsAttribute(uint32_t opcode) {
     return opcode == NUR_OP_LOAD_ATTR || opcode == NUR_OP_LOAD_ATTR_O || opcode == NUR_OP_ATTR_LD;

@@ -25,8 +25,8 @@ enum ControlUsage : uint32_t {
 };
 
 uint32_t memoryUsageOf(uint32_t opcode) {
-    if (isMemoryLoad(opcode)) return kLoads;
-    if (isMemoryStore(opcode)) return kStores;
+    if (isPlainLoad(opcode)) return kLoads;
+    if (isPlainStore(opcode)) return kStores;
     if (isImageAccess(opcode)) return readsImage(opcode) ? kImageReads : kImageWrites;
     if (isAtomic(opcode)) return kAtomics;
     if (opcode == NUR_OP_BARRIER || opcode == NUR_OP_MEM_BARRIER) return kBarriers;

@@ -20,6 +20,8 @@ namespace {
 
 constexpr uint32_t kOptAggressive = 0x1;
 constexpr uint8_t kAllLive = NUR_ENABLE_XYZW;
+constexpr uint8_t kListed =
+    0x10;  // beside the channels, while the instruction waits in the work list
 
 enum : uint32_t {
     kTraceInput = 0x1,
@@ -31,10 +33,17 @@ enum : uint32_t {
     kTraceGraphs = 0x40,
 };
 
+// A jump that decides whether a block runs.
+struct Decider {
+    NUR_Inst* jump;
+    uint32_t next;
+};
+
 struct BlockState {
     bool isLive;
     bool areJumpsPending;   // its jump is dead until a block that depends on it is live
     TZC_BASIC_BLOCK* goal;  // once known: the nearest post-dominator that is live, or the exit
+    uint32_t firstDecider;  // lists count from 1, and end with 0
 };
 
 struct Context {
@@ -44,17 +53,24 @@ struct Context {
           trace(worker),
           liveMasks(worker->mm),
           blocks(worker->mm),
+          postDominators(worker->mm),
+          deciders(worker->mm),
           workList(worker->mm) {}
 
     BlockState& stateOf(const TZC_BASIC_BLOCK* block) { return blocks[block->globalId]; }
+    TZC_BASIC_BLOCK* above(const TZC_BASIC_BLOCK* block) const {
+        return postDominators[block->globalId];
+    }
     // Nothing need be kept up in chains that will go with the graph.
     TZC_DU_INFO* keptChains() const { return chains.isGraphSpoiled() ? nullptr : chains.du; }
 
     NUR_Shader* shader;
     Chains chains;
     Trace trace;
-    Vector<uint8_t> liveMasks;  // by instruction id
-    Vector<BlockState> blocks;  // by global id
+    Vector<uint8_t> liveMasks;                // by instruction id
+    Vector<BlockState> blocks;                // by global id
+    Vector<TZC_BASIC_BLOCK*> postDominators;  // likewise: the immediate ones
+    Vector<Decider> deciders;
     Vector<NUR_Inst*> workList;
     uint32_t deletedChannels = 0;
 };
@@ -65,7 +81,7 @@ void tzcDCE_DumpInst(const Context& context, uint32_t bits, const char* title,
     if (title) context.trace.show(bits, title);
     context.trace.show(bits, inst);
     tzcDumper_PrintStrSafe(context.trace.dumper(), "\t{");
-    (void)NUR_Enable_Dump(context.trace.dumper(), context.liveMasks[inst->id]);
+    (void)NUR_Enable_Dump(context.trace.dumper(), context.liveMasks[inst->id] & kAllLive);
     context.trace.show(bits, "}");
 }
 
@@ -100,6 +116,9 @@ bool isAllOrNothing(const NUR_Inst* inst) {
 
 TZC_ERR tzcDCE_AddToWorkList(Context& context, NUR_Inst* inst) {
     tzcDCE_DumpInst(context, kTraceAddition, "Adding:", inst);
+    uint8_t& mask = context.liveMasks[inst->id];
+    if (mask & kListed) return TZC_OK;
+    mask |= kListed;
     return context.workList.push(inst);
 }
 
@@ -152,6 +171,25 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
                                    : TZC_OK;
 }
 
+TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
+    TZC_TRY(tzcDOM_BuildPostDomTree(cfg));
+    TZC_TRY(tzcDOM_BuildPostDomFrontier(cfg));
+    trace.show(kTraceGraphs, cfg);
+    return TZC_OK;
+}
+
+// The jump decides about the blocks that one of its ways must pass before they all meet.
+TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
+    for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
+        for (; way != context.above(block); way = context.above(way)) {
+            uint32_t& first = context.stateOf(way).firstDecider;
+            TZC_TRY(context.deciders.push({block->last, first}));
+            first = context.deciders.size();
+        }
+    }
+    return TZC_OK;
+}
+
 // Where some block never gets to the end, post-dominators do not tell what a jump decides.
 TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
     TZC_CFG* cfg = cfgOf(function);
@@ -159,16 +197,15 @@ TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
         return block->last && isJump(block->last);
     });
     if (!hasJumps) return TZC_OK;
-    TZC_TRY(tzcDOM_DestroyPostDomFrontier(cfg));
-    TZC_TRY(tzcDOM_DestroyPostDomTree(cfg));
-    TZC_TRY(tzcDOM_BuildPostDomTree(cfg));
-    TZC_TRY(tzcDOM_BuildPostDomFrontier(cfg));
-    context.trace.show(kTraceGraphs, cfg);
+    if (context.trace.has(kTraceGraphs)) TZC_TRY(traceGraph(context.trace, cfg));
+    TZC_TRY(findImmediatePostDominators(cfg, context.postDominators.begin()));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        if (!block->postDomNode) return TZC_OK;
+        if (!context.above(block)) return TZC_OK;
     }
-    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg))
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         context.stateOf(block).areJumpsPending = true;
+        if (block->last && isJump(block->last)) TZC_TRY(addDecider(context, block));
+    }
     return TZC_OK;
 }
 
@@ -176,18 +213,14 @@ TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
 
 TZC_ERR markBlock(Context& context, const TZC_BASIC_BLOCK* block) {
     BlockState& state = context.stateOf(block);
-    if (std::exchange(state.isLive, true) || !state.areJumpsPending) return TZC_OK;
-    for (const int32_t id : SetBits(block->postDomFrontier)) {
-        const auto* decider = reinterpret_cast<const TZC_BASIC_BLOCK*>(
-            tzcDG_GetNodeById(&block->cfg->graph, static_cast<uint32_t>(id)));
-        if (decider->last && isJump(decider->last))
-            TZC_TRY(tzcDCE_MarkCritical(context, decider->last));
-    }
+    if (std::exchange(state.isLive, true)) return TZC_OK;
+    for (uint32_t i = state.firstDecider; i; i = context.deciders[i - 1].next)
+        TZC_TRY(tzcDCE_MarkCritical(context, context.deciders[i - 1].jump));
     return TZC_OK;
 }
 
 TZC_ERR markSource(Context& context, NUR_Inst* inst, const NUR_Operand* source) {
-    const uint32_t needed = neededChannels(inst, source, context.liveMasks[inst->id]);
+    const uint32_t needed = neededChannels(inst, source, context.liveMasks[inst->id] & kAllLive);
     for (const uint32_t index : context.chains.defsOf(inst, source)) {
         const TZC_DU_DEF* def = defAt(context.chains.du, index);
         if (isRealInst(def->inst))
@@ -199,6 +232,7 @@ TZC_ERR markSource(Context& context, NUR_Inst* inst, const NUR_Operand* source) 
 TZC_ERR propagate(Context& context) {
     for (uint32_t i = 0; i < context.workList.size(); ++i) {
         NUR_Inst* inst = context.workList[i];
+        context.liveMasks[inst->id] &= kAllLive;
         TZC_TRY(markBlock(context, inst->block));
         tzcDCE_DumpInst(context, kTraceAnalysis, "Analysis:", inst);
         TZC_ERR err = TZC_OK;
@@ -213,12 +247,11 @@ TZC_ERR propagate(Context& context) {
 // ---- the sweep
 
 TZC_BASIC_BLOCK* goalOf(Context& context, TZC_BASIC_BLOCK* block) {
-    TZC_BASIC_BLOCK* goal = immediatePostDominator(block);
+    TZC_BASIC_BLOCK* goal = context.above(block);
     while (goal->flowKind != TZC_FLOW_EXIT && !context.stateOf(goal).isLive) {
-        goal =
-            context.stateOf(goal).goal ? context.stateOf(goal).goal : immediatePostDominator(goal);
+        goal = context.stateOf(goal).goal ? context.stateOf(goal).goal : context.above(goal);
     }
-    for (; block != goal && !context.stateOf(block).goal; block = immediatePostDominator(block)) {
+    for (; block != goal && !context.stateOf(block).goal; block = context.above(block)) {
         context.stateOf(block).goal = goal;
     }
     return goal;
@@ -335,6 +368,7 @@ TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(context.chains.open());
     TZC_TRY(context.liveMasks.resize(NUR_Shader_GetTotalInstCount(context.shader)));
     TZC_TRY(context.blocks.resize(worker->callGraph->nextBlockId));
+    TZC_TRY(context.postDominators.resize(context.blocks.size()));
     context.trace.shader(kTraceInput, "DCE Begin");
 
     TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & kOptAggressive));

@@ -54,6 +54,13 @@ bool isArrayType(const NUR_Shader* shader, uint32_t typeId) {
     return type && type->kind == NUR_TYPEKIND_ARRAY;
 }
 
+// A member of a struct that has been taken apart, through all of which an index may lead.
+bool isJoined(const NUR_Shader* shader, const NUR_Symbol* array) {
+    const NUR_Symbol* before = NUR_Shader_FindVirRegSymbol(shaderOf(array), array->firstVirReg - 1);
+    return ownRegCount(array) > NUR_Symbol_GetVirRegCount(shader, array) ||
+           (before && before->endVirReg > array->firstVirReg);
+}
+
 // The array that the symbol is, or is a register of, unless somebody outside the code sees it.
 NUR_Symbol* privateArrayOf(const NUR_Shader* shader, NUR_Symbol* symbol) {
     if (symbol && symbol->kind == NUR_SYM_VIRREG) symbol = variableOf(symbol);
@@ -62,7 +69,7 @@ NUR_Symbol* privateArrayOf(const NUR_Shader* shader, NUR_Symbol* symbol) {
     const uint32_t storage = symbol->storageClass;
     const bool isPrivate = storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
                            storage == NUR_STORAGE_GLOBAL;
-    return isPrivate && ownRegCount(symbol) ? symbol : nullptr;
+    return isPrivate && ownRegCount(symbol) && !isJoined(shader, symbol) ? symbol : nullptr;
 }
 
 // Null when memory is out.

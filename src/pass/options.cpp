@@ -22,13 +22,13 @@ void turn(TZC_OPTIONS* options, TZC_OPTION_KIND kind, uint32_t on) {
 
 void applyDriverSwitches(TZC_OPTIONS* options, uint64_t flags) {
     for (const DriverSwitch& row : kDriverSwitches) {
-        if (flags >> row.bit & 1) {
+        if (flags & row.flag) {
             if (row.onlyFirstOn) {
                 tzcOPTN_GetPassOptions(options, row.kind, 0)->on = 1;
             } else {
                 turn(options, row.kind, 1);
             }
-        } else if (flags >> (row.bit + 32) & 1) {
+        } else if (flags & TZC_DRIVER_OFF(row.flag)) {
             turn(options, row.kind, 0);
         }
     }

@@ -231,21 +231,21 @@ static constexpr OptionName kNames[] = {
 constexpr std::span<const OptionName> kOptionNames = kNames;
 
 static constexpr DriverSwitch kSwitches[] = {
-    {0, TZC_OPTION_SIMP, false},
-    {3, TZC_OPTION_LCSE, false},
-    {4, TZC_OPTION_DCE, false},
-    {6, TZC_OPTION_PH, false},
-    {7, TZC_OPTION_CPP, false},
-    {8, TZC_OPTION_CPF, false},
-    {9, TZC_OPTION_IL, false},
-    {10, TZC_OPTION_IS, true},
-    {12, TZC_OPTION_DUBO, false},
-    {13, TZC_OPTION_VEC, false},
-    {14, TZC_OPTION_IO_PACKING, false},
-    {15, TZC_OPTION_FULL_ACTIVE_IO, false},
-    {16, TZC_OPTION_DUAL16, false},
-    {17, TZC_OPTION_LINKINTLIB, false},
-    {17, TZC_OPTION_ATOMPATCH, false},
+    {TZC_DRIVER_SIMPLIFY, TZC_OPTION_SIMP, false},
+    {TZC_DRIVER_COMMON_SUBEXPRESSIONS, TZC_OPTION_LCSE, false},
+    {TZC_DRIVER_DEAD_CODE, TZC_OPTION_DCE, false},
+    {TZC_DRIVER_PEEPHOLE, TZC_OPTION_PH, false},
+    {TZC_DRIVER_COPY_PROPAGATION, TZC_OPTION_CPP, false},
+    {TZC_DRIVER_CONSTANT_FOLDING, TZC_OPTION_CPF, false},
+    {TZC_DRIVER_INLINE, TZC_OPTION_IL, false},
+    {TZC_DRIVER_SCHEDULE, TZC_OPTION_IS, true},
+    {TZC_DRIVER_UNIFORM_BLOCKS, TZC_OPTION_DUBO, false},
+    {TZC_DRIVER_VECTORIZE, TZC_OPTION_VEC, false},
+    {TZC_DRIVER_PACK_IO, TZC_OPTION_IO_PACKING, false},
+    {TZC_DRIVER_FULL_ACTIVE_IO, TZC_OPTION_FULL_ACTIVE_IO, false},
+    {TZC_DRIVER_DUAL16, TZC_OPTION_DUAL16, false},
+    {TZC_DRIVER_LINK_LIBRARIES, TZC_OPTION_LINKINTLIB, false},
+    {TZC_DRIVER_LINK_LIBRARIES, TZC_OPTION_ATOMPATCH, false},
 };
 constexpr std::span<const DriverSwitch> kDriverSwitches = kSwitches;
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "pass/options.h"
+#include "tzc/driver_options.h"
 
 namespace tzc {
 
@@ -64,7 +65,7 @@ extern const std::span<const OptionName> kOptionNames;
 
 // A bit of the driver's option word switches these records on; the bit 32 places higher, off.
 struct DriverSwitch {
-    uint32_t bit;
+    TZC_DRIVER_OPTION flag;
     TZC_OPTION_KIND kind;
     bool onlyFirstOn;  // the second record is only ever switched off
 };

@@ -8,7 +8,7 @@ namespace {
 
 constexpr char kVariables[] =
     "vec4 in layout(location=0) u;\nvec4 out layout(location=0) o;\nvec4 global x;\n"
-    "vec4 global y;\nvec4 global z;\nint global k;\n";
+    "vec4 global y;\nvec4 global z;\nint global k;\nvec4[3] global a ==> temp(20);\n";
 
 // May y change between the first MOV, which copies it to x, and the ADD that reads x?
 struct Way {
@@ -59,6 +59,8 @@ INSTANTIATE_TEST_SUITE_P(
             "LABEL loop:\nMOV x, y\nNOP\nADD z, x, x\nJMPC.gt skip, k, 0\nMOV y, u\nLABEL skip:\n"
             "JMPC.gt loop, k, 1",
             false},
+        Way{"AnyElement", "MOV x, vec4 temp(22)\nSTARR vec4 temp(20), k, u\nADD z, x, x", true},
+        Way{"OtherElement", "MOV x, vec4 temp(22)\nSTARR vec4 temp(20), 1, u\nADD z, x, x", false},
         Way{"CalleeWrites", "MOV x, y\nCALL @f\nADD z, x, x", true, "MOV y, u\nRET"},
         Way{"CalleeWritesOther", "MOV x, y\nCALL @f\nADD z, x, x", false, "MOV z, u\nRET"}),
     [](const auto& info) { return std::string(info.param.name); });

@@ -186,6 +186,19 @@ TEST(DefUseUpdate, EntriesComeAndGo) {
     EXPECT_EQ(defAt(du, tzcDU_GetRegFirstDefIdx(du, x))->inst, reader);
 }
 
+// Though it is the only one, it does not reach beyond the EMIT.
+TEST(DefUseUpdate, ANewOutputOfAGeometryShaderMakesStale) {
+    DefUseGraphs graphs("vec4 out layout(location=0) o;\nvec4 global x;\n" +
+                        mainOf("MOV x, 1.0\nEMIT0\nRET"));
+    graphs.shader->kind = NUR_SHADER_GEOMETRY;
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    const uint32_t flags = TZC_DEF_OUTPUT;
+    ASSERT_EQ(tzcDU_AddNewDef(&graphs.du, graphs.inst(NUR_OP_MOV), graphs.reg("o"), 1, NUR_ENABLE_X,
+                              kBothHalves, &flags, nullptr),
+              TZC_OK);
+    EXPECT_TRUE(isDuStale(&graphs.du));
+}
+
 TEST(DefUseUpdate, FailureToAddMakesStale) {
     DefUseGraphs graphs("vec4 global x;\n" + mainOf("MOV x, 1.0\nRET"));
     ASSERT_EQ(graphs.buildAll(), TZC_OK);

@@ -31,6 +31,15 @@ TEST(Liveness, ArrayLivesAsLongAsItsElement) {
     EXPECT_TRUE(isLive(graphs, end->in, graphs.inst(NUR_OP_LDARR, 0), graphs.reg("b")));
 }
 
+TEST(Liveness, OutputLivesUntilItIsEmitted) {
+    DefUseGraphs graphs(kVariables +
+                        mainOf("MOV o, u\nJMPC.gt emit, k, 0\nNOP\nLABEL emit:\nEMIT0\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    const TZC_BB_FLOW* emit = flowOf(&graphs.lv.flow, graphs.block("emit"));
+    EXPECT_TRUE(isLive(graphs, emit->in, graphs.inst(NUR_OP_MOV), graphs.reg("o")));
+    EXPECT_FALSE(isLive(graphs, emit->out, graphs.inst(NUR_OP_MOV), graphs.reg("o")));
+}
+
 // Passes put instructions next to a CALL without making the control-flow graph anew.
 TEST(Liveness, InstructionsBesideCall) {
     DefUseGraphs graphs(kVariables + mainOf("CALL @f\nMOV o, x\nRET") +

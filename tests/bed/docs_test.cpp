@@ -6,15 +6,14 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <random>
+#include <regex>
 #include <sstream>
 
 #include "bed/chip.h"
-#include "bed/machine/machine.h"
 #include "bed/nur/checker.h"
-#include "bed/nur/eval/eval.h"
+#include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
-#include "codegen/mcode/gen.h"
+#include "bed/program/stage.h"
 #include "hep_test.h"
 #include "nur/views.h"
 #include "project.h"
@@ -51,101 +50,43 @@ std::vector<std::string> readListings() {
     return listings;
 }
 
-// What the register allocator leaves in the symbols, told from the operands.
-void noteHardwareRegisters(NUR_Shader* shader) {
-    const auto note = [&](const NUR_Operand* operand) {
-        if (!operand || !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG)) return;
-        NUR_Symbol* variable = symbolAt(shader, operand->symbol->variableId);
-        for (NUR_Symbol* symbol : {operand->symbol, variable}) {
-            if (symbol) symbol->hwRegister = operand->hwRegister;
-        }
-    };
+// The code, without the declarations in front of it.
+std::string functionsOfDump(NUR_Shader* shader) {
+    const std::string dump = dumpShader(shader);
+    const size_t start = dump.find("function @");
+    return std::regex_replace(dump.substr(start, dump.rfind('}') + 2 - start), std::regex(" +\n"),
+                              "\n");
+}
+
+std::string machineCodeOf(NUR_Shader* shader, const TZC_HW_CONFIG& chip) {
+    TZC_MC_CODEC codec;
+    tzcMC_BeginCodec(&codec, &chip.caps, 0, 1);
+    hepTestCaptureConsole();
+    uint32_t pc = 0;
     for (const NUR_Inst* inst : instsOf(shader->mainFunction)) {
-        note(inst->dest);
-        for (const NUR_Operand* source : sourcesOf(inst)) note(source);
+        for (const TZC_MC_INST& words : std::span(inst->machineCode, inst->machineCodeCount)) {
+            tzcMC_DumpInst(&codec, &words, pc++, shader->dumper);
+        }
     }
-    shader->isRegsAllocated = 1;
-    shader->state->isNewRegAlloc = 1;
+    tzcMC_EndCodec(&codec);
+    return hepTestTakeConsole();
 }
 
-class RepresentationPage : public testing::Test {
-  protected:
-    void SetUp() override {
-        const std::vector<std::string> listings = readListings();
-        ASSERT_EQ(listings.size(), 4u);
-        machineListing_ = listings.back();
-        for (size_t i = 0; i < 3; ++i) {
-            std::string error;
-            forms_.push_back(readShader(listings[i], &error));
-            ASSERT_TRUE(forms_.back()) << "listing " << i << ", " << error;
-            ASSERT_THAT(checkShader(forms_.back().get()), IsEmpty());
-        }
-        NUR_Shader* last = forms_.back().get();
-        noteHardwareRegisters(last);
-        ASSERT_EQ(generateMachineCode(last, &chip_, 0, nullptr, last->dumper, &last->pool.mm),
-                  TZC_OK);
-        for (const NUR_Inst* inst : instsOf(last->mainFunction)) {
-            code_.insert(code_.end(), inst->machineCode,
-                         inst->machineCode + inst->machineCodeCount);
-        }
-    }
+TEST(RepresentationPage, ShowsWhatTheLibraryPrints) {
+    const std::vector<std::string> listings = readListings();
+    ASSERT_EQ(listings.size(), 3u);
+    EXPECT_EQ(compilesRight(listings[0], {.options = "-IL:on"}), "");
 
-    std::string printCode() const {
-        TZC_MC_CODEC codec;
-        tzcMC_BeginCodec(&codec, &chip_.caps, 0, 1);
-        std::string text;
-        for (uint32_t pc = 0; pc < code_.size(); ++pc) {
-            hepTestCaptureConsole();
-            tzcMC_DumpInst(&codec, &code_[pc], pc, forms_.back()->dumper);
-            text += hepTestTakeConsole();
-        }
-        tzcMC_EndCodec(&codec);
-        return text;
-    }
-
-    TZC_HW_CONFIG chip_ = useChip();
-    std::vector<ShaderPtr> forms_;
-    std::string machineListing_;
-    std::vector<TZC_MC_INST> code_;
-};
-
-TEST_F(RepresentationPage, AllFormsComputeTheSame) {
-    constexpr uint32_t kAddress = 0x1000;
-    std::minstd_rand random(1);
-    const auto value = [&] { return static_cast<float>(random() % 33) / 8 - 2; };
-    uint32_t darkCount = 0;
-    for (int round = 0; round < 50; ++round) {
-        const float n[] = {value(), value(), value()}, l[] = {value(), value(), value()};
-        const float tint[] = {value(), value(), value(), value()};
-        const float light = n[0] * l[0] + n[1] * l[1] + n[2] * l[2];
-        darkCount += light < 0.25f;
-        const float strength = std::max(light, 0.25f);
-
-        EvalInput input;
-        input.values["normal"] = evalFloats({n[0], n[1], n[2]});
-        input.memory["surface"] =
-            evalFloats({tint[0], tint[1], tint[2], tint[3], l[0], l[1], l[2], 0});
-        for (const ShaderPtr& form : forms_) {
-            const EvalResult result = evaluate(form.get(), input);
-            ASSERT_EQ(result.error, "");
-            for (uint32_t i = 0; i < 4; ++i) {
-                EXPECT_EQ(result.outputs.at("color")[i].asFloat(), tint[i] * strength);
-            }
-        }
-
-        McMachine machine(chip_.caps);
-        machine.temps[0] = mcFloats(n[0], n[1], n[2]);
-        machine.uniforms[0] = {kAddress};
-        machine.memory[kAddress] = input.memory["surface"];
-        ASSERT_EQ(mcRun(machine, code_, static_cast<uint32_t>(code_.size()) - 1).error, "");
-        for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(machine.temp(1, i), tint[i] * strength);
-    }
-    EXPECT_GT(darkCount, 5u);
-    EXPECT_LT(darkCount, 45u);
-}
-
-TEST_F(RepresentationPage, ShowsTheGeneratedCode) {
-    EXPECT_EQ(printCode(), machineListing_);
+    const ShaderPtr shader = readShader(listings[0]);
+    Compiler compiler(shader.get(), useChip(), 0, "-IL:on");
+    const auto expectListing = [&](size_t number, const std::string& printed) {
+        EXPECT_TRUE(listings[number] == printed) << "listing " << number << " should be:\n```\n"
+                                                 << printed << "```\n";
+    };
+    ASSERT_EQ(compiler.compileTo(NUR_LEVEL_LOW), "");
+    expectListing(1, functionsOfDump(shader.get()));
+    ASSERT_EQ(compiler.compileToCode(), "");
+    expectListing(2, machineCodeOf(shader.get(), compiler.chip));
 }
 
 // ---------------------------------------------------------------- the example

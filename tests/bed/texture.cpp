@@ -103,17 +103,17 @@ std::array<uint32_t, 4> queryTextureLevel(const Texture& texture, const TextureR
     return {std::bit_cast<uint32_t>(static_cast<float>(whole)), std::bit_cast<uint32_t>(level)};
 }
 
-ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address) {
-    constexpr uint32_t kWidth = 4;
+ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize size) {
     constexpr uint32_t kFourFloats = 0x10DE << 16 | 0x10B5;  // type and order, as OpenCL counts
     const uint32_t flags = builtinType(imageTypeId).flags;
     const bool isLine = flags & (NUR_BUILTIN_IMAGE_1D | NUR_BUILTIN_IMAGE_BUFFER);
     const bool isArray = flags & NUR_BUILTIN_IMAGE_ARRAY;
     const bool hasSlices = flags & (NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE) || isArray;
-    const uint32_t height = isLine ? 1 : 4;
-    const uint32_t rowBytes = kWidth * kImageTexelBytes;
-    return {address,     rowBytes, kWidth | height << 16, 0, height * rowBytes, hasSlices ? 4u : 1u,
-            kFourFloats, 0};
+    const uint32_t height = isLine ? 1 : size.height;
+    const uint32_t rowBytes = size.width * kImageTexelBytes;
+    return {
+        address,     rowBytes, size.width | height << 16, 0, height * rowBytes, hasSlices ? 4u : 1u,
+        kFourFloats, 0};
 }
 
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,

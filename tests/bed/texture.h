@@ -59,8 +59,11 @@ struct ImageDescriptor {
     uint32_t sliceBytes, depth, orderAndType, unused2;
 };
 inline constexpr uint32_t kImageTexelBytes = 16;
-// Four texels in each direction that the type has.
-ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address);
+struct ImageSize {
+    uint32_t width = 4, height = 4;
+};
+// It has the directions that the type has, and of slices four.
+ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize size = {});
 inline uint32_t imageBytes(const ImageDescriptor& image) {
     return image.sliceBytes * image.depth;
 }

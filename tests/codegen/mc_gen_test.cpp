@@ -34,6 +34,10 @@ TEST_F(McGen, TranslatesInstructions) {
         {"MOVA temp(9).x{a0.<0}, r1", "movaf.f32 a0.x, r1.x"},
         // arithmetic, which differs for integers
         {"ADD int r1.rte, int r2, int -5", "add.rtne.s32 r1.x, r2.x, 1048571"},
+        {"ADD int r1, int r2, int 524287", "add.s32 r1.x, r2.x, 524287"},
+        {"ADD int r1, int r2, int 524288", "error 1"},
+        {"ADD int r1, int r2, int -524288", "add.s32 r1.x, r2.x, 524288"},
+        {"ADD int r1, int r2, int -524289", "error 1"},
         {"SUB r1.sat, r2, 0.5", "add.sat r1.x, r2.x, -0.500000"},
         {"SUB uint r1, uint r2, 5u", "add.u32 r1.x, r2.x, 1048571"},
         {"SUB r1, r2, r3.neg", "add r1.x, r2.x, r3.x"},
@@ -92,6 +96,15 @@ TEST_F(McGen, TranslatesInstructions) {
     readMain("TEXLD_G vec2 r1, tex, vec2 r2, vec2 r3, vec2 r4");
     lastInst(shader_->mainFunction)->opcode = NUR_OP_LODQ;
     EXPECT_EQ(translateLast(), "lodqg r1.xy, s2, r2.xy, r3.xy, r4.xy");
+}
+
+TEST_F(McGen, ConversionsSayWhichSideIsPacked) {
+    const auto bitsOf = [&](const char* inst) {
+        EXPECT_THAT(translate(inst), HasSubstr("conv"));
+        return lastInst(shader_->mainFunction)->machineCode->word[1] & 0x180;
+    };
+    EXPECT_EQ(bitsOf("CONV short_P2 r1, vec2 r2, 0u"), 0x80u);
+    EXPECT_EQ(bitsOf("CONV vec2 r1, short_P2 r2, 3u"), 0x100u);
 }
 
 TEST_F(McGen, LeavesOutMovesThatMoveNothing) {

@@ -32,6 +32,8 @@ TEST(Patterns, Conversions) {
     }
     EXPECT_RIGHT(judge, conversions("vec4", "hvec4", ""));
     EXPECT_RIGHT(judge, conversions("hvec4", "vec4", ""));
+    EXPECT_RIGHT(judge, inKernel({{"CONVERT t.sat, s.neg", "vec4 t; hvec4 s"},
+                                  {"CONVERT t.sat, s.neg", "hvec4 t; vec4 s"}}));
 
     EXPECT_RIGHT(judge,
                  conversions("char_P4 ushort_P4 ivec4 cvec4 vec4", "uchar_P4 short_P4", ".sat"));

@@ -232,16 +232,17 @@ class PatternJudge {
     }
 
     // A variable that is written becomes another one of its type, wherever the example names it.
-    void joinVariables(const std::vector<NUR_Operand*>& operands) {
+    bool joinVariables(const std::vector<NUR_Operand*>& operands) {
         const NUR_Operand *from = anyOf(operands), *to = anyOf(operands);
         NUR_Symbol *old = from->symbol, *other = to->symbol;
         const NUR_Symbol* first = NUR_Operand_GetUnderlyingSymbol(from);
         const NUR_Symbol* second = NUR_Operand_GetUnderlyingSymbol(to);
-        if (!from->isDest || !first || !second || other->kind != NUR_SYM_VIRREG) return;
-        if (first->typeId != second->typeId || old->regOffset != other->regOffset) return;
+        if (!from->isDest || !first || !second || other->kind != NUR_SYM_VIRREG) return false;
+        if (first->typeId != second->typeId || old->regOffset != other->regOffset) return false;
         for (NUR_Operand* operand : operands) {
             if (operand->symbol == old) operand->symbol = other;
         }
+        return old != other;
     }
 
     // In one source, or in all that are like it.
@@ -303,7 +304,12 @@ class PatternJudge {
         if (below(2)) changeChannels(anyOf(insts));
         if (below(4) == 0) modify(anyOf(insts), values);
         for (uint32_t count = below(4); count--;) permute(operands);
-        for (uint32_t count = below(2) * 8; count--;) joinVariables(operands);
+        for (uint32_t count = below(2) * 8; count--;) {
+            // A second time could divide a number by itself, where a remainder may be 0 or all.
+            if (joinVariables(operands) && (values == Values::Real || values == Values::Positive)) {
+                break;
+            }
+        }
     }
 
     // ---- values

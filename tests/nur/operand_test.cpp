@@ -96,6 +96,9 @@ TEST_F(OperandTest, IdenticalValues) {
     setSymbol(b, v);
     a->swizzle = b->swizzle = NUR_SWIZZLE_XYZW;
     EXPECT_TRUE(NUR_Operand_Identical(a, b, &shader_));
+    b->subIndex = 1;
+    EXPECT_FALSE(NUR_Operand_Identical(a, b, &shader_));  // two columns
+    b->subIndex = 0;
     a->modifier = b->modifier = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
     a->modifierOrder = NUR_MODORDER_ABS_FIRST;
     b->modifierOrder = NUR_MODORDER_NEG_FIRST;

@@ -256,14 +256,15 @@ void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NU
     if (index == NUR_NONE) return;
     if (outIndex) *outIndex = index;
     TZC_DU_USAGE* usage = usageAt(du, index);
-    const auto removed = std::ranges::remove_if(defIndexesOf(usage), [&](uint32_t defIndex) {
+    const auto defs = defIndexesOf(usage);
+    const auto removed = std::remove_if(defs.begin(), defs.end(), [&](uint32_t defIndex) {
         const TZC_DU_DEF* def = defAt(du, defIndex);
         const bool isNamed = (defInst == ANY_DEF_INST || def->inst == defInst) &&
                              def->reg - first < count && nurEnableHas(channelMask, def->channel);
         if (isNamed) unlinkUsage(du, defIndex, index);
         return isNamed;
     });
-    usage->defs.count -= static_cast<uint32_t>(removed.size());
+    usage->defs.count -= static_cast<uint32_t>(defs.end() - removed);
     if (!tzcSRARR_GetElementCount(&usage->defs)) deleteUsage(du, index);
 }
 

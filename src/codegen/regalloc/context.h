@@ -202,6 +202,7 @@ struct TZC_RA_CONTEXT {
     uint32_t nextSpillOffset = 0;
     uint32_t budget = NUR_NONE;
     bool haveBubblesGrown = false;
+    bool setsOutputsAside = false;  // they have registers of their own from the start
     TZC_RA_HW_USAGE usage[TZC_RA_CLASS_COUNT] = {};
     uint32_t memoryHolders[NUR_HWREG_FIRST_SPECIAL] = {};  // values on their way from or to memory
     tzc::Vector<TZC_RA_LR*> sorted{mm};                    // by start

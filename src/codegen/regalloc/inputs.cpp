@@ -287,6 +287,32 @@ uint32_t setAside(TZC_RA_CONTEXT* ctx, uint32_t* next, uint32_t count) {
     return std::exchange(*next, *next + count);
 }
 
+void setOutputsAside(TZC_RA_CONTEXT* ctx, uint32_t* next) {
+    for (const uint32_t id : idsOf(ctx->shader->outputs)) {
+        const NUR_Symbol* output = symbolAt(ctx->shader, id);
+        const uint32_t first = firstRegOf(output);
+        const uint32_t count =
+            first == NUR_NONE ? 0 : NUR_Symbol_GetVirRegCount(ctx->shader, output);
+        uint32_t place = NUR_NONE;
+        for (uint32_t reg = first; reg < first + count; ++reg) {
+            for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
+                TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
+                constexpr uint32_t kWanted = TZC_LR_OUTPUT | TZC_LR_DEFINED;
+                if (!lr || (lr->flags & (kWanted | TZC_LR_BOUND)) != kWanted) continue;
+                // The members of an array of structs are outputs each, and one range together.
+                const bool isInside =
+                    lr->firstReg >= first && lr->firstReg + lr->regCount <= first + count;
+                if (!isInside) {
+                    bind(ctx, lr, {setAside(ctx, next, lr->regCount)});
+                    continue;
+                }
+                if (place == NUR_NONE) place = setAside(ctx, next, count);
+                bind(ctx, lr, {place + lr->firstReg - first});
+            }
+        }
+    }
+}
+
 void writeOutputColors(TZC_RA_CONTEXT* ctx, NUR_Symbol* output) {
     const TZC_RA_COLOR fixed = fixedOutputColor(ctx->shader, output);
     const uint32_t first = firstRegOf(output);
@@ -387,6 +413,7 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     if (samplePos && tzcRA_GetInputLR(ctx, samplePos) && !ctx->has(TZC_HW_SPECIAL_REG_SWIZZLE)) {
         ctx->samplePosReg = setAside(ctx, &next, shader->dual16Mode ? 2 : 1);
     }
+    if (ctx->setsOutputsAside) setOutputsAside(ctx, &next);
     usage.highestReg = std::max(next, 1u) - 1;
     if (next <= tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve)) return TZC_OK;
     // One thread's inputs take half the room.

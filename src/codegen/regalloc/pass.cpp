@@ -119,7 +119,11 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
             ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
         } else if (!shrinkWorkGroup(ctx)) {
             if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
-            if (err == TZC_ERR_NO_REGISTER) return err;
+            if (err == TZC_ERR_NO_REGISTER) {
+                // Outputs cannot give way to each other where they meet in a callee.
+                if (!ctx->isSpilling || std::exchange(ctx->setsOutputsAside, true)) return err;
+                continue;
+            }
             if (traces(ctx, TZC_RA_TRACE_COLORS)) {
                 say(ctx->dumper,
                     "\n!!!%d registers is not enough!!! restart the coloring with spills.\n",

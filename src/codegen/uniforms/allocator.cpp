@@ -142,10 +142,10 @@ static bool _tzcUA_ReuseConstantRegister(const UniformAllocation* run, const NUR
         const NUR_Symbol* other = uniformAt(shader, position);
         if (!other || !isPlaced(other->uniform)) continue;
         const auto words = constantWordsOf(shader, other);
-        const auto found = std::ranges::search(words, wanted);
-        if (found.empty()) continue;
-        const uint32_t channel = nurSwizzleChannel(
-            other->uniform->swizzle, static_cast<uint32_t>(found.begin() - words.begin()));
+        const auto found = std::search(words.begin(), words.end(), wanted.begin(), wanted.end());
+        if (found == words.end()) continue;
+        const uint32_t channel = nurSwizzleChannel(other->uniform->swizzle,
+                                                   static_cast<uint32_t>(found - words.begin()));
         if (channel != NUR_CHANNEL_X && startsAtX(symbol)) continue;
         const uint32_t mask = ((1u << wanted.size()) - 1) << channel;
         setPlace(

@@ -169,7 +169,7 @@ void _tzcCGC_MarkBlockEnds(const NUR_Shader* shader) {
 void _tzcCGC_MarkMemoryInsts(const NUR_Shader* shader) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         const uint32_t opcode = inst->opcode;
-        inst->isUnaligned |= isMemoryLoad(opcode) || isMemoryStore(opcode) || isImageAccess(opcode);
+        inst->isUnaligned |= isPlainLoad(opcode) || isPlainStore(opcode) || isImageAccess(opcode);
     }
 }
 

@@ -111,7 +111,7 @@ uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
     const uint32_t opcode = inst->opcode;
     if (nurOpcodeIsTextureSample(opcode)) return inst->resOpType < 32 ? inst->resOpType : 0;
     if (isImageAccess(opcode)) return NUR_RESOP_IMAGE_ACCESS;
-    const bool reachesImage = !hasImageInsts && (isMemoryLoad(opcode) || isMemoryStore(opcode));
+    const bool reachesImage = !hasImageInsts && (isPlainLoad(opcode) || isPlainStore(opcode));
     return reachesImage ? NUR_RESOP_LOAD_STORE : NUR_RESOP_UNKNOWN;
 }
 

@@ -58,7 +58,7 @@ TZC_ERR guard(NUR_Inst* inst) {
     TZC_TRY(before.finish());
 
     Emitter after = Emitter::after(inst);
-    if (isMemoryStore(inst->opcode)) {
+    if (isPlainStore(inst->opcode)) {
         after.place(outside);
     } else {
         NUR_Label* done = after.newLabel();

@@ -60,7 +60,7 @@ bool hasAllBits(const NUR_Symbol* variable) {
 
 // Addresses, offsets, images, and what is stored.
 bool isWideInAccess(uint32_t opcode, uint32_t index) {
-    if (takesAddress(opcode)) return index < 2 || isMemoryStore(opcode);
+    if (takesAddress(opcode)) return index < 2 || isPlainStore(opcode);
     if (!takesImage(opcode) && !loadsAttribute(opcode)) return false;
     const bool hasTwoImages = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
                               opcode == NUR_OP_IMG_ADDR_3D;
@@ -201,7 +201,7 @@ TZC_ERR PrecisionRaiser::textureSourceNeedsHighp(NUR_Inst* inst, uint32_t index,
 
 bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
     const uint32_t opcode = inst->opcode;
-    if (isMemoryStore(opcode) || storesImage(opcode) || opcode == NUR_OP_VX_IMG_STORE ||
+    if (isPlainStore(opcode) || storesImage(opcode) || opcode == NUR_OP_VX_IMG_STORE ||
         opcode == NUR_OP_MOVA || isRaisedByOption(opcode)) {
         return true;
     }

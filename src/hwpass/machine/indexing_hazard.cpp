@@ -31,7 +31,7 @@ constexpr int32_t kBucketCount = 509;
 
 bool writesSlowly(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    return isMemoryLoad(opcode) || isAtomic(opcode) || nurOpcodeIsTextureSample(opcode);
+    return isPlainLoad(opcode) || isAtomic(opcode) || nurOpcodeIsTextureSample(opcode);
 }
 
 bool indexesRegisters(const NUR_Inst* inst) {

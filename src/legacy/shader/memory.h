@@ -62,7 +62,8 @@ ztSTATUS resizeArray(T*& array, uint32_t& size, uint32_t count, uint64_t newSize
     if (newSize) TZC_TRY(ztoOS_Allocate(nullptr, newSize * sizeof(T), &memory));
     T* resized = static_cast<T*>(memory);
     std::copy_n(array, count, resized);
-    if (newSize > count) std::memset(resized + count, 0, (newSize - count) * sizeof(T));
+    if (newSize > count)
+        std::memset(static_cast<void*>(resized + count), 0, (newSize - count) * sizeof(T));
     release(array);
     array = resized;
     size = static_cast<uint32_t>(newSize);
@@ -96,6 +97,17 @@ class Scratch {
         TZC_TRY(grow(1));
         data_[size_ - 1] = element;
         return ztSTATUS_OK;
+    }
+    T pop() {
+        const T last = data_[size_ - 1];
+        truncate(size_ - 1);
+        return last;
+    }
+    // Keeps the memory.
+    void truncate(uint32_t size) {
+        if (size >= size_) return;
+        std::memset(static_cast<void*>(data_ + size), 0, (size_ - size) * sizeof(T));
+        size_ = size;
     }
     void clear() {
         release(data_);

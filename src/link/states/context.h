@@ -122,7 +122,8 @@ void setLastInstruction(StateContext& context, const StageRecord& record, const 
 uint32_t constantWindowOf(const StateContext& context, const StageRecord& record, const Unit& unit);
 void programConstants(StateContext& context, const StageRecord& record, const Unit& unit);
 // The memory of spilled registers and of spilled constants, unless the driver provides it.
-void programSpills(StateContext& context, const StageRecord& record, const Unit& unit);
+void programTempSpill(StateContext& context, const StageRecord& record, const Unit& unit);
+void programImmSpill(StateContext& context, const StageRecord& record, const Unit& unit);
 void programSharedMemory(StateContext& context, const StageRecord& record, const Unit& unit);
 
 }  // namespace tzc
@@ -138,6 +139,15 @@ inline void tzcHSP_ProgramVsConstants(const tzc::StageRecord& record, tzc::State
 }
 inline void tzcHSP_ProgramPsConstants(const tzc::StageRecord& record, tzc::StateContext& context) {
     tzc::programConstants(context, record, tzc::kFragmentUnit);
+}
+inline void tzcHSP_ProgramVsTempSpill(const tzc::StageRecord& record, tzc::StateContext& context) {
+    tzc::programTempSpill(context, record, tzc::kVertexUnit);
+}
+inline void tzcHSP_ProgramPsTempSpill(const tzc::StageRecord& record, tzc::StateContext& context) {
+    tzc::programTempSpill(context, record, tzc::kFragmentUnit);
+}
+inline void tzcHSP_ProgramPsImmSpill(const tzc::StageRecord& record, tzc::StateContext& context) {
+    tzc::programImmSpill(context, record, tzc::kFragmentUnit);
 }
 
 // The channels up to the last that is used.

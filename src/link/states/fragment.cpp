@@ -274,5 +274,6 @@ void tzcHSP_ProgramPsStates(const StageRecord& record, StateContext& context) {
     setSamplerBase(context, record, kFragmentUnit);
     tzcHSP_ProgramPsConstants(record, context);
     tzcHSP_ProgramPsInstructions(record, context);
-    programSpills(context, record, kFragmentUnit);
+    tzcHSP_ProgramPsTempSpill(record, context);
+    tzcHSP_ProgramPsImmSpill(record, context);
 }

@@ -103,13 +103,21 @@ void programAddress(StateContext& context, const StageRecord& record, const Unit
     }
 }
 
-void programTempSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
-    const Block block = blockOf(*record.sep, TZC_PRIV_MEM_TEMP_REG_SPILL);
-    if (!block.size) return;
-    const uint32_t address = allocate(context, {kDataMemory, kTempSpillName, block.size, 64},
-                                      &context.hints->tempSpillNode[unit.memorySlot]);
+void tzcHSP_ProgramTempSpillAddress(StateContext& context, const StageRecord& record,
+                                    const Unit& unit, const Block& block, uint32_t address) {
     programAddress(context, record, unit, block, address,
                    TZC_HW_PATCH_TEMP_SPILL + +unit.memorySlot);
+}
+
+void tzcHSP_ProgramImmSpillAddress(StateContext& context, const StageRecord& record,
+                                   const Unit& unit, const Block& block, uint32_t address) {
+    programAddress(context, record, unit, block, address,
+                   TZC_HW_PATCH_CONST_SPILL + +unit.memorySlot);
+}
+
+uint32_t tzcHSP_AllocTempSpillMemory(StateContext& context, const Unit& unit, const Block& block) {
+    return allocate(context, {kDataMemory, kTempSpillName, block.size, 64},
+                    &context.hints->tempSpillNode[unit.memorySlot]);
 }
 
 // False when the literal does not lie inside the image.
@@ -127,14 +135,13 @@ bool storeLiteral(const TZC_CONST_VAL_MAPPING& literal, std::span<uint8_t> image
     return true;
 }
 
-void programConstSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
-    const Block block = blockOf(*record.sep, TZC_PRIV_MEM_CONST_SPILL);
-    if (!block.size || !block.entry->countOfConstValPointers ||
-        block.entry->countOfSubArrayPointers) {
-        return;
-    }
+// Filled with the block's literals.
+uint32_t tzcHSP_AllocImmSpillMemory(StateContext& context, const Unit& unit, const Block& block) {
     uint8_t* image = allocateOwned<uint8_t>(block.size);
-    if (!image) return context.fail(TZC_ERR_OUT_OF_MEMORY);
+    if (!image) {
+        context.fail(TZC_ERR_OUT_OF_MEMORY);
+        return 0;
+    }
     for (const TZC_CONST_VAL_MAPPING* literal :
          std::span(block.entry->constValPointers, block.entry->countOfConstValPointers)) {
         if (!storeLiteral(*literal, {image, block.size})) context.fail(TZC_ERR_INVALID_DATA);
@@ -143,8 +150,7 @@ void programConstSpill(StateContext& context, const StageRecord& record, const U
         allocate(context, {kDataMemory, kConstSpillName, block.size, 256, image},
                  &context.hints->immSpillNode[unit.memorySlot]);
     releaseOwned(image);
-    programAddress(context, record, unit, block, address,
-                   TZC_HW_PATCH_CONST_SPILL + +unit.memorySlot);
+    return address;
 }
 
 // The drivers of the other clients provide blocks and shared memory themselves.
@@ -197,12 +203,21 @@ void tzc::programConstants(StateContext& context, const StageRecord& record, con
     tzcHSP_ProgramConstValues(record, window, context);
 }
 
-void tzc::programSpills(StateContext& context, const StageRecord& record, const Unit& unit) {
+void tzc::programTempSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
     const Sep& sep = *record.sep;
-    if (hintOf(sep, TZC_HINT_gprSpilled) && !spansChips(sep))
-        programTempSpill(context, record, unit);
-    if (hintOf(sep, TZC_HINT_crSpilled) && leavesMemoryToUs(sep))
-        programConstSpill(context, record, unit);
+    const Block block = blockOf(sep, TZC_PRIV_MEM_TEMP_REG_SPILL);
+    if (!hintOf(sep, TZC_HINT_gprSpilled) || spansChips(sep) || !block.size) return;
+    const uint32_t address = tzcHSP_AllocTempSpillMemory(context, unit, block);
+    tzcHSP_ProgramTempSpillAddress(context, record, unit, block, address);
+}
+
+void tzc::programImmSpill(StateContext& context, const StageRecord& record, const Unit& unit) {
+    const Sep& sep = *record.sep;
+    const Block block = blockOf(sep, TZC_PRIV_MEM_CONST_SPILL);
+    if (!hintOf(sep, TZC_HINT_crSpilled) || !leavesMemoryToUs(sep) || !block.size) return;
+    if (!block.entry->countOfConstValPointers || block.entry->countOfSubArrayPointers) return;
+    const uint32_t address = tzcHSP_AllocImmSpillMemory(context, unit, block);
+    tzcHSP_ProgramImmSpillAddress(context, record, unit, block, address);
 }
 
 void tzc::programSharedMemory(StateContext& context, const StageRecord& record, const Unit& unit) {

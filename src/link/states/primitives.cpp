@@ -60,7 +60,8 @@ void programResources(StateContext& context, const StageRecord& record, const Pr
     setCodeAddress(context, unit, address);
     context.set(STATE_CODE_SOURCE, kFromMemory);
     setLastInstruction(context, record, unit, unit.lastInst);
-    programSpills(context, record, unit);
+    programTempSpill(context, record, unit);
+    programImmSpill(context, record, unit);
 }
 
 void tzcHSP_ProgramTessellatorState(const Sep& sep, StateContext& context) {

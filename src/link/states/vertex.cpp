@@ -186,7 +186,8 @@ void tzc::programVertexStage(StateContext& context, const StageRecord& record) {
     setSamplerBase(context, record, kVertexUnit);
     tzcHSP_ProgramVsConstants(record, context);
     tzcHSP_ProgramVsInstructions(record, context);
-    programSpills(context, record, kVertexUnit);
+    tzcHSP_ProgramVsTempSpill(record, context);
+    programImmSpill(context, record, kVertexUnit);
 }
 
 void tzc::programComputeStage(StateContext& context, const StageRecord& record) {
@@ -197,6 +198,7 @@ void tzc::programComputeStage(StateContext& context, const StageRecord& record) 
     const bool isOnFragmentUnit = context.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);
     (isOnFragmentUnit ? programOnFragmentUnit : programOnVertexUnit)(context, record, inputCount);
     const Unit& unit = isOnFragmentUnit ? kFragmentUnit : kVertexUnit;
-    programSpills(context, record, unit);
+    programTempSpill(context, record, unit);
+    programImmSpill(context, record, unit);
     programSharedMemory(context, record, unit);
 }

@@ -122,6 +122,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     }
     TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
     TZC_TRY(dropFlattenedSymbols(shader));
+    TZC_TRY(confineInterfaceIndices(shader));
     if (const auto* layout = worker->compileParam->resourceLayout)
         markBlocksOfLayout(shader, *layout);
 

@@ -51,6 +51,22 @@ inline bool isArrayOrStruct(const NUR_Type* type) {
     return type && (type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_STRUCT);
 }
 
+// The registers that an operand skips, whatever its index register says.
+inline uint32_t fixedOffsetOf(const NUR_Operand* operand) {
+    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+}
+
+// The number of registers that an ATTR_LD or ATTR_ST adds to this operand; null for all others.
+inline NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* operand) {
+    NUR_Operand* offset = nullptr;
+    if (inst->opcode == NUR_OP_ATTR_LD && operand == inst->src[0]) offset = inst->src[2];
+    if (inst->opcode == NUR_OP_ATTR_ST && operand == inst->dest &&
+        inst->src[2]->kind != NUR_OPND_UNDEF) {
+        offset = inst->src[1];
+    }
+    return offset && offset->kind != NUR_OPND_UNDEF ? offset : nullptr;
+}
+
 // ---- flatten.cpp
 
 // Leaves for a member of any type.
@@ -72,5 +88,10 @@ TZC_ERR _tzcHLEXPAND_RewriteInstOperands(NUR_Inst* inst);
 
 // Afterwards the instruction, or those in its place, work on one register each.
 TZC_ERR splitByRegisters(NUR_Inst* inst);
+
+// ---- interface_index.cpp
+
+// Afterwards every index into an input or output stays within one leaf.
+TZC_ERR confineInterfaceIndices(NUR_Shader* shader);
 
 }  // namespace tzc

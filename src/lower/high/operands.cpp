@@ -10,11 +10,6 @@
 namespace tzc {
 namespace {
 
-// The registers that an operand skips, whatever its index register says.
-uint32_t fixedOffsetOf(const NUR_Operand* operand) {
-    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
-}
-
 // An operand with an index register has room for three.
 TZC_ERR setFixedOffset(NUR_Operand* operand, uint32_t offset) {
     if (operand->indexMode && !operand->isImmediateIndex) {
@@ -34,17 +29,6 @@ TZC_ERR findReg(NUR_Shader* shader, uint32_t number, NUR_Symbol** outReg) {
 }
 
 // ---- variables
-
-// The number of registers that an ATTR_LD or ATTR_ST adds to this operand; null for all others.
-NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* operand) {
-    NUR_Operand* offset = nullptr;
-    if (inst->opcode == NUR_OP_ATTR_LD && operand == inst->src[0]) offset = inst->src[2];
-    if (inst->opcode == NUR_OP_ATTR_ST && operand == inst->dest &&
-        inst->src[2]->kind != NUR_OPND_UNDEF) {
-        offset = inst->src[1];
-    }
-    return offset && offset->kind != NUR_OPND_UNDEF ? offset : nullptr;
-}
 
 // An index register may lead from any leaf to any later one, so each reaches to the end of the
 // whole variable for those who ask what an access may touch.

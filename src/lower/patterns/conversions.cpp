@@ -109,6 +109,19 @@ void _tzcPat_SetTypeFromPrevSrc0(PatternContext*, NUR_Inst* inst, NUR_Operand* o
     operand->typeId = vectorType(componentOf(inst->prev->src[0]), typeInfo(operand).channels);
 }
 
+// ---- modifiers of halves that are converted by their bits: they go to the side of the float
+
+bool hasModifier(PatternContext*, NUR_Inst* inst) {
+    return inst->dest->modifier || inst->src[0]->modifier;
+}
+void takeSaturation(PatternContext* context, NUR_Inst*, NUR_Operand* dest) {
+    dest->modifier = context->matched->dest->modifier;
+}
+void takeSourceModifiers(PatternContext* context, NUR_Inst*, NUR_Operand* source) {
+    source->modifier = context->matched->src[0]->modifier;
+    source->modifierOrder = context->matched->src[0]->modifierOrder;
+}
+
 // ---- clamps
 
 // A float bound of 32-bit integers is one too large, but their conversion saturates by itself.
@@ -423,6 +436,14 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_RSHIFT, o1(setSrc1<16, _tzcPat_SetTypeInt>), t1)}},
     {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_HasHwFeature4)},
      {}, TZC_PATTERN_KEEP},
+    {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_IsHalfToFloatConvert, hasModifier)},
+     {emit(NUR_OP_CONVERT, t1(typeAsFloats), o2(_tzcPat_ClearModAndRound)),
+      emit(NUR_OP_MOV, o1, t1(takeSourceModifiers))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_IsFloatToHalfConvert, hasModifier)},
+     {emit(NUR_OP_MOV, t1(inTurn<typeAsFloats, takeSaturation>), o2),
+      emit(NUR_OP_CONVERT, o1(clearSaturation), t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
     // Halves by their bits. A zero exponent stays one, whatever the mantissa.
     {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_IsHalfToFloatConvert)},
      {emit(NUR_OP_AND_BITWISE, t1(_tzcPat_SetSrc1U0x7c00DestUshort), o2),

@@ -157,12 +157,13 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block) {
         return tzcCPF_AddToWorklist(flow, id);
     }
     tzcCPF_DumpBBFlow(flow, "before merge predecesors\n", id);
-    const auto lost = std::ranges::remove_if(flow.factsOf(state.in), [&](const Fact& fact) {
+    const auto facts = flow.factsOf(state.in);
+    const auto lost = std::remove_if(facts.begin(), facts.end(), [&](const Fact& fact) {
         const MaybeConstant now = flow.cpf.constants.get(fact.key);
         return !now || now->bits != fact.constant.bits ||
                (now->typeId == NUR_TYPE_HALF) != (fact.constant.typeId == NUR_TYPE_HALF);
     });
-    const auto lostCount = static_cast<uint32_t>(lost.size());
+    const auto lostCount = static_cast<uint32_t>(facts.end() - lost);
     state.in.count -= lostCount;
     tzcCPF_DumpBBFlow(flow, "merge bb\n", id);
     return lostCount ? tzcCPF_AddToWorklist(flow, id) : TZC_OK;

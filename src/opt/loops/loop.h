@@ -5,6 +5,7 @@
 // unrolling has them made anew. All lie in the pass's memory and go with it.
 #pragma once
 
+#include "analysis/dominators.h"
 #include "opt/common/hidden_regs.h"
 #include "opt/common/trace.h"
 #include "support/map.h"
@@ -123,6 +124,7 @@ struct TZC_LOOP_OPTS {
           trace(worker),
           hidden(mm),
           calleeWrites(mm),
+          dominance(mm),
           headOfPreHead(mm) {}
 
     TZC_PASS_WORKER* worker;
@@ -133,6 +135,7 @@ struct TZC_LOOP_OPTS {
     TZC_LOOP_INFO_MGR* mgr = nullptr;
     tzc::HiddenRegs hidden;
     TZC_LOOP_DEF_TABLE calleeWrites;  // of all functions that this one leads to
+    tzc::Dominance dominance;
     // A block that came after the dominators were found dominates what its head does.
     tzc::Map<const TZC_BASIC_BLOCK*, TZC_BASIC_BLOCK*> headOfPreHead;
     uint32_t instLimit = 0;
@@ -175,7 +178,7 @@ void tzcLOOP_FinalizeLoopInfo(TZC_LOOP_INFO* loop);
 // Null when the block is no head.
 TZC_LOOP_INFO* tzcLOOP_GetLoopOfHead(const TZC_LOOP_OPTS* opts, const TZC_BASIC_BLOCK* block);
 
-// ---- the analysis, in this order. It leaves the dominator tree for the steps further down.
+// ---- the analysis, in this order.
 
 TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts);
 TZC_ERR tzcLOOP_ComputeLoopBodies(TZC_LOOP_OPTS* opts);

@@ -2,7 +2,6 @@
 // bottom, and unrolls.
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
-#include "analysis/dominators.h"
 #include "opt/loops/loop.h"
 #include "opt/passes.h"
 #include "tzc/nur/api.h"
@@ -133,7 +132,6 @@ TZC_ERR tzcLOOP_InitializeOpts(TZC_LOOP_OPTS* opts, NUR_Function* function) {
 
 void tzcLOOP_FinalizeOpts(TZC_LOOP_OPTS* opts) {
     tzcLOOP_DestroyLoopInfoMgr(opts);
-    if (TZC_CFG* cfg = cfgOf(opts->function)) (void)tzcDOM_DestroyDomTree(cfg);
 }
 
 TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts) {

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "analysis/cfg.h"
-#include "analysis/dominators.h"
 #include "opt/loops/loop.h"
 #include "tzc/nur/shader.h"
 
@@ -44,8 +43,7 @@ uint32_t tzcLOOP_ClassifyEdge(const TZC_BASIC_BLOCK* from, const TZC_BASIC_BLOCK
 }
 
 bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, const TZC_BASIC_BLOCK* below) {
-    above = opts->headOfPreHead.get(above, above);
-    return above->domNode && below->domNode && tzcBV_TestBit(&below->dominators, above->node.id);
+    return opts->dominance.holds(opts->headOfPreHead.get(above, above), below);
 }
 
 template <class Record, class... Arguments>
@@ -178,10 +176,7 @@ TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
             TZC_BASIC_BLOCK* head = asBlock(edge->edge.neighbour);
             edge->classification = tzcLOOP_ClassifyEdge(end, head);
             if (edge->classification != kBack) continue;
-            if (!std::exchange(walk.hasBackEdge, true)) {
-                TZC_TRY(tzcDOM_DestroyDomTree(cfg));
-                TZC_TRY(tzcDOM_BuildDomTree(cfg));
-            }
+            if (!std::exchange(walk.hasBackEdge, true)) TZC_TRY(opts->dominance.find(cfg));
             // None of the transformations stands a cycle with two ways in.
             if (end->first && dominates(opts, head, end))
                 TZC_TRY(tzcLOOP_NewLoopInfo(opts->mgr, head, end));

@@ -238,7 +238,8 @@ static_assert(std::size(kRules) == 31 && std::ranges::is_sorted(kRules, {}, &Sim
 }  // namespace
 
 std::span<const SimplifyRule> TZC_SIMP_GetRules(uint32_t opcode) {
-    return std::ranges::equal_range(kRules, opcode, {}, &SimplifyRule::opcode);
+    return {std::ranges::lower_bound(kRules, opcode, {}, &SimplifyRule::opcode),
+            std::ranges::upper_bound(kRules, opcode, {}, &SimplifyRule::opcode)};
 }
 
 }  // namespace tzc

@@ -21,13 +21,23 @@ Likeness TZC_VEC_CompareRegSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& 
                                                                : Likeness::kUnlike;
 }
 
+// Of two sources. Most pairs end here, before anybody looks at the code between them.
+bool doWritersFitOneRegister(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    const NUR_Inst* a = vec.chains.onlyDefOf(pair.instA, pair.a);
+    if (!a || a->dest->swizzle == NUR_ENABLE_XYZW) return false;
+    const NUR_Inst* b = vec.chains.onlyDefOf(pair.instB, pair.b);
+    return b &&
+           channelCount(a->dest->swizzle) + channelCount(b->dest->swizzle) <= NUR_CHANNEL_COUNT;
+}
+
 Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     const NUR_Operand* a = pair.a;
     const NUR_Operand* b = pair.b;
     if (a->symbol == b->symbol || pair.isArrayIndex()) return TZC_VEC_CompareRegSymbols(vec, pair);
     const bool canShare = isRegister(a) && regOf(a) != regOf(b) &&
                           tzcVEC_AreIoSymbolsCompatible(vec.shader, a->symbol, b->symbol) &&
-                          isMovable(a) && isMovable(b);
+                          isMovable(a) && isMovable(b) &&
+                          (a->isDest || doWritersFitOneRegister(vec, pair));
     return canShare ? Likeness::kReconcilable : Likeness::kUnlike;
 }
 
@@ -36,9 +46,8 @@ TZC_ERR TZC_VEC_CheckSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair,
                              const Alignment& alignment) {
     if (pair.a->isDest) return TZC_VEC_RelocateDest(vec, pair.instA, pair.instB, alignment);
     NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
-    NUR_Inst* writerB = writerA ? vec.chains.onlyDefOf(pair.instB, pair.b) : nullptr;
-    if (!writerB || writerB == pair.instA || writerB == pair.instB ||
-        writerA->opcode == NUR_OP_STARR)
+    NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
+    if (writerB == pair.instA || writerB == pair.instB || writerA->opcode == NUR_OP_STARR)
         return TZC_OK;
     if (isPlainLoad(writerA->opcode) && isPlainLoad(writerB->opcode) &&
         !tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD))

@@ -120,6 +120,8 @@ template <class Io, class Entry>
 void describeMasks(Io& io, Entry& entry) {
     io.records(entry.resOpMasks, entry.entry.binding.arraySize,
                [](Io& io, uint32_t& mask) { io.words(mask); });
+    // The array size is their count, which must not outlast a failure to read them.
+    if (Io::kReads && !entry.resOpMasks) entry.entry.binding.arraySize = 0;
 }
 
 template <class Io>

@@ -2,6 +2,7 @@
 #include "profile/sep/generate.h"
 #include "profile/stage_layout.h"
 #include "tzc/nur/query.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -103,8 +104,7 @@ void fillGeometry(Hints& hints) {
                     {TZC_GS_INPUT_POINT, TZC_GS_INPUT_LINE, TZC_GS_INPUT_LINE_ADJ,
                      TZC_GS_INPUT_TRIANGLE, TZC_GS_INPUT_TRIANGLE_ADJ});
     hints.set(TZC_HINT_inputVtxCountPerPrim, verticesPerPrimitive(layout.inputPrimitive));
-    // The strips are numbered behind the five input primitives.
-    hints.translate(TZC_HINT_outputPrim, layout.outputPrimitive - 5,
+    hints.translate(TZC_HINT_outputPrim, layout.outputPrimitive - NUR_GEOMETRY_LINE_STRIP,
                     {TZC_GS_OUTPUT_LINE_STRIP, TZC_GS_OUTPUT_TRIANGLE_STRIP});
     hints.setFromFlag(TZC_HINT_gsFlag14, NUR_SHADERFLAG_ATTR_ACCESS_LOWERED);
 }

@@ -73,6 +73,17 @@ States playDelta(std::span<const uint32_t> words) {
     return states;
 }
 
+Drawn::Slots blendSlots(Drawn::Slots first, const Drawn::Slots& second) {
+    for (size_t slot = 0; slot < first.size(); ++slot) {
+        for (uint32_t channel = 0; channel < 4; ++channel) {
+            uint32_t& bits = first[slot][channel];
+            bits = std::bit_cast<uint32_t>(blendVertices(
+                std::bit_cast<float>(bits), std::bit_cast<float>(second[slot][channel])));
+        }
+    }
+    return first;
+}
+
 }  // namespace
 
 McChannels& tempOf(McMachine& thread, uint32_t reg) {
@@ -223,22 +234,26 @@ Hardware::Slots Hardware::outputsOf(Stage stage, const McMachine& thread) const 
 
 // ---------------------------------------------------------------- graphics
 
-Drawn Hardware::draw(const Draw& draw) {
+Drawn Hardware::runVertices(const Draw& draw) {
     Drawn drawn;
     for (uint32_t i = 0; i < draw.vertices.size(); ++i)
         drawn.vertices.push_back(runVertex(draw, i));
     if (runs(kControl)) tessellate(draw, drawn);
     if (runs(kGeometry)) runGeometry(draw, runs(kControl) ? kEvaluation : kVertex, drawn);
     if (states.contains(kFeedbackCount)) capture(drawn);
+    return drawn;
+}
 
+Drawn Hardware::draw(const Draw& draw) {
+    Drawn drawn = runVertices(draw);
     const size_t count = drawn.vertices.size();
     if (!count || !runs(kFragment)) return drawn;
     if (hints_.psizeOut2 || (isLegacyCode_ && hints_.psizeOut)) {
         drawn.pointSizeSlot = hints_.psizeSlot ? hints_.psizeSlot : drawn.vertices[0].size() - 1;
     }
     for (size_t i = 0; i < std::max<size_t>(count - 1, 1); ++i) {
-        drawn.fragments.push_back(
-            runFragment(draw, drawn.vertices[i], drawn.vertices[(i + 1) % count]));
+        const Slots &first = drawn.vertices[i], &second = drawn.vertices[(i + 1) % count];
+        drawn.fragments.push_back(runFragment(draw, first, blendSlots(first, second)));
     }
     return drawn;
 }
@@ -246,7 +261,7 @@ Drawn Hardware::draw(const Draw& draw) {
 Hardware::Slots Hardware::runVertex(const Draw& draw, uint32_t index) {
     McMachine machine = thread(kVertex);
     uint32_t count = field(kVertexInputs, 0, 6);
-    const uint32_t id = draw.firstVertex + index;
+    const uint32_t id = draw.vertexIds.empty() ? draw.firstVertex + index : draw.vertexIds[index];
     if (!has(TZC_HW_VERTEX_ID_INPUTS)) {
         machine.specials[{MC_SRC_HIGH_TEMP, 15}].fill(id);
         machine.specials[{MC_SRC_HIGH_TEMP, 0}].fill(id);
@@ -279,13 +294,11 @@ void Hardware::capture(Drawn& drawn) const {
     }
 }
 
-void Hardware::interpolate(const Draw& draw, const Slots& first, const Slots& second,
+void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& blended,
                            McMachine& thread) const {
     const auto valueAt = [&](uint32_t slot, uint32_t channel, bool isFlat) {
-        if (slot >= first.size()) throw McError{"a varying behind the last slot"};
-        if (isFlat) return first[slot][channel];
-        return std::bit_cast<uint32_t>(blendVertices(std::bit_cast<float>(first[slot][channel]),
-                                                     std::bit_cast<float>(second[slot][channel])));
+        if (slot >= flat.size()) throw McError{"a varying behind the last slot"};
+        return (isFlat ? flat : blended)[slot][channel];
     };
     for (uint32_t channel = 0; channel < 4; ++channel)
         thread.temps[0][channel] = valueAt(0, channel, false);
@@ -316,10 +329,10 @@ void Hardware::interpolate(const Draw& draw, const Slots& first, const Slots& se
     }
 }
 
-Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& first, const Slots& second) {
+Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const Slots& blended) {
     if (hints_.dual16Hint) throw McError{"dual-16 code runs only as a single stage"};
     McMachine machine = thread(kFragment);
-    interpolate(draw, first, second, machine);
+    interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));
 

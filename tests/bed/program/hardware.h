@@ -16,6 +16,7 @@ struct Draw {
     bool isFrontFacing = true;
     // The vertices that the tessellator makes.
     std::vector<McChannels> tessCoords;
+    std::vector<uint32_t> vertexIds;  // without them, they count up from `firstVertex`
 };
 
 // Between each vertex and the next lies a fragment, with these shares of the two, so that a wrong
@@ -65,6 +66,11 @@ class Hardware {
     uint32_t field(uint32_t address, uint32_t firstBit = 0, uint32_t bitCount = 32) const;
 
     Drawn draw(const Draw& draw);
+    // The two halves of a draw, for whoever places fragments of their own. The first blended slot
+    // is the fragment's coordinate.
+    Drawn runVertices(const Draw& draw);
+    Drawn::Fragment runFragment(const Draw& draw, const Drawn::Slots& flat,
+                                const Drawn::Slots& blended);
     void runGroup(const std::array<uint32_t, 3>& groupId);
 
     std::map<uint32_t, uint32_t> states;
@@ -93,9 +99,8 @@ class Hardware {
     void tessellate(const Draw& draw, Drawn& drawn);
     void runGeometry(const Draw& draw, Stage before, Drawn& drawn);
     void capture(Drawn& drawn) const;
-    void interpolate(const Draw& draw, const Slots& first, const Slots& second,
+    void interpolate(const Draw& draw, const Slots& flat, const Slots& blended,
                      McMachine& thread) const;
-    Drawn::Fragment runFragment(const Draw& draw, const Slots& first, const Slots& second);
 
     ztHW_CAPS caps_;
     ztHINTS hints_;

@@ -254,6 +254,7 @@ void LinkedProgram::link() {
         .systemContext = &context_,
         .compileFlags = setup_.flags | TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
         .glslCaps = ztGetGLSLCaps()};
+    request.driverOptionFlags = setup_.driverOptions;
     PipelineLayout layout;
     bool hasLayout = true;
     for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {

@@ -35,6 +35,8 @@ class LinkedProgram {
     std::string listing() const;
     // The chip with the program's states and no more; throws an McError.
     Hardware load() const;
+    // Gives it the uniforms, textures and memory.
+    void bind(Hardware& hardware, Resources& resources) const;
 
     ztSTATUS status = ztSTATUS_OK;
     std::string complaint;                   // of the checkers, or about the status
@@ -44,7 +46,6 @@ class LinkedProgram {
 
   private:
     void link();
-    void bind(Hardware& hardware, Resources& resources) const;
     void placeAttributes(Draw& draw, const EvalInput& input) const;
     std::string drawDifference(const EvalInput& input) const;
     std::string groupDifference(const EvalInput& input) const;

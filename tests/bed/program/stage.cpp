@@ -238,6 +238,7 @@ CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup
         .systemContext = &context,
         .compileFlags = setup.flags | TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
         .shader = shader};
+    request.driverOptionFlags = setup.driverOptions;
     const std::optional<DeclaredLayout> declared = layoutOf(shader);
     TZC_SHADER_RESOURCE_LAYOUT layout;
     if (declared) {

@@ -22,6 +22,7 @@ struct CompileSetup {
     EvalInput input = {};
     uint32_t runs = 3;  // each with the next seed
     Tolerance tolerance = kChipTolerance;
+    uint64_t driverOptions = 0;  // TZC_DRIVER_*
 };
 
 // By the evaluator, without scratch memory; a work group runs as a whole.

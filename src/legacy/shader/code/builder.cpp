@@ -97,7 +97,7 @@ ztSTATUS reserveCode(ztSHADER* shader, uint64_t count) {
     if (count <= shader->codeCount) return ztSTATUS_OK;
     // Long code grows in proportion, or building it would take quadratic time.
     const uint64_t steps = std::max<uint64_t>(
-        (count - shader->codeCount + kCodeStep - 1) / kCodeStep, shader->codeCount / kCodeStep / 2);
+        (count - shader->codeCount + kCodeStep - 1) / kCodeStep, shader->codeCount / kCodeStep);
     return resizeArray(shader->code, shader->codeCount, shader->codeCount,
                        shader->codeCount + steps * kCodeStep);
 }

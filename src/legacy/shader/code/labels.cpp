@@ -73,6 +73,9 @@ uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader) {
 ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     sl::closeInstruction(shader);
     const uint32_t count = shader->code ? shader->lastInstruction : 0;
+    // The spare slots of grown code stay in its block: a copy would touch as much fresh memory
+    // again.
+    if (count > shader->codeCount / 2 && count < shader->codeCount) shader->codeCount = count;
     TZC_TRY(sl::resizeArray(shader->code, shader->codeCount, std::min(count, shader->codeCount),
                             count));
     if (!count) return ztSTATUS_OK;

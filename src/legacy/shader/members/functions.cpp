@@ -51,7 +51,9 @@ bool isInARow(uint32_t enable) {
 
 }  // namespace
 
-ztSTATUS tzc::sl::newRoutine(uint32_t magic, std::string_view name, ztFUNCTION** out) {
+namespace tzc::sl {
+
+ztSTATUS newRoutine(uint32_t magic, std::string_view name, ztFUNCTION** out) {
     const size_t size = magic == ztFUNCTION_MAGIC ? sizeof(ztFUNCTION) : sizeof(ztKERNEL_FUNCTION);
     TZC_TRY(allocateBytes(size + name.size() + 1, out));
     ztFUNCTION* routine = *out;
@@ -60,6 +62,41 @@ ztSTATUS tzc::sl::newRoutine(uint32_t magic, std::string_view name, ztFUNCTION**
     routine->nameLength = static_cast<int32_t>(name.copy(routine->name, name.size()));
     return ztSTATUS_OK;
 }
+
+void copyPlainFields(ztFUNCTION* copy, const ztFUNCTION* original) {
+    for (uint32_t ztFUNCTION::*word :
+         {&ztFUNCTION::packedAwayArgumentCount, &ztFUNCTION::flags, &ztFUNCTION::kind,
+          &ztFUNCTION::firstTemp, &ztFUNCTION::lastTemp, &ztFUNCTION::tempCount,
+          &ztFUNCTION::codeStart, &ztFUNCTION::codeLength, &ztFUNCTION::recursive})
+        copy->*word = original->*word;
+    copy->debugEntry = original->debugEntry;
+}
+
+void copyPlainFields(ztKERNEL_FUNCTION* copy, const ztKERNEL_FUNCTION* original) {
+    copy->codeEnd = original->codeEnd;
+    copy->isCalledByKernel = original->isCalledByKernel;
+    copy->localMemorySize = original->localMemorySize;
+    copy->samplerArgumentCount = original->samplerArgumentCount;
+    copy->isMain = original->isMain;
+}
+
+ztSTATUS copyRoutine(ztSHADER* shader, ztFUNCTION* copy, const ztSHADER* from,
+                     const ztFUNCTION* original, uint32_t firstVariable) {
+    copyPlainFields(copy, original);
+    TZC_TRY(duplicate(original->arguments, original->argumentCount, &copy->arguments));
+    copy->argumentArraySize = copy->argumentCount = original->argumentCount;
+    TZC_TRY(allocate(original->localVariableCount, &copy->localVariables));
+    for (const ztVARIABLE* local : localVariablesOf(original)) {
+        ztVARIABLE*& slot = copy->localVariables[copy->localVariableCount++];
+        if (variablesOf(from).at(local->index) == local)
+            slot = shader->variables[firstVariable + local->index];
+        else
+            TZC_TRY(cloneRecord(local, &slot));
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::sl
 
 ztSTATUS ztSHADER_AddFunction(ztSHADER* shader, const char* name, ztFUNCTION** out) {
     TZC_TRY(sl::makeRoom(shader->functions, shader->functionArraySize, shader->functionCount));

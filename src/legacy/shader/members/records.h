@@ -59,6 +59,14 @@ ztSTATUS newUniform(std::string_view name, ztUNIFORM** out);
 // A function, or for the other magic a kernel.
 ztSTATUS newRoutine(uint32_t magic, std::string_view name, ztFUNCTION** out);
 
+// All that is no list, name or label; of a kernel what it has beyond its function.
+void copyPlainFields(ztFUNCTION* copy, const ztFUNCTION* original);
+void copyPlainFields(ztKERNEL_FUNCTION* copy, const ztKERNEL_FUNCTION* original);
+// Those, the arguments and the local variables, into a new record. The variables of `from` lie in
+// `shader` from firstVariable on.
+ztSTATUS copyRoutine(ztSHADER* shader, ztFUNCTION* copy, const ztSHADER* from,
+                     const ztFUNCTION* original, uint32_t firstVariable);
+
 // Bytes of the names of an io block, without the zero behind them.
 inline size_t namesLength(const ztIO_BLOCK* block) {
     const size_t instance = instanceNameOf(block).size();

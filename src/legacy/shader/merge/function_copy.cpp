@@ -14,17 +14,6 @@ using sl::CopyContext;
 
 namespace {
 
-// A long argument of a kernel program has one record and several temps.
-uint32_t tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function, uint32_t position) {
-    const ztFUNCTION_ARGUMENT& argument = function->arguments[position];
-    const ztVARIABLE* variable = variablesOf(library).at(argument.variableIndex);
-    if (!variable || !sl::tempRangeOf(variable).holds(argument.temp)) return 1;
-    uint32_t end = sl::tempRangeOf(variable).end;
-    for (const ztFUNCTION_ARGUMENT& next : argumentsOf(function).subspan(position + 1))
-        if (next.temp > argument.temp) end = std::min(end, next.temp);
-    return end - argument.temp;
-}
-
 void enter(ztLIB_LINK_MAP* map, uint32_t from, uint32_t to, uint32_t count) {
     for (uint32_t i = 0; i < count && uint64_t{from} + i < map->tempCount; ++i)
         map->temps[from + i] = to + i;
@@ -35,7 +24,7 @@ ztSTATUS enterArguments(ztLIB_LINK_MAP* map, const ztFUNCTION* original, const z
     if (own->argumentCount != original->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
     for (uint32_t i = 0; i < own->argumentCount; ++i)
         enter(map, original->arguments[i].temp, own->arguments[i].temp,
-              tempsOfArgument(map->library, original, i));
+              sl::tempsOfArgument(map->library, original, i));
     return ztSTATUS_OK;
 }
 
@@ -94,7 +83,7 @@ ztSTATUS takeTemps(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* 
     sl::TempRange outside;
     for (uint32_t i = 0; i < copy->argumentCount; ++i) {
         const uint32_t temp = original->arguments[i].temp;
-        const uint32_t count = tempsOfArgument(library, original, i);
+        const uint32_t count = sl::tempsOfArgument(library, original, i);
         TZC_TRY(moves.push({copy->arguments[i].temp, temp, count, copy->arguments[i].qualifier}));
         if (temp - original->firstTemp >= original->tempCount)
             outside.include({temp, temp + count});
@@ -310,6 +299,17 @@ void freeMap(ztLIB_LINK_MAP* map) {
 }
 
 }  // namespace
+
+uint32_t tzc::sl::tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function,
+                                  uint32_t position) {
+    const ztFUNCTION_ARGUMENT& argument = function->arguments[position];
+    const ztVARIABLE* variable = variablesOf(library).at(argument.variableIndex);
+    if (!variable || !tempRangeOf(variable).holds(argument.temp)) return 1;
+    uint32_t end = tempRangeOf(variable).end;
+    for (const ztFUNCTION_ARGUMENT& next : argumentsOf(function).subspan(position + 1))
+        if (next.temp > argument.temp) end = std::min(end, next.temp);
+    return end - argument.temp;
+}
 
 ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* name,
                                const CopyRules& rules, ztFUNCTION** out) {

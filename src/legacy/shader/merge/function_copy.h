@@ -38,6 +38,9 @@ struct CopyContext {
     const CopyRules& rules;
 };
 
+// A long argument of a kernel program has one record and several temps.
+uint32_t tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function, uint32_t position);
+
 // Appends the library's function of that name and all that it calls, with the temps, variables,
 // uniforms and attributes that they name. Calls that the shader has already, and the moves around
 // them, are led to the copy. A function that has code is returned as it is. A library with labels

@@ -25,6 +25,7 @@
 #include <string>
 #include <vector>
 
+#include "bed/texture.h"
 #include "tzc/nur/nur.h"
 
 struct EvalWord {
@@ -54,6 +55,11 @@ struct EvalInput {
     EvalValues passed;
     uint32_t seed = 0;
     uint32_t maxSteps = 1'000'000;
+    std::map<std::string, ImageSize> imageSizes;
+
+    ImageSize sizeOfImage(const std::string& name) const {
+        return imageSizes.contains(name) ? imageSizes.at(name) : ImageSize{};
+    }
 };
 
 struct EvalResult {

@@ -129,7 +129,8 @@ const EvalMemory::Block& EvalMemory::image(const std::string& name, uint32_t typ
                                                                     : NUR_TYPE_FLOAT;
     const auto given = input_.memory.find(name);
     Block made = {};
-    for (uint32_t i = 0; i < imageBytes(describeImage(typeId, 0)) / 4; ++i) {
+    for (uint32_t i = 0; i < imageBytes(describeImage(typeId, 0, input_.sizeOfImage(name))) / 4;
+         ++i) {
         const bool isGiven = given != input_.memory.end() && i < given->second.size();
         made.words.push_back(
             {isGiven ? given->second[i] : evalSeededValue(name, i, input_.seed, texelType), true});

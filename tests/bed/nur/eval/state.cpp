@@ -49,6 +49,16 @@ void visitLeaves(const NUR_Shader* shader, const std::string& name, uint32_t typ
     }
 }
 
+// In a converted legacy shader an index runs on through the uniforms of a group.
+const NUR_Symbol* nextLeafOf(const NUR_Shader* shader, const NUR_Symbol* leaf) {
+    if (leaf->kind != NUR_SYM_UNIFORM || leaf->uniform->groupEnd == UINT16_MAX) return nullptr;
+    for (uint32_t at = leaf->uniform->physicalIndex + 1; at <= leaf->uniform->groupEnd; ++at) {
+        if (const NUR_Uniform* next = NUR_Shader_FindUniformByIndex(shader, at))
+            return symbolAt(shader, next->symbolId);
+    }
+    return nullptr;
+}
+
 using Triple = std::array<uint32_t, 3>;
 
 Triple groupSizeOf(const NUR_Shader* shader) {
@@ -260,8 +270,10 @@ EvalRegister& EvalState::registerOf(const NUR_Symbol* symbol, uint32_t offset, u
         return virRegs_[symbol->firstVirReg + offset];
     }
     Registers& registers = ownRegisters(symbol);
-    if (offset >= registers.size()) throw EvalError{"an index behind the variable"};
-    return registers[offset];
+    if (offset < registers.size()) return registers[offset];
+    const NUR_Symbol* next = nextLeafOf(shader_, symbol);
+    if (!next) throw EvalError{"an index behind the variable"};
+    return registerOf(next, offset - registers.size());
 }
 
 EvalRegister& EvalState::hardwareRegister(uint32_t number) {
@@ -367,8 +379,8 @@ EvalState::Registers EvalState::imageDescriptors(const std::string& name,
     for (uint32_t i = 0; i < registers.size(); ++i) {
         const std::string element =
             typeId == symbol->typeId ? name : evalElementName(name, i / size);
-        const auto words = std::bit_cast<std::array<uint32_t, 8>>(
-            describeImage(typeId, memory.image(element, typeId).address));
+        const auto words = std::bit_cast<std::array<uint32_t, 8>>(describeImage(
+            typeId, memory.image(element, typeId).address, input_.sizeOfImage(element)));
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
             registers[i][channel] = {words[i % size * 4 + channel], true};
         }

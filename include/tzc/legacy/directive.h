@@ -1,0 +1,284 @@
+/* Patch directives: what the chip cannot do and the shader shall do in its place.
+ *
+ * The driver makes a list and hands it to the patcher, which writes the uniforms and outputs that
+ * it adds into the payloads. An empty list is a null pointer. A new directive becomes the head
+ * unless it is to be appended, and a failure leaves the list as it was. */
+#ifndef TZC_LEGACY_DIRECTIVE_H
+#define TZC_LEGACY_DIRECTIVE_H
+
+#include "tzc/legacy/io.h"
+#include "tzc/legacy/uniform.h"
+
+TZC_BEGIN_DECLS
+
+typedef enum ztPATCH_KIND {
+    ztPATCH_INPUT_CONVERSION = 1,
+    ztPATCH_OUTPUT_CONVERSION = 2,
+    ztPATCH_DEPTH_COMPARISON = 3,
+    ztPATCH_COLOR_FACTORING = 6,
+    ztPATCH_ALPHA_BLENDING = 7,
+    ztPATCH_DEPTH_BIAS = 8,
+    ztPATCH_NP2_TEXTURE = 9,
+    ztPATCH_GLOBAL_WORK_SIZE = 10,
+    ztPATCH_READ_IMAGE = 11,
+    ztPATCH_WRITE_IMAGE = 12,
+    ztPATCH_Y_FLIPPED_TEXTURE = 13,
+    ztPATCH_REMOVE_ALPHA_ASSIGNMENT = 14,
+    ztPATCH_Y_FLIPPED_SHADER = 15,
+    ztPATCH_SAMPLE_MASK = 16,
+    ztPATCH_IGNORED = 17,
+    ztPATCH_TCS_INPUT_MISMATCH = 18,
+    ztPATCH_CL_LONG_ULONG = 19,
+    ztPATCH_COLOR_KILL = 20,
+    ztPATCH_ALPHA_BLEND = 21,
+} ztPATCH_KIND;
+
+#define ztPATCH_MAX_LAYERS 4
+#define ztPATCH_MAX_RENDER_TARGETS 16
+
+/* ztFORMAT_INFO.componentType; any other value is float. */
+enum {
+    ztFORMAT_COMPONENT_UINT = 2,
+    ztFORMAT_COMPONENT_INT = 3,
+};
+
+/* The driver's description of a surface format; what is reserved is its own. */
+typedef struct ztFORMAT_INFO {
+    const char* name;
+    uint32_t format;
+    uint32_t reserved12;
+    uint32_t componentType;
+    uint32_t reserved20[4];
+    uint8_t layers;
+    uint8_t reserved37[83];
+} ztFORMAT_INFO;
+
+typedef struct ztINPUT_CONVERSION {
+    uint32_t layers;
+    struct {
+        uint32_t leading[3];
+        float value;
+        uint32_t trailing[8];
+    } textureParams; /* the driver's own */
+    ztUNIFORM* sampler;
+    ztUNIFORM* layerSamplers[ztPATCH_MAX_LAYERS]; /* the sampler, and those that the patcher adds */
+    uint32_t arrayIndex;
+    ztFORMAT_INFO formatInfo;
+    uint32_t swizzled;
+    uint32_t flagA; /* the format needs a conversion function */
+    uint32_t flagB; /* 0 chooses the unsigned variant of a depth and stencil format */
+    uint32_t swizzle[4];
+    uint32_t shaderType; /* the stage that it is for */
+} ztINPUT_CONVERSION;
+
+typedef struct ztOUTPUT_CONVERSION {
+    uint32_t layers;
+    ztFORMAT_INFO formatInfo;
+    int32_t location;
+    ztOUTPUT* layerOutputs[ztPATCH_MAX_LAYERS];
+} ztOUTPUT_CONVERSION;
+
+typedef struct ztDEPTH_COMPARISON {
+    ztFORMAT_INFO formatInfo;
+    ztUNIFORM* sampler;
+    uint32_t arrayIndex;
+    uint32_t compareMode;
+    uint32_t compareFunction;
+    uint32_t hasDepthSuffix; /* the patcher chose a function for the depth format */
+} ztDEPTH_COMPARISON;
+
+typedef struct ztCOLOR_FACTORING {
+    int32_t location;
+    float factors[4];
+} ztCOLOR_FACTORING;
+
+typedef struct ztALPHA_BLENDING {
+    int32_t location;
+} ztALPHA_BLENDING;
+
+/* The depth bias or the height of the render target, which the patcher adds; or the flipped
+ * sampler. */
+typedef struct ztPATCH_UNIFORM {
+    ztUNIFORM* uniform;
+} ztPATCH_UNIFORM;
+
+typedef struct ztNP2_TEXTURE_ENTRY {
+    uint32_t sampler;
+    uint32_t wrap[3];
+    uint32_t coordinateCount;
+} ztNP2_TEXTURE_ENTRY;
+
+typedef struct ztNP2_TEXTURE {
+    uint32_t count;
+    ztNP2_TEXTURE_ENTRY* entries;
+} ztNP2_TEXTURE;
+
+typedef struct ztGLOBAL_WORK_SIZE {
+    ztUNIFORM* globalWidth;
+    ztUNIFORM* groupWidth;
+    uint32_t flag;
+} ztGLOBAL_WORK_SIZE;
+
+/* Uniforms by number, as in the next. */
+typedef struct ztREAD_IMAGE {
+    uint32_t imageSampler; /* loads from it are patched */
+    uint32_t reserved4;
+    uint32_t imageType;
+    uint32_t image;
+    uint32_t sampler;
+    uint32_t samplerValue;
+    uint32_t channelDataType;
+    uint32_t channelOrder;
+} ztREAD_IMAGE;
+
+typedef struct ztWRITE_IMAGE {
+    uint32_t image;     /* writes to it are patched */
+    uint32_t imageData; /* this and the next describe it to a chip without image stores */
+    uint32_t imageSize;
+    uint32_t channelDataType;
+    uint32_t channelOrder;
+    uint32_t imageType;
+    uint32_t reserved24[2];
+} ztWRITE_IMAGE;
+
+typedef struct ztREMOVE_ALPHA_ASSIGNMENT {
+    uint32_t removes[ztPATCH_MAX_RENDER_TARGETS]; /* by location */
+} ztREMOVE_ALPHA_ASSIGNMENT;
+
+typedef struct ztSAMPLE_MASK {
+    uint32_t hasAlphaToCoverage;
+    uint32_t hasSampleCoverage;
+    ztUNIFORM* coverage;
+    uint32_t hasSampleMask;
+    ztUNIFORM* mask;
+    uint64_t reserved32;
+} ztSAMPLE_MASK;
+
+typedef struct ztTCS_INPUT_MISMATCH {
+    uint32_t inputVertices;
+    uint32_t reserved4[3];
+} ztTCS_INPUT_MISMATCH;
+
+typedef struct ztCL_LONG_ULONG {
+    uint32_t instruction; /* in the code as the front end made it */
+    uint32_t extra;       /* goes to the library function */
+} ztCL_LONG_ULONG;
+
+typedef struct ztALPHA_BLEND {
+    int32_t location;
+    ztOUTPUT* output; /* from here on the patcher's */
+    ztUNIFORM* equation;
+    ztUNIFORM* function;
+    ztUNIFORM* renderTargetSize;
+    ztUNIFORM* constantColor;
+    ztUNIFORM* renderTargetSampler;
+    ztUNIFORM* yInvert;
+    uint64_t reserved64[3];
+} ztALPHA_BLEND;
+
+typedef struct ztPATCH_DIRECTIVE {
+    uint32_t kind;
+    union {
+        void* payload;
+        ztINPUT_CONVERSION* inputConversion;
+        ztOUTPUT_CONVERSION* outputConversion;
+        ztDEPTH_COMPARISON* depthComparison;
+        ztCOLOR_FACTORING* colorFactoring;
+        ztALPHA_BLENDING* alphaBlending;
+        ztPATCH_UNIFORM* depthBias;
+        ztNP2_TEXTURE* np2Texture;
+        ztGLOBAL_WORK_SIZE* globalWorkSize;
+        ztREAD_IMAGE* readImage;
+        ztWRITE_IMAGE* writeImage;
+        ztPATCH_UNIFORM* yFlippedTexture;
+        ztREMOVE_ALPHA_ASSIGNMENT* removeAlphaAssignment;
+        ztPATCH_UNIFORM* yFlippedShader;
+        ztSAMPLE_MASK* sampleMask;
+        ztTCS_INPUT_MISMATCH* tcsInputMismatch;
+        ztCL_LONG_ULONG* longULong;
+        ztALPHA_BLEND* alphaBlend;
+    };
+    struct ztPATCH_DIRECTIVE* next;
+} ztPATCH_DIRECTIVE;
+
+/* 0 layers are those of the format, and more than ztPATCH_MAX_LAYERS a failure. The parameters that
+ * have a number for their name are only stored. */
+TZC_API ztSTATUS ztCreateInputConversionDirective(
+    ztUNIFORM* sampler, uint32_t arrayIndex, const ztFORMAT_INFO* format, const uint32_t swizzle[4],
+    uint32_t layers, uint32_t param6, uint32_t param7, uint32_t param8, float value,
+    uint32_t param9, uint32_t param10, uint32_t param11, uint32_t param12, uint32_t param13,
+    uint32_t param14, uint32_t param15, uint32_t param16, uint32_t append, uint32_t flagB,
+    uint32_t flagA, uint32_t shaderType, ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateOutputConversionDirective(int32_t location, const ztFORMAT_INFO* format,
+                                                   uint32_t layers, uint32_t append,
+                                                   ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateDepthComparisonDirective(const ztFORMAT_INFO* format, ztUNIFORM* sampler,
+                                                  uint32_t arrayIndex, uint32_t compareMode,
+                                                  uint32_t compareFunction,
+                                                  ztPATCH_DIRECTIVE** list);
+/* Factors that are not given are 1. */
+TZC_API ztSTATUS ztCreateColorFactoringDirective(int32_t location, int32_t count,
+                                                 const float* factors, uint32_t append,
+                                                 ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateAlphaBlendingDirective(int32_t location, uint32_t append,
+                                                ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateDepthBiasDirective(ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateNP2TextureDirective(int32_t count, const ztNP2_TEXTURE_ENTRY* entries,
+                                             ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateGlobalWorkSizeDirective(ztUNIFORM* globalWidth, ztUNIFORM* groupWidth,
+                                                 uint32_t flag, ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateReadImageDirective(uint32_t imageSampler, uint32_t image, uint32_t sampler,
+                                            uint32_t samplerValue, uint32_t channelDataType,
+                                            uint32_t channelOrder, uint32_t imageType,
+                                            ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateWriteImageDirective(uint32_t image, uint32_t imageData, uint32_t imageSize,
+                                             uint32_t channelDataType, uint32_t channelOrder,
+                                             uint32_t imageType, ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateYFlippedTextureDirective(ztUNIFORM* sampler, ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateRemoveAssignmentForAlphaChannel(const uint32_t* removes, uint32_t count,
+                                                         ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateYFlippedShaderDirective(ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateSampleMaskDirective(uint32_t hasAlphaToCoverage,
+                                             uint32_t hasSampleCoverage, uint32_t hasSampleMask,
+                                             ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateTcsInputMismatch(uint32_t inputVertices, ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateCLLongULongDirective(uint32_t instruction, uint32_t extra,
+                                              ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateColorKillDirective(ztPATCH_DIRECTIVE** list);
+TZC_API ztSTATUS ztCreateAlphaBlendDirective(int32_t location, ztPATCH_DIRECTIVE** list);
+/* All of the list. */
+TZC_API ztSTATUS ztDestroyPatchDirective(ztPATCH_DIRECTIVE** list);
+
+TZC_API uint32_t ztIsSameInputDirectiveExist(const ztUNIFORM* sampler, uint32_t arrayIndex,
+                                             const ztPATCH_DIRECTIVE* list);
+/* The format does not count. */
+TZC_API uint32_t ztIsSameDepthComparisonDirectiveExist(const ztFORMAT_INFO* format,
+                                                       const ztUNIFORM* sampler,
+                                                       uint32_t arrayIndex, uint32_t compareMode,
+                                                       uint32_t compareFunction,
+                                                       const ztPATCH_DIRECTIVE* list);
+/* After the patch: the sampler number of each layer, or -1 for one that is not used. `swizzled` may
+ * be null. */
+TZC_API ztSTATUS ztQueryFormatConvertionDirectiveSampler(const ztPATCH_DIRECTIVE* list,
+                                                         const ztUNIFORM* sampler,
+                                                         uint32_t arrayIndex, uint32_t base,
+                                                         uint32_t* samplerNumbers,
+                                                         uint32_t* layerCount, uint32_t* swizzled);
+/* And the location of each layer. */
+TZC_API ztSTATUS ztQueryOutputConversionDirective(const ztPATCH_DIRECTIVE* list, int32_t location,
+                                                  int32_t* outLocations, uint32_t* layerCount);
+
+TZC_END_DECLS
+
+#ifdef __cplusplus
+static_assert(sizeof(ztFORMAT_INFO) == 120 && offsetof(ztFORMAT_INFO, layers) == 36);
+static_assert(sizeof(ztINPUT_CONVERSION) == 256 && offsetof(ztINPUT_CONVERSION, formatInfo) == 104);
+static_assert(sizeof(ztOUTPUT_CONVERSION) == 168 && sizeof(ztDEPTH_COMPARISON) == 144);
+static_assert(sizeof(ztCOLOR_FACTORING) == 20 && sizeof(ztNP2_TEXTURE_ENTRY) == 20);
+static_assert(sizeof(ztNP2_TEXTURE) == 16 && sizeof(ztGLOBAL_WORK_SIZE) == 24);
+static_assert(sizeof(ztREAD_IMAGE) == 32 && sizeof(ztWRITE_IMAGE) == 32);
+static_assert(sizeof(ztREMOVE_ALPHA_ASSIGNMENT) == 64 && sizeof(ztSAMPLE_MASK) == 40);
+static_assert(sizeof(ztTCS_INPUT_MISMATCH) == 16 && sizeof(ztALPHA_BLEND) == 88);
+#endif
+
+#endif

@@ -1,0 +1,79 @@
+/* Linking legacy shaders into a program, and keeping a linked program as bytes. */
+#ifndef TZC_LEGACY_LINK_H
+#define TZC_LEGACY_LINK_H
+
+#include "tzc/hw_states.h"
+#include "tzc/legacy/shader.h"
+#include "tzc/options.h"
+
+TZC_BEGIN_DECLS
+
+/* Link flags, beside those of tzc/options.h. */
+#define ztLINK_DEAD_CODE 0x1u
+#define ztLINK_LIVE_RANGES 0x2u
+#define ztLINK_FRAGMENT_POST_PASS 0x100u
+#define ztLINK_MULTI_GPU 0x200u
+#define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u
+#define ztLINK_NO_UNIFORM_BLOCKS 0x8000u
+#define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS /* limits and interfaces are not checked again */
+#define ztLINK_SEPARATE_STAGES 0x20000u
+#define ztLINK_NO_DUAL16 0x40000u
+#define ztLINK_NO_INLINE 0x80000u
+#define ztLINK_INLINE_MASK 0xf80000u /* three places above the same ztOPTIMIZE_* bits */
+#define ztLINK_ROBUST_ACCESS 0x2000000u
+#define ztLINK_NO_DENORM_FLAG 0x4000000u
+#define ztLINK_PAIR_IMAGE_SAMPLERS 0x8000000u
+#define ztLINK_NO_UNIFIED_UNIFORMS 0x80000000u
+
+/* What a driver needs to run a program. The caller owns the record and zeroes it before a link. */
+typedef struct ztPROGRAM_STATE {
+    uint32_t stateBufferSize; /* in bytes */
+    uint32_t* stateBuffer;
+    ztHINTS* hints;
+    TZC_HW_PATCH_OFFSETS patchOffsets;
+    uint32_t stateDeltaSize; /* in bytes */
+    uint32_t* stateDelta;
+} ztPROGRAM_STATE;
+
+/* Frees the buffers, the hints and their video memory, and leaves the fields as they are. */
+TZC_API ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state);
+TZC_API ztSTATUS ztHINTS_Destroy(ztHINTS* hints);
+TZC_API uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader);
+
+/* These change the shaders in place. Without a state they check the link and generate nothing; a
+ * link that fails leaves the state as it was. They set options of the process, so links with
+ * different flags must not run side by side. `dual16HighPrecision` may be null. */
+TZC_API ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
+                               const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state);
+TZC_API ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
+                               ztPROGRAM_STATE* state);
+TZC_API ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state);
+
+/* Of stages that were linked one by one; they stay as they are. */
+TZC_API ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state);
+/* 0 or 1 when the outputs of each stage are exactly the inputs of the next. */
+TZC_API ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders);
+
+/* Vertex to fragment, as in ztHINTS_STAGE_SLOT. */
+#define ztGRAPHICS_STAGE_COUNT 5
+
+/* *size is the room in *buffer and becomes the size of the binary. Without `buffer` that is all; a
+ * null *buffer is allocated, and the caller's to free. */
+TZC_API ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state,
+                                       void** buffer, uint32_t* size);
+TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* state, void** buffer,
+                                      uint32_t* size);
+TZC_API ztSTATUS ztSaveCLSingleKernel(ztSHADER* kernel, const ztPROGRAM_STATE* state, void** buffer,
+                                      uint32_t* size);
+/* The bytes are not trusted. The state may be null; else free it, also after a failure. A compute
+ * program is stored without patchOffsets, and is loaded with those that the state has. */
+TZC_API ztSTATUS ztLoadGraphicsProgram(const void* buffer, uint32_t size, ztSHADER** shaders,
+                                       ztPROGRAM_STATE* state);
+TZC_API ztSTATUS ztLoadComputeProgram(const void* buffer, uint32_t size, ztSHADER* shader,
+                                      ztPROGRAM_STATE* state);
+TZC_API ztSTATUS ztLoadCLSingleKernel(const void* buffer, uint32_t size, ztSHADER* shader,
+                                      ztPROGRAM_STATE* state);
+
+TZC_END_DECLS
+
+#endif

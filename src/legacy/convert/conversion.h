@@ -1,0 +1,106 @@
+// What the steps of one conversion to NUR share. Temp t becomes the virtual register t, and the
+// registers of the attributes follow those of the temps.
+#pragma once
+
+#include "legacy/convert/types.h"
+#include "legacy/shader/operand.h"
+#include "legacy/shader/views.h"
+#include "nur/emitter.h"
+#include "nur/type/table.h"
+#include "support/vector.h"
+#include "tzc/caps.h"
+#include "tzc/nur/api.h"
+
+namespace tzc::convert {
+
+// Flags that only converted shaders have.
+enum : uint32_t {
+    kShaderNeedsInt64 = 0x200,
+    kShaderLegacyBit13 = 0x400,
+    kShaderKeepsResults = 0x1000000,
+    kShaderHasMain = 0x8000000,
+    kShaderQueriesImages = 0x40000000,
+};
+
+// The flags of a block that both sides number alike.
+inline constexpr uint32_t kSharedBlockFlags =
+    NUR_BLOCK_UNSIZED | NUR_BLOCK_SHARED | NUR_BLOCK_MATCHED;
+
+// One ztSL instruction, or the end of the code.
+struct CodePlace {
+    NUR_Function* owner;  // null in a function that is left out
+    NUR_Label* label;
+};
+
+struct Conversion {
+    ztSHADER* shader;
+    NUR_Shader* nur;
+    const ztHW_CAPS* caps;
+    TZC_MM* mm;
+    bool halfAsFloat = false;
+    bool countsArePacked = false;
+    uint32_t nextAttributeReg = 0;
+    NUR_Function* main = nullptr;
+
+    // Null for what has no symbol.
+    Vector<NUR_Symbol*> registers{mm};   // by temp
+    Vector<NUR_Symbol*> attributes{mm};  // these three by position
+    Vector<NUR_Symbol*> outputs{mm};
+    Vector<NUR_Symbol*> uniforms{mm};
+    Vector<CodePlace> places{mm};
+
+    uint32_t typeOf(uint32_t format, uint32_t components, bool packed = false) const {
+        return _tzcConv_GetTypeFromFormat(format, components, packed, halfAsFloat);
+    }
+};
+
+inline NUR_Symbol* symbolIn(const Vector<NUR_Symbol*>& map, int64_t position) {
+    return static_cast<uint64_t>(position) < map.size() ? map[position] : nullptr;
+}
+
+// ---- symbols.cpp
+
+// A negative length is the id of a built-in name.
+TZC_ERR addName(NUR_Shader* nur, int32_t nameLength, const char* name, uint32_t* outNameId);
+TZC_ERR _tzcConv_AddDecoratedName(Conversion& c, uint32_t nameId, const char* suffix,
+                                  uint32_t number, uint32_t* outNameId);
+// "scope::name"
+TZC_ERR addScopedName(Conversion& c, const char* scope, const char* name, uint32_t* outNameId);
+TZC_ERR addSymbol(NUR_Shader* nur, uint32_t kind, uint32_t nameId, uint32_t typeId,
+                  uint32_t storage, NUR_Symbol** outSymbol);
+// A name that is taken gets the number behind it.
+TZC_ERR addNumberedSymbol(Conversion& c, uint32_t kind, uint32_t nameId, uint32_t number,
+                          uint32_t typeId, uint32_t storage, NUR_Symbol** outSymbol);
+// Blocks of one name share their type, so the field may be there already.
+TZC_ERR addField(NUR_Shader* nur, uint32_t structId, uint32_t nameId, uint32_t typeId,
+                 NUR_Symbol** outField);
+// Type and precision count when the register is new.
+TZC_ERR _tzcConv_GetTempVirReg(Conversion& c, uint32_t temp, uint32_t typeId, uint32_t precision,
+                               NUR_Symbol** outReg);
+TZC_ERR convertAttributes(Conversion& c);
+TZC_ERR convertOutputs(Conversion& c);
+TZC_ERR convertIoBlocks(Conversion& c);
+TZC_ERR convertFeedback(Conversion& c);
+// Temps are static, so the variables of a function are the shader's too, named by their scope.
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, const ztFUNCTION* scope);
+
+// ---- uniforms.cpp: with their blocks, and the storage blocks
+
+TZC_ERR convertUniforms(Conversion& c);
+
+// ---- functions.cpp
+
+// With main, and which of them owns each instruction. Needs the uniforms and variables.
+TZC_ERR convertFunctions(Conversion& c);
+
+// ---- vision.cpp
+
+// Whether the callee stands for one instruction of the vision extension, which is then written.
+bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call,
+                     const NUR_Function* callee);
+
+// ---- code.cpp
+
+TZC_ERR convertCode(Conversion& c);
+
+}  // namespace tzc::convert

@@ -1,0 +1,227 @@
+// Converts a legacy shader to NUR at the middle level: the header, the declarations, the code.
+#include "legacy/convert/convert.h"
+
+#include <cstring>
+
+#include "config/gates.h"
+#include "legacy/convert/conversion.h"
+#include "legacy/shader/memory.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/temps.h"
+#include "lower/high/cl_intrinsics.h"
+#include "support/dumper.h"
+#include "tzc/legacy/dump.h"
+#include "tzc/options.h"
+
+namespace tzc::convert {
+namespace {
+
+constexpr uint32_t kScratchChunkSize = 1024;
+
+constexpr FlagPair kShaderFlags[] = {
+    {ztSHADER_FLAG_FROM_NUR_1, NUR_SHADERFLAG_LEGACY_BIT0},
+    {ztSHADER_FLAG_FROM_NUR_8, NUR_SHADERFLAG_LEGACY_BIT1},
+    {ztSHADER_FLAG_TO_NUR_2000, kShaderLegacyBit13},
+    {ztSHADER_FLAG_NEEDS_INT64, kShaderNeedsInt64},
+    {ztSHADER_FLAG_KEEP_RESULTS, kShaderKeepsResults},
+    {ztSHADER_FLAG_QUERIES_IMAGES, kShaderQueriesImages},
+    {ztSHADER_FLAG_HAS_MAIN, kShaderHasMain},
+};
+
+uint32_t shaderKindOf(const ztSHADER* shader) {
+    switch (shader->type) {
+        case ztSHADER_TYPE_VERTEX:
+            return NUR_SHADER_VERTEX;
+        case ztSHADER_TYPE_FRAGMENT:
+            return NUR_SHADER_FRAGMENT;
+        case ztSHADER_TYPE_COMPUTE:
+        case ztSHADER_TYPE_CL:
+            return NUR_SHADER_COMPUTE;
+        case ztSHADER_TYPE_PRECOMPILED:
+            return NUR_SHADER_PRECOMPILED;
+        case ztSHADER_TYPE_LIBRARY:
+            return NUR_SHADER_LIBRARY;
+        case ztSHADER_TYPE_TCS:
+            return NUR_SHADER_TC;
+        case ztSHADER_TYPE_TES:
+            return NUR_SHADER_TE;
+        case ztSHADER_TYPE_GEOMETRY:
+            return NUR_SHADER_GEOMETRY;
+        default:
+            return NUR_SHADER_UNKNOWN;
+    }
+}
+
+void copyLayout(const ztSHADER* shader, NUR_Shader* nur) {
+    const ztSTAGE_LAYOUT& from = shader->layout;
+    NUR_StageLayout& to = nur->layout;
+    switch (nur->kind) {
+        case NUR_SHADER_COMPUTE:
+            std::ranges::copy(from.compute.localSize, to.compute.groupSize);
+            to.compute.isGroupSizeDeclared = from.compute.isSizeDeclared;
+            break;
+        case NUR_SHADER_TC:
+            to.tess.outputVertexCount = to.tess.inputVertexCount = from.tcs.outputVertices;
+            if (!shader->tcsInputVerticesPatched) break;
+            nur->flags |= NUR_SHADERFLAG_PER_PATCH_LAYOUT;
+            to.tess.inputVertexCount = shader->inputPatchVertices;
+            break;
+        case NUR_SHADER_TE:
+            to.tess.code = (from.tes.primitiveMode & 0xf) | (from.tes.vertexSpacing & 7) << 4 |
+                           (from.tes.ordering & 7) << 7 | (from.tes.pointMode & 3) << 10;
+            to.tess.inputVertexCount = shader->inputPatchVertices;
+            break;
+        case NUR_SHADER_GEOMETRY:
+            to.geometry = {from.geometry.invocations, from.geometry.maxVertices,
+                           from.geometry.inputPrimitive, from.geometry.outputPrimitive};
+            break;
+    }
+}
+
+TZC_ERR copyHeader(Conversion& c) {
+    const ztSHADER* shader = c.shader;
+    NUR_Shader* nur = c.nur;
+    const uint32_t* options = ztGetOptimizerOption();
+    nur->kind = shaderKindOf(shader);
+    if (nur->kind == NUR_SHADER_UNKNOWN) return TZC_ERR_FAILURE;
+    nur->clientKind = shader->clientApiVersion;
+    nur->clientApi = sl::languageOf(shader);
+    nur->clientApiHigh = shader->compilerType >> 16;
+    nur->apiVersion = shader->compilerVersion;
+    nur->id = shader->id;
+    nur->constUniformCount = shader->constVectorUniformCount;
+    nur->legacyWord = shader->ltcUniformNameCount;
+    nur->debugInfo = shader->debugInfo;
+    nur->isEarlyFragTest = shader->earlyFragTest;
+    nur->lastFragData = shader->usesLastFragData;
+    nur->defaultUboWord = shader->defaultUBO;
+    nur->privateMemorySize = shader->privateMemorySize;
+    nur->fragOutUsage = shader->fragOutUsage;
+    nur->dual16Threshold = shader->dual16Threshold;
+    nur->flags |= translateFlags(shader->flags, kShaderFlags);
+    const bool isLowered = !options[ztOPTION_DRIVER_NUR_PATH] ||
+                           nur->flags & (kShaderKeepsResults | kShaderQueriesImages);
+    nur->level = isLowered ? NUR_LEVEL_MIDDLE : NUR_LEVEL_HIGH_LOWERED;
+    copyLayout(shader, nur);
+
+    const bool keepsResults = nur->flags & kShaderKeepsResults;
+    c.halfAsFloat = options[ztOPTION_CL_HALF_AS_FLOAT] && isOpenClKernel(nur) && !keepsResults;
+    c.countsArePacked = options[ztOPTION_CL_PACKED_BASIC_TYPE] || keepsResults;
+
+    // A copy, since the legacy shader of a library does not live as long.
+    if (!shader->constantMemorySize) return TZC_OK;
+    nur->constMemory =
+        static_cast<uint8_t*>(tzcMM_Alloc(&nur->pool.mm, shader->constantMemorySize));
+    if (!nur->constMemory) return TZC_ERR_OUT_OF_MEMORY;
+    nur->constMemorySize = shader->constantMemorySize;
+    std::memcpy(nur->constMemory, shader->constantMemory, nur->constMemorySize);
+    return TZC_OK;
+}
+
+TZC_ERR makeTables(Conversion& c) {
+    const ztSHADER* shader = c.shader;
+    uint64_t count = std::max(shader->tempRegCount, ztSHADER_GetTempCount(shader));
+    for (const ztOUTPUT* output : outputsOf(shader))
+        if (output->tempIndex != ztNO_TEMP && !output->arrayIndex)
+            count = std::max(count, uint64_t{output->tempIndex} + sl::registerCountOf(output));
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader))
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            count = std::max(count, uint64_t{use.temp} + use.offset + use.count);
+    c.nextAttributeReg = count;
+    for (const ztATTRIBUTE* attribute : attributesOf(shader))
+        count += sl::registerCountOf(attribute);
+    if (count > ztSL_NUMBER_MASK) return TZC_ERR_OUT_OF_RESOURCES;
+    NUR_Shader_UpdateVirRegCount(c.nur, count);
+    TZC_TRY(c.registers.resize(count));
+    TZC_TRY(c.attributes.resize(shader->attributeCount));
+    TZC_TRY(c.outputs.resize(shader->outputCount));
+    return c.uniforms.resize(shader->uniformCount);
+}
+
+TZC_ERR convertVariables(Conversion& c) {
+    for (const ztFUNCTION* routine : routinesOf(c.shader))
+        for (const ztVARIABLE* variable : localVariablesOf(routine))
+            TZC_TRY(convertVariable(c, variable, routine));
+    for (const ztVARIABLE* variable : variablesOf(c.shader))
+        TZC_TRY(convertVariable(c, variable, nullptr));
+    return TZC_OK;
+}
+
+// The vertex and instance ids lie in registers that cannot be written. Code that writes their temp
+// gets a copy to work on.
+TZC_ERR copyWrittenInputs(Conversion& c) {
+    for (const ztSL_INSTRUCTION& inst : codeOf(c.shader)) {
+        const sl::Target target = sl::targetOf(inst);
+        const NUR_Symbol* input = symbolIn(c.registers, target.number());
+        if (sl::roleOf(inst) != sl::Role::Written || !input ||
+            input->storageClass != NUR_STORAGE_IN)
+            continue;
+        Emitter code = Emitter::atStart(c.main);
+        const Value copy = code.mov(input->typeId, input);
+        TZC_TRY(code.finish());
+        c.registers[target.number()] = copy.symbol();
+    }
+    return TZC_OK;
+}
+
+TZC_ERR convertShader(Conversion& c) {
+    TZC_TRY(copyHeader(c));
+    TZC_TRY(makeTables(c));
+    TZC_TRY(convertAttributes(c));
+    TZC_TRY(convertUniforms(c));
+    TZC_TRY(convertOutputs(c));
+    TZC_TRY(convertIoBlocks(c));
+    TZC_TRY(convertFeedback(c));
+    TZC_TRY(convertVariables(c));
+    TZC_TRY(convertFunctions(c));
+    TZC_TRY(copyWrittenInputs(c));
+    TZC_TRY(convertCode(c));
+    return tzcLOWER_ConvertCLIntrinsicCalls(c.nur);
+}
+
+}  // namespace
+}  // namespace tzc::convert
+
+using namespace tzc;
+
+ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps, NUR_Shader* nur) {
+    if (!shader || !nur) return ztSTATUS_FAILED;
+    TZC_PMP pool;
+    TZC_ERR err = tzcPMP_Intialize(&pool, nullptr, convert::kScratchChunkSize, 8, TZC_PMP_POOLED);
+    if (err) return tzcERR_ErrToStatus(err);
+    {
+        convert::Conversion conversion{shader, nur, caps, &pool.mm};
+        err = convert::convertShader(conversion);
+    }
+    (void)tzcPMP_Finalize(&pool);
+    if (err) return err == TZC_ERR_NO_TYPE ? ztSTATUS_UNBOUND_REFERENCE : tzcERR_ErrToStatus(err);
+
+    // The full linker decides this itself.
+    if (!ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER)) &&
+        ztHW_HasFeature(caps, TZC_HW_DUAL16) && !isOpenClKernel(nur)) {
+        nur->dual16Mode = ztSHADER_IsDual16Shader(shader, nullptr);
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS tzcConvertZtShader2NurShader(ztSHADER* shader, NUR_Shader** out) {
+    if (!shader || !out) return ztSTATUS_FAILED;
+    const bool dumps = ztSHADER_DumpCodeGenVerbose(shader);
+    void* record;
+    TZC_TRY(ztoOS_Allocate(nullptr, sizeof(NUR_Shader), &record));
+    auto* nur = static_cast<NUR_Shader*>(record);
+    if (const TZC_ERR err = NUR_Shader_Construct(nullptr, convert::shaderKindOf(shader), nur)) {
+        (void)ztoOS_Free(nullptr, record);
+        return tzcERR_ErrToStatus(err);
+    }
+    if (dumps) ztDump_Shader(nullptr, "Incoming ztSL shader IR.", nullptr, shader, true);
+    if (const ztSTATUS status = tzcDoConvertZtShader2NurShader(shader, ztGetHWCaps(), nur);
+        failed(status)) {
+        (void)NUR_Shader_Destroy(nur);
+        (void)ztoOS_Free(nullptr, record);
+        return status;
+    }
+    if (dumps) (void)NUR_Shader_Dump(nullptr, "Converted NUR shader IR.", nur, true);
+    *out = nur;
+    return ztSTATUS_OK;
+}

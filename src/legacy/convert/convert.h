@@ -1,0 +1,17 @@
+// The bridge between legacy shaders and NUR, for the linker and the libraries.
+#pragma once
+
+#include "tzc/caps.h"
+#include "tzc/legacy/convert.h"
+#include "tzc/nur/nur.h"
+
+extern "C" {
+
+// Into a shader that is constructed and empty. After a failure it can only be destroyed.
+ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps, NUR_Shader* nur);
+
+// After linking: gives the legacy shader the interface of the NUR shader that was made from it, and
+// leaves its code alone. That serves the full linker only; without it the call is refused.
+ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags);
+
+}  // extern "C"

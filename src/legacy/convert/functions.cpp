@@ -1,0 +1,197 @@
+// Functions, kernels and main. A parameter is a name for the temp of an argument, which the caller
+// writes and reads itself.
+#include <bit>
+#include <cstdio>
+
+#include "legacy/convert/conversion.h"
+#include "legacy/shader/opcodes.h"
+
+namespace tzc::convert {
+namespace {
+
+// Flags that only converted functions have.
+enum : uint32_t {
+    kFunctionMangled = 0x8000,
+    kFunctionFromLibrary = 0x10000,
+    kFunctionUsesSampler = 0x40000,
+};
+// Those below are numbered alike.
+constexpr uint32_t kSharedFunctionFlags = ztFUNCTION_FLAG_STATIC - 1;
+constexpr FlagPair kFunctionFlags[] = {
+    {ztFUNCTION_FLAG_STATIC, NUR_FUNCFLAG_STATIC},
+    {ztFUNCTION_FLAG_EXTERN, NUR_FUNCFLAG_EXTERN},
+    {ztFUNCTION_FLAG_MANGLED, kFunctionMangled},
+    {ztFUNCTION_FLAG_FROM_LIBRARY, kFunctionFromLibrary},
+    {ztFUNCTION_FLAG_PATCH_STUB, NUR_FUNCFLAG_FORCE_INLINE},
+    {ztFUNCTION_FLAG_USES_SAMPLER, kFunctionUsesSampler},
+};
+
+// By the variable, or else by whoever writes the temp.
+TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
+                        const ztFUNCTION_ARGUMENT& argument) {
+    const uint32_t storage = argument.qualifier == ztARGUMENT_IN    ? NUR_STORAGE_INPARM
+                             : argument.qualifier == ztARGUMENT_OUT ? NUR_STORAGE_OUTPARM
+                                                                    : NUR_STORAGE_IOPARM;
+    const uint32_t precision = translatePrecision(argument.precision);
+    uint32_t typeId = c.typeOf(ztSL_FLOAT, std::bit_width(argument.enable));
+    if (const ztVARIABLE* variable = variablesOf(c.shader).at(argument.variableIndex);
+        variable && sl::hasTypeId(variable)) {
+        TZC_TRY(translateType(variable->type, &typeId));
+        typeId = _tzcConv_GetRegisterType(typeId);
+        const uint32_t category = sl::typeInfoOf(variable).category;
+        if (category >= ztCATEGORY_IMAGE && category <= ztCATEGORY_CL_SAMPLER)
+            function->flags |= NUR_FUNCFLAG_INLINE;
+    } else if (const NUR_Symbol* written = symbolIn(c.registers, argument.temp)) {
+        typeId = written->typeId;
+    }
+    NUR_Symbol* reg;
+    TZC_TRY(_tzcConv_GetTempVirReg(c, argument.temp, typeId, precision, &reg));
+
+    char name[30];
+    std::snprintf(name, sizeof name, "@param_%d", static_cast<int>(function->parameters.count));
+    uint32_t id;
+    TZC_TRY(NUR_Function_AddParameter(function, name, typeId, storage, &id));
+    NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+    parameter->firstVirReg = argument.temp;
+    parameter->precision = precision;
+    if (argument.flags & ztARGUMENT_FLAG_PRECISE) reg->flags |= NUR_SYMFLAG_PRECISE;
+    if (reg->variableId != NUR_NONE && reg->storageClass != NUR_STORAGE_GLOBAL) {
+        return TZC_OK;
+    }
+    reg->storageClass = storage;
+    // An array keeps its registers, since an index may run through them.
+    if (reg->variableId != NUR_NONE && (reg->regOffset || reg->endVirReg > argument.temp + 1))
+        return TZC_OK;
+    reg->variableId = id;
+    reg->regOffset = 0;
+    reg->functionId = function->symbolId;
+    return TZC_OK;
+}
+
+TZC_ERR convertKernelInfo(Conversion& c, const ztKERNEL_FUNCTION* kernel, NUR_Function* function) {
+    TZC_MM* mm = &c.nur->pool.mm;
+    auto* info = static_cast<NUR_KernelInfo*>(tzcMM_Alloc(mm, sizeof(NUR_KernelInfo)));
+    if (!info) return TZC_ERR_OUT_OF_MEMORY;
+    *info = {};
+    info->nameId = symbolAt(c.nur, function->symbolId)->nameId;
+    info->localMemorySize = kernel->localMemorySize;
+    info->samplerArgCount = kernel->samplerArgumentCount;
+    info->isMain = kernel->isMain;
+    NUR_IdList* arguments = &info->uniformArgs;
+    NUR_ValueList* samplers = &info->imageSamplers;
+    NUR_ValueList* properties = &info->properties;
+    TZC_TRY(NUR_IdList_Init(mm, kernel->uniformArgumentCount, &arguments));
+    TZC_TRY(NUR_ValueList_Init(mm, kernel->imageSamplerCount, sizeof(NUR_KernelImageSampler),
+                               &samplers));
+    TZC_TRY(NUR_ValueList_Init(mm, kernel->propertyCount, sizeof(NUR_KernelProperty), &properties));
+    function->kernelInfo = info;
+
+    if (kernel == c.shader->currentKernelFunction) {
+        c.nur->kernelFunction = function;
+        c.nur->kernelNameId = info->nameId;
+        for (const ztUNIFORM* uniform : uniformArgumentsOf(kernel))
+            if (auto* symbol = symbolIn(c.uniforms, sl::uniformPosition(c.shader, uniform->index)))
+                TZC_TRY(NUR_IdList_Add(arguments, symbol->id));
+    }
+    for (const ztIMAGE_SAMPLER& pair :
+         std::span(kernel->imageSamplers, kernel->imageSamplerCount)) {
+        NUR_KernelImageSampler element = {};
+        element.imageNumber = pair.image;
+        element.isConstSampler = pair.isConstantSampler != 0;
+        element.sampler = pair.sampler;
+        TZC_TRY(NUR_ValueList_Add(samplers, &element));
+    }
+    const uint32_t* values = kernel->propertyValues;
+    for (const ztKERNEL_PROPERTY& property : std::span(kernel->properties, kernel->propertyCount)) {
+        NUR_KernelProperty element = {property.type, std::min(property.valueCount, 3u), {}};
+        std::copy_n(values, element.valueCount, element.values);
+        values += property.valueCount;
+        TZC_TRY(NUR_ValueList_Add(properties, &element));
+    }
+    return TZC_OK;
+}
+
+void setOwner(Conversion& c, const ztFUNCTION* routine, NUR_Function* owner) {
+    const uint32_t end = std::min(sl::codeEndOf(routine), c.places.size() - 1);
+    for (uint32_t index = routine->codeStart; index < end; ++index) c.places[index].owner = owner;
+}
+
+TZC_ERR convertRoutine(Conversion& c, const ztFUNCTION* routine) {
+    const ztKERNEL_FUNCTION* kernel = sl::asKernel(routine);
+    const bool isUnused =
+        kernel && kernel != c.shader->currentKernelFunction && !kernel->isCalledByKernel;
+    if (isUnused || routine->flags & ztFUNCTION_FLAG_NOT_CALLED) {
+        setOwner(c, routine, nullptr);
+        return TZC_OK;
+    }
+    NUR_Function* function;
+    const bool isKernel = kernel != nullptr;
+    TZC_ERR err = NUR_Shader_AddFunction(c.nur, isKernel, routine->name, NUR_TYPE_VOID, &function);
+    if (err == TZC_ERR_ALREADY_PRESENT) {
+        uint32_t nameId;
+        TZC_TRY(NUR_Shader_AddString(c.nur, routine->name, &nameId));
+        TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "$$", routine->label, &nameId));
+        err = NUR_Shader_AddFunction(c.nur, isKernel, textAt(c.nur, nameId), NUR_TYPE_VOID,
+                                     &function);
+    }
+    TZC_TRY(err);
+    function->flags |=
+        (routine->flags & kSharedFunctionFlags) | translateFlags(routine->flags, kFunctionFlags);
+    function->firstTemp = routine->firstTemp;
+    function->tempCount = routine->tempCount;
+    function->debugInfo = c.shader->debugInfo;
+    if (routine->debugEntry != UINT16_MAX) function->debugEntry = routine->debugEntry;
+    if (kernel) TZC_TRY(convertKernelInfo(c, kernel, function));
+    if (kernel && kernel->isMain) {
+        // Its code is main's, and so its temps are no parameters.
+        function->flags |= NUR_FUNCFLAG_MAIN_KERNEL;
+        c.main->debugEntry = function->debugEntry;
+        return TZC_OK;
+    }
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
+        TZC_TRY(convertArgument(c, function, argument));
+    setOwner(c, routine, function);
+    return TZC_OK;
+}
+
+// A register is as wide and as precise as its writers. Their format also says how it is read as an
+// index, wherever in the code that happens.
+TZC_ERR addWrittenRegisters(Conversion& c) {
+    for (const ztSL_INSTRUCTION& inst : codeOf(c.shader)) {
+        if (sl::roleOf(inst) != sl::Role::Written && sl::roleOf(inst) != sl::Role::Updated)
+            continue;
+        const sl::Target target = sl::targetOf(inst);
+        const uint32_t count =
+            target.packedCount ? target.packedCount : std::bit_width(target.enable);
+        const uint32_t typeId =
+            c.typeOf(target.format, count, target.packedCount && c.countsArePacked);
+        const uint32_t precision = translatePrecision(target.precision);
+        NUR_Symbol* reg;
+        TZC_TRY(
+            _tzcConv_GetTempVirReg(c, target.number() + target.offset(), typeId, precision, &reg));
+        if (reg->variableId != NUR_NONE) continue;
+        if (reg->precision == NUR_PRECISION_ANY ||
+            (precision != NUR_PRECISION_ANY && precision > reg->precision))
+            reg->precision = precision;
+        const NUR_BuiltinTypeInfo& type = builtinType(reg->typeId);
+        if (type.componentCount < count)
+            reg->typeId = target.packedCount
+                              ? typeId
+                              : NUR_TypeId_ComposeNonOpaqueType(type.componentTypeId, count, 1);
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR convertFunctions(Conversion& c) {
+    TZC_TRY(NUR_Shader_AddFunction(c.nur, false, "main", NUR_TYPE_VOID, &c.main));
+    c.main->flags |= NUR_FUNCFLAG_MAIN;
+    c.main->debugInfo = c.shader->debugInfo;
+    TZC_TRY(c.places.resize(codeOf(c.shader).size() + 1, {c.main, nullptr}));
+    TZC_TRY(addWrittenRegisters(c));
+    for (const ztFUNCTION* routine : routinesOf(c.shader)) TZC_TRY(convertRoutine(c, routine));
+    return TZC_OK;
+}
+
+}  // namespace tzc::convert

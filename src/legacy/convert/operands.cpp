@@ -1,0 +1,226 @@
+// The analyses look at the symbol of an operand and not at its constant offset, so an offset picks
+// the register, or the leaf of a structure, that it comes to.
+#include "legacy/convert/operands.h"
+
+#include <bit>
+
+#include "legacy/shader/temps.h"
+
+namespace tzc::convert {
+namespace {
+
+constexpr uint8_t kRoundings[8] = {NUR_ROUND_NONE, NUR_ROUND_RTZ, NUR_ROUND_RTE, NUR_ROUND_RTP,
+                                   NUR_ROUND_RTN};
+
+uint32_t elementTypeOf(const NUR_Shader* nur, uint32_t typeId) {
+    const NUR_Type* type = typeAt(nur, typeId);
+    return type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : typeId;
+}
+
+uint32_t componentsOf(const NUR_Shader* nur, const NUR_Symbol* symbol) {
+    if (symbol->kind == NUR_SYM_VIRREG && symbol->variableId == NUR_NONE) return 4;
+    const uint32_t typeId = elementTypeOf(nur, symbol->typeId);
+    return isBuiltinType(typeId) ? builtinType(typeId).componentsPerReg : 4;
+}
+
+Value constantOf(const sl::Source& source) {
+    const uint32_t typeId = _tzcConv_GetTypeFromFormat(source.format, 1, false, true);
+    uint64_t bits = source.longBits();
+    if (sl::isFloat(source.format)) {
+        constexpr uint32_t kSign = 0x80000000;
+        if (source.absolute) bits &= ~kSign;
+        if (source.negate) bits ^= kSign;
+    } else {
+        const bool isLong = sl::isLong(source.format);
+        const bool isNegative = sl::isSigned(source.format) && bits >> (isLong ? 63 : 31) & 1;
+        if ((source.absolute && isNegative) != source.negate) bits = -bits;
+    }
+    NUR_Operand operand = Value::immediate(typeId, static_cast<uint32_t>(bits)).operand();
+    if (sl::isLong(source.format)) operand.immediateHigh = bits >> 32;
+    return &operand;
+}
+
+}  // namespace
+
+Value Operands::fail() {
+    code_.check(TZC_ERR_FAILURE);
+    return {};
+}
+
+Value Operands::inRegister(uint32_t temp, uint32_t format, uint32_t precision) {
+    NUR_Symbol* reg;
+    if (!code_.check(_tzcConv_GetTempVirReg(c_, temp, c_.typeOf(format, 4),
+                                            translatePrecision(precision), &reg)))
+        return {};
+    return reg;
+}
+
+Value Operands::inSymbol(const NUR_Symbol* symbol, uint32_t offset) {
+    if (!symbol) return fail();
+    const uint32_t low = offset & ztSL_LOW_OFFSET_MASK;
+    const Value value = Value(symbol).withSubIndex(low);
+    return offset == low ? value : value.element(offset - low);
+}
+
+Value Operands::inUniform(const sl::Source& source) {
+    int32_t position = sl::uniformPosition(c_.shader, source.number());
+    if (!symbolIn(c_.uniforms, position)) return fail();
+    const ztUNIFORM* uniform = c_.shader->uniforms[position];
+    int32_t offset = source.offset();
+    if (source.isIndexed()) {
+        // The index runs on through the later leaves, which must all be in their places.
+        const int32_t last = static_cast<int16_t>(c_.uniforms[position]->uniform->groupEnd);
+        for (int32_t leaf = position; leaf <= last; ++leaf) {
+            NUR_Symbol* symbol = symbolIn(c_.uniforms, leaf);
+            if (!symbol) continue;
+            symbol->flags |= NUR_UNIFLAG_USED;
+            symbol->uniform->usedCount = std::max(c_.shader->uniforms[leaf]->arrayLength, 1);
+        }
+    } else if (uniform->parent != -1 && source.offset() >= sl::registerCountOf(uniform)) {
+        if (failed(ztSHADER_GetUniformIndexingRange(c_.shader, position, offset, nullptr, &position,
+                                                    &offset)))
+            return fail();
+    }
+    NUR_Symbol* symbol = symbolIn(c_.uniforms, position);
+    if (symbol) symbol->flags |= NUR_UNIFLAG_USED;
+    if (symbol && symbol->kind != NUR_SYM_UNIFORM && offset && !source.isIndexed())
+        return Value(symbol).element(offset);
+    return inSymbol(symbol, offset);
+}
+
+Value Operands::inOutput(const sl::Source& source, bool staysWhole) {
+    const NUR_Symbol* symbol = symbolIn(c_.outputs, source.number());
+    if (!symbol) return fail();
+    const ztOUTPUT* output = c_.shader->outputs[source.number()];
+    const uint32_t offset =
+        source.offset() + (output ? output->arrayIndex * sl::typeInfoOf(output).rows : 0);
+    if (staysWhole || symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX)
+        return inSymbol(symbol, offset);
+    return inRegister(symbol->firstVirReg + offset, source.format, source.precision);
+}
+
+// A sampler by its number, which is known or lies in the index register.
+Value Operands::inSampler(const sl::Source& source) {
+    if (!source.isIndexed()) {
+        for (uint32_t position = 0; position < c_.uniforms.size(); ++position) {
+            const ztUNIFORM* uniform = c_.shader->uniforms[position];
+            if (!uniform || !sl::isSampler(uniform)) continue;
+            const uint32_t element = source.samplerNumber() - uniform->physical;
+            if (element >= static_cast<uint32_t>(std::max(uniform->arrayLength, 1))) continue;
+            c_.uniforms[position]->flags |= NUR_UNIFLAG_USED;
+            const Value sampler = c_.uniforms[position];
+            return element ? sampler.element(element) : sampler;
+        }
+        return fail();
+    }
+    uint32_t nameId;
+    if (!code_.check(NUR_Shader_AddString(c_.nur, "#BaseSamplerSym", &nameId))) return {};
+    NUR_Symbol* base = NUR_Shader_FindSymbolByNameId(c_.nur, NUR_SYM_SAMPLER, nameId);
+    if (!base) {
+        if (!code_.check(addSymbol(c_.nur, NUR_SYM_SAMPLER, nameId, NUR_TYPE_KEX_GENERIC_GL_SAMPLER,
+                                   NUR_UNIFORM_PLAIN, &base))) {
+            return {};
+        }
+        base->qualifier = NUR_QUALIFIER_CONST;
+        base->addressSpace = NUR_ADDRSPACE_CONSTANT;
+        base->precision = NUR_PRECISION_ANY;
+        base->flags |= NUR_SYMFLAG_COMPILER_GEN;
+        c_.nur->baseSamplerId = base->id;
+    }
+    NUR_Operand operand = Value(base).operand();
+    NUR_Operand_SetSamplerIndexing(&operand, c_.nur, base);
+    return &operand;
+}
+
+Value Operands::place(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
+    switch (source.kind) {
+        case ztSL_KIND_TEMP:
+            return inRegister(source.number() + source.offset(), source.format, source.precision);
+        case ztSL_KIND_ATTRIBUTE:
+            return inSymbol(symbolIn(c_.attributes, source.number()), source.offset());
+        case ztSL_KIND_UNIFORM:
+            return inUniform(source);
+        case ztSL_KIND_OUTPUT:
+            return inOutput(source, inst.opcode == ztSL_ATTR_LD);
+        case ztSL_KIND_SAMPLER:
+            return inSampler(source);
+        default:
+            return fail();
+    }
+}
+
+Value Operands::indexed(const Value& value, uint32_t indexMode, uint32_t indexReg) {
+    if (indexMode == ztSL_NOT_INDEXED) return value;
+    if (indexMode > ztSL_INDEXED_W || indexReg > sl::kLastIndexRegister) return fail();
+    const Value index = inRegister(indexReg, ztSL_INT, ztPRECISION_ANY);
+    return value.indexedBy(index.withSwizzle(sl::replicate(indexMode - ztSL_INDEXED_X)));
+}
+
+uint32_t Operands::typeFor(const ztSL_INSTRUCTION& inst, uint32_t format, uint32_t count,
+                           uint32_t packedCount) const {
+    const bool isMemory =
+        inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE || inst.opcode == ztSL_STORE1;
+    return _tzcConv_GetTypeFromFormat(format, packedCount ? packedCount : count,
+                                      packedCount && c_.countsArePacked,
+                                      c_.halfAsFloat && !isMemory);
+}
+
+uint32_t Operands::resultType(const ztSL_INSTRUCTION& inst) const {
+    return typeFor(inst, inst.target.format, std::popcount(uint32_t{inst.target.enable}),
+                   inst.target.packedCount);
+}
+
+Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int count) {
+    const sl::Source source = sl::sourceOf(inst, which);
+    if (source.kind == ztSL_KIND_NONE) return {};
+    const uint32_t precision = translatePrecision(source.precision);
+    if (source.isConstant()) {
+        NUR_Operand operand = constantOf(source).operand();
+        operand.precision = precision;
+        return &operand;
+    }
+    Value value = indexed(place(inst, source), source.indexMode, source.indexReg);
+    const NUR_Symbol* symbol = value.symbol();
+    if (!symbol) return {};
+    if (source.absolute) value = value.absolute();
+    if (source.negate) value = value.negated();
+
+    if (count == kBySymbol) count = componentsOf(c_.nur, symbol);
+    if (count == kByEnable) {
+        const bool isScalar = std::has_single_bit(sl::componentsRead(source.swizzle));
+        count = isScalar ? 1 : inst.target.enable ? std::popcount(uint32_t{inst.target.enable}) : 4;
+    }
+    NUR_Operand operand = value.withSwizzle(source.swizzle).operand();
+    const bool isOpaque = hasUniform(symbol) && symbol->kind != NUR_SYM_UNIFORM;
+    operand.typeId = isOpaque ? elementTypeOf(c_.nur, symbol->typeId)
+                              : typeFor(inst, source.format, count, source.packedCount);
+    if (precision != NUR_PRECISION_DEFAULT) operand.precision = precision;
+    return &operand;
+}
+
+Value Operands::stored(const ztSL_INSTRUCTION& inst) {
+    const sl::Target target = sl::targetOf(inst);
+    Value value;
+    if (inst.opcode == ztSL_ATTR_ST) {
+        value = inRegister(target.number(), target.format, target.precision);
+        value = inSymbol(value.symbol(), target.offset());
+    } else {
+        value = inRegister(target.number() + target.offset(), target.format, target.precision);
+    }
+    NUR_Operand operand = indexed(value, target.indexMode, target.indexReg).operand();
+    operand.typeId = resultType(inst);
+    operand.swizzle = NUR_Swizzle_FillDisabledFromPrevious(target.enable, NUR_SWIZZLE_XYZW);
+    operand.precision = translatePrecision(target.precision);
+    return &operand;
+}
+
+Dest Operands::dest(const ztSL_INSTRUCTION& inst) {
+    NUR_Operand operand = Dest(stored(inst)).only(inst.target.enable).operand();
+    operand.rounding = kRoundings[inst.rounding];
+    const bool saturates =
+        inst.saturate && (sl::isFloat(inst.target.format) || inst.opcode == ztSL_CONV);
+    operand.modifier = saturates ? NUR_DSTMOD_SAT : NUR_DSTMOD_NONE;
+    return &operand;
+}
+
+}  // namespace tzc::convert

@@ -1,0 +1,383 @@
+// Attributes, outputs and variables become symbols that own runs of registers. An index can reach
+// every register of its owner, and no other.
+#include <cstdio>
+#include <cstring>
+
+#include "legacy/convert/conversion.h"
+#include "legacy/shader/shader.h"
+#include "nur/symbol/builtin_names.h"
+
+namespace tzc::convert {
+namespace {
+
+// Flags that only converted inputs and outputs have.
+enum : uint32_t {
+    kIoTexture = 0x80000,
+    kIoPackedAway = 0x100000,
+    kIoCaptured = 0x100000,
+    kIoPointSprite = 0x200000,
+    kIoPosition = 0x400000,
+    kIoDriverLocation = 0x10000000,
+};
+
+constexpr FlagPair kAttributeFlags[] = {
+    {ztATTRIBUTE_FLAG_TEXTURE, kIoTexture},
+    {ztATTRIBUTE_FLAG_PACKED_AWAY, kIoPackedAway},
+    {ztATTRIBUTE_FLAG_ALWAYS_USED, NUR_SYMFLAG_ALLOCATE_IF_UNUSED},
+    {ztATTRIBUTE_FLAG_TEXTURE_BIT_15, NUR_IOFLAG_POINT_COORD},
+    {ztATTRIBUTE_FLAG_POINT_COORD, kIoPointSprite},
+    {ztATTRIBUTE_FLAG_FEEDS_POSITION, kIoPosition},
+    {ztATTRIBUTE_FLAG_INVARIANT, NUR_SYMFLAG_INVARIANT},
+    {ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY, NUR_SYMFLAG_ARRAYED_PER_VERTEX},
+    {ztATTRIBUTE_FLAG_PRECISE, NUR_SYMFLAG_PRECISE},
+    {ztATTRIBUTE_FLAG_BLOCK_MEMBER, NUR_SYMFLAG_IOBLOCK_MEMBER},
+    {ztATTRIBUTE_FLAG_INSTANCE_MEMBER, NUR_SYMFLAG_INSTANCE_MEMBER},
+    {ztATTRIBUTE_FLAG_CENTROID, NUR_IOFLAG_CENTROID},
+    {ztATTRIBUTE_FLAG_SAMPLE, NUR_IOFLAG_SAMPLE},
+    {ztATTRIBUTE_FLAG_STATICALLY_USED, NUR_SYMFLAG_STATICALLY_USED},
+    {ztATTRIBUTE_FLAG_COMPILER_MADE, NUR_SYMFLAG_COMPILER_GEN},
+    {ztATTRIBUTE_FLAG_DRIVER_LOCATION, kIoDriverLocation},
+};
+
+constexpr FlagPair kOutputFlags[] = {
+    {ztOUTPUT_FLAG_ALWAYS_USED, NUR_SYMFLAG_ALLOCATE_IF_UNUSED},
+    {ztOUTPUT_FLAG_CAPTURED, kIoCaptured},
+    {ztOUTPUT_FLAG_PER_VERTEX_ARRAY, NUR_SYMFLAG_ARRAYED_PER_VERTEX},
+    {ztOUTPUT_FLAG_POSITION, kIoPosition},
+    {ztOUTPUT_FLAG_INVARIANT, NUR_SYMFLAG_INVARIANT},
+    {ztOUTPUT_FLAG_PRECISE, NUR_SYMFLAG_PRECISE},
+    {ztOUTPUT_FLAG_BLOCK_MEMBER, NUR_SYMFLAG_IOBLOCK_MEMBER},
+    {ztOUTPUT_FLAG_INSTANCE_MEMBER, NUR_SYMFLAG_INSTANCE_MEMBER},
+    {ztOUTPUT_FLAG_CENTROID, NUR_IOFLAG_CENTROID},
+    {ztOUTPUT_FLAG_SAMPLE, NUR_IOFLAG_SAMPLE},
+    {ztOUTPUT_FLAG_STATICALLY_USED, NUR_SYMFLAG_STATICALLY_USED},
+};
+
+TZC_ERR addJoinedName(Conversion& c, const char* a, const char* b, const char* d, uint32_t* outId) {
+    Vector<char> text(c.mm);
+    TZC_TRY(text.resize(std::strlen(a) + std::strlen(b) + std::strlen(d) + 1));
+    std::snprintf(text.data(), text.size(), "%s%s%s", a, b, d);
+    return NUR_Shader_AddString(c.nur, text.data(), outId);
+}
+
+uint32_t rowTypeOf(const Conversion& c, uint32_t legacyType) {
+    const ztSHADER_TYPE_INFO& info = sl::typeInfo(legacyType);
+    const uint32_t components = info.isPacked ? info.logicalComponents : info.components;
+    return c.typeOf(ztTYPE_GetFormat(legacyType), components, info.isPacked);
+}
+
+// The registers from `first` to `end` that have no owner become the owner's.
+TZC_ERR bindRegisters(Conversion& c, NUR_Symbol* owner, uint32_t first, uint32_t end,
+                      uint32_t rowType, uint32_t storage) {
+    for (uint32_t temp = first; temp < end; ++temp) {
+        NUR_Symbol* reg;
+        TZC_TRY(_tzcConv_GetTempVirReg(c, temp, rowType, owner->precision, &reg));
+        if (reg->variableId != NUR_NONE) continue;
+        reg->variableId = owner->id;
+        reg->regOffset = temp - owner->firstVirReg;
+        reg->endVirReg = owner->endVirReg;
+        reg->storageClass = storage;
+    }
+    return TZC_OK;
+}
+
+// What attributes and outputs have in common.
+template <class Record>
+void describeIo(NUR_Symbol* symbol, const Record* record, uint32_t blockId, uint32_t firstReg) {
+    symbol->precision = translatePrecision(record->precision);
+    symbol->ioBlockId = blockId;
+    symbol->location = record->location;
+    symbol->layoutFlags = record->location == -1 ? 0 : NUR_LAYOUT_HAS_LOCATION;
+    symbol->flags |= NUR_SYMFLAG_ENABLED;
+    if (record->shaderMode == ztINTERPOLATE_FLAT) symbol->flags |= NUR_SYMFLAG_FLAT;
+    if (record->shaderMode == ztINTERPOLATE_NO_PERSPECTIVE)
+        symbol->flags2 |= NUR_SYMFLAG2_NOPERSPECTIVE;
+    symbol->firstVirReg = firstReg;
+    symbol->endVirReg = firstReg + sl::registerCountOf(record);
+}
+
+void noteBuiltinInput(NUR_Shader* nur, const NUR_Symbol* input) {
+    const uint32_t name = input->nameId;
+    if (nur->kind == NUR_SHADER_GEOMETRY) {
+        if (name == NUR_NAME_GL_PRIMITIVE_IDIN) nur->flags |= NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
+        if (name == NUR_NAME_GL_INVOCATION_ID) nur->flags |= NUR_SHADERFLAG_READS_INVOCATION_ID;
+    }
+    const bool isAskedFor =
+        input->flags & NUR_SYMFLAG_STATICALLY_USED && !(input->flags & NUR_SYMFLAG_COMPILER_GEN);
+    if (isAskedFor && (name == NUR_NAME_GL_SAMPLE_ID || name == NUR_NAME_GL_SAMPLE_POSITION))
+        nur->flags |= NUR_SHADERFLAG_SAMPLE_RATE;
+}
+
+TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blockId) {
+    const ztATTRIBUTE* attribute = c.shader->attributes[position];
+    uint32_t nameId, typeId;
+    if (translateType(attribute->type, &typeId)) return TZC_OK;
+    TZC_TRY(addName(c.nur, attribute->nameLength, attribute->name, &nameId));
+    if (attribute->isArray || attribute->arrayLength > 1)
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, 0, &typeId));
+    const bool isPerPatch = attribute->flags & ztATTRIBUTE_FLAG_PER_PATCH;
+    NUR_Symbol* input;
+    TZC_TRY(addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, position, typeId,
+                              isPerPatch ? NUR_STORAGE_PATCH_IN : NUR_STORAGE_IN, &input));
+    describeIo(input, attribute, blockId, c.nextAttributeReg);
+    input->qualifier = NUR_QUALIFIER_CONST;
+    input->flags |= translateFlags(attribute->flags, kAttributeFlags);
+    if (!(attribute->flags & (ztATTRIBUTE_FLAG_ENABLED | ztATTRIBUTE_FLAG_ALWAYS_USED)))
+        input->flags |= NUR_SYMFLAG_UNUSED;
+    noteBuiltinInput(c.nur, input);
+    c.attributes[position] = input;
+    c.nextAttributeReg = input->endVirReg;
+    return bindRegisters(c, input, input->firstVirReg, input->endVirReg,
+                         rowTypeOf(c, attribute->type), NUR_STORAGE_NONE);
+}
+
+// An output without temps, or on those of another one, gets registers of its own.
+TZC_ERR firstRegisterOf(Conversion& c, const ztOUTPUT* output, uint32_t* outFirst) {
+    *outFirst = output->tempIndex;
+    if (*outFirst != ztNO_TEMP && !symbolIn(c.registers, *outFirst)) return TZC_OK;
+    *outFirst = NUR_Shader_AllocVirRegs(c.nur, sl::registerCountOf(output));
+    return c.registers.resize(NUR_Shader_GetVirRegCount(c.nur));
+}
+
+// The first element of an array stands for all of them.
+TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockId) {
+    if (c.outputs[position]) return TZC_OK;
+    const ztOUTPUT* output = c.shader->outputs[position];
+    uint32_t nameId, typeId, first;
+    TZC_TRY(addName(c.nur, output->nameLength, output->name, &nameId));
+    TZC_TRY(translateType(output->type, &typeId));
+    const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY || output->arrayLength > 1;
+    if (isArray) TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, output->arrayLength, 0, &typeId));
+    const bool isPerPatch = output->flags & ztOUTPUT_FLAG_PER_PATCH;
+    const bool isInOut = nameId == NUR_NAME_GL_SAMPLE_MASK || nameId == NUR_NAME_SUBSAMPLE_DEPTH;
+    const uint32_t storage = isInOut      ? NUR_STORAGE_INOUT
+                             : isPerPatch ? NUR_STORAGE_PATCH_OUT
+                                          : NUR_STORAGE_OUT;
+    NUR_Symbol* symbol;
+    TZC_TRY(addSymbol(c.nur, NUR_SYM_VARIABLE, nameId, typeId, storage, &symbol));
+    TZC_TRY(firstRegisterOf(c, output, &first));
+    describeIo(symbol, output, blockId, first);
+    symbol->flags |= translateFlags(output->flags, kOutputFlags);
+    if (isArray && symbol->precision == NUR_PRECISION_HIGH)
+        c.nur->flags |= NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY;
+
+    const uint32_t elements = std::clamp(output->arrayLength, 1u, c.outputs.size() - position);
+    std::fill_n(&c.outputs[position], elements, symbol);
+    TZC_TRY(
+        bindRegisters(c, symbol, first, symbol->endVirReg, rowTypeOf(c, output->type), storage));
+    NUR_IdList* list = isPerPatch ? &c.nur->perPatchOutputRegs : &c.nur->outputRegs;
+    for (uint32_t temp = first; temp < symbol->endVirReg; ++temp)
+        TZC_TRY(NUR_IdList_Add(list, c.registers[temp]->id));
+    return TZC_OK;
+}
+
+template <class Record>
+TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> all,
+                       TZC_ERR (*convertMember)(Conversion&, uint32_t, uint32_t)) {
+    uint32_t nameId, typeId;
+    TZC_TRY(addName(c.nur, block->blockNameLength, block->names, &nameId));
+    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
+    const int32_t first = block->description.firstMember;
+    for (const Record* member = all.at(first); member; member = all.at(member->linkIndex.next)) {
+        const int32_t prefix = block->instanceNameLength > 0 ? block->instanceNameLength + 1 : 0;
+        const char* name = member->name + (prefix < member->nameLength ? prefix : 0);
+        uint32_t fieldName, fieldType;
+        NUR_Symbol* field;
+        TZC_TRY(addName(c.nur, member->nameLength, name, &fieldName));
+        TZC_TRY(translateType(member->type, &fieldType));
+        TZC_TRY(addField(c.nur, typeId, fieldName, fieldType, &field));
+    }
+    if (block->description.arrayLength > 0)
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, block->description.arrayLength, 0, &typeId));
+
+    NUR_Symbol* symbol;
+    TZC_TRY(addSymbol(c.nur, NUR_SYM_IOBLOCK, nameId, typeId, NUR_STORAGE_NONE, &symbol));
+    symbol->location = block->location;
+    symbol->layoutFlags = block->location == -1 ? 0 : NUR_LAYOUT_HAS_LOCATION;
+    NUR_IoBlock* record = symbol->ioBlock;
+    record->blockNameLength = block->blockNameLength;
+    record->instanceNameLength = block->instanceNameLength;
+    record->direction = block->description.isOutput ? NUR_STORAGE_OUT : NUR_STORAGE_IN;
+    record->flags |= block->blockFlags & kSharedBlockFlags;
+    for (int32_t at = first; all.at(at); at = all.at(at)->linkIndex.next)
+        TZC_TRY(convertMember(c, at, symbol->id));
+    return TZC_OK;
+}
+
+uint32_t addressSpaceOf(uint32_t qualifiers) {
+    if (qualifiers & ztQUALIFIER_PRIVATE_SPACE) return NUR_ADDRSPACE_NONE;
+    if (qualifiers & ztQUALIFIER_GLOBAL_SPACE) return NUR_ADDRSPACE_GLOBAL;
+    if (qualifiers & ztQUALIFIER_CONSTANT_SPACE) return NUR_ADDRSPACE_CONSTANT;
+    return qualifiers & ztQUALIFIER_LOCAL_SPACE ? NUR_ADDRSPACE_LOCAL : NUR_ADDRSPACE_NONE;
+}
+
+bool isVertexInput(const Conversion& c, const ztVARIABLE* variable) {
+    return c.nur->kind == NUR_SHADER_VERTEX && (variable->nameLength == ztBUILTIN_VERTEX_ID ||
+                                                variable->nameLength == ztBUILTIN_INSTANCE_ID);
+}
+
+TZC_ERR addVariableSymbol(Conversion& c, const ztVARIABLE* variable, const ztFUNCTION* scope,
+                          uint32_t typeId, NUR_Symbol** outSymbol) {
+    uint32_t nameId;
+    TZC_TRY(scope ? addScopedName(c, scope->name, variable->name, &nameId)
+                  : addName(c.nur, variable->nameLength, variable->name, &nameId));
+    const uint32_t storage = isVertexInput(c, variable) ? NUR_STORAGE_IN : NUR_STORAGE_GLOBAL;
+    return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, variable->tempIndex, typeId, storage,
+                             outSymbol);
+}
+
+}  // namespace
+
+TZC_ERR addName(NUR_Shader* nur, int32_t nameLength, const char* name, uint32_t* outNameId) {
+    if (!failed(_tzcConv_GetBuiltinNameId(nameLength, outNameId))) return TZC_OK;
+    return NUR_Shader_AddString(nur, name, outNameId);
+}
+
+TZC_ERR _tzcConv_AddDecoratedName(Conversion& c, uint32_t nameId, const char* suffix,
+                                  uint32_t number, uint32_t* outNameId) {
+    char digits[12];
+    std::snprintf(digits, sizeof digits, "%u", number);
+    return addJoinedName(c, textAt(c.nur, nameId), suffix, digits, outNameId);
+}
+
+TZC_ERR addScopedName(Conversion& c, const char* scope, const char* name, uint32_t* outNameId) {
+    return addJoinedName(c, scope, "::", name, outNameId);
+}
+
+TZC_ERR addSymbol(NUR_Shader* nur, uint32_t kind, uint32_t nameId, uint32_t typeId,
+                  uint32_t storage, NUR_Symbol** outSymbol) {
+    uint32_t id;
+    TZC_TRY(NUR_Shader_AddSymbol(nur, kind, nameId, typeAt(nur, typeId), storage, &id));
+    *outSymbol = symbolAt(nur, id);
+    return TZC_OK;
+}
+
+TZC_ERR addNumberedSymbol(Conversion& c, uint32_t kind, uint32_t nameId, uint32_t number,
+                          uint32_t typeId, uint32_t storage, NUR_Symbol** outSymbol) {
+    const TZC_ERR err = addSymbol(c.nur, kind, nameId, typeId, storage, outSymbol);
+    if (err != TZC_ERR_ALREADY_PRESENT) return err;
+    TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "$$", number, &nameId));
+    return addSymbol(c.nur, kind, nameId, typeId, storage, outSymbol);
+}
+
+TZC_ERR addField(NUR_Shader* nur, uint32_t structId, uint32_t nameId, uint32_t typeId,
+                 NUR_Symbol** outField) {
+    uint32_t id = NUR_NONE;
+    const TZC_ERR err = NUR_Shader_AddFieldSymbol(nur, nameId, typeAt(nur, typeId),
+                                                  typeAt(nur, structId), NUR_STORAGE_NONE, &id);
+    *outField = nullptr;
+    if (err) return err == TZC_ERR_ALREADY_PRESENT ? TZC_OK : err;
+    *outField = symbolAt(nur, id);
+    return NUR_Type_AddField(nur, typeAt(nur, structId), id);
+}
+
+TZC_ERR _tzcConv_GetTempVirReg(Conversion& c, uint32_t temp, uint32_t typeId, uint32_t precision,
+                               NUR_Symbol** outReg) {
+    if (temp >= c.registers.size()) return TZC_ERR_FAILURE;
+    NUR_Symbol*& reg = c.registers[temp];
+    if (!reg) {
+        TZC_TRY(addSymbol(c.nur, NUR_SYM_VIRREG, temp, typeId, NUR_STORAGE_NONE, &reg));
+        reg->precision = precision;
+        reg->variableId = NUR_NONE;
+    }
+    *outReg = reg;
+    return TZC_OK;
+}
+
+TZC_ERR convertAttributes(Conversion& c) {
+    for (uint32_t position = 0; position < c.shader->attributeCount; ++position) {
+        const ztATTRIBUTE* attribute = c.shader->attributes[position];
+        if (attribute && !(attribute->flags & ztATTRIBUTE_FLAG_BLOCK_MEMBER))
+            TZC_TRY(_tzcConv_ConvertAttribute(c, position, NUR_NONE));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR convertOutputs(Conversion& c) {
+    for (uint32_t position = 0; position < c.shader->outputCount; ++position) {
+        const ztOUTPUT* output = c.shader->outputs[position];
+        if (output && !(output->flags & ztOUTPUT_FLAG_BLOCK_MEMBER))
+            TZC_TRY(_tzcConv_ConvertOutput(c, position, NUR_NONE));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR convertIoBlocks(Conversion& c) {
+    for (const ztIO_BLOCK* block : ioBlocksOf(c.shader)) {
+        TZC_TRY(block->description.isOutput
+                    ? convertIoBlock(c, block, outputsOf(c.shader), _tzcConv_ConvertOutput)
+                    : convertIoBlock(c, block, attributesOf(c.shader), _tzcConv_ConvertAttribute));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR convertFeedback(Conversion& c) {
+    const uint32_t count = c.shader->feedbackVaryingCount;
+    if (!count) return TZC_OK;
+    if (const ztSTATUS status = ztSHADER_InitTransformFeedbackVaryingInfo(c.shader); failed(status))
+        return status == ztSTATUS_OUT_OF_MEMORY ? TZC_ERR_OUT_OF_MEMORY : TZC_ERR_FAILURE;
+    NUR_TransformFeedbackInfo& feedback = c.nur->transformFeedback;
+    TZC_MM* mm = &c.nur->pool.mm;
+    TZC_TRY(NUR_IdList_Init(mm, count, &feedback.varyings));
+    TZC_TRY(NUR_ValueList_Init(mm, count, sizeof(NUR_FeedbackRegInfo), &feedback.regInfos));
+    for (uint32_t i = 0; i < count; ++i) {
+        const ztFEEDBACK_VARYING& varying = c.shader->feedbackVaryings[i];
+        const ztOUTPUT* output = varying.output;
+        if (!output) continue;
+        NUR_Symbol* symbol = varying.isWholeOutput ? symbolIn(c.outputs, output->index)
+                                                   : symbolIn(c.registers, output->tempIndex);
+        if (!symbol) continue;
+        const ztFEEDBACK_INFO& info = c.shader->feedbackInfos[i];
+        NUR_FeedbackRegInfo captured = {};
+        captured.symbolId = symbol->id;
+        captured.byteSize = info.byteSize;
+        captured.itemCount = info.rows * (varying.isArray ? output->arrayLength : 1);
+        TZC_TRY(NUR_IdList_Add(feedback.varyings, symbol->id));
+        TZC_TRY(NUR_ValueList_Add(feedback.regInfos, &captured));
+        if (varying.endOfBuffer) symbol->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+    }
+    if (c.shader->feedbackBufferMode <= ztFEEDBACK_SEPARATE)
+        feedback.bufferMode = c.shader->feedbackBufferMode;
+    return TZC_OK;
+}
+
+// Code at this level knows no structures: a leaf is a variable, and an array of structures is one
+// array of registers, which its first leaf declares.
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, const ztFUNCTION* scope) {
+    if (!sl::hasTemps(variable) || variable->tempIndex == ztNO_TEMP ||
+        variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED)) {
+        return TZC_OK;
+    }
+    uint32_t typeId;
+    TZC_TRY(translateType(variable->type, &typeId));
+    const uint32_t count = sl::registerCountOf(variable);
+    uint32_t first = variable->tempIndex;
+    uint32_t end = first + count;
+    if (!count || symbolIn(c.registers, first)) return TZC_OK;
+    if (variable->parent != -1 &&
+        failed(ztSHADER_GetVariableIndexingRange(c.shader, variable, true, &first, &end))) {
+        return TZC_ERR_FAILURE;
+    }
+    if (variable->category != ztVARIABLE_NORMAL && end - first == 1) return TZC_OK;  // a parameter
+
+    uint32_t rowType = rowTypeOf(c, variable->type);
+    if (end - first != count) {
+        rowType = c.typeOf(ztTYPE_GetFormat(variable->type), 4);
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, rowType, end - first, 0, &typeId));
+    } else if (variable->arrayLength > 1 || variable->arrayDimCount > 0) {
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, variable->arrayLength, 0, &typeId));
+    }
+    NUR_Symbol* symbol;
+    TZC_TRY(addVariableSymbol(c, variable, scope, typeId, &symbol));
+    symbol->precision = translatePrecision(variable->precision);
+    symbol->addressSpace = addressSpaceOf(variable->varHalf);
+    symbol->qualifier = _tzcConv_ConvertTypeQualifier(variable->varHalf);
+    if (variable->flags & ztVARIABLE_FLAG_PRECISE) symbol->flags |= NUR_SYMFLAG_PRECISE;
+    if (symbol->storageClass == NUR_STORAGE_IN) symbol->flags |= NUR_SYMFLAG_ENABLED;
+    symbol->location = -1;
+    symbol->firstVirReg = first;
+    symbol->endVirReg = end;
+    return bindRegisters(c, symbol, first, end, rowType, symbol->storageClass);
+}
+
+}  // namespace tzc::convert

@@ -1,0 +1,130 @@
+// The tables behind types.h.
+#include "legacy/convert/types.h"
+
+#include <cstring>
+
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "tzc/nur/api.h"
+
+namespace tzc::convert {
+namespace {
+
+constexpr uint8_t kTypes[] = {
+#include "legacy/convert/types.inc"
+};
+static_assert(std::size(kTypes) == ztTYPE_UNKNOWN + 1);
+
+constexpr uint32_t kBuiltinNames[] = {
+#include "legacy/convert/builtins.inc"
+};
+static_assert(std::size(kBuiltinNames) == ztBUILTIN_COUNT);
+
+// The vectors of 2, 3, 4, 8, 16 and 32 components follow each other.
+struct Family {
+    uint8_t scalar;
+    uint8_t firstVector;  // 0: there are none
+    uint8_t firstPacked;
+    uint8_t usualCount;
+    uint8_t usualPackedCount;
+};
+
+// By format.
+constexpr Family kFamilies[] = {
+    {NUR_TYPE_FLOAT, NUR_TYPE_FLOAT_X2, 0, 4, 0},
+    {NUR_TYPE_INT, NUR_TYPE_INT_X2, 0, 4, 0},
+    {NUR_TYPE_BOOL, NUR_TYPE_BOOL_X2, NUR_TYPE_BOOL_P2, 4, 16},
+    {NUR_TYPE_UINT, NUR_TYPE_UINT_X2, 0, 4, 0},
+    {NUR_TYPE_CHAR, NUR_TYPE_CHAR_X2, NUR_TYPE_CHAR_P2, 4, 16},
+    {NUR_TYPE_UCHAR, NUR_TYPE_UCHAR_X2, NUR_TYPE_UCHAR_P2, 4, 16},
+    {NUR_TYPE_SHORT, NUR_TYPE_SHORT_X2, NUR_TYPE_SHORT_P2, 4, 8},
+    {NUR_TYPE_USHORT, NUR_TYPE_USHORT_X2, NUR_TYPE_USHORT_P2, 4, 8},
+    {NUR_TYPE_INT64, NUR_TYPE_INT64_X2, 0, 2, 0},
+    {NUR_TYPE_UINT64, NUR_TYPE_UINT64_X2, 0, 2, 0},
+    {NUR_TYPE_SNORM8, 0, 0, 0, 0},
+    {NUR_TYPE_UNORM8, 0, 0, 0, 0},
+    {NUR_TYPE_HALF, NUR_TYPE_HALF_X2, NUR_TYPE_HALF_P2, 4, 8},
+};
+
+int vectorOrdinal(uint32_t components) {
+    constexpr uint32_t kCounts[] = {2, 3, 4, 8, 16, 32};
+    for (int ordinal = 0; ordinal < 6; ++ordinal)
+        if (kCounts[ordinal] == components) return ordinal;
+    return -1;
+}
+
+uint32_t typeOfOddFormat(uint32_t format) {
+    constexpr uint32_t kLastWordFormat = 23;  // sizes and differences of pointers
+    if (format == ztSL_VOID) return NUR_TYPE_VOID;
+    if (format == ztSL_SAMPLER_T) return NUR_TYPE_SAMPLER_T;
+    if (format == ztSL_EVENT_T) return NUR_TYPE_EVENT_T;
+    return format > ztSL_VOID && format <= kLastWordFormat ? NUR_TYPE_UINT : NUR_TYPE_FLOAT_X4;
+}
+
+}  // namespace
+
+uint32_t translateFlags(uint32_t flags, std::span<const FlagPair> pairs) {
+    uint32_t translated = 0;
+    for (const FlagPair& pair : pairs)
+        if (flags & pair.legacy) translated |= pair.nur;
+    return translated;
+}
+
+TZC_ERR translateType(uint32_t legacyType, uint32_t* outTypeId) {
+    if (legacyType >= std::size(kTypes)) return TZC_ERR_NO_TYPE;
+    *outTypeId = kTypes[legacyType];
+    return TZC_OK;
+}
+
+uint32_t _tzcConv_GetTypeFromFormat(uint32_t format, uint32_t components, bool packed,
+                                    bool halfAsFloat) {
+    if (format == ztSL_DOUBLE || (format == ztSL_FLOAT16 && halfAsFloat && !packed))
+        format = ztSL_FLOAT;
+    if (format >= std::size(kFamilies)) return typeOfOddFormat(format);
+    const Family& family = kFamilies[format];
+    if (components == 1 || !family.firstVector) return family.scalar;
+    packed = packed && family.firstPacked;
+    int ordinal = vectorOrdinal(components);
+    if (ordinal < 0) ordinal = vectorOrdinal(packed ? family.usualPackedCount : family.usualCount);
+    return (packed ? family.firstPacked : family.firstVector) + ordinal;
+}
+
+uint32_t _tzcConv_GetRegisterType(uint32_t typeId) {
+    if (!isBuiltinType(typeId)) return NUR_TYPE_UNKNOWN;
+    return builtinType(typeId).regCount < 2 ? typeId : builtinType(typeId).rowTypeId;
+}
+
+ztSTATUS _tzcConv_GetBuiltinNameId(int32_t id, uint32_t* outNameId) {
+    if (id >= 0 || id < -ztBUILTIN_COUNT) return ztSTATUS_UNBOUND_REFERENCE;
+    *outNameId = kBuiltinNames[-id - 1];
+    return ztSTATUS_OK;
+}
+
+const char* _tzcConv_GetLastNameComponent(const char* name) {
+    const char* dot = std::strrchr(name, '.');
+    return dot && dot != name ? dot + 1 : name;
+}
+
+uint32_t _tzcConv_ConvertTypeQualifier(uint32_t bits) {
+    constexpr FlagPair kPairs[] = {
+        {ztQUALIFIER_VOLATILE, NUR_QUALIFIER_VOLATILE},
+        {ztQUALIFIER_RESTRICT, NUR_QUALIFIER_RESTRICT},
+        {ztQUALIFIER_READ_ONLY, NUR_QUALIFIER_READ_ONLY},
+        {ztQUALIFIER_WRITE_ONLY, NUR_QUALIFIER_WRITE_ONLY},
+        {ztQUALIFIER_CONST, NUR_QUALIFIER_CONST},
+    };
+    return translateFlags(bits, kPairs);
+}
+
+uint32_t _tzcConv_ConvertBlockLayout(uint32_t bits) {
+    constexpr FlagPair kPairs[] = {
+        {ztBLOCK_LAYOUT_SHARED, NUR_LAYOUT_SHARED},
+        {ztBLOCK_LAYOUT_STD140, NUR_LAYOUT_STD140},
+        {ztBLOCK_LAYOUT_PACKED, NUR_LAYOUT_PACKED},
+        {ztBLOCK_LAYOUT_STD430, NUR_LAYOUT_STD430},
+        {ztBLOCK_LAYOUT_ROW_MAJOR, NUR_LAYOUT_ROW_MAJOR},
+    };
+    return translateFlags(bits, kPairs);
+}
+
+}  // namespace tzc::convert

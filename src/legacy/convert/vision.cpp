@@ -1,0 +1,109 @@
+// Front ends say an instruction of the vision extension as a call of a function with a reserved
+// name, whose arguments are its operands.
+#include "legacy/convert/conversion.h"
+#include "legacy/shader/code/calls.h"
+
+namespace tzc::convert {
+namespace {
+
+struct Intrinsic {
+    std::string_view name;
+    uint32_t opcode;
+    uint32_t addedSources;  // the modifier, and behind it the constant of a dot product
+};
+constexpr Intrinsic kIntrinsics[] = {
+#include "legacy/convert/vision.inc"
+};
+constexpr std::string_view kPrefix = "kex_intrinsic_";
+constexpr uint32_t kLastBinShift = 8;
+
+const Intrinsic* _tzcConv_FindIntrinsic(std::string_view name) {
+    for (const Intrinsic& intrinsic : kIntrinsics)
+        if (name.starts_with(intrinsic.name)) return &intrinsic;
+    return nullptr;
+}
+
+bool readsWidePair(uint32_t opcode) {
+    return opcode == NUR_OP_VX_DP32X1_B || opcode == NUR_OP_VX_DP16X2_B ||
+           opcode == NUR_OP_VX_DP8X4_B || opcode == NUR_OP_VX_DP4X8_B ||
+           opcode == NUR_OP_VX_DP2X16_B;
+}
+
+TZC_ERR addDotProductConstant(NUR_Shader* nur, NUR_Inst* inst, uint32_t componentType) {
+    if (componentType != NUR_TYPE_UCHAR && componentType != NUR_TYPE_CHAR &&
+        componentType != NUR_TYPE_USHORT && componentType != NUR_TYPE_SHORT &&
+        componentType != NUR_TYPE_HALF) {
+        return TZC_OK;
+    }
+    NUR_Const constant = {
+        NUR_NONE, NUR_TYPE_UINT_X16, {{0x155, 0, 0x76543210, 0, 0x55555555, 0x76543210, 0, 0xa}}};
+    if (componentType == NUR_TYPE_HALF &&
+        (inst->opcode == NUR_OP_VX_DP4X4 || inst->opcode == NUR_OP_VX_DP2X8))
+        constant.value = {};
+    NUR_Uniform* uniform;
+    uint32_t swizzle;
+    TZC_TRY(NUR_Shader_AddConstantUniform(nur, &constant, &uniform, &swizzle));
+    Value(symbolAt(nur, uniform->symbolId))
+        .withSwizzle(swizzle)
+        .storeIn(inst->src[inst->srcCount - 1]);
+    return TZC_OK;
+}
+
+// The modifier covers all components of the value that is worked on.
+TZC_ERR addModifier(NUR_Shader* nur, NUR_Inst* inst, uint32_t addedSources) {
+    const NUR_Operand* value = inst->opcode == NUR_OP_VX_IMG_LOAD
+                                   ? inst->dest
+                                   : inst->src[inst->opcode == NUR_OP_VX_IMG_STORE ? 2 : 0];
+    if (!isBuiltinType(value->typeId)) return TZC_ERR_INVALID_DATA;
+    const NUR_BuiltinTypeInfo& type = builtinType(value->typeId);
+    NUR_Operand* modifier = inst->src[inst->srcCount - addedSources];
+    modifier->kind = NUR_OPND_VX_MODIFIER;
+    modifier->typeId = NUR_TYPE_UINT;
+    modifier->vxModifier = ((type.componentCount - 1) & 0xf) << kLastBinShift;
+    return addedSources == 2 ? addDotProductConstant(nur, inst, type.componentTypeId) : TZC_OK;
+}
+
+TZC_ERR fillOperands(Conversion& c, NUR_Inst* inst, const ztFUNCTION* function) {
+    uint32_t slot = 0;
+    for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function)) {
+        const NUR_Symbol* reg = symbolIn(c.registers, argument.temp);
+        if (!reg) return TZC_ERR_FAILURE;
+        uint32_t typeId = reg->typeId;
+        if (const ztVARIABLE* variable = variablesOf(c.shader).at(argument.variableIndex))
+            TZC_TRY(translateType(variable->type, &typeId));
+        if (argument.qualifier == ztARGUMENT_OUT) {
+            Dest(reg, typeId).only(argument.enable).storeIn(inst->dest);
+        } else if (slot < inst->srcCount) {
+            const uint32_t swizzle =
+                NUR_Swizzle_FillDisabledFromPrevious(argument.enable, NUR_SWIZZLE_XYZW);
+            Value(reg, typeId).withSwizzle(swizzle).storeIn(inst->src[slot++]);
+        }
+    }
+    if (readsWidePair(inst->opcode)) {
+        inst->src[0]->flags |= NUR_OPNDFLAG_T256_HI;
+        inst->src[1]->flags |= NUR_OPNDFLAG_T256_LO;
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call,
+                     const NUR_Function* callee) {
+    const std::string_view name = textAt(c.nur, symbolAt(c.nur, callee->symbolId)->nameId);
+    const Intrinsic* intrinsic =
+        name.starts_with(kPrefix) ? _tzcConv_FindIntrinsic(name.substr(kPrefix.size())) : nullptr;
+    ztFUNCTION* function;
+    if (!intrinsic || !_ztSHADER_FindFunctionByHeadIndex(c.shader, call.target.index, &function))
+        return false;
+
+    // A store has no result, and keeps this register.
+    code.op(intrinsic->opcode, NUR_TYPE_UINT_X4, {});
+    NUR_Inst* inst = code.last();
+    if (!inst || !code.check(fillOperands(c, inst, function))) return true;
+    inst->typeId = inst->dest->typeId;
+    if (intrinsic->addedSources) code.check(addModifier(c.nur, inst, intrinsic->addedSources));
+    return true;
+}
+
+}  // namespace tzc::convert

@@ -1,0 +1,200 @@
+// What a link adds to the graphics stages for things that the hardware does not do itself.
+#include "legacy/link/link.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/emitter.h"
+
+using namespace tzc;
+
+namespace {
+
+struct Color {
+    std::string_view attribute, varying;
+    const char *front, *back;
+};
+constexpr Color kColors[] = {
+    {"#AttrColor", "#VaryingColor", "gl_FrontColor", "gl_BackColor"},
+    {"#AttrSecondaryColor", "#VaryingSecondaryColor", "gl_FrontSecondaryColor",
+     "gl_BackSecondaryColor"},
+};
+constexpr uint32_t kBoundingBoxTemps = 2;
+
+template <class Record>
+Record* builtin(Members<Record> records, int32_t id) {
+    return records.find([&](const Record* record) { return record->nameLength == id; });
+}
+
+ztATTRIBUTE* attributeNamed(const ztSHADER* shader, std::string_view name) {
+    return attributesOf(shader).find([&](ztATTRIBUTE* each) { return sl::nameOf(each) == name; });
+}
+
+// Without a location, so that it takes none from the application's outputs.
+ztSTATUS addOutput(ztSHADER* shader, const char* name, uint32_t type, uint32_t precision,
+                   uint32_t temp) {
+    ztOUTPUT* output;
+    return ztSHADER_AddOutputWithLocation(shader, name, type, precision, false, 1, temp,
+                                          ztINTERPOLATE_SMOOTH, -1, -1, false, 0, &output);
+}
+
+ztSTATUS findOrAddInput(ztSHADER* shader, const char* name, uint32_t type, uint32_t mode,
+                        uint32_t precision, ztATTRIBUTE** input) {
+    *input = builtin(attributesOf(shader), ztSHADER_GetBuiltinId(name));
+    if (*input) return ztSTATUS_OK;
+    return ztSHADER_AddAttribute(shader, name, type, 1, false, mode, precision, input);
+}
+
+// Lets `write` put its code wherever the stage hands its outputs on.
+template <class Write>
+ztSTATUS beforeOutputsLeave(ztSHADER* shader, Write write) {
+    sl::CodeOwners owners;
+    TZC_TRY(owners.build(shader));
+    const bool emits = shader->type == ztSHADER_TYPE_GEOMETRY;
+    const auto code = codeOf(shader);
+    sl::Emitter emitter(shader);
+    bool endIsReached = true;
+    for (uint32_t index = 0; index < code.size(); ++index) {
+        const bool returns = code[index].opcode == ztSL_RET && !owners.at(index);
+        if (emits ? code[index].opcode == ztSL_EMIT_VERTEX : returns) write(emitter.before(index));
+        if (!owners.at(index)) endIsReached = !returns || code[index].target.condition;
+    }
+    for (const ztSL_INSTRUCTION& inst : code)
+        endIsReached |= sl::isJump(inst) && inst.target.index >= code.size();
+    TZC_TRY(emitter.finish());
+    if (!emits && endIsReached) {
+        sl::Emitter end(shader);
+        write(end);
+        TZC_TRY(end.finish());
+    }
+    return ztSHADER_Pack(shader);
+}
+
+void readTempFor(ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t temp) {
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        for (const uint32_t which : {0, 1}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != attribute->index) continue;
+            source.kind = ztSL_KIND_TEMP;
+            source.indexMode = ztSL_NOT_INDEXED;
+            source.indexReg = 0;
+            source.index = temp;
+            sl::setSource(inst, which, source);
+        }
+    }
+}
+
+ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& color,
+                     ztATTRIBUTE* varying) {
+    const auto input = [&](const char* name, ztATTRIBUTE** attribute) {
+        const ztOUTPUT* output =
+            vertex ? builtin(outputsOf(vertex), ztSHADER_GetBuiltinId(name)) : nullptr;
+        return findOrAddInput(fragment, name, ztTYPE_FLOAT_X4, output ? output->shaderMode : 0,
+                              varying->precision, attribute);
+    };
+    ztATTRIBUTE *front, *back = nullptr, *facing = nullptr;
+    TZC_TRY(input(color.front, &front));
+    if (fragment->flags & ztSHADER_FLAG_TWO_SIDED) {
+        TZC_TRY(input(color.back, &back));
+        TZC_TRY(findOrAddInput(fragment, "gl_FrontFacing", ztTYPE_FLOAT, ztINTERPOLATE_SMOOTH,
+                               ztPRECISION_MEDIUM, &facing));
+    }
+    int32_t start;
+    TZC_TRY(ztSHADER_FindMainCodeRange(fragment, &start, nullptr));
+    if (start < 0) return ztSTATUS_OK;
+    sl::Emitter code(fragment);
+    const sl::Target chosen = code.newTemp(ztSL_FLOAT, ztSL_ENABLE_XYZW, front->precision);
+    readTempFor(fragment, varying, chosen.index);
+    varying->flags &= ~uint32_t{ztATTRIBUTE_FLAG_STATICALLY_USED};
+    code.at(start, sl::kCallsEnter);
+    if (back) {
+        code.emit(ztSL_CMP, chosen.when(ztSL_COND_Z), sl::read(facing).x(), sl::read(back));
+        code.emit(ztSL_CMP, chosen.when(ztSL_COND_NZ), sl::read(facing).x(), sl::read(front));
+    } else {
+        code.mov(chosen, sl::read(front));
+    }
+    return code.finish();
+}
+
+}  // namespace
+
+ztSTATUS _ztLinkVertexColorOutputs(ztSHADER* vertex) {
+    for (const Color& color : kColors) {
+        ztATTRIBUTE* attribute = attributeNamed(vertex, color.attribute);
+        if (!attribute) continue;
+        for (const char* name : {color.front, color.back})
+            if (!builtin(outputsOf(vertex), ztSHADER_GetBuiltinId(name)))
+                TZC_TRY(addOutput(vertex, name, ztTYPE_FLOAT_X4, ztPRECISION_DEFAULT,
+                                  ztSHADER_NewTempRegs(vertex, 1, ztTYPE_FLOAT_X4)));
+        attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_NOT_PER_VERTEX};
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztLinkFragmentColorVaryings(ztSHADER* fragment, const ztSHADER* vertex) {
+    for (const Color& color : kColors)
+        if (ztATTRIBUTE* varying = attributeNamed(fragment, color.varying))
+            TZC_TRY(chooseColor(fragment, vertex, color, varying));
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztLinkClampColorOutputs(ztSHADER* shader) {
+    const auto isColor = [&](const ztOUTPUT* output) {
+        if (output->tempIndex == ztNO_TEMP) return false;
+        if (shader->type != ztSHADER_TYPE_VERTEX) return output->nameLength == ztBUILTIN_COLOR;
+        return output->nameLength >= ztBUILTIN_BACK_SECONDARY_COLOR &&
+               output->nameLength <= ztBUILTIN_FRONT_COLOR;
+    };
+    if (!(shader->flags & ztSHADER_FLAG_CLAMP_COLORS) || !outputsOf(shader).find(isColor))
+        return ztSTATUS_OK;
+    return beforeOutputsLeave(shader, [&](sl::Emitter& code) {
+        for (const ztOUTPUT* output : outputsOf(shader)) {
+            if (!isColor(output)) continue;
+            const sl::Target color =
+                sl::target(output->tempIndex, ztSL_ENABLE_XYZW, ztSL_FLOAT, output->precision);
+            code.emit(ztSL_SAT, color, color.read());
+        }
+    });
+}
+
+// The new linker sees to the point's coordinate.
+ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment) {
+    const ztOUTPUT* position = builtin(outputsOf(producer), ztBUILTIN_POSITION);
+    if (!position || !builtin(attributesOf(fragment), ztBUILTIN_POSITION) ||
+        builtin(outputsOf(producer), ztBUILTIN_POSITION_W) ||
+        ztHW_HasFeature(ztGetHWCaps(), TZC_HW_POSITION_W))
+        return ztSTATUS_OK;
+    const uint32_t temp = ztSHADER_NewTempRegs(producer, 1, ztTYPE_FLOAT);
+    TZC_TRY(beforeOutputsLeave(producer, [&](sl::Emitter& code) {
+        code.mov(sl::target(temp, ztSL_ENABLE_X, ztSL_FLOAT), sl::read(position).w());
+    }));
+    TZC_TRY(addOutput(producer, "#Position.w", ztTYPE_FLOAT, ztPRECISION_HIGH, temp));
+    ztATTRIBUTE* input;
+    return findOrAddInput(fragment, "#Position.w", ztTYPE_FLOAT, ztINTERPOLATE_SMOOTH,
+                          ztPRECISION_HIGH, &input);
+}
+
+void _ztLinkRemoveBoundingBox(ztSHADER* shader) {
+    const ztOUTPUT* output = shader->type == ztSHADER_TYPE_TCS
+                                 ? builtin(outputsOf(shader), ztBUILTIN_BOUNDING_BOX)
+                                 : nullptr;
+    const ztATTRIBUTE* input = shader->type == ztSHADER_TYPE_TES
+                                   ? builtin(attributesOf(shader), ztBUILTIN_BOUNDING_BOX)
+                                   : nullptr;
+    if (!output && !input) return;
+    const auto isBoxTemp = [&](uint32_t temp) {
+        return output && temp - output->tempIndex < kBoundingBoxTemps;
+    };
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        if (sl::targetIsTemp(inst) && isBoxTemp(sl::targetOf(inst).number())) inst = {};
+        for (const uint32_t which : {0, 1}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (source.isTemp() ? isBoxTemp(source.number())
+                                : input && source.kind == ztSL_KIND_ATTRIBUTE &&
+                                      source.number() == input->index) {
+                source = sl::constant(0, source.format);
+            } else if (source.isIndexed() && isBoxTemp(source.indexReg)) {
+                source.indexMode = ztSL_NOT_INDEXED;
+                source.indexReg = 0;
+            }
+            sl::setSource(inst, which, source);
+        }
+    }
+}

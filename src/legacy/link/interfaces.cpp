@@ -1,0 +1,164 @@
+// Whether the declarations of two stages agree: the storage blocks of a program, and all that goes
+// from stage to stage in a pipeline of separate programs.
+#include "legacy/link/link.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr ztSTATUS kNoMatch = ztSTATUS_OK;
+constexpr ztSTATUS kMatch = ztSTATUS_TRUE;
+
+template <class Record>
+bool haveOneName(const Record* a, const Record* b) {
+    return a->nameLength == b->nameLength && sl::nameOf(a) == sl::nameOf(b);
+}
+
+// Of an array of blocks, from this one on.
+uint32_t elementsLeft(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
+    uint32_t count = 0;
+    for (; block; block = storageBlocksOf(shader).at(block->description.nextBlock)) ++count;
+    return count;
+}
+
+// The members of both chains, and all below them.
+bool linkMembers(const ztSHADER* one, int32_t first, const ztSHADER* other, int32_t otherFirst) {
+    ztVARIABLE* b = variablesOf(other).at(otherFirst);
+    for (ztVARIABLE* a : Siblings(variablesOf(one), first)) {
+        if (!b || !haveOneName(a, b) || a->category != b->category ||
+            a->arrayLength != b->arrayLength || (sl::hasTypeId(a) && a->type != b->type) ||
+            !linkMembers(one, a->firstChild, other, b->firstChild))
+            return false;
+        a->linkedIndex = b->index;
+        b->linkedIndex = a->index;
+        b = variablesOf(other).at(b->nextSibling);
+    }
+    return !b;
+}
+
+bool linkBlocks(const ztSHADER* one, ztSTORAGE_BLOCK* a, const ztSHADER* other,
+                ztSTORAGE_BLOCK* b) {
+    if ((a->description.prevBlock == -1) != (b->description.prevBlock == -1) ||
+        elementsLeft(one, a) != elementsLeft(other, b) || a->bindingPoint != b->bindingPoint ||
+        a->storageKind != b->storageKind ||
+        !linkMembers(one, a->description.firstMember, other, b->description.firstMember))
+        return false;
+    a->linkedIndex = b->index;
+    b->linkedIndex = a->index;
+    return true;
+}
+
+// Of a member whose name is global, because its block has no instance name; else null.
+const ztSTORAGE_BLOCK* openBlockOf(const ztSHADER* shader, const ztVARIABLE* variable) {
+    if (variable->category != ztVARIABLE_BLOCK_MEMBER) return nullptr;
+    const ztSTORAGE_BLOCK* block = storageBlocksOf(shader).at(variable->varIndexHalf);
+    return block && !(block->blockFlags & ztBLOCK_FLAG_HAS_INSTANCE_NAME) ? block : nullptr;
+}
+
+// Instance names need not agree.
+template <class Record>
+std::string_view matchedName(const ztSHADER* shader, const Record* record) {
+    const ztIO_BLOCK* block = ioBlocksOf(shader).at(record->ioBlockIndex);
+    std::string_view name = sl::nameOf(record);
+    if (!block || block->instanceNameLength <= 0) return name;
+    const size_t dot = name.find('.');
+    if (dot != name.npos) name.remove_prefix(dot);
+    return name;
+}
+
+ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* output,
+                                 const ztSHADER* consumer, const ztATTRIBUTE* input) {
+    if ((input->ioBlockIndex == -1) != (output->ioBlockIndex == -1)) return kNoMatch;
+    const bool hasLocation = input->location != -1;
+    if (matchedName(producer, output) != matchedName(consumer, input)) {
+        if (!hasLocation) return kNoMatch;
+    } else if (hasLocation != (output->location != -1)) {
+        return ztSTATUS_INTERFACE_MISMATCH;
+    }
+    if (input->location != output->location) return kNoMatch;
+    if (input->type != output->type || input->precision != output->precision ||
+        input->arrayLength != output->arrayLength ||
+        static_cast<uint32_t>(input->fieldIndex) != output->fieldIndex ||
+        !input->isArray != !(output->flags & ztOUTPUT_FLAG_ARRAY) ||
+        input->shaderMode != output->shaderMode)
+        return ztSTATUS_INTERFACE_MISMATCH;
+    if (hasLocation) return kMatch;
+    const ztVARIABLE* a = variablesOf(producer).at(output->linkHalf);
+    const ztVARIABLE* b = variablesOf(consumer).at(input->linkHalf);
+    return (a && b ? haveOneName(a, b) : !a && !b) ? kMatch : ztSTATUS_INTERFACE_MISMATCH;
+}
+
+ztSTATUS validateIoBlocks(const ztSHADER* producer, const ztSHADER* consumer) {
+    for (const ztIO_BLOCK* input : ioBlocksOf(consumer)) {
+        if (input->blockNameLength < 0 || input->description.isOutput) continue;
+        const ztIO_BLOCK* output = ioBlocksOf(producer).find([&](const ztIO_BLOCK* block) {
+            return block->description.isOutput && block->blockNameLength >= 0 &&
+                   sl::blockNameOf(block) == sl::blockNameOf(input);
+        });
+        if (!output || output->description.isArray != input->description.isArray ||
+            output->description.arrayLength != input->description.arrayLength)
+            return ztSTATUS_INTERFACE_MISMATCH;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* consumer) {
+    sl::Scratch<bool> isRead;
+    TZC_TRY(isRead.grow(producer->outputCount));
+    ztSTATUS answer = kNoMatch;
+    for (const ztATTRIBUTE* input : attributesOf(consumer)) {
+        if (input->nameLength < 0) continue;
+        const ztOUTPUT* match = outputsOf(producer).find([&](const ztOUTPUT* output) {
+            return output->nameLength >= 0 && (answer = _ztMatchPipelineVarying(
+                                                   producer, output, consumer, input)) != kNoMatch;
+        });
+        if (!match || failed(answer)) return ztSTATUS_INTERFACE_MISMATCH;
+        isRead[match->index] = true;
+    }
+    for (const ztOUTPUT* output : outputsOf(producer))
+        if (output->nameLength >= 0 && !output->arrayIndex && !isRead[output->index])
+            return ztSTATUS_INTERFACE_MISMATCH;
+    TZC_TRY(validateIoBlocks(producer, consumer));
+    return answer;
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader) {
+    if (shader->type < ztSHADER_TYPE_TCS || shader->type > ztSHADER_TYPE_GEOMETRY)
+        return ztSTATUS_OK;
+    for (const ztATTRIBUTE* attribute : attributesOf(shader))
+        if (attribute->flags & ztATTRIBUTE_FLAG_NOT_PER_VERTEX) return ztSTATUS_INTERFACE_MISMATCH;
+    for (const ztOUTPUT* output : outputsOf(shader))
+        if (shader->type == ztSHADER_TYPE_TCS && (output->flags & ztOUTPUT_FLAG_NOT_PER_VERTEX))
+            return ztSTATUS_INTERFACE_MISMATCH;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_LinkTrees(const ztLINKTREE* vertex, const ztLINKTREE* fragment) {
+    const ztSHADER *one = vertex->shader, *other = fragment->shader;
+    for (ztSTORAGE_BLOCK* a : storageBlocksOf(one))
+        for (ztSTORAGE_BLOCK* b : storageBlocksOf(other))
+            if (haveOneName(a, b) && !linkBlocks(one, a, other, b))
+                return ztSTATUS_STORAGE_BLOCK_MISMATCH;
+    for (const ztVARIABLE* a : variablesOf(one)) {
+        const ztSTORAGE_BLOCK* block = openBlockOf(one, a);
+        if (!block) continue;
+        for (const ztVARIABLE* b : variablesOf(other)) {
+            const ztSTORAGE_BLOCK* otherBlock = openBlockOf(other, b);
+            if (otherBlock && haveOneName(a, b) && !haveOneName(block, otherBlock))
+                return ztSTATUS_STORAGE_BLOCK_MISMATCH;
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders) {
+    const ztSHADER* producer = nullptr;
+    ztSTATUS answer = ztSTATUS_OK;
+    for (const ztSHADER* consumer : Members<ztSHADER>(shaders, std::max(count, 0))) {
+        if (producer) TZC_TRY(answer = _ztValidatePipelineStagePair(producer, consumer));
+        producer = consumer;
+    }
+    return answer;
+}

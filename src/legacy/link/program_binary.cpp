@@ -1,0 +1,408 @@
+// A linked program as bytes: a header, the images of its shaders, and its states with the contents
+// of its video memory. Every part is a byte count and the bytes. Binaries come from applications,
+// so the loader checks all sizes and offsets before it allocates video memory.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "legacy/shader/binary/version.h"
+#include "legacy/shader/memory.h"
+#include "legacy/shader/views.h"
+#include "tzc/legacy/binary.h"
+#include "tzc/legacy/link.h"
+#include "tzc/shader_api.h"
+
+using namespace tzc;
+
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+constexpr uint32_t kSignature = 0x4d475250;  // "PRGM"
+constexpr uint32_t kFormat = 0x06040001;
+constexpr uint32_t kWord = sizeof(uint32_t);
+constexpr uint32_t kComputeMask = 1u << ztHINTS_STAGE_COMPUTE;
+constexpr uint32_t kMemoryAlignment = 256;
+
+struct Header {
+    uint32_t signature;
+    uint32_t version;
+    uint32_t language;
+    uint32_t reserved;
+    uint32_t format;
+    uint32_t payloadSize;
+};
+
+enum class Kind {
+    Graphics,
+    Compute,
+    Kernel
+};
+
+struct VideoMemory {
+    void** node;
+    uint32_t type;
+    uint32_t patch;  // TZC_HW_PATCH
+    const char* loadTag;
+    const char* freeTag;
+};
+
+// In the order of the binary.
+std::array<VideoMemory, TZC_HW_PATCH_COUNT> videoMemoriesOf(ztHINTS* hints) {
+    constexpr const char* kTemps = "temp register spill memory";
+    constexpr const char* kConstants = "immediate constant spill memory";
+    std::array<VideoMemory, TZC_HW_PATCH_COUNT> all;
+    auto next = all.begin();
+    for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
+        *next++ = {&hints->instMemNode[slot], HEP_VIDEO_MEMORY_INSTRUCTIONS,
+                   TZC_HW_PATCH_INSTRUCTIONS + slot, "video memory for loading CL kernel",
+                   "instruction memory"};
+        *next++ = {&hints->tempSpillNode[slot], HEP_VIDEO_MEMORY_DATA,
+                   TZC_HW_PATCH_TEMP_SPILL + slot, kTemps, kTemps};
+        *next++ = {&hints->immSpillNode[slot], HEP_VIDEO_MEMORY_DATA,
+                   TZC_HW_PATCH_CONST_SPILL + slot, kConstants, kConstants};
+    }
+    *next = {&hints->sharedMemNode, HEP_VIDEO_MEMORY_DATA, TZC_HW_PATCH_SHARED_MEMORY,
+             "shared memory", "share variable memory"};
+    return all;
+}
+
+uint32_t fillBehind(uint64_t size) {
+    return -size % kWord;
+}
+
+uint32_t sizeOf(const VideoMemory& memory) {
+    return *memory.node ? static_cast<const HepVideoMemory*>(*memory.node)->size : 0;
+}
+
+// Without a buffer it only counts.
+class Writer {
+  public:
+    explicit Writer(void* buffer) : buffer_(static_cast<uint8_t*>(buffer)) {}
+
+    uint64_t size() const { return size_; }
+
+    ztSTATUS program(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STATE& state) {
+        Header header = {kSignature, ztBINARY_VERSION, 0, 0, kFormat, 0};
+        size_ = sizeof header;
+        uint32_t mask = 0;
+        for (uint32_t slot = 0; slot < shaders.size(); ++slot) mask |= !!shaders[slot] << slot;
+        if (kind != Kind::Kernel) word(kind == Kind::Compute ? kComputeMask : mask);
+        for (const ztSHADER* shader : shaders) {
+            if (!shader) continue;
+            TZC_TRY(image(kind, shader));
+            header.language = shader->compilerType;
+        }
+        part(state.stateBuffer, state.stateBufferSize);
+        part(state.hints, state.hints ? ztHINTS_SAVED_SIZE : 0);
+        if (kind != Kind::Compute) {
+            part(state.stateDelta, state.stateDeltaSize);
+            part(&state.patchOffsets, sizeof state.patchOffsets);
+        }
+        TZC_TRY(videoMemory(state.hints));
+        header.payloadSize = size_ - sizeof header;
+        if (buffer_) std::memcpy(buffer_, &header, sizeof header);
+        return size_ > UINT32_MAX ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+    }
+
+  private:
+    void bytes(const void* data, uint32_t count) {
+        if (buffer_ && count) std::memcpy(buffer_ + size_, data, count);
+        size_ += count;
+    }
+    void word(uint32_t value) { bytes(&value, kWord); }
+    void part(const void* data, uint32_t count) {
+        word(count);
+        bytes(data, count);
+    }
+
+    ztSTATUS image(Kind kind, const ztSHADER* shader) {
+        const auto save = kind == Kind::Kernel ? ztSHADER_SaveEx : ztSHADER_Save;
+        const uint32_t zero = 0;
+        uint32_t count = 0;
+        TZC_TRY(save(shader, nullptr, &count));
+        word(count);
+        if (buffer_) TZC_TRY(save(shader, buffer_ + size_, &count));
+        size_ += count;
+        bytes(&zero, fillBehind(count));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS videoMemory(ztHINTS* hints) {
+        if (!hints) {
+            word(0);
+            return ztSTATUS_OK;
+        }
+        const auto memories = videoMemoriesOf(hints);
+        uint32_t total = 0;
+        for (const VideoMemory& memory : memories) total += kWord + sizeOf(memory);
+        word(total);
+        for (const VideoMemory& memory : memories) {
+            const bool isRead = buffer_ && *memory.node;
+            void* content = nullptr;
+            if (isRead) TZC_TRY(ztoSURF_LockNode(*memory.node, 0, &content));
+            part(content, sizeOf(memory));
+            if (isRead) TZC_TRY(ztoSURF_UnLockNode(*memory.node, memory.type));
+        }
+        return ztSTATUS_OK;
+    }
+
+    uint8_t* buffer_;
+    uint64_t size_ = 0;
+};
+
+ztSTATUS save(Kind kind, std::span<ztSHADER* const> shaders, const ztPROGRAM_STATE* state,
+              void** buffer, uint32_t* size) {
+    Writer counter(nullptr);
+    TZC_TRY(counter.program(kind, shaders, *state));
+    const bool isShort = size && buffer && *buffer && *size < counter.size();
+    if (size) *size = counter.size();
+    if (isShort) return ztSTATUS_BUFFER_TOO_SMALL;
+    if (!buffer) return ztSTATUS_OK;
+    const bool isOwn = !*buffer;
+    if (isOwn) TZC_TRY(ztoOS_Allocate(nullptr, counter.size(), buffer));
+    const ztSTATUS status = Writer(*buffer).program(kind, shaders, *state);
+    if (failed(status) && isOwn) sl::release(*buffer);
+    if (failed(status) && size) *size = 0;
+    return status;
+}
+
+// These two take from the front of `rest`, and leave it alone when it is too short.
+bool takeWord(Bytes& rest, uint32_t& value) {
+    if (rest.size() < kWord) return false;
+    std::memcpy(&value, rest.data(), kWord);
+    rest = rest.subspan(kWord);
+    return true;
+}
+
+bool takePart(Bytes& rest, Bytes& part, bool isFilled = false) {
+    Bytes after = rest;
+    uint32_t count;
+    if (!takeWord(after, count)) return false;
+    const uint64_t length = uint64_t{count} + (isFilled ? fillBehind(count) : 0);
+    if (length > after.size()) return false;
+    part = after.first(count);
+    rest = after.subspan(length);
+    return true;
+}
+
+ztSTATUS _ztLoadProgramHeader(Bytes binary, uint32_t* language) {
+    Header header;
+    if (binary.size() < sizeof header) {
+        ztoOS_Print("_ztLoadProgramHeader: Invalid program binary file format");
+        return ztSTATUS_INVALID_DATA;
+    }
+    std::memcpy(&header, binary.data(), sizeof header);
+    *language = header.language & 0xffff;
+    const uint32_t payloadSize = binary.size() - sizeof header;
+    if (header.signature != kSignature) {
+        ztoOS_Print("_ztLoadProgramHeader: Signature does not match with 'PRGM'");
+    } else if (header.version != ztBINARY_VERSION) {
+        sl::printVersionMismatch(header.version);
+        return ztSTATUS_VERSION_MISMATCH;
+    } else if (*language != ztLANGUAGE_ES && *language != ztLANGUAGE_CL) {
+        ztoOS_Print("_ztLoadProgramHeader: unrecognizable laguage type \"%c%c\"", *language & 0xff,
+                    *language >> 8);
+    } else if (header.payloadSize != payloadSize) {
+        ztoOS_Print(
+            "_ztLoadProgramHeader: program binary size %u does not match actual file size %u",
+            payloadSize, header.payloadSize);
+    } else {
+        return ztSTATUS_OK;
+    }
+    return ztSTATUS_INVALID_DATA;
+}
+
+ztSTATUS checkLanguage(Kind kind, uint32_t language) {
+    if (language == (kind == Kind::Kernel ? ztLANGUAGE_CL : ztLANGUAGE_ES)) return ztSTATUS_OK;
+    if (kind == Kind::Graphics)
+        ztoOS_Print("ztLoadGraphicsProgram: expect language type 'ES' instead of %c%c",
+                    language & 0xff, language >> 8);
+    if (kind == Kind::Kernel)
+        ztoOS_Print("ztLoadCLSingleKernel: expect language type 'CL' instead of %c%c",
+                    language & 0xff, language >> 8);
+    return ztSTATUS_INVALID_DATA;
+}
+
+ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) {
+    uint32_t mask = 1;
+    if (kind != Kind::Kernel && !takeWord(rest, mask)) return ztSTATUS_INVALID_DATA;
+    if (kind == Kind::Compute) mask = 1;
+    if (mask >> shaders.size()) return ztSTATUS_INVALID_DATA;
+    for (uint32_t slot = 0; slot < shaders.size(); ++slot) {
+        if (!(mask >> slot & 1)) continue;
+        Bytes image;
+        if (!shaders[slot] || !takePart(rest, image, true)) {
+            if (kind == Kind::Kernel)
+                ztoOS_Print("ztLoadCLSingleKernel: Invalid kernel shader size %zu", rest.size());
+            return ztSTATUS_INVALID_DATA;
+        }
+        const auto load = kind == Kind::Kernel ? ztSHADER_LoadEx : ztSHADER_Load;
+        TZC_TRY(load(shaders[slot], image.data(), image.size()));
+    }
+    return ztSTATUS_OK;
+}
+
+struct StateParts {
+    Bytes states, hints, delta, offsets, memory;
+};
+
+ztSTATUS takeStateParts(Kind kind, Bytes& rest, StateParts& parts) {
+    const auto take = [&](Bytes& part, const char* name, auto hasRightSize) {
+        const size_t left = rest.size();
+        if (takePart(rest, part) && hasRightSize(part.size())) return true;
+        const char* loader = kind == Kind::Graphics   ? "ztLoadGraphicsProgram"
+                             : &part == &parts.states ? "ztLoadProgram"
+                                                      : "ztLoadCLSingleKernel";
+        if (kind != Kind::Compute) ztoOS_Print("%s: Invalid %s %zu", loader, name, left);
+        return false;
+    };
+    const auto isWords = [](size_t size) { return size % kWord == 0; };
+    // More would load the pointers of the record from the binary.
+    const auto isHints = [](size_t size) { return !size || size == ztHINTS_SAVED_SIZE; };
+    const auto isOffsets = [](size_t size) { return size == sizeof(TZC_HW_PATCH_OFFSETS); };
+    const bool isWhole =
+        take(parts.states, "program states size", isWords) &&
+        take(parts.hints, "hints size", isHints) &&
+        (kind == Kind::Compute || (take(parts.delta, "state delta", isWords) &&
+                                   take(parts.offsets, "patch offsets", isOffsets))) &&
+        take(parts.memory, "video nodes", [](size_t) { return true; });
+    return isWhole ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+}
+
+// `size` is that of the record; nothing is allocated for an empty part.
+template <class T>
+ztSTATUS copyPart(Bytes part, size_t size, T** out) {
+    if (part.empty()) return ztSTATUS_OK;
+    TZC_TRY(sl::allocateBytes(size, out));
+    std::memcpy(*out, part.data(), part.size());
+    return ztSTATUS_OK;
+}
+
+ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
+    const auto memories = videoMemoriesOf(state.hints);
+    const TZC_HW_PATCH_OFFSETS& offsets = state.patchOffsets;
+    Bytes contents[TZC_HW_PATCH_COUNT];
+    for (const VideoMemory& memory : memories) {
+        if (!takePart(block, contents[memory.patch])) return ztSTATUS_INVALID_DATA;
+        if (contents[memory.patch].empty()) continue;
+        const uint32_t inStates = offsets.stateBufferOffsets[memory.patch];
+        const uint32_t inDelta = offsets.stateDeltaOffsets[memory.patch];
+        if ((inStates && inStates >= state.stateBufferSize / kWord) ||
+            (state.stateDelta && inDelta >= state.stateDeltaSize / kWord))
+            return ztSTATUS_INVALID_DATA;
+    }
+    if (!block.empty()) return ztSTATUS_INVALID_DATA;
+    for (const VideoMemory& memory : memories) {
+        const Bytes content = contents[memory.patch];
+        if (content.empty()) continue;
+        uint32_t address = 0;
+        TZC_TRY(ztoSHADER_AllocateVidMem(nullptr, memory.type, memory.loadTag, content.size(),
+                                         kMemoryAlignment, memory.node, nullptr, &address,
+                                         content.data(), false));
+        if (const uint32_t at = offsets.stateBufferOffsets[memory.patch])
+            state.stateBuffer[at] = address;
+        if (const uint32_t at = offsets.stateDeltaOffsets[memory.patch]; at && state.stateDelta)
+            state.stateDelta[at] = address;
+    }
+    return ztSTATUS_OK;
+}
+
+// Others can write to the directory, so the file must be a new one.
+ztSTATUS dumpToFile(Bytes binary) {
+    char directory[TZC_TEMPORARY_DIR_SIZE], path[TZC_TEMPORARY_DIR_SIZE];
+    uint64_t time;
+    uint32_t length = 0;
+    TZC_TRY(tzcGetTemporaryDir(directory));
+    TZC_TRY(ztoOS_GetTime(&time));
+    TZC_TRY(ztoOS_PrintStrSafe(path, sizeof path, &length, "%s/kex_program_%lld.ztPGM", directory,
+                               static_cast<long long>(time)));
+    const int file = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (file < 0) return ztSTATUS_OK;
+    if (write(file, binary.data(), binary.size()) == std::ssize(binary))
+        ztoOS_Print("ztLoadGraphicsProgram: save the program binary to the file %s\n", path);
+    close(file);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* const> shaders,
+              ztPROGRAM_STATE* state) {
+    if (state) *state = {0, nullptr, nullptr, state->patchOffsets, 0, nullptr};
+    Bytes rest(static_cast<const uint8_t*>(buffer), size);
+    if (kind == Kind::Graphics && ztGetOptimizerOption()[ztOPTION_DUMP_BINARY_TO_FILE])
+        TZC_TRY(dumpToFile(rest));
+    uint32_t language;
+    TZC_TRY(_ztLoadProgramHeader(rest, &language));
+    TZC_TRY(checkLanguage(kind, language));
+    rest = rest.subspan(sizeof(Header));
+    TZC_TRY(loadImages(kind, rest, shaders));
+    StateParts parts;
+    TZC_TRY(takeStateParts(kind, rest, parts));
+    if (!state) return ztSTATUS_OK;
+
+    TZC_TRY(copyPart(parts.states, parts.states.size(), &state->stateBuffer));
+    state->stateBufferSize = parts.states.size();
+    TZC_TRY(copyPart(parts.delta, parts.delta.size(), &state->stateDelta));
+    state->stateDeltaSize = parts.delta.size();
+    TZC_TRY(copyPart(parts.hints, sizeof(ztHINTS), &state->hints));
+    std::ranges::copy(parts.offsets, reinterpret_cast<uint8_t*>(&state->patchOffsets));
+    return state->hints && !parts.memory.empty() ? loadVideoMemory(parts.memory, *state)
+                                                 : ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state, void** buffer,
+                               uint32_t* size) {
+    return save(Kind::Graphics, {shaders, ztGRAPHICS_STAGE_COUNT}, state, buffer, size);
+}
+
+ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* state, void** buffer,
+                              uint32_t* size) {
+    return save(Kind::Compute, {&shader, 1}, state, buffer, size);
+}
+
+ztSTATUS ztSaveCLSingleKernel(ztSHADER* kernel, const ztPROGRAM_STATE* state, void** buffer,
+                              uint32_t* size) {
+    return save(Kind::Kernel, {&kernel, 1}, state, buffer, size);
+}
+
+ztSTATUS ztLoadGraphicsProgram(const void* buffer, uint32_t size, ztSHADER** shaders,
+                               ztPROGRAM_STATE* state) {
+    return load(Kind::Graphics, buffer, size, {shaders, ztGRAPHICS_STAGE_COUNT}, state);
+}
+
+ztSTATUS ztLoadComputeProgram(const void* buffer, uint32_t size, ztSHADER* shader,
+                              ztPROGRAM_STATE* state) {
+    return load(Kind::Compute, buffer, size, {&shader, 1}, state);
+}
+
+ztSTATUS ztLoadCLSingleKernel(const void* buffer, uint32_t size, ztSHADER* shader,
+                              ztPROGRAM_STATE* state) {
+    return load(Kind::Kernel, buffer, size, {&shader, 1}, state);
+}
+
+ztSTATUS ztHINTS_Destroy(ztHINTS* hints) {
+    for (const VideoMemory& memory : videoMemoriesOf(hints)) {
+        if (*memory.node)
+            (void)ztoSHADER_FreeVidMem(nullptr, memory.type, memory.freeTag, *memory.node);
+        *memory.node = nullptr;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state) {
+    ztPROGRAM_STATE owned = *state;
+    if (owned.hints) TZC_TRY(ztHINTS_Destroy(owned.hints));
+    sl::release(owned.hints);
+    sl::release(owned.stateBuffer);
+    sl::release(owned.stateDelta);
+    return ztSTATUS_OK;
+}
+
+uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader) {
+    static constexpr uint32_t kTypes[ztHINTS_STAGE_SLOT_COUNT] = {
+        ztSHADER_TYPE_VERTEX,   ztSHADER_TYPE_TCS,     ztSHADER_TYPE_TES, ztSHADER_TYPE_GEOMETRY,
+        ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL};
+    const uint32_t* found = std::ranges::find(kTypes, shader->type);
+    return hints->samplerBaseOffsets[found == std::end(kTypes) ? 0 : found - kTypes];
+}

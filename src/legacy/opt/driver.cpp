@@ -1,0 +1,222 @@
+// The order of the passes. After a failure no further pass runs and nothing is written back.
+#include "config/gates.h"
+#include "legacy/opt/passes/passes.h"
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/dump/dump.h"
+#include "tzc/legacy/dump.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+// The passes behind the conversion do these better.
+constexpr uint32_t kLeftToFullLinker = ztOPTIMIZE_ARGUMENT_CONSTANTS | ztOPTIMIZE_CODE_PATCH |
+                                       ztOPTIMIZE_DEFINITION_PLACEMENT | ztOPTIMIZE_LOAD_USERS |
+                                       ztOPTIMIZE_MADD | ztOPTIMIZE_VECTOR_MERGE;
+constexpr uint32_t kLeftOutWhenReduced =
+    kLeftToFullLinker | ztOPTIMIZE_FOLD_LTC | ztOPTIMIZE_CONSTANTS;
+constexpr uint32_t kMostCodesLeftUnrolled = 256;
+
+class Driver {
+  public:
+    explicit Driver(ztOPTIMIZER* optimizer) : optimizer_(optimizer) {}
+
+    ztSTATUS optimize() {
+        adjustOptions();
+        run(ztOpt_RemoveDeadCode);
+        if (!failed(status_) && ztSHADER_DumpOptimizerVerbose(optimizer_->shader))
+            run([](ztOPTIMIZER* one) { return finish(one, true, "After preprocessing"); });
+        run(ztOpt_ZeroUninitializedVariables);
+        if (has(kSinglePass)) {
+            runEachOnce();
+        } else if (optimizer_->optionWord) {
+            open();
+            reroll();
+            repeatCore();
+            cleanUp();
+            foldLoadTimeConstants();
+            close();
+        }
+        run(ztOpt_RemoveNOPs);
+        run(ztOpt_CopyBackShader);
+        return status_;
+    }
+
+  private:
+    using Pass = ztSTATUS (*)(ztOPTIMIZER*);
+
+    bool has(uint32_t bit) const { return optimizer_->optionWord & bit; }
+    bool hasFunctions() const { return optimizer_->calleesFirst.size() > 1; }
+    // These two tell whether it changed something.
+    bool run(Pass pass) {
+        if (failed(status_)) return false;
+        const ztSTATUS result = pass(optimizer_);
+        if (failed(result)) status_ = result;
+        return result == kChanged;
+    }
+    bool run(uint32_t bit, Pass pass) { return has(bit) && run(pass); }
+
+    void adjustOptions() {
+        uint32_t& word = optimizer_->optionWord;
+        if (optimizer_->usesFullLinker) word &= ~kLeftToFullLinker;
+        if (has(ztOPTIMIZE_REDUCED)) word &= ~kLeftOutWhenReduced;
+        const bool nurInlines =
+            ztGetNURCGLevel(ztHW_HasFeature(&optimizer_->hwCaps, TZC_HW_FULL_LINKER)) &&
+            ztGetOptimizerOption()[ztOPTION_INLINER];
+        inlines_ = has(ztOPTIMIZE_INLINE) && !has(ztOPTIMIZE_NO_INLINE) && !nurInlines;
+    }
+
+    void runEachOnce() {
+        run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
+        run(ztOPTIMIZE_MOV, ztOpt_OptimizeMOVInstructions);
+        if (inlines_) run(ztOpt_InlineFunctions);
+        run(ztOPTIMIZE_PRECISION, ztOpt_UpdatePrecision);
+        run(ztOPTIMIZE_CONSTANTS, ztOpt_PropagateConstants);
+        run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_PropagateConstants);
+        run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_RemoveRedundantChecks);
+        run(ztOPTIMIZE_MADD, ztOpt_OptimizeMADD);
+        run(ztOPTIMIZE_LOAD_USERS, ztOpt_MoveLoadUsers);
+    }
+
+    void open() {
+        if (!hasFunctions()) {
+            run(ztOPTIMIZE_PRECISION, ztOpt_UpdatePrecision);
+            return;
+        }
+        run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
+        run(ztOPTIMIZE_CONSTANTS, ztOpt_PropagateConstants);
+        run(ztOPTIMIZE_ARGUMENT_CONSTANTS, ztOpt_PropagateArgumentConstants);
+        const bool hasInlined = inlines_ && !has(ztOPTIMIZE_REDUCED) && run(ztOpt_InlineFunctions);
+        run(ztOPTIMIZE_PRECISION, ztOpt_UpdatePrecision);
+        if (hasInlined) {
+            run(ztOpt_RemoveDeadCode);
+            run(ztOpt_OptimizeMOVInstructions);
+        }
+        run(ztOPTIMIZE_MOV, ztOpt_OptimizeMOVInstructions);
+        if (run(ztOPTIMIZE_CONSTANTS, ztOpt_PropagateConstants)) {
+            run(ztOpt_RemoveDeadCode);
+            run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_RemoveRedundantChecks);
+        }
+        run(ztOPTIMIZE_ARGUMENT_CONSTANTS, ztOpt_PropagateArgumentConstants);
+        run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
+        run(ztOpt_RemoveNOPs);
+    }
+
+    void reroll() {
+        if (!has(ztOPTIMIZE_REROLL_LOOPS) || has(ztOPTIMIZE_REDUCED) ||
+            optimizer_->codes.size() <= kMostCodesLeftUnrolled)
+            return;
+        run(ztOpt_OptimizeMOVInstructions);
+        run(ztOpt_RemoveNOPs);
+        if (run(ztOpt_RerollLoops)) run(ztOpt_RemoveNOPs);
+    }
+
+    void optimizeMoves() {
+        if (!has(ztOPTIMIZE_REDUCED)) run(ztOPTIMIZE_MOV, ztOpt_OptimizeMOVInstructions);
+    }
+
+    void repeatCore() {
+        do {
+            run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
+            optimizeMoves();
+            run(ztOpt_RemoveNOPs);
+            // Only the last of the three that runs decides.
+            bool hasChanged = run(ztOpt_OptimizeConstantAssignment);
+            if (has(ztOPTIMIZE_CONSTANTS)) hasChanged = run(ztOpt_PropagateConstants);
+            if (has(ztOPTIMIZE_ARGUMENT_CONSTANTS))
+                hasChanged = run(ztOpt_PropagateArgumentConstants);
+            if (!hasChanged) return;
+            run(ztOpt_RemoveDeadCode);
+        } while (run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_RemoveRedundantChecks));
+    }
+
+    void cleanUp() {
+        optimizeMoves();
+        run(ztOPTIMIZE_DEAD_CODE, ztOpt_RemoveDeadCode);
+        run(ztOpt_RemoveNOPs);
+        run(ztOPTIMIZE_VECTOR_MERGE, ztOpt_MergeVectorInstructions);
+        if (run(ztOPTIMIZE_CONSTANTS, ztOpt_PropagateConstants)) run(ztOpt_OptimizeMOVInstructions);
+        run(ztOPTIMIZE_ARGUMENT_CONSTANTS, ztOpt_PropagateArgumentConstants);
+        run(ztOPTIMIZE_MADD, ztOpt_OptimizeMADD);
+        run(ztOPTIMIZE_DEFINITION_PLACEMENT, ztOpt_MoveDefinitionBeforeUser);
+    }
+
+    void foldLoadTimeConstants() {
+        const ztSHADER* shader = optimizer_->shader;
+        if (!has(ztOPTIMIZE_FOLD_LTC) || shader->ltcInstructionCount || shader->ltcUniformCount)
+            return;
+        run(ztOpt_OptimizeMOVInstructions);
+        run(ztOpt_RemoveDeadCode);
+        run(ztOpt_RemoveNOPs);
+        if (!run(ztOpt_CollectLoadTimeConstants)) return;
+        run([](ztOPTIMIZER* one) { return ztSHADER_EvaluateLTCValueWithinLinkTime(one->shader); });
+        run(ztOpt_OptimizeMOVInstructions);
+        run(ztOpt_RemoveDeadCode);
+    }
+
+    void close() {
+        run(ztOPTIMIZE_CODE_PATCH, ztOpt_PatchTexld);
+        run(ztOpt_RemoveNOPs);
+        if (inlines_ && run(ztOpt_InlineDeepCallStacks)) {
+            run(ztOpt_OptimizeMOVInstructions);
+            run(ztOpt_RemoveDeadCode);
+        }
+        run(ztOPTIMIZE_REDUNDANT_CHECKS, ztOpt_RemoveRedundantChecks);
+        run(ztOpt_RemoveNOPs);
+        run(ztOpt_MergeBranches);
+        run(ztOPTIMIZE_LOAD_USERS, ztOpt_MoveLoadUsers);
+        if (!hasFunctions() || !inlines_ || !run(ztOpt_InlineFunctions)) return;
+        release(optimizer_->shader->instructionMoveMap);
+        run(ztOpt_RemoveDeadCode);
+        run(ztOpt_OptimizeMOVInstructions);
+    }
+
+    ztOPTIMIZER* optimizer_;
+    ztSTATUS status_ = ztSTATUS_OK;
+    bool inlines_ = false;
+};
+
+ztSTATUS optimize(ztSHADER* shader, void* dumpFile, bool usesFullLinker) {
+    if (hasLabels(shader)) TZC_TRY(ztSHADER_Pack(shader));
+    ztOPTIMIZER optimizer;
+    optimizer.dumpFile = dumpFile;
+    optimizer.usesFullLinker = usesFullLinker;
+    TZC_TRY(ztOpt_ConstructOptimizer(shader, &optimizer));
+    return Driver(&optimizer).optimize();
+}
+
+void dropEmptyArguments(ztFUNCTION* routine) {
+    for (uint32_t i = 0; i < routine->argumentCount;) {
+        if (routine->arguments[i].enable)
+            ++i;
+        else
+            routine->arguments[i] = routine->arguments[--routine->argumentCount];
+    }
+}
+
+void dumpAtEnd(const ztSHADER* shader, void* file, const char* title) {
+    if (!ztSHADER_DumpOptimizerVerbose(shader)) return;
+    ztOpt_Dump(file, title, nullptr, shader);
+    ztDump_PutString(file, "ztOptimizeShader: end\n");
+}
+
+}  // namespace
+
+ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
+    if (codeOf(shader).empty() || !shader->optimizationOption) return ztSTATUS_OK;
+    if (ztSHADER_DumpOptimizerVerbose(shader))
+        ztDump_PutString(dumpFile, "ztOptimizeShader: start\n");
+    const bool usesFullLinker =
+        ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
+    const ztSTATUS status = optimize(shader, dumpFile, usesFullLinker);
+    if (!usesFullLinker)
+        for (ztFUNCTION* routine : routinesOf(shader)) dropEmptyArguments(routine);
+    if (ztGetOptimizerOption()[ztOPTION_PACK_REGISTERS]) {
+        dumpAtEnd(shader, dumpFile, "Shader before packing register");
+        (void)ztSHADER_PackRegister(shader);
+        dumpAtEnd(shader, dumpFile, "Final shader after ztOptimizeShader()");
+    }
+    return status;
+}

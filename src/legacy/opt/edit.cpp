@@ -1,0 +1,158 @@
+// Edits of the code lists, and their numbering.
+#include "config/gates.h"
+#include "legacy/opt/optimizer.h"
+#include "tzc/legacy/dump.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+
+namespace {
+
+enum WalkState : uint8_t {
+    kNew,
+    kOnPath,
+    kDone
+};
+
+// A function that leads to a cycle of calls counts as recursive, like those on it.
+ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
+    for (ztOPT_FUNCTION& function : optimizer->functionArray) {
+        function.walkState = kNew;
+        function.isRecursive = false;
+        function.calls = nullptr;
+    }
+    optimizer->calleesFirst.truncate(0);
+    Scratch<ztOPT_CODE*> returns;
+    for (ztOPT_CODE* code = optimizer->main->firstCode;;) {
+        ztOPT_FUNCTION* function = code->function;
+        function->walkState = kOnPath;
+        if (ztOPT_FUNCTION* callee = code->callee) {
+            if (callee->walkState == kNew) {
+                TZC_TRY(returns.push(std::exchange(code, callee->firstCode)));
+                continue;
+            }
+            code->nextCall = std::exchange(callee->calls, code);
+            if (function != optimizer->main)
+                function->isRecursive |= callee->walkState == kOnPath || callee->isRecursive;
+        }
+        if ((code = code->next)) continue;
+        function->walkState = kDone;
+        TZC_TRY(optimizer->calleesFirst.push(function));
+        if (!returns.size()) return ztSTATUS_OK;
+        code = returns.pop();
+    }
+}
+
+bool wouldBeGroup(const ztOPT_CODE* first, const ztOPT_CODE* second) {
+    const ztSL_INSTRUCTION pair[] = {first->instruction, second->instruction};
+    return groupEnd(pair, 0) == 2;
+}
+
+}  // namespace
+
+ztSTATUS opt::newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function,
+                      const ztSL_INSTRUCTION& inst, ztOPT_CODE** code) {
+    void* node;
+    TZC_TRY(ztfMEM_FSMemPoolGetANode(optimizer->codePool, &node));
+    *code = static_cast<ztOPT_CODE*>(node);
+    **code = {.instruction = inst, .function = function};
+    ++function->codeCount;
+    return ztSTATUS_OK;
+}
+
+uint32_t opt::newTemps(ztOPTIMIZER* optimizer, uint32_t count) {
+    ztSHADER* shader = optimizer->shader;
+    shader->tempRegCount = std::max(shader->tempRegCount, optimizer->tempArray.size());
+    return ztSHADER_NewTempRegs(shader, count, ztTYPE_FLOAT_X4);
+}
+
+ztSTATUS opt::finish(ztOPTIMIZER* optimizer, bool hasChanged, const char* title) {
+    if (!hasChanged) return ztSTATUS_OK;
+    optimizer->hasFlow = false;
+    if (ztSHADER_DumpOptimizerVerbose(optimizer->shader)) {
+        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+        ztOpt_Dump(optimizer->dumpFile, title, optimizer, nullptr);
+    }
+    return kChanged;
+}
+
+ztSTATUS ztOpt_RenumberCode(ztOPTIMIZER* optimizer) {
+    TZC_TRY(orderFunctions(optimizer));
+    auto& codes = optimizer->codes;
+    codes.truncate(0);
+    for (ztOPT_FUNCTION& function : optimizer->functionArray) {
+        if (function.walkState == kNew) function.firstCode = function.lastCode = nullptr;
+        function.codeCount = 0;
+        GroupScanner groups;
+        for (ztOPT_CODE* code = function.firstCode; code; code = code->next) {
+            code->id = codes.size();
+            code->jumpCount = 0;
+            code->joinsPrevious = groups.continues(code->instruction);
+            ++function.codeCount;
+            TZC_TRY(codes.push(code));
+        }
+    }
+    for (ztOPT_CODE* code : codes) {
+        if (code->callee) code->instruction.target.index = code->callee->firstCode->id;
+        if (!code->target) continue;
+        code->instruction.target.index = code->target->id;
+        ++code->target->jumpCount;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztOpt_AddCodeBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL_INSTRUCTION& inst,
+                             ztOPT_CODE** out) {
+    ztOPT_CODE* added;
+    TZC_TRY(opt::newCode(optimizer, code->function, inst, &added));
+    added->next = code;
+    added->prev = std::exchange(code->prev, added);
+    (added->prev ? added->prev->next : code->function->firstCode) = added;
+    return give(out, added);
+}
+
+ztSTATUS ztOpt_AddCodeAfter(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL_INSTRUCTION& inst,
+                            ztOPT_CODE** out) {
+    return ztOpt_AddCodeBefore(optimizer, code->next, inst, out);
+}
+
+ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
+                             const ztSL_INSTRUCTION& inst, ztOPT_CODE** out) {
+    ztOPT_CODE* displaced;
+    TZC_TRY(ztOpt_AddCodeAfter(optimizer, destination, destination->instruction, &displaced));
+    destination->instruction = inst;
+    displaced->target = std::exchange(destination->target, nullptr);
+    displaced->callee = std::exchange(destination->callee, nullptr);
+    return give(out, displaced);
+}
+
+void ztOpt_DeleteCode(ztOPT_CODE* code) {
+    code->instruction = {};
+    code->target = nullptr;
+    code->callee = nullptr;
+}
+
+void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end) {
+    for (; first != end; first = first->next) ztOpt_DeleteCode(first);
+}
+
+ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer) {
+    if (!optimizer->hasFlow) TZC_TRY(ztOpt_RenumberCode(optimizer));
+    bool hasRemoved = false;
+    // From the end, so that the `next` of a removed code is one that stays.
+    for (uint32_t id = optimizer->codes.size(); id--;) {
+        ztOPT_CODE* code = optimizer->codes[id];
+        code->scratch = code;
+        if (code->instruction.opcode != ztSL_NOP) continue;
+        if (code->prev && wouldBeGroup(code->prev, code->next)) continue;
+        code->scratch = code->next;
+        code->next->prev = code->prev;
+        (code->prev ? code->prev->next : code->function->firstCode) = code->next;
+        hasRemoved = true;
+    }
+    if (!hasRemoved) return ztSTATUS_OK;
+    for (ztOPT_CODE* code : optimizer->codes)
+        if (code->target) code->target = code->target->scratch;
+    optimizer->hasFlow = false;
+    return ztOpt_RenumberCode(optimizer);
+}

@@ -1,0 +1,113 @@
+// Blocks and their dominators, by the iterative method over the post-order.
+#include "legacy/opt/optimizer.h"
+
+namespace tzc::sl::opt {
+
+namespace {
+
+bool endsBlock(const ztSL_INSTRUCTION& inst) {
+    return isJump(inst) || inst.opcode == ztSL_RET;
+}
+
+ztSTATUS cut(Flow& flow, std::span<ztOPT_CODE* const> codes) {
+    for (ztOPT_CODE* code : codes) {
+        if (!code->prev) {
+            TZC_TRY(flow.entries.push(flow.blocks.size()));
+            TZC_TRY(flow.blocks.push({.successors = {flow.blocks.size() + 1}}));
+        }
+        if (!code->prev || code->jumpCount || endsBlock(code->prev->instruction))
+            TZC_TRY(flow.blocks.push({.first = code}));
+        code->flow = {.block = flow.blocks.size() - 1};
+        flow.blocks[code->flow.block].last = code;
+    }
+    for (Block& block : flow.blocks) {
+        const ztOPT_CODE* last = block.last;
+        if (!last) continue;
+        if (last->next && (!endsBlock(last->instruction) || last->instruction.target.condition))
+            block.successors[0] = last->next->flow.block;
+        if (last->target) block.successors[1] = last->target->flow.block;
+    }
+    return ztSTATUS_OK;
+}
+
+// A block's mark counts the successors that have been looked at.
+ztSTATUS rank(Flow& flow, uint32_t entry, Scratch<uint32_t>& postOrder, Scratch<uint32_t>& path) {
+    TZC_TRY(path.push(entry));
+    while (path.size()) {
+        const uint32_t at = path[path.size() - 1];
+        Block& block = flow.blocks[at];
+        if (block.mark == 2) {
+            TZC_TRY(postOrder.push(path.pop()));
+            block.rank = postOrder.size();
+        } else if (const uint32_t next = block.successors[1 - block.mark++]) {
+            if (!flow.blocks[next].predecessors) TZC_TRY(path.push(next));
+            TZC_TRY(flow.link(flow.blocks[next].predecessors, at));
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+// Blocks with the stamp lie below the answer so far, so no stretch is climbed twice.
+uint32_t commonDominator(Flow& flow, const Block& block, uint32_t stamp) {
+    uint32_t common = 0;
+    for (uint32_t link = block.predecessors; link; link = flow.links[link].next) {
+        uint32_t other = flow.links[link].value;
+        if (!flow.blocks[other].dominator) continue;
+        if (!common) common = other;
+        while (other != common && flow.blocks[other].secondMark != stamp) {
+            uint32_t& lower = flow.blocks[other].rank < flow.blocks[common].rank ? other : common;
+            flow.blocks[lower].secondMark = stamp;
+            lower = flow.blocks[lower].dominator;
+        }
+    }
+    return common;
+}
+
+void findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
+    for (const uint32_t entry : flow.entries) flow.blocks[entry].dominator = entry;
+    uint32_t stamp = 0;
+    for (bool hasChanged = true; hasChanged;) {
+        hasChanged = false;
+        for (size_t i = postOrder.size(); i--;) {
+            Block& block = flow.blocks[postOrder[i]];
+            if (!block.first) continue;
+            const uint32_t dominator = commonDominator(flow, block, ++stamp);
+            hasChanged |= dominator != block.dominator;
+            block.dominator = dominator;
+        }
+    }
+}
+
+ztSTATUS addToFrontiers(Flow& flow, uint32_t at) {
+    const Block& block = flow.blocks[at];
+    for (uint32_t link = block.predecessors; link; link = flow.links[link].next) {
+        for (uint32_t above = flow.links[link].value; above != block.dominator;
+             above = flow.blocks[above].dominator) {
+            uint32_t& frontier = flow.blocks[above].frontier;
+            if (frontier && flow.links[frontier].value == at) break;
+            TZC_TRY(flow.link(frontier, at));
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS buildBlocks(Flow& flow, std::span<ztOPT_CODE* const> codes) {
+    TZC_TRY(flow.blocks.grow(1));
+    TZC_TRY(cut(flow, codes));
+    Scratch<uint32_t> postOrder, path;
+    for (const uint32_t entry : flow.entries) TZC_TRY(rank(flow, entry, postOrder, path));
+    findDominators(flow, postOrder);
+    for (const uint32_t at : postOrder) {
+        Block& block = flow.blocks[at];
+        block.mark = block.secondMark = 0;
+        if (!block.first) continue;
+        block.nextSibling = flow.blocks[block.dominator].firstChild;
+        flow.blocks[block.dominator].firstChild = at;
+        TZC_TRY(addToFrontiers(flow, at));
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::sl::opt

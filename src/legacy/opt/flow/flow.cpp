@@ -1,0 +1,387 @@
+// Builds the values: lists what each code reads and writes, puts merged values on the dominance
+// frontiers of the writes, and walks down the dominator tree to connect the reads.
+//
+// A CALL reads and writes for its callee. It also reads what the callee only may write, since the
+// old value may come through.
+#include "legacy/opt/optimizer.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+struct Access {
+    uint32_t cell;
+    uint8_t components;
+    bool isWrite;
+    bool isImplicit = true;
+    Place place = Place::Target;
+    bool keepsOld = false;  // a write that may leave some of what was there
+};
+
+class FlowBuilder {
+  public:
+    explicit FlowBuilder(ztOPTIMIZER* optimizer)
+        : optimizer_(optimizer), temps_(optimizer->tempArray), flow_(optimizer->flow) {}
+
+    ztSTATUS build() {
+        TZC_TRY(flow_.links.grow(1));
+        TZC_TRY(flow_.values.grow(kFirstValue));
+        flow_.values[kUndefined].mayBeUndefined = true;
+        TZC_TRY(flow_.hasMerges.grow(temps_.size()));
+        TZC_TRY(flow_.writerCount.grow(temps_.size()));
+        TZC_TRY(cells_.grow(temps_.size()));
+        TZC_TRY(current_.grow(4 * temps_.size()));
+        TZC_TRY(summarizeFunctions());
+        TZC_TRY(buildBlocks(flow_, optimizer_->codes));
+        for (ztOPT_CODE* code : optimizer_->codes) TZC_TRY(record(code));
+        for (uint32_t cell = 0; cell < temps_.size(); ++cell)
+            if (flow_.hasMerges[cell]) TZC_TRY(placeMerges(cell));
+        for (const uint32_t entry : flow_.entries) TZC_TRY(ztOpt_BuildFunctionDataFlow(entry));
+        TZC_TRY(markUsedValues());
+        return spreadUndefined();
+    }
+
+  private:
+    struct Cell {
+        uint32_t writingBlocks;  // links
+        uint32_t lastBlock;
+        uint8_t writtenThere;
+        uint8_t writtenAnywhere;
+        uint32_t usage;  // in globalUsage, from 1
+    };
+
+    // ------------------------------------------------------------ what a code touches
+
+    ztSTATUS addOutputs(bool isWrite) {
+        for (const uint32_t cell : optimizer_->outputCells)
+            TZC_TRY(accesses_.push({cell, ztSL_ENABLE_XYZW, isWrite}));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS addArguments(const ztOPT_FUNCTION* function, uint32_t leftOut, bool isWrite) {
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
+            if (argument.qualifier != leftOut && argument.enable)
+                TZC_TRY(accesses_.push({temps_[argument.temp].cell, argument.enable, isWrite}));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS addCall(const ztOPT_FUNCTION* callee) {
+        TZC_TRY(addArguments(callee, ztARGUMENT_OUT, false));
+        TZC_TRY(addArguments(callee, ztARGUMENT_IN, true));
+        for (const auto& [cell, written, read] : usageOf(optimizer_, callee)) {
+            if (temps_[cell].isGlobal)
+                TZC_TRY(accesses_.push({cell, static_cast<uint8_t>(read | written), false}));
+            if (written) TZC_TRY(accesses_.push({cell, written, true}));
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS addReturn(const ztOPT_FUNCTION* function) {
+        if (function == optimizer_->main) return addOutputs(false);
+        for (const auto& [cell, written, read] : usageOf(optimizer_, function))
+            if (written && temps_[cell].isGlobal) TZC_TRY(accesses_.push({cell, written, false}));
+        return addArguments(function, ztARGUMENT_IN, false);
+    }
+
+    ztSTATUS addOutputSource(const Source& source) {
+        const ztOUTPUT* output = outputsOf(optimizer_->shader).at(source.number());
+        if (!output || output->tempIndex == ztNO_TEMP) return ztSTATUS_OK;
+        const TempRange range = temps_[output->tempIndex].range;
+        for (uint32_t temp = range.first; temp < range.end; ++temp)
+            TZC_TRY(accesses_.push({temps_[temp].cell, ztSL_ENABLE_XYZW, false}));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS listAccesses(const ztOPT_CODE* code) {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        accesses_.truncate(0);
+        const bool writesParts = inst.target.packedCount || inst.opcode == ztSL_INTRINSIC ||
+                                 inst.opcode == ztSL_INTRINSIC_ST || inst.opcode == ztSL_COPY;
+        for (const TempUse& use : tempsOf(inst)) {
+            for (uint32_t i = 0; i < use.count && use.components; ++i) {
+                const uint32_t cell = temps_[use.temp + use.offset + i].cell;
+                if (use.isRead())
+                    TZC_TRY(accesses_.push({cell, use.components, false, false, use.place}));
+                if (use.isWritten())
+                    TZC_TRY(accesses_.push(
+                        {cell, use.components, true, false, use.place, writesParts}));
+            }
+        }
+        for (const uint32_t which : {0, 1})
+            if (inst.source[which].kind == ztSL_KIND_OUTPUT)
+                TZC_TRY(addOutputSource(sourceOf(inst, which)));
+        if (code->callee) return addCall(code->callee);
+        if (inst.opcode == ztSL_RET) return addReturn(code->function);
+        if (inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_END_PRIMITIVE)
+            return addOutputs(false);
+        // The invocations of a patch see each other's outputs.
+        if (inst.opcode == ztSL_BARRIER && optimizer_->shader->type == ztSHADER_TYPE_TCS) {
+            TZC_TRY(addOutputs(false));
+            return addOutputs(true);
+        }
+        return ztSTATUS_OK;
+    }
+
+    // ------------------------------------------------------------ functions
+
+    // Adds to `weight` a number that grows with the summary.
+    ztSTATUS summarize(ztOPT_FUNCTION* function, uint64_t& weight) {
+        auto& usage = optimizer_->globalUsage;
+        const uint32_t first = usage.size();
+        for (const ztOPT_CODE* code = function->firstCode; code->next; code = code->next) {
+            TZC_TRY(listAccesses(code));
+            for (const Access& access : accesses_) {
+                const ztOPT_TEMP& temp = temps_[access.cell];
+                if (!temp.isGlobal && !(temp.argument && access.isWrite)) continue;
+                uint32_t& at = cells_[access.cell].usage;
+                if (at <= first) {
+                    TZC_TRY(usage.push({access.cell}));
+                    at = usage.size();
+                }
+                uint8_t& mask = access.isWrite ? usage[at - 1].written : usage[at - 1].read;
+                weight += std::popcount<uint8_t>(access.components & ~mask);
+                mask |= access.components;
+            }
+        }
+        function->firstUsage = first;
+        function->usageCount = usage.size() - first;
+        return ztSTATUS_OK;
+    }
+
+    // One round is enough unless the calls have a cycle.
+    ztSTATUS summarizeFunctions() {
+        const auto& functions = optimizer_->calleesFirst;
+        for (ztOPT_FUNCTION* function : functions) function->firstUsage = function->usageCount = 0;
+        const bool hasCycle = std::ranges::any_of(functions, &ztOPT_FUNCTION::isRecursive);
+        for (uint64_t weight = 0, before = 1; weight != before;) {
+            before = std::exchange(weight, 0);
+            for (ztOPT_FUNCTION* function : functions)
+                if (function != optimizer_->main) TZC_TRY(summarize(function, weight));
+            if (!hasCycle) break;
+        }
+        return ztSTATUS_OK;
+    }
+
+    // ------------------------------------------------------------ values
+
+    ztSTATUS recordWrite(ztOPT_CODE* code, const Access& access) {
+        Cell& cell = cells_[access.cell];
+        if (cell.lastBlock != code->flow.block) {
+            TZC_TRY(flow_.link(cell.writingBlocks, code->flow.block));
+            cell.lastBlock = code->flow.block;
+            cell.writtenThere = 0;
+        }
+        const bool keepsOld = access.keepsOld || temps_[access.cell].isInArray;
+        flow_.hasMerges[access.cell] |= keepsOld;
+        ++flow_.writerCount[access.cell];
+        cell.writtenThere |= access.components;
+        cell.writtenAnywhere |= access.components;
+        for (uint32_t component = 0; component < 4; ++component) {
+            if (!(access.components >> component & 1)) continue;
+            Value value = {code, 4 * access.cell + component};
+            // The walk fills in which.
+            if (keepsOld) TZC_TRY(flow_.link(value.operands, kNotRead));
+            TZC_TRY(flow_.values.push(value));
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS record(ztOPT_CODE* code) {
+        CodeFlow& flow = code->flow;
+        flow.isReachable = flow_.blocks[flow.block].rank;
+        if (!flow.isReachable) return ztSTATUS_OK;
+        TZC_TRY(listAccesses(code));
+        flow.firstRead = flow_.reads.size();
+        flow.firstValue = flow_.values.size();
+        for (const Access& access : accesses_) {
+            if (access.isWrite) continue;
+            const Cell& cell = cells_[access.cell];
+            if (cell.lastBlock != flow.block || access.components & ~cell.writtenThere)
+                flow_.hasMerges[access.cell] = true;
+            TZC_TRY(flow_.reads.push(
+                {access.cell, {}, access.components, access.place, access.isImplicit}));
+        }
+        for (const Access& access : accesses_)
+            if (access.isWrite) TZC_TRY(recordWrite(code, access));
+        flow.readCount = flow_.reads.size() - flow.firstRead;
+        flow.valueCount = flow_.values.size() - flow.firstValue;
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS placeMerges(uint32_t cell) {
+        const uint32_t stamp = cell + 1;
+        const auto enqueue = [&](uint32_t block) {
+            if (std::exchange(flow_.blocks[block].mark, stamp) == stamp) return ztSTATUS_OK;
+            return work_.push(block);
+        };
+        for (uint32_t link = cells_[cell].writingBlocks; link; link = flow_.links[link].next)
+            TZC_TRY(enqueue(flow_.links[link].value));
+        while (work_.size()) {
+            for (uint32_t link = flow_.blocks[work_.pop()].frontier; link;
+                 link = flow_.links[link].next) {
+                Block& block = flow_.blocks[flow_.links[link].value];
+                if (std::exchange(block.secondMark, stamp) == stamp) continue;
+                for (uint32_t component = 0; component < 4; ++component) {
+                    if (!(cells_[cell].writtenAnywhere >> component & 1)) continue;
+                    TZC_TRY(flow_.values.push(
+                        {.slot = 4 * cell + component, .nextMerge = block.merges}));
+                    block.merges = flow_.values.size() - 1;
+                }
+                TZC_TRY(enqueue(flow_.links[link].value));
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+    // ------------------------------------------------------------ the walk
+
+    uint32_t valueIn(uint32_t slot) const {
+        if (current_[slot]) return current_[slot];
+        const ztOPT_TEMP& temp = temps_[slot / 4];
+        if (temp.variable && (temp.variable->nameLength == ztBUILTIN_VERTEX_ID ||
+                              temp.variable->nameLength == ztBUILTIN_INSTANCE_ID))
+            return kInput;
+        if (function_ == optimizer_->main) return kUndefined;
+        if (temp.isGlobal) return kGlobal;
+        const bool comesIn = temp.argument && temp.argument->qualifier != ztARGUMENT_OUT;
+        return comesIn ? kInput : kUndefined;
+    }
+
+    ztSTATUS define(uint32_t value) {
+        const uint32_t slot = flow_.values[value].slot;
+        TZC_TRY(undo_.push({slot, current_[slot]}));
+        current_[slot] = value;
+        return flow_.changes.push({slot, value});
+    }
+
+    ztSTATUS connect(ztOPT_CODE* code) {
+        code->flow.changesBefore = flow_.changes.size();
+        for (Read& read : readsOf(optimizer_, code)) {
+            for (uint32_t component = 0; component < 4; ++component) {
+                if (!(read.components >> component & 1)) continue;
+                Value& value =
+                    flow_.values[read.values[component] = valueIn(4 * read.cell + component)];
+                value.isUsed = true;
+                if (!value.code) continue;
+                CodeFlow& definer = value.code->flow;
+                definer.hasOtherUsers |= definer.user && definer.user != code;
+                definer.user = code;
+            }
+        }
+        for (Value& value : valuesOf(optimizer_, code)) {
+            value.replaced = valueIn(value.slot);
+            if (value.operands) flow_.links[value.operands].value = value.replaced;
+            TZC_TRY(define(&value - flow_.values.begin()));
+        }
+        return flow_.order.push(code);
+    }
+
+    ztSTATUS enter(const Block& block) {
+        for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
+            TZC_TRY(define(merge));
+        for (ztOPT_CODE* code = block.first; code; code = code == block.last ? nullptr : code->next)
+            TZC_TRY(connect(code));
+        for (const uint32_t next : block.successors) {
+            for (uint32_t merge = flow_.blocks[next].merges; merge;
+                 merge = flow_.values[merge].nextMerge) {
+                Value& value = flow_.values[merge];
+                const uint32_t operand = valueIn(value.slot);
+                if (operand == merge || flow_.links[value.operands].value == operand) continue;
+                TZC_TRY(flow_.link(value.operands, operand));
+                TZC_TRY(flow_.link(flow_.values[operand].includers, merge));
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+    // A block's mark is the length of the undo list before it.
+    ztSTATUS ztOpt_BuildFunctionDataFlow(uint32_t entry) {
+        function_ = flow_.blocks[entry + 1].first->function;
+        for (uint32_t at = entry;;) {
+            flow_.blocks[at].mark = undo_.size();
+            TZC_TRY(enter(flow_.blocks[at]));
+            uint32_t next = flow_.blocks[at].firstChild;
+            for (; !next; at = flow_.blocks[at].dominator) {
+                while (undo_.size() > flow_.blocks[at].mark) {
+                    const Change change = undo_.pop();
+                    current_[change.slot] = change.value;
+                    TZC_TRY(flow_.changes.push(change));
+                }
+                if (at == entry) return ztSTATUS_OK;
+                next = flow_.blocks[at].nextSibling;
+            }
+            at = next;
+        }
+    }
+
+    ztSTATUS markUsedValues() {
+        for (uint32_t value = kFirstValue; value < flow_.values.size(); ++value)
+            if (flow_.values[value].isUsed && flow_.values[value].operands)
+                TZC_TRY(work_.push(value));
+        while (work_.size()) {
+            for (uint32_t link = flow_.values[work_.pop()].operands; link;
+                 link = flow_.links[link].next) {
+                Value& operand = flow_.values[flow_.links[link].value];
+                if (operand.code) operand.code->flow.hasOtherUsers = true;
+                if (!std::exchange(operand.isUsed, true))
+                    TZC_TRY(work_.push(flow_.links[link].value));
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS spreadUndefined() {
+        TZC_TRY(work_.push(kUndefined));
+        while (work_.size())
+            for (uint32_t link = flow_.values[work_.pop()].includers; link;
+                 link = flow_.links[link].next)
+                if (!std::exchange(flow_.values[flow_.links[link].value].mayBeUndefined, true))
+                    TZC_TRY(work_.push(flow_.links[link].value));
+        return ztSTATUS_OK;
+    }
+
+    ztOPTIMIZER* optimizer_;
+    const Scratch<ztOPT_TEMP>& temps_;
+    Flow& flow_;
+    const ztOPT_FUNCTION* function_ = nullptr;
+    Scratch<Access> accesses_;
+    Scratch<Cell> cells_;
+    Scratch<uint32_t> current_;  // by slot; 0 for what it holds at the function's entry
+    Scratch<Change> undo_;
+    Scratch<uint32_t> work_;
+};
+
+}  // namespace
+
+ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer) {
+    if (optimizer->hasFlow) return ztSTATUS_OK;
+    Flow& flow = optimizer->flow;
+    [](auto&... arrays) { (arrays.truncate(0), ...); }(
+        flow.blocks, flow.entries, flow.values, flow.links, flow.reads, flow.order, flow.changes,
+        flow.hasMerges, flow.writerCount, optimizer->globalUsage);
+    TZC_TRY(ztOpt_RenumberCode(optimizer));
+    TZC_TRY(ztOpt_BuildTempArray(optimizer));
+    TZC_TRY(FlowBuilder(optimizer).build());
+    optimizer->hasFlow = true;
+    return ztSTATUS_OK;
+}
+
+const Read* opt::readAt(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, Place place) {
+    for (const Read& read : readsOf(optimizer, code))
+        if (read.place == place && !read.isImplicit) return &read;
+    return nullptr;
+}
+
+ztOPT_CODE* opt::definerOf(const ztOPTIMIZER* optimizer, const Read* read) {
+    if (!read) return nullptr;
+    ztOPT_CODE* definer = nullptr;
+    for (const uint32_t index : read->values) {
+        if (index == kNotRead) continue;
+        const Value& value = optimizer->flow.values[index];
+        if (!value.code || value.operands || (definer && definer != value.code)) return nullptr;
+        definer = value.code;
+    }
+    return definer;
+}

@@ -1,0 +1,110 @@
+// Who reads what. Each write of a component is a value, and where paths with different values meet
+// there is a merged one. A read thus names one value for each component, however many writes reach
+// it, and the whole stays about as long as the code.
+//
+// All temps of an array that is indexed by a register are one cell, and a write to it is a value
+// that includes the one before.
+#pragma once
+
+#include <utility>
+
+#include "legacy/shader/memory.h"
+#include "legacy/shader/temps.h"
+
+struct ztOPT_CODE;
+
+namespace tzc::sl::opt {
+
+// Values that no code of the function wrote.
+enum : uint32_t {
+    kNotRead,
+    kUndefined,
+    kInput,
+    kGlobal,
+    kFirstValue
+};
+
+struct Value {
+    ztOPT_CODE* code;   // null for a merged one
+    uint32_t slot;      // 4 * cell + component
+    uint32_t operands;  // links to the values that it includes
+    uint32_t includers;
+    uint32_t replaced;   // what the slot held before the code
+    uint32_t nextMerge;  // of its block
+    bool isUsed;
+    bool mayBeUndefined;
+};
+
+// Link 0 ends a chain.
+struct Link {
+    uint32_t value;
+    uint32_t next;
+};
+
+struct Read {
+    uint32_t cell;
+    uint32_t values[4];
+    uint8_t components;
+    Place place;
+    bool isImplicit;  // by a call, a return or an emit
+};
+
+struct CodeFlow {
+    uint32_t block;
+    uint32_t firstRead;
+    uint32_t readCount;
+    uint32_t firstValue;
+    uint32_t valueCount;
+    uint32_t changesBefore;  // how many of Flow::changes
+    ztOPT_CODE* user;        // one of those that read it directly
+    bool hasOtherUsers;      // or is read through a merged value
+    bool isReachable;
+
+    ztOPT_CODE* onlyUser() const { return hasOtherUsers ? nullptr : user; }
+};
+
+// Block 0 is none. Each function starts with one without codes.
+struct Block {
+    ztOPT_CODE* first;
+    ztOPT_CODE* last;
+    uint32_t successors[2];
+    uint32_t predecessors;  // links, with blocks for values
+    uint32_t frontier;      // likewise
+    uint32_t rank;          // in post-order, from 1; 0 when it is not reachable
+    uint32_t dominator;
+    uint32_t firstChild;
+    uint32_t nextSibling;
+    uint32_t merges;
+    uint32_t mark;
+    uint32_t secondMark;
+};
+
+struct Change {
+    uint32_t slot;
+    uint32_t value;
+};
+
+struct Flow {
+    Scratch<Block> blocks;
+    Scratch<uint32_t> entries;  // a block for each function
+    Scratch<Value> values;
+    Scratch<Link> links;
+    Scratch<Read> reads;
+    // The reachable codes, each behind all that dominate it, and what the slots hold on that way.
+    Scratch<ztOPT_CODE*> order;
+    Scratch<Change> changes;
+    // By cell. One that is only read in the block of its writes has no merged values.
+    Scratch<bool> hasMerges;
+    Scratch<uint32_t> writerCount;
+
+    ztSTATUS link(uint32_t& chain, uint32_t value) {
+        TZC_TRY(links.push({value, chain}));
+        chain = links.size() - 1;
+        return ztSTATUS_OK;
+    }
+};
+
+// Cuts the codes into blocks, and finds dominators and dominance frontiers.
+ztSTATUS buildBlocks(Flow& flow, std::span<ztOPT_CODE* const> codes);
+
+}  // namespace tzc::sl::opt

@@ -1,0 +1,257 @@
+// From a shader's array of instructions to the optimiser's lists, and back.
+#include "legacy/opt/optimizer.h"
+
+#include "config/patch_ids.h"
+#include "legacy/shader/shader.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+constexpr uint32_t kCodesPerBlock = 100;
+constexpr uint32_t kLastOlderRevision = 0;
+constexpr uint32_t kRaisedVertexUniforms = 256;
+constexpr uint32_t kRaisedFragmentUniforms = 224;
+
+bool isMainKernel(const ztFUNCTION* routine) {
+    return asKernel(routine) && asKernel(routine)->isMain;
+}
+
+bool isPlainReturn(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_RET && !inst.target.condition;
+}
+
+class ListBuilder {
+  public:
+    explicit ListBuilder(ztOPTIMIZER* optimizer)
+        : optimizer_(optimizer), code_(codeOf(optimizer->shader)) {}
+
+    ztSTATUS ztOpt_BuildCodeList() {
+        TZC_TRY(makeRecords());
+        TZC_TRY(codes_.grow(code_.size()));
+        for (ztOPT_FUNCTION& function : optimizer_->functionArray) {
+            if (&function == optimizer_->main) continue;
+            for (uint32_t i = function.function->codeStart; i < endOf(function.function); ++i) {
+                if (codes_[i]) return ztSTATUS_INVALID_DATA;
+                TZC_TRY(append(&function, code_[i], &codes_[i]));
+            }
+        }
+        for (uint32_t i = 0; i < code_.size(); ++i)
+            if (!codes_[i]) TZC_TRY(append(optimizer_->main, code_[i], &codes_[i]));
+        for (ztOPT_FUNCTION& function : optimizer_->functionArray) TZC_TRY(close(&function));
+
+        // Main steps over the functions, also when it jumps into one.
+        TZC_TRY(nextOfMain_.grow(code_.size() + 1));
+        nextOfMain_[code_.size()] = optimizer_->main->lastCode;
+        for (size_t i = code_.size(); i--;)
+            nextOfMain_[i] =
+                codes_[i]->function == optimizer_->main ? codes_[i] : nextOfMain_[i + 1];
+        for (ztOPT_CODE* code : codes_) TZC_TRY(resolve(code));
+        return ztSTATUS_OK;
+    }
+
+  private:
+    uint32_t endOf(const ztFUNCTION* routine) const {
+        return std::min<size_t>(bodyEndOf(routine), code_.size());
+    }
+
+    // Main goes where its last piece was.
+    ztSTATUS makeRecords() {
+        auto& records = optimizer_->functionArray;
+        ztFUNCTION* mainKernel = nullptr;
+        for (ztFUNCTION* routine : routinesOf(optimizer_->shader)) {
+            if (isMainKernel(routine))
+                mainKernel = routine;
+            else if (routine->codeLength && routine->codeStart < endOf(routine))
+                TZC_TRY(records.push({.function = routine}));
+        }
+        std::ranges::sort(records, {}, [](const auto& one) { return one.function->codeStart; });
+        uint32_t at = records.size();
+        for (uint32_t end = code_.size(); at && endOf(records[at - 1].function) == end;)
+            end = records[--at].function->codeStart;
+        TZC_TRY(records.push({.function = mainKernel}));
+        std::rotate(records.begin() + at, records.end() - 1, records.end());
+        optimizer_->main = &records[at];
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS append(ztOPT_FUNCTION* function, const ztSL_INSTRUCTION& inst, ztOPT_CODE** out) {
+        TZC_TRY(newCode(optimizer_, function, inst, out));
+        (*out)->prev = function->lastCode;
+        (function->lastCode ? function->lastCode->next : function->firstCode) = *out;
+        function->lastCode = *out;
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS close(ztOPT_FUNCTION* function) {
+        const bool keepsReturn =
+            function == optimizer_->main && optimizer_->shader->type == ztSHADER_TYPE_CL;
+        if (function->lastCode && isPlainReturn(function->lastCode->instruction) && !keepsReturn)
+            return ztSTATUS_OK;
+        ztOPT_CODE* last;
+        return append(function, instruction(ztSL_RET), &last);
+    }
+
+    ztSTATUS resolve(ztOPT_CODE* code) {
+        ztSL_INSTRUCTION& inst = code->instruction;
+        ztOPT_FUNCTION* function = code->function;
+        const bool isInMain = function == optimizer_->main;
+        if (inst.opcode == ztSL_RET && !isInMain && code->next) {
+            inst.opcode = ztSL_JMP;
+            code->target = function->lastCode;
+            return ztSTATUS_OK;
+        }
+        if (roleOf(inst) != Role::Jump) return ztSTATUS_OK;
+        ++optimizer_->jumpCount;
+        const uint32_t index = inst.target.index;
+        if (index > code_.size()) return ztSTATUS_INVALID_DATA;
+        ztOPT_CODE* target = index < code_.size() ? codes_[index] : nullptr;
+        if (inst.opcode == ztSL_CALL) {
+            if (!target || target->prev || target->function == optimizer_->main)
+                return ztSTATUS_INVALID_DATA;
+            code->callee = target->function;
+        } else if (isInMain) {
+            code->target = nextOfMain_[index];
+        } else {
+            code->target = target && target->function == function ? target : function->lastCode;
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztOPTIMIZER* optimizer_;
+    std::span<const ztSL_INSTRUCTION> code_;
+    Scratch<ztOPT_CODE*> codes_;
+    Scratch<ztOPT_CODE*> nextOfMain_;
+};
+
+void takeSettings(ztOPTIMIZER* optimizer, ztSHADER* shader) {
+    const ztHW_CAPS& caps = optimizer->hwCaps = *ztGetHWCaps();
+    optimizer->shader = shader;
+    optimizer->optionWord = shader->optimizationOption;
+    optimizer->patchId = *ztGetPatchId();
+    optimizer->newerChip = caps.chipRevision > kLastOlderRevision;
+    const bool isRaised = isListed(kMoreUniformVectorsApps, optimizer->patchId);
+    optimizer->maxVertexUniforms =
+        std::max(caps.stageConstRegCount[0], isRaised ? kRaisedVertexUniforms : 0);
+    optimizer->maxFragmentUniforms =
+        std::max(caps.stageConstRegCount[4], isRaised ? kRaisedFragmentUniforms : 0);
+    optimizer->compareFunctionWorkaround =
+        !shader->storageBlockCount && isListed(kCompareFunctionApps, optimizer->patchId) &&
+        functionsOf(shader).find([](auto* one) { return nameOf(one).starts_with("compare_"); });
+}
+
+bool readsOwnTarget(const ztOPT_CODE* code) {
+    const ztSL_INSTRUCTION& inst = code->instruction;
+    return roleOf(inst) == Role::Written &&
+           std::ranges::any_of(inst.source, [&](const auto& source) {
+               return source.kind == ztSL_KIND_TEMP && source.index == inst.target.index;
+           });
+}
+
+// An output that some path leaves unwritten is 0 there.
+ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
+    const ztSHADER* shader = optimizer->shader;
+    const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
+    if (optimizer->optionWord & ztOPTIMIZE_KEEP_OUTPUTS || shader->type == ztSHADER_TYPE_GEOMETRY ||
+        (isFragment && !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_FOUR_COMPONENTS)))
+        return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<uint8_t> undefined;
+    TZC_TRY(undefined.grow(optimizer->tempArray.size()));
+    for (const ztOPT_CODE* code = optimizer->main->firstCode; code; code = code->next)
+        if (code->instruction.opcode == ztSL_RET)
+            for (const Read& read : readsOf(optimizer, code))
+                for (uint32_t component = 0; component < 4; ++component)
+                    if (optimizer->flow.values[read.values[component]].mayBeUndefined)
+                        undefined[read.cell] |= 1 << component;
+    for (const ztOUTPUT* output : outputsOf(shader)) {
+        if (output->flags & (ztOUTPUT_FLAG_PER_VERTEX_ARRAY | ztOUTPUT_FLAG_PER_PATCH)) continue;
+        const uint32_t enable = firstComponents(isFragment ? 4 : typeInfoOf(output).components);
+        const uint32_t format = ztTYPE_GetFormat(output->type);
+        const TempRange range = tempsOfOutput(output);
+        for (uint32_t temp = range.first; temp < range.end; ++temp) {
+            if (!(std::exchange(undefined[temp], 0) & enable)) continue;
+            optimizer->hasFlow = false;
+            TZC_TRY(ztOpt_AddCodeBefore(
+                optimizer, optimizer->main->firstCode,
+                instruction(ztSL_MOV, target(temp, enable, format, output->precision),
+                            constant(0, format, output->precision))));
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+// Frees those without code; the loaded kernel holds the shader's arguments, and stays.
+template <class Routine>
+void dropEmpty(ztSHADER* shader, Routine**& array, uint32_t& count, uint32_t& size) {
+    uint32_t kept = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        ztFUNCTION* routine = reinterpret_cast<ztFUNCTION*>(std::exchange(array[i], nullptr));
+        if (!routine) continue;
+        if (routine->codeLength ||
+            (asKernel(routine) && asKernel(routine) == shader->currentKernelFunction))
+            array[kept++] = reinterpret_cast<Routine*>(routine);
+        else
+            freeRoutine(shader, routine);
+    }
+    if ((count = kept)) return;
+    release(array);
+    size = 0;
+}
+
+}  // namespace
+
+ztOPTIMIZER::~ztOPTIMIZER() {
+    while (narrowedArguments.size()) {
+        const auto [argument, enable] = narrowedArguments.pop();
+        argument->enable = enable;
+    }
+    if (codePool) (void)ztfMEM_FreeFSMemPool(&codePool);
+}
+
+ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer) {
+    takeSettings(optimizer, shader);
+    TZC_TRY(
+        ztfMEM_InitFSMemPool(&optimizer->codePool, nullptr, kCodesPerBlock, sizeof(ztOPT_CODE)));
+    TZC_TRY(ListBuilder(optimizer).ztOpt_BuildCodeList());
+    TZC_TRY(ztOpt_RenumberCode(optimizer));
+    if (std::ranges::any_of(optimizer->codes, readsOwnTarget)) return ztSTATUS_FAILED;
+    return zeroOutputs(optimizer);
+}
+
+ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
+    ztSHADER* shader = optimizer->shader;
+    TZC_TRY(ztOpt_RenumberCode(optimizer));
+    ztSL_INSTRUCTION* array;
+    TZC_TRY(allocate(optimizer->codes.size(), &array));
+    for (const ztOPT_CODE* code : optimizer->codes) array[code->id] = code->instruction;
+    array[optimizer->main->lastCode->id] = {};
+    optimizer->narrowedArguments.clear();
+    release(shader->code);
+    shader->code = array;
+    shader->codeCount = shader->lastInstruction = optimizer->codes.size();
+    shader->instructionState = ztBUILD_NOTHING;
+
+    for (ztFUNCTION* routine : routinesOf(shader)) {
+        routine->codeStart = routine->codeLength = 0;
+        if (asKernel(routine)) asKernel(routine)->codeEnd = 0;
+    }
+    for (const ztOPT_FUNCTION* record : optimizer->calleesFirst) {
+        ztFUNCTION* routine = record->function;
+        if (!routine) continue;
+        routine->codeStart = record->firstCode->id;
+        routine->codeLength = record->codeCount;
+        if (ztKERNEL_FUNCTION* kernel = asKernel(routine)) {
+            kernel->codeEnd = codeEndOf(routine);
+            kernel->isMain = record == optimizer->main;
+        }
+    }
+    dropEmpty(shader, shader->functions, shader->functionCount, shader->functionArraySize);
+    dropEmpty(shader, shader->kernelFunctions, shader->kernelFunctionCount,
+              shader->kernelFunctionArraySize);
+    uint32_t position = 0;
+    for (ztFUNCTION* routine : routinesOf(shader)) routine->label = ~position++;
+    return ztSTATUS_OK;
+}

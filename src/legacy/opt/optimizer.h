@@ -1,0 +1,172 @@
+// The working form of a legacy shader while it is optimised: a list of codes for main and for each
+// function, with pointers for jumps and calls, and what is known of each temp.
+//
+// A pass asks for the data flow, edits the lists, and ends with `finish`, which marks the data flow
+// as stale when there was a change. A deleted code stays in its list as a NOP, and so does the old
+// place of a moved one: jumps keep their targets, and strangers do not become a group.
+#pragma once
+
+#include "legacy/opt/flow/flow.h"
+#include "legacy/shader/members/variables.h"
+#include "tzc/legacy/optimizer.h"
+#include "tzc/options.h"
+
+struct ztOPT_FUNCTION;
+
+struct ztOPT_CODE {
+    ztOPT_CODE* next;  // null at the ends of its function
+    ztOPT_CODE* prev;
+    ztSL_INSTRUCTION instruction;
+    ztOPT_FUNCTION* function;
+    ztOPT_CODE* target;      // of a jump
+    ztOPT_FUNCTION* callee;  // of a CALL
+    ztOPT_CODE* nextCall;    // of the same callee
+    ztOPT_CODE* scratch;     // free for the passes
+
+    // From the last renumbering.
+    uint32_t id;
+    uint32_t jumpCount;  // of those that come here
+    bool joinsPrevious;  // in one group
+
+    tzc::sl::opt::CodeFlow flow;
+};
+
+// What a function and its callees do to a temp that others see too.
+struct ztOPT_GLOBAL_USAGE {
+    uint32_t temp;
+    uint8_t written;
+    uint8_t read;
+};
+
+struct ztOPT_FUNCTION {
+    ztOPT_CODE* firstCode;  // null once it is removed
+    ztOPT_CODE* lastCode;   // a RET, which no pass deletes
+    ztFUNCTION* function;   // of main: the kernel that has become it, or null
+    ztOPT_CODE* calls;      // those that are NOPs by now do not count
+    uint32_t codeCount;
+    uint32_t firstUsage;  // in globalUsage
+    uint32_t usageCount;
+    uint32_t callDepth;
+    ztOPT_FUNCTION* deepestCallee;
+    bool isRecursive;
+    uint8_t walkState;
+};
+
+struct ztOPT_TEMP {
+    ztVARIABLE* variable;
+    ztOPT_FUNCTION* function;       // the first that names it, or the one whose argument it is
+    ztFUNCTION_ARGUMENT* argument;  // or null
+    tzc::sl::TempRange range;       // that an index reaches from here
+    uint32_t cell;                  // what stands for it in the data flow: itself, or its array
+    uint8_t written;                // components, anywhere
+    bool isInArray;                 // that some operand reaches through an index register
+    bool isOutput;
+    bool isGlobal;
+    bool isInRun;  // of temps that one operand reaches by an offset or by its width
+    bool holdsFloats;
+    bool holdsIntegers;
+
+    bool isMixed() const { return holdsFloats && holdsIntegers; }
+    bool isUntouchable() const { return variable && variable->flags & ztVARIABLE_FLAG_LOCAL; }
+};
+
+struct ztOPTIMIZER {
+    template <class T>
+    using Array = tzc::sl::Scratch<T>;
+
+    ztOPTIMIZER() = default;
+    ~ztOPTIMIZER();
+
+    ztSHADER* shader = nullptr;
+    void* dumpFile = nullptr;
+    uint32_t optionWord = 0;
+    uint32_t patchId = 0;
+    ztHW_CAPS hwCaps{};
+    bool usesFullLinker = false;
+    bool newerChip = false;  // one instruction may take a uniform and a constant
+    bool compareFunctionWorkaround = false;
+    uint32_t maxVertexUniforms = 0;
+    uint32_t maxFragmentUniforms = 0;
+    uint32_t jumpCount = 0;  // and calls, at construction
+
+    void* codePool = nullptr;
+    Array<ztOPT_FUNCTION> functionArray;  // main too, in the order of the code
+    ztOPT_FUNCTION* main = nullptr;
+
+    // The shader's own records, with what they get back unless the code is written back.
+    struct NarrowedArgument {
+        ztFUNCTION_ARGUMENT* argument;
+        uint8_t enable;
+    };
+    Array<NarrowedArgument> narrowedArguments;
+
+    // From the last renumbering.
+    Array<ztOPT_CODE*> codes;             // by id
+    Array<ztOPT_FUNCTION*> calleesFirst;  // those that main reaches, and main at the end
+
+    // These come with the data flow.
+    Array<ztOPT_TEMP> tempArray;
+    Array<uint32_t> outputCells;
+    Array<ztOPT_GLOBAL_USAGE> globalUsage;
+    tzc::sl::opt::Flow flow;
+    bool hasFlow = false;
+};
+
+ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer);
+// The shader is as it was when this fails.
+ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer);
+
+// Also drops the functions that main does not reach.
+ztSTATUS ztOpt_RenumberCode(ztOPTIMIZER* optimizer);
+// Jumps to `code` stay there; calls come to the new code when it is the function's first.
+ztSTATUS ztOpt_AddCodeBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL_INSTRUCTION& inst,
+                             ztOPT_CODE** added = nullptr);
+ztSTATUS ztOpt_AddCodeAfter(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL_INSTRUCTION& inst,
+                            ztOPT_CODE** added = nullptr);
+// The instruction goes in front of the destination, and jumps to that run it too. The destination's
+// record then holds it, and `displaced` the destination's instruction.
+ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
+                             const ztSL_INSTRUCTION& inst, ztOPT_CODE** displaced = nullptr);
+void ztOpt_DeleteCode(ztOPT_CODE* code);
+// Up to `end`, which stays.
+void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end);
+// Keeps one between two instructions that would be a group side by side.
+ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer);
+
+ztSTATUS ztOpt_BuildTempArray(ztOPTIMIZER* optimizer);
+// Does nothing while the last one holds.
+ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer);
+
+// For a debugger.
+void dbg_dumpOptimizer(const ztOPTIMIZER* optimizer);
+void dbg_dumpCode(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code);
+
+namespace tzc::sl::opt {
+
+inline constexpr ztSTATUS kChanged = static_cast<ztSTATUS>(16);
+
+// The end of a pass: kChanged, with the dump, or 0.
+ztSTATUS finish(ztOPTIMIZER* optimizer, bool hasChanged, const char* title);
+ztSTATUS newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function, const ztSL_INSTRUCTION& inst,
+                 ztOPT_CODE** code);
+// The first of so many that nothing uses.
+uint32_t newTemps(ztOPTIMIZER* optimizer, uint32_t count);
+// The registers of an output's record; those of the first of an array are all of the array's.
+TempRange tempsOfOutput(const ztOUTPUT* output);
+
+inline std::span<Read> readsOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    return {optimizer->flow.reads.begin() + code->flow.firstRead, code->flow.readCount};
+}
+inline std::span<Value> valuesOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    return {optimizer->flow.values.begin() + code->flow.firstValue, code->flow.valueCount};
+}
+inline std::span<ztOPT_GLOBAL_USAGE> usageOf(const ztOPTIMIZER* optimizer,
+                                             const ztOPT_FUNCTION* function) {
+    return {optimizer->globalUsage.begin() + function->firstUsage, function->usageCount};
+}
+// The first at that place, or null.
+const Read* readAt(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, Place place);
+// The code that alone gives all that is read, or null.
+ztOPT_CODE* definerOf(const ztOPTIMIZER* optimizer, const Read* read);
+
+}  // namespace tzc::sl::opt

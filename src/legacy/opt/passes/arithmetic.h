@@ -1,0 +1,23 @@
+// Calculating with the constants of ztSL. What has no sure result is not folded.
+#pragma once
+
+#include <optional>
+
+#include "legacy/shader/operand.h"
+
+namespace tzc::sl::opt {
+
+// What a source with this format and these modifiers gives for the bits.
+uint32_t applyModifiers(const Source& source, uint32_t bits);
+// The result of an instruction whose sources are constants.
+std::optional<uint32_t> ztOpt_EvaluateConstantCode(const ztSL_INSTRUCTION& inst);
+// Compares by the format of a.
+std::optional<bool> conditionHolds(uint32_t condition, uint32_t a, uint32_t b, uint32_t format);
+
+// One component, without regard to rounding modes and saturation.
+std::optional<float> floatResult(uint32_t opcode, float a, float b);
+std::optional<uint32_t> integerResult(uint32_t opcode, bool isSigned, uint32_t a, uint32_t b);
+// Half away from zero.
+uint32_t roundToInteger(double value, bool isSigned);
+
+}  // namespace tzc::sl::opt

@@ -1,0 +1,258 @@
+// Moves constants through the code: into their readers and indices, into functions that always get
+// the same, and past a MOV that gathers them.
+#include "legacy/opt/passes/arithmetic.h"
+#include "legacy/opt/passes/passes.h"
+#include "nur/constant/fold.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+struct Known {
+    bool isKnown;
+    uint8_t format;
+    uint32_t bits;
+
+    bool operator==(const Known&) const = default;
+};
+
+Known constantOf(const ztSL_INSTRUCTION& inst) {
+    const Source source = sourceOf(inst, 0);
+    if (!isCopy(inst) || !source.isConstant()) return {};
+    return {true, static_cast<uint8_t>(source.format), source.bits()};
+}
+
+void becomeMove(ztSL_INSTRUCTION& inst, const Source& source) {
+    inst.opcode = ztSL_MOV;
+    setSource(inst, 0, source);
+    setSource(inst, 1, {});
+}
+
+// What an operation with a 0 or a 1 comes down to.
+bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
+    const Source number = sourceOf(inst, which), other = sourceOf(inst, 1 - which);
+    const uint32_t format = inst.target.format;
+    if (!number.isConstant() || other.isConstant() || number.format != format ||
+        other.format != format || format > ztSL_UINT16 || format == ztSL_BOOL || inst.rounding ||
+        (inst.saturate && format != ztSL_FLOAT))
+        return false;
+    const uint32_t one = format == ztSL_FLOAT ? std::bit_cast<uint32_t>(1.0f) : 1;
+    const uint32_t bits = applyModifiers(number, number.bits());
+    const bool isZero = format == ztSL_FLOAT ? std::bit_cast<float>(bits) == 0 : bits == 0;
+    const bool isOne = bits == one;
+    const uint32_t opcode = inst.opcode;
+    const bool givesOther = (opcode == ztSL_ADD && isZero) || (opcode == ztSL_MUL && isOne) ||
+                            (which && opcode == ztSL_SUB && isZero) ||
+                            (which && (opcode == ztSL_DIV || opcode == ztSL_POW) && isOne);
+    const bool givesZero =
+        isZero && (opcode == ztSL_MUL || (!which && (opcode == ztSL_DIV || opcode == ztSL_POW)));
+    const bool givesOne = opcode == ztSL_POW && (which ? isZero : isOne);
+    if (!givesOther && !givesZero && !givesOne) return false;
+    becomeMove(inst, givesOther ? other : constant(givesOne ? one : 0, format, number.precision));
+    return true;
+}
+
+class Propagation {
+  public:
+    explicit Propagation(ztOPTIMIZER* optimizer) : optimizer_(optimizer), flow_(optimizer->flow) {}
+
+    ztSTATUS run() {
+        TZC_TRY(known_.grow(flow_.values.size()));
+        bool hasChanged = false;
+        for (ztOPT_CODE* code : flow_.order) {
+            const Block& block = flow_.blocks[code->flow.block];
+            if (code == block.first)
+                for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
+                    known_[merge] = commonOperand(merge);
+            if (!isSimple(code->instruction)) continue;
+            for (const uint32_t which : {0, 1})
+                hasChanged |= substitute(code, which) || resolveIndex(code, which);
+            hasChanged |= fold(code);
+        }
+        return finish(optimizer_, hasChanged, "Propagated constants in the shader");
+    }
+
+  private:
+    Known commonOperand(uint32_t merge) const {
+        const uint32_t first = flow_.values[merge].operands;
+        const Known common = known_[flow_.links[first].value];
+        for (uint32_t link = first; link; link = flow_.links[link].next)
+            if (known_[flow_.links[link].value] != common) return {};
+        return common;
+    }
+
+    Known ztOpt_AllDefinitionsSameConstant(const Read* read) const {
+        if (!read) return {};
+        const Known common = known_[read->values[std::countr_zero(read->components)]];
+        for (const uint32_t value : read->values)
+            if (value != kNotRead && known_[value] != common) return {};
+        return common;
+    }
+
+    bool substitute(ztOPT_CODE* code, uint32_t which) {
+        const Source old = sourceOf(code->instruction, which);
+        const bool stores =
+            hasFlag(code->instruction, kWritesMemory) && !hasFlag(code->instruction, kAtomic);
+        if (!old.isTemp() || old.isIndexed() || stores) return false;
+        const Known known =
+            ztOpt_AllDefinitionsSameConstant(readAt(optimizer_, code, placeOfSource(which)));
+        if (!known.isKnown ||
+            (known.format != old.format && !(isWord(known.format) && isWord(old.format))))
+            return false;
+        return tryReplaceSource(
+            code, which, constant(applyModifiers(old, known.bits), old.format, old.precision));
+    }
+
+    bool resolveIndex(ztOPT_CODE* code, uint32_t which) {
+        Source source = sourceOf(code->instruction, which);
+        if (!source.isIndexed() || source.isConstant()) return false;
+        const Known known =
+            ztOpt_AllDefinitionsSameConstant(readAt(optimizer_, code, placeOfIndex(which)));
+        if (!known.isKnown || known.format > ztSL_UINT16) return false;
+        const int32_t index = known.format == ztSL_FLOAT
+                                  ? truncateToInteger(std::bit_cast<float>(known.bits), false)
+                                  : known.bits;
+        const int64_t offset = int64_t{index} + source.offset();
+        if (offset < 0 || offset > kLastIndexRegister) return false;
+        source.indexMode = ztSL_NOT_INDEXED;
+        const uint32_t number = source.number() + offset;
+        if (source.isTemp()) {
+            if (!optimizer_->tempArray[source.number()].range.holds(number)) return false;
+            source = source.atOffset(0);
+            source.setNumber(number);
+        } else if (source.kind == ztSL_KIND_SAMPLER) {
+            int32_t element = 0;
+            const ztUNIFORM* sampler =
+                ztSHADER_FindSamplerUniformByIndex(optimizer_->shader, number, &element);
+            if (!sampler) return false;
+            source = read(sampler).atOffset(element);
+        } else if (source.isUniform() && reaches(source.number(), offset)) {
+            source = source.atOffset(offset);
+        } else {
+            return false;
+        }
+        return tryReplaceSource(code, which, source);
+    }
+
+    bool reaches(uint32_t uniform, int32_t row) const {
+        const int32_t position = uniformPosition(optimizer_->shader, uniform);
+        int32_t leaf, rowInLeaf;
+        return !failed(ztSHADER_GetUniformIndexingRange(optimizer_->shader, position, row, nullptr,
+                                                        &leaf, &rowInLeaf));
+    }
+
+    bool fold(ztOPT_CODE* code) {
+        ztSL_INSTRUCTION& inst = code->instruction;
+        if (roleOf(inst) != Role::Written || isInGroup(code) ||
+            optimizer_->tempArray[targetOf(inst).number()].isUntouchable())
+            return false;
+        bool hasChanged = applyIdentity(inst, 0) || applyIdentity(inst, 1);
+        if (const auto result = ztOpt_EvaluateConstantCode(inst); result && !isCopy(inst)) {
+            becomeMove(inst, constant(*result, inst.target.format, inst.target.precision));
+            inst.saturate = false;
+            hasChanged = true;
+        }
+        for (const Value& value : valuesOf(optimizer_, code))
+            if (!value.operands) known_[&value - flow_.values.begin()] = constantOf(inst);
+        return hasChanged;
+    }
+
+    ztOPTIMIZER* optimizer_;
+    const Flow& flow_;
+    Scratch<Known> known_;  // by value
+};
+
+// What all calls pass in this component of the argument at this position among those that come in.
+Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
+                     uint32_t position, uint32_t component) {
+    Known common{};
+    for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
+        if (!call->flow.isReachable) continue;
+        const Read& read = readsOf(optimizer, call)[position];
+        const Value& value = optimizer->flow.values[read.values[component]];
+        const Known known = value.code ? constantOf(value.code->instruction) : Known{};
+        if (!read.isImplicit || !known.isKnown || (common.isKnown && known != common)) return {};
+        common = known;
+    }
+    return common;
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    return Propagation(optimizer).run();
+}
+
+ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
+    if (optimizer->calleesFirst.size() == 1 || isHuge(optimizer)) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    bool hasChanged = false;
+    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) {
+        if (function == optimizer->main || isVisionFunction(function->function)) continue;
+        uint32_t count = 0;
+        for (ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
+            if (argument.qualifier == ztARGUMENT_OUT || !argument.enable) continue;
+            const uint32_t position = count++;
+            const ztOPT_TEMP& temp = optimizer->tempArray[argument.temp];
+            if (argument.qualifier != ztARGUMENT_IN || temp.isInArray || temp.isGlobal) continue;
+            for (uint32_t component = 0; component < 4; ++component) {
+                const Known known = passedConstant(optimizer, function, position, component);
+                if (!known.isKnown) continue;
+                const Target to =
+                    target(argument.temp, 1 << component, known.format, argument.precision);
+                TZC_TRY(ztOpt_AddCodeBefore(
+                    optimizer, function->firstCode,
+                    instruction(ztSL_MOV, to, constant(known.bits, known.format))));
+                TZC_TRY(optimizer->narrowedArguments.push({&argument, argument.enable}));
+                argument.enable &= ~to.enable;
+                hasChanged = true;
+            }
+        }
+    }
+    return finish(optimizer, hasChanged, "Propagated argument constants in the shader");
+}
+
+ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
+    if (leavesResultsToNur(optimizer) || isHuge(optimizer)) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    History history(optimizer);
+    TZC_TRY(history.prepare());
+    // The MOVs of constants that the copy alone reads, all of them and in place.
+    const auto gather = [&](ztOPT_CODE* copy) {
+        const ztSL_INSTRUCTION& inst = copy->instruction;
+        const Read* read = readAt(optimizer, copy, Place::Source0);
+        if (!read || !isCopy(inst) || !hasPlainTarget(optimizer, inst) ||
+            !ztOpt_IsIdentitySwizzle(inst.source[0].swizzle, inst.target.enable) ||
+            definerOf(optimizer, read))
+            return false;
+        for (const uint32_t value : read->values) {
+            if (value == kNotRead) continue;
+            const ztOPT_CODE* move = optimizer->flow.values[value].code;
+            if (!move || move->flow.onlyUser() != copy || !constantOf(move->instruction).isKnown ||
+                !hasPlainTarget(optimizer, move->instruction) ||
+                move->instruction.target.format != inst.target.format ||
+                move->instruction.target.enable & ~inst.target.enable ||
+                !history.ztOpt_IsInSameStraightLine(move, copy) ||
+                history.isTouchedAfter(inst.target.index, move))
+                return false;
+        }
+        for (const uint32_t value : read->values) {
+            if (value == kNotRead) continue;
+            ztSL_TARGET& to = optimizer->flow.values[value].code->instruction.target;
+            to.index = inst.target.index;
+            to.precision = inst.target.precision;
+        }
+        return true;
+    };
+    bool hasChanged = false;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        const bool isGathered = gather(code);
+        history.pass(code);
+        if (isGathered) ztOpt_DeleteCode(code);
+        hasChanged |= isGathered;
+    }
+    return finish(optimizer, hasChanged, "optimize constant assignment");
+}

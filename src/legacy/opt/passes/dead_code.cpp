@@ -1,0 +1,95 @@
+// Deletes what cannot be reached, jumps to the next instruction, and every group whose results lead
+// to no side effect and no output.
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+// From the end, so that one sweep finds the jumps that only skip such jumps.
+bool removeIdleJumps(ztOPTIMIZER* optimizer) {
+    bool hasRemoved = false;
+    uint32_t nextReal = 0;
+    for (uint32_t id = optimizer->codes.size(); id--;) {
+        ztOPT_CODE* code = optimizer->codes[id];
+        if (code->target && code->target->id > id && code->target->id <= nextReal) {
+            ztOpt_DeleteCode(code);
+            hasRemoved = true;
+        }
+        if (code->instruction.opcode != ztSL_NOP) nextReal = id;
+    }
+    return hasRemoved;
+}
+
+class Liveness {
+  public:
+    explicit Liveness(const ztOPTIMIZER* optimizer) : optimizer_(optimizer) {}
+
+    ztSTATUS find() {
+        const Flow& flow = optimizer_->flow;
+        TZC_TRY(isCodeLive_.grow(optimizer_->codes.size()));
+        TZC_TRY(isValueLive_.grow(flow.values.size()));
+        for (const ztOPT_CODE* code : flow.order)
+            if (keepsResults(optimizer_) || hasFlag(code->instruction, kSideEffect))
+                TZC_TRY(keep(code));
+        while (work_.size()) {
+            const Value& value = flow.values[work_.pop()];
+            if (value.code) TZC_TRY(keep(value.code));
+            for (uint32_t link = value.operands; link; link = flow.links[link].next)
+                TZC_TRY(need(flow.links[link].value));
+        }
+        return ztSTATUS_OK;
+    }
+    bool isLive(const ztOPT_CODE* code) const { return isCodeLive_[code->id]; }
+
+  private:
+    ztSTATUS need(uint32_t value) {
+        return std::exchange(isValueLive_[value], true) ? ztSTATUS_OK : work_.push(value);
+    }
+    ztSTATUS keep(const ztOPT_CODE* code) {
+        if (isLive(code)) return ztSTATUS_OK;
+        while (code->joinsPrevious) code = code->prev;
+        do {
+            isCodeLive_[code->id] = true;
+            for (const Read& read : readsOf(optimizer_, code))
+                for (const uint32_t value : read.values) TZC_TRY(need(value));
+            code = code->next;
+        } while (code && code->joinsPrevious);
+        return ztSTATUS_OK;
+    }
+
+    const ztOPTIMIZER* optimizer_;
+    Scratch<bool> isCodeLive_;
+    Scratch<bool> isValueLive_;
+    Scratch<uint32_t> work_;
+};
+
+}  // namespace
+
+ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
+    if (leavesResultsToNur(optimizer)) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    bool hasChanged = false;
+    // A jump that goes frees its condition; the second round takes that.
+    for (uint32_t round = 0; round < 2; ++round) {
+        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+        Liveness liveness(optimizer);
+        TZC_TRY(liveness.find());
+        for (ztOPT_CODE* code : optimizer->codes) {
+            if (liveness.isLive(code) || !code->next || code->instruction.opcode == ztSL_NOP)
+                continue;
+            ztOpt_DeleteCode(code);
+            hasChanged = true;
+        }
+        if (!removeIdleJumps(optimizer)) break;
+        hasChanged = true;
+        optimizer->hasFlow = false;
+    }
+    if (!hasChanged) return ztSTATUS_OK;
+    optimizer->hasFlow = false;
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    TZC_TRY(finish(optimizer, true, "Removed dead code from the shader"));
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,346 @@
+// Puts the code of functions in place of their calls. Temps are static and a CALL moves nothing, so
+// a copy of the body does what the call did. Arguments keep their temps; with an option each copy
+// but the last gets its own for the rest.
+#include "config/option_parser.h"
+#include "config/patch_ids.h"
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+constexpr uint32_t kUnlimitedLevel = 4;
+constexpr int64_t kUnlimitedBudget = INT32_MAX;
+constexpr uint32_t kInstructionsPerLevel = 1024;
+constexpr uint32_t kDeepestStack = 1;  // calls below a function
+constexpr uint32_t kManyTemps = 10000;
+constexpr uint32_t kTempsOfGrownFunction = 400;
+
+int64_t ztOpt_GetInlineBudget(const ztOPTIMIZER* optimizer) {
+    const ztHW_CAPS& caps = optimizer->hwCaps;
+    int64_t limit =
+        optimizer->shader->type == ztSHADER_TYPE_VERTEX ? caps.vsInstLimit : caps.psInstLimit;
+    if (ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES) &&
+        !isListed(kNoInlineBudgetApps, optimizer->patchId)) {
+        if (isListed(kCompareFunctionApps, optimizer->patchId)) return kUnlimitedBudget;
+        limit = int64_t{ztGetOptimizerOption()[ztOPTION_INLINE_LEVEL]} * kInstructionsPerLevel;
+    }
+    return std::max<int64_t>(0, limit - optimizer->codes.size() * 1.2);
+}
+
+uint32_t listedKind(std::string_view name) {
+    for (const ztOPTION_NAME_ENTRY* entry :
+         Chain(optionPointer<ztOPTION_NAME_ENTRY>(ztGetOptimizerOption(), ztOPTION_INLINE_CONTROL)))
+        if (name == entry->text) return entry->kind;
+    return 0;
+}
+
+bool writesImages(const ztOPT_FUNCTION* function) {
+    for (const ztOPT_CODE* code : Chain(function->firstCode)) {
+        const uint32_t opcode = code->instruction.opcode;
+        if (opcode == ztSL_IMAGE_WR || opcode == ztSL_IMAGE_WR_3D || opcode == ztSL_IMAGE_SAMPLER)
+            return true;
+    }
+    return false;
+}
+
+// Images and samplers cannot be passed to a function that stays one.
+bool mustBeInlined(const ztFUNCTION* function) {
+    if (function->flags & (ztFUNCTION_FLAG_IMAGE_ARGUMENT | ztFUNCTION_FLAG_CL_IMAGE_FUNCTION))
+        return true;
+    const std::string_view name = nameOf(function);
+    for (const char* prefix :
+         {"_kex_image_store", "_kex_image_load", "_write_image", "_read_image_nearest"})
+        if (name.starts_with(prefix)) return true;
+    const uint32_t* options = ztGetOptimizerOption();
+    if (options[ztOPTION_INLINE_DEPTH_COMPARE] && name.starts_with("_txpcfcvt")) return true;
+    return options[ztOPTION_INLINE_FORMAT_CONVERSION] && name.starts_with("_txcvt") &&
+           (name.starts_with("_txcvt_swizzle") ||
+            (name.size() > 7 && name[7] >= 'A' && name[7] <= 'Z'));
+}
+
+uint32_t countCalls(const ztOPT_FUNCTION* function) {
+    uint32_t count = 0;
+    for (const ztOPT_CODE* call = function->calls; call; call = call->nextCall)
+        count += !!call->callee;
+    return count;
+}
+
+class Inliner {
+  public:
+    explicit Inliner(ztOPTIMIZER* optimizer)
+        : optimizer_(optimizer), temps_(optimizer->tempArray) {}
+
+    ztSTATUS prepare() {
+        TZC_TRY(ztOpt_RemoveNOPs(optimizer_));
+        TZC_TRY(ztOpt_BuildTempArray(optimizer_));
+        level_ = ztGetOptimizerOption()[ztOPTION_INLINE_LEVEL];
+        for (uint32_t level = kUnlimitedLevel; level; --level)
+            if (optimizer_->optionWord & kInlineLevel1 << (level - 1)) level_ = level;
+        budget_ = level_ == kUnlimitedLevel ? kUnlimitedBudget : ztOpt_GetInlineBudget(optimizer_);
+        return ztSTATUS_OK;
+    }
+    bool hasInlined() const { return hasInlined_; }
+
+    ztSTATUS inlineByRules() {
+        const auto& functions = optimizer_->functionArray;
+        if (optimizer_->shader->type != ztSHADER_TYPE_CL)
+            for (uint32_t i = functions.size(); i--;)
+                if (mayInline(&functions[i]) &&
+                    functions[i].function->flags & ztFUNCTION_FLAG_PATCH_STUB)
+                    TZC_TRY(ztOpt_InlineFunction(&functions[i]));
+        // A caller may have come to write images.
+        for (bool hasMovedImages = true; std::exchange(hasMovedImages, false);) {
+            for (uint32_t i = functions.size(); i--;) {
+                if (!mayInline(&functions[i])) continue;
+                const bool hasImages =
+                    optimizer_->optionWord & ztOPTIMIZE_CL_LIBRARY && writesImages(&functions[i]);
+                hasMovedImages |= hasImages;
+                if (hasImages || isWorthIt(&functions[i]))
+                    TZC_TRY(ztOpt_InlineFunction(&functions[i]));
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+    // Callees first, so that the chain below a function that is too deep is short.
+    ztSTATUS flattenDeepStacks() {
+        for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
+            if (function == optimizer_->main || function->isRecursive) continue;
+            while (function->firstCode && ztOpt_ComputeCallDepth(function) > kDeepestStack) {
+                ztOPT_FUNCTION* smallest = nullptr;
+                for (ztOPT_FUNCTION* below = function; below; below = below->deepestCallee) {
+                    if (mayInline(below) && (!smallest || below->codeCount < smallest->codeCount))
+                        smallest = below;
+                }
+                if (!smallest) break;
+                TZC_TRY(inlineAndUpdateDepths(smallest));
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+  private:
+    struct Renamed {
+        uint32_t copy;  // for which this holds
+        uint32_t number;
+    };
+
+    static uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function) {
+        function->callDepth = 0;
+        function->deepestCallee = nullptr;
+        for (const ztOPT_CODE* code : Chain(function->firstCode)) {
+            if (!code->callee || code->callee->callDepth < function->callDepth) continue;
+            function->callDepth = code->callee->callDepth + 1;
+            function->deepestCallee = code->callee;
+        }
+        return function->callDepth;
+    }
+
+    ztSTATUS inlineAndUpdateDepths(ztOPT_FUNCTION* function) {
+        const ztOPT_CODE* calls = function->calls;
+        TZC_TRY(ztOpt_InlineFunction(function));
+        for (const ztOPT_FUNCTION* last = optimizer_->main; calls; calls = calls->nextCall) {
+            if (calls->function == last || calls->function == optimizer_->main) continue;
+            ztOpt_ComputeCallDepth(calls->function);
+            last = calls->function;
+        }
+        return ztSTATUS_OK;
+    }
+
+    bool mayInline(const ztOPT_FUNCTION* function) const {
+        if (function == optimizer_->main || !function->firstCode || function->isRecursive)
+            return false;
+        const uint32_t kind = listedKind(nameOf(function->function));
+        return kind == ztOPTION_NAME_FORCE_INLINE ||
+               (kind != ztOPTION_NAME_NOT_INLINE && !isVisionFunction(function->function));
+    }
+
+    bool charge(int64_t cost) {
+        budget_ = std::max<int64_t>(0, budget_ - cost);
+        return true;
+    }
+
+    bool isWorthIt(const ztOPT_FUNCTION* record) {
+        const ztFUNCTION* function = record->function;
+        if (asKernel(function) || listedKind(nameOf(function)) == ztOPTION_NAME_FORCE_INLINE)
+            return true;
+        const int64_t calls = countCalls(record), size = record->codeCount, cost = calls * size;
+        const int64_t arguments = function->argumentCount, level = level_;
+        if (mustBeInlined(function)) return charge(cost);
+        if (optimizer_->compareFunctionWorkaround) return true;
+        if (!level) return false;
+        if (calls == 1 || size < function->packedAwayArgumentCount + arguments + level + 2)
+            return true;
+        const int64_t mostCalls = level == 1 ? 1 : level == 2 ? 4 : 0xffff;
+        if (calls <= mostCalls && budget_ > cost) return charge(cost);
+        if (size < arguments + 3 * level && calls * 3 * level < budget_)
+            return charge(calls * 3 * level);
+        return 2 * budget_ / 3 > cost && charge(cost);
+    }
+
+    ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
+        hasInlined_ = true;
+        optimizer_->hasFlow = false;
+        uint32_t callsLeft = countCalls(function);
+        for (ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
+            if (!call->callee) continue;
+            ztOPT_CODE* const end = call->next;
+            ztOpt_DeleteCode(call);
+            if (--callsLeft) {
+                TZC_TRY(ztOpt_CopyCodeListAfter(function, call));
+                if (wantsOwnTemps(function->function, callsLeft))
+                    TZC_TRY(rename(call, end, callsLeft));
+            } else {
+                ztOpt_MoveCodeListAfter(function, call);
+            }
+            ztOpt_DeleteCode(end->prev);
+            const ztKERNEL_FUNCTION* kernel = asKernel(function->function);
+            if (kernel && kernel == optimizer_->shader->currentKernelFunction &&
+                call->function == optimizer_->main)
+                optimizer_->main->function = function->function;
+        }
+        ztOpt_DeleteFunction(function);
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS ztOpt_CopyCodeListAfter(const ztOPT_FUNCTION* function, ztOPT_CODE* last) {
+        for (ztOPT_CODE* code : Chain(function->firstCode)) {
+            TZC_TRY(ztOpt_AddCodeAfter(optimizer_, last, code->instruction, &last));
+            code->scratch = last;
+            if ((last->callee = code->callee))
+                last->nextCall = std::exchange(code->callee->calls, last);
+        }
+        for (const ztOPT_CODE* code : Chain(function->firstCode))
+            if (code->target) code->scratch->target = code->target->scratch;
+        return ztSTATUS_OK;
+    }
+
+    static void ztOpt_MoveCodeListAfter(const ztOPT_FUNCTION* function, ztOPT_CODE* call) {
+        for (ztOPT_CODE* code : Chain(function->firstCode)) code->function = call->function;
+        call->function->codeCount += function->codeCount;
+        (function->lastCode->next = call->next)->prev = function->lastCode;
+        (call->next = function->firstCode)->prev = call;
+    }
+
+    // The variable of an array is still needed for its range.
+    void ztOpt_DeleteFunction(ztOPT_FUNCTION* function) {
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
+            ztVARIABLE* variable = variablesOf(optimizer_->shader).at(argument.variableIndex);
+            if (!variable) continue;
+            variable->flags |= ztVARIABLE_FLAG_INLINED_ARGUMENT;
+            if (tempRangeOf(variable).size() == 1 && variable->parent == -1 &&
+                !temps_[argument.temp].isInArray)
+                variable->flags |= ztVARIABLE_FLAG_UNUSED;
+        }
+        function->firstCode = function->lastCode = nullptr;
+    }
+
+    // ------------------------------------------------------------ temps of a copy
+
+    bool wantsOwnTemps(const ztFUNCTION* function, uint32_t callsLeft) const {
+        return ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_INLINER_CASE &&
+               !(optimizer_->compareFunctionWorkaround &&
+                 nameOf(function).starts_with("compare_")) &&
+               !(function->flags & ztFUNCTION_FLAG_GROWN_BY_INLINING && callsLeft > 2 &&
+                 temps_.size() > kManyTemps);
+    }
+
+    // The temps that get new numbers together with this one; none when it must stay.
+    TempRange renamedWith(uint32_t number) const {
+        const ztOPT_TEMP& temp = temps_[number];
+        const TempRange range =
+            temp.variable ? tempRangeOf(temp.variable) : TempRange{number, number + 1};
+        if (temp.variable ? temp.variable->parent != -1 || temp.variable->nameLength < 0
+                          : temp.isInRun)
+            return {};
+        if (temp.range.size() > range.size() || temps_.size() + range.size() > kLastIndexRegister ||
+            optimizer_->shader->variableCount >= INT16_MAX)
+            return {};
+        for (uint32_t other = range.first; other < range.end; ++other)
+            if (temps_[other].isGlobal || temps_[other].argument || temps_[other].isOutput)
+                return {};
+        return range;
+    }
+
+    ztSTATUS copyVariable(ztVARIABLE*& variable, uint32_t temp, uint32_t callsLeft) {
+        ztSHADER* shader = optimizer_->shader;
+        char name[256];
+        uint32_t length = 0;
+        (void)ztoOS_PrintStrSafe(name, sizeof name, &length, "%s_%d", variable->name, callsLeft);
+        TZC_TRY(ztSHADER_AddVariableEx(shader, name, variable->type, variable->arrayDimCount,
+                                       variable->arrayLengths, temp, ztVARIABLE_NORMAL,
+                                       variable->precision, 0, -1, -1, nullptr));
+        ztVARIABLE* copy = shader->variables[shader->variableCount - 1];
+        copy->arrayLength = variable->arrayLength;
+        copy->flags = variable->flags;
+        variable = copy;
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS chooseNumber(uint32_t temp, uint32_t callsLeft) {
+        renamed_[temp] = {copyCount_, temp};
+        const TempRange range = renamedWith(temp);
+        if (!range.size()) return ztSTATUS_OK;
+        const uint32_t first = newTemps(optimizer_, range.size());
+        TZC_TRY(temps_.grow(first + range.size() - temps_.size()));
+        ztVARIABLE* variable = temps_[temp].variable;
+        if (variable) TZC_TRY(copyVariable(variable, first, callsLeft));
+        for (uint32_t i = 0; i < range.size(); ++i) {
+            temps_[first + i].variable = variable;
+            renamed_[range.first + i] = {copyCount_, first + i};
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS rename(ztOPT_CODE* call, const ztOPT_CODE* end, uint32_t callsLeft) {
+        const uint32_t countBefore = temps_.size();
+        TZC_TRY(renamed_.grow(countBefore - renamed_.size()));
+        ++copyCount_;
+        for (ztOPT_CODE* code = call; code != end; code = code->next) {
+            for (const TempUse& use : tempsOf(code->instruction))
+                if (renamed_[use.temp].copy != copyCount_)
+                    TZC_TRY(chooseNumber(use.temp, callsLeft));
+            TZC_TRY(renumberTemps(code->instruction,
+                                  [&](const TempUse& use) { return renamed_[use.temp].number; }));
+        }
+        ztFUNCTION* caller = call->function->function;
+        if (!caller || temps_.size() == countBefore) return ztSTATUS_OK;
+        if (!caller->tempCount) caller->firstTemp = countBefore;
+        caller->lastTemp = temps_.size() - 1;
+        const uint32_t count = temps_.size() - caller->firstTemp;
+        if (count > std::exchange(caller->tempCount, count) + kTempsOfGrownFunction)
+            caller->flags |= ztFUNCTION_FLAG_GROWN_BY_INLINING;
+        return ztSTATUS_OK;
+    }
+
+    ztOPTIMIZER* optimizer_;
+    Scratch<ztOPT_TEMP>& temps_;
+    uint32_t level_ = 0;
+    int64_t budget_ = 0;
+    bool hasInlined_ = false;
+    Scratch<Renamed> renamed_;
+    uint32_t copyCount_ = 0;
+};
+
+ztSTATUS runInliner(ztOPTIMIZER* optimizer, ztSTATUS (Inliner::*work)(), const char* title) {
+    if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
+    Inliner inliner(optimizer);
+    TZC_TRY(inliner.prepare());
+    TZC_TRY((inliner.*work)());
+    if (inliner.hasInlined()) TZC_TRY(ztOpt_RenumberCode(optimizer));
+    return finish(optimizer, inliner.hasInlined(), title);
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer) {
+    return runInliner(optimizer, &Inliner::inlineByRules, "Inline functions in the shader");
+}
+
+ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
+    return runInliner(optimizer, &Inliner::flattenDeepStacks,
+                      "Inline functions whose call stack depth is larget than the max value.");
+}

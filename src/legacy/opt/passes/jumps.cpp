@@ -1,0 +1,178 @@
+// Decides jumps whose operands are known, and makes one vector comparison of a run of like ones.
+#include "legacy/opt/passes/arithmetic.h"
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+constexpr uint32_t kLongestMoveChain = 16;
+
+bool isScalar(const ztSL_SOURCE& source) {
+    return source.kind == ztSL_KIND_NONE || source.kind == ztSL_KIND_CONSTANT ||
+           std::has_single_bit(componentsRead(source.swizzle));
+}
+
+// The uniform holds the enabled components packed, and its record holds them in their places.
+std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& source,
+                                      uint32_t component) {
+    const ztUNIFORM* uniform = uniformByNumber(shader, source.number());
+    if (!uniform || !(uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT) || !shader->ltcValues ||
+        static_cast<uint32_t>(uniform->counterHalf) >= shader->ltcUniformCount)
+        return std::nullopt;
+    const ztOPT_LTC_VALUE& value = shader->ltcValues[uniform->counterHalf];
+    for (uint32_t place = 0; place < 4; ++place)
+        if (value.enable >> place & 1 && !component--) return value.value[place].bits;
+    return std::nullopt;
+}
+
+// Before the modifiers of the source.
+std::optional<uint32_t> ztOpt_GetConstantSourceValue(const ztOPTIMIZER* optimizer,
+                                                     const ztOPT_CODE* code, uint32_t which) {
+    for (uint32_t step = 0, position = 0; step < kLongestMoveChain; ++step, which = 0) {
+        const Source source = sourceOf(code->instruction, which);
+        if (source.isConstant()) return source.bits();
+        position = componentAt(source.swizzle, position);
+        if (!isDirect(source)) break;
+        if (source.isUniform()) return loadTimeValue(optimizer->shader, source, position);
+        const Read* read = readAt(optimizer, code, placeOfSource(which));
+        if (!read) break;
+        const Value& value = optimizer->flow.values[read->values[position]];
+        code = value.code;
+        if (!code || value.operands || !isCopy(code->instruction) ||
+            !isWord(code->instruction.target.format))
+            break;
+    }
+    return std::nullopt;
+}
+
+std::optional<bool> isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump) {
+    const ztSL_INSTRUCTION& inst = jump->instruction;
+    const uint32_t format = inst.source[0].format;
+    uint32_t values[2] = {};
+    for (uint32_t which = 0; which < (inst.target.condition < ztSL_COND_NZ ? 2 : 1); ++which) {
+        const Source source = sourceOf(inst, which);
+        if (!isScalar(source) || !isSimple(inst) || isFloat(source.format) != isFloat(format))
+            return std::nullopt;
+        const auto value = ztOpt_GetConstantSourceValue(optimizer, jump, which);
+        if (!value) return std::nullopt;
+        values[which] = applyModifiers(source, *value);
+    }
+    return conditionHolds(inst.target.condition, values[0], values[1], format);
+}
+
+void makeUnconditional(ztSL_INSTRUCTION& jump) {
+    jump.target.condition = ztSL_ALWAYS;
+    setSource(jump, 0, {});
+    setSource(jump, 1, {});
+}
+
+// The vector jump is taken when no member is, so it must need all components, as all but NE do.
+bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
+    const uint32_t condition = inst.target.condition;
+    const bool isOrdered =
+        condition != ztSL_COND_NE && condition != ztSL_COND_NZ && condition != ztSL_COND_Z;
+    const bool mayMeetNan =
+        languageOf(optimizer->shader) == ztLANGUAGE_CL && isFloat(inst.source[0].format);
+    return inst.opcode == ztSL_JMP && condition != ztSL_COND_EQ &&
+           ztSL_InvertCondition(condition, nullptr) && !(isOrdered && mayMeetNan) &&
+           isSimple(inst) && isScalar(inst.source[0]) && isScalar(inst.source[1]);
+}
+
+bool continuesRun(const ztOPT_CODE* first, const ztOPT_CODE* code) {
+    const ztSL_INSTRUCTION& inst = code->instruction;
+    if (inst.opcode != ztSL_JMP || code->jumpCount || code->target != first->target ||
+        inst.target.condition != first->instruction.target.condition)
+        return false;
+    for (const uint32_t which : {0, 1}) {
+        Source model = sourceOf(first->instruction, which);
+        model.swizzle = inst.source[which].swizzle;
+        if (!isScalar(model) || model.format != inst.source[which].format ||
+            !readsSame(model, sourceOf(inst, which)))
+            return false;
+    }
+    return true;
+}
+
+// Gives the last jump of the run.
+ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
+    ztSL_INSTRUCTION& merged = first->instruction;
+    ztOPT_CODE* last = first;
+    uint32_t count = 1;
+    for (; count < 4 && continuesRun(first, last->next); ++count) {
+        if (last != first) ztOpt_DeleteCode(last);
+        last = last->next;
+        for (const uint32_t which : {0, 1})
+            for (uint32_t position = count; position < 4; ++position)
+                merged.source[which].swizzle = ztOpt_SetSwizzleComponent(
+                    merged.source[which].swizzle, position,
+                    componentAt(last->instruction.source[which].swizzle, 0));
+    }
+    if (last == first) return last;
+    uint32_t inverse;
+    ztSL_InvertCondition(merged.target.condition, &inverse);
+    merged.target.condition = inverse;
+    merged.target.enable = firstComponents(count);
+    first->target = last->next;
+    ++first->target->jumpCount;
+    makeUnconditional(last->instruction);
+    return last;
+}
+
+bool isUnconditionalJump(const ztOPT_CODE* code) {
+    return code->instruction.opcode == ztSL_JMP && !code->instruction.target.condition;
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
+    if (isHuge(optimizer)) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(ztSHADER_EvaluateLTCValueWithinLinkTime(optimizer->shader));
+    bool hasChanged = false;
+    for (ztOPT_CODE* code : optimizer->flow.order) {
+        if (code->instruction.opcode != ztSL_JMP || !code->instruction.target.condition) continue;
+        const std::optional<bool> verdict = isTaken(optimizer, code);
+        if (!verdict) continue;
+        if (*verdict)
+            makeUnconditional(code->instruction);
+        else
+            ztOpt_DeleteCode(code);
+        hasChanged = true;
+    }
+    if (!hasChanged) return ztSTATUS_OK;
+    optimizer->hasFlow = false;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    for (ztOPT_CODE* code : optimizer->codes)
+        if (!code->flow.isReachable && code->next) ztOpt_DeleteCode(code);
+    for (ztOPT_CODE* code : optimizer->codes) {
+        if (!isUnconditionalJump(code)) continue;
+        const ztOPT_CODE* next = code->next;
+        while (next != code->target && next->instruction.opcode == ztSL_NOP) next = next->next;
+        if (next == code->target) ztOpt_DeleteCode(code);
+    }
+    return finish(optimizer, true, "Removed redundant checkings from the shader");
+}
+
+ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    const auto& codes = optimizer->codes;
+    bool hasChanged = false;
+    for (uint32_t id = 0; id < codes.size(); ++id) {
+        if (!startsRun(optimizer, codes[id]->instruction)) continue;
+        const uint32_t last = mergeRun(codes[id])->id;
+        hasChanged |= std::exchange(id, last) != last;
+    }
+    for (uint32_t id = codes.size(); id--;) {
+        ztOPT_CODE* next = codes[id]->next;
+        if (!isUnconditionalJump(codes[id]) || codes[id]->target != next ||
+            !isUnconditionalJump(next) || next->jumpCount != 1)
+            continue;
+        codes[id]->target = next->target;
+        ztOpt_DeleteCode(next);
+        hasChanged = true;
+    }
+    return finish(optimizer, hasChanged, "After merge branch code");
+}

@@ -1,0 +1,324 @@
+// Gets rid of MOVs in three ways: the instruction that computes a value writes the copy's target
+// itself, readers of a copy read its source, and a MOV that changes nothing or that nobody reads
+// goes.
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+bool isDotProduct(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+}
+
+// A code's scratch is the code that computes its value by now.
+class Retargeting {
+  public:
+    explicit Retargeting(ztOPTIMIZER* optimizer)
+        : optimizer_(optimizer), temps_(optimizer->tempArray), history_(optimizer) {}
+
+    ztSTATUS run() {
+        TZC_TRY(history_.prepare());
+        bool hasChanged = false;
+        for (ztOPT_CODE* code : optimizer_->codes) {
+            code->scratch = code;
+            hasChanged |= fold(code);
+            history_.pass(code);
+        }
+        return hasChanged ? kChanged : ztSTATUS_OK;
+    }
+
+  private:
+    bool isCandidate(const ztSL_INSTRUCTION& move) const {
+        const Source source = sourceOf(move, 0);
+        if (!isCopy(move) || !hasPlainTarget(optimizer_, move) || !source.isTemp() ||
+            !isDirect(source))
+            return false;
+        const ztOPT_TEMP& from = temps_[source.index];
+        return !from.isUntouchable() && !from.isMixed() && !temps_[move.target.index].isMixed() &&
+               !(keepsResults(optimizer_) && from.variable);
+    }
+
+    // Whether the instruction can give its result in the layout of the MOV.
+    static bool fitsLayout(const ztSL_INSTRUCTION& inst, const ztSL_INSTRUCTION& move) {
+        if (isSwizzled(inst) || isDotProduct(inst)) return true;
+        const uint32_t from = inst.target.enable, to = move.target.enable;
+        if (!ztOpt_IsIdentitySwizzle(move.source[0].swizzle, to)) return false;
+        if (inst.opcode == ztSL_LOAD) return std::countr_zero(from) == std::countr_zero(to);
+        return from == to || hasFlag(inst, kTextureLoad);
+    }
+    static bool isSwizzled(const ztSL_INSTRUCTION& inst) {
+        return hasFlag(inst, kPerComponent) && !isMsbTest(inst.target.condition);
+    }
+
+    static void retarget(ztSL_INSTRUCTION& inst, const ztSL_INSTRUCTION& move) {
+        const uint32_t layout =
+            composeSwizzles(move.source[0].swizzle, ztSL_ConvertEnable2Swizzle(move.target.enable));
+        for (ztSL_SOURCE& source : inst.source)
+            if (isSwizzled(inst) && source.kind != ztSL_KIND_NONE &&
+                source.kind != ztSL_KIND_CONSTANT)
+                source.swizzle = composeSwizzles(source.swizzle, layout);
+        inst.target.enable = move.target.enable;
+        inst.target.precision = move.target.precision;
+        inst.target.index = move.target.index;
+    }
+
+    // The first of the group that ends in `last`, when all of it can take the new target.
+    static ztOPT_CODE* groupOf(ztOPT_CODE* last, uint32_t temp) {
+        const ztSL_INSTRUCTION& inst = last->instruction;
+        const bool isSelect = inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP;
+        if (last->next->joinsPrevious || hasFlag(inst, kImageAccess | kSideEffect) ||
+            inst.opcode == ztSL_INTRINSIC ||
+            (last->joinsPrevious && !isSelect && !hasFlag(inst, kTextureLoad)))
+            return nullptr;
+        ztOPT_CODE* first = last;
+        for (;; first = first->prev) {
+            if (namesTemp(first->instruction, temp)) return nullptr;
+            if (isSelect && first->instruction.target.enable != inst.target.enable) return nullptr;
+            if (!first->joinsPrevious) break;
+        }
+        // A lone comparison might find a partner.
+        const auto compares = [&](const ztOPT_CODE* other) {
+            return other && other->instruction.opcode == inst.opcode &&
+                   other->instruction.target.index == temp;
+        };
+        return isSelect && (compares(first->prev) || compares(last->next)) ? nullptr : first;
+    }
+
+    bool fold(ztOPT_CODE* code) {
+        const ztSL_INSTRUCTION move = code->instruction;
+        if (!isCandidate(move)) return false;
+        const ztOPT_CODE* read = definerOf(optimizer_, readAt(optimizer_, code, Place::Source0));
+        if (!read || read->flow.onlyUser() != code || read->id >= code->id) return false;
+        ztOPT_CODE* last = read->scratch;
+        const ztSL_INSTRUCTION& inst = last->instruction;
+        const uint32_t from = move.source[0].index, to = move.target.index;
+        if (!hasPlainTarget(optimizer_, inst) || inst.target.format != move.target.format ||
+            !history_.ztOpt_IsInSameStraightLine(last, code) || history_.isTouchedAfter(to, last) ||
+            !fitsLayout(inst, move))
+            return false;
+        ztOPT_CODE* first = groupOf(last, to);
+        if (!first) return false;
+
+        if (temps_[to].argument && temps_[to].function != code->function) {
+            // Arguments are written right before their call.
+            if (!isMovable(optimizer_, last) || inst.target.condition ||
+                history_.ztOpt_IsOperandRedefined(inst, last))
+                return false;
+            code->instruction = inst;
+            retarget(code->instruction, move);
+            ztOpt_DeleteCode(last);
+        } else {
+            for (; first != last->next; first = first->next) retarget(first->instruction, move);
+            ztOpt_DeleteCode(code);
+            code->scratch = last;
+            history_.noteWrite(to, last);
+        }
+        for (ztINDEX_LIST* list : optimizer_->shader->codeIndexLists)
+            (void)ztSHADER_UpdateList(optimizer_->shader, list, from, to);
+        return true;
+    }
+
+    ztOPTIMIZER* optimizer_;
+    const Scratch<ztOPT_TEMP>& temps_;
+    History history_;
+};
+
+// Follows the walk that built the data flow, and so knows at each code what every slot holds. A
+// copy may be bypassed where its source still holds the values that it had at the MOV.
+class Bypassing {
+  public:
+    explicit Bypassing(ztOPTIMIZER* optimizer)
+        : optimizer_(optimizer), temps_(optimizer->tempArray), flow_(optimizer->flow) {}
+
+    ztSTATUS run() {
+        TZC_TRY(current_.grow(4 * temps_.size()));
+        TZC_TRY(seen_.grow(optimizer_->codes.size()));
+        bool hasChanged = false;
+        uint32_t change = 0;
+        for (ztOPT_CODE* code : flow_.order) {
+            for (; change < code->flow.changesBefore; ++change)
+                current_[flow_.changes[change].slot] = flow_.changes[change].value;
+            if (!isSimple(code->instruction)) continue;
+            for (const uint32_t which : {0, 1}) hasChanged |= bypass(code, which);
+            hasChanged |= bypassSamplerIndex(code);
+            if (!isMove(code->instruction)) continue;
+            seen_[code->id] = look(sourceOf(code->instruction, 0));
+            if (isIdle(code)) TZC_TRY(idle_.push(code));
+        }
+        // Only now, since later readers may have gone through them.
+        for (ztOPT_CODE* code : idle_) ztOpt_DeleteCode(code);
+        return hasChanged || idle_.size() ? kChanged : ztSTATUS_OK;
+    }
+
+  private:
+    struct Seen {
+        uint32_t values[4];
+        uint32_t index;
+    };
+
+    uint32_t cellOf(const Source& source) const {
+        return temps_[source.number() + source.offset()].cell;
+    }
+    Seen look(const Source& source) const {
+        Seen seen{};
+        if (source.isTemp()) std::copy_n(&current_[4 * cellOf(source)], 4, seen.values);
+        if (source.isIndexed())
+            seen.index = current_[4 * temps_[source.indexReg].cell + (source.indexMode - 1) % 4];
+        return seen;
+    }
+
+    // Whether the source of the MOV gives at `user` what it gave there, in these components.
+    bool isIntact(const ztOPT_CODE* move, const ztOPT_CODE* user, uint32_t components) const {
+        const Source source = sourceOf(move->instruction, 0);
+        const auto isFollowed = [&](uint32_t cell) {
+            return flow_.hasMerges[cell] || flow_.writerCount[cell] <= 1 ||
+                   move->flow.block == user->flow.block;
+        };
+        if (source.kind == ztSL_KIND_OUTPUT || (source.isTemp() && !isFollowed(cellOf(source))) ||
+            (source.isIndexed() && !isFollowed(temps_[source.indexReg].cell)))
+            return false;
+        const Seen now = look(source), &then = seen_[move->id];
+        for (uint32_t component = 0; component < 4; ++component)
+            if (components >> component & 1 && now.values[component] != then.values[component])
+                return false;
+        return now.index == then.index;
+    }
+
+    bool canBeBypassed(const ztOPT_CODE* move) const {
+        if (!move || !isMove(move->instruction) || !hasPlainTarget(optimizer_, move->instruction))
+            return false;
+        const Source source = sourceOf(move->instruction, 0);
+        const ztOPT_TEMP& copy = temps_[move->instruction.target.index];
+        if (source.isConstant() || source.kind == ztSL_KIND_SAMPLER || copy.isMixed() ||
+            copy.isUntouchable() || copy.range.size() > 1)
+            return false;
+        if (!source.isTemp()) return true;
+        // Arguments and results are moved right before and behind their call.
+        const ztOPT_TEMP& from = temps_[source.number()];
+        return !from.isMixed() && !(from.argument && from.function != move->function);
+    }
+
+    bool bypass(ztOPT_CODE* user, uint32_t which) {
+        const ztSL_INSTRUCTION& inst = user->instruction;
+        const Source old = sourceOf(inst, which);
+        if (!old.isTemp() || !isDirect(old) || hasFlag(inst, kTextureLoad | kTextureModifier))
+            return false;
+        const Read* read = readAt(optimizer_, user, placeOfSource(which));
+        const ztOPT_CODE* move = definerOf(optimizer_, read);
+        if (!canBeBypassed(move) || move->instruction.target.index != old.index) return false;
+        const Source from = sourceOf(move->instruction, 0);
+        if (from.format != old.format && !(isWord(from.format) && isWord(old.format))) return false;
+        if (from.hasModifier() &&
+            (from.format != old.format || !(isFloat(old.format) || isSigned(old.format)) ||
+             !(hasFlag(inst, kPerComponent) || isDotProduct(inst)) || isInGroup(user)))
+            return false;
+        if (from.isUniform() && sourceOf(inst, 1 - which).isConstant() && !optimizer_->newerChip)
+            return false;
+        if (!isIntact(move, user, componentsRead(from.swizzle, read->components))) return false;
+
+        Source source = from.swizzled(old.swizzle).as(old.format);
+        source.negate = old.negate ^ (from.negate && !old.absolute);
+        source.absolute |= old.absolute;
+        return tryReplaceSource(user, which, source);
+    }
+
+    bool bypassSamplerIndex(ztOPT_CODE* user) {
+        const Source sampler = sourceOf(user->instruction, 0);
+        if (sampler.kind != ztSL_KIND_SAMPLER || !sampler.isIndexed() || isInGroup(user))
+            return false;
+        const ztOPT_CODE* move =
+            definerOf(optimizer_, readAt(optimizer_, user, Place::Source0Index));
+        if (!canBeBypassed(move) || !isCopy(move->instruction)) return false;
+        const Source from = sourceOf(move->instruction, 0);
+        const uint32_t component = componentAt(from.swizzle, (sampler.indexMode - 1) % 4);
+        const bool isFloatIndex = from.isTemp() && temps_[from.number()].holdsFloats;
+        return from.isTemp() && isDirect(from) && from.number() <= kLastIndexRegister &&
+               isFloatIndex == isFloat(from.format) && isIntact(move, user, 1 << component) &&
+               tryReplaceSource(user, 0, sampler.indexedBy(from.number(), component));
+    }
+
+    // The MOV that alone wrote these components of the temp, earlier in the block of `code`.
+    const ztOPT_CODE* lastMoveTo(uint32_t temp, uint32_t components, const ztOPT_CODE* code) const {
+        Read read{};
+        for (uint32_t component = 0; component < 4; ++component)
+            if (components >> component & 1)
+                read.values[component] =
+                    std::max<uint32_t>(current_[4 * temp + component], kUndefined);
+        const ztOPT_CODE* move = definerOf(optimizer_, &read);
+        return move && move->flow.block == code->flow.block && isMove(move->instruction) ? move
+                                                                                         : nullptr;
+    }
+
+    // It repeats the MOV before it, or copies a copy back.
+    bool isIdle(const ztOPT_CODE* code) const {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        if (!hasPlainTarget(optimizer_, inst)) return false;
+        const Source source = sourceOf(inst, 0);
+        const uint32_t enable = inst.target.enable;
+        const uint32_t read = componentsRead(source.swizzle, enable);
+        const ztOPT_CODE* twin = lastMoveTo(inst.target.index, enable, code);
+        if (twin && !std::memcmp(&twin->instruction, &inst, offsetof(ztSL_INSTRUCTION, srcLoc)))
+            return isIntact(twin, code, read);
+        if (!isCopy(inst) || !source.isTemp() || !isDirect(source)) return false;
+        const ztOPT_CODE* there = lastMoveTo(source.index, read, code);
+        if (!there || !isCopy(there->instruction)) return false;
+        const Source back = sourceOf(there->instruction, 0).swizzled(source.swizzle);
+        return back.isTemp() && isDirect(back) && back.index == inst.target.index &&
+               back.format == source.format && isWord(source.format) &&
+               !temps_[back.index].isMixed() && ztOpt_IsIdentitySwizzle(back.swizzle, enable) &&
+               isIntact(there, code, enable);
+    }
+
+    ztOPTIMIZER* optimizer_;
+    const Scratch<ztOPT_TEMP>& temps_;
+    const Flow& flow_;
+    Scratch<uint32_t> current_;
+    Scratch<Seen> seen_;  // by the id of a MOV
+    Scratch<ztOPT_CODE*> idle_;
+};
+
+ztSTATUS trimMoves(ztOPTIMIZER* optimizer) {
+    if (keepsResults(optimizer)) return ztSTATUS_OK;
+    ztSTATUS result = ztSTATUS_OK;
+    for (ztOPT_CODE* code : optimizer->flow.order) {
+        ztSL_INSTRUCTION& inst = code->instruction;
+        if (!isMove(inst) || !hasPlainTarget(optimizer, inst)) continue;
+        uint32_t used = 0;
+        for (const Value& value : valuesOf(optimizer, code)) used |= value.isUsed << value.slot % 4;
+        if (used == inst.target.enable) continue;
+        inst.target.enable = used;
+        if (used)
+            inst.source[0].swizzle =
+                composeSwizzles(inst.source[0].swizzle, ztSL_ConvertEnable2Swizzle(used));
+        else
+            ztOpt_DeleteCode(code);
+        result = kChanged;
+    }
+    return result;
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer) {
+    const ztSHADER* shader = optimizer->shader;
+    if (shader->type == ztSHADER_TYPE_GEOMETRY || isHuge(optimizer) ||
+        (optimizer->compareFunctionWorkaround && !shader->ltcUniformCount))
+        return ztSTATUS_OK;
+    using Phase = ztSTATUS (*)(ztOPTIMIZER*);
+    static constexpr Phase kPhases[] = {[](ztOPTIMIZER* one) { return Retargeting(one).run(); },
+                                        [](ztOPTIMIZER* one) { return Bypassing(one).run(); },
+                                        trimMoves};
+    bool hasChanged = false;
+    for (const Phase phase : kPhases) {
+        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+        const ztSTATUS status = phase(optimizer);
+        TZC_TRY(status);
+        if (status != kChanged) continue;
+        hasChanged = true;
+        optimizer->hasFlow = false;
+    }
+    return finish(optimizer, hasChanged, "Optimize MOV instructions in the shader");
+}

@@ -1,0 +1,55 @@
+// What several passes need.
+#include "legacy/opt/passes/passes.h"
+
+namespace tzc::sl::opt {
+
+bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
+    ztSL_INSTRUCTION changed = code->instruction;
+    if (which == 0 && hasFlag(changed, kAtomic)) return false;
+    const ztOPT_CODE* member = code;
+    while (member->joinsPrevious) member = member->prev;
+    do {
+        const ztSL_INSTRUCTION& inst = member->instruction;
+        if (targetIsTemp(inst)) {
+            const uint32_t temp = targetOf(inst).number();
+            if (source.isTemp() && source.number() == temp) return false;
+            if (isInGroup(code) && source.isIndexed() && source.indexReg == temp) return false;
+        }
+        member = member->next;
+    } while (member && member->joinsPrevious);
+
+    setSource(changed, which, source);
+    if (which == 0 && (changed.opcode == ztSL_SET || changed.opcode == ztSL_CMP)) {
+        if (code->joinsPrevious) return false;
+        if (code->next->joinsPrevious)
+            setSource(code->next->instruction, 0, source);
+        else if (isSelectPair(changed, code->next->instruction) ||
+                 (code->prev && isSelectPair(code->prev->instruction, changed)))
+            return false;
+    }
+    code->instruction = changed;
+    return true;
+}
+
+void History::pass(const ztOPT_CODE* code) {
+    const ztSL_INSTRUCTION& inst = code->instruction;
+    for (const TempUse& use : tempsOf(inst)) {
+        for (uint32_t i = 0; i < use.count; ++i) {
+            Cell& cell = cells_[optimizer_->tempArray[use.temp + use.offset + i].cell];
+            if (use.isRead()) cell.read = code->id + 1;
+            if (use.isWritten()) cell.written = code->id + 1;
+        }
+    }
+    if (code->callee || std::ranges::any_of(readsOf(optimizer_, code), &Read::isImplicit))
+        lastCall_ = code->id + 1;
+}
+
+bool History::ztOpt_IsOperandRedefined(const ztSL_INSTRUCTION& inst,
+                                       const ztOPT_CODE* earlier) const {
+    return std::ranges::any_of(tempsOf(inst), [&](const TempUse& use) {
+        return use.isRead() &&
+               isWrittenAfter(optimizer_->tempArray[use.temp + use.offset].cell, earlier);
+    });
+}
+
+}  // namespace tzc::sl::opt

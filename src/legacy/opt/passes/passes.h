@@ -1,0 +1,144 @@
+// The passes of the legacy optimiser, and the questions that they share. Each gives kChanged, 0 or
+// a failure.
+#pragma once
+
+#include "legacy/opt/optimizer.h"
+
+// It never reports a change.
+ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_RerollLoops(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_CollectLoadTimeConstants(ztOPTIMIZER* optimizer);
+
+namespace tzc::sl::opt {
+
+// Bits of the option word that only the optimiser reads.
+inline constexpr uint32_t kInlineLevel1 = 0x20000;  // the next three are levels 2 to 4
+inline constexpr uint32_t kSinglePass = 0x80000000;
+
+// Several passes leave such a shader alone.
+inline bool isHuge(const ztOPTIMIZER* optimizer) {
+    return optimizer->shader->codeCount > 5000 && optimizer->jumpCount > 600;
+}
+inline bool keepsResults(const ztOPTIMIZER* optimizer) {
+    return optimizer->shader->flags & ztSHADER_FLAG_KEEP_RESULTS;
+}
+// The passes behind the conversion do the work, with the debug information in mind.
+inline bool leavesResultsToNur(const ztOPTIMIZER* optimizer) {
+    return keepsResults(optimizer) && optimizer->usesFullLinker &&
+           ztSHADER_GoNURPass(optimizer->shader);
+}
+// The converter makes one instruction of its call, and takes the arguments by position.
+inline bool isVisionFunction(const ztFUNCTION* function) {
+    return nameOf(function).starts_with("kex_intrinsic_");
+}
+
+constexpr bool isWord(uint32_t format) {
+    return format <= ztSL_UINT;
+}
+// Each operand is one register of whole components.
+inline bool isSimple(const ztSL_INSTRUCTION& inst) {
+    const auto isWide = [](const auto& word) { return isLong(word.format) || word.packedCount; };
+    return inst.opcode != ztSL_COPY && !isWide(inst.target) && !isWide(inst.source[0]) &&
+           !isWide(inst.source[1]);
+}
+// A MOV that changes no bit, but for the modifiers of its source.
+inline bool isMove(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_MOV && !inst.saturate && !inst.rounding && isSimple(inst) &&
+           inst.target.format == inst.source[0].format;
+}
+inline bool isCopy(const ztSL_INSTRUCTION& inst) {
+    return isMove(inst) && !sourceOf(inst, 0).hasModifier();
+}
+template <class Operand>
+bool isDirect(const Operand& operand) {
+    return !operand.isIndexed() && !operand.offset();
+}
+// It writes the temp that it names, and nothing else.
+inline bool hasPlainTarget(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
+    return roleOf(inst) == Role::Written && isSimple(inst) && isDirect(targetOf(inst)) &&
+           !optimizer->tempArray[inst.target.index].isInArray;
+}
+inline bool isInGroup(const ztOPT_CODE* code) {
+    return code->joinsPrevious || (code->next && code->next->joinsPrevious);
+}
+// Its result depends on its operands alone, wherever it stands.
+inline bool isMovable(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    return hasPlainTarget(optimizer, code->instruction) && !isInGroup(code) &&
+           !hasFlag(code->instruction,
+                    kReadsMemory | kWritesMemory | kSideEffect | kDerivative | kTextureLoad) &&
+           code->instruction.source[0].kind != ztSL_KIND_OUTPUT &&
+           code->instruction.source[1].kind != ztSL_KIND_OUTPUT;
+}
+inline bool namesTemp(const ztSL_INSTRUCTION& inst, uint32_t temp) {
+    return std::ranges::any_of(tempsOf(inst), [&](const TempUse& use) { return use.temp == temp; });
+}
+inline bool ztOpt_IsIdentitySwizzle(uint32_t swizzle, uint32_t enable) {
+    for (uint32_t position = 0; position < 4; ++position)
+        if (enable >> position & 1 && componentAt(swizzle, position) != position) return false;
+    return true;
+}
+constexpr uint32_t ztOpt_SetSwizzleComponent(uint32_t swizzle, uint32_t position,
+                                             uint32_t component) {
+    return (swizzle & ~(3u << 2 * position)) | component << 2 * position;
+}
+inline Place placeOfSource(uint32_t which) {
+    return which ? Place::Source1 : Place::Source0;
+}
+inline Place placeOfIndex(uint32_t which) {
+    return which ? Place::Source1Index : Place::Source0Index;
+}
+
+// Refuses what would read the target of the code or its group, or make or part a group. Both halves
+// of a select get a new source 0 together, through the first.
+bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source);
+
+// For a pass that walks the codes by id and asks what lies between an earlier one and the present.
+class History {
+  public:
+    explicit History(const ztOPTIMIZER* optimizer) : optimizer_(optimizer) {}
+    ztSTATUS prepare() { return cells_.grow(optimizer_->tempArray.size()); }
+
+    // When the walk leaves the code.
+    void pass(const ztOPT_CODE* code);
+    void noteWrite(uint32_t cell, const ztOPT_CODE* code) { cells_[cell].written = code->id + 1; }
+
+    // No label, jump, call or emit lies between them.
+    bool ztOpt_IsInSameStraightLine(const ztOPT_CODE* earlier, const ztOPT_CODE* code) const {
+        return earlier->flow.block == code->flow.block && earlier->id < code->id &&
+               lastCall_ <= earlier->id;
+    }
+    bool isWrittenAfter(uint32_t cell, const ztOPT_CODE* earlier) const {
+        return cells_[cell].written > earlier->id + 1;
+    }
+    bool isTouchedAfter(uint32_t cell, const ztOPT_CODE* earlier) const {
+        return isWrittenAfter(cell, earlier) || cells_[cell].read > earlier->id + 1;
+    }
+    // Whether something that the instruction reads was written behind `earlier`.
+    bool ztOpt_IsOperandRedefined(const ztSL_INSTRUCTION& inst, const ztOPT_CODE* earlier) const;
+
+  private:
+    struct Cell {
+        uint32_t read;  // an id, from 1
+        uint32_t written;
+    };
+    const ztOPTIMIZER* optimizer_;
+    Scratch<Cell> cells_;
+    uint32_t lastCall_ = 0;
+};
+
+}  // namespace tzc::sl::opt

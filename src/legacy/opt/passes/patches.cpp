@@ -1,0 +1,193 @@
+// Adapts the code to what later stages and some chips expect: no temp is read before it is written,
+// texture loads are repeated, and wide products are split.
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+constexpr uint32_t kZ = 2, kW = 3;
+constexpr uint32_t kLongestMoveChain = 16;
+constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
+
+bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t position) {
+    const auto readsW = [&](const Source& source, uint32_t component) {
+        return source.isTemp() && isDirect(source) && source.index == position &&
+               componentAt(source.swizzle, component) == kW;
+    };
+    const bool writesW = code->instruction.target.enable & ztSL_ENABLE_W;
+    for (uint32_t step = 0, component = kZ; code && step < kLongestMoveChain; ++step) {
+        const Source source = sourceOf(code->instruction, 0);
+        if (code->instruction.opcode != ztSL_MOV || !source.isTemp())
+            return !writesW &&
+                   (readsW(source, component) || readsW(sourceOf(code->instruction, 1), component));
+        if (readsW(source, component)) return true;
+        if (writesW) return componentAt(source.swizzle, kZ) == componentAt(source.swizzle, kW);
+        component = componentAt(source.swizzle, component);
+        const Read* read = readAt(optimizer, code, Place::Source0);
+        code = read ? optimizer->flow.values[read->values[component]].code : nullptr;
+    }
+    return false;
+}
+
+ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
+    ztSHADER* shader = optimizer->shader;
+    const ztOUTPUT* position = outputsOf(shader).find(
+        [](const ztOUTPUT* one) { return one->nameLength == ztBUILTIN_POSITION; });
+    if (shader->type != ztSHADER_TYPE_VERTEX || !position) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    for (const ztOPT_CODE* code : optimizer->codes) {
+        const Target target = targetOf(code->instruction);
+        if (roleOf(code->instruction) == Role::Written && isDirect(target) &&
+            target.index == position->tempIndex && target.enable & ztSL_ENABLE_Z)
+            shader->uninitializedVarsFlag = takesZFromW(optimizer, code, position->tempIndex);
+    }
+    return ztSTATUS_OK;
+}
+
+struct Zeroed {
+    const ztOPT_FUNCTION* function;
+    ztOPT_CODE* definition;
+};
+
+// Only components that hold nothing at the function's entry are written.
+ztSTATUS ztOpt_AddZeroDefinition(ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
+                                 const Source& source, uint32_t cell, uint32_t components,
+                                 Zeroed& zeroed) {
+    if (zeroed.function == code->function) {
+        zeroed.definition->instruction.target.enable |= components;
+        return ztSTATUS_OK;
+    }
+    zeroed.function = code->function;
+    return ztOpt_AddCodeBefore(
+        optimizer, code->function->firstCode,
+        instruction(ztSL_MOV, target(cell, components, source.format, source.precision),
+                    constant(0, source.format, source.precision)),
+        &zeroed.definition);
+}
+
+ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
+                                    const Scratch<Zeroed>& zeroed, bool& hasChanged) {
+    for (const uint32_t which : {0, 1}) {
+        const Source source = sourceOf(code->instruction, which);
+        const Read* read = readAt(optimizer, code, placeOfSource(which));
+        if (!read || !source.isTemp() || !isSimple(code->instruction)) continue;
+        const ztOPT_TEMP& temp = optimizer->tempArray[read->cell];
+        if (temp.isInArray || source.isIndexed() ||
+            (temp.argument && temp.function != code->function))
+            continue;
+        uint32_t undefined = 0, neverWritten = 0;
+        for (uint32_t component = 0; component < 4; ++component) {
+            undefined |= optimizer->flow.values[read->values[component]].mayBeUndefined
+                         << component;
+            neverWritten |= (read->values[component] == kUndefined) << component;
+        }
+        if (!undefined) continue;
+        hasChanged = true;
+        if (neverWritten != read->components ||
+            !tryReplaceSource(code, which, constant(0, source.format, source.precision)))
+            TZC_TRY(ztOpt_AddZeroDefinition(optimizer, code, source, read->cell, undefined,
+                                            zeroed[read->cell]));
+    }
+    return ztSTATUS_OK;
+}
+
+// The copies write a temp of their own: the load may read its target through an index or a
+// modifier.
+ztSTATUS repeatLoad(ztOPTIMIZER* optimizer, ztOPT_CODE* load, uint32_t count) {
+    ztSL_INSTRUCTION copy = load->instruction;
+    if (copy.opcode == ztSL_TEXLDP || copy.opcode == ztSL_TEXLDPCF ||
+        copy.opcode == ztSL_TEXLDPCFPROJ)
+        copy.opcode = ztSL_TEXLD;
+    setTarget(copy, target(newTemps(optimizer, 1), copy.target.enable, copy.target.format,
+                           copy.target.precision));
+    while (load->joinsPrevious) load = load->prev;
+    for (; count; --count) TZC_TRY(ztOpt_PrependToCode(optimizer, load, copy));
+    return ztSTATUS_OK;
+}
+
+ztSTATUS splitProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
+    ztSL_INSTRUCTION upper = code->instruction;
+    upper.target.enable &= kEnableZW;
+    code->instruction.target.enable &= ztSL_ENABLE_XY;
+    return ztOpt_AddCodeAfter(optimizer, code, upper);
+}
+
+ztSTATUS splitDotProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
+    ztSL_INSTRUCTION sum = code->instruction;
+    const bool isDp4 = sum.opcode == ztSL_DP4;
+    const uint32_t first = newTemps(optimizer, 2);
+    const Target products =
+        target(first, ztSL_ENABLE_XYZW, sum.target.format, sum.target.precision);
+    const Target pairs = target(first + 1, isDp4 ? ztSL_ENABLE_XY : ztSL_ENABLE_X, products.format,
+                                products.precision);
+    const Source a = sourceOf(sum, 0), b = sourceOf(sum, 1), each = products.read();
+    const Source upper = each.swizzled(ztSL_ConvertEnable2PackedSwizzle(kEnableZW));
+    code->instruction = instruction(ztSL_MUL, products.only(ztSL_ENABLE_XY), a, b);
+    sum.opcode = ztSL_ADD;
+    setSource(sum, 0, pairs.read().x());
+    setSource(sum, 1, isDp4 ? pairs.read().y() : each.z());
+    for (const ztSL_INSTRUCTION& inst :
+         {instruction(ztSL_MUL, products.only(isDp4 ? kEnableZW : uint32_t{ztSL_ENABLE_Z}), a, b),
+          instruction(ztSL_ADD, pairs, each, isDp4 ? upper : each.y()), sum})
+        TZC_TRY(ztOpt_AddCodeAfter(optimizer, code, inst, &code));
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
+    TZC_TRY(notePositionZ(optimizer));
+    if (optimizer->usesFullLinker) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<Zeroed> zeroed;
+    TZC_TRY(zeroed.grow(optimizer->tempArray.size()));
+    bool hasChanged = false;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        const ztFUNCTION* function = code->function->function;
+        if (!function || !(function->flags & ztFUNCTION_FLAG_PATCH_STUB))
+            TZC_TRY(ztOpt_ZeroUndefinedSources(optimizer, code, zeroed, hasChanged));
+    }
+    return finish(optimizer, hasChanged, "Analyze code to zero uninitialized variables");
+}
+
+ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    const uint32_t* options = ztGetOptimizerOption();
+    bool hasChanged = false;
+    uint32_t loads = 0;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        const auto splits = [&](uint32_t opcode, uint32_t word) {
+            return inst.opcode == opcode && options[ztOPTION_SPLIT_VEC] == 1 && options[word];
+        };
+        if (hasFlag(inst, kTextureLoad) && options[ztOPTION_PATCH_TEXLD_REPEATS]) {
+            if (++loads < options[ztOPTION_PATCH_TEXLD_INTERVAL]) continue;
+            loads = 0;
+            TZC_TRY(repeatLoad(optimizer, code, options[ztOPTION_PATCH_TEXLD_REPEATS]));
+        } else if (splits(ztSL_MUL, ztOPTION_SPLIT_VEC_MUL) ||
+                   splits(ztSL_MULLO, ztOPTION_SPLIT_VEC_MULLO)) {
+            // The second half must not read what the first wrote.
+            const auto readsTarget = [&](const TempUse& use) {
+                const auto& temps = optimizer->tempArray;
+                return use.isRead() && temps[use.temp].cell == temps[targetOf(inst).number()].cell;
+            };
+            if (std::popcount(inst.target.enable + 0u) < 3 || !isSimple(inst) ||
+                std::ranges::any_of(tempsOf(inst), readsTarget))
+                continue;
+            TZC_TRY(splitProduct(optimizer, code));
+        } else if (splits(ztSL_DP3, ztOPTION_SPLIT_VEC_DP3) ||
+                   splits(ztSL_DP4, ztOPTION_SPLIT_VEC_DP4)) {
+            if (inst.target.indexMode || inst.source[0].indexMode || inst.source[1].indexMode ||
+                !isSimple(inst))
+                continue;
+            TZC_TRY(splitDotProduct(optimizer, code));
+        } else {
+            continue;
+        }
+        hasChanged = true;
+    }
+    return finish(optimizer, hasChanged, "Patch texld");
+}

@@ -1,0 +1,245 @@
+// Moves and merges single instructions so that the code generator's patterns match and fewer of
+// them run. Nothing moves over a write of its operands, or over a read or write of its target.
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+// A move is decided while the codes are as the data flow saw them, and made afterwards.
+struct Move {
+    ztOPT_CODE* code;
+    ztOPT_CODE* destination;
+};
+
+// In order, each in front of its destination. Those that are moved are no destinations.
+ztSTATUS makeMoves(ztOPTIMIZER* optimizer, const Scratch<Move>& moves) {
+    for (const auto& [code, destination] : moves) destination->scratch = destination;
+    for (const auto& [code, destination] : moves) {
+        TZC_TRY(ztOpt_PrependToCode(optimizer, destination->scratch, code->instruction,
+                                    &destination->scratch));
+        ztOpt_DeleteCode(code);
+    }
+    return ztSTATUS_OK;
+}
+
+// A quotient that was written as a product with a reciprocal keeps its own rounding.
+bool isMediumQuotient(const ztOPTIMIZER* optimizer, const ztOPT_CODE* product) {
+    const auto isHigh = [](const auto& word) { return word.precision == ztPRECISION_HIGH; };
+    const ztSL_INSTRUCTION& inst = product->instruction;
+    const ztOPT_CODE* factor = definerOf(optimizer, readAt(optimizer, product, Place::Source1));
+    return inst.target.precision == ztPRECISION_MEDIUM &&
+           inst.source[0].kind == ztSL_KIND_UNIFORM && isHigh(inst.source[0]) &&
+           isHigh(inst.source[1]) && factor && factor->instruction.opcode == ztSL_RCP &&
+           isHigh(factor->instruction.target) && isHigh(factor->instruction.source[0]);
+}
+
+ztOPT_CODE* ztOpt_IsFusableMUL(const ztOPTIMIZER* optimizer, const History& history,
+                               const ztOPT_CODE* sum, uint32_t which) {
+    ztOPT_CODE* product = definerOf(optimizer, readAt(optimizer, sum, placeOfSource(which)));
+    if (!product) return nullptr;
+    const ztSL_INSTRUCTION& inst = product->instruction;
+    const bool isFusable =
+        inst.opcode == ztSL_MUL && isMovable(optimizer, product) &&
+        product->flow.onlyUser() == sum && inst.target.enable == sum->instruction.target.enable &&
+        ztOpt_IsIdentitySwizzle(sum->instruction.source[which].swizzle, inst.target.enable) &&
+        history.ztOpt_IsInSameStraightLine(product, sum) &&
+        !history.ztOpt_IsOperandRedefined(inst, product) &&
+        !history.isTouchedAfter(inst.target.index, product) &&
+        !isMediumQuotient(optimizer, product);
+    return isFusable ? product : nullptr;
+}
+
+bool differInLayoutOnly(ztSL_INSTRUCTION one, const ztSL_INSTRUCTION& other) {
+    one.target.enable = other.target.enable;
+    one.source[0].swizzle = other.source[0].swizzle;
+    return !std::memcmp(&one, &other, offsetof(ztSL_INSTRUCTION, srcLoc));
+}
+
+// Whether the code may go up, over all that `history` has seen behind `limit`.
+bool canRise(const ztOPTIMIZER* optimizer, const History& history, const ztOPT_CODE* code,
+             const ztOPT_CODE* limit) {
+    return isMovable(optimizer, code) && history.ztOpt_IsInSameStraightLine(limit, code) &&
+           !history.ztOpt_IsOperandRedefined(code->instruction, limit) &&
+           !history.isTouchedAfter(code->instruction.target.index, limit);
+}
+
+bool isGatherableLoad(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    const ztSL_INSTRUCTION& inst = code->instruction;
+    return inst.opcode == ztSL_LOAD && !isInGroup(code) && hasPlainTarget(optimizer, inst) &&
+           optimizer->tempArray[inst.target.index].range.size() <= 1 &&
+           optimizer->tempArray[inst.target.index].written == inst.target.enable;
+}
+
+// What the walk finds out about a LOAD.
+struct Load {
+    ztOPT_CODE* next;
+    ztOPT_CODE* lastUser;
+    bool isStuck;  // one of its users cannot stand before the next
+};
+
+// A user rises for one LOAD at most. Its scratch is that LOAD.
+ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
+    History history(optimizer);
+    TZC_TRY(history.prepare());
+    ztOPT_CODE* lastLoad = nullptr;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        code->scratch = nullptr;
+        const uint32_t opcode = code->instruction.opcode;
+        for (const Read& read : readsOf(optimizer, code)) {
+            for (const uint32_t value : read.values) {
+                ztOPT_CODE* definer = optimizer->flow.values[value].code;
+                if (!definer || definer->instruction.opcode != ztSL_LOAD) continue;
+                Load& load = loads[definer->id];
+                load.lastUser = code;
+                load.isStuck |= !history.ztOpt_IsInSameStraightLine(definer, code) ||
+                                hasFlag(code->instruction, kReadsMemory) ||
+                                roleOf(code->instruction) == Role::Jump || opcode == ztSL_MULSAT;
+                if (!load.next || load.isStuck) continue;
+                if ((code->scratch && code->scratch != definer) ||
+                    !canRise(optimizer, history, code, load.next->prev))
+                    load.isStuck = true;
+                else
+                    code->scratch = definer;
+            }
+        }
+        history.pass(code);
+        if (opcode != ztSL_LOAD || code->joinsPrevious) continue;
+        if (lastLoad) loads[lastLoad->id].next = code;
+        lastLoad = code;
+    }
+    return ztSTATUS_OK;
+}
+
+// The last user stands among the codes up to the next LOAD.
+ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<Load> loads;
+    TZC_TRY(loads.grow(optimizer->codes.size()));
+    TZC_TRY(findLoadUsers(optimizer, loads));
+    int32_t*& table = optimizer->shader->instructionMoveMap;
+    for (const ztOPT_CODE* code : optimizer->codes) {
+        const auto [next, lastUser, isStuck] = loads[code->id];
+        if (!next || !lastUser || isStuck || lastUser->id > next->id ||
+            !isGatherableLoad(optimizer, code))
+            continue;
+        if (!table) {
+            TZC_TRY(allocate(optimizer->codes.size(), &table));
+            std::fill_n(table, optimizer->codes.size(), -1);
+        }
+        table[code->id] = lastUser->id;
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    History history(optimizer);
+    TZC_TRY(history.prepare());
+    Scratch<Move> moves;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        const uint32_t opcode = code->instruction.opcode;
+        if (opcode == ztSL_ADD || opcode == ztSL_SUB) {
+            ztOPT_CODE* first = ztOpt_IsFusableMUL(optimizer, history, code, 0);
+            ztOPT_CODE* second = ztOpt_IsFusableMUL(optimizer, history, code, 1);
+            if ((first || second) && first != code->prev && second != code->prev)
+                TZC_TRY(moves.push({first ? first : second, code}));
+        }
+        history.pass(code);
+    }
+    TZC_TRY(makeMoves(optimizer, moves));
+    return finish(optimizer, moves.size(),
+                  "Optimize MUL and ADD for MADD instructions in the shader");
+}
+
+ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer) {
+    if (isHuge(optimizer)) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    History history(optimizer);
+    TZC_TRY(history.prepare());
+    Scratch<ztOPT_CODE*> lastMove;  // by target
+    TZC_TRY(lastMove.grow(optimizer->tempArray.size()));
+    bool hasChanged = false;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        if (inst.opcode == ztSL_MOV && isMovable(optimizer, code)) {
+            ztOPT_CODE*& open = lastMove[inst.target.index];
+            const Source source = sourceOf(inst, 0);
+            if (open && differInLayoutOnly(open->instruction, inst) &&
+                !(open->instruction.target.enable & inst.target.enable) &&
+                !(source.isIndexed() && source.indexReg == inst.target.index) &&
+                canRise(optimizer, history, code, open)) {
+                ztSL_INSTRUCTION& merged = open->instruction;
+                merged.target.enable |= inst.target.enable;
+                for (uint32_t position = 0; position < 4; ++position)
+                    if (inst.target.enable >> position & 1)
+                        merged.source[0].swizzle =
+                            ztOpt_SetSwizzleComponent(merged.source[0].swizzle, position,
+                                                      componentAt(source.swizzle, position));
+                ztOpt_DeleteCode(code);
+                hasChanged = true;
+            } else {
+                open = code;
+            }
+        }
+        history.pass(code);
+    }
+    return finish(optimizer, hasChanged, "Merged vector instructions in the shader");
+}
+
+ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<Move> moves;
+    Scratch<const ztOPT_CODE*> skips;  // the forward jumps that may be open
+    uint32_t behindLoopHead = 0;
+    Scratch<bool> isLoopHead;
+    TZC_TRY(isLoopHead.grow(optimizer->codes.size()));
+    for (const ztOPT_CODE* code : optimizer->codes)
+        if (code->target && code->target->id <= code->id) isLoopHead[code->target->id] = true;
+    for (ztOPT_CODE* code : optimizer->codes) {
+        if (isLoopHead[code->id]) behindLoopHead = code->id + 1;
+        while (skips.size() && skips[skips.size() - 1]->target->id <= code->id) skips.pop();
+        for (const Place place : {Place::Source0, Place::Source1}) {
+            ztOPT_CODE* definer = definerOf(optimizer, readAt(optimizer, code, place));
+            if (!definer || !skips.size() || skips[skips.size() - 1]->id < definer->id ||
+                behindLoopHead > definer->id || definer->flow.onlyUser() != code ||
+                definer->flow.readCount || !isMovable(optimizer, definer) || isInGroup(code) ||
+                code->instruction.opcode == ztSL_TEXLD ||
+                optimizer->flow.writerCount[definer->instruction.target.index] > 1 ||
+                (moves.size() && moves[moves.size() - 1].code == definer))
+                continue;
+            TZC_TRY(moves.push({definer, code}));
+        }
+        if (code->target && code->target->id > code->id) TZC_TRY(skips.push(code));
+    }
+    TZC_TRY(makeMoves(optimizer, moves));
+    return finish(optimizer, moves.size(), "Moved definion instruction before its user");
+}
+
+ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer) {
+    release(optimizer->shader->instructionMoveMap);
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    const auto isLoad = [](const ztOPT_CODE* code) {
+        return code->instruction.opcode == ztSL_LOAD;
+    };
+    if (std::ranges::none_of(optimizer->codes, isLoad)) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<Load> loads;
+    TZC_TRY(loads.grow(optimizer->codes.size()));
+    TZC_TRY(findLoadUsers(optimizer, loads));
+    Scratch<Move> moves;
+    for (ztOPT_CODE* code : optimizer->codes)
+        if (const ztOPT_CODE* load = code->scratch;
+            load && !loads[load->id].isStuck && isGatherableLoad(optimizer, load))
+            TZC_TRY(moves.push({code, loads[load->id].next}));
+    TZC_TRY(makeMoves(optimizer, moves));
+    if (moves.size()) optimizer->hasFlow = false;
+    TZC_TRY(recordLastUsers(optimizer));
+    return finish(optimizer, moves.size() || optimizer->shader->instructionMoveMap,
+                  "Moved user instructions for LOAD the shader");
+}

@@ -1,0 +1,112 @@
+// Gives every operand of a fragment shader a precision. A temp has the highest of its writes, and a
+// write without one takes it from its sources.
+#include "config/gates.h"
+#include "legacy/opt/passes/passes.h"
+#include "support/numeric.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+// Bits of ztOPTION_DUAL16_HIGHP.
+constexpr uint32_t kHighConstants = 0x8;
+constexpr uint32_t kMediumConstants = 0x10;
+
+uint32_t given(uint32_t precision) {
+    return precision == ztPRECISION_ANY ? uint32_t{ztPRECISION_DEFAULT} : precision;
+}
+
+uint32_t precisionOfConstant(const Source& source) {
+    const auto mediumIf = [](bool fits) { return fits ? ztPRECISION_MEDIUM : ztPRECISION_HIGH; };
+    const uint32_t forced = ztGetOptimizerOption()[ztOPTION_DUAL16_HIGHP];
+    if (forced & (kHighConstants | kMediumConstants)) return mediumIf(!(forced & kHighConstants));
+    const uint32_t bits = source.bits();
+    switch (source.format) {
+        case ztSL_INT:
+            return mediumIf(std::abs(int64_t{static_cast<int32_t>(bits)}) <= INT16_MAX);
+        case ztSL_UINT:
+            return mediumIf(bits <= UINT16_MAX);
+        case ztSL_FLOAT:
+            return mediumIf(tzcFloat32FitsFloat16(bits));
+        case ztSL_BOOL:
+            return ztPRECISION_MEDIUM;
+        default:
+            return source.precision;
+    }
+}
+
+uint32_t precisionByRule(const ztSL_INSTRUCTION& inst) {
+    const auto of = [](const ztSL_SOURCE& source) -> uint32_t {
+        return !source.precision && source.kind == ztSL_KIND_ATTRIBUTE ? uint32_t{ztPRECISION_HIGH}
+                                                                       : given(source.precision);
+    };
+    switch (opcodeInfo(inst.opcode).precisionRule) {
+        case PrecisionRule::Higher:
+            return std::max(of(inst.source[0]), of(inst.source[1]));
+        case PrecisionRule::Source0:
+            return of(inst.source[0]);
+        case PrecisionRule::Source1:
+            return of(inst.source[1]);
+        case PrecisionRule::High:
+            return ztPRECISION_HIGH;
+        case PrecisionRule::Medium:
+            return ztPRECISION_MEDIUM;
+        default:
+            return ztPRECISION_LOW;
+    }
+}
+
+// Whether a temp rose.
+bool update(ztSL_INSTRUCTION& inst, bool followsSources, const Scratch<uint8_t>& temps) {
+    for (const uint32_t which : {0, 1}) {
+        const Source source = sourceOf(inst, which);
+        if (source.isConstant())
+            inst.source[which].precision = precisionOfConstant(source);
+        else if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed() && !which)
+            inst.source[which].precision = temps[source.indexReg];
+        else if (source.isTemp())
+            inst.source[which].precision =
+                std::max<uint32_t>(given(source.precision), temps[source.number()]);
+    }
+    if (!targetIsTemp(inst)) return false;
+    uint8_t& temp = temps[targetOf(inst).number()];
+    const bool stores = roleOf(inst) == Role::Read || roleOf(inst) == Role::Updated;
+    if (stores && !given(inst.target.precision)) inst.target.precision = temp;
+    if (roleOf(inst) != Role::Written ||
+        opcodeInfo(inst.opcode).precisionRule == PrecisionRule::None)
+        return false;
+    const uint32_t wanted = followsSources ? precisionByRule(inst) : inst.target.precision;
+    inst.target.precision = std::max<uint32_t>(wanted, temp);
+    return std::exchange(temp, inst.target.precision + 0) != inst.target.precision;
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
+    const ztSHADER* shader = optimizer->shader;
+    if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL)
+        return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<uint8_t> temps;
+    TZC_TRY(temps.grow(optimizer->tempArray.size()));
+    for (const ztOPT_FUNCTION* function : optimizer->calleesFirst) {
+        if (function == optimizer->main) continue;
+        for (ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
+            if (!given(argument.precision)) argument.precision = ztPRECISION_HIGH;
+            temps[argument.temp] = argument.precision;
+        }
+    }
+    // The second sweep raises operands to what their temps have become.
+    for (uint32_t sweep = 0; sweep < 2; ++sweep) {
+        bool hasRaised = false;
+        for (ztOPT_CODE* code : optimizer->codes)
+            hasRaised |=
+                update(code->instruction, !given(code->instruction.target.precision), temps);
+        if (!hasRaised) break;
+    }
+    TZC_TRY(
+        finish(optimizer, ztSHADER_DumpOptimizerVerbose(shader), "Update precision in the shader"));
+    return ztSTATUS_OK;
+}

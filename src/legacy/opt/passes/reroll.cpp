@@ -1,0 +1,134 @@
+// Turns a long run of loads at a constant stride, each of which goes into a running result, back
+// into a loop:
+//
+//           MOV result, first value        MOV offset, first offset
+//     loop: LOAD value, base, offset       OP next, result, value        MOV result, next
+//           ADD step, offset, stride       MOV offset, step              JMP.LE loop, offset, last
+#include "legacy/opt/passes/passes.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+constexpr uint32_t kFewestRounds = 21;
+
+// A LOAD, perhaps a MOV of its value, and the operation.
+struct Round {
+    ztOPT_CODE* load;
+    ztOPT_CODE* operation;
+    uint32_t accumulator;  // which source of the operation
+    int64_t offset;
+};
+
+bool feedsOnly(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, const ztOPT_CODE* user,
+               uint32_t which) {
+    return hasPlainTarget(optimizer, code->instruction) && code->flow.onlyUser() == user &&
+           optimizer->flow.writerCount[code->instruction.target.index] == 1 &&
+           code->flow.block == user->flow.block && isDirect(sourceOf(user->instruction, which)) &&
+           definerOf(optimizer, readAt(optimizer, user, placeOfSource(which))) == code;
+}
+
+Round roundAt(const ztOPTIMIZER* optimizer, ztOPT_CODE* load) {
+    const Source offset = sourceOf(load->instruction, 1);
+    if (load->instruction.opcode != ztSL_LOAD || isInGroup(load) || load->flow.readCount ||
+        !offset.isConstant() || offset.hasModifier() ||
+        (offset.format != ztSL_INT && offset.format != ztSL_UINT))
+        return {};
+    ztOPT_CODE* value = load;
+    if (load->next->instruction.opcode == ztSL_MOV && feedsOnly(optimizer, load, load->next, 0))
+        value = load->next;
+    ztOPT_CODE* operation = value->next;
+    if (!isMovable(optimizer, operation) || operation->instruction.target.condition) return {};
+    for (const uint32_t which : {0, 1}) {
+        const Source accumulator = sourceOf(operation->instruction, 1 - which);
+        if (feedsOnly(optimizer, value, operation, which) && accumulator.isTemp() &&
+            isDirect(accumulator) && accumulator.index != value->instruction.target.index &&
+            accumulator.format == operation->instruction.target.format)
+            return {load, operation, 1 - which,
+                    offset.format == ztSL_INT ? int64_t{static_cast<int32_t>(offset.bits())}
+                                              : offset.bits()};
+    }
+    return {};
+}
+
+// Without what differs from round to round.
+ztSL_INSTRUCTION shapeOf(ztSL_INSTRUCTION inst) {
+    inst.srcLoc = inst.target.index = 0;
+    for (ztSL_SOURCE& source : inst.source)
+        if (source.kind == ztSL_KIND_TEMP) source.index = 0;
+    if (inst.opcode == ztSL_LOAD) inst.source[1].index = inst.sourceIndexReg[1] = 0;
+    return inst;
+}
+
+bool follows(const ztOPTIMIZER* optimizer, const Round& last, const Round& next) {
+    if (!next.load || next.accumulator != last.accumulator ||
+        !feedsOnly(optimizer, last.operation, next.operation, next.accumulator))
+        return false;
+    for (const ztOPT_CODE *one = last.load, *other = next.load; one != next.load;
+         one = one->next, other = other->next) {
+        const ztSL_INSTRUCTION a = shapeOf(one->instruction), b = shapeOf(other->instruction);
+        if (std::memcmp(&a, &b, sizeof a)) return false;
+    }
+    return true;
+}
+
+// The first round becomes the body.
+ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, int64_t stride) {
+    const uint32_t format = first.load->instruction.source[1].format;
+    const uint32_t temps = newTemps(optimizer, 3);
+    const Target offset = target(temps, ztSL_ENABLE_X, format);
+    const Target step = target(temps + 1, ztSL_ENABLE_X, format);
+    ztSL_INSTRUCTION& operation = first.operation->instruction;
+    const Target next = target(operation.target.index, operation.target.enable,
+                               operation.target.format, operation.target.precision);
+    Target running = next, result = next;
+    running.index = temps + 2;
+    result.index = last.operation->instruction.target.index;
+    Source start = next.read();
+    start.index = std::exchange(operation.source[first.accumulator].index, running.index);
+
+    ztOpt_ClearCodeRange(first.operation->next, last.operation->next);
+    setSource(first.load->instruction, 1, offset.read());
+    ztOPT_CODE *head, *at = first.operation;
+    TZC_TRY(
+        ztOpt_PrependToCode(optimizer, first.load, instruction(ztSL_MOV, running, start), &head));
+    TZC_TRY(ztOpt_PrependToCode(
+        optimizer, head, instruction(ztSL_MOV, offset, constant(first.offset, format)), &head));
+    for (const ztSL_INSTRUCTION& inst :
+         {instruction(ztSL_MOV, running, next.read()),
+          instruction(ztSL_ADD, step, offset.read(), constant(stride, format)),
+          instruction(ztSL_MOV, offset, step.read()),
+          instruction(ztSL_JMP, offset.when(ztSL_COND_LE), offset.read(),
+                      constant(last.offset, format))})
+        TZC_TRY(ztOpt_AddCodeAfter(optimizer, at, inst, &at));
+    at->target = head;
+    return ztOpt_AddCodeAfter(optimizer, at, instruction(ztSL_MOV, result, running.read()));
+}
+
+}  // namespace
+
+ztSTATUS ztOpt_RerollLoops(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    bool hasChanged = false;
+    for (uint32_t id = 0; id < optimizer->codes.size(); ++id) {
+        const Round first = roundAt(optimizer, optimizer->codes[id]);
+        if (!first.load) continue;
+        Round last = first;
+        int64_t stride = 0;
+        uint32_t count = 1;
+        for (;; ++count) {
+            const Round next = roundAt(optimizer, last.operation->next);
+            if (!follows(optimizer, last, next)) break;
+            if (count == 1) stride = next.offset - first.offset;
+            if (next.offset - last.offset != stride) break;
+            last = next;
+        }
+        id = last.operation->id;
+        if (count < kFewestRounds || stride <= 0 || last.offset + stride > INT32_MAX) continue;
+        TZC_TRY(reroll(optimizer, first, last, stride));
+        hasChanged = true;
+    }
+    return finish(optimizer, hasChanged, "Optimize reroll loops in the shader");
+}

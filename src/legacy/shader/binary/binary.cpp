@@ -1,0 +1,251 @@
+// Saving and loading: the header, and what a reader works out that the image does not say.
+#include "tzc/legacy/binary.h"
+
+#include "legacy/shader/binary/image.h"
+#include "legacy/shader/binary/version.h"
+#include "legacy/shader/merge/load_kernel.h"
+#include "legacy/shader/shader.h"
+
+using namespace tzc;
+using sl::Variant;
+
+namespace {
+
+struct Header {
+    uint32_t signature;
+    uint32_t version;
+    uint32_t chipModel;
+    uint32_t chipRevision;
+    uint32_t compilerType;
+    uint32_t compilerVersion;
+    uint32_t flags;
+    uint32_t clientApiVersion;
+    uint32_t payloadSize;
+};
+static_assert(sizeof(Header) == 36);
+
+constexpr uint32_t kNewestGraphicsVersion = ztCOMPILER_VERSION(4, 0);
+
+// The four bytes of a version word, in the order of memory.
+#define VERSION_BYTES(word) (word) & 0xff, (word) >> 8 & 0xff, (word) >> 16 & 0xff, (word) >> 24
+
+ztSTATUS write(sl::Stream& io, const ztSHADER* shader, Variant variant,
+               const sl::Renumbering& renumbering, uint32_t size) {
+    const ztHW_CAPS* caps = ztGetHWCaps();
+    Header header = {ztSHADER_MAGIC,     ztBINARY_VERSION,         caps->chipModel,
+                     caps->chipRevision, shader->compilerType,     shader->compilerVersion,
+                     shader->flags,      shader->clientApiVersion, size - uint32_t{sizeof header}};
+    io.bytes(&header, sizeof header);
+    sl::Image(io, const_cast<ztSHADER*>(shader), variant, &renumbering).transfer();
+    return io.status();
+}
+
+ztSTATUS save(const ztSHADER* shader, Variant variant, void* buffer, uint32_t* size) {
+    if (!shader) return sl::give(size, 0u);
+    sl::Renumbering renumbering;
+    TZC_TRY(renumbering.build(shader, variant));
+    sl::Stream counter = sl::Stream::toWrite(nullptr, 0);
+    TZC_TRY(write(counter, shader, variant, renumbering, 0));
+    const bool fits = !buffer || *size >= counter.position();
+    *size = counter.position();
+    if (!buffer || !fits) return fits ? ztSTATUS_OK : ztSTATUS_BUFFER_TOO_SMALL;
+    sl::Stream writer = sl::Stream::toWrite(buffer, *size);
+    return write(writer, shader, variant, renumbering, *size);
+}
+
+ztSTATUS checkSystem(const Header& header) {
+    const ztHW_CAPS* caps = ztGetHWCaps();
+    if (header.version != ztBINARY_VERSION)
+        sl::printVersionMismatch(header.version);
+    else if (header.chipModel != caps->chipModel)
+        ztoOS_Print(
+            "ztSHADER_LoadHeader: shader binary file's chipModel 0x%x doesn't match current "
+            "chipModel 0x%x.",
+            header.chipModel, caps->chipModel);
+    else if (header.chipRevision != caps->chipRevision)
+        ztoOS_Print(
+            "ztSHADER_LoadHeader: shader binary file's chipRevision 0x%x doesn't match current "
+            "chipRevision 0x%x.",
+            header.chipRevision, caps->chipRevision);
+    else
+        return ztSTATUS_OK;
+    return ztSTATUS_VERSION_MISMATCH;
+}
+
+ztSTATUS takeType(ztSHADER* shader, const Header& header) {
+    const uint32_t type = header.compilerType >> 16;
+    if (shader->type != ztSHADER_TYPE_PRECOMPILED && shader->type != type) {
+        ztoOS_Print("ztSHADER_LoadHeader: expected \"%s\" shader type does not exist in binary",
+                    shader->type == ztSHADER_TYPE_VERTEX     ? "vertex"
+                    : shader->type == ztSHADER_TYPE_FRAGMENT ? "fragment"
+                                                             : "unknown");
+        return ztSTATUS_INVALID_DATA;
+    }
+    shader->type = type;
+    shader->compilerType = header.compilerType;
+
+    const uint32_t language = sl::languageOf(shader);
+    switch (type) {
+        case ztSHADER_TYPE_VERTEX:
+        case ztSHADER_TYPE_FRAGMENT:
+        case ztSHADER_TYPE_LIBRARY:
+            if (language == ztLANGUAGE_ES || language == ztLANGUAGE_GL) return ztSTATUS_OK;
+            break;
+        case ztSHADER_TYPE_COMPUTE:
+        case ztSHADER_TYPE_CL:
+            if ((language == ztLANGUAGE_CL) == (type == ztSHADER_TYPE_CL)) return ztSTATUS_OK;
+            break;
+        default:
+            ztoOS_Print("ztSHADER_LoadHeader: Invalid shader type %d", type);
+            return ztSTATUS_INVALID_DATA;
+    }
+    ztoOS_Print("ztSHADER_LoadHeader: Invalid compiler type \"%c%c\"", language & 0xff,
+                language >> 8);
+    return ztSTATUS_INVALID_DATA;
+}
+
+ztSTATUS checkCompilerVersion(const ztSHADER* shader, uint32_t stored) {
+    const bool isDrawn =
+        shader->type == ztSHADER_TYPE_VERTEX || shader->type == ztSHADER_TYPE_FRAGMENT;
+    if (isDrawn && stored > kNewestGraphicsVersion)
+        ztoOS_Print(
+            "ztSHADER_LoadHeader: shader binary file's compiler version of %u.%u.%u:%u is newer "
+            "than current version %u.%u.%u:%u\n",
+            VERSION_BYTES(stored), VERSION_BYTES(kNewestGraphicsVersion));
+    else if (!isDrawn && shader->compilerVersion > stored)
+        ztoOS_Print(
+            "ztSHADER_LoadHeader: shader binary file's compiler version of %u.%u.%u:%u is older "
+            "than current version %u.%u.%u:%u\nPlease recompile source",
+            VERSION_BYTES(stored), VERSION_BYTES(shader->compilerVersion));
+    else
+        return ztSTATUS_OK;
+    return ztSTATUS_INVALID_DATA;
+}
+
+// Storage and io blocks are not in every image.
+void forgetMissingBlocks(ztSHADER* shader) {
+    for (ztUNIFORM* uniform : uniformsOf(shader))
+        if (sl::standsForStorageBlock(uniform) && !shader->storageBlockCount)
+            uniform->blockIndex = -1;
+    for (ztVARIABLE* variable : variablesOf(shader))
+        if (!storageBlocksOf(shader).at(variable->varIndexHalf) &&
+            !ioBlocksOf(shader).at(variable->varIndexHalf))
+            variable->varIndexHalf = -1;
+    if (shader->ioBlockCount) return;
+    for (ztATTRIBUTE* attribute : attributesOf(shader)) {
+        attribute->ioBlockIndex = -1;
+        attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_BLOCK_MEMBER};
+    }
+    for (ztOUTPUT* output : outputsOf(shader)) {
+        output->ioBlockIndex = -1;
+        output->flags &= ~uint32_t{ztOUTPUT_FLAG_BLOCK_MEMBER};
+    }
+}
+
+void restoreBlocks(ztSHADER* shader, Variant variant) {
+    for (const ztOUTPUT* output : outputsOf(shader))
+        if (ztIO_BLOCK* block = ioBlocksOf(shader).at(output->ioBlockIndex))
+            block->description.isOutput = true;
+    for (const ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) {
+        if (sl::nameOf(block) == ztDEFAULT_UBO_NAME) shader->defaultUboIndex = block->index;
+        if (variant == Variant::Kernel && sl::nameOf(block).starts_with(ztCONSTANT_UBO_NAME))
+            shader->constantUboIndex = block->index;
+    }
+}
+
+// What an upload needs to find the register.
+void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
+    uniform->stageBits.shaderType = shader->type;
+    if (uniform->physical != -1 && uniform->address != -1 && !sl::isSampler(uniform))
+        uniform->swizzle = uniform->address >> 2 & 3;
+}
+
+// The variables of a kernel program count the elements of all dimensions.
+void flatten(ztVARIABLE* variable) {
+    int64_t product = 1;
+    for (const int32_t length : std::span(variable->arrayLengths, variable->arrayDimCount))
+        product = length < 0 || product < 0 ? -1 : std::min<int64_t>(product * length, INT32_MAX);
+    if (variable->arrayDimCount) variable->arrayLength = static_cast<int32_t>(product);
+}
+
+void restore(ztSHADER* shader, Variant variant) {
+    forgetMissingBlocks(shader);
+    restoreBlocks(shader, variant);
+    for (ztUNIFORM* uniform : uniformsOf(shader)) restorePlacement(shader, uniform);
+    for (const ztFUNCTION* routine : routinesOf(shader))
+        shader->functionLabelCount = std::max(shader->functionLabelCount, 0 - routine->label);
+    if (variant == Variant::Graphics) return;
+    for (ztVARIABLE* variable : variablesOf(shader)) flatten(variable);
+    for (const ztFUNCTION* routine : routinesOf(shader))
+        for (ztVARIABLE* local : localVariablesOf(routine)) flatten(local);
+}
+
+ztSTATUS read(ztSHADER* shader, Variant variant, const void* buffer, uint32_t size) {
+    TZC_TRY(ztSHADER_LoadHeader(shader, buffer, size, nullptr));
+    sl::Stream io = sl::Stream::toRead(buffer, size);
+    io.advance(sizeof(Header));
+    sl::Image(io, shader, variant, nullptr).transfer();
+    if (!io.require(io.left() == 0)) return io.status();
+    restore(shader, variant);
+    TZC_TRY(sl::checkLoaded(shader, variant));
+
+    ztKERNEL_FUNCTION* loaded = kernelsOf(shader).find([&](const ztKERNEL_FUNCTION* kernel) {
+        return shader->flags & ztSHADER_FLAG_LOADED_KERNEL &&
+               kernel->function.flags & ztFUNCTION_FLAG_LOADED_KERNEL;
+    });
+    return loaded ? sl::selectKernel(shader, loaded) : ztSTATUS_OK;
+}
+
+ztSTATUS load(ztSHADER* shader, Variant variant, const void* buffer, uint32_t size) {
+    if (!shader) return ztSTATUS_FAILED;
+    sl::cleanUp(shader);
+    const ztSTATUS status = read(shader, variant, buffer, size);
+    if (failed(status)) sl::cleanUp(shader);
+    return status;
+}
+
+}  // namespace
+
+ztSTATUS ztSHADER_Save(const ztSHADER* shader, void* buffer, uint32_t* size) {
+    return save(shader, Variant::Graphics, buffer, size);
+}
+ztSTATUS ztSHADER_SaveEx(const ztSHADER* shader, void* buffer, uint32_t* size) {
+    return save(shader, Variant::Kernel, buffer, size);
+}
+ztSTATUS ztSHADER_Load(ztSHADER* shader, const void* buffer, uint32_t size) {
+    return load(shader, Variant::Graphics, buffer, size);
+}
+ztSTATUS ztSHADER_LoadEx(ztSHADER* shader, const void* buffer, uint32_t size) {
+    return load(shader, Variant::Kernel, buffer, size);
+}
+
+ztSTATUS ztSHADER_LoadHeader(ztSHADER* shader, const void* buffer, uint32_t size,
+                             uint32_t* version) {
+    Header header;
+    if (!buffer || size < sizeof header) return ztSTATUS_INVALID_DATA;
+    std::memcpy(&header, buffer, sizeof header);
+    if (header.signature != ztSHADER_MAGIC) {
+        ztoOS_Print("ztSHADER_LoadHeader: Signature does not match with 'SHDR'");
+        return ztSTATUS_INVALID_DATA;
+    }
+    if (version) *version = header.version;
+    TZC_TRY(checkSystem(header));
+    TZC_TRY(takeType(shader, header));
+    TZC_TRY(checkCompilerVersion(shader, header.compilerVersion));
+    shader->compilerVersion = header.compilerVersion;
+    shader->flags = header.flags;
+    shader->clientApiVersion = header.clientApiVersion;
+
+    const uint32_t payloadSize = size - sizeof header;
+    if (header.payloadSize == payloadSize) return ztSTATUS_OK;
+    ztoOS_Print("ztSHADER_LoadHeader: shader binary size %u does not match actual file size %u",
+                payloadSize, header.payloadSize);
+    return ztSTATUS_INVALID_DATA;
+}
+
+void tzc::sl::printVersionMismatch(uint32_t version) {
+    ztoOS_Print(
+        "ztSHADER_LoadHeader: shader binary file's version of %u.%u.%u:%u is not compatible "
+        "with current version %u.%u.%u:%u\nPlease recompile source.",
+        VERSION_BYTES(version), VERSION_BYTES(ztBINARY_VERSION));
+}

@@ -1,0 +1,293 @@
+// What must hold in a shader from a file before anybody follows its numbers: files come from
+// applications and from shared folders.
+//
+// Records are only ever appended, so links to children and later siblings lead onward and those to
+// parents and earlier ones lead back. That is asked for here, and so no walk can go round.
+#include "legacy/shader/binary/image.h"
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/temps.h"
+#include "tzc/nur/intrinsics.h"
+
+namespace tzc::sl {
+
+namespace {
+
+constexpr uint32_t kMostRegisters = ztSL_NUMBER_MASK + 1;
+constexpr uint32_t kMostNesting = 64;
+
+bool isTempOrNone(uint32_t temp) {
+    return temp <= kMostRegisters || temp == ztNO_TEMP;
+}
+
+bool isNameOrId(int32_t length) {
+    return length >= 0 || builtinOf(length);
+}
+
+template <class Record>
+bool isNoneOrIn(Members<Record> all, int32_t position) {
+    return position == -1 || all.at(position);
+}
+
+template <class Record>
+bool leadsOn(Members<Record> all, int32_t from, int32_t link) {
+    return link == -1 || (link > from && all.at(link));
+}
+
+template <class Record>
+bool leadsBack(Members<Record> all, int32_t from, int32_t link) {
+    return link == -1 || (link < from && all.at(link));
+}
+
+bool hasSoundSize(uint32_t type, int32_t length) {
+    return type < ztTYPE_COUNT && length >= -1 &&
+           int64_t{length} * typeInfo(type).rows <= kMostRegisters;
+}
+
+// A member of a block takes no registers, and may be as large as its buffer.
+template <class Record>
+bool hasSoundShape(const Record* record, bool isBlockMember) {
+    if (hasTypeId(record) && record->type >= ztTYPE_COUNT) return false;
+    if (isBlockMember) return true;
+    int64_t product = 1;
+    for (const int32_t length : std::span(record->arrayLengths, record->arrayDimCount)) {
+        product *= std::max(length, 1);
+        if (length < -1 || product > kMostRegisters) return false;
+    }
+    return hasSoundSize(typeInfoOf(record).type, record->arrayLength);
+}
+
+class Checker {
+  public:
+    Checker(ztSHADER* shader, Variant variant) : shader_(shader), variant_(variant) {}
+
+    ztSTATUS run() {
+        TZC_TRY(trees(uniformsOf(shader_), shader_->uniformCount));
+        TZC_TRY(trees(variablesOf(shader_), shader_->variableCount));
+        TZC_TRY(uniformNumbers());
+        const bool isSound =
+            declarations() && blocks() && routines() && code() && loadTimeConstants();
+        return isSound ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+    }
+
+  private:
+    template <class Range, class Record>
+    bool all(const Range& records, bool (Checker::*holds)(const Record*) const) const {
+        return !records.find([&](const Record* record) { return !(this->*holds)(record); });
+    }
+
+    // One way down to each record, or a walk could take exponential time.
+    template <class Record>
+    static ztSTATUS trees(Members<Record> records, uint32_t count) {
+        struct Node {
+            bool isReached;
+            uint8_t depth;
+        };
+        Scratch<Node> nodes;
+        TZC_TRY(nodes.grow(count));
+        for (int32_t position = 0; position < static_cast<int32_t>(count); ++position) {
+            const Record* record = records.at(position);
+            if (!record) continue;
+            if (!leadsBack(records, position, record->parent) ||
+                !leadsBack(records, position, record->prevSibling))
+                return ztSTATUS_INVALID_DATA;
+            uint8_t& depth = nodes[position].depth;
+            if (record->parent != -1)
+                depth = std::max<uint8_t>(depth, nodes[record->parent].depth + 1);
+            const auto reach = [&](int32_t link, uint8_t linkDepth) {
+                if (link == -1) return true;
+                if (!leadsOn(records, position, link) || nodes[link].isReached) return false;
+                nodes[link] = {true, linkDepth};
+                return true;
+            };
+            if (depth > kMostNesting || !reach(record->firstChild, depth + 1) ||
+                !reach(record->nextSibling, depth))
+                return ztSTATUS_INVALID_DATA;
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS uniformNumbers() const {
+        // Loading a kernel again would put its arguments among the uniforms twice.
+        if (shader_->flags & ztSHADER_FLAG_LOADED_KERNEL && shader_->maxKernelFunctionArgs)
+            return ztSTATUS_INVALID_DATA;
+        Scratch<uint16_t> numbers;
+        for (const ztUNIFORM* uniform : uniformsOf(shader_)) TZC_TRY(numbers.push(uniform->index));
+        std::ranges::sort(numbers);
+        const bool isTwice = std::ranges::adjacent_find(numbers) != numbers.end();
+        const bool isOutside = numbers.size() && numbers.end()[-1] >= uniformNumberEnd();
+        return isTwice || isOutside ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+    }
+
+    uint32_t uniformNumberEnd() const {
+        return shader_->uniformCount + shader_->maxKernelFunctionArgs;
+    }
+
+    template <class Record>
+    bool io(Members<Record> all, const Record* record) const {
+        return all.at(record->index) == record && isNameOrId(record->nameLength) &&
+               hasSoundSize(record->type, record->arrayLength) &&
+               isNoneOrIn(ioBlocksOf(shader_), record->ioBlockIndex) &&
+               leadsOn(all, record->index, record->linkIndex.next) &&
+               leadsBack(all, record->index, record->linkIndex.previous) &&
+               isNoneOrIn(variablesOf(shader_), record->linkHalf);
+    }
+    bool attribute(const ztATTRIBUTE* attribute) const {
+        return io(attributesOf(shader_), attribute);
+    }
+    bool output(const ztOUTPUT* output) const {
+        return io(outputsOf(shader_), output) && output->declaredType < ztTYPE_COUNT &&
+               isTempOrNone(output->tempIndex);
+    }
+
+    bool uniform(const ztUNIFORM* uniform) const {
+        const bool hasBlock = standsForStorageBlock(uniform)
+                                  ? isNoneOrIn(storageBlocksOf(shader_), uniform->blockIndex)
+                                  : isNoneOrIn(uniformBlocksOf(shader_), uniform->blockIndex);
+        const bool liesInMemory = variant_ == Variant::Kernel && uniform->offset >= 0 &&
+                                  uniform->flags & ztUNIFORM_FLAG_INITIALIZED &&
+                                  uniform->blockIndex == -1;
+        const bool isLtcResult = (uniform->flags & ztUNIFORM_LTC_RESULT) == ztUNIFORM_LTC_RESULT;
+        const auto isBelow = [](int32_t value, uint32_t end) {
+            return static_cast<uint32_t>(value) < end;
+        };
+        return uniform->nameLength >= 0 && hasBlock &&
+               hasSoundShape(uniform, uniform->category == ztUNIFORM_BLOCK_MEMBER) &&
+               isNoneOrIn(uniformsOf(shader_), uniform->counterBuffer) &&
+               (uniform->ltcIndex == -1 ||
+                isBelow(uniform->ltcIndex, shader_->typeNameBufferSize)) &&
+               (!liesInMemory || isBelow(uniform->offset, shader_->constantMemorySize)) &&
+               (!isLtcResult || isBelow(uniform->counterHalf, shader_->ltcUniformCount));
+    }
+
+    bool variable(const ztVARIABLE* variable) const {
+        for (const int16_t link :
+             {variable->firstChild, variable->nextSibling, variable->prevSibling, variable->parent})
+            if (!isNoneOrIn(variablesOf(shader_), link)) return false;
+        return isNameOrId(variable->nameLength) &&
+               hasSoundShape(variable, variable->category == ztVARIABLE_BLOCK_MEMBER) &&
+               (!hasTemps(variable) || isTempOrNone(variable->tempIndex));
+    }
+
+    bool declarations() const {
+        const auto isWhole = [](const ztFEEDBACK_VARYING& varying) {
+            return varying.name && varying.output;
+        };
+        return all(attributesOf(shader_), &Checker::attribute) &&
+               all(outputsOf(shader_), &Checker::output) &&
+               all(uniformsOf(shader_), &Checker::uniform) &&
+               all(variablesOf(shader_), &Checker::variable) &&
+               std::ranges::all_of(feedbackVaryingsOf(shader_), isWhole) &&
+               shader_->tempRegCount <= kMostRegisters &&
+               shader_->sharedTempCount <= kMostRegisters;
+    }
+
+    template <class Block, class Member>
+    static bool isChained(Members<Block> blocks, const Block* block, Members<Member> members) {
+        return leadsOn(blocks, block->index, block->description.nextBlock) &&
+               leadsBack(blocks, block->index, block->description.prevBlock) &&
+               isNoneOrIn(members, block->description.firstMember);
+    }
+    template <class Block>
+    bool hasAddress(const Block* block) const {
+        return block->nameLength >= 0 &&
+               (block->uniformIndex == -1 || uniformByNumber(shader_, block->uniformIndex));
+    }
+    bool uniformBlock(const ztUNIFORM_BLOCK* block) const {
+        return isChained(uniformBlocksOf(shader_), block, uniformsOf(shader_)) && hasAddress(block);
+    }
+    bool storageBlock(const ztSTORAGE_BLOCK* block) const {
+        return isChained(storageBlocksOf(shader_), block, variablesOf(shader_)) &&
+               hasAddress(block);
+    }
+    bool ioBlock(const ztIO_BLOCK* block) const {
+        return isNameOrId(block->blockNameLength) && block->instanceNameLength >= 0 &&
+               (block->description.isOutput
+                    ? isChained(ioBlocksOf(shader_), block, outputsOf(shader_))
+                    : isChained(ioBlocksOf(shader_), block, attributesOf(shader_)));
+    }
+    bool blocks() const {
+        return all(uniformBlocksOf(shader_), &Checker::uniformBlock) &&
+               all(storageBlocksOf(shader_), &Checker::storageBlock) &&
+               all(ioBlocksOf(shader_), &Checker::ioBlock) &&
+               isNoneOrIn(uniformBlocksOf(shader_), shader_->constantUboIndex);
+    }
+
+    bool kernel(const ztKERNEL_FUNCTION* kernel) const {
+        uint64_t valueCount = 0;
+        for (const ztKERNEL_PROPERTY& property :
+             std::span(kernel->properties, kernel->propertyCount))
+            valueCount += property.valueCount;
+        return kernel->function.codeStart <= kernel->codeEnd &&
+               kernel->codeEnd <= shader_->codeCount && valueCount == kernel->propertyValueCount &&
+               all(uniformArgumentsOf(kernel), &Checker::uniform);
+    }
+    bool routine(const ztFUNCTION* routine) const {
+        const auto isSound = [&](const ztFUNCTION_ARGUMENT& argument) {
+            return isTempOrNone(argument.temp) &&
+                   isNoneOrIn(variablesOf(shader_), argument.variableIndex);
+        };
+        return uint64_t{routine->codeStart} + routine->codeLength <= shader_->codeCount &&
+               uint64_t{routine->firstTemp} + routine->tempCount <= kMostRegisters &&
+               std::ranges::all_of(argumentsOf(routine), isSound) &&
+               all(localVariablesOf(routine), &Checker::variable);
+    }
+    bool routines() const {
+        return all(routinesOf(shader_), &Checker::routine) &&
+               all(kernelsOf(shader_), &Checker::kernel);
+    }
+
+    bool source(const Source& source) const {
+        const uint32_t end = source.kind == ztSL_KIND_ATTRIBUTE ? shader_->attributeCount
+                             : source.kind == ztSL_KIND_OUTPUT  ? shader_->outputCount
+                             : source.isUniform()               ? uniformNumberEnd()
+                                                                : kMostRegisters;
+        return source.kind < ztSL_KIND_COUNT && source.indexMode <= ztSL_INDEXED_W &&
+               source.number() < end;
+    }
+
+    // Of an array with so many instructions.
+    bool instruction(const ztSL_INSTRUCTION& inst, uint32_t count) const {
+        const uint32_t target = inst.target.index;
+        const auto isCallee = [&](const ztFUNCTION* routine) { return routine->label == target; };
+        const bool isIntrinsic = inst.opcode == ztSL_INTRINSIC || inst.opcode == ztSL_INTRINSIC_ST;
+        return inst.opcode < ztSL_OPCODE_COUNT && inst.target.condition < ztSL_CONDITION_COUNT &&
+               inst.target.indexMode <= ztSL_INDEXED_W && source(sourceOf(inst, 0)) &&
+               source(sourceOf(inst, 1)) && (!isJump(inst) || target <= count) &&
+               (inst.opcode != ztSL_CALL || target < count || routinesOf(shader_).find(isCallee)) &&
+               (!isIntrinsic || sourceOf(inst, 0).bits() <= NUR_INTRIN_LAST);
+    }
+
+    bool code() {
+        for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader_)) {
+            if (!instruction(inst, shader_->codeCount)) return false;
+            for (const TempUse& use : tempsOf(inst))
+                if (use.role != Role::Named) ztSHADER_UpdateTempCount(shader_, use.temp);
+        }
+        return true;
+    }
+
+    // There a temp is the result of the expression with its number.
+    bool loadTimeConstants() const {
+        const uint32_t count = shader_->ltcInstructionCount;
+        for (const ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_)) {
+            const auto isThere = [&](const TempUse& use) { return use.temp < count; };
+            if (!instruction(inst, count) || !std::ranges::all_of(tempsOf(inst), isThere))
+                return false;
+        }
+        for (const ztINDEX_LIST* node : Chain(shader_->ltcCodeUniformIndex))
+            if (node->index >= count || !uniformByNumber(shader_, node->data[0])) return false;
+        return shader_->ltcUniformCount <= shader_->uniformCount;
+    }
+
+    ztSHADER* shader_;
+    Variant variant_;
+};
+
+}  // namespace
+
+ztSTATUS checkLoaded(ztSHADER* shader, Variant variant) {
+    return Checker(shader, variant).run();
+}
+
+}  // namespace tzc::sl

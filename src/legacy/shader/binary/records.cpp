@@ -1,0 +1,353 @@
+// The declarations of a shader in its image: the fields of each record in their order, then the
+// lengths of its dimensions, then its name.
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/binary/image.h"
+
+namespace tzc::sl {
+
+namespace {
+
+// Of the fields alone.
+constexpr uint32_t kAttributeSize = 28;
+constexpr uint32_t kUniformSize = 130;
+constexpr uint32_t kOutputSize = 36;
+constexpr uint32_t kVariableSize = 32;
+constexpr uint32_t kBlockSize = 22;
+
+void attributeFields(Stream& io, ztATTRIBUTE& a, bool isKernel) {
+    a.magic = ztATTRIBUTE_MAGIC;
+    isKernel ? io.zeros(2) : io.u16(a.index);
+    io.s16(a.type).u32(a.flags).length16(a.arrayLength).s16(a.isArray);
+    io.exactS16(a.nameLength).s16(a.precision);
+    isKernel ? io.zeros(4) : io.s16(a.ioBlockIndex).s16(a.linkWord);
+    io.s16(a.linkIndex.next).s16(a.linkIndex.previous).s16(a.linkHalf);
+    isKernel ? io.zeros(2) : io.s16(a.shaderMode);
+    a.inputIndex = a.location = -1;
+}
+
+void outputFields(Stream& io, ztOUTPUT& o, bool isKernel) {
+    o.magic = ztOUTPUT_MAGIC;
+    io.u16(o.index).s16(o.declaredType).s16(o.type).length16(o.arrayLength);
+    io.u32(o.tempIndex).u32(o.flags).exactS16(o.nameLength);
+    isKernel ? io.zeros(6) : io.s16(o.precision).s16(o.ioBlockIndex).s16(o.linkWord);
+    io.s16(o.linkIndex.next).s16(o.linkIndex.previous).s16(o.linkHalf);
+    isKernel ? io.zeros(6) : io.s16(o.shaderMode).u32(o.layoutQualifier);
+    o.location = -1;
+}
+
+template <class Record>
+void treeLinks(Stream& io, Record& record) {
+    io.s16(record.firstChild).s16(record.nextSibling).s16(record.prevSibling).s16(record.parent);
+}
+
+void placement(Stream& io, ztUNIFORM& u) {
+    io.s16(u.physical).s16(u.binding).u32(u.address).u32(u.linkWord);
+}
+
+void graphicsUniformFields(Stream& io, ztUNIFORM& u) {
+    int16_t isRowMajor = u.stageBits.isRowMajor;
+    u.magic = ztUNIFORM_MAGIC;
+    io.u16(u.type).length16(u.arrayLength).count16(u.arrayDimCount).exactS16(u.nameLength);
+    io.u32(u.flags).s16(u.auxIndex).u16(u.category);
+    treeLinks(io, u);
+    io.s16(u.precision).zeros(2).u32(u.location).s16(u.counterBuffer).s16(u.blockIndex);
+    io.u32(u.blockOffset).s16(u.blockHalf).s16(isRowMajor).u32(u.offset);
+    io.bytes(u.initializer, sizeof u.initializer);
+    io.s16(u.counterHalf).u32(u.bindingPoint).u16(u.fieldHalf).length16(u.usedArraySize);
+    placement(io, u);
+    u.stageBits.isRowMajor = isRowMajor;
+    u.ltcIndex = -1;
+}
+
+void kernelUniformFields(Stream& io, ztUNIFORM& u, bool isArgument) {
+    int16_t isPointer = u.stageBits.isPointer;
+    u.magic = ztUNIFORM_MAGIC;
+    io.u16(u.type).u16(u.index).length16(u.arrayLength).count16(u.arrayDimCount).u32(u.flags);
+    io.u16(u.imageFormat).s16(isPointer).s16(u.precision).exactS16(u.nameLength);
+    io.s16(u.auxIndex).u16(u.auxHalf).bytes(u.initializer, sizeof u.initializer);
+    isArgument ? io.zeros(2) : io.s16(u.counterHalf);
+    io.s16(u.reserved32).s16(u.ltcWord).u32(u.ltcIndex).u16(u.category);
+    treeLinks(io, u);
+    io.s16(u.blockIndex).u32(u.blockOffset).u32(u.offset);
+    if (isArgument)
+        io.zeros(4).zeros(8);
+    else
+        placement(io, u);
+    u.stageBits.isPointer = isPointer;
+    u.blockHalf = u.counterBuffer = -1;
+    u.usedArraySize = u.arrayLength;
+    if (!isArgument) return;
+    // It lies in no array yet, and so in no tree and no block.
+    u.blockIndex = u.blockOffset = u.offset = -1;
+    u.firstChild = u.nextSibling = u.prevSibling = u.parent = -1;
+}
+
+// The local variables of a graphics shader have a short form, without dimensions.
+void variableFields(Stream& io, ztVARIABLE& v, bool isKernel, bool isLocal) {
+    const bool isShort = isLocal && !isKernel;
+    v.magic = ztVARIABLE_MAGIC;
+    io.u16(v.type).length16(v.arrayLength);
+    isShort ? io.zeros(2) : io.count16(v.arrayDimCount);
+    io.zeros(2).u32(v.tempIndex).exactS16(v.nameLength).s16(v.category);
+    treeLinks(io, v);
+    isKernel ? io.u16(v.varHalf) : io.zeros(2);
+    io.s16(v.precision).s16(v.flags);
+    isShort ? io.zeros(2) : io.s16(v.varIndexHalf);
+    if (isKernel) io.u32(v.arrayStride).u32(v.varWord);
+    if (isShort) v.arrayDimCount = 0;
+    v.linkedIndex = -1;
+}
+
+void descriptionFields(Stream& io, ztDESCRIPTION& d) {
+    io.s16(d.descIndex).s16(d.firstMember).s16(d.nextBlock).s16(d.prevBlock);
+    d.descWord = ztVARIABLE_BLOCK;
+    d.arrayLength = 1;
+}
+
+void uniformBlockFields(Stream& io, ztUNIFORM_BLOCK& b, bool isKernel) {
+    b.magic = ztUNIFORM_BLOCK_MAGIC;
+    io.u16(b.storageKind).u16(b.byteSize);
+    descriptionFields(io, b.description);
+    io.s16(b.uniformIndex);
+    isKernel ? io.zeros(2) : io.s16(b.auxHalf);
+    io.exactS16(b.nameLength).u32(b.bindingPoint);
+}
+
+void storageBlockFields(Stream& io, ztSTORAGE_BLOCK& b) {
+    b.magic = ztSTORAGE_BLOCK_MAGIC;
+    io.u16(b.storageKind).s16(b.blockFlags).u16(b.byteSize);
+    descriptionFields(io, b.description);
+    io.s16(b.uniformIndex).exactS16(b.nameLength).zeros(2).u32(b.bindingPoint);
+    b.linkedIndex = -1;
+}
+
+void ioBlockFields(Stream& io, ztIO_BLOCK& b) {
+    b.magic = ztIO_BLOCK_MAGIC;
+    io.u16(b.storageKind).s16(b.blockFlags).u16(b.byteSize);
+    descriptionFields(io, b.description);
+    io.s16(b.location)
+        .exactS16(b.blockNameLength)
+        .exactS16(b.instanceNameLength)
+        .u32(b.bindingPoint);
+}
+
+template <class Record>
+std::span<char> textOf(Record* record) {
+    if constexpr (requires { record->names; })
+        return {record->names, namesLength(record)};
+    else
+        return {record->name, nameOf(record).size()};
+}
+
+// Where each record of the array names its own slot. Two with one index are invalid.
+template <class Record>
+void placeByIndex(Stream& io, Record**& array, uint32_t& size, uint32_t& count, uint32_t slots) {
+    Record** placed;
+    if (!io.isGood() || !io.check(allocate(slots, &placed))) return;
+    for (Record* record : std::span(array, count))
+        if (io.require(record->index < slots && !placed[record->index]))
+            placed[record->index] = record;
+    if (io.isGood()) {
+        std::swap(array, placed);
+        size = count = slots;
+    }
+    release(placed);
+}
+
+template <class Record>
+void numberByPosition(Record** array, uint32_t count) {
+    for (uint32_t position = 0; position < count; ++position) array[position]->index = position;
+}
+
+}  // namespace
+
+// `fields` works on a copy, so it may also set what a reader does not find in the file.
+template <class Record, class Fields>
+void Image::record(Record*& slot, Fields fields) {
+    alignas(Record) char room[sizeof(Record) + 1] = {};
+    Record& fixed = *reinterpret_cast<Record*>(room);
+    if (io_.isWriting()) {
+        std::memcpy(room, slot, sizeof(Record));
+        renumbering_->apply(fixed);
+    }
+    fields(fixed);
+    if (io_.isReading()) {
+        const size_t length = textOf(&fixed).size();
+        if (!io_.hasRoomFor(length, 1) ||
+            !io_.check(allocateBytes(sizeof(Record) + length + 1, &slot)))
+            return;
+        std::memcpy(slot, room, sizeof(Record));
+    }
+    if constexpr (requires { slot->arrayLengths; })
+        io_.array(slot->arrayLengths, fixed.arrayDimCount);
+    io_.padded(textOf(slot).data(), textOf(slot).size());
+}
+
+template <class Record>
+bool Image::isStored(const Record* record) const {
+    if constexpr (std::is_same_v<Record, ztVARIABLE>) return record && renumbering_->keeps(record);
+    return record;
+}
+
+// So many records from the slots that are not empty, or into a new array.
+template <class Record, class Fields>
+void Image::records(Record**& array, uint32_t& size, uint32_t& slots, uint32_t count,
+                    uint32_t leastSize, Fields fields) {
+    if (io_.isWriting()) {
+        for (Record*& slot : std::span(array, slots))
+            if (slot) fields(slot);
+        return;
+    }
+    if (!io_.prepare(array, count, leastSize)) return;
+    size = count;
+    while (slots < count && io_.isGood()) fields(array[slots++]);
+}
+
+// A count and the records; gives the count.
+template <class Record, class Fields>
+uint32_t Image::section(Record**& array, uint32_t& size, uint32_t& slots, uint32_t leastSize,
+                        Fields fields) {
+    uint32_t count =
+        std::count_if(array, array + slots, [&](Record* one) { return isStored(one); });
+    // Others name blocks by position.
+    if constexpr (requires { array[0]->description; }) io_.require(count == slots);
+    io_.count16(count);
+    records(array, size, slots, count, leastSize, [&](Record*& slot) {
+        if (io_.isReading() || isStored(slot)) record(slot, fields);
+    });
+    if constexpr (!std::is_same_v<Record, ztUNIFORM> && !std::is_same_v<Record, ztOUTPUT>)
+        if (io_.isReading() && io_.isGood()) numberByPosition(array, slots);
+    return count;
+}
+
+void Image::attributes() {
+    ztSHADER& s = *shader_;
+    const auto fields = [&](ztATTRIBUTE& attribute) { attributeFields(io_, attribute, isKernel_); };
+    if (isKernel_) {
+        section(s.attributes, s.attributeArraySize, s.attributeCount, kAttributeSize, fields);
+        return;
+    }
+    uint32_t count = attributesOf(shader_).count();
+    uint32_t slots = s.attributeCount;
+    io_.count16(count).count16(slots);
+    records(s.attributes, s.attributeArraySize, s.attributeCount, count, kAttributeSize,
+            [&](ztATTRIBUTE*& slot) { record(slot, fields); });
+    if (io_.isReading())
+        placeByIndex(io_, s.attributes, s.attributeArraySize, s.attributeCount, slots);
+}
+
+void Image::uniforms() {
+    ztSHADER& s = *shader_;
+    const uint32_t count = section(s.uniforms, s.uniformArraySize, s.uniformCount, kUniformSize,
+                                   [&](ztUNIFORM& uniform) {
+                                       isKernel_ ? kernelUniformFields(io_, uniform, false)
+                                                 : graphicsUniformFields(io_, uniform);
+                                   });
+    if (io_.isReading() && io_.isGood() && !isKernel_) numberByPosition(s.uniforms, s.uniformCount);
+    if (!count) return;
+    section(s.uniformBlocks, s.uniformBlockArraySize, s.uniformBlockCount, kBlockSize,
+            [&](ztUNIFORM_BLOCK& block) { uniformBlockFields(io_, block, isKernel_); });
+}
+
+// Once a kernel is loaded, and without arguments, a uniform's number is its position.
+void Image::placeKernelUniforms() {
+    ztSHADER& s = *shader_;
+    if (!io_.isGood() || !s.uniformCount || (s.maxKernelFunctionArgs && s.uniforms[0]->index))
+        return;
+    uint32_t slots = 0;
+    for (const ztUNIFORM* uniform : uniformsOf(shader_))
+        slots = std::max(slots, uniform->index + 1u);
+    placeByIndex(io_, s.uniforms, s.uniformArraySize, s.uniformCount, slots);
+}
+
+void Image::outputs() {
+    ztSHADER& s = *shader_;
+    const uint32_t count = section(s.outputs, s.outputArraySize, s.outputCount, kOutputSize,
+                                   [&](ztOUTPUT& output) { outputFields(io_, output, isKernel_); });
+    if (io_.isWriting() || !io_.require(count || !isKernel_ || s.type == ztSHADER_TYPE_CL)) return;
+    const ztOUTPUT* previous = nullptr;
+    int32_t colorCount = 0;
+    for (ztOUTPUT* output : outputsOf(shader_)) {
+        if (previous && previous->nameLength == output->nameLength &&
+            nameOf(previous) == nameOf(output))
+            output->arrayIndex = previous->arrayIndex + 1;
+        if (!isKernel_ && s.type == ztSHADER_TYPE_FRAGMENT && output->nameLength == ztBUILTIN_COLOR)
+            output->location = colorCount++;
+        previous = output;
+    }
+}
+
+// Each list is empty, or has an entry for every attribute slot or output.
+void Image::locations() {
+    ztSHADER& s = *shader_;
+    const auto begin = [&](int32_t*& list, uint32_t& size, uint32_t& entries, uint32_t full) {
+        uint32_t count = entries ? full : 0;
+        io_.count16(count);
+        if (!count || !io_.require(count == full)) return false;
+        if (io_.isReading() && io_.prepare(list, count, sizeof(int16_t))) size = entries = count;
+        return io_.isGood();
+    };
+    if (begin(s.inputLocations, s.inputLocationArraySize, s.inputLocationCount, s.attributeCount)) {
+        // The shader's list is in the order in which locations were given.
+        for (uint32_t slot = 0; slot < s.attributeCount; ++slot) {
+            int32_t none = 0;
+            int32_t& location = s.attributes[slot] ? s.attributes[slot]->location : none;
+            io_.s16(location);
+            if (io_.isReading()) s.inputLocations[slot] = location;
+        }
+    }
+    if (!begin(s.outputLocations, s.outputLocationArraySize, s.outputLocationCount,
+               outputsOf(shader_).count()))
+        return;
+    for (uint32_t slot = 0; slot < s.outputCount; ++slot) {
+        if (!s.outputs[slot]) continue;
+        int32_t& own = s.outputs[slot]->location;
+        io_.s16(slot < s.outputLocationCount ? s.outputLocations[slot] : own);
+        if (io_.isReading()) own = s.outputLocations[slot];
+    }
+}
+
+uint32_t Image::variables() {
+    ztSHADER& s = *shader_;
+    const uint32_t count =
+        section(s.variables, s.variableArraySize, s.variableCount, kVariableSize,
+                [&](ztVARIABLE& variable) { variableFields(io_, variable, isKernel_, false); });
+    io_.require(io_.isWriting() || count || !isKernel_ || s.type == ztSHADER_TYPE_CL);
+    return count;
+}
+
+void Image::storageAndIoBlocks(bool hasVariables) {
+    ztSHADER& s = *shader_;
+    if (hasVariables)
+        section(s.storageBlocks, s.storageBlockArraySize, s.storageBlockCount, kBlockSize,
+                [&](ztSTORAGE_BLOCK& block) { storageBlockFields(io_, block); });
+    io_.u16(s.frontEndWord).u16(s.frontEndHalf);
+    if (hasVariables)
+        section(s.ioBlocks, s.ioBlockArraySize, s.ioBlockCount, kBlockSize,
+                [&](ztIO_BLOCK& block) { ioBlockFields(io_, block); });
+}
+
+void Image::localVariables(ztFUNCTION* routine, uint32_t count) {
+    uint32_t size;
+    records(routine->localVariables, size, routine->localVariableCount, count, kVariableSize,
+            [&](ztVARIABLE*& slot) {
+                record(slot,
+                       [&](ztVARIABLE& local) { variableFields(io_, local, isKernel_, true); });
+            });
+}
+
+// Once a kernel is loaded the arguments are among the shader's uniforms, and only named here.
+void Image::uniformArguments(ztKERNEL_FUNCTION* kernel, uint32_t count) {
+    const bool isLoaded = shader_->flags & ztSHADER_FLAG_LOADED_KERNEL;
+    records(
+        kernel->uniformArguments, kernel->uniformArgumentArraySize, kernel->uniformArgumentCount,
+        count, isLoaded ? sizeof(uint16_t) : kUniformSize, [&](ztUNIFORM*& slot) {
+            if (!isLoaded)
+                return record(slot, [&](ztUNIFORM& one) { kernelUniformFields(io_, one, true); });
+            uint16_t number = slot ? slot->index : 0;
+            io_.u16(number);
+            if (io_.isReading()) slot = uniformByNumber(shader_, number);
+        });
+}
+
+}  // namespace tzc::sl

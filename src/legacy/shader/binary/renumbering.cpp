@@ -1,0 +1,120 @@
+// Where records come to lie in an image, and the links to them.
+#include "legacy/shader/binary/image.h"
+#include "legacy/shader/operand.h"
+
+namespace tzc::sl {
+
+ztSTATUS Renumbering::build(const ztSHADER* shader, Variant variant) {
+    shader_ = shader;
+    variant_ = variant;
+    const auto number = [](Positions& positions, auto** records, uint32_t count, bool keepsSlots,
+                           auto isKept) {
+        TZC_TRY(positions.grow(count));
+        int32_t next = 0;
+        for (uint32_t i = 0; i < count; ++i)
+            positions[i] = !records[i] || !isKept(records[i]) ? -1
+                           : keepsSlots                       ? int32_t(i)
+                                                              : next++;
+        return ztSTATUS_OK;
+    };
+    const auto always = [](const void*) { return true; };
+    const bool isKernel = variant == Variant::Kernel;
+    // The reader puts these back by their indices.
+    TZC_TRY(number(attributes_, shader->attributes, shader->attributeCount, !isKernel, always));
+    TZC_TRY(number(uniforms_, shader->uniforms, shader->uniformCount,
+                   isKernel && !shader->maxKernelFunctionArgs, always));
+    TZC_TRY(number(outputs_, shader->outputs, shader->outputCount, false, always));
+    return number(variables_, shader->variables, shader->variableCount, false,
+                  [&](const ztVARIABLE* variable) { return keeps(variable); });
+}
+
+bool Renumbering::keeps(const ztVARIABLE* variable) const {
+    return variant_ == Variant::Graphics || !(variable->flags & ztVARIABLE_FLAG_UNUSED);
+}
+
+// The first variable along the link that is kept.
+int32_t Renumbering::survivor(int32_t position, int16_t ztVARIABLE::*link) const {
+    while (variablesOf(shader_).at(position) && variables_(position) == -1)
+        position = shader_->variables[position]->*link;
+    return variables_(position);
+}
+
+int32_t Renumbering::uniformNumber(int32_t number) const {
+    return variant_ == Variant::Kernel ? number : uniforms_(uniformPosition(shader_, number));
+}
+
+int32_t Renumbering::outputPosition(const ztOUTPUT* output) const {
+    ztOUTPUT** outputs = shader_->outputs;
+    return outputs_(std::find(outputs, outputs + shader_->outputCount, output) - outputs);
+}
+
+void Renumbering::apply(ztATTRIBUTE& attribute) const {
+    attribute.linkIndex.next = attributes_(attribute.linkIndex.next);
+    attribute.linkIndex.previous = attributes_(attribute.linkIndex.previous);
+    attribute.linkHalf = variables_(attribute.linkHalf);
+}
+
+void Renumbering::apply(ztOUTPUT& output) const {
+    output.index = outputs_(output.index);
+    output.linkIndex.next = outputs_(output.linkIndex.next);
+    output.linkIndex.previous = outputs_(output.linkIndex.previous);
+    output.linkHalf = variables_(output.linkHalf);
+}
+
+void Renumbering::apply(ztUNIFORM& uniform) const {
+    for (int16_t* link : {&uniform.firstChild, &uniform.nextSibling, &uniform.prevSibling,
+                          &uniform.parent, &uniform.counterBuffer})
+        *link = uniforms_(*link);
+}
+
+void Renumbering::apply(ztVARIABLE& variable) const {
+    variable.firstChild = survivor(variable.firstChild, &ztVARIABLE::nextSibling);
+    variable.nextSibling = survivor(variable.nextSibling, &ztVARIABLE::nextSibling);
+    variable.prevSibling = survivor(variable.prevSibling, &ztVARIABLE::prevSibling);
+    variable.parent = variables_(variable.parent);
+}
+
+void Renumbering::apply(ztUNIFORM_BLOCK& block) const {
+    block.description.firstMember = uniforms_(block.description.firstMember);
+    block.uniformIndex = uniformNumber(block.uniformIndex);
+}
+
+void Renumbering::apply(ztSTORAGE_BLOCK& block) const {
+    block.description.firstMember = variables_(block.description.firstMember);
+    block.uniformIndex = uniformNumber(block.uniformIndex);
+}
+
+void Renumbering::apply(ztIO_BLOCK& block) const {
+    int16_t& first = block.description.firstMember;
+    if (!block.description.isOutput || first == -1) {
+        first = attributes_(first);
+        return;
+    }
+    const ztOUTPUT* member = outputsOf(shader_).at(first);
+    if (!member)
+        member = outputsOf(shader_).find(
+            [&](const ztOUTPUT* output) { return output->ioBlockIndex == block.index; });
+    first = member ? outputPosition(member) : -1;
+}
+
+void Renumbering::apply(ztFUNCTION_ARGUMENT& argument) const {
+    argument.variableIndex = variables_(argument.variableIndex);
+}
+
+void Renumbering::apply(ztSL_INSTRUCTION& inst) const {
+    for (const uint32_t which : {0, 1}) {
+        Source source = sourceOf(inst, which);
+        int32_t number = source.number();
+        if (source.kind == ztSL_KIND_ATTRIBUTE && variant_ == Variant::Kernel)
+            number = attributes_(number);
+        else if (source.kind == ztSL_KIND_OUTPUT)
+            number = outputs_(number);
+        else if (source.isUniform())
+            number = uniformNumber(number);
+        source.setNumber(number);
+        // The linker takes away only what no live code reads.
+        setSource(inst, which, number == -1 ? constant(0, source.format) : source);
+    }
+}
+
+}  // namespace tzc::sl

@@ -1,0 +1,567 @@
+// Joining programs of kernels that were compiled apart. Their code, temps, uniforms and memories
+// are laid one behind the other, and what one only declares is led to the one that defines it.
+//
+// Each input finds its private and constant memory through a temp. The merged code begins by giving
+// every input but the first a temp of its own for that, which points at its part.
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/merge/kernel_names.h"
+#include "legacy/shader/temps.h"
+#include "support/numeric.h"
+#include "tzc/hints.h"
+#include "tzc/legacy/binary.h"
+#include "tzc/legacy/merge.h"
+#include "tzc/nur/nur.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kPrivateBaseTemp = 1;
+constexpr uint32_t kConstantBaseTemp = 4;
+constexpr uint32_t kFixedEntryTemps = 8;
+constexpr uint32_t kMemoryAlignment = 8;
+constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_INT64 |
+                                     ztSHADER_FLAG_KEEP_RESULTS | ztSHADER_FLAG_QUERIES_IMAGES |
+                                     ztSHADER_FLAG_FIXED_ENTRY_TEMPS;
+
+// An input, and where its things come to lie.
+struct Input {
+    const ztSHADER* shader;
+    uint32_t privateOffset, constantOffset, typeNameOffset;
+    uint32_t privateBase, constantBase;  // temps of its own; 0 without an offset
+    uint32_t firstInstruction, firstVariable;
+    uint32_t tempShift, tempCount;
+    uint32_t* temps;
+
+    // Without regard to who defines it.
+    uint32_t shifted(uint32_t temp) const {
+        return temp < shader->sharedTempCount || temp == ztNO_TEMP ? temp : temp + tempShift;
+    }
+    uint32_t map(uint32_t temp) const { return temp < tempCount ? temps[temp] : shifted(temp); }
+    // An open instruction is left out.
+    std::span<const ztSL_INSTRUCTION> code() const {
+        return {shader->code, std::min(shader->lastInstruction, shader->codeCount)};
+    }
+};
+
+// The driver has one value of each for all inputs.
+bool isBuiltinKind(uint32_t kind) {
+    return kind == ztUNIFORM_KIND_LOCAL_MEMORY_SIZE ||
+           (kind >= ztUNIFORM_KIND_LOCAL_ADDRESS && kind <= ztUNIFORM_KIND_WORK_DIM) ||
+           kind == ztUNIFORM_KIND_PRINTF_ADDRESS || kind == ztUNIFORM_KIND_PRINTF_BUFFER_SIZE ||
+           kind == ztUNIFORM_KIND_GLOBAL_WORK_SCALE || kind == ztUNIFORM_KIND_NUM_GROUPS_SINGLE_GPU;
+}
+
+bool isWorkItemId(int32_t id) {
+    return id == ztBUILTIN_GLOBAL_ID || id == ztBUILTIN_GROUP_ID || id == ztBUILTIN_LOCAL_ID ||
+           id == ztBUILTIN_CLUSTER_ID;
+}
+
+// The instructions of an entry part up to the one that sets the address of the private memory.
+std::span<const ztSL_INSTRUCTION> privateSetUpOf(const ztSHADER* shader) {
+    for (const ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
+        for (uint32_t end = sl::codeEndOf(&kernel->function); end > kernel->codeEnd; --end) {
+            const ztSL_INSTRUCTION& inst = shader->code[end - 1];
+            if (sl::roleOf(inst) == sl::Role::Written && inst.target.index == kPrivateBaseTemp)
+                return {shader->code + kernel->codeEnd, end - kernel->codeEnd};
+        }
+    }
+    return {};
+}
+
+// Gives the sources of one kind from `first` on the numbers that `map` has for them.
+template <class Map>
+void remapSources(ztSHADER* shader, uint32_t first, uint32_t kind, Map map) {
+    for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(first)) {
+        for (const uint32_t which : {0, 1}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (source.kind != kind) continue;
+            source.setNumber(map(source.number()));
+            sl::setSource(inst, which, source);
+        }
+    }
+}
+
+class Merger {
+  public:
+    Merger(std::span<Input> inputs, const sl::KernelNames& names, ztSHADER* merged)
+        : inputs_(inputs), names_(names), merged_(merged) {}
+
+    ztSTATUS run() {
+        TZC_TRY(layOutMemories());
+        TZC_TRY(addBaseAddresses());
+        TZC_TRY(layOutTempsAndCode());
+        for (Input& input : inputs_) TZC_TRY(leadToDefinitions(input));
+        for (Input& input : inputs_) {
+            TZC_TRY(addVariables(input));
+            for (const ztFUNCTION* routine : routinesOf(input.shader))
+                if (!names_.definitionOf(routine)) TZC_TRY(addRoutine(input, routine));
+        }
+        for (const Input& input : inputs_) {
+            TZC_TRY(addCode(input));
+            TZC_TRY(ztSHADER_MergeAttributes(input.shader, false, input.firstInstruction));
+            TZC_TRY(_ztSHADER_MergeKernelUniforms(input, false, input.firstInstruction));
+        }
+        return ztSHADER_Pack(merged_);
+    }
+
+  private:
+    struct Copy {
+        const ztFUNCTION* original;
+        ztFUNCTION* copy;
+    };
+
+    ztSTATUS layOutMemories() {
+        ztSHADER& to = *merged_;
+        to.compilerType = inputs_[0].shader->compilerType;
+        to.compilerVersion = inputs_[0].shader->compilerVersion;
+        uint32_t constantSize = 0, typeNameSize = 0;
+        const auto place = [](uint32_t& total, uint32_t size, uint32_t alignment) {
+            if (!size) return 0u;
+            total = alignUp(total, alignment) + size;
+            return total - size;
+        };
+        for (Input& input : inputs_) {
+            const ztSHADER& from = *input.shader;
+            input.privateOffset =
+                place(to.privateMemorySize, from.privateMemorySize, kMemoryAlignment);
+            input.constantOffset = place(constantSize, from.constantMemorySize, kMemoryAlignment);
+            input.typeNameOffset = place(typeNameSize, from.typeNameBufferSize, 1);
+            to.maxKernelFunctionArgs =
+                std::max(to.maxKernelFunctionArgs, from.maxKernelFunctionArgs);
+            to.sharedTempCount = std::max(to.sharedTempCount, from.sharedTempCount);
+            to.optimizationOption |= from.optimizationOption;
+            to.flags |= from.flags & kInheritedFlags;
+        }
+        to.tempRegCount = std::max(
+            to.sharedTempCount, to.flags & ztSHADER_FLAG_FIXED_ENTRY_TEMPS ? kFixedEntryTemps : 1);
+        TZC_TRY(ztSHADER_SetConstantMemorySize(&to, constantSize, nullptr));
+        TZC_TRY(ztSHADER_AddTypeNameBuffer(&to, typeNameSize, nullptr));
+        for (const Input& input : inputs_) {
+            const ztSHADER& from = *input.shader;
+            std::copy_n(constantsOf(&from), from.constantMemorySize,
+                        constantsOf(&to) + input.constantOffset);
+            std::copy_n(from.typeNameBuffer, from.typeNameBufferSize,
+                        to.typeNameBuffer + input.typeNameOffset);
+        }
+        return ztSTATUS_OK;
+    }
+
+    static uint8_t* constantsOf(const ztSHADER* shader) {
+        return static_cast<uint8_t*>(shader->constantMemory);
+    }
+
+    ztSTATUS addAddressUniform(const char* name, uint32_t kind) {
+        ztUNIFORM*& uniform = builtinUniforms_[kind];
+        if (uniform) return ztSTATUS_OK;
+        TZC_TRY(ztSHADER_AddUniform(merged_, name, ztTYPE_UINT, 1, ztPRECISION_HIGH, &uniform));
+        TZC_TRY(ztUNIFORM_SetFlags(uniform, kind));
+        return ztUNIFORM_SetFormat(uniform, ztSL_INT8, true);
+    }
+
+    // Each work item has private memory of its own, so the address is worked out as a kernel does
+    // it.
+    ztSTATUS addPrivateSetUp(const Input& input) {
+        const uint32_t commonTemps = merged_->tempRegCount;
+        TZC_TRY(addAddressUniform("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS));
+        sl::Emitter code(merged_);
+        for (const ztSL_INSTRUCTION& inst : privateSetUpOf(input.shader))
+            if (sl::targetIsTemp(inst) &&
+                inst.target.index < std::max(commonTemps, kPrivateBaseTemp + 1))
+                code.add(inst);
+        TZC_TRY(code.finish());
+        TZC_TRY(ztSHADER_MergeAttributes(input.shader, true, 0));
+        return _ztSHADER_MergeKernelUniforms(input, true, 0);
+    }
+
+    ztSTATUS addBaseAddresses() {
+        const auto base = [](uint32_t temp) { return sl::target(temp, ztSL_ENABLE_X, ztSL_UINT); };
+        const auto secondPrivate = std::ranges::find_if(inputs_, &Input::privateOffset);
+        if (secondPrivate != inputs_.end()) TZC_TRY(addPrivateSetUp(*secondPrivate));
+        sl::Emitter code(merged_);
+        if (std::ranges::any_of(inputs_, &Input::constantOffset)) {
+            TZC_TRY(addAddressUniform("#constant_address", ztUNIFORM_KIND_CONSTANT_ADDRESS));
+            code.mov(base(kConstantBaseTemp),
+                     sl::read(builtinUniforms_[ztUNIFORM_KIND_CONSTANT_ADDRESS]).x());
+        }
+        const auto moved = [&](uint32_t temp, uint32_t offset) {
+            if (!offset) return 0u;
+            merged_->tempRegCount = std::max(merged_->tempRegCount, temp + 1);
+            return code.compute(ztSL_ADD, ztSL_ENABLE_X, base(temp).read(), sl::constant(offset))
+                .number();
+        };
+        for (Input& input : inputs_) {
+            input.constantBase = moved(kConstantBaseTemp, input.constantOffset);
+            input.privateBase = moved(kPrivateBaseTemp, input.privateOffset);
+        }
+        return code.finish();
+    }
+
+    ztSTATUS layOutTempsAndCode() {
+        uint32_t instCount = merged_->lastInstruction;
+        for (Input& input : inputs_) {
+            const uint32_t shared = input.shader->sharedTempCount;
+            input.tempCount =
+                std::max({ztSHADER_GetTempCount(input.shader), shared, kConstantBaseTemp + 1});
+            input.tempShift = merged_->tempRegCount - shared;
+            merged_->tempRegCount += input.tempCount - shared;
+            input.firstInstruction = instCount;
+            instCount += input.code().size();
+            TZC_TRY(temps_.grow(input.tempCount));
+        }
+        uint32_t* next = temps_.begin();
+        for (Input& input : inputs_) {
+            input.temps = next;
+            for (uint32_t temp = 0; temp < input.tempCount; ++temp) *next++ = input.shifted(temp);
+            if (input.privateBase) input.temps[kPrivateBaseTemp] = input.privateBase;
+            if (input.constantBase) input.temps[kConstantBaseTemp] = input.constantBase;
+        }
+        return sl::reserveCode(merged_, instCount);
+    }
+
+    static void lead(Input& input, uint32_t temp, const Input& definer, uint32_t defined,
+                     uint32_t count) {
+        for (uint32_t i = 0; i < count && uint64_t{temp} + i < input.tempCount; ++i)
+            input.temps[temp + i] = definer.shifted(defined + i);
+    }
+
+    // A constant is reached from the base of the input that reads it, so its value is brought
+    // there.
+    ztSTATUS copyConstant(const Input& input, const ztVARIABLE* declared, const ztSHADER* definer,
+                          const ztVARIABLE* defined) {
+        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(defined);
+        const uint64_t elementSize = defined->arrayStride > 0
+                                         ? defined->arrayStride
+                                         : sizeof(uint32_t) * type.components * type.rows;
+        const uint64_t size = elementSize * std::max(defined->arrayLength, 1);
+        if (defined->varWord + size > definer->constantMemorySize || declared->varWord < 0 ||
+            declared->varWord + size > input.shader->constantMemorySize)
+            return ztSTATUS_INVALID_DATA;
+        std::copy_n(constantsOf(definer) + defined->varWord, size,
+                    constantsOf(merged_) + input.constantOffset + declared->varWord);
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS leadToDefinitions(Input& input) {
+        for (const ztFUNCTION* declared : routinesOf(input.shader)) {
+            const auto* entry = names_.definitionOf(declared);
+            if (!entry) continue;
+            const Input& definer = inputs_[entry->input];
+            const ztFUNCTION* defined = entry->record;
+            for (uint32_t i = 0; i < std::min(declared->argumentCount, defined->argumentCount); ++i)
+                lead(input, declared->arguments[i].temp, definer, defined->arguments[i].temp,
+                     sl::tempsOfArgument(definer.shader, defined, i));
+        }
+        for (const ztVARIABLE* declared : variablesOf(input.shader)) {
+            const auto* entry = names_.definitionOf(declared);
+            if (!entry) continue;
+            const Input& definer = inputs_[entry->input];
+            if (entry->record->varWord >= 0)
+                TZC_TRY(copyConstant(input, declared, definer.shader, entry->record));
+            else
+                lead(input, declared->tempIndex, definer, entry->record->tempIndex,
+                     sl::registerCountOf(declared));
+        }
+        return ztSTATUS_OK;
+    }
+
+    static void move(const Input& input, ztVARIABLE* variable) {
+        variable->tempIndex = input.map(variable->tempIndex);
+        for (int16_t* link : {&variable->firstChild, &variable->nextSibling, &variable->prevSibling,
+                              &variable->parent})
+            if (*link != -1) *link += input.firstVariable;
+    }
+
+    // Empty slots stay, so that all links move alike.
+    ztSTATUS addVariables(Input& input) {
+        uint32_t& count = merged_->variableCount;
+        input.firstVariable = count;
+        TZC_TRY(sl::makeRoom(merged_->variables, merged_->variableArraySize, count,
+                             input.shader->variableCount));
+        for (const ztVARIABLE* variable :
+             std::span(input.shader->variables, input.shader->variableCount)) {
+            if (!variable) {
+                ++count;
+                continue;
+            }
+            TZC_TRY(ztSHADER_CopyVariable(merged_, variable, nullptr));
+            move(input, merged_->variables[count - 1]);
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS fillKernel(const Input& input, ztKERNEL_FUNCTION* copy,
+                        const ztKERNEL_FUNCTION* original) {
+        sl::copyPlainFields(copy, original);
+        copy->codeEnd += input.firstInstruction;
+        TZC_TRY(ztKERNEL_FUNCTION_ReallocateUniformArguments(copy, original->uniformArgumentCount));
+        for (const ztUNIFORM* argument : uniformArgumentsOf(original)) {
+            ztUNIFORM*& slot = copy->uniformArguments[copy->uniformArgumentCount++];
+            TZC_TRY(sl::cloneRecord(argument, &slot));
+            if (slot->ltcIndex != -1) slot->ltcIndex += input.typeNameOffset;
+        }
+        for (const ztIMAGE_SAMPLER& pair :
+             std::span(original->imageSamplers, original->imageSamplerCount))
+            TZC_TRY(ztKERNEL_FUNCTION_AddImageSampler(copy, pair.image, pair.isConstantSampler,
+                                                      pair.sampler));
+        const uint32_t* values = original->propertyValues;
+        for (const auto& [type, count] : std::span(original->properties, original->propertyCount)) {
+            TZC_TRY(ztKERNEL_FUNCTION_AddKernelFunctionProperties(copy, type, count, values));
+            values += count;
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS addRoutine(const Input& input, const ztFUNCTION* original) {
+        ztFUNCTION* copy;
+        if (const ztKERNEL_FUNCTION* kernel = sl::asKernel(original)) {
+            ztKERNEL_FUNCTION* added;
+            TZC_TRY(ztSHADER_AddKernelFunction(merged_, original->name, &added));
+            TZC_TRY(fillKernel(input, added, kernel));
+            copy = &added->function;
+        } else {
+            TZC_TRY(ztSHADER_AddFunction(merged_, original->name, &copy));
+        }
+        TZC_TRY(sl::copyRoutine(merged_, copy, input.shader, original, input.firstVariable));
+        copy->codeStart += input.firstInstruction;
+        copy->firstTemp = input.shifted(original->firstTemp);
+        copy->lastTemp = input.shifted(original->lastTemp);
+        copy->tempCount =
+            input.shifted(original->firstTemp + original->tempCount) - copy->firstTemp;
+        for (ztFUNCTION_ARGUMENT& argument : argumentsOf(copy)) {
+            argument.temp = input.map(argument.temp);
+            if (argument.variableIndex != -1) argument.variableIndex += input.firstVariable;
+        }
+        for (ztVARIABLE* local : localVariablesOf(copy))
+            if (variablesOf(merged_).at(local->index) != local) move(input, local);
+        return copies_.push({original, copy});
+    }
+
+    ztSTATUS _ztSHADER_RemapTempRegisters(const Input& input, ztSL_INSTRUCTION& inst,
+                                          bool isInEntry) {
+        const bool keepsLowTemps =
+            isInEntry && input.shader->flags & ztSHADER_FLAG_FIXED_ENTRY_TEMPS;
+        return sl::renumberTemps(inst, [&](const sl::TempUse& use) {
+            return keepsLowTemps && use.temp < kFixedEntryTemps ? use.temp : input.map(use.temp);
+        });
+    }
+
+    ztSTATUS retargetCall(const sl::CodeOwners& owners, ztSL_INSTRUCTION& call) const {
+        const ztFUNCTION* callee = owners.calleeOf(call);
+        if (callee && names_.definitionOf(callee)) callee = names_.definitionOf(callee)->record;
+        const Copy* found = std::ranges::find(copies_, callee, &Copy::original);
+        if (found == copies_.end()) return ztSTATUS_INVALID_DATA;
+        call.target.index = found->copy->codeLength ? found->copy->codeStart : found->copy->label;
+        return ztSTATUS_OK;
+    }
+
+    // Labels are resolved on the way, so the result has none.
+    ztSTATUS addCode(const Input& input) {
+        const std::span<ztSL_INSTRUCTION> code(merged_->code + input.firstInstruction,
+                                               input.code().size());
+        std::ranges::copy(input.code(), code.begin());
+        merged_->lastInstruction += code.size();
+        sl::forEachResolvedUser(input.shader, [&](uint32_t user, uint32_t target) {
+            if (user < code.size()) code[user].target.index = target;
+        });
+        sl::CodeOwners owners;
+        TZC_TRY(owners.build(input.shader));
+        for (uint32_t index = 0; index < code.size(); ++index) {
+            ztSL_INSTRUCTION& inst = code[index];
+            if (sl::isJump(inst))
+                inst.target.index =
+                    input.firstInstruction + std::min<size_t>(inst.target.index, code.size());
+            if (inst.opcode == ztSL_CALL) TZC_TRY(retargetCall(owners, inst));
+            const ztFUNCTION* owner = owners.at(index);
+            TZC_TRY(
+                _ztSHADER_RemapTempRegisters(input, inst, owner && index >= sl::bodyEndOf(owner)));
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS ztSHADER_MergeAttributes(const ztSHADER* from, bool onlyIds,
+                                      uint32_t firstInstruction) {
+        sl::Scratch<uint32_t> numbers;
+        TZC_TRY(numbers.grow(from->attributeCount));
+        for (uint32_t i = 0; i < from->attributeCount; ++i) {
+            const ztATTRIBUTE* attribute = from->attributes[i];
+            const bool isId = attribute && isWorkItemId(attribute->nameLength);
+            ztATTRIBUTE* own =
+                isId ? sl::findByName(attributesOf(merged_), nullptr, attribute->nameLength)
+                     : nullptr;
+            if (attribute && !own && (isId || !onlyIds))
+                TZC_TRY(ztSHADER_CopyAttribute(merged_, attribute, &own));
+            numbers[i] = own ? own->index : i;
+        }
+        remapSources(merged_, firstInstruction, ztSL_KIND_ATTRIBUTE, [&](uint32_t number) {
+            return number < numbers.size() ? numbers[number] : number;
+        });
+        return ztSTATUS_OK;
+    }
+
+    // By position in the input: what a uniform has become, and whether it is a new record.
+    struct Twin {
+        ztUNIFORM* uniform;
+        bool isNew;
+    };
+    using Twins = sl::Scratch<Twin>;
+
+    ztSTATUS addUniform(const Input& input, const ztUNIFORM* original, uint32_t samplerShift,
+                        ztUNIFORM** out) {
+        TZC_TRY(sl::makeRoom(merged_->uniforms, merged_->uniformArraySize, merged_->uniformCount));
+        TZC_TRY(sl::cloneRecord(original, out));
+        ztUNIFORM* copy = *out;
+        copy->index = merged_->maxKernelFunctionArgs + merged_->uniformCount;
+        merged_->uniforms[merged_->uniformCount++] = copy;
+        copy->addressChainNext = nullptr;
+        if (copy->ltcIndex != -1) copy->ltcIndex += input.typeNameOffset;
+        if (sl::isSampler(copy)) copy->physical += samplerShift;
+        if (copy->blockIndex != -1)
+            copy->blockIndex = sl::standsForStorageBlock(copy)
+                                   ? -1
+                                   : copy->blockIndex + merged_->uniformBlockCount;
+        else if (copy->flags & ztUNIFORM_FLAG_INITIALIZED && copy->offset >= 0)
+            copy->offset += input.constantOffset;
+        return ztSTATUS_OK;
+    }
+
+    int16_t positionOf(const Twins& twins, int32_t position) const {
+        if (static_cast<uint32_t>(position) >= twins.size() || !twins[position].uniform) return -1;
+        return twins[position].uniform->index - merged_->maxKernelFunctionArgs;
+    }
+
+    // The arguments of kernels keep their numbers.
+    uint32_t numberOf(const Input& input, const Twins& twins, uint32_t number) const {
+        const int16_t position = positionOf(twins, sl::uniformPosition(input.shader, number));
+        return position == -1 ? number : position + merged_->maxKernelFunctionArgs;
+    }
+
+    ztSTATUS addBlocks(const Input& input, const Twins& twins) {
+        uint32_t& count = merged_->uniformBlockCount;
+        const uint32_t first = count;
+        for (const ztUNIFORM_BLOCK* original : uniformBlocksOf(input.shader)) {
+            TZC_TRY(sl::makeRoom(merged_->uniformBlocks, merged_->uniformBlockArraySize, count));
+            TZC_TRY(sl::cloneRecord(original, &merged_->uniformBlocks[count]));
+            ztUNIFORM_BLOCK* block = merged_->uniformBlocks[count];
+            if (original->index == input.shader->constantUboIndex &&
+                merged_->constantUboIndex == -1)
+                merged_->constantUboIndex = count;
+            block->index = count++;
+            block->uniformIndex = numberOf(input, twins, block->uniformIndex);
+            block->description.firstMember = positionOf(twins, block->description.firstMember);
+            for (int16_t* link : {&block->description.nextBlock, &block->description.prevBlock})
+                if (*link != -1) *link += first;
+        }
+        return ztSTATUS_OK;
+    }
+
+    void _ztSHADER_RemapUniformSources(const Input& input, const Twins& twins,
+                                       uint32_t firstInstruction) {
+        remapSources(merged_, firstInstruction, ztSL_KIND_UNIFORM,
+                     [&](uint32_t number) { return numberOf(input, twins, number); });
+        for (const auto& [original, copy] : copies_) {
+            const ztKERNEL_FUNCTION* kernel = sl::asKernel(copy);
+            if (!kernel || sl::asKernel(original)->shader != input.shader) continue;
+            for (ztIMAGE_SAMPLER& pair :
+                 std::span(kernel->imageSamplers, kernel->imageSamplerCount)) {
+                pair.image = numberOf(input, twins, pair.image);
+                if (!pair.isConstantSampler) pair.sampler = numberOf(input, twins, pair.sampler);
+            }
+        }
+    }
+
+    ztSTATUS _ztSHADER_MergeKernelUniforms(const Input& input, bool onlyBuiltins,
+                                           uint32_t firstInstruction) {
+        const ztSHADER* from = input.shader;
+        const uint32_t firstSampler = ztGetHWCaps()->stageSamplerBase[ztHINTS_STAGE_FRAGMENT];
+        Twins twins;
+        TZC_TRY(twins.grow(from->uniformCount));
+        for (uint32_t i = 0; i < from->uniformCount; ++i) {
+            const ztUNIFORM* original = from->uniforms[i];
+            const bool isBuiltin = original && isBuiltinKind(sl::kindOf(original));
+            if (!original || (onlyBuiltins && !isBuiltin)) continue;
+            ztUNIFORM* own = nullptr;
+            ztUNIFORM*& twin = isBuiltin ? builtinUniforms_[sl::kindOf(original)] : own;
+            twins[i].isNew = !twin;
+            if (!twin)
+                TZC_TRY(addUniform(input, original, merged_->samplerIndex - firstSampler, &twin));
+            twins[i].uniform = twin;
+        }
+        for (const auto& [uniform, isNew] : twins) {
+            if (!isNew) continue;
+            for (int16_t* link : {&uniform->firstChild, &uniform->nextSibling,
+                                  &uniform->prevSibling, &uniform->parent, &uniform->counterBuffer})
+                *link = positionOf(twins, *link);
+        }
+        _ztSHADER_RemapUniformSources(input, twins, firstInstruction);
+        if (onlyBuiltins) return ztSTATUS_OK;
+        merged_->samplerIndex += std::max(from->samplerIndex, firstSampler) - firstSampler;
+        return addBlocks(input, twins);
+    }
+
+    std::span<Input> inputs_;
+    const sl::KernelNames& names_;
+    ztSHADER* merged_;
+    sl::Scratch<uint32_t> temps_;  // the maps of all inputs
+    sl::Scratch<Copy> copies_;
+    ztUNIFORM* builtinUniforms_[ztUNIFORM_KIND_MASK + 1] = {};
+};
+
+// Through the binary form, which unlike ztSHADER_Copy has kernels and debug information.
+ztSTATUS _ztSHADER_CloneKernelShader(const ztSHADER* shader, ztSHADER** out) {
+    uint32_t size;
+    TZC_TRY(ztSHADER_SaveEx(shader, nullptr, &size));
+    sl::Scratch<uint8_t> image;
+    TZC_TRY(image.grow(size));
+    TZC_TRY(ztSHADER_SaveEx(shader, image.begin(), &size));
+    TZC_TRY(ztSHADER_Construct(ztSHADER_TYPE_CL, out));
+    ztSHADER* clone = *out;
+    clone->compilerVersion = shader->compilerVersion;
+    TZC_TRY(ztSHADER_LoadEx(clone, image.begin(), size));
+    clone->lastInstruction = static_cast<uint32_t>(codeOf(shader).size());
+    sl::release(clone->source);
+    clone->sourceSize = 0;
+    return ztSHADER_Pack(clone);
+}
+
+// Where the flags alone say that something cannot be defined anywhere.
+bool lacksDefinitions(std::span<const Input> inputs) {
+    uint32_t flags = 0, routineCount = 0, variableCount = 0;
+    for (const Input& input : inputs) {
+        flags |= input.shader->flags;
+        routineCount += routinesOf(input.shader).count();
+        variableCount += variablesOf(input.shader).count();
+    }
+    const bool isAlone = inputs.size() == 1;
+    return (flags & ztSHADER_FLAG_EXTERN_FUNCTIONS && (isAlone || routineCount == 1)) ||
+           (flags & ztSHADER_FLAG_EXTERN_VARIABLES && (isAlone || variableCount == 1));
+}
+
+}  // namespace
+
+ztSTATUS ztSHADER_MergeKernel(int32_t count, ztSHADER* const* shaders, ztSHADER** merged) {
+    *merged = nullptr;
+    sl::Scratch<Input> inputs;
+    for (const ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
+        if (shader->magic == NUR_SHADER_MAGIC) return ztSTATUS_INVALID_DATA;
+        if (shader->magic != ztSHADER_MAGIC) continue;
+        if (shader->type != ztSHADER_TYPE_CL) return ztSTATUS_INVALID_DATA;
+        TZC_TRY(inputs.push({shader}));
+    }
+    if (!inputs.size()) return ztSTATUS_INVALID_DATA;
+    if (lacksDefinitions(inputs)) {
+        ztoOS_Print("ERROR: program has unresolved extern symbols\n");
+        return ztSTATUS_INVALID_DATA;
+    }
+    if (inputs.size() == 1) return _ztSHADER_CloneKernelShader(inputs[0].shader, merged);
+
+    sl::KernelNames names;
+    for (uint32_t i = 0; i < inputs.size(); ++i) TZC_TRY(names.add(i, inputs[i].shader));
+    TZC_TRY(names.report());
+    TZC_TRY(ztSHADER_Construct(ztSHADER_TYPE_CL, merged));
+    return Merger(inputs, names, *merged).run();
+}

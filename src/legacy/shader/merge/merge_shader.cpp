@@ -1,0 +1,148 @@
+// Joining the shaders of one stage: each function that a shader only declares is copied in from the
+// one that defines it.
+#include "config/gates.h"
+#include "legacy/shader/dump/dump.h"
+#include "legacy/shader/memory.h"
+#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/views.h"
+#include "tzc/legacy/merge.h"
+
+using namespace tzc;
+
+namespace {
+
+using Shaders = Members<ztSHADER>;
+
+ztSTATUS complain(const char* text) {
+    ztoOS_Print("%s", text);
+    return ztSTATUS_INVALID_DATA;
+}
+
+ztSTATUS findMain(Shaders shaders, ztSHADER** main) {
+    const ztSHADER* first = nullptr;
+    for (ztSHADER* shader : shaders) {
+        if (!first) first = shader;
+        if (shader->type != first->type)
+            return complain("ERROR: cannot merge shaders of different types\n");
+        if (!(shader->flags & ztSHADER_FLAG_HAS_MAIN)) continue;
+        if (*main) return complain("ERROR: more than one main functions are defined.\n");
+        *main = shader;
+    }
+    return *main ? ztSTATUS_OK : complain("ERROR: no main shader is defined\n");
+}
+
+// Who has not declared the word takes it from the other.
+bool reconcile(uint32_t& one, uint32_t& other) {
+    if (one == ztLAYOUT_UNDECLARED) one = other;
+    if (other == ztLAYOUT_UNDECLARED) other = one;
+    return one == other;
+}
+
+ztSTATUS reconcileGeometry(Shaders shaders, ztGEOMETRY_LAYOUT& main) {
+    for (ztSHADER* shader : shaders) {
+        ztGEOMETRY_LAYOUT& other = shader->layout.geometry;
+        if (!reconcile(main.inputPrimitive, other.inputPrimitive))
+            return complain("ERROR: mismatched input layout of geometry shader\n");
+        if (!reconcile(main.outputPrimitive, other.outputPrimitive) ||
+            !reconcile(main.maxVertices, other.maxVertices))
+            return complain("ERROR: mismatched output layout of geometry shader\n");
+    }
+    if (main.inputPrimitive == ztLAYOUT_UNDECLARED)
+        return complain("ERROR: no input layout is defined for geometry shader\n");
+    if (main.outputPrimitive == ztLAYOUT_UNDECLARED && main.maxVertices == ztLAYOUT_UNDECLARED)
+        return complain("ERROR: no output layout is defined for geometry shader\n");
+    return ztSTATUS_OK;
+}
+
+void dumpIncoming(const ztSHADER* shader) {
+    char title[64];
+    uint32_t length = 0;
+    (void)ztoOS_PrintStrSafe(title, sizeof title, &length, "Incoming %s Shader",
+                             sl::shaderTypeName(shader->type));
+    sl::dumpTitled(nullptr, title, shader);
+}
+
+class Resolver {
+  public:
+    // What the shaders define now counts; copies that they get on the way do not.
+    ztSTATUS collect(Shaders shaders) {
+        for (ztSHADER* shader : shaders)
+            for (const ztFUNCTION* function : functionsOf(shader))
+                if (!(function->flags & ztFUNCTION_FLAG_EXTERN) && function->codeLength)
+                    TZC_TRY(definitions_.push({shader, function}));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS _ztSHADER_ResolveExternFunctions(ztSHADER* shader) {
+        TZC_TRY(entered_.push(shader));
+        shader->instructionState = ztBUILD_NOTHING;
+        // One may come in as the callee of another, and nobody would look at it then.
+        ztSHADER* definer;
+        for (const ztFUNCTION* function : functionsOf(shader))
+            if (function->flags & ztFUNCTION_FLAG_EXTERN)
+                TZC_TRY(findDefiner(shader, function, &definer));
+
+        // A copy may bring further declarations with it.
+        for (uint32_t i = 0; i < shader->functionCount; ++i) {
+            const ztFUNCTION* function = shader->functions[i];
+            if (!function || !(function->flags & ztFUNCTION_FLAG_EXTERN)) continue;
+            TZC_TRY(findDefiner(shader, function, &definer));
+            const bool isEntered = std::ranges::find(entered_, definer) != entered_.end();
+            if (definer->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS && !isEntered)
+                TZC_TRY(_ztSHADER_ResolveExternFunctions(definer));
+            TZC_TRY(_ztSHADER_CopyFunction(shader, definer, function->name, nullptr));
+        }
+        TZC_TRY(ztSHADER_Pack(shader));
+        shader->flags &= ~uint32_t{ztSHADER_FLAG_EXTERN_FUNCTIONS};
+        return ztSHADER_AnalyzeFunctions(shader, false);
+    }
+
+  private:
+    struct Definition {
+        ztSHADER* shader;
+        const ztFUNCTION* function;
+    };
+
+    ztSTATUS findDefiner(const ztSHADER* shader, const ztFUNCTION* declared,
+                         ztSHADER** definer) const {
+        uint32_t count = 0;
+        for (const auto& [other, function] : definitions_) {
+            if (other == shader || sl::nameOf(function) != sl::nameOf(declared)) continue;
+            *definer = other;
+            ++count;
+        }
+        if (count == 1) return ztSTATUS_OK;
+        ztoOS_Print("ERROR: function %s is %s\n", declared->name,
+                    count ? "redefined" : "undefined");
+        return ztSTATUS_INVALID_DATA;
+    }
+
+    sl::Scratch<Definition> definitions_;
+    sl::Scratch<ztSHADER*> entered_;
+};
+
+}  // namespace
+
+ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** merged) {
+    const Shaders shaders(array, std::max(count, 0));
+    *merged = nullptr;
+    TZC_TRY(findMain(shaders, merged));
+    ztSHADER* main = *merged;
+    if (main->type == ztSHADER_TYPE_GEOMETRY)
+        TZC_TRY(reconcileGeometry(shaders, main->layout.geometry));
+    if (count == 1)
+        return main->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS
+                   ? complain("ERROR: undefined function\n")
+                   : ztSTATUS_OK;
+    for (const ztSHADER* shader : shaders)
+        if (ztSHADER_DumpCodeGenVerbose(shader)) dumpIncoming(shader);
+
+    Resolver resolver;
+    TZC_TRY(resolver.collect(shaders));
+    const ztSTATUS status = resolver._ztSHADER_ResolveExternFunctions(main);
+    for (ztSHADER* shader : shaders) ztSHADER_FreeLibLinkMaps(shader);
+    if (!failed(status) && ztSHADER_DumpCodeGenVerbose(main))
+        sl::dumpShader(nullptr, "Shader after merging", main);
+    return status;
+}

@@ -1,0 +1,135 @@
+// Rewrites of the jumps of packed code. None leaves the function that it is in: a jump of main into
+// a function goes on behind it, so what stands at its target says nothing.
+#include "config/gates.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/tree/tree.h"
+#include "tzc/legacy/dump.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isGoto(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_JMP && inst.target.condition == ztSL_ALWAYS;
+}
+
+// The instructions that something else than the one before leads to, with one entry for the end.
+ztSTATUS findEntries(const ztSHADER* shader, sl::Scratch<bool>& isEntry) {
+    TZC_TRY(isEntry.grow(codeOf(shader).size() + 1));
+    const auto mark = [&](uint32_t index) {
+        if (index < isEntry.size()) isEntry[index] = true;
+    };
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader))
+        if (sl::roleOf(inst) == sl::Role::Jump) mark(inst.target.index);
+    for (const ztFUNCTION* routine : routinesOf(shader))
+        for (uint32_t edge : {routine->codeStart, sl::bodyEndOf(routine), sl::codeEndOf(routine)})
+            mark(edge);
+    return ztSTATUS_OK;
+}
+
+// How many instructions before the two jumps are the same, in whole groups, and reached only from
+// the start of the earlier one's.
+uint32_t sharedTailLength(std::span<const ztSL_INSTRUCTION> code, const sl::Scratch<bool>& isEntry,
+                          const sl::Scratch<bool>& startsGroup, uint32_t earlier, uint32_t later) {
+    uint32_t length = 0;
+    for (uint32_t back = 1; back <= earlier && later - back > earlier; ++back) {
+        const ztSL_INSTRUCTION& inst = code[earlier - back];
+        if (isEntry[earlier - back + 1] || isEntry[later - back + 1] || sl::isJump(inst) ||
+            std::memcmp(&inst, &code[later - back], sizeof inst))
+            break;
+        if (startsGroup[earlier - back] && startsGroup[later - back]) length = back;
+    }
+    return length;
+}
+
+bool comparesIntegers(const ztSL_INSTRUCTION& inst) {
+    const uint32_t condition = inst.target.condition;
+    const bool looksAtBits =
+        (condition >= ztSL_COND_AND && condition <= ztSL_COND_XOR) || sl::isMsbTest(condition);
+    return inst.opcode == ztSL_JMP && condition != ztSL_ALWAYS && !looksAtBits &&
+           !sl::isFloat(inst.source[0].format);
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader) {
+    const auto code = codeOf(shader);
+    if (std::ranges::none_of(code, sl::isJump)) return ztSTATUS_OK;
+    sl::CodeOwners owners;
+    TZC_TRY(owners.build(shader));
+    // Backwards, so that a jump further on already has its last target.
+    for (uint32_t index = code.size(); index-- > 0;) {
+        if (code[index].opcode != ztSL_JMP) continue;
+        const uint32_t target = code[index].target.index;
+        if (target == index + 1)
+            code[index] = {};
+        else if (target < code.size() && isGoto(code[target]) &&
+                 code[target].target.index > target && owners.at(target) == owners.at(index))
+            code[index].target.index = code[target].target.index;
+    }
+    sl::Scratch<bool> isEntry;
+    TZC_TRY(findEntries(shader, isEntry));
+    bool isReached = true;
+    for (uint32_t index = 0; index < code.size(); ++index) {
+        isReached |= isEntry[index];
+        // A function keeps the RET that closes it.
+        if (!isReached && code[index].opcode != ztSL_RET) code[index] = {};
+        if (isGoto(code[index])) isReached = false;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
+    const auto code = codeOf(shader);
+    if (std::ranges::count_if(code, isGoto) < 2) return ztSTATUS_OK;
+    sl::CodeOwners owners;
+    sl::Scratch<bool> isEntry, startsGroup;
+    sl::Scratch<uint32_t> lastJumpTo;  // 0 for none
+    TZC_TRY(owners.build(shader));
+    TZC_TRY(findEntries(shader, isEntry));
+    TZC_TRY(startsGroup.grow(code.size()));
+    TZC_TRY(lastJumpTo.grow(code.size()));
+    for (uint32_t index = 0; index < code.size(); index = sl::groupEnd(code, index))
+        startsGroup[index] = true;
+
+    for (uint32_t index = code.size(); index-- > 0;) {
+        if (!isGoto(code[index]) || code[index].target.index >= code.size()) continue;
+        uint32_t& later = lastJumpTo[code[index].target.index];
+        const uint32_t length = later && owners.at(later) == owners.at(index)
+                                    ? sharedTailLength(code, isEntry, startsGroup, index, later)
+                                    : 0;
+        if (!later) later = index;
+        if (!length) continue;
+        ztSL_INSTRUCTION jump = code[index];
+        jump.target.index = later - length;
+        std::fill_n(&code[index - length + 1], length, ztSL_INSTRUCTION{});
+        index -= length;
+        code[index] = jump;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_ConvertIntBranch(ztSHADER* shader) {
+    const auto code = codeOf(shader);
+    if (std::ranges::none_of(code, comparesIntegers)) return ztSTATUS_OK;
+    sl::Emitter emitter(shader);
+    for (uint32_t index = 0; index < code.size(); ++index) {
+        if (!comparesIntegers(code[index])) continue;
+        emitter.before(index).setLocation(code[index].srcLoc);
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source source = sl::sourceOf(code[index], which);
+            if (source.kind == ztSL_KIND_NONE) continue;
+            const uint32_t enable =
+                source.swizzle == source.x().swizzle ? ztSL_ENABLE_X : ztSL_ENABLE_XYZW;
+            const sl::Target converted = emitter.newTemp(ztSL_FLOAT, enable, source.precision);
+            sl::setSource(code[index], which, emitter.emit(ztSL_I2F, converted, source));
+        }
+    }
+    TZC_TRY(emitter.finish());
+    TZC_TRY(ztSHADER_Pack(shader));
+    if (ztSHADER_DumpOptimizer(shader))
+        ztOpt_Dump(nullptr, "Convert integer branch to float, it may lose precision!!!!!", nullptr,
+                   shader);
+    return ztSTATUS_OK;
+}

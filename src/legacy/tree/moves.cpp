@@ -1,0 +1,271 @@
+// Takes MOVs out: the writers of the source write the target instead, or the readers of the target
+// read the source; and constants that fill one temp become one uniform. All of it happens within a
+// straight run of code, where the order of the instructions is the order in time. A change spoils
+// the lists of the temps that it concerns, and these are left alone until the next round.
+#include "config/patch_ids.h"
+#include "legacy/tree/tree.h"
+
+using namespace tzc;
+using namespace tzc::tree;
+
+namespace {
+
+constexpr uint32_t kMaxRounds = 4;
+constexpr uint32_t kRaisedVertexVectors = 256;
+constexpr uint32_t kRaisedOtherVectors = 224;
+
+bool readsInPlace(const ztSL_INSTRUCTION& mov) {
+    for (uint32_t position = 0; position < 4; ++position)
+        if ((mov.target.enable >> position & 1) &&
+            sl::componentAt(mov.source[0].swizzle, position) != position)
+            return false;
+    return true;
+}
+
+bool isPlainTemp(const sl::Source& source) {
+    return source.isTemp() && !source.isIndexed() && !source.offset();
+}
+
+bool isLocal(const ztLINKTREE_TEMP& temp) {
+    return temp.variable && (temp.variable->flags & ztVARIABLE_FLAG_LOCAL);
+}
+
+bool hasOneItem(const ztLINKTREE_ITEM* list) {
+    return list && !list->next;
+}
+
+// Whether it may as well write another temp of this format.
+bool canRetarget(const ztLINKTREE* tree, uint32_t index, uint32_t format) {
+    const ztSL_INSTRUCTION& inst = tree->shader->code[index];
+    return !tree->codeArray[index].isGrouped() && sl::roleOf(inst) == sl::Role::Written &&
+           !sl::hasFlag(inst, sl::kSideEffect | sl::kReadsMemory) && inst.target.format == format &&
+           inst.target.condition == ztSL_ALWAYS && !inst.target.packedCount &&
+           !inst.source[0].packedCount && inst.opcode != ztSL_GET_SAMPLER_IDX;
+}
+
+// Whether the instruction reads the temp only as a source of this format, within the components.
+bool readsAsSource(const ztSL_INSTRUCTION& inst, uint32_t temp, uint32_t format, uint32_t enable) {
+    for (const sl::TempUse& use : sl::tempsOf(inst)) {
+        if (use.temp != temp || !use.isRead()) continue;
+        if (use.place > sl::Place::Source1 || (use.components & ~enable)) return false;
+        const ztSL_SOURCE& source = inst.source[use.place == sl::Place::Source1];
+        if (source.format != format || source.packedCount) return false;
+    }
+    return true;
+}
+
+// Elsewhere the kind of a source may say what is meant.
+bool takesAnySource(const ztSL_INSTRUCTION& inst) {
+    return sl::hasFlag(inst, sl::kPerComponent) || inst.opcode == ztSL_DP2 ||
+           inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+}
+
+void replaceReads(const ztLINKTREE* tree, uint32_t temp, const sl::Source& value) {
+    for (const ztLINKTREE_ITEM* user : Chain(tree->tempArray[temp].users)) {
+        ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source old = sl::sourceOf(reader, which);
+            if (!old.isTemp() || old.number() != temp) continue;
+            sl::Source source = value.swizzled(old.swizzle);
+            source.negate = old.negate;
+            source.absolute = old.absolute;
+            sl::setSource(reader, which, source);
+        }
+    }
+}
+
+// The one reader of the MOV's source, if that is a temp that nothing else can see.
+const ztLINKTREE_TEMP* sourceOnlyFor(const ztLINKTREE* tree, const ztSL_INSTRUCTION& mov) {
+    if (!isPlainTemp(sl::sourceOf(mov, 0))) return nullptr;
+    const ztLINKTREE_TEMP& temp = tree->tempArray[mov.source[0].index];
+    return temp.isPrivate() && hasOneItem(temp.users) && temp.definitions ? &temp : nullptr;
+}
+
+bool ztLINKTREE_FoldMovIntoWriter(const ztLINKTREE* tree, uint32_t index) {
+    const ztSL_INSTRUCTION& mov = tree->shader->code[index];
+    const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
+    if (!source || isLocal(*source) || !index ||
+        !ztLINKTREE_IsStraightRange(tree, index - 1, index) ||
+        !hasInstructionIn(source->definitions, index - 1, index) ||
+        !canRetarget(tree, index - 1, mov.target.format) ||
+        hasInstructionIn(tree->tempArray[mov.target.index].users, index - 1, index))
+        return false;
+    ztSL_INSTRUCTION& writer = tree->shader->code[index - 1];
+    const uint32_t swizzle = mov.source[0].swizzle;
+    if (sl::componentsRead(swizzle, mov.target.enable) != writer.target.enable) return false;
+    if (!readsInPlace(mov)) {
+        if (!sl::hasFlag(writer, sl::kPerComponent)) return false;
+        for (const uint32_t which : {0, 1})
+            if (const sl::Source old = sl::sourceOf(writer, which); old.kind && !old.isConstant())
+                sl::setSource(writer, which, old.swizzled(swizzle));
+    }
+    writer.target = mov.target;
+    return true;
+}
+
+bool ztLINKTREE_RenameMovSource(const ztLINKTREE* tree, uint32_t index) {
+    const ztSL_INSTRUCTION& mov = tree->shader->code[index];
+    const ztLINKTREE_TEMP* source = sourceOnlyFor(tree, mov);
+    if (!source || !readsInPlace(mov) || source->usage != mov.target.enable) return false;
+    uint32_t first = index;
+    for (const ztLINKTREE_ITEM* writer : Chain(source->definitions)) {
+        first = writer->index;
+        if (!ztLINKTREE_IsStraightRange(tree, first, index) ||
+            !canRetarget(tree, first, mov.target.format) ||
+            tree->shader->code[first].target.precision != mov.target.precision)
+            return false;
+    }
+    if (hasInstructionIn(tree->tempArray[mov.target.index].users, first, index)) return false;
+    for (const ztLINKTREE_ITEM* writer : Chain(source->definitions))
+        tree->shader->code[writer->index].target.index = mov.target.index;
+    return true;
+}
+
+bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
+    const ztSL_INSTRUCTION& mov = tree->shader->code[index];
+    const ztLINKTREE_TEMP& target = tree->tempArray[mov.target.index];
+    const sl::Source source = sl::sourceOf(mov, 0);
+    if (!target.isPrivate() || !target.users) return false;
+    if (source.isTemp() ? !isPlainTemp(source) || tree->tempArray[source.index].function
+                        : !source.isUniform() && source.kind != ztSL_KIND_ATTRIBUTE)
+        return false;
+    for (const ztLINKTREE_ITEM* user : Chain(target.users)) {
+        const ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
+        if (!ztLINKTREE_IsStraightRange(tree, index, user->index) ||
+            !readsAsSource(reader, mov.target.index, mov.target.format, mov.target.enable))
+            return false;
+        if (!source.isTemp() && !takesAnySource(reader)) return false;
+        // The constant would need a second constant register.
+        if (source.isUniform() && (reader.source[0].kind == ztSL_KIND_CONSTANT ||
+                                   reader.source[1].kind == ztSL_KIND_CONSTANT))
+            return false;
+    }
+    const uint32_t end = tree->codeArray[target.users->index].groupEnd;
+    if (source.isTemp() && hasInstructionIn(tree->tempArray[source.index].definitions, index, end))
+        return false;
+    replaceReads(tree, mov.target.index, source);
+    return true;
+}
+
+bool makesNeedless(const ztLINKTREE* tree, uint32_t index) {
+    if (ztLINKTREE_FoldMovIntoWriter(tree, index)) return true;
+    const sl::Source source = sl::sourceOf(tree->shader->code[index], 0);
+    const ztLINKTREE_TEMP& target = tree->tempArray[tree->shader->code[index].target.index];
+    if (isLocal(target) || target.function || !hasOneItem(target.definitions) || source.isIndexed())
+        return false;
+    return ztLINKTREE_RenameMovSource(tree, index) || forwardMovSource(tree, index);
+}
+
+ztSTATUS removeMoves(const ztLINKTREE* tree, bool* changed) {
+    sl::Scratch<bool> isSpoiled;
+    TZC_TRY(isSpoiled.grow(tree->tempCount));
+    for (uint32_t index = 0; index < tree->codeCount; ++index) {
+        ztSL_INSTRUCTION& mov = tree->shader->code[index];
+        if (!isPlainMov(mov)) continue;
+        const sl::Source source = sl::sourceOf(mov, 0);
+        const uint32_t to = mov.target.index;
+        const uint32_t from = source.isTemp() ? source.number() : to;
+        if (isSpoiled[to] || isSpoiled[from] || (source.isTemp() && from == to)) continue;
+        if (!makesNeedless(tree, index)) continue;
+        mov = {};
+        isSpoiled[to] = isSpoiled[from] = *changed = true;
+    }
+    return ztSTATUS_OK;
+}
+
+struct ConstantVector {
+    uint32_t words[ztUNIFORM_INITIALIZER_WORDS];
+    uint32_t enable;
+    uint32_t format;
+    uint32_t first;  // of its MOVs
+};
+
+bool ztLINKTREE_CollectComponentWrite(ConstantVector& vector, const ztSL_INSTRUCTION& inst) {
+    const sl::Source source = sl::sourceOf(inst, 0);
+    if (!isPlainMov(inst) || !source.isConstant() || source.format != vector.format ||
+        (inst.target.enable & vector.enable))
+        return false;
+    vector.enable |= inst.target.enable;
+    for (uint32_t component = 0; component < 4; ++component)
+        if (inst.target.enable >> component & 1) vector.words[component] = source.bits();
+    return true;
+}
+
+// Whether all writers of the temp are MOVs of constants that may be one.
+bool collectVector(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp, ConstantVector& vector) {
+    if (!temp.inUse || temp.isOutput || temp.isInRange || !temp.users || !temp.definitions ||
+        !temp.definitions->next)
+        return false;
+    const uint32_t last = temp.definitions->index;
+    vector.format = tree->shader->code[last].target.format;
+    if (vector.format != ztSL_FLOAT && vector.format != ztSL_INT && vector.format != ztSL_UINT)
+        return false;
+    for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {
+        vector.first = writer->index;
+        if (!ztLINKTREE_CollectComponentWrite(vector, tree->shader->code[vector.first]))
+            return false;
+    }
+    return ztLINKTREE_IsStraightRange(tree, vector.first, last) &&
+           !hasInstructionIn(temp.users, vector.first, last);
+}
+
+ztSTATUS useUniform(const ztLINKTREE* tree, uint32_t number, const ConstantVector& vector) {
+    ztUNIFORM* uniform;
+    const uint32_t type = ztTYPE_GetTypeFromFormat(vector.format, std::bit_width(vector.enable), 1);
+    TZC_TRY(ztSHADER_AddConstVectorUniform(tree->shader, type, vector.words, &uniform));
+    const sl::Source value = sl::read(uniform)
+                                 .as(vector.format)
+                                 .withPrecision(ztPRECISION_HIGH)
+                                 .swizzled(ztSL_ConvertEnable2Swizzle(vector.enable));
+    const ztLINKTREE_TEMP& temp = tree->tempArray[number];
+    ztSL_INSTRUCTION* code = tree->shader->code;
+    ztSL_INSTRUCTION mov = code[vector.first];
+    for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) code[writer->index] = {};
+
+    bool canReplace = temp.isPrivate();
+    for (const ztLINKTREE_ITEM* user : Chain(temp.users))
+        canReplace = canReplace && takesAnySource(code[user->index]) &&
+                     readsAsSource(code[user->index], number, vector.format, vector.enable);
+    if (canReplace) {
+        replaceReads(tree, number, value);
+        return ztSTATUS_OK;
+    }
+    mov.target.enable = vector.enable;
+    sl::setSource(mov, 0, value);
+    code[vector.first] = mov;
+    return ztSTATUS_OK;
+}
+
+uint32_t uniformVectorLimit(const ztLINKTREE* tree) {
+    const bool isVertex = tree->shader->type == ztSHADER_TYPE_VERTEX;
+    const auto limits = std::span(tree->hwCaps.stageConstRegCount);
+    const uint32_t limit = isVertex ? limits.front() : limits.back();
+    if (!isListed(kMoreUniformVectorsApps, tree->patchId)) return limit;
+    return std::max(limit, isVertex ? kRaisedVertexVectors : kRaisedOtherVectors);
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
+    for (uint32_t round = 0; round < kMaxRounds; ++round) {
+        bool changed = false;
+        TZC_TRY(removeMoves(tree, &changed));
+        if (!changed) break;
+        TZC_TRY(refresh(tree));
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_AllocateConstVectors(ztLINKTREE* tree) {
+    uint32_t vectors;
+    TZC_TRY(ztSHADER_GetUniformVectorCount(tree->shader, &vectors));
+    const uint32_t limit = uniformVectorLimit(tree);
+    const uint32_t before = vectors;
+    for (uint32_t number = 0; number < tree->tempCount && vectors < limit; ++number) {
+        ConstantVector vector{};
+        if (!collectVector(tree, tree->tempArray[number], vector)) continue;
+        TZC_TRY(useUniform(tree, number, vector));
+        ++vectors;
+    }
+    return vectors == before ? ztSTATUS_OK : refresh(tree);
+}

@@ -1,0 +1,171 @@
+// The samplers of a stage get their numbers, and its uniforms are counted against the limits of the
+// language.
+#include "config/patch_ids.h"
+#include "legacy/shader/shader.h"
+#include "legacy/tree/tree.h"
+#include "tzc/legacy/link.h"
+
+using namespace tzc;
+using namespace tzc::tree;
+
+namespace {
+
+void numberSamplers(const ztLINKTREE* tree) {
+    const bool isVertex = tree->shader->type == ztSHADER_TYPE_VERTEX;
+    uint32_t next =
+        tree->hwCaps.stageSamplerBase[isVertex ? ztHINTS_STAGE_VERTEX : ztHINTS_STAGE_FRAGMENT];
+    const auto isPlainSampler = [](const ztUNIFORM* uniform) {
+        return uniform->category == ztUNIFORM_NORMAL && sl::isSampler(uniform);
+    };
+    for (ztUNIFORM* uniform : uniformsOf(tree->shader)) {
+        if (!isPlainSampler(uniform)) continue;
+        uniform->physical = -1;
+        if (!(uniform->flags & (ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_HAS_COMPANIONS)))
+            continue;
+        uniform->physical = next;
+        uniform->flags |= ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER;
+        next += std::max(uniform->arrayLength, 1);
+    }
+}
+
+// Lets the texture instructions that follow name the sampler itself. False when somebody still
+// needs its number.
+bool forwardSampler(const ztLINKTREE* tree, uint32_t index) {
+    const ztSL_INSTRUCTION& inst = tree->shader->code[index];
+    const uint32_t number = sl::targetOf(inst).number();
+    const ztLINKTREE_TEMP& result = tree->tempArray[number];
+    sl::Source sampler = sl::sourceOf(inst, 0);
+    sampler.swizzle = ztSL_SWIZZLE_XYZW;
+    if (!result.isPrivate() || result.definitions->next || inst.source[1].kind) return false;
+    for (const ztLINKTREE_ITEM* user : Chain(result.users)) {
+        const ztSL_INSTRUCTION& reader = tree->shader->code[user->index];
+        const sl::Source chosen = sl::sourceOf(reader, 0);
+        if (!sl::hasFlag(reader, sl::kTextureLoad | sl::kTextureModifier) || user->count > 1 ||
+            chosen.kind != ztSL_KIND_SAMPLER || !chosen.isIndexed() || chosen.indexReg != number ||
+            chosen.index || !ztLINKTREE_IsStraightRange(tree, index, user->index))
+            return false;
+        if (sampler.isIndexed() &&
+            hasInstructionIn(tree->tempArray[sampler.indexReg].definitions, index, user->index + 1))
+            return false;
+    }
+    for (const ztLINKTREE_ITEM* user : Chain(result.users))
+        sl::setSource(tree->shader->code[user->index], 0, sampler);
+    return true;
+}
+
+// NUR has the sampler in one source and the element in the other.
+void ztLINKTREE_LowerGetSamplerIdx(ztSL_INSTRUCTION& inst) {
+    sl::Source sampler = sl::sourceOf(inst, 0);
+    if (inst.source[1].kind) return;
+    if (sampler.isIndexed()) {
+        const uint32_t swizzle = sl::replicate(sampler.indexMode - ztSL_INDEXED_X);
+        sl::setSource(inst, 1, sl::temp(sampler.indexReg, inst.target.format).swizzled(swizzle));
+        sampler.indexMode = ztSL_NOT_INDEXED;
+        sampler.indexReg = 0;
+    } else {
+        sl::setSource(inst, 1, sl::constant(sampler.offset(), ztSL_INT));
+        sampler = sampler.atOffset(0);
+    }
+    sl::setSource(inst, 0, sampler);
+}
+
+struct Resources {
+    uint64_t components;
+    uint64_t samplers;
+    uint64_t images;
+    uint64_t counters;
+};
+
+// False for a shader that is no stage of a graphics API.
+bool findLimits(uint32_t type, Resources& limits) {
+    struct Stage {
+        uint32_t type, column, samplerColumn;
+    };
+    static constexpr Stage kStages[] = {
+        {ztSHADER_TYPE_VERTEX, 0, 0},  {ztSHADER_TYPE_FRAGMENT, 1, 2},
+        {ztSHADER_TYPE_COMPUTE, 2, 1}, {ztSHADER_TYPE_TCS, 3, 3},
+        {ztSHADER_TYPE_TES, 4, 4},     {ztSHADER_TYPE_GEOMETRY, 5, 5},
+    };
+    const Stage* stage = std::ranges::find(kStages, type, &Stage::type);
+    if (stage == std::end(kStages)) return false;
+    const uint32_t* words = ztGetGLSLCaps()->words;
+    limits = {uint64_t{4} * words[ztGLSL_STAGE_UNIFORM_VECTORS + stage->column],
+              words[ztGLSL_STAGE_SAMPLERS + stage->samplerColumn],
+              words[ztGLSL_STAGE_IMAGES + stage->column],
+              words[ztGLSL_STAGE_COUNTED_UNIFORMS + stage->column]};
+    return true;
+}
+
+uint32_t countedLength(const ztLINKTREE* tree, ztUNIFORM* uniform) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    const bool mayBeCut = uniform->category == ztUNIFORM_NORMAL &&
+                          (uniform->flags & ztUNIFORM_FLAG_ARRAY) && type.rows <= 1 &&
+                          type.category != ztCATEGORY_ATOMIC &&
+                          (tree->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS);
+    if (!mayBeCut) uniform->usedArraySize = uniform->arrayLength;
+    return uniform->usedArraySize;
+}
+
+void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
+    const uint32_t flags = uniform->flags;
+    if (flags & ztUNIFORM_FLAG_HAS_COMPANIONS) {
+        used.samplers += uniform->arrayLength;
+        return;
+    }
+    if (sl::nameOf(uniform).starts_with('#') || (flags & ztUNIFORM_CONSTANT_VECTOR) ||
+        !(flags & (ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC)) ||
+        sl::kindOf(uniform) == ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS ||
+        uniform->category == ztUNIFORM_BLOCK_MEMBER)
+        return;
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    const uint64_t length = countedLength(tree, uniform);
+    const bool isExact = type.rows == 1 && isListed(kExactUniformCountApps, tree->patchId);
+    if (type.category == ztCATEGORY_SAMPLER)
+        used.samplers += length;
+    else if (type.category == ztCATEGORY_IMAGE)
+        used.images += length;
+    else if (flags & ztUNIFORM_FLAG_ATOMIC_COUNTER)
+        used.counters += length;
+    else
+        used.components += length * type.rows * (isExact ? type.components : 4);
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree) {
+    if (!tree->shader->uniformCount) return ztSTATUS_OK;
+    TZC_TRY(ztSHADER_UpdateUniformUsage(tree->shader, tree->buildFlags));
+    numberSamplers(tree);
+    bool changed = false;
+    for (uint32_t index = 0; index < tree->codeCount; ++index) {
+        ztSL_INSTRUCTION& inst = tree->shader->code[index];
+        if (inst.opcode != ztSL_GET_SAMPLER_IDX || !sl::sourceOf(inst, 0).isUniform()) continue;
+        if (forwardSampler(tree, index))
+            inst = {};
+        else
+            ztLINKTREE_LowerGetSamplerIdx(inst);
+        changed = true;
+    }
+    return changed ? refresh(tree) : ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
+    if (!tree || skip) return ztSTATUS_OK;
+    ztSHADER* shader = tree->shader;
+    TZC_TRY(ztSHADER_UpdateUniformUsage(shader, tree->buildFlags));
+    Resources limits, used{};
+    if (shader->clientApiVersion < ztCLIENT_ES20 || shader->clientApiVersion > ztCLIENT_ES32 ||
+        !findLimits(shader->type, limits))
+        return ztSTATUS_OK;
+    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        const bool isCompanion = uniform->category == ztUNIFORM_LOD_MIN_MAX ||
+                                 uniform->category == ztUNIFORM_LEVEL_BASE_SIZE ||
+                                 (uniform->flags & ztUNIFORM_FLAG_TEXTURE_LAYER);
+        if (ztUNIFORM* parent = uniformsOf(shader).at(uniform->parent); parent && isCompanion)
+            parent->flags |= ztUNIFORM_FLAG_HAS_COMPANIONS;
+    }
+    for (ztUNIFORM* uniform : uniformsOf(shader)) count(tree, uniform, used);
+    const bool fits = used.components <= limits.components && used.samplers <= limits.samplers &&
+                      used.images <= limits.images && used.counters <= limits.counters;
+    return fits ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED;
+}

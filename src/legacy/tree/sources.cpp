@@ -1,0 +1,128 @@
+// Rewrites that give instructions the sources that later steps expect.
+#include "config/gates.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/tree/tree.h"
+#include "tzc/legacy/dump.h"
+
+using namespace tzc;
+
+namespace {
+
+bool readsOwnTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
+    return sl::targetIsTemp(inst) && inst.opcode != ztSL_COPY && source.isTemp() &&
+           source.number() == sl::targetOf(inst).number();
+}
+
+// Its result is only the first step of its partner's.
+bool feedsPartner(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_FMA_MUL || inst.opcode == ztSL_LOAD || inst.opcode == ztSL_ARCTRIG0;
+}
+
+sl::Source readFrom(sl::Source source, uint32_t temp) {
+    source.index = temp;
+    source.indexMode = ztSL_NOT_INDEXED;
+    source.indexReg = 0;
+    return source;
+}
+
+sl::Source copyOf(sl::Emitter& code, const sl::Source& source, uint32_t positions) {
+    const uint32_t enable = sl::componentsRead(source.swizzle, positions);
+    const sl::Target copy =
+        code.newTemp(source.format, enable ? enable : uint32_t{ztSL_ENABLE_X}, source.precision);
+    sl::Source whole = source;
+    whole.swizzle = ztSL_ConvertEnable2Swizzle(copy.enable);
+    whole.negate = whole.absolute = 0;
+    code.mov(copy, whole);
+    return readFrom(source, copy.index);
+}
+
+bool splitPair(sl::Emitter& code, ztSL_INSTRUCTION& first, ztSL_INSTRUCTION& second) {
+    const sl::Target old = sl::targetOf(first);
+    const auto readsStep = [&](uint32_t which) {
+        const sl::Source source = sl::sourceOf(second, which);
+        return readsOwnTarget(second, source) && source.index == old.index;
+    };
+    if (!feedsPartner(first) || (!readsStep(0) && !readsStep(1))) return false;
+    sl::Target step = code.newTemp(old.format, old.enable, old.precision);
+    step.rounding = old.rounding;
+    step.saturate = old.saturate;
+    sl::setTarget(first, step);
+    for (const uint32_t which : {0, 1})
+        if (readsStep(which))
+            sl::setSource(second, which, readFrom(sl::sourceOf(second, which), step.index));
+    return true;
+}
+
+bool splitGroup(sl::Emitter& code, std::span<ztSL_INSTRUCTION> group) {
+    bool changed = group.size() == 2 && splitPair(code, group[0], group[1]);
+    sl::Source copied[2] = {}, copies[2] = {};  // the halves of a select must read the same
+    for (ztSL_INSTRUCTION& inst : group) {
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source source = sl::sourceOf(inst, which);
+            if (!readsOwnTarget(inst, source)) continue;
+            if (!sl::readsSame(source, copied[which]) || source.format != copied[which].format) {
+                copied[which] = source;
+                copies[which] = copyOf(code, source, sl::positionsRead(inst));
+            }
+            sl::setSource(inst, which, copies[which]);
+            changed = true;
+        }
+    }
+    return changed;
+}
+
+bool isTruncation(const ztSL_INSTRUCTION& inst) {
+    const sl::Source format = sl::sourceOf(inst, 1);
+    return inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ &&
+           inst.target.format == ztSL_FLOAT && inst.source[0].format == ztSL_FLOAT &&
+           format.isConstant() && format.bits() == ztSL_FLOAT;
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_SplitTargetSourceOverlap(ztSHADER* shader) {
+    const auto code = codeOf(shader);
+    sl::Emitter emitter(shader);
+    bool changed = false;
+    for (uint32_t first = 0, end; first < code.size(); first = end) {
+        end = sl::groupEnd(code, first);
+        emitter.before(first).setLocation(code[first].srcLoc);
+        changed |= splitGroup(emitter, code.subspan(first, end - first));
+    }
+    if (!changed) return ztSTATUS_OK;
+    TZC_TRY(emitter.finish());
+    TZC_TRY(ztSHADER_Pack(shader));
+    if (ztSHADER_DumpOptimizerVerbose(shader))
+        ztOpt_Dump(nullptr,
+                   "After add mov before instructions hold the same target index and source index",
+                   nullptr, shader);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_ConvertConv(ztSHADER* shader, bool* changed) {
+    const auto code = codeOf(shader);
+    *changed = shader->clientApiVersion == ztCLIENT_ES20 && std::ranges::any_of(code, isTruncation);
+    if (!*changed) return ztSTATUS_OK;
+    sl::Emitter emitter(shader);
+    for (uint32_t index = 0; index < code.size(); ++index) {
+        ztSL_INSTRUCTION& inst = code[index];
+        if (!isTruncation(inst)) continue;
+        emitter.before(index).setLocation(inst.srcLoc);
+        const sl::Source value = sl::sourceOf(inst, 0);
+        const uint32_t enable = inst.target.enable;
+        inst.rounding = ztSL_ROUND_DEFAULT;
+        if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER)) {
+            inst.opcode = ztSL_I2F;
+            sl::setSource(inst, 0,
+                          emitter.emit(ztSL_F2I, emitter.newTemp(ztSL_INT, enable), value));
+            sl::setSource(inst, 1, {});
+        } else {
+            const sl::Source size = emitter.compute(ztSL_ABS, enable, value);
+            inst.opcode = ztSL_MUL;
+            sl::setSource(inst, 0, emitter.compute(ztSL_FLOOR, enable, size));
+            sl::setSource(inst, 1, emitter.compute(ztSL_SIGN, enable, value));
+        }
+    }
+    TZC_TRY(emitter.finish());
+    return ztSHADER_Pack(shader);
+}

@@ -1,0 +1,266 @@
+// Builds the link tree in a few walks over the code. An operand counts for every temp that it may
+// reach, so that no step has to think of arrays again.
+#include "legacy/tree/tree.h"
+
+#include "config/patch_ids.h"
+
+using namespace tzc;
+using namespace tzc::tree;
+
+namespace {
+
+constexpr uint32_t kItemsPerBlock = 256;
+
+bool hasStorage(const ztVARIABLE* variable) {
+    return sl::hasTemps(variable) && !(variable->flags & ztVARIABLE_FLAG_UNUSED) &&
+           variable->tempIndex != ztNO_TEMP;
+}
+
+// The elements of an array all name its first temp, unless the front end gave each its own.
+ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
+    const ztOUTPUT* output = shader->outputs[position];
+    if (!output || output->tempIndex == ztNO_TEMP) return {-1, 0};
+    const uint32_t rows = std::max<uint32_t>(sl::typeInfoOf(output).rows, 1);
+    const ztOUTPUT* first = outputsOf(shader).at(int64_t{position} - output->arrayIndex);
+    const uint32_t element =
+        first && first->tempIndex == output->tempIndex ? output->arrayIndex : 0;
+    return {static_cast<int32_t>(output->tempIndex + element * rows), rows};
+}
+
+uint32_t countTemps(const ztLINKTREE* tree) {
+    uint32_t end = 0;
+    const auto reach = [&](uint32_t first, uint32_t count) { end = std::max(end, first + count); };
+    for (const ztVARIABLE* variable : variablesOf(tree->shader))
+        if (hasStorage(variable)) reach(variable->tempIndex, sl::registerCountOf(variable));
+    for (const ztLINKTREE_OUTPUT& output : std::span(tree->outputArray, tree->outputCount))
+        if (output.tempIndex >= 0) reach(output.tempIndex, output.rows);
+    for (const ztFUNCTION* routine : routinesOf(tree->shader))
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) reach(argument.temp, 1);
+    for (const ztSL_INSTRUCTION& inst : codeOf(tree->shader))
+        for (const sl::TempUse& use : sl::tempsOf(inst)) reach(use.temp + use.offset, use.count);
+    return end ? end + 1 : 0;
+}
+
+void noteDeclarations(ztLINKTREE* tree) {
+    for (ztVARIABLE* variable : variablesOf(tree->shader)) {
+        if (!hasStorage(variable)) continue;
+        for (uint32_t row = 0; row < sl::registerCountOf(variable); ++row)
+            tree->tempArray[variable->tempIndex + row].variable = variable;
+    }
+    for (ztFUNCTION* routine : routinesOf(tree->shader)) {
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
+            tree->tempArray[argument.temp].function = routine;
+            tree->tempArray[argument.temp].argumentQualifier = argument.qualifier;
+        }
+    }
+}
+
+// Behind it may come something else than the next instruction, or it reads outputs unnamed.
+bool endsRun(const ztSL_INSTRUCTION& inst) {
+    return sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET ||
+           inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_BARRIER ||
+           inst.source[0].kind == ztSL_KIND_OUTPUT || inst.source[1].kind == ztSL_KIND_OUTPUT;
+}
+
+void numberRuns(ztLINKTREE* tree) {
+    const auto code = codeOf(tree->shader);
+    const auto startRun = [&](uint32_t index) {
+        if (index < code.size()) tree->codeArray[index].run = 1;
+    };
+    for (uint32_t index = 0; index < code.size(); ++index) {
+        if (sl::roleOf(code[index]) == sl::Role::Jump) startRun(code[index].target.index);
+        if (endsRun(code[index])) startRun(index + 1);
+    }
+    for (const ztFUNCTION* routine : routinesOf(tree->shader))
+        for (uint32_t edge : {routine->codeStart, sl::bodyEndOf(routine), sl::codeEndOf(routine)})
+            startRun(edge);
+    for (uint32_t index = 1; index < code.size(); ++index)
+        tree->codeArray[index].run += tree->codeArray[index - 1].run;
+}
+
+void findGroups(ztLINKTREE* tree) {
+    for (uint32_t first = 0, end; first < tree->codeCount; first = end) {
+        end = sl::groupEnd(codeOf(tree->shader), first);
+        for (uint32_t index = first; index < end; ++index) {
+            tree->codeArray[index].groupStart = first;
+            tree->codeArray[index].groupEnd = end;
+        }
+    }
+}
+
+ztSTATUS addTempUse(ztLINKTREE* tree, const sl::TempUse& use, uint32_t index) {
+    if (use.role == sl::Role::Named) return ztSTATUS_OK;
+    const auto [first, end] = rangeOf(tree, use);
+    for (ztLINKTREE_TEMP& temp : std::span(tree->tempArray + first, end - first)) {
+        temp.isInRange |= !use.isPlain();
+        temp.isIndexRegister |=
+            use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex;
+        if (use.isRead()) TZC_TRY(ztLINKTREE_AddItem(tree, &temp.users, ztITEM_INSTRUCTION, index));
+        if (!use.isWritten()) continue;
+        temp.usage |= use.components;
+        TZC_TRY(ztLINKTREE_AddItem(tree, &temp.definitions, ztITEM_INSTRUCTION, index));
+    }
+    return ztSTATUS_OK;
+}
+
+// An index into a member of a block may reach the other members.
+ztSTATUS addAttributeUse(ztLINKTREE* tree, const sl::Source& source, uint32_t index) {
+    const ztATTRIBUTE* named = attributesOf(tree->shader).at(source.number());
+    if (!named) return ztSTATUS_OK;
+    const auto add = [&](uint32_t position) {
+        return ztLINKTREE_AddItem(tree, &tree->attributeArray[position].users, ztITEM_INSTRUCTION,
+                                  index);
+    };
+    if (!source.isIndexed() || !(named->flags & ztATTRIBUTE_FLAG_BLOCK_MEMBER))
+        return add(source.number());
+    for (const ztATTRIBUTE* member : attributesOf(tree->shader))
+        if (member->ioBlockIndex == named->ioBlockIndex) TZC_TRY(add(member->index));
+    return ztSTATUS_OK;
+}
+
+ztSTATUS addUses(ztLINKTREE* tree) {
+    for (uint32_t index = 0; index < tree->codeCount; ++index) {
+        const ztSL_INSTRUCTION& inst = tree->shader->code[index];
+        if (inst.opcode == ztSL_NOP) continue;
+        tree->hasKill |= inst.opcode == ztSL_KILL;
+        for (const sl::TempUse& use : sl::tempsOf(inst)) TZC_TRY(addTempUse(tree, use, index));
+        for (const uint32_t which : {0, 1})
+            if (inst.source[which].kind == ztSL_KIND_ATTRIBUTE)
+                TZC_TRY(addAttributeUse(tree, sl::sourceOf(inst, which), index));
+    }
+    for (uint32_t position = 0; position < tree->outputCount; ++position) {
+        const ztLINKTREE_OUTPUT& output = tree->outputArray[position];
+        for (uint32_t row = 0; row < output.rows; ++row) {
+            ztLINKTREE_TEMP& temp = tree->tempArray[output.tempIndex + row];
+            temp.isOutput = true;
+            TZC_TRY(ztLINKTREE_AddItem(tree, &temp.users, ztITEM_OUTPUT, position));
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+void keepAlwaysUsedAttributes(ztLINKTREE* tree) {
+    const uint32_t type = tree->shader->type;
+    for (ztATTRIBUTE* attribute : attributesOf(tree->shader)) {
+        if (type == ztSHADER_TYPE_VERTEX && isListed(kKeepVertexAttributeApps, tree->patchId))
+            attribute->flags |= ztATTRIBUTE_FLAG_ALWAYS_USED;
+        tree->attributeArray[attribute->index].inUse =
+            (attribute->flags & ztATTRIBUTE_FLAG_ALWAYS_USED) ||
+            (type == ztSHADER_TYPE_FRAGMENT && attribute->nameLength == ztBUILTIN_POSITION_W);
+    }
+}
+
+// The elements of an output array lie behind its first.
+uint32_t outputArrayEnd(const ztLINKTREE* tree, uint32_t temp) {
+    uint32_t end = 0;
+    for (uint32_t position = 0; position < tree->outputCount; ++position) {
+        const auto [first, rows] = tree->outputArray[position];
+        if (!rows || temp - first >= rows) continue;
+        const ztOUTPUT* output = tree->shader->outputs[position];
+        end =
+            std::max(end, first + rows * (std::max(output->arrayLength, 1u) - output->arrayIndex));
+    }
+    return end;
+}
+
+}  // namespace
+
+namespace tzc::tree {
+
+TempRange rangeOf(const ztLINKTREE* tree, const sl::TempUse& use) {
+    TempRange range = {use.temp + use.offset, use.temp + use.offset + use.count};
+    if (!use.isIndexed) return range;
+    TempRange reach = {use.temp, outputArrayEnd(tree, use.temp)};
+    const ztVARIABLE* variable = tree->tempArray[use.temp].variable;
+    const bool isKnown = variable ? !failed(ztSHADER_GetVariableIndexingRange(
+                                        tree->shader, variable, true, &reach.first, &reach.end))
+                                  : reach.end != 0;
+    if (!isKnown) return {use.temp, tree->tempCount};
+    return {std::min(range.first, reach.first),
+            std::min(std::max(range.end, reach.end), tree->tempCount)};
+}
+
+ztSTATUS refresh(ztLINKTREE* tree) {
+    for (ztLINKTREE_ATTRIBUTE& attribute : std::span(tree->attributeArray, tree->attributeCount))
+        attribute.users = nullptr;
+    for (ztLINKTREE_TEMP& temp : std::span(tree->tempArray, tree->tempCount)) {
+        temp.definitions = temp.users = nullptr;
+        temp.isIndexRegister = temp.isInRange = false;
+        temp.usage = 0;
+    }
+    std::fill_n(tree->codeArray, tree->codeCount, ztLINKTREE_CODE{});
+    if (tree->itemPool) TZC_TRY(ztfMEM_FreeFSMemPool(&tree->itemPool));
+    TZC_TRY(
+        ztfMEM_InitFSMemPool(&tree->itemPool, nullptr, kItemsPerBlock, sizeof(ztLINKTREE_ITEM)));
+    numberRuns(tree);
+    findGroups(tree);
+    return addUses(tree);
+}
+
+bool hasInstructionIn(ztLINKTREE_ITEM* list, uint32_t first, uint32_t end) {
+    for (const ztLINKTREE_ITEM* item : Chain(list))
+        if (item->kind == ztITEM_INSTRUCTION && item->index < end) return item->index >= first;
+    return false;
+}
+
+bool isPlainMov(const ztSL_INSTRUCTION& inst) {
+    if (inst.opcode != ztSL_MOV) return false;
+    const sl::Target target = sl::targetOf(inst);
+    const sl::Source source = sl::sourceOf(inst, 0);
+    return !target.isIndexed() && !target.offset() && !target.saturate && !target.rounding &&
+           target.condition == ztSL_ALWAYS && !target.packedCount && !source.packedCount &&
+           !source.hasModifier() && source.format == target.format && !sl::isLong(target.format);
+}
+
+}  // namespace tzc::tree
+
+ztSTATUS ztLINKTREE_Construct(ztLINKTREE** tree) {
+    TZC_TRY(sl::allocate(1, tree));
+    (*tree)->hwCaps = *ztGetHWCaps();
+    (*tree)->patchId = *ztGetPatchId();
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_Build(ztLINKTREE* tree, ztSHADER* shader, uint32_t linkFlags) {
+    tree->shader = shader;
+    tree->buildFlags = linkFlags;
+    tree->attributeCount = shader->attributeCount;
+    tree->outputCount = shader->outputCount;
+    tree->codeCount = codeOf(shader).size();
+    TZC_TRY(sl::allocate(tree->attributeCount, &tree->attributeArray));
+    TZC_TRY(sl::allocate(tree->outputCount, &tree->outputArray));
+    TZC_TRY(sl::allocate(tree->codeCount, &tree->codeArray));
+    for (uint32_t position = 0; position < tree->outputCount; ++position)
+        tree->outputArray[position] = outputEntry(shader, position);
+    tree->tempCount = countTemps(tree);
+    TZC_TRY(sl::allocate(tree->tempCount, &tree->tempArray));
+    noteDeclarations(tree);
+    keepAlwaysUsedAttributes(tree);
+    return refresh(tree);
+}
+
+void ztLINKTREE_Destroy(ztLINKTREE* tree) {
+    if (!tree) return;
+    if (tree->itemPool) (void)ztfMEM_FreeFSMemPool(&tree->itemPool);
+    sl::release(tree->attributeArray);
+    sl::release(tree->tempArray);
+    sl::release(tree->outputArray);
+    sl::release(tree->codeArray);
+    sl::release(tree);
+}
+
+ztSTATUS ztLINKTREE_AddItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE_ITEM_KIND kind,
+                            uint32_t index) {
+    if (ztLINKTREE_ITEM* first = *list; first && first->kind == kind && first->index == index) {
+        ++first->count;
+        return ztSTATUS_OK;
+    }
+    void* node;
+    TZC_TRY(ztfMEM_FSMemPoolGetANode(tree->itemPool, &node));
+    *list = &(*static_cast<ztLINKTREE_ITEM*>(node) = {*list, kind, index, 1});
+    return ztSTATUS_OK;
+}
+
+bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t to) {
+    return from <= to && tree->codeArray[from].run == tree->codeArray[to].run;
+}

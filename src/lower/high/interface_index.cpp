@@ -1,0 +1,206 @@
+// The leaves of an input or output are linked, packed and dropped one by one, so no index can lead
+// from one to the next. An access that may reach several becomes one access for each, and jumps
+// choose among them: other invocations of a patch may be writing the leaves that are not meant.
+#include <utility>
+
+#include "lower/high/expand.h"
+#include "lower/operands.h"
+#include "nur/emitter.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+uint32_t ownEndOf(const NUR_Symbol* leaf) {
+    return leaf->firstVirReg + NUR_Symbol_GetVirRegCount(shaderOf(leaf), leaf);
+}
+
+bool reachesLaterLeaves(const NUR_Symbol* symbol) {
+    if (!symbol || symbol->kind != NUR_SYM_VARIABLE) return false;
+    switch (symbol->storageClass) {
+        case NUR_STORAGE_IN:
+        case NUR_STORAGE_OUT:
+        case NUR_STORAGE_PATCH_IN:
+        case NUR_STORAGE_PATCH_OUT:
+            return !holdsStructs(shaderOf(symbol), symbol->typeId) &&
+                   symbol->endVirReg > ownEndOf(symbol);
+        default:
+            return false;
+    }
+}
+
+bool isAttributeAccess(const NUR_Inst* inst, const NUR_Operand* operand) {
+    return inst->opcode == NUR_OP_ATTR_LD ? operand == inst->src[0]
+                                          : inst->opcode == NUR_OP_ATTR_ST && operand == inst->dest;
+}
+
+bool mayLeaveItsLeaf(const NUR_Inst* inst, const NUR_Operand* operand) {
+    if (!operand || !namesSymbol(operand->kind)) return false;
+    const NUR_Operand* added = attributeOffsetOf(inst, operand);
+    if (!isIndexedByRegister(operand) && !(added && namesSymbol(added->kind))) return false;
+    const NUR_Symbol* leaf = NUR_Operand_GetUnderlyingSymbol(operand);
+    // Elsewhere the index of such a variable chooses the vertex.
+    return reachesLaterLeaves(leaf) &&
+           (!(leaf->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) || isAttributeAccess(inst, operand));
+}
+
+// Writes, in front of an instruction or behind it, the accesses for one of its operands.
+class Choice {
+  public:
+    Choice(Emitter& code, const NUR_Inst* inst, const NUR_Operand* operand)
+        : code_(code),
+          shader_(code.function()->shader),
+          operand_(*operand),
+          added_(attributeOffsetOf(inst, operand)),
+          channels_(operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsRead(operand)) {}
+
+    // Calls access(operand in one leaf, registers to add to it) for each leaf.
+    template <class Access>
+    void write(const Access& access) {
+        const uint32_t base = firstRegOf(operand_.symbol);
+        const Value offset = wholeOffset();
+        NUR_Label* done = code_.newLabel();
+        NUR_Symbol* first = NUR_Operand_GetUnderlyingSymbol(&operand_);
+        for (NUR_Symbol* leaf = nextFitting(first->firstVirReg, first->endVirReg); leaf;) {
+            NUR_Symbol* next = nextFitting(ownEndOf(leaf), first->endVirReg);
+            NUR_Label* other = next ? code_.newLabel() : nullptr;
+            if (next) code_.jumpIf(NUR_COND_GE, offset, ownEndOf(leaf) - base, other);
+            accessLeaf(leaf, offset, leaf->firstVirReg - base, access);
+            if (next) code_.jump(done);
+            if (next) code_.place(other);
+            leaf = next;
+        }
+        code_.place(done);
+    }
+
+  private:
+    Value wholeOffset() {
+        Value sum = fixedOffsetOf(&operand_);
+        if (isIndexedByRegister(&operand_)) {
+            const Value index(symbolAt(shader_, indexSymbolId(&operand_)), NUR_TYPE_UINT);
+            sum = code_.add(
+                NUR_TYPE_UINT,
+                index.withSwizzle((operand_.indexMode - NUR_INDEX_X) * NUR_SWIZZLE_YYYY), sum);
+        }
+        return added_ ? code_.add(NUR_TYPE_UINT, Value(added_).x().as(NUR_TYPE_UINT), sum) : sum;
+    }
+
+    // A leaf that lacks a channel of the operand cannot be meant.
+    NUR_Symbol* nextFitting(uint32_t number, uint32_t end) const {
+        while (number < end) {
+            const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader_, number);
+            NUR_Symbol* leaf = variableOf(reg);
+            if (!(channels_ & ~leadingChannels(typeInfo(reg->typeId).channels))) return leaf;
+            number = ownEndOf(leaf);
+        }
+        return nullptr;
+    }
+
+    template <class Access>
+    void accessLeaf(NUR_Symbol* leaf, const Value& offset, uint32_t start, const Access& access) {
+        NUR_Operand inside = operand_;
+        inside.indexWord = 0;
+        inside.symbol = NUR_Symbol_IsVirRegBacked(leaf)
+                            ? NUR_Shader_FindVirRegSymbol(shader_, leaf->firstVirReg)
+                            : leaf;
+        if (ownEndOf(leaf) == leaf->firstVirReg + 1) return access(inside, Value(0u));
+        const Value index = code_.sub(NUR_TYPE_UINT, offset, start);
+        if (!added_ && index.symbol()) {
+            NUR_Operand_SetRelIndexing(&inside, index.symbol()->id);
+            inside.indexMode = NUR_INDEX_X;
+        }
+        access(inside, index);
+    }
+
+    Emitter& code_;
+    NUR_Shader* shader_;
+    const NUR_Operand operand_;
+    const NUR_Operand* added_;
+    uint32_t channels_;
+};
+
+// The operand names a new register, whose channels are moved from or to the leaves.
+TZC_ERR goThroughRegister(NUR_Inst* inst, NUR_Operand* operand) {
+    Emitter code = operand->isDest ? Emitter::after(inst) : Emitter::before(inst);
+    const uint32_t enable =
+        operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsRead(operand);
+    const uint32_t typeId =
+        NUR_TypeId_ComposeNonOpaqueType(componentOf(operand), std::bit_width(enable), 1);
+    const uint32_t swizzle = NUR_Enable_2_Swizzle_WShift(enable);
+    const Value passed = code.newRegister(typeId).withSwizzle(swizzle);
+    Choice(code, inst, operand).write([&](NUR_Operand inside, const Value&) {
+        clearModifiers(&inside);
+        if (inside.isDest) {
+            code.into(Dest(&inside).as(typeId)).mov(passed);
+        } else {
+            code.into(passed).mov(Value(&inside).as(typeId).withSwizzle(swizzle));
+        }
+    });
+    TZC_TRY(code.finish());
+    operand->symbol = passed.symbol();
+    operand->indexWord = 0;
+    return TZC_OK;
+}
+
+TZC_ERR repeatAttributeAccess(NUR_Inst* inst, const NUR_Operand* operand) {
+    Emitter code = Emitter::before(inst);
+    const NUR_Operand* added = attributeOffsetOf(inst, operand);
+    Choice(code, inst, operand).write([&](const NUR_Operand& inside, const Value& index) {
+        const auto source = [&](uint32_t i) {
+            return inst->src[i] == operand ? Value(&inside)
+                   : inst->src[i] == added ? index
+                                           : Value(inst->src[i]);
+        };
+        code.into(inside.isDest ? &inside : inst->dest)
+            .op(inst->opcode, {source(0), source(1), source(2)});
+    });
+    TZC_TRY(code.finish());
+    return NUR_Function_DeleteInstruction(functionOf(inst), inst);
+}
+
+TZC_ERR confineOperands(NUR_Inst* inst) {
+    const NUR_Operand* attribute = nullptr;
+    const auto confine = [&](NUR_Operand* operand) {
+        if (!mayLeaveItsLeaf(inst, operand)) return TZC_OK;
+        if (!isAttributeAccess(inst, operand)) return goThroughRegister(inst, operand);
+        attribute = operand;
+        return TZC_OK;
+    };
+    NUR_SrcOperandIterator sources;
+    NUR_SrcOperandIterator_Init(inst, &sources);
+    while (NUR_Operand* source = NUR_SrcOperandIterator_Next(&sources)) TZC_TRY(confine(source));
+    TZC_TRY(confine(inst->dest));
+    return attribute ? repeatAttributeAccess(inst, attribute) : TZC_OK;
+}
+
+template <class Visit>
+void visitJoinedLeaves(NUR_Shader* shader, const Visit& visit) {
+    for (const NUR_IdList* list : {&shader->attributes, &shader->outputs, &shader->perPatchInputs,
+                                   &shader->perPatchOutputs}) {
+        for (uint32_t id : idsOf(*list)) {
+            if (reachesLaterLeaves(symbolAt(shader, id))) visit(symbolAt(shader, id));
+        }
+    }
+}
+
+}  // namespace
+
+TZC_ERR confineInterfaceIndices(NUR_Shader* shader) {
+    bool hasAny = false;
+    visitJoinedLeaves(shader, [&](NUR_Symbol*) { hasAny = true; });
+    if (!hasAny) return TZC_OK;
+    for (NUR_Function* function : functionsOf(shader)) {
+        // What is written for an instruction is not looked at again.
+        for (NUR_Inst* next = firstInst(function); next;)
+            TZC_TRY(confineOperands(std::exchange(next, next->next)));
+    }
+    visitJoinedLeaves(shader, [&](NUR_Symbol* leaf) {
+        leaf->endVirReg = ownEndOf(leaf);
+        for (uint32_t number = leaf->firstVirReg; number < leaf->endVirReg; ++number)
+            NUR_Shader_FindVirRegSymbol(shader, number)->endVirReg = leaf->endVirReg;
+    });
+    return TZC_OK;
+}
+
+}  // namespace tzc

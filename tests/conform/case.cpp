@@ -1,0 +1,141 @@
+// Reads the sections of a case.
+#include "conform/case.h"
+
+#include <algorithm>
+#include <bit>
+#include <sstream>
+
+namespace conform {
+namespace {
+
+using frontend::Stage;
+
+const std::map<std::string, Stage> kShaderSections = {
+    {"[vertex shader]", Stage::Vertex},
+    {"[tessellation control shader]", Stage::TessControl},
+    {"[tessellation evaluation shader]", Stage::TessEvaluation},
+    {"[geometry shader]", Stage::Geometry},
+    {"[fragment shader]", Stage::Fragment},
+    {"[compute shader]", Stage::Compute},
+};
+constexpr char kPassThrough[] = "void main() { gl_Position = gl_Vertex; }\n";
+
+std::vector<std::string> split(const std::string& text, const char* separators) {
+    std::vector<std::string> parts;
+    for (size_t at = 0; (at = text.find_first_not_of(separators, at)) != text.npos;) {
+        const size_t end = text.find_first_of(separators, at);
+        parts.push_back(text.substr(at, end - at));
+        at = end;
+    }
+    return parts;
+}
+
+// Without comments and empty lines.
+std::vector<Line> linesOf(const std::string& section) {
+    std::vector<Line> lines;
+    for (const std::string& text : split(section, "\n")) {
+        Line line(text.substr(0, text.find('#')));
+        if (!line.isAtEnd()) lines.push_back(std::move(line));
+    }
+    return lines;
+}
+
+// The first line names the columns: "place/float/2", or "turn/float/mat2/1" for a second column.
+std::vector<Vertex> readVertices(std::vector<Line> lines) {
+    std::vector<Vertex> vertices(std::max<size_t>(lines.size(), 1) - 1);
+    while (!lines.empty() && !lines[0].isAtEnd()) {
+        const std::vector<std::string> head = split(lines[0].word(), "/");
+        if (head.size() < 3 || (head[1] != "float" && head[1] != "int" && head[1] != "uint"))
+            notTranslated("this kind of vertex data", lines[0].text());
+        const int count = std::isdigit(head[2].back()) ? std::min(head[2].back() - '0', 4) : 1;
+        for (size_t i = 0; i < vertices.size(); ++i) {
+            std::array<uint32_t, 4> value = {0, 0, 0, Line("1").component(head[1])};
+            for (int channel = 0; channel < count; ++channel)
+                value[channel] = lines[i + 1].component(head[1]);
+            vertices[i][head[0].substr(0, head[0].find('['))].push_back(value);
+        }
+    }
+    return vertices;
+}
+
+}  // namespace
+
+Line::Line(const std::string& text) : text_(text), words_(split(text, " \t\r(),;")) {}
+
+bool Line::take(const std::string& words) {
+    const std::vector<std::string> wanted = split(words, " ");
+    if (wanted.size() > words_.size() - next_ ||
+        !std::equal(wanted.begin(), wanted.end(), words_.begin() + next_)) {
+        return false;
+    }
+    next_ += wanted.size();
+    return true;
+}
+
+std::string Line::word() {
+    if (isAtEnd()) notTranslated("a line that ends early", text_);
+    return words_[next_++];
+}
+
+float Line::number() {
+    return std::bit_cast<float>(component("float"));
+}
+
+uint32_t Line::component(const std::string& type) {
+    const std::string text = word();
+    const bool isFloat = type == "float" || type.starts_with("vec") || type.starts_with("mat");
+    if (type.starts_with("d") || type.find("64") != type.npos) notTranslated("numbers of 64 bits");
+    char* end;
+    // A float in hexadecimal is its bits.
+    const uint32_t bits = isFloat && !text.starts_with("0x")
+                              ? std::bit_cast<uint32_t>(std::strtof(text.c_str(), &end))
+                              : static_cast<uint32_t>(std::strtoll(text.c_str(), &end, 0));
+    if (end == text.c_str()) notTranslated("a word in place of a number", text_);
+    return bits;
+}
+
+Case::Case(const std::string& text) {
+    std::vector<std::pair<std::string, std::string>> sections(1);
+    std::istringstream stream(text);
+    for (std::string line; std::getline(stream, line);) {
+        if (line.starts_with('[')) {
+            sections.emplace_back(line.substr(0, line.find(']') + 1), "");
+        } else {
+            sections.back().second += line + "\n";
+        }
+    }
+    for (const auto& [name, body] : sections) {
+        if (kShaderSections.contains(name)) {
+            const Stage stage = kShaderSections.at(name);
+            sources.push_back({stage, reword(stage, body, uniforms)});
+        } else if (name == "[vertex shader passthrough]") {
+            sources.push_back({Stage::Vertex, reword(Stage::Vertex, kPassThrough, uniforms)});
+        } else if (name == "[vertex data]") {
+            vertices = readVertices(linesOf(body));
+        } else if (name == "[test]") {
+            commands = linesOf(body);
+        } else if (name == "[require]") {
+            for (Line& line : linesOf(body)) {
+                if (!line.take("SIZE")) continue;
+                width = line.integer();
+                height = line.integer();
+            }
+        } else if (!name.empty()) {
+            notTranslated("the section " + name);
+        }
+    }
+    if (sources.empty()) notTranslated("a case without shaders");
+    const auto has = [&](Stage stage) {
+        return std::ranges::count(sources, stage, &frontend::Source::stage);
+    };
+    if (!has(Stage::Vertex) && !has(Stage::Compute))
+        sources.push_back({Stage::Vertex, reword(Stage::Vertex, kPassThrough, uniforms)});
+
+    // The size of a patch is part of a pipeline.
+    for (Line line : commands) {
+        if (line.take("patch parameter vertices")) patchVertices = line.integer();
+        if (line.take("draw rect patch") || line.take("draw rect ortho patch")) patchVertices = 4;
+    }
+}
+
+}  // namespace conform

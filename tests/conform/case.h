@@ -1,0 +1,76 @@
+// A case in the .shader_test format: shaders, and commands that draw with them and probe the
+// result.
+#pragma once
+
+#include <array>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "frontend.h"
+
+namespace conform {
+
+enum class Outcome {
+    Passed,
+    NotTranslated,
+    Refused,
+    Wrong,
+    Crashed
+};
+
+// Thrown by whatever ends a case early. Cases with one cause have one reason.
+struct Verdict {
+    Outcome outcome = Outcome::Passed;
+    std::string reason;
+    std::string details;
+};
+[[noreturn]] inline void notTranslated(const std::string& reason, const std::string& details = "") {
+    throw Verdict{Outcome::NotTranslated, reason, details};
+}
+
+// By name, such as "weights[1]"; the components of a matrix come column after column.
+using Uniforms = std::map<std::string, std::vector<uint32_t>>;
+// Attributes by name; each column of a matrix or element of an array is one entry.
+using Vertex = std::map<std::string, std::vector<std::array<uint32_t, 4>>>;
+
+// What stands for the fixed functions of old GLSL.
+inline constexpr char kPlaceAttribute[] = "piglit_vertex";
+inline constexpr char kProjectionUniform[] = "fixed_ModelViewProjectionMatrix";
+
+// One line of a section, taken word by word. Brackets and commas count as spaces.
+class Line {
+  public:
+    explicit Line(const std::string& text);
+
+    // Takes these words if all of them come next.
+    bool take(const std::string& words);
+    std::string word();
+    float number();
+    int32_t integer() { return static_cast<int32_t>(number()); }
+    // The bits of a value whose type is "float", "ivec3", "mat2" or the like.
+    uint32_t component(const std::string& type);
+    bool isAtEnd() const { return next_ == words_.size(); }
+    const std::string& text() const { return text_; }
+
+  private:
+    std::string text_;
+    std::vector<std::string> words_;
+    size_t next_ = 0;
+};
+
+struct Case {
+    explicit Case(const std::string& text);
+
+    std::vector<frontend::Source> sources;  // reworded to version 450
+    Uniforms uniforms;                      // those that have initialisers
+    std::vector<Vertex> vertices;
+    std::vector<Line> commands;
+    int32_t width = 250, height = 250;
+    uint32_t patchVertices = 3;
+};
+
+// Any version of GLSL as version 450. Initialisers of uniforms go from the text into `uniforms`.
+std::string reword(frontend::Stage stage, const std::string& text, Uniforms& uniforms);
+
+}  // namespace conform

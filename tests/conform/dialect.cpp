@@ -1,0 +1,98 @@
+// The front end takes the GLSL of Vulkan. Older dialects become that word by word, and what they
+// had from fixed functions is declared in front of the text, whose lines keep their numbers.
+#include <bit>
+#include <regex>
+#include <set>
+#include <utility>
+
+#include "conform/case.h"
+
+namespace conform {
+namespace {
+
+using frontend::Stage;
+
+struct Rewording {
+    std::string word;
+    std::string declaration = "";  // what stands before it
+};
+
+// clang-format off
+const std::map<std::string, Rewording> kRewordings = {
+    {"attribute",                    {"in"}},
+    {"gl_Vertex",                    {kPlaceAttribute, "in vec4"}},
+    {"gl_ModelViewProjectionMatrix", {kProjectionUniform, "uniform mat4"}},
+    {"gl_FrontColor",                {"fixed_Color", "out vec4"}},
+    {"gl_Color",                     {"fixed_Color", "in vec4"}},
+    {"gl_FragColor",                 {"fixed_FragColor", "layout(location = 0) out vec4"}},
+    {"gl_VertexID",                  {"gl_VertexIndex"}},
+    {"gl_InstanceID",                {"gl_InstanceIndex"}},
+};
+// clang-format on
+
+// Only an initialiser that lists every component is understood.
+void readInitialiser(const std::smatch& match, Uniforms& uniforms) {
+    static const std::regex kNumber(R"((?:^|[(,\s])(-?[\d.][\w.+-]*))");
+    static const std::regex kType(R"(float|u?int|[iu]?vec(\d)|mat(\d)(?:x(\d))?)");
+    const std::string type = match[2], name = match[4], list = match[6];
+    const std::string length = match[3].matched ? match[3] : match[5];
+    std::vector<uint32_t> words;
+    for (std::sregex_iterator at(list.begin(), list.end(), kNumber), end; at != end; ++at)
+        words.push_back(Line((*at)[1]).component(type));
+
+    std::smatch shape;
+    const bool isKnown = std::regex_match(type, shape, kType);
+    const auto digit = [&](int group, size_t otherwise) {
+        return shape[group].matched ? std::stoul(shape[group]) : otherwise;
+    };
+    const size_t size = isKnown ? digit(1, 1) * digit(2, 1) * digit(3, digit(2, 1)) : 0;
+    const size_t count = length.empty() ? 1 : std::stoul(length);
+    if (!isKnown || words.size() != size * count)
+        notTranslated("this initialiser of a uniform", match[0]);
+    for (size_t i = 0; i < count; ++i) {
+        uniforms[length.empty() ? name : name + "[" + std::to_string(i) + "]"].assign(
+            words.begin() + i * size, words.begin() + (i + 1) * size);
+    }
+}
+
+std::string withoutInitialisers(std::string text, Uniforms& uniforms) {
+    static const std::regex kInitialised(
+        R"((\buniform\s+(\w+)(?:\[(\d+)\])?\s+(\w+)(?:\[(\d+)\])?)\s*=([^;]*))");
+    for (std::smatch match; std::regex_search(text, match, kInitialised);) {
+        readInitialiser(match, uniforms);
+        text.replace(match.position(), match.length(), match[1].str());
+    }
+    return text;
+}
+
+bool isInWord(unsigned char letter) {
+    return std::isalnum(letter) || letter == '_';
+}
+
+}  // namespace
+
+std::string reword(Stage stage, const std::string& given, Uniforms& uniforms) {
+    std::string text = withoutInitialisers(given, uniforms);
+    if (const size_t at = text.find("#version"); at != text.npos)
+        text.erase(at, text.find('\n', at) - at);
+
+    std::string body;
+    std::set<std::string> declarations;
+    for (auto at = text.begin(); at != text.end();) {
+        const auto end = isInWord(*at) ? std::find_if_not(at, text.end(), isInWord) : at + 1;
+        std::string word(std::exchange(at, end), end);
+        if (word == "varying") word = stage == Stage::Fragment ? "in" : "out";
+        if (const auto found = kRewordings.find(word); found != kRewordings.end()) {
+            word = found->second.word;
+            const std::string& declaration = found->second.declaration;
+            if (!declaration.empty() && text.find(word) == text.npos)
+                declarations.insert(declaration + " " + word + ";\n");
+        }
+        body += word;
+    }
+    std::string head = "#version 450\n";
+    for (const std::string& declaration : declarations) head += declaration;
+    return head + "#line 1\n" + body;
+}
+
+}  // namespace conform

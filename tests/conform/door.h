@@ -1,0 +1,54 @@
+// The way from the GLSL of a case to a program that the chip of the test bed runs. Each door of the
+// library has a driver of its own; nothing else here knows which one it talks to.
+#pragma once
+
+#include <memory>
+
+#include "bed/program/hardware.h"
+#include "conform/case.h"
+
+namespace conform {
+
+struct Image {
+    ImageSize size;
+    std::vector<uint32_t> words;  // four floats to a texel
+};
+
+// What the application has set. The uniform of an image has the number of its unit.
+struct Bindings {
+    Uniforms uniforms;
+    std::map<uint32_t, Image*> images;
+};
+
+class Executable {
+  public:
+    virtual ~Executable() = default;
+
+    // The chip, ready to draw.
+    virtual Hardware load(const Bindings& bindings) const = 0;
+    // By the registers that the chip fetches them into.
+    virtual std::map<uint32_t, McChannels> place(const Vertex& vertex) const = 0;
+    // Leaves the results in the images.
+    virtual void dispatch(const Bindings& bindings,
+                          const std::array<uint32_t, 3>& groups) const = 0;
+    virtual std::string listing() const = 0;
+};
+
+struct Setup;
+// Throws a Verdict or a frontend::Error.
+using Door = std::unique_ptr<Executable> (*)(const Case& source, const Setup& setup);
+
+// Through SPIR-V and NUR into tzcLinkProgram.
+std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup);
+
+struct Setup {
+    Door door = linkAsVulkan;
+    std::string chip = "full";
+    uint64_t driverOptions = frontend::kDriverOptions;
+    bool listsCode = false;  // in the details of the verdict
+};
+
+// Runs the commands of a case, given as the text of its file.
+Verdict runCase(const std::string& text, const Setup& setup = {});
+
+}  // namespace conform

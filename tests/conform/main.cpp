@@ -1,0 +1,185 @@
+// Runs cases on all cores and sums up. Workers are processes, so that a crash costs one case.
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "bed/chip.h"
+#include "conform/door.h"
+
+using namespace conform;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char kUsage[] = R"(usage: conform [OPTION...] PATH...
+Runs the .shader_test files at and below the paths. A wrong case or a crash fails the run.
+  --sample     only every seventh case
+  --jobs=N     on so many cores, and not on all
+  --chip=NAME  for another chip of the test bed than "full"
+  --plain      without the passes that a driver asks for, such as the inliner
+  --verbose    name the cases that are refused or not translated too
+  --code       print the code of each case
+)";
+constexpr const char* kOutcomeNames[] = {"passed", "not translated", "refused by the library",
+                                         "wrong", "crashed"};
+constexpr size_t kSampleStep = 7;
+constexpr unsigned kSecondsForACase = 120;
+
+struct Options {
+    Setup setup;
+    std::vector<fs::path> cases;
+    unsigned jobs = std::max(std::thread::hardware_concurrency(), 1u);
+    bool isVerbose = false;
+};
+
+// These two lie in memory that all processes share.
+struct Result {
+    pid_t worker;  // while the case runs
+    Outcome outcome;
+    char reason[120];
+};
+using Counter = std::atomic<size_t>;
+
+template <class Record>
+Record* shared(size_t count) {
+    void* memory = mmap(nullptr, count * sizeof(Record), PROT_READ | PROT_WRITE,
+                        MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) throw std::runtime_error("out of memory");
+    return static_cast<Record*>(memory);
+}
+
+void addCases(const fs::path& path, std::vector<fs::path>& cases) {
+    if (fs::is_regular_file(path)) return cases.push_back(path);
+    for (const fs::path& file : fs::recursive_directory_iterator(path)) {
+        if (file.extension() == ".shader_test") cases.push_back(file);
+    }
+}
+
+Options readOptions(std::span<char*> arguments) {
+    Options options;
+    size_t step = 1;
+    for (const std::string argument : arguments) {
+        const std::string value = argument.substr(argument.find('=') + 1);
+        if (argument == "--sample") {
+            step = kSampleStep;
+        } else if (argument.starts_with("--jobs=") && std::atoi(value.c_str()) > 0) {
+            options.jobs = std::stoi(value);
+        } else if (argument.starts_with("--chip=") && std::ranges::count(chipNames(), value)) {
+            options.setup.chip = value;
+        } else if (argument == "--plain") {
+            options.setup.driverOptions = 0;
+        } else if (argument == "--verbose") {
+            options.isVerbose = true;
+        } else if (argument == "--code") {
+            options.setup.listsCode = true;
+        } else if (argument.starts_with("-")) {
+            throw std::runtime_error(kUsage);
+        } else {
+            addCases(argument, options.cases);
+        }
+    }
+    if (options.cases.empty()) throw std::runtime_error(std::string("no cases\n") + kUsage);
+    std::ranges::sort(options.cases);
+    size_t index = 0;
+    std::erase_if(options.cases, [&](const fs::path&) { return index++ % step != 0; });
+    return options;
+}
+
+class Run {
+  public:
+    explicit Run(const Options& options)
+        : options_(options), results_(shared<Result>(options.cases.size()), options.cases.size()) {}
+
+    void runAll() {
+        for (size_t i = 0; i < std::min<size_t>(options_.jobs, results_.size()); ++i) startWorker();
+        int status;
+        for (pid_t worker; (worker = wait(&status)) > 0;) {
+            if (status == 0) continue;
+            const auto last = std::ranges::find(results_, worker, &Result::worker);
+            if (last == results_.end()) throw std::runtime_error("a worker died between two cases");
+            const char* reason = !WIFSIGNALED(status)          ? "an early exit"
+                                 : WTERMSIG(status) == SIGALRM ? "it does not end"
+                                                               : strsignal(WTERMSIG(status));
+            record(last - results_.begin(), {Outcome::Crashed, reason});
+            startWorker();
+        }
+    }
+
+    // Whether the run has passed.
+    bool sumUp() const {
+        std::map<Outcome, std::map<std::string, std::vector<size_t>>> cases;
+        for (size_t i = 0; i < results_.size(); ++i)
+            cases[results_[i].outcome][results_[i].reason].push_back(i);
+        std::printf("%6zu cases\n", results_.size());
+        for (const auto& [outcome, reasons] : cases) {
+            std::printf("%6td %s\n", std::ranges::count(results_, outcome, &Result::outcome),
+                        nameOf(outcome));
+            for (const auto& [reason, indices] : reasons) {
+                if (reason.empty()) continue;
+                std::printf("%10zu %s, such as %s\n", indices.size(), reason.c_str(),
+                            options_.cases[indices[0]].stem().c_str());
+            }
+        }
+        return !cases.contains(Outcome::Wrong) && !cases.contains(Outcome::Crashed);
+    }
+
+  private:
+    static const char* nameOf(Outcome outcome) { return kOutcomeNames[static_cast<int>(outcome)]; }
+
+    void startWorker() {
+        const pid_t child = fork();
+        if (child < 0) throw std::runtime_error("no process can be started");
+        if (child == 0) work();
+    }
+
+    [[noreturn]] void work() noexcept {
+        for (size_t index; (index = (*next_)++) < results_.size();) {
+            results_[index].worker = getpid();
+            alarm(kSecondsForACase);
+            std::ifstream file(options_.cases[index]);
+            record(index, runCase({std::istreambuf_iterator<char>(file), {}}, options_.setup));
+        }
+        _exit(0);
+    }
+
+    void record(size_t index, const Verdict& verdict) {
+        Result& result = results_[index] = {.outcome = verdict.outcome};
+        verdict.reason.copy(result.reason, sizeof result.reason - 1);
+        const bool tellsAll = options_.setup.listsCode || results_.size() == 1;
+        const Outcome least = tellsAll             ? Outcome::Passed
+                              : options_.isVerbose ? Outcome::NotTranslated
+                                                   : Outcome::Wrong;
+        if (verdict.outcome < least) return;
+        std::string text = options_.cases[index].string() + ": " + nameOf(verdict.outcome);
+        for (const std::string& part : {verdict.reason, verdict.details}) {
+            if (!part.empty()) text += ": " + (tellsAll ? part : part.substr(0, part.find('\n')));
+        }
+        std::puts(text.c_str());
+        std::fflush(stdout);
+    }
+
+    const Options& options_;
+    std::span<Result> results_;
+    Counter* next_ = shared<Counter>(1);
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    try {
+        const Options options = readOptions({argv + 1, argv + argc});
+        Run run(options);
+        run.runAll();
+        return run.sumUp() ? 0 : 1;
+    } catch (const std::runtime_error& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 2;
+    }
+}

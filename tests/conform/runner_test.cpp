@@ -1,0 +1,133 @@
+// The runner of cases tells right from wrong, in each way that a result reaches a probe.
+#include <gmock/gmock.h>
+
+#include "conform/door.h"
+
+using namespace conform;
+
+namespace {
+
+// Each passes when it is 0.5 that stands for the @.
+const char* const kCases[] = {
+    R"([vertex shader]
+uniform mat2[2] turns = mat2[2](mat2(0.0, 0.0, 0.0, 0.0), mat2(1.0, 2.0, @, 4.0));
+uniform int which;
+void main() {
+    gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex;
+    gl_FrontColor = vec4(turns[which][1].x);
+}
+[fragment shader]
+void main() { gl_FragColor = gl_Color; }
+[test]
+clear color 0 0 1 0
+clear
+ortho
+uniform int which 1
+draw rect 10 10 20 20
+uniform int which 0
+draw rect 20 20 20 20
+probe rect rgba (10, 10, 10, 20) (0.5, 0.5, 0.5, 0.5)
+probe rgb 25 25 0 0 0
+probe rgb 9 10 0 0 1)",
+
+    R"([require]
+SIZE 10 20
+[vertex shader]
+attribute vec2 place;
+varying float across;
+void main() { gl_Position = vec4(place, 0, 1); across = place.x; }
+[fragment shader]
+varying float across;
+void main() {
+    if (gl_FragCoord.y > 10.0) discard;
+    gl_FragColor = vec4(across, gl_FragCoord.xy / 10.0, @);
+}
+[vertex data]
+place/float/2
+-1 -1
+1 -1
+1 1
+-1 1
+[test]
+draw arrays GL_TRIANGLE_FAN 0 4
+probe rgba 8 2 0.7 0.85 0.25 0.5
+relative probe rect rgba (0, 0.5, 1, 0.5) (0, 0, 0, 0))",
+
+    R"([vertex shader passthrough]
+[tessellation control shader]
+layout(vertices = 4) out;
+patch out float shade;
+void main() {
+    gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
+    gl_TessLevelOuter = float[](1, 1, 1, 1);
+    gl_TessLevelInner = float[](1, 1);
+    shade = @;
+}
+[tessellation evaluation shader]
+layout(quads) in;
+patch in float shade;
+out float given;
+void main() {
+    gl_Position = gl_in[int(gl_TessCoord.x + 2 * gl_TessCoord.y)].gl_Position;
+    given = shade;
+}
+[geometry shader]
+layout(triangles) in;
+layout(triangle_strip, max_vertices = 3) out;
+in float given[];
+out float passed;
+void main() {
+    for (int i = 0; i < 3; i++) { gl_Position = gl_in[i].gl_Position; passed = given[i]; EmitVertex(); }
+}
+[fragment shader]
+in float passed;
+void main() { gl_FragColor = vec4(passed); }
+[test]
+draw rect patch -1 -1 2 2
+probe all rgb 0.5 0.5 0.5)",
+
+    R"([compute shader]
+layout(local_size_x = 3) in;
+writeonly uniform image2D picture;
+uniform vec2 shade;
+void main() { imageStore(picture, ivec2(gl_GlobalInvocationID), shade.xyxy); }
+[test]
+uniform int picture 1
+uniform vec2 shade 0.25 @
+texture rgbw 1 (7, 2) GL_RGBA8
+image texture 1 GL_RGBA8
+fb tex 2d 1
+compute 2 2 1
+probe rect rgb (0, 0, 6, 2) (0.25, 0.5, 0.25)
+probe rgb 6 0 0 1 0)",
+};
+
+Verdict runWith(std::string text, const char* value) {
+    return runCase(text.replace(text.find('@'), 1, value));
+}
+
+TEST(Runner, ASmallDifferenceIsWrong) {
+    for (const char* text : kCases) {
+        const Verdict right = runWith(text, "0.5");
+        EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
+        EXPECT_EQ(runWith(text, "0.52").reason, "another colour") << text;
+    }
+}
+
+TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
+    const std::string shader = "[fragment shader]\nvoid main() { gl_FragColor = vec4(1); }\n";
+    const std::pair<std::string, const char*> cases[] = {
+        {shader + "[test]\nblend GL_ONE", "the command blend"},
+        {shader + "[test]\nprobe depth 0 0 1", "this kind of probe"},
+        {shader + "[vertex program]", "the section [vertex program]"},
+        {shader + "uniform vec2 v = vec2(1.0);", "this initialiser of a uniform"},
+        {shader + "void", "GLSL that glslang does not take"},
+    };
+    for (const auto& [text, reason] : cases) {
+        const Verdict verdict = runCase(text);
+        EXPECT_EQ(verdict.outcome, Outcome::NotTranslated) << text;
+        EXPECT_EQ(verdict.reason, reason);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,37 @@
+// What has been drawn. It keeps triangles, not pixels: the fragment stage runs only where somebody
+// probes.
+#pragma once
+
+#include <memory>
+
+#include "bed/program/hardware.h"
+
+namespace conform {
+
+using Color = std::array<float, 4>;
+
+class Screen {
+  public:
+    Screen(int32_t width, int32_t height) : width_(width), height_(height) {}
+
+    void clear(const Color& color);
+    // One triangle, or one patch, which is tessellated into its corners.
+    void draw(const std::shared_ptr<Hardware>& hardware, Draw draw, bool isPatch);
+    Color pixel(int32_t x, int32_t y) const;
+
+  private:
+    struct Triangle {
+        std::shared_ptr<Hardware> hardware;  // with the uniforms of its draw
+        std::array<Drawn::Slots, 3> corners;
+        uint32_t primitive;
+    };
+
+    void addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw);
+    std::optional<Color> shade(const Triangle& triangle, double x, double y) const;
+
+    int32_t width_, height_;
+    Color background_ = {};
+    std::vector<Triangle> triangles_;
+};
+
+}  // namespace conform

@@ -1,0 +1,249 @@
+// Plays the commands of a case, as an application would.
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+#include "bed/nur/eval/state.h"
+#include "conform/door.h"
+#include "conform/screen.h"
+
+namespace conform {
+namespace {
+
+struct Rect {
+    int32_t x, y, width = 1, height = 1;
+};
+
+Color readColor(Line& line, uint32_t channels = 4) {
+    Color color = {};
+    for (uint32_t i = 0; i < channels; ++i) color[i] = line.number();
+    return color;
+}
+
+std::string textOf(const Color& color) {
+    return (std::ostringstream() << color[0] << " " << color[1] << " " << color[2] << " "
+                                 << color[3])
+        .str();
+}
+
+// Red, green, blue and white quarters.
+Image quarteredImage(uint32_t width, uint32_t height) {
+    const McChannels colors[] = {mcFloats(1, 0, 0, 1), mcFloats(0, 1, 0, 1), mcFloats(0, 0, 1, 1),
+                                 mcFloats(1, 1, 1, 1)};
+    Image image = {{width, height}};
+    for (uint32_t i = 0; i < width * height; ++i) {
+        const McChannels& color = colors[(i % width >= width / 2) + 2 * (i / width >= height / 2)];
+        image.words.insert(image.words.end(), color.begin(), color.end());
+    }
+    return image;
+}
+
+class Script {
+  public:
+    Script(const Case& source, const Executable& program)
+        : case_(source),
+          program_(program),
+          screen_(source.width, source.height),
+          bindings_{source.uniforms} {
+        project(-1, 1, -1, 1);
+    }
+
+    void run() {
+        for (Line line : case_.commands) play(line);
+    }
+
+  private:
+    void play(Line& line) {
+        if (line.take("uniform")) return setUniform(line);
+        if (line.take("draw rect")) return drawRect(line);
+        if (line.take("draw arrays")) return drawArrays(line);
+        if (line.take("probe")) return probe(line, false);
+        if (line.take("relative probe")) return probe(line, true);
+        if (line.take("clear color")) {
+            clearColor_ = readColor(line);
+        } else if (line.take("clear")) {
+            screen_.clear(clearColor_);
+        } else if (line.take("tolerance")) {
+            tolerance_ = readColor(line);
+        } else if (line.take("ortho")) {
+            const Color sides = line.isAtEnd()
+                                    ? Color{0, 1.0f * case_.width, 0, 1.0f * case_.height}
+                                    : readColor(line);
+            project(sides[0], sides[1], sides[2], sides[3]);
+        } else if (line.take("compute")) {
+            std::array<uint32_t, 3> groups;
+            for (uint32_t& count : groups) count = line.integer();
+            program_.dispatch(bindings_, groups);
+        } else if (line.take("texture rgbw")) {
+            const uint32_t unit = line.integer(), width = line.integer(), height = line.integer();
+            textures_[unit] = quarteredImage(width, height);
+        } else if (line.take("image texture")) {
+            const uint32_t unit = line.integer();
+            bindings_.images[unit] = &textures_[unit];
+        } else if (line.take("fb tex 2d")) {
+            target_ = &textures_[line.integer()];
+        } else if (!line.take("link success") && !line.take("patch parameter vertices")) {
+            notTranslated("the command " + line.word(), line.text());
+        }
+    }
+
+    void setUniform(Line& line) {
+        const std::string type = line.word();
+        std::vector<uint32_t>& value = bindings_.uniforms[line.word()];
+        for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
+    }
+
+    void project(float left, float right, float bottom, float top) {
+        const float width = right - left, height = top - bottom;
+        bindings_.uniforms[kProjectionUniform] =
+            evalFloats({2 / width, 0, 0, 0, 0, 2 / height, 0, 0, 0, 0, -1, 0,
+                        -(right + left) / width, -(top + bottom) / height, 0, 1});
+    }
+
+    // ---- drawing
+
+    void drawRect(Line& line) {
+        const bool isInPixels = line.take("ortho"), isPatch = line.take("patch");
+        const auto [left, bottom, width, height] = readColor(line);
+        std::vector<Vertex> corners;
+        for (const float y : {bottom, bottom + height}) {
+            for (const float x : {left, left + width}) {
+                corners.push_back({{kPlaceAttribute,
+                                    {isInPixels ? mcFloats(2 * x / case_.width - 1,
+                                                           2 * y / case_.height - 1, 0, 1)
+                                                : mcFloats(x, y, 0, 1)}}});
+            }
+        }
+        draw(isPatch ? "GL_PATCHES" : "GL_TRIANGLE_STRIP", corners, 0, 4);
+    }
+
+    void drawArrays(Line& line) {
+        const std::string mode = line.word();
+        const uint32_t first = line.integer(), count = line.integer();
+        std::vector<Vertex> vertices = case_.vertices;
+        vertices.resize(first + count);
+        draw(mode, vertices, first, count);
+    }
+
+    // Which vertices make each primitive.
+    std::vector<std::vector<uint32_t>> assemble(const std::string& mode, uint32_t count) const {
+        std::vector<std::vector<uint32_t>> primitives;
+        if (mode == "GL_TRIANGLE_FAN") {
+            for (uint32_t i = 2; i < count; ++i) primitives.push_back({0, i - 1, i});
+        } else if (mode == "GL_TRIANGLE_STRIP") {
+            for (uint32_t i = 2; i < count; ++i)
+                primitives.push_back({i - 2 + i % 2, i - 1 - i % 2, i});
+        } else if (mode == "GL_TRIANGLES" || mode == "GL_PATCHES") {
+            const uint32_t size = mode == "GL_PATCHES" ? case_.patchVertices : 3;
+            primitives.resize(count / size);
+            for (uint32_t i = 0; i < count / size * size; ++i) primitives[i / size].push_back(i);
+        } else {
+            notTranslated("drawing " + mode);
+        }
+        return primitives;
+    }
+
+    void draw(const std::string& mode, const std::vector<Vertex>& vertices, uint32_t first,
+              uint32_t count) {
+        if (target_) notTranslated("drawing into a texture");
+        const auto hardware = std::make_shared<Hardware>(program_.load(bindings_));
+        uint32_t number = 0;
+        for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
+            Draw draw = {.instance = 0, .primitive = number++};
+            for (const uint32_t i : primitive) {
+                draw.vertices.push_back(program_.place(vertices[first + i]));
+                draw.vertexIds.push_back(first + i);
+            }
+            screen_.draw(hardware, std::move(draw), mode == "GL_PATCHES");
+        }
+    }
+
+    // ---- probing
+
+    void probe(Line& line, bool isRelative) {
+        const int32_t width = target_ ? target_->size.width : case_.width;
+        const int32_t height = target_ ? target_->size.height : case_.height;
+        const bool isAll = line.take("all"), isRect = line.take("rect");
+        const uint32_t channels = line.take("rgba") ? 4 : line.take("rgb") ? 3 : 0;
+        if (!channels) notTranslated("this kind of probe", line.text());
+        const auto pixels = [&](int32_t size, int32_t most) {
+            return isRelative ? std::min(static_cast<int32_t>(line.number() * size), most)
+                              : line.integer();
+        };
+        Rect rect = {0, 0, width, height};
+        if (!isAll) rect = {pixels(width, width - 1), pixels(height, height - 1)};
+        if (isRect) rect = {rect.x, rect.y, pixels(width, width), pixels(height, height)};
+        if (rect.x < 0 || rect.y < 0 || rect.x + rect.width > width ||
+            rect.y + rect.height > height)
+            notTranslated("a probe outside the window", line.text());
+        const Color expected = readColor(line, channels);
+
+        // Of a larger rectangle, a grid from edge to edge.
+        constexpr int32_t kGrid = 4;
+        const int32_t columns = std::min(rect.width, kGrid), rows = std::min(rect.height, kGrid);
+        for (int32_t i = 0; i < columns * rows; ++i) {
+            const int32_t x = rect.x + i % columns * (rect.width - 1) / std::max(columns - 1, 1);
+            const int32_t y = rect.y + i / columns * (rect.height - 1) / std::max(rows - 1, 1);
+            const Color color = pixel(x, y);
+            for (uint32_t channel = 0; channel < channels; ++channel) {
+                if (std::abs(std::clamp(color[channel], 0.0f, 1.0f) - expected[channel]) <=
+                    tolerance_[channel])
+                    continue;
+                throw Verdict{Outcome::Wrong, "another colour",
+                              line.text() + ": found " + textOf(color) + " at " +
+                                  std::to_string(x) + ", " + std::to_string(y)};
+            }
+        }
+    }
+
+    Color pixel(int32_t x, int32_t y) const {
+        if (!target_) return screen_.pixel(x, y);
+        McChannels texel;
+        std::copy_n(&target_->words.at(4 * (y * target_->size.width + x)), 4, texel.begin());
+        return std::bit_cast<Color>(texel);
+    }
+
+    const Case& case_;
+    const Executable& program_;
+    Screen screen_;
+    Bindings bindings_;
+    std::map<uint32_t, Image> textures_;
+    const Image* target_ = nullptr;
+    Color clearColor_ = {};
+    Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};
+};
+
+Verdict verdictOn(const frontend::Error& error) {
+    switch (error.kind) {
+        case frontend::Error::BadSource:
+            return {Outcome::NotTranslated, "GLSL that glslang does not take", error.what()};
+        case frontend::Error::NotTranslated:
+            return {Outcome::NotTranslated, error.what()};
+        default:
+            return {Outcome::Refused, error.what()};
+    }
+}
+
+}  // namespace
+
+Verdict runCase(const std::string& text, const Setup& setup) {
+    Verdict verdict;
+    std::unique_ptr<Executable> program;
+    try {
+        const Case source(text);
+        program = setup.door(source, setup);
+        Script(source, *program).run();
+    } catch (const Verdict& thrown) {
+        verdict = thrown;
+    } catch (const frontend::Error& error) {
+        verdict = verdictOn(error);
+    } catch (const McError& error) {
+        verdict = {Outcome::Wrong, "the chip stops", error.what};
+    } catch (const EvalError& error) {
+        verdict = {Outcome::Wrong, "a uniform that no driver could supply", error.what};
+    }
+    if (program && setup.listsCode) verdict.details += "\n" + program->listing();
+    return verdict;
+}
+
+}  // namespace conform

@@ -1,0 +1,122 @@
+// A Vulkan driver in small: loose uniforms lie in one block, and attributes go by locations.
+#include <algorithm>
+
+#include "bed/program/linked.h"
+#include "bed/program/resources.h"
+#include "conform/door.h"
+
+namespace conform {
+namespace {
+
+std::vector<NUR_Shader*> shadersOf(const frontend::Program& program) {
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    return shaders;
+}
+
+class VulkanProgram final : public Executable {
+  public:
+    VulkanProgram(const Case& source, const CompileSetup& setup)
+        : program_(frontend::compileGlsl(source.sources), {source.patchVertices}),
+          linked_(shadersOf(program_), setup) {
+        const std::string& complaint = linked_.complaint;
+        if (complaint.starts_with("after "))
+            throw Verdict{Outcome::Wrong,
+                          "the checker complains " + complaint.substr(0, complaint.find(':')),
+                          complaint};
+        if (linked_.status != ztSTATUS_OK)
+            throw Verdict{Outcome::Refused, frontend::reasonFor(linked_.status), complaint};
+    }
+
+    Hardware load(const Bindings& bindings) const override {
+        Resources resources(inputFor(bindings));
+        return load(resources);
+    }
+
+    std::map<uint32_t, McChannels> place(const Vertex& vertex) const override {
+        std::map<uint32_t, McChannels> byLocation, byRegister;
+        for (const auto& [name, values] : vertex) {
+            const frontend::Varying* input = program_.input(name);
+            for (uint32_t i = 0; input && i < values.size(); ++i)
+                byLocation[input->location + i] = values[i];
+        }
+        for (const auto& entry : std::span(linked_.pep.attributes, linked_.pep.countOfAttributes)) {
+            if (std::string_view(entry.name).starts_with("gl_")) continue;
+            for (uint32_t i = 0; i < entry.countOfLocations; ++i) {
+                const TZC_IO_REG_MAPPING& io = entry.mapping[i];
+                byRegister[io.ioChannelMapping[io.firstValidIoChannel].hwRegNo] =
+                    byLocation.try_emplace(entry.locations[i], mcFloats(0, 0, 0, 1)).first->second;
+            }
+        }
+        return byRegister;
+    }
+
+    void dispatch(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
+        EvalInput input = inputFor(bindings);
+        input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
+        Resources resources(input);
+        Hardware hardware = load(resources);
+        for (uint32_t i = 0; i < groups[0] * groups[1] * groups[2]; ++i)
+            hardware.runGroup(
+                {i % groups[0], i / groups[0] % groups[1], i / groups[0] / groups[1]});
+        for (const auto& [name, image] : imagesOf(bindings)) {
+            const EvalValues after = resources.download(hardware.memory, {{name, {}}});
+            std::ranges::transform(after.at(name), image->words.begin(), &EvalWord::bits);
+        }
+    }
+
+    std::string listing() const override { return linked_.listing(); }
+
+  private:
+    Hardware load(Resources& resources) const {
+        Hardware hardware = linked_.load();
+        linked_.bind(hardware, resources);
+        return hardware;
+    }
+
+    std::map<std::string, Image*> imagesOf(const Bindings& bindings) const {
+        std::map<std::string, Image*> images;
+        for (const frontend::Shader& shader : program_.shaders()) {
+            for (const frontend::Resource& resource : shader.resources) {
+                if (resource.name == frontend::kLooseUniforms) continue;
+                const auto set = bindings.uniforms.find(resource.name);
+                const uint32_t unit = set == bindings.uniforms.end() ? 0 : set->second.at(0);
+                if (resource.binding.type != TZC_DESCRIPTOR_STORAGE_IMAGE ||
+                    !bindings.images.contains(unit))
+                    notTranslated("a block, texture or image that no command fills", resource.name);
+                images[resource.name] = bindings.images.at(unit);
+            }
+        }
+        return images;
+    }
+
+    EvalInput inputFor(const Bindings& bindings) const {
+        EvalInput input;
+        for (const auto& [name, image] : imagesOf(bindings)) {
+            input.memory[name] = image->words;
+            input.imageSizes[name] = image->size;
+        }
+        const frontend::Resource* block = program_.resource(frontend::kLooseUniforms);
+        if (!block) return input;
+        std::vector<uint32_t>& words = input.memory[block->name];
+        words.resize((block->byteSize + 3) / 4);
+        for (const auto& [name, value] : bindings.uniforms) {
+            const frontend::Member* member = program_.looseUniform(name);
+            if (!member) member = program_.looseUniform(name + "[0]");
+            if (member) member->write(value, words);
+        }
+        return input;
+    }
+
+    frontend::Program program_;
+    LinkedProgram linked_;
+};
+
+}  // namespace
+
+std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup) {
+    return std::make_unique<VulkanProgram>(
+        source, CompileSetup{.chip = useChip(setup.chip), .driverOptions = setup.driverOptions});
+}
+
+}  // namespace conform

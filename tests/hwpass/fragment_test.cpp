@@ -1,0 +1,231 @@
+// What only fragment shaders have: built-ins that share registers, precisions, and two threads at a
+// time.
+#include "bed/nur/random/shader.h"
+#include "bed/option_word.h"
+#include "bed/program/stage.h"
+#include "bed/seeds.h"
+#include "hwpass/fixture.h"
+#include "nur/emitter.h"
+#include "tzc/nur/api.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+TEST(FragmentBuiltins, MachineCodeComputesWhatTheShaderSaid) {
+    const std::string head = R"(ES32:fragment
+        level 4
+        vec4 in hp gl_Position;
+        vec4 in hp layout(location=0) a;
+        vec4 out hp layout(location=0) r;
+        float global hp t;)";
+    const struct {
+        const char* declarations;
+        const char* code;
+    } cases[] = {
+        {"float out hp gl_FragDepth;", R"(
+            MOV gl_FragDepth, a.x
+            JMPC.lt end, a.y, 0.0
+            MAD gl_FragDepth, gl_FragDepth, 0.5, gl_Position.z
+            LABEL end:
+            MUL r, a, gl_Position.zzzz)"},
+        {"float out hp gl_FragDepth;",
+         "RCP t, gl_Position.z\nMUL r, t, gl_Position.zzzz\nMOV gl_FragDepth, a.x"},
+        {"int in flat hp gl_Layer;", "CONVERT t, gl_Layer\nMAD r, a, t, gl_Position.wwww"},
+        {"bool in gl_FrontFacing;",
+         "MOV r, a\nJMPC.eq end, gl_FrontFacing, true\nNEG r, a\nLABEL end:"},
+        {"vec2 in mp gl_PointCoord;", "MUL r, a, gl_PointCoord.xyxy"},
+    };
+    for (const auto& [declarations, code] : cases) {
+        for (const char* chip : {"reference", "full"}) {
+            const CompileSetup setup = {.chip = useChip(chip), .runs = 6};
+            EXPECT_EQ(compilesRight(withMain(head + declarations, code), setup), "") << code;
+        }
+    }
+}
+
+TEST(FragmentBuiltins, TheLayerLeavesLastAndBehindTheOtherOutputs) {
+    Subject subject(
+        withMain("ES32:fragment\nlevel 7\nint in gl_Layer;\nvec4[2] out r;", "MOV r[0], 1.0"));
+    subject.symbol("r")->ioIndex = 1;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_SPECIALHWPATCH)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV LABEL MOV");
+    EXPECT_EQ(subject.symbol("#ps_out_layer")->ioIndex, 3);
+    EvalInput input;
+    input.values["gl_Layer"] = {5};
+    EXPECT_EQ(evaluate(subject.shader.get(), input).outputs.at("#ps_out_layer")[0].bits, 5u);
+}
+
+TEST(FragmentBuiltins, TheSampleMaskKeepsTheOtherBitsOfItsRegister) {
+    for (const char* chip : {"reference", "all-stages"}) {
+        Subject subject(withMain(R"(ES32:fragment
+            level 7
+            int in n;
+            int out r;
+            int[1] out gl_SampleMask ==> temp(9);)",
+                                 R"(
+            STARR int temp(9), 0, n
+            CMOV.gt int temp(9), n, 100, 1
+            LDARR r, int temp(9), 0)"),
+                        useChip(chip));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_SPECIALHWPATCH)), "");
+        // What the chip has put there.
+        Emitter code = Emitter::atStart(subject.shader->mainFunction);
+        code.into(NUR_Shader_FindVirRegSymbol(subject.shader.get(), 9)).mov(0xabcf);
+        ASSERT_EQ(code.finish(), TZC_OK);
+        EvalInput input;
+        input.values["n"] = {0x35};
+        const EvalResult result = evaluate(subject.shader.get(), input);
+        ASSERT_EQ(result.error, "");
+        EXPECT_EQ(result.outputs.at("gl_SampleMask")[0].bits, 0xabc5u) << chip;
+        EXPECT_EQ(result.outputs.at("r")[0].bits, 0x35u) << chip;
+    }
+}
+
+// ---- precision
+
+TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
+    const std::string head = R"(ES30:fragment
+        level 5
+        vec2 in mp uv;
+        int in flat mp k;
+        vec4 out mp color;
+        int out mp count;
+        uint uniform hp base;
+        sampler2D uniform lp tex;
+        int global mp i;
+        int global mp j;
+        int global lp low;
+        vec2 global mp f;
+        vec2 global mp g;
+        int[3] global mp array ==> temp(40);)";
+    const struct {
+        const char* code;
+        uint32_t option;
+        const char* raised;
+    } cases[] = {
+        {"ADD i, j, 4\nLOAD color, base, i", 0, "i "},
+        {"LOAD color, base, low", 0, "low "},
+        {"LOAD color, base, int temp(41)", 0, "array "},
+        {"XOR_BITWISE i, low, 40000\nAND_BITWISE j, j, j", 0, "i j "},
+        {"MOV count, k", 0, "k count "},
+        {"MOV f, uv\nTEXLD color, tex, f", 0, ""},
+        {"MOV f, uv\nTEXLD color, tex, f", 0x1, "uv f "},
+        {"ADD f, uv, uv\nMOD g, f, 3.0", 0x4, "uv f g "},
+        {"MOV color, 1.0", 0x20, "color "},
+    };
+    for (const auto& [code, option, raised] : cases) {
+        Subject subject(withMain(head, code));
+        const OptionWord word(ztOPTION_DUAL16_HIGHP, option);
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_ADJPRECISION)), "");
+        std::string names;
+        for (const char* name : {"uv", "k", "color", "count", "i", "j", "low", "f", "g", "array"}) {
+            const NUR_Symbol* variable = subject.symbol(name);
+            if (variable->precision == NUR_PRECISION_HIGH) names += name + std::string(" ");
+            for (uint32_t reg = 0; reg < NUR_Symbol_GetVirRegCount(nullptr, variable); ++reg) {
+                EXPECT_EQ(
+                    NUR_Shader_FindVirRegSymbol(subject.shader.get(), variable->firstVirReg + reg)
+                        ->precision,
+                    variable->precision);
+            }
+        }
+        EXPECT_EQ(names, raised) << code;
+    }
+}
+
+// ---- dual-16
+
+std::string repeated(const std::string& line, uint32_t count) {
+    std::string text;
+    while (count--) text += line + "\n";
+    return text;
+}
+
+TEST(Dual16, IsChosenWhereItPays) {
+    const std::string head =
+        "ES30:fragment\nlevel 7\nvec4 in mp a;\nvec4 in hp h;\nvec4 out mp r;\n";
+    const auto mix = [](uint32_t narrow, uint32_t wide) {
+        return repeated("ADD r, a, a", narrow) + repeated("ADD r, a, h", wide);
+    };
+    const struct {
+        std::string text;
+        uint32_t mode;
+        bool isChosen;
+    } cases[] = {
+        {withMain(head, mix(4, 6)), 2, true},
+        {withMain(head, mix(3, 7)), 2, false},
+        {withMain(head, mix(3, 7)), 3, true},
+        {withMain(head, mix(176, 424)), 3, false},
+        {withMain(head, mix(9, 0)), 1, false},
+        {withMain(head, mix(9, 0)), 0, false},
+        {withMain(head + "vec4[3] in hp more;\nvec4[5] in mp most;", mix(9, 0)), 3, false},
+        {withMain(head + "function @f(void)() { RET\n}", mix(9, 0) + "CALL @f"), 3, false},
+        {withMain("VK" + head.substr(4), mix(9, 0)), 3, false},
+    };
+    for (const auto& [text, mode, isChosen] : cases) {
+        Subject subject(text, useChip("dual16"));
+        const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), word(ztOPTION_DUAL16_MODE, mode);
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_DUAL16)), "");
+        EXPECT_EQ(subject.shader->dual16Mode, isChosen) << text.substr(0, 300);
+        EXPECT_EQ(subject.shader->attributes.ids[0], subject.symbol(isChosen ? "h" : "a")->id);
+    }
+}
+
+TEST(Dual16, BothThreadsComputeWhatOneDoes) {
+    const std::string head = R"(ES30:fragment
+        level 4
+        vec4 in mp layout(location=0) a;
+        vec4 in hp layout(location=1) h;
+        int in flat hp layout(location=2) n;
+        vec4 out mp layout(location=0) r;
+        ivec2 out hp layout(location=1) exact;
+        vec4 uniform mp tint;
+        vec4 uniform hp offset;
+        int uniform hp step;
+        vec4[4] uniform mp palette;
+        sampler2D uniform lp tex;
+        struct Data { vec4[4] rows; }
+        struct Data buffer layout(std430 binding=0) data;
+        uvec2 storage block_addr hp data_BaseAddr;
+        vec4 global mp t;
+        vec4 global hp wide;
+        int global mp i;
+        int global hp j;
+        bool global mp b;
+        vec4[3] global mp array ==> temp(40);)";
+    const char* cases[] = {
+        "MAD r, a, tint, 0.25",
+        "MUL wide, h, 4096.0\nADD wide, wide, offset\nFRAC t, wide\nMAD r, t, a, tint",
+        "MAD exact.x, n, 100000, step\nADD exact.y, step, 70000\nMOV r, a",
+        "MOV r, a\nADD wide, h, 4096.0\nJMPC.gt end, wide.x, 4096.5\nMUL r, a, tint\nLABEL end:",
+        "MOV r, a\nJMPC.lt end, tint.x, offset.y\nNEG r, a\nLABEL end:",
+        "MOV r, 0.0\nMOV i, 0\nLABEL again:\nADD r, r, a\nADD i, i, 1\nJMPC.lt again, i, step",
+        "COMPARE.lt b, h.x, h.y\nCSELECT.nz r, b, a, tint",
+        "COMPARE.lt b, h.x, h.y\nCSELECT.nz wide, b, a, 0.5\nADD r, wide, offset",
+        "CSELECT.gz exact, a.x, n, 70000\nCSELECT.lz i, h.x, step, 3\nCONVERT r, i",
+        "CONVERT i, a.x\nADD i, i, 3\nCONVERT r, i",
+        "TEXLD t, tex, a.xy\nMUL r, t, tint",
+        "AND_BITWISE i, n, 3\nLDARR t, palette, i\nMUL r, t, a",
+        "MOV vec4 temp(40), a\nMOV vec4 temp(41), tint\nMOV vec4 temp(42), a.wzyx\nAND_BITWISE j, "
+        "n, 1\n"
+        "STARR vec4 temp(41), j, a.yyxx\nLDARR t, vec4 temp(40), j\nADD r, t, vec4 temp(42)",
+        "AND_BITWISE j, n, 48\nLOAD t, data_BaseAddr.x, j\nADD r, t, a",
+    };
+    for (const char* code : cases) {
+        const ShaderPtr source = readShader(withMain(head, code));
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
+            for (const uint32_t mode : {0, 3}) {
+                const CompileSetup setup = {.chip = useChip("dual16"),
+                                            .flags = flags,
+                                            .runs = 6,
+                                            .tolerance = {0.05f, 4e-3f}};
+                const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), word(ztOPTION_DUAL16_MODE, mode);
+                EXPECT_EQ(compilesRight(source.get(), setup), "") << code;
+                EXPECT_EQ(CompiledStage(source.get(), setup).shader->dual16Mode, mode != 0) << code;
+            }
+        }
+    }
+}
+
+}  // namespace

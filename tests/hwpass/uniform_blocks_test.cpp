@@ -1,0 +1,250 @@
+#include <random>
+
+#include "bed/nur/random/shader.h"
+#include "bed/program/stage.h"
+#include "bed/seeds.h"
+#include "hwpass/fixture.h"
+#include "hwpass/uniform_blocks/blocks.h"
+#include "support/dumper.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+struct Blocks {
+    std::string options = "";
+    uint32_t flags = 0;
+    TZC_HW_CONFIG chip = chipWith({TZC_HW_UNIFORM_BLOCKS});
+};
+
+// One stage as the linker takes it: to the machine level, into blocks, and on to machine code.
+struct Moved : Subject {
+    Moved(const std::string& text, const Blocks& setup)
+        : Subject(text, setup.chip, setup.flags, setup.options), source(readShader(text)) {
+        complaint = compiler.compileTo(NUR_LEVEL_MACHINE);
+        if (complaint.empty()) move();
+    }
+    void move() {
+        complaint = compiler.run(
+            {"blocks", makeBlocks, TZC_CLAUBO_GetPassProp, [](TZC_PASS_WORKER*) { return 1u; }});
+    }
+    std::string difference() const {
+        if (!complaint.empty()) return complaint;
+        const CompiledStage compiled(
+            shader.get(), {.chip = compiler.chip, .flags = compiler.request.compileFlags});
+        const std::string text =
+            compiled.complaint.empty() ? compiled.difference(source.get()) : compiled.complaint;
+        return text.empty() ? "" : text + dump();
+    }
+    bool hasMoved(const char* name) const { return symbol(name)->flags & kMovedToBlock; }
+
+    ShaderPtr source;
+    std::string complaint;
+
+  private:
+    static TZC_ERR makeBlocks(TZC_PASS_WORKER* worker) {
+        NUR_Shader* shaders[TZC_PEP_STAGE_COUNT] = {};
+        shaders[NUR_ShaderKind_GetStageIndex(shaderOf(worker)->kind)] = shaderOf(worker);
+        TZC_GLOBAL_UNIFORM_TABLE table;
+        TZC_TRY(tzcUF_InitGlobalUniformTable(&table, shaders, worker->dumper, worker->mm,
+                                             worker->compileParam->compileFlags));
+        TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
+        report(worker, TZC_PASS_SPOILS_CFG);
+        bool isChanged;
+        return tzcUF_CreateDefaultUBO(&table, hwConfigOf(worker), nullptr,
+                                      optionsOf<TZC_DUBO_OPTIONS>(worker), &isChanged);
+    }
+};
+
+const std::string kAllMove = "-DUBO:heuristics:1";
+
+const std::string kHead = R"(ES30:fragment
+    level 4
+    vec4 in hp layout(location=0) a;
+    int in flat hp layout(location=1) n;
+    vec4 out hp layout(location=0) r;
+    vec3 uniform hp three;
+    vec4[6] uniform hp u;
+    vec4[6] uniform hp w;
+    mat3[2] uniform hp m;
+    float[4] uniform hp table = {float(0.5), float(0.1), float(7.0), float(-3.0)};
+    sampler2D uniform tex;
+    int global hp i;
+    float global hp f;
+    vec4 global hp t;)";
+
+TEST(UniformBlocks, EveryKindOfReadGetsItsOwnValue) {
+    const std::string text = withMain(kHead, R"(
+        AND_BITWISE i, n, 1
+        ADD r, u[1], u[2].neg.wzyx
+        LDARR t, u, i
+        MAD r, t, a, r
+        LDARR t, w, i
+        ADD r, r, t
+        ADD i, i, 1
+        LDARR t, u, i
+        ADD r, r, t.neg
+        LDARR t, u[3], i
+        MUL r, r, t
+        LDARR t.xyz, vec3 m[2], i
+        MAD r.xyz, t, three, r
+        ADD r.xyz, r, vec3 m[4]
+        LDARR t.x, table, i
+        MAD r, t.x, 0.123, r
+        CONVERT f, i
+        LDARR t, w[1], f
+        ADD r, r, t
+        TEXLD t, tex, a.xy, [lod, three.y]
+        ADD r, r, t)");
+    for (const char* opt : {":opt:0", ":opt:1", ":opt:2"}) {
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
+            const Moved moved(text, {kAllMove + opt, flags});
+            EXPECT_EQ(moved.difference(), "") << opt << flags;
+            for (const char* name : {"three", "u", "w", "m", "table"})
+                EXPECT_TRUE(moved.hasMoved(name));
+            EXPECT_THAT(moved.insts(NUR_OP_MOVA), testing::IsEmpty());
+            EXPECT_EQ(moved.symbol("u")->uniform->offset, 12);
+        }
+    }
+}
+
+TEST(UniformBlocks, ReadsShareLoadsAndAddresses) {
+    const std::string text = withMain(kHead, R"(
+        AND_BITWISE i, n, 1
+        LDARR r, u, i
+        LDARR t, w, i
+        MAD r, r, t, u[0]
+        LDARR t, u, i
+        MAD r, r, t, u[0])");
+    const std::string asWritten = " -LCSE:off -PH:off";
+    for (const auto& [opt, loads, mads] : {std::tuple{":opt:0", 5u, 3u}, {":opt:1", 3u, 1u}}) {
+        const Moved moved(text, {kAllMove + opt + asWritten});
+        EXPECT_EQ(moved.difference(), "");
+        EXPECT_EQ(moved.insts(NUR_OP_LOAD).size(), loads) << moved.dump();
+        EXPECT_EQ(moved.insts(NUR_OP_MAD).size(), 2 + mads) << moved.dump();
+    }
+}
+
+TEST(UniformBlocks, AnIndexMayBeSetInAnotherBlock) {
+    const std::string text =
+        withMain("ES30:vertex\nlevel 8\nint in n;\nvec4 out r;\nvec4[4] uniform u;", R"(
+        AND_BITWISE int temp(20), n, 3
+        MOVA int temp(21), int temp(20)
+        LABEL next:
+        LDARR r, u, int temp(21))");
+    Moved moved(text, {"-DUBO:heuristics:0"});
+    moved.insts(NUR_OP_MOVA)[0]->dest->symbol->storageClass = NUR_STORAGE_ADDR_REG;
+    moved.compiler.options.dubo.heuristics = 1;
+    moved.move();
+    EXPECT_EQ(moved.difference(), "");
+    EXPECT_EQ(moved.opcodes(), "AND_BITWISE MOV LABEL MAD LOAD MOV");
+}
+
+TEST(UniformBlocks, TheHeuristicsChoose) {
+    const std::string text = withMain(kHead, R"(
+        AND_BITWISE i, n, 1
+        LDARR r, u, i
+        LDARR f, table, i
+        MAD r, r, f, w[2])");
+    const struct {
+        Blocks setup;
+        const char* moved;
+    } cases[] = {
+        {{""}, ""},
+        {{kAllMove, 0, chipWith({})}, ""},
+        {{"-DUBO:heuristics:0x11"}, "table "},
+        {{"-DUBO:heuristics:0x21"}, "three u w "},
+        {{"-DUBO:heuristics:0x31"}, ""},
+        {{"-DUBO:heuristics:0xc"}, "u table "},
+        {{"", 0, chipWith({TZC_HW_UNIFORM_BLOCKS, TZC_HW_B0_REGISTER})}, "u table "},
+        {{"-DUBO:const_reg_reservation:305"}, "three u w "},
+    };
+    for (const auto& [setup, expected] : cases) {
+        const Moved moved(text, setup);
+        std::string names;
+        for (const char* name : {"three", "u", "w", "table"}) {
+            if (moved.hasMoved(name)) names += name + std::string(" ");
+        }
+        EXPECT_EQ(names, expected) << setup.options;
+        EXPECT_EQ(moved.difference(), "") << setup.options;
+    }
+}
+
+// Lists of whole registers end exactly at the limit often, where the blocks' addresses count.
+TEST(UniformBlocks, MoreUniformsThanRegistersFitAfterwards) {
+    for (uint32_t seed : seeds(20)) {
+        std::mt19937 random(seed);
+        const auto below = [&](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+        std::string uniforms, code = "MOV r, a\n";
+        uint32_t regCount = 1;  // the address of the spill memory
+        for (uint32_t k = 0, count = 4 + below(12); k < count; ++k) {
+            const std::string name = "u" + std::to_string(k);
+            const uint32_t length = 1 + below(4);
+            const bool isWhole = seed % 2 || below(2);
+            uniforms += (isWhole ? "vec4[" : "vec2[") + std::to_string(length) + "] uniform " +
+                        name + ";\n";
+            code += "MAD r, r, 0.5, " + name + "[" + std::to_string(length - 1) + "].xyxy\n";
+            regCount += length;
+        }
+        Blocks setup = {.flags = seed % 4 == 3 ? uint32_t{TZC_COMPILE_ROBUST_ACCESS} : 0};
+        setup.chip.caps.constRegCount = setup.chip.caps.stageConstRegCount[TZC_PEP_STAGE_VERTEX] =
+            16;
+        const std::string text =
+            withMain("ES30:vertex\nlevel 4\nvec4 in a;\nvec4 out r;\n" + uniforms, code);
+        const Moved moved(text, setup);
+        EXPECT_EQ(moved.difference(), "") << seed;
+        if (setup.flags) continue;
+        EXPECT_EQ(moved.hasMoved("u0"), regCount > 16) << seed;
+        if (seed % 2 && regCount > 16) {
+            EXPECT_EQ(CompiledStage(moved.source.get(), {.chip = setup.chip}).status,
+                      tzcERR_ErrToStatus(TZC_ERR_NOT_FOUND));
+        }
+    }
+}
+
+TEST(UniformBlocks, RandomShadersRunFromMemory) {
+    for (uint32_t seed : seeds(12)) {
+        const Blocks setup = {kAllMove + ":opt:" + std::to_string(seed % 3),
+                              seed % 2 ? uint32_t{TZC_COMPILE_ROBUST_ACCESS} : 0};
+        EXPECT_EQ(Moved(randomShaderText(seed, {.level = 4}), setup).difference(), "") << seed;
+    }
+}
+
+TEST(UniformBlocks, AKernelGetsItsOwn) {
+    const std::string text = withMain(R"(CL:compute
+        level 4
+        group_size 1 1 1
+        struct Data { uint[4] words; }
+        struct Data buffer layout(std430) data;
+        uvec2 storage block_addr data_BaseAddr;
+        uint[4] uniform primes = {uint(2u), uint(3u), uint(5u), uint(7u)};
+        uint global i;)",
+                                      R"(
+        LOAD i, data_BaseAddr.x, 0u
+        AND_BITWISE i, i, 3u
+        LDARR i, primes, i
+        STORE i, data_BaseAddr.x, 4u, i)");
+    const ShaderPtr source = readShader(text);
+    const CompiledStage compiled(source.get(),
+                                 {.chip = chipWith({TZC_HW_UNIFORM_BLOCKS, TZC_HW_B0_REGISTER})});
+    ASSERT_EQ(compiled.complaint, "");
+    EXPECT_EQ(compiled.difference(source.get()), "");
+    EXPECT_TRUE(findSymbol(compiled.shader, "primes")->flags & NUR_UNIFLAG_MOVED_TO_CUBO);
+}
+
+TEST(UniformBlocks, TracesTellEachStep) {
+    const std::string text =
+        withMain(kHead, "LDARR t, u, n\nLDARR r, w, n\nMAD r, t, r, w[1]\nMUL r, r, w[1]");
+    testing::internal::CaptureStdout();
+    const Moved moved(text, {kAllMove + ":trace:0x1fff"});
+    const std::string trace = testing::internal::GetCapturedStdout();
+    for (const char* line :
+         {"Default UBO starts for program", "global uniform item(id:1):", "DUBO byte size: 276",
+          "All Default UBO Addresses:", "after identicals found out:", "stride 16",
+          "use the mad:", "propagate as:", "CreateAUBO Output"}) {
+        EXPECT_THAT(trace, testing::HasSubstr(line));
+    }
+}
+
+}  // namespace

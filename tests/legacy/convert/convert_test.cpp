@@ -1,0 +1,172 @@
+// A converted shader computes what the legacy one does, in the evaluator and as machine code.
+#include "legacy/convert/convert.h"
+
+#include <gmock/gmock.h>
+
+#include "bed/chip.h"
+#include "bed/legacy/eval.h"
+#include "bed/legacy/random.h"
+#include "bed/nur/checker.h"
+#include "bed/program/stage.h"
+#include "bed/seeds.h"
+#include "hep_test.h"
+#include "nur/views.h"
+#include "tzc/nur/api.h"
+
+namespace {
+
+struct Converted {
+    explicit Converted(ztSHADER* shader) : status(tzcConvertZtShader2NurShader(shader, &nur)) {}
+    ~Converted() {
+        if (!nur) return;
+        (void)NUR_Shader_Destroy(nur);
+        (void)ztoOS_Free(nullptr, nur);
+    }
+    NUR_Shader* nur = nullptr;
+    ztSTATUS status;
+};
+
+std::string convertsRight(ztSHADER* shader, bool compiles) {
+    const Converted converted(shader);
+    if (converted.status) return "status " + std::to_string(converted.status);
+    for (const std::string& complaint : checkShader(converted.nur)) return complaint;
+    for (uint32_t seed : {0, 1}) {
+        const EvalInput input = legacyInput(shader, seed);
+        const EvalResult expected = evaluate(shader, input);
+        if (!expected.error.empty()) return expected.error;
+        std::string wrong = difference(expected, evaluate(converted.nur, input));
+        if (!wrong.empty()) return wrong;
+    }
+    if (!compiles) return "";
+    return compilesRight(converted.nur, {.input = legacyInput(shader), .runs = 1});
+}
+
+TEST(ConvertToNur, RandomShadersComputeTheSame) {
+    useChip();
+    for (uint32_t type :
+         {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL})
+        for (uint32_t seed : seeds(15))
+            EXPECT_EQ(convertsRight(makeRandomLegacy(seed, {.type = type}).get(), false), "")
+                << "type " << type << " seed " << seed;
+}
+
+TEST(ConvertToNur, RandomShadersRunAsMachineCode) {
+    useChip();
+    for (uint32_t type :
+         {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE, ztSHADER_TYPE_CL})
+        for (uint32_t seed : seeds(5))
+            EXPECT_EQ(
+                convertsRight(makeRandomLegacy(seed, {.instCount = 40, .type = type}).get(), true),
+                "")
+                << "type " << type << " seed " << seed;
+}
+
+const std::string kHead = R"(fragment
+    attribute float4 color
+    uniform float4 table[7]
+    uniform struct s[2] { float4 a  float4 b }
+    output float4 result = t1
+)";
+
+TEST(ConvertToNur, OffsetsGroupsAndJumps) {
+    useChip();
+    for (const char* code : {
+             "ADD t1, table[1], table[6]",
+             "MOV i2.x, 2\n MOV t1, \"s[0].b\"[i2.x]",
+             "variable float4 a[2] = t4\n MOV t4, color\n MOV t4[1], table[2]\n MOV i2.x, 1\n MOV "
+             "t1, t4[i2.x]",
+             "CMP.LZ t1, color, table[0]\n CMP.GEZ t1, color, table[1]",
+             "MOV t1, color\n JMP.NE end, color, color.xyzx\n MOV t1, table[0]\n end:",
+             "MOV t1, color\n JMP over\n over:\n function f() {\n RET\n }\n MOV t1.x, table[0].y",
+         }) {
+        EXPECT_EQ(convertsRight(parseLegacy(kHead + code).get(), true), "") << code;
+    }
+}
+
+TEST(ConvertToNur, AWrittenVertexIdIsACopy) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        variable int gl_VertexID = t2
+        output float4 gl_Position = t1
+        ADD i3.x, i2.x, 5
+        MOV i2.x, i3.x
+        I2F t1, i2.x)");
+    EXPECT_EQ(convertsRight(shader.get(), true), "");
+}
+
+TEST(ConvertToNur, AVisionCallIsOneInstruction) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+        MOV t2, color
+        MOV t3, table[0]
+        CALL kex_intrinsic_vx_AbsDiff__a
+        MOV t1, t4
+        function kex_intrinsic_vx_AbsDiff__a(in t2, in t3, out t4) {
+            RET
+        })");
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    const NUR_Inst* inst = tzc::firstInst(converted.nur->mainFunction)->next->next;
+    ASSERT_EQ(inst->opcode, NUR_OP_VX_ABSDIFF);
+    EXPECT_EQ(inst->dest->symbol->regNumber, 4);
+    EXPECT_EQ(inst->src[1]->symbol->regNumber, 3);
+    EXPECT_EQ(inst->src[2]->kind, NUR_OPND_VX_MODIFIER);
+    EXPECT_EQ(inst->src[2]->vxModifier, 0x300);
+}
+
+TEST(ConvertToNur, WhatHasNoFormIsRefused) {
+    useChip();
+    const LegacyShaderPtr shader = parseLegacy(kHead + "MOV t1, color");
+    const std::pair<uint32_t, ztSTATUS> cases[] = {
+        {ztSL_UNPACK, ztSTATUS_INVALID_ARGUMENT},
+        {ztSL_TEXBIAS, ztSTATUS_INVALID_ARGUMENT},
+        {ztSL_CALL, ztSTATUS_FAILED},
+        {ztSL_OPCODE_COUNT, ztSTATUS_FAILED},
+    };
+    for (const auto& [opcode, status] : cases) {
+        shader->code[0].opcode = opcode;
+        const Converted converted(shader.get());
+        EXPECT_EQ(converted.status, status) << opcode;
+        EXPECT_EQ(converted.nur, nullptr);
+    }
+}
+
+TEST(ConvertToNur, EachAllocationMayFail) {
+    useChip();
+    const LegacyShaderPtr shader = makeRandomLegacy(1, {.instCount = 30, .type = ztSHADER_TYPE_CL});
+    ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+    uint64_t successes = 0;
+    for (; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
+        hepTestFailAllocationsAfter(successes);
+        status = Converted(shader.get()).status;
+        hepTestFailAllocationsAfter(kHepNeverFail);
+    }
+    EXPECT_EQ(status, ztSTATUS_OK);
+    EXPECT_GT(successes, 1);
+}
+
+TEST(ConvertFromNur, TheLegacyShaderLearnsWhereThingsLie) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        attribute float4 idle
+        attribute float4 place
+        uniform float4 unread
+        uniform float4 scale
+        uniform float4 shift
+        output float4 gl_Position = t1
+        MUL t2, place, scale
+        ADD t1, t2, shift)");
+    const Converted converted(shader.get());
+    const CompiledStage stage(converted.nur, {.chip = useChip("full")});
+    ASSERT_EQ(stage.complaint, "");
+    ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), stage.shader, 0), ztSTATUS_OK);
+
+    EXPECT_TRUE(shader->attributes[0]->flags & ztATTRIBUTE_FLAG_UNUSED);
+    EXPECT_FALSE(shader->attributes[1]->flags & ztATTRIBUTE_FLAG_UNUSED);
+    EXPECT_GE(shader->attributes[1]->inputIndex, 0);
+    EXPECT_FALSE(shader->uniforms[0]->flags & ztUNIFORM_FLAG_USED_IN_SHADER);
+    EXPECT_THAT((std::array{shader->uniforms[1]->physical, shader->uniforms[2]->physical}),
+                testing::UnorderedElementsAre(0, 1));
+}
+
+}  // namespace

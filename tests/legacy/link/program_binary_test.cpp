@@ -1,0 +1,88 @@
+// Linked programs as bytes and back.
+#include <gtest/gtest.h>
+
+#include "bed/chip.h"
+#include "hep_test.h"
+#include "legacy/link/programs.h"
+
+namespace {
+
+TEST(ProgramBinary, LoadingMovesTheVideoMemoryAndKeepsAllElse) {
+    useChip();
+    for (const uint32_t type : kProgramTypes) {
+        LegacyProgram saved, loaded;
+        fillSampleProgram(saved, type);
+        saved.state.hints->vsTempCount = 7;
+        const bool isCompute = type == ztSHADER_TYPE_COMPUTE;
+        if (isCompute) loaded.state.patchOffsets = saved.state.patchOffsets;
+        ASSERT_EQ(loaded.load(type, saved.binary(type)), ztSTATUS_OK) << type;
+
+        const auto* node = static_cast<HepVideoMemory*>(loaded.state.hints->instMemNode[0]);
+        EXPECT_NE(node->gpuAddress, saved.state.stateBuffer[1]);
+        EXPECT_EQ(loaded.state.stateBuffer[1], node->gpuAddress);
+        EXPECT_EQ(loaded.state.hints->vsTempCount, 7u);
+        ASSERT_EQ(!loaded.state.stateDelta, isCompute);
+        if (!isCompute) {
+            EXPECT_EQ(std::exchange(loaded.state.stateDelta[2], 0), node->gpuAddress);
+        }
+        loaded.state.stateBuffer[1] = saved.state.stateBuffer[1];
+        EXPECT_EQ(loaded.binary(type), saved.binary(type));
+        EXPECT_NE(loaded.binary(type).find("code"), std::string::npos);
+    }
+    EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
+}
+
+TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
+    useChip();
+    LegacyProgram program;
+    fillSampleProgram(program, ztSHADER_TYPE_VERTEX);
+    std::string bytes = program.binary(ztSHADER_TYPE_VERTEX);
+    void* buffer = bytes.data();
+    uint32_t size = bytes.size() - 1;
+    EXPECT_EQ(program.save(ztSHADER_TYPE_VERTEX, &buffer, &size), ztSTATUS_BUFFER_TOO_SMALL);
+    EXPECT_EQ(size, bytes.size());
+    buffer = nullptr;
+    ASSERT_EQ(program.save(ztSHADER_TYPE_VERTEX, &buffer, &size), ztSTATUS_OK);
+    EXPECT_EQ(std::string(static_cast<char*>(buffer), size), bytes);
+    tzc::sl::release(buffer);
+}
+
+TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {
+    useChip();
+    hepTestCaptureConsole();
+    for (const uint32_t type : kProgramTypes) {
+        LegacyProgram saved;
+        fillSampleProgram(saved, type);
+        const std::string whole = saved.binary(type);
+        constexpr uint32_t kHeaderSize = 24;
+        for (uint32_t size = 0; size < whole.size(); size += 3) {
+            std::string cut = whole.substr(0, size);
+            if (const uint32_t payload = size - kHeaderSize; size >= kHeaderSize)
+                std::memcpy(&cut[kHeaderSize - sizeof payload], &payload, sizeof payload);
+            EXPECT_EQ(LegacyProgram().load(type, cut), ztSTATUS_INVALID_DATA) << size;
+        }
+        for (size_t at = 0; at < whole.size(); ++at) {
+            std::string damaged = whole;
+            damaged[at] ^= 0x44;
+            (void)LegacyProgram().load(type, damaged);  // the sanitizers are the judges
+        }
+        ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+        for (uint64_t successes = 0; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
+            LegacyProgram loaded;
+            loaded.makeEmptyShaders(type);
+            hepTestFailAllocationsAfter(successes);
+            status = loaded.load(type, whole);
+            hepTestFailAllocationsAfter(kHepNeverFail);
+        }
+        EXPECT_EQ(status, ztSTATUS_OK);
+
+        saved.state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 4;
+        LegacyProgram loaded;
+        loaded.state.patchOffsets = saved.state.patchOffsets;
+        EXPECT_EQ(loaded.load(type, saved.binary(type)), ztSTATUS_INVALID_DATA);
+    }
+    hepTestTakeConsole();
+    EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,256 @@
+// Building code, editing it, and what is known of functions and temps.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "bed/chip.h"
+#include "bed/legacy/eval.h"
+#include "bed/legacy/random.h"
+#include "bed/seeds.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/shader/samples.h"
+#include "legacy/shader/temps.h"
+
+using namespace testing;
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kHigh = ztPRECISION_HIGH;
+
+TEST(LegacyBuilder, FillsAnInstructionPieceByPiece) {
+    useChip();
+    const LegacyShaderPtr owner = newShader(ztSHADER_TYPE_FRAGMENT);
+    ztSHADER* s = owner.get();
+    ztUNIFORM* uniform;
+    ztATTRIBUTE* attribute;
+    require(ztSHADER_AddUniform(s, "u", ztTYPE_FLOAT_X4, 8, ztPRECISION_LOW, &uniform));
+    require(ztSHADER_AddAttribute(s, "a", ztTYPE_INT_X2, 2, 0, 0, ztPRECISION_MEDIUM, &attribute));
+    EXPECT_EQ(ztSHADER_UpdateResOpType(s, 1), ztSTATUS_INVALID_DATA);
+
+    require(ztSHADER_AddOpcode(s, ztSL_ADD, 3, ztSL_ENABLE_XY, ztSL_FLOAT, kHigh, 0));
+    require(ztSHADER_AddSaturation(s, true));
+    require(ztSHADER_AddSourceUniform(s, uniform, ztSL_SWIZZLE_XYYY, 6));
+    require(ztSHADER_UpdateSourcePacked(s, 1, 2));
+    EXPECT_EQ(ztSHADER_AddSourceSamplerIndexed(s, 0, 0, 0), ztSTATUS_INVALID_DATA);
+    require(ztSHADER_AddSourceAttributeIndexedFormatted(s, attribute, 0, 5, ztSL_INDEXED_Y, 9,
+                                                        ztSL_INT));
+    require(ztSHADER_UpdateTargetPacked(s, 4));
+    EXPECT_EQ(ztSHADER_AddSourceConstant(s, 1), ztSTATUS_INVALID_DATA);
+
+    require(ztSHADER_AddRoundingMode(s, ztSL_ROUND_RTN));
+    require(ztSHADER_AddOpcode(s, ztSL_MOV, 4, ztSL_ENABLE_X, ztSL_UINT64, kHigh, 0));
+    const uint64_t value = 1 | 1ull << 32 | 1ull << 48;
+    require(ztSHADER_AddSourceConstantFormatted(s, &value, ztSL_UINT64));
+    require(ztSHADER_AddOpcodeConditional(s, ztSL_JMP, ztSL_ALWAYS, 10, 0));
+    require(ztSHADER_AddOpcodeConditional(s, ztSL_JMP, ztSL_ALWAYS, 3, 0));
+    require(ztSHADER_AddLabel(s, 10));
+    require(ztSHADER_AddLabel(s, 0xffffffff));
+    EXPECT_EQ(ztSHADER_FindNextUsedLabelId(s), 11);
+    require(ztSHADER_Pack(s));
+
+    EXPECT_EQ(
+        dumpCode(s),
+        "ADD.SAT temp_P4(3).hp.xy, uniform_P2(0+2+4).lp.xy, attribute.int(0+1+temp(9).y).mp.x\n"
+        "MOV.RTN temp.ulong(4).hp.x, 4294967297\nJMP 4\nJMP 3\n");
+    EXPECT_EQ(s->codeCount, 4);
+    EXPECT_EQ(s->tempRegCount, 10);
+    EXPECT_TRUE(uniform->flags & ztUNIFORM_FLAG_READ_DIRECTLY);
+
+    s->flags |= ztSHADER_FLAG_HW_REGISTERS;
+    s->tempRegCount = 126;
+    EXPECT_EQ(ztSHADER_NewTempRegs(s, 5, 0), 140);
+}
+
+TEST(LegacyFunctions, KeepTheirLabelsApartAndAreFoundByTheirCode) {
+    const LegacyShaderPtr shader = parseLegacy("vertex\nfunction f()\nfunction g() {\nRET\n}");
+    ztFUNCTION* found;
+    require(ztSHADER_GetFunctionByHeadIndex(shader.get(), 0, &found));
+    EXPECT_STREQ(found->name, "g");
+    require(ztSHADER_DeleteFunction(shader.get(), shader->functions[0]));
+    require(ztSHADER_AddFunction(shader.get(), "h", &found));
+    EXPECT_EQ(found->label, 0xfffffffd);
+    int32_t start, end;
+    require(ztSHADER_FindMainCodeRange(shader.get(), &start, &end));
+    EXPECT_EQ(start, -1);
+}
+
+TEST(LegacyFunctions, RecursionAndSamplersAreHandedUpToTheCallers) {
+    const std::string functions = R"(
+        function top() {
+            CALL middle
+            CALL middle
+        }
+        function middle() {
+            CALL leaf
+        }
+        function leaf() {
+            TEXLD t1, sampler(0), t2
+        }
+        function reaches() {
+            CALL ping
+        }
+        function ping() {
+            CALL pong
+        }
+        function pong() {
+            CALL ping
+        }
+    )";
+    for (const std::string head : {"vertex", "vertex unpacked"}) {
+        const LegacyShaderPtr shader = parseLegacy(head + functions + "CALL top");
+        EXPECT_EQ(ztSHADER_AnalyzeFunctions(shader.get(), true), ztSTATUS_OK);
+        for (uint32_t i = 0; i < 6; ++i) {
+            EXPECT_EQ(shader->functions[i]->recursive, i >= 3) << i;
+            EXPECT_EQ(shader->functions[i]->flags == ztFUNCTION_FLAG_USES_SAMPLER, i < 3) << i;
+        }
+        EXPECT_EQ(
+            ztSHADER_AnalyzeFunctions(parseLegacy(head + functions + "CALL reaches").get(), true),
+            ztSTATUS_RECURSION);
+    }
+}
+
+TEST(LegacyTemps, TheWalkNamesEachWithItsRole) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"ADD t1[i2.z].xy, t3.wzyx, uniform(0+i4.y)", "r3:c r4:2 r2:4 w1:3 "},
+        {"DP3 t1.x, t2, t3.yyyw", "r2:7 r3:2 w1:1 "},
+        {"STORE i1.xz, u2.x, 4", "r2:1 r1:5 "},
+        {"STORE1 i1.x, u2.x, i3.y", "r2:1 r3:2 n1:1 "},
+        {"JMP.L 7, t2.y, 1.0", "r2:2 "},
+        {"COPY t1.x, t5, 40u", "r5:f*3 w1:f*3 "},
+    };
+    for (const auto& [text, expected] : cases) {
+        std::ostringstream uses;
+        const LegacyShaderPtr shader = parseLegacy(std::string("vertex\n") + text);
+        for (const sl::TempUse& use : sl::tempsOf(shader->code[0]))
+            uses << (use.isWritten() ? 'w'
+                     : use.isRead()  ? 'r'
+                                     : 'n')
+                 << use.temp << ':' << std::hex << +use.components
+                 << (use.count > 1 ? "*" + std::to_string(use.count) : "") << ' ';
+        EXPECT_EQ(uses.str(), expected) << text;
+    }
+}
+
+TEST(LegacyInsert, TheFlagsSayWhoComesToTheNewCode) {
+    const std::string text = R"(
+        CALL f
+        JMP end
+        end:
+        function f() {
+          top:
+            JMP.Z top, t1.x
+            RET
+        })";
+    const struct {
+        uint32_t jumpsEnter, callsEnter, call, mainJump, loop, start;
+    } cases[] = {{0, 0, 5, 5, 5, 5}, {1, 0, 5, 2, 5, 5}, {0, 1, 2, 5, 5, 2}, {1, 1, 2, 2, 2, 2}};
+    for (const auto& [jumpsEnter, callsEnter, call, mainJump, loop, start] : cases) {
+        const LegacyShaderPtr shader = parseLegacy("vertex" + text);
+        require(ztSHADER_InsertNOP2BeforeCode(shader.get(), 2, 3, jumpsEnter, callsEnter));
+        EXPECT_EQ(shader->code[0].target.index, call);
+        EXPECT_EQ(shader->code[1].target.index, mainJump);
+        EXPECT_EQ(shader->code[5].target.index, loop);
+        EXPECT_EQ(shader->functions[0]->codeStart, start);
+        EXPECT_EQ(sl::codeEndOf(shader->functions[0]), 7);
+    }
+}
+
+// Each instruction is known by its source location.
+std::map<uint32_t, const ztFUNCTION*> ownersOf(const ztSHADER* shader) {
+    sl::CodeOwners owners;
+    require(owners.build(shader));
+    std::map<uint32_t, const ztFUNCTION*> result;
+    for (uint32_t i = 0; i < shader->lastInstruction; ++i)
+        if (shader->code[i].srcLoc) result[shader->code[i].srcLoc] = owners.at(i);
+    return result;
+}
+
+std::vector<uint32_t> groupStarts(const ztSHADER* shader) {
+    std::vector<uint32_t> starts;
+    for (uint32_t i = 0; i < shader->lastInstruction; i = sl::groupEnd(codeOf(shader), i))
+        starts.push_back(i);
+    return starts;
+}
+
+TEST(LegacyInsert, RandomGapsChangeNeitherResultsNorOwners) {
+    useChip();
+    for (const uint32_t seed : seeds(30)) {
+        std::mt19937 random(seed);
+        const LegacyShaderPtr shader =
+            makeRandomLegacy(seed, {.type = 1 + seed % 4, .isPacked = seed % 3 != 0});
+        for (uint32_t i = 0; i < shader->lastInstruction; ++i) shader->code[i].srcLoc = i + 1;
+        const auto owners = ownersOf(shader.get());
+        const auto insert = [&] {
+            for (uint32_t round = 0; round < 30; ++round) {
+                const std::vector<uint32_t> starts = groupStarts(shader.get());
+                require(ztSHADER_InsertNOP2BeforeCode(shader.get(),
+                                                      starts[random() % starts.size()],
+                                                      1 + random() % 3, round & 1, round & 2));
+            }
+        };
+        ASSERT_EQ(keepsBehaviour(shader.get(), insert, 2), "") << seed;
+        ASSERT_EQ(ownersOf(shader.get()), owners) << seed;
+    }
+}
+
+// Whoever came to an instruction and missed the new code before it would lose the value.
+TEST(LegacyEmitter, CodeBeforeAndAfterAnInstructionRunsWithIt) {
+    useChip();
+    for (const uint32_t seed : seeds(30)) {
+        const LegacyShaderPtr shader =
+            makeRandomLegacy(seed, {.type = 1 + seed % 4, .isPacked = seed % 3 != 0});
+        const auto detour = [&] {
+            sl::Emitter code(shader.get());
+            for (const uint32_t index : groupStarts(shader.get())) {
+                ztSL_INSTRUCTION& inst = shader->code[index];
+                if (!sl::hasFlag(inst, sl::kPerComponent) ||
+                    sl::groupEnd(codeOf(shader.get()), index) > index + 1)
+                    continue;
+                const sl::Target target = sl::targetOf(inst);
+                const uint32_t over = code.before(index).newLabel();
+                code.jump(over);
+                code.mov(target, sl::constant(0, target.format));
+                code.define(over);
+                sl::setSource(inst, 0,
+                              code.compute(ztSL_MOV, target.enable, sl::sourceOf(inst, 0)));
+                if (target.isIndexed() || target.offset()) continue;
+                inst.target.index = code.newTemp(target.format, target.enable).number();
+                code.after(index).mov(target.when(ztSL_ALWAYS), sl::targetOf(inst).read());
+            }
+            require(code.finish());
+            require(ztSHADER_Pack(shader.get()));
+        };
+        ASSERT_EQ(keepsBehaviour(shader.get(), detour, 2), "") << seed;
+    }
+}
+
+TEST(LegacyMove, AStretchOfMainJoinsTheNext) {
+    useChip();
+    for (const std::string head : {"vertex", "vertex unpacked"}) {
+        const LegacyShaderPtr shader = parseLegacy(head + R"(
+            attribute int n
+            output int count = i1
+            MOV i1.x, 0
+            JMP.L started, n.x, 0
+            JMP.G over, n.x, 20
+            MOV i1.x, -5
+          over:
+            MOV i3.x, 0
+          started:
+            function next(in i1.x, out i2.x) {
+                ADD i2.x, i1.x, 2
+                RET
+            }
+          loop:
+            CALL next
+            MOV i1.x, i2.x
+            JMP.L loop, i1.x, 9)");
+        const auto move = [&] { require(ztSHADER_MoveCodeListBeforeCode(shader.get(), 7, 0, 4)); };
+        EXPECT_EQ(keepsBehaviour(shader.get(), move, 12), "");
+        EXPECT_EQ(shader->code[0].opcode, ztSL_NOP);
+    }
+}
+
+}  // namespace

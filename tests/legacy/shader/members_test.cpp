@@ -1,0 +1,310 @@
+// The declarations of a legacy shader: names, ranges, usage, feedback, and the summary.
+#include <gmock/gmock.h>
+
+#include "bed/chip.h"
+#include "hep_test.h"
+#include "legacy/shader/samples.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/views.h"
+#include "tzc/legacy/directive.h"
+#include "tzc/options.h"
+
+using namespace testing;
+using namespace tzc;
+
+namespace {
+
+TEST(LegacyTypes, RowsAgreeWithTheirShapes) {
+    for (const ztSHADER_TYPE_INFO& info : ztvShaderTypeInfo) {
+        EXPECT_EQ(&info, &ztvShaderTypeInfo[info.type]);
+        EXPECT_EQ(info.category, ztvShaderTypeInfo[info.componentType].category) << info.name;
+        EXPECT_EQ(info.components, ztvShaderTypeInfo[info.rowType].components) << info.name;
+    }
+    const int32_t cases[][4] = {{0, 2, 3, 31}, {0, 3, 2, 33}, {0, 5, 1, 3},
+                                {0, 1, 3, 5},  {0, 2, -1, 6}, {12, 2, 1, 1},
+                                {10, 1, 1, 3}, {5, 3, 1, 46}, {9, 2, 1, 88}};
+    for (const auto& [format, components, rows, type] : cases)
+        EXPECT_EQ(ztTYPE_GetTypeFromFormat(format, components, rows), type);
+}
+
+TEST(LegacyTypes, TheBlockTableGivesAlignedOffsetsAndGrows) {
+    ztBLOCKTABLE table;
+    require(ztBLOCKTABLE_Init(&table, 64, 1, 16));
+    std::vector<uint32_t> offsets;
+    for (const uint32_t size : {10, 10, 20, 5, 64})
+        require(ztBLOCKTABLE_AddData(&table, std::string(size, size).data(), size,
+                                     &offsets.emplace_back()));
+    EXPECT_THAT(offsets, ElementsAre(16, 32, 64, 48, 128));
+    void* address;
+    require(ztBLOCKTABLE_GetAddress(&table, 64 + 19, &address));
+    EXPECT_EQ(*static_cast<char*>(address), 20);
+    require(ztBLOCKTABLE_Destory(&table));
+}
+
+TEST(LegacyShader, IdsAndKnownSources) {
+    const uint32_t id = ztSHADER_AlignId();
+    EXPECT_EQ(id % 16, 1);
+    EXPECT_EQ(ztSHADER_AlignId(), id);
+    EXPECT_EQ(newShader(ztSHADER_TYPE_VERTEX)->id, id);
+    EXPECT_EQ(ztSHADER_AlignId(), id + 16);
+
+    const char* vertex =
+        "// x\nvoid main()\n{\n gl_Position = mvp * vec4(in_position, 1.0);\\\n"
+        "gl_Position.z = gl_Position.w;\tout_texcoord0 = in_texcoord0;\r\n}";
+    uint32_t clipW = 0;
+    require(ztSHADER_CheckClipW(vertex, "void main(){gl_FragColor=texture2D(other,out_texcoord0);}",
+                                &clipW));
+    EXPECT_EQ(clipW, 0);
+    require(ztSHADER_CheckClipW(
+        vertex, "void main(){ gl_FragColor = texture2D(texture_unit0, out_texcoord0); }", &clipW));
+    EXPECT_EQ(clipW, 1);
+}
+
+TEST(LegacyNames, BuiltinsAndMembersOfBlocks) {
+    const struct {
+        uint32_t type;
+        const char* stored;
+        bool isInBlock;
+        const char* given;
+    } cases[] = {
+        {1, "#Position", false, "gl_Position"},     {2, "gl_Position", false, "gl_FragCoord"},
+        {2, "#Position.w", false, "gl_Position.w"}, {3, "gl_WorkGroupID", false, "#group_id"},
+        {1, "gl_Other", false, "gl_Other"},         {2, "inst.x", true, "Block.x"},
+        {2, "inst[10].x", true, "Block.x"},         {2, "x", true, "Block.x"},
+        {2, "instant.x", true, "Block.instant.x"},
+    };
+    for (const auto& [type, stored, isInBlock, given] : cases) {
+        const LegacyShaderPtr shader = newShader(type);
+        ztDESCRIPTION description{};
+        description.prevBlock = -1;
+        require(ztSHADER_AddIoBlock(shader.get(), "Block", "inst", &description, 0, nullptr));
+        EXPECT_EQ(ztSHADER_GetIoBlockByName(shader.get(), "Block", "inst", nullptr), ztSTATUS_OK);
+        EXPECT_EQ(ztSHADER_GetIoBlockByName(shader.get(), "Block", nullptr, nullptr),
+                  ztSTATUS_NAME_NOT_FOUND);
+        ztATTRIBUTE* attribute;
+        require(ztSHADER_AddAttribute(shader.get(), stored, ztTYPE_FLOAT, 1, 0, 0, 0, &attribute));
+        if (isInBlock) attribute->ioBlockIndex = 0;
+        char* name;
+        uint32_t length;
+        require(ztATTRIBUTE_GetNameEx(shader.get(), attribute, &length, &name));
+        EXPECT_EQ(std::string(name, length + 1), std::string(given) + '\0');
+        (void)ztoOS_Free(nullptr, name);
+    }
+}
+
+TEST(LegacyIo, IdInputsLocationsAndElements) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "vertex\nattribute float a location(2)\nvariable int gl_InstanceID = i1\noutput float o[3] "
+        "= t2");
+    uint32_t count;
+    require(ztSHADER_GetAttributeAndBuiltinInputCount(shader.get(), &count));
+    EXPECT_EQ(count, 2);
+    ztATTRIBUTE* found;
+    require(ztSHADER_GetAttributeByName(shader.get(), "gl_InstanceID", 14, &found));
+    EXPECT_EQ(found, shader->builtinInputs[0]);
+    EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "a", 3), ztSTATUS_LOCATION_CONFLICT);
+    EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "b", 3), ztSTATUS_NAME_NOT_FOUND);
+    EXPECT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "o", 3, 9), ztSTATUS_INDEX_OUT_OF_RANGE);
+    require(ztSHADER_AddOutput(shader.get(), "p", ztTYPE_FLOAT_2X2, 2, 10, 0));
+    EXPECT_EQ(shader->outputs[4]->location, 4);
+    EXPECT_EQ(ztSHADER_GetTempCount(shader.get()), 14);
+}
+
+TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        uniform struct s[2] { matrix2x2 a  float b[3] }
+        variable struct v[2] { float4 a  matrix3x3 b } = t10)");
+    // s, s[0], s[0].a, s[0].b, s[1], s[1].a, s[1].b
+    int32_t last, leaf, row;
+    require(ztSHADER_GetUniformIndexingRange(shader.get(), 3, 6, &last, &leaf, &row));
+    EXPECT_THAT((std::array{last, leaf, row}), ElementsAre(6, 6, 1));
+    EXPECT_EQ(ztSHADER_GetUniformIndexingRange(shader.get(), 3, 8, &last, &leaf, &row),
+              ztSTATUS_INVALID_DATA);
+
+    uint32_t first, end, types[7];
+    require(
+        ztSHADER_GetVariableIndexingRange(shader.get(), shader->variables[3], true, &first, &end));
+    EXPECT_EQ(std::pair(first, end), std::pair(10u, 18u));
+    require(
+        ztSHADER_GetVariableIndexingRange(shader.get(), shader->variables[3], false, &first, &end));
+    EXPECT_EQ(std::pair(first, end), std::pair(11u, 18u));
+    require(ztSHADER_GetVariableTempTypes(shader.get(), shader->variables[3], 0, first, types));
+    EXPECT_THAT(types, ElementsAre(2, 2, 2, 3, 2, 2, 2));
+}
+
+TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
+    const LegacyShaderPtr shader = parseLegacy(R"(compute
+        uniformblock #DefaultUBO { struct s { float a  float b }  int c }
+        uniformblock #DefaultUBO
+        storageblock data unsized { int head[2][3]  float4 tail[] offset(32) })");
+    ztSHADER* s = shader.get();
+    EXPECT_EQ(s->uniformBlockCount, 1);
+    ztUNIFORM* member;
+    require(ztSHADER_GetUniformBlockUniform(s, s->uniformBlocks[0], 2, &member));
+    EXPECT_STREQ(member->name, "c");
+    EXPECT_EQ(ztSHADER_GetUniformBlockUniform(s, s->uniformBlocks[0], 3, &member), ztSTATUS_FAILED);
+
+    s->variables[0]->arrayStride = 12;
+    s->variables[1]->arrayStride = 16;
+    int32_t length;
+    require(ztGetSBUnsizedArrayLength(s, s->storageBlocks[0], 100, &length));
+    EXPECT_EQ(length, 4);
+    require(ztSHADER_SetStorageBlockTopLevelMemberArrayInfo(s, 0, true, 0, 0));
+    EXPECT_EQ(s->variables[0]->topLevelArrayStride, 12);
+    EXPECT_EQ(s->variables[1]->topLevelArrayStride, 0);
+    require(ztSHADER_ExpandArraysOfArrays(s));
+    EXPECT_EQ(s->variables[0]->arrayLength, 6);
+}
+
+TEST(LegacyUsage, MarksWhatTheCodeCanReach) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"MOV t1, a[2]", "a:3 "},
+        {"MOV t1, a[i2.x]", "a:8 "},
+        {"MOV t1.long, wide[2]", "wide:2 "},
+        {"MOV t1, \"s[0].q\"[i2.x]", "s[0].q:0 s[1].p:0 s[1].q:0 "},
+        {"MOV t1, \"s[0].q\"[1]", "s[0].q:0 s[1].p:0 "},
+        {"MOV t1, member", "Block:0 member:0 "},
+        {"TEXGATHER 0, 0\n TEXLD t1, sampler(0+1), t2", "pictures:0* "},
+    };
+    for (const auto& [code, expected] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(std::string(R"(fragment
+            uniform float4 a[8] flags(0x200)
+            uniform long wide[4] flags(0x20)
+            uniform struct s[2] { float4 p  float4 q }
+            uniformblock Block { float4 member }
+            uniform sampler2D pictures[2]
+        )") + code);
+        shader->uniforms[shader->uniformCount - 1]->physical = 0;
+        require(ztSHADER_UpdateUniformUsage(shader.get(), 0));
+        std::string used;
+        for (const ztUNIFORM* uniform : uniformsOf(shader.get()))
+            if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER)
+                used += uniform->name + (":" + std::to_string(uniform->usedArraySize)) +
+                        (uniform->flags & ztUNIFORM_FLAG_GATHERED ? "* " : " ");
+        EXPECT_EQ(used, expected) << code;
+    }
+}
+
+TEST(LegacyFeedback, NamesLeadToOutputs) {
+    const struct {
+        std::vector<const char*> names;
+        const char* expected;  // name, output and the bytes of its buffer so far
+    } cases[] = {
+        {{"a", "gl_NextBuffer", "gl_Position"}, "a@1=24 gl_Position@0=16 "},
+        {{"a[2]", "ab[1]"}, "a[2]@3 ab[1]@5=16 "},
+        {{"s[1].x", "s[1].v[1]"}, "s[1].x@6 s[1].v[1]@8=8 "},
+        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1@9 s[1].x@6=16 "},
+        {{"gl_NextBuffer"}, ""},
+        {{"a", "a[3]"}, "refused"},
+        {{"abc[1]"}, "refused"},
+    };
+    const std::string text = R"(vertex client(7)
+        output float4 gl_Position = t1
+        output float2 a[3] = t2
+        output float2 ab[2] = t5
+        output float "s[1].x" = t7
+        output float "s[1].v"[2] = t8)";
+    for (const auto& [names, expected] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(text);
+        const char* first = "a";
+        require(ztSHADER_SetTransformFeedbackVarying(shader.get(), 1, &first, 0));
+        require(ztSHADER_InitTransformFeedbackVaryingInfo(shader.get()));
+        EXPECT_EQ(shader->feedbackVertexSize, 24);
+        const ztSTATUS status =
+            ztSHADER_SetTransformFeedbackVarying(shader.get(), names.size(), names.data(), 0);
+        EXPECT_EQ(shader->feedbackInfos, nullptr);
+        std::string found = status == ztSTATUS_UNBOUND_REFERENCE ? "refused" : "";
+        uint32_t strides[2] = {}, buffer = 0;
+        (void)ztSHADER_GetTransformFeedbackVaryingStride(shader.get(), strides);
+        for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader.get()))
+            found += varying.name + ("@" + std::to_string(varying.output->index)) +
+                     (varying.endOfBuffer ? "=" + std::to_string(strides[buffer++]) : "") + " ";
+        EXPECT_EQ(found, expected);
+    }
+}
+
+TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
+    useChip();
+    uint32_t* options = ztGetOptimizerOption();
+    options[ztOPTION_DUAL16_GIVEN] = true;
+    const std::pair<const char*, bool> cases[] = {
+        {"MUL t1.mp, t2.mp, 2.0", true},
+        {"MOV t1.mp, gl_Position", true},
+        {"MUL t1, t2.mp, t2.mp", false},
+        {"MOV t1.mp, t2", false},
+        {"MOV i1.mp, 1", false},
+        {"CALL 0", false},
+        {"MOV t1.mp, uniform(0+i9.x).mp", false},
+    };
+    for (const auto& [code, suits] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(
+            std::string("fragment\nattribute float4 gl_Position\nvariable int gl_VertexID = i9\n") +
+            code);
+        for (const uint32_t mode : {0, 2, 3}) {
+            options[ztOPTION_DUAL16_MODE] = mode;
+            EXPECT_EQ(ztSHADER_IsDual16Shader(shader.get(), nullptr),
+                      mode == 3 || (mode == 2 && suits))
+                << code;
+        }
+    }
+    useChip();
+}
+
+TEST(LegacySummary, TheOrderOfTheComputeIds) {
+    const std::pair<std::vector<std::string>, uint32_t> cases[] = {{{}, 3},
+                                                                   {{"global"}, 3},
+                                                                   {{"global", "group"}, 2},
+                                                                   {{"group"}, 4},
+                                                                   {{"group", "local"}, 1},
+                                                                   {{"local", "global"}, 5},
+                                                                   {{"local", "group"}, 0}};
+    for (const auto& [ids, expected] : cases) {
+        std::string text = "compute\n";
+        for (const std::string& id : ids) text += "attribute uint3 #" + id + "_id\n";
+        uint32_t order;
+        require(ztSHADER_GetComputeIdAttributeOrder(parseLegacy(text).get(), &order));
+        EXPECT_EQ(order, expected) << text;
+    }
+}
+
+TEST(LegacyDirectives, AreListedFoundAndFreed) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nuniform sampler2D a[2]\nuniform sampler2D b\n"
+        "output float4 o location(3) = t1");
+    ztUNIFORM* sampler = shader->uniforms[0];
+    const ztFORMAT_INFO format = {.layers = 3};
+    const uint32_t swizzle[] = {0, 1, 2, 2};
+    const float factors[] = {0.5, 0.25};
+    ztPATCH_DIRECTIVE* list = nullptr;
+    require(ztCreateDepthComparisonDirective(&format, sampler, 1, 2, 3, &list));
+    require(ztCreateInputConversionDirective(sampler, 1, &format, swizzle, 0, 6, 7, 8, 0.5, 9, 10,
+                                             11, 12, 13, 14, 15, 16, true, 18, 19, 2, &list));
+    require(ztCreateColorFactoringDirective(0, 2, factors, false, &list));
+    require(ztCreateOutputConversionDirective(3, &format, 1, false, &list));
+    EXPECT_EQ(ztCreateOutputConversionDirective(3, &format, 5, false, &list), ztSTATUS_FAILED);
+    EXPECT_EQ(ztCreateColorKillDirective(nullptr), ztSTATUS_FAILED);
+
+    EXPECT_THAT(list->next->colorFactoring->factors, ElementsAre(0.5, 0.25, 1, 1));
+    ztINPUT_CONVERSION* input = list->next->next->next->inputConversion;
+    EXPECT_THAT(input->textureParams.trailing, ElementsAre(9, 14, 15, 10, 11, 12, 13, 16));
+    EXPECT_EQ(input->flagA, 19);
+    EXPECT_TRUE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 2, 3, list));
+    EXPECT_FALSE(ztIsSameInputDirectiveExist(sampler, 0, list));
+
+    input->layerSamplers[1] = shader->uniforms[1];
+    uint32_t numbers[3], layers, swizzled;
+    require(ztQueryFormatConvertionDirectiveSampler(list, sampler, 1, 10 - sampler->physical,
+                                                    numbers, &layers, &swizzled));
+    EXPECT_THAT(numbers, ElementsAre(11, 12, UINT32_MAX));
+    EXPECT_TRUE(swizzled);
+    int32_t location;
+    EXPECT_EQ(ztQueryOutputConversionDirective(list, 3, &location, &layers),
+              ztSTATUS_UNBOUND_REFERENCE);
+    list->outputConversion->layerOutputs[0] = shader->outputs[0];
+    require(ztQueryOutputConversionDirective(list, 3, &location, &layers));
+    EXPECT_EQ(location, 3);
+    require(ztDestroyPatchDirective(&list));
+    EXPECT_EQ(list, nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,116 @@
+// Every allocation fails in turn. There is a status each time, and the sanitizer sees no leak.
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "bed/chip.h"
+#include "hep_test.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/shader/samples.h"
+#include "legacy/shader/shader.h"
+#include "tzc/legacy/directive.h"
+#include "tzc/legacy/merge.h"
+
+using namespace tzc;
+
+namespace {
+
+// `work` throws at a failure, and arms the allocator when its preparations are done.
+void failEachAllocation(const std::function<void(const std::function<void()>& arm)>& work) {
+    useChip();
+    hepTestCaptureConsole();
+    uint64_t start = 0;
+    work([&] { start = hepTestAllocationCount(); });
+    const uint64_t count = hepTestAllocationCount() - start;
+    ASSERT_GT(count, 0);
+    for (uint64_t successes = 0; successes < count; ++successes) {
+        EXPECT_THROW(work([&] { hepTestFailAllocationsAfter(successes); }), std::runtime_error)
+            << successes;
+        hepTestFailAllocationsAfter(kHepNeverFail);
+    }
+    hepTestTakeConsole();
+}
+
+TEST(LegacyMemory, BuildingCopyingSavingAndLoading) {
+    for (const auto make : {richVertexShader, richKernelProgram}) {
+        failEachAllocation([&](auto arm) {
+            arm();
+            const LegacyShaderPtr shader = make();
+            require(ztSHADER_InitTransformFeedbackVaryingInfo(shader.get()));
+            copyLegacy(shader.get());
+            ztSTATUS status;
+            const LegacyShaderPtr loaded = loadLegacy(saveLegacy(shader.get()), &status);
+            require(status);
+            if (loaded->kernelFunctionCount) require(ztSHADER_LoadKernel(loaded.get(), "first"));
+        });
+    }
+}
+
+TEST(LegacyMemory, Inserting) {
+    failEachAllocation([](auto arm) {
+        const LegacyShaderPtr shader = richVertexShader();
+        arm();
+        sl::Emitter code(shader.get());
+        const uint32_t label = code.before(2).newLabel();
+        code.jump(label);
+        code.after(5).define(label);
+        code.atEnd().ret();
+        require(code.finish());
+        require(ztSHADER_MoveCodeListBeforeCode(shader.get(), 4, 0, 1));
+    });
+}
+
+TEST(LegacyMemory, MergingShaders) {
+    failEachAllocation([](auto arm) {
+        const LegacyShaderPtr main =
+            parseLegacy("vertex flags(0x800000)\nfunction f(out t1)\nCALL f");
+        const LegacyShaderPtr other = parseLegacy(R"(vertex unpacked
+            attribute float4 a
+            uniform struct s[2] { float4 b }
+            variable float4 v[2] = t2
+            variable float4 result = t1
+            function g() {
+                RET
+            }
+            function f(out t1) {
+                ADD v[1], a, "s[1].b"
+                MOV t1, t2[1]
+                MOV t2, a
+                CALL g
+                RET
+            })");
+        arm();
+        ztSHADER *all[] = {main.get(), other.get()}, *merged;
+        require(ztSHADER_MergeShader(2, all, &merged));
+    });
+}
+
+TEST(LegacyMemory, MergingKernels) {
+    for (const int32_t count : {1, 2}) {
+        failEachAllocation([&](auto arm) {
+            const LegacyShaderPtr first = richKernelProgram();
+            const LegacyShaderPtr second = parseLegacy(
+                "kernels constants(1) private(4)\nuniformblock b\nkernel k(int a = i9.x) "
+                "{\nRET\n}");
+            arm();
+            ztSHADER *all[] = {first.get(), second.get()}, *merged;
+            const ztSTATUS status = ztSHADER_MergeKernel(count, all, &merged);
+            const LegacyShaderPtr owner(merged);
+            require(status);
+        });
+    }
+}
+
+TEST(LegacyMemory, Directives) {
+    failEachAllocation([](auto arm) {
+        arm();
+        ztPATCH_DIRECTIVE* list = nullptr;
+        const ztNP2_TEXTURE_ENTRY entry{};
+        ztSTATUS status = ztCreateDepthBiasDirective(&list);
+        if (!failed(status)) status = ztCreateNP2TextureDirective(1, &entry, &list);
+        require(ztDestroyPatchDirective(&list));
+        require(status);
+    });
+}
+
+}  // namespace

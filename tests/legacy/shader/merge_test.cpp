@@ -1,0 +1,282 @@
+// Merged shaders do what the same program does when it is written as one.
+#include "tzc/legacy/merge.h"
+
+#include <gmock/gmock.h>
+
+#include "bed/chip.h"
+#include "bed/legacy/checker.h"
+#include "bed/legacy/eval.h"
+#include "bed/legacy/random.h"
+#include "bed/seeds.h"
+#include "hep_test.h"
+#include "legacy/shader/samples.h"
+#include "legacy/shader/views.h"
+
+using namespace testing;
+using namespace tzc;
+
+namespace {
+
+struct Merge {
+    std::vector<LegacyShaderPtr> inputs;
+    LegacyShaderPtr program;  // of kernels
+    ztSHADER* result = nullptr;
+    ztSTATUS status;
+    std::string messages;
+
+    Merge(std::initializer_list<std::string> texts) {
+        useChip();
+        std::vector<ztSHADER*> all;
+        for (const std::string& text : texts)
+            all.push_back(inputs.emplace_back(parseLegacy(text)).get());
+        const bool isKernels = !all.empty() && all[0]->type == ztSHADER_TYPE_CL;
+        hepTestCaptureConsole();
+        status = (isKernels ? ztSHADER_MergeKernel : ztSHADER_MergeShader)(all.size(), all.data(),
+                                                                           &result);
+        messages = hepTestTakeConsole();
+        if (isKernels) program.reset(result);
+    }
+};
+
+TEST(MergeShader, FollowsChainedAndMutualCalls) {
+    const std::string head = R"(fragment flags(0x800000)
+        attribute float4 color
+        uniform int pick
+        output float4 result = t1
+    )";
+    const Merge merge = {head + R"(
+        function outer(in t2, inout t3, out t4.x)
+        function twice(in t5, out t6) {
+            ADD t7, t5, t5
+            MOV t8, t7
+            CALL far
+            MOV t6, t9
+            RET
+        }
+        function far(in t8, out t9)
+        MOV t2, color
+        MOV t3, 1.0
+        CALL outer
+        MOV t1, t3
+        JMP.L end, t4.x, 0.0
+        MOV t1.x, 7.0
+      end:
+        NOP)",
+                         R"(fragment unpacked
+        attribute float4 normal
+        attribute float4 color
+        uniform struct s[2] { float4 a  float4 b }
+        uniform int pick
+        variable float4 array[2] = t20
+        function twice(in t1, out t2)
+        function helper(in t3.x, out t4.x) {
+            NEG t4.x, t3.x
+            RET
+        }
+        function outer(in t10, inout t11, out t12.x) {
+            AND_BITWISE i13.x, pick.x, 1
+            MUL i14.x, i13.x, 2
+            MOV t1, t10
+            CALL twice
+            MOV t20, t2
+            ADD t20[1], color, "s[0].b"[i14.x]
+            JMP.G skip, normal.x, 0.0
+            MOV t11, array[i13.x]
+          skip:
+            MOV t3.x, t10.y
+            CALL helper
+            MOV t12.x, t4.x
+            RET
+        })",
+                         R"(fragment
+        uniform float4 k = (1.0, 2.0, 3.0, 4.0)
+        function far(in t1, out t2) {
+            MUL t2, t1, k
+            RET
+        })"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole = parseLegacy(head + R"(
+        attribute float4 normal
+        uniform struct s[2] { float4 a  float4 b }
+        uniform float4 k = (2.0, 4.0, 6.0, 8.0)
+        MOV t1, 1.0
+        JMP.G test, normal.x, 0.0
+        MUL t1, color, k
+        AND_BITWISE i2.x, pick.x, 1
+        JMP.Z test, i2.x
+        ADD t1, color, "s[1].b"
+      test:
+        JMP.G end, color.y, 0.0
+        MOV t1.x, 7.0
+      end:)");
+    EXPECT_EQ(difference(behaviourOf(whole.get(), 24), merge.result), "");
+    EXPECT_EQ(merge.result->functionCount, 4);
+    EXPECT_FALSE(merge.result->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS);
+}
+
+TEST(MergeShader, LeavesBuiltinsToTheLibrary) {
+    const Merge merge = {"vertex flags(0x800000)\nfunction f(out t1)\nCALL f\nNOP", R"(vertex
+        function builtin(in t1, out t2) kind(70)
+        function f(out t3) {
+            MOV t1, 1.0
+            CALL builtin
+            MOV t3, t2
+            RET
+        })"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK);
+    EXPECT_THAT(checkShader(merge.result), IsEmpty());
+    EXPECT_TRUE(merge.result->flags & ztSHADER_FLAG_NEEDS_BUILTINS);
+    const ztFUNCTION* builtin = sl::functionByName(merge.result, "builtin");
+    const std::span code = codeOf(merge.result, sl::functionByName(merge.result, "f"));
+    EXPECT_EQ(code[0].target.index, builtin->arguments[0].temp);
+    EXPECT_EQ(code[1].target.index, builtin->label);
+    EXPECT_EQ(code[2].source[0].index, builtin->arguments[1].temp);
+}
+
+TEST(Merge, SaysWhatIsWrong) {
+    const std::string main = "vertex flags(0x800000)\nfunction f()\n";
+    const std::string body = "\nfunction f() {\nRET\n}\n";
+    const std::string geometry = "geometry flags(0x800000) layout(1, -1, ";
+    const struct {
+        Merge merge;
+        const char* message;
+    } cases[] = {
+        {{"vertex"}, "no main shader is defined"},
+        {{main, "fragment"}, "cannot merge shaders of different types"},
+        {{main, main}, "more than one main functions are defined."},
+        {{main}, "ERROR: undefined function"},
+        {{main, "vertex\nfunction f()"}, "f is undefined"},
+        {{main, "vertex" + body, "vertex" + body}, "f is redefined"},
+        {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},
+        {{geometry + "-1, 1)", "geometry layout(1, 4, 0, 2)"}, "mismatched output layout"},
+        {{geometry + "0, -1)"}, "no output layout"},
+        {{"kernels\nfunction f()"}, "program has unresolved extern symbols"},
+        {{"kernels" + body, "kernels" + body}, "ERROR: function \"f\" multiply defined"},
+        {{"kernels" + body, "kernels\nkernel k()"},
+         "ERROR: extern kernel function \"k\" undefined"},
+        {{"kernels\nvariable int v flags(0x80) = i1", "kernels"},
+         "extern variable \"v\" undefined"},
+    };
+    for (const auto& [merge, message] : cases) {
+        EXPECT_EQ(merge.status, ztSTATUS_INVALID_DATA) << message;
+        EXPECT_THAT(merge.messages, HasSubstr(message));
+    }
+}
+
+std::vector<uint32_t> stored(ztSHADER* program, const char* kernel, size_t count) {
+    require(ztSHADER_LoadKernel(program, kernel));
+    EXPECT_THAT(checkShader(program), IsEmpty());
+    EvalInput input;
+    input.values = {
+        {"gl_GlobalInvocationID", {1, 0, 0}}, {"table", {10, 0, 0, 0, 20}}, {"bias", {100}}};
+    const EvalResult result = evaluate(program, input);
+    EXPECT_EQ(result.error, "");
+    std::vector<uint32_t> words;
+    for (size_t i = 0; result.error.empty() && i < count; ++i)
+        words.push_back(result.memory.at("out")[i].bits);
+    return words;
+}
+
+TEST(MergeKernel, GivesEachInputItsOwnTempsUniformsAndMemories) {
+    const std::string entry =
+        " entry {\n MOV u1.x, #private_address.x\n MOV u4.x, #constant_address.x\n }\n";
+    const std::string addresses = R"(
+        attribute uint3 #global_id
+        uniform uint #private_address flags(8)
+        uniform uint #constant_address flags(9)
+    )";
+    const Merge merge = {
+        "kernels flags(0x400) shared(8) args(1) constants(1, 2, 3) private(4) unpacked" +
+            addresses + R"(
+        variable int counter = i8
+        variable int limit flags(0x80) offset(8) = i14
+        function fetch(in u9.x, out i10.x)
+        kernel main(global out = u11.x) {
+            MOV i8.x, 5
+            LOAD i12.x, u4.x, 4
+            STORE i12.x, u1.x, 0
+            MOV u9.x, u11.x
+            CALL fetch
+            STORE i10.x, u11.x, 0
+            LOAD i13.x, u1.x, 0
+            STORE i13.x, u11.x, 4
+            STORE i8.x, u11.x, 8
+            LOAD i13.x, u4.x, 8
+            STORE i13.x, u11.x, 16
+            RET
+        })" +
+            entry,
+        "kernels flags(0x400) shared(8) args(3) constants(40, 50, 60, 70, 80) "
+        "private(4)\nattribute uint3 #local_id" +
+            addresses + R"(
+        uniform int table[2]
+        variable int counter flags(0x80) = i20
+        variable int limit offset(16) = i21
+        function fetch(in u8.x, out i9.x) {
+            LOAD i10.x, u4.x, 4
+            STORE i10.x, u1.x, 0
+            MOV u11.x, #global_id.x
+            JMP.Z none, u11.x
+            ADD i9.x, i10.x, table[u11.x].x
+            MOV i20.x, 6
+          none:
+            STORE1 i0.x, u8.x, 0
+            STORE i10.x, u8.x, 12
+            RET
+        }
+        kernel other(int bias = i12.x, global out = u13.x) {
+            LOAD i14.x, u4.x, 0
+            ADD i15.x, i14.x, i12.x
+            STORE i15.x, u13.x, 0
+            RET
+        })" +
+            entry};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    ztSHADER* program = merge.result;
+    EXPECT_EQ(program->constantMemorySize, 36);
+    EXPECT_EQ(program->privateMemorySize, 12);
+    EXPECT_EQ(program->uniformCount, 3);
+    EXPECT_EQ(program->attributeCount, 2);
+    EXPECT_THAT(stored(loadLegacy(saveLegacy(program)).get(), "other", 1), ElementsAre(140));
+    EXPECT_THAT(stored(program, "main", 5), ElementsAre(70, 2, 6, 50, 80));
+    EXPECT_TRUE(loadLegacy(saveLegacy(program)));
+}
+
+TEST(MergeKernel, KeepsWhatARandomKernelDoes) {
+    for (const uint32_t seed : seeds(20)) {
+        const RandomLegacyOptions options = {.type = ztSHADER_TYPE_CL, .isPacked = seed % 2 == 0};
+        const std::string text = randomLegacyText(seed, options);
+        const Merge merge = seed % 4 == 3 ? Merge{text}
+                                          : Merge{R"(kernels args(6)
+            attribute uint3 #group_id
+            uniform struct t { int a }
+            variable float4 other[3] = t1
+            function f0() flags(0x400) {
+                RET
+            }
+            kernel unused() {
+                CALL f0
+                RET
+            })",
+                                                  text};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        require(ztSHADER_LoadKernel(merge.result, "compute"));
+        ASSERT_EQ(difference(behaviourOf(makeRandomLegacy(seed, options).get(), 2), merge.result),
+                  "")
+            << seed;
+    }
+}
+
+TEST(LoadKernel, KeepsTheKernelsThatItReaches) {
+    useChip();
+    const LegacyShaderPtr program = richKernelProgram();
+    EXPECT_EQ(ztSHADER_LoadKernel(program.get(), "none"), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(stored(program.get(), "first", 2).at(1), 5);
+    EXPECT_THAT(program->layout.compute.localSize, ElementsAre(8, 8, 1));
+    EXPECT_EQ(program->localMemorySize, 32);
+    EXPECT_STREQ(program->uniforms[program->uniforms[5]->firstChild]->name, "s.a");
+    EXPECT_THAT(codeOf(program.get(), &program->kernelFunctions[2]->function),
+                Each(Field(&ztSL_INSTRUCTION::opcode, ztSL_NOP)));
+}
+
+}  // namespace

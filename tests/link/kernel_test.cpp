@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include "bed/chip.h"
+#include "bed/nur/text/shader_text.h"
+#include "bed/program/hardware.h"
+#include "hep_test.h"
+#include "tzc/link.h"
+#include "tzc/nur/api.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+// results[id] = id * scale.x + scale.y, with an argument between the two that nothing reads.
+struct Kernel {
+    explicit Kernel(const char* chipName) : chip(useChip(chipName)) {
+        uint32_t number = 0;
+        for (const char* name : {"scale", "unread", "results"}) {
+            findSymbol(shader.get(), name)->uniform->bindingKey = number++;
+        }
+        findSymbol(shader.get(), "results")->addressSpace = NUR_ADDRSPACE_GLOBAL;
+        NUR_ValueList* properties = &info.properties;
+        const NUR_KernelProperty groupSize = {1, 3, {4, 1, 1}};
+        EXPECT_EQ(NUR_ValueList_Init(&shader->pool.mm, 1, sizeof groupSize, &properties), TZC_OK);
+        EXPECT_EQ(NUR_ValueList_Add(properties, &groupSize), TZC_OK);
+        shader->kernelFunction = shader->mainFunction;
+        shader->kernelFunction->kernelInfo = &info;
+        (void)tzcInitializeHwPipelineShadersStates(&context, &states);
+    }
+    ~Kernel() {
+        (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
+        (void)tzcFinalizeKEP(&kep);
+    }
+    ztSTATUS create() { return tzcCreateKernel(&request, &kep, &states); }
+
+    NUR_KernelInfo info = {.isMain = 1};
+    ShaderPtr shader = readShader(R"(CL:compute
+        level 4
+        group_size 4 1 1
+        uint uniform results;
+        float uniform unread;
+        uvec2 uniform scale;
+        uvec3 in gl_GlobalInvocationID;
+        uint global at;
+        uint global value;
+        uint global none;
+        function @main(void)() {
+            MUL     at, gl_GlobalInvocationID.x, 4u
+            MAD     value, gl_GlobalInvocationID.x, scale.x, scale.y
+            STORE   none, results, at, value
+            RET
+        })");
+    TZC_HW_CONFIG chip;
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    TZC_COMPILE_PARAM request = {.clientApi = NUR_CLIENT_CL,
+                                 .systemContext = &context,
+                                 .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
+                                 .shader = shader.get()};
+    TZC_KERNEL_EXECUTABLE_PROFILE kep = {};
+    TZC_HW_PIPELINE_SHADERS_STATES states;
+};
+
+TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{3, 100}, {}, {kResults}};
+    for (const char* chip : {"full", "small"}) {
+        Kernel kernel(chip);
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        const TZC_KERNEL_EXECUTABLE_PROFILE& kep = kernel.kep;
+        ASSERT_EQ(kep.countOfArguments, 3u);
+        EXPECT_STREQ(kep.arguments[1].name, "unread");
+        EXPECT_STREQ(kep.arguments[1].typeName, "float");
+        EXPECT_EQ(kep.arguments[2].addressSpace, NUR_ADDRSPACE_GLOBAL);
+        EXPECT_THAT(kep.properties[1].values, ElementsAre(4, 1, 1));
+
+        const TZC_HW_PIPELINE_SHADERS_STATES& states = kernel.states;
+        Hardware hardware(kernel.chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
+                          {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
+        for (const auto& constant : std::span(kep.constants, kep.countOfConstants)) {
+            const TZC_CONST_HW_LOCATION& location = constant.value->hwFirstConstLoc;
+            uint32_t state = hardware.constantState(hardware.computePipe(), location.hwRegNo,
+                                                    std::countr_zero(location.validChannelMask));
+            for (const uint32_t word : arguments[constant.number]) hardware.states[state++] = word;
+        }
+        hardware.memory[kResults].resize(8);
+        hardware.runGroup({1, 0, 0});
+        EXPECT_THAT(hardware.memory[kResults], ElementsAre(0, 0, 0, 0, 112, 115, 118, 121)) << chip;
+    }
+}
+
+TEST(Kernel, HasAnEmptyProfileAfterAFailure) {
+    ztSTATUS status = ztSTATUS_FAILED;
+    for (uint64_t successes = 0; status != ztSTATUS_OK; ++successes) {
+        ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0);
+        Kernel kernel("full");
+        hepTestFailAllocationsAfter(successes);
+        status = kernel.create();
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        ASSERT_EQ(tzcIsValidSEP(&kernel.kep.sep) != 0, status == ztSTATUS_OK) << successes;
+        ASSERT_EQ(kernel.kep.countOfArguments, status == ztSTATUS_OK ? 3u : 0u) << successes;
+        ASSERT_LT(successes, 1000u);
+    }
+}
+
+}  // namespace

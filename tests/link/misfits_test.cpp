@@ -1,0 +1,179 @@
+// Programs that must not link. Memory that stays behind is found by the sanitizer.
+#include <gtest/gtest.h>
+
+#include "bed/nur/passes.h"
+#include "hep_test.h"
+#include "link/random_program.h"
+#include "link/request.h"
+#include "link/stage_text.h"
+
+namespace {
+
+struct Misfit {
+    const char* what;
+    std::vector<std::string> texts;
+    ztSTATUS status;
+    uint32_t flags = 0;
+};
+
+void expectStatuses(std::initializer_list<Misfit> misfits,
+                    const TZC_HW_CONFIG& chip = useChip("full")) {
+    for (const Misfit& misfit : misfits) {
+        {
+            LinkRequest request(chip, misfit.texts);
+            request.param.compileFlags |= misfit.flags;
+            hepTestCaptureConsole();
+            EXPECT_EQ(request.link(), misfit.status) << misfit.what;
+            hepTestTakeConsole();
+        }
+        EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0) << misfit.what;
+    }
+}
+
+// Both declare `v`, which the first writes and the second reads.
+std::vector<std::string> pairWith(const std::string& output, const std::string& input,
+                                  const std::string& client = "VK") {
+    return {vertexText(output, "MOV v.x, place.x", client),
+            fragmentText(input, "MOV color, v.xxxx", client)};
+}
+
+TEST(Misfits, StagesThatMakeNoProgram) {
+    const std::string compute = stageText("VK:compute\ngroup_size 1 1 1", "", "");
+    const std::string control = stageText("VK:TC\ninput_vertices 3\noutput_vertices 3", "", "");
+    expectStatuses({
+        {"none", {}, ztSTATUS_FAILED},
+        {"no vertex stage", {fragmentText()}, ztSTATUS_FAILED},
+        {"compute with others", {vertexText(), compute}, ztSTATUS_FAILED},
+        {"half of tessellation", {vertexText(), control, fragmentText()}, ztSTATUS_FAILED},
+        {"no fragment stage", {vertexText()}, ztSTATUS_OK},
+        {"a separate stage", {fragmentText()}, ztSTATUS_OK, TZC_COMPILE_SEPARATE_STAGES},
+    });
+}
+
+TEST(Misfits, Interfaces) {
+    const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
+    expectStatuses({
+        {"fits", pairWith(out, in), ztSTATUS_OK},
+        {"no output", {vertexText(), pairWith(out, in)[1]}, ztSTATUS_NO_MATCHING_OUTPUT},
+        {"no output, but not read",
+         {vertexText(), fragmentText("vec2 in layout(location=1) v flags(0x1);")},
+         ztSTATUS_OK},
+        {"other component", pairWith(out, "vec2 in layout(location=1 component=2) v;"),
+         ztSTATUS_NO_MATCHING_OUTPUT},
+        {"wider input", pairWith(out, "vec3 in layout(location=1) v;"),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"narrower input", pairWith(out, "float in layout(location=1) v;"), ztSTATUS_OK},
+        {"narrower input in ES", pairWith("vec2 out v;", "float in v;", "ES32"),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"flat on one side", pairWith(out, "vec2 in flat layout(location=1) v;"), ztSTATUS_OK},
+        {"flat on one side in ES", pairWith("vec2 out v;", "vec2 in flat v;", "ES32"),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"a location twice", pairWith(out + "vec4[2] out layout(location=0) w;", in),
+         ztSTATUS_LOCATION_USED_TWICE},
+        {"a component twice", pairWith(out, in + "float in layout(location=1 component=1) w;"),
+         ztSTATUS_LOCATION_USED_TWICE},
+        {"behind the last location", pairWith(out + "mat4 out layout(location=33) w;", in),
+         ztSTATUS_INVALID_ARGUMENT},
+    });
+}
+
+TEST(Misfits, Uniforms) {
+    const auto sharing = [](const std::string& first, const std::string& second) {
+        return std::vector{vertexText(first, "MOV gl_Position.x, u.x", "ES32"),
+                           fragmentText(second, "MOV color, u.xxxx", "ES32")};
+    };
+    const auto blocks = [](const std::string& first, const std::string& second) {
+        const std::string block = " }\nstruct B uniform layout(std140 set=0 binding=0) b;";
+        return std::vector{vertexText("struct B { " + first + block),
+                           fragmentText("struct B { " + second + block)};
+    };
+    expectStatuses({
+        {"types", sharing("vec2 uniform u;", "vec3 uniform u;"), ztSTATUS_DECLARATION_MISMATCH},
+        {"precisions", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
+         ztSTATUS_DECLARATION_MISMATCH},
+        {"precisions, when allowed", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
+         ztSTATUS_OK, TZC_COMPILE_ANY_UNIFORM_PRECISION},
+        {"equal blocks", blocks("vec4 a;", "vec4 a;"), ztSTATUS_OK},
+        {"a huge block", blocks("vec4[9000] a;", "vec4[9000] a;"), ztSTATUS_LIMIT_EXCEEDED},
+    });
+}
+
+TEST(Misfits, MoreThanTheChipHas) {
+    const auto varyings = [](uint32_t count) {
+        return std::vector{
+            vertexText(numbered(count, "vec4 out v#;"), numbered(count, "ADD v#, place, #.5"),
+                       "ES32"),
+            fragmentText(numbered(count, "vec4 in v#;") + "vec4 global t;",
+                         "MOV t, v0\n" + numbered(count, "MAD t, t, v#, v#") + "MOV color, t",
+                         "ES32")};
+    };
+    const auto sampling = [](const std::string& count) {
+        const std::string textures =
+            "sampler2D[" + count + "] uniform layout(set=0 binding=0) maps; int uniform i;";
+        return std::vector{
+            vertexText(textures, "TEXLD gl_Position, maps[i.x], place.xy, [lod, 0.0]"),
+            fragmentText(textures, "TEXLD color, maps[i.x], vec2(0.5, 0.5)")};
+    };
+    const auto readingVertex = [](const std::string& vertex) {
+        return std::vector{
+            vertexText("vec4 out layout(location=0) v;", "MOV v, place"),
+            stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 1 out 0",
+                      "vec4 in per_vertex layout(location=0) v; vec4 out gl_Position;",
+                      "ATTR_LD gl_Position, v, " + vertex + ", 0\nEMIT0"),
+            fragmentText()};
+    };
+    TZC_HW_CONFIG chip = useChip("full");
+    chip.caps.samplerCount = 20;
+    expectStatuses(
+        {
+            {"attributes",
+             {vertexText("mat2 in layout(location=15) m;", "MOV gl_Position.xy, vec2 m[1]"),
+              fragmentText()},
+             ztSTATUS_TOO_MANY_INPUTS},
+            {"colours",
+             {vertexText(), fragmentText("vec4 out layout(location=8) more;",
+                                         "MOV more, vec4(0.0, 0.0, 0.0, 1.0)")},
+             ztSTATUS_TOO_MANY_OUTPUTS},
+            {"just enough varyings", varyings(15), ztSTATUS_OK},
+            {"varyings for the chip", varyings(18), ztSTATUS_VERTEX_BUFFER_FULL},
+            {"varyings for any chip", varyings(37), ztSTATUS_VERTEX_BUFFER_FULL},
+            {"just enough samplers", sampling("10"), ztSTATUS_OK, TZC_COMPILE_SAMPLER_BUDGET},
+            {"samplers", sampling("11"), ztSTATUS_NOT_FOUND, TZC_COMPILE_SAMPLER_BUDGET},
+            {"the end of a line", readingVertex("1"), ztSTATUS_OK},
+            {"behind the end of a line", readingVertex("2"), ztSTATUS_INVALID_INDEX},
+        },
+        chip);
+
+    const std::string manySteps = numbered(300, "MAD t, t, t.yzwx, place");
+    expectStatuses(
+        {{"instructions",
+          {vertexText("vec4 global t;", "MOV t, place\n" + manySteps + "MOV gl_Position, t"),
+           fragmentText()},
+          ztSTATUS_NOT_FOUND}},
+        useChip("small"));
+}
+
+// Code and spilled registers take video memory.
+TEST(Misfits, EveryAllocationMayFail) {
+    const TZC_HW_CONFIG chip = useChip("full");
+    for (const auto& [texts, optionText] :
+         {std::pair{crowdedPair(), kFewRegisters}, {RandomInterfaces(1, true, true).texts, ""}}) {
+        const PassOptionText options(optionText);
+        ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+        for (uint64_t successes = 0; status != ztSTATUS_OK; ++successes) {
+            {
+                LinkRequest request(chip, texts);
+                hepTestCaptureConsole();
+                hepTestFailAllocationsAfter(successes);
+                status = request.link();
+                hepTestFailAllocationsAfter(kHepNeverFail);
+                hepTestTakeConsole();
+            }
+            ASSERT_TRUE(status == ztSTATUS_OK || status == ztSTATUS_OUT_OF_MEMORY)
+                << status << " after " << successes;
+            ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0) << successes;
+        }
+    }
+}
+
+}  // namespace
