@@ -1,10 +1,10 @@
 // All analyses that a pass can ask for, on random shaders of three lengths with a branch in 8 and
 // in 40 instructions. What an instruction costs should hardly depend on the length.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <ctime>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +12,8 @@
 #include "analysis/liveness.h"
 #include "analysis/reachability.h"
 #include "bed/nur/random/shader.h"
+#include "heap.h"
+#include "support/chunk_store.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/api.h"
@@ -20,11 +22,6 @@ namespace {
 
 const std::vector<int64_t> kLengths = {500, 4000, 16000};
 
-size_t bytesInUse() {
-    const struct mallinfo2 heap = mallinfo2();
-    return heap.uordblks + heap.hblkhd;
-}
-
 // One step after the other, each with its own time, in nanoseconds for an instruction.
 void analyses(benchmark::State& state) {
     const ShaderPtr shader =
@@ -32,10 +29,12 @@ void analyses(benchmark::State& state) {
                              .instsPerBranch = static_cast<uint32_t>(state.range(1)),
                              .level = 5});
     const uint32_t instCount = NUR_Shader_RenumberInstIds(shader.get());
+    tzc::releaseSpareChunks();
     const size_t bytesBefore = bytesInUse();
     size_t bytes = 0;
     std::map<std::string, std::clock_t> times;
     for (auto _ : state) {
+        std::optional<tzc::ChunkStore> chunks(std::in_place);  // as every compile has
         TZC_PMP pool{};
         TZC_BMS memory{};
         TZC_CALL_GRAPH callGraph{};
@@ -62,7 +61,9 @@ void analyses(benchmark::State& state) {
             (void)tzcNUR_DestroyLiveness(&lv);
             (void)tzcNUR_DestroyDefUsage(&du);
             (void)tzcNUR_DestroyCallGraph(&callGraph);
-            return tzcPMP_Finalize(&pool);
+            (void)tzcPMP_Finalize(&pool);
+            chunks.reset();
+            return TZC_OK;
         });
         if (err) state.SkipWithError("the analyses fail");
     }

@@ -2,7 +2,6 @@
 // high level. What an instruction costs should hardly depend on the length. A second benchmark
 // tells what each pass costs and gains, and a third what the optimiser does for the code.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <chrono>
 #include <cstdio>
@@ -10,6 +9,7 @@
 
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
+#include "heap.h"
 #include "tzc/driver_options.h"
 #include "tzc/tzc.h"
 
@@ -24,11 +24,6 @@ constexpr char kOptimiserOff[] =
 
 double secondsSince(Clock::time_point start) {
     return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-size_t bytesInUse() {
-    const struct mallinfo2 heap = mallinfo2();
-    return heap.uordblks + heap.hblkhd;
 }
 
 ShaderPtr shaderOfLength(int64_t length, int64_t level, uint32_t seed = 1) {
@@ -116,6 +111,7 @@ void wholeCompile(benchmark::State& state) {
         state.counters["times that of 500"] = cost / base;
 
     // Between passes, and when a pass has got its analyses.
+    tzc::releaseSpareChunks();
     const size_t before = bytesInUse();
     Profile profile;
     compile(shader.get());

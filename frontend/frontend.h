@@ -8,6 +8,7 @@
 // allows: these are gathered in one block, kLooseUniforms. What goes wrong is thrown as an Error.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -59,6 +60,18 @@ inline constexpr std::string_view kLooseUniforms = "gl_DefaultUniformBlock";
 // One module for each stage that has sources, in the order of the stages. They agree on the
 // locations and bindings that the text leaves open.
 std::vector<Spirv> compileGlsl(std::span<const Source> sources);
+
+// Those of the parameters of each function, by the name that it has in the module.
+using Directions = std::map<std::string, std::vector<ztARGUMENT_QUALIFIER>>;
+struct GlslModule {
+    Spirv spirv;
+    Directions directions = {};
+};
+// The same, with what SPIR-V does not say.
+std::vector<GlslModule> compileGlslModules(std::span<const Source> sources);
+// It keeps the functions that main does not reach.
+GlslModule compileGlslFunctions(const Source& source);
+
 // Checks the contents of a file.
 Spirv loadSpirv(std::string_view bytes);
 

@@ -1,5 +1,6 @@
 // GLSL to SPIR-V, by glslang. Its optimiser stays off: that is the compiler's work.
 #include <glslang/MachineIndependent/iomapper.h>
+#include <glslang/MachineIndependent/localintermediate.h>
 #include <glslang/Public/ResourceLimits.h>
 #include <glslang/Public/ShaderLang.h>
 #include <glslang/SPIRV/GlslangToSpv.h>
@@ -37,7 +38,7 @@ void startGlslang() {
     throw Error(Error::BadSource, log);
 }
 
-void parse(glslang::TShader& shader, const Source& source) {
+void parse(glslang::TShader& shader, const Source& source, EShMessages rules) {
     const char* text = source.text.c_str();
     const char* name = source.name.c_str();
     shader.setStringsWithLengthsAndNames(&text, nullptr, &name, 1);
@@ -50,34 +51,66 @@ void parse(glslang::TShader& shader, const Source& source) {
     shader.setEnvInputVulkanRulesRelaxed();
     shader.setAutoMapBindings(true);
     shader.setAutoMapLocations(true);
-    if (!shader.parse(GetDefaultResources(), 450, false, kRules)) refuse(shader.getInfoLog());
+    if (!shader.parse(GetDefaultResources(), 450, false, rules)) refuse(shader.getInfoLog());
 }
 
-}  // namespace
+// SPIR-V has pointers for all three directions, and does not tell them apart.
+void noteDirections(const glslang::TIntermediate& stage, Directions& directions) {
+    glslang::TIntermAggregate* root = stage.getTreeRoot()->getAsAggregate();
+    for (TIntermNode* node : root->getSequence()) {
+        glslang::TIntermAggregate* function = node->getAsAggregate();
+        if (!function || function->getOp() != glslang::EOpFunction) continue;
+        std::vector<ztARGUMENT_QUALIFIER>& list = directions[function->getName().c_str()];
+        for (TIntermNode* parameter : function->getSequence()[0]->getAsAggregate()->getSequence()) {
+            const glslang::TQualifier& qualifier = parameter->getAsTyped()->getQualifier();
+            list.push_back(!qualifier.isParamOutput() ? ztARGUMENT_IN
+                           : qualifier.isParamInput() ? ztARGUMENT_INOUT
+                                                      : ztARGUMENT_OUT);
+        }
+    }
+}
 
-std::vector<Spirv> compileGlsl(std::span<const Source> sources) {
+std::vector<GlslModule> compile(std::span<const Source> sources, EShMessages rules) {
     if (sources.empty()) return {};
     startGlslang();
     std::list<glslang::TShader> shaders;  // they outlive the program
     glslang::TProgram program;
     for (const Source& source : sources) {
-        parse(shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]), source);
+        parse(shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]), source, rules);
         program.addShader(&shaders.back());
     }
-    if (!program.link(kRules)) refuse(program.getInfoLog());
+    if (!program.link(rules)) refuse(program.getInfoLog());
 
     // This pair matches the stages by names, as OpenGL does.
     Resolver resolver(*program.getIntermediate(shaders.front().getStage()));
     glslang::TGlslIoMapper mapper;
     if (!program.mapIO(&resolver, &mapper)) refuse(program.getInfoLog());
 
-    std::vector<Spirv> modules;
+    std::vector<GlslModule> modules;
     for (const EShLanguage language : kLanguages) {
         if (const glslang::TIntermediate* stage = program.getIntermediate(language)) {
-            glslang::GlslangToSpv(*stage, modules.emplace_back());
+            glslang::GlslangToSpv(*stage, modules.emplace_back().spirv);
+            noteDirections(*stage, modules.back().directions);
         }
     }
     return modules;
+}
+
+}  // namespace
+
+std::vector<Spirv> compileGlsl(std::span<const Source> sources) {
+    std::vector<Spirv> modules;
+    for (GlslModule& module : compileGlslModules(sources))
+        modules.push_back(std::move(module.spirv));
+    return modules;
+}
+
+std::vector<GlslModule> compileGlslModules(std::span<const Source> sources) {
+    return compile(sources, kRules);
+}
+
+GlslModule compileGlslFunctions(const Source& source) {
+    return compile({&source, 1}, static_cast<EShMessages>(kRules | EShMsgKeepUncalled)).at(0);
 }
 
 }  // namespace frontend

@@ -26,6 +26,7 @@ std::string reasonFor(ztSTATUS status) {
         {ztSTATUS_OUT_OF_MEMORY, "out of memory"},
         {ztSTATUS_NOT_FOUND, "not enough registers"},
         {ztSTATUS_OUT_OF_RESOURCES, "more than the chip has room for"},
+        {ztSTATUS_TOO_MANY_INSTRUCTIONS, "more instructions than the chip holds"},
         {ztSTATUS_TOO_MANY_INPUTS, "too many inputs"},
         {ztSTATUS_TOO_MANY_OUTPUTS, "too many outputs"},
         {ztSTATUS_LIMIT_EXCEEDED, "a limit of the chip is exceeded"},

@@ -1,107 +1,104 @@
-// Compiles one stage, or links several, and prints their machine code and mappings:
-//
-//     run shader.vert shader.frag
-//
-// A file that ends in .spv is SPIR-V. Any other is GLSL, and its ending names the stage.
+// Compiles one stage, links several, or compiles the kernels of a file, and prints the machine
+// code.
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
 
-#include "frontend.h"
+#include "hep_chips.h"
+#include "opencl.h"
 
 using namespace frontend;
+using Path = std::filesystem::path;
 
 namespace {
 
-// One that has all six stages.
-TZC_HW_CONFIG describeChip() {
-    TZC_HW_CONFIG chip = {.caps = {.chipModel = 0x100,
-                                   .chipRevision = 1,
-                                   .threadBudget = 8,
-                                   .threadsPerCore = 256,
-                                   .maxVaryingSlot = 16,
-                                   .maxInputs = 16,
-                                   .renderTargetCount = 8,
-                                   .tempRegFileSize = 512,
-                                   .instStateAreaSize = 2048,
-                                   .instLimit = 1024,
-                                   .vsInstLimit = 1024,
-                                   .psInstLimit = 1024,
-                                   .constRegCount = 320,
-                                   .unifiedConstCount = 576,
-                                   .stageConstRegCount = {320, 320, 320, 320, 320},
-                                   .stageSamplerCount = {16, 16, 16, 16, 16, 16},
-                                   .samplerCount = 96,
-                                   .maxStageSamplers = 16,
-                                   .vtxBufferSizeKb = 16,
-                                   .localMemorySize = 32768,
-                                   .vtxBufferBaseLimit = 4,
-                                   .assumedWorkGroupSize = 128,
-                                   .maxWorkGroupSize = 1024,
-                                   .minWorkGroupSize = 1}};
-    for (const uint32_t feature : {TZC_HW_TORVE0,
-                                   TZC_HW_UNIFORM_BLOCKS,
-                                   TZC_HW_FULL_LINKER,
-                                   TZC_HW_EXTENDED_INSTS,
-                                   TZC_HW_INST_STATES_V2,
-                                   TZC_HW_GEOMETRY,
-                                   TZC_HW_TESSELLATION,
-                                   TZC_HW_INTEGER,
-                                   TZC_HW_FLOOR_CEIL_SIGN,
-                                   TZC_HW_SQRT_SIN_COS,
-                                   TZC_HW_IMMEDIATES,
-                                   TZC_HW_INT_JMP_COMPARE,
-                                   TZC_HW_LAST_INST_STATE,
-                                   TZC_HW_VERTEX_ID_INPUTS,
-                                   TZC_HW_F2I,
-                                   TZC_HW_INT_TYPE_FIELD,
-                                   TZC_HW_INT_TYPE_FIELD2,
-                                   TZC_HW_TEXLD_U,
-                                   TZC_HW_IMAGE_INSTS,
-                                   TZC_HW_IMAGE_ALL_STAGES,
-                                   TZC_HW_MEMORY_DEST,
-                                   TZC_HW_INT32_DIV,
-                                   TZC_HW_INT_DIV,
-                                   TZC_HW_LODQ,
-                                   TZC_HW_IMAGE_READ_2D,
-                                   TZC_HW_SAMPLER_BASE_STATES}) {
-        ztHW_SetFeature(&chip.caps, feature, true);
+constexpr char kUsage[] = R"(usage: run [OPTION...] FILE...
+A file that ends in .spv is SPIR-V, one in .cl OpenCL C. Any other is GLSL, and its ending names the
+stage: .vert .tesc .tese .geom .frag .comp
+  --door=NAME  vulkan, as NUR into tzcLinkProgram, or legacy, as legacy shaders into ztLinkProgram
+  --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
+               2: the new linker, which chips that have it take by themselves
+  --chip=NAME  another than "full", such as unified, small or es3)";
+
+struct Options {
+    std::vector<Path> files;
+    std::string chip = "full";
+    bool isLegacy = false;
+    std::optional<uint32_t> level;
+};
+
+Options readOptions(std::span<char*> arguments) {
+    Options options;
+    for (const std::string argument : arguments) {
+        const std::string value = argument.substr(argument.find('=') + 1);
+        if (argument == "--door=vulkan" || argument == "--door=legacy") {
+            options.isLegacy = value == "legacy";
+        } else if (argument == "--level=0" || argument == "--level=1" || argument == "--level=2") {
+            options.isLegacy = true;
+            options.level = std::stoi(value);
+        } else if (argument.starts_with("--chip=") && chips::named(value)) {
+            options.chip = value;
+        } else if (argument.starts_with("-")) {
+            throw Error(Error::BadSource, kUsage);
+        } else {
+            options.files.push_back(argument);
+        }
     }
-    *ztGetHWCaps() = chip.caps;
-    ztGetOptimizerOption()[ztOPTION_NURCG_FORCED] = 0;
-    (void)ztInitGLSLCaps(ztGetGLSLCaps());
-    return chip;
+    if (options.files.empty()) throw Error(Error::BadSource, kUsage);
+    return options;
 }
 
-std::string contentsOf(const std::filesystem::path& path) {
+void startDriver(const Options& options) {
+    *ztGetHWCaps() = *chips::named(options.chip);
+    ztGetOptimizerOption()[ztOPTION_NURCG_FORCED] = 0;
+
+    (void)ztInitGLSLCaps(ztGetGLSLCaps());
+    legacy::installCompilers();
+}
+
+void require(ztSTATUS status) {
+    if (status < 0) throw Error(Error::Library, "the compiler refuses: " + reasonFor(status));
+}
+
+template <class Work>
+double millisecondsOf(Work work) {
+    const auto start = std::chrono::steady_clock::now();
+    require(work());
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+    return time.count();
+}
+
+std::string contentsOf(const Path& path) {
     std::ifstream file(path, std::ios::binary);
     if (!file || std::filesystem::is_directory(path))
         throw Error(Error::BadSource, path.string() + ": cannot be read");
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::vector<Spirv> modulesOf(std::span<char*> paths) {
+std::vector<GlslModule> modulesOf(std::span<const Path> files) {
     const std::map<std::string, Stage> stages = {
         {".vert", Stage::Vertex},   {".tesc", Stage::TessControl}, {".tese", Stage::TessEvaluation},
         {".geom", Stage::Geometry}, {".frag", Stage::Fragment},    {".comp", Stage::Compute}};
-    std::vector<Spirv> modules;
+    std::vector<GlslModule> modules;
     std::vector<Source> sources;
-    for (const std::filesystem::path path : paths) {
-        if (path.extension() == ".spv") {
-            modules.push_back(loadSpirv(contentsOf(path)));
-        } else if (stages.contains(path.extension())) {
-            sources.push_back({stages.at(path.extension()), contentsOf(path), path});
+    for (const Path& file : files) {
+        if (file.extension() == ".spv") {
+            modules.push_back({loadSpirv(contentsOf(file))});
+        } else if (stages.contains(file.extension())) {
+            sources.push_back({stages.at(file.extension()), contentsOf(file), file});
         } else {
             throw Error(
                 Error::BadSource,
-                path.string() + ": ends in none of .vert .tesc .tese .geom .frag .comp .spv");
+                file.string() + ": ends in none of .vert .tesc .tese .geom .frag .comp .spv");
         }
     }
-    for (Spirv& module : compileGlsl(sources)) modules.push_back(std::move(module));
+    for (GlslModule& module : compileGlslModules(sources)) modules.push_back(std::move(module));
     return modules;
 }
+
+// ---- as a Vulkan driver
 
 struct Profiles : TZC_PROGRAM_EXECUTABLE_PROFILE {
     Profiles() { (void)tzcInitializePEP(this); }
@@ -111,39 +108,132 @@ struct Profiles : TZC_PROGRAM_EXECUTABLE_PROFILE {
     }
 };
 
-void run(std::span<char*> paths) {
-    TZC_HW_CONFIG chip = describeChip();
+bool hasCompiledLibrary = false;
+
+ztSTATUS compileAndNote(uint32_t type, uint32_t length, const char* text, ztSHADER** shader,
+                        char** log) {
+    hasCompiledLibrary = true;
+    return legacy::compileGlslForLibrary(type, length, text, shader, log);
+}
+
+// The front end's time is not the compiler's, so a round in which it was called back does not
+// count.
+void runAsVulkan(const Options& options) {
+    TZC_HW_CONFIG chip = {*ztGetHWCaps()};
+    if (!ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER))
+        throw Error(Error::BadSource, "this chip has the legacy door alone");
+    require(tzcCreatePrivateData(nullptr, &chip.privateData));
     TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
-    Program program(modulesOf(paths));
-    const Shader& first = program.shaders().front();
-    TZC_COMPILE_PARAM compile = program.compileRequest(first.stage, &context);
-    TZC_PROGRAM_LINK_PARAM link = program.linkRequest(&context);
-    Profiles profiles;
+    std::vector<Spirv> modules;
+    for (GlslModule& module : modulesOf(options.files)) modules.push_back(std::move(module.spirv));
 
-    const auto start = std::chrono::steady_clock::now();
-    const ztSTATUS status = program.shaders().size() == 1
-                                ? tzcCompileShader(&compile, profiles.of(first))
-                                : tzcLinkProgram(&link, &profiles, nullptr);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    if (status < 0) throw Error(Error::Library, "the compiler refuses: " + reasonFor(status));
-
-    uint32_t instCount = 0;
-    for (const Shader& shader : program.shaders()) {
-        (void)tzcPrintSEP(&context, profiles.of(shader), shader.nur.get());
-        instCount += profiles.of(shader)->instCount;
+    ztSetGLSLCompiler(compileAndNote);
+    for (const bool isFirst : {true, false}) {
+        Program program(modules);
+        const Shader& first = program.shaders().front();
+        TZC_COMPILE_PARAM compile = program.compileRequest(first.stage, &context);
+        TZC_PROGRAM_LINK_PARAM link = program.linkRequest(&context);
+        Profiles profiles;
+        const double time = millisecondsOf([&] {
+            return program.shaders().size() == 1 ? tzcCompileShader(&compile, profiles.of(first))
+                                                 : tzcLinkProgram(&link, &profiles, nullptr);
+        });
+        if (isFirst && hasCompiledLibrary) continue;
+        uint32_t instCount = 0;
+        for (const Shader& shader : program.shaders()) {
+            (void)tzcPrintSEP(&context, profiles.of(shader), shader.nur.get());
+            instCount += profiles.of(shader)->instCount;
+        }
+        if (!isFirst) std::printf("The first compile built a library; this is the second.\n");
+        std::printf("%u instructions, compiled in %.1f ms\n", instCount, time);
+        return;
     }
-    std::printf("%u instructions, compiled in %.1f ms\n", instCount, time.count());
+}
+
+// ---- as an OpenGL or OpenCL driver
+
+uint32_t linkFlagsOf(const Options& options) {
+    uint32_t flags =
+        ztLINK_DEAD_CODE | ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE | ztLINK_CUT_UNIFORM_ARRAYS;
+    if (!options.level) return flags;
+    uint32_t* words = ztGetOptimizerOption();
+    words[ztOPTION_NURCG_FORCED] = options.level != ztNURCG_FULL_LINKER;
+    words[ztOPTION_CL_NURCG] = words[ztOPTION_CL_INT64_IN_NUR] = options.level != ztNURCG_LEGACY;
+    if (options.level == ztNURCG_LEGACY) flags |= ztLINK_LEGACY_CODEGEN;
+    if (options.level == ztNURCG_NUR) flags |= ztLINK_NUR_CODEGEN;
+    ztSetOptimizerOption(flags);
+    return flags;
+}
+
+// A state keeps no profile, so the first link prints the code as it goes, and a second is timed.
+void linkTwice(const std::function<std::vector<legacy::ShaderPtr>()>& build, uint32_t flags) {
+    for (const bool counts : {false, true}) {
+        const std::vector<legacy::ShaderPtr> owned = build();
+        std::vector<ztSHADER*> shaders;
+        for (const legacy::ShaderPtr& shader : owned) shaders.push_back(shader.get());
+        const uint32_t type = shaders[0]->type;
+        const bool isAlone = shaders.size() == 1 && type != ztSHADER_TYPE_COMPUTE;
+        ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN] = !counts;
+        ztPROGRAM_STATE state = {};
+        const double time = millisecondsOf([&] {
+            if (type == ztSHADER_TYPE_CL) return ztLinkKernel(shaders[0], flags, &state);
+            return ztLinkProgram(static_cast<int32_t>(shaders.size()), shaders.data(),
+                                 flags | (isAlone ? ztLINK_SEPARATE_STAGES : 0), nullptr, &state);
+        });
+        if (counts)
+            std::printf("%u bytes of states, linked a second time in %.1f ms\n",
+                        state.stateBufferSize, time);
+        (void)ztFreeProgramState(&state);
+    }
+}
+
+void runAsOpenGl(const Options& options) {
+    const std::vector<GlslModule> modules = modulesOf(options.files);
+    linkTwice(
+        [&] {
+            std::vector<legacy::ShaderPtr> shaders;
+            for (const GlslModule& module : modules) shaders.push_back(legacy::translate(module));
+            return shaders;
+        },
+        linkFlagsOf(options));
+}
+
+void runAsOpenCl(const Options& options) {
+    // No image is known here, so the passes of NUR see to samplers and formats.
+    ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH] = 1;
+    const uint32_t flags = linkFlagsOf(options);
+    for (const Path& file : options.files) {
+        const Spirv spirv = compileOpenCl(contentsOf(file));
+        const legacy::ShaderPtr program = translateOpenCl(spirv);
+        if (!program->kernelFunctionCount)
+            throw Error(Error::BadSource, file.string() + ": has no kernel");
+        for (const auto* kernel :
+             std::span(program->kernelFunctions, program->kernelFunctionCount)) {
+            std::printf("kernel %s\n", kernel->function.name);
+            linkTwice(
+                [&] {
+                    std::vector<legacy::ShaderPtr> one;
+                    ztSHADER* shader = one.emplace_back(translateOpenCl(spirv)).get();
+                    require(ztSHADER_LoadKernel(shader, kernel->function.name));
+                    patchLongIntegers(shader);
+                    return one;
+                },
+                flags);
+        }
+    }
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 2) {
-        std::fprintf(stderr, "usage: %s FILE...\n", argv[0]);
-        return 2;
-    }
     try {
-        run({argv + 1, argv + argc});
+        const Options options = readOptions({argv + 1, argv + argc});
+        startDriver(options);
+        if (options.files[0].extension() == ".cl") {
+            runAsOpenCl(options);
+        } else {
+            options.isLegacy ? runAsOpenGl(options) : runAsVulkan(options);
+        }
     } catch (const Error& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -1,12 +1,10 @@
 // What whoever runs a shader has to know of its variables.
+#include <algorithm>
+
 #include "spirv/module.h"
 
 namespace frontend::spirv {
 namespace {
-
-std::string elementName(const std::string& name, uint32_t index) {
-    return name + "[" + std::to_string(index) + "]";
-}
 
 uint32_t descriptorTypeOf(const Module& module, const Type& pointer) {
     const Type& type = pointer.element->withoutArrays();
@@ -46,6 +44,84 @@ void addMembers(const std::string& name, const Type& type, const Field* field, u
 }
 
 }  // namespace
+
+StageLayout describeStage(const Module& module) {
+    if (module.model > spv::ExecutionModelGLCompute)
+        notTranslated("execution model " + std::to_string(module.model));
+    const auto has = [&](spv::ExecutionMode mode) { return module.modes.contains(mode); };
+    const auto number = [&](spv::ExecutionMode mode, size_t index = 0) {
+        return has(mode) && index < module.modes.at(mode).size() ? module.modes.at(mode)[index] : 1;
+    };
+    // The place in the list of the mode that the shader has.
+    const auto choice = [&](std::initializer_list<spv::ExecutionMode> modes) {
+        const auto found = std::find_if(modes.begin(), modes.end(), has);
+        return found == modes.end() ? 0 : static_cast<uint32_t>(found - modes.begin());
+    };
+    const auto groupSize = [&](size_t axis) {
+        if (!has(spv::ExecutionModeLocalSizeId)) return number(spv::ExecutionModeLocalSize, axis);
+        const auto size = module.number(number(spv::ExecutionModeLocalSizeId, axis));
+        if (!size) notTranslated("a work group whose size is computed");
+        return *size;
+    };
+    return {
+        .stage = static_cast<Stage>(module.model),
+        .outputVertices = number(spv::ExecutionModeOutputVertices),
+        .domain = choice(
+            {spv::ExecutionModeTriangles, spv::ExecutionModeQuads, spv::ExecutionModeIsolines}),
+        .spacing = choice({spv::ExecutionModeSpacingEqual, spv::ExecutionModeSpacingFractionalEven,
+                           spv::ExecutionModeSpacingFractionalOdd}),
+        .ordering =
+            has(spv::ExecutionModeVertexOrderCw) ? NUR_TESS_CLOCKWISE : NUR_TESS_COUNTER_CLOCKWISE,
+        .pointMode = has(spv::ExecutionModePointMode),
+        .invocations = number(spv::ExecutionModeInvocations),
+        .inputPrimitive =
+            choice({spv::ExecutionModeInputPoints, spv::ExecutionModeInputLines,
+                    spv::ExecutionModeInputLinesAdjacency, spv::ExecutionModeTriangles,
+                    spv::ExecutionModeInputTrianglesAdjacency}),
+        .outputPrimitive = has(spv::ExecutionModeOutputLineStrip) ? NUR_GEOMETRY_LINE_STRIP
+                           : has(spv::ExecutionModeOutputTriangleStrip)
+                               ? NUR_GEOMETRY_TRIANGLE_STRIP
+                               : NUR_GEOMETRY_POINTS,
+        .testsEarly = has(spv::ExecutionModeEarlyFragmentTests),
+        .groupSize = {groupSize(0), groupSize(1), groupSize(2)}};
+}
+
+bool isInput(const Instruction& variable) {
+    return variable[0] == spv::StorageClassInput;
+}
+
+bool hasVertices(const Module& module, Stage stage, const Instruction& variable) {
+    const Type& type = *module.type(variable.type).element;
+    const bool mayHave =
+        stage == Stage::TessControl ||
+        (isInput(variable) && (stage == Stage::TessEvaluation || stage == Stage::Geometry));
+    const auto& fields = type.withoutArrays().fields;
+    return mayHave && type.isArray() &&
+           !module.decorations(variable.result).contains(spv::DecorationPatch) &&
+           (fields.empty() || !fields[0].decorations.contains(spv::DecorationPatch));
+}
+
+const Type& typeOfOneVertex(const Module& module, Stage stage, const Instruction& variable) {
+    const Type& type = *module.type(variable.type).element;
+    return hasVertices(module, stage, variable) ? *type.element : type;
+}
+
+std::string nameOf(const Module& module, const Instruction& variable) {
+    const std::string name = module.name(variable.result);
+    return name.empty() ? module.name(module.type(variable.type).element->withoutArrays().id)
+                        : name;
+}
+
+uint32_t directionOf(const Type& image) {
+    const spv::Dim dim = image.image.dim;
+    return dim == spv::Dim1D || dim == spv::DimBuffer ? 1
+           : dim == spv::Dim3D || dim == spv::DimCube ? 3
+                                                      : 2;
+}
+
+std::string elementName(const std::string& name, uint32_t index) {
+    return name + "[" + std::to_string(index) + "]";
+}
 
 Resource describeResource(const Module& module, const Instruction& variable,
                           const std::string& name) {

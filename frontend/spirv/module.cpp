@@ -4,6 +4,7 @@
 #include <spirv-tools/libspirv.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <spirv-tools/libspirv.hpp>
 
@@ -67,6 +68,12 @@ uint32_t times(uint32_t count, uint32_t size) {
     return count * size;
 }
 
+// The chips have addresses of 32 bits.
+void layOutPointer(Type& pointer) {
+    pointer.width = 32;
+    pointer.byteSize = pointer.alignment = 4;
+}
+
 template <class Table>
 auto& entryOf(const Table& table, Id id, const char* what) {
     const auto found = table.find(id);
@@ -119,7 +126,7 @@ Shape Type::shape() const {
 
 Module::Module(const Spirv& words) {
     for (Instruction& instruction : parse(words)) read(std::move(instruction));
-    if (!entry) damaged("it has no entry point");
+    if (!entry && !isOpenCl) damaged("it has no entry point");
 }
 
 void Module::read(Instruction instruction) {
@@ -129,6 +136,7 @@ void Module::read(Instruction instruction) {
     if (opcode == spv::OpFunction) {
         open_ = &functions_[instruction.result];
         open_->result = &type(instruction.type);
+        functionIds.push_back(instruction.result);
     } else if (opcode == spv::OpFunctionEnd) {
         open_ = nullptr;
     } else if (open_) {
@@ -139,7 +147,7 @@ void Module::read(Instruction instruction) {
         variables.push_back(std::move(instruction));
     } else if (instruction.type) {
         readConstant(std::move(instruction));
-    } else if (instruction.result && opcode != spv::OpString && opcode != spv::OpDecorationGroup) {
+    } else if (instruction.result && opcode != spv::OpDecorationGroup) {
         readType(instruction);
     }
 }
@@ -149,7 +157,18 @@ bool Module::readAnnotation(const Instruction& in) {
         decorations[static_cast<spv::Decoration>(words[0])] = words.size() > 1 ? words[1] : 0;
     };
     switch (in.opcode) {
+        case spv::OpMemoryModel:
+            isOpenCl = in[1] == spv::MemoryModelOpenCL;
+            break;
+        case spv::OpString:
+            strings.push_back(textOf(in.operands));
+            break;
+        case spv::OpTypeForwardPointer:
+            types_[in[0]] = {.kind = spv::OpTypePointer, .id = in[0]};
+            layOutPointer(types_[in[0]]);
+            break;
         case spv::OpEntryPoint:
+            if (isOpenCl) kernels.push_back({in[1], textOf(in.from(2))});
             if (entry) break;
             model = static_cast<spv::ExecutionModel>(in[0]);
             entry = in[1];
@@ -157,6 +176,10 @@ bool Module::readAnnotation(const Instruction& in) {
             break;
         case spv::OpExecutionMode:
         case spv::OpExecutionModeId:
+            for (Kernel& kernel : kernels)
+                if (kernel.function == in[0])
+                    kernel.modes[static_cast<spv::ExecutionMode>(in[1])].assign(
+                        in.operands.begin() + 2, in.operands.end());
             if (in[0] == entry)
                 modes[static_cast<spv::ExecutionMode>(in[1])].assign(in.operands.begin() + 2,
                                                                      in.operands.end());
@@ -226,6 +249,7 @@ void Module::readType(const Instruction& in) {
                                                         : made.count == 2 ? 2
                                                                           : 4);
             made.byteSize = times(made.count, made.element->alignment);
+            if (isOpenCl) made.alignment = made.byteSize = std::bit_ceil(made.byteSize);
             break;
         case spv::OpTypeArray:
         case spv::OpTypeRuntimeArray:
@@ -251,6 +275,8 @@ void Module::readType(const Instruction& in) {
             made.storage = static_cast<spv::StorageClass>(in[0]);
             if (!types_.contains(in[1])) notTranslated("a pointer to what is declared later");
             made.element = &type(in[1]);
+            if (isOpenCl) layOutPointer(made);
+            if (types_.contains(in.result)) types_[in.result] = made;
             break;
         case spv::OpTypeImage:
             made.image = {
@@ -258,6 +284,8 @@ void Module::readType(const Instruction& in) {
                 static_cast<spv::ImageFormat>(in[6])};
             [[fallthrough]];
         case spv::OpTypeSampledImage:
+            made.slots = 1;
+            [[fallthrough]];
         case spv::OpTypeFunction:
             made.element = &type(in[0]);
             break;
@@ -268,6 +296,7 @@ void Module::readType(const Instruction& in) {
 }
 
 void Module::layOutStruct(Type& made) {
+    const bool isPacked = decorations(made.id).contains(spv::DecorationCPacked);
     for (Field& field : made.fields) {
         const Type& inner = field.type->withoutArrays();
         uint32_t size = field.type->byteSize;
@@ -276,13 +305,15 @@ void Module::layOutStruct(Type& made) {
                 field.decorations.get(spv::DecorationMatrixStride, inner.alignment);
         if (field.type->isMatrix())
             size = field.matrixStride * (field.isRowMajor() ? inner.element->count : inner.count);
-        field.offset = field.decorations.get(spv::DecorationOffset,
-                                             roundUp(made.byteSize, field.type->alignment));
+        const uint32_t alignment = isPacked ? 1 : field.type->alignment;
+        field.offset =
+            field.decorations.get(spv::DecorationOffset, roundUp(made.byteSize, alignment));
         field.slot = made.slots;
         made.slots = times(1, made.slots + field.type->slots);
         made.byteSize = times(1, std::max(made.byteSize, field.offset + size));
-        made.alignment = std::max(made.alignment, field.type->alignment);
+        made.alignment = std::max(made.alignment, alignment);
     }
+    if (isOpenCl) made.byteSize = roundUp(made.byteSize, made.alignment);
 }
 
 // ---- questions

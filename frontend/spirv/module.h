@@ -47,7 +47,8 @@ struct Field {
     bool isRowMajor() const { return decorations.contains(spv::DecorationRowMajor); }
 };
 
-// Types that say nothing of their place in memory are laid out by the rules of std430.
+// Types that say nothing of their place in memory are laid out by the rules of std430, and those of
+// kernels by the rules of OpenCL C.
 struct Type {
     spv::Op kind = spv::OpNop;  // the instruction that declares it
     Id id = 0;
@@ -122,6 +123,17 @@ class Module {
 
     std::vector<Instruction> variables;  // those outside the functions
 
+    // OpenCL C gives any number of entry points, and a library none.
+    struct Kernel {
+        Id function;
+        std::string name;
+        std::map<spv::ExecutionMode, std::vector<uint32_t>> modes;
+    };
+    bool isOpenCl = false;
+    std::vector<Kernel> kernels;
+    std::vector<Id> functionIds;       // in the order of the module
+    std::vector<std::string> strings;  // of OpString
+
   private:
     void read(Instruction instruction);
     bool readAnnotation(const Instruction& instruction);
@@ -141,6 +153,27 @@ class Module {
 };
 
 // ---- interface.cpp: what the variables show to the outside
+
+// What the execution modes say, in the numbers that both kinds of shader have for it.
+struct StageLayout {
+    Stage stage;
+    uint32_t outputVertices;                        // of a patch, or the most of a geometry stage
+    uint32_t domain, spacing, ordering, pointMode;  // NUR_TESS_*
+    uint32_t invocations, inputPrimitive, outputPrimitive;  // NUR_GEOMETRY_*
+    bool testsEarly;
+    uint32_t groupSize[3];
+};
+StageLayout describeStage(const Module& module);
+
+bool isInput(const Instruction& variable);
+// Whether the outermost array of the variable counts the vertices of a patch or primitive.
+bool hasVertices(const Module& module, Stage stage, const Instruction& variable);
+const Type& typeOfOneVertex(const Module& module, Stage stage, const Instruction& variable);
+// A block need not have an instance name.
+std::string nameOf(const Module& module, const Instruction& variable);
+std::string elementName(const std::string& name, uint32_t index);
+// The components of a coordinate within one layer of an image.
+uint32_t directionOf(const Type& image);
 
 // The descriptor of a uniform or storage variable.
 Resource describeResource(const Module& module, const Instruction& variable,

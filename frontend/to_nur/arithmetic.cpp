@@ -172,7 +172,16 @@ Value Translator::extendedInstruction(const Instruction& in) {
     const Type& type = module_.type(in.type);
     const bool interpolates =
         which >= GLSLstd450InterpolateAtCentroid && which <= GLSLstd450InterpolateAtOffset;
-    if (interpolates) spirv::notTranslated("interpolation at another place");
+    if (interpolates) {
+        // The link looks at the input itself for how it is interpolated.
+        const Pointer input = resolved(pointer(in[2]));
+        std::vector<Value> arguments = {placeOf(input)};
+        for (Id id : in.from(3)) arguments.push_back(value(id));
+        const Value moved = code_.intrinsic(
+            NUR_INTRIN_INTERPOLATE_AT_CENTROID + which - GLSLstd450InterpolateAtCentroid,
+            arguments[0].typeId, arguments);
+        return input.component ? extractComponent(moved, input.component) : moved;
+    }
 
     // The second result comes back through an argument.
     const bool givesPair = which == GLSLstd450ModfStruct || which == GLSLstd450FrexpStruct;

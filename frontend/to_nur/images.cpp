@@ -50,12 +50,10 @@ size_t classOf(const Type& image) {
     return std::min<size_t>(image.element->shape().scalar, Shape::Uint);
 }
 
-// The components of a coordinate within one layer.
-uint32_t directionOf(const Type& image) {
-    const spv::Dim dim = image.image.dim;
-    return dim == spv::Dim1D || dim == spv::DimBuffer ? 1
-           : dim == spv::Dim3D || dim == spv::DimCube ? 3
-                                                      : 2;
+// The instructions for these want a descriptor of two registers, which nothing allots to an image.
+// The functions of the library do with one, and take the coordinate as GLSL has it.
+bool hasSlices(const Type& image) {
+    return directionOf(image) == 3 || image.image.isArrayed;
 }
 
 }  // namespace
@@ -113,12 +111,8 @@ Value Translator::samplerOf(const Handle& handle, bool compares) {
     return indexed(pair, chosen ? chosen->offset : Offset{}, type);
 }
 
-// Those with a third coordinate have a descriptor of two registers, which nothing allots to them.
 Value Translator::imageOf(const Pointer& image) {
-    const Type::Image& kind = image.type->image;
-    if (directionOf(*image.type) == 3 || kind.isArrayed || kind.isMultisampled) {
-        spirv::notTranslated("storage images with layers, faces or samples");
-    }
+    if (image.type->image.isMultisampled) spirv::notTranslated("storage images with samples");
     return indexed(image.symbol, image.offset, resourceTypeId(*image.type, false));
 }
 
@@ -267,6 +261,7 @@ Value Translator::querySize(const Instruction& in) {
 
 // That of an input attachment counts from the fragment.
 Value Translator::texelCoordinate(const Type& image, const Value& given) {
+    if (hasSlices(image)) return given.as(NUR_TYPE_INT);
     const Value coordinate = coordinateOf(image, given.as(NUR_TYPE_INT), {}, false);
     if (image.image.dim != spv::DimSubpassData) return coordinate;
     const Value fragment = builtIn(spv::BuiltInFragCoord, true, NUR_TYPE_FLOAT_X4,
@@ -274,6 +269,13 @@ Value Translator::texelCoordinate(const Type& image, const Value& given) {
     return code_.op(
         NUR_OP_ADD, NUR_TYPE_INT_X2,
         {coordinate, code_.op(NUR_OP_CONVERT, NUR_TYPE_INT_X2, {fragment.components(0, 2)})});
+}
+
+Value Translator::texelAddress(const Texel& texel) {
+    const Values operands = {imageOf(texel.image), texel.coordinate};
+    return hasSlices(*texel.image.type)
+               ? code_.intrinsic(NUR_INTRIN_IMAGE_ADDR, NUR_TYPE_UINT, operands)
+               : code_.op(NUR_OP_IMG_ADDR, NUR_TYPE_UINT, operands);
 }
 
 bool Translator::accessImage(const Instruction& in) {
@@ -293,17 +295,21 @@ bool Translator::accessImage(const Instruction& in) {
         case spv::OpImageRead: {
             const Pointer image = meaningAs<Handle>(in[0]).resource;
             const uint32_t type = resultType(in);
-            const Value texel =
-                code_.op(NUR_OP_IMG_READ, vectorOf(scalarOf(type), 4),
-                         {imageOf(image), texelCoordinate(*image.type, value(in[1]))});
+            const uint32_t whole = vectorOf(scalarOf(type), 4);
+            const Values operands = {imageOf(image), texelCoordinate(*image.type, value(in[1]))};
+            const Value texel = hasSlices(*image.type)
+                                    ? code_.intrinsic(NUR_INTRIN_IMAGE_LOAD, whole, operands)
+                                    : code_.op(NUR_OP_IMG_READ, whole, operands);
             define(in, texel.components(0, countOf(type)));
             break;
         }
         case spv::OpImageWrite: {
             const Pointer image = meaningAs<Handle>(in[0]).resource;
             const Value texel = code_.copy(value(in[2]).components(0, 4));
-            code_.op(NUR_OP_IMG_WRITE, texel.typeId,
-                     {imageOf(image), texelCoordinate(*image.type, value(in[1])), texel});
+            const Values operands = {imageOf(image), texelCoordinate(*image.type, value(in[1])),
+                                     texel};
+            hasSlices(*image.type) ? code_.intrinsic(NUR_INTRIN_IMAGE_STORE, texel.typeId, operands)
+                                   : code_.op(NUR_OP_IMG_WRITE, texel.typeId, operands);
             break;
         }
         case spv::OpImageQueryLod: {

@@ -56,34 +56,6 @@ constexpr uint8_t kImageFormats[] = {
 };
 // clang-format on
 
-bool isInput(const Instruction& variable) {
-    return variable[0] == spv::StorageClassInput;
-}
-
-// Whether the outermost array of the variable counts the vertices of a patch or primitive.
-bool hasVertices(const spirv::Module& module, Stage stage, const Instruction& variable) {
-    const Type& type = *module.type(variable.type).element;
-    const bool mayHave =
-        stage == Stage::TessControl ||
-        (isInput(variable) && (stage == Stage::TessEvaluation || stage == Stage::Geometry));
-    const auto& fields = type.withoutArrays().fields;
-    return mayHave && type.isArray() &&
-           !module.decorations(variable.result).contains(spv::DecorationPatch) &&
-           (fields.empty() || !fields[0].decorations.contains(spv::DecorationPatch));
-}
-
-const Type& typeOfOneVertex(const spirv::Module& module, Stage stage, const Instruction& variable) {
-    const Type& type = *module.type(variable.type).element;
-    return hasVertices(module, stage, variable) ? *type.element : type;
-}
-
-// A block need not have an instance name.
-std::string nameOf(const spirv::Module& module, const Instruction& variable) {
-    const std::string name = module.name(variable.result);
-    return name.empty() ? module.name(module.type(variable.type).element->withoutArrays().id)
-                        : name;
-}
-
 }  // namespace
 
 uint32_t interpolationFlags(const spirv::Decorations& decorations) {

@@ -218,8 +218,7 @@ Value Translator::atomic(const Instruction& in) {
 
     const Meaning target = meaning(in[0]);
     if (const Texel* texel = std::get_if<Texel>(&target)) {
-        const Value address =
-            code_.op(NUR_OP_IMG_ADDR, NUR_TYPE_UINT, {imageOf(texel->image), texel->coordinate});
+        const Value address = texelAddress(*texel);
         return code_.op(atomicOpcodeOf(opcode), scalar, {address, 0u, operand});
     }
     const Pointer place = pointer(in[0]);

@@ -1,22 +1,11 @@
 // The shader as a whole, what its ids mean, and the way of each instruction to its translation.
 #include "to_nur/translator.h"
 
-#include <algorithm>
-
 namespace frontend {
-namespace {
-
-Stage stageOf(spv::ExecutionModel model) {
-    if (model > spv::ExecutionModelGLCompute)
-        spirv::notTranslated("execution model " + std::to_string(model));
-    return static_cast<Stage>(model);
-}
-
-}  // namespace
 
 Shader translate(const Spirv& words, const PipelineState& state) {
     const spirv::Module module(words);
-    Shader shader = {.stage = stageOf(module.model)};
+    Shader shader = {.stage = spirv::describeStage(module).stage};
     NUR_Shader* nur = nullptr;
     if (tzcCreateShader(&nur, static_cast<uint32_t>(shader.stage)) < 0)
         check(TZC_ERR_OUT_OF_MEMORY);
@@ -40,57 +29,29 @@ void Translator::run(const PipelineState& state) {
 
 void Translator::setModes(const PipelineState& state) {
     NUR_Shader* shader = code_.shader();
-    const auto has = [&](spv::ExecutionMode mode) { return module_.modes.contains(mode); };
-    const auto number = [&](spv::ExecutionMode mode, size_t index = 0) {
-        return has(mode) && index < module_.modes.at(mode).size() ? module_.modes.at(mode)[index]
-                                                                  : 1;
-    };
-    // The place in the list of the mode that the shader has.
-    const auto choice = [&](std::initializer_list<spv::ExecutionMode> modes) {
-        const auto found = std::find_if(modes.begin(), modes.end(), has);
-        return found == modes.end() ? 0 : static_cast<uint32_t>(found - modes.begin());
-    };
-    const auto groupSize = [&](size_t axis) {
-        if (!has(spv::ExecutionModeLocalSizeId)) return number(spv::ExecutionModeLocalSize, axis);
-        const auto size = module_.number(number(spv::ExecutionModeLocalSizeId, axis));
-        if (!size) spirv::notTranslated("a work group whose size is computed");
-        return *size;
-    };
+    const spirv::StageLayout layout = spirv::describeStage(module_);
     switch (shader_.stage) {
         case Stage::Vertex:
             break;
         case Stage::TessControl:
-            nurShaderSetOutputVertexCount(shader, number(spv::ExecutionModeOutputVertices));
+            nurShaderSetOutputVertexCount(shader, layout.outputVertices);
             shader->layout.tess.inputVertexCount = state.patchVertices;
             break;
         case Stage::TessEvaluation:
-            nurShaderSetTessellation(
-                shader,
-                choice({spv::ExecutionModeTriangles, spv::ExecutionModeQuads,
-                        spv::ExecutionModeIsolines}),
-                choice({spv::ExecutionModeSpacingEqual, spv::ExecutionModeSpacingFractionalEven,
-                        spv::ExecutionModeSpacingFractionalOdd}),
-                has(spv::ExecutionModeVertexOrderCw) ? NUR_TESS_CLOCKWISE
-                                                     : NUR_TESS_COUNTER_CLOCKWISE,
-                has(spv::ExecutionModePointMode));
+            nurShaderSetTessellation(shader, layout.domain, layout.spacing, layout.ordering,
+                                     layout.pointMode);
             shader->layout.tess.inputVertexCount = state.patchVertices;
             break;
         case Stage::Geometry:
-            nurShaderSetGeometry(
-                shader, number(spv::ExecutionModeInvocations),
-                number(spv::ExecutionModeOutputVertices),
-                choice({spv::ExecutionModeInputPoints, spv::ExecutionModeInputLines,
-                        spv::ExecutionModeInputLinesAdjacency, spv::ExecutionModeTriangles,
-                        spv::ExecutionModeInputTrianglesAdjacency}),
-                has(spv::ExecutionModeOutputLineStrip)       ? NUR_GEOMETRY_LINE_STRIP
-                : has(spv::ExecutionModeOutputTriangleStrip) ? NUR_GEOMETRY_TRIANGLE_STRIP
-                                                             : NUR_GEOMETRY_POINTS);
+            nurShaderSetGeometry(shader, layout.invocations, layout.outputVertices,
+                                 layout.inputPrimitive, layout.outputPrimitive);
             break;
         case Stage::Fragment:
-            if (has(spv::ExecutionModeEarlyFragmentTests)) nurShaderSetEarlyFragTest(shader);
+            if (layout.testsEarly) nurShaderSetEarlyFragTest(shader);
             break;
         case Stage::Compute:
-            nurShaderSetWorkGroupSize(shader, groupSize(0), groupSize(1), groupSize(2));
+            nurShaderSetWorkGroupSize(shader, layout.groupSize[0], layout.groupSize[1],
+                                      layout.groupSize[2]);
             break;
     }
 }

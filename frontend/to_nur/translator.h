@@ -159,6 +159,7 @@ class Translator {
                      const Value& coordinate, const ImageOperands& operands);
     Value querySize(const Instruction& in);
     Value texelCoordinate(const Type& image, const Value& given);
+    Value texelAddress(const Texel& texel);
     bool accessImage(const Instruction& in);
 
     const spirv::Module& module_;

@@ -73,6 +73,7 @@ TZC_RESULT_TYPE(ztSTATUS, int32_t) {
     ztSTATUS_DECLARATION_MISMATCH = -1022,
     ztSTATUS_LOCATION_USED_TWICE = -1028,
     ztSTATUS_RECURSION = -2001,
+    ztSTATUS_FORMAT_NOT_CONVERTED = -3000,
 };
 
 /* Result codes of the newer side. tzcERR_ErrToStatus maps them to the platform status. */

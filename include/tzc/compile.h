@@ -4,10 +4,10 @@
 #define TZC_COMPILE_H
 
 #include "tzc/caps.h"
+#include "tzc/nur/symbols.h"
 
 TZC_BEGIN_DECLS
 
-typedef struct NUR_Shader NUR_Shader;
 struct TZC_HASH_TABLE;
 struct TZC_PRIVATE_DATA;
 struct TZC_PROG_VK_BINDING; /* in tzc/nur.h */
@@ -64,6 +64,33 @@ enum {
     TZC_LIB_LINK_RESOURCE_VALUE = 6,
 };
 
+/* The mode of TZC_LIB_LINK_TEXEL_FETCH: what becomes of a texture read. */
+enum {
+    TZC_TEXEL_FETCH_KEEP = 0,
+    TZC_TEXEL_FETCH_CALL = 1,
+    TZC_TEXEL_FETCH_CALL_TOO = 2,
+    TZC_TEXEL_FETCH_AS_IMAGE = 3, /* the function gets an image in place of the texel buffer */
+    TZC_TEXEL_FETCH_KEEP_TOO = 4,
+    TZC_TEXEL_FETCH_CONSTANTS_ONLY = 5, /* it gets neither the operation nor an extra layer */
+    TZC_TEXEL_FETCH_MOVE_COORDINATE = 6,
+};
+
+/* TZC_LIB_LINK_CONSTANT.type; constants of other types are passed over. */
+enum {
+    TZC_LIB_CONSTANT_UVEC4 = 44
+};
+
+/* The records of TZC_LIB_LINK_IMAGE_FORMATS. A key is the number of a kernel's argument. */
+typedef struct TZC_LIB_IMAGE_FORMAT {
+    uint32_t key;
+    TZC_IMAGE_DESC format;
+} TZC_LIB_IMAGE_FORMAT;
+
+typedef struct TZC_LIB_SAMPLER_VALUE {
+    uint32_t key;
+    uint32_t value;
+} TZC_LIB_SAMPLER_VALUE;
+
 typedef struct TZC_LIB_LINK_POINT {
     uint32_t kind;
     uint32_t linkImages; /* TZC_LIB_LINK_INTRINSICS: image intrinsics too */
@@ -83,9 +110,9 @@ typedef struct TZC_LIB_LINK_POINT {
         } texelFetch;
         struct {
             uint32_t formatCount;
-            const void* formats;
+            const TZC_LIB_IMAGE_FORMAT* formats;
             uint32_t valueCount;
-            const void* values;
+            const TZC_LIB_SAMPLER_VALUE* values;
         } imageFormats;
         struct {
             uint32_t set;

@@ -75,6 +75,7 @@ TZC_ERR addEdges(TZC_CFG* cfg) {
     TZC_BASIC_BLOCK* exit = exitBlock(cfg);
     TZC_BASIC_BLOCK* block = entryBlock(cfg);
     auto* next = reinterpret_cast<TZC_BASIC_BLOCK*>(exit->node.link.next);
+    const ManyEdges edges(&cfg->graph);
     while (block) {
         if (TZC_ERR err = addEdgesFrom(cfg, block, next ? next : exit)) return err;
         block = next;

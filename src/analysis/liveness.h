@@ -63,9 +63,9 @@ struct LiveDefs {
     const uint32_t* defOfBit;
 };
 
+// A set is good until the next question.
 LiveDefs liveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block);
 bool isLiveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block, uint32_t defIndex);
-// Good until the next such question.
 LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block);
 LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_CALL_GRAPH_NODE* function);
 

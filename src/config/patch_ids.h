@@ -39,10 +39,6 @@ inline constexpr PatchIds kKeepUnusedUniformApps;
 inline constexpr PatchIds kLegacyTanApps; /* also min, max and the rounding of frac */
 inline constexpr PatchIds kLegacyCodegenApps;
 
-/* Built-in libraries. */
-inline constexpr PatchIds kPreciseLibraryTrigApps;
-inline constexpr PatchIds kClLibraryTrigApps;
-
 /* Linking. */
 inline constexpr PatchIds kConstantTexldApps;
 inline constexpr PatchIds kAnyUniformPrecisionApps;

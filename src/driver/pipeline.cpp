@@ -122,6 +122,7 @@ void Pipeline::highToMiddle() {
         const uint32_t linksImages = 0;
         runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
         inlineCalls(0, false);
+        run(TZC_PASS(TZC_TEMPFOLD));
         run(TZC_PASS(TZC_VARINIT));
         propagateCopies(0);
         run(TZC_PASS(TZC_SIMP));

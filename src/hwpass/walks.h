@@ -9,24 +9,6 @@
 
 namespace tzc {
 
-// All that an instruction reads, also inside texture modifiers, argument lists and array operands.
-class AllSources {
-  public:
-    explicit AllSources(NUR_Inst* inst) {
-        NUR_SrcOperandIterator_Init(inst, &walk_);
-        ++*this;
-    }
-    AllSources begin() const { return *this; }
-    std::nullptr_t end() const { return nullptr; }
-    bool operator==(std::nullptr_t) const { return !source_; }
-    NUR_Operand* operator*() const { return source_; }
-    void operator++() { source_ = NUR_SrcOperandIterator_Next(&walk_); }
-
-  private:
-    NUR_SrcOperandIterator walk_;
-    NUR_Operand* source_;
-};
-
 // ---- operands; all of these take null
 
 inline NUR_Operand* sourceAt(const NUR_Inst* inst, uint32_t index) {

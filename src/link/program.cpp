@@ -52,6 +52,7 @@ class ProgramLinker {
     TZC_ERR checkInterfaces();
     TZC_ERR linkInterfaces();
     TZC_ERR layOutSeparately();
+    TZC_ERR packSeparately();
     bool wantsProgramPasses() const;
     TZC_ERR runProgramPasses();
     TZC_ERR generateCode(Pep* pep, bool isStandalone);
@@ -101,7 +102,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
     TZC_TRY(compileTo(NUR_LEVEL_HIGH_EXPANDED));
     TZC_TRY(isGraphics() ? checkInterfaces() : layOutSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_MIDDLE));
-    TZC_TRY(linkInterfaces());
+    TZC_TRY(isGraphics() ? linkInterfaces() : packSeparately());
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());
@@ -208,6 +209,16 @@ void ProgramLinker::connectStages() {
 
 // ---- the steps
 
+// The pipeline links when the shader stands at the level that the first entry names. One that it
+// has left behind, or will skip, would drop the libraries: they are then linked at the step's end.
+TZC_LIB_LINK_TABLE* librariesForStep(Stage* stage, uint32_t level) {
+    if (!stage->libraries.count) return nullptr;
+    const uint32_t now = stage->request.shader->level;
+    uint32_t& linkLevel = stage->libraries.entries[0].linkLevel;
+    if (linkLevel != now) linkLevel = std::max(level, now);
+    return &stage->libraries;
+}
+
 // If the caller wants that level. All libraries are linked in the step of the last.
 TZC_ERR ProgramLinker::compileTo(uint32_t level) {
     const uint32_t levelFlag = 1u << (level / 2 - 1);
@@ -216,8 +227,7 @@ TZC_ERR ProgramLinker::compileTo(uint32_t level) {
     for (Stage* stage : stages_) {
         if (!stage) continue;
         stage->request.compileFlags = request_->compileFlags & ~dropped;
-        stage->request.libraryLinks =
-            linksLibraries && stage->libraries.count ? &stage->libraries : nullptr;
+        stage->request.libraryLinks = linksLibraries ? librariesForStep(stage, level) : nullptr;
         TZC_TRY(tzcRunShaderPassPipeline(&stage->pm, nullptr, 1));
     }
     return TZC_OK;
@@ -240,6 +250,18 @@ TZC_ERR ProgramLinker::layOutSeparately() {
         TZC_TRY(tzcLNK_PrepareLastStageOutputs(context_, shader));
         TZC_TRY(tzcLNK_AssignInputIndices(context_, shader, true));
         TZC_TRY(tzcLNK_AssignOutputIndices(context_, shader, true));
+        TZC_TRY(assignLoneMemOffsets(context_, shader));
+    }
+    return TZC_OK;
+}
+
+// A location has one index and one slot, so what shares it must become one variable.
+TZC_ERR ProgramLinker::packSeparately() {
+    for (NUR_Shader* shader : shaders()) {
+        if (!shader->inputLocLists && !shader->outputLocLists) continue;
+        TZC_TRY(forget(TZC_PASS_SPOILS_ALL));
+        TZC_TRY(tzcLNK_PackAliasedIo(context_, shader, IoSide::kInputs));
+        TZC_TRY(tzcLNK_PackAliasedIo(context_, shader, IoSide::kOutputs));
         TZC_TRY(assignLoneMemOffsets(context_, shader));
     }
     return TZC_OK;

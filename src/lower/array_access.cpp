@@ -254,8 +254,8 @@ void AccessLowering::noteRestart() {
         shader_->layout.geometry.outputPrimitive == NUR_GEOMETRY_POINTS) {
         return;
     }
-    hasChanged_ |= !(shader_->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED);
-    shader_->flags |= NUR_SHADERFLAG_ATTR_ACCESS_LOWERED;
+    hasChanged_ |= !(shader_->flags & NUR_SHADERFLAG_RESTARTS_STRIPS);
+    shader_->flags |= NUR_SHADERFLAG_RESTARTS_STRIPS;
 }
 
 TZC_ERR AccessLowering::lower(NUR_Inst* inst) {

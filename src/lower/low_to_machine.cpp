@@ -49,7 +49,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
             if (inst->opcode == NUR_OP_DSY || inst->opcode == NUR_OP_FWIDTH) {
-                shader->flags2 |= NUR_SHADERFLAG2_MACHINE_LOWERED;
+                shader->flags2 |= NUR_SHADERFLAG2_USES_DSY;
             }
             if (inst->opcode == NUR_OP_COPY) {
                 context->hasAnySetChanged = true;

@@ -6,6 +6,7 @@
 #include "nur/symbol/hash.h"
 #include "nur/type/table.h"
 #include "support/block_table.h"
+#include "support/chunk_store.h"
 #include "support/memory.h"
 #include "tzc/caps.h"
 #include "tzc/nur/type.h"
@@ -126,6 +127,7 @@ TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
 }
 
 TZC_ERR NUR_Shader_Destroy(NUR_Shader* shader) {
+    const tzc::ChunkStore chunks;  // so that its memory waits for the next shader
     (void)tzcPMP_Finalize(&shader->pool);
     return TZC_OK;
 }

@@ -74,7 +74,13 @@ inline uint32_t endId(const TZC_BLOCK_TABLE& table) {
 
 // For ids that come from outside: null unless the id names an entry.
 inline void* findEntry(const TZC_BLOCK_TABLE& table, uint32_t id) {
-    return id < endId(table) ? entryAt(table, id) : nullptr;
+    if (!table.entriesPerBlock) return nullptr;
+    const uint32_t block = id / table.entriesPerBlock;
+    const uint32_t offset = id % table.entriesPerBlock * table.entrySize;
+    const bool isHandedOut =
+        block < table.currentBlock ||
+        (block == table.currentBlock && offset + table.entrySize <= table.usedBytes);
+    return isHandedOut ? table.blocks[block] + offset : nullptr;
 }
 
 // A block table by the type of its entries. Costs nothing to make; copy it freely.

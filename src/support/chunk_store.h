@@ -1,6 +1,7 @@
 // Fresh pages cost more than the work done in them, and the runtime gives pages back to the system
 // as soon as a pool ends. So while a store lives, the pools of its thread hand their chunks on to
-// each other. A compile or a link has one on its stack; of nested ones the outermost serves.
+// each other, and a long shader gets large pages. A compile or a link has one on its stack; of
+// nested ones the outermost serves. What an ordinary shader takes waits for the next store.
 #pragma once
 
 #include <cstddef>
@@ -8,24 +9,44 @@
 
 namespace tzc {
 
+struct ChunkRegion;
+struct KeptChunk;
+
+// The first bytes of every chunk.
+struct ChunkHead {
+    size_t size;          // of the whole chunk
+    ChunkRegion* region;  // null for a block of the runtime's own
+};
+
+// A number for a new pool; later pools have higher ones.
+uint32_t newPoolId();
+// Frees the chunks that wait for the next store.
+void releaseSpareChunks();
+// What the process holds in large pages, of which the runtime does not know.
+size_t bytesInRegions();
+
 class ChunkStore {
   public:
     ChunkStore();
     ChunkStore(const ChunkStore&) = delete;
     ~ChunkStore();
 
-    // Rounds the size up to one that is kept. Null when there is no such chunk.
-    void* take(size_t* size);
-    // False for one that is too large to keep.
-    bool keep(void* chunk, size_t size);
+    // For whoever knows that megabytes will be taken: large pages from the first chunk on.
+    static void expectMuch();
+    // At least so many bytes, or null. Both do without a store too.
+    static ChunkHead* take(size_t size, uint32_t poolId);
+    static void giveBack(ChunkHead* chunk);
 
   private:
-    struct Kept {
-        Kept* next;
-    };
-    static uint32_t classOf(size_t size);
+    static constexpr uint32_t kClassCount = 72;  // of sizes, up to a megabyte
 
-    Kept* kept_[72] = {};  // by size, up to a megabyte
+    ChunkHead* carve(size_t size);
+
+    KeptChunk* kept_[kClassCount] = {};
+    uint32_t firstPoolId_;
+    size_t takenBytes_ = 0;  // from the runtime
+    ChunkRegion* region_ = nullptr;
+    size_t regionUsed_ = 0;
 };
 
 }  // namespace tzc

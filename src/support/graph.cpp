@@ -16,6 +16,11 @@ void linkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
     tzcUNILST_Append(edges, &half->link);
 }
 
+void listAsStart(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node) {
+    if (tzcUNILST_IsEmpty(&node->predecessors)) (void)tzc::append(graph->roots, node);
+    if (tzcUNILST_IsEmpty(&node->successors)) (void)tzc::append(graph->tails, node);
+}
+
 void unlinkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
     tzcUNILST_Remove(edges, &half->link);
     // Cannot fail: AddNode has made room for every node.
@@ -123,9 +128,17 @@ TZC_ERR tzcDG_AddNode(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node) {
     tzcBILST_Append(&graph->nodes, &node->link);
     node->id = graph->nextNodeId++;
     (void)tzc::append(graph->nodesById, node);
-    if (tzcUNILST_IsEmpty(&node->predecessors)) (void)tzc::append(graph->roots, node);
-    if (tzcUNILST_IsEmpty(&node->successors)) (void)tzc::append(graph->tails, node);
+    listAsStart(graph, node);
     return TZC_OK;
+}
+
+tzc::ManyEdges::ManyEdges(TZC_DIRECTED_GRAPH* graph) : graph_(graph) {
+    tzcSRARR_Clear(&graph->roots);
+    tzcSRARR_Clear(&graph->tails);
+}
+
+tzc::ManyEdges::~ManyEdges() {
+    for (TZC_DG_NODE* node : nodesOf<TZC_DG_NODE>(*graph_)) listAsStart(graph_, node);
 }
 
 void tzcDG_RemoveNode(TZC_DIRECTED_GRAPH* graph, TZC_DG_NODE* node) {

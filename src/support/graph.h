@@ -266,4 +266,16 @@ Edge* successorHalf(const TZC_DIRECTED_GRAPH& graph, Edge* predecessorHalf) {
     return reinterpret_cast<Edge*>(reinterpret_cast<uint8_t*>(predecessorHalf) - graph.edgeSize);
 }
 
+// Each edge takes its ends out of the roots and tails, at a cost that grows with their number.
+// While this lives, edges can only be added, and the two lists are made once when it ends.
+class ManyEdges {
+  public:
+    explicit ManyEdges(TZC_DIRECTED_GRAPH* graph);
+    ManyEdges(const ManyEdges&) = delete;
+    ~ManyEdges();
+
+  private:
+    TZC_DIRECTED_GRAPH* graph_;
+};
+
 }  // namespace tzc

@@ -7,7 +7,6 @@
 // The size that the caller asked for stands in the four bytes before each block. A chunk's payload
 // starts four bytes before a multiple of the alignment, so that the blocks are the aligned ones.
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <cstdlib>
 #include <utility>
@@ -19,11 +18,11 @@
 
 using tzc::kSizeWord;
 
+// It stands behind a ChunkHead.
 struct TZC_PMP_CHUNK {
     TZC_BI_LIST_NODE links;
     uint8_t* free;
     uint8_t* end;
-    size_t size;         // of the whole chunk
     bool holdsOneBlock;  // one block took the whole payload
 
     uint32_t freeBytes() const { return static_cast<uint32_t>(end - free); }
@@ -32,8 +31,6 @@ struct TZC_PMP_CHUNK {
 namespace {
 
 constexpr uint32_t kLargestGrownChunk = 64 * 1024;
-
-std::atomic<uint32_t> nextPoolId;
 
 uint64_t spaceFor(const TZC_PMP* pmp, uint32_t size) {
     return tzc::alignUp(uint64_t{size} + kSizeWord, pmp->alignment);
@@ -61,18 +58,16 @@ void* carve(TZC_PMP_CHUNK* chunk, uint32_t size, uint64_t space) {
     return tzc::handOut(block, size);
 }
 
-thread_local tzc::ChunkStore* chunkStore;
-
 // Only the runtime's own blocks are exchanged between pools.
-tzc::ChunkStore* storeOf(const TZC_PMP* pmp) {
-    return pmp->allocators.allocate == malloc ? chunkStore : nullptr;
+bool usesStore(const TZC_PMP* pmp) {
+    return pmp->allocators.allocate == malloc;
 }
 
 // The caller's allocator may hand the memory out again.
 void release(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk) {
     tzc::unpoison(chunk, static_cast<size_t>(chunk->end - reinterpret_cast<uint8_t*>(chunk)));
-    tzc::ChunkStore* store = storeOf(pmp);
-    if (!store || !store->keep(chunk, chunk->size)) pmp->allocators.free(chunk);
+    tzc::ChunkHead* head = reinterpret_cast<tzc::ChunkHead*>(chunk) - 1;
+    usesStore(pmp) ? tzc::ChunkStore::giveBack(head) : pmp->allocators.free(head);
 }
 
 // An older chunk with the room, off its place in the list. Only the newest are looked at: a large
@@ -147,7 +142,7 @@ TZC_ERR tzcPMP_Intialize(TZC_PMP* pmp, const TZC_PMP_ALLOCATORS* allocators, uin
     if (!std::has_single_bit(alignment)) return TZC_ERR_INVALID_ARGUMENT;
 
     pmp->allocators = allocators ? *allocators : TZC_PMP_ALLOCATORS{malloc, realloc, free};
-    pmp->id = nextPoolId.fetch_add(1, std::memory_order_relaxed);
+    pmp->id = tzc::newPoolId();
     pmp->chunkSize = chunkSize;
     pmp->alignment = std::max(alignment, tzc::kMinAlignment);
     if ((flags & TZC_PMP_POOLED) && !tzcPMP_AddChunk(pmp, chunkSize)) return TZC_ERR_OUT_OF_MEMORY;
@@ -220,12 +215,12 @@ void tzcPMP_Free(TZC_PMP* pmp, void* block) {
 TZC_PMP_CHUNK* tzcPMP_AddChunk(TZC_PMP* pmp, uint32_t need) {
     const uint32_t payload = need > pmp->chunkSize ? need : usualPayload(pmp);
     // One alignment of slack places the payload wherever the allocator puts the chunk.
-    size_t size = sizeof(TZC_PMP_CHUNK) + pmp->alignment + size_t{payload};
-    tzc::ChunkStore* store = storeOf(pmp);
-    auto* chunk = static_cast<TZC_PMP_CHUNK*>(store ? store->take(&size) : nullptr);
-    if (!chunk) chunk = static_cast<TZC_PMP_CHUNK*>(pmp->allocators.allocate(size));
-    if (!chunk) return nullptr;
-    chunk->size = size;
+    const size_t size =
+        sizeof(tzc::ChunkHead) + sizeof(TZC_PMP_CHUNK) + pmp->alignment + size_t{payload};
+    auto* head = usesStore(pmp) ? tzc::ChunkStore::take(size, pmp->id)
+                                : static_cast<tzc::ChunkHead*>(pmp->allocators.allocate(size));
+    if (!head) return nullptr;
+    auto* chunk = reinterpret_cast<TZC_PMP_CHUNK*>(head + 1);
     chunk->free = payloadOf(pmp, chunk);
     chunk->end = chunk->free + payload;
     chunk->holdsOneBlock = false;
@@ -259,49 +254,6 @@ void tzcPMP_ReleaseBigChunks(TZC_PMP* pmp) {
     }
     if (tzcBILST_IsEmpty(&pmp->chunks)) tzcPMP_AddChunk(pmp, pmp->chunkSize);
 }
-
-// ---- the store of chunks
-
-namespace tzc {
-
-ChunkStore::ChunkStore() {
-    if (!chunkStore) chunkStore = this;
-}
-
-ChunkStore::~ChunkStore() {
-    if (chunkStore == this) chunkStore = nullptr;
-    for (Kept* kept : kept_) {
-        while (kept) free(std::exchange(kept, kept->next));
-    }
-}
-
-// Sizes go up by quarters.
-uint32_t ChunkStore::classOf(size_t size) {
-    const auto order = static_cast<uint32_t>(std::bit_width(size | 4)) - 3;
-    return 4 * order + static_cast<uint32_t>(size >> order & 3);
-}
-
-void* ChunkStore::take(size_t* size) {
-    const uint32_t sizeClass = classOf(*size - 1) + 1;
-    if (sizeClass >= std::size(kept_)) return nullptr;
-    *size = size_t{4 + sizeClass % 4} << sizeClass / 4;
-    Kept* kept = kept_[sizeClass];
-    if (!kept) return nullptr;
-    kept_[sizeClass] = kept->next;
-    unpoison(kept, *size);
-    return kept;
-}
-
-bool ChunkStore::keep(void* chunk, size_t size) {
-    const uint32_t sizeClass = classOf(size);
-    if (sizeClass >= std::size(kept_)) return false;
-    auto* kept = static_cast<Kept*>(chunk);
-    kept->next = std::exchange(kept_[sizeClass], kept);
-    poison(kept + 1, size - sizeof(Kept));
-    return true;
-}
-
-}  // namespace tzc
 
 void tzcMM_Initialize(TZC_MM* mm, void* allocator, uint32_t kind) {
     *mm = {kind, allocator};

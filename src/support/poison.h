@@ -3,6 +3,7 @@
 #pragma once
 
 #include <sanitizer/asan_interface.h>
+#include <sanitizer/lsan_interface.h>
 
 #include <cstdint>
 
@@ -16,6 +17,14 @@ inline void poison([[maybe_unused]] const void* start, [[maybe_unused]] size_t s
 }
 inline void unpoison([[maybe_unused]] const void* start, [[maybe_unused]] size_t size) {
     ASAN_UNPOISON_MEMORY_REGION(start, size);
+}
+
+// Memory that does not come from the runtime may hold the only pointer to some that does.
+inline void showToLeakChecker([[maybe_unused]] const void* start, [[maybe_unused]] size_t size,
+                              [[maybe_unused]] bool isShown) {
+#if __has_feature(address_sanitizer) || defined(__SANITIZE_ADDRESS__)
+    (isShown ? __lsan_register_root_region : __lsan_unregister_root_region)(start, size);
+#endif
 }
 
 // Pools and arenas keep the size that the caller asked for in the four bytes before each block.

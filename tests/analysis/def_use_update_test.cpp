@@ -19,7 +19,7 @@ struct Facts {
         const auto add = [&](Defs& defs, uint32_t index) {
             const TZC_DU_DEF* def = defAt(&du, index);
             // Nobody deletes an input that is read no more.
-            const bool isUnread = isPseudoInst(def->inst) && tzcUNILST_IsEmpty(&def->usages);
+            const bool isUnread = isPseudoInst(def->inst) && def->usages.empty();
             if (!isUnread) defs.insert({def->inst, def->reg, def->channel});
         };
         for (const auto* node : callNodesOf(du.reachingDefs.dfa.callGraph)) {

@@ -23,3 +23,7 @@ std::vector<std::string> chipNames();
 
 // Changes one TZC_HW_* feature of the chip in use.
 void setChipFeature(TZC_HW_CONFIG& chip, uint32_t feature, bool on);
+
+// Empties the caches of the built-in libraries, as a change of the chip does. No library files are
+// used, since all these chips have the same number.
+void forgetLibraries();

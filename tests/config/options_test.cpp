@@ -86,7 +86,7 @@ TEST(Options, OptimizerFlagsOfALink) {
 TEST(Options, Features) {
     start(nullptr);
     ztOPT_SetFeature(ztFEATURE_PARTIAL_IMAGE_READ | ztFEATURE_EXTRA_RA_STEP);
-    ztOPT_ResetFeature(ztFEATURE_INLINER_CASE | ztFEATURE_EXTRA_RA_STEP);
+    ztOPT_ResetFeature(ztFEATURE_OWN_TEMPS_FOR_COPIES | ztFEATURE_EXTRA_RA_STEP);
     EXPECT_EQ(0x101u, words[ztOPTION_FEATURES]);
 }
 

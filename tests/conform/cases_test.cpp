@@ -5,20 +5,32 @@
 
 #include "bed/nur/passes.h"
 #include "conform/door.h"
+#include "legacy.h"
 #include "project.h"
 
 namespace {
 
-TEST(Cases, PassWithAndWithoutTheOptionalPasses) {
+const std::pair<conform::Setup, const char*> kWays[] = {
+    {{}, ""},
+    {{.isPlain = true}, ""},
+    {{.isPlain = true}, "-SCL:on"},
+    {{.door = conform::linkAsOpenGl}, ""},
+    {{.door = conform::linkAsOpenGl, .level = ztNURCG_NUR}, ""},
+    {{.door = conform::linkAsOpenGl, .level = ztNURCG_LEGACY}, ""},
+    {{.door = conform::linkAsOpenGl, .isPlain = true}, ""},
+};
+
+TEST(Cases, PassThroughBothDoorsWithAndWithoutTheOptionalPasses) {
+    frontend::legacy::installCompilers();
     size_t count = 0;
     for (const auto& entry :
          std::filesystem::directory_iterator(projectRoot() / "tests/conform/cases")) {
         std::ifstream file(entry.path());
         const std::string text(std::istreambuf_iterator<char>(file), {});
-        for (const auto& [options, more] :
-             {std::pair{frontend::kDriverOptions, ""}, {0, ""}, {0, "-SCL:on"}}) {
+        for (const auto& [setup, more] : kWays) {
             const PassOptionText passes(more);
-            const conform::Verdict verdict = conform::runCase(text, {.driverOptions = options});
+            const conform::Verdict verdict = conform::runCase(text, setup);
+            if (verdict.reason == conform::kOnlyNewLinker) continue;
             EXPECT_EQ(verdict.outcome, conform::Outcome::Passed)
                 << entry.path() << ": " << verdict.reason << ": " << verdict.details;
         }

@@ -2,6 +2,7 @@
 // library has a driver of its own; nothing else here knows which one it talks to.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "bed/program/hardware.h"
@@ -41,13 +42,26 @@ using Door = std::unique_ptr<Executable> (*)(const Case& source, const Setup& se
 // Through SPIR-V and NUR into tzcLinkProgram.
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup);
 
+// As legacy shaders into ztLinkProgram.
+std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup);
+
 struct Setup {
     Door door = linkAsVulkan;
     std::string chip = "full";
-    uint64_t driverOptions = frontend::kDriverOptions;
-    bool listsCode = false;  // in the details of the verdict
+    std::optional<uint32_t> level = {};  // of a legacy link, when it is not the chip's own
+    bool isPlain = false;                // without the passes that a driver asks for
+    bool listsCode = false;              // in the details of the verdict
 };
 
+// For the doors. The complaint is that of the checker between the passes.
+void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details);
+Image& imageOf(const Bindings& bindings, const std::string& uniform);
+void runGroups(Hardware& hardware, const std::array<uint32_t, 3>& groups);
+inline constexpr char kOnlyNewLinker[] = "tessellation or geometry, which only the new linker has";
+inline constexpr char kUnfilledResource[] = "a block, texture or image that no command fills";
+
+// By what is thrown.
+Verdict verdictOn(const std::function<void()>& run);
 // Runs the commands of a case, given as the text of its file.
 Verdict runCase(const std::string& text, const Setup& setup = {});
 

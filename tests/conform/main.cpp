@@ -12,6 +12,9 @@
 
 #include "bed/chip.h"
 #include "conform/door.h"
+#include "conform/opencl/case.h"
+#include "hep_chips.h"
+#include "legacy.h"
 
 using namespace conform;
 namespace fs = std::filesystem;
@@ -19,10 +22,13 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr char kUsage[] = R"(usage: conform [OPTION...] PATH...
-Runs the .shader_test files at and below the paths. A wrong case or a crash fails the run.
+Runs the .shader_test and .cl files at and below the paths. A wrong case or a crash fails the run.
   --sample     only every seventh case
   --jobs=N     on so many cores, and not on all
   --chip=NAME  for another chip of the test bed than "full"
+  --door=NAME  vulkan, as NUR into tzcLinkProgram, or legacy, as legacy shaders into ztLinkProgram
+  --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
+               2: the new linker, which chips that have it take by themselves
   --plain      without the passes that a driver asks for, such as the inliner
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
@@ -58,7 +64,7 @@ Record* shared(size_t count) {
 void addCases(const fs::path& path, std::vector<fs::path>& cases) {
     if (fs::is_regular_file(path)) return cases.push_back(path);
     for (const fs::path& file : fs::recursive_directory_iterator(path)) {
-        if (file.extension() == ".shader_test") cases.push_back(file);
+        if (file.extension() == ".shader_test" || file.extension() == ".cl") cases.push_back(file);
     }
 }
 
@@ -71,10 +77,16 @@ Options readOptions(std::span<char*> arguments) {
             step = kSampleStep;
         } else if (argument.starts_with("--jobs=") && std::atoi(value.c_str()) > 0) {
             options.jobs = std::stoi(value);
-        } else if (argument.starts_with("--chip=") && std::ranges::count(chipNames(), value)) {
+        } else if (argument.starts_with("--chip=") && chips::named(value)) {
             options.setup.chip = value;
+            if (!std::ranges::count(chipNames(), value)) options.setup.door = linkAsOpenGl;
+        } else if (argument == "--door=vulkan" || argument == "--door=legacy") {
+            options.setup.door = value == "vulkan" ? linkAsVulkan : linkAsOpenGl;
+        } else if (argument == "--level=0" || argument == "--level=1" || argument == "--level=2") {
+            options.setup.door = linkAsOpenGl;
+            options.setup.level = std::stoi(value);
         } else if (argument == "--plain") {
-            options.setup.driverOptions = 0;
+            options.setup.isPlain = true;
         } else if (argument == "--verbose") {
             options.isVerbose = true;
         } else if (argument == "--code") {
@@ -144,7 +156,8 @@ class Run {
             results_[index].worker = getpid();
             alarm(kSecondsForACase);
             std::ifstream file(options_.cases[index]);
-            record(index, runCase({std::istreambuf_iterator<char>(file), {}}, options_.setup));
+            const auto run = options_.cases[index].extension() == ".cl" ? runKernelCase : runCase;
+            record(index, run({std::istreambuf_iterator<char>(file), {}}, options_.setup));
         }
         _exit(0);
     }
@@ -175,6 +188,7 @@ class Run {
 int main(int argc, char** argv) {
     try {
         const Options options = readOptions({argv + 1, argv + argc});
+        frontend::legacy::installCompilers();
         Run run(options);
         run.runAll();
         return run.sumUp() ? 0 : 1;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "conform/door.h"
+#include "legacy.h"
 
 using namespace conform;
 
@@ -102,15 +103,18 @@ probe rect rgb (0, 0, 6, 2) (0.25, 0.5, 0.25)
 probe rgb 6 0 0 1 0)",
 };
 
-Verdict runWith(std::string text, const char* value) {
-    return runCase(text.replace(text.find('@'), 1, value));
+Verdict runWith(Door door, std::string text, const char* value) {
+    return runCase(text.replace(text.find('@'), 1, value), {.door = door});
 }
 
 TEST(Runner, ASmallDifferenceIsWrong) {
+    frontend::legacy::installCompilers();
     for (const char* text : kCases) {
-        const Verdict right = runWith(text, "0.5");
-        EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
-        EXPECT_EQ(runWith(text, "0.52").reason, "another colour") << text;
+        for (const Door door : {linkAsVulkan, linkAsOpenGl}) {
+            const Verdict right = runWith(door, text, "0.5");
+            EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
+            EXPECT_EQ(runWith(door, text, "0.52").reason, "another colour") << text;
+        }
     }
 }
 
@@ -121,7 +125,7 @@ TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
         {shader + "[test]\nprobe depth 0 0 1", "this kind of probe"},
         {shader + "[vertex program]", "the section [vertex program]"},
         {shader + "uniform vec2 v = vec2(1.0);", "this initialiser of a uniform"},
-        {shader + "void", "GLSL that glslang does not take"},
+        {shader + "void", "text that glslang or clang does not take"},
     };
     for (const auto& [text, reason] : cases) {
         const Verdict verdict = runCase(text);

@@ -213,10 +213,11 @@ class Script {
     Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};
 };
 
-Verdict verdictOn(const frontend::Error& error) {
+Verdict verdictOnError(const frontend::Error& error) {
     switch (error.kind) {
         case frontend::Error::BadSource:
-            return {Outcome::NotTranslated, "GLSL that glslang does not take", error.what()};
+            return {Outcome::NotTranslated, "text that glslang or clang does not take",
+                    error.what()};
         case frontend::Error::NotTranslated:
             return {Outcome::NotTranslated, error.what()};
         default:
@@ -226,22 +227,28 @@ Verdict verdictOn(const frontend::Error& error) {
 
 }  // namespace
 
-Verdict runCase(const std::string& text, const Setup& setup) {
-    Verdict verdict;
-    std::unique_ptr<Executable> program;
+Verdict verdictOn(const std::function<void()>& run) {
     try {
+        run();
+        return {};
+    } catch (const Verdict& thrown) {
+        return thrown;
+    } catch (const frontend::Error& error) {
+        return verdictOnError(error);
+    } catch (const McError& error) {
+        return {Outcome::Wrong, "the chip stops", error.what};
+    } catch (const EvalError& error) {
+        return {Outcome::Wrong, "a uniform that no driver could supply", error.what};
+    }
+}
+
+Verdict runCase(const std::string& text, const Setup& setup) {
+    std::unique_ptr<Executable> program;
+    Verdict verdict = verdictOn([&] {
         const Case source(text);
         program = setup.door(source, setup);
         Script(source, *program).run();
-    } catch (const Verdict& thrown) {
-        verdict = thrown;
-    } catch (const frontend::Error& error) {
-        verdict = verdictOn(error);
-    } catch (const McError& error) {
-        verdict = {Outcome::Wrong, "the chip stops", error.what};
-    } catch (const EvalError& error) {
-        verdict = {Outcome::Wrong, "a uniform that no driver could supply", error.what};
-    }
+    });
     if (program && setup.listsCode) verdict.details += "\n" + program->listing();
     return verdict;
 }

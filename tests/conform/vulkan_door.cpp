@@ -19,13 +19,7 @@ class VulkanProgram final : public Executable {
     VulkanProgram(const Case& source, const CompileSetup& setup)
         : program_(frontend::compileGlsl(source.sources), {source.patchVertices}),
           linked_(shadersOf(program_), setup) {
-        const std::string& complaint = linked_.complaint;
-        if (complaint.starts_with("after "))
-            throw Verdict{Outcome::Wrong,
-                          "the checker complains " + complaint.substr(0, complaint.find(':')),
-                          complaint};
-        if (linked_.status != ztSTATUS_OK)
-            throw Verdict{Outcome::Refused, frontend::reasonFor(linked_.status), complaint};
+        requireLinked(linked_.status, linked_.complaint, linked_.complaint);
     }
 
     Hardware load(const Bindings& bindings) const override {
@@ -56,9 +50,7 @@ class VulkanProgram final : public Executable {
         input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
         Hardware hardware = load(resources);
-        for (uint32_t i = 0; i < groups[0] * groups[1] * groups[2]; ++i)
-            hardware.runGroup(
-                {i % groups[0], i / groups[0] % groups[1], i / groups[0] / groups[1]});
+        runGroups(hardware, groups);
         for (const auto& [name, image] : imagesOf(bindings)) {
             const EvalValues after = resources.download(hardware.memory, {{name, {}}});
             std::ranges::transform(after.at(name), image->words.begin(), &EvalWord::bits);
@@ -79,12 +71,9 @@ class VulkanProgram final : public Executable {
         for (const frontend::Shader& shader : program_.shaders()) {
             for (const frontend::Resource& resource : shader.resources) {
                 if (resource.name == frontend::kLooseUniforms) continue;
-                const auto set = bindings.uniforms.find(resource.name);
-                const uint32_t unit = set == bindings.uniforms.end() ? 0 : set->second.at(0);
-                if (resource.binding.type != TZC_DESCRIPTOR_STORAGE_IMAGE ||
-                    !bindings.images.contains(unit))
-                    notTranslated("a block, texture or image that no command fills", resource.name);
-                images[resource.name] = bindings.images.at(unit);
+                if (resource.binding.type != TZC_DESCRIPTOR_STORAGE_IMAGE)
+                    notTranslated(kUnfilledResource, resource.name);
+                images[resource.name] = &imageOf(bindings, resource.name);
             }
         }
         return images;
@@ -116,7 +105,8 @@ class VulkanProgram final : public Executable {
 
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup) {
     return std::make_unique<VulkanProgram>(
-        source, CompileSetup{.chip = useChip(setup.chip), .driverOptions = setup.driverOptions});
+        source, CompileSetup{.chip = useChip(setup.chip),
+                             .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions});
 }
 
 }  // namespace conform

@@ -72,7 +72,8 @@ TEST(RandomShaders, WithEveryWayToScheduleAndFewRegisters) {
 
 TEST(RandomShaders, WithoutOptimising) {
     for (const uint32_t seed : seeds(6)) {
-        expectRight(seed, {.phis = true, .stage = stageFor(seed), .math = true}, chipFor(seed),
+        expectRight(seed, {.phis = true, .stage = stageFor(seed), .textures = true, .math = true},
+                    chipFor(seed),
                     {.options = "-SCPP:off -LOOP:off -CFO:off -IL:off -SCL:off -PH:off -SIMP:off "
                                 "-CPP:off -CPF:off -VEC:off "
                                 "-LCSE:off -DCE:off"});

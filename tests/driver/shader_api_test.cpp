@@ -7,7 +7,7 @@
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
-#include "builtins/nur_library.h"
+#include "builtins/library/nur_library.h"
 #include "hep_test.h"
 #include "nur/driver_shader.h"
 #include "tzc/options.h"

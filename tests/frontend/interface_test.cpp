@@ -2,9 +2,11 @@
 #include <bit>
 #include <numeric>
 
+#include "bed/legacy/checker.h"
 #include "bed/nur/passes.h"
 #include "bed/texture.h"
 #include "frontend/glsl_run.h"
+#include "legacy.h"
 
 using frontend::Error;
 using frontend::Stage;
@@ -163,6 +165,28 @@ TEST(Images, AreReadWrittenAndChangedAtomically) {
     const EvalResult ran = runBothWays(shader, {});
     ASSERT_EQ(ran.error, "");
     expectInts(ran.memory.at("data"), {40, 42});
+}
+
+TEST(Images, WithSlicesGoThroughTheLibrary) {
+    frontend::legacy::installCompilers();
+    const CompileSetup setup = {.chip = useChip("full")};
+    for (const char* shape : {"3D", "2DArray", "Cube"}) {
+        SCOPED_TRACE(shape);
+        const frontend::Shader shader = translated(
+            Stage::Fragment, std::string("layout(r32i) uniform iimage") + shape + R"( counts;
+            out ivec2 result;
+            void main() {
+                imageStore(counts, ivec3(1, 2, 1), ivec4(40));
+                imageStore(counts, ivec3(1, 2, 0), ivec4(7));
+                result.x = imageAtomicAdd(counts, ivec3(1, 2, 1), 2);
+                result.y = imageLoad(counts, ivec3(1, 2, 1)).x;
+            })");
+        const CompiledStage compiled(shader.nur.get(), setup);
+        ASSERT_EQ(compiled.complaint, "");
+        const EvalResult ran = compiled.run({}, {});
+        ASSERT_EQ(ran.error, "");
+        expectInts(ran.outputs.at("result"), {40, 42});
+    }
 }
 
 // Before and after the compiler has taken it to the low level.
@@ -330,6 +354,8 @@ TEST(Errors, ADamagedFileDoesNoHarm) {
         words[i] ^= 1u << i * 7 % 5 * (i % 3 ? 1 : 4);
         try {
             EXPECT_THAT(checkShader(load(words, words.size()).nur.get()), testing::IsEmpty()) << i;
+            EXPECT_THAT(checkShader(frontend::legacy::translate({words}).get()), testing::IsEmpty())
+                << i;
         } catch (const Error&) {
         }
     }

@@ -1,21 +1,43 @@
-// The language, against values that C++ works out. Most code here is both C++ and GLSL.
+// The language through both doors, against values that C++ works out. Most code here is both C++
+// and GLSL.
 #include <bit>
 #include <cmath>
 
 #include "frontend/glsl_run.h"
+#include "frontend/legacy_run.h"
 
 using frontend::Stage;
 
 namespace {
 
+constexpr std::pair<int, int> kArguments[] = {{0, 1}, {1, 2},  {2, 7}, {3, 3},
+                                              {7, 2}, {-5, 3}, {27, 5}};
+
+// An invocation for each pair of arguments.
+void expectLegacyFunction(const std::string& code, int (*f)(int, int)) {
+    std::vector<uint32_t> words;
+    std::vector<int32_t> expected;
+    for (const auto& [a, b] : kArguments) {
+        words.insert(words.end(), {uint32_t(a), uint32_t(b)});
+        expected.insert(expected.end(), {f(a, b), b});
+    }
+    computeOnEachRoad(code + R"(
+        layout(local_size_x = 7) in;
+        buffer Data { ivec2 pairs[7]; };
+        void main() { uint i = gl_LocalInvocationID.x; pairs[i].x = f(pairs[i].x, pairs[i].y); })",
+                      {.memory = {{"Data", words}}},
+                      [&](const EvalValues& memory) { expectInts(memory.at("Data"), expected); });
+}
+
 // `code` defines int f(int a, int b).
 void expectFunction(const std::string& code, int (*f)(int, int)) {
+    expectLegacyFunction(code, f);
     useChip();
     const frontend::Shader shader = translated(Stage::Fragment, code + R"(
         layout(location = 0) flat in ivec2 given;
         layout(location = 0) out int result;
         void main() { result = f(given.x, given.y); })");
-    for (const auto& [a, b] : {std::pair{0, 1}, {1, 2}, {2, 7}, {3, 3}, {7, 2}, {-5, 3}, {27, 5}}) {
+    for (const auto& [a, b] : kArguments) {
         SCOPED_TRACE(testing::Message() << a << ", " << b);
         const EvalResult ran =
             runBothWays(shader, {.values = {{"given", {uint32_t(a), uint32_t(b)}}}});
@@ -188,6 +210,11 @@ TEST(Language, FunctionsOfFloats) {
     };
     for (const auto& [expression, expected] : cases) {
         SCOPED_TRACE(expression);
+        computeOnEachRoad(
+            std::string("uniform vec3 v; buffer Data { vec4 r; }; void main() { r = ") +
+                expression + "; }",
+            {.values = {{"v", evalFloats({x, y, z})}}},
+            [&](const EvalValues& memory) { expectFloats(memory.at("Data"), expected); });
         const frontend::Shader shader =
             translated(Stage::Vertex,
                        std::string("in vec3 v; void main() { gl_Position = ") + expression + "; }");

@@ -1,6 +1,8 @@
-// Whole programs in GLSL are linked, and the chip draws with them what the evaluator draws.
+// Whole programs in GLSL are linked through both doors, and the chip draws with them what the
+// evaluator draws.
 #include "bed/program/linked.h"
 #include "frontend/glsl_run.h"
+#include "frontend/legacy_run.h"
 
 using frontend::Source;
 using frontend::Stage;
@@ -17,6 +19,15 @@ void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
     EXPECT_EQ(linksRight(shaders, setup), "");
+
+    const bool isPair = sources.size() == 2;
+    for (const auto& [roadsChip, level] : kChipsAndLevels) {
+        if (roadsChip != std::string(chip) || (!isPair && level != ztNURCG_FULL_LINKER)) continue;
+        EXPECT_EQ(legacyLinksRight([&](LegacyProgram& stages) { addGlsl(stages, sources); },
+                                   {.chip = chip, .level = level, .input = input}),
+                  "")
+            << level;
+    }
 }
 
 const Source kVertex = {Stage::Vertex, R"(

@@ -88,6 +88,21 @@ TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
     }
 }
 
+TEST(Kernel, AsksForTheBufferOfPrintf) {
+    Kernel kernel("full");
+    NUR_Symbol* buffer = findSymbol(kernel.shader.get(), "results");
+    buffer->storageClass = NUR_UNIFORM_PRINTF_ADDRESS;
+    buffer->uniform->bindingKey = 0xfff;
+    ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+    EXPECT_TRUE(kernel.kep.usesPrintf);
+    EXPECT_EQ(kernel.kep.countOfConstants, 2u);
+    const TZC_STATIC_PRIV_MAPPING_TABLE& supplied = kernel.kep.sep.staticPrivMapping;
+    EXPECT_EQ(std::ranges::count(
+                  std::span(supplied.privConstantMappings, supplied.countOfPrivConstantMapping),
+                  TZC_PRIV_CONST_PRINTF_ADDRESS, &TZC_PRIV_CONST_MAPPING::privConstKind),
+              1);
+}
+
 TEST(Kernel, HasAnEmptyProfileAfterAFailure) {
     ztSTATUS status = ztSTATUS_FAILED;
     for (uint64_t successes = 0; status != ztSTATUS_OK; ++successes) {

@@ -1,11 +1,13 @@
 // Written programs: built-ins, what linking saves, and the other ways to call the linker.
 #include <gmock/gmock.h>
 
+#include "bed/option_word.h"
 #include "bed/program/linked.h"
 #include "hep_test.h"
 #include "link/random_program.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "tzc/options.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -53,6 +55,60 @@ TEST(Programs, BuiltInsAndSharedLocations) {
                 << what << " on " << chip;
         }
     }
+}
+
+// Depth, layer and sample mask compete for the channels of the position's register.
+TEST(Programs, FragmentBuiltInsInEveryMixture) {
+    enum : uint32_t {
+        kColor = 1,
+        kDepth = 2,
+        kMask = 4,
+        kLayer = 8,
+        kReadsLayer = 16,
+        kCoordW = 32,
+        kDual16 = 64,
+        kEnd = 128
+    };
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    uint32_t dualCount = 0;
+    for (uint32_t mixture = 0; mixture < kEnd; ++mixture) {
+        if (!(mixture & (kMask | kLayer | kDual16))) continue;
+        if (mixture & kReadsLayer && (~mixture & (kLayer | kColor))) continue;
+        const auto with = [&](uint32_t bit, const char* text) {
+            return std::string(mixture & bit ? text : "") + "\n";
+        };
+        const std::string vertex = vertexText("vec2 out hp v;", "MUL v, place.zx, 0.5", "ES32");
+        const std::string geometry = stageText(
+            "ES32:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+            "vec2 in hp per_vertex v; vec4 out gl_Position; int out flat gl_Layer; vec2 out hp w; "
+            "vec2 global t;",
+            "ATTR_LD t, v, 0, 0\nMOV gl_Position, t.xyxy\nMOV w, t.yx\nMOV gl_Layer, 5\nEMIT0");
+        const std::string in = mixture & kLayer ? "w" : "v";
+        const std::string fragment = stageText(
+            "ES32:fragment",
+            with(kReadsLayer, "int in hp flat gl_Layer;") + "vec2 in hp " + in +
+                "; vec4 global hp t;" + with(kCoordW, "vec4 in hp gl_Position;") +
+                with(kMask, "int out hp gl_SampleMask;") +
+                with(kDepth, "float out hp gl_FragDepth;") + with(kColor, "vec4 out hp color;"),
+            (mixture & (kColor | kDepth) ? "MOV t, " + in + ".xyyx\n"
+                                         : "MOV t, vec4(1.0, 2.0, 3.0, 4.0)\n") +
+                with(kReadsLayer, "CONVERT t.z, gl_Layer") +
+                with(kCoordW, "MUL t.y, gl_Position.w, 0.5") +
+                with(kMask,
+                     mixture & kCoordW ? "CONVERT gl_SampleMask, t.y" : "MOV gl_SampleMask, 6") +
+                with(kDepth, "MOV gl_FragDepth, t.y") + with(kColor, "ADD color, t, t.yzwx"));
+        TZC_HW_CONFIG chip = useChip("full");
+        setChipFeature(chip, TZC_HW_DUAL16, mixture & kDual16);
+        const CompileSetup setup = {.chip = chip, .runs = 1};
+        const LinkedProgram program = mixture & kLayer
+                                          ? LinkedProgram({vertex, geometry, fragment}, setup)
+                                          : LinkedProgram({vertex, fragment}, setup);
+        ASSERT_EQ(program.complaint, "") << mixture;
+        ASSERT_EQ(program.difference(), "") << mixture << program.listing();
+        dualCount += program.states.hints.dual16Hint;
+    }
+    EXPECT_GT(dualCount, 0u);
 }
 
 TEST(Programs, VaryingsArePackedAndUnreadOnesCostNothing) {
@@ -120,24 +176,98 @@ TEST(Programs, OtherRequestsGiveTheSameStates) {
 }
 
 // They know nothing of each other until their profiles are linked.
-TEST(Programs, SeparateStagesMeetAtTheirLocations) {
-    const TZC_HW_CONFIG chip = useChip("full");
-    LinkedProgram program(
-        {vertexText("vec2 out layout(location=4) b; vec4 out layout(location=2) unread; vec3 out "
-                    "layout(location=1) a;",
-                    "ADD a, place.zyx, 1.0\nMUL b, place.wx, 3.0\nMOV unread, place"),
-         fragmentText("vec3 in layout(location=1) a; vec2 in layout(location=4) b;",
-                      "MAD color, a.xyzx, b.xyyx, a.zzxy")},
-        {.chip = chip, .flags = TZC_COMPILE_SEPARATE_STAGES});
-    ASSERT_EQ(program.complaint, "");
-    TZC_HW_CONFIG config = chip;
-    TZC_SYSTEM_CONTEXT context = {&config, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+std::string meetRight(std::initializer_list<std::string_view> texts) {
+    TZC_HW_CONFIG chip = useChip("full");
+    LinkedProgram program(texts, {.chip = chip, .flags = TZC_COMPILE_SEPARATE_STAGES});
+    if (!program.complaint.empty()) return program.complaint;
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     TZC_HW_LINK_REQUEST stages = {&context, {}};
-    for (const int stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_FRAGMENT})
-        stages.stages[stage] = &program.pep.stages[stage];
-    ASSERT_EQ(tzcFinalizeHwPipelineShadersStates(&context, &program.states), ztSTATUS_OK);
-    ASSERT_EQ(tzcProgramHwShaderStages(&stages, &program.states, 0), ztSTATUS_OK);
-    EXPECT_EQ(program.difference(), "");
+    for (uint32_t stage = 0; stage < TZC_HW_STAGE_COUNT; ++stage) {
+        if (program.shaders[stage]) stages.stages[stage] = &program.pep.stages[stage];
+    }
+    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&context, &program.states), ztSTATUS_OK);
+    if (tzcProgramHwShaderStages(&stages, &program.states, 0)) return "the profiles do not fit";
+    return program.difference();
+}
+
+TEST(Programs, SeparateStagesMeetAtTheirLocations) {
+    EXPECT_EQ(
+        meetRight(
+            {vertexText(
+                 "vec2 out layout(location=4) b; vec4 out layout(location=2) unread; vec3 out "
+                 "layout(location=1) a;",
+                 "ADD a, place.zyx, 1.0\nMUL b, place.wx, 3.0\nMOV unread, place"),
+             fragmentText("vec3 in layout(location=1) a; vec2 in layout(location=4) b;",
+                          "MAD color, a.xyzx, b.xyyx, a.zzxy")}),
+        "");
+
+    const auto sharing = [](const std::string& storage, const std::string& location) {
+        const std::string layout = " " + storage + " layout(location=" + location;
+        return "float" + layout + " component=3) a" + location + "; vec2" + layout +
+               " component=0) b" + location + ";";
+    };
+    const std::string vertex =
+        vertexText(sharing("in", "2") + sharing("out", "0"), "ADD a0, a2, 1.0\nMUL b0, b2.yx, 3.0");
+    const auto fragment = [&](const std::string& location) {
+        return fragmentText(sharing("in", location) + sharing("out", "3"),
+                            "MOV color, b" + location + ".xyyx\nMUL a3, a" + location +
+                                ", 2.0\nADD b3, b" + location + ", 1.0");
+    };
+    EXPECT_EQ(meetRight({vertex, fragment("0")}), "");
+    const std::string geometry =
+        stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                  sharing("in per_vertex", "0") + "vec4 out layout(location=0) gl_Position;" +
+                      sharing("out", "1"),
+                  "ATTR_LD a1, a0, 0, 0\nATTR_LD b1, b0, 0, 0\nMOV gl_Position, vec4(1.0, 2.0, "
+                  "3.0, 4.0)\nEMIT0");
+    EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");
+}
+
+// The chip puts the depths of the samples behind the registers that the hints count.
+TEST(Programs, SampleDepthsLieBehindTheLeastNumberOfRegisters) {
+    LinkRequest request(
+        useChip("full"),
+        {vertexText("", "", "ES32"),
+         stageText("ES32:fragment", "float out gl_FragDepth; vec4 inout #Subsample_Depth;",
+                   "MOV gl_FragDepth, 0.5\nMOV #Subsample_Depth, vec4(0.5, 0.5, 0.5, 0.5)")});
+    ASSERT_EQ(request.link(), ztSTATUS_OK);
+    const TZC_IO_MAPPING_TABLE& outputs =
+        request.pep.stages[TZC_PEP_STAGE_FRAGMENT].outputMapping.perVertex;
+    const uint32_t index = outputs.usageMappings[TZC_IO_USAGE_SAMPLEDEPTH].mainIoIndex;
+    ASSERT_LT(index, outputs.countOfIoRegMapping);
+    EXPECT_EQ(outputs.ioRegMappings[index].ioChannelMapping[0].hwRegNo,
+              request.states.hints.psTempCount);
+}
+
+TEST(Programs, LibrariesAreLinkedWhateverLevelsTheyName) {
+    for (const auto& [vertexLevel, fragmentLevel] :
+         {std::pair{1u, 1u}, {2, 2}, {3, 3}, {5, 5}, {8, 8}, {2, 4}, {4, 1}, {6, 2}}) {
+        const ShaderPtr library = readShader(R"(VK:library
+            function @twice(void)(vec4 inparm x, vec4 outparm y) {
+                ADD y, x, x
+                RET
+            }
+            function @layers(void)(vec4 inparm color, vec4 outparm low, vec4 outparm high) {
+                ADD low, color, color.zwxy
+                MUL high, color.yxzw, 3.0
+                RET
+            })");
+        const TZC_LIB_LINK_POINT layers = {TZC_LIB_LINK_LAYERS, 0, "layers", {.layers = {0, 2}}};
+        TZC_PROGRAM_LIB_LINK_ENTRY entries[] = {
+            {{vertexLevel, library.get(), nullptr, 0, nullptr, 1, {TZC_LIB_LINK_INTRINSICS}},
+             1 << TZC_PEP_STAGE_VERTEX},
+            {{fragmentLevel, library.get(), nullptr, 0, nullptr, 1, layers},
+             1 << TZC_PEP_STAGE_FRAGMENT}};
+        TZC_PROGRAM_LIB_LINK_TABLE table = {std::size(entries), entries};
+        LinkRequest request(
+            useChip("full"),
+            {vertexText("vec4 out layout(location=0) v;", "EXTCALL v, twice, [place]"),
+             fragmentText("vec4 in layout(location=0) v;", "MOV color, v")});
+        request.chip.privateData = nullptr;
+        request.param.libraryLinks = &table;
+        EXPECT_EQ(request.link(), ztSTATUS_OK) << vertexLevel << " " << fragmentLevel;
+        EXPECT_EQ(request.pep.countOfFragOutputs, 2u) << vertexLevel << " " << fragmentLevel;
+    }
 }
 
 TEST(Programs, VideoMemoryCanMove) {

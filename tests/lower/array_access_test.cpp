@@ -56,9 +56,9 @@ TEST(ArrayAccess, AGeometryShaderReadsItsVertices) {
     const ShaderPtr strips = shaderFor("6"), points = shaderFor("0");
     EXPECT_EQ(opcodesAfter(strips.get()), "MOV ATTR_LD ATTR_LD ADD ATTR_LD ADD EMIT0 RESTART0");
     EXPECT_EQ(strips->state->inputVerticesRead, 3u);
-    EXPECT_TRUE(strips->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED);
+    EXPECT_TRUE(strips->flags & NUR_SHADERFLAG_RESTARTS_STRIPS);
     opcodesAfter(points.get());
-    EXPECT_FALSE(points->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED);
+    EXPECT_FALSE(points->flags & NUR_SHADERFLAG_RESTARTS_STRIPS);
 }
 
 ShaderPtr controlShader(const std::string& code) {

@@ -52,6 +52,7 @@ TEST(Patterns, MachineForms) {
                             {"CONVERT s, i; CONVERT h, a; CONVERT d.sat, i", "cvec4 s; hvec4 h"},
                             {"ABS d, a; ABS v, u; ABS j, i"},
                             {"NEG j, i"},
+                            {"SET.lt j, a, b; SET.ge d, i, k"},
                             {"FWIDTH d, a"},
                             {"SUBSAT j, i, 70000; SUBSAT v, u, 0x80000001"},
                             {"SUBSAT t, s, char_P4 3", "char_P4 s; char_P4 t"},

@@ -79,9 +79,9 @@ TEST(Lowering, TheSecondRunOnlySplits) {
     uint32_t isScalarOnly = 1;
     ASSERT_EQ(compiler.run(TZC_PASS(TZC_LL2MC), 0, &isScalarOnly), "");
     EXPECT_EQ(opcodesOf(shader.get()), "MAX MUL MUL FWIDTH");
-    EXPECT_FALSE(shader->flags2 & NUR_SHADERFLAG2_MACHINE_LOWERED);
+    EXPECT_FALSE(shader->flags2 & NUR_SHADERFLAG2_USES_DSY);
     ASSERT_EQ(compiler.run(TZC_PASS(TZC_LL2MC)), "");
-    EXPECT_TRUE(shader->flags2 & NUR_SHADERFLAG2_MACHINE_LOWERED);
+    EXPECT_TRUE(shader->flags2 & NUR_SHADERFLAG2_USES_DSY);
 }
 
 // The code generator would take these, and lose a part of what they say.

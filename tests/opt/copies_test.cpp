@@ -71,6 +71,28 @@ TEST(Copies, Backward) {
         });
 }
 
+TEST(Temporaries, Rewrites) {
+    expectRewrites(
+        {{TZC_PASS(TZC_TEMPFOLD)}},
+        {
+            {"MOV t, a.yzwx; MOV s, u; ADD v, t.yx, s; MOV o, v", "ADD o, a.zy, u"},
+            {"MOV t, a; MUL o, t, t; DP2 p.x, t, b", "MUL o, a, a; DP2 p.x, a.xy, b.xy"},
+            {"MOV t, a; MUL o, t, b; JMPC.lt x, i.x, 0; ADD p, t, b; LABEL x:",
+             "MOV t, a; MUL o, a, b; JMPC.lt x, i.x, 0; ADD p, t, b; LABEL x:"},
+            {"MUL s, a, a; MOV t, s; ADD s, s, b; ADD o, t, s"},
+            {"MUL s, a, a; MOV t, s; CALL @f; ADD o, t, s", Rewrite::kUnchanged, kChangesS},
+            {"MOV t.x, a; MOV t.y, b; ADD o.xy, t, t"},
+            {"ADD t, a, b; MOV o, t; MUL p, t, t"},
+            {"ADD t, a, b; MOV o, t.yxzw"},
+            {"ADD t, a, b; MOV o.sat, t"},
+        },
+        4);
+}
+
+TEST(Temporaries, RandomShaders) {
+    expectOnRandomShaders({{TZC_PASS(TZC_TEMPFOLD)}}, 20, 4);
+}
+
 TEST(Copies, LibraryKeepsItsResults) {
     const ShaderPtr shader = readShader(R"(
         VK:fragment

@@ -7,6 +7,8 @@
 #include <set>
 #include <vector>
 
+#include "support/chunk_store.h"
+
 namespace {
 
 // A system allocator that knows its live blocks, can run dry and has no gibibytes to give.
@@ -304,6 +306,36 @@ TEST_F(MemoryTest, ArenaReusesItsChunksInOrderAfterAReset) {
     tzcAMS_Reset(&arena);
     std::memset(tzcAMS_Alloc(&arena, 100000), 0, 100000);
     EXPECT_EQ(tzcAMS_Alloc(&arena, 5000), first[2]);
+}
+
+// So much that the chunks are cut from large pages, which must not end with the store.
+TEST(ChunkStoreTest, PoolsShareChunksAndMayOutliveIt) {
+    constexpr uint32_t kBlock = 10000;
+    TZC_PMP older, passing, lasting;
+    std::vector<std::pair<uint8_t*, uint8_t>> blocks;
+    const auto fill = [&](TZC_PMP* pool) {
+        for (uint32_t i = 0; i < 500; ++i) {
+            const auto mark = static_cast<uint8_t>(blocks.size());
+            void* block = std::memset(tzcPMP_Alloc(pool, kBlock), mark, kBlock);
+            if (pool != &passing) blocks.emplace_back(static_cast<uint8_t*>(block), mark);
+        }
+    };
+    ASSERT_EQ(tzcPMP_Intialize(&older, nullptr, 1 << 16, 8, TZC_PMP_POOLED), TZC_OK);
+    {
+        const tzc::ChunkStore store;
+        for (TZC_PMP* pool : {&passing, &lasting})
+            ASSERT_EQ(tzcPMP_Intialize(pool, nullptr, 1 << 16, 8, TZC_PMP_POOLED), TZC_OK);
+        fill(&passing);
+        (void)tzcPMP_Finalize(&passing);
+        fill(&older);
+        fill(&lasting);
+    }
+    fill(&lasting);
+    EXPECT_GT(tzc::bytesInRegions(), 0u);
+    for (const auto& [block, mark] : blocks)
+        ASSERT_EQ(std::count(block, block + kBlock, mark), kBlock);
+    for (TZC_PMP* pool : {&older, &lasting}) (void)tzcPMP_Finalize(pool);
+    EXPECT_EQ(tzc::bytesInRegions(), 0u);
 }
 
 TEST_F(MemoryTest, TypedHelpersClearWhatTheyAllocate) {

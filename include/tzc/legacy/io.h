@@ -86,6 +86,7 @@ enum {
     ztATTRIBUTE_FLAG_SAMPLE = 0x8000,
     ztATTRIBUTE_FLAG_NOT_PER_VERTEX = 0x10000, /* though its stage needs an array */
     ztATTRIBUTE_FLAG_STATICALLY_USED = 0x20000,
+    ztATTRIBUTE_FLAG_EMULATED_CENTROID = 0x40000, /* with CENTROID: a library function finds it */
     ztATTRIBUTE_FLAG_COMPILER_MADE = 0x80000,
     ztATTRIBUTE_FLAG_IS_POSITION = 0x100000, /* is copied straight into it */
     ztATTRIBUTE_FLAG_DRIVER_LOCATION = 0x200000,

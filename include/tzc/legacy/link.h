@@ -11,8 +11,13 @@ TZC_BEGIN_DECLS
 /* Link flags, beside those of tzc/options.h. */
 #define ztLINK_DEAD_CODE 0x1u
 #define ztLINK_LIVE_RANGES 0x2u
+#define ztLINK_DEPTH_RANGE 0x8u        /* the position's z goes from 0 to w */
+#define ztLINK_POSITION_PROLOGUE 0x10u /* these three prepare inputs of the fragment stage */
+#define ztLINK_FRONT_FACING_PROLOGUE 0x20u
+#define ztLINK_POINT_COORD_PROLOGUE 0x40u
 #define ztLINK_FRAGMENT_POST_PASS 0x100u
 #define ztLINK_MULTI_GPU 0x200u
+#define ztLINK_TEXTURE_REGISTERS 0x400u /* texture loads reserve registers */
 #define ztLINK_CUT_UNIFORM_ARRAYS 0x2000u
 #define ztLINK_NO_UNIFORM_BLOCKS 0x8000u
 #define ztLINK_VALIDATED ztLINK_KEEP_OUTPUTS /* limits and interfaces are not checked again */
@@ -24,6 +29,10 @@ TZC_BEGIN_DECLS
 #define ztLINK_NO_DENORM_FLAG 0x4000000u
 #define ztLINK_PAIR_IMAGE_SAMPLERS 0x8000000u
 #define ztLINK_NO_UNIFIED_UNIFORMS 0x80000000u
+
+/* A data word of the lists ztLIST_MATRIX_PRODUCTS (the matrix, then the vector) and
+ * ztLIST_SPLIT_MATRICES (the two matrices): a ztSL_KIND and the number of an operand. */
+#define ztHINT_OPERAND(kind, number) ((uint32_t)(kind) << 24 | (uint32_t)(number))
 
 /* What a driver needs to run a program. The caller owns the record and zeroes it before a link. */
 typedef struct ztPROGRAM_STATE {
@@ -40,9 +49,10 @@ TZC_API ztSTATUS ztFreeProgramState(ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztHINTS_Destroy(ztHINTS* hints);
 TZC_API uint32_t ztHINTS_GetSamplerBaseOffset(const ztHINTS* hints, const ztSHADER* shader);
 
-/* These change the shaders in place. Without a state they check the link and generate nothing; a
- * link that fails leaves the state as it was. They set options of the process, so links with
- * different flags must not run side by side. `dual16HighPrecision` may be null. */
+/* These change the shaders in place. Without a state they check the link and generate nothing. A
+ * graphics link that fails empties the state; any other leaves it as it was. They set options of
+ * the process, so links with different flags must not run side by side. `dual16HighPrecision` may
+ * be null. */
 TZC_API ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
                                const uint32_t* dual16HighPrecision, ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,

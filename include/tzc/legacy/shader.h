@@ -143,7 +143,9 @@ struct ztSHADER {
     int32_t constantUboIndex; /* of "#ConstantUBO...", or -1 */
     uint32_t constantUboWord; /* constants in that block */
     void* constantUboData;
-    uint32_t compilerType; /* two letters, then the type in the upper half */
+    uint32_t
+        constantUboPassBytes; /* of it, from the passes of NUR; the legacy generator adds more */
+    uint32_t compilerType;    /* two letters, then the type in the upper half */
     uint32_t compilerVersion;
     uint32_t type;                  /* ztSHADER_TYPE_* */
     uint32_t flags;                 /* ztSHADER_FLAG_* */

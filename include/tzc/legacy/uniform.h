@@ -74,6 +74,7 @@ enum {
     ztUNIFORM_FLAG_USED_IN_SHADER = 0x200,
     ztUNIFORM_FLAG_USED_IN_LTC = 0x400,
     ztUNIFORM_FLAG_READ_INDEXED = 0x800,
+    ztUNIFORM_FLAG_IN_REGISTERS = 0x1000, /* a member of a block that has registers too */
     ztUNIFORM_FLAG_FORCED_ACTIVE = 0x2000,
     ztUNIFORM_FLAG_HAS_COMPANIONS = 0x8000, /* a sampler whose sizes are asked for */
     ztUNIFORM_FLAG_READ_DIRECTLY = 0x10000,

@@ -356,6 +356,7 @@ typedef enum NUR_FunctionFlag {
     NUR_FUNCFLAG_FORCE_INLINE = 0x20000,
     NUR_FUNCFLAG_MAIN_KERNEL = 0x80000,
     NUR_FUNCFLAG_ENTRY = 0x100000,
+    NUR_FUNCFLAG_LINKED = 0x200000,       /* copied from a library */
     NUR_FUNCFLAG_STRICT_LOOPS = 0x400000, /* a back edge's target must dominate its source */
     NUR_FUNCFLAG_HAS_CALL = 0x800000,     /* known only when it is set */
     NUR_FUNCFLAG_HAS_BARRIER = 0x1000000,

@@ -73,7 +73,7 @@ typedef enum NUR_ShaderFlag {
     NUR_SHADERFLAG_BOUNDED_BY_GROUP = 0x100, /* also: holds a barrier */
     NUR_SHADERFLAG_SSA = 0x800,
     NUR_SHADERFLAG_FRONT_END_SSA = 0x1000,
-    NUR_SHADERFLAG_ATTR_ACCESS_LOWERED = 0x4000,
+    NUR_SHADERFLAG_RESTARTS_STRIPS = 0x4000,
     NUR_SHADERFLAG_SAMPLE_VALUES = 0x8000, /* a register holds its sample's id, position or mask */
     NUR_SHADERFLAG_POINT_COORD_FROM_GS = 0x10000, /* the geometry stage comes directly before */
     NUR_SHADERFLAG_PRIMITIVE_ID_FROM_GS = 0x20000,
@@ -94,7 +94,7 @@ typedef enum NUR_ShaderFlag2 {
     NUR_SHADERFLAG2_OUTPUTS_SHARE_LOCATIONS = 0x2,
     NUR_SHADERFLAG2_GROUP_ID_OFFSET = 0x4,
     NUR_SHADERFLAG2_NO_DUMP = 0x8,
-    NUR_SHADERFLAG2_MACHINE_LOWERED = 0x10,
+    NUR_SHADERFLAG2_USES_DSY = 0x10,
     NUR_SHADERFLAG2_ROBUST_ADDRESSES = 0x20,
     NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX = 0x40,
 } NUR_ShaderFlag2;
@@ -173,7 +173,6 @@ typedef struct NUR_CompileState {
     uint32_t concurrentItems;
     uint32_t hasUniformBlocks;
     uint32_t usesBlockRegister;
-    uint32_t isOwnOutputRead;
     uint32_t isPrivateMemoryUsed;
     uint32_t nextDuplicate; /* numbers the copies of variables */
     uint32_t nextLabelDuplicate;

@@ -443,8 +443,8 @@ struct NUR_Uniform {
         uint64_t constPayload;
     };
     uint32_t resOpMaskCount;
-    uint32_t reserved;
-    uint32_t* resOpMasks; /* one for each element */
+    uint32_t companionTag; /* of one that a library link point has made: the driver's word for it */
+    uint32_t* resOpMasks;  /* one for each element */
     union {
         uint32_t words[14];
         struct {

@@ -59,25 +59,20 @@ uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
     return properties;
 }
 
-// The nodes stay in the pool when their links go.
 TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
              std::span<const uint32_t> defs) {
     if (defs.empty()) return TZC_OK;
     TZC_DU_USAGE* usage = usageAt(du, usageIndex);
     const auto count = static_cast<uint32_t>(defs.size());
-    auto* node = allocArray<TZC_UNI_LIST_DATA_NODE>(&du->pool.mm, count);
-    if (!node) return TZC_ERR_OUT_OF_MEMORY;
     TZC_TRY(reserve(usage->defs, usage->defs.count + count));
-    std::ranges::copy(defs, static_cast<uint32_t*>(usage->defs.data) + usage->defs.count);
-    usage->defs.count += count;
 
     const bool hasOneFunction = tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
     const NUR_Function* function =
         hasOneFunction || !isRealInst(usage->inst) ? nullptr : functionOf(usage->inst);
     for (const uint32_t index : defs) {
         TZC_DU_DEF* def = defAt(du, index);
-        node->userData = toWord(usageIndex);
-        tzcUNILST_Append(&def->usages, &node++->links);
+        TZC_TRY(def->usages.append(&du->pool.mm, usageIndex));
+        static_cast<uint32_t*>(usage->defs.data)[usage->defs.count++] = index;
         def->useProperties = (def->useProperties & ~TZC_DEF_USED_AS_INDEX) | properties;
         if (function && isRealInst(def->inst) && function != functionOf(def->inst))
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
@@ -229,7 +224,12 @@ TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
     TZC_TRY(initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE)));
     TZC_TRY(initIndex(&du->usageIndex, &du->pool.mm, estimate));
     du->isUsagesBuilt = 1;
-    return UsageFinder(du, callGraph->analysisMM).run(callGraph);
+    // The search takes more memory than its result, and gives it back.
+    TZC_PMP scratch;
+    TZC_TRY(tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED));
+    const TZC_ERR err = UsageFinder(du, &scratch.mm).run(callGraph);
+    (void)tzcPMP_Finalize(&scratch);
+    return err;
 }
 
 void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {

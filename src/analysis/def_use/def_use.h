@@ -20,6 +20,7 @@
 
 #include "analysis/data_flow.h"
 #include "analysis/def_use/entry_index.h"
+#include "analysis/def_use/usage_list.h"
 #include "nur/code/pseudo_inst.h"
 #include "support/block_table.h"
 
@@ -62,7 +63,7 @@ struct TZC_DU_DEF {
     uint32_t previousOfReg;
     uint32_t web;
     uint32_t nextInWeb;
-    TZC_UNI_LIST usages;  // data nodes that hold usage indexes
+    TZC_DU_USAGE_LIST usages;
 };
 
 struct TZC_DU_USAGE {
@@ -117,7 +118,8 @@ struct TZC_DU_INFO {
 struct TZC_DU_USAGE_ITERATOR {
     TZC_DU_INFO* du;
     uint32_t sameBlock;
-    TZC_UL_ITERATOR usages;
+    const TZC_DU_USAGE_LIST* usages;  // null when there is nothing to iterate
+    uint32_t place;
     NUR_Inst* defInst;
 };
 
@@ -369,34 +371,22 @@ inline auto usagesOf(const TZC_DU_INFO* du, const TZC_DU_WEB* web) {
 inline std::span<uint32_t> defIndexesOf(const TZC_DU_USAGE* usage) {
     return arrayOf<uint32_t>(usage->defs);
 }
-inline uint32_t usageIndex(const TZC_UNI_LIST_NODE* node) {
-    return fromWord<uint32_t>(reinterpret_cast<const TZC_UNI_LIST_DATA_NODE*>(node)->userData);
-}
 
 class UsagesOfDef {
   public:
-    class Iterator {
-      public:
-        Iterator(const TZC_DU_INFO* du, const TZC_UNI_LIST_NODE* node) : du_(du), node_(node) {}
-        TZC_DU_USAGE* operator*() const { return usageAt(du_, usageIndex(node_)); }
-        Iterator& operator++() {
-            node_ = node_->next;
-            return *this;
-        }
-        bool operator!=(const Iterator& other) const { return node_ != other.node_; }
-
-      private:
-        const TZC_DU_INFO* du_;
-        const TZC_UNI_LIST_NODE* node_;
-    };
-
-    UsagesOfDef(const TZC_DU_INFO* du, const TZC_DU_DEF* def) : du_(du), def_(def) {}
-    Iterator begin() const { return Iterator(du_, def_->usages.head); }
-    Iterator end() const { return Iterator(du_, nullptr); }
+    UsagesOfDef(const TZC_DU_INFO* du, const TZC_DU_DEF* def)
+        : du_(du), list_(&def->usages), place_(list_->firstPlace()) {}
+    UsagesOfDef begin() const { return *this; }
+    std::nullptr_t end() const { return nullptr; }
+    bool operator==(std::nullptr_t) const { return list_->isPastEnd(place_); }
+    uint32_t index() const { return (*list_)[place_]; }
+    TZC_DU_USAGE* operator*() const { return usageAt(du_, index()); }
+    void operator++() { place_ = list_->placeAfter(place_); }
 
   private:
     const TZC_DU_INFO* du_;
-    const TZC_DU_DEF* def_;
+    const TZC_DU_USAGE_LIST* list_;
+    uint32_t place_;
 };
 // for (TZC_DU_USAGE* usage : usagesOf(du, def)) ...
 inline UsagesOfDef usagesOf(const TZC_DU_INFO* du, const TZC_DU_DEF* def) {

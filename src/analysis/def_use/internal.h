@@ -5,6 +5,7 @@
 
 #include "analysis/call_graph.h"
 #include "analysis/def_use/def_use.h"
+#include "nur/code/questions.h"
 #include "support/vector.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -136,9 +137,8 @@ void forEachRead(NUR_Inst* inst, Visit visit) {
         if (hasRegister(info)) visit(inst->src[0], info, accessedElements(info, index));
         return;
     }
-    NUR_SrcOperandIterator sources;
-    NUR_SrcOperandIterator_Init(inst, &sources);
-    while (NUR_Operand* operand = NUR_SrcOperandIterator_Next(&sources)) {
+    for (NUR_Operand* operand : AllSources(inst)) {
+        if (operand->kind == NUR_OPND_IMMEDIATE) continue;
         NUR_Operand_GetOperandInfo(inst, operand, &info);
         if (!hasRegister(info)) continue;
         const bool isCopied = inst->opcode == NUR_OP_COPY;
@@ -188,6 +188,9 @@ uint32_t instFlags(NUR_Inst* inst);
 // So that findDef() finds the definition, or finds it no more.
 TZC_ERR indexDef(TZC_DU_INFO* du, uint32_t index);
 void unindexDef(TZC_DU_INFO* du, uint32_t index);
+// Makes the usage unless it exists, links it with the definitions, and keeps the webs up.
+TZC_ERR linkUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst, NUR_Operand* operand,
+                  uint32_t isIndex, uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex);
 // With all its links.
 void deleteUsage(TZC_DU_INFO* du, uint32_t index);
 // So that registers below `count` have their record.

@@ -9,7 +9,7 @@ using namespace tzc;
 namespace {
 
 // What an operand reads, as the registers and channels that a write could touch.
-struct Channels {
+struct RegChannels {
     RegRange regs;
     uint32_t mask;
 
@@ -46,7 +46,7 @@ struct Channels {
 class RedefinitionSearch {
   public:
     RedefinitionSearch(TZC_MM* mm, const TZC_DU_INFO* du, NUR_Inst* from, NUR_Inst* to,
-                       const Channels& channels)
+                       const RegChannels& channels)
         : du_(du),
           from_(from),
           to_(to),
@@ -112,7 +112,7 @@ class RedefinitionSearch {
     const TZC_DU_INFO* du_;
     NUR_Inst* from_;
     NUR_Inst* to_;
-    Channels channels_;
+    RegChannels channels_;
     NUR_Inst* found_ = nullptr;
     Set<uint32_t> visited_;
     Set<const TZC_CALL_GRAPH_NODE*> writingFunctions_;
@@ -156,8 +156,8 @@ uint32_t tzcDU_IsRedefinedBetweenInsts(TZC_MM* mm, TZC_DU_INFO* du, NUR_Inst* fr
     NUR_OperandInfo info;
     NUR_Operand_GetOperandInfo(from, operand, &info);
     if (!hasRegister(info)) return 0;
-    const Channels channels = {{info.first, info.count},
-                               NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle)};
+    const RegChannels channels = {{info.first, info.count},
+                                  NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle)};
     NUR_Inst* writer = nullptr;
     if (channels.areWrittenBy(from)) {
         writer = from;

@@ -7,26 +7,27 @@ using namespace tzc;
 
 void tzcDUUsageIterator_Init(TZC_DU_USAGE_ITERATOR* it, TZC_DU_INFO* du, NUR_Inst* defInst,
                              uint32_t reg, uint32_t channel, uint32_t sameBlock) {
-    static TZC_UNI_LIST kNoUsages;
     const uint32_t index = findDef(du, defInst, reg, channel);
     *it = {.du = du, .sameBlock = sameBlock, .defInst = defInst};
-    tzcULIterator_Init(&it->usages, index == NUR_NONE ? &kNoUsages : &defAt(du, index)->usages);
+    if (index != NUR_NONE) it->usages = &defAt(du, index)->usages;
 }
 
-static TZC_DU_USAGE* nextUsage(TZC_DU_USAGE_ITERATOR* it, const TZC_UNI_LIST_NODE* node) {
-    for (; node; node = tzcULIterator_Next(&it->usages)) {
-        TZC_DU_USAGE* usage = usageAt(it->du, usageIndex(node));
+static TZC_DU_USAGE* usageFrom(TZC_DU_USAGE_ITERATOR* it, uint32_t place) {
+    const TZC_DU_USAGE_LIST& usages = *it->usages;
+    for (it->place = place; !usages.isPastEnd(it->place);
+         it->place = usages.placeAfter(it->place)) {
+        TZC_DU_USAGE* usage = usageAt(it->du, usages[it->place]);
         if (!it->sameBlock || isInSameBlock(usage->inst, it->defInst)) return usage;
     }
     return nullptr;
 }
 
 TZC_DU_USAGE* tzcDUUsageIterator_First(TZC_DU_USAGE_ITERATOR* it) {
-    return nextUsage(it, tzcULIterator_First(&it->usages));
+    return it->usages ? usageFrom(it, it->usages->firstPlace()) : nullptr;
 }
 
 TZC_DU_USAGE* tzcDUUsageIterator_Next(TZC_DU_USAGE_ITERATOR* it) {
-    return nextUsage(it, tzcULIterator_Next(&it->usages));
+    return it->usages ? usageFrom(it, it->usages->placeAfter(it->place)) : nullptr;
 }
 
 void tzcDUDefIterator_Init(TZC_DU_DEF_ITERATOR* it, TZC_DU_INFO* du, NUR_Inst* useInst,

@@ -151,9 +151,7 @@ void leaveWeb(TZC_DU_INFO* du, TZC_DU_USAGE* usage, uint32_t index) {
 
 void deleteDef(TZC_DU_INFO* du, uint32_t index) {
     TZC_DU_DEF* def = defAt(du, index);
-    while (TZC_UNI_LIST_NODE* node = tzcUNILST_RemoveHead(&def->usages)) {
-        tzcSRARR_RemoveElementByKey(&usageAt(du, usageIndex(node))->defs, &index);
-    }
+    for (TZC_DU_USAGE* usage : usagesOf(du, def)) tzcSRARR_RemoveElementByKey(&usage->defs, &index);
     leaveWeb(du, def, index);
     const bool isNewest = def->previousOfReg == NUR_NONE;
     (isNewest ? regsOf(du)[def->reg].newestDef : defAt(du, def->previousOfReg)->nextOfReg) =
@@ -207,18 +205,6 @@ void forEachDefBy(const TZC_DU_INFO* du, const NUR_Inst* defInst, uint32_t first
                       });
 }
 
-void unlinkUsage(TZC_DU_INFO* du, uint32_t defIndex, uint32_t index) {
-    TZC_UNI_LIST* usages = &defAt(du, defIndex)->usages;
-    TZC_UNI_LIST_NODE* before = nullptr;
-    for (TZC_UNI_LIST_NODE* node = usages->head; node; before = std::exchange(node, node->next)) {
-        if (usageIndex(node) != index) continue;
-        (before ? before->next : usages->head) = node->next;
-        if (usages->tail == node) usages->tail = before;
-        usages->countWord -= kListOneNode;
-        return;
-    }
-}
-
 }  // namespace
 
 TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
@@ -240,9 +226,15 @@ TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
     forEachDefBy(du, defInst, first, count, channelMask, [&](uint32_t index) {
         if (!err) err = defs.push(index);
     });
-    if (!err)
-        err = _tzcDU_AddUsage(du, defs, useInst, operand, isIndex, channelMask, halfMask, 1,
-                              outIndex);
+    if (err) return staleAfter(err, du);
+    return linkUsage(du, defs, useInst, operand, isIndex, channelMask, halfMask, outIndex);
+}
+
+TZC_ERR tzc::linkUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
+                       NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
+                       uint32_t halfMask, uint32_t* outIndex) {
+    TZC_ERR err =
+        _tzcDU_AddUsage(du, defs, inst, operand, isIndex, channelMask, halfMask, 1, outIndex);
     if (!err && du->isWebsBuilt) err = _tzcDU_BuildWeb(du, defs);
     return staleAfter(err, du);
 }
@@ -261,7 +253,7 @@ void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NU
         const TZC_DU_DEF* def = defAt(du, defIndex);
         const bool isNamed = (defInst == ANY_DEF_INST || def->inst == defInst) &&
                              def->reg - first < count && nurEnableHas(channelMask, def->channel);
-        if (isNamed) unlinkUsage(du, defIndex, index);
+        if (isNamed) defAt(du, defIndex)->usages.remove(index);
         return isNamed;
     });
     usage->defs.count -= static_cast<uint32_t>(defs.end() - removed);
@@ -270,7 +262,7 @@ void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NU
 
 void tzc::deleteUsage(TZC_DU_INFO* du, uint32_t index) {
     TZC_DU_USAGE* usage = usageAt(du, index);
-    for (const uint32_t defIndex : defIndexesOf(usage)) unlinkUsage(du, defIndex, index);
+    for (const uint32_t defIndex : defIndexesOf(usage)) defAt(du, defIndex)->usages.remove(index);
     leaveWeb(du, usage, index);
     removeFromIndex(&du->usageIndex, _tzcDU_UsageHash(usage), index);
     tzcSRARR_Finalize(&usage->defs);

@@ -96,16 +96,14 @@ TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const N
     const uint32_t model = findUsage(du, fromInst, from, 0);
     if (model == NUR_NONE) return recordUsage(du, inst, operand);
     return withRead(inst, operand, [&](RegRange regs, uint32_t channels) {
-        // A usage that nothing reaches is one all the same.
-        TZC_TRY(tzcDU_AddNewUsage(du, UNDEF_INST, inst, operand, 0, regs.first, regs.count,
-                                  channels, kBothHalves, nullptr));
+        Vector<uint32_t> defs(du->reachingDefs.dfa.scratchMM);
         for (const uint32_t index : defIndexesOf(usageAt(du, model))) {
             const TZC_DU_DEF* def = defAt(du, index);
-            if (def->reg - regs.first < regs.count && nurEnableHas(channels, def->channel)) {
-                TZC_TRY(link(du, def->inst, inst, operand, def->reg, def->channel));
-            }
+            if (def->reg - regs.first < regs.count && nurEnableHas(channels, def->channel))
+                TZC_TRY(defs.push(index));
         }
-        return TZC_OK;
+        // A usage that nothing reaches is one all the same.
+        return linkUsage(du, defs, inst, operand, 0, channels, kBothHalves, nullptr);
     });
 }
 
@@ -120,9 +118,7 @@ TZC_ERR recordUsages(TZC_DU_INFO* du, NUR_Inst* inst) {
 
 void forgetUsages(TZC_DU_INFO* du, NUR_Inst* inst) {
     if (!hasChains(du)) return;
-    NUR_SrcOperandIterator sources;
-    NUR_SrcOperandIterator_Init(inst, &sources);
-    while (NUR_Operand* operand = NUR_SrcOperandIterator_Next(&sources)) {
+    for (NUR_Operand* operand : AllSources(inst)) {
         forgetUsage(du, inst, operand);
     }
     if (!isEmit(inst)) return;

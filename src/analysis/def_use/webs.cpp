@@ -185,9 +185,8 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     for (const uint32_t index : seeds) {
         TZC_DU_DEF* def = defAt(du, index);
         joinOrMerge(du, webIndex, def, index);
-        for (const auto* node = def->usages.head; node; node = node->next) {
-            joinOrMerge(du, webIndex, usageAt(du, usageIndex(node)), usageIndex(node));
-        }
+        for (auto usage = usagesOf(du, def); usage != usage.end(); ++usage)
+            joinOrMerge(du, webIndex, *usage, usage.index());
         if (!isNew) continue;
         const uint32_t tied = findTied(du, def, [&](uint32_t other) {
             return defAt(du, other)->web != NUR_NONE && defAt(du, other)->web != webIndex;

@@ -1,5 +1,6 @@
 // Liveness with one set for each stretch of code, at its end, over the definitions that some
 // stretch reads without having written them. What a stretch reads and overwrites is a short list.
+// A stretch that only leads on to one with a set needs none: its own is one step away.
 //
 // What is live behind a call is live in the callee, and so in front of all its calls. The main
 // function's own values are the exception: they go back to their own call alone.
@@ -23,15 +24,16 @@ struct TZC_LIVE_SETS {
           bitsBefore_(mm),
           defOfBit_(mm),
           mainOwn_(mm),
+          placeOf_(mm),
           words_(mm) {}
 
     TZC_ERR build(const TZC_CALL_GRAPH* callGraph);
 
     LiveDefs atEnd(const TZC_BASIC_BLOCK* block) const {
-        return {knows(block) ? setOf(flow_.backOf(block)) : Set(), defOfBit_.data()};
+        return {knows(block) ? behind(flow_.backOf(block)) : Set(), defOfBit_.data()};
     }
     LiveDefs atStart(const TZC_BASIC_BLOCK* block) const {
-        return {knows(block) ? moveBack(flow_.frontOf(block)) : Set(), defOfBit_.data()};
+        return {knows(block) ? inFrontOf(flow_.frontOf(block)) : Set(), defOfBit_.data()};
     }
     bool has(const LiveDefs& set, uint32_t def) const {
         if (set.words.empty() || def + 1 >= bitsBefore_.size()) return false;
@@ -53,14 +55,24 @@ struct TZC_LIVE_SETS {
     };
 
     bool knows(const TZC_BASIC_BLOCK* block) const { return block->globalId < blockCount_; }
-    Set setOf(uint32_t stretch) const {
-        return {words_.data() + size_t{stretch} * wordCount_, wordCount_};
+    bool hasSet(uint32_t stretch) const { return placeOf_[stretch] != NUR_NONE; }
+    Set setAt(uint32_t place) const {
+        return {words_.data() + size_t{place} * wordCount_, wordCount_};
     }
+    Set setOf(uint32_t stretch) const { return setAt(placeOf_[stretch]); }
+    // Each computes in a place of its own.
+    Set behind(uint32_t stretch) const {
+        if (hasSet(stretch)) return setOf(stretch);
+        const uint32_t next = flow_.successors(stretch)[0];
+        return moveBack(next, setOf(next), setAt(0));
+    }
+    Set inFrontOf(uint32_t stretch) const { return moveBack(stretch, behind(stretch), setAt(1)); }
     TZC_ERR listKill(uint32_t reg, uint32_t channel);
     TZC_ERR listSteps();
     TZC_ERR numberDefs();
     TZC_ERR findMainOwn();
-    Set moveBack(uint32_t stretch) const;
+    TZC_ERR makeSets();
+    Set moveBack(uint32_t stretch, Set atEnd, Set set) const;
     template <class Select>
     bool addTo(uint32_t stretch, Select select) const;
     TZC_ERR solve();
@@ -74,7 +86,8 @@ struct TZC_LIVE_SETS {
     Vector<uint32_t> bitsBefore_;  // by definition: how many before it have a bit
     Vector<uint32_t> defOfBit_;
     Vector<uint64_t> mainOwn_;  // written and read by the main function alone
-    Vector<uint64_t> words_;    // a set for each stretch, and one to compute in
+    Vector<uint32_t> placeOf_;  // by stretch: of its set
+    Vector<uint64_t> words_;    // two sets to compute in, and those of the stretches
     uint32_t wordCount_ = 0;
     uint32_t blockCount_ = 0;
 };
@@ -94,6 +107,12 @@ TZC_ERR TZC_LIVE_SETS::listSteps() {
     TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
     TZC_TRY(readIn.resize(defCount(du_)));
     TZC_TRY(steps_.reserve(flow_.size() + 1));
+    // What grows in a pool leaves its old memory behind.
+    uint64_t linkCount = 0;
+    for (uint32_t i = 0; i < usageCount(du_); ++i)
+        linkCount += defIndexesOf(usageAt(du_, i)).size();
+    TZC_TRY(reads_.reserve(linkCount));
+    TZC_TRY(kills_.reserve(defCount(du_)));
     TZC_ERR err = TZC_OK;
     for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
         steps_.pushReserved({reads_.size(), kills_.size()});
@@ -123,6 +142,7 @@ TZC_ERR TZC_LIVE_SETS::numberDefs() {
     TZC_TRY(bitsBefore_.resize(uint64_t{defCount(du_)} + 1));
     for (const uint32_t def : reads_) bitsBefore_[def] = 1;
     forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) { bitsBefore_[def] = 1; });
+    TZC_TRY(defOfBit_.reserve(std::ranges::count(bitsBefore_, 1u)));
     for (uint32_t def = 0; def < bitsBefore_.size(); ++def) {
         if (std::exchange(bitsBefore_[def], defOfBit_.size())) TZC_TRY(defOfBit_.push(def));
     }
@@ -149,6 +169,20 @@ TZC_ERR TZC_LIVE_SETS::findMainOwn() {
     return TZC_OK;
 }
 
+TZC_ERR TZC_LIVE_SETS::makeSets() {
+    TZC_TRY(placeOf_.resize(flow_.size(), NUR_NONE));
+    uint32_t count = 2;
+    for (uint32_t stretch = flow_.size(); stretch--;) {
+        const auto next = flow_.successors(stretch);
+        const bool leadsOn = next.size() == 1 && hasSet(next[0]) && !flow_.callee(next[0]) &&
+                             flow_.function(next[0]) == flow_.function(stretch) &&
+                             stretch != flow_.end() &&
+                             (stretch + 1 == flow_.size() || !flow_.callee(stretch + 1));
+        if (!leadsOn) placeOf_[stretch] = count++;
+    }
+    return words_.resize(uint64_t{count} * wordCount_);
+}
+
 // select(i) gives word i of what is added. True when the set has grown.
 template <class Select>
 bool TZC_LIVE_SETS::addTo(uint32_t stretch, Select select) const {
@@ -162,10 +196,9 @@ bool TZC_LIVE_SETS::addTo(uint32_t stretch, Select select) const {
     return added;
 }
 
-// The set at the start of a stretch.
-TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch) const {
-    const Set set = setOf(flow_.size());
-    std::ranges::copy(setOf(stretch), set.begin());
+// Makes `set` that at the start of a stretch.
+TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch, Set atEnd, Set set) const {
+    std::ranges::copy(atEnd, set.begin());
     const Step& step = steps_[stretch];
     const Step& next = steps_[stretch + 1];
     for (uint32_t i = step.firstKill; i < next.firstKill; ++i) {
@@ -190,7 +223,7 @@ TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch) const {
 TZC_ERR TZC_LIVE_SETS::solve() {
     Vector<uint8_t> isPending(scratch_);
     TZC_TRY(isPending.resize(flow_.size(), 1));
-    TZC_TRY(words_.resize((uint64_t{flow_.size()} + 1) * wordCount_));
+    TZC_TRY(makeSets());
     if (flow_.end() != NUR_NONE) {
         forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) {
             setOf(flow_.end())[bitsBefore_[def] / 64] |= uint64_t{1} << bitsBefore_[def] % 64;
@@ -203,14 +236,14 @@ TZC_ERR TZC_LIVE_SETS::solve() {
             const uint32_t stretch = next;
             if (!std::exchange(isPending[stretch], 0)) continue;
             const auto add = [&](uint32_t before, auto select) {
-                if (!addTo(before, select)) return;
+                if (hasSet(before) && !addTo(before, select)) return;
                 isPending[before] = 1;
                 if (before < stretch) return;
                 const bool isLoop = flow_.function(before) == flow_.function(stretch);
                 if (isLoop) next = std::max(next, before + 1);
                 isChanged |= !isLoop;
             };
-            const uint64_t* live = moveBack(stretch).data();
+            const uint64_t* live = inFrontOf(stretch).data();
             const bool isInMain = flow_.function(stretch) == main;
             if (isInMain && flow_.callee(stretch))
                 add(stretch - 1, [=](size_t i) { return live[i] & own[i]; });

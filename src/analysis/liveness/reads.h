@@ -55,9 +55,7 @@ void forEachOutputTaken(const TZC_DU_INFO* du, const NUR_Inst* inst, Visit visit
 
 template <class Visit>
 void forEachDefRead(const TZC_DU_INFO* du, NUR_Inst* inst, Visit visit) {
-    NUR_SrcOperandIterator sources;
-    NUR_SrcOperandIterator_Init(inst, &sources);
-    while (const NUR_Operand* operand = NUR_SrcOperandIterator_Next(&sources)) {
+    for (const NUR_Operand* operand : AllSources(inst)) {
         if (operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST) continue;
         _tzcLV_MarkUsageDefs(du, inst, operand, visit);
     }

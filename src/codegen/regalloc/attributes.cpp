@@ -322,7 +322,7 @@ TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
             storeOutput(ctx, code, inst, output);
         }
     }
-    const bool mayRestart = shader->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED;
+    const bool mayRestart = shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS;
     code.into(vertex).op(NUR_OP_EMIT, {vertex});
     if (NUR_Inst* emit = code.last()) Value(uint32_t{mayRestart}).storeIn(emit->src[2]);
     return replace(inst, code);

@@ -85,14 +85,12 @@ uint32_t reserveTessellationRegs(NUR_Shader* shader) {
         shader->flags |= NUR_SHADERFLAG_COMPACT_PATCH_IO;
         return count;
     }
-    const bool readsOutputs = layout.isOutputVerticesRead || shader->state->isOwnOutputRead;
-    return readsOutputs ? count + lastMapOf(layout.outputVertexCount) + 1 : count;
+    return layout.isOutputVerticesRead ? count + lastMapOf(layout.outputVertexCount) + 1 : count;
 }
 
 // The map of the vertices follows the ids that the shader asks for.
 uint32_t reserveGeometryRegs(NUR_Shader* shader) {
-    constexpr uint32_t kAll = NUR_SHADERFLAG_ATTR_ACCESS_LOWERED |
-                              NUR_SHADERFLAG_READS_INVOCATION_ID |
+    constexpr uint32_t kAll = NUR_SHADERFLAG_RESTARTS_STRIPS | NUR_SHADERFLAG_READS_INVOCATION_ID |
                               NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
     const uint32_t asked = shader->flags & kAll;
     const bool needsWholeReg = inputVertexCountOf(shader) > 4;
@@ -346,7 +344,7 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
         if (shader->kind == kind) *outColor = {reg, channel};
     };
     const uint32_t firstId =
-        shader->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED ? NUR_CHANNEL_W : NUR_CHANNEL_Z;
+        shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS ? NUR_CHANNEL_W : NUR_CHANNEL_Z;
     *outColor = {};
     switch (input->nameId) {
         case NUR_NAME_GL_POSITION:

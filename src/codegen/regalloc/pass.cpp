@@ -160,6 +160,8 @@ void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
     const TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];
     const uint32_t sampleRegs = tzcRA_GetSampleRegCount(ctx);
     uint32_t count = (ctx->isSpilling ? ctx->baseReg : usage.highestReg) + 1 + sampleRegs;
+    // The chip fills the last register that it gives the code, not the last that the code needs.
+    if (sampleRegs) count = std::max(count, tzcGetHwMinTempRegCount(&ctx->hw->caps));
     if (ctx->options.wm > count && ctx->options.wm < usage.regCount) count = ctx->options.wm;
     const bool isInR0 = shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES && !shader->specialInputReg;
     if (sampleRegs && !isInR0) shader->specialInputReg = count - 1;

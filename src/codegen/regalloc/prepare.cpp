@@ -7,6 +7,7 @@
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
+#include "nur/code/questions.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"
@@ -23,6 +24,7 @@ class Preparer {
     explicit Preparer(TZC_RA_CONTEXT* ctx) : ctx_(ctx), du_(ctx->du) {}
 
     TZC_ERR run() {
+        TZC_TRY(forwardOpaqueMoves());
         for (NUR_Function* function : functionsOf(ctx_->shader)) {
             for (NUR_Inst* inst : instsOf(function)) {
                 if (needsOwnResult(inst)) TZC_TRY(results_.push(inst));
@@ -141,15 +143,50 @@ class Preparer {
         return false;
     }
 
-    TZC_ERR findFarReaders(NUR_Inst* load) {
-        const TZC_DU_WEB* web = webOfResult(load);
-        if (!web) return TZC_OK;
+    // The web of a result that stays in the shader, and that nothing else writes; else null.
+    const TZC_DU_WEB* ownWebOf(const NUR_Inst* inst) const {
+        const TZC_DU_WEB* web = webOfResult(inst);
+        if (!web) return nullptr;
         for (const TZC_DU_DEF* def : defsOf(du_, web)) {
-            if (def->inst && def->inst != load) return TZC_OK;
+            if (def->inst && def->inst != inst) return nullptr;
         }
+        for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
+            if (usage->inst && isOutputUsage(usage)) return nullptr;
+        }
+        return web;
+    }
+
+    static bool movesOpaque(const NUR_Inst* inst) {
+        return inst->opcode == NUR_OP_MOV && inst->src[0]->kind == NUR_OPND_SYMBOL &&
+               inst->src[0]->symbol->kind == NUR_SYM_SAMPLER && !isIndexedByRegister(inst->src[0]);
+    }
+
+    // Copy propagation may be switched off, and no instruction moves a sampler.
+    TZC_ERR forwardOpaqueMoves() {
+        Vector<NUR_Inst*> moves(ctx_->mm);
+        for (NUR_Inst* inst : AllInsts(ctx_->shader)) {
+            if (movesOpaque(inst)) TZC_TRY(moves.push(inst));
+        }
+        if (moves.empty()) return TZC_OK;
+        while (!moves.empty()) {
+            NUR_Inst* move = moves.pop();
+            const TZC_DU_WEB* web = ownWebOf(move);
+            if (!web) continue;
+            for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
+                if (!usage->inst) continue;
+                Value(move->src[0]).as(usage->operand->typeId).storeIn(usage->operand);
+                if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));
+            }
+            TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
+        }
+        return tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1);
+    }
+
+    TZC_ERR findFarReaders(NUR_Inst* load) {
+        const TZC_DU_WEB* web = ownWebOf(load);
+        if (!web) return TZC_OK;
         bool areAllClose = !isConstantIndex(load->src[1]);
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
-            if (usage->inst && isOutputUsage(usage)) return TZC_OK;
             areAllClose &= !usage->inst || isClose(load, usage->inst);
         }
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {

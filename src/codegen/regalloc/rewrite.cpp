@@ -181,7 +181,7 @@ TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
             }
             return tzcRA_LowerAttrStore(ctx, inst);
         case NUR_OP_RESTART0:
-            if (!(ctx->shader->flags & NUR_SHADERFLAG_ATTR_ACCESS_LOWERED)) return drop();
+            if (!(ctx->shader->flags & NUR_SHADERFLAG_RESTARTS_STRIPS)) return drop();
             return tzcRA_LowerEmit(ctx, inst);
         case NUR_OP_EMIT0:
             return tzcRA_LowerEmit(ctx, inst);

@@ -226,6 +226,18 @@ TZC_ERR markFunctions(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
     return markForInlining(worker, [](const TZC_PASS_WORKER*, NUR_Inst*) { return true; });
 }
 
+// What a library needs cannot hang on whether the driver has asked for the inliner.
+// That of a legacy shader is not marked as linked, but shows by an image in a register.
+bool linksInlineFunction(const TZC_PASS_WORKER* worker) {
+    for (NUR_Function* function : functionsOf(shaderOf(worker))) {
+        if (!(function->flags & NUR_FUNCFLAG_INLINE)) continue;
+        if (function->flags & NUR_FUNCFLAG_LINKED) return true;
+        for (NUR_Inst* inst : instsOf(function))
+            if (takesImage(inst->opcode) && namesResourceIndirectly(worker, inst)) return true;
+    }
+    return false;
+}
+
 // ---- scalar constants
 
 void makeImmediates(const NUR_Shader* shader, NUR_Inst* inst) {
@@ -274,6 +286,7 @@ TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(markFunctions(worker, &isAllMarked));
     for (NUR_Inst* inst : AllInsts(shader)) makeImmediates(shader, inst);
     dumpIfAsked(shader, "After preprocess LL");
-    if (worker->passData) *static_cast<uint32_t*>(worker->passData) = isAllMarked;
+    if (worker->passData)
+        *static_cast<uint32_t*>(worker->passData) = isAllMarked || linksInlineFunction(worker);
     return TZC_OK;
 }

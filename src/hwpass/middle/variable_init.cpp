@@ -23,16 +23,17 @@ uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
 }
 
 bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
-    uint32_t written = 0;
+    uint32_t unwritten = channelsNeeded(usage);
     bool isWrittenBefore = false;
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
         if (!isRealInst(def.inst) || functionOf(def.inst) != functionOf(usage.inst)) return false;
         if (isEmit(def.inst)) continue;
-        written |= 1 << def.channel;
+        unwritten &= ~(1u << def.channel);
         isWrittenBefore |= def.inst->id < usage.inst->id;
+        if (isWrittenBefore && !unwritten) return false;
     }
-    return !isWrittenBefore || channelsNeeded(usage) & ~written;
+    return true;
 }
 
 // The register that a usage reads, of an array the one that it names. Null for what gets its value

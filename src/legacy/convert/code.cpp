@@ -1,7 +1,5 @@
-// The code, in its order. Most instructions have a twin in NUR. A group, such as a texture load
-// with its modifier, is one NUR instruction, and is joined here while its members still lie side by
-// side.
-#include <bit>
+// The code, in its order: one NUR instruction for each record, and the labels. What takes several
+// records in ztSL is joined afterwards, by the patterns.
 #include <cstdio>
 
 #include "legacy/convert/operands.h"
@@ -10,12 +8,23 @@
 namespace tzc::convert {
 namespace {
 
+using Inst = ztSL_INSTRUCTION;
+
+// A modifier has the opcode of its load.
+uint32_t _tzcConv_GetTexLodOpcode(const ztSHADER* shader, uint32_t index) {
+    const std::span<const Inst> code = codeOf(shader);
+    const bool isFetch = index + 1 < code.size() && code[index + 1].opcode == ztSL_TEXLD_U;
+    return isFetch ? NUR_OP_TEXLD_U : NUR_OP_TEXLD;
+}
+constexpr auto _tzcConv_GetTexBiasOpcode = _tzcConv_GetTexLodOpcode;
+
 constexpr uint16_t kNoForm = UINT16_MAX;
-constexpr uint32_t kRegisterBytes = 16;
 
 struct Form {
     uint16_t opcode;
     int8_t count;
+    Variant variant = kPlain;
+    uint32_t (*choose)(const ztSHADER*, uint32_t index) = nullptr;
 };
 constexpr Form kForms[] = {
 #include "legacy/convert/opcodes.inc"
@@ -29,331 +38,148 @@ constexpr uint8_t kConditions[32] = {
     NUR_COND_LZ,   NUR_COND_ALLMSB, NUR_COND_ANYMSB, NUR_COND_SELMSB,
 };
 
-using Inst = ztSL_INSTRUCTION;
-
 uint32_t conditionOf(const Inst& inst) {
     return kConditions[inst.target.condition];
 }
 
-bool isShadowSampler(uint32_t legacyType) {
-    uint32_t typeId;
-    if (translateType(legacyType, &typeId)) return false;
+bool comparesDepth(const Conversion& c, const sl::Source& sampler) {
+    uint32_t typeId = NUR_TYPE_UNKNOWN;
+    if (sampler.kind == ztSL_KIND_SAMPLER && sampler.isIndexed()) {
+        typeId = declaredTypeOf(c, sampler.indexReg);
+    } else if (sampler.isUniform() || sampler.kind == ztSL_KIND_SAMPLER) {
+        const ztUNIFORM* uniform =
+            sampler.isUniform()
+                ? sl::uniformByNumber(c.shader, sampler.number())
+                : ztSHADER_FindSamplerUniformByIndex(c.shader, sampler.samplerNumber(), nullptr);
+        if (!uniform || !sl::hasTypeId(uniform) ||
+            uniform->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED ||
+            translateType(uniform->type, &typeId))
+            return false;
+    }
     return (typeId >= NUR_TYPE_SAMPLER_1D_SHADOW && typeId <= NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW) ||
            typeId == NUR_TYPE_SAMPLER_1D_ARRAY_SHADOW ||
            typeId == NUR_TYPE_SAMPLER_2D_ARRAY_SHADOW || typeId == NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
 }
 
-bool comparesDepth(const ztSHADER* shader, const sl::Source& sampler) {
-    if (sampler.isUniform()) {
-        const ztUNIFORM* uniform = sl::uniformByNumber(shader, sampler.number());
-        return uniform && sl::hasTypeId(uniform) && isShadowSampler(uniform->type) &&
-               !(uniform->flags & ztUNIFORM_FLAG_DEPTH_COMPARE_PATCHED);
-    }
-    if (sampler.kind != ztSL_KIND_SAMPLER || !sampler.isIndexed()) return false;
-    for (const ztFUNCTION* function : functionsOf(shader))
-        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function))
-            if (const ztVARIABLE* variable = variablesOf(shader).at(argument.variableIndex))
-                if (argument.temp == sampler.indexReg) return isShadowSampler(variable->type);
-    return false;
+bool hasAddress(const Inst& inst) {
+    return inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_STORE_L ||
+           sl::hasFlag(inst, sl::kAtomic);
 }
 
-// Writes the NUR code of one instruction or group at the end of its function.
+// Writes the NUR code of one instruction at the end of its function.
 class Writer {
   public:
-    Writer(Conversion& conversion, NUR_Function* function)
-        : c_(conversion), code_(Emitter::atEnd(function)), operands_(conversion, code_) {}
+    Writer(Conversion& conversion, uint32_t index)
+        : c_(conversion),
+          index_(index),
+          inst_(conversion.shader->code[index]),
+          form_(kForms[inst_.opcode]),
+          code_(Emitter::atEnd(conversion.places[index].owner)),
+          operands_(conversion, code_) {}
 
-    // Whether the two were a group.
-    bool writePair(const Inst& first, const Inst& second);
-    void writeSingle(const Inst& inst);
-    void writeJump(const Inst& inst, NUR_Label* label);
-    TZC_ERR finish(uint32_t srcLoc);
+    // The label is that of a jump.
+    TZC_ERR _tzcConv_ConvertInstruction(NUR_Label* label);
 
   private:
-    Value source(const Inst& inst, uint32_t which) {
-        return operands_.source(inst, which, kForms[inst.opcode].count);
+    Value source(uint32_t which) {
+        return operands_.source(inst_, which, !which && hasAddress(inst_) ? 1 : form_.count);
     }
-    void write(const Inst& inst, uint32_t opcode, Sources sources, uint32_t condition = 0) {
-        code_.into(operands_.dest(inst)).op(opcode, sources, condition);
-    }
-    void writeTwin(const Inst& inst, uint32_t opcode);
-    void writeStore(const Inst& inst, uint32_t opcode, uint32_t typeId, uint32_t enable,
-                    Sources sources);
-    void writeCopy(const Inst& inst);
-    void writeConversion(const Inst& inst);
-    void writeCall(const Inst& inst);
-    void writeSamplerNumber(const Inst& inst);
-    void writeTextureLoad(const Inst& load, const Inst* modifier);
-    bool writeBitField(const Inst& range, const Inst& inst);
+    uint32_t opcode() const;
+    void writeTwin();
+    void writeJump(NUR_Label* label);
+    void writeCall();
+    void writeSamplerNumber();
 
     Conversion& c_;
+    const uint32_t index_;
+    const Inst& inst_;
+    const Form& form_;
     Emitter code_;
     Operands operands_;
 };
 
+uint32_t Writer::opcode() const {
+    if ((inst_.opcode == ztSL_TEXLD || inst_.opcode == ztSL_TEXLDP) &&
+        comparesDepth(c_, sl::sourceOf(inst_, 0)))
+        return inst_.opcode == ztSL_TEXLD ? NUR_OP_TEXLDPCF : NUR_OP_TEXLDPCFPROJ;
+    return form_.choose ? form_.choose(c_.shader, index_) : form_.opcode;
+}
+
 // Sources that NUR has no place for are dropped.
-void Writer::writeTwin(const Inst& inst, uint32_t opcode) {
+void Writer::writeTwin() {
+    const uint32_t opcode = this->opcode();
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
-    const Value a = info->sourceCount > 0 ? source(inst, 0) : Value();
-    const Value b = info->sourceCount > 1 ? source(inst, 1) : Value();
-    if (info->flags & NUR_OPF_HAS_DEST) {
-        write(inst, opcode, {a, b});
+    const Value a = info->sourceCount > 0 ? source(0) : Value();
+    const Value b = info->sourceCount > 1 ? source(1) : Value();
+    const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();
+    const bool namesPartner = sl::roleOf(inst_) == sl::Role::Named && opcode != NUR_OP_STARR;
+    if (info->flags & NUR_OPF_HAS_DEST && !namesPartner) {
+        code_.into(operands_.dest(inst_)).op(opcode, {a, b, c});
     } else {
         code_.effect(opcode, {a, b});
     }
-    const bool tests = opcode == NUR_OP_KILL || opcode == NUR_OP_SET || opcode == NUR_OP_COMPARE;
-    if (tests && code_.last()) code_.last()->condition = conditionOf(inst);
+    NUR_Inst* twin = code_.last();
+    if (!twin) return;
+    if (opcode == NUR_OP_KILL || opcode == NUR_OP_SET || opcode == NUR_OP_COMPARE)
+        twin->condition = conditionOf(inst_);
+    if (opcode == NUR_OP_INTRINSIC)
+        NUR_Operand_SetIntrinsic(twin->src[0], sl::sourceOf(inst_, 0).bits());
+    if (opcode == NUR_OP_BARRIER) c_.nur->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
+    if (form_.variant) code_.check(c_.variants.set(twin, form_.variant));
 }
 
-// The destination only says what is stored. It seems to be written, and so is a register of its
-// own.
-void Writer::writeStore(const Inst& inst, uint32_t opcode, uint32_t typeId, uint32_t enable,
-                        Sources sources) {
-    const uint32_t wholeType = inst.target.packedCount ? typeId : c_.typeOf(inst.target.format, 4);
-    code_.into(Dest(code_.newRegister(wholeType)).as(typeId).only(enable)).op(opcode, sources);
+void Writer::writeJump(NUR_Label* label) {
+    if (!conditionOf(inst_)) return code_.jump(label);
+    const Value a = source(0);
+    code_.jumpIf(conditionOf(inst_), a, source(1), label);
+    if (code_.last() && inst_.opcode == ztSL_JMP_ANY) code_.last()->opcode = NUR_OP_JMP_ANY;
 }
 
-void Writer::writeCopy(const Inst& inst) {
-    const sl::Source size = sl::sourceOf(inst, 1);
-    const sl::Source from = sl::sourceOf(inst, 0);
-    if (!size.isConstant()) return (void)code_.check(TZC_ERR_INVALID_ARGUMENT);
-    if (size.bits() <= kRegisterBytes) return writeTwin(inst, NUR_OP_MOV);
-    // Register by register, so a long value goes as its two halves.
-    const uint32_t format =
-        sl::isLong(inst.target.format) ? uint32_t{ztSL_UINT} : inst.target.format;
-    const sl::Target to = sl::targetOf(inst).as(format);
-    for (uint32_t reg = 0; reg <= (size.bits() - 1) / kRegisterBytes && code_.check(TZC_OK);
-         ++reg) {
-        const sl::Source part =
-            from.isConstant() ? from : from.atOffset(from.offset() + reg).as(format);
-        writeTwin(sl::instruction(ztSL_MOV, to.atOffset(to.offset() + reg), part), NUR_OP_MOV);
-    }
-}
-
-// CONV has the format of its source in a constant. I2F and F2I mend a format of the wrong class.
-void Writer::writeConversion(const Inst& inst) {
-    Inst typed = inst;
-    const bool fromFloat = sl::isFloat(inst.source[0].format);
-    const bool toFloat = sl::isFloat(inst.target.format);
-    if (inst.opcode == ztSL_CONV) {
-        const sl::Source format = sl::sourceOf(inst, 1);
-        if (format.isConstant()) typed.source[0].format = format.bits();
-    } else if (inst.opcode == ztSL_I2F) {
-        if (fromFloat) typed.source[0].format = ztSL_INT;
-        if (!toFloat) typed.target.format = ztSL_FLOAT;
-    } else {
-        if (!fromFloat) typed.source[0].format = ztSL_FLOAT;
-        if (toFloat) typed.target.format = ztSL_INT;
-    }
-    writeTwin(typed, NUR_OP_CONVERT);
-}
-
-void Writer::writeCall(const Inst& inst) {
-    const uint32_t target = inst.target.index;
+void Writer::writeCall() {
+    const uint32_t target = inst_.target.index;
     NUR_Function* callee = target < c_.places.size() ? c_.places[target].owner : nullptr;
-    if (!callee || callee == c_.main || inst.target.condition)
-        return (void)code_.check(TZC_ERR_FAILURE);
-    if (!writeVisionCall(c_, code_, inst, callee)) code_.call(callee);
+    if (!callee || callee == c_.main) return (void)code_.check(TZC_ERR_FAILURE);
+    if (!writeVisionCall(c_, code_, inst_, callee)) code_.call(callee);
 }
 
 // The bare sampler, and the number of the element beside it.
-void Writer::writeSamplerNumber(const Inst& inst) {
-    const sl::Source sampler = sl::sourceOf(inst, 0);
-    Inst bare = inst;
-    if (sampler.isUniform() && inst.source[1].kind == ztSL_KIND_NONE) {
-        sl::setSource(bare, 0,
-                      sl::makeSource(ztSL_KIND_UNIFORM, sampler.number(), sampler.swizzle,
-                                     sampler.format, sampler.precision));
-        Value element = static_cast<int32_t>(sampler.offset());
-        if (sampler.isIndexed()) {
-            const NUR_Symbol* reg = symbolIn(c_.registers, sampler.indexReg);
-            if (!reg) return (void)code_.check(TZC_ERR_FAILURE);
-            Value index = Value(reg, builtinType(reg->typeId).componentTypeId)
-                              .withSwizzle(sl::replicate(sampler.indexMode - ztSL_INDEXED_X));
-            if (index.typeId() == NUR_TYPE_FLOAT)
-                index = code_.op(NUR_OP_CONVERT, NUR_TYPE_INT, {index});
-            element = sampler.offset() ? code_.add(NUR_TYPE_INT, index, element) : index;
-        }
-        return write(inst, NUR_OP_GET_SAMPLER_IDX, {source(bare, 0), element});
+void Writer::writeSamplerNumber() {
+    const sl::Source sampler = sl::sourceOf(inst_, 0);
+    if (!sampler.isUniform() || inst_.source[1].kind != ztSL_KIND_NONE) return writeTwin();
+    Inst bare = inst_;
+    sl::setSource(bare, 0,
+                  sl::makeSource(ztSL_KIND_UNIFORM, sampler.number(), sampler.swizzle,
+                                 sampler.format, sampler.precision));
+    Value element = static_cast<int32_t>(sampler.offset());
+    if (sampler.isIndexed()) {
+        const NUR_Symbol* reg = symbolIn(c_.registers, sampler.indexReg);
+        if (!reg) return (void)code_.check(TZC_ERR_FAILURE);
+        Value index = Value(reg, builtinType(reg->typeId).componentTypeId)
+                          .withSwizzle(sl::replicate(sampler.indexMode - ztSL_INDEXED_X));
+        if (index.typeId() == NUR_TYPE_FLOAT)
+            index = code_.op(NUR_OP_CONVERT, NUR_TYPE_INT, {index});
+        element = sampler.offset() ? code_.add(NUR_TYPE_INT, index, element) : index;
     }
-    writeTwin(inst, NUR_OP_GET_SAMPLER_IDX);
+    const Value whole = operands_.source(bare, 0);
+    code_.into(operands_.dest(inst_)).op(NUR_OP_GET_SAMPLER_IDX, {whole, element});
 }
 
-void Writer::writeTextureLoad(const Inst& load, const Inst* modifier) {
-    uint32_t opcode = kForms[load.opcode].opcode;
-    if ((load.opcode == ztSL_TEXLD || load.opcode == ztSL_TEXLDP) &&
-        comparesDepth(c_.shader, sl::sourceOf(load, 0))) {
-        opcode = load.opcode == ztSL_TEXLD ? NUR_OP_TEXLDPCF : NUR_OP_TEXLDPCFPROJ;
-    }
-    if (modifier && (modifier->opcode == ztSL_TEXU || modifier->opcode == ztSL_TEXU_LOD)) {
-        return write(
-            load, modifier->opcode == ztSL_TEXU ? NUR_OP_TEXLD_U_PLAIN : NUR_OP_TEXLD_U_LOD,
-            {source(load, 0), source(load, 1), source(*modifier, 0), source(*modifier, 1)});
-    }
-    writeTwin(load, opcode);
-    if (!modifier || !code_.last()) return;
-
-    const auto part = [&](uint32_t which, int count) -> NUR_Operand* {
-        const Value value = operands_.source(*modifier, which, count);
-        NUR_Operand* operand;
-        if (value.operand().kind == NUR_OPND_NONE ||
-            !code_.check(NUR_Function_NewOperand(code_.function(), &operand))) {
-            return nullptr;
-        }
-        value.storeIn(operand);
-        return operand;
-    };
-    NUR_Operand* slot = code_.last()->src[2];
-    switch (modifier->opcode) {
-        case ztSL_TEXBIAS:
-            return NUR_Operand_SetTexldBias(slot, part(1, 1));
-        case ztSL_TEXLOD:
-            return NUR_Operand_SetTexldLod(slot, part(1, 1));
-        case ztSL_TEXFETCH_MS:
-            return NUR_Operand_SetTexldFetchMS(slot, part(1, 1));
-        case ztSL_TEXGRAD: {
-            NUR_Operand* dx = part(0, kBySymbol);
-            return NUR_Operand_SetTexldGradient(slot, dx, part(1, kBySymbol));
-        }
-        case ztSL_TEXGATHER: {
-            NUR_Operand* component = part(0, 1);
-            return NUR_Operand_SetTexldGather(slot, component, part(1, 1));
-        }
-        default:
-            code_.check(TZC_ERR_INVALID_ARGUMENT);
-    }
-}
-
-bool Writer::writeBitField(const Inst& range, const Inst& inst) {
-    if (range.opcode == ztSL_BITRANGE && inst.opcode == ztSL_BITEXTRACT) {
-        write(inst, NUR_OP_BITEXTRACT, {source(inst, 0), source(range, 0), source(range, 1)});
-    } else if (inst.opcode != ztSL_BITINSERT) {
-        return false;
-    } else if (range.opcode == ztSL_BITRANGE) {
-        write(inst, NUR_OP_BITINSERT,
-              {source(inst, 0), source(inst, 1), source(range, 0), source(range, 1)});
+TZC_ERR Writer::_tzcConv_ConvertInstruction(NUR_Label* label) {
+    if (form_.opcode == kNoForm) return TZC_ERR_INVALID_ARGUMENT;
+    if ((inst_.opcode == ztSL_CALL || inst_.opcode == ztSL_RET) && inst_.target.condition)
+        return TZC_ERR_FAILURE;
+    if (label) {
+        writeJump(label);
+    } else if (inst_.opcode == ztSL_CALL) {
+        writeCall();
+    } else if (inst_.opcode == ztSL_GET_SAMPLER_IDX) {
+        writeSamplerNumber();
     } else {
-        write(inst, sl::sourceOf(range, 0).isConstant() ? NUR_OP_BITINSERT1 : NUR_OP_BITINSERT2,
-              {source(inst, 0), source(inst, 1), operands_.source(range, 0, 2)});
+        writeTwin();
     }
-    return true;
-}
-
-bool Writer::writePair(const Inst& first, const Inst& second) {
-    const auto isResult = [&](uint32_t which) {
-        return sl::sourceOf(second, which).isTemp() &&
-               second.source[which].index == first.target.index;
-    };
-    if (sl::isSelectPair(first, second)) {
-        write(second, NUR_OP_CSELECT, {source(first, 0), source(first, 1), source(second, 1)},
-              conditionOf(first));
-    } else if (sl::hasFlag(first, sl::kTextureModifier) && sl::hasFlag(second, sl::kTextureLoad)) {
-        writeTextureLoad(second, &first);
-    } else if (first.opcode == ztSL_LOAD && sl::hasFlag(second, sl::kAtomic) && isResult(0)) {
-        const Value value =
-            operands_.source(second, 1, second.opcode == ztSL_ATOMCMPXCHG ? 2 : kByEnable);
-        write(second, kForms[second.opcode].opcode, {source(first, 0), source(first, 1), value});
-    } else if (first.opcode == ztSL_BITRANGE || first.opcode == ztSL_BITRANGE1) {
-        return writeBitField(first, second);
-    } else if (first.opcode == ztSL_IMAGE_SAMPLER) {
-        if (second.opcode == ztSL_IMAGE_RD || second.opcode == ztSL_IMAGE_RD_3D) {
-            write(second, second.opcode == ztSL_IMAGE_RD ? NUR_OP_IMG_READ : NUR_OP_IMG_READ_3D,
-                  {source(second, 0), source(second, 1), source(first, 1)});
-        } else {
-            writeSingle(second);  // nothing else takes a sampler
-        }
-    } else if (first.opcode == ztSL_FMA_MUL && second.opcode == ztSL_FMA_ADD && isResult(0) &&
-               first.target.enable == second.target.enable &&
-               ztHW_HasFeature(c_.caps, TZC_HW_FMA) &&
-               sl::readsSame(sl::sourceOf(second, 0), sl::targetOf(first).read())) {
-        writeSingle(first);  // others may read the product
-        write(second, NUR_OP_FMA, {source(first, 0), source(first, 1), source(second, 1)});
-    } else if ((first.opcode == ztSL_CMAD || first.opcode == ztSL_CMADCJ) &&
-               second.opcode == first.opcode) {
-        write(second, kForms[first.opcode].opcode,
-              {source(first, 0), source(first, 1), source(second, 1)});
-    } else if (first.opcode == ztSL_ARCTRIG0 && second.opcode == ztSL_ARCTRIG1 && isResult(0)) {
-        write(second, NUR_OP_ARCTRIG, {source(first, 0), source(first, 1), source(second, 1)});
-    } else {
-        return false;
-    }
-    return true;
-}
-
-void Writer::writeSingle(const Inst& inst) {
-    const uint32_t opcode = kForms[inst.opcode].opcode;
-    const uint32_t enable = inst.target.enable;
-    if (opcode == kNoForm) return (void)code_.check(TZC_ERR_INVALID_ARGUMENT);
-    if (sl::hasFlag(inst, sl::kTextureLoad)) return writeTextureLoad(inst, nullptr);
-    switch (inst.opcode) {
-        case ztSL_NOP:
-        case ztSL_FLUSH:
-            return;
-        case ztSL_CALL:
-            return writeCall(inst);
-        case ztSL_COPY:
-            return writeCopy(inst);
-        case ztSL_GET_SAMPLER_IDX:
-            return writeSamplerNumber(inst);
-        case ztSL_CONV:
-        case ztSL_I2F:
-        case ztSL_F2I:
-            return writeConversion(inst);
-        case ztSL_CLAMP0MAX:
-            return write(inst, opcode, {source(inst, 0), source(inst, 1), 0});
-        case ztSL_STORE:
-            return writeStore(inst, opcode, operands_.resultType(inst), enable,
-                              {operands_.source(inst, 0, 1), operands_.source(inst, 1, 1),
-                               operands_.stored(inst)});
-        case ztSL_STORE1:
-        case ztSL_STORE_L: {
-            const uint32_t typeId = operands_.resultType(inst);
-            const Value value = source(inst, 1);
-            const bool isHalf = inst.target.format == ztSL_FLOAT16;
-            const uint32_t valueType =
-                value.symbol() ? typeId : builtinType(typeId).componentTypeId;
-            return writeStore(
-                inst, opcode, typeId, enable,
-                {operands_.source(inst, 0, 1), 0, isHalf ? value : value.as(valueType)});
-        }
-        case ztSL_IMAGE_WR:
-        case ztSL_IMAGE_WR_3D: {
-            const bool converts = isOpenClKernel(c_.nur) &&
-                                  c_.nur->flags & (kShaderQueriesImages | kShaderKeepsResults);
-            const uint32_t writing =
-                inst.opcode == ztSL_IMAGE_WR ? NUR_OP_IMG_WRITE : NUR_OP_IMG_WRITE_3D;
-            return writeStore(inst, converts ? writing : opcode, operands_.resultType(inst),
-                              NUR_ENABLE_XYZW,
-                              {source(inst, 0), source(inst, 1), operands_.stored(inst)});
-        }
-        case ztSL_RET:
-            if (inst.target.condition) code_.check(TZC_ERR_FAILURE);
-            break;
-        case ztSL_BARRIER:
-            c_.nur->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
-            break;
-    }
-    writeTwin(inst, opcode);
-    if (opcode == NUR_OP_INTRINSIC && code_.last())
-        NUR_Operand_SetIntrinsic(code_.last()->src[0], sl::sourceOf(inst, 0).bits());
-}
-
-void Writer::writeJump(const Inst& inst, NUR_Label* label) {
-    if (!conditionOf(inst)) return code_.jump(label);
-    code_.jumpIf(conditionOf(inst), source(inst, 0), source(inst, 1), label);
-    const auto isVector = [&](uint32_t which) {
-        return !sl::sourceOf(inst, which).isConstant() &&
-               !std::has_single_bit(sl::componentsRead(inst.source[which].swizzle));
-    };
-    const bool anyDiffers = inst.target.condition == ztSL_COND_NE && (isVector(0) || isVector(1));
-    if (code_.last() && (inst.opcode == ztSL_JMP_ANY || anyDiffers))
-        code_.last()->opcode = NUR_OP_JMP_ANY;
-}
-
-TZC_ERR Writer::finish(uint32_t srcLoc) {
     for (NUR_Inst* inst : InstRange(code_.first(), code_.last())) {
-        inst->sourceLine = srcLoc >> 16;
-        inst->sourceColumn = srcLoc & 0xffff;
+        inst->sourceLine = inst_.srcLoc >> 16;
+        inst->sourceColumn = inst_.srcLoc & 0xffff;
     }
     return code_.finish();
 }
@@ -423,17 +249,7 @@ TZC_ERR convertCode(Conversion& c) {
         const auto [function, label] = c.places[index];
         if (!function) continue;
         if (label) TZC_TRY(placeLabel(function, label));
-        const CodePlace& next = c.places[index + 1];
-        const bool mayPair = index + 1 < code.size() && next.owner == function && !next.label;
-        Writer writer(c, function);
-        if (sl::isJump(code[index])) {
-            writer.writeJump(code[index], labelOfJump[index]);
-        } else if (mayPair && writer.writePair(code[index], code[index + 1])) {
-            ++index;
-        } else {
-            writer.writeSingle(code[index]);
-        }
-        TZC_TRY(writer.finish(code[index].srcLoc));
+        TZC_TRY(Writer(c, index)._tzcConv_ConvertInstruction(labelOfJump[index]));
     }
     for (const EndLabel& end : ends) {
         TZC_TRY(placeLabel(end.function, end.label));

@@ -5,9 +5,10 @@
 #include "legacy/convert/types.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/views.h"
+#include "nur/code/questions.h"
 #include "nur/emitter.h"
 #include "nur/type/table.h"
-#include "support/vector.h"
+#include "support/map.h"
 #include "tzc/caps.h"
 #include "tzc/nur/api.h"
 
@@ -32,6 +33,38 @@ struct CodePlace {
     NUR_Label* label;
 };
 
+struct TempFacts {
+    NUR_Function* user;  // the one function whose code names it; main when several do
+    bool isArgument;
+};
+
+// Tells apart the ztSL opcodes that become the same NUR opcode, until the patterns have run.
+enum Variant : uint8_t {
+    kPlain = 0,
+    // TEXLD: a modifier of the next load
+    kBias = 1,
+    kGradient,
+    kLod,
+    kGather,
+    kFetchMS,
+    kTexU = 7,
+    kTexULod,
+    // STARR
+    kStoresTarget = 1,
+    kStoresSource,
+    kWritesImage,
+    kWritesImage3D,
+    kStoresLocally,
+    // CONVERT
+    kToFloat = 1,
+    kToInteger,
+    // MUL
+    kFusable = 1,
+    // ARCTRIG
+    kFirstHalf = 1,
+    kSecondHalf,
+};
+
 struct Conversion {
     ztSHADER* shader;
     NUR_Shader* nur;
@@ -39,6 +72,7 @@ struct Conversion {
     TZC_MM* mm;
     bool halfAsFloat = false;
     bool countsArePacked = false;
+    bool hasFullLinker = false;
     uint32_t nextAttributeReg = 0;
     NUR_Function* main = nullptr;
 
@@ -48,6 +82,9 @@ struct Conversion {
     Vector<NUR_Symbol*> outputs{mm};
     Vector<NUR_Symbol*> uniforms{mm};
     Vector<CodePlace> places{mm};
+    Vector<TempFacts> temps{mm};
+    Map<const ztFUNCTION*, NUR_Function*> functions{mm};
+    Map<const NUR_Inst*, Variant> variants{mm};
 
     uint32_t typeOf(uint32_t format, uint32_t components, bool packed = false) const {
         return _tzcConv_GetTypeFromFormat(format, components, packed, halfAsFloat);
@@ -65,7 +102,8 @@ TZC_ERR addName(NUR_Shader* nur, int32_t nameLength, const char* name, uint32_t*
 TZC_ERR _tzcConv_AddDecoratedName(Conversion& c, uint32_t nameId, const char* suffix,
                                   uint32_t number, uint32_t* outNameId);
 // "scope::name"
-TZC_ERR addScopedName(Conversion& c, const char* scope, const char* name, uint32_t* outNameId);
+TZC_ERR _tzcConv_MakeScopedName(Conversion& c, const char* scope, const char* name,
+                                uint32_t* outNameId);
 TZC_ERR addSymbol(NUR_Shader* nur, uint32_t kind, uint32_t nameId, uint32_t typeId,
                   uint32_t storage, NUR_Symbol** outSymbol);
 // A name that is taken gets the number behind it.
@@ -81,8 +119,21 @@ TZC_ERR convertAttributes(Conversion& c);
 TZC_ERR convertOutputs(Conversion& c);
 TZC_ERR convertIoBlocks(Conversion& c);
 TZC_ERR convertFeedback(Conversion& c);
-// Temps are static, so the variables of a function are the shader's too, named by their scope.
-TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, const ztFUNCTION* scope);
+// The type of one register of a legacy type.
+uint32_t rowTypeOf(const Conversion& c, uint32_t legacyType);
+// The registers from `first` to `end` that have no owner become the owner's.
+TZC_ERR bindRegisters(Conversion& c, const NUR_Symbol* owner, uint32_t first, uint32_t end,
+                      uint32_t rowType, uint32_t precision, uint32_t storage);
+// Enters the registers of an output in the shader's list of them.
+TZC_ERR listOutputRegisters(Conversion& c, const NUR_Symbol* output);
+
+// ---- variables.cpp
+
+// A wide vector of OpenCL is declared as an array of its parts. Gives the length that is left.
+int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* variable,
+                                       uint32_t* typeId);
+// Needs the functions and the outputs.
+TZC_ERR convertVariables(Conversion& c);
 
 // ---- uniforms.cpp: with their blocks, and the storage blocks
 
@@ -90,8 +141,10 @@ TZC_ERR convertUniforms(Conversion& c);
 
 // ---- functions.cpp
 
-// With main, and which of them owns each instruction. Needs the uniforms and variables.
+// With main, and which of them owns each instruction and names each temp.
 TZC_ERR convertFunctions(Conversion& c);
+// With what is known of kernels. Needs the uniforms and variables.
+TZC_ERR convertParameters(Conversion& c);
 
 // ---- vision.cpp
 
@@ -102,5 +155,9 @@ bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call,
 // ---- code.cpp
 
 TZC_ERR convertCode(Conversion& c);
+
+// ---- patterns/stage.cpp
+
+TZC_ERR applyPatterns(Conversion& c);
 
 }  // namespace tzc::convert

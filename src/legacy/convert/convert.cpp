@@ -9,6 +9,8 @@
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
 #include "lower/high/cl_intrinsics.h"
+#include "nur/code/questions.h"
+#include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/legacy/dump.h"
 #include "tzc/options.h"
@@ -17,6 +19,7 @@ namespace tzc::convert {
 namespace {
 
 constexpr uint32_t kScratchChunkSize = 1024;
+constexpr uint32_t kLongShader = 2000;  // instructions
 
 constexpr FlagPair kShaderFlags[] = {
     {ztSHADER_FLAG_FROM_NUR_1, NUR_SHADERFLAG_LEGACY_BIT0},
@@ -105,6 +108,7 @@ TZC_ERR copyHeader(Conversion& c) {
     copyLayout(shader, nur);
 
     const bool keepsResults = nur->flags & kShaderKeepsResults;
+    c.hasFullLinker = ztUseFullNewLinker(ztHW_HasFeature(c.caps, TZC_HW_FULL_LINKER));
     c.halfAsFloat = options[ztOPTION_CL_HALF_AS_FLOAT] && isOpenClKernel(nur) && !keepsResults;
     c.countsArePacked = options[ztOPTION_CL_PACKED_BASIC_TYPE] || keepsResults;
 
@@ -133,18 +137,10 @@ TZC_ERR makeTables(Conversion& c) {
     if (count > ztSL_NUMBER_MASK) return TZC_ERR_OUT_OF_RESOURCES;
     NUR_Shader_UpdateVirRegCount(c.nur, count);
     TZC_TRY(c.registers.resize(count));
+    TZC_TRY(c.temps.resize(c.nextAttributeReg));
     TZC_TRY(c.attributes.resize(shader->attributeCount));
     TZC_TRY(c.outputs.resize(shader->outputCount));
     return c.uniforms.resize(shader->uniformCount);
-}
-
-TZC_ERR convertVariables(Conversion& c) {
-    for (const ztFUNCTION* routine : routinesOf(c.shader))
-        for (const ztVARIABLE* variable : localVariablesOf(routine))
-            TZC_TRY(convertVariable(c, variable, routine));
-    for (const ztVARIABLE* variable : variablesOf(c.shader))
-        TZC_TRY(convertVariable(c, variable, nullptr));
-    return TZC_OK;
 }
 
 // The vertex and instance ids lie in registers that cannot be written. Code that writes their temp
@@ -164,18 +160,51 @@ TZC_ERR copyWrittenInputs(Conversion& c) {
     return TZC_OK;
 }
 
+// An output on the temps of another one has registers of its own, which get the values wherever the
+// outputs are handed over.
+TZC_ERR copySharedOutputs(Conversion& c) {
+    for (const ztOUTPUT* output : outputsOf(c.shader)) {
+        const NUR_Symbol* symbol = symbolIn(c.outputs, output->index);
+        if (!symbol || output->arrayIndex || output->tempIndex == symbol->firstVirReg ||
+            output->tempIndex >= c.temps.size() || !c.temps[output->tempIndex].user ||
+            output->nameLength == ztBUILTIN_POINT_COORD)
+            continue;
+        const auto copyBefore = [&](NUR_Function* function, NUR_Inst* place) {
+            Emitter code = Emitter::beforeOrAtEnd(function, place);
+            for (uint32_t i = 0; i < symbol->endVirReg - symbol->firstVirReg; ++i) {
+                const NUR_Symbol* to = c.registers[symbol->firstVirReg + i];
+                if (const NUR_Symbol* from = symbolIn(c.registers, output->tempIndex + i))
+                    code.into(to).mov(Value(from, to->typeId));
+            }
+            return code.finish();
+        };
+        for (NUR_Inst* inst : AllInsts(c.nur)) {
+            NUR_Function* function = functionOf(inst);
+            if (inst->opcode == NUR_OP_EMIT0 || (inst->opcode == NUR_OP_RET && function == c.main))
+                TZC_TRY(copyBefore(function, inst));
+        }
+        if (c.nur->kind != NUR_SHADER_GEOMETRY) TZC_TRY(copyBefore(c.main, nullptr));
+    }
+    return TZC_OK;
+}
+
 TZC_ERR convertShader(Conversion& c) {
     TZC_TRY(copyHeader(c));
     TZC_TRY(makeTables(c));
+    TZC_TRY(convertFunctions(c));
     TZC_TRY(convertAttributes(c));
     TZC_TRY(convertUniforms(c));
     TZC_TRY(convertOutputs(c));
     TZC_TRY(convertIoBlocks(c));
     TZC_TRY(convertFeedback(c));
     TZC_TRY(convertVariables(c));
-    TZC_TRY(convertFunctions(c));
+    TZC_TRY(convertParameters(c));
     TZC_TRY(copyWrittenInputs(c));
     TZC_TRY(convertCode(c));
+    TZC_TRY(copySharedOutputs(c));
+    if (ztSHADER_DumpCodeGenVerbose(c.shader))
+        TZC_TRY(NUR_Shader_Dump(nullptr, "Converted NUR shader before patternMatch IR.", c.nur, 1));
+    TZC_TRY(applyPatterns(c));
     return tzcLOWER_ConvertCLIntrinsicCalls(c.nur);
 }
 
@@ -207,6 +236,8 @@ ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps,
 ztSTATUS tzcConvertZtShader2NurShader(ztSHADER* shader, NUR_Shader** out) {
     if (!shader || !out) return ztSTATUS_FAILED;
     const bool dumps = ztSHADER_DumpCodeGenVerbose(shader);
+    const ChunkStore chunks;
+    if (shader->codeCount >= convert::kLongShader) ChunkStore::expectMuch();
     void* record;
     TZC_TRY(ztoOS_Allocate(nullptr, sizeof(NUR_Shader), &record));
     auto* nur = static_cast<NUR_Shader*>(record);

@@ -10,8 +10,9 @@ extern "C" {
 // Into a shader that is constructed and empty. After a failure it can only be destroyed.
 ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps, NUR_Shader* nur);
 
-// After linking: gives the legacy shader the interface of the NUR shader that was made from it, and
-// leaves its code alone. That serves the full linker only; without it the call is refused.
+// After linking: gives the legacy shader the interface of the NUR shader that was made from it.
+// Without the full linker the legacy generator comes next, and the shader gets the code as well; an
+// instruction that ztSL has no form for is an invalid argument.
 ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags);
 
 }  // extern "C"

@@ -4,7 +4,8 @@
 #include <cstdio>
 
 #include "legacy/convert/conversion.h"
-#include "legacy/shader/opcodes.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/temps.h"
 
 namespace tzc::convert {
 namespace {
@@ -55,13 +56,12 @@ TZC_ERR convertArgument(Conversion& c, NUR_Function* function,
     parameter->firstVirReg = argument.temp;
     parameter->precision = precision;
     if (argument.flags & ztARGUMENT_FLAG_PRECISE) reg->flags |= NUR_SYMFLAG_PRECISE;
-    if (reg->variableId != NUR_NONE && reg->storageClass != NUR_STORAGE_GLOBAL) {
-        return TZC_OK;
-    }
-    reg->storageClass = storage;
+    const bool hasOwner = reg->variableId != NUR_NONE;
+    if (!hasOwner || reg->storageClass == NUR_STORAGE_GLOBAL ||
+        reg->storageClass == NUR_STORAGE_LOCAL)
+        reg->storageClass = storage;
     // An array keeps its registers, since an index may run through them.
-    if (reg->variableId != NUR_NONE && (reg->regOffset || reg->endVirReg > argument.temp + 1))
-        return TZC_OK;
+    if (hasOwner) return TZC_OK;
     reg->variableId = id;
     reg->regOffset = 0;
     reg->functionId = function->symbolId;
@@ -111,9 +111,11 @@ TZC_ERR convertKernelInfo(Conversion& c, const ztKERNEL_FUNCTION* kernel, NUR_Fu
     return TZC_OK;
 }
 
+// Nobody comes to the entry part of a kernel that is called.
 void setOwner(Conversion& c, const ztFUNCTION* routine, NUR_Function* owner) {
     const uint32_t end = std::min(sl::codeEndOf(routine), c.places.size() - 1);
-    for (uint32_t index = routine->codeStart; index < end; ++index) c.places[index].owner = owner;
+    for (uint32_t index = routine->codeStart; index < end; ++index)
+        c.places[index].owner = index < sl::bodyEndOf(routine) ? owner : nullptr;
 }
 
 TZC_ERR convertRoutine(Conversion& c, const ztFUNCTION* routine) {
@@ -141,7 +143,7 @@ TZC_ERR convertRoutine(Conversion& c, const ztFUNCTION* routine) {
     function->tempCount = routine->tempCount;
     function->debugInfo = c.shader->debugInfo;
     if (routine->debugEntry != UINT16_MAX) function->debugEntry = routine->debugEntry;
-    if (kernel) TZC_TRY(convertKernelInfo(c, kernel, function));
+    TZC_TRY(c.functions.set(routine, function));
     if (kernel && kernel->isMain) {
         // Its code is main's, and so its temps are no parameters.
         function->flags |= NUR_FUNCFLAG_MAIN_KERNEL;
@@ -149,18 +151,39 @@ TZC_ERR convertRoutine(Conversion& c, const ztFUNCTION* routine) {
         return TZC_OK;
     }
     for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
-        TZC_TRY(convertArgument(c, function, argument));
+        if (argument.temp < c.temps.size()) c.temps[argument.temp].isArgument = true;
     setOwner(c, routine, function);
     return TZC_OK;
+}
+
+void findUsers(Conversion& c) {
+    const CodePlace* place = c.places.begin();
+    for (const ztSL_INSTRUCTION& inst : codeOf(c.shader)) {
+        NUR_Function* function = place++->owner;
+        if (!function) continue;
+        for (const sl::TempUse& use : sl::tempsOf(inst)) {
+            if (use.role == sl::Role::Named) continue;
+            NUR_Function*& user = c.temps[use.temp + use.offset].user;
+            user = !user || user == function ? function : c.main;
+        }
+    }
+}
+
+void raisePrecision(NUR_Symbol* symbol, uint32_t precision) {
+    if (symbol->precision == NUR_PRECISION_ANY ||
+        (precision != NUR_PRECISION_ANY && precision > symbol->precision))
+        symbol->precision = precision;
 }
 
 // A register is as wide and as precise as its writers. Their format also says how it is read as an
 // index, wherever in the code that happens.
 TZC_ERR addWrittenRegisters(Conversion& c) {
+    const CodePlace* place = c.places.begin();
     for (const ztSL_INSTRUCTION& inst : codeOf(c.shader)) {
-        if (sl::roleOf(inst) != sl::Role::Written && sl::roleOf(inst) != sl::Role::Updated)
-            continue;
+        const sl::Role role = sl::roleOf(inst);
+        if (!place++->owner || (role != sl::Role::Written && role != sl::Role::Updated)) continue;
         const sl::Target target = sl::targetOf(inst);
+        ztSHADER_UpdateTempCount(c.shader, target.index);
         const uint32_t count =
             target.packedCount ? target.packedCount : std::bit_width(target.enable);
         const uint32_t typeId =
@@ -169,10 +192,10 @@ TZC_ERR addWrittenRegisters(Conversion& c) {
         NUR_Symbol* reg;
         TZC_TRY(
             _tzcConv_GetTempVirReg(c, target.number() + target.offset(), typeId, precision, &reg));
+        const bool isInterface =
+            reg->storageClass >= NUR_STORAGE_IN && reg->storageClass <= NUR_STORAGE_INOUT;
+        if (!isInterface) raisePrecision(reg, precision);
         if (reg->variableId != NUR_NONE) continue;
-        if (reg->precision == NUR_PRECISION_ANY ||
-            (precision != NUR_PRECISION_ANY && precision > reg->precision))
-            reg->precision = precision;
         const NUR_BuiltinTypeInfo& type = builtinType(reg->typeId);
         if (type.componentCount < count)
             reg->typeId = target.packedCount
@@ -189,8 +212,20 @@ TZC_ERR convertFunctions(Conversion& c) {
     c.main->flags |= NUR_FUNCFLAG_MAIN;
     c.main->debugInfo = c.shader->debugInfo;
     TZC_TRY(c.places.resize(codeOf(c.shader).size() + 1, {c.main, nullptr}));
-    TZC_TRY(addWrittenRegisters(c));
     for (const ztFUNCTION* routine : routinesOf(c.shader)) TZC_TRY(convertRoutine(c, routine));
+    findUsers(c);
+    return TZC_OK;
+}
+
+TZC_ERR convertParameters(Conversion& c) {
+    TZC_TRY(addWrittenRegisters(c));
+    for (const auto& [routine, function] : c.functions) {
+        const ztKERNEL_FUNCTION* kernel = sl::asKernel(routine);
+        if (kernel) TZC_TRY(convertKernelInfo(c, kernel, function));
+        if (kernel && kernel->isMain) continue;
+        for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine))
+            TZC_TRY(convertArgument(c, function, argument));
+    }
     return TZC_OK;
 }
 

@@ -5,6 +5,8 @@
 #include <bit>
 
 #include "legacy/shader/temps.h"
+#include "lower/operands.h"
+#include "nur/symbol/reg_symbol.h"
 
 namespace tzc::convert {
 namespace {
@@ -12,15 +14,31 @@ namespace {
 constexpr uint8_t kRoundings[8] = {NUR_ROUND_NONE, NUR_ROUND_RTZ, NUR_ROUND_RTE, NUR_ROUND_RTP,
                                    NUR_ROUND_RTN};
 
-uint32_t elementTypeOf(const NUR_Shader* nur, uint32_t typeId) {
-    const NUR_Type* type = typeAt(nur, typeId);
-    return type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : typeId;
+uint32_t _tzcConv_GetSourceComponentCount(const NUR_Shader* nur, const NUR_Symbol* symbol, int rule,
+                                          uint32_t enable, uint32_t swizzle) {
+    if (rule == kByEnable) {
+        if (std::has_single_bit(sl::componentsRead(swizzle))) return 1;
+        return enable ? std::popcount(enable) : 4;
+    }
+    if (rule != kBySymbol) return rule;
+    if (symbol->kind == NUR_SYM_VIRREG && symbol->variableId == NUR_NONE) return 4;
+    const uint32_t typeId = elementType(nur, symbol->typeId);
+    return isBuiltinType(typeId) ? builtinType(typeId).componentsPerReg : 4;
 }
 
-uint32_t componentsOf(const NUR_Shader* nur, const NUR_Symbol* symbol) {
-    if (symbol->kind == NUR_SYM_VIRREG && symbol->variableId == NUR_NONE) return 4;
-    const uint32_t typeId = elementTypeOf(nur, symbol->typeId);
-    return isBuiltinType(typeId) ? builtinType(typeId).componentsPerReg : 4;
+// Only its variable says that a register is packed.
+void _tzcConv_AdjustOperandTypeToSymbol(NUR_Operand* operand, const NUR_Symbol* variable) {
+    const NUR_BuiltinTypeInfo& declared = typeInfo(variable->typeId);
+    const bool isSameClass = isIntOrBool(operand) ? declared.flags & NUR_BUILTIN_INTEGER_OR_BOOL
+                                                  : declared.flags & NUR_BUILTIN_FLOAT;
+    if (isSameClass && declared.flags & NUR_BUILTIN_PACKED && !isPacked(operand))
+        operand->typeId = _tzcConv_GetRegisterType(variable->typeId);
+}
+
+void adjustToVariable(NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG) return;
+    if (const NUR_Symbol* variable = variableOf(operand->symbol))
+        _tzcConv_AdjustOperandTypeToSymbol(operand, variable);
 }
 
 Value constantOf(const sl::Source& source) {
@@ -41,6 +59,12 @@ Value constantOf(const sl::Source& source) {
 }
 
 }  // namespace
+
+uint32_t declaredTypeOf(const Conversion& c, uint32_t temp) {
+    const NUR_Symbol* reg = symbolIn(c.registers, temp);
+    const NUR_Symbol* variable = reg ? variableOf(reg) : nullptr;
+    return variable ? elementType(c.nur, variable->typeId) : NUR_TYPE_UNKNOWN + 0u;
+}
 
 Value Operands::fail() {
     code_.check(TZC_ERR_FAILURE);
@@ -74,7 +98,8 @@ Value Operands::inUniform(const sl::Source& source) {
             NUR_Symbol* symbol = symbolIn(c_.uniforms, leaf);
             if (!symbol) continue;
             symbol->flags |= NUR_UNIFLAG_USED;
-            symbol->uniform->usedCount = std::max(c_.shader->uniforms[leaf]->arrayLength, 1);
+            const NUR_Type* type = typeAt(c_.nur, symbol->typeId);
+            symbol->uniform->usedCount = type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
         }
     } else if (uniform->parent != -1 && source.offset() >= sl::registerCountOf(uniform)) {
         if (failed(ztSHADER_GetUniformIndexingRange(c_.shader, position, offset, nullptr, &position,
@@ -107,6 +132,7 @@ Value Operands::inSampler(const sl::Source& source) {
             if (!uniform || !sl::isSampler(uniform)) continue;
             const uint32_t element = source.samplerNumber() - uniform->physical;
             if (element >= static_cast<uint32_t>(std::max(uniform->arrayLength, 1))) continue;
+            if (!c_.uniforms[position]) break;
             c_.uniforms[position]->flags |= NUR_UNIFLAG_USED;
             const Value sampler = c_.uniforms[position];
             return element ? sampler.element(element) : sampler;
@@ -158,19 +184,15 @@ Value Operands::indexed(const Value& value, uint32_t indexMode, uint32_t indexRe
 
 uint32_t Operands::typeFor(const ztSL_INSTRUCTION& inst, uint32_t format, uint32_t count,
                            uint32_t packedCount) const {
-    const bool isMemory =
-        inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE || inst.opcode == ztSL_STORE1;
+    // Memory has real halves, and so has the conversion of what comes from there or goes there.
+    const bool isMemory = inst.opcode == ztSL_LOAD || inst.opcode == ztSL_STORE ||
+                          inst.opcode == ztSL_STORE1 || inst.opcode == ztSL_CONV;
     return _tzcConv_GetTypeFromFormat(format, packedCount ? packedCount : count,
                                       packedCount && c_.countsArePacked,
                                       c_.halfAsFloat && !isMemory);
 }
 
-uint32_t Operands::resultType(const ztSL_INSTRUCTION& inst) const {
-    return typeFor(inst, inst.target.format, std::popcount(uint32_t{inst.target.enable}),
-                   inst.target.packedCount);
-}
-
-Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int count) {
+Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRule) {
     const sl::Source source = sl::sourceOf(inst, which);
     if (source.kind == ztSL_KIND_NONE) return {};
     const uint32_t precision = translatePrecision(source.precision);
@@ -185,41 +207,42 @@ Value Operands::source(const ztSL_INSTRUCTION& inst, uint32_t which, int count) 
     if (source.absolute) value = value.absolute();
     if (source.negate) value = value.negated();
 
-    if (count == kBySymbol) count = componentsOf(c_.nur, symbol);
-    if (count == kByEnable) {
-        const bool isScalar = std::has_single_bit(sl::componentsRead(source.swizzle));
-        count = isScalar ? 1 : inst.target.enable ? std::popcount(uint32_t{inst.target.enable}) : 4;
-    }
     NUR_Operand operand = value.withSwizzle(source.swizzle).operand();
-    const bool isOpaque = hasUniform(symbol) && symbol->kind != NUR_SYM_UNIFORM;
-    operand.typeId = isOpaque ? elementTypeOf(c_.nur, symbol->typeId)
-                              : typeFor(inst, source.format, count, source.packedCount);
     if (precision != NUR_PRECISION_DEFAULT) operand.precision = precision;
-    return &operand;
-}
-
-Value Operands::stored(const ztSL_INSTRUCTION& inst) {
-    const sl::Target target = sl::targetOf(inst);
-    Value value;
-    if (inst.opcode == ztSL_ATTR_ST) {
-        value = inRegister(target.number(), target.format, target.precision);
-        value = inSymbol(value.symbol(), target.offset());
+    if (source.isIndexed()) operand.componentOffset = source.frontEndBits;
+    if (operand.kind == NUR_OPND_SAMPLER_INDEXING) {
+        const uint32_t declared = declaredTypeOf(c_, source.indexReg);
+        const bool isSampler = typeInfo(declared).kind == NUR_TYPEKIND_SAMPLER;
+        operand.typeId = isSampler ? declared : symbol->typeId;
+        operand.precision = c_.registers[source.indexReg]->precision;
+    } else if (hasUniform(symbol) && symbol->kind != NUR_SYM_UNIFORM) {
+        operand.typeId = elementType(c_.nur, symbol->typeId);
     } else {
-        value = inRegister(target.number() + target.offset(), target.format, target.precision);
+        const uint32_t count = _tzcConv_GetSourceComponentCount(c_.nur, symbol, countRule,
+                                                                inst.target.enable, source.swizzle);
+        operand.typeId = typeFor(inst, source.format, count, source.packedCount);
+        adjustToVariable(&operand);
     }
-    NUR_Operand operand = indexed(value, target.indexMode, target.indexReg).operand();
-    operand.typeId = resultType(inst);
-    operand.swizzle = NUR_Swizzle_FillDisabledFromPrevious(target.enable, NUR_SWIZZLE_XYZW);
-    operand.precision = translatePrecision(target.precision);
     return &operand;
 }
 
 Dest Operands::dest(const ztSL_INSTRUCTION& inst) {
-    NUR_Operand operand = Dest(stored(inst)).only(inst.target.enable).operand();
+    const sl::Target target = sl::targetOf(inst);
+    // A vertex has registers of its own, so there the offset stays on the operand.
+    const uint32_t kept = inst.opcode == ztSL_ATTR_ST ? target.offset() : 0;
+    const Value reg =
+        inRegister(target.number() + target.offset() - kept, target.format, target.precision);
+    const Value value = indexed(inSymbol(reg.symbol(), kept), target.indexMode, target.indexReg);
+
+    NUR_Operand operand = Dest(value).only(target.enable).operand();
+    operand.typeId =
+        typeFor(inst, target.format, std::popcount(uint32_t{target.enable}), target.packedCount);
+    operand.precision = translatePrecision(target.precision);
     operand.rounding = kRoundings[inst.rounding];
-    const bool saturates =
-        inst.saturate && (sl::isFloat(inst.target.format) || inst.opcode == ztSL_CONV);
+    const bool saturates = inst.saturate && sl::roleOf(inst) != sl::Role::Named &&
+                           (sl::isFloat(target.format) || inst.opcode == ztSL_CONV);
     operand.modifier = saturates ? NUR_DSTMOD_SAT : NUR_DSTMOD_NONE;
+    if (sl::roleOf(inst) != sl::Role::Named) adjustToVariable(&operand);
     return &operand;
 }
 

@@ -10,16 +10,15 @@ namespace tzc::convert {
 inline constexpr int8_t kByEnable = 0;
 inline constexpr int8_t kBySymbol = -1;
 
+// Of a variable or parameter that the temp belongs to, without arrays; else the unknown type.
+uint32_t declaredTypeOf(const Conversion& c, uint32_t temp);
+
 class Operands {
   public:
     Operands(Conversion& conversion, Emitter& code) : c_(conversion), code_(code) {}
 
-    Value source(const ztSL_INSTRUCTION& inst, uint32_t which, int count = kByEnable);
+    Value source(const ztSL_INSTRUCTION& inst, uint32_t which, int countRule = kByEnable);
     Dest dest(const ztSL_INSTRUCTION& inst);
-    // What the target holds, for the stores that write it to memory.
-    Value stored(const ztSL_INSTRUCTION& inst);
-    // Of the target. In memory a half is always a half.
-    uint32_t resultType(const ztSL_INSTRUCTION& inst) const;
 
   private:
     Value fail();

@@ -1,4 +1,4 @@
-// Attributes, outputs and variables become symbols that own runs of registers. An index can reach
+// Names and registers, and the attributes and outputs, which own runs of them. An index can reach
 // every register of its owner, and no other.
 #include <cstdio>
 #include <cstring>
@@ -60,27 +60,6 @@ TZC_ERR addJoinedName(Conversion& c, const char* a, const char* b, const char* d
     return NUR_Shader_AddString(c.nur, text.data(), outId);
 }
 
-uint32_t rowTypeOf(const Conversion& c, uint32_t legacyType) {
-    const ztSHADER_TYPE_INFO& info = sl::typeInfo(legacyType);
-    const uint32_t components = info.isPacked ? info.logicalComponents : info.components;
-    return c.typeOf(ztTYPE_GetFormat(legacyType), components, info.isPacked);
-}
-
-// The registers from `first` to `end` that have no owner become the owner's.
-TZC_ERR bindRegisters(Conversion& c, NUR_Symbol* owner, uint32_t first, uint32_t end,
-                      uint32_t rowType, uint32_t storage) {
-    for (uint32_t temp = first; temp < end; ++temp) {
-        NUR_Symbol* reg;
-        TZC_TRY(_tzcConv_GetTempVirReg(c, temp, rowType, owner->precision, &reg));
-        if (reg->variableId != NUR_NONE) continue;
-        reg->variableId = owner->id;
-        reg->regOffset = temp - owner->firstVirReg;
-        reg->endVirReg = owner->endVirReg;
-        reg->storageClass = storage;
-    }
-    return TZC_OK;
-}
-
 // What attributes and outputs have in common.
 template <class Record>
 void describeIo(NUR_Symbol* symbol, const Record* record, uint32_t blockId, uint32_t firstReg) {
@@ -128,7 +107,7 @@ TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blo
     c.attributes[position] = input;
     c.nextAttributeReg = input->endVirReg;
     return bindRegisters(c, input, input->firstVirReg, input->endVirReg,
-                         rowTypeOf(c, attribute->type), NUR_STORAGE_NONE);
+                         rowTypeOf(c, attribute->type), input->precision, NUR_STORAGE_NONE);
 }
 
 // An output without temps, or on those of another one, gets registers of its own.
@@ -157,18 +136,20 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
     TZC_TRY(addSymbol(c.nur, NUR_SYM_VARIABLE, nameId, typeId, storage, &symbol));
     TZC_TRY(firstRegisterOf(c, output, &first));
     describeIo(symbol, output, blockId, first);
+    // The oldest language has no locations, and those that its outputs get by default may overlap.
+    if (c.shader->type == ztSHADER_TYPE_VERTEX && ztSHADER_IsES11Compiler(c.shader)) {
+        symbol->location = -1;
+        symbol->layoutFlags = 0;
+    }
     symbol->flags |= translateFlags(output->flags, kOutputFlags);
     if (isArray && symbol->precision == NUR_PRECISION_HIGH)
         c.nur->flags |= NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY;
 
     const uint32_t elements = std::clamp(output->arrayLength, 1u, c.outputs.size() - position);
     std::fill_n(&c.outputs[position], elements, symbol);
-    TZC_TRY(
-        bindRegisters(c, symbol, first, symbol->endVirReg, rowTypeOf(c, output->type), storage));
-    NUR_IdList* list = isPerPatch ? &c.nur->perPatchOutputRegs : &c.nur->outputRegs;
-    for (uint32_t temp = first; temp < symbol->endVirReg; ++temp)
-        TZC_TRY(NUR_IdList_Add(list, c.registers[temp]->id));
-    return TZC_OK;
+    TZC_TRY(bindRegisters(c, symbol, first, symbol->endVirReg, rowTypeOf(c, output->type),
+                          symbol->precision, storage));
+    return listOutputRegisters(c, symbol);
 }
 
 template <class Record>
@@ -204,28 +185,6 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
     return TZC_OK;
 }
 
-uint32_t addressSpaceOf(uint32_t qualifiers) {
-    if (qualifiers & ztQUALIFIER_PRIVATE_SPACE) return NUR_ADDRSPACE_NONE;
-    if (qualifiers & ztQUALIFIER_GLOBAL_SPACE) return NUR_ADDRSPACE_GLOBAL;
-    if (qualifiers & ztQUALIFIER_CONSTANT_SPACE) return NUR_ADDRSPACE_CONSTANT;
-    return qualifiers & ztQUALIFIER_LOCAL_SPACE ? NUR_ADDRSPACE_LOCAL : NUR_ADDRSPACE_NONE;
-}
-
-bool isVertexInput(const Conversion& c, const ztVARIABLE* variable) {
-    return c.nur->kind == NUR_SHADER_VERTEX && (variable->nameLength == ztBUILTIN_VERTEX_ID ||
-                                                variable->nameLength == ztBUILTIN_INSTANCE_ID);
-}
-
-TZC_ERR addVariableSymbol(Conversion& c, const ztVARIABLE* variable, const ztFUNCTION* scope,
-                          uint32_t typeId, NUR_Symbol** outSymbol) {
-    uint32_t nameId;
-    TZC_TRY(scope ? addScopedName(c, scope->name, variable->name, &nameId)
-                  : addName(c.nur, variable->nameLength, variable->name, &nameId));
-    const uint32_t storage = isVertexInput(c, variable) ? NUR_STORAGE_IN : NUR_STORAGE_GLOBAL;
-    return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, variable->tempIndex, typeId, storage,
-                             outSymbol);
-}
-
 }  // namespace
 
 TZC_ERR addName(NUR_Shader* nur, int32_t nameLength, const char* name, uint32_t* outNameId) {
@@ -240,7 +199,8 @@ TZC_ERR _tzcConv_AddDecoratedName(Conversion& c, uint32_t nameId, const char* su
     return addJoinedName(c, textAt(c.nur, nameId), suffix, digits, outNameId);
 }
 
-TZC_ERR addScopedName(Conversion& c, const char* scope, const char* name, uint32_t* outNameId) {
+TZC_ERR _tzcConv_MakeScopedName(Conversion& c, const char* scope, const char* name,
+                                uint32_t* outNameId) {
     return addJoinedName(c, scope, "::", name, outNameId);
 }
 
@@ -281,6 +241,35 @@ TZC_ERR _tzcConv_GetTempVirReg(Conversion& c, uint32_t temp, uint32_t typeId, ui
         reg->variableId = NUR_NONE;
     }
     *outReg = reg;
+    return TZC_OK;
+}
+
+uint32_t rowTypeOf(const Conversion& c, uint32_t legacyType) {
+    const ztSHADER_TYPE_INFO& info = sl::typeInfo(legacyType);
+    const uint32_t components = info.isPacked ? info.logicalComponents : info.components;
+    return c.typeOf(ztTYPE_GetFormat(legacyType), components, info.isPacked);
+}
+
+TZC_ERR bindRegisters(Conversion& c, const NUR_Symbol* owner, uint32_t first, uint32_t end,
+                      uint32_t rowType, uint32_t precision, uint32_t storage) {
+    for (uint32_t temp = first; temp < end; ++temp) {
+        NUR_Symbol* reg;
+        TZC_TRY(_tzcConv_GetTempVirReg(c, temp, rowType, precision, &reg));
+        if (reg->variableId != NUR_NONE) continue;
+        reg->variableId = owner->id;
+        reg->regOffset = temp - owner->firstVirReg;
+        reg->endVirReg = owner->endVirReg;
+        reg->storageClass = storage;
+        if (owner->flags & NUR_SYMFLAG_LOCAL) reg->functionId = owner->ownerFunction->symbolId;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR listOutputRegisters(Conversion& c, const NUR_Symbol* output) {
+    const bool isPerPatch = output->storageClass == NUR_STORAGE_PATCH_OUT;
+    NUR_IdList* list = isPerPatch ? &c.nur->perPatchOutputRegs : &c.nur->outputRegs;
+    for (uint32_t temp = output->firstVirReg; temp < output->endVirReg; ++temp)
+        TZC_TRY(NUR_IdList_Add(list, c.registers[temp]->id));
     return TZC_OK;
 }
 
@@ -339,45 +328,6 @@ TZC_ERR convertFeedback(Conversion& c) {
     if (c.shader->feedbackBufferMode <= ztFEEDBACK_SEPARATE)
         feedback.bufferMode = c.shader->feedbackBufferMode;
     return TZC_OK;
-}
-
-// Code at this level knows no structures: a leaf is a variable, and an array of structures is one
-// array of registers, which its first leaf declares.
-TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, const ztFUNCTION* scope) {
-    if (!sl::hasTemps(variable) || variable->tempIndex == ztNO_TEMP ||
-        variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED)) {
-        return TZC_OK;
-    }
-    uint32_t typeId;
-    TZC_TRY(translateType(variable->type, &typeId));
-    const uint32_t count = sl::registerCountOf(variable);
-    uint32_t first = variable->tempIndex;
-    uint32_t end = first + count;
-    if (!count || symbolIn(c.registers, first)) return TZC_OK;
-    if (variable->parent != -1 &&
-        failed(ztSHADER_GetVariableIndexingRange(c.shader, variable, true, &first, &end))) {
-        return TZC_ERR_FAILURE;
-    }
-    if (variable->category != ztVARIABLE_NORMAL && end - first == 1) return TZC_OK;  // a parameter
-
-    uint32_t rowType = rowTypeOf(c, variable->type);
-    if (end - first != count) {
-        rowType = c.typeOf(ztTYPE_GetFormat(variable->type), 4);
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, rowType, end - first, 0, &typeId));
-    } else if (variable->arrayLength > 1 || variable->arrayDimCount > 0) {
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, variable->arrayLength, 0, &typeId));
-    }
-    NUR_Symbol* symbol;
-    TZC_TRY(addVariableSymbol(c, variable, scope, typeId, &symbol));
-    symbol->precision = translatePrecision(variable->precision);
-    symbol->addressSpace = addressSpaceOf(variable->varHalf);
-    symbol->qualifier = _tzcConv_ConvertTypeQualifier(variable->varHalf);
-    if (variable->flags & ztVARIABLE_FLAG_PRECISE) symbol->flags |= NUR_SYMFLAG_PRECISE;
-    if (symbol->storageClass == NUR_STORAGE_IN) symbol->flags |= NUR_SYMFLAG_ENABLED;
-    symbol->location = -1;
-    symbol->firstVirReg = first;
-    symbol->endVirReg = end;
-    return bindRegisters(c, symbol, first, end, rowType, symbol->storageClass);
 }
 
 }  // namespace tzc::convert

@@ -1,6 +1,7 @@
 // The tables behind types.h.
 #include "legacy/convert/types.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "nur/symbol/builtin_names.h"
@@ -15,10 +16,14 @@ constexpr uint8_t kTypes[] = {
 };
 static_assert(std::size(kTypes) == ztTYPE_UNKNOWN + 1);
 
-constexpr uint32_t kBuiltinNames[] = {
+struct Builtin {
+    uint32_t nameId;
+    uint8_t storage[ztSHADER_TYPE_COMPUTE];
+};
+constexpr Builtin kBuiltins[] = {
 #include "legacy/convert/builtins.inc"
 };
-static_assert(std::size(kBuiltinNames) == ztBUILTIN_COUNT);
+static_assert(std::size(kBuiltins) == ztBUILTIN_COUNT);
 
 // The vectors of 2, 3, 4, 8, 16 and 32 components follow each other.
 struct Family {
@@ -96,8 +101,20 @@ uint32_t _tzcConv_GetRegisterType(uint32_t typeId) {
 
 ztSTATUS _tzcConv_GetBuiltinNameId(int32_t id, uint32_t* outNameId) {
     if (id >= 0 || id < -ztBUILTIN_COUNT) return ztSTATUS_UNBOUND_REFERENCE;
-    *outNameId = kBuiltinNames[-id - 1];
+    *outNameId = kBuiltins[-id - 1].nameId;
     return ztSTATUS_OK;
+}
+
+ztSTATUS _tzcConvBack_GetBuiltinId(uint32_t nameId, int32_t* outId) {
+    if (nameId == NUR_NAME_GL_VERTEX_INDEX) nameId = NUR_NAME_GL_VERTEX_ID;
+    const Builtin* found = std::ranges::find(kBuiltins, nameId, &Builtin::nameId);
+    *outId = found == std::end(kBuiltins) ? 0 : -1 - static_cast<int32_t>(found - kBuiltins);
+    return *outId ? ztSTATUS_OK : ztSTATUS_UNBOUND_REFERENCE;
+}
+
+uint32_t builtinStorage(int32_t id, uint32_t shaderType) {
+    const bool hasRow = id < 0 && id >= -ztBUILTIN_COUNT && shaderType - 1 < ztSHADER_TYPE_COMPUTE;
+    return hasRow ? kBuiltins[-id - 1].storage[shaderType - 1] : 0;
 }
 
 const char* _tzcConv_GetLastNameComponent(const char* name) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "legacy/convert/conversion.h"
+#include "lower/operands.h"
 
 namespace tzc::convert {
 namespace {
@@ -154,9 +155,49 @@ uint32_t _tzcConv_GetFirstLeafUniformIndex(const ztSHADER* shader, const ztUNIFO
 
 TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember);
 
+// Of the type that is left when all arrays are taken off: in all, or in one register.
+uint32_t _tzcConv_GetTypeComponentCount(const NUR_Shader* nur, uint32_t typeId, bool inAll) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(elementType(nur, typeId));
+    if (!inAll) return type.componentsPerReg;
+    return type.componentCount * (type.kind == NUR_TYPEKIND_MATRIX ? type.regCount : 1);
+}
+
+// Narrow components that are not packed have a word each anyway.
+uint32_t widened(uint32_t typeId) {
+    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const bool isNarrow = type.flags & (NUR_BUILTIN_SIGNED | NUR_BUILTIN_UNSIGNED) &&
+                          builtinType(type.componentTypeId).byteSize < kChannelBytes;
+    if (!isNarrow || type.flags & NUR_BUILTIN_PACKED ||
+        (type.componentCount != 8 && type.componentCount != 16))
+        return typeId;
+    return vectorType(type.flags & NUR_BUILTIN_SIGNED ? NUR_TYPE_INT : NUR_TYPE_UINT,
+                      type.componentCount);
+}
+
+// A wide vector of OpenCL is declared as an array of its parts. Gives the length that is left.
+int32_t foldIntoVector(const Conversion& c, const ztUNIFORM* uniform, uint32_t* typeId) {
+    const int32_t length = uniform->arrayLength;
+    if (!isOpenClKernel(c.nur) || symbolKindOf(uniform) != NUR_SYM_UNIFORM || length <= 1 ||
+        uniform->imageFormat >= ztUNIFORM_NAMED_STRUCT ||
+        uniform->ltcWord <= _tzcConv_GetTypeComponentCount(c.nur, *typeId, false))
+        return length;
+    const int32_t parts =
+        uniform->arrayDimCount > 0 ? uniform->arrayLengths[uniform->arrayDimCount - 1] : length;
+    const uint32_t whole = c.typeOf(uniform->imageFormat, uniform->ltcWord);
+    // The code counts in registers, so there must be as many as before.
+    if (parts <= 0 || length % parts ||
+        builtinType(whole).regCount != parts * builtinType(*typeId).regCount)
+        return length;
+    *typeId = whole;
+    return length / parts;
+}
+
 TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outTypeId) {
+    int32_t length = uniform->arrayLength;
     if (sl::hasTypeId(uniform)) {
         TZC_TRY(translateType(uniform->type, outTypeId));
+        *outTypeId = widened(*outTypeId);
+        length = foldIntoVector(c, uniform, outTypeId);
     } else {
         uint32_t nameId;
         TZC_TRY(NUR_Shader_AddString(c.nur, uniform->name, &nameId));
@@ -166,9 +207,9 @@ TZC_ERR typeOfUniform(Conversion& c, const ztUNIFORM* uniform, uint32_t* outType
         const bool hasElements = uniform->arrayLength > 1 && child && !sl::hasTypeId(child);
         TZC_TRY(addFields(c, *outTypeId, hasElements ? child->firstChild : uniform->firstChild));
     }
-    if (!(uniform->flags & ztUNIFORM_FLAG_ARRAY) && uniform->arrayLength <= 1) return TZC_OK;
-    return NUR_Shader_AddArrayType(c.nur, *outTypeId, uniform->arrayLength,
-                                   std::max(uniform->blockOffset, 0), outTypeId);
+    if (!(uniform->flags & ztUNIFORM_FLAG_ARRAY) && length <= 1) return TZC_OK;
+    return NUR_Shader_AddArrayType(c.nur, *outTypeId, length, std::max(uniform->blockOffset, 0),
+                                   outTypeId);
 }
 
 TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
@@ -224,8 +265,7 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
     const bool isByte = format == ztSL_INT8 || format == ztSL_UINT8 || format == ztSL_BOOL;
     const bool isShort = format == ztSL_INT16 || format == ztSL_UINT16;
     const uint32_t width = isByte ? 1 : isShort ? 2 : sl::isLong(format) ? 8 : 4;
-    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
-    const uint32_t count = type.componentCount * (type.kind == NUR_TYPEKIND_MATRIX ? info.rows : 1);
+    const uint32_t count = _tzcConv_GetTypeComponentCount(c.nur, typeId, true);
     const uint32_t size = count * width;
     const uint64_t stride = uniform->blockOffset > 0 ? uniform->blockOffset : size;
     const uint64_t at = uniform->offset + element * stride;
@@ -248,8 +288,8 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
 TZC_ERR readInitializer(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, uint32_t element,
                         uint32_t* outId) {
     if (uniform->offset >= 0) return readConstant(c, uniform, typeId, element, outId);
-    const ztSHADER_TYPE_INFO& info = sl::typeInfoOf(uniform);
-    const uint32_t words = info.components * info.rows;
+    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    const uint32_t words = type.channels * type.regCount;
     uint32_t value[32] = {};
     for (uint32_t i = 0; i < words && element * words + i < ztUNIFORM_INITIALIZER_WORDS; ++i)
         value[i] = uniform->initializer[element * words + i];
@@ -308,7 +348,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     TZC_TRY(NUR_Shader_AddString(c.nur, uniform->name, &nameId));
     TZC_TRY(typeOfUniform(c, uniform, &typeId));
     if (block && NUR_Shader_FindSymbolByNameId(c.nur, symbolKind, nameId))
-        TZC_TRY(addScopedName(c, block->name, uniform->name, &nameId));
+        TZC_TRY(_tzcConv_MakeScopedName(c, block->name, uniform->name, &nameId));
     NUR_Symbol*& symbol = c.uniforms[position];
     TZC_TRY(addNumberedSymbol(c, symbolKind, nameId, uniform->index, typeId, kind, &symbol));
     describe(symbol, uniform);
@@ -402,8 +442,8 @@ TZC_ERR _tzcConv_ConvertStorageBlockMember(Conversion& c, uint32_t structId,
     } else if (translateType(member->type, &typeId)) {
         typeId = NUR_TYPE_UNKNOWN;
     }
-    if (member->arrayLength > 0)
-        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, member->arrayLength, 0, &typeId));
+    if (const int32_t length = _tzcConv_FoldCLArrayIntoVector(c, member, &typeId); length > 0)
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, length, 0, &typeId));
     NUR_Symbol* field;
     return addField(c.nur, structId, nameId, typeId, &field);
 }

@@ -90,15 +90,15 @@ TZC_ERR fillOperands(Conversion& c, NUR_Inst* inst, const ztFUNCTION* function) 
 
 bool writeVisionCall(Conversion& c, Emitter& code, const ztSL_INSTRUCTION& call,
                      const NUR_Function* callee) {
-    const std::string_view name = textAt(c.nur, symbolAt(c.nur, callee->symbolId)->nameId);
-    const Intrinsic* intrinsic =
-        name.starts_with(kPrefix) ? _tzcConv_FindIntrinsic(name.substr(kPrefix.size())) : nullptr;
+    std::string_view name = textAt(c.nur, symbolAt(c.nur, callee->symbolId)->nameId);
+    if (!name.starts_with(kPrefix)) return false;
+    name.remove_prefix(kPrefix.size());
+    const Intrinsic* intrinsic = _tzcConv_FindIntrinsic(name);
     ztFUNCTION* function;
     if (!intrinsic || !_ztSHADER_FindFunctionByHeadIndex(c.shader, call.target.index, &function))
         return false;
 
-    // A store has no result, and keeps this register.
-    code.op(intrinsic->opcode, NUR_TYPE_UINT_X4, {});
+    code.effect(intrinsic->opcode);
     NUR_Inst* inst = code.last();
     if (!inst || !code.check(fillOperands(c, inst, function))) return true;
     inst->typeId = inst->dest->typeId;

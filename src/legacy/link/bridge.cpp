@@ -34,7 +34,8 @@ constexpr uint32_t when(bool holds, uint32_t bits) {
 // Owns all that the new linker is given and gives.
 class Bridge {
   public:
-    Bridge(const Stages& stages, uint32_t flags) : stages_(stages), flags_(flags) {}
+    Bridge(const Stages& stages, uint32_t flags, bool wantsStates)
+        : stages_(stages), flags_(flags), result_(wantsStates ? &states_ : nullptr) {}
     Bridge(const Bridge&) = delete;
     ~Bridge() {
         (void)tzcFinalizeHwPipelineShadersStates(&context_, &states_);
@@ -54,14 +55,14 @@ class Bridge {
         return tzcInitializeHwPipelineShadersStates(&context_, &states_);
     }
 
-    ztSTATUS linkProgram() {
+    ztSTATUS linkProgram(bool isPipeline) {
         TZC_PROGRAM_LINK_PARAM request{};
         request.clientApi = client_;
         request.patchId = *ztGetPatchId();
         request.systemContext = &context_;
         request.compileFlags =
             kWholeCompile | when(flags_ & ztLINK_SEPARATE_STAGES, TZC_COMPILE_SEPARATE_STAGES) |
-            when(tzcHW_HasFeature(&hw_, TZC_HW_UNIFIED_SAMPLERS), TZC_COMPILE_SAMPLER_BUDGET) |
+            when(sharesOutSamplers(isPipeline), TZC_COMPILE_SAMPLER_BUDGET) |
             when(flags_ & ztLINK_NO_DENORM_FLAG, TZC_COMPILE_NO_DENORM_FLAG) |
             when(flags_ & ztLINK_ROBUST_ACCESS, TZC_COMPILE_ROBUST_ACCESS) |
             when(flags_ & ztLINK_NO_UNIFIED_UNIFORMS, TZC_COMPILE_NO_UNIFIED_UNIFORMS) |
@@ -76,11 +77,11 @@ class Bridge {
         request.glslCaps = ztGetGLSLCaps();
         std::ranges::copy(converted_, request.shaders);
         request.isValidated = when(flags_ & ztLINK_VALIDATED, 1);
-        return tzcLinkProgram(&request, nullptr, &states_);
+        return tzcLinkProgram(&request, nullptr, result_);
     }
 
     ztSTATUS createKernel() {
-        TZC_TRY(tzcCreatePrivateData(nullptr, &hw_.privateData));
+        if (result_) TZC_TRY(tzcCreatePrivateData(nullptr, &hw_.privateData));
         TZC_COMPILE_PARAM request{};
         request.clientApi = client_;
         request.patchId = *ztGetPatchId();
@@ -90,7 +91,7 @@ class Bridge {
                                when(flags_ & ztLINK_MULTI_GPU, TZC_COMPILE_KERNEL_LINK_FLAG);
         request.driverOptionFlags = TZC_DRIVER_INLINE;
         request.shader = converted_[TZC_PEP_STAGE_COMPUTE];
-        return tzcCreateKernel(&request, nullptr, &states_);
+        return tzcCreateKernel(&request, nullptr, result_);
     }
 
     ztSTATUS convertBack() {
@@ -102,7 +103,7 @@ class Bridge {
             TZC_TRY(tzcConvertNurShader2ZtShader(sourceOf(stage), linked, flags_));
         }
         const NUR_Shader* compute = converted_[TZC_PEP_STAGE_COMPUTE];
-        if (compute && compute->debugInfo &&
+        if (result_ && compute && compute->debugInfo &&
             ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] >= ztDEBUG_TREE) {
             tzcDIDumpDIETree(compute->debugInfo, compute->debugInfo->cuDie, UINT32_MAX);
             tzcDIDumpLineTable(compute->debugInfo);
@@ -123,6 +124,15 @@ class Bridge {
   private:
     ztSHADER* sourceOf(uint32_t stage) const { return stages_[kPipelineOrder[stage]]; }
 
+    // A driver knows the samplers of a pipeline by the numbers that they got stage by stage. Those
+    // stay only where each stage counts upward from a base of its own.
+    bool sharesOutSamplers(bool isPipeline) const {
+        const auto has = [&](uint32_t feature) { return tzcHW_HasFeature(&hw_, feature); };
+        return result_ && has(TZC_HW_UNIFIED_SAMPLERS) &&
+               (!isPipeline ||
+                (has(TZC_HW_SAMPLER_BASE_STATES) && has(TZC_HW_SAMPLERS_FROM_BOTTOM)));
+    }
+
     ztSTATUS _ztBridgeConvertStage(uint32_t stage) {
         NUR_Shader* shader;
         TZC_TRY(sl::allocate(1, &shader));
@@ -142,15 +152,16 @@ class Bridge {
     TZC_SYSTEM_CONTEXT context_ = {&hw_, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     NUR_Shader* converted_[TZC_PEP_STAGE_COUNT] = {};
     TZC_HW_PIPELINE_SHADERS_STATES states_ = {};
+    TZC_HW_PIPELINE_SHADERS_STATES* result_;  // null when the code is all that is wanted
 };
 
 }  // namespace
 
 ztSTATUS _ztLinkThroughNUR(const Stages& stages, bool isKernel, uint32_t flags,
-                           ztPROGRAM_STATE* state) {
-    Bridge bridge(stages, flags);
+                           ztPROGRAM_STATE* state, bool isPipeline) {
+    Bridge bridge(stages, flags, state != nullptr);
     TZC_TRY(bridge.convert());
-    TZC_TRY(isKernel ? bridge.createKernel() : bridge.linkProgram());
+    TZC_TRY(isKernel ? bridge.createKernel() : bridge.linkProgram(isPipeline));
     TZC_TRY(bridge.convertBack());
     return state ? bridge.handOver(state) : ztSTATUS_OK;
 }

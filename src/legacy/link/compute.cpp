@@ -1,6 +1,8 @@
 // The checks and rewrites that only compute shaders and kernels need.
 #include "config/gates.h"
+#include "legacy/link/blocks/blocks.h"
 #include "legacy/link/link.h"
+#include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
 #include "tzc/legacy/dump.h"
 
@@ -18,10 +20,14 @@ const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
     });
 }
 
+ztATTRIBUTE* groupIdOf(const ztSHADER* shader) {
+    return attributesOf(shader).find(
+        [](const ztATTRIBUTE* attribute) { return attribute->nameLength == ztBUILTIN_GROUP_ID; });
+}
+
 // Each work group that runs gets a part of the memory at the block's address.
 ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
-    ztATTRIBUTE* groupId = attributesOf(shader).find(
-        [](const ztATTRIBUTE* attribute) { return attribute->nameLength == ztBUILTIN_GROUP_ID; });
+    ztATTRIBUTE* groupId = groupIdOf(shader);
     if (!groupId)
         TZC_TRY(ztSHADER_AddAttribute(shader, "gl_WorkGroupID", ztTYPE_UINT_X3, 1, false,
                                       ztINTERPOLATE_SMOOTH, ztPRECISION_MEDIUM, &groupId));
@@ -132,6 +138,63 @@ ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {
         if (inst.opcode == ztSL_STORE_L) inst.opcode = ztSL_STORE1;
     }
     return addGroupOffset(compute, address - code.begin(), shared->byteSize);
+}
+
+// The address of local memory, which kernels keep in temp 2, goes by the id on this core.
+ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel) {
+    constexpr uint32_t kLocalAddressTemp = 2;
+    const ztATTRIBUTE* groupId = groupIdOf(kernel);
+    int32_t start;
+    TZC_TRY(ztSHADER_FindMainCodeRange(kernel, &start, nullptr));
+    if (!groupId || start < 0 || uniformsOf(kernel).find([](const ztUNIFORM* uniform) {
+            return uniform->category == ztUNIFORM_WORK_GROUP_ID_OFFSET;
+        }))
+        return ztSTATUS_OK;
+    ztUNIFORM* offset;
+    TZC_TRY(ztSHADER_AddUniformEx1(kernel, "#workGroupIdOffset", ztTYPE_UINT_X3, ztPRECISION_HIGH,
+                                   -1, -1, -1, 0, nullptr, ztUNIFORM_WORK_GROUP_ID_OFFSET, 0, -1,
+                                   -1, 0, nullptr, &offset));
+    sl::Emitter code(kernel);
+    const sl::Target moved = code.newTemp(ztSL_UINT, ztSL_ENABLE_XYZ);
+    for (ztSL_INSTRUCTION& inst : codeOf(kernel)) {
+        if (kernel->localMemorySize && sl::targetIsTemp(inst) &&
+            inst.target.index == kLocalAddressTemp)
+            continue;
+        for (const uint32_t which : {0, 1}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != groupId->index) continue;
+            source.kind = ztSL_KIND_TEMP;
+            source.index = moved.index;
+            sl::setSource(inst, which, source);
+        }
+    }
+    code.at(start, sl::kCallsEnter)
+        .emit(ztSL_ADD, moved, sl::read(groupId).swizzled(ztSL_SWIZZLE_XYZZ),
+              sl::read(offset).swizzled(ztSL_SWIZZLE_XYZZ));
+    TZC_TRY(code.finish());
+    if (ztSHADER_DumpOptimizerVerbose(kernel))
+        ztOpt_Dump(nullptr, "After calculate workGroupId for multi-GPU.", nullptr, kernel);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel) {
+    if (!ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] || !kernel->uniformBlockCount ||
+        !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_UNIFORM_BLOCKS))
+        return ztSTATUS_OK;
+    kernel->defaultUBO = 1;
+    bool anyInMemory = false;
+    TZC_TRY(_ztLinkPlaceUniformBlocks(kernel,
+                                      tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX) +
+                                          tree::constantRegisterLimit(ztSHADER_TYPE_FRAGMENT),
+                                      nullptr, &anyInMemory));
+    const ztUNIFORM* address = uniformsOf(kernel).find(
+        [](const ztUNIFORM* uniform) { return sl::nameOf(uniform) == "#constant_address"; });
+    if (!address || sl::kindOf(address) != ztUNIFORM_KIND_CONSTANT_ADDRESS)
+        return ztSTATUS_INVALID_DATA;
+    TZC_TRY(tree::constantLoadsToUniforms(kernel, address));
+    if (ztSHADER_DumpOptimizerVerbose(kernel))
+        ztOpt_Dump(nullptr, "After UBO Transformation", nullptr, kernel);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {

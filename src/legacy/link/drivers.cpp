@@ -1,40 +1,31 @@
-// The entries of a link of legacy shaders. All take the same phases over six slots, and differ in
-// which they leave out: rewrite the shaders, optimise them, build their trees, check the stages
-// against each other, finish the trees, and hand the stages to the new linker.
+// The entries of a link of legacy shaders: which stages make a program, which phases they take, and
+// by which road they come to their states.
+//
+//                          level 0       level 1                  level 2
+//     vertex, fragment     generator     NUR passes, generator    new linker
+//     compute              generator     NUR passes, generator    new linker
+//     a pipeline of two    generator     generator                new linker
+//     with other stages    refused       refused                  new linker
+//     kernel               NUR passes, generator                  new linker
+//
+// A kernel that NUR does not take, such as one with 64-bit integers, goes to the generator at once.
 #include "config/gates.h"
-#include "legacy/link/link.h"
-#include "legacy/link/missing_steps.h"
-#include "legacy/shader/shader.h"
+#include "legacy/link/phases.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/dump.h"
-#include "tzc/legacy/optimizer.h"
 
 using namespace tzc;
 using namespace tzc::tree;
 
 namespace {
 
-constexpr const char* kStageNames[] = {"vertex",        "compute",  "tess control",
-                                       "tess evaluate", "geometry", "fragment"};
-constexpr uint32_t kTitleSize = 80;
-constexpr uint32_t kInlineFlagShift = 3;
-constexpr uint32_t kPipelinePairFlags = 0x84002056;
-constexpr uint32_t kPipelineStagesFlags = 0x8400205e;
-
-bool hasFeature(uint32_t feature) {
-    return ztHW_HasFeature(ztGetHWCaps(), feature);
-}
+constexpr uint32_t kPipelinePairFlags =
+    ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE | ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
+    ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG | ztLINK_NO_UNIFIED_UNIFORMS;
+constexpr uint32_t kPipelineStagesFlags = kPipelinePairFlags | ztLINK_DEPTH_RANGE;
 
 bool usesFullNewLinker() {
-    return ztUseFullNewLinker(hasFeature(TZC_HW_FULL_LINKER));
-}
-
-bool hasMiddleStages(const Stages& stages) {
-    return stages[kTessControl] || stages[kTessEvaluation] || stages[kGeometry];
-}
-
-uint32_t ztLINKTREE_MoveFlagBits(uint32_t flags) {
-    return (flags & ztLINK_INLINE_MASK) >> kInlineFlagShift;
+    return linkLevel() == ztNURCG_FULL_LINKER;
 }
 
 Slot slotOf(const ztSHADER* shader) {
@@ -55,10 +46,6 @@ Slot slotOf(const ztSHADER* shader) {
         default:
             return kSlotCount;
     }
-}
-
-Members<ztSHADER> present(const Stages& stages) {
-    return {stages.data(), kSlotCount};
 }
 
 ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& stages) {
@@ -93,17 +80,6 @@ ztSTATUS checkLanguages(const Stages& stages) {
     return differ ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
 }
 
-// Between the last stage before the rasteriser and the fragment stage, and those of tessellation.
-ztSTATUS connectStages(const Stages& stages) {
-    if (stages[kTessControl] && stages[kTessEvaluation])
-        stages[kTessEvaluation]->inputPatchVertices =
-            stages[kTessControl]->layout.tcs.outputVertices;
-    if (!stages[kFragment]) return ztSTATUS_OK;
-    for (const Slot slot : {kGeometry, kTessEvaluation, kTessControl, kVertex})
-        if (stages[slot]) return _ztLinkPositionWAndPointCoord(stages[slot], stages[kFragment]);
-    return ztSTATUS_OK;
-}
-
 void _ztSetUniformStageType(ztSHADER* shader) {
     for (ztUNIFORM* uniform : uniformsOf(shader)) uniform->stageBits.shaderType = shader->type;
     for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader)) block->stageWord = shader->type;
@@ -113,157 +89,66 @@ void dumpIncoming(const ztSHADER* shader, const char* title) {
     if (shader && ztSHADER_DumpOptimizer(shader)) ztOpt_Dump(nullptr, title, nullptr, shader);
 }
 
-class Link {
-  public:
-    Link(const Stages& stages, uint32_t flags) : stages_(stages), flags_(flags) {}
-    Link(const Link&) = delete;
-    ~Link() {
-        for (ztLINKTREE* tree : trees_) ztLINKTREE_Destroy(tree);
-    }
+void markLinked(const Stages& stages) {
+    for (ztSHADER* shader : present(stages)) shader->flags |= ztSHADER_FLAG_LINKED;
+}
 
-    ztSTATUS prepare() { return ztPreLinkShaders(stages_.data(), flags_); }
+// A stage may have been generated before the next one failed.
+ztSTATUS emptiedOnFailure(ztPROGRAM_STATE* state, ztSTATUS status) {
+    if (!failed(status) || !state) return status;
+    (void)ztFreeProgramState(state);
+    *state = {};
+    return status;
+}
 
-    ztSTATUS rewriteGraphics() {
-        for (ztSHADER* shader : present(stages_)) _ztLinkRemoveBoundingBox(shader);
-        if (ztSHADER* vertex = stages_[kVertex]) {
-            if (has(ztLINK_OPTIMIZE)) TZC_TRY(_ztLinkVertexColorOutputs(vertex));
-            TZC_TRY(_ztLinkClampColorOutputs(vertex));
-        }
-        if (ztSHADER* fragment = stages_[kFragment]) {
-            TZC_TRY(_ztLinkFragmentColorVaryings(fragment, stages_[kVertex]));
-            TZC_TRY(_ztLinkClampColorOutputs(fragment));
-        }
-        if (hasFeature(TZC_HW_VERTEX_ID_INPUTS) || has(ztLINK_VALIDATED)) return ztSTATUS_OK;
-        for (ztSHADER* shader : present(stages_)) TZC_TRY(ztLINKTREE_ConvertIntBranch(shader));
-        return ztSTATUS_OK;
-    }
+bool usesInstructionCache(const Link& link, bool mayOutgrow) {
+    return chipHas(TZC_HW_LAST_INST_STATE) ||
+           (mayOutgrow && chipHas(TZC_HW_SEPARATE_START_END_STATES) && link.outgrowsStates());
+}
 
-    ztSTATUS optimize() {
-        uint32_t option =
-            ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] | ztLINKTREE_MoveFlagBits(flags_);
-        if (stages_[kCompute] && !ztHasHWCapsBit15()) option |= ztOPTIMIZE_LOAD_USERS;
-        for (ztSHADER* shader : present(stages_)) {
-            TZC_TRY(ztLINKTREE_SplitTargetSourceOverlap(shader));
-            TZC_TRY(ztSHADER_SetOptimizationOption(shader, option));
-            TZC_TRY(ztOptimizeShader(shader, nullptr));
-        }
-        return ztSTATUS_OK;
-    }
-
-    ztSTATUS buildTrees() {
-        return forEachStage([&](Slot slot) {
-            if (has(ztLINK_OPTIMIZE)) {
-                TZC_TRY(ztLINKTREE_ThreadJumps(stages_[slot]));
-                TZC_TRY(ztLINKTREE_MergeJumpTails(stages_[slot]));
-            }
-            TZC_TRY(buildTree(slot));
-            dump(slot, "Incoming %s shader");
-            return slot == kVertex ? ztLINKTREE_AnalysePosition(trees_[slot]) : ztSTATUS_OK;
-        });
-    }
-
-    ztSTATUS linkTrees() {
-        if (has(ztLINK_SEPARATE_STAGES) || !trees_[kVertex] || !trees_[kFragment])
-            return ztSTATUS_OK;
-        TZC_TRY(ztLINKTREE_LinkTrees(trees_[kVertex], trees_[kFragment]));
-        for (const Slot slot : {kVertex, kFragment}) dump(slot, "Linked %s shader");
-        return ztSTATUS_OK;
-    }
-
-    ztSTATUS generate(ztPROGRAM_STATE* state) {
-        TZC_TRY(forEachStage([&](Slot slot) { return finishTree(slot); }));
-        TZC_TRY(_ztLinkThroughNUR(stages_, isKernel, flags_, state));
-        for (ztSHADER* shader : present(stages_)) shader->flags |= ztSHADER_FLAG_LINKED;
-        return ztSTATUS_OK;
-    }
-
-    bool isKernel = false;
-
-  private:
-    bool has(uint32_t flag) const { return flags_ & flag; }
-
-    template <class Step>
-    ztSTATUS forEachStage(Step step) {
-        for (uint32_t slot = 0; slot < kSlotCount; ++slot)
-            if (stages_[slot]) TZC_TRY(step(static_cast<Slot>(slot)));
-        return ztSTATUS_OK;
-    }
-
-    // The name of the stage takes the place of "%s".
-    void dump(Slot slot, std::string_view pattern) const {
-        if (!ztSHADER_DumpCodeGenVerbose(stages_[slot])) return;
-        const size_t gap = pattern.find("%s");
-        char title[kTitleSize];
-        uint32_t length = 0;
-        (void)ztoOS_PrintStrSafe(title, sizeof title, &length, "%.*s%s%s", static_cast<int>(gap),
-                                 pattern.data(), isKernel ? "kernel" : kStageNames[slot],
-                                 pattern.data() + gap + 2);
-        ztLINKTREE_Dump(title, trees_[slot], false);
-    }
-
-    ztSTATUS buildTree(Slot slot) {
-        ztLINKTREE_Destroy(trees_[slot]);
-        trees_[slot] = nullptr;
-        TZC_TRY(ztLINKTREE_Construct(&trees_[slot]));
-        return ztLINKTREE_Build(trees_[slot], stages_[slot], flags_);
-    }
-
-    ztSTATUS finishTree(Slot slot) {
-        ztLINKTREE* tree = trees_[slot];
-        if (has(ztLINK_DEAD_CODE)) {
-            TZC_TRY(ztLINKTREE_RemoveDeadCode(tree));
-            dump(slot, "Removed dead code from the %s shader");
-            if (!isKernel) {
-                ztLINKTREE_RemoveUnusedAttributes(tree);
-                dump(slot, "Remove unused attrib the %s shader");
-            }
-        } else {
-            ztLINKTREE_MarkAllLive(tree);
-        }
-        if (!has(ztLINK_OPTIMIZE)) return ztSTATUS_OK;
-        if (!isKernel) {
-            TZC_TRY(ztLINKTREE_AssignSamplers(tree));
-            dump(slot, "Recompute the %s shader");
-        }
-        TZC_TRY(ztLINKTREE_Optimize(tree));
-        dump(slot, "Optimized the %s shader");
-        TZC_TRY(ztLINKTREE_AllocateConstVectors(tree));
-        dump(slot, "Allocate const vector uniform for %s tree.");
-        TZC_TRY(ztLINKTREE_CheckResourceLimits(tree, has(ztLINK_VALIDATED)));
-        bool changed;
-        TZC_TRY(ztLINKTREE_ConvertConv(stages_[slot], &changed));
-        if (!changed || !ztSHADER_DumpCodeGenVerbose(stages_[slot])) return ztSTATUS_OK;
-        TZC_TRY(buildTree(slot));
-        ztLINKTREE_Dump("After convert CONV instruction.", trees_[slot], false);
-        return ztSTATUS_OK;
-    }
-
-    Stages stages_;
-    uint32_t flags_;
-    ztLINKTREE* trees_[kSlotCount] = {};
-};
-
-ztSTATUS linkGraphics(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
-    ztSetOptimizerOption(flags);
-    dumpIncoming(stages[kVertex], "Incoming Vertex Shader");
-    dumpIncoming(stages[kTessControl], "Incoming tess control Shader");
-    dumpIncoming(stages[kTessEvaluation], "Incoming tess evaluate Shader");
-    dumpIncoming(stages[kGeometry], "Incoming geometry Shader");
-    dumpIncoming(stages[kFragment], "Incoming Fragment Shader");
-    TZC_TRY(checkVersions(stages));
-    if (!hasMiddleStages(stages)) TZC_TRY(checkLanguages(stages));
-    if (!present(stages).count()) return ztSTATUS_STAGES_NOT_LINKABLE;
-    if (!usesFullNewLinker())
-        return hasMiddleStages(stages) ? ztSTATUS_FAILED : _ztLinkForLegacyGenerator();
-
-    Link link(stages, flags);
+// All that graphics stages take before their road, and all that a link without a state does.
+ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* state) {
     TZC_TRY(link.prepare());
     TZC_TRY(link.rewriteGraphics());
     TZC_TRY(link.optimize());
-    TZC_TRY(connectStages(stages));
+    if (!hasMiddleStages(stages)) TZC_TRY(checkLanguages(stages));
+    TZC_TRY(link.connectStages());
     TZC_TRY(link.buildTrees());
     TZC_TRY(link.linkTrees());
-    return state ? link.generate(state) : ztSTATUS_OK;
+    return state ? link.finishTrees() : ztSTATUS_OK;
+}
+
+ztSTATUS linkPair(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
+    Link link(stages, flags);
+    link.packs = linkLevel() == ztNURCG_LEGACY;
+    TZC_TRY(linkGraphics(link, stages, state));
+    if (!state) return ztSTATUS_OK;
+    if (usesFullNewLinker()) {
+        TZC_TRY(link.linkThroughNur(state));
+    } else {
+        if (present(stages).find(ztSHADER_GoNURPass)) TZC_TRY(link.passThroughNur());
+        TZC_TRY(link.generate(state, usesInstructionCache(link, present(stages).count() == 2)));
+        for (ztSHADER* shader : present(stages)) _ztSetUniformStageType(shader);
+    }
+    markLinked(stages);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztLinkMultiStageProgram(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
+    ztSetOptimizerOption(flags);
+    dumpIncoming(stages[kVertex], "Incoming vertex Shader");
+    dumpIncoming(stages[kTessControl], "Incoming tess control Shader");
+    dumpIncoming(stages[kTessEvaluation], "Incoming tess evaluate Shader");
+    dumpIncoming(stages[kGeometry], "Incoming geometry Shader");
+    dumpIncoming(stages[kFragment], "Incoming fragment Shader");
+    TZC_TRY(checkVersions(stages));
+    if (!usesFullNewLinker()) return ztSTATUS_FAILED;
+    Link link(stages, flags);
+    TZC_TRY(linkGraphics(link, stages, state));
+    if (!state) return ztSTATUS_OK;
+    TZC_TRY(link.linkThroughNur(state));
+    markLinked(stages);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS linkCompute(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* state) {
@@ -271,18 +156,25 @@ ztSTATUS linkCompute(const Stages& stages, uint32_t flags, ztPROGRAM_STATE* stat
     ztSetOptimizerOption(flags);
     dumpIncoming(shader, "Incoming Compute Shader");
     TZC_TRY(_ztLinkCheckWorkGroup(shader));
-    if (!usesFullNewLinker()) return _ztLinkForLegacyGenerator();
     if (!(flags & ztLINK_VALIDATED)) TZC_TRY(_ztLinkSharedInGlobalMemory(shader));
-
     Link link(stages, flags);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());
     TZC_TRY(link.buildTrees());
     if (!state) return ztSTATUS_OK;
-    TZC_TRY(link.generate(state));
+    TZC_TRY(link.finishTrees());
+    if (usesFullNewLinker()) {
+        TZC_TRY(link.linkThroughNur(state));
+    } else {
+        if (linkLevel() == ztNURCG_NUR) TZC_TRY(link.passThroughNur());
+        TZC_TRY(link.generate(state, usesInstructionCache(link, true)));
+    }
     _ztSetUniformStageType(shader);
+    markLinked(stages);
     return ztSTATUS_OK;
 }
+
+// ---------------------------------------------------------------- pipelines
 
 ztSTATUS _ztCopyTransformFeedbackVaryings(const ztSHADER* source, ztSHADER* copy) {
     TZC_TRY(sl::allocate(source->feedbackVaryingCount, &copy->feedbackVaryings));
@@ -307,24 +199,63 @@ void keepPlacedUniforms(ztSHADER* shader) {
             uniform->flags |= ztUNIFORM_FLAG_FORCED_ACTIVE;
 }
 
-// The caller destroys the copies.
-ztSTATUS linkCopies(const Stages& stages, Stages& copies, ztPROGRAM_STATE* state) {
-    bool isCaptured = false;
-    for (uint32_t slot = kSlotCount; slot-- > 0;) {
-        if (!stages[slot]) continue;
-        TZC_TRY(ztSHADER_Construct(stages[slot]->type, &copies[slot]));
-        TZC_TRY(ztSHADER_Copy(copies[slot], stages[slot]));
-        keepPlacedUniforms(copies[slot]);
-        if (isCaptured || slot == kFragment || !stages[slot]->feedbackVaryingCount) continue;
-        TZC_TRY(_ztCopyTransformFeedbackVaryings(stages[slot], copies[slot]));
-        isCaptured = true;
+// A pipeline is linked on copies of its stages.
+struct Copies {
+    ~Copies() {
+        for (ztSHADER* copy : present(stages)) (void)ztSHADER_Destroy(copy);
     }
-    TZC_TRY(connectStages(copies));
-    if (hasMiddleStages(copies))
-        return _ztLinkThroughNUR(copies, false, kPipelineStagesFlags, state);
-    bool changed;
-    for (ztSHADER* copy : present(copies)) TZC_TRY(ztLINKTREE_ConvertConv(copy, &changed));
-    return _ztLinkThroughNUR(copies, false, kPipelinePairFlags, state);
+
+    // The last stage before the rasteriser that captures anything does.
+    ztSTATUS make(const Stages& given) {
+        bool isCaptured = false;
+        for (uint32_t slot = kSlotCount; slot-- > 0;) {
+            if (!given[slot]) continue;
+            TZC_TRY(ztSHADER_Construct(given[slot]->type, &stages[slot]));
+            TZC_TRY(ztSHADER_Copy(stages[slot], given[slot]));
+            if (usesFullNewLinker()) keepPlacedUniforms(stages[slot]);
+            if (isCaptured || slot == kFragment || !given[slot]->feedbackVaryingCount) continue;
+            TZC_TRY(_ztCopyTransformFeedbackVaryings(given[slot], stages[slot]));
+            isCaptured = true;
+        }
+        return ztSTATUS_OK;
+    }
+
+    Stages stages = {};
+};
+
+ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
+    if (!stages[kVertex]) return ztSTATUS_STAGES_NOT_LINKABLE;
+    TZC_TRY(checkLanguages(stages));
+    Copies copies;
+    TZC_TRY(copies.make(stages));
+    Link link(copies.stages, kPipelinePairFlags);
+    link.packs = true;
+    TZC_TRY(link.connectStages());
+    TZC_TRY(link.buildLinkedTrees());
+    TZC_TRY(link.ztLINKTREE_ConvertConv(false));
+    if (usesFullNewLinker()) return state ? link.linkThroughNur(state, true) : ztSTATUS_OK;
+    TZC_TRY(link.linkTrees());
+    if (!state) return ztSTATUS_OK;
+    TZC_TRY(link.generate(
+        state, chipHas(TZC_HW_SEPARATE_START_END_STATES) && usesInstructionCache(link, true)));
+    for (const Slot slot : {kVertex, kFragment}) {
+        if (!stages[slot]) continue;
+        // The driver has only the constant block of the given shader.
+        if (copies.stages[slot]->constantUboWord > stages[slot]->constantUboWord)
+            return ztSTATUS_LIMIT_EXCEEDED;
+        _ztSetUniformStageType(stages[slot]);
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
+    TZC_TRY(checkVersions(stages));
+    if (!usesFullNewLinker()) return ztSTATUS_FAILED;
+    Copies copies;
+    TZC_TRY(copies.make(stages));
+    Link link(copies.stages, kPipelineStagesFlags);
+    TZC_TRY(link.connectStages());
+    return state ? link.linkThroughNur(state, true) : ztSTATUS_OK;
 }
 
 }  // namespace
@@ -336,8 +267,10 @@ ztSTATUS ztLinkProgram(int32_t count, ztSHADER** shaders, uint32_t flags,
     uint32_t* options = ztGetOptimizerOption();
     if (dual16HighPrecision && !options[ztOPTION_DUAL16_HIGHP_GIVEN])
         options[ztOPTION_DUAL16_HIGHP] = *dual16HighPrecision;
-    return stages[kCompute] ? linkCompute(stages, flags, state)
-                            : linkGraphics(stages, flags, state);
+    if (stages[kCompute]) return linkCompute(stages, flags, state);
+    if (!hasMiddleStages(stages))
+        return ztLinkShaders(stages[kVertex], stages[kFragment], flags, state);
+    return emptiedOnFailure(state, _ztLinkMultiStageProgram(stages, flags, state));
 }
 
 ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
@@ -345,39 +278,45 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
     Stages stages{};
     stages[kVertex] = vertex;
     stages[kFragment] = fragment;
-    return linkGraphics(stages, flags, state);
+    ztSetOptimizerOption(flags);
+    dumpIncoming(vertex, "Incoming Vertex Shader");
+    dumpIncoming(fragment, "Incoming Fragment Shader");
+    TZC_TRY(checkVersions(stages));
+    if (!vertex && !fragment) return ztSTATUS_STAGES_NOT_LINKABLE;
+    return emptiedOnFailure(state, linkPair(stages, flags, state));
 }
 
 ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) {
-    const bool takesNewRoad = ztSHADER_GoNURPass(kernel);
+    const bool goesThroughNur = ztSHADER_GoNURPass(kernel);
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");
-    if (!takesNewRoad || !usesFullNewLinker()) return _ztLinkForLegacyGenerator();
-
     Stages stages{};
     stages[kCompute] = kernel;
-    Link link(stages, flags);
-    link.isKernel = true;
+    Link link(stages, flags, true);
     TZC_TRY(link.prepare());
     TZC_TRY(link.optimize());
     kernel->maxKernelFunctionArgs = 0;
     if ((flags & ztLINK_PAIR_IMAGE_SAMPLERS) && !ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH])
         TZC_TRY(_ztLinkPairImageSamplers(kernel, flags));
+    if (!goesThroughNur && (flags & ztLINK_MULTI_GPU) && chipHas(TZC_HW_MULTI_GPU))
+        TZC_TRY(_ztLinkOffsetWorkGroupId(kernel));
     TZC_TRY(link.buildTrees());
-    if (state) return link.generate(state);
-    kernel->flags |= ztSHADER_FLAG_LINKED;
+    if (state) TZC_TRY(link.finishTrees());
+    if (state && goesThroughNur && usesFullNewLinker()) {
+        TZC_TRY(link.linkThroughNur(state));
+    } else if (state) {
+        if (goesThroughNur) TZC_TRY(link.passThroughNur());
+        TZC_TRY(link.generate(state, false));
+        _ztSetUniformStageType(kernel);
+    }
+    markLinked(stages);
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztLinkProgramPipeline(int32_t count, ztSHADER** shaders, ztPROGRAM_STATE* state) {
-    Stages stages{}, copies{};
+    Stages stages{};
     TZC_TRY(_ztClassifyProgramStages(count, shaders, stages));
     if (stages[kCompute]) return ztSTATUS_OK;
-    const bool isPair = !hasMiddleStages(stages);
-    if (isPair && !stages[kVertex]) return ztSTATUS_STAGES_NOT_LINKABLE;
-    TZC_TRY(isPair ? checkLanguages(stages) : checkVersions(stages));
-    if (!usesFullNewLinker()) return isPair ? _ztLinkForLegacyGenerator() : ztSTATUS_FAILED;
-    const ztSTATUS status = linkCopies(stages, copies, state);
-    for (ztSHADER* copy : present(copies)) (void)ztSHADER_Destroy(copy);
-    return status;
+    return emptiedOnFailure(state, hasMiddleStages(stages) ? _ztLinkPipelineStages(stages, state)
+                                                           : _ztLinkPipelinePair(stages, state));
 }

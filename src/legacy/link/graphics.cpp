@@ -1,7 +1,8 @@
 // What a link adds to the graphics stages for things that the hardware does not do itself.
+#include "builtins/patch/placing.h"
 #include "legacy/link/link.h"
-#include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
+#include "tzc/options.h"
 
 using namespace tzc;
 
@@ -45,25 +46,15 @@ ztSTATUS findOrAddInput(ztSHADER* shader, const char* name, uint32_t type, uint3
 // Lets `write` put its code wherever the stage hands its outputs on.
 template <class Write>
 ztSTATUS beforeOutputsLeave(ztSHADER* shader, Write write) {
-    sl::CodeOwners owners;
-    TZC_TRY(owners.build(shader));
-    const bool emits = shader->type == ztSHADER_TYPE_GEOMETRY;
-    const auto code = codeOf(shader);
-    sl::Emitter emitter(shader);
-    bool endIsReached = true;
-    for (uint32_t index = 0; index < code.size(); ++index) {
-        const bool returns = code[index].opcode == ztSL_RET && !owners.at(index);
-        if (emits ? code[index].opcode == ztSL_EMIT_VERTEX : returns) write(emitter.before(index));
-        if (!owners.at(index)) endIsReached = !returns || code[index].target.condition;
+    sl::Emitter code(shader);
+    if (shader->type == ztSHADER_TYPE_GEOMETRY) {
+        for (uint32_t index = 0; index < codeOf(shader).size(); ++index)
+            if (shader->code[index].opcode == ztSL_EMIT_VERTEX) write(code.before(index));
+    } else {
+        _ztSHADER_InsertAtMainEnd(code, shader);
+        write(code);
     }
-    for (const ztSL_INSTRUCTION& inst : code)
-        endIsReached |= sl::isJump(inst) && inst.target.index >= code.size();
-    TZC_TRY(emitter.finish());
-    if (!emits && endIsReached) {
-        sl::Emitter end(shader);
-        write(end);
-        TZC_TRY(end.finish());
-    }
+    TZC_TRY(code.finish());
     return ztSHADER_Pack(shader);
 }
 
@@ -96,14 +87,11 @@ ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& co
         TZC_TRY(findOrAddInput(fragment, "gl_FrontFacing", ztTYPE_FLOAT, ztINTERPOLATE_SMOOTH,
                                ztPRECISION_MEDIUM, &facing));
     }
-    int32_t start;
-    TZC_TRY(ztSHADER_FindMainCodeRange(fragment, &start, nullptr));
-    if (start < 0) return ztSTATUS_OK;
     sl::Emitter code(fragment);
     const sl::Target chosen = code.newTemp(ztSL_FLOAT, ztSL_ENABLE_XYZW, front->precision);
     readTempFor(fragment, varying, chosen.index);
     varying->flags &= ~uint32_t{ztATTRIBUTE_FLAG_STATICALLY_USED};
-    code.at(start, sl::kCallsEnter);
+    _ztSHADER_InsertAtMainStart(code, fragment);
     if (back) {
         code.emit(ztSL_CMP, chosen.when(ztSL_COND_Z), sl::read(facing).x(), sl::read(back));
         code.emit(ztSL_CMP, chosen.when(ztSL_COND_NZ), sl::read(facing).x(), sl::read(front));
@@ -111,6 +99,33 @@ ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& co
         code.mov(chosen, sl::read(front));
     }
     return code.finish();
+}
+
+// The rasteriser puts the coordinate into the slot of a varying, so the legacy generator needs an
+// output for it, whatever that holds.
+ztSTATUS passPointCoord(ztSHADER* producer, const ztSHADER* fragment) {
+    ztATTRIBUTE* input = builtin(attributesOf(fragment), ztBUILTIN_POINT_COORD);
+    if (!input || ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER)))
+        return ztSTATUS_OK;
+    input->flags |= ztATTRIBUTE_FLAG_TEXTURE;
+    if (builtin(outputsOf(producer), ztBUILTIN_POINT_COORD)) return ztSTATUS_OK;
+    return addOutput(producer, "#PointCoord", ztTYPE_FLOAT_X2, ztPRECISION_DEFAULT, 0);
+}
+
+ztSTATUS passPositionW(ztSHADER* producer, ztSHADER* fragment) {
+    const ztOUTPUT* position = builtin(outputsOf(producer), ztBUILTIN_POSITION);
+    if (!position || !builtin(attributesOf(fragment), ztBUILTIN_POSITION) ||
+        builtin(outputsOf(producer), ztBUILTIN_POSITION_W) ||
+        ztHW_HasFeature(ztGetHWCaps(), TZC_HW_POSITION_W))
+        return ztSTATUS_OK;
+    const uint32_t temp = ztSHADER_NewTempRegs(producer, 1, ztTYPE_FLOAT);
+    TZC_TRY(beforeOutputsLeave(producer, [&](sl::Emitter& code) {
+        code.mov(sl::target(temp, ztSL_ENABLE_X, ztSL_FLOAT), sl::read(position).w());
+    }));
+    TZC_TRY(addOutput(producer, "#Position.w", ztTYPE_FLOAT, ztPRECISION_HIGH, temp));
+    ztATTRIBUTE* input;
+    return findOrAddInput(fragment, "#Position.w", ztTYPE_FLOAT, ztINTERPOLATE_SMOOTH,
+                          ztPRECISION_HIGH, &input);
 }
 
 }  // namespace
@@ -154,21 +169,9 @@ ztSTATUS _ztLinkClampColorOutputs(ztSHADER* shader) {
     });
 }
 
-// The new linker sees to the point's coordinate.
 ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment) {
-    const ztOUTPUT* position = builtin(outputsOf(producer), ztBUILTIN_POSITION);
-    if (!position || !builtin(attributesOf(fragment), ztBUILTIN_POSITION) ||
-        builtin(outputsOf(producer), ztBUILTIN_POSITION_W) ||
-        ztHW_HasFeature(ztGetHWCaps(), TZC_HW_POSITION_W))
-        return ztSTATUS_OK;
-    const uint32_t temp = ztSHADER_NewTempRegs(producer, 1, ztTYPE_FLOAT);
-    TZC_TRY(beforeOutputsLeave(producer, [&](sl::Emitter& code) {
-        code.mov(sl::target(temp, ztSL_ENABLE_X, ztSL_FLOAT), sl::read(position).w());
-    }));
-    TZC_TRY(addOutput(producer, "#Position.w", ztTYPE_FLOAT, ztPRECISION_HIGH, temp));
-    ztATTRIBUTE* input;
-    return findOrAddInput(fragment, "#Position.w", ztTYPE_FLOAT, ztINTERPOLATE_SMOOTH,
-                          ztPRECISION_HIGH, &input);
+    TZC_TRY(passPointCoord(producer, fragment));
+    return passPositionW(producer, fragment);
 }
 
 void _ztLinkRemoveBoundingBox(ztSHADER* shader) {

@@ -3,23 +3,12 @@
 #include "legacy/link/link.h"
 
 using namespace tzc;
+using tree::haveOneName;
 
 namespace {
 
 constexpr ztSTATUS kNoMatch = ztSTATUS_OK;
 constexpr ztSTATUS kMatch = ztSTATUS_TRUE;
-
-template <class Record>
-bool haveOneName(const Record* a, const Record* b) {
-    return a->nameLength == b->nameLength && sl::nameOf(a) == sl::nameOf(b);
-}
-
-// Of an array of blocks, from this one on.
-uint32_t elementsLeft(const ztSHADER* shader, const ztSTORAGE_BLOCK* block) {
-    uint32_t count = 0;
-    for (; block; block = storageBlocksOf(shader).at(block->description.nextBlock)) ++count;
-    return count;
-}
 
 // The members of both chains, and all below them.
 bool linkMembers(const ztSHADER* one, int32_t first, const ztSHADER* other, int32_t otherFirst) {
@@ -38,9 +27,7 @@ bool linkMembers(const ztSHADER* one, int32_t first, const ztSHADER* other, int3
 
 bool linkBlocks(const ztSHADER* one, ztSTORAGE_BLOCK* a, const ztSHADER* other,
                 ztSTORAGE_BLOCK* b) {
-    if ((a->description.prevBlock == -1) != (b->description.prevBlock == -1) ||
-        elementsLeft(one, a) != elementsLeft(other, b) || a->bindingPoint != b->bindingPoint ||
-        a->storageKind != b->storageKind ||
+    if (!tree::areAlike(storageBlocksOf(one), a, storageBlocksOf(other), b) ||
         !linkMembers(one, a->description.firstMember, other, b->description.firstMember))
         return false;
     a->linkedIndex = b->index;
@@ -70,7 +57,7 @@ ztSTATUS _ztMatchPipelineVarying(const ztSHADER* producer, const ztOUTPUT* outpu
                                  const ztSHADER* consumer, const ztATTRIBUTE* input) {
     if ((input->ioBlockIndex == -1) != (output->ioBlockIndex == -1)) return kNoMatch;
     const bool hasLocation = input->location != -1;
-    if (matchedName(producer, output) != matchedName(consumer, input)) {
+    if (!ztLINKTREE_IsSameVarying(producer, output, consumer, input)) {
         if (!hasLocation) return kNoMatch;
     } else if (hasLocation != (output->location != -1)) {
         return ztSTATUS_INTERFACE_MISMATCH;
@@ -135,8 +122,17 @@ ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader) {
     return ztSTATUS_OK;
 }
 
-ztSTATUS ztLINKTREE_LinkTrees(const ztLINKTREE* vertex, const ztLINKTREE* fragment) {
-    const ztSHADER *one = vertex->shader, *other = fragment->shader;
+bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
+                              const ztSHADER* consumer, const ztATTRIBUTE* input) {
+    if (output->nameLength < 0 || input->nameLength < 0)
+        return output->nameLength == input->nameLength;
+    const ztIO_BLOCK* from = ioBlocksOf(producer).at(output->ioBlockIndex);
+    const ztIO_BLOCK* to = ioBlocksOf(consumer).at(input->ioBlockIndex);
+    return matchedName(producer, output) == matchedName(consumer, input) &&
+           (!from || !to || sl::blockNameOf(from) == sl::blockNameOf(to));
+}
+
+ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* one, const ztSHADER* other) {
     for (ztSTORAGE_BLOCK* a : storageBlocksOf(one))
         for (ztSTORAGE_BLOCK* b : storageBlocksOf(other))
             if (haveOneName(a, b) && !linkBlocks(one, a, other, b))

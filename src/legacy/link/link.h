@@ -9,6 +9,26 @@ namespace tzc::tree {
 // By Slot; null for an absent stage.
 using Stages = std::array<ztSHADER*, kSlotCount>;
 
+using Trees = std::array<ztLINKTREE*, kSlotCount>;
+
+template <class Record>
+bool haveOneName(const Record* a, const Record* b) {
+    return a->nameLength == b->nameLength && sl::nameOf(a) == sl::nameOf(b);
+}
+
+// Of two uniform or storage blocks: their places in their arrays of blocks, bindings and layouts.
+template <class Block>
+bool areAlike(Members<Block> ones, const Block* a, Members<Block> others, const Block* b) {
+    if ((a->description.prevBlock == -1) != (b->description.prevBlock == -1) ||
+        a->bindingPoint != b->bindingPoint || a->storageKind != b->storageKind)
+        return false;
+    while (a && b) {
+        a = ones.at(a->description.nextBlock);
+        b = others.at(b->description.nextBlock);
+    }
+    return !a && !b;
+}
+
 // In the order of the pipeline, and of TZC_PEP_STAGE.
 inline constexpr Slot kPipelineOrder[] = {kVertex,   kTessControl, kTessEvaluation,
                                           kGeometry, kFragment,    kCompute};
@@ -26,15 +46,25 @@ void _ztLinkRemoveBoundingBox(ztSHADER* shader);
 
 ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute);
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute);
+ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel);
+ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel);
 ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags);
 
 ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader);
-// What the new linker does not see: the storage blocks as the front end declared them.
-ztSTATUS ztLINKTREE_LinkTrees(const ztLINKTREE* vertex, const ztLINKTREE* fragment);
+// Checks the vertex and the fragment stage against each other and, for the legacy generator, gives
+// the varyings their slots. With `packs` the unused ones go, and small ones share slots.
+ztSTATUS ztLINKTREE_LinkTrees(const tzc::tree::Trees& trees, bool packs);
+// Only the slots, of stages that were checked before their code changed.
+ztSTATUS ztLINKTREE_LinkVaryings(const tzc::tree::Trees& trees, bool packs);
+ztSTATUS ztLINKTREE_LinkUniforms(const ztSHADER* vertex, const ztSHADER* fragment);
+ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* vertex, const ztSHADER* fragment);
+// Whether the names agree; those of instances need not.
+bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
+                              const ztSHADER* consumer, const ztATTRIBUTE* input);
 
 // Compiles the stages, gives them the places of their interface, and fills the state, which may be
 // null. After a failure the state is as it was.
 ztSTATUS _ztLinkThroughNUR(const tzc::tree::Stages& stages, bool isKernel, uint32_t flags,
-                           ztPROGRAM_STATE* state);
+                           ztPROGRAM_STATE* state, bool isPipeline = false);
 
 }  // extern "C"

@@ -1,15 +1,13 @@
 // A linked program as bytes: a header, the images of its shaders, and its states with the contents
 // of its video memory. Every part is a byte count and the bytes. Binaries come from applications,
 // so the loader checks all sizes and offsets before it allocates video memory.
-#include <fcntl.h>
-#include <unistd.h>
-
 #include "legacy/shader/binary/version.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
+#include "support/temporary_files.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/link.h"
-#include "tzc/shader_api.h"
+#include "tzc/libraries.h"
 
 using namespace tzc;
 
@@ -223,6 +221,22 @@ ztSTATUS checkLanguage(Kind kind, uint32_t language) {
     return ztSTATUS_INVALID_DATA;
 }
 
+// An image does not hold the registers of the attributes. Every link gives them to the enabled ones
+// in a row, but to those that share a location.
+void placeAttributes(ztSHADER* vertex) {
+    uint32_t next = 0;
+    for (ztATTRIBUTE* attribute : attributesOf(vertex)) {
+        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED)) continue;
+        const bool shares = attribute->flags & ztATTRIBUTE_FLAG_SHARES_LOCATION &&
+                            !(attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS);
+        const ztATTRIBUTE* owner = attributesOf(vertex).find([&](const ztATTRIBUTE* other) {
+            return shares && other->inputIndex != -1 && other->location == attribute->location;
+        });
+        attribute->inputIndex = owner ? owner->inputIndex : next;
+        if (!owner) next += sl::registerCountOf(attribute);
+    }
+}
+
 ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) {
     uint32_t mask = 1;
     if (kind != Kind::Kernel && !takeWord(rest, mask)) return ztSTATUS_INVALID_DATA;
@@ -238,6 +252,7 @@ ztSTATUS loadImages(Kind kind, Bytes& rest, std::span<ztSHADER* const> shaders) 
         }
         const auto load = kind == Kind::Kernel ? ztSHADER_LoadEx : ztSHADER_Load;
         TZC_TRY(load(shaders[slot], image.data(), image.size()));
+        if (shaders[slot]->type == ztSHADER_TYPE_VERTEX) placeAttributes(shaders[slot]);
     }
     return ztSTATUS_OK;
 }
@@ -307,7 +322,6 @@ ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
     return ztSTATUS_OK;
 }
 
-// Others can write to the directory, so the file must be a new one.
 ztSTATUS dumpToFile(Bytes binary) {
     char directory[TZC_TEMPORARY_DIR_SIZE], path[TZC_TEMPORARY_DIR_SIZE];
     uint64_t time;
@@ -316,11 +330,9 @@ ztSTATUS dumpToFile(Bytes binary) {
     TZC_TRY(ztoOS_GetTime(&time));
     TZC_TRY(ztoOS_PrintStrSafe(path, sizeof path, &length, "%s/kex_program_%lld.ztPGM", directory,
                                static_cast<long long>(time)));
-    const int file = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    if (file < 0) return ztSTATUS_OK;
-    if (write(file, binary.data(), binary.size()) == std::ssize(binary))
+    if (makeOwnFile(path) &&
+        !failed(ztSHADER_WriteBufferToFile(binary.data(), binary.size(), path)))
         ztoOS_Print("ztLoadGraphicsProgram: save the program binary to the file %s\n", path);
-    close(file);
     return ztSTATUS_OK;
 }
 

@@ -26,10 +26,9 @@ class Driver {
     ztSTATUS optimize() {
         adjustOptions();
         run(ztOpt_RemoveDeadCode);
-        if (!failed(status_) && ztSHADER_DumpOptimizerVerbose(optimizer_->shader))
-            run([](ztOPTIMIZER* one) { return finish(one, true, "After preprocessing"); });
+        run([](ztOPTIMIZER* one) { return dumpIfAsked(one, "After preprocessing"); });
         run(ztOpt_ZeroUninitializedVariables);
-        if (has(kSinglePass)) {
+        if (has(ztOPTIMIZE_SINGLE_PASS)) {
             runEachOnce();
         } else if (optimizer_->optionWord) {
             open();

@@ -13,115 +13,42 @@ namespace {
 constexpr uint32_t kLineWidth = 71;
 constexpr int kIndent = 8;
 
-enum List : uint8_t {
-    kUsers,
-    kSource0,
-    kSource1,
-    kPrevious,
-    kNext
-};
-// In place of the id of a code.
-enum Special : int32_t {
-    kIsInput = -1,
-    kIsOutput = -2,
-    kIsGlobal = -3,
-    kIsUndefined = -4
-};
-
-struct Entry {
-    uint32_t code;
-    List list;
-    int32_t other;
-
-    auto operator<=>(const Entry&) const = default;
-};
-
-// Spells the merged values out. A dump that runs out of memory is shorter.
-class FlowLists {
-  public:
-    explicit FlowLists(const ztOPTIMIZER* optimizer)
-        : optimizer_(optimizer), flow_(optimizer->flow) {
-        if (optimizer->hasFlow) (void)gather();
-        std::ranges::sort(entries_);
-        entries_.truncate(std::unique(entries_.begin(), entries_.end()) - entries_.begin());
-    }
-
-    void dump(void* file, const ztOPT_CODE* code) const {
-        static constexpr const char* kLabels[] = {
-            "Users: ", "Src 0: ", "Src 1: ", "P Def: ", "N Def: "};
-        static constexpr const char* kSpecials[] = {"input", "output", "global", "undefined"};
-        DumpLine line(file);
-        line.add("  %4d: ", code->id);
-        const std::span own(std::ranges::lower_bound(entries_, code->id, {}, &Entry::code),
-                            std::ranges::upper_bound(entries_, code->id, {}, &Entry::code));
-        for (const Entry& entry : own) {
-            const bool isFirst = &entry == own.data();
-            if (isFirst || (&entry)[-1].list != entry.list) {
-                if (!isFirst) line.add("\n").write();
-                line.add("%*s%s", isFirst ? 0 : kIndent, "", kLabels[entry.list]);
-            } else if (line.length() >= kLineWidth) {
-                line.add(",\n").write();
-                line.add("%*s", kIndent + static_cast<int>(std::strlen(kLabels[entry.list])), "");
-            } else {
-                line.add(", ");
-            }
-            entry.other < 0 ? line.add("%s", kSpecials[-1 - entry.other])
-                            : line.add("%d", entry.other);
+void dumpList(DumpLine& line, const char* label, const ztOPT_LIST* list) {
+    static constexpr const char* kSpecials[] = {"input", "output", "global", "undefined"};
+    line.add("%s", label);
+    for (const ztOPT_LIST* node : Chain(list)) {
+        node->code ? line.add("%d", node->code->id) : line.add("%s", kSpecials[-1 - node->index]);
+        if (!node->next) break;
+        if (line.length() < kLineWidth) {
+            line.add(", ");
+        } else {
+            line.add(",\n").write();
+            line.add("%*s", kIndent + static_cast<int>(std::strlen(label)), "");
         }
-        line.add("\n").write();
     }
+}
 
-  private:
-    ztSTATUS gather() {
-        TZC_TRY(marks_.grow(flow_.values.size()));
-        for (const ztOPT_CODE* code : flow_.order) {
-            for (const Read& read : readsOf(optimizer_, code)) {
-                const bool isFirst = read.isImplicit || read.place == Place::Source0 ||
-                                     read.place == Place::Source0Index;
-                for (const uint32_t value : read.values)
-                    TZC_TRY(add(code, isFirst ? kSource0 : kSource1, value));
-            }
-            for (const Value& value : valuesOf(optimizer_, code))
-                TZC_TRY(add(code, kPrevious, value.replaced));
-            if (hasFlag(code->instruction, kWritesMemory))
-                TZC_TRY(entries_.push({code->id, kUsers, kIsOutput}));
+void dumpLists(void* file, const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    const CodeLists own =
+        code->id < optimizer->lists.size() ? optimizer->lists[code->id] : CodeLists{};
+    const std::pair<const char*, const ztOPT_LIST*> lists[] = {{"Users: ", own.users},
+                                                               {"Src 0: ", own.dependencies0},
+                                                               {"Src 1: ", own.dependencies1},
+                                                               {"P Def: ", own.prevDefinitions},
+                                                               {"N Def: ", own.nextDefinitions}};
+    DumpLine line(file);
+    line.add("  %4d: ", code->id);
+    bool isFirst = true;
+    for (const auto& [label, list] : lists) {
+        if (!list) continue;
+        if (!std::exchange(isFirst, false)) {
+            line.add("\n").write();
+            line.add("%*s", kIndent, "");
         }
-        return ztSTATUS_OK;
+        dumpList(line, label, list);
     }
-
-    ztSTATUS add(const ztOPT_CODE* code, List list, uint32_t start) {
-        const bool isReturn = code->instruction.opcode == ztSL_RET;
-        ++stamp_;
-        if (start != kNotRead) TZC_TRY(work_.push(start));
-        while (work_.size()) {
-            const uint32_t index = work_.pop();
-            if (std::exchange(marks_[index], stamp_) == stamp_) continue;
-            const Value& value = flow_.values[index];
-            for (uint32_t link = value.operands; link; link = flow_.links[link].next)
-                TZC_TRY(work_.push(flow_.links[link].value));
-            if (value.code) {
-                const int32_t user = isReturn ? kIsOutput : static_cast<int32_t>(code->id);
-                TZC_TRY(entries_.push({value.code->id, list == kPrevious ? kNext : kUsers, user}));
-                if (!isReturn)
-                    TZC_TRY(entries_.push({code->id, list, static_cast<int32_t>(value.code->id)}));
-            } else if (index < kFirstValue && !isReturn &&
-                       !(list == kPrevious && index == kUndefined)) {
-                TZC_TRY(entries_.push({code->id, list,
-                                       index == kInput    ? kIsInput
-                                       : index == kGlobal ? kIsGlobal
-                                                          : kIsUndefined}));
-            }
-        }
-        return ztSTATUS_OK;
-    }
-
-    const ztOPTIMIZER* optimizer_;
-    const Flow& flow_;
-    Scratch<Entry> entries_;
-    Scratch<uint32_t> marks_;
-    Scratch<uint32_t> work_;
-    uint32_t stamp_ = 0;
-};
+    line.add("\n").write();
+}
 
 void dumpWorkingForm(void* file, const ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() > 1) dumpFunctionsHead(file, optimizer->codes.size() - 1);
@@ -135,14 +62,13 @@ void dumpWorkingForm(void* file, const ztOPTIMIZER* optimizer) {
 }
 
 void dumpDataFlow(void* file, const ztOPTIMIZER* optimizer) {
-    const FlowLists lists(optimizer);
     const auto dumpOne = [&](const ztOPT_FUNCTION& function, int32_t length, const char* name) {
         DumpLine(file)
             .add("\n  ")
             .addName(length, name)
             .add("() : [%u - %u]\n", function.firstCode->id, function.lastCode->id)
             .write();
-        for (const ztOPT_CODE* code : Chain(function.firstCode)) lists.dump(file, code);
+        for (const ztOPT_CODE* code : Chain(function.firstCode)) dumpLists(file, optimizer, code);
     };
     DumpLine(file).add("\n").addRule('*').add("\n[DATA FLOW]\n").write();
     for (const ztOPT_FUNCTION& function : optimizer->functionArray)
@@ -171,11 +97,14 @@ void ztOpt_Dump(void* file, const char* title, const ztOPTIMIZER* optimizer,
     dumpEnd(file);
 }
 
-void dbg_dumpOptimizer(const ztOPTIMIZER* optimizer) {
+// Without memory these two show fewer lists.
+void dbg_dumpOptimizer(ztOPTIMIZER* optimizer) {
+    (void)spellOutDataFlow(optimizer);
     ztOpt_Dump(nullptr, "Dump Optimizer", optimizer, nullptr);
 }
 
-void dbg_dumpCode(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+void dbg_dumpCode(ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    (void)spellOutDataFlow(optimizer);
     dbg_dumpIR(&code->instruction, code->id);
-    FlowLists(optimizer).dump(nullptr, code);
+    dumpLists(nullptr, optimizer, code);
 }

@@ -48,12 +48,26 @@ bool wouldBeGroup(const ztOPT_CODE* first, const ztOPT_CODE* second) {
     return groupEnd(pair, 0) == 2;
 }
 
+// Nothing may lead to the range any more, and it does not end its function.
+void ztOpt_RemoveCodeList(ztOPTIMIZER* optimizer, ztOPT_CODE* first, ztOPT_CODE* last) {
+    last->next->prev = first->prev;
+    (first->prev ? first->prev->next : first->function->firstCode) = last->next;
+    last->next = std::exchange(optimizer->freeCodeList, first);
+}
+
+void ztOpt_SetCodeFunctions(ztOPT_CODE* first, ztOPT_FUNCTION* function) {
+    for (ztOPT_CODE* code : Chain(first)) code->function = function;
+}
+
 }  // namespace
 
 ztSTATUS opt::newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function,
                       const ztSL_INSTRUCTION& inst, ztOPT_CODE** code) {
-    void* node;
-    TZC_TRY(ztfMEM_FSMemPoolGetANode(optimizer->codePool, &node));
+    void* node = optimizer->freeCodeList;
+    if (node)
+        optimizer->freeCodeList = optimizer->freeCodeList->next;
+    else
+        TZC_TRY(ztfMEM_FSMemPoolGetANode(optimizer->codePool, &node));
     *code = static_cast<ztOPT_CODE*>(node);
     **code = {.instruction = inst, .function = function};
     ++function->codeCount;
@@ -62,18 +76,22 @@ ztSTATUS opt::newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function,
 
 uint32_t opt::newTemps(ztOPTIMIZER* optimizer, uint32_t count) {
     ztSHADER* shader = optimizer->shader;
-    shader->tempRegCount = std::max(shader->tempRegCount, optimizer->tempArray.size());
+    shader->tempRegCount = tempCountOf(optimizer);
     return ztSHADER_NewTempRegs(shader, count, ztTYPE_FLOAT_X4);
 }
 
 ztSTATUS opt::finish(ztOPTIMIZER* optimizer, bool hasChanged, const char* title) {
     if (!hasChanged) return ztSTATUS_OK;
-    optimizer->hasFlow = false;
-    if (ztSHADER_DumpOptimizerVerbose(optimizer->shader)) {
-        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
-        ztOpt_Dump(optimizer->dumpFile, title, optimizer, nullptr);
-    }
+    ztOpt_DestroyDataFlow(optimizer);
+    TZC_TRY(dumpIfAsked(optimizer, title));
     return kChanged;
+}
+
+ztSTATUS opt::dumpIfAsked(ztOPTIMIZER* optimizer, const char* title) {
+    if (!ztSHADER_DumpOptimizerVerbose(optimizer->shader)) return ztSTATUS_OK;
+    TZC_TRY(spellOutDataFlow(optimizer));
+    ztOpt_Dump(optimizer->dumpFile, title, optimizer, nullptr);
+    return ztSTATUS_OK;
 }
 
 ztSTATUS ztOpt_RenumberCode(ztOPTIMIZER* optimizer) {
@@ -126,6 +144,55 @@ ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
     return give(out, displaced);
 }
 
+ztSTATUS ztOpt_MoveCodeListBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* first, const ztOPT_CODE* last,
+                                  ztOPT_CODE* destination, ztOPT_CODE** displaced) {
+    for (*displaced = destination;; first = first->next) {
+        TZC_TRY(ztOpt_PrependToCode(optimizer, *displaced, first->instruction, displaced));
+        ztOpt_DeleteCode(first);
+        if (first == last) return ztSTATUS_OK;
+    }
+}
+
+void ztOpt_MoveCodeListAfter(ztOPT_FUNCTION* function, ztOPT_CODE* destination) {
+    ztOpt_SetCodeFunctions(function->firstCode, destination->function);
+    destination->function->codeCount += function->codeCount;
+    (function->lastCode->next = destination->next)->prev = function->lastCode;
+    (destination->next = function->firstCode)->prev = destination;
+    function->firstCode = function->lastCode = nullptr;
+}
+
+ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
+                                 ztOPT_CODE* last) {
+    for (ztOPT_CODE* code : Chain(function->firstCode)) {
+        TZC_TRY(ztOpt_AddCodeAfter(optimizer, last, code->instruction, &last));
+        code->scratch = last;
+        if ((last->callee = code->callee))
+            last->nextCall = std::exchange(code->callee->calls, last);
+    }
+    for (const ztOPT_CODE* code : Chain(function->firstCode))
+        if (code->target) code->scratch->target = code->target->scratch;
+    return ztSTATUS_OK;
+}
+
+uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function) {
+    function->callDepth = 0;
+    function->deepestCallee = nullptr;
+    for (const ztOPT_CODE* code : Chain(function->firstCode)) {
+        if (!code->callee || code->callee->callDepth < function->callDepth) continue;
+        function->callDepth = code->callee->callDepth + 1;
+        function->deepestCallee = code->callee;
+    }
+    return function->callDepth;
+}
+
+uint32_t ztOpt_ComputeCallDepths(ztOPTIMIZER* optimizer) {
+    uint32_t largest = 0;
+    for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
+        if (function != optimizer->main && !function->isRecursive)
+            largest = std::max(largest, ztOpt_ComputeCallDepth(function));
+    return largest;
+}
+
 void ztOpt_DeleteCode(ztOPT_CODE* code) {
     code->instruction = {};
     code->target = nullptr;
@@ -146,13 +213,12 @@ ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer) {
         if (code->instruction.opcode != ztSL_NOP) continue;
         if (code->prev && wouldBeGroup(code->prev, code->next)) continue;
         code->scratch = code->next;
-        code->next->prev = code->prev;
-        (code->prev ? code->prev->next : code->function->firstCode) = code->next;
+        ztOpt_RemoveCodeList(optimizer, code, code);
         hasRemoved = true;
     }
     if (!hasRemoved) return ztSTATUS_OK;
     for (ztOPT_CODE* code : optimizer->codes)
         if (code->target) code->target = code->target->scratch;
-    optimizer->hasFlow = false;
+    ztOpt_DestroyDataFlow(optimizer);
     return ztOpt_RenumberCode(optimizer);
 }

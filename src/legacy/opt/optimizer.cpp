@@ -126,9 +126,17 @@ class ListBuilder {
     Scratch<ztOPT_CODE*> nextOfMain_;
 };
 
+void ztOpt_CopyFunctionTempRange(ztOPT_FUNCTION* record) {
+    if (!record->function) return;
+    record->tempStart = record->function->firstTemp;
+    record->tempEnd = record->function->lastTemp;
+    record->tempCount = record->function->tempCount;
+}
+
 void takeSettings(ztOPTIMIZER* optimizer, ztSHADER* shader) {
     const ztHW_CAPS& caps = optimizer->hwCaps = *ztGetHWCaps();
     optimizer->shader = shader;
+    optimizer->tempCount = countTemps(shader);
     optimizer->optionWord = shader->optimizationOption;
     optimizer->patchId = *ztGetPatchId();
     optimizer->newerChip = caps.chipRevision > kLastOlderRevision;
@@ -150,12 +158,36 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
            });
 }
 
+// A function may leave a value for its next call in a global that nobody else names. Such a temp is
+// not among the function's own, and may be read before the function has written it.
+ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
+    if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    for (const ztOPT_CODE* code : optimizer->codes) {
+        const ztOPT_FUNCTION* function = code->function;
+        if (function == optimizer->main) continue;
+        for (const Read& read : readsOf(optimizer, code)) {
+            ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
+            if (temp.isGlobal || temp.argument ||
+                read.cell - function->tempStart < function->tempCount ||
+                !(temp.isInArray || ztOpt_ListHasUndefined(optimizer, read)))
+                continue;
+            temp.isGlobal = true;
+            TZC_TRY(optimizer->lastingTemps.push(read.cell));
+        }
+    }
+    if (optimizer->lastingTemps.size()) ztOpt_DestroyDataFlow(optimizer);
+    return ztSTATUS_OK;
+}
+
 // An output that some path leaves unwritten is 0 there.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;
-    if (optimizer->optionWord & ztOPTIMIZE_KEEP_OUTPUTS || shader->type == ztSHADER_TYPE_GEOMETRY ||
-        (isFragment && !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_FOUR_COMPONENTS)))
+    if (!shader->outputCount || optimizer->optionWord & ztOPTIMIZE_KEEP_OUTPUTS ||
+        shader->type == ztSHADER_TYPE_GEOMETRY ||
+        (isFragment &&
+         !(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ZERO_FRAGMENT_OUTPUTS)))
         return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     Scratch<uint8_t> undefined;
@@ -163,9 +195,8 @@ ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     for (const ztOPT_CODE* code = optimizer->main->firstCode; code; code = code->next)
         if (code->instruction.opcode == ztSL_RET)
             for (const Read& read : readsOf(optimizer, code))
-                for (uint32_t component = 0; component < 4; ++component)
-                    if (optimizer->flow.values[read.values[component]].mayBeUndefined)
-                        undefined[read.cell] |= 1 << component;
+                undefined[read.cell] |= ztOpt_ListHasUndefined(optimizer, read);
+    bool hasChanged = false;
     for (const ztOUTPUT* output : outputsOf(shader)) {
         if (output->flags & (ztOUTPUT_FLAG_PER_VERTEX_ARRAY | ztOUTPUT_FLAG_PER_PATCH)) continue;
         const uint32_t enable = firstComponents(isFragment ? 4 : typeInfoOf(output).components);
@@ -173,13 +204,14 @@ ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
         const TempRange range = tempsOfOutput(output);
         for (uint32_t temp = range.first; temp < range.end; ++temp) {
             if (!(std::exchange(undefined[temp], 0) & enable)) continue;
-            optimizer->hasFlow = false;
+            hasChanged = true;
             TZC_TRY(ztOpt_AddCodeBefore(
                 optimizer, optimizer->main->firstCode,
                 instruction(ztSL_MOV, target(temp, enable, format, output->precision),
                             constant(0, format, output->precision))));
         }
     }
+    if (hasChanged) ztOpt_DestroyDataFlow(optimizer);
     return ztSTATUS_OK;
 }
 
@@ -204,11 +236,16 @@ void dropEmpty(ztSHADER* shader, Routine**& array, uint32_t& count, uint32_t& si
 }  // namespace
 
 ztOPTIMIZER::~ztOPTIMIZER() {
-    while (narrowedArguments.size()) {
-        const auto [argument, enable] = narrowedArguments.pop();
+    ztOpt_DestroyOptimizer(this);
+}
+
+void ztOpt_DestroyOptimizer(ztOPTIMIZER* optimizer) {
+    while (optimizer->narrowedArguments.size()) {
+        const auto [argument, enable] = optimizer->narrowedArguments.pop();
         argument->enable = enable;
     }
-    if (codePool) (void)ztfMEM_FreeFSMemPool(&codePool);
+    for (void** pool : {&optimizer->codePool, &optimizer->listPool})
+        if (*pool) (void)ztfMEM_FreeFSMemPool(pool);
 }
 
 ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer) {
@@ -216,8 +253,10 @@ ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer) {
     TZC_TRY(
         ztfMEM_InitFSMemPool(&optimizer->codePool, nullptr, kCodesPerBlock, sizeof(ztOPT_CODE)));
     TZC_TRY(ListBuilder(optimizer).ztOpt_BuildCodeList());
+    for (ztOPT_FUNCTION& record : optimizer->functionArray) ztOpt_CopyFunctionTempRange(&record);
     TZC_TRY(ztOpt_RenumberCode(optimizer));
     if (std::ranges::any_of(optimizer->codes, readsOwnTarget)) return ztSTATUS_FAILED;
+    TZC_TRY(findLastingTemps(optimizer));
     return zeroOutputs(optimizer);
 }
 
@@ -243,6 +282,11 @@ ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
         if (!routine) continue;
         routine->codeStart = record->firstCode->id;
         routine->codeLength = record->codeCount;
+        if (record->tempCount != routine->tempCount) {
+            routine->firstTemp = record->tempStart;
+            routine->lastTemp = record->tempEnd;
+            routine->tempCount = record->tempCount;
+        }
         if (ztKERNEL_FUNCTION* kernel = asKernel(routine)) {
             kernel->codeEnd = codeEndOf(routine);
             kernel->isMain = record == optimizer->main;

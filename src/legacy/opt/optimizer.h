@@ -7,6 +7,7 @@
 #pragma once
 
 #include "legacy/opt/flow/flow.h"
+#include "legacy/opt/flow/lists.h"
 #include "legacy/shader/members/variables.h"
 #include "tzc/legacy/optimizer.h"
 #include "tzc/options.h"
@@ -28,6 +29,8 @@ struct ztOPT_CODE {
     uint32_t jumpCount;  // of those that come here
     bool joinsPrevious;  // in one group
 
+    uint32_t firstUse;  // in tempUses
+    uint32_t useCount;
     tzc::sl::opt::CodeFlow flow;
 };
 
@@ -46,8 +49,12 @@ struct ztOPT_FUNCTION {
     uint32_t codeCount;
     uint32_t firstUsage;  // in globalUsage
     uint32_t usageCount;
+    uint32_t tempStart;  // these three go back to the shader with the code
+    uint32_t tempEnd;
+    uint32_t tempCount;
     uint32_t callDepth;
     ztOPT_FUNCTION* deepestCallee;
+    const ztOPT_FUNCTION* lastCaller;  // while the temps are classified
     bool isRecursive;
     uint8_t walkState;
 };
@@ -88,8 +95,11 @@ struct ztOPTIMIZER {
     uint32_t maxVertexUniforms = 0;
     uint32_t maxFragmentUniforms = 0;
     uint32_t jumpCount = 0;  // and calls, at construction
+    uint32_t tempCount = 0;  // at construction
 
     void* codePool = nullptr;
+    void* listPool = nullptr;             // made for the first dump
+    ztOPT_CODE* freeCodeList = nullptr;   // through `next`
     Array<ztOPT_FUNCTION> functionArray;  // main too, in the order of the code
     ztOPT_FUNCTION* main = nullptr;
 
@@ -100,19 +110,26 @@ struct ztOPTIMIZER {
     };
     Array<NarrowedArgument> narrowedArguments;
 
+    Array<uint32_t> lastingTemps;  // global, though only one function names them
+
     // From the last renumbering.
     Array<ztOPT_CODE*> codes;             // by id
     Array<ztOPT_FUNCTION*> calleesFirst;  // those that main reaches, and main at the end
 
     // These come with the data flow.
     Array<ztOPT_TEMP> tempArray;
+    Array<tzc::sl::TempUse> tempUses;  // of the codes as they were then
     Array<uint32_t> outputCells;
+    Array<uint32_t> idCells;  // the hardware puts the vertex and instance ids there
     Array<ztOPT_GLOBAL_USAGE> globalUsage;
     tzc::sl::opt::Flow flow;
     bool hasFlow = false;
+    Array<tzc::sl::opt::CodeLists> lists;  // by id; empty until a dump asks
 };
 
 ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer);
+// The destructor calls it.
+void ztOpt_DestroyOptimizer(ztOPTIMIZER* optimizer);
 // The shader is as it was when this fails.
 ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer);
 
@@ -127,19 +144,35 @@ ztSTATUS ztOpt_AddCodeAfter(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL
 // record then holds it, and `displaced` the destination's instruction.
 ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
                              const ztSL_INSTRUCTION& inst, ztOPT_CODE** displaced = nullptr);
+// The same with the instructions of a range without jumps, which becomes NOPs.
+ztSTATUS ztOpt_MoveCodeListBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* first, const ztOPT_CODE* last,
+                                  ztOPT_CODE* destination, ztOPT_CODE** displaced);
+// All of a function goes behind a code of another one: the records themselves, or copies.
+void ztOpt_MoveCodeListAfter(ztOPT_FUNCTION* function, ztOPT_CODE* destination);
+ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* function,
+                                 ztOPT_CODE* destination);
 void ztOpt_DeleteCode(ztOPT_CODE* code);
 // Up to `end`, which stays.
 void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end);
 // Keeps one between two instructions that would be a group side by side.
 ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer);
 
-ztSTATUS ztOpt_BuildTempArray(ztOPTIMIZER* optimizer);
-// Does nothing while the last one holds.
+// Of the codes as they were last numbered.
+ztSTATUS ztOpt_RebuildTempArray(ztOPTIMIZER* optimizer);
+void ztOpt_DestroyTempArray(ztOPTIMIZER* optimizer);
+// Does nothing while the last one holds. It removes the NOPs first.
 ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer);
+// After a change. The memory is kept for the next one.
+void ztOpt_DestroyDataFlow(ztOPTIMIZER* optimizer);
+ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer);
+// From the depths of the callees.
+uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function);
+// Gives the largest.
+uint32_t ztOpt_ComputeCallDepths(ztOPTIMIZER* optimizer);
 
 // For a debugger.
-void dbg_dumpOptimizer(const ztOPTIMIZER* optimizer);
-void dbg_dumpCode(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code);
+void dbg_dumpOptimizer(ztOPTIMIZER* optimizer);
+void dbg_dumpCode(ztOPTIMIZER* optimizer, const ztOPT_CODE* code);
 
 namespace tzc::sl::opt {
 
@@ -147,13 +180,23 @@ inline constexpr ztSTATUS kChanged = static_cast<ztSTATUS>(16);
 
 // The end of a pass: kChanged, with the dump, or 0.
 ztSTATUS finish(ztOPTIMIZER* optimizer, bool hasChanged, const char* title);
+ztSTATUS dumpIfAsked(ztOPTIMIZER* optimizer, const char* title);
 ztSTATUS newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function, const ztSL_INSTRUCTION& inst,
                  ztOPT_CODE** code);
+// Above all that the code and the declarations name.
+inline uint32_t tempCountOf(const ztOPTIMIZER* optimizer) {
+    return std::max(optimizer->tempCount, optimizer->shader->tempRegCount);
+}
+// The same for a shader that no optimiser has.
+uint32_t countTemps(const ztSHADER* shader);
 // The first of so many that nothing uses.
 uint32_t newTemps(ztOPTIMIZER* optimizer, uint32_t count);
 // The registers of an output's record; those of the first of an array are all of the array's.
 TempRange tempsOfOutput(const ztOUTPUT* output);
 
+inline std::span<TempUse> usesOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    return {optimizer->tempUses.begin() + code->firstUse, code->useCount};
+}
 inline std::span<Read> readsOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     return {optimizer->flow.reads.begin() + code->flow.firstRead, code->flow.readCount};
 }
@@ -166,6 +209,8 @@ inline std::span<ztOPT_GLOBAL_USAGE> usageOf(const ztOPTIMIZER* optimizer,
 }
 // The first at that place, or null.
 const Read* readAt(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, Place place);
+// The components of the read that no write may have reached.
+uint32_t ztOpt_ListHasUndefined(const ztOPTIMIZER* optimizer, const Read& read);
 // The code that alone gives all that is read, or null.
 ztOPT_CODE* definerOf(const ztOPTIMIZER* optimizer, const Read* read);
 

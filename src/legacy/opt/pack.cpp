@@ -2,6 +2,7 @@
 // counts as used, so every stride stays as it is.
 #include "legacy/opt/optimizer.h"
 #include "legacy/shader/code/calls.h"
+#include "tzc/legacy/link.h"
 
 using namespace tzc;
 using namespace tzc::sl;
@@ -19,7 +20,7 @@ class Packer {
     ztSTATUS pack() {
         TZC_TRY(owners_.build(shader_));
         TZC_TRY(findLiveCode());
-        TZC_TRY(temps_.grow(countTemps() + 1));
+        TZC_TRY(temps_.grow(opt::countTemps(shader_) + 1));
         markOperands();
         markDeclarations();
         number();
@@ -32,6 +33,7 @@ class Packer {
         for (ztVARIABLE* variable : variablesOf(shader_)) renumber(variable);
         for (ztOUTPUT* output : outputsOf(shader_))
             if (output->tempIndex != ztNO_TEMP) output->tempIndex = numberOf(output->tempIndex);
+        renumberMatrixProducts();
         shader_->tempRegCount = firstFree_ + kSpareTemps;
         return ztSTATUS_OK;
     }
@@ -70,16 +72,6 @@ class Packer {
     bool isLive(const ztFUNCTION* routine) const {
         return routine->codeLength && routine->codeStart < code_.size() &&
                isLive_[routine->codeStart];
-    }
-
-    uint32_t countTemps() const {
-        uint32_t count = ztSHADER_GetTempCount(shader_);
-        for (const ztOUTPUT* output : outputsOf(shader_))
-            count = std::max(count, opt::tempsOfOutput(output).end);
-        for (const ztSL_INSTRUCTION& inst : code_)
-            for (const TempUse& use : tempsOf(inst))
-                count = std::max(count, use.temp + use.offset + use.count);
-        return count;
     }
 
     void mark(TempRange range) {
@@ -134,6 +126,27 @@ class Packer {
     }
     uint32_t numberOf(uint32_t temp) const {
         return temp < temps_.size() ? temps_[temp].number : 0;
+    }
+
+    // The front end's hints name temps too. One that names a temp which is gone goes with it.
+    void renumberMatrixProducts() const {
+        constexpr uint32_t kTemp = ztHINT_OPERAND(ztSL_KIND_TEMP, 0);
+        const auto follow = [&](uint32_t& word, uint32_t kind) {
+            const uint32_t temp = word & ztSL_NUMBER_MASK;
+            if (word - temp != kind) return true;
+            word = kind | numberOf(temp);
+            return isUsed({temp, temp + 1});
+        };
+        for (ztINDEX_LIST** at = &shader_->codeIndexLists[ztLIST_MATRIX_PRODUCTS]; *at;) {
+            ztINDEX_LIST* hint = *at;
+            if (follow(hint->index, 0) && follow(hint->data[0], kTemp) &&
+                follow(hint->data[1], kTemp)) {
+                at = &hint->next;
+            } else {
+                *at = hint->next;
+                release(hint);
+            }
+        }
     }
 
     void renumber(ztVARIABLE* variable) const {

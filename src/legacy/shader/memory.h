@@ -78,7 +78,7 @@ ztSTATUS makeRoom(T*& array, uint32_t& size, uint32_t count, uint32_t more = 1) 
     return resizeArray(array, size, count, needed + std::max(9u, count / 2));
 }
 
-// A zeroed array for the time of one function.
+// An array for the time of one function. Spare room is not touched, since fresh pages cost time.
 template <class T>
 class Scratch {
   public:
@@ -87,28 +87,33 @@ class Scratch {
     Scratch& operator=(const Scratch&) = delete;
     ~Scratch() { release(data_); }
 
+    // Room for so many in all.
+    ztSTATUS reserve(uint64_t capacity) {
+        if (capacity <= capacity_) return ztSTATUS_OK;
+        if (capacity > UINT32_MAX) return ztSTATUS_OUT_OF_MEMORY;
+        void* memory;
+        TZC_TRY(ztoOS_Allocate(nullptr, capacity * sizeof(T), &memory));
+        if (size_) std::memcpy(memory, data_, size_ * sizeof(T));
+        release(data_);
+        data_ = static_cast<T*>(memory);
+        capacity_ = static_cast<uint32_t>(capacity);
+        return ztSTATUS_OK;
+    }
     // Adds zeroed elements.
     ztSTATUS grow(uint32_t count) {
-        TZC_TRY(makeRoom(data_, capacity_, size_, count));
+        TZC_TRY(makeRoomFor(count));
+        if (count) std::memset(static_cast<void*>(data_ + size_), 0, count * sizeof(T));
         size_ += count;
         return ztSTATUS_OK;
     }
-    ztSTATUS push(const T& element) {
-        TZC_TRY(grow(1));
-        data_[size_ - 1] = element;
+    ztSTATUS push(T element) {
+        TZC_TRY(makeRoomFor(1));
+        data_[size_++] = element;
         return ztSTATUS_OK;
     }
-    T pop() {
-        const T last = data_[size_ - 1];
-        truncate(size_ - 1);
-        return last;
-    }
+    T pop() { return data_[--size_]; }
     // Keeps the memory.
-    void truncate(uint32_t size) {
-        if (size >= size_) return;
-        std::memset(static_cast<void*>(data_ + size), 0, (size_ - size) * sizeof(T));
-        size_ = size;
-    }
+    void truncate(uint32_t size) { size_ = std::min(size, size_); }
     void clear() {
         release(data_);
         size_ = capacity_ = 0;
@@ -120,6 +125,11 @@ class Scratch {
     T& operator[](size_t index) const { return data_[index]; }
 
   private:
+    ztSTATUS makeRoomFor(uint32_t more) {
+        if (more <= capacity_ - size_) return ztSTATUS_OK;
+        return reserve(uint64_t{size_} + more + std::max(size_, 16u));
+    }
+
     T* data_ = nullptr;
     uint32_t size_ = 0;
     uint32_t capacity_ = 0;

@@ -66,7 +66,7 @@ void freeInterface(ztSHADER* shader) {
     shader->inputLocationArraySize = shader->inputLocationCount = 0;
     shader->outputLocationArraySize = shader->outputLocationCount = 0;
     shader->defaultUboIndex = shader->constantUboIndex = -1;
-    shader->constantUboWord = 0;
+    shader->constantUboWord = shader->constantUboPassBytes = 0;
     sl::release(shader->constantUboData);
 }
 

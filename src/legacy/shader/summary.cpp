@@ -145,6 +145,7 @@ ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* o
     uint32_t count = 0;
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
         if (count == std::size(ids)) break;
+        if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED)) continue;
         if (attribute->nameLength == ztBUILTIN_GLOBAL_ID) ids[count++] = kGlobal;
         if (attribute->nameLength == ztBUILTIN_GROUP_ID) ids[count++] = kGroup;
         if (attribute->nameLength == ztBUILTIN_LOCAL_ID) ids[count++] = kLocal;

@@ -10,6 +10,8 @@ using namespace tzc;
 
 namespace {
 
+constexpr uint32_t kMostTails = 8;  // that a jump is compared with
+
 bool isGoto(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_JMP && inst.target.condition == ztSL_ALWAYS;
 }
@@ -85,21 +87,26 @@ ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
     if (std::ranges::count_if(code, isGoto) < 2) return ztSTATUS_OK;
     sl::CodeOwners owners;
     sl::Scratch<bool> isEntry, startsGroup;
-    sl::Scratch<uint32_t> lastJumpTo;  // 0 for none
+    // The jumps to a target that have kept their tails, the latest first; 0 for none.
+    sl::Scratch<std::array<uint32_t, kMostTails>> keptJumpsTo;
     TZC_TRY(owners.build(shader));
     TZC_TRY(findEntries(shader, isEntry));
     TZC_TRY(startsGroup.grow(code.size()));
-    TZC_TRY(lastJumpTo.grow(code.size()));
+    TZC_TRY(keptJumpsTo.grow(code.size()));
     for (uint32_t index = 0; index < code.size(); index = sl::groupEnd(code, index))
         startsGroup[index] = true;
 
     for (uint32_t index = code.size(); index-- > 0;) {
         if (!isGoto(code[index]) || code[index].target.index >= code.size()) continue;
-        uint32_t& later = lastJumpTo[code[index].target.index];
-        const uint32_t length = later && owners.at(later) == owners.at(index)
-                                    ? sharedTailLength(code, isEntry, startsGroup, index, later)
-                                    : 0;
-        if (!later) later = index;
+        uint32_t later = 0, length = 0;
+        for (uint32_t& kept : keptJumpsTo[code[index].target.index]) {
+            later = kept;
+            if (!later)
+                kept = index;
+            else if (owners.at(later) == owners.at(index))
+                length = sharedTailLength(code, isEntry, startsGroup, index, later);
+            if (!later || length) break;
+        }
         if (!length) continue;
         ztSL_INSTRUCTION jump = code[index];
         jump.target.index = later - length;

@@ -247,6 +247,7 @@ uint32_t uniformVectorLimit(const ztLINKTREE* tree) {
 }  // namespace
 
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
+    tree->isOptimized = true;
     for (uint32_t round = 0; round < kMaxRounds; ++round) {
         bool changed = false;
         TZC_TRY(removeMoves(tree, &changed));

@@ -53,22 +53,6 @@ bool forwardSampler(const ztLINKTREE* tree, uint32_t index) {
     return true;
 }
 
-// NUR has the sampler in one source and the element in the other.
-void ztLINKTREE_LowerGetSamplerIdx(ztSL_INSTRUCTION& inst) {
-    sl::Source sampler = sl::sourceOf(inst, 0);
-    if (inst.source[1].kind) return;
-    if (sampler.isIndexed()) {
-        const uint32_t swizzle = sl::replicate(sampler.indexMode - ztSL_INDEXED_X);
-        sl::setSource(inst, 1, sl::temp(sampler.indexReg, inst.target.format).swizzled(swizzle));
-        sampler.indexMode = ztSL_NOT_INDEXED;
-        sampler.indexReg = 0;
-    } else {
-        sl::setSource(inst, 1, sl::constant(sampler.offset(), ztSL_INT));
-        sampler = sampler.atOffset(0);
-    }
-    sl::setSource(inst, 0, sampler);
-}
-
 struct Resources {
     uint64_t components;
     uint64_t samplers;
@@ -97,12 +81,7 @@ bool findLimits(uint32_t type, Resources& limits) {
 }
 
 uint32_t countedLength(const ztLINKTREE* tree, ztUNIFORM* uniform) {
-    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
-    const bool mayBeCut = uniform->category == ztUNIFORM_NORMAL &&
-                          (uniform->flags & ztUNIFORM_FLAG_ARRAY) && type.rows <= 1 &&
-                          type.category != ztCATEGORY_ATOMIC &&
-                          (tree->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS);
-    if (!mayBeCut) uniform->usedArraySize = uniform->arrayLength;
+    if (!mayBeCut(tree, uniform)) uniform->usedArraySize = uniform->arrayLength;
     return uniform->usedArraySize;
 }
 
@@ -132,9 +111,57 @@ void count(const ztLINKTREE* tree, ztUNIFORM* uniform, Resources& used) {
 
 }  // namespace
 
+bool tzc::tree::mayBeCut(const ztLINKTREE* tree, const ztUNIFORM* uniform) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    return uniform->category == ztUNIFORM_NORMAL && (uniform->flags & ztUNIFORM_FLAG_ARRAY) &&
+           type.rows <= 1 && type.category != ztCATEGORY_ATOMIC &&
+           (tree->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS);
+}
+
+void tzc::tree::nameSamplers(ztSHADER* shader) {
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        sl::Source source = sl::sourceOf(inst, 0);
+        if (source.kind != ztSL_KIND_SAMPLER || source.isIndexed()) continue;
+        int32_t element = 0;
+        const ztUNIFORM* sampler =
+            ztSHADER_FindSamplerUniformByIndex(shader, source.samplerNumber(), &element);
+        if (!sampler) continue;
+        source.kind = ztSL_KIND_UNIFORM;
+        source.index = sampler->index;
+        sl::setSource(inst, 0, source.atOffset(element));
+    }
+}
+
+void ztLINKTREE_LowerGetSamplerIdx(const ztSHADER* shader, ztSL_INSTRUCTION& inst, bool toNumber) {
+    sl::Source sampler = sl::sourceOf(inst, 0), element = sl::sourceOf(inst, 1);
+    if (!sampler.isUniform() || (sampler.isIndexed() && element.kind)) return;
+    if (sampler.isIndexed()) {
+        const uint32_t swizzle = sl::replicate(sampler.indexMode - ztSL_INDEXED_X);
+        element = sl::temp(sampler.indexReg, inst.target.format).swizzled(swizzle);
+        sampler.indexMode = ztSL_NOT_INDEXED;
+        sampler.indexReg = 0;
+    } else if (!element.kind) {
+        element = sl::constant(sampler.offset(), ztSL_INT);
+        sampler = sampler.atOffset(0);
+    }
+    const ztUNIFORM* uniform = sl::uniformByNumber(shader, sampler.number());
+    if (toNumber && uniform) {
+        const bool isKnown = element.isConstant() && !sl::isFloat(element.format);
+        const int32_t number =
+            uniform->physical + sampler.offset() + (isKnown ? element.bits() : 0);
+        sampler = sl::isFloat(inst.target.format) ? sl::constant(static_cast<float>(number))
+                                                  : sl::constant(number).as(inst.target.format);
+        inst.opcode = isKnown ? ztSL_MOV : ztSL_ADD;
+        if (isKnown) element = {};
+    }
+    sl::setSource(inst, 0, sampler);
+    sl::setSource(inst, 1, element);
+}
+
 ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree) {
     if (!tree->shader->uniformCount) return ztSTATUS_OK;
     TZC_TRY(ztSHADER_UpdateUniformUsage(tree->shader, tree->buildFlags));
+    nameSamplers(tree->shader);
     numberSamplers(tree);
     bool changed = false;
     for (uint32_t index = 0; index < tree->codeCount; ++index) {
@@ -143,7 +170,7 @@ ztSTATUS ztLINKTREE_AssignSamplers(ztLINKTREE* tree) {
         if (forwardSampler(tree, index))
             inst = {};
         else
-            ztLINKTREE_LowerGetSamplerIdx(inst);
+            ztLINKTREE_LowerGetSamplerIdx(tree->shader, inst, false);
         changed = true;
     }
     return changed ? refresh(tree) : ztSTATUS_OK;

@@ -1,4 +1,4 @@
-// Rewrites that give instructions the sources that later steps expect.
+// No instruction may read the temp that it writes: it gets a copy, which is made before its group.
 #include "config/gates.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/tree/tree.h"
@@ -71,13 +71,6 @@ bool splitGroup(sl::Emitter& code, std::span<ztSL_INSTRUCTION> group) {
     return changed;
 }
 
-bool isTruncation(const ztSL_INSTRUCTION& inst) {
-    const sl::Source format = sl::sourceOf(inst, 1);
-    return inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ &&
-           inst.target.format == ztSL_FLOAT && inst.source[0].format == ztSL_FLOAT &&
-           format.isConstant() && format.bits() == ztSL_FLOAT;
-}
-
 }  // namespace
 
 ztSTATUS ztLINKTREE_SplitTargetSourceOverlap(ztSHADER* shader) {
@@ -97,32 +90,4 @@ ztSTATUS ztLINKTREE_SplitTargetSourceOverlap(ztSHADER* shader) {
                    "After add mov before instructions hold the same target index and source index",
                    nullptr, shader);
     return ztSTATUS_OK;
-}
-
-ztSTATUS ztLINKTREE_ConvertConv(ztSHADER* shader, bool* changed) {
-    const auto code = codeOf(shader);
-    *changed = shader->clientApiVersion == ztCLIENT_ES20 && std::ranges::any_of(code, isTruncation);
-    if (!*changed) return ztSTATUS_OK;
-    sl::Emitter emitter(shader);
-    for (uint32_t index = 0; index < code.size(); ++index) {
-        ztSL_INSTRUCTION& inst = code[index];
-        if (!isTruncation(inst)) continue;
-        emitter.before(index).setLocation(inst.srcLoc);
-        const sl::Source value = sl::sourceOf(inst, 0);
-        const uint32_t enable = inst.target.enable;
-        inst.rounding = ztSL_ROUND_DEFAULT;
-        if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER)) {
-            inst.opcode = ztSL_I2F;
-            sl::setSource(inst, 0,
-                          emitter.emit(ztSL_F2I, emitter.newTemp(ztSL_INT, enable), value));
-            sl::setSource(inst, 1, {});
-        } else {
-            const sl::Source size = emitter.compute(ztSL_ABS, enable, value);
-            inst.opcode = ztSL_MUL;
-            sl::setSource(inst, 0, emitter.compute(ztSL_FLOOR, enable, size));
-            sl::setSource(inst, 1, emitter.compute(ztSL_SIGN, enable, value));
-        }
-    }
-    TZC_TRY(emitter.finish());
-    return ztSHADER_Pack(shader);
 }

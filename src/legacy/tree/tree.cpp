@@ -18,13 +18,19 @@ bool hasStorage(const ztVARIABLE* variable) {
 
 // The elements of an array all name its first temp, unless the front end gave each its own.
 ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
+    ztLINKTREE_OUTPUT entry{};
+    entry.tempIndex = entry.attributeIndex = -1;
     const ztOUTPUT* output = shader->outputs[position];
-    if (!output || output->tempIndex == ztNO_TEMP) return {-1, 0};
-    const uint32_t rows = std::max<uint32_t>(sl::typeInfoOf(output).rows, 1);
+    if (output && output->nameLength == ztBUILTIN_POINT_COORD)
+        output = outputsOf(shader).find(
+            [](const ztOUTPUT* other) { return other->nameLength == ztBUILTIN_POSITION; });
+    if (!output || output->tempIndex == ztNO_TEMP) return entry;
+    entry.tempCount = std::max<uint32_t>(sl::typeInfoOf(output).rows, 1);
     const ztOUTPUT* first = outputsOf(shader).at(int64_t{position} - output->arrayIndex);
     const uint32_t element =
         first && first->tempIndex == output->tempIndex ? output->arrayIndex : 0;
-    return {static_cast<int32_t>(output->tempIndex + element * rows), rows};
+    entry.tempIndex = output->tempIndex + element * entry.tempCount;
+    return entry;
 }
 
 uint32_t countTemps(const ztLINKTREE* tree) {
@@ -33,7 +39,7 @@ uint32_t countTemps(const ztLINKTREE* tree) {
     for (const ztVARIABLE* variable : variablesOf(tree->shader))
         if (hasStorage(variable)) reach(variable->tempIndex, sl::registerCountOf(variable));
     for (const ztLINKTREE_OUTPUT& output : std::span(tree->outputArray, tree->outputCount))
-        if (output.tempIndex >= 0) reach(output.tempIndex, output.rows);
+        if (output.tempIndex >= 0) reach(output.tempIndex, output.tempCount);
     for (const ztFUNCTION* routine : routinesOf(tree->shader))
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) reach(argument.temp, 1);
     for (const ztSL_INSTRUCTION& inst : codeOf(tree->shader))
@@ -42,10 +48,21 @@ uint32_t countTemps(const ztLINKTREE* tree) {
 }
 
 void noteDeclarations(ztLINKTREE* tree) {
+    for (uint32_t number = 0; number < tree->tempCount; ++number) {
+        ztLINKTREE_TEMP& temp = tree->tempArray[number];
+        temp.index = number;
+        temp.format = tree->shader->type == ztSHADER_TYPE_CL ? ztSL_UINT : ztSL_FLOAT;
+        temp.precision = ztPRECISION_MEDIUM;
+        temp.reg = -1;
+    }
     for (ztVARIABLE* variable : variablesOf(tree->shader)) {
         if (!hasStorage(variable)) continue;
         for (uint32_t row = 0; row < sl::registerCountOf(variable); ++row)
             tree->tempArray[variable->tempIndex + row].variable = variable;
+        // Nothing writes the ids, and they may be indices.
+        if (variable->nameLength == ztBUILTIN_VERTEX_ID ||
+            variable->nameLength == ztBUILTIN_INSTANCE_ID)
+            tree->tempArray[variable->tempIndex].format = ztSL_INT;
     }
     for (ztFUNCTION* routine : routinesOf(tree->shader)) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {
@@ -88,23 +105,43 @@ void findGroups(ztLINKTREE* tree) {
     }
 }
 
-ztSTATUS addTempUse(ztLINKTREE* tree, const sl::TempUse& use, uint32_t index) {
+ztSTATUS ztLINKTREE_AddIndexRegisterUse(ztLINKTREE* tree, uint32_t number, uint32_t index) {
+    ztLINKTREE_TEMP& temp = tree->tempArray[number];
+    temp.isIndexRegister = true;
+    return ztLINKTREE_AddItem(tree, &temp.users, ztITEM_INSTRUCTION, index);
+}
+
+// A half is held as a float, unless it was asked for.
+uint32_t writtenFormat(const ztSL_INSTRUCTION& inst) {
+    const bool isWidened = inst.target.format == ztSL_FLOAT16 && inst.opcode != ztSL_CONV;
+    return isWidened ? uint32_t{ztSL_FLOAT} : inst.target.format;
+}
+
+ztSTATUS ztLINKTREE_AddTempUse(ztLINKTREE* tree, const sl::TempUse& use, uint32_t index) {
     if (use.role == sl::Role::Named) return ztSTATUS_OK;
+    if (use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex)
+        return ztLINKTREE_AddIndexRegisterUse(tree, use.temp, index);
+    const ztSL_INSTRUCTION& inst = tree->shader->code[index];
     const auto [first, end] = rangeOf(tree, use);
+    tree->tempArray[use.temp].isInRange |= !use.isPlain();
     for (ztLINKTREE_TEMP& temp : std::span(tree->tempArray + first, end - first)) {
         temp.isInRange |= !use.isPlain();
-        temp.isIndexRegister |=
-            use.place >= sl::Place::Source0Index && use.place <= sl::Place::TargetIndex;
+        temp.isIndexed |= use.isIndexed;
         if (use.isRead()) TZC_TRY(ztLINKTREE_AddItem(tree, &temp.users, ztITEM_INSTRUCTION, index));
         if (!use.isWritten()) continue;
-        temp.usage |= use.components;
+        const bool fillsRegister = sl::hasFlag(inst, sl::kTextureLoad) ||
+                                   inst.opcode == ztSL_IMAGE_RD || inst.opcode == ztSL_IMAGE_RD_3D;
+        temp.usage |= fillsRegister ? uint8_t{ztSL_ENABLE_XYZW} : use.components;
+        temp.format = writtenFormat(inst);
         TZC_TRY(ztLINKTREE_AddItem(tree, &temp.definitions, ztITEM_INSTRUCTION, index));
     }
+    if (use.isWritten() && sl::isLong(inst.target.format))
+        tree->tempArray[use.temp + use.offset + 1].isUpperHalf = true;
     return ztSTATUS_OK;
 }
 
 // An index into a member of a block may reach the other members.
-ztSTATUS addAttributeUse(ztLINKTREE* tree, const sl::Source& source, uint32_t index) {
+ztSTATUS ztLINKTREE_AddAttributeUse(ztLINKTREE* tree, const sl::Source& source, uint32_t index) {
     const ztATTRIBUTE* named = attributesOf(tree->shader).at(source.number());
     if (!named) return ztSTATUS_OK;
     const auto add = [&](uint32_t position) {
@@ -123,14 +160,16 @@ ztSTATUS addUses(ztLINKTREE* tree) {
         const ztSL_INSTRUCTION& inst = tree->shader->code[index];
         if (inst.opcode == ztSL_NOP) continue;
         tree->hasKill |= inst.opcode == ztSL_KILL;
-        for (const sl::TempUse& use : sl::tempsOf(inst)) TZC_TRY(addTempUse(tree, use, index));
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            TZC_TRY(ztLINKTREE_AddTempUse(tree, use, index));
         for (const uint32_t which : {0, 1})
             if (inst.source[which].kind == ztSL_KIND_ATTRIBUTE)
-                TZC_TRY(addAttributeUse(tree, sl::sourceOf(inst, which), index));
+                TZC_TRY(ztLINKTREE_AddAttributeUse(tree, sl::sourceOf(inst, which), index));
     }
     for (uint32_t position = 0; position < tree->outputCount; ++position) {
         const ztLINKTREE_OUTPUT& output = tree->outputArray[position];
-        for (uint32_t row = 0; row < output.rows; ++row) {
+        if (output.tempIndex < 0) continue;
+        for (uint32_t row = 0; row < output.tempCount; ++row) {
             ztLINKTREE_TEMP& temp = tree->tempArray[output.tempIndex + row];
             temp.isOutput = true;
             TZC_TRY(ztLINKTREE_AddItem(tree, &temp.users, ztITEM_OUTPUT, position));
@@ -154,8 +193,9 @@ void keepAlwaysUsedAttributes(ztLINKTREE* tree) {
 uint32_t outputArrayEnd(const ztLINKTREE* tree, uint32_t temp) {
     uint32_t end = 0;
     for (uint32_t position = 0; position < tree->outputCount; ++position) {
-        const auto [first, rows] = tree->outputArray[position];
-        if (!rows || temp - first >= rows) continue;
+        const int32_t first = tree->outputArray[position].tempIndex;
+        const uint32_t rows = tree->outputArray[position].tempCount;
+        if (first < 0 || temp - first >= rows) continue;
         const ztOUTPUT* output = tree->shader->outputs[position];
         end =
             std::max(end, first + rows * (std::max(output->arrayLength, 1u) - output->arrayIndex));
@@ -183,9 +223,11 @@ TempRange rangeOf(const ztLINKTREE* tree, const sl::TempUse& use) {
 ztSTATUS refresh(ztLINKTREE* tree) {
     for (ztLINKTREE_ATTRIBUTE& attribute : std::span(tree->attributeArray, tree->attributeCount))
         attribute.users = nullptr;
-    for (ztLINKTREE_TEMP& temp : std::span(tree->tempArray, tree->tempCount)) {
+    for (ztLINKTREE_TEMP& temp : tempsOf(tree)) {
         temp.definitions = temp.users = nullptr;
-        temp.isIndexRegister = temp.isInRange = false;
+        temp.liveAcrossCalls = nullptr;
+        temp.isOutput = temp.isIndexRegister = temp.isInRange = false;
+        temp.isIndexed = temp.isUpperHalf = false;
         temp.usage = 0;
     }
     std::fill_n(tree->codeArray, tree->codeCount, ztLINKTREE_CODE{});
@@ -255,10 +297,7 @@ ztSTATUS ztLINKTREE_AddItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE
         ++first->count;
         return ztSTATUS_OK;
     }
-    void* node;
-    TZC_TRY(ztfMEM_FSMemPoolGetANode(tree->itemPool, &node));
-    *list = &(*static_cast<ztLINKTREE_ITEM*>(node) = {*list, kind, index, 1});
-    return ztSTATUS_OK;
+    return push(tree, list, {nullptr, kind, index, 1});
 }
 
 bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t to) {

@@ -1,6 +1,7 @@
 // What the states and hints of all stages have in common.
 #include <tuple>
 
+#include "config/hw_limits.h"
 #include "link/states/context.h"
 
 using namespace tzc;
@@ -106,10 +107,9 @@ ztHINTS_STAGE_SLOT tzc::hintSlotOf(const Sep& sep) {
 }
 
 uint32_t tzc::tempCountOf(const StateContext& context, const StageRecord& record) {
-    constexpr uint32_t kLeastForCachedCode = 3;
-    const bool hasLeast = record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY &&
-                          !context.has(TZC_HW_NO_MIN_TEMP_REGS);
-    return std::max(record.sep->tempRegCount, hasLeast ? kLeastForCachedCode : 0);
+    const bool isInMemory = record.placementMode == TZC_HW_PLACEMENT_VIDEO_MEMORY;
+    return std::max(record.sep->tempRegCount,
+                    isInMemory ? tzcGetHwMinTempRegCount(context.caps) : 0);
 }
 
 void tzc::setSamplerBase(StateContext& context, const StageRecord& record, const Unit& unit) {

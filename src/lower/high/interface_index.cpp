@@ -5,6 +5,7 @@
 
 #include "lower/high/expand.h"
 #include "lower/operands.h"
+#include "nur/code/questions.h"
 #include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
@@ -167,9 +168,7 @@ TZC_ERR confineOperands(NUR_Inst* inst) {
         attribute = operand;
         return TZC_OK;
     };
-    NUR_SrcOperandIterator sources;
-    NUR_SrcOperandIterator_Init(inst, &sources);
-    while (NUR_Operand* source = NUR_SrcOperandIterator_Next(&sources)) TZC_TRY(confine(source));
+    for (NUR_Operand* source : AllSources(inst)) TZC_TRY(confine(source));
     TZC_TRY(confine(inst->dest));
     return attribute ? repeatAttributeAccess(inst, attribute) : TZC_OK;
 }

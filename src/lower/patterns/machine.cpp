@@ -222,6 +222,11 @@ constexpr TZC_PATTERN kCompare[] = {
 constexpr TZC_PATTERN kSet[] = {
     {{match(NUR_OP_SET, NUR_COND_EQ, o1, o2, o3).when(_tzcPat_IsHelperInvocationEqTrue)},
      {emit(NUR_OP_SET, NUR_COND_HELPER, o1, o2, o3)}},
+    // The chip's SET gives the 1 of the type that it compares, which need not be the destination's.
+    {{match(NUR_OP_SET, o1, o2, o3).when(_tzcPat_IsDestBaseIntOrBool, sourceIs<0, isFloat>)},
+     {emit(NUR_OP_CMP, kSame, o1, o2, o3, _(_tzcPat_SetImmInt1))}},
+    {{match(NUR_OP_SET, o1, o2, o3).when(_tzcPat_IsDestBaseFloat, sourceIs<0, isIntOrBool>)},
+     {emit(NUR_OP_CMP, kSame, o1, o2, o3, _(_tzcPat_SetImmFloat1))}},
 };
 
 constexpr TZC_PATTERN kConvert[] = {

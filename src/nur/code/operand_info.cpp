@@ -111,6 +111,17 @@ bool isLiveIo(const NUR_Symbol* symbol) {
     return symbol && !(symbol->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
 }
 
+bool isPerPatch(const NUR_Symbol* symbol) {
+    return isLiveIo(symbol) &&
+           (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
+           (symbol->storageClass == NUR_STORAGE_PATCH_IN ||
+            symbol->storageClass == NUR_STORAGE_PATCH_OUT);
+}
+
+bool isArrayedPerVertex(const NUR_Symbol* symbol) {
+    return isLiveIo(symbol) && symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX;
+}
+
 }  // namespace
 
 NUR_Symbol* NUR_Operand_GetUnderlyingSymbol(const NUR_Operand* operand) {
@@ -135,16 +146,11 @@ uint32_t NUR_Operand_IsInputVariable(const NUR_Operand* operand) {
 }
 
 uint32_t NUR_Operand_IsPerPatch(const NUR_Operand* operand) {
-    const NUR_Symbol* symbol = NUR_Operand_GetUnderlyingSymbol(operand);
-    return isLiveIo(symbol) &&
-           (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
-           (symbol->storageClass == NUR_STORAGE_PATCH_IN ||
-            symbol->storageClass == NUR_STORAGE_PATCH_OUT);
+    return isPerPatch(NUR_Operand_GetUnderlyingSymbol(operand));
 }
 
 uint32_t NUR_Operand_IsArrayedPerVertex(const NUR_Operand* operand) {
-    const NUR_Symbol* symbol = NUR_Operand_GetUnderlyingSymbol(operand);
-    return isLiveIo(symbol) && symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX;
+    return isArrayedPerVertex(NUR_Operand_GetUnderlyingSymbol(operand));
 }
 
 uint32_t NUR_Operand_IsConstOrUnion(NUR_Shader* shader, const NUR_Operand* operand) {
@@ -200,13 +206,13 @@ void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_Operan
     }
     fillRange(shader, symbol, owner, extent.isWhole, info);
     uint32_t flags = NUR_OPNDINFO_VIRREG | ioFlags(owner);
-    const NUR_Type* type = typeAt(shader, owner->typeId);
+    const NUR_Type* type = isBuiltinType(owner->typeId) ? nullptr : typeAt(shader, owner->typeId);
     if (type && type->kind == NUR_TYPEKIND_ARRAY) flags |= NUR_OPNDINFO_ARRAY;
     if (owner->nameId == NUR_NAME_GL_SAMPLE_MASK) {
         flags |= NUR_OPNDINFO_SAMPLE_MASK;
     }
-    if (NUR_Operand_IsPerPatch(operand)) flags |= NUR_OPNDINFO_PER_PATCH;
-    if (NUR_Operand_IsArrayedPerVertex(operand)) flags |= NUR_OPNDINFO_ARRAYED_PER_VERTEX;
+    if (isPerPatch(owner)) flags |= NUR_OPNDINFO_PER_PATCH;
+    if (isArrayedPerVertex(owner)) flags |= NUR_OPNDINFO_ARRAYED_PER_VERTEX;
     info->flags = flags;
     info->isOutputParameter =
         symbol->storageClass == NUR_STORAGE_OUTPARM || symbol->storageClass == NUR_STORAGE_IOPARM;
@@ -264,9 +270,9 @@ uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const NUR_Inst*
                 return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
         }
     }
-    const uint32_t swizzle = NUR_Swizzle_FillDisabledFromPrevious(enable, operand->swizzle);
-    if (outSwizzle) *outSwizzle = swizzle;
-    return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, swizzle);
+    if (outSwizzle) *outSwizzle = NUR_Swizzle_FillDisabledFromPrevious(enable, operand->swizzle);
+    return enable & NUR_ENABLE_XYZW ? NUR_Swizzle_GetUsedChannels(enable, operand->swizzle)
+                                    : uint32_t{NUR_ENABLE_X};
 }
 
 uint32_t NUR_Inst_ComputeResultPrecision(const NUR_Inst* inst) {

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "nur/views.h"
+#include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
 
 namespace tzc {
@@ -40,7 +41,7 @@ class AllInsts {
     }
 
   private:
-    using FunctionIterator = decltype(functionsOf(nullptr).begin());
+    using FunctionIterator = decltype(functionsOf(static_cast<NUR_Shader*>(nullptr)).begin());
 
     bool standOn(NUR_Inst* inst) {
         inst_ = inst;
@@ -54,6 +55,35 @@ class AllInsts {
     FunctionIterator function_;
     NUR_Inst* inst_ = nullptr;
     NUR_Inst* next_ = nullptr;
+};
+
+// All that an instruction reads, also inside texture modifiers, argument lists and array operands.
+class AllSources {
+  public:
+    explicit AllSources(NUR_Inst* inst)
+        : walk_{.inst = inst, .mode = NUR_ITERATE_ALL, .skipUndefined = 1} {
+        ++*this;
+    }
+    AllSources begin() const { return *this; }
+    std::nullptr_t end() const { return nullptr; }
+    bool operator==(std::nullptr_t) const { return !source_; }
+    NUR_Operand* operator*() const { return source_; }
+    // Nearly every source holds no others, and needs no call.
+    void operator++() {
+        constexpr uint32_t kSpecial = 1 << NUR_OPND_UNDEF | 1 << NUR_OPND_TEXLD |
+                                      1 << NUR_OPND_PARAMETERS | 1 << NUR_OPND_ARRAY;
+        const bool isAtEnd = walk_.sourceIndex >= walk_.inst->srcCount;
+        source_ = isAtEnd ? nullptr : walk_.inst->src[walk_.sourceIndex];
+        if (source_ && !(kSpecial >> source_->kind & 1)) {
+            ++walk_.sourceIndex;
+        } else if (!isAtEnd) {
+            source_ = NUR_SrcOperandIterator_Next(&walk_);
+        }
+    }
+
+  private:
+    NUR_SrcOperandIterator walk_;
+    NUR_Operand* source_;
 };
 
 // The cheap look that spares a pass its analyses.

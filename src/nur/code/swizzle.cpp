@@ -139,6 +139,7 @@ uint32_t NUR_Swizzle_FillDisabledChannels(uint32_t swizzle, uint32_t enable) {
 
 uint32_t NUR_Swizzle_FillDisabledFromPrevious(uint32_t enable, uint32_t swizzle) {
     if ((enable & NUR_ENABLE_XYZW) == 0) return 0;
+    if (enable == NUR_ENABLE_XYZW) return swizzle & 0xff;
     uint32_t previous = nurSwizzleChannel(swizzle, firstEnabled(enable));
     return makeSwizzle([&](uint32_t i) {
         if (nurEnableHas(enable, i)) previous = nurSwizzleChannel(swizzle, i);
@@ -174,11 +175,10 @@ uint32_t NUR_Swizzle_IsNonDecreasing(uint32_t swizzle) {
 }
 
 uint32_t NUR_Swizzle_GetUsedChannels(uint32_t enable, uint32_t swizzle) {
-    uint32_t used = NUR_ENABLE_NONE;
-    for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-        if (nurEnableHas(enable, i)) used |= 1u << nurSwizzleChannel(swizzle, i);
-    }
-    return used;
+    const auto used = [=](uint32_t i) {
+        return (enable >> i & 1) << nurSwizzleChannel(swizzle, i);
+    };
+    return used(0) | used(1) | used(2) | used(3);
 }
 
 uint32_t NUR_Swizzle_MatchEnabledChannels(uint32_t enableA, uint32_t enableB, uint32_t a,

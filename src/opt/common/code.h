@@ -30,9 +30,7 @@ inline uint32_t firstChannel(uint32_t mask) {
 // visit(NUR_Operand*) for every source, and for what argument lists and texture modifiers hold.
 template <class Visit>
 void forEachSource(NUR_Inst* inst, Visit visit) {
-    NUR_SrcOperandIterator sources;
-    NUR_SrcOperandIterator_Init(inst, &sources);
-    while (NUR_Operand* source = NUR_SrcOperandIterator_Next(&sources)) visit(source);
+    for (NUR_Operand* source : AllSources(inst)) visit(source);
 }
 template <class Visit>
 void forEachOperand(NUR_Inst* inst, Visit visit) {

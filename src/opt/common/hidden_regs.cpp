@@ -18,10 +18,21 @@ bool standsForArray(const NUR_Inst* inst, const NUR_Operand* operand) {
            (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]);
 }
 
+bool hasPatches(const NUR_Shader* shader) {
+    return shader->kind >= NUR_SHADER_TC && shader->kind <= NUR_SHADER_GEOMETRY;
+}
+
 bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
-    const bool hasPatches = shader->kind >= NUR_SHADER_TC && shader->kind <= NUR_SHADER_GEOMETRY;
-    return hasPatches &&
+    return hasPatches(shader) &&
            (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
+}
+
+// A quick answer for nearly all operands.
+inline bool isSurelySeen(const NUR_Shader* shader, const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL && !operand->indexWord &&
+           operand->symbol->kind == NUR_SYM_VIRREG && !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) &&
+           isBuiltinType(operand->typeId) && builtinType(operand->typeId).regCount <= 1 &&
+           !hasPatches(shader);
 }
 
 }  // namespace
@@ -30,7 +41,9 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
     TZC_TRY(isHidden_.resize(NUR_Shader_GetVirRegCount(shader)));
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
-            forEachOperand(inst, [&](const NUR_Operand* operand) { look(shader, inst, operand); });
+            forEachOperand(inst, [&](const NUR_Operand* operand) {
+                if (!isSurelySeen(shader, operand)) look(shader, inst, operand);
+            });
         }
     }
     if (awaitsCallers(shader)) hideInterface(shader);

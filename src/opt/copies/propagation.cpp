@@ -8,11 +8,6 @@ using namespace tzc;
 
 namespace {
 
-enum : uint32_t {
-    kOptForward = 0x1,
-    kOptBackward = 0x2,
-};
-
 // Searching the ways between two blocks costs too much in larger functions.
 bool isSmallEnough(const NUR_Function* function, uint32_t patchId) {
     constexpr uint32_t kMaxBlocks = 1000;

@@ -117,9 +117,9 @@ const NUR_Symbol* wholeOf(const NUR_Symbol* parameter) {
     NUR_Shader* shader = shaderOf(parameter);
     const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, firstRegOf(parameter));
     const NUR_Symbol* owner = reg ? variableOf(reg) : nullptr;
-    const bool isArray = owner && owner->kind == NUR_SYM_VARIABLE &&
-                         typeAt(shader, owner->typeId)->kind == NUR_TYPEKIND_ARRAY;
-    return isArray ? owner : parameter;
+    const bool isIndexable =
+        owner && owner->kind == NUR_SYM_VARIABLE && NUR_Symbol_SpansMultipleRegs(owner);
+    return isIndexable ? owner : parameter;
 }
 
 TZC_ERR findSharedParameters(TZC_MM* mm, const NUR_Function* caller, const NUR_Function* callee,

@@ -106,7 +106,7 @@ void fillGeometry(Hints& hints) {
     hints.set(TZC_HINT_inputVtxCountPerPrim, verticesPerPrimitive(layout.inputPrimitive));
     hints.translate(TZC_HINT_outputPrim, layout.outputPrimitive - NUR_GEOMETRY_LINE_STRIP,
                     {TZC_GS_OUTPUT_LINE_STRIP, TZC_GS_OUTPUT_TRIANGLE_STRIP});
-    hints.setFromFlag(TZC_HINT_gsFlag14, NUR_SHADERFLAG_ATTR_ACCESS_LOWERED);
+    hints.setFromFlag(TZC_HINT_gsFlag14, NUR_SHADERFLAG_RESTARTS_STRIPS);
 }
 
 uint32_t maskOf(std::span<const uint32_t> channelUsages) {
@@ -121,7 +121,7 @@ void fillFragment(Hints& hints) {
     hints.set(TZC_HINT_hasKill, shader->hasKill);
     hints.set(TZC_HINT_usesDsx, shader->usesDsx);
     hints.set(TZC_HINT_usesDsy, shader->usesDsy);
-    hints.setFromFlag2(TZC_HINT_psFlags2Bit4, NUR_SHADERFLAG2_MACHINE_LOWERED);
+    hints.setFromFlag2(TZC_HINT_psFlags2Bit4, NUR_SHADERFLAG2_USES_DSY);
     hints.set(TZC_HINT_psSpecialInputRegNo, shader->specialInputReg);
     hints.set(TZC_HINT_psSpecialInputChannel, shader->specialInputChannel);
     hints.setFromFlag(TZC_HINT_executeOnSampleFreq, NUR_SHADERFLAG_SAMPLE_RATE);

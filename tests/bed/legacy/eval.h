@@ -20,7 +20,8 @@ EvalResult evaluate(const ztSHADER* shader, const EvalInput& input = {});
 // As for NUR: all invocations of a work group or a patch, in turn from barrier to barrier.
 std::vector<EvalInput> groupInputs(const ztSHADER* shader, const EvalInput& common = {});
 std::vector<EvalResult> evaluateGroup(const ztSHADER* shader,
-                                      std::span<const EvalInput> invocations);
+                                      std::span<const EvalInput> invocations,
+                                      EvalMemory* shared = nullptr);
 
 // The seed, and the memory that a run makes from it for blocks and for the pointers of a kernel. A
 // converted shader does not know where the members of its blocks lie, and must be given it.

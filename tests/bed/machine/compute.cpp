@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "bed/machine/runner.h"
+#include "bed/nur/eval/ops.h"
 #include "codegen/mcode/fields.h"
 
 namespace {
@@ -91,13 +92,21 @@ float multiply(float a, float b, bool infX0To0) {
     return infX0To0 && infX0 ? 0.0f : a * b;
 }
 
+float towardZero(double exact) {
+    const auto nearest = static_cast<float>(exact);
+    return std::fabs(nearest) > std::fabs(exact) ? std::nextafter(nearest, 0.0f) : nearest;
+}
+
 // What the product loses when it is rounded toward zero.
 float lowProduct(float a, float b) {
-    const double exact = double{a} * b;
-    const auto nearest = static_cast<float>(exact);
-    const float high =
-        std::fabs(nearest) > std::fabs(exact) ? std::nextafter(nearest, 0.0f) : nearest;
-    return static_cast<float>(exact - high);
+    return static_cast<float>(double{a} * b - towardZero(double{a} * b));
+}
+
+// The rounding counts where a mullo adds what it has lost.
+float product(const TZC_MC_DECODED_INST& inst, float a, float b) {
+    const float nearest = multiply(a, b, inst.control.infX0To0);
+    const bool truncates = inst.control.rounding == MC_ROUND_ZERO && std::isnormal(nearest);
+    return truncates ? towardZero(double{a} * b) : nearest;
 }
 
 // One channel of an operation on floats.
@@ -107,9 +116,11 @@ std::optional<float> floatOp(const TZC_MC_DECODED_INST& inst, float a, float b, 
             return a + b;
         case MC_OP_MUL:
         case MC_OP_NORM_MUL:
-            return multiply(a, b, inst.control.infX0To0);
+            return product(inst, a, b);
         case MC_OP_MAD:
-            return multiply(a, b, inst.control.infX0To0) + c;
+            return product(inst, a, b) + c;
+        case MC_OP_CLAMP0_MAX:
+            return std::min(std::max(a, c), b);
         case MC_OP_FMA:
             return std::fma(a, b, c);
         case MC_OP_MULLO:
@@ -148,9 +159,15 @@ std::optional<uint32_t> intOp(uint32_t opcode, McFormat format, uint32_t a, uint
     const uint32_t clampedProduct = clampTo(
         format,
         format.isSigned ? x * y : static_cast<int64_t>(std::min<uint64_t>(product, INT64_MAX)));
+    // The forms for the channels z and w compute the same.
+    if (mcIsAny(opcode, MC_OP_IMULLO1, MC_OP_IMULLOSAT1, MC_OP_IMULHI1, MC_OP_IMADLO1,
+                MC_OP_IMADLOSAT1, MC_OP_IMADHI1))
+        --opcode;
     switch (opcode) {
         case MC_OP_ADD:
             return a + b;
+        case MC_OP_CLAMP0_MAX:
+            return std::min(std::max(x, z), y);
         case MC_OP_IADDSAT:
             return clampTo(format, x + y);
         case MC_OP_IMULLO0:
@@ -402,6 +419,15 @@ void McRunner::compute() {
     const uint32_t opcode = inst_.opcode;
     if (const uint32_t size = dotProductSize(opcode)) return dotProduct(size);
     if (scalarOp(opcode, 1, 1, false)) return computeScalar();
+    if (opcode == MC_OP_ARC_TRIG) {
+        const auto pair =
+            evalArcTrig(read(2, kMcUint)[0], asFloat(read(0)[0]), asFloat(read(1)[0]));
+        if (!pair) throw McError{"a mode that is not known"};
+        McChannels value;
+        value.fill(bitsOf((*pair)[1]));
+        value[std::countr_zero(inst_.dest.writeMask) % 4] = bitsOf((*pair)[0]);
+        return write(value);
+    }
 
     McFormat type = format();
     const bool isBitwise = bitOp(inst_, type, 0, 0).has_value();

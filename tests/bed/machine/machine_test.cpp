@@ -388,6 +388,8 @@ TEST_F(Machine, KnowsNoOtherOpcode) {
         MC_OP_LEADZERO,   MC_OP_ROTATE,       MC_OP_BIT_EXTRACT, MC_OP_POPCOUNT,
         MC_OP_BIT_REV,    MC_OP_BYTE_REV,     MC_OP_IMG_LOAD,    MC_OP_IMG_LOAD_3D,
         MC_OP_IMG_STORE,  MC_OP_IMG_STORE_3D, MC_OP_IMG_ADDR,    MC_OP_IMG_ADDR_3D,
+        MC_OP_CLAMP0_MAX, MC_OP_IMULLO1,      MC_OP_IMULLOSAT1,  MC_OP_IMULHI1,
+        MC_OP_IMADLO1,    MC_OP_IMADLOSAT1,   MC_OP_IMADHI1,
     };
     for (uint32_t opcode = 0; opcode < MC_OPCODE_COUNT; ++opcode) {
         if (std::ranges::count(known, opcode)) continue;

@@ -85,7 +85,8 @@ void McRunner::loadOrStore(bool isStore) {
 // Gives the old value.
 void McRunner::atomic() {
     const McFormat type = format();
-    if (type.isFloat || type.width != 32) throw McError{"a data type that is not known"};
+    if ((type.isFloat && inst_.opcode != MC_OP_ATOM_XCHG) || type.width != 32)
+        throw McError{"a data type that is not known"};
     uint32_t& word = wordAt(address());
     const McChannels value = read(2);
     const uint32_t old = word, operand = value[0];

@@ -152,7 +152,9 @@ class FunctionChecker {
         }
         std::map<const Block*, uint32_t> found;
         for (const auto* edge : successorEdgesOf<TZC_CFG_EDGE>(block)) {
-            found[arrival(reinterpret_cast<const Block*>(edge->edge.neighbour))] = edge->kind;
+            // Where both ways arrive at one block, that of the jump counts.
+            uint32_t& kind = found[arrival(reinterpret_cast<const Block*>(edge->edge.neighbour))];
+            kind = std::max(kind, edge->kind);
         }
         if (found == expected) return;
         std::string text = "goes to";

@@ -30,6 +30,7 @@ constexpr PipeStates kFragmentPipe = {0x424, 0x407, 0x406, 0x400};
 constexpr uint32_t kVertexInputs = 0x202;
 constexpr uint32_t kOldOutputMap = 0x204;
 constexpr uint32_t kTargets[] = {0x401, 0x40B};
+constexpr uint32_t kHighTargets[] = {0x40D, 0x40E};
 constexpr uint32_t kVaryingCounts = 0x2A4;
 constexpr uint32_t kVaryingTypes = 0xE30;
 constexpr uint32_t kOldVaryingCounts[] = {0xE08, 0xE0D};
@@ -263,9 +264,12 @@ Hardware::Slots Hardware::runVertex(const Draw& draw, uint32_t index) {
     uint32_t count = field(kVertexInputs, 0, 6);
     const uint32_t id = draw.vertexIds.empty() ? draw.firstVertex + index : draw.vertexIds[index];
     if (!has(TZC_HW_VERTEX_ID_INPUTS)) {
-        machine.specials[{MC_SRC_HIGH_TEMP, 15}].fill(id);
-        machine.specials[{MC_SRC_HIGH_TEMP, 0}].fill(id);
-        machine.specials[{MC_SRC_SPECIAL, 0}].fill(draw.instance);
+        const auto given = [&](uint32_t number) {
+            return givesFloatIds ? std::bit_cast<uint32_t>(static_cast<float>(number)) : number;
+        };
+        machine.specials[{MC_SRC_HIGH_TEMP, 15}].fill(given(id));
+        machine.specials[{MC_SRC_HIGH_TEMP, 0}].fill(given(id));
+        machine.specials[{MC_SRC_SPECIAL, 0}].fill(given(draw.instance));
     } else if (field(kVertexInputs, 31, 1)) {
         McChannels& ids = tempOf(machine, --count);
         ids[0] = id;
@@ -300,8 +304,11 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
         if (slot >= flat.size()) throw McError{"a varying behind the last slot"};
         return (isFlat ? flat : blended)[slot][channel];
     };
+    // In dual-16 code each value has two registers, and this thread the second.
+    const uint32_t second = hints_.dual16Hint, step = 1 + second;
+    const uint32_t firstReg = 1 + (second ? hints_.psDual16Fixup + 1 : 0);
     for (uint32_t channel = 0; channel < 4; ++channel)
-        thread.temps[0][channel] = valueAt(0, channel, false);
+        tempOf(thread, second && hints_.psDual16Fixup)[channel] = valueAt(0, channel, false);
 
     // The legacy generator says 0 for an input that there is not.
     const bool hasPointCoord = isLegacyCode_
@@ -321,20 +328,43 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
             const bool isFlat =
                 isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2) >= 2
                      : field(kOldVaryingTypes[component / 16], 2 * (component % 16), 2) == 1;
-            tempOf(thread, k + 1)[channel] = isPointCoord
-                                                 ? std::bit_cast<uint32_t>(kPointCoord[channel % 2])
-                                             : isPrimitive ? draw.primitive
-                                                           : valueAt(k + 1, channel, isFlat);
+            tempOf(thread, firstReg + step * k)[channel] =
+                isPointCoord  ? std::bit_cast<uint32_t>(kPointCoord[channel % 2])
+                : isPrimitive ? draw.primitive
+                              : valueAt(k + 1, channel, isFlat);
         }
     }
 }
 
+McChannels Hardware::colorOf(McMachine& thread, uint32_t target) const {
+    const uint32_t state = hints_.dual16Hint ? kHighTargets[target / 4] : kTargets[target / 4];
+    const uint32_t shift = 8 * (target % 4);
+    if (hints_.dual16Hint && !field(state, shift + 6, 1))
+        throw McError{"colours of 16 bits run only in a single stage"};
+    return tempOf(thread, field(state, shift, 6));
+}
+
+// In x of the last register, or in z or w of the position.
+uint32_t& Hardware::sampleValuesOf(McMachine& thread) const {
+    const uint32_t place = hints_.psSpecialInputCode;
+    if (place > 2) throw McError{"a sample mask without a place"};
+    return place ? tempOf(thread, hints_.dual16Hint)[place + 1] : thread.temps.back()[0];
+}
+
 Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const Slots& blended) {
-    if (hints_.dual16Hint) throw McError{"dual-16 code runs only as a single stage"};
     McMachine machine = thread(kFragment);
+    if (hints_.dual16Hint) machine.dual16Thread = 1;
+    if (hints_.dual16Hint && hints_.psHighHalfInputs != hints_.stageInputCount)
+        throw McError{"varyings of 16 bits run only in a single stage"};
     interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));
+    // It covers the first sample: the id, and the mask.
+    machine.specials[{MC_SRC_SPECIAL, 16}].fill(0);
+    machine.specials[{MC_SRC_SPECIAL, 18}].fill(1);
+    if (sampleDepths) machine.temps.push_back(*sampleDepths);
+    const bool writesMask = hints_.psSampleMaskOut && !isLegacyCode_;
+    if (writesMask) sampleValuesOf(machine) = 1;
 
     Drawn::Fragment fragment;
     fragment.isKilled = run(kFragment, {&machine, 1});
@@ -343,10 +373,13 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
         const uint32_t output = hints_.psRtOutputs[target];
         if (output == UINT32_MAX) continue;
         // Where the legacy generator leaves zeros, the first target counts.
-        fragment.colors.emplace(output,
-                                tempOf(machine, field(kTargets[target / 4], 8 * (target % 4), 6)));
+        fragment.colors.emplace(output, colorOf(machine, target));
     }
-    if (hints_.psDepthOut) fragment.depth = machine.temps[0][2];
+    if (hints_.psDepthOut) fragment.depth = tempOf(machine, hints_.dual16Hint)[2];
+    if (hints_.psRtIndexComp != UINT32_MAX && !isLegacyCode_)
+        fragment.layer = tempOf(machine, hints_.dual16Hint)[3];
+    if (writesMask) fragment.sampleMask = sampleValuesOf(machine) & 0xf;
+    if (sampleDepths) fragment.sampleDepths = machine.temps.back();
     return fragment;
 }
 

@@ -32,7 +32,8 @@ struct Drawn {
     struct Fragment {
         bool isKilled = false;
         std::map<uint32_t, McChannels> colors;  // by the output that psRtOutputs names
-        std::optional<uint32_t> depth;
+        std::optional<uint32_t> depth, layer, sampleMask;
+        std::optional<McChannels> sampleDepths;
     };
 
     std::vector<Slots> vertices;     // as they leave the last stage before the rasteriser
@@ -64,6 +65,11 @@ class Hardware {
     // The state that a driver writes a constant of the stage to.
     uint32_t constantState(Stage stage, uint32_t reg, uint32_t channel) const;
     uint32_t field(uint32_t address, uint32_t firstBit = 0, uint32_t bitCount = 32) const;
+    struct Code {
+        std::vector<TZC_MC_INST> insts;
+        uint32_t endPc;
+    };
+    Code codeOf(Stage stage) const;
 
     Drawn draw(const Draw& draw);
     // The two halves of a draw, for whoever places fragments of their own. The first blended slot
@@ -73,22 +79,21 @@ class Hardware {
                                 const Drawn::Slots& blended);
     void runGroup(const std::array<uint32_t, 3>& groupId);
 
+    // The ids in special registers, as programs of legacy shaders take them.
+    bool givesFloatIds = false;
+    // With a multisampled target a fragment gets them in one more register.
+    std::optional<McChannels> sampleDepths;
     std::map<uint32_t, uint32_t> states;
     McMemory memory;
     std::map<uint32_t, Texture> textures[kStageCount];
 
   private:
     using Slots = Drawn::Slots;
-    struct Code {
-        std::vector<TZC_MC_INST> insts;
-        uint32_t endPc;
-    };
     class Buffers;
 
     bool has(uint32_t feature) const { return ztHW_HasFeature(&caps_, feature); }
     bool runs(Stage stage) const { return hints_.programmedStages >> stage & 1; }
     void mapNode(void* node);
-    Code codeOf(Stage stage) const;
     McMachine thread(Stage stage) const;
     // Whether the first one was killed.
     bool run(Stage stage, std::span<McMachine> threads);
@@ -101,6 +106,8 @@ class Hardware {
     void capture(Drawn& drawn) const;
     void interpolate(const Draw& draw, const Slots& flat, const Slots& blended,
                      McMachine& thread) const;
+    McChannels colorOf(McMachine& thread, uint32_t target) const;
+    uint32_t& sampleValuesOf(McMachine& thread) const;
 
     ztHW_CAPS caps_;
     ztHINTS hints_;

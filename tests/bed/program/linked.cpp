@@ -5,6 +5,7 @@
 
 #include "bed/nur/eval/ops.h"
 #include "bed/nur/passes.h"
+#include "bed/program/comparison.h"
 #include "bed/program/resources.h"
 #include "hep.h"
 #include "nur/views.h"
@@ -101,43 +102,6 @@ const TZC_CONST_HW_LOCATION* placeOfBinding(const Pep& pep, uint32_t stage,
 
 // ---------------------------------------------------------------- the two sides, by the same names
 
-// What is expected and what has come, side by side.
-struct Comparison {
-    void add(const std::string& name, const std::vector<EvalWord>& wanted,
-             std::span<const uint32_t> got) {
-        expected.outputs[name] = wanted;
-        for (const uint32_t bits : got) actual.outputs[name].push_back({bits, true});
-    }
-    void add(const std::string& name, const std::vector<uint32_t>& wanted,
-             std::vector<uint32_t> got) {
-        std::vector<EvalWord> words = {{static_cast<uint32_t>(wanted.size()), true}};
-        for (const uint32_t bits : wanted) words.push_back({bits, true});
-        got.insert(got.begin(), got.size());
-        add(name + " (count first)", words, got);
-    }
-    // Nothing when there is no such output.
-    void add(const std::string& place, const EvalValues& outputs, const std::string& name,
-             std::span<const uint32_t> got) {
-        if (outputs.contains(name)) add(place + name, outputs.at(name), got);
-    }
-
-    EvalResult expected, actual;
-};
-
-// Those that separate two vertices.
-std::vector<uint32_t> realRestarts(std::vector<uint32_t> restarts, size_t vertexCount) {
-    std::erase_if(restarts, [&](uint32_t at) { return at == 0 || at == vertexCount; });
-    restarts.erase(std::unique(restarts.begin(), restarts.end()), restarts.end());
-    return restarts;
-}
-
-// An array has a register for each level; on the chip they lie side by side.
-std::vector<uint32_t> asArray(const McChannels& levels) {
-    std::vector<uint32_t> words;
-    for (const uint32_t level : levels) words.insert(words.end(), 4, level);
-    return words;
-}
-
 // Domain, spacing and primitive, as the tessellator numbers them; either stage may say them.
 std::vector<uint32_t> tessellatorModes(const NUR_Shader* control, const NUR_Shader* evaluation) {
     const auto said = [&](uint32_t shift, uint32_t mask, uint32_t unset) {
@@ -203,9 +167,14 @@ void compareFragment(const Pep& pep, const NUR_Shader* shader, const std::string
     for (uint32_t id : idsOf(shader->outputs)) {
         const NUR_Symbol* output = symbolAt(shader, id);
         const std::string name = nameOf(output);
-        if (!expected.outputs.contains(name) || name == "gl_SampleMask") continue;
+        if (!expected.outputs.contains(name)) continue;
         std::vector<uint32_t> words;
         if (name == "gl_FragDepth" && drawn.depth) words.push_back(*drawn.depth);
+        if (name == "gl_SampleMask" && drawn.sampleMask) {
+            // The chip has four samples.
+            const uint32_t above = expected.outputs.at(name)[0].bits & ~0xfu;
+            words.push_back(above | *drawn.sampleMask);
+        }
         const uint32_t typeId = evalInnermostType(shader, output->typeId)->typeId;
         for (uint32_t reg = 0; reg < expected.outputs.at(name).size() / 4; ++reg) {
             const std::optional<uint32_t> index = colorIndex(pep, output, reg);
@@ -216,17 +185,6 @@ void compareFragment(const Pep& pep, const NUR_Shader* shader, const std::string
             }
         }
         both.add(place, expected.outputs, name, words);
-    }
-}
-
-void compareVertices(const ExpectedDraw& expected, const Drawn& drawn, Comparison& both) {
-    for (size_t i = 0; i < drawn.vertices.size(); ++i) {
-        const std::string place = "vertex " + std::to_string(i) + ": ";
-        const Drawn::Slots& slots = drawn.vertices[i];
-        both.add(place, expected.vertices[i], "gl_Position", slots.at(0));
-        const bool hasSize = drawn.pointSizeSlot && *drawn.pointSizeSlot < slots.size();
-        both.add(place, expected.vertices[i], "gl_PointSize",
-                 hasSize ? slots[*drawn.pointSizeSlot] : kNothingWritten);
     }
 }
 
@@ -370,17 +328,17 @@ std::string LinkedProgram::drawDifference(const EvalInput& input) const {
     for (size_t i = 0; i < drawn.fragments.size(); ++i) {
         compareFragment(pep, stages[kFragment], "fragment " + std::to_string(i) + ": ",
                         expected.fragments[i], drawn.fragments[i], both);
+        both.add("fragment " + std::to_string(i) + ": ", expected.vertices[i], "gl_Layer",
+                 std::array{drawn.fragments[i].layer.value_or(McMachine::kNotWritten)});
     }
     if (stages[kControl]) {
-        both.add("", expected.patch, "gl_TessLevelOuter", asArray(drawn.outerLevels));
-        both.add("", expected.patch, "gl_TessLevelInner", asArray(drawn.innerLevels));
+        compareLevels(expected, drawn, both);
         both.add("tessellator", tessellatorModes(stages[kControl], stages[kEvaluation]),
                  drawn.tessellator);
     }
     if (stages[kGeometry] &&
         stages[kGeometry]->layout.geometry.outputPrimitive != NUR_GEOMETRY_POINTS) {
-        both.add("ends of primitives", realRestarts(expected.restarts, count),
-                 realRestarts(drawn.restarts, count));
+        compareRestarts(expected, drawn, both);
     }
     if (ztHW_HasFeature(&setup_.chip.caps, TZC_HW_STREAM_OUT)) {
         compareFeedback(stages[stages[kGeometry]  ? kGeometry

@@ -5,7 +5,7 @@
 //     EXPECT_EQ(linksRight({vertexText, fragmentText}, {.chip = useChip("full")}), "");
 //
 // Compared are the positions and point sizes of all vertices, the ends of primitives, tessellation
-// levels and modes, feedback, colours, depth and kills of the fragments, and all memory. Varyings
+// levels and modes, feedback, all that the fragments write, their kills, and all memory. Varyings
 // count through what the next stage makes of them. A control stage says its `input_vertices`.
 #pragma once
 

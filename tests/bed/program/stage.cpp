@@ -65,7 +65,6 @@ struct Place {
         return static_cast<uint32_t>(EvalFormat{type, 16}.fit(word >> shift));
     }
 
-  private:
     static uint32_t& wordOf(McMachine& machine, const TZC_IO_CHANNEL_MAPPING& at) {
         if (at.hwRegNo == TZC_HW_REG_SPECIAL)
             return machine.specials[specialOf(at.ioUsage)][at.hwChannel];
@@ -113,6 +112,9 @@ void loadInputs(McMachine& machine, NUR_Shader* shader, const Profile& sep,
                     bits = std::bit_cast<uint32_t>(1 - value[reg][i].asFloat());
                 }
                 Place(machine, at).set(bits);
+                // The code reads these two in the channel that the states name.
+                if (at.ioUsage == TZC_IO_USAGE_SAMPLEINDEX || at.ioUsage == TZC_IO_USAGE_SAMPLEMASK)
+                    machine.specials[Place::specialOf(at.ioUsage)].fill(bits);
             });
         }
     }

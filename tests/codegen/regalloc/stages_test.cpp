@@ -105,7 +105,7 @@ function @main(void)() {
 }
 
 TEST(StageRegisters, MapsAndIdsComeBeforeAllElse) {
-    constexpr uint32_t kStrips = NUR_SHADERFLAG_ATTR_ACCESS_LOWERED;
+    constexpr uint32_t kStrips = NUR_SHADERFLAG_RESTARTS_STRIPS;
     constexpr uint32_t kBothIds =
         NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
     const struct {

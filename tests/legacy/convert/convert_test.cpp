@@ -10,21 +10,11 @@
 #include "bed/program/stage.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
-#include "nur/views.h"
-#include "tzc/nur/api.h"
+#include "legacy/convert/converted.h"
+#include "legacy/convert/idioms.h"
+#include "nur/code/questions.h"
 
 namespace {
-
-struct Converted {
-    explicit Converted(ztSHADER* shader) : status(tzcConvertZtShader2NurShader(shader, &nur)) {}
-    ~Converted() {
-        if (!nur) return;
-        (void)NUR_Shader_Destroy(nur);
-        (void)ztoOS_Free(nullptr, nur);
-    }
-    NUR_Shader* nur = nullptr;
-    ztSTATUS status;
-};
 
 std::string convertsRight(ztSHADER* shader, bool compiles) {
     const Converted converted(shader);
@@ -38,7 +28,14 @@ std::string convertsRight(ztSHADER* shader, bool compiles) {
         if (!wrong.empty()) return wrong;
     }
     if (!compiles) return "";
-    return compilesRight(converted.nur, {.input = legacyInput(shader), .runs = 1});
+    const ztHW_CAPS caps = *ztGetHWCaps();
+    for (const char* options : {"", "-IL:on -SCL:on"}) {
+        if (*options && !shader->functionCount && !shader->variableCount) break;
+        CompileSetup setup = {.chip = {caps}, .options = options, .input = legacyInput(shader)};
+        setup.runs = 1;
+        if (std::string wrong = compilesRight(converted.nur, setup); !wrong.empty()) return wrong;
+    }
+    return "";
 }
 
 TEST(ConvertToNur, RandomShadersComputeTheSame) {
@@ -61,26 +58,27 @@ TEST(ConvertToNur, RandomShadersRunAsMachineCode) {
                 << "type " << type << " seed " << seed;
 }
 
-const std::string kHead = R"(fragment
-    attribute float4 color
-    uniform float4 table[7]
-    uniform struct s[2] { float4 a  float4 b }
-    output float4 result = t1
-)";
-
-TEST(ConvertToNur, OffsetsGroupsAndJumps) {
-    useChip();
-    for (const char* code : {
-             "ADD t1, table[1], table[6]",
-             "MOV i2.x, 2\n MOV t1, \"s[0].b\"[i2.x]",
-             "variable float4 a[2] = t4\n MOV t4, color\n MOV t4[1], table[2]\n MOV i2.x, 1\n MOV "
-             "t1, t4[i2.x]",
-             "CMP.LZ t1, color, table[0]\n CMP.GEZ t1, color, table[1]",
-             "MOV t1, color\n JMP.NE end, color, color.xyzx\n MOV t1, table[0]\n end:",
-             "MOV t1, color\n JMP over\n over:\n function f() {\n RET\n }\n MOV t1.x, table[0].y",
-         }) {
-        EXPECT_EQ(convertsRight(parseLegacy(kHead + code).get(), true), "") << code;
+void checkIdioms(const std::string& head, std::span<const Idiom> idioms) {
+    for (const Idiom& idiom : idioms) {
+        const LegacyShaderPtr shader = parseLegacy(head + idiom.code);
+        EXPECT_EQ(convertsRight(shader.get(), idiom.compiles), "") << idiom.code;
+        const Converted converted(shader.get());
+        const auto isAskedFor = [&](NUR_Inst* inst) { return inst->opcode == idiom.opcode; };
+        EXPECT_TRUE(!idiom.opcode || (converted.nur && tzc::anyInst(converted.nur, isAskedFor)))
+            << idiom.code;
     }
+}
+
+TEST(ConvertToNur, IdiomsComputeTheSame) {
+    TZC_HW_CONFIG chip = useChip();
+    checkIdioms(kHead, kIdioms);
+    checkIdioms(kComputeHead, kMemoryIdioms);
+    chip = useChip();
+    setChipFeature(chip, TZC_HW_FMA, true);
+    const Idiom fused[] = {
+        {"FMA_MUL t2, color, table[0]\n FMA_ADD t3, t2, table[1]\n ADD t1, t2, t3", NUR_OP_FMA},
+    };
+    checkIdioms(kHead, fused);
 }
 
 TEST(ConvertToNur, AWrittenVertexIdIsACopy) {

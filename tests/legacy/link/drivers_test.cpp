@@ -1,12 +1,16 @@
-// Links of legacy shaders as far as the new linker: what they refuse, and what they leave behind.
-#include <gtest/gtest.h>
+// Links of legacy shaders: what they refuse, and what they leave behind.
+#include <gmock/gmock.h>
 
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
+#include "bed/option_word.h"
+#include "bed/program/comparison.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/link/link.h"
+#include "legacy/link/random_programs.h"
+#include "tzc/legacy/merge.h"
 
 namespace {
 
@@ -42,6 +46,242 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
     };
     for (const auto& [texts, status] : cases)
         EXPECT_EQ(Shaders(texts).link(), status) << texts.back();
+}
+
+std::string repeated(uint32_t count, const std::string& line) {
+    std::string text;
+    for (uint32_t i = 0; i < count; ++i)
+        text += replaced(line, "#", std::to_string(i).c_str()) + "\n";
+    return text;
+}
+
+// Each has its status, and leaves no state and no video memory.
+TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
+    const std::string vertex = "vertex\n attribute float4 a\n output float4 gl_Position = t1\n";
+    const std::string fragment = "fragment\n output float4 o location(0) = t1\n";
+    const std::string plainVertex = vertex + "MOV t1, a\n",
+                      plainFragment = fragment + "MOV t1, 1.0\n";
+    const auto sum = [](uint32_t count, const std::string& declared, const std::string& term) {
+        return repeated(count, declared) + "MOV t1, 0.0\n" +
+               repeated(count, "ADD t2, t1.yzwx, " + term + "\n MOV t1, t2");
+    };
+    const auto withUniform = [&](const std::string& one, const std::string& other) {
+        return std::vector{plainVertex + one, plainFragment + other};
+    };
+    const auto withVarying = [&](const std::string& output, const std::string& input) {
+        return std::vector{plainVertex + output, fragment + input + "\n MOV t1, v.x"};
+    };
+    const auto reading = [](uint32_t length) {
+        return "uniform int4 i\n uniform float4 u[" + std::to_string(length) +
+               "]\n MOV i3.x, i.x\n MOV t1, u[i3.x]";
+    };
+    const std::string sines =
+        "uniform float4 u\n MOV t1, u\n" + repeated(100, "SIN t2, t1\n ADD t1, t2, u");
+    const struct {
+        const char* chip;
+        std::vector<std::string> texts;
+        ztSTATUS status;
+    } cases[] = {
+        {"full", withVarying("output float4 v = t2", "attribute float4 v"), ztSTATUS_OK},
+        {"full", withVarying("", "attribute float4 v"), ztSTATUS_NO_MATCHING_OUTPUT},
+        {"full", withUniform("", "attribute float4 unread"), ztSTATUS_OK},
+        {"full", withVarying("output float3 v = t2", "attribute float4 v"),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"full", withVarying("output float4 v flat = t2", "attribute float4 v"),
+         ztSTATUS_INTERFACE_MISMATCH},
+        {"full", withVarying("output float4 w location(5) = t2", "attribute float4 v location(5)"),
+         ztSTATUS_OK},
+        {"full",
+         withUniform("attribute matrix2x2 m location(40)\n attribute float n location(41)", ""),
+         ztSTATUS_LOCATION_USED_TWICE},
+        {"full", withUniform("uniform float4 u", "uniform int4 u"), ztSTATUS_UNIFORM_MISMATCH},
+        {"full", withUniform("uniform float4 u", "uniform mediump float4 u"),
+         ztSTATUS_UNIFORM_MISMATCH},
+        {"full", withUniform("uniform defaultp int u", "uniform int u"), ztSTATUS_OK},
+        {"full",
+         withUniform("uniform struct s[2] { float a }", "uniform struct s[2] { float a  float b }"),
+         ztSTATUS_UNIFORM_MISMATCH},
+        {"full",
+         withUniform("uniformblock B size(16) { float a }", "uniformblock B size(16) { int a }"),
+         ztSTATUS_UNIFORM_MISMATCH},
+        {"full", withUniform("uniformblock B size(99999999) { float a }", ""),
+         ztSTATUS_LIMIT_EXCEEDED},
+        {"full", {vertex + reading(9000)}, ztSTATUS_LIMIT_EXCEEDED},
+        {"full", {vertex + sum(17, "attribute float4 a#", "a#")}, ztSTATUS_TOO_MANY_INPUTS},
+        {"full",
+         {plainVertex + repeated(17, "output float4 v# = t1#"),
+          fragment + sum(17, "attribute float4 v#", "v#")},
+         ztSTATUS_TOO_MANY_VARYINGS},
+        {"full", withUniform("", "output float4 p location(12) = t2"), ztSTATUS_TOO_MANY_OUTPUTS},
+        {"full", withUniform("", "output float4 gl_Color location(1) = t2"),
+         ztSTATUS_TOO_MANY_OUTPUTS},
+        {"basic", {plainVertex, plainFragment}, ztSTATUS_NO_ES30_SUPPORT},
+        {"es3", {"kernels\n kernel k() {\n RET\n }"}, ztSTATUS_NO_OPENCL_SUPPORT},
+        {"small",
+         {vertex + "uniform float4 u\n" + sum(300, "", "u")},
+         ztSTATUS_TOO_MANY_INSTRUCTIONS},
+        // Each stage would fit alone.
+        {"unified", {vertex + sines, fragment + sines}, ztSTATUS_TOO_MANY_INSTRUCTIONS},
+        {"unified",
+         {vertex + replaced(reading(300), "\\bu\\b", "w"), fragment + reading(220)},
+         ztSTATUS_LIMIT_EXCEEDED},
+    };
+    for (const auto& [chip, texts, status] : cases) {
+        useChip(chip);
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        LegacyProgram program(texts);
+        EXPECT_EQ(program.link(flags), status) << "case " << texts.back().substr(0, 200);
+        if (status == ztSTATUS_OK) continue;
+        EXPECT_FALSE(program.state.hints || program.state.stateBuffer || program.state.stateDelta);
+        EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
+    }
+}
+
+TEST(LegacyLink, EveryAllocationMayFailOnEveryRoad) {
+    const std::vector<std::string> pair = {R"(vertex
+        attribute float4 a
+        uniform float4 scale
+        output float4 gl_Position = t1
+        output float2 v = t2
+        output float2 w = t3
+        MOV t4.xy, 1.5
+        MOV t4.zw, 2.0
+        CALL f
+        MOV t2.xy, t1.wz
+        MOV t3.xy, t1.yx
+        function f() {
+            MUL t1, a, t4
+            RET
+        })",
+                                           R"(fragment
+        attribute float2 v
+        attribute float2 w
+        output float4 color location(0) = t1
+        SUB t1, v.xyxy, w.xxyy)"};
+    const std::vector<std::string> kernel = {R"(kernels
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            LOAD i9.x, u8.x, 4u
+            STORE i9.x, u8.x, 0u
+            RET
+        })"};
+    useChip("full");
+    for (const uint32_t level : {0, 1, 2}) {
+        for (const uint32_t entry : {0, 1, 2}) {
+            const uint32_t flags = useLevel(level);
+            ztSTATUS status = ztSTATUS_FAILED;
+            for (uint64_t successes = 0; status != ztSTATUS_OK; ++successes) {
+                ASSERT_LT(successes, 5000u);
+                LegacyProgram program(entry == 2 ? kernel : pair);
+                hepTestFailAllocationsAfter(successes);
+                status = entry == 1 ? program.linkAsPipeline(flags) : program.link(flags);
+                hepTestFailAllocationsAfter(kHepNeverFail);
+                if (status == ztSTATUS_OK) {
+                    EXPECT_EQ(difference(LegacyProgram(entry == 2 ? kernel : pair), program), "");
+                    continue;
+                }
+                EXPECT_LT(status, 0);
+                EXPECT_FALSE(program.state.hints || program.state.stateBufferSize);
+                ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0);
+            }
+        }
+    }
+}
+
+TEST(LegacyLink, APipelineLeavesItsStagesAlone) {
+    for (const Road& road : {Road{"unified", 0}, {"unified", 1}, {"unified", 2}}) {
+        useChip(road.chip);
+        const uint32_t flags = useLevel(road.level);
+        LegacyProgram program(randomPair(3, road, 20)), again;
+        ASSERT_EQ(program.linkAsPipeline(flags), ztSTATUS_OK);
+        const std::string before = program.listing();
+        ASSERT_EQ(
+            ztLinkProgramPipeline(ztGRAPHICS_STAGE_COUNT, program.pointers().data(), &again.state),
+            0);
+        EXPECT_EQ(program.listing(), before);
+        ASSERT_EQ(again.state.stateBufferSize, program.state.stateBufferSize);
+        EXPECT_EQ(std::memcmp(again.state.stateBuffer, program.state.stateBuffer,
+                              again.state.stateBufferSize),
+                  0);
+    }
+}
+
+// The new linker gives slots only to what a later stage takes.
+TEST(LegacyLink, AVertexStageAloneHasItsPositionInTheFirstSlot) {
+    for (uint32_t seed : seeds(26)) {
+        const Road& road = kRoads[seed % kRoads.size()];
+        if (road.level == ztNURCG_FULL_LINKER) continue;
+        useChip(road.chip);
+        const uint32_t flags = useLevel(road.level) | (seed % 2 ? ztLINK_SEPARATE_STAGES : 0);
+        const std::string text = randomPair(seed, road, 10)[0];
+        LegacyProgram source({text}), linked({text});
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << seed;
+        const EvalInput input = legacyInput(source.shaders[0].get(), seed);
+        Draw draw = {.vertices = {{}}};
+        const EvalInput vertex = vertexInput(source.shaders[0].get(), input, draw, 0);
+        LegacyDriver driver(linked, input);
+        driver.placeAttributes(draw.vertices[0], vertex);
+        Comparison both;
+        compareVertices(expectedDraw(source, input, draw), driver.hardware.runVertices(draw), both);
+        EXPECT_EQ(difference(both.expected, both.actual, kChipTolerance), "")
+            << "case " << seed << road.name();
+    }
+}
+
+// ES 2 has no integers of its own.
+TEST(LegacyLink, TruncationsBecomeWhatTheChipHas) {
+    const auto build = [](bool withConv) {
+        const std::string head = " client(3) version(1, 1)\n";
+        // Without CONV: x - frac(x), for what is never negative.
+        const auto truncated = [&](const std::string& to, const std::string& from) {
+            return withConv ? "CONV " + to + ", " + from + ", float\n"
+                            : "FRAC t20, " + from + "\n SUB " + to + ", " + from + ", t20\n";
+        };
+        auto program = std::make_unique<LegacyProgram>(std::vector<std::string>{
+            "vertex" + head + R"(attribute float4 a
+                uniform float4 table[8]
+                output float4 gl_Position = t1
+                output float4 v = t2
+                ABS t3, a
+                MIN t4, t3, 2.5
+            )" + truncated("t5.x", "t4.x") +
+                R"(ADD t6.x, t5.x, 2.0
+                ADD t1, table[t5.x], table[t6.x]
+            )" + truncated("t7", "t3") +
+                "NEG t2, t7",
+            "fragment" + head + "attribute float4 v\n output float4 gl_Color = t1\n MOV t1, v"});
+        for (ztSL_INSTRUCTION& inst : tzc::codeOf(program->shaders[0].get()))
+            if (inst.opcode == ztSL_CONV) inst.rounding = ztSL_ROUND_RTZ;
+        return program;
+    };
+    for (const Road& road : kRoads) {
+        useChip(road.chip);
+        const uint32_t flags = useLevel(road.level);
+        const auto linked = build(true);
+        ASSERT_EQ(linked->link(flags), ztSTATUS_OK) << road.name();
+        EXPECT_EQ(difference(*build(false), *linked), "")
+            << "case " << road.name() << linked->listing();
+        EXPECT_EQ(dumpCode(linked->shaders[0].get()).find("CONV"), std::string::npos);
+    }
+}
+
+TEST(LegacyLink, AKernelOnSeveralCoresAddsItsOffsetToTheGroupId) {
+    TZC_HW_CONFIG chip = useChip("unified");
+    setChipFeature(chip, TZC_HW_MULTI_GPU, true);
+    const OptionWord withoutNur(ztOPTION_CL_NURCG, 0);
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | ztLINK_MULTI_GPU;
+    LegacyProgram program({R"(kernels
+        attribute uint3 #local_id
+        attribute uint3 #group_id
+        kernel k(global data = u8.x) size(1, 1, 1) {
+            MOV u9.xyz, #group_id.zyx
+            STORE u9.xyz, u8.x, 0u
+            RET
+        })"});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    LegacyDriver driver(program, {.values = {{"#workGroupIdOffset", {10, 20, 30}}}});
+    driver.hardware.runGroup({1, 2, 3});
+    const std::vector<EvalWord> data = driver.memory().at("data");
+    EXPECT_EQ((std::array{data[0].bits, data[1].bits, data[2].bits}), (std::array{33u, 22u, 11u}));
 }
 
 TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
@@ -136,46 +376,31 @@ TEST(LegacyLink, TheFacePicksTheColour) {
     }
 }
 
-TEST(LegacyLink, TruncationWorksWithAndWithoutIntegers) {
-    for (const char* chip : {"reference", "basic"}) {
-        useChip(chip);
-        const LegacyShaderPtr shader = parseLegacy(
-            "fragment client(3)\n attribute float4 a\n output float4 o = t1\n CONV t1, a, float");
-        shader->code[0].rounding = ztSL_ROUND_RTZ;
-        bool changed;
-        ASSERT_EQ(ztLINKTREE_ConvertConv(shader.get(), &changed), ztSTATUS_OK);
-        EXPECT_TRUE(changed);
-        const LegacyShaderPtr wanted =
-            parseLegacy("fragment\n output float4 o = t1\n MOV t1.xy, 2.0\n MOV t1.zw, -1.0");
-        const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
-        const EvalInput input = {.values = {{"a", {bits(2), bits(2.75), bits(-1), bits(-1.75)}}}};
-        EXPECT_EQ(difference(evaluate(wanted.get(), input), evaluate(shader.get(), input)), "");
-    }
-}
-
-TEST(LegacyLink, UniformsBeyondTheLimitAndTheOlderGeneratorAreRefused) {
-    useChip();
-    const LegacyShaderPtr shader = parseLegacy(R"(vertex
-        uniform float4 table[9000]
-        output float4 gl_Position = t1
-        MOV t1, table[8999])");
-    ztPROGRAM_STATE state = {};
-    EXPECT_EQ(ztLinkShaders(shader.get(), nullptr, kFlags, &state), ztSTATUS_LIMIT_EXCEEDED);
-    EXPECT_LT(ztLinkShaders(shader.get(), nullptr, ztLINK_LEGACY_CODEGEN, &state), 0);
-    EXPECT_EQ(state.hints, nullptr);
-}
-
-TEST(LegacyLink, EveryAllocationMayFail) {
+TEST(LegacyLink, AKernelReadsItsConstantsFromRegistersWhenAsked) {
     useChip("full");
-    const std::string text = randomLegacyText(1, {.instCount = 10});
-    ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
-    for (uint64_t successes = 0; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
-        Shaders shaders({text});
-        hepTestFailAllocationsAfter(successes);
-        status = shaders.link();
-        hepTestFailAllocationsAfter(kHepNeverFail);
+    const OptionWord asked(ztOPTION_CREATE_DEFAULT_UBO, 1);
+    for (const bool hasAddress : {true, false}) {
+        const LegacyShaderPtr kernel = parseLegacy(R"(kernels
+            uniformblock #constant_address size(32) { int4 first offset(0)  int4 second offset(16) }
+            kernel k(global data = u8.x) size(1, 1, 1) {
+                ADD u9.x, u4.x, 16u
+                LOAD i10.xy, u9.x, 0u
+                STORE i10.xy, u8.x, 0u
+                RET
+            }
+            entry {
+                MOV u4.x, #constant_address.x
+            })");
+        ASSERT_EQ(ztSHADER_LoadKernel(kernel.get(), "k"), ztSTATUS_OK);
+        for (ztUNIFORM* uniform : tzc::uniformsOf(kernel.get()))
+            if (hasAddress && uniform->category == ztUNIFORM_BLOCK_ADDRESS)
+                uniform->flags |= ztUNIFORM_KIND_CONSTANT_ADDRESS;
+        ASSERT_EQ(_ztLinkConstantsToUniforms(kernel.get()),
+                  hasAddress ? ztSTATUS_OK : ztSTATUS_INVALID_DATA);
+        if (!hasAddress) continue;
+        EXPECT_THAT(dumpCode(kernel.get()),
+                    testing::ContainsRegex("MOV temp.int.10..hp.xy, uniform.int.[0-9]..hp.xy"));
     }
-    EXPECT_EQ(status, ztSTATUS_OK);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ TEST(ProgramBinary, LoadingMovesTheVideoMemoryAndKeepsAllElse) {
         saved.state.hints->vsTempCount = 7;
         const bool isCompute = type == ztSHADER_TYPE_COMPUTE;
         if (isCompute) loaded.state.patchOffsets = saved.state.patchOffsets;
-        ASSERT_EQ(loaded.load(type, saved.binary(type)), ztSTATUS_OK) << type;
+        ASSERT_EQ(loaded.load(type, saved.binary()), ztSTATUS_OK) << type;
 
         const auto* node = static_cast<HepVideoMemory*>(loaded.state.hints->instMemNode[0]);
         EXPECT_NE(node->gpuAddress, saved.state.stateBuffer[1]);
@@ -26,8 +26,8 @@ TEST(ProgramBinary, LoadingMovesTheVideoMemoryAndKeepsAllElse) {
             EXPECT_EQ(std::exchange(loaded.state.stateDelta[2], 0), node->gpuAddress);
         }
         loaded.state.stateBuffer[1] = saved.state.stateBuffer[1];
-        EXPECT_EQ(loaded.binary(type), saved.binary(type));
-        EXPECT_NE(loaded.binary(type).find("code"), std::string::npos);
+        EXPECT_EQ(loaded.binary(), saved.binary());
+        EXPECT_NE(loaded.binary().find("code"), std::string::npos);
     }
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
 }
@@ -36,13 +36,13 @@ TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
     useChip();
     LegacyProgram program;
     fillSampleProgram(program, ztSHADER_TYPE_VERTEX);
-    std::string bytes = program.binary(ztSHADER_TYPE_VERTEX);
+    std::string bytes = program.binary();
     void* buffer = bytes.data();
     uint32_t size = bytes.size() - 1;
-    EXPECT_EQ(program.save(ztSHADER_TYPE_VERTEX, &buffer, &size), ztSTATUS_BUFFER_TOO_SMALL);
+    EXPECT_EQ(program.save(&buffer, &size), ztSTATUS_BUFFER_TOO_SMALL);
     EXPECT_EQ(size, bytes.size());
     buffer = nullptr;
-    ASSERT_EQ(program.save(ztSHADER_TYPE_VERTEX, &buffer, &size), ztSTATUS_OK);
+    ASSERT_EQ(program.save(&buffer, &size), ztSTATUS_OK);
     EXPECT_EQ(std::string(static_cast<char*>(buffer), size), bytes);
     tzc::sl::release(buffer);
 }
@@ -53,7 +53,7 @@ TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {
     for (const uint32_t type : kProgramTypes) {
         LegacyProgram saved;
         fillSampleProgram(saved, type);
-        const std::string whole = saved.binary(type);
+        const std::string whole = saved.binary();
         constexpr uint32_t kHeaderSize = 24;
         for (uint32_t size = 0; size < whole.size(); size += 3) {
             std::string cut = whole.substr(0, size);
@@ -79,7 +79,7 @@ TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {
         saved.state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 4;
         LegacyProgram loaded;
         loaded.state.patchOffsets = saved.state.patchOffsets;
-        EXPECT_EQ(loaded.load(type, saved.binary(type)), ztSTATUS_INVALID_DATA);
+        EXPECT_EQ(loaded.load(type, saved.binary()), ztSTATUS_INVALID_DATA);
     }
     hepTestTakeConsole();
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);

@@ -11,6 +11,25 @@
 
 using LegacyPass = ztSTATUS (*)(ztOPTIMIZER*);
 
+inline constexpr std::pair<const char*, LegacyPass> kLegacyPasses[] = {
+    {"dead code", ztOpt_RemoveDeadCode},
+    {"moves", ztOpt_OptimizeMOVInstructions},
+    {"constants", ztOpt_PropagateConstants},
+    {"arguments", ztOpt_PropagateArgumentConstants},
+    {"assignment", ztOpt_OptimizeConstantAssignment},
+    {"inline", ztOpt_InlineFunctions},
+    {"deep stacks", ztOpt_InlineDeepCallStacks},
+    {"madd", ztOpt_OptimizeMADD},
+    {"vectors", ztOpt_MergeVectorInstructions},
+    {"definitions", ztOpt_MoveDefinitionBeforeUser},
+    {"loads", ztOpt_MoveLoadUsers},
+    {"checks", ztOpt_RemoveRedundantChecks},
+    {"branches", ztOpt_MergeBranches},
+    {"precision", ztOpt_UpdatePrecision},
+    {"zeros", ztOpt_ZeroUninitializedVariables},
+    {"load time", ztOpt_CollectLoadTimeConstants},
+    {"patches", ztOpt_PatchTexld}};
+
 inline void runLegacyPass(ztSHADER* shader, LegacyPass pass) {
     ztOPTIMIZER optimizer;
     ASSERT_EQ(ztOpt_ConstructOptimizer(shader, &optimizer), ztSTATUS_OK);

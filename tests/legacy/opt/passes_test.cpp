@@ -1,7 +1,11 @@
 // Each pass makes its change, and leaves alone what only looks like its case. Every shader is also
 // run before and after.
+#include <malloc.h>
+
 #include <ctime>
 
+#include "bed/legacy/program.h"
+#include "config/option_parser.h"
 #include "hep_test.h"
 #include "legacy/opt/optimize.h"
 
@@ -34,6 +38,30 @@ const Case kCases[] = {
      "MUL t1, a.wzyx, b.wzyx"},
     {ztOpt_OptimizeMOVInstructions, "MOV t2, -a\nADD t1, |t2|, t2.yxzw", "ADD t1, |a|, -a.yxzw"},
     {ztOpt_OptimizeMOVInstructions, "NORM t2.xyz, a\nMOV t1.xy, t2.xy", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "SIN t1, a\nMOV t2, t1\nMOV t1, t2", "SIN t1, a"},
+    {ztOpt_OptimizeMOVInstructions, "MOV t1, a\nCOS t2, t1\nMOV t1, a\nSTORE t1, data, 0",
+     "MOV t1, a\nCOS t2, a\nSTORE t1, data, 0"},
+    {ztOpt_OptimizeMOVInstructions,
+     "SIN t2, a\nMOV t3, t2\nSTORE t2, data, 0\nCOS t2, b\nADD t1, t3, t2", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "SIN t2, a\nMOV t3, t2\nSTORE t3.x, data, 0\nADD t1, t3, t2",
+     "SIN t2, a\nMOV t3.x, t2.x\nSTORE t3.x, data, 0\nADD t1, t2, t2"},
+    {ztOpt_RemoveDeadCode, "uniform sampler2D s\nTEXBIAS s, a.x\nTEXLD t2, s, a\nMOV t1, a",
+     "uniform sampler2D s\nMOV t1, a"},
+    {ztOpt_RemoveDeadCode, "SET.Z t1, a.x, b\nSET.NZ t1, a.x, k\nJMP end\nMOV t1, a\nend:",
+     "SET.Z t1, a.x, b\nSET.NZ t1, a.x, k"},
+    {ztOpt_PropagateConstants,
+     "MOV t2.x, 2.0\nJMP.L on, a.x, 0.5\nMOV t2.x, 2.0\non:\nMUL t1, a, t2.x",
+     "MOV t2.x, 2.0\nJMP.L on, a.x, 0.5\nMOV t2.x, 2.0\non:\nMUL t1, a, 2.0"},
+    {ztOpt_PropagateConstants,
+     "MOV t2.x, 2.0\nJMP.L on, a.x, 0.5\nMOV t2.x, 3.0\non:\nMUL t1, a, t2.x", nullptr},
+    {ztOpt_PropagateConstants,
+     "MOV t2.x, 2.0\nJMP.L on, t2.x, 0.5\nMOV t2.x, 3.0\non:\nMUL t1, a, t2.x",
+     "MOV t2.x, 2.0\nJMP.L on, 2.0, 0.5\nMOV t2.x, 3.0\non:\nMUL t1, a, 3.0"},
+    {ztOpt_InlineDeepCallStacks,
+     "CALL f\nfunction f() {\nSIN t1, a\nCALL g\nRET\n}\nfunction g() {\nCALL h\nRET\n}\n"
+     "function h() {\nCOS t2, t1\nSIN t1, t2\nRET\n}",
+     "CALL f\nfunction f() {\nSIN t1, a\nCALL h\nRET\n}\n"
+     "function h() {\nCOS t2, t1\nSIN t1, t2\nRET\n}"},
     {ztOpt_PropagateConstants, "ADD t2.x, 1.5, 2.25\nMUL t3, a, 1.0\nADD t1, t3, t2.x",
      "MOV t2.x, 3.75\nMOV t3, a\nADD t1, t3, 3.75"},
     {ztOpt_PropagateConstants,
@@ -108,19 +136,105 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         head +
             "storageblock data size(64)\nLOAD u2.x, data, 0\nI2F t1, u2.x\nADD u3.x, data, 4u\n"
             "MOV u4.x, u3.x\nATOMADD u5.x, u4.x, u2.x",
+        // A patch that works on an argument of its caller.
+        head +
+            "MOV t2, a\nCALL f\nMOV t1, t3\nfunction f(in t2, out t3) {\nMUL t4, t2, b\nMOV t2, "
+            "t4\n"
+            "CALL patch\nRET\n}\nfunction patch() {\nSIN t3, t2\nRET\n}",
+        // An output that is read through its vertex number.
+        "tcs layout(1)\nuniform float4 k\noutput float4 e[2] = t1 patch\noutput float4 o = t3 "
+        "patch\n"
+        "MOV t1, 2.0\nMOV t2, k\nATTR_LD t3, t1, 1\nMOV t2, 3.0",
         "geometry\nuniform float4 k[2]\noutput float4 o = t1\nCALL twice\nfunction emit() {\n"
         "EMIT_VERTEX\nRET\n}\nfunction twice() {\nMOV t1, k\nCALL emit\nMOV t1, k[1]\nCALL "
         "emit\nRET\n}",
     };
     for (const std::string& text : shaders) {
         for (const uint32_t leftOut : {0u, uint32_t{ztOPTIMIZE_INLINE}}) {
-            options[ztOPTION_NURCG_LEVEL] = ztNURCG_LEGACY;
+            useLevel(ztNURCG_LEGACY);
             const LegacyShaderPtr shader = parseLegacy(text);
             shader->optimizationOption = ztOPTIMIZE_DEFAULT & ~ztOPTIMIZE_FOLD_LTC & ~leftOut;
             const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
             EXPECT_EQ(evaluate(shader.get()).error, "");
             EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");
         }
+    }
+}
+
+TEST_F(LegacyPasses, InliningGoesByLevelNameAndBudget) {
+    struct Rule {
+        const char* name;
+        uint32_t level, calls, size;
+        bool isInlined;
+    };
+    ztOPTION_NAME_ENTRY never = {ztOPTION_NAME_NOT_INLINE, const_cast<char*>("never")};
+    ztOPTION_NAME_ENTRY always = {ztOPTION_NAME_FORCE_INLINE, const_cast<char*>("always"), &never};
+    setOptionPointer(options, ztOPTION_INLINE_CONTROL, &always);
+    ztHW_SetFeature(ztGetHWCaps(), TZC_HW_SEPARATE_START_END_STATES, false);
+    ztGetHWCaps()->psInstLimit = 128;
+    for (const auto& [name, level, calls, size, isInlined] :
+         {Rule{"f", 0, 1, 1, false},
+          {"f", 1, 1, 200, true},
+          {"f", 1, 2, 10, true},
+          {"f", 1, 2, 30, false},
+          {"f", 2, 2, 30, true},
+          {"f", 3, 5, 60, false},
+          {"f", 4, 5, 60, true},
+          {"never", 4, 1, 1, false},
+          {"always", 0, 5, 60, true},
+          {"_kex_image_load_x", 0, 5, 60, true}}) {
+        std::string code;
+        for (uint32_t i = 0; i < calls; ++i) code += std::string("CALL ") + name + "\n";
+        code += std::string("function ") + name + "() {\n";
+        for (uint32_t i = 0; i < size; ++i) code += "SIN t1, a\n";
+        const LegacyShaderPtr shader = parse(code + "RET\n}");
+        options[ztOPTION_INLINE_LEVEL] = level;
+        runLegacyPass(shader.get(), ztOpt_InlineFunctions);
+        EXPECT_EQ(shader->functionCount, !isInlined)
+            << name << level << " " << calls << " " << size;
+    }
+}
+
+TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
+    const LegacyShaderPtr shader = parse(
+        "variable float4 v = t5\nMOV t2, a\nCALL f\nMOV t2, t3\nCALL f\nMOV t1, t3\n"
+        "function f(in t2, out t3) {\nSIN t5, t2\nADD t3, t5, b\nRET\n}");
+    options[ztOPTION_FEATURES] = ztFEATURE_OWN_TEMPS_FOR_COPIES;
+    const auto inlineIt = [&] { runLegacyPass(shader.get(), ztOpt_InlineFunctions); };
+    EXPECT_EQ(keepsBehaviour(shader.get(), inlineIt), "");
+    ASSERT_EQ(shader->variableCount, 2u);
+    EXPECT_STREQ(shader->variables[1]->name, "v_1");
+    for (const ztVARIABLE* variable : variablesOf(shader.get()))
+        EXPECT_THAT(dumpCode(shader.get()),
+                    HasSubstr("SIN temp(" + std::to_string(variable->tempIndex) + ")"));
+}
+
+TEST_F(LegacyPasses, PatchesRepeatLoadsAndSplitProducts) {
+    options[ztOPTION_PATCH_TEXLD_INTERVAL] = 2;
+    options[ztOPTION_PATCH_TEXLD_REPEATS] = 1;
+    options[ztOPTION_SPLIT_VEC] = options[ztOPTION_SPLIT_VEC_MUL] = 1;
+    const std::string head = "uniform sampler2D s\nTEXLD t2, s, a\n";
+    const std::string load = "TEXLOD s, a.x\nTEXLD t3, s, t2\nMUL t4.xy, a, b\n";
+    const LegacyShaderPtr shader = parse(head + load + "MUL t1.xyz, t3, t4.x");
+    const LegacyShaderPtr expected =
+        parse(head + "TEXLD t3, s, t2\n" + load + "MUL t1.xy, t3, t4.x\nMUL t1.z, t3, t4.x\nNOP");
+    runLegacyPass(shader.get(), ztOpt_PatchTexld);
+    EXPECT_EQ(dumpCode(shader.get()), dumpCode(expected.get()));
+}
+
+TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
+    const std::tuple<std::string, bool, bool> cases[] = {
+        {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y", false, true},
+        {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y\nMOV t1.z, a.x", false, false},
+        {"SIN t2, a\nMOV t1, t2.xyww", false, true},
+        {"JMP.L end, a.x, 0.5\nMOV t1, a\nend:", true, false},
+    };
+    for (const auto& [code, isZeroed, takesZFromW] : cases) {
+        const LegacyShaderPtr shader =
+            parseLegacy("vertex\nattribute float4 a\noutput float4 gl_Position = t1\n" + code);
+        runLegacyPass(shader.get(), ztOpt_ZeroUninitializedVariables);
+        EXPECT_EQ(sl::sourceOf(shader->code[0], 0).isConstant(), isZeroed) << code;
+        EXPECT_EQ(shader->uninitializedVarsFlag, takesZFromW) << code;
     }
 }
 
@@ -154,12 +268,29 @@ TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {
     }
 }
 
+TEST_F(LegacyPasses, EachPassThatChangesSomethingIsDumped) {
+    options[ztOPTION_DUMP_OPTIMIZER_VERBOSE] = options[ztOPTION_PACK_REGISTERS] = 1;
+    const LegacyShaderPtr shader = parse(
+        "MOV t2.x, 2.0\nCALL f\nMOV t1, t3\nfunction f(in t2.x, out t3) {\nMUL t3, a, t2.x\n"
+        "RET\n}");
+    shader->optimizationOption = ztOPTIMIZE_DEFAULT;
+    hepTestCaptureConsole();
+    ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), ztSTATUS_OK);
+    const std::string text = hepTestTakeConsole();
+    size_t at = 0;
+    for (const char* title :
+         {"After preprocessing", "[FUNCTIONS]", "Src 1: input", "Inline functions in the shader",
+          "Update precision in the shader", "Optimize MOV instructions in the shader",
+          "Propagated constants in the shader", "Removed dead code from the shader",
+          "Final shader after ztOptimizeShader()"})
+        ASSERT_NE(at = text.find(title, at), text.npos) << title;
+}
+
 TEST_F(LegacyPasses, DumpsShowTheDataFlow) {
     const LegacyShaderPtr shader =
         parse("MOV t2, a\nJMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2, t3");
     hepTestCaptureConsole();
     runLegacyPass(shader.get(), [](ztOPTIMIZER* optimizer) {
-        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
         dbg_dumpOptimizer(optimizer);
         return ztSTATUS_OK;
     });
@@ -170,6 +301,9 @@ TEST_F(LegacyPasses, DumpsShowTheDataFlow) {
 
 // By the best of two runs; quadratic work would give 16.
 TEST_F(LegacyPasses, TimeGrowsWithTheLength) {
+    // This is about the algorithms, and not about what fresh pages cost the longer shader.
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_MMAP_THRESHOLD, 1 << 25);
     const auto timePerPiece = [](const std::string& piece, uint32_t count) {
         std::string code = "MOV t2, a\nhead:\n";
         for (uint32_t i = 0; i < count; ++i)

@@ -3,11 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
+#include "tzc/legacy/link.h"
 
 namespace {
 
@@ -68,6 +71,7 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
         {kMoves, "ADD t2.xy, a, b\n MUL t2.zw, a, b\n MOV t1, t2", 2},
         {kMoves, "MOV t2, a.yxwz\n ADD t3, t2.zzxy, b\n MUL t1, t3, -t2", 2},
         {kMoves, "ADD t2, a, b\n ADD t4, t2, b\n MOV t3, t2\n MUL t2, t4, b\n ADD t1, t3, t2", 5},
+        {kMoves, "variable float4 v[2] = t2\n MOV v[0], a\n MOV v[1], b\n SUB t1, v[1], v[0].z", 3},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.yz, 2.0\n MOV t2.w, 3.0\n MUL t1, a, t2.wzyx", 1},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.y, 2.0\n TEXLD t1, s, t2.xy", 2},
         {kSamplers, "GET_SAMPLER_IDX i2.x, s\n TEXLD t1, sampler(0+temp(2).x), a", 1},
@@ -76,6 +80,10 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
          "JMP.L 4, a.x, b.x\n MOV t2, a\n MUL t1, t2, b\n JMP 7\n"
          "MOV t2, b\n MUL t1, t2, b\n JMP 7\n RET",
          7},
+        {ztLINKTREE_MergeJumpTails,
+         "JMP.L 7, a.y, b.y\n JMP.L 4, a.x, b.x\n SIN t1, a\n JMP 9\n"
+         "MOV t2, b\n SIN t1, a\n JMP 9\n COS t1, a\n JMP 9\n RET",
+         9},
         {ztLINKTREE_ConvertIntBranch,
          "MOV t1, a\n MOV i2.x, 3\n MOV i2.y, -2\n JMP.L 5, i2.xxyy, 1\n MOV t1, b\n RET", 8},
     };
@@ -89,6 +97,110 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
                                         [](const auto& inst) { return inst.opcode != ztSL_NOP; }),
                   left)
             << dumpCode(shader.get());
+    }
+}
+
+struct Built {
+    explicit Built(const std::string& text, uint32_t flags = ztLINK_LIVE_RANGES)
+        : shader(parseLegacy(text)) {
+        EXPECT_EQ(ztLINKTREE_Construct(&tree), ztSTATUS_OK);
+        EXPECT_EQ(ztLINKTREE_Build(tree, shader.get(), flags), ztSTATUS_OK);
+        EXPECT_EQ(ztLINKTREE_ComputeLiveRanges(tree), ztSTATUS_OK);
+    }
+    ~Built() { ztLINKTREE_Destroy(tree); }
+
+    std::set<uint32_t> preservedAt(uint32_t index) const {
+        std::set<uint32_t> temps;
+        for (const auto* node : tzc::Chain(tree->codeArray[index].preservedTemps))
+            temps.insert(node->temp->index);
+        return temps;
+    }
+
+    LegacyShaderPtr shader;
+    ztLINKTREE* tree = nullptr;
+};
+
+TEST(LinkTree, ValuesLiveRoundLoopsAndThroughCalls) {
+    useChip();
+    const std::string text = R"(vertex
+        attribute float4 a
+        attribute float4 b
+        output float4 gl_Position = t1
+        MOV t2, a
+      again:
+        ADD t3, t2, a
+        MOV t4, t3
+        CALL outer
+        JMP.L skip, t4.x, 0.0
+        MOV t5, t6
+      skip:
+        JMP.L again, t6.x, 1.0
+        MOV t7, t5
+        CALL outer
+        MOV t8, a
+        ADD t1, t7, t6
+        function outer(out t6) {
+            CALL inner
+            MOV t6, t9
+            RET
+        }
+        function inner(out t9) {
+            MOV t9, b
+            RET
+        })";
+    const Built built(text);
+    const auto lastUse = [&](uint32_t temp) { return built.tree->tempArray[temp].lastUse; };
+    EXPECT_EQ(lastUse(1), ztLAST_USE_END);
+    EXPECT_EQ(lastUse(2), 6);
+    EXPECT_EQ(lastUse(3), 2);
+    EXPECT_EQ(lastUse(8), 9);  // nobody reads it
+    EXPECT_EQ(built.tree->attributeArray[1].lastUse, 8);
+    EXPECT_TRUE(built.preservedAt(1).contains(2) && built.preservedAt(1).contains(5));
+    EXPECT_FALSE(built.preservedAt(1).contains(3));
+    // The functions are generated before the code names t7.
+    EXPECT_TRUE(built.preservedAt(11).contains(7) && built.preservedAt(14).contains(7));
+    EXPECT_FALSE(built.preservedAt(14).contains(9));
+    EXPECT_EQ(built.tree->codeArray[14].callLevel, 2);
+    EXPECT_EQ(built.tree->codeArray[14].loopEnd, 6);
+    EXPECT_EQ(Built(text, 0).tree->tempArray[3].lastUse, ztLAST_USE_END);
+}
+
+TEST(LinkTree, ThePositionIsFoundToBeAChainOfMatrices) {
+    useChip();
+    const auto product = [](const std::string& matrix, const std::string& vector, uint32_t first) {
+        std::string code, sum;
+        for (uint32_t i = 0; i < 4; ++i) {
+            const std::string term = "t" + std::to_string(first + 2 * i);
+            code += "MUL " + term + ", " + matrix + "[" + std::to_string(i) + "], " + vector + "." +
+                    "xyzw"[i] + "\n";
+            const std::string next = i ? "t" + std::to_string(first + 2 * i + 1) : term;
+            if (i) code += "ADD " + next + ", " + sum + ", " + term + "\n";
+            sum = next;
+        }
+        return code;
+    };
+    for (const bool hasHints : {true, false}) {
+        const Built built(
+            "vertex\n attribute float4 other\n attribute float4 a\n"
+            "uniform matrix4x4 model\n uniform matrix4x4 view\n"
+            "output float4 gl_Position = t27\n" +
+            product("model", "a", 10) + product("view", "t17", 20));
+        ztSHADER* shader = built.shader.get();
+        ztINDEX_LIST** hints = &shader->codeIndexLists[ztLIST_MATRIX_PRODUCTS];
+        if (hasHints) {
+            ASSERT_EQ(ztSHADER_InsertList(shader, hints, 17, ztHINT_OPERAND(ztSL_KIND_UNIFORM, 0),
+                                          ztHINT_OPERAND(ztSL_KIND_ATTRIBUTE, 1)),
+                      0);
+            ASSERT_EQ(ztSHADER_InsertList(shader, hints, 27, ztHINT_OPERAND(ztSL_KIND_UNIFORM, 1),
+                                          ztHINT_OPERAND(ztSL_KIND_TEMP, 17)),
+                      0);
+        }
+        ASSERT_EQ(ztLINKTREE_AnalysePosition(built.tree), ztSTATUS_OK);
+        EXPECT_EQ(built.tree->positionMatrixCount, hasHints ? 2u : 0u);
+        EXPECT_EQ(shader->uniforms[0]->modelViewProj, 2u);
+        EXPECT_EQ(shader->uniforms[1]->modelViewProj, 1u);
+        EXPECT_FALSE(shader->attributes[0]->flags & ztATTRIBUTE_FLAG_FEEDS_POSITION);
+        EXPECT_TRUE(shader->attributes[1]->flags & ztATTRIBUTE_FLAG_FEEDS_POSITION);
     }
 }
 

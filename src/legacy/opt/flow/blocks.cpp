@@ -78,6 +78,22 @@ void findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
     }
 }
 
+// A block's mark is the next number for its children.
+void numberTrees(Flow& flow, std::span<const uint32_t> postOrder) {
+    for (const uint32_t at : postOrder) {
+        Block& block = flow.blocks[at];
+        ++block.treeSize;
+        if (block.first) flow.blocks[block.dominator].treeSize += block.treeSize;
+    }
+    uint32_t nextRoot = 0;
+    for (size_t i = postOrder.size(); i--;) {
+        Block& block = flow.blocks[postOrder[i]];
+        uint32_t& next = block.first ? flow.blocks[block.dominator].mark : nextRoot;
+        block.treeStart = std::exchange(next, next + block.treeSize);
+        block.mark = block.treeStart + 1;
+    }
+}
+
 ztSTATUS addToFrontiers(Flow& flow, uint32_t at) {
     const Block& block = flow.blocks[at];
     for (uint32_t link = block.predecessors; link; link = flow.links[link].next) {
@@ -99,6 +115,7 @@ ztSTATUS buildBlocks(Flow& flow, std::span<ztOPT_CODE* const> codes) {
     Scratch<uint32_t> postOrder, path;
     for (const uint32_t entry : flow.entries) TZC_TRY(rank(flow, entry, postOrder, path));
     findDominators(flow, postOrder);
+    numberTrees(flow, postOrder);
     for (const uint32_t at : postOrder) {
         Block& block = flow.blocks[at];
         block.mark = block.secondMark = 0;

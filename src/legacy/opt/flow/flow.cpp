@@ -26,20 +26,21 @@ class FlowBuilder {
         : optimizer_(optimizer), temps_(optimizer->tempArray), flow_(optimizer->flow) {}
 
     ztSTATUS build() {
+        TZC_TRY(reserve());
         TZC_TRY(flow_.links.grow(1));
         TZC_TRY(flow_.values.grow(kFirstValue));
         flow_.values[kUndefined].mayBeUndefined = true;
-        TZC_TRY(flow_.hasMerges.grow(temps_.size()));
-        TZC_TRY(flow_.writerCount.grow(temps_.size()));
+        TZC_TRY(flow_.cells.grow(temps_.size()));
         TZC_TRY(cells_.grow(temps_.size()));
         TZC_TRY(current_.grow(4 * temps_.size()));
         TZC_TRY(summarizeFunctions());
         TZC_TRY(buildBlocks(flow_, optimizer_->codes));
         for (ztOPT_CODE* code : optimizer_->codes) TZC_TRY(record(code));
+        findCellsWithMerges();
         for (uint32_t cell = 0; cell < temps_.size(); ++cell)
-            if (flow_.hasMerges[cell]) TZC_TRY(placeMerges(cell));
+            if (flow_.cells[cell].hasMerges) TZC_TRY(placeMerges(cell));
         for (const uint32_t entry : flow_.entries) TZC_TRY(ztOpt_BuildFunctionDataFlow(entry));
-        TZC_TRY(markUsedValues());
+        TZC_TRY(ztOpt_MarkDefinitionsUsed());
         return spreadUndefined();
     }
 
@@ -52,6 +53,17 @@ class FlowBuilder {
         uint32_t usage;  // in globalUsage, from 1
     };
 
+    // What most shaders need at most, so that the arrays are not copied as they grow.
+    ztSTATUS reserve() {
+        const uint64_t count = optimizer_->codes.size();
+        TZC_TRY(flow_.order.reserve(count));
+        TZC_TRY(flow_.reads.reserve(2 * count));
+        TZC_TRY(flow_.links.reserve(4 * count));
+        TZC_TRY(flow_.values.reserve(6 * count));
+        TZC_TRY(flow_.changes.reserve(12 * count));
+        return undo_.reserve(6 * count);
+    }
+
     // ------------------------------------------------------------ what a code touches
 
     ztSTATUS addOutputs(bool isWrite) {
@@ -59,6 +71,9 @@ class FlowBuilder {
             TZC_TRY(accesses_.push({cell, ztSL_ENABLE_XYZW, isWrite}));
         return ztSTATUS_OK;
     }
+
+    // An emit reads all outputs. The summary of its function hands that on to the calls.
+    ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(false); }
 
     ztSTATUS addArguments(const ztOPT_FUNCTION* function, uint32_t leftOut, bool isWrite) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
@@ -99,7 +114,7 @@ class FlowBuilder {
         accesses_.truncate(0);
         const bool writesParts = inst.target.packedCount || inst.opcode == ztSL_INTRINSIC ||
                                  inst.opcode == ztSL_INTRINSIC_ST || inst.opcode == ztSL_COPY;
-        for (const TempUse& use : tempsOf(inst)) {
+        for (const TempUse& use : usesOf(optimizer_, code)) {
             for (uint32_t i = 0; i < use.count && use.components; ++i) {
                 const uint32_t cell = temps_[use.temp + use.offset + i].cell;
                 if (use.isRead())
@@ -115,7 +130,7 @@ class FlowBuilder {
         if (code->callee) return addCall(code->callee);
         if (inst.opcode == ztSL_RET) return addReturn(code->function);
         if (inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_END_PRIMITIVE)
-            return addOutputs(false);
+            return ztOpt_MarkEmitUsers();
         // The invocations of a patch see each other's outputs.
         if (inst.opcode == ztSL_BARRIER && optimizer_->shader->type == ztSHADER_TYPE_TCS) {
             TZC_TRY(addOutputs(false));
@@ -174,8 +189,8 @@ class FlowBuilder {
             cell.writtenThere = 0;
         }
         const bool keepsOld = access.keepsOld || temps_[access.cell].isInArray;
-        flow_.hasMerges[access.cell] |= keepsOld;
-        ++flow_.writerCount[access.cell];
+        flow_.cells[access.cell].hasMerges |= keepsOld;
+        ++flow_.cells[access.cell].writerCount;
         cell.writtenThere |= access.components;
         cell.writtenAnywhere |= access.components;
         for (uint32_t component = 0; component < 4; ++component) {
@@ -198,16 +213,31 @@ class FlowBuilder {
         for (const Access& access : accesses_) {
             if (access.isWrite) continue;
             const Cell& cell = cells_[access.cell];
-            if (cell.lastBlock != flow.block || access.components & ~cell.writtenThere)
-                flow_.hasMerges[access.cell] = true;
+            const bool isExposed =
+                cell.lastBlock != flow.block || access.components & ~cell.writtenThere;
             TZC_TRY(flow_.reads.push(
-                {access.cell, {}, access.components, access.place, access.isImplicit}));
+                {access.cell, {}, access.components, access.place, access.isImplicit, isExposed}));
         }
         for (const Access& access : accesses_)
             if (access.isWrite) TZC_TRY(recordWrite(code, access));
         flow.readCount = flow_.reads.size() - flow.firstRead;
         flow.valueCount = flow_.values.size() - flow.firstValue;
         return ztSTATUS_OK;
+    }
+
+    // Most temps are written in one block, which every way to their reads passes.
+    void findCellsWithMerges() {
+        for (uint32_t cell = 0; cell < temps_.size(); ++cell)
+            flow_.cells[cell].isWrittenInOneBlock = !flow_.links[cells_[cell].writingBlocks].next;
+        for (const ztOPT_CODE* code : optimizer_->codes) {
+            for (const Read& read : readsOf(optimizer_, code)) {
+                if (!read.isExposed) continue;
+                const uint32_t writer = cells_[read.cell].lastBlock, reader = code->flow.block;
+                CellFlow& cell = flow_.cells[read.cell];
+                cell.hasMerges |= !cell.isWrittenInOneBlock || writer == reader ||
+                                  !flow_.blocks[writer].dominates(flow_.blocks[reader]);
+            }
+        }
     }
 
     ztSTATUS placeMerges(uint32_t cell) {
@@ -237,78 +267,105 @@ class FlowBuilder {
 
     // ------------------------------------------------------------ the walk
 
-    uint32_t valueIn(uint32_t slot) const {
-        if (current_[slot]) return current_[slot];
-        const ztOPT_TEMP& temp = temps_[slot / 4];
-        if (temp.variable && (temp.variable->nameLength == ztBUILTIN_VERTEX_ID ||
-                              temp.variable->nameLength == ztBUILTIN_INSTANCE_ID))
-            return kInput;
-        if (function_ == optimizer_->main) return kUndefined;
-        if (temp.isGlobal) return kGlobal;
-        const bool comesIn = temp.argument && temp.argument->qualifier != ztARGUMENT_OUT;
-        return comesIn ? kInput : kUndefined;
-    }
+    uint32_t valueIn(uint32_t slot) const { return std::max<uint32_t>(current_[slot], kUndefined); }
 
-    ztSTATUS define(uint32_t value) {
-        const uint32_t slot = flow_.values[value].slot;
-        TZC_TRY(undo_.push({slot, current_[slot]}));
-        current_[slot] = value;
+    ztSTATUS ztOpt_AddDefinition(uint32_t slot, uint32_t value) {
+        TZC_TRY(undo_.push({slot, std::exchange(current_[slot], value)}));
         return flow_.changes.push({slot, value});
     }
 
-    ztSTATUS connect(ztOPT_CODE* code) {
-        code->flow.changesBefore = flow_.changes.size();
-        for (Read& read : readsOf(optimizer_, code)) {
-            for (uint32_t component = 0; component < 4; ++component) {
-                if (!(read.components >> component & 1)) continue;
-                Value& value =
-                    flow_.values[read.values[component] = valueIn(4 * read.cell + component)];
-                value.isUsed = true;
-                if (!value.code) continue;
-                CodeFlow& definer = value.code->flow;
-                definer.hasOtherUsers |= definer.user && definer.user != code;
-                definer.user = code;
-            }
-        }
+    ztSTATUS ztOpt_AddSpecialDefinitions(uint32_t cell, uint32_t special) {
+        for (uint32_t slot = 4 * cell; slot < 4 * cell + 4; ++slot)
+            TZC_TRY(ztOpt_AddDefinition(slot, special));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS ztOpt_AddDefinitions(const ztOPT_CODE* code) {
         for (Value& value : valuesOf(optimizer_, code)) {
             value.replaced = valueIn(value.slot);
             if (value.operands) flow_.links[value.operands].value = value.replaced;
-            TZC_TRY(define(&value - flow_.values.begin()));
+            TZC_TRY(ztOpt_AddDefinition(value.slot, &value - flow_.values.begin()));
         }
-        return flow_.order.push(code);
+        return ztSTATUS_OK;
     }
 
-    ztSTATUS enter(const Block& block) {
-        for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
-            TZC_TRY(define(merge));
-        for (ztOPT_CODE* code = block.first; code; code = code == block.last ? nullptr : code->next)
-            TZC_TRY(connect(code));
-        for (const uint32_t next : block.successors) {
-            for (uint32_t merge = flow_.blocks[next].merges; merge;
-                 merge = flow_.values[merge].nextMerge) {
-                Value& value = flow_.values[merge];
-                const uint32_t operand = valueIn(value.slot);
-                if (operand == merge || flow_.links[value.operands].value == operand) continue;
-                TZC_TRY(flow_.link(value.operands, operand));
-                TZC_TRY(flow_.link(flow_.values[operand].includers, merge));
-            }
+    void ztOpt_AddUseOfDefinitions(ztOPT_CODE* code, Read& read) {
+        for (uint32_t component = 0; component < 4; ++component) {
+            if (!(read.components >> component & 1)) continue;
+            read.values[component] = valueIn(4 * read.cell + component);
+            Value& value = flow_.values[read.values[component]];
+            value.isUsed = true;
+            if (!value.code) continue;
+            CodeFlow& definer = value.code->flow;
+            definer.hasOtherUsers |= definer.user && definer.user != code;
+            definer.user = code;
         }
+    }
+
+    // What the slots hold now comes to the merged values of a successor.
+    ztSTATUS ztOpt_MergeDefinitionTable(const Block& block, const Block& next) {
+        for (uint32_t merge = next.merges; merge; merge = flow_.values[merge].nextMerge) {
+            Value& value = flow_.values[merge];
+            const uint32_t operand = valueIn(value.slot);
+            if (operand == merge) continue;
+            if (Link& last = flow_.links[value.operands]; last.value == operand) {
+                last.from = 0;
+                continue;
+            }
+            TZC_TRY(flow_.link(value.operands, operand, &block - flow_.blocks.begin()));
+            TZC_TRY(flow_.link(flow_.values[operand].includers, merge));
+        }
+        return ztSTATUS_OK;
+    }
+
+    // Takes back all that the block and those below it have defined.
+    ztSTATUS ztOpt_FreeDefinitionTable(const Block& block) {
+        while (undo_.size() > block.mark) {
+            const Change change = undo_.pop();
+            current_[change.slot] = change.value;
+            TZC_TRY(flow_.changes.push(change));
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS defineWhatComesIn(const ztOPT_FUNCTION* function) {
+        if (function != optimizer_->main) {
+            for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
+                if (argument.qualifier != ztARGUMENT_OUT)
+                    TZC_TRY(ztOpt_AddSpecialDefinitions(temps_[argument.temp].cell, kInput));
+            for (const ztOPT_GLOBAL_USAGE& usage : usageOf(optimizer_, function))
+                if (temps_[usage.temp].isGlobal)
+                    TZC_TRY(ztOpt_AddSpecialDefinitions(usage.temp, kGlobal));
+        }
+        for (const uint32_t cell : optimizer_->idCells)
+            TZC_TRY(ztOpt_AddSpecialDefinitions(cell, kInput));
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS enter(Block& block) {
+        block.mark = undo_.size();
+        if (!block.first) TZC_TRY(defineWhatComesIn((&block)[1].first->function));
+        for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
+            TZC_TRY(ztOpt_AddDefinition(flow_.values[merge].slot, merge));
+        for (ztOPT_CODE* code = block.first; code;
+             code = code == block.last ? nullptr : code->next) {
+            code->flow.changesBefore = flow_.changes.size();
+            for (Read& read : readsOf(optimizer_, code)) ztOpt_AddUseOfDefinitions(code, read);
+            TZC_TRY(ztOpt_AddDefinitions(code));
+            TZC_TRY(flow_.order.push(code));
+        }
+        for (const uint32_t next : block.successors)
+            TZC_TRY(ztOpt_MergeDefinitionTable(block, flow_.blocks[next]));
         return ztSTATUS_OK;
     }
 
     // A block's mark is the length of the undo list before it.
     ztSTATUS ztOpt_BuildFunctionDataFlow(uint32_t entry) {
-        function_ = flow_.blocks[entry + 1].first->function;
         for (uint32_t at = entry;;) {
-            flow_.blocks[at].mark = undo_.size();
             TZC_TRY(enter(flow_.blocks[at]));
             uint32_t next = flow_.blocks[at].firstChild;
             for (; !next; at = flow_.blocks[at].dominator) {
-                while (undo_.size() > flow_.blocks[at].mark) {
-                    const Change change = undo_.pop();
-                    current_[change.slot] = change.value;
-                    TZC_TRY(flow_.changes.push(change));
-                }
+                TZC_TRY(ztOpt_FreeDefinitionTable(flow_.blocks[at]));
                 if (at == entry) return ztSTATUS_OK;
                 next = flow_.blocks[at].nextSibling;
             }
@@ -316,7 +373,7 @@ class FlowBuilder {
         }
     }
 
-    ztSTATUS markUsedValues() {
+    ztSTATUS ztOpt_MarkDefinitionsUsed() {
         for (uint32_t value = kFirstValue; value < flow_.values.size(); ++value)
             if (flow_.values[value].isUsed && flow_.values[value].operands)
                 TZC_TRY(work_.push(value));
@@ -345,10 +402,9 @@ class FlowBuilder {
     ztOPTIMIZER* optimizer_;
     const Scratch<ztOPT_TEMP>& temps_;
     Flow& flow_;
-    const ztOPT_FUNCTION* function_ = nullptr;
     Scratch<Access> accesses_;
     Scratch<Cell> cells_;
-    Scratch<uint32_t> current_;  // by slot; 0 for what it holds at the function's entry
+    Scratch<uint32_t> current_;  // by slot; 0 while it is undefined
     Scratch<Change> undo_;
     Scratch<uint32_t> work_;
 };
@@ -360,18 +416,37 @@ ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer) {
     Flow& flow = optimizer->flow;
     [](auto&... arrays) { (arrays.truncate(0), ...); }(
         flow.blocks, flow.entries, flow.values, flow.links, flow.reads, flow.order, flow.changes,
-        flow.hasMerges, flow.writerCount, optimizer->globalUsage);
-    TZC_TRY(ztOpt_RenumberCode(optimizer));
-    TZC_TRY(ztOpt_BuildTempArray(optimizer));
+        flow.cells, optimizer->globalUsage);
+    // Now, so that no later removal spoils it.
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    TZC_TRY(ztOpt_RebuildTempArray(optimizer));
     TZC_TRY(FlowBuilder(optimizer).build());
     optimizer->hasFlow = true;
     return ztSTATUS_OK;
+}
+
+void ztOpt_DestroyDataFlow(ztOPTIMIZER* optimizer) {
+    for (CodeLists& lists : optimizer->lists) ztOpt_ClearCodeDataFlow(optimizer, lists);
+    optimizer->lists.truncate(0);
+    optimizer->hasFlow = false;
+}
+
+ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer) {
+    ztOpt_DestroyDataFlow(optimizer);
+    return ztOpt_BuildDataFlow(optimizer);
 }
 
 const Read* opt::readAt(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, Place place) {
     for (const Read& read : readsOf(optimizer, code))
         if (read.place == place && !read.isImplicit) return &read;
     return nullptr;
+}
+
+uint32_t opt::ztOpt_ListHasUndefined(const ztOPTIMIZER* optimizer, const Read& read) {
+    uint32_t components = 0;
+    for (uint32_t component = 0; component < 4; ++component)
+        components |= optimizer->flow.values[read.values[component]].mayBeUndefined << component;
+    return components;
 }
 
 ztOPT_CODE* opt::definerOf(const ztOPTIMIZER* optimizer, const Read* read) {

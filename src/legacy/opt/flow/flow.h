@@ -39,6 +39,7 @@ struct Value {
 struct Link {
     uint32_t value;
     uint32_t next;
+    uint32_t from;  // the predecessor that gives a merged value this operand; 0 for several
 };
 
 struct Read {
@@ -47,6 +48,7 @@ struct Read {
     uint8_t components;
     Place place;
     bool isImplicit;  // by a call, a return or an emit
+    bool isExposed;   // its own block has not written all of it before
 };
 
 struct CodeFlow {
@@ -72,16 +74,30 @@ struct Block {
     uint32_t frontier;      // likewise
     uint32_t rank;          // in post-order, from 1; 0 when it is not reachable
     uint32_t dominator;
+    uint32_t treeStart;  // the blocks that it dominates are numbered from here on
+    uint32_t treeSize;
     uint32_t firstChild;
     uint32_t nextSibling;
     uint32_t merges;
     uint32_t mark;
     uint32_t secondMark;
+
+    bool dominates(const Block& other) const { return other.treeStart - treeStart < treeSize; }
 };
 
 struct Change {
     uint32_t slot;
     uint32_t value;
+};
+
+// A cell has merged values only when one of its reads may need them.
+struct CellFlow {
+    uint32_t writerCount;
+    bool hasMerges;
+    bool isWrittenInOneBlock;  // at most
+
+    // Whether the changes tell its values in every block, and not only in those that read it.
+    bool isFollowed() const { return hasMerges || isWrittenInOneBlock; }
 };
 
 struct Flow {
@@ -93,12 +109,10 @@ struct Flow {
     // The reachable codes, each behind all that dominate it, and what the slots hold on that way.
     Scratch<ztOPT_CODE*> order;
     Scratch<Change> changes;
-    // By cell. One that is only read in the block of its writes has no merged values.
-    Scratch<bool> hasMerges;
-    Scratch<uint32_t> writerCount;
+    Scratch<CellFlow> cells;
 
-    ztSTATUS link(uint32_t& chain, uint32_t value) {
-        TZC_TRY(links.push({value, chain}));
+    ztSTATUS link(uint32_t& chain, uint32_t value, uint32_t from = 0) {
+        TZC_TRY(links.push({value, chain, from}));
         chain = links.size() - 1;
         return ztSTATUS_OK;
     }

@@ -6,17 +6,23 @@ using namespace tzc::sl;
 
 namespace {
 
-uint32_t countTemps(const ztOPTIMIZER* optimizer) {
-    uint32_t count = ztSHADER_GetTempCount(optimizer->shader);
-    for (const ztOUTPUT* output : outputsOf(optimizer->shader))
-        count = std::max(count, opt::tempsOfOutput(output).end);
-    for (const ztOPT_CODE* code : optimizer->codes)
-        for (const TempUse& use : tempsOf(code->instruction))
-            count = std::max(count, use.temp + use.offset + use.count);
-    return count;
+// The vertex of an ATTR_LD or ATTR_ST is an index too.
+ztSTATUS listUses(ztOPTIMIZER* optimizer) {
+    TZC_TRY(optimizer->tempUses.reserve(uint64_t{3} * optimizer->codes.size()));
+    for (ztOPT_CODE* code : optimizer->codes) {
+        const uint32_t opcode = code->instruction.opcode;
+        code->firstUse = optimizer->tempUses.size();
+        for (TempUse use : tempsOf(code->instruction)) {
+            use.isIndexed |= (opcode == ztSL_ATTR_LD && use.place == Place::Source0) ||
+                             (opcode == ztSL_ATTR_ST && use.place == Place::Target);
+            if (use.role != Role::Named) TZC_TRY(optimizer->tempUses.push(use));
+        }
+        code->useCount = optimizer->tempUses.size() - code->firstUse;
+    }
+    return ztSTATUS_OK;
 }
 
-void noteDeclarations(ztOPTIMIZER* optimizer) {
+ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     auto& temps = optimizer->tempArray;
     for (ztVARIABLE* variable : variablesOf(shader)) {
@@ -31,6 +37,9 @@ void noteDeclarations(ztOPTIMIZER* optimizer) {
             temps[temp].variable = variable;
             temps[temp].range.include(range);
         }
+        if (variable->nameLength == ztBUILTIN_VERTEX_ID ||
+            variable->nameLength == ztBUILTIN_INSTANCE_ID)
+            TZC_TRY(optimizer->idCells.push(own.first));
     }
     for (const ztOUTPUT* output : outputsOf(shader)) {
         const TempRange range = opt::tempsOfOutput(output);
@@ -49,6 +58,7 @@ void noteDeclarations(ztOPTIMIZER* optimizer) {
             temp.function = function;
         }
     }
+    return ztSTATUS_OK;
 }
 
 // Ranges that overlap become one array.
@@ -60,9 +70,9 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
         const TempRange range = temps[temp].range;
         if (range.size()) ends[range.first] = std::max(ends[range.first], range.end);
     };
+    for (const TempUse& use : optimizer->tempUses)
+        if (use.isIndexed) add(use.temp);
     for (const ztOPT_CODE* code : optimizer->codes) {
-        for (const TempUse& use : tempsOf(code->instruction))
-            if (use.isIndexed && use.role != Role::Named) add(use.temp);
         for (const ztSL_SOURCE& source : code->instruction.source) {
             if (source.kind != ztSL_KIND_OUTPUT) continue;
             const ztOUTPUT* output =
@@ -80,17 +90,22 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
+// An argument is shared by its function and the callers without being global. Patches, though, work
+// on the temps of the function that calls them.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
-    const bool isShared = temp.function != function && (!temp.argument || temp.isInArray);
-    temp.isGlobal |= isShared || function->isRecursive;
+    const bool isPassed = temp.argument && !temp.isInArray && temp.function->lastCaller == function;
+    temp.isGlobal |= (temp.function != function && !isPassed) || function->isRecursive;
 }
 
 ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
     auto& temps = optimizer->tempArray;
+    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->lastCaller = nullptr;
     for (const ztOPT_CODE* code : optimizer->codes) {
-        for (const TempUse& use : tempsOf(code->instruction)) {
-            if (use.role == Role::Named) continue;
+        if (!code->prev && optimizer->calleesFirst.size() > 1)
+            for (const ztOPT_CODE* call : Chain(code))
+                if (call->callee) call->callee->lastCaller = code->function;
+        for (const TempUse& use : opt::usesOf(optimizer, code)) {
             const uint32_t first = use.temp + use.offset;
             temps[use.temp].isInRun |= !use.isPlain();
             for (uint32_t number = first; number < first + use.count; ++number) {
@@ -104,6 +119,7 @@ ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
             }
         }
     }
+    for (const uint32_t temp : optimizer->lastingTemps) temps[temps[temp].cell].isGlobal = true;
     for (const ztOPT_TEMP& temp : temps) {
         if (!temp.isOutput) continue;
         temps[temp.cell].isGlobal = true;
@@ -111,6 +127,15 @@ ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
         if (!cells.size() || cells[cells.size() - 1] != temp.cell) TZC_TRY(cells.push(temp.cell));
     }
     return ztSTATUS_OK;
+}
+
+ztSTATUS ztOpt_BuildTempArray(ztOPTIMIZER* optimizer) {
+    TZC_TRY(optimizer->tempArray.grow(opt::tempCountOf(optimizer)));
+    for (ztOPT_TEMP& temp : optimizer->tempArray) temp.range = {};
+    TZC_TRY(listUses(optimizer));
+    TZC_TRY(noteDeclarations(optimizer));
+    TZC_TRY(findArrays(optimizer));
+    return ztOpt_ClassifyTemps(optimizer);
 }
 
 }  // namespace
@@ -121,12 +146,24 @@ TempRange tzc::sl::opt::tempsOfOutput(const ztOUTPUT* output) {
     return {output->tempIndex, output->tempIndex + std::max(count, 1u)};
 }
 
-ztSTATUS ztOpt_BuildTempArray(ztOPTIMIZER* optimizer) {
+uint32_t tzc::sl::opt::countTemps(const ztSHADER* shader) {
+    uint32_t count = ztSHADER_GetTempCount(shader);
+    for (const ztOUTPUT* output : outputsOf(shader))
+        count = std::max(count, tempsOfOutput(output).end);
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader))
+        for (const TempUse& use : tempsOf(inst))
+            count = std::max(count, use.temp + use.offset + use.count);
+    return count;
+}
+
+void ztOpt_DestroyTempArray(ztOPTIMIZER* optimizer) {
     optimizer->tempArray.truncate(0);
+    optimizer->tempUses.truncate(0);
     optimizer->outputCells.truncate(0);
-    TZC_TRY(optimizer->tempArray.grow(countTemps(optimizer)));
-    for (ztOPT_TEMP& temp : optimizer->tempArray) temp.range = {};
-    noteDeclarations(optimizer);
-    TZC_TRY(findArrays(optimizer));
-    return ztOpt_ClassifyTemps(optimizer);
+    optimizer->idCells.truncate(0);
+}
+
+ztSTATUS ztOpt_RebuildTempArray(ztOPTIMIZER* optimizer) {
+    ztOpt_DestroyTempArray(optimizer);
+    return ztOpt_BuildTempArray(optimizer);
 }

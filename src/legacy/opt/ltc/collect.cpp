@@ -3,7 +3,10 @@
 //
 // The array runs straight through, and all writers of a temp share one slot of the driver's table.
 // So an instruction belongs there only when each component that it reads comes from the latest
-// writer that is there too.
+// writer that is there too. With the workaround for compare functions it may also hold loads from
+// uniform blocks, and branches whose two arms write the same.
+#include "legacy/opt/ltc/rules.h"
+#include "legacy/opt/passes/arithmetic.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/shader.h"
@@ -16,130 +19,138 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kTraceCollection = 8;
-constexpr uint32_t kNotAtLoadTime = 1u << 29;  // a flag of uniforms
 
-// The evaluator gets it exactly right.
-bool canEvaluate(const ztSL_INSTRUCTION& inst) {
-    const uint32_t format = inst.target.format;
-    const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);
-    const bool isFloatResult = format == ztSL_FLOAT;
-    const bool isTruncation = inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ;
-    if (!isWord(format) || !isWord(a.format) || !isWord(b.format) || inst.saturate ||
-        inst.resOpType || (inst.rounding && !isTruncation) || a.hasModifier() || b.hasModifier())
-        return false;
-    if (inst.opcode == ztSL_MOV) return a.format == format;
-    if (format == ztSL_BOOL) return false;
-    const auto fits = [&](const Source& source) {
-        return source.kind == ztSL_KIND_NONE || isFloat(source.format) == isFloatResult;
-    };
-    const bool isUniformlyTyped = fits(a) && fits(b);
-    switch (inst.opcode) {
-        case ztSL_I2F:
-            return isFloatResult && a.format != ztSL_FLOAT;
-        case ztSL_F2I:
-            return !isFloatResult && a.format == ztSL_FLOAT;
-        case ztSL_CONV:
-            return isTruncation && isFloatResult && a.format == ztSL_FLOAT && b.isConstant() &&
-                   !b.bits();
-        case ztSL_SET:
-            return fits(b);
-        case ztSL_ADD:
-        case ztSL_SUB:
-        case ztSL_MUL:
-        case ztSL_MAX:
-        case ztSL_MIN:
-        case ztSL_ABS:
-        case ztSL_NEG:
-            return isUniformlyTyped;
-        case ztSL_AND_BITWISE:
-        case ztSL_OR_BITWISE:
-        case ztSL_XOR_BITWISE:
-        case ztSL_NOT_BITWISE:
-        case ztSL_LSHIFT:
-        case ztSL_RSHIFT:
-            return isUniformlyTyped && !isFloatResult;
-        case ztSL_DP2:
-        case ztSL_DP3:
-        case ztSL_DP4:
-        case ztSL_CROSS:
-        case ztSL_SIGN:
-            return isUniformlyTyped && format != ztSL_UINT;
-        case ztSL_NORM:
-            return isUniformlyTyped && isFloatResult &&
-                   inst.target.enable == firstComponents(std::popcount(inst.target.enable + 0u));
-        case ztSL_SAT:
-        case ztSL_RCP:
-        case ztSL_POW:
-        case ztSL_RSQ:
-        case ztSL_LOG:
-        case ztSL_FRAC:
-        case ztSL_FLOOR:
-        case ztSL_CEIL:
-        case ztSL_SIN:
-        case ztSL_COS:
-        case ztSL_TAN:
-        case ztSL_EXP:
-        case ztSL_STEP:
-        case ztSL_SQRT:
-        case ztSL_ACOS:
-        case ztSL_ASIN:
-        case ztSL_ATAN:
-            return isUniformlyTyped && isFloatResult;
-        default:
-            return false;
-    }
+bool isGoto(const ztOPT_CODE* code) {
+    return code->instruction.opcode == ztSL_JMP && !code->instruction.target.condition;
 }
 
-bool isKnownAtLoadTime(const ztUNIFORM* uniform) {
-    if (!uniform || uniform->flags & kNotAtLoadTime ||
-        (uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->blockIndex >= 0))
-        return false;
-    const uint32_t category = typeInfoOf(uniform).category;
-    if (category < ztCATEGORY_FLOAT || category > ztCATEGORY_BOOL) return false;
-    switch (uniform->category) {
-        case ztUNIFORM_NORMAL:
-        case ztUNIFORM_BLOCK_MEMBER:
-        case ztUNIFORM_LOD_MIN_MAX:
-        case ztUNIFORM_LEVEL_BASE_SIZE:
-        case ztUNIFORM_SAMPLE_LOCATION:
-        case ztUNIFORM_MULTISAMPLE_BUFFERS:
-            return kindOf(uniform) != ztUNIFORM_KIND_FEEDBACK_BUFFER &&
-                   kindOf(uniform) != ztUNIFORM_KIND_FEEDBACK_STATE;
-        case ztUNIFORM_BLOCK_ADDRESS:
-            return kindOf(uniform) == ztUNIFORM_KIND_NONE;
-        default:
-            return false;
+bool haveOneTarget(const ztSL_INSTRUCTION& a, const ztSL_INSTRUCTION& b) {
+    return !std::memcmp(&a.target, &b.target, sizeof a.target);
+}
+
+// How the traces show some components of a temp.
+uint32_t keyOf(uint32_t temp, uint32_t components) {
+    return (temp & 0xffff) | components << 16;
+}
+
+// The code of an if with an else, between its first jump and the place where the arms meet.
+struct Diamond {
+    ztOPT_CODE* arms[2];
+    ztOPT_CODE* join;
+};
+
+// `JMP.c second; first arm; JMP join; second arm`, or with an equality also
+// `JMP.EQ first; JMP second; first arm; JMP join; second arm`.
+std::optional<Diamond> diamondAt(const ztOPT_CODE* jump) {
+    const ztSL_INSTRUCTION& inst = jump->instruction;
+    const uint32_t format = inst.source[0].format;
+    const auto isComparable = [&](const ztSL_SOURCE& source) {
+        return source.kind != ztSL_KIND_NONE && isScalar(source) && source.format == format &&
+               !source.negate && !source.absolute;
+    };
+    if (inst.target.condition < ztSL_COND_NE || inst.target.condition > ztSL_COND_GE ||
+        !isWord(format) || !std::ranges::all_of(inst.source, isComparable) ||
+        jump->target->id <= jump->id || jump->target->jumpCount != 1)
+        return std::nullopt;
+    Diamond diamond = {{jump->next, jump->target}};
+    if (isGoto(jump->next)) {
+        diamond = {{jump->target, jump->next->target}};
+        if (inst.target.condition != ztSL_COND_EQ || jump->next->jumpCount ||
+            jump->target != jump->next->next || diamond.arms[1]->jumpCount != 1)
+            return std::nullopt;
+    } else if (jump->next->jumpCount) {
+        return std::nullopt;
     }
+    if (diamond.arms[1]->id <= diamond.arms[0]->id) return std::nullopt;
+    const ztOPT_CODE* exit = diamond.arms[1]->prev;
+    const uint32_t length = exit->id - diamond.arms[0]->id;
+    if (!isGoto(exit) || exit->jumpCount || exit->target->id != diamond.arms[1]->id + length)
+        return std::nullopt;
+    diamond.join = exit->target;
+    return diamond;
 }
 
 class Collector {
   public:
     explicit Collector(ztOPTIMIZER* optimizer)
-        : optimizer_(optimizer), shader_(optimizer->shader) {}
+        : optimizer_(optimizer), shader_(optimizer->shader), flow_(optimizer->flow) {}
 
     ztSTATUS run() {
         TZC_TRY(temps_.grow(optimizer_->tempArray.size()));
-        TZC_TRY(isCollected_.grow(optimizer_->codes.size()));
-        TZC_TRY(isWanted_.grow(optimizer_->codes.size()));
-        TZC_TRY(ztOpt_FindLoadTimeConstants());
-        markWanted();
+        TZC_TRY(marks_.grow(optimizer_->codes.size()));
+        for (const ztOPT_FUNCTION* function : optimizer_->calleesFirst)
+            TZC_TRY(ztOpt_FindLoadTimeConstants(function));
+        TZC_TRY(markWanted());
         TZC_TRY(ztOpt_MakeLoadTimeConstantUniforms());
-        rekeySplitMatrices();
+        TZC_TRY(rekeySplitMatrices());
         return finish(optimizer_, shader_->ltcUniformCount, "After Loadtime Constant Folding");
     }
 
   private:
     struct Temp {
-        uint32_t slot;  // from 1
+        uint32_t slot;       // from 1
+        uint8_t components;  // that hold a load-time constant
         const ztOPT_CODE* latest[4];
     };
+    struct Mark {
+        bool isCollected;
+        bool isWanted;
+        const ztOPT_CODE* twin;  // of a code in a second arm: its like in the first
+    };
+
+    void _AddToTempRegList(uint32_t temp, uint32_t components) {
+        const uint32_t old = temps_[temp].components, key = keyOf(temp, components);
+        temps_[temp].components |= components;
+        if (!ztDumpOption(kTraceCollection)) return;
+        if (old)
+            ztoOS_Print("_AddToTempRegList(Index=%#x [%d.%#x]): update %#x to %#x", key, temp,
+                        components, keyOf(temp, old), keyOf(temp, old | components));
+        else
+            ztoOS_Print("_AddToTempRegList(Index=%#x  [%d.%#x]): added new index", key, temp,
+                        components);
+    }
+
+    void _RemoveTempComponentsFromLTCTempRegList(uint32_t temp, uint32_t components) {
+        const uint32_t old = temps_[temp].components;
+        const uint32_t left = temps_[temp].components &= ~components;
+        if (left == old || !ztDumpOption(kTraceCollection)) return;
+        if (left)
+            ztoOS_Print("%s(TempIndex=%d): update %#x to %#x", __func__, temp, keyOf(temp, old),
+                        keyOf(temp, left));
+        else
+            ztoOS_Print("%s(TempIndex=%d)", __func__, temp);
+    }
+
+    // Of a CALL all that its callee writes.
+    void ztOpt_MarkNotLoadTimeConstant(const ztOPT_CODE* code) {
+        const std::span values = valuesOf(optimizer_, code);
+        for (size_t i = 0; i < values.size();) {
+            const uint32_t cell = values[i].slot / 4;
+            uint32_t components = 0;
+            for (; i < values.size() && values[i].slot / 4 == cell; ++i)
+                components |= 1u << values[i].slot % 4;
+            _RemoveTempComponentsFromLTCTempRegList(cell, components);
+        }
+    }
+
+    // The value is that of the code, or is merged from it and its like in the other arm.
+    bool comesFrom(const Value& value, const ztOPT_CODE* code) const {
+        if (value.code || !value.operands) return value.code == code;
+        const ztOPT_CODE* twin = marks_[code->id].twin;
+        for (uint32_t link = value.operands; link; link = flow_.links[link].next) {
+            const ztOPT_CODE* definer = flow_.values[flow_.links[link].value].code;
+            if (!twin || (definer != code && definer != twin)) return false;
+        }
+        return true;
+    }
 
     bool ztOpt_CheckSourceDefinitionsLTC(const Read& read) const {
-        for (uint32_t component = 0; component < 4; ++component) {
-            if (read.values[component] == kNotRead) continue;
-            const ztOPT_CODE* definer = optimizer_->flow.values[read.values[component]].code;
-            if (!definer || definer != temps_[read.cell].latest[component]) return false;
-        }
+        const Temp& temp = temps_[read.cell];
+        if (read.components & ~temp.components) return false;
+        for (uint32_t component = 0; component < 4; ++component)
+            if (read.components >> component & 1 &&
+                !comesFrom(flow_.values[read.values[component]], temp.latest[component]))
+                return false;
         return true;
     }
 
@@ -151,59 +162,116 @@ class Collector {
                (source.isTemp() && isDirect(source));
     }
 
-    bool ztOpt_CheckLoadTimeConstantCode(const ztOPT_CODE* code) const {
-        const ztSL_INSTRUCTION& inst = code->instruction;
-        if (ztDumpOption(kTraceCollection)) dbg_dumpIR(&inst, code->id);
-        return code->flow.isReachable && hasPlainTarget(optimizer_, inst) && canEvaluate(inst) &&
-               ztOpt_IsLoadTimeConstantSource(sourceOf(inst, 0)) &&
-               ztOpt_IsLoadTimeConstantSource(sourceOf(inst, 1)) &&
+    bool hasKnownOperands(const ztOPT_CODE* code) const {
+        return code->flow.isReachable &&
+               ztOpt_IsLoadTimeConstantSource(sourceOf(code->instruction, 0)) &&
+               ztOpt_IsLoadTimeConstantSource(sourceOf(code->instruction, 1)) &&
                std::ranges::all_of(readsOf(optimizer_, code), [&](const Read& read) {
                    return ztOpt_CheckSourceDefinitionsLTC(read);
                });
     }
 
-    ztSTATUS collect(ztOPT_CODE* code) {
+    // The driver hands the evaluator what lies there.
+    bool loadsFromUniformBlock(const ztOPT_CODE* code) const {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        if (!optimizer_->compareFunctionWorkaround || inst.opcode != ztSL_LOAD || isInGroup(code) ||
+            !isWord(inst.target.format) || !sourceOf(inst, 0).isUniform())
+            return false;
+        const ztUNIFORM* address = uniformByNumber(shader_, sourceOf(inst, 0).number());
+        return address && address->category == ztUNIFORM_BLOCK_ADDRESS;
+    }
+
+    bool ztOpt_CheckLoadTimeConstantCode(const ztOPT_CODE* code) const {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        if (ztDumpOption(kTraceCollection)) dbg_dumpCode(optimizer_, code);
+        if (!hasPlainTarget(optimizer_, inst) || !hasKnownOperands(code)) return false;
+        if (inst.opcode != ztSL_SET) return canEvaluate(inst) || loadsFromUniformBlock(code);
+        // A SET counts only as half of a select.
+        const ztSL_INSTRUCTION& other =
+            (code->joinsPrevious ? code->prev : code->next)->instruction;
+        return isInGroup(code) && canEvaluate(inst) && other.target.enable == inst.target.enable;
+    }
+
+    ztSTATUS ztOpt_AddCodeToLTCList(ztOPT_CODE* code) {
         ztSL_INSTRUCTION copy = code->instruction;
-        Temp& temp = temps_[copy.target.index];
-        if (!temp.slot) temp.slot = codes_.size() + 1;
-        for (uint32_t component = 0; component < 4; ++component)
-            if (copy.target.enable >> component & 1) temp.latest[component] = code;
+        if (code->target) {
+            copy.target.index = codes_.size() + code->target->id - code->id;
+        } else {
+            Temp& temp = temps_[copy.target.index];
+            if (!temp.slot) temp.slot = codes_.size() + 1;
+            for (uint32_t component = 0; component < 4; ++component)
+                if (copy.target.enable >> component & 1) temp.latest[component] = code;
+            _AddToTempRegList(copy.target.index, copy.target.enable);
+        }
         copy.rounding = ztSL_ROUND_DEFAULT;
+        // The evaluator's NEG loses the sign of zero.
+        if (copy.opcode == ztSL_NEG && copy.target.format == ztSL_FLOAT) {
+            copy.opcode = ztSL_MUL;
+            setSource(copy, 1, constant(-1.0f));
+        }
         TZC_TRY(renumberTemps(copy, [&](const TempUse& use) { return temps_[use.temp].slot - 1; }));
-        isCollected_[code->id] = true;
+        marks_[code->id].isCollected = true;
         TZC_TRY(expressions_.push(copy));
         return codes_.push(code);
     }
 
-    ztSTATUS ztOpt_FindLoadTimeConstants() {
-        for (ztOPT_CODE* code : optimizer_->codes) {
-            if (codes_.size() >= kLastIndexRegister) break;
-            if (code->joinsPrevious || !ztOpt_CheckLoadTimeConstantCode(code)) continue;
-            if (code->instruction.opcode != ztSL_SET) {
-                TZC_TRY(collect(code));
-            } else if (code->next->joinsPrevious && ztOpt_CheckLoadTimeConstantCode(code->next) &&
-                       code->next->instruction.target.enable == code->instruction.target.enable) {
-                TZC_TRY(collect(code));
-                TZC_TRY(collect(code->next));
+    // No code of an arm reads another one, since none is collected before all have passed.
+    ztOPT_CODE* endOfDiamond(const ztOPT_CODE* jump) {
+        const std::optional<Diamond> diamond = diamondAt(jump);
+        const bool isEntered = jump->jumpCount > (jump == lastJoin_);
+        if (!diamond || isEntered || !hasKnownOperands(jump)) return nullptr;
+        const auto [first, second] = diamond->arms;
+        for (const ztOPT_CODE *a = first, *b = second; b != diamond->join; a = a->next, b = b->next)
+            if ((a != first && (a->jumpCount || b->jumpCount)) ||
+                !haveOneTarget(a->instruction, b->instruction) ||
+                !ztOpt_CheckLoadTimeConstantCode(a) || !ztOpt_CheckLoadTimeConstantCode(b))
+                return nullptr;
+        for (const ztOPT_CODE *a = first, *b = second; b != diamond->join; a = a->next, b = b->next)
+            marks_[b->id].twin = a;
+        return lastJoin_ = diamond->join;
+    }
+
+    // Behind the codes that are collected together with this one; null when it is not.
+    ztOPT_CODE* endOfConstant(ztOPT_CODE* code) {
+        if (code->instruction.opcode == ztSL_JMP)
+            return optimizer_->compareFunctionWorkaround ? endOfDiamond(code) : nullptr;
+        if (code->joinsPrevious || !ztOpt_CheckLoadTimeConstantCode(code)) return nullptr;
+        if (code->instruction.opcode != ztSL_SET) return code->next;
+        return ztOpt_CheckLoadTimeConstantCode(code->next) ? code->next->next : nullptr;
+    }
+
+    // What comes into a function has no code for its value, so nothing that reads it passes.
+    ztSTATUS ztOpt_FindLoadTimeConstants(const ztOPT_FUNCTION* function) {
+        for (ztOPT_CODE* code = function->firstCode; code->next;) {
+            const ztOPT_CODE* end = endOfConstant(code);
+            if (!end || codes_.size() + (end->id - code->id) > kLastIndexRegister) {
+                ztOpt_MarkNotLoadTimeConstant(std::exchange(code, code->next));
+                continue;
             }
+            for (; code != end; code = code->next) TZC_TRY(ztOpt_AddCodeToLTCList(code));
         }
         return ztSTATUS_OK;
     }
 
     // Those whose result the rest of the shader reads.
-    void markWanted() {
-        const Flow& flow = optimizer_->flow;
+    ztSTATUS markWanted() {
+        Scratch<bool> isSeen;
+        Scratch<uint32_t> work;
+        TZC_TRY(isSeen.grow(flow_.values.size()));
         const auto want = [&](uint32_t value) {
-            if (flow.values[value].code) isWanted_[flow.values[value].code->id] = true;
+            return std::exchange(isSeen[value], true) ? ztSTATUS_OK : work.push(value);
         };
-        for (const ztOPT_CODE* code : flow.order)
-            if (!isCollected_[code->id])
+        for (const ztOPT_CODE* code : flow_.order)
+            if (!marks_[code->id].isCollected)
                 for (const Read& read : readsOf(optimizer_, code))
-                    std::ranges::for_each(read.values, want);
-        for (const Value& value : flow.values)
-            for (uint32_t link = value.isUsed ? value.operands : 0; link;
-                 link = flow.links[link].next)
-                want(flow.links[link].value);
+                    for (const uint32_t value : read.values) TZC_TRY(want(value));
+        while (work.size()) {
+            const Value& value = flow_.values[work.pop()];
+            if (value.code) marks_[value.code->id].isWanted = true;
+            for (uint32_t link = value.operands; link; link = flow_.links[link].next)
+                TZC_TRY(want(flow_.links[link].value));
+        }
+        return ztSTATUS_OK;
     }
 
     ztSTATUS replaceByUniform(uint32_t index) {
@@ -263,43 +331,59 @@ class Collector {
         for (uint32_t i = 0; i < codes_.size() && used + shader_->ltcUniformCount < limit; ++i) {
             const ztSL_INSTRUCTION& inst = codes_[i]->instruction;
             const bool isAsCheap = inst.opcode == ztSL_MOV && inst.source[0].kind != ztSL_KIND_TEMP;
-            if (isWanted_[codes_[i]->id] && !isAsCheap) TZC_TRY(replaceByUniform(i));
+            if (marks_[codes_[i]->id].isWanted && !isAsCheap) TZC_TRY(replaceByUniform(i));
         }
+        for (ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_))
+            if (inst.opcode == ztSL_JMP)
+                inst.target.index = std::min(inst.target.index, shader_->ltcInstructionCount);
         if (!shader_->ltcUniformCount) release(shader_->ltcExpressions);
         return ztSTATUS_OK;
     }
 
     // From here on the list names the uniform of a matrix's first column.
-    void rekeySplitMatrices() {
-        for (ztINDEX_LIST** at = &shader_->codeIndexLists[ztLIST_SPLIT_MATRICES]; *at;) {
-            ztINDEX_LIST* node = *at;
-            const ztOPT_CODE* move = nullptr;
-            bool hasFirstColumn = false;
-            for (const ztOPT_CODE* code : optimizer_->codes) {
-                const ztSL_INSTRUCTION& inst = code->instruction;
-                const uint32_t column = inst.target.index - node->index;
-                if (roleOf(inst) != Role::Written || column > 3) continue;
-                if (!(hasFirstColumn |= !column)) break;
-                if (!column && inst.opcode == ztSL_MOV && sourceOf(inst, 0).isUniform())
-                    move = code;
-            }
-            if (move) {
-                node->index = move->instruction.source[0].index;
+    ztSTATUS rekeySplitMatrices() {
+        constexpr uint32_t kColumns = 4;
+        ztINDEX_LIST** at = &shader_->codeIndexLists[ztLIST_SPLIT_MATRICES];
+        if (!*at) return ztSTATUS_OK;
+        struct Writes {
+            const ztOPT_CODE* first;
+            const ztOPT_CODE* lastFromUniform;
+        };
+        Scratch<Writes> writes;  // by temp
+        TZC_TRY(writes.grow(temps_.size() + kColumns));
+        for (const ztOPT_CODE* code : optimizer_->codes) {
+            const ztSL_INSTRUCTION& inst = code->instruction;
+            if (roleOf(inst) != Role::Written) continue;
+            Writes& own = writes[targetOf(inst).number()];
+            if (!own.first) own.first = code;
+            if (inst.opcode == ztSL_MOV && sourceOf(inst, 0).isUniform())
+                own.lastFromUniform = code;
+        }
+        while (ztINDEX_LIST* node = *at) {
+            const Writes* columns = &writes[std::min(node->index, temps_.size())];
+            const auto comesEarlier = [&](const Writes& other) {
+                return other.first && other.first->id < columns->first->id;
+            };
+            if (columns->lastFromUniform &&
+                std::none_of(columns + 1, columns + kColumns, comesEarlier)) {
+                node->index = columns->lastFromUniform->instruction.source[0].index;
                 at = &node->next;
             } else {
                 *at = node->next;
                 release(node);
             }
         }
+        return ztSTATUS_OK;
     }
 
     ztOPTIMIZER* optimizer_;
     ztSHADER* shader_;
+    const Flow& flow_;
     Scratch<Temp> temps_;
-    Scratch<bool> isCollected_;
-    Scratch<bool> isWanted_;
+    Scratch<Mark> marks_;  // by id
     Scratch<ztOPT_CODE*> codes_;
     Scratch<ztSL_INSTRUCTION> expressions_;
+    ztOPT_CODE* lastJoin_ = nullptr;
 };
 
 }  // namespace

@@ -112,7 +112,7 @@ ztSTATUS compare(const ztSL_INSTRUCTION& inst, const Record& a, const Record& b,
     const uint32_t format = a.format == ztSL_BOOL ? uint32_t{ztSL_INT} : a.format;
     bool holds = true;
     for (uint32_t i = 0; i < 4; ++i)
-        if (componentsRead(inst.source[0].swizzle) >> i & 1)
+        if (ztOpt_SwizzleToEnable(inst.source[0]) >> i & 1)
             holds &= conditionHolds(inst.target.condition, a.value[i].bits, b.value[i].bits,
                                     format) == true;
     result.enable = ztSL_ENABLE_X;
@@ -185,7 +185,7 @@ void trace(const char* label, const Record& record) {
 bool needsNoUniform(const ztSL_INSTRUCTION& inst, const Scratch<Record>& table) {
     return std::ranges::all_of(inst.source, [&](const ztSL_SOURCE& source) {
         if (source.kind != ztSL_KIND_TEMP) return source.kind != ztSL_KIND_UNIFORM;
-        return !(componentsRead(source.swizzle, positionsRead(inst)) & ~table[source.index].enable);
+        return !(ztOpt_GetSourceEnable(inst, source) & ~table[source.index].enable);
     });
 }
 
@@ -196,11 +196,9 @@ ztSTATUS ztOPT_GetUniformSrcLTC(ztSHADER* shader, uint32_t expression, uint32_t 
                                 int32_t* constantOffset, int32_t* indexValue, Record* value) {
     const ztSL_INSTRUCTION& inst = shader->ltcExpressions[expression];
     const Source source = sourceOf(inst, which);
-    const bool isDot =
-        inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
-    value->enable = inst.opcode == ztSL_JMP              ? componentsRead(inst.source[0].swizzle)
-                    : isDot || inst.opcode == ztSL_CROSS ? positionsRead(inst)
-                                                         : inst.target.enable;
+    value->enable = inst.opcode == ztSL_JMP ? ztOpt_SwizzleToEnable(inst.source[0])
+                    : isDotProduct(inst) || inst.opcode == ztSL_CROSS ? positionsRead(inst)
+                                                                      : inst.target.enable;
     value->sourceWord = wordOf(source);
     value->format = source.format;
     *uniform = nullptr;
@@ -253,9 +251,12 @@ ztSTATUS ztSHADER_EvaluateLTCValueWithinLinkTime(ztSHADER* shader) {
     Scratch<Record> table;
     TZC_TRY(table.grow(code.size()));
     TZC_TRY(allocate(shader->ltcUniformCount, &shader->ltcValues));
+    uint32_t join = 0;  // which arm of a branch runs is left to the driver
     for (uint32_t first = 0, last; first < code.size(); first = last + 1) {
         last = first + (code[first].opcode == ztSL_SET && first + 1 < code.size());
-        if (!needsNoUniform(code[first], table) || !needsNoUniform(code[last], table)) {
+        if (code[first].opcode == ztSL_JMP) join = std::max(join, code[first].target.index);
+        if (first < join || !needsNoUniform(code[first], table) ||
+            !needsNoUniform(code[last], table)) {
             // What an earlier writer left in the temp's slot no longer holds.
             if (code[first].opcode != ztSL_JMP)
                 table[code[first].target.index].enable &= ~code[first].target.enable;

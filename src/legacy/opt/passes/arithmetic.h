@@ -3,9 +3,24 @@
 
 #include <optional>
 
-#include "legacy/shader/operand.h"
+#include "legacy/shader/temps.h"
 
 namespace tzc::sl::opt {
+
+// The components that a source names, and those of them that the result depends on.
+inline uint32_t ztOpt_SwizzleToEnable(const ztSL_SOURCE& source) {
+    return componentsRead(source.swizzle);
+}
+inline uint32_t ztOpt_GetSourceEnable(const ztSL_INSTRUCTION& inst, const ztSL_SOURCE& source) {
+    return componentsRead(source.swizzle, positionsRead(inst));
+}
+inline bool isDotProduct(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+}
+inline bool isScalar(const ztSL_SOURCE& source) {
+    return source.kind == ztSL_KIND_NONE || source.kind == ztSL_KIND_CONSTANT ||
+           std::has_single_bit(ztOpt_SwizzleToEnable(source));
+}
 
 // What a source with this format and these modifiers gives for the bits.
 uint32_t applyModifiers(const Source& source, uint32_t bits);

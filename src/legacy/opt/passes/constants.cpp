@@ -54,32 +54,72 @@ bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
     return true;
 }
 
+// It sees through the jumps that its constants decide. Otherwise a row of ifs, each of which
+// decides the next, would take a round of all passes for each.
 class Propagation {
   public:
     explicit Propagation(ztOPTIMIZER* optimizer) : optimizer_(optimizer), flow_(optimizer->flow) {}
 
     ztSTATUS run() {
         TZC_TRY(known_.grow(flow_.values.size()));
+        TZC_TRY(ways_.grow(flow_.blocks.size()));
         bool hasChanged = false;
         for (ztOPT_CODE* code : flow_.order) {
-            const Block& block = flow_.blocks[code->flow.block];
-            if (code == block.first)
-                for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
-                    known_[merge] = commonOperand(merge);
+            if (code == flow_.blocks[code->flow.block].first) enter(code->flow.block);
             if (!isSimple(code->instruction)) continue;
             for (const uint32_t which : {0, 1})
                 hasChanged |= substitute(code, which) || resolveIndex(code, which);
             hasChanged |= fold(code);
+            noteDecision(code);
         }
         return finish(optimizer_, hasChanged, "Propagated constants in the shader");
     }
 
   private:
-    Known commonOperand(uint32_t merge) const {
-        const uint32_t first = flow_.values[merge].operands;
-        const Known common = known_[flow_.links[first].value];
-        for (uint32_t link = first; link; link = flow_.links[link].next)
-            if (known_[flow_.links[link].value] != common) return {};
+    // What is known of a block that the walk has passed.
+    struct Ways {
+        bool isNeverReached;
+        uint32_t neverTaken;  // a successor, or 0
+    };
+
+    bool isClosed(uint32_t from, uint32_t to) const {
+        return ways_[from].isNeverReached || ways_[from].neverTaken == to;
+    }
+
+    void enter(uint32_t at) {
+        const Block& block = flow_.blocks[at];
+        bool isReached = false;
+        for (uint32_t link = block.predecessors; link; link = flow_.links[link].next) {
+            const uint32_t from = flow_.links[link].value;
+            isReached |= !isClosed(from, at) && !block.dominates(flow_.blocks[from]);
+        }
+        ways_[at].isNeverReached = !isReached;
+        for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
+            known_[merge] = commonOperand(merge, at);
+    }
+
+    void noteDecision(const ztOPT_CODE* code) {
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        const auto isGiven = [](const ztSL_SOURCE& source) {
+            return source.kind == ztSL_KIND_CONSTANT || source.kind == ztSL_KIND_NONE;
+        };
+        const auto [next, target] = flow_.blocks[code->flow.block].successors;
+        if (inst.opcode != ztSL_JMP || !inst.target.condition || next == target ||
+            !(optimizer_->optionWord & ztOPTIMIZE_REDUNDANT_CHECKS) ||
+            !std::ranges::all_of(inst.source, isGiven))
+            return;
+        if (const std::optional<bool> verdict = isTaken(optimizer_, code))
+            ways_[code->flow.block].neverTaken = *verdict ? next : target;
+    }
+
+    Known commonOperand(uint32_t merge, uint32_t block) const {
+        Known common{};
+        for (uint32_t link = flow_.values[merge].operands; link; link = flow_.links[link].next) {
+            const Known known = known_[flow_.links[link].value];
+            if (isClosed(flow_.links[link].from, block)) continue;
+            if (!known.isKnown || (common.isKnown && known != common)) return {};
+            common = known;
+        }
         return common;
     }
 
@@ -162,6 +202,7 @@ class Propagation {
     ztOPTIMIZER* optimizer_;
     const Flow& flow_;
     Scratch<Known> known_;  // by value
+    Scratch<Ways> ways_;    // by block
 };
 
 // What all calls pass in this component of the argument at this position among those that come in.
@@ -216,7 +257,10 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
 }
 
 ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
-    if (leavesResultsToNur(optimizer) || isHuge(optimizer)) return ztSTATUS_OK;
+    const auto movesConstant = [](const auto& inst) { return constantOf(inst).isKnown; };
+    if (leavesResultsToNur(optimizer) || isHuge(optimizer) ||
+        countCodes(optimizer, movesConstant) < 2)
+        return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     History history(optimizer);
     TZC_TRY(history.prepare());
@@ -226,6 +270,7 @@ ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
         const Read* read = readAt(optimizer, copy, Place::Source0);
         if (!read || !isCopy(inst) || !hasPlainTarget(optimizer, inst) ||
             !ztOpt_IsIdentitySwizzle(inst.source[0].swizzle, inst.target.enable) ||
+            !ztOpt_SwizzleWithinEnable(inst.source[0].swizzle, inst.target.enable) ||
             definerOf(optimizer, read))
             return false;
         for (const uint32_t value : read->values) {

@@ -8,19 +8,9 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// From the end, so that one sweep finds the jumps that only skip such jumps.
-bool removeIdleJumps(ztOPTIMIZER* optimizer) {
-    bool hasRemoved = false;
-    uint32_t nextReal = 0;
-    for (uint32_t id = optimizer->codes.size(); id--;) {
-        ztOPT_CODE* code = optimizer->codes[id];
-        if (code->target && code->target->id > id && code->target->id <= nextReal) {
-            ztOpt_DeleteCode(code);
-            hasRemoved = true;
-        }
-        if (code->instruction.opcode != ztSL_NOP) nextReal = id;
-    }
-    return hasRemoved;
+// What an intrinsic does is known only to its library.
+bool isAlwaysKept(const ztSL_INSTRUCTION& inst) {
+    return hasFlag(inst, kSideEffect) || inst.opcode == ztSL_INTRINSIC;
 }
 
 class Liveness {
@@ -32,8 +22,7 @@ class Liveness {
         TZC_TRY(isCodeLive_.grow(optimizer_->codes.size()));
         TZC_TRY(isValueLive_.grow(flow.values.size()));
         for (const ztOPT_CODE* code : flow.order)
-            if (keepsResults(optimizer_) || hasFlag(code->instruction, kSideEffect))
-                TZC_TRY(keep(code));
+            if (keepsResults(optimizer_) || isAlwaysKept(code->instruction)) TZC_TRY(keep(code));
         while (work_.size()) {
             const Value& value = flow.values[work_.pop()];
             if (value.code) TZC_TRY(keep(value.code));
@@ -68,9 +57,22 @@ class Liveness {
 
 }  // namespace
 
+// From the end, so that one sweep finds the jumps that only skip such jumps.
+bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function) {
+    bool hasRemovedJump = false;
+    uint32_t nextReal = function->lastCode->id;
+    for (ztOPT_CODE* code = function->lastCode->prev; code; code = code->prev) {
+        const ztOPT_CODE* target = code->target;
+        const bool skipsNothing = target && target->id > code->id && target->id <= nextReal;
+        hasRemovedJump |= skipsNothing;
+        if (skipsNothing || !code->flow.isReachable) ztOpt_DeleteCode(code);
+        if (code->instruction.opcode != ztSL_NOP) nextReal = code->id;
+    }
+    return hasRemovedJump;
+}
+
 ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
     if (leavesResultsToNur(optimizer)) return ztSTATUS_OK;
-    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     bool hasChanged = false;
     // A jump that goes frees its condition; the second round takes that.
     for (uint32_t round = 0; round < 2; ++round) {
@@ -83,13 +85,15 @@ ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
             ztOpt_DeleteCode(code);
             hasChanged = true;
         }
-        if (!removeIdleJumps(optimizer)) break;
+        bool hasRemovedJump = false;
+        for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
+            hasRemovedJump |= ztOpt_RemoveUnreachableCode(function);
+        if (!hasRemovedJump) break;
         hasChanged = true;
-        optimizer->hasFlow = false;
+        ztOpt_DestroyDataFlow(optimizer);
     }
     if (!hasChanged) return ztSTATUS_OK;
-    optimizer->hasFlow = false;
+    ztOpt_DestroyDataFlow(optimizer);
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
-    TZC_TRY(finish(optimizer, true, "Removed dead code from the shader"));
-    return ztSTATUS_OK;
+    return dumpIfAsked(optimizer, "Removed dead code from the shader");
 }

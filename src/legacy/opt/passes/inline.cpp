@@ -75,10 +75,10 @@ class Inliner {
 
     ztSTATUS prepare() {
         TZC_TRY(ztOpt_RemoveNOPs(optimizer_));
-        TZC_TRY(ztOpt_BuildTempArray(optimizer_));
+        TZC_TRY(ztOpt_RebuildTempArray(optimizer_));
         level_ = ztGetOptimizerOption()[ztOPTION_INLINE_LEVEL];
         for (uint32_t level = kUnlimitedLevel; level; --level)
-            if (optimizer_->optionWord & kInlineLevel1 << (level - 1)) level_ = level;
+            if (optimizer_->optionWord & ztOPTIMIZE_INLINE_LEVEL_1 << (level - 1)) level_ = level;
         budget_ = level_ == kUnlimitedLevel ? kUnlimitedBudget : ztOpt_GetInlineBudget(optimizer_);
         return ztSTATUS_OK;
     }
@@ -128,17 +128,6 @@ class Inliner {
         uint32_t number;
     };
 
-    static uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function) {
-        function->callDepth = 0;
-        function->deepestCallee = nullptr;
-        for (const ztOPT_CODE* code : Chain(function->firstCode)) {
-            if (!code->callee || code->callee->callDepth < function->callDepth) continue;
-            function->callDepth = code->callee->callDepth + 1;
-            function->deepestCallee = code->callee;
-        }
-        return function->callDepth;
-    }
-
     ztSTATUS inlineAndUpdateDepths(ztOPT_FUNCTION* function) {
         const ztOPT_CODE* calls = function->calls;
         TZC_TRY(ztOpt_InlineFunction(function));
@@ -183,15 +172,16 @@ class Inliner {
 
     ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
         hasInlined_ = true;
-        optimizer_->hasFlow = false;
+        ztOpt_DestroyDataFlow(optimizer_);
         uint32_t callsLeft = countCalls(function);
+        const bool sharesTemps = keepsItsTemps(function);
         for (ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
             if (!call->callee) continue;
             ztOPT_CODE* const end = call->next;
             ztOpt_DeleteCode(call);
             if (--callsLeft) {
-                TZC_TRY(ztOpt_CopyCodeListAfter(function, call));
-                if (wantsOwnTemps(function->function, callsLeft))
+                TZC_TRY(ztOpt_CopyCodeListAfter(optimizer_, function, call));
+                if (!sharesTemps && !wouldTakeTooMany(function->function, callsLeft))
                     TZC_TRY(rename(call, end, callsLeft));
             } else {
                 ztOpt_MoveCodeListAfter(function, call);
@@ -200,29 +190,18 @@ class Inliner {
             const ztKERNEL_FUNCTION* kernel = asKernel(function->function);
             if (kernel && kernel == optimizer_->shader->currentKernelFunction &&
                 call->function == optimizer_->main)
-                optimizer_->main->function = function->function;
+                handOverToMain(function);
         }
         ztOpt_DeleteFunction(function);
         return ztSTATUS_OK;
     }
 
-    ztSTATUS ztOpt_CopyCodeListAfter(const ztOPT_FUNCTION* function, ztOPT_CODE* last) {
-        for (ztOPT_CODE* code : Chain(function->firstCode)) {
-            TZC_TRY(ztOpt_AddCodeAfter(optimizer_, last, code->instruction, &last));
-            code->scratch = last;
-            if ((last->callee = code->callee))
-                last->nextCall = std::exchange(code->callee->calls, last);
-        }
-        for (const ztOPT_CODE* code : Chain(function->firstCode))
-            if (code->target) code->scratch->target = code->target->scratch;
-        return ztSTATUS_OK;
-    }
-
-    static void ztOpt_MoveCodeListAfter(const ztOPT_FUNCTION* function, ztOPT_CODE* call) {
-        for (ztOPT_CODE* code : Chain(function->firstCode)) code->function = call->function;
-        call->function->codeCount += function->codeCount;
-        (function->lastCode->next = call->next)->prev = function->lastCode;
-        (call->next = function->firstCode)->prev = call;
+    void handOverToMain(const ztOPT_FUNCTION* kernel) const {
+        ztOPT_FUNCTION* main = optimizer_->main;
+        main->function = kernel->function;
+        main->tempStart = kernel->tempStart;
+        main->tempEnd = kernel->tempEnd;
+        main->tempCount = kernel->tempCount;
     }
 
     // The variable of an array is still needed for its range.
@@ -240,12 +219,21 @@ class Inliner {
 
     // ------------------------------------------------------------ temps of a copy
 
-    bool wantsOwnTemps(const ztFUNCTION* function, uint32_t callsLeft) const {
-        return ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_INLINER_CASE &&
-               !(optimizer_->compareFunctionWorkaround &&
-                 nameOf(function).starts_with("compare_")) &&
-               !(function->flags & ztFUNCTION_FLAG_GROWN_BY_INLINING && callsLeft > 2 &&
-                 temps_.size() > kManyTemps);
+    bool keepsItsTemps(const ztOPT_FUNCTION* function) const {
+        if (!(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_OWN_TEMPS_FOR_COPIES))
+            return true;
+        if (!optimizer_->compareFunctionWorkaround ||
+            !nameOf(function->function).starts_with("compare_"))
+            return false;
+        if (!isListed(kCompareFunctionInlineApps, optimizer_->patchId)) return true;
+        for (const ztOPT_CODE* code : Chain(function->firstCode))
+            if (code->callee) return false;
+        return true;
+    }
+
+    bool wouldTakeTooMany(const ztFUNCTION* function, uint32_t callsLeft) const {
+        return function->flags & ztFUNCTION_FLAG_GROWN_BY_INLINING && callsLeft > 2 &&
+               temps_.size() > kManyTemps;
     }
 
     // The temps that get new numbers together with this one; none when it must stay.
@@ -306,13 +294,13 @@ class Inliner {
             TZC_TRY(renumberTemps(code->instruction,
                                   [&](const TempUse& use) { return renamed_[use.temp].number; }));
         }
-        ztFUNCTION* caller = call->function->function;
-        if (!caller || temps_.size() == countBefore) return ztSTATUS_OK;
-        if (!caller->tempCount) caller->firstTemp = countBefore;
-        caller->lastTemp = temps_.size() - 1;
-        const uint32_t count = temps_.size() - caller->firstTemp;
-        if (count > std::exchange(caller->tempCount, count) + kTempsOfGrownFunction)
-            caller->flags |= ztFUNCTION_FLAG_GROWN_BY_INLINING;
+        ztOPT_FUNCTION* caller = call->function;
+        if (!caller->function || temps_.size() == countBefore) return ztSTATUS_OK;
+        if (!caller->tempCount) caller->tempStart = countBefore;
+        caller->tempEnd = temps_.size() - 1;
+        caller->tempCount = temps_.size() - caller->tempStart;
+        if (caller->tempCount > caller->function->tempCount + kTempsOfGrownFunction)
+            caller->function->flags |= ztFUNCTION_FLAG_GROWN_BY_INLINING;
         return ztSTATUS_OK;
     }
 
@@ -341,6 +329,8 @@ ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer) {
 }
 
 ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    if (ztOpt_ComputeCallDepths(optimizer) <= kDeepestStack) return ztSTATUS_OK;
     return runInliner(optimizer, &Inliner::flattenDeepStacks,
                       "Inline functions whose call stack depth is larget than the max value.");
 }

@@ -10,11 +10,6 @@ namespace {
 
 constexpr uint32_t kLongestMoveChain = 16;
 
-bool isScalar(const ztSL_SOURCE& source) {
-    return source.kind == ztSL_KIND_NONE || source.kind == ztSL_KIND_CONSTANT ||
-           std::has_single_bit(componentsRead(source.swizzle));
-}
-
 // The uniform holds the enabled components packed, and its record holds them in their places.
 std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& source,
                                       uint32_t component) {
@@ -48,19 +43,8 @@ std::optional<uint32_t> ztOpt_GetConstantSourceValue(const ztOPTIMIZER* optimize
     return std::nullopt;
 }
 
-std::optional<bool> isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump) {
-    const ztSL_INSTRUCTION& inst = jump->instruction;
-    const uint32_t format = inst.source[0].format;
-    uint32_t values[2] = {};
-    for (uint32_t which = 0; which < (inst.target.condition < ztSL_COND_NZ ? 2 : 1); ++which) {
-        const Source source = sourceOf(inst, which);
-        if (!isScalar(source) || !isSimple(inst) || isFloat(source.format) != isFloat(format))
-            return std::nullopt;
-        const auto value = ztOpt_GetConstantSourceValue(optimizer, jump, which);
-        if (!value) return std::nullopt;
-        values[which] = applyModifiers(source, *value);
-    }
-    return conditionHolds(inst.target.condition, values[0], values[1], format);
+bool mayBeDecided(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_JMP && inst.target.condition;
 }
 
 void makeUnconditional(ztSL_INSTRUCTION& jump) {
@@ -127,13 +111,28 @@ bool isUnconditionalJump(const ztOPT_CODE* code) {
 
 }  // namespace
 
+std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump) {
+    const ztSL_INSTRUCTION& inst = jump->instruction;
+    const uint32_t format = inst.source[0].format;
+    uint32_t values[2] = {};
+    for (uint32_t which = 0; which < (inst.target.condition < ztSL_COND_NZ ? 2 : 1); ++which) {
+        const Source source = sourceOf(inst, which);
+        if (!isScalar(source) || !isSimple(inst) || isFloat(source.format) != isFloat(format))
+            return std::nullopt;
+        const auto value = ztOpt_GetConstantSourceValue(optimizer, jump, which);
+        if (!value) return std::nullopt;
+        values[which] = applyModifiers(source, *value);
+    }
+    return conditionHolds(inst.target.condition, values[0], values[1], format);
+}
+
 ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
-    if (isHuge(optimizer)) return ztSTATUS_OK;
+    if (isHuge(optimizer) || !countCodes(optimizer, mayBeDecided)) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     TZC_TRY(ztSHADER_EvaluateLTCValueWithinLinkTime(optimizer->shader));
     bool hasChanged = false;
     for (ztOPT_CODE* code : optimizer->flow.order) {
-        if (code->instruction.opcode != ztSL_JMP || !code->instruction.target.condition) continue;
+        if (!mayBeDecided(code->instruction)) continue;
         const std::optional<bool> verdict = isTaken(optimizer, code);
         if (!verdict) continue;
         if (*verdict)
@@ -143,16 +142,8 @@ ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
         hasChanged = true;
     }
     if (!hasChanged) return ztSTATUS_OK;
-    optimizer->hasFlow = false;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
-    for (ztOPT_CODE* code : optimizer->codes)
-        if (!code->flow.isReachable && code->next) ztOpt_DeleteCode(code);
-    for (ztOPT_CODE* code : optimizer->codes) {
-        if (!isUnconditionalJump(code)) continue;
-        const ztOPT_CODE* next = code->next;
-        while (next != code->target && next->instruction.opcode == ztSL_NOP) next = next->next;
-        if (next == code->target) ztOpt_DeleteCode(code);
-    }
+    TZC_TRY(ztOpt_RebuildDataFlow(optimizer));
+    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) ztOpt_RemoveUnreachableCode(function);
     return finish(optimizer, true, "Removed redundant checkings from the shader");
 }
 

@@ -1,6 +1,7 @@
 // Gets rid of MOVs in three ways: the instruction that computes a value writes the copy's target
 // itself, readers of a copy read its source, and a MOV that changes nothing or that nobody reads
 // goes.
+#include "legacy/opt/passes/arithmetic.h"
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;
@@ -9,8 +10,10 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-bool isDotProduct(const ztSL_INSTRUCTION& inst) {
-    return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+bool isOpaqueArgument(const ztVARIABLE* variable) {
+    if (!variable || variable->category != ztVARIABLE_IN_ARGUMENT) return false;
+    const uint32_t category = typeInfoOf(variable).category;
+    return category >= ztCATEGORY_IMAGE && category <= ztCATEGORY_CL_SAMPLER;
 }
 
 // A code's scratch is the code that computes its value by now.
@@ -21,6 +24,7 @@ class Retargeting {
 
     ztSTATUS run() {
         TZC_TRY(history_.prepare());
+        TZC_TRY(indexListNodes());
         bool hasChanged = false;
         for (ztOPT_CODE* code : optimizer_->codes) {
             code->scratch = code;
@@ -31,6 +35,16 @@ class Retargeting {
     }
 
   private:
+    ztSTATUS indexListNodes() {
+        for (const uint32_t list : {ztLIST_MATRIX_PRODUCTS, ztLIST_SPLIT_MATRICES}) {
+            ztINDEX_LIST* first = optimizer_->shader->codeIndexLists[list];
+            if (first) TZC_TRY(listNodes_[list].grow(temps_.size()));
+            for (ztINDEX_LIST* node : Chain(first))
+                if (node->index < temps_.size()) listNodes_[list][node->index] = node;
+        }
+        return ztSTATUS_OK;
+    }
+
     bool isCandidate(const ztSL_INSTRUCTION& move) const {
         const Source source = sourceOf(move, 0);
         if (!isCopy(move) || !hasPlainTarget(optimizer_, move) || !source.isTemp() ||
@@ -116,14 +130,18 @@ class Retargeting {
             code->scratch = last;
             history_.noteWrite(to, last);
         }
-        for (ztINDEX_LIST* list : optimizer_->shader->codeIndexLists)
-            (void)ztSHADER_UpdateList(optimizer_->shader, list, from, to);
+        for (Scratch<ztINDEX_LIST*>& nodes : listNodes_) {
+            if (!nodes.size() || !nodes[from]) continue;
+            nodes[to] = std::exchange(nodes[from], nullptr);
+            nodes[to]->index = to;
+        }
         return true;
     }
 
     ztOPTIMIZER* optimizer_;
     const Scratch<ztOPT_TEMP>& temps_;
     History history_;
+    Scratch<ztINDEX_LIST*> listNodes_[2];  // by temp; they follow the value to its new one
 };
 
 // Follows the walk that built the data flow, and so knows at each code what every slot holds. A
@@ -174,8 +192,7 @@ class Bypassing {
     bool isIntact(const ztOPT_CODE* move, const ztOPT_CODE* user, uint32_t components) const {
         const Source source = sourceOf(move->instruction, 0);
         const auto isFollowed = [&](uint32_t cell) {
-            return flow_.hasMerges[cell] || flow_.writerCount[cell] <= 1 ||
-                   move->flow.block == user->flow.block;
+            return flow_.cells[cell].isFollowed() || move->flow.block == user->flow.block;
         };
         if (source.kind == ztSL_KIND_OUTPUT || (source.isTemp() && !isFollowed(cellOf(source))) ||
             (source.isIndexed() && !isFollowed(temps_[source.indexReg].cell)))
@@ -193,12 +210,21 @@ class Bypassing {
         const Source source = sourceOf(move->instruction, 0);
         const ztOPT_TEMP& copy = temps_[move->instruction.target.index];
         if (source.isConstant() || source.kind == ztSL_KIND_SAMPLER || copy.isMixed() ||
-            copy.isUntouchable() || copy.range.size() > 1)
+            copy.isUntouchable() || (copy.range.size() > 1 && !isOpaqueArgument(copy.variable)))
             return false;
         if (!source.isTemp()) return true;
         // Arguments and results are moved right before and behind their call.
         const ztOPT_TEMP& from = temps_[source.number()];
         return !from.isMixed() && !(from.argument && from.function != move->function);
+    }
+
+    // The library's image functions must see their image and their sampler.
+    bool needsConstantRegister(const Source& source) const {
+        if (!source.isUniform()) return false;
+        if (source.isIndexed() || !(optimizer_->optionWord & ztOPTIMIZE_CL_LIBRARY)) return true;
+        const ztUNIFORM* uniform = uniformByNumber(optimizer_->shader, source.number());
+        const uint32_t category = uniform ? typeInfoOf(uniform).category : 0;
+        return category != ztCATEGORY_CL_IMAGE && category != ztCATEGORY_CL_SAMPLER;
     }
 
     bool bypass(ztOPT_CODE* user, uint32_t which) {
@@ -215,7 +241,8 @@ class Bypassing {
             (from.format != old.format || !(isFloat(old.format) || isSigned(old.format)) ||
              !(hasFlag(inst, kPerComponent) || isDotProduct(inst)) || isInGroup(user)))
             return false;
-        if (from.isUniform() && sourceOf(inst, 1 - which).isConstant() && !optimizer_->newerChip)
+        if (needsConstantRegister(from) && sourceOf(inst, 1 - which).isConstant() &&
+            !optimizer_->newerChip)
             return false;
         if (!isIntact(move, user, componentsRead(from.swizzle, read->components))) return false;
 
@@ -313,12 +340,13 @@ ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer) {
                                         trimMoves};
     bool hasChanged = false;
     for (const Phase phase : kPhases) {
+        if (!countCodes(optimizer, ztSL_MOV)) break;
         TZC_TRY(ztOpt_BuildDataFlow(optimizer));
         const ztSTATUS status = phase(optimizer);
         TZC_TRY(status);
         if (status != kChanged) continue;
         hasChanged = true;
-        optimizer->hasFlow = false;
+        ztOpt_DestroyDataFlow(optimizer);
     }
     return finish(optimizer, hasChanged, "Optimize MOV instructions in the shader");
 }

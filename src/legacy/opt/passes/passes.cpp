@@ -5,7 +5,8 @@ namespace tzc::sl::opt {
 
 bool tryReplaceSource(ztOPT_CODE* code, uint32_t which, const Source& source) {
     ztSL_INSTRUCTION changed = code->instruction;
-    if (which == 0 && hasFlag(changed, kAtomic)) return false;
+    // These name a place, and not a value.
+    if (which == 0 && (hasFlag(changed, kAtomic) || changed.opcode == ztSL_ATTR_LD)) return false;
     const ztOPT_CODE* member = code;
     while (member->joinsPrevious) member = member->prev;
     do {
@@ -47,8 +48,8 @@ void History::pass(const ztOPT_CODE* code) {
 bool History::ztOpt_IsOperandRedefined(const ztSL_INSTRUCTION& inst,
                                        const ztOPT_CODE* earlier) const {
     return std::ranges::any_of(tempsOf(inst), [&](const TempUse& use) {
-        return use.isRead() &&
-               isWrittenAfter(optimizer_->tempArray[use.temp + use.offset].cell, earlier);
+        return use.isRead() && ztOpt_IsTempWrittenBetween(
+                                   optimizer_->tempArray[use.temp + use.offset].cell, earlier);
     });
 }
 

@@ -2,10 +2,14 @@
 // a failure.
 #pragma once
 
+#include <optional>
+
 #include "legacy/opt/optimizer.h"
 
 // It never reports a change.
 ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);
+// By the present data flow. It also deletes the jumps that skip nothing, and says whether any.
+bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function);
 ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer);
@@ -26,13 +30,20 @@ ztSTATUS ztOpt_CollectLoadTimeConstants(ztOPTIMIZER* optimizer);
 
 namespace tzc::sl::opt {
 
-// Bits of the option word that only the optimiser reads.
-inline constexpr uint32_t kInlineLevel1 = 0x20000;  // the next three are levels 2 to 4
-inline constexpr uint32_t kSinglePass = 0x80000000;
-
 // Several passes leave such a shader alone.
 inline bool isHuge(const ztOPTIMIZER* optimizer) {
     return optimizer->shader->codeCount > 5000 && optimizer->jumpCount > 600;
+}
+// So that a pass without work builds no data flow.
+template <class Predicate>
+uint32_t countCodes(const ztOPTIMIZER* optimizer, Predicate holds) {
+    uint32_t count = 0;
+    for (const ztOPT_FUNCTION* function : optimizer->calleesFirst)
+        for (const ztOPT_CODE* code : Chain(function->firstCode)) count += holds(code->instruction);
+    return count;
+}
+inline uint32_t countCodes(const ztOPTIMIZER* optimizer, ztSL_OPCODE opcode) {
+    return countCodes(optimizer, [=](const auto& inst) { return inst.opcode == opcode; });
 }
 inline bool keepsResults(const ztOPTIMIZER* optimizer) {
     return optimizer->shader->flags & ztSHADER_FLAG_KEEP_RESULTS;
@@ -92,6 +103,9 @@ inline bool ztOpt_IsIdentitySwizzle(uint32_t swizzle, uint32_t enable) {
         if (enable >> position & 1 && componentAt(swizzle, position) != position) return false;
     return true;
 }
+inline bool ztOpt_SwizzleWithinEnable(uint32_t swizzle, uint32_t enable) {
+    return !(componentsRead(swizzle) & ~enable);
+}
 constexpr uint32_t ztOpt_SetSwizzleComponent(uint32_t swizzle, uint32_t position,
                                              uint32_t component) {
     return (swizzle & ~(3u << 2 * position)) | component << 2 * position;
@@ -102,6 +116,9 @@ inline Place placeOfSource(uint32_t which) {
 inline Place placeOfIndex(uint32_t which) {
     return which ? Place::Source1Index : Place::Source0Index;
 }
+
+// Of a conditional JMP; nothing when that is not known.
+std::optional<bool> isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump);
 
 // Refuses what would read the target of the code or its group, or make or part a group. Both halves
 // of a select get a new source 0 together, through the first.
@@ -122,11 +139,12 @@ class History {
         return earlier->flow.block == code->flow.block && earlier->id < code->id &&
                lastCall_ <= earlier->id;
     }
-    bool isWrittenAfter(uint32_t cell, const ztOPT_CODE* earlier) const {
+    // Between the earlier code and the present one.
+    bool ztOpt_IsTempWrittenBetween(uint32_t cell, const ztOPT_CODE* earlier) const {
         return cells_[cell].written > earlier->id + 1;
     }
     bool isTouchedAfter(uint32_t cell, const ztOPT_CODE* earlier) const {
-        return isWrittenAfter(cell, earlier) || cells_[cell].read > earlier->id + 1;
+        return ztOpt_IsTempWrittenBetween(cell, earlier) || cells_[cell].read > earlier->id + 1;
     }
     // Whether something that the instruction reads was written behind `earlier`.
     bool ztOpt_IsOperandRedefined(const ztSL_INSTRUCTION& inst, const ztOPT_CODE* earlier) const;

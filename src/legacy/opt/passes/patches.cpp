@@ -78,15 +78,11 @@ ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
         if (temp.isInArray || source.isIndexed() ||
             (temp.argument && temp.function != code->function))
             continue;
-        uint32_t undefined = 0, neverWritten = 0;
-        for (uint32_t component = 0; component < 4; ++component) {
-            undefined |= optimizer->flow.values[read->values[component]].mayBeUndefined
-                         << component;
-            neverWritten |= (read->values[component] == kUndefined) << component;
-        }
+        const uint32_t undefined = ztOpt_ListHasUndefined(optimizer, *read);
         if (!undefined) continue;
+        const bool isNeverWritten = std::ranges::max(read->values) == kUndefined;
         hasChanged = true;
-        if (neverWritten != read->components ||
+        if (!isNeverWritten ||
             !tryReplaceSource(code, which, constant(0, source.format, source.precision)))
             TZC_TRY(ztOpt_AddZeroDefinition(optimizer, code, source, read->cell, undefined,
                                             zeroed[read->cell]));
@@ -94,16 +90,25 @@ ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
     return ztSTATUS_OK;
 }
 
-// The copies write a temp of their own: the load may read its target through an index or a
-// modifier.
+bool readsTarget(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
+                 const ztSL_INSTRUCTION& writer) {
+    const Target target = targetOf(writer);
+    const uint32_t cell = optimizer->tempArray[target.number() + target.offset()].cell;
+    return std::ranges::count(readsOf(optimizer, code), cell, &Read::cell);
+}
+
+// The copies write the load's own target, which keeps them from being taken for dead, unless its
+// group reads that.
 ztSTATUS repeatLoad(ztOPTIMIZER* optimizer, ztOPT_CODE* load, uint32_t count) {
     ztSL_INSTRUCTION copy = load->instruction;
     if (copy.opcode == ztSL_TEXLDP || copy.opcode == ztSL_TEXLDPCF ||
         copy.opcode == ztSL_TEXLDPCFPROJ)
         copy.opcode = ztSL_TEXLD;
-    setTarget(copy, target(newTemps(optimizer, 1), copy.target.enable, copy.target.format,
-                           copy.target.precision));
-    while (load->joinsPrevious) load = load->prev;
+    bool isTargetRead = readsTarget(optimizer, load, copy);
+    while (load->joinsPrevious) isTargetRead |= readsTarget(optimizer, load = load->prev, copy);
+    if (isTargetRead)
+        setTarget(copy, target(newTemps(optimizer, 1), copy.target.enable, copy.target.format,
+                               copy.target.precision));
     for (; count; --count) TZC_TRY(ztOpt_PrependToCode(optimizer, load, copy));
     return ztSTATUS_OK;
 }
@@ -170,12 +175,8 @@ ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer) {
         } else if (splits(ztSL_MUL, ztOPTION_SPLIT_VEC_MUL) ||
                    splits(ztSL_MULLO, ztOPTION_SPLIT_VEC_MULLO)) {
             // The second half must not read what the first wrote.
-            const auto readsTarget = [&](const TempUse& use) {
-                const auto& temps = optimizer->tempArray;
-                return use.isRead() && temps[use.temp].cell == temps[targetOf(inst).number()].cell;
-            };
             if (std::popcount(inst.target.enable + 0u) < 3 || !isSimple(inst) ||
-                std::ranges::any_of(tempsOf(inst), readsTarget))
+                readsTarget(optimizer, code, inst))
                 continue;
             TZC_TRY(splitProduct(optimizer, code));
         } else if (splits(ztSL_DP3, ztOPTION_SPLIT_VEC_DP3) ||

@@ -17,11 +17,9 @@ struct Move {
 // In order, each in front of its destination. Those that are moved are no destinations.
 ztSTATUS makeMoves(ztOPTIMIZER* optimizer, const Scratch<Move>& moves) {
     for (const auto& [code, destination] : moves) destination->scratch = destination;
-    for (const auto& [code, destination] : moves) {
-        TZC_TRY(ztOpt_PrependToCode(optimizer, destination->scratch, code->instruction,
-                                    &destination->scratch));
-        ztOpt_DeleteCode(code);
-    }
+    for (const auto& [code, destination] : moves)
+        TZC_TRY(ztOpt_MoveCodeListBefore(optimizer, code, code, destination->scratch,
+                                         &destination->scratch));
     return ztSTATUS_OK;
 }
 
@@ -138,6 +136,7 @@ ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
 }  // namespace
 
 ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer) {
+    if (!countCodes(optimizer, ztSL_MUL)) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     History history(optimizer);
     TZC_TRY(history.prepare());
@@ -158,7 +157,7 @@ ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer) {
 }
 
 ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer) {
-    if (isHuge(optimizer)) return ztSTATUS_OK;
+    if (isHuge(optimizer) || countCodes(optimizer, ztSL_MOV) < 2) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     History history(optimizer);
     TZC_TRY(history.prepare());
@@ -193,6 +192,7 @@ ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer) {
 }
 
 ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
+    if (!countCodes(optimizer, isJump)) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     Scratch<Move> moves;
     Scratch<const ztOPT_CODE*> skips;  // the forward jumps that may be open
@@ -210,7 +210,7 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
                 behindLoopHead > definer->id || definer->flow.onlyUser() != code ||
                 definer->flow.readCount || !isMovable(optimizer, definer) || isInGroup(code) ||
                 code->instruction.opcode == ztSL_TEXLD ||
-                optimizer->flow.writerCount[definer->instruction.target.index] > 1 ||
+                optimizer->flow.cells[definer->instruction.target.index].writerCount > 1 ||
                 (moves.size() && moves[moves.size() - 1].code == definer))
                 continue;
             TZC_TRY(moves.push({definer, code}));
@@ -224,10 +224,7 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
 ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer) {
     release(optimizer->shader->instructionMoveMap);
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
-    const auto isLoad = [](const ztOPT_CODE* code) {
-        return code->instruction.opcode == ztSL_LOAD;
-    };
-    if (std::ranges::none_of(optimizer->codes, isLoad)) return ztSTATUS_OK;
+    if (countCodes(optimizer, ztSL_LOAD) < 2) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     Scratch<Load> loads;
     TZC_TRY(loads.grow(optimizer->codes.size()));
@@ -238,7 +235,7 @@ ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer) {
             load && !loads[load->id].isStuck && isGatherableLoad(optimizer, load))
             TZC_TRY(moves.push({code, loads[load->id].next}));
     TZC_TRY(makeMoves(optimizer, moves));
-    if (moves.size()) optimizer->hasFlow = false;
+    if (moves.size()) ztOpt_DestroyDataFlow(optimizer);
     TZC_TRY(recordLastUsers(optimizer));
     return finish(optimizer, moves.size() || optimizer->shader->instructionMoveMap,
                   "Moved user instructions for LOAD the shader");

@@ -1,6 +1,5 @@
 // Gives every operand of a fragment shader a precision. A temp has the highest of its writes, and a
 // write without one takes it from its sources.
-#include "config/gates.h"
 #include "legacy/opt/passes/passes.h"
 #include "support/numeric.h"
 
@@ -88,9 +87,9 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL)
         return ztSTATUS_OK;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    if (!optimizer->hasFlow) TZC_TRY(ztOpt_RenumberCode(optimizer));
     Scratch<uint8_t> temps;
-    TZC_TRY(temps.grow(optimizer->tempArray.size()));
+    TZC_TRY(temps.grow(tempCountOf(optimizer)));
     for (const ztOPT_FUNCTION* function : optimizer->calleesFirst) {
         if (function == optimizer->main) continue;
         for (ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
@@ -106,7 +105,5 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
                 update(code->instruction, !given(code->instruction.target.precision), temps);
         if (!hasRaised) break;
     }
-    TZC_TRY(
-        finish(optimizer, ztSHADER_DumpOptimizerVerbose(shader), "Update precision in the shader"));
-    return ztSTATUS_OK;
+    return dumpIfAsked(optimizer, "Update precision in the shader");
 }

@@ -25,7 +25,7 @@ struct Round {
 bool feedsOnly(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, const ztOPT_CODE* user,
                uint32_t which) {
     return hasPlainTarget(optimizer, code->instruction) && code->flow.onlyUser() == user &&
-           optimizer->flow.writerCount[code->instruction.target.index] == 1 &&
+           optimizer->flow.cells[code->instruction.target.index].writerCount == 1 &&
            code->flow.block == user->flow.block && isDirect(sourceOf(user->instruction, which)) &&
            definerOf(optimizer, readAt(optimizer, user, placeOfSource(which))) == code;
 }
@@ -74,6 +74,10 @@ bool follows(const ztOPTIMIZER* optimizer, const Round& last, const Round& next)
     return true;
 }
 
+int64_t ztOpt_GetLoadOffsetStride(const Round& round, const Round& next) {
+    return next.offset - round.offset;
+}
+
 // The first round becomes the body.
 ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, int64_t stride) {
     const uint32_t format = first.load->instruction.source[1].format;
@@ -110,6 +114,7 @@ ztSTATUS reroll(ztOPTIMIZER* optimizer, const Round& first, const Round& last, i
 }  // namespace
 
 ztSTATUS ztOpt_RerollLoops(ztOPTIMIZER* optimizer) {
+    if (countCodes(optimizer, ztSL_LOAD) < kFewestRounds) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     bool hasChanged = false;
     for (uint32_t id = 0; id < optimizer->codes.size(); ++id) {
@@ -121,8 +126,8 @@ ztSTATUS ztOpt_RerollLoops(ztOPTIMIZER* optimizer) {
         for (;; ++count) {
             const Round next = roundAt(optimizer, last.operation->next);
             if (!follows(optimizer, last, next)) break;
-            if (count == 1) stride = next.offset - first.offset;
-            if (next.offset - last.offset != stride) break;
+            if (count == 1) stride = ztOpt_GetLoadOffsetStride(first, next);
+            if (ztOpt_GetLoadOffsetStride(last, next) != stride) break;
             last = next;
         }
         id = last.operation->id;

@@ -16,6 +16,7 @@ void copySettings(ztSHADER& to, const ztSHADER& from) {
                                      &ztSHADER::tempRegCount,
                                      &ztSHADER::sharedTempCount,
                                      &ztSHADER::defaultUBO,
+                                     &ztSHADER::constantUboPassBytes,
                                      &ztSHADER::frontEndWord,
                                      &ztSHADER::maxKernelFunctionArgs,
                                      &ztSHADER::kernelWord,

@@ -9,9 +9,6 @@ using namespace tzc;
 
 namespace {
 
-// The traces that ztDumpOption answers for; it is there to be set from a debugger.
-volatile uint32_t dumpOptionWord = 0;
-
 std::string_view symbolName(int32_t length, const char* name) {
     if (length >= 0) return {name, static_cast<size_t>(length)};
     return sl::builtinOf(length) ? sl::builtinOf(length)->dumpName : "?";
@@ -20,6 +17,8 @@ std::string_view symbolName(int32_t length, const char* name) {
 }  // namespace
 
 namespace tzc::sl {
+
+volatile uint32_t dumpOptionWord = 0;
 
 DumpLine& DumpLine::add(const char* format, ...) {
     va_list arguments;
@@ -131,7 +130,7 @@ uint32_t ztDump_GetSymbolName(int32_t length, const char* name, char* buffer, ui
 }
 
 uint32_t ztDumpOption(uint32_t mask) {
-    return (dumpOptionWord & mask) != 0;
+    return (sl::dumpOptionWord & mask) != 0;
 }
 
 void dbg_dumpIR(const ztSL_INSTRUCTION* inst, int32_t index) {

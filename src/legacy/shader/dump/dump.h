@@ -18,6 +18,9 @@ uint32_t ztDump_GetSymbolName(int32_t length, const char* name, char* buffer, ui
 
 namespace tzc::sl {
 
+// The traces that ztDumpOption answers for; it is there to be set from a debugger.
+extern volatile uint32_t dumpOptionWord;
+
 // Text on its way to a file or, without one, the console. What does not fit is cut.
 class DumpLine {
   public:

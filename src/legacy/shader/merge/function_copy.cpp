@@ -211,7 +211,7 @@ ztSTATUS copyUniformTree(const CopyContext& context, int32_t position) {
     return ztSTATUS_OK;
 }
 
-ztSTATUS mapUniform(const CopyContext& context, sl::Source& source) {
+ztSTATUS _ztLIB_MapUniform(const CopyContext& context, sl::Source& source) {
     const Members<ztUNIFORM> uniforms = uniformsOf(context.library);
     const int32_t position = sl::uniformPosition(context.library, source.number());
     if (position == -1 || source.number() >= context.map->uniformCount)
@@ -241,19 +241,22 @@ ztSTATUS mapAttribute(const CopyContext& context, sl::Source& source) {
     return ztSTATUS_OK;
 }
 
+uint32_t _ztLIB_MapTemp(const CopyContext& context, const sl::TempUse& use) {
+    const bool isDummy = use.role == sl::Role::Named && use.temp == 0;
+    return isDummy ? use.temp : ztSHADER_RemapFunctionTemp(context, use.temp);
+}
+
 ztSTATUS translate(const CopyContext& context, ztSL_INSTRUCTION& inst) {
     // A jump that leaves the function goes to its end.
     if (sl::isJump(inst))
         inst.target.index =
             context.copy->codeStart +
             std::min(inst.target.index - context.original->codeStart, context.copy->codeLength);
-    TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
-        const bool isDummy = use.role == sl::Role::Named && use.temp == 0;
-        return isDummy ? use.temp : ztSHADER_RemapFunctionTemp(context, use.temp);
-    }));
+    TZC_TRY(sl::renumberTemps(
+        inst, [&](const sl::TempUse& use) { return _ztLIB_MapTemp(context, use); }));
     for (const uint32_t which : {0, 1}) {
         sl::Source source = sl::sourceOf(inst, which);
-        if (source.isUniform()) TZC_TRY(mapUniform(context, source));
+        if (source.isUniform()) TZC_TRY(_ztLIB_MapUniform(context, source));
         if (source.kind == ztSL_KIND_ATTRIBUTE) TZC_TRY(mapAttribute(context, source));
         sl::setSource(inst, which, source);
     }

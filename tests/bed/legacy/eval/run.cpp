@@ -16,8 +16,8 @@ EvalResult evaluate(const ztSHADER* shader, const EvalInput& input) {
 }
 
 std::vector<EvalResult> evaluateGroup(const ztSHADER* shader,
-                                      std::span<const EvalInput> invocations) {
-    LegacyWorld world(shader, invocations[0]);
+                                      std::span<const EvalInput> invocations, EvalMemory* shared) {
+    LegacyWorld world(shader, invocations[0], shared);
     std::list<LegacyRun> runs;
     for (const EvalInput& input : invocations) runs.emplace_back(world, input);
     for (size_t waiting = runs.size(); waiting;) {

@@ -27,7 +27,7 @@ std::string builtinName(int32_t id) {
 
 template <class Record>
 std::string evalName(const Record* record) {
-    return record->nameLength < 0 ? builtinName(record->nameLength) : record->name;
+    return evalNameOf(record->nameLength, record->name);
 }
 
 // The type that the seeded values of the NUR evaluator go by.
@@ -104,7 +104,12 @@ void addBlock(EvalInput& input, const std::string& name, const Block* block, Mem
     input.memory.emplace(name, words);
 }
 
-std::string blockNameOf(const ztUNIFORM* address, uint32_t element) {
+// The elements of an array of uniform blocks lie in a row, and share the address uniform.
+std::string blockNameOf(const ztSHADER* shader, const ztUNIFORM* address, uint32_t element) {
+    if (address->category == ztUNIFORM_BLOCK_ADDRESS && !sl::standsForStorageBlock(address)) {
+        if (const auto* block = uniformBlocksOf(shader).at(address->blockIndex + element))
+            return block->name;
+    }
     return address->flags & ztUNIFORM_FLAG_ARRAY ? evalElementName(address->name, element)
                                                  : address->name;
 }
@@ -119,7 +124,7 @@ EvalInput withMemory(const ztSHADER* shader, EvalInput input) {
         const auto* storage = storageBlocksOf(shader).at(uniform->blockIndex);
         const auto* block = uniformBlocksOf(shader).at(uniform->blockIndex);
         for (int32_t i = 0; i < uniform->arrayLength; ++i) {
-            const std::string name = blockNameOf(uniform, i);
+            const std::string name = blockNameOf(shader, uniform, i);
             if (sl::standsForStorageBlock(uniform) && storage)
                 addBlock(input, name, storage, variablesOf(shader), &ztVARIABLE::varWord);
             else if (!sl::standsForStorageBlock(uniform) && block && name[0] != '#')
@@ -141,6 +146,10 @@ const ztUNIFORM* rootOf(const ztSHADER* shader, const ztUNIFORM* uniform) {
 }
 
 }  // namespace
+
+std::string evalNameOf(int32_t nameLength, const char* name) {
+    return nameLength < 0 ? builtinName(nameLength) : name;
+}
 
 EvalFormat evalFormatOf(uint32_t format) {
     switch (format) {
@@ -219,8 +228,11 @@ std::vector<EvalInput> groupInputs(const ztSHADER* shader, const EvalInput& comm
 
 // ---------------------------------------------------------------- memory
 
-LegacyWorld::LegacyWorld(const ztSHADER* running, const EvalInput& given)
-    : shader(running), input(withMemory(running, given)), memory(nullptr, input) {
+LegacyWorld::LegacyWorld(const ztSHADER* running, const EvalInput& given, EvalMemory* shared)
+    : shader(running),
+      input(withMemory(running, given)),
+      ownMemory(nullptr, input),
+      memory(shared ? *shared : ownMemory) {
     const auto include = [&](sl::TempRange own, sl::TempRange range) {
         if (reach.size() < own.end) reach.resize(own.end);
         for (uint32_t temp = own.first; temp < own.end; ++temp) reach[temp].include(range);
@@ -367,12 +379,15 @@ const ztUNIFORM* LegacyState::leafOf(uint32_t number, int64_t& offset) const {
 LegacyState::Registers LegacyState::filled(const std::string& name, uint32_t type,
                                            uint32_t count) const {
     const auto given = input_.values.find(name);
+    const auto passed = input_.passed.find(name);
     const uint32_t format = ztTYPE_GetFormat(type);
     if (given == input_.values.end() && ztTYPE_IsTypePacked(type)) throw EvalError{"a packed type"};
     Registers registers(count);
     for (uint32_t i = 0; i < 4 * count; ++i) {
         EvalWord& word = registers[i / 4][i % 4];
-        if (given != input_.values.end()) {
+        if (passed != input_.passed.end()) {
+            if (i < passed->second.size()) word = passed->second[i];
+        } else if (given != input_.values.end()) {
             if (i < given->second.size()) word = {given->second[i], true};
         } else if (i % 4 < sl::typeInfo(type).components) {
             word = {evalSeededValue(name, i, input_.seed, seedTypeOf(format)), true};
@@ -402,8 +417,7 @@ LegacyState::Registers LegacyState::valueOf(const ztATTRIBUTE* attribute,
 std::optional<EvalRegister> LegacyState::suppliedValue(const ztUNIFORM* uniform) {
     if (input_.values.count(uniform->name)) return std::nullopt;
     if (world_.input.memory.count(uniform->name)) return addressOf(world_.block(uniform->name));
-    if (uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT)
-        throw EvalError{"nobody gave its value"};
+    if (uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT) return loadTimeValue(uniform);
     const bool isFloat = sl::typeInfoOf(uniform).category == ztCATEGORY_FLOAT;
     switch (uniform->category) {
         case ztUNIFORM_LEVEL_BASE_SIZE:
@@ -457,9 +471,10 @@ LegacyState::Registers LegacyState::descriptorsOf(const ztUNIFORM* image) {
     const uint32_t rows = sl::typeInfoOf(image).rows;
     Registers registers(sl::registerCountOf(image));
     for (uint32_t i = 0; i < registers.size(); ++i) {
-        const uint32_t address = world_.memory.image(blockNameOf(image, i / rows), type).address;
-        const auto words = std::bit_cast<std::array<uint32_t, 8>>(world_.images[address] =
-                                                                      describeImage(type, address));
+        const std::string name = blockNameOf(shader_, image, i / rows);
+        const uint32_t address = world_.memory.image(name, type).address;
+        const auto words = std::bit_cast<std::array<uint32_t, 8>>(
+            world_.images[address] = describeImage(type, address, input_.sizeOfImage(name)));
         for (uint32_t component = 0; component < 4; ++component)
             registers[i][component] = {words[i % rows * 4 + component], true};
     }
@@ -476,7 +491,7 @@ LegacyState::Registers LegacyState::valueOf(const ztUNIFORM* uniform) {
             if (category == ztCATEGORY_SAMPLER)
                 registers[i].fill({uniform->physical + i, true});
             else
-                registers[i] = addressOf(world_.block(blockNameOf(uniform, i)));
+                registers[i] = addressOf(world_.block(blockNameOf(shader_, uniform, i)));
         }
         return registers;
     }

@@ -11,10 +11,14 @@ EvalFormat evalFormatOf(uint32_t format);
 // The NUR type of a sampler or an image, by which the bed knows textures.
 uint32_t opaqueTypeOf(uint32_t type);
 
+// As EvalInput and EvalResult know an attribute or an output.
+std::string evalNameOf(int32_t nameLength, const char* name);
+
 // What the invocations of a group have in common.
 class LegacyWorld {
   public:
-    LegacyWorld(const ztSHADER* shader, const EvalInput& input);
+    // The stages of a program share their memory.
+    LegacyWorld(const ztSHADER* shader, const EvalInput& input, EvalMemory* shared = nullptr);
 
     // The words of a block, as given or made from the seed.
     const EvalMemory::Block& block(const std::string& name);
@@ -25,7 +29,8 @@ class LegacyWorld {
 
     const ztSHADER* const shader;
     const EvalInput input;
-    EvalMemory memory;
+    EvalMemory ownMemory;
+    EvalMemory& memory;
     std::map<uint32_t, ImageDescriptor> images;  // by address
     // The outputs of a patch, by temp and vertex.
     std::map<std::pair<uint32_t, uint32_t>, EvalRegister> patch;
@@ -52,12 +57,18 @@ class LegacyState {
     EvalValues outputs();
     void forgetOutputs();
 
-  private:
+    // What a driver would put into them.
     Registers valueOf(const ztATTRIBUTE* attribute, std::optional<uint32_t> vertex) const;
     Registers valueOf(const ztUNIFORM* uniform);
+
+  private:
     Registers filled(const std::string& name, uint32_t type, uint32_t count) const;
     std::optional<EvalRegister> suppliedValue(const std::string& name) const;
     std::optional<EvalRegister> suppliedValue(const ztUNIFORM* uniform);
+    std::optional<ztOPT_LTC_VALUE> loadTimeSource(uint32_t expression, uint32_t which,
+                                                  const ztOPT_LTC_VALUE* table);
+    void computeLoadTimeConstants();
+    EvalRegister loadTimeValue(const ztUNIFORM* uniform);
     Registers initializerOf(const ztUNIFORM* uniform) const;
     Registers descriptorsOf(const ztUNIFORM* image);
     uint32_t tempOf(const ztOUTPUT* output) const;
@@ -69,5 +80,6 @@ class LegacyState {
     const uint32_t invocation_;
     Registers temps_;
     std::map<const ztUNIFORM*, Registers> uniforms_;
+    std::map<const ztUNIFORM*, EvalRegister> loadTimeConstants_;
     std::map<std::pair<const ztATTRIBUTE*, std::optional<uint32_t>>, Registers> attributes_;
 };

@@ -27,10 +27,15 @@ RandomLegacyWriter::RandomLegacyWriter(uint32_t seed, const RandomLegacyOptions&
     options_.kills &= options_.type == ztSHADER_TYPE_FRAGMENT;
 }
 
+// Several invocations would race for "data": a chip runs them in step, an evaluator in turn.
+static std::string groupSize(const RandomLegacyOptions& options) {
+    return options.memory ? "(1, 1, 1)" : "(2, 2, 1)";
+}
+
 std::string RandomLegacyWriter::declarations() {
     const bool isVertex = options_.type == ztSHADER_TYPE_VERTEX;
     std::string text = isKernel()        ? "kernels"
-                       : storesResults() ? "compute layout(2, 2, 1)"
+                       : storesResults() ? "compute layout" + groupSize(options_)
                        : isVertex        ? "vertex"
                                          : "fragment";
     if (!options_.integers) text += " client(3) version(1, 1)";
@@ -271,8 +276,8 @@ std::string RandomLegacyWriter::shader() {
 
     if (isKernel())
         return head + functions + "kernel compute(global data = " + data_ +
-               ", global results = " + results_ + ") size(2, 2, 1) {\n" + setUp + code_ +
-               "    RET\n}\n";
+               ", global results = " + results_ + ") size" + groupSize(options_) + " {\n" + setUp +
+               code_ + "    RET\n}\n";
     switch (below(3)) {
         case 0:
             return head + setUp + code_ + functions;

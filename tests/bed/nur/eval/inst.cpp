@@ -56,6 +56,8 @@ void EvalRun::compute() {
         case NUR_OP_SINPI:
         case NUR_OP_COSPI:
             return computeFactors();
+        case NUR_OP_ARCTRIG:
+            return computeArc();
         case NUR_OP_INTRINSIC:
             return intrinsic();
         case NUR_OP_MOV:
@@ -313,6 +315,17 @@ void EvalRun::insertBits() {
                               count.isDefined};
     }
     writeResult(value);
+}
+
+// Into the first two channels that are written.
+void EvalRun::computeArc() {
+    const EvalWord a = source(0)[0], b = source(1)[0];
+    const auto pair = evalArcTrig(source(2)[0].bits, a.asFloat(), b.asFloat());
+    if (!pair) throw EvalError{"a mode that is not known"};
+    computeEach([&](uint32_t, uint32_t ordinal) {
+        return EvalNumber{std::bit_cast<uint32_t>((*pair)[ordinal % 2]),
+                          a.isDefined && b.isDefined};
+    });
 }
 
 // Some chips give these results as two factors; neither alone is the result, so that code which

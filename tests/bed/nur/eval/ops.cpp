@@ -60,6 +60,13 @@ float lowProduct(float a, float b) {
 
 }  // namespace
 
+std::optional<std::array<float, 2>> evalArcTrig(uint32_t mode, float a, float b) {
+    if (mode == 0) return {{0.5f, static_cast<float>(std::atan2(double{b}, a) - 0.5 * b)}};
+    if (mode != 1) return std::nullopt;
+    const double sine = std::sqrt(1 - double{a} * b);
+    return {{sine == 0 ? 1.0f : static_cast<float>(std::acos(double{a}) / sine), 0.0f}};
+}
+
 std::optional<float> evalFloat(uint32_t opcode, float a, float b, float c) {
     switch (opcode) {
         case NUR_OP_ADD:

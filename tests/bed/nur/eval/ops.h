@@ -1,6 +1,7 @@
 // What single operations compute, one component at a time.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -49,6 +50,9 @@ bool evalIsBitwise(uint32_t opcode);
 std::optional<uint64_t> evalInteger(uint32_t opcode, EvalFormat format, uint64_t a, uint64_t b,
                                     uint64_t c);
 std::optional<float> evalFloat(uint32_t opcode, float a, float b, float c);
+// The x and y of ARCTRIG. Mode 0, on the cosine and sine of an angle: that is x * sine + y. Mode 1,
+// on a cosine twice: x is the angle over its sine.
+std::optional<std::array<float, 2>> evalArcTrig(uint32_t mode, float a, float b);
 // Either, on 32 bits.
 std::optional<uint32_t> evalChannel(uint32_t opcode, EvalType type, uint32_t a, uint32_t b,
                                     uint32_t c);

@@ -96,6 +96,7 @@ class EvalRun {
     void shuffleBytes();
     void insertBits();
     void computeFactors();
+    void computeArc();
     // Whether the condition holds for each component of the compared sources: 0 or 1.
     Numbers conditions();
 

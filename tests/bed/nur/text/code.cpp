@@ -159,6 +159,11 @@ void ShaderReader::readSource(NUR_Inst* inst, uint32_t index) {
         if (kind == std::end(NUR_IntrinsicKindNames)) scan_.fail("no intrinsic '" + name + "'");
         NUR_Operand_SetIntrinsic(inst->src[0],
                                  static_cast<uint32_t>(kind - NUR_IntrinsicKindNames));
+    } else if (inst->opcode == NUR_OP_EXTCALL && index == 0) {
+        uint32_t nameId;
+        if (NUR_Shader_AddString(functionOf(inst)->shader, scan_.word().c_str(), &nameId))
+            scan_.fail("no room for the name");
+        NUR_Operand_SetName(inst->src[0], nameId);
     } else if (inst->opcode == NUR_OP_IMG_QUERY && index == 1) {
         const std::string name = scan_.word();
         const auto question = std::find(std::begin(kQuestions), std::end(kQuestions), name);

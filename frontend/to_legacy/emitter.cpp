@@ -1,0 +1,190 @@
+// The shader as a whole, what its ids mean, and the way of each instruction to its translation.
+#include "to_legacy/emitter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "hep.h"
+#include "opencl.h"
+
+namespace frontend::legacy {
+namespace {
+
+constexpr uint32_t kShaderTypes[] = {ztSHADER_TYPE_VERTEX,   ztSHADER_TYPE_TCS,
+                                     ztSHADER_TYPE_TES,      ztSHADER_TYPE_GEOMETRY,
+                                     ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_COMPUTE};
+
+void setLayout(ztSHADER* shader, const spirv::StageLayout& layout, const PipelineState& state) {
+    switch (layout.stage) {
+        case Stage::Vertex:
+            break;
+        case Stage::TessControl:
+            shader->layout.tcs.outputVertices = layout.outputVertices;
+            shader->inputPatchVertices = state.patchVertices;
+            break;
+        case Stage::TessEvaluation:
+            shader->layout.tes = {layout.domain, layout.spacing, layout.ordering, layout.pointMode};
+            shader->inputPatchVertices = state.patchVertices;
+            break;
+        case Stage::Geometry:
+            shader->layout.geometry = {layout.invocations, layout.outputVertices,
+                                       layout.inputPrimitive, layout.outputPrimitive};
+            break;
+        case Stage::Fragment:
+            check(ztSHADER_SetEarlyFragTest(shader, layout.testsEarly));
+            break;
+        case Stage::Compute:
+            std::ranges::copy(layout.groupSize, shader->layout.compute.localSize);
+            shader->layout.compute.isSizeDeclared = true;
+            break;
+    }
+}
+
+// Without the line that asks for the extension, no declarations.
+std::string withAssembly(std::string text) {
+    const size_t name = text.find("#extension GL_KEX_asm");
+    if (name == text.npos) return text;
+    const std::string declarations = assemblyDeclarations(text);
+    const auto line = std::count(text.begin(), text.begin() + name, '\n') + 1;
+    return text.replace(name, text.find('\n', name) - name,
+                        declarations + "#line " + std::to_string(line + 1));
+}
+
+}  // namespace
+
+void ShaderDeleter::operator()(ztSHADER* shader) const {
+    (void)ztSHADER_Destroy(shader);
+}
+
+ShaderPtr construct(uint32_t type, ztCLIENT_API client, ztLANGUAGE language, uint32_t version) {
+    ztSHADER* made;
+    check(ztSHADER_Construct(type, &made));
+    ShaderPtr shader(made);
+    const uint32_t compiler[] = {ztCOMPILER_TYPE(language, type), version};
+    check(ztSHADER_SetCompilerVersion(made, compiler));
+    check(ztSHADER_SetClientApiVersion(made, client));
+    return shader;
+}
+
+ShaderPtr translate(const GlslModule& source, const PipelineState& state) {
+    const spirv::Module module(source.spirv);
+    const spirv::StageLayout layout = spirv::describeStage(module);
+    ShaderPtr shader = construct(kShaderTypes[static_cast<size_t>(layout.stage)], ztCLIENT_ES32,
+                                 ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
+    setLayout(shader.get(), layout, state);
+    Emitter(module, shader.get(), source.directions).emitStage(layout.stage);
+    return shader;
+}
+
+std::vector<ShaderPtr> compile(std::span<const Source> sources, const PipelineState& state) {
+    std::vector<ShaderPtr> shaders;
+    for (const GlslModule& module : compileGlslModules(sources))
+        shaders.push_back(translate(module, state));
+    return shaders;
+}
+
+ShaderPtr compileLibrary(uint32_t shaderType, std::string text) {
+    const bool isEmbedded = text.find("#version 4") == text.npos;
+    if (text.find("void main") == text.npos) text += "\nvoid main() {}\n";
+    const GlslModule source =
+        compileGlslFunctions({Stage::Fragment, withAssembly(std::move(text)), "library"});
+    ShaderPtr shader =
+        isEmbedded ? construct(shaderType, ztCLIENT_ES31, ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 1))
+                   : construct(shaderType, ztCLIENT_GL, ztLANGUAGE_GL, ztCOMPILER_VERSION(4, 0));
+    const spirv::Module module(source.spirv);
+    Emitter(module, shader.get(), source.directions).emitLibrary();
+    return shader;
+}
+
+ztSTATUS answerCallback(const std::function<ShaderPtr()>& compile, ztSHADER** shader, char** log) {
+    *shader = nullptr;
+    try {
+        *shader = compile().release();
+        return ztSTATUS_OK;
+    } catch (const Error& error) {
+        const size_t size = std::strlen(error.what()) + 1;
+        void* text;
+        if (log && ztoOS_Allocate(nullptr, size, &text) == ztSTATUS_OK)
+            *log = static_cast<char*>(std::memcpy(text, error.what(), size));
+        return ztSTATUS_FAILED;
+    }
+}
+
+ztSTATUS compileGlslForLibrary(uint32_t shaderType, uint32_t length, const char* text,
+                               ztSHADER** shader, char** log) {
+    return answerCallback(
+        [&] {
+            return compileLibrary(shaderType, {text, strnlen(text, length)});
+        },
+        shader, log);
+}
+
+void installCompilers() {
+    ztSetGLSLCompiler(compileGlslForLibrary);
+    ztSetCLCompiler(compileOpenClForLibrary);
+}
+
+void Emitter::emitStage(Stage stage) {
+    stage_ = stage;
+    declareVariables();
+    emitCallees(module_.entry);
+    Frame outside;
+    frame_ = &outside;
+    initializeVariables();
+    expand(module_.entry, {});
+    check(ztSHADER_SetFlag(code_.shader(), ztSHADER_FLAG_HAS_MAIN));
+    check(ztSHADER_Pack(code_.shader()));
+}
+
+void Emitter::emitLibrary() {
+    isLibrary_ = true;
+    declareVariables();
+    if (!prologue_.empty()) spirv::notTranslated("a variable of a library that main would fill");
+    for (const Id function : module_.functionIds) {
+        if (function == module_.entry || isExpanded(function)) continue;
+        emitCallees(function);
+        emitFunction(function);
+    }
+    check(ztSHADER_Pack(code_.shader()));
+}
+
+Meaning Emitter::meaning(Id id) {
+    if (const auto found = frame_->meanings.find(id); found != frame_->meanings.end())
+        return found->second;
+    if (const auto found = globals_.find(id); found != globals_.end()) return found->second;
+    if (const Instruction* found = module_.constant(id)) return constant(*found);
+    spirv::damaged("%" + std::to_string(id) + " is used before it is defined");
+}
+
+// The sign is the operation's business; what reads the result goes by its declared type.
+void Emitter::define(const Instruction& in, Meaning meaning) {
+    if (Value* result = std::get_if<Value>(&meaning); result && !resultType(in).isOpaque()) {
+        const Value shapes = shapesOf(resultType(in));
+        if (shapes.size() != result->size()) spirv::damaged(in.name() + " has the wrong type");
+        for (size_t i = 0; i < shapes.size(); ++i)
+            (*result)[i] = (*result)[i].as(shapes[i].format).components(0, shapes[i].count);
+    }
+    frame_->meanings.insert_or_assign(in.result, std::move(meaning));
+}
+
+void Emitter::translate(const Instruction& in) {
+    if (auto result = isLibrary_ ? std::nullopt : resourceFunction(in)) {
+        if (in.result) define(in, std::move(*result));
+        return;
+    }
+    if (accessMemory(in) || controlFlow(in) || accessImage(in)) return;
+    if (in.opcode == spv::OpCopyObject) return define(in, meaning(in[0]));
+    if (in.opcode == spv::OpExtInst) {
+        const std::string set = module_.name(in[0]);
+        if (set == kAssemblySet) return define(in, assemblyInstruction(in));
+        if (set.starts_with("NonSemantic.")) return;
+        if (set != "GLSL.std.450") spirv::notTranslated("the instructions of " + set);
+    }
+    std::optional<Value> result = libraryFunction(in);
+    if (!result) result = in.opcode == spv::OpExtInst ? builtInFunction(in) : composite(in);
+    if (!result) result = arithmetic(in);
+    if (!result) spirv::notTranslated(in.name());
+    define(in, std::move(*result));
+}
+
+}  // namespace frontend::legacy

@@ -1,0 +1,147 @@
+// The chips that a machine without one can pretend to have: one that takes the whole new path, and
+// variations of it by name.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "tzc/caps.h"
+
+namespace chips {
+
+inline constexpr uint32_t kReferenceFeatures[] = {
+    TZC_HW_TORVE0,      TZC_HW_FULL_LINKER,  TZC_HW_EXTENDED_INSTS,
+    TZC_HW_IMMEDIATES,  TZC_HW_TEXLD_U,      TZC_HW_FLOOR_CEIL_SIGN,
+    TZC_HW_IMAGE_INSTS, TZC_HW_SQRT_SIN_COS, TZC_HW_IMAGE_READ_2D,
+};
+
+// What the chips for linked programs have in common. The legacy generator derives the addresses of
+// the code from the size of its area, and has five bits for the first sampler of a stage.
+inline void setInstructionStates(ztHW_CAPS& caps, uint32_t areaSize, uint32_t limit,
+                                 uint32_t vertexBase, uint32_t fragmentBase) {
+    caps.word15 = 64;
+    caps.stageSamplerBase[0] = 16;
+    caps.stageSamplerBase[4] = caps.stageSamplerBase[5] = 0;
+    caps.instStateAreaSize = areaSize;
+    caps.vsInstLimit = caps.psInstLimit = limit;
+    caps.vsInstStateBase = vertexBase;
+    caps.psInstStateBase = fragmentBase;
+}
+inline void smallWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 256, 256, 0x1000, 0x1800);
+}
+inline void es3Words(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 1024, 512, 0x3000, 0x3000);
+}
+inline void fullWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 2048, 1024, 0x8000, 0x8000);
+}
+// One window for all constants, so that stages which overlap really collide.
+inline void unifiedWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 1024, 1024, 0x3000, 0x3000);
+    caps.constRegCount = caps.unifiedConstCount = 512;
+    caps.samplerCount = 32;  // without base states, an instruction must name each
+    std::ranges::copy(std::array{192, 32, 32, 32, 224}, caps.stageConstRegCount);
+    std::ranges::fill(caps.stageConstStateBase, 0xC000);
+}
+
+struct Variation {
+    const char* name;
+    std::vector<uint32_t> added;
+    std::vector<uint32_t> removed = {};
+    void (*setWords)(ztHW_CAPS&) = nullptr;
+};
+
+inline const std::vector<Variation>& variations() {
+    static const std::vector<uint32_t> all(std::begin(kReferenceFeatures),
+                                           std::end(kReferenceFeatures));
+    static const std::vector<Variation> list = {
+        {"reference", {}},
+        {"all-stages",
+         {TZC_HW_INST_STATES_V2, TZC_HW_GEOMETRY, TZC_HW_TESSELLATION, TZC_HW_IMAGE_ALL_STAGES}},
+        {"dual16", {TZC_HW_DUAL16}},
+        {"integer-division", {TZC_HW_INT32_DIV, TZC_HW_INT_DIV}},
+        {"many-constant-reads", {TZC_HW_MANY_CONST_READS}},
+        {"no-extended-instructions", {}, {TZC_HW_EXTENDED_INSTS}},
+        {"no-immediates", {}, {TZC_HW_IMMEDIATES}},
+        {"opencl", {TZC_HW_INTEGER, TZC_HW_INT_TYPE_FIELD, TZC_HW_INT_TYPE_FIELD2}},
+        {"trigonometry-in-pi", {TZC_HW_DIV_TRIG_PI}},
+        {"small",
+         {TZC_HW_INTEGER, TZC_HW_INT_JMP_COMPARE, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD},
+         {},
+         smallWords},
+        {"unified",
+         {TZC_HW_INTEGER, TZC_HW_DIV_TRIG_PI, TZC_HW_NARROW_INT, TZC_HW_INT_JMP_COMPARE,
+          TZC_HW_SEPARATE_START_END_STATES, TZC_HW_UNIFIED_INST_STATES, TZC_HW_UNIFIED_CONST_REGS,
+          TZC_HW_UNIFIED_SAMPLERS, TZC_HW_VERTEX_ID_INPUTS, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD2,
+          TZC_HW_COMPUTE_ON_FRAGMENT_PIPE},
+         {},
+         unifiedWords},
+        {"full",
+         {TZC_HW_UNIFORM_BLOCKS, TZC_HW_INST_STATES_V2, TZC_HW_GEOMETRY, TZC_HW_TESSELLATION,
+          TZC_HW_INTEGER, TZC_HW_INT_JMP_COMPARE, TZC_HW_SEPARATE_START_END_STATES,
+          TZC_HW_LAST_INST_STATE, TZC_HW_VERTEX_ID_INPUTS, TZC_HW_F2I, TZC_HW_INT_TYPE_FIELD,
+          TZC_HW_INT_TYPE_FIELD2, TZC_HW_IMAGE_ALL_STAGES, TZC_HW_MEMORY_DEST,
+          TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_SAMPLER_BASE_STATES, TZC_HW_STREAM_OUT,
+          TZC_HW_VARYING_STATES_V2},
+         {},
+         fullWords},
+        {"basic", {}, all, smallWords},
+        {"es3",
+         {TZC_HW_TORVE0, TZC_HW_INTEGER, TZC_HW_FLOOR_CEIL_SIGN, TZC_HW_SQRT_SIN_COS,
+          TZC_HW_IMMEDIATES, TZC_HW_INT_JMP_COMPARE, TZC_HW_VERTEX_ID_INPUTS,
+          TZC_HW_KEEP_LINK_FLAG_8},
+         all,
+         es3Words},
+    };
+    return list;
+}
+
+inline ztHW_CAPS referenceCaps() {
+    ztHW_CAPS caps = {};
+    for (uint32_t feature : kReferenceFeatures) ztHW_SetFeature(&caps, feature, true);
+    caps.chipModel = 0x100;
+    caps.chipRevision = 0x1;
+    caps.threadBudget = 8;
+    caps.threadsPerCore = 256;
+    caps.maxVaryingSlot = 16;
+    caps.maxInputs = 16;
+    caps.renderTargetCount = 8;
+    caps.tempRegFileSize = 512;
+    caps.instStateAreaSize = 2048;
+    caps.instLimit = caps.vsInstLimit = caps.psInstLimit = 1024;
+    caps.constRegCount = 320;
+    caps.unifiedConstCount = 576;
+    std::fill_n(caps.stageConstRegCount, 5, 320);
+    for (uint32_t stage = 0; stage < 6; ++stage) caps.stageSamplerBase[stage] = 16 * stage;
+    std::fill_n(caps.stageSamplerCount, 6, 16);
+    caps.samplerCount = 96;
+    caps.maxStageSamplers = 16;
+    caps.vtxBufferSizeKb = 16;
+    caps.localMemorySize = 32768;
+    caps.vtxBufferBaseLimit = 4;
+    caps.assumedWorkGroupSize = 128;
+    caps.maxWorkGroupSize = 1024;
+    caps.minWorkGroupSize = 1;
+    caps.vsInstStateBase = 0x8000;
+    caps.psInstStateBase = 0xA000;
+    for (uint32_t stage = 0; stage < 5; ++stage) {
+        caps.stageConstStateBase[stage] = 0xC000 + 0x500 * stage;
+    }
+    return caps;
+}
+
+inline std::optional<ztHW_CAPS> named(std::string_view name) {
+    const auto variation = std::ranges::find(variations(), name, &Variation::name);
+    if (variation == variations().end()) return std::nullopt;
+    ztHW_CAPS caps = referenceCaps();
+    for (uint32_t feature : variation->removed) ztHW_SetFeature(&caps, feature, false);
+    for (uint32_t feature : variation->added) ztHW_SetFeature(&caps, feature, true);
+    if (variation->setWords) variation->setWords(caps);
+    return caps;
+}
+
+}  // namespace chips

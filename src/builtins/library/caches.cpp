@@ -1,0 +1,238 @@
+// Every loader holds the recompilation lock from the look at its slot until the slot is filled, so
+// a library is compiled once whatever the threads. A load that fails leaves the slot empty.
+#include "builtins/library/caches.h"
+
+#include <utility>
+
+#include "config/gates.h"
+#include "legacy/shader/memory.h"
+#include "tzc/legacy/dump.h"
+
+using namespace tzc;
+
+ztSHADER* ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];
+ztSHADER* ztTexFmtConvertLib;
+ztSHADER* ztBlendLib;
+
+namespace {
+
+ztSHADER* ztBuiltinLibImg;
+ztSHADER* ztBuiltinLibNoImg;
+ztSHADER* ztBlendEquationLib;
+ztSHADER* ztCLBuiltinLib;
+ztSHADER* ztCLBuiltinLibNur;
+// Kept as long as their libraries.
+char* ztTexFmtConvertSource;
+char* ztBlendLibSource;
+
+struct PatchText {
+    const char* file;
+    const char* order;
+};
+
+constexpr PatchText kClPatchTexts[ztCL_PATCH_LIB_COUNT] = {
+    {"cl/images.cl", "RGBA"}, {"cl/images.cl", "BGRA"}, {"cl/images.cl", "R"}, {},
+    {"cl/long.cl", ""},
+};
+
+struct Source {
+    ~Source() { sl::release(text); }
+    char* text = nullptr;
+};
+
+ztSTATUS reported(ztSTATUS status, const Compilation& compilation) {
+    if (status) ztoOS_Print("Compiler Error:\n%s\n", compilation.log());
+    return status;
+}
+
+// What a front end answers with a positive status is no library either.
+ztSTATUS strictly(ztSTATUS status) {
+    return status > 0 ? ztSTATUS_LIBRARY_UNAVAILABLE : status;
+}
+
+ztSTATUS compileGlsl(uint32_t shaderType, const char* text, ztSHADER*& slot) {
+    Compilation compilation;
+    TZC_TRY(strictly(reported(compilation.glsl(shaderType, text), compilation)));
+    return compilation.moveTo(slot);
+}
+
+// Takes the text over.
+ztSTATUS compileAndKeep(uint32_t shaderType, char*& text, ztSHADER*& slot) {
+    const ztSTATUS status = compileGlsl(shaderType, text, slot);
+    if (failed(status)) sl::release(text);
+    return status;
+}
+
+ztSTATUS compileClPatch(uint32_t index, const char* options) {
+    const auto [file, order] = kClPatchTexts[index];
+    Source source;
+    TZC_TRY(buildSource(file, *ztGetHWCaps(), {.order = order}, nullptr, &source.text));
+    Compilation compilation;
+    if (const ztSTATUS status = compilation.cl(source.text, options)) {
+        ztoOS_Print("Compiler Error:");
+        if (*compilation.log()) ztoOS_Print("%s\n", compilation.log());
+        return strictly(status);
+    }
+    return compilation.moveTo(ztCLPatchLibs[index]);
+}
+
+void reportWrite(ztSTATUS status, const ztSHADER* library) {
+    if (status && ztSHADER_DumpCodeGenVerbose(library))
+        ztoOS_Print("ztSHADER_WriteBuiltinLibToFile Error:%d\n", status);
+}
+
+template <class Compile>
+ztSTATUS fillBuiltinSlot(ztSHADER*& slot, bool hasImages, uint32_t type, bool mayDump,
+                         Compile compile) {
+    TZC_TRY(readOrCompile(
+        [&] { return ztSHADER_ReadBuiltinLibFromFile(hasImages, type, &slot) == ztSTATUS_OK; },
+        compile,
+        [&] { reportWrite(ztSHADER_WriteBuiltinLibToFile(slot, hasImages, type), slot); }));
+    if (mayDump && ztSHADER_DumpCodeGenVerbose(slot))
+        ztOpt_Dump(nullptr, "Library Shader", nullptr, slot);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS empty(ztSHADER*& slot) {
+    return slot ? ztSHADER_Destroy(std::exchange(slot, nullptr)) : ztSTATUS_OK;
+}
+
+}  // namespace
+
+// ---- the front ends
+
+Compilation::~Compilation() {
+    (void)empty(shader_);
+    sl::release(log_);
+}
+
+ztSTATUS Compilation::glsl(uint32_t shaderType, const char* text) {
+    return ztGetGLSLCompiler()(shaderType, std::strlen(text), text, &shader_, &log_);
+}
+
+ztSTATUS Compilation::cl(const char* text, const char* options) {
+    return ztGetCLCompiler()(nullptr, std::strlen(text), text, options, &shader_, &log_);
+}
+
+ztSTATUS Compilation::moveTo(ztSHADER*& slot) {
+    slot = std::exchange(shader_, nullptr);
+    return slot ? ztSTATUS_OK : ztSTATUS_LIBRARY_UNAVAILABLE;
+}
+
+// ---- built-in libraries
+
+ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
+                                      ztSHADER** library) {
+    if (type != ztLIB_GLSL && type != ztLIB_BLEND_EQUATION) return ztSTATUS_INVALID_ARGUMENT;
+    const bool hasImages = usesImageInsts(shader);
+    ztSHADER*& slot = type == ztLIB_BLEND_EQUATION ? ztBlendEquationLib
+                      : hasImages                  ? ztBuiltinLibImg
+                                                   : ztBuiltinLibNoImg;
+    const auto compile = [&] {
+        Source source;
+        TZC_TRY(reported(ztBuildGLSLBuiltinLibSource(shader, type, &source.text), {}));
+        return compileGlsl(compileType, source.text, slot);
+    };
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if (!slot) {
+        const bool mayDump = ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY];
+        TZC_TRY(fillBuiltinSlot(slot, hasImages, type, mayDump, compile));
+    }
+    return sl::give(library, slot);
+}
+
+ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32_t type,
+                                        ztSHADER** library) {
+    const bool isForNur = takesNurClLibrary(shader);
+    ztSHADER*& slot = isForNur ? ztCLBuiltinLibNur : ztCLBuiltinLib;
+    const auto compile = [&] {
+        Source source;
+        Compilation compilation;
+        TZC_TRY(reported(ztBuildCLBuiltinLibSource(shader, type, &source.text), compilation));
+        const ztSTATUS status = compilation.cl(source.text, "");
+        if (!failed(status)) return compilation.moveTo(slot);
+        ztoOS_Print("Builtin library compile Error:\n%s\n", compilation.log());
+        return status;
+    };
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if (!ztGetCLCompiler()) return ztSTATUS_LIBRARY_UNAVAILABLE;
+    if (!slot) TZC_TRY(fillBuiltinSlot(slot, isForNur, type, true, compile));
+    return sl::give(library, slot);
+}
+
+// ---- patch libraries
+
+ztSTATUS ztLoadCLPatchLibrary(const ztSHADER* shader, uint32_t index) {
+    if (index >= ztCL_PATCH_LIB_COUNT) return ztSTATUS_FAILED;
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if (ztCLPatchLibs[index]) return ztSTATUS_OK;
+    if (!ztGetCLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+    const bool hasLongDirective = shader && shader->flags & ztSHADER_FLAG_LONG_DIRECTIVE;
+    for (uint32_t each = 0; each < ztCL_PATCH_LIB_COUNT; ++each) {
+        if (ztCLPatchLibs[each] || !kClPatchTexts[each].file) continue;
+        const bool isForLongs = each == ztCL_PATCH_LONG && hasLongDirective;
+        TZC_TRY(compileClPatch(each, isForLongs ? "-cl-kex-longulong-patch" : ""));
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS tzc::loadLongLibrary(const ztSHADER* kernel, ztSHADER** library) {
+    ztSHADER*& slot = ztCLPatchLibs[ztCL_PATCH_LONG];
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if (!slot && ztGetCLCompiler()) {
+        (void)readOrCompile(
+            [&] {
+                return ztSHADER_ReadPatchLibFromFile(true, ztLIB_CL_LONG, &slot) == ztSTATUS_OK;
+            },
+            [] { return compileClPatch(ztCL_PATCH_LONG, ""); },
+            [&] { reportWrite(ztSHADER_WritePatchLibToFile(slot, true, ztLIB_CL_LONG), slot); });
+    }
+    TZC_TRY(ztLoadCLPatchLibrary(kernel, ztCL_PATCH_LONG));
+    return sl::give(library, slot);
+}
+
+ztSTATUS ztCompileTexFormatConvertLibrary() {
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if (ztTexFmtConvertLib) return ztSTATUS_OK;
+    if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+    ztTexFmtConvertSource = ztBuildTexFormatConvertLibSource();
+    if (!ztTexFmtConvertSource) return ztSTATUS_INVALID_ARGUMENT;
+    return compileAndKeep(ztSHADER_TYPE_LIBRARY, ztTexFmtConvertSource, ztTexFmtConvertLib);
+}
+
+ztSTATUS _ztSHADER_LoadBlendLibrary() {
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if (ztBlendLib) return ztSTATUS_OK;
+    if (!ztGetGLSLCompiler()) return ztSTATUS_INVALID_ADDRESS;
+    TZC_TRY(buildSource("patch/blend.glsl", *ztGetHWCaps(), {}, nullptr, &ztBlendLibSource));
+    return compileAndKeep(ztSHADER_TYPE_FRAGMENT, ztBlendLibSource, ztBlendLib);
+}
+
+// ---- their end
+
+ztSTATUS ztFreeCLPatchLibrary() {
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    for (ztSHADER*& slot : ztCLPatchLibs) TZC_TRY(empty(slot));
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_FreeRecompilerLibrary() {
+    sl::release(ztTexFmtConvertSource);
+    for (ztSHADER** slot : {&ztTexFmtConvertLib, &ztBuiltinLibNoImg, &ztBuiltinLibImg,
+                            &ztCLBuiltinLib, &ztCLBuiltinLibNur, &ztBlendEquationLib})
+        (void)empty(*slot);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS ztSHADER_FreeBlendLibrary() {
+    sl::release(ztBlendLibSource);
+    (void)empty(ztBlendLib);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,59 @@
+// The legacy libraries of the process. Each is compiled when it is first asked for and stays in its
+// slot until a driver frees it; callers borrow it, only read it, and need no lock for that.
+#pragma once
+
+#include "builtins/library/sources.h"
+
+enum ztCL_PATCH_LIB : uint32_t {
+    ztCL_PATCH_IMAGES = 0,  // of the usual channel order, and those that use image instructions
+    ztCL_PATCH_IMAGES_BGRA = 1,
+    ztCL_PATCH_IMAGES_R = 2,
+    ztCL_PATCH_EMPTY = 3,  // never filled
+    ztCL_PATCH_LONG = 4,
+    ztCL_PATCH_LIB_COUNT = 5,
+};
+
+extern "C" {
+
+extern ztSHADER* ztCLPatchLibs[ztCL_PATCH_LIB_COUNT];  // filled by ztLoadCLPatchLibrary
+extern ztSHADER* ztTexFmtConvertLib;
+extern ztSHADER* ztBlendLib;
+
+// `compileType` is the shader type for the callback, `type` a ztLIB_TYPE.
+ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
+                                      ztSHADER** library);
+ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
+                                        ztSHADER** library);
+
+// These fill ztTexFmtConvertLib and ztBlendLib.
+ztSTATUS ztCompileTexFormatConvertLibrary();
+ztSTATUS _ztSHADER_LoadBlendLibrary();
+
+}  // extern "C"
+
+namespace tzc {
+
+// ztCL_PATCH_LONG by itself, and through its file.
+ztSTATUS loadLongLibrary(const ztSHADER* kernel, ztSHADER** library);
+
+// One call of a front end, and the end of all that is left of it.
+class Compilation {
+  public:
+    Compilation() = default;
+    Compilation(const Compilation&) = delete;
+    ~Compilation();
+
+    ztSTATUS glsl(uint32_t shaderType, const char* text);
+    ztSTATUS cl(const char* text, const char* options);
+
+    const char* log() const { return log_ ? log_ : ""; }
+    ztSHADER* shader() const { return shader_; }
+    // Gives the shader away; a front end that succeeded without one has made no library.
+    ztSTATUS moveTo(ztSHADER*& slot);
+
+  private:
+    ztSHADER* shader_ = nullptr;
+    char* log_ = nullptr;
+};
+
+}  // namespace tzc

@@ -1,0 +1,103 @@
+// A lock is a mutex of the platform, which lives while somebody has a reference on it. Making and
+// deleting it must be guarded too, and a driver need not take a reference at all, so each lock has
+// a mutex of the system around it that is always there.
+#include "builtins/library/locks.h"
+
+#include <pthread.h>
+
+#include "hep.h"
+
+namespace {
+
+void* ztRecompileMutex;
+void* ztRecompileRefCount;
+void* ztLibFileMutex;
+void* ztLibFileRefCount;
+
+class CountedLock {
+  public:
+    constexpr CountedLock(void*& mutex, void*& counter) : mutex_(mutex), counter_(counter) {}
+
+    ztSTATUS addReference() {
+        pthread_mutex_lock(&guard_);
+        const ztSTATUS status = count();
+        pthread_mutex_unlock(&guard_);
+        return status;
+    }
+
+    ztSTATUS dropReference() {
+        pthread_mutex_lock(&guard_);
+        int32_t before = 0;
+        if (counter_) (void)ztoOS_AtomDecrement(nullptr, counter_, &before);
+        if (before == 1) {
+            if (mutex_) (void)ztoOS_DeleteMutex(nullptr, mutex_);
+            (void)ztoOS_AtomDestroy(nullptr, counter_);
+            mutex_ = counter_ = nullptr;
+        }
+        pthread_mutex_unlock(&guard_);
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS acquire() {
+        pthread_mutex_lock(&guard_);
+        const ztSTATUS status =
+            mutex_ ? ztoOS_AcquireMutex(nullptr, mutex_, HEP_INFINITE) : statusWithoutMutex();
+        if (tzc::failed(status)) pthread_mutex_unlock(&guard_);
+        return status;
+    }
+
+    ztSTATUS release() {
+        const ztSTATUS status = mutex_ ? ztoOS_ReleaseMutex(nullptr, mutex_) : statusWithoutMutex();
+        pthread_mutex_unlock(&guard_);
+        return status;
+    }
+
+  private:
+    ztSTATUS statusWithoutMutex() const { return counter_ ? ztSTATUS_INVALID_OBJECT : ztSTATUS_OK; }
+
+    // The reference stays counted when the mutex cannot be made.
+    ztSTATUS count() {
+        int32_t before;
+        if (!counter_) TZC_TRY(ztoOS_AtomConstruct(nullptr, &counter_));
+        TZC_TRY(ztoOS_AtomIncrement(nullptr, counter_, &before));
+        if (before) return ztSTATUS_OK;
+        const ztSTATUS status = ztoOS_CreateMutex(nullptr, &mutex_);
+        if (tzc::failed(status)) mutex_ = nullptr;
+        return status;
+    }
+
+    void*& mutex_;
+    void*& counter_;
+    pthread_mutex_t guard_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
+};
+
+constinit CountedLock recompilationLock(ztRecompileMutex, ztRecompileRefCount);
+constinit CountedLock libFileLock(ztLibFileMutex, ztLibFileRefCount);
+
+}  // namespace
+
+ztSTATUS ztInitializeRecompilation() {
+    return recompilationLock.addReference();
+}
+ztSTATUS ztFinalizeRecompilation() {
+    return recompilationLock.dropReference();
+}
+ztSTATUS ztAcquireRecompilationLock() {
+    return recompilationLock.acquire();
+}
+ztSTATUS ztReleaseRecompilationLock() {
+    return recompilationLock.release();
+}
+
+ztSTATUS ztInitializeLibFile() {
+    return libFileLock.addReference();
+}
+ztSTATUS ztFinalizeLibFile() {
+    return libFileLock.dropReference();
+}
+ztSTATUS ztAcquireLibFileLock() {
+    return libFileLock.acquire();
+}
+ztSTATUS ztReleaseLibFileLock() {
+    return libFileLock.release();
+}

@@ -1,0 +1,147 @@
+// A slot is filled under the recompilation lock, from its file or by a compile. Only a library that
+// was converted whole is kept or written.
+#include "builtins/library/nur_library.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "builtins/library/caches.h"
+#include "hep.h"
+#include "hwpass/middle/image_library.h"
+#include "legacy/convert/convert.h"
+#include "support/dumper.h"
+#include "support/memory.h"
+#include "tzc/nur/dump.h"
+#include "tzc/nur/shader.h"
+#include "tzc/shader_api.h"
+
+using namespace tzc;
+
+namespace {
+
+NUR_Shader* tzcNurGLSLIntrinsicLibNoImg;
+NUR_Shader* tzcNurGLSLIntrinsicLibImg;
+NUR_Shader* tzcNurCLIntrinsicLibImgLS;
+NUR_Shader* tzcNurCLIntrinsicLibLS;
+
+struct Slot {
+    NUR_Shader*& library;
+    const char* file;
+    bool isOpenCl;
+    bool hasImages;
+};
+
+// clang-format off
+constexpr Slot tzcNurIntrinsicLibSlots[] = {
+    {tzcNurGLSLIntrinsicLibNoImg, "kex_nur_noimg_intrinsic.lib",    false, false},
+    {tzcNurGLSLIntrinsicLibImg,   "kex_nur_intrinsic.lib",          false, true},
+    {tzcNurCLIntrinsicLibImgLS,   "kex_nur_cl_intrinsic_ImgLS.lib", true,  true},
+    {tzcNurCLIntrinsicLibLS,      "kex_nur_cl_intrinsic_LS.lib",    true,  false},
+};
+// clang-format on
+
+ztSTATUS convert(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** out) {
+    NUR_Shader* library;
+    TZC_TRY(tzcCreateShader(&library, TZC_CLIENT_SHADER_LIBRARY));
+    const ztSTATUS status = tzcDoConvertZtShader2NurShader(legacy, &hw->caps, library);
+    if (failed(status)) {
+        (void)tzcDestroyNurLibShader(library);
+        return status;
+    }
+    *out = library;
+    return ztSTATUS_OK;
+}
+
+// Every thread reads the option, so it is written only when somebody is tracing.
+ztSTATUS convertQuietly(ztSHADER* legacy, const TZC_HW_CONFIG* hw, NUR_Shader** out) {
+    uint32_t& verbose = ztGetOptimizerOption()[ztOPTION_DUMP_CODEGEN_VERBOSE];
+    if (!verbose) return convert(legacy, hw, out);
+    const uint32_t before = std::exchange(verbose, 0);
+    const ztSTATUS status = convert(legacy, hw, out);
+    verbose = before;
+    return status;
+}
+
+ztSTATUS compile(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
+    if (slot.isOpenCl ? !ztGetCLCompiler() : !ztGetGLSLCompiler())
+        return ztSTATUS_LIBRARY_UNAVAILABLE;
+    char* text;
+    TZC_TRY(buildSource(slot.isOpenCl ? "cl/intrinsic.cl" : "glsl/intrinsic.glsl", hw->caps,
+                        {slot.hasImages}, mm, &text));
+    const bool hasVision = ztGetOptimizerOption()[ztOPTION_CL_PACKED_BASIC_TYPE];
+    Compilation compilation;
+    const ztSTATUS status = slot.isOpenCl
+                                ? compilation.cl(text, hasVision ? "-cl-kex-vx-extension" : "")
+                                : compilation.glsl(ztSHADER_TYPE_LIBRARY, text);
+    tzcMM_Free(mm, text);
+    TZC_TRY(status);
+    if (!compilation.shader()) return ztSTATUS_OK;
+    return (slot.isOpenCl ? convertQuietly : convert)(compilation.shader(), hw, &slot.library);
+}
+
+ztSTATUS fill(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump) {
+    const auto read = [&] {
+        (void)ztSHADER_ReadNurLibFromFile(slot.file, &slot.library);
+        return slot.library != nullptr;
+    };
+    const auto write = [&] {
+        if (!slot.library) return;
+        const ztSTATUS status = ztSHADER_WriteNurLibToFile(slot.file, slot.library);
+        if (status && dump) ztoOS_Print("ztSHADER_WriteNurLibToFile Error:%d\n", status);
+    };
+    TZC_TRY(readOrCompile(
+        read, [&] { return compile(slot, hw, mm); }, write));
+    if (dump && slot.library)
+        (void)NUR_Shader_Dump(nullptr, "NUR library shader IR.", slot.library, true);
+    return ztSTATUS_OK;
+}
+
+TZC_ERR getLibrary(bool isOpenCl, bool hasImages, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
+                   NUR_Shader** library) {
+    const Slot& slot = *std::ranges::find_if(tzcNurIntrinsicLibSlots, [&](const Slot& each) {
+        return each.isOpenCl == isOpenCl && each.hasImages == hasImages;
+    });
+    const RecompilationLock lock;
+    TZC_TRY(tzcERR_StatusToErr(lock.status));
+    const ztSTATUS status = slot.library ? ztSTATUS_OK : fill(slot, hw, mm, dump);
+    // The general mapping would make a plain failure of it, and hide from the driver what it lacks.
+    if (status == ztSTATUS_LIBRARY_UNAVAILABLE) return TZC_ERR_LIBRARY_UNAVAILABLE;
+    TZC_TRY(tzcERR_StatusToErr(status));
+    *library = slot.library;
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcGetNurIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOpenCl,
+                              uint32_t isGraphics, uint32_t dump, NUR_Shader** library) {
+    return isOpenCl ? tzcGetNurCLIntrinsicLib(hw, mm, dump, library)
+                    : tzcGetNurGLSLIntrinsicLib(hw, mm, isGraphics, dump, library);
+}
+
+TZC_ERR tzcGetNurGLSLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isGraphics,
+                                  uint32_t dump, NUR_Shader** library) {
+    const bool hasImages = NUR_Shader_HwSupportsImageInst(nullptr, hw, isGraphics);
+    return getLibrary(false, hasImages, hw, mm, dump, library);
+}
+
+TZC_ERR tzcGetNurCLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t dump,
+                                NUR_Shader** library) {
+    const bool readsImages = tzcGetImageLibModeForHWCfg(hw) == TZC_IMAGE_LIB_IMAGE_READ;
+    return getLibrary(true, readsImages, hw, mm, dump, library);
+}
+
+ztSTATUS tzcFreeNurIntrinsicLib() {
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    for (const Slot& slot : tzcNurIntrinsicLibSlots) {
+        if (slot.library) (void)tzcDestroyNurLibShader(std::exchange(slot.library, nullptr));
+    }
+    return ztSTATUS_OK;
+}
+
+TZC_ERR tzcDestroyNurLibShader(NUR_Shader* shader) {
+    (void)NUR_Shader_Destroy(shader);
+    (void)ztoOS_Free(nullptr, shader);
+    return TZC_OK;
+}

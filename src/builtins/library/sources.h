@@ -1,0 +1,48 @@
+// The source of each library: a file of ../text, expanded for the chip. Every text may ask for the
+// switches of the tables in sources.cpp, and for these:
+//
+//     $IMAGES    image instructions may be used; for OpenCL, the variant for NUR or for image reads
+//     $DESKTOP   the shader is one of desktop OpenGL
+//     $ATOMICS   atomics are serialised by library functions
+//     $CORES     the number of shader cores
+//     $ORDER     cl/images.cl: the channel order, RGBA, BGRA or R
+#pragma once
+
+#include "builtins/library/files.h"
+#include "tzc/compile.h"
+#include "tzc/legacy/shader.h"
+#include "tzc/memory.h"
+
+// The caller frees all texts with ztoOS_Free.
+extern "C" {
+
+// ztLIB_GLSL or ztLIB_BLEND_EQUATION; "library unavailable" when nobody could compile it.
+ztSTATUS ztBuildGLSLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char** source);
+ztSTATUS ztBuildCLBuiltinLibSource(const ztSHADER* shader, uint32_t type, char** source);
+// Null for a chip that has none, and without memory.
+char* ztBuildTexFormatConvertLibSource();
+
+}  // extern "C"
+
+namespace tzc {
+
+struct TextVariant {
+    bool hasImages = false;
+    bool isDesktop = false;
+    const char* order = "";
+};
+
+// From the platform's memory when `mm` is null.
+ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant& variant,
+                     TZC_MM* mm, char** source);
+
+// Which variant of the built-in library a legacy shader gets.
+bool usesImageInsts(const ztSHADER* shader);
+bool takesNurClLibrary(const ztSHADER* kernel);
+
+inline bool needsAtomicsPatch(const ztHW_CAPS& caps) {
+    return ztHW_HasFeature(&caps, TZC_HW_MEMORY_DEST) &&
+           !ztHW_HasFeature(&caps, TZC_HW_NO_ATOMICS_PATCH);
+}
+
+}  // namespace tzc

@@ -1,0 +1,49 @@
+// Some library functions take more than the front end declares: what a sampler or image is like,
+// or where the samples lie. Their records get the arguments before the copy, and their calls the
+// moves behind it.
+#pragma once
+
+#include "builtins/patch/members.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/shader/opcodes.h"
+
+// The position of the argument that lies on the temp, or kNoPosition.
+uint32_t _ztFUNCTION_FindArgumentByTemp(const ztSHADER* shader, const ztFUNCTION* function,
+                                        uint32_t temp, bool isInput);
+// The first that has it for an argument, or null.
+ztFUNCTION* _ztSHADER_FindFunctionByArgumentTemp(const ztSHADER* shader, uint32_t temp);
+
+// Texture queries and gathers.
+ztSTATUS _ztLIB_AddLevelBaseSizeArgs(ztSHADER* shader, ztFUNCTION* function, bool withLod);
+ztSTATUS _ztLIB_PassLevelBaseSize(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind);
+
+ztSTATUS _ztLIB_GetImageSizeUniform(ztSHADER* shader, const ztUNIFORM* image, ztUNIFORM** size);
+
+namespace tzc::patch {
+
+// On a new temp, with a variable of its own.
+ztSTATUS insertArgument(ztSHADER* shader, ztFUNCTION* function, uint32_t position, const char* name,
+                        uint32_t type, uint32_t precision, uint8_t qualifier = ztARGUMENT_IN);
+
+inline sl::Target argumentOf(const ztFUNCTION* function, uint32_t position, uint32_t format) {
+    const ztFUNCTION_ARGUMENT& argument = function->arguments[position];
+    return sl::target(argument.temp, argument.enable, format, argument.precision);
+}
+
+// Of a function with code, in packed code.
+ztSTATUS findCalls(const ztSHADER* shader, const ztFUNCTION* function,
+                   sl::Scratch<uint32_t>& calls);
+// The last instruction before that one, with no jump or call between them, that writes the temp; or
+// kNoPosition.
+uint32_t findArgumentMove(const ztSHADER* shader, uint32_t call, uint32_t temp);
+
+// The size of the image takes its place in every call.
+ztSTATUS passImageSizes(ztSHADER* shader, const ztFUNCTION* function);
+// Every call goes to the variant for the format of its image.
+ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* function);
+
+ztSTATUS addSampleArguments(ztSHADER* shader, ztFUNCTION* function, uint32_t kind);
+ztSTATUS passSampleArguments(ztSHADER* shader, const ztFUNCTION* function, uint32_t kind);
+
+}  // namespace tzc::patch

@@ -1,0 +1,130 @@
+// Before a link each stage gets the library code that its flags ask for. A flag is cleared when its
+// step is done, so a step that failed is tried again by the next link.
+#include "builtins/library/caches.h"
+#include "builtins/link/function.h"
+#include "builtins/link/stages.h"
+#include "builtins/patch/opencl/opencl.h"
+#include "config/gates.h"
+#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/opcodes.h"
+#include "tzc/legacy/dump.h"
+
+using namespace tzc;
+
+namespace {
+
+ztSTATUS linkDeclared(ztSHADER* shader, ztSHADER* library) {
+    for (uint32_t position = 0; position < shader->functionCount; ++position) {
+        const ztFUNCTION* function = shader->functions[position];
+        if (function && sl::isFromBuiltinLibrary(function) && !function->codeLength)
+            TZC_TRY(ztSHADER_LinkLibFunction(shader, library, function->name, nullptr));
+    }
+    return _ztSHADER_AddLibraryConstantMemory(shader, library);
+}
+
+// `type` is the ztLIB_TYPE of the library.
+ztSTATUS _ztSHADER_LinkLibraryCode(ztSHADER* shader, ztSHADER* library, uint32_t type) {
+    if (shader->type != ztSHADER_TYPE_CL) TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
+    TZC_TRY(type == ztLIB_BLEND_EQUATION ? patch::blendOutputs(shader, library)
+                                         : linkDeclared(shader, library));
+    return ztSHADER_Pack(shader);
+}
+
+ztSTATUS linkBuiltins(ztSHADER* shader) {
+    const bool isKernel = shader->type == ztSHADER_TYPE_CL;
+    const uint32_t type = isKernel ? ztLIB_CL : ztLIB_GLSL;
+    const auto load = isKernel ? _ztSHADER_LoadCLBuiltinLibrary : _ztSHADER_LoadBuiltinLibrary;
+    ztSHADER* library;
+    TZC_TRY(load(shader, ztSHADER_TYPE_LIBRARY, type, &library));
+    return _ztSHADER_LinkLibraryCode(shader, library, type);
+}
+
+ztSTATUS linkBlendEquations(ztSHADER* shader) {
+    ztSHADER* library;
+    TZC_TRY(_ztSHADER_LoadBuiltinLibrary(shader, shader->type, ztLIB_BLEND_EQUATION, &library));
+    return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_BLEND_EQUATION);
+}
+
+// Other conversions only move or extend words.
+bool convertsByLibrary(const ztSL_INSTRUCTION& inst) {
+    const uint32_t from = inst.source[0].format, to = inst.target.format;
+    if (!sl::isLong(from)) return from == ztSL_FLOAT && sl::isLong(to);
+    return to == ztSL_FLOAT ||
+           (inst.saturate && (to == ztSL_INT || (to >= ztSL_UINT && to <= ztSL_UINT64)));
+}
+
+bool needsLongFunction(const ztSL_INSTRUCTION& inst) {
+    static constexpr uint8_t kArithmetic[] = {
+        ztSL_LSHIFT,   ztSL_RSHIFT, ztSL_ROTATE, ztSL_ADD,   ztSL_ADDLO, ztSL_ADDSAT,
+        ztSL_SUB,      ztSL_SUBSAT, ztSL_MUL,    ztSL_MULLO, ztSL_MULHI, ztSL_MULSAT,
+        ztSL_MADSAT,   ztSL_DIV,    ztSL_MOD,    ztSL_ABS,   ztSL_CMP,   ztSL_POPCOUNT,
+        ztSL_LEADZERO, ztSL_MAX,    ztSL_MIN,    ztSL_I2F,   ztSL_F2I,
+    };
+    if (!sl::isLong(inst.target.format) && !sl::isLong(inst.source[0].format) &&
+        !sl::isLong(inst.source[1].format))
+        return false;
+    const uint32_t condition = inst.target.condition;
+    const bool compares = condition >= ztSL_COND_NE && condition <= ztSL_COND_GE;
+    if (inst.opcode == ztSL_CONV) return convertsByLibrary(inst);
+    // A CMP with another condition is half of a select, which only moves words.
+    if (inst.opcode == ztSL_JMP || inst.opcode == ztSL_CMP) return compares;
+    return std::ranges::count(kArithmetic, inst.opcode);
+}
+
+// The library itself has no 64-bit arithmetic, so what is appended needs no patch.
+ztSTATUS _ztSHADER_PatchInt64(ztSHADER* shader) {
+    TZC_TRY(ztSHADER_Pack(shader));
+    ztSHADER* library = nullptr;
+    sl::Emitter code(shader);
+    ztSTATUS status = ztSTATUS_OK;
+    for (uint32_t index = shader->lastInstruction; index-- && !failed(status);) {
+        if (!needsLongFunction(shader->code[index])) continue;
+        if (!library) TZC_TRY(loadLongLibrary(shader, &library));
+        const bool isScalar = ztSL_EnableComponentCount(shader->code[index].target.enable) == 1;
+        status = patch::replaceLongInstruction(code, shader, library, index, isScalar);
+    }
+    // Also after a failure: the jumps that are changed need their calls.
+    TZC_TRY(code.finish());
+    TZC_TRY(status);
+    if (library) TZC_TRY(_ztSHADER_AddLibraryConstantMemory(shader, library));
+    TZC_TRY(ztSHADER_Pack(shader));
+    if (ztSHADER_DumpCodeGenVerbose(shader))
+        ztDump_Shader(nullptr, "Dynamic Patched INT64 Shader", nullptr, shader, true);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS linkStage(ztSHADER* shader, bool& hasChanged) {
+    const auto step = [&](uint32_t& word, uint32_t asked, ztSTATUS (*run)(ztSHADER*)) {
+        if (!(word & asked)) return ztSTATUS_OK;
+        TZC_TRY(run(shader));
+        word &= ~asked;
+        hasChanged = true;
+        return ztSTATUS_OK;
+    };
+    if (shader->type == ztSHADER_TYPE_FRAGMENT) TZC_TRY(_ztSHADER_EmulateLastFragData(shader));
+    TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_CENTROID, _ztSHADER_PatchCentroid));
+    TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_BUILTINS, linkBuiltins));
+    if (shader->type == ztSHADER_TYPE_CL && ztGetOptimizerOption()[ztOPTION_CL_INT64_IN_NUR])
+        TZC_TRY(step(shader->flags, ztSHADER_FLAG_NEEDS_INT64, _ztSHADER_PatchInt64));
+    if (zteLAYOUT_QUALIFIER_HasHWNotSupportingBlendMode(shader->blendModeQualifier))
+        TZC_TRY(step(shader->blendModeQualifier, UINT32_MAX, linkBlendEquations));
+    return ztSHADER_AnalyzeFunctions(shader, false);
+}
+
+}  // namespace
+
+ztSTATUS ztSHADER_LinkBuiltinLibs(ztSHADER** slots) {
+    bool hasChanged = false;
+    for (ztSHADER* shader : Members<ztSHADER>(slots, ztSTAGE_SLOT_COUNT)) {
+        const ztSTATUS status = linkStage(shader, hasChanged);
+        // The link renumbers temps, and the libraries may go before the shader.
+        ztSHADER_FreeLibLinkMaps(shader);
+        TZC_TRY(status);
+        if (!ztSHADER_DumpCodeGenVerbose(shader)) continue;
+        if (hasChanged)
+            ztDump_Shader(nullptr, "Shader after LinkBuiltinLibs ", nullptr, shader, true);
+        else
+            ztoOS_Print("Shader (id:%d) after LinkBuiltinLibs: No Change\n", shader->id);
+    }
+    return ztSTATUS_OK;
+}

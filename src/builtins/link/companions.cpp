@@ -1,0 +1,107 @@
+// Following a sampler or image back from a call to its uniform.
+#include "builtins/link/companions.h"
+
+namespace tzc::patch {
+
+namespace {
+
+bool writes(const ztSL_INSTRUCTION& inst, uint32_t temp) {
+    return sl::roleOf(inst) == sl::Role::Written && sl::targetOf(inst).number() == temp;
+}
+
+bool liesInArrayOfStructures(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    while ((uniform = uniformsOf(shader).at(uniform->parent)))
+        if (uniform->arrayLength > 1) return true;
+    return false;
+}
+
+bool isNamed(const ztSHADER* shader, const ztFUNCTION_ARGUMENT& argument, std::string_view name) {
+    const ztVARIABLE* variable = variablesOf(shader).at(argument.variableIndex);
+    return variable && sl::nameOf(variable).starts_with(name);
+}
+
+}  // namespace
+
+// Samplers and images cannot be assigned, so the last write in the order of the code is the one.
+ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origin) const {
+    ztFUNCTION* function = owners_.at(call);
+    for (uint32_t index = call; index-- > (function ? function->codeStart : 0);) {
+        if (owners_.at(index) != function || !writes(shader_->code[index], temp)) continue;
+        const sl::Source source = sl::sourceOf(shader_->code[index], 0);
+        *origin = {elementOf(shader_, source), source};
+        if (origin->element.uniform) return ztSTATUS_OK;
+        if (source.kind == ztSL_KIND_SAMPLER && source.isIndexed())
+            temp = source.indexReg;
+        else if (source.isTemp() && !source.isIndexed())
+            temp = source.number() + source.offset();
+        else
+            return ztSTATUS_NOT_A_SAMPLER;
+    }
+    if (!function) return ztSTATUS_NOT_A_SAMPLER;
+    if (function->recursive) return ztSTATUS_RECURSION;
+    *origin = {.function = function,
+               .position = _ztFUNCTION_FindArgumentByTemp(shader_, function, temp, true)};
+    return origin->position == sl::kNoPosition ? ztSTATUS_NOT_A_SAMPLER : ztSTATUS_OK;
+}
+
+ztSTATUS OpaqueArguments::findUniforms(uint32_t call, uint32_t temp,
+                                       sl::Scratch<ztUNIFORM*>& uniforms) {
+    Origin origin;
+    TZC_TRY(findOrigin(call, temp, &origin));
+    if (origin.element.uniform) return uniforms.push(origin.element.uniform);
+    sl::Scratch<uint32_t> calls;
+    TZC_TRY(findCalls(shader_, origin.function, calls));
+    for (const uint32_t outer : calls)
+        TZC_TRY(findUniforms(outer, origin.function->arguments[origin.position].temp, uniforms));
+    return ztSTATUS_OK;
+}
+
+// The arguments for companions follow that of their sampler, and have names that begin alike.
+ztSTATUS OpaqueArguments::receive(const Origin& origin, const Companion& companion,
+                                  sl::Source* source) {
+    ztFUNCTION* function = origin.function;
+    const uint32_t format = ztTYPE_GetFormat(companion.argumentType);
+    uint32_t position = origin.position + 1;
+    for (; position < function->argumentCount &&
+           isNamed(shader_, function->arguments[position], "_input_");
+         ++position)
+        if (isNamed(shader_, function->arguments[position], companion.argumentName))
+            return sl::give(source, argumentOf(function, position, format).read());
+
+    TZC_TRY(insertArgument(shader_, function, position, companion.argumentName,
+                           companion.argumentType, companion.precision));
+    const sl::Target argument = argumentOf(function, position, format);
+    sl::Scratch<uint32_t> calls;
+    TZC_TRY(findCalls(shader_, function, calls));
+    for (const uint32_t call : calls)
+        TZC_TRY(
+            passCompanion(call, function->arguments[origin.position].temp, companion, argument));
+    return sl::give(source, argument.read());
+}
+
+ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
+                                        sl::Source* out) {
+    Origin origin;
+    TZC_TRY(findOrigin(call, temp, &origin));
+    if (!origin.element.uniform) return receive(origin, companion, out);
+
+    // Such an index counts the registers of whole structures, which companions do not have.
+    if (origin.source.isIndexed() && liesInArrayOfStructures(shader_, origin.element.uniform))
+        return ztSTATUS_INVALID_INDEX;
+    ztUNIFORM* uniform;
+    TZC_TRY(companion.get(shader_, origin.element.uniform, &uniform));
+    sl::Source source = valueOf(uniform).as(ztTYPE_GetFormat(companion.argumentType));
+    if (origin.source.isIndexed())
+        source = source.indexedBy(origin.source.indexReg, origin.source.indexMode - ztSL_INDEXED_X);
+    return sl::give(out, source.atOffset(origin.element.index));
+}
+
+ztSTATUS OpaqueArguments::passCompanion(uint32_t call, uint32_t temp, const Companion& companion,
+                                        sl::Target argument) {
+    sl::Source source;
+    TZC_TRY(readCompanion(call, temp, companion, &source));
+    code_.before(call).mov(argument, source);
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::patch

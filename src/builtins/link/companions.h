@@ -1,0 +1,53 @@
+// A companion is a uniform that says something about a sampler or an image, and hangs below it.
+// Where a sampler comes through the arguments of the application's functions, its companion has to
+// come the same way, so those functions get an argument for it, and their callers fill that.
+#pragma once
+
+#include "builtins/link/arguments.h"
+
+namespace tzc::patch {
+
+struct Companion {
+    const char* argumentName;
+    uint32_t argumentType;
+    uint32_t precision;
+    ztSTATUS (*get)(ztSHADER* shader, const ztUNIFORM* parent, ztUNIFORM** companion);
+};
+
+// Nothing may move the code between prepare() and finish().
+class OpaqueArguments {
+  public:
+    explicit OpaqueArguments(ztSHADER* shader) : shader_(shader), code_(shader) {}
+    ztSTATUS prepare() { return owners_.build(shader_); }
+
+    const sl::CodeOwners& owners() const { return owners_; }
+
+    // Adds the uniforms that the call may pass in the temp.
+    ztSTATUS findUniforms(uint32_t call, uint32_t temp, sl::Scratch<ztUNIFORM*>& uniforms);
+    // What the call has to read for the companion of that.
+    ztSTATUS readCompanion(uint32_t call, uint32_t temp, const Companion& companion,
+                           sl::Source* source);
+    // And a move of it, right before the call.
+    ztSTATUS passCompanion(uint32_t call, uint32_t temp, const Companion& companion,
+                           sl::Target argument);
+
+    ztSTATUS finish() { return code_.finish(); }
+
+  private:
+    // A uniform, or else an argument of the function around the call.
+    struct Origin {
+        Element element;
+        sl::Source source;
+        ztFUNCTION* function;
+        uint32_t position;
+    };
+
+    ztSTATUS findOrigin(uint32_t call, uint32_t temp, Origin* origin) const;
+    ztSTATUS receive(const Origin& origin, const Companion& companion, sl::Source* source);
+
+    ztSHADER* shader_;
+    sl::Emitter code_;
+    sl::CodeOwners owners_;
+};
+
+}  // namespace tzc::patch

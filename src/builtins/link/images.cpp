@@ -1,0 +1,164 @@
+// Calls of image functions. The front end names one function for all formats of a shape; which
+// variant of it is right depends on the image that a call passes.
+#include "builtins/library/sources.h"
+#include "builtins/link/companions.h"
+#include "builtins/link/function.h"
+#include "builtins/patch/name.h"
+#include "legacy/shader/code/builder.h"
+#include "legacy/shader/temps.h"
+
+namespace tzc::patch {
+
+namespace {
+
+// By ztIMAGE_FORMAT. The plain function is that of the 16-bit formats.
+constexpr const char* kVariantNames[] = {
+    "%s", "%s_rgba32f", "%s",      "%s_r32f",     "%s_rgba8", "%s_rgba8_snorm", "%s_rgba32i",
+    "%s", "%s_rgba8i",  "%s_r32i", "%s_rgba32ui", "%s",       "%s_rgba8ui",     "%s_r32ui",
+};
+
+ztSTATUS getExtraLayer(ztSHADER* shader, const ztUNIFORM* image, ztUNIFORM** out) {
+    for (ztUNIFORM* child : childrenOf(shader, image))
+        if (sl::kindOf(child) == ztUNIFORM_KIND_EXTRA_LAYER) return sl::give(out, child);
+    return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+}
+
+constexpr Companion kImageSize = {"_input_imageSize", ztTYPE_INT_X4, ztPRECISION_HIGH,
+                                  _ztLIB_GetImageSizeUniform};
+constexpr Companion kExtraLayer = {"_input_extraLayer", ztTYPE_UINT_X4, ztPRECISION_HIGH,
+                                   getExtraLayer};
+
+// Its texels take two images.
+bool hasExtraLayer(const ztUNIFORM* image) {
+    const uint32_t format = image->fieldHalf;
+    const bool isBuffer = image->type >= ztTYPE_IMAGE_BUFFER && image->type <= ztTYPE_UIMAGE_BUFFER;
+    return !isBuffer &&
+           (format == ztIMAGE_RGBA32F || format == ztIMAGE_RGBA32I || format == ztIMAGE_RGBA32UI);
+}
+
+std::string_view variantNameOf(const ztSHADER* shader, const ztUNIFORM* image) {
+    if (usesImageInsts(shader)) return hasExtraLayer(image) ? "%s_1" : "%s";
+    return image->fieldHalf < std::size(kVariantNames) ? kVariantNames[image->fieldHalf] : "%s";
+}
+
+// `from` has one argument less than `to` when that takes the extra layer, as its second.
+ztSTATUS leadCallTo(ztSHADER* shader, uint32_t call, const ztFUNCTION* from, const ztFUNCTION* to) {
+    const auto counterpart = [&](uint32_t position) {
+        return to->arguments[position ? position + to->argumentCount - from->argumentCount : 0];
+    };
+    for (uint32_t position = 0; position < from->argumentCount; ++position) {
+        const uint32_t move = findArgumentMove(shader, call, from->arguments[position].temp);
+        if (move != sl::kNoPosition)
+            TZC_TRY(sl::setTemp(shader->code[move], sl::Place::Target, counterpart(position).temp));
+    }
+    shader->code[call].target.index = to->codeStart;
+    for (ztSL_INSTRUCTION& inst : codeOf(shader).subspan(call + 1)) {
+        TZC_TRY(sl::renumberTemps(inst, [&](const sl::TempUse& use) {
+            const uint32_t position = _ztFUNCTION_FindArgumentByTemp(shader, from, use.temp, false);
+            return use.isRead() && position != sl::kNoPosition ? counterpart(position).temp
+                                                               : use.temp;
+        }));
+        if (sl::roleOf(inst) == sl::Role::Jump || inst.opcode == ztSL_RET) break;
+    }
+    return ztSTATUS_OK;
+}
+
+// A variant that asks for the size of its image gets that of this one.
+ztSTATUS _ztLIB_PatchImageSizeCalls(ztSHADER* shader, const ztFUNCTION* function,
+                                    const ztUNIFORM* image) {
+    const std::span code = codeOf(shader, function);
+    for (size_t index = 0; index < code.size(); ++index) {
+        if (code[index].opcode != ztSL_CALL) continue;
+        const ztFUNCTION* callee = sl::findCallee(shader, code[index].target.index);
+        if (!callee || callee->recursive) continue;
+        if (!index || sl::nameOf(callee) != "_kex_image_size") {
+            TZC_TRY(_ztLIB_PatchImageSizeCalls(shader, callee, image));
+            continue;
+        }
+        ztUNIFORM* size;
+        TZC_TRY(_ztLIB_GetImageSizeUniform(shader, image, &size));
+        code[index - 1].target.format = ztSL_INT;
+        sl::setSource(code[index - 1], 0, sl::read(size));
+    }
+    return ztSTATUS_OK;
+}
+
+struct Variant {
+    const ztUNIFORM* image;  // null for a call that stays as it is
+    ztFUNCTION* function;
+};
+
+// One for each call. The library's own calls name the variant that they mean.
+ztSTATUS findImages(ztSHADER* shader, const ztSHADER* library, const ztFUNCTION* function,
+                    sl::Scratch<Variant>& variants) {
+    OpaqueArguments opaque(shader);
+    TZC_TRY(opaque.prepare());
+    sl::Scratch<uint32_t> calls;
+    TZC_TRY(findCalls(shader, function, calls));
+    TZC_TRY(variants.grow(calls.size()));
+    for (uint32_t i = 0; i < calls.size(); ++i) {
+        const ztFUNCTION* caller = opaque.owners().at(calls[i]);
+        if (caller && sl::functionByName(library, sl::nameOf(caller))) continue;
+        sl::Scratch<ztUNIFORM*> images;
+        TZC_TRY(opaque.findUniforms(calls[i], function->arguments[0].temp, images));
+        for (const ztUNIFORM* image : images) {
+            if (variantNameOf(shader, image) != variantNameOf(shader, images[0]))
+                return ztSTATUS_UNIFORM_MISMATCH;
+            variants[i].image = images[0];
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS passImageSizes(ztSHADER* shader, const ztFUNCTION* function) {
+    if (!function->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    OpaqueArguments opaque(shader);
+    TZC_TRY(opaque.prepare());
+    sl::Scratch<uint32_t> calls;
+    TZC_TRY(findCalls(shader, function, calls));
+    const sl::Target argument = argumentOf(function, 0, ztSL_INT);
+    for (const uint32_t call : calls) {
+        const uint32_t move = findArgumentMove(shader, call, argument.number());
+        if (move == sl::kNoPosition) return ztSTATUS_INVALID_DATA;
+        sl::Source size;
+        TZC_TRY(opaque.readCompanion(call, argument.number(), kImageSize, &size));
+        shader->code[move] = sl::instruction(ztSL_MOV, argument, size);
+        sl::noteOperands(shader, shader->code[move]);
+    }
+    return opaque.finish();
+}
+
+ztSTATUS chooseImageVariants(ztSHADER* shader, ztSHADER* library, const ztFUNCTION* function) {
+    if (!function->argumentCount) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+    sl::Scratch<Variant> variants;
+    TZC_TRY(findImages(shader, library, function, variants));
+    for (Variant& variant : variants) {
+        if (!variant.image) continue;
+        Name name;
+        TZC_TRY(name.add(variantNameOf(shader, variant.image).data(), function->name));
+        TZC_TRY(_ztSHADER_FindOrLinkLibFunction(shader, library, name.text(), &variant.function));
+        if (variant.function->argumentCount !=
+            function->argumentCount + hasExtraLayer(variant.image))
+            return ztSTATUS_LIBRARY_FUNCTION_MISSING;
+        TZC_TRY(_ztLIB_PatchImageSizeCalls(shader, variant.function, variant.image));
+    }
+
+    // Linking may have moved the calls, and has added its own behind them.
+    OpaqueArguments opaque(shader);
+    TZC_TRY(opaque.prepare());
+    sl::Scratch<uint32_t> calls;
+    TZC_TRY(findCalls(shader, function, calls));
+    for (uint32_t i = 0; i < variants.size(); ++i) {
+        const auto [image, variant] = variants[i];
+        if (!image || variant == function) continue;
+        if (hasExtraLayer(image))
+            TZC_TRY(opaque.passCompanion(calls[i], function->arguments[0].temp, kExtraLayer,
+                                         argumentOf(variant, 1, ztSL_UINT)));
+        TZC_TRY(leadCallTo(shader, calls[i], function, variant));
+    }
+    return opaque.finish();
+}
+
+}  // namespace tzc::patch

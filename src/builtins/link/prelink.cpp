@@ -1,0 +1,177 @@
+// What front ends write for convenience, and the later steps of a link do not know, is spelled out.
+#include "builtins/link/prelink.h"
+
+#include "builtins/link/stages.h"
+#include "config/patch_ids.h"
+#include "legacy/shader/code/calls.h"
+#include "legacy/shader/opcodes.h"
+#include "tzc/legacy/link.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kCounterBytes = 4;
+
+// ztUNIFORM.linkWord of a sampler, by the resOpType of a load.
+enum SamplerUsage : uint32_t {
+    kUsedOtherwise = 0x1,
+    kUsedByType1 = 0x100,
+    kUsedByType2 = 0x200
+};
+
+ztUNIFORM* uniformOf(const ztSHADER* shader, const sl::Source& source) {
+    return source.isUniform() ? sl::uniformByNumber(shader, source.number()) : nullptr;
+}
+
+// A modifier may have been written before the code that computes the coordinate.
+ztSTATUS joinModifiers(ztSHADER* shader) {
+    sl::Emitter code(shader);
+    const std::span instructions = codeOf(shader);
+    uint32_t load = sl::kNoPosition;
+    bool isJoined = false;
+    for (uint32_t index = instructions.size(); index--;) {
+        ztSL_INSTRUCTION& inst = instructions[index];
+        if (sl::hasFlag(inst, sl::kTextureLoad)) load = index;
+        if (!sl::hasFlag(inst, sl::kTextureModifier)) {
+            isJoined = sl::hasFlag(inst, sl::kTextureLoad | sl::kImageAccess);
+        } else if (!isJoined && load != sl::kNoPosition) {
+            code.before(load).add(inst);
+            ztSL_ClearInstruction(&inst);
+        }
+    }
+    return code.finish();
+}
+
+// Buffer samplers and buffer images are descriptors, and have no number.
+void _ztRewriteSamplerAssign(ztSHADER* shader) {
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        if (inst.opcode == ztSL_SAMPLER_ASSIGN) inst.opcode = ztSL_MOV;
+        if (inst.opcode != ztSL_GET_SAMPLER_IDX) continue;
+        const ztUNIFORM* uniform = uniformOf(shader, sl::sourceOf(inst, 0));
+        if (uniform && uniform->type >= ztTYPE_SAMPLER_BUFFER &&
+            uniform->type <= ztTYPE_UIMAGE_BUFFER)
+            inst.opcode = ztSL_MOV;
+    }
+}
+
+ztSTATUS loadCounter(sl::Emitter& code, const ztSHADER* shader, ztUNIFORM* counter,
+                     sl::Source& source) {
+    const ztUNIFORM* buffer = uniformsOf(shader).at(counter->counterBuffer);
+    if (!buffer) return ztSTATUS_INVALID_DATA;
+    counter->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
+    const uint32_t element = sl::componentAt(source.swizzle, 0) + source.offset();
+    sl::Source offset = sl::constant(counter->offset + kCounterBytes * element);
+    if (source.isIndexed()) {
+        const sl::Source index = sl::temp(source.indexReg, ztSL_UINT)
+                                     .swizzled(sl::replicate(source.indexMode - ztSL_INDEXED_X));
+        offset = code.compute(
+            ztSL_ADD, ztSL_ENABLE_X,
+            code.compute(ztSL_MUL, ztSL_ENABLE_X, index, sl::constant(kCounterBytes)), offset);
+    }
+    const sl::Source address = sl::read(buffer).as(ztSL_UINT).x();
+    source = code.emit(ztSL_LOAD, code.newTemp(ztSL_UINT, ztSL_ENABLE_X), address, offset)
+                 .as(source.format);
+    return ztSTATUS_OK;
+}
+
+// Counters lie in memory. The load of a first source comes last: right before an atomic it stands
+// for the address.
+ztSTATUS loadCounters(ztSHADER* shader) {
+    const auto isCounter = [](const ztUNIFORM* uniform) {
+        return uniform && sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC;
+    };
+    if (!uniformsOf(shader).find(isCounter)) return ztSTATUS_OK;
+    sl::Emitter code(shader);
+    sl::GroupScanner groups;
+    for (uint32_t index = 0; ztSL_INSTRUCTION & inst : codeOf(shader)) {
+        if (!groups.continues(inst)) code.before(index);
+        ++index;
+        for (const uint32_t which : {1, 0}) {
+            sl::Source source = sl::sourceOf(inst, which);
+            if (inst.opcode == ztSL_LOAD || !isCounter(uniformOf(shader, source))) continue;
+            code.check(loadCounter(code, shader, uniformOf(shader, source), source));
+            sl::setSource(inst, which, source);
+        }
+    }
+    return code.finish();
+}
+
+void noteTextureUsage(ztSHADER* shader) {
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        if (!sl::hasFlag(inst, sl::kTextureLoad)) continue;
+        if (ztUNIFORM* sampler = uniformOf(shader, sl::sourceOf(inst, 0)))
+            sampler->linkWord |= inst.resOpType == 1   ? kUsedByType1
+                                 : inst.resOpType == 2 ? kUsedByType2
+                                                       : kUsedOtherwise;
+    }
+}
+
+bool isZero(const ztSHADER* shader, uint32_t index, sl::Source source) {
+    if (source.isTemp() && !source.isIndexed()) {
+        const auto writesIt = [&](const ztSL_INSTRUCTION& inst) {
+            return sl::roleOf(inst) == sl::Role::Written && inst.target.index == source.index;
+        };
+        const std::span before = codeOf(shader).first(index);
+        if (std::ranges::count_if(before, writesIt) != 1) return false;
+        const ztSL_INSTRUCTION& write = *std::ranges::find_if(before, writesIt);
+        if (write.opcode != ztSL_MOV) return false;
+        source = sl::sourceOf(write, 0);
+    }
+    return source.isConstant() && source.bits() == 0;
+}
+
+// Listed applications read one known texel at the origin.
+ztSTATUS foldKnownTexel(ztSHADER* shader) {
+    static constexpr float kTexel[ztUNIFORM_INITIALIZER_WORDS] = {0.3125f, 0.546875f, 0.96875f, 0};
+    for (uint32_t index = 0; index < shader->lastInstruction; ++index) {
+        ztSL_INSTRUCTION& inst = shader->code[index];
+        if (inst.opcode != ztSL_TEXLD || !isZero(shader, index, sl::sourceOf(inst, 1))) continue;
+        ztUNIFORM* texel;
+        TZC_TRY(ztSHADER_AddConstVectorUniform(shader, ztTYPE_FLOAT_X4, kTexel, &texel));
+        inst = sl::instruction(ztSL_MOV, sl::targetOf(inst), sl::read(texel));
+        if (index && sl::hasFlag(shader->code[index - 1], sl::kTextureModifier))
+            ztSL_ClearInstruction(&shader->code[index - 1]);
+    }
+    return ztSTATUS_OK;
+}
+
+// A chip that has the input gives 1 for a helper, and one without runs none that could tell.
+ztSTATUS replaceHelperInvocation(ztSHADER* shader) {
+    const ztATTRIBUTE* helper = patch::findAttribute(shader, ztBUILTIN_HELPER_INVOCATION);
+    if (!helper || !patch::elementsRead(shader, helper)) return ztSTATUS_OK;
+    sl::Emitter code(shader);
+    _ztSHADER_InsertAtMainStart(code, shader);
+    const sl::Target isHelper = code.newTemp(ztSL_BOOL, ztSL_ENABLE_X);
+    _ztSHADER_RedirectAttribute(shader, helper, isHelper.number());
+    if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FACE_IS_NUMBER))
+        code.emit(ztSL_SET, isHelper.when(ztSL_COND_EQ), patch::valueOf(helper).as(ztSL_BOOL),
+                  sl::constant(true, ztSL_BOOL));
+    else
+        code.mov(isHelper, sl::constant(false, ztSL_BOOL));
+    return code.finish();
+}
+
+ztSTATUS prepare(ztSHADER* shader, uint32_t linkFlags) {
+    TZC_TRY(ztSHADER_Pack(shader));
+    if (shader->type == ztSHADER_TYPE_VERTEX && !(linkFlags & ztLINK_VALIDATED))
+        TZC_TRY(patch::prepareVertexShader(shader));
+    TZC_TRY(joinModifiers(shader));
+    _ztRewriteSamplerAssign(shader);
+    TZC_TRY(loadCounters(shader));
+    noteTextureUsage(shader);
+    if (shader->type == ztSHADER_TYPE_FRAGMENT) {
+        if (isListed(kConstantTexldApps, *ztGetPatchId())) TZC_TRY(foldKnownTexel(shader));
+        TZC_TRY(replaceHelperInvocation(shader));
+    }
+    return shader->type == ztSHADER_TYPE_CL ? ztSHADER_Pack(shader) : patch::gatherMain(shader);
+}
+
+}  // namespace
+
+ztSTATUS ztPreLinkShaders(ztSHADER** slots, uint32_t linkFlags) {
+    TZC_TRY(ztSHADER_LinkBuiltinLibs(slots));
+    for (ztSHADER* shader : Members<ztSHADER>(slots, ztSTAGE_SLOT_COUNT))
+        TZC_TRY(prepare(shader, linkFlags));
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,21 @@
+// The steps of ztSHADER_LinkBuiltinLibs and ztPreLinkShaders that have files of their own.
+#pragma once
+
+#include "builtins/patch/members.h"
+#include "builtins/patch/placing.h"
+#include "tzc/legacy/patch.h"
+
+// fragment_inputs.cpp. Both only declare the functions that they call.
+ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader);
+ztSTATUS _ztSHADER_PatchCentroid(ztSHADER* shader);
+
+namespace tzc::patch {
+
+// advanced_blend.cpp
+ztSTATUS blendOutputs(ztSHADER* shader, ztSHADER* library);
+// vertices.cpp: the ids as the code wants them, and transform feedback by stores.
+ztSTATUS prepareVertexShader(ztSHADER* shader);
+// main_code.cpp
+ztSTATUS gatherMain(ztSHADER* shader);
+
+}  // namespace tzc::patch

@@ -1,0 +1,178 @@
+// What a vertex shader does for a chip that delivers its ids otherwise than the language has them,
+// and for one that cannot capture outputs: then the shader stores them, each vertex at its place in
+// the buffer.
+#include "builtins/link/stages.h"
+#include "builtins/patch/name.h"
+#include "legacy/shader/shader.h"
+#include "legacy/shader/temps.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kComponentBytes = 4;
+
+bool has(uint32_t feature) {
+    return ztHW_HasFeature(ztGetHWCaps(), feature);
+}
+
+// The name is a format for the two numbers.
+ztSTATUS _ztGetOrAddPrelinkUniform(ztSHADER* shader, const char* format, uint32_t kind,
+                                   ztUNIFORM** out, uint32_t index = 0) {
+    patch::Name name;
+    TZC_TRY(name.add(format, shader->id, index));
+    TZC_TRY(patch::getUniform(shader, name.text(), {ztTYPE_INT}, out));
+    sl::setKind(*out, kind);
+    return ztSTATUS_OK;
+}
+
+sl::Source readDrawValue(sl::Emitter& code, ztSHADER* shader, const char* name) {
+    ztUNIFORM* uniform;
+    const ztSTATUS status =
+        _ztGetOrAddPrelinkUniform(shader, name, ztUNIFORM_KIND_GENERAL_PATCH, &uniform);
+    code.check(status);
+    return failed(status) ? sl::Source{} : patch::valueOf(uniform);
+}
+
+ztVARIABLE* findId(const ztSHADER* shader, ztBUILTIN_ID id) {
+    return variablesOf(shader).find([&](const ztVARIABLE* variable) {
+        return variable->nameLength == id && sl::hasTemps(variable);
+    });
+}
+
+// For an id that the code does not read. The temp that its variable had may have gone to others.
+ztSTATUS _ztGetOrAddVertexIdVariable(ztSHADER* shader, ztBUILTIN_ID id, ztVARIABLE** out) {
+    if ((*out = findId(shader, id))) {
+        (*out)->flags &= ~uint32_t{ztVARIABLE_FLAG_UNUSED};
+        return sl::give(&(*out)->tempIndex, ztSHADER_NewTempRegs(shader, 1, (*out)->type));
+    }
+    TZC_TRY(patch::addVariable(shader, id == ztBUILTIN_VERTEX_ID ? "#VertexID" : "#InstanceID",
+                               has(TZC_HW_F2I) ? ztTYPE_INT : ztTYPE_FLOAT, 1, ztPRECISION_HIGH,
+                               out));
+    (*out)->flags |= ztVARIABLE_FLAG_COMPILER_MADE;
+    return ztSTATUS_OK;
+}
+
+// Null for an id that the code does not name.
+ztVARIABLE* findUsedId(const ztSHADER* shader, ztBUILTIN_ID id) {
+    ztVARIABLE* variable = findId(shader, id);
+    if (!variable || variable->flags & ztVARIABLE_FLAG_UNUSED) return nullptr;
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader))
+        for (const sl::TempUse& use : sl::tempsOf(inst))
+            if (use.temp == variable->tempIndex && use.role != sl::Role::Named) return variable;
+    return nullptr;
+}
+
+sl::Target idTarget(const ztVARIABLE* id) {
+    return sl::target(id->tempIndex, ztSL_ENABLE_X, ztSL_INT);
+}
+
+sl::Source compute(sl::Emitter& code, uint32_t opcode, const sl::Source& a,
+                   const sl::Source& b = {}) {
+    return code.emit(opcode, code.newTemp(ztSL_INT, ztSL_ENABLE_X), a, b);
+}
+
+// A gap that the application asked for keeps what the buffer holds.
+void _ztEmitTFVaryingStores(sl::Emitter& code, const ztFEEDBACK_INFO& info, const sl::Source& base,
+                            uint32_t offset) {
+    const ztOUTPUT* output = info.output;
+    if (output->tempIndex == ztNO_TEMP || sl::nameOf(output).starts_with("#SkipComponents")) return;
+    const uint32_t rowBytes = kComponentBytes * sl::typeInfoOf(output).components;
+    for (uint32_t row = 0; row * rowBytes < info.byteSize; ++row)
+        code.emit(ztSL_STORE, patch::targetLike(output, output->tempIndex + row), base,
+                  sl::constant(offset + row * rowBytes, ztSL_INT));
+}
+
+sl::Source addressOf(sl::Emitter& code, const sl::Source& vertex, uint32_t stride,
+                     const ztUNIFORM* buffer) {
+    const sl::Source offset = compute(code, ztSL_MUL, vertex, sl::constant(stride, ztSL_INT));
+    return compute(code, ztSL_ADD, offset, patch::valueOf(buffer));
+}
+
+ztSTATUS storeInterleaved(sl::Emitter& code, ztSHADER* shader, const sl::Source& vertex) {
+    TZC_TRY(_ztGetOrAddPrelinkUniform(shader, "#InterleavedTransformFeedbackBuffer%d",
+                                      ztUNIFORM_KIND_FEEDBACK_BUFFER,
+                                      &shader->feedbackBufferUniform));
+    const sl::Source base =
+        addressOf(code, vertex, shader->feedbackVertexSize, shader->feedbackBufferUniform);
+    uint32_t offset = 0;
+    for (const ztFEEDBACK_INFO& info :
+         std::span(shader->feedbackInfos, shader->feedbackVaryingCount)) {
+        _ztEmitTFVaryingStores(code, info, base, offset);
+        offset += info.byteSize;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS storeSeparately(sl::Emitter& code, ztSHADER* shader, const sl::Source& vertex) {
+    sl::release(shader->feedbackBufferUniforms);
+    TZC_TRY(sl::allocate(shader->feedbackVaryingCount, &shader->feedbackBufferUniforms));
+    for (uint32_t i = 0; i < shader->feedbackVaryingCount; ++i) {
+        ztUNIFORM*& buffer = shader->feedbackBufferUniforms[i];
+        const ztSTATUS status =
+            _ztGetOrAddPrelinkUniform(shader, "#SeparateTransformFeedbackBuffer%d_%d",
+                                      ztUNIFORM_KIND_FEEDBACK_BUFFER, &buffer, i);
+        if (failed(status)) {
+            sl::release(shader->feedbackBufferUniforms);
+            return status;
+        }
+        const ztFEEDBACK_INFO& info = shader->feedbackInfos[i];
+        _ztEmitTFVaryingStores(code, info, addressOf(code, vertex, info.byteSize, buffer), 0);
+    }
+    return ztSTATUS_OK;
+}
+
+// The first vertex of a draw goes to the start of the buffer.
+ztSTATUS captureOutputs(ztSHADER* shader, const ztVARIABLE* vertexId, const ztVARIABLE* instanceId,
+                        bool countsFromStart) {
+    TZC_TRY(ztSHADER_InitTransformFeedbackVaryingInfo(shader));
+    TZC_TRY(_ztGetOrAddPrelinkUniform(shader, "#__TransformFeedbackState%d",
+                                      ztUNIFORM_KIND_FEEDBACK_STATE,
+                                      &shader->feedbackStateUniform));
+    sl::Emitter code(shader);
+    _ztSHADER_InsertAtMainEnd(code, shader);
+    const uint32_t done = _ztSHADER_NewPatchLabel(code, shader);
+    code.jump(done, ztSL_COND_EQ, patch::valueOf(shader->feedbackStateUniform), sl::constant(0));
+
+    sl::Source vertex = idTarget(vertexId).read();
+    if (countsFromStart)
+        vertex = compute(code, ztSL_SUB, vertex, readDrawValue(code, shader, "#sh_startVertex"));
+    if (has(TZC_HW_VERTEX_ID_FROM_START)) {
+        const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
+        vertex = compute(code, ztSL_ADD, vertex,
+                         compute(code, ztSL_MUL, idTarget(instanceId).read(), count));
+    }
+    TZC_TRY(shader->feedbackBufferMode == ztFEEDBACK_INTERLEAVED
+                ? storeInterleaved(code, shader, vertex)
+                : storeSeparately(code, shader, vertex));
+    code.define(done);
+    return code.finish();
+}
+
+}  // namespace
+
+ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
+    const bool captures = shader->feedbackVaryingCount && !has(TZC_HW_STREAM_OUT);
+    ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
+    ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
+    const bool addsStart = vertexId && has(TZC_HW_TORVE0) && !has(TZC_HW_VERTEX_ID_FROM_START);
+    if (captures && !vertexId)
+        TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_VERTEX_ID, &vertexId));
+    if (captures && !instanceId)
+        TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_INSTANCE_ID, &instanceId));
+    if (!vertexId && !instanceId) return ztSTATUS_OK;
+
+    sl::Emitter code(shader);
+    _ztSHADER_InsertAtMainStart(code, shader);
+    for (const ztVARIABLE* id : {vertexId, instanceId})
+        if (id && !has(TZC_HW_VERTEX_ID_INPUTS))
+            code.mov(idTarget(id), compute(code, ztSL_F2I, idTarget(id).read().as(ztSL_FLOAT)));
+    if (addsStart) {
+        const sl::Source start = readDrawValue(code, shader, "#sh_startVertex");
+        code.mov(idTarget(vertexId), compute(code, ztSL_ADD, idTarget(vertexId).read(), start));
+    }
+    TZC_TRY(code.finish());
+    if (!captures) return ztSTATUS_OK;
+    return captureOutputs(shader, vertexId, instanceId,
+                          addsStart || has(TZC_HW_VERTEX_ID_FROM_START));
+}

@@ -1,0 +1,56 @@
+// Copies functions from a NUR library into a shader, with all that they name and call. The cost is
+// that of what is copied, whatever the size of the library, which is only read.
+#pragma once
+
+#include "nur/views.h"
+#include "support/map.h"
+
+namespace tzc {
+
+class Importer {
+  public:
+    Importer(NUR_Shader* shader, NUR_Shader* library, TZC_MM* mm)
+        : shader_(shader),
+          library_(library),
+          functions_(mm),
+          symbols_(mm),
+          labels_(mm),
+          withoutBody_(mm) {}
+
+    // The shader's own function of that name, or else a copy of the library's.
+    TZC_ERR getFunction(const char* name, NUR_Function** outFunction);
+
+  private:
+    // ---- importer.cpp: functions and their code
+    NUR_Function* findInLibrary(const char* name) const;
+    NUR_Function* findInShader(const char* name) const;
+    TZC_ERR mapFunction(const NUR_Function* original, NUR_Function** outFunction);
+    TZC_ERR addFunction(const NUR_Function* original, NUR_Function** outFunction);
+    TZC_ERR copyBody(const NUR_Function* original, NUR_Function* function);
+    TZC_ERR copyInstruction(const NUR_Inst* original, NUR_Function* function);
+    TZC_ERR copyOperand(const NUR_Operand* from, NUR_Function* function, NUR_Operand** to);
+    TZC_ERR mapLabel(const NUR_Label* original, NUR_Function* function, NUR_Label** outLabel);
+
+    // ---- symbols.cpp: types, constants, symbols
+    TZC_ERR mapType(uint32_t typeId, uint32_t* outId);
+    TZC_ERR mapValueType(uint32_t typeId, uint32_t* outId);
+    TZC_ERR mapConstant(uint32_t constId, uint32_t* outId);
+    TZC_ERR mapSymbol(const NUR_Symbol* original, NUR_Symbol** outSymbol);
+    TZC_ERR mapVariable(const NUR_Symbol* original, NUR_Symbol** outVariable);
+    TZC_ERR addVariable(const NUR_Symbol* original, NUR_Function* owner, NUR_Symbol** outVariable);
+    TZC_ERR giveRegisters(const NUR_Symbol* original, NUR_Symbol* variable);
+    TZC_ERR shareRegisters(const NUR_Symbol* original, NUR_Symbol* variable);
+    TZC_ERR addRegisters(uint32_t number);
+    TZC_ERR addUniform(const NUR_Symbol* original, NUR_Symbol** outUniform);
+
+    NUR_Shader* shader_;
+    NUR_Shader* library_;
+    // From the library's to the shader's.
+    Map<const NUR_Function*, NUR_Function*> functions_;
+    Map<const NUR_Symbol*, NUR_Symbol*> symbols_;
+    Map<const NUR_Label*, NUR_Label*> labels_;
+    Vector<const NUR_Function*> withoutBody_;
+    const NUR_Function* copying_ = nullptr;
+};
+
+}  // namespace tzc

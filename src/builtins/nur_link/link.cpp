@@ -1,0 +1,183 @@
+// The two passes that link libraries, and the walk over a link table that both use. After a link
+// the shader has new functions, and indexed operands that its level may no longer allow.
+#include "builtins/nur_link/link.h"
+
+#include <cstring>
+
+#include "builtins/library/nur_library.h"
+#include "builtins/library/sources.h"
+#include "builtins/passes.h"
+#include "hwpass/helpers.h"
+#include "lower/array_access.h"
+#include "nur/symbol/builtin_names.h"
+#include "opt/common/trace.h"
+#include "support/dumper.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kLinkLevels = TZC_PASS_LEVEL_HIGH | TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW |
+                                 TZC_PASS_LEVEL_MACHINE | TZC_PASS_LEVEL_CODEGEN;
+constexpr uint32_t kSpoiledByLink =
+    TZC_PASS_SPOILS_CALL_GRAPH | TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DU_CHAINS;
+
+TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
+    if (!context.entry->library) return TZC_OK;
+    Vector<LinkRequest> requests(context.mm);
+    TZC_TRY(rules.collect(context, requests));
+    Importer importer(context.shader, context.entry->library, context.mm);
+    for (const LinkRequest& request : requests) {
+        const char* given = context.entry->point.name;
+        if (!rules.nameFor && !given) return TZC_ERR_INVALID_ARGUMENT;
+        NUR_Function* function;
+        TZC_TRY(importer.getFunction(rules.nameFor ? rules.nameFor(context, request).text : given,
+                                     &function));
+        isChanged = true;
+        TZC_TRY(rules.patch(context, request, function));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR linkPoint(const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
+    const TZC_LIB_LINK_POINT& point = context.entry->point;
+    switch (point.kind) {
+        case TZC_LIB_LINK_IMAGE_FORMATS:
+            TZC_TRY(tzcLinkBindImageFormats(context.shader, &point));
+            [[fallthrough]];
+        case TZC_LIB_LINK_INTRINSICS:
+            return runRules(kIntrinsicRules, context, isChanged);
+        case TZC_LIB_LINK_LAYERS:
+            return runRules(kLayerRules, context, isChanged);
+        case TZC_LIB_LINK_TEXEL_FETCH:
+            return runRules(kTexelFetchRules, context, isChanged);
+        case TZC_LIB_LINK_FACE_SELECT:
+            isChanged = true;
+            return tzcLinkFixFrontFacingSelect(context.shader);
+        case TZC_LIB_LINK_FACE_TRUE:
+            isChanged = true;
+            return tzcLinkFixFrontFacingTrue(context.shader);
+        case TZC_LIB_LINK_RESOURCE_VALUE:
+            isChanged = true;
+            return tzcLinkSetResourceValue(&point, context.shader);
+        default:
+            return TZC_ERR_INVALID_ARGUMENT;
+    }
+}
+
+// ---- the intrinsic library
+
+bool isGraphicsStage(uint32_t kind) {
+    return kind == NUR_SHADER_VERTEX || kind == NUR_SHADER_FRAGMENT || kind == NUR_SHADER_TC ||
+           kind == NUR_SHADER_TE || kind == NUR_SHADER_GEOMETRY;
+}
+
+// Threads may share a driver context, and so its pool.
+TZC_ERR getIntrinsicLibrary(const TZC_HW_CONFIG* hw, bool isOpenCl, const NUR_Shader* shader,
+                            NUR_Shader** outLibrary) {
+    constexpr uint32_t kChunkSize = 512;
+    const RecompilationLock lock;
+    TZC_TRY(tzcERR_StatusToErr(lock.status));
+    TZC_PMP* pool = &hw->privateData->pool;
+    if (!tzcPMP_IsInitialized(pool))
+        TZC_TRY(tzcPMP_Intialize(pool, nullptr, kChunkSize, kMinAlignment, TZC_PMP_POOLED));
+    return tzcGetNurIntrinsicLib(hw, &pool->mm, isOpenCl, isGraphicsStage(shader->kind), false,
+                                 outLibrary);
+}
+
+// GLSL cannot name the index in a library, which is of no stage, so there it is an input of its
+// own. Outside a work group every invocation is the first.
+TZC_ERR replaceLocalIndex(NUR_Shader* shader) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        NUR_Symbol* input = inst->opcode == NUR_OP_MOV ? variableIn(inst->src[0]) : nullptr;
+        if (!input || !isInputOrOutput(input) ||
+            std::strcmp(textAt(shader, input->nameId), "glLocalinvocationIndex") ||
+            !NUR_FunctionName_MatchPrefix(nameOfFunction(functionOf(inst)), "_kex_getLocalID"))
+            continue;
+        Value index = 0;
+        if (shader->kind == NUR_SHADER_COMPUTE) {
+            NUR_Symbol* id;
+            TZC_TRY(
+                useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
+            TZC_TRY(
+                NUR_Shader_GenLocalInvocationIndex(shader, functionOf(inst), input, inst, true));
+            index = Value(NUR_Shader_FindVirRegSymbol(shader, input->firstVirReg), NUR_TYPE_UINT);
+        }
+        input->flags |= NUR_SYMFLAG_UNUSED;
+        index.storeIn(inst->src[0]);
+        dumpIfAsked(shader, "Shader after glLocalinvocationIndex replacement");
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcLinkLibFunctions(const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shader* shader,
+                            const TZC_LIB_LINK_TABLE* table, uint32_t* outChanged) {
+    if (outChanged) *outChanged = false;
+    if (!table) return TZC_OK;
+    bool isChanged = false;
+    for (const TZC_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count)) {
+        if (entry.pointCount) TZC_TRY(linkPoint({shader, &entry, hw, mm}, isChanged));
+    }
+    // Up to then an operand may have an index; the lowering to the middle level sees to them.
+    uint32_t isLowered = false;
+    if (shader->level >= NUR_LEVEL_HIGH_LOWERED)
+        TZC_TRY(tzcLOWER_LowerAttrAndArrayAccess(shader, hw, &isLowered));
+    if (!isChanged && !isLowered) return TZC_OK;
+    if (outChanged) *outChanged = true;
+    dumpIfAsked(shader, "Shader after linking library");
+    return TZC_OK;
+}
+
+void TZC_LINKLIB_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask = kLinkLevels;
+}
+
+uint32_t TZC_LINKLIB_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_LINKLIB_Perform(TZC_PASS_WORKER* worker) {
+    uint32_t isChanged;
+    TZC_TRY(tzcLinkLibFunctions(hwConfigOf(worker), worker->mm, shaderOf(worker),
+                                worker->compileParam->libraryLinks, &isChanged));
+    if (!isChanged) return TZC_OK;
+    report(worker, kSpoiledByLink);
+    auto* data = static_cast<TZC_LINKLIB_PASS_DATA*>(worker->passData);
+    if (data && data->reportsChanges) data->hasLinked = true;
+    return TZC_OK;
+}
+
+void TZC_LINKINTLIB_GetPassProp(TZC_PASS_PROPERTY* property, void* passData) {
+    TZC_LINKLIB_GetPassProp(property, passData);
+    property->optionKind = TZC_OPTION_LINKINTLIB;
+}
+
+uint32_t TZC_LINKINTLIB_NeedRun(TZC_PASS_WORKER*) {
+    return 1;
+}
+
+TZC_ERR TZC_LINKINTLIB_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    dumpIfAsked(shader, "Before link internal lib functions");
+    const bool isOpenCl = worker->compileParam->clientApi == NUR_CLIENT_CL;
+    const bool hasVision = isOpenCl && ztGetOptimizerOption()[ztOPTION_CL_PACKED_BASIC_TYPE];
+    if (!hw->privateData || !(hasVision || tzcShaderHasIntrinsicCalls(shader))) return TZC_OK;
+
+    TZC_LIB_LINK_ENTRY entry = {.linkLevel = NUR_LEVEL_MIDDLE, .pointCount = 1};
+    entry.point.kind = TZC_LIB_LINK_INTRINSICS;
+    entry.point.linkImages = worker->passData ? *static_cast<uint32_t*>(worker->passData) : 1;
+    TZC_TRY(getIntrinsicLibrary(hw, isOpenCl, shader, &entry.library));
+    if (!entry.library || !ztUseFullNewLinker(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER)))
+        return TZC_OK;
+    const TZC_LIB_LINK_TABLE table = {1, &entry};
+    uint32_t isChanged;
+    TZC_TRY(tzcLinkLibFunctions(hw, worker->mm, shader, &table, &isChanged));
+    if (!isChanged) return TZC_OK;
+    report(worker, kSpoiledByLink);
+    return !isOpenCl && needsAtomicsPatch(hw->caps) ? replaceLocalIndex(shader) : TZC_OK;
+}

@@ -1,0 +1,70 @@
+// Linking libraries into a NUR shader. Each kind of link point has three rules: where the shader
+// needs a function, what that is called, and how the place comes to use it.
+#pragma once
+
+#include "builtins/nur_link/importer.h"
+#include "nur/emitter.h"
+#include "tzc/compile.h"
+
+struct TZC_LIB_LINK_CONTEXT {
+    NUR_Shader* shader;
+    const TZC_LIB_LINK_ENTRY* entry;
+    const TZC_HW_CONFIG* hw;
+    TZC_MM* mm;
+};
+
+extern "C" {
+
+// *outChanged, which may be null, says whether the shader is another than before.
+TZC_ERR tzcLinkLibFunctions(const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shader* shader,
+                            const TZC_LIB_LINK_TABLE* table, uint32_t* outChanged);
+
+uint32_t tzcShaderHasIntrinsicCalls(const NUR_Shader* shader);
+// Appends what the library's function needs to know besides the intrinsic's own arguments.
+TZC_ERR tzcExpandIntrinsicArgs(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst,
+                               uint32_t kind);
+
+// The points that need no library.
+TZC_ERR tzcLinkFixFrontFacingSelect(NUR_Shader* shader);
+TZC_ERR tzcLinkFixFrontFacingTrue(NUR_Shader* shader);
+TZC_ERR tzcLinkSetResourceValue(const TZC_LIB_LINK_POINT* point, NUR_Shader* shader);
+TZC_ERR tzcLinkBindImageFormats(NUR_Shader* shader, const TZC_LIB_LINK_POINT* point);
+
+}  // extern "C"
+
+namespace tzc {
+
+// A place that needs a function: an instruction, or an output.
+struct LinkRequest {
+    NUR_Inst* inst;
+    NUR_Symbol* output;
+};
+
+struct FunctionName {
+    char text[256];
+};
+
+struct LinkRules {
+    TZC_ERR (*collect)(const TZC_LIB_LINK_CONTEXT&, Vector<LinkRequest>&);
+    // Null where the point has the name.
+    FunctionName (*nameFor)(const TZC_LIB_LINK_CONTEXT&, const LinkRequest&);
+    TZC_ERR (*patch)(const TZC_LIB_LINK_CONTEXT&, const LinkRequest&, NUR_Function*);
+};
+extern const LinkRules kIntrinsicRules, kLayerRules, kTexelFetchRules;
+
+FunctionName intrinsicFunctionName(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request);
+
+// ---- resources
+
+// The uniform, sampler or image that a source reads, itself or through copies; else null.
+NUR_Symbol* resourceIn(const NUR_Inst* inst, const NUR_Operand* source);
+// Whether the texels of the image, of 16 bytes, lie half in a second image.
+bool hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw);
+// The sampler or image that holds that second half. It is made when first asked for.
+TZC_ERR getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer);
+// The same for a texel buffer that is read as an image.
+TZC_ERR getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol** outImage);
+// Reads the element of the companion that `source` reads of its owner.
+Value companionOf(const NUR_Operand* source, NUR_Symbol* companion);
+
+}  // namespace tzc

@@ -1,0 +1,95 @@
+// Directives that change the coordinate of a load: wrapping, which the chip cannot do for sizes
+// that are no power of two, and textures that are upside down. The load gets a changed copy, for
+// others may read the original.
+#include "builtins/patch/directives.h"
+#include "builtins/patch/loads.h"
+
+namespace tzc::patch {
+
+namespace {
+
+bool isFiltered(const Load& load) {
+    return (load.inst.opcode == ztSL_TEXLD || load.inst.opcode == ztSL_TEXLDP) &&
+           sl::isFloat(load.coordinate().format);
+}
+
+// A coordinate repeats its last component.
+uint32_t componentCountOf(const sl::Source& coordinate) {
+    uint32_t count = 4;
+    while (count > 1 && sl::componentAt(coordinate.swizzle, count - 1) ==
+                            sl::componentAt(coordinate.swizzle, count - 2))
+        --count;
+    return count;
+}
+
+struct Copy {
+    sl::Source original;
+    sl::Target changed;
+};
+
+// With at least so many components. A projection comes before any change, so it is done here.
+Copy copyCoordinate(sl::Emitter& code, ztSHADER* shader, const Load& load, uint32_t count) {
+    code.before(load.first).setLocation(load.inst.srcLoc);
+    sl::Source original = load.coordinate();
+    if (load.inst.opcode == ztSL_TEXLDP)
+        original = code.compute(ztSL_DIV, ztSL_ENABLE_XYZ, original, original.w());
+    const uint32_t enable = sl::firstComponents(std::max(count, componentCountOf(original)));
+    const sl::Target changed = code.newTemp(original.format, enable, original.precision);
+    ztSL_INSTRUCTION& inst = shader->code[load.index];
+    inst.opcode = ztSL_TEXLD;
+    sl::setSource(inst, 1, code.mov(changed, original));
+    return {original, changed};
+}
+
+// 1 - |2 * fract(u / 2) - 1| rises from each even number and falls from each odd one.
+void mirror(sl::Emitter& code, const sl::Target& target, const sl::Source& u) {
+    const auto compute = [&](uint32_t opcode, const sl::Source& a, const sl::Source& b = {}) {
+        return code.compute(opcode, target.enable, a, b);
+    };
+    const sl::Source one = sl::constant(1.0f);
+    const sl::Source phase = compute(ztSL_FRAC, compute(ztSL_MUL, u, sl::constant(0.5f)));
+    const sl::Source centered = compute(ztSL_SUB, compute(ztSL_ADD, phase, phase), one);
+    code.emit(ztSL_SUB, target, one, compute(ztSL_ABS, centered));
+}
+
+uint32_t componentsWith(const ztNP2_TEXTURE_ENTRY& entry, uint32_t wrap) {
+    uint32_t enable = 0;
+    for (uint32_t i = 0; i < std::min<size_t>(entry.coordinateCount, std::size(entry.wrap)); ++i)
+        if (entry.wrap[i] == wrap) enable |= 1u << i;
+    return enable;
+}
+
+}  // namespace
+
+ztSTATUS wrapCoordinates(ztSHADER* shader, const ztNP2_TEXTURE* textures) {
+    const std::span entries(textures->entries, textures->count);
+    sl::Emitter code(shader);
+    code.check(forEachLoad(shader, [&](const Load& load) {
+        const auto entry =
+            std::ranges::find(entries, load.sampler.uniform->physical + load.sampler.index,
+                              &ztNP2_TEXTURE_ENTRY::sampler);
+        if (entry == entries.end() || !isFiltered(load)) return ztSTATUS_OK;
+        const uint32_t repeated = componentsWith(*entry, ztWRAP_REPEAT);
+        const uint32_t mirrored = componentsWith(*entry, ztWRAP_MIRRORED_REPEAT);
+        if (!(repeated | mirrored)) return ztSTATUS_OK;
+        const auto [original, changed] = copyCoordinate(code, shader, load, entry->coordinateCount);
+        if (repeated) code.emit(ztSL_FRAC, changed.only(repeated), original);
+        if (mirrored) mirror(code, changed.only(mirrored), original);
+        return ztSTATUS_OK;
+    }));
+    return code.finish();
+}
+
+ztSTATUS flipTexture(ztSHADER* shader, const ztUNIFORM* sampler) {
+    if (!sampler) return ztSTATUS_FAILED;
+    sl::Emitter code(shader);
+    code.check(forEachLoad(shader, [&](const Load& load) {
+        if (load.sampler.uniform->index != sampler->index || !isFiltered(load)) return ztSTATUS_OK;
+        const auto [original, changed] = copyCoordinate(code, shader, load, 2);
+        code.emit(ztSL_SUB, changed.only(ztSL_ENABLE_Y), sl::constant(1.0f), original.y());
+        return ztSTATUS_OK;
+    }));
+    return code.finish();
+}
+
+}  // namespace tzc::patch

@@ -1,0 +1,36 @@
+// The texture loads that a directive is about.
+#pragma once
+
+#include "builtins/patch/members.h"
+#include "legacy/shader/opcodes.h"
+
+namespace tzc::patch {
+
+// A copy, which stays while the code grows.
+struct Load {
+    uint32_t index;
+    uint32_t first;  // that of its modifier, if it has one
+    ztSL_INSTRUCTION inst;
+    ztSL_INSTRUCTION modifier;  // else a NOP
+    Element sampler;
+
+    sl::Source coordinate() const { return sl::sourceOf(inst, 1); }
+};
+
+// Visits those that are there at the start, and whose sampler is known; a failure ends the walk.
+template <class Visit>
+ztSTATUS forEachLoad(ztSHADER* shader, Visit visit) {
+    const uint32_t count = codeOf(shader).size();
+    for (uint32_t index = 0; index < count; ++index) {
+        const ztSL_INSTRUCTION inst = shader->code[index];
+        if (!sl::hasFlag(inst, sl::kTextureLoad) || inst.source[0].indexMode) continue;
+        const Element sampler = elementOf(shader, sl::sourceOf(inst, 0));
+        if (!sampler.uniform || !sl::isSampler(sampler.uniform)) continue;
+        const bool isModified = index && sl::hasFlag(shader->code[index - 1], sl::kTextureModifier);
+        TZC_TRY(visit(Load{index, index - isModified, inst,
+                           isModified ? shader->code[index - 1] : ztSL_INSTRUCTION{}, sampler}));
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::patch

@@ -1,0 +1,34 @@
+// The patches of kernels: images and 64-bit integers become calls of the OpenCL patch libraries.
+#pragma once
+
+#include "builtins/patch/name.h"
+#include "legacy/shader/emitter.h"
+#include "tzc/legacy/directive.h"
+
+// ---- images.cpp
+
+// Also takes the uniform of the image and its sampler away, and leaves its slot empty.
+ztSTATUS _ztPATCH_ReadImage(ztSHADER* shader, const ztREAD_IMAGE* read);
+ztSTATUS _ztPATCH_WriteImage(ztSHADER* shader, const ztWRITE_IMAGE* write);
+
+// With and without image instructions. The formats are those of the texel and the coordinate.
+ztSTATUS _ztPATCH_ReadImageImgldFuncName(const ztREAD_IMAGE* read, uint32_t format,
+                                         uint32_t coordinateFormat, tzc::patch::Name& name);
+ztSTATUS _ztPATCH_ReadImageFuncName(const ztREAD_IMAGE* read, uint32_t format,
+                                    uint32_t coordinateFormat, tzc::patch::Name& name);
+
+// ---- long.cpp
+
+// A jump becomes two instructions, so directives must be applied from the last instruction down.
+ztSTATUS _ztPATCH_CLLongULong(ztSHADER* shader, const ztCL_LONG_ULONG* directive);
+
+ztSTATUS _ztPATCH_LongFuncName(const ztSL_INSTRUCTION& inst, bool isScalar, tzc::patch::Name& name);
+
+namespace tzc::patch {
+
+// No index changes until the caller finishes `code`. `extra` goes to the function, and is 1 for a
+// scalar.
+ztSTATUS replaceLongInstruction(sl::Emitter& code, ztSHADER* shader, ztSHADER* library,
+                                uint32_t index, uint32_t extra);
+
+}  // namespace tzc::patch

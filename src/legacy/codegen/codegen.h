@@ -1,0 +1,183 @@
+// The legacy code generator: machine code and states straight from ztSL, one stage at a time. Its
+// phases share one record. Inputs and uniforms get their registers, patterns turn the code into
+// machine instructions while temps take and give back registers, and the states are written.
+#pragma once
+
+#include "legacy/tree/tree.h"
+#include "tzc/legacy/link.h"
+#include "tzc/mcode.h"
+
+// What holds a component of a register: the instruction that needs it last, or one of these.
+enum : int32_t {
+    ztCG_FREE = -1,
+    ztCG_SCRATCH = -2,  // until the machine instruction is out
+    ztCG_FOR_GOOD = INT32_MAX,
+};
+
+struct ztCODEGEN_REGISTER {
+    int32_t lastUse[4];
+};
+
+// Stands for the register of the subsample depth until all others are known. No map has it.
+inline constexpr uint32_t ztCG_PLACEHOLDER_REGISTER = 127;
+
+// A constant that the stage needs beside its uniforms.
+struct ztCG_CONST_ENTRY {
+    uint32_t count;
+    uint32_t values[4];
+    uint32_t reg;
+    uint32_t swizzle;  // reads its values in their order
+    bool isInTemp;     // loaded from the constant block, where these follow each other
+};
+
+// What one component of the address register holds.
+struct ztCODEGEN_ADDRESS_ENTRY {
+    bool isLoaded;
+    uint32_t temp;
+    uint32_t component;
+};
+
+struct ztCODEGEN_BRANCH_FIXUP {
+    uint32_t position;  // in its entry
+    uint32_t target;    // a ztSL instruction; the code count is the end of the entry
+};
+
+// The machine code of main, a function or a kernel.
+struct ztCODEGEN_FUNCTION {
+    uint32_t startPC = 0;
+    uint32_t end = 0;                                     // where a jump to its end goes
+    uint8_t written[ztCG_PLACEHOLDER_REGISTER + 1] = {};  // the components of each register
+    tzc::sl::Scratch<ztCODEGEN_BRANCH_FIXUP> branchFixups;
+    tzc::sl::Scratch<TZC_MC_INST> code;
+};
+
+// A function that must leave a temp alone which has no register yet.
+struct ztCODEGEN_PRESERVER {
+    const ztCODEGEN_FUNCTION* function;
+    uint32_t next;  // of the same temp; they count from 1
+};
+
+// Where the code of a ztSL instruction starts.
+struct ztCODEGEN_INSTRUCTION_MAP {
+    ztCODEGEN_FUNCTION* function;  // null when it was not generated
+    uint32_t pc;
+};
+
+// Packs states into load-state commands and the delta list. Without buffers it only counts.
+struct ztCG_STATE_WRITER {
+    uint32_t* stateBuffer;
+    uint32_t stateCapacity;  // in bytes, as the offset
+    uint32_t stateOffset;
+    uint32_t* batchHeader;
+    uint32_t batchCount;
+    uint32_t batchAddress;
+    uint32_t* deltaBuffer;
+    uint32_t deltaIndex;
+    uint32_t* deltaRecord;
+};
+
+// Starts as zeros.
+struct ztCODEGEN {
+    ~ztCODEGEN();
+
+    ztLINKTREE* tree;    // while code is generated
+    uint32_t flags;      // ztLINK_*
+    uint32_t stageKind;  // the shader's type; vertex for a kernel that runs on that pipe
+    bool isKernel;
+    bool isCompute;
+    bool isTorve;
+    bool isDual16;
+    bool isPreallocated;  // temps are registers already
+
+    // The chip and the options.
+    uint32_t threadFactor;
+    uint32_t lastSampler;
+    uint32_t maxVaryings;
+    uint32_t maxAttributes;
+    bool unifiedConstants;
+    bool hasFloorCeilSign;
+    bool hasSqrtSinCos;
+    bool hasDivTrigPi;
+    bool hasTexLodBias;
+    bool supportsCL;
+    bool supportsES30;
+    bool supportsDual16;
+    bool hasLodqFlush;
+    bool hasExtendedInsts;
+    bool hasIntTypeField;
+    bool hasIntTypeField2;
+    bool hasNarrowIntTypes;
+    bool hasIsaExtensions;
+    bool hasIntJmpCompare;
+    bool memoryOpWorkaround;
+    bool knownKernelWorkaround;
+    bool useImmediates;
+    bool immediateOption;
+    bool instructionCache;
+    bool useInstructionMemory;
+    bool altStateAddresses;
+    bool fragmentCodeLow;
+
+    // Constant registers.
+    tzc::sl::Scratch<ztCODEGEN_REGISTER> constantImage;
+    uint32_t constantCount;
+    uint32_t constantBase;                            // the state of the first
+    tzc::sl::Scratch<ztCG_CONST_ENTRY> constantList;  // the newest last
+
+    // Temp registers.
+    tzc::sl::Scratch<ztCODEGEN_REGISTER> registerMap;
+    uint32_t registerCount;
+    uint32_t maxRegister;
+    tzc::sl::Scratch<ztCODEGEN_PRESERVER> preservers;
+    tzc::sl::Scratch<uint32_t> firstPreserver;  // by the first temp of a run; or empty
+    int32_t redirectRegister;                   // takes the loads of a kernel, or -1
+    bool replaceRegister;                       // replaceTemp has ztCG_PLACEHOLDER_REGISTER
+    uint32_t replaceTemp;
+
+    // Inputs that a prologue prepares.
+    bool specialAttribute;  // the position
+    uint32_t specialAttributeIndex;
+    uint32_t positionRegister;
+    bool frontFacingPrologue;
+    uint32_t frontFacingRegister;
+    uint32_t frontFacingEnable;
+    uint32_t helperRegister;  // says in x whether the fragment is a helper
+    bool pointCoordPrologue;
+    uint32_t pointCoordRegister;
+    bool idAttributes;  // the vertex and instance ids come in a register
+
+    // Code. Main has the first entry, then come the functions and the kernels by their positions.
+    std::span<ztCODEGEN_FUNCTION> functions;
+    ztCODEGEN_FUNCTION* currentFunction;
+    tzc::sl::Scratch<ztCODEGEN_INSTRUCTION_MAP> instructionMap;
+    uint32_t currentInstruction;  // behind the pattern that is being emitted
+    uint32_t branchTarget;        // of the branches and calls that it emits
+    bool lastEmitted;             // the entry's last instruction may take in the next
+    bool hasScratch;              // some component is ztCG_SCRATCH
+    ztCODEGEN_ADDRESS_ENTRY addressEntries[4];
+    uint32_t addressComponentsInUse;  // by the instruction that is being built
+    // By the first temp of a run: a bit for each narrow format as which it is extended. Or empty.
+    tzc::sl::Scratch<uint16_t> extendedFormats;
+    uint32_t mainEnd;
+    uint32_t endPC;
+    uint32_t instructionCount;  // of all entries
+    bool killEmitted;
+    // The program counters behind the first and the second of the two instructions; else 0.
+    uint32_t colorEpilogueStart;
+    uint32_t colorEpilogueEnd;
+    TZC_MC_INST colorEpilogue[2];  // the texkill and the dp4
+
+    ztCG_STATE_WRITER states;
+};
+
+extern "C" {
+
+// Appends the stage's states to those of the program, which a failure leaves as they were.
+ztSTATUS ztCODEGEN_GenerateCode(ztLINKTREE* tree, uint32_t flags, ztPROGRAM_STATE* state);
+
+// Of a zeroed record: what the chip can do, empty maps and entries, and the live ranges.
+ztSTATUS _ztCG_Initialize(ztLINKTREE* tree, uint32_t flags, ztCODEGEN* codegen);
+// Fills the entries and resolves their branches. maxRegister already counts the inputs.
+ztSTATUS _ztCG_GenerateCode(ztLINKTREE* tree, ztCODEGEN* codegen);
+
+}  // extern "C"

@@ -1,0 +1,64 @@
+// A temp is extended as a format when all that writes its run leaves it so. That is a matter of the
+// whole shader, not of the path, and errs on the side of extending once more.
+#include "legacy/codegen/engine/narrow.h"
+
+namespace tzc::cg {
+
+namespace {
+
+bool isNarrow(uint32_t format) {
+    return format >= ztSL_INT8 && format <= ztSL_UINT16;
+}
+
+// Moves and selects hand on the bits that they read, and a char stays signed in 16 bits.
+bool extendsResult(const ztSL_INSTRUCTION& inst) {
+    if (inst.opcode == ztSL_MOV) return inst.source[0].format == inst.target.format;
+    if (inst.opcode == ztSL_CONV)
+        return inst.source[0].format != ztSL_INT8 || inst.target.format != ztSL_UINT16;
+    if (inst.opcode != ztSL_SET && inst.opcode != ztSL_CMP) return true;
+    const bool maySelect =
+        sl::isZeroTest(inst.target.condition) || sl::isMsbTest(inst.target.condition);
+    return !maySelect || inst.source[1].format == inst.target.format;
+}
+
+}  // namespace
+
+ztSTATUS noteExtendedFormats(ztCODEGEN* codegen, std::span<const ztSL_INSTRUCTION> code) {
+    const auto readsNarrow = [](const ztSL_INSTRUCTION& inst) {
+        return isNarrow(inst.source[0].format) || isNarrow(inst.source[1].format);
+    };
+    if (std::ranges::none_of(code, readsNarrow)) return ztSTATUS_OK;
+    TZC_TRY(codegen->extendedFormats.grow(codegen->tree->tempCount + 1));
+    std::ranges::fill(codegen->extendedFormats, UINT16_MAX);
+    for (const ztSL_INSTRUCTION& inst : code) {
+        if (sl::roleOf(inst) != sl::Role::Written) continue;
+        const uint32_t run = runOf(codegen->tree, sl::targetOf(inst));
+        codegen->extendedFormats[run] &= extendsResult(inst) << inst.target.format;
+    }
+    return ztSTATUS_OK;
+}
+
+bool needsExtension(const ztCODEGEN* codegen, const ztSL_INSTRUCTION& reader, uint32_t which) {
+    const sl::Source source = sl::sourceOf(reader, which);
+    if (!isNarrow(source.format) || source.isConstant() || reader.opcode == ztSL_STORE1)
+        return false;
+
+    return !source.isTemp() ||
+           !(codegen->extendedFormats[runOf(codegen->tree, source)] >> source.format & 1);
+}
+
+ztSTATUS emitExtension(ztCODEGEN* codegen, const TZC_MC_INST& move, uint32_t format) {
+    const uint32_t spare = format <= ztSL_UINT8 ? 24 : 16;
+    const bool isSigned = sl::isSigned(format);
+    TZC_MC_INST step = instruction(isSigned ? MC_OP_LSHIFT : MC_OP_AND, MC_TYPE_S32);
+    copyDest(step, move);
+    _ztCG_SetSource(step, 0, sourceIn(move, 2));
+    TZC_TRY(placeConstant(codegen, step, 2, isSigned ? spare : UINT32_MAX >> spare));
+    TZC_TRY(_ztCG_EmitInstruction(codegen, step));
+    if (!isSigned) return ztSTATUS_OK;
+    mcSetOpcode(MC_OP_RSHIFT, &step);
+    _ztCG_SetSource(step, 0, readDest(step));
+    return _ztCG_EmitInstruction(codegen, step);
+}
+
+}  // namespace tzc::cg

@@ -1,0 +1,173 @@
+// Prologues bring inputs into the form that the language has, epilogues outputs into the chip's.
+#include "legacy/codegen/engine/stage.h"
+
+#include "legacy/codegen/engine/operands.h"
+
+using namespace tzc;
+using namespace tzc::cg;
+using namespace mcField;
+
+namespace {
+
+const ztATTRIBUTE* usedInput(const ztLINKTREE* tree, int32_t name) {
+    return attributesOf(tree->shader).find([&](const ztATTRIBUTE* attribute) {
+        return attribute->nameLength == name && tree->attributeArray[attribute->index].inUse;
+    });
+}
+
+const ztOUTPUT* findOutput(const ztSHADER* shader, int32_t name) {
+    return outputsOf(shader).find([&](const ztOUTPUT* output) {
+        return output->nameLength == name && output->tempIndex != ztNO_TEMP;
+    });
+}
+
+ztSTATUS placeFloat(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot, float value) {
+    ztCG_CONSTANT constant;
+    TZC_TRY(_ztCG_AllocConstFloat1(codegen, &constant, value));
+    _ztCG_SetConstSource(inst, slot, constant);
+    return ztSTATUS_OK;
+}
+
+// The position leaves r0 to get its w, and when the depth is written there.
+ztSTATUS preparePosition(ztCODEGEN* codegen) {
+    const ztLINKTREE* tree = codegen->tree;
+    if (tree->shader->type != ztSHADER_TYPE_FRAGMENT || codegen->isDual16) return ztSTATUS_OK;
+    const ztATTRIBUTE* w =
+        codegen->specialAttribute ? usedInput(tree, ztBUILTIN_POSITION_W) : nullptr;
+    const bool isOverwritten = !codegen->isPreallocated && usedInput(tree, ztBUILTIN_POSITION) &&
+                               findOutput(tree->shader, ztBUILTIN_DEPTH);
+    if (!w && !isOverwritten) return ztSTATUS_OK;
+
+    ztCG_PLACE place;
+    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT_X4}, &place));
+    codegen->positionRegister = place.reg;
+    TZC_MC_INST move = instruction(MC_OP_MOV), reciprocal = instruction(MC_OP_RCP);
+    setDest(move, place.reg, ztSL_ENABLE_XYZW);
+    _ztCG_SetSource(move, 2, tempSource(0));
+    TZC_TRY(_ztCG_EmitInstruction(codegen, move));
+    if (!w) return ztSTATUS_OK;
+    setDest(reciprocal, place.reg, ztSL_ENABLE_W);
+    _ztCG_SetSource(reciprocal, 2, tempSource(w->inputIndex, ztSL_SWIZZLE_XXXX));
+    return _ztCG_EmitInstruction(codegen, reciprocal);
+}
+
+// The flag turns the face round. The chip gives a float, so a bool needs the instruction anyway.
+ztSTATUS prepareFace(ztCODEGEN* codegen) {
+    const ztATTRIBUTE* face = usedInput(codegen->tree, ztBUILTIN_FRONT_FACING);
+    const bool isFloat = !face || sl::isFloat(sl::read(face).format);
+    if (!codegen->frontFacingPrologue && isFloat) return ztSTATUS_OK;
+    ztCG_PLACE place;
+    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT}, &place));
+    codegen->frontFacingRegister = place.reg;
+    codegen->frontFacingEnable = place.enable;
+    TZC_MC_INST set = instruction(MC_OP_SET, isFloat ? MC_TYPE_F32 : MC_TYPE_S32);
+    mcSet(set, kCondition, codegen->frontFacingPrologue ? MC_COND_NOT : MC_COND_NZ);
+    setDest(set, place.reg, place.enable);
+    _ztCG_SetSource(set, 0, registerSource(MC_SRC_FACE, 0, ztSL_SWIZZLE_XXXX));
+    return _ztCG_EmitInstruction(codegen, set);
+}
+
+// The chip has a condition for it, and no register.
+ztSTATUS prepareHelper(ztCODEGEN* codegen) {
+    if (!usedInput(codegen->tree, ztBUILTIN_HELPER_INVOCATION)) return ztSTATUS_OK;
+    ztCG_PLACE place;
+    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT, .isAligned = true}, &place));
+    codegen->helperRegister = place.reg;
+    TZC_MC_INST set = instruction(MC_OP_SET, MC_TYPE_S32);
+    mcSet(set, kCondition, MC_COND_HLP);
+    setDest(set, place.reg, place.enable);
+    return _ztCG_EmitInstruction(codegen, set);
+}
+
+// y becomes 1 - y.
+ztSTATUS preparePointCoord(ztCODEGEN* codegen) {
+    if (!codegen->pointCoordPrologue) return ztSTATUS_OK;
+    TZC_MC_INST add = instruction(MC_OP_ADD);
+    setDest(add, codegen->pointCoordRegister, ztSL_ENABLE_Y);
+    TZC_TRY(placeFloat(codegen, add, 0, 1));
+    _ztCG_SetSource(add, 2, readDest(add));
+    _ztCG_SetSourceNeg(add, 2);
+    return _ztCG_EmitInstruction(codegen, add);
+}
+
+// Outputs start at x.
+ztSTATUS writeOutput(ztCODEGEN* codegen, TZC_MC_INST& inst, const ztOUTPUT* output, uint32_t mask) {
+    uint32_t shift;
+    return _ztCG_SetDest(codegen, inst,
+                         sl::target(output->tempIndex, mask, ztSL_FLOAT, ztPRECISION_MEDIUM), {},
+                         &shift);
+}
+
+// z becomes (z + w) / 2.
+ztSTATUS convertDepthRange(ztCODEGEN* codegen) {
+    const ztOUTPUT* position = findOutput(codegen->tree->shader, ztBUILTIN_POSITION);
+    if (codegen->stageKind != ztSHADER_TYPE_VERTEX || !(codegen->flags & ztLINK_DEPTH_RANGE) ||
+        !position)
+        return ztSTATUS_OK;
+    TZC_MC_INST add = instruction(MC_OP_ADD), halve = instruction(MC_OP_MUL);
+    TZC_TRY(writeOutput(codegen, add, position, ztSL_ENABLE_Z));
+    _ztCG_SetSource(add, 0, readDest(add));
+    _ztCG_SetSource(add, 2, tempSource(readDest(add).reg, ztSL_SWIZZLE_WWWW));
+    TZC_TRY(_ztCG_EmitInstruction(codegen, add));
+    copyDest(halve, add);
+    _ztCG_SetSource(halve, 0, readDest(add));
+    TZC_TRY(placeFloat(codegen, halve, 1, 0.5f));
+    return _ztCG_EmitInstruction(codegen, halve);
+}
+
+ztSTATUS emitNop(ztCODEGEN* codegen) {
+    return _ztCG_AppendInstruction(codegen, {});
+}
+
+// They lie behind the end, and the driver moves the end over them to drop black, clear fragments.
+ztSTATUS emitColorEpilogue(ztCODEGEN* codegen) {
+    if (codegen->stageKind != ztSHADER_TYPE_FRAGMENT ||
+        !(codegen->flags & ztLINK_FRAGMENT_POST_PASS))
+        return ztSTATUS_OK;
+    const ztSHADER* shader = codegen->tree->shader;
+    const ztOUTPUT* color = findOutput(shader, ztBUILTIN_COLOR);
+    const auto isOtherColor = [&](const ztOUTPUT* output) {
+        return output != color && output->nameLength == ztBUILTIN_COLOR;
+    };
+    if (!color || outputsOf(shader).find(isOtherColor)) return ztSTATUS_OK;
+    if (!_ztCG_GetCurrentPc(codegen)) TZC_TRY(emitNop(codegen));
+
+    auto& [kill, sum] = codegen->colorEpilogue;
+    kill = instruction(MC_OP_TEXKILL);
+    mcSet(kill, kCondition, MC_COND_LT);
+    TZC_TRY(writeOutput(codegen, kill, color, ztSL_ENABLE_XYZW));
+    _ztCG_SetSource(kill, 0, tempSource(readDest(kill).reg, ztSL_SWIZZLE_WWWW));
+    TZC_TRY(placeFloat(codegen, kill, 1, 1.0f / 256));
+    sum = instruction(MC_OP_DP4);
+    setDest(sum, readDest(kill).reg, ztSL_ENABLE_W);
+    _ztCG_SetSource(sum, 0, readDest(kill));
+    TZC_TRY(placeFloat(codegen, sum, 1, 1));
+
+    TZC_TRY(_ztCG_EmitInstruction(codegen, sum));
+    codegen->colorEpilogueStart = _ztCG_GetCurrentPc(codegen);
+    TZC_TRY(_ztCG_EmitInstruction(codegen, kill));
+    codegen->colorEpilogueEnd = _ztCG_GetCurrentPc(codegen);
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+namespace tzc::cg {
+
+ztSTATUS emitPrologues(ztCODEGEN* codegen) {
+    TZC_TRY(preparePosition(codegen));
+    TZC_TRY(prepareFace(codegen));
+    TZC_TRY(prepareHelper(codegen));
+    return preparePointCoord(codegen);
+}
+
+ztSTATUS emitEpilogues(ztCODEGEN* codegen) {
+    codegen->mainEnd = _ztCG_GetCurrentPc(codegen);
+    TZC_TRY(convertDepthRange(codegen));
+    codegen->endPC = std::max(_ztCG_GetCurrentPc(codegen), 1u);
+    TZC_TRY(emitColorEpilogue(codegen));
+    const bool needsNop = codegen->functions.size() > 1 || !_ztCG_GetCurrentPc(codegen);
+    return needsNop ? emitNop(codegen) : ztSTATUS_OK;
+}
+
+}  // namespace tzc::cg

@@ -1,0 +1,179 @@
+// What the chip asks of any instruction: one constant register, one value for a scalar unit, one
+// channel for a branch on inequality, and the workarounds for memory.
+#include "legacy/codegen/machine/emit.h"
+
+using namespace tzc;
+using namespace tzc::cg;
+using namespace mcField;
+
+namespace {
+
+constexpr uint32_t kMaskXy = ztSL_ENABLE_XY, kMaskZw = ztSL_ENABLE_Z | ztSL_ENABLE_W;
+
+ztSTATUS push(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
+    ztCODEGEN_FUNCTION* function = codegen->currentFunction;
+    if (mcIsAny(opcodeOf(inst), MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_CALL))
+        TZC_TRY(function->branchFixups.push({_ztCG_GetCurrentPc(codegen), codegen->branchTarget}));
+    codegen->lastEmitted = true;
+    return function->code.push(inst);
+}
+
+bool isReplicated(const TZC_MC_INST& inst, uint32_t slot) {
+    return swizzleIn(inst, slot) == _ztCG_ReplicateSelector(swizzleIn(inst, slot), X);
+}
+
+// A branch needs its condition in all channels, but vectors differ when any channel does.
+ztSTATUS appendBranchOnInequality(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
+    if (isReplicated(inst, 0) && isReplicated(inst, 1)) return push(codegen, inst);
+    for (const uint32_t channel : {X, Y, Z, W}) {
+        TZC_MC_INST part = inst;
+        replicate(part, 0, channel);
+        replicate(part, 1, channel);
+        TZC_TRY(push(codegen, part));
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS appendAsTwoFactors(ztCODEGEN* codegen, TZC_MC_INST inst, uint32_t scratch) {
+    TZC_MC_INST product = helper(inst, MC_OP_MUL);
+    copyDest(product, inst);
+    _ztCG_SetSource(product, 0, tempSource(scratch, ztSL_SWIZZLE_XXXX));
+    _ztCG_SetSource(product, 1, tempSource(scratch, ztSL_SWIZZLE_YYYY));
+    setDest(inst, scratch, kMaskXy);
+    mcSet(inst, kSaturate, 0);
+    mcSet(inst, kRounding, MC_ROUND_ZERO);
+    mcSet(inst, kPack, 0);
+    TZC_TRY(push(codegen, inst));
+    return push(codegen, product);
+}
+
+uint32_t channelsLike(const TZC_MC_INST& inst, uint32_t channel) {
+    const auto argumentsOf = [&](uint32_t position) {
+        return std::pair(_ztCG_GetSwizzleSelector(swizzleIn(inst, 1), position),
+                         _ztCG_GetSwizzleSelector(swizzleIn(inst, 2), position));
+    };
+    uint32_t channels = 0;
+    for (const uint32_t other : {X, Y, Z, W})
+        channels |= uint32_t{argumentsOf(other) == argumentsOf(channel)} << other;
+    return channels & maskOf(inst);
+}
+
+// Once for each group of channels that have the same arguments.
+ztSTATUS appendScalar(ztCODEGEN* codegen, TZC_MC_INST inst) {
+    const bool hasFactors = codegen->hasDivTrigPi &&
+                            mcIsAny(opcodeOf(inst), MC_OP_LOG, MC_OP_SIN, MC_OP_COS, MC_OP_DIV);
+    uint32_t left = maskOf(inst), scratch = 0;
+    if (left && channelsLike(inst, std::countr_zero(left)) != left)
+        TZC_TRY(separateSources(codegen, inst));
+    if (hasFactors) TZC_TRY(takeScratch(codegen, kMaskXy, &scratch));
+    while (left) {
+        const uint32_t channel = std::countr_zero(left);
+        TZC_MC_INST part = inst;
+        mcSet(part, kWriteMask, channelsLike(inst, channel));
+        replicate(part, 1, channel);
+        replicate(part, 2, channel);
+        TZC_TRY(hasFactors ? appendAsTwoFactors(codegen, part, scratch) : push(codegen, part));
+        left &= ~maskOf(part);
+    }
+    return ztSTATUS_OK;
+}
+
+// It writes a pair of channels.
+ztSTATUS appendCompareExchange(ztCODEGEN* codegen, TZC_MC_INST inst) {
+    const uint32_t mask = maskOf(inst);
+    const uint32_t pair = !std::has_single_bit(mask) ? kMaskXy | kMaskZw
+                          : mask & kMaskXy           ? kMaskXy
+                                                     : kMaskZw;
+    uint32_t scratch;
+    TZC_TRY(takeScratch(codegen, ztSL_ENABLE_XYZW, &scratch));
+    TZC_MC_INST move = helper(inst, MC_OP_MOV);
+    copyDest(move, inst);
+    _ztCG_SetSource(move, 2, tempSource(scratch, sl::replicate(std::countr_zero(pair))));
+    setDest(inst, scratch, pair);
+    setSwizzle(inst, 2, _ztCG_ReplicateHalf(swizzleIn(inst, 2), 0));
+    TZC_TRY(push(codegen, inst));
+    return push(codegen, move);
+}
+
+ztSTATUS appendMemoryAccess(ztCODEGEN* codegen, TZC_MC_INST inst) {
+    const uint32_t opcode = opcodeOf(inst);
+    if (codegen->hasExtendedInsts && codegen->tree->shader->type == ztSHADER_TYPE_FRAGMENT &&
+        opcode != MC_OP_LOAD && opcode != MC_OP_IMG_STORE_3D)
+        mcSet(inst, kSkpHp, 1);
+    if (opcode == MC_OP_STORE) mcSet(inst, kDestValid, 0);
+    if (!codegen->memoryOpWorkaround) return push(codegen, inst);
+
+    if (mcIsAtomic(opcode)) mcSet(inst, kDestHighPrecision, 0);
+    if (opcode == MC_OP_ATOM_CMP_XCHG) return appendCompareExchange(codegen, inst);
+    if (mcIsAtomic(opcode)) replicate(inst, 2, X);
+    // What is stored must pass through a plain temp.
+    if (mcIsAny(opcode, MC_OP_STORE, MC_OP_IMG_STORE, MC_OP_IMG_STORE_3D) &&
+        (!reads(inst, 2, MC_SRC_TEMP) || sourceIn(inst, 2).relative)) {
+        uint32_t scratch;
+        TZC_TRY(takeScratch(codegen, ztSL_ENABLE_XYZW, &scratch));
+        setDest(inst, scratch, maskOf(inst));
+    }
+    return push(codegen, inst);
+}
+
+}  // namespace
+
+ztSTATUS _ztCG_AppendInstruction(ztCODEGEN* codegen, TZC_MC_INST inst) {
+    const uint32_t opcode = opcodeOf(inst);
+    // The driver is told by the low six bits, and errs on the safe side for iabs.
+    codegen->killEmitted |= mcGet(inst, kOpcodeLow) == MC_OP_TEXKILL;
+    TZC_TRY(readOneConstantRegister(codegen, inst));
+    if (opcode == MC_OP_BRANCH && mcGet(inst, kCondition) == MC_COND_NE)
+        return appendBranchOnInequality(codegen, inst);
+    if (isScalarOperation(opcode)) return appendScalar(codegen, inst);
+    if (mcIsMemoryAccess(opcode)) return appendMemoryAccess(codegen, inst);
+    if (opcode == MC_OP_MOVAI) _ztCG_SetInstType(inst, MC_TYPE_U32);
+    return push(codegen, inst);
+}
+
+ztSTATUS _ztCG_CopySourceToScratch(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot) {
+    TZC_MC_SRC source = sourceIn(inst, slot);
+    TZC_MC_SRC whole = registerSource(source.type, source.reg, kMcSwizzleXyzw);
+    whole.relative = source.relative;
+    uint32_t scratch;
+    TZC_TRY(takeScratch(codegen, ztSL_ENABLE_XYZW, &scratch));
+    // Halving a value for dual-16 code must know what it is.
+    TZC_MC_INST move = helper(inst, MC_OP_MOV, codegen->isDual16 ? typeOf(inst) : MC_TYPE_F32);
+    setDest(move, scratch, ztSL_ENABLE_XYZW);
+    _ztCG_SetSource(move, 2, whole);
+    source.type = MC_SRC_TEMP;
+    source.reg = scratch;
+    source.relative = MC_REL_NONE;
+    _ztCG_SetSource(inst, slot, source);
+    return push(codegen, move);
+}
+
+namespace tzc::cg {
+
+ztSTATUS readOneConstantRegister(ztCODEGEN* codegen, TZC_MC_INST& inst) {
+    const auto isConstant = [&](uint32_t slot) { return reads(inst, slot, MC_SRC_UNIFORM); };
+    if (isConstant(0) + isConstant(1) + isConstant(2) < 2) return ztSTATUS_OK;
+    // The register that two slots share stays, or else the last.
+    const bool keepsFirst = isConstant(0) && isSameRegister(sourceIn(inst, 0), sourceIn(inst, 1));
+    const TZC_MC_SRC kept = sourceIn(inst, isConstant(2) && !keepsFirst ? 2 : 1);
+    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)
+        if (isConstant(slot) && !isSameRegister(sourceIn(inst, slot), kept))
+            TZC_TRY(_ztCG_CopySourceToScratch(codegen, inst, slot));
+    return ztSTATUS_OK;
+}
+
+ztSTATUS separateSources(ztCODEGEN* codegen, TZC_MC_INST& inst) {
+    const uint32_t mask = maskOf(inst);
+    for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
+        if (!hasSource(inst, slot) || !mayReadDest(sourceIn(inst, slot), inst)) continue;
+        bool readsAcross = false;
+        for (const uint32_t channel : {X, Y, Z, W}) {
+            const uint32_t own = mask & 1u << channel;
+            readsAcross |= (sl::componentsRead(swizzleIn(inst, slot), own) & mask & ~own) != 0;
+        }
+        if (readsAcross) TZC_TRY(_ztCG_CopySourceToScratch(codegen, inst, slot));
+    }
+    return ztSTATUS_OK;
+}
+
+}  // namespace tzc::cg

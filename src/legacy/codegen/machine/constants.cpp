@@ -1,0 +1,124 @@
+// The list of a stage's constants. A search looks inside one entry at a time, and there are no more
+// entries in registers than the register file has components.
+#include "legacy/codegen/machine/constants.h"
+
+#include "legacy/codegen/machine/emit.h"
+
+using namespace tzc;
+using namespace tzc::cg;
+
+namespace {
+
+constexpr uint32_t kRegisterBytes = 16;
+
+uint32_t readInOrder(uint32_t swizzle, uint32_t position, uint32_t count) {
+    return _ztCG_RemapSwizzle(
+        ztSL_ConvertEnable2PackedSwizzle(sl::firstComponents(count) << position), swizzle);
+}
+
+bool holdsAt(const ztCG_CONST_ENTRY& entry, uint32_t position, uint32_t mask,
+             const uint32_t* values) {
+    for (uint32_t component = 0; mask >> component; ++component)
+        if (mask >> component & 1 && entry.values[position + component] != values[component])
+            return false;
+    return true;
+}
+
+bool findInRegisters(const ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
+                     bool isAligned, ztCG_CONSTANT* constant) {
+    const uint32_t count = std::bit_width(mask);
+    // Loaded constants only come once the registers are full, and there may be any number of them.
+    for (const ztCG_CONST_ENTRY& entry : codegen->constantList) {
+        if (entry.isInTemp && entry.count == 1) break;
+        if (entry.isInTemp) continue;
+        for (uint32_t position = 0; position + count <= entry.count; ++position) {
+            if (!holdsAt(entry, position, mask, values) ||
+                (isAligned && sl::componentAt(entry.swizzle, position) != X))
+                continue;
+            *constant = {entry.reg, readInOrder(entry.swizzle, position, count), false};
+            return true;
+        }
+    }
+    return false;
+}
+
+ztSTATUS loadFromBlock(ztCODEGEN* codegen, ztCG_CONST_ENTRY& entry) {
+    if (!codegen->currentFunction || codegen->isKernel ||
+        !tree::hasFeature(codegen->tree, TZC_HW_UNIFORM_BLOCKS))
+        return ztSTATUS_LIMIT_EXCEEDED;
+    ztSHADER* shader = codegen->tree->shader;
+    ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->constantUboIndex);
+    const ztUNIFORM* address = block ? sl::uniformByNumber(shader, block->uniformIndex) : nullptr;
+    const ztCG_VALUE offset = {ztSL_INT, shader->constantUboWord * kRegisterBytes};
+    if (!address || address->physical < 0 || !_ztCG_FitsImmediate(offset))
+        return ztSTATUS_LIMIT_EXCEEDED;
+
+    const uint32_t mask = sl::firstComponents(entry.count);
+    TZC_TRY(takeScratch(codegen, mask, &entry.reg));
+    TZC_MC_INST load = instruction(MC_OP_LOAD);
+    setDest(load, entry.reg, mask);
+    _ztCG_SetSource(load, 0, registerSource(MC_SRC_UNIFORM, address->physical, address->swizzle));
+    _ztCG_SetImmediateSource(load, 1, offset);
+    TZC_TRY(_ztCG_AppendInstruction(codegen, load));
+    entry.swizzle = ztSL_ConvertEnable2PackedSwizzle(mask);
+    entry.isInTemp = true;
+    block->byteSize = ++shader->constantUboWord * kRegisterBytes;
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS _ztCG_AllocConstant(ztCODEGEN* codegen, uint32_t mask, const uint32_t* values,
+                             bool isAligned, bool mayReuse, ztCG_CONSTANT* constant) {
+    if (mayReuse && findInRegisters(codegen, mask, values, isAligned, constant)) return ztSTATUS_OK;
+    ztCG_CONST_ENTRY entry{};
+    entry.count = std::bit_width(mask);
+    std::copy_n(values, entry.count, entry.values);
+    const ztCG_REQUEST request = {.type = _ztCG_MaskToVectorType(mask), .isAligned = isAligned};
+    if (ztCG_PLACE place; failed(_ztCG_AllocRegister(codegen->constantImage, request, &place))) {
+        TZC_TRY(loadFromBlock(codegen, entry));
+    } else {
+        entry.reg = place.reg;
+        entry.swizzle = place.swizzle;
+    }
+    *constant = {entry.reg, entry.swizzle, entry.isInTemp};
+    return codegen->constantList.push(entry);
+}
+
+void _ztCG_SetConstSource(TZC_MC_INST& inst, uint32_t slot, const ztCG_CONSTANT& constant) {
+    TZC_MC_SRC source = registerSource(constant.isInTemp ? MC_SRC_TEMP : MC_SRC_UNIFORM,
+                                       constant.reg, constant.swizzle);
+    source.negate = readsRegister(inst, slot) && mcGet(inst, kMcSlots[slot].negate);
+    _ztCG_SetSource(inst, slot, source);
+}
+
+namespace tzc::cg {
+
+ztSTATUS placeConstant(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot, uint32_t bits) {
+    ztCG_CONSTANT constant;
+    TZC_TRY(_ztCG_AllocConstUint1(codegen, &constant, bits));
+    _ztCG_SetConstSource(inst, slot, constant);
+    return ztSTATUS_OK;
+}
+
+bool findConstant(const ztCODEGEN* codegen, const TZC_MC_INST& inst, uint32_t slot,
+                  uint32_t* bits) {
+    if (ztCG_VALUE value; _ztCG_GetImmediateSource(inst, slot, &value)) {
+        *bits = value.bits;
+        return true;
+    }
+    const TZC_MC_SRC source = sourceIn(inst, slot);
+    if (source.type != MC_SRC_UNIFORM || source.relative || source.negate || source.absolute)
+        return false;
+    for (const ztCG_CONST_ENTRY& entry : codegen->constantList) {
+        if (entry.isInTemp || entry.reg != source.reg) continue;
+        for (uint32_t position = 0; position < entry.count; ++position) {
+            *bits = entry.values[position];
+            if (sl::componentAt(entry.swizzle, position) == sl::componentAt(source.swizzle, X))
+                return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace tzc::cg

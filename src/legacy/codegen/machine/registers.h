@@ -1,0 +1,64 @@
+// The maps of temp and constant registers. Values take components, first fit; a temp gets its
+// register when the code first names it and gives it back behind its last use. Nothing is spilled.
+#pragma once
+
+#include "legacy/codegen/codegen.h"
+
+// The instructions [first, end), whose last uses a result may take the place of.
+struct ztCG_DYING {
+    uint32_t first = 0;
+    uint32_t end = 0;
+
+    bool holds(int32_t mark) const { return static_cast<uint32_t>(mark) - first < end - first; }
+};
+
+struct ztCG_REQUEST {
+    uint32_t type;      // gives the components, and the registers of an element
+    uint32_t rows = 1;  // elements
+    int32_t mark = ztCG_FOR_GOOD;
+    bool isAligned = false;  // it must start at x
+    uint32_t firstRegister = 0;
+    ztCG_DYING dying = {};
+    const uint8_t* forbidden = nullptr;  // components of each register
+};
+
+struct ztCG_PLACE {
+    uint32_t reg;
+    uint32_t swizzle;  // reads the components in their order
+    uint32_t shift;    // the first of them
+    uint32_t enable;
+};
+
+// The narrowest of float to float4 that has these components.
+uint32_t _ztCG_MaskToVectorType(uint32_t mask);
+
+// ztSTATUS_NOT_FOUND when there is no room.
+ztSTATUS _ztCG_AllocRegister(std::span<ztCODEGEN_REGISTER> map, const ztCG_REQUEST& request,
+                             ztCG_PLACE* place);
+void _ztCG_MarkRegisterMap(std::span<ztCODEGEN_REGISTER> registers, uint32_t enable, int32_t mark);
+
+inline void _ztCG_NoteRegisterUse(ztCODEGEN* codegen, uint32_t reg) {
+    if (reg != ztCG_PLACEHOLDER_REGISTER)
+        codegen->maxRegister = std::max(codegen->maxRegister, reg);
+}
+void _ztCG_DumpTempRegister(const ztLINKTREE_TEMP& temp);
+
+// Gives registers to the temp's whole run, unless it has one.
+ztSTATUS _ztCG_AssignTempRegister(ztCODEGEN* codegen, ztLINKTREE_TEMP& temp, ztCG_DYING dying = {});
+
+namespace tzc::cg {
+
+// The current function must leave the temp alone. Where the temp has no register yet it will keep
+// out of those that the function writes, and so takes none before it is needed.
+ztSTATUS preserve(ztCODEGEN* codegen, const ztLINKTREE_TEMP& temp);
+void noteWritten(ztCODEGEN* codegen, uint32_t reg, uint32_t count, uint32_t enable);
+
+// Components that no temp has, noted as used.
+ztSTATUS takeScratch(ztCODEGEN* codegen, ztCG_REQUEST request, ztCG_PLACE* place);
+// A register with at least these components, until releaseScratch.
+ztSTATUS takeScratch(ztCODEGEN* codegen, uint32_t mask, uint32_t* reg);
+void releaseScratch(ztCODEGEN* codegen);
+// Frees what these instructions were the last to need, and scratch.
+void releaseRegisters(ztCODEGEN* codegen, ztCG_DYING dying);
+
+}  // namespace tzc::cg

@@ -1,0 +1,98 @@
+// Fix-ups of branches, and of the comparisons and selects that take the place of some.
+#pragma once
+
+#include "legacy/codegen/patterns/fixups/fields.h"
+#include "legacy/codegen/patterns/predicates/flow.h"
+
+namespace tzc::cg {
+
+// The emitter records the branch where it comes to lie.
+inline ztSTATUS _ztCG_AddJumpRecord(Row& row) {
+    const ztSL_INSTRUCTION& branch = row.first();
+    row.codegen->branchTarget = branch.opcode == ztSL_CALL
+                                    ? branch.target.index
+                                    : tree::jumpTarget(row.codegen->tree, row.match->first);
+    return _ztCG_SetTypeFromSource(row);
+}
+
+// The jump of this row is not emitted, so what it led to may be no label any more.
+template <uint32_t kRow>
+ztSTATUS _ztCG_DropBranchRecord(Row& row) {
+    ztLINKTREE* tree = row.codegen->tree;
+    const uint32_t jump = row.match->first + kRow, target = tree::jumpTarget(tree, jump);
+    if (target >= tree->codeCount) return ztSTATUS_OK;
+    // Where many jumps meet it stays one.
+    ztLINKTREE_CODE_REF*& callers = tree->codeArray[target].callers;
+    if (callers && callers->index == jump && !callers->next) callers = nullptr;
+    return ztSTATUS_OK;
+}
+
+inline ztSTATUS setCondition(Row& row, uint32_t condition) {
+    mcSet(row.inst, mcField::kCondition, condition);
+    return _ztCG_SetTypeFromSource(row);
+}
+inline ztSTATUS _ztCG_SetCondFromZtsl(Row& row) {
+    return setCondition(row, machineCondition(row.first().target.condition));
+}
+inline ztSTATUS _ztCG_SetInvCond(Row& row) {
+    return setCondition(row, machineCondition(inverseOf(row.first().target.condition)));
+}
+inline ztSTATUS exchangedCondition(Row& row) {
+    return setCondition(row, withOperandsExchanged(machineCondition(row.first().target.condition)));
+}
+inline ztSTATUS zeroCondition(Row& row) {
+    uint32_t condition, tested;
+    if (!_ztCG_GetZeroCondition({row.codegen, &row.first(), row.match->first}, &condition, &tested))
+        return ztSTATUS_FAILED;
+    return setCondition(row, condition);
+}
+inline ztSTATUS _ztCG_SetCondNzNext(Row& row) {
+    mcSet(row.inst, mcField::kCondition, MC_COND_NZ);
+    return setType(row, row.matched(1).target.format);
+}
+
+// Whether a fragment is a helper is a condition, not a register.
+inline ztSTATUS _ztCG_SetSetType(Row& row) {
+    const sl::Source a = sl::sourceOf(row.first(), 0), b = sl::sourceOf(row.first(), 1);
+    const ztATTRIBUTE* attribute = a.kind == ztSL_KIND_ATTRIBUTE
+                                       ? attributesOf(row.codegen->tree->shader).at(a.number())
+                                       : nullptr;
+    if (attribute && attribute->nameLength == ztBUILTIN_HELPER_INVOCATION &&
+        row.first().target.condition == ztSL_COND_EQ && b.isConstant() && b.bits() == 1)
+        return setCondition(row, MC_COND_HLP);
+    return _ztCG_SetTypeFromSource(row);
+}
+
+inline ztSTATUS giveIfTrue(Row& row, uint32_t bits) {
+    TZC_TRY(placeConstant(row.codegen, row.inst, 2, bits));
+    return _ztCG_SetTypeFromSource(row);
+}
+inline ztSTATUS _ztCG_SetCmpOne(Row& row) {
+    constexpr uint32_t kHalfOne = 0x3C00;
+    return giveIfTrue(row, row.format() == ztSL_FLOAT16 ? kHalfOne : kOne);
+}
+inline ztSTATUS _ztCG_SetTrueByTarget(Row& row) {
+    return sl::isFloat(row.format()) ? _ztCG_SetCmpOne(row) : giveIfTrue(row, 1);
+}
+inline ztSTATUS _ztCG_SetCmpAllOnes(Row& row) {
+    const uint32_t format = row.first().target.format;
+    return giveIfTrue(row, format == ztSL_FLOAT    ? bitsOf(-1)
+                           : format == ztSL_UINT8  ? UINT8_MAX
+                           : format == ztSL_UINT16 ? UINT16_MAX
+                                                   : UINT32_MAX);
+}
+
+// clang-format off
+inline constexpr Fixup
+    _ztCG_AddBranch           = _ztCG_AddJumpRecord,
+    _ztCG_SetCondFromZeroTest = all<_ztCG_SetCondFromZtsl, keepsDenormals>,
+    _ztCG_SetInvCondDrop      = all<_ztCG_SetInvCond, _ztCG_DropBranchRecord<0>>,
+    _ztCG_SetSwappedCondDrop  = all<exchangedCondition, _ztCG_DropBranchRecord<0>>,
+    _ztCG_SetInvCondDrop3     = all<_ztCG_SetInvCond, _ztCG_DropBranchRecord<2>>,
+    _ztCG_SetCondDrop3        = all<_ztCG_SetCondFromZtsl, _ztCG_DropBranchRecord<2>>,
+    _ztCG_SetZeroCondDrop3    = all<zeroCondition, _ztCG_DropBranchRecord<2>>,
+    _ztCG_SetTypeDrop3        = all<_ztCG_SetTypeFromSource, _ztCG_DropBranchRecord<2>>,
+    _ztCG_SetCmpTrueDrop      = all<constant<2, 1>, _ztCG_SetTypeDrop3>;
+// clang-format on
+
+}  // namespace tzc::cg

@@ -1,0 +1,18 @@
+// Fix-ups that make one machine instruction of several.
+#pragma once
+
+#include "legacy/codegen/engine/pattern.h"
+
+namespace tzc::cg {
+
+// Drops a move of a register onto itself, and lets the move before take more channels.
+ztSTATUS _ztCG_MergeMov(Row& row);
+// Makes a mad of the mul before, when the sum overwrites the product.
+ztSTATUS _ztCG_MergeMulAdd(Row& row);
+
+// Moves of constants into one temp become one move of a vector.
+ztSTATUS _ztCG_MergeConstMov2(Row& row);
+ztSTATUS _ztCG_MergeConstMov3(Row& row);
+ztSTATUS _ztCG_MergeConstMov4(Row& row);
+
+}  // namespace tzc::cg

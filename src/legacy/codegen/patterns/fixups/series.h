@@ -1,0 +1,42 @@
+// The constants of the series for angles and their inverses, by their bits.
+#pragma once
+
+#include "legacy/codegen/patterns/fixups/fields.h"
+
+namespace tzc::cg {
+
+inline constexpr uint32_t kHalf = bitsOf(0.5f), kHalfPi = 0x3FC90FDB, kPi = 0x40490FDB,
+                          kTwoPi = 0x40C90FDB;
+
+// clang-format off
+inline constexpr Fixup
+    _ztCG_TrigScalePi     = constant<1, 0x3EA2F983>,            // 1 / pi
+    _ztCG_TrigScaleHalfPi = constant<1, 0x3F22F983>,            // 2 / pi
+    _ztCG_InvTwoPiHalf    = constants<0x3E22F983, kHalf>,       // 1 / (2 pi)
+    _ztCG_TwoPiPi         = constants<kTwoPi, kPi>,
+
+    _ztCG_SinC1C0 = constants<0x3610242F, 0x394A0219>,  // 2.1478734e-6, 0.00019265003
+    _ztCG_SinC2   = constant<2, 0x3C082269>,            // 0.008308985
+    _ztCG_SinC3   = constant<2, 0x3E2A9F95>,            // 0.16662438
+    _ztCG_SinC4   = constant<2, 0x3F7FFEA6>,            // 0.9999794
+
+    _ztCG_CosC1C0 = constants<0x379ECB97, 0x3AAFEFF1>,  // 1.8929872e-5, 0.0013422949
+    _ztCG_CosC2   = constant<2, 0x3D2A0ED1>,            // 0.041518036
+    _ztCG_CosC3   = constant<2, 0x3EFFEC8C>,            // 0.49985158
+
+    _ztCG_AsinC1C0      = constants<0x3CF8E38E, 0x3D36DB6E>,  // 35 / 1152, 5 / 112
+    _ztCG_AsinC2        = constant<2, 0x3D99999A>,            // 3 / 40
+    _ztCG_AsinC3        = constant<2, 0x3E2AAAAB>,            // 1 / 6
+    _ztCG_AsinCompare   = all<condition<MC_COND_GT>, absolute<0>, constant<1, kHalf>>,
+    _ztCG_AsinHalfRest  = all<absolute<0>, constant<1, kHalf>, constant<2, kHalf>>,
+    _ztCG_AsinTwoHalfPi = constants<bitsOf(2), kHalfPi>,
+    _ztCG_AcosHalfPi    = constant<2, kHalfPi>,
+
+    _ztCG_AtanC1C0       = constants<0x3CBCE8EA, 0x3DB93E2A>,  // 0.02306028, 0.0904506
+    _ztCG_AtanC2         = constant<2, 0x3E3CEB34>,            // 0.18449098
+    _ztCG_AtanC3         = constant<2, 0x3EA9D2A7>,            // 0.33168527
+    _ztCG_SetAtanCompare = all<condition<MC_COND_GT>, absolute<0>, constant<1, kOne>>,
+    _ztCG_AtanHalfPi     = all<constant<0, kHalfPi>, absolute<2>, negated<2>>;
+// clang-format on
+
+}  // namespace tzc::cg

@@ -1,0 +1,68 @@
+// Fix-ups that pick the divisor and the reference out of a coordinate, and finish texture loads.
+#pragma once
+
+#include "legacy/codegen/patterns/fixups/fields.h"
+
+namespace tzc::cg {
+
+// Those that it has at all.
+inline uint32_t _ztCG_GetOperandComponents(const ztLINKTREE* tree, const sl::Source& source) {
+    const auto componentsOf = [](const auto* record) {
+        return sl::firstComponents(record ? sl::typeInfoOf(record).components : 4);
+    };
+    if (source.isTemp() && !tree->tempArray[source.number()].isInRange)
+        return tree->tempArray[source.number()].usage;
+    if (source.isUniform()) return componentsOf(sl::uniformByNumber(tree->shader, source.number()));
+    if (source.kind == ztSL_KIND_ATTRIBUTE)
+        return componentsOf(attributesOf(tree->shader).at(source.number()));
+    return ztSL_ENABLE_XYZW;
+}
+
+// Slot 2 reads the last channel of the coordinate: w, which a short one repeats, or else z.
+inline ztSTATUS lastOfCoordinate(Row& row) {
+    const sl::Source coordinate = sl::sourceOf(row.last(), 1);
+    const uint32_t components = _ztCG_GetOperandComponents(row.codegen->tree, coordinate);
+    replicate(row.inst, 2, components >> sl::componentAt(coordinate.swizzle, W) & 1 ? W : Z);
+    return ztSTATUS_OK;
+}
+
+// Takes the reference out of the coordinate. Where a bias or level lies in w, that stays.
+inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
+    const ztUNIFORM* sampler = samplerOf(row.codegen->tree->shader, sl::sourceOf(row.last(), 0));
+    if (!sampler) return ztSTATUS_OK;
+    const bool endsAtY =
+        mcIsAny(sampler->type, ztTYPE_SAMPLER_2D_SHADOW, ztTYPE_SAMPLER_1D_ARRAY_SHADOW);
+    if (!endsAtY &&
+        !mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_SHADOW, ztTYPE_SAMPLER_2D_ARRAY_SHADOW))
+        return ztSTATUS_OK;
+    const uint32_t last = endsAtY ? Y : Z;
+    const bool needsW = mcIsAny(opcodeOf(row.inst), MC_OP_TEXLDB, MC_OP_TEXLDL);
+    reswizzle(row.inst, 0, swizzleOf(X, Y, last, needsW ? uint32_t{W} : last));
+    return ztSTATUS_OK;
+}
+
+// clang-format off
+inline constexpr Fixup
+    _ztCG_SetLodZero    = all<_ztCG_SetMaskW, constant<2, 0>>,
+    _ztCG_SetProjBySrc1 = lastOfCoordinate,
+    _ztCG_SetProjByNext = lastOfCoordinate,
+    _ztCG_SetProjRcpW   = all<_ztCG_SetMaskW, swizzled<2, W>>,
+    _ztCG_SetProjW      = swizzled<1, W>,
+
+    // A depth comes in x, and its reference is clamped.
+    _ztCG_ClearSamplerSwizzle = set<mcField::kSamplerSwizzle, ztSL_SWIZZLE_XXXX>,
+    _ztCG_SetShadowCoord      = all<_ztCG_ClearSamplerSwizzle, _ztCG_FixShadowSwizzle>,
+    _ztCG_SetShadowLodZero    = all<constant<1, 0>, _ztCG_SetShadowCoord>,
+    _ztCG_SetPcfRefBySrc1     = all<_ztCG_SetSat, lastOfCoordinate>,
+    _ztCG_SetPcfRefByComps    = _ztCG_SetPcfRefBySrc1,
+    _ztCG_SetPcfRefByCompsW   = all<_ztCG_SetMaskW, _ztCG_SetPcfRefByComps>,
+    _ztCG_SetPcfRefZSat       = all<mask<ztSL_ENABLE_Z>, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
+    _ztCG_SetPcfRefW          = all<_ztCG_SetMaskW, _ztCG_SetSat, _ztCG_SetSrc2SwizzleZ>,
+    _ztCG_SetPcfRefZ          = all<_ztCG_SetSrc2SwizzleZ, _ztCG_ClearSamplerSwizzle>,
+    _ztCG_SetPcfProjLod       = all<constant<1, 0>, _ztCG_SetPcfRefZ>,
+    _ztCG_SetPcfProjSwizzle   = all<swizzled<0, X, Y>, _ztCG_ClearSamplerSwizzle>,
+    _ztCG_SetCondLe           = condition<MC_COND_LE>,
+    _ztCG_SetPcfCompare       = all<_ztCG_SetCondLe, swizzled<0, Z>>;
+// clang-format on
+
+}  // namespace tzc::cg

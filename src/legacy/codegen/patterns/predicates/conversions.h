@@ -1,0 +1,83 @@
+// Predicates that choose among the ways of a CONV. Its source has the format that it converts from.
+#pragma once
+
+#include "legacy/codegen/patterns/predicates/shapes.h"
+
+namespace tzc::cg {
+
+// The lowering of NUR has clamped and cut in the graphics stages that went through it.
+inline bool isLeftToPatterns(const Site& at) {
+    return !ztGetNURCGLevel(tree::hasFeature(at.tree(), TZC_HW_FULL_LINKER)) ||
+           !mcIsAny(at.tree()->shader->type, ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT);
+}
+inline bool promotes(const Site& at) {
+    return promotesIntegers(at.codegen);
+}
+inline bool changesFormat(const Site& at) {
+    return at.source(0).format != at.format();
+}
+template <uint32_t kRounding>
+bool roundsBy(const Site& at) {
+    return at.inst->rounding == kRounding;
+}
+template <Predicate... kParts>
+bool some(const Site& at) {
+    return (kParts(at) || ...);
+}
+
+// clang-format off
+inline constexpr Predicate
+    toChar    = formatIs<ztSL_INT8, ztSL_UINT8>,
+    toShort   = formatIs<ztSL_INT16, ztSL_UINT16>,
+    toInt     = formatIs<ztSL_INT, ztSL_UINT, ztSL_BOOL>,
+    toLong    = formatIs<ztSL_INT64, ztSL_UINT64>,
+    fromFloat = sourceFormatIs<ztSL_FLOAT, ztSL_FLOAT16>,
+    fromLong  = sourceFormatIs<ztSL_INT64, ztSL_UINT64>,
+    fromSigned = sourceFormatIs<ztSL_INT, ztSL_INT8, ztSL_INT16>,
+
+    _ztCG_IsFloatToIntConv    = every<_ztCG_IsNonFloatTarget, _ztCG_IsFloatSource0>,
+    _ztCG_IsCeilConv          = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTP>>,
+    _ztCG_IsFloorConv         = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTN>>,
+    _ztCG_IsNearestConv       = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTNE>>,
+    _ztCG_IsSatFloatToIntConv = every<_ztCG_IsFloatToIntConv, saturates, isLeftToPatterns>,
+    _ztCG_IsSatCeilConv       = every<_ztCG_IsCeilConv, _ztCG_IsSatFloatToIntConv>,
+    _ztCG_IsSatFloorConv      = every<_ztCG_IsFloorConv, _ztCG_IsSatFloatToIntConv>,
+    _ztCG_IsSatNearestConv    = every<_ztCG_IsNearestConv, _ztCG_IsSatFloatToIntConv>,
+
+    _ztCG_IsIntToFloatConv        = every<_ztCG_IsFloatOrHalfTarget, no<fromFloat>>,
+    _ztCG_IsRoundedIntToFloatConv = every<_ztCG_IsIntToFloatConv, _ztCG_HasRoundingMod>,
+    _ztCG_IsFloatFormatConv       = every<hasIsaExtensions, _ztCG_IsFloatOrHalfTarget, fromFloat, changesFormat>,
+    _ztCG_IsFloatToHalfConv       = every<supportsCL, formatIs<ztSL_FLOAT>, sourceFormatIs<ztSL_FLOAT16>>,
+    _ztCG_IsHalfConvert           = every<supportsCL, formatIs<ztSL_FLOAT16>, _ztCG_IsFloatSource0>,
+    _ztCG_IsCopyConv              = no<every<fromFloat, changesFormat>>,
+
+    clampsIntegers = every<saturates, changesFormat, isLeftToPatterns>,
+    _ztCG_IsSatIntClampBoth = every<clampsIntegers,
+        some<every<toShort, sourceFormatIs<ztSL_INT>>,
+             every<toChar, sourceFormatIs<ztSL_INT16, ztSL_INT>>>>,
+    _ztCG_IsSatIntClampHigh = every<clampsIntegers,
+        some<every<toChar, hasUnsignedSource>,
+             every<toShort, sourceFormatIs<ztSL_UINT16, ztSL_UINT>>,
+             every<formatIs<ztSL_INT>, sourceFormatIs<ztSL_UINT>>>>,
+    _ztCG_IsSatIntClampLow = every<clampsIntegers,
+        formatIs<ztSL_UINT8, ztSL_UINT16, ztSL_UINT>, fromSigned>,
+
+    _ztCG_IsSatSignedToULong   = every<saturates, fromSigned, formatIs<ztSL_UINT64>>,
+    _ztCG_IsSignedToLongConv   = every<toLong, fromSigned, no<_ztCG_IsSatSignedToULong>>,
+    _ztCG_IsUnsignedToLongConv = every<toLong, hasUnsignedSource>,
+    _ztCG_IsLongToNarrowConv   = every<no<saturates>, fromLong, some<toChar, toShort, toInt>>,
+    _ztCG_IsLongToLongConv     = every<no<saturates>, fromLong, toLong>,
+
+    _ztCG_IsIntToIntConv = every<hasIsaExtensions, _ztCG_IsNonFloatTarget, no<fromFloat>,
+                                 no<toLong>, no<fromLong>, changesFormat>,
+    _ztCG_IsPromotedSignedConv   = every<promotes, formatIs<ztSL_INT8, ztSL_INT16>>,
+    _ztCG_IsPromotedUnsignedConv = every<promotes, formatIs<ztSL_UINT8, ztSL_UINT16>>,
+    keepsNarrowTypes       = every<no<promotes>, isLeftToPatterns>,
+    _ztCG_IsToCharMask     = every<keepsNarrowTypes, toChar>,
+    _ztCG_IsToShortMask    = every<keepsNarrowTypes, toShort>,
+    _ztCG_IsToShortConv    = every<_ztCG_IsToShortMask, sourceFormatIs<ztSL_INT8>>,
+    _ztCG_IsCharToIntConv  = every<keepsNarrowTypes, toInt, sourceFormatIs<ztSL_INT8>>,
+    _ztCG_IsShortToIntConv = every<keepsNarrowTypes, toInt, sourceFormatIs<ztSL_INT16>>;
+// clang-format on
+
+}  // namespace tzc::cg

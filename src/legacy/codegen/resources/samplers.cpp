@@ -1,0 +1,87 @@
+// The numbers of a stage's samplers. The stages share the chip's samplers in one of three ways: in
+// a row, from the two ends of one window, or each in a part of its own.
+#include "legacy/codegen/resources/resources.h"
+
+using namespace tzc;
+
+namespace {
+
+// What an instruction can name.
+constexpr uint32_t kSamplerNumbers = 32;
+
+struct Window {
+    int64_t next;
+    int64_t limit;
+    bool goesDown;
+};
+
+enum SamplerMode : uint32_t {
+    kSequential = 1,
+    kSplit = 3,
+};
+
+Window windowOf(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztHINTS* hints) {
+    const ztHW_CAPS& caps = tree->hwCaps;
+    const int64_t vertex = caps.stageSamplerCount[ztHINTS_STAGE_VERTEX];
+    const int64_t fragment = caps.stageSamplerCount[ztHINTS_STAGE_FRAGMENT];
+    const bool isVertex = codegen->stageKind == ztSHADER_TYPE_VERTEX;
+    const bool isFragment = codegen->stageKind == ztSHADER_TYPE_FRAGMENT;
+    if (tree::hasFeature(tree, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
+        const int64_t first = hints->samplerUsage;
+        return {first,
+                first + (isVertex     ? vertex
+                         : isFragment ? fragment
+                                      : vertex + fragment),
+                false};
+    }
+    if (tree::hasFeature(tree, TZC_HW_UNIFIED_SAMPLERS)) {
+        const int64_t limit = std::min(caps.samplerCount, caps.maxStageSamplers);
+        // The vertex stage comes first, and has taken the top.
+        const bool isBelow = hints->unifiedSamplerMode == kSplit && !isVertex;
+        return {isVertex ? limit : 0,
+                isBelow ? std::min<int64_t>(limit, hints->gpipeSamplerBase) : limit, isVertex};
+    }
+    return {isVertex ? fragment : 0, isFragment ? fragment : vertex + fragment, false};
+}
+
+void noteWindow(const ztLINKTREE* tree, const Window& window, ztHINTS* hints) {
+    if (tree::hasFeature(tree, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
+        hints->unifiedSamplerMode = kSequential;
+        hints->samplerUsage = window.next;
+    } else if (tree::hasFeature(tree, TZC_HW_UNIFIED_SAMPLERS)) {
+        hints->unifiedSamplerMode = kSplit;
+        if (window.goesDown)
+            hints->gpipeSamplerBase = window.next;
+        else if (window.next)
+            hints->psSamplerEnd = window.next - 1;
+    }
+}
+
+}  // namespace
+
+ztSTATUS _ztCG_NumberSamplers(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
+    constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_HAS_COMPANIONS |
+                               ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER;
+    tree::nameSamplers(tree->shader);
+    Window window = windowOf(tree, codegen, hints);
+    for (ztUNIFORM* uniform : uniformsOf(tree->shader)) {
+        if (!sl::isSampler(uniform)) continue;
+        uniform->physical = -1;
+        if (!(uniform->flags & kUsed)) {
+            uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
+            continue;
+        }
+        const int64_t length = std::max(uniform->arrayLength, 1);
+        const int64_t first = window.goesDown ? window.next - length : window.next;
+        if (first < 0 || first + length > std::min<int64_t>(window.limit, kSamplerNumbers))
+            return ztSTATUS_LIMIT_EXCEEDED;
+        window.next = window.goesDown ? first : first + length;
+        uniform->physical = first;
+        uniform->usedArraySize = length;
+        uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
+        hints->samplerMask |= ((uint64_t{1} << length) - 1) << first;
+        codegen->lastSampler = std::max<uint32_t>(codegen->lastSampler, first + length - 1);
+    }
+    noteWindow(tree, window, hints);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,274 @@
+// The constant registers of a stage's uniforms. All that one index can reach lies in a row, in the
+// same components. Those that an earlier link has placed come first, so that they stay where they
+// were; a shader that has been through NUR has its places already.
+#include "config/patch_ids.h"
+#include "legacy/codegen/machine/constants.h"
+#include "legacy/codegen/resources/resources.h"
+#include "legacy/shader/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
+constexpr uint32_t kRegisterBytes = 16;
+constexpr uint32_t kLineSize = 512;
+
+bool _ztSHADER_HasFlag4(const ztSHADER* shader) {
+    return shader->flags & ztSHADER_FLAG_UNIFORMS_MAPPED;
+}
+
+// ---------------------------------------------------------------- constants
+
+// In memory the components of an element lie close together, and may be narrow or have two words.
+ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t reg,
+                        uint32_t* words) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    uint32_t format = ztTYPE_GetFormat(uniform->type);
+    const uint32_t stored = uniform->imageFormat & ztUNIFORM_FORMAT_MASK;
+    if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
+        format = stored;
+    if (format == ztSL_FLOAT16 || format == ztSL_DOUBLE || type.isPacked)
+        return ztSTATUS_INVALID_DATA;
+    const bool isByte = format == ztSL_INT8 || format == ztSL_UINT8 || format == ztSL_BOOL;
+    const uint32_t width = isByte ? 1 : format == ztSL_INT16 || format == ztSL_UINT16 ? 2 : 4;
+    const uint32_t parts = sl::isLong(format) ? 2 : 1;
+    const uint32_t row = reg % type.rows, rowBytes = type.components * width;
+    const uint64_t stride = uniform->blockOffset > 0 ? uniform->blockOffset : type.rows * rowBytes;
+    const uint64_t start = uniform->offset + reg / type.rows * stride +
+                           (row - row % parts) * rowBytes + row % parts * width;
+    const uint32_t sign = width < 4 && sl::isSigned(format) ? 1u << (8 * width - 1) : 0;
+    for (uint32_t component = 0; component < type.components; ++component) {
+        const uint64_t at = start + component * width * parts;
+        if (at + width > shader->constantMemorySize) return ztSTATUS_INVALID_DATA;
+        std::memcpy(&words[component], static_cast<const char*>(shader->constantMemory) + at,
+                    width);
+        words[component] = (words[component] ^ sign) - sign;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS valueOf(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t reg,
+                 ztCG_CONST_ENTRY* entry) {
+    *entry = {};
+    entry->count = sl::typeInfoOf(uniform).components;
+    if (uniform->offset >= 0 && uniform->category == ztUNIFORM_NORMAL)
+        return readFromMemory(shader, uniform, reg, entry->values);
+    const uint32_t first = reg * entry->count;
+    for (uint32_t i = 0; i < entry->count && first + i < ztUNIFORM_INITIALIZER_WORDS; ++i)
+        entry->values[i] = uniform->initializer[first + i];
+    return ztSTATUS_OK;
+}
+
+// The states load them, and the code may find its own constants among them.
+ztSTATUS listValues(const ztSHADER* shader, ztCODEGEN* codegen, const ztUNIFORM* uniform,
+                    uint32_t rows) {
+    if (!(uniform->flags & ztUNIFORM_FLAG_INITIALIZED)) return ztSTATUS_OK;
+    for (uint32_t row = 0; row < rows; ++row) {
+        ztCG_CONST_ENTRY entry;
+        TZC_TRY(valueOf(shader, uniform, row, &entry));
+        entry.reg = uniform->physical + row;
+        entry.swizzle = uniform->swizzle;
+        TZC_TRY(codegen->constantList.push(entry));
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS _ztCG_ReserveMappedUniforms(const ztSHADER* shader, ztCODEGEN* codegen, ztHINTS* hints) {
+    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        if (uniform->physical < 0 || !sl::hasTypeId(uniform)) continue;
+        const uint32_t first = uniform->physical;
+        if (sl::isSampler(uniform)) {
+            if (uniform->flags & ztUNIFORM_FLAG_INACTIVE) continue;
+            const uint32_t end = first + std::max(uniform->arrayLength, 1);
+            codegen->lastSampler = std::max(codegen->lastSampler, end - 1);
+            for (uint32_t number = first; number < std::min(end, 32u); ++number)
+                hints->samplerMask |= 1u << number;
+            continue;
+        }
+        if (first >= codegen->constantCount) return ztSTATUS_LIMIT_EXCEEDED;
+        const uint32_t rows =
+            std::min(sl::registerCountOf(uniform), codegen->constantCount - first);
+        _ztCG_MarkRegisterMap({&codegen->constantImage[first], rows},
+                              sl::componentsRead(uniform->swizzle), ztCG_FOR_GOOD);
+        const uint32_t usedRows = uniform->usedArraySize * sl::typeInfoOf(uniform).rows;
+        TZC_TRY(listValues(shader, codegen, uniform, usedRows ? std::min(usedRows, rows) : rows));
+    }
+    return ztSTATUS_OK;
+}
+
+// ---------------------------------------------------------------- who gets registers
+
+class Mapping {
+  public:
+    Mapping(const ztLINKTREE* tree, ztCODEGEN* codegen)
+        : tree_(tree), shader_(tree->shader), codegen_(codegen) {
+        blockSwitch_ = shader_->uniformBlockCount && (shader_->defaultUboIndex != -1 ||
+                                                      (codegen->isKernel && shader_->defaultUBO));
+        plainSwitch_ = shader_->uniformBlockCount && !blockSwitch_ &&
+                       (!tree::hasFeature(tree, TZC_HW_UNIFORM_BLOCKS) || tree->uploadMode);
+    }
+
+    ztSTATUS run() {
+        TZC_TRY(isPlaced_.grow(shader_->uniformCount));
+        for (ztUNIFORM* uniform : uniformsOf(shader_))
+            if (!sl::isSampler(uniform)) uniform->physical = -1;
+        for (uint32_t level = shader_->uniformWord + 1; level-- > 0;) {
+            for (uint32_t position = 0; position < shader_->uniformCount; ++position) {
+                ztUNIFORM* uniform = shader_->uniforms[position];
+                if (uniform && !isPlaced_[position] &&
+                    std::min(uniform->addressHigh, shader_->uniformWord) == level &&
+                    isMapped(uniform) && isWanted(uniform))
+                    TZC_TRY(place(position));
+            }
+        }
+        ++shader_->uniformWord;
+        return ztSTATUS_OK;
+    }
+
+  private:
+    // Whatever the code names must lie somewhere.
+    bool isMapped(const ztUNIFORM* uniform) const {
+        if (!sl::hasTypeId(uniform) || sl::isSampler(uniform)) return false;
+        if (uniform->flags & ztUNIFORM_FLAG_USED_IN_SHADER) return true;
+        switch (uniform->category) {
+            case ztUNIFORM_BLOCK_MEMBER:
+                return blockSwitch_ ? uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS : plainSwitch_;
+            case ztUNIFORM_BLOCK_ADDRESS:
+                return plainSwitch_ || sl::kindOf(uniform) == ztUNIFORM_KIND_CONSTANT_ADDRESS ||
+                       sl::kindOf(uniform) == ztUNIFORM_KIND_STORAGE_BLOCK_ADDRESS;
+            case ztUNIFORM_SAMPLER_FOR_CL_IMAGE:
+            case ztUNIFORM_IMAGE_FOR_CL_IMAGE:
+            case ztUNIFORM_VIEW_INDEX:
+                return false;
+            default:
+                return true;
+        }
+    }
+
+    // Also says which of those that nobody reads the application still sees.
+    bool isWanted(ztUNIFORM* uniform) const {
+        if (sl::nameOf(uniform) == "#num_groups") uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
+        const uint32_t flags = uniform->flags;
+        if (!(tree_->buildFlags & ztLINK_CUT_UNIFORM_ARRAYS) ||
+            flags & (kUsed | ztUNIFORM_FLAG_IN_DEFAULT_BLOCK))
+            return (flags & kUsed) != ztUNIFORM_FLAG_USED_IN_LTC;
+        if (flags & ztUNIFORM_FLAG_FORCED_ACTIVE) return false;
+        uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
+        if (!(flags & ztUNIFORM_FLAG_HAS_COMPANIONS))
+            return isListed(kKeepUnusedUniformApps, tree_->patchId);
+        for (const ztUNIFORM* child : childrenOf(shader_, uniform))
+            if (child->flags & kUsed) uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
+        return false;
+    }
+
+    uint32_t rowsOf(ztUNIFORM* uniform, bool isAlone) const {
+        const bool mayBeCut = isAlone && uniform->usedArraySize && tree::mayBeCut(tree_, uniform);
+        if (!mayBeCut) uniform->usedArraySize = std::max(uniform->arrayLength, 1);
+        return sl::typeInfoOf(uniform).rows * uniform->usedArraySize;
+    }
+
+    void put(uint32_t position, uint32_t reg, uint32_t swizzle) {
+        ztUNIFORM* uniform = shader_->uniforms[position];
+        uniform->physical = reg;
+        uniform->swizzle = swizzle;
+        uniform->address =
+            reg * kRegisterBytes + 4 * sl::componentAt(swizzle, 0) + 4 * codegen_->constantBase;
+        uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_INACTIVE};
+        ++uniform->addressHigh;
+        isPlaced_[position] = true;
+    }
+
+    // The code reads it through the address of its buffer.
+    ztSTATUS placeCounter(uint32_t position, uint32_t buffer) {
+        if (!isPlaced_[buffer]) TZC_TRY(placeRange(buffer, buffer));
+        put(position, shader_->uniforms[buffer]->physical, shader_->uniforms[buffer]->swizzle);
+        return ztSTATUS_OK;
+    }
+
+    // It may share the components of an equal one.
+    ztSTATUS placeConstant(uint32_t position) {
+        ztUNIFORM* uniform = shader_->uniforms[position];
+        ztCG_CONST_ENTRY value;
+        ztCG_CONSTANT place;
+        TZC_TRY(valueOf(shader_, uniform, 0, &value));
+        TZC_TRY(_ztCG_AllocConstant(codegen_, sl::firstComponents(value.count), value.values, false,
+                                    true, &place));
+        uniform->usedArraySize = 1;
+        put(position, place.reg, place.swizzle);
+        return ztSTATUS_OK;
+    }
+
+    // A sampler among the members leaves a gap, since an index counts it.
+    ztSTATUS placeRange(uint32_t first, uint32_t last) {
+        const Members<ztUNIFORM> members(shader_->uniforms + first, last - first + 1);
+        uint64_t rows = 0;
+        uint32_t components = 1;
+        for (ztUNIFORM* member : members) {
+            rows += rowsOf(member, first == last);
+            components = std::max(components, sl::typeInfoOf(member).components);
+        }
+        const ztCG_REQUEST request = {
+            .type = _ztCG_MaskToVectorType(sl::firstComponents(components)),
+            .rows = static_cast<uint32_t>(std::min<uint64_t>(rows, codegen_->constantCount + 1)),
+            .isAligned = sl::nameOf(shader_->uniforms[first]) == "#num_groups"};
+        ztCG_PLACE place;
+        TZC_TRY(_ztCG_AllocRegister(codegen_->constantImage, request, &place));
+        for (uint32_t position = first; position <= last; ++position) {
+            ztUNIFORM* member = shader_->uniforms[position];
+            if (!member || !sl::hasTypeId(member)) continue;
+            const uint32_t own = rowsOf(member, first == last);
+            if (!sl::isSampler(member)) {
+                put(position, place.reg, place.swizzle);
+                TZC_TRY(listValues(shader_, codegen_, member, own));
+            }
+            place.reg += own;
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS place(uint32_t position) {
+        const ztUNIFORM* uniform = shader_->uniforms[position];
+        if (sl::typeInfoOf(uniform).category == ztCATEGORY_ATOMIC &&
+            uniformsOf(shader_).at(uniform->counterBuffer))
+            return placeCounter(position, uniform->counterBuffer);
+        int32_t last = position;
+        TZC_TRY(ztSHADER_GetUniformIndexingRange(shader_, position, -1, &last, nullptr, nullptr));
+        if (last > static_cast<int32_t>(position)) return placeRange(position, last);
+        const bool isConstant =
+            uniform->flags & ztUNIFORM_FLAG_INITIALIZED && sl::registerCountOf(uniform) == 1;
+        return isConstant ? placeConstant(position) : placeRange(position, position);
+    }
+
+    const ztLINKTREE* tree_;
+    ztSHADER* shader_;
+    ztCODEGEN* codegen_;
+    bool blockSwitch_;  // the link has chosen which members of blocks have registers
+    bool plainSwitch_;  // all have
+    sl::Scratch<bool> isPlaced_;
+};
+
+void dumpMapping(const ztSHADER* shader) {
+    ztoOS_Print("Uniform Mapping(id:%d): \n", static_cast<int>(shader->id));
+    for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+        char line[kLineSize];
+        uint32_t length = 0;
+        (void)ztoOS_PrintStrSafe(
+            line, sizeof line, &length, "uniform %d name %s physical %d swizzle %d address %d\n",
+            uniform->index, uniform->name, uniform->physical, uniform->swizzle, uniform->address);
+        ztoOS_Print("%s", line);
+    }
+    ztoOS_Print("\n");
+}
+
+}  // namespace
+
+ztSTATUS _ztCG_MapUniforms(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
+    ztSHADER* shader = tree->shader;
+    if (_ztSHADER_HasFlag4(shader)) return _ztCG_ReserveMappedUniforms(shader, codegen, hints);
+    TZC_TRY(ztSHADER_UpdateUniformUsage(shader, tree->buildFlags));
+    TZC_TRY(_ztCG_NumberSamplers(tree, codegen, hints));
+    TZC_TRY(Mapping(tree, codegen).run());
+    if (ztGetOptimizerOption()[ztOPTION_DUMP_UNIFORM]) dumpMapping(shader);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,72 @@
+// The states that run a stage whose code has been generated. They are written twice: first without
+// buffers, to learn their size, and then for good. Both runs decide alike; only the second changes
+// the shader, takes video memory or prints.
+#pragma once
+
+#include "legacy/codegen/codegen.h"
+#include "link/states/addresses.h"
+
+// -11 when the buffer is full. The delta list is as large as the first run has found.
+ztSTATUS _ztCG_AddState(ztCODEGEN* codegen, uint32_t address, uint32_t value);
+void _ztCG_DumpUniformStates(const ztCODEGEN* codegen, std::span<const uint32_t> commands);
+
+// Goes on where the codegen's writer stands.
+ztSTATUS _ztCG_EmitStates(const ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints,
+                          TZC_HW_PATCH_OFFSETS* patchOffsets);
+
+namespace tzc::cg {
+
+// "VS", "FS" and so on.
+const char* stageNameOf(const ztCODEGEN* codegen);
+
+// One run. The first failure is kept, and later states are dropped.
+struct StageStates {
+    const ztLINKTREE* tree;
+    ztSHADER* shader;
+    ztCODEGEN* codegen;
+    ztHINTS& hints;
+    bool isFinal;
+    bool verbose;
+    uint32_t constantBase;  // the state of the stage's first constant, once that is known
+    ztSTATUS status = ztSTATUS_OK;
+
+    bool has(uint32_t feature) const { return tree::hasFeature(tree, feature); }
+    bool computes() const { return codegen->isKernel || codegen->isCompute; }
+    void fail(ztSTATUS failure) {
+        if (!failed(status)) status = failure;
+    }
+    void set(uint32_t address, uint32_t value) {
+        if (!failed(status)) status = _ztCG_AddState(codegen, address, value);
+    }
+    template <class... Arguments>
+    void say(const char* format, Arguments... arguments) const {
+        if constexpr (sizeof...(arguments) == 0)
+            return say("%s", format);
+        else if (verbose)
+            ztoOS_Print(format, arguments...);
+    }
+};
+
+void programVertexPipe(StageStates& stage);
+void programFragmentPipe(StageStates& stage);
+
+// What both pipes have.
+void sayHead(const StageStates& stage, uint32_t plainId);
+void sayAttributes(const StageStates& stage);
+// The register of a temp, or -1.
+int32_t registerOf(const StageStates& stage, int32_t temp);
+uint32_t countInputRows(const StageStates& stage);
+// The ids of a work item but the first come like varyings.
+void programIdSizes(StageStates& stage, bool hasSecondSet);
+void programControl(StageStates& stage, uint32_t bits);
+uint32_t usedConstantCount(const ztCODEGEN* codegen);
+
+// State number `index` of those that hold `bits` bits of each value.
+inline uint32_t packFields(const uint8_t* values, uint32_t bits, uint32_t index) {
+    uint32_t state = 0;
+    for (uint32_t i = 0; i < 32 / bits; ++i)
+        state |= uint32_t{values[index * 32 / bits + i]} << i * bits;
+    return state;
+}
+
+}  // namespace tzc::cg

@@ -1,0 +1,184 @@
+// The states of the vertex pipe: how many registers the chip fills, which register goes into each
+// output slot, and how the load is balanced. Slot 0 is the position and the point size the last;
+// between them lie the varyings, in the order of the fragment stage's inputs.
+#include "legacy/codegen/resources/resources.h"
+#include "legacy/codegen/states/states.h"
+
+using namespace tzc;
+using namespace tzc::cg;
+
+namespace {
+
+constexpr uint32_t kMostSlots = 32;
+constexpr uint32_t kSlotsInOldStates = 16;
+constexpr uint32_t kSlotsInHints = 3;
+
+struct Slots {
+    uint32_t count = 1;
+    uint32_t components = 0;
+    bool hasPointSize = false;
+    uint8_t registers[kMostSlots] = {};
+    const char* kinds[kMostSlots] = {};
+};
+
+const char* kindOf(const ztLINKTREE_OUTPUT& entry) {
+    static constexpr const char* kPlain[] = {"1", "1", "2", "3", "4"};
+    static constexpr const char* kPacked[] = {"2_2", "3_1", "2_1_1", "1_1_1_1"};
+    return entry.isPacked ? kPacked[entry.pattern] : kPlain[std::min(entry.components, 4u)];
+}
+
+// A row that nobody writes takes whatever r0 has.
+void fillSlots(StageStates& stage, const ztOUTPUT* output, uint32_t first, const char* kind,
+               Slots& slots) {
+    const ztLINKTREE_OUTPUT& entry = stage.tree->outputArray[output->index];
+    const uint32_t rows = std::max(sl::typeInfoOf(output).rows, 1u);
+    if (first + rows > kMostSlots) return stage.fail(ztSTATUS_TOO_MANY_VARYINGS);
+    for (uint32_t row = 0; row < rows; ++row) {
+        const int32_t temp = entry.tempIndex < 0 ? -1 : entry.tempIndex + row;
+        slots.registers[first + row] = std::max(registerOf(stage, temp), 0);
+        slots.kinds[first + row] = kind;
+    }
+    slots.count = std::max(slots.count, first + rows);
+    slots.components += rows * sl::typeInfoOf(output).components;
+}
+
+Slots collectSlots(StageStates& stage) {
+    Slots slots;
+    const ztOUTPUT* pointSize = nullptr;
+    for (const ztOUTPUT* output : outputsOf(stage.shader)) {
+        const ztLINKTREE_OUTPUT& entry = stage.tree->outputArray[output->index];
+        if (output->nameLength == ztBUILTIN_POSITION)
+            fillSlots(stage, output, 0, "4", slots);
+        else if (output->nameLength == ztBUILTIN_POINT_SIZE)
+            pointSize = output;
+        else if (entry.isLinked)
+            fillSlots(stage, output, entry.fragmentIndex + 1 - entry.slotShift, kindOf(entry),
+                      slots);
+    }
+    slots.hasPointSize = pointSize;
+    if (pointSize) fillSlots(stage, pointSize, slots.count, "1", slots);
+    return slots;
+}
+
+void saySlots(const StageStates& stage, const Slots& slots) {
+    stage.say("VS: outputCount=%u %s", slots.count, slots.hasPointSize ? "(pointSize)" : "");
+    stage.say("VS: attributes mapping:");
+    char line[128];
+    uint32_t length = 0;
+    for (uint32_t slot = 0; slot < slots.count; ++slot) {
+        (void)ztoOS_PrintStrSafe(line, sizeof line, &length, "%so%d <- r%d (%s)",
+                                 length ? ", " : "VS: ", slot, slots.registers[slot],
+                                 slots.kinds[slot] ? slots.kinds[slot] : "4");
+        if (slot % 4 != 3 && slot < kSlotsInOldStates && slot + 1 < slots.count) continue;
+        stage.say(line);
+        length = 0;
+    }
+}
+
+// The ids come in the register behind the attributes.
+void programInputs(StageStates& stage, uint32_t inputs) {
+    constexpr uint32_t kWithIds = 1u << 31;
+    const ztCODEGEN* codegen = stage.codegen;
+    if (inputs > codegen->maxAttributes) return stage.fail(ztSTATUS_TOO_MANY_INPUTS);
+    const uint32_t timeout = (inputs * 4 + 19) / 16;
+    uint32_t count = std::max(inputs, 1u), ids = 0;
+    if (codegen->idAttributes) {
+        count = inputs + 1 + _ztCG_VertexStartsAtOne(stage.tree, codegen);
+        ids = kWithIds;
+        if (inputs == codegen->maxAttributes)
+            ids |= (ztSHADER_GetVertexInstIdInputIndex(stage.shader) & 0x3f) << 16;
+    }
+    stage.set(STATE_VS_INPUTS, (count & 0x3f) | (timeout & 0x1f) << 8 | ids);
+    stage.say("VS: attributeCount=%u", count);
+    stage.say("VS: timeout=%u", timeout);
+}
+
+void programOutputs(StageStates& stage, const Slots& slots) {
+    const bool isV2 = stage.has(TZC_HW_VARYING_STATES_V2);
+    if (!isV2 && slots.count > kSlotsInOldStates + kSlotsInHints)
+        return stage.fail(ztSTATUS_TOO_MANY_VARYINGS);
+    const uint32_t inStates = isV2 ? slots.count : std::min(slots.count, kSlotsInOldStates);
+    for (uint32_t word = 0; word < (inStates + 3) / 4; ++word)
+        stage.set((isV2 ? STATE_VS_OUTPUT_MAP_V2 : STATE_VS_OUTPUT_MAP) + word,
+                  packFields(slots.registers, 8, word));
+    stage.hints.vsOutputReg16 = slots.registers[kSlotsInOldStates];
+    stage.hints.vsOutputReg17 = slots.registers[kSlotsInOldStates + 1];
+    stage.hints.vsOutputReg18 = slots.registers[kSlotsInOldStates + 2];
+    if (!isV2) return;
+    const uint32_t threads = stage.codegen->threadFactor;
+    stage.set(STATE_VS_OUTPUTS, (threads * 4 * slots.count * 256 & 0x7ff00) + (slots.count & 0x3f));
+    const uint32_t vertices = 32768 / (slots.count * 16);
+    const uint32_t batch = std::min(vertices < 128 ? vertices / 4 : vertices / 2, 256u);
+    stage.set(STATE_VS_BUFFER, (threads & 0x3f) << 14 | batch << 20 | 0x20);
+}
+
+void balanceLoad(StageStates& stage, const Slots& slots) {
+    const ztHW_CAPS& caps = stage.tree->hwCaps;
+    const bool hasOutputs = stage.shader->outputCount;
+    uint32_t size = (stage.tree->packedOutputCount + slots.count + 1) & ~1u;
+    if (stage.has(TZC_HW_VS_OUTPUT_BY_COMPONENTS))
+        size = (slots.components + 7) / 4 + (slots.hasPointSize && slots.components % 4 == 0);
+    if (!hasOutputs) size = 1;
+    const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
+    const uint32_t threads = stage.codegen->threadFactor * size;
+    int32_t least = room ? (0x5000 / room + 9) / 10 : 0;
+    int32_t most = threads ? std::min(512 / threads, 255u) : 0;
+    if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &least, &most);
+    stage.hints.vsOutputRate = least;
+    stage.hints.vsOutputBatch = most;
+    stage.say("VS: balanceMin=%u, balanceMax=%u", least, most);
+}
+
+void noteOutputs(StageStates& stage, const Slots& slots) {
+    ztHINTS& hints = stage.hints;
+    hints.vsInstCount = stage.codegen->instructionCount;
+    hints.vertexShaderId = stage.shader->id;
+    hints.stageInputCount = hints.vsOutputSlots = slots.count;
+    hints.psizeOut = hints.psizeOut2 = slots.hasPointSize;
+    hints.psizeLast = 1;
+    hints.vsHintG = stage.shader->clipDistanceWord;
+    hints.computeOnFragmentPipeHint = 0;
+}
+
+void programConstantBase(StageStates& stage) {
+    constexpr uint32_t kStackedConstants = 1;
+    if (!stage.codegen->unifiedConstants) return;
+    stage.set(STATE_VS_CONST_BASE, 0);
+    if (stage.codegen->isKernel) return;
+    ztHINTS& hints = stage.hints;
+    hints.unifiedConstMode = kStackedConstants;
+    hints.packedConstRegCount = hints.constRegUsage = hints.vertexConstantCount =
+        usedConstantCount(stage.codegen);
+    hints.unifiedConstantCount = stage.tree->hwCaps.unifiedConstCount;
+}
+
+}  // namespace
+
+void tzc::cg::programVertexPipe(StageStates& stage) {
+    const ztCODEGEN* codegen = stage.codegen;
+    const Slots slots = collectSlots(stage);
+    const uint32_t inputs = countInputRows(stage), registers = codegen->maxRegister + 1;
+    noteOutputs(stage, slots);
+    if (stage.verbose) {
+        sayHead(stage, 1);
+        stage.say("VS: inputCount=%u, attribute mapping:", inputs);
+        sayAttributes(stage);
+        saySlots(stage, slots);
+    }
+    programInputs(stage, inputs);
+    stage.set(STATE_VS_TEMPS, registers & 0x7f);
+    stage.say("VS: numRegisters=%u", registers);
+    stage.hints.vsTempCount = registers;
+    programOutputs(stage, slots);
+    balanceLoad(stage, slots);
+    if (codegen->isKernel) {
+        stage.hints.psInputSlots = std::max(inputs, 1u);
+        stage.hints.psTempCount = registers;
+        stage.hints.stageInputCount = stage.hints.plainOutputSlots = 0;
+        programIdSizes(stage, false);
+    }
+    stage.hints.shaderControl = 0;
+    programControl(stage, 0);
+    stage.hints.vsInstEnd = codegen->endPC - 1;
+    programConstantBase(stage);
+}

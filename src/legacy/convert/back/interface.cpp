@@ -1,0 +1,386 @@
+// Brings back to a legacy shader what linking its NUR twin has decided: flags and layouts, the
+// blocks and uniforms that passes have made, and where inputs and uniforms lie. The driver goes on
+// asking the legacy shader for all of it.
+#include <cstring>
+
+#include "config/gates.h"
+#include "legacy/convert/back/back.h"
+#include "legacy/convert/convert.h"
+#include "legacy/shader/memory.h"
+#include "legacy/shader/views.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "tzc/legacy/dump.h"
+#include "tzc/nur/api.h"
+#include "tzc/options.h"
+
+namespace tzc::convert {
+
+ztUNIFORM* counterpartOf(const ztSHADER* shader, const NUR_Symbol* symbol) {
+    return symbol && hasUniform(symbol) ? uniformsOf(shader).at(symbol->uniform->physicalIndex)
+                                        : nullptr;
+}
+
+NUR_Symbol* findVariable(NUR_Shader* nur, int32_t nameLength, const char* name) {
+    uint32_t nameId;
+    return failed(_tzcConv_GetBuiltinNameId(nameLength, &nameId))
+               ? NUR_Shader_FindSymbolByName(nur, NUR_SYM_VARIABLE, name)
+               : NUR_Shader_FindSymbolByNameId(nur, NUR_SYM_VARIABLE, nameId);
+}
+
+namespace {
+
+constexpr uint16_t kNoCounterpart = UINT16_MAX;
+constexpr uint32_t kLinkKeepsUniformsActive = 0x10000;
+constexpr uint32_t kLinkKeepsAttributesEnabled = 0x20000;
+
+void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
+    if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT0) shader->flags |= ztSHADER_FLAG_FROM_NUR_1;
+    if (nur->flags & NUR_SHADERFLAG_LEGACY_BIT1) shader->flags |= ztSHADER_FLAG_FROM_NUR_8;
+    if (nur->flags & NUR_SHADERFLAG_EMULATED_SHARED) shader->flags |= ztSHADER_FLAG_FROM_NUR_8000;
+    if (nur->flags2 & NUR_SHADERFLAG2_GROUP_ID_OFFSET)
+        shader->flags |= ztSHADER_FLAG_FROM_NUR_1000000;
+    shader->constVectorUniformCount = nur->constUniformCount;
+    shader->ltcUniformNameCount = nur->legacyWord;
+    shader->id = nur->id;
+
+    const NUR_StageLayout& from = nur->layout;
+    ztSTAGE_LAYOUT& to = shader->layout;
+    switch (nur->kind) {
+        case NUR_SHADER_TC:
+            to.tcs.outputVertices = from.tess.outputVertexCount;
+            shader->inputPatchVertices = from.tess.inputVertexCount;
+            break;
+        case NUR_SHADER_COMPUTE:
+            std::ranges::copy(from.compute.groupSize, to.compute.localSize);
+            to.compute.isSizeDeclared = from.compute.isGroupSizeDeclared;
+            shader->inputPatchVertices = from.compute.isGroupSizeAdjusted;
+            shader->workGroupSize = from.compute.defaultGroupSize;
+            std::ranges::copy(from.compute.cutFactors, shader->computeHalves);
+            break;
+        case NUR_SHADER_TE: {
+            const uint32_t code = from.tess.code;
+            const uint32_t pointMode = ((code >> 10 & 3) ^ 2) - 2;  // has a sign
+            to.tes = {code & 0xf, code >> 4 & 7, code >> 7 & 7, pointMode};
+            break;
+        }
+        case NUR_SHADER_GEOMETRY:
+            to.geometry = {from.geometry.invocations, from.geometry.maxVertices,
+                           from.geometry.inputPrimitive, from.geometry.outputPrimitive};
+            break;
+        case NUR_SHADER_FRAGMENT:
+            shader->dual16Mode = nur->dual16Mode;
+            break;
+    }
+}
+
+ztDESCRIPTION blockDescription() {
+    ztDESCRIPTION description = {};
+    description.category = ztVARIABLE_BLOCK;
+    description.firstMember = description.nextBlock = description.prevBlock = description.parent =
+        -1;
+    description.arrayLength = 1;
+    return description;
+}
+
+const NUR_UniformBlock* blockAt(const NUR_Shader* nur, uint32_t index) {
+    if (index >= nur->uniformBlocks.count) return nullptr;
+    return symbolAt(nur, nur->uniformBlocks.ids[index])->uniformBlock;
+}
+
+ztSTATUS _tzcConvBack_AddDefaultBlock(ztSHADER* shader, NUR_Shader* nur,
+                                      const NUR_UniformBlock* from, const char* name,
+                                      ztUNIFORM_BLOCK** outBlock) {
+    NUR_Symbol* address = symbolAt(nur, from->uniformId);
+    if (!address) return ztSTATUS_INVALID_DATA;
+    const ztDESCRIPTION description = blockDescription();
+    TZC_TRY(ztSHADER_AddUniformBlock(shader, name, &description, ztBLOCK_LAYOUT_PACKED, -1, 0,
+                                     outBlock));
+    (*outBlock)->byteSize = from->dataSize;
+    address->uniform->physicalIndex = sl::uniformPosition(shader, (*outBlock)->uniformIndex);
+    return counterpartOf(shader, address) ? ztSTATUS_OK : ztSTATUS_INVALID_DATA;
+}
+
+ztSTATUS addDefaultBlock(ztSHADER* shader, NUR_Shader* nur) {
+    const NUR_UniformBlock* from = blockAt(nur, nur->defaultUboIndex);
+    if (!from || !from->memberCount) return ztSTATUS_OK;
+    ztUNIFORM_BLOCK* block;
+    TZC_TRY(_tzcConvBack_AddDefaultBlock(shader, nur, from, ztDEFAULT_UBO_NAME, &block));
+    sl::release(block->members);
+    block->memberCount = 0;
+
+    const NUR_Symbol* address = symbolAt(nur, from->uniformId);
+    ztUNIFORM* previous = counterpartOf(shader, address);
+    while ((address = symbolAt(nur, address->uniform->plain.nextAddressId))) {
+        ztUNIFORM* next;
+        TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, address->nameId), ztTYPE_UINT, 1,
+                                    ztPRECISION_HIGH, &next));
+        next->category = ztUNIFORM_BLOCK_ADDRESS;
+        next->addressChainOffset = address->uniform->offset;
+        next->blockIndex = block->index;
+        next->flags |= ztUNIFORM_FLAG_COMPILER_MADE | ztUNIFORM_FLAG_USED_IN_SHADER;
+        address->uniform->physicalIndex = sl::uniformPosition(shader, next->index);
+        previous->addressChainNext = next;
+        previous = next;
+    }
+    // The count grows as the members are found.
+    return sl::allocate(nur->uniforms.count, &block->members);
+}
+
+// Each element of an array has a constant.
+ztSTATUS storeConstants(const NUR_Shader* nur, const NUR_Symbol* symbol, std::span<uint8_t> data) {
+    const NUR_Uniform* record = symbol->uniform;
+    const NUR_Type* array = constArrayType(nur, *symbol, *record);
+    uint64_t at = static_cast<uint32_t>(record->offset) & ~3u;
+    for (uint32_t id : array ? std::span<const uint32_t>(record->constIds, arrayLengthOf(array))
+                             : std::span<const uint32_t>(&record->constId, 1)) {
+        const NUR_Const* constant = constantAt(nur, id);
+        if (!constant || !isBuiltinType(constant->typeId)) return ztSTATUS_INVALID_DATA;
+        const uint32_t size = builtinType(constant->typeId).byteSize;
+        if (at + size > data.size() || size > sizeof constant->value) return ztSTATUS_INVALID_DATA;
+        std::memcpy(&data[at], &constant->value, size);
+        at += size;
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS addConstantBlock(ztSHADER* shader, NUR_Shader* nur) {
+    const NUR_UniformBlock* from = blockAt(nur, nur->constUboIndex);
+    if (!from) return ztSTATUS_OK;
+    ztUNIFORM_BLOCK* block;
+    TZC_TRY(_tzcConvBack_AddDefaultBlock(shader, nur, from, ztCONSTANT_UBO_NAME, &block));
+    uint8_t* data;
+    TZC_TRY(sl::allocate(from->dataSize, &data));
+    sl::release(shader->constantUboData);
+    shader->constantUboData = data;
+    shader->constantUboPassBytes = from->dataSize;
+    for (uint32_t id : idsOf(nur->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(nur, id);
+        if (hasUniform(symbol) && symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO)
+            TZC_TRY(storeConstants(nur, symbol, {data, from->dataSize}));
+    }
+    return ztSTATUS_OK;
+}
+
+struct MadeUniform {
+    uint32_t kind;
+    uint32_t type;
+    uint32_t precision;
+    uint32_t category;
+};
+constexpr MadeUniform kMadeUniforms[] = {
+    {NUR_UNIFORM_LOD_MIN_MAX, ztTYPE_FLOAT_X4, ztPRECISION_MEDIUM, ztUNIFORM_LOD_MIN_MAX},
+    {NUR_UNIFORM_LEVEL_BASE_SIZE, ztTYPE_INT_X4, ztPRECISION_MEDIUM, ztUNIFORM_LEVEL_BASE_SIZE},
+    {NUR_UNIFORM_CONST_BORDER_VALUE, ztTYPE_UINT_X4, ztPRECISION_HIGH, ztUNIFORM_NORMAL},
+    {NUR_UNIFORM_WORK_THREAD_COUNT, ztTYPE_USHORT, ztPRECISION_MEDIUM, ztUNIFORM_WORK_THREAD_COUNT},
+    {NUR_UNIFORM_WORK_GROUP_COUNT, ztTYPE_USHORT, ztPRECISION_MEDIUM, ztUNIFORM_WORK_GROUP_COUNT},
+    {NUR_UNIFORM_WORK_GROUP_ID_OFFSET, ztTYPE_UINT_X3, ztPRECISION_HIGH,
+     ztUNIFORM_WORK_GROUP_ID_OFFSET},
+    {NUR_UNIFORM_GLOBAL_INVOCATION_ID_OFFSET, ztTYPE_UINT_X3, ztPRECISION_HIGH,
+     ztUNIFORM_GLOBAL_ID_OFFSET},
+    {NUR_UNIFORM_VIEW_INDEX, ztTYPE_INT, ztPRECISION_HIGH, ztUNIFORM_VIEW_INDEX},
+};
+
+ztSTATUS addSpillBlock(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* address) {
+    if (!nur->isRegSpilled || !(shader->flags & ztSHADER_FLAG_FROM_NUR_1000000)) return ztSTATUS_OK;
+    ztDESCRIPTION description = blockDescription();
+    description.descIndex = 1;
+    description.precision = ztPRECISION_HIGH;
+    ztSTORAGE_BLOCK* block;
+    TZC_TRY(ztSHADER_AddStorageBlock(shader, textAt(nur, address->nameId), &description,
+                                     ztBLOCK_LAYOUT_SHARED, &block));
+    block->byteSize = nur->spillSize;
+    address->uniform->physicalIndex = sl::uniformPosition(shader, block->uniformIndex);
+    sl::setKind(counterpartOf(shader, address), ztUNIFORM_KIND_SPILL_ADDRESS);
+    return ztSTATUS_OK;
+}
+
+// Only the uniforms that the driver must fill get one.
+ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symbol) {
+    const uint32_t kind = symbol->storageClass;
+    if (kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) return addSpillBlock(shader, nur, symbol);
+    const MadeUniform* made = std::ranges::find(kMadeUniforms, kind, &MadeUniform::kind);
+    if (made == std::end(kMadeUniforms)) return ztSTATUS_OK;
+    int16_t parent = -1, lastChild = -1, position;
+    if (kind == NUR_UNIFORM_LOD_MIN_MAX || kind == NUR_UNIFORM_LEVEL_BASE_SIZE) {
+        const ztUNIFORM* sampler =
+            counterpartOf(shader, symbolAt(nur, symbol->uniform->linkedSymbol));
+        if (!sampler) return ztSTATUS_INVALID_DATA;
+        parent = sl::uniformPosition(shader, sampler->index);
+        for (const ztUNIFORM* child : childrenOf(shader, sampler))
+            lastChild = sl::uniformPosition(shader, child->index);
+    }
+    TZC_TRY(ztSHADER_AddUniformEx1(shader, textAt(nur, symbol->nameId), made->type, made->precision,
+                                   -1, -1, -1, 0, nullptr, made->category, 0, parent, lastChild, 0,
+                                   &position, nullptr));
+    symbol->uniform->physicalIndex = position;
+    return ztSTATUS_OK;
+}
+
+// The legacy generator loads the constants that passes have put into uniforms.
+ztSTATUS addConstantCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symbol) {
+    NUR_Uniform* record = symbol->uniform;
+    if (record->physicalIndex != kNoCounterpart || !(symbol->flags & NUR_UNIFLAG_INITIALIZED) ||
+        constArrayType(nur, *symbol, *record) || !isBuiltinType(symbol->typeId))
+        return ztSTATUS_OK;
+    const NUR_BuiltinTypeInfo& declared = builtinType(symbol->typeId);
+    const uint32_t format = declared.flags & NUR_BUILTIN_FLOAT ? ztSL_FLOAT : ztSL_INT;
+    uint32_t rows, type;
+    ztTYPE_GetTypeAndRowsFromFormat(format, declared.channels, &rows, &type);
+    ztUNIFORM* uniform;
+    TZC_TRY(ztSHADER_AddConstVectorUniform(shader, type, nullptr, &uniform));
+    record->physicalIndex = sl::uniformPosition(shader, uniform->index);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS moveToDefaultBlock(ztSHADER* shader, ztUNIFORM* uniform, int32_t offset) {
+    ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->defaultUboIndex);
+    if (!block || !block->members) return ztSTATUS_INVALID_DATA;
+    block->members[block->memberCount++] = uniform;
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
+    uniform->category = ztUNIFORM_BLOCK_MEMBER;
+    uniform->blockIndex = shader->defaultUboIndex;
+    uniform->offset = offset;
+    uniform->flags |= ztUNIFORM_FLAG_IN_DEFAULT_BLOCK;
+    if (uniform->arrayLength > 1) uniform->blockOffset = type.rows * type.components * 4;
+    if (type.rows > 1)
+        uniform->blockHalf = 4 * (uniform->stageBits.isRowMajor ? type.rows : type.components);
+    return ztSTATUS_OK;
+}
+
+ztSTATUS updateUniform(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symbol) {
+    const NUR_Uniform* record = symbol->uniform;
+    if (record->physicalIndex == kNoCounterpart) TZC_TRY(addCounterpart(shader, nur, symbol));
+    ztUNIFORM* uniform = counterpartOf(shader, symbol);
+    if (!uniform) return ztSTATUS_OK;
+    if (symbol->flags & NUR_UNIFLAG_MOVED_TO_DUBO)
+        TZC_TRY(moveToDefaultBlock(shader, uniform, record->offset));
+    uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_USED_IN_SHADER};
+    if (symbol->flags & NUR_UNIFLAG_USED) uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
+    if (symbol->flags & NUR_UNIFLAG_INITIALIZED && !constArrayType(nur, *symbol, *record))
+        if (const NUR_Const* constant = constantAt(nur, record->constId))
+            std::copy_n(constant->value.u32, 4, uniform->initializer);
+    return ztSTATUS_OK;
+}
+
+void mapAttributes(ztSHADER* shader, NUR_Shader* nur, bool disablesUnused) {
+    shader->flags |= ztSHADER_FLAG_HW_REGISTERS;
+    shader->hwRegisterCount = nur->hwRegCount;
+    for (ztATTRIBUTE* attribute : attributesOf(shader)) {
+        const NUR_Symbol* input = findVariable(nur, attribute->nameLength, attribute->name);
+        if (!input) continue;
+        attribute->inputIndex =
+            input->hwRegister == NUR_HWREG_NONE ? -1 : int32_t(input->hwRegister);
+        if (!(input->flags & NUR_SYMFLAG_UNUSED)) {
+            attribute->flags |= ztATTRIBUTE_FLAG_ALWAYS_USED;
+            continue;
+        }
+        attribute->flags |= ztATTRIBUTE_FLAG_UNUSED;
+        if (disablesUnused && !(attribute->flags & ztATTRIBUTE_FLAG_ALWAYS_USED))
+            attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_ENABLED};
+    }
+}
+
+uint32_t tempOf(const NUR_Shader* nur, const NUR_Symbol* variable) {
+    if (!nur->isRegsAllocated) return variable->firstVirReg;
+    return variable->hwRegister == NUR_HWREG_NONE ? ztNO_TEMP : variable->hwRegister;
+}
+
+// The allocator gives each register of an output a place of its own, but a record can only say
+// where the first row of its element lies.
+ztSTATUS placeOutput(NUR_Shader* nur, const NUR_Symbol* whole, ztOUTPUT* output) {
+    const uint32_t rows = sl::typeInfoOf(output).rows;
+    const uint32_t first = whole->firstVirReg + output->arrayIndex * rows;
+    output->tempIndex = nur->isRegsAllocated ? ztNO_TEMP : first;
+    for (uint32_t row = 0; nur->isRegsAllocated && row < rows; ++row) {
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(nur, first + row);
+        if (!reg || reg->hwRegister == NUR_HWREG_NONE) continue;
+        if (output->tempIndex == ztNO_TEMP && reg->hwRegister >= row)
+            output->tempIndex = reg->hwRegister - row;
+        if (reg->hwChannel || reg->hwRegister != output->tempIndex + row)
+            return ztSTATUS_INVALID_ARGUMENT;
+    }
+    return ztSTATUS_OK;
+}
+
+// The legacy generator finds outputs and some inputs by their temps.
+ztSTATUS mapTemps(ztSHADER* shader, NUR_Shader* nur) {
+    const NUR_Symbol* whole = nullptr;
+    for (ztOUTPUT* output : outputsOf(shader)) {
+        if (!output->arrayIndex) whole = findVariable(nur, output->nameLength, output->name);
+        if (whole && output->tempIndex != ztNO_TEMP) TZC_TRY(placeOutput(nur, whole, output));
+    }
+    for (ztVARIABLE* variable : variablesOf(shader)) {
+        if (variable->parent != -1 || variable->flags & ztVARIABLE_FLAG_OUTPUT ||
+            builtinStorage(variable->nameLength, shader->type) != NUR_STORAGE_IN)
+            continue;
+        const NUR_Symbol* input = findVariable(nur, variable->nameLength, variable->name);
+        if (input && tempOf(nur, input) != ztNO_TEMP) variable->tempIndex = tempOf(nur, input);
+    }
+    return ztSTATUS_OK;
+}
+
+void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
+    shader->flags |= ztSHADER_FLAG_UNIFORMS_MAPPED;
+    const bool dumps = ztGetOptimizerOption()[ztOPTION_DUMP_UNIFORM];
+    if (dumps) ztoOS_Print("NUR Uniform Mapping(id:%d): \n", static_cast<int>(nur->id));
+    for (uint32_t id : idsOf(nur->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(nur, id);
+        ztUNIFORM* uniform = counterpartOf(shader, symbol);
+        if (!uniform) continue;
+        const NUR_Uniform* record = symbol->uniform;
+        uniform->physical = record->hwReg;
+        uniform->binding = record->hwRegHigh;
+        uniform->swizzle = record->swizzle;
+        uniform->address = record->address;
+        uniform->usedArraySize = record->usedCount;
+        const NUR_Symbol* buffer = symbolAt(nur, record->linkedSymbol);
+        const bool counts =
+            symbol->flags & NUR_UNIFLAG_ATOMIC_COUNTER && counterpartOf(shader, buffer);
+        uniform->counterBuffer = counts ? buffer->uniform->physicalIndex : -1;
+        const bool isUnseen = uniform->flags & (ztUNIFORM_CONSTANT_VECTOR | ztUNIFORM_LTC_RESULT);
+        if (symbol->flags & NUR_SYMFLAG_INACTIVE &&
+            (isUnseen || !(linkFlags & kLinkKeepsUniformsActive)))
+            uniform->flags |= ztUNIFORM_FLAG_INACTIVE;
+        uniform->stageBits.shaderType = shader->type;
+        if (symbol->kind == NUR_SYM_UNIFORM) uniform->location = symbol->location;
+        if (symbol->kind == NUR_SYM_SAMPLER || symbol->kind == NUR_SYM_IMAGE)
+            uniform->bindingPoint = symbol->binding;
+        if (dumps) {
+            ztoOS_Print("uniform %d name %s physical %d swizzle %d address %d\n", record->index,
+                        uniform->name, uniform->physical, uniform->swizzle, uniform->address);
+        }
+    }
+    if (dumps) ztoOS_Print("\n");
+}
+
+}  // namespace
+}  // namespace tzc::convert
+
+using namespace tzc;
+
+ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags) {
+    if (!shader || !nur) return ztSTATUS_FAILED;
+    const bool keepsCode = ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
+    convert::copyHeaderBack(shader, nur);
+    TZC_TRY(convert::addDefaultBlock(shader, nur));
+    TZC_TRY(convert::addConstantBlock(shader, nur));
+    for (uint32_t id : idsOf(nur->uniforms)) {
+        NUR_Symbol* symbol = symbolAt(nur, id);
+        if (!hasUniform(symbol)) continue;
+        if (!keepsCode) TZC_TRY(convert::addConstantCounterpart(shader, nur, symbol));
+        TZC_TRY(convert::updateUniform(shader, nur, symbol));
+    }
+    if (nur->isRegsAllocated)
+        convert::mapAttributes(shader, nur,
+                               keepsCode && !(linkFlags & convert::kLinkKeepsAttributesEnabled));
+    if (nur->isUniformsAllocated) convert::mapUniforms(shader, nur, linkFlags);
+    if (!keepsCode) {
+        TZC_TRY(convert::mapTemps(shader, nur));
+        TZC_TRY(convert::replaceCode(shader, nur));
+    }
+    TZC_TRY(ztSHADER_Pack(shader));
+    if (ztSHADER_DumpCodeGenVerbose(shader))
+        ztDump_Shader(nullptr, "Converted ztSL shader IR (from NUR).", nullptr, shader, true);
+    return ztSTATUS_OK;
+}

@@ -1,0 +1,437 @@
+// NUR operands as those of ztSL, which has no vector constants, no negative offsets, and no way to
+// say how an index register is to be read.
+#include "lower/operands.h"
+#include <cstdio>
+
+#include "legacy/convert/back/back.h"
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/temps.h"
+#include "nur/symbol/reg_symbol.h"
+
+namespace tzc::convert {
+namespace {
+
+enum WrittenAs : uint8_t {
+    kAsFloat = 1,
+    kAsInteger = 2
+};
+
+// By format.
+constexpr uint8_t kComponentTypes[] = {
+    NUR_TYPE_FLOAT, NUR_TYPE_INT,    NUR_TYPE_BOOL,    NUR_TYPE_UINT,
+    NUR_TYPE_CHAR,  NUR_TYPE_UCHAR,  NUR_TYPE_SHORT,   NUR_TYPE_USHORT,
+    NUR_TYPE_INT64, NUR_TYPE_UINT64, NUR_TYPE_SNORM8,  NUR_TYPE_UNORM8,
+    NUR_TYPE_HALF,  NUR_TYPE_DOUBLE, NUR_TYPE_SNORM16, NUR_TYPE_UNORM16,
+};
+
+constexpr uint8_t kRoundings[8] = {ztSL_ROUND_DEFAULT, ztSL_ROUND_RTNE, ztSL_ROUND_RTZ,
+                                   ztSL_ROUND_RTP, ztSL_ROUND_RTN};
+
+uint32_t precisionOf(const NUR_Operand* operand) {
+    return translatePrecision(NUR_Operand_GetPrecision(operand));
+}
+
+bool isInput(const NUR_Symbol* variable) {
+    return variable && variable->kind == NUR_SYM_VARIABLE &&
+           (variable->storageClass == NUR_STORAGE_IN ||
+            variable->storageClass == NUR_STORAGE_PATCH_IN);
+}
+
+const NUR_Symbol* ownerOf(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : symbol;
+}
+
+int32_t constantOffset(const NUR_Operand* operand) {
+    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+}
+
+sl::Source countIn(uint32_t format, int32_t count) {
+    return sl::isFloat(format) ? sl::constant(static_cast<float>(count)) : sl::constant(count);
+}
+
+sl::Target scalar(uint32_t format) {
+    return sl::target(0, ztSL_ENABLE_X, format);
+}
+
+uint64_t modified(uint64_t bits, uint32_t format, const sl::Source& modifiers) {
+    if (sl::isFloat(format)) {
+        constexpr uint32_t kSign = 0x80000000;
+        if (modifiers.absolute) bits &= ~kSign;
+        return modifiers.negate ? bits ^ kSign : bits;
+    }
+    const bool isNegative = sl::isSigned(format) && bits >> (sl::isLong(format) ? 63 : 31) & 1;
+    return (modifiers.absolute && isNegative) != modifiers.negate ? -bits : bits;
+}
+
+sl::Source withModifiers(sl::Source source, const NUR_Operand* operand) {
+    source.absolute = (operand->modifier & NUR_SRCMOD_ABS) != 0;
+    source.negate = operand->modifier & NUR_SRCMOD_NEG &&
+                    !(source.absolute && operand->modifierOrder == NUR_MODORDER_NEG_FIRST);
+    return source;
+}
+
+}  // namespace
+
+ztSTATUS BackWriter::prepare() {
+    tempCount = nur->isRegsAllocated ? nur->hwRegCount : NUR_Shader_GetVirRegCount(nur);
+    if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER)) samplerFormat_ = ztSL_FLOAT;
+    for (uint32_t position = 0; position < shader->attributeCount; ++position) {
+        const ztATTRIBUTE* attribute = shader->attributes[position];
+        if (!attribute) continue;
+        if (const NUR_Symbol* input = findVariable(nur, attribute->nameLength, attribute->name))
+            checkErr(attributes_.set(input, position));
+    }
+    if (nur->isRegsAllocated) return status;
+
+    TZC_TRY(tzcERR_ErrToStatus(writtenAs_.resize(tempCount, 0)));
+    for (const NUR_Function* function : functionsOf(nur))
+        for (const NUR_Inst* inst : instsOf(function)) {
+            const NUR_Operand* dest = inst->dest;
+            if (!dest || !namesSymbol(dest->kind)) continue;
+            const uint32_t reg = firstRegOf(dest->symbol);
+            if (reg >= tempCount) continue;
+            const bool isOpaque = typeInfo(dest).kind == NUR_TYPEKIND_SAMPLER;
+            writtenAs_[reg] |=
+                (isOpaque ? samplerFormat_ == ztSL_FLOAT : isFloat(dest)) ? kAsFloat : kAsInteger;
+        }
+    return status;
+}
+
+void BackWriter::begin(const NUR_Inst* inst) {
+    inst_ = inst;
+    sharedTempsTaken_ = 0;
+}
+
+sl::Source BackWriter::_tzcConvBack_AddOpcode(uint32_t opcode, const sl::Target& target,
+                                              const sl::Source& a, const sl::Source& b) {
+    ztSL_INSTRUCTION inst = sl::instruction(opcode, target, a, b);
+    if (inst_) inst.srcLoc = inst_->sourceLine << 16 | inst_->sourceColumn;
+    checkErr(code.push(inst));
+    return target.read();
+}
+
+sl::Target BackWriter::_tzcConvBack_NewTemp(const sl::Target& like, bool isOwn) {
+    constexpr uint32_t kRegistersOfLong = 2;
+    uint32_t number = tempCount;
+    if (sl::isLong(like.format)) {
+        tempCount += kRegistersOfLong;
+    } else if (isOwn || !nur->isRegsAllocated) {
+        ++tempCount;
+    } else if (sharedTempsTaken_++ < sharedTemps_.size()) {
+        number = sharedTemps_[sharedTempsTaken_ - 1];
+    } else {
+        checkErr(sharedTemps_.push(tempCount++));
+    }
+    return sl::target(number, like.enable, like.format, like.precision);
+}
+
+uint32_t BackWriter::_tzcConvBack_GetFormat(uint32_t typeId) {
+    typeId = elementType(nur, typeId);
+    if (!isBuiltinType(typeId)) return ztSL_UINT;  // an address
+    const NUR_BuiltinTypeInfo& type = builtinType(typeId);
+    if (type.kind == NUR_TYPEKIND_SAMPLER) return samplerFormat_;
+    if (type.flags & NUR_BUILTIN_PACKED) refuse();
+    const uint8_t* found = std::ranges::find(kComponentTypes, type.componentTypeId);
+    return found == std::end(kComponentTypes) ? ztSL_FLOAT + 0u : found - kComponentTypes;
+}
+
+uint32_t BackWriter::_tzcConvBack_GetRegister(const NUR_Symbol* symbol,
+                                              const NUR_Operand* operand) {
+    if (nur->isRegsAllocated)
+        return operand && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwRegister
+                                                                   : symbol->hwRegister;
+    const uint32_t reg = firstRegOf(symbol);
+    if (reg > ztSL_NUMBER_MASK) refuse();
+    return reg & ztSL_NUMBER_MASK;
+}
+
+uint32_t BackWriter::_tzcConvBack_GetEnable(const NUR_Operand* dest) const {
+    return dest->swizzle << (nur->isRegsAllocated ? dest->hwChannel : 0) & ztSL_ENABLE_XYZW;
+}
+
+// The allocator moves values to other channels, those that are read and those that are written.
+uint32_t BackWriter::_tzcConvBack_GetSwizzle(const NUR_Operand* operand) const {
+    uint32_t swizzle = operand->swizzle;
+    if (!nur->isRegsAllocated) return swizzle;
+    if (namesSymbol(operand->kind) && !hasUniform(operand->symbol)) {
+        uint32_t moved = 0;
+        for (uint32_t position = 0; position < 4; ++position)
+            moved |= std::min(sl::componentAt(swizzle, position) + operand->hwChannel, 3u)
+                     << 2 * position;
+        swizzle = moved;
+    }
+    bool followsDest = NUR_Inst_IsComponentwise(inst_) || inst_->opcode == NUR_OP_LDARR ||
+                       inst_->opcode == NUR_OP_STARR;
+    for (uint32_t which = 0; which < inst_->srcCount; ++which)
+        followsDest |= operand == inst_->src[which] &&
+                       nurOpcodeSourceFollowsDest(NUR_Opcode_GetInfo(inst_->opcode), which);
+    if (followsDest && inst_->dest && namesSymbol(inst_->dest->kind))
+        for (uint32_t shift = inst_->dest->hwChannel; shift; --shift)
+            swizzle = (swizzle & 3) | (swizzle << 2 & 0xff);
+    return swizzle;
+}
+
+// A built-in input that no attribute stands for: one that lies in a temp, or that a pass has added.
+void BackWriter::addInput(const NUR_Symbol* input) {
+    int32_t id;
+    uint32_t rows, type;
+    if (failed(_tzcConvBack_GetBuiltinId(input->nameId, &id))) return refuse();
+    ztTYPE_GetTypeAndRowsFromFormat(_tzcConvBack_GetFormat(input->typeId),
+                                    typeInfo(input->typeId).componentCount, &rows, &type);
+    const char* key = sl::builtinOf(id)->key;
+    if (!key) return refuse();
+    char name[32];
+    std::snprintf(name, sizeof name, "#%s", key);
+    if (sl::findByName(variablesOf(shader), nullptr, id))
+        return checkErr(attributes_.set(input, -1));
+    if (id == ztBUILTIN_VERTEX_ID || id == ztBUILTIN_INSTANCE_ID) {
+        check(
+            ztSHADER_AddVariable(shader, name, type, 1, _tzcConvBack_GetRegister(input, nullptr)));
+        return checkErr(attributes_.set(input, -1));
+    }
+    ztATTRIBUTE* attribute;
+    check(ztSHADER_AddAttribute(shader, name, type, 1, false, 0,
+                                translatePrecision(input->precision), &attribute));
+    if (failed(status)) return;
+    if (nur->isRegsAllocated) attribute->inputIndex = input->hwRegister;
+    checkErr(attributes_.set(input, attribute->index));
+}
+
+// The number and the offset are those of a uniform or an attribute.
+uint32_t BackWriter::_tzcConvBack_GetSourceKind(const NUR_Symbol* symbol, uint32_t* outNumber,
+                                                uint32_t* outOffset) {
+    *outNumber = *outOffset = 0;
+    if (hasUniform(symbol)) {
+        const ztUNIFORM* uniform = counterpartOf(shader, symbol);
+        if (uniform) *outNumber = uniform->index;
+        return uniform ? ztSL_KIND_UNIFORM : ztSL_KIND_NONE;
+    }
+    const NUR_Symbol* owner = ownerOf(symbol);
+    if (!isInput(owner)) return firstRegOf(symbol) == NUR_NONE ? ztSL_KIND_NONE : ztSL_KIND_TEMP;
+    if (!attributes_.find(owner)) addInput(owner);
+    const int32_t* position = attributes_.find(owner);
+    if (!position || *position < 0) return ztSL_KIND_TEMP;
+    *outNumber = *position;
+    *outOffset = firstRegOf(symbol) - firstRegOf(owner);
+    return ztSL_KIND_ATTRIBUTE;
+}
+
+// An index is taken for what its temp was written as.
+bool BackWriter::servesAsIndex(const sl::Source& index) const {
+    if (!index.isTemp() || index.isIndexed() || index.offset() || index.hasModifier()) return false;
+    if (index.number() >= writtenAs_.size()) return true;
+    return writtenAs_[index.number()] == (sl::isFloat(index.format) ? kAsFloat : kAsInteger);
+}
+
+// What is added to the operand at run time; an index that is known goes to the offset.
+sl::Source BackWriter::_tzcConvBack_GetIndexRegister(const NUR_Operand* operand,
+                                                     const NUR_Operand* index, int32_t* offset) {
+    sl::Source own = {}, given = {};
+    if (isIndexedByRegister(operand)) {
+        NUR_Operand reg = {};
+        reg.kind = NUR_OPND_SYMBOL;
+        reg.symbol = symbolAt(nur, indexSymbolId(operand));
+        if (!reg.symbol) return refuse(), own;
+        reg.typeId = reg.symbol->typeId;
+        reg.swizzle = sl::replicate(operand->indexMode - NUR_INDEX_X);
+        own = inSymbol(&reg, nullptr);
+    }
+    if (index && isDefined(index)) given = _tzcConvBack_AddSource(index).x();
+    if (given.isConstant()) {
+        *offset += sl::isFloat(given.format) ? static_cast<int16_t>(index->immediateFloat)
+                                             : static_cast<int32_t>(given.bits());
+        return own;
+    }
+    // The allocator writes the index of an array access into the operand as well.
+    if (!given.kind || (own.kind && nur->isRegsAllocated)) return own;
+    if (!own.kind) return given;
+    for (sl::Source* part : {&own, &given})
+        if (sl::isFloat(part->format))
+            *part = _tzcConvBack_AddOpcode(ztSL_F2I, _tzcConvBack_NewTemp(scalar(ztSL_INT)), *part);
+    return _tzcConvBack_AddOpcode(ztSL_ADD, _tzcConvBack_NewTemp(scalar(ztSL_INT)), own, given);
+}
+
+template <class Operand>
+Operand BackWriter::placed(Operand base, int32_t offset, sl::Source index) {
+    if (!index.kind) {
+        if (offset < 0 || offset > UINT16_MAX) refuse();
+        return base.atOffset(offset);
+    }
+    const bool fits = offset >= 0 && offset <= ztSL_LOW_OFFSET_MASK;
+    if (!fits || !servesAsIndex(index)) {
+        const uint32_t format = sl::isFloat(index.format) ? ztSL_FLOAT : ztSL_INT;
+        const sl::Target copy = _tzcConvBack_NewTemp(scalar(format));
+        index = fits ? _tzcConvBack_AddOpcode(ztSL_MOV, copy, index)
+                     : _tzcConvBack_AddOpcode(ztSL_ADD, copy, index, countIn(format, offset));
+    }
+    if (index.number() > sl::kLastIndexRegister) check(ztSTATUS_OUT_OF_RESOURCES);
+    return base.indexedBy(index.number(), sl::componentAt(index.swizzle, 0))
+        .atOffset(fits ? offset : 0);
+}
+
+sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* index) {
+    const NUR_Symbol* symbol = operand->symbol;
+    uint32_t number, inside;
+    const uint32_t kind = _tzcConvBack_GetSourceKind(symbol, &number, &inside);
+    if (kind == ztSL_KIND_NONE) refuse();
+    // The allocator has put the offset into the operand's register.
+    if (kind == ztSL_KIND_ATTRIBUTE && nur->isRegsAllocated)
+        inside = _tzcConvBack_GetRegister(symbol, operand) - ownerOf(symbol)->hwRegister;
+    int32_t offset = constantOffset(operand) + inside;
+    const sl::Source indexReg = _tzcConvBack_GetIndexRegister(operand, index, &offset);
+    if (kind == ztSL_KIND_TEMP) {
+        number = _tzcConvBack_GetRegister(symbol, operand) + std::exchange(offset, 0);
+        if (indexReg.kind) checkErr(indexedRegs.push(symbol));
+    }
+    return placed(sl::makeSource(kind, number, _tzcConvBack_GetSwizzle(operand),
+                                 _tzcConvBack_GetFormat(operand->typeId), precisionOf(operand)),
+                  offset, indexReg);
+}
+
+// A constant source has 48 bits.
+sl::Source BackWriter::immediate(uint64_t bits, uint32_t format) {
+    const sl::Source source = sl::constant(bits, format);
+    if (!sl::isLong(format) || source.longBits() == bits) return source;
+    return _tzcConvBack_AddOpcode(ztSL_MOV_LONG, _tzcConvBack_NewTemp(scalar(format)),
+                                  sl::constant(static_cast<uint32_t>(bits)),
+                                  sl::constant(static_cast<uint32_t>(bits >> 32)));
+}
+
+// Each constant gets one, however often it is read.
+sl::Source BackWriter::inNewUniform(const NUR_Operand* operand, const NUR_Const* constant) {
+    const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
+    ztUNIFORM* uniform = nullptr;
+    if (ztUNIFORM* const* known = constantUniforms_.find(constant)) {
+        uniform = *known;
+    } else {
+        const uint32_t count = std::bit_width(sl::componentsRead(operand->swizzle));
+        const uint32_t type = ztTYPE_GetTypeFromFormat(
+            format, std::max(typeInfo(constant->typeId).componentCount, count), 1);
+        check(ztSHADER_AddConstVectorUniform(shader, type, nullptr, &uniform));
+        if (!uniform) return {};
+        std::copy_n(constant->value.u32, 4, uniform->initializer);
+        uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
+        checkErr(constantUniforms_.set(constant, uniform));
+    }
+    return withModifiers(sl::read(uniform).as(format).swizzled(operand->swizzle), operand);
+}
+
+// Once the uniforms have their registers, a vector is put together in a temp. The generator makes
+// one move of that.
+sl::Source BackWriter::inConstant(const NUR_Operand* operand) {
+    const NUR_Const* constant = constantAt(nur, operand->constId);
+    if (!constant) return refuse(), sl::Source{};
+    const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
+    const bool isPerChannel =
+        NUR_Inst_IsComponentwise(inst_) && inst_->dest && namesSymbol(inst_->dest->kind);
+    const uint32_t swizzle = _tzcConvBack_GetSwizzle(operand);
+    uint32_t left = sl::componentsRead(
+        swizzle, isPerChannel ? _tzcConvBack_GetEnable(inst_->dest) : ztSL_ENABLE_XYZW + 0u);
+    const auto valueOf = [&](uint32_t component) {
+        const uint64_t bits =
+            isInt64(operand) ? constant->value.u64[component] : constant->value.u32[component];
+        return modified(bits, format, withModifiers({}, operand));
+    };
+    sl::Target vector = {};
+    while (left) {
+        const uint64_t bits = valueOf(std::countr_zero(left));
+        uint32_t enable = 0;
+        for (uint32_t component = 0; component < 4; ++component)
+            if (left >> component & 1 && valueOf(component) == bits) enable |= 1u << component;
+        const sl::Source value = immediate(bits, format);
+        if (!vector.enable && enable == left) return value;
+        if (!nur->isUniformsAllocated && !nur->isRegsAllocated && !sl::isLong(format))
+            return inNewUniform(operand, constant);
+        if (!vector.enable) vector = _tzcConvBack_NewTemp(sl::target(0, left, format));
+        _tzcConvBack_AddOpcode(ztSL_MOV, vector.only(enable), value);
+        left &= ~enable;
+    }
+    // Positions that nothing depends on must not name a component that was never written.
+    sl::Source source = vector.read();
+    source.swizzle = sl::composeSwizzles(source.swizzle, swizzle);
+    return source;
+}
+
+sl::Source BackWriter::_tzcConvBack_AddSource(const NUR_Operand* operand,
+                                              const NUR_Operand* index) {
+    if (!operand || !isDefined(operand)) return {};
+    if (operand->modifier & NUR_SRCMOD_X3 || operand->leftShift) refuse();
+    switch (operand->kind) {
+        case NUR_OPND_IMMEDIATE: {
+            if (!isBuiltinType(operand->typeId)) check(ztSTATUS_UNBOUND_REFERENCE);
+            const uint32_t format = _tzcConvBack_GetFormat(operand->typeId);
+            const uint64_t bits = uint64_t{operand->immediateHigh} << 32 | operand->immediate;
+            return immediate(modified(bits, format, withModifiers({}, operand)), format);
+        }
+        case NUR_OPND_CONST:
+            return inConstant(operand);
+        case NUR_OPND_SYMBOL:
+        case NUR_OPND_VIRREG:
+            return withModifiers(inSymbol(operand, index), operand);
+        default:
+            return refuse(), sl::Source{};
+    }
+}
+
+sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index) {
+    if (!dest || !namesSymbol(dest->kind)) return {};
+    uint32_t number, inside;
+    // Only the allocator knows that an attribute's register is free to be written.
+    if (!nur->isRegsAllocated &&
+        _tzcConvBack_GetSourceKind(dest->symbol, &number, &inside) != ztSL_KIND_TEMP)
+        refuse();
+    int32_t offset = constantOffset(dest);
+    const sl::Source indexReg = _tzcConvBack_GetIndexRegister(dest, index, &offset);
+    if (indexReg.kind) checkErr(indexedRegs.push(dest->symbol));
+    sl::Target target = sl::target(_tzcConvBack_GetRegister(dest->symbol, dest) + offset,
+                                   _tzcConvBack_GetEnable(dest),
+                                   _tzcConvBack_GetFormat(dest->typeId), precisionOf(dest));
+    target.rounding = kRoundings[dest->rounding];
+    target.saturate = dest->modifier != NUR_DSTMOD_NONE;
+    if (target.saturate && dest->modifier != NUR_DSTMOD_SAT && dest->modifier != NUR_DSTMOD_INT_SAT)
+        refuse();
+    return placed(target, 0, indexReg);
+}
+
+sl::Source BackWriter::sampler(const NUR_Operand* operand) {
+    if (!namesSymbol(operand->kind)) return _tzcConvBack_AddSource(operand);
+    sl::Source byNumber =
+        sl::makeSource(ztSL_KIND_SAMPLER, 0, operand->swizzle, ztSL_FLOAT, precisionOf(operand));
+    if (operand->symbol->id == nur->baseSamplerId) {
+        int32_t offset = constantOffset(operand);
+        const sl::Source index = _tzcConvBack_GetIndexRegister(operand, nullptr, &offset);
+        return placed(byNumber, offset, index);
+    }
+    sl::Source source = inSymbol(operand, nullptr);
+    if (!source.isUniform()) {
+        byNumber.swizzle = ztSL_SWIZZLE_XYZW;
+        return placed(byNumber, 0, source.x());
+    }
+    source.swizzle = operand->swizzle;
+    return source.as(sl::read(counterpartOf(shader, operand->symbol)).format);
+}
+
+// The generator may yet give the samplers other numbers.
+void BackWriter::writeSamplerNumber(const sl::Target& given, const NUR_Operand* sampler,
+                                    const NUR_Operand* element) {
+    const sl::Target target = given.as(samplerFormat_);
+    int32_t offset = constantOffset(sampler);
+    sl::Source index = _tzcConvBack_GetIndexRegister(sampler, element, &offset);
+    if (index.kind && sl::isFloat(index.format) != sl::isFloat(samplerFormat_))
+        index = _tzcConvBack_AddOpcode(sl::isFloat(index.format) ? ztSL_F2I : ztSL_I2F,
+                                       _tzcConvBack_NewTemp(scalar(samplerFormat_)), index);
+    if (sampler->symbol->id == nur->baseSamplerId) {
+        const sl::Source count = countIn(samplerFormat_, offset);
+        if (index.kind && offset)
+            _tzcConvBack_AddOpcode(ztSL_ADD, target, index, count);
+        else
+            _tzcConvBack_AddOpcode(ztSL_MOV, target, index.kind ? index : count);
+    } else if (const ztUNIFORM* uniform = counterpartOf(shader, sampler->symbol)) {
+        _tzcConvBack_AddOpcode(ztSL_GET_SAMPLER_IDX, target, placed(sl::read(uniform), offset, {}),
+                               index);
+    } else {
+        refuse();
+    }
+}
+
+}  // namespace tzc::convert

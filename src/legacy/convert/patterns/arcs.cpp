@@ -1,0 +1,148 @@
+// acos and asin by the chip's own instruction, which takes one angle as its cosine and sine. In
+// mode 0 the angle is x * sine + y of the result; in mode 1, on a cosine alone, x is the angle over
+// its sine. The older generator does not know it, so on that road the series of the lowering serve.
+#include "legacy/convert/patterns/lists.h"
+
+namespace tzc::convert {
+
+using namespace notation;
+
+namespace {
+
+// The channel that has so many others before it in the matched destination.
+uint32_t enabledChannel(const PatternContext* context, uint32_t rank) {
+    uint32_t enable = context->matched->dest->swizzle;
+    while (rank--) enable &= enable - 1;
+    return firstChannelOf(enable);
+}
+
+template <uint32_t rank>
+void enableChannel(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    operand->swizzle = 1u << enabledChannel(context, rank);
+    operand->typeId = NUR_TYPE_FLOAT;
+}
+template <uint32_t rank>
+void broadcastSelector(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    operand->swizzle = NUR_Swizzle_Broadcast(operand->swizzle, enabledChannel(context, rank));
+    operand->typeId = NUR_TYPE_FLOAT;
+}
+template <uint32_t rank>
+constexpr auto swizzleChannel = inTurn<_tzcPat_SetSwizzleXYZW, broadcastSelector<rank>>;
+
+// Each written channel reads the one that its rank names.
+void _tzcConv_SwizzlePackEnabled(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    uint32_t swizzle = NUR_SWIZZLE_XXXX, rank = 0;
+    for (uint32_t channel : Channels(inst->dest->swizzle))
+        swizzle = nurSwizzleSetChannel(swizzle, channel, rank++);
+    operand->swizzle = swizzle;
+    operand->typeId = inst->dest->typeId;
+}
+
+template <int32_t mode, uint32_t enable, uint32_t typeId>
+constexpr auto setMode = inTurn<setInt<mode>, onDest<setEnable<enable>, setType<typeId>>>;
+
+// clang-format off
+constexpr auto _tzcConv_EnableFirstChannel = enableChannel<0>;
+constexpr auto _tzcConv_EnableSecondChannel = enableChannel<1>;
+constexpr auto _tzcConv_EnableThirdChannel = enableChannel<2>;
+constexpr auto _tzcConv_EnableFourthChannel = enableChannel<3>;
+constexpr auto _tzcConv_SwizzleFirstChannel = swizzleChannel<0>;
+constexpr auto _tzcConv_SwizzleSecondChannel = swizzleChannel<1>;
+constexpr auto _tzcConv_SwizzleThirdChannel = swizzleChannel<2>;
+constexpr auto _tzcConv_SwizzleFourthChannel = swizzleChannel<3>;
+constexpr auto _tzcConv_BroadcastFirstSelector = broadcastSelector<0>;
+constexpr auto _tzcConv_BroadcastSecondSelector = broadcastSelector<1>;
+constexpr auto _tzcConv_BroadcastThirdSelector = broadcastSelector<2>;
+constexpr auto _tzcConv_BroadcastFourthSelector = broadcastSelector<3>;
+constexpr auto _tzcConv_SetZeroEnableXY = setMode<0, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
+constexpr auto _tzcConv_SetOneEnableXY = setMode<1, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
+constexpr auto _tzcConv_SetOneEnableX = setMode<1, NUR_ENABLE_X, NUR_TYPE_FLOAT>;
+
+constexpr auto _tzcPat_DestHasOneChannel = _tzcPat_IsDestOneComponent;
+constexpr auto _tzcPat_DestHasTwoChannels = _tzcPat_IsDestTwoComponents;
+constexpr auto _tzcPat_DestHasThreeChannels = _tzcPat_IsDestThreeComponents;
+constexpr auto _tzcPat_DestHasFourChannels = _tzcPat_IsDestEnableXYZW;
+constexpr auto _tzcPat_SetFloatOne = _tzcPat_SetImmFloat1;
+constexpr auto _tzcPat_SetHighPrecision = _tzcPat_SetSymbolPrecisionHighp;
+constexpr auto _tzcPat_SetPrecisionFromSource0 = _tzcPat_SetPrecisionFromSrc0;
+
+constexpr auto readX = inTurn<_tzcPat_SetSwizzleX, setType<NUR_TYPE_FLOAT>>;
+constexpr auto readY = inTurn<_tzcPat_SetSwizzleY, setType<NUR_TYPE_FLOAT>>;
+
+// t3 = sqrt(1 - a * a)
+#define OTHER_SIDE                                                                                \
+    emit(NUR_OP_NEG, t1, o2),                                                                     \
+    emit(NUR_OP_FMA, t2(_tzcPat_SetPrecisionFromSource0), o2, t1, _(_tzcPat_SetFloatOne)),        \
+    emit(NUR_OP_SQRT, t3, t2)
+#define ARC(nth, pair)                                                                            \
+    emit(NUR_OP_ARCTRIG, pair(_tzcPat_SetHighPrecision), o2(_tzcConv_Broadcast##nth##Selector),   \
+         t3(_tzcConv_Swizzle##nth##Channel), _(_tzcConv_SetZeroEnableXY))
+#define ANGLE(nth, pair)                                                                          \
+    emit(NUR_OP_FMA, o1(_tzcConv_Enable##nth##Channel), t3(_tzcConv_Swizzle##nth##Channel),       \
+         pair(readX), pair(readY))
+constexpr TZC_PATTERN kAcos[] = {
+    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasOneChannel)},
+     {OTHER_SIDE, ARC(First, t4), ANGLE(First, t4)}},
+    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasTwoChannels)},
+     {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ANGLE(First, t4), ANGLE(Second, t5)}},
+    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasThreeChannels)},
+     {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ARC(Third, t6),
+      ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6)}},
+    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasFourChannels)},
+     {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ARC(Third, t6), ARC(Fourth, t7),
+      ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6), ANGLE(Fourth, t7)}},
+};
+
+// The factors are gathered in t4, from x on.
+#define FACTOR(nth, into, mode)                                                                   \
+    emit(NUR_OP_ARCTRIG, into(_tzcPat_SetPrecisionFromSource0),                                   \
+         t3(_tzcConv_Broadcast##nth##Selector), t3(_tzcConv_Swizzle##nth##Channel), _(mode))
+#define FURTHER(nth, pair, setChannel)                                                            \
+    FACTOR(nth, pair, _tzcConv_SetOneEnableXY),                                                   \
+    emit(NUR_OP_MOV, t4(inTurn<setChannel, setType<NUR_TYPE_FLOAT>>), pair(readX))
+#define FIRST OTHER_SIDE, FACTOR(First, t4, _tzcConv_SetOneEnableX)
+#define PRODUCT emit(NUR_OP_MUL, o1, o2, t4(_tzcConv_SwizzlePackEnabled))
+constexpr TZC_PATTERN kAsin[] = {
+    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasOneChannel)},
+     {FIRST, PRODUCT}},
+    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasTwoChannels)},
+     {FIRST, FURTHER(Second, t5, _tzcPat_SetEnableY), PRODUCT}},
+    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasThreeChannels)},
+     {FIRST, FURTHER(Second, t5, _tzcPat_SetEnableY), FURTHER(Third, t6, _tzcPat_SetEnableZ), PRODUCT}},
+    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasFourChannels)},
+     {FIRST, FURTHER(Second, t5, _tzcPat_SetEnableY), FURTHER(Third, t6, _tzcPat_SetEnableZ),
+      FURTHER(Fourth, t7, _tzcPat_SetEnableW), PRODUCT}},
+};
+#undef PRODUCT
+#undef FIRST
+#undef FURTHER
+#undef FACTOR
+#undef ANGLE
+#undef ARC
+#undef OTHER_SIDE
+
+// ztSL gives the three sources in two records.
+constexpr TZC_PATTERN kArcTrig[] = {
+    {{match(withVariant(NUR_OP_ARCTRIG, kFirstHalf), o1, o2, o3),
+      match(withVariant(NUR_OP_ARCTRIG, kSecondHalf), o4, o5, o6).when(readsPrevious)},
+     {emit(NUR_OP_ARCTRIG, o4, o2, o3, o6)}},
+    {{match(withVariant(NUR_OP_ARCTRIG, kFirstHalf), o1, o2, o3),
+      match(NUR_OP_MOV, o4, o5).when(readsPrevious),
+      match(withVariant(NUR_OP_ARCTRIG, kSecondHalf), o6, o7, o8).when(readsPrevious)},
+     {emit(NUR_OP_ARCTRIG, o6, o2, o3, o8)}},
+    kRefusal,
+};
+// clang-format on
+
+}  // namespace
+
+PatternList arcPatterns(const Conversion& c, const NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_ARCTRIG) return kArcTrig;
+    if (inst->opcode != NUR_OP_ACOS && inst->opcode != NUR_OP_ASIN) return {};
+    if (!c.hasFullLinker || componentOf(inst->dest) != NUR_TYPE_FLOAT ||
+        typeInfo(inst->dest).regCount != 1)
+        return {};
+    return inst->opcode == NUR_OP_ACOS ? PatternList(kAcos) : PatternList(kAsin);
+}
+
+}  // namespace tzc::convert

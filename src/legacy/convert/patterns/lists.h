@@ -1,0 +1,41 @@
+// The lists of patterns that turn freshly converted code into NUR proper, and what their callbacks
+// share. The callback data of the run is the Conversion.
+#pragma once
+
+#include "legacy/convert/conversion.h"
+#include "lower/patterns/long.h"
+
+namespace tzc::convert {
+
+inline constexpr uint32_t kVariantShift = 16;
+
+// The opcode word of a match row.
+constexpr uint32_t withVariant(uint32_t opcode, Variant variant) {
+    return opcode | uint32_t{variant} << kVariantShift;
+}
+
+inline const Conversion& conversionOf(const PatternContext* context) {
+    return *static_cast<const Conversion*>(context->callbackData);
+}
+inline bool hasFullLinker(PatternContext* context, NUR_Inst*) {
+    return conversionOf(context).hasFullLinker;
+}
+
+// Whether the instruction leaves alone all that the first matched one reads, indices too.
+bool sparesFirstSources(PatternContext*, NUR_Inst*);
+// Whether its first source names what the instruction before it writes.
+bool readsPrevious(PatternContext*, NUR_Inst*);
+
+// Half of a group has no meaning. As the last of a list this takes all that is left, and ends the
+// run.
+inline void refuse(PatternContext* context, NUR_Inst*, NUR_Operand*) {
+    succeeds(context, TZC_ERR_INVALID_ARGUMENT);
+}
+inline constexpr TZC_PATTERN kRefusal = {{}, {notation::emit(NUR_OP_NOP, notation::_(refuse))}};
+
+// Each is empty for the opcodes of the others.
+PatternList valuePatterns(uint32_t opcode);
+PatternList memoryPatterns(const NUR_Inst* inst);
+PatternList arcPatterns(const Conversion& c, const NUR_Inst* inst);
+
+}  // namespace tzc::convert

@@ -1,0 +1,359 @@
+// Selects, copies, conversions, bit fields and fused operations. A ztSL record has two sources, so
+// what needs more comes as a group. A first result that other code may read is kept.
+#include "legacy/convert/patterns/lists.h"
+
+namespace tzc::convert {
+
+using namespace notation;
+
+namespace {
+
+// ---- selects
+
+bool _tzcConv_IsZeroTestCondition(PatternContext*, NUR_Inst* inst) {
+    return inst->condition >= NUR_COND_NOT && inst->condition <= NUR_COND_LZ;
+}
+bool _tzcConv_IsReversedCondition(PatternContext*, NUR_Inst* inst) {
+    return inst->condition == NUR_ConditionOp_Reverse(inst->prev->condition);
+}
+bool repeatsMsbTest(PatternContext*, NUR_Inst* inst) {
+    return inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB &&
+           inst->condition == inst->prev->condition;
+}
+
+// The same place is written after a look at the same bits, whatever the two take them for.
+bool continuesSelect(PatternContext*, NUR_Inst* inst) {
+    const NUR_Operand *a = inst->src[0], *b = inst->prev->src[0];
+    const bool readsSame = isImmediate(a)
+                               ? isImmediate(b) && a->immediate == b->immediate
+                               : NUR_Operand_IsSameSymbolAndIndexing(a, b) &&
+                                     a->swizzle == b->swizzle && a->modifier == b->modifier;
+    return readsSame && isDefined(inst->src[1]) && isDefined(inst->prev->src[1]) &&
+           NUR_Operand_IsSameSymbolAndIndexing(inst->dest, inst->prev->dest);
+}
+
+bool comparesTwoWords(PatternContext* context, NUR_Inst* inst) {
+    const uint32_t component = componentOf(inst->src[0]);
+    return NUR_ConditionOp_IsTwoOperandCompare(inst->condition) &&
+           (component == NUR_TYPE_FLOAT || isInt32(inst->src[0])) &&
+           componentOf(inst->src[1]) == component && sparesFirstSources(context, inst);
+}
+
+// A SELECT has one type for what it compares and what it gives.
+bool fitsComparison(PatternContext* context, NUR_Inst* inst) {
+    const NUR_Inst* first = context->matched;
+    return inst->dest->swizzle == first->dest->swizzle && typeInfo(inst->dest).regCount == 1 &&
+           componentOf(inst->dest) == componentOf(first->src[0]) &&
+           componentOf(inst->src[1]) == componentOf(inst->dest);
+}
+
+bool sparesComparison(PatternContext* context, NUR_Inst* inst) {
+    return sparesFirstSources(context, inst) && !hasRunTimeIndex(inst->dest) &&
+           !shareRegister(inst->dest, context->matched->dest);
+}
+
+bool _tzcConv_IsShiftBy31(PatternContext* context, NUR_Inst* inst) {
+    return isInt32(inst->src[1]) && hasBits<31>(inst->src[1]) && isInt32(inst->dest) &&
+           inst->dest->swizzle == context->matched->dest->swizzle;
+}
+
+void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    inst->condition = NUR_ConditionOp_SwapOperands(inst->condition);
+}
+
+// ---- copies of several registers
+
+constexpr uint32_t kMostMoves = 4;
+
+template <uint32_t least, uint32_t most>
+bool copiesBytes(PatternContext*, NUR_Inst* inst) {
+    const NUR_Operand* size = inst->src[1];
+    return isImmediate(size) && size->immediate >= least && size->immediate <= most;
+}
+constexpr auto _tzcConv_IsCopySize16 = copiesBytes<0, 16>;
+constexpr auto _tzcConv_IsCopySize32 = copiesBytes<17, 32>;
+constexpr auto _tzcConv_IsCopySize64 = copiesBytes<49, 64>;
+
+uint32_t _tzcConv_GetOperandRegisterType(const NUR_Operand* operand) {
+    const NUR_Symbol* variable =
+        operand->kind == NUR_OPND_SYMBOL ? NUR_Operand_GetUnderlyingSymbol(operand) : nullptr;
+    const bool isOfWide = variable && typeInfo(variable->typeId).kind == NUR_TYPEKIND_VECTOR &&
+                          typeInfo(variable->typeId).regCount > 1;
+    return _tzcConv_GetRegisterType(isOfWide ? variable->typeId : operand->typeId);
+}
+
+// The two registers of a long value go as words.
+void _tzcConv_SetRegisterType(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    inst->dest->typeId = _tzcConv_GetOperandRegisterType(inst->dest);
+    if (!isImmediate(operand)) operand->typeId = inst->dest->typeId;
+    _tzcPat_SetLongOperandTo32BitType(context, inst, operand);
+}
+
+// An index register stays, and counts from the later register.
+TZC_ERR moveUp(NUR_Shader* shader, NUR_Operand* operand, uint32_t count) {
+    if (!namesSymbol(operand->kind)) return TZC_OK;
+    if (!isIndexedByRegister(operand)) return advanceRegister(shader, operand, count);
+    if (operand->symbol->kind != NUR_SYM_VIRREG) {
+        if (operand->subIndex + count > ztSL_LOW_OFFSET_MASK) return TZC_ERR_INVALID_ARGUMENT;
+        operand->subIndex += count;
+        return TZC_OK;
+    }
+    const uint32_t indexWord = std::exchange(operand->indexWord, 0);
+    TZC_TRY(advanceRegister(shader, operand, count));
+    operand->indexWord = indexWord;
+    return TZC_OK;
+}
+
+template <uint32_t count>
+void moveBothUp(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    succeeds(context, moveUp(context->shader, inst->dest, count));
+    succeeds(context, moveUp(context->shader, operand, count));
+}
+template <uint32_t count>
+void moveToRegister(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (count % 2 && isImmediate(operand) && isInt64(operand)) toUpperPart(context, inst, operand);
+    moveBothUp<count>(context, inst, operand);
+    _tzcConv_SetRegisterType(context, inst, operand);
+}
+constexpr auto _tzcConv_MoveToRegister1 = moveToRegister<1>;
+constexpr auto _tzcConv_MoveToRegister2 = moveToRegister<2>;
+constexpr auto _tzcConv_MoveToRegister3 = moveToRegister<3>;
+
+void takeRestOfSize(PatternContext*, NUR_Inst*, NUR_Operand* size) {
+    size->immediate -= kMostMoves * kRegisterBytes;
+}
+
+// ---- conversions
+
+void setComponents(NUR_Operand* operand, uint32_t componentTypeId) {
+    operand->typeId = vectorType(componentTypeId, typeInfo(operand).componentCount);
+}
+
+// A recorded format of the right class is kept.
+void typeBothSides(NUR_Operand* integer, NUR_Operand* real) {
+    if (isFloat(integer))
+        setComponents(integer,
+                      componentOf(integer) == NUR_TYPE_HALF ? NUR_TYPE_SHORT : NUR_TYPE_INT);
+    if (!isFloat(real))
+        setComponents(real, isInt8(real) || isInt16(real) ? NUR_TYPE_HALF : NUR_TYPE_FLOAT);
+}
+void _tzcConv_SetI2FTypes(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    typeBothSides(inst->src[0], inst->dest);
+}
+void _tzcConv_SetF2ITypes(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+    typeBothSides(inst->dest, inst->src[0]);
+}
+
+// CONV has the format of its source in a constant.
+void _tzcConv_SetConvertType(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    const NUR_Operand* format = context->matched->src[1];
+    if (isPacked(operand) || !isImmediate(format)) return;
+    if (isImmediate(operand)) {
+        if (!isInt64(operand))
+            operand->immediateHigh = isSigned(operand) && operand->immediate >> 31 ? UINT32_MAX : 0;
+        operand->typeId = _tzcConv_GetTypeFromFormat(format->immediate, 1, false, true);
+        return;
+    }
+    operand->typeId = _tzcConv_GetTypeFromFormat(format->immediate,
+                                                 typeInfo(inst->dest).componentCount, false, false);
+}
+
+// ---- the rest
+
+bool _tzcConv_HasFmaSupport(PatternContext* context, NUR_Inst*) {
+    return ztHW_HasFeature(conversionOf(context).caps, TZC_HW_FMA);
+}
+bool hasChannelsOfPrevious(PatternContext*, NUR_Inst* inst) {
+    return inst->dest->swizzle == inst->prev->dest->swizzle;
+}
+
+// NUR takes one offset and one width for all channels.
+bool hasRangeForEachChannel(PatternContext*, NUR_Inst* inst) {
+    return isDefined(inst->src[3]) && !(isReplicated(inst->src[2]) && isReplicated(inst->src[3]));
+}
+
+bool _tzcConv_IsVectorNotEqualJump(PatternContext* context, NUR_Inst* inst) {
+    return hasFullLinker(context, inst) && inst->condition == NUR_COND_NE &&
+           !(isReplicated(inst->src[0]) && isReplicated(inst->src[1]));
+}
+
+// clang-format off
+constexpr TZC_PATTERN kCompare[] = {
+    {{match(NUR_OP_COMPARE, o1, o2, o3).when(_tzcConv_IsZeroTestCondition),
+      match(NUR_OP_COMPARE, o4, o5, o6).when(_tzcConv_IsReversedCondition, continuesSelect)},
+     {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
+    {{match(NUR_OP_COMPARE, o1, o2, o3),
+      match(NUR_OP_COMPARE, o4, o5, o6).when(repeatsMsbTest, continuesSelect)},
+     {emit(NUR_OP_CSELECT, kSame, o4, o2, o3, o6)}},
+    // a ? b : c, where the mask of a comparison with b is made a bool
+    {{match(NUR_OP_COMPARE, o1, o2, o3).when(comparesTwoWords, destIs<isInt32>),
+      match(NUR_OP_RSHIFT, o4, o1, o5).when(_tzcConv_IsShiftBy31, sparesFirstSources),
+      match(NUR_OP_SET, NUR_COND_NOT, o6, o4, o7).when(fitsComparison),
+      match(NUR_OP_SET, NUR_COND_NZ, o6, o4, o3).when(continuesSelect)},
+     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
+      emit(NUR_OP_RSHIFT, o4, o1, o5),
+      emit(NUR_OP_SELECT, kSame, o6, o2, o3, o7)}},
+    {{match(NUR_OP_COMPARE, o1, o2, o3).when(comparesTwoWords, destIs<isInt32>),
+      match(NUR_OP_RSHIFT, o4, o1, o5).when(_tzcConv_IsShiftBy31, sparesFirstSources),
+      match(NUR_OP_SET, NUR_COND_NOT, o6, o4, o3).when(fitsComparison),
+      match(NUR_OP_SET, NUR_COND_NZ, o6, o4, o2).when(continuesSelect)},
+     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
+      emit(NUR_OP_RSHIFT, o4, o1, o5),
+      emit(NUR_OP_SELECT, kSame, o6(swapCondition), o3, o2, o3)}},
+};
+
+constexpr TZC_PATTERN kSet[] = {
+    {{match(NUR_OP_SET, NUR_COND_NOT, o1, o2, o3),
+      match(NUR_OP_SET, NUR_COND_NZ, o4, o5, o6).when(continuesSelect)},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o4, o2, o6, o3)}},
+    {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
+      match(NUR_OP_COMPARE, NUR_COND_NOT, o4, o1, o5).when(fitsComparison),
+      match(NUR_OP_COMPARE, NUR_COND_NZ, o4, o1, o3).when(continuesSelect)},
+     {emit(NUR_OP_SET, kSame, o1, o2, o3),
+      emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
+    // The same where the old value of the result is saved for the pair, before it or inside it.
+    {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
+      match(NUR_OP_MOV, o4, o5).when(sparesComparison),
+      match(NUR_OP_COMPARE, NUR_COND_NOT, o6, o1, o7).when(fitsComparison),
+      match(NUR_OP_COMPARE, NUR_COND_NZ, o6, o1, o3).when(continuesSelect)},
+     {emit(NUR_OP_SET, kSame, o1, o2, o3),
+      emit(NUR_OP_MOV, o4, o5),
+      emit(NUR_OP_SELECT, kSame, o6, o2, o3, o7)}},
+    {{match(NUR_OP_SET, o1, o2, o3).when(comparesTwoWords),
+      match(NUR_OP_COMPARE, NUR_COND_NOT, o4, o1, o5).when(fitsComparison),
+      match(NUR_OP_MOV, o6, o3).when(readsPrevious, sparesComparison),
+      match(NUR_OP_COMPARE, NUR_COND_NZ, o4, o1, o6)},
+     {emit(NUR_OP_SET, kSame, o1, o2, o3),
+      emit(NUR_OP_MOV, o6, o3),
+      emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
+};
+
+#define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
+#define THREE_MOVES MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
+constexpr TZC_PATTERN kCopy[] = {
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16, sourceIs<0, isInt64>)},
+     {MOVE(_tzcConv_SetRegisterType)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize16)},
+     {emit(NUR_OP_MOV, o1, o2)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize32)},
+     {MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(copiesBytes<33, 48>)},
+     {THREE_MOVES}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(_tzcConv_IsCopySize64)},
+     {THREE_MOVES, MOVE(_tzcConv_MoveToRegister3)}},
+    {{match(NUR_OP_COPY, o1, o2, o3).when(copiesBytes<65, UINT32_MAX>)},
+     {THREE_MOVES, MOVE(_tzcConv_MoveToRegister3),
+      emit(NUR_OP_COPY, o1, o2(moveBothUp<kMostMoves>), o3(takeRestOfSize))},
+     TZC_PATTERN_RESUME_AT_NEW},
+    kRefusal,
+};
+#undef THREE_MOVES
+#undef MOVE
+
+constexpr TZC_PATTERN kConvert[] = {
+    {{match(withVariant(NUR_OP_CONVERT, kToFloat), o1, o2).whenAny(sourceIs<0, isFloat>, destIs<isIntOrBool>)},
+     {emit(NUR_OP_CONVERT, o1(_tzcConv_SetI2FTypes), o2)}},
+    {{match(withVariant(NUR_OP_CONVERT, kToInteger), o1, o2).whenAny(sourceIs<0, isIntOrBool>, destIs<isFloat>)},
+     {emit(NUR_OP_CONVERT, o1(_tzcConv_SetF2ITypes), o2)}},
+};
+
+constexpr TZC_PATTERN kConv0[] = {
+    {{match(NUR_OP_CONV0, o1, o2, o3)},
+     {emit(NUR_OP_CONVERT, o1, o2(_tzcConv_SetConvertType))}},
+};
+
+constexpr TZC_PATTERN kMul[] = {
+    {{match(withVariant(NUR_OP_MUL, kFusable), o1, o2, o3).when(_tzcConv_HasFmaSupport, destIs<isFloat>, sparesFirstSources),
+      match(NUR_OP_ADD, o4, o1, o5).when(hasChannelsOfPrevious)},
+     {emit(NUR_OP_MUL, o1, o2, o3),
+      emit(NUR_OP_FMA, o4, o2, o3, o5)}},
+};
+
+// Loads may stand between a range and its use, and go in front of it.
+constexpr TZC_PATTERN kBitRange[] = {
+    {{match(NUR_OP_BITRANGE, o1, o2, o3),
+      match(NUR_OP_LOAD, o4, o5, o6).when(sparesFirstSources)},
+     {emit(NUR_OP_LOAD, o4, o5, o6),
+      emit(NUR_OP_BITRANGE, o1, o2, o3)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_BITRANGE, o1, o2, o3),
+      match(NUR_OP_BITEXTRACT, o4, o5, o6)},
+     {emit(NUR_OP_BITEXTRACT, o4, o5, o2, o3)}},
+    {{match(NUR_OP_BITRANGE, o1, o2, o3),
+      match(NUR_OP_BITINSERT, o4, o5, o6)},
+     {emit(NUR_OP_BITINSERT, o4, o5, o6, o2, o3)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    kRefusal,
+};
+
+constexpr TZC_PATTERN kBitRange1[] = {
+    {{match(NUR_OP_BITRANGE1, o1, o2),
+      match(NUR_OP_LOAD, o4, o5, o6).when(sparesFirstSources)},
+     {emit(NUR_OP_LOAD, o4, o5, o6),
+      emit(NUR_OP_BITRANGE1, o1, o2)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_BITRANGE1, o1, o2).when(sourceIs<0, isImmediate>),
+      match(NUR_OP_BITINSERT, o4, o5, o6)},
+     {emit(NUR_OP_BITINSERT1, o4, o5, o6, o2)}},
+    {{match(NUR_OP_BITRANGE1, o1, o2),
+      match(NUR_OP_BITINSERT, o4, o5, o6)},
+     {emit(NUR_OP_BITINSERT2, o4, o5, o6, o2)}},
+    kRefusal,
+};
+
+constexpr TZC_PATTERN kBitField[] = {
+    {{match(kAnyOpcode, o1, o2, o3)}, kRefusal.replacement},  // without a range
+    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5).when(hasRangeForEachChannel)},
+     {emit(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)},
+     TZC_PATTERN_SCALAR},
+};
+
+constexpr TZC_PATTERN kJump[] = {
+    {{match(NUR_OP_JMPC, o1, o2, o3).when(_tzcConv_IsVectorNotEqualJump)},
+     {emit(NUR_OP_JMP_ANY, kSame, o1, o2, o3)}},
+};
+
+template <uint32_t opcode>
+constexpr TZC_PATTERN kComplex[] = {
+    {{match(opcode, o1, o2, o3),
+      match(opcode, o4, o5, o6)},
+     {emit(opcode, o4, o2, o3, o6)}},
+    kRefusal,
+};
+// clang-format on
+
+}  // namespace
+
+PatternList valuePatterns(uint32_t opcode) {
+    switch (opcode) {
+        case NUR_OP_COMPARE:
+            return kCompare;
+        case NUR_OP_SET:
+            return kSet;
+        case NUR_OP_COPY:
+            return kCopy;
+        case NUR_OP_CONVERT:
+            return kConvert;
+        case NUR_OP_CONV0:
+            return kConv0;
+        case NUR_OP_MUL:
+            return kMul;
+        case NUR_OP_BITRANGE:
+            return kBitRange;
+        case NUR_OP_BITRANGE1:
+            return kBitRange1;
+        case NUR_OP_BITEXTRACT:
+        case NUR_OP_BITINSERT:
+            return kBitField;
+        case NUR_OP_JMPC:
+            return kJump;
+        case NUR_OP_CMAD:
+            return kComplex<NUR_OP_CMAD>;
+        case NUR_OP_CMADCJ:
+            return kComplex<NUR_OP_CMADCJ>;
+        default:
+            return {};
+    }
+}
+
+}  // namespace tzc::convert

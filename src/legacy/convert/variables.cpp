@@ -1,0 +1,310 @@
+// Variables become symbols that own runs of registers, and so say how far an index can reach. A
+// structure owns the registers of all its members when these lie as its type says; else they are
+// declared one by one.
+#include <string_view>
+
+#include "legacy/convert/conversion.h"
+#include "legacy/shader/members/variables.h"
+#include "lower/operands.h"
+
+namespace tzc::convert {
+namespace {
+
+using sl::TempRange;
+
+// The first temps of a program of kernels hold addresses that all of them share.
+constexpr uint32_t kSharedTemps = 16;
+constexpr uint32_t kPrivateAddressTemp = 1;
+constexpr uint32_t kLocalAddressTemp = 2;
+constexpr std::string_view kLocalAddressName = "#sh_localMemoryAddress";
+
+// Of its first leaf; ztNO_TEMP when that has none.
+uint32_t _tzcConv_GetVariableFirstTemp(const ztSHADER* shader, const ztVARIABLE* variable) {
+    while (variable && sl::isStruct(variable))
+        variable = variablesOf(shader).at(variable->firstChild);
+    return variable && sl::hasTemps(variable) ? variable->tempIndex : ztNO_TEMP;
+}
+
+template <class Visit>
+TZC_ERR forEachLeaf(const ztSHADER* shader, const ztVARIABLE* variable, Visit visit) {
+    if (!sl::isStruct(variable)) return visit(variable);
+    for (const ztVARIABLE* child : childrenOf(shader, variable))
+        TZC_TRY(forEachLeaf(shader, child, visit));
+    return TZC_OK;
+}
+
+// ---- types
+
+uint32_t addressSpaceOf(uint32_t qualifiers) {
+    if (qualifiers & ztQUALIFIER_PRIVATE_SPACE) return NUR_ADDRSPACE_NONE;
+    if (qualifiers & ztQUALIFIER_GLOBAL_SPACE) return NUR_ADDRSPACE_GLOBAL;
+    if (qualifiers & ztQUALIFIER_CONSTANT_SPACE) return NUR_ADDRSPACE_CONSTANT;
+    return qualifiers & ztQUALIFIER_LOCAL_SPACE ? NUR_ADDRSPACE_LOCAL : NUR_ADDRSPACE_NONE;
+}
+
+void describe(NUR_Symbol* symbol, const ztVARIABLE* variable) {
+    symbol->precision = translatePrecision(variable->precision);
+    symbol->addressSpace = addressSpaceOf(variable->varHalf);
+    symbol->qualifier = _tzcConv_ConvertTypeQualifier(variable->varHalf);
+    if (variable->flags & ztVARIABLE_FLAG_PRECISE) symbol->flags |= NUR_SYMFLAG_PRECISE;
+}
+
+// The children of an array of structures are its elements, or the members of the first one.
+const ztVARIABLE* firstElementOf(const ztSHADER* shader, const ztVARIABLE* variable) {
+    int32_t count = 0;
+    for (const ztVARIABLE* child : childrenOf(shader, variable)) {
+        if (!sl::isStruct(child)) return variable;
+        ++count;
+    }
+    const bool hasElements = count > 1 && count == variable->arrayLength;
+    return hasElements ? variablesOf(shader).at(variable->firstChild) : variable;
+}
+
+TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId);
+
+TZC_ERR typeOfStruct(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId) {
+    const ztVARIABLE* element = firstElementOf(c.shader, variable);
+    if (element != variable) return typeOfVariable(c, element, outTypeId);
+    uint32_t nameId;
+    TZC_TRY(addName(c.nur, variable->nameLength, variable->name, &nameId));
+    TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, true, outTypeId));
+    const uint32_t first = _tzcConv_GetVariableFirstTemp(c.shader, variable);
+    for (const ztVARIABLE* member : childrenOf(c.shader, variable)) {
+        uint32_t typeId;
+        NUR_Symbol* field;
+        TZC_TRY(typeOfVariable(c, member, &typeId));
+        const char* name = member->nameLength > 0 ? member->name : "";
+        TZC_TRY(addName(c.nur, member->nameLength, _tzcConv_GetLastNameComponent(name), &nameId));
+        TZC_TRY(addField(c.nur, *outTypeId, nameId, typeId, &field));
+        if (!field) continue;
+        describe(field, member);
+        field->fieldInfo->regOffset = _tzcConv_GetVariableFirstTemp(c.shader, member) - first;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR typeOfVariable(Conversion& c, const ztVARIABLE* variable, uint32_t* outTypeId) {
+    TZC_TRY(sl::isStruct(variable) ? typeOfStruct(c, variable, outTypeId)
+                                   : translateType(variable->type, outTypeId));
+    const uint32_t partTypeId = *outTypeId;
+    const int32_t length = _tzcConv_FoldCLArrayIntoVector(c, variable, outTypeId);
+    if (length > 1 || variable->arrayDimCount > (*outTypeId != partTypeId))
+        TZC_TRY(NUR_Shader_AddArrayType(c.nur, *outTypeId, std::max(length, 1), 0, outTypeId));
+    // An array of pointers is still something to index.
+    if (!(variable->flags & ztVARIABLE_FLAG_POINTER) || length > 1) return TZC_OK;
+    return NUR_Shader_AddPointerType(c.nur, *outTypeId, 0, 0, outTypeId);
+}
+
+// ---- symbols
+
+struct Declaration {
+    const ztVARIABLE* variable;
+    uint32_t typeId;
+    TempRange temps;
+};
+
+// Temps are static, and only those that no other function names are a function's own.
+bool isNamedOnlyIn(const Conversion& c, TempRange temps, const NUR_Function* function) {
+    for (uint32_t temp = temps.first; temp < temps.end; ++temp) {
+        const TempFacts& facts = c.temps[temp];
+        if (facts.isArgument || (facts.user && facts.user != function)) return false;
+    }
+    return true;
+}
+
+const char* nameOf(const Conversion& c, const NUR_Function* function) {
+    return textAt(c.nur, symbolAt(c.nur, function->symbolId)->nameId);
+}
+
+TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared,
+                                      NUR_Function* function, NUR_Symbol** outSymbol) {
+    if (declared.variable->nameLength < 0) return TZC_ERR_FAILURE;
+    uint32_t nameId, id;
+    TZC_TRY(_tzcConv_MakeScopedName(c, nameOf(c, function), declared.variable->name, &nameId));
+    const auto add = [&] {
+        return NUR_Function_AddLocalVariable(function, textAt(c.nur, nameId), declared.typeId, &id);
+    };
+    TZC_ERR err = add();
+    if (err == TZC_ERR_ALREADY_PRESENT) {
+        TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "$$L_", declared.temps.first, &nameId));
+        err = add();
+    }
+    if (!err) *outSymbol = NUR_Function_GetSymFromId(function, id);
+    return err;
+}
+
+// The function in whose range of temps the variable lies, or null.
+const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
+    const NUR_Function* user = c.temps[declared.temps.first].user;
+    const bool isInRange = user && declared.temps.first - static_cast<uint32_t>(user->firstTemp) <
+                                       static_cast<uint32_t>(user->tempCount);
+    return isInRange && user != c.main && declared.variable->nameLength >= 0 ? user : nullptr;
+}
+
+// Leaves the symbol null for a variable that says nothing new.
+TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declared,
+                                       const NUR_Function* scope, NUR_Symbol** outSymbol) {
+    const ztVARIABLE* variable = declared.variable;
+    const uint32_t first = declared.temps.first;
+    uint32_t nameId;
+    TZC_TRY(scope ? _tzcConv_MakeScopedName(c, nameOf(c, scope), variable->name, &nameId)
+                  : addName(c.nur, variable->nameLength, variable->name, &nameId));
+    const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
+    const bool isKernel = isOpenClKernel(c.nur);
+    if (isKernel && c.shader->sharedTempCount && first < kSharedTemps) {
+        const bool isMisplaced =
+            first == kLocalAddressTemp && !sl::nameOf(variable).starts_with(kLocalAddressName);
+        // An index needs its variable whatever the name.
+        if ((isMisplaced || isTaken) && declared.temps.size() == 1) return TZC_OK;
+    }
+    if (isTaken && isKernel && first == kPrivateAddressTemp)
+        TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
+
+    uint32_t storage = isTaken ? 0 : builtinStorage(variable->nameLength, c.shader->type);
+    if (!storage) {
+        const bool isLocal = variable->flags & ztVARIABLE_FLAG_LOCAL &&
+                             isNamedOnlyIn(c, declared.temps, c.temps[first].user);
+        storage = isLocal ? NUR_STORAGE_LOCAL : NUR_STORAGE_GLOBAL;
+    }
+    return addNumberedSymbol(c, NUR_SYM_VARIABLE, nameId, first, declared.typeId, storage,
+                             outSymbol);
+}
+
+// Registers that no leaf names are those of later elements, and like the first one's.
+TZC_ERR bindLeaves(Conversion& c, const Declaration& declared, const NUR_Symbol* symbol) {
+    const uint32_t storage = symbol->storageClass;
+    TZC_TRY(forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
+        const TempRange temps = sl::tempRangeOf(leaf);
+        const uint32_t rowType =
+            leaf->flags & ztVARIABLE_FLAG_POINTER ? NUR_TYPE_UINT + 0u : rowTypeOf(c, leaf->type);
+        return bindRegisters(c, symbol, temps.first, temps.end, rowType,
+                             translatePrecision(leaf->precision), storage);
+    }));
+    const uint32_t stride = declared.temps.size() / std::max(declared.variable->arrayLength, 1);
+    for (uint32_t temp = declared.temps.first; temp < declared.temps.end; ++temp) {
+        if (c.registers[temp]) continue;
+        const NUR_Symbol* model =
+            temp - declared.temps.first >= stride && stride ? c.registers[temp - stride] : nullptr;
+        TZC_TRY(bindRegisters(c, symbol, temp, temp + 1,
+                              model ? model->typeId : NUR_TYPE_FLOAT_X4 + 0u,
+                              model ? model->precision : symbol->precision, storage));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* scope) {
+    NUR_Symbol* symbol = nullptr;
+    const bool isOwn = scope && !(declared.variable->flags & ztVARIABLE_FLAG_STATIC) &&
+                       isNamedOnlyIn(c, declared.temps, scope);
+    if (isOwn && !(scope->flags & NUR_FUNCFLAG_MAIN_KERNEL)) {
+        TZC_TRY(_tzcConv_ConvertLocalVariable(c, declared, scope, &symbol));
+    } else {
+        const bool isScoped = scope && declared.variable->nameLength >= 0;
+        TZC_TRY(_tzcConv_ConvertGlobalVariable(c, declared, isScoped ? scope : scopeOf(c, declared),
+                                               &symbol));
+    }
+    if (!symbol) return TZC_OK;
+    describe(symbol, declared.variable);
+    symbol->firstVirReg = declared.temps.first;
+    symbol->endVirReg = declared.temps.end;
+    TZC_TRY(bindLeaves(c, declared, symbol));
+
+    const uint32_t storage = symbol->storageClass;
+    if (storage == NUR_STORAGE_LOCAL || storage == NUR_STORAGE_GLOBAL) {
+        symbol->layoutFlags = NUR_LAYOUT_HAS_LOCATION;
+        symbol->location = 0;
+        return TZC_OK;
+    }
+    // Location 0 is that of the first attribute or output.
+    symbol->flags |= NUR_SYMFLAG_ENABLED;
+    symbol->location = -1;
+    const bool isOutput = storage == NUR_STORAGE_OUT || storage == NUR_STORAGE_INOUT;
+    return isOutput ? listOutputRegisters(c, symbol) : TZC_OK;
+}
+
+bool isFree(const Conversion& c, TempRange temps) {
+    return temps.end <= c.temps.size() &&
+           std::all_of(&c.registers[temps.first], &c.registers[temps.first] + temps.size(),
+                       [](const NUR_Symbol* reg) { return !reg; });
+}
+
+// Whether the leaves lie in a row and fill the type, or its first element.
+bool liesAsTyped(const Conversion& c, Declaration& declared) {
+    uint32_t next = declared.temps.first;
+    if (forEachLeaf(c.shader, declared.variable, [&](const ztVARIABLE* leaf) {
+            const TempRange temps = sl::tempRangeOf(leaf);
+            return temps.first == std::exchange(next, temps.end) ? TZC_OK : TZC_ERR_FAILURE;
+        }))
+        return false;
+    const uint32_t size =
+        NUR_Type_GetVirRegCount(c.nur, typeAt(c.nur, declared.typeId), UINT32_MAX);
+    const uint32_t named = declared.temps.size();
+    const TempRange all = {declared.temps.first, declared.temps.first + size};
+    if ((size != named && size != named * declared.variable->arrayLength) || !isFree(c, all))
+        return false;
+    declared.temps = all;
+    return true;
+}
+
+TZC_ERR convertVariable(Conversion& c, const ztVARIABLE* variable, NUR_Function* scope) {
+    if (variable->flags & (ztVARIABLE_FLAG_OUTPUT | ztVARIABLE_FLAG_UNUSED) ||
+        _tzcConv_GetVariableFirstTemp(c.shader, variable) == ztNO_TEMP)
+        return TZC_OK;
+    Declaration declared = {variable, 0, sl::tempRangeFrom(c.shader, variable, variable)};
+    const TempRange temps = declared.temps;
+    if (!sl::isStruct(variable)) {
+        TZC_TRY(translateType(variable->type, &declared.typeId));
+        // An output keeps its registers, and a parameter its one.
+        if (!temps.size() || temps.end > c.temps.size() || c.registers[temps.first] ||
+            (temps.size() == 1 && c.temps[temps.first].isArgument))
+            return TZC_OK;
+        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
+        return declare(c, declared, scope);
+    }
+    if (!temps.size() || temps.end > c.temps.size()) return TZC_OK;
+    // Each register of an argument is a parameter, unless an index may run through them.
+    if (isFree(c, temps) && (variable->arrayLength > 1 || !c.temps[temps.first].isArgument)) {
+        TZC_TRY(typeOfVariable(c, variable, &declared.typeId));
+        if (liesAsTyped(c, declared)) return declare(c, declared, scope);
+    }
+    if (variable->arrayLength > 1) {
+        if (c.registers[temps.first]) return TZC_OK;
+        TZC_TRY(
+            NUR_Shader_AddArrayType(c.nur, NUR_TYPE_FLOAT_X4, temps.size(), 0, &declared.typeId));
+        return declare(c, declared, scope);
+    }
+    for (const ztVARIABLE* member : childrenOf(c.shader, variable))
+        TZC_TRY(convertVariable(c, member, scope));
+    return TZC_OK;
+}
+
+}  // namespace
+
+int32_t _tzcConv_FoldCLArrayIntoVector(const Conversion& c, const ztVARIABLE* variable,
+                                       uint32_t* typeId) {
+    const int32_t length = variable->arrayLength;
+    if (!isOpenClKernel(c.nur) || !(variable->flags & ztVARIABLE_FLAG_WIDE_VECTOR)) return length;
+    const int32_t parts =
+        variable->arrayDimCount > 0 ? variable->arrayLengths[variable->arrayDimCount - 1] : length;
+    if (parts <= 0 || length <= 0 || length % parts) return length;
+    const NUR_BuiltinTypeInfo& part = typeInfo(*typeId);
+    const uint32_t whole = vectorType(part.componentTypeId, parts * part.componentCount);
+    // The code counts in registers, so there must be as many as before.
+    if (!part.regCount || typeInfo(whole).regCount != parts * part.regCount) return length;
+    *typeId = whole;
+    return length / parts;
+}
+
+TZC_ERR convertVariables(Conversion& c) {
+    const auto convertAll = [&](Members<ztVARIABLE> variables, NUR_Function* scope) {
+        for (const ztVARIABLE* variable : variables)
+            if (variable->parent == -1) TZC_TRY(convertVariable(c, variable, scope));
+        return TZC_OK;
+    };
+    // Those of a function that is gone may live on in the code that it was inlined into.
+    for (const ztFUNCTION* routine : routinesOf(c.shader))
+        TZC_TRY(convertAll(localVariablesOf(routine), c.functions.get(routine)));
+    return convertAll(variablesOf(c.shader), nullptr);
+}
+
+}  // namespace tzc::convert

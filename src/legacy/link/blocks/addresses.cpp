@@ -1,0 +1,166 @@
+// What can be proven of the scalar integers that the addresses of loads are made of.
+#include <optional>
+
+#include "legacy/link/blocks/blocks.h"
+#include "legacy/opt/passes/arithmetic.h"
+
+using namespace tzc;
+
+namespace {
+
+// The entry part of a kernel puts the address of constant memory there.
+constexpr uint32_t kConstantAddressTemp = 4;
+constexpr uint32_t kNearby = 3;
+constexpr uint32_t kDeepest = 8;
+constexpr uint32_t kSeveral = UINT32_MAX;
+
+bool isWord(uint32_t format) {
+    return format == ztSL_INT || format == ztSL_UINT;
+}
+
+// One component from plain words, by an operation that apply() knows.
+bool isAddressArithmetic(const ztSL_INSTRUCTION& inst) {
+    constexpr uint32_t kOpcodes[] = {ztSL_MOV, ztSL_ADD,    ztSL_MUL,
+                                     ztSL_SUB, ztSL_LSHIFT, ztSL_RSHIFT};
+    const auto isPlainWord = [](const ztSL_SOURCE& source) {
+        return source.kind == ztSL_KIND_NONE ||
+               (isWord(source.format) && !source.negate && !source.absolute);
+    };
+    return std::ranges::count(kOpcodes, inst.opcode) && isWord(inst.target.format) &&
+           !inst.saturate && ztSL_EnableComponentCount(inst.target.enable) == 1 &&
+           std::ranges::all_of(inst.source, isPlainWord) &&
+           std::ranges::all_of(sl::tempsOf(inst), &sl::TempUse::isPlain);
+}
+
+uint32_t apply(const ztSL_INSTRUCTION& inst, uint32_t a, uint32_t b) {
+    return *sl::opt::integerResult(inst.opcode, sl::isSigned(inst.target.format), a, b);
+}
+
+// A number, perhaps with the address of constant memory added to it.
+struct Sum {
+    bool hasAddress;
+    uint32_t bytes;
+};
+
+std::optional<Sum> sumIn(const tree::Writers& writers, uint32_t temp, uint32_t index,
+                         uint32_t depth) {
+    if (temp == kConstantAddressTemp) return Sum{true, 0};
+    const ztSL_INSTRUCTION* writer = writers.soleWriterOf(temp);
+    if (!writer || writers.indexOf(writer) >= index || depth == kDeepest ||
+        !isAddressArithmetic(*writer))
+        return std::nullopt;
+    Sum parts[2] = {};
+    for (const uint32_t which : {0, 1}) {
+        const sl::Source source = sl::sourceOf(*writer, which);
+        std::optional<Sum> part;
+        if (source.isTemp())
+            part = sumIn(writers, source.number(), writers.indexOf(writer), depth + 1);
+        else if (source.isConstant() || source.kind == ztSL_KIND_NONE)
+            part = Sum{false, source.bits()};
+        if (!part) return std::nullopt;
+        parts[which] = *part;
+    }
+    const uint32_t addresses = parts[0].hasAddress + parts[1].hasAddress;
+    const bool keepsAddress = writer->opcode == ztSL_MOV || writer->opcode == ztSL_ADD;
+    if (addresses > uint32_t{keepsAddress}) return std::nullopt;
+    return Sum{addresses != 0, apply(*writer, parts[0].bytes, parts[1].bytes)};
+}
+
+// A writer of one component is only known to give what is read when it is the temp's only one.
+bool evaluateNear(const tree::Writers& writers, uint32_t temp, uint32_t index, uint32_t depth,
+                  int32_t* value, const ztSL_INSTRUCTION** partlyKnown) {
+    *value = -1;
+    *partlyKnown = nullptr;
+    const auto run = writers.runBefore(index);
+    const ztSL_INSTRUCTION* writer =
+        ztLINKTREE_FindLastWriter(run.last(std::min<size_t>(run.size(), kNearby)), temp);
+    if (!writer || writer != writers.soleWriterOf(temp) || depth == kDeepest ||
+        !isAddressArithmetic(*writer))
+        return false;
+    int32_t values[2];
+    bool isKnown[2];
+    for (const uint32_t which : {0, 1}) {
+        const sl::Source source = sl::sourceOf(*writer, which);
+        const ztSL_INSTRUCTION* unused;
+        values[which] = static_cast<int32_t>(source.bits());
+        isKnown[which] = source.isTemp()
+                             ? evaluateNear(writers, source.number(), writers.indexOf(writer),
+                                            depth + 1, &values[which], &unused)
+                             : source.isConstant() || source.kind == ztSL_KIND_NONE;
+    }
+    if (isKnown[0] && isKnown[1]) {
+        *value = static_cast<int32_t>(apply(*writer, values[0], values[1]));
+    } else if (isKnown[0] || isKnown[1]) {
+        *value = values[isKnown[1]];
+        *partlyKnown = writer;
+    }
+    return isKnown[0] && isKnown[1];
+}
+
+}  // namespace
+
+namespace tzc::tree {
+
+ztSTATUS Writers::build(const ztSHADER* shader) {
+    code_ = codeOf(shader);
+    TZC_TRY(runStarts_.grow(code_.size() + 1));
+    const auto startRun = [&](uint32_t index) {
+        if (index < runStarts_.size()) runStarts_[index] = index;
+    };
+    for (const ztFUNCTION* routine : routinesOf(shader)) {
+        startRun(routine->codeStart);
+        startRun(sl::codeEndOf(routine));
+    }
+    for (uint32_t index = 0; index < code_.size(); ++index) {
+        if (sl::roleOf(code_[index]) == sl::Role::Jump) {
+            startRun(code_[index].target.index);
+            startRun(index + 1);
+        }
+        for (const sl::TempUse& use : sl::tempsOf(code_[index])) {
+            if (!use.isWritten()) continue;
+            const uint32_t first = use.temp + use.offset, end = first + use.count;
+            if (end > writers_.size()) TZC_TRY(writers_.grow(end - writers_.size()));
+            for (uint32_t temp = first; temp < end; ++temp)
+                writers_[temp] = writers_[temp] || !use.isPlain() ? kSeveral : index + 1;
+        }
+    }
+    // An index may reach any element of an array.
+    for (const ztVARIABLE* variable : variablesOf(shader)) {
+        if (!sl::hasTemps(variable) || (sl::registerCountOf(variable) == 1 && variable->parent < 0))
+            continue;
+        for (uint32_t row = 0; row < sl::registerCountOf(variable); ++row)
+            if (variable->tempIndex + row < writers_.size())
+                writers_[variable->tempIndex + row] = kSeveral;
+    }
+    for (uint32_t index = 1; index < runStarts_.size(); ++index)
+        runStarts_[index] = std::max(runStarts_[index], runStarts_[index - 1]);
+    return ztSTATUS_OK;
+}
+
+const ztSL_INSTRUCTION* Writers::soleWriterOf(uint32_t temp) const {
+    const uint32_t entry = temp < writers_.size() ? writers_[temp] : 0;
+    return entry && entry != kSeveral ? &code_[entry - 1] : nullptr;
+}
+
+}  // namespace tzc::tree
+
+const ztSL_INSTRUCTION* ztLINKTREE_FindLastWriter(std::span<const ztSL_INSTRUCTION> code,
+                                                  uint32_t temp) {
+    for (size_t index = code.size(); index--;)
+        for (const sl::TempUse& use : sl::tempsOf(code[index]))
+            if (use.isWritten() && (use.temp == temp || !use.isPlain())) return &code[index];
+    return nullptr;
+}
+
+bool ztLINKTREE_EvaluateTemp(const tree::Writers& writers, uint32_t temp, uint32_t index,
+                             int32_t* value) {
+    const std::optional<Sum> sum = sumIn(writers, temp, index, 0);
+    const bool isKnown = sum && sum->hasAddress && static_cast<int32_t>(sum->bytes) >= 0;
+    *value = isKnown ? static_cast<int32_t>(sum->bytes) : -1;
+    return isKnown;
+}
+
+bool ztLINKTREE_EvaluateTempNear(const tree::Writers& writers, uint32_t temp, uint32_t index,
+                                 int32_t* value, const ztSL_INSTRUCTION** writer) {
+    return evaluateNear(writers, temp, index, 0, value, writer);
+}

@@ -1,0 +1,167 @@
+// A load from a uniform block becomes a read of the member's registers, where its offset is a
+// constant, or provably an index times the member's stride plus a constant. All others stay, and
+// their block has to be in memory.
+#include <optional>
+
+#include "legacy/link/blocks/blocks.h"
+#include "legacy/shader/emitter.h"
+#include "legacy/shader/temps.h"
+
+using namespace tzc;
+
+namespace {
+
+// index * scale + bytes; without a scale just bytes.
+struct Offset {
+    int32_t bytes = 0;
+    int32_t scale = 0;
+    sl::Source index{};
+    uint32_t indexReader = 0;  // the instruction before which the index has its value
+};
+
+// The source of the writer that is not the known one, at the component that is written.
+sl::Source unknownSourceOf(const tree::Writers& writers, const ztSL_INSTRUCTION& writer,
+                           uint32_t* which) {
+    const sl::Source second = sl::sourceOf(writer, 1);
+    int32_t value;
+    const ztSL_INSTRUCTION* unused;
+    *which = second.isTemp()
+                 ? !ztLINKTREE_EvaluateTempNear(writers, second.number(), writers.indexOf(&writer),
+                                                &value, &unused)
+                 : !second.isConstant() && second.kind != ztSL_KIND_NONE;
+    const uint32_t component = std::countr_zero(uint32_t{writer.target.enable});
+    return sl::sourceOf(writer, *which).swizzled(sl::replicate(component));
+}
+
+// The search ends at the multiplication: a constant below it belongs to the index, and must not
+// lead into a neighbouring member.
+std::optional<Offset> offsetIn(const tree::Writers& writers, sl::Source source, uint32_t index) {
+    constexpr int32_t kLargestShift = 16;
+    Offset offset;
+    const auto add = [&](uint32_t bytes) { offset.bytes = offset.bytes + bytes; };
+    for (;;) {
+        if (source.hasModifier() || sl::isFloat(source.format)) return std::nullopt;
+        if (source.isConstant()) return add(source.bits()), offset;
+        if (!source.isTemp() || source.isIndexed() || source.offset()) return std::nullopt;
+        int32_t value;
+        const ztSL_INSTRUCTION* writer;
+        if (ztLINKTREE_EvaluateTempNear(writers, source.number(), index, &value, &writer))
+            return add(value), offset;
+        if (!writer) return std::nullopt;
+        uint32_t which;
+        source = unknownSourceOf(writers, *writer, &which);
+        index = writers.indexOf(writer);
+        if (writer->opcode == ztSL_ADD || writer->opcode == ztSL_MOV) {
+            add(value);
+            continue;
+        }
+        const bool shifts =
+            writer->opcode == ztSL_LSHIFT && which == 0 && value >= 0 && value <= kLargestShift;
+        if (!shifts && (writer->opcode != ztSL_MUL || value <= 0)) return std::nullopt;
+        return Offset{offset.bytes, shifts ? 1 << value : value, source, index};
+    }
+}
+
+// How many registers of the member so many bytes are, or 0.
+uint32_t registersPerStep(const ztUNIFORM* member, uint32_t row, int32_t bytes) {
+    const uint32_t rows = sl::typeInfoOf(member).rows;
+    if (member->arrayLength > 1 && bytes == member->blockOffset) return row < rows ? rows : 0;
+    return rows > 1 && !member->stageBits.isRowMajor && bytes == member->blockHalf && !row;
+}
+
+bool canBeReadFor(const ztUNIFORM* member, uint32_t component, const ztSL_TARGET& target) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(member);
+    const uint32_t count = ztSL_EnableComponentCount(target.enable);
+    const uint32_t available =
+        type.rows > 1 && member->stageBits.isRowMajor ? 1 : type.components - component;
+    const uint32_t format = ztTYPE_GetFormat(type.type);
+    return !(member->flags & tree::kMemberInMemory) && count <= available &&
+           target.enable == sl::firstComponents(count) && !target.packedCount &&
+           format <= ztSL_UINT && target.format <= ztSL_UINT &&
+           sl::isFloat(format) == sl::isFloat(target.format);
+}
+
+bool convertLoad(ztSHADER* shader, const tree::Writers& writers, sl::Emitter& code, uint32_t index,
+                 const ztUNIFORM* address) {
+    ztSL_INSTRUCTION& load = shader->code[index];
+    const sl::Source block = sl::sourceOf(load, 0), added = sl::sourceOf(load, 1);
+    std::optional<Offset> offset = added.kind ? offsetIn(writers, added, index) : Offset{};
+    int32_t start = 0;
+    if (block.isIndexed() || !offset ||
+        (block.isTemp() && !ztLINKTREE_EvaluateTemp(writers, block.number(), index, &start)))
+        return false;
+    offset->bytes += start;
+    uint32_t row, component;
+    ztUNIFORM* member = ztLINKTREE_FindBlockMember(shader, address, block.offset(), offset->bytes,
+                                                   &row, &component);
+    if (!member || !canBeReadFor(member, component, load.target)) return false;
+
+    sl::Source value = sl::read(member);
+    value.swizzle = ztSL_ConvertEnable2PackedSwizzle(load.target.enable << component);
+    if (offset->scale) {
+        const uint32_t step = registersPerStep(member, row, offset->scale);
+        if (!step || shader->tempRegCount >= sl::kLastIndexRegister) return false;
+        const sl::Target copy =
+            code.newTemp(offset->index.format, ztSL_ENABLE_X, ztPRECISION_MEDIUM);
+        code.before(offset->indexReader).setLocation(load.srcLoc);
+        if (step == 1)
+            code.mov(copy, offset->index);
+        else
+            code.emit(ztSL_MUL, copy, offset->index, sl::constant(step, copy.format));
+        value = value.indexedBy(copy.index);
+    }
+    member->flags |= ztUNIFORM_FLAG_IN_REGISTERS |
+                     (offset->scale ? ztUNIFORM_FLAG_READ_INDEXED : ztUNIFORM_FLAG_READ_DIRECTLY);
+    load.opcode = ztSL_MOV;
+    load.rounding = load.saturate = load.resOpType = 0;
+    sl::setSource(load, 0, value.atOffset(row));
+    sl::setSource(load, 1, {});
+    return true;
+}
+
+const ztUNIFORM* blockAddressOf(const ztSHADER* shader, const ztSL_INSTRUCTION& inst) {
+    const sl::Source base = sl::sourceOf(inst, 0);
+    if (inst.opcode != ztSL_LOAD || !base.isUniform()) return nullptr;
+    const ztUNIFORM* address = sl::uniformByNumber(shader, base.number());
+    return address && address->category == ztUNIFORM_BLOCK_ADDRESS &&
+                   sl::kindOf(address) == ztUNIFORM_KIND_NONE
+               ? address
+               : nullptr;
+}
+
+void keepInMemory(const ztSHADER* shader, const ztUNIFORM* address) {
+    for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader))
+        if (block->uniformIndex == address->index) block->isInMemory = true;
+}
+
+// `addressOf` gives the address of the block that an instruction may load from, or null.
+template <class AddressOf>
+ztSTATUS convertLoads(ztSHADER* shader, AddressOf addressOf) {
+    const auto code = codeOf(shader);
+    tree::Writers writers;
+    TZC_TRY(writers.build(shader));
+    sl::Emitter emitter(shader);
+    for (uint32_t first = 0, end; first < code.size(); first = end) {
+        end = sl::groupEnd(code, first);
+        for (uint32_t index = first; index < end; ++index) {
+            const ztUNIFORM* address = addressOf(code[index]);
+            if (address &&
+                (end - first > 1 || !convertLoad(shader, writers, emitter, index, address)))
+                keepInMemory(shader, address);
+        }
+    }
+    return emitter.finish();
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_LoadsToUniforms(ztSHADER* shader) {
+    return convertLoads(shader, [&](const auto& inst) { return blockAddressOf(shader, inst); });
+}
+
+// Where a pointer leads is not known, so any load that stays may need the block.
+ztSTATUS tzc::tree::constantLoadsToUniforms(ztSHADER* kernel, const ztUNIFORM* address) {
+    return convertLoads(kernel, [&](const ztSL_INSTRUCTION& inst) {
+        return inst.opcode == ztSL_LOAD && sl::sourceOf(inst, 0).isTemp() ? address : nullptr;
+    });
+}

@@ -1,0 +1,136 @@
+// Which members of uniform blocks get constant registers. First come those that the code names,
+// since nothing turns such a read into a load; then whole blocks, whose address is no longer
+// needed; then whatever still fits.
+#include "config/patch_ids.h"
+#include "legacy/link/blocks/blocks.h"
+#include "legacy/shader/operand.h"
+#include "tzc/hints.h"
+
+using namespace tzc;
+using tree::kMemberInMemory;
+
+namespace {
+
+constexpr uint32_t kRaisedVertexLimit = 256;
+constexpr uint32_t kRaisedFragmentLimit = 224;
+
+Members<ztUNIFORM> membersOf(const ztUNIFORM_BLOCK* block) {
+    return {block->members, block->memberCount};
+}
+
+// By position.
+ztSTATUS findNamedUniforms(const ztSHADER* shader, sl::Scratch<bool>& isNamed) {
+    TZC_TRY(isNamed.grow(shader->uniformCount));
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source source = sl::sourceOf(inst, which);
+            const int32_t first =
+                source.isUniform() ? sl::uniformPosition(shader, source.number()) : -1;
+            if (first == -1) continue;
+            int32_t last = first;
+            if (source.isIndexed() || source.offset())
+                (void)ztSHADER_GetUniformIndexingRange(shader, first, 0, &last, nullptr, nullptr);
+            std::fill(&isNamed[first], &isNamed[std::max(first, last)] + 1, true);
+        }
+    }
+    return ztSTATUS_OK;
+}
+
+class Placement {
+  public:
+    Placement(ztSHADER* shader, uint32_t budget, bool* anyInMemory)
+        : shader_(shader), left_(budget), anyInMemory_(anyInMemory) {}
+
+    ztSTATUS run() {
+        TZC_TRY(reserve());
+        if (left_ < 0) return ztSTATUS_LIMIT_EXCEEDED;
+        for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
+            if (!block->isInMemory) place(block);
+        for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
+            if (!block->isPlaced) place(block);
+        for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_))
+            if (block->isInMemory && left_ > 0) bringBack(block);
+        return ztSTATUS_OK;
+    }
+    int64_t left() const { return left_; }
+
+  private:
+    // The plain uniforms, the addresses, and the members that have no choice.
+    ztSTATUS reserve() {
+        sl::Scratch<bool> isNamed;
+        TZC_TRY(findNamedUniforms(shader_, isNamed));
+        uint32_t count;
+        TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &count));
+        left_ -= int64_t{count} + shader_->uniformBlockCount - 1;
+        for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_)) {
+            TZC_TRY(ztSHADER_GetUniformBlockUniformCount(shader_, block, &count));
+            block->isPlaced = false;
+            for (ztUNIFORM* member : membersOf(block)) {
+                const int32_t position = sl::uniformPosition(shader_, member->index);
+                member->flags &= ~(kMemberInMemory | ztUNIFORM_FLAG_IN_REGISTERS);
+                const bool isIndexed = member->flags & ztUNIFORM_FLAG_READ_INDEXED;
+                if ((position != -1 && isNamed[position]) ||
+                    (isIndexed && block->index == shader_->defaultUboIndex))
+                    take(member);
+                else if (isIndexed)
+                    moveToMemory(block, member);
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+    void place(ztUNIFORM_BLOCK* block) {
+        for (ztUNIFORM* member : membersOf(block)) {
+            if (member->flags & (kMemberInMemory | ztUNIFORM_FLAG_IN_REGISTERS)) continue;
+            if (fits(member))
+                take(member);
+            else
+                moveToMemory(block, member);
+        }
+        block->isPlaced = true;
+        left_ += !block->isInMemory;
+    }
+
+    void bringBack(ztUNIFORM_BLOCK* block) {
+        block->isInMemory = false;
+        for (ztUNIFORM* member : membersOf(block)) {
+            if (!(member->flags & kMemberInMemory)) continue;
+            if (fits(member) && !(member->flags & ztUNIFORM_FLAG_READ_INDEXED))
+                take(member);
+            else
+                block->isInMemory = true;
+        }
+        left_ += !block->isInMemory;
+    }
+
+    bool fits(const ztUNIFORM* member) const { return sl::registerCountOf(member) <= left_; }
+    void take(ztUNIFORM* member) {
+        member->flags = (member->flags & ~kMemberInMemory) | ztUNIFORM_FLAG_IN_REGISTERS;
+        left_ -= sl::registerCountOf(member);
+    }
+    void moveToMemory(ztUNIFORM_BLOCK* block, ztUNIFORM* member) {
+        member->flags |= kMemberInMemory;
+        block->isInMemory = *anyInMemory_ = true;
+    }
+
+    ztSHADER* shader_;
+    int64_t left_;
+    bool* anyInMemory_;
+};
+
+}  // namespace
+
+uint32_t tree::constantRegisterLimit(uint32_t shaderType) {
+    const bool isVertex = shaderType == ztSHADER_TYPE_VERTEX;
+    const uint32_t limit =
+        ztGetHWCaps()->stageConstRegCount[isVertex ? ztHINTS_STAGE_VERTEX : ztHINTS_STAGE_FRAGMENT];
+    if (!isListed(kMoreUniformVectorsApps, *ztGetPatchId())) return limit;
+    return std::max(limit, isVertex ? kRaisedVertexLimit : kRaisedFragmentLimit);
+}
+
+ztSTATUS _ztLinkPlaceUniformBlocks(ztSHADER* shader, uint32_t budget, uint32_t* used,
+                                   bool* anyInMemory) {
+    Placement placement(shader, budget, anyInMemory);
+    TZC_TRY(placement.run());
+    return sl::give(used, static_cast<uint32_t>(std::max<int64_t>(budget - placement.left(), 0)));
+}

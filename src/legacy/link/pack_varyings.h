@@ -1,0 +1,7 @@
+// Lets small varyings share the slots between the vertex and the fragment stage.
+#pragma once
+
+#include "legacy/tree/tree.h"
+
+// Of linked trees, whose lists it makes anew. A failure to allocate its own list changes nothing.
+extern "C" ztSTATUS ztLINKTREE_PackVaryingsNow(ztLINKTREE* vertex, ztLINKTREE* fragment);

@@ -1,0 +1,302 @@
+// What each phase of a link does to the stages that it has.
+#include "legacy/link/phases.h"
+
+#include <utility>
+
+#include "builtins/link/prelink.h"
+#include "config/gates.h"
+#include "legacy/codegen/codegen.h"
+#include "legacy/link/blocks/blocks.h"
+#include "legacy/link/steps.h"
+#include "legacy/shader/shader.h"
+#include "tzc/legacy/dump.h"
+#include "tzc/legacy/optimizer.h"
+
+namespace tzc::tree {
+
+namespace {
+
+constexpr const char* kStageNames[] = {"vertex",        "compute",  "tess control",
+                                       "tess evaluate", "geometry", "fragment"};
+
+uint32_t ztLINKTREE_MoveFlagBits(uint32_t flags) {
+    constexpr uint32_t kShift = 3;
+    return (flags & ztLINK_INLINE_MASK) >> kShift;
+}
+
+struct Title {
+    Title(std::string_view pattern, const char* name) {
+        const size_t gap = std::min(pattern.find("%s"), pattern.size());
+        const bool hasName = gap < pattern.size();
+        uint32_t length = 0;
+        (void)ztoOS_PrintStrSafe(text, sizeof text, &length, "%.*s%s%s", static_cast<int>(gap),
+                                 pattern.data(), hasName ? name : "",
+                                 hasName ? pattern.data() + gap + 2 : "");
+    }
+    char text[80];
+};
+
+// Such loads keep registers of all threads busy.
+ztSTATUS loadsWithLevels(const ztSHADER* shader, bool* does) {
+    ztSHADER_INFO info{};
+    TZC_TRY(ztSHADER_CollectShaderInfo(shader, &info));
+    *does |=
+        info.opcodeCount[shader->type == ztSHADER_TYPE_VERTEX ? ztSL_TEXLOD : ztSL_TEXBIAS] != 0;
+    return ztSTATUS_OK;
+}
+
+// Each stage has placed its code and its constants without a look at the other.
+ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache) {
+    if (hints.codeInStates && !usesCache &&
+        hints.vsInstCount + hints.psInstCount > hints.instStateAreaSize)
+        return ztSTATUS_TOO_MANY_INSTRUCTIONS;
+    const uint32_t constants = std::min(hints.unifiedConstantCount, ztGetHWCaps()->constRegCount);
+    return hints.unifiedConstantCount && hints.constRegUsage > constants ? ztSTATUS_LIMIT_EXCEEDED
+                                                                         : ztSTATUS_OK;
+}
+
+}  // namespace
+
+void Link::dump(Slot slot, std::string_view title) const {
+    if (ztSHADER_DumpCodeGenVerbose(stages_[slot]))
+        ztLINKTREE_Dump(Title(title, isKernel_ ? "kernel" : kStageNames[slot]).text, trees_[slot],
+                        false);
+}
+
+// ---------------------------------------------------------------- the shaders
+
+ztSTATUS Link::prepare() {
+    return ztPreLinkShaders(stages_.data(), flags_);
+}
+
+ztSTATUS Link::rewriteGraphics() {
+    ztSHADER *vertex = stages_[kVertex], *fragment = stages_[kFragment];
+    for (ztSHADER* shader : present(stages_)) _ztLinkRemoveBoundingBox(shader);
+    if (vertex) {
+        if (has(ztLINK_OPTIMIZE)) TZC_TRY(_ztLinkVertexColorOutputs(vertex));
+        TZC_TRY(_ztLinkClampColorOutputs(vertex));
+    }
+    if (fragment) {
+        TZC_TRY(_ztLinkFragmentColorVaryings(fragment, vertex));
+        TZC_TRY(_ztLinkClampColorOutputs(fragment));
+    }
+    if (isPair() && vertex && fragment)
+        TZC_TRY(_ztLinkDefaultUniformBlocks(vertex, fragment, &uploadMode_));
+    if (!chipHas(TZC_HW_KEEP_LINK_FLAG_8)) flags_ &= ~ztLINK_DEPTH_RANGE;
+    if (chipHas(TZC_HW_VERTEX_ID_INPUTS) || has(ztLINK_VALIDATED)) return ztSTATUS_OK;
+    return forEachStage([&](Slot slot) { return ztLINKTREE_ConvertIntBranch(stages_[slot]); });
+}
+
+ztSTATUS Link::optimize() {
+    uint32_t option =
+        ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] | ztLINKTREE_MoveFlagBits(flags_);
+    if (stages_[kCompute] && !ztHasHWCapsBit15()) option |= ztOPTIMIZE_LOAD_USERS;
+    for (ztSHADER* shader : present(stages_)) {
+        TZC_TRY(isKernel_ ? _ztLinkConstantsToUniforms(shader) : _ztLinkAddConstantUBO(shader));
+        TZC_TRY(ztLINKTREE_SplitTargetSourceOverlap(shader));
+        TZC_TRY(ztSHADER_SetOptimizationOption(shader, option));
+        TZC_TRY(ztOptimizeShader(shader, nullptr));
+    }
+    return ztSTATUS_OK;
+}
+
+ztSTATUS Link::connectStages() {
+    if (stages_[kTessControl] && stages_[kTessEvaluation])
+        stages_[kTessEvaluation]->inputPatchVertices =
+            stages_[kTessControl]->layout.tcs.outputVertices;
+    if (!stages_[kFragment]) return ztSTATUS_OK;
+    for (const Slot slot : {kGeometry, kTessEvaluation, kTessControl, kVertex})
+        if (stages_[slot]) return _ztLinkPositionWAndPointCoord(stages_[slot], stages_[kFragment]);
+    return ztSTATUS_OK;
+}
+
+// ---------------------------------------------------------------- the trees
+
+void Link::dropTrees() {
+    for (ztLINKTREE*& tree : trees_) ztLINKTREE_Destroy(std::exchange(tree, nullptr));
+}
+
+// What the analysis of the position has found outlives a tree.
+ztSTATUS Link::buildTree(Slot slot) {
+    ztLINKTREE* tree;
+    TZC_TRY(ztLINKTREE_Construct(&tree));
+    if (const ztLINKTREE* old = trees_[slot]) {
+        tree->positionMatrixChain = old->positionMatrixChain;
+        tree->positionMatrixCount = old->positionMatrixCount;
+        tree->positionWFromZ = old->positionWFromZ;
+    }
+    ztLINKTREE_Destroy(std::exchange(trees_[slot], tree));
+    return ztLINKTREE_Build(tree, stages_[slot], flags_);
+}
+
+ztSTATUS Link::rewriteForTree(ztSHADER* shader) {
+    if (has(ztLINK_OPTIMIZE)) {
+        TZC_TRY(ztLINKTREE_ThreadJumps(shader));
+        TZC_TRY(ztLINKTREE_MergeJumpTails(shader));
+    }
+    if (isKernel_ || linkLevel() == ztNURCG_FULL_LINKER) return ztSTATUS_OK;
+    TZC_TRY(ztLINKTREE_ScalarizeMod(shader));
+    TZC_TRY(_ztLinkConvert32BitModulus(shader, ztSHADER_DumpCodeGenVerbose(shader)));
+    bool reserves = false;
+    if (isPair() && !chipHas(TZC_HW_NO_SHADER_CENSUS)) TZC_TRY(loadsWithLevels(shader, &reserves));
+    if (reserves) flags_ |= ztLINK_TEXTURE_REGISTERS;
+    return ztSTATUS_OK;
+}
+
+ztSTATUS Link::findLive(Slot slot) {
+    if (!has(ztLINK_DEAD_CODE)) {
+        ztLINKTREE_MarkAllLive(trees_[slot]);
+        return ztSTATUS_OK;
+    }
+    TZC_TRY(ztLINKTREE_RemoveDeadCode(trees_[slot]));
+    dump(slot, "Removed dead code from the %s shader");
+    return ztSTATUS_OK;
+}
+
+// What the vertex stage needs is known only when the fragment stage has said what it reads.
+ztSTATUS Link::buildTrees() {
+    return forEachStage([&](Slot slot) {
+        TZC_TRY(rewriteForTree(stages_[slot]));
+        TZC_TRY(buildTree(slot));
+        dump(slot, hasMiddleStages(stages_) ? "Incoming %s Shader" : "Incoming %s shader");
+        return slot == kVertex ? ztLINKTREE_AnalysePosition(trees_[slot]) : findLive(slot);
+    });
+}
+
+ztSTATUS Link::buildLinkedTrees() {
+    return forEachStage([&](Slot slot) {
+        TZC_TRY(buildTree(slot));
+        ztLINKTREE* tree = trees_[slot];
+        if (ztSHADER_IsRegisterAllocated(tree->shader))
+            ztLINKTREE_MarkAllLiveUnpacked(tree);
+        else
+            ztLINKTREE_MarkAllLive(tree);
+        return slot == kVertex ? ztLINKTREE_AnalysePosition(tree) : ztSTATUS_OK;
+    });
+}
+
+ztSTATUS Link::linkTrees() {
+    if (has(ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
+    TZC_TRY(ztLINKTREE_LinkTrees(trees_, packs));
+    if (isPair() && trees_[kVertex] && trees_[kFragment])
+        for (const Slot slot : {kVertex, kFragment}) dump(slot, "Linked %s shader");
+    return ztSTATUS_OK;
+}
+
+ztSTATUS Link::finishTree(Slot slot) {
+    ztLINKTREE* tree = trees_[slot];
+    const bool computes = slot == kCompute;
+    if (slot == kVertex) TZC_TRY(findLive(slot));
+    const bool isAlone = slot == kFragment && isPair() && !stages_[kVertex];
+    if (has(ztLINK_DEAD_CODE) && !isKernel_ && !isAlone) {
+        ztLINKTREE_RemoveUnusedAttributes(tree);
+        dump(slot, computes ? "Remove unused attributes for the %s tree."
+                            : "Remove unused attrib the %s shader");
+    }
+    if (has(ztLINK_OPTIMIZE)) {
+        if (!isKernel_) {
+            TZC_TRY(ztLINKTREE_AssignSamplers(tree));
+            dump(slot, computes ? "Recompute the sampler address" : "Recompute the %s shader");
+        }
+        TZC_TRY(ztLINKTREE_Optimize(tree));
+        dump(slot, "Optimized the %s shader");
+        TZC_TRY(ztLINKTREE_AllocateConstVectors(tree));
+        dump(slot, isKernel_  ? "Allocate Constant Uniform."
+                   : computes ? "Allocate Constant Uniform for %s tree."
+                   : isPair() ? "Allocate const vector uniform for %s tree."
+                              : "Allocate const vector uniform for %s tree");
+        if (computes || slot == kFragment) {
+            TZC_TRY(ztLINKTREE_CleanUp(tree));
+            dump(slot, "Cleaned up the %s tree.");
+        }
+    }
+    const bool checks = has(ztLINK_OPTIMIZE) || (computes && !isKernel_);
+    return ztLINKTREE_CheckResourceLimits(tree, !checks || has(ztLINK_VALIDATED));
+}
+
+// No road takes a truncation as it is, so they go whatever the flags say.
+ztSTATUS Link::finishTrees() {
+    TZC_TRY(forEachStage([&](Slot slot) { return finishTree(slot); }));
+    return isKernel_ ? ztSTATUS_OK : ztLINKTREE_ConvertConv(!has(ztLINK_SEPARATE_STAGES));
+}
+
+// Temps that are registers are left as they are.
+ztSTATUS Link::rebuildTree(Slot slot) {
+    TZC_TRY(buildTree(slot));
+    ztLINKTREE* tree = trees_[slot];
+    const bool isFinal = ztSHADER_IsRegisterAllocated(tree->shader);
+    if (has(ztLINK_DEAD_CODE) && !isFinal)
+        TZC_TRY(ztLINKTREE_RemoveDeadCode(tree));
+    else
+        ztLINKTREE_MarkAllLiveUnpacked(tree);
+    return has(ztLINK_OPTIMIZE) && !isFinal ? ztLINKTREE_Optimize(tree) : ztSTATUS_OK;
+}
+
+ztSTATUS Link::ztLINKTREE_ConvertConv(bool relinks) {
+    bool anyChanged = false;
+    TZC_TRY(forEachStage([&](Slot slot) {
+        bool changed;
+        TZC_TRY(convertTruncations(trees_[slot], &changed));
+        if (!changed) return ztSTATUS_OK;
+        anyChanged = true;
+        TZC_TRY(rebuildTree(slot));
+        dump(slot, "After convert CONV instruction.");
+        return ztSTATUS_OK;
+    }));
+    return relinks && anyChanged ? ztLINKTREE_LinkVaryings(trees_, packs) : ztSTATUS_OK;
+}
+
+// ---------------------------------------------------------------- the roads
+
+ztSTATUS Link::linkThroughNur(ztPROGRAM_STATE* state, bool isPipeline) {
+    dropTrees();
+    return _ztLinkThroughNUR(stages_, isKernel_, flags_, state, isPipeline);
+}
+
+ztSTATUS Link::_ztBridgeRebuildTree(Slot slot) {
+    TZC_TRY(rebuildTree(slot));
+    dump(slot, "Converted ztSL shader link tree (from NUR)");
+    if (slot == kCompute) dump(slot, "After NUR kernel tree.");
+    return ztSTATUS_OK;
+}
+
+ztSTATUS Link::passThroughNur() {
+    TZC_TRY(_ztLinkThroughNUR(stages_, isKernel_, flags_, nullptr));
+    TZC_TRY(forEachStage([&](Slot slot) { return _ztBridgeRebuildTree(slot); }));
+    if (stages_[kCompute] || has(ztLINK_SEPARATE_STAGES)) return ztSTATUS_OK;
+    TZC_TRY(ztLINKTREE_LinkVaryings(trees_, true));
+    return forEachStage([&](Slot slot) {
+        ztLINKTREE_RemoveUnusedAttributes(trees_[slot]);
+        dump(slot, "Linked shader (after NUR pass)");
+        return ztSTATUS_OK;
+    });
+}
+
+bool Link::outgrowsStates() const {
+    uint64_t count = 0;
+    for (const ztSHADER* shader : present(stages_)) count += codeOf(shader).size();
+    return count >= ztGetHWCaps()->instStateAreaSize;
+}
+
+ztSTATUS Link::generate(ztPROGRAM_STATE* state, bool usesCache) {
+    TZC_TRY(forEachStage([&](Slot slot) {
+        ztLINKTREE* tree = trees_[slot];
+        if (isKernel_ && has(ztLINK_DEAD_CODE)) {
+            ztLINKTREE_RemoveUnusedAttributes(tree);
+            dump(slot, "Remove unused attributes for the %s tree.");
+        }
+        if (ztSHADER_DumpFinalIR(tree->shader))
+            ztDump_Shader(
+                nullptr,
+                Title("Final %s shader IR.", isKernel_ ? "kernel" : kStageNames[slot]).text,
+                nullptr, tree->shader, true);
+        tree->linkFlag = usesCache;
+        tree->uploadMode = uploadMode_;
+        return ztCODEGEN_GenerateCode(tree, flags_, state);
+    }));
+    if (!trees_[kFragment]) return ztSTATUS_OK;
+    state->hints->psKill2 = trees_[kFragment]->hasKill;
+    return trees_[kVertex] ? checkSharedAreas(*state->hints, usesCache) : ztSTATUS_OK;
+}
+
+}  // namespace tzc::tree

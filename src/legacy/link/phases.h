@@ -1,0 +1,83 @@
+// The phases of a link, over six slots. Every driver takes them in this order and leaves out those
+// that it does not need. The trees belong to the link, the shaders to its caller.
+#pragma once
+
+#include "legacy/link/link.h"
+
+namespace tzc::tree {
+
+inline Members<ztSHADER> present(const Stages& stages) {
+    return {stages.data(), kSlotCount};
+}
+inline bool hasMiddleStages(const Stages& stages) {
+    return stages[kTessControl] || stages[kTessEvaluation] || stages[kGeometry];
+}
+inline bool chipHas(uint32_t feature) {
+    return ztHW_HasFeature(ztGetHWCaps(), feature);
+}
+// ztNURCG_*, as the last link has set it.
+inline uint32_t linkLevel() {
+    return ztGetNURCGLevel(chipHas(TZC_HW_FULL_LINKER));
+}
+
+class Link {
+  public:
+    Link(const Stages& stages, uint32_t flags, bool isKernel = false)
+        : stages_(stages), flags_(flags), isKernel_(isKernel) {}
+    Link(const Link&) = delete;
+    ~Link() { dropTrees(); }
+
+    // The shaders.
+    ztSTATUS prepare();
+    ztSTATUS rewriteGraphics();
+    ztSTATUS optimize();
+    // The last stage before the rasteriser with the fragment stage, and those of tessellation.
+    ztSTATUS connectStages();
+
+    // Their trees.
+    ztSTATUS buildTrees();
+    // For stages that have been through all of it before.
+    ztSTATUS buildLinkedTrees();
+    ztSTATUS linkTrees();
+    ztSTATUS finishTrees();
+    ztSTATUS ztLINKTREE_ConvertConv(bool relinks);
+
+    // The three roads to the states: through the new linker; through its passes and back, which
+    // the legacy generator must follow; and through that generator.
+    ztSTATUS linkThroughNur(ztPROGRAM_STATE* state, bool isPipeline = false);
+    ztSTATUS passThroughNur();
+    ztSTATUS generate(ztPROGRAM_STATE* state, bool usesCache);
+
+    // Whether the stages together are longer than the instruction states.
+    bool outgrowsStates() const;
+
+    bool packs = false;  // varyings, whenever the trees are linked
+
+  private:
+    bool has(uint32_t flag) const { return flags_ & flag; }
+    bool isPair() const { return !stages_[kCompute] && !hasMiddleStages(stages_); }
+    template <class Step>
+    ztSTATUS forEachStage(Step step) {
+        for (uint32_t slot = 0; slot < kSlotCount; ++slot)
+            if (stages_[slot]) TZC_TRY(step(static_cast<Slot>(slot)));
+        return ztSTATUS_OK;
+    }
+
+    // The name of the stage takes the place of "%s".
+    void dump(Slot slot, std::string_view title) const;
+    void dropTrees();
+    ztSTATUS rewriteForTree(ztSHADER* shader);
+    ztSTATUS buildTree(Slot slot);
+    ztSTATUS findLive(Slot slot);
+    ztSTATUS finishTree(Slot slot);
+    ztSTATUS rebuildTree(Slot slot);
+    ztSTATUS _ztBridgeRebuildTree(Slot slot);
+
+    Stages stages_;
+    uint32_t flags_;
+    bool isKernel_;
+    uint32_t uploadMode_ = 0;
+    Trees trees_ = {};
+};
+
+}  // namespace tzc::tree

@@ -1,0 +1,14 @@
+// Rewrites of one packed shader for the legacy generator. With the full new linker, which divides
+// by itself, they do nothing.
+#pragma once
+
+#include "tzc/legacy/shader.h"
+
+extern "C" {
+
+// One MOD for each component.
+ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader);
+// DIV and MOD of 32-bit integers through the reciprocal of a float, on chips that need it.
+ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps);
+
+}  // extern "C"

@@ -1,0 +1,144 @@
+// Whether the uniforms and uniform blocks that the vertex and the fragment stage have in common
+// agree. Each that does learns where its twin is.
+#include "legacy/link/link.h"
+
+using namespace tzc;
+using tree::haveOneName;
+
+namespace {
+
+void crossLink(ztUNIFORM* a, ztUNIFORM* b) {
+    a->linkHalf = b->index;
+    b->linkHalf = a->index;
+}
+
+// The type of a structure is a name in its own shader; its members speak for it.
+bool haveOneShape(const ztUNIFORM* a, const ztUNIFORM* b) {
+    return haveOneName(a, b) && a->category == b->category && a->arrayLength == b->arrayLength &&
+           (!sl::hasTypeId(a) || (a->type == b->type && a->bindingPoint == b->bindingPoint)) &&
+           (a->location == b->location || a->location == -1 || b->location == -1);
+}
+
+uint32_t ztLINKTREE_DefaultPrecision(const ztSHADER* shader, uint32_t precision, uint32_t type) {
+    if (precision || type >= ztTYPE_SAMPLER_2D_SHADOW) return precision;
+    const bool isVertex = shader->type == ztSHADER_TYPE_VERTEX;
+    if (type == ztTYPE_SAMPLER_2D || type == ztTYPE_SAMPLER_CUBE) return ztPRECISION_LOW;
+    switch (sl::typeInfo(type).category) {
+        case ztCATEGORY_INT:
+        case ztCATEGORY_UINT:
+            return isVertex ? ztPRECISION_HIGH : ztPRECISION_MEDIUM;
+        case ztCATEGORY_FLOAT:
+            return isVertex || !ztSHADER_IsTorveCompiler(shader) ? ztPRECISION_HIGH
+                                                                 : ztPRECISION_DEFAULT;
+        default:
+            return ztPRECISION_DEFAULT;
+    }
+}
+
+class Stages {
+  public:
+    Stages(const ztSHADER* vertex, const ztSHADER* fragment)
+        : vertex_(vertex), fragment_(fragment) {}
+
+    ztSTATUS linkBlocks() const {
+        for (ztUNIFORM_BLOCK* a : uniformBlocksOf(vertex_)) {
+            for (ztUNIFORM_BLOCK* b : uniformBlocksOf(fragment_)) {
+                if (!haveOneName(a, b)) continue;
+                if (!(a->index == vertex_->defaultUboIndex ? matchByName(a, b) : matchBlocks(a, b)))
+                    return ztSTATUS_UNIFORM_MISMATCH;
+                a->linkedIndex = b->index;
+                b->linkedIndex = a->index;
+            }
+        }
+        return ztSTATUS_OK;
+    }
+
+    // What the compiler has made belongs to its stage alone.
+    ztSTATUS linkUniforms() const {
+        for (ztUNIFORM* b : uniformsOf(fragment_)) {
+            const bool isStruct = b->category == ztUNIFORM_STRUCT;
+            if (b->flags & ztUNIFORM_FLAG_COMPILER_MADE || b->parent != -1 || b->blockIndex != -1 ||
+                (!isStruct && b->category != ztUNIFORM_NORMAL))
+                continue;
+            ztUNIFORM* a = twinOf(b);
+            if (!a) continue;
+            if (!haveOneShape(a, b) ||
+                !(isStruct ? ztLINKTREE_MatchStructUniforms(a->firstChild, b->firstChild)
+                           : matchPlain(a, b)))
+                return ztSTATUS_UNIFORM_MISMATCH;
+            crossLink(a, b);
+        }
+        return ztSTATUS_OK;
+    }
+
+  private:
+    ztUNIFORM* twinOf(const ztUNIFORM* b) const {
+        return uniformsOf(vertex_).find([&](const ztUNIFORM* a) { return haveOneName(a, b); });
+    }
+
+    bool matchPlain(const ztUNIFORM* a, const ztUNIFORM* b) const {
+        return ztLINKTREE_DefaultPrecision(vertex_, a->precision, a->type) ==
+                   ztLINKTREE_DefaultPrecision(fragment_, b->precision, b->type) &&
+               (sl::typeInfoOf(a).category != ztCATEGORY_IMAGE || a->fieldHalf == b->fieldHalf);
+    }
+
+    bool matchMember(const ztUNIFORM* a, const ztUNIFORM* b) const {
+        if (a->category == ztUNIFORM_BLOCK_MEMBER)
+            return a->stageBits.isRowMajor == b->stageBits.isRowMajor &&
+                   sl::kindOf(a) == sl::kindOf(b);
+        return a->precision == b->precision || !ztSHADER_IsTorveCompiler(vertex_) ||
+               sl::typeInfoOf(a).category != ztCATEGORY_FLOAT;
+    }
+
+    // Two chains of members, and all below them. The children of a sampler are no members.
+    bool ztLINKTREE_MatchStructUniforms(int32_t first, int32_t otherFirst) const {
+        ztUNIFORM* b = uniformsOf(fragment_).at(otherFirst);
+        for (ztUNIFORM* a : Siblings(uniformsOf(vertex_), first)) {
+            if (!b || !haveOneShape(a, b) || !matchMember(a, b) ||
+                (!sl::hasTypeId(a) &&
+                 !ztLINKTREE_MatchStructUniforms(a->firstChild, b->firstChild)))
+                return false;
+            crossLink(a, b);
+            b = uniformsOf(fragment_).at(b->nextSibling);
+        }
+        return !b;
+    }
+
+    bool matchBlocks(const ztUNIFORM_BLOCK* a, const ztUNIFORM_BLOCK* b) const {
+        return tree::areAlike(uniformBlocksOf(vertex_), a, uniformBlocksOf(fragment_), b) &&
+               ztLINKTREE_MatchStructUniforms(a->description.firstMember,
+                                              b->description.firstMember);
+    }
+
+    // Each stage has only those members of the default block that it declares.
+    bool matchByName(const ztUNIFORM_BLOCK* one, const ztUNIFORM_BLOCK* other) const {
+        for (ztUNIFORM* b : uniformsOf(fragment_)) {
+            if (b->category != ztUNIFORM_BLOCK_MEMBER || b->blockIndex != other->index) continue;
+            ztUNIFORM* a = twinOf(b);
+            if (!a || a->blockIndex != one->index) continue;
+            if (!haveOneShape(a, b)) return false;
+            crossLink(a, b);
+        }
+        return true;
+    }
+
+    const ztSHADER* vertex_;
+    const ztSHADER* fragment_;
+};
+
+bool hasTooLargeBlock(const ztSHADER* shader) {
+    return uniformBlocksOf(shader).find([&](const ztUNIFORM_BLOCK* block) {
+        return block->index != shader->defaultUboIndex &&
+               block->index != shader->constantUboIndex &&
+               block->byteSize > ztGLSL_Get64(ztGetGLSLCaps(), ztGLSL_UNIFORM_BLOCK_SIZE);
+    });
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_LinkUniforms(const ztSHADER* vertex, const ztSHADER* fragment) {
+    if (hasTooLargeBlock(vertex) || hasTooLargeBlock(fragment)) return ztSTATUS_LIMIT_EXCEEDED;
+    const Stages stages(vertex, fragment);
+    TZC_TRY(stages.linkBlocks());
+    return stages.linkUniforms();
+}

@@ -1,0 +1,167 @@
+// The link of the vertex and the fragment tree. The new linker connects the stages itself; for the
+// legacy generator each input of the fragment stage that is in use finds its output here, and they
+// take the slots in the order of the inputs, as the registers of the fragment stage do.
+#include "legacy/link/link.h"
+#include "legacy/link/pack_varyings.h"
+
+using namespace tzc;
+using namespace tzc::tree;
+
+namespace {
+
+bool isForLegacyGenerator(const ztLINKTREE* tree) {
+    return !ztUseFullNewLinker(hasFeature(tree, TZC_HW_FULL_LINKER));
+}
+
+// The locations of other built-ins are only what their front end happened to give them.
+template <class Record>
+bool hasLocation(const Record* record) {
+    return record->location != -1 &&
+           (record->nameLength >= 0 || record->nameLength == ztBUILTIN_COLOR);
+}
+
+bool overlap(const ztATTRIBUTE* a, const ztATTRIBUTE* b) {
+    const auto counts = [](const ztATTRIBUTE* attribute) {
+        return hasLocation(attribute) && !(attribute->flags & ztATTRIBUTE_FLAG_PACKED_AWAY);
+    };
+    return counts(a) && counts(b) && a->location < int64_t{b->location} + sl::registerCountOf(b) &&
+           b->location < int64_t{a->location} + sl::registerCountOf(a);
+}
+
+ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
+    const ztSHADER* shader = tree->shader;
+    for (ztATTRIBUTE* attribute : attributesOf(shader)) {
+        if (!Members<ztATTRIBUTE>(shader->attributes, attribute->index).find([&](auto* earlier) {
+                return overlap(earlier, attribute);
+            }))
+            continue;
+        if (!ztSHADER_IsES11Compiler(shader)) return ztSTATUS_LOCATION_USED_TWICE;
+        attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
+    }
+    for (const ztOUTPUT* output : outputsOf(shader))
+        if (hasLocation(output) &&
+            Members<ztOUTPUT>(shader->outputs, output->index).find([&](const ztOUTPUT* earlier) {
+                return hasLocation(earlier) && earlier->location == output->location;
+            }))
+            return ztSTATUS_LOCATION_USED_TWICE;
+    return ztSTATUS_OK;
+}
+
+// The chip makes these itself.
+bool needsOutput(const ztATTRIBUTE* input) {
+    const int32_t id = input->nameLength;
+    return !(input->flags & ztATTRIBUTE_FLAG_PACKED_AWAY) && id != ztBUILTIN_LAST_FRAG_DATA &&
+           id != ztBUILTIN_HELPER_INVOCATION && id != ztBUILTIN_FRONT_FACING &&
+           id != ztBUILTIN_SAMPLE_POSITION;
+}
+
+const ztOUTPUT* outputFor(const ztSHADER* vertex, const ztSHADER* fragment,
+                          const ztATTRIBUTE* input) {
+    return outputsOf(vertex).find([&](const ztOUTPUT* output) {
+        if (output->arrayIndex) return false;
+        if (!hasLocation(output) || !hasLocation(input))
+            return ztLINKTREE_IsSameVarying(vertex, output, fragment, input);
+        return output->location == input->location && output->type == input->type &&
+               output->precision == input->precision;
+    });
+}
+
+// The position of a fragment is no copy of that of the vertices.
+bool agree(const ztSHADER* vertex, const ztOUTPUT* output, const ztATTRIBUTE* input) {
+    const bool sameInvariance =
+        !(output->flags & ztOUTPUT_FLAG_INVARIANT) == !(input->flags & ztATTRIBUTE_FLAG_INVARIANT);
+    return output->nameLength == ztBUILTIN_POSITION ||
+           (output->shaderMode == input->shaderMode && output->type == input->type &&
+            output->arrayLength == input->arrayLength &&
+            (sameInvariance || ztSHADER_IsTorveCompiler(vertex)) &&
+            (output->ioBlockIndex == -1) == (input->ioBlockIndex == -1));
+}
+
+void connect(ztLINKTREE* vertex, const ztOUTPUT* output, const ztATTRIBUTE* input, int32_t* slot) {
+    const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(input);
+    const uint32_t length = std::min(input->arrayLength, vertex->outputCount - output->index);
+    for (uint32_t element = 0; element < length; ++element) {
+        ztLINKTREE_OUTPUT& entry = vertex->outputArray[output->index + element];
+        entry.isLinked = true;
+        entry.isArrayElement = length > 1;
+        entry.packedOutput = entry.outputIndex = output->index;
+        entry.components = type.components;
+        entry.rows = type.rows * length;
+        entry.element = element;
+        entry.attributeIndex = input->index;
+        entry.fragmentIndex = entry.fragmentLast = *slot;
+        if (output->nameLength == ztBUILTIN_POSITION) continue;
+        *slot += type.rows;
+        entry.fragmentLast = *slot - 1;
+    }
+}
+
+ztSTATUS giveSlots(ztLINKTREE* vertex, const ztLINKTREE* fragment) {
+    for (ztLINKTREE_OUTPUT& entry : std::span(vertex->outputArray, vertex->outputCount)) {
+        entry.isLinked = entry.isPacked = false;
+        entry.attributeIndex = -1;
+        entry.slotShift = 0;
+    }
+    int32_t slot = 0;
+    for (const ztATTRIBUTE* input : attributesOf(fragment->shader)) {
+        if (!needsOutput(input)) continue;
+        const ztOUTPUT* output = outputFor(vertex->shader, fragment->shader, input);
+        if (output && !agree(vertex->shader, output, input)) return ztSTATUS_INTERFACE_MISMATCH;
+        if (!fragment->attributeArray[input->index].inUse) continue;
+        if (!output) return ztSTATUS_NO_MATCHING_OUTPUT;
+        connect(vertex, output, input, &slot);
+    }
+    return ztSTATUS_OK;
+}
+
+bool isCaptured(const ztSHADER* shader, const ztOUTPUT* output) {
+    const uint32_t first = output->index - output->arrayIndex;
+    return std::ranges::any_of(feedbackVaryingsOf(shader), [&](const ztFEEDBACK_VARYING& varying) {
+        return varying.output && varying.output->index - varying.output->arrayIndex == first;
+    });
+}
+
+// An indexed array without a variable stays: only its records say how far the index reaches.
+ztSTATUS dropUnreadOutputs(ztLINKTREE* vertex) {
+    bool changed = false;
+    for (const ztOUTPUT* output : outputsOf(vertex->shader)) {
+        ztLINKTREE_OUTPUT& entry = vertex->outputArray[output->index];
+        entry.isCaptured = isCaptured(vertex->shader, output);
+        if (output->nameLength < 0 || entry.isLinked || entry.isCaptured) continue;
+        const ztLINKTREE_TEMP* temp =
+            entry.tempIndex < 0 ? nullptr : &vertex->tempArray[entry.tempIndex];
+        if (temp && temp->isIndexed && !temp->variable) continue;
+        dropOutput(vertex, output->index);
+        changed = true;
+    }
+    return changed ? refresh(vertex) : ztSTATUS_OK;
+}
+
+ztSTATUS ztLINKTREE_PackVaryings(ztLINKTREE* vertex, ztLINKTREE* fragment) {
+    return ztOPT_doVaryingPackingForShader(vertex->shader)
+               ? ztLINKTREE_PackVaryingsNow(vertex, fragment)
+               : ztSTATUS_OK;
+}
+
+}  // namespace
+
+ztSTATUS ztLINKTREE_LinkVaryings(const Trees& trees, bool packs) {
+    ztLINKTREE *vertex = trees[kVertex], *fragment = trees[kFragment];
+    if (!vertex || !fragment || !isForLegacyGenerator(vertex)) return ztSTATUS_OK;
+    TZC_TRY(giveSlots(vertex, fragment));
+    TZC_TRY(dropUnreadOutputs(vertex));
+    if (!packs || !ztGetOptimizerOption()[ztOPTION_PACK_VARYING]) return ztSTATUS_OK;
+    ztLINKTREE_RemoveUnusedAttributes(fragment);
+    return ztLINKTREE_PackVaryings(vertex, fragment);
+}
+
+ztSTATUS ztLINKTREE_LinkTrees(const Trees& trees, bool packs) {
+    const ztLINKTREE *vertex = trees[kVertex], *fragment = trees[kFragment];
+    for (const ztLINKTREE* tree : {vertex, fragment})
+        if (tree && isForLegacyGenerator(tree)) TZC_TRY(ztLINKTREE_CheckLocations(tree));
+    if (!vertex || !fragment) return ztSTATUS_OK;
+    TZC_TRY(ztLINKTREE_LinkVaryings(trees, packs));
+    if (isForLegacyGenerator(vertex))
+        TZC_TRY(ztLINKTREE_LinkUniforms(vertex->shader, fragment->shader));
+    return ztLINKTREE_LinkStorageBlocks(vertex->shader, fragment->shader);
+}

@@ -1,0 +1,138 @@
+// Follows each read through the merged values down to the codes that wrote them.
+#include "legacy/opt/optimizer.h"
+
+using namespace tzc;
+using namespace tzc::sl;
+using namespace tzc::sl::opt;
+
+namespace {
+
+constexpr uint32_t kNodesPerBlock = 500;
+
+int64_t rankOf(const ztOPT_LIST& node) {
+    return node.code ? int64_t{node.code->id} : int64_t{node.index};
+}
+
+ztSTATUS insert(ztOPTIMIZER* optimizer, ztOPT_LIST** list, ztOPT_LIST node) {
+    while (*list && rankOf(**list) < rankOf(node)) list = &(*list)->next;
+    if (*list && rankOf(**list) == rankOf(node)) return ztSTATUS_OK;
+    void* memory;
+    TZC_TRY(ztfMEM_FSMemPoolGetANode(optimizer->listPool, &memory));
+    node.next = *list;
+    *list = &(*static_cast<ztOPT_LIST*>(memory) = node);
+    return ztSTATUS_OK;
+}
+
+// Each is in a list once at most.
+ztSTATUS ztOpt_AddCodeToList(ztOPTIMIZER* optimizer, ztOPT_LIST** list, const ztOPT_CODE* code) {
+    return insert(optimizer, list, {.code = code});
+}
+ztSTATUS ztOpt_AddIndexToList(ztOPTIMIZER* optimizer, ztOPT_LIST** list, ztOPT_SPECIAL index) {
+    return insert(optimizer, list, {.index = index});
+}
+
+void ztOpt_FreeListNode(ztOPTIMIZER* optimizer, ztOPT_LIST** list) {
+    (void)ztfMEM_FSMemPoolFreeANode(optimizer->listPool, std::exchange(*list, (*list)->next));
+}
+void ztOpt_FreeList(ztOPTIMIZER* optimizer, ztOPT_LIST** list) {
+    while (*list) ztOpt_FreeListNode(optimizer, list);
+}
+
+class Speller {
+  public:
+    explicit Speller(ztOPTIMIZER* optimizer)
+        : optimizer_(optimizer), flow_(optimizer->flow), lists_(optimizer->lists) {}
+
+    // From the end, so that users come to the front of their lists.
+    ztSTATUS run() {
+        TZC_TRY(marks_.grow(flow_.values.size()));
+        TZC_TRY(lists_.grow(optimizer_->codes.size()));
+        for (uint32_t id = lists_.size(); id--;) {
+            const ztOPT_CODE* code = optimizer_->codes[id];
+            for (const Read& read : readsOf(optimizer_, code))
+                for (const uint32_t value : read.values)
+                    TZC_TRY(forEachOrigin(
+                        value, [&](uint32_t origin) { return addRead(code, read, origin); }));
+            for (const Value& value : valuesOf(optimizer_, code))
+                TZC_TRY(forEachOrigin(value.replaced,
+                                      [&](uint32_t origin) { return addReplaced(code, origin); }));
+            if (hasFlag(code->instruction, kWritesMemory))
+                TZC_TRY(ztOpt_AddIndexToList(optimizer_, &lists_[id].users, ztOPT_OUTPUT));
+        }
+        return ztSTATUS_OK;
+    }
+
+  private:
+    // All that the value includes, but for the merged ones.
+    template <class Visit>
+    ztSTATUS forEachOrigin(uint32_t start, Visit visit) {
+        ++stamp_;
+        if (start != kNotRead) TZC_TRY(work_.push(start));
+        while (work_.size()) {
+            const uint32_t index = work_.pop();
+            if (std::exchange(marks_[index], stamp_) == stamp_) continue;
+            const Value& value = flow_.values[index];
+            for (uint32_t link = value.operands; link; link = flow_.links[link].next)
+                TZC_TRY(work_.push(flow_.links[link].value));
+            if (value.code || index < kFirstValue) TZC_TRY(visit(index));
+        }
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS addOrigin(ztOPT_LIST** list, uint32_t origin) const {
+        if (origin >= kFirstValue)
+            return ztOpt_AddCodeToList(optimizer_, list, flow_.values[origin].code);
+        return ztOpt_AddIndexToList(optimizer_, list,
+                                    origin == kInput    ? ztOPT_INPUT
+                                    : origin == kGlobal ? ztOPT_GLOBAL
+                                                        : ztOPT_UNDEFINED);
+    }
+
+    ztSTATUS addRead(const ztOPT_CODE* code, const Read& read, uint32_t origin) const {
+        const ztOPT_CODE* definer = flow_.values[origin].code;
+        ztOPT_LIST** users = definer ? &lists_[definer->id].users : nullptr;
+        if (code->instruction.opcode == ztSL_RET && read.isImplicit) {
+            const bool goesToCaller =
+                code->function != optimizer_->main && optimizer_->tempArray[read.cell].isGlobal;
+            if (!users) return ztSTATUS_OK;
+            return ztOpt_AddIndexToList(optimizer_, users,
+                                        goesToCaller ? ztOPT_GLOBAL : ztOPT_OUTPUT);
+        }
+        if (users) TZC_TRY(ztOpt_AddCodeToList(optimizer_, users, code));
+        const bool isFirst =
+            read.isImplicit || read.place == Place::Source0 || read.place == Place::Source0Index;
+        CodeLists& own = lists_[code->id];
+        return addOrigin(isFirst ? &own.dependencies0 : &own.dependencies1, origin);
+    }
+
+    ztSTATUS addReplaced(const ztOPT_CODE* code, uint32_t origin) const {
+        if (origin == kUndefined) return ztSTATUS_OK;
+        if (const ztOPT_CODE* earlier = flow_.values[origin].code)
+            TZC_TRY(ztOpt_AddCodeToList(optimizer_, &lists_[earlier->id].nextDefinitions, code));
+        return addOrigin(&lists_[code->id].prevDefinitions, origin);
+    }
+
+    ztOPTIMIZER* optimizer_;
+    const Flow& flow_;
+    Scratch<CodeLists>& lists_;
+    Scratch<uint32_t> marks_;
+    Scratch<uint32_t> work_;
+    uint32_t stamp_ = 0;
+};
+
+}  // namespace
+
+ztSTATUS opt::spellOutDataFlow(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    if (optimizer->lists.size()) return ztSTATUS_OK;
+    if (!optimizer->listPool)
+        TZC_TRY(ztfMEM_InitFSMemPool(&optimizer->listPool, nullptr, kNodesPerBlock,
+                                     sizeof(ztOPT_LIST)));
+    return Speller(optimizer).run();
+}
+
+void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, CodeLists& lists) {
+    for (ztOPT_LIST** list : {&lists.users, &lists.dependencies0, &lists.dependencies1,
+                              &lists.prevDefinitions, &lists.nextDefinitions})
+        ztOpt_FreeList(optimizer, list);
+}

@@ -1,0 +1,107 @@
+// The instructions and uniforms that load-time expressions may have.
+#include "legacy/opt/ltc/rules.h"
+
+#include "legacy/opt/passes/passes.h"
+
+namespace tzc::sl::opt {
+
+namespace {
+
+constexpr uint32_t kNotAtLoadTime = 1u << 29;  // a flag of uniforms
+
+}  // namespace
+
+bool canEvaluate(const ztSL_INSTRUCTION& inst) {
+    const uint32_t format = inst.target.format;
+    const Source a = sourceOf(inst, 0), b = sourceOf(inst, 1);
+    const bool isFloatResult = format == ztSL_FLOAT;
+    const bool isTruncation = inst.opcode == ztSL_CONV && inst.rounding == ztSL_ROUND_RTZ;
+    if (!isWord(format) || !isWord(a.format) || !isWord(b.format) || inst.saturate ||
+        inst.resOpType || (inst.rounding && !isTruncation) || a.hasModifier() || b.hasModifier())
+        return false;
+    if (inst.opcode == ztSL_MOV) return a.format == format;
+    if (format == ztSL_BOOL) return false;
+    const auto fits = [&](const Source& source) {
+        return source.kind == ztSL_KIND_NONE || isFloat(source.format) == isFloatResult;
+    };
+    const bool isUniformlyTyped = fits(a) && fits(b);
+    switch (inst.opcode) {
+        case ztSL_I2F:
+            return isFloatResult && a.format != ztSL_FLOAT;
+        case ztSL_F2I:
+            return !isFloatResult && a.format == ztSL_FLOAT;
+        case ztSL_CONV:
+            return isTruncation && isFloatResult && a.format == ztSL_FLOAT && b.isConstant() &&
+                   !b.bits();
+        case ztSL_SET:
+            return fits(b);
+        case ztSL_ADD:
+        case ztSL_SUB:
+        case ztSL_MUL:
+        case ztSL_MAX:
+        case ztSL_MIN:
+        case ztSL_ABS:
+        case ztSL_NEG:
+            return isUniformlyTyped;
+        case ztSL_AND_BITWISE:
+        case ztSL_OR_BITWISE:
+        case ztSL_XOR_BITWISE:
+        case ztSL_NOT_BITWISE:
+        case ztSL_LSHIFT:
+        case ztSL_RSHIFT:
+            return isUniformlyTyped && !isFloatResult;
+        case ztSL_DP2:
+        case ztSL_DP3:
+        case ztSL_DP4:
+        case ztSL_CROSS:
+        case ztSL_SIGN:
+            return isUniformlyTyped && format != ztSL_UINT;
+        case ztSL_NORM:
+            return isUniformlyTyped && isFloatResult &&
+                   inst.target.enable == firstComponents(std::popcount(inst.target.enable + 0u));
+        case ztSL_SAT:
+        case ztSL_RCP:
+        case ztSL_POW:
+        case ztSL_RSQ:
+        case ztSL_LOG:
+        case ztSL_FRAC:
+        case ztSL_FLOOR:
+        case ztSL_CEIL:
+        case ztSL_SIN:
+        case ztSL_COS:
+        case ztSL_TAN:
+        case ztSL_EXP:
+        case ztSL_STEP:
+        case ztSL_SQRT:
+        case ztSL_ACOS:
+        case ztSL_ASIN:
+        case ztSL_ATAN:
+            return isUniformlyTyped && isFloatResult;
+        default:
+            return false;
+    }
+}
+
+bool isKnownAtLoadTime(const ztUNIFORM* uniform) {
+    if (!uniform || uniform->flags & kNotAtLoadTime ||
+        (uniform->flags & ztUNIFORM_FLAG_INITIALIZED && uniform->blockIndex >= 0))
+        return false;
+    const uint32_t category = typeInfoOf(uniform).category;
+    if (category < ztCATEGORY_FLOAT || category > ztCATEGORY_BOOL) return false;
+    switch (uniform->category) {
+        case ztUNIFORM_NORMAL:
+        case ztUNIFORM_BLOCK_MEMBER:
+        case ztUNIFORM_LOD_MIN_MAX:
+        case ztUNIFORM_LEVEL_BASE_SIZE:
+        case ztUNIFORM_SAMPLE_LOCATION:
+        case ztUNIFORM_MULTISAMPLE_BUFFERS:
+            return kindOf(uniform) != ztUNIFORM_KIND_FEEDBACK_BUFFER &&
+                   kindOf(uniform) != ztUNIFORM_KIND_FEEDBACK_STATE;
+        case ztUNIFORM_BLOCK_ADDRESS:
+            return kindOf(uniform) == ztUNIFORM_KIND_NONE;
+        default:
+            return false;
+    }
+}
+
+}  // namespace tzc::sl::opt

@@ -1,0 +1,189 @@
+// Front ends give every value that they load or compute a variable of its own, so that three
+// instructions of four are moves to or from a register that is written once and read close by.
+// Copy propagation would remove them, but only after chains were built for all of them. This sweep
+// goes first, and needs no analysis: within straight code, a count of reads and writes tells all.
+// It does nothing that copy propagation would not, and obeys its options.
+#include "opt/copies/propagation.h"
+#include "opt/copies/sources.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+bool isPlain(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL && !isModified(operand) && !isIndexed(operand) &&
+           !(operand->flags &
+             (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG)) &&
+           hasPlainType(operand);
+}
+
+// Neither an input or output, nor a parameter, by whose moves the calls are understood.
+bool isPrivate(const NUR_Operand* operand) {
+    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
+    const uint32_t storage = (variable ? variable : operand->symbol)->storageClass;
+    return isRegister(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
+                                   storage == NUR_STORAGE_GLOBAL);
+}
+
+bool isArithmetic(const NUR_Inst* inst) {
+    return isRegister(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
+           !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
+           inst->opcode != NUR_OP_SUBSAT && inst->opcode != NUR_OP_MOVA &&
+           !NUR_Inst_IsPartialDestWrite(inst) &&
+           (worksByChannel(inst) || isDotProduct(inst->opcode));
+}
+
+bool endsStraightCode(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_RET || jumpTarget(inst) ||
+           isCall(inst) || isEmit(inst);
+}
+
+class Sweep {
+  public:
+    explicit Sweep(TZC_PASS_WORKER* worker)
+        : shader_(shaderOf(worker)),
+          opts_(optionsOf<TZC_CPP_OPTIONS>(worker)->opts),
+          hidden_(worker->mm),
+          regs_(worker->mm) {}
+
+    TZC_ERR run() {
+        TZC_TRY(hidden_.find(shader_));
+        TZC_TRY(regs_.resize(NUR_Shader_GetVirRegCount(shader_)));
+        for (const NUR_Function* function : functionsOf(shader_)) {
+            for (NUR_Inst* inst : instsOf(function)) count(inst);
+        }
+        for (NUR_Function* function : functionsOf(shader_)) {
+            start_ = ++place_;
+            for (NUR_Inst* inst : instsOf(function)) TZC_TRY(visit(inst));
+        }
+        return TZC_OK;
+    }
+
+    bool isChanged() const { return isChanged_; }
+
+  private:
+    struct Reg {
+        NUR_Inst* move;      // the last writer, if that is a move that readers can look through
+        uint32_t writtenAt;  // the place of the last writer
+        uint32_t reads : 30;
+        uint32_t writes : 2;  // no more than two are counted
+    };
+
+    std::span<Reg> recordsOf(const Regs& regs) const {
+        if (regs.first >= regs_.size()) return {};
+        return {regs_.data() + regs.first, std::min(regs.count, regs_.size() - regs.first)};
+    }
+
+    void count(NUR_Inst* inst) {
+        for (Reg& reg : recordsOf(regsWritten(inst))) reg.writes += reg.writes < 2;
+        forEachSource(inst, [&](NUR_Operand* source) {
+            const Regs read = mayTouchArray(inst) ? regsRead(inst, source) : Regs{regOf(source), 1};
+            for (Reg& reg : recordsOf(read)) ++reg.reads;
+        });
+    }
+
+    Reg* temporaryOf(const NUR_Operand* operand) {
+        const uint32_t reg = regOf(operand);
+        const bool isTemporary = reg < regs_.size() && regs_[reg].writes == 1 && isPlain(operand) &&
+                                 !hidden_.has(reg) && isPrivate(operand);
+        return isTemporary ? &regs_[reg] : nullptr;
+    }
+
+    bool isSimpleMove(const NUR_Inst* inst) const {
+        if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
+        const NUR_Operand* source = inst->src[0];
+        return isPlain(inst->dest) && isPlain(source) && copiesBits(inst) &&
+               areSameClass(inst->dest->typeId, source->typeId) && !hidden_.has(inst->dest) &&
+               !hidden_.has(source) &&
+               (isPrivate(source) || namesUniform(source) || namesInput(source));
+    }
+
+    TZC_ERR visit(NUR_Inst* inst) {
+        ++place_;
+        if (opts_ & kOptForward && isArithmetic(inst)) {
+            for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
+        }
+        const bool isMove = isSimpleMove(inst);
+        for (Reg& reg : recordsOf(regsWritten(inst))) {
+            reg.writtenAt = place_;
+            reg.move = isMove ? inst : nullptr;
+        }
+        if (endsStraightCode(inst)) start_ = place_ + 1;
+        return isMove && opts_ & kOptBackward ? writeDirectly(inst) : TZC_OK;
+    }
+
+    TZC_ERR readOriginal(NUR_Inst* inst, NUR_Operand* source) {
+        Reg* temporary = temporaryOf(source);
+        if (!temporary || !temporary->move || temporary->writtenAt < start_) return TZC_OK;
+        NUR_Inst* move = temporary->move;
+        const uint32_t original = regOf(move->src[0]);
+        const bool isInRegister = original < regs_.size();
+        if ((isInRegister && regs_[original].writtenAt >= temporary->writtenAt) ||
+            channelsRead(inst, source) & ~move->dest->swizzle ||
+            !areSameClass(source->typeId, move->dest->typeId)) {
+            return TZC_OK;
+        }
+        readThrough(inst, source, move, 0);
+        isChanged_ = true;
+        if (--temporary->reads) {
+            if (isInRegister) ++regs_[original].reads;
+            return TZC_OK;
+        }
+        return remove(move);
+    }
+
+    // The instruction just before has computed what the move alone reads.
+    TZC_ERR writeDirectly(NUR_Inst* move) {
+        const NUR_Operand* source = move->src[0];
+        const Reg* temporary = temporaryOf(source);
+        NUR_Inst* def = move->prev;
+        const uint32_t enable = move->dest->swizzle;
+        if (!temporary || temporary->reads != 1 || !def || regOf(def->dest) != regOf(source) ||
+            !isPlain(def->dest) || !isArithmetic(def) || def->dest->swizzle != enable ||
+            NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) != NUR_SWIZZLE_XYZW ||
+            !areSameClass(def->dest->typeId, move->dest->typeId) ||
+            !(isPrivate(move->dest) || namesOutput(move->dest))) {
+            return TZC_OK;
+        }
+        const uint32_t typeId = def->dest->typeId;
+        NUR_Operand_Copy(def->dest, move->dest);
+        def->dest->typeId = typeId;
+        isChanged_ = true;
+        return remove(move);
+    }
+
+    TZC_ERR remove(NUR_Inst* move) {
+        regs_[regOf(move->dest)].move = nullptr;
+        uint32_t isBlockEmptied;
+        return NUR_Function_DeleteInstructionCheckBB(functionOf(move), move, &isBlockEmptied);
+    }
+
+    NUR_Shader* shader_;
+    uint32_t opts_;
+    HiddenRegs hidden_;
+    Vector<Reg> regs_;
+    uint32_t place_ = 0;  // of the instruction at hand
+    uint32_t start_ = 0;  // the place at which the straight code around it begins
+    bool isChanged_ = false;
+};
+
+}  // namespace
+
+void TZC_TEMPFOLD_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
+    property->levelMask = TZC_PASS_LEVEL_MIDDLE;
+    property->optionKind = TZC_OPTION_CPP;
+}
+
+// Whoever watches copy propagation is to see every move go.
+uint32_t TZC_TEMPFOLD_NeedRun(TZC_PASS_WORKER* worker) {
+    return !Trace(worker).isWatched() && !shaderOf(worker)->dual16Mode;
+}
+
+TZC_ERR TZC_TEMPFOLD_Perform(TZC_PASS_WORKER* worker) {
+    Sweep sweep(worker);
+    TZC_TRY(sweep.run());
+    if (sweep.isChanged()) report(worker, TZC_PASS_SPOILS_CFG);
+    return TZC_OK;
+}

@@ -1,0 +1,189 @@
+#include "support/chunk_store.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstdlib>
+#include <new>
+#include <utility>
+
+#include "support/numeric.h"
+#include "support/poison.h"
+
+namespace tzc {
+
+// One large page that chunks are cut from. It ends with the last of them, which may outlive the
+// store.
+struct alignas(16) ChunkRegion {
+    std::atomic<uint32_t> holders = 1;
+};
+
+struct KeptChunk {
+    ChunkHead head;
+    KeptChunk* next;
+};
+
+namespace {
+
+constexpr size_t kPage = 4096;
+constexpr size_t kLargePage = 2 << 20;
+// Most shaders never take so much, and would only pay for clearing a large page.
+constexpr size_t kBytesBeforeRegions = 1 << 20;
+constexpr size_t kLargestFilled = 1 << 16;  // most of a larger chunk may stay untouched
+constexpr size_t kSpareBytes = 2 << 20;
+
+thread_local ChunkStore* store;
+std::atomic<uint32_t> nextPoolId;
+std::atomic<size_t> regionCount;
+std::atomic<KeptChunk*> spare;  // what the last store has left to the next
+
+// Sizes go up by quarters.
+uint32_t classOf(size_t size) {
+    const auto order = static_cast<uint32_t>(std::bit_width(size | 4)) - 3;
+    return 4 * order + static_cast<uint32_t>(size >> order & 3);
+}
+size_t sizeOfClass(uint32_t sizeClass) {
+    return size_t{4 + sizeClass % 4} << sizeClass / 4;
+}
+
+// For the whole pages of a block. A system that does not follow the advice is only slower.
+void advise(void* block, size_t size, size_t page, int advice) {
+    const auto start = reinterpret_cast<uintptr_t>(block);
+    const uintptr_t first = alignUp(start, page);
+    const uintptr_t end = (start + size) / page * page;
+    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, advice);
+}
+
+ChunkHead* allocate(size_t size) {
+    void* block = std::malloc(size);
+    if (!block) return nullptr;
+    advise(block, size, kLargePage, MADV_HUGEPAGE);
+    return new (block) ChunkHead{size, nullptr};
+}
+
+// Twice the size is mapped, to find an aligned place in it.
+ChunkRegion* mapRegion() {
+    void* mapped =
+        mmap(nullptr, 2 * kLargePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (mapped == MAP_FAILED) return nullptr;
+    const size_t before = -reinterpret_cast<uintptr_t>(mapped) % kLargePage;
+    char* page = static_cast<char*>(mapped) + before;
+    if (before) munmap(mapped, before);
+    munmap(page + kLargePage, kLargePage - before);
+    madvise(page, kLargePage, MADV_HUGEPAGE);
+    showToLeakChecker(page, kLargePage, true);
+    ++regionCount;
+    return new (page) ChunkRegion;
+}
+
+void letGo(ChunkRegion* region) {
+    if (!region || --region->holders) return;
+    unpoison(region, kLargePage);
+    showToLeakChecker(region, kLargePage, false);
+    munmap(region, kLargePage);
+    --regionCount;
+}
+
+void release(ChunkHead* chunk) {
+    if (!chunk->region) return std::free(chunk);
+    poison(chunk + 1, chunk->size - sizeof *chunk);
+    letGo(chunk->region);
+}
+
+void replaceSpare(KeptChunk* chunks) {
+    for (KeptChunk* old = spare.exchange(chunks); old;)
+        release(&std::exchange(old, old->next)->head);
+}
+
+}  // namespace
+
+[[gnu::destructor]] void releaseSpareChunks() {
+    replaceSpare(nullptr);
+}
+
+uint32_t newPoolId() {
+    return nextPoolId.fetch_add(1, std::memory_order_relaxed);
+}
+
+size_t bytesInRegions() {
+    return regionCount * kLargePage;
+}
+
+ChunkStore::ChunkStore() : firstPoolId_(nextPoolId.load(std::memory_order_relaxed)) {
+    if (store) return;
+    store = this;
+    for (KeptChunk* kept = spare.exchange(nullptr); kept;)
+        giveBack(&std::exchange(kept, kept->next)->head);
+}
+
+ChunkStore::~ChunkStore() {
+    if (store != this) return;
+    store = nullptr;
+    KeptChunk* left = nullptr;
+    size_t leftBytes = 0;
+    for (KeptChunk* next : kept_) {
+        while (KeptChunk* kept = next) {
+            next = kept->next;
+            if (kept->head.region || leftBytes + kept->head.size > kSpareBytes) {
+                release(&kept->head);
+            } else {
+                leftBytes += kept->head.size;
+                kept->next = std::exchange(left, kept);
+            }
+        }
+    }
+    replaceSpare(left);
+    letGo(region_);
+}
+
+void ChunkStore::expectMuch() {
+    if (store) store->takenBytes_ += kBytesBeforeRegions;
+}
+
+ChunkHead* ChunkStore::carve(size_t size) {
+    if (!region_ || regionUsed_ + size > kLargePage) {
+        ChunkRegion* region = mapRegion();
+        if (!region) return nullptr;
+        letGo(std::exchange(region_, region));
+        regionUsed_ = sizeof *region_;
+    }
+    void* place = reinterpret_cast<char*>(region_) + regionUsed_;
+    regionUsed_ += alignUp(size, alignof(ChunkRegion));
+    ++region_->holders;
+    return new (place) ChunkHead{size, region_};
+}
+
+ChunkHead* ChunkStore::take(size_t size, uint32_t poolId) {
+    const uint32_t sizeClass = classOf(size - 1) + 1;
+    if (!store || sizeClass >= kClassCount) return allocate(size);
+    size = sizeOfClass(sizeClass);
+
+    // A pool from before the store, such as the shader's own, is to hold no region for long.
+    const bool isOlder = static_cast<int32_t>(poolId - store->firstPoolId_) < 0;
+    KeptChunk*& kept = store->kept_[sizeClass];
+    if (kept && !(isOlder && kept->head.region)) {
+        unpoison(kept, size);
+        return &std::exchange(kept, kept->next)->head;
+    }
+    store->takenBytes_ += std::min(size, kLargestFilled);
+    const bool isLong = store->takenBytes_ > kBytesBeforeRegions;
+    if (isLong && !isOlder) return store->carve(size);
+    ChunkHead* chunk = allocate(size);
+#ifdef MADV_POPULATE_WRITE
+    if (chunk && isLong) advise(chunk, size, kPage, MADV_POPULATE_WRITE);
+#endif
+    return chunk;
+}
+
+void ChunkStore::giveBack(ChunkHead* chunk) {
+    const uint32_t sizeClass = classOf(chunk->size);
+    if (!store || sizeClass >= kClassCount || sizeOfClass(sizeClass) != chunk->size)
+        return release(chunk);
+    auto* kept = reinterpret_cast<KeptChunk*>(chunk);
+    kept->next = std::exchange(store->kept_[sizeClass], kept);
+    poison(kept + 1, chunk->size - sizeof *kept);
+}
+
+}  // namespace tzc

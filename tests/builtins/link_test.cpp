@@ -1,0 +1,341 @@
+// Link points with a driver's own library, which is written here in the bed's notation.
+#include "builtins/nur_link/link.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "bed/nur/passes.h"
+#include "bed/nur/text/shader_text.h"
+#include "bed/program/stage.h"
+#include "bed/seeds.h"
+#include "hep_test.h"
+#include "link/request.h"
+#include "link/stage_text.h"
+#include "profile/program/record.h"
+#include "tzc/driver_options.h"
+#include "tzc/shader_api.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+const std::string kHead = R"(VK:fragment
+    vec4 in layout(location=0) a;
+    vec2 out layout(location=1) result;
+    bool in gl_FrontFacing;
+    sampler2D uniform layout(set=0 binding=1) tex;
+    samplerBuffer uniform layout(set=0 binding=2) buffered;
+    vec4 global t;
+    vec4 global u;
+)";
+
+// Two inner functions, a loop, an indexed array, a uniform, a result through an argument.
+const std::string kFunctions = R"(
+    vec4 uniform weight = vec4(0.5, 2.0, -1.0, 3.0);
+    int global i;
+    vec4[3] global table;
+    function @twice(void)(vec4 inparm x, vec4 outparm y) {
+        ADD     y, x, x
+        RET
+    }
+    function @weighted(void)(vec4 inparm x, vec4 outparm y) {
+        MUL     y, x, weight
+        RET
+    }
+    function @outer(void)(vec4 inparm x, vec4 outparm first, vec4 outparm sum) {
+        vec4 local each;
+        MOV     table[0], x
+        PARM    @twice, [x, each]
+        CALL    @twice
+        MOV     table[1], each
+        PARM    @weighted, [each, each]
+        CALL    @weighted
+        MOV     table[2], each
+        MOV     first, each
+        MOV     sum, 0.0
+        MOV     i, 0
+        JMP     again
+        LABEL   again:
+        MAD     sum, sum, 0.5, table[i.x]
+        ADD     i, i, 1
+        JMPC.lt again, i, 3
+        JMP     done
+        LABEL   done:
+        RET
+    }
+    function @total(void)(vec4 inparm x, vec4 outparm y) {
+        vec4 local first;
+        PARM    @outer, [x, first, y]
+        CALL    @outer
+        MAD     y, first, 0.25, y
+        RET
+    }
+    function @layers(void)(vec4 inparm color, vec4 outparm low, vec4 outparm high) {
+        ADD     low, color, color.zwxy
+        MUL     high, color.yxzw, 3.0
+        RET
+    }
+    function @sampled(void)(sampler2D inparm s, vec4 inparm at, int inparm class, float inparm part,
+                            int inparm operation, sampler2D inparm layer, uvec4 inparm scale,
+                            vec4 outparm texel) {
+        vec4 local second;
+        vec4 local number;
+        TEXLD   texel, s, at.xy, [lod, part]
+        TEXLD   second, layer, at.xy, [lod, part]
+        CONVERT number, scale
+        MAD     texel, second, number, texel
+        CONVERT number.x, class
+        CONVERT number.y, operation
+        ADD     texel.xy, texel.xy, number.xy
+        RET
+    }
+    function @moved(void)(sampler2D inparm s, vec2 inparm at, vec2 outparm to) {
+        MOV     to, at.yx
+        RET
+    }
+    function @asImage(void)(uvec4 inparm image, ivec2 inparm at, vec4 outparm texel) {
+        CONVERT texel, image.zzzz
+        RET
+    }
+)";
+
+ShaderPtr shaderWith(const std::string& code, const std::string& more = "") {
+    return readShader(kHead + more + "\nfunction @main(void)() {\n" + code + "\nRET\n}");
+}
+
+class LinkPoints : public testing::Test {
+  protected:
+    void SetUp() override {
+        chip_.privateData = nullptr;
+        ASSERT_EQ(Compiler(library_.get(), chip_).compileTo(NUR_LEVEL_HIGH_EXPANDED), "");
+        before_ = dumpShader(library_.get());
+    }
+    void TearDown() override { EXPECT_EQ(dumpShader(library_.get()), before_); }
+
+    // Up to the middle level.
+    std::string link(NUR_Shader* shader, std::vector<TZC_LIB_LINK_POINT> points,
+                     uint32_t level = NUR_LEVEL_MIDDLE) {
+        std::vector<TZC_LIB_LINK_ENTRY> entries;
+        for (const TZC_LIB_LINK_POINT& point : points)
+            entries.push_back(
+                {level, library_.get(), nullptr, std::size(kConstants), kConstants, 1, point});
+        TZC_LIB_LINK_TABLE table = {static_cast<uint32_t>(entries.size()), entries.data()};
+        Compiler compiler(shader, chip_, TZC_COMPILE_CLEANUP_BEFORE_LINK);
+        compiler.request.libraryLinks = &table;
+        const std::string complaint = compiler.compileTo(NUR_LEVEL_MIDDLE);
+        err_ = compiler.err;
+        return complaint;
+    }
+
+    // The machine code of the linked shader against the other's source.
+    std::string differs(NUR_Shader* linked, NUR_Shader* expected, uint64_t driverOptions = 0) {
+        const CompiledStage compiled(linked, {.chip = chip_, .driverOptions = driverOptions});
+        return compiled.complaint.empty() ? compiled.difference(expected) : compiled.complaint;
+    }
+
+    static TZC_LIB_LINK_POINT texelFetch(const char* name, uint32_t binding, uint32_t mode,
+                                         uint32_t resOpType, uint32_t flags = 0) {
+        return {TZC_LIB_LINK_TEXEL_FETCH,
+                0,
+                name,
+                {.texelFetch = {0, binding, 7, tzcPEP_GetResOpBit(resOpType), flags, mode}}};
+    }
+
+    static constexpr TZC_LIB_LINK_CONSTANT kConstants[] = {
+        {"scale", {9, 9, 9, 9}, 0}, {"scale", {2, 3, 4, 5}, TZC_LIB_CONSTANT_UVEC4}};
+    TZC_HW_CONFIG chip_ = useChip("full");
+    ShaderPtr library_ = readShader("VK:library\n" + kFunctions);
+    std::string before_;
+    TZC_ERR err_;
+};
+
+TEST_F(LinkPoints, CopyAFunctionWithAllThatItNeedsAtAnyLevel) {
+    const std::string end = "\nMAD result, t.xy, u.zw, t.zw";
+    const ShaderPtr expected = shaderWith(
+        "PARM @total, [a, u]\nCALL @total\nPARM @twice, [u, t]\nCALL @twice" + end, kFunctions);
+    for (const uint32_t level : {NUR_LEVEL_HIGH, NUR_LEVEL_HIGH_EXPANDED, NUR_LEVEL_MIDDLE}) {
+        for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            SCOPED_TRACE(level);
+            const ShaderPtr shader =
+                shaderWith("EXTCALL u, total, [a]\nEXTCALL t, twice, [u]" + end);
+            ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_INTRINSICS}}, level), "");
+            EXPECT_EQ(differs(shader.get(), expected.get(), options), "");
+        }
+    }
+}
+
+TEST_F(LinkPoints, PreferTheShadersOwnFunctionAndFailForOneThatNobodyHas) {
+    const std::string own =
+        "function @twice(void)(vec4 inparm x, vec4 outparm y) {\nMUL y, x, 7.0\nRET\n}";
+    const ShaderPtr shader =
+        shaderWith("EXTCALL t, twice, [a]\nEXTCALL u, outer, [t, t]\nMOV result, t.xy", own);
+    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_INTRINSICS}}, NUR_LEVEL_HIGH_EXPANDED), "");
+    EXPECT_EQ(differs(shader.get(), shaderWith("MUL result, a.xy, vec2(24.5, 98.0)").get()), "");
+
+    for (const char* call : {"EXTCALL t, thrice, [a]", "EXTCALL t, sampled, [tex, a]"}) {
+        EXPECT_NE(link(shaderWith(std::string(call) + "\nMOV result, t.xy").get(),
+                       {{TZC_LIB_LINK_INTRINSICS}}),
+                  "");
+        EXPECT_EQ(err_, TZC_ERR_LIBRARY_UNAVAILABLE) << call;
+    }
+    const ShaderPtr fetching =
+        shaderWith("INTRINSIC t, image_fetch, [tex, ivec2(1, 1)]\nMOV result, t.xy");
+    EXPECT_EQ(link(fetching.get(), {{TZC_LIB_LINK_INTRINSICS, false}}), "");
+    EXPECT_THAT(dumpShader(fetching.get()), HasSubstr("image_fetch,"));
+}
+
+TEST_F(LinkPoints, SplitAnOutputIntoLayersAlsoAfterAnEarlyReturn) {
+    const ShaderPtr shader = shaderWith(R"(
+        MOV     result, a.xy
+        JMPC.lt late, a.z, 0.0
+        JMP     early
+        LABEL   early:
+        RET
+        LABEL   late:
+        MOV     result, a.zw)");
+    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_LAYERS, 0, "layers", {.layers = {1, 2}}}}), "");
+    const CompiledStage compiled(shader.get(), {.chip = chip_});
+    ASSERT_EQ(compiled.complaint, "");
+    EXPECT_EQ(compiled.sep.dynamicPrivMapping.countOfPrivOutputMapping, 1u);
+    for (const float z : {3.0f, -3.0f}) {
+        EvalResult result = compiled.run({.values = {{"a", evalFloats({1, 2, z, 4})}}});
+        const float x = z < 0 ? z : 1, y = z < 0 ? 4 : 2;
+        EXPECT_EQ(result.outputs["result"].at(0).asFloat(), x);
+        EXPECT_EQ(result.outputs["result"].at(1).asFloat(), y);
+        EXPECT_EQ(result.outputs["result_layer1"].at(0).asFloat(), 3 * y);
+        EXPECT_EQ(result.outputs["result_layer1"].at(1).asFloat(), 3 * x);
+    }
+}
+
+TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
+    const std::string reads =
+        "TEXLD t, tex, a.xy, [lod, a.z]\nTEXLD u, tex, a.xy\nADD result, t.xy, u.xy";
+    ShaderPtr shader = shaderWith(reads);
+    ASSERT_EQ(link(shader.get(), {texelFetch("sampled", 1, TZC_TEXEL_FETCH_CALL,
+                                             NUR_RESOP_SAMPLE_LOD, TZC_TEXEL_FETCH_EXTRA_LAYER)}),
+              "");
+    EXPECT_EQ(differs(shader.get(), shaderWith(R"(
+        TEXLD   t, tex, a.xy, [lod, a.z]
+        TEXLD   u, "tex$ExtraLayer", a.xy, [lod, a.z]
+        MAD     t.xy, u.xy, vec2(2.0, 3.0), t.xy
+        ADD     t.x, t.x, 2.0
+        TEXLD   u, tex, a.xy
+        ADD     result, t.xy, u.xy)",
+                                               "sampler2D uniform \"tex$ExtraLayer\";")
+                                        .get()),
+              "");
+
+    shader = shaderWith("MOV u, a\nTEXLD t, tex, u.xy\nADD result, t.xy, u.xy");
+    ASSERT_EQ(link(shader.get(),
+                   {texelFetch("moved", 1, TZC_TEXEL_FETCH_MOVE_COORDINATE, NUR_RESOP_SAMPLE),
+                    texelFetch("none", 0, TZC_TEXEL_FETCH_CALL, NUR_RESOP_SAMPLE)}),
+              "");
+    EXPECT_EQ(differs(shader.get(), shaderWith("TEXLD t, tex, a.yx\nADD result, t.xy, a.xy").get()),
+              "");
+
+    shader = shaderWith(
+        "TEXLD_U t, buffered, ivec2(1, 0)\nTEXLD_U u, buffered, ivec2(2, 0)\nADD result, t.xy, "
+        "u.xy");
+    ASSERT_EQ(
+        link(shader.get(), {texelFetch("asImage", 2, TZC_TEXEL_FETCH_AS_IMAGE, NUR_RESOP_SAMPLE)}),
+        "");
+    const NUR_Symbol* image = findSymbol(shader.get(), "buffered$TexelBufferToImage");
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->uniform->companionTag, 7u);
+    EXPECT_EQ(differs(shader.get(), shaderWith("MOV result, 131080.0").get()), "");  // twice 4 by 1
+}
+
+TEST_F(LinkPoints, TurnOrFixTheSide) {
+    const auto choosing = [](const char* condition) {
+        return shaderWith(std::string("CSELECT.nz result, ") + condition + ", a.xy, a.zw");
+    };
+    ShaderPtr shader = choosing("gl_FrontFacing");
+    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_FACE_SELECT}}), "");
+    const CompiledStage turned(shader.get(), {.chip = chip_});
+    ASSERT_EQ(turned.complaint, "");
+    for (const uint32_t isFront : {0, 1}) {
+        EvalResult result = turned.run(
+            {.values = {{"a", evalFloats({1, 2, 3, 4})}, {"gl_FrontFacing", {isFront}}}});
+        EXPECT_EQ(result.outputs["result"].at(0).asFloat(), isFront ? 3 : 1);
+    }
+    shader = choosing("gl_FrontFacing");
+    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_FACE_TRUE}}), "");
+    EXPECT_EQ(differs(shader.get(), choosing("true").get()), "");
+}
+
+TEST_F(LinkPoints, TellResourcesTheirFormats) {
+    const ShaderPtr shader =
+        shaderWith("MOV result, a.xy", "image_2d uniform layout(set=1 binding=1) picture;");
+    NUR_Symbol *picture = findSymbol(shader.get(), "picture"),
+               *tex = findSymbol(shader.get(), "tex");
+    picture->uniform->bindingKey = tex->uniform->bindingKey = 3;
+    const TZC_LIB_IMAGE_FORMAT formats[] = {{2, {.order = 1}}, {3, {.order = 2}}};
+    const TZC_LIB_SAMPLER_VALUE values[] = {{3, 0x15}};
+    ASSERT_EQ(
+        link(shader.get(),
+             {{TZC_LIB_LINK_IMAGE_FORMATS, 0, nullptr, {.imageFormats = {2, formats, 1, values}}},
+              {TZC_LIB_LINK_RESOURCE_VALUE, 0, nullptr, {.resourceValue = {1, 1, 0, 26}}}}),
+        "");
+    EXPECT_EQ(picture->uniform->image.desc.order, 2);
+    EXPECT_EQ(tex->uniform->sampler.boundValue, 0x15u);
+    EXPECT_EQ(picture->imageFormat, 26u);
+    EXPECT_EQ(tex->imageFormat, 0u);
+    EXPECT_FALSE(picture->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
+}
+
+// A file cannot show that it is undamaged, so whatever loads must be safe to link.
+TEST_F(LinkPoints, SurviveADamagedLibrary) {
+    void* saved = nullptr;
+    uint32_t size;
+    ASSERT_EQ(tzcSaveShaderToBinary(library_.get(), &saved, &size), ztSTATUS_OK);
+    const std::string whole(static_cast<char*>(saved), size);
+    (void)ztoOS_Free(nullptr, saved);
+    const ShaderPtr shader = shaderWith("EXTCALL t, total, [a]\nMOV result, t.xy");
+    int linked = 0;
+    for (const uint32_t seed : seeds(400)) {
+        std::mt19937 random(seed);
+        std::string bytes = whole;
+        bytes[random() % size] ^= 1 << random() % 8;
+        NUR_Shader* loaded = nullptr;
+        if (tzcLoadShaderFromBinary(bytes.data(), size, &loaded, false) || !loaded) continue;
+        const ShaderPtr library(loaded);
+        TZC_LIB_LINK_ENTRY entry = {
+            .linkLevel = NUR_LEVEL_HIGH, .library = loaded, .pointCount = 1};
+        TZC_LIB_LINK_TABLE table = {1, &entry};
+        TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip_};
+        TZC_COMPILE_PARAM request = {.systemContext = &context, .libraryLinks = &table};
+        ASSERT_EQ(tzcCopyShader(&request.shader, shader.get()), ztSTATUS_OK);
+        linked += tzcCompileShader(&request, nullptr) == ztSTATUS_OK;
+        (void)tzcDestroyShader(request.shader);
+    }
+    EXPECT_GT(linked, 0);
+}
+
+// The linker runs the pipeline of a stage several times.
+TEST_F(LinkPoints, AreLinkedOnceInAProgramAndMayRunOutOfMemory) {
+    ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+    for (uint64_t successes = 0; status != ztSTATUS_OK; ++successes) {
+        const TZC_LIB_LINK_POINT layers = {TZC_LIB_LINK_LAYERS, 0, "layers", {.layers = {0, 2}}};
+        TZC_PROGRAM_LIB_LINK_ENTRY entries[] = {
+            {{NUR_LEVEL_MIDDLE, library_.get(), nullptr, 0, nullptr, 1, {TZC_LIB_LINK_INTRINSICS}},
+             UINT32_MAX},
+            {{NUR_LEVEL_MIDDLE, library_.get(), nullptr, 0, nullptr, 1, layers}, UINT32_MAX}};
+        TZC_PROGRAM_LIB_LINK_TABLE table = {std::size(entries), entries};
+        LinkRequest request(
+            chip_, {vertexText("vec4 out layout(location=0) v;", "EXTCALL v, total, [place]"),
+                    fragmentText("vec4 in layout(location=0) v;", "EXTCALL color, twice, [v]")});
+        request.param.libraryLinks = &table;
+        hepTestFailAllocationsAfter(successes);
+        status = request.link();
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        ASSERT_TRUE(status == ztSTATUS_OK || status == ztSTATUS_OUT_OF_MEMORY)
+            << status << " after " << successes;
+        if (status != ztSTATUS_OK) continue;
+        EXPECT_EQ(
+            request.pep.stages[TZC_PEP_STAGE_FRAGMENT].dynamicPrivMapping.countOfPrivOutputMapping,
+            1u);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,281 @@
+// What is done to every stage before a link.
+#include "builtins/link/prelink.h"
+
+#include "bed/legacy/random.h"
+#include "bed/seeds.h"
+#include "legacy/shader/code/calls.h"
+#include "patching.h"
+
+using namespace patching;
+using namespace tzc;
+using testing::ElementsAreArray;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+ztSTATUS prelink(ztSHADER* shader, uint32_t flags = 0) {
+    ztSHADER* slots[ztSTAGE_SLOT_COUNT] = {nullptr, shader};
+    return ztPreLinkShaders(slots, flags);
+}
+
+void expectRegularMain(const ztSHADER* shader) {
+    int32_t start, end;
+    ASSERT_EQ(ztSHADER_FindMainCodeRange(shader, &start, &end), ztSTATUS_OK);
+    const std::span code = codeOf(shader);
+    EXPECT_EQ(size_t(end), code.size());
+    EXPECT_EQ(code.back().opcode, ztSL_RET);
+    for (const ztSL_INSTRUCTION& inst : code.subspan(start)) {
+        EXPECT_NE(inst.opcode, ztSL_NOP);
+        EXPECT_TRUE(inst.opcode != ztSL_JMP || inst.target.index - start < uint32_t(end - start));
+    }
+}
+
+TEST(Prelink, MainComesLastInOnePieceAndDoesTheSame) {
+    useLibraries();
+    std::vector<LegacyShaderPtr> shaders;
+    for (const std::string& text : shapesOfMain(kColorHead)) shaders.push_back(parseLegacy(text));
+    shaders.push_back(parseLegacy("fragment"));
+    for (const uint32_t seed : seeds(100))
+        shaders.push_back(makeRandomLegacy(seed, {.isPacked = seed % 2 == 0}));
+    for (const LegacyShaderPtr& shader : shaders) {
+        EXPECT_EQ(
+            keepsBehaviour(shader.get(), [&] { EXPECT_EQ(prelink(shader.get()), ztSTATUS_OK); }),
+            "");
+        expectRegularMain(shader.get());
+        const std::string once = dumpCode(shader.get());
+        EXPECT_EQ(prelink(shader.get()), ztSTATUS_OK);
+        EXPECT_EQ(dumpCode(shader.get()), once);
+    }
+}
+
+TEST(Prelink, AKernelKeepsItsLayout) {
+    useLibraries();
+    const LegacyShaderPtr kernel = makeRandomLegacy(1, {.type = ztSHADER_TYPE_CL});
+    const std::string before = dumpCode(kernel.get());
+    EXPECT_EQ(prelink(kernel.get()), ztSTATUS_OK);
+    EXPECT_EQ(dumpCode(kernel.get()), before);
+}
+
+TEST(Prelink, AModifierMovesToItsLoad) {
+    useLibraries();
+    const std::string head = kColorHead + "uniform sampler2D tex\n";
+    const LegacyShaderPtr apart =
+        parseLegacy(head + "TEXLOD tex, 2.0\nADD t2, v, v\nTEXLD t1, tex, t2.xy");
+    ASSERT_EQ(prelink(apart.get()), ztSTATUS_OK);
+    EXPECT_EQ(
+        colorOf(apart.get()),
+        colorOf(parseLegacy(head + "ADD t2, v, v\nTEXLOD tex, 2.0\nTEXLD t1, tex, t2.xy").get()));
+    EXPECT_EQ(codeOf(apart.get()).size(), 4u);
+    EXPECT_EQ(apart->uniforms[0]->linkWord, 1u);
+}
+
+TEST(Prelink, TheHelperInvocationIsReadOnlyWhereTheChipHasIt) {
+    for (const bool hasIt : {false, true}) {
+        useLibraries("full", {{TZC_HW_FACE_IS_NUMBER, hasIt}});
+        const LegacyShaderPtr shader = parseLegacy(kColorHead + R"(
+            attribute bool gl_HelperInvocation
+            MOV t1, 0.0
+            JMP.Z done, gl_HelperInvocation.x
+            MOV t1, 1.0
+          done:)");
+        ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+        for (const uint32_t helps : {0, 1})
+            EXPECT_EQ(colorOf(shader.get(), {.values = {{"gl_HelperInvocation", {helps}}}})[0],
+                      hasIt && helps);
+    }
+}
+
+TEST(Prelink, CountersAreWordsOfTheirBuffer) {
+    useLibraries();
+    const LegacyShaderPtr shader = parseLegacy(R"(fragment
+        uniform uint buffer
+        uniform atomic_uint one offset(4)
+        uniform atomic_uint many[3] offset(8)
+        uniform int which
+        output uint4 o = t1
+        ATOMADD u1.x, one.x, 5u
+        MOV u1.y, many[2].x
+        MOV i2.y, which.x
+        ATOMADD u1.z, many[i2.y].x, 7u
+        MOV u1.w, one.x)");
+    shader->uniforms[1]->counterBuffer = shader->uniforms[2]->counterBuffer = 0;
+    ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+    const EvalResult result = run(
+        shader.get(), {.values = {{"which", {1}}}, .memory = {{"buffer", {10, 11, 12, 13, 14}}}});
+    for (uint32_t i = 0; const uint32_t word : {11, 14, 13, 16})
+        EXPECT_EQ(result.outputs.at("o")[i++].bits, word);
+    for (uint32_t i = 0; const uint32_t word : {10, 16, 12, 20, 14})
+        EXPECT_EQ(result.memory.at("buffer")[i++].bits, word);
+}
+
+// ---------------------------------------------------------------- vertex shaders
+
+const std::string kPlainFragments = "fragment\noutput float4 color = t1 location(0)\nMOV t1, 1.0";
+const std::string kIds = R"(vertex
+    variable int gl_VertexID = t5
+    variable int gl_InstanceID = t6
+    output int2 ids = t1
+    MOV i1.x, i5.x
+    MOV i1.y, i6.x)";
+
+TEST(Prelink, IdsBecomeIntegersThatCountFromTheStartOfTheArray) {
+    for (const bool areIntegers : {false, true})
+        for (const bool includesStart : {false, true}) {
+            useLibraries("full", {{TZC_HW_VERTEX_ID_INPUTS, areIntegers},
+                                  {TZC_HW_VERTEX_ID_FROM_START, includesStart}});
+            const LegacyShaderPtr shader = parseLegacy(kIds);
+            ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+            const auto delivered = [&](uint32_t id) {
+                return areIntegers ? std::vector{id} : evalFloats({float(id)});
+            };
+            const EvalResult result =
+                run(shader.get(), {.values = {{"gl_VertexID", delivered(includesStart ? 42 : 2)},
+                                              {"gl_InstanceID", delivered(3)},
+                                              {"#sh_startVertex", {40}}}});
+            EXPECT_EQ(result.outputs.at("ids")[0].bits, 42u);
+            EXPECT_EQ(result.outputs.at("ids")[1].bits, 3u);
+        }
+}
+
+TEST(Prelink, IdsReachTheMachineCode) {
+    const std::string vertex = R"(vertex
+        variable int gl_VertexID = t5
+        variable int gl_InstanceID = t6
+        output float4 gl_Position = t1
+        I2F t1.xz, i5.x
+        I2F t1.yw, i6.x)";
+    for (const char* chip : {"small", "unified", "full"})
+        for (const uint32_t level : kLevels)
+            EXPECT_EQ(legacyLinksRight({vertex, kPlainFragments}, {chip, level}), "");
+}
+
+const std::string kCaptured = R"(vertex
+    attribute float4 v
+    output float4 gl_Position = t1
+    output float2 pair[2] = t10
+    output matrix3x3 matrix = t12
+    output int number = t15
+    )";
+const std::string kValues = R"(
+    MOV t10.xy, v.xy
+    MOV t11.xy, v.zw
+    MOV t12.xyz, 1.0
+    MOV t13.xyz, 2.0
+    MOV t14.xyz, v
+    MOV i15.x, 77
+    )";
+constexpr uint32_t kUntouched = 0xdddddddd;
+
+LegacyShaderPtr capturing(std::string text, uint32_t mode) {
+    text.insert(text.find("uniform float4 way") + 18, kValues);
+    LegacyShaderPtr shader = parseLegacy(text);
+    const char* const names[] = {"number", "gl_Position", "pair", "matrix"};
+    EXPECT_EQ(ztSHADER_SetTransformFeedbackVarying(shader.get(), 4, names, mode), ztSTATUS_OK);
+    return shader;
+}
+
+// The words of each varying, as the shader that does not capture leaves them.
+std::vector<std::vector<uint32_t>> varyingsOf(const EvalResult& result) {
+    std::vector<std::vector<uint32_t>> varyings;
+    for (const char* name : {"number", "gl_Position", "pair", "matrix"}) {
+        varyings.emplace_back();
+        for (const EvalWord& word : result.outputs.at(name))
+            if (word.isDefined) varyings.back().push_back(word.bits);
+    }
+    return varyings;
+}
+
+// Room for eight vertices, of which one is there.
+EvalInput withBuffers(const ztSHADER* shader, EvalInput input, uint32_t place,
+                      const std::vector<std::vector<uint32_t>>& varyings,
+                      std::map<std::string, std::vector<uint32_t>>& expected) {
+    std::map<std::string, std::vector<uint32_t>> vertex;
+    for (size_t i = 0; i < varyings.size(); ++i) {
+        const ztUNIFORM* buffer = shader->feedbackBufferUniforms ? shader->feedbackBufferUniforms[i]
+                                                                 : shader->feedbackBufferUniform;
+        std::ranges::copy(varyings[i], std::back_inserter(vertex[buffer->name]));
+    }
+    for (const auto& [name, words] : vertex) {
+        expected[name] = input.memory[name] = std::vector(8 * words.size(), kUntouched);
+        std::ranges::copy(words, expected[name].begin() + place * words.size());
+    }
+    return input;
+}
+
+void expectMemory(const EvalValues& memory,
+                  const std::map<std::string, std::vector<uint32_t>>& expected) {
+    for (const auto& [name, words] : expected) {
+        std::vector<uint32_t> found;
+        for (const EvalWord& word : memory.at(name)) found.push_back(word.bits);
+        EXPECT_THAT(found, ElementsAreArray(words)) << name;
+    }
+}
+
+TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
+    uint32_t turn = 0;
+    for (const bool countsInstances : {false, true})
+        for (const uint32_t mode : {ztFEEDBACK_INTERLEAVED, ztFEEDBACK_SEPARATE})
+            for (const std::string& text : shapesOfMain(kCaptured))
+                for (const float way : {-1, 1}) {
+                    useLibraries("unified", {{TZC_HW_VERTEX_ID_FROM_START, countsInstances}});
+                    EvalInput input = {.values = {{"way", wordsOf({way})},
+                                                  {"v", wordsOf({0.5f, 2, 3, 4})},
+                                                  {"gl_VertexID", {countsInstances ? 41u : 1u}},
+                                                  {"gl_InstanceID", {2}},
+                                                  {"#sh_startVertex", {40}},
+                                                  {"#sh_totalVtxCountPerInstance", {3}}}};
+                    const auto varyings = varyingsOf(run(capturing(text, mode).get(), input));
+                    const auto prepare = [&](const ztSHADER* shader, auto& expected) {
+                        EvalInput all =
+                            withBuffers(shader, input, countsInstances ? 7 : 1, varyings, expected);
+                        all.values[shader->feedbackStateUniform->name] = {1};
+                        return all;
+                    };
+
+                    const LegacyShaderPtr shader = capturing(text, mode);
+                    ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+                    std::map<std::string, std::vector<uint32_t>> expected;
+                    EvalInput all = prepare(shader.get(), expected);
+                    expectMemory(run(shader.get(), all).memory, expected);
+                    all.values[shader->feedbackStateUniform->name] = {0};
+                    for (const auto& [name, words] : run(shader.get(), all).memory)
+                        EXPECT_TRUE(std::ranges::none_of(words, &EvalWord::isStored));
+
+                    LegacyProgram program;
+                    const uint32_t flags = useLevel(kLevels[turn++ % std::size(kLevels)]);
+                    program.add(capturing(text, mode));
+                    program.add(parseLegacy(kPlainFragments));
+                    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+                    expected.clear();
+                    all = prepare(program.shaders[0].get(), expected);
+                    LegacyDriver driver(program, all);
+                    Draw draw = {.vertices = {{}},
+                                 .firstVertex = 40,
+                                 .instance = 2,
+                                 .vertexIds = input.values["gl_VertexID"]};
+                    driver.placeAttributes(draw.vertices[0], all);
+                    driver.hardware.runVertices(draw);
+                    SCOPED_TRACE(program.listing());
+                    expectMemory(driver.memory(), expected);
+                }
+}
+
+TEST(Prelink, NothingIsCapturedByCodeWhereTheChipOrAnEarlierLinkDoesIt) {
+    for (const auto& [chip, flags] : {std::pair("full", 0u), {"unified", ztLINK_VALIDATED}}) {
+        useLibraries(chip);
+        const LegacyShaderPtr shader =
+            capturing(shapesOfMain(kCaptured)[0], ztFEEDBACK_INTERLEAVED);
+        ASSERT_EQ(prelink(shader.get(), flags), ztSTATUS_OK);
+        EXPECT_THAT(dumpCode(shader.get()), Not(HasSubstr("STORE")));
+    }
+}
+
+TEST(Prelink, EveryFailedAllocationIsAStatus) {
+    useLibraries("small");
+    for (const uint32_t mode : {ztFEEDBACK_INTERLEAVED, ztFEEDBACK_SEPARATE})
+        failsCleanly([&] { return capturing(shapesOfMain(kCaptured)[3], mode); },
+                     [](ztSHADER* shader) { return prelink(shader); });
+}
+
+}  // namespace

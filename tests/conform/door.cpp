@@ -1,0 +1,27 @@
+// What the drivers of all doors do alike.
+#include "conform/door.h"
+
+namespace conform {
+
+void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details) {
+    if (complaint.starts_with("after "))
+        throw Verdict{Outcome::Wrong,
+                      "the checker complains " + complaint.substr(0, complaint.find(':')),
+                      complaint};
+    if (status != ztSTATUS_OK)
+        throw Verdict{Outcome::Refused, frontend::reasonFor(status), details};
+}
+
+Image& imageOf(const Bindings& bindings, const std::string& uniform) {
+    const auto set = bindings.uniforms.find(uniform);
+    const uint32_t unit = set == bindings.uniforms.end() ? 0 : set->second.at(0);
+    if (!bindings.images.contains(unit)) notTranslated(kUnfilledResource, uniform);
+    return *bindings.images.at(unit);
+}
+
+void runGroups(Hardware& hardware, const std::array<uint32_t, 3>& groups) {
+    for (uint32_t i = 0; i < groups[0] * groups[1] * groups[2]; ++i)
+        hardware.runGroup({i % groups[0], i / groups[0] % groups[1], i / groups[0] / groups[1]});
+}
+
+}  // namespace conform

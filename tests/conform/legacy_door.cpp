@@ -1,0 +1,161 @@
+// An OpenGL driver in small: uniforms and attributes go by their names, to the places that the
+// records of the linked shaders give.
+#include <algorithm>
+
+#include "bed/half.h"
+#include "bed/legacy/checker.h"
+#include "bed/legacy/program.h"
+#include "bed/nur/passes.h"
+#include "conform/door.h"
+#include "legacy.h"
+#include "legacy/shader/views.h"
+
+namespace conform {
+namespace {
+
+using namespace tzc;
+
+// Without the chip's image instructions, the library takes an image whose format is not declared
+// for one of halves. Its rows begin where those of floats would.
+bool holdsHalves(const ztUNIFORM* image) {
+    return image->fieldHalf == ztIMAGE_DEFAULT &&
+           !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_INSTS);
+}
+
+size_t wordOfHalf(const Image& image, size_t channel) {
+    const size_t row = 4 * image.size.width;
+    return channel / row * row + channel % row / 2;
+}
+
+std::vector<uint32_t> asHalves(const Image& image) {
+    std::vector<uint32_t> words(image.words.size());
+    for (size_t i = 0; i < words.size(); ++i)
+        words[wordOfHalf(image, i)] |= uint32_t{floatToHalf(std::bit_cast<float>(image.words[i]))}
+                                       << i % 2 * 16;
+    return words;
+}
+
+void takeHalves(const std::vector<EvalWord>& words, Image& image) {
+    for (size_t i = 0; i < image.words.size(); ++i)
+        image.words[i] = std::bit_cast<uint32_t>(
+            halfToFloat(words[wordOfHalf(image, i)].bits >> i % 2 * 16 & 0xffff));
+}
+
+class OpenGlProgram final : public Executable {
+  public:
+    OpenGlProgram(const Case& source, uint32_t flags) {
+        for (auto& shader : frontend::legacy::compile(source.sources, {source.patchVertices})) {
+            noteUniforms(shader.get());
+            for (const std::string& complaint : checkShader(shader.get()))
+                throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
+            program_.add(LegacyShaderPtr(shader.release()));
+        }
+        const bool isPair = !program_.shaders[ztHINTS_STAGE_GEOMETRY] &&
+                            !program_.shaders[ztHINTS_STAGE_TESS_EVALUATION];
+        if (!isPair && flags & (ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN))
+            notTranslated(kOnlyNewLinker);
+        const PassChecker checker;
+        const ztSTATUS status = program_.link(flags);
+        requireLinked(status, checker.complaint,
+                      status < 0 ? checker.failedPass + "\n" + listing() : "");
+    }
+
+    Hardware load(const Bindings& bindings) const override {
+        return LegacyDriver(program_, inputFor(bindings)).hardware;
+    }
+
+    std::map<uint32_t, McChannels> place(const Vertex& vertex) const override {
+        std::map<uint32_t, McChannels> byRegister;
+        for (const ztATTRIBUTE* attribute : attributesOf(program_.shaders[0].get())) {
+            if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED) || attribute->inputIndex < 0)
+                continue;
+            const auto given = vertex.find(attribute->name);
+            for (uint32_t i = 0; i < sl::registerCountOf(attribute); ++i) {
+                const bool isGiven = given != vertex.end() && i < given->second.size();
+                byRegister[attribute->inputIndex + i] =
+                    isGiven ? given->second[i] : mcFloats(0, 0, 0, 1);
+            }
+        }
+        return byRegister;
+    }
+
+    void dispatch(const Bindings& bindings, const std::array<uint32_t, 3>& groups) const override {
+        EvalInput input = inputFor(bindings);
+        input.values["#num_groups"].assign(groups.begin(), groups.end());
+        LegacyDriver driver(program_, input);
+        runGroups(driver.hardware, groups);
+        const EvalValues after = driver.memory();
+        for (const auto& [name, hasHalves] : images_) {
+            if (!after.contains(name)) continue;
+            Image& image = imageOf(bindings, name);
+            if (hasHalves) {
+                takeHalves(after.at(name), image);
+            } else {
+                std::ranges::transform(after.at(name), image.words.begin(), &EvalWord::bits);
+            }
+        }
+    }
+
+    std::string listing() const override { return program_.listing(); }
+
+  private:
+    struct Uniform {
+        uint32_t type, length;
+    };
+
+    void noteUniforms(const ztSHADER* shader) {
+        for (const ztUNIFORM* uniform : uniformsOf(shader)) {
+            if (uniform->name[0] == '#' || !sl::hasTypeId(uniform)) continue;
+            if (sl::typeInfoOf(uniform).category == ztCATEGORY_IMAGE) {
+                images_[uniform->name] = holdsHalves(uniform);
+            } else if (uniform->category != ztUNIFORM_NORMAL || sl::isSampler(uniform)) {
+                notTranslated(kUnfilledResource, uniform->name);
+            } else {
+                uniforms_[uniform->name] = {uniform->type, std::max(uniform->arrayLength, 1) + 0u};
+            }
+        }
+    }
+
+    // A register has four words. What the application has not set is 0.
+    EvalInput inputFor(const Bindings& bindings) const {
+        EvalInput input;
+        for (const auto& [name, hasHalves] : images_) {
+            const Image& image = imageOf(bindings, name);
+            input.memory[name] = hasHalves ? asHalves(image) : image.words;
+            input.imageSizes[name] = image.size;
+        }
+        for (const auto& [name, uniform] : uniforms_) {
+            const ztSHADER_TYPE_INFO& type = sl::typeInfo(uniform.type);
+            std::vector<uint32_t>& words = input.values[name];
+            words.resize(4 * type.rows * uniform.length);
+            for (uint32_t element = 0; element < uniform.length; ++element) {
+                auto set = bindings.uniforms.find(evalElementName(name, element));
+                if (set == bindings.uniforms.end() && !element) set = bindings.uniforms.find(name);
+                if (set == bindings.uniforms.end()) continue;
+                for (size_t i = 0; i < set->second.size() && i < type.rows * type.components; ++i) {
+                    words[4 * (element * type.rows + i / type.components) + i % type.components] =
+                        set->second[i];
+                }
+            }
+        }
+        return input;
+    }
+
+    LegacyProgram program_;
+    std::map<std::string, Uniform> uniforms_;  // as they were declared
+    std::map<std::string, bool> images_;       // and whether each holds halves
+};
+
+}  // namespace
+
+std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup) {
+    const TZC_HW_CONFIG chip = useChip(setup.chip);
+    // The platform promises less than the chip can do.
+    ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS] = chip.caps.maxWorkGroupSize;
+    const uint32_t usual =
+        ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER) ? ztNURCG_FULL_LINKER : ztNURCG_NUR;
+    const uint32_t flags = useLevel(setup.level.value_or(usual));
+    return std::make_unique<OpenGlProgram>(source, flags & ~(setup.isPlain ? ztLINK_OPTIMIZE : 0));
+}
+
+}  // namespace conform

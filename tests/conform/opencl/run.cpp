@@ -1,0 +1,61 @@
+// Compiles an OpenCL case once, and links and runs the kernel of each test.
+#include "bed/legacy/checker.h"
+#include "bed/nur/passes.h"
+#include "conform/opencl/case.h"
+#include "opencl.h"
+
+namespace conform {
+namespace {
+
+void runTest(const KernelTest& test, const Kernel& kernel) {
+    std::vector<KernelArgument> arguments;
+    const auto give = [&](uint32_t number, const Numbers& numbers) {
+        arguments.resize(std::max<size_t>(arguments.size(), number + 1));
+        arguments[number] = numbers.bytes();
+        // Some cases read a little more than they give, which a driver's allocator forgives.
+        if (numbers.isBuffer)
+            arguments[number].bytes.resize((arguments[number].bytes.size() + 15) & ~15);
+    };
+    for (auto [number, room] : test.out) {
+        std::ranges::fill(room.bits, std::nullopt);
+        give(number, room);
+    }
+    for (const auto& [number, given] : test.in) give(number, given);
+    kernel.run(arguments, test.range);
+    for (const auto& [number, wanted] : test.out) {
+        if (const std::string text = wanted.difference(arguments[number]); !text.empty())
+            throw Verdict{Outcome::Wrong, "a buffer differs",
+                          "argument " + std::to_string(number) + ": " + text};
+    }
+}
+
+}  // namespace
+
+Verdict runKernelCase(const std::string& text, const Setup& setup) {
+    std::string testName;
+    std::optional<Kernel> kernel;
+    Verdict verdict = verdictOn([&] {
+        const KernelCase source(text);
+        useChip(setup.chip);
+        const uint32_t flags = useKernelLevel(setup.level.value_or(ztNURCG_FULL_LINKER));
+        const auto program =
+            frontend::translateOpenCl(frontend::compileOpenCl(text, source.options));
+        for (const KernelTest& test : source.tests) {
+            testName = test.name;
+            kernel.emplace(program.get(), test.kernel);
+            for (const std::string& complaint : checkShader(kernel->shader()))
+                throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
+            frontend::patchLongIntegers(kernel->shader());
+            const PassChecker checker;
+            const ztSTATUS status = kernel->link(flags);
+            requireLinked(status, checker.complaint, checker.failedPass);
+            runTest(test, *kernel);
+        }
+    });
+    if (verdict.outcome != Outcome::Passed && kernel)
+        verdict.details = testName + ": " + verdict.details;
+    if (kernel && setup.listsCode) verdict.details += "\n" + kernel->listing();
+    return verdict;
+}
+
+}  // namespace conform

@@ -1,0 +1,219 @@
+// What legacy shaders from GLSL exchange with the outside: uniforms, blocks, textures and images.
+#include "bed/texture.h"
+#include "frontend/glsl_run.h"
+#include "frontend/legacy_run.h"
+
+using frontend::Stage;
+
+namespace {
+
+// Each word holds its own number, as a float.
+std::vector<uint32_t> numberedWords(uint32_t count, uint32_t first = 0) {
+    std::vector<uint32_t> words;
+    for (uint32_t i = 0; i < count; ++i) words.push_back(std::bit_cast<uint32_t>(float(first + i)));
+    return words;
+}
+
+std::vector<EvalWord> colorOf(const LegacyProgram& program, const EvalInput& input) {
+    Draw draw;
+    draw.vertices.resize(2);
+    std::vector<EvalWord> color;
+    try {
+        const Drawn drawn = LegacyDriver(program, input).hardware.draw(draw);
+        for (const uint32_t bits : drawn.fragments.at(0).colors.at(0))
+            color.push_back({bits, true});
+    } catch (const McError& error) {
+        ADD_FAILURE() << error.what;
+    }
+    return color;
+}
+
+TEST(LegacyUniforms, AreIndexedThroughStructsArraysAndMatrices) {
+    const EvalInput input = {.values = {{"i", {1}},
+                                        {"lights[0].on", {0}},
+                                        {"lights[1].on", {1}},
+                                        {"lights[1].place", numberedWords(2, 50)},
+                                        {"lights[1].turns", numberedWords(24)},
+                                        {"grid", numberedWords(24, 100)}}};
+    computeOnEachRoad(R"(
+        struct Light { vec2 place; bool on; mat2 turns[3]; };
+        uniform Light lights[2];
+        uniform float grid[2][3];
+        uniform int i;
+        buffer Data { vec4 a, b; };
+        void main() {
+            Light light = lights[i];
+            a = vec4(lights[i].turns[2][i], light.place.y, light.turns[i][0][i]);
+            b = vec4(grid[i][2], grid[0][i], lights[i].on, lights[1 - i].on);
+        })",
+                      input, [](const EvalValues& memory) {
+                          expectFloats(memory.at("Data"), {20, 21, 51, 9, 120, 104, 1, 0});
+                      });
+}
+
+TEST(LegacyBlocks, AreReadByTheirLayout) {
+    computeOnEachRoad(
+        R"(
+        struct Light { vec2 place; mat2 turn; };
+        layout(std140) uniform Scene {
+            float weights[2];                   // word 0
+            layout(row_major) mat2x3 across;    // 8
+            layout(row_major) Light lights[2];  // 20, 32
+        } scenes[2];
+        uniform int i;
+        buffer Data { vec4 a, b, c; };
+        void main() {
+            Light light = scenes[i].lights[i];
+            a = vec4(light.turn[0], light.place.y, scenes[1].weights[i]);
+            b = vec4(scenes[1].across[i], scenes[1].across[0][i]);
+            c = vec4(scenes[1].across * vec2(1, 0), scenes[0].weights[1]);
+        })",
+        {.values = {{"i", {1}}},
+         .memory = {{"Scene[0]", numberedWords(44, 100)}, {"Scene[1]", numberedWords(44)}}},
+        [](const EvalValues& memory) {
+            expectFloats(memory.at("Data"), {36, 40, 33, 4, 9, 13, 17, 12, 8, 12, 16, 104});
+        });
+}
+
+TEST(LegacyBlocks, AreWrittenAndCounted) {
+    computeOnEachRoad(R"(
+        struct Item { ivec2 pair; int rest[2]; };
+        layout(std430) buffer Data { int count; uint top; Item items[]; } data;
+        void main() {
+            data.items[data.count] = Item(ivec2(data.items.length(), -1), int[](7, 8));
+            data.items[0].pair[data.count] = atomicAdd(data.count, 5) + 100;
+            atomicMax(data.top, 0x80000000u);
+            data.items[0].rest[0] = atomicCompSwap(data.items[0].rest[1], 3, 9);
+        })",
+                      {.memory = {{"Data", {1, 2, 0, 0, 0, 3, 0, 0, 0, 0}}}},
+                      [](const EvalValues& memory) {
+                          expectInts(memory.at("Data"), {6, INT32_MIN, 0, 101, 3, 9, 2, -1, 7, 8});
+                      });
+}
+
+TEST(LegacyCompute, AGroupSharesMemoryAcrossBarriers) {
+    computeOnEachRoad(
+        R"(
+        layout(local_size_x = 4, local_size_y = 2) in;
+        buffer Data { int sums[8]; };
+        struct Cell { bool isSet; ivec3 value; };
+        shared Cell cells[8];
+        shared int total;
+        void put(uint me) { cells[me] = Cell(me < 4u, ivec3(gl_LocalInvocationID)); }
+        void main() {
+            uint me = gl_LocalInvocationIndex;
+            if (me == 0u) total = 0;
+            put(me);
+            barrier();
+            atomicAdd(total, int(me));
+            barrier();
+            Cell other = cells[7u - me];
+            sums[me] = total * 100 + other.value.x + (other.isSet ? 10 : 0);
+        })",
+        {}, [](const EvalValues& memory) {
+            expectInts(memory.at("Data"), {2803, 2802, 2801, 2800, 2813, 2812, 2811, 2810});
+        });
+}
+
+TEST(LegacyImages, AreReadWrittenAndChangedAtomically) {
+    computeOnEachRoad(R"(
+        layout(r32i) uniform iimage2D counts;
+        buffer Data { int before; int after; };
+        void main() {
+            imageStore(counts, ivec2(1, 2), ivec4(40));
+            before = imageAtomicAdd(counts, ivec2(1, 2), 2);
+            after = imageLoad(counts, ivec2(1, 2)).x;
+        })",
+                      {}, [](const EvalValues& memory) {
+                          expectInts(memory.at("Data"), {40, 42});
+                      });
+}
+
+// The test bed has a derivative for each value, and none of its samples.
+TEST(Inputs, AreInterpolatedAtAnotherPlaceThroughBothDoors) {
+    const std::string text = R"(
+        in vec4 v[2];
+        out vec4 color;
+        void main() {
+            color = vec4(interpolateAtOffset(v[1], vec2(0.25, -0.5)).xyz, interpolateAtOffset(v[0].w, vec2(0.5, 0)));
+        })";
+    const auto moved = [](float value, float x, float y) {
+        return value + x * derivativeX(value) + y * derivativeY(value);
+    };
+    const std::vector<float> expected = {moved(1, 0.25, -0.5), moved(2, 0.25, -0.5),
+                                         moved(3, 0.25, -0.5), moved(8, 0.5, 0)};
+    const EvalInput input = {
+        .values = {{"v", evalFloats({5, 6, 7, 8, 1, 2, 3, 4})}, {"#EnableMultiSampleBuffer", {0}}}};
+
+    const TZC_HW_CONFIG chip = useChip("full");
+    LegacyProgram program;
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    addGlsl(program, {{Stage::Vertex, R"(
+        out vec4 v[2];
+        void main() { gl_Position = v[0] = vec4(5, 6, 7, 8); v[1] = vec4(1, 2, 3, 4); })"},
+                      {Stage::Fragment, text}});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    expectFloats(colorOf(program, input), expected);
+
+    const CompiledStage compiled(translated(Stage::Fragment, text).nur.get(), {.chip = chip});
+    ASSERT_EQ(compiled.complaint, "");
+    expectFloats(compiled.run(input).outputs.at("color"), expected);
+}
+
+// The other door is the judge: its own test has what the language says.
+TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
+    const std::string declarations = R"(
+        uniform sampler2D plane, planes[3];
+        uniform isampler3D space;
+        uniform samplerCube cube;
+        uniform sampler2DArray layers;
+        uniform sampler1D line;
+        uniform sampler2DShadow shadow;
+        uniform sampler2DArrayShadow shadows;
+        flat in vec4 v;
+        out vec4 color;
+        vec4 through(sampler2D which) { return texture(which, v.xy); })";
+    const frontend::Source vertex = {Stage::Vertex, R"(
+        flat out vec4 v;
+        uniform vec4 given;
+        void main() { gl_Position = v = given; })"};
+    const std::vector<uint32_t> v = evalFloats({0.25f, 0.5f, 0.75f, 2});
+    const char* expressions[] = {
+        "texture(plane, v.xy, 1.0) + through(planes[1]) + textureLod(planes[int(v.w)], v.yx, "
+        "2.0)",
+        "textureProj(plane, v) + texture(layers, v.xyz) + texture(line, v.z)",
+        "textureGrad(plane, v.xy, v.xx, v.yz) + texture(cube, v.zyx) + texture(space, v.xyz)",
+        "texelFetch(plane, ivec2(v.ww), 1)",
+        "vec4(texture(shadow, v.xyz), textureProj(shadow, v), texture(shadows, v.xywz), 0)",
+        "textureGather(plane, v.xy, 2) + textureGather(shadow, v.xy, v.z) + "
+        "textureGatherOffset(plane, v.xy, ivec2(1))",
+        "textureLodOffset(plane, v.xy, 1.0, ivec2(1, -2))",
+        "vec4(textureSize(layers, 1), textureSize(planes[1], 2).x)",
+    };
+    for (const auto& [chip, level] : kChipsAndLevels) {
+        TZC_HW_CONFIG config = useChip(chip);
+        setChipFeature(config, TZC_HW_GATHER_INSTS, true);
+        const uint32_t flags = useLevel(level);
+        // The legacy generator takes a texel at its middle.
+        const std::string same = level == ztNURCG_FULL_LINKER
+                                     ? ""
+                                     : "#define texelFetch(s, at, lod) textureLod(s, (vec2(at) + "
+                                       "0.5) / textureSize(s, lod), lod)\n";
+        for (const char* expression : expressions) {
+            SCOPED_TRACE(testing::Message() << chip << " at level " << level << ": " << expression);
+            const std::string text = declarations + "void main() { color = " + expression + "; }";
+            const EvalResult other = evaluate(translated(Stage::Fragment, same + text).nur.get(),
+                                              {.values = {{"v", v}}});
+            std::vector<float> expected;
+            for (const EvalWord& word : other.outputs.at("color"))
+                expected.push_back(word.asFloat());
+            LegacyProgram program;
+            addGlsl(program, {vertex, {Stage::Fragment, text}});
+            ASSERT_EQ(program.link(flags), ztSTATUS_OK) << program.listing();
+            expectFloats(colorOf(program, {.values = {{"given", v}}}), expected);
+            ASSERT_FALSE(HasFailure()) << program.listing();
+        }
+    }
+}
+
+}  // namespace

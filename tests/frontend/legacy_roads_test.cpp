@@ -1,0 +1,151 @@
+// Programs as people write them, through the legacy door and down every road that their chip has.
+#include <gtest/gtest.h>
+
+#include "legacy.h"
+#include "legacy/link/random_programs.h"
+
+using namespace frontend;
+
+namespace {
+
+using Sources = std::vector<Source>;
+
+std::string verdictOn(Sources sources, const LegacySetup& setup) {
+    legacy::installCompilers();
+    for (Source& source : sources)
+        source.text.insert(0, "#version 320 es\nprecision highp float;\n");
+    return legacyLinksRight(
+        [&](LegacyProgram& program) {
+            for (legacy::ShaderPtr& shader : legacy::compile(sources))
+                program.add(LegacyShaderPtr(shader.release()));
+            // The driver says how many vertices a patch has.
+            if (const auto& control = program.shaders[Hardware::kControl]) {
+                control->inputPatchVertices = 3;
+                control->tcsInputVerticesPatched = true;
+            }
+        },
+        setup);
+}
+
+const Source kVertex = {Stage::Vertex, R"(
+    in vec4 place; in vec2 unused; in vec2 at;
+    uniform mat4 view; uniform float weights[3];
+    out vec2 coord; flat out int which; out vec4 unread;
+    void main() {
+        gl_Position = view * place;
+        coord = at * weights[gl_VertexID % 3];
+        which = gl_InstanceID + gl_VertexID;
+        unread = place.wzyx;
+    })"};
+const Source kControl = {Stage::TessControl, R"(
+    layout(vertices = 4) out;
+    in vec2 coord[]; out vec2 corner[]; patch out vec4 tint;
+    uniform float level;
+    void main() {
+        int from = gl_InvocationID % gl_PatchVerticesIn;
+        gl_out[gl_InvocationID].gl_Position = gl_in[from].gl_Position * 0.5;
+        corner[gl_InvocationID] = coord[from].yx + float(gl_InvocationID);
+        barrier();
+        tint = vec4(corner[1], corner[3]);
+        for (int i = 0; i < 4; ++i) gl_TessLevelOuter[i] = level + float(i);
+        gl_TessLevelInner[0] = gl_TessLevelInner[1] = level * 2.0;
+    })"};
+const Source kEvaluation = {Stage::TessEvaluation, R"(
+    layout(quads) in;
+    in vec2 corner[]; patch in vec4 tint;
+    out vec2 coord; flat out int which;
+    void main() {
+        gl_Position = gl_in[0].gl_Position * gl_TessCoord.x + gl_in[3].gl_Position * gl_TessCoord.y;
+        coord = corner[2] * gl_TessCoord.y + tint.xw;
+        which = gl_PrimitiveID;
+    })"};
+const Source kGeometry = {Stage::Geometry, R"(
+    layout(triangles, invocations = 2) in; layout(line_strip, max_vertices = 4) out;
+    in vec2 coord[]; flat in int which[];
+    out vec2 moved; flat out int count;
+    uniform vec4 shift;
+    void main() {
+        for (int i = 0; i < 3; ++i) {
+            gl_Position = gl_in[i].gl_Position + shift * float(gl_InvocationID);
+            moved = coord[2 - i];
+            count = which[i] + i;
+            EmitVertex();
+            if (i == 1) EndPrimitive();
+        }
+    })"};
+const Source kFragment = {Stage::Fragment, R"(
+    in vec2 coord; flat in int which;
+    uniform sampler2D picture;
+    layout(location = 0) out vec4 color; layout(location = 1) out int number;
+    void main() { color = texture(picture, coord * 0.125); number = which * 3; })"};
+
+TEST(LegacyRoads, TessellationAndGeometry) {
+    const Source behindGeometry = {
+        Stage::Fragment, replaced(replaced(kFragment.text, "coord", "moved"), "which", "count")};
+    const Sources programs[] = {{kVertex, kControl, kEvaluation, kFragment},
+                                {kVertex, kGeometry, behindGeometry},
+                                {kVertex, kControl, kEvaluation, kGeometry, behindGeometry}};
+    for (const Sources& program : programs) {
+        EXPECT_EQ(verdictOn(program, {}), "") << "case " << &program - programs;
+        EXPECT_EQ(verdictOn(program, {.isPipeline = true}), "") << "case " << &program - programs;
+    }
+    EXPECT_TRUE(verdictOn(programs[1], {.level = 1}).starts_with("status -1 "));
+}
+
+TEST(LegacyRoads, Pairs) {
+    const std::string plain =
+        "in vec4 place; void main() { gl_Position = place; gl_PointSize = 2.0; }";
+    const std::string color = "layout(location = 0) out vec4 color;";
+    const Sources programs[] = {
+        {kVertex, kFragment},
+        // A sampler that is chosen at run time, through a function.
+        {{Stage::Vertex, R"(in vec4 place; uniform sampler2D heights; out vec2 at;
+            void main() { at = place.xy; gl_Position = place + textureLod(heights, at, 1.0); })"},
+         {Stage::Fragment,
+          color + R"(in vec2 at; uniform sampler2D first, layers[3]; uniform int pick;
+            vec4 twice(sampler2D s) { return texture(s, at) + texture(s, at.yx, 0.5); }
+            void main() { color = twice(layers[pick & 1]) - twice(first) + twice(layers[2]); })"}},
+        {{Stage::Vertex, plain}, {Stage::Fragment, color + R"(void main() {
+            color = vec4(gl_PointCoord, gl_FrontFacing ? 1.0 : 2.0, 3.0);
+            gl_FragDepth = color.x; })"}},
+        // Both stages share a block, a structure and a plain uniform.
+        {{Stage::Vertex, R"(struct Light { vec3 to; float power[2]; };
+            uniform Light lights[2]; uniform float gain; in vec4 place; out vec3 shades[2];
+            void main() {
+                gl_Position = place * gain;
+                for (int i = 0; i < 2; ++i) shades[i] = lights[i].to * lights[1 - i].power[i];
+            })"},
+         {Stage::Fragment, color + R"(struct Light { vec3 to; float power[2]; };
+            uniform Light lights[2]; uniform float gain; in vec3 shades[2]; uniform highp ivec4 n;
+            void main() {
+                highp ivec2 q = (n.xy * 37) / (abs(n.zw) + 1);
+                color = vec4(shades[q.x & 1] * lights[0].power[1], gain) + vec4(q.xyxy);
+            })"}},
+    };
+    for (const Road& road : kRoads) {
+        if (road.chip == "basic") continue;
+        for (const Sources& program : programs)
+            EXPECT_EQ(verdictOn(program, {.chip = road.chip, .level = road.level}), "")
+                << "case " << &program - programs << ", " << road.name();
+    }
+}
+
+TEST(LegacyRoads, AGroupSharesMemory) {
+    const Source reduction = {Stage::Compute, R"(
+        layout(local_size_x = 4) in;
+        layout(std430) buffer Data { int values[8]; int sum; };
+        shared int parts[4];
+        void main() {
+            uint self = gl_LocalInvocationID.x;
+            parts[self] = values[self] + values[self + 4u] * int(gl_WorkGroupID.y);
+            barrier();
+            if (self == 0u) sum = parts[0] + parts[1] + parts[2] + parts[3];
+        })"};
+    for (const Road& road : kRoads) {
+        if (!road.hasKernels()) continue;
+        EXPECT_EQ(verdictOn({reduction}, {.chip = road.chip, .level = road.level}), "")
+            << "case " << road.name();
+    }
+}
+
+}  // namespace

@@ -1,0 +1,394 @@
+// The engine of the legacy code generator on code that nothing has optimised: registers, the
+// address register, branches, calls, and what it refuses.
+#include "bed/legacy/random.h"
+#include "bed/option_word.h"
+#include "bed/seeds.h"
+#include "generated.h"
+#include "hep_test.h"
+
+namespace {
+
+constexpr char kHead[] = R"(fragment
+    attribute float4 a
+    attribute float4 b
+    uniform float4 u[8]
+    uniform float4 v
+    uniform float4 w
+    uniform int4 n
+    output float4 o = t1
+)";
+
+TZC_HW_CONFIG use(const char* chip) {
+    const TZC_HW_CONFIG config = useChip(chip);
+    useLevel(ztNURCG_LEGACY);
+    return config;
+}
+
+std::string codeFor(const std::string& text, uint32_t flags = ztLINK_LIVE_RANGES) {
+    const LegacyShaderPtr shader = parseLegacy(text);
+    Generated generated(shader.get(), flags);
+    hepTestCaptureConsole();
+    const ztSTATUS status = generated.generate();
+    const std::string printed = hepTestTakeConsole();
+    return status ? "status " + std::to_string(status) + ": " + printed : generated.text();
+}
+
+TEST(Engine, RandomShadersKeepTheirMeaning) {
+    for (const uint32_t seed : seeds(120)) {
+        const std::string chip = std::array{"es3", "small", "unified", "full"}[seed % 4];
+        use(chip.c_str());
+        // Without live ranges no register is ever free again.
+        const bool hasRanges = seed % 5;
+        ztGetHWCaps()->word15 = 127;
+        const OptionWord noLimit(ztOPTION_FEATURES, ztFEATURE_NO_INSTRUCTION_LIMITS);
+        const LegacyShaderPtr shader = makeRandomLegacy(
+            seed, {.instCount = hasRanges ? 100u : 25u,
+                   .type = seed / 4 % 2 ? ztSHADER_TYPE_VERTEX : ztSHADER_TYPE_FRAGMENT,
+                   .bitFields = chip != "es3",
+                   .kills = seed % 3 == 0});
+        ASSERT_EQ(generatesRight(shader.get(), hasRanges ? ztLINK_LIVE_RANGES : 0), "") << seed;
+    }
+}
+
+TEST(Engine, WhatLooksFusableAndIsNot) {
+    const char* cases[] = {
+        // A label between a producer and its reader.
+        "MOV t2, b \n JMP.L skip, a.x, 0.0 \n ADD t2, a, b \n skip: \n SAT t1, t2",
+        // A second read of the product, and a pattern that fails after it has seen a swizzle.
+        "MUL t2, a, b \n ADD t1, t2.xxxx, t2",
+        "MUL t2.xy, a.xx, b.xy \n ADD t1.xy, t2.yx, v",
+        // The two moves write other channels.
+        "MOV t1, v \n JMP.L else, a.x, b.x \n MOV t1.x, a.y \n JMP end \n else: \n MOV t1.y, b.z "
+        "\n end:",
+        // The second jump has a condition.
+        "JMP.L else, a.x, b.x \n MOV t1, a \n JMP.L end, a.y, b.y \n else: \n MOV t1, b \n end:",
+        // Only equal vectors kill.
+        "MOV t2, a \n MOV t2.y, b.x \n JMP.NE keep, a, t2 \n KILL \n keep: \n MOV t1, a",
+        // The sum reads other channels of the product that it overwrites.
+        "MUL t1, a, b \n ADD t1, t1, t1.yxwz",
+        // Packed, the move would look like one onto itself.
+        "MOV t1, a \n MOV t1.yz, t1.yzzz",
+        "MOV t1, a \n MOV t1.x, t1.y \n MOV t1.y, t1.x",
+        "MOV t1, a \n RCP t1.xy, t1.yx \n ATAN t1, t1",
+        // The index changes under the address register: by a load, by merged moves, in a callee.
+        "MOV i2.x, 1 \n MOV t3, u[i2.x] \n MOV i2.x, 2 \n MOV i2.y, 3 \n ADD t1, t3, u[i2.x]",
+        "uniform int4 next[4] = (3, 0, 0, 0) \n MOV i2.x, 0 \n MOV i2.x, next[i2.x].x \n MOV t1, "
+        "u[i2.x]",
+        "MOV i2.x, 1 \n MOV t3, u[i2.x] \n CALL f \n ADD t4, u[i2.x], t5 \n ADD t1, t3, t4 \n"
+        "function f(out t5) { \n MOV i6.x, 4 \n MOV t5, u[i6.x] \n }",
+        "MOV i2.x, 1 \n MOV t1, v \n JMP.L test, a.x, 0.0 \n MOV t1, u[i2.x] \n"
+        "test: \n JMP.G end, u[i2.x].x, 0.0 \n MOV t1.x, b.x \n end:",
+        // Main returns early, and a function has no RET where it is left.
+        "MOV t1, a \n JMP.L on, a.x, 0.0 \n RET \n on: \n MOV t1, b",
+        "CALL f \n MOV t1, t2 \n function f(out t2) { \n MOV t2, a \n JMP.L out, a.x, 0.0 \n"
+        "MOV t2, b \n out: \n }",
+    };
+    for (const char* chip : {"es3", "small", "unified"}) {
+        use(chip);
+        for (const char* code : cases)
+            EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
+    }
+}
+
+// A loop of more expansions than the chip has registers.
+TEST(Engine, ScratchIsFreeAgainInsideALoop) {
+    use("full");
+    std::string text = kHead + std::string("MOV t1, a \n MOV i2.x, 0 \n again: \n");
+    for (uint32_t i = 0; i < 80; ++i) text += "DP2 t3.x, t1, v \n FRAC t1.x, t3.x \n MOV t1, b \n";
+    text += "ADD i2.x, i2.x, 1 \n JMP.L again, i2.x, 2";
+    EXPECT_EQ(generatesRight(parseLegacy(text).get()), "");
+}
+
+// Each value outlives one call; more of them than the chip has registers.
+TEST(Engine, WhatOutlivesALaterCallTakesNoRegisterAtTheFirst) {
+    use("full");
+    std::string text = kHead + std::string("MOV t1, a \n");
+    for (uint32_t i = 0; i < 80; ++i) {
+        const std::string kept = "t" + std::to_string(10 + i);
+        text += "MUL " + kept + ", t1, b \n MOV t2, t1 \n CALL f \n MIN t1, t3, " + kept + "\n";
+    }
+    text += "function f(in t2, out t3) { \n DP2 t4, t2, v \n MAX t3, t4, w \n RET \n }";
+    EXPECT_EQ(generatesRight(parseLegacy(text).get()), "");
+}
+
+TEST(Engine, Words) {
+    const struct {
+        const char *chip, *code, *expected;
+    } cases[] = {
+        {"es3", "MUL t2, a, b \n ADD t3, t2.yxzw, 1.5 \n SAT t1, t3",
+         "mad.sat r1, r1.yxzw, r2.yxzw, 1.500000\n"},
+        {"es3", "MUL t2, u[0], v \n ADD t1, t2, w",
+         "mov r3, c0\n"
+         "mov r4, c8\n"
+         "mad r1, r3, r4, c9\n"},
+        {"es3", "MOV t1.x, 1.0 \n MOV t1.y, 2.0 \n MOV t1.z, a.x \n MOV t1.w, a.z",
+         "mov r2.xy, c11.xyx\n"
+         "mov r2.zw, r1.xxxz\n"},
+        {"es3", "MUL t1, a, b \n ADD t1, v, -t1", "mad r1, -r1, r2, c8\n"},
+        {"es3", "RCP t1, a.xyxy",
+         "rcp r3.xz, r1.x\n"
+         "rcp r3.yw, r1.y\n"},
+        {"es3", "JMP.NE end, a, b \n MOV t1, a \n end:",
+         "branch.ne r1.x, r2.x, 4\n"
+         "branch.ne r1.y, r2.y, 4\n"
+         "branch.ne r1.z, r2.z, 4\n"
+         "branch.ne r1.w, r2.w, 4\n"},
+        {"es3", "JMP.L keep, a.x, 0.0 \n KILL \n keep:", "texkill.ge r1.x, 0.000000\n"},
+        {"es3", "MOV i2.x, n.x \n ADD t1, u[i2.x], a \n MUL t1, t1, u[1 + i2.x]",
+         "mov r2.x, c10.x\n"
+         "movai.u32 r2.x\n"
+         "add r1, c0[a0.x], r1\n"
+         "mul r1, r1, c1[a0.x]\n"},
+        {"unified", "DIV t1.xy, a.xx, 3.0",
+         "div.rtz r4.xy, r1.x, 3.000000\n"
+         "mul r3.xy, r4.x, r4.y\n"},
+        {"unified", "F2I t2.short, a \n MUL t1.short, t2.short, t2.short.yzwx",
+         "f2i.s16 r1, r1\n"
+         "imullo0.s16 r2.xy, r1.xyxy, r1.yzyz\n"
+         "imullo1.s16 r2.zw, r1.zwzw, r1.wxwx\n"},
+        {"small", "MULHI t1.char.x, n.char.x, 5",
+         "mov r4, c10\n"
+         "lshift.s32 r3.x, r4.x, c11.x\n"
+         "rshift.s32 r3.x, r3.x, c11.x\n"
+         "imullo0.s32 r3.y, r3.x, c11.y\n"
+         "rshift.s32 r1.x, r3.y, c11.z\n"},
+    };
+    for (const auto& [chip, code, expected] : cases) {
+        use(chip);
+        EXPECT_EQ(codeFor(kHead + std::string(code)), expected) << code;
+    }
+}
+
+TEST(Engine, Refusals) {
+    const auto statusOf = [](const std::string& code) {
+        const std::string text = codeFor(kHead + code);
+        return text.starts_with("status") ? text : "";
+    };
+    use("es3");
+    EXPECT_EQ(statusOf("BITSEL i1, n, n"),
+              "status -1:      0: BITSEL          temp.int(1).hp, uniform.int(3).hp, "
+              "uniform.int(3).hp\n");
+    for (const char* code :
+         {"POPCOUNT i1, n", "MOV t2.long, 1 \n ADD t4.long, t2.long, t2.long",
+          "SIN t1.half, a.half", "CALL f \n function f() { \n RET.L a.x, b.x \n }"})
+        EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
+
+    const auto repeated = [](uint32_t count, auto line) {
+        std::string text;
+        for (uint32_t i = 0; i < count; ++i) text += line(i) + "\n";
+        return text;
+    };
+    const auto adds = [&](uint32_t count) {
+        return repeated(count, [](uint32_t) { return std::string("ADD t1, a, b"); });
+    };
+    EXPECT_EQ(statusOf(adds(512)), "");
+    EXPECT_EQ(statusOf(adds(513)),
+              "status -1016: Shader has too many instructions: 513 (maximum is 512)\n");
+    EXPECT_EQ(
+        statusOf(
+            repeated(64, [](uint32_t i) { return "ADD t" + std::to_string(2 + i) + ", a, b"; }) +
+            repeated(64, [](uint32_t i) { return "ADD t1, a, t" + std::to_string(2 + i); })),
+        "status -16: ");
+    ztGetHWCaps()->stageConstRegCount[4] = 16;
+    EXPECT_EQ(statusOf(repeated(
+                  70, [](uint32_t i) { return "ADD t1, a, " + std::to_string(i) + ".123"; })),
+              "status -1002: ");
+}
+
+TEST(Engine, EveryAllocationMayFail) {
+    use("small");
+    for (uint32_t allowed = 0;; ++allowed) {
+        const LegacyShaderPtr shader = makeRandomLegacy(3, {.instCount = 30});
+        Generated generated(shader.get());
+        hepTestFailAllocationsAfter(allowed);
+        const ztSTATUS status = generated.generate();
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        if (status == ztSTATUS_OK) {
+            EXPECT_EQ(generated.difference(evaluate(shader.get()), {}), "");
+            break;
+        }
+        ASSERT_EQ(status, ztSTATUS_OUT_OF_MEMORY) << allowed;
+    }
+}
+
+// The position has a register for each thread, and a branch has its target as a source.
+TEST(Engine, Dual16) {
+    TZC_HW_CONFIG chip = use("unified");
+    setChipFeature(chip, TZC_HW_DUAL16, true);
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    const std::string text = R"(fragment
+        attribute float4 gl_Position
+        attribute mediump float4 a
+        output mediump float4 o = t1
+        ADD t1.mp, a, gl_Position
+        JMP.L end, gl_Position.x, 0.5
+        MUL t1.mp.xy, t1.mp, a
+        end:)";
+    constexpr uint32_t kFlags = ztLINK_LIVE_RANGES | ztLINK_POSITION_PROLOGUE;
+    EXPECT_EQ(codeFor(text, kFlags),
+              "add.t0 r3, r2, r0.hp\n"
+              "add.t1 r3, r2, r1.hp\n"
+              "branch.t0.lt r0.hp.x, c0.hp.x, 5\n"
+              "branch.t1.lt r1.hp.x, c0.hp.x, 5\n"
+              "mul r3.xy, r3, r2\n");
+    EXPECT_EQ(generatesRight(parseLegacy(text).get(), kFlags), "");
+}
+
+// Temps are registers, the code loads the address register, and scratch lies behind them all.
+TEST(Engine, RegistersThatAreGiven) {
+    use("es3");
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex flags(2)
+        uniform float4 u[4]
+        uniform float4 v
+        uniform int n
+        output float4 o = t2
+        MOVA i0.y, n.x
+        CROSS t2.xyz, u[1 + i0.y], v
+        MOV t2.w, t1.x)");
+    shader->hwRegisterCount = 3;
+    Generated generated(shader.get());
+    ASSERT_EQ(generated.generate(), ztSTATUS_OK);
+    EXPECT_EQ(generated.text(),
+              "movai.u32 c5.x\n"
+              "mov r4, c1[a0.y]\n"
+              "mul r3, r4.zxy, c4.yzx\n"
+              "mov r4, c4\n"
+              "mad r3, r4.zxy, c1[a0.y].yzx, -r3\n"
+              "mov r2.xyz, r3\n"
+              "mov r2.w, r1.x\n");
+    EXPECT_EQ(shader->scratchRegisterCount, 2u);
+}
+
+TEST(Engine, ProloguesAndEpilogues) {
+    use("es3");
+    EXPECT_EQ(codeFor(R"(vertex
+        attribute float4 a
+        output float4 gl_Position = t1
+        MOV t1, a
+        JMP.L on, a.x, 0.0
+        RET
+        on:
+        MOV t1.x, 1.0)",
+                      ztLINK_DEPTH_RANGE),
+              "mov r1, r0\n"
+              "branch.lt r0.x, 0.000000, 3\n"
+              "branch 4\n"
+              "mov r1.x, 1.000000\n"
+              "add r1.z, r1.z, r1.w\n"
+              "mul r1.z, r1.z, c0.x\n");
+    EXPECT_EQ(codeFor(R"(fragment
+        attribute float4 gl_Position
+        attribute float gl_Position.w
+        attribute bool gl_FrontFacing
+        attribute float2 gl_PointCoord
+        output float4 gl_Color = t1
+        ADD t1.xyz, gl_Position, gl_PointCoord.xyy
+        I2F t1.w, gl_FrontFacing.x)",
+                      ztLINK_POSITION_PROLOGUE | ztLINK_FRONT_FACING_PROLOGUE |
+                          ztLINK_POINT_COORD_PROLOGUE | ztLINK_FRAGMENT_POST_PASS),
+              "mov r3, r0\n"
+              "rcp r3.w, r1.x\n"
+              "set.not.s32 r1.y, vFace0.x\n"
+              "add r2.y, c0.x, -r2.y\n"
+              "add r4.xyz, r3, r2.xy\n"
+              "i2f.s32 r4.w, r1.y\n"
+              "dp4 r4.w, r4, c0.x\n"
+              "texkill.lt r4, r4.w, c0.y\n");
+}
+
+// The depth lands in r0.z, over the position; that of the subsamples behind all other registers.
+TEST(Engine, BuiltInsOfAFragment) {
+    use("full");
+    EXPECT_EQ(codeFor(R"(fragment
+        attribute float4 gl_Position
+        attribute bool gl_HelperInvocation
+        output float gl_Depth = t1
+        output float4 "#Subsample_Depth" = t2
+        output float4 o = t3
+        MOV t1.x, 0.5
+        MOV t2, gl_Position.z
+        I2F t3.x, gl_HelperInvocation.x
+        MOV t3.y, t2.w)"),
+              "mov r1, r0\n"
+              "set.hlp.s32 r2.x\n"
+              "mov r0.z, 0.500000\n"
+              "mov r4, r1.z\n"
+              "i2f.s32 r3.x, r2.x\n"
+              "mov r3.y, r4.w\n");
+}
+
+// Without integers a truncated float stays one, also as an index.
+TEST(Engine, AnIndexWithoutIntegers) {
+    use("basic");
+    EXPECT_EQ(generatesRight(parseLegacy(R"(vertex client(3) version(1, 1)
+        uniform float4 u[4]
+        uniform float at = (2.75)
+        output float4 o = t1
+        F2I i2.x, at.x
+        MOV t1, u[i2.x])")
+                                 .get()),
+              "");
+}
+
+TEST(Engine, TellsWhereTempsGo) {
+    use("full");
+    const LegacyShaderPtr shader = parseLegacy(kHead + std::string(R"(
+        MOV t1, a
+        again:
+        JMP.L later, t1.x, 0.0
+        MOV t2.xy, b
+        later:
+        ADD t1.xy, t1, t2
+        JMP.L again, t1.y, 1.0)"));
+    const OptionWord verbose(ztOPTION_DUMP_CODEGEN_VERBOSE, 1);
+    Generated generated(shader.get());
+    hepTestCaptureConsole();
+    EXPECT_EQ(generated.generate(), ztSTATUS_OK);
+    const std::string printed = hepTestTakeConsole();
+    EXPECT_EQ(printed.substr(printed.find("temp(1)")),
+              "temp(1).xyzw assigned to register r1.xyzw (last use -1)\n"
+              "allocate registers at loop/func head 1\n"
+              "temp(2).xy assigned to register r3.xyyy (last use 4)\n"
+              "end of allocate registers at loop/func head 1\n");
+}
+
+TEST(Constants, AreFoundInsideOneEntry) {
+    ztCODEGEN codegen{};
+    ASSERT_EQ(codegen.constantImage.grow(2), ztSTATUS_OK);
+    _ztCG_MarkRegisterMap(codegen.constantImage, ztSL_ENABLE_XYZW, ztCG_FREE);
+    const auto place = [&](std::vector<uint32_t> values, bool isAligned = false) {
+        ztCG_CONSTANT found;
+        const ztSTATUS status =
+            _ztCG_AllocConstant(&codegen, tzc::sl::firstComponents(values.size()), values.data(),
+                                isAligned, true, &found);
+        return status ? status : int(found.reg << 8 | found.swizzle);
+    };
+    EXPECT_EQ(place({5}), 0x000);
+    EXPECT_EQ(place({6, 7, 8}), 0x0f9);  // yzww
+    EXPECT_EQ(place({7}), 0x0aa);
+    EXPECT_EQ(place({7, 8}), 0x0fe);
+    EXPECT_EQ(place({6}, true), 0x100);
+    EXPECT_EQ(place({5, 6}), 0x1a9);
+    EXPECT_EQ(place({1, 2}), ztSTATUS_LIMIT_EXCEEDED);
+}
+
+TEST(Registers, FirstFit) {
+    ztCODEGEN_REGISTER map[4];
+    _ztCG_MarkRegisterMap(map, ztSL_ENABLE_XYZW, ztCG_FREE);
+    const auto take = [&](ztCG_REQUEST request) {
+        ztCG_PLACE place;
+        return tzc::failed(_ztCG_AllocRegister(map, request, &place))
+                   ? -1
+                   : int(place.reg << 4 | place.enable);
+    };
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT, .mark = 7}), 0x01);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT}), 0x02);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT_X3}), 0x17);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT_X2}), 0x0c);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT, .isAligned = true}), 0x21);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT, .rows = 3}), 0x18);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT_X4}), -1);
+    EXPECT_EQ(take({.type = ztTYPE_FLOAT, .dying = {7, 8}}), 0x01);
+}
+
+}  // namespace

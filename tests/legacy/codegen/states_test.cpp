@@ -1,0 +1,201 @@
+// What the legacy generator tells a driver beside the code: where inputs and uniforms lie, the
+// commands and the hints. That the states run right is the matter of the tests of the roads.
+#include "legacy/codegen/states/states.h"
+
+#include <gmock/gmock.h>
+
+#include "bed/option_word.h"
+#include "hep_test.h"
+#include "legacy/link/random_programs.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+const std::string kVertex = R"(vertex
+    attribute float4 unread
+    attribute matrix2x2 turn
+    attribute float4 a
+    uniform float gain
+    uniform float4 unused
+    uniform float3 table[8]
+    uniform sampler2D heights[3]
+    output float4 gl_Position = t1
+    output float gl_PointSize = t2
+    output float2 at = t3
+    output float depth flat = t4
+    TEXLD t5, heights[2], a.xy
+    MAX t1, t5, table[2].xyzz
+    MUL t2.x, gain.x, 3.0
+    ADD t3.xy, turn[1].xy, a.zw
+    MOV t4.x, a.w
+)";
+const std::string kFragment = R"(fragment
+    attribute float2 at
+    attribute float depth flat
+    uniform sampler2D picture
+    uniform float4 tint
+    output float4 second location(5) = t1
+    output float #Depth = t2
+    KILL.L at.x, -100.0
+    TEXLD t3, picture, at.xy
+    MUL t1, t3, tint
+    MOV t1.w, depth.x
+    MOV t2.x, depth.x
+)";
+
+struct Linked : LegacyProgram {
+    explicit Linked(const std::vector<std::string>& texts = {kVertex, kFragment},
+                    uint32_t more = 0) {
+        const uint32_t flags = useLevel(ztNURCG_LEGACY) | more;
+        for (const std::string& text : texts) add(parseLegacy(text));
+        EXPECT_EQ(link(flags), ztSTATUS_OK);
+    }
+    const ztUNIFORM* uniform(uint32_t stage, std::string_view name) const {
+        return tzc::uniformsOf(shaders[stage].get()).find([&](auto* each) {
+            return each->name == name;
+        });
+    }
+};
+
+TEST(StateWriter, JoinsNeighboursUpToTheLongestCommand) {
+    const auto write = [](ztCODEGEN& codegen) {
+        for (uint32_t i = 0; i < 1021; ++i) ASSERT_EQ(_ztCG_AddState(&codegen, 0x5000 + i, i), 0);
+        ASSERT_EQ(_ztCG_AddState(&codegen, 0x800, 7), ztSTATUS_OK);
+    };
+    ztCODEGEN sizing{}, filling{};
+    sizing.states.stateCapacity = UINT32_MAX;
+    write(sizing);
+    std::vector<uint32_t> commands(sizing.states.stateOffset / 4), delta(sizing.states.deltaIndex);
+    filling.states.stateBuffer = commands.data();
+    filling.states.stateCapacity = 4 * commands.size();
+    filling.states.deltaBuffer = delta.data();
+    write(filling);
+    EXPECT_EQ(commands[0], 0x0bfc5000u);
+    EXPECT_THAT(std::vector(&commands[1020], &*commands.end()),
+                ElementsAre(1019, 0, 0x080153fc, 1020, 0x08010800, 7));
+    EXPECT_THAT(
+        std::vector(&delta[1021], &*delta.end()),
+        ElementsAre(1019, 0xfeeffeef, 0x53fc, 1, 1020, 0xfeeffeef, 0x800, 1, 7, 0xfeeffeef));
+    EXPECT_EQ(_ztCG_AddState(&filling, 0x801, 0), ztSTATUS_BUFFER_TOO_SMALL);
+    EXPECT_EQ(_ztCG_AddState(&filling, 0x900, 0), ztSTATUS_BUFFER_TOO_SMALL);
+}
+
+TEST(LegacyStates, SayWhereEverythingLies) {
+    useChip("unified");
+    const Linked program;
+    const ztHINTS& hints = *program.state.hints;
+    const auto attributes = tzc::attributesOf(program.shaders[0].get());
+    EXPECT_FALSE(attributes.at(0)->flags & ztATTRIBUTE_FLAG_ENABLED);
+    EXPECT_EQ(attributes.at(2)->inputIndex, 2);
+
+    // The three elements that are read lie beside the scalar.
+    EXPECT_TRUE(program.uniform(0, "unused")->flags & ztUNIFORM_FLAG_INACTIVE);
+    EXPECT_EQ(program.uniform(0, "table")->usedArraySize, 3u);
+    EXPECT_EQ(program.uniform(0, "table")->address, 4 * 0xC000 + 4);
+    EXPECT_EQ(program.uniform(4, "tint")->address,
+              4 * 0xC000 + 16 * (512 - hints.fragmentConstantCount));
+    EXPECT_EQ(program.uniform(0, "heights")->physical, 13);
+    EXPECT_EQ(hints.samplerMask, 0xe001u);
+
+    // The two varyings share a slot.
+    EXPECT_EQ(hints.vsOutputSlots, 3u);
+    EXPECT_EQ(hints.inputComponentCount, 4u);
+    EXPECT_EQ(hints.psInstStart + hints.psInstCount, 1024u);
+    EXPECT_EQ(hints.psRtOutputs[0], 5u);
+    EXPECT_EQ(hints.programmedStages, 0x11u);
+    EXPECT_TRUE(hints.psizeOut && hints.psDepthOut && hints.psKill && hints.psKill2 &&
+                hints.psHintsLowByte && hints.psFlatMode && hints.stageHintC[ztHINTS_STAGE_VERTEX]);
+}
+
+TEST(LegacyStates, RunOnChipsOfOtherKinds) {
+    const std::pair<const char*, std::vector<uint32_t>> chips[] = {
+        {"unified", {TZC_HW_FIXED_CONST_ALLOC, TZC_HW_SAMPLERS_FROM_BOTTOM}},
+        {"unified", {TZC_HW_LAST_INST_STATE, TZC_HW_VS_OUTPUT_BY_COMPONENTS}},
+        {"es3", {TZC_HW_PS_INPUT_SLOT_STATES, TZC_HW_CTRL_FLAG_A}},
+        {"full", {TZC_HW_END_OF_BLOCK_BIT}},
+    };
+    for (const auto& [name, features] : chips) {
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
+            TZC_HW_CONFIG chip = useChip(name);
+            for (const uint32_t feature : features) setChipFeature(chip, feature, true);
+            EXPECT_EQ(
+                linksRight({kVertex, kFragment}, {.chip = "", .level = level, .isReloaded = true}),
+                "")
+                << "case " << name << " with " << features[0] << " at level " << level;
+        }
+    }
+}
+
+TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
+    std::string vertex =
+        "vertex\n attribute float4 a\n uniform float4 u[2]\n"
+        "output float4 gl_Position = t1\n ADD t1, a, u[1]\n";
+    for (uint32_t i = 0; i < 30; ++i)
+        vertex += "ADD t2, t1.yzwx, " + std::to_string(0.1 * i + 0.01) + "\n MAX t1, t2, a\n";
+    for (const bool isPipeline : {false, true}) {
+        TZC_HW_CONFIG chip = useChip("full");
+        ztGetHWCaps()->stageConstRegCount[0] = chip.caps.stageConstRegCount[0] = 6;
+        EXPECT_EQ(
+            linksRight({vertex, "fragment"}, {.chip = "", .level = 0, .isPipeline = isPipeline}),
+            "");
+        EXPECT_GT(Linked({vertex}).shaders[0]->constantUboWord, 10u);
+    }
+}
+
+TEST(LegacyStates, TheDriverMayLetTheColourEpilogueRun) {
+    for (const char* chip : {"basic", "es3", "unified"}) {
+        useChip(chip);
+        const std::string head = " client(3) version(1, 1)\n attribute float4 a\n";
+        const Linked program({"vertex" + head + "output float4 a = t1\n MOV t1, a",
+                              "fragment" + head + "output float4 gl_Color = t1\n MOV t1, a"},
+                             ztLINK_FRAGMENT_POST_PASS);
+        const ztHINTS& hints = *program.state.hints;
+        LegacyDriver driver(program, {});
+        EXPECT_EQ(driver.hardware.field(hints.psEndPatch[3]), hints.psExtraInst1[0]) << chip;
+        EXPECT_EQ(driver.hardware.field(hints.psEndPatch[3] + 4), hints.psExtraInst2[0]) << chip;
+        const uint32_t end = driver.hardware.codeOf(Hardware::kFragment).endPc;
+        driver.hardware.states[hints.psEndPatch[0]] = hints.psEndPatch[2];
+        EXPECT_EQ(driver.hardware.codeOf(Hardware::kFragment).endPc, end + 2) << chip;
+    }
+}
+
+TEST(LegacyStates, AreDumpedOnceWhenAsked) {
+    useChip("small");
+    const OptionWord code(ztOPTION_DUMP_CODEGEN, 1), verbose(ztOPTION_DUMP_CODEGEN_VERBOSE, 1),
+        uniforms(ztOPTION_DUMP_UNIFORM, 1), final(ztOPTION_DUMP_FINAL_IR, 1);
+    hepTestCaptureConsole();
+    const Linked program({kVertex + "ADD t1.x, t5.y, 0.1", kFragment});
+    const std::string text = hepTestTakeConsole();
+    for (const char* line :
+         {"Linked vertex shader", "    Linked to fragment index 0 (attribute 0)",
+          "Final vertex shader IR.", "Attribute(1) assigned to register r0 - r1",
+          "name heights physical 16", "VS: Attribute(2) a ==> r2", "VS: outputCount=3 (pointSize)",
+          "(2_1_1), o2 <- r", "= 0.100000 (0x3DCCCCCD)", "FS: packing=3,0,0,",
+          "FS: output second ==> r", "***** [ Generated Shader Code ] *****", "texkill"})
+        EXPECT_THAT(text, HasSubstr(line));
+    EXPECT_EQ(text.find("VS: EndPC"), text.rfind("VS: EndPC"));
+}
+
+// Each of the two threads has its position in a register of its own.
+TEST(LegacyStates, Dual16CodeTakesItsVaryingsBehindTwoPositions) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), always(ztOPTION_DUAL16_MODE, 3);
+    TZC_HW_CONFIG chip = useChip("unified");
+    setChipFeature(chip, TZC_HW_DUAL16, true);
+    const std::string vertex =
+        "vertex\n attribute float4 a\n output float4 v = t1\n"
+        "output float4 #Position = t2\n MOV t1, a\n MOV t2, a";
+    for (const bool readsPosition : {false, true}) {
+        const Linked program({vertex, std::string(R"(fragment
+            attribute mediump float4 v
+            attribute float4 #Position
+            output mediump float4 color location(0) = t1
+            ADD t1.mp, v.mp, )") + (readsPosition ? "#Position.x" : "1.0")});
+        EXPECT_EQ(program.shaders[4]->attributes[0]->inputIndex, 1 + readsPosition);
+        EXPECT_TRUE(program.state.hints->dual16Hint);
+        EXPECT_EQ(program.state.hints->psDual16Fixup, readsPosition);
+    }
+}
+
+}  // namespace

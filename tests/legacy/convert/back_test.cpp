@@ -1,0 +1,209 @@
+// Without the full linker a shader goes to NUR, through the passes, and back, and must compute what
+// it did before.
+#include <gmock/gmock.h>
+
+#include "bed/legacy/program.h"
+#include "bed/legacy/random.h"
+#include "bed/nur/passes.h"
+#include "bed/nur/text/shader_text.h"
+#include "bed/seeds.h"
+#include "hep_test.h"
+#include "legacy/convert/converted.h"
+#include "legacy/convert/idioms.h"
+#include "legacy/link/link.h"
+#include "nur/emitter.h"
+#include "nur/views.h"
+
+namespace {
+
+TZC_HW_CONFIG useOlderChip(const std::string& name) {
+    const TZC_HW_CONFIG chip = useChip(name);
+    useLevel(ztNURCG_NUR);
+    return chip;
+}
+
+std::string comesBackRight(ztSHADER* shader, const TZC_HW_CONFIG& chip, const char* options) {
+    const Behaviour before = behaviourOf(shader, 2);
+    const Converted converted(shader);
+    if (converted.status) return "status " + std::to_string(converted.status);
+    if (options) {
+        Compiler compiler(converted.nur, chip, 0, options);
+        if (std::string wrong = compiler.compileToCode(); !wrong.empty()) return wrong;
+    }
+    if (const ztSTATUS status = tzcConvertNurShader2ZtShader(shader, converted.nur, 0))
+        return "back: status " + std::to_string(status) + "\n" + dumpShader(converted.nur);
+    return difference(before, shader);
+}
+
+TEST(ConvertFromNur, RandomShadersComputeTheSame) {
+    for (const char* name : {"basic", "es3", "unified"})
+        for (uint32_t type : {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT, ztSHADER_TYPE_CL})
+            for (uint32_t seed : seeds(4)) {
+                const TZC_HW_CONFIG chip = useOlderChip(name);
+                const bool integers = tzcHW_HasFeature(&chip, TZC_HW_INTEGER);
+                if (type == ztSHADER_TYPE_CL && !integers) continue;
+                const LegacyShaderPtr shader =
+                    makeRandomLegacy(seed, {.instCount = 40, .type = type, .integers = integers});
+                EXPECT_EQ(comesBackRight(shader.get(), chip, seed % 4 ? "" : "-IL:on"), "")
+                    << name << " type " << type << " seed " << seed;
+            }
+}
+
+// The evaluator has no address register.
+TEST(ConvertFromNur, AllocatedRegistersAreTheTemps) {
+    for (uint32_t type : {ztSHADER_TYPE_VERTEX, ztSHADER_TYPE_FRAGMENT})
+        for (uint32_t seed : seeds(3)) {
+            const TZC_HW_CONFIG chip = useOlderChip("es3");
+            const LegacyShaderPtr shader =
+                makeRandomLegacy(seed, {.instCount = 40, .type = type, .arrays = false});
+            EXPECT_EQ(comesBackRight(shader.get(), chip, "-RA:on"), "")
+                << "type " << type << " seed " << seed;
+            EXPECT_TRUE(shader->flags & ztSHADER_FLAG_HW_REGISTERS);
+        }
+}
+
+TEST(ConvertFromNur, ElementsOfInputsAndOutputsKeepTheirAllocatedRegisters) {
+    const TZC_HW_CONFIG chip = useOlderChip("es3");
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        attribute float4 place
+        attribute matrix2x4 pair
+        output float4 gl_Position = t1
+        output float4 v[2] = t2
+        MUL t3, pair[1], place
+        MOV t1, place.wzyx
+        ADD t2, pair[0], t3)");
+    EXPECT_EQ(comesBackRight(shader.get(), chip, "-RA:on"), "");
+}
+
+TEST(ConvertFromNur, SamplersInTempsGetTheNumbersOfTheGenerator) {
+    const std::string fragment = R"(fragment
+        uniform sampler2D unread[3]
+        uniform sampler2D several[2]
+        uniform sampler2D plain
+        uniform float4 place
+        uniform int4 numbers
+        output float4 result = t1
+        AND_BITWISE i2.x, numbers.x, 1
+        GET_SAMPLER_IDX i3.x, several[i2.x]
+        CALL fetch
+        MOV t5, t4
+        GET_SAMPLER_IDX i3.x, plain
+        CALL fetch
+        ADD t1, t4, t5
+        function fetch(in t3, out t4) {
+            TEXLD t4, sampler(0+i3.x), place.xy
+            RET
+        })";
+    const std::string vertex =
+        "vertex\n attribute float4 place\n output float4 gl_Position = t1\n MOV t1, place";
+    for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(legacyLinksRight({vertex, fragment},
+                                   {.level = level, .withFlags = ztLINK_NO_INLINE, .runs = 1}),
+                  "");
+}
+
+TEST(ConvertFromNur, StagesThatAreLinkedTogetherStillFit) {
+    useOlderChip("es3");
+    const LegacyShaderPtr vertex = parseLegacy(R"(vertex
+        attribute float4 place
+        variable int gl_VertexID = t4
+        output float4 gl_Position = t1
+        output float2 near = t2
+        output float2 far = t3
+        MOV t1, place
+        I2F t2.xy, i4.x
+        MUL t3.xy, place.zw, 2.0)");
+    const LegacyShaderPtr fragment = parseLegacy(R"(fragment
+        attribute float2 near
+        attribute float2 far
+        output float4 gl_Color = t1
+        MOV t2.x, 1.5
+        MOV t2.y, 2.5
+        MUL t1.xy, near, t2
+        ADD t1.zw, far.xxyx, t2.xxxy)");
+    const Behaviour before[] = {behaviourOf(vertex.get()), behaviourOf(fragment.get())};
+    tzc::tree::Stages stages = {};
+    stages[tzc::tree::kVertex] = vertex.get();
+    stages[tzc::tree::kFragment] = fragment.get();
+    const PassChecker checker;
+    ASSERT_EQ(_ztLinkThroughNUR(stages, false, 0, nullptr), ztSTATUS_OK) << checker.failedPass;
+    EXPECT_EQ(checker.complaint, "");
+    EXPECT_EQ(difference(before[0], vertex.get()), "");
+    EXPECT_EQ(difference(before[1], fragment.get()), "");
+}
+
+TEST(ConvertFromNur, WhatHasNoFormLeavesTheCodeAlone) {
+    useOlderChip("es3");
+    const LegacyShaderPtr shader = parseLegacy(kHead + "ADD t1, color, table[0]");
+    const Behaviour before = behaviourOf(shader.get());
+    const Converted converted(shader.get());
+    tzc::firstInst(converted.nur->mainFunction)->opcode = NUR_OP_NEXTAFTER;
+    EXPECT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0),
+              ztSTATUS_INVALID_ARGUMENT);
+    EXPECT_EQ(difference(before, shader.get()), "");
+}
+
+TEST(ConvertFromNur, EachAllocationMayFail) {
+    useOlderChip("es3");
+    ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+    for (uint64_t successes = 0; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
+        const LegacyShaderPtr shader = makeRandomLegacy(1, {.instCount = 30});
+        const Converted converted(shader.get());
+        hepTestFailAllocationsAfter(successes);
+        status = tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0);
+        hepTestFailAllocationsAfter(kHepNeverFail);
+    }
+    EXPECT_EQ(status, ztSTATUS_OK);
+}
+
+// What passes may make, and no ztSL instruction becomes by itself.
+TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
+    struct Case {
+        uint32_t opcode;
+        uint32_t condition = 0;
+    };
+    std::vector<Case> cases = {{NUR_OP_MAD}, {NUR_OP_MIX}, {NUR_OP_FMA}};
+    for (const uint32_t opcode : {NUR_OP_CMOV, NUR_OP_CMP, NUR_OP_SELECT})
+        for (const uint32_t condition : {NUR_COND_LT, NUR_COND_NE, NUR_COND_GEZ, NUR_COND_NOT})
+            cases.push_back({opcode, condition});
+    useOlderChip("es3");
+    for (const auto& [opcode, condition] : cases)
+        for (const bool isInteger : {false, true}) {
+            if (isInteger && (opcode == NUR_OP_MIX || opcode == NUR_OP_FMA)) continue;
+            const LegacyShaderPtr shader = parseLegacy(
+                kHead + (isInteger ? "AND_BITWISE i2, numbers, 3\n SUB i3, i2, 1\n I2F t1, i3"
+                                   : "MOV t2, color\n SUB t3, t2, table[0]\n MOV t1, t3"));
+            const Converted converted(shader.get());
+            NUR_Inst* second = tzc::firstInst(converted.nur->mainFunction)->next;
+            tzc::Emitter code = tzc::Emitter::after(second);
+            const tzc::Value own(second->dest->symbol, second->dest->typeId);
+            const uint32_t bits[] = {isInteger ? 1 : 0x3f800000u, 0, 0, isInteger ? 2 : 0xc0000000};
+            code.into(tzc::Dest(own).only(NUR_ENABLE_XYZW & ~NUR_ENABLE_Y))
+                .op(opcode,
+                    {own.swizzled("yzwx"), code.constant(own.typeId(), bits).swizzled("wxyx"),
+                     tzc::Value(second->src[0]).negated()},
+                    condition);
+            ASSERT_EQ(code.finish(), TZC_OK);
+            const EvalInput input = legacyInput(shader.get(), opcode + condition);
+            const EvalResult expected = evaluate(converted.nur, input);
+            ASSERT_EQ(tzcConvertNurShader2ZtShader(shader.get(), converted.nur, 0), ztSTATUS_OK);
+            EXPECT_EQ(difference(expected, evaluate(shader.get(), input)), "")
+                << dumpShader(converted.nur);
+        }
+}
+
+void checkIdioms(const std::string& head, std::span<const Idiom> idioms) {
+    for (const Idiom& idiom : idioms)
+        for (const char* options : {static_cast<const char*>(nullptr), ""}) {
+            const TZC_HW_CONFIG chip = useOlderChip("es3");
+            EXPECT_EQ(comesBackRight(parseLegacy(head + idiom.code).get(), chip, options), "")
+                << idiom.code;
+        }
+}
+
+TEST(ConvertFromNur, IdiomsComputeTheSame) {
+    checkIdioms(kHead, kIdioms);
+    checkIdioms(kComputeHead, kMemoryIdioms);
+}
+
+}  // namespace

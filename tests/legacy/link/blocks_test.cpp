@@ -1,0 +1,193 @@
+// Uniform blocks for the legacy generator: the default block, the placement, and loads that become
+// reads of registers.
+#include "legacy/link/blocks/blocks.h"
+
+#include <gtest/gtest.h>
+
+#include "bed/chip.h"
+#include "bed/legacy/checker.h"
+#include "bed/legacy/eval.h"
+#include "bed/legacy/text.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+ztUNIFORM* named(const LegacyShaderPtr& shader, std::string_view name) {
+    return uniformsOf(shader.get()).find([&](auto* each) { return sl::nameOf(each) == name; });
+}
+
+void useChipWithBlocks() {
+    TZC_HW_CONFIG chip = useChip("es3");
+    setChipFeature(chip, TZC_HW_UNIFORM_BLOCKS, true);
+    ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] = 1;
+    ztGetOptimizerOption()[ztOPTION_UPLOAD_UBO] = 1;
+}
+
+TEST(LegacyBlocks, MembersAreAlignedByTheirLayout) {
+    constexpr uint32_t kStandard = ztBLOCK_LAYOUT_STD140, kPacked = ztBLOCK_LAYOUT_PACKED;
+    // Type, layout and whether it is an array; the offset from 4 on, the size and the matrix
+    // stride.
+    const std::array<int32_t, 6> cases[] = {
+        {ztTYPE_INT, 0, 1, 4, 4, 0},
+        {ztTYPE_INT, kStandard, 1, 16, 16, 0},
+        {ztTYPE_FLOAT_X2, kStandard, 0, 8, 8, 0},
+        {ztTYPE_BOOL_X3, kPacked, 0, 4, 12, 0},
+        {ztTYPE_UINT_X3, 0, 0, 16, 16, 0},
+        {ztTYPE_FLOAT_2X2, 0, 0, 8, 16, 8},
+        {ztTYPE_FLOAT_2X2, kStandard, 0, 16, 32, 16},
+        {ztTYPE_FLOAT_3X3, 0, 0, 16, 48, 16},
+        {ztTYPE_FLOAT_4X3, kPacked, 0, 4, 48, 12},
+        {ztTYPE_FLOAT_3X2, 0, 0, 8, 48, 8},
+        {ztTYPE_FLOAT_4X2, 0, 0, 8, 32, 8},
+        {ztTYPE_FLOAT_X8, 0, 0, 0, 0, 0},
+    };
+    for (const auto& [type, layout, isArray, offset, size, stride] : cases) {
+        int32_t gotStride, gotSize, alignment;
+        const int32_t got =
+            ztLINKTREE_MemberLayout(4, type, layout, isArray, &gotStride, &gotSize, &alignment);
+        EXPECT_EQ(std::tuple(got, gotSize, gotStride), std::tuple(offset, size, stride)) << type;
+    }
+}
+
+TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
+    useChipWithBlocks();
+    const auto link = [](const LegacyShaderPtr& vertex, const LegacyShaderPtr& fragment) {
+        vertex->defaultUBO = fragment->defaultUBO = 1;
+        uint32_t uploadMode;
+        const ztSTATUS status =
+            _ztLinkDefaultUniformBlocks(vertex.get(), fragment.get(), &uploadMode);
+        EXPECT_EQ(uploadMode, status == ztSTATUS_OK);
+        return status;
+    };
+    const char* vertexText = R"(vertex
+        uniform float3 a
+        uniform float2 shared[3]
+        uniform struct s { float4 x  sampler2D t }
+        uniform float "#hidden")";
+    const LegacyShaderPtr vertex = parseLegacy(vertexText);
+    const LegacyShaderPtr fragment = parseLegacy(R"(fragment
+        uniform float "#DepthRange.far"
+        uniform sampler2D texture
+        uniform float2 shared[3])");
+    ASSERT_EQ(link(vertex, fragment), ztSTATUS_OK);
+    EXPECT_EQ(named(vertex, "shared")->offset, 12);
+    EXPECT_EQ(named(vertex, "s.x")->offset, 48);
+    EXPECT_EQ(named(fragment, "shared")->offset, 12);
+    EXPECT_EQ(named(fragment, "shared")->blockOffset, 8);
+    EXPECT_EQ(named(fragment, "#DepthRange.far")->offset, 64);
+    for (const ztUNIFORM* outside :
+         {named(vertex, "#hidden"), named(vertex, "s.t"), named(fragment, "texture")})
+        EXPECT_EQ(outside->category, ztUNIFORM_NORMAL) << outside->name;
+    for (const LegacyShaderPtr* shader : {&vertex, &fragment}) {
+        EXPECT_EQ((*shader)->uniformBlocks[0]->byteSize, 68u);
+        EXPECT_EQ(checkShader(shader->get()), std::vector<std::string>{});
+    }
+    EXPECT_STREQ(fragment->uniformBlocks[0]->members[0]->name, "shared");
+
+    EXPECT_EQ(link(parseLegacy(vertexText), parseLegacy("fragment\n uniform int3 a")),
+              ztSTATUS_UNIFORM_MISMATCH);
+}
+
+TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
+    useChipWithBlocks();
+    // The plain uniforms and the addresses take 3, and `read` 2.
+    const std::pair<uint32_t, std::string> cases[] = {
+        {4, "refused"}, {5, "read "}, {6, "small read "}, {10, "big small read other "}};
+    for (const auto& [budget, inRegisters] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(R"(vertex
+            uniform float4 plain[2]
+            uniformblock A size(80) { float4 big[4] offset(0)  float4 small offset(64) }
+            uniformblock B size(48) { float4 read[2] offset(0)  float4 other offset(32) }
+            output float4 o = t1
+            MOV t1, read[1])");
+        bool anyInMemory = false;
+        std::string names;
+        if (failed(_ztLinkPlaceUniformBlocks(shader.get(), budget, nullptr, &anyInMemory)))
+            names = "refused";
+        for (const ztUNIFORM* uniform : uniformsOf(shader.get()))
+            if (names != "refused" && (uniform->flags & ztUNIFORM_FLAG_IN_REGISTERS))
+                names += uniform->name + std::string(" ");
+        EXPECT_EQ(names, inRegisters) << budget;
+        EXPECT_EQ(anyInMemory, budget == 5 || budget == 6) << budget;
+    }
+}
+
+TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
+    useChipWithBlocks();
+    const std::pair<std::string, bool> cases[] = {
+        {"LOAD t1, B, 32", true},
+        {"LOAD t1.xy, B, 80", true},
+        {"LOAD t1.yz, B, 80", false},
+        {"LOAD t1.x, B, 20", false},
+        {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", true},
+        {"LSHIFT i3.y, i2.xy, 4\n ADD i4.x, 64, i3.y\n LOAD t1, B, i4.x", true},
+        {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 80\n LOAD t1, B, i4.x", false},
+        {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 64\n LOAD t1, B, i4.x", true},
+        {"MUL i3.x, i2.y, 32\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", false},
+        {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
+    };
+    // Registers and memory hold the same numbers.
+    EvalInput input;
+    for (uint32_t word = 0; word < 32; ++word) {
+        const uint32_t bits = std::bit_cast<uint32_t>(float(word));
+        input.memory["B"].push_back(bits);
+        input.values[word < 4 ? "first" : word < 16 ? "array" : "pairs"].push_back(bits);
+    }
+    for (const auto& [code, isConverted] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(R"(vertex
+            uniformblock B size(128) {
+                float4 first offset(0)  float4 array[3] offset(16)  matrix2x4 pairs[2] offset(64) }
+            output float4 o = t1
+            MOV t1, 0.5
+            MOV i2.x, 0
+            MOV i2.y, 1
+            )" + code);
+        named(shader, "array")->blockOffset = named(shader, "pairs")->blockHalf = 16;
+        named(shader, "pairs")->blockOffset = 32;
+        const EvalResult before = evaluate(shader.get(), input);
+        ASSERT_EQ(ztLINKTREE_LoadsToUniforms(shader.get()), ztSTATUS_OK);
+        EvalResult after = evaluate(shader.get(), input);
+        after.memory = before.memory;
+        EXPECT_EQ(difference(before, after), "") << code;
+        const bool stays =
+            std::ranges::count(codeOf(shader.get()), ztSL_LOAD, &ztSL_INSTRUCTION::opcode);
+        if (isConverted) {
+            EXPECT_FALSE(stays) << code;
+        }
+        EXPECT_EQ(shader->uniformBlocks[0]->isInMemory, stays) << code;
+    }
+}
+
+TEST(LegacyBlocks, AnAddressInConstantMemoryIsKnownOnlyWhenAllItsPartsAre) {
+    useChip();
+    const std::pair<std::string, int32_t> cases[] = {
+        {"MOV u6.x, 3u\n LSHIFT u7.x, u6.x, 2u\n ADD u5.x, u7.x, u4.x", 12},
+        {"ADD u5.x, u4.x, n.x", -1},
+        {"MOV u5.x, 8u", -1},
+        {"ADD u6.x, u4.x, 4u\n MUL u5.x, u6.x, 2u", -1},
+        {"MOV u5.x, u4.x\n JMP.NE on, n.x, 0u\n ADD u5.x, u4.x, 4u\n on:\n NOP", -1},
+    };
+    for (const auto& [code, wanted] : cases) {
+        const LegacyShaderPtr shader = parseLegacy("compute\n uniform uint n\n" + code);
+        tree::Writers writers;
+        ASSERT_EQ(writers.build(shader.get()), ztSTATUS_OK);
+        int32_t value;
+        EXPECT_EQ(ztLINKTREE_EvaluateTemp(writers, 5, shader->codeCount, &value), wanted >= 0);
+        EXPECT_EQ(value, wanted) << code;
+    }
+}
+
+TEST(LegacyBlocks, LiteralsGetABlockOnlyWhileARegisterIsLeftForItsAddress) {
+    useChipWithBlocks();
+    const uint32_t limit = tree::constantRegisterLimit(ztSHADER_TYPE_FRAGMENT);
+    for (const uint32_t count : {limit - 1, limit}) {
+        const LegacyShaderPtr shader =
+            parseLegacy("fragment\n uniform float4 a[" + std::to_string(count) + "]");
+        ASSERT_EQ(_ztLinkAddConstantUBO(shader.get()), ztSTATUS_OK);
+        EXPECT_EQ(named(shader, "#ConstantUBO_Fragment") != nullptr, count < limit);
+    }
+}
+
+}  // namespace

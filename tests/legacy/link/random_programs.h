@@ -1,0 +1,66 @@
+// The roads of a link, and random programs that their chips can run.
+#pragma once
+
+#include <regex>
+
+#include "bed/legacy/program.h"
+#include "bed/legacy/random.h"
+
+struct Road {
+    std::string chip;
+    uint32_t level;
+
+    std::string name() const { return chip + " at level " + std::to_string(level); }
+    bool hasKernels() const { return chip != "basic" && chip != "es3"; }
+};
+
+inline const std::vector<Road> kRoads = {
+    {"basic", 0}, {"basic", 1}, {"es3", 0},     {"es3", 1},     {"small", 0},
+    {"small", 1}, {"small", 2}, {"unified", 0}, {"unified", 1}, {"unified", 2},
+    {"full", 0},  {"full", 1},  {"full", 2},
+};
+
+inline std::string replaced(const std::string& text, const char* pattern, const char* by) {
+    return std::regex_replace(text, std::regex(pattern), by);
+}
+
+inline RandomLegacyOptions optionsFor(const Road& road, uint32_t type, uint32_t instCount) {
+    RandomLegacyOptions options = {.instCount = instCount, .type = type};
+    options.integers = road.chip != "basic";
+    options.memory = options.bitFields = road.hasKernels();
+    return options;
+}
+
+// The fragment stage gets the attributes of the vertices, which are exact, and hands on the
+// integers that the vertex stage has computed.
+inline std::vector<std::string> randomPair(uint32_t seed, const Road& road, uint32_t instCount) {
+    std::string vertex = randomLegacyText(seed, optionsFor(road, ztSHADER_TYPE_VERTEX, instCount));
+    vertex = replaced(vertex, "\\b(color|normal)\\b", "$1In");
+    vertex = replaced(vertex, "output float4 gl_Position.*\n",
+                      "$&output float4 color = t900\noutput float3 normal = t901\n"
+                      "MOV t900, colorIn.wzyx\nMOV t901.xyz, normalIn.xyz\n");
+    RandomLegacyOptions options = optionsFor(road, ztSHADER_TYPE_FRAGMENT, instCount);
+    options.kills = seed / 16 % 2;
+    std::string fragment = randomLegacyText(~seed, options);
+    fragment = replaced(fragment, "output float4 result",
+                        options.integers ? "$& location(0)" : "output float4 gl_Color");
+    fragment = replaced(fragment, "output int4 numbers flat(.*)\n",
+                        "attribute int4 numbers flat\noutput int4 own location(1)$1\n"
+                        "output int4 handed location(2) = i900\nMOV i900, numbers\n");
+    return {vertex, fragment};
+}
+
+// A compute shader or a kernel. The invocations of a larger group would race for the memory.
+inline std::string randomComputation(uint32_t seed, const Road& road, uint32_t type,
+                                     uint32_t instCount) {
+    return replaced(randomLegacyText(seed, optionsFor(road, type, instCount)), "\\(2, 2, 1\\)",
+                    "(1, 1, 1)");
+}
+
+inline std::string linksRight(const std::vector<std::string>& texts, const LegacySetup& setup) {
+    return legacyLinksRight(
+        [&](LegacyProgram& program) {
+            for (const std::string& text : texts) program.add(parseLegacy(text));
+        },
+        setup);
+}

@@ -1,0 +1,89 @@
+// Integer division as the legacy generator gets it, and the point's coordinate.
+#include "legacy/link/steps.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "bed/chip.h"
+#include "bed/legacy/eval.h"
+#include "bed/legacy/random.h"
+#include "bed/seeds.h"
+#include "legacy/link/link.h"
+
+using namespace tzc;
+
+namespace {
+
+void divide(ztSHADER* shader) {
+    EXPECT_EQ(ztLINKTREE_ScalarizeMod(shader), ztSTATUS_OK);
+    EXPECT_EQ(_ztLinkConvert32BitModulus(shader, false), ztSTATUS_OK);
+}
+
+size_t countOf(const ztSHADER* shader, uint32_t opcode) {
+    return std::ranges::count(codeOf(shader), opcode, &ztSL_INSTRUCTION::opcode);
+}
+
+TEST(LegacyDivision, IsExactAtTheEdgesAndAtRandom) {
+    useChip("es3");
+    std::vector<uint32_t> values = {1,          2,          3,          7,          0xffff,
+                                    0x1000001,  0x7ffffffe, 0x7fffffff, 0x80000000, 0x80000001,
+                                    0xfffffff9, 0xfffffffe, 0xffffffff};
+    std::mt19937 random(1);
+    while (values.size() < 30) values.push_back(random() >> random() % 32 | 1);
+    for (const std::string type : {"int", "uint"}) {
+        const std::string t = type.substr(0, 1);
+        const std::string text = "vertex\n attribute " + type + "4 a\n attribute " + type +
+                                 "4 b\n output " + type + "4 o = t1\n DIV " + t +
+                                 "1.xy, a.wz, b.xy\n MOD " + t + "1.zw, a.xxwz, b.zzxy";
+        const LegacyShaderPtr before = parseLegacy(text), after = parseLegacy(text);
+        divide(after.get());
+        EXPECT_EQ(countOf(after.get(), ztSL_DIV) + countOf(after.get(), ztSL_MOD), 0u);
+        EXPECT_EQ(codeOf(after.get()).size(), type == "int" ? 2 * (30 + 32u) : 2 * (24 + 26u));
+        for (const uint32_t a : values) {
+            for (const uint32_t b : values) {
+                const EvalInput input = {.values = {{"a", {0, 0, a - 1, a}}, {"b", {b, b, 0, 0}}}};
+                ASSERT_EQ(difference(evaluate(before.get(), input), evaluate(after.get(), input)),
+                          "")
+                    << type << " " << a << " / " << b;
+            }
+        }
+    }
+}
+
+TEST(LegacyDivision, ComponentsDoNotSeeEachOthersResults) {
+    useChip("basic");
+    const LegacyShaderPtr shader = parseLegacy(R"(vertex
+        attribute int4 a
+        output int4 o = t1
+        ADD i1, a, 1000
+        MOD i1.xyz, i1.zxy, 7)");
+    EXPECT_EQ(keepsBehaviour(shader.get(), [&] { divide(shader.get()); }), "");
+    EXPECT_EQ(countOf(shader.get(), ztSL_MOD), 3u);
+}
+
+TEST(LegacyDivision, KeepsRandomShadersRight) {
+    useChip("es3");
+    for (uint32_t seed : seeds(40)) {
+        const LegacyShaderPtr shader = makeRandomLegacy(seed);
+        ASSERT_EQ(keepsBehaviour(shader.get(), [&] { divide(shader.get()); }), "") << seed;
+    }
+}
+
+TEST(LegacyLinkSteps, OnlyTheLegacyGeneratorNeedsAnOutputForThePointsCoordinate) {
+    for (const std::string chip : {"es3", "reference"}) {
+        useChip(chip);
+        const LegacyShaderPtr vertex =
+            parseLegacy("vertex\n output float4 gl_Position = t1\n MOV t1, 1.0");
+        const LegacyShaderPtr fragment =
+            parseLegacy("fragment\n attribute float2 gl_PointCoord\n attribute float4 gl_Position");
+        ASSERT_EQ(_ztLinkPositionWAndPointCoord(vertex.get(), fragment.get()), ztSTATUS_OK);
+        const auto has = [&](int32_t id) {
+            return outputsOf(vertex.get()).find([&](auto* each) { return each->nameLength == id; });
+        };
+        EXPECT_EQ(has(ztBUILTIN_POINT_COORD) != nullptr, chip == "es3");
+        EXPECT_TRUE(has(ztBUILTIN_POSITION_W));
+    }
+}
+
+}  // namespace

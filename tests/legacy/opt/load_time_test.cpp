@@ -1,0 +1,148 @@
+// Load-time constants: what becomes a uniform, and that a driver then computes the same.
+#include "hep_test.h"
+#include "legacy/opt/optimize.h"
+#include "legacy/shader/dump/dump.h"
+
+using namespace tzc;
+using testing::HasSubstr;
+
+namespace {
+
+using LoadTimeConstants = LegacyOptimizerTest;
+
+LegacyShaderPtr parse(const std::string& code) {
+    return parseLegacy(
+        "fragment\nattribute float4 a\nuniform float4 u\nuniform float4 v\nuniform int n\n"
+        "uniformblock B size(32) { float4 m[2] offset(0) }\noutput float4 o = t1\n" +
+        code);
+}
+
+ztSTATUS collectWithWorkaround(ztOPTIMIZER* optimizer) {
+    optimizer->compareFunctionWorkaround = true;
+    return ztOpt_CollectLoadTimeConstants(optimizer);
+}
+
+// The opcodes of the expressions, with a star for each that has a uniform.
+std::string collect(ztSHADER* shader, LegacyPass pass = ztOpt_CollectLoadTimeConstants) {
+    EXPECT_EQ(keepsBehaviour(
+                  shader, [&] { runLegacyPass(shader, pass); }, 12),
+              "");
+    std::string found;
+    for (uint32_t i = 0; i < shader->ltcInstructionCount; ++i)
+        found += std::string(i ? " " : "") + sl::opcodeInfo(shader->ltcExpressions[i].opcode).name +
+                 (ztSHADER_GetLtcCodeUniformIndex(shader, i) == -1 ? "" : "*");
+    return found;
+}
+
+TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"MUL t2.yw, u, v\nSIN t3.xz, t2.wwyy\nADD t1, t3.xzxz, a", "MUL SIN*"},
+        {"MOV t2, u\nADD t1, t2, a", ""},
+        {"MUL t2, u, v\nSIN t3, t2\nMOV t1, a", ""},
+        {"SET.Z t2, n.x, u\nSET.NZ t2, n.x, v\nADD t1, t2, a", "SET SET*"},
+        {"NEG t2, u\nADD t1, t2, a", "MUL*"},
+        {"MUL t2, -u, v\nADD t1, t2, a", ""},
+        // The slot of t2 holds the second product by the time of the last sum.
+        {"MUL t2, u, 2.0\nJMP.L else, a.x, a.y\nMUL t2, v, 2.0\nADD t1, t2, 1.0\nJMP end\nelse:\n"
+         "ADD t1, t2, 1.0\nend:",
+         "MUL* MUL ADD*"},
+        {"LOAD t2, B, 16\nSIN t1, t2", ""},
+    };
+    for (const auto& [code, wanted] : cases) EXPECT_EQ(collect(parse(code).get()), wanted) << code;
+}
+
+TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
+    const std::string arms = "SIN t2, u\nJMP join\nelse:\nCOS t2, v\njoin:\nMUL t3, t2, u\n";
+    const std::pair<std::string, const char*> cases[] = {
+        {"LOAD t2.yz, B, 16\nSIN t3, t2.yzzy\n", "LOAD SIN*"},
+        {"JMP.L else, u.x, v.y\n" + arms, "JMP SIN JMP COS MUL*"},
+        {"ADD i4.x, n.x, 1\nJMP.EQ then, i4.x, 2\nJMP else\nthen:\n" + arms,
+         "ADD JMP JMP SIN JMP COS MUL*"},
+        {"JMP.L else, a.x, v.y\n" + arms, "SIN* COS*"},
+        {"JMP.NE else, u, v\n" + arms, "SIN* COS*"},
+        {"JMP.L else, u.x, v.y\nSIN t3, u\nJMP join\nelse:\nCOS t3, v\njoin:\n",
+         "JMP SIN* JMP COS*"},
+        {"MOV t2, a\nJMP.L else, u.x, v.y\nSIN t2.x, u\nJMP join\nelse:\nCOS t2.y, v\njoin:\n"
+         "MUL t3, t2, u\n",
+         "SIN* COS*"},
+    };
+    for (const auto& [code, wanted] : cases)
+        EXPECT_EQ(collect(parse(code + "ADD t1, t3, a").get(), collectWithWorkaround), wanted)
+            << code;
+}
+
+TEST_F(LoadTimeConstants, TheLimitOfUniformsEndsThem) {
+    ztGetHWCaps()->stageConstRegCount[4] = 4;
+    const LegacyShaderPtr shader = parse("SIN t2, u\nCOS t3, v\nMUL t4, t2, a\nADD t1, t4, t3");
+    EXPECT_EQ(collect(shader.get()), "SIN*");
+}
+
+TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {
+    const LegacyShaderPtr shader =
+        parse("SQRT t2.z, 9.0\nMOV t1, a\nJMP.G end, t2.z, 2.0\nSIN t1, a\nend:");
+    shader->optimizationOption = ztOPTIMIZE_DEFAULT;
+    const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
+    EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");
+    EXPECT_EQ(std::ranges::count_if(codeOf(shader.get()), sl::isJump), 0);
+}
+
+TEST_F(LoadTimeConstants, SplitMatricesFollowTheirFirstColumn) {
+    const LegacyShaderPtr shader =
+        parse("SIN t2, u\nCOS t3, u\nSIN t7, a\nSIN t6, v\nADD t4, t2, t7\nADD t1, t4, t6");
+    ztINDEX_LIST** list = &shader->codeIndexLists[ztLIST_SPLIT_MATRICES];
+    for (const uint32_t temp : {2, 6, 7, 100})
+        ASSERT_EQ(ztSHADER_InsertList(shader.get(), list, temp, temp, 0), ztSTATUS_OK);
+    collect(shader.get());
+    ASSERT_TRUE(*list && !(*list)->next);
+    EXPECT_EQ(std::pair((*list)->data[0], (*list)->index), std::pair(2u, shader->ltcUniformBegin));
+}
+
+TEST_F(LoadTimeConstants, TheTraceShowsWhichComponentsAreKnown) {
+    sl::dumpOptionWord = 8;
+    hepTestCaptureConsole();
+    runLegacyPass(parse("SIN t2.xy, u\nSIN t2.z, v\nSIN t2.x, a\nMOV t1, t2.xyz").get(),
+                  ztOpt_CollectLoadTimeConstants);
+    sl::dumpOptionWord = 0;
+    const std::string text = hepTestTakeConsole();
+    for (const char* line :
+         {"_AddToTempRegList(Index=0x30002  [2.0x3]): added new index",
+          "_AddToTempRegList(Index=0x40002 [2.0x4]): update 0x30002 to 0x70002",
+          "_RemoveTempComponentsFromLTCTempRegList(TempIndex=2): update 0x70002 to 0x60002",
+          "N Def: 2", "Collected LTC expressions, count=2"})
+        EXPECT_THAT(text, HasSubstr(line));
+}
+
+// Drivers call the evaluator with expressions that the optimiser would not have collected.
+TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
+    const std::pair<const char*, std::optional<uint32_t>> cases[] = {
+        {"CEIL t2.x, 1.25", bits(2)},
+        {"FRAC t2.x, -1.25", bits(0.75)},
+        {"NEG t2.x, 0.0", 0},
+        {"STEP t2.x, 2.0, 2.0", bits(1)},
+        {"RCP i2.x, 0", 0x7fffffff},
+        {"RCP u2.x, 0u", 0x7fffffff},
+        {"F2I i2.x, 30000000000.0", 0x7fffffff},
+        {"F2I u2.x, -3.0", 0},
+        {"MOD i2.x, 7, 0", 7},
+        {"RSHIFT i2.x, -8, 33", -4},
+        {"RSHIFT u2.x, 4294967295u, 31u", 1},
+        {"on:\nJMP on", 1},
+        {"on:\nJMP.L on, 1u, 4294967295u", 1},
+        {"on:\nJMP.AND on, 1, 1", std::nullopt},
+        {"DP3 u2.x, 1u, 1u", std::nullopt},
+    };
+    for (const auto& [code, wanted] : cases) {
+        const LegacyShaderPtr shader = parse(code);
+        ASSERT_EQ(sl::duplicate(shader->code, 1, &shader->ltcExpressions), ztSTATUS_OK);
+        shader->ltcInstructionCount = 1;
+        shader->ltcExpressions->target.index = 0;
+        ztOPT_LTC_VALUE result, table{};
+        const ztSTATUS status = ztOPT_DoConstantFoldingLTC(shader.get(), 0, nullptr, nullptr,
+                                                           nullptr, false, &result, &table);
+        EXPECT_EQ(failed(status) ? std::nullopt : std::optional(table.value[0].bits), wanted)
+            << code;
+    }
+}
+
+}  // namespace
