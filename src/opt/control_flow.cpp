@@ -1,6 +1,7 @@
 // Tidies the jumps of every function by patterns of neighbouring instructions: NOPs, labels that
 // nobody names or that stand side by side, jumps to the next instruction, and a conditional jump
 // over an unconditional one. No analysis is needed, since labels know their jumps.
+#include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
 #include "opt/common/code.h"
 #include "opt/common/trace.h"

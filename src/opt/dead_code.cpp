@@ -106,9 +106,8 @@ uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_
 bool isAllOrNothing(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     return opcode == NUR_OP_NORM || opcode == NUR_OP_NORM_MUL ||
-           (opcode >= NUR_OP_NORM_DP2 && opcode <= NUR_OP_NORM_DP4) ||
-           (nurOpcodeIsComplex(opcode) && opcode != NUR_OP_CONJ) || isVisionInst(inst) ||
-           readsMemory(opcode) || inst->isPacked ||
+           (opcode >= NUR_OP_NORM_DP2 && opcode <= NUR_OP_NORM_DP4) || nurOpcodeIsComplex(opcode) ||
+           isVisionInst(inst) || readsMemory(opcode) || inst->isPacked ||
            typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED;
 }
 

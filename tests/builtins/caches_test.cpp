@@ -15,6 +15,7 @@
 #include "bed/program/stage.h"
 #include "builtins/library/nur_library.h"
 #include "builtins/library/template.h"
+#include "builtins/patch/opencl/opencl.h"
 #include "hep.h"
 #include "hep_test.h"
 #include "legacy.h"
@@ -146,6 +147,21 @@ TEST_F(Libraries, KeepNothingOfAFailure) {
     EXPECT_TRUE(fs::is_empty(directory_));
     answer = ztSTATUS_OK;
     EXPECT_EQ(compilesOfNextProcess(), 2);
+}
+
+TEST_F(Libraries, OfImagesAreAllThereAfterOneOfThemHasFailed) {
+    ztSetCLCompiler([](void* os, uint32_t length, const char* text, const char* options,
+                       ztSHADER** shader, char** log) {
+        answer = compiles == 1 ? ztSTATUS_OUT_OF_MEMORY : ztSTATUS_OK;
+        return compileLittleKernels(os, length, text, options, shader, log);
+    });
+    const ztWRITE_IMAGE write = {};
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(_ztPATCH_WriteImage(shader_, &write), ztSTATUS_OUT_OF_MEMORY);
+    testing::internal::GetCapturedStdout();
+    EXPECT_EQ(_ztPATCH_WriteImage(shader_, &write), ztSTATUS_OK);
+    EXPECT_NE(ztCLPatchLibs[ztCL_PATCH_IMAGES_BGRA], nullptr);
+    EXPECT_NE(ztCLPatchLibs[ztCL_PATCH_IMAGES_R], nullptr);
 }
 
 TEST_F(Libraries, NeedAFrontEndOrAFile) {

@@ -61,6 +61,14 @@ TEST(FinalCleanup, LeavesNoModifierThatTheChipLacks) {
     }
 }
 
+TEST(FinalCleanup, TheModifiersOfAnArrayGoToItsElement) {
+    for (const char* code : {"LDARR s, ints.abs, i", "LDARR s.yw, ivec4 ints[1].wzyx.abs.neg, i"}) {
+        Subject subject(withMain(kArrays + "ivec4[4] uniform ints;\nivec4 out s;", kFill + code));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
+        EXPECT_EQ(subject.insts(NUR_OP_LDARR).at(0)->src[0]->modifier, 0) << code;
+    }
+}
+
 const std::string kVision = R"(CL:compute
     level 7
     uvec4 in gl_LocalInvocationID;
@@ -121,6 +129,29 @@ TEST(IndexingHazard, OneWaitForEachBlock) {
     EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_DYNIDXFIX)), "");
     EXPECT_EQ(subject.opcodes(), "AND_BITWISE MOV MOV TEXLD MOV LDARR LDARR LABEL MOV LDARR ADD");
     EXPECT_TRUE(subject.insts(NUR_OP_MOV).back()->isKept);
+}
+
+TEST(IndexingHazard, NoWriteIsLeftOut) {
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        // the register is written again
+        {"TEXLD vec4 temp(21), tex, v.xy\nLDARR t, vec4 temp(20), i\n"
+         "TEXLD vec4 temp(21), tex, t.xy",
+         "TEXLD MOV LDARR TEXLD MOV"},
+        // in two parts
+        {"TEXLD vec4 temp(21).xy, tex, v.xy\nTEXLD vec4 temp(21).zw, tex, v.zw",
+         "TEXLD TEXLD MOV MOV"},
+        // two registers go by the name of their array
+        {"TEXLD vec4 a[0], tex, v.xy\nTEXLD vec4 a[1], tex, v.zw", "TEXLD TEXLD MOV MOV"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(kArrays + "sampler2D uniform tex;",
+                                 kFill + code + "\nLDARR r, vec4 temp(20), i"));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_DYNIDXFIX)), "");
+        EXPECT_EQ(subject.opcodes(), std::string("AND_BITWISE MOV MOV ") + opcodes + " LDARR");
+    }
 }
 
 TEST(PointSize, IsGivenOrClampedForTheRasterizerAlone) {

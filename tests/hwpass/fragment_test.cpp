@@ -178,6 +178,7 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         vec4 in mp layout(location=0) a;
         vec4 in hp layout(location=1) h;
         int in flat hp layout(location=2) n;
+        bool in hp gl_FrontFacing;
         vec4 out mp layout(location=0) r;
         ivec2 out hp layout(location=1) exact;
         vec4 uniform mp tint;
@@ -204,6 +205,7 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         "COMPARE.lt b, h.x, h.y\nCSELECT.nz r, b, a, tint",
         "COMPARE.lt b, h.x, h.y\nCSELECT.nz wide, b, a, 0.5\nADD r, wide, offset",
         "CSELECT.gz exact, a.x, n, 70000\nCSELECT.lz i, h.x, step, 3\nCONVERT r, i",
+        "CSELECT.nz r, gl_FrontFacing, a, tint",
         "CONVERT i, a.x\nADD i, i, 3\nCONVERT r, i",
         "TEXLD t, tex, a.xy\nMUL r, t, tint",
         "AND_BITWISE i, n, 3\nLDARR t, palette, i\nMUL r, t, a",

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "bed/nur/random/shader.h"
+#include "bed/option_word.h"
 #include "bed/program/stage.h"
 #include "bed/seeds.h"
 #include "hwpass/fixture.h"
@@ -31,8 +32,9 @@ struct Moved : Subject {
     }
     std::string difference() const {
         if (!complaint.empty()) return complaint;
-        const CompiledStage compiled(
-            shader.get(), {.chip = compiler.chip, .flags = compiler.request.compileFlags});
+        CompileSetup setup = {.chip = compiler.chip, .flags = compiler.request.compileFlags};
+        if (shader->dual16Mode) setup.tolerance = {0.05f, 4e-3f};
+        const CompiledStage compiled(shader.get(), setup);
         const std::string text =
             compiled.complaint.empty() ? compiled.difference(source.get()) : compiled.complaint;
         return text.empty() ? "" : text + dump();
@@ -208,6 +210,42 @@ TEST(UniformBlocks, RandomShadersRunFromMemory) {
         const Blocks setup = {kAllMove + ":opt:" + std::to_string(seed % 3),
                               seed % 2 ? uint32_t{TZC_COMPILE_ROBUST_ACCESS} : 0};
         EXPECT_EQ(Moved(randomShaderText(seed, {.level = 4}), setup).difference(), "") << seed;
+    }
+}
+
+// The loads come after the decision for two threads, and make wide what was narrow.
+TEST(UniformBlocks, ADual16ShaderRunsFromMemory) {
+    const std::string head = R"(ES30:fragment
+        level 4
+        vec4 in mp layout(location=0) a;
+        int in flat hp layout(location=1) n;
+        vec4 out mp layout(location=0) r;
+        vec4 uniform mp tint;
+        int uniform mp count;
+        vec4[4] uniform mp palette;
+        sampler2D uniform lp tex;
+        vec4 global mp t;
+        int global mp i;)";
+    const char* cases[] = {
+        "MOV r, a\nJMPC.lt end, a.x, tint.y\nMAD r, a, tint, 0.3\nLABEL end:",
+        "MOV r, 0.0\nMOV i, 0\nLABEL again:\nADD r, r, a\nADD i, i, 1\nJMPC.lt again, i, count",
+        "AND_BITWISE i, n, 3\nLDARR t, palette, i\nMUL r, t, a",
+        "CONVERT i, a.x\nAND_BITWISE i, i, 3\nLDARR t, palette, i\nADD r, t, tint.neg",
+        "CSELECT.gz i, a.x, count, 3\nCONVERT r, i",
+        "CSELECT.gz r, count, tint, a",
+        "TEXLD t, tex, tint.xy, [lod, tint.z]\nADD r, t, a",
+        "CONVERT t, count\nADD r, t, a",
+    };
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, 3);
+    for (const char* code : cases) {
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
+            Blocks setup = {kAllMove, flags, useChip("dual16")};
+            setChipFeature(setup.chip, TZC_HW_UNIFORM_BLOCKS, true);
+            const Moved moved(withMain(head, code), setup);
+            EXPECT_TRUE(moved.shader->dual16Mode) << code;
+            EXPECT_THAT(moved.insts(NUR_OP_LOAD), testing::Not(testing::IsEmpty())) << code;
+            EXPECT_EQ(moved.difference(), "") << code << flags;
+        }
     }
 }
 

@@ -85,7 +85,7 @@ TEST(Patterns, ScalarMachineForms) {
                             {"IMADHI0 l, i, j, k"},
                             {"JMP_ANY.eq end, n, m; ADD d, d, d; LABEL end:"},
                             {"LOGICAL_NOT q, p"},
-                            {"CONJ d.xy, a.xy; CONJ e, b"},
+                            {"CONJ d.xy, a.xy; CONJ e, b; CONJ d.zw, b.xyyx"},
                             {"CMADCJ d.xy, a.xy, b.xy, c.xy"},
                         });
     EXPECT_EQ(judge.patternsNeverMatched(), "");

@@ -86,6 +86,11 @@ TEST(Patterns, ComparisonsAndBranches) {
     EXPECT_RIGHT(judge, each("gt or", {ifElse("JMPC.$ i.x, 0", "d, b", "d, c")}));
     EXPECT_RIGHT(judge, each("gt", {ifElse("JMPC.$ u.x, 0", "d, b", "d, c")}));
     EXPECT_RIGHT(judge, each("le", {ifElse("JMPC.$ a.x, a.y", "d.yz, b", "d.yz, c")}));
+    // In a kernel a NaN takes the same arm as before, so an order of floats is never reversed.
+    for (const std::string& code : {std::string("JMPC.$ end, a.x, b.y; MOV d, c; LABEL end:"),
+                                    ifElse("JMPC.$ a.x, b.y", "d.xy, 0.0", "d.xy, 1.0")}) {
+        EXPECT_RIGHT(judge, inKernel(each(conditions, {code, "", Values::Extreme})));
+    }
     // One instruction would move the low words alone.
     EXPECT_RIGHT(
         judge, inKernel({{ifElse("JMPC.lt i.x, 0", "r, s", "r, t"), "int64 r; int64 s; int64 t"}}));

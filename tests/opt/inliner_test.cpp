@@ -100,6 +100,11 @@ TEST(Inliner, ArgumentsByReference) {
                              "MOV temp(40), 2.0; CALL @f; MOV o, temp(41)"}) {
         EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "");
     }
+    // The argument is an element of an array that the callee writes.
+    const ShaderPtr shader = smallShader(
+        "MOV temp(16), a; AND_BITWISE k.x, i.x, 1; MOV temp(40), temp(16); CALL @f",
+        "function @f(void)(vec4 inparm x ==> temp(40)) {\nSTARR arr, k.x, b\nMOV o, x\nRET\n}");
+    EXPECT_EQ(judge(shader.get(), trial), "");
 }
 
 TEST(Inliner, EndsOnRecursionAndKeepsALibraryWhole) {

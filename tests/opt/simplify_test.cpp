@@ -37,6 +37,7 @@ TEST(Simplify, Identities) {
             {"CONVERT o.sat, a; LSHIFT oi, i, 0; AND_BITWISE on, 0xffffffff, n",
              "MOV o.sat, a; MOV oi, i; MOV on, n"},
             {"AND_BITWISE oi, i, 255"},
+            {"ADD ucvec4 k, i, 0; MOV oi, k"},  // the chip's move cuts nothing off
         });
     expectRewrites({{kPass}, "", {TZC_HW_DIV_TRIG_PI}},
                    {{"PRE_DIV t.xy, a.z, -1.0; MUL o.x, t.y, t.x", "NOP; MOV o.x, a.neg.z"}});

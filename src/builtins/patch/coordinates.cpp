@@ -85,7 +85,8 @@ ztSTATUS flipTexture(ztSHADER* shader, const ztUNIFORM* sampler) {
     sl::Emitter code(shader);
     code.check(forEachLoad(shader, [&](const Load& load) {
         if (load.sampler.uniform->index != sampler->index || !isFiltered(load)) return ztSTATUS_OK;
-        const auto [original, changed] = copyCoordinate(code, shader, load, 2);
+        // With z: a layer or a reference that repeats y must not be flipped with it.
+        const auto [original, changed] = copyCoordinate(code, shader, load, 3);
         code.emit(ztSL_SUB, changed.only(ztSL_ENABLE_Y), sl::constant(1.0f), original.y());
         return ztSTATUS_OK;
     }));

@@ -318,7 +318,9 @@ TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     }
     for (const uint32_t id : idsOf(shader->outputs)) {
         const NUR_Symbol* output = symbolAt(shader, id);
-        if (!(output->flags & (NUR_SYMFLAG_VECTORIZED_OUT | NUR_SYMFLAG_UNUSED))) {
+        // Some chips take the outputs from their registers, and then none has an offset.
+        if (output->ioMemOffset >= 0 &&
+            !(output->flags & (NUR_SYMFLAG_VECTORIZED_OUT | NUR_SYMFLAG_UNUSED))) {
             storeOutput(ctx, code, inst, output);
         }
     }

@@ -34,6 +34,10 @@ uint32_t readChannelsOf(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
     return channels;
 }
 
+bool needsPlace(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input) {
+    return tzcRA_GetInputLR(ctx, input) || input->flags & NUR_SYMFLAG_ALLOCATE_IF_UNUSED;
+}
+
 // ---- the stage's own registers
 
 bool hasSampleValues(const NUR_Shader* shader) {
@@ -88,6 +92,17 @@ uint32_t reserveTessellationRegs(NUR_Shader* shader) {
     return layout.isOutputVerticesRead ? count + lastMapOf(layout.outputVertexCount) + 1 : count;
 }
 
+// The chip is told to supply the ids that are still read, whatever the source once asked for.
+void findGeometryIds(TZC_RA_CONTEXT* ctx) {
+    NUR_Shader* shader = ctx->shader;
+    const auto note = [&](uint32_t nameId, uint32_t flag) {
+        const NUR_Symbol* id = findUsed(shader, shader->attributes, nameId);
+        shader->flags = id && needsPlace(ctx, id) ? shader->flags | flag : shader->flags & ~flag;
+    };
+    note(NUR_NAME_GL_INVOCATION_ID, NUR_SHADERFLAG_READS_INVOCATION_ID);
+    note(NUR_NAME_GL_PRIMITIVE_IDIN, NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN);
+}
+
 // The map of the vertices follows the ids that the shader asks for.
 uint32_t reserveGeometryRegs(NUR_Shader* shader) {
     constexpr uint32_t kAll = NUR_SHADERFLAG_RESTARTS_STRIPS | NUR_SHADERFLAG_READS_INVOCATION_ID |
@@ -109,6 +124,7 @@ uint32_t reserveStageRegs(TZC_RA_CONTEXT* ctx) {
         case NUR_SHADER_TE:
             return reserveTessellationRegs(ctx->shader);
         case NUR_SHADER_GEOMETRY:
+            findGeometryIds(ctx);
             return reserveGeometryRegs(ctx->shader);
         default:
             return 0;
@@ -211,7 +227,7 @@ class InputPlacer {
 
     void place(NUR_Symbol* input) {
         TZC_RA_COLOR color;
-        if (!tzcRA_GetInputLR(ctx_, input) && !(input->flags & NUR_SYMFLAG_ALLOCATE_IF_UNUSED)) {
+        if (!needsPlace(ctx_, input)) {
             ctx_->inputs.pushReserved({input, {}});
         } else if (NUR_Symbol** late = latePlaceOf(input)) {
             *late = input;
@@ -231,8 +247,7 @@ class InputPlacer {
     bool isOnlyIds() {
         return std::ranges::none_of(idsOf(shader_->attributes), [this](uint32_t id) {
             const NUR_Symbol* input = symbolAt(shader_, id);
-            return isRegisterInput(input) && !latePlaceOf(input) &&
-                   (tzcRA_GetInputLR(ctx_, input) || input->flags & NUR_SYMFLAG_ALLOCATE_IF_UNUSED);
+            return isRegisterInput(input) && !latePlaceOf(input) && needsPlace(ctx_, input);
         });
     }
 

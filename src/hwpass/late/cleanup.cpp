@@ -5,6 +5,7 @@
 #include "hwpass/helpers.h"
 #include "hwpass/late/resource_ops.h"
 #include "hwpass/passes.h"
+#include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
 
@@ -124,9 +125,12 @@ TZC_ERR retype(const NUR_Shader* shader, NUR_Inst* inst) {
 
 // ---- one instruction for each thread
 
-// A value of high precision has a second place, for the second thread; so has an index.
+// A value of high precision has a second place, for the second thread; so has an index. The face
+// has one for both, whatever its precision.
 void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
     if (!operand || !namesSymbol(operand->kind)) return;
+    const NUR_Symbol* variable = variableIn(operand);
+    if (variable && isNamed(variable, NUR_NAME_GL_FRONT_FACING)) return;
     if (isHighp(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG &&
         operand->hwHighRegister != NUR_HWREG_NONE) {
         operand->hwRegister = operand->hwHighRegister;

@@ -1,29 +1,37 @@
 // Some chips do not wait for a slow write, such as a load or a texture read, when the register is
 // then read through an index. A move of the register to itself does wait, so one is put before the
-// first such read in each block.
+// first such read in each block, and again when the block writes the register anew.
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "nur/symbol/reg_symbol.h"
 #include "support/hash_table.h"
 
 using namespace tzc;
 
 namespace {
 
-// A register that has been waited for in a block.
+// A register in a block.
 struct _tzcHWP_SymBlockKey {
-    uint32_t symbolId;
+    uint32_t reg;
     const TZC_BASIC_BLOCK* block;
 };
 
 uint32_t _tzcHWP_SymBlockKeyHash(const void* word) {
     const auto* key = static_cast<const _tzcHWP_SymBlockKey*>(word);
-    return key->symbolId | key->block->globalId << 16;
+    return key->reg | key->block->globalId << 16;
 }
 
 uint32_t _tzcHWP_SymBlockKeyEqual(const void* first, const void* second) {
     const auto* a = static_cast<const _tzcHWP_SymBlockKey*>(first);
     const auto* b = static_cast<const _tzcHWP_SymBlockKey*>(second);
-    return a->symbolId == b->symbolId && a->block == b->block;
+    return a->reg == b->reg && a->block == b->block;
+}
+
+// The channels that have been waited for.
+using Waits = HashTableView<const _tzcHWP_SymBlockKey*, uint32_t>;
+
+_tzcHWP_SymBlockKey keyOf(const NUR_Inst* write, const TZC_BASIC_BLOCK* block) {
+    return {firstRegOf(write->dest->symbol) + constantIndexOf(write->dest), block};
 }
 
 // A prime, so that the high half of the hash counts too.
@@ -31,7 +39,8 @@ constexpr int32_t kBucketCount = 509;
 
 bool writesSlowly(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    return isPlainLoad(opcode) || isAtomic(opcode) || nurOpcodeIsTextureSample(opcode);
+    return (isPlainLoad(opcode) || isAtomic(opcode) || nurOpcodeIsTextureSample(opcode)) &&
+           symbolIn(inst->dest);
 }
 
 bool indexesRegisters(const NUR_Inst* inst) {
@@ -45,6 +54,14 @@ TZC_ERR waitForWrite(NUR_Inst* access, const NUR_Inst* write) {
     TZC_TRY(code.finish());
     code.last()->isKept = 1;
     return TZC_OK;
+}
+
+TZC_ERR setWaited(const Waits& waits, TZC_MM* mm, const _tzcHWP_SymBlockKey& wanted,
+                  uint32_t channels) {
+    auto* key = alloc<_tzcHWP_SymBlockKey>(mm);
+    if (!key) return TZC_ERR_OUT_OF_MEMORY;
+    *key = wanted;
+    return waits.set(key, channels);
 }
 
 }  // namespace
@@ -68,19 +85,22 @@ TZC_ERR TZC_DYNIDXFIX_Perform(TZC_PASS_WORKER* worker) {
     TZC_HASH_TABLE table;
     TZC_TRY(tzcHTBL_Initialize(&table, worker->mm, _tzcHWP_SymBlockKeyHash,
                                _tzcHWP_SymBlockKeyEqual, kBucketCount));
-    const HashTableView<const _tzcHWP_SymBlockKey*, NUR_Inst*> waits(&table);
-    for (NUR_Inst* access : AllInsts(shaderOf(worker))) {
-        if (!indexesRegisters(access)) continue;
-        for (uint32_t index : defsReaching(worker->duInfo, access, access->src[0])) {
+    const Waits waits(&table);
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        if (writesSlowly(inst)) {
+            const _tzcHWP_SymBlockKey key = keyOf(inst, inst->block);
+            if (const uint32_t waited = waits.get(&key))
+                TZC_TRY(setWaited(waits, worker->mm, key, waited & ~inst->dest->swizzle));
+        }
+        if (!indexesRegisters(inst)) continue;
+        for (uint32_t index : defsReaching(worker->duInfo, inst, inst->src[0])) {
             const NUR_Inst* write = defAt(worker->duInfo, index)->inst;
             if (!isRealInst(write) || !writesSlowly(write)) continue;
-            const _tzcHWP_SymBlockKey wanted = {write->dest->symbol->id, access->block};
-            if (waits.contains(&wanted)) continue;
-            auto* key = alloc<_tzcHWP_SymBlockKey>(worker->mm);
-            if (!key) return TZC_ERR_OUT_OF_MEMORY;
-            *key = wanted;
-            TZC_TRY(waits.set(key, access));
-            TZC_TRY(waitForWrite(access, write));
+            const _tzcHWP_SymBlockKey key = keyOf(write, inst->block);
+            const uint32_t waited = waits.get(&key);
+            if (!(write->dest->swizzle & ~waited)) continue;
+            TZC_TRY(setWaited(waits, worker->mm, key, waited | write->dest->swizzle));
+            TZC_TRY(waitForWrite(inst, write));
         }
     }
     if (waits.size()) {

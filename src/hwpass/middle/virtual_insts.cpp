@@ -107,6 +107,29 @@ class SamplerValues {
     Map<uint32_t, const NUR_Inst*> origins_;
 };
 
+// NUR_NONE unless the instruction chooses a sampler by an ordinary register.
+uint32_t choosingRegister(const NUR_Inst* inst) {
+    const NUR_Symbol* index =
+        inst->opcode == NUR_OP_GET_SAMPLER_IDX ? symbolIn(sourceAt(inst, 1)) : nullptr;
+    return index && index->storageClass != NUR_STORAGE_ADDR_REG ? firstRegOf(index) : NUR_NONE;
+}
+
+// The index will be read where the sampler is used. One that the code goes on to change is copied.
+TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
+    Set<uint32_t> writtenLater(mm);
+    for (NUR_Inst* inst = lastInst(function); inst; inst = inst->prev) {
+        if (symbolIn(inst->dest) && firstRegOf(inst->dest->symbol) != NUR_NONE)
+            TZC_TRY(writtenLater.set(firstRegOf(inst->dest->symbol)));
+        if (!writtenLater.contains(choosingRegister(inst))) continue;
+        NUR_Operand* index = inst->src[1];
+        Emitter code = Emitter::before(inst);
+        const Value copy = code.mov(typeInfoOf(index).componentTypeId, Value(index).x());
+        TZC_TRY(code.finish());
+        copy.storeIn(index);
+    }
+    return TZC_OK;
+}
+
 void findSampler(NUR_Inst* inst) {
     const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, inst->src[0]);
     if (!uniformIn(found.operand) || found.operand == inst->src[0]) return;
@@ -202,6 +225,11 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
 }
 
 TZC_ERR convert(NUR_Function* function, TZC_MM* mm) {
+    for (const NUR_Inst* inst : instsOf(function)) {
+        if (choosingRegister(inst) == NUR_NONE) continue;
+        TZC_TRY(keepIndices(function, mm));
+        break;
+    }
     SamplerValues values(function->shader, mm);
     for (NUR_Inst* inst : instsOf(function)) {
         const bool takesSampler = isQuery(inst->opcode) || nurOpcodeIsTextureSample(inst->opcode);

@@ -24,6 +24,12 @@ Record* builtin(Members<Record> records, int32_t id) {
     return records.find([&](const Record* record) { return record->nameLength == id; });
 }
 
+// Null also when it is only declared.
+const ztOUTPUT* outputWithTemp(const ztSHADER* shader, int32_t id) {
+    const ztOUTPUT* output = builtin(outputsOf(shader), id);
+    return output && output->tempIndex != ztNO_TEMP ? output : nullptr;
+}
+
 ztATTRIBUTE* attributeNamed(const ztSHADER* shader, std::string_view name) {
     return attributesOf(shader).find([&](ztATTRIBUTE* each) { return sl::nameOf(each) == name; });
 }
@@ -113,7 +119,7 @@ ztSTATUS passPointCoord(ztSHADER* producer, const ztSHADER* fragment) {
 }
 
 ztSTATUS passPositionW(ztSHADER* producer, ztSHADER* fragment) {
-    const ztOUTPUT* position = builtin(outputsOf(producer), ztBUILTIN_POSITION);
+    const ztOUTPUT* position = outputWithTemp(producer, ztBUILTIN_POSITION);
     if (!position || !builtin(attributesOf(fragment), ztBUILTIN_POSITION) ||
         builtin(outputsOf(producer), ztBUILTIN_POSITION_W) ||
         ztHW_HasFeature(ztGetHWCaps(), TZC_HW_POSITION_W))
@@ -176,7 +182,7 @@ ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment) {
 
 void _ztLinkRemoveBoundingBox(ztSHADER* shader) {
     const ztOUTPUT* output = shader->type == ztSHADER_TYPE_TCS
-                                 ? builtin(outputsOf(shader), ztBUILTIN_BOUNDING_BOX)
+                                 ? outputWithTemp(shader, ztBUILTIN_BOUNDING_BOX)
                                  : nullptr;
     const ztATTRIBUTE* input = shader->type == ztSHADER_TYPE_TES
                                    ? builtin(attributesOf(shader), ztBUILTIN_BOUNDING_BOX)

@@ -482,7 +482,10 @@ void findConstants(const ztLINKTREE* tree, ztLINKTREE_TEMP& temp) {
     for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {
         const ztSL_INSTRUCTION& inst = tree->shader->code[writer->index];
         const sl::Source source = sl::sourceOf(inst, 0);
-        if (!temp.isPrivate() || !isPlainMov(inst) || !source.isConstant()) {
+        // The record of a half or a narrow integer has other bits than its register.
+        const bool isWord = source.format == ztSL_FLOAT || source.format == ztSL_INT ||
+                            source.format == ztSL_UINT || source.format == ztSL_BOOL;
+        if (!temp.isPrivate() || !isPlainMov(inst) || !source.isConstant() || !isWord) {
             std::ranges::fill(temp.constUsage, ztCONST_VARIES);
             return;
         }

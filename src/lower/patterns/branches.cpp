@@ -1,6 +1,7 @@
 // Comparisons, and branches whose arms only move a value: one instruction does the same without a
 // jump. Every label that goes with a branch has no other jump that leads to it.
 #include "lower/patterns/common.h"
+#include "nur/code/conditions.h"
 #include "tzc/nur/function.h"
 
 namespace tzc {
@@ -24,7 +25,7 @@ bool _tzcPat_IsSingleJumpLabel(PatternContext*, NUR_Inst* inst) {
 }
 
 bool isReversible(PatternContext*, NUR_Inst* inst) {
-    return NUR_ConditionOp_IsReversible(inst->condition);
+    return isConditionReversible(inst);
 }
 bool comparesTwoValues(PatternContext*, NUR_Inst* inst) {
     return NUR_ConditionOp_IsTwoOperandCompare(inst->condition);

@@ -121,6 +121,9 @@ constexpr auto _tzcPat_SetEnableYW = setEnable<NUR_ENABLE_YW>;
 constexpr auto _tzcPat_SetSwizzleXZZZ = setSwizzle<NUR_SWIZZLE(0, 2, 2, 2)>;
 constexpr auto _tzcPat_NegateSwizzleY = inTurn<_tzcPat_NegateOperand, _tzcPat_SetSwizzleY>;
 constexpr auto _tzcPat_NegateSwizzleYYWW = inTurn<_tzcPat_NegateOperand, setSwizzle<NUR_SWIZZLE(1, 1, 3, 3)>>;
+constexpr uint32_t kPlusOne = FloatBits(1.0f).bits;
+constexpr uint32_t kMinusOne = FloatBits(-1.0f).bits;
+constexpr auto setSignsOfConjugate = setUniform<NUR_TYPE_FLOAT_X4, kPlusOne, kMinusOne, kPlusOne, kMinusOne>;
 
 // ---- set A
 
@@ -345,6 +348,9 @@ constexpr TZC_PATTERN kConjugate[] = {
     {{match(NUR_OP_CONJ, o1, o2).when(_tzcPat_IsConjXYZW)},
      {emit(NUR_OP_MOV, kSame, o1(_tzcPat_SetEnableXZ), o2(_tzcPat_SetSwizzleXZZZ)),
       emit(NUR_OP_MOV, kSame, o1(_tzcPat_SetEnableYW), o2(_tzcPat_NegateSwizzleYYWW))}},
+    // Copy propagation may have given it any swizzle, or a constant.
+    {{match(NUR_OP_CONJ, o1, o2)},
+     {emit(NUR_OP_MUL, kSame, o1, o2, _(setSignsOfConjugate))}},
 };
 
 constexpr TZC_PATTERN kWithConjugate[] = {

@@ -80,15 +80,6 @@ Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
     return isRegister(source) ? regsOf(inst, source, channelsRead(inst, source)) : Regs{};
 }
 
-bool isConditionReversible(const NUR_Inst* jump) {
-    const uint32_t condition = jump->condition;
-    if (!NUR_ConditionOp_IsReversible(condition) || !jump->srcCount) return false;
-    const bool isOrder = (condition >= NUR_COND_GT && condition <= NUR_COND_LE) ||
-                         (condition >= NUR_COND_GEZ && condition <= NUR_COND_LZ);
-    return !isOrder || !isFloatType(jump->src[0]->typeId) ||
-           functionOf(jump)->shader->clientApi != NUR_API_CL;
-}
-
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {
     std::swap(inst->src[0], inst->src[keptSource]);
     NUR_Inst_SetSrcNum(inst, 1);

@@ -148,10 +148,6 @@ inline bool isDotProduct(uint32_t opcode) {
     return opcode >= NUR_OP_DP2 && opcode <= NUR_OP_DP4;
 }
 
-// Whether the reversed condition holds exactly when the jump's own does not. In OpenCL that fails
-// for an order of floats, since NaN is neither less nor more.
-bool isConditionReversible(const NUR_Inst* jump);
-
 // ---- changes
 
 // The other sources are released.

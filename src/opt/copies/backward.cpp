@@ -53,6 +53,9 @@ bool writesAnyRegister(NUR_Inst* def) {
            !NUR_Inst_IsPartialDestWrite(def) && (!writesMemory(opcode) || isAtomic(opcode));
 }
 
+constexpr uint32_t kFirstNumberTwice =
+    NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
+
 // The channels of the move's destination that `def` would write. A complex result may go to z and w
 // as well as to x and y; all others stay in their channels. None when the move does anything else.
 uint32_t channelsInDest(const NUR_Inst* def, const NUR_Inst* move) {
@@ -60,10 +63,17 @@ uint32_t channelsInDest(const NUR_Inst* def, const NUR_Inst* move) {
     const uint32_t swizzle = NUR_Swizzle_KeepEnabledChannels(enable, move->src[0]->swizzle);
     if (swizzle == NUR_SWIZZLE_XYZW) return def->dest->swizzle;
     const bool isComplex = nurOpcodeIsComplex(def->opcode) && def->opcode != NUR_OP_CONJ;
-    const bool movesUp =
-        enable == NUR_ENABLE_ZW && def->dest->swizzle == NUR_ENABLE_XY &&
-        swizzle == NUR_SWIZZLE(NUR_CHANNEL_X, NUR_CHANNEL_Y, NUR_CHANNEL_X, NUR_CHANNEL_Y);
+    const bool movesUp = enable == NUR_ENABLE_ZW && def->dest->swizzle == NUR_ENABLE_XY &&
+                         swizzle == kFirstNumberTwice;
     return isComplex && movesUp ? enable : 0;
+}
+
+// A complex result in z and w comes from these lanes of the sources.
+void moveSourcesUp(const TZC_CPP& cpp, NUR_Inst* def) {
+    for (NUR_Operand* source : sourcesOf(def)) {
+        source->swizzle = NUR_Swizzle_Merge(kFirstNumberTwice, source->swizzle);
+        cpp.chains.dropUnreadChannels(def, source);
+    }
 }
 
 bool isWayClear(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move) {
@@ -143,6 +153,7 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
         NUR_Operand dest = *move->dest;
         dest.swizzle = channelsInDest(def, move);
         dest.typeId = def->dest->typeId;
+        if (dest.swizzle != def->dest->swizzle) moveSourcesUp(cpp, def);
         TZC_TRY(cpp.chains.redirectDef(def, dest, move));
         inheritThreadMode(def, move, move->dest);
         cpp.verdicts[def->id] = TZC_CPP::Verdict::kOpen;

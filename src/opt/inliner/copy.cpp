@@ -45,13 +45,14 @@ struct Site {
 
 // Whether the callee can work on `outer` itself in place of its parameter's register `reg`.
 bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Operand* outer) {
+    const Regs argument = {regOf(outer), isRegister(outer), NUR_ENABLE_XYZW};
     bool canDo = true;
     for (NUR_Inst* inst : instsOf(callee)) {
         const uint32_t written = regOf(inst->dest);
         canDo &= !isCall(inst) && (outer->isDest || written != reg->regNumber);
-        forEachOperand(inst, [&](const NUR_Operand* operand) {
-            canDo &=
-                !hasRunTimeIndex(operand) && !(isRegister(outer) && regOf(operand) == regOf(outer));
+        forEachOperand(inst, [&](NUR_Operand* operand) {
+            const Regs touched = operand->isDest ? regsWritten(inst) : regsRead(inst, operand);
+            canDo &= !hasRunTimeIndex(operand) && !touched.overlaps(argument);
         });
     }
     return canDo;

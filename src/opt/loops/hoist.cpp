@@ -6,6 +6,7 @@
 #include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "nur/emitter.h"
+#include "opt/common/chains.h"
 #include "opt/loops/loop.h"
 
 using namespace tzc;
@@ -30,6 +31,7 @@ class Hoister {
   private:
     bool isInvariant(NUR_Inst* inst) const;
     bool readersAllow(NUR_Inst* inst) const;
+    bool precedesInEveryRound(const NUR_Inst* inst, const NUR_Inst* reader) const;
     bool isAbsorbedBy(NUR_Inst* inst, const TZC_DU_USAGE* usage) const;
     TZC_ERR hoist(NUR_Inst* inst);
 
@@ -68,6 +70,14 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, const TZC_DU_USAGE* usage) const {
     return isCopy && (source->kind == NUR_OPND_CONST || namesInput(source) || namesUniform(source));
 }
 
+// Else the reader may get what an earlier visit to the loop has left, though nothing else writes
+// it.
+bool Hoister::precedesInEveryRound(const NUR_Inst* inst, const NUR_Inst* reader) const {
+    if (functionOf(reader) != opts_->function) return !(loop_->bodyFlags & TZC_LOOP_CALLS);
+    return isInSameBlock(inst, reader) ? comesBefore(inst, reader)
+                                       : dominates(opts_, inst->block, reader->block);
+}
+
 bool Hoister::readersAllow(NUR_Inst* inst) const {
     TZC_DU_INFO* du = opts_->worker->duInfo;
     const Regs written = regsWritten(inst);
@@ -81,6 +91,7 @@ bool Hoister::readersAllow(NUR_Inst* inst) const {
             const bool isInside = reader->inBlock && tzcLOOP_IsBBInLoop(loop_, reader->block);
             isUsedOutside |= !isInside;
             if (!isInside && functionOf(reader) == opts_->function) continue;
+            if (!precedesInEveryRound(inst, reader)) return false;
             for (const uint32_t other : defIndexesOf(usage)) {
                 const TZC_DU_DEF* def = defAt(du, other);
                 if (other != index && def->reg == written.first && def->channel == channel)

@@ -268,6 +268,8 @@ TZC_ERR findLoops(TZC_LOOP_OPTS* opts);
 TZC_ERR listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& loops);
 TZC_ERR unrollLoops(TZC_LOOP_OPTS* opts);
 
+// Either block may be a pre-head that hoisting has added.
+bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below);
 // Whether all ways back to the head are jumps, so that code can stand in front of it.
 bool isClosedByJumps(const TZC_LOOP_INFO* loop);
 

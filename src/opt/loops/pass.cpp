@@ -2,6 +2,7 @@
 // bottom, and unrolls.
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
+#include "nur/code/conditions.h"
 #include "opt/loops/loop.h"
 #include "opt/passes.h"
 #include "tzc/nur/api.h"
@@ -57,11 +58,19 @@ TZC_ERR findCalleeWrites(TZC_LOOP_OPTS* opts) {
     return TZC_OK;
 }
 
+// A jump that asks all of several channels has no opposite that does so too.
+bool hasOpposite(const NUR_Inst* jump) {
+    return jump->opcode == NUR_OP_JMPC && isConditionReversible(jump) &&
+           std::ranges::all_of(sourcesOf(jump), [jump](const NUR_Operand* source) {
+               return source->kind == NUR_OPND_UNDEF || source->kind == NUR_OPND_IMMEDIATE ||
+                      channelCount(channelsRead(jump, source)) == 1;
+           });
+}
+
 bool testsAtTheTop(const TZC_LOOP_INFO* loop) {
     TZC_BASIC_BLOCK* head = loop->head;
-    return tzcLOOP_IsBreakBB(loop, head) && head->last->opcode == NUR_OP_JMPC &&
-           isConditionReversible(head->last) && tzcLOOP_IsBBInLoop(loop, nextInOrder(head)) &&
-           loop->end->last->opcode == NUR_OP_JMP &&
+    return tzcLOOP_IsBreakBB(loop, head) && hasOpposite(head->last) &&
+           tzcLOOP_IsBBInLoop(loop, nextInOrder(head)) && loop->end->last->opcode == NUR_OP_JMP &&
            tzcCFG_GetJmpTargetBB(head) == nextInOrder(loop->end) && isClosedByJumps(loop);
 }
 

@@ -42,10 +42,6 @@ uint32_t tzcLOOP_ClassifyEdge(const TZC_BASIC_BLOCK* from, const TZC_BASIC_BLOCK
     return from->postOrder <= to->postOrder ? kBack : kCross;
 }
 
-bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, const TZC_BASIC_BLOCK* below) {
-    return opts->dominance.holds(opts->headOfPreHead.get(above, above), below);
-}
-
 template <class Record, class... Arguments>
 Record* make(TZC_MM* mm, Arguments... arguments) {
     void* memory = tzcMM_Alloc(mm, sizeof(Record));
@@ -289,6 +285,12 @@ TZC_BASIC_BLOCK* tzcLOOP_GetLastBBInLayout(const TZC_LOOP_INFO* loop) {
     TZC_BASIC_BLOCK* block = loop->head;
     while (block && (toCome -= tzcLOOP_IsBBInLoop(loop, block))) block = nextInOrder(block);
     return block;
+}
+
+bool tzc::dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below) {
+    TZC_BASIC_BLOCK* known = opts->headOfPreHead.get(below, below);
+    if (known != below && known == above) return false;
+    return opts->dominance.holds(opts->headOfPreHead.get(above, above), known);
 }
 
 bool tzc::isClosedByJumps(const TZC_LOOP_INFO* loop) {

@@ -44,8 +44,20 @@ bool takesSign(const NUR_Inst* inst, Use use) {
            !(inst->opcode == NUR_OP_ABS && nurOpcodeIsComplex(user->opcode));
 }
 
-bool takesConjugation(const NUR_Inst* inst, Use) {
-    return inst->dest->swizzle == NUR_ENABLE_XY;
+// The modifier negates what the reader takes as the imaginary part, and cannot do so twice.
+bool takesConjugation(const NUR_Inst* inst, Use use) {
+    const NUR_Inst* user = use.inst;
+    if (inst->dest->swizzle != NUR_ENABLE_XY) return false;
+    if (!nurOpcodeIsComplex(user->opcode)) return true;  // refused later, with a message
+    if (user->opcode == NUR_OP_CONJ ||
+        (user->opcode >= NUR_OP_CMADCJ && use.operand == user->src[1]))
+        return false;
+    const auto isNumberAt = [&](uint32_t lane) {
+        return !(user->dest->swizzle >> lane & NUR_ENABLE_XY) ||
+               (nurSwizzleChannel(use.operand->swizzle, lane) == NUR_CHANNEL_X &&
+                nurSwizzleChannel(use.operand->swizzle, lane + 1) == NUR_CHANNEL_Y);
+    };
+    return isNumberAt(NUR_CHANNEL_X) && isNumberAt(NUR_CHANNEL_Z);
 }
 
 constexpr TZC_PH_MODIFIER_ENTRY kModifiers[] = {

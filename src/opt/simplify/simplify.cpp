@@ -74,13 +74,18 @@ TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
 }
 
 // What an identity cannot pass on to a move: matrices, a result that is rounded or saturated as an
-// integer, and all that is done to an integer source but a negation.
+// integer or cut to a narrow type, and all that is done to an integer source but a negation.
 bool isPlainEnough(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_MOV) return true;
     if (!fitsOneRegister(inst->dest->typeId)) return false;
     if (inst->opcode != NUR_OP_CONVERT && inst->dest->modifier > NUR_DSTMOD_SAT1) return false;
-    return std::ranges::all_of(sourcesOf(inst), [](const NUR_Operand* source) {
+    const uint32_t word = wordTypeOf(inst->dest->typeId);
+    const bool isNarrow = isIntegerType(word) && cutToWidth(INT32_MAX, word) != INT32_MAX;
+    return std::ranges::all_of(sourcesOf(inst), [&](const NUR_Operand* source) {
         if (source->kind == NUR_OPND_UNDEF) return true;
+        if (isNarrow && scalarTypeOf(source->typeId) != word &&
+            !NUR_Operand_IsConstOrInitUniform(source))
+            return false;
         return fitsOneRegister(source->typeId) && !source->leftShift &&
                (isFloatType(source->typeId) || source->modifier <= NUR_SRCMOD_NEG);
     });

@@ -208,6 +208,11 @@ TEST_F(Directive, AFlippedLoadKeepsItsLayerAndItsReference) {
                 isNear(colorOf(parseLegacy(kColorHead + load).get(),
                                onWay(0, {1, projects ? 1.75f : 0.75f, third, w}))));
         }
+
+    // Also where the layer is read from the same component as the row.
+    const std::string load = kColorHead + "uniform sampler2DArray tex\nTEXLD t1, tex, ";
+    EXPECT_THAT(colorOf(patched(load + "v.xyy", flip).get(), onWay(0, {1, 0.25f})),
+                isNear(colorOf(parseLegacy(load + "v.xyz").get(), onWay(0, {1, 0.75f, 0.25f}))));
 }
 
 TEST_F(Directive, TheWindowIsFlipped) {

@@ -126,11 +126,59 @@ TEST(StageRegisters, MapsAndIdsComeBeforeAllElse) {
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(std::string(row.head) + " " + std::to_string(row.flags));
-        const Allocated allocated(reading(row.head, "", {}), "", chipWith({}),
+        const std::string text =
+            row.flags & kBothIds
+                ? reading(row.head, "int in gl_InvocationID; int in gl_PrimitiveIDIn;",
+                          {"gl_InvocationID", "gl_PrimitiveIDIn"})
+                : reading(row.head, "", {});
+        const Allocated allocated(text, "", chipWith({}),
                                   [&](NUR_Shader* shader) { shader->flags |= row.flags; });
         expectPlaces(allocated, {{"result", row.result}});
         EXPECT_EQ(allocated.shader->stageInfoReg, row.mapReg);
         EXPECT_EQ(allocated.shader->stageInfoChannel, row.mapChannel);
+    }
+}
+
+// One point with the sum of some of the geometry stage's ids for its position.
+std::string emitting(const std::vector<const char*>& ids) {
+    std::string code = "MOV sum, 0\n";
+    for (const std::string id : ids) code += "MAD sum, sum, 8, " + id + "\n";
+    return R"(VK:geometry
+geometry invocations 2 max_vertices 1 in 3 out 0
+level 6
+int in gl_InvocationID;
+int in gl_PrimitiveIDIn;
+vec4 out gl_Position;
+int global sum;
+function @main(void)() {
+)" + code + "CONVERT gl_Position, sum\nEMIT0\nRET\n}";
+}
+
+// A front end's flags also count the reads that the optimiser has removed since.
+TEST(StageRegisters, AGeometryStageGetsTheIdsThatItStillReads) {
+    const struct {
+        std::vector<const char*> read;
+        uint32_t flags;
+        const char* place;
+    } cases[] = {
+        {{"gl_PrimitiveIDIn"}, NUR_SHADERFLAG_READS_INVOCATION_ID, "r0.z"},
+        {{"gl_PrimitiveIDIn", "gl_InvocationID"}, 0, "r1.x"},
+    };
+    for (const auto& row : cases) {
+        const Allocated allocated(emitting(row.read), "", chipWith({}),
+                                  [&](NUR_Shader* shader) { shader->flags |= row.flags; });
+        expectPlaces(allocated, {{"gl_PrimitiveIDIn", row.place}});
+        EXPECT_EQ(allocated.shader->stageInfoReg, 1u);
+    }
+}
+
+TEST(AttributeAccess, AnEmitStoresOnlyOutputsThatLieInMemory) {
+    for (const int32_t offset : {-1, 8}) {
+        const Allocated allocated(emitting({}), "", chipWith({}), [&](NUR_Shader* shader) {
+            findSymbol(shader, "gl_Position")->ioMemOffset = offset;
+        });
+        ASSERT_EQ(allocated.complaint, "");
+        EXPECT_EQ(allocated.all(NUR_OP_STORE_ATTR).size(), offset < 0 ? 0u : 1u);
     }
 }
 

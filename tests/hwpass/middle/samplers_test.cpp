@@ -71,6 +71,20 @@ TEST(VirtualInsts, SamplersThatWerePassedAreNamedAgain) {
     EXPECT_EQ(second->src[0]->index, 2);
 }
 
+TEST(VirtualInsts, APassedSamplerKeepsItsElementWhenTheIndexChanges) {
+    for (const char* head : {"VK:fragment\nlevel 4", "VK:fragment\nlevel 6"}) {
+        const ShaderPtr shader = withCode(R"(
+            MOV uint temp(10), 1u
+            GET_SAMPLER_IDX uint temp(11), many, uint temp(10)
+            ADD uint temp(10), uint temp(10), 1u
+            TEXLD result, sampler2D temp(11).x, a.xy)",
+                                          head);
+        ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+        const ShaderPtr direct = withCode("TEXLD result, sampler2D many[1], a.xy", head);
+        EXPECT_EQ(difference(evaluate(direct.get()), evaluate(shader.get())), "") << head;
+    }
+}
+
 TEST(VirtualInsts, QueriesReadTheUniformOfTheirElement) {
     const std::string index = "MOV uint temp(10), 2u\n";
     for (const char* head : {"VK:fragment\nlevel 4", "VK:fragment\nlevel 6"}) {

@@ -90,6 +90,16 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
     }
 }
 
+// A record holds a half as a float, and a narrow integer with any bits above it.
+TEST(Engine, ATempWithANarrowConstantIsReadAsItsMoveLeftIt) {
+    for (const char* chip : {"small", "unified"}) {
+        use(chip);
+        for (const char* code : {"MOV t2.half, half(1.5) \n CONV t1, t2.half, half",
+                                 "MOV t2.char, char(255) \n I2F t1, t2.char"})
+            EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
+    }
+}
+
 // A loop of more expansions than the chip has registers.
 TEST(Engine, ScratchIsFreeAgainInsideALoop) {
     use("full");

@@ -1,4 +1,4 @@
-// Integer division as the legacy generator gets it, and the point's coordinate.
+// Integer division as the legacy generator gets it, and the rewrites of built-in outputs.
 #include "legacy/link/steps.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +83,32 @@ TEST(LegacyLinkSteps, OnlyTheLegacyGeneratorNeedsAnOutputForThePointsCoordinate)
         };
         EXPECT_EQ(has(ztBUILTIN_POINT_COORD) != nullptr, chip == "es3");
         EXPECT_TRUE(has(ztBUILTIN_POSITION_W));
+    }
+}
+
+TEST(LegacyLinkSteps, APositionWithoutATempIsNotRead) {
+    useChip("es3");
+    const LegacyShaderPtr vertex =
+        parseLegacy("vertex\n output float4 gl_Position = t1\n MOV t2, 1.0");
+    const LegacyShaderPtr fragment = parseLegacy("fragment\n attribute float4 gl_Position");
+    vertex->outputs[0]->tempIndex = ztNO_TEMP;
+    ASSERT_EQ(_ztLinkPositionWAndPointCoord(vertex.get(), fragment.get()), ztSTATUS_OK);
+    EXPECT_EQ(countOf(vertex.get(), ztSL_MOV), 1u);
+}
+
+TEST(LegacyLinkSteps, TheBoundingBoxTakesOnlyItsOwnTempsWithIt) {
+    useChip("reference");
+    for (const bool hasTemp : {true, false}) {
+        const LegacyShaderPtr shader = parseLegacy(
+            "vertex\n output float4 box = t1\n MOV t0, 1.0\n MOV t1, 2.0\n MOV t2, 3.0\n"
+            " ADD t3, t0, t2");
+        shader->type = ztSHADER_TYPE_TCS;
+        shader->outputs[0]->nameLength = ztBUILTIN_BOUNDING_BOX;
+        if (!hasTemp) shader->outputs[0]->tempIndex = ztNO_TEMP;
+        _ztLinkRemoveBoundingBox(shader.get());
+        EXPECT_EQ(countOf(shader.get(), ztSL_MOV), hasTemp ? 1u : 3u);
+        EXPECT_TRUE(sl::sourceOf(shader->code[3], 0).isTemp());
+        EXPECT_EQ(sl::sourceOf(shader->code[3], 1).isConstant(), hasTemp);
     }
 }
 

@@ -61,6 +61,20 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
     }
 }
 
+// Nothing else writes `t`, but the first inner round reads what the outer round before has left.
+TEST(Loops, WhatAnEarlierVisitLeftIsAnOlderValueToo) {
+    for (const std::string reader : {"ADD s, s, t", "CALL @f"}) {
+        const std::string code = optimized(
+            "MOV s, a; MOV v, b; MOV k.x, 0; LABEL outer:; MOV l.x, 0; LABEL inner:; JMPC.eq "
+            "first, k.x, 0; " +
+                reader +
+                "; LABEL first:; MUL t, v, 2.0; ADD l.x, l.x, 1; JMPC.lt inner, l.x, 2; ADD v, v, "
+                "1.0; ADD k.x, k.x, 1; JMPC.lt outer, k.x, 3; MOV o, s",
+            "opts:2", "function @f(void)() {\nADD s, s, t\nRET\n}");
+        EXPECT_GT(code.find("MUL"), code.find("LABEL inner")) << code;
+    }
+}
+
 TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     const std::string loop = fourRounds("MUL v, a, b; ADD s, s, v");
     const std::string code = optimized(loop, "opts:2:licm:4");
@@ -74,6 +88,13 @@ TEST(Loops, TestMovesToTheBottom) {
     const std::string code = optimized(loop, "opts:1");
     EXPECT_THAT(code, testing::ContainsRegex("JMPC.ge done.*JMPC.lt [^;]*, k.x, l.x; LABEL done"));
     EXPECT_EQ(occurrences(code, " top,") + occurrences(code, " top;"), 0u) << code;
+}
+
+// That not all channels are at their bound does not mean that all are below it.
+TEST(Loops, TestOfSeveralChannelsStaysAtTheTop) {
+    expectRewrites(loopPass("opts:1"),
+                   {{"MOV k.x, 0; MOV k.y, 2; MOV o, a; LABEL top:; JMPC.ge done, ivec2 k.xy, 4; "
+                     "ADD k.xy, k, 1; ADD o, o, b; JMP top; LABEL done:"}});
 }
 
 TEST(Loops, CountTheirRounds) {

@@ -17,6 +17,7 @@ namespace {
 
 constexpr ztSTATUS kNoFunction = ztSTATUS_LIBRARY_FUNCTION_MISSING;
 constexpr uint32_t kNibble = 0xf;
+constexpr uint32_t kLibraryCount = ztCL_PATCH_IMAGES_R + 1;
 
 // clang-format off
 // By format.
@@ -117,11 +118,18 @@ ztSTATUS nameOfWrite(const ztWRITE_IMAGE* write, uint32_t format, Name& name) {
     return spell(name, {textOf(kOrders, write->channelOrder), shape->plain});
 }
 
+// Each is asked for: a load that failed may have filled only the first.
+ztSTATUS loadLibraries(const ztSHADER* shader) {
+    for (uint32_t index = 0; index < kLibraryCount; ++index)
+        TZC_TRY(ztLoadCLPatchLibrary(shader, index));
+    return ztSTATUS_OK;
+}
+
 // From the first library that has it.
 ztSTATUS link(ztSHADER* shader, const Name& name, ztFUNCTION** function) {
     ztSTATUS status = ztSHADER_GetFunctionByName(shader, name.text(), function);
-    for (ztSHADER* library : ztCLPatchLibs) {
-        if (!library || *function) continue;
+    for (ztSHADER* library : std::span(ztCLPatchLibs, kLibraryCount)) {
+        if (*function) break;
         status = _ztSHADER_CopyLibFunction(shader, library, name.text(), function);
         if (failed(status) && status != kNoFunction) return status;
     }
@@ -209,7 +217,7 @@ ztSTATUS _ztPATCH_ReadImageFuncName(const ztREAD_IMAGE* read, uint32_t format,
 }
 
 ztSTATUS _ztPATCH_ReadImage(ztSHADER* shader, const ztREAD_IMAGE* read) {
-    TZC_TRY(ztLoadCLPatchLibrary(shader, ztCL_PATCH_IMAGES));
+    TZC_TRY(loadLibraries(shader));
     const int32_t position = sl::uniformPosition(shader, read->imageSampler);
     if (position < 0) return ztSTATUS_FAILED;
     for (uint32_t index = 0, count = codeOf(shader).size(); index < count; ++index) {
@@ -222,7 +230,7 @@ ztSTATUS _ztPATCH_ReadImage(ztSHADER* shader, const ztREAD_IMAGE* read) {
 }
 
 ztSTATUS _ztPATCH_WriteImage(ztSHADER* shader, const ztWRITE_IMAGE* write) {
-    TZC_TRY(ztLoadCLPatchLibrary(shader, ztCL_PATCH_IMAGES));
+    TZC_TRY(loadLibraries(shader));
     const bool findsSlices = hasImageInsts() && takesSlicesByNumber(shader);
     for (uint32_t index = 0, count = codeOf(shader).size(); index < count; ++index) {
         const ztSL_INSTRUCTION& inst = shader->code[index];

@@ -130,6 +130,29 @@ TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
     return TZC_OK;
 }
 
+// An array cannot be copied to apply its modifiers: the element is loaded first, and the
+// instruction becomes a move that has them.
+TZC_ERR loadElementBefore(NUR_Inst* load) {
+    NUR_Operand* array = load->src[0];
+    const uint32_t typeId = vectorType(typeInfoOf(load->dest).componentTypeId, NUR_CHANNEL_COUNT);
+    Emitter code = Emitter::before(load);
+    code.setPrecision(NUR_Operand_GetPrecision(array));
+    const Value element = code.newRegister(typeId);
+    code.into(Dest(element).only(load->dest->swizzle))
+        .op(NUR_OP_LDARR, {withoutModifiers(array), load->src[1]});
+    TZC_TRY(code.finish());
+    readFrom(array, element.symbol());
+    array->typeId = load->dest->typeId;
+    array->swizzle = NUR_SWIZZLE_XYZW;
+    turnIntoMove(load, array);
+    return TZC_OK;
+}
+
+bool hasModifiersThatChipLacks(const NUR_Inst* inst, const NUR_Operand* source) {
+    return symbolIn(source) && source->modifier & (NUR_SRCMOD_ABS | NUR_SRCMOD_NEG) &&
+           !nurOpcodeIsComplex(inst->opcode) && !chipAppliesModifiers(inst, source);
+}
+
 TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     const bool isEncodedHere = ztUseFullNewLinker(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER));
@@ -137,12 +160,11 @@ TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
         if (tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) && spreadAtomicValue(inst)) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
         }
+        if (inst->opcode == NUR_OP_LDARR && hasModifiersThatChipLacks(inst, inst->src[0]))
+            TZC_TRY(loadElementBefore(inst));
         for (NUR_Operand* source : sourcesOf(inst)) {
             settleModifiers(inst, source);
-            if (!symbolIn(source) || !(source->modifier & (NUR_SRCMOD_ABS | NUR_SRCMOD_NEG)) ||
-                nurOpcodeIsComplex(inst->opcode) || chipAppliesModifiers(inst, source)) {
-                continue;
-            }
+            if (!hasModifiersThatChipLacks(inst, source)) continue;
             report(worker, TZC_PASS_SPOILS_DEF_USE);
             TZC_TRY(applyModifiersBefore(inst, source));
         }
