@@ -240,6 +240,15 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
     }
 }
 
+TEST_F(LegacyBinary, ANameOfAVaryingThatEndsEarlyIsRefused) {
+    const LegacyShaderPtr shader = richVertexShader();
+    std::strcpy(shader->feedbackVaryings[0].name, "$%&");
+    std::string image = saveLegacy(shader.get());
+    ASSERT_TRUE(loadLegacy(image));
+    image.at(image.find("$%&")) = 0;
+    EXPECT_FALSE(loadLegacy(image));
+}
+
 TEST_F(LegacyBinary, DamagedImagesFailOrGiveAUsableShader) {
     hepTestCaptureConsole();
     const std::string images[] = {saveLegacy(richVertexShader().get()),

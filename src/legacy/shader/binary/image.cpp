@@ -194,6 +194,7 @@ void Image::feedback() {
         io_.s16(v.isIndexed).s16(v.element).s16(v.endOfBuffer).count16(length);
         io_.array(v.name, length, 1).zeros(length % 2);
         if (io_.isReading()) v.output = outputsOf(shader_).at(output);
+        if (io_.isGood() && v.name) io_.require(std::strlen(v.name) == length);
     }
 }
 
