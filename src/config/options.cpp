@@ -58,10 +58,15 @@ uint32_t* ztGetOptimizerOptionVariable(void) {
     return options.words;
 }
 
+/* Links with the same flags run side by side, and then write nothing. */
+static void setWord(uint32_t word, uint32_t value) {
+    if (options.words[word] != value) options.words[word] = value;
+}
+
 void ztSetOptimizerOption(uint32_t linkFlags) {
     /* Before the parse, so that the environment has the last word when this call is the first. */
-    if (linkFlags & ztLINK_RESET_INLINE_LEVEL) options.words[ztOPTION_INLINE_LEVEL] = 2;
-    uint32_t* words = ztGetOptimizerOption();
+    if (linkFlags & ztLINK_RESET_INLINE_LEVEL) setWord(ztOPTION_INLINE_LEVEL, 2);
+    const uint32_t* words = ztGetOptimizerOption();
 
     uint32_t flags = linkFlags & ztLINK_OPTIMIZE ? ztOPTIMIZE_DEFAULT : 0;
     if (!(linkFlags & ztLINK_FOLD_LTC)) flags &= ~ztOPTIMIZE_FOLD_LTC;
@@ -69,16 +74,16 @@ void ztSetOptimizerOption(uint32_t linkFlags) {
     if (linkFlags & ztLINK_CL_LIBRARY) flags |= ztOPTIMIZE_CL_LIBRARY;
     if (linkFlags & ztLINK_KEEP_OUTPUTS) flags |= ztOPTIMIZE_KEEP_OUTPUTS;
     if (linkFlags & ztLINK_REDUCED_OPTIMIZE) flags |= ztOPTIMIZE_REDUCED;
-    words[ztOPTION_OPTIMIZER_FLAGS] = flags;
+    setWord(ztOPTION_OPTIMIZER_FLAGS, flags);
 
     if (linkFlags & ztLINK_LEGACY_CODEGEN) {
-        words[ztOPTION_NURCG_LEVEL] = ztNURCG_LEGACY;
-        words[ztOPTION_NURCG_FORCED] = 1;
+        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_LEGACY);
+        setWord(ztOPTION_NURCG_FORCED, 1);
     } else if (linkFlags & ztLINK_NUR_CODEGEN) {
-        words[ztOPTION_NURCG_LEVEL] = ztNURCG_NUR;
+        setWord(ztOPTION_NURCG_LEVEL, ztNURCG_NUR);
     } else {
-        words[ztOPTION_NURCG_LEVEL] = words[ztOPTION_NURCG_LEVEL_FROM_ENV];
-        if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) words[ztOPTION_NURCG_FORCED] = 0;
+        setWord(ztOPTION_NURCG_LEVEL, words[ztOPTION_NURCG_LEVEL_FROM_ENV]);
+        if (words[ztOPTION_NURCG_LEVEL] == ztNURCG_NUR) setWord(ztOPTION_NURCG_FORCED, 0);
     }
 }
 

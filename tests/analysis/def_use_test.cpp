@@ -99,6 +99,23 @@ void expectClosedWebs(const TZC_DU_INFO& du) {
     }
 }
 
+// Nothing comes behind the call of a function that cannot return, which the naive solver ignores.
+bool canAllReturn(const TZC_CALL_GRAPH* callGraph) {
+    std::set<const TZC_BASIC_BLOCK*> reached;
+    const auto returns = [&](const TZC_CALL_GRAPH_NODE* node) {
+        return reached.contains(exitBlock(&node->cfg));
+    };
+    for (const auto* node : callNodesOf(callGraph)) reached.insert(entryBlock(&node->cfg));
+    for (size_t before = 0; std::exchange(before, reached.size()) != reached.size();) {
+        for (const TZC_BASIC_BLOCK* block : std::set(reached)) {
+            const bool isCall = block->first && block->first->opcode == NUR_OP_CALL;
+            if (isCall && !returns(calleeNode(block->first))) continue;
+            for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) reached.insert(next);
+        }
+    }
+    return std::ranges::all_of(callNodesOf(callGraph), returns);
+}
+
 TEST(DefUse, AgreesWithNaiveSolver) {
     for (uint32_t seed : seeds(300)) {
         const std::string text = randomDefUseShader(seed);
@@ -108,14 +125,7 @@ TEST(DefUse, AgreesWithNaiveSolver) {
         const NaiveDefUse naive(graphs);
         const TZC_DU_INFO& du = graphs.du;
         const bool hasCalls = tzcDG_GetNodeCount(&graphs.callGraph.graph) > 1;
-        // Inputs show where code can get: nothing overwrites them.
-        const bool returns =
-            std::ranges::all_of(callNodesOf(&graphs.callGraph), [&](const auto* node) {
-                return !hasCalls ||
-                       std::ranges::any_of(
-                           toDefs(du, flowOf(&du.reachingDefs, node)->out),
-                           [](const auto& def) { return std::get<0>(def) == INPUT_DEF_INST; });
-            });
+        const bool returns = !hasCalls || canAllReturn(&graphs.callGraph);
         for (const auto* node : callNodesOf(&graphs.callGraph)) {
             for (const TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
                 SCOPED_TRACE("block " + std::to_string(block->globalId));
