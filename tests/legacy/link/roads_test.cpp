@@ -31,8 +31,10 @@ void expectRight(uint32_t count, bool computes,
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
-        const bool lacksStates =
-            road.chip == "small" && road.level == 2 && verdict.starts_with("status -16 \n");
+        // States that cannot be made for a kernel are a plain failure.
+        const bool isKernel = verdict.find("[CL:SHADER") != std::string::npos;
+        const bool lacksStates = road.chip == "small" && road.level == 2 &&
+                                 verdict.starts_with(isKernel ? "status -1 \n" : "status -16 \n");
         const bool isTooLong = verdict.starts_with("status -1016 ") || lacksStates;
         const bool lacksRegisters = verdict.starts_with("status -16 ") && road.level < 2;
         ++tried;
