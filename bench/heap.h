@@ -1,3 +1,4 @@
+// How much memory a benchmark holds.
 #pragma once
 
 #include <malloc.h>

@@ -1,6 +1,7 @@
 // A whole link of a legacy shader, from its records to the states, on each road; and the same
 // shader given to the new linker as NUR. The time for one instruction must not grow with the
-// shader. Each size is measured on several random shaders with branches, loops and calls.
+// shader. Each size is measured on the first few random shaders with branches and loops that have
+// at most one function, and on the first few that have more, which call each other.
 #include <benchmark/benchmark.h>
 
 #include "bed/legacy/program.h"
@@ -14,14 +15,13 @@ namespace {
 
 constexpr uint32_t kShaderCount = 4;
 
-// The generator writes more or less than it is asked for. Its functions call each other, and once
-// such stacks are flattened a shader has many times its length: so at most one function.
-std::vector<LegacyShaderPtr> shadersOfLength(uint32_t length) {
+// The generator writes more or less than it is asked for.
+std::vector<LegacyShaderPtr> shadersOfLength(uint32_t length, bool hasNestedCalls) {
     std::vector<LegacyShaderPtr> shaders;
     for (uint32_t seed = 0; shaders.size() < kShaderCount; ++seed) {
         RandomLegacyOptions options = {.instCount = length, .type = ztSHADER_TYPE_COMPUTE};
         const LegacyShaderPtr trial = makeRandomLegacy(seed, options);
-        if (trial->functionCount > 1) continue;
+        if ((trial->functionCount > 1) != hasNestedCalls) continue;
         options.instCount = uint64_t{length} * length / trial->codeCount;
         shaders.push_back(makeRandomLegacy(seed, options));
     }
@@ -31,7 +31,7 @@ std::vector<LegacyShaderPtr> shadersOfLength(uint32_t length) {
 // `link` stops the clock while it makes its copy of the shader.
 template <class Link>
 void measure(benchmark::State& state, Link link) {
-    const std::vector<LegacyShaderPtr> shaders = shadersOfLength(state.range(0));
+    const std::vector<LegacyShaderPtr> shaders = shadersOfLength(state.range(1), state.range(0));
     int64_t instCount = 0;
     for (auto _ : state) {
         for (const LegacyShaderPtr& shader : shaders) {
@@ -46,7 +46,7 @@ void measure(benchmark::State& state, Link link) {
 
 void linkAtLevel(benchmark::State& state) {
     useChip("full");
-    const uint32_t flags = useLevel(state.range(1));
+    const uint32_t flags = useLevel(state.range(2));
     measure(state, [&](const ztSHADER* shader) {
         state.PauseTiming();
         LegacyProgram program;
@@ -82,9 +82,12 @@ void linkAsNur(benchmark::State& state) {
 }
 
 BENCHMARK(linkAtLevel)
-    ->ArgsProduct({{500, 16000}, {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}})
-    ->ArgNames({"length", "level"})
+    ->ArgsProduct({{0, 1}, {500, 16000}, {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}})
+    ->ArgNames({"nested", "length", "level"})
     ->Unit(benchmark::kMillisecond);
-BENCHMARK(linkAsNur)->Arg(500)->Arg(16000)->ArgName("length")->Unit(benchmark::kMillisecond);
+BENCHMARK(linkAsNur)
+    ->ArgsProduct({{0, 1}, {500, 16000}})
+    ->ArgNames({"nested", "length"})
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,8 +1,14 @@
 /* Builds a fragment shader as a front end does, and prints it:
  *
- *     layout(set = 0, binding = 0) uniform Surface { vec4 tint; vec3 light; float cutoff; }
- * surface; layout(set = 0, binding = 1) uniform sampler2D picture; layout(location = 0) in vec3
- * normal; layout(location = 1) in vec2 place; layout(location = 0) out vec4 color;
+ *     layout(set = 0, binding = 0) uniform Surface {
+ *         vec4 tint;
+ *         vec3 light;
+ *         float cutoff;
+ *     } surface;
+ *     layout(set = 0, binding = 1) uniform sampler2D picture;
+ *     layout(location = 0) in vec3 normal;
+ *     layout(location = 1) in vec2 place;
+ *     layout(location = 0) out vec4 color;
  *
  *     float lit(vec3 n, vec3 l) { return max(dot(n, l), 0.25); }
  *

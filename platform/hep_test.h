@@ -12,6 +12,8 @@
  * again; kHepNeverFail ends it. */
 inline constexpr uint64_t kHepNeverFail = UINT64_MAX;
 void hepTestFailAllocationsAfter(uint64_t successes);
+/* Only the one after them fails, so that no later failure can speak for one that was overlooked. */
+void hepTestFailOneAllocationAfter(uint64_t successes);
 
 /* Allocations of any kind so far, failed ones too: the steps of a "fail at every one" loop. */
 uint64_t hepTestAllocationCount();

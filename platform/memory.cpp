@@ -9,10 +9,17 @@
 
 static std::atomic<uint64_t> allocationCount;
 static std::atomic<uint64_t> failFrom = kHepNeverFail;
+static std::atomic<bool> failsOnce;
 static std::atomic<int64_t> videoNodeCount;
 
 void hepTestFailAllocationsAfter(uint64_t successes) {
     failFrom = successes == kHepNeverFail ? kHepNeverFail : allocationCount + successes;
+    failsOnce = false;
+}
+
+void hepTestFailOneAllocationAfter(uint64_t successes) {
+    hepTestFailAllocationsAfter(successes);
+    failsOnce = true;
 }
 
 uint64_t hepTestAllocationCount() {
@@ -23,10 +30,19 @@ int64_t hepTestVideoMemoryNodeCount() {
     return videoNodeCount;
 }
 
+static void* allocate(size_t size) {
+    const uint64_t number = allocationCount++;
+    const bool fails = failsOnce ? number == failFrom : number >= failFrom;
+    return fails ? nullptr : std::malloc(size);
+}
+
+/* The compiler's pools ask the runtime. In the build for tests the linker sends them here. */
+extern "C" void* __wrap_malloc(size_t size) {
+    return allocate(size);
+}
+
 ztSTATUS ztoOS_Allocate(void*, size_t size, void** memory) {
-    *memory = nullptr;
-    if (allocationCount++ >= failFrom) return ztSTATUS_OUT_OF_MEMORY;
-    *memory = std::malloc(std::max<size_t>(size, 1));
+    *memory = allocate(std::max<size_t>(size, 1));
     return *memory ? ztSTATUS_OK : ztSTATUS_OUT_OF_MEMORY;
 }
 

@@ -15,8 +15,7 @@ using namespace OpenCLLIB;
 // One instruction each.
 const std::map<uint32_t, uint32_t> kOpcodes = {
     {Ceil, ztSL_CEIL},        {Floor, ztSL_FLOOR},       {Fabs, ztSL_ABS},
-    {Sign, ztSL_SIGN},        {Step, ztSL_STEP},         {Fmax, ztSL_MAX},
-    {FMax_common, ztSL_MAX},  {Fmin, ztSL_MIN},          {FMin_common, ztSL_MIN},
+    {Sign, ztSL_SIGN},        {FMax_common, ztSL_MAX},   {FMin_common, ztSL_MIN},
     {Sqrt, ztSL_SQRT},        {Rsqrt, ztSL_RSQ},         {Exp2, ztSL_EXP},
     {Log2, ztSL_LOG},         {Powr, ztSL_POW},          {Sin, ztSL_SIN},
     {Cos, ztSL_COS},          {Tan, ztSL_TAN},           {Native_divide, ztSL_DIV},
@@ -200,6 +199,12 @@ Value Translator::floatFunction(uint32_t which, const std::vector<Value>& argume
             return times(a, which == Degrees ? 180 / pi : pi / 180);
         case Copysign:
             return withSign(code_.op(ztSL_ABS, a), b);
+        case Step:  // with a NaN it is 1
+            return code_.select(code_.compare(ztSL_COND_L, b, a), number(0), number(1));
+        case Fmax:
+        case Fmin:  // the instructions pass over a NaN only in the second place
+            first = code_.select(code_.compare(ztSL_COND_EQ, a, a), a, b);
+            return code_.op(which == Fmax ? ztSL_MAX : ztSL_MIN, first, b);
         case Trunc:
             return whole(a);
         case Round:  // the float before a half, so that the sum is never rounded up to a whole

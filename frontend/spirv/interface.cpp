@@ -45,6 +45,17 @@ void addMembers(const std::string& name, const Type& type, const Field* field, u
 
 }  // namespace
 
+void MatrixLayout::enter(const Field& field) {
+    matrixStride = field.matrixStride;
+    isRowMajor = field.isRowMajor() && field.type->withoutArrays().isMatrix();
+}
+
+uint32_t MatrixLayout::strideIn(const Type& whole) const {
+    if (whole.isArray()) return whole.stride;
+    const bool crossesStride = whole.isMatrix() != isRowMajor;
+    return crossesStride ? matrixStride : uint32_t{sizeof(uint32_t)};
+}
+
 StageLayout describeStage(const Module& module) {
     if (module.model > spv::ExecutionModelGLCompute)
         notTranslated("execution model " + std::to_string(module.model));

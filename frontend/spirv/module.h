@@ -89,6 +89,16 @@ struct Type {
     Shape shape() const;
 };
 
+// How the matrices behind a pointer lie in memory, which the member that holds them says.
+struct MatrixLayout {
+    uint32_t matrixStride = 0;
+    bool isRowMajor = false;
+
+    void enter(const Field& field);
+    // The bytes from one part of an array, matrix or vector to the next.
+    uint32_t strideIn(const Type& whole) const;
+};
+
 struct Function {
     std::vector<Instruction> parameters;
     std::vector<Instruction> code;  // from its first OpLabel on

@@ -62,8 +62,7 @@ struct Pointer {
     Offset offset = {};      // `fixed` counts in `registers`; of memory both are bytes
     Operand component = {};  // of a vector in registers, whose type `vector` is
     const Type* vector = nullptr;
-    uint32_t matrixStride = 0;
-    bool isRowMajor = false;
+    spirv::MatrixLayout layout = {};
 
     static Pointer to(Space space, const Type& type, Value registers) {
         return {space, &type, std::make_shared<const Value>(std::move(registers))};

@@ -15,6 +15,13 @@ bool hasIntegerCoordinates() {
            ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER));
 }
 
+// Each code generator has its own instruction for it, and no legacy library function stands in.
+bool queriesLod() {
+    const ztHW_CAPS* caps = ztGetHWCaps();
+    const bool isNew = ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER));
+    return ztHW_HasFeature(caps, isNew ? TZC_HW_LODQ : TZC_HW_LODQ_FLUSH);
+}
+
 bool gathers(spv::Op op) {
     return op == spv::OpImageGather || op == spv::OpImageDrefGather;
 }
@@ -186,6 +193,7 @@ bool Emitter::accessImage(const Instruction& in) {
                              operand(in[0]), module_.typeOf(in[0]), operand(in[1]));
             break;
         case spv::OpImageQueryLod: {
+            if (!queriesLod()) spirv::notTranslated("textureQueryLod on a chip without it");
             const Operand levels = code_.temp(ztSL_FLOAT, 2);
             code_.add({ztSL_TEXLODQ, levels, operand(in[0]), operand(in[1])});
             define(in, Value{levels});

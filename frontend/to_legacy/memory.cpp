@@ -7,8 +7,6 @@
 namespace frontend::legacy {
 namespace {
 
-constexpr uint32_t kWordBytes = 4;
-
 // clang-format off
 const std::map<spv::Op, uint32_t> kAtomics = {
     {spv::OpAtomicStore,           ztSL_ATOMXCHG},
@@ -38,7 +36,7 @@ bool goesByParts(const Pointer& pointer) {
     const Type& type = *pointer.type;
     if (pointer.awaitsElement) return true;
     return pointer.space == Pointer::Memory &&
-           (type.isComposite() || (type.isVector() && pointer.isRowMajor));
+           (type.isComposite() || (type.isVector() && pointer.layout.isRowMajor));
 }
 
 // The vector, where the pointer leads to a component.
@@ -118,14 +116,9 @@ Pointer Emitter::step(Pointer pointer, const Operand& index) {
     } else if (whole.isStruct()) {
         const spirv::Field& field = whole.fields[number];
         pointer.offset.fixed += field.offset;
-        pointer.matrixStride = field.matrixStride;
-        pointer.isRowMajor = field.isRowMajor() && field.type->withoutArrays().isMatrix();
+        pointer.layout.enter(field);
     } else {
-        const bool crossesStride = whole.isMatrix() != pointer.isRowMajor;
-        advance(pointer.offset, index,
-                whole.isArray() ? whole.stride
-                : crossesStride ? pointer.matrixStride
-                                : kWordBytes);
+        advance(pointer.offset, index, pointer.layout.strideIn(whole));
     }
     return pointer;
 }
@@ -192,6 +185,18 @@ void Emitter::store(const Pointer& pointer, const Value& value) {
     }
     if (pointer.space == Pointer::Memory)
         return code_.store(addressOf(pointer), value.at(0).as(inMemory(formatOf(type))));
+    if (pointer.component && !pointer.component.isConstant() && stage_ == Stage::TessControl) {
+        // The other components are left alone: other invocations may be writing them.
+        Pointer one = pointer;
+        for (uint32_t i = 0; i < pointer.vector->count; ++i) {
+            const uint32_t other = code_.newLabel();
+            one.component = i;
+            code_.jumpIf(ztSL_COND_NE, pointer.component.as(ztSL_UINT), i, other);
+            store(one, value);
+            code_.place(other);
+        }
+        return;
+    }
     if (pointer.component && !pointer.component.isConstant()) {
         const Pointer whole = wholeOf(pointer);
         return store(whole, {insertComponent(load(whole)[0], pointer.component, value.at(0))});

@@ -263,7 +263,7 @@ Pointer Emitter::declareShared(const Instruction& variable) {
     const Type& type = *resultType(variable).element;
     Pointer pointer = Pointer::to(Pointer::Memory, type, {sharedAddress_});
     pointer.offset.fixed = sharedBlock_->byteSize;
-    pointer.matrixStride = type.withoutArrays().alignment;
+    pointer.layout.matrixStride = type.withoutArrays().alignment;
     sharedBlock_->byteSize += (type.byteSize + kAlignment - 1) / kAlignment * kAlignment;
     return pointer;
 }

@@ -285,6 +285,9 @@ Value Emitter::addBuiltIn(Varying varying, const Type& type) {
     const bool isAlsoOutput = which == spv::BuiltInSampleMask ||
                               (which == spv::BuiltInPrimitiveId && stage_ == Stage::Geometry);
     if (varying.isInput && isAlsoOutput) varying.name += "In";
+    // The module says so only of the fragment's input, and the linker wants both ends alike.
+    if (!varying.isInput && (which == spv::BuiltInPrimitiveId || which == spv::BuiltInLayer))
+        varying.decorations[spv::DecorationFlat] = 0;
     return addVaryingRecord(varying, typeIdOf(type.withoutArrays()),
                             type.isArray() ? type.count : 0);
 }

@@ -56,6 +56,18 @@ constexpr uint8_t kImageFormats[] = {
 };
 // clang-format on
 
+// Whether a variable on the same side names a component of one of these locations.
+bool sharesLocations(const spirv::Module& module, Stage stage, const Instruction& variable,
+                     uint32_t first, uint32_t count) {
+    return std::ranges::any_of(module.variables, [&](const Instruction& other) {
+        const spirv::Decorations& decorations = module.decorations(other.result);
+        const uint32_t location = decorations.get(spv::DecorationLocation);
+        return decorations.contains(spv::DecorationComponent) &&
+               isInput(other) == isInput(variable) && location < first + count &&
+               first < location + typeOfOneVertex(module, stage, other).slots;
+    });
+}
+
 }  // namespace
 
 uint32_t interpolationFlags(const spirv::Decorations& decorations) {
@@ -169,7 +181,9 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
                                          storage, flags | NUR_SYMFLAG_MATCH_BY_LOCATION);
     const uint32_t component = decorations.get(spv::DecorationComponent);
     nurSymbolSetLocation(symbol, static_cast<int32_t>(location));
-    if (decorations.contains(spv::DecorationComponent))
+    // Without a component, a variable has its locations to itself.
+    if (decorations.contains(spv::DecorationComponent) ||
+        sharesLocations(module_, shader_.stage, variable, location, type->slots))
         nurSymbolSetComponent(symbol, static_cast<int32_t>(component));
     if (decorations.contains(spv::DecorationNoPerspective)) nurSymbolSetNoPerspective(symbol);
     spirv::describeVarying(name, *type, location, component,
@@ -289,7 +303,7 @@ void Translator::declareSharedMemory() {
             &(globals_[variable.result] = {.space = Pointer::Memory,
                                            .type = &type,
                                            .offset = {size},
-                                           .matrixStride = type.withoutArrays().alignment}));
+                                           .layout = {type.withoutArrays().alignment}}));
         size += type.byteSize;
     }
     if (shared.empty()) return;

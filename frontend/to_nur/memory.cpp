@@ -5,8 +5,6 @@
 namespace frontend {
 namespace {
 
-constexpr uint32_t kWordBytes = 4;
-
 uint32_t atomicOpcodeOf(spv::Op opcode) {
     switch (opcode) {
         case spv::OpAtomicStore:
@@ -39,8 +37,9 @@ uint32_t atomicOpcodeOf(spv::Op opcode) {
 
 void setMatrixLayout(NUR_Inst* access, const Pointer& pointer) {
     if (!pointer.type->withoutArrays().isMatrix()) return;
-    nurOperandSetMatrixLayout(access->src[0], static_cast<int32_t>(pointer.matrixStride),
-                              pointer.isRowMajor ? NUR_LAYOUT_ROW_MAJOR : NUR_LAYOUT_COLUMN_MAJOR);
+    nurOperandSetMatrixLayout(
+        access->src[0], static_cast<int32_t>(pointer.layout.matrixStride),
+        pointer.layout.isRowMajor ? NUR_LAYOUT_ROW_MAJOR : NUR_LAYOUT_COLUMN_MAJOR);
 }
 
 }  // namespace
@@ -102,14 +101,9 @@ Pointer Translator::step(Pointer pointer, const Value& index) {
     } else if (whole.isStruct()) {
         const spirv::Field& field = whole.fields[index.bits];
         pointer.offset.fixed += field.offset;
-        pointer.matrixStride = field.matrixStride;
-        pointer.isRowMajor = field.isRowMajor() && field.type->withoutArrays().isMatrix();
+        pointer.layout.enter(field);
     } else {
-        const bool crossesStride = whole.isMatrix() != pointer.isRowMajor;
-        advance(pointer.offset, index,
-                whole.isArray() ? whole.stride
-                : crossesStride ? pointer.matrixStride
-                                : kWordBytes);
+        advance(pointer.offset, index, pointer.layout.strideIn(whole));
     }
     return pointer;
 }
@@ -130,7 +124,7 @@ Value Translator::baseOf(const Pointer& pointer) {
 bool Translator::goesByParts(const Pointer& pointer) const {
     const Type& type = *pointer.type;
     if (pointer.awaitsElement) return true;
-    if (pointer.space == Pointer::Memory) return type.isVector() && pointer.isRowMajor;
+    if (pointer.space == Pointer::Memory) return type.isVector() && pointer.layout.isRowMajor;
     if (pointer.space == Pointer::Vertices) return type.isComposite();
     return !pointer.symbol && module_.decorations(type.id).contains(spv::DecorationBlock);
 }
@@ -172,6 +166,18 @@ void Translator::store(const Pointer& given, const Value& value) {
         return;
     }
     const Pointer pointer = resolved(given);
+    if (pointer.component.kind == Value::Symbol && shader_.stage == Stage::TessControl) {
+        // The other components are left alone: other invocations may be writing them.
+        Pointer one = pointer;
+        for (uint32_t i = 0; i < pointer.vector->count; ++i) {
+            NUR_Label* other = code_.newLabel(code_.uniqueName("other"));
+            one.component = i;
+            code_.jumpIf(NUR_COND_NE, pointer.component.as(NUR_TYPE_UINT), i, other);
+            store(one, value);
+            code_.place(other);
+        }
+        return;
+    }
     if (pointer.space == Pointer::Registers) {
         const Value place = placeOf(pointer);
         return pointer.component ? insertComponent(place, pointer.component, value)

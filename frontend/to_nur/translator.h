@@ -39,8 +39,7 @@ struct Pointer {
     Offset offset;    // registers; of memory bytes; of resources elements
     Value component;  // of a vector in registers, whose type `vector` is
     const Type* vector = nullptr;
-    uint32_t matrixStride = 0;
-    bool isRowMajor = false;
+    spirv::MatrixLayout layout = {};
 };
 
 // What an instruction samples, reads or writes. A sampler that is bound apart comes with it.

@@ -101,6 +101,30 @@ TZC_ERR pruneUnreachable(TZC_CFG* cfg) {
     return TZC_OK;
 }
 
+// All that ties a block to what lies outside its graph.
+void releaseBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, bool deletesInstructions) {
+    NUR_Function* function = functionOf(block);
+    for (TZC_BIT_VECTOR* set : {&block->dominators, &block->postDominators, &block->domFrontier,
+                                &block->postDomFrontier}) {
+        tzcBV_Finalize(set);
+    }
+    _tzcBB_FinalizeReachSets(&block->localReach);
+    _tzcBB_FinalizeReachSets(&block->globalReach);
+    HashTableView<uint32_t, TZC_BASIC_BLOCK*>(&cfg->owner->callGraph->blockTable)
+        .remove(block->globalId);
+    block->globalId = kNoGlobalBlock;
+
+    for (NUR_Inst* inst : instsOf(block)) {
+        if (deletesInstructions) {
+            if (inst->opcode == NUR_OP_CALL) removeCallSite(inst);
+            (void)NUR_Function_DeleteInstruction(function, inst);
+        } else {
+            inst->function = function;
+            inst->inBlock = 0;
+        }
+    }
+}
+
 TZC_ERR build(TZC_CFG* cfg, const NUR_Function* function) {
     TZC_ERR err = tzcDG_Initialize(&cfg->graph, &cfg->pool.mm, 10, 10, sizeof(TZC_CFG_EDGE));
     if (!err) err = addOuterBlock(cfg, TZC_FLOW_ENTRY);
@@ -131,7 +155,8 @@ TZC_ERR tzcCFG_Build(TZC_MM* analysisMM, NUR_Function* function) {
 TZC_ERR tzcCFG_Destroy(NUR_Function* function) {
     TZC_CFG* cfg = cfgOf(function);
     if (!cfg) return TZC_OK;
-    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) _tzcCFG_DoRemoveBasicBlock(cfg, block, 0);
+    // The edges end with the pool: taking the graph apart would cost the square of its size.
+    for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) releaseBlock(cfg, block, false);
     (void)tzcPMP_Finalize(&cfg->pool);
     *cfg = {};
     return TZC_OK;
@@ -205,27 +230,8 @@ TZC_ERR tzcCFG_RemoveBasicBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, uint32_t d
 
 // The block stays in the graph's pool, so a walk may remove the one that it stands on.
 void _tzcCFG_DoRemoveBasicBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, uint32_t deleteInstructions) {
-    NUR_Function* function = functionOf(block);
     tzcDG_RemoveNode(&cfg->graph, &block->node);
-    for (TZC_BIT_VECTOR* set : {&block->dominators, &block->postDominators, &block->domFrontier,
-                                &block->postDomFrontier}) {
-        tzcBV_Finalize(set);
-    }
-    _tzcBB_FinalizeReachSets(&block->localReach);
-    _tzcBB_FinalizeReachSets(&block->globalReach);
-    HashTableView<uint32_t, TZC_BASIC_BLOCK*>(&cfg->owner->callGraph->blockTable)
-        .remove(block->globalId);
-    block->globalId = kNoGlobalBlock;
-
-    for (NUR_Inst* inst : instsOf(block)) {
-        if (deleteInstructions) {
-            if (inst->opcode == NUR_OP_CALL) removeCallSite(inst);
-            (void)NUR_Function_DeleteInstruction(function, inst);
-        } else {
-            inst->function = function;
-            inst->inBlock = 0;
-        }
-    }
+    releaseBlock(cfg, block, deleteInstructions);
     tzcDG_FinalizeNode(&block->node);
 }
 

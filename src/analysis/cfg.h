@@ -7,6 +7,7 @@
 #pragma once
 
 #include "nur/flow.h"
+#include "nur/views.h"
 
 extern "C" {
 
@@ -91,13 +92,6 @@ namespace tzc {
 
 inline constexpr uint32_t kNoDfsNumber = 0xffffffff;
 inline constexpr uint32_t kNoGlobalBlock = 0xffffffff;
-
-inline bool isConditionalJump(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_JMPC || inst->opcode == NUR_OP_JMP_ANY;
-}
-inline bool isJump(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_JMP || isConditionalJump(inst);
-}
 
 // The flow kind of a block of code that ends in the instruction.
 uint32_t flowKindOf(const NUR_Inst* last);

@@ -1,6 +1,7 @@
 // Changing control flow while the graph stays right: where blocks go, and copies and new blocks.
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
+#include "nur/code/labels.h"
 #include "nur/views.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
@@ -34,15 +35,6 @@ void keepSuccessors(TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK* first,
 TZC_ERR makeOnlySuccessor(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* successor) {
     keepSuccessors(block, successor, successor);
     return successor ? tzcCFG_AddEdge(block->cfg, block, successor, TZC_EDGE_ALWAYS) : TZC_OK;
-}
-
-TZC_ERR defineNewLabel(NUR_Function* function, NUR_Inst* labelInst) {
-    uint32_t id;
-    if (TZC_ERR err = NUR_Function_AddLabel(function, nullptr, &id)) return err;
-    auto* label = static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, id));
-    NUR_Operand_SetLabel(labelInst->dest, label);
-    label->definition = labelInst;
-    return TZC_OK;
 }
 
 TZC_ERR jumpTo(NUR_Inst* jump, TZC_BASIC_BLOCK* target) {

@@ -471,17 +471,6 @@ uint32_t combineSets(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow, const TZC_UNI_LIST& edg
     return changed != 0;
 }
 
-uint32_t combineCallers(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow, TZC_BIT_VECTOR TZC_BB_FLOW::*from,
-                        TZC_BIT_VECTOR* to) {
-    tzcBV_ClearAll(&dfa->scratchSet);
-    if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(&dfa->scratchSet, to);
-    forEachCallOf(flow->node, [&](const NUR_Inst* call) {
-        const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
-        if (caller) tzcBV_OrAssign(&dfa->scratchSet, &(caller->*from));
-    });
-    return replaceSet(to, &dfa->scratchSet);
-}
-
 }  // namespace
 
 namespace tzc {
@@ -514,11 +503,14 @@ uint32_t combineBackward(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
                        &TZC_BB_FLOW::out);
 }
 
-uint32_t combineCallersForward(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
-    return combineCallers(dfa, flow, &TZC_BB_FLOW::in, &flow->in);
-}
 uint32_t combineCallersBackward(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
-    return combineCallers(dfa, flow, &TZC_BB_FLOW::out, &flow->out);
+    tzcBV_ClearAll(&dfa->scratchSet);
+    if (flow->node == mainNode(dfa->dfa.callGraph)) tzcBV_Copy(&dfa->scratchSet, &flow->out);
+    forEachCallOf(flow->node, [&](const NUR_Inst* call) {
+        const TZC_BB_FLOW* caller = call->inBlock ? flowOf(dfa, call->block) : nullptr;
+        if (caller) tzcBV_OrAssign(&dfa->scratchSet, &caller->out);
+    });
+    return replaceSet(&flow->out, &dfa->scratchSet);
 }
 
 }  // namespace tzc

@@ -211,9 +211,8 @@ uint32_t transferBackward(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
 // The union of the neighbours' sets; a block without neighbours keeps its own.
 uint32_t combineForward(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
 uint32_t combineBackward(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow);
-// The union of in (forward) or out (backward) over the blocks that call the function. The main
-// function keeps what its boundary began with besides.
-uint32_t combineCallersForward(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
+// The union of out over the blocks that call the function. The main function keeps what its
+// boundary began with besides.
 uint32_t combineCallersBackward(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow);
 
 }  // namespace tzc

@@ -67,7 +67,6 @@ struct LiveDefs {
 LiveDefs liveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block);
 bool isLiveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block, uint32_t defIndex);
 LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block);
-LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_CALL_GRAPH_NODE* function);
 
 // Four sets for each block, as a dump shows them. Costs the square of the shader's length.
 TZC_ERR solveLivenessSets(TZC_LV_INFO* lv);

@@ -1,4 +1,6 @@
-/* Register allocation tells the debug information here where the registers of variables went. */
+/* Register allocation tells the debug information here where the registers of variables went. It
+ * knows no pcs, so it gives each instruction a place, in `machineCodeIndex`, and says its ranges in
+ * these. Machine-code generation puts the pcs for them. */
 #pragma once
 
 #include "tzc/debuginfo.h"

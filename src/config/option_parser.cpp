@@ -26,12 +26,17 @@ static void forEachItem(const char* at, ReadItem readItem) {
     while (at && *at == ':') at = readItem(at + 1);
 }
 
+/* Of a letter, whatever the locale. */
+static char lowerCase(char letter) {
+    return static_cast<char>(letter | ('a' - 'A'));
+}
+
 /* Reads a number and moves behind it; false, and no move, when there is none. */
 static bool readNumber(const char*& at, int32_t& value) {
     if (ztoOS_StrToInt(at, &value) < 0) return false;
     at += std::strspn(at, " \t");
     at += std::strspn(at, "+-");
-    const bool isHex = at[0] == '0' && (at[1] | 0x20) == 'x';
+    const bool isHex = at[0] == '0' && lowerCase(at[1]) == 'x';
     at += isHex ? 2 + std::strspn(at + 2, "0123456789abcdefABCDEF") : std::strspn(at, "0123456789");
     return true;
 }
@@ -56,7 +61,7 @@ static void readWindow(const char* at, uint32_t* window) {
 }
 
 static bool isWindow(const char* item) {
-    return (*item | 0x20) == 't';
+    return lowerCase(*item) == 't';
 }
 
 /* ---------------------------------------------------------------- keys that hold one number */
@@ -227,7 +232,7 @@ static void readLoadBalance(const char* at, uint32_t* words) {
 static void readPackVarying(uint32_t* words, const char* text) {
     forEachItem(findKey(text, "-PACKVARYING"), [&](const char* at) -> const char* {
         if (isWindow(at)) readWindow(at, words + ztOPTION_PACK_VARYING_WINDOW);
-        if ((*at | 0x20) == 'l') readLoadBalance(at, words);
+        if (lowerCase(*at) == 'l') readLoadBalance(at, words);
         return readDigit(at, '2', words[ztOPTION_PACK_VARYING]);
     });
 }

@@ -21,7 +21,6 @@ inline constexpr PatchIds kNoAtomicPatchApps;
 inline constexpr PatchIds kForceAtomicPatchApps;
 inline constexpr PatchIds kSmallPropagationLimitApps;
 inline constexpr PatchIds kPreciseTrigApps;
-inline constexpr PatchIds kLoweringWorkaroundApps;
 inline constexpr PatchIds kNoDual16SinCosApps;
 
 /* The dual-16 decision of the legacy side. */

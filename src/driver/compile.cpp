@@ -49,7 +49,7 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
     CompileSession session(request);
     TZC_ERR err = session.begin();
-    if (!err) err = compileLibraries(request);
+    if (!err) err = compileLibraries(request, libraryLevelOf(request));
     if (!err) err = tzcRunShaderPassPipeline(&session.pm, sep, 0);
     return tzcERR_ErrToStatus(err);
 }

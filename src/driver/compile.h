@@ -24,6 +24,6 @@ class CompileSession {
 };
 
 // A library that is linked early must be as far as the shader will be when the last one is.
-TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel = 0);
+TZC_ERR compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLevel);
 
 }  // namespace tzc

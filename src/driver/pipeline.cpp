@@ -6,6 +6,7 @@
 #include "builtins/passes.h"
 #include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
+#include "config/chip.h"
 #include "hwpass/passes.h"
 #include "lower/passes.h"
 #include "opt/passes.h"
@@ -20,7 +21,10 @@ namespace {
 class Pipeline {
   public:
     explicit Pipeline(TZC_SHADER_PASS_MANAGER* pm)
-        : pm_(pm), request_(pm->compileParam), shader_(request_->shader) {}
+        : pm_(pm),
+          request_(pm->compileParam),
+          shader_(request_->shader),
+          linkLevel_(libraryLevelOf(request_)) {}
 
     TZC_ERR compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone);
 
@@ -50,14 +54,10 @@ class Pipeline {
         runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = flags, .global = 1});
     }
 
-    bool linksAt(uint32_t level) const {
-        const TZC_LIB_LINK_TABLE* links = request_->libraryLinks;
-        return links && links->count && links->entries[0].linkLevel == level;
-    }
     void linkIfAt(uint32_t level, uint32_t passLevel) {
         if (!isAt(level)) return;
         tzcPM_SetPassLevel(pm_, passLevel);
-        if (linksAt(level)) run(TZC_PASS(TZC_LINKLIB), level - 1);
+        if (level == linkLevel_) run(TZC_PASS(TZC_LINKLIB), level - 1);
     }
 
     bool isAt(uint32_t level) const { return !err_ && shader_->level == level; }
@@ -69,6 +69,7 @@ class Pipeline {
     TZC_SHADER_PASS_MANAGER* pm_;
     TZC_COMPILE_PARAM* request_;
     NUR_Shader* shader_;
+    uint32_t linkLevel_;
     TZC_ERR err_ = TZC_OK;
 };
 
@@ -87,6 +88,7 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
         (isAt(NUR_LEVEL_HIGH_EXPANDED) || isAt(NUR_LEVEL_HIGH_LOWERED)))
         highToMiddle();
     if (isAt(NUR_LEVEL_MIDDLE)) linkAtMiddle();
+    if (sep) run(TZC_PASS(TZC_IOPACK));
     linkIfAt(NUR_LEVEL_MIDDLE_LOWERED, TZC_PASS_LEVEL_LOW);
     if (target >= NUR_LEVEL_LOW && (isAt(NUR_LEVEL_MIDDLE) || isAt(NUR_LEVEL_MIDDLE_LOWERED)))
         middleToLow();
@@ -133,7 +135,7 @@ void Pipeline::highToMiddle() {
 
 void Pipeline::linkAtMiddle() {
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MIDDLE);
-    if (linksAt(NUR_LEVEL_MIDDLE)) {
+    if (linkLevel_ == NUR_LEVEL_MIDDLE) {
         const bool cleansUp = request_->compileFlags & TZC_COMPILE_CLEANUP_BEFORE_LINK;
         if (cleansUp) {
             run(TZC_PASS(TZC_LINKINTLIB));
@@ -189,8 +191,7 @@ void Pipeline::middleToLow() {
 void Pipeline::lowToMachine() {
     run(TZC_PASS(TZC_LL2MC));
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MACHINE);
-    if (ztUseFullNewLinker(
-            tzcHW_HasFeature(request_->systemContext->hwConfig, TZC_HW_FULL_LINKER))) {
+    if (usesFullLinker(request_->systemContext->hwConfig)) {
         run(TZC_PASS(TZC_MCPREPROC));
         run(TZC_PASS(TZC_SPECIALHWPATCH));
         run(TZC_PASS(TZC_DUAL16));
@@ -245,6 +246,14 @@ void Pipeline::generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t stan
 TZC_ERR tzcRunShaderPassPipeline(TZC_SHADER_PASS_MANAGER* pm, TZC_SHADER_EXECUTABLE_PROFILE* sep,
                                  uint32_t standalone) {
     return Pipeline(pm).compile(sep, standalone);
+}
+
+// The first entry names it. A shader stops at even levels only, and never goes back.
+uint32_t tzc::libraryLevelOf(const TZC_COMPILE_PARAM* request) {
+    const TZC_LIB_LINK_TABLE* links = request->libraryLinks;
+    const uint32_t wanted = links && links->count ? links->entries[0].linkLevel : 0;
+    if (!wanted) return 0;
+    return wanted <= request->shader->level ? request->shader->level : wanted + wanted % 2;
 }
 
 uint32_t tzcGetTargetShaderLevelFromCompileFlags(const TZC_COMPILE_PARAM* request) {

@@ -15,3 +15,10 @@ uint32_t tzcGetTargetShaderLevelFromCompileFlags(const TZC_COMPILE_PARAM* reques
 uint32_t tzcGetCompileFlagsFromShaderLevel(uint32_t level);
 
 }  // extern "C"
+
+namespace tzc {
+
+// At which the request's libraries are linked; 0 when it has none.
+uint32_t libraryLevelOf(const TZC_COMPILE_PARAM* request);
+
+}  // namespace tzc

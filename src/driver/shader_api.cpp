@@ -1,3 +1,4 @@
+// The small entry points around a compile: a shader's debug information, a driver's private data.
 #include "tzc/shader_api.h"
 
 #include "builtins/library/nur_library.h"

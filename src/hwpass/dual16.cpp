@@ -19,12 +19,12 @@ bool tzc::needsSingleThread(NUR_Inst* inst) {
 }
 
 TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
-    const bool isFloat = typeInfoOf(jump->src[0]).flags & NUR_BUILTIN_FLOAT;
+    const bool isFloat = typeInfo(jump->src[0]).flags & NUR_BUILTIN_FLOAT;
     const NUR_Operand* second = sourceAt(jump, 1);
     Emitter code = Emitter::before(jump);
     code.setPrecision(NUR_PRECISION_MEDIUM);
     const Value holds =
-        code.op(NUR_OP_CMP, vectorType(typeInfoOf(jump->src[0]).componentTypeId, NUR_CHANNEL_COUNT),
+        code.op(NUR_OP_CMP, vectorType(typeInfo(jump->src[0]).componentTypeId, NUR_CHANNEL_COUNT),
                 {jump->src[0], second ? Value(second) : Value(), isFloat ? Value(1.0f) : Value(-1)},
                 jump->condition);
     TZC_TRY(code.finish());
@@ -99,7 +99,7 @@ uint32_t uniformCopiesOf(const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
         return 0;
     }
     const auto elementOf = [](const NUR_Operand* source) {
-        return source->symbol->uniform->index + constantIndexOf(source);
+        return source->symbol->uniform->index + constantOffsetOf(source);
     };
     const NUR_Operand* first = nullptr;
     uint32_t count = 0;
@@ -238,7 +238,7 @@ TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
 // had the same type.
 static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picked) {
     if (select->condition >= NUR_COND_ANYMSB && select->condition <= NUR_COND_SELMSB) return false;
-    const uint32_t differences = typeInfoOf(select->src[0]).flags ^ typeInfoOf(picked).flags;
+    const uint32_t differences = typeInfo(select->src[0]).flags ^ typeInfo(picked).flags;
     const bool isWide = uniformIn(picked) || (symbolIn(picked) && isHighp(picked));
     if (isWide == isHighp(select->dest)) return false;
     return differences & (isWide ? NUR_BUILTIN_FLOAT : NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
@@ -251,7 +251,7 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
         Emitter code = Emitter::before(inst);
         code.setPrecision(isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM);
         const Value copy =
-            code.newRegister(vectorType(typeInfoOf(picked).componentTypeId, NUR_CHANNEL_COUNT));
+            code.newRegister(vectorType(typeInfo(picked).componentTypeId, NUR_CHANNEL_COUNT));
         code.into(Dest(copy).only(inst->dest->swizzle)).mov(picked);
         TZC_TRY(code.finish());
         TZC_TRY(fitToDual16(code.last(), outChanged));

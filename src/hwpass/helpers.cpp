@@ -61,7 +61,7 @@ bool _tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operan
         return true;
     }
     if (!isOfKind(operand, NUR_OPND_IMMEDIATE)) return false;
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(operand);
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     if (tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES) &&
         fitsImmediate(type, operand->immediate, isNarrow || shader->dual16Mode)) {
         return false;
@@ -188,7 +188,7 @@ Value withoutModifiers(const Value& value) {
 }
 
 Value zeroFor(const NUR_Operand* dest) {
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(dest);
+    const NUR_BuiltinTypeInfo& type = typeInfo(dest);
     if (type.componentTypeId == NUR_TYPE_FLOAT) return 0.0f;
     return type.flags & NUR_BUILTIN_UNSIGNED ? Value(0u) : Value(0);
 }

@@ -83,39 +83,4 @@ TZC_ERR forEachUsageOfResult(const TZC_DU_INFO* du, NUR_Inst* inst, Visit visit)
     return TZC_OK;
 }
 
-// The indexes of the definitions that reach a source.
-inline std::span<uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* inst,
-                                        const NUR_Operand* source) {
-    const uint32_t usage = findUsage(du, inst, source, 0);
-    return usage == NUR_NONE ? std::span<uint32_t>() : defIndexesOf(usageAt(du, usage));
-}
-
-// ---- classes of opcodes
-
-inline bool isVisionOpcode(uint32_t opcode) {
-    return opcodeInfo(opcode).flags & NUR_OPF_VX;
-}
-// Source 0 is an address, and source 1 an offset from it.
-inline bool takesAddress(uint32_t opcode) {
-    return isPlainLoad(opcode) || isPlainStore(opcode) || isAtomic(opcode);
-}
-inline bool loadsAttribute(uint32_t opcode) {
-    return opcode == NUR_OP_LOAD_ATTR || opcode == NUR_OP_LOAD_ATTR_O || opcode == NUR_OP_ATTR_LD;
-}
-inline bool readsImage(uint32_t opcode) {
-    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_LOAD_3D) ||
-           (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_LOAD_3D);
-}
-// Accesses, addresses and queries: source 0 is an image.
-inline bool takesImage(uint32_t opcode) {
-    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_ARRAY_SIZE) || isImageAccess(opcode);
-}
-inline bool queriesSampler(uint32_t opcode) {
-    return opcode >= NUR_OP_GET_SAMPLER_IDX && opcode <= NUR_OP_GET_SAMPLER_LS;
-}
-// Whether the source must stay in a constant register, where the chip reads several at once.
-inline bool isWideUniformSource(uint32_t opcode, uint32_t index) {
-    return index && nurOpcodeWideUniformSource(&opcodeInfo(opcode)) == index;
-}
-
 }  // namespace tzc

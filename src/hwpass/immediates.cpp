@@ -27,7 +27,7 @@ bool hasSign(const NUR_BuiltinTypeInfo& type) {
 
 std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Operand* source,
                                        uint32_t channel) {
-    if (isLong(typeInfoOf(source)) || hasRunTimeIndex(source)) return {};
+    if (isLong(typeInfo(source)) || hasRunTimeIndex(source)) return {};
     if (source->kind != NUR_OPND_CONST) {
         const Value plain = withoutModifiers(source).withSwizzle(NUR_SWIZZLE_XYZW);
         if (!NUR_Operand_IsConstOrInitUniform(&plain.operand())) return {};
@@ -37,14 +37,14 @@ std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Opera
     const NUR_Const* constant = constantAt(shader, source->constId);
     if (!isBuiltinType(constant->typeId) || isLong(builtinType(constant->typeId))) return {};
     const uint32_t word =
-        static_cast<uint32_t>(constantIndexOf(source)) * builtinType(constant->typeId).channels +
+        static_cast<uint32_t>(constantOffsetOf(source)) * builtinType(constant->typeId).channels +
         channel;
     if (word >= std::size(constant->value.u32)) return {};
     return constant->value.u32[word];
 }
 
 void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {
-    NUR_Operand_SetImmediate(source, typeInfoOf(source).componentTypeId, word);
+    NUR_Operand_SetImmediate(source, typeInfo(source).componentTypeId, word);
     source->swizzle = NUR_SWIZZLE_XXXX;
     source->payload = 0;
     source->indexWord = 0;
@@ -52,10 +52,10 @@ void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {
 
 void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
     if (!isOfKind(source, NUR_OPND_IMMEDIATE) || !(source->modifier & kSignModifiers) ||
-        !hasSign(typeInfoOf(source)) || nurOpcodeIsComplex(inst->opcode)) {
+        !hasSign(typeInfo(source)) || nurOpcodeIsComplex(inst->opcode)) {
         return;
     }
-    const uint32_t typeId = typeInfoOf(source).componentTypeId;
+    const uint32_t typeId = typeInfo(source).componentTypeId;
     const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
     if (isAbsolute) NUR_ScalarConstVal_Abs(typeId, &source->immediate, &source->immediate);
     if (source->modifier & NUR_SRCMOD_NEG &&
@@ -72,7 +72,7 @@ namespace {
 
 bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* source = inst->src[index];
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+    const NUR_BuiltinTypeInfo& type = typeInfo(source);
     if ((inst->opcode == NUR_OP_SUBSAT && index == 1) || isArrayOfLoad(inst, source) ||
         isWideUniformSource(inst->opcode, index) || type.flags & NUR_BUILTIN_PACKED ||
         (type.kind != NUR_TYPEKIND_SCALAR && type.kind != NUR_TYPEKIND_VECTOR)) {
@@ -164,7 +164,7 @@ bool overflowsWhenNegated(const NUR_Inst* inst, uint32_t index) {
     const bool isNegated = (index == 0 && opcode == NUR_OP_NEG) ||
                            (index == 1 && (opcode == NUR_OP_SUB || opcode == NUR_OP_SUBSAT)) ||
                            (index == 2 && (opcode == NUR_OP_ATOMSUB || opcode == NUR_OP_ATOMSUB_L));
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+    const NUR_BuiltinTypeInfo& type = typeInfo(source);
     return isNegated && source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_UNSIGNED &&
            !(type.flags & NUR_BUILTIN_PACKED) && source->immediate >= 1u << 19;
 }
@@ -201,7 +201,7 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
         return false;
     }
     applyModifiersToImmediate(inst, source);
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+    const NUR_BuiltinTypeInfo& type = typeInfo(source);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
         const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
         if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
@@ -263,7 +263,7 @@ TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool*
     }
     if (!sources) return TZC_OK;
     *outChanged = true;
-    if (!isVisionOpcode(inst->opcode)) TZC_TRY(packImmediates(shader, inst, values, &sources));
+    if (!isVision(inst->opcode)) TZC_TRY(packImmediates(shader, inst, values, &sources));
     for (uint32_t index = 0; index < inst->srcCount; ++index) {
         if (!(sources >> index & 1)) continue;
         NUR_Operand* source = inst->src[index];

@@ -63,7 +63,7 @@ bool passesOn(const NUR_Inst* move, const NUR_Inst* writer) {
 }
 
 bool startsChain(const NUR_Inst* inst) {
-    if (!isVisionOpcode(inst->opcode) || !passesOn(inst->next, inst)) return false;
+    if (!isVision(inst->opcode) || !passesOn(inst->next, inst)) return false;
     const NUR_Symbol* variable = variableIn(inst->dest);
     return inst->dest->symbol->kind == NUR_SYM_VIRREG && variable &&
            variable->storageClass == NUR_STORAGE_GLOBAL;

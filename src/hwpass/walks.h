@@ -28,16 +28,7 @@ inline NUR_Symbol* uniformIn(const NUR_Operand* operand) {
     NUR_Symbol* symbol = symbolIn(operand);
     return symbol && hasUniform(symbol) && symbol->uniform ? symbol : nullptr;
 }
-// The row of the unknown type for what has no built-in one.
-inline const NUR_BuiltinTypeInfo& typeInfoOf(const NUR_Operand* operand) {
-    const bool isBuiltin = operand && isBuiltinType(operand->typeId);
-    return builtinType(isBuiltin ? operand->typeId : uint32_t{NUR_TYPE_UNKNOWN});
-}
 
-// The registers from the start of its symbol that are known beforehand.
-inline int32_t constantIndexOf(const NUR_Operand* operand) {
-    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
-}
 inline bool isArrayOfLoad(const NUR_Inst* inst, const NUR_Operand* operand) {
     return inst->opcode == NUR_OP_LDARR && operand == inst->src[0];
 }

@@ -1,6 +1,7 @@
 // Linking a program. Its stages go through the pipeline side by side, one level at a time, so that
 // they can be fitted to each other while the optimiser can still profit from it.
 #include "codegen/passes.h"
+#include "config/chip.h"
 #include "driver/compile.h"
 #include "hwpass/passes.h"
 #include "link/uniform_checks.h"
@@ -35,9 +36,7 @@ class ProgramLinker {
     bool isGraphics() const {
         return !has(TZC_COMPILE_SEPARATE_STAGES) && !request_->shaders[TZC_PEP_STAGE_COMPUTE];
     }
-    bool linksInterfaces() const {
-        return isGraphics() && ztUseFullNewLinker(tzcHW_HasFeature(hw_, TZC_HW_FULL_LINKER));
-    }
+    bool linksInterfaces() const { return isGraphics() && usesFullLinker(hw_); }
     Stages shaders() const { return {shaders_, shaderCount_}; }
     const ztGLSL_CAPS& glslLimits() const {
         return request_->glslCaps ? *request_->glslCaps : *ztGetGLSLCaps();
@@ -255,14 +254,11 @@ TZC_ERR ProgramLinker::layOutSeparately() {
     return TZC_OK;
 }
 
-// A location has one index and one slot, so what shares it must become one variable.
 TZC_ERR ProgramLinker::packSeparately() {
     for (NUR_Shader* shader : shaders()) {
-        if (!shader->inputLocLists && !shader->outputLocLists) continue;
+        if (!mayShareLocations(shader)) continue;
         TZC_TRY(forget(TZC_PASS_SPOILS_ALL));
-        TZC_TRY(tzcLNK_PackAliasedIo(context_, shader, IoSide::kInputs));
-        TZC_TRY(tzcLNK_PackAliasedIo(context_, shader, IoSide::kOutputs));
-        TZC_TRY(assignLoneMemOffsets(context_, shader));
+        TZC_TRY(packLoneIo(context_, shader));
     }
     return TZC_OK;
 }
@@ -280,7 +276,7 @@ bool ProgramLinker::wantsProgramPasses() const {
     if (options_.dubo.on) return true;
     return isGraphics() &&
            (has(TZC_COMPILE_PROGRAM_PASSES | TZC_COMPILE_SAMPLER_BUDGET) ||
-            options_.fullActiveIo.on || std::ranges::any_of(shaders(), readsInputsFromMemory));
+            options_.fullActiveIo.on || std::ranges::any_of(shaders(), hasAttributeMemory));
 }
 
 TZC_ERR ProgramLinker::runProgramPasses() {

@@ -44,7 +44,7 @@ bool hasStorage(const NUR_Symbol* variable, uint32_t storageClass) {
 }
 
 // Other stages have no inputs or outputs of other vertices.
-bool hasAttributeMemory(const NUR_Shader* shader) {
+bool mayReachOtherVertices(const NUR_Shader* shader) {
     return shader->kind != NUR_SHADER_VERTEX && shader->kind != NUR_SHADER_FRAGMENT &&
            shader->kind != NUR_SHADER_COMPUTE;
 }
@@ -75,7 +75,7 @@ class AccessLowering {
 
 Access AccessLowering::accessOf(const NUR_Operand* operand, bool isArrayOfInst) const {
     const bool isValue = operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG;
-    if (isValue && !isArrayOfInst && hasAttributeMemory(shader_)) {
+    if (isValue && !isArrayOfInst && mayReachOtherVertices(shader_)) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (isPerVertex(variable)) return Access::PerVertex;
         if (isPerPatch(variable)) return Access::PerPatch;
@@ -111,7 +111,7 @@ TZC_ERR AccessLowering::addValueRegister(const NUR_Operand* operand, uint32_t pr
     uint32_t typeId = elementType(shader_, operand->typeId);
     if (typeInfo(typeId).kind == NUR_TYPEKIND_MATRIX) typeId = typeInfo(typeId).rowTypeId;
     hasChanged_ = true;
-    TZC_TRY(addTemporary(shader_, precision, outReg));
+    TZC_TRY(addRegister(shader_, NUR_TYPE_UNKNOWN, precision, outReg));
     return finishTemporary(shader_, *outReg, typeId);
 }
 

@@ -2,6 +2,7 @@
 // patterns alone, after the passes that may have made vector instructions again.
 #include <algorithm>
 
+#include "config/chip.h"
 #include "lower/context.h"
 #include "lower/operands.h"
 #include "lower/passes.h"
@@ -73,7 +74,7 @@ void TZC_LL2MC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 uint32_t TZC_LL2MC_NeedRun(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     if (shader->level != NUR_LEVEL_LOW && shader->level != NUR_LEVEL_LOW_LOWERED) return false;
-    if (ztUseFullNewLinker(tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_FULL_LINKER))) return true;
+    if (usesFullLinker(hwConfigOf(worker))) return true;
     shader->level = NUR_LEVEL_LOW_LOWERED;
     return false;
 }

@@ -9,6 +9,7 @@
 #include "support/try.h"
 #include "tzc/options.h"
 
+#include "config/chip.h"
 #include "hep.h"
 
 using namespace tzc;
@@ -29,7 +30,7 @@ bool isLeftToLegacy(uint32_t opcode) {
 }
 
 PatternList visionList(uint32_t opcode) {
-    if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_VX2)) return {};
+    if (!chipHas(TZC_HW_VX2)) return {};
     if (opcode == NUR_OP_VX_DP2X16 || opcode == NUR_OP_VX_SELECTADD) {
         ztoOS_Print("Error: opcode %s is not supported in VX2", NUR_OpcodeNames[opcode]);
     }

@@ -16,7 +16,7 @@ uint32_t registerNamedBy(const NUR_Operand* operand) {
     if (operand->kind != NUR_OPND_SYMBOL && operand->kind != NUR_OPND_VIRREG) return NUR_NONE;
     const uint32_t first = firstRegOf(operand->symbol);
     if (first == NUR_NONE) return NUR_NONE;
-    return first + operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+    return first + constantOffsetOf(operand);
 }
 
 // The symbol of a register. A new one belongs where `neighbour` does.
@@ -55,15 +55,6 @@ bool shareRegister(const NUR_Operand* a, const NUR_Operand* b) {
     if (firstA == NUR_NONE || firstB == NUR_NONE) return false;
     return firstA < firstB + std::max(typeInfo(b).regCount, 1u) &&
            firstB < firstA + std::max(typeInfo(a).regCount, 1u);
-}
-
-TZC_ERR addTemporary(NUR_Shader* shader, uint32_t precision, NUR_Symbol** outSymbol) {
-    uint32_t id;
-    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, NUR_Shader_AllocVirRegs(shader, 1),
-                                 typeAt(shader, NUR_TYPE_UNKNOWN), NUR_STORAGE_NONE, &id));
-    *outSymbol = symbolAt(shader, id);
-    (*outSymbol)->precision = precision;
-    return TZC_OK;
 }
 
 TZC_ERR finishTemporary(NUR_Shader* shader, NUR_Symbol* temporary, uint32_t typeId) {

@@ -10,18 +10,8 @@
 
 namespace tzc {
 
-inline constexpr uint32_t kRegisterBytes = 16;
-inline constexpr uint32_t kChannelBytes = 4;
-
 // ---- types
 
-// The unknown type, which has no flags and no size, stands for all that is not built in.
-inline const NUR_BuiltinTypeInfo& typeInfo(uint32_t typeId) {
-    return builtinType(isBuiltinType(typeId) ? typeId : NUR_TYPE_UNKNOWN + 0u);
-}
-inline const NUR_BuiltinTypeInfo& typeInfo(const NUR_Operand* operand) {
-    return typeInfo(operand ? operand->typeId : NUR_TYPE_UNKNOWN + 0u);
-}
 inline uint32_t componentOf(const NUR_Operand* operand) {
     return typeInfo(operand).componentTypeId;
 }
@@ -44,7 +34,6 @@ bool hasType(const NUR_Operand* operand) {
     return ((operand->typeId == typeIds) || ...);
 }
 
-inline constexpr auto isFloat = hasTypeFlag<NUR_BUILTIN_FLOAT>;
 inline constexpr auto isSigned = hasTypeFlag<NUR_BUILTIN_SIGNED>;
 inline constexpr auto isUnsigned = hasTypeFlag<NUR_BUILTIN_UNSIGNED>;
 inline constexpr auto isBool = hasTypeFlag<NUR_BUILTIN_BOOL>;
@@ -63,12 +52,6 @@ inline bool isDefined(const NUR_Operand* operand) {
 inline bool isImmediate(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_IMMEDIATE;
 }
-inline bool isImmediateOrConst(const NUR_Operand* operand) {
-    return isImmediate(operand) || operand->kind == NUR_OPND_CONST;
-}
-inline bool isUniform(const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
-}
 inline bool isUnmodified(const NUR_Operand* operand) {
     return !operand->modifier && !operand->rounding;
 }
@@ -81,14 +64,7 @@ inline void clearModifiers(NUR_Operand* operand) {
 // ---- channels
 
 inline uint32_t enabledCount(const NUR_Operand* dest) {
-    return static_cast<uint32_t>(std::popcount(uint32_t{dest->swizzle}));
-}
-inline uint32_t firstChannelOf(uint32_t enable) {
-    return static_cast<uint32_t>(std::countr_zero(enable));
-}
-// The first so many channels.
-inline uint32_t leadingChannels(uint32_t count) {
-    return count < NUR_CHANNEL_COUNT ? (1u << count) - 1 : NUR_ENABLE_XYZW + 0u;
+    return channelCount(dest->swizzle);
 }
 inline uint32_t channelsRead(const NUR_Operand* source) {
     return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle);
@@ -103,9 +79,8 @@ inline bool isReplicated(const NUR_Operand* source) {
 // Whether any register of one is a register of the other, whatever the channels.
 bool shareRegister(const NUR_Operand* a, const NUR_Operand* b);
 
-// A new symbol of one new register, whose type is left to the caller.
-TZC_ERR addTemporary(NUR_Shader* shader, uint32_t precision, NUR_Symbol** outSymbol);
-// Gives the newest temporary a type, and the further registers that this takes.
+// Gives the newest register, made without a type, its type and the further registers that this
+// takes.
 TZC_ERR finishTemporary(NUR_Shader* shader, NUR_Symbol* temporary, uint32_t typeId);
 
 // Makes the operand name the symbol itself. Its type and channels stay.

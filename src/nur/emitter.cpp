@@ -4,6 +4,7 @@
 #include <bit>
 #include <cassert>
 
+#include "nur/code/labels.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
 
@@ -143,6 +144,10 @@ void Dest::storeIn(NUR_Operand* dest) const {
     NUR_Operand_Copy(dest, &operand_);
 }
 
+Value scalarOf(const Value& vector, uint32_t channel) {
+    return vector.channel(channel).as(builtinType(vector.typeId()).componentTypeId);
+}
+
 TZC_ERR addRegister(NUR_Shader* shader, uint32_t typeId, uint32_t precision, NUR_Symbol** outReg) {
     uint32_t id;
     TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VIRREG, NUR_Shader_AllocVirRegs(shader, 1),
@@ -258,7 +263,7 @@ void Emitter::effect(uint32_t opcode, Sources sources, uint32_t typeId) {
 NUR_Label* Emitter::newLabel(const char* name) {
     uint32_t id;
     if (err_ || !check(NUR_Function_AddLabel(function_, name, &id))) return nullptr;
-    return static_cast<NUR_Label*>(findEntry(function_->labelTable, id));
+    return labelAt(function_, id);
 }
 
 void Emitter::place(NUR_Label* label) {
@@ -270,11 +275,7 @@ void Emitter::place(NUR_Label* label) {
 
 void Emitter::addJump(uint32_t opcode, uint32_t condition, Sources sources, NUR_Label* label) {
     NUR_Inst* inst = addInst(opcode, NUR_TYPE_UNKNOWN, sources, condition);
-    NUR_Link* link;
-    if (!inst || !check(NUR_Function_NewLink(function_, &link))) return;
-    NUR_Operand_SetLabel(inst->dest, label);
-    link->reference = inst;
-    NUR_Link_AddLink(&label->referrers, link);
+    if (inst) check(linkJump(function_, inst, label));
 }
 
 void Emitter::call(NUR_Function* callee) {

@@ -67,6 +67,9 @@ class Value {
     NUR_Operand operand_ = {};
 };
 
+// One channel of a vector, with the type of a component.
+Value scalarOf(const Value& vector, uint32_t channel = NUR_CHANNEL_X);
+
 // What a destination writes.
 class Dest {
   public:

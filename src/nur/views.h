@@ -64,11 +64,16 @@ inline TZC_BASIC_BLOCK* nextInOrder(const TZC_BASIC_BLOCK* block) {
     return exit != block ? exit : nullptr;
 }
 
+inline bool isConditionalJump(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_JMPC || inst->opcode == NUR_OP_JMP_ANY;
+}
+inline bool isJump(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_JMP || isConditionalJump(inst);
+}
 // The label that a jump names, null for anything else.
 inline NUR_Label* jumpTarget(const NUR_Inst* inst) {
-    const bool isJump =
-        inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_JMPC || inst->opcode == NUR_OP_JMP_ANY;
-    return isJump && inst->dest && inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
+    return isJump(inst) && inst->dest && inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label
+                                                                            : nullptr;
 }
 
 inline std::span<NUR_Operand*> sourcesOf(NUR_Inst* inst) {
@@ -140,6 +145,10 @@ inline const char* textAt(const NUR_Shader* shader, uint32_t nameId) {
     return text ? static_cast<const char*>(text) : "";
 }
 
+inline const char* nameOfFunction(const NUR_Function* function) {
+    return textAt(function->shader, symbolAt(function->shader, function->symbolId)->nameId);
+}
+
 // Registers and constants have a number in place of a name.
 inline bool hasName(const NUR_Symbol* symbol) {
     return symbol->kind != NUR_SYM_VIRREG && symbol->kind != NUR_SYM_CONST;
@@ -165,6 +174,12 @@ inline bool hasUniform(const NUR_Symbol* symbol) {
 // An array sized at run time counts as one element.
 inline uint32_t arrayLengthOf(const NUR_Type* array) {
     return array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? 1 : array->arrayLength;
+}
+// What an array, also one of arrays, is made of; the type itself for others.
+inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, uint32_t typeId) {
+    const NUR_Type* type = typeAt(shader, typeId);
+    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    return type;
 }
 // The type of an array uniform with a value, which has one constant for each element; else null.
 inline const NUR_Type* constArrayType(const NUR_Shader* shader, const NUR_Symbol& symbol,

@@ -107,7 +107,7 @@ bool isAllOrNothing(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     return opcode == NUR_OP_NORM || opcode == NUR_OP_NORM_MUL ||
            (opcode >= NUR_OP_NORM_DP2 && opcode <= NUR_OP_NORM_DP4) || nurOpcodeIsComplex(opcode) ||
-           isVisionInst(inst) || readsMemory(opcode) || inst->isPacked ||
+           isVision(inst) || readsMemory(opcode) || inst->isPacked ||
            typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED;
 }
 
@@ -161,7 +161,7 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
     if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
-    const bool isPure = isRegister(inst->dest) && !writesMemory(opcode) && !isVisionInst(inst) &&
+    const bool isPure = isRegister(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
                         (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
                         opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && !inst->isKept;
     if (!isPure || context.chains.hidden.has(regsWritten(inst)))

@@ -5,6 +5,7 @@
 // how.
 #include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
+#include "nur/type/table.h"
 #include "opt/common/hidden_regs.h"
 #include "opt/common/trace.h"
 #include "opt/common/variables.h"
@@ -21,9 +22,6 @@ enum : uint32_t {
     kTraceOutput = 0x40,
 };
 
-constexpr uint32_t kRegSize = 16;
-constexpr uint32_t kChannelSize = 4;
-
 // Consecutive registers of input parameters.
 struct TZC_PAOPT_PARAM {
     NUR_Function* function;
@@ -32,7 +30,7 @@ struct TZC_PAOPT_PARAM {
     uint32_t offset;  // in the spill memory
     bool isRefused;
 
-    uint32_t offsetOf(uint32_t reg) const { return offset + (reg - first) * kRegSize; }
+    uint32_t offsetOf(uint32_t reg) const { return offset + (reg - first) * kRegisterBytes; }
 };
 
 struct TZC_PAOPT_CANDIDATE {
@@ -236,7 +234,7 @@ TZC_ERR moveToMemory(TZC_PAOPT_CONTEXT& context, TZC_PAOPT_PARAM& param) {
     }
     if (!context.candidates.contains(function)) TZC_TRY(addCandidate(context, function));
     param.offset = context.shader->spillSize;
-    context.shader->spillSize += param.count * kRegSize;
+    context.shader->spillSize += param.count * kRegisterBytes;
     return TZC_OK;
 }
 
@@ -262,7 +260,7 @@ TZC_ERR store(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, uint32_t offset) {
         const uint32_t swizzle =
             NUR_Swizzle_FillDisabledFromPrevious(run, value.operand().swizzle >> 2 * first);
         code.op(NUR_OP_STORE_S, typeId,
-                {context.spillPointer, offset + first * kChannelSize,
+                {context.spillPointer, offset + first * kChannelBytes,
                  value.withSwizzle(swizzle).as(typeId)});
         context.trace.show(kTraceSteps, "\n[PAOPT]Added one STORE_S inst:\n", code.last());
         left &= ~(run << first);
@@ -320,7 +318,7 @@ TZC_ERR load(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, NUR_Operand* source,
     if (isElement) TZC_TRY(readIndex(inst, &index));
     Emitter code = Emitter::before(inst);
     if (isElement) {
-        offset = code.mad(NUR_TYPE_UINT, index, kRegSize, offset);
+        offset = code.mad(NUR_TYPE_UINT, index, kRegisterBytes, offset);
         context.trace.show(kTraceSteps, "\n[PAOPT]Added one MAD inst:\n", code.last());
     }
     const uint32_t typeId =

@@ -97,8 +97,7 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
         for (const uint32_t value : literalValues(shader, source)) hash = mix(hash, value);
     } else if (namesSymbol(source->kind)) {
         hash = mix(hash, uint64_t{source->symbol->id} << 32 | source->swizzle << 24 |
-                             source->subIndex << 20 |
-                             (static_cast<uint32_t>(source->index) & 0xfffff));
+                             source->subIndex << 20 | indexSymbolId(source));
     }
     return hash;
 }
@@ -246,7 +245,7 @@ void forgetOverwritten(Context& context, NUR_Inst* inst) {
 bool canForward(const Context& context, Use use, NUR_Inst* inst, NUR_Inst* common) {
     const Chains& chains = context.chains;
     return !use.isOutput() && comesBefore(inst, use.inst) && !isModified(use.operand) &&
-           !isVisionInst(use.inst) && regsRead(use.inst, use.operand).count == 1 &&
+           !isVision(use.inst) && regsRead(use.inst, use.operand).count == 1 &&
            !(use.inst->opcode == NUR_OP_LDARR && use.operand == use.inst->src[0]) &&
            chains.onlyDefOf(use.inst, use.operand) == inst &&
            !chains.writerBetween(inst, use.inst, regsWritten(common));

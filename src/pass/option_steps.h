@@ -49,7 +49,9 @@ BY_NAME(DUAL16)
 BY_NAME(FCP)
 BY_NAME(GEN)
 WITHOUT_NAME(Sep, SEP)
-WITHOUT_NAME(LinkIntLib, LINKINTLIB)
+inline void tzcOPTN_InitializeLinkIntLibOptions(TZC_OPTIONS* options, int32_t level) {
+    tzc::initializeOptions(options, TZC_OPTION_LINKINTLIB, level);
+}
 BY_NAME(UNIFIEDUNIFORM)
 BY_NAME(ATOMPATCH)
 }

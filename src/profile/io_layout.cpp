@@ -2,6 +2,7 @@
 #include "profile/io_layout.h"
 
 #include "nur/symbol/builtin_names.h"
+#include "profile/io_locations.h"
 #include "profile/passes.h"
 #include "profile/sep/record.h"
 #include "support/try.h"
@@ -209,8 +210,7 @@ bool tzc::isOnBothSides(const NUR_Symbol* io) {
 
 TZC_ERR tzcLNK_CollectIoLists(const NUR_Shader* shader, IoSide side, IoLists* lists) {
     const bool isInput = side == IoSide::kInputs;
-    const bool seesVertices =
-        isInput ? readsInputsFromMemory(shader) : shader->kind == NUR_SHADER_TC;
+    const bool seesVertices = isInput ? hasAttributeMemory(shader) : shader->kind == NUR_SHADER_TC;
     for (uint32_t id : idsOf(isInput ? shader->attributes : shader->outputs)) {
         NUR_Symbol* io = symbolAt(shader, id);
         const bool isPerPatch = seesVertices && !(io->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
@@ -309,7 +309,7 @@ void tzcLNK_SetBuiltinMemOffset(uint32_t shaderKind, NUR_Symbol* io,
 
 TZC_ERR tzcLNK_AssignFirstStageInputMemOffsets(const TZC_LINK_CONTEXT& context,
                                                NUR_Shader* shader) {
-    if (!readsInputsFromMemory(shader)) return TZC_OK;
+    if (!hasAttributeMemory(shader)) return TZC_OK;
     return placeSideInMemory(context, shader, IoSide::kInputs);
 }
 
@@ -324,7 +324,12 @@ TZC_ERR tzc::assignLoneMemOffsets(const TZC_LINK_CONTEXT& context, NUR_Shader* s
     return tzcLNK_AssignLastStageOutputMemOffsets(context, shader);
 }
 
-// ---- the pass for a stage that is compiled by itself
+// ---- the passes for a stage that is compiled by itself
+
+static TZC_LINK_CONTEXT contextOf(TZC_PASS_WORKER* worker) {
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    return {worker->mm, hw, hw->caps.renderTargetCount};
+}
 
 void TZC_IOLAYOUT_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->memoryKind = TZC_PASS_MEMORY_ARENA;
@@ -338,11 +343,29 @@ uint32_t TZC_IOLAYOUT_NeedRun(TZC_PASS_WORKER* worker) {
 
 TZC_ERR TZC_IOLAYOUT_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
-    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
-    const TZC_LINK_CONTEXT context = {worker->mm, hw, hw->caps.renderTargetCount};
+    const TZC_LINK_CONTEXT context = contextOf(worker);
+    for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
+        // Whether the locations exist is for the indices to say, of which there are more.
+        const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
+        if (err != TZC_ERR_INVALID_ARGUMENT) TZC_TRY(err);
+    }
     TZC_TRY(tzcLNK_AssignInputIndices(context, shader, true));
     TZC_TRY(tzcLNK_AssignOutputIndices(context, shader, true));
-    TZC_TRY(assignLoneMemOffsets(context, shader));
+    return assignLoneMemOffsets(context, shader);
+}
+
+void TZC_IOPACK_GetPassProp(TZC_PASS_PROPERTY* property, void* data) {
+    TZC_IOLAYOUT_GetPassProp(property, data);
+}
+
+uint32_t TZC_IOPACK_NeedRun(TZC_PASS_WORKER* worker) {
+    return shaderOf(worker)->level >= NUR_LEVEL_MIDDLE && TZC_IOLAYOUT_NeedRun(worker);
+}
+
+TZC_ERR TZC_IOPACK_Perform(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
     shader->state->isIoLaidOut = 1;
-    return TZC_OK;
+    if (!mayShareLocations(shader)) return TZC_OK;
+    report(worker, TZC_PASS_SPOILS_ALL);
+    return packLoneIo(contextOf(worker), shader);
 }

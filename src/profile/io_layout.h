@@ -30,13 +30,6 @@ struct IoLists {
     IoList perPatch;  // and what else a primitive has only once
 };
 
-// What an array, also one of arrays, is made of; the type itself for others.
-inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, uint32_t typeId) {
-    const NUR_Type* type = typeAt(shader, typeId);
-    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
-    return type;
-}
-
 inline bool hasLocation(const NUR_Symbol* io) {
     return io->location != -1 && io->location != -2;
 }
@@ -45,10 +38,6 @@ bool isBuiltIn(const NUR_Symbol* io);
 // These are an input and an output at once. They get their one index last, free on both sides.
 bool isOnBothSides(const NUR_Symbol* io);
 
-inline bool readsInputsFromMemory(const NUR_Shader* shader) {
-    return shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_TE ||
-           shader->kind == NUR_SHADER_GEOMETRY;
-}
 inline bool writesOutputsToMemory(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return shader->kind == NUR_SHADER_TC ||
            (shader->kind == NUR_SHADER_GEOMETRY &&

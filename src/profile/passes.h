@@ -16,6 +16,7 @@ struct TZC_PEPGEN_PASS_DATA {
 // TZC_SEPPOST and TZC_KEPGEN get the profile itself, or null.
 
 TZC_DECLARE_PASS(TZC_IOLAYOUT);  // for a stage that no linker has laid out
+TZC_DECLARE_PASS(TZC_IOPACK);    // its second half, from the middle level on
 TZC_DECLARE_PASS(TZC_SEPGEN);
 TZC_DECLARE_PASS(TZC_SEPPOST);
 TZC_DECLARE_PASS(TZC_KEPGEN);

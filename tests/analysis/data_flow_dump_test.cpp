@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "analysis/def_use_graphs.h"
+#include "analysis/def_use/graphs.h"
 #include "hep_test.h"
 #include "support/dumper.h"
 

@@ -3,7 +3,7 @@
 
 #include <gmock/gmock.h>
 
-#include "analysis/def_use_graphs.h"
+#include "analysis/def_use/graphs.h"
 #include "tzc/nur/operand.h"
 
 using namespace tzc;

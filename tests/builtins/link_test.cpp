@@ -312,6 +312,28 @@ TEST_F(LinkPoints, SurviveADamagedLibrary) {
     EXPECT_GT(linked, 0);
 }
 
+TEST_F(LinkPoints, AreLinkedAlsoWhenTheShaderDoesNotStopAtTheirLevel) {
+    for (const auto& [now, linkLevel] : {std::pair{NUR_LEVEL_HIGH, NUR_LEVEL_HIGH_LOWERED},
+                                         {NUR_LEVEL_HIGH_EXPANDED, NUR_LEVEL_HIGH}}) {
+        const ShaderPtr shader = shaderWith("EXTCALL t, twice, [a]\nMOV result, t.xy");
+        if (now != shader->level) {
+            ASSERT_EQ(Compiler(shader.get(), chip_).compileTo(now), "");
+        }
+        const ShaderPtr library = readShader("VK:library\n" + kFunctions);
+        TZC_LIB_LINK_ENTRY entry = {
+            linkLevel, library.get(), nullptr, 0, nullptr, 1, {TZC_LIB_LINK_INTRINSICS}};
+        TZC_LIB_LINK_TABLE table = {1, &entry};
+        TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip_};
+        TZC_COMPILE_PARAM request = {.systemContext = &context,
+                                     .compileFlags = TZC_COMPILE_TO_HIGH | TZC_COMPILE_TO_MIDDLE,
+                                     .shader = shader.get(),
+                                     .libraryLinks = &table};
+        ASSERT_EQ(tzcCompileShader(&request, nullptr), ztSTATUS_OK) << linkLevel;
+        EXPECT_EQ(differs(shader.get(), shaderWith("ADD result, a.xy, a.xy").get()), "")
+            << linkLevel;
+    }
+}
+
 // The linker runs the pipeline of a stage several times.
 TEST_F(LinkPoints, AreLinkedOnceInAProgramAndMayRunOutOfMemory) {
     ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;

@@ -208,6 +208,23 @@ TEST(LegacyLibrary, GathersWithAndWithoutTheInstruction) {
                      "EXTCALL n.xyz, _kex_textureSize_int_3D, " + size +
                          "ivec4(0, 3, 0, 0), 3]\nCONVERT result.xyz, n.xyz",
                      "MOV result.xyz, vec3(2.0, 1.0, 1.0)"},
+                    {"sampler_1d_array",
+                     "EXTCALL n.xy, _kex_textureSize_float_1DArray, " + size +
+                         "ivec4(0, 3, 0, 0), 1]\nCONVERT result.xy, n.xy",
+                     "MOV result.xy, vec2(8.0, 4.0)"},
+                    {"sampler_2d_rect",
+                     "EXTCALL result, _kex_textureGatherOffset_float_2DRect, " + size +
+                         "vec2(0.5, 2.5), ivec2(2, -1), 1]",
+                     "TEXLD result, tex, vec2(2.5, 1.5), [gather_comp, 1]"},
+                    // No front end here declares these.
+                    {"sampler2D", "EXTCALL result, _kex_mix_vec4, [a, b, vec4(0.0, 1.0, 0.0, 1.0)]",
+                     "MOV result, a\nMOV result.yw, b"},
+                    {"sampler2D", "EXTCALL result, _kex_round_vec4, [vec4(-2.5, 0.6, 3.5, 1e10)]",
+                     "MOV result, vec4(-2.0, 1.0, 4.0, 1e10)"},
+                    {"sampler2D",
+                     "EXTCALL result.xy, _kex_acosh_vec2, [vec2(1.0, 3.0)]\n"
+                     "EXTCALL result.z, _kex_tan_float, [-1.0]",
+                     "MOV result.xyz, vec3(0.0, 1.762747, -1.557408)"},
                 },
                 {}, library.get());
 
@@ -237,6 +254,16 @@ TEST(LegacyLibrary, GathersWithAndWithoutTheInstruction) {
                       {"vec3(-1.0, 0.1875, 0.4375)", "vec3(-1.0, 0.1875, 0.5625)",
                        "vec3(-1.0, 0.3125, 0.5625)", "vec3(-1.0, 0.3125, 0.4375)"},
                       'w')},
+            {"samplerCubeArray",
+             "EXTCALL result, _kex_textureGather_float_CubeArray, " + size +
+                 "vec4(0.5, 2.0, 1.0, 0.6), 0]",
+             oneByOne("TEXLD",
+                      {"vec4(0.1875, 1.0, 0.5625, 1.0)", "vec4(0.3125, 1.0, 0.5625, 1.0)",
+                       "vec4(0.3125, 1.0, 0.4375, 1.0)", "vec4(0.1875, 1.0, 0.4375, 1.0)"},
+                      'x')},
+            {"sampler_2d_ms_array",
+             "EXTCALL result, _kex_texelFetch_float_array, " + size + "ivec3(3, 2, 1), 1]",
+             "TEXLD result, tex, vec3(0.234375, 0.28125, 1.0), [lod, 0.0]"},
             {"sampler_2d_shadow",
              "EXTCALL result, _kex_textureGather_float_2DShadow, " + size + "vec2(0.3, 0.3), 0.5]",
              oneByOne("TEXLDPCF",

@@ -50,6 +50,9 @@ class OpenGlProgram final : public Executable {
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
             program_.add(LegacyShaderPtr(shader.release()));
         }
+        // Otherwise a patch counts as having as many vertices as the stage makes of it.
+        if (const auto& control = program_.shaders[Hardware::kControl])
+            control->tcsInputVerticesPatched = true;
         const bool isPair = !program_.shaders[ztHINTS_STAGE_GEOMETRY] &&
                             !program_.shaders[ztHINTS_STAGE_TESS_EVALUATION];
         if (!isPair && flags & (ztLINK_LEGACY_CODEGEN | ztLINK_NUR_CODEGEN))

@@ -134,4 +134,30 @@ TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
     }
 }
 
+TEST(VulkanDoor, LetsVariablesShareALocationWithoutNamingComponent0) {
+    const Verdict verdict = runCase(R"([vertex shader]
+layout(location = 0) out vec3 rgb[2];
+layout(location = 0, component = 3) out float alpha[2];
+void main() {
+    gl_Position = gl_Vertex;
+    rgb = vec3[](vec3(0), vec3(0.25, 0.5, 0.75));
+    alpha = float[](0, 1);
+}
+[fragment shader]
+layout(location = 0) in vec3 rgb[2];
+layout(location = 0, component = 3) in float alpha[2];
+layout(location = 0) out float red;
+layout(location = 0, component = 1) out vec3 rest;
+uniform int index;
+void main() {
+    red = rgb[index].r;
+    rest = vec3(rgb[index].gb, alpha[index]);
+}
+[test]
+uniform int index 1
+draw rect -1 -1 2 2
+probe all rgba 0.25 0.5 0.75 1)");
+    EXPECT_EQ(verdict.outcome, Outcome::Passed) << verdict.reason << verdict.details;
+}
+
 }  // namespace

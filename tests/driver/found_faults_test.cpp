@@ -1,6 +1,8 @@
 // The smallest shaders that once came out wrong, or not at all.
 #include <gtest/gtest.h>
 
+#include "bed/machine/machine.h"
+#include "bed/nur/text/shader_text.h"
 #include "bed/program/stage.h"
 
 namespace {
@@ -24,6 +26,13 @@ TEST(FoundFaults, StayMended) {
         "CONVERT floats, n.abs",
         "CSELECT.gz floats, n, f.neg, f.abs.wzyx",
         "CSELECT.gz ints, f, n.neg, n.wzyx",
+        // Nor does it saturate in an instruction that compares or converts integers.
+        "CSELECT.lez vec4 temp(90), n, f, f.neg.wzyx \n SAT floats, vec4 temp(90).yzwx",
+        "CONVERT vec4 temp(90), n \n SAT floats, vec4 temp(90).xyzw",
+        "COMPARE.gt floats.sat, n, 0",
+        "MOV floats, f \n CMOV.gt floats.sat.xzw, n, 0, f.neg.wzyx",
+        // A move copies all bits, whatever it calls its destination.
+        "OR_BITWISE u, n.x, 4096u \n MOV uchar u, uint u \n MOV uints, uvec4 u.xxxx",
         // The negative of an immediate is no subtrahend.
         "MOV u, known.x \n SUBSAT uints, uvec4(15u, 48u, 3u, 62u), uvec4 u.xxxx",
     };
@@ -35,6 +44,53 @@ TEST(FoundFaults, StayMended) {
                 << code;
         }
     }
+}
+
+TEST(FoundFaults, WideVectorsGoToMemoryAndBackWhole) {
+    for (const std::string type : {"ivec8", "uvec16", "svec8"}) {
+        // The load overwrites its own offset.
+        const std::string text = R"(CL:compute
+            level 4
+            struct Data { uvec4[16] words; }
+            struct Data buffer layout(std430 set=0 binding=0) data;
+            uvec2 storage block_addr layout(set=0 binding=0) data_BaseAddr;
+            function @main(void)() {
+                LOAD uint temp(10), data_BaseAddr.x, 0u
+                AND_BITWISE uint temp(10), uint temp(10), 4u
+                LOAD )" + type + " temp(10), data_BaseAddr.x, uint temp(10)\nSTORE " +
+                                 type + " temp(20), data_BaseAddr.x, 128u, " + type +
+                                 " temp(10)\nRET\n}";
+        EXPECT_EQ(compilesRight(text), "") << type;
+    }
+}
+
+// A driver knows of locations and components, and nothing of variables.
+TEST(FoundFaults, AStageByItselfHasOneRegisterForEachLocation) {
+    const ShaderPtr source = readShader(R"(VK:fragment
+        float in layout(location=2 component=3) a;
+        vec2 in layout(location=2 component=0) b;
+        vec2 out layout(location=1 component=2) high;
+        vec2 out layout(location=1 component=0) low;
+        function @main(void)() {
+            ADD high, b, a.xx
+            MUL low, b.yx, a.xx
+            RET
+        })");
+    const CompiledStage compiled(source.get());
+    ASSERT_EQ(compiled.complaint, "");
+    const TZC_IO_REG_MAPPING& input = compiled.sep.inputMapping.perVertex.ioRegMappings[2];
+    const TZC_IO_REG_MAPPING& output = compiled.sep.outputMapping.perVertex.ioRegMappings[1];
+    EXPECT_EQ(input.validChannelMask & NUR_ENABLE_XYW, NUR_ENABLE_XYW);
+    ASSERT_EQ(output.validChannelMask, NUR_ENABLE_XYZW);
+
+    McMachine machine(useChip().caps);
+    machine.temps.at(input.ioChannelMapping[0].hwRegNo) =
+        std::bit_cast<McChannels>(std::array{1.0f, 2.0f, 0.0f, 5.0f});
+    ASSERT_EQ(mcRun(machine, {compiled.sep.machineCode, compiled.sep.instCount}, compiled.sep.endPC)
+                  .error,
+              "");
+    EXPECT_EQ(machine.temps.at(output.ioChannelMapping[0].hwRegNo),
+              std::bit_cast<McChannels>(std::array{10.0f, 5.0f, 6.0f, 7.0f}));
 }
 
 }  // namespace

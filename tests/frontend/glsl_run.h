@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gmock/gmock.h>
+#include <bit>
 
 #include "bed/nur/checker.h"
 #include "bed/nur/text/shader_text.h"
@@ -37,4 +38,11 @@ inline EvalResult runBothWays(const frontend::Shader& shader, const EvalInput& i
     EXPECT_EQ(compilesRight(shader.nur.get(), {.chip = useChip(chip), .input = input, .runs = 1}),
               "");
     return result;
+}
+
+// Each word holds its own number, as a float.
+inline std::vector<uint32_t> numberedWords(uint32_t count, uint32_t first = 0) {
+    std::vector<uint32_t> words;
+    for (uint32_t i = 0; i < count; ++i) words.push_back(std::bit_cast<uint32_t>(float(first + i)));
+    return words;
 }

@@ -14,13 +14,6 @@ using testing::HasSubstr;
 
 namespace {
 
-// Each word holds its own number, as a float.
-std::vector<uint32_t> numberedWords(uint32_t count) {
-    std::vector<uint32_t> words;
-    for (uint32_t i = 0; i < count; ++i) words.push_back(std::bit_cast<uint32_t>(float(i)));
-    return words;
-}
-
 TEST(Blocks, AreReadByTheirLayout) {
     useChip();
     const frontend::Shader shader = translated(Stage::Vertex, R"(
@@ -165,6 +158,22 @@ TEST(Images, AreReadWrittenAndChangedAtomically) {
     const EvalResult ran = runBothWays(shader, {});
     ASSERT_EQ(ran.error, "");
     expectInts(ran.memory.at("data"), {40, 42});
+}
+
+// Image and coordinate would both lie in constant registers.
+TEST(Images, OfAnArrayAreReadAtConstantPlaces) {
+    runBothWays(translated(Stage::Compute, R"(
+        layout(local_size_x = 1) in;
+        layout(r32i) uniform iimage2D counts[2];
+        buffer Data { int i; ivec3 seen; };
+        const ivec2 corners[2] = ivec2[](ivec2(0, 1), ivec2(1, 0));
+        void main() {
+            int which = i & 1;
+            seen.x = imageLoad(counts[which], ivec2(0, 1)).x;
+            seen.y = imageAtomicMax(counts[1 - which], ivec2(1, 2), 7);
+            seen.z = imageLoad(counts[which], corners[which]).x;
+        })"),
+                {}, "full");
 }
 
 TEST(Images, WithSlicesGoThroughTheLibrary) {

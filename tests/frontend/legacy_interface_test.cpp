@@ -7,13 +7,6 @@ using frontend::Stage;
 
 namespace {
 
-// Each word holds its own number, as a float.
-std::vector<uint32_t> numberedWords(uint32_t count, uint32_t first = 0) {
-    std::vector<uint32_t> words;
-    for (uint32_t i = 0; i < count; ++i) words.push_back(std::bit_cast<uint32_t>(float(first + i)));
-    return words;
-}
-
 std::vector<EvalWord> colorOf(const LegacyProgram& program, const EvalInput& input) {
     Draw draw;
     draw.vertices.resize(2);
@@ -214,6 +207,22 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
             ASSERT_FALSE(HasFailure()) << program.listing();
         }
     }
+}
+
+TEST(LegacyTextures, OnlyAChipWithTheInstructionIsAskedForALevel) {
+    const auto build = [] {
+        LegacyProgram program;
+        addGlsl(program, {{Stage::Fragment, R"(
+            uniform sampler2D picture;
+            in vec2 at;
+            out vec2 levels;
+            void main() { levels = textureQueryLod(picture, at); })"}});
+    };
+    TZC_HW_CONFIG chip = useChip("full");
+    useLevel(ztNURCG_LEGACY);
+    EXPECT_THROW(build(), frontend::Error);
+    setChipFeature(chip, TZC_HW_LODQ_FLUSH, true);
+    EXPECT_NO_THROW(build());
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 // Whole programs in GLSL are linked through both doors, and the chip draws with them what the
 // evaluator draws.
+#include <set>
+
 #include "bed/program/linked.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
@@ -99,6 +101,52 @@ TEST(Linked, AllFiveStages) {
     expectLinked({kVertex, geometry, kFragment}, "full");
     expectLinked({kVertex, control, evaluation, kFragment}, "full");
     expectLinked({kVertex, control, evaluation, geometry, kFragment}, "full");
+}
+
+TEST(Linked, AFragmentGetsWhatTheGeometryStageSaysOfItsPrimitive) {
+    const Source fragment = {Stage::Fragment, R"(
+        out vec4 color;
+        void main() { color = vec4(gl_PointCoord, gl_FragCoord.w, gl_PrimitiveID + LAYER); })"};
+    for (const bool saysIt : {true, false}) {
+        const Source geometry = {
+            Stage::Geometry,
+            std::string(R"(
+            layout(triangles) in;
+            layout(points, max_vertices = 3) out;
+            void main() {
+                for (int i = 0; i < 3; i++) {
+                    gl_Position = gl_in[i].gl_Position;)") +
+                (saysIt ? "gl_Layer = i; gl_PrimitiveID = gl_PrimitiveIDIn + 4 * i;" : "") +
+                "EmitVertex(); } }"};
+        const std::string layer = saysIt ? "#define LAYER gl_Layer\n" : "#define LAYER 0\n";
+        expectLinked({kVertex, geometry, {Stage::Fragment, layer + fragment.text}}, "full");
+    }
+}
+
+// A slot of the chip holds one image, however many a sampler is used with.
+TEST(Linked, ImagesThatShareASamplerGetSlotsOfTheirOwn) {
+    const Source source = {Stage::Compute, R"(#version 450
+        layout(local_size_x = 1) in;
+        uniform texture2D first, second, several[2];
+        uniform sampler shared_, others[2];
+        buffer Data { vec4 at, texels[4]; int i; };
+        void main() {
+            texels[0] = textureLod(sampler2D(several[i & 1], shared_), at.xy, 0);
+            texels[1] = textureLod(sampler2D(first, shared_), at.xy, 0);
+            texels[2] = textureLod(sampler2D(second, shared_), at.xy, 0);
+            texels[3] = textureLod(sampler2D(first, others[i & 1]), at.xy, 0) +
+                        textureLod(sampler2D(second, others[1]), at.zw, 0);
+        })"};
+    const CompileSetup setup = {.chip = useChip("full"), .runs = 4};
+    const frontend::Program program(frontend::compileGlsl({&source, 1}));
+    const LinkedProgram linked(std::vector{program.shaders()[0].nur.get()}, setup);
+    ASSERT_EQ(linked.complaint, "");
+    EXPECT_EQ(linked.difference(), "") << linked.listing();
+    // The driver finds them in the profile.
+    std::set<uint32_t> slots;
+    for (const auto& pair : std::span(linked.pep.vk.pairs, linked.pep.vk.countOfPairs))
+        slots.insert(pair.mapping->hwSamplerSlot);
+    EXPECT_EQ(slots.size(), 5u);
 }
 
 }  // namespace

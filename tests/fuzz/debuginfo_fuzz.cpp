@@ -2,7 +2,7 @@
  * it again must give the bytes that it came from, but for the pointers. */
 #include <stdlib.h>
 
-#include "profile/debuginfo_sample.h"
+#include "profile/debuginfo/sample.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     DebugContext context;

@@ -256,6 +256,7 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         sampler2D[2] uniform first;
         sampler2D[2] uniform second;
         image_2d uniform picture;
+        uint uniform memory;
         int in n;
         uint global p;
         vec4 out r;)",
@@ -265,6 +266,9 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         GET_SAMPLER_IDX int temp(21), second, 0
         TEXLD r, int temp(20), 0.5
         TEXLD r, int temp(21), 0.5
+        STORE_S int temp(23), memory, 0u, int temp(20)
+        LOAD_S int temp(24), memory, 0u
+        TEXLD r, int temp(24), 0.5
         IMG_ADDR p, picture, n
         LABEL again:
         ADD uint temp(22), p, 4u
@@ -280,8 +284,9 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         return std::vector(uniform->resOpMasks, uniform->resOpMasks + uniform->resOpMaskCount);
     };
     EXPECT_THAT(masksOf("direct"), testing::ElementsAre(0, 1 << 1));
-    EXPECT_THAT(masksOf("first"), testing::ElementsAre(1 << 2, 1 << 2));
-    EXPECT_THAT(masksOf("second"), testing::ElementsAre(1 << 3, 0));
+    EXPECT_THAT(masksOf("first"), testing::ElementsAre(1 << 2 | 1 << 4, 1 << 2 | 1 << 4));
+    // What comes from memory may be either.
+    EXPECT_THAT(masksOf("second"), testing::ElementsAre(1 << 3 | 1 << 4, 0));
     EXPECT_THAT(masksOf("picture"), testing::ElementsAre(1 << NUR_RESOP_LOAD_STORE));
     for (const NUR_Inst* inst : subject.insts()) {
         EXPECT_EQ(inst->isEndOfBlock, inst->opcode == NUR_OP_IMG_ADDR);

@@ -17,6 +17,7 @@ const std::string kHead = R"(VK:fragment
     uvec2 storage block_addr layout(set=0 binding=0) small_BaseAddr;
     uvec2 storage block_addr layout(set=0 binding=1) large_BaseAddr;
     uvec2[2] storage block_addr layout(set=0 binding=2) pair_BaseAddr;
+    uint uniform eight;
     uint in flat layout(location=0) at;
     uint in flat layout(location=1) choice;
     uvec2 out layout(location=0) r;
@@ -26,7 +27,7 @@ const std::string kHead = R"(VK:fragment
 
 EvalInput inputWith(uint32_t at, uint32_t choice) {
     EvalInput input;
-    input.values = {{"at", {at}}, {"choice", {choice}}};
+    input.values = {{"at", {at}}, {"choice", {choice}}, {"eight", {8}}};
     for (const auto& [name, first, count] : {std::tuple{"small", 100u, 4},
                                              {"large", 200u, 16},
                                              {"pair[0]", 300u, 4},
@@ -52,6 +53,10 @@ const struct {
     {"computed, and an ordinary number first",
      "MAD p, at, 4u, large_BaseAddr.x\nADD p, choice, p\nLOAD r.x, p, 4u",
      {{13, 4, 215}, {14, 4, 0}}},
+    {"the offset first",
+     "ADD p, at, small_BaseAddr.x\nLOAD r.x, p, 0u",
+     {{12, 0, 103}, {16, 0, 0}}},
+    {"a uniform offset first", "ADD p, eight, small_BaseAddr.x\nLOAD r.x, p, 0u", {{0, 0, 102}}},
     {"atomic", "ATOMADD r.x, small_BaseAddr.x, at, 5u", {{12, 0, 103}, {16, 0, 0}}},
     {"chosen by a branch",
      "MOV p, small_BaseAddr.x\nJMPC.eq go, choice, 0u\nMOV p, large_BaseAddr.x\nLABEL go:\nLOAD "
@@ -63,6 +68,18 @@ const struct {
     {"chosen by CMOV",
      "MOV p, small_BaseAddr.x\nCMOV.gt p, choice, 0u, large_BaseAddr.x\nLOAD r.x, p, at",
      {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}, {64, 1, 0}}},
+    {"or one from memory",
+     "STORE q, small_BaseAddr.x, 0u, large_BaseAddr.x\nMOV p, small_BaseAddr.x\nJMPC.eq go, "
+     "choice, 0u\n"
+     "MUL q, at, 0u\nLOAD p, small_BaseAddr.x, q\nLABEL go:\nLOAD r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}}},
+    {"or one of unknown origin, by CSELECT",
+     "MUL q, large_BaseAddr.x, choice\nCSELECT.nz p, choice, q, small_BaseAddr.x\nLOAD r.x, p, at",
+     {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}}},
+    {"as far into one buffer as into another",
+     "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nADD p, q, large_BaseAddr.x\nLOAD "
+     "r.x, p, 0u",
+     {{16, 0, 204}}},
     {"two in one register",
      "MOV v.x, small_BaseAddr.x\nMOV v.y, large_BaseAddr.xx\nADD v, v, at.xx\nLOAD p, v.x, 0u\n"
      "LOAD q, v.y, 0u\nADD r.x, p, q",

@@ -239,6 +239,24 @@ TEST(Programs, SampleDepthsLieBehindTheLeastNumberOfRegisters) {
               request.states.hints.psTempCount);
 }
 
+// The states have six bits for the register of a colour, and the chip has more registers.
+TEST(Programs, ColoursStayWithinReachOfTheStates) {
+    std::string code;
+    for (int i = 0; i < 70; ++i)
+        code += "ADD many[" + std::to_string(i) + "], v, " + std::to_string(i) + ".0\n";
+    code += "AND_BITWISE i, n, 63\nMOV color, many[i.x]\nADD i, i, 5\nMOV second, many[i.x]";
+    const std::string vertex =
+        vertexText("vec4 out layout(location=0) v; int out layout(location=1) flat n;",
+                   "MOV v, place\nMOV n, 17");
+    const std::string fragment = fragmentText(
+        "vec4 in layout(location=0) v; int in layout(location=1) flat n; int global i;"
+        "vec4[70] global many; vec4 out layout(location=1) second;",
+        code);
+    for (const char* options : {"", "-RA:regs:76"})
+        EXPECT_EQ(linksRight({vertex, fragment}, {.chip = useChip("full"), .options = options}),
+                  "");
+}
+
 TEST(Programs, LibrariesAreLinkedWhateverLevelsTheyName) {
     for (const auto& [vertexLevel, fragmentLevel] :
          {std::pair{1u, 1u}, {2, 2}, {3, 3}, {5, 5}, {8, 8}, {2, 4}, {4, 1}, {6, 2}}) {

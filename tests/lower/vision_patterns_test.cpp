@@ -63,6 +63,8 @@ TEST(VisionPatterns, EachMakesASoundShader) {
     add("VX_MAGPHASE r, r, s");
     add("VX_BILINEAR r, s, t, a");
     add("VX_BITREPLACE r, s, t, u");
+    examples.push_back({"VX_BILINEAR r, s, t, a, " + modifier(0, 0),
+                        "uchar_P16 r; uchar_P16 s; uchar_P16 t", Values::NotRun});
     EXPECT_RIGHT(judge, inKernel(examples));
     EXPECT_EQ(judge.patternsNeverMatched(visionPatterns), "");
 }
@@ -135,6 +137,13 @@ TEST(VisionPatterns, BilinearBlendsEachBinWithItsNeighbour) {
     const NUR_Inst* shift = instsOfMain(shader.get(), NUR_OP_SWIZZLE).at(0);
     EXPECT_EQ(shift->src[1]->immediate, 0x7654321u);
     EXPECT_EQ(shift->src[2]->immediate, 0x7fu);
+
+    const ShaderPtr single = lowered("VX_BILINEAR d, r, s, a, " + modifier(0, 0));
+    EXPECT_EQ(binsOf(single.get(), NUR_OP_VX_LERP), "0-1 0-0");
+    const NUR_Inst* spread = instsOfMain(single.get(), NUR_OP_BITEXTRACT).at(0);
+    const NUR_Operand* neighbour = instsOfMain(single.get(), NUR_OP_VX_LERP).at(1)->src[1];
+    EXPECT_EQ(neighbour->symbol, spread->dest->symbol);
+    EXPECT_EQ(neighbour->swizzle, NUR_SWIZZLE_YYYY);
 }
 
 TEST(VisionPatterns, OnlyTheSecondExtensionNeedsThem) {

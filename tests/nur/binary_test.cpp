@@ -443,6 +443,18 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
          [](NUR_Shader* shader) {
              (void)NUR_IdList_Add(&shader->outputs, shader->outputs.ids[0]);
          }},
+        {"a fifth channel",
+         [](NUR_Shader* shader) {
+             for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))
+                 if (inst->opcode == NUR_OP_MOV) inst->dest->swizzle = 0x1f;
+         }},
+        {"a move of a library without its source",
+         [](NUR_Shader* shader) {
+             shader->kind = NUR_SHADER_LIBRARY;
+             shader->level = NUR_LEVEL_MIDDLE;
+             for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))
+                 if (inst->opcode == NUR_OP_MOV) inst->srcCount = 0;
+         }},
         {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
     };
     for (const auto& [what, damage] : cases) {

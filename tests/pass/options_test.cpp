@@ -9,8 +9,8 @@
 
 #include "bed/chip.h"
 #include "pass/option_steps.h"
-#include "pass/options_parse.h"
-#include "pass/options_table.h"
+#include "pass/options/parse.h"
+#include "pass/options/table.h"
 #include "tzc/options.h"
 
 using namespace tzc;

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "bed/nur/passes.h"
-#include "codegen/mc_gen_fixture.h"
+#include "codegen/mcode/gen_fixture.h"
 #include "profile/passes.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/api.h"

@@ -47,16 +47,19 @@ uint32_t propertiesOf(const TZC_DU_USAGE* usage) {
     uint32_t properties = usage->isIndex ? uint32_t{TZC_DEF_USED_AS_INDEX} : 0;
     const NUR_Inst* inst = usage->inst;
     if (isPseudoInst(inst) || isEmit(inst)) return properties;
-    const bool isVision = opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
-    if (inst->opcode == NUR_OP_SWIZZLE || (isVision && usage->operand == inst->src[0])) {
+    if (inst->opcode == NUR_OP_SWIZZLE || (isVision(inst) && usage->operand == inst->src[0])) {
         properties |= TZC_DEF_USED_BY_VISION;
     }
-    if (usage->operand == storedValueOf(inst)) properties |= TZC_DEF_STORED;
+    if (usage->operand == storedDataOf(inst)) properties |= TZC_DEF_STORED;
     if (inst->opcode == NUR_OP_LDARR && usage->operand == inst->src[0] &&
         inst->src[1]->kind != NUR_OPND_IMMEDIATE) {
         properties |= TZC_DEF_INDEXED_ARRAY;
     }
     return properties;
+}
+
+bool hasOneFunction(const TZC_DU_INFO* du) {
+    return tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
 }
 
 TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
@@ -65,14 +68,19 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
     TZC_DU_USAGE* usage = usageAt(du, usageIndex);
     const auto count = static_cast<uint32_t>(defs.size());
     TZC_TRY(reserve(usage->defs, usage->defs.count + count));
+    std::ranges::copy(defs, static_cast<uint32_t*>(usage->defs.data) + usage->defs.count);
+    usage->defs.count += count;
+    if (!du->isUsagesBuilt) {  // the build leaves the rest to linkAllBack()
+        for (const uint32_t index : defs.first(properties ? count : 0))
+            defAt(du, index)->useProperties |= properties;
+        return TZC_OK;
+    }
 
-    const bool hasOneFunction = tzcDG_GetNodeCount(&du->reachingDefs.dfa.callGraph->graph) == 1;
     const NUR_Function* function =
-        hasOneFunction || !isRealInst(usage->inst) ? nullptr : functionOf(usage->inst);
+        hasOneFunction(du) || !isRealInst(usage->inst) ? nullptr : functionOf(usage->inst);
     for (const uint32_t index : defs) {
         TZC_DU_DEF* def = defAt(du, index);
         TZC_TRY(def->usages.append(&du->pool.mm, usageIndex));
-        static_cast<uint32_t*>(usage->defs.data)[usage->defs.count++] = index;
         def->useProperties = (def->useProperties & ~TZC_DEF_USED_AS_INDEX) | properties;
         if (function && isRealInst(def->inst) && function != functionOf(def->inst))
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
@@ -99,6 +107,20 @@ TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_
                       [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
 }
 
+TZC_ERR eraseLinked(const TZC_DU_INFO* du, Vector<uint32_t>& defs,
+                    std::span<const uint32_t> linked) {
+    constexpr uint32_t kFew = 16;
+    if (defs.size() <= kFew) {
+        defs.eraseIf([&](uint32_t def) { return std::ranges::find(linked, def) != linked.end(); });
+        return TZC_OK;
+    }
+    Vector<uint32_t> sorted(du->reachingDefs.dfa.scratchMM);
+    for (const uint32_t def : linked) TZC_TRY(sorted.push(def));
+    std::ranges::sort(sorted);
+    defs.eraseIf([&](uint32_t def) { return std::ranges::binary_search(sorted, def); });
+    return TZC_OK;
+}
+
 }  // namespace
 
 TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
@@ -109,8 +131,7 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
     if (index == NUR_NONE) {
         TZC_TRY(makeUsage(du, inst, operand, isIndex, channelMask, halfMask, defs.size(), &index));
     } else {
-        const auto linked = defIndexesOf(usageAt(du, index));
-        defs.eraseIf([&](uint32_t def) { return std::ranges::find(linked, def) != linked.end(); });
+        TZC_TRY(eraseLinked(du, defs, defIndexesOf(usageAt(du, index))));
     }
     if (outIndex) *outIndex = index;
     TZC_DU_USAGE* usage = usageAt(du, index);
@@ -159,10 +180,39 @@ TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reachi
 
 namespace {
 
+// Gives each definition the list of its usages, at once and so in the size that it needs. They come
+// function by function: the first or the last is in another one if any is.
+TZC_ERR linkAllBack(TZC_DU_INFO* du, TZC_MM* mm) {
+    Vector<uint32_t> counts(mm);
+    Vector<uint32_t*> ends(mm);
+    TZC_TRY(counts.resize(defCount(du)));
+    TZC_TRY(ends.reserve(defCount(du)));
+    for (uint32_t index = 0; index < usageCount(du); ++index) {
+        for (const uint32_t def : defIndexesOf(usageAt(du, index))) ++counts[def];
+    }
+    for (uint32_t def = 0; def < counts.size(); ++def) {
+        ends.pushReserved(defAt(du, def)->usages.makeRoom(&du->pool.mm, counts[def]));
+        if (!ends.back()) return TZC_ERR_OUT_OF_MEMORY;
+    }
+    for (uint32_t index = 0; index < usageCount(du); ++index) {
+        for (const uint32_t def : defIndexesOf(usageAt(du, index))) *ends[def]++ = index;
+    }
+    if (hasOneFunction(du)) return TZC_OK;
+    for (uint32_t index = 0; index < counts.size(); ++index) {
+        TZC_DU_DEF* def = defAt(du, index);
+        if (!counts[index] || !isRealInst(def->inst)) continue;
+        for (const uint32_t usage : {def->usages[0], ends[index][-1]}) {
+            if (functionOf(usageAt(du, usage)->inst) != functionOf(def->inst))
+                def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
+        }
+    }
+    return TZC_OK;
+}
+
 class UsageFinder {
   public:
     UsageFinder(TZC_DU_INFO* du, TZC_MM* mm)
-        : du_(du), flow_(mm), reach_(du, flow_, mm), defs_(mm) {}
+        : du_(du), mm_(mm), flow_(mm), reach_(du, flow_, mm), defs_(mm) {}
 
     TZC_ERR run(const TZC_CALL_GRAPH* callGraph) {
         TZC_TRY(flow_.build(callGraph, ShaderFlow::Calls::Over));
@@ -175,6 +225,8 @@ class UsageFinder {
                 reach_.pass(inst);
             }
         }
+        TZC_TRY(linkAllBack(du_, mm_));
+        du_->isUsagesBuilt = 1;
         return addOutputs(OUTPUT_USAGE_INST);
     }
 
@@ -212,6 +264,7 @@ class UsageFinder {
     }
 
     TZC_DU_INFO* du_;
+    TZC_MM* mm_;
     ShaderFlow flow_;
     ReachFinder reach_;
     Vector<uint32_t> defs_;
@@ -223,11 +276,11 @@ TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
     const uint32_t estimate = du->builtUsageCount + tzcSRARR_GetElementCount(&du->outputRegs);
     TZC_TRY(initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE)));
     TZC_TRY(initIndex(&du->usageIndex, &du->pool.mm, estimate));
-    du->isUsagesBuilt = 1;
     // The search takes more memory than its result, and gives it back.
-    TZC_PMP scratch;
-    TZC_TRY(tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED));
-    const TZC_ERR err = UsageFinder(du, &scratch.mm).run(callGraph);
+    TZC_PMP scratch{};
+    TZC_ERR err = tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED);
+    if (!err) err = UsageFinder(du, &scratch.mm).run(callGraph);
+    du->isUsagesBuilt = 1;  // also in part, to be destroyed
     (void)tzcPMP_Finalize(&scratch);
     return err;
 }

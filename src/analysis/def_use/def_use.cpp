@@ -133,38 +133,6 @@ NUR_Inst* _tzcDU_GetRegUniqueDefInst(const TZC_DU_INFO* du, uint32_t reg) {
 
 // ---- killing
 
-namespace tzc {
-
-const NUR_Operand* storedValueOf(const NUR_Inst* inst) {
-    switch (inst->opcode) {
-        case NUR_OP_STORE:
-        case NUR_OP_STORE_S:
-        case NUR_OP_STORE_L:
-        case NUR_OP_IMG_WRITE:
-        case NUR_OP_IMG_WRITE_3D:
-        case NUR_OP_IMG_STORE:
-        case NUR_OP_IMG_STORE_3D:
-        case NUR_OP_VX_IMG_WRITE:
-        case NUR_OP_VX_IMG_WRITE_3D:
-        case NUR_OP_VX_IMG_STORE:
-        case NUR_OP_VX_IMG_STORE_3D:
-        case NUR_OP_VX_SCATTER:
-        case NUR_OP_STORE_ATTR:
-        case NUR_OP_ATTR_ST:
-            return inst->src[2];
-        case NUR_OP_VX_SCATTER_B:
-            return inst->src[3];
-        default:
-            return nullptr;
-    }
-}
-
-}  // namespace tzc
-
-static bool isVision(const NUR_Inst* inst) {
-    return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
-}
-
 uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
     const NUR_Operand* firstModifier = nullptr;
     const NUR_Operand* firstResult = nullptr;
@@ -175,7 +143,7 @@ uint32_t _tzcDU_IsVXKillingDef(const TZC_DU_INFO* du, uint32_t reg) {
             return 0;
         }
         const NUR_Operand* modifier = NUR_Inst_GetZemiModifierOperand(inst);
-        const NUR_Operand* stored = storedValueOf(inst);
+        const NUR_Operand* stored = storedDataOf(inst);
         const NUR_Operand* result = stored ? stored : inst->dest;
         if (!modifier || !result) return 0;
         if (!firstModifier) {
@@ -344,6 +312,11 @@ class DefFinder {
         if (count >= kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
         uint32_t next = 0;
         for (TZC_DU_REG& reg : regs) {
+            // After the first passes most registers are out of use.
+            if (!(reg.builtDefs[0] | reg.builtDefs[1] | reg.builtDefs[2] | reg.builtDefs[3])) {
+                reg = {NUR_NONE, {next, next, next, next, next}};
+                continue;
+            }
             for (uint32_t& start : reg.builtDefs) {
                 const uint32_t length = start;
                 start = next;
@@ -384,6 +357,7 @@ class DefFinder {
         });
         uint32_t start = 0;
         for (uint32_t reg = 0; reg < regs.size(); ++reg) {
+            if (regs[reg].newestDef == NUR_NONE) continue;
             for (uint32_t& channelStart : regs[reg].builtDefs) std::swap(channelStart, start);
             if (!err) err = finishReg(reg);
         }

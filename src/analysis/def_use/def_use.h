@@ -407,4 +407,11 @@ struct DefRange {
 };
 DefRange defRangeOf(NUR_Inst* inst);
 
+// The indexes of the definitions that reach a source.
+inline std::span<uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* inst,
+                                        const NUR_Operand* source) {
+    const uint32_t usage = findUsage(du, inst, source, 0);
+    return usage == NUR_NONE ? std::span<uint32_t>() : defIndexesOf(usageAt(du, usage));
+}
+
 }  // namespace tzc

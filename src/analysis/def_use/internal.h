@@ -179,9 +179,6 @@ inline void markStale(TZC_DU_INFO* du) {
     du->reachingDefs.dfa.flags |= TZC_DFAFLAG_STALE;
 }
 
-// The operand with the value that a store writes; null for all other instructions.
-const NUR_Operand* storedValueOf(const NUR_Inst* inst);
-
 TZC_ERR initDuTable(TZC_BLOCK_TABLE* table, TZC_MM* mm, uint32_t entrySize);
 // The flags of a definition that concern its instruction as a whole.
 uint32_t instFlags(NUR_Inst* inst);

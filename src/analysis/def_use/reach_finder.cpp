@@ -11,20 +11,28 @@ ReachFinder::ReachFinder(const TZC_DU_INFO* du, const ShaderFlow& flow, TZC_MM* 
       writes_(mm),
       channels_(mm),
       places_(mm),
+      belowPlaces_(mm),
+      unsorted_(mm),
+      sorted_(mm),
       placesBefore_(mm),
       placesOf_(mm),
       writers_(mm),
       nodes_(mm),
       frontiers_(mm),
       answers_(mm),
-      foundBy_(mm),
+      found_(mm),
+      searched_(mm),
+      written_(mm),
+      summaries_(mm),
       pending_(mm),
       returns_(mm),
       passedThrough_(mm) {}
 
 TZC_ERR ReachFinder::build() {
     TZC_TRY(channels_.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
-    TZC_TRY(foundBy_.resize(defCount(du_)));
+    TZC_TRY(found_.makeRoom(defCount(du_)));
+    TZC_TRY(searched_.makeRoom(defCount(du_)));
+    TZC_TRY(written_.makeRoom(defCount(du_)));
     TZC_TRY(writes_.reserve(defCount(du_)));
     TZC_TRY(addOutsideWrites());
     nextWrite_ = writes_.size();
@@ -86,11 +94,11 @@ void ReachFinder::pass(const NUR_Inst* inst) {
 // A stretch's dominator is the nearest one that all before it have in common.
 TZC_ERR ReachFinder::findDominators() {
     const auto order = flow_.order();
-    TZC_TRY(nodes_.resize(order.size(), {.dominator = kNone, .count = 1, .place = kNone}));
-    for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].first = i;
+    TZC_TRY(nodes_.resize(order.size(), {.dominator = kNone, .below = {0, 1}, .place = kNone}));
+    for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].below.first = i;
     const auto common = [this](uint32_t a, uint32_t b) {
         while (a != b) {
-            uint32_t& later = nodes_[a].first > nodes_[b].first ? a : b;
+            uint32_t& later = nodes_[a].below.first > nodes_[b].below.first ? a : b;
             later = nodes_[later].dominator;
         }
         return a;
@@ -110,14 +118,14 @@ TZC_ERR ReachFinder::findDominators() {
     }
 
     for (size_t i = order.size(); --i;)
-        nodes_[nodes_[order[i]].dominator].count += nodes_[order[i]].count;
+        nodes_[nodes_[order[i]].dominator].below.count += nodes_[order[i]].below.count;
     Vector<uint32_t> nextFree(mm_);
     TZC_TRY(nextFree.resize(order.size(), 1));
     for (const uint32_t stretch : order.subspan(1)) {
         Node& node = nodes_[stretch];
-        node.first = nextFree[node.dominator];
-        nextFree[node.dominator] += node.count;
-        nextFree[stretch] = node.first + 1;
+        node.below.first = nextFree[node.dominator];
+        nextFree[node.dominator] += node.below.count;
+        nextFree[stretch] = node.below.first + 1;
     }
     return TZC_OK;
 }
@@ -163,16 +171,38 @@ TZC_ERR ReachFinder::findWriters(uint32_t channel) {
     return err;
 }
 
+// Moves the new places behind the others.
+TZC_ERR ReachFinder::sortPlaces() {
+    sorted_.clear();
+    TZC_TRY(sorted_.reserve(unsorted_.size()));
+    for (const Place& place : unsorted_) {
+        Node& node = nodes_[place.stretch];
+        sorted_.pushReserved(uint64_t{node.below.first} << 32 | std::exchange(node.place, kNone));
+    }
+    std::ranges::sort(sorted_);
+    uint32_t above = kNone;
+    for (const uint64_t key : sorted_) {
+        Place place = unsorted_[static_cast<uint32_t>(key)];
+        const Run below = nodes_[place.stretch].below;
+        place.above = nearestAbove(above, below.first);
+        above = places_.size();
+        TZC_TRY(places_.push(place));
+        TZC_TRY(belowPlaces_.push(below));
+    }
+    unsorted_.clear();
+    return TZC_OK;
+}
+
 TZC_ERR ReachFinder::findPlaces(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
     const uint32_t first = places_.size();
     const auto add = [&](uint32_t stretch, uint32_t write, bool Place::*reason = nullptr) {
         uint32_t& place = nodes_[stretch].place;
         if (place == kNone) {
-            TZC_TRY(places_.push(
+            place = unsorted_.size();
+            TZC_TRY(unsorted_.push(
                 {.stretch = stretch, .lastWrite = write, .firstBefore = kNone, .answer = {kNone}}));
-            place = places_.size() - 1;
         }
-        if (reason) places_[place].*reason = true;
+        if (reason) unsorted_[place].*reason = true;
         return TZC_OK;
     };
     for (uint32_t write = channels_[channel].lastWrite; write != kNone;
@@ -190,39 +220,25 @@ TZC_ERR ReachFinder::findPlaces(uint32_t channel, const TZC_CALL_GRAPH_NODE* fun
         });
     }
     TZC_TRY(err);
-    for (uint32_t place = first; place < places_.size(); ++place) {
-        for (const uint32_t meeting : frontiers_[places_[place].stretch]) {
+    for (uint32_t place = 0; place < unsorted_.size(); ++place) {
+        for (const uint32_t meeting : frontiers_[unsorted_[place].stretch]) {
             TZC_TRY(add(meeting, kNone, &Place::isMeeting));
         }
     }
-    std::sort(places_.begin() + first, places_.end(), [this](const Place& a, const Place& b) {
-        return nodes_[a.stretch].first < nodes_[b.stretch].first;
-    });
-    for (uint32_t place = first; place < places_.size(); ++place) {
-        const uint32_t stretch = places_[place].stretch;
-        uint32_t above = place == first ? kNone : place - 1;
-        while (above != kNone && !dominates(places_[above].stretch, stretch))
-            above = places_[above].above;
-        places_[place].above = above;
-        nodes_[stretch].place = kNone;
-    }
+    TZC_TRY(sortPlaces());
     return placesOf_.set(keyOf(channel, function), {first, places_.size() - first});
 }
 
 // ---- one search
 
-// Those from `first` on: the highest index first, and each once.
-static void sortDefs(Vector<uint32_t>& defs, uint32_t first) {
-    uint32_t* begin = defs.begin() + first;
-    if (std::adjacent_find(begin, defs.end(), std::less_equal()) == defs.end()) return;
-    std::sort(begin, defs.end(), std::greater());
-    defs.truncate(static_cast<uint32_t>(std::unique(begin, defs.end()) - defs.begin()));
-}
-
 TZC_ERR ReachFinder::searchAt(Step step) {
     if (step.place == kNone) return TZC_OK;
-    uint32_t& searched = places_[step.place].searched[step.isAtEnd][step.isInCallee];
-    return std::exchange(searched, search_) == search_ ? TZC_OK : pending_.push(step);
+    Place& place = places_[step.place];
+    if (std::exchange(place.searchedBy, search_) != search_) place.searchedSteps = 0;
+    const uint8_t kind = 1 << (2 * step.isAtEnd + step.isInCallee);
+    if (place.searchedSteps & kind) return TZC_OK;
+    place.searchedSteps |= kind;
+    return pending_.push(step);
 }
 
 // It may be the stretch itself.
@@ -235,14 +251,12 @@ TZC_ERR ReachFinder::findNearest(uint32_t channel, uint32_t stretch, uint32_t* o
         TZC_TRY(findPlaces(channel, function));
         places = placesOf_.find(keyOf(channel, function));
     }
-    const Place* first = &places_[places->first];
-    const Place* behind = std::partition_point(
-        first, first + places->count,
-        [&](const Place& place) { return nodes_[place.stretch].first <= nodes_[stretch].first; });
-    uint32_t place = behind == first ? kNone : static_cast<uint32_t>(behind - 1 - places_.data());
-    while (place != kNone && !dominates(places_[place].stretch, stretch))
-        place = places_[place].above;
-    *outPlace = place;
+    const uint32_t number = nodes_[stretch].below.first;
+    // The last place that begins no later, by a bisection without branches to mispredict.
+    uint32_t place = places->first;
+    for (uint32_t count = places->count; count > 1; count -= count / 2)
+        place += belowPlaces_[place + count / 2].first <= number ? count / 2 : 0;
+    *outPlace = nearestAbove(place, number);
     return TZC_OK;
 }
 
@@ -253,10 +267,34 @@ TZC_ERR ReachFinder::searchFrom(uint32_t channel, uint32_t stretch, bool isAtEnd
         {place, isAtEnd || (place != kNone && places_[place].stretch != stretch), isInCallee});
 }
 
+// A search of its own within the one at hand, so that a callee is walked once and not for each
+// call.
+TZC_ERR ReachFinder::summarize(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee) {
+    const uint32_t outer = std::exchange(search_, ++searchCount_), othersPending = pending_.size();
+    returns_.clear();
+    passedThrough_.clear();
+    if (const TZC_BASIC_BLOCK* exit = exitBlock(&callee->cfg))
+        TZC_TRY(searchFrom(channel, flow_.backOf(exit), true, true));
+    Run written;
+    TZC_TRY(finishSearch(channel, othersPending, written_, &written));
+    search_ = outer;
+    return summaries_.set(keyOf(channel, callee), {written, passedThrough_.contains(callee)});
+}
+
 // The search goes on in front of the call only when it has found a way through the callee.
+// Summaries do not nest: one that meets a callee without a summary walks it.
 TZC_ERR ReachFinder::searchCallee(uint32_t channel, Step step) {
-    const Place& place = places_[step.place];
+    const Place place = places_[step.place];
     const TZC_CALL_GRAPH_NODE* callee = flow_.callee(place.stretch);
+    const Summary* summary = summaries_.find(keyOf(channel, callee));
+    if (!summary && !step.isInCallee) {
+        TZC_TRY(summarize(channel, callee));
+        summary = summaries_.find(keyOf(channel, callee));
+    }
+    if (summary) {
+        collectAnswer(summary->written, step.isInCallee ? written_ : searched_);
+        return summary->isPassed ? searchAt({place.above, true, step.isInCallee}) : TZC_OK;
+    }
     if (passedThrough_.contains(callee)) return searchAt({place.above, true, step.isInCallee});
     TZC_TRY(returns_.push(step));
     const TZC_BASIC_BLOCK* exit = exitBlock(&callee->cfg);
@@ -301,49 +339,51 @@ TZC_ERR ReachFinder::searchBefore(uint32_t channel, Step step) {
     return TZC_OK;
 }
 
-// From a write backwards, as far as the stretch goes.
-TZC_ERR ReachFinder::collectWrites(uint32_t write, uint32_t stretch, Vector<uint32_t>& defs,
-                                   bool* outKilled) const {
-    *outKilled = false;
-    for (; !*outKilled && write != kNone && writes_[write].stretch == stretch;
-         write = writes_[write].previous) {
-        if (writes_[write].def != kNone) TZC_TRY(defs.push(writes_[write].def));
-        *outKilled = writes_[write].kills;
+// From a write backwards, as far as the stretch goes. True when nothing earlier is left.
+bool ReachFinder::collectWrites(uint32_t write, uint32_t stretch, DefSet& defs) const {
+    for (; write != kNone && writes_[write].stretch == stretch; write = writes_[write].previous) {
+        if (writes_[write].def != kNone) defs.add(writes_[write].def);
+        if (writes_[write].kills) return true;
     }
+    return false;
+}
+
+void ReachFinder::collectAnswer(Run answer, DefSet& defs) const {
+    for (const auto& word : std::span(answers_.data() + answer.first, answer.count)) defs.add(word);
+}
+
+TZC_ERR ReachFinder::finishSearch(uint32_t channel, uint32_t othersPending, DefSet& defs,
+                                  Run* outAnswer) {
+    while (pending_.size() > othersPending) {
+        const Step step = pending_.pop();
+        const Place& place = places_[step.place];
+        if (step.isAtEnd) {
+            if (!collectWrites(place.lastWrite, place.stretch, defs))
+                TZC_TRY(searchAt({step.place, false, step.isInCallee}));
+        } else if (place.answer.first != kNone && !step.isInCallee) {
+            collectAnswer(place.answer, defs);
+        } else {
+            TZC_TRY(searchBefore(channel, step));
+        }
+    }
+    const uint32_t first = answers_.size();
+    TZC_TRY(defs.moveTo(answers_));
+    *outAnswer = {first, answers_.size() - first};
     return TZC_OK;
 }
 
 // Leaves its answer at the place. Reads come in the order of the code, so a search soon meets the
 // answer of an earlier one.
 TZC_ERR ReachFinder::search(uint32_t channel, Step start) {
-    const uint32_t first = answers_.size();
-    ++search_;
-    returns_.clear();
-    passedThrough_.clear();
+    search_ = ++searchCount_;
     TZC_TRY(searchAt(start));
-    while (!pending_.empty()) {
-        const Step step = pending_.pop();
-        const Place& place = places_[step.place];
-        if (step.isAtEnd) {
-            bool isKilled;
-            TZC_TRY(collectWrites(place.lastWrite, place.stretch, answers_, &isKilled));
-            if (!isKilled) TZC_TRY(searchAt({step.place, false, step.isInCallee}));
-        } else if (place.answer.first != kNone && !step.isInCallee) {
-            const auto [known, count] = place.answer;
-            TZC_TRY(answers_.reserve(uint64_t{answers_.size()} + count));
-            for (const uint32_t def : std::span(answers_.data() + known, count)) {
-                if (std::exchange(foundBy_[def], search_) != search_) answers_.pushReserved(def);
-            }
-        } else {
-            TZC_TRY(searchBefore(channel, step));
-        }
-    }
-    sortDefs(answers_, first);
-    places_[start.place].answer = {first, answers_.size() - first};
+    Run answer;
+    TZC_TRY(finishSearch(channel, 0, searched_, &answer));
+    places_[start.place].answer = answer;
     return TZC_OK;
 }
 
-TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch, Vector<uint32_t>& defs) {
+TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch) {
     if (channels_[channel].lastWrite == kNone) return TZC_OK;
     // Most values are written once, on every way to their readers.
     const Write& last = writes_[channels_[channel].lastWrite];
@@ -351,35 +391,28 @@ TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch, Vector<u
     const bool mayRecurse = function.predecessors.head && function.successors.head;
     if (last.previous == kNone && !mayRecurse && last.stretch != stretch &&
         dominates(last.stretch, stretch)) {
-        return last.def == kNone ? TZC_OK : defs.push(last.def);
+        if (last.def != kNone) found_.add(last.def);
+        return TZC_OK;
     }
     // Straight back, up to a place where the way divides.
     uint32_t at;
     TZC_TRY(findNearest(channel, stretch, &at));
     for (; at != kNone; at = places_[at].above) {
         const Place& place = places_[at];
-        bool isKilled = false;
-        if (place.stretch != stretch)
-            TZC_TRY(collectWrites(place.lastWrite, place.stretch, defs, &isKilled));
-        if (isKilled) return TZC_OK;
+        if (place.stretch != stretch && collectWrites(place.lastWrite, place.stretch, found_))
+            return TZC_OK;
         if (place.isMeeting || place.isEntry || place.isReturn) break;
     }
     if (at == kNone) return TZC_OK;
     if (places_[at].answer.first == kNone) TZC_TRY(search(channel, {at, false, false}));
-    const auto [first, count] = places_[at].answer;
-    TZC_TRY(defs.reserve(uint64_t{defs.size()} + count));
-    for (const uint32_t def : std::span(answers_.data() + first, count)) defs.pushReserved(def);
+    collectAnswer(places_[at].answer, found_);
     return TZC_OK;
 }
 
 TZC_ERR ReachFinder::collect(uint32_t channel, uint32_t write, uint32_t stretch,
                              Vector<uint32_t>& defs) {
-    const uint32_t first = defs.size();
-    bool isKilled;
-    TZC_TRY(collectWrites(write, stretch, defs, &isKilled));
-    if (!isKilled) TZC_TRY(collectAtStart(channel, stretch, defs));
-    sortDefs(defs, first);
-    return TZC_OK;
+    if (!collectWrites(write, stretch, found_)) TZC_TRY(collectAtStart(channel, stretch));
+    return found_.moveTo(defs);
 }
 
 TZC_ERR ReachFinder::find(uint32_t reg, uint32_t channel, Vector<uint32_t>& defs) {

@@ -151,7 +151,13 @@ void leaveWeb(TZC_DU_INFO* du, TZC_DU_USAGE* usage, uint32_t index) {
 
 void deleteDef(TZC_DU_INFO* du, uint32_t index) {
     TZC_DU_DEF* def = defAt(du, index);
-    for (TZC_DU_USAGE* usage : usagesOf(du, def)) tzcSRARR_RemoveElementByKey(&usage->defs, &index);
+    for (TZC_DU_USAGE* usage : usagesOf(du, def)) {
+        const auto defs = defIndexesOf(usage);
+        const auto place = std::find(defs.begin(), defs.end(), index);
+        if (place == defs.end()) continue;
+        std::copy(place + 1, defs.end(), place);
+        --usage->defs.count;
+    }
     leaveWeb(du, def, index);
     const bool isNewest = def->previousOfReg == NUR_NONE;
     (isNewest ? regsOf(du)[def->reg].newestDef : defAt(du, def->previousOfReg)->nextOfReg) =

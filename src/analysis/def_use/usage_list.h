@@ -33,6 +33,17 @@ struct TZC_DU_USAGE_LIST {
         return TZC_OK;
     }
 
+    // For a new list: where its indexes are to be written. Null when there is no memory.
+    uint32_t* makeRoom(TZC_MM* pool, uint32_t count) {
+        if (count > kFew) {
+            many_ = tzc::allocArray<uint32_t>(pool, count);
+            if (!many_) return nullptr;
+            capacity_ = count;
+        }
+        end_ = count;
+        return data();
+    }
+
     void remove(uint32_t index) {
         uint32_t* begin = data() + first_;
         uint32_t* end = data() + end_;

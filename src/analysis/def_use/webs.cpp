@@ -220,6 +220,15 @@ class DefSets {
         b = lowestOf(b);
         lower_[std::max(a, b)] = std::min(a, b);
     }
+    // Most of them know the same one already.
+    void unite(std::span<const uint32_t> defs) const {
+        uint32_t lowest = lowestOf(defs.back());
+        for (const uint32_t def : defs) {
+            if (lower_[def] == lowest) continue;
+            unite(def, lowest);
+            lowest = lower_[def] = lowestOf(lowest);
+        }
+    }
 
   private:
     std::span<uint32_t> lower_;
@@ -228,7 +237,7 @@ class DefSets {
 void uniteDefs(const TZC_DU_INFO* du, const DefSets& sets) {
     for (uint32_t index = 0; index < usageCount(du); ++index) {
         const auto defs = defIndexesOf(usageAt(du, index));
-        for (size_t i = 1; i < defs.size(); ++i) sets.unite(defs[0], defs[i]);
+        if (defs.size() > 1) sets.unite(defs);
     }
     for (uint32_t index = 0; index < defCount(du); ++index) {
         const TZC_DU_DEF* def = defAt(du, index);

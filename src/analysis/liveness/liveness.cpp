@@ -10,6 +10,7 @@
 
 #include "analysis/liveness/reads.h"
 #include "analysis/shader_flow.h"
+#include "support/numeric.h"
 
 using namespace tzc;
 
@@ -48,6 +49,19 @@ struct TZC_LIVE_SETS {
         uint32_t first;
         uint32_t end;
     };
+    // Likewise: first + i for each bit i of the mask.
+    struct Few {
+        uint32_t first;
+        uint32_t mask;
+
+        template <class Visit>
+        void forEach(Visit visit) const {
+            for (uint32_t rest = mask; rest; rest &= rest - 1)
+                visit(first + std::countr_zero(rest));
+        }
+    };
+    // Two words of a set, for the processor's vector unit.
+    using Pair [[gnu::vector_size(16), gnu::aligned(8)]] = uint64_t;
     // Where a stretch's entries begin in the lists.
     struct Step {
         uint32_t firstRead;
@@ -68,6 +82,7 @@ struct TZC_LIVE_SETS {
     }
     Set inFrontOf(uint32_t stretch) const { return moveBack(stretch, behind(stretch), setAt(1)); }
     TZC_ERR listKill(uint32_t reg, uint32_t channel);
+    TZC_ERR listReads(NUR_Inst* inst, std::span<const uint32_t> killedIn);
     TZC_ERR listSteps();
     TZC_ERR numberDefs();
     TZC_ERR findMainOwn();
@@ -81,7 +96,7 @@ struct TZC_LIVE_SETS {
     TZC_MM* scratch_;
     ShaderFlow flow_;
     Vector<Step> steps_;
-    Vector<uint32_t> reads_;  // of what the stretch has not overwritten before
+    Vector<Few> reads_;  // of what the stretch has not overwritten before
     Vector<Run> kills_;
     Vector<uint32_t> bitsBefore_;  // by definition: how many before it have a bit
     Vector<uint32_t> defOfBit_;
@@ -101,33 +116,51 @@ TZC_ERR TZC_LIVE_SETS::listKill(uint32_t reg, uint32_t channel) {
     return kills_.push({defs.builtDefs[channel], defs.builtDefs[channel + 1]});
 }
 
+// Of an instruction in the stretch that is being listed.
+TZC_ERR TZC_LIVE_SETS::listReads(NUR_Inst* inst, std::span<const uint32_t> killedIn) {
+    const uint32_t stretch = steps_.size() - 1;
+    TZC_ERR err = TZC_OK;
+    Run channel = {};  // definitions known to be of the last one's register channel
+    bool isKilled = false;
+    Few few = {};
+    const auto flush = [&] {
+        if (!err && few.mask) err = reads_.push(few);
+    };
+    forEachDefRead(du_, inst, [&](uint32_t index) {
+        if (index < channel.first || index >= channel.end) {
+            const TZC_DU_DEF* def = defAt(du_, index);
+            const uint32_t* built = regsOf(du_)[def->reg].builtDefs + def->channel;
+            channel = index < du_->builtDefCount ? Run{built[0], built[1]} : Run{};
+            isKilled = killedIn[def->reg * NUR_CHANNEL_COUNT + def->channel] == stretch;
+        }
+        if (isKilled) return;
+        if (index - few.first >= 32) {
+            flush();
+            few = {index / 32 * 32, 0};
+        }
+        few.mask |= 1u << index % 32;
+    });
+    flush();
+    return err;
+}
+
 TZC_ERR TZC_LIVE_SETS::listSteps() {
     Vector<uint32_t> killedIn(scratch_);  // by register channel: the stretch
-    Vector<uint32_t> readIn(scratch_);    // by definition
     TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
-    TZC_TRY(readIn.resize(defCount(du_)));
     TZC_TRY(steps_.reserve(flow_.size() + 1));
     // What grows in a pool leaves its old memory behind.
-    uint64_t linkCount = 0;
-    for (uint32_t i = 0; i < usageCount(du_); ++i)
-        linkCount += defIndexesOf(usageAt(du_, i)).size();
-    TZC_TRY(reads_.reserve(linkCount));
+    TZC_TRY(reads_.reserve(2 * usageCount(du_)));
     TZC_TRY(kills_.reserve(defCount(du_)));
     TZC_ERR err = TZC_OK;
     for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
         steps_.pushReserved({reads_.size(), kills_.size()});
-        const auto read = [&](uint32_t index) {
-            const TZC_DU_DEF* def = defAt(du_, index);
-            if (killedIn[def->reg * NUR_CHANNEL_COUNT + def->channel] == stretch) return;
-            if (!err && std::exchange(readIn[index], stretch) != stretch) err = reads_.push(index);
-        };
         const auto kill = [&](uint32_t reg, uint32_t channel) {
             const uint32_t before =
                 std::exchange(killedIn[reg * NUR_CHANNEL_COUNT + channel], stretch);
             if (!err && before != stretch) err = listKill(reg, channel);
         };
         for (NUR_Inst* inst : flow_.code(stretch)) {
-            forEachDefRead(du_, inst, read);
+            TZC_TRY(listReads(inst, killedIn));
             const DefRange range = defRangeOf(inst);
             if (!range || !overwrites(du_, inst, range)) continue;
             forEachRegChannel(range.first, knownRegs(du_, range.first, range.count),
@@ -139,16 +172,27 @@ TZC_ERR TZC_LIVE_SETS::listSteps() {
 }
 
 TZC_ERR TZC_LIVE_SETS::numberDefs() {
-    TZC_TRY(bitsBefore_.resize(uint64_t{defCount(du_)} + 1));
-    for (const uint32_t def : reads_) bitsBefore_[def] = 1;
-    forEachOutputTaken(du_, OUTPUT_USAGE_INST, [this](uint32_t def) { bitsBefore_[def] = 1; });
-    TZC_TRY(defOfBit_.reserve(std::ranges::count(bitsBefore_, 1u)));
-    for (uint32_t def = 0; def < bitsBefore_.size(); ++def) {
-        if (std::exchange(bitsBefore_[def], defOfBit_.size())) TZC_TRY(defOfBit_.push(def));
+    Vector<uint32_t> isRead(scratch_);  // a bit for each definition
+    TZC_TRY(isRead.resize(defCount(du_) / 32 + 1));
+    for (const Few& read : reads_) isRead[read.first / 32] |= read.mask;
+    forEachOutputTaken(du_, OUTPUT_USAGE_INST,
+                       [&](uint32_t def) { isRead[def / 32] |= 1u << def % 32; });
+    TZC_TRY(bitsBefore_.reserve(uint64_t{defCount(du_)} + 1));
+    TZC_TRY(defOfBit_.reserve(defCount(du_)));
+    for (uint32_t def = 0; def <= defCount(du_); ++def) {
+        bitsBefore_.pushReserved(defOfBit_.size());
+        if (isRead[def / 32] >> def % 32 & 1) defOfBit_.pushReserved(def);
     }
-    for (uint32_t& read : reads_) read = bitsBefore_[read];
+    for (Few& read : reads_) {
+        Few bits = {bitsBefore_[read.first], read.mask};
+        if (~isRead[read.first / 32]) {
+            bits.mask = 0;
+            read.forEach([&](uint32_t def) { bits.mask |= 1u << (bitsBefore_[def] - bits.first); });
+        }
+        read = bits;
+    }
     for (Run& kill : kills_) kill = {bitsBefore_[kill.first], bitsBefore_[kill.end]};
-    wordCount_ = defOfBit_.size() / 64 + 1;
+    wordCount_ = alignUp(defOfBit_.size() / 64 + 2, 2u);  // a read is two words wide
     return TZC_OK;
 }
 
@@ -164,7 +208,8 @@ TZC_ERR TZC_LIVE_SETS::findMainOwn() {
     for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
         if (flow_.function(stretch) == main) continue;
         for (uint32_t i = steps_[stretch].firstRead; i < steps_[stretch + 1].firstRead; ++i)
-            mainOwn_[reads_[i] / 64] &= ~(uint64_t{1} << reads_[i] % 64);
+            reads_[i].forEach(
+                [this](uint32_t bit) { mainOwn_[bit / 64] &= ~(uint64_t{1} << bit % 64); });
     }
     return TZC_OK;
 }
@@ -183,24 +228,26 @@ TZC_ERR TZC_LIVE_SETS::makeSets() {
     return words_.resize(uint64_t{count} * wordCount_);
 }
 
-// select(i) gives word i of what is added. True when the set has grown.
+// select(i) gives pair i of what is added. True when the set has grown.
 template <class Select>
 bool TZC_LIVE_SETS::addTo(uint32_t stretch, Select select) const {
-    const Set set = setOf(stretch);
-    uint64_t added = 0;
-    for (size_t i = 0; i < set.size(); ++i) {
-        const uint64_t word = select(i);
-        added |= word & ~set[i];
-        set[i] |= word;
+    Pair* set = reinterpret_cast<Pair*>(setOf(stretch).data());
+    Pair added = {};
+#pragma GCC unroll 4
+    for (size_t i = 0, count = wordCount_ / 2; i < count; ++i) {
+        const Pair old = set[i];
+        set[i] = old | select(i);
+        added |= set[i] ^ old;
     }
-    return added;
+    return added[0] | added[1];
 }
 
-// Makes `set` that at the start of a stretch.
+// The set at the start of a stretch, computed in `set` if it differs.
 TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch, Set atEnd, Set set) const {
-    std::ranges::copy(atEnd, set.begin());
     const Step& step = steps_[stretch];
     const Step& next = steps_[stretch + 1];
+    if (step.firstKill == next.firstKill && step.firstRead == next.firstRead) return atEnd;
+    std::ranges::copy(atEnd, set.begin());
     for (uint32_t i = step.firstKill; i < next.firstKill; ++i) {
         const auto [first, end] = kills_[i];
         const uint64_t below = (uint64_t{1} << first % 64) - 1;
@@ -213,8 +260,11 @@ TZC_LIVE_SETS::Set TZC_LIVE_SETS::moveBack(uint32_t stretch, Set atEnd, Set set)
         std::fill(&set[first / 64 + 1], &set[end / 64], 0);
         set[end / 64] &= above;
     }
-    for (uint32_t i = step.firstRead; i < next.firstRead; ++i)
-        set[reads_[i] / 64] |= uint64_t{1} << reads_[i] % 64;
+    for (uint32_t i = step.firstRead; i < next.firstRead; ++i) {
+        const auto [first, mask] = reads_[i];
+        set[first / 64] |= uint64_t{mask} << first % 64;
+        set[first / 64 + 1] |= uint64_t{mask} >> 1 >> (63 - first % 64);
+    }
     return set;
 }
 
@@ -230,7 +280,7 @@ TZC_ERR TZC_LIVE_SETS::solve() {
         });
     }
     const TZC_CALL_GRAPH_NODE* main = flow_.function(ShaderFlow::kStart);
-    const uint64_t* own = mainOwn_.data();
+    const Pair* own = reinterpret_cast<const Pair*>(mainOwn_.data());
     for (bool isChanged = true; std::exchange(isChanged, false);) {
         for (uint32_t next = flow_.size(); next--;) {
             const uint32_t stretch = next;
@@ -243,7 +293,7 @@ TZC_ERR TZC_LIVE_SETS::solve() {
                 if (isLoop) next = std::max(next, before + 1);
                 isChanged |= !isLoop;
             };
-            const uint64_t* live = inFrontOf(stretch).data();
+            const Pair* live = reinterpret_cast<const Pair*>(inFrontOf(stretch).data());
             const bool isInMain = flow_.function(stretch) == main;
             if (isInMain && flow_.callee(stretch))
                 add(stretch - 1, [=](size_t i) { return live[i] & own[i]; });
@@ -302,9 +352,6 @@ bool isLiveOut(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block, uint32_t def
 }
 LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_BASIC_BLOCK* block) {
     return lv->sets->atStart(block);
-}
-LiveDefs liveIn(const TZC_LV_INFO* lv, const TZC_CALL_GRAPH_NODE* function) {
-    return liveIn(lv, entryBlock(&function->cfg));
 }
 
 }  // namespace tzc

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "builtins/library/template.h"
+#include "config/chip.h"
 #include "legacy/shader/memory.h"
 
 namespace tzc {
@@ -39,10 +40,6 @@ constexpr ExtensionSwitch kExtensions[] = {
     {"INTERPOLATION", "GL_OES_shader_multisample_interpolation"},
 };
 // clang-format on
-
-bool has(uint32_t feature) {
-    return ztHW_HasFeature(ztGetHWCaps(), feature);
-}
 
 bool isAnnounced(const char* extension) {
     char* position = nullptr;
@@ -83,13 +80,13 @@ ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant&
 }
 
 bool usesImageInsts(const ztSHADER* shader) {
-    if (!has(TZC_HW_INST_STATES_V2)) return has(TZC_HW_IMAGE_INSTS);
+    if (!chipHas(TZC_HW_INST_STATES_V2)) return chipHas(TZC_HW_IMAGE_INSTS);
     const bool computes = shader->type == ztSHADER_TYPE_COMPUTE || shader->type == ztSHADER_TYPE_CL;
-    return has(TZC_HW_IMAGE_ALL_STAGES) || (has(TZC_HW_IMAGE_INSTS) && computes);
+    return chipHas(TZC_HW_IMAGE_ALL_STAGES) || (chipHas(TZC_HW_IMAGE_INSTS) && computes);
 }
 
 bool takesNurClLibrary(const ztSHADER* kernel) {
-    return has(TZC_HW_IMAGE_INSTS) &&
+    return chipHas(TZC_HW_IMAGE_INSTS) &&
            !(ztGetOptimizerOption()[ztOPTION_OPTIMIZER_FLAGS] & ztOPTIMIZE_CL_LIBRARY) &&
            ztSHADER_GoNURPass(kernel);
 }
@@ -117,7 +114,7 @@ char* ztBuildTexFormatConvertLibSource() {
     constexpr uint32_t kLevels[] = {TZC_HW_FULL_LINKER, TZC_HW_TORVE1_SINGLE_PIPE,
                                     TZC_HW_UNIFORM_BLOCKS, TZC_HW_TORVE0};
     char* source = nullptr;
-    if (std::ranges::any_of(kLevels, has))
+    if (std::ranges::any_of(kLevels, chipHas))
         (void)buildSource("patch/format_conversion.glsl", *ztGetHWCaps(), {}, nullptr, &source);
     return source;
 }

@@ -4,6 +4,7 @@
 #include "builtins/link/stages.h"
 #include "builtins/patch/name.h"
 #include "builtins/patch/stub.h"
+#include "config/chip.h"
 
 using namespace tzc;
 
@@ -17,7 +18,7 @@ constexpr const char* kEquations[] = {
 };
 
 bool blendsSomeItself() {
-    return ztHW_HasFeature(ztGetHWCaps(), TZC_HW_ADVANCED_BLEND);
+    return chipHas(TZC_HW_ADVANCED_BLEND);
 }
 
 ztSTATUS blendOutput(ztSHADER* shader, ztSHADER* library, const ztOUTPUT* color) {

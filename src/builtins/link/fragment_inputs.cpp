@@ -3,6 +3,7 @@
 #include "builtins/link/arguments.h"
 #include "builtins/link/stages.h"
 #include "builtins/patch/name.h"
+#include "config/chip.h"
 
 using namespace tzc;
 using patch::argumentOf;
@@ -99,8 +100,7 @@ ztSTATUS _ztSHADER_EmulateLastFragData(ztSHADER* shader) {
     if (!last) return ztSTATUS_OK;
     shader->usesLastFragData = true;
     const auto isCopy = [](const ztVARIABLE* data) { return sl::nameOf(data) == kLastFragData; };
-    if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_LAST_FRAG_DATA) || variablesOf(shader).find(isCopy))
-        return ztSTATUS_OK;
+    if (!chipHas(TZC_HW_LAST_FRAG_DATA) || variablesOf(shader).find(isCopy)) return ztSTATUS_OK;
 
     const bool hadPosition = patch::findAttribute(shader, ztBUILTIN_POSITION);
     ztATTRIBUTE* position;

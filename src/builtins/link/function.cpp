@@ -3,6 +3,7 @@
 #include "builtins/link/function.h"
 
 #include "builtins/link/arguments.h"
+#include "config/chip.h"
 #include "legacy/shader/merge/function_copy.h"
 
 using namespace tzc;
@@ -18,9 +19,8 @@ bool takesLevelSizes(uint32_t kind) {
 
 // Where the chip has an instruction, the function does not look at the size that it takes.
 bool readsLevelSizes(uint32_t kind) {
-    if (kind == kGatherKind) return !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_GATHER_INSTS);
-    if (kind == kMultisampleFetchKind)
-        return !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_MULTISAMPLE_FETCH);
+    if (kind == kGatherKind) return !chipHas(TZC_HW_GATHER_INSTS);
+    if (kind == kMultisampleFetchKind) return !chipHas(TZC_HW_MULTISAMPLE_FETCH);
     return takesLevelSizes(kind);
 }
 

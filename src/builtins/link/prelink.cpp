@@ -2,6 +2,7 @@
 #include "builtins/link/prelink.h"
 
 #include "builtins/link/stages.h"
+#include "config/chip.h"
 #include "config/patch_ids.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/opcodes.h"
@@ -144,7 +145,7 @@ ztSTATUS replaceHelperInvocation(ztSHADER* shader) {
     _ztSHADER_InsertAtMainStart(code, shader);
     const sl::Target isHelper = code.newTemp(ztSL_BOOL, ztSL_ENABLE_X);
     _ztSHADER_RedirectAttribute(shader, helper, isHelper.number());
-    if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FACE_IS_NUMBER))
+    if (chipHas(TZC_HW_FACE_IS_NUMBER))
         code.emit(ztSL_SET, isHelper.when(ztSL_COND_EQ), patch::valueOf(helper).as(ztSL_BOOL),
                   sl::constant(true, ztSL_BOOL));
     else

@@ -3,6 +3,7 @@
 // the buffer.
 #include "builtins/link/stages.h"
 #include "builtins/patch/name.h"
+#include "config/chip.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
 
@@ -11,10 +12,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kComponentBytes = 4;
-
-bool has(uint32_t feature) {
-    return ztHW_HasFeature(ztGetHWCaps(), feature);
-}
 
 // The name is a format for the two numbers.
 ztSTATUS _ztGetOrAddPrelinkUniform(ztSHADER* shader, const char* format, uint32_t kind,
@@ -47,7 +44,7 @@ ztSTATUS _ztGetOrAddVertexIdVariable(ztSHADER* shader, ztBUILTIN_ID id, ztVARIAB
         return sl::give(&(*out)->tempIndex, ztSHADER_NewTempRegs(shader, 1, (*out)->type));
     }
     TZC_TRY(patch::addVariable(shader, id == ztBUILTIN_VERTEX_ID ? "#VertexID" : "#InstanceID",
-                               has(TZC_HW_F2I) ? ztTYPE_INT : ztTYPE_FLOAT, 1, ztPRECISION_HIGH,
+                               chipHas(TZC_HW_F2I) ? ztTYPE_INT : ztTYPE_FLOAT, 1, ztPRECISION_HIGH,
                                out));
     (*out)->flags |= ztVARIABLE_FLAG_COMPILER_MADE;
     return ztSTATUS_OK;
@@ -137,7 +134,7 @@ ztSTATUS captureOutputs(ztSHADER* shader, const ztVARIABLE* vertexId, const ztVA
     sl::Source vertex = idTarget(vertexId).read();
     if (countsFromStart)
         vertex = compute(code, ztSL_SUB, vertex, readDrawValue(code, shader, "#sh_startVertex"));
-    if (has(TZC_HW_VERTEX_ID_FROM_START)) {
+    if (chipHas(TZC_HW_VERTEX_ID_FROM_START)) {
         const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
         vertex = compute(code, ztSL_ADD, vertex,
                          compute(code, ztSL_MUL, idTarget(instanceId).read(), count));
@@ -152,10 +149,11 @@ ztSTATUS captureOutputs(ztSHADER* shader, const ztVARIABLE* vertexId, const ztVA
 }  // namespace
 
 ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
-    const bool captures = shader->feedbackVaryingCount && !has(TZC_HW_STREAM_OUT);
+    const bool captures = shader->feedbackVaryingCount && !chipHas(TZC_HW_STREAM_OUT);
     ztVARIABLE* vertexId = findUsedId(shader, ztBUILTIN_VERTEX_ID);
     ztVARIABLE* instanceId = findUsedId(shader, ztBUILTIN_INSTANCE_ID);
-    const bool addsStart = vertexId && has(TZC_HW_TORVE0) && !has(TZC_HW_VERTEX_ID_FROM_START);
+    const bool addsStart =
+        vertexId && chipHas(TZC_HW_TORVE0) && !chipHas(TZC_HW_VERTEX_ID_FROM_START);
     if (captures && !vertexId)
         TZC_TRY(_ztGetOrAddVertexIdVariable(shader, ztBUILTIN_VERTEX_ID, &vertexId));
     if (captures && !instanceId)
@@ -165,7 +163,7 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
     for (const ztVARIABLE* id : {vertexId, instanceId})
-        if (id && !has(TZC_HW_VERTEX_ID_INPUTS))
+        if (id && !chipHas(TZC_HW_VERTEX_ID_INPUTS))
             code.mov(idTarget(id), compute(code, ztSL_F2I, idTarget(id).read().as(ztSL_FLOAT)));
     if (addsStart) {
         const sl::Source start = readDrawValue(code, shader, "#sh_startVertex");
@@ -174,5 +172,5 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
     TZC_TRY(code.finish());
     if (!captures) return ztSTATUS_OK;
     return captureOutputs(shader, vertexId, instanceId,
-                          addsStart || has(TZC_HW_VERTEX_ID_FROM_START));
+                          addsStart || chipHas(TZC_HW_VERTEX_ID_FROM_START));
 }

@@ -17,7 +17,7 @@ bool namesTexture(const NUR_Symbol* symbol) {
 }
 
 bool isOpaque(const NUR_Operand* operand) {
-    const uint32_t kind = typeInfoOf(operand).kind;
+    const uint32_t kind = typeInfo(operand).kind;
     return kind >= NUR_TYPEKIND_SAMPLER && kind <= NUR_TYPEKIND_IMAGE_T;
 }
 

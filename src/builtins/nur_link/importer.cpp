@@ -2,6 +2,7 @@
 // their parameters first, and only then is any code copied.
 #include "builtins/nur_link/importer.h"
 
+#include "nur/code/labels.h"
 #include "nur/symbol/names.h"
 #include "opt/common/trace.h"
 #include "tzc/nur/api.h"
@@ -173,7 +174,7 @@ TZC_ERR Importer::mapLabel(const NUR_Label* original, NUR_Function* function,
     uint32_t nameId, id;
     TZC_TRY(addFormattedString(shader_, &nameId, "_kex_%s", textAt(library_, symbol->nameId)));
     TZC_TRY(NUR_Function_AddLabel(function, textAt(shader_, nameId), &id));
-    *outLabel = static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, id));
+    *outLabel = labelAt(function, id);
     return labels_.set(original, *outLabel);
 }
 

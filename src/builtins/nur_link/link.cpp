@@ -7,6 +7,7 @@
 #include "builtins/library/nur_library.h"
 #include "builtins/library/sources.h"
 #include "builtins/passes.h"
+#include "config/chip.h"
 #include "hwpass/helpers.h"
 #include "lower/array_access.h"
 #include "nur/symbol/builtin_names.h"
@@ -172,8 +173,7 @@ TZC_ERR TZC_LINKINTLIB_Perform(TZC_PASS_WORKER* worker) {
     entry.point.kind = TZC_LIB_LINK_INTRINSICS;
     entry.point.linkImages = worker->passData ? *static_cast<uint32_t*>(worker->passData) : 1;
     TZC_TRY(getIntrinsicLibrary(hw, isOpenCl, shader, &entry.library));
-    if (!entry.library || !ztUseFullNewLinker(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER)))
-        return TZC_OK;
+    if (!entry.library || !usesFullLinker(hw)) return TZC_OK;
     const TZC_LIB_LINK_TABLE table = {1, &entry};
     uint32_t isChanged;
     TZC_TRY(tzcLinkLibFunctions(hw, worker->mm, shader, &table, &isChanged));

@@ -75,7 +75,7 @@ class NameBuilder {
                    kind != NUR_INTRIN_IMAGE_QUERY_SIZE_FOR_SAMPLER) {
             addQueried(kind);
         } else if (kind == NUR_INTRIN_TRANSPOSE) {
-            add("_", typeInfoOf(inst_->dest).name);
+            add("_", typeInfo(inst_->dest).name);
         } else {
             add("_", type_.name, hasModifier(NUR_TEXLD_BIAS) ? "_bias" : "",
                 hasModifier(NUR_TEXLD_LOD) ? "_lod" : "");

@@ -5,6 +5,7 @@
 #include "builtins/nur_link/importer.h"
 #include "hwpass/helpers.h"
 #include "lower/high/expand.h"
+#include "nur/code/questions.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -41,11 +42,6 @@ void copyLayout(const NUR_Symbol* from, NUR_Symbol* to) {
     to->descriptorSet = from->descriptorSet;
     to->binding = from->binding;
     to->offset = from->offset;
-}
-
-bool isParameter(const NUR_Symbol* variable) {
-    return variable->storageClass >= NUR_STORAGE_INPARM &&
-           variable->storageClass <= NUR_STORAGE_IOPARM;
 }
 
 }  // namespace
@@ -136,7 +132,7 @@ TZC_ERR Importer::addVariable(const NUR_Symbol* original, NUR_Function* owner,
     uint32_t typeId, nameId, id;
     TZC_TRY(mapValueType(original->typeId, &typeId));
     if (owner) {
-        TZC_TRY(isParameter(original)
+        TZC_TRY(isParameterClass(original->storageClass)
                     ? NUR_Function_AddParameter(owner, name, typeId, original->storageClass, &id)
                     : NUR_Function_AddLocalVariable(owner, name, typeId, &id));
     } else {

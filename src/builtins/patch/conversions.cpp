@@ -8,6 +8,7 @@
 #include "builtins/patch/loads.h"
 #include "builtins/patch/name.h"
 #include "builtins/patch/stub.h"
+#include "config/chip.h"
 
 using namespace tzc;
 using patch::Load;
@@ -49,10 +50,6 @@ constexpr uint32_t kSwizzleZero = 4;  // and above it one
 
 // It tells apart the layers of samplers with one name in different stages.
 std::atomic<uint32_t> ztMultiLayerTexCounter;
-
-bool has(uint32_t feature) {
-    return ztHW_HasFeature(ztGetHWCaps(), feature);
-}
 
 bool gathers(const Load& load) {
     return load.modifier.opcode == ztSL_TEXGATHER;
@@ -273,9 +270,9 @@ ztSTATUS convertLoad(ztSHADER* shader, ztINPUT_CONVERSION& conversion, const Loa
 // ---------------------------------------------------------------- depth comparison
 
 const char* depthSuffixOf(uint32_t format) {
-    if (has(TZC_HW_FULL_LINKER)) return "";
-    if (!has(TZC_HW_UNIFORM_BLOCKS))
-        return has(TZC_HW_TORVE0) && format == kS8D32FInTwoLayers ? "_D32F" : "";
+    if (chipHas(TZC_HW_FULL_LINKER)) return "";
+    if (!chipHas(TZC_HW_UNIFORM_BLOCKS))
+        return chipHas(TZC_HW_TORVE0) && format == kS8D32FInTwoLayers ? "_D32F" : "";
     switch (format) {
         case kS8D32FInOneLayer:
             return "_S8D32F_1_G32R32F";

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "codegen/mcode/fields.h"
+#include "config/chip.h"
 
 void tzcMC_BeginCodec(TZC_MC_CODEC* codec, const ztHW_CAPS* hwConfig, uint32_t dual16,
                       uint32_t mode) {
@@ -158,7 +159,7 @@ static bool acceptsHalf(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& de
         return (sub >= MC_VX_MAG_PHASE && sub <= MC_VX_DP2X8) ||
                (sub >= MC_VX_DP32X1 && sub <= MC_VX_DP4X8) ||
                (sub >= MC_VX_VERT_MIN3 && sub <= MC_VX_HORZ_MED3) ||
-               (sub == MC_VX_CLAMP && ztHW_HasFeature(ztGetHWCaps(), TZC_HW_VX2));
+               (sub == MC_VX_CLAMP && tzc::chipHas(TZC_HW_VX2));
     }
     return mcIsImageAccess(opcode) ||
            mcIsAny(opcode, MC_OP_SWIZZLE, MC_OP_LOAD, MC_OP_STORE, MC_OP_IMG_ADDR,
@@ -250,17 +251,18 @@ static bool acceptsMemoryAccess(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_
 }
 
 static bool acceptsVisionAtomic(const TZC_MC_INST_CONTROL& control) {
-    const uint32_t format = control.zemiState & 7;
+    constexpr uint32_t kSourceFormatMask = 7;
+    const uint32_t format = control.zemiState & kSourceFormatMask;
     if (control.sourceBin) return false;
     switch (control.dataType) {
         case MC_TYPE_U8:
-            return format == 7;
+            return format == MC_TYPE_U8;
         case MC_TYPE_U16:
-            return format >= 6;
+            return format == MC_TYPE_U8 || format == MC_TYPE_U16;
         case MC_TYPE_U32:
-            return format >= 5;
+            return format == MC_TYPE_U8 || format == MC_TYPE_U16 || format == MC_TYPE_U32;
         case MC_TYPE_S32:
-            return format != 5;
+            return format != MC_TYPE_U32;
         default:
             return true;
     }

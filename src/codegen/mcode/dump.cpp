@@ -2,7 +2,9 @@
 #include <bit>
 
 #include "codegen/mcode/fields.h"
+#include "nur/dump/text.h"
 #include "support/dumper.h"
+#include "tzc/nur/swizzle.h"
 
 // Where the parts of a line start, unless what stands before them is longer.
 static constexpr uint32_t kDestColumn = 34;
@@ -71,15 +73,8 @@ static void print(TZC_DUMPER* dumper, const char* text) {
     if (*text) tzcDumper_PrintStrSafe(dumper, "%s", text);
 }
 
-static void padToColumn(TZC_DUMPER* dumper, uint32_t column) {
-    const size_t position = *dumper->positionPointer;
-    if (position < column) {
-        tzcDumper_PrintStrSafe(dumper, "%*s", static_cast<int>(column - position), "");
-    }
-}
-
 static void printWriteMask(TZC_DUMPER* dumper, uint32_t mask) {
-    if (mask == 0xF) return;
+    if (mask == NUR_ENABLE_XYZW) return;
     char text[6] = ".";
     uint32_t length = 1;
     for (uint32_t channel = 0; channel < 4; ++channel) {
@@ -199,7 +194,7 @@ static void _tzcMC_DumpDest(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST
         return;
     }
     print(dumper, " ");
-    padToColumn(dumper, kDestColumn);
+    tzc::padToColumn(dumper, kDestColumn);
     tzcDumper_PrintStrSafe(dumper, "%c%u", prefix, dest.reg);
     if (!rangeForm) print(dumper, nameOf(kRelativeNames, dest.relative));
     if (codec->dual16 && dest.highPrecision) print(dumper, ".hp");
@@ -290,11 +285,11 @@ static bool printInst(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, uint32
     _tzcMC_DumpModifiers(codec, &decoded, dumper);
     _tzcMC_DumpDest(codec, &decoded, destPrefix(&decoded), rangeForm, dumper);
     for (uint32_t i = 0; i < decoded.sourceCount; ++i) {
-        padToColumn(dumper, kSourceColumn + kSourceWidth * i);
+        tzc::padToColumn(dumper, kSourceColumn + kSourceWidth * i);
         _tzcMC_DumpSrc(codec, decoded.sources[i], rangeForm, dumper);
         if (i + 1 < decoded.sourceCount) print(dumper, ", ");
     }
-    padToColumn(dumper, kWordsColumn);
+    tzc::padToColumn(dumper, kWordsColumn);
     tzcDumper_PrintStrSafe(dumper, "# 0x%08x 0x%08x 0x%08x 0x%08x", inst->word[0], inst->word[1],
                            inst->word[2], inst->word[3]);
     return true;

@@ -3,9 +3,12 @@
 
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/views.h"
 #include "support/dumper.h"
 #include "support/memory.h"
+#include "support/vector.h"
+#include "tzc/debuginfo.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
@@ -37,8 +40,7 @@ static bool isMarker(uint32_t opcode) {
 }
 
 static bool isJumpOrCall(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_JMPC ||
-           inst->opcode == NUR_OP_JMP_ANY || inst->opcode == NUR_OP_CALL;
+    return isJump(inst) || inst->opcode == NUR_OP_CALL;
 }
 
 // Main ends with an empty slot when code follows it, so that it never runs into that.
@@ -84,7 +86,7 @@ static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOp
 
 static uint32_t encode(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                        const TZC_MC_DECODED_INST& decoded) {
-    const bool hasRange = opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
+    const bool hasRange = isVision(inst);
     return tzcMC_MakeAndEncodeInst(&ctx->codec, decoded.opcode, decoded.subOpcode, &decoded.control,
                                    decoded.hasDest || hasRange ? &decoded.dest : nullptr,
                                    decoded.sources, decoded.sourceCount, inst->machineCode);
@@ -173,6 +175,37 @@ static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
     return ctx->rejectedCount ? TZC_ERR_FAILURE : TZC_OK;
 }
 
+// ---- the ranges of debug information; see codegen/debug_locations.h
+
+// Null where an instruction has gone since.
+static TZC_ERR takePlaces(NUR_Shader* shader, Vector<const NUR_Inst*>& places) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        const uint32_t place = std::exchange(inst->machineCodeIndex, UINT32_MAX);
+        if (place == UINT32_MAX) continue;
+        if (place >= places.size()) TZC_TRY(places.resize(place + 1));
+        places[place] = inst;
+    }
+    return TZC_OK;
+}
+
+static void placesToPcs(const TZC_MC_GEN_CONTEXT* ctx, const Vector<const NUR_Inst*>& places) {
+    const TZC_DI_CONTEXT* debugInfo = ctx->shader->debugInfo;
+    const auto narrow = [ctx](uint32_t pc) { return std::min({pc, ctx->pc - 1, 0xffffu}); };
+    for (TZC_DI_HW_LOCATION& range : std::span(debugInfo->hwLocs, debugInfo->hwLocCount)) {
+        if (range.place.isConstant) {
+            range.endPc = narrow(ctx->pc);
+            continue;
+        }
+        uint32_t first = std::min<uint32_t>(range.startPc, places.size() - 1);
+        while (!places[first]) ++first;
+        uint32_t last = std::clamp<uint32_t>(range.endPc, first, places.size() - 1);
+        while (!places[last]) --last;
+        range.startPc = narrow(ctx->entries[places[first]->id].pc);
+        range.endPc = narrow(ctx->entries[places[last]->id].pc +
+                             std::max(places[last]->machineCodeCount, 1u) - 1);
+    }
+}
+
 static void dumpHashTables(TZC_DUMPER* dumper, const NUR_Shader* shader) {
     printLine(dumper, "************* Dump hash table performance **************\n");
     const struct {
@@ -204,6 +237,8 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
     ctx.compileFlags = compileFlags;
     ctx.options = options;
     ctx.dumper = dumper;
+    Vector<const NUR_Inst*> places(mm);
+    if (shader->debugInfo) TZC_TRY(takePlaces(shader, places));
     if (const uint32_t count = NUR_Shader_RenumberInstIds(shader)) {
         if (count > kMaxInstCount) return TZC_ERR_OUT_OF_RESOURCES;
         ctx.entries = allocArray<TZC_MC_GEN_INST_ENTRY>(mm, count);
@@ -220,6 +255,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
         tzcMC_BeginCodec(&ctx.codec, &hwConfig->caps, shader->dual16Mode, 1);
         err = genFunctions(&ctx);
         tzcMC_EndCodec(&ctx.codec);
+        if (!err && !places.empty()) placesToPcs(&ctx, places);
         if (isTraced(&ctx)) printLine(dumper, "*******************************");
     }
     tzcMM_Free(mm, ctx.entries);

@@ -3,6 +3,7 @@
 
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -80,7 +81,7 @@ uint32_t tzc::registerOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                          const NUR_Operand* operand) {
     const uint32_t first = _tzcGEN_GetSymHwReg(ctx, inst, operand);
     if (first == kNoMcRegister) return kNoMcRegister;
-    const int32_t index = operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+    const int32_t index = constantOffsetOf(operand);
     const uint32_t step =
         NUR_Symbol_GetDual16IoRegCount(ctx->shader, ctx->hwConfig, operand->symbol);
     const int64_t reg = first + int64_t{index} * step;
@@ -143,8 +144,7 @@ static_assert(uint32_t{NUR_INDEX_X} == MC_REL_A0_X && uint32_t{NUR_INDEX_W} == M
 // ---- channels
 
 static bool readsThroughMap(const NUR_Symbol* symbol) {
-    return symbol->uniform && (symbol->kind == NUR_SYM_UNIFORM || symbol->kind == NUR_SYM_IMAGE ||
-                               symbol->kind == NUR_SYM_IMAGE_T);
+    return symbol->uniform && (symbol->kind == NUR_SYM_UNIFORM || isImage(symbol));
 }
 
 uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
@@ -163,10 +163,7 @@ uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
     // What the result's channels are computed from moves with them.
     if (NUR_Inst_IsComponentwise(inst) ||
         nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), index)) {
-        const uint32_t lowest = nurSwizzleChannel(swizzle, NUR_CHANNEL_X);
-        for (uint32_t shift = firstChannel(inst->dest); shift; --shift) {
-            swizzle = (swizzle << 2 & 0xFF) | lowest;
-        }
+        swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << firstChannel(inst->dest));
     }
     return swizzle;
 }

@@ -4,6 +4,7 @@
 #include "codegen/mcode/fields.h"
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_classes.h"
+#include "nur/code/questions.h"
 #include "nur/code/vision.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -25,26 +26,11 @@ static bool isVisionImageAccess(uint32_t opcode) {
     return mcIsAny(opcode, NUR_OP_VX_IMG_LOAD, NUR_OP_VX_IMG_LOAD_3D, NUR_OP_VX_IMG_STORE,
                    NUR_OP_VX_IMG_STORE_3D);
 }
-static bool isVision(uint32_t opcode) {
-    return opcodeInfo(opcode).flags & NUR_OPF_VX;
-}
 static bool isLoadOrStore(uint32_t opcode) {
-    return mcIsAny(opcode, NUR_OP_LOAD, NUR_OP_STORE, NUR_OP_LOAD_S, NUR_OP_STORE_S, NUR_OP_LOAD_L,
-                   NUR_OP_STORE_L);
+    return isPlainLoad(opcode) || isPlainStore(opcode);
 }
 static bool isAttributeAccess(uint32_t opcode) {
     return mcIsAny(opcode, NUR_OP_LOAD_ATTR, NUR_OP_LOAD_ATTR_O, NUR_OP_STORE_ATTR);
-}
-
-// The first of two sources that hold the halves of a 256-bit value; the machine reads them as one.
-static constexpr uint32_t kNoPair = 0xFF;
-static uint32_t pairedSource(uint32_t opcode) {
-    if ((opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||
-        (opcode >= NUR_OP_VX_DP32X1_B && opcode <= NUR_OP_VX_DP2X16_B)) {
-        return 0;
-    }
-    return mcIsAny(opcode, NUR_OP_VX_GATHER_B, NUR_OP_VX_SCATTER_B, NUR_OP_VX_ATOMIC_S_B) ? 1
-                                                                                          : kNoPair;
 }
 
 // The operations that compare their first sources.
@@ -73,8 +59,7 @@ static uint32_t roundingOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) 
 }
 
 static bool keepsDenormals(uint32_t opcode) {
-    return isLoadOrStore(opcode) || (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_STORE_3D) ||
-           (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D) ||
+    return isLoadOrStore(opcode) || isImageAccess(opcode) ||
            mcIsAny(opcode, NUR_OP_CMP, NUR_OP_SELECT, NUR_OP_LOAD_ATTR, NUR_OP_LOAD_ATTR_O);
 }
 
@@ -209,10 +194,11 @@ uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
             if (dest.reg == kNoMcRegister) return 0;
             dest.highPrecision = isHighPrecision(ctx->shader, operand);
         }
-        dest.writeMask = inst->opcode == NUR_OP_SWIZZLE ? 0xF : operand->swizzle & 0xF;
+        dest.writeMask = inst->opcode == NUR_OP_SWIZZLE ? uint32_t{NUR_ENABLE_XYZW}
+                                                        : operand->swizzle & NUR_ENABLE_XYZW;
         // A store's channels name those of its value, which moves along only in some stores.
         if (hasRegister || nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), 2)) {
-            dest.writeMask = dest.writeMask << firstChannel(operand) & 0xF;
+            dest.writeMask = dest.writeMask << firstChannel(operand) & NUR_ENABLE_XYZW;
         }
         dest.relative = _tzcGEN_GetRelAddrMode(ctx, operand);
     }
@@ -291,7 +277,7 @@ uint32_t _tzcGEN_GenSrc(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst, uin
         operand->kind == NUR_OPND_SAMPLER_INDEXING && nurOpcodeIsTextureSample(inst->opcode);
     src.swizzle = isWholeSampler ? kMcSwizzleXyzw : _tzcGEN_GetSwizzle(inst, index);
 
-    if (src.type == MC_SRC_TEMP && pairedSource(inst->opcode) == index) src.type = MC_SRC_FACE;
+    if (src.type == MC_SRC_TEMP && pairedSourceOf(inst) == index) src.type = MC_SRC_FACE;
     const bool isWideUniform = operand->symbol->kind == NUR_SYM_UNIFORM && index > 0 &&
                                nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode)) == index;
     if (isWideUniform) {
@@ -321,7 +307,7 @@ static bool readsSource(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decoded
     }
     if (isConditional(decoded.opcode)) return index < compared || index + 1 == inst->srcCount;
     if (isImageLoad(inst->opcode)) return index + 1 < inst->srcCount;
-    return index != pairedSource(inst->opcode) + 1;
+    return index != pairedSourceOf(inst) + 1;
 }
 
 static uint32_t genSources(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,

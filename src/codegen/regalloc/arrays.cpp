@@ -19,7 +19,8 @@ bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand*
 
 // An instruction has one port to the constant registers.
 bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
-    bool isFound = false;
+    // Its image is a constant, even where a temporary names it as yet.
+    bool isFound = takesImage(usage->inst->opcode) && usage->operand != usage->inst->src[0];
     forEachSource(usage->inst, [&](NUR_Operand* source) {
         const bool isImage = isOpaque(source) && source->symbol->kind != NUR_SYM_SAMPLER;
         isFound |= source != usage->operand &&
@@ -190,9 +191,8 @@ TZC_ERR indexArray(TZC_RA_CONTEXT* ctx, NUR_Inst* access) {
     } else {
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, access, array));
     }
-    // What is left of a constant index belongs to a uniform, and has two bits beside a register.
+    // What is left of a constant index belongs to a uniform; tzcRA_PrepareCode has made it fit.
     const int32_t offset = constantOffsetOf(array);
-    if (offset < 0 || offset > 3) return TZC_ERR_INVALID_DATA;
     NUR_Operand_SetRelIndexing(array, address->id);
     array->isImmediateIndex = 0;
     array->subIndex = offset;

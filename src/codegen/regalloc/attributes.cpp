@@ -228,19 +228,15 @@ void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
     const uint32_t first = firstRegOf(output);
     const uint32_t components = NUR_Symbol_GetRegComponentCount(output);
     const uint32_t swizzle = NUR_Swizzle_GenSwizzleByComponentCount(components);
-    const TZC_RA_LR* whole = nullptr;
-    for (uint32_t i = 0; i < NUR_Symbol_GetVirRegCount(ctx->shader, output); ++i) {
-        const TZC_RA_LR* lr = tzcRA_GetOutputLR(ctx, emit, first + i);
-        if (!lr) lr = whole;
-        if (!lr) continue;
-        if (lr->flags & TZC_LR_WHOLE_VARIABLE) whole = lr;
-        const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, first + i);
+    forEachOutputReg(ctx, emit, output, [&](uint32_t reg, const TZC_RA_LR* lr) {
+        if (!lr) return;
+        const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
         const uint32_t typeId = NUR_TypeId_ComposeNonOpaqueType(NUR_TYPE_FLOAT, components, 1);
-        store(ctx, code, ownVertex(ctx), tzcRA_GetIoLocation(output, nullptr, i).slot,
-              inRegister(symbol ? symbol : output, colorAt(lr, first + i - lr->firstReg).reg,
-                         typeId, swizzle),
+        store(ctx, code, ownVertex(ctx), tzcRA_GetIoLocation(output, nullptr, reg - first).slot,
+              inRegister(symbol ? symbol : output, colorAt(lr, reg - lr->firstReg).reg, typeId,
+                         swizzle),
               (1u << components) - 1);
-    }
+    });
 }
 
 TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx, NUR_Inst* before) {

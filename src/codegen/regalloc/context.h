@@ -14,8 +14,10 @@
 #include "analysis/def_use/def_use.h"
 #include "codegen/trace.h"
 #include "nur/emitter.h"
+#include "nur/symbol/reg_symbol.h"
 #include "pass/pass.h"
 #include "support/vector.h"
+#include "tzc/nur/type.h"
 
 enum TZC_RA_TRACE : uint32_t {
     TZC_RA_TRACE_TABLE = 0x1,
@@ -103,12 +105,13 @@ struct TZC_RA_LR {
     uint8_t regClass;      // TZC_RA_CLASS
     uint8_t stride;        // from one of its hardware registers to the next
     uint32_t linkCount;    // definitions, and links from them to usages
-    uint32_t accessCount;  // operands that name it
+    uint32_t accessCount;  // operands that name it, and readers of an output
     uint32_t copyOf;       // the range that a MOV makes it from; NUR_NONE
     uint32_t memoryPoint;  // of the instruction that loads or stores it
 
     TZC_RA_COLOR color;
     uint32_t spillOffset;
+    uint32_t finalReg;          // of a spilled output: into which it is loaded when the shader ends
     NUR_Symbol* addressSymbol;  // by which operands name it in an address register
 
     // within the function that is being coloured
@@ -202,7 +205,8 @@ struct TZC_RA_CONTEXT {
     uint32_t nextSpillOffset = 0;
     uint32_t budget = NUR_NONE;
     bool haveBubblesGrown = false;
-    bool setsOutputsAside = false;  // they have registers of their own from the start
+    bool setsOutputsAside = false;   // they take no part in the scan
+    bool placesColorsFirst = false;  // a fragment's, right behind its inputs
     TZC_RA_HW_USAGE usage[TZC_RA_CLASS_COUNT] = {};
     uint32_t memoryHolders[NUR_HWREG_FIRST_SPECIAL] = {};  // values on their way from or to memory
     tzc::Vector<TZC_RA_LR*> sorted{mm};                    // by start
@@ -322,6 +326,8 @@ TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 // Binds the ranges whose place the chip dictates, and keeps the chip's own registers from all
 // others.
 TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx);
+// Whether the scan has put a fragment's colour into a register that the states cannot name.
+bool tzcRA_IsColorOutOfReach(const TZC_RA_CONTEXT* ctx);
 // Whether the input has a place that is the same in every shader of the stage.
 bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
                              TZC_RA_COLOR* outColor);
@@ -354,6 +360,8 @@ TZC_ERR tzcRA_SpillDest(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 // `move` is an LDARR or STARR that has become a MOV; `index` has its register.
 TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operand* array,
                                  const tzc::Value& index);
+// Brings spilled outputs into their registers: in front of the main function's RET, or at its end.
+TZC_ERR tzcRA_FillOutputs(TZC_RA_CONTEXT* ctx, NUR_Inst* before);
 // Sizes the spill memory, and lets each thread find its part. Needs the register count.
 TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx);
 
@@ -417,6 +425,20 @@ template <class Visit>
 void forEachSpan(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, Visit visit) {
     for (uint32_t i = function->firstSpan; i != NUR_NONE; i = ctx->spans[i].next) {
         visit(ctx->spans[i], tzcRA_GetLR(ctx, ctx->spans[i].range));
+    }
+}
+
+// What an EMIT0, or OUTPUT_USAGE_INST, takes from an output: visit(register, its range or null).
+template <class Visit>
+void forEachOutputReg(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR_Symbol* output,
+                      Visit visit) {
+    const uint32_t first = firstRegOf(output);
+    const uint32_t count = first == NUR_NONE ? 0 : NUR_Symbol_GetVirRegCount(ctx->shader, output);
+    const TZC_RA_LR* whole = nullptr;
+    for (uint32_t reg = first; reg < first + count; ++reg) {
+        const TZC_RA_LR* lr = tzcRA_GetOutputLR(ctx, inst, reg);
+        if (lr && lr->flags & TZC_LR_WHOLE_VARIABLE) whole = lr;
+        visit(reg, lr ? lr : whole);
     }
 }
 

@@ -34,12 +34,14 @@ TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr)
 }
 
 // `prologue`: so many instructions have been put in front since the function was rewritten.
-void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint32_t prologue) {
-    uint32_t count = 0;
-    for (NUR_Inst* inst : instsOf(function->function)) inst->id = count++;
+// `count`: the places given so far.
+void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint32_t prologue,
+               uint32_t& count) {
+    const uint32_t first = count;
+    for (NUR_Inst* inst : instsOf(function->function)) inst->machineCodeIndex = count++;
     const auto pcOf = [&](uint32_t point) {
         if (point > function->lastPoint()) return narrow(count ? count - 1 : 0);
-        return narrow(point ? prologue + function->at(point).position : 0);
+        return narrow(first + (point ? prologue + function->at(point).position : 0));
     };
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
         const bool hasPlace = isSpilled(lr) || lr->color.isValid();
@@ -79,8 +81,10 @@ void mapUniforms(const NUR_Shader* shader) {
 void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
     tzcDIClearHWLocs(ctx->shader->debugInfo);
     announce("------------hwLoc alloc for tmp reg----------------");
+    uint32_t count = 0;
     for (const TZC_RA_FUNCTION& function : ctx->functions) {
-        mapRanges(ctx, &function, &function == ctx->functions.data() ? ctx->prologueLength : 0);
+        const uint32_t prologue = &function == ctx->functions.data() ? ctx->prologueLength : 0;
+        mapRanges(ctx, &function, prologue, count);
     }
     announce("\n------------hwLoc alloc for uniform reg----------------");
     mapUniforms(ctx->shader);

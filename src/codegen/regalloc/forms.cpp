@@ -8,10 +8,6 @@
 
 namespace tzc::ra {
 
-bool isFloat(const NUR_Operand* operand) {
-    return isBuiltinType(operand->typeId) && builtinType(operand->typeId).flags & NUR_BUILTIN_FLOAT;
-}
-
 bool isInput(const NUR_Symbol* variable) {
     return variable && variable->kind == NUR_SYM_VARIABLE &&
            (variable->storageClass == NUR_STORAGE_IN ||
@@ -25,26 +21,8 @@ bool isRegisterInput(const NUR_Symbol* input) {
 }
 
 bool isLoad(uint32_t opcode) {
-    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L ||
-           opcode == NUR_OP_ATTR_LD || opcode == NUR_OP_LOAD_ATTR || opcode == NUR_OP_LOAD_ATTR_O ||
+    return isPlainLoad(opcode) || loadsAttribute(opcode) ||
            (isImageAccess(opcode) && readsMemory(opcode));
-}
-
-NUR_Operand* storedDataOf(const NUR_Inst* inst) {
-    switch (inst->opcode) {
-        case NUR_OP_STORE:
-        case NUR_OP_STORE_S:
-        case NUR_OP_STORE_L:
-        case NUR_OP_STORE_ATTR:
-        case NUR_OP_ATTR_ST:
-        case NUR_OP_VX_SCATTER:
-            return inst->src[2];
-        case NUR_OP_VX_SCATTER_B:
-            return inst->src[inst->srcCount > 3 ? 3 : 2];
-        default:
-            return isImageAccess(inst->opcode) && writesMemory(inst->opcode) ? inst->src[2]
-                                                                             : nullptr;
-    }
 }
 
 bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
@@ -94,17 +72,6 @@ bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
 uint32_t widenToPairs(uint32_t channels) {
     return (channels & NUR_ENABLE_XY ? NUR_ENABLE_XY : NUR_ENABLE_NONE) |
            (channels & NUR_ENABLE_ZW ? NUR_ENABLE_ZW : NUR_ENABLE_NONE);
-}
-
-uint32_t pairedSourceOf(const NUR_Inst* inst) {
-    const uint32_t opcode = inst->opcode;
-    if ((opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||
-        (opcode >= NUR_OP_VX_DP32X1_B && opcode <= NUR_OP_VX_DP2X16_B)) {
-        return 0;
-    }
-    const bool hasAddresses = opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_SCATTER_B ||
-                              opcode == NUR_OP_VX_ATOMIC_S_B;
-    return hasAddresses ? 1 : NUR_NONE;
 }
 
 int32_t constantIndexOf(const NUR_Operand* index) {

@@ -3,6 +3,7 @@
 
 #include "codegen/regalloc/context.h"
 #include "nur/code/opcode_classes.h"
+#include "nur/code/questions.h"
 #include "tzc/nur/function.h"
 
 namespace tzc::ra {
@@ -18,19 +19,11 @@ inline bool isRegister(const NUR_Operand* operand) {
     return operand && operand->kind == NUR_OPND_SYMBOL &&
            (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
 }
-inline bool isUniform(const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
-}
 // Samplers and images: no register can stand in for them.
 inline bool isOpaque(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SAMPLER_INDEXING ||
            (operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol) && !isUniform(operand));
 }
-// The registers between the operand's symbol and what it names.
-inline int32_t constantOffsetOf(const NUR_Operand* operand) {
-    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
-}
-bool isFloat(const NUR_Operand* operand);
 // The variable may be null.
 bool isInput(const NUR_Symbol* variable);
 // Whether the chip puts it into registers.
@@ -61,24 +54,17 @@ void forEachRegisterSource(NUR_Inst* inst, Visit visit) {
 
 // ---- instructions
 
-inline bool isVision(const NUR_Inst* inst) {
-    return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
-}
 // It chooses the bytes that it reads and writes by other means than channels.
 inline bool ignoresChannels(const NUR_Inst* inst) {
     return isVision(inst) || inst->opcode == NUR_OP_SWIZZLE;
 }
 bool isLoad(uint32_t opcode);
-// Null for what is no store.
-NUR_Operand* storedDataOf(const NUR_Inst* inst);
 // The destination of most stores only names channels.
 bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 // Whether the result has to lie in the channels that the destination names.
 bool isRestricted(const NUR_Inst* inst);
 bool writesChannelPairs(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst);
 uint32_t widenToPairs(uint32_t channels);
-// The first of two sources that make up 256 bits; NUR_NONE.
-uint32_t pairedSourceOf(const NUR_Inst* inst);
 
 // ---- arrays
 

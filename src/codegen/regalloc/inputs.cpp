@@ -69,6 +69,13 @@ void placeSampleValues(TZC_RA_CONTEXT* ctx) {
     shader->specialInputChannel = hasRoom ? channel : 0;
 }
 
+// The chip has no other place for the depths of the samples, nor a third one for their mask.
+bool isLastRegisterContested(const TZC_RA_CONTEXT* ctx) {
+    const NUR_Shader* shader = ctx->shader;
+    return ctx->hasSubsampleDepth && shader->specialInputReg == NUR_HWREG_MS_DEPTH &&
+           findUsed(shader, shader->outputs, NUR_NAME_GL_SAMPLE_MASK);
+}
+
 uint32_t reserveFragmentRegs(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     if (hasSampleValues(shader)) shader->flags |= NUR_SHADERFLAG_SAMPLE_VALUES;
@@ -187,20 +194,25 @@ class InputPlacer {
         const uint32_t step = NUR_Symbol_GetDual16IoRegCount(shader_, ctx_->hw, input);
         const uint32_t reg = std::min<uint32_t>(next_, NUR_HWREG_FIRST_SPECIAL - 1);
         put(input, step == 1 ? TZC_RA_COLOR{reg, 0, reg, NUR_CHANNEL_Z} : fromRegister(reg, 0));
-        next_ += step * NUR_Symbol_GetVirRegCount(shader_, input);
+        uint32_t count = NUR_Symbol_GetVirRegCount(shader_, input);
+        for (const uint32_t id : idsOf(shader_->attributes)) {
+            const NUR_Symbol* other = symbolAt(shader_, id);
+            if (areAliases(input, other) && isRegisterInput(other) && needsPlace(ctx_, other)) {
+                count = std::max(count, NUR_Symbol_GetVirRegCount(shader_, other));
+            }
+        }
+        next_ += step * count;
     }
 
     // Attributes of one location are one value under several names.
+    bool areAliases(const NUR_Symbol* a, const NUR_Symbol* b) const {
+        return shader_->flags & NUR_SHADERFLAG_COMPONENT_PACKING && a->location >= 0 &&
+               a->location == b->location;
+    }
+
     const TZC_RA_INPUT* findAlias(const NUR_Symbol* input) const {
-        if (!(shader_->flags & NUR_SHADERFLAG_COMPONENT_PACKING) || input->location < 0)
-            return nullptr;
         for (const TZC_RA_INPUT& placed : ctx_->inputs) {
-            const bool isLongEnough = NUR_Symbol_GetVirRegCount(shader_, placed.symbol) >=
-                                      NUR_Symbol_GetVirRegCount(shader_, input);
-            if (placed.color.isValid() && placed.symbol->location == input->location &&
-                isLongEnough) {
-                return &placed;
-            }
+            if (placed.color.isValid() && areAliases(input, placed.symbol)) return &placed;
         }
         return nullptr;
     }
@@ -300,7 +312,11 @@ uint32_t setAside(TZC_RA_CONTEXT* ctx, uint32_t* next, uint32_t count) {
     return std::exchange(*next, *next + count);
 }
 
-void setOutputsAside(TZC_RA_CONTEXT* ctx, uint32_t* next) {
+// Gives each output that has no place a row of registers from `next` on: put(range, register).
+// Returns the register behind them.
+template <class Put>
+uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Put put) {
+    constexpr uint32_t kWanted = TZC_LR_OUTPUT | TZC_LR_DEFINED;
     for (const uint32_t id : idsOf(ctx->shader->outputs)) {
         const NUR_Symbol* output = symbolAt(ctx->shader, id);
         const uint32_t first = firstRegOf(output);
@@ -310,36 +326,56 @@ void setOutputsAside(TZC_RA_CONTEXT* ctx, uint32_t* next) {
         for (uint32_t reg = first; reg < first + count; ++reg) {
             for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
                 TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
-                constexpr uint32_t kWanted = TZC_LR_OUTPUT | TZC_LR_DEFINED;
-                if (!lr || (lr->flags & (kWanted | TZC_LR_BOUND)) != kWanted) continue;
+                if (!lr || (lr->flags & (kWanted | TZC_LR_OF_ATTEMPT)) != kWanted) continue;
                 // The members of an array of structs are outputs each, and one range together.
                 const bool isInside =
                     lr->firstReg >= first && lr->firstReg + lr->regCount <= first + count;
                 if (!isInside) {
-                    bind(ctx, lr, {setAside(ctx, next, lr->regCount)});
+                    put(lr, std::exchange(next, next + lr->regCount));
                     continue;
                 }
-                if (place == NUR_NONE) place = setAside(ctx, next, count);
-                bind(ctx, lr, {place + lr->firstReg - first});
+                if (place == NUR_NONE) place = std::exchange(next, next + count);
+                put(lr, place + lr->firstReg - first);
             }
         }
     }
+    return next;
+}
+
+// They have registers of their own from the start: an EMIT0 reads them while all else goes on, and
+// a fragment's colours must lie low.
+void reserveOutputRegs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
+    const uint32_t end =
+        lineUpOutputs(ctx, *next, [ctx](TZC_RA_LR* lr, uint32_t reg) { bind(ctx, lr, {reg}); });
+    setAside(ctx, next, end - *next);
+}
+
+// They wait in memory until the shader ends, when the registers of the inputs and those of the
+// spill code are free for them.
+void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
+    uint32_t first = ctx->usage[TZC_RA_GENERAL].firstReg;
+    for (const TZC_RA_LR& lr : ctx->ranges) {
+        if (lr.flags & TZC_LR_OUTPUT && lr.color.reg < NUR_HWREG_FIRST_SPECIAL) {
+            first = std::max(first, lr.color.reg + lr.regCount);
+        }
+    }
+    const uint32_t end = lineUpOutputs(ctx, first, [ctx](TZC_RA_LR* lr, uint32_t reg) {
+        lr->finalReg = reg;
+        tzcRA_AssignColor(ctx, lr, {});
+    });
+    *next = std::max(*next + ctx->reserve, end) - ctx->reserve;
 }
 
 void writeOutputColors(TZC_RA_CONTEXT* ctx, NUR_Symbol* output) {
     const TZC_RA_COLOR fixed = fixedOutputColor(ctx->shader, output);
-    const uint32_t first = firstRegOf(output);
-    const uint32_t count = first == NUR_NONE ? 0 : NUR_Symbol_GetVirRegCount(ctx->shader, output);
     if (fixed.isValid()) tzcRA_WriteSymbolColor(ctx, output, fixed);
-    const TZC_RA_LR* whole = nullptr;
-    for (uint32_t reg = first; reg < first + count; ++reg) {
-        const TZC_RA_LR* lr = tzcRA_GetOutputLR(ctx, OUTPUT_USAGE_INST, reg);
-        if (!lr) lr = whole;
-        if (lr && lr->flags & TZC_LR_WHOLE_VARIABLE) whole = lr;
+    forEachOutputReg(ctx, OUTPUT_USAGE_INST, output, [&](uint32_t reg, const TZC_RA_LR* lr) {
+        const TZC_RA_COLOR color = isSpilled(lr) ? TZC_RA_COLOR{lr->finalReg + reg - lr->firstReg}
+                                   : lr          ? colorAt(lr, reg - lr->firstReg)
+                                                 : fixed;
         NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
-        if (!symbol || (!lr && !fixed.isValid())) continue;
-        tzcRA_WriteSymbolColor(ctx, symbol, lr ? colorAt(lr, reg - lr->firstReg) : fixed);
-    }
+        if (symbol && (lr || fixed.isValid())) tzcRA_WriteSymbolColor(ctx, symbol, color);
+    });
 }
 
 }  // namespace
@@ -411,6 +447,21 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
     return outColor->isValid();
 }
 
+bool tzcRA_IsColorOutOfReach(const TZC_RA_CONTEXT* ctx) {
+    constexpr uint32_t kTargetRegs = 64;  // a render target has six bits for its register
+    if (ctx->shader->kind != NUR_SHADER_FRAGMENT ||
+        ctx->usage[TZC_RA_GENERAL].highestReg < kTargetRegs) {
+        return false;
+    }
+    return std::ranges::any_of(ctx->ranges, [ctx](const TZC_RA_LR& lr) {
+        if ((lr.flags & (TZC_LR_OUTPUT | TZC_LR_BOUND)) != TZC_LR_OUTPUT) return false;
+        bool isHigh = false;
+        if (lr.color.isValid())
+            forEachPlace(ctx, &lr, [&](uint32_t reg, uint32_t) { isHigh |= reg >= kTargetRegs; });
+        return isHigh;
+    });
+}
+
 TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     if (traces(ctx, TZC_RA_TRACE_COLORS)) say(ctx->dumper, "\nAssign color for attributes\n");
@@ -426,10 +477,16 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     if (samplePos && tzcRA_GetInputLR(ctx, samplePos) && !ctx->has(TZC_HW_SPECIAL_REG_SWIZZLE)) {
         ctx->samplePosReg = setAside(ctx, &next, shader->dual16Mode ? 2 : 1);
     }
-    if (ctx->setsOutputsAside) setOutputsAside(ctx, &next);
+    if (ctx->setsOutputsAside) {
+        shader->kind == NUR_SHADER_GEOMETRY ? reserveOutputRegs(ctx, &next)
+                                            : spillOutputs(ctx, &next);
+    } else if (ctx->placesColorsFirst) {
+        reserveOutputRegs(ctx, &next);
+    }
     usage.highestReg = std::max(next, 1u) - 1;
-    if (next <= tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve)) return TZC_OK;
-    // One thread's inputs take half the room.
+    const bool fits = next <= tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
+    if (fits && !isLastRegisterContested(ctx)) return TZC_OK;
+    // One thread's inputs take half the room, and its sample values another channel.
     return shader->dual16Mode ? TZC_ERR_REGISTERS_SHORT : TZC_ERR_NO_REGISTER;
 }
 

@@ -99,7 +99,10 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
     for (;;) {
         tzcRA_ResetForRestart(ctx, reserve != 0, reserve);
         const TZC_ERR err = attemptColoring(ctx);
-        if (!err) {
+        if (!err && tzcRA_IsColorOutOfReach(ctx)) {
+            // For one thread they may be low enough as they come.
+            if (!std::exchange(ctx->shader->dual16Mode, 0)) ctx->placesColorsFirst = true;
+        } else if (!err) {
             uint32_t needed = 0;
             for (const TZC_RA_FUNCTION& function : ctx->functions) {
                 if (ctx->isSpilling)
@@ -120,7 +123,8 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         } else if (!shrinkWorkGroup(ctx)) {
             if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
             if (err == TZC_ERR_NO_REGISTER) {
-                // Outputs cannot give way to each other where they meet in a callee.
+                // Outputs give way neither to each other nor to inputs. Without them the scan
+                // cannot fail.
                 if (!ctx->isSpilling || std::exchange(ctx->setsOutputsAside, true)) return err;
                 continue;
             }
@@ -143,6 +147,8 @@ bool indexesHighInput(const TZC_RA_CONTEXT* ctx) {
 
 TZC_ERR plan(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
+    // Code that goes back to ztSL cannot say for which thread an instruction or a register is.
+    if (!ztUseFullNewLinker(ctx->has(TZC_HW_FULL_LINKER))) shader->dual16Mode = 0;
     const uint32_t dual16Mode = shader->dual16Mode;
     TZC_TRY(tzcRA_PrepareCode(ctx));
     TZC_TRY(tzcRA_CreateLRTable(ctx));

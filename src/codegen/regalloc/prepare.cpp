@@ -3,7 +3,8 @@
 //  - the halves of a 256-bit operand, unless they are never anything else;
 //  - a result that cannot move, in an output whose channel the chip dictates;
 //  - a result that spoils the channel beside it, where that is in use;
-//  - the index of a sampler or image, which has to be at hand wherever that is read.
+//  - the index of a sampler or image, which has to be at hand wherever that is read;
+//  - the index into a uniform, when the operand has no room for a constant one beside it.
 #include <bit>
 
 #include "codegen/regalloc/forms.h"
@@ -17,6 +18,8 @@ using namespace tzc::ra;
 
 namespace {
 
+constexpr int32_t kMaxSubIndex = 3;
+
 // All decisions are taken by the def-use information as it was at the start; no step changes what a
 // later one looks at.
 class Preparer {
@@ -25,6 +28,7 @@ class Preparer {
 
     TZC_ERR run() {
         TZC_TRY(forwardOpaqueMoves());
+        TZC_TRY(addOffsetsToIndexes());
         for (NUR_Function* function : functionsOf(ctx_->shader)) {
             for (NUR_Inst* inst : instsOf(function)) {
                 if (needsOwnResult(inst)) TZC_TRY(results_.push(inst));
@@ -126,6 +130,38 @@ class Preparer {
         return code.finish();
     }
 
+    // ---- indexes
+
+    // The load's index and the offset, in a general register.
+    static TZC_ERR keepIndex(NUR_Inst* load, int32_t offset, Value* outIndex) {
+        const bool isFloatIndex = isFloat(load->src[1]);
+        const uint32_t typeId = isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT;
+        const Value index = Value(load->src[1]).x();
+        const Value addend = isFloatIndex ? Value(static_cast<float>(offset)) : Value(offset);
+        Emitter code = Emitter::before(load);
+        *outIndex = offset ? code.add(typeId, index, addend) : code.mov(typeId, index);
+        if (code.last() && functionOf(load)->shader->dual16Mode)
+            code.last()->threadMode = NUR_THREAD_T0T1;
+        return code.finish();
+    }
+
+    TZC_ERR addOffsetsToIndexes() {
+        bool isChanged = false;
+        for (NUR_Inst* load : AllInsts(ctx_->shader)) {
+            if (load->opcode != NUR_OP_LDARR || isRegister(load->src[0]) ||
+                isConstantIndex(load->src[1]))
+                continue;
+            const int32_t offset = constantOffsetOf(load->src[0]);
+            if (offset >= 0 && offset <= kMaxSubIndex) continue;
+            Value index;
+            TZC_TRY(keepIndex(load, offset, &index));
+            index.storeIn(load->src[1]);
+            load->src[0]->indexWord = 0;
+            isChanged = true;
+        }
+        return isChanged ? tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1) : TZC_OK;
+    }
+
     // ---- samplers and images
 
     // Whether the address register is sure to hold the index still.
@@ -210,7 +246,7 @@ class Preparer {
                     .as(source->typeId)
                     .storeIn(source);
             } else {
-                if (!i || farReaders_[i - 1].load != load) TZC_TRY(keepIndex(load, &index));
+                if (!i || farReaders_[i - 1].load != load) TZC_TRY(keepIndex(load, 0, &index));
                 Emitter code = Emitter::before(reader);
                 const Value element =
                     code.op(NUR_OP_LDARR, load->dest->typeId, {load->src[0], index});
@@ -221,15 +257,6 @@ class Preparer {
             if (isLast) TZC_TRY(NUR_Function_DeleteInstruction(functionOf(load), load));
         }
         return TZC_OK;
-    }
-
-    static TZC_ERR keepIndex(NUR_Inst* load, Value* outIndex) {
-        Emitter code = Emitter::before(load);
-        *outIndex = code.mov(isFloat(load->src[1]) ? NUR_TYPE_FLOAT : NUR_TYPE_INT,
-                             Value(load->src[1]).x());
-        if (code.last() && functionOf(load)->shader->dual16Mode)
-            code.last()->threadMode = NUR_THREAD_T0T1;
-        return code.finish();
     }
 
     struct Pair {

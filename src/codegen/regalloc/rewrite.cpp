@@ -185,6 +185,10 @@ TZC_ERR tzcRA_RewriteInst(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
             return tzcRA_LowerEmit(ctx, inst);
         case NUR_OP_EMIT0:
             return tzcRA_LowerEmit(ctx, inst);
+        case NUR_OP_RET:
+            if (functionOf(inst) == ctx->functions[0].function)
+                TZC_TRY(tzcRA_FillOutputs(ctx, inst));
+            return rewriteOperands(ctx, inst);
         case NUR_OP_MOVA:
             return tzcRA_RewriteAddressMove(ctx, inst);
         case NUR_OP_LDARR:
@@ -202,5 +206,8 @@ TZC_ERR tzcRA_RewriteFunction(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* functi
         if (ctx->forwardedTo != entry.inst) ctx->forwardedTo = nullptr;
         TZC_TRY(tzcRA_RewriteInst(ctx, entry.inst));
     }
-    return TZC_OK;
+    const NUR_Inst* last = lastInst(function->function);
+    const bool endsShader =
+        function == ctx->functions.data() && !(last && last->opcode == NUR_OP_RET);
+    return endsShader ? tzcRA_FillOutputs(ctx, nullptr) : TZC_OK;
 }

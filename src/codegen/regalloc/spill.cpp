@@ -16,6 +16,7 @@ using namespace tzc::ra;
 namespace {
 
 constexpr uint32_t kChannelSize = 4;
+constexpr uint64_t kMaxSlots = 1 << 16;
 
 Value baseAddress(const TZC_RA_CONTEXT* ctx) {
     return ctx->hasAddressBounds
@@ -29,11 +30,15 @@ Value spareChannel(const TZC_RA_CONTEXT* ctx) {
 }
 
 // Of the first of the channels, which is where a load or a store begins.
+uint32_t offsetOf(const TZC_RA_LR* lr, uint32_t regOffset, uint32_t channels) {
+    return lr->spillOffset + kSpilledRegSize * regOffset +
+           kChannelSize * std::countr_zero(channels);
+}
+
 uint32_t offsetOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR_Operand* operand,
                   uint32_t channels) {
-    return tzcRA_GetLRByUse(ctx, inst, operand)->spillOffset +
-           kSpilledRegSize * tzcRA_GetRegOffset(ctx, inst, operand) +
-           kChannelSize * std::countr_zero(channels);
+    return offsetOf(tzcRA_GetLRByUse(ctx, inst, operand), tzcRA_GetRegOffset(ctx, inst, operand),
+                    channels);
 }
 
 uint32_t channelsRead(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -41,9 +46,9 @@ uint32_t channelsRead(const NUR_Inst* inst, const NUR_Operand* source) {
     return ignoresChannels(inst) || !channels ? uint32_t{NUR_ENABLE_XYZW} : channels;
 }
 
-void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Operand* operand, uint32_t reg,
+void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Symbol* symbol, uint32_t reg,
           uint32_t channels, const Value& offset) {
-    code.into(Dest(inRegister(operand->symbol, reg, NUR_TYPE_UINT_X4)).only(channels))
+    code.into(Dest(inRegister(symbol, reg, NUR_TYPE_UINT_X4)).only(channels))
         .op(NUR_OP_LOAD_S, {baseAddress(ctx), offset});
 }
 
@@ -59,7 +64,7 @@ TZC_ERR fill(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand, uint32_t
     traceInsts(ctx, "spill instruction:\n", inst, inst);
     const uint32_t reg = ctx->nextFillReg++;
     Emitter code = Emitter::before(inst);
-    load(ctx, code, operand, reg, channels, offsetOf(ctx, inst, operand, channels));
+    load(ctx, code, operand->symbol, reg, channels, offsetOf(ctx, inst, operand, channels));
     tzcRA_SetOperandColor(ctx, operand, {reg});
     traceInsts(ctx, "==>\n", code.first(), inst);
     return code.finish();
@@ -106,7 +111,6 @@ NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
 
 // Twice as many as there can be threads at a time. The count has to divide what 16 bits hold.
 uint32_t threadSlotCount(const TZC_RA_CONTEXT* ctx) {
-    constexpr uint64_t kMaxSlots = 1 << 16;
     const ztHW_CAPS& caps = ctx->hw->caps;
     const uint64_t threads =
         uint64_t{caps.tempRegFileSize / 4 / ctx->shader->hwRegCount} * caps.threadBudget * 4;
@@ -196,7 +200,7 @@ TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operan
     traceInsts(ctx, "MAD instruction:\n", code.last(), code.last());
     tzcRA_SetOperandColor(ctx, array, {ctx->firstFillReg});
     if (!isWrite) {
-        load(ctx, code, array, ctx->firstFillReg, channels, offset);
+        load(ctx, code, array->symbol, ctx->firstFillReg, channels, offset);
         traceInsts(ctx, "Load instruction:\n", code.last(), code.last());
         traceInsts(ctx, "Transformed instruction:\n", move, move);
         TZC_TRY(code.finish());
@@ -207,6 +211,22 @@ TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operan
     store(ctx, behind, array, ctx->firstFillReg, channels, offset);
     traceInsts(ctx, "Store instruction:\n", behind.last(), behind.last());
     return behind.finish();
+}
+
+TZC_ERR tzcRA_FillOutputs(TZC_RA_CONTEXT* ctx, NUR_Inst* before) {
+    if (!ctx->setsOutputsAside) return TZC_OK;
+    Emitter code = Emitter::beforeOrAtEnd(ctx->functions[0].function, before);
+    const auto fillOutput = [&](uint32_t reg, const TZC_RA_LR* lr) {
+        const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(ctx->shader, reg);
+        if (!symbol || !isSpilled(lr)) return;
+        const uint32_t regOffset = reg - lr->firstReg;
+        load(ctx, code, symbol, lr->finalReg + regOffset, lr->channelMask,
+             offsetOf(lr, regOffset, lr->channelMask));
+    };
+    for (const uint32_t id : idsOf(ctx->shader->outputs)) {
+        forEachOutputReg(ctx, OUTPUT_USAGE_INST, symbolAt(ctx->shader, id), fillOutput);
+    }
+    return code.finish();
 }
 
 // The memory begins with a counter, from which each thread draws the number of its slot.
@@ -229,7 +249,11 @@ TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx) {
     const Value slot = spareChannel(ctx);
     Emitter code = Emitter::atStart(ctx->functions[0].function);
     code.into(address).op(NUR_OP_ATOMADD_S, {memory, 0u, 1u});
-    code.into(slot.as(NUR_TYPE_USHORT)).op(NUR_OP_IMOD, {address.as(NUR_TYPE_USHORT), slots});
+    if (slots < kMaxSlots) {
+        code.into(slot.as(NUR_TYPE_USHORT)).op(NUR_OP_IMOD, {address.as(NUR_TYPE_USHORT), slots});
+    } else {  // as a divisor of 16 bits it would be 0
+        code.into(slot).op(NUR_OP_AND_BITWISE, {address, slots - 1});
+    }
     code.into(address).mad(slot, threadSize, memory.x().as(NUR_TYPE_UINT));
     code.into(address).add(address, kCounterSize);
     traceInsts(ctx, "Base address computation instruction:\n", code.first(), code.last());

@@ -2,16 +2,12 @@
 // maps, which the chip puts into registers: one register for eight vertices.
 #pragma once
 
+#include "nur/code/questions.h"
 #include "tzc/nur/nur.h"
 
 namespace tzc::ra {
 
 inline constexpr uint32_t kVerticesPerMap = 8;
-
-inline bool hasAttributeMemory(const NUR_Shader* shader) {
-    return shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_TE ||
-           shader->kind == NUR_SHADER_GEOMETRY;
-}
 
 inline uint32_t inputVertexCountOf(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_GEOMETRY) return shader->layout.tess.inputVertexCount;

@@ -212,6 +212,7 @@ class TableMaker {
             lr->linkCount += static_cast<uint32_t>(defIndexesOf(usage).size());
             if (isOutputUsage(usage)) {
                 lr->flags |= TZC_LR_READ | TZC_LR_NO_ADDRESS;
+                ++lr->accessCount;
             } else {
                 webOf(ctx_, usage->inst, usage->operand) = usage->web;
             }

@@ -5,6 +5,7 @@
 // Once registers are allocated, it is the hardware's that count: several values share one.
 #include "codegen/schedule/dag.h"
 #include "nur/code/opcode_classes.h"
+#include "nur/code/questions.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -117,7 +118,7 @@ bool namesRegister(const NUR_Operand* operand) {
 }
 
 uint32_t channelsOf(const NUR_Inst* inst, const NUR_Operand* operand) {
-    if (opcodeInfo(inst->opcode).flags & NUR_OPF_VX || inst->opcode == NUR_OP_SWIZZLE) {
+    if (isVision(inst) || inst->opcode == NUR_OP_SWIZZLE) {
         return NUR_ENABLE_XYZW;
     }
     return operand->isDest ? operand->swizzle
@@ -132,7 +133,7 @@ Footprint virtualFootprint(NUR_Inst* inst, NUR_Operand* operand) {
                          opcode == NUR_OP_COPY || isIndexedByRegister(operand);
     const NUR_Symbol* variable = isWhole ? NUR_Operand_GetUnderlyingSymbol(operand) : nullptr;
     if (!variable) {
-        const int32_t offset = operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+        const int32_t offset = constantOffsetOf(operand);
         return {kMemoryCount + firstRegOf(operand->symbol) + offset, 1, channels};
     }
     const uint32_t first = firstRegOf(variable);

@@ -5,6 +5,7 @@
 
 #include "codegen/passes.h"
 #include "codegen/schedule/dag.h"
+#include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
 #include "nur/dump/flow.h"
 #include "nur/dump/trace.h"
@@ -90,8 +91,8 @@ struct Census {
         for (const NUR_Inst* inst : InstRange(range.first, range.last)) {
             const uint32_t opcode = inst->opcode;
             ++byProducer[_tzcIS_GetProducer(opcode)];
-            hasVision |= opcodeInfo(opcode).flags & NUR_OPF_VX && opcode != NUR_OP_VX_IMG_LOAD &&
-                         opcode != NUR_OP_VX_IMG_LOAD_3D;
+            hasVision |=
+                isVision(opcode) && opcode != NUR_OP_VX_IMG_LOAD && opcode != NUR_OP_VX_IMG_LOAD_3D;
         }
     }
 };

@@ -5,7 +5,9 @@
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/walks.h"
 #include "nur/res_alloc.h"
+#include "nur/type/table.h"
 #include "tzc/nur/query.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
 
@@ -14,8 +16,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kNoReg = 0xffffffff;
-constexpr uint32_t kRegisterBytes = 16;
-constexpr uint32_t kChannelBytes = 4;
 // Of an image that the code reads by texture loads.
 constexpr uint32_t kReadAsSamplerFlag = 0x80000000;
 
@@ -40,7 +40,8 @@ class LayoutAllocator {
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placePushConstants(TZC_PUSH_CONST_ALLOC* entry);
     TZC_ERR placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses);
-    TZC_ERR followSampler(NUR_Symbol* symbol) const;
+    TZC_ERR followSampler(NUR_Symbol* symbol);
+    bool isSlotOfOtherPair(const NUR_Symbol* pair) const;
     TZC_ERR placeInRegisters(NUR_Symbol* symbol) {
         return _tzcUA_PlaceUniformGroup(&run_, shader_, symbol, kPlaceAlone | kPlaceIfUnused);
     }
@@ -204,8 +205,21 @@ TZC_ERR LayoutAllocator::placePushConstants(TZC_PUSH_CONST_ALLOC* entry) {
 
 // ---- what the layout does not name
 
-// The compiler's stand-ins for a resource lie where the resource does.
-TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) const {
+bool LayoutAllocator::isSlotOfOtherPair(const NUR_Symbol* pair) const {
+    const auto endOf = [](const NUR_Symbol* symbol) {
+        return symbol->uniform->hwReg + static_cast<int32_t>(elementCountOf(symbol));
+    };
+    return std::ranges::any_of(idsOf(shader_->uniforms), [&](uint32_t id) {
+        const NUR_Symbol* other = symbolAt(shader_, id);
+        return other != pair && other->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
+               isPlaced(other->uniform) && other->uniform->hwReg < endOf(pair) &&
+               pair->uniform->hwReg < endOf(other);
+    });
+}
+
+// The compiler's stand-ins for a resource lie where the resource does. But a slot holds one image:
+// the further ones that a sampler is paired with get slots of their own.
+TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) {
     if (symbol->storageClass == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE) {
         const NUR_Symbol* sampler = symbolAt(shader_, symbol->uniform->linkedSymbol);
         if (!sampler || (sampler->kind != NUR_SYM_SAMPLER && sampler->kind != NUR_SYM_SAMPLER_T)) {
@@ -216,11 +230,17 @@ TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) const {
     }
     const NUR_Uniform* from = NUR_Shader_FindCombinedImageSamplerUniform(layout_, shader_, symbol);
     const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(shader_, symbol);
+    const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader_, symbol);
+    const bool isBoundApart =
+        !from && sampler && image &&
+        (sampler->descriptorSet != image->descriptorSet || sampler->binding != image->binding);
     if (!from && sampler) from = NUR_Symbol_GetUniformPointer(shader_, sampler);
     if (!from || !isPlaced(from)) return TZC_ERR_INVALID_DATA;
     copyPlace(symbol->uniform, from);
     symbol->uniform->hwReg += std::max<int16_t>(static_cast<int16_t>(symbol->samplerIndex), 0);
-    return TZC_OK;
+    const bool lacksRoom = isBoundApart && (symbol->imageIndex == NUR_ELEMENT_BY_REGISTER ||
+                                            isSlotOfOtherPair(symbol));
+    return lacksRoom ? _tzcUA_PlaceSampler(&run_, shader_, symbol) : TZC_OK;
 }
 
 TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses) {

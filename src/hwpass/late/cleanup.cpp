@@ -30,7 +30,7 @@ struct HalfForm {
 };
 
 HalfForm halfFormOf(const NUR_Operand* operand) {
-    switch (typeInfoOf(operand).componentTypeId) {
+    switch (typeInfo(operand).componentTypeId) {
         case NUR_TYPE_FLOAT:
             return {NUR_TYPE_HALF, kCodeHalf};
         case NUR_TYPE_INT:
@@ -44,7 +44,7 @@ HalfForm halfFormOf(const NUR_Operand* operand) {
 }
 
 void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(operand);
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     operand->typeId = type.flags & NUR_BUILTIN_PACKED && builtinType(componentTypeId).byteSize == 2
                           ? NUR_TypeId_ComposePackedType(componentTypeId, type.componentCount)
                           : vectorType(componentTypeId, type.componentCount);
@@ -56,7 +56,7 @@ void narrowConversion(NUR_Inst* inst) {
     const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];
     if (!symbolIn(converted) || uniformIn(converted) || isHighp(converted)) return;
     const HalfForm form = halfFormOf(converted);
-    if (isI2I && typeInfoOf(inst->src[0]).componentTypeId == form.typeId) {
+    if (isI2I && typeInfo(inst->src[0]).componentTypeId == form.typeId) {
         return turnIntoMove(inst, inst->src[0]);
     }
     if (form.typeId == NUR_TYPE_VOID) return;
@@ -69,12 +69,12 @@ void narrowConversion(NUR_Inst* inst) {
 
 bool _tzcCGC_IsHalfFloatOperand(const NUR_Shader* shader, const NUR_Inst* inst,
                                 const NUR_Operand* operand) {
-    return typeInfoOf(operand).componentTypeId == NUR_TYPE_HALF &&
+    return typeInfo(operand).componentTypeId == NUR_TYPE_HALF &&
            (!shader->dual16Mode || inst->threadMode != NUR_THREAD_BOTH_DEFAULT);
 }
 
 bool _tzcCGC_IsSmallIntOperand(const NUR_Operand* operand) {
-    const uint32_t typeId = typeInfoOf(operand).componentTypeId;
+    const uint32_t typeId = typeInfo(operand).componentTypeId;
     return typeId == NUR_TYPE_CHAR || typeId == NUR_TYPE_SHORT || typeId == NUR_TYPE_UCHAR ||
            typeId == NUR_TYPE_USHORT;
 }
@@ -82,7 +82,7 @@ bool _tzcCGC_IsSmallIntOperand(const NUR_Operand* operand) {
 // The chip has no move of halves: it converts them to themselves, or moves their bits.
 TZC_ERR moveHalf(NUR_Inst* inst) {
     NUR_Operand* source = inst->src[0];
-    const NUR_BuiltinTypeInfo& destType = typeInfoOf(inst->dest);
+    const NUR_BuiltinTypeInfo& destType = typeInfo(inst->dest);
     if (destType.componentTypeId == NUR_TYPE_HALF) {
         NUR_Operand* code;
         TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &code));

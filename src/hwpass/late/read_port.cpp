@@ -18,19 +18,20 @@ constexpr uint32_t kHasVisionCode = 0x1000000;
 
 bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
     const auto registerOf = [](const NUR_Operand* source) {
-        return source->symbol->uniform->hwReg + constantIndexOf(source);
+        return source->symbol->uniform->hwReg + constantOffsetOf(source);
     };
-    return !hasRunTimeIndex(a) && !hasRunTimeIndex(b) && registerOf(a) == registerOf(b);
+    return uniformIn(a) && uniformIn(b) && !hasRunTimeIndex(a) && !hasRunTimeIndex(b) &&
+           registerOf(a) == registerOf(b);
 }
 
-// The source that keeps the port: one that cannot be read from a temporary, or else the first.
+// The source that keeps the port: one that cannot be read from a temporary, or else the first. An
+// image that a temporary names is read from its constant register in the end.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
-    const NUR_Operand* holder = nullptr;
+    const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
     for (uint32_t index = 0; index < inst->srcCount; ++index) {
         const NUR_Symbol* uniform = uniformIn(inst->src[index]);
         if (!uniform) continue;
-        const bool isImage = uniform->kind == NUR_SYM_IMAGE || uniform->kind == NUR_SYM_IMAGE_T;
-        if (!holder || isImage || isWideUniformSource(inst->opcode, index))
+        if (!holder || isImage(uniform) || isWideUniformSource(inst->opcode, index))
             holder = inst->src[index];
     }
     return holder;
@@ -58,7 +59,7 @@ uint32_t precisionOfCopy(const NUR_Inst* inst, const NUR_Operand* source) {
 
 // Constants share uniforms by their bits, so only the reader knows what these are.
 uint32_t componentTypeOfCopy(const NUR_Operand* source) {
-    const uint32_t typeId = typeInfoOf(source).componentTypeId;
+    const uint32_t typeId = typeInfo(source).componentTypeId;
     return typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_INT ? typeId : uint32_t{NUR_TYPE_UINT};
 }
 

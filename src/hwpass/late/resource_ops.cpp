@@ -27,15 +27,14 @@ bool passesResourceOn(uint32_t opcode) {
 class ResourceFinder {
   public:
     ResourceFinder(NUR_Shader* shader, TZC_MM* mm)
-        : shader_(shader), writes_(mm), regs_(mm), work_(mm) {}
+        : shader_(shader), writes_(mm), regs_(mm), choices_(mm), work_(mm) {}
 
-    // Of the instruction's source 0. *outIsFound: it has, or may have, led to a resource.
-    TZC_ERR _tzcCGC_MarkSamplerResOp(const NUR_Inst* inst, uint32_t resOpType, bool* outIsFound) {
+    // Of the instruction's source 0.
+    TZC_ERR _tzcCGC_MarkSamplerResOp(const NUR_Inst* inst, uint32_t resOpType) {
         resOpType_ = resOpType;
-        isFound_ = false;
+        isSampling_ = nurOpcodeIsTextureSample(inst->opcode);
         TZC_TRY(work_.push(inst));
         while (!work_.empty()) TZC_TRY(follow(work_.pop()));
-        *outIsFound = isFound_;
         return TZC_OK;
     }
 
@@ -47,16 +46,29 @@ class ResourceFinder {
     struct Reg {
         uint32_t lastWrite = NUR_NONE;
         uint32_t followedFor = 0;  // a bit for each type of operation
+        bool isLoaded = false;
     };
 
     TZC_ERR findWrites() {
         TZC_TRY(regs_.resize(shader_->nextVirReg));
         for (const NUR_Inst* inst : AllInsts(shader_)) {
             const uint32_t reg = symbolIn(inst->dest) ? firstRegOf(inst->dest->symbol) : NUR_NONE;
-            if (reg >= regs_.size() || !passesResourceOn(inst->opcode)) continue;
+            if (reg >= regs_.size()) continue;
+            regs_[reg].isLoaded |= isPlainLoad(inst->opcode);
+            if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) TZC_TRY(choices_.push(inst));
+            if (!passesResourceOn(inst->opcode)) continue;
             TZC_TRY(writes_.push({inst, regs_[reg].lastWrite}));
             regs_[reg].lastWrite = writes_.size() - 1;
         }
+        return TZC_OK;
+    }
+
+    // A sampler's number that has gone through memory may be any that the code makes. What a
+    // register has spilled comes back under its own name, and so does not lead here.
+    TZC_ERR followAllChoices() {
+        if (choicesFollowedFor_ >> resOpType_ & 1) return TZC_OK;
+        choicesFollowedFor_ |= 1u << resOpType_;
+        for (const NUR_Inst* choice : choices_) TZC_TRY(work_.push(choice));
         return TZC_OK;
     }
 
@@ -64,11 +76,9 @@ class ResourceFinder {
         if (!symbol || firstRegOf(symbol) >= shader_->nextVirReg) return TZC_OK;
         if (regs_.empty()) TZC_TRY(findWrites());
         Reg& reg = regs_[firstRegOf(symbol)];
-        if (reg.followedFor >> resOpType_ & 1) {
-            isFound_ = true;
-            return TZC_OK;
-        }
+        if (reg.followedFor >> resOpType_ & 1) return TZC_OK;
         reg.followedFor |= 1u << resOpType_;
+        if (isSampling_ && reg.isLoaded && reg.lastWrite == NUR_NONE) return followAllChoices();
         for (uint32_t write = reg.lastWrite; write != NUR_NONE; write = writes_[write].previous) {
             TZC_TRY(work_.push(writes_[write].inst));
         }
@@ -77,7 +87,7 @@ class ResourceFinder {
 
     static uint32_t elementOf(const NUR_Inst* inst) {
         const NUR_Operand* resource = inst->src[0];
-        const auto element = static_cast<uint32_t>(constantIndexOf(resource));
+        const auto element = static_cast<uint32_t>(constantOffsetOf(resource));
         if (hasRunTimeIndex(resource) || inst->opcode == NUR_OP_LDARR) return kAllElements;
         if (inst->opcode != NUR_OP_GET_SAMPLER_IDX) return element;
         const NUR_Operand* index = sourceAt(inst, 1);
@@ -95,16 +105,17 @@ class ResourceFinder {
             return followRegister(symbolAt(shader_, indexSymbolId(source)));
         }
         if (!isResource(symbol)) return followRegister(symbol);
-        isFound_ = true;
         return NUR_Uniform_SetResOpBits(shader_, symbol->uniform, resOpType_, elementOf(inst));
     }
 
     NUR_Shader* shader_;
     Vector<Write> writes_;
     Vector<Reg> regs_;
+    Vector<const NUR_Inst*> choices_;  // every GET_SAMPLER_IDX
     Vector<const NUR_Inst*> work_;
     uint32_t resOpType_ = 0;
-    bool isFound_ = false;
+    bool isSampling_ = false;
+    uint32_t choicesFollowedFor_ = 0;
 };
 
 uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
@@ -122,17 +133,9 @@ TZC_ERR tzc::recordResourceOps(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_
     if (std::ranges::none_of(idsOf(shader->uniforms), namesResource)) return TZC_OK;
     const bool hasImageInsts = NUR_Shader_HwSupportsImageInst(shader, hw, 0);
     ResourceFinder finder(shader, mm);
-    const NUR_Inst* lastChoice = nullptr;
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) lastChoice = inst;
         const uint32_t type = resOpTypeOf(inst, hasImageInsts);
-        if (type == NUR_RESOP_UNKNOWN) continue;
-        bool isFound;
-        TZC_TRY(finder._tzcCGC_MarkSamplerResOp(inst, type, &isFound));
-        // The trail ends where the sampler's number has gone through spill memory.
-        if (!isFound && lastChoice && nurOpcodeIsTextureSample(inst->opcode)) {
-            TZC_TRY(finder._tzcCGC_MarkSamplerResOp(lastChoice, type, &isFound));
-        }
+        if (type != NUR_RESOP_UNKNOWN) TZC_TRY(finder._tzcCGC_MarkSamplerResOp(inst, type));
     }
     return TZC_OK;
 }

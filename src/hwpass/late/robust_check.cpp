@@ -25,7 +25,7 @@ bool hasBounds(const NUR_Inst* inst) {
 
 // From the first channel that is enabled to the last one.
 uint32_t bytesAccessed(const NUR_Inst* inst) {
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(inst->dest);
+    const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest);
     const uint32_t enable = inst->dest->swizzle;
     if (type.flags & NUR_BUILTIN_PACKED) return type.byteSize;
     const uint32_t channelCount = std::bit_width(enable) - std::countr_zero(enable | NUR_ENABLE_W);

@@ -24,7 +24,7 @@ uint32_t TZC_CLLOCALIDFIX_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_CLLOCALIDFIX_Perform(TZC_PASS_WORKER* worker) {
     const bool limitsSource0 = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_VISION_SOURCE0_LIMIT);
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
-        if (!isVisionOpcode(inst->opcode)) continue;
+        if (!isVision(inst->opcode)) continue;
         NUR_Operand* first = sourceAt(inst, 0);
         if (limitsSource0 && readsLocalAddress(first)) {
             Emitter code = Emitter::before(inst);

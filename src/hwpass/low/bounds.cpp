@@ -4,7 +4,8 @@
 // The driver puts these bounds beside each buffer's address, in the y and z of its uniform. The
 // pass follows the addresses from the uniforms through the arithmetic on them. Mostly all that
 // reaches an access comes from one buffer, and the bounds are read from its uniform. Otherwise the
-// register has a companion, which gets the bounds wherever the register gets an address.
+// register has a companion, which gets the bounds wherever the register gets an address. One that
+// comes from elsewhere, such as from memory, may touch all of it.
 #include <cstring>
 
 #include "hwpass/helpers.h"
@@ -25,10 +26,6 @@ bool hasNoBounds(const NUR_Symbol* uniform) {
     const char* name = textAt(shaderOf(uniform), uniform->nameId);
     return uniform->flags & NUR_UNIFLAG_INITIALIZED || !std::strcmp(name, "#sh_sharedVar") ||
            !std::strcmp(name, "#sh_local_address");
-}
-
-bool isImage(const NUR_Symbol* uniform) {
-    return uniform->kind == NUR_SYM_IMAGE || uniform->kind == NUR_SYM_IMAGE_T;
 }
 
 bool holdsAddress(const NUR_Symbol* uniform) {
@@ -133,7 +130,9 @@ class BoundsTracer {
                 visit(index);
         }
     }
+    bool isForeign(uint32_t def) const;
     bool updateOrigins(NUR_Inst* inst);
+    TZC_ERR spreadOrigins();
     Value _tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform);
     Value companionOf(Emitter& code, const TZC_DU_DEF* def);
     Value boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel);
@@ -146,21 +145,34 @@ class BoundsTracer {
     Map<uint32_t, NUR_Symbol*> companions_;  // by channel of a register
     Set<uint32_t> hasCompanionWrite_;        // definitions
     Vector<uint32_t> pending_;
+    bool knowsAddresses_ = false;  // what has no origin by now gets none
 };
+
+// Whether it may be an address of unknown bounds. A constant stands for no address at all.
+bool BoundsTracer::isForeign(uint32_t def) const {
+    NUR_Inst* inst = defAt(du_, def)->inst;
+    if (!knowsAddresses_ || origins_[def]) return false;
+    if (!isRealInst(inst)) return inst == INPUT_DEF_INST;
+    return inst->opcode != NUR_OP_MOV || !NUR_Operand_IsConstOrInitUniform(inst->src[0]);
+}
 
 Origin BoundsTracer::originOf(const NUR_Inst* inst, const NUR_Operand* source,
                               uint32_t channel) const {
     Origin origin;
     NUR_Symbol* uniform = uniformIn(source);
     if (!uniform) {
-        forEachDef(inst, source, channel, [&](uint32_t def) { origin |= origins_[def]; });
-        return origin;
+        bool isMixed = false;
+        forEachDef(inst, source, channel, [&](uint32_t def) {
+            origin |= origins_[def];
+            isMixed |= isForeign(def);
+        });
+        return origin && isMixed ? Origin{.isVarious = true} : origin;
     }
     const bool readsAddress =
         takesImage(inst->opcode) || nurSwizzleChannel(source->swizzle, channel) == NUR_CHANNEL_X;
     if (!readsAddress || !holdsAddress(uniform)) return {};
     if (hasRunTimeIndex(source) || isArrayOfLoad(inst, source)) return {.isVarious = true};
-    return {uniform, constantIndexOf(source)};
+    return {uniform, constantOffsetOf(source)};
 }
 
 // Whether any has changed.
@@ -171,21 +183,25 @@ bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
         const uint32_t def = findDef(du_, inst, range.first, channel);
         if (def == NUR_NONE) continue;
         const Origin before = origins_[def];
+        bool mayPickForeign = false;
         for (const NUR_Operand* source : carriersOf(inst)) {
-            origins_[def] |= originOf(inst, source, channel);
+            const Origin origin = originOf(inst, source, channel);
+            origins_[def] |= origin;
+            mayPickForeign |= knowsAddresses_ && inst->opcode == NUR_OP_CSELECT && !origin &&
+                              !NUR_Operand_IsConstOrInitUniform(source);
         }
+        if (origins_[def] && mayPickForeign) origins_[def] = {.isVarious = true};
         isChanged |= origins_[def] != before;
     }
     return isChanged;
 }
 
 // An origin changes twice at most, from none to one to various.
-TZC_ERR BoundsTracer::findOrigins() {
-    if (!du_) return TZC_OK;
-    TZC_TRY(origins_.resize(defCount(du_)));
+TZC_ERR BoundsTracer::spreadOrigins() {
     Vector<NUR_Inst*> work(mm_);
     for (NUR_Inst* inst : AllInsts(shader_)) {
-        if (std::ranges::any_of(carriersOf(inst), uniformIn)) TZC_TRY(work.push(inst));
+        if (knowsAddresses_ || std::ranges::any_of(carriersOf(inst), uniformIn))
+            TZC_TRY(work.push(inst));
     }
     while (!work.empty()) {
         NUR_Inst* inst = work.pop();
@@ -195,6 +211,15 @@ TZC_ERR BoundsTracer::findOrigins() {
         }));
     }
     return TZC_OK;
+}
+
+// Only when all addresses are known can it be told where one of them meets something else.
+TZC_ERR BoundsTracer::findOrigins() {
+    if (!du_) return TZC_OK;
+    TZC_TRY(origins_.resize(defCount(du_)));
+    TZC_TRY(spreadOrigins());
+    knowsAddresses_ = true;
+    return spreadOrigins();
 }
 
 // ---- the bounds
@@ -263,13 +288,17 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
         return code.op(NUR_OP_CSELECT, NUR_TYPE_UINT_X2,
                        {test, boundsOf(inst->src[1]), boundsOf(inst->src[2])}, condition);
     }
+    const NUR_Operand* carrier = nullptr;
     for (const NUR_Operand* source : carriersOf(inst)) {
         if (!originOf(inst, source, channel)) continue;
-        if (inst->opcode != NUR_OP_LDARR) return code.mov(NUR_TYPE_UINT_X2, boundsOf(source));
-        if (isImage(source->symbol)) break;
-        return code.op(NUR_OP_LDARR, NUR_TYPE_UINT_X2, {boundsOf(source), inst->src[1]});
+        // One of two may be the distance between addresses, and nothing says which.
+        if (carrier) return allOfMemory(code);
+        carrier = source;
     }
-    return allOfMemory(code);
+    if (!carrier) return allOfMemory(code);
+    if (inst->opcode != NUR_OP_LDARR) return code.mov(NUR_TYPE_UINT_X2, boundsOf(carrier));
+    if (isImage(carrier->symbol)) return allOfMemory(code);
+    return code.op(NUR_OP_LDARR, NUR_TYPE_UINT_X2, {boundsOf(carrier), inst->src[1]});
 }
 
 TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
@@ -302,10 +331,24 @@ TZC_ERR BoundsTracer::writeCompanions() {
 // ---- the accesses
 
 bool hasComputedAddress(const NUR_Inst* inst) {
-    return takesAddress(inst->opcode) && symbolIn(inst->src[0]) && !uniformIn(inst->src[0]);
+    if (!takesAddress(inst->opcode) || !symbolIn(inst->src[0])) return false;
+    return !uniformIn(inst->src[0]) || !holdsAddress(uniformIn(inst->src[0]));
+}
+
+// The optimiser makes base and offset of any sum, in the order of its sources.
+bool hasAddressInOffset(const BoundsTracer& tracer, const NUR_Inst* inst) {
+    const NUR_Operand* offset = sourceAt(inst, 1);
+    return symbolIn(offset) && !offset->modifier && !offset->leftShift &&
+           tracer.originOf(inst, offset, NUR_CHANNEL_X);
 }
 
 TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst) {
+    bool isInDoubt = hasComputedAddress(inst) && hasAddressInOffset(tracer, inst);
+    if (isInDoubt && !tracer.originOf(inst, inst->src[0], NUR_CHANNEL_X)) {
+        std::swap(inst->src[0], inst->src[1]);
+        inst->src[0]->isBigEndian = inst->src[1]->isBigEndian;
+        isInDoubt = false;
+    }
     NUR_Operand* address = inst->src[0];
     if (isInputOrOutput(variableIn(address))) return TZC_OK;
     NUR_Symbol* uniform = uniformIn(address);
@@ -323,7 +366,8 @@ TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst)
     }
     report(worker, TZC_PASS_SPOILS_CFG);
     Emitter code = Emitter::before(inst);
-    const Value bounds = tracer._tzcOOB_TraceBounds(code, inst, address, NUR_CHANNEL_X);
+    const Value bounds = isInDoubt ? allOfMemory(code)
+                                   : tracer._tzcOOB_TraceBounds(code, inst, address, NUR_CHANNEL_X);
     const Value all = code.newRegister(NUR_TYPE_UINT_X3);
     code.into(all.x().as(NUR_TYPE_UINT)).mov(Value(address).x().as(NUR_TYPE_UINT));
     code.into(all.swizzled("yz").as(NUR_TYPE_UINT_X2)).mov(bounds.swizzled("xxyy"));

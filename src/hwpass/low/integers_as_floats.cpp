@@ -57,7 +57,7 @@ TZC_ERR _tzcHWP_ConvertOperandToFloat(NUR_Shader* shader, NUR_Operand* operand, 
     if (!operand || operand->kind == NUR_OPND_TEXLD) return TZC_OK;
     if (NUR_Symbol* symbol = symbolIn(operand)) TZC_TRY(convertSymbol(shader, symbol));
     if (operand->kind == NUR_OPND_CONST) TZC_TRY(convertConstant(shader, &operand->constId));
-    const NUR_BuiltinTypeInfo& type = typeInfoOf(operand);
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     if (!isWhole(type)) return TZC_OK;
     if (operand->kind == NUR_OPND_IMMEDIATE) NUR_Operand_ConvertImmediate(operand, NUR_TYPE_FLOAT);
     operand->typeId = floatTypeLike(type);
@@ -72,7 +72,7 @@ TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     Emitter code = Emitter::before(inst);
     code.setPrecision(NUR_Operand_GetPrecision(inst->dest));
     const auto temporary = [&](uint32_t componentTypeId) {
-        const uint32_t typeId = vectorType(componentTypeId, typeInfoOf(inst->dest).componentCount);
+        const uint32_t typeId = vectorType(componentTypeId, typeInfo(inst->dest).componentCount);
         return code.into(
             Dest(code.newRegister(vectorType(componentTypeId, 4))).as(typeId).only(enable));
     };
@@ -119,7 +119,7 @@ TZC_ERR convertInst(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Inst* inst)
     if (wasDestWhole) inst->typeId = inst->dest->typeId;
 
     if (inst->opcode != NUR_OP_CONVERT ||
-        typeInfoOf(inst->dest).componentTypeId != typeInfoOf(inst->src[0]).componentTypeId) {
+        typeInfo(inst->dest).componentTypeId != typeInfo(inst->src[0]).componentTypeId) {
         return TZC_OK;
     }
     if (wasDestWhole && !wasSourceWhole) return dropFraction(inst, hw);

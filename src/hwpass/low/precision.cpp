@@ -28,7 +28,7 @@ bool testsTopBit(const NUR_Inst* inst) {
     return inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
 }
 bool isWhole(const NUR_Operand* operand) {
-    return typeInfoOf(operand).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+    return typeInfo(operand).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
 }
 bool storesImage(uint32_t opcode) {
     return opcode == NUR_OP_IMG_STORE || opcode == NUR_OP_IMG_STORE_3D;

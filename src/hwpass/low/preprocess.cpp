@@ -186,8 +186,8 @@ TZC_ERR mergeConstantOffsets(TZC_PASS_WORKER* worker) {
         NUR_Inst* add = mova->prev;
         NUR_Operand* offset = add->src[1];
         if (offset->kind != NUR_OPND_IMMEDIATE || offset->modifier ||
-            (typeInfoOf(add->dest).componentTypeId != NUR_TYPE_INT &&
-             typeInfoOf(add->dest).componentTypeId != NUR_TYPE_UINT)) {
+            (typeInfo(add->dest).componentTypeId != NUR_TYPE_INT &&
+             typeInfo(add->dest).componentTypeId != NUR_TYPE_UINT)) {
             continue;
         }
         NUR_Operand* array = isLoad ? inst->src[0] : inst->dest;
@@ -227,13 +227,13 @@ TZC_ERR markFunctions(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
 }
 
 // What a library needs cannot hang on whether the driver has asked for the inliner.
-// That of a legacy shader is not marked as linked, but shows by an image in a register.
+// Nor can the size of a texture, or an image, that a function has in a register.
 bool linksInlineFunction(const TZC_PASS_WORKER* worker) {
     for (NUR_Function* function : functionsOf(shaderOf(worker))) {
         if (!(function->flags & NUR_FUNCFLAG_INLINE)) continue;
         if (function->flags & NUR_FUNCFLAG_LINKED) return true;
         for (NUR_Inst* inst : instsOf(function))
-            if (takesImage(inst->opcode) && namesResourceIndirectly(worker, inst)) return true;
+            if (namesResourceIndirectly(worker, inst) && !uniformIn(inst->src[0])) return true;
     }
     return false;
 }
@@ -244,7 +244,7 @@ void makeImmediates(const NUR_Shader* shader, NUR_Inst* inst) {
     NUR_Inst_ConvertImmediateSources(inst);
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (!isOfKind(source, NUR_OPND_CONST) || isArrayOfLoad(inst, source) ||
-            typeInfoOf(source).kind != NUR_TYPEKIND_SCALAR) {
+            typeInfo(source).kind != NUR_TYPEKIND_SCALAR) {
             continue;
         }
         const auto word =

@@ -200,7 +200,7 @@ TZC_ERR TZC_INTFRONTFACING_Perform(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (NUR_Operand* source : AllSources(inst)) {
             if (variableIn(source) != input ||
-                !(typeInfoOf(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL)) {
+                !(typeInfo(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL)) {
                 continue;
             }
             report(worker, TZC_PASS_SPOILS_CFG);

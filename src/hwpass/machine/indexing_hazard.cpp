@@ -31,7 +31,7 @@ uint32_t _tzcHWP_SymBlockKeyEqual(const void* first, const void* second) {
 using Waits = HashTableView<const _tzcHWP_SymBlockKey*, uint32_t>;
 
 _tzcHWP_SymBlockKey keyOf(const NUR_Inst* write, const TZC_BASIC_BLOCK* block) {
-    return {firstRegOf(write->dest->symbol) + constantIndexOf(write->dest), block};
+    return {firstRegOf(write->dest->symbol) + constantOffsetOf(write->dest), block};
 }
 
 // A prime, so that the high half of the hash counts too.

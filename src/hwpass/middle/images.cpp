@@ -12,8 +12,7 @@ namespace {
 
 NUR_Symbol* imageOf(const NUR_Inst* inst) {
     NUR_Symbol* image = uniformIn(_tzcIMG_TraceSamplerSource(inst, inst->src[0]).operand);
-    return image && (image->kind == NUR_SYM_IMAGE || image->kind == NUR_SYM_IMAGE_T) ? image
-                                                                                     : nullptr;
+    return image && isImage(image) ? image : nullptr;
 }
 
 // ---- variants
@@ -71,7 +70,7 @@ const NUR_Operand* samplerOperandOf(const NUR_Inst* read) {
 // ---- library calls
 
 uint8_t _tzcIMG_GetResultClass(const NUR_Operand* value) {
-    const uint32_t flags = typeInfoOf(value).flags;
+    const uint32_t flags = typeInfo(value).flags;
     if (flags & NUR_BUILTIN_FLOAT) return TZC_IMAGE_CLASS_FLOAT;
     return flags & NUR_BUILTIN_UNSIGNED ? TZC_IMAGE_CLASS_UNSIGNED : TZC_IMAGE_CLASS_SIGNED;
 }
@@ -129,7 +128,7 @@ TZC_ERR _tzcIMG_BindImageToSampler(NUR_Inst* read) {
                      : isOfKind(source, NUR_OPND_IMMEDIATE) ? source->immediate
                                                             : 0;
     if (value == NUR_SAMPLER_UNBOUND) value = 0;
-    if (typeInfoOf(read->src[1]).flags & NUR_BUILTIN_INTEGER_OR_BOOL)
+    if (typeInfo(read->src[1]).flags & NUR_BUILTIN_INTEGER_OR_BOOL)
         value |= TZC_SAMPLER_INTEGER_COORDS;
 
     NUR_Symbol* variant;

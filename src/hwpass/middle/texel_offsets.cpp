@@ -20,9 +20,6 @@ bool hasOffset(const NUR_Inst* inst) {
            inst->src[2]->texld[NUR_TEXLD_OFFSET];
 }
 
-Value scalar(const Value& value, uint32_t channel = NUR_CHANNEL_X) {
-    return value.channel(channel).as(builtinType(value.typeId()).componentTypeId);
-}
 Value leading(const Value& value, uint32_t count) {
     return value.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
         .as(vectorType(builtinType(value.typeId()).componentTypeId, count));
@@ -31,8 +28,8 @@ Value leading(const Value& value, uint32_t count) {
 // The nearest level within the sampler's range.
 Value _tzcHWP_InsertClampRound(Emitter& code, const Value& range, const Value& lod) {
     const Value bounds = code.op(NUR_OP_CONVERT, NUR_TYPE_FLOAT_X2, {leading(range, 2)});
-    Value level = code.op(NUR_OP_MAX, NUR_TYPE_FLOAT, {lod, scalar(bounds, NUR_CHANNEL_X)});
-    level = code.op(NUR_OP_MIN, NUR_TYPE_FLOAT, {level, scalar(bounds, NUR_CHANNEL_Y)});
+    Value level = code.op(NUR_OP_MAX, NUR_TYPE_FLOAT, {lod, scalarOf(bounds, NUR_CHANNEL_X)});
+    level = code.op(NUR_OP_MIN, NUR_TYPE_FLOAT, {level, scalarOf(bounds, NUR_CHANNEL_Y)});
     return code.op(NUR_OP_FLOOR, NUR_TYPE_FLOAT, {code.add(NUR_TYPE_FLOAT, level, 0.5f)});
 }
 
@@ -61,9 +58,9 @@ class OffsetRewrite {
     }
 
     void moveCoordinate() {
-        const NUR_BuiltinTypeInfo& type = typeInfoOf(inst_->src[1]);
+        const NUR_BuiltinTypeInfo& type = typeInfo(inst_->src[1]);
         const uint32_t count =
-            std::min(typeInfoOf(slot(NUR_TEXLD_OFFSET)).componentCount, type.componentCount);
+            std::min(typeInfo(slot(NUR_TEXLD_OFFSET)).componentCount, type.componentCount);
         if (!code_.check(count ? TZC_OK : TZC_ERR_INVALID_DATA)) return;
         Value coordinate = code_.mov(type.typeId, inst_->src[1]);
         if (inst_->opcode == NUR_OP_TEXLDPROJ || inst_->opcode == NUR_OP_TEXLDPCFPROJ)
@@ -80,13 +77,13 @@ class OffsetRewrite {
         if (!code_.check(count && coordinate.symbol() ? TZC_OK : TZC_ERR_INVALID_DATA))
             return coordinate;
         if (const NUR_Operand* reference = slot(NUR_TEXLD_GATHER_REFZ)) {
-            code_.into(scalar(coordinate, count - 1)).mov(Value(reference).x());
+            code_.into(scalarOf(coordinate, count - 1)).mov(Value(reference).x());
             clearSlot(NUR_TEXLD_GATHER_REFZ,
                       slot(NUR_TEXLD_GATHER_COMP) ? 0 : NUR_TEXLDFLAG_GATHER);
         }
         inst_->opcode = inst_->opcode == NUR_OP_TEXLDPROJ ? NUR_OP_TEXLD : NUR_OP_TEXLDPCF;
         const Value dividend = leading(coordinate, count);
-        return code_.op(NUR_OP_DIV, dividend.typeId(), {dividend, scalar(coordinate, count)});
+        return code_.op(NUR_OP_DIV, dividend.typeId(), {dividend, scalarOf(coordinate, count)});
     }
 
     Value inCoordinates(const Value& offset, uint32_t count, const Value& coordinate) {
@@ -113,9 +110,9 @@ class OffsetRewrite {
 
     Value level(const Value& baseSize, const Value& coordinate) {
         const NUR_Operand* lod = slot(NUR_TEXLD_LOD);
-        if (lod && !(typeInfoOf(lod).flags & NUR_BUILTIN_FLOAT)) return scalar(lod);
+        if (lod && !(typeInfo(lod).flags & NUR_BUILTIN_FLOAT)) return scalarOf(lod);
         if (lod || slot(NUR_TEXLD_DX)) {
-            const Value wanted = lod ? scalar(lod) : lodOfGradients(baseSize);
+            const Value wanted = lod ? scalarOf(lod) : lodOfGradients(baseSize);
             const Value nearest =
                 _tzcHWP_InsertClampRound(code_, query(NUR_OP_GET_SAMPLER_LMM), wanted);
             return code_.op(NUR_OP_CONVERT, NUR_TYPE_INT, {nearest});
@@ -131,7 +128,7 @@ class OffsetRewrite {
 
     // log2 of the longer of the two steps, in texels.
     Value lodOfGradients(const Value& baseSize) {
-        const uint32_t count = NUR_TypeId_GetSamplerDimension(typeInfoOf(inst_->src[0]).typeId);
+        const uint32_t count = NUR_TypeId_GetSamplerDimension(typeInfo(inst_->src[0]).typeId);
         const uint32_t floats = vectorType(NUR_TYPE_FLOAT, count);
         const Value size = code_.op(NUR_OP_CONVERT, floats, {leading(baseSize, count)});
         const auto squareOf = [&](const NUR_Operand* gradient) {

@@ -50,7 +50,7 @@ NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
         return nullptr;
     }
     uint32_t number = firstRegOf(symbol);
-    if (!usage.isIndex) number += constantIndexOf(operand);
+    if (!usage.isIndex) number += constantOffsetOf(operand);
     if (!usage.isIndex && isArrayOfLoad(usage.inst, operand) &&
         isOfKind(usage.inst->src[1], NUR_OPND_IMMEDIATE)) {
         number += usage.inst->src[1]->immediate;
@@ -83,7 +83,7 @@ TZC_ERR findStarts(NUR_Shader* shader, const TZC_DU_INFO* du, Map<NUR_Symbol*, S
         if (!home) continue;
         // Zero has the same bits in every type.
         const uint32_t read =
-            usage.isIndex ? NUR_TYPE_INT + 0u : typeInfoOf(usage.operand).componentTypeId;
+            usage.isIndex ? NUR_TYPE_INT + 0u : typeInfo(usage.operand).componentTypeId;
         const bool isPlain =
             read == NUR_TYPE_FLOAT || read == NUR_TYPE_INT || read == NUR_TYPE_BOOL;
         Start start = starts.get(reg, {home, isPlain ? read : NUR_TYPE_UINT + 0u, 0});

@@ -42,14 +42,14 @@ TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_
         const bool isUsable =
             NUR_Operand_IsConstOrInitUniform(index) ||
             (symbolIn(index) && index->symbol->kind == NUR_SYM_VIRREG && !isIndexed(index));
-        if (!isUsable) position = code.mov(typeInfoOf(index).componentTypeId, position);
+        if (!isUsable) position = code.mov(typeInfo(index).componentTypeId, position);
         TZC_TRY(code.finish());
         array.storeIn(source);
         return NUR_Operand_SetRelIndexingFromOperand(shader, source, &position.operand());
     }
     const bool isAddress = symbolIn(index) && index->symbol->storageClass == NUR_STORAGE_ADDR_REG;
     if (shader->state->isNewRegAlloc && !isAddress) {
-        position = code.op(NUR_OP_MOVA, typeInfoOf(index).componentTypeId, {position});
+        position = code.op(NUR_OP_MOVA, typeInfo(index).componentTypeId, {position});
         if (code.last()) position.symbol()->storageClass = NUR_STORAGE_ADDR_REG;
     }
     const Value element =
@@ -114,16 +114,20 @@ uint32_t choosingRegister(const NUR_Inst* inst) {
     return index && index->storageClass != NUR_STORAGE_ADDR_REG ? firstRegOf(index) : NUR_NONE;
 }
 
-// The index will be read where the sampler is used. One that the code goes on to change is copied.
+// The index will be read where the sampler is used. One that the code goes on to change is copied,
+// and a callee may change any.
 TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
     Set<uint32_t> writtenLater(mm);
+    bool callsLater = false;
     for (NUR_Inst* inst = lastInst(function); inst; inst = inst->prev) {
+        callsLater |= inst->opcode == NUR_OP_CALL;
         if (symbolIn(inst->dest) && firstRegOf(inst->dest->symbol) != NUR_NONE)
             TZC_TRY(writtenLater.set(firstRegOf(inst->dest->symbol)));
-        if (!writtenLater.contains(choosingRegister(inst))) continue;
+        const uint32_t reg = choosingRegister(inst);
+        if (reg == NUR_NONE || !(callsLater || writtenLater.contains(reg))) continue;
         NUR_Operand* index = inst->src[1];
         Emitter code = Emitter::before(inst);
-        const Value copy = code.mov(typeInfoOf(index).componentTypeId, Value(index).x());
+        const Value copy = code.mov(typeInfo(index).componentTypeId, Value(index).x());
         TZC_TRY(code.finish());
         copy.storeIn(index);
     }
@@ -167,7 +171,7 @@ constexpr Companion kCompanions[] = {
 void recordCompanion(NUR_Symbol* sampler, const NUR_Symbol* companion) {
     companion->uniform->linkedSymbol = sampler->id;
     const uint32_t kind = companion->storageClass;
-    if (sampler->kind == NUR_SYM_IMAGE || sampler->kind == NUR_SYM_IMAGE_T) {
+    if (isImage(sampler)) {
         if (kind == NUR_UNIFORM_LEVEL_BASE_SIZE)
             sampler->uniform->image.companionId = companion->id;
         return;
@@ -182,7 +186,7 @@ TZC_ERR getCompanion(NUR_Shader* shader, NUR_Symbol* sampler, const NUR_Inst* qu
                      NUR_Symbol** outCompanion) {
     const Companion& wanted = kCompanions[query->opcode - NUR_OP_GET_SAMPLER_LMM];
     const bool isFloat =
-        wanted.kind == NUR_UNIFORM_LOD_MIN_MAX && typeInfoOf(query->dest).flags & NUR_BUILTIN_FLOAT;
+        wanted.kind == NUR_UNIFORM_LOD_MIN_MAX && typeInfo(query->dest).flags & NUR_BUILTIN_FLOAT;
     uint32_t typeId = isFloat ? NUR_TYPE_FLOAT_X4 : NUR_TYPE_INT_X4;
     if (typeAt(shader, sampler->typeId)->kind == NUR_TYPEKIND_ARRAY) {
         TZC_TRY(NUR_Shader_AddArrayType(shader, typeId, elementCountOf(sampler), 0, &typeId));
@@ -217,7 +221,7 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     if (!choosesElement(query->src[1])) element.indexWord = query->src[0]->indexWord;
     TZC_TRY(readElement(query, query->src[0], &element, query->src[1]));
     // The first query of the levels of detail has decided whether the uniform holds floats.
-    const bool isAlike = !((type.flags ^ typeInfoOf(query->dest).flags) & NUR_BUILTIN_FLOAT);
+    const bool isAlike = !((type.flags ^ typeInfo(query->dest).flags) & NUR_BUILTIN_FLOAT);
     query->opcode =
         isAlike || query->opcode != NUR_OP_GET_SAMPLER_LMM ? NUR_OP_MOV : NUR_OP_CONVERT;
     NUR_Inst_SetSrcNum(query, 1);

@@ -126,7 +126,7 @@ TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) cons
         .inst = inst,
         .operand = operand,
         .indexSymId = NUR_NONE,
-        .constOffset = constantIndexOf(operand) * static_cast<int32_t>(stride)};
+        .constOffset = constantOffsetOf(operand) * static_cast<int32_t>(stride)};
     if (!isArrayOfLoad(inst, operand) && !isIndexedByRegister(operand)) return access;
 
     Value index = indexOf(inst, operand);
@@ -141,7 +141,7 @@ TZC_UBO_ACCESS AccessFinder::describe(NUR_Inst* inst, NUR_Operand* operand) cons
     }
     const NUR_Operand& source = index.operand();
     if (source.kind == NUR_OPND_IMMEDIATE && !source.modifier) {
-        const bool isFloat = typeInfoOf(&source).flags & NUR_BUILTIN_FLOAT;
+        const bool isFloat = typeInfo(&source).flags & NUR_BUILTIN_FLOAT;
         const uint32_t element =
             isFloat ? truncateToInteger(source.immediateFloat, false) : source.immediate;
         access.constOffset += static_cast<int32_t>(element * stride);

@@ -136,7 +136,7 @@ void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Oper
     const NUR_Symbol* uniform = source->symbol;
     Item* item = itemOf(state->table, stage, uniform);
     if (uniform->storageClass == NUR_UNIFORM_PUSH_CONSTANT || uniform->descriptorSet != -1 ||
-        isVisionOpcode(inst->opcode)) {
+        isVision(inst->opcode)) {
         item->flags |= NUR_UNIFLAG_ALWAYS_IN_DUB;
     }
     if ((hasRunTimeIndex(source) || isArrayOfLoad(inst, source)) &&
@@ -202,7 +202,7 @@ const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
     if (inst->opcode == NUR_OP_LDARR) {
         const NUR_Operand* index = inst->src[1];
         const bool isSameForAll = index->flags & NUR_OPNDFLAG_UNIFORM_INDEX &&
-                                  !(typeInfoOf(index).flags & NUR_BUILTIN_FLOAT);
+                                  !(typeInfo(index).flags & NUR_BUILTIN_FLOAT);
         return heuristics & kMoveIndexedOperands || isSameForAll ? nullptr
                                                                  : uniformIn(inst->src[0]);
     }

@@ -27,7 +27,7 @@ Value offsetValue(int32_t offset) {
 }
 
 bool isFloat(const Value& value) {
-    return typeInfoOf(&value.operand()).flags & NUR_BUILTIN_FLOAT;
+    return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
 // What a lowering has written for an atomic stays together.

@@ -49,6 +49,25 @@ Item* _tzcUF_NewGlobalUniformItem(Items* collection) {
     return item;
 }
 
+// Behind all that start at the location or below it.
+Item** locatedBehind(const Items& collection, uint32_t location) {
+    return std::ranges::upper_bound(collection.located,
+                                    collection.located + collection.locatedCount, location, {},
+                                    &Item::location);
+}
+
+void locate(Items& collection, Item* item, uint32_t location, uint32_t range) {
+    if (item->location == kNoLocation) {
+        Item** place = locatedBehind(collection, location);
+        Item** end = collection.located + collection.locatedCount++;
+        std::copy_backward(place, end, end + 1);
+        *place = item;
+    }
+    item->location = location;
+    item->range = range;
+    collection.longestRange = std::max(collection.longestRange, range);
+}
+
 TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
                                             const NUR_Symbol* symbol) {
     Items& collection = item->table->collection;
@@ -62,8 +81,7 @@ TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
         item->flags |= NUR_SYMFLAG_INACTIVE;
     }
     if (locationOf(symbol) != kNoLocation) {
-        item->location = locationOf(symbol);
-        item->range = NUR_Type_GetLeafCount(shader, type);
+        locate(collection, item, locationOf(symbol), NUR_Type_GetLeafCount(shader, type));
     }
     item->regCount = NUR_Type_GetVirRegCount(shader, type, UINT32_MAX);
     item->byteSize = NUR_Type_GetTypeByteSize(shader, type);
@@ -71,17 +89,18 @@ TZC_ERR _tzcUF_AddSymbolToGlobalUniformItem(Item* item, NUR_Shader* shader,
     return tzcHTBL_DirectSet(&collection.itemByName, textAt(shader, symbol->nameId), item);
 }
 
-// The item that starts at the location, or else one that starts below and reaches over it.
+// The oldest item that starts at the location, or starts below and reaches over it.
 Item* _tzcUF_FindGlobalUniformByLocation(const Items* collection, uint32_t location,
                                          bool* outIsExact) {
-    for (Item* item : itemsOf(collection->owner)) {
-        if (item->location == kNoLocation) continue;
-        *outIsExact = item->location == location;
-        if (*outIsExact || (item->location < location && location - item->location < item->range)) {
-            return item;
-        }
+    Item* found = nullptr;
+    for (Item** place = locatedBehind(*collection, location); place != collection->located;) {
+        Item* item = *--place;
+        const uint32_t distance = location - item->location;
+        if (distance && distance >= collection->longestRange) break;
+        if ((!distance || distance < item->range) && (!found || item->id < found->id)) found = item;
     }
-    return nullptr;
+    *outIsExact = found && found->location == location;
+    return found;
 }
 
 Item* _tzcUF_FindGlobalUniformByName(Items* collection, const char* name) {
@@ -145,6 +164,8 @@ TZC_ERR tzcUF_InitGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table, NUR_Shader
         }
         uniformCount += shader->uniforms.count;
     }
+    table->collection.located = allocArray<Item*>(mm, uniformCount + 1);
+    if (!table->collection.located) return TZC_ERR_OUT_OF_MEMORY;
     return tzcHTBL_Initialize(&table->collection.itemByName, mm, tzcHTBL_HashString,
                               tzcHTBL_StringKeyEqual, static_cast<int32_t>(uniformCount + 1));
 }

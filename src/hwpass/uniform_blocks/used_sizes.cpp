@@ -29,7 +29,7 @@ void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand*
     uint32_t count = arrayLengthOf(type);
     if (!mayReadAnyElement(inst, source)) {
         const uint32_t regsOfElement = std::max(NUR_Type_GetVirRegCount(shader, type, 1), 1u);
-        const uint32_t element = std::max(constantIndexOf(source), 0) / regsOfElement;
+        const uint32_t element = std::max(constantOffsetOf(source), 0) / regsOfElement;
         // A read behind the end makes no element that has a value.
         const bool hasEnd =
             !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) || symbol->flags & NUR_UNIFLAG_INITIALIZED;

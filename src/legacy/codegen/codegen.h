@@ -42,13 +42,19 @@ struct ztCODEGEN_BRANCH_FIXUP {
     uint32_t target;    // a ztSL instruction; the code count is the end of the entry
 };
 
+// Instructions in a row, with the branches among them, whose targets are set at last. It grows, so
+// an entry needs but one.
+struct ztCODEGEN_CODE_CHUNK {
+    tzc::sl::Scratch<TZC_MC_INST> insts;
+    tzc::sl::Scratch<ztCODEGEN_BRANCH_FIXUP> branchFixups;
+};
+
 // The machine code of main, a function or a kernel.
 struct ztCODEGEN_FUNCTION {
     uint32_t startPC = 0;
     uint32_t end = 0;                                     // where a jump to its end goes
     uint8_t written[ztCG_PLACEHOLDER_REGISTER + 1] = {};  // the components of each register
-    tzc::sl::Scratch<ztCODEGEN_BRANCH_FIXUP> branchFixups;
-    tzc::sl::Scratch<TZC_MC_INST> code;
+    ztCODEGEN_CODE_CHUNK code;
 };
 
 // A function that must leave a temp alone which has no register yet.
@@ -138,6 +144,7 @@ struct ztCODEGEN {
     bool specialAttribute;  // the position
     uint32_t specialAttributeIndex;
     uint32_t positionRegister;
+    bool highpPosition;  // of dual-16 code: each thread has its own, in r0 and r1
     bool frontFacingPrologue;
     uint32_t frontFacingRegister;
     uint32_t frontFacingEnable;

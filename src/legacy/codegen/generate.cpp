@@ -53,8 +53,10 @@ void readStage(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->isKernel = shader->type == ztSHADER_TYPE_CL;
     codegen->isCompute = shader->type == ztSHADER_TYPE_COMPUTE;
     codegen->isTorve = ztSHADER_IsTorveCompiler(shader);
-    codegen->isDual16 = codegen->supportsDual16 && ztSHADER_IsDual16Shader(shader, nullptr);
     codegen->isPreallocated = ztSHADER_IsRegisterAllocated(shader);
+    // Registers that are given were chosen for one way to run.
+    codegen->isDual16 = codegen->supportsDual16 && ztSHADER_IsDual16Shader(shader, nullptr) &&
+                        (!codegen->isPreallocated || shader->dual16Mode);
     const bool borrowsVertexPipe =
         codegen->isKernel && !tree::hasFeature(tree, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);
     codegen->stageKind = borrowsVertexPipe ? uint32_t{ztSHADER_TYPE_VERTEX} : shader->type;

@@ -66,6 +66,16 @@ bool hasAddress(const Inst& inst) {
            sl::hasFlag(inst, sl::kAtomic);
 }
 
+// ztSL orders two values by the format of the first, and NUR with a sign when either has one.
+Inst comparedAlike(Inst inst) {
+    const uint32_t condition = inst.target.condition;
+    const bool orders = condition == ztSL_COND_L || condition == ztSL_COND_LE ||
+                        condition == ztSL_COND_G || condition == ztSL_COND_GE;
+    if (orders && inst.source[0].format == ztSL_UINT && inst.source[1].format == ztSL_INT)
+        inst.source[1].format = ztSL_UINT;
+    return inst;
+}
+
 // Writes the NUR code of one instruction at the end of its function.
 class Writer {
   public:
@@ -82,7 +92,8 @@ class Writer {
 
   private:
     Value source(uint32_t which) {
-        return operands_.source(inst_, which, !which && hasAddress(inst_) ? 1 : form_.count);
+        return operands_.source(which ? comparedAlike(inst_) : inst_, which,
+                                !which && hasAddress(inst_) ? 1 : form_.count);
     }
     uint32_t opcode() const;
     void writeTwin();

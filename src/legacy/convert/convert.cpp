@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/memory.h"
@@ -10,6 +11,7 @@
 #include "legacy/shader/temps.h"
 #include "lower/high/cl_intrinsics.h"
 #include "nur/code/questions.h"
+#include "profile/stage_layout.h"
 #include "support/chunk_store.h"
 #include "support/dumper.h"
 #include "tzc/legacy/dump.h"
@@ -70,8 +72,10 @@ void copyLayout(const ztSHADER* shader, NUR_Shader* nur) {
             to.tess.inputVertexCount = shader->inputPatchVertices;
             break;
         case NUR_SHADER_TE:
-            to.tess.code = (from.tes.primitiveMode & 0xf) | (from.tes.vertexSpacing & 7) << 4 |
-                           (from.tes.ordering & 7) << 7 | (from.tes.pointMode & 3) << 10;
+            to.tess.code = inTessField(from.tes.primitiveMode, kTessDomain) |
+                           inTessField(from.tes.vertexSpacing, kTessSpacing) |
+                           inTessField(from.tes.ordering, kTessOrder) |
+                           inTessField(from.tes.pointMode, kTessPointMode);
             to.tess.inputVertexCount = shader->inputPatchVertices;
             break;
         case NUR_SHADER_GEOMETRY:
@@ -108,7 +112,7 @@ TZC_ERR copyHeader(Conversion& c) {
     copyLayout(shader, nur);
 
     const bool keepsResults = nur->flags & kShaderKeepsResults;
-    c.hasFullLinker = ztUseFullNewLinker(ztHW_HasFeature(c.caps, TZC_HW_FULL_LINKER));
+    c.hasFullLinker = usesFullLinker(c.caps);
     c.halfAsFloat = options[ztOPTION_CL_HALF_AS_FLOAT] && isOpenClKernel(nur) && !keepsResults;
     c.countsArePacked = options[ztOPTION_CL_PACKED_BASIC_TYPE] || keepsResults;
 
@@ -226,8 +230,7 @@ ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps,
     if (err) return err == TZC_ERR_NO_TYPE ? ztSTATUS_UNBOUND_REFERENCE : tzcERR_ErrToStatus(err);
 
     // The full linker decides this itself.
-    if (!ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER)) &&
-        ztHW_HasFeature(caps, TZC_HW_DUAL16) && !isOpenClKernel(nur)) {
+    if (!usesFullLinker(caps) && ztHW_HasFeature(caps, TZC_HW_DUAL16) && !isOpenClKernel(nur)) {
         nur->dual16Mode = ztSHADER_IsDual16Shader(shader, nullptr);
     }
     return ztSTATUS_OK;

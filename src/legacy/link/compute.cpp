@@ -1,4 +1,5 @@
 // The checks and rewrites that only compute shaders and kernels need.
+#include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/link/link.h"
@@ -179,7 +180,7 @@ ztSTATUS _ztLinkOffsetWorkGroupId(ztSHADER* kernel) {
 
 ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel) {
     if (!ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] || !kernel->uniformBlockCount ||
-        !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_UNIFORM_BLOCKS))
+        !chipHas(TZC_HW_UNIFORM_BLOCKS))
         return ztSTATUS_OK;
     kernel->defaultUBO = 1;
     bool anyInMemory = false;

@@ -1,6 +1,7 @@
 // Integer division for the legacy generator. The reciprocal of the divisor, scaled by 2^32 and a
 // little too small, is refined by one Newton step; the quotient from it is exact or one too small,
 // which the remainder tells.
+#include "config/chip.h"
 #include "legacy/link/steps.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/temps.h"
@@ -17,10 +18,6 @@ namespace {
 constexpr uint32_t kScaleDownAndRoundUp = 0xf0000004;
 
 using Filter = bool (*)(const ztSL_INSTRUCTION&);
-
-bool usesFullNewLinker() {
-    return ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
-}
 
 bool isMod(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_MOD;
@@ -141,11 +138,11 @@ class Divider {
 }  // namespace
 
 ztSTATUS ztLINKTREE_ScalarizeMod(ztSHADER* shader) {
-    return usesFullNewLinker() ? ztSTATUS_OK : scalarize(shader, isMod);
+    return usesFullLinker() ? ztSTATUS_OK : scalarize(shader, isMod);
 }
 
 ztSTATUS _ztLinkConvert32BitModulus(ztSHADER* shader, bool dumps) {
-    if (usesFullNewLinker() || !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_TORVE0) ||
+    if (usesFullLinker() || !chipHas(TZC_HW_TORVE0) ||
         std::ranges::none_of(codeOf(shader), dividesWords))
         return ztSTATUS_OK;
     TZC_TRY(scalarize(shader, dividesWords));

@@ -1,5 +1,6 @@
 // What a link adds to the graphics stages for things that the hardware does not do itself.
 #include "builtins/patch/placing.h"
+#include "config/chip.h"
 #include "legacy/link/link.h"
 #include "legacy/shader/emitter.h"
 #include "tzc/options.h"
@@ -111,8 +112,7 @@ ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& co
 // output for it, whatever that holds.
 ztSTATUS passPointCoord(ztSHADER* producer, const ztSHADER* fragment) {
     ztATTRIBUTE* input = builtin(attributesOf(fragment), ztBUILTIN_POINT_COORD);
-    if (!input || ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER)))
-        return ztSTATUS_OK;
+    if (!input || usesFullLinker()) return ztSTATUS_OK;
     input->flags |= ztATTRIBUTE_FLAG_TEXTURE;
     if (builtin(outputsOf(producer), ztBUILTIN_POINT_COORD)) return ztSTATUS_OK;
     return addOutput(producer, "#PointCoord", ztTYPE_FLOAT_X2, ztPRECISION_DEFAULT, 0);
@@ -121,8 +121,7 @@ ztSTATUS passPointCoord(ztSHADER* producer, const ztSHADER* fragment) {
 ztSTATUS passPositionW(ztSHADER* producer, ztSHADER* fragment) {
     const ztOUTPUT* position = outputWithTemp(producer, ztBUILTIN_POSITION);
     if (!position || !builtin(attributesOf(fragment), ztBUILTIN_POSITION) ||
-        builtin(outputsOf(producer), ztBUILTIN_POSITION_W) ||
-        ztHW_HasFeature(ztGetHWCaps(), TZC_HW_POSITION_W))
+        builtin(outputsOf(producer), ztBUILTIN_POSITION_W) || chipHas(TZC_HW_POSITION_W))
         return ztSTATUS_OK;
     const uint32_t temp = ztSHADER_NewTempRegs(producer, 1, ztTYPE_FLOAT);
     TZC_TRY(beforeOutputsLeave(producer, [&](sl::Emitter& code) {

@@ -8,7 +8,7 @@
 #include "legacy/shader/shader.h"
 
 using namespace tzc;
-using sl::opt::isDotProduct;
+using sl::isDotProduct;
 
 namespace {
 

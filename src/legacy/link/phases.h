@@ -2,6 +2,7 @@
 // that it does not need. The trees belong to the link, the shaders to its caller.
 #pragma once
 
+#include "config/chip.h"
 #include "legacy/link/link.h"
 
 namespace tzc::tree {
@@ -11,9 +12,6 @@ inline Members<ztSHADER> present(const Stages& stages) {
 }
 inline bool hasMiddleStages(const Stages& stages) {
     return stages[kTessControl] || stages[kTessEvaluation] || stages[kGeometry];
-}
-inline bool chipHas(uint32_t feature) {
-    return ztHW_HasFeature(ztGetHWCaps(), feature);
 }
 // ztNURCG_*, as the last link has set it.
 inline uint32_t linkLevel() {

@@ -1,6 +1,7 @@
 // The link of the vertex and the fragment tree. The new linker connects the stages itself; for the
 // legacy generator each input of the fragment stage that is in use finds its output here, and they
 // take the slots in the order of the inputs, as the registers of the fragment stage do.
+#include "config/chip.h"
 #include "legacy/link/link.h"
 #include "legacy/link/pack_varyings.h"
 
@@ -10,7 +11,7 @@ using namespace tzc::tree;
 namespace {
 
 bool isForLegacyGenerator(const ztLINKTREE* tree) {
-    return !ztUseFullNewLinker(hasFeature(tree, TZC_HW_FULL_LINKER));
+    return !usesFullLinker(&tree->hwCaps);
 }
 
 // The locations of other built-ins are only what their front end happened to give them.

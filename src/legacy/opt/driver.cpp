@@ -1,4 +1,5 @@
 // The order of the passes. After a failure no further pass runs and nothing is written back.
+#include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/opt/passes/passes.h"
 #include "legacy/shader/code/builder.h"
@@ -207,8 +208,7 @@ ztSTATUS ztOptimizeShader(ztSHADER* shader, void* dumpFile) {
     if (codeOf(shader).empty() || !shader->optimizationOption) return ztSTATUS_OK;
     if (ztSHADER_DumpOptimizerVerbose(shader))
         ztDump_PutString(dumpFile, "ztOptimizeShader: start\n");
-    const bool usesFullLinker =
-        ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
+    const bool usesFullLinker = tzc::usesFullLinker();
     const ztSTATUS status = optimize(shader, dumpFile, usesFullLinker);
     if (!usesFullLinker)
         for (ztFUNCTION* routine : routinesOf(shader)) dropEmptyArguments(routine);

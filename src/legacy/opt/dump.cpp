@@ -13,10 +13,10 @@ namespace {
 constexpr uint32_t kLineWidth = 71;
 constexpr int kIndent = 8;
 
-void dumpList(DumpLine& line, const char* label, const ztOPT_LIST* list) {
+void dumpList(DumpLine& line, const char* label, ztOPT_LIST list) {
     static constexpr const char* kSpecials[] = {"input", "output", "global", "undefined"};
     line.add("%s", label);
-    for (const ztOPT_LIST* node : Chain(list)) {
+    for (const ztOPTIMIZER_LIST_NODE* node : Chain(list.head)) {
         node->code ? line.add("%d", node->code->id) : line.add("%s", kSpecials[-1 - node->index]);
         if (!node->next) break;
         if (line.length() < kLineWidth) {
@@ -28,19 +28,23 @@ void dumpList(DumpLine& line, const char* label, const ztOPT_LIST* list) {
     }
 }
 
-void dumpLists(void* file, const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
-    const CodeLists own =
-        code->id < optimizer->lists.size() ? optimizer->lists[code->id] : CodeLists{};
-    const std::pair<const char*, const ztOPT_LIST*> lists[] = {{"Users: ", own.users},
-                                                               {"Src 0: ", own.dependencies0},
-                                                               {"Src 1: ", own.dependencies1},
-                                                               {"P Def: ", own.prevDefinitions},
-                                                               {"N Def: ", own.nextDefinitions}};
+// Without lists until they have been spelled out.
+ztOPTIMIZER_CODE_NODE nodeOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    const bool hasLists = code->id < optimizer->lists.size() && optimizer->lists[code->id].code;
+    return hasLists ? optimizer->lists[code->id] : ztOPTIMIZER_CODE_NODE{code};
+}
+
+void dumpLists(void* file, const ztOPTIMIZER_CODE_NODE& own) {
+    const std::pair<const char*, ztOPT_LIST> lists[] = {{"Users: ", own.users},
+                                                        {"Src 0: ", own.dependencies0},
+                                                        {"Src 1: ", own.dependencies1},
+                                                        {"P Def: ", own.prevDefinitions},
+                                                        {"N Def: ", own.nextDefinitions}};
     DumpLine line(file);
-    line.add("  %4d: ", code->id);
+    line.add("  %4d: ", own.code->id);
     bool isFirst = true;
     for (const auto& [label, list] : lists) {
-        if (!list) continue;
+        if (!list.head) continue;
         if (!std::exchange(isFirst, false)) {
             line.add("\n").write();
             line.add("%*s", kIndent, "");
@@ -50,11 +54,18 @@ void dumpLists(void* file, const ztOPTIMIZER* optimizer, const ztOPT_CODE* code)
     line.add("\n").write();
 }
 
+// But for main and those that are gone.
+template <class Visit>
+void forEachFunction(const ztOPTIMIZER* optimizer, Visit visit) {
+    for (const ztOPT_FUNCTION& function : optimizer->functionArray)
+        if (function.firstCode && &function != optimizer->main) visit(function);
+}
+
 void dumpWorkingForm(void* file, const ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() > 1) dumpFunctionsHead(file, optimizer->codes.size() - 1);
-    for (const ztOPT_FUNCTION& function : optimizer->functionArray)
-        if (function.firstCode && &function != optimizer->main)
-            dumpFunction(file, function.function, function.firstCode->id, function.lastCode->id);
+    forEachFunction(optimizer, [&](const ztOPTIMIZER_FUNCTION& one) {
+        dumpFunction(file, one.function, one.firstCode->id, one.lastCode->id);
+    });
     dumpInterface(file, optimizer->shader);
     for (const ztOPT_CODE* code : optimizer->codes)
         dumpInstruction(file, code->instruction, code->id);
@@ -62,18 +73,20 @@ void dumpWorkingForm(void* file, const ztOPTIMIZER* optimizer) {
 }
 
 void dumpDataFlow(void* file, const ztOPTIMIZER* optimizer) {
-    const auto dumpOne = [&](const ztOPT_FUNCTION& function, int32_t length, const char* name) {
+    const auto dumpOne = [&](const ztOPTIMIZER_FUNCTION& function, int32_t length,
+                             const char* name) {
         DumpLine(file)
             .add("\n  ")
             .addName(length, name)
             .add("() : [%u - %u]\n", function.firstCode->id, function.lastCode->id)
             .write();
-        for (const ztOPT_CODE* code : Chain(function.firstCode)) dumpLists(file, optimizer, code);
+        for (const ztOPT_CODE* code : Chain(function.firstCode))
+            dumpLists(file, nodeOf(optimizer, code));
     };
     DumpLine(file).add("\n").addRule('*').add("\n[DATA FLOW]\n").write();
-    for (const ztOPT_FUNCTION& function : optimizer->functionArray)
-        if (function.firstCode && &function != optimizer->main)
-            dumpOne(function, function.function->nameLength, function.function->name);
+    forEachFunction(optimizer, [&](const ztOPTIMIZER_FUNCTION& one) {
+        dumpOne(one, one.function->nameLength, one.function->name);
+    });
     dumpOne(*optimizer->main, 4, "main");
 }
 
@@ -106,5 +119,5 @@ void dbg_dumpOptimizer(ztOPTIMIZER* optimizer) {
 void dbg_dumpCode(ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     (void)spellOutDataFlow(optimizer);
     dbg_dumpIR(&code->instruction, code->id);
-    dumpLists(nullptr, optimizer, code);
+    dumpLists(nullptr, nodeOf(optimizer, code));
 }

@@ -55,6 +55,17 @@ void ztOpt_RemoveCodeList(ztOPTIMIZER* optimizer, ztOPT_CODE* first, ztOPT_CODE*
     last->next = std::exchange(optimizer->freeCodeList, first);
 }
 
+// The data flow cannot do with an empty block.
+void leaveBlock(ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
+    opt::Block& block = optimizer->flow.blocks[code->flow.block];
+    if (block.first == block.last || !optimizer->flow.isKeptUp)
+        ztOpt_DestroyDataFlow(optimizer);
+    else if (block.first == code)
+        block.first = code->next;
+    else if (block.last == code)
+        block.last = code->prev;
+}
+
 void ztOpt_SetCodeFunctions(ztOPT_CODE* first, ztOPT_FUNCTION* function) {
     for (ztOPT_CODE* code : Chain(first)) code->function = function;
 }
@@ -193,6 +204,17 @@ uint32_t ztOpt_ComputeCallDepths(ztOPTIMIZER* optimizer) {
     return largest;
 }
 
+// Callees come first, so only a cycle of calls needs more than one round to spread it.
+bool ztOpt_FunctionEmits(ztOPTIMIZER* optimizer, const ztOPT_CODE* call) {
+    for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->emits = false;
+    for (bool hasSpread = true; std::exchange(hasSpread, false);)
+        for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
+            for (const ztOPT_CODE* code : Chain(function->firstCode))
+                if (opt::isEmit(code->instruction) || (code->callee && code->callee->emits))
+                    hasSpread |= !std::exchange(function->emits, true);
+    return call->callee && call->callee->emits;
+}
+
 void ztOpt_DeleteCode(ztOPT_CODE* code) {
     code->instruction = {};
     code->target = nullptr;
@@ -204,21 +226,27 @@ void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end) {
 }
 
 ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer) {
-    if (!optimizer->hasFlow) TZC_TRY(ztOpt_RenumberCode(optimizer));
     bool hasRemoved = false;
-    // From the end, so that the `next` of a removed code is one that stays.
-    for (uint32_t id = optimizer->codes.size(); id--;) {
-        ztOPT_CODE* code = optimizer->codes[id];
-        code->scratch = code;
-        if (code->instruction.opcode != ztSL_NOP) continue;
-        if (code->prev && wouldBeGroup(code->prev, code->next)) continue;
-        code->scratch = code->next;
-        ztOpt_RemoveCodeList(optimizer, code, code);
-        hasRemoved = true;
+    for (const ztOPT_FUNCTION& function : optimizer->functionArray) {
+        // From the end, so that the `next` of a removed code is one that stays.
+        for (ztOPT_CODE* code = function.lastCode; code; code = code->prev) {
+            code->scratch = code;
+            if (code->instruction.opcode != ztSL_NOP) continue;
+            if (code->prev && wouldBeGroup(code->prev, code->next)) continue;
+            code->scratch = code->next;
+            if (optimizer->hasFlow) leaveBlock(optimizer, code);
+            ztOpt_RemoveCodeList(optimizer, code, code);
+            hasRemoved = true;
+        }
+        for (ztOPT_CODE* code = hasRemoved ? function.firstCode : nullptr; code; code = code->next)
+            if (code->target) code->target = code->target->scratch;
     }
-    if (!hasRemoved) return ztSTATUS_OK;
-    for (ztOPT_CODE* code : optimizer->codes)
-        if (code->target) code->target = code->target->scratch;
-    ztOpt_DestroyDataFlow(optimizer);
+    if (optimizer->hasFlow) {
+        if (!hasRemoved) return ztSTATUS_OK;
+        auto& order = optimizer->flow.order;
+        order.extendTo(std::remove_if(order.begin(), order.end(), [](const ztOPT_CODE* code) {
+            return code->scratch != code;
+        }));
+    }
     return ztOpt_RenumberCode(optimizer);
 }

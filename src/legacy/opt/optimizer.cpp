@@ -1,6 +1,9 @@
 // From a shader's array of instructions to the optimiser's lists, and back.
 #include "legacy/opt/optimizer.h"
 
+#include <memory>
+
+#include "config/chip.h"
 #include "config/patch_ids.h"
 #include "legacy/shader/shader.h"
 
@@ -12,8 +15,6 @@ namespace {
 
 constexpr uint32_t kCodesPerBlock = 100;
 constexpr uint32_t kLastOlderRevision = 0;
-constexpr uint32_t kRaisedVertexUniforms = 256;
-constexpr uint32_t kRaisedFragmentUniforms = 224;
 
 bool isMainKernel(const ztFUNCTION* routine) {
     return asKernel(routine) && asKernel(routine)->isMain;
@@ -65,13 +66,13 @@ class ListBuilder {
             if (isMainKernel(routine))
                 mainKernel = routine;
             else if (routine->codeLength && routine->codeStart < endOf(routine))
-                TZC_TRY(records.push({.function = routine}));
+                TZC_TRY(records.push({{.function = routine}}));
         }
         std::ranges::sort(records, {}, [](const auto& one) { return one.function->codeStart; });
         uint32_t at = records.size();
         for (uint32_t end = code_.size(); at && endOf(records[at - 1].function) == end;)
             end = records[--at].function->codeStart;
-        TZC_TRY(records.push({.function = mainKernel}));
+        TZC_TRY(records.push({{.function = mainKernel}}));
         std::rotate(records.begin() + at, records.end() - 1, records.end());
         optimizer_->main = &records[at];
         return ztSTATUS_OK;
@@ -140,11 +141,8 @@ void takeSettings(ztOPTIMIZER* optimizer, ztSHADER* shader) {
     optimizer->optionWord = shader->optimizationOption;
     optimizer->patchId = *ztGetPatchId();
     optimizer->newerChip = caps.chipRevision > kLastOlderRevision;
-    const bool isRaised = isListed(kMoreUniformVectorsApps, optimizer->patchId);
-    optimizer->maxVertexUniforms =
-        std::max(caps.stageConstRegCount[0], isRaised ? kRaisedVertexUniforms : 0);
-    optimizer->maxFragmentUniforms =
-        std::max(caps.stageConstRegCount[4], isRaised ? kRaisedFragmentUniforms : 0);
+    optimizer->maxVertexUniforms = uniformVectorLimit(caps, optimizer->patchId, true);
+    optimizer->maxFragmentUniforms = uniformVectorLimit(caps, optimizer->patchId, false);
     optimizer->compareFunctionWorkaround =
         !shader->storageBlockCount && isListed(kCompareFunctionApps, optimizer->patchId) &&
         functionsOf(shader).find([](auto* one) { return nameOf(one).starts_with("compare_"); });
@@ -158,25 +156,32 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
            });
 }
 
-// A function may leave a value for its next call in a global that nobody else names. Such a temp is
-// not among the function's own, and may be read before the function has written it.
+// A function may leave a value for its next call in a global that nobody else names, or nobody once
+// the passes have inlined and deleted. Such a temp is not among the function's own, and may be read
+// before the function has written it.
 ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    Scratch<bool> isListed;
+    TZC_TRY(isListed.grow(optimizer->tempArray.size()));
+    bool hasNewGlobals = false;
     for (const ztOPT_CODE* code : optimizer->codes) {
-        const ztOPT_FUNCTION* function = code->function;
-        if (function == optimizer->main) continue;
+        const ztOPT_FUNCTION* function = ztOpt_FindFunctionOfCode(optimizer, code);
+        if (!function) continue;
         for (const Read& read : readsOf(optimizer, code)) {
-            ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
-            if (temp.isGlobal || temp.argument ||
-                read.cell - function->tempStart < function->tempCount ||
-                !(temp.isInArray || ztOpt_ListHasUndefined(optimizer, read)))
+            const ztOPT_TEMP& temp = optimizer->tempArray[read.cell];
+            const bool isOwn =
+                temp.argument || read.cell - function->tempStart < function->tempCount;
+            const bool mayComeIn =
+                temp.isInArray ||
+                (temp.isGlobal ? read.isExposed : ztOpt_ListHasUndefined(optimizer, read));
+            if (read.isImplicit || isOwn || !mayComeIn || std::exchange(isListed[read.cell], true))
                 continue;
-            temp.isGlobal = true;
+            hasNewGlobals |= !temp.isGlobal;
             TZC_TRY(optimizer->lastingTemps.push(read.cell));
         }
     }
-    if (optimizer->lastingTemps.size()) ztOpt_DestroyDataFlow(optimizer);
+    if (hasNewGlobals) ztOpt_DestroyDataFlow(optimizer);
     return ztSTATUS_OK;
 }
 
@@ -298,4 +303,21 @@ ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
     uint32_t position = 0;
     for (ztFUNCTION* routine : routinesOf(shader)) routine->label = ~position++;
     return ztSTATUS_OK;
+}
+
+ztSTATUS ztOpt_RebuildOptimizer(ztOPTIMIZER* optimizer) {
+    TZC_TRY(ztOpt_CopyBackShader(optimizer));
+    ztSHADER* const shader = optimizer->shader;
+    void* const dumpFile = optimizer->dumpFile;
+    const uint32_t optionWord = optimizer->optionWord;
+    const bool usesFullLinker = optimizer->usesFullLinker;
+    const bool hasWorkaround = optimizer->compareFunctionWorkaround;
+    std::destroy_at(optimizer);
+    std::construct_at(optimizer);
+    const ztSTATUS status = ztOpt_ConstructOptimizer(shader, optimizer);
+    optimizer->dumpFile = dumpFile;
+    optimizer->optionWord = optionWord;
+    optimizer->usesFullLinker = usesFullLinker;
+    optimizer->compareFunctionWorkaround = hasWorkaround;
+    return status;
 }

@@ -41,11 +41,15 @@ struct ztOPT_GLOBAL_USAGE {
     uint8_t read;
 };
 
-struct ztOPT_FUNCTION {
+// The code of a function, which is all that a dump needs of it.
+struct ztOPTIMIZER_FUNCTION {
     ztOPT_CODE* firstCode;  // null once it is removed
     ztOPT_CODE* lastCode;   // a RET, which no pass deletes
     ztFUNCTION* function;   // of main: the kernel that has become it, or null
-    ztOPT_CODE* calls;      // those that are NOPs by now do not count
+};
+
+struct ztOPT_FUNCTION : ztOPTIMIZER_FUNCTION {
+    ztOPT_CODE* calls;  // those that are NOPs by now do not count
     uint32_t codeCount;
     uint32_t firstUsage;  // in globalUsage
     uint32_t usageCount;
@@ -56,6 +60,7 @@ struct ztOPT_FUNCTION {
     ztOPT_FUNCTION* deepestCallee;
     const ztOPT_FUNCTION* lastCaller;  // while the temps are classified
     bool isRecursive;
+    bool emits;  // as far as ztOpt_FunctionEmits has looked
     uint8_t walkState;
 };
 
@@ -110,7 +115,7 @@ struct ztOPTIMIZER {
     };
     Array<NarrowedArgument> narrowedArguments;
 
-    Array<uint32_t> lastingTemps;  // global, though only one function names them
+    Array<uint32_t> lastingTemps;  // global, even when only one function names them
 
     // From the last renumbering.
     Array<ztOPT_CODE*> codes;             // by id
@@ -124,7 +129,7 @@ struct ztOPTIMIZER {
     Array<ztOPT_GLOBAL_USAGE> globalUsage;
     tzc::sl::opt::Flow flow;
     bool hasFlow = false;
-    Array<tzc::sl::opt::CodeLists> lists;  // by id; empty until a dump asks
+    Array<ztOPTIMIZER_CODE_NODE> lists;  // by id; empty until a dump asks
 };
 
 ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer);
@@ -132,6 +137,14 @@ ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer);
 void ztOpt_DestroyOptimizer(ztOPTIMIZER* optimizer);
 // The shader is as it was when this fails.
 ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer);
+// Writes back and starts anew with the same options. No pointer into the old lists holds.
+ztSTATUS ztOpt_RebuildOptimizer(ztOPTIMIZER* optimizer);
+
+// Null for main.
+inline ztOPT_FUNCTION* ztOpt_FindFunctionOfCode(const ztOPTIMIZER* optimizer,
+                                                const ztOPT_CODE* code) {
+    return code->function == optimizer->main ? nullptr : code->function;
+}
 
 // Also drops the functions that main does not reach.
 ztSTATUS ztOpt_RenumberCode(ztOPTIMIZER* optimizer);
@@ -160,8 +173,10 @@ ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer);
 // Of the codes as they were last numbered.
 ztSTATUS ztOpt_RebuildTempArray(ztOPTIMIZER* optimizer);
 void ztOpt_DestroyTempArray(ztOPTIMIZER* optimizer);
-// Does nothing while the last one holds. It removes the NOPs first.
+// Does nothing while the last one is as it was built. It removes the NOPs first.
 ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer);
+// From the reads: which values are used, and by which codes.
+ztSTATUS ztOpt_MarkDefinitionsUsed(ztOPTIMIZER* optimizer);
 // After a change. The memory is kept for the next one.
 void ztOpt_DestroyDataFlow(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer);
@@ -169,6 +184,8 @@ ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer);
 uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function);
 // Gives the largest.
 uint32_t ztOpt_ComputeCallDepths(ztOPTIMIZER* optimizer);
+// Whether the callee, or one that it reaches, emits a vertex or ends a primitive.
+bool ztOpt_FunctionEmits(ztOPTIMIZER* optimizer, const ztOPT_CODE* call);
 
 // For a debugger.
 void dbg_dumpOptimizer(ztOPTIMIZER* optimizer);
@@ -194,6 +211,9 @@ uint32_t newTemps(ztOPTIMIZER* optimizer, uint32_t count);
 // The registers of an output's record; those of the first of an array are all of the array's.
 TempRange tempsOfOutput(const ztOUTPUT* output);
 
+inline bool isEmit(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_END_PRIMITIVE;
+}
 inline std::span<TempUse> usesOf(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     return {optimizer->tempUses.begin() + code->firstUse, code->useCount};
 }

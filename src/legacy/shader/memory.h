@@ -89,15 +89,11 @@ class Scratch {
 
     // Room for so many in all.
     ztSTATUS reserve(uint64_t capacity) {
-        if (capacity <= capacity_) return ztSTATUS_OK;
-        if (capacity > UINT32_MAX) return ztSTATUS_OUT_OF_MEMORY;
-        void* memory;
-        TZC_TRY(ztoOS_Allocate(nullptr, capacity * sizeof(T), &memory));
-        if (size_) std::memcpy(memory, data_, size_ * sizeof(T));
-        release(data_);
-        data_ = static_cast<T*>(memory);
-        capacity_ = static_cast<uint32_t>(capacity);
-        return ztSTATUS_OK;
+        return capacity <= capacity_ ? ztSTATUS_OK : moveTo(capacity);
+    }
+    ztSTATUS makeRoomFor(uint32_t more) {
+        if (more <= capacity_ - size_) return ztSTATUS_OK;
+        return moveTo(uint64_t{size_} + more + std::max(size_, 16u));
     }
     // Adds zeroed elements.
     ztSTATUS grow(uint32_t count) {
@@ -107,10 +103,13 @@ class Scratch {
         return ztSTATUS_OK;
     }
     ztSTATUS push(T element) {
-        TZC_TRY(makeRoomFor(1));
-        data_[size_++] = element;
+        if (size_ == capacity_) TZC_TRY(makeRoomFor(1));
+        pushReserved(element);
         return ztSTATUS_OK;
     }
+    void pushReserved(const T& element) { data_[size_++] = element; }
+    // Counts in those that were written into the room behind the end.
+    void extendTo(const T* end) { size_ = static_cast<uint32_t>(end - data_); }
     T pop() { return data_[--size_]; }
     // Keeps the memory.
     void truncate(uint32_t size) { size_ = std::min(size, size_); }
@@ -125,9 +124,15 @@ class Scratch {
     T& operator[](size_t index) const { return data_[index]; }
 
   private:
-    ztSTATUS makeRoomFor(uint32_t more) {
-        if (more <= capacity_ - size_) return ztSTATUS_OK;
-        return reserve(uint64_t{size_} + more + std::max(size_, 16u));
+    [[gnu::noinline]] ztSTATUS moveTo(uint64_t capacity) {
+        if (capacity > UINT32_MAX) return ztSTATUS_OUT_OF_MEMORY;
+        void* memory;
+        TZC_TRY(ztoOS_Allocate(nullptr, capacity * sizeof(T), &memory));
+        if (size_) std::memcpy(memory, data_, size_ * sizeof(T));
+        release(data_);
+        data_ = static_cast<T*>(memory);
+        capacity_ = static_cast<uint32_t>(capacity);
+        return ztSTATUS_OK;
     }
 
     T* data_ = nullptr;

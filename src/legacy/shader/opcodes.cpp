@@ -49,6 +49,26 @@ bool arePartners(const ztSL_INSTRUCTION& first, const ztSL_INSTRUCTION& second) 
     }
 }
 
+// Most instructions have no partner.
+bool mayOpenGroup(const ztSL_INSTRUCTION& inst) {
+    switch (inst.opcode) {
+        case ztSL_SET:
+        case ztSL_CMP:
+        case ztSL_LOAD:
+        case ztSL_IMAGE_SAMPLER:
+        case ztSL_BITRANGE:
+        case ztSL_BITRANGE1:
+        case ztSL_FMA_MUL:
+        case ztSL_ARCTRIG0:
+        case ztSL_CMAD:
+        case ztSL_CMADCJ:
+        case ztSL_PARAM_CHAIN:
+            return true;
+        default:
+            return hasFlag(inst, kTextureModifier);
+    }
+}
+
 // What may stand between an instruction and its partner.
 bool liesBetween(const ztSL_INSTRUCTION& first, const ztSL_INSTRUCTION& inst) {
     if (isBitRange(first)) return inst.opcode == ztSL_LOAD;
@@ -75,10 +95,14 @@ bool isSelectPair(const ztSL_INSTRUCTION& first, const ztSL_INSTRUCTION& second)
 }
 
 bool GroupScanner::continues(const ztSL_INSTRUCTION& inst) {
-    if (liesBetween(opener_, inst)) return true;
-    const bool isPartner = arePartners(opener_, inst);
-    opener_ = isPartner ? ztSL_INSTRUCTION{} : inst;
-    return isPartner;
+    if (opener_.opcode != ztSL_NOP) {
+        if (liesBetween(opener_, inst)) return true;
+        const bool isPartner = arePartners(opener_, inst);
+        opener_.opcode = ztSL_NOP;
+        if (isPartner) return true;
+    }
+    if (mayOpenGroup(inst)) opener_ = inst;
+    return false;
 }
 
 uint32_t groupEnd(std::span<const ztSL_INSTRUCTION> code, uint32_t first) {

@@ -71,6 +71,12 @@ inline bool targetIsTemp(const ztSL_INSTRUCTION& inst) {
 inline bool isJump(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_JMP || inst.opcode == ztSL_JMP_ANY;
 }
+inline bool isGoto(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_JMP && inst.target.condition == ztSL_ALWAYS;
+}
+inline bool isDotProduct(const ztSL_INSTRUCTION& inst) {
+    return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+}
 
 inline bool isZeroTest(uint32_t condition) {
     return condition >= ztSL_COND_NZ && condition <= ztSL_COND_LZ;

@@ -1,6 +1,7 @@
 // What front ends and drivers set in a legacy shader and read from it.
 #include <atomic>
 
+#include "config/chip.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
@@ -183,11 +184,11 @@ ztSTATUS ztSHADER_GetWorkGroupSize(const ztSHADER* shader, uint32_t* size) {
 }
 
 uint32_t ztHasHWCapsBit15(void) {
-    return ztHW_HasFeature(ztGetHWCaps(), TZC_HW_KEEP_LOAD_USERS);
+    return chipHas(TZC_HW_KEEP_LOAD_USERS);
 }
 uint32_t ztSHADER_UsesNurCodeGenerator(void) {
     constexpr uint32_t kNotAsked = 2;
     static std::atomic<uint32_t> answer = kNotAsked;
-    if (answer == kNotAsked) answer = ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER);
+    if (answer == kNotAsked) answer = chipHas(TZC_HW_FULL_LINKER);
     return answer;
 }

@@ -1,5 +1,6 @@
 // What one look over a whole shader tells: the information record, the dual-16 decision, and a few
 // yes-or-no questions.
+#include "config/chip.h"
 #include "config/patch_ids.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/shader.h"
@@ -120,7 +121,7 @@ uint32_t ztSHADER_IsDual16Shader(const ztSHADER* shader, const ztSHADER_INFO* in
     if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL ||
         shader->clientApiVersion == ztCLIENT_VG || sl::languageOf(shader) == ztLANGUAGE_VG)
         return 0;
-    switch (ztGetDual16Mode(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER))) {
+    switch (ztGetDual16Mode(chipHas(TZC_HW_FULL_LINKER))) {
         case kDual16ByApplication:
             return isListed(kDual16AlwaysApps, *ztGetPatchId()) ||
                    (isListed(kDual16TestedApps, *ztGetPatchId()) && suitsDual16(shader, info));

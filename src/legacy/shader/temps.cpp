@@ -2,6 +2,7 @@
 #include "legacy/shader/temps.h"
 
 #include <algorithm>
+#include <array>
 
 namespace tzc::sl {
 
@@ -9,23 +10,42 @@ namespace {
 
 constexpr uint32_t kRegisterBytes = 16;
 
-template <class Operand>
-TempUse useOf(const ztSL_INSTRUCTION& inst, const Operand& operand, Place place, Role role,
-              uint32_t components) {
-    uint32_t count = isLong(operand.format) ? 2 : 1;
-    if (inst.opcode == ztSL_COPY && inst.source[1].kind == ztSL_KIND_CONSTANT) {
-        const uint64_t bytes = sourceOf(inst, 1).bits();
-        count = std::max<uint32_t>(1, (bytes + kRegisterBytes - 1) / kRegisterBytes);
-        components = ztSL_ENABLE_XYZW;
-    }
-    return {operand.number(), place, role, static_cast<uint8_t>(components), operand.isIndexed(),
-            operand.offset(), count};
+// By positions and swizzle.
+constexpr auto kComponentsRead = [] {
+    std::array<std::array<uint8_t, 256>, 16> table{};
+    for (uint32_t positions = 0; positions < table.size(); ++positions)
+        for (uint32_t swizzle = 0; swizzle < table[0].size(); ++swizzle)
+            table[positions][swizzle] = componentsRead(swizzle, positions);
+    return table;
+}();
+
+// Every pass comes here for every operand, so it reads the words where they lie.
+template <class Word>
+TempUse useOf(const Word& word, uint32_t indexReg, Place place, Role role, uint8_t components) {
+    const bool isIndexed = word.indexMode != ztSL_NOT_INDEXED;
+    const uint32_t lowOffset = word.index >> ztSL_NUMBER_BITS & ztSL_LOW_OFFSET_MASK;
+    return {word.index & ztSL_NUMBER_MASK,
+            place,
+            role,
+            components,
+            isIndexed,
+            lowOffset + (isIndexed ? 0 : indexReg),
+            isLong(word.format) ? 2u : 1u};
 }
 
-template <class Operand>
-TempUse indexUseOf(const Operand& operand, Place place, Role role) {
-    const uint8_t component = 1u << ((operand.indexMode - ztSL_INDEXED_X) & 3);
-    return {operand.indexReg, place, role, component, false, 0, 1};
+TempUse indexUseOf(uint32_t indexMode, uint32_t indexReg, Place place, Role role) {
+    const uint8_t component = 1u << ((indexMode - ztSL_INDEXED_X) & 3);
+    return {indexReg, place, role, component, false, 0, 1};
+}
+
+// A COPY takes whole registers, as many as its bytes fill.
+void widenToCopy(const ztSL_INSTRUCTION& inst, std::span<TempUse> uses) {
+    const uint64_t bytes = sourceOf(inst, 1).bits();
+    for (TempUse& use : uses) {
+        if (use.place != Place::Source0 && use.place != Place::Target) continue;
+        use.count = std::max<uint32_t>(1, (bytes + kRegisterBytes - 1) / kRegisterBytes);
+        use.components = ztSL_ENABLE_XYZW;
+    }
 }
 
 }  // namespace
@@ -51,28 +71,35 @@ uint32_t positionsRead(const ztSL_INSTRUCTION& inst) {
     return ztSL_ENABLE_XYZW;
 }
 
-TempUses tempsOf(const ztSL_INSTRUCTION& inst) {
-    TempUses uses;
-    if (inst.opcode == ztSL_NOP) return uses;
-    const Source sources[] = {sourceOf(inst, 0), sourceOf(inst, 1)};
-    const uint32_t positions = positionsRead(inst);
-    for (const uint32_t which : {0, 1}) {
-        if (!sources[which].isTemp()) continue;
-        uses.add(useOf(inst, sources[which], which ? Place::Source1 : Place::Source0, Role::Read,
-                       componentsRead(sources[which].swizzle, positions)));
+[[gnu::flatten]] TempUse* listTemps(const ztSL_INSTRUCTION& inst, TempUse* const first) {
+    if (inst.opcode == ztSL_NOP) return first;
+    TempUse* out = first;
+    const auto& components = kComponentsRead[positionsRead(inst)];
+    const auto addSource = [&](uint32_t which, Place place) {
+        const ztSL_SOURCE& source = inst.source[which];
+        if (source.kind == ztSL_KIND_TEMP)
+            *out++ = useOf(source, inst.sourceIndexReg[which], place, Role::Read,
+                           components[source.swizzle]);
+    };
+    const auto addIndex = [&](uint32_t which, Place place) {
+        const ztSL_SOURCE& source = inst.source[which];
+        if (source.indexMode && source.kind != ztSL_KIND_NONE && source.kind != ztSL_KIND_CONSTANT)
+            *out++ = indexUseOf(source.indexMode, inst.sourceIndexReg[which], place, Role::Read);
+    };
+    addSource(0, Place::Source0);
+    addSource(1, Place::Source1);
+    addIndex(0, Place::Source0Index);
+    addIndex(1, Place::Source1Index);
+    if (targetIsTemp(inst)) {
+        const Role role = roleOf(inst);
+        if (inst.target.indexMode)
+            *out++ = indexUseOf(inst.target.indexMode, inst.targetIndexReg, Place::TargetIndex,
+                                role == Role::Named ? role : Role::Read);
+        *out++ = useOf(inst.target, inst.targetIndexReg, Place::Target, role, inst.target.enable);
     }
-    for (const uint32_t which : {0, 1}) {
-        const Source& source = sources[which];
-        if (source.kind == ztSL_KIND_NONE || source.isConstant() || !source.isIndexed()) continue;
-        uses.add(indexUseOf(source, which ? Place::Source1Index : Place::Source0Index, Role::Read));
-    }
-    if (!targetIsTemp(inst)) return uses;
-    const Target target = targetOf(inst);
-    const Role role = roleOf(inst);
-    if (target.isIndexed())
-        uses.add(indexUseOf(target, Place::TargetIndex, role == Role::Named ? role : Role::Read));
-    uses.add(useOf(inst, target, Place::Target, role, target.enable));
-    return uses;
+    if (inst.opcode == ztSL_COPY && inst.source[1].kind == ztSL_KIND_CONSTANT)
+        widenToCopy(inst, {first, out});
+    return out;
 }
 
 ztSTATUS setTemp(ztSL_INSTRUCTION& inst, Place place, uint32_t temp) {

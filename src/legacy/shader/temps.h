@@ -36,18 +36,25 @@ struct TempUse {
     bool isPlain() const { return !isIndexed && !offset && count == 1; }
 };
 
+inline constexpr uint32_t kMostTempUses = 6;
+
+// Writes the uses to `out`, and gives their end.
+TempUse* listTemps(const ztSL_INSTRUCTION& inst, TempUse* out);
+
 class TempUses {
   public:
+    explicit TempUses(const ztSL_INSTRUCTION& inst) : count_(listTemps(inst, uses_) - uses_) {}
     const TempUse* begin() const { return uses_; }
     const TempUse* end() const { return uses_ + count_; }
-    void add(const TempUse& use) { uses_[count_++] = use; }
 
   private:
-    TempUse uses_[6];
-    uint32_t count_ = 0;
+    TempUse uses_[kMostTempUses];
+    size_t count_;
 };
 
-TempUses tempsOf(const ztSL_INSTRUCTION& inst);
+inline TempUses tempsOf(const ztSL_INSTRUCTION& inst) {
+    return TempUses(inst);
+}
 
 // The positions of a source's swizzle that the result depends on.
 uint32_t positionsRead(const ztSL_INSTRUCTION& inst);

@@ -1,5 +1,6 @@
 // What of a stage is needed. Outputs and instructions with a side effect are; whatever is needed
 // keeps all that it reads, a needed temp all its writers, and a group stays or goes whole.
+#include "config/chip.h"
 #include "legacy/tree/flow.h"
 #include "tzc/legacy/link.h"
 #include "tzc/options.h"
@@ -103,8 +104,8 @@ ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree) {
 // The members of an io block are chained through their records.
 void ztLINKTREE_RemoveUnusedAttributes(ztLINKTREE* tree) {
     ztSHADER* shader = tree->shader;
-    const bool freesRecords = shader->type == ztSHADER_TYPE_FRAGMENT &&
-                              !ztUseFullNewLinker(hasFeature(tree, TZC_HW_FULL_LINKER));
+    const bool freesRecords =
+        shader->type == ztSHADER_TYPE_FRAGMENT && !usesFullLinker(&tree->hwCaps);
     for (ztATTRIBUTE*& attribute : std::span(shader->attributes, tree->attributeCount)) {
         if (!attribute || tree->attributeArray[attribute->index].inUse ||
             attribute->flags & (ztATTRIBUTE_FLAG_PACKED_AWAY | ztATTRIBUTE_FLAG_ALWAYS_USED))

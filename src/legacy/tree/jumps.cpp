@@ -12,10 +12,6 @@ namespace {
 
 constexpr uint32_t kMostTails = 8;  // that a jump is compared with
 
-bool isGoto(const ztSL_INSTRUCTION& inst) {
-    return inst.opcode == ztSL_JMP && inst.target.condition == ztSL_ALWAYS;
-}
-
 // The instructions that something else than the one before leads to, with one entry for the end.
 ztSTATUS findEntries(const ztSHADER* shader, sl::Scratch<bool>& isEntry) {
     TZC_TRY(isEntry.grow(codeOf(shader).size() + 1));
@@ -66,7 +62,7 @@ ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader) {
         const uint32_t target = code[index].target.index;
         if (target == index + 1)
             code[index] = {};
-        else if (target < code.size() && isGoto(code[target]) &&
+        else if (target < code.size() && sl::isGoto(code[target]) &&
                  code[target].target.index > target && owners.at(target) == owners.at(index))
             code[index].target.index = code[target].target.index;
     }
@@ -77,14 +73,14 @@ ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader) {
         isReached |= isEntry[index];
         // A function keeps the RET that closes it.
         if (!isReached && code[index].opcode != ztSL_RET) code[index] = {};
-        if (isGoto(code[index])) isReached = false;
+        if (sl::isGoto(code[index])) isReached = false;
     }
     return ztSTATUS_OK;
 }
 
 ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
     const auto code = codeOf(shader);
-    if (std::ranges::count_if(code, isGoto) < 2) return ztSTATUS_OK;
+    if (std::ranges::count_if(code, sl::isGoto) < 2) return ztSTATUS_OK;
     sl::CodeOwners owners;
     sl::Scratch<bool> isEntry, startsGroup;
     // The jumps to a target that have kept their tails, the latest first; 0 for none.
@@ -97,7 +93,7 @@ ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
         startsGroup[index] = true;
 
     for (uint32_t index = code.size(); index-- > 0;) {
-        if (!isGoto(code[index]) || code[index].target.index >= code.size()) continue;
+        if (!sl::isGoto(code[index]) || code[index].target.index >= code.size()) continue;
         uint32_t later = 0, length = 0;
         for (uint32_t& kept : keptJumpsTo[code[index].target.index]) {
             later = kept;

@@ -251,9 +251,11 @@ struct Access {
 
 Access accessOf(const ztLINKTREE* tree, uint32_t index, uint32_t temp) {
     const ztSL_INSTRUCTION& inst = tree->shader->code[index];
+    // The second half of a select still reads what was there before the first.
+    const bool endsComparison = (inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP) &&
+                                tree->codeArray[index].groupEnd == index + 1;
     const bool isSure =
-        !inst.target.packedCount && (inst.target.condition == ztSL_ALWAYS ||
-                                     inst.opcode == ztSL_SET || inst.opcode == ztSL_CMP);
+        !inst.target.packedCount && (inst.target.condition == ztSL_ALWAYS || endsComparison);
     Access access{};
     for (const sl::TempUse& use : sl::tempsOf(inst)) {
         const auto [first, end] = rangeOf(tree, use);

@@ -2,7 +2,7 @@
 // read the source; and constants that fill one temp become one uniform. All of it happens within a
 // straight run of code, where the order of the instructions is the order in time. A change spoils
 // the lists of the temps that it concerns, and these are left alone until the next round.
-#include "config/patch_ids.h"
+#include "config/chip.h"
 #include "legacy/tree/tree.h"
 
 using namespace tzc;
@@ -11,8 +11,6 @@ using namespace tzc::tree;
 namespace {
 
 constexpr uint32_t kMaxRounds = 4;
-constexpr uint32_t kRaisedVertexVectors = 256;
-constexpr uint32_t kRaisedOtherVectors = 224;
 
 bool readsInPlace(const ztSL_INSTRUCTION& mov) {
     for (uint32_t position = 0; position < 4; ++position)
@@ -56,8 +54,19 @@ bool readsAsSource(const ztSL_INSTRUCTION& inst, uint32_t temp, uint32_t format,
 
 // Elsewhere the kind of a source may say what is meant.
 bool takesAnySource(const ztSL_INSTRUCTION& inst) {
-    return sl::hasFlag(inst, sl::kPerComponent) || inst.opcode == ztSL_DP2 ||
-           inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+    return sl::hasFlag(inst, sl::kPerComponent) || sl::isDotProduct(inst);
+}
+
+// With another first source, a lone comparison and the one beside it might become a select.
+bool mightFindPartner(const ztLINKTREE* tree, uint32_t index) {
+    const auto code = codeOf(tree->shader);
+    const auto isLike = [&](uint32_t other) {
+        return other < code.size() && code[other].opcode == code[index].opcode &&
+               code[other].target.index == code[index].target.index;
+    };
+    return (code[index].opcode == ztSL_SET || code[index].opcode == ztSL_CMP) &&
+           sl::isZeroTest(code[index].target.condition) && !tree->codeArray[index].isGrouped() &&
+           (isLike(index - 1) || isLike(index + 1));
 }
 
 void replaceReads(const ztLINKTREE* tree, uint32_t temp, const sl::Source& value) {
@@ -134,7 +143,8 @@ bool forwardMovSource(const ztLINKTREE* tree, uint32_t index) {
         if (!ztLINKTREE_IsStraightRange(tree, index, user->index) ||
             !readsAsSource(reader, mov.target.index, mov.target.format, mov.target.enable))
             return false;
-        if (!source.isTemp() && !takesAnySource(reader)) return false;
+        if ((!source.isTemp() && !takesAnySource(reader)) || mightFindPartner(tree, user->index))
+            return false;
         // The constant would need a second constant register.
         if (source.isUniform() && (reader.source[0].kind == ztSL_KIND_CONSTANT ||
                                    reader.source[1].kind == ztSL_KIND_CONSTANT))
@@ -236,14 +246,6 @@ ztSTATUS useUniform(const ztLINKTREE* tree, uint32_t number, const ConstantVecto
     return ztSTATUS_OK;
 }
 
-uint32_t uniformVectorLimit(const ztLINKTREE* tree) {
-    const bool isVertex = tree->shader->type == ztSHADER_TYPE_VERTEX;
-    const auto limits = std::span(tree->hwCaps.stageConstRegCount);
-    const uint32_t limit = isVertex ? limits.front() : limits.back();
-    if (!isListed(kMoreUniformVectorsApps, tree->patchId)) return limit;
-    return std::max(limit, isVertex ? kRaisedVertexVectors : kRaisedOtherVectors);
-}
-
 }  // namespace
 
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
@@ -260,7 +262,8 @@ ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
 ztSTATUS ztLINKTREE_AllocateConstVectors(ztLINKTREE* tree) {
     uint32_t vectors;
     TZC_TRY(ztSHADER_GetUniformVectorCount(tree->shader, &vectors));
-    const uint32_t limit = uniformVectorLimit(tree);
+    const uint32_t limit =
+        uniformVectorLimit(tree->hwCaps, tree->patchId, tree->shader->type == ztSHADER_TYPE_VERTEX);
     const uint32_t before = vectors;
     for (uint32_t number = 0; number < tree->tempCount && vectors < limit; ++number) {
         ConstantVector vector{};

@@ -13,12 +13,22 @@ bool readsOwnTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
            source.number() == sl::targetOf(inst).number();
 }
 
+// A select reads all before it writes, but to the data flow its second half comes behind the write
+// of the first. So neither half may reach the target by an offset or as an index register.
+bool reachesTarget(const ztSL_INSTRUCTION& inst, const sl::Source& source) {
+    const uint32_t temp = sl::targetOf(inst).number() + sl::targetOf(inst).offset();
+    if (source.kind == ztSL_KIND_NONE || source.isConstant()) return false;
+    if (source.isIndexed()) return source.indexReg == temp;
+    return source.isTemp() && source.number() + source.offset() == temp;
+}
+
 // Its result is only the first step of its partner's.
 bool feedsPartner(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_FMA_MUL || inst.opcode == ztSL_LOAD || inst.opcode == ztSL_ARCTRIG0;
 }
 
 sl::Source readFrom(sl::Source source, uint32_t temp) {
+    source.kind = ztSL_KIND_TEMP;
     source.index = temp;
     source.indexMode = ztSL_NOT_INDEXED;
     source.indexReg = 0;
@@ -55,11 +65,13 @@ bool splitPair(sl::Emitter& code, ztSL_INSTRUCTION& first, ztSL_INSTRUCTION& sec
 
 bool splitGroup(sl::Emitter& code, std::span<ztSL_INSTRUCTION> group) {
     bool changed = group.size() == 2 && splitPair(code, group[0], group[1]);
+    const bool isSelect = group.size() == 2 && sl::isSelectPair(group[0], group[1]);
     sl::Source copied[2] = {}, copies[2] = {};  // the halves of a select must read the same
     for (ztSL_INSTRUCTION& inst : group) {
         for (const uint32_t which : {0, 1}) {
             const sl::Source source = sl::sourceOf(inst, which);
-            if (!readsOwnTarget(inst, source)) continue;
+            if (!readsOwnTarget(inst, source) && !(isSelect && reachesTarget(inst, source)))
+                continue;
             if (!sl::readsSame(source, copied[which]) || source.format != copied[which].format) {
                 copied[which] = source;
                 copies[which] = copyOf(code, source, sl::positionsRead(inst));

@@ -2,6 +2,8 @@
 // reach, so that no step has to think of arrays again.
 #include "legacy/tree/tree.h"
 
+#include <utility>
+
 #include "config/patch_ids.h"
 
 using namespace tzc;
@@ -298,6 +300,13 @@ ztSTATUS ztLINKTREE_AddItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE
         return ztSTATUS_OK;
     }
     return push(tree, list, {nullptr, kind, index, 1});
+}
+
+ztSTATUS ztLINKTREE_RemoveItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE_ITEM_KIND kind,
+                               uint32_t index) {
+    while (*list && ((*list)->kind != kind || (*list)->index != index)) list = &(*list)->next;
+    if (!*list || --(*list)->count) return ztSTATUS_OK;
+    return ztfMEM_FSMemPoolFreeANode(tree->itemPool, std::exchange(*list, (*list)->next));
 }
 
 bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t to) {

@@ -227,8 +227,18 @@ void ztLINKTREE_Destroy(ztLINKTREE* tree);
 // Items come in order, so that a repeated one is the list's first.
 ztSTATUS ztLINKTREE_AddItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE_ITEM_KIND kind,
                             uint32_t index);
+// Takes back one reference; nothing when there is none.
+ztSTATUS ztLINKTREE_RemoveItem(ztLINKTREE* tree, ztLINKTREE_ITEM** list, ztLINKTREE_ITEM_KIND kind,
+                               uint32_t index);
+// The first function, or else kernel, that has this argument; null when none has.
+ztFUNCTION* ztLINKTREE_FindArgumentFunction(const ztSHADER* shader, uint32_t temp,
+                                            uint32_t qualifier);
 // What only the legacy code generator and the dump read; it holds until the next refresh.
 ztSTATUS ztLINKTREE_ComputeLiveRanges(ztLINKTREE* tree);
+// With the live ranges: moves the position, which may be -1 or lie deeper, to the last call of this
+// level or a lower one that leads to the function, unless it lies behind that already.
+ztSTATUS ztLINKTREE_FindCallSite(const ztLINKTREE* tree, const ztFUNCTION* function,
+                                 int32_t callLevel, int32_t* position);
 // Whether `to` runs exactly when `from` has just run, with all that lies between.
 bool ztLINKTREE_IsStraightRange(const ztLINKTREE* tree, uint32_t from, uint32_t to);
 

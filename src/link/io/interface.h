@@ -3,7 +3,7 @@
 // code that keeps the value in memory uses its offset, a quarter of which must be that slot.
 #pragma once
 
-#include "profile/io_layout.h"
+#include "profile/io_locations.h"
 #include "tzc/link.h"
 
 namespace tzc {
@@ -53,7 +53,6 @@ class OutputSearch {
 // Null when none has the name.
 NUR_Symbol* findNamed(IoSymbols symbols, uint32_t nameId);
 bool haveSameType(const NUR_Symbol* a, const NUR_Symbol* b);
-uint32_t firstComponentOf(const NUR_Symbol* io);
 // What transform feedback captures of a stage, and the variable behind one of these ids.
 std::span<const uint32_t> feedbackIdsOf(const NUR_Shader* shader);
 NUR_Symbol* feedbackVariable(const NUR_Shader* shader, uint32_t id);
@@ -88,23 +87,9 @@ bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* 
 bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
                                    const NUR_Symbol* output, bool linksLayer);
 
-// No component of a location may be claimed twice, but by the attributes of OpenGL ES 2.0. Where
-// symbols may share one, the shader's lists by location and its flags say so afterwards, also
-// after an error.
-TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
-                                tzc::IoSide side);
-inline TZC_ERR tzcLNK_PrepareFirstStageInputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kInputs);
-}
-inline TZC_ERR tzcLNK_PrepareLastStageOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kOutputs);
-}
-
 TZC_ERR tzcLNK_CollectIoBlocks(const NUR_Shader* shader, tzc::IoSide side, tzc::IoList* blocks);
 
 TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context,
                                    const tzc::Interface& interface);
-// For a side that has no neighbour.
-TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, tzc::IoSide side);
 
 TZC_ERR tzcLNK_AssignIoMemOffsets(const TZC_LINK_CONTEXT& context, const tzc::Interface& interface);

@@ -222,6 +222,25 @@ TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs) {
     return TZC_ERR_NO_MATCHING_OUTPUT;
 }
 
+// Null outside a block, and for Vulkan, whose members do not keep their block's symbol.
+const NUR_Symbol* ioBlockOf(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    if (!(io->flags & NUR_SYMFLAG_IOBLOCK_MEMBER) || shader->clientKind == NUR_CLIENT_VK)
+        return nullptr;
+    const NUR_Symbol* block = symbolAt(shader, io->ioBlockId);
+    return block && block->kind == NUR_SYM_IOBLOCK ? block : nullptr;
+}
+
+// Several blocks may have a member of one name.
+bool areNamesakes(const NUR_Symbol* input, const NUR_Symbol* output) {
+    const auto match = [](const NUR_Symbol* a, const NUR_Symbol* b) {
+        return NUR_Symbol_IoNamesMatch(shaderOf(a), a, shaderOf(b), b);
+    };
+    if (!match(input, output)) return false;
+    const NUR_Symbol *inputBlock = ioBlockOf(input), *outputBlock = ioBlockOf(output);
+    return !inputBlock || !outputBlock || isBuiltIn(input) || match(inputBlock, outputBlock);
+}
+
 }  // namespace
 
 NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
@@ -230,7 +249,7 @@ NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
         const bool isPartner =
             (hasLocation(output) && output->location == input->location) ||
             (!(input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION && hasLocation(input)) &&
-             NUR_Symbol_IoNamesMatch(interface_.consumer, input, interface_.producer, output));
+             areNamesakes(input, output));
         if (isPartner && firstComponentOf(output) == firstComponentOf(input) &&
             !isMatched(output)) {
             matched_.pushReserved(output);
@@ -251,12 +270,6 @@ bool tzc::haveSameType(const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_Shader *shaderA = shaderOf(a), *shaderB = shaderOf(b);
     return NUR_Type_Identical(shaderA, typeAt(shaderA, a->typeId), shaderB,
                               typeAt(shaderB, b->typeId));
-}
-
-uint32_t tzc::firstComponentOf(const NUR_Symbol* io) {
-    uint32_t first;
-    NUR_Symbol_GetComponentRange(io, true, &first, nullptr);
-    return first;
 }
 
 std::span<const uint32_t> tzc::feedbackIdsOf(const NUR_Shader* shader) {
@@ -281,7 +294,7 @@ bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* 
     switch (nameId) {
         case NUR_NAME_GL_POSITION:
         case NUR_NAME_GL_POINT_SIZE:
-            return readsInputsFromMemory(consumer) && isWritten(nameId);
+            return hasAttributeMemory(consumer) && isWritten(nameId);
         case NUR_NAME_GL_IN_GL_POSITION:
             return isWritten(NUR_NAME_GL_POSITION);
         case NUR_NAME_GL_IN_GL_POINT_SIZE:

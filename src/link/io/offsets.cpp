@@ -115,8 +115,7 @@ TZC_ERR tzc::assignMemOffsets(const TZC_LINK_CONTEXT& context, Stages stages) {
     TZC_TRY(tzcLNK_AssignFirstStageInputMemOffsets(context, stages.front()));
     for (size_t i = 1; i < stages.size(); ++i) {
         NUR_Shader *producer = stages[i - 1], *consumer = stages[i];
-        if (!readsInputsFromMemory(consumer) &&
-            !writesOutputsToMemory(producer, context.hwConfig)) {
+        if (!hasAttributeMemory(consumer) && !writesOutputsToMemory(producer, context.hwConfig)) {
             continue;
         }
         TZC_TRY(forEachInterface(context, producer, consumer, [&](const Interface& interface) {

@@ -2,23 +2,12 @@
 // are always packed alike, so that the packed variables find each other as their members did.
 #include "link/io/interface.h"
 #include "nur/type/table.h"
-#include "opt/vectorize/io.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/symbol.h"
 
 using namespace tzc;
 
-using TZC_IO_VEC_PACK = TZC_VEC_IO_GROUP;
-
 namespace {
-
-using Packs = Vector<TZC_IO_VEC_PACK>;
-
-TZC_ERR vectorize(NUR_Shader* shader, const Packs& packs, TZC_MM* mm) {
-    if (packs.empty()) return TZC_OK;
-    const TZC_VEC_IO_PARAM param = {shader, packs.data(), packs.size(), mm};
-    return tzcVEC_VectorizeIoSymbols(&param);
-}
 
 std::span<NUR_Symbol* const> membersOf(const TZC_IO_VEC_PACK& pack) {
     return {pack.members, pack.count};
@@ -31,20 +20,6 @@ bool isCaptured(const NUR_Symbol* output) {
 }
 
 // ---- symbols that share a location
-
-// Empty when there are too many for one register, or the location before has the same.
-TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location) {
-    const NUR_IdList* lists =
-        side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
-    TZC_IO_VEC_PACK pack = {
-        .location = location, .isOutputSide = side == IoSide::kOutputs, .isComponentMode = 1};
-    if (!lists || lists[location].count > NUR_CHANNEL_COUNT ||
-        (location && std::ranges::equal(idsOf(lists[location]), idsOf(lists[location - 1])))) {
-        return pack;
-    }
-    for (uint32_t id : idsOf(lists[location])) pack.members[pack.count++] = symbolAt(shader, id);
-    return pack;
-}
 
 bool areCompatible(const TZC_IO_VEC_PACK& pack) {
     return std::ranges::all_of(membersOf(pack), [&](const NUR_Symbol* member) {
@@ -60,7 +35,7 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
         return output->location == input->location && output->component == input->component &&
                haveSameType(output, input) && !isCaptured(output);
     };
-    Packs outputs(context.mm), inputs(context.mm);
+    IoPacks outputs(context.mm), inputs(context.mm);
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
         const TZC_IO_VEC_PACK output = packAt(producer, IoSide::kOutputs, location);
         const TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location);
@@ -70,8 +45,8 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
             TZC_TRY(inputs.push(input));
         }
     }
-    TZC_TRY(vectorize(producer, outputs, context.mm));
-    return vectorize(consumer, inputs, context.mm);
+    TZC_TRY(vectorizeIo(producer, outputs, context.mm));
+    return vectorizeIo(consumer, inputs, context.mm);
 }
 
 // ---- narrow values
@@ -154,8 +129,8 @@ class Packer {
         pairs_.eraseIf(
             [](const Candidate& pair) { return !isPackable(pair) || isCaptured(pair.output); });
         TZC_TRY(packOthers());
-        TZC_TRY(vectorize(io_.consumer, inputs_, mm_));
-        return vectorize(io_.producer, outputs_, mm_);
+        TZC_TRY(vectorizeIo(io_.consumer, inputs_, mm_));
+        return vectorizeIo(io_.producer, outputs_, mm_);
     }
 
   private:
@@ -222,7 +197,7 @@ class Packer {
     const Interface& io_;
     TZC_MM* mm_;
     Vector<Candidate> pairs_;
-    Packs outputs_, inputs_;
+    IoPacks outputs_, inputs_;
 };
 
 }  // namespace
@@ -231,24 +206,14 @@ TZC_ERR tzcLNK_PackIoBetweenStages(const TZC_LINK_CONTEXT& context, const Interf
     return Packer(interface, context.mm).run();
 }
 
-// The hardware fills and reads whole locations, so here the components must be as declared.
-TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
-    const NUR_IdList* lists =
-        side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
-    if (!lists) return TZC_OK;
-    Packs packs(context.mm);
-    for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
-        if (lists[location].count > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_DATA;
-        const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
-        if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
-            TZC_TRY(packs.push(pack));
+TZC_ERR tzc::listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages) {
+    for (NUR_Shader* shader : stages) {
+        for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
+            const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
+            if (err == TZC_ERR_OUT_OF_MEMORY) return err;
         }
     }
-    TZC_TRY(vectorize(shader, packs, context.mm));
-    const bool areAllPacked = std::ranges::all_of(packs, [](const TZC_IO_VEC_PACK& pack) {
-        return pack.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT;
-    });
-    return areAllPacked ? TZC_OK : TZC_ERR_INVALID_DATA;
+    return TZC_OK;
 }
 
 TZC_ERR tzc::packIo(const TZC_LINK_CONTEXT& context, Stages stages) {

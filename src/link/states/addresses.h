@@ -106,3 +106,12 @@ enum HwState : uint32_t {
     STATE_PS_LAST_INST_V2 = 0x425,
     STATE_COMPUTE_GROUPS = 0x427,
 };
+
+namespace tzc {
+
+// `count` bits of a value, from bit `shift` of a state on.
+constexpr uint32_t field(uint32_t value, uint32_t shift, uint32_t count) {
+    return (value & ((1u << count) - 1)) << shift;
+}
+
+}  // namespace tzc

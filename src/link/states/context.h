@@ -26,21 +26,12 @@ struct TZC_HW_STATE_PROGRAM_CONTEXT {
         if (!err) err = code;
     }
     void set(uint32_t address, uint32_t value) { tzcHSP_LoadStates(*this, address, {&value, 1}); }
-    // A command for each.
-    void setEach(uint32_t address, std::span<const uint32_t> values) {
-        for (uint32_t value : values) set(address++, value);
-    }
 };
 
 namespace tzc {
 
 using StateContext = TZC_HW_STATE_PROGRAM_CONTEXT;
 using StageRecord = TZC_HW_STAGE_RECORD;
-
-// `count` bits of a value, from bit `shift` of a state on.
-constexpr uint32_t field(uint32_t value, uint32_t shift, uint32_t count) {
-    return (value & ((1u << count) - 1)) << shift;
-}
 
 // Who runs a stage. A compute stage borrows the vertex or the fragment unit.
 struct Unit {

@@ -157,7 +157,4 @@ TZC_ERR insertReplacement(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& patte
 // Makes a source of the matched instruction read a copy that is made in front of it.
 TZC_ERR saveSource(TZC_PATTERN_CONTEXT* context, NUR_Operand* source);
 
-// Gives a new jump its target.
-TZC_ERR linkJump(NUR_Inst* jump, NUR_Label* label);
-
 }  // namespace tzc

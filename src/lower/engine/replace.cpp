@@ -3,6 +3,8 @@
 
 #include "lower/engine/pattern.h"
 #include "lower/operands.h"
+#include "nur/code/labels.h"
+#include "nur/emitter.h"
 #include "support/memory.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
@@ -114,7 +116,7 @@ TZC_ERR writeTemporary(TZC_PATTERN_CONTEXT* context, const Application& applicat
     if (!symbol) {
         const uint32_t precision = standsIn ? NUR_Operand_GetPrecision(context->matched->dest)
                                             : NUR_Inst_ComputeResultPrecision(inst);
-        TZC_TRY(addTemporary(context->shader, precision, &symbol));
+        TZC_TRY(addRegister(context->shader, NUR_TYPE_UNKNOWN, precision, &symbol));
     }
     if (standsIn) {
         _tzcPATN_SetDestFromOperand(inst, context->matched->dest);
@@ -141,16 +143,6 @@ TZC_ERR typeSymbol(NUR_Shader* shader, NUR_Symbol* symbol, const NUR_Operand* de
 }
 
 // ---- one row
-
-TZC_ERR defineLabel(NUR_Inst* inst) {
-    NUR_Function* function = functionOf(inst);
-    uint32_t id;
-    TZC_TRY(NUR_Function_AddLabel(function, nullptr, &id));
-    auto* label = static_cast<NUR_Label*>(findEntry(function->labelTable, id));
-    label->definition = inst;
-    NUR_Operand_SetLabel(inst->dest, label);
-    return TZC_OK;
-}
 
 // The sources come first, since they decide on the precision of a temporary. For the same reason an
 // action that makes a source runs here once ahead of its turn.
@@ -181,7 +173,7 @@ TZC_ERR applyRow(TZC_PATTERN_CONTEXT* context, Application& application, const R
     const bool isNewTemporary = target < 0 && !context->temporaries[temporaryOf(target)];
     NUR_Inst* inst;
     TZC_TRY(addInst(context, row.opcode, &inst));
-    if (row.opcode == NUR_OP_LABEL) TZC_TRY(defineLabel(inst));
+    if (row.opcode == NUR_OP_LABEL) TZC_TRY(defineNewLabel(functionOf(inst), inst));
     TZC_TRY(fillSlots(context, application, row, inst, channel));
     inst->condition = row.condition >= 0 ? static_cast<uint32_t>(row.condition)
                                          : matchedInst(context, -1 - row.condition)->condition;
@@ -198,7 +190,7 @@ TZC_ERR applyRow(TZC_PATTERN_CONTEXT* context, Application& application, const R
                            isNewTemporary));
     }
     NUR_Label* label = jumpTarget(inst);
-    return label ? linkJump(inst, label) : TZC_OK;
+    return label ? linkJump(functionOf(inst), inst, label) : TZC_OK;
 }
 
 TZC_ERR _tzcPATN_ApplyReplacement(TZC_PATTERN_CONTEXT* context, Application& application,
@@ -284,7 +276,7 @@ TZC_ERR applyPerChannel(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern
 TZC_ERR tzc::saveSource(TZC_PATTERN_CONTEXT* context, NUR_Operand* source) {
     NUR_Shader* shader = context->shader;
     NUR_Symbol* copy;
-    TZC_TRY(addTemporary(shader, NUR_Operand_GetPrecision(source), &copy));
+    TZC_TRY(addRegister(shader, NUR_TYPE_UNKNOWN, NUR_Operand_GetPrecision(source), &copy));
     TZC_TRY(finishTemporary(shader, copy, source->typeId));
     const uint32_t regCount = std::max(typeInfo(source).regCount, 1u);
     const bool isPlain = regCount == 1 && !isPacked(source);
@@ -300,15 +292,6 @@ TZC_ERR tzc::saveSource(TZC_PATTERN_CONTEXT* context, NUR_Operand* source) {
         if (i) TZC_TRY(advanceRegister(shader, move->src[0], i));
     }
     pointAt(source, copy);
-    return TZC_OK;
-}
-
-TZC_ERR tzc::linkJump(NUR_Inst* jump, NUR_Label* label) {
-    NUR_Link* cell;
-    TZC_TRY(NUR_Function_NewLink(functionOf(jump), &cell));
-    cell->reference = jump;
-    NUR_Link_AddLink(&label->referrers, cell);
-    NUR_Operand_SetLabel(jump->dest, label);
     return TZC_OK;
 }
 

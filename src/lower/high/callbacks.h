@@ -3,6 +3,7 @@
 
 #include "lower/engine/notation.h"
 #include "lower/patterns/callbacks.h"
+#include "nur/emitter.h"
 
 namespace tzc {
 
@@ -33,6 +34,20 @@ void readLeading(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 }
 template <uint32_t enable>
 inline constexpr auto writeFloatTo = onDest<setEnable<enable>, setType<NUR_TYPE_FLOAT>>;
+
+// Along a line y does not change.
+inline void flattenGradients(PatternContext* context, NUR_Inst* inst, NUR_Operand* modifiers) {
+    if (modifiers->kind != NUR_OPND_TEXLD) return;
+    Emitter code = Emitter::before(inst);
+    for (NUR_Operand* gradient : {modifiers->texld[NUR_TEXLD_DX], modifiers->texld[NUR_TEXLD_DY]}) {
+        if (!gradient) continue;
+        const Value flat = code.newRegister(NUR_TYPE_FLOAT_X2);
+        code.into(flat.x().as(NUR_TYPE_FLOAT)).mov(Value(gradient).x().as(NUR_TYPE_FLOAT));
+        code.into(flat.y().as(NUR_TYPE_FLOAT)).mov(0.0f);
+        if (code.last()) flat.storeIn(gradient);
+    }
+    succeeds(context, code.finish());
+}
 
 // clang-format off
 inline constexpr auto _tzcPat_TakeArg0 = takeArgument<0>;

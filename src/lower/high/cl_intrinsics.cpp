@@ -7,7 +7,10 @@
 #include <cstdio>
 #include <utility>
 
+#include "config/chip.h"
+#include "lower/patterns/common.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/code/vision.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -151,7 +154,7 @@ TZC_ERR limitBins(const NUR_Inst* inst, int limit, const char* where = "") {
 TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
     static constexpr const char* kMissing[] = {"VXC_DP2x16()", "VXC_IAdd()", "VXC_SelectAdd()",
                                                "VXC_BitReplace()", "unknown VXC operator"};
-    const bool isVx2 = ztHW_HasFeature(ztGetHWCaps(), TZC_HW_VX2);
+    const bool isVx2 = chipHas(TZC_HW_VX2);
     const char* name = NUR_OpcodeNames[inst->opcode];
     switch (inst->opcode) {
         case NUR_OP_ERROR:
@@ -177,30 +180,12 @@ TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
     }
 }
 
-// An image that came as a parameter is read as the words of its descriptor.
-void typeImageAsWords(NUR_Operand* image) {
-    if (image->kind != NUR_OPND_SYMBOL || image->symbol->kind != NUR_SYM_VIRREG) return;
-    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(image);
-    if (!variable || !isBuiltinType(variable->typeId)) return;
-    const NUR_BuiltinTypeInfo& type = builtinType(variable->typeId);
-    if (!(type.flags & NUR_BUILTIN_ANY_IMAGE) && type.kind != NUR_TYPEKIND_IMAGE_T) return;
-    if (const uint32_t size = builtinType(type.componentTypeId).byteSize) {
-        image->typeId =
-            NUR_TypeId_ComposeNonOpaqueType(type.componentTypeId, type.byteSize / size, 1);
-    }
-}
-
 // Two sources of 128 bits stand for one of 256.
 void markSourcePair(NUR_Inst* inst) {
-    const uint32_t opcode = inst->opcode;
-    const bool isWideDot = (opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||
-                           (opcode >= NUR_OP_VX_DP32X1_B && opcode <= NUR_OP_VX_DP2X16_B);
-    const bool hasWideOffsets = opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_SCATTER_B ||
-                                opcode == NUR_OP_VX_ATOMIC_S_B;
-    if (!isWideDot && !hasWideOffsets) return;
-    NUR_Operand** pair = inst->src + (isWideDot ? 0 : 1);
-    pair[0]->flags |= NUR_OPNDFLAG_T256_HI;
-    pair[1]->flags |= NUR_OPNDFLAG_T256_LO;
+    const uint32_t first = pairedSourceOf(inst);
+    if (first == NUR_NONE) return;
+    inst->src[first]->flags |= NUR_OPNDFLAG_T256_HI;
+    inst->src[first + 1]->flags |= NUR_OPNDFLAG_T256_LO;
 }
 
 TZC_ERR _tzcLOWER_ConvertZemiIntrinsic(NUR_Shader* shader, NUR_Inst* inst, uint32_t kind) {
@@ -220,7 +205,7 @@ TZC_ERR _tzcLOWER_ConvertZemiIntrinsic(NUR_Shader* shader, NUR_Inst* inst, uint3
         modifier->payload = modifier->immediate;
     }
     if (kind >= NUR_INTRIN_ZEMI_IMG_LOAD && kind <= NUR_INTRIN_ZEMI_IMG_STORE_3D) {
-        typeImageAsWords(inst->src[0]);
+        typeImageAsWords(shader, inst->src[0]);
         if (kind <= NUR_INTRIN_ZEMI_IMG_LOAD_3D)
             NUR_Operand_Pack5BitOffset(shader, nullptr, inst->src[2], true);
     }
@@ -249,6 +234,18 @@ TZC_ERR convertCall(NUR_Shader* shader, NUR_Inst* call) {
 }
 
 }  // namespace
+
+void tzc::typeImageAsWords(const NUR_Shader* shader, NUR_Operand* image) {
+    if (image->kind != NUR_OPND_SYMBOL || image->symbol->kind != NUR_SYM_VIRREG) return;
+    const NUR_BuiltinTypeInfo& type = typeInfo(imageTypeOf(shader, image));
+    if (!(type.flags & NUR_BUILTIN_ANY_IMAGE) && type.kind != NUR_TYPEKIND_IMAGE_T) return;
+    const uint32_t size = builtinType(type.componentTypeId).byteSize;
+    if (!size) return;
+    // Other chips need the uniform itself, and copies are only followed a register at a time.
+    const bool readsRegisters = chipHas(TZC_HW_IMAGE_ANY_SOURCE);
+    const uint32_t bytes = readsRegisters ? type.byteSize : kRegisterBytes;
+    image->typeId = vectorType(type.componentTypeId, bytes / size);
+}
 
 TZC_ERR tzcLOWER_ConvertCLIntrinsicCalls(NUR_Shader* shader) {
     if (!isOpenClKernel(shader)) return TZC_OK;

@@ -3,6 +3,7 @@
 // aggregates apart, and expand.cpp is the pass.
 #pragma once
 
+#include "nur/code/questions.h"
 #include "nur/views.h"
 #include "support/try.h"
 #include "tzc/compile.h"
@@ -43,17 +44,11 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);
 FlatMember wholeOf(const NUR_Symbol* symbol, int32_t* location);
 
 inline bool holdsStructs(const NUR_Shader* shader, uint32_t typeId) {
-    const NUR_Type* type = typeAt(shader, typeId);
-    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    const NUR_Type* type = typeInsideArrays(shader, typeId);
     return type && type->kind == NUR_TYPEKIND_STRUCT;
 }
 inline bool isArrayOrStruct(const NUR_Type* type) {
     return type && (type->kind == NUR_TYPEKIND_ARRAY || type->kind == NUR_TYPEKIND_STRUCT);
-}
-
-// The registers that an operand skips, whatever its index register says.
-inline uint32_t fixedOffsetOf(const NUR_Operand* operand) {
-    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
 }
 
 // The number of registers that an ATTR_LD or ATTR_ST adds to this operand; null for all others.

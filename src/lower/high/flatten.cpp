@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "lower/high/expand.h"
+#include "nur/code/questions.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
@@ -15,10 +16,6 @@ namespace tzc {
 namespace {
 
 constexpr uint32_t kOwnLength = UINT32_MAX;
-
-bool isParameterClass(uint32_t storageClass) {
-    return storageClass >= NUR_STORAGE_INPARM && storageClass <= NUR_STORAGE_IOPARM;
-}
 
 // The members of the per-vertex block are known to the other stages by their plain names.
 TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* nameId) {

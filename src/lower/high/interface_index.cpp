@@ -77,7 +77,7 @@ class Choice {
 
   private:
     Value wholeOffset() {
-        Value sum = fixedOffsetOf(&operand_);
+        Value sum = constantOffsetOf(&operand_);
         if (isIndexedByRegister(&operand_)) {
             const Value index(symbolAt(shader_, indexSymbolId(&operand_)), NUR_TYPE_UINT);
             sum = code_.add(

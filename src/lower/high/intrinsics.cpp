@@ -25,10 +25,6 @@ bool _tzcPat_IsLodQueryNative(PatternContext* context, NUR_Inst* call) {
            !argumentIs<0, isCube>(context, call);
 }
 
-void _tzcPat_SetRoundRtz(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    operand->rounding = NUR_ROUND_RTZ;
-}
-
 void _tzcPat_TakeArg1DestTypeFromSrc0(PatternContext* context, NUR_Inst* inst,
                                       NUR_Operand* operand) {
     _tzcPat_TakeArg1(context, inst, operand);
@@ -245,6 +241,7 @@ constexpr TZC_PATTERN kQuerySamples[] = {{{kCall},
 
 // The layer of an array is the nearest whole number from 0 on; a line is the row y = 0 of a plane.
 constexpr Slot kModifiers = o3(_tzcPat_TakeArg2OrNoModifier);
+constexpr Slot kLineModifiers = o3(inTurn<_tzcPat_TakeArg2OrNoModifier, flattenGradients>);
 #define LINE_AND_LAYER                                                                   \
     emit(NUR_OP_MOV, t1(_tzcPat_SetDestXFloat), o3(_tzcPat_TakeArg1Comp0)),              \
     emit(NUR_OP_MOV, t1(_tzcPat_SetDestYFloat), kZero),                                  \
@@ -265,7 +262,7 @@ constexpr Slot kModifiers = o3(_tzcPat_TakeArg2OrNoModifier);
 constexpr TZC_PATTERN kTexld[] = {
     {{kCall.when(_tzcPat_IsArg0SamplerArray, _tzcPat_IsArg1Float)},
      {LINE_AND_LAYER,
-      emit(NUR_OP_TEXLD, o1, a0, t1(_tzcPat_SetSwizzleXYZZVec3), kModifiers)},
+      emit(NUR_OP_TEXLD, o1, a0, t1(_tzcPat_SetSwizzleXYZZVec3), kLineModifiers)},
      TZC_PATTERN_UNTYPED_TEMPS},
     SAMPLE_OTHER_ARRAYS(NUR_OP_TEXLD),
 };
@@ -273,7 +270,7 @@ constexpr TZC_PATTERN kTexldPcf[] = {
     {{kCall.when(_tzcPat_IsArg0SamplerArray, _tzcPat_IsArg1Float)},
      {LINE_AND_LAYER,
       emit(NUR_OP_MOV, t1(_tzcPat_SetDestWFloat), o3(_tzcPat_TakeArg1Comp2)),
-      emit(NUR_OP_TEXLDPCF, o1, a0, t1(_tzcPat_SetSwizzleXYZWVec4), kModifiers)},
+      emit(NUR_OP_TEXLDPCF, o1, a0, t1(_tzcPat_SetSwizzleXYZWVec4), kLineModifiers)},
      TZC_PATTERN_UNTYPED_TEMPS},
     SAMPLE_OTHER_ARRAYS(NUR_OP_TEXLDPCF),
 };

@@ -48,7 +48,7 @@ TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* o
     NUR_Operand* added = isLeaf ? attributeOffsetOf(inst, operand) : nullptr;
     if (added && added->kind != NUR_OPND_IMMEDIATE) added = nullptr;
     const uint32_t number =
-        firstRegOf(variable) + fixedOffsetOf(operand) + (added ? added->immediate : 0);
+        firstRegOf(variable) + constantOffsetOf(operand) + (added ? added->immediate : 0);
     if (variable->kind == NUR_SYM_VIRREG && number == variable->regNumber) return TZC_OK;
     NUR_Symbol* reg;
     TZC_TRY(findReg(shader, number, &reg));
@@ -145,7 +145,7 @@ TZC_ERR pointAtCopy(NUR_Shader* shader, NUR_Operand* operand) {
 TZC_ERR pointAtUniformLeaf(NUR_Shader* shader, NUR_Operand* operand) {
     // An aggregate may cover several leaves; its parts come here again.
     if (isArrayOrStruct(typeAt(shader, operand->typeId))) return TZC_OK;
-    uint32_t reg = fixedOffsetOf(operand);
+    uint32_t reg = constantOffsetOf(operand);
     const uint32_t leaf =
         UniformLeaves(shader, operand->typeId).find(operand->symbol->typeId, &reg);
     if (leaf == NUR_NONE) return TZC_ERR_INVALID_INDEX;

@@ -3,7 +3,6 @@
 #include "lower/high/patterns.h"
 
 #include "lower/high/callbacks.h"
-#include "nur/emitter.h"
 
 namespace tzc {
 namespace {
@@ -13,6 +12,13 @@ using namespace notation;
 bool isLineSampler(const NUR_Operand* sampler) {
     return (typeInfo(sampler).flags & (NUR_BUILTIN_SAMPLER_1D | NUR_BUILTIN_SAMPLER_ARRAY)) ==
            NUR_BUILTIN_SAMPLER_1D;
+}
+
+bool hasScalarGradients(PatternContext*, NUR_Inst* inst) {
+    const NUR_Operand* modifiers = inst->src[2];
+    const NUR_Operand* gradient =
+        modifiers->kind == NUR_OPND_TEXLD ? modifiers->texld[NUR_TEXLD_DX] : nullptr;
+    return gradient && typeInfo(gradient).componentCount == 1;
 }
 
 bool _tzcPat_IsSrc0BaseScalar(PatternContext* context, NUR_Inst* inst) {
@@ -33,21 +39,11 @@ void readReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordin
     (comesApart ? _tzcPat_SetImmFloatZero : readLastComponent)(context, inst, coordinate);
 }
 
-void flattenGradients(PatternContext* context, NUR_Inst* inst, NUR_Operand* modifiers) {
-    Emitter code = Emitter::before(inst);
-    for (NUR_Operand* gradient : {modifiers->texld[NUR_TEXLD_DX], modifiers->texld[NUR_TEXLD_DY]}) {
-        if (!gradient) continue;
-        const Value flat = code.newRegister(NUR_TYPE_FLOAT_X2);
-        code.into(flat.x().as(NUR_TYPE_FLOAT)).mov(Value(gradient).x().as(NUR_TYPE_FLOAT));
-        code.into(flat.y().as(NUR_TYPE_FLOAT)).mov(0.0f);
-        if (code.last()) flat.storeIn(gradient);
-    }
-    succeeds(context, code.finish());
-}
-
 // clang-format off
 constexpr auto _tzcPat_IsSrc0NonArraySampler = sourceIs<0, isLineSampler>;
 constexpr auto _tzcPat_IsSrc0ShadowNonArraySampler = sourceIs<0, isLineSampler, hasTypeFlag<NUR_BUILTIN_SAMPLER_SHADOW>>;
+// Its coordinate comes with the y already.
+constexpr auto isLineArrayWithGradients = allOf<sourceIs<0, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>, hasTypeFlag<NUR_BUILTIN_SAMPLER_ARRAY>>, hasScalarGradients>;
 constexpr auto _tzcPat_IsDestBaseCompBool = destBaseHas<NUR_BUILTIN_BOOL>;
 constexpr auto _tzcPat_SetImmBoolTrue = setBool<true>;
 constexpr auto _tzcPat_SetImmBoolFalse = setBool<false>;
@@ -87,6 +83,9 @@ constexpr TZC_PATTERN kTexld[] = {
     {{match(NUR_OP_TEXLD, kNone, o1, o2, o3).when(_tzcPat_IsSrc0NonArraySampler)},
      {kLineX, kLineY,
       emit(NUR_OP_TEXLD, o1, o2, t1(_tzcPat_SetSwizzleXYYYVec2))}},
+    {{match(NUR_OP_TEXLD, kNone, o1, o2, o3, o4).when(isLineArrayWithGradients)},
+     {emit(NUR_OP_TEXLD, o1, o2, o3, o4(flattenGradients))},
+     TZC_PATTERN_WHOLE_MODIFIERS},
 };
 
 constexpr ReplacementRow kLineDivisor = emit(NUR_OP_MOV, t1(_tzcPat_SetDestZFloat), o3(readLastComponent));
@@ -111,6 +110,9 @@ constexpr TZC_PATTERN kTexldPcf[] = {
     {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3).when(_tzcPat_IsSrc0ShadowNonArraySampler)},
      {kLineX, kLineY, kLineReference,
       emit(NUR_OP_TEXLDPCF, o1, o2, t1(_tzcPat_SetSwizzleXYZZVec3))}},
+    {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3, o4).when(isLineArrayWithGradients)},
+     {emit(NUR_OP_TEXLDPCF, o1, o2, o3, o4(flattenGradients))},
+     TZC_PATTERN_WHOLE_MODIFIERS},
 };
 
 constexpr TZC_PATTERN kLogicalShift[] = {

@@ -24,9 +24,6 @@ uint32_t columnsOf(const NUR_Operand* matrix) {
 uint32_t columnTypeOf(const NUR_Operand* matrix) {
     return builtinType(matrix->typeId).rowTypeId;
 }
-Value scalarOf(const Value& vector, uint32_t channel) {
-    return vector.channel(channel).as(builtinType(vector.typeId()).componentTypeId);
-}
 
 class Splitter {
   public:

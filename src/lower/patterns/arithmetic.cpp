@@ -29,7 +29,7 @@ bool addsOneValue(PatternContext*, NUR_Inst* inst) {
 }
 
 uint32_t squaredChannel(const NUR_Inst* square) {
-    return nurSwizzleChannel(square->src[0]->swizzle, firstChannelOf(square->dest->swizzle));
+    return nurSwizzleChannel(square->src[0]->swizzle, firstChannel(square->dest->swizzle));
 }
 
 // The channels that the first two matched instructions square.

@@ -79,10 +79,6 @@ bool _tzcPat_NoFragmentPrecisionConflict(PatternContext* context, NUR_Inst* inst
     return !_tzcLOWER_IsFloatIntMixInFS(context, inst->dest, inst->src[0]);
 }
 
-bool sparesFirstResult(PatternContext* context, NUR_Inst* inst) {
-    return !shareRegister(inst->dest, context->matched->dest);
-}
-
 // ---- conditions
 
 void _tzcPat_CondToCompareWithZero(PatternContext*, NUR_Inst* inst, NUR_Operand*) {

@@ -132,4 +132,11 @@ void setType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = typeId;
 }
 
+inline bool sparesFirstResult(PatternContext* context, NUR_Inst* inst) {
+    return !shareRegister(inst->dest, context->matched->dest);
+}
+inline void _tzcPat_SetRoundRtz(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    operand->rounding = NUR_ROUND_RTZ;
+}
+
 }  // namespace tzc

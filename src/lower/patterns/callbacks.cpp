@@ -1,6 +1,8 @@
 // The shared callbacks that are more than a line.
 #include "lower/patterns/callbacks.h"
 
+#include "config/chip.h"
+#include "nur/code/labels.h"
 #include "tzc/options.h"
 
 namespace tzc {
@@ -45,7 +47,7 @@ void _tzcPat_LinkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* op
                         int32_t distance) {
     for (; distance > 0; --distance) inst = inst->next;
     for (; distance < 0; ++distance) inst = inst->prev;
-    succeeds(context, linkJump(inst, operand->label));
+    succeeds(context, linkJump(functionOf(inst), inst, operand->label));
 }
 
 void toNextRegister(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
@@ -73,11 +75,11 @@ bool _tzcPat_IsNotCLKernel(PatternContext* context, NUR_Inst*) {
 
 bool _tzcPat_IsFullNewLinker(PatternContext* context, NUR_Inst*) {
     const TZC_HW_CONFIG* chip = requestOf(context).systemContext->hwConfig;
-    return ztUseFullNewLinker(tzcHW_HasFeature(chip, TZC_HW_FULL_LINKER));
+    return usesFullLinker(chip);
 }
 
 bool _tzcPat_IsSrc1FloatImmOrConst(PatternContext* context, NUR_Inst* inst) {
-    return sourceIs<1, isFloat, isImmediateOrConst>(context, inst);
+    return sourceIs<1, isFloat, isLiteral>(context, inst);
 }
 
 bool _tzcPat_HasTexldModifier(PatternContext*, NUR_Inst* inst) {

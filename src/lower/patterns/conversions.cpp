@@ -140,7 +140,8 @@ void setBound(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
 // ---- packed integers
 //
 // Both sides are seen as elements as wide as the narrower component. Narrowing takes the lowest
-// element of each component. Widening fills a component with copies, and a shift makes the number.
+// element of each component. Widening puts an unsigned element into a cleared component; else it
+// fills the component with copies, and a shift makes the number.
 
 uint32_t bytesTaken(const NUR_Operand* operand) {
     return isPacked(operand) ? componentBytes(operand) : kChannelBytes;
@@ -155,17 +156,40 @@ bool widensPacked(PatternContext*, NUR_Inst* inst) {
     return bytesTaken(inst->dest) > bytesTaken(inst->src[0]);
 }
 
+// Not in place: the source would be cleared too.
+bool widensOverZeros(const NUR_Inst* conversion) {
+    const NUR_Operand* source = conversion->src[0];
+    return bytesTaken(conversion->dest) > bytesTaken(source) && isUnsigned(source) &&
+           !isIndexedByRegister(source) && !isIndexedByRegister(conversion->dest) &&
+           !shareRegister(conversion->dest, source);
+}
+bool widensByShift(PatternContext* context, NUR_Inst* inst) {
+    return widensPacked(context, inst) && !widensOverZeros(inst);
+}
+
+// Of the move in front of a SWIZZLE: only a widening leaves bytes to be cleared.
+void _tzcPat_SetZeroOrNop(PatternContext* context, NUR_Inst* move, NUR_Operand* operand) {
+    if (!widensOverZeros(context->matched))
+        return (void)succeeds(context, NUR_Function_ChangeInstToNop(functionOf(move), move));
+    _tzcPat_SetTypeUint(context, move, move->dest);
+    becomeNumber(operand, NUR_TYPE_UINT, 0);
+}
+void markFullUnlessCleared(PatternContext* context, NUR_Inst* swizzle, NUR_Operand* mask) {
+    if (!widensOverZeros(context->matched)) markFullWrite(context, swizzle, mask);
+}
+
 Selection convertedElements(const PatternContext* context, const NUR_Inst*) {
     const NUR_Operand* dest = context->matched->dest;
     const uint32_t elementBytes = builtinType(narrowerComponent(context->matched)).byteSize;
     const uint32_t destStep = bytesTaken(dest) / elementBytes;
     const uint32_t sourceStep = bytesTaken(context->matched->src[0]) / elementBytes;
+    const uint32_t copies = widensOverZeros(context->matched) ? 1 : destStep;
     const uint32_t count = _tzcPat_CountPackedChannels(dest);
     Selection selection(elementBytes);
     uint32_t component = 0;
     for (uint32_t to = 0; to < kRegisterBytes / elementBytes && component < count; to += destStep) {
         if (!nurEnableHas(dest->swizzle, to * elementBytes / kChannelBytes)) continue;
-        for (uint32_t i = 0; i < destStep; ++i) selection.add(to + i, component * sourceStep);
+        for (uint32_t i = 0; i < copies; ++i) selection.add(to + i, component * sourceStep);
         ++component;
     }
     return selection;
@@ -176,6 +200,11 @@ void typeAsElements(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
         operand->isDest ? static_cast<uint32_t>(std::bit_width(uint32_t{operand->swizzle}))
                         : typeInfo(operand).channels;
     operand->typeId = packedType(narrowerComponent(context->matched), channels);
+}
+
+void typeAsWritten(PatternContext* context, NUR_Inst* swizzle, NUR_Operand* dest) {
+    clearModifiers(dest);
+    if (widensOverZeros(context->matched)) typeAsElements(context, swizzle, dest);
 }
 
 // The shape of the destination with the sign of the source, by which the shift fills.
@@ -268,7 +297,7 @@ constexpr auto _tzcPat_WidenDestSmallIntClearMods = inTurn<_tzcPat_WidenDestSmal
 constexpr auto _tzcPat_SetDestPackedBySize = onDest<typeAsElements>;
 constexpr auto _tzcPat_SetPackedConvertSourceView = typeAsElements;
 constexpr auto _tzcPat_SetPackedSelectWord = setSelectors<convertedElements>;
-constexpr auto _tzcPat_SetPackedSelectMask = inTurn<setByteMask<convertedElements>, markFullWrite>;
+constexpr auto _tzcPat_SetPackedSelectMask = inTurn<setByteMask<convertedElements>, markFullUnlessCleared>;
 
 constexpr auto _tzcPat_SetDestTo32Bit = onDest<toSignedLowPart, _tzcPat_ClearModAndRound>;
 constexpr auto _tzcPat_SetDestInt64ToInt = _tzcPat_SetDestTo32Bit;
@@ -379,13 +408,14 @@ constexpr TZC_PATTERN kConvert[] = {
      {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
       emit(NUR_OP_CONVERT, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_CONVERT, o1, o2).when(kIsPackedInt, widensPacked)},
+    {{match(NUR_OP_CONVERT, o1, o2).when(kIsPackedInt, widensByShift)},
      {emit(NUR_OP_SWIZZLE, t1(_tzcPat_SetDestPackedBySize), o2, o2(_tzcPat_SetPackedSelectWord),
            o2(_tzcPat_SetPackedSelectMask)),
       emit(NUR_OP_RSHIFT, o1(_tzcPat_SetPackedAsIntView), t1(_tzcPat_SetPackedAsIntView),
            _(setWideningShift))}},
     {{match(NUR_OP_CONVERT, o1, o2).when(kIsPackedInt, unless<sourceIs<0, isInt64>>)},
-     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_ClearModAndRound), o2(_tzcPat_SetPackedConvertSourceView),
+     {emit(NUR_OP_MOV, o1(_tzcPat_ClearModAndRound), o2(_tzcPat_SetZeroOrNop)),
+      emit(NUR_OP_SWIZZLE, o1(typeAsWritten), o2(_tzcPat_SetPackedConvertSourceView),
            o2(_tzcPat_SetPackedSelectWord), o2(_tzcPat_SetPackedSelectMask))}},
     // 64-bit integers
     {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_IsCLLong, sourceIs<0, isSmallInt>)},

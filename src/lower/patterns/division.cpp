@@ -24,7 +24,7 @@ template <uint32_t first, Stride stride, bool gathers>
 Selection piece(const PatternContext* context, const NUR_Inst*) {
     const NUR_Operand* vector = context->matched->dest;
     const uint32_t perChannel = kChannelBytes / componentBytes(vector);
-    const uint32_t start = firstChannelOf(vector->swizzle) * perChannel + first;
+    const uint32_t start = firstChannel(vector->swizzle) * perChannel + first;
     Selection selection(componentBytes(vector));
     for (uint32_t i = 0; i < pieceSize(context); ++i) {
         const uint32_t packed = start + i * (stride == kNeighbours ? 1 : perChannel);

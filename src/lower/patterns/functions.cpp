@@ -10,14 +10,6 @@ using namespace notation;
 
 namespace {
 
-void roundTowardZero(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    operand->rounding = NUR_ROUND_RTZ;
-}
-
-bool sparesRoot(PatternContext* context, NUR_Inst* inst) {
-    return !shareRegister(inst->dest, context->matched->dest);
-}
-
 // The last two sources of a MAD.
 template <FloatBits factor, FloatBits addend>
 constexpr auto setCoefficients =
@@ -28,7 +20,7 @@ constexpr auto setAddend = onSource<2, setFloat<addend>>;
 // clang-format off
 constexpr auto _tzcPat_SetAbsModifier = addAbsModifier;
 constexpr auto _tzcPat_CopySrc0Precision = _tzcPat_SetPrecisionFromSrc0;
-constexpr auto _tzcPat_SetHighpRtz = inTurn<_tzcPat_SetSymbolPrecisionHighp, roundTowardZero>;
+constexpr auto _tzcPat_SetHighpRtz = inTurn<_tzcPat_SetSymbolPrecisionHighp, _tzcPat_SetRoundRtz>;
 
 constexpr auto _tzcPat_SetImmF2 = setFloat<2.0f>;
 constexpr auto _tzcPat_SetImmFHalfPi = setFloat<1.5707964f>;
@@ -77,7 +69,7 @@ constexpr TZC_PATTERN kSqrt[] = {
      {emit(NUR_OP_RSQ, o1, o1)}},
     {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
       match(NUR_OP_DIV, o2, o3, o1)
-          .when(_tzcPat_IsSrc0ImmF1, _tzcPat_CanRecomputeFirst, sparesRoot)},
+          .when(_tzcPat_IsSrc0ImmF1, _tzcPat_CanRecomputeFirst, sparesFirstResult)},
      {emit(NUR_OP_RSQ, o2, o1),
       emit(NUR_OP_SQRT, o1, o1)}},
     {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10, _tzcPat_SparesMatchedSources),
@@ -88,7 +80,7 @@ constexpr TZC_PATTERN kSqrt[] = {
       match(NUR_OP_RCP, o1, o1)},
      {emit(NUR_OP_RSQ, o1, o1)}},
     {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
-      match(NUR_OP_RCP, o2, o1).when(_tzcPat_CanRecomputeFirst, sparesRoot)},
+      match(NUR_OP_RCP, o2, o1).when(_tzcPat_CanRecomputeFirst, sparesFirstResult)},
      {emit(NUR_OP_RSQ, o2, o1),
       emit(NUR_OP_SQRT, o1, o1)}},
     {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10, _tzcPat_SparesMatchedSources),

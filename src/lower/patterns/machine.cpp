@@ -1,4 +1,5 @@
 // From the low level to the instructions that the chip has.
+#include "config/chip.h"
 #include "lower/patterns/common.h"
 #include "nur/symbol/builtin_names.h"
 
@@ -20,7 +21,7 @@ bool _tzcPat_IsHighpMix(PatternContext*, NUR_Inst* inst) {
 }
 
 bool _tzcPat_NoHwCapFma(PatternContext*, NUR_Inst*) {
-    return !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FMA);
+    return !chipHas(TZC_HW_FMA);
 }
 
 bool _tzcPat_IsDestNotSat(PatternContext*, NUR_Inst* inst) {

@@ -81,13 +81,13 @@ bool hasBothPairs(const NUR_Operand* dest) {
 template <Pair pair, int32_t further>
 void setPairOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t skipped =
-        firstChannelOf(channelsOf(context, pair)) - firstChannelOf(context->matched->dest->swizzle);
+        firstChannel(channelsOf(context, pair)) - firstChannel(context->matched->dest->swizzle);
     becomeNumber(operand, NUR_TYPE_INT, skipped * kLongBytes + further);
 }
 
 template <Pair pair>
 void loadPair(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
-    const auto count = static_cast<uint32_t>(std::popcount(channelsOf(context, pair)));
+    const uint32_t count = channelCount(channelsOf(context, pair));
     typeDestAs(inst, vectorType(NUR_TYPE_UINT, 2 * count));
 }
 
@@ -105,7 +105,7 @@ void unzipPair(PatternContext* context, NUR_Inst* inst, NUR_Operand* loaded) {
 template <Pair pair>
 void zipPair(PatternContext* context, NUR_Inst* inst, NUR_Operand* data) {
     const uint32_t channels = channelsOf(context, pair);
-    const uint32_t first = firstChannelOf(channels);
+    const uint32_t first = firstChannel(channels);
     const uint32_t last = std::has_single_bit(channels) ? first : first + 1;
     data->swizzle = NUR_Swizzle_Compose(data->swizzle, NUR_SWIZZLE(first, first, last, last));
     inst->dest->swizzle = first == last ? NUR_ENABLE_X : NUR_ENABLE_XZ;

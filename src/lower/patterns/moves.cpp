@@ -110,7 +110,7 @@ constexpr auto _tzcPat_IsSrc0PackedWide = sourceIs<0, isPacked, _tzcPat_IsWideOp
 constexpr auto _tzcPat_IsSrc0CharP3 = sourceIs<0, isPartOfChannel>;
 constexpr auto _tzcPat_IsSrc0ShortP3 = sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>;
 constexpr auto _tzcPat_IsSrc1IntImmDiffSym = allOf<sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, _tzcPat_SparesMatchedSources>;
-constexpr auto _tzcPat_AreSrc2Src3Const = allOf<sourceIs<2, isImmediateOrConst>, sourceIs<3, isImmediateOrConst>>;
+constexpr auto _tzcPat_AreSrc2Src3Const = allOf<sourceIs<2, isLiteral>, sourceIs<3, isLiteral>>;
 // Which register a component comes from must be known here.
 constexpr auto kReadsTwoRegisters = allOf<_tzcPat_IsSrc0PackedWide, sourceIs<0, isTwoRegistersOfShorts>, sourceIs<1, isKnown>, sourceIs<2, isImmediate>>;
 constexpr auto kWritesTwoRegisters = allOf<_tzcPat_IsDestPackedWide, destIs<isTwoRegistersOfShorts>, sourceIs<2, isImmediate>>;

@@ -19,7 +19,7 @@ uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount) {
 uint32_t _tzcPat_CountPackedChannels(const NUR_Operand* operand) {
     if (isPacked(operand)) return typeInfo(operand).componentCount;
     const uint32_t channels = operand->isDest ? operand->swizzle : channelsRead(operand);
-    return static_cast<uint32_t>(std::popcount(channels));
+    return channelCount(channels);
 }
 
 void _tzcPat_SetFullWriteIfAllPacked(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
@@ -27,7 +27,7 @@ void _tzcPat_SetFullWriteIfAllPacked(PatternContext*, NUR_Inst* inst, NUR_Operan
     if (!isPacked(dest) || !isImmediate(operand)) return;
     const uint32_t byteCount = typeInfo(dest).componentsPerReg * componentBytes(dest);
     if (byteCount > kRegisterBytes) return;
-    const uint32_t all = ((1u << byteCount) - 1) << (kChannelBytes * firstChannelOf(dest->swizzle));
+    const uint32_t all = ((1u << byteCount) - 1) << (kChannelBytes * firstChannel(dest->swizzle));
     if (operand->immediate == all) inst->isFullDef = 1;
 }
 

@@ -65,6 +65,10 @@ Selection nextBins(const PatternContext* context, const NUR_Inst* swizzle) {
     return selection;
 }
 
+bool writesFirstByteAlone(PatternContext*, NUR_Inst* inst) {
+    return isInt8(inst->dest) && !vxModifier(*NUR_Inst_GetZemiModifierOperand(inst)).endBin;
+}
+
 template <uint32_t typeId, uint32_t enable>
 constexpr auto setShape = inTurn<setType<typeId>, setEnable<enable>>;
 
@@ -80,6 +84,8 @@ constexpr auto _tzcPat_SetVXMod_0_EndPlus1 = binsFromFirst<1>;
 constexpr auto _tzcPat_SetConstUniformDPJ = setPairSums<0x33221100, 0x77665544>;
 constexpr auto _tzcPat_SetConstUniformDPK = setPairSums<0xbbaa9988, 0xffeeddcc>;
 constexpr auto _tzcPat_SetConstUniformAllOnes = setWords<~0u, ~0u, ~0u, ~0u>;
+constexpr auto _tzcPat_SetConstUniformShifts = setWords<0, 8, 16, 24>;
+constexpr auto _tzcPat_SetImmU8 = setUint<8>;
 constexpr auto _tzcPat_SetConstUniformByteShiftsB = _tzcPat_SetConstUniformByteShifts;
 constexpr auto _tzcPat_SetConstUniformByteShifts2 = setWords<0x60402000, 0, 0x10101010, 0>;
 
@@ -94,6 +100,8 @@ constexpr auto _tzcPat_SetVec4EnableX = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_X
 constexpr auto _tzcPat_SetVec4EnableY = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_Y>;
 constexpr auto _tzcPat_SetVec4EnableZ = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_Z>;
 constexpr auto _tzcPat_SetVec4EnableW = setShape<NUR_TYPE_FLOAT_X4, NUR_ENABLE_W>;
+constexpr auto _tzcPat_SetTypeFromDestSwizzleY = inTurn<_tzcPat_SetTypeFromDestB, _tzcPat_SetSwizzleY>;
+constexpr auto kFirstWord = inTurn<setType<NUR_TYPE_UINT>, _tzcPat_SetSwizzleX>;
 constexpr auto kSignedBins = byWidth<_tzcPat_SetTypeSvec4, _tzcPat_SetTypeCvec4>;
 constexpr auto kUnsignedBins = byWidth<_tzcPat_SetTypeUsvec4, _tzcPat_SetTypeUcvec4>;
 constexpr auto kPacksBins = byWidth<_tzcPat_SetConstUniformByteShifts2, _tzcPat_SetConstUniformByteShiftsB>;
@@ -187,6 +195,14 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
 
 // Between the two rows first, then between neighbouring bins.
 constexpr TZC_PATTERN kBilinear[] = {
+    // With a channel for each byte, the neighbour of the first is in y.
+    {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5).when(writesFirstByteAlone)},
+     {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(_tzcPat_ReplicateSwizzle1),
+           o5(_tzcPat_SetVXMod_0_EndPlus1)),
+      emit(NUR_OP_BITEXTRACT, t2(setWholeType<NUR_TYPE_UINT_X4>), t1(kFirstWord),
+           _(_tzcPat_SetConstUniformShifts), _(_tzcPat_SetImmU8)),
+      emit(NUR_OP_VX_LERP, o1, t2(_tzcPat_SetTypeFromDestB), t2(_tzcPat_SetTypeFromDestSwizzleY),
+           o4(_tzcPat_ReplicateSwizzle0), o5(_tzcPat_SetVXMod_0_End))}},
     {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(_tzcPat_ReplicateSwizzle1),
            o5(_tzcPat_SetVXMod_0_EndPlus1)),

@@ -1,6 +1,8 @@
 // An operation on vectors of more than one register is done half by half, until each piece fits.
 #include "lower/patterns/wide.h"
 
+#include "nur/code/opcode_classes.h"
+#include "nur/emitter.h"
 #include "support/try.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/query.h"
@@ -36,7 +38,7 @@ TZC_ERR halveConstant(NUR_Shader* shader, NUR_Operand* operand, Half half) {
 void halveChannels(NUR_Operand* operand, uint32_t channelCount, Half half) {
     const uint32_t kept = leadingChannels(channelCount / 2) << (half * channelCount / 2);
     operand->swizzle = operand->isDest
-                           ? kept << firstChannelOf(operand->swizzle)
+                           ? kept << firstChannel(operand->swizzle)
                            : NUR_Swizzle_Compose(operand->swizzle, NUR_Enable_2_Swizzle(kept));
 }
 
@@ -56,8 +58,7 @@ TZC_ERR takeHalf(NUR_Shader* shader, NUR_Operand* operand, Half half) {
 }
 
 bool isImageSymbol(const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_SYMBOL &&
-           (operand->symbol->kind == NUR_SYM_IMAGE || operand->symbol->kind == NUR_SYM_IMAGE_T);
+    return operand->kind == NUR_OPND_SYMBOL && isImage(operand->symbol);
 }
 
 TZC_ERR keepHalf(NUR_Shader* shader, NUR_Inst* inst, Half half) {
@@ -65,6 +66,24 @@ TZC_ERR keepHalf(NUR_Shader* shader, NUR_Inst* inst, Half half) {
     TZC_TRY(takeHalf(shader, inst->dest, half));
     inst->typeId = inst->dest->typeId;
     return TZC_OK;
+}
+
+// Null for what is no load or store.
+const NUR_Operand* accessedDataOf(const NUR_Inst* inst) {
+    return isPlainLoad(inst->opcode)    ? inst->dest
+           : isPlainStore(inst->opcode) ? inst->src[2]
+                                        : nullptr;
+}
+
+// Where the upper half of a load or a store lies.
+TZC_ERR findUpperOffset(NUR_Inst* access, Value* outOffset) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(accessedDataOf(access));
+    const uint32_t size = builtinType(type.componentTypeId).byteSize * type.componentCount / 2;
+    const NUR_Operand* offset = access->src[1];
+    Emitter code = Emitter::before(access);
+    *outOffset = isImmediate(offset) ? Value(offset->immediate + size)
+                                     : code.add(NUR_TYPE_UINT, Value(offset).x(), size);
+    return code.finish();
 }
 
 }  // namespace
@@ -79,8 +98,13 @@ bool _tzcPat_IsScalarOrXRead(const NUR_Operand* operand) {
            (!operand->isDest && !isPacked(operand) && operand->swizzle == NUR_SWIZZLE_XXXX);
 }
 
-// A COPY says itself how many registers it takes.
+// A COPY says itself how many registers it takes. Packed and 64-bit vectors have patterns for their
+// way to memory.
 bool isTooWide(const NUR_Inst* inst) {
+    if (const NUR_Operand* data = accessedDataOf(inst)) {
+        return _tzcPat_IsWideOperand(data) && typeInfo(data).kind == NUR_TYPEKIND_VECTOR &&
+               !isPacked(data) && !isInt64(data);
+    }
     if (!inst->srcCount || inst->opcode == NUR_OP_COPY) return false;
     const bool isWide = _tzcPat_IsWideOperand(inst->dest) ||
                         (isPacked(inst->dest) && typeInfo(inst->dest).channels > 1 &&
@@ -99,10 +123,13 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
             TZC_TRY(saveSource(context, source));
         }
     }
+    Value upperOffset;
+    if (accessedDataOf(inst)) TZC_TRY(findUpperOffset(inst, &upperOffset));
     NUR_Inst* low;
     TZC_TRY(NUR_Function_AddCopiedInstructionBefore(functionOf(inst), inst, inst, true, &low));
     low->isFromPattern = 1;
     TZC_TRY(keepHalf(context->shader, low, kLow));
+    if (accessedDataOf(inst)) upperOffset.storeIn(inst->src[1]);
     return keepHalf(context->shader, inst, kHigh);
 }
 

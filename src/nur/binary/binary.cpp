@@ -6,7 +6,7 @@
 #include "hep.h"
 #include "nur/binary/check.h"
 #include "nur/binary/io.h"
-#include "nur/shader_words.h"
+#include "nur/shader/words.h"
 #include "support/hash_table.h"
 #include "support/numeric.h"
 #include "tzc/caps.h"

@@ -300,6 +300,11 @@ class FunctionCheck {
         if (inst->typeId != NUR_NONE && !typeAt(shader_, inst->typeId)) return false;
         const bool needsDest = opcodeInfo(inst->opcode).flags & NUR_OPF_HAS_DEST;
         if (needsDest != (inst->dest != nullptr)) return false;
+        // The code of a library goes through all passes, which take the sources for granted.
+        if (shader_->kind == NUR_SHADER_LIBRARY && shader_->level < NUR_LEVEL_MACHINE &&
+            inst->srcCount < opcodeInfo(inst->opcode).sourceCount) {
+            return false;
+        }
         if (inst->dest && (!isDestSound(inst) || !isOperandSound(inst->dest, 0))) return false;
         return std::ranges::all_of(sourcesOf(inst), [&](NUR_Operand* source) {
             return source && isSourceSound(inst, source) && isOperandSound(source, 0);
@@ -321,6 +326,7 @@ class FunctionCheck {
                 return dest->kind == NUR_OPND_FUNCTION;
             default:
                 return dest->isDest &&
+                       (!namesSymbol(dest->kind) || dest->swizzle <= NUR_ENABLE_XYZW) &&
                        (dest->kind == NUR_OPND_UNDEF || dest->kind == NUR_OPND_SYMBOL ||
                         dest->kind == NUR_OPND_VIRREG || dest->kind == NUR_OPND_ARRAY ||
                         dest->kind == NUR_OPND_FIELD);

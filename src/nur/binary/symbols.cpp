@@ -1,5 +1,6 @@
 // The binary form of symbols and of the records that hang on them.
 #include "nur/binary/io.h"
+#include "nur/code/questions.h"
 #include "support/hash_table.h"
 
 using namespace tzc;
@@ -155,11 +156,6 @@ void describePayload(Io& io, RecordOf<Io, NUR_Symbol>& symbol) {
                 }
             }
     }
-}
-
-bool isParameterClass(uint32_t storageClass) {
-    return storageClass == NUR_STORAGE_INPARM || storageClass == NUR_STORAGE_OUTPARM ||
-           storageClass == NUR_STORAGE_IOPARM;
 }
 
 // A register whose variable belongs to a function names that function.

@@ -1,3 +1,4 @@
+// Whether the condition of an instruction can be turned into its opposite.
 #pragma once
 
 #include "nur/type/table.h"

@@ -2,6 +2,7 @@
 #include "config/pass_options.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/dumper.h"
 #include "tzc/nur/function.h"
@@ -14,10 +15,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kTraceReasons = 0x4;
-
-uint32_t flagsOf(uint32_t typeId) {
-    return typeId < NUR_TYPE_BUILTIN_COUNT ? NUR_Shader_GetBuiltInTypes(typeId)->flags : 0;
-}
 
 bool opcodeNeedsSingleT(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
@@ -58,7 +55,7 @@ bool opcodeNeedsSingleT(const NUR_Inst* inst) {
         case NUR_OP_DIV:
         case NUR_OP_MOD:
         case NUR_OP_REM:
-            return inst->dest && flagsOf(inst->dest->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL;
+            return inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL;
         default:
             return false;
     }
@@ -119,7 +116,7 @@ TZC_ERR checkOperand(NUR_Inst* inst, NUR_Operand* operand, bool* needs, uint32_t
             break;
         case NUR_SYM_UNIFORM: {
             const NUR_Type* type = builtinTypeOf(shader, operand->typeId);
-            if (type && flagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL) *needs = true;
+            if (type && typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL) *needs = true;
             break;
         }
         default:

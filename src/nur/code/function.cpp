@@ -1,6 +1,7 @@
 // Functions: their tables, their symbols, and the records that hang on their instructions.
 #include "tzc/nur/function.h"
 
+#include "nur/shader/tables.h"
 #include "nur/symbol/hash.h"
 #include "nur/views.h"
 #include "support/block_table.h"
@@ -48,14 +49,6 @@ TZC_ERR initTables(NUR_Function* function, TZC_MM* mm) {
     if (!err) err = initIdList(function->parameters, mm, 6);
     if (!err) err = initIdList(function->extraIds, mm, 128);
     return err;
-}
-
-TZC_ERR appendFunction(TZC_BI_LIST& list, NUR_Function* function, TZC_MM* mm) {
-    auto* node = alloc<TZC_BI_LIST_DATA_NODE>(mm);
-    if (!node) return TZC_ERR_OUT_OF_MEMORY;
-    node->userData = function;
-    tzcBILST_Append(&list, &node->links);
-    return TZC_OK;
 }
 
 TZC_BI_LIST_DATA_NODE* nodeOf(const TZC_BI_LIST& list, const NUR_Function* function) {

@@ -2,6 +2,7 @@
 //
 // With a control-flow graph, every step here keeps the bounds and the count of the blocks right.
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/code/vision.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -316,29 +317,10 @@ uint32_t NUR_Inst_IsComponentwise(const NUR_Inst* inst) {
     return !(flags & NUR_OPF_HAS_CONDITION && joinsChannels);
 }
 
-// The operand that holds what a store writes.
+// As the two questions below count stores: with the wide vision atomic, without the local store.
 static const NUR_Operand* storedData(const NUR_Inst* inst) {
-    switch (inst->opcode) {
-        case NUR_OP_STORE:
-        case NUR_OP_STORE_S:
-        case NUR_OP_IMG_WRITE:
-        case NUR_OP_IMG_WRITE_3D:
-        case NUR_OP_IMG_STORE:
-        case NUR_OP_IMG_STORE_3D:
-        case NUR_OP_VX_IMG_WRITE:
-        case NUR_OP_VX_IMG_WRITE_3D:
-        case NUR_OP_VX_IMG_STORE:
-        case NUR_OP_VX_IMG_STORE_3D:
-        case NUR_OP_VX_SCATTER:
-        case NUR_OP_STORE_ATTR:
-        case NUR_OP_ATTR_ST:
-            return inst->src[2];
-        case NUR_OP_VX_SCATTER_B:
-        case NUR_OP_VX_ATOMIC_S_B:
-            return inst->src[3];
-        default:
-            return nullptr;
-    }
+    if (inst->opcode == NUR_OP_VX_ATOMIC_S_B) return inst->src[3];
+    return inst->opcode == NUR_OP_STORE_L ? nullptr : storedDataOf(inst);
 }
 
 // A vision instruction writes the components that its modifier names. They are part of the register

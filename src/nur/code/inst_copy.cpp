@@ -1,4 +1,5 @@
 // Copies of instructions, and jumps that go elsewhere.
+#include "nur/code/labels.h"
 #include "nur/views.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
@@ -9,18 +10,6 @@
 using namespace tzc;
 
 namespace {
-
-NUR_Label* labelOf(NUR_Function* function, uint32_t id) {
-    return static_cast<NUR_Label*>(NUR_GetSymFromId(&function->labelTable, id));
-}
-
-TZC_ERR addReferrer(NUR_Function* function, NUR_Label* label, NUR_Inst* jump) {
-    NUR_Link* cell;
-    if (TZC_ERR err = NUR_Function_NewLink(function, &cell)) return err;
-    cell->reference = jump;
-    NUR_Link_AddLink(&label->referrers, cell);
-    return TZC_OK;
-}
 
 // A copy of `from` with contents of its own takes the place of what the slot holds.
 TZC_ERR copySlot(NUR_Function* function, NUR_Operand*& slot, const NUR_Operand* from) {
@@ -86,7 +75,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
         uint32_t id;
         to->dest->kind = NUR_OPND_UNDEF;  // never the original's label
         if (TZC_ERR err = NUR_Function_DupLabel(function, from->dest->label, &id)) return err;
-        NUR_Label* label = labelOf(function, id);
+        NUR_Label* label = labelAt(function, id);
         NUR_Operand_SetLabel(to->dest, label);
         label->definition = to;
     } else if (NUR_Label* label = jumpTarget(to)) {
@@ -130,7 +119,7 @@ TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
                                                             target, 1, &inst)) {
             return err;
         }
-        label = labelOf(function, id);
+        label = labelAt(function, id);
         NUR_Operand_SetLabel(inst->dest, label);
         label->definition = inst;
     }

@@ -24,6 +24,40 @@ inline constexpr bool isImageAccess(uint32_t opcode) {
            (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_STORE_3D);
 }
 
+// Both have the base as source 0 and the offset as source 1.
+inline bool isPlainLoad(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
+}
+inline bool isPlainStore(uint32_t opcode) {
+    return opcode == NUR_OP_STORE || opcode == NUR_OP_STORE_S || opcode == NUR_OP_STORE_L;
+}
+// Source 0 is an address, and source 1 an offset from it.
+inline bool takesAddress(uint32_t opcode) {
+    return isPlainLoad(opcode) || isPlainStore(opcode) || isAtomic(opcode);
+}
+inline bool loadsAttribute(uint32_t opcode) {
+    return opcode == NUR_OP_LOAD_ATTR || opcode == NUR_OP_LOAD_ATTR_O || opcode == NUR_OP_ATTR_LD;
+}
+inline bool readsImage(uint32_t opcode) {
+    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_LOAD_3D) ||
+           (opcode >= NUR_OP_VX_IMG_READ && opcode <= NUR_OP_VX_IMG_LOAD_3D);
+}
+// Accesses, addresses and queries: source 0 is an image.
+inline bool takesImage(uint32_t opcode) {
+    return (opcode >= NUR_OP_IMG_READ && opcode <= NUR_OP_IMG_ARRAY_SIZE) || isImageAccess(opcode);
+}
+inline bool queriesSampler(uint32_t opcode) {
+    return opcode >= NUR_OP_GET_SAMPLER_IDX && opcode <= NUR_OP_GET_SAMPLER_LS;
+}
+// Whether the source must stay in a constant register, where the chip reads several at once.
+inline bool isWideUniformSource(uint32_t opcode, uint32_t index) {
+    return index && nurOpcodeWideUniformSource(&opcodeInfo(opcode)) == index;
+}
+
+inline bool isVision(uint32_t opcode) {
+    return opcodeInfo(opcode).flags & NUR_OPF_VX;
+}
+
 // Memory, images, textures and the attributes of other vertices.
 inline bool readsMemory(uint32_t opcode) {
     return (opcodeInfo(opcode).flags & NUR_OPF_READS_MEMORY) || opcode == NUR_OP_VX_GATHER ||

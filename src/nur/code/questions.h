@@ -3,6 +3,8 @@
 
 #include <bit>
 
+#include "nur/code/opcode_classes.h"
+#include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -95,7 +97,26 @@ bool anyInst(const NUR_Shader* shader, Predicate holds) {
     return false;
 }
 
-// ---- types and symbols
+// ---- channels
+
+inline uint32_t channelCount(uint32_t mask) {
+    return static_cast<uint32_t>(std::popcount(mask));
+}
+inline uint32_t firstChannel(uint32_t mask) {
+    return *Channels(mask);
+}
+// The first so many channels.
+inline uint32_t leadingChannels(uint32_t count) {
+    return count < NUR_CHANNEL_COUNT ? (1u << count) - 1 : NUR_ENABLE_XYZW + 0u;
+}
+
+// ---- shaders, types and symbols
+
+// Tessellation and geometry stages, which reach the attributes of several vertices in memory.
+inline bool hasAttributeMemory(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_TE ||
+           shader->kind == NUR_SHADER_GEOMETRY;
+}
 
 inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
     return NUR_TypeId_ComposeNonOpaqueType(componentTypeId, count, 1);
@@ -106,7 +127,29 @@ inline bool isLive(const NUR_Symbol* io) {
     return io && !(io->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
 }
 
+inline bool isImage(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_IMAGE || symbol->kind == NUR_SYM_IMAGE_T;
+}
+inline bool isParameterClass(uint32_t storageClass) {
+    return storageClass >= NUR_STORAGE_INPARM && storageClass <= NUR_STORAGE_IOPARM;
+}
+
 // ---- operands
+
+// These two take null.
+inline const NUR_BuiltinTypeInfo& typeInfo(const NUR_Operand* operand) {
+    return typeInfo(operand ? operand->typeId : uint32_t{NUR_TYPE_UNKNOWN});
+}
+inline bool isFloat(const NUR_Operand* operand) {
+    return typeInfo(operand).flags & NUR_BUILTIN_FLOAT;
+}
+
+inline bool isLiteral(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST;
+}
+inline bool isUniform(const NUR_Operand* operand) {
+    return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
+}
 
 inline bool isHighp(const NUR_Operand* operand) {
     return NUR_Operand_GetPrecision(operand) == NUR_PRECISION_HIGH;
@@ -114,20 +157,43 @@ inline bool isHighp(const NUR_Operand* operand) {
 inline bool isIndexed(const NUR_Operand* operand) {
     return operand->indexMode || operand->subIndex || operand->index;
 }
+// The registers from the start of its symbol that are known beforehand.
+inline int32_t constantOffsetOf(const NUR_Operand* operand) {
+    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
+}
 // Whether the register that it names is known only when the shader runs.
 inline bool hasRunTimeIndex(const NUR_Operand* operand) {
     return (namesSymbol(operand->kind) || operand->kind == NUR_OPND_CONST) &&
            !operand->isImmediateIndex && operand->indexMode;
 }
 
-// ---- opcodes
+// ---- instructions
 
-// Both have the base as source 0 and the offset as source 1.
-inline bool isPlainLoad(uint32_t opcode) {
-    return opcode == NUR_OP_LOAD || opcode == NUR_OP_LOAD_S || opcode == NUR_OP_LOAD_L;
+inline bool isVision(const NUR_Inst* inst) {
+    return isVision(inst->opcode);
 }
-inline bool isPlainStore(uint32_t opcode) {
-    return opcode == NUR_OP_STORE || opcode == NUR_OP_STORE_S || opcode == NUR_OP_STORE_L;
+
+// What a store writes; null for what is no store.
+inline NUR_Operand* storedDataOf(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if (opcode == NUR_OP_VX_SCATTER_B) return inst->src[3];
+    const bool isStore = isPlainStore(opcode) || opcode == NUR_OP_STORE_ATTR ||
+                         opcode == NUR_OP_ATTR_ST || opcode == NUR_OP_VX_SCATTER ||
+                         (isImageAccess(opcode) && writesMemory(opcode));
+    return isStore ? inst->src[2] : nullptr;
+}
+
+// The first of two sources that are read as one value of 256 bits, from two registers in a row;
+// NUR_NONE when the instruction has no such pair.
+inline uint32_t pairedSourceOf(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    if ((opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||
+        (opcode >= NUR_OP_VX_DP32X1_B && opcode <= NUR_OP_VX_DP2X16_B)) {
+        return 0;
+    }
+    const bool hasOffsets = opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_SCATTER_B ||
+                            opcode == NUR_OP_VX_ATOMIC_S_B;
+    return hasOffsets ? 1 : NUR_NONE;
 }
 
 }  // namespace tzc

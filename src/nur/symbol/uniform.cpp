@@ -2,7 +2,7 @@
 // noted in them.
 #include <algorithm>
 
-#include "nur/shader_tables.h"
+#include "nur/shader/tables.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/memory.h"

@@ -1,6 +1,7 @@
 // Conversions between built-in type ids, and from them to enables and swizzles.
 #include <iterator>
 
+#include "nur/code/questions.h"
 #include "nur/type/table.h"
 #include "tzc/nur/swizzle.h"
 
@@ -76,10 +77,6 @@ uint32_t withComponentType(const NUR_BuiltinTypeInfo& type, uint32_t componentTy
                : composeVector(componentTypeId, type.componentCount);
 }
 
-uint32_t firstChannels(uint32_t count) {
-    return count < 4 ? (1u << count) - 1 : uint32_t{NUR_ENABLE_XYZW};
-}
-
 bool isSamplerOrImage(const NUR_BuiltinTypeInfo& type) {
     return type.kind == NUR_TYPEKIND_SAMPLER || (type.flags & NUR_BUILTIN_ANY_IMAGE);
 }
@@ -89,13 +86,13 @@ bool isSamplerOrImage(const NUR_BuiltinTypeInfo& type) {
 uint32_t NUR_TypeId_Conv2Enable(uint32_t typeId) {
     const NUR_BuiltinTypeInfo& type = builtinType(typeId);
     if (isSamplerOrImage(type)) return NUR_ENABLE_XYZW;
-    if (!(type.flags & NUR_BUILTIN_PACKED)) return firstChannels(type.channels);
+    if (!(type.flags & NUR_BUILTIN_PACKED)) return tzc::leadingChannels(type.channels);
     if (type.byteSize <= 4) return NUR_ENABLE_X;
     return type.byteSize <= 8 ? NUR_ENABLE_XY : NUR_ENABLE_XYZW;
 }
 
 uint32_t NUR_TypeId_Conv2RegEnable(uint32_t typeId) {
-    return firstChannels(builtinType(typeId).componentsPerReg);
+    return tzc::leadingChannels(builtinType(typeId).componentsPerReg);
 }
 
 uint32_t NUR_TypeId_Conv2Swizzle(uint32_t typeId) {

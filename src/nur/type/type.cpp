@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "nur/shader_tables.h"
+#include "nur/shader/tables.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"

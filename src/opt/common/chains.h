@@ -44,8 +44,7 @@ class Chains {
         return tzcDU_GetUniqueDefOfUsage(du, inst, source, 0, &def) ? def : nullptr;
     }
     std::span<uint32_t> defsOf(const NUR_Inst* inst, const NUR_Operand* source) const {
-        const uint32_t usage = findUsage(du, inst, source, 0);
-        return usage == NUR_NONE ? std::span<uint32_t>() : defIndexesOf(usageAt(du, usage));
+        return defsReaching(du, inst, source);
     }
     // Each writer once, pseudo instructions too.
     TZC_ERR collectDefs(const NUR_Inst* inst, const NUR_Operand* source,

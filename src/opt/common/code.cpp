@@ -177,7 +177,7 @@ bool worksByChannel(const NUR_Inst* inst) {
     // Some scalar operations give their result as two factors.
     const bool isInPieces =
         opcodeInfo(opcode).flags & NUR_OPF_SCALAR && channelCount(inst->dest->swizzle) > 1;
-    return NUR_Inst_IsComponentwise(inst) && !isVisionInst(inst) && !isInPieces &&
+    return NUR_Inst_IsComponentwise(inst) && !isVision(inst) && !isInPieces &&
            opcode != NUR_OP_COPY && opcode != NUR_OP_MOV_LONG && opcode != NUR_OP_NORM_MUL &&
            std::ranges::none_of(sourcesOf(inst), [](const NUR_Operand* source) {
                return source->flags & NUR_OPNDFLAG_FULL_READ;

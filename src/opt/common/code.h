@@ -20,13 +20,6 @@ namespace tzc {
 
 // ---- walks
 
-inline uint32_t channelCount(uint32_t mask) {
-    return static_cast<uint32_t>(std::popcount(mask));
-}
-inline uint32_t firstChannel(uint32_t mask) {
-    return *Channels(mask);
-}
-
 // visit(NUR_Operand*) for every source, and for what argument lists and texture modifiers hold.
 template <class Visit>
 void forEachSource(NUR_Inst* inst, Visit visit) {
@@ -55,12 +48,6 @@ uint32_t propagationLimit(uint32_t patchId);
 
 // ---- types
 
-inline uint32_t typeFlagsOf(uint32_t typeId) {
-    return isBuiltinType(typeId) ? builtinType(typeId).flags : 0;
-}
-inline uint32_t scalarTypeOf(uint32_t typeId) {
-    return isBuiltinType(typeId) ? builtinType(typeId).componentTypeId : typeId;
-}
 inline bool isFloatType(uint32_t typeId) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_FLOAT;
 }
@@ -79,9 +66,6 @@ inline uint32_t typeCovering(uint32_t typeId, uint32_t channels) {
 
 // ---- operands
 
-inline bool isLiteral(const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST;
-}
 // Whether it does anything to the value on its way.
 inline bool isModified(const NUR_Operand* operand) {
     return operand->modifier || operand->rounding || operand->leftShift;
@@ -133,9 +117,6 @@ Regs regsRead(NUR_Inst* inst, NUR_Operand* source);
 
 // ---- instructions
 
-inline bool isVisionInst(const NUR_Inst* inst) {
-    return opcodeInfo(inst->opcode).flags & NUR_OPF_VX;
-}
 inline bool isCall(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_ICALL ||
            inst->opcode == NUR_OP_EXTCALL;

@@ -18,12 +18,8 @@ bool standsForArray(const NUR_Inst* inst, const NUR_Operand* operand) {
            (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]);
 }
 
-bool hasPatches(const NUR_Shader* shader) {
-    return shader->kind >= NUR_SHADER_TC && shader->kind <= NUR_SHADER_GEOMETRY;
-}
-
 bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
-    return hasPatches(shader) &&
+    return hasAttributeMemory(shader) &&
            (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
 }
 
@@ -32,7 +28,7 @@ inline bool isSurelySeen(const NUR_Shader* shader, const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && !operand->indexWord &&
            operand->symbol->kind == NUR_SYM_VIRREG && !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) &&
            isBuiltinType(operand->typeId) && builtinType(operand->typeId).regCount <= 1 &&
-           !hasPatches(shader);
+           !hasAttributeMemory(shader);
 }
 
 }  // namespace

@@ -11,10 +11,6 @@
 
 namespace tzc {
 
-const char* nameOfFunction(const NUR_Function* function) {
-    return textAt(function->shader, symbolAt(function->shader, function->symbolId)->nameId);
-}
-
 void Trace::print(uint32_t bits, const char* format, ...) const {
     if (!has(bits)) return;
     char text[512];

@@ -12,8 +12,6 @@ inline constexpr char kStars[] = "**********************************************
 inline constexpr char kEquals[] = "========================================================";
 inline constexpr char kHashes[] = "########################################################";
 
-const char* nameOfFunction(const NUR_Function* function);
-
 // Everything here prints only when one of the `bits` is set in the trace word.
 class Trace {
   public:

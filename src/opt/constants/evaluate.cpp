@@ -1,5 +1,6 @@
 // Takes what is known to be constant past one instruction, and in the last walk rewrites that: a
 // constant result becomes a move, a constant source an immediate, a constant index a plain operand.
+#include "config/chip.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
 #include "opt/constants/state.h"
@@ -123,8 +124,7 @@ TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
     LaneValues values = {};
     for (const uint32_t channel : Channels(enable)) values[channel] = results[channel]->bits;
     const bool isScalar = areAllEqual(values, enable);
-    if (!isScalar && !ztUseFullNewLinker(tzcHW_HasFeature(cpf.hw, TZC_HW_FULL_LINKER)))
-        return TZC_OK;
+    if (!isScalar && !usesFullLinker(cpf.hw)) return TZC_OK;
 
     cpf.trace.show(kTraceConstants, "[CPF] Fold Const\n", inst);
     const uint32_t typeId = scalarTypeOf(inst->dest->typeId);
@@ -152,7 +152,7 @@ bool tzcCPF_PropagateConst(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     cpf.trace.show(kTraceConstants, "[CPF] Propagate const\n", inst);
     setImmediate(source, constant->typeId, constant->bits);
     source->modifier = source->modifierOrder = source->leftShift = 0;
-    if (isVisionInst(inst)) becomeVisionModifier(source);
+    if (isVision(inst)) becomeVisionModifier(source);
     traceRewritten(cpf, inst);
     return true;
 }
@@ -162,7 +162,7 @@ void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
     for (uint32_t i = isPlainStore(inst->opcode) ? 1 : 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
-        if (isVisionInst(inst) && (!i || i != modifierSource)) continue;
+        if (isVision(inst) && (!i || i != modifierSource)) continue;
         if (source->kind != NUR_OPND_TEXLD) {
             tzcCPF_PropagateConst(cpf, inst, source);
             continue;

@@ -49,7 +49,7 @@ bool writesAnyRegister(NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
     return !(opcode >= NUR_OP_TEXLD && opcode <= NUR_OP_TEXLD_FETCH_MS) &&
            !(opcode >= NUR_OP_SURLD && opcode <= NUR_OP_SURRED) && opcode != NUR_OP_STARR &&
-           opcode != NUR_OP_COPY && opcode != NUR_OP_MOVA && !isVisionInst(def) && !def->isKept &&
+           opcode != NUR_OP_COPY && opcode != NUR_OP_MOVA && !isVision(def) && !def->isKept &&
            !NUR_Inst_IsPartialDestWrite(def) && (!writesMemory(opcode) || isAtomic(opcode));
 }
 

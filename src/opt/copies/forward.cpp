@@ -70,7 +70,7 @@ bool takesLiteral(const TZC_CPP& cpp, const Forwarding& f) {
         (readType == NUR_TYPE_HALF) != (writtenType == NUR_TYPE_HALF)) {
         return false;
     }
-    if (isVisionInst(f.inst) &&
+    if (isVision(f.inst) &&
         (!f.index || f.index != nurOpcodeVxModifierSource(&opcodeInfo(f.inst->opcode)))) {
         return false;
     }
@@ -89,14 +89,14 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     cpp.isDefUseSpoiled |= f.isArrayIndex();
 
     const bool isBeforeMachine = cpp.shader->level < NUR_LEVEL_LOW_LOWERED;
-    if (isBeforeMachine && isWidthTakenFromType(f.inst, use) && !isVisionInst(f.inst) &&
+    if (isBeforeMachine && isWidthTakenFromType(f.inst, use) && !isVision(f.inst) &&
         !f.isArrayIndex()) {
         const uint32_t typeLanes = NUR_TypeId_Conv2Enable(typeId);
         const uint32_t widest = areAllEqual(values, lanes) ? typeLanes : lanes;
         TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, widest));
     } else if (areAllEqual(values, lanes)) {
         setImmediate(use, scalarTypeOf(typeId), values[firstChannel(lanes)]);
-        if (isVisionInst(f.inst)) becomeVisionModifier(use);
+        if (isVision(f.inst)) becomeVisionModifier(use);
         return TZC_OK;
     } else if (scalarTypeOf(constantAt(cpp.shader, use->constId)->typeId) != scalarTypeOf(typeId)) {
         TZC_TRY(setConstant(cpp.shader, use, scalarTypeOf(typeId), values, lanes));

@@ -7,7 +7,7 @@ namespace tzc {
 
 // Most vision instructions take their sources as they lie.
 inline bool takesSwizzle(const NUR_Inst* inst, uint32_t swizzle) {
-    return !isVisionInst(inst) || swizzle == NUR_SWIZZLE_XXXX || swizzle == NUR_SWIZZLE_XYYY ||
+    return !isVision(inst) || swizzle == NUR_SWIZZLE_XXXX || swizzle == NUR_SWIZZLE_XYYY ||
            swizzle == NUR_SWIZZLE_XYZZ || swizzle == NUR_SWIZZLE_XYZW;
 }
 

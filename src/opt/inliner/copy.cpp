@@ -1,5 +1,6 @@
 // Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
 // local variables of its own, and the moves around the call are redirected to these.
+#include "nur/code/labels.h"
 #include "nur/emitter.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -223,19 +224,12 @@ TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
 
 // ---- code
 
-TZC_ERR addLabel(const Site& site, uint32_t nameId, NUR_Label** outLabel) {
-    uint32_t id;
-    TZC_TRY(NUR_Function_AddLabel(site.caller, textAt(site.shader, nameId), &id));
-    *outLabel = static_cast<NUR_Label*>(NUR_GetSymFromId(&site.caller->labelTable, id));
-    return TZC_OK;
-}
-
 TZC_ERR mapLabel(Site& site, const NUR_Label* label, NUR_Label** outImage) {
     if ((*outImage = site.labels().get(label))) return TZC_OK;
     uint32_t nameId;
     TZC_TRY(addFormattedString(site.shader, &nameId, "%s_%u_%u_%u", nameOfFunction(site.callee),
                                site.runNumber, site.index, label->id));
-    TZC_TRY(addLabel(site, nameId, outImage));
+    TZC_TRY(addLabel(site.caller, textAt(site.shader, nameId), outImage));
     return site.labels().set(label, *outImage);
 }
 
@@ -249,17 +243,9 @@ TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
         const TZC_ERR err =
             NUR_Function_AddSymbol(site.caller, NUR_SYM_LABEL, nameId,
                                    typeAt(site.shader, NUR_TYPE_UNKNOWN), NUR_STORAGE_NONE, &id);
-        if (err != TZC_ERR_ALREADY_PRESENT) return err ? err : addLabel(site, nameId, outLabel);
+        if (err != TZC_ERR_ALREADY_PRESENT)
+            return err ? err : addLabel(site.caller, textAt(site.shader, nameId), outLabel);
     }
-}
-
-TZC_ERR bindJump(NUR_Function* function, NUR_Inst* jump, NUR_Label* label) {
-    NUR_Link* cell;
-    TZC_TRY(NUR_Function_NewLink(function, &cell));
-    cell->reference = jump;
-    NUR_Link_AddLink(&label->referrers, cell);
-    NUR_Operand_SetLabel(jump->dest, label);
-    return TZC_OK;
 }
 
 TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
@@ -281,7 +267,7 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
     if (const NUR_Label* target = jumpTarget(inst)) {
         NUR_Label* label;
         TZC_TRY(mapLabel(site, target, &label));
-        return bindJump(site.caller, copy, label);
+        return linkJump(site.caller, copy, label);
     }
     return copy->opcode == NUR_OP_CALL ? addCallSite(copy) : TZC_OK;
 }

@@ -15,8 +15,7 @@ namespace {
 
 // Address registers are few, and later passes want these next to their readers.
 bool staysWithItsReader(uint32_t opcode) {
-    return opcode == NUR_OP_MOVA ||
-           (opcode >= NUR_OP_GET_SAMPLER_IDX && opcode <= NUR_OP_GET_SAMPLER_LS);
+    return opcode == NUR_OP_MOVA || queriesSampler(opcode);
 }
 
 class Hoister {

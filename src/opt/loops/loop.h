@@ -5,6 +5,8 @@
 // unrolling has them made anew. All lie in the pass's memory and go with it.
 #pragma once
 
+#include <new>
+
 #include "analysis/dominators.h"
 #include "opt/common/hidden_regs.h"
 #include "opt/common/trace.h"
@@ -118,14 +120,16 @@ struct TZC_LOOP_INFO_MGR {
 
 // The work on one function.
 struct TZC_LOOP_OPTS {
-    explicit TZC_LOOP_OPTS(TZC_PASS_WORKER* passWorker)
+    TZC_LOOP_OPTS(TZC_PASS_WORKER* passWorker, const tzc::HiddenRegs* hiddenRegs)
         : worker(passWorker),
           mm(worker->mm),
           trace(worker),
-          hidden(mm),
+          hidden(*hiddenRegs),
           calleeWrites(mm),
           dominance(mm),
-          headOfPreHead(mm) {}
+          headOfPreHead(mm),
+          copyFactors(mm),
+          tooLarge(mm) {}
 
     TZC_PASS_WORKER* worker;
     TZC_MM* mm;
@@ -133,16 +137,28 @@ struct TZC_LOOP_OPTS {
     const TZC_LOOP_OPTIONS* options = nullptr;
     NUR_Function* function = nullptr;
     TZC_LOOP_INFO_MGR* mgr = nullptr;
-    tzc::HiddenRegs hidden;
+    const tzc::HiddenRegs& hidden;
     TZC_LOOP_DEF_TABLE calleeWrites;  // of all functions that this one leads to
     tzc::Dominance dominance;
     // A block that came after the dominators were found dominates what its head does.
     tzc::Map<const TZC_BASIC_BLOCK*, TZC_BASIC_BLOCK*> headOfPreHead;
+    // Of inner loops, by their labels: how often unrolling has repeated them.
+    tzc::Map<const NUR_Label*, uint32_t> copyFactors;
+    tzc::Set<const NUR_Label*> tooLarge;
     uint32_t instLimit = 0;
     uint32_t hoistBudget = 0;
     uint32_t hoistedCount = 0;
     bool hasRelaxedLimits = false;
     bool hasInverted = false;
+    bool hasCopiedLoops = false;
+    bool isDone = false;
+};
+
+enum TZC_LOOP_STEP : uint32_t {
+    TZC_LOOP_HOIST,
+    TZC_LOOP_INVERT,
+    TZC_LOOP_UNROLL,  // one sweep
+    TZC_LOOP_FOLD,    // the constants in copied inner loops
 };
 
 enum TZC_LOOP_BB_ORDER : uint32_t {
@@ -180,6 +196,7 @@ TZC_LOOP_INFO* tzcLOOP_GetLoopOfHead(const TZC_LOOP_OPTS* opts, const TZC_BASIC_
 
 // ---- the analysis, in this order.
 
+// Needs the instructions numbered.
 TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts);
 TZC_ERR tzcLOOP_ComputeLoopBodies(TZC_LOOP_OPTS* opts);
 TZC_ERR tzcLOOP_ComputeLoopTree(TZC_LOOP_OPTS* opts);
@@ -253,7 +270,8 @@ void tzcLOOP_DumpUpperBound(const TZC_LOOP_UPPER_BOUND* bound, const tzc::Trace&
 
 // ---- the transformations
 
-TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts);
+// On loops that have been found. It reports what it spoils, and has nothing built again.
+TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step);
 // The inner ones first.
 TZC_ERR tzcLOOP_ApplyToLoops(TZC_LOOP_OPTS* opts, TZC_ERR (*transformation)(TZC_LOOP_INFO*));
 TZC_ERR tzcLOOP_HoistInvariants(TZC_LOOP_INFO* loop);
@@ -263,9 +281,16 @@ TZC_ERR tzcLOOP_InvertLoop(TZC_LOOP_INFO* loop);
 
 namespace tzc {
 
+template <class Record, class... Arguments>
+Record* makeRecord(TZC_MM* mm, Arguments... arguments) {
+    void* memory = tzcMM_Alloc(mm, sizeof(Record));
+    return memory ? new (memory) Record(arguments...) : nullptr;
+}
+
 // All four steps of the analysis, on the graph as it is now.
 TZC_ERR findLoops(TZC_LOOP_OPTS* opts);
 TZC_ERR listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& loops);
+// The innermost that can be unrolled fully; when there is none, some partly, and that is all.
 TZC_ERR unrollLoops(TZC_LOOP_OPTS* opts);
 
 // Either block may be a pre-head that hoisting has added.

@@ -1,8 +1,12 @@
 // The loop optimiser: hoists what does not change, moves tests from the top of loops to their
 // bottom, and unrolls.
+//
+// The analyses are those of the whole shader. So each step is taken in all functions before the
+// next one, and they are built again for each step and not for each function.
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "nur/code/conditions.h"
+#include "opt/constants/constants.h"
 #include "opt/loops/loop.h"
 #include "opt/passes.h"
 #include "tzc/nur/api.h"
@@ -135,7 +139,6 @@ TZC_ERR tzcLOOP_InitializeOpts(TZC_LOOP_OPTS* opts, NUR_Function* function) {
     opts->instLimit = instLimitOf(function->shader, hw);
     opts->hoistBudget = hoistBudgetOf(function->shader, hw);
     opts->hasRelaxedLimits = tzcHW_HasFeature(hw, TZC_HW_WIDE_LOAD);
-    TZC_TRY(opts->hidden.find(function->shader));
     return findCalleeWrites(opts);
 }
 
@@ -143,53 +146,146 @@ void tzcLOOP_FinalizeOpts(TZC_LOOP_OPTS* opts) {
     tzcLOOP_DestroyLoopInfoMgr(opts);
 }
 
-TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts) {
+TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step) {
     const Trace& trace = opts->trace;
-    const NUR_Function* function = opts->function;
-    TZC_TRY(findLoops(opts));
-    const uint32_t wanted = opts->mgr->loops.empty() ? 0 : opts->options->opts;
-    if (wanted & kHoisting) {
-        trace.show(kTraceHoistingBefore, "Loop invariant code motion starts for function\n",
-                   function);
-        TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_HoistInvariants));
-        trace.show(kTraceHoistingAfter, "Loop invariant code motion ends for function\n", function);
+    NUR_Function* function = opts->function;
+    switch (step) {
+        case TZC_LOOP_HOIST:
+            trace.show(kTraceHoistingBefore, "Loop invariant code motion starts for function\n",
+                       function);
+            TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_HoistInvariants));
+            trace.show(kTraceHoistingAfter, "Loop invariant code motion ends for function\n",
+                       function);
+            return TZC_OK;
+        case TZC_LOOP_INVERT:
+            trace.show(kTraceInversionBefore, "Loop inversion starts for function\n", function);
+            TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_InvertLoop));
+            trace.show(kTraceInversionAfter, "Loop inversion ends for function\n", function);
+            return TZC_OK;
+        case TZC_LOOP_UNROLL:
+            return unrollLoops(opts);
+        default:
+            // The bounds of a copied inner loop may have been the outer one's counter, and be
+            // constants now.
+            if (!std::exchange(opts->hasCopiedLoops, false)) return TZC_OK;
+            report(opts->worker, TZC_PASS_SPOILS_CALL_GRAPH);
+            return tzcCPF_RunOnFunction(function->shader, hwConfigOf(opts->worker), opts->mm,
+                                        function);
     }
-    if (wanted & kInversion) {
-        trace.show(kTraceInversionBefore, "Loop inversion starts for function\n", function);
-        TZC_TRY(tzcLOOP_ApplyToLoops(opts, tzcLOOP_InvertLoop));
-        trace.show(kTraceInversionAfter, "Loop inversion ends for function\n", function);
-    }
-    if (opts->hoistedCount || opts->hasInverted) {
-        report(opts->worker, TZC_PASS_SPOILS_CFG);
-        if (!(wanted & kUnrolling)) return TZC_OK;
-        TZC_TRY(findLoops(opts));
-    }
-    if (wanted & kUnrolling) {
-        trace.show(kTraceUnrollingBefore, "Loop unrolling starts for function\n", function);
-        TZC_TRY(unrollLoops(opts));
-        trace.show(kTraceUnrollingAfter, "Loop unrolling ends for function\n", function);
-    }
-    return TZC_OK;
 }
 
 // ---- the pass
 
-static TZC_ERR optimize(TZC_PASS_WORKER* worker, NUR_Function* function) {
-    if (!optionsOf<TZC_LOOP_OPTIONS>(worker)->opts) return TZC_OK;
-    TZC_LOOP_OPTS opts(worker);
-    opts.trace.show(kTraceFunctionBefore, "Loop optimizations start for function\n", function);
-    if (jumpsBack(function)) {
-        TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
-        if (!function->callNode) return TZC_OK;  // nobody calls it
-        TZC_ERR err = tzcLOOP_InitializeOpts(&opts, function);
-        if (!err) err = tzcLOOP_OptimizeFunction(&opts);
-        tzcLOOP_FinalizeOpts(&opts);
-        TZC_TRY(err);
-        NUR_Shader_RenumberInstIds(function->shader);
+namespace {
+
+class LoopOptimizer {
+  public:
+    explicit LoopOptimizer(TZC_PASS_WORKER* worker)
+        : worker_(worker),
+          wanted_(optionsOf<TZC_LOOP_OPTIONS>(worker)->opts),
+          trace_(worker),
+          hidden_(worker->mm),
+          functions_(worker->mm) {}
+    ~LoopOptimizer() {
+        for (TZC_LOOP_OPTS* opts : functions_) {
+            tzcLOOP_FinalizeOpts(opts);
+            opts->~TZC_LOOP_OPTS();
+        }
     }
-    opts.trace.show(kTraceFunctionAfter, "Loop optimizations end for function\n", function);
-    return TZC_OK;
-}
+
+    TZC_ERR run() {
+        if (!wanted_) return TZC_OK;
+        showAll(kTraceFunctionBefore, "Loop optimizations start for function\n");
+        if (std::ranges::any_of(functionsOf(shaderOf(worker_)), jumpsBack)) TZC_TRY(optimize());
+        showAll(kTraceFunctionAfter, "Loop optimizations end for function\n");
+        return TZC_OK;
+    }
+
+  private:
+    void showAll(uint32_t bit, const char* title) const {
+        for (const NUR_Function* function : functionsOf(shaderOf(worker_)))
+            trace_.show(bit, title, function);
+    }
+
+    // Building the call graph anew takes out the functions that nobody calls.
+    static bool isOpen(const TZC_LOOP_OPTS* opts) {
+        return !opts->isDone && opts->function->callNode;
+    }
+
+    TZC_ERR open() {
+        TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
+        NUR_Shader_RenumberInstIds(shaderOf(worker_));
+        TZC_TRY(hidden_.find(shaderOf(worker_)));
+        for (NUR_Function* function : functionsOf(shaderOf(worker_))) {
+            if (!function->callNode || !jumpsBack(function)) continue;
+            TZC_TRY(functions_.reserve(functions_.size() + 1));
+            auto* opts = makeRecord<TZC_LOOP_OPTS>(worker_->mm, worker_, &hidden_);
+            if (!opts) return TZC_ERR_OUT_OF_MEMORY;
+            functions_.pushReserved(opts);
+            TZC_TRY(tzcLOOP_InitializeOpts(opts, function));
+            TZC_TRY(findLoops(opts));
+            opts->isDone = opts->mgr->loops.empty();
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR take(TZC_LOOP_STEP step) const {
+        for (TZC_LOOP_OPTS* opts : functions_)
+            if (isOpen(opts)) TZC_TRY(tzcLOOP_OptimizeFunction(opts, step));
+        return TZC_OK;
+    }
+
+    TZC_ERR findLoopsAgain() const {
+        TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
+        NUR_Shader_RenumberInstIds(shaderOf(worker_));
+        for (TZC_LOOP_OPTS* opts : functions_)
+            if (isOpen(opts)) TZC_TRY(findLoops(opts));
+        return TZC_OK;
+    }
+
+    TZC_ERR unroll() const {
+        for (const TZC_LOOP_OPTS* opts : functions_)
+            if (isOpen(opts))
+                trace_.show(kTraceUnrollingBefore, "Loop unrolling starts for function\n",
+                            opts->function);
+        TZC_TRY(take(TZC_LOOP_UNROLL));
+        while (std::ranges::any_of(functions_, isOpen)) {
+            TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
+            TZC_TRY(take(TZC_LOOP_FOLD));
+            TZC_TRY(findLoopsAgain());
+            TZC_TRY(take(TZC_LOOP_UNROLL));
+        }
+        for (const TZC_LOOP_OPTS* opts : functions_)
+            if (opts->function->callNode)
+                trace_.show(kTraceUnrollingAfter, "Loop unrolling ends for function\n",
+                            opts->function);
+        return TZC_OK;
+    }
+
+    TZC_ERR optimize() {
+        TZC_TRY(open());
+        if (wanted_ & kHoisting) TZC_TRY(take(TZC_LOOP_HOIST));
+        if (wanted_ & kInversion) TZC_TRY(take(TZC_LOOP_INVERT));
+        const bool hasChanged = std::ranges::any_of(functions_, [](const TZC_LOOP_OPTS* opts) {
+            return opts->hoistedCount || opts->hasInverted;
+        });
+        if (hasChanged) report(worker_, TZC_PASS_SPOILS_CFG);
+        if (wanted_ & kUnrolling) {
+            if (hasChanged) TZC_TRY(findLoopsAgain());
+            TZC_TRY(unroll());
+        }
+        NUR_Shader_RenumberInstIds(shaderOf(worker_));
+        return TZC_OK;
+    }
+
+    TZC_PASS_WORKER* worker_;
+    uint32_t wanted_;
+    Trace trace_;
+    HiddenRegs hidden_;
+    Vector<TZC_LOOP_OPTS*> functions_;  // those that jump back
+};
+
+}  // namespace
 
 void TZC_LOOP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
@@ -212,10 +308,7 @@ TZC_ERR TZC_LOOP_Perform(TZC_PASS_WORKER* worker) {
     trace.print(kAnyTrace, "Loop optimizations start for shader(%d)\n", shader->id);
     NUR_Shader_RenumberInstIds(shader);
     trace.shader(kTraceShaderBefore, "Before Loop optimizations.");
-    // Building the call graph anew may take functions out of the shader's list.
-    Vector<NUR_Function*> functions(worker->mm);
-    for (NUR_Function* function : functionsOf(shader)) TZC_TRY(functions.push(function));
-    for (NUR_Function* function : functions) TZC_TRY(optimize(worker, function));
+    TZC_TRY(LoopOptimizer(worker).run());
     trace.print(kAnyTrace, "Loop optimizations end for shader(%d)\n", shader->id);
     trace.dump(kTraceShaderAfter, "After Loop optimizations.");
     return TZC_OK;

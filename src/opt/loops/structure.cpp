@@ -1,7 +1,5 @@
 // Finding the loops of a function. A loop is an edge back to a block that dominates its source,
 // with all blocks that lead to that source without passing the head.
-#include <new>
-
 #include "analysis/cfg.h"
 #include "opt/loops/loop.h"
 #include "tzc/nur/shader.h"
@@ -40,12 +38,6 @@ uint32_t tzcLOOP_DfsNumberPost(TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void* wal
 uint32_t tzcLOOP_ClassifyEdge(const TZC_BASIC_BLOCK* from, const TZC_BASIC_BLOCK* to) {
     if (from->preOrder < to->preOrder) return kForward;
     return from->postOrder <= to->postOrder ? kBack : kCross;
-}
-
-template <class Record, class... Arguments>
-Record* make(TZC_MM* mm, Arguments... arguments) {
-    void* memory = tzcMM_Alloc(mm, sizeof(Record));
-    return memory ? new (memory) Record(arguments...) : nullptr;
 }
 
 void showAll(const TZC_LOOP_OPTS* opts, const char* title, bool withBlocks) {
@@ -90,7 +82,7 @@ TZC_ERR listFromHead(BlockSet& blocks, const TZC_LOOP_INFO* loop, bool isDepthFi
 // ---- records
 
 TZC_ERR tzcLOOP_CreateLoopInfoMgr(TZC_LOOP_OPTS* opts) {
-    opts->mgr = make<TZC_LOOP_INFO_MGR>(opts->mm, opts->mm);
+    opts->mgr = makeRecord<TZC_LOOP_INFO_MGR>(opts->mm, opts->mm);
     if (!opts->mgr) return TZC_ERR_OUT_OF_MEMORY;
     tzcLOOP_InitLoopInfoMgr(opts->mgr, opts);
     return TZC_OK;
@@ -114,7 +106,7 @@ void tzcLOOP_DestroyLoopInfoMgr(TZC_LOOP_OPTS* opts) {
 }
 
 TZC_ERR tzcLOOP_NewLoopInfo(TZC_LOOP_INFO_MGR* mgr, TZC_BASIC_BLOCK* head, TZC_BASIC_BLOCK* end) {
-    TZC_LOOP_INFO* loop = make<TZC_LOOP_INFO>(mgr->opts->mm, mgr->opts, mgr->opts->mm);
+    TZC_LOOP_INFO* loop = makeRecord<TZC_LOOP_INFO>(mgr->opts->mm, mgr->opts, mgr->opts->mm);
     if (!loop) return TZC_ERR_OUT_OF_MEMORY;
     loop->id = mgr->nextId++;
     loop->head = head;
@@ -162,7 +154,6 @@ TZC_ERR tzcLOOP_MergeLoopBodies(TZC_LOOP_INFO* target, const TZC_LOOP_INFO* sour
 
 TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
     TZC_CFG* cfg = cfgOf(opts->function);
-    NUR_Shader_RenumberInstIds(opts->function->shader);
     DepthFirstWalk walk;
     tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS, nullptr,
                                 tzcLOOP_DfsNumberPre, tzcLOOP_DfsNumberPost, nullptr, nullptr,

@@ -11,7 +11,6 @@
 #include "analysis/cfg.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
-#include "opt/constants/constants.h"
 #include "opt/loops/loop.h"
 #include "tzc/nur/api.h"
 
@@ -92,7 +91,7 @@ bool isOtherVisionInst(const NUR_Inst* inst) {
                                       NUR_OP_VX_DP8X2,    NUR_OP_VX_DP4X4,       NUR_OP_VX_DP2X8,
                                       NUR_OP_VX_DP32X1,   NUR_OP_VX_DP16X2,      NUR_OP_VX_DP8X4,
                                       NUR_OP_VX_DP4X8,    NUR_OP_VX_DP2X16};
-    return isVisionInst(inst) && !std::ranges::count(kHarmless, uint32_t{inst->opcode});
+    return isVision(inst) && !std::ranges::count(kHarmless, uint32_t{inst->opcode});
 }
 
 // Whether the reads of several rounds would overlap.
@@ -133,8 +132,6 @@ class Unroller {
         : opts_(opts),
           function_(opts->function),
           plans_(opts->mm),
-          copyFactors_(opts->mm),
-          tooLarge_(opts->mm),
           labels_(opts->mm),
           copied_(opts->mm) {}
 
@@ -161,11 +158,8 @@ class Unroller {
     NUR_Function* function_;
     uint32_t instCount_ = 0;  // of the shader, with what is planned
     Vector<Plan> plans_;
-    Map<const NUR_Label*, uint32_t> copyFactors_;  // how often unrolling has repeated an inner loop
-    Set<const NUR_Label*> tooLarge_;
     Map<NUR_Label*, NUR_Label*> labels_;  // of one copy
     Vector<NUR_Inst*> copied_;
-    bool hasCopiedLoops_ = false;
 };
 
 // ---- deciding
@@ -174,13 +168,13 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     const TZC_LOOP_INFO* loop = plan.loop;
     const NUR_Label* head = jumpTarget(plan.jump);
     plan.rounds = countRounds(loop, opts_->options->fuf);
-    const uint64_t factor = copyFactors_.get(head);
+    const uint64_t factor = opts_->copyFactors.get(head);
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
     const bool hasBarrier = countInsts(loop->head, isBarrier) || countInsts(loop->end, isBarrier);
     if (added && (added >= kMostAddedInsts || added + instCount_ >= opts_->instLimit ||
                   (hasBarrier && !opts_->hasRelaxedLimits))) {
-        return tooLarge_.set(head);
+        return opts_->tooLarge.set(head);
     }
     instCount_ += static_cast<uint32_t>(added);
     return plans_.push(plan);
@@ -194,7 +188,7 @@ TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
         added + instCount_ > opts_->instLimit)
         return TZC_OK;
     if (!isRelaxed && function_->shader->flags & kShaderWithoutPartialUnrolling) return TZC_OK;
-    if (tooLarge_.contains(jumpTarget(plan.jump)) || !gainsByOverlap(plan.loop) ||
+    if (opts_->tooLarge.contains(jumpTarget(plan.jump)) || !gainsByOverlap(plan.loop) ||
         !approachesFixedBound(plan.loop, plan.rounds))
         return TZC_OK;
     instCount_ += static_cast<uint32_t>(added);
@@ -228,8 +222,8 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
         if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
         if (inst->opcode != NUR_OP_LABEL) continue;
         TZC_TRY(labels_.set(inst->dest->label, copy->dest->label));
-        if (const uint32_t factor = copyFactors_.get(inst->dest->label))
-            TZC_TRY(copyFactors_.set(copy->dest->label, factor));
+        if (const uint32_t factor = opts_->copyFactors.get(inst->dest->label))
+            TZC_TRY(opts_->copyFactors.set(copy->dest->label, factor));
     }
     for (NUR_Inst* jump : copied_) {
         if (NUR_Label* own = labels_.get(jumpTarget(jump)))
@@ -245,12 +239,12 @@ void Unroller::show(const char* title, NUR_Inst* first, NUR_Inst* last) const {
 }
 
 TZC_ERR Unroller::unrollFully(const Plan& plan) {
-    const uint32_t outer = copyFactors_.get(jumpTarget(plan.jump), 1);
+    const uint32_t outer = opts_->copyFactors.get(jumpTarget(plan.jump), 1);
     for (const TZC_LOOP_INFO* child : plan.loop->children) {
         if (child->head->first->opcode != NUR_OP_LABEL) continue;
-        TZC_TRY(copyFactors_.set(child->head->first->dest->label, outer * plan.rounds));
-        hasCopiedLoops_ |= child->lowerBound.iv && !(isLiteral(child->lowerBound.start) &&
-                                                     isLiteral(child->upperBound.bound));
+        TZC_TRY(opts_->copyFactors.set(child->head->first->dest->label, outer * plan.rounds));
+        opts_->hasCopiedLoops |= child->lowerBound.iv && !(isLiteral(child->lowerBound.start) &&
+                                                           isLiteral(child->upperBound.bound));
     }
     NUR_Inst* last = plan.jump;
     NUR_Inst* compare;
@@ -325,22 +319,10 @@ TZC_ERR Unroller::sweep(bool isFull) {
     return TZC_OK;
 }
 
-// The bounds of a copied inner loop may have been the outer one's counter, and be constants now.
 TZC_ERR Unroller::run() {
-    TZC_PASS_WORKER* worker = opts_->worker;
-    while (true) {
-        TZC_TRY(sweep(true));
-        if (plans_.empty()) return sweep(false);
-        TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
-        if (std::exchange(hasCopiedLoops_, false) && function_->callNode) {
-            TZC_TRY(
-                tzcCPF_RunOnFunction(function_->shader, hwConfigOf(worker), opts_->mm, function_));
-            report(worker, TZC_PASS_SPOILS_CALL_GRAPH);
-            TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
-        }
-        if (!function_->callNode) return TZC_OK;  // nobody calls it any more
-        TZC_TRY(findLoops(opts_));
-    }
+    TZC_TRY(sweep(true));
+    opts_->isDone = plans_.empty();
+    return opts_->isDone ? sweep(false) : TZC_OK;
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ bool takesSaturation(const NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
     return isFloatType(def->dest->typeId) && !readsMemory(opcode) && !writesMemory(opcode) &&
            opcode != NUR_OP_LODQ && opcode != NUR_OP_MOVA && !mayTouchArray(def) &&
-           !isVisionInst(def) && !def->isKept && !NUR_Inst_IsPartialDestWrite(def);
+           !isVision(def) && !def->isKept && !NUR_Inst_IsPartialDestWrite(def);
 }
 
 bool takesSign(const NUR_Inst* inst, Use use) {
@@ -35,7 +35,7 @@ bool takesSign(const NUR_Inst* inst, Use use) {
     if ((user->dest && scalarTypeOf(user->dest->typeId) != scalar) ||
         scalarTypeOf(use.operand->typeId) != scalar)
         return false;
-    if (isVisionInst(user)) {
+    if (isVision(user)) {
         return (user->opcode == NUR_OP_VX_IADD && inst->opcode == NUR_OP_NEG) ||
                (user->opcode == NUR_OP_VX_BILINEAR && use.operand == user->src[2]);
     }

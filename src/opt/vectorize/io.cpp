@@ -18,7 +18,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kNoLocation = UINT32_MAX;
-constexpr uint32_t kNoArray = UINT32_MAX;
 
 // ---- who may share
 
@@ -31,8 +30,7 @@ bool isIoVariable(const NUR_Symbol* symbol) {
 
 // Of the symbol, or of its elements; null when that is no built-in type.
 const NUR_BuiltinTypeInfo* baseTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
-    const NUR_Type* type = typeAt(shader, symbol->typeId);
-    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
     return type && isBuiltinType(type->typeId) ? &builtinType(type->typeId) : nullptr;
 }
 
@@ -135,7 +133,8 @@ TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& gro
 
 struct Layout {
     uint32_t location;
-    uint32_t typeId;
+    uint32_t typeId;       // of an array, that of its elements
+    uint32_t arrayLength;  // 0 for no array
     TZC_VEC_IO_PACKED places[NUR_CHANNEL_COUNT];
 };
 
@@ -167,9 +166,9 @@ Layout layOut(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
         isArray |= typeAt(shader, member->typeId)->kind == NUR_TYPEKIND_ARRAY;
     }
     isArray = regCount > columns || (isArray && columns == 1);
-    layout.typeId = NUR_Shader_ComposeNonOpaqueArrayType(
-        shader, baseTypeOf(shader, group.members[0])->componentTypeId, width, isArray ? 1 : columns,
-        isArray ? regCount : kNoArray);
+    layout.typeId = NUR_TypeId_ComposeNonOpaqueType(
+        baseTypeOf(shader, group.members[0])->componentTypeId, width, isArray ? 1 : columns);
+    layout.arrayLength = isArray ? regCount : 0;
     return layout;
 }
 
@@ -234,6 +233,9 @@ TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packi
     TZC_TRY(addJoinedName(param, group, &nameId));
     Layout layout = layOut(shader, group);
     if (!layout.typeId) return TZC_ERR_INVALID_DATA;
+    if (layout.arrayLength)
+        TZC_TRY(
+            NUR_Shader_AddArrayType(shader, layout.typeId, layout.arrayLength, 0, &layout.typeId));
     TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId, typeAt(shader, layout.typeId),
                                  group.members[0]->storageClass, &id));
     NUR_Symbol* packed = symbolAt(shader, id);

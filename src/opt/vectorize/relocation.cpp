@@ -34,7 +34,7 @@ bool holdsAlignedForGood(const Writers& writers, const Alignment& alignment) {
 bool canReadersFollow(const TZC_VEC& vec, NUR_Inst* inst) {
     return vec.chains.allUses(inst, [&](Use use) {
         return !use.isOutput() && use.operand->kind == NUR_OPND_SYMBOL &&
-               hasPlainType(use.operand) && !isVisionInst(use.inst) && !use.inst->isPacked &&
+               hasPlainType(use.operand) && !isVision(use.inst) && !use.inst->isPacked &&
                use.inst->opcode != NUR_OP_SWIZZLE &&
                vec.chains.onlyDefOf(use.inst, use.operand) == inst;
     });

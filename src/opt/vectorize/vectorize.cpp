@@ -5,6 +5,7 @@
 // shader computing the same.
 #include "opt/vectorize/vectorize.h"
 
+#include "config/chip.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "tzc/nur/symbol.h"
@@ -271,7 +272,7 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
 void TZC_VEC_Prepare(const NUR_Shader* shader) {
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
-            if (isVisionInst(inst) && inst->dest->kind == NUR_OPND_SYMBOL)
+            if (isVision(inst) && inst->dest->kind == NUR_OPND_SYMBOL)
                 inst->dest->symbol->flags |= NUR_SYMFLAG_UNDEFINED;
         }
     }
@@ -288,7 +289,7 @@ void TZC_VEC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 
 uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_VEC_OPTIONS>(worker);
-    if (!ztUseFullNewLinker(tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_FULL_LINKER)) ||
+    if (!usesFullLinker(hwConfigOf(worker)) ||
         !tzcOPTN_CheckShaderIdRange(shaderOf(worker)->id, options->bs, options->as)) {
         return 0;
     }

@@ -13,7 +13,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kUsed = NUR_UNIFLAG_USED | NUR_UNIFLAG_IMPLICITLY_USED;
-constexpr uint32_t kRegisterBytes = 16;
 
 template <class Test>
 NUR_Symbol* findSymbol(const NUR_Shader* shader, const NUR_IdList& list, Test test) {

@@ -1,6 +1,7 @@
 // The steps that turn a shader with machine code into its profile.
 #pragma once
 
+#include "nur/code/questions.h"
 #include "profile/io_layout.h"
 #include "profile/sep/record.h"
 
@@ -24,9 +25,6 @@ TZC_ERR mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, TZC_MM* mm
 // Null when the symbol is no uniform, sampler or image.
 inline NUR_Uniform* uniformOf(const NUR_Symbol* symbol) {
     return symbol && hasUniform(symbol) ? symbol->uniform : nullptr;
-}
-inline bool isImage(const NUR_Symbol* symbol) {
-    return symbol->kind == NUR_SYM_IMAGE || symbol->kind == NUR_SYM_IMAGE_T;
 }
 inline bool isPlaced(const NUR_Symbol* symbol) {
     return uniformOf(symbol) && symbol->uniform->hwReg != -1;

@@ -68,7 +68,7 @@ struct Io {
     bool isInMemory() const {
         if (symbol->flags & NUR_SYMFLAG_LD_ST_ATTR) return true;
         return symbol->ioMemOffset != kNoOffset &&
-               (isInput ? readsInputsFromMemory(shader) : writesOutputsToMemory(shader, hw));
+               (isInput ? hasAttributeMemory(shader) : writesOutputsToMemory(shader, hw));
     }
 
     bool hasHighHalf() const {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <sstream>
 
+#include "bed/half.h"
 #include "hep.h"
 
 namespace {
@@ -33,6 +34,7 @@ constexpr uint32_t kTargets[] = {0x401, 0x40B};
 constexpr uint32_t kHighTargets[] = {0x40D, 0x40E};
 constexpr uint32_t kVaryingCounts = 0x2A4;
 constexpr uint32_t kVaryingTypes = 0xE30;
+constexpr uint32_t kIntegerVaryings = 0x410;
 constexpr uint32_t kOldVaryingCounts[] = {0xE08, 0xE0D};
 constexpr uint32_t kOldVaryingTypes[] = {0xE0A, 0xE0B, 0xE0E, 0xE15};
 constexpr uint32_t kFeedbackCount = 0x7040;
@@ -304,11 +306,13 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
         if (slot >= flat.size()) throw McError{"a varying behind the last slot"};
         return (isFlat ? flat : blended)[slot][channel];
     };
-    // In dual-16 code each value has two registers, and this thread the second.
-    const uint32_t second = hints_.dual16Hint, step = 1 + second;
-    const uint32_t firstReg = 1 + (second ? hints_.psDual16Fixup + 1 : 0);
+    // In dual-16 code the first values have a place for each thread, of which this is the second.
+    // The others have one register, with this thread's half on top.
+    const uint32_t wideCount = isLegacyCode_ ? 0 : hints_.psHighHalfInputs;
+    const uint32_t positionReg = hints_.dual16Hint && hints_.psDual16Fixup;
+    uint32_t reg = positionReg;
     for (uint32_t channel = 0; channel < 4; ++channel)
-        tempOf(thread, second && hints_.psDual16Fixup)[channel] = valueAt(0, channel, false);
+        tempOf(thread, positionReg)[channel] = valueAt(0, channel, false);
 
     // The legacy generator says 0 for an input that there is not.
     const bool hasPointCoord = isLegacyCode_
@@ -322,25 +326,38 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
         const uint32_t count =
             field(isV2 ? kVaryingCounts + k / 8 : kOldVaryingCounts[k / 8], 4 * (k % 8), 3);
         if (count > 4) throw McError{"a varying of more than four components"};
+        const bool isHalved = hints_.dual16Hint && k >= wideCount;
+        const bool isWide = hints_.dual16Hint && !isHalved;
+        const bool isInZw = isWide && has(TZC_HW_DUAL16_NARROW_IO) && count <= 2;
+        reg += 1 + (isWide && !isInZw);
         const bool isPointCoord = hasPointCoord && hints_.psPointCoordComp == component;
         const bool isPrimitive = suppliesPrimitive && hints_.psPrimIdComp == component;
         for (uint32_t channel = 0; channel < count; ++channel, ++component) {
             const bool isFlat =
                 isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2) >= 2
                      : field(kOldVaryingTypes[component / 16], 2 * (component % 16), 2) == 1;
-            tempOf(thread, firstReg + step * k)[channel] =
-                isPointCoord  ? std::bit_cast<uint32_t>(kPointCoord[channel % 2])
-                : isPrimitive ? draw.primitive
-                              : valueAt(k + 1, channel, isFlat);
+            const uint32_t bits = isPointCoord  ? std::bit_cast<uint32_t>(kPointCoord[channel % 2])
+                                  : isPrimitive ? draw.primitive
+                                                : valueAt(k + 1, channel, isFlat);
+            const bool isInteger =
+                isV2 ? field(kVaryingTypes + component / 8, 4 * (component % 8), 2) == 3
+                     : isHalved && !isLegacyCode_ &&
+                           field(kIntegerVaryings + component / 32, component % 32, 1);
+            const uint32_t half = isInteger ? bits : floatToHalf(std::bit_cast<float>(bits));
+            tempOf(thread, reg)[channel + 2 * isInZw] = isHalved ? half << 16 : bits;
         }
     }
 }
 
 McChannels Hardware::colorOf(McMachine& thread, uint32_t target) const {
-    const uint32_t state = hints_.dual16Hint ? kHighTargets[target / 4] : kTargets[target / 4];
     const uint32_t shift = 8 * (target % 4);
-    if (hints_.dual16Hint && !field(state, shift + 6, 1))
-        throw McError{"colours of 16 bits run only in a single stage"};
+    // Halves count as floats: only the target's format would say otherwise.
+    if (hints_.dual16Hint && (isLegacyCode_ || !field(kHighTargets[target / 4], shift + 6, 1))) {
+        McChannels color = tempOf(thread, field(kTargets[target / 4], shift, 6));
+        for (uint32_t& word : color) word = std::bit_cast<uint32_t>(halfToFloat(word >> 16));
+        return color;
+    }
+    const uint32_t state = hints_.dual16Hint ? kHighTargets[target / 4] : kTargets[target / 4];
     return tempOf(thread, field(state, shift, 6));
 }
 
@@ -354,8 +371,6 @@ uint32_t& Hardware::sampleValuesOf(McMachine& thread) const {
 Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const Slots& blended) {
     McMachine machine = thread(kFragment);
     if (hints_.dual16Hint) machine.dual16Thread = 1;
-    if (hints_.dual16Hint && hints_.psHighHalfInputs != hints_.stageInputCount)
-        throw McError{"varyings of 16 bits run only in a single stage"};
     interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));

@@ -1,8 +1,10 @@
+// A draw by the evaluator of NUR.
 #include "bed/program/reference.h"
 
 #include <algorithm>
 
 #include "bed/nur/eval/ops.h"
+#include "bed/program/reference_draw.h"
 #include "nur/views.h"
 
 using namespace tzc;
@@ -40,119 +42,47 @@ void visitLinks(const NUR_Shader* producer, const NUR_IdList& outputs, const NUR
     }
 }
 
-class Reference {
+class Reference : public ReferenceDraw {
   public:
     Reference(const StageShaders& stages, const EvalInput& input, const Draw& draw)
-        : stages_(stages), common_(input), draw_(draw), memory_(nullptr, input) {
-        common_.values["gl_PrimitiveID"] = common_.values["gl_PrimitiveIDIn"] = {draw.primitive};
-    }
-
-    ExpectedDraw run() {
-        for (uint32_t i = 0; i < draw_.vertices.size(); ++i) {
-            result_.vertices.push_back(
-                runStage(kVertex, {vertexInput(stages_[kVertex], common_, draw_, i)}).outputs);
-        }
-        if (stages_[kControl]) tessellate();
-        if (stages_[kGeometry]) runGeometry();
-        const size_t count = result_.vertices.size();
-        for (size_t i = 0; count && stages_[kFragment] && i < std::max<size_t>(count - 1, 1); ++i) {
-            runFragment(result_.vertices[i], result_.vertices[(i + 1) % count]);
-        }
-        result_.memory = memory_.contents();
-        return result_;
-    }
+        : ReferenceDraw(input, draw), stages_(stages) {}
 
   private:
-    EvalResult runStage(Hardware::Stage stage, const std::vector<EvalInput>& invocations) {
-        const std::vector<EvalResult> results = evaluateGroup(stages_[stage], invocations, memory_);
-        for (const EvalResult& result : results) {
-            if (!result.error.empty()) throw EvalError{result.error};
-        }
-        return results[0];
+    bool has(Stage stage) const override { return stages_[stage]; }
+    std::vector<EvalResult> evaluate(Stage stage,
+                                     const std::vector<EvalInput>& invocations) override {
+        return evaluateGroup(stages_[stage], invocations, memory_);
     }
-
-    // The stage becomes the last one.
-    EvalInput inputWithVertices(Hardware::Stage stage) {
-        const NUR_Shader* producer = stages_[std::exchange(last_, stage)];
-        EvalInput input = common_;
-        input.values["gl_PatchVerticesIn"] = {static_cast<uint32_t>(result_.vertices.size())};
-        visitLinks(producer, producer->outputs, stages_[stage], stages_[stage]->attributes,
-                   [&](const NUR_Symbol*, const EvalLeaf& to, const std::string& from) {
-                       for (uint32_t i = 0; i < result_.vertices.size(); ++i) {
-                           input.passed[evalVertexName(to.name, i)] = result_.vertices[i][from];
-                       }
-                   });
-        result_.vertices.clear();
-        return input;
+    std::vector<Link> linksBetween(Stage producer, Stage consumer) const override {
+        std::vector<Link> links;
+        const NUR_Shader *from = stages_[producer], *to = stages_[consumer];
+        const auto add = [&](const NUR_IdList& outputs, const NUR_IdList& inputs, bool isPerPatch) {
+            visitLinks(
+                from, outputs, to, inputs,
+                [&](const NUR_Symbol* symbol, const EvalLeaf& input, const std::string& output) {
+                    links.push_back(
+                        {input.name, output, isPerPatch, (symbol->flags & NUR_SYMFLAG_FLAT) != 0});
+                });
+        };
+        add(from->outputs, to->attributes, false);
+        add(from->perPatchOutputs, to->perPatchInputs, true);
+        return links;
     }
-
-    void tessellate() {
-        const NUR_Shader *control = stages_[kControl], *evaluation = stages_[kEvaluation];
-        const EvalValues outputs =
-            runStage(kControl, groupInputs(control, inputWithVertices(kControl))).outputs;
-        result_.vertices.resize(control->layout.tess.outputVertexCount);
-        for (const auto& [name, words] : outputs) {
-            const size_t at = name.find('@');
-            if (at == name.npos) {
-                result_.patch[name] = words;
-            } else {
-                result_.vertices[std::stoul(name.substr(at + 1))][name.substr(0, at)] = words;
-            }
-        }
-        EvalInput input = inputWithVertices(kEvaluation);
-        visitLinks(control, control->perPatchOutputs, evaluation, evaluation->perPatchInputs,
-                   [&](const NUR_Symbol*, const EvalLeaf& to, const std::string& from) {
-                       input.passed[to.name] = result_.patch[from];
-                   });
-        for (const McChannels& coord : draw_.tessCoords) {
-            input.values["gl_TessCoord"].assign(coord.begin(), coord.end());
-            result_.vertices.push_back(runStage(kEvaluation, {input}).outputs);
-        }
+    EvalInput inputOfVertex(uint32_t index) const override {
+        return vertexInput(stages_[kVertex], common_, draw_, index);
     }
-
-    void runGeometry() {
+    std::vector<EvalInput> controlInvocations(const EvalInput& input) const override {
+        return groupInputs(stages_[kControl], input);
+    }
+    uint32_t controlVertexCount() const override {
+        return stages_[kControl]->layout.tess.outputVertexCount;
+    }
+    GeometryLayout geometryLayout() const override {
         const auto& layout = stages_[kGeometry]->layout.geometry;
-        EvalInput input = inputWithVertices(kGeometry);
-        for (uint32_t invocation = 0; invocation < std::max(layout.invocations, 1u); ++invocation) {
-            input.values["gl_InvocationID"] = {invocation};
-            const size_t end = result_.vertices.size() + layout.maxVertices;
-            for (const EvalValues& vertex : runStage(kGeometry, {input}).vertices) {
-                if (vertex.empty()) {
-                    result_.restarts.push_back(result_.vertices.size());
-                } else if (result_.vertices.size() < end) {
-                    result_.vertices.push_back(vertex);
-                }
-            }
-            result_.restarts.push_back(result_.vertices.size());
-        }
-    }
-
-    void runFragment(const EvalValues& first, const EvalValues& second) {
-        const NUR_Shader *producer = stages_[last_], *shader = stages_[kFragment];
-        EvalInput input = common_;
-        input.values["gl_FrontFacing"] = {draw_.isFrontFacing};
-        input.values["gl_PointCoord"] = evalFloats({kPointCoord[0], kPointCoord[1]});
-        visitLinks(
-            producer, producer->outputs, shader, shader->attributes,
-            [&](const NUR_Symbol* symbol, const EvalLeaf& to, const std::string& from) {
-                std::vector<EvalWord>& words = input.passed[to.name] = first.at(from);
-                for (size_t i = 0; i < words.size() && !(symbol->flags & NUR_SYMFLAG_FLAT); ++i) {
-                    const EvalWord other = second.at(from)[i];
-                    if (!other.isFloat) continue;
-                    words[i] = {
-                        std::bit_cast<uint32_t>(blendVertices(words[i].asFloat(), other.asFloat())),
-                        words[i].isDefined && other.isDefined};
-                }
-            });
-        result_.fragments.push_back(runStage(kFragment, {input}));
+        return {layout.invocations, layout.maxVertices};
     }
 
     const StageShaders& stages_;
-    EvalInput common_;
-    const Draw& draw_;
-    EvalMemory memory_;
-    Hardware::Stage last_ = kVertex;
-    ExpectedDraw result_;
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "bed/program/stage.h"
 #include "codegen/regalloc/allocated.h"
 #include "hep_test.h"
+#include "tzc/nur/query.h"
 #include "tzc/options.h"
 
 using testing::HasSubstr;
@@ -184,6 +185,15 @@ TEST(Allocation, HoldsMoreIndexesThanTheAddressRegisterHasChannels) {
     EXPECT_EQ(compilesRight(text, {.chip = chip}), "");
 }
 
+TEST(Allocation, IndexesAUniformFromAnyElementOn) {
+    for (const std::string start : {"3", "4", "6"}) {
+        const std::string text =
+            vertexShader("vec4[8] uniform table; int global i;",
+                         "AND_BITWISE i, n.x, 1\nLDARR result, table[" + start + "], i");
+        EXPECT_EQ(compilesRight(text), "") << start;
+    }
+}
+
 TEST(Allocation, FollowsAFloatIndexIntoSpillMemory) {
     expectRightWithAnyBudget(
         vertexShader("vec4[4] global a; ivec4 global i; float global f; float global address;",
@@ -221,6 +231,32 @@ function @main(void)() {
         EXPECT_EQ(load->src[0]->symbol->kind, NUR_SYM_SAMPLER);
     }
     expectRightWithAnyBudget(text);
+}
+
+// The optimiser leaves none of these, but it may be switched off.
+TEST(Allocation, TakesConstantIndexesAndMovedSamplersAndEvictsAnIndexWhoseElementIsStillRead) {
+    const std::string head = R"(VK:fragment
+level 6
+vec4 in layout(location=0) v; ivec4 in flat layout(location=1) n; vec4 out layout(location=0) r;
+sampler2D[4] uniform layout(set=0 binding=0) textures; sampler2D global s; sampler2D global copy;
+vec4[4] global a; ivec4 global i; vec4 global t; vec4 global u;
+function @main(void)() {)";
+    std::string crowded = "MOVA int temp(50), i.x\nLDARR t, a, int temp(50)\n";
+    std::string reads = "ADD r, t, v\n";
+    for (const std::string address :
+         {"int temp(51)", "int temp(52)", "int temp(53)", "int temp(54)"}) {
+        crowded += "XOR_BITWISE i, i.yzwx, 2\nMOVA " + address + ", i.x\n";
+        reads += "LDARR u, a, " + address + "\nMAD r, r, 0.5, u\n";
+    }
+    const std::string cases[] = {"LDARR r, a[1], 2", "STARR a, 1, v.wzyx\nMOV r, a[1]",
+                                 "LDARR s, textures, 2\nTEXLD r, s, v.xy",
+                                 "MOV s, sampler2D textures[1]\nMOV copy, s\nTEXLD r, copy, v.xy",
+                                 crowded + reads};
+    for (const std::string& code : cases) {
+        EXPECT_EQ(compilesRight(head + kFilledArray + code + "\n}", {.options = "-O:0 -CPP:off"}),
+                  "")
+            << code;
+    }
 }
 
 // ---- pairs
@@ -286,6 +322,50 @@ TEST(Allocation, LeavesASpilledResultInItsRegisterForTheNextInstruction) {
     expectRightWithAnyBudget(text);
 }
 
+// The inputs and the outputs are alive together, and would not fit side by side.
+TEST(Allocation, KeepsOutputsInMemoryAsALastResort) {
+    for (const char* end : {"RET\n}", "}"}) {
+        const std::string text = R"(VK:vertex
+level 4
+vec4 in layout(location=0) v;
+ivec4 in layout(location=1) n;
+vec4[3] out layout(location=0) row;
+vec2 out layout(location=3) pair;
+vec4 out layout(location=4) once;
+int global i; int global address;
+function @inner(void)() {
+    MUL     pair.y, v.z, 3.0
+    RET
+}
+function @main(void)() {
+    ADD     once, v, 4.0
+    MOV     row[0], v
+    ADD     row[1], v, 1.0
+    ADD     row[2], v, 2.0
+    MOV     pair, v.wz
+    JMPC.gt on, v.x, 0.0
+    RET
+    LABEL   on:
+    CALL    @inner
+    AND_BITWISE i, n.x, 1
+    MOVA    address, i
+    STARR   row.xz, address, v.y
+)" + std::string(end);
+        EXPECT_EQ(expectRightWithAnyBudget(text), 5u + 1);
+        EXPECT_EQ(compilesRight(text, {.options = "-RA:regs:6 -IL:off"}), "");
+    }
+}
+
+TEST(Allocation, FindsAThreadsSlotAmongAsManyAs16BitsCount) {
+    TZC_HW_CONFIG chip = useChip();
+    chip.caps.threadBudget = 1024;
+    const CompileSetup setup = {.chip = chip, .options = "-RA:regs:8 -CPP:off -PH:off -IS:off"};
+    const ShaderPtr shader = readShader(crowdedShader(8));
+    const CompiledStage compiled(shader.get(), setup);
+    EXPECT_EQ(compiled.shader->spillSize % (16 << 16), 4u);
+    EXPECT_EQ(compiled.difference(shader.get()), "");
+}
+
 TEST(Allocation, KeepsAllValuesInMemoryForADebugger) {
     ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] = ztDEBUG_LOCATIONS;
     const Allocated allocated(crowdedShader(3));
@@ -293,6 +373,29 @@ TEST(Allocation, KeepsAllValuesInMemoryForADebugger) {
     EXPECT_EQ(allocated.all(NUR_OP_STORE_S).size(), 3u);
     EXPECT_EQ(allocated.shader->hwRegCount, 2u + 4 + 1);
     EXPECT_EQ(sameBehaviour(readShader(crowdedShader(3)).get(), allocated.shader.get()), "");
+}
+
+TEST(Allocation, ShrinksAWorkGroupOfOpenSizeBeforeItSpills) {
+    std::string code = "MOV vec4 temp(9), v\n";
+    for (uint32_t i = 10; i < 40; ++i)
+        code += "ADD vec4 temp(" + std::to_string(i) + "), v, " + std::to_string(i) + ".5\n";
+    for (uint32_t i = 10; i < 40; ++i)
+        code += "MUL vec4 temp(9), vec4 temp(9), vec4 temp(" + std::to_string(i) + ")\n";
+    const TZC_HW_CONFIG chip = useChip();
+    const uint32_t largest = chip.caps.maxWorkGroupSize;
+    const Allocated allocated(
+        "CL:compute\nlevel 6\nvec4 uniform v;\nfunction @main(void)() {\n" + code + "}", "", chip,
+        [&](NUR_Shader* shader) {
+            shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
+            shader->layout.compute.isGroupSizeDeclared = 0;
+            shader->layout.compute.isGroupSizeAdjusted = 1;
+            shader->layout.compute.defaultGroupSize = largest;
+        });
+    ASSERT_EQ(allocated.complaint, "");
+    NUR_Shader* shader = allocated.shader.get();
+    EXPECT_FALSE(shader->isRegSpilled);
+    EXPECT_LT(shader->layout.compute.defaultGroupSize, largest);
+    EXPECT_LE(shader->hwRegCount, NUR_Shader_GetMaxRegCountForWorkGroup(shader, &chip));
 }
 
 // ---- options and failures

@@ -28,4 +28,20 @@ TEST(CompiledRandomShaders, AreRightFromAmpleRegistersDownToSpilling) {
     }
 }
 
+// The stage's own register, and then the inputs with room for four operands or else the outputs,
+// and the address of the spill memory.
+TEST(CompiledRandomShaders, NeedNoMoreRegistersThanTheirInputsOrOutputs) {
+    constexpr uint32_t kStages[] = {NUR_SHADER_FRAGMENT, NUR_SHADER_VERTEX};
+    for (const uint32_t seed : seeds(6)) {
+        const ShaderPtr shader =
+            makeRandomShader(seed, {.instCount = 120, .level = 4, .stage = kStages[seed % 2]});
+        const uint32_t regs = 1 + std::max(shader->attributes.count + 4, shader->outputs.count) + 1;
+        const CompileSetup setup = {
+            .flags = seed % 5 ? 0 : uint32_t{TZC_COMPILE_ROBUST_ACCESS},
+            .options = "-RA:regs:" + std::to_string(regs) + (seed % 3 ? " -IL:off -CPP:off" : "")};
+        ASSERT_EQ(compilesRight(shader.get(), setup), "")
+            << "seed " << seed << ": " << setup.options;
+    }
+}
+
 }  // namespace

@@ -56,6 +56,33 @@ TEST(StageRegisters, VertexInputsFollowEachOtherAndTheIdsComeLast) {
                  {{"gl_VertexID", "r0.x"}});
 }
 
+TEST(StageRegisters, AttributesOfOneLocationShareRegistersInEitherOrder) {
+    const std::string shorter = "vec4 in layout(location=0) a;",
+                      longer = "mat2 in layout(location=0) m;";
+    for (const std::string& inputs : {shorter + longer, longer + shorter}) {
+        const Allocated allocated(reading("VK:vertex", inputs + "vec4 in layout(location=2) b;",
+                                          {"a.x", "m[1].x", "b.x"}),
+                                  "", useChip(), [](NUR_Shader* shader) {
+                                      shader->flags |= NUR_SHADERFLAG_COMPONENT_PACKING;
+                                  });
+        expectPlaces(allocated, {{"a", "r0.x"}, {"m", "r0.x"}, {"b", "r2.x"}});
+    }
+}
+
+TEST(StageRegisters, TheSampleMaskNeverLandsOnTheDepthsOfTheSamples) {
+    const auto textWith = [](const std::string& channel) {
+        return R"(VK:fragment
+level 6
+vec4 in gl_Position; int out gl_SampleMask; uvec4 out #Subsample_Depth;
+function @main(void)() {
+    F2I gl_SampleMask, gl_Position.)" +
+               channel + "\nMOV #Subsample_Depth, 7u\n}";
+    };
+    expectPlaces(Allocated(textWith("z")),
+                 {{"gl_SampleMask", "r0.w"}, {"#Subsample_Depth", "r135.x"}});
+    EXPECT_EQ(Allocated(textWith("w")).err, TZC_ERR_NO_REGISTER);
+}
+
 TEST(StageRegisters, SampleValuesTakeThePositionsWOnlyWhenItIsFree) {
     const std::string inputs =
         "vec4 in a; vec4 in gl_Position; int in gl_SampleID; vec2 in gl_SamplePosition;";

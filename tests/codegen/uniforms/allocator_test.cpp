@@ -186,7 +186,7 @@ TEST(UnifiedUniforms, StagesAgreeAndNoTwoUniformsMeet) {
                 const NUR_Symbol* symbol = inst->src[0]->symbol;
                 const std::string name = textAt(stage->shader.get(), symbol->nameId);
                 ASSERT_TRUE(isPlaced(symbol->uniform));
-                ASSERT_LT(constantIndexOf(inst->src[0]), int(usedRegCountOf(symbol)));
+                ASSERT_LT(constantOffsetOf(inst->src[0]), int(usedRegCountOf(symbol)));
                 EXPECT_EQ(placeOfName.emplace(name, placeOf(symbol)).first->second,
                           placeOf(symbol));
                 for (uint32_t reg = 0; reg < usedRegCountOf(symbol); ++reg) {

@@ -36,6 +36,12 @@ kernel_name: halves
 arg_in: 0 buffer half2[2] 1.5 -0.25 3 2048
 arg_out: 0 buffer half2[2] 5 -511.5 1 0.5
 arg_out: 1 buffer float[3] 1.5 -2 3 tolerance 1 ulp
+
+[test]
+name: a NaN in either place
+kernel_name: numberless
+arg_in: 0 buffer float2[3] nan 2 3 nan 0 0
+arg_out: 0 buffer float2[3] 3 2 3 2 1 1
 !*/
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
@@ -88,4 +94,11 @@ kernel void halves(global half2* data, global float* out) {
     out[2] = rint(a.x + 1) + 1;
     data[0] = a * data[1] + (half)0.5f;
     data[1] = (half2)(a.y < a.x, sqrt(fabs(a.y)));
+}
+
+kernel void numberless(global float2* data) {
+    const float2 a = data[0], b = data[1];
+    data[0] = fmin(a, b);
+    data[1] = fmax(a, b);
+    data[2] = step(a, b);
 }

@@ -3,6 +3,7 @@
 #include "bed/nur/behaviour.h"
 #include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/program/stage.h"
 #include "hwpass/passes.h"
 #include "nur/views.h"
 #include "tzc/image.h"
@@ -72,16 +73,21 @@ TEST(VirtualInsts, SamplersThatWerePassedAreNamedAgain) {
 }
 
 TEST(VirtualInsts, APassedSamplerKeepsItsElementWhenTheIndexChanges) {
+    const std::string increment = "ADD uint temp(10), uint temp(10), 1u";
     for (const char* head : {"VK:fragment\nlevel 4", "VK:fragment\nlevel 6"}) {
-        const ShaderPtr shader = withCode(R"(
-            MOV uint temp(10), 1u
-            GET_SAMPLER_IDX uint temp(11), many, uint temp(10)
-            ADD uint temp(10), uint temp(10), 1u
-            TEXLD result, sampler2D temp(11).x, a.xy)",
-                                          head);
-        ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
-        const ShaderPtr direct = withCode("TEXLD result, sampler2D many[1], a.xy", head);
-        EXPECT_EQ(difference(evaluate(direct.get()), evaluate(shader.get())), "") << head;
+        for (const std::string& change : {increment, std::string("CALL @next")}) {
+            const ShaderPtr shader = withCode(
+                "MOV uint temp(10), 1u\nGET_SAMPLER_IDX uint temp(11), many, uint temp(10)\n" +
+                    change +
+                    "\nTEXLD result, sampler2D temp(11).x, a.xy\nRET\n}\nfunction @next(void)() "
+                    "{\n" +
+                    increment,
+                head);
+            ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+            const ShaderPtr direct = withCode("TEXLD result, sampler2D many[1], a.xy", head);
+            EXPECT_EQ(difference(evaluate(direct.get()), evaluate(shader.get())), "")
+                << head << change;
+        }
     }
 }
 
@@ -114,6 +120,30 @@ TEST(VirtualInsts, FloatAndIntegerQueriesShareOneUniform) {
     EXPECT_THAT(expectSameAfter(TZC_PASS(TZC_VINSTCONV), shader), HasSubstr("CONVERT"));
     EXPECT_EQ(findSymbol(shader.get(), "one")->uniform->sampler.lodMinMaxId,
               findSymbol(shader.get(), "one$LodMinMax")->id);
+}
+
+TEST(SamplerParameters, HaveASizeWithAndWithoutTheInliner) {
+    for (const char* options : {"-IL:off", "-IL:on"}) {
+        EXPECT_EQ(compilesRight(R"(VK:fragment
+            vec4 in layout(location=0) a;
+            vec4 out layout(location=0) result;
+            vec4 global t;
+            sampler2D[2] uniform layout(set=0 binding=0) many;
+            function @read(void)(sampler2D inparm s, vec4 inparm at, vec4 outparm texel) {
+                TEXLD texel, s, at.xy, [lod, at.z] [offset, ivec2(1, 2)]
+                RET
+            }
+            function @main(void)() {
+                PARM @read, [many[0], a, t]
+                CALL @read
+                PARM @read, [many[1], a.wzyx, result]
+                CALL @read
+                ADD result, result, t
+            })",
+                                {.options = options}),
+                  "")
+            << options;
+    }
 }
 
 TEST(CombinedSamplers, OneForEachPair) {

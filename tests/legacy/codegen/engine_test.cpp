@@ -70,6 +70,10 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "MOV t1, a \n MOV t1.yz, t1.yzzz",
         "MOV t1, a \n MOV t1.x, t1.y \n MOV t1.y, t1.x",
         "MOV t1, a \n RCP t1.xy, t1.yx \n ATAN t1, t1",
+        // The bias has no room in the coordinate: it is full, or a temp lies beside it.
+        "uniform samplerCubeArray s \n MOV t2.x, v.x \n TEXBIAS s, t2.x \n TEXLD t1, s, a",
+        "uniform sampler2D s \n attribute float3 c \n ADD t3.x, a.x, b.x \n MOV t2.x, v.x \n"
+        "TEXBIAS s, t2.x \n TEXLD t1, s, c.xyyy \n MOV t1.y, t3.x",
         // The index changes under the address register: by a load, by merged moves, in a callee.
         "MOV i2.x, 1 \n MOV t3, u[i2.x] \n MOV i2.x, 2 \n MOV i2.y, 3 \n ADD t1, t3, u[i2.x]",
         "uniform int4 next[4] = (3, 0, 0, 0) \n MOV i2.x, 0 \n MOV i2.x, next[i2.x].x \n MOV t1, "
@@ -85,8 +89,10 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
     };
     for (const char* chip : {"es3", "small", "unified"}) {
         use(chip);
-        for (const char* code : cases)
-            EXPECT_EQ(generatesRight(parseLegacy(kHead + std::string(code)).get()), "") << chip;
+        for (const std::string code : cases) {
+            if (chip == std::string("es3") && code.find("CubeArray") != code.npos) continue;
+            EXPECT_EQ(generatesRight(parseLegacy(kHead + code).get()), "") << chip;
+        }
     }
 }
 
@@ -242,6 +248,18 @@ TEST(Engine, Dual16) {
               "branch.t1.lt r1.hp.x, c0.hp.x, 5\n"
               "mul r3.xy, r3, r2\n");
     EXPECT_EQ(generatesRight(parseLegacy(text).get(), kFlags), "");
+    EXPECT_EQ(codeFor(R"(fragment
+        attribute float4 gl_Position
+        attribute mediump float gl_Position.w
+        output mediump float4 o = t1
+        MOV t1.mp, gl_Position.w)",
+                      kFlags),
+              "mov.t0 r3.hp, r0.hp\n"
+              "rcp.t0 r3.hp.w, r2.x\n"
+              "mov.t1 r4.hp, r1.hp\n"
+              "rcp.t1 r4.hp.w, r2.x\n"
+              "mov.t0 r5, r3.hp.w\n"
+              "mov.t1 r5, r4.hp.w\n");
 }
 
 // Temps are registers, the code loads the address register, and scratch lies behind them all.

@@ -35,8 +35,8 @@ TEST(Functions, AreAsGoodAsTheirSeries) {
     } functions[] = {
         {"SIN t1.x, u.x", std::sin, -20, 20, 2e-5},
         {"COS t1.x, u.x", std::cos, -20, 20, 2e-3},
-        {"TAN t1.x, u.x", std::tan, -1.5, 1.5, 2e-3},
-        {"TAN t1.x, u.x", std::tan, 1.7, 4.5, 3e-3},
+        {"TAN t1.x, u.x", std::tan, -1.5, 1.5, 3e-5},
+        {"TAN t1.x, u.x", std::tan, 1.7, 4.5, 3e-5},
         {"ASIN t1.x, u.x", std::asin, -1, 1, 4e-5},
         {"ACOS t1.x, u.x", std::acos, -1, 1, 4e-5},
         {"ATAN t1.x, u.x", std::atan, -30, 30, 4e-5},

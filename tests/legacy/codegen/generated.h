@@ -28,24 +28,21 @@ class Generated {
         status = _ztCG_Initialize(tree, flags, &codegen);
     }
 
-    ztSTATUS generate() {
+    // With a pattern, that of a shader whose one instruction another pattern of its shape takes.
+    ztSTATUS generate(const ztCG_PATTERN_ROW* pattern = nullptr) {
         ztHINTS hints{};
         if (!status) status = _ztCG_PlaceInputs(tree_.get(), &codegen, &hints);
         if (!status) status = _ztCG_MapUniforms(tree_.get(), &codegen, &hints);
-        if (!status) status = _ztCG_GenerateCode(tree_.get(), &codegen);
+        if (!status) status = pattern ? emitBy(pattern) : _ztCG_GenerateCode(tree_.get(), &codegen);
         for (const ztCODEGEN_FUNCTION& entry : codegen.functions)
-            code.insert(code.end(), entry.code.begin(), entry.code.end());
+            code.insert(code.end(), entry.code.insts.begin(), entry.code.insts.end());
         return status;
     }
 
     // The first row of the pattern that takes this instruction, or null.
     const ztCG_PATTERN_ROW* patternAt(uint32_t index) const {
-        std::vector<ztSL_INSTRUCTION> canonical(tree_->codeCount + 1);
-        for (uint32_t at = index; at < std::min(index + tzc::cg::kLongestMatch, tree_->codeCount);
-             ++at)
-            canonical[at] = tzc::cg::canonical(&codegen, at);
         tzc::cg::Match match;
-        return findMatch({&codegen, &canonical[index], index}, &match) ? match.pattern : nullptr;
+        return matchAt(index, &match) ? match.pattern : nullptr;
     }
 
     // An instruction a line, without its number and its words.
@@ -54,7 +51,11 @@ class Generated {
         tzcMC_BeginCodec(&codec, ztGetHWCaps(), codegen.isDual16, 0);
         std::string all;
         for (TZC_MC_INST inst : code) {
-            if (!tzc::cg::isTextureRead(inst)) mcSet(inst, mcField::kPack, 1);
+            // In a texture read and an image access the bit means something else.
+            const uint32_t opcode = tzc::cg::opcodeOf(inst);
+            if (!tzc::cg::isTextureRead(inst) && !mcIsImageAccess(opcode) &&
+                !mcIsAny(opcode, MC_OP_IMG_ADDR, MC_OP_IMG_ADDR_3D))
+                mcSet(inst, mcField::kPack, 1);
             char buffer[512] = "";
             TZC_DUMPER dumper;
             tzcDumper_Initialize(&dumper, nullptr, nullptr, buffer, sizeof buffer);
@@ -140,6 +141,24 @@ class Generated {
     std::vector<TZC_MC_INST> code;
 
   private:
+    bool matchAt(uint32_t index, tzc::cg::Match* match) const {
+        std::vector<ztSL_INSTRUCTION> canonical(tree_->codeCount + 1);
+        for (uint32_t at = index; at < std::min(index + tzc::cg::kLongestMatch, tree_->codeCount);
+             ++at)
+            canonical[at] = tzc::cg::canonical(&codegen, at);
+        return findMatch({&codegen, &canonical[index], index}, match);
+    }
+
+    ztSTATUS emitBy(const ztCG_PATTERN_ROW* pattern) {
+        tzc::cg::Match match;
+        if (!matchAt(0, &match)) return ztSTATUS_FAILED;
+        match.pattern = pattern;
+        codegen.currentFunction = &codegen.functions[0];
+        TZC_TRY(emitMatch(&codegen, match));
+        codegen.endPC = _ztCG_GetCurrentPc(&codegen);
+        return ztSTATUS_OK;
+    }
+
     void setInputs(const LegacyState& state, McMachine& machine) const {
         for (const ztATTRIBUTE* attribute : tzc::attributesOf(shader_)) {
             if (attribute->inputIndex < 0) continue;

@@ -179,6 +179,8 @@ class PatternCase {
             rows_[0].sources[0] != rows_.back().dest && oneIn(shape_, 3))
             sourceFormat_ = pick(shape_, {ztSL_FLOAT, ztSL_INT, ztSL_UINT, ztSL_INT16});
         constantsFirst_ = oneIn(shape_, 4);
+        // Before the details have a say in what the shape draws: the image chooses the pattern.
+        image_ = oneIn(shape_, 3) ? kVolume : kPicture;
     }
 
     // ---- values
@@ -223,6 +225,13 @@ class PatternCase {
         return tzc::sl::makeSource(ztSL_KIND_UNIFORM, kValues, ztSL_SWIZZLE_XYZW, format, precision)
             .atOffset(reg);
     }
+    // With the values of that uniform.
+    Source inAttribute(const Source& uniform, uint32_t width) {
+        const auto words = input.values["u"].begin() + 4 * uniform.offset();
+        input.values["a" + std::to_string(nextAttribute_)] = {words, words + 4};
+        return tzc::sl::makeSource(ztSL_KIND_ATTRIBUTE, nextAttribute_++, drawSwizzle(width),
+                                   uniform.format, uniform.precision);
+    }
     Target newTemp(uint32_t format, uint32_t enable) {
         return tzc::sl::target(std::exchange(nextTemp_, nextTemp_ + 2), enable, format,
                                drawPrecision());
@@ -256,10 +265,7 @@ class PatternCase {
                 sl::constant(sl::isLong(format) ? int64_t(value) >> 20 : value, format, precision);
         } else if (kind == 3 && nextAttribute_ < 2 && domain != Domain::Address &&
                    !sl::isLong(format)) {
-            const auto words = input.values["u"].begin() + 4 * source.offset();
-            input.values["a" + std::to_string(nextAttribute_)] = {words, words + 4};
-            source = sl::makeSource(ztSL_KIND_ATTRIBUTE, nextAttribute_++, drawSwizzle(4), format,
-                                    precision);
+            source = inAttribute(source, 4);
         } else if (kind == 4 && domain != Domain::Address && !isDual16_) {
             source = source.swizzled(drawSwizzle(4));
             const uint32_t offset = source.offset();
@@ -303,7 +309,7 @@ class PatternCase {
             return drawOperand(ztSL_UINT, slot ? Domain::Offset : Domain::Address);
         if (hasFlag(sl::kImageAccess)) {
             if (slot) return drawOperand(ztSL_INT, Domain::Small);
-            return uniform(oneIn(shape_, 3) ? kVolume : kPicture).as(format_);
+            return uniform(image_).as(format_);
         }
         if (opcode == ztSL_TEXGATHER && slot == 0) return sl::constant(int32_t(below(details_, 4)));
         if (opcode == ztSL_TEXGATHER && !has({ztSL_TEXLDPCF})) return {};
@@ -316,6 +322,8 @@ class PatternCase {
             return uniform(mayBeCubes && oneIn(shape_, 2) ? kCubes : kShadow);
         }
         if (has({ztSL_TEXFETCH_MS})) return drawOperand(ztSL_INT, Domain::Small);
+        if (opcode == ztSL_TEXLD && has({ztSL_MOV}) && oneIn(shape_, 2))
+            return inAttribute(newUniform(ztSL_FLOAT, Domain::Unit), sometimes(4) ? 4 : 3);
         if (hasFlag(sl::kTextureLoad))
             return drawOperand(ztSL_FLOAT, has({ztSL_TEXLDP, ztSL_TEXLDPCFPROJ, ztSL_TEXLODQ})
                                                ? Domain::Positive
@@ -350,7 +358,8 @@ class PatternCase {
         const int8_t dest = rows_[row].dest;
         return dest && dest != rows_.back().dest &&
                std::ranges::any_of(rows_.subspan(row + 1), [&](auto& later) {
-                   return std::ranges::count(later.sources, dest);
+                   return std::ranges::count(later.sources, dest) +
+                          std::ranges::count(later.sources, -dest);
                });
     }
 
@@ -411,7 +420,7 @@ class PatternCase {
             inst.target.condition = drawCondition(row, row ? run.back().target.condition : 0);
             isOneChannel_ = opcode == ztSL_JMP && !sometimes(4);
             for (const uint32_t slot : {0, 1}) {
-                const int8_t reference = wanted.sources[slot];
+                const int8_t reference = std::abs(wanted.sources[slot]);
                 if (!reference || (opcode == ztSL_F2I && slot)) continue;
                 if (opcode == ztSL_JMP && reference == rows_.back().dest) {
                     result = targets[reference] =
@@ -423,7 +432,10 @@ class PatternCase {
                     operands[reference] = drawSource(row, slot, false);
                 }
                 sl::setSource(inst, slot, operands[reference]);
+                inst.source[slot].negate ^= wanted.sources[slot] < 0;
             }
+            if (opcode == ztSL_SUB && rows_.size() == 2 && row && format_ == ztSL_FLOAT)
+                inst.source[1].negate ^= oneIn(shape_, 4);
             if (opcode == ztSL_CONV) sl::setSource(inst, 1, sl::constant(sourceFormat_));
             if (opcode == ztSL_SUB && !wanted.sources[0])
                 sl::setSource(inst, 0, sl::constant(0.0f));
@@ -448,7 +460,7 @@ class PatternCase {
             uint32_t enable = 0;
             for (uint32_t later = row + 1; later < rows_.size(); ++later) {
                 for (const uint32_t slot : {0, 1}) {
-                    if (rows_[later].sources[slot] != rows_[row].dest) continue;
+                    if (std::abs(rows_[later].sources[slot]) != rows_[row].dest) continue;
                     run[later].source[slot].swizzle =
                         run[later].opcode == ztSL_TEXBIAS ? sl::replicate(swizzle & 3) : swizzle;
                     enable |= sl::componentsRead(run[later].source[slot].swizzle,
@@ -564,7 +576,7 @@ class PatternCase {
     std::string stage_;
     bool isDual16_ = false, constantsFirst_ = false, clamps_ = false, isOneChannel_ = false,
          isPrefilled_ = false;
-    uint32_t format_, sourceFormat_;
+    uint32_t format_, sourceFormat_, image_;
     uint32_t nextTemp_ = kFirstFree, nextUniform_ = 0, nextAttribute_ = 0;
     std::vector<Source> temps_;
     std::vector<ztSL_INSTRUCTION> code_;

@@ -24,6 +24,17 @@ bool hasMeaning(Rows matched, Rows emitted) {
            !(matched[0].opcode == ztSL_TEXGATHER && emitted[0].opcode == MC_OP_NOP);
 }
 
+// What can be said of code that does not run: a result that is indexed is written so.
+std::string complaintAbout(const Generated& generated, const ztSL_INSTRUCTION& last) {
+    const auto indexedWrites = std::ranges::count_if(
+        generated.code, [](auto& inst) { return mcGet(inst, mcField::kDestRelative) != 0; });
+    // One of them fills the result beforehand.
+    const bool losesIndex = sl::roleOf(last) == sl::Role::Written && last.target.indexMode &&
+                            indexedWrites < 2 && last.opcode != ztSL_MOVA &&
+                            generated.text().find("nop") == std::string::npos;
+    return losesIndex ? "the index is lost\n" + generated.text() : generated.complaint();
+}
+
 bool takes(const ztCG_PATTERN_ROW* pattern, const PatternCase& drawn) {
     const Generated generated(drawn.shader());
     return !generated.status && generated.patternAt(drawn.start) == pattern;
@@ -49,7 +60,7 @@ bool check(Rows matched, bool mustRun, const PatternCase& drawn, std::string* wr
         return false;
     *wrong = mustRun  ? generated.difference(expected, drawn.input, drawn.start % 2)
              : status ? "status " + std::to_string(status) + dumpCode(copy)
-                      : generated.complaint();
+                      : complaintAbout(generated, copy->code[drawn.start + matched.size() - 1]);
     return isTaken;
 }
 
@@ -77,10 +88,27 @@ uint32_t tryPattern(Rows matched, Rows emitted, uint32_t seed) {
     return taken;
 }
 
+struct Pattern {
+    std::string name;
+    Rows matched, emitted;
+};
+
+std::vector<Pattern> patternsOf(uint32_t opcode) {
+    std::vector<Pattern> patterns;
+    for (Rows list = _ztCG_Patterns(opcode); !list.empty();) {
+        const Rows matched = list.first(list[0].index);
+        const Rows emitted = list.subspan(matched.size(), -list[matched.size()].index);
+        list = list.subspan(matched.size() + emitted.size());
+        patterns.push_back({sl::opcodeInfo(opcode).name + (" " + std::to_string(patterns.size())),
+                            matched, emitted});
+    }
+    return patterns;
+}
+
 // Calls and returns run in the random programs. No application is listed for the workarounds, and
 // the rest wait for a chip without integers or for saturating floats, which the language lacks.
-const std::set<std::string> kNotTaken = {"DP3 4", "MAX 1", "MAX 2",    "MIN 1",
-                                         "MIN 2", "F2I 1", "ADDSAT 1", "SUBSAT 1"};
+const std::set<std::string> kNotTaken = {"DP3 4", "MAX 1", "MAX 2",    "MIN 1",   "MIN 2",
+                                         "TAN 2", "F2I 1", "ADDSAT 1", "SUBSAT 1"};
 
 class Patterns : public testing::TestWithParam<uint32_t> {};
 
@@ -88,12 +116,7 @@ TEST_P(Patterns, MeanWhatTheyMatch) {
     useChip("full");
     useLevel(ztNURCG_LEGACY);
     for (uint32_t opcode = GetParam(); opcode < ztSL_OPCODE_COUNT; opcode += 4) {
-        uint32_t number = 0;
-        for (Rows list = _ztCG_Patterns(opcode); !list.empty(); ++number) {
-            const Rows matched = list.first(list[0].index);
-            const Rows emitted = list.subspan(matched.size(), -list[matched.size()].index);
-            list = list.subspan(matched.size() + emitted.size());
-            const std::string name = sl::opcodeInfo(opcode).name + (" " + std::to_string(number));
+        for (const auto& [name, matched, emitted] : patternsOf(opcode)) {
             if (kNotTaken.contains(name) || mcIsAny(opcode, ztSL_CALL, ztSL_RET)) continue;
             SCOPED_TRACE(name);
             for (const uint32_t seed : seeds(1)) EXPECT_GT(tryPattern(matched, emitted, seed), 0u);
@@ -101,5 +124,29 @@ TEST_P(Patterns, MeanWhatTheyMatch) {
     }
 }
 INSTANTIATE_TEST_SUITE_P(Quarter, Patterns, testing::Range(0u, 4u));
+
+TEST(Workarounds, MeanWhatTheyMatch) {
+    const struct {
+        uint32_t opcode, number;
+        const char* code;
+    } cases[] = {
+        {ztSL_DP3, 4, "DP3 t1, a, b"}, {ztSL_MAX, 1, "MAX i1, n, 2"}, {ztSL_MAX, 2, "MAX t1, a, b"},
+        {ztSL_MIN, 1, "MIN i1, n, 2"}, {ztSL_MIN, 2, "MIN t1, a, b"}, {ztSL_TAN, 2, "TAN t1, a"},
+    };
+    useChip("es3");
+    useLevel(ztNURCG_LEGACY);
+    for (const auto& [opcode, number, code] : cases) {
+        const LegacyShaderPtr shader = parseLegacy(R"(fragment
+            uniform float4 a = (0.25, -1.0, 2.25, 4.0)
+            uniform float4 b = (1.0, -2.0, 0.5, 8.0)
+            uniform int4 n = (-1, 2, 3, 0)
+            output float4 o = t1
+            )" + std::string(code));
+        const EvalResult expected = evaluate(shader.get());
+        Generated generated(shader.get());
+        EXPECT_EQ(generated.generate(patternsOf(opcode).at(number).matched.data()), ztSTATUS_OK);
+        EXPECT_EQ(generated.difference(expected, {}), "");
+    }
+}
 
 }  // namespace

@@ -5,13 +5,16 @@
 
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
+#include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
 #include "bed/nur/checker.h"
+#include "bed/nur/text/shader_text.h"
 #include "bed/program/stage.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/convert/converted.h"
 #include "legacy/convert/idioms.h"
+#include "legacy/shader/views.h"
 #include "nur/code/questions.h"
 
 namespace {
@@ -77,8 +80,96 @@ TEST(ConvertToNur, IdiomsComputeTheSame) {
     setChipFeature(chip, TZC_HW_FMA, true);
     const Idiom fused[] = {
         {"FMA_MUL t2, color, table[0]\n FMA_ADD t3, t2, table[1]\n ADD t1, t2, t3", NUR_OP_FMA},
+        {"MOV t1, color\n CMAD t1.xy, table[0].zw, table[1].yx\n CMAD t1.xy, table[0].zw, "
+         "table[2].wx",
+         NUR_OP_CMAD, false},
     };
     checkIdioms(kHead, fused);
+}
+
+TEST(ConvertToNur, FormsThatNoFrontEndHereWritesComputeTheSame) {
+    useChip("full");
+    const Idiom fragment[] = {
+        {"COPY t1, table[1], 12u"},
+        {R"(variable float4 a[4] = t10
+            variable float4 b[4] = t20
+            COPY t10, table[1], 64u
+            COPY t20, table[5], 32u
+            COPY t22, table[0], 32u
+            AND_BITWISE i3.x, numbers.x, 1
+            COPY t21[i3.x], t11[i3.x], 32u
+            ADD t2, t21, t22
+            ADD t1, t2, t23)"},
+        {"CONV t4.long, numbers, int\n COPY t6.long, t4.long, 32u\n LONGHI i2, t6.long\n I2F t1, "
+         "i2",
+         NUR_OP_LONGHI, false},
+        {R"(SET.L t2, color, table[0]
+            CMP.Z t3, t2, table[1]
+            MOV t4, t3
+            CMP.NZ t3, t2, t4
+            ADD t1, t3, t4)"},
+        {"TEXLD t1, sampler(2), color.xy"},
+        {R"(MOV t2.x, 1.0
+            GET_SAMPLER_IDX i3.x, several[1+t2.x]
+            TEXLD t1, sampler(0+i3.x), color.xy)"},
+        {"TEXLOD plain, 1\n TEXLD_U t1, plain, numbers.xy", NUR_OP_TEXLD_U},
+        {R"(output float4 again = t1
+            MOV t1, color
+            JMP.L on, color.x, 0.0
+            RET
+          on:
+            MOV t1, table[0])"},
+        {R"(MOV t1, color
+            function idle() flags(0x80000) {
+                MOV t1, table[0]
+                RET
+            })"},
+    };
+    checkIdioms(kHead, fragment);
+    const Idiom compute[] = {
+        {"MOV t2, values\n STORE t2.xy, data.x"},
+        {R"(BITRANGE1 i3.x, 1028
+            LOAD i2.x, data.x, 4u
+            BITINSERT i3.x, i2.x, numbers.y
+            STORE i3.x, data.x, 16u)",
+         NUR_OP_BITINSERT1},
+        {R"(uniform image2D picture
+            AND_BITWISE i2.xy, numbers.xy, 1
+            ADD i3.xy, i2.xy, 1
+            IMAGE_RD t4, picture, i3.xy
+            STORE t4, data.x, 0u)"},
+        {R"(uniform image2D picture
+            OR_BITWISE i2.xy, 1, 0
+            ADD i3.xy, i2.xy, -1
+            IMAGE_RD t4, picture, i3.yx
+            STORE t4, data.x, 0u)"},
+    };
+    checkIdioms(kComputeHead, compute);
+}
+
+// OpenCL declares a wide vector as an array of its parts, and has initial values in memory.
+TEST(ConvertToNur, WideVectorsAndConstantsOfAKernel) {
+    useChip("full");
+    LegacyProgram program({R"(kernels constants(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14)
+        uniform int2 pairs[3] flags(0x20) offset(4)
+        uniform int4 eight[2] flags(0x20) offset(24)
+        variable int4 copy[2] flags(0x4000) = t10
+        kernel k(global data = u8.x, int which = i9.x) {
+            AND_BITWISE i2.x, i9.x, 1
+            COPY i10, eight, 32u
+            ADD i3, i10[i2.x], pairs[1+i2.x].xyxy
+            ADD i4, i3, eight[1]
+            STORE i4, u8.x, 0u
+            RET
+        })"});
+    ztSHADER* kernel = program.shaders[0].get();
+    for (ztUNIFORM* uniform : tzc::uniformsOf(kernel))
+        if (tzc::sl::nameOf(uniform) == "eight") uniform->ltcWord = 8;
+    EXPECT_EQ(convertsRight(kernel, true), "");
+    const Converted converted(kernel);
+    const std::string text = dumpShader(converted.nur);
+    EXPECT_THAT(text, testing::ContainsRegex("int8[^\n]* eight"));
+    EXPECT_THAT(text, testing::ContainsRegex("int8 [^\n]*copy"));
 }
 
 TEST(ConvertToNur, AWrittenVertexIdIsACopy) {

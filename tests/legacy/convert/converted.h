@@ -1,6 +1,7 @@
 // A legacy shader's twin in NUR, for as long as a test needs it.
 #pragma once
 
+#include "hep.h"
 #include "legacy/convert/convert.h"
 #include "tzc/nur/api.h"
 

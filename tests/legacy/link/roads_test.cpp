@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "bed/option_word.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/link/random_programs.h"
@@ -61,6 +62,16 @@ TEST(Roads, RandomComputeShadersAndKernels) {
     });
 }
 
+TEST(Roads, TheOlderGeneratorReachesMemoryWhenRobustAccessIsAskedFor) {
+    for (const Road& road : {Road{"unified", 0}, {"unified", 1}}) {
+        EXPECT_EQ(
+            linksRight({randomComputation(1, road, ztSHADER_TYPE_COMPUTE, 20)},
+                       {.chip = road.chip, .level = road.level, .withFlags = ztLINK_ROBUST_ACCESS}),
+            "")
+            << road.name();
+    }
+}
+
 // Of all sizes, some of them arrays, matrices, flat or unread; each counts towards the colour.
 Texts randomVaryings(uint32_t seed, const Road& road) {
     std::mt19937 random(seed);
@@ -111,11 +122,64 @@ TEST(Roads, TheOlderGeneratorTakesAllocatedRegisters) {
                            ztNURCG_NUR};
         const Texts texts = seed / 5 % 2 ? randomVaryings(seed, road) : randomPair(seed, road, 12);
         const std::string verdict = linksRight(texts, {.chip = road.chip, .level = road.level});
-        // An output has no way to say that the rows of a matrix lie apart.
-        EXPECT_TRUE(
-            verdict.empty() || verdict.starts_with("status -1016 ") ||
-            (verdict.starts_with("status -13 ") && texts[0].find("output matrix") != texts[0].npos))
+        EXPECT_TRUE(verdict.empty() || verdict.starts_with("status -1016 "))
             << "seed " << seed << ", " << road.name() << ": " << verdict;
+    }
+    unsetenv("TZC_OPTION");
+}
+
+// Varyings, temps and colours are halves; only the position and the depth have all their bits.
+TEST(Roads, TheOlderGeneratorMakesDual16Code) {
+    const std::string vertex = R"(vertex
+        attribute float4 a
+        attribute float4 b
+        output float4 #Position = t1
+        output float4 v = t2
+        output float2 at = t3
+        output float2 other = t4
+        MOV t1, a
+        MOV t2, b
+        MOV t3.xy, a.yx
+        MOV t4.xy, b.zw)";
+    const std::string head = R"(fragment
+        attribute mediump float4 v
+        attribute mediump float2 at
+        attribute mediump float2 other
+        uniform mediump float4 u[2]
+        output mediump float4 color location(0) = t1
+    )";
+    const char* bodies[] = {
+        "MUL t2.mp, v, u[1] \n ADD t1.mp, t2.mp, at.xyxy \n SUB t1.mp.y, other.x, u[0].z",
+        "attribute float4 #Position \n ADD t2.mp, v, #Position.yxzz \n MAX t1.mp, t2.mp, at.y",
+        "output mediump float #Depth = t3 \n MOV t1.mp, v \n SAT t3.mp.x, other.y",
+        "attribute float4 #Position \n output mediump float #Depth = t3 \n SAT t3.mp.x, other.y \n"
+        "ADD t1.mp, v, #Position.z",
+        "attribute bool #FrontFacing \n MOV t1.mp, v \n JMP.NZ end, #FrontFacing.mp.x \n"
+        "MOV t1.mp.x, at.x \n end:",
+        "JMP.L keep, v.x, 0.0 \n KILL \n keep: \n FRAC t2.mp, u[0] \n SUB t1.mp, t2.mp, v",
+        "MOV t1.mp, v \n MOV t2.mp.x, 0.0 \n again: \n ADD t3.mp, t1.mp, u[t2.x] \n"
+        "MOV t1.mp, t3.mp.yzwx \n ADD t4.mp.x, t2.mp.x, 1.0 \n MOV t2.mp.x, t4.mp.x \n"
+        "JMP.L again, t2.mp.x, 2.0",
+        "DP3 t2.mp.x, v, v \n SQRT t1.mp.x, t2.mp.x \n MOV t1.mp.yzw, other.xxy",
+    };
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const bool allocates : {false, true}) {
+        if (allocates) setenv("TZC_OPTION", "-RA:on", true);
+        for (const Road& road : kRoads) {
+            if (road.level < allocates || road.level > 1 || !road.hasKernels()) continue;
+            for (const char* body : bodies) {
+                TZC_HW_CONFIG chip = useChip(road.chip);
+                setChipFeature(chip, TZC_HW_DUAL16, true);
+                const uint32_t flags = useLevel(road.level) & ~ztLINK_POSITION_PROLOGUE;
+                const LegacyProgram sources({vertex, head + body});
+                LegacyProgram linked({vertex, head + body});
+                ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << body;
+                EXPECT_EQ(linked.state.hints->dual16Hint, !allocates);
+                EXPECT_EQ(difference(sources, linked, {.runs = 4, .tolerance = {0.02f, 0.01f}}), "")
+                    << road.name() << ": " << body;
+            }
+        }
     }
     unsetenv("TZC_OPTION");
 }

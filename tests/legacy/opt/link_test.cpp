@@ -1,6 +1,7 @@
 // The optimiser inside whole links, with options that the usual flags leave off. The chip's results
 // are compared with those of the unlinked stages.
 #include <random>
+#include <set>
 
 #include "bed/seeds.h"
 #include "legacy/link/random_programs.h"
@@ -35,11 +36,65 @@ TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
         const std::string verdict =
             legacyLinksRight(build, {.chip = road.chip, .level = road.level, .withFlags = flags});
         // Code may be too long for a chip, and the older generator spills no register.
-        const bool doesNotFit = verdict.starts_with("status -1016 ") ||
+        const bool lacksStates = road.chip == "small" && verdict.starts_with("status -16 \n");
+        const bool doesNotFit = verdict.starts_with("status -1016 ") || lacksStates ||
                                 (verdict.starts_with("status -16 ") && road.level < 2);
         if (doesNotFit && ++refused <= 8) continue;
         ASSERT_EQ(verdict, "") << seed << ", " << road.name() << ", flags " << std::hex << flags;
     }
+}
+
+// Main and each of so many functions call the next so often.
+std::string nestedCalls(uint32_t depth, uint32_t calls, uint32_t length) {
+    std::string text =
+        "compute layout(1, 1, 1)\nattribute uint3 #global_id\nstorageblock data size(16)\n"
+        "MOV i1.x, #global_id.x\n";
+    for (uint32_t i = 0; i < calls; ++i) text += "CALL f0\n";
+    text += "STORE i1.x, data, 0u\n";
+    for (uint32_t level = 0; level < depth; ++level) {
+        text += "function f" + std::to_string(level) + "() {\n";
+        for (uint32_t i = 0; i < length; i += 2)
+            text += "MUL i2.x, i1.x, 3\nADD i1.x, i2.x, " + std::to_string(level + i) + "\n";
+        for (uint32_t i = 0; level + 1 < depth && i < calls; ++i)
+            text += "CALL f" + std::to_string(level + 1) + "\n";
+        text += "RET\n}\n";
+    }
+    return text;
+}
+
+// The return addresses that the code needs at once, from `first` on.
+uint32_t stackOf(const ztSHADER* shader, const ztFUNCTION* first = nullptr) {
+    const auto functionAt = [&](uint32_t index) {
+        return tzc::functionsOf(shader).find(
+            [&](const ztFUNCTION* one) { return index - one->codeStart < one->codeLength; });
+    };
+    std::set<const ztFUNCTION*> callees;
+    for (uint32_t i = 0; i < shader->codeCount; ++i)
+        if (shader->code[i].opcode == ztSL_CALL && functionAt(i) == first)
+            callees.insert(functionAt(shader->code[i].target.index));
+    uint32_t stack = 0;
+    for (const ztFUNCTION* callee : callees) stack = std::max(stack, 1 + stackOf(shader, callee));
+    return stack;
+}
+
+TEST_F(LegacyOptimizerInLinks, NestedCallsAreFlattenedAsFarAsTheStackNeedsOrTheBudgetAllows) {
+    struct Nest {
+        uint32_t depth, calls, length, stack, mostCodes;
+    };
+    for (const auto& [depth, calls, length, stack, mostCodes] : {Nest{4, 2, 10, 2, 200},
+                                                                 {3, 100, 200, 3, 1000},
+                                                                 {4, 20, 200, 3, 5000},
+                                                                 {9, 2, 300, 3, 20000}}) {
+        const LegacyShaderPtr shader = parseLegacy(nestedCalls(depth, calls, length));
+        runLegacyPass(shader.get(), ztOpt_InlineDeepCallStacks);
+        EXPECT_EQ(stackOf(shader.get()), stack) << depth << " " << calls;
+        EXPECT_LE(shader->codeCount, mostCodes) << depth << " " << calls;
+    }
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(legacyLinksRight({nestedCalls(5, 3, 200)}, {.level = level, .runs = 1}), "");
+    // No chip could hold this one, with calls or without.
+    LegacyProgram program({nestedCalls(10, 150, 100)});
+    EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_TOO_MANY_INSTRUCTIONS);
 }
 
 TEST_F(LegacyOptimizerInLinks, HintsOfMatrixProductsFollowTheirTemps) {

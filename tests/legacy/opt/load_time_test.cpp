@@ -47,6 +47,8 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
          "ADD t1, t2, 1.0\nend:",
          "MUL* MUL ADD*"},
         {"LOAD t2, B, 16\nSIN t1, t2", ""},
+        {"FRAC t2, u\nTAN t3.x, t2\nASIN t3.y, t2\nACOS t3.z, t2\nATAN t3.w, t2\nADD t1, t3, a",
+         "FRAC TAN* ASIN* ACOS* ATAN*"},
     };
     for (const auto& [code, wanted] : cases) EXPECT_EQ(collect(parse(code).get()), wanted) << code;
 }
@@ -97,6 +99,17 @@ TEST_F(LoadTimeConstants, SplitMatricesFollowTheirFirstColumn) {
     EXPECT_EQ(std::pair((*list)->data[0], (*list)->index), std::pair(2u, shader->ltcUniformBegin));
 }
 
+TEST_F(LoadTimeConstants, TheUniformOfASplitMatrixIsNotTakenForATemp) {
+    // The new uniform has the number of the temp that the last MOV does away with.
+    const LegacyShaderPtr shader = parse("SIN t20, u\nADD t5, t20, a\nMOV t1, t5");
+    ztINDEX_LIST** list = &shader->codeIndexLists[ztLIST_SPLIT_MATRICES];
+    ASSERT_EQ(ztSHADER_InsertList(shader.get(), list, 20, 0, 1), ztSTATUS_OK);
+    collect(shader.get());
+    ASSERT_EQ((*list)->index, 5u);
+    runLegacyPass(shader.get(), ztOpt_OptimizeMOVInstructions);
+    EXPECT_EQ((*list)->index, 5u);
+}
+
 TEST_F(LoadTimeConstants, TheTraceShowsWhichComponentsAreKnown) {
     sl::dumpOptionWord = 8;
     hepTestCaptureConsole();
@@ -112,6 +125,18 @@ TEST_F(LoadTimeConstants, TheTraceShowsWhichComponentsAreKnown) {
         EXPECT_THAT(text, HasSubstr(line));
 }
 
+TEST_F(LoadTimeConstants, TheEvaluatorTracesItsOperands) {
+    const LegacyShaderPtr shader = parse("SQRT t2.x, 9.0\nADD t1, t2.x, a");
+    runLegacyPass(shader.get(), ztOpt_CollectLoadTimeConstants);
+    sl::dumpOptionWord = 2;
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztSHADER_EvaluateLTCValueWithinLinkTime(shader.get()), ztSTATUS_OK);
+    sl::dumpOptionWord = 0;
+    const std::string text = hepTestTakeConsole();
+    EXPECT_THAT(text, HasSubstr("    source0 = [   9.000000 (0x41100000),   9.000000"));
+    EXPECT_THAT(text, HasSubstr("    result  = [   3.000000 (0x40400000), "));
+}
+
 // Drivers call the evaluator with expressions that the optimiser would not have collected.
 TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
     const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
@@ -124,6 +149,11 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
         {"RCP u2.x, 0u", 0x7fffffff},
         {"F2I i2.x, 30000000000.0", 0x7fffffff},
         {"F2I u2.x, -3.0", 0},
+        {"LOG i2.x, 6", 3},
+        {"RSQ u2.x, 4u", 1},
+        {"SAT i2.x, -5", 0},
+        {"SIGN i2.x, -5", -1},
+        {"NORM i2.xy, -3", 0},
         {"MOD i2.x, 7, 0", 7},
         {"RSHIFT i2.x, -8, 33", -4},
         {"RSHIFT u2.x, 4294967295u, 31u", 1},

@@ -89,6 +89,8 @@ const Case kCases[] = {
      "MOV t1, a\nJMP.L end, a.x, 0.5\nSIN t2, b\nADD t1, t2, a\nend:"},
     {ztOpt_MoveLoadUsers, "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nI2F t1.x, i2.x\nI2F t1.y, i3.x",
      "LOAD i2.x, data, 0\nI2F t1.x, i2.x\nLOAD i3.x, data, 4\nI2F t1.y, i3.x"},
+    {ztOpt_MoveLoadUsers,
+     "LOAD i2.x, data, 0\nCMP.Z t1.x, i2.x, 0\nLOAD i3.x, data, 4\nCMP.NZ t1.y, i2.x, 0", nullptr},
     {ztOpt_RemoveRedundantChecks,
      "MOV t1, a\nJMP.L end, 1u, 4294967295u\nMOV t1, b\nend:", "MOV t1, a"},
     {ztOpt_MergeBranches,
@@ -97,6 +99,22 @@ const Case kCases[] = {
      "MOV t1, a\nJMP.GE on, a.xy, b.xz\nJMP end\non:\nMOV t1, b\nend:"},
     {ztOpt_ZeroUninitializedVariables, "JMP.L on, a.x, 0.5\nMOV t2.x, b\non:\nADD t1, t2.x, t3",
      "MOV t2.x, 0.0\nJMP.L on, a.x, 0.5\nMOV t2.x, b\non:\nADD t1, t2.x, 0.0"},
+    // The samplers are numbered from 64.
+    {ztOpt_PropagateConstants,
+     "uniform sampler2D r\nuniform sampler2D s[6]\nMOV i2.x, 70\nTEXLOD sampler(0+temp(2).x), a.x\n"
+     "TEXLD t1, sampler(0+temp(2).x), a",
+     "uniform sampler2D r\nuniform sampler2D s[6]\nMOV i2.x, 70\nTEXLOD s[5], a.x\nTEXLD t1, s[5], "
+     "a"},
+    {ztOpt_PropagateConstants, "DIV t3.x, 3.0, 2.0\nMOV t1, a", "MOV t3.x, 1.5\nMOV t1, a"},
+    {ztOpt_MergeBranches,
+     "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP on\non:\nJMP end\nelse:\nMOV t1, b\nend:",
+     "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP end\nelse:\nMOV t1, b\nend:"},
+    {ztOpt_OptimizeMADD, "RCP t4, b\nMUL t2.mp, k, t4\nSIN t3, a\nADD t1, t2.mp, t3", nullptr},
+    {ztOpt_ZeroUninitializedVariables, "JMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2.x, t2.z",
+     "MOV t2.xz, 0.0\nJMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2.x, t2.z"},
+    // The second half of the select raises the first.
+    {ztOpt_UpdatePrecision, "CMP.Z t1.dp, k, a.mp\nCMP.NZ t1.dp, k, b\nSIGN t2.dp, a",
+     "CMP.Z t1, k, a.mp\nCMP.NZ t1, k, b\nSIGN t2.lp, a"},
     {ztOpt_UpdatePrecision, "MUL t2.dp, a.mp, 0.5\nADD t1.dp, t2.dp, k",
      "MUL t2.mp, a.mp, 0.5\nADD t1, t2.mp, k"},
 };
@@ -128,6 +146,13 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         head +
             "variable float4 v[2] = t4\nMOV t4, a\nMOV t5, a\nMOV i2.x, 1\nCALL f\nADD t1, t4, t5\n"
             "function f() {\nMOV t4[i2.x], b\nRET\n}",
+        // A global that lasts between calls, and that nobody else names once the helper is inlined
+        // or the dead read is gone.
+        head +
+            "MOV t2.x, 0.0\nagain:\nCALL never\nADD t3.x, t2.x, 1.0\nMOV t2.x, t3.x\n"
+            "JMP.L again, t2.x, 2.0\nMOV t6, t4\nfunction never() {\nJMP.EQ first, t2.x, 0.0\n"
+            "ADD t1, t4, t5\nfirst:\nSIN t4, a\nCALL helper\nRET\n}\n"
+            "function helper() {\nSIN t5, b\nRET\n}",
         // Recursion that never happens.
         head +
             "MOV t1, a\nCALL f\nfunction f() {\nJMP.L out, a.x, 1000.0\nCALL f\nout:\nSIN t1, "
@@ -149,15 +174,57 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         "EMIT_VERTEX\nRET\n}\nfunction twice() {\nMOV t1, k\nCALL emit\nMOV t1, k[1]\nCALL "
         "emit\nRET\n}",
     };
+    ztOPTION_NAME_ENTRY never = {ztOPTION_NAME_NOT_INLINE, const_cast<char*>("never")};
     for (const std::string& text : shaders) {
         for (const uint32_t leftOut : {0u, uint32_t{ztOPTIMIZE_INLINE}}) {
             useLevel(ztNURCG_LEGACY);
+            setOptionPointer(options, ztOPTION_INLINE_CONTROL, &never);
             const LegacyShaderPtr shader = parseLegacy(text);
             shader->optimizationOption = ztOPTIMIZE_DEFAULT & ~ztOPTIMIZE_FOLD_LTC & ~leftOut;
             const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
             EXPECT_EQ(evaluate(shader.get()).error, "");
             EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");
         }
+    }
+}
+
+TEST_F(LegacyPasses, TheLoadedKernelBecomesMainThoughItCallsAnother) {
+    const std::string text =
+        "kernels args(1)\n"
+        "kernel outer(global data = u2.x) size(1, 1, 1) {\nMOV u4.x, u2.x\nCALL inner\n"
+        "ADD u4.x, u2.x, 4u\nCALL inner\nRET\n}\n"
+        "kernel inner(global more = u4.x) size(1, 1, 1) {\nLOAD i5.x, u4.x, 8u\n"
+        "STORE i5.x, u4.x, 0u\nRET\n}\n"
+        "kernel other(global rest = u6.x) size(1, 1, 1) {\nRET\n}";
+    LegacyProgram program({text});
+    ztSHADER* shader = program.shaders[0].get();
+    shader->optimizationOption = ztOPTIMIZE_DEFAULT;
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(keepsBehaviour(shader, [&] { ASSERT_EQ(ztOptimizeShader(shader, nullptr), 0); }),
+                  "");
+        ASSERT_EQ(shader->kernelFunctionCount, 1u);
+        EXPECT_TRUE(shader->kernelFunctions[0] == shader->currentKernelFunction &&
+                    shader->currentKernelFunction->isMain);
+    }
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER})
+        for (const uint32_t flags : {0u, uint32_t{ztLINK_NO_INLINE}})
+            EXPECT_EQ(legacyLinksRight({text}, {.level = level, .withFlags = flags}), "")
+                << level << " " << flags;
+}
+
+TEST_F(LegacyPasses, BadCodeIsRefusedAndLeftAsItIs) {
+    options[ztOPTION_PACK_REGISTERS] = 0;
+    const std::tuple<const char*, uint32_t, ztSTATUS> cases[] = {
+        {"ADD t2, t1, a", 1, ztSTATUS_FAILED},
+        {"JMP 0", 100, ztSTATUS_INVALID_DATA},
+        {"CALL f\nfunction f() {\nMOV t1, b\nRET\n}", 3, ztSTATUS_INVALID_DATA}};
+    for (const auto& [code, target, status] : cases) {
+        const LegacyShaderPtr shader = parse(std::string("MOV t1, a\n") + code);
+        shader->code[1].target.index = target;
+        shader->optimizationOption = ztOPTIMIZE_DEFAULT;
+        const std::string before = dumpCode(shader.get());
+        EXPECT_EQ(ztOptimizeShader(shader.get(), nullptr), status) << code;
+        EXPECT_EQ(dumpCode(shader.get()), before);
     }
 }
 
@@ -195,6 +262,22 @@ TEST_F(LegacyPasses, InliningGoesByLevelNameAndBudget) {
     }
 }
 
+// A counter is not merged at the heads of the loops around its own.
+TEST_F(LegacyPasses, NestedLoopsHaveFewValues) {
+    constexpr uint32_t kDepth = 200;
+    std::string code = "MOV t1, a\n";
+    for (uint32_t i = 0; i < kDepth; ++i) {
+        const std::string number = std::to_string(10 + i), counter = "t" + number + ".x";
+        code = "MOV " + counter + ", 0.0\nhead" + number + ":\n" + code + "ADD t2.x, " + counter +
+               ", 1.0\nMOV " + counter + ", t2.x\nJMP.L head" + number + ", t2.x, a.x\n";
+    }
+    const LegacyShaderPtr shader = parse(code);
+    ztOPTIMIZER optimizer;
+    ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
+    ASSERT_EQ(ztOpt_BuildDataFlow(&optimizer), ztSTATUS_OK);
+    EXPECT_LT(optimizer.flow.values.size(), 12 * kDepth);
+}
+
 TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
     const LegacyShaderPtr shader = parse(
         "variable float4 v = t5\nMOV t2, a\nCALL f\nMOV t2, t3\nCALL f\nMOV t1, t3\n"
@@ -222,6 +305,16 @@ TEST_F(LegacyPasses, PatchesRepeatLoadsAndSplitProducts) {
     EXPECT_EQ(dumpCode(shader.get()), dumpCode(expected.get()));
 }
 
+TEST_F(LegacyPasses, ARepeatedLoadSparesWhatItsGroupReads) {
+    options[ztOPTION_PATCH_TEXLD_INTERVAL] = options[ztOPTION_PATCH_TEXLD_REPEATS] = 1;
+    const LegacyShaderPtr shader = parse(
+        "uniform sampler2D s\nvariable float4 v[2] = t2\nMOV t3, a\nTEXLDP t3, s, t2[1]\nMOV t1, "
+        "t3");
+    EXPECT_EQ(keepsBehaviour(shader.get(), [&] { runLegacyPass(shader.get(), ztOpt_PatchTexld); }),
+              "");
+    EXPECT_EQ(shader->code[1].opcode, ztSL_TEXLD);
+}
+
 TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
     const std::tuple<std::string, bool, bool> cases[] = {
         {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y", false, true},
@@ -241,23 +334,27 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
 TEST_F(LegacyPasses, PackingClosesGapsButNotInArrays) {
     const LegacyShaderPtr shader = parse(
         "variable struct s[2] { float4 p  float4 q } = t20\nMOV t20, a\nMOV t22, b\nMOV i40.x, "
-        "2\nMOV t1, t20[i40.x]");
+        "2\nMOV t1, t20[i40.x]\nfunction uncalled(in t30) {\nMOV t31, t30\nRET\n}");
     EXPECT_EQ(
         keepsBehaviour(shader.get(), [&] { EXPECT_EQ(ztSHADER_PackRegister(shader.get()), 0); }),
         "");
     EXPECT_EQ(shader->tempRegCount, 6 + 2);
+    EXPECT_TRUE(shader->functions[0]->flags & ztFUNCTION_FLAG_NOT_CALLED);
     EXPECT_EQ(ztSHADER_PackRegister(nullptr), 19);
 }
 
 TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {
     for (const auto& [count, stride, isRolled] :
-         {std::tuple{20, 4, false}, {21, 4, true}, {30, -4, false}}) {
+         {std::tuple{20, 4, false}, {21, 4, true}, {22, 4, true}, {30, -4, false}}) {
         std::string code = "MOV i100.x, 3\n";
         for (int i = 0; i < count; ++i) {
             const std::string value = "i" + std::to_string(2 + i) + ".x";
-            code += "LOAD " + value + ", data, " + std::to_string(128 + stride * i) + "\nSUB i" +
-                    std::to_string(101 + i) + ".x, " + value + ", i" + std::to_string(100 + i) +
-                    ".x\n";
+            // With an even count each value goes through a MOV.
+            const std::string loaded = count % 2 ? value : "i" + std::to_string(50 + i) + ".x";
+            code += "LOAD " + loaded + ", data, " + std::to_string(128 + stride * i) + "\n";
+            if (loaded != value) code += "MOV " + value + ", " + loaded + "\n";
+            code += "SUB i" + std::to_string(101 + i) + ".x, " + value + ", i" +
+                    std::to_string(100 + i) + ".x\n";
         }
         const LegacyShaderPtr shader =
             parse(code + "I2F t1, i" + std::to_string(100 + count) + ".x");

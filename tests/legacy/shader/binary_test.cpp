@@ -226,6 +226,7 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
         [](ztSHADER& s) { s.outputs[0]->tempIndex = 1 << 21; },
         [](ztSHADER& s) { s.functions[0]->codeLength = 9; },
         [](ztSHADER& s) { s.code[0].opcode = 157; },
+        [](ztSHADER& s) { s.code[0].target.index |= 1 << 22; },
         [](ztSHADER& s) { s.code[1].source[0].index = 3; },
         [](ztSHADER& s) { s.code[4].target.index = s.codeCount; },
         [](ztSHADER& s) { s.code[6].target.index = s.codeCount + 1; },

@@ -11,6 +11,7 @@
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "tzc/legacy/link.h"
+#include "tzc/legacy/optimizer.h"
 
 namespace {
 
@@ -37,8 +38,41 @@ const Step kAll =
     onTree({ztLINKTREE_AnalysePosition, ztLINKTREE_RemoveDeadCode, ztLINKTREE_AssignSamplers,
             ztLINKTREE_Optimize, ztLINKTREE_AllocateConstVectors, ztLINKTREE_RemoveDeadCode});
 
+const Step kSplitAndOptimize = [](ztSHADER* shader) {
+    TZC_TRY(ztLINKTREE_SplitTargetSourceOverlap(shader));
+    shader->optimizationOption = ztOPTIMIZE_DEAD_CODE;
+    return ztOptimizeShader(shader, nullptr);
+};
+
 std::string difference(ztSHADER* shader, const Step& step) {
     return keepsBehaviour(shader, [&] { EXPECT_EQ(step(shader), ztSTATUS_OK); });
+}
+
+TEST(LinkTree, AnswersForArgumentsCallsAndItems) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nattribute float4 a\noutput float4 o = t1\n"
+        "MOV t2, a\nCALL f\nCALL f\nMOV t1, t3\n"
+        "function f(in t2, out t3) {\nCALL g\nMUL t3, t2, t2\nRET\n}\nfunction g() {\nRET\n}");
+    const ztFUNCTION *f = shader->functions[0], *g = shader->functions[1];
+    EXPECT_EQ(ztLINKTREE_FindArgumentFunction(shader.get(), 3, ztARGUMENT_OUT), f);
+    EXPECT_EQ(ztLINKTREE_FindArgumentFunction(shader.get(), 3, ztARGUMENT_IN), nullptr);
+
+    ztLINKTREE* tree;
+    ASSERT_EQ(ztLINKTREE_Construct(&tree), ztSTATUS_OK);
+    ASSERT_EQ(ztLINKTREE_Build(tree, shader.get(), 0), ztSTATUS_OK);
+    ASSERT_EQ(ztLINKTREE_ComputeLiveRanges(tree), ztSTATUS_OK);
+    for (auto [level, position, wanted] :
+         {std::array{0, -1, 2}, {0, 7, 2}, {0, 3, 3}, {1, -1, 4}}) {
+        EXPECT_EQ(ztLINKTREE_FindCallSite(tree, g, level, &position), ztSTATUS_OK);
+        EXPECT_EQ(position, wanted);
+    }
+    // The product reads it twice.
+    ztLINKTREE_ITEM** users = &tree->tempArray[2].users;
+    for (const auto& [index, isLeft] : {std::pair{4, true}, {5, true}, {5, false}}) {
+        EXPECT_EQ(ztLINKTREE_RemoveItem(tree, users, ztITEM_INSTRUCTION, index), ztSTATUS_OK);
+        EXPECT_EQ(*users != nullptr, isLeft);
+    }
+    ztLINKTREE_Destroy(tree);
 }
 
 TEST(LinkTree, StepsKeepWhatRandomShadersCompute) {
@@ -72,6 +106,16 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
         {kMoves, "MOV t2, a.yxwz\n ADD t3, t2.zzxy, b\n MUL t1, t3, -t2", 2},
         {kMoves, "ADD t2, a, b\n ADD t4, t2, b\n MOV t3, t2\n MUL t2, t4, b\n ADD t1, t3, t2", 5},
         {kMoves, "variable float4 v[2] = t2\n MOV v[0], a\n MOV v[1], b\n SUB t1, v[1], v[0].z", 3},
+        {kMoves, "SIN t2, a\n MOV t3, t2\n SET.Z t1.x, t2, 0.0\n SET.NZ t1.y, t3, 0.0", 4},
+        // The second half of a select reads the old target, as an index and through an offset.
+        {kSplitAndOptimize,
+         "uniform int4 k[2]\n AND_BITWISE i2, k, 1\n CMP.Z i2, k[1], 5\n CMP.NZ i2, k[1], k[i2.x]\n"
+         "I2F t1, i2",
+         5},
+        {kSplitAndOptimize,
+         "variable float4 v[2] = t2\n SIN t3, a\n CMP.Z t3, b, a\n CMP.NZ t3, b, t2[1]\n COS t1, "
+         "t3",
+         5},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.yz, 2.0\n MOV t2.w, 3.0\n MUL t1, a, t2.wzyx", 1},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.y, 2.0\n TEXLD t1, s, t2.xy", 2},
         {kSamplers, "GET_SAMPLER_IDX i2.x, s\n TEXLD t1, sampler(0+temp(2).x), a", 1},
@@ -163,6 +207,14 @@ TEST(LinkTree, ValuesLiveRoundLoopsAndThroughCalls) {
     EXPECT_EQ(built.tree->codeArray[14].callLevel, 2);
     EXPECT_EQ(built.tree->codeArray[14].loopEnd, 6);
     EXPECT_EQ(Built(text, 0).tree->tempArray[3].lastUse, ztLAST_USE_END);
+}
+
+TEST(LinkTree, ASelectReadsItsOldTargetInBothHalves) {
+    useChip();
+    const Built built(
+        "vertex\n uniform int4 k[2]\n output int4 o = t1\n MOV i2, 0\n again:\n"
+        "CMP.Z i2, k, 1\n CMP.NZ i2, k, k[i2.x]\n MOV i1, i2\n JMP.L again, i1.y, 0");
+    EXPECT_EQ(built.tree->tempArray[2].lastUse, 4);
 }
 
 TEST(LinkTree, ThePositionIsFoundToBeAChainOfMatrices) {

@@ -97,6 +97,33 @@ TEST(Expand, MultipliesMatricesAlsoIntoTheirOwnSources) {
     }
 }
 
+// The evaluator knows neither, so each has other code that means the same.
+TEST(Expand, SplitsConstantAndNegatedMatrices) {
+    const std::string declarations = R"(
+        mat2[2] in layout(location=0) a;
+        vec2 in layout(location=4) v;
+        int in flat layout(location=5) i;
+        mat2[2] uniform u;
+        mat2 global m;
+        int global k;
+        vec2 out layout(location=0) w;)";
+    const std::string start = "AND_BITWISE k, i, 2\n";
+    const std::pair<const char*, const char*> cases[] = {
+        {"MOV m, mat2(1.0, 2.0, 3.0, 4.0)\n MUL w, m, v",
+         "MUL w, vec2(1.0, 2.0), v.x\n MAD w, vec2(3.0, 4.0), v.y, w"},
+        {"MOV m, u[2].neg\n MUL w, m, v", "MOV m, u[2]\n MUL w, m, v.neg"},
+        {"MOV m, u[k.x].neg\n MUL w, m, v", "MOV m, u[k.x]\n MUL w, m, v.neg"},
+        {"MOV m, a[k.x].neg\n MUL w, m, v", "MOV m, a[k.x]\n MUL w, m, v.neg"},
+    };
+    for (const auto& [code, meaning] : cases) {
+        const ShaderPtr shader = readShader(inMain(declarations, start + code));
+        ASSERT_EQ(Compiler(shader.get()).compileTo(2), "");
+        EXPECT_EQ(
+            sameBehaviour(readShader(inMain(declarations, start + meaning)).get(), shader.get()),
+            "");
+    }
+}
+
 const std::string kStructs = R"(
     struct Inner { vec2 p; float[2] q; }
     struct Outer { int n; mat2X3 layout(row_major) m; struct Inner[2] inner; mat3 k; })";

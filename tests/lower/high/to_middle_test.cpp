@@ -8,6 +8,7 @@
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
 #include "lower/passes.h"
+#include "nur/views.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -96,6 +97,26 @@ TEST(ToMiddle, FunctionsOfVectorsKeepTheirMeaning) {
     }
 }
 
+// Front ends may write these either way.
+TEST(ToMiddle, FunctionsThatHaveAnInstructionBecomeIt) {
+    std::vector<std::string> calls = {"min, [a, b.x]", "max, [a, b]", "step, [a.y, b]",
+                                      "pow, [a.abs, b]", "select, [ivec4 a, b, c]"};
+    for (const char* name : {"abs", "sign", "floor", "ceil", "fract", "exp2", "log2", "sqrt",
+                             "inversesqrt", "sin", "cos", "tan", "atan", "normalize"})
+        calls.push_back(name + std::string(", [t]"));
+    for (std::string& call : calls) call.insert(0, "MAD t, a, a, 0.25\n INTRINSIC result, ");
+    for (const char* code : {"INTRINSIC ivec4 result, findlsb, [ivec4 a]",
+                             "INTRINSIC ivec4 result, findmsb, [ivec4 a]",
+                             "INTRINSIC ivec4 result, bitselect, [ivec4 a, ivec4 b, ivec4 c]",
+                             "LOGICAL_RSHIFT ivec4 result, ivec4 a, 3"})
+        calls.push_back(code);
+    for (const std::string& code : calls) {
+        SCOPED_TRACE(code);
+        EXPECT_THAT(expectSameWhenLowered(withCode(code, "vec4 global t;").get()),
+                    Not(testing::ContainsRegex("INTRINSIC|LOGICAL_RSHIFT")));
+    }
+}
+
 TEST(ToMiddle, ReadsLinesAsPlanes) {
     const std::string samplers = R"(
         sampler1D uniform layout(set=0 binding=0) line;
@@ -113,6 +134,25 @@ TEST(ToMiddle, ReadsLinesAsPlanes) {
         const ShaderPtr shader = withCode(line, samplers);
         lower(shader.get());
         EXPECT_EQ(sameBehaviour(withCode(plane, samplers).get(), shader.get()), "");
+    }
+}
+
+// The bed's lines do not feel a gradient in y, so the same code reads an array of planes.
+TEST(ToMiddle, GivesTheGradientsOfAnArrayOfLinesNoY) {
+    const std::string lines = "sampler_1d_array uniform layout(set=0 binding=0) tex;";
+    const ShaderPtr expected = withCode(
+        "TEXLD result, tex, vec3(0.25, 0.0, 2.0), [dpdx, vec2(0.5, 0.0)] [dpdy, vec2(0.125, 0.0)]",
+        "sampler_2d_array uniform layout(set=0 binding=0) tex;");
+    for (const char* code :
+         {"TEXLD result, tex, vec3(0.25, 0.0, 2.0), [dpdx, 0.5] [dpdy, 0.125]",
+          "INTRINSIC result, texld, [tex, vec2(0.25, 1.6), [dpdx, 0.5] [dpdy, 0.125]]"}) {
+        const ShaderPtr shader = withCode(code, lines);
+        lower(shader.get());
+        findSymbol(shader.get(), "tex")->typeId = NUR_TYPE_SAMPLER_2D_ARRAY;
+        for (NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
+            if (inst->opcode == NUR_OP_TEXLD) inst->src[0]->typeId = NUR_TYPE_SAMPLER_2D_ARRAY;
+        }
+        EXPECT_EQ(sameBehaviour(expected.get(), shader.get()), "") << code;
     }
 }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "analysis/cfg.h"
 #include "hep_test.h"
 #include "opt/judge.h"
 
@@ -167,6 +168,38 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
         "MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; LOAD q, $, 16u; ADD on, on, q; SUB l.x, "
         "l.x, k.x; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x";
     EXPECT_EQ(occurrences(optimized(changesBound, "opts:4"), "LOAD"), 1u);
+}
+
+TEST(Loops, AnalysesAreNotBuiltAgainForEachFunction) {
+    struct Counter : PassWatcher {
+        void before(const Pass&, TZC_SHADER_PASS_MANAGER* manager) override { pm = manager; }
+        void buildsAnalyses(bool isDone) override {
+            count += !isDone && !tzcNUR_IsCFGBuilt(pm->analyses.shader);
+        }
+        TZC_SHADER_PASS_MANAGER* pm = nullptr;
+        uint32_t count = 0;
+    };
+    const auto buildsWith = [](uint32_t functionCount) {
+        std::string calls = "MOV s, a", functions;
+        for (uint32_t i = 0; i < functionCount; ++i) {
+            const std::string name = "@f" + std::to_string(i);
+            calls += "; CALL " + name;
+            functions += "function " + name +
+                         "(void)() {\nMOV k.x, 0\nLABEL top:\nMUL t, a, b\nADD s, s, t\n"
+                         "ADD k.x, k.x, 1\nJMPC.lt top, k.x, 4\nRET\n}\n";
+        }
+        const ShaderPtr judged = smallShader(calls + "; MOV o, s", functions);
+        EXPECT_EQ(judge(judged.get(), loopPass("opts:7")), "");
+        const ShaderPtr shader = smallShader(calls + "; MOV o, s", functions);
+        Compiler compiler(shader.get(), useChip(), 0, "-LOOP:on:opts:7");
+        Counter counter;
+        PassWatcher* outer = std::exchange(passWatcher, &counter);
+        EXPECT_EQ(runPass(&compiler.pm, TZC_PASS(TZC_LOOP)), TZC_OK);
+        passWatcher = outer;
+        EXPECT_GT(counter.count, 1u);
+        return counter.count;
+    };
+    EXPECT_EQ(buildsWith(12), buildsWith(1));
 }
 
 TEST(Loops, TracesTellEveryStep) {

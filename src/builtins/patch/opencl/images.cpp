@@ -5,6 +5,7 @@
 #include "builtins/link/function.h"
 #include "builtins/patch/opencl/opencl.h"
 #include "builtins/patch/stub.h"
+#include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/shader/shader.h"
 #include "tzc/image.h"
@@ -93,13 +94,13 @@ const char* byCoordinate(uint32_t format, const char* ofFloats, const char* ofIn
 }
 
 bool hasImageInsts() {
-    return ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INST_STATES_V2);
+    return chipHas(TZC_HW_INST_STATES_V2);
 }
 
 // Then IMAGE_WR_3D needs no help, and in the function it would take an address for a number.
 bool takesSlicesByNumber(const ztSHADER* kernel) {
     return kernel->flags & ztSHADER_FLAG_QUERIES_IMAGES && ztSHADER_GoNURPass(kernel) &&
-           ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
+           usesFullLinker();
 }
 
 ztSTATUS nameOfWrite(const ztWRITE_IMAGE* write, uint32_t format, Name& name) {

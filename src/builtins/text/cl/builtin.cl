@@ -63,6 +63,7 @@ float _kex_atan_float(float y) {
 }
 
 float _kex_atan2_float(float y, float x) {
+    if (isnan(x)) return x;
     const float rise = fabs(y), run = fabs(x);
     const float slope = rise == 0.0f ? 0.0f : rise == run ? 1.0f : rise / run;
     const float angle = _kex_atan_float(slope);

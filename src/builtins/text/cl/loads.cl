@@ -40,6 +40,7 @@ void _kex_store_$FORMAT_$ORDER(uint4 image, uint4 more, int4 at, $T4 texel) {
     texel = texel.zyxw;
     //@end
     //@if $SCALE
+    texel = select(texel, (float4)0.0f, isnan(texel));
     const $E4 stored = convert_$E4_sat(convert_int4_rte(clamp(texel, -1.0f, 1.0f) * $SCALE));
     //@end
     //@if $T != float

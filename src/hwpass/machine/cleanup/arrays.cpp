@@ -25,7 +25,7 @@ bool canBeIndexedBy(const NUR_Operand* array, const NUR_Operand* index) {
 // Gives the access an index that its array can take.
 TZC_ERR prepareIndex(NUR_Inst* inst, NUR_Operand* array, NUR_Operand* index) {
     if (canBeIndexedBy(array, index)) return TZC_OK;
-    const uint32_t typeId = typeInfoOf(index).componentTypeId;
+    const uint32_t typeId = typeInfo(index).componentTypeId;
     const int32_t start = array->isImmediateIndex ? array->index : 0;
     const Value chosen = Value(index).x();
     Emitter code = Emitter::before(inst);

@@ -1,6 +1,7 @@
 // The last clean-up at the machine level: it removes the few forms that are left for which the chip
 // has no instruction.
 #include "analysis/cfg.h"
+#include "config/chip.h"
 #include "hwpass/dual16.h"
 #include "hwpass/helpers.h"
 #include "hwpass/immediates.h"
@@ -19,7 +20,7 @@ namespace {
 bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* source) {
     return std::ranges::any_of(defsReaching(du, inst, source), [du](uint32_t index) {
         const NUR_Inst* writer = defAt(du, index)->inst;
-        return isRealInst(writer) && typeInfoOf(writer->dest).flags & NUR_BUILTIN_FLOAT;
+        return isRealInst(writer) && typeInfo(writer->dest).flags & NUR_BUILTIN_FLOAT;
     });
 }
 
@@ -30,7 +31,7 @@ TZC_ERR _tzcFCP_FixDual16Precision(TZC_PASS_WORKER* worker, NUR_Inst* inst) {
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (!symbolIn(source) || isArrayOfLoad(inst, source) ||
             isHighp(source) == isHighp(inst->dest) ||
-            !(typeInfoOf(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL) ||
+            !(typeInfo(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL) ||
             !holdsFloat(worker->duInfo, inst, source)) {
             continue;
         }
@@ -87,10 +88,6 @@ void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
     source->modifierOrder = NUR_MODORDER_NONE;
 }
 
-bool isFloat(const NUR_Operand* operand) {
-    return operand && typeInfoOf(operand).flags & NUR_BUILTIN_FLOAT;
-}
-
 // The chip reads all sources of an instruction as one type, and has no absolute value of integers.
 bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t opcode = inst->opcode;
@@ -108,9 +105,9 @@ bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
 // The modifiers become an instruction of their own.
 TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t typeId =
-        typeInfoOf(source).flags & NUR_BUILTIN_PACKED
+        typeInfo(source).flags & NUR_BUILTIN_PACKED
             ? source->typeId
-            : NUR_TypeId_ComposeNonOpaqueType(typeInfoOf(source).componentTypeId, 4, 1);
+            : NUR_TypeId_ComposeNonOpaqueType(typeInfo(source).componentTypeId, 4, 1);
     const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
     const bool isNegated = source->modifier & NUR_SRCMOD_NEG;
     Emitter code = Emitter::before(inst);
@@ -134,7 +131,7 @@ TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
 // instruction becomes a move that has them.
 TZC_ERR loadElementBefore(NUR_Inst* load) {
     NUR_Operand* array = load->src[0];
-    const uint32_t typeId = vectorType(typeInfoOf(load->dest).componentTypeId, NUR_CHANNEL_COUNT);
+    const uint32_t typeId = vectorType(typeInfo(load->dest).componentTypeId, NUR_CHANNEL_COUNT);
     Emitter code = Emitter::before(load);
     code.setPrecision(NUR_Operand_GetPrecision(array));
     const Value element = code.newRegister(typeId);
@@ -155,7 +152,7 @@ bool hasModifiersThatChipLacks(const NUR_Inst* inst, const NUR_Operand* source) 
 
 TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
-    const bool isEncodedHere = ztUseFullNewLinker(tzcHW_HasFeature(hw, TZC_HW_FULL_LINKER));
+    const bool isEncodedHere = usesFullLinker(hw);
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) && spreadAtomicValue(inst)) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
@@ -209,6 +206,7 @@ TZC_ERR TZC_FCP_Perform(TZC_PASS_WORKER* worker) {
     if (shader->dual16Mode) TZC_TRY(fixDual16(worker));
     if (shader->flags2 & NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX)
         TZC_TRY(computeInvocationIndex(worker));
+    TZC_TRY(separateSaturations(worker));
     TZC_TRY(settleOperands(worker));
     TZC_TRY(fitVisionSources(worker));
     dumpIfVerbose(shader, "Shader after post-MC-cleanup phase\n");

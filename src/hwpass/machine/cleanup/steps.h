@@ -9,6 +9,8 @@ namespace tzc {
 TZC_ERR replaceArrayAccesses(TZC_PASS_WORKER* worker);
 // The casts around vision instructions go into these, or become moves.
 TZC_ERR mergeVisionCasts(TZC_PASS_WORKER* worker);
+// An instruction that the chip takes for one on integers leaves its saturation to a move.
+TZC_ERR separateSaturations(TZC_PASS_WORKER* worker);
 // Copies the sources that a vision instruction cannot read where they are.
 TZC_ERR fitVisionSources(TZC_PASS_WORKER* worker);
 

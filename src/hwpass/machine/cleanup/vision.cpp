@@ -22,7 +22,7 @@ bool isCast(const NUR_Inst* inst) {
 }
 
 bool canTakeCast(const NUR_Inst* inst, const NUR_Inst* cast) {
-    return isInSameBlock(inst, cast) && isVisionOpcode(inst->opcode) && !isCast(inst);
+    return isInSameBlock(inst, cast) && isVision(inst->opcode) && !isCast(inst);
 }
 
 void trace(const TZC_PASS_WORKER* worker, const char* title, const NUR_Inst* inst) {
@@ -114,19 +114,6 @@ TZC_ERR tzc::mergeVisionCasts(TZC_PASS_WORKER* worker) {
 
 namespace {
 
-constexpr uint32_t kNoPair = NUR_MAX_SOURCES;
-
-// The first of two sources that are read as one value of 256 bits, from two registers in a row.
-uint32_t pairOf(uint32_t opcode) {
-    if ((opcode >= NUR_OP_VX_DP16X1_B && opcode <= NUR_OP_VX_DP2X8_B) ||
-        (opcode >= NUR_OP_VX_DP32X1_B && opcode <= NUR_OP_VX_DP2X16_B)) {
-        return 0;
-    }
-    const bool hasOffsets = opcode == NUR_OP_VX_GATHER_B || opcode == NUR_OP_VX_SCATTER_B ||
-                            opcode == NUR_OP_VX_ATOMIC_S_B;
-    return hasOffsets ? 1 : kNoPair;
-}
-
 uint32_t registerIn(const NUR_Operand* source) {
     return symbolIn(source) && !isIndexed(source) ? firstRegOf(source->symbol) : NUR_NONE;
 }
@@ -185,7 +172,7 @@ TZC_ERR copyThirdSource(NUR_Inst* inst, const NUR_Symbol** border) {
                           source->symbol->storageClass == NUR_UNIFORM_CONST_BORDER_VALUE;
     const NUR_Symbol* copy = isBorder ? *border : nullptr;
     if (!copy) {
-        const NUR_BuiltinTypeInfo& type = typeInfoOf(source);
+        const NUR_BuiltinTypeInfo& type = typeInfo(source);
         const bool isPacked = type.flags & NUR_BUILTIN_PACKED;
         const uint32_t typeId = isPacked ? uint32_t{NUR_TYPE_UINT_X4}
                                          : vectorType(type.componentTypeId, NUR_CHANNEL_COUNT);
@@ -208,13 +195,13 @@ TZC_ERR tzc::fitVisionSources(TZC_PASS_WORKER* worker) {
     for (NUR_Function* function : functionsOf(shaderOf(worker))) {
         const NUR_Symbol* border = nullptr;
         for (NUR_Inst* inst : instsOf(function)) {
-            if (!isVisionOpcode(inst->opcode)) continue;
+            if (!isVision(inst->opcode)) continue;
             if (needsWholeThirdSource(inst)) {
                 TZC_TRY(copyThirdSource(inst, &border));
                 isChanged = true;
             }
-            const uint32_t first = pairOf(inst->opcode);
-            if (first != kNoPair) TZC_TRY(pairs.fit(inst, first, &isChanged));
+            const uint32_t first = pairedSourceOf(inst);
+            if (first != NUR_NONE) TZC_TRY(pairs.fit(inst, first, &isChanged));
         }
     }
     if (isChanged) report(worker, TZC_PASS_SPOILS_CFG);

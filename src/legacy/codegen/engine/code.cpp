@@ -125,9 +125,9 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
 // A function that is left by its end, or by a jump, returns too.
 ztSTATUS Generator::closeFunction() {
     ztCODEGEN_FUNCTION* entry = codegen_->currentFunction;
-    const uint32_t size = entry->code.size();
+    const uint32_t size = entry->code.insts.size();
     const bool returns =
-        size && codegen_->lastEmitted && opcodeOf(entry->code[size - 1]) == MC_OP_RET;
+        size && codegen_->lastEmitted && opcodeOf(entry->code.insts[size - 1]) == MC_OP_RET;
     entry->end = size - returns;
     return returns ? ztSTATUS_OK : _ztCG_EmitInstruction(codegen_, instruction(MC_OP_RET));
 }
@@ -167,7 +167,7 @@ ztSTATUS checkLength(const ztCODEGEN* codegen) {
 }
 
 ztSTATUS resolveBranches(const ztCODEGEN* codegen, ztCODEGEN_FUNCTION& entry) {
-    for (const ztCODEGEN_BRANCH_FIXUP& branch : entry.branchFixups) {
+    for (const ztCODEGEN_BRANCH_FIXUP& branch : entry.code.branchFixups) {
         ztCODEGEN_INSTRUCTION_MAP target = {&entry, entry.end};
         if (branch.target < codegen->tree->codeCount)
             target = codegen->instructionMap[branch.target];
@@ -175,9 +175,9 @@ ztSTATUS resolveBranches(const ztCODEGEN* codegen, ztCODEGEN_FUNCTION& entry) {
         const uint32_t pc = target.function->startPC + target.pc;
         // The field of the target has the bits of the dual-16 threads in it.
         if (codegen->isDual16)
-            _ztCG_SetImmediateSource(entry.code[branch.position], 2, {ztSL_UINT, pc});
+            _ztCG_SetImmediateSource(entry.code.insts[branch.position], 2, {ztSL_UINT, pc});
         else
-            mcSet(entry.code[branch.position], kTargetPc, pc);
+            mcSet(entry.code.insts[branch.position], kTargetPc, pc);
     }
     return ztSTATUS_OK;
 }
@@ -191,7 +191,7 @@ ztSTATUS replacePlaceholder(ztCODEGEN* codegen) {
         if (mcGet(inst, field) == ztCG_PLACEHOLDER_REGISTER) mcSet(inst, field, reg);
     };
     for (ztCODEGEN_FUNCTION& entry : codegen->functions) {
-        for (TZC_MC_INST& inst : entry.code) {
+        for (TZC_MC_INST& inst : entry.code.insts) {
             if (mcGet(inst, kDestValid)) replace(inst, kDestRegLow);
             for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)
                 if (reads(inst, slot, MC_SRC_TEMP)) replace(inst, kMcSlots[slot].reg);
@@ -212,7 +212,7 @@ ztSTATUS _ztCG_GenerateCode(ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->instructionCount = 0;
     for (ztCODEGEN_FUNCTION& entry : codegen->functions) {
         entry.startPC = codegen->instructionCount;
-        codegen->instructionCount += entry.code.size();
+        codegen->instructionCount += entry.code.insts.size();
     }
     TZC_TRY(checkLength(codegen));
     // Before the targets are set, whose bits lie over the last source.

@@ -3,7 +3,8 @@
 // - The run lies in one function, ends where a group ends, and is entered only at its start, or by
 //   its own jumps.
 // - All that reads a producer's result is in the pattern, and reads it whole, as it was written and
-//   through one swizzle. A producer neither saturates nor rounds.
+//   through one swizzle, negated only where the row says so. A producer neither saturates nor
+//   rounds.
 // - A number that comes twice is the same operand, once all sources are seen in the channels of the
 //   result.
 // - What a jump of the pattern guards is run in any case, so it is neither indexed nor saturated.
@@ -92,8 +93,10 @@ bool isAddressOfAtomic(const ztSL_INSTRUCTION& inst) {
     return inst.opcode == ztSL_LOAD;
 }
 
-bool readsResult(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reader, uint32_t slot) {
-    const sl::Source source = sl::sourceOf(reader, slot);
+bool readsResult(const ztSL_INSTRUCTION& producer, const ztSL_INSTRUCTION& reader, uint32_t slot,
+                 bool isNegated) {
+    sl::Source source = sl::sourceOf(reader, slot);
+    source.negate ^= isNegated;
     const sl::Target target = sl::targetOf(producer);
     if (isAddressOfAtomic(producer)) return source.isTemp() && source.index == target.index;
     const bool isSameFormat =
@@ -134,11 +137,12 @@ bool bindTarget(Match& match, ztCG_BINDING& binding, uint32_t row) {
     return true;
 }
 
-bool bindSource(Match& match, ztCG_BINDING& binding, uint32_t row, uint32_t slot) {
+bool bindSource(Match& match, int8_t reference, uint32_t row, uint32_t slot) {
+    ztCG_BINDING& binding = match.operands[std::abs(reference)];
     const ztSL_INSTRUCTION& inst = match.code[row];
     if (isProduced(binding, row)) {
         ++binding.readCount;
-        return readsResult(match.code[binding.targetRow], inst, slot);
+        return readsResult(match.code[binding.targetRow], inst, slot, reference < 0);
     }
     if (binding.sourceRow >= 0) return true;
     binding.sourceRow = row;
@@ -154,7 +158,7 @@ bool bind(Match& match, Rows rows) {
         if (rows[row].dest && !bindTarget(match, match.operands[rows[row].dest], row)) return false;
         for (const uint32_t slot : {0, 1})
             if (const int8_t reference = rows[row].sources[slot];
-                reference && !bindSource(match, match.operands[reference], row, slot))
+                reference && !bindSource(match, reference, row, slot))
                 return false;
     }
     return true;
@@ -184,7 +188,7 @@ bool compose(const ztLINKTREE* tree, Match& match, Rows rows) {
             inst.target.enable = result.enable;
         }
         for (const uint32_t slot : {0, 1}) {
-            ztCG_BINDING& read = match.operands[rows[row].sources[slot]];
+            ztCG_BINDING& read = match.operands[std::abs(rows[row].sources[slot])];
             if (!read.readCount) continue;
             if (read.enable && read.readSwizzle != inst.source[slot].swizzle) return false;
             read.readSwizzle = inst.source[slot].swizzle;
@@ -197,7 +201,7 @@ bool compose(const ztLINKTREE* tree, Match& match, Rows rows) {
 bool repeatsAgree(const Match& match, Rows rows) {
     for (uint32_t row = 0; row < rows.size(); ++row) {
         for (const uint32_t slot : {0, 1}) {
-            const ztCG_BINDING& binding = match.operands[rows[row].sources[slot]];
+            const ztCG_BINDING& binding = match.operands[std::abs(rows[row].sources[slot])];
             if (binding.sourceRow >= 0 && !_ztCG_MatchBoundSource(match, binding, row, slot))
                 return false;
         }

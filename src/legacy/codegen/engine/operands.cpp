@@ -182,11 +182,12 @@ ztSTATUS findIndex(ztCODEGEN* codegen, const Operand& operand, uint32_t* relativ
 }
 
 // In dual-16 code two threads share a register, but each has its own for the position and the
-// depth, which lie in r0 and r1, and for what the register allocator of NUR has given two.
+// depth, which lie in r0 and r1, for a copy of the position, and for what was given two beforehand.
 template <class Operand>
 bool isPair(const ztCODEGEN* codegen, const Operand& operand, uint32_t reg) {
     if (codegen->isPreallocated && operand.precision == ztPRECISION_HIGH) return true;
-    return reg == 0 && (codegen->specialAttribute || !codegen->isPreallocated);
+    return (reg == 0 || reg == codegen->positionRegister) &&
+           (codegen->highpPosition || !codegen->isPreallocated);
 }
 
 void markPair(const ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot,

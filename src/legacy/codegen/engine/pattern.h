@@ -27,7 +27,8 @@ struct ztCG_BINDING {
 
 namespace tzc::cg {
 
-// Beside the operands 1 to 13. A minus negates a source.
+// Beside the operands 1 to 13. A minus negates a source; in a row that matches, it asks that a
+// producer's result is read negated.
 enum Reference : int8_t {
     _ = 0,
     // Three scratch registers. The first row that names one says which channels it has: those of

@@ -28,27 +28,36 @@ ztSTATUS placeFloat(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot, float 
     return ztSTATUS_OK;
 }
 
-// The position leaves r0 to get its w, and when the depth is written there.
+// The position leaves r0 to get its w, and when the depth is written there. In dual-16 code each
+// thread has its own.
 ztSTATUS preparePosition(ztCODEGEN* codegen) {
     const ztLINKTREE* tree = codegen->tree;
-    if (tree->shader->type != ztSHADER_TYPE_FRAGMENT || codegen->isDual16) return ztSTATUS_OK;
+    if (tree->shader->type != ztSHADER_TYPE_FRAGMENT) return ztSTATUS_OK;
     const ztATTRIBUTE* w =
         codegen->specialAttribute ? usedInput(tree, ztBUILTIN_POSITION_W) : nullptr;
-    const bool isOverwritten = !codegen->isPreallocated && usedInput(tree, ztBUILTIN_POSITION) &&
-                               findOutput(tree->shader, ztBUILTIN_DEPTH);
+    const bool isOverwritten =
+        usedInput(tree, ztBUILTIN_POSITION) && findOutput(tree->shader, ztBUILTIN_DEPTH);
     if (!w && !isOverwritten) return ztSTATUS_OK;
 
     ztCG_PLACE place;
-    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT_X4}, &place));
+    TZC_TRY(takeScratch(codegen, {.type = ztTYPE_FLOAT_X4, .rows = 1u + codegen->highpPosition},
+                        &place));
     codegen->positionRegister = place.reg;
-    TZC_MC_INST move = instruction(MC_OP_MOV), reciprocal = instruction(MC_OP_RCP);
-    setDest(move, place.reg, ztSL_ENABLE_XYZW);
-    _ztCG_SetSource(move, 2, tempSource(0));
-    TZC_TRY(_ztCG_EmitInstruction(codegen, move));
-    if (!w) return ztSTATUS_OK;
-    setDest(reciprocal, place.reg, ztSL_ENABLE_W);
-    _ztCG_SetSource(reciprocal, 2, tempSource(w->inputIndex, ztSL_SWIZZLE_XXXX));
-    return _ztCG_EmitInstruction(codegen, reciprocal);
+    for (uint32_t thread = 0; thread <= codegen->highpPosition; ++thread) {
+        const auto write = [&](uint32_t opcode, uint32_t mask, const TZC_MC_SRC& source) {
+            TZC_MC_INST inst = instruction(opcode);
+            setDest(inst, place.reg + thread, mask);
+            _ztCG_SetSource(inst, 2, source);
+            if (codegen->highpPosition) setThread(inst, MC_THREAD_0 + thread);
+            mcSet(inst, kDestHighPrecision, codegen->highpPosition);
+            return _ztCG_EmitInstruction(codegen, inst);
+        };
+        const uint32_t type = codegen->highpPosition ? MC_SRC_HIGH_TEMP : MC_SRC_TEMP;
+        TZC_TRY(write(MC_OP_MOV, ztSL_ENABLE_XYZW, registerSource(type, thread, kMcSwizzleXyzw)));
+        if (w)
+            TZC_TRY(write(MC_OP_RCP, ztSL_ENABLE_W, tempSource(w->inputIndex, ztSL_SWIZZLE_XXXX)));
+    }
+    return ztSTATUS_OK;
 }
 
 // The flag turns the face round. The chip gives a float, so a bool needs the instruction anyway.

@@ -11,11 +11,11 @@ namespace {
 constexpr uint32_t kMaskXy = ztSL_ENABLE_XY, kMaskZw = ztSL_ENABLE_Z | ztSL_ENABLE_W;
 
 ztSTATUS push(ztCODEGEN* codegen, const TZC_MC_INST& inst) {
-    ztCODEGEN_FUNCTION* function = codegen->currentFunction;
+    ztCODEGEN_CODE_CHUNK& code = codegen->currentFunction->code;
     if (mcIsAny(opcodeOf(inst), MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_CALL))
-        TZC_TRY(function->branchFixups.push({_ztCG_GetCurrentPc(codegen), codegen->branchTarget}));
+        TZC_TRY(code.branchFixups.push({_ztCG_GetCurrentPc(codegen), codegen->branchTarget}));
     codegen->lastEmitted = true;
-    return function->code.push(inst);
+    return code.insts.push(inst);
 }
 
 bool isReplicated(const TZC_MC_INST& inst, uint32_t slot) {

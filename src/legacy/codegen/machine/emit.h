@@ -14,11 +14,11 @@ ztSTATUS _ztCG_AppendInstruction(ztCODEGEN* codegen, TZC_MC_INST inst);
 ztSTATUS _ztCG_CopySourceToScratch(ztCODEGEN* codegen, TZC_MC_INST& inst, uint32_t slot);
 
 inline uint32_t _ztCG_GetCurrentPc(const ztCODEGEN* codegen) {
-    return codegen->currentFunction->code.size();
+    return codegen->currentFunction->code.insts.size();
 }
 // Null when the next instruction can be reached without it.
 inline TZC_MC_INST* _ztCG_GetLastEmitted(const ztCODEGEN* codegen) {
-    return codegen->lastEmitted ? codegen->currentFunction->code.end() - 1 : nullptr;
+    return codegen->lastEmitted ? codegen->currentFunction->code.insts.end() - 1 : nullptr;
 }
 
 namespace tzc::cg {

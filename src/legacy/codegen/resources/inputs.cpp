@@ -23,18 +23,6 @@ bool isSpecial(const ztATTRIBUTE* attribute) {
            id == ztBUILTIN_HELPER_INVOCATION || id == ztBUILTIN_SAMPLE_POSITION;
 }
 
-bool _ztCG_IsComponentRead(const ztLINKTREE* tree, uint32_t attribute, uint32_t component) {
-    for (const ztLINKTREE_ITEM* user : Chain(tree->attributeArray[attribute].users)) {
-        for (const uint32_t which : {0, 1}) {
-            const sl::Source source = sl::sourceOf(tree->shader->code[user->index], which);
-            if (source.kind == ztSL_KIND_ATTRIBUTE && source.number() == attribute &&
-                sl::componentsRead(source.swizzle) >> component & 1)
-                return true;
-        }
-    }
-    return false;
-}
-
 void notePosition(ztCODEGEN* codegen, const ztATTRIBUTE* position) {
     codegen->specialAttribute = codegen->flags & ztLINK_POSITION_PROLOGUE;
     codegen->specialAttributeIndex = position->index;
@@ -228,6 +216,18 @@ bool tzc::cg::takesRegisters(const ztLINKTREE* tree, const ztATTRIBUTE* attribut
     return isInUse(tree, attribute) && attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS;
 }
 
+bool _ztCG_IsComponentRead(const ztLINKTREE* tree, uint32_t attribute, uint32_t component) {
+    for (const ztLINKTREE_ITEM* user : Chain(tree->attributeArray[attribute].users)) {
+        for (const uint32_t which : {0, 1}) {
+            const sl::Source source = sl::sourceOf(tree->shader->code[user->index], which);
+            if (source.kind == ztSL_KIND_ATTRIBUTE && source.number() == attribute &&
+                sl::componentsRead(source.swizzle) >> component & 1)
+                return true;
+        }
+    }
+    return false;
+}
+
 bool _ztCG_VertexStartsAtOne(const ztLINKTREE* tree, const ztCODEGEN* codegen) {
     return codegen->stageKind == ztSHADER_TYPE_VERTEX &&
            !tree::hasFeature(tree, TZC_HW_VS_COUNT_IDS) &&
@@ -235,7 +235,8 @@ bool _ztCG_VertexStartsAtOne(const ztLINKTREE* tree, const ztCODEGEN* codegen) {
 }
 
 ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints) {
-    const bool hasTwoPositions = codegen->isDual16 && _ztCG_FindDual16Attribute(tree, codegen);
+    codegen->highpPosition = codegen->isDual16 && _ztCG_FindDual16Attribute(tree, codegen);
+    const bool hasTwoPositions = codegen->highpPosition;
     codegen->redirectRegister = -1;
     // The driver feeds those that are enabled.
     for (ztATTRIBUTE* attribute : attributesOf(tree->shader))

@@ -7,6 +7,7 @@
 // Gives the inputs their registers, or notes those that they have, and so the vertex and instance
 // ids, the loads of a kernel and the depth of a fragment.
 ztSTATUS _ztCG_PlaceInputs(ztLINKTREE* tree, ztCODEGEN* codegen, ztHINTS* hints);
+bool _ztCG_IsComponentRead(const ztLINKTREE* tree, uint32_t attribute, uint32_t component);
 // The chip always fills r0 of a vertex, also when there is no attribute.
 bool _ztCG_VertexStartsAtOne(const ztLINKTREE* tree, const ztCODEGEN* codegen);
 

@@ -238,7 +238,7 @@ void programConstantBase(StageStates& stage) {
     const uint32_t offset = stage.computes() ? 0
                             : isStacked      ? hints.vertexConstantCount
                                              : window - used;
-    stage.set(STATE_PS_CONST_BASE, offset & 0x3ff);
+    stage.set(STATE_PS_CONST_BASE, field(offset, 0, 10));
     hints.unifiedConstMode = isStacked ? kStacked : kAtBothEnds;
     hints.fragmentConstantCount = used;
     hints.packedPsConstBase = offset;
@@ -267,7 +267,7 @@ void tzc::cg::programFragmentPipe(StageStates& stage) {
     hints.psInstCount = codegen->instructionCount;
     hints.fragmentShaderId = stage.shader->id;
     hints.dual16Hint = codegen->isDual16;
-    hints.psDual16Fixup = codegen->isDual16 && (writesDepth || codegen->specialAttribute);
+    hints.psDual16Fixup = codegen->highpPosition;
     hints.psKill = codegen->killEmitted;
     sayHead(stage, 2);
 

@@ -68,7 +68,7 @@ void markEndOfBlock(TZC_MC_INST& inst) {
 ztSTATUS gatherCode(const StageStates& stage, sl::Scratch<TZC_MC_INST>& code) {
     TZC_TRY(code.grow(stage.codegen->instructionCount));
     for (const ztCODEGEN_FUNCTION& function : stage.codegen->functions)
-        std::ranges::copy(function.code, code.begin() + function.startPC);
+        std::ranges::copy(function.code.insts, code.begin() + function.startPC);
     if (stage.has(TZC_HW_END_OF_BLOCK_BIT)) std::ranges::for_each(code, markEndOfBlock);
     return ztSTATUS_OK;
 }

@@ -86,9 +86,9 @@ void programInputs(StageStates& stage, uint32_t inputs) {
         count = inputs + 1 + _ztCG_VertexStartsAtOne(stage.tree, codegen);
         ids = kWithIds;
         if (inputs == codegen->maxAttributes)
-            ids |= (ztSHADER_GetVertexInstIdInputIndex(stage.shader) & 0x3f) << 16;
+            ids |= field(ztSHADER_GetVertexInstIdInputIndex(stage.shader), 16, 6);
     }
-    stage.set(STATE_VS_INPUTS, (count & 0x3f) | (timeout & 0x1f) << 8 | ids);
+    stage.set(STATE_VS_INPUTS, field(count, 0, 6) | field(timeout, 8, 5) | ids);
     stage.say("VS: attributeCount=%u", count);
     stage.say("VS: timeout=%u", timeout);
 }
@@ -106,10 +106,10 @@ void programOutputs(StageStates& stage, const Slots& slots) {
     stage.hints.vsOutputReg18 = slots.registers[kSlotsInOldStates + 2];
     if (!isV2) return;
     const uint32_t threads = stage.codegen->threadFactor;
-    stage.set(STATE_VS_OUTPUTS, (threads * 4 * slots.count * 256 & 0x7ff00) + (slots.count & 0x3f));
+    stage.set(STATE_VS_OUTPUTS, field(threads * 4 * slots.count, 8, 11) | field(slots.count, 0, 6));
     const uint32_t vertices = 32768 / (slots.count * 16);
     const uint32_t batch = std::min(vertices < 128 ? vertices / 4 : vertices / 2, 256u);
-    stage.set(STATE_VS_BUFFER, (threads & 0x3f) << 14 | batch << 20 | 0x20);
+    stage.set(STATE_VS_BUFFER, field(threads, 14, 6) | batch << 20 | 0x20);
 }
 
 void balanceLoad(StageStates& stage, const Slots& slots) {
@@ -166,7 +166,7 @@ void tzc::cg::programVertexPipe(StageStates& stage) {
         saySlots(stage, slots);
     }
     programInputs(stage, inputs);
-    stage.set(STATE_VS_TEMPS, registers & 0x7f);
+    stage.set(STATE_VS_TEMPS, field(registers, 0, 7));
     stage.say("VS: numRegisters=%u", registers);
     stage.hints.vsTempCount = registers;
     programOutputs(stage, slots);

@@ -22,10 +22,16 @@ struct Transfer {
     const void* place;
 };
 
+struct PlacedOutput {
+    ztOUTPUT* output;
+    uint32_t temp;
+};
+
 struct Layout {
     TZC_MM* mm;
     Vector<Body> bodies{mm};
     Vector<Transfer> transfers{mm};
+    Vector<PlacedOutput> outputs{mm};
     Map<const void*, uint32_t> places{mm};
 };
 
@@ -83,11 +89,61 @@ void _tzcConvBack_ConvertFunction(BackWriter& writer, Layout& layout, Body& body
     body.end = writer.code.size();
 }
 
+// The temp of the output's first row. The allocator gives each row a place of its own, but a record
+// can only name one, so rows that lie apart are moved together.
+uint32_t gatherRows(BackWriter& writer, uint32_t firstReg, const ztSHADER_TYPE_INFO& type) {
+    const auto placeOf = [&](uint32_t row) {
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(writer.nur, firstReg + row);
+        return reg && reg->hwRegister != NUR_HWREG_NONE ? reg : nullptr;
+    };
+    uint32_t first = ztNO_TEMP;
+    bool liesInRow = true;
+    for (uint32_t row = 0; row < type.rows; ++row) {
+        const NUR_Symbol* reg = placeOf(row);
+        if (!reg) continue;
+        if (first == ztNO_TEMP && reg->hwRegister >= row) first = reg->hwRegister - row;
+        liesInRow &= first != ztNO_TEMP && !reg->hwChannel && reg->hwRegister == first + row;
+    }
+    if (liesInRow) return first;
+
+    first = writer.tempCount;
+    writer.tempCount += type.rows;
+    writer.begin(nullptr);
+    for (uint32_t row = 0; row < type.rows; ++row) {
+        const NUR_Symbol* reg = placeOf(row);
+        if (!reg) continue;
+        const sl::Target to = sl::target(first + row, sl::firstComponents(type.components),
+                                         ztSL_FLOAT, translatePrecision(reg->precision));
+        sl::Source from = to.read();
+        from.setNumber(reg->hwRegister);
+        from.swizzle =
+            ztSL_ConvertEnable2PackedSwizzle(to.enable << reg->hwChannel & ztSL_ENABLE_XYZW);
+        writer._tzcConvBack_AddOpcode(ztSL_MOV, to, from);
+    }
+    return first;
+}
+
+// Behind all else that main does. The legacy generator finds the outputs by their temps.
+void placeOutputs(BackWriter& writer, Layout& layout) {
+    const NUR_Symbol* whole = nullptr;
+    for (ztOUTPUT* output : outputsOf(writer.shader)) {
+        if (!output->arrayIndex) whole = findVariable(writer.nur, output->nameLength, output->name);
+        if (!whole || output->tempIndex == ztNO_TEMP) continue;
+        const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
+        const uint32_t reg = whole->firstVirReg + output->arrayIndex * type.rows;
+        writer.checkErr(layout.outputs.push(
+            {output, writer.nur->isRegsAllocated ? gatherRows(writer, reg, type) : reg}));
+    }
+    layout.bodies.back().end = writer.code.size();
+}
+
 ztSTATUS writeCode(BackWriter& writer, Layout& layout) {
     TZC_TRY(writer.prepare());
     writer.checkErr(orderFunctions(writer.nur, layout.mm, layout.bodies));
     for (Body& body : layout.bodies) _tzcConvBack_ConvertFunction(writer, layout, body);
     writer.checkErr(layout.places.set(&layout, writer.code.size()));
+    TZC_TRY(writer.status);
+    placeOutputs(writer, layout);
     TZC_TRY(writer.status);
     for (const Transfer& transfer : layout.transfers) {
         const uint32_t* place = layout.places.find(transfer.place);
@@ -198,6 +254,7 @@ ztSTATUS install(BackWriter& writer, const Layout& layout) {
     shader->instructionState = ztBUILD_NOTHING;
     shader->tempRegCount = writer.tempCount;
     if (writer.nur->isRegsAllocated) shader->hwRegisterCount = writer.tempCount;
+    for (const auto& [output, temp] : layout.outputs) output->tempIndex = temp;
     dropRoutines(shader);
 
     for (const Body& body : layout.bodies) {

@@ -3,6 +3,7 @@
 // asking the legacy shader for all of it.
 #include <cstring>
 
+#include "config/chip.h"
 #include "config/gates.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/convert/convert.h"
@@ -10,6 +11,7 @@
 #include "legacy/shader/views.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "profile/stage_layout.h"
 #include "tzc/legacy/dump.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
@@ -60,8 +62,9 @@ void copyHeaderBack(ztSHADER* shader, const NUR_Shader* nur) {
             break;
         case NUR_SHADER_TE: {
             const uint32_t code = from.tess.code;
-            const uint32_t pointMode = ((code >> 10 & 3) ^ 2) - 2;  // has a sign
-            to.tes = {code & 0xf, code >> 4 & 7, code >> 7 & 7, pointMode};
+            const uint32_t pointMode = (tessField(code, kTessPointMode) ^ 2) - 2;  // has a sign
+            to.tes = {tessField(code, kTessDomain), tessField(code, kTessSpacing),
+                      tessField(code, kTessOrder), pointMode};
             break;
         }
         case NUR_SHADER_GEOMETRY:
@@ -286,30 +289,8 @@ uint32_t tempOf(const NUR_Shader* nur, const NUR_Symbol* variable) {
     return variable->hwRegister == NUR_HWREG_NONE ? ztNO_TEMP : variable->hwRegister;
 }
 
-// The allocator gives each register of an output a place of its own, but a record can only say
-// where the first row of its element lies.
-ztSTATUS placeOutput(NUR_Shader* nur, const NUR_Symbol* whole, ztOUTPUT* output) {
-    const uint32_t rows = sl::typeInfoOf(output).rows;
-    const uint32_t first = whole->firstVirReg + output->arrayIndex * rows;
-    output->tempIndex = nur->isRegsAllocated ? ztNO_TEMP : first;
-    for (uint32_t row = 0; nur->isRegsAllocated && row < rows; ++row) {
-        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(nur, first + row);
-        if (!reg || reg->hwRegister == NUR_HWREG_NONE) continue;
-        if (output->tempIndex == ztNO_TEMP && reg->hwRegister >= row)
-            output->tempIndex = reg->hwRegister - row;
-        if (reg->hwChannel || reg->hwRegister != output->tempIndex + row)
-            return ztSTATUS_INVALID_ARGUMENT;
-    }
-    return ztSTATUS_OK;
-}
-
-// The legacy generator finds outputs and some inputs by their temps.
-ztSTATUS mapTemps(ztSHADER* shader, NUR_Shader* nur) {
-    const NUR_Symbol* whole = nullptr;
-    for (ztOUTPUT* output : outputsOf(shader)) {
-        if (!output->arrayIndex) whole = findVariable(nur, output->nameLength, output->name);
-        if (whole && output->tempIndex != ztNO_TEMP) TZC_TRY(placeOutput(nur, whole, output));
-    }
+// The legacy generator finds some inputs by their temps.
+void mapInputTemps(ztSHADER* shader, NUR_Shader* nur) {
     for (ztVARIABLE* variable : variablesOf(shader)) {
         if (variable->parent != -1 || variable->flags & ztVARIABLE_FLAG_OUTPUT ||
             builtinStorage(variable->nameLength, shader->type) != NUR_STORAGE_IN)
@@ -317,7 +298,6 @@ ztSTATUS mapTemps(ztSHADER* shader, NUR_Shader* nur) {
         const NUR_Symbol* input = findVariable(nur, variable->nameLength, variable->name);
         if (input && tempOf(nur, input) != ztNO_TEMP) variable->tempIndex = tempOf(nur, input);
     }
-    return ztSTATUS_OK;
 }
 
 void mapUniforms(ztSHADER* shader, const NUR_Shader* nur, uint32_t linkFlags) {
@@ -361,7 +341,7 @@ using namespace tzc;
 
 ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_t linkFlags) {
     if (!shader || !nur) return ztSTATUS_FAILED;
-    const bool keepsCode = ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
+    const bool keepsCode = usesFullLinker();
     convert::copyHeaderBack(shader, nur);
     TZC_TRY(convert::addDefaultBlock(shader, nur));
     TZC_TRY(convert::addConstantBlock(shader, nur));
@@ -376,7 +356,7 @@ ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_
                                keepsCode && !(linkFlags & convert::kLinkKeepsAttributesEnabled));
     if (nur->isUniformsAllocated) convert::mapUniforms(shader, nur, linkFlags);
     if (!keepsCode) {
-        TZC_TRY(convert::mapTemps(shader, nur));
+        convert::mapInputTemps(shader, nur);
         TZC_TRY(convert::replaceCode(shader, nur));
     }
     TZC_TRY(ztSHADER_Pack(shader));

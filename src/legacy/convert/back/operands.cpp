@@ -3,6 +3,7 @@
 #include "lower/operands.h"
 #include <cstdio>
 
+#include "config/chip.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/temps.h"
@@ -41,10 +42,6 @@ const NUR_Symbol* ownerOf(const NUR_Symbol* symbol) {
     return symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : symbol;
 }
 
-int32_t constantOffset(const NUR_Operand* operand) {
-    return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
-}
-
 sl::Source countIn(uint32_t format, int32_t count) {
     return sl::isFloat(format) ? sl::constant(static_cast<float>(count)) : sl::constant(count);
 }
@@ -74,7 +71,7 @@ sl::Source withModifiers(sl::Source source, const NUR_Operand* operand) {
 
 ztSTATUS BackWriter::prepare() {
     tempCount = nur->isRegsAllocated ? nur->hwRegCount : NUR_Shader_GetVirRegCount(nur);
-    if (!ztHW_HasFeature(ztGetHWCaps(), TZC_HW_INTEGER)) samplerFormat_ = ztSL_FLOAT;
+    if (!chipHas(TZC_HW_INTEGER)) samplerFormat_ = ztSL_FLOAT;
     for (uint32_t position = 0; position < shader->attributeCount; ++position) {
         const ztATTRIBUTE* attribute = shader->attributes[position];
         if (!attribute) continue;
@@ -166,8 +163,7 @@ uint32_t BackWriter::_tzcConvBack_GetSwizzle(const NUR_Operand* operand) const {
         followsDest |= operand == inst_->src[which] &&
                        nurOpcodeSourceFollowsDest(NUR_Opcode_GetInfo(inst_->opcode), which);
     if (followsDest && inst_->dest && namesSymbol(inst_->dest->kind))
-        for (uint32_t shift = inst_->dest->hwChannel; shift; --shift)
-            swizzle = (swizzle & 3) | (swizzle << 2 & 0xff);
+        swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << inst_->dest->hwChannel);
     return swizzle;
 }
 
@@ -277,7 +273,7 @@ sl::Source BackWriter::inSymbol(const NUR_Operand* operand, const NUR_Operand* i
     // The allocator has put the offset into the operand's register.
     if (kind == ztSL_KIND_ATTRIBUTE && nur->isRegsAllocated)
         inside = _tzcConvBack_GetRegister(symbol, operand) - ownerOf(symbol)->hwRegister;
-    int32_t offset = constantOffset(operand) + inside;
+    int32_t offset = constantOffsetOf(operand) + inside;
     const sl::Source indexReg = _tzcConvBack_GetIndexRegister(operand, index, &offset);
     if (kind == ztSL_KIND_TEMP) {
         number = _tzcConvBack_GetRegister(symbol, operand) + std::exchange(offset, 0);
@@ -380,7 +376,7 @@ sl::Target BackWriter::target(const NUR_Operand* dest, const NUR_Operand* index)
     if (!nur->isRegsAllocated &&
         _tzcConvBack_GetSourceKind(dest->symbol, &number, &inside) != ztSL_KIND_TEMP)
         refuse();
-    int32_t offset = constantOffset(dest);
+    int32_t offset = constantOffsetOf(dest);
     const sl::Source indexReg = _tzcConvBack_GetIndexRegister(dest, index, &offset);
     if (indexReg.kind) checkErr(indexedRegs.push(dest->symbol));
     sl::Target target = sl::target(_tzcConvBack_GetRegister(dest->symbol, dest) + offset,
@@ -398,7 +394,7 @@ sl::Source BackWriter::sampler(const NUR_Operand* operand) {
     sl::Source byNumber =
         sl::makeSource(ztSL_KIND_SAMPLER, 0, operand->swizzle, ztSL_FLOAT, precisionOf(operand));
     if (operand->symbol->id == nur->baseSamplerId) {
-        int32_t offset = constantOffset(operand);
+        int32_t offset = constantOffsetOf(operand);
         const sl::Source index = _tzcConvBack_GetIndexRegister(operand, nullptr, &offset);
         return placed(byNumber, offset, index);
     }
@@ -415,7 +411,7 @@ sl::Source BackWriter::sampler(const NUR_Operand* operand) {
 void BackWriter::writeSamplerNumber(const sl::Target& given, const NUR_Operand* sampler,
                                     const NUR_Operand* element) {
     const sl::Target target = given.as(samplerFormat_);
-    int32_t offset = constantOffset(sampler);
+    int32_t offset = constantOffsetOf(sampler);
     sl::Source index = _tzcConvBack_GetIndexRegister(sampler, element, &offset);
     if (index.kind && sl::isFloat(index.format) != sl::isFloat(samplerFormat_))
         index = _tzcConvBack_AddOpcode(sl::isFloat(index.format) ? ztSL_F2I : ztSL_I2F,

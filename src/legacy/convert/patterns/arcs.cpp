@@ -13,7 +13,7 @@ namespace {
 uint32_t enabledChannel(const PatternContext* context, uint32_t rank) {
     uint32_t enable = context->matched->dest->swizzle;
     while (rank--) enable &= enable - 1;
-    return firstChannelOf(enable);
+    return firstChannel(enable);
 }
 
 template <uint32_t rank>

@@ -1,6 +1,7 @@
 // Stores, atomics, images and textures. The destination of a store seems to be written, and so is a
 // register of its own, which only says what is stored.
 #include "legacy/convert/patterns/lists.h"
+#include "lower/high/cl_intrinsics.h"
 #include "nur/code/opcode_classes.h"
 
 namespace tzc::convert {
@@ -84,13 +85,8 @@ void _tzcConv_PackOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operan
 
 // ---- images and textures
 
-// An image in registers is the words of its descriptor.
 void _tzcConv_SetImageDataType(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG) return;
-    const NUR_BuiltinTypeInfo& image = typeInfo(imageTypeOf(context->shader, operand));
-    if (!(image.flags & NUR_BUILTIN_ANY_IMAGE)) return;
-    operand->typeId = vectorType(image.componentTypeId,
-                                 image.byteSize / builtinType(image.componentTypeId).byteSize);
+    typeImageAsWords(context->shader, operand);
 }
 
 bool precedesImageAccess(PatternContext*, NUR_Inst* inst) {

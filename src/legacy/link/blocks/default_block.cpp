@@ -1,5 +1,6 @@
 // The default uniform block of a vertex and a fragment shader. Each stage has a record of its own,
 // and both describe one buffer: a name that the two have in common lies in it once.
+#include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
 #include "tzc/options.h"
 
@@ -162,10 +163,6 @@ bool fitsInRegisters(const ztSHADER* shader) {
            tree::constantRegisterLimit(shader->type);
 }
 
-bool hasFeature(uint32_t feature) {
-    return ztHW_HasFeature(ztGetHWCaps(), feature);
-}
-
 }  // namespace
 
 ztSTATUS _ztLinkDefaultUniformBlocks(ztSHADER* vertex, ztSHADER* fragment, uint32_t* uploadMode) {
@@ -176,9 +173,8 @@ ztSTATUS _ztLinkDefaultUniformBlocks(ztSHADER* vertex, ztSHADER* fragment, uint3
         vertex->defaultUBO = fragment->defaultUBO = 0;
         return ztSTATUS_OK;
     }
-    if (!hasFeature(TZC_HW_UNIFORM_BLOCKS)) return ztSTATUS_OK;
-    if (ztUseFullNewLinker(hasFeature(TZC_HW_FULL_LINKER)))
-        return sl::give(uploadMode, options[ztOPTION_UPLOAD_UBO]);
+    if (!chipHas(TZC_HW_UNIFORM_BLOCKS)) return ztSTATUS_OK;
+    if (usesFullLinker()) return sl::give(uploadMode, options[ztOPTION_UPLOAD_UBO]);
     TZC_TRY(buildBlocks(vertex, fragment));
     TZC_TRY(useRegisters(vertex));
     TZC_TRY(useRegisters(fragment));
@@ -188,8 +184,8 @@ ztSTATUS _ztLinkDefaultUniformBlocks(ztSHADER* vertex, ztSHADER* fragment, uint3
 }
 
 ztSTATUS _ztLinkAddConstantUBO(ztSHADER* shader) {
-    if (ztUseFullNewLinker(hasFeature(TZC_HW_FULL_LINKER)) || !hasFeature(TZC_HW_UNIFORM_BLOCKS) ||
-        !hasFeature(TZC_HW_IMMEDIATES) || ztGetOptimizerOption()[ztOPTION_NO_IMMEDIATE] == 1 ||
+    if (usesFullLinker() || !chipHas(TZC_HW_UNIFORM_BLOCKS) || !chipHas(TZC_HW_IMMEDIATES) ||
+        ztGetOptimizerOption()[ztOPTION_NO_IMMEDIATE] == 1 ||
         shader->constantUboMode != ztNO_BUILTIN_PROGRAM || shader->constantUboIndex != -1 ||
         vectorCount(shader, ztUNIFORM_NORMAL) >= tree::constantRegisterLimit(shader->type))
         return ztSTATUS_OK;

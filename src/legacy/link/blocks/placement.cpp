@@ -1,7 +1,7 @@
 // Which members of uniform blocks get constant registers. First come those that the code names,
 // since nothing turns such a read into a load; then whole blocks, whose address is no longer
 // needed; then whatever still fits.
-#include "config/patch_ids.h"
+#include "config/chip.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/shader/operand.h"
 #include "tzc/hints.h"
@@ -10,9 +10,6 @@ using namespace tzc;
 using tree::kMemberInMemory;
 
 namespace {
-
-constexpr uint32_t kRaisedVertexLimit = 256;
-constexpr uint32_t kRaisedFragmentLimit = 224;
 
 Members<ztUNIFORM> membersOf(const ztUNIFORM_BLOCK* block) {
     return {block->members, block->memberCount};
@@ -121,11 +118,7 @@ class Placement {
 }  // namespace
 
 uint32_t tree::constantRegisterLimit(uint32_t shaderType) {
-    const bool isVertex = shaderType == ztSHADER_TYPE_VERTEX;
-    const uint32_t limit =
-        ztGetHWCaps()->stageConstRegCount[isVertex ? ztHINTS_STAGE_VERTEX : ztHINTS_STAGE_FRAGMENT];
-    if (!isListed(kMoreUniformVectorsApps, *ztGetPatchId())) return limit;
-    return std::max(limit, isVertex ? kRaisedVertexLimit : kRaisedFragmentLimit);
+    return uniformVectorLimit(*ztGetHWCaps(), *ztGetPatchId(), shaderType == ztSHADER_TYPE_VERTEX);
 }
 
 ztSTATUS _ztLinkPlaceUniformBlocks(ztSHADER* shader, uint32_t budget, uint32_t* used,

@@ -20,6 +20,11 @@ struct Access {
     bool keepsOld = false;  // a write that may leave some of what was there
 };
 
+bool writesParts(const ztSL_INSTRUCTION& inst) {
+    return inst.target.packedCount || inst.opcode == ztSL_INTRINSIC ||
+           inst.opcode == ztSL_INTRINSIC_ST || inst.opcode == ztSL_COPY;
+}
+
 class FlowBuilder {
   public:
     explicit FlowBuilder(ztOPTIMIZER* optimizer)
@@ -40,7 +45,7 @@ class FlowBuilder {
         for (uint32_t cell = 0; cell < temps_.size(); ++cell)
             if (flow_.cells[cell].hasMerges) TZC_TRY(placeMerges(cell));
         for (const uint32_t entry : flow_.entries) TZC_TRY(ztOpt_BuildFunctionDataFlow(entry));
-        TZC_TRY(ztOpt_MarkDefinitionsUsed());
+        TZC_TRY(ztOpt_MarkDefinitionsUsed(optimizer_));
         return spreadUndefined();
     }
 
@@ -50,6 +55,10 @@ class FlowBuilder {
         uint32_t lastBlock;
         uint8_t writtenThere;
         uint8_t writtenAnywhere;
+        uint8_t writtenAtHome;
+        // A block that overwrites all of it on every way to its reads, or 0. Values need not be
+        // merged elsewhere than below it.
+        uint32_t home;
         uint32_t usage;  // in globalUsage, from 1
     };
 
@@ -60,8 +69,8 @@ class FlowBuilder {
         TZC_TRY(flow_.reads.reserve(2 * count));
         TZC_TRY(flow_.links.reserve(4 * count));
         TZC_TRY(flow_.values.reserve(6 * count));
-        TZC_TRY(flow_.changes.reserve(12 * count));
-        return undo_.reserve(6 * count);
+        TZC_TRY(flow_.changes.reserve(3 * count));
+        return undo_.reserve(2 * count);
     }
 
     // ------------------------------------------------------------ what a code touches
@@ -109,28 +118,16 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    ztSTATUS listAccesses(const ztOPT_CODE* code) {
+    // Those that no operand names as a temp.
+    ztSTATUS listImplicitAccesses(const ztOPT_CODE* code) {
         const ztSL_INSTRUCTION& inst = code->instruction;
         accesses_.truncate(0);
-        const bool writesParts = inst.target.packedCount || inst.opcode == ztSL_INTRINSIC ||
-                                 inst.opcode == ztSL_INTRINSIC_ST || inst.opcode == ztSL_COPY;
-        for (const TempUse& use : usesOf(optimizer_, code)) {
-            for (uint32_t i = 0; i < use.count && use.components; ++i) {
-                const uint32_t cell = temps_[use.temp + use.offset + i].cell;
-                if (use.isRead())
-                    TZC_TRY(accesses_.push({cell, use.components, false, false, use.place}));
-                if (use.isWritten())
-                    TZC_TRY(accesses_.push(
-                        {cell, use.components, true, false, use.place, writesParts}));
-            }
-        }
         for (const uint32_t which : {0, 1})
             if (inst.source[which].kind == ztSL_KIND_OUTPUT)
                 TZC_TRY(addOutputSource(sourceOf(inst, which)));
         if (code->callee) return addCall(code->callee);
         if (inst.opcode == ztSL_RET) return addReturn(code->function);
-        if (inst.opcode == ztSL_EMIT_VERTEX || inst.opcode == ztSL_END_PRIMITIVE)
-            return ztOpt_MarkEmitUsers();
+        if (isEmit(inst)) return ztOpt_MarkEmitUsers();
         // The invocations of a patch see each other's outputs.
         if (inst.opcode == ztSL_BARRIER && optimizer_->shader->type == ztSHADER_TYPE_TCS) {
             TZC_TRY(addOutputs(false));
@@ -139,26 +136,43 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
+    // The code's reads or its writes, of which the implicit ones have been listed.
+    template <bool kWrites, class Visit>
+    ztSTATUS forEachAccess(const ztOPT_CODE* code, Visit visit) const {
+        for (const TempUse& use : usesOf(optimizer_, code)) {
+            if (!(kWrites ? use.isWritten() : use.isRead()) || !use.components) continue;
+            for (const ztOPT_TEMP& temp : std::span(&temps_[use.temp + use.offset], use.count))
+                TZC_TRY(visit({temp.cell, use.components, kWrites, false, use.place,
+                               kWrites && writesParts(code->instruction)}));
+        }
+        for (const Access& access : accesses_)
+            if (access.isWrite == kWrites) TZC_TRY(visit(access));
+        return ztSTATUS_OK;
+    }
+
     // ------------------------------------------------------------ functions
 
     // Adds to `weight` a number that grows with the summary.
-    ztSTATUS summarize(ztOPT_FUNCTION* function, uint64_t& weight) {
+    [[gnu::flatten]] ztSTATUS summarize(ztOPT_FUNCTION* function, uint64_t& weight) {
         auto& usage = optimizer_->globalUsage;
         const uint32_t first = usage.size();
-        for (const ztOPT_CODE* code = function->firstCode; code->next; code = code->next) {
-            TZC_TRY(listAccesses(code));
-            for (const Access& access : accesses_) {
-                const ztOPT_TEMP& temp = temps_[access.cell];
-                if (!temp.isGlobal && !(temp.argument && access.isWrite)) continue;
-                uint32_t& at = cells_[access.cell].usage;
-                if (at <= first) {
-                    TZC_TRY(usage.push({access.cell}));
-                    at = usage.size();
-                }
-                uint8_t& mask = access.isWrite ? usage[at - 1].written : usage[at - 1].read;
-                weight += std::popcount<uint8_t>(access.components & ~mask);
-                mask |= access.components;
+        const auto note = [&](const Access& access) {
+            const ztOPT_TEMP& temp = temps_[access.cell];
+            if (!temp.isGlobal && !(temp.argument && access.isWrite)) return ztSTATUS_OK;
+            uint32_t& at = cells_[access.cell].usage;
+            if (at <= first) {
+                TZC_TRY(usage.push({access.cell}));
+                at = usage.size();
             }
+            uint8_t& mask = access.isWrite ? usage[at - 1].written : usage[at - 1].read;
+            forEachComponent(access.components & ~mask, [&](uint32_t) { ++weight; });
+            mask |= access.components;
+            return ztSTATUS_OK;
+        };
+        for (const ztOPT_CODE* code = function->firstCode; code->next; code = code->next) {
+            TZC_TRY(listImplicitAccesses(code));
+            TZC_TRY(forEachAccess<false>(code, note));
+            TZC_TRY(forEachAccess<true>(code, note));
         }
         function->firstUsage = first;
         function->usageCount = usage.size() - first;
@@ -185,6 +199,7 @@ class FlowBuilder {
         Cell& cell = cells_[access.cell];
         if (cell.lastBlock != code->flow.block) {
             TZC_TRY(flow_.link(cell.writingBlocks, code->flow.block));
+            if (!cell.lastBlock) cell.home = code->flow.block;
             cell.lastBlock = code->flow.block;
             cell.writtenThere = 0;
         }
@@ -193,36 +208,44 @@ class FlowBuilder {
         ++flow_.cells[access.cell].writerCount;
         cell.writtenThere |= access.components;
         cell.writtenAnywhere |= access.components;
-        for (uint32_t component = 0; component < 4; ++component) {
-            if (!(access.components >> component & 1)) continue;
-            Value value = {code, 4 * access.cell + component};
-            // The walk fills in which.
-            if (keepsOld) TZC_TRY(flow_.link(value.operands, kNotRead));
-            TZC_TRY(flow_.values.push(value));
-        }
+        if (cell.lastBlock == cell.home) cell.writtenAtHome = cell.writtenThere;
+        if (keepsOld || access.components & ~cell.writtenAtHome) cell.home = 0;
+        TZC_TRY(flow_.values.makeRoomFor(4));
+        Value *const first = flow_.values.end(), *end = first;
+        forEachComponent(access.components, [&](uint32_t component) {
+            *end++ = {code, 4 * access.cell + component};
+        });
+        flow_.values.extendTo(end);
+        // The walk fills in which.
+        if (keepsOld)
+            for (Value& value : std::span(first, end))
+                TZC_TRY(flow_.link(value.operands, kNotRead));
         return ztSTATUS_OK;
     }
 
-    ztSTATUS record(ztOPT_CODE* code) {
+    [[gnu::flatten]] ztSTATUS record(ztOPT_CODE* code) {
         CodeFlow& flow = code->flow;
         flow.isReachable = flow_.blocks[flow.block].rank;
         if (!flow.isReachable) return ztSTATUS_OK;
-        TZC_TRY(listAccesses(code));
+        TZC_TRY(listImplicitAccesses(code));
         flow.firstRead = flow_.reads.size();
         flow.firstValue = flow_.values.size();
-        for (const Access& access : accesses_) {
-            if (access.isWrite) continue;
+        TZC_TRY(forEachAccess<false>(code, [&](const Access& access) {
             const Cell& cell = cells_[access.cell];
             const bool isExposed =
                 cell.lastBlock != flow.block || access.components & ~cell.writtenThere;
-            TZC_TRY(flow_.reads.push(
-                {access.cell, {}, access.components, access.place, access.isImplicit, isExposed}));
-        }
-        for (const Access& access : accesses_)
-            if (access.isWrite) TZC_TRY(recordWrite(code, access));
+            return flow_.reads.push(
+                {access.cell, {}, access.components, access.place, access.isImplicit, isExposed});
+        }));
+        TZC_TRY(forEachAccess<true>(
+            code, [&](const Access& access) { return recordWrite(code, access); }));
         flow.readCount = flow_.reads.size() - flow.firstRead;
         flow.valueCount = flow_.values.size() - flow.firstValue;
         return ztSTATUS_OK;
+    }
+
+    bool liesBelow(uint32_t block, uint32_t above) const {
+        return block != above && flow_.blocks[above].dominates(flow_.blocks[block]);
     }
 
     // Most temps are written in one block, which every way to their reads passes.
@@ -232,16 +255,17 @@ class FlowBuilder {
         for (const ztOPT_CODE* code : optimizer_->codes) {
             for (const Read& read : readsOf(optimizer_, code)) {
                 if (!read.isExposed) continue;
-                const uint32_t writer = cells_[read.cell].lastBlock, reader = code->flow.block;
+                uint32_t& home = cells_[read.cell].home;
+                if (home && !liesBelow(code->flow.block, home)) home = 0;
                 CellFlow& cell = flow_.cells[read.cell];
-                cell.hasMerges |= !cell.isWrittenInOneBlock || writer == reader ||
-                                  !flow_.blocks[writer].dominates(flow_.blocks[reader]);
+                cell.hasMerges |= !cell.isWrittenInOneBlock ||
+                                  !liesBelow(code->flow.block, cells_[read.cell].lastBlock);
             }
         }
     }
 
     ztSTATUS placeMerges(uint32_t cell) {
-        const uint32_t stamp = cell + 1;
+        const uint32_t stamp = cell + 1, home = cells_[cell].home;
         const auto enqueue = [&](uint32_t block) {
             if (std::exchange(flow_.blocks[block].mark, stamp) == stamp) return ztSTATUS_OK;
             return work_.push(block);
@@ -252,7 +276,9 @@ class FlowBuilder {
             for (uint32_t link = flow_.blocks[work_.pop()].frontier; link;
                  link = flow_.links[link].next) {
                 Block& block = flow_.blocks[flow_.links[link].value];
-                if (std::exchange(block.secondMark, stamp) == stamp) continue;
+                if (std::exchange(block.secondMark, stamp) == stamp ||
+                    (home && !liesBelow(flow_.links[link].value, home)))
+                    continue;
                 for (uint32_t component = 0; component < 4; ++component) {
                     if (!(cells_[cell].writtenAnywhere >> component & 1)) continue;
                     TZC_TRY(flow_.values.push(
@@ -280,26 +306,26 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
+    // A cell with one writing block and no merged values is read only below that block, so nothing
+    // need be taken back.
     ztSTATUS ztOpt_AddDefinitions(const ztOPT_CODE* code) {
-        for (Value& value : valuesOf(optimizer_, code)) {
-            value.replaced = valueIn(value.slot);
+        uint32_t* const current = current_.begin();
+        const CellFlow* const cells = flow_.cells.begin();
+        for (uint32_t index = code->flow.firstValue; Value & value : valuesOf(optimizer_, code)) {
+            const uint32_t slot = value.slot, before = std::exchange(current[slot], index++);
+            value.replaced = std::max<uint32_t>(before, kUndefined);
+            if (cells[slot / 4].isWrittenInOneBlock && !cells[slot / 4].hasMerges) continue;
             if (value.operands) flow_.links[value.operands].value = value.replaced;
-            TZC_TRY(ztOpt_AddDefinition(value.slot, &value - flow_.values.begin()));
+            TZC_TRY(undo_.push({slot, before}));
         }
         return ztSTATUS_OK;
     }
 
-    void ztOpt_AddUseOfDefinitions(ztOPT_CODE* code, Read& read) {
-        for (uint32_t component = 0; component < 4; ++component) {
-            if (!(read.components >> component & 1)) continue;
-            read.values[component] = valueIn(4 * read.cell + component);
-            Value& value = flow_.values[read.values[component]];
-            value.isUsed = true;
-            if (!value.code) continue;
-            CodeFlow& definer = value.code->flow;
-            definer.hasOtherUsers |= definer.user && definer.user != code;
-            definer.user = code;
-        }
+    void ztOpt_AddUseOfDefinitions(Read& read) const {
+        const uint32_t* const held = &current_[4 * read.cell];
+        forEachComponent(read.components, [&](uint32_t component) {
+            read.values[component] = std::max<uint32_t>(held[component], kUndefined);
+        });
     }
 
     // What the slots hold now comes to the merged values of a successor.
@@ -320,11 +346,16 @@ class FlowBuilder {
 
     // Takes back all that the block and those below it have defined.
     ztSTATUS ztOpt_FreeDefinitionTable(const Block& block) {
-        while (undo_.size() > block.mark) {
-            const Change change = undo_.pop();
-            current_[change.slot] = change.value;
-            TZC_TRY(flow_.changes.push(change));
+        TZC_TRY(flow_.changes.makeRoomFor(undo_.size() - block.mark));
+        Change* change = flow_.changes.end();
+        uint32_t* const current = current_.begin();
+        for (const Change *undo = undo_.end(), *first = undo_.begin() + block.mark;
+             undo != first;) {
+            *change++ = *--undo;
+            current[undo->slot] = undo->value;
         }
+        flow_.changes.extendTo(change);
+        undo_.truncate(block.mark);
         return ztSTATUS_OK;
     }
 
@@ -350,7 +381,7 @@ class FlowBuilder {
         for (ztOPT_CODE* code = block.first; code;
              code = code == block.last ? nullptr : code->next) {
             code->flow.changesBefore = flow_.changes.size();
-            for (Read& read : readsOf(optimizer_, code)) ztOpt_AddUseOfDefinitions(code, read);
+            for (Read& read : readsOf(optimizer_, code)) ztOpt_AddUseOfDefinitions(read);
             TZC_TRY(ztOpt_AddDefinitions(code));
             TZC_TRY(flow_.order.push(code));
         }
@@ -371,22 +402,6 @@ class FlowBuilder {
             }
             at = next;
         }
-    }
-
-    ztSTATUS ztOpt_MarkDefinitionsUsed() {
-        for (uint32_t value = kFirstValue; value < flow_.values.size(); ++value)
-            if (flow_.values[value].isUsed && flow_.values[value].operands)
-                TZC_TRY(work_.push(value));
-        while (work_.size()) {
-            for (uint32_t link = flow_.values[work_.pop()].operands; link;
-                 link = flow_.links[link].next) {
-                Value& operand = flow_.values[flow_.links[link].value];
-                if (operand.code) operand.code->flow.hasOtherUsers = true;
-                if (!std::exchange(operand.isUsed, true))
-                    TZC_TRY(work_.push(flow_.links[link].value));
-            }
-        }
-        return ztSTATUS_OK;
     }
 
     ztSTATUS spreadUndefined() {
@@ -412,8 +427,9 @@ class FlowBuilder {
 }  // namespace
 
 ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer) {
-    if (optimizer->hasFlow) return ztSTATUS_OK;
     Flow& flow = optimizer->flow;
+    if (flow.isKeptUp) ztOpt_DestroyDataFlow(optimizer);
+    if (optimizer->hasFlow) return ztSTATUS_OK;
     [](auto&... arrays) { (arrays.truncate(0), ...); }(
         flow.blocks, flow.entries, flow.values, flow.links, flow.reads, flow.order, flow.changes,
         flow.cells, optimizer->globalUsage);
@@ -426,9 +442,8 @@ ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer) {
 }
 
 void ztOpt_DestroyDataFlow(ztOPTIMIZER* optimizer) {
-    for (CodeLists& lists : optimizer->lists) ztOpt_ClearCodeDataFlow(optimizer, lists);
-    optimizer->lists.truncate(0);
-    optimizer->hasFlow = false;
+    dropLists(optimizer);
+    optimizer->hasFlow = optimizer->flow.isKeptUp = false;
 }
 
 ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer) {

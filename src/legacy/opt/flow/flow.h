@@ -4,8 +4,11 @@
 //
 // All temps of an array that is indexed by a register are one cell, and a write to it is a value
 // that includes the one before.
+//
+// The passes that run again and again keep it up through their edits (upkeep.h).
 #pragma once
 
+#include <bit>
 #include <utility>
 
 #include "legacy/shader/memory.h"
@@ -33,6 +36,7 @@ struct Value {
     uint32_t nextMerge;  // of its block
     bool isUsed;
     bool mayBeUndefined;
+    bool isGone;  // nobody read it, and it is written no more
 };
 
 // Link 0 ends a chain.
@@ -106,10 +110,12 @@ struct Flow {
     Scratch<Value> values;
     Scratch<Link> links;
     Scratch<Read> reads;
-    // The reachable codes, each behind all that dominate it, and what the slots hold on that way.
+    // The reachable codes, each behind all that dominate it, and what else but their own values
+    // comes into the slots on that way.
     Scratch<ztOPT_CODE*> order;
     Scratch<Change> changes;
     Scratch<CellFlow> cells;
+    bool isKeptUp = false;  // through edits since it was built
 
     ztSTATUS link(uint32_t& chain, uint32_t value, uint32_t from = 0) {
         TZC_TRY(links.push({value, chain, from}));
@@ -117,6 +123,11 @@ struct Flow {
         return ztSTATUS_OK;
     }
 };
+
+template <class Visit>
+void forEachComponent(uint32_t components, Visit visit) {
+    for (; components; components &= components - 1) visit(std::countr_zero(components));
+}
 
 // Cuts the codes into blocks, and finds dominators and dominance frontiers.
 ztSTATUS buildBlocks(Flow& flow, std::span<ztOPT_CODE* const> codes);

@@ -1,5 +1,5 @@
 // Follows each read through the merged values down to the codes that wrote them.
-#include "legacy/opt/optimizer.h"
+#include "legacy/opt/flow/upkeep.h"
 
 using namespace tzc;
 using namespace tzc::sl;
@@ -8,35 +8,6 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kNodesPerBlock = 500;
-
-int64_t rankOf(const ztOPT_LIST& node) {
-    return node.code ? int64_t{node.code->id} : int64_t{node.index};
-}
-
-ztSTATUS insert(ztOPTIMIZER* optimizer, ztOPT_LIST** list, ztOPT_LIST node) {
-    while (*list && rankOf(**list) < rankOf(node)) list = &(*list)->next;
-    if (*list && rankOf(**list) == rankOf(node)) return ztSTATUS_OK;
-    void* memory;
-    TZC_TRY(ztfMEM_FSMemPoolGetANode(optimizer->listPool, &memory));
-    node.next = *list;
-    *list = &(*static_cast<ztOPT_LIST*>(memory) = node);
-    return ztSTATUS_OK;
-}
-
-// Each is in a list once at most.
-ztSTATUS ztOpt_AddCodeToList(ztOPTIMIZER* optimizer, ztOPT_LIST** list, const ztOPT_CODE* code) {
-    return insert(optimizer, list, {.code = code});
-}
-ztSTATUS ztOpt_AddIndexToList(ztOPTIMIZER* optimizer, ztOPT_LIST** list, ztOPT_SPECIAL index) {
-    return insert(optimizer, list, {.index = index});
-}
-
-void ztOpt_FreeListNode(ztOPTIMIZER* optimizer, ztOPT_LIST** list) {
-    (void)ztfMEM_FSMemPoolFreeANode(optimizer->listPool, std::exchange(*list, (*list)->next));
-}
-void ztOpt_FreeList(ztOPTIMIZER* optimizer, ztOPT_LIST** list) {
-    while (*list) ztOpt_FreeListNode(optimizer, list);
-}
 
 class Speller {
   public:
@@ -48,13 +19,13 @@ class Speller {
         TZC_TRY(marks_.grow(flow_.values.size()));
         TZC_TRY(lists_.grow(optimizer_->codes.size()));
         for (uint32_t id = lists_.size(); id--;) {
-            const ztOPT_CODE* code = optimizer_->codes[id];
+            const ztOPT_CODE* code = lists_[id].code = optimizer_->codes[id];
             for (const Read& read : readsOf(optimizer_, code))
                 for (const uint32_t value : read.values)
                     TZC_TRY(forEachOrigin(
                         value, [&](uint32_t origin) { return addRead(code, read, origin); }));
             for (const Value& value : valuesOf(optimizer_, code))
-                TZC_TRY(forEachOrigin(value.replaced,
+                TZC_TRY(forEachOrigin(value.isGone ? kNotRead : value.replaced,
                                       [&](uint32_t origin) { return addReplaced(code, origin); }));
             if (hasFlag(code->instruction, kWritesMemory))
                 TZC_TRY(ztOpt_AddIndexToList(optimizer_, &lists_[id].users, ztOPT_OUTPUT));
@@ -74,12 +45,13 @@ class Speller {
             const Value& value = flow_.values[index];
             for (uint32_t link = value.operands; link; link = flow_.links[link].next)
                 TZC_TRY(work_.push(flow_.links[link].value));
+            if (value.isGone) TZC_TRY(work_.push(value.replaced));
             if (value.code || index < kFirstValue) TZC_TRY(visit(index));
         }
         return ztSTATUS_OK;
     }
 
-    ztSTATUS addOrigin(ztOPT_LIST** list, uint32_t origin) const {
+    ztSTATUS addOrigin(ztOPT_LIST* list, uint32_t origin) const {
         if (origin >= kFirstValue)
             return ztOpt_AddCodeToList(optimizer_, list, flow_.values[origin].code);
         return ztOpt_AddIndexToList(optimizer_, list,
@@ -90,10 +62,10 @@ class Speller {
 
     ztSTATUS addRead(const ztOPT_CODE* code, const Read& read, uint32_t origin) const {
         const ztOPT_CODE* definer = flow_.values[origin].code;
-        ztOPT_LIST** users = definer ? &lists_[definer->id].users : nullptr;
+        ztOPT_LIST* users = definer ? &lists_[definer->id].users : nullptr;
         if (code->instruction.opcode == ztSL_RET && read.isImplicit) {
-            const bool goesToCaller =
-                code->function != optimizer_->main && optimizer_->tempArray[read.cell].isGlobal;
+            const bool goesToCaller = ztOpt_FindFunctionOfCode(optimizer_, code) &&
+                                      optimizer_->tempArray[read.cell].isGlobal;
             if (!users) return ztSTATUS_OK;
             return ztOpt_AddIndexToList(optimizer_, users,
                                         goesToCaller ? ztOPT_GLOBAL : ztOPT_OUTPUT);
@@ -101,7 +73,7 @@ class Speller {
         if (users) TZC_TRY(ztOpt_AddCodeToList(optimizer_, users, code));
         const bool isFirst =
             read.isImplicit || read.place == Place::Source0 || read.place == Place::Source0Index;
-        CodeLists& own = lists_[code->id];
+        ztOPTIMIZER_CODE_NODE& own = lists_[code->id];
         return addOrigin(isFirst ? &own.dependencies0 : &own.dependencies1, origin);
     }
 
@@ -114,7 +86,7 @@ class Speller {
 
     ztOPTIMIZER* optimizer_;
     const Flow& flow_;
-    Scratch<CodeLists>& lists_;
+    Scratch<ztOPTIMIZER_CODE_NODE>& lists_;
     Scratch<uint32_t> marks_;
     Scratch<uint32_t> work_;
     uint32_t stamp_ = 0;
@@ -122,17 +94,22 @@ class Speller {
 
 }  // namespace
 
+void opt::dropLists(ztOPTIMIZER* optimizer) {
+    for (ztOPTIMIZER_CODE_NODE& lists : optimizer->lists) ztOpt_ClearCodeDataFlow(optimizer, lists);
+    optimizer->lists.truncate(0);
+}
+
 ztSTATUS opt::spellOutDataFlow(ztOPTIMIZER* optimizer) {
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(needReads(optimizer));
     if (optimizer->lists.size()) return ztSTATUS_OK;
     if (!optimizer->listPool)
         TZC_TRY(ztfMEM_InitFSMemPool(&optimizer->listPool, nullptr, kNodesPerBlock,
-                                     sizeof(ztOPT_LIST)));
+                                     sizeof(ztOPTIMIZER_LIST_NODE)));
     return Speller(optimizer).run();
 }
 
-void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, CodeLists& lists) {
-    for (ztOPT_LIST** list : {&lists.users, &lists.dependencies0, &lists.dependencies1,
-                              &lists.prevDefinitions, &lists.nextDefinitions})
+void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, ztOPTIMIZER_CODE_NODE& lists) {
+    for (ztOPT_LIST* list : {&lists.users, &lists.dependencies0, &lists.dependencies1,
+                             &lists.prevDefinitions, &lists.nextDefinitions})
         ztOpt_FreeList(optimizer, list);
 }

@@ -8,16 +8,20 @@ namespace {
 
 // The vertex of an ATTR_LD or ATTR_ST is an index too.
 ztSTATUS listUses(ztOPTIMIZER* optimizer) {
-    TZC_TRY(optimizer->tempUses.reserve(uint64_t{3} * optimizer->codes.size()));
+    Scratch<TempUse>& uses = optimizer->tempUses;
+    TZC_TRY(uses.reserve(uint64_t{3} * optimizer->codes.size() + kMostTempUses));
     for (ztOPT_CODE* code : optimizer->codes) {
-        const uint32_t opcode = code->instruction.opcode;
-        code->firstUse = optimizer->tempUses.size();
-        for (TempUse use : tempsOf(code->instruction)) {
-            use.isIndexed |= (opcode == ztSL_ATTR_LD && use.place == Place::Source0) ||
-                             (opcode == ztSL_ATTR_ST && use.place == Place::Target);
-            if (use.role != Role::Named) TZC_TRY(optimizer->tempUses.push(use));
-        }
-        code->useCount = optimizer->tempUses.size() - code->firstUse;
+        const ztSL_INSTRUCTION& inst = code->instruction;
+        TZC_TRY(uses.makeRoomFor(kMostTempUses));
+        TempUse *first = uses.end(), *end = listTemps(inst, first);
+        if (inst.opcode == ztSL_ATTR_LD || inst.opcode == ztSL_ATTR_ST)
+            for (TempUse& use : std::span(first, end))
+                use.isIndexed |=
+                    use.place == (inst.opcode == ztSL_ATTR_LD ? Place::Source0 : Place::Target);
+        while (end != first && end[-1].role == Role::Named) --end;
+        code->firstUse = uses.size();
+        code->useCount = end - first;
+        uses.extendTo(end);
     }
     return ztSTATUS_OK;
 }
@@ -81,11 +85,13 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
                 add(output->tempIndex);
         }
     }
-    for (uint32_t temp = 0, first = 0, end = 0; temp < temps.size(); ++temp) {
+    const std::span all(temps);
+    const uint32_t* const endAt = ends.begin();
+    for (uint32_t temp = 0, first = 0, end = 0; temp < all.size(); ++temp) {
         if (temp >= end) first = temp;
-        end = std::max(end, ends[temp]);
-        temps[temp].cell = first;
-        temps[temp].isInArray = temp < end;
+        end = std::max(end, endAt[temp]);
+        all[temp].cell = first;
+        all[temp].isInArray = temp < end;
     }
     return ztSTATUS_OK;
 }
@@ -94,26 +100,30 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
 // on the temps of the function that calls them.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
+    if (temp.function == function && !function->isRecursive) return;
     const bool isPassed = temp.argument && !temp.isInArray && temp.function->lastCaller == function;
     temp.isGlobal |= (temp.function != function && !isPassed) || function->isRecursive;
 }
 
 ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
-    auto& temps = optimizer->tempArray;
+    const std::span temps(optimizer->tempArray);
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->lastCaller = nullptr;
     for (const ztOPT_CODE* code : optimizer->codes) {
         if (!code->prev && optimizer->calleesFirst.size() > 1)
             for (const ztOPT_CODE* call : Chain(code))
                 if (call->callee) call->callee->lastCaller = code->function;
-        for (const TempUse& use : opt::usesOf(optimizer, code)) {
-            const uint32_t first = use.temp + use.offset;
-            temps[use.temp].isInRun |= !use.isPlain();
-            for (uint32_t number = first; number < first + use.count; ++number) {
-                ztOPT_TEMP& temp = temps[number];
-                temp.isInRun |= !use.isPlain();
-                ztOpt_NoteTempUse(temps[temp.cell], code->function);
+        ztOPT_FUNCTION* const function = code->function;
+        for (const TempUse use : opt::usesOf(optimizer, code)) {
+            const auto named = temps.subspan(use.temp + use.offset, use.count);
+            if (!use.isPlain()) {
+                temps[use.temp].isInRun = true;
+                for (ztOPT_TEMP& temp : named) temp.isInRun = true;
+            }
+            for (ztOPT_TEMP& temp : named) {
+                ztOPT_TEMP& cell = temps[temp.cell];
+                ztOpt_NoteTempUse(cell, function);
                 if (!use.isWritten()) continue;
-                temps[temp.cell].written |= use.components;
+                cell.written |= use.components;
                 (isFloat(code->instruction.target.format) ? temp.holdsFloats : temp.holdsIntegers) =
                     true;
             }

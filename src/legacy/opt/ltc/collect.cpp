@@ -20,17 +20,8 @@ namespace {
 
 constexpr uint32_t kTraceCollection = 8;
 
-bool isGoto(const ztOPT_CODE* code) {
-    return code->instruction.opcode == ztSL_JMP && !code->instruction.target.condition;
-}
-
 bool haveOneTarget(const ztSL_INSTRUCTION& a, const ztSL_INSTRUCTION& b) {
     return !std::memcmp(&a.target, &b.target, sizeof a.target);
-}
-
-// How the traces show some components of a temp.
-uint32_t keyOf(uint32_t temp, uint32_t components) {
-    return (temp & 0xffff) | components << 16;
 }
 
 // The code of an if with an else, between its first jump and the place where the arms meet.
@@ -53,7 +44,7 @@ std::optional<Diamond> diamondAt(const ztOPT_CODE* jump) {
         jump->target->id <= jump->id || jump->target->jumpCount != 1)
         return std::nullopt;
     Diamond diamond = {{jump->next, jump->target}};
-    if (isGoto(jump->next)) {
+    if (isGoto(jump->next->instruction)) {
         diamond = {{jump->target, jump->next->target}};
         if (inst.target.condition != ztSL_COND_EQ || jump->next->jumpCount ||
             jump->target != jump->next->next || diamond.arms[1]->jumpCount != 1)
@@ -64,7 +55,8 @@ std::optional<Diamond> diamondAt(const ztOPT_CODE* jump) {
     if (diamond.arms[1]->id <= diamond.arms[0]->id) return std::nullopt;
     const ztOPT_CODE* exit = diamond.arms[1]->prev;
     const uint32_t length = exit->id - diamond.arms[0]->id;
-    if (!isGoto(exit) || exit->jumpCount || exit->target->id != diamond.arms[1]->id + length)
+    if (!isGoto(exit->instruction) || exit->jumpCount ||
+        exit->target->id != diamond.arms[1]->id + length)
         return std::nullopt;
     diamond.join = exit->target;
     return diamond;
@@ -99,12 +91,12 @@ class Collector {
     };
 
     void _AddToTempRegList(uint32_t temp, uint32_t components) {
-        const uint32_t old = temps_[temp].components, key = keyOf(temp, components);
+        const uint32_t old = temps_[temp].components, key = tempKey(temp, components);
         temps_[temp].components |= components;
         if (!ztDumpOption(kTraceCollection)) return;
         if (old)
             ztoOS_Print("_AddToTempRegList(Index=%#x [%d.%#x]): update %#x to %#x", key, temp,
-                        components, keyOf(temp, old), keyOf(temp, old | components));
+                        components, tempKey(temp, old), tempKey(temp, old | components));
         else
             ztoOS_Print("_AddToTempRegList(Index=%#x  [%d.%#x]): added new index", key, temp,
                         components);
@@ -115,8 +107,8 @@ class Collector {
         const uint32_t left = temps_[temp].components &= ~components;
         if (left == old || !ztDumpOption(kTraceCollection)) return;
         if (left)
-            ztoOS_Print("%s(TempIndex=%d): update %#x to %#x", __func__, temp, keyOf(temp, old),
-                        keyOf(temp, left));
+            ztoOS_Print("%s(TempIndex=%d): update %#x to %#x", __func__, temp, tempKey(temp, old),
+                        tempKey(temp, left));
         else
             ztoOS_Print("%s(TempIndex=%d)", __func__, temp);
     }

@@ -112,7 +112,7 @@ ztSTATUS compare(const ztSL_INSTRUCTION& inst, const Record& a, const Record& b,
     const uint32_t format = a.format == ztSL_BOOL ? uint32_t{ztSL_INT} : a.format;
     bool holds = true;
     for (uint32_t i = 0; i < 4; ++i)
-        if (ztOpt_SwizzleToEnable(inst.source[0]) >> i & 1)
+        if (ztOpt_SwizzleReadsEnable(inst.source[0].swizzle, 1 << i))
             holds &= conditionHolds(inst.target.condition, a.value[i].bits, b.value[i].bits,
                                     format) == true;
     result.enable = ztSL_ENABLE_X;

@@ -14,8 +14,12 @@ inline uint32_t ztOpt_SwizzleToEnable(const ztSL_SOURCE& source) {
 inline uint32_t ztOpt_GetSourceEnable(const ztSL_INSTRUCTION& inst, const ztSL_SOURCE& source) {
     return componentsRead(source.swizzle, positionsRead(inst));
 }
-inline bool isDotProduct(const ztSL_INSTRUCTION& inst) {
-    return inst.opcode == ztSL_DP2 || inst.opcode == ztSL_DP3 || inst.opcode == ztSL_DP4;
+// Whether it names any component of the enable, and whether only such.
+inline bool ztOpt_SwizzleReadsEnable(uint32_t swizzle, uint32_t enable) {
+    return componentsRead(swizzle) & enable;
+}
+inline bool ztOpt_SwizzleWithinEnable(uint32_t swizzle, uint32_t enable) {
+    return !ztOpt_SwizzleReadsEnable(swizzle, ~enable);
 }
 inline bool isScalar(const ztSL_SOURCE& source) {
     return source.kind == ztSL_KIND_NONE || source.kind == ztSL_KIND_CONSTANT ||

@@ -63,16 +63,23 @@ class Propagation {
     ztSTATUS run() {
         TZC_TRY(known_.grow(flow_.values.size()));
         TZC_TRY(ways_.grow(flow_.blocks.size()));
-        bool hasChanged = false;
+        bool hasChanged = false, isEdited = false;
         for (ztOPT_CODE* code : flow_.order) {
             if (code == flow_.blocks[code->flow.block].first) enter(code->flow.block);
             if (!isSimple(code->instruction)) continue;
+            // The second half of a select changes with the first.
+            isEdited &= code->joinsPrevious;
             for (const uint32_t which : {0, 1})
-                hasChanged |= substitute(code, which) || resolveIndex(code, which);
-            hasChanged |= fold(code);
+                isEdited |= substitute(code, which) || resolveIndex(code, which);
+            isEdited |= fold(code);
+            if (isEdited) TZC_TRY(rereadOperands(optimizer_, code));
+            hasChanged |= isEdited;
             noteDecision(code);
         }
-        return finish(optimizer_, hasChanged, "Propagated constants in the shader");
+        if (!hasChanged) return ztSTATUS_OK;
+        TZC_TRY(endUpkeep(optimizer_));
+        TZC_TRY(dumpIfAsked(optimizer_, "Propagated constants in the shader"));
+        return kChanged;
     }
 
   private:
@@ -162,6 +169,7 @@ class Propagation {
             if (!optimizer_->tempArray[source.number()].range.holds(number)) return false;
             source = source.atOffset(0);
             source.setNumber(number);
+            ztOpt_DestroyDataFlow(optimizer_);  // its array may need no index any more
         } else if (source.kind == ztSL_KIND_SAMPLER) {
             int32_t element = 0;
             const ztUNIFORM* sampler =
@@ -223,13 +231,13 @@ Known passedConstant(const ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* functio
 }  // namespace
 
 ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer) {
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(needReads(optimizer));
     return Propagation(optimizer).run();
 }
 
 ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1 || isHuge(optimizer)) return ztSTATUS_OK;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(needReads(optimizer));
     bool hasChanged = false;
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) {
         if (function == optimizer->main || isVisionFunction(function->function)) continue;
@@ -261,7 +269,7 @@ ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
     if (leavesResultsToNur(optimizer) || isHuge(optimizer) ||
         countCodes(optimizer, movesConstant) < 2)
         return ztSTATUS_OK;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(needReads(optimizer));
     History history(optimizer);
     TZC_TRY(history.prepare());
     // The MOVs of constants that the copy alone reads, all of them and in place.

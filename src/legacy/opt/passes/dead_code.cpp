@@ -76,24 +76,26 @@ ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
     bool hasChanged = false;
     // A jump that goes frees its condition; the second round takes that.
     for (uint32_t round = 0; round < 2; ++round) {
-        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+        TZC_TRY(needReads(optimizer));
         Liveness liveness(optimizer);
         TZC_TRY(liveness.find());
+        bool hasDeleted = false, hasCutWays = false;
         for (ztOPT_CODE* code : optimizer->codes) {
             if (liveness.isLive(code) || !code->next || code->instruction.opcode == ztSL_NOP)
                 continue;
+            hasDeleted = true;
+            hasCutWays |= !code->flow.isReachable;
             ztOpt_DeleteCode(code);
-            hasChanged = true;
         }
         bool hasRemovedJump = false;
         for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
             hasRemovedJump |= ztOpt_RemoveUnreachableCode(function);
+        if (hasRemovedJump || hasCutWays) ztOpt_DestroyDataFlow(optimizer);
+        if (hasDeleted) TZC_TRY(endUpkeep(optimizer));
+        hasChanged |= hasDeleted || hasRemovedJump;
         if (!hasRemovedJump) break;
-        hasChanged = true;
-        ztOpt_DestroyDataFlow(optimizer);
     }
     if (!hasChanged) return ztSTATUS_OK;
-    ztOpt_DestroyDataFlow(optimizer);
-    TZC_TRY(ztOpt_RemoveNOPs(optimizer));
+    if (!optimizer->hasFlow) TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     return dumpIfAsked(optimizer, "Removed dead code from the shader");
 }

@@ -14,7 +14,11 @@ namespace {
 constexpr uint32_t kUnlimitedLevel = 4;
 constexpr int64_t kUnlimitedBudget = INT32_MAX;
 constexpr uint32_t kInstructionsPerLevel = 1024;
-constexpr uint32_t kDeepestStack = 1;  // calls below a function
+constexpr int64_t kMostCodes = 1 << 20;  // that a machine jump can reach
+// Calls below a function. The hardware holds three return addresses, of which main's call takes
+// one; where the budget allows, another is kept free for the functions of libraries.
+constexpr uint32_t kDeepestStack = 2;
+constexpr uint32_t kWantedStack = 1;
 constexpr uint32_t kManyTemps = 10000;
 constexpr uint32_t kTempsOfGrownFunction = 400;
 
@@ -68,18 +72,40 @@ uint32_t countCalls(const ztOPT_FUNCTION* function) {
     return count;
 }
 
+int64_t sizeOf(const ztOPT_FUNCTION* function) {
+    return function->codeCount;
+}
+
+// The last call takes the code itself.
+int64_t growthOf(const ztOPT_FUNCTION* function) {
+    return (int64_t{countCalls(function)} - 1) * sizeOf(function);
+}
+
+// Inlining brings only the depths of the direct callers up to date.
+uint32_t presentDepthOf(ztOPT_FUNCTION* function) {
+    while (ztOpt_ComputeCallDepth(function) > kDeepestStack) {
+        const uint32_t believed = function->deepestCallee->callDepth;
+        if (ztOpt_ComputeCallDepth(function->deepestCallee) == believed) break;
+    }
+    return function->callDepth;
+}
+
 class Inliner {
   public:
     explicit Inliner(ztOPTIMIZER* optimizer)
         : optimizer_(optimizer), temps_(optimizer->tempArray) {}
 
     ztSTATUS prepare() {
+        // A data flow that was kept up has the cells of older temp records.
+        if (optimizer_->flow.isKeptUp) ztOpt_DestroyDataFlow(optimizer_);
         TZC_TRY(ztOpt_RemoveNOPs(optimizer_));
         TZC_TRY(ztOpt_RebuildTempArray(optimizer_));
         level_ = ztGetOptimizerOption()[ztOPTION_INLINE_LEVEL];
         for (uint32_t level = kUnlimitedLevel; level; --level)
             if (optimizer_->optionWord & ztOPTIMIZE_INLINE_LEVEL_1 << (level - 1)) level_ = level;
         budget_ = level_ == kUnlimitedLevel ? kUnlimitedBudget : ztOpt_GetInlineBudget(optimizer_);
+        room_ = kMostCodes - optimizer_->codes.size();
+        budget_ = std::min(budget_, room_);
         return ztSTATUS_OK;
     }
     bool hasInlined() const { return hasInlined_; }
@@ -105,18 +131,18 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
-    // Callees first, so that the chain below a function that is too deep is short.
+    // Callees first, so that the chain below a function that is too deep is short. Copies of copies
+    // multiply, so beyond the budget only that is inlined which the stack cannot hold.
     ztSTATUS flattenDeepStacks() {
         for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
             if (function == optimizer_->main || function->isRecursive) continue;
-            while (function->firstCode && ztOpt_ComputeCallDepth(function) > kDeepestStack) {
-                ztOPT_FUNCTION* smallest = nullptr;
-                for (ztOPT_FUNCTION* below = function; below; below = below->deepestCallee) {
-                    if (mayInline(below) && (!smallest || below->codeCount < smallest->codeCount))
-                        smallest = below;
-                }
-                if (!smallest) break;
-                TZC_TRY(inlineAndUpdateDepths(smallest));
+            while (function->firstCode && presentDepthOf(function) > kWantedStack) {
+                ztOPT_FUNCTION* chosen = leastInChain(function, sizeOf);
+                if (!chosen) break;
+                if (growthOf(chosen) > budget_) chosen = leastInChain(function, growthOf);
+                if (growthOf(chosen) > budget_ && function->callDepth <= kDeepestStack) break;
+                charge(growthOf(chosen));
+                TZC_TRY(inlineAndUpdateDepths(chosen));
             }
         }
         return ztSTATUS_OK;
@@ -127,6 +153,16 @@ class Inliner {
         uint32_t copy;  // for which this holds
         uint32_t number;
     };
+
+    // Of the function and its deepest callees; null when none may be inlined.
+    ztOPT_FUNCTION* leastInChain(ztOPT_FUNCTION* function,
+                                 int64_t (*measure)(const ztOPT_FUNCTION*)) const {
+        ztOPT_FUNCTION* least = nullptr;
+        for (; function; function = function->deepestCallee)
+            if (mayInline(function) && (!least || measure(function) < measure(least)))
+                least = function;
+        return least;
+    }
 
     ztSTATUS inlineAndUpdateDepths(ztOPT_FUNCTION* function) {
         const ztOPT_CODE* calls = function->calls;
@@ -171,6 +207,7 @@ class Inliner {
     }
 
     ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
+        if ((room_ -= growthOf(function)) < 0) return ztSTATUS_TOO_MANY_INSTRUCTIONS;
         hasInlined_ = true;
         ztOpt_DestroyDataFlow(optimizer_);
         uint32_t callsLeft = countCalls(function);
@@ -308,6 +345,7 @@ class Inliner {
     Scratch<ztOPT_TEMP>& temps_;
     uint32_t level_ = 0;
     int64_t budget_ = 0;
+    int64_t room_ = 0;  // for what must be inlined whatever the budget
     bool hasInlined_ = false;
     Scratch<Renamed> renamed_;
     uint32_t copyCount_ = 0;
@@ -330,7 +368,7 @@ ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer) {
 
 ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
-    if (ztOpt_ComputeCallDepths(optimizer) <= kDeepestStack) return ztSTATUS_OK;
+    if (ztOpt_ComputeCallDepths(optimizer) <= kWantedStack) return ztSTATUS_OK;
     return runInliner(optimizer, &Inliner::flattenDeepStacks,
                       "Inline functions whose call stack depth is larget than the max value.");
 }

@@ -105,10 +105,6 @@ ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
     return last;
 }
 
-bool isUnconditionalJump(const ztOPT_CODE* code) {
-    return code->instruction.opcode == ztSL_JMP && !code->instruction.target.condition;
-}
-
 }  // namespace
 
 std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump) {
@@ -128,7 +124,7 @@ std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE*
 
 ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
     if (isHuge(optimizer) || !countCodes(optimizer, mayBeDecided)) return ztSTATUS_OK;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(needReads(optimizer));
     TZC_TRY(ztSHADER_EvaluateLTCValueWithinLinkTime(optimizer->shader));
     bool hasChanged = false;
     for (ztOPT_CODE* code : optimizer->flow.order) {
@@ -158,8 +154,8 @@ ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer) {
     }
     for (uint32_t id = codes.size(); id--;) {
         ztOPT_CODE* next = codes[id]->next;
-        if (!isUnconditionalJump(codes[id]) || codes[id]->target != next ||
-            !isUnconditionalJump(next) || next->jumpCount != 1)
+        if (!isGoto(codes[id]->instruction) || codes[id]->target != next ||
+            !isGoto(next->instruction) || next->jumpCount != 1)
             continue;
         codes[id]->target = next->target;
         ztOpt_DeleteCode(next);

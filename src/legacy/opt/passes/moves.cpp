@@ -25,18 +25,43 @@ class Retargeting {
     ztSTATUS run() {
         TZC_TRY(history_.prepare());
         TZC_TRY(indexListNodes());
-        bool hasChanged = false;
         for (ztOPT_CODE* code : optimizer_->codes) {
             code->scratch = code;
-            hasChanged |= fold(code);
+            if (ztOPT_CODE* definer = fold(code)) TZC_TRY(folds_.push({definer, code}));
             history_.pass(code);
         }
-        return hasChanged ? kChanged : ztSTATUS_OK;
+        // Only now, since the walk goes by the data flow as it was.
+        for (const Fold& one : folds_) TZC_TRY(follow(one));
+        return folds_.size() ? kChanged : ztSTATUS_OK;
     }
 
   private:
+    struct Fold {
+        ztOPT_CODE* definer;
+        ztOPT_CODE* move;
+    };
+
+    // Of the two, one now reads as the definer did and writes as the MOV did.
+    ztSTATUS follow(const Fold& fold) const {
+        const auto [definer, move] = fold;
+        if (move->scratch == move) {
+            move->flow.firstRead = definer->flow.firstRead;
+            move->flow.readCount = definer->flow.readCount;
+            return rereadOperands(optimizer_, move);
+        }
+        swapValues(optimizer_, definer, move);
+        // The first half of a select writes what nobody reads.
+        for (ztOPT_CODE* code = definer;; code = code->prev) {
+            TZC_TRY(rereadOperands(optimizer_, code));
+            if (!code->joinsPrevious) return ztSTATUS_OK;
+            for (Value& value : valuesOf(optimizer_, code->prev)) dropValue(value);
+        }
+    }
+
     ztSTATUS indexListNodes() {
         for (const uint32_t list : {ztLIST_MATRIX_PRODUCTS, ztLIST_SPLIT_MATRICES}) {
+            // Load-time constants have put uniforms in place of its temps.
+            if (list == ztLIST_SPLIT_MATRICES && optimizer_->shader->ltcUniformCount) continue;
             ztINDEX_LIST* first = optimizer_->shader->codeIndexLists[list];
             if (first) TZC_TRY(listNodes_[list].grow(temps_.size()));
             for (ztINDEX_LIST* node : Chain(first))
@@ -101,26 +126,27 @@ class Retargeting {
         return isSelect && (compares(first->prev) || compares(last->next)) ? nullptr : first;
     }
 
-    bool fold(ztOPT_CODE* code) {
+    // Gives the code that has computed the value until now, or null when the MOV stays.
+    ztOPT_CODE* fold(ztOPT_CODE* code) {
         const ztSL_INSTRUCTION move = code->instruction;
-        if (!isCandidate(move)) return false;
+        if (!isCandidate(move)) return nullptr;
         const ztOPT_CODE* read = definerOf(optimizer_, readAt(optimizer_, code, Place::Source0));
-        if (!read || read->flow.onlyUser() != code || read->id >= code->id) return false;
+        if (!read || read->flow.onlyUser() != code || read->id >= code->id) return nullptr;
         ztOPT_CODE* last = read->scratch;
         const ztSL_INSTRUCTION& inst = last->instruction;
         const uint32_t from = move.source[0].index, to = move.target.index;
         if (!hasPlainTarget(optimizer_, inst) || inst.target.format != move.target.format ||
             !history_.ztOpt_IsInSameStraightLine(last, code) || history_.isTouchedAfter(to, last) ||
             !fitsLayout(inst, move))
-            return false;
+            return nullptr;
         ztOPT_CODE* first = groupOf(last, to);
-        if (!first) return false;
+        if (!first) return nullptr;
 
         if (temps_[to].argument && temps_[to].function != code->function) {
             // Arguments are written right before their call.
             if (!isMovable(optimizer_, last) || inst.target.condition ||
                 history_.ztOpt_IsOperandRedefined(inst, last))
-                return false;
+                return nullptr;
             code->instruction = inst;
             retarget(code->instruction, move);
             ztOpt_DeleteCode(last);
@@ -135,12 +161,13 @@ class Retargeting {
             nodes[to] = std::exchange(nodes[from], nullptr);
             nodes[to]->index = to;
         }
-        return true;
+        return last;
     }
 
     ztOPTIMIZER* optimizer_;
     const Scratch<ztOPT_TEMP>& temps_;
     History history_;
+    Scratch<Fold> folds_;
     Scratch<ztINDEX_LIST*> listNodes_[2];  // by temp; they follow the value to its new one
 };
 
@@ -154,20 +181,32 @@ class Bypassing {
     ztSTATUS run() {
         TZC_TRY(current_.grow(4 * temps_.size()));
         TZC_TRY(seen_.grow(optimizer_->codes.size()));
-        bool hasChanged = false;
+        bool hasChanged = false, isEdited = false;
         uint32_t change = 0;
         for (ztOPT_CODE* code : flow_.order) {
             for (; change < code->flow.changesBefore; ++change)
                 current_[flow_.changes[change].slot] = flow_.changes[change].value;
-            if (!isSimple(code->instruction)) continue;
-            for (const uint32_t which : {0, 1}) hasChanged |= bypass(code, which);
-            hasChanged |= bypassSamplerIndex(code);
-            if (!isMove(code->instruction)) continue;
-            seen_[code->id] = look(sourceOf(code->instruction, 0));
-            if (isIdle(code)) TZC_TRY(idle_.push(code));
+            if (isSimple(code->instruction)) {
+                // The second half of a select changes with the first.
+                isEdited &= code->joinsPrevious;
+                for (const uint32_t which : {0, 1}) isEdited |= bypass(code, which);
+                isEdited |= bypassSamplerIndex(code);
+                if (isEdited) TZC_TRY(rereadOperands(optimizer_, code, current_.begin()));
+                hasChanged |= isEdited;
+            }
+            if (isMove(code->instruction)) {
+                seen_[code->id] = look(sourceOf(code->instruction, 0));
+                if (isIdle(code)) TZC_TRY(idle_.push(code));
+            }
+            for (uint32_t index = code->flow.firstValue;
+                 const Value& value : valuesOf(optimizer_, code)) {
+                if (!value.isGone) current_[value.slot] = index;
+                ++index;
+            }
         }
         // Only now, since later readers may have gone through them.
         for (ztOPT_CODE* code : idle_) ztOpt_DeleteCode(code);
+        if (idle_.size()) ztOpt_DestroyDataFlow(optimizer_);  // their values have readers
         return hasChanged || idle_.size() ? kChanged : ztSTATUS_OK;
     }
 
@@ -314,7 +353,10 @@ ztSTATUS trimMoves(ztOPTIMIZER* optimizer) {
         ztSL_INSTRUCTION& inst = code->instruction;
         if (!isMove(inst) || !hasPlainTarget(optimizer, inst)) continue;
         uint32_t used = 0;
-        for (const Value& value : valuesOf(optimizer, code)) used |= value.isUsed << value.slot % 4;
+        for (Value& value : valuesOf(optimizer, code)) {
+            used |= value.isUsed << value.slot % 4;
+            if (!value.isUsed) dropValue(value);
+        }
         if (used == inst.target.enable) continue;
         inst.target.enable = used;
         if (used)
@@ -322,6 +364,7 @@ ztSTATUS trimMoves(ztOPTIMIZER* optimizer) {
                 composeSwizzles(inst.source[0].swizzle, ztSL_ConvertEnable2Swizzle(used));
         else
             ztOpt_DeleteCode(code);
+        TZC_TRY(rereadOperands(optimizer, code));
         result = kChanged;
     }
     return result;
@@ -341,12 +384,14 @@ ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer) {
     bool hasChanged = false;
     for (const Phase phase : kPhases) {
         if (!countCodes(optimizer, ztSL_MOV)) break;
-        TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+        TZC_TRY(needReads(optimizer));
         const ztSTATUS status = phase(optimizer);
         TZC_TRY(status);
         if (status != kChanged) continue;
         hasChanged = true;
-        ztOpt_DestroyDataFlow(optimizer);
+        TZC_TRY(endUpkeep(optimizer));
     }
-    return finish(optimizer, hasChanged, "Optimize MOV instructions in the shader");
+    if (!hasChanged) return ztSTATUS_OK;
+    TZC_TRY(dumpIfAsked(optimizer, "Optimize MOV instructions in the shader"));
+    return kChanged;
 }

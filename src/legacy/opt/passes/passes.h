@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "legacy/opt/optimizer.h"
+#include "legacy/opt/flow/upkeep.h"
 
 // It never reports a change.
 ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer);
@@ -32,7 +32,7 @@ namespace tzc::sl::opt {
 
 // Several passes leave such a shader alone.
 inline bool isHuge(const ztOPTIMIZER* optimizer) {
-    return optimizer->shader->codeCount > 5000 && optimizer->jumpCount > 600;
+    return codeOf(optimizer->shader).size() > 5000 && optimizer->jumpCount > 600;
 }
 // So that a pass without work builds no data flow.
 template <class Predicate>
@@ -96,15 +96,14 @@ inline bool isMovable(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
            code->instruction.source[1].kind != ztSL_KIND_OUTPUT;
 }
 inline bool namesTemp(const ztSL_INSTRUCTION& inst, uint32_t temp) {
-    return std::ranges::any_of(tempsOf(inst), [&](const TempUse& use) { return use.temp == temp; });
+    return std::ranges::any_of(tempsOf(inst), [&](const TempUse& use) {
+        return use.temp == temp || use.temp + use.offset == temp;
+    });
 }
 inline bool ztOpt_IsIdentitySwizzle(uint32_t swizzle, uint32_t enable) {
     for (uint32_t position = 0; position < 4; ++position)
         if (enable >> position & 1 && componentAt(swizzle, position) != position) return false;
     return true;
-}
-inline bool ztOpt_SwizzleWithinEnable(uint32_t swizzle, uint32_t enable) {
-    return !(componentsRead(swizzle) & ~enable);
 }
 constexpr uint32_t ztOpt_SetSwizzleComponent(uint32_t swizzle, uint32_t position,
                                              uint32_t component) {

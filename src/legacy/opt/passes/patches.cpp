@@ -37,7 +37,7 @@ ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     const ztOUTPUT* position = outputsOf(shader).find(
         [](const ztOUTPUT* one) { return one->nameLength == ztBUILTIN_POSITION; });
     if (shader->type != ztSHADER_TYPE_VERTEX || !position) return ztSTATUS_OK;
-    TZC_TRY(ztOpt_BuildDataFlow(optimizer));
+    TZC_TRY(needReads(optimizer));
     for (const ztOPT_CODE* code : optimizer->codes) {
         const Target target = targetOf(code->instruction);
         if (roleOf(code->instruction) == Role::Written && isDirect(target) &&

@@ -96,7 +96,9 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
                                 hasFlag(code->instruction, kReadsMemory) ||
                                 roleOf(code->instruction) == Role::Jump || opcode == ztSL_MULSAT;
                 if (!load.next || load.isStuck) continue;
+                // A lone comparison might find a partner up there.
                 if ((code->scratch && code->scratch != definer) ||
+                    code->instruction.target.condition ||
                     !canRise(optimizer, history, code, load.next->prev))
                     load.isStuck = true;
                 else

@@ -20,6 +20,11 @@ bool isTempOrNone(uint32_t temp) {
     return temp <= kMostRegisters || temp == ztNO_TEMP;
 }
 
+// The index word of a temp holds its number and two bits of offset, and is used as a whole.
+bool isTempIndex(uint32_t index) {
+    return index >> ztSL_NUMBER_BITS <= ztSL_LOW_OFFSET_MASK;
+}
+
 bool isNameOrId(int32_t length) {
     return length >= 0 || builtinOf(length);
 }
@@ -242,8 +247,11 @@ class Checker {
                              : source.kind == ztSL_KIND_OUTPUT  ? shader_->outputCount
                              : source.isUniform()               ? uniformNumberEnd()
                                                                 : kMostRegisters;
+        // A constant has its upper half where the index register would be.
+        if ((source.isConstant() || source.kind == ztSL_KIND_NONE) && source.isIndexed())
+            return false;
         return source.kind < ztSL_KIND_COUNT && source.indexMode <= ztSL_INDEXED_W &&
-               source.number() < end;
+               source.number() < end && (!source.isTemp() || isTempIndex(source.index));
     }
 
     // Of an array with so many instructions.
@@ -254,6 +262,7 @@ class Checker {
         return inst.opcode < ztSL_OPCODE_COUNT && inst.target.condition < ztSL_CONDITION_COUNT &&
                inst.target.indexMode <= ztSL_INDEXED_W && source(sourceOf(inst, 0)) &&
                source(sourceOf(inst, 1)) && (!isJump(inst) || target <= count) &&
+               (!targetIsTemp(inst) || isTempIndex(target)) &&
                (inst.opcode != ztSL_CALL || target < count || routinesOf(shader_).find(isCallee)) &&
                (!isIntrinsic || sourceOf(inst, 0).bits() <= NUR_INTRIN_LAST);
     }
@@ -261,8 +270,10 @@ class Checker {
     bool code() {
         for (const ztSL_INSTRUCTION& inst : codeSlotsOf(shader_)) {
             if (!instruction(inst, shader_->codeCount)) return false;
-            for (const TempUse& use : tempsOf(inst))
+            for (const TempUse& use : tempsOf(inst)) {
+                if (use.count > kMostRegisters) return false;
                 if (use.role != Role::Named) ztSHADER_UpdateTempCount(shader_, use.temp);
+            }
         }
         return true;
     }

@@ -1,4 +1,5 @@
 // Attributes and outputs.
+#include "config/chip.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/shader.h"
 #include "tzc/options.h"
@@ -12,10 +13,6 @@ constexpr uint32_t kTextureBit15 = 0x8000;
 
 constexpr uint32_t flagIf(bool holds, uint32_t flag) {
     return holds ? flag : 0;
-}
-
-bool usesFullLinker() {
-    return ztUseFullNewLinker(ztHW_HasFeature(ztGetHWCaps(), TZC_HW_FULL_LINKER));
 }
 
 // Numbered as the next of the shader, but not yet in its array.

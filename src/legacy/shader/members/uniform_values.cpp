@@ -1,4 +1,5 @@
 // What a driver asks of one uniform, and the upload of its values.
+#include "config/chip.h"
 #include "legacy/shader/members/records.h"
 #include "tzc/hints.h"
 #include "tzc/options.h"
@@ -30,7 +31,7 @@ ztSTATUS upload(const ztUNIFORM* uniform, uint32_t count, const ztHINTS* hints,
     const ztHW_CAPS* caps = ztGetHWCaps();
     uint32_t address = uniform->address;
     uint32_t rows = rowsOf(uniform, count, uniform->arrayLength);
-    if (ztUseFullNewLinker(ztHW_HasFeature(caps, TZC_HW_FULL_LINKER))) {
+    if (usesFullLinker(caps)) {
         const uint32_t bases[] = {hints->vsConstAddress, hints->hsConstAddress,
                                   hints->dsConstAddress, hints->gsConstAddress,
                                   hints->psConstAddress[0]};

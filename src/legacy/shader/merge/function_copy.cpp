@@ -59,6 +59,10 @@ ztSTATUS copyArguments(ztSHADER* shader, const ztSHADER* library, const ztFUNCTI
     int16_t position = -1;
     for (ztFUNCTION_ARGUMENT argument : argumentsOf(original)) {
         const ztVARIABLE* variable = variablesOf(library).at(argument.variableIndex);
+        // The variable moves with the argument, so it must lie there.
+        if (variable && sl::hasTemps(variable) &&
+            !sl::indexingRangeOf(library, variable).holds(argument.temp))
+            variable = nullptr;
         if (variable && variable != previous)
             TZC_TRY(copyVariable(shader, library, variable, 0, &position));
         previous = variable;

@@ -4,6 +4,7 @@
 
 #include "bed/legacy/eval/state.h"
 #include "bed/legacy/program.h"
+#include "bed/program/reference_draw.h"
 
 using namespace tzc;
 using enum Hardware::Stage;
@@ -32,113 +33,44 @@ const ztOUTPUT* outputFor(const ztSHADER* producer, const ztATTRIBUTE* input) {
     });
 }
 
-class Reference {
+class Reference : public ReferenceDraw {
   public:
     Reference(const LegacyProgram& sources, const EvalInput& input, const Draw& draw)
-        : stages_(sources.pointers()), common_(input), draw_(draw), memory_(nullptr, input) {
-        common_.values["gl_PrimitiveID"] = common_.values["gl_PrimitiveIDIn"] = {draw.primitive};
-    }
-
-    ExpectedDraw run() {
-        for (uint32_t i = 0; i < draw_.vertices.size(); ++i)
-            result_.vertices.push_back(
-                runStage(kVertex, {vertexInput(stages_[kVertex], common_, draw_, i)}).outputs);
-        if (stages_[kControl]) tessellate();
-        if (stages_[kGeometry]) runGeometry();
-        const size_t count = result_.vertices.size();
-        for (size_t i = 0; count && stages_[kFragment] && i < std::max<size_t>(count - 1, 1); ++i)
-            runFragment(result_.vertices[i], result_.vertices[(i + 1) % count]);
-        result_.memory = memory_.contents();
-        return result_;
-    }
+        : ReferenceDraw(input, draw), stages_(sources.pointers()) {}
 
   private:
-    EvalResult runStage(Hardware::Stage stage, const std::vector<EvalInput>& invocations) {
-        const auto results = evaluateGroup(stages_[stage], invocations, &memory_);
-        for (const EvalResult& result : results)
-            if (!result.error.empty()) throw EvalError{result.error};
-        return results[0];
+    bool has(Stage stage) const override { return stages_[stage]; }
+    std::vector<EvalResult> evaluate(Stage stage,
+                                     const std::vector<EvalInput>& invocations) override {
+        return evaluateGroup(stages_[stage], invocations, &memory_);
     }
-
-    // The stage becomes the last one.
-    EvalInput takeVertices(Hardware::Stage stage) {
-        EvalInput input = common_;
-        input.values["gl_PatchVerticesIn"] = {static_cast<uint32_t>(result_.vertices.size())};
-        for (const ztATTRIBUTE* attribute : attributesOf(stages_[stage])) {
-            const ztOUTPUT* output = outputFor(stages_[last_], attribute);
+    std::vector<Link> linksBetween(Stage producer, Stage consumer) const override {
+        std::vector<Link> links;
+        for (const ztATTRIBUTE* input : attributesOf(stages_[consumer])) {
+            const ztOUTPUT* output = outputFor(stages_[producer], input);
             if (!output) continue;
-            if (attribute->flags & ztATTRIBUTE_FLAG_PER_PATCH)
-                input.passed[nameOf(attribute)] = result_.patch[nameOf(output)];
-            for (uint32_t i = 0; i < result_.vertices.size(); ++i)
-                input.passed[evalVertexName(nameOf(attribute), i)] =
-                    result_.vertices[i][nameOf(output)];
+            links.push_back({nameOf(input), nameOf(output),
+                             (input->flags & ztATTRIBUTE_FLAG_PER_PATCH) != 0,
+                             input->shaderMode == ztINTERPOLATE_FLAT});
         }
-        last_ = stage;
-        result_.vertices.clear();
-        return input;
+        return links;
     }
-
-    void tessellate() {
-        const EvalValues outputs =
-            runStage(kControl, groupInputs(stages_[kControl], takeVertices(kControl))).outputs;
-        result_.vertices.resize(stages_[kControl]->layout.tcs.outputVertices);
-        for (const auto& [name, words] : outputs) {
-            const size_t at = name.find('@');
-            (at == name.npos
-                 ? result_.patch
-                 : result_.vertices[std::stoul(name.substr(at + 1))])[name.substr(0, at)] = words;
-        }
-        EvalInput input = takeVertices(kEvaluation);
-        for (const McChannels& coord : draw_.tessCoords) {
-            input.values["gl_TessCoord"].assign(coord.begin(), coord.end());
-            result_.vertices.push_back(runStage(kEvaluation, {input}).outputs);
-        }
+    EvalInput inputOfVertex(uint32_t index) const override {
+        return vertexInput(stages_[kVertex], common_, draw_, index);
     }
-
-    void runGeometry() {
-        const ztGEOMETRY_LAYOUT& layout = stages_[kGeometry]->layout.geometry;
-        EvalInput input = takeVertices(kGeometry);
-        const uint32_t count = layout.invocations == ztLAYOUT_UNDECLARED ? 1 : layout.invocations;
-        for (uint32_t invocation = 0; invocation < std::max(count, 1u); ++invocation) {
-            input.values["gl_InvocationID"] = {invocation};
-            const size_t end = result_.vertices.size() + layout.maxVertices;
-            for (const EvalValues& vertex : runStage(kGeometry, {input}).vertices) {
-                if (vertex.empty())
-                    result_.restarts.push_back(result_.vertices.size());
-                else if (result_.vertices.size() < end)
-                    result_.vertices.push_back(vertex);
-            }
-            result_.restarts.push_back(result_.vertices.size());
-        }
+    std::vector<EvalInput> controlInvocations(const EvalInput& input) const override {
+        return groupInputs(stages_[kControl], input);
     }
-
-    // The chip of the bed gives a fragment its blended position as it is.
-    void runFragment(const EvalValues& first, const EvalValues& second) {
-        EvalInput input = common_;
-        input.values["gl_FrontFacing"] = {draw_.isFrontFacing};
-        input.values["gl_PointCoord"] = evalFloats({kPointCoord[0], kPointCoord[1]});
-        for (const ztATTRIBUTE* attribute : attributesOf(stages_[kFragment])) {
-            const ztOUTPUT* output = outputFor(stages_[last_], attribute);
-            if (!output) continue;
-            std::vector<EvalWord>& words = input.passed[nameOf(attribute)] =
-                first.at(nameOf(output));
-            for (size_t i = 0; i < words.size(); ++i) {
-                const EvalWord other = second.at(nameOf(output))[i];
-                if (!other.isFloat || attribute->shaderMode == ztINTERPOLATE_FLAT) continue;
-                const float blended = blendVertices(words[i].asFloat(), other.asFloat());
-                words[i] = {std::bit_cast<uint32_t>(blended),
-                            words[i].isDefined && other.isDefined};
-            }
-        }
-        result_.fragments.push_back(runStage(kFragment, {input}));
+    uint32_t controlVertexCount() const override {
+        return stages_[kControl]->layout.tcs.outputVertices;
+    }
+    GeometryLayout geometryLayout() const override {
+        const auto& layout = stages_[kGeometry]->layout.geometry;
+        return {layout.invocations == ztLAYOUT_UNDECLARED ? 1 : layout.invocations,
+                layout.maxVertices};
     }
 
     const std::array<ztSHADER*, ztGRAPHICS_STAGE_COUNT> stages_;
-    EvalInput common_;
-    const Draw& draw_;
-    EvalMemory memory_;
-    Hardware::Stage last_ = kVertex;
-    ExpectedDraw result_;
 };
 
 }  // namespace

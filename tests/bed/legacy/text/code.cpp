@@ -208,10 +208,13 @@ void LegacyReader::build(const ztSL_INSTRUCTION& inst) {
                                                          target.format, target.index, 0));
     require(ztSHADER_AddRoundingMode(shader, inst.rounding));
     require(ztSHADER_AddSaturation(shader, inst.saturate));
+    if (target.packedCount) require(ztSHADER_UpdateTargetPacked(shader, target.packedCount));
     for (const uint32_t which : {0, 1}) {
         const Source source = sl::sourceOf(inst, which);
         if (source.kind == ztSL_KIND_NONE) break;
         buildSource(source);
+        if (source.packedCount)
+            require(ztSHADER_UpdateSourcePacked(shader, which + 1, source.packedCount));
         // No builder sets these.
         ztSL_SOURCE& built = codeOf(shader).back().source[which];
         built.negate = source.negate;

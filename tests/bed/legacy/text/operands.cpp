@@ -113,6 +113,8 @@ std::string LegacyReader::suffixes(Source& source) {
             source.precision = *precision;
         } else if (const auto format = positionIn(kFormats, word)) {
             source.format = *format;
+        } else if (word.size() > 1 && word[0] == 'p' && std::isdigit(word[1])) {
+            source.packedCount = std::stoul(word.substr(1));  // t3.char.p16
         } else if (word == "neg") {
             source.negate = true;
         } else if (word == "abs") {
@@ -167,5 +169,6 @@ sl::Target LegacyReader::target() {
     sl::Target target = sl::target(source.index, enable, source.format, source.precision);
     target.indexMode = source.indexMode;
     target.indexReg = source.indexReg;
+    target.packedCount = source.packedCount;
     return target;
 }

@@ -108,6 +108,11 @@ void EvalRun::computeChannels() {
     EvalFormat format = followsSource ? a.shape.format : shape.format;
     // A quotient depends on all bits of its sources.
     if (divides && shape.lanes == 1) format.width = std::max(format.width, 32u);
+    // A move cuts no bits off; whoever reads the narrow type does.
+    const bool keepsWidth = opcode == NUR_OP_MOV && isInteger && shape.lanes == 1 &&
+                            !a.shape.format.isFloat() && a.shape.format.width > format.width &&
+                            a.shape.format.width <= 32 && a.shape.groups == shape.groups;
+    if (keepsWidth) return writeNumbers(inst_->dest, a);
     const bool isArithmetic = !isInteger && !evalIsBitwise(opcode);
     computeEach([&](uint32_t i, uint32_t) {
         bool isDefined = a[i].isDefined && (inst_->srcCount < 2 || b[i].isDefined) &&

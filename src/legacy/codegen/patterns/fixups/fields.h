@@ -139,6 +139,15 @@ inline ztSTATUS roundFraction(Row& row) {
     return isListedApp ? ztSTATUS_OK : rounding<MC_ROUND_ZERO>(row);
 }
 
+// The mad of a product and the difference behind it takes its signs from that.
+inline ztSTATUS _ztCG_SetSrc2NegFromNext(Row& row) {
+    mcSet(row.inst, kMcSlots[2].negate, !row.matched(1).source[1].negate);
+    return ztSTATUS_OK;
+}
+inline ztSTATUS _ztCG_SetSrc0NegFromNext(Row& row) {
+    return row.matched(1).source[0].negate ? negated<0>(row) : ztSTATUS_OK;
+}
+
 inline ztSTATUS _ztCG_SetMaskFromZtsl(Row& row) {
     mcSet(row.inst, mcField::kWriteMask, row.first().target.enable);
     return ztSTATUS_OK;

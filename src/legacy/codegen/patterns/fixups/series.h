@@ -24,6 +24,14 @@ inline constexpr Fixup
     _ztCG_CosC2   = constant<2, 0x3D2A0ED1>,            // 0.041518036
     _ztCG_CosC3   = constant<2, 0x3EFFEC8C>,            // 0.49985158
 
+    _ztCG_TanC1C0   = constants<0x3CB327A4, 0x3D5D0DD1>,  // 62 / 2835, 17 / 315
+    _ztCG_TanC2     = constant<2, 0x3E088889>,            // 2 / 15
+    _ztCG_TanC3     = constant<2, 0x3EAAAAAB>,            // 1 / 3
+    tanInPeriods    = constants<0x3EA2F983, kHalf>,       // 1 / pi
+    tanQuarterAngle = constants<0x3F490FDB, 0x3EC90FDB>,  // pi / 4, pi / 8
+    tanDivisorC1C0  = constants<bitsOf(0.25f), bitsOf(1.5f)>,
+    tanDivisorC2    = constant<2, bitsOf(0.25f)>,
+
     _ztCG_AsinC1C0      = constants<0x3CF8E38E, 0x3D36DB6E>,  // 35 / 1152, 5 / 112
     _ztCG_AsinC2        = constant<2, 0x3D99999A>,            // 3 / 40
     _ztCG_AsinC3        = constant<2, 0x3E2AAAAB>,            // 1 / 6

@@ -41,6 +41,17 @@ inline ztSTATUS _ztCG_FixShadowSwizzle(Row& row) {
     return ztSTATUS_OK;
 }
 
+// The register of the varying that is the coordinate takes a value, which the load finds in w.
+inline ztSTATUS intoWOfVarying(Row& row) {
+    const uint32_t varying = sl::sourceOf(row.last(), 1).number();
+    setDest(row.inst, row.codegen->tree->shader->attributes[varying]->inputIndex, ztSL_ENABLE_W);
+    return ztSTATUS_OK;
+}
+inline ztSTATUS _ztCG_SetSrc0SwizzleW(Row& row) {
+    setSwizzle(row.inst, 0, swizzleIn(row.inst, 0) | swizzleOf(X, X, X, W));
+    return ztSTATUS_OK;
+}
+
 // clang-format off
 inline constexpr Fixup
     _ztCG_SetLodZero    = all<_ztCG_SetMaskW, constant<2, 0>>,

@@ -128,6 +128,8 @@ inline constexpr Predicate
     _ztCG_IsOneBranchConstOne     = every<movesFloat<1>, _ztCG_HasOneIncomingBranch>,
     _ztCG_IsOneBranchConstZero    = every<movesFloat<0>, _ztCG_HasOneIncomingBranch>,
     _ztCG_IsSatNotBranchTarget    = every<saturates, _ztCG_IsNotBranchTarget>,
+    _ztCG_IsNegSrc0NotBranchTarget = every<negates<0>, _ztCG_IsNotBranchTarget>,
+    _ztCG_IsNegSrc1NotBranchTarget = every<negates<1>, _ztCG_IsNotBranchTarget>,
     _ztCG_IsPlainMulHiAdd         = every<no<flag<&ztCODEGEN::hasIntTypeField>>, _ztCG_IsNotBranchTarget>,
     _ztCG_IsAddrStoreLong1        = every<_ztCG_IsKernelStoreLong1, _ztCG_IsNotBranchTarget>,
     _ztCG_IsAddrStoreLong2        = every<_ztCG_IsKernelStoreLong2, _ztCG_IsNotBranchTarget>,
@@ -204,7 +206,8 @@ inline bool readsMedium(const Site& at) {
 inline constexpr Predicate
     _ztCG_IsSingleOrPairUse      = hasPlainUsers<1, 2>,
     _ztCG_IsIntSingleUse         = every<_ztCG_IsNonFloatTarget, _ztCG_IsSingleUse>,
-    _ztCG_IsFusableMul           = every<_ztCG_IsFloatTarget, no<saturates>, _ztCG_IsSingleUse, no<option<ztOPTION_SPLIT_MAD>>>,
+    mayFuse                      = every<_ztCG_IsFloatTarget, no<saturates>, no<option<ztOPTION_SPLIT_MAD>>>,
+    _ztCG_IsFusableMul           = every<mayFuse, _ztCG_IsSingleUse>,
     _ztCG_IsFmaSingleUse         = every<feature<TZC_HW_FMA>, _ztCG_IsSingleUse>,
     _ztCG_IsDual16SingleUseConst = every<isDual16, readsConstant, _ztCG_IsSingleUse>,
     _ztCG_IsDual16MediumDot      = every<isDual16, readsMedium, _ztCG_IsSingleUse>,

@@ -4,6 +4,7 @@
 
 #include "config/patch_ids.h"
 #include "legacy/codegen/engine/narrow.h"
+#include "legacy/codegen/resources/resources.h"
 
 namespace tzc::cg {
 
@@ -42,6 +43,10 @@ bool enableIs(const Site& at) {
 inline bool saturates(const Site& at) {
     return at.inst->saturate;
 }
+template <uint32_t kWhich>
+bool negates(const Site& at) {
+    return at.source(kWhich).negate;
+}
 
 // ---- The chip, the stage and the application
 
@@ -75,8 +80,11 @@ inline constexpr Predicate _ztCG_IsVertexTexLod = every<_ztCG_HasTexLodBias, _zt
 inline bool _ztCG_IsPatchApp8(const Site& at) {
     return isListed(kLegacyCodegenApps, at.tree()->patchId);
 }
+inline bool _ztCG_IsListedTanApp(const Site& at) {
+    return isListed(kLegacyTanApps, at.tree()->patchId);
+}
 inline bool _ztCG_IsPlainMinMax(const Site& at) {
-    return at.codegen->hasExtendedInsts || !isListed(kLegacyTanApps, at.tree()->patchId);
+    return at.codegen->hasExtendedInsts || !_ztCG_IsListedTanApp(at);
 }
 inline bool _ztCG_IsNopAfterOption(const Site& at) {
     const uint32_t opcode = at.inst->opcode;
@@ -223,6 +231,31 @@ inline bool _ztCG_IsCubeArrayShadow(const Site& at) {
     const ztUNIFORM* sampler = samplerOf(at.tree()->shader, at.source(0));
     return at.codegen->hasTexLodBias && sampler &&
            sampler->type == ztTYPE_SAMPLER_CUBE_ARRAY_SHADOW;
+}
+// That of a cube array is full. Only chips that take the bias beside it have those.
+inline bool coordinateLeavesW(const Site& at) {
+    const ztUNIFORM* sampler = samplerOf(at.tree()->shader, at.source(0));
+    return !at.codegen->hasTexLodBias ||
+           (sampler && !mcIsAny(sampler->type, ztTYPE_SAMPLER_CUBE_ARRAY,
+                                ztTYPE_ISAMPLER_CUBE_ARRAY, ztTYPE_USAMPLER_CUBE_ARRAY));
+}
+// The coordinate is a varying that has a w which nobody reads. Beside a shorter one lie temps.
+inline bool _ztCG_IsScalarBiasSource(const Site& at) {
+    constexpr uint32_t kFewReaders = 16;  // each of them may come here, and looks at all
+    const sl::Source coordinate = at.source(1);
+    const ztLINKTREE* tree = at.tree();
+    if (coordinate.kind != ztSL_KIND_ATTRIBUTE || coordinate.hasModifier() ||
+        coordinate.isIndexed() || coordinate.offset() || _ztCG_IsVertexShader(at) ||
+        at.codegen->isPreallocated || at.codegen->isDual16 || !coordinateLeavesW(at))
+        return false;
+    const ztATTRIBUTE* varying = attributesOf(tree->shader).at(coordinate.number());
+    if (!varying || varying->nameLength < 0 || varying->type != ztTYPE_FLOAT_X4 ||
+        sl::registerCountOf(varying) > 1)
+        return false;
+    uint32_t count = 0;
+    for (auto* user = tree->attributeArray[coordinate.number()].users; user; user = user->next)
+        if (++count > kFewReaders) return false;
+    return !_ztCG_IsComponentRead(tree, coordinate.number(), W);
 }
 
 // ---- Dual-16 code, where a uniform of high precision is worth running each thread apart

@@ -1,0 +1,57 @@
+// The chip saturates floats only, and some instructions have the type of what they read or compare.
+// Where that is an integer, the saturation becomes a move of its own.
+#include "hwpass/helpers.h"
+#include "hwpass/machine/cleanup/steps.h"
+
+using namespace tzc;
+
+namespace {
+
+bool saturatesAsInteger(const NUR_Inst* inst) {
+    if (!symbolIn(inst->dest) || inst->dest->modifier != NUR_DSTMOD_SAT || !isFloat(inst->dest))
+        return false;
+    const uint32_t opcode = inst->opcode;
+    const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;
+    const bool isTypedBySource = selects || opcode == NUR_OP_CMP || opcode == NUR_OP_SET ||
+                                 opcode == NUR_OP_I2F || opcode == NUR_OP_MOV;
+    const bool testsTopBit =
+        inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB;
+    return isTypedBySource &&
+           typeInfo(inst->src[selects && testsTopBit]).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+}
+
+// What a CMOV leaves alone must stay as it is, so there the move comes first.
+TZC_ERR saturateApart(NUR_Inst* inst) {
+    NUR_Operand* dest = inst->dest;
+    const bool comesFirst = inst->opcode == NUR_OP_CMOV;
+    Emitter code = comesFirst ? Emitter::before(inst) : Emitter::after(inst);
+    code.setPrecision(NUR_Operand_GetPrecision(dest));
+    const Value own =
+        code.newRegister(vectorType(typeInfo(dest).componentTypeId, NUR_CHANNEL_COUNT));
+    if (comesFirst) {
+        code.into(Dest(own).only(dest->swizzle).withModifier(NUR_DSTMOD_SAT)).mov(inst->src[2]);
+    } else {
+        code.into(dest).mov(own);
+    }
+    TZC_TRY(code.finish());
+    code.last()->threadMode = inst->threadMode;
+    dest->modifier = NUR_DSTMOD_NONE;
+    if (comesFirst) {
+        own.storeIn(inst->src[2]);
+    } else {
+        dest->symbol = own.symbol();
+        dest->indexWord = 0;
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzc::separateSaturations(TZC_PASS_WORKER* worker) {
+    for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
+        if (!saturatesAsInteger(inst)) continue;
+        report(worker, TZC_PASS_SPOILS_CFG);
+        TZC_TRY(saturateApart(inst));
+    }
+    return TZC_OK;
+}

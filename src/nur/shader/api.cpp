@@ -1,0 +1,140 @@
+// Shaders in records of their own, as drivers and the libraries hold them.
+#include "tzc/shader_api.h"
+
+#include "hep.h"
+#include "nur/binary/binary.h"
+#include "nur/copy/copy.h"
+#include "support/dumper.h"
+#include "tzc/nur/dump.h"
+#include "tzc/nur/shader.h"
+
+namespace {
+
+uint32_t shaderKindOf(uint32_t clientKind) {
+    switch (clientKind) {
+        case TZC_CLIENT_SHADER_VERTEX:
+            return NUR_SHADER_VERTEX;
+        case TZC_CLIENT_SHADER_TC:
+            return NUR_SHADER_TC;
+        case TZC_CLIENT_SHADER_TE:
+            return NUR_SHADER_TE;
+        case TZC_CLIENT_SHADER_GEOMETRY:
+            return NUR_SHADER_GEOMETRY;
+        case TZC_CLIENT_SHADER_FRAGMENT:
+            return NUR_SHADER_FRAGMENT;
+        case TZC_CLIENT_SHADER_COMPUTE:
+            return NUR_SHADER_COMPUTE;
+        case TZC_CLIENT_SHADER_LIBRARY:
+            return NUR_SHADER_LIBRARY;
+        default:
+            return NUR_SHADER_UNKNOWN;
+    }
+}
+
+ztSTATUS allocateShader(NUR_Shader** outShader) {
+    void* memory;
+    const ztSTATUS status = ztoOS_Allocate(nullptr, sizeof(NUR_Shader), &memory);
+    *outShader = static_cast<NUR_Shader*>(memory);
+    return status;
+}
+
+// Null when it cannot be built.
+ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
+    NUR_Shader* shader;
+    *outShader = nullptr;
+    if (ztSTATUS status = allocateShader(&shader); status < 0) return status;
+    if (TZC_ERR err = NUR_Shader_Construct(nullptr, kind, shader)) {
+        (void)tzcDestroyShader(shader);
+        return tzcERR_ErrToStatus(err);
+    }
+    *outShader = shader;
+    return ztSTATUS_OK;
+}
+
+}  // namespace
+
+// ---- shaders
+
+ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
+    return constructShader(shaderKindOf(clientKind), shaderOut);
+}
+
+ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
+    if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
+    return ztoOS_Free(nullptr, shader);
+}
+
+ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
+    NUR_Shader* shader;
+    if (ztSTATUS status = allocateShader(&shader); status < 0) return status;
+    *shaderOut = shader;
+    return tzcERR_ErrToStatus(tzcNUR_CopyShader(shader, source));
+}
+
+ztSTATUS tzcPrintShader(NUR_Shader* shader, TZC_DUMPER* dumper, const char* title, uint32_t flag) {
+    TZC_DUMPER* ownDumper = shader->dumper;
+    if (dumper) {
+        dumper->shader = shader;
+        shader->dumper = dumper;
+    }
+    const TZC_ERR err = NUR_Shader_Dump(nullptr, title, shader, flag);
+    shader->dumper = ownDumper;
+    return tzcERR_ErrToStatus(err);
+}
+
+uint32_t tzcGetShaderKindFromShaderHandle(const NUR_Shader* shader) {
+    constexpr uint32_t kLegacyTypes[NUR_SHADER_KIND_COUNT] = {0, 1, 2, 5, 3, 9, 10, 11, 6};
+    return shader->kind < NUR_SHADER_KIND_COUNT ? kLegacyTypes[shader->kind] : 0;
+}
+
+void tzcSetIsLibraryShader(NUR_Shader* shader, uint32_t value) {
+    if (shader) shader->isLibrary = value;
+}
+
+ztSTATUS tzcExtractSubShader(const void*, ...) {
+    return ztSTATUS_OK;
+}
+
+// ---- the binary form
+
+ztSTATUS tzcSaveShaderToBinary(const NUR_Shader* shader, void** bufferInOut, uint32_t* sizeInOut) {
+    if (*bufferInOut) {
+        return tzcERR_ErrToStatus(tzcNUR_SaveShaderToBuffer(shader, *bufferInOut, *sizeInOut));
+    }
+    TZC_NUR_SHADER_IO io;
+    (void)tzcNUR_InitShaderIO(&io);
+    const TZC_ERR err = tzcNUR_SaveShaderToNewBuffer(shader, &io);
+    if (!err) {
+        *bufferInOut = io.buffer->data;
+        *sizeInOut = io.buffer->position;
+    }
+    (void)tzcNUR_FinalizeShaderIO(&io);
+    return tzcERR_ErrToStatus(err);
+}
+
+ztSTATUS tzcQueryShaderBinarySize(const NUR_Shader* shader, uint32_t* sizeOut) {
+    return tzcERR_ErrToStatus(tzcNUR_SaveQueryShaderSize(shader, sizeOut));
+}
+
+ztSTATUS tzcLoadShaderFromBinary(void* buffer, uint32_t size, NUR_Shader** shaderOut,
+                                 uint32_t releaseBuffer) {
+    TZC_IO_BUFFER bytes = {.capacity = size, .data = static_cast<uint8_t*>(buffer)};
+    TZC_NUR_SHADER_IO io;
+    (void)tzcNUR_InitShaderIO(&io);
+    io.buffer = &bytes;
+
+    NUR_Shader* shader;
+    ztSTATUS status = constructShader(NUR_SHADER_UNKNOWN, &shader);
+    if (shader) {
+        const TZC_ERR err = tzcNUR_LoadShaderFromBuffer(shader, &io, NUR_LOAD_INFO);
+        if (!err) {
+            *shaderOut = shader;
+        } else {
+            (void)tzcDestroyShader(shader);
+        }
+        status = err == TZC_ERR_VERSION_MISMATCH ? ztSTATUS_OK : tzcERR_ErrToStatus(err);
+    }
+    tzcNUR_LoadReleaseBuffer(&io, releaseBuffer);
+    (void)tzcNUR_FinalizeShaderIO(&io);
+    return status;
+}

@@ -1,0 +1,146 @@
+// A shader's beginning and end.
+#include "tzc/nur/shader.h"
+
+#include "nur/shader/tables.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/hash.h"
+#include "nur/type/table.h"
+#include "support/block_table.h"
+#include "support/chunk_store.h"
+#include "support/memory.h"
+#include "tzc/caps.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kPoolChunkSize = 8192;
+constexpr uint32_t kDumpBufferSize = 2048;
+constexpr uint32_t kBlockCapacity = 10;  // of every table; they grow
+constexpr uint32_t kSmallBlock = 16384;
+constexpr uint32_t kBigBlock = 32768;
+constexpr uint32_t kFindsEntries = TZC_BT_HASH_INDEX | TZC_BT_HASH_ADDED;
+
+// What applies where a shader declares nothing.
+constexpr uint16_t kDefaultTessLayout = 0x133;
+
+TZC_ERR initInstructions(NUR_Shader* shader) {
+    TZC_MM* mm = &shader->pool.mm;
+    const TZC_ERR err = tzcBT_Initialize(&shader->instTable, mm, TZC_BT_RECYCLE | TZC_BT_BY_ADDRESS,
+                                         sizeof(NUR_Inst), kSmallBlock, kBlockCapacity, nullptr,
+                                         nullptr, nullptr, 0);
+    if (err) return err;
+    return tzcHTBL_Initialize(&shader->virRegTable, mm, tzcHTBL_HashIdentity, nullptr, 512);
+}
+
+// The names come first in every string table, so that their ids are constants.
+TZC_ERR initStrings(NUR_Shader* shader) {
+    TZC_ERR err =
+        tzcBT_Initialize(&shader->stringTable, &shader->pool.mm, kFindsEntries, 1, kBigBlock,
+                         kBlockCapacity, nullptr, tzcHTBL_HashString, tzcHTBL_StringKeyEqual, 1024);
+    for (uint32_t i = 0; !err && i < kBuiltinNameCount; ++i) {
+        uint32_t id;
+        err = NUR_Shader_AddString(shader, kBuiltinNames[i], &id);
+    }
+    return err;
+}
+
+TZC_ERR initTypes(NUR_Shader* shader) {
+    TZC_ERR err = tzcBT_Initialize(&shader->typeTable, &shader->pool.mm,
+                                   kFindsEntries | TZC_BT_RECYCLE, sizeof(NUR_Type), kBigBlock,
+                                   kBlockCapacity, nullptr, hashType, matchTypes, 512);
+    for (const NUR_BuiltinTypeInfo* row = NUR_BuiltInTypeTable; !err && row->name; ++row) {
+        uint32_t id;
+        err = NUR_Shader_AddBuiltInType(shader, row, &id);
+        if (!err && row->altName) err = NUR_Shader_AddString(shader, row->altName, &id);
+    }
+    return err;
+}
+
+TZC_ERR initIdLists(NUR_Shader* shader) {
+    const struct {
+        NUR_IdList* list;
+        uint32_t capacity;
+    } lists[] = {
+        {&shader->attributes, 16},      {&shader->outputs, 4},
+        {&shader->perPatchInputs, 8},   {&shader->perPatchOutputs, 4},
+        {&shader->outputRegs, 4},       {&shader->perPatchOutputRegs, 4},
+        {&shader->uniforms, 32},        {&shader->globals, 64},
+        {&shader->sharedVariables, 64}, {&shader->uniformBlocks, 32},
+        {&shader->storageBlocks, 32},   {&shader->ioBlocks, 32},
+        {&shader->extraIds2, 32},
+    };
+    for (auto [list, capacity] : lists) {
+        if (TZC_ERR err = NUR_IdList_Init(&shader->pool.mm, capacity, &list)) return err;
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t fullInit) {
+    *shader = {};
+    TZC_ERR err = tzcPMP_Intialize(&shader->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED);
+    if (err) return err;
+    TZC_MM* mm = &shader->pool.mm;
+
+    shader->magic = NUR_SHADER_MAGIC;
+    shader->kind = kind;
+    shader->constUboIndex = UINT32_MAX;
+    shader->defaultUboIndex = UINT32_MAX;
+    shader->baseSamplerId = NUR_NONE;
+    shader->baseSamplerReg = -1;
+    shader->kernelNameId = NUR_NONE;
+    if (kind == NUR_SHADER_TC || kind == NUR_SHADER_TE) {
+        shader->layout.tess.code = kDefaultTessLayout;
+    }
+    if (kind == NUR_SHADER_COMPUTE) {
+        // Whoever makes an OpenCL kernel of it says afterwards whether it declares its size.
+        shader->layout.compute.isGroupSizeDeclared = 1;
+        shader->layout.compute.defaultGroupSize = ztGetHWCaps()->maxWorkGroupSize;
+    }
+
+    shader->state = alloc<NUR_CompileState>(mm);
+    if (!shader->state) return TZC_ERR_OUT_OF_MEMORY;
+    err = NUR_Shader_CreateDumper(shader, nullptr, kDumpBufferSize);
+    if (!err) err = initInstructions(shader);
+    if (err || !fullInit) return err;
+
+    err = initStrings(shader);
+    if (!err) {
+        err = tzcBT_Initialize(&shader->symbalTable, mm, kFindsEntries, sizeof(NUR_Symbol),
+                               kBigBlock, kBlockCapacity, nullptr, hashSymbol, matchSymbols, 1024);
+    }
+    if (!err) err = initTypes(shader);
+    if (!err) {
+        err =
+            tzcBT_Initialize(&shader->constTable, mm, kFindsEntries, sizeof(NUR_Const), kSmallBlock,
+                             kBlockCapacity, nullptr, hashConstant, matchConstants, 256);
+    }
+    if (!err) err = initIdLists(shader);
+    return err;
+}
+
+TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {
+    return NUR_Shader_Initialize(unused, kind, shader, true);
+}
+
+TZC_ERR NUR_Shader_Destroy(NUR_Shader* shader) {
+    const tzc::ChunkStore chunks;  // so that its memory waits for the next shader
+    (void)tzcPMP_Finalize(&shader->pool);
+    return TZC_OK;
+}
+
+TZC_ERR NUR_Shader_CreateDumper(NUR_Shader* shader, void*, uint32_t bufferSize) {
+    TZC_MM* mm = &shader->pool.mm;
+    auto* dumper = alloc<TZC_DUMPER>(mm);
+    auto* buffer = allocArray<char>(mm, bufferSize);
+    if (!dumper || !buffer) return TZC_ERR_OUT_OF_MEMORY;
+    tzcDumper_Initialize(dumper, nullptr, nullptr, buffer, bufferSize);
+    dumper->shader = shader;
+    dumper->printOperandIds = 0;
+    dumper->omitBlockHeaders = 0;
+    shader->dumper = dumper;
+    return TZC_OK;
+}

@@ -1,0 +1,69 @@
+// Ids, and what a shader stores once and names by an id: strings and constants.
+#include <algorithm>
+#include <cstring>
+
+#include "nur/shader/tables.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/type/table.h"
+#include "nur/views.h"
+#include "support/block_table.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+void* NUR_GetSymFromId(const TZC_BLOCK_TABLE* table, uint32_t id) {
+    const bool isLocal = id & NUR_ID_LOCAL;
+    if (isLocal && !(table->flags & TZC_BT_FUNCTION_SYMBOLS)) return nullptr;
+    return findEntry(*table, id & NUR_ID_INDEX_MASK);
+}
+
+uint32_t NUR_StringTable_FindOrAdd(TZC_BLOCK_TABLE* table, const char* bytes, uint32_t length) {
+    const uint32_t id = tzcBT_HashSearch(table, bytes);
+    return id != kNoEntry ? id : tzcBT_AddEntries(table, bytes, length);
+}
+
+TZC_ERR NUR_Shader_AddString(NUR_Shader* shader, const char* text, uint32_t* outId) {
+    const size_t length = std::strlen(text) + 1;
+    if (length > shader->stringTable.blockSize) return TZC_ERR_OUT_OF_MEMORY;
+    const uint32_t id =
+        NUR_StringTable_FindOrAdd(&shader->stringTable, text, static_cast<uint32_t>(length));
+    if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    *outId = id;
+    return TZC_OK;
+}
+
+uint32_t NUR_Shader_IsNameBuiltIn(const NUR_Shader*, uint32_t nameId) {
+    return nameId > NUR_NAME_UNKNOWN && nameId <= NUR_NAME_UPPER_BOUND;
+}
+
+uint32_t tzc::hashConstant(const void* key) {
+    const auto* constant = static_cast<const NUR_Const*>(key);
+    const uint32_t* words = constant->value.u32;
+    const uint32_t sum = words[0] + (words[1] << 5) + (words[2] << 10) + (words[3] << 15);
+    return (sum | constant->typeId << 20) & 0x7fffffff;
+}
+
+uint32_t tzc::matchConstants(const void* entryKey, const void* searchedKey) {
+    const auto* entry = static_cast<const NUR_Const*>(entryKey);
+    const auto* searched = static_cast<const NUR_Const*>(searchedKey);
+    if (entry->typeId != searched->typeId) return false;
+    size_t size = sizeof(entry->value);
+    if (isBuiltinType(entry->typeId)) {
+        constexpr size_t kRegisterSize = 16;
+        size = std::min(size, kRegisterSize * builtinType(entry->typeId).regCount);
+    }
+    return std::memcmp(&entry->value, &searched->value, size) == 0;
+}
+
+TZC_ERR NUR_Shader_AddConstant(NUR_Shader* shader, uint32_t typeId, const void* value,
+                               uint32_t* outId) {
+    if (!typeAt(shader, typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    NUR_Const constant = {.typeId = typeId};
+    std::memcpy(&constant.value, value, sizeof(constant.value));
+    const BlockTableView<NUR_Const> constants(&shader->constTable);
+    const uint32_t id = constants.addUnique(constant);
+    if (id == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+    constants[id].id = id;
+    *outId = id;
+    return TZC_OK;
+}

@@ -1,0 +1,196 @@
+#include "pass/options.h"
+
+#include <cstring>
+
+#include "config/chip.h"
+#include "config/patch_ids.h"
+#include "hep.h"
+#include "pass/option_steps.h"
+#include "pass/options/parse.h"
+#include "pass/options/table.h"
+#include "tzc/options.h"
+
+using namespace tzc;
+
+namespace {
+
+// Every record of the kind.
+void turn(TZC_OPTIONS* options, TZC_OPTION_KIND kind, uint32_t on) {
+    for (const uint32_t instance : {0, 1}) {
+        if (auto* record = tzcOPTN_GetPassOptions(options, kind, instance)) record->on = on;
+    }
+}
+
+void applyDriverSwitches(TZC_OPTIONS* options, uint64_t flags) {
+    for (const DriverSwitch& row : kDriverSwitches) {
+        if (flags & row.flag) {
+            if (row.onlyFirstOn) {
+                tzcOPTN_GetPassOptions(options, row.kind, 0)->on = 1;
+            } else {
+                turn(options, row.kind, 1);
+            }
+        } else if (flags & TZC_DRIVER_OFF(row.flag)) {
+            turn(options, row.kind, 0);
+        }
+    }
+}
+
+void adjustToChip(TZC_OPTIONS* options, const TZC_HW_CONFIG* hw) {
+    const bool isFullLinker = usesFullLinker(hw);
+    const uint32_t patchId = *ztGetPatchId();
+    if (isFullLinker) {
+        turn(options, TZC_OPTION_IS, 1);
+        options->ra.on = 1;
+        options->gen.on = 1;
+    } else {
+        options->ph.opts |= TZC_PH_OPT_VECTORIZE;
+        options->il.on = 0;
+    }
+    if (tzcHW_HasFeature(hw, TZC_HW_FIXED_CONST_ALLOC) &&
+        tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
+        options->unifiedUniform.on = 1;
+    }
+    if (isListed(kNoFirstSchedulerApps, patchId)) options->is[0].on = 0;
+
+    char* workGroupSize = nullptr;
+    (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &workGroupSize);
+    const bool isGroupSizeFree = workGroupSize && std::strcmp(workGroupSize, "1") == 0;
+    const bool hasGroupState = tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) ||
+                               tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT);
+    if (hasGroupState && !isGroupSizeFree) options->ph.opts |= TZC_PH_OPT_LOCAL_MEMORY;
+    if (!isFullLinker) options->ph.opts &= ~TZC_PH_OPT_LOCAL_MEMORY;
+
+    options->is[1].on = 0;
+    if (isListed(kNoAtomicPatchApps, patchId)) options->atomPatch.on = 0;
+}
+
+void applyProcessOptions(TZC_OPTIONS* options) {
+    const uint32_t* words = ztGetOptimizerOption();
+    if (!words[ztOPTION_DUAL16_MODE]) options->dual16.on = 0;
+
+    TZC_DUMP_OPTIONS& dump = options->dump;
+    dump.bs = static_cast<int32_t>(words[ztOPTION_DUMP_WINDOW]);
+    dump.as = static_cast<int32_t>(words[ztOPTION_DUMP_WINDOW + 1]);
+    dump.mask = 0;
+    if (!(options->compileFlags & TZC_COMPILE_NO_OPTION_DUMPS)) {
+        if (words[ztOPTION_DUMP_OPTIMIZER_VERBOSE]) dump.mask |= TZC_DUMP_SHADER;
+        if (words[ztOPTION_DUMP_CODEGEN] || words[ztOPTION_DUMP_CODEGEN_VERBOSE]) {
+            dump.mask |= TZC_DUMP_CODEGEN;
+        }
+        if (words[ztOPTION_DUMP_FINAL_IR]) dump.mask |= TZC_DUMP_FINAL_IR;
+    }
+
+    if (words[ztOPTION_DEBUG_LEVEL] == ztDEBUG_UNOPTIMIZED) {
+        for (const TZC_OPTION_KIND kind : kOptimizations) turn(options, kind, 0);
+    }
+}
+
+}  // namespace
+
+void tzc::initializeOptions(TZC_OPTIONS* options, TZC_OPTION_KIND wanted, int32_t level) {
+    const OptionKind& kind = optionKind(wanted);
+    for (uint32_t i = 0; i < kind.instanceCount; i++) {
+        TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(options, wanted, i);
+        record->on =
+            kind.start == OPTION_STARTS_ON || (kind.start == OPTION_STARTS_BY_LEVEL && level > 1);
+        record->instance = kind.instances[i];
+        for (const OptionField& field : kind.fields) field.store(record, field.standard);
+    }
+}
+
+void tzcOPTN_SetDefaultOptions(TZC_OPTIONS* options, int32_t level) {
+    for (const OptionKind& kind : kOptionKinds) initializeOptions(options, kind.kind, level);
+    options->dump.as = INT32_MAX;
+}
+
+void tzcOPTN_InitializeOptions(TZC_OPTIONS* options, const TZC_HW_CONFIG* hwConfig,
+                               uint32_t compileFlags, uint64_t driverOptionFlags) {
+    *options = {};
+    int32_t level;
+    tzcOPTN_GetOptLevel(&level);
+    tzcOPTN_SetDefaultOptions(options, level);
+    options->compileFlags = compileFlags;
+    if (level == 2) applyDriverSwitches(options, driverOptionFlags);
+    adjustToChip(options, hwConfig);
+    tzcOPTN_ParseEnvOptions(options);
+    applyProcessOptions(options);
+}
+
+void tzcOPTN_FinalizeOptions(TZC_OPTIONS*) {}
+
+TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, uint32_t instance) {
+    switch (kind) {
+        case TZC_OPTION_CFO:
+            return instance < 2 ? &options->cfo[instance] : nullptr;
+        case TZC_OPTION_IS:
+            return instance < 2 ? &options->is[instance] : nullptr;
+        case TZC_OPTION_CPP:
+            return instance < 2 ? &options->cpp[instance] : nullptr;
+        case TZC_OPTION_DCE:
+            return instance < 2 ? &options->dce[instance] : nullptr;
+        // These take any instance.
+        case TZC_OPTION_DUMP:
+            return &options->dump;
+        case TZC_OPTION_LINKINTLIB:
+            return &options->linkIntLib;
+        case TZC_OPTION_UNIFIEDUNIFORM:
+            return &options->unifiedUniform;
+        case TZC_OPTION_ATOMPATCH:
+            return &options->atomPatch;
+        default:
+            break;
+    }
+    if (instance) return nullptr;
+    switch (kind) {
+        case TZC_OPTION_SCPP:
+            return &options->scpp;
+        case TZC_OPTION_PAOPT:
+            return &options->paopt;
+        case TZC_OPTION_LOOP:
+            return &options->loop;
+        case TZC_OPTION_DUBO:
+            return &options->dubo;
+        case TZC_OPTION_IL:
+            return &options->il;
+        case TZC_OPTION_PU:
+            return &options->pu;
+        case TZC_OPTION_LOWERM2L:
+            return &options->lowerM2L;
+        case TZC_OPTION_SCL:
+            return &options->scl;
+        case TZC_OPTION_PH:
+            return &options->ph;
+        case TZC_OPTION_SIMP:
+            return &options->simp;
+        case TZC_OPTION_RA:
+            return &options->ra;
+        case TZC_OPTION_CPF:
+            return &options->cpf;
+        case TZC_OPTION_VEC:
+            return &options->vec;
+        case TZC_OPTION_LCSE:
+            return &options->lcse;
+        case TZC_OPTION_IO_PACKING:
+            return &options->ioPacking;
+        case TZC_OPTION_FULL_ACTIVE_IO:
+            return &options->fullActiveIo;
+        case TZC_OPTION_DUAL16:
+            return &options->dual16;
+        case TZC_OPTION_FCP:
+            return &options->fcp;
+        case TZC_OPTION_GEN:
+            return &options->gen;
+        case TZC_OPTION_SEP:
+            return &options->sep;
+        default:
+            return nullptr;
+    }
+}
+
+uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after) {
+    if (before == kNoWindow && after == kNoWindow) return 1;
+    if (before == kNoWindow) return id > after;
+    if (after == kNoWindow) return id < before;
+    if (before <= after) return id < before || id > after;
+    return id > after && id < before;
+}

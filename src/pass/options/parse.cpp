@@ -1,0 +1,94 @@
+#include "pass/options/parse.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "hep.h"
+#include "pass/option_steps.h"
+#include "pass/options/table.h"
+#include "support/numeric.h"
+
+using namespace tzc;
+
+namespace {
+
+// Moves behind `word` when the text starts with it.
+bool accept(const char*& text, const char* word) {
+    const size_t length = std::strlen(word);
+    if (std::strncmp(text, word, length) != 0) return false;
+    text += length;
+    return true;
+}
+
+bool acceptOnOff(const char*& text, uint32_t* value) {
+    if (accept(text, "on")) {
+        *value = 1;
+    } else if (accept(text, "off")) {
+        *value = 0;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// One item without its leading colon.
+bool acceptItem(const char*& text, const OptionKind& kind, TZC_PASS_OPTIONS* record) {
+    if (kind.hasSwitch && acceptOnOff(text, &record->on)) return true;
+    for (const OptionField& field : kind.fields) {
+        if (!accept(text, field.key)) continue;
+        uint32_t value;
+        if (field.value == OPTION_ON_OFF) {
+            if (!acceptOnOff(text, &value)) return false;
+        } else {
+            const uint32_t length = tzcOPTN_GetValueLength(text);
+            value = tzcStrToUint32(text, length);
+            text += length;
+        }
+        field.store(record, value);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+// Stops at the first thing that is no item of this kind.
+void tzc::parseOptions(const char* items, TZC_OPTIONS* options, TZC_OPTION_KIND kind,
+                       uint32_t instance) {
+    TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(options, kind, instance);
+    while (*items == ':' && acceptItem(++items, optionKind(kind), record)) {
+    }
+    if (kind == TZC_OPTION_IL) {
+        options->il.level = std::min(options->il.level, 4u);
+        if (options->il.level == 1) options->il.on = 1;
+    }
+}
+
+uint32_t tzcOPTN_GetValueLength(const char* text) {
+    return static_cast<uint32_t>(std::strcspn(text, ": "));
+}
+
+void tzcOPTN_ParseOptionString(const char* text, TZC_OPTIONS* options) {
+    for (const OptionName& name : kOptionNames) {
+        const char* found = std::strstr(text, name.name);
+        if (!found) continue;
+        const char* items = found + std::strcspn(name.name, ":");
+        for (uint32_t i = 0; i < name.instanceCount; i++) {
+            parseOptions(items, options, name.kind, name.firstInstance + i);
+        }
+    }
+}
+
+void tzcOPTN_ParseEnvOptions(TZC_OPTIONS* options) {
+    char* text = nullptr;
+    (void)ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
+    if (text) tzcOPTN_ParseOptionString(text, options);
+}
+
+void tzcOPTN_GetOptLevel(int32_t* level) {
+    *level = 2;
+    char* text = nullptr;
+    (void)ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
+    const char* name = text ? std::strstr(text, "-O:") : nullptr;
+    if (name) (void)ztoOS_StrToInt(name + 3, level);
+}

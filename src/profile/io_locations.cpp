@@ -1,0 +1,173 @@
+// Lists by location what lies there, and packs what the lists hold.
+#include "profile/io_locations.h"
+
+#include <bit>
+
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kLocationCount = NUR_LOCATION_LIST_COUNT;
+
+bool isLocated(const NUR_Symbol* io) {
+    return io->flags & NUR_SYMFLAG_ENABLED && !isBuiltIn(io) && hasLocation(io) &&
+           !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT);
+}
+
+// A bit for each location that the symbol covers; 0 when they do not all exist.
+uint64_t locationsOf(const NUR_Symbol* io) {
+    const uint64_t first = static_cast<uint32_t>(io->location), count = regCountOf(io);
+    return first + count <= kLocationCount ? ((uint64_t{1} << count) - 1) << first : 0;
+}
+
+uint32_t endComponentOf(const NUR_Symbol* io) {
+    uint32_t end;
+    NUR_Symbol_GetComponentRange(io, true, nullptr, &end);
+    return end;
+}
+
+// 0, or why the locations cannot be. `outOverlaps` tells whether a component is claimed twice.
+TZC_ERR findOverlap(IoSymbols symbols, bool* outOverlaps) {
+    uint64_t taken[NUR_CHANNEL_COUNT] = {};
+    for (const NUR_Symbol* io : symbols) {
+        if (!isLocated(io)) continue;
+        const uint64_t locations = locationsOf(io);
+        const uint32_t first = firstComponentOf(io), end = endComponentOf(io);
+        if (!locations || first > end || end > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_ARGUMENT;
+        for (uint32_t component = first; component < end; ++component) {
+            *outOverlaps |= (taken[component] & locations) != 0;
+            taken[component] |= locations;
+        }
+    }
+    return TZC_OK;
+}
+
+void clearLists(NUR_IdList* lists) {
+    if (!lists) return;
+    for (NUR_IdList& list : std::span(lists, kLocationCount)) list.count = 0;
+}
+
+TZC_ERR listAt(NUR_IdList* lists, uint64_t locations, const NUR_Symbol* io) {
+    for (; locations; locations &= locations - 1) {
+        TZC_TRY(NUR_IdList_Add(&lists[std::countr_zero(locations)], io->id));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR listAliasedAttributes(NUR_Shader* shader, IoSymbols attributes) {
+    shader->flags |= NUR_SHADERFLAG_COMPONENT_PACKING;
+    TZC_TRY(NUR_Shader_CreateAttrLocLists(shader));
+    clearLists(shader->attrLocLists);
+    for (const NUR_Symbol* io : attributes) {
+        if (isLocated(io)) TZC_TRY(listAt(shader->attrLocLists, locationsOf(io), io));
+    }
+    return TZC_OK;
+}
+
+// An array ties its locations together: each of them lists all that lies at any, by component.
+TZC_ERR listByComponent(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side,
+                        IoSymbols symbols) {
+    IoList members(context.mm);
+    for (NUR_Symbol* io : symbols) {
+        if (!isLocated(io) || !(io->layoutFlags & NUR_LAYOUT_HAS_COMPONENT)) continue;
+        const auto place =
+            std::ranges::upper_bound(members, endComponentOf(io), {}, endComponentOf);
+        TZC_TRY(members.insert(place - members.begin(), io));
+    }
+    if (members.empty()) return TZC_OK;
+
+    const bool isInput = side == IoSide::kInputs;
+    TZC_TRY(isInput ? NUR_Shader_CreateInputLocLists(shader)
+                    : NUR_Shader_CreateOutputLocLists(shader));
+    NUR_IdList* lists = isInput ? shader->inputLocLists : shader->outputLocLists;
+    for (const NUR_Symbol* io : members) {
+        uint64_t tied = 0, grown = locationsOf(io);
+        while (tied != grown) {
+            tied = grown;
+            for (const NUR_Symbol* other : members) {
+                if (locationsOf(other) & tied) grown |= locationsOf(other);
+            }
+        }
+        TZC_TRY(listAt(lists, tied, io));
+        if (tied && lists[std::countr_zero(tied)].count > 1) {
+            shader->flags2 |= isInput ? NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS
+                                      : NUR_SHADERFLAG2_OUTPUTS_SHARE_LOCATIONS;
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
+    IoLists lists(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
+    if (shader->clientKind == NUR_CLIENT_VK) {
+        clearLists(side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists);
+        TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
+        TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
+    }
+    bool overlaps = false;
+    TZC_TRY(findOverlap(lists.perVertex, &overlaps));
+    TZC_TRY(findOverlap(lists.perPatch, &overlaps));
+    if (!overlaps) return TZC_OK;
+    const bool mayAlias =
+        side == IoSide::kInputs && shader->kind == NUR_SHADER_VERTEX && NUR_Shader_IsES20(shader);
+    return mayAlias ? listAliasedAttributes(shader, lists.perVertex) : TZC_ERR_LOCATION_USED_TWICE;
+}
+
+uint32_t tzc::firstComponentOf(const NUR_Symbol* io) {
+    uint32_t first;
+    NUR_Symbol_GetComponentRange(io, true, &first, nullptr);
+    return first;
+}
+
+// ---- packing
+
+TZC_IO_VEC_PACK tzc::packAt(const NUR_Shader* shader, IoSide side, uint32_t location) {
+    const NUR_IdList* lists =
+        side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
+    TZC_IO_VEC_PACK pack = {
+        .location = location, .isOutputSide = side == IoSide::kOutputs, .isComponentMode = 1};
+    if (!lists || lists[location].count > NUR_CHANNEL_COUNT ||
+        (location && std::ranges::equal(idsOf(lists[location]), idsOf(lists[location - 1])))) {
+        return pack;
+    }
+    for (uint32_t id : idsOf(lists[location])) pack.members[pack.count++] = symbolAt(shader, id);
+    return pack;
+}
+
+TZC_ERR tzc::vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm) {
+    if (packs.empty()) return TZC_OK;
+    const TZC_VEC_IO_PARAM param = {shader, packs.data(), packs.size(), mm};
+    return tzcVEC_VectorizeIoSymbols(&param);
+}
+
+// The hardware fills and reads whole locations, so here the components must be as declared.
+TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
+    const NUR_IdList* lists =
+        side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
+    if (!lists) return TZC_OK;
+    IoPacks packs(context.mm);
+    for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
+        if (lists[location].count > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_DATA;
+        const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
+        if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
+            TZC_TRY(packs.push(pack));
+        }
+    }
+    TZC_TRY(vectorizeIo(shader, packs, context.mm));
+    const bool areAllPacked = std::ranges::all_of(packs, [](const TZC_IO_VEC_PACK& pack) {
+        return pack.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT;
+    });
+    return areAllPacked ? TZC_OK : TZC_ERR_INVALID_DATA;
+}
+
+TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kInputs));
+    TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kOutputs));
+    return assignLoneMemOffsets(context, shader);
+}

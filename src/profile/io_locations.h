@@ -1,0 +1,41 @@
+// The explicit locations of a stage's inputs or outputs: that they do not collide, which symbols
+// share one, and how these become one variable.
+#pragma once
+
+#include "opt/vectorize/io.h"
+#include "profile/io_layout.h"
+
+using TZC_IO_VEC_PACK = TZC_VEC_IO_GROUP;
+
+namespace tzc {
+
+using IoPacks = Vector<TZC_IO_VEC_PACK>;
+
+uint32_t firstComponentOf(const NUR_Symbol* io);
+// Empty when there are too many for one register, or the location before has the same.
+TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location);
+TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
+
+// A location has one index and one slot, so what shares it must become one variable. For a stage
+// without neighbours, at the middle level or below; it spoils all analyses.
+TZC_ERR packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
+inline bool mayShareLocations(const NUR_Shader* shader) {
+    return shader->inputLocLists || shader->outputLocLists;
+}
+
+}  // namespace tzc
+
+// No component of a location may be claimed twice, but by the attributes of OpenGL ES 2.0. Where
+// symbols may share one, the shader's lists by location and its flags say so afterwards, also
+// after an error.
+TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* shader,
+                                tzc::IoSide side);
+inline TZC_ERR tzcLNK_PrepareFirstStageInputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kInputs);
+}
+inline TZC_ERR tzcLNK_PrepareLastStageOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    return tzcLNK_CheckIoLocations(context, shader, tzc::IoSide::kOutputs);
+}
+
+// For a side that has no neighbour.
+TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, tzc::IoSide side);

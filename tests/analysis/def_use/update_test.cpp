@@ -1,0 +1,211 @@
+// Whether the information that passes keep up to date is the one that a new build finds.
+#include <gmock/gmock.h>
+
+#include "analysis/def_use/naive.h"
+#include "bed/seeds.h"
+#include "tzc/nur/api.h"
+
+using namespace tzc;
+using Defs = NaiveDefUse::Defs;
+
+namespace {
+
+// All that the information says, by instructions and registers instead of indexes.
+struct Facts {
+    std::map<const TZC_BASIC_BLOCK*, std::pair<Defs, Defs>> blocks;
+    std::map<std::tuple<const NUR_Inst*, const NUR_Operand*, uint32_t>, Defs> usages;
+
+    explicit Facts(const TZC_DU_INFO& du) {
+        const auto add = [&](Defs& defs, uint32_t index) {
+            const TZC_DU_DEF* def = defAt(&du, index);
+            // Nobody deletes an input that is read no more.
+            const bool isUnread = isPseudoInst(def->inst) && def->usages.empty();
+            if (!isUnread) defs.insert({def->inst, def->reg, def->channel});
+        };
+        for (const auto* node : callNodesOf(du.reachingDefs.dfa.callGraph)) {
+            for (const TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
+                auto& [in, out] = blocks[block];
+                const TZC_BB_FLOW* flow = flowOf(&du.reachingDefs, block);
+                for (const int32_t index : SetBits(flow->in)) add(in, index);
+                for (const int32_t index : SetBits(flow->out)) add(out, index);
+            }
+        }
+        for (uint32_t index = 0; index < usageCount(&du); ++index) {
+            const TZC_DU_USAGE* usage = usageAt(&du, index);
+            if (!usage->inst) continue;
+            Defs& defs = usages[{usage->inst, usage->operand, usage->isIndex}];
+            for (const uint32_t def : defIndexesOf(usage)) {
+                add(defs, def);
+                EXPECT_EQ(defAt(&du, def)->web, usage->web);
+            }
+        }
+    }
+};
+
+// Changes code as passes do.
+class Editor {
+  public:
+    Editor(DefUseGraphs& graphs, uint32_t seed) : graphs_(graphs), random_(seed) {}
+
+    // Puts a copy of a source in front of an instruction, which reads the copy from then on.
+    void splitSource() {
+        std::vector<std::pair<NUR_Inst*, NUR_Operand*>> places;
+        for (const NUR_Function* function : functionsOf(graphs_.shader.get())) {
+            for (NUR_Inst* inst : instsOf(function)) {
+                if (inst->opcode != NUR_OP_MAD && inst->opcode != NUR_OP_MOV) continue;
+                for (NUR_Operand* source : sourcesOf(inst)) {
+                    const uint32_t usage = findUsage(du(), inst, source, 0);
+                    if (usage == NUR_NONE || defIndexesOf(usageAt(du(), usage)).empty()) continue;
+                    places.emplace_back(inst, source);
+                }
+            }
+        }
+        if (places.empty()) return;
+        const auto [inst, source] = places[random_() % places.size()];
+        const uint32_t reg = source->symbol->regNumber;
+        const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
+        std::vector<std::pair<NUR_Inst*, uint32_t>> writers;  // with the channel
+        TZC_DU_DEF_ITERATOR it;
+        tzcDUDefIterator_Init(&it, du(), inst, source, 0, 0);
+        while (const TZC_DU_DEF* def = tzcDUDefIterator_Next(&it)) {
+            writers.emplace_back(def->inst, 1 << def->channel);
+        }
+
+        NUR_Function* function = functionOf(inst);
+        NUR_Inst* copy;
+        EXPECT_EQ(NUR_Function_AddInstructionBefore(function, NUR_OP_MOV, NUR_TYPE_FLOAT_X4, inst,
+                                                    1, &copy),
+                  TZC_OK);
+        const uint32_t newReg = NUR_Shader_AllocVirRegs(graphs_.shader.get(), 1);
+        uint32_t newId;
+        auto* type =
+            static_cast<NUR_Type*>(findEntry(graphs_.shader->typeTable, NUR_TYPE_FLOAT_X4));
+        (void)NUR_Shader_AddSymbol(graphs_.shader.get(), NUR_SYM_VIRREG, newReg, type,
+                                   NUR_STORAGE_REGISTER, &newId);
+        NUR_Operand_SetSymbol(copy->dest, function, newId);
+        NUR_Operand_SetEnable(copy->dest, channels);
+        NUR_Operand_Copy(copy->src[0], source);
+        NUR_Operand_SetSwizzle(copy->src[0], NUR_Enable_2_Swizzle_WShift(channels));
+        EXPECT_EQ(tzcDU_AddNewDef(du(), copy, newReg, 1, channels, kBothHalves, nullptr, nullptr),
+                  TZC_OK);
+        for (const auto& [writer, channel] : writers) {
+            (void)tzcDU_AddNewUsage(du(), writer, copy, copy->src[0], 0, reg, 1, channel,
+                                    kBothHalves, nullptr);
+        }
+        tzcDU_DeleteUsage(du(), ANY_DEF_INST, inst, source, 0, reg, 1, channels, kBothHalves,
+                          nullptr);
+        const uint32_t swizzle = source->swizzle;
+        NUR_Operand_SetSymbol(source, function, newId);
+        NUR_Operand_SetSwizzle(source, swizzle);
+        EXPECT_EQ(tzcDU_AddNewUsage(du(), copy, inst, source, 0, newReg, 1, channels, kBothHalves,
+                                    nullptr),
+                  TZC_OK);
+        copies_.push_back(copy);
+    }
+
+    // Takes a copy out again that was made here; its reader then finds nothing.
+    void deleteCopy() {
+        if (copies_.empty()) return;
+        NUR_Inst* copy = copies_.back();
+        copies_.pop_back();
+        tzcDU_DeleteUsage(du(), ANY_DEF_INST, copy, copy->src[0], 0,
+                          copy->src[0]->symbol->regNumber, 1, NUR_ENABLE_XYZW, kBothHalves,
+                          nullptr);
+        tzcDU_DeleteDef(du(), copy, copy->dest->symbol->regNumber, 1, NUR_ENABLE_XYZW, kBothHalves,
+                        nullptr);
+        EXPECT_EQ(NUR_Function_DeleteInstruction(functionOf(copy), copy), TZC_OK);
+    }
+
+  private:
+    TZC_DU_INFO* du() { return &graphs_.du; }
+
+    DefUseGraphs& graphs_;
+    std::mt19937 random_;
+    std::vector<NUR_Inst*> copies_;
+};
+
+TEST(DefUseUpdate, UpkeepEqualsRebuild) {
+    for (uint32_t seed : seeds(100)) {
+        const std::string text = randomDefUseShader(seed);
+        SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
+        DefUseGraphs graphs(text);
+        ASSERT_EQ(graphs.buildAll(), TZC_OK);
+        Editor editor(graphs, seed);
+        for (int i = 0; i < 12; ++i) {
+            editor.splitSource();
+            if (i % 4 == 3) editor.deleteCopy();
+        }
+        ASSERT_FALSE(isDuStale(&graphs.du));
+        ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
+        const Facts kept(graphs.du);
+        (void)tzcNUR_DestroyDefUsage(&graphs.du);
+        ASSERT_EQ(tzcNUR_BuildDefUsage(&graphs.callGraph, &graphs.du, 1, 1), TZC_OK);
+        ASSERT_EQ(_tzcDU_BuildReachingDefs(&graphs.du), TZC_OK);
+        const Facts found(graphs.du);
+        for (const auto& [block, sets] : found.blocks) {
+            ASSERT_EQ(kept.blocks.at(block), sets) << "block " << block->globalId;
+        }
+        ASSERT_EQ(kept.usages.size(), found.usages.size());
+        for (const auto& [key, defs] : found.usages) ASSERT_EQ(kept.usages.at(key), defs);
+    }
+}
+
+TEST(DefUseUpdate, EntriesComeAndGo) {
+    DefUseGraphs graphs(
+        "vec4 in layout(location=0) u;\nvec4 out layout(location=0) o;\n"
+        "vec4 global x;\n" +
+        mainOf("MOV x.xy, u\nMOV o, x.xyyy\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    TZC_DU_INFO* du = &graphs.du;
+    NUR_Inst* writer = graphs.inst(NUR_OP_MOV, 0);
+    NUR_Inst* reader = graphs.inst(NUR_OP_MOV, 1);
+    const uint32_t x = graphs.reg("x");
+    const auto deleteLink = [&](uint32_t channels) {
+        tzcDU_DeleteUsage(du, writer, reader, reader->src[0], 0, x, 1, channels, kBothHalves,
+                          nullptr);
+        return findUsage(du, reader, reader->src[0], 0);
+    };
+    EXPECT_NE(deleteLink(NUR_ENABLE_X), NUR_NONE) << "it still reads y";
+    EXPECT_EQ(deleteLink(NUR_ENABLE_Y), NUR_NONE);
+
+    uint32_t indexes[NUR_CHANNEL_COUNT];
+    tzcDU_DeleteDef(du, writer, x, 1, NUR_ENABLE_XYZW, kBothHalves, indexes);
+    EXPECT_NE(indexes[1], NUR_NONE);
+    EXPECT_EQ(indexes[2], NUR_NONE) << "never written";
+    EXPECT_EQ(tzcDU_GetRegFirstDefIdx(du, x), NUR_NONE);
+    const uint32_t oldIndex = indexes[1];
+    ASSERT_EQ(tzcDU_AddNewDef(du, writer, x, 1, NUR_ENABLE_Y, kBothHalves, nullptr, indexes),
+              TZC_OK);
+    EXPECT_GT(indexes[1], oldIndex) << "numbers are not used again";
+    EXPECT_FALSE(isDuStale(du));
+
+    // A second writer would need the problem solved anew.
+    ASSERT_EQ(tzcDU_AddNewDef(du, reader, x, 1, NUR_ENABLE_Y, kBothHalves, nullptr, nullptr),
+              TZC_OK);
+    EXPECT_TRUE(isDuStale(du));
+    EXPECT_EQ(defAt(du, tzcDU_GetRegFirstDefIdx(du, x))->inst, reader);
+}
+
+// Though it is the only one, it does not reach beyond the EMIT.
+TEST(DefUseUpdate, ANewOutputOfAGeometryShaderMakesStale) {
+    DefUseGraphs graphs("vec4 out layout(location=0) o;\nvec4 global x;\n" +
+                        mainOf("MOV x, 1.0\nEMIT0\nRET"));
+    graphs.shader->kind = NUR_SHADER_GEOMETRY;
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    const uint32_t flags = TZC_DEF_OUTPUT;
+    ASSERT_EQ(tzcDU_AddNewDef(&graphs.du, graphs.inst(NUR_OP_MOV), graphs.reg("o"), 1, NUR_ENABLE_X,
+                              kBothHalves, &flags, nullptr),
+              TZC_OK);
+    EXPECT_TRUE(isDuStale(&graphs.du));
+}
+
+TEST(DefUseUpdate, FailureToAddMakesStale) {
+    DefUseGraphs graphs("vec4 global x;\n" + mainOf("MOV x, 1.0\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    EXPECT_EQ(tzcDU_AddNewDef(&graphs.du, graphs.inst(NUR_OP_MOV), NUR_NONE - 1, 2, NUR_ENABLE_X,
+                              kBothHalves, nullptr, nullptr),
+              TZC_ERR_INVALID_ARGUMENT);
+    EXPECT_TRUE(isDuStale(&graphs.du));
+}
+
+}  // namespace

@@ -1,0 +1,104 @@
+// What random programs seldom or never have, down the roads that end in the legacy generator:
+// alone, behind the passes of NUR, and with the registers that these have allocated.
+#include <gtest/gtest.h>
+
+#include "legacy/link/random_programs.h"
+
+namespace {
+
+constexpr char kVertex[] = R"(vertex
+    attribute float4 a
+    output float4 gl_Position = t1
+    output float4 color = t2
+    MOV t1, a
+    MOV t2, a.yzwx)";
+
+constexpr char kHead[] = R"(fragment shared(10)
+    attribute float4 color
+    uniform float4 table[7]
+    uniform int4 numbers = (5, -4, 1, -2)
+    uniform sampler2D plain
+    uniform sampler2D several[3]
+    uniform sampler2DShadow shadow
+    output float4 result location(0) = t1
+)";
+
+constexpr const char* kBodies[] = {
+    "MOV t1, color \n JMP.L on, color.x, 0.0 \n RET \n on: \n MUL t1, color, table[1]",
+    // Whole words that saturate, which the small chip must emulate.
+    R"(MUL i2, numbers, 400000000
+       ADDSAT i3, i2, i2.xyxy
+       SUBSAT i4, i2, i2.yxwz
+       I2F t1.xy, i3
+       I2F t1.zw, i4.xxxy)",
+    R"(MUL u2, numbers.uint, 400000000u
+       ADDSAT u3, u2, u2.yzwx
+       SUBSAT u4, u2, u2.wzyx
+       XOR_BITWISE u5, u3, u4
+       I2F t1, u5)",
+    "MUL i2, numbers, 20000 \n MULSAT i3, i2, i2.xxwz \n ADDSAT i4, i3, i2 \n I2F t1, i4",
+    "MUL u2, numbers.uint, 4000u \n MULSAT u3, u2, u2.xzwx \n I2F t1, u3",
+    R"(MUL i2, numbers, 25
+       CONV t3.char, i2, int
+       ADDSAT t4.char, t3.char, t3.char.xywz
+       LSHIFT t5.char, t4.char, 1
+       CONV i6, t5.char, char
+       I2F t1, i6)",
+    // The first source says how two are compared.
+    "CMP.L i2, numbers.uint, numbers.yzwx \n I2F t1, i2",
+    "MOV t1, color \n JMP.G end, numbers.uint.y, 3 \n MOV t1, table[0] \n end:",
+    // A vector of constants, and indices with offsets that a record has no room for.
+    R"(MOV t2.xz, 1.5
+       MOV t2.y, 2.5
+       MOV t2.w, -7.0
+       MUL t3, color, t2
+       ADD t1, t3, t2.wzyx)",
+    "AND_BITWISE i2.x, numbers.x, 1 \n ADD i3.x, i2.x, 5 \n MOV t1, table[i3.x]",
+    "SET.L t2.x, color.x, 0.0 \n ADD t3.x, t2.x, 4.0 \n MOV t1, table[1+t3.x]",
+    // Texture loads.
+    "MOV t2, table[0] \n MOV t2.w, 2.0 \n TEXLDPCFPROJ t1, shadow, t2",
+    "MOV t2.x, table[0].x \n TEXBIAS plain, t2.x \n TEXLD t1, plain, color.xy",
+    R"(AND_BITWISE i2.x, numbers.x, 1
+       ADD i4.x, i2.x, 1
+       GET_SAMPLER_IDX i3.x, several[i4.x]
+       TEXLD t1, sampler(0+i3.x), color.xy)",
+    // A global that one function alone names lasts from call to call.
+    R"(variable float4 kept = t9
+       MOV t2.x, 1.0
+       CALL remember
+       MOV t2.x, 0.0
+       CALL remember
+       MOV t1, t3
+       function remember(in t2, out t3) {
+           JMP.EQ recall, t2.x, 0.0
+           MOV t9, color
+         recall:
+           MOV t3, t9
+           RET
+       })",
+};
+
+void expectRight(uint32_t level) {
+    for (const char* chip : {"small", "full"})
+        for (const char* body : kBodies)
+            EXPECT_EQ(linksRight({kVertex, kHead + std::string(body)},
+                                 {.chip = chip, .level = level, .withFlags = ztLINK_NO_INLINE}),
+                      "")
+                << chip;
+}
+
+TEST(RareCode, GoesStraightToTheGenerator) {
+    expectRight(ztNURCG_LEGACY);
+}
+
+TEST(RareCode, ComesBackFromNur) {
+    expectRight(ztNURCG_NUR);
+}
+
+TEST(RareCode, ComesBackWithRegisters) {
+    setenv("TZC_OPTION", "-RA:on", true);
+    expectRight(ztNURCG_NUR);
+    unsetenv("TZC_OPTION");
+}
+
+}  // namespace

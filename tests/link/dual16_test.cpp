@@ -1,0 +1,143 @@
+// Programs whose fragment stage runs two threads at a time, with values of every precision. All
+// numbers are small multiples of a quarter, which 16 bits hold exactly, so nothing is tolerated.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "bed/option_word.h"
+#include "bed/program/linked.h"
+#include "bed/seeds.h"
+#include "link/stage_text.h"
+
+namespace {
+
+class MixedPair {
+  public:
+    explicit MixedPair(uint32_t seed) : random_(seed) {
+        for (uint32_t count = 1 + below(6); count; --count) addVarying("v" + std::to_string(count));
+        for (uint32_t count = below(8); count; --count) addStep(std::to_string(count));
+        addOutputs();
+    }
+
+    std::string vertex() const {
+        return vertexText(
+            "ivec4 in hp layout(location=1) bits; ivec4 global hp n; vec4 global hp f;\n" +
+                outputs_,
+            writes_, "ES32");
+    }
+    std::string fragment() const {
+        return stageText("ES32:fragment", declarations_,
+                         "MOV fsum, 0.25\nMOV isum, 1\nMOV f, 1.0\nMOV n, 2\n" + code_);
+    }
+
+  private:
+    uint32_t below(uint32_t limit) { return random_() % limit; }
+    std::string precision() { return std::array{" hp ", " hp ", " mp ", " mp ", " lp "}[below(5)]; }
+    std::string wideEnough() { return below(2) ? " hp " : " mp "; }
+    std::string swizzle(uint32_t width = 4) {
+        std::string text = ".";
+        for (uint32_t i = 0; i < 4; ++i) text += "xyzw"[below(width)];
+        return text;
+    }
+    static std::string typeOf(bool isInt, uint32_t width) {
+        return width == 1 ? (isInt ? "int" : "float")
+                          : (isInt ? "ivec" : "vec") + std::to_string(width);
+    }
+
+    void addVarying(const std::string& name) {
+        const bool isInt = below(3) == 0;
+        const uint32_t width = 1 + below(4), length = below(4) ? 0 : 2;
+        const std::string element = typeOf(isInt, width), type = element + (length ? "[2]" : "");
+        const std::string flat = isInt || below(4) == 0 ? " flat" : "";
+        outputs_ += type + " out" + flat + precision() + name + ";\n";
+        declarations_ += type + " in" + flat + precision() + name + ";\n";
+        for (uint32_t i = 0; i < std::max(length, 1u); ++i) {
+            const std::string value =
+                element + " " + name + (length ? "[" + std::to_string(i) + "]" : "");
+            writes_ += "ADD n, bits" + swizzle();
+            writes_ += ", " + std::to_string(below(8)) +
+                       "\nAND_BITWISE n, n, 7\nSUB n, n, 3\nCONVERT f, n\nMOV " + value +
+                       (isInt ? ", n\n" : ", f\n");
+            const std::string sum = isInt ? "isum" : "fsum";
+            code_ += (below(2) ? "ADD " : "SUB ") + sum + ", " + sum + ".yzwx, " + value;
+            code_ += swizzle(width) + "\n";
+        }
+    }
+
+    // No step takes a sum far from where it was.
+    void addStep(const std::string& number) {
+        const std::string steps[] = {
+            "CONVERT f, isum\nMIN f, f, 3.0\nMAX f, f, -3.0\nADD fsum, fsum, f",
+            "CONVERT n, fsum\nAND_BITWISE n, n, 7\nSUB isum, isum, n",
+            "CSELECT.gz f, isum, fsum.wzyx, 2.5\nMOV fsum, f.yxwz",
+            "CSELECT.lz n, fsum, isum.zwxy, -5\nMOV isum, n",
+            "JMPC.lt over" + number + ", fsum.x, fsum.z\nADD isum, isum, 3\nLABEL over" + number +
+                ":",
+            "JMPC.ge over" + number + ", isum.y, 2\nMOV fsum.xz, fsum.neg.zzxx\nLABEL over" +
+                number + ":",
+            "MOV row[0], fsum\nMOV row[1], f\nAND_BITWISE index, isum.x, 1\nMOV f, "
+            "row[index.x]\nMAX fsum, f.yzwx, 1.0",
+            "FLOOR f, fsum\nSUB f, fsum, f\nMAD fsum, f, 2.0, fsum.yzwx",
+            "CSELECT.nz f, gl_FrontFacing.xxxx, 1.5, -2.0\nADD fsum, fsum, f",
+            "COMPARE.gt n, gl_Position, 0.0\nADD isum, isum, n",
+            "ADD fsum.xy, fsum.xy, gl_PointCoord",
+        };
+        const std::string& step = steps[below(std::size(steps))];
+        code_ += step + "\n";
+        const auto declareIfNamed = [&](const std::string& type, const std::string& name) {
+            if (step.find(name) != step.npos && declarations_.find(name) == step.npos)
+                declarations_ += type + name + ";\n";
+        };
+        declareIfNamed("bool in mp ", "gl_FrontFacing");
+        declareIfNamed("vec4 in hp ", "gl_Position");
+        declareIfNamed("vec2 in mp ", "gl_PointCoord");
+    }
+
+    void addOutputs() {
+        for (const std::string name : {"f", "fsum"})
+            declarations_ += "vec4 global" + wideEnough() + name + ";\n";
+        for (const std::string name : {"n", "isum"})
+            declarations_ += "ivec4 global" + wideEnough() + name + ";\n";
+        declarations_ += "int global" + wideEnough() + "index;\n";
+        declarations_ += "vec4[2] global" + wideEnough() + "row;\n";
+        declarations_ += "vec4 out" + wideEnough() + "layout(location=0) floats;\n";
+        declarations_ += "vec4 out" + wideEnough() + "layout(location=1) ints;\n";
+        code_ += "MOV floats, fsum\nCONVERT ints, isum\n";
+        if (below(4) == 0) {
+            declarations_ += "float out hp gl_FragDepth;\n";
+            code_ += "MOV gl_FragDepth, fsum.y\n";
+        }
+        if (below(4) == 0) {
+            declarations_ += "int out hp gl_SampleMask;\n";
+            code_ += "MOV gl_SampleMask, isum.z\n";
+        }
+    }
+
+    std::mt19937 random_;
+    std::string outputs_, writes_;  // of the vertex stage
+    std::string declarations_, code_;
+};
+
+TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    uint32_t mixedCount = 0;
+    for (const uint32_t seed : seeds(40)) {
+        CompileSetup setup = {
+            .chip = useChip(seed % 2 ? "full" : "unified"), .runs = 2, .tolerance = {0, 0}};
+        setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+        setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 2 % 2);
+        setChipFeature(setup.chip, TZC_HW_DUAL16_SAMPLE_IN_R0, seed / 4 % 2);
+        const MixedPair pair(seed);
+        const LinkedProgram program({pair.vertex(), pair.fragment()}, setup);
+        ASSERT_EQ(program.complaint, "") << "seed " << seed << "\n" << pair.fragment();
+        EXPECT_EQ(program.difference(), "") << "seed " << seed << "\n"
+                                            << pair.fragment() << program.listing();
+        const ztHINTS& hints = program.states.hints;
+        mixedCount += hints.dual16Hint && hints.psHighHalfInputs &&
+                      hints.psHighHalfInputs < hints.stageInputCount;
+    }
+    EXPECT_GT(mixedCount, 0u);
+}
+
+}  // namespace

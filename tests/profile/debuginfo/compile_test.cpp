@@ -1,0 +1,66 @@
+// Debug information through a whole compile: the passes keep the lines, and the ranges in which the
+// variables have their places are those of the machine code.
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "bed/legacy/text.h"
+#include "bed/option_word.h"
+#include "bed/program/stage.h"
+#include "legacy/convert/converted.h"
+#include "profile/debuginfo/sample.h"
+
+namespace {
+
+// Instruction i is on line i + 1.
+constexpr char kShader[] = R"(fragment
+    attribute float4 color
+    uniform float4 scale
+    output float4 result = t1
+    MUL t2, color, scale
+    JMP.L over, color.x, 0.0
+    POW t2.xy, color, scale
+  over:
+    MOV t3, color.wzyx
+    CALL wave
+    ADD t1, t4, t2
+    function wave(in t3, out t4) {
+        SIN t5, t3
+        DIV t6, t5, scale
+        MUL t4, t6, t5
+        RET
+    })";
+
+TEST(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
+    const TZC_HW_CONFIG chip = useChip();
+    const LegacyShaderPtr shader = parseLegacy(kShader);
+    for (uint32_t i = 0; i < shader->codeCount; ++i) shader->code[i].srcLoc = (i + 1) << 16;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_OFF);
+    const DebugContext info = makeDebugContext();
+    setDebugLevel(ztDEBUG_UNOPTIMIZED);
+    addVariable(info, info->cuDie, "product", {{2, 2}});
+    addVariable(info, info->cuDie, "sine", {{5, 5}});
+    const Converted converted(shader.get());
+    converted.nur->debugInfo = info.get();
+    const CompiledStage stage(converted.nur, {.chip = chip});
+    ASSERT_EQ(stage.complaint, "");
+    EXPECT_EQ(stage.difference(converted.nur), "");
+
+    std::map<std::string, std::set<uint32_t>> linesWith;
+    std::set<uint32_t> lines;
+    for (uint32_t pc = 0; pc < stage.sep.instCount; ++pc) {
+        uint32_t line, count;
+        ASSERT_TRUE(tzcDIGetSrcLineByPC(info.get(), pc, &line));
+        lines.insert(line);
+        for (const char* name : {"product", "sine"}) {
+            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
+            ASSERT_TRUE(tzcDIGetVaribleLocByNameAndPC(info.get(), pc, name, &place, &count));
+            if (place.regFirst != TZC_DI_NONE) linesWith[name].insert(line);
+        }
+    }
+    EXPECT_THAT(lines, testing::ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10));
+    EXPECT_THAT(linesWith["product"], testing::ElementsAre(1, 2, 3, 4, 5, 6));
+    EXPECT_THAT(linesWith["sine"], testing::ElementsAre(7, 8, 9));
+}
+
+}  // namespace

@@ -1,0 +1,214 @@
+// Each allocation of a request fails in turn, and only that one. The request must say so, or give
+// what it gives with all its memory. The sanitizer looks for leaks when the process ends.
+#include "bed/nur/passes.h"
+#include "hep_test.h"
+#include "link/request.h"
+#include "link/stage_text.h"
+#include "support/chunk_store.h"
+#include "support/try.h"
+#include "whole/roads.h"
+
+namespace {
+
+class Attempt {
+  public:
+    explicit Attempt(uint64_t successes) : successes_(successes) {}
+
+    // The failure is in this. Whether it has succeeded.
+    bool operator()(const std::function<ztSTATUS()>& request) {
+        tzc::releaseSpareChunks();
+        const uint64_t before = hepTestAllocationCount();
+        hepTestFailOneAllocationAfter(successes_);
+        status = request();
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        allocations = hepTestAllocationCount() - before;
+        return status == ztSTATUS_OK;
+    }
+
+    ztSTATUS status = ztSTATUS_FAILED;
+    uint64_t allocations = 0;
+
+  private:
+    uint64_t successes_;
+};
+
+// `run` builds a request, attempts it, and gives the bytes that matter of the result.
+void failEachAllocation(const std::function<std::string(Attempt&)>& run) {
+    hepTestCaptureConsole();
+    Attempt whole(kHepNeverFail);
+    run(whole);  // fills the caches
+    const std::string expected = run(whole);
+    ASSERT_EQ(whole.status, ztSTATUS_OK) << hepTestTakeConsole();
+    ASSERT_NE(expected, "");
+    uint32_t refusals = 0;
+    for (uint64_t successes = 0; successes < whole.allocations; ++successes) {
+        SCOPED_TRACE(testing::Message() << "after " << successes << " of " << whole.allocations);
+        Attempt attempt(successes);
+        const std::string result = run(attempt);
+        ASSERT_TRUE(attempt.status < 0 || result == expected) << attempt.status;
+        ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0);
+        refusals += attempt.status == ztSTATUS_OUT_OF_MEMORY;
+    }
+    hepTestTakeConsole();
+    EXPECT_GT(refusals, 0u);
+}
+
+std::string bytesOf(std::span<const TZC_MC_INST> code) {
+    return {reinterpret_cast<const char*>(code.data()), code.size_bytes()};
+}
+
+std::string codeOf(std::span<const TZC_SHADER_EXECUTABLE_PROFILE> stages) {
+    std::string bytes;
+    for (const auto& sep : stages) bytes += bytesOf({sep.machineCode, sep.instCount});
+    return bytes;
+}
+
+std::string codeOf(const LegacyProgram& program) {
+    const Hardware chip = LegacyDriver(program, {}).hardware;
+    if (program.computes()) return bytesOf(chip.codeOf(chip.computePipe()).insts);
+    return bytesOf(chip.codeOf(Hardware::kVertex).insts) +
+           bytesOf(chip.codeOf(Hardware::kFragment).insts);
+}
+
+// The real libraries take too long to be built so often.
+ztSTATUS compileSmallLibrary(uint32_t, uint32_t, const char*, ztSHADER** shader, char**) {
+    static const auto library =
+        frontend::legacy::compileLibrary(ztSHADER_TYPE_LIBRARY, R"(#version 450
+        vec4 _kex_roundEven_vec4(vec4 x) { return floor(x + 0.5); }
+        vec4 _blend_func(vec4 source, sampler2D target, float width, float height, vec4 equations,
+                         vec4 factors, vec4 constant, vec4 position, float yInvert) {
+            return source * constant + texture(target, position.xy * width);
+        })");
+    *shader = nullptr;
+    TZC_TRY(ztSHADER_Construct(ztSHADER_TYPE_LIBRARY, shader));
+    const ztSTATUS status = ztSHADER_Copy(*shader, library.get());
+    if (status < 0) (void)ztSHADER_Destroy(std::exchange(*shader, nullptr));
+    return status;
+}
+
+const auto& pairWithLibrary() {
+    static const auto modules = pairWith("void main() { o = roundEven(v); }");
+    return modules;
+}
+
+// ---- the door of Vulkan
+
+TEST(Memory, OfACompileWithTheFirstUseOfALibrary) {
+    TZC_HW_CONFIG chip = useChip("full");
+    ztSetGLSLCompiler(compileSmallLibrary);
+    failEachAllocation([&](Attempt& attempt) {
+        forgetLibraries();
+        frontend::Program program({&pairWithLibrary().back().spirv, 1});
+        TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
+        TZC_COMPILE_PARAM request = program.compileRequest(frontend::Stage::Fragment, &context);
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        (void)tzcInitializeSEP(&sep);
+        chip.privateData = nullptr;
+        const bool isDone = attempt([&] {
+            TZC_TRY(tzcCreatePrivateData(nullptr, &chip.privateData));
+            return tzcCompileShader(&request, &sep);
+        });
+        const std::string code = isDone ? codeOf({&sep, 1}) : "";
+        (void)tzcFinalizeSEP(&sep);
+        (void)tzcDestroyPrivateData(nullptr, chip.privateData);
+        return code;
+    });
+}
+
+TEST(Memory, OfALink) {
+    const TZC_HW_CONFIG chip = useChip("full");
+    failEachAllocation([&](Attempt& attempt) {
+        LinkRequest request(chip,
+                            {vertexText("vec2 out layout(location=0) v;", "MOV v, place.xy"),
+                             fragmentText("vec2 in layout(location=0) v;", "MOV color, v.xyxy")});
+        return attempt([&] { return request.link(); }) ? codeOf(request.pep.stages) : "";
+    });
+}
+
+// Code and spilled registers take video memory.
+TEST(Memory, OfTheStatesOfLinkedStages) {
+    const PassOptionText options(kFewRegisters);
+    LinkRequest linked(useChip("full"), crowdedPair());
+    ASSERT_EQ(tzcLinkProgram(&linked.param, &linked.pep, nullptr), ztSTATUS_OK);
+    TZC_HW_LINK_REQUEST request = {&linked.context};
+    for (const uint32_t stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_FRAGMENT})
+        request.stages[stage] = &linked.pep.stages[stage];
+    failEachAllocation([&](Attempt& attempt) {
+        attempt([&] { return tzcProgramHwShaderStages(&request, &linked.states, 0); });
+        const uint32_t size = linked.states.stateBufferSize + linked.states.stateDeltaSize;
+        (void)tzcFinalizeHwPipelineShadersStates(&linked.context, &linked.states);
+        return std::to_string(size);
+    });
+}
+
+// ---- the legacy door
+
+// These steps come before the roads part.
+TEST(Memory, OfAPatchAndALinkWithTheFirstUseOfTheLibraries) {
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_LEGACY);
+    ztSetGLSLCompiler(compileSmallLibrary);
+    failEachAllocation([&](Attempt& attempt) {
+        forgetLibraries();
+        LegacyProgram program;
+        for (const auto& module : pairWithLibrary())
+            program.add(LegacyShaderPtr(frontend::legacy::translate(module).release()));
+        ztSHADER* fragment = program.shaders[Hardware::kFragment].get();
+        ztPATCH_DIRECTIVE* directives = nullptr;
+        const bool isDone = attempt([&] {
+            TZC_TRY(ztCreateAlphaBlendDirective(0, &directives));
+            TZC_TRY(ztSHADER_DynamicPatch(fragment, directives));
+            return ztLinkShaders(program.shaders[0].get(), fragment, flags, &program.state);
+        });
+        (void)ztDestroyPatchDirective(&directives);
+        return isDone ? codeOf(program) : "";
+    });
+}
+
+class LegacyMemory : public testing::TestWithParam<uint32_t> {
+  protected:
+    const TZC_HW_CONFIG chip_ = useChip("full");
+    const uint32_t flags_ = useLevel(GetParam());
+};
+
+TEST_P(LegacyMemory, OfAPipeline) {
+    failEachAllocation([&](Attempt& attempt) {
+        LegacyProgram program({R"(vertex
+            attribute float4 a
+            output float4 gl_Position = t1
+            MUL t1, a, 1.5)",
+                               R"(fragment
+            uniform float4 u
+            output float4 color location(0) = t1
+            MOV t1, u)"});
+        return attempt([&] { return program.linkAsPipeline(flags_); }) ? codeOf(program) : "";
+    });
+}
+
+TEST_P(LegacyMemory, OfAKernelThatIsLinkedSavedAndLoaded) {
+    failEachAllocation([&](Attempt& attempt) {
+        LegacyProgram linked({R"(kernels
+            kernel k(global data = u8.x) size(1, 1, 1) {
+                LOAD i9.x, u8.x, 4u
+                STORE i9.x, u8.x, 0u
+                RET
+            })"});
+        LegacyProgram loaded;
+        loaded.makeEmptyShaders(linked.type());
+        void* buffer = nullptr;
+        const bool isDone = attempt([&] {
+            uint32_t size = 0;
+            TZC_TRY(linked.link(flags_));
+            TZC_TRY(linked.save(&buffer, &size));
+            loaded.state.patchOffsets = linked.state.patchOffsets;
+            return loaded.load(linked.type(), {static_cast<char*>(buffer), size});
+        });
+        (void)ztoOS_Free(nullptr, buffer);
+        return isDone ? codeOf(loaded) : "";
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(Levels, LegacyMemory,
+                         testing::Values(ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER));
+
+}  // namespace
