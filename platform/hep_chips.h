@@ -43,7 +43,6 @@ inline void fullWords(ztHW_CAPS& caps) {
 inline void unifiedWords(ztHW_CAPS& caps) {
     setInstructionStates(caps, 1024, 1024, 0x3000, 0x3000);
     caps.constRegCount = caps.unifiedConstCount = 512;
-    caps.samplerCount = 32;  // without base states, an instruction must name each
     std::ranges::copy(std::array{192, 32, 32, 32, 224}, caps.stageConstRegCount);
     std::ranges::fill(caps.stageConstStateBase, 0xC000);
 }
@@ -118,7 +117,7 @@ inline ztHW_CAPS referenceCaps() {
     std::fill_n(caps.stageConstRegCount, 5, 320);
     for (uint32_t stage = 0; stage < 6; ++stage) caps.stageSamplerBase[stage] = 16 * stage;
     std::fill_n(caps.stageSamplerCount, 6, 16);
-    caps.samplerCount = 96;
+    caps.samplerCount = 32;  // without base states, an instruction must name each
     caps.maxStageSamplers = 16;
     caps.vtxBufferSizeKb = 16;
     caps.localMemorySize = 32768;
@@ -140,6 +139,7 @@ inline std::optional<ztHW_CAPS> named(std::string_view name) {
     ztHW_CAPS caps = referenceCaps();
     for (uint32_t feature : variation->removed) ztHW_SetFeature(&caps, feature, false);
     for (uint32_t feature : variation->added) ztHW_SetFeature(&caps, feature, true);
+    if (ztHW_HasFeature(&caps, TZC_HW_SAMPLER_BASE_STATES)) caps.samplerCount = 96;
     if (variation->setWords) variation->setWords(caps);
     return caps;
 }

@@ -7,6 +7,7 @@
 #include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
 #include "config/chip.h"
+#include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/passes.h"
 #include "opt/passes.h"
@@ -47,8 +48,8 @@ class Pipeline {
         run(pass, instance, &data);
         return data;
     }
-    void inlineCalls(uint32_t runNumber, bool onlyForced) {
-        runWith(TZC_PASS(TZC_IL), TZC_IL_PASS_DATA{runNumber, onlyForced});
+    void inlineCalls(uint32_t runNumber, bool onlyForced, bool fitsStack = false) {
+        runWith(TZC_PASS(TZC_IL), TZC_IL_PASS_DATA{runNumber, onlyForced, fitsStack});
     }
     void propagateCopies(uint32_t flags) {
         runWith(TZC_PASS(TZC_CPP), TZC_CPP_PASS_DATA{.flags = flags, .global = 1});
@@ -123,7 +124,13 @@ void Pipeline::highToMiddle() {
     if (!(shader_->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS)) {
         const uint32_t linksImages = 0;
         runWith(TZC_PASS(TZC_LINKINTLIB), linksImages);
-        inlineCalls(0, false);
+        // Images are combined with samplers below, whatever the options say of inlining.
+        const bool mustInline = pairsArguments(shader_);
+        if (mustInline) run(TZC_PASS(TZC_MARKTEXFUNC));
+        const uint32_t isOn = pm_->options->il.on;
+        if (mustInline) pm_->options->il.on = 1;
+        inlineCalls(0, mustInline && !isOn);
+        pm_->options->il.on = isOn;
         run(TZC_PASS(TZC_TEMPFOLD));
         run(TZC_PASS(TZC_VARINIT));
         propagateCopies(0);
@@ -164,7 +171,7 @@ void Pipeline::middleToLow() {
     const bool mustInline = runWith(TZC_PASS(TZC_LLPREPROC), uint32_t{0});
     const bool onlyForced = mustInline && !pm_->options->il.on;
     if (onlyForced) pm_->options->il.on = 1;
-    inlineCalls(3, onlyForced);
+    inlineCalls(3, onlyForced, mustInline);
     run(TZC_PASS(TZC_SIMP));
     run(TZC_PASS(TZC_SCPP));
     run(TZC_PASS(TZC_LOOP));

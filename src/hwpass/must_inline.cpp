@@ -6,6 +6,7 @@
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
 #include "support/map.h"
+#include "tzc/nur/api.h"
 
 using namespace tzc;
 
@@ -36,6 +37,26 @@ TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
         TZC_TRY(err);
     }
     return TZC_OK;
+}
+
+static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
+    if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
+        return false;
+    const auto isOpen = [](const NUR_Symbol* half) { return half && !hasUniform(half); };
+    return isOpen(NUR_Symbol_GetSeparateImage(shader, pair)) ||
+           isOpen(NUR_Symbol_GetSeparateSampler(shader, pair));
+}
+
+bool tzc::pairsArguments(NUR_Shader* shader) {
+    if (shader->clientKind != NUR_CLIENT_VK) return false;
+    for (NUR_Function* function : functionsOf(shader)) {
+        if (function->flags & NUR_FUNCFLAG_MAIN) continue;
+        for (NUR_Inst* inst : instsOf(function)) {
+            for (const NUR_Operand* source : AllSources(inst))
+                if (isOpenPair(shader, symbolIn(source))) return true;
+        }
+    }
+    return false;
 }
 
 // Null when the instruction uses none.

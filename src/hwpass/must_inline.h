@@ -9,4 +9,7 @@ namespace tzc {
 TZC_ERR markForInlining(TZC_PASS_WORKER* worker,
                         bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*));
 
+// Whether a function samples with an image or a sampler that only its callers know.
+bool pairsArguments(NUR_Shader* shader);
+
 }  // namespace tzc

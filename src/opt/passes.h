@@ -4,8 +4,9 @@
 #include "pass/pass.h"
 
 struct TZC_IL_PASS_DATA {
-    uint32_t runNumber;   // goes into the names that the run makes
-    uint32_t onlyForced;  // only what must be inlined
+    uint32_t runNumber;      // goes into the names that the run makes
+    uint32_t onlyForced;     // only what must be inlined
+    uint32_t fitsStack = 0;  // cuts chains that the call stack cannot hold, whatever else is set
 };
 
 enum TZC_CPP_FLAG : uint32_t {

@@ -30,6 +30,19 @@ struct Visitor {
     void meetMarked(TZC_DG_EDGE*) {}
 };
 
+// Leaves the node for the one it was reached from, behind the half-edge that led to it. False at
+// the start of the walk.
+template <class V>
+bool stepBack(TZC_DG_NODE*& node, TZC_DG_EDGE*& edge, V& visitor) {
+    const TZC_DG_EDGE* cameBy = node->cameBy;
+    visitor.leave(node);
+    if (!cameBy) return false;
+    visitor.backFrom(node);
+    node = cameBy->owner;
+    edge = edgeAfter(cameBy);
+    return true;
+}
+
 template <class V>
 void walkDepthFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
     if (visitor.skip(start)) return;
@@ -54,12 +67,7 @@ void walkDepthFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
             edge = firstEdge(node, fromTails);
             continue;
         }
-        edge = node->cameBy;
-        visitor.leave(node);
-        if (!edge) return;
-        visitor.backFrom(node);
-        node = edge->owner;
-        edge = edgeAfter(edge);
+        if (!stepBack(node, edge, visitor)) return;
     }
 }
 
@@ -89,12 +97,7 @@ void walkChildrenFirst(TZC_DG_NODE* start, uint32_t fromTails, V& visitor) {
             edge = listChildren(node, fromTails, visitor);
             continue;
         }
-        edge = node->cameBy;
-        visitor.leave(node);
-        if (!edge) return;
-        visitor.backFrom(node);
-        node = edge->owner;
-        edge = edgeAfter(edge);
+        if (!stepBack(node, edge, visitor)) return;
     }
 }
 

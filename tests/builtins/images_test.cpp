@@ -130,7 +130,7 @@ double numberOf(const EvalWord& word, const Format& format) {
 }
 
 TEST(LibraryImages, HaveTheBytesOfTheirFormatWithoutImageInstructions) {
-    const TZC_HW_CONFIG chip = chipWith({{TZC_HW_IMAGE_ALL_STAGES, false}});
+    const TZC_HW_CONFIG chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, false}});
     for (uint32_t code = 1; code <= std::size(kFormats); ++code) {
         const Format& format = kFormats[code - 1];
         const Shape& shape = kShapes[code % std::size(kShapes)];
@@ -153,7 +153,7 @@ TEST(LibraryImages, HaveTheBytesOfTheirFormatWithoutImageInstructions) {
 
 // The bed's instructions know one format, that of four words.
 TEST(LibraryImages, GoThroughTheInstructionsWhereThereAreAny) {
-    const TZC_HW_CONFIG chip = chipWith({});
+    const TZC_HW_CONFIG chip = libraryChip({});
     for (const uint32_t code : {1, 4, 7, 10}) {
         const Format& format = kFormats[code - 1];
         for (const Shape& shape : kShapes) {
@@ -184,7 +184,7 @@ TEST(LibraryImages, GiveAtomicsTheAddressOfTheNearestTexel) {
         ATOMADD result, address, 0u, 77u)");
     for (const bool hasInsts : {true, false}) {
         EvalResult result = runOnEmptyImages(
-            shader.get(), {.chip = chipWith({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})});
+            shader.get(), {.chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, hasInsts}})});
         ASSERT_EQ(result.error, "");
         EXPECT_EQ(contentOf(result.memory["picture0"], 64 * 6 + 3 * (hasInsts ? 16 : 4), 1), "4d");
     }
@@ -222,7 +222,7 @@ void expectLegacyRoundTrip(const std::vector<uint32_t>& codes, uint32_t level) {
 }
 
 TEST(LibraryImages, ServeLegacyShadersOnEveryRoad) {
-    chipWith({{TZC_HW_IMAGE_ALL_STAGES, false}, {TZC_HW_IMAGE_INSTS, false}});
+    libraryChip({{TZC_HW_IMAGE_ALL_STAGES, false}, {TZC_HW_IMAGE_INSTS, false}});
     const std::vector<uint32_t> groups[] = {{1, 3, 10, 26}, {27, 4, 6, 13}, {32, 9, 7, 16}, {35}};
     for (const uint32_t level : {ztNURCG_FULL_LINKER, ztNURCG_NUR, ztNURCG_LEGACY}) {
         SCOPED_TRACE(level);

@@ -3,16 +3,15 @@
 
 #include <gmock/gmock.h>
 
+#include "bed/chip_with.h"
 #include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/stage.h"
 #include "legacy.h"
 
-inline TZC_HW_CONFIG chipWith(std::initializer_list<std::pair<uint32_t, bool>> features) {
+inline TZC_HW_CONFIG libraryChip(FeatureSettings settings) {
     frontend::legacy::installCompilers();
-    TZC_HW_CONFIG chip = useChip("full");
-    for (const auto& [feature, isOn] : features) setChipFeature(chip, feature, isOn);
-    return chip;
+    return chipWith(settings, "full");
 }
 
 inline ShaderPtr fragmentShader(const std::string& declarations, const std::string& code) {

@@ -47,7 +47,7 @@ const std::string kAsFloats = "\nCONVERT result, n";
 
 TEST(LibraryTextures, AreFetchedSampledAndAskedForIntrinsics) {
     expectAlike(
-        chipWith({{TZC_HW_TEXLD_U_FETCH, true}, {TZC_HW_MULTISAMPLE_FETCH, true}}),
+        libraryChip({{TZC_HW_TEXLD_U_FETCH, true}, {TZC_HW_MULTISAMPLE_FETCH, true}}),
         {
             {"sampler2D", "INTRINSIC result, image_fetch, [tex, ivec2(3, 2)]",
              "TEXLD_U result, tex, ivec2(3, 2), [lod, 0]"},
@@ -76,7 +76,7 @@ TEST(LibraryTextures, AreFetchedSampledAndAskedForIntrinsics) {
              "t.x"},
         });
     expectAlike(
-        chipWith({}),
+        libraryChip({}),
         {
             {"sampler_2d_array", "INTRINSIC result, image_fetch, [tex, ivec3(3, 2, 1), [lod, 1]]",
              "TEXLD result, tex, vec3(0.4375, 0.625, 1.0), [lod, 1.0]"},
@@ -97,7 +97,7 @@ TEST(LibraryFunctions, ServeTheOtherIntrinsicsOfNur) {
     const std::string withNan = "MOV t, vec4(1.0, 5.0, -2.0, 0.0)\nMOV t.w, 0.0[7fc00000]\n";
     for (const bool hasBitInsts : {true, false}) {
         expectAlike(
-            chipWith({{TZC_HW_EXTENDED_INSTS, hasBitInsts}}),
+            libraryChip({{TZC_HW_EXTENDED_INSTS, hasBitInsts}}),
             {
                 gives("INTRINSIC n, bitextract, [ivec4(112, -16, 128, 7), 4, 4]" + kAsFloats,
                       "vec4(7.0, -1.0, -8.0, 0.0)"),
@@ -107,7 +107,7 @@ TEST(LibraryFunctions, ServeTheOtherIntrinsicsOfNur) {
             });
     }
     expectAlike(
-        chipWith({}),
+        libraryChip({}),
         {
             gives(withNan + "INTRINSIC result, nmin, [t, t.wxyz]", "vec4(1.0, 1.0, -2.0, -2.0)"),
             gives(withNan + "INTRINSIC result, nclamp, [t, -1.0, 3.0]",
@@ -135,7 +135,7 @@ TEST(LibraryInterpolation, MovesAnInputAlongItsDerivatives) {
                                                   0.125, 0.625, 0, 0, 0.625, 0.875, 0, 0});
     input.values["gl_SampleMaskIn"] = {0b0011};
     input.values["gl_SampleID"] = {1};
-    expectAlike(chipWith({}),
+    expectAlike(libraryChip({}),
                 {
                     {"sampler2D", "INTRINSIC result, interpolateAtOffset, [a, vec2(0.25, -0.5)]",
                      "MUL result, a, 1.25"},
@@ -163,7 +163,8 @@ TEST(LibraryAtomics, TakeTurnsAndLoseNothing) {
         })");
     setenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE", "1", true);
     const CompiledStage compiled(
-        shader.get(), {.chip = chipWith({}), .input = {.memory = {{"data", std::vector(8, 1u)}}}});
+        shader.get(),
+        {.chip = libraryChip({}), .input = {.memory = {{"data", std::vector(8, 1u)}}}});
     unsetenv("KEX_ENABLE_OPENCV_WORKGROUPSIZE");
     ASSERT_EQ(compiled.complaint, "");
     EXPECT_THAT(dumpShader(compiled.shader), testing::HasSubstr("_atomadd_uint_uint_uint_core8"));
@@ -195,7 +196,7 @@ std::string oneByOne(const std::string& opcode, std::array<const char*, 4> place
 
 TEST(LegacyLibrary, GathersWithAndWithoutTheInstruction) {
     const std::string size = "[tex, ivec3(16, 8, 4), ";
-    TZC_HW_CONFIG chip = chipWith({{TZC_HW_GATHER_INSTS, true}});
+    TZC_HW_CONFIG chip = libraryChip({{TZC_HW_GATHER_INSTS, true}});
     ShaderPtr library = convertedBuiltins();
     ASSERT_TRUE(library);
     expectAlike(chip,
@@ -228,7 +229,7 @@ TEST(LegacyLibrary, GathersWithAndWithoutTheInstruction) {
                 },
                 {}, library.get());
 
-    chip = chipWith({{TZC_HW_IMAGE_ALL_STAGES, false}});
+    chip = libraryChip({{TZC_HW_IMAGE_ALL_STAGES, false}});
     library = convertedBuiltins();
     ASSERT_TRUE(library);
     expectAlike(

@@ -275,7 +275,7 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         MOV p, uint temp(22)
         LOAD r, p, 0u
         JMPC.lt again, r.x, 0.0)"),
-                    chipWith({TZC_HW_END_OF_BLOCK_BIT}, {TZC_HW_IMAGE_INSTS}));
+                    chipWith({TZC_HW_END_OF_BLOCK_BIT, {TZC_HW_IMAGE_INSTS, false}}));
     uint32_t type = 0;
     for (NUR_Inst* read : subject.insts(NUR_OP_TEXLD)) read->resOpType = ++type;
     ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");

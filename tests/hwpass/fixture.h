@@ -6,20 +6,13 @@
 #include <string>
 #include <vector>
 
+#include "bed/chip_with.h"
 #include "bed/nur/behaviour.h"
 #include "bed/nur/passes.h"
 #include "bed/nur/text/shader_text.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/code/opcode_table.h"
-
-inline TZC_HW_CONFIG chipWith(std::initializer_list<uint32_t> added,
-                              std::initializer_list<uint32_t> removed = {}) {
-    TZC_HW_CONFIG chip = useChip();
-    for (uint32_t feature : added) setChipFeature(chip, feature, true);
-    for (uint32_t feature : removed) setChipFeature(chip, feature, false);
-    return chip;
-}
 
 inline std::string withMain(const std::string& declarations, const std::string& code) {
     return declarations + "\nfunction @main(void)() {\n" + code + "\n}\n";

@@ -138,8 +138,8 @@ TEST(LowPreprocess, IntegersBecomeFloatsOnAChipWithoutThem) {
         TZC_HW_CONFIG chip;
         const char* opcodes;
     } cases[] = {
-        {chipWith({TZC_HW_INTEGER}, {TZC_HW_TORVE0}), "F2I I2F ADD MOV"},
-        {chipWith({}, {TZC_HW_TORVE0}), "SIGN ABS FLOOR MUL ADD MOV"},
+        {chipWith({TZC_HW_INTEGER, {TZC_HW_TORVE0, false}}), "F2I I2F ADD MOV"},
+        {chipWith({{TZC_HW_TORVE0, false}}), "SIGN ABS FLOOR MUL ADD MOV"},
     };
     for (const auto& [chip, opcodes] : cases) {
         Subject subject(withMain(R"(ES20:vertex

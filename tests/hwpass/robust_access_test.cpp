@@ -79,7 +79,15 @@ const struct {
     {"as far into one buffer as into another",
      "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nADD p, q, large_BaseAddr.x\nLOAD "
      "r.x, p, 0u",
-     {{16, 0, 204}}},
+     {{16, 0, 204}, {64, 0, 0}}},
+    {"the distance between two addresses has no bounds to give",
+     "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nMUL p, large_BaseAddr.x, choice\n"
+     "LOAD r.x, p, q",
+     {{16, 1, 204}}},
+    {"back by such a distance",
+     "ADD p, small_BaseAddr.x, at\nSUB q, p, small_BaseAddr.x\nADD p, large_BaseAddr.x, 16u\n"
+     "SUB p, p, q\nLOAD r.x, p, 0u",
+     {{8, 0, 202}, {20, 0, 0}}},
     {"two in one register",
      "MOV v.x, small_BaseAddr.x\nMOV v.y, large_BaseAddr.xx\nADD v, v, at.xx\nLOAD p, v.x, 0u\n"
      "LOAD q, v.y, 0u\nADD r.x, p, q",

@@ -244,13 +244,16 @@ TEST(Programs, ColoursStayWithinReachOfTheStates) {
     std::string code;
     for (int i = 0; i < 70; ++i)
         code += "ADD many[" + std::to_string(i) + "], v, " + std::to_string(i) + ".0\n";
-    code += "AND_BITWISE i, n, 63\nMOV color, many[i.x]\nADD i, i, 5\nMOV second, many[i.x]";
+    // More of them than there are registers below the array.
+    code += "AND_BITWISE i, n, 63\nMOV color, many[i.x]";
+    for (const char* element : {"0", "1", "2"})
+        code += std::string("\nADD i, i, 2\nMOV others[") + element + "], many[i.x]";
     const std::string vertex =
         vertexText("vec4 out layout(location=0) v; int out layout(location=1) flat n;",
                    "MOV v, place\nMOV n, 17");
     const std::string fragment = fragmentText(
         "vec4 in layout(location=0) v; int in layout(location=1) flat n; int global i;"
-        "vec4[70] global many; vec4 out layout(location=1) second;",
+        "vec4[70] global many; vec4[3] out layout(location=1) others;",
         code);
     for (const char* options : {"", "-RA:regs:76"})
         EXPECT_EQ(linksRight({vertex, fragment}, {.chip = useChip("full"), .options = options}),

@@ -77,6 +77,28 @@ TEST(RandomPrograms, PairsWithRandomCode) {
     }
 }
 
+TEST(RandomPrograms, StagesShareOutTheSamplersOfEveryChip) {
+    const Shaders shaders({R"(VK:vertex
+        vec4 in layout(location=0) place;
+        vec4 out gl_Position;
+        sampler2D[2] uniform layout(set=0 binding=0) heights;
+        function @main(void)() {
+            TEXLD gl_Position, heights[1], place.xy, [lod, 0.0]
+        })",
+                           R"(VK:fragment
+        vec4 out layout(location=0) color;
+        sampler2D[3] uniform layout(set=0 binding=1) maps;
+        function @main(void)() {
+            TEXLD color, maps[2], vec2(0.5, 0.5)
+        })"});
+    for (const char* chip : kChips) {
+        EXPECT_EQ(
+            linksRight(shaders.all, {.chip = useChip(chip), .flags = TZC_COMPILE_SAMPLER_BUDGET}),
+            "")
+            << chip;
+    }
+}
+
 TEST(RandomPrograms, Compute) {
     for (uint32_t seed : seeds(8)) {
         const ShaderPtr shader =

@@ -1,4 +1,7 @@
+#include "bed/program/stage.h"
 #include "opt/judge.h"
+#include "tzc/driver_options.h"
+#include "tzc/nur/setters.h"
 
 namespace {
 
@@ -54,6 +57,51 @@ TEST(Inliner, AResultMayStayInItsParameterForTheNextCall) {
         "MOV temp(40), a; MOV temp(41), b; CALL @f; MOV temp(40), temp(42); CALL @f; ADD o, "
         "temp(41), temp(42)";
     EXPECT_EQ(judge(smallShader(code, kCallee, 4).get(), {kPass}), "");
+}
+
+TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
+    const std::string head = R"(VK:fragment
+        vec4 out layout(location=0) first;
+        vec4 out layout(location=1) second;
+        image_2d uniform layout(set=0 binding=0) wood;
+        image_2d uniform layout(set=0 binding=1) stone;
+        sampler uniform layout(set=0 binding=2) smooth;
+        sampler uniform layout(set=0 binding=3) sharp;
+        sampler2D global sampled(wood, smooth) both;
+        )";
+    const ShaderPtr plain = readShader(head + R"(sampler2D global sampled(stone, sharp) other;
+        function @main(void)() {
+            TEXLD first, both, vec2(0.25, 0.5)
+            TEXLD second, other, vec2(0.25, 0.5)
+        })");
+    for (const std::string secondCallee : {"@look", "@outer"}) {
+        const ShaderPtr shader = readShader(head + R"(
+            function @look(void)(image_2d inparm picture, sampler inparm filter, vec4 outparm texel) {
+                TEXLD texel, both, vec2(0.25, 0.5)
+            }
+            function @outer(void)(image_2d inparm i, sampler inparm s, vec4 outparm t) {
+                PARM @look, [i, s, t]
+                CALL @look
+            }
+            function @main(void)() {
+                PARM @look, [wood, smooth, first]
+                CALL @look
+                PARM )" + secondCallee + ", [stone, sharp, second]\n CALL " +
+                                            secondCallee + "\n}");
+        NUR_Function* look = findFunction(shader.get(), "look");
+        const auto parameter = [&](uint32_t index) {
+            return NUR_Function_GetSymFromId(look, look->parameters.ids[index]);
+        };
+        NUR_Symbol* both = findSymbol(shader.get(), "both");
+        nurSymbolSetSampledImage(both, parameter(0), both->imageIndex, parameter(1),
+                                 both->samplerIndex);
+        both->functionId = both->samplerFunctionId = look->symbolId;
+        for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
+            const CompiledStage compiled(shader.get(), {.driverOptions = options});
+            ASSERT_EQ(compiled.complaint, "") << secondCallee << options;
+            EXPECT_EQ(compiled.difference(plain.get()), "") << secondCallee << options;
+        }
+    }
 }
 
 TEST(Inliner, Choices) {

@@ -107,6 +107,22 @@ TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const N
     });
 }
 
+// All at once, since each addition looks through the links that are there.
+TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
+                         uint32_t channel, std::span<const uint32_t> from) {
+    if (!hasChains(du) || findUsage(du, inst, operand, 0) == NUR_NONE) return TZC_OK;
+    Vector<uint32_t> defs(du->reachingDefs.dfa.scratchMM);
+    for (const uint32_t index : from) {
+        const TZC_DU_DEF* def = defAt(du, index);
+        if (def->channel != channel) continue;
+        // The writer of another register of an array may write this one too.
+        TZC_TRY(def->reg == reg ? defs.push(index)
+                                : link(du, def->inst, inst, operand, reg, channel));
+    }
+    if (defs.empty()) return TZC_OK;
+    return linkUsage(du, defs, inst, operand, 0, 1u << channel, kBothHalves, nullptr);
+}
+
 TZC_ERR recordUsages(TZC_DU_INFO* du, NUR_Inst* inst) {
     if (!hasChains(du)) return TZC_OK;
     TZC_ERR err = TZC_OK;

@@ -27,6 +27,9 @@ void forgetUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand);
 // Exact, for an operand that reads the same values as another one, or some of its channels.
 TZC_ERR copyUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, const NUR_Inst* fromInst,
                   const NUR_Operand* from);
+// Adds to the operand's usage, if it has one, those of the definitions that are of this channel.
+TZC_ERR copyChannelLinks(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t reg,
+                         uint32_t channel, std::span<const uint32_t> from);
 TZC_ERR recordUsages(TZC_DU_INFO* du, NUR_Inst* inst);
 void forgetUsages(TZC_DU_INFO* du, NUR_Inst* inst);
 

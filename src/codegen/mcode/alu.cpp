@@ -148,7 +148,8 @@ uint32_t mcDecodeAlu(const TZC_MC_CODEC* codec, uint32_t category, const TZC_MC_
     if (opcode == MC_OP_EXTENDED && category == MC_CAT_ALU_01) {
         control.condition = mcGet(*inst, kCondition);
         // Chips with the end-of-block bit have it in the middle of this field.
-        if (mcHasFeature(codec, TZC_HW_END_OF_BLOCK_BIT)) control.condition &= ~0b100u;
+        constexpr uint32_t kEndOfBlockBit = 1u << (kEndOfBlock.shift - kCondition.shift);
+        if (mcHasFeature(codec, TZC_HW_END_OF_BLOCK_BIT)) control.condition &= ~kEndOfBlockBit;
     }
     return 1;
 }

@@ -5,6 +5,7 @@
 
 #include "codegen/mcode/fields.h"
 #include "config/chip.h"
+#include "tzc/nur/swizzle.h"
 
 void tzcMC_BeginCodec(TZC_MC_CODEC* codec, const ztHW_CAPS* hwConfig, uint32_t dual16,
                       uint32_t mode) {
@@ -274,7 +275,9 @@ static bool acceptsVision(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& 
     const TZC_MC_SRC* sources = decoded.sources;
     const uint32_t type = decoded.control.dataType;
     if (mcHasFeature(codec, TZC_HW_VISION_SOURCE0_LIMIT) &&
-        (isImmediate(&sources[0]) || !mcIsAny(sources[0].swizzle, 0x54u, 0u, 0xA4u, 0xE4u))) {
+        (isImmediate(&sources[0]) ||
+         !mcIsAny(sources[0].swizzle, NUR_SWIZZLE_XXXX, NUR_SWIZZLE_XYYY, NUR_SWIZZLE_XYZZ,
+                  NUR_SWIZZLE_XYZW))) {
         return false;
     }
     if (sources[0].type == MC_SRC_FACE && !isImmediate(&sources[1]) &&

@@ -1,17 +1,23 @@
 // The fields that machine instructions of all categories share.
 #include "codegen/mcode/fields.h"
 
+#include "codegen/mcode/immediates.h"
 #include "support/numeric.h"
 
 using namespace mcField;
 
+static constexpr uint32_t kLastRegister = 511, kLastDual16Register = 127;
+
+// The bit of an immediate at which each field of its slot begins; the register has the lowest.
+static constexpr uint32_t kInSwizzle = 9, kInNegate = 17, kInAbsolute = 18, kInRelative = 19;
+
 uint32_t mcGetOpcode(const TZC_MC_INST* inst) {
-    return mcGet(*inst, kOpcodeLow) | mcGet(*inst, kOpcodeHigh) << 6;
+    return mcGet(*inst, kOpcodeLow) | mcGet(*inst, kOpcodeHigh) << kOpcodeLow.width;
 }
 
 void mcSetOpcode(uint32_t opcode, TZC_MC_INST* inst) {
     mcSet(*inst, kOpcodeLow, opcode);
-    mcSet(*inst, kOpcodeHigh, opcode >> 6);
+    mcSet(*inst, kOpcodeHigh, opcode >> kOpcodeLow.width);
 }
 
 uint32_t mcGetSubOpcode(uint32_t opcode, const TZC_MC_INST* inst) {
@@ -54,7 +60,7 @@ void mcDecodeRange(const TZC_MC_INST* inst, TZC_MC_DEST* dest) {
 
 uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool rangeForm,
                       TZC_MC_INST* inst) {
-    if (dest->reg > (codec->dual16 ? 127u : 511u)) return 0;
+    if (dest->reg > (codec->dual16 ? kLastDual16Register : kLastRegister)) return 0;
     mcSet(*inst, kDestValid, 1);
     mcSet(*inst, kDestHighPrecision, dest->highPrecision);
     mcSet(*inst, kDestRegLow, dest->reg);
@@ -91,9 +97,9 @@ static uint32_t packImmediate(const TZC_MC_SRC& src) {
         case MC_IMM_FLOAT:
             return tzcFloat32ToFloat20(src.value);
         case MC_IMM_PACKED16:
-            return src.value & 0xFFFF;
+            return src.value & kMcPacked16Mask;
         default:
-            return src.value & 0xFFFFF;
+            return src.value & kMcImmediateMask;
     }
 }
 
@@ -108,13 +114,13 @@ uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint
     if (src->type == MC_SRC_IMMEDIATE) {
         // The value fills the fields that a register leaves free, from the lowest bit on.
         const uint32_t value = packImmediate(*src);
-        const uint32_t swizzlePart = value >> 9 & fields.swizzle.limit();
+        const uint32_t swizzlePart = value >> kInSwizzle & fields.swizzle.limit();
         if (noSwizzle && swizzlePart) return 0;
         mcSet(*inst, fields.reg, value);
         if (!noSwizzle) mcSet(*inst, fields.swizzle, swizzlePart);
-        mcSet(*inst, fields.negate, value >> 17);
-        mcSet(*inst, fields.absolute, value >> 18);
-        mcSet(*inst, fields.relative, value >> 19 | src->immediateKind << 1);
+        mcSet(*inst, fields.negate, value >> kInNegate);
+        mcSet(*inst, fields.absolute, value >> kInAbsolute);
+        mcSet(*inst, fields.relative, value >> kInRelative | src->immediateKind << 1);
         return 1;
     }
 
@@ -141,8 +147,9 @@ uint32_t _tzcMC_DecodeSrcFromSlot(const TZC_MC_DECODED_INST* decoded, const TZC_
     const uint32_t swizzle = noSwizzle ? 0 : mcGet(*inst, fields.swizzle);
 
     if (src->type == MC_SRC_IMMEDIATE) {
-        const uint32_t value = reg | swizzle << 9 | mcGet(*inst, fields.negate) << 17 |
-                               mcGet(*inst, fields.absolute) << 18 | (relative & 1) << 19;
+        const uint32_t value =
+            reg | swizzle << kInSwizzle | mcGet(*inst, fields.negate) << kInNegate |
+            mcGet(*inst, fields.absolute) << kInAbsolute | (relative & 1) << kInRelative;
         src->immediateKind = relative >> 1;
         src->value = src->immediateKind == MC_IMM_FLOAT ? tzcFloat20ToFloat32(value) : value;
         return 1;

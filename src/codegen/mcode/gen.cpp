@@ -190,7 +190,9 @@ static TZC_ERR takePlaces(NUR_Shader* shader, Vector<const NUR_Inst*>& places) {
 
 static void placesToPcs(const TZC_MC_GEN_CONTEXT* ctx, const Vector<const NUR_Inst*>& places) {
     const TZC_DI_CONTEXT* debugInfo = ctx->shader->debugInfo;
-    const auto narrow = [ctx](uint32_t pc) { return std::min({pc, ctx->pc - 1, 0xffffu}); };
+    const auto narrow = [ctx](uint32_t pc) {
+        return std::min({pc, ctx->pc - 1, uint32_t{UINT16_MAX}});
+    };
     for (TZC_DI_HW_LOCATION& range : std::span(debugInfo->hwLocs, debugInfo->hwLocCount)) {
         if (range.place.isConstant) {
             range.endPc = narrow(ctx->pc);

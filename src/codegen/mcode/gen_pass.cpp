@@ -1,7 +1,9 @@
 // Machine-code generation as a pass of the pipeline.
+#include "analysis/call_stack.h"
 #include "codegen/mcode/gen.h"
 
 void TZC_GEN_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags |= TZC_PASS_NEEDS_CALL_GRAPH;
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
     property->optionKind = TZC_OPTION_GEN;
@@ -12,6 +14,8 @@ uint32_t TZC_GEN_NeedRun(TZC_PASS_WORKER*) {
 }
 
 TZC_ERR TZC_GEN_Perform(TZC_PASS_WORKER* worker) {
+    // A library may have been linked in behind the last run of the inliner.
+    if (tzc::outgrowsCallStack(worker->callGraph)) return TZC_ERR_LIMIT_EXCEEDED;
     return generateMachineCode(tzc::shaderOf(worker), tzc::hwConfigOf(worker),
                                worker->compileParam->compileFlags, worker->options, worker->dumper,
                                worker->mm);

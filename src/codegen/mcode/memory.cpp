@@ -5,6 +5,11 @@ using namespace mcField;
 
 // The value of kImageForm in a vision access.
 static constexpr uint32_t kZemiImage = 1;
+static constexpr uint32_t kAllChannels = kWriteMask.limit();
+
+// In the immediate of a texld_u: what its second source is.
+static constexpr uint32_t kLodModeShift = 12, kLodModeMask = 3;
+static constexpr uint32_t kLodIsLevel = 1, kLodIsBias = 2;
 
 static bool isZemiForm(const TZC_MC_DECODED_INST* decoded) {
     return decoded->control.memoryFlags & MC_MEM_ZEMI_MASK;
@@ -91,7 +96,7 @@ uint32_t mcEncodeMemoryAccess(const TZC_MC_CODEC* codec, uint32_t category,
     const bool isVariant = decoded->opcode >= MC_PSEUDO_FIRST;
     if (category == MC_CAT_IMG_STORE && !(isVariant && decoded->hasDest)) {
         if (isZemiForm(decoded)) return mcEncodeRange(&decoded->dest, inst);
-        mcSet(*inst, kWriteMask, 0xF);
+        mcSet(*inst, kWriteMask, kAllChannels);
     }
     return 1;
 }
@@ -185,9 +190,9 @@ static uint32_t textureVariant(const TZC_MC_CODEC* codec, uint32_t opcode, bool 
                 return slot2 ? MC_PSEUDO_TEXLD_U_F_B : opcode;
             }
             if (!slot1) return slot2 ? MC_PSEUDO_TEXLD_U : opcode;
-            const uint32_t lodMode = slot2Value >> 12 & 3;
-            if (lodMode == 1) return MC_PSEUDO_TEXLD_U_L;
-            return lodMode == 2 ? MC_PSEUDO_TEXLD_U_B : opcode;
+            const uint32_t lodMode = slot2Value >> kLodModeShift & kLodModeMask;
+            if (lodMode == kLodIsLevel) return MC_PSEUDO_TEXLD_U_L;
+            return lodMode == kLodIsBias ? MC_PSEUDO_TEXLD_U_B : opcode;
         }
         default:
             return opcode;

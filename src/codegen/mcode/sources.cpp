@@ -1,6 +1,7 @@
 // Translates the sources of an instruction: registers, samplers and immediates.
 #include <bit>
 
+#include "codegen/mcode/immediates.h"
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
@@ -190,7 +191,7 @@ static uint32_t packedImmediateKind(const NUR_BuiltinTypeInfo& type, uint32_t* v
             return MC_IMM_PACKED16;
         default:
             if (count > 8) return MC_IMM_UNSIGNED;
-            *value &= 0xFFFF;
+            *value &= kMcPacked16Mask;
             return MC_IMM_PACKED16;
     }
 }
@@ -200,8 +201,8 @@ static uint32_t halfImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value) {
     if (type.flags & NUR_BUILTIN_FLOAT) {
         return NUR_ConvFloat32ToFloat16(std::bit_cast<float>(value));
     }
-    const bool isNegative = static_cast<int32_t>(value) < 0 && value >= 0xFFFF8000;
-    return isNegative ? value & 0xFFFF : value;
+    const auto number = static_cast<int32_t>(value);
+    return number < 0 && number >= INT16_MIN ? value & kMcPacked16Mask : value;
 }
 
 uint32_t _tzcGEN_GetImmKind(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
@@ -224,7 +225,7 @@ uint32_t _tzcGEN_GetImmKind(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
         case NUR_TYPE_BOOL:
             // The offsets of an image access fill all 20 bits of an immediate.
             if (operand->flags & NUR_OPNDFLAG_5BIT_OFFSET) {
-                *value = static_cast<uint32_t>(static_cast<int32_t>(*value << 12) >> 12);
+                *value = static_cast<uint32_t>(mcSignedImmediate(*value));
             }
             return MC_IMM_SIGNED;
         case NUR_TYPE_UINT:
@@ -245,14 +246,14 @@ void _tzcGEN_NegateSrc(TZC_MC_SRC* src, const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type =
         builtinType(isBuiltinType(operand->typeId) ? operand->typeId : uint32_t{NUR_TYPE_UNKNOWN});
     if (src->immediateKind == MC_IMM_FLOAT) {
-        src->value ^= 0x80000000;
+        src->value ^= kMcFloatSign;
     } else if (type.flags & NUR_BUILTIN_FLOAT) {
-        src->value ^= 0x8000;  // the bits of a half
+        src->value ^= kMcPacked16Sign;  // the bits of a half
     } else if (type.flags & NUR_BUILTIN_PACKED && type.componentCount <= 16 &&
                type.componentTypeId != NUR_TYPE_SHORT && type.componentTypeId != NUR_TYPE_USHORT) {
         src->value = repeatByte(0 - src->value);
     } else if (src->immediateKind == MC_IMM_PACKED16) {
-        src->value = (0 - src->value) & 0xFFFF;
+        src->value = (0 - src->value) & kMcPacked16Mask;
     } else {
         src->value = 0 - src->value;
         src->immediateKind = MC_IMM_SIGNED;

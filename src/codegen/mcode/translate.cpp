@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "codegen/mcode/fields.h"
+#include "codegen/mcode/immediates.h"
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_classes.h"
 #include "nur/code/questions.h"
@@ -215,14 +216,23 @@ uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
 
 // ---- sources
 
+// In the last source of SELECT_MAP, and of EMIT.
+static constexpr uint32_t kMapRangeMask = 0xF, kMapSelectsComponent = 0x80;
+static constexpr uint32_t kEmitRestarts = 0x1;
+
+static uint32_t repeatXy(uint32_t swizzle) {
+    const uint32_t xy = swizzle & 0xF;
+    return xy | xy << 4;
+}
+
 static void takeAbsolute(TZC_MC_SRC* src) {
     if (src->type != MC_SRC_IMMEDIATE) {
         src->absolute = 1;
         src->negate = 0;
     } else if (src->immediateKind == MC_IMM_FLOAT) {
-        src->value &= 0x7FFFFFFF;
+        src->value &= ~kMcFloatSign;
     } else if (src->immediateKind == MC_IMM_PACKED16) {
-        src->value &= 0x7FFF;
+        src->value &= kMcPacked16Mask & ~kMcPacked16Sign;
     } else if (src->immediateKind == MC_IMM_SIGNED && static_cast<int32_t>(src->value) < 0) {
         src->value = 0 - src->value;
     }
@@ -394,7 +404,7 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
         case NUR_OP_DP2:  // the other two channels must not matter
             for (uint32_t i = 0; i < decoded->sourceCount; ++i) {
                 if (sources[i].type == MC_SRC_IMMEDIATE) continue;
-                sources[i].swizzle = (sources[i].swizzle & 0xF) * 0x11;
+                sources[i].swizzle = repeatXy(sources[i].swizzle);
             }
             return 1;
         case NUR_OP_DSX:
@@ -432,12 +442,12 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
             return 1;
         case NUR_OP_SELECT_MAP:
             if (!takeLastValue(decoded, &value)) return 0;
-            decoded->control.word1 = value & 0xF;
-            decoded->control.word2 = value >> 7 & 1;
+            decoded->control.word1 = value & kMapRangeMask;
+            decoded->control.word2 = (value & kMapSelectsComponent) != 0;
             return 1;
         case NUR_OP_EMIT:
             if (!takeLastValue(decoded, &value)) return 0;
-            decoded->control.restart = value & 1;
+            decoded->control.restart = value & kEmitRestarts;
             decoded->control.word2 = 1;
             return 1;
         default:
@@ -448,14 +458,13 @@ static uint32_t adjust(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
 // Earlier passes put larger values into uniforms.
 static bool fits(const TZC_MC_SRC& src) {
     if (src.type != MC_SRC_IMMEDIATE) return true;
-    const auto value = static_cast<int32_t>(src.value);
     switch (src.immediateKind) {
         case MC_IMM_SIGNED:
-            return value >= -(1 << 19) && value < 1 << 19;
+            return mcSignedImmediate(src.value) == static_cast<int32_t>(src.value);
         case MC_IMM_UNSIGNED:
-            return src.value < 1u << 20;
+            return src.value <= kMcImmediateMask;
         case MC_IMM_PACKED16:
-            return src.value < 1u << 16;
+            return src.value <= kMcPacked16Mask;
         default:
             return true;
     }

@@ -101,7 +101,8 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         const TZC_ERR err = attemptColoring(ctx);
         if (!err && tzcRA_IsColorOutOfReach(ctx)) {
             // For one thread they may be low enough as they come.
-            if (!std::exchange(ctx->shader->dual16Mode, 0)) ctx->placesColorsFirst = true;
+            if (std::exchange(ctx->shader->dual16Mode, 0)) continue;
+            if (std::exchange(ctx->placesColorsFirst, true)) return TZC_ERR_REGISTERS_SHORT;
         } else if (!err) {
             uint32_t needed = 0;
             for (const TZC_RA_FUNCTION& function : ctx->functions) {

@@ -107,6 +107,7 @@ class BoundsTracer {
           du_(worker->duInfo),
           mm_(worker->mm),
           origins_(mm_),
+          distances_(mm_),
           companions_(mm_),
           hasCompanionWrite_(mm_),
           pending_(mm_) {}
@@ -133,6 +134,7 @@ class BoundsTracer {
     bool isForeign(uint32_t def) const;
     bool updateOrigins(NUR_Inst* inst);
     TZC_ERR spreadOrigins();
+    TZC_ERR findDistances();
     Value _tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& uniform);
     Value companionOf(Emitter& code, const TZC_DU_DEF* def);
     Value boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t channel);
@@ -142,6 +144,7 @@ class BoundsTracer {
     TZC_DU_INFO* du_;  // null when all addresses are uniforms
     TZC_MM* mm_;
     Vector<Origin> origins_;                 // by definition
+    Set<uint32_t> distances_;                // definitions that subtract one address from another
     Map<uint32_t, NUR_Symbol*> companions_;  // by channel of a register
     Set<uint32_t> hasCompanionWrite_;        // definitions
     Vector<uint32_t> pending_;
@@ -181,7 +184,7 @@ bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
     bool isChanged = false;
     for (uint32_t channel = 0; range && channel < NUR_CHANNEL_COUNT; ++channel) {
         const uint32_t def = findDef(du_, inst, range.first, channel);
-        if (def == NUR_NONE) continue;
+        if (def == NUR_NONE || distances_.contains(def)) continue;
         const Origin before = origins_[def];
         bool mayPickForeign = false;
         for (const NUR_Operand* source : carriersOf(inst)) {
@@ -213,11 +216,30 @@ TZC_ERR BoundsTracer::spreadOrigins() {
     return TZC_OK;
 }
 
+// A distance is an index into any memory, so the origins are spread anew without it.
+TZC_ERR BoundsTracer::findDistances() {
+    const bool hadAny = distances_.size();
+    distances_.clear();
+    for (uint32_t index = 0; index < defCount(du_); ++index) {
+        const TZC_DU_DEF* def = defAt(du_, index);
+        const NUR_Inst* inst = def->inst;
+        if (isRealInst(inst) && inst->opcode == NUR_OP_SUB &&
+            originOf(inst, inst->src[1], def->channel))
+            TZC_TRY(distances_.set(index));
+    }
+    if (!hadAny && !distances_.size()) return TZC_OK;
+    std::ranges::fill(origins_, Origin{});
+    return spreadOrigins();
+}
+
 // Only when all addresses are known can it be told where one of them meets something else.
 TZC_ERR BoundsTracer::findOrigins() {
     if (!du_) return TZC_OK;
     TZC_TRY(origins_.resize(defCount(du_)));
     TZC_TRY(spreadOrigins());
+    // Twice: at first an address minus a distance looks like a distance too.
+    TZC_TRY(findDistances());
+    if (distances_.size()) TZC_TRY(findDistances());
     knowsAddresses_ = true;
     return spreadOrigins();
 }
@@ -291,7 +313,7 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
     const NUR_Operand* carrier = nullptr;
     for (const NUR_Operand* source : carriersOf(inst)) {
         if (!originOf(inst, source, channel)) continue;
-        // One of two may be the distance between addresses, and nothing says which.
+        // One of two is only derived from an address, and nothing says which.
         if (carrier) return allOfMemory(code);
         carrier = source;
     }
@@ -309,7 +331,8 @@ TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
         return code.finish();
     }
     Emitter before = Emitter::before(inst);
-    Value bounds = boundsOfResult(before, inst, def->channel);
+    const bool isDistance = distances_.contains(findDef(du_, inst, def->reg, def->channel));
+    Value bounds = isDistance ? allOfMemory(before) : boundsOfResult(before, inst, def->channel);
     if (inst->opcode == NUR_OP_CMOV) {
         const Value kept = before.mov(NUR_TYPE_UINT_X2, companionOf(before, def));
         const auto tested = [&](uint32_t index) {

@@ -3,6 +3,7 @@
 // immediates.
 #include <cstring>
 
+#include "analysis/call_stack.h"
 #include "hwpass/helpers.h"
 #include "hwpass/immediates.h"
 #include "hwpass/low/integers_as_floats.h"
@@ -287,6 +288,7 @@ TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shader)) makeImmediates(shader, inst);
     dumpIfAsked(shader, "After preprocess LL");
     if (worker->passData)
-        *static_cast<uint32_t*>(worker->passData) = isAllMarked || linksInlineFunction(worker);
+        *static_cast<uint32_t*>(worker->passData) =
+            isAllMarked || linksInlineFunction(worker) || outgrowsCallStack(worker->callGraph);
     return TZC_OK;
 }

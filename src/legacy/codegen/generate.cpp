@@ -8,13 +8,14 @@
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
 #include "legacy/shader/shader.h"
+#include "link/states/values.h"
+#include "nur/type/table.h"
 
 using namespace tzc;
 
 namespace {
 
 constexpr uint32_t kMostConstants = 512;  // that an instruction can name
-constexpr uint32_t kRegisterBytes = 16;
 
 void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     const ztHW_CAPS& caps = tree->hwCaps;
@@ -41,7 +42,7 @@ void readChip(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     codegen->memoryOpWorkaround = has(TZC_HW_MEMORY_DEST);
     codegen->instructionCache = has(TZC_HW_SEPARATE_START_END_STATES);
     codegen->altStateAddresses = has(TZC_HW_INST_STATES_V2);
-    codegen->fragmentCodeLow = caps.psInstStateBase == 0x2000;
+    codegen->fragmentCodeLow = caps.psInstStateBase == kLowFragmentInstBase;
     const uint32_t* options = ztGetOptimizerOption();
     codegen->useImmediates = codegen->hasIsaExtensions && options[ztOPTION_NO_IMMEDIATE] != 1;
     codegen->immediateOption = options[ztOPTION_FORCE_IMMEDIATE] == 1;

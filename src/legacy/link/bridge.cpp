@@ -64,7 +64,7 @@ class Bridge {
             kWholeCompile | when(flags_ & ztLINK_SEPARATE_STAGES, TZC_COMPILE_SEPARATE_STAGES) |
             when(sharesOutSamplers(isPipeline), TZC_COMPILE_SAMPLER_BUDGET) |
             when(flags_ & ztLINK_NO_DENORM_FLAG, TZC_COMPILE_NO_DENORM_FLAG) |
-            when(checksBounds(), TZC_COMPILE_ROBUST_ACCESS) |
+            when(flags_ & ztLINK_ROBUST_ACCESS, TZC_COMPILE_ROBUST_ACCESS) |
             when(flags_ & ztLINK_NO_UNIFIED_UNIFORMS, TZC_COMPILE_NO_UNIFIED_UNIFORMS) |
             when(isListed(kAnyUniformPrecisionApps, request.patchId),
                  TZC_COMPILE_ANY_UNIFORM_PRECISION) |
@@ -123,10 +123,6 @@ class Bridge {
 
   private:
     ztSHADER* sourceOf(uint32_t stage) const { return stages_[kPipelineOrder[stage]]; }
-
-    // The legacy generator leaves no room for bounds behind an address: code that goes back to it
-    // would compare with something else, and skip every access.
-    bool checksBounds() const { return result_ && (flags_ & ztLINK_ROBUST_ACCESS); }
 
     // A driver knows the samplers of a pipeline by the numbers that they got stage by stage. Those
     // stay only where each stage counts upward from a base of its own.

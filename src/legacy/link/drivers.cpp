@@ -199,6 +199,20 @@ void keepPlacedUniforms(ztSHADER* shader) {
             uniform->flags |= ztUNIFORM_FLAG_FORCED_ACTIVE;
 }
 
+// Only its bounds make an address fill a register.
+bool hasBounds(const ztUNIFORM* uniform) {
+    const bool isAddress =
+        uniform->category == ztUNIFORM_BLOCK_ADDRESS || uniform->type == ztTYPE_ATOMIC_UINT;
+    return isAddress && uniform->physical != -1 && uniform->swizzle == ztSL_SWIZZLE_XYZW;
+}
+
+// A pipeline is given no flags, and the driver goes on writing the bounds that its stages read.
+uint32_t robustFlagOf(const Stages& stages) {
+    for (const ztSHADER* stage : present(stages))
+        if (uniformsOf(stage).find(hasBounds)) return ztLINK_ROBUST_ACCESS;
+    return 0;
+}
+
 // A pipeline is linked on copies of its stages.
 struct Copies {
     ~Copies() {
@@ -228,7 +242,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     TZC_TRY(checkLanguages(stages));
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelinePairFlags);
+    Link link(copies.stages, kPipelinePairFlags | robustFlagOf(stages));
     link.packs = true;
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
@@ -253,7 +267,7 @@ ztSTATUS _ztLinkPipelineStages(const Stages& stages, ztPROGRAM_STATE* state) {
     if (!usesFullNewLinker()) return ztSTATUS_FAILED;
     Copies copies;
     TZC_TRY(copies.make(stages));
-    Link link(copies.stages, kPipelineStagesFlags);
+    Link link(copies.stages, kPipelineStagesFlags | robustFlagOf(stages));
     TZC_TRY(link.connectStages());
     return state ? link.linkThroughNur(state, true) : ztSTATUS_OK;
 }

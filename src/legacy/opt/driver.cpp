@@ -39,6 +39,8 @@ class Driver {
             foldLoadTimeConstants();
             close();
         }
+        // Whatever the options say: not every road passes the inliner of NUR.
+        run(ztOpt_FitCallStack);
         run(ztOpt_RemoveNOPs);
         run(ztOpt_CopyBackShader);
         return status_;

@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <array>
 
+#include "nur/type/table.h"
+
 namespace tzc::sl {
 
 namespace {
-
-constexpr uint32_t kRegisterBytes = 16;
 
 // By positions and swizzle.
 constexpr auto kComponentsRead = [] {

@@ -1,20 +1,13 @@
 // Puts the code of the vertex and the fragment unit where it runs from: into the chip's instruction
 // states, or into video memory.
 #include "link/states/context.h"
+#include "link/states/values.h"
 
 using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kWordsPerInst = 4;
 constexpr uint32_t kMaxCommandWords = 1024;
-
-// Bits of STATE_CODE_SOURCE.
-enum : uint32_t {
-    kFromMemory = 0x1,
-    kFlushVertexCode = 0x10,
-    kFlushFragmentCode = 0x20,
-};
 
 struct CodeStates {
     const Unit& unit;
@@ -40,20 +33,20 @@ uint32_t flushOf(const StateContext& context, const CodeStates& states) {
 // What the control words of both units have.
 uint32_t commonControl(const StateContext& context, const Sep& sep) {
     constexpr uint32_t kUsesAtomics = 0x10;
-    const uint32_t flagA = context.has(TZC_HW_INST_STATES_V2) ? 0x2 : 0x1000;
+    const uint32_t flagA = context.has(TZC_HW_INST_STATES_V2) ? kControlFlagAV2 : kControlFlagA;
     const bool hasHighBit =
         hintOf(sep, TZC_HINT_shaderHintD) & kUsesAtomics && context.has(TZC_HW_CTRL_HIGH_BIT);
-    return (context.has(TZC_HW_CTRL_FLAG_A) ? flagA : 0) | field(hasHighBit, 31, 1);
+    return (context.has(TZC_HW_CTRL_FLAG_A) ? flagA : 0) | (hasHighBit ? kControlAtomics : 0);
 }
 
 uint32_t fragmentControl(const StateContext& context, const Sep& sep) {
-    constexpr uint32_t kSelectsFragmentUnit = 0x11;
     const bool isV2 = context.has(TZC_HW_INST_STATES_V2);
+    const uint32_t dual16 = isV2 ? kControlDual16V2 : kControlDual16;
     const bool readsTarget =
         isV2 && context.has(TZC_HW_LAST_FRAG_DATA) && hintOf(sep, TZC_HINT_psHintA);
-    return commonControl(context, sep) | field(readsTarget, 10, 1) |
-           field(hintOf(sep, TZC_HINT_executeOnDual16), isV2 ? 2 : 29, 1) |
-           (context.has(TZC_HW_NO_CONST_SELECT_STATE) ? 0 : kSelectsFragmentUnit);
+    return commonControl(context, sep) | (readsTarget ? kControlReadsTargetV2 : 0) |
+           (hintOf(sep, TZC_HINT_executeOnDual16) ? dual16 : 0) |
+           (context.has(TZC_HW_NO_CONST_SELECT_STATE) ? 0 : kControlSelectsFragment);
 }
 
 void runFromMemory(StateContext& context, const StageRecord& record, const CodeStates& states,
@@ -64,7 +57,7 @@ void runFromMemory(StateContext& context, const StageRecord& record, const CodeS
     context.set(isV2 ? states.limitV2 : states.end, record.sep->endPC + isV2);
     setCodeAddress(context, states.unit, address);
     context.set(isV2 ? STATE_CONTROL_V2 : STATE_CONTROL, control);
-    context.set(STATE_CODE_SOURCE, kFromMemory | flushOf(context, states));
+    context.set(STATE_CODE_SOURCE, kCodeFromMemory | flushOf(context, states));
     setLastInstruction(context, record, states.unit, isV2 ? states.lastInstV2 : states.lastInst);
 }
 
@@ -79,7 +72,7 @@ StateValue endOf(const StateContext& context, const StageRecord& record, const C
     const uint32_t end = record.instStart + endPc;
     if (record.placementMode == TZC_HW_PLACEMENT_SMALL_AREA) return {states.smallLimit, end + 1};
     if (context.has(TZC_HW_SEPARATE_START_END_STATES)) return {states.end, end};
-    return {states.range, record.instStart | end << 16};
+    return {states.range, codeRangeState(record.instStart, end)};
 }
 
 void runFromStates(StateContext& context, const StageRecord& record, const CodeStates& states,
@@ -96,9 +89,9 @@ void runFromStates(StateContext& context, const StageRecord& record, const CodeS
         context.set(states.unit.codeAddress, 0);
     }
     const std::span words(reinterpret_cast<const uint32_t*>(sep.machineCode),
-                          size_t{sep.instCount} * kWordsPerInst);
+                          size_t{sep.instCount} * kStatesPerInst);
     for (size_t at = 0; at < words.size(); at += kMaxCommandWords) {
-        tzcHSP_LoadStates(context, areaBase + kWordsPerInst * record.instStart + at,
+        tzcHSP_LoadStates(context, areaBase + kStatesPerInst * record.instStart + at,
                           words.subspan(at, std::min<size_t>(words.size() - at, kMaxCommandWords)));
     }
 }
@@ -113,7 +106,7 @@ void noteZeroKill(StateContext& context, const StageRecord& record) {
     hints.psEndPatch[1] = endOf(context, record, kFragmentCode, sep.endPC + 1).value;
     hints.psEndPatch[2] = endOf(context, record, kFragmentCode, sep.endPC + 2).value;
     hints.psEndPatch[3] =
-        context.caps->psInstStateBase + kWordsPerInst * (record.instStart + sep.endPC + 1);
+        context.caps->psInstStateBase + kStatesPerInst * (record.instStart + sep.endPC + 1);
     std::copy_n(sep.machineCode[sep.endPC + 1].word, 3, hints.psExtraInst1);
     std::copy_n(sep.machineCode[sep.endPC + 2].word, 3, hints.psExtraInst2);
 }

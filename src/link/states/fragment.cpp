@@ -1,6 +1,7 @@
 // The states of a fragment stage: how each component that it reads is interpolated, and which
 // registers hold its colours.
 #include "link/states/context.h"
+#include "link/states/values.h"
 
 using namespace tzc;
 
@@ -94,7 +95,6 @@ void addComponent(const Sep& sep, const TZC_IO_REG_MAPPING& input, uint32_t c, V
 }
 
 void addVarying(StateContext& context, const Sep& sep, uint32_t index, Varyings* varyings) {
-    constexpr uint32_t kTexCoordKind = 0x2F1, kPlainKind = 0x200;
     const TZC_IO_MAPPING_TABLE& table = sep.inputMapping.perVertex;
     const TZC_IO_REG_MAPPING& input = table.ioRegMappings[index];
     ztHINTS& hints = *context.hints;
@@ -107,8 +107,9 @@ void addVarying(StateContext& context, const Sep& sep, uint32_t index, Varyings*
 
     uint32_t size = tzcHSP_GetIoComponentCount(input, table.reserved);
     if (context.has(TZC_HW_PS_INPUT_SLOT_STATES)) {
-        context.set(STATE_VARYING_KINDS + varyings->count,
-                    carries(table, index, TZC_IO_USAGE_TEXCOORD) ? kTexCoordKind : kPlainKind);
+        context.set(
+            STATE_VARYING_KINDS + varyings->count,
+            carries(table, index, TZC_IO_USAGE_TEXCOORD) ? kTexCoordVarying : kPlainVarying);
         size = NUR_CHANNEL_COUNT;
     }
     varyings->sizes[varyings->count++] = size;

@@ -1,6 +1,7 @@
 // The states of the stages that see whole patches and primitives: tessellation control and
 // evaluation, and geometry. Their code always runs from video memory.
 #include "link/states/context.h"
+#include "link/states/values.h"
 
 using namespace tzc;
 
@@ -51,14 +52,13 @@ void programOutputMap(StateContext& context, const PrimitiveUnit& unit, const Ou
 }
 
 void programResources(StateContext& context, const StageRecord& record, const PrimitiveUnit& unit) {
-    constexpr uint32_t kFromMemory = 1;
     setSamplerBase(context, record, unit);
     programConstants(context, record, unit);
     const uint32_t address = placeCodeInMemory(context, record, unit);
     context.set(unit.start, 0);
     context.set(unit.limit, record.sep->endPC + 1);
     setCodeAddress(context, unit, address);
-    context.set(STATE_CODE_SOURCE, kFromMemory);
+    context.set(STATE_CODE_SOURCE, kCodeFromMemory);
     setLastInstruction(context, record, unit, unit.lastInst);
     programTempSpill(context, record, unit);
     programImmSpill(context, record, unit);

@@ -1,6 +1,7 @@
 // The record of a pipeline's hardware states: its life, and its two buffers. One holds the commands
 // that load the states, the other the same values in the form that the driver keeps track of.
 #include "link/states/context.h"
+#include "link/states/values.h"
 #include "support/dumper.h"
 #include "support/try.h"
 
@@ -8,9 +9,7 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kLoadStateCommand = 0x08000000;
 constexpr uint32_t kFiller = 0xDEADBEEF;
-constexpr uint32_t kEndOfDelta = 0xFEEFFEEF;
 constexpr uint32_t kNoPreset = 4;
 
 void tzcHSP_Initialize(StateContext* context, const TZC_SYSTEM_CONTEXT* system, ztHINTS* hints) {
@@ -45,7 +44,7 @@ void tzcHSP_LoadStates(StateContext& context, uint32_t address, std::span<const 
 
     delta[0] = address;
     delta[1] = count;
-    *std::ranges::copy(values, delta + 2).out = kEndOfDelta;
+    *std::ranges::copy(values, delta + 2).out = kEndOfDeltaRecord;
 }
 
 ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemContext,

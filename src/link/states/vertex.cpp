@@ -1,5 +1,6 @@
 // The states of a vertex stage, and of a compute stage, which is fed in the same way.
 #include "link/states/context.h"
+#include "link/states/values.h"
 
 using namespace tzc;
 
@@ -45,7 +46,7 @@ void noteLoadBalance(StateContext& context, const StageRecord& record, const Out
             (outputs.componentCount + 7) / 4 + (hints.psizeOut && outputs.componentCount % 4 == 0);
     }
     const uint32_t room = context.caps->vsRateWordA - size * context.caps->vsRateWordB;
-    hints.vsOutputRate = (divideOrZero(20480, room) + 9) / 10;
+    hints.vsOutputRate = (divideOrZero(kOutputRateScale, room) + 9) / 10;
     hints.vsOutputBatch = std::min(divideOrZero(2048, record.vtxBufferUnits * size), 255u);
 }
 
@@ -143,7 +144,7 @@ void noteCompute(StateContext& context, const StageRecord& record, uint32_t inpu
 
 // The first id takes the place of the position, and the others come as varyings.
 void programOnFragmentUnit(StateContext& context, const StageRecord& record, uint32_t inputCount) {
-    const uint32_t sizes = inputCount == 2 ? 0x2 : inputCount == 3 ? 0x22 : 0;
+    const uint32_t sizes = idSizesState(inputCount);
     if (context.has(TZC_HW_VARYING_STATES_V2)) {
         context.set(STATE_VARYING_SIZES_V2, sizes);
         context.set(STATE_PS_INPUT_SIZES_V2, sizes);

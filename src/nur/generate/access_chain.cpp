@@ -16,8 +16,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kRegBytes = 16;
-
 struct Index {
     uint32_t kind = NUR_GENKIND_IMMEDIATE;
     uint32_t value = NUR_NONE;
@@ -240,24 +238,25 @@ TZC_ERR Chain::toRegisterAndComponent() {
     if (!variable_) {
         constant_ -= first;
         component_ = {NUR_GENKIND_IMMEDIATE, constant_ / 4 % 4};
-        constant_ /= kRegBytes;
+        constant_ /= kRegisterBytes;
         return TZC_OK;
     }
     if (first) {
         calculate(NUR_OP_SUB, NUR_TYPE_USHORT, variable_, variable_, first);
     }
-    const bool isPartOfReg = element.byteSize != 0 && element.byteSize <= kRegBytes / 2;
+    const bool isPartOfReg = element.byteSize != 0 && element.byteSize <= kRegisterBytes / 2;
     if (isPartOfReg) {
         NUR_Symbol* index;
         if (TZC_ERR err = addTemporary("_spv_ac_arr_idx", NUR_TYPE_USHORT, &index)) return err;
-        calculate(NUR_OP_MOD, NUR_TYPE_USHORT, index, variable_, kRegBytes);
+        calculate(NUR_OP_MOD, NUR_TYPE_USHORT, index, variable_, kRegisterBytes);
         calculate(NUR_OP_DIV, NUR_TYPE_USHORT, index, index, element.byteSize);
         vectorIndex_ = index;
     }
-    calculate(NUR_OP_DIV, NUR_TYPE_USHORT, variable_, variable_, kRegBytes);
+    calculate(NUR_OP_DIV, NUR_TYPE_USHORT, variable_, variable_, kRegisterBytes);
     if (!isPartOfReg) return TZC_OK;
     const uint32_t regTypeId = NUR_TypeId_ComposeNonOpaqueType(element.componentTypeId, 4, 1);
-    return copyElements("_spv_ac_vector_dynamic", regTypeId, element, kRegBytes / element.byteSize);
+    return copyElements("_spv_ac_vector_dynamic", regTypeId, element,
+                        kRegisterBytes / element.byteSize);
 }
 
 uint32_t Chain::firstMemberOffset() const {

@@ -139,16 +139,10 @@ TZC_ERR Chains::linkToDef(NUR_Inst* inst, NUR_Operand* source, NUR_Inst* def) {
 TZC_ERR Chains::linkLike(NUR_Inst* inst, NUR_Operand* source, uint32_t channel, NUR_Inst* other,
                          const NUR_Operand* model) {
     if (!isRegister(source)) return TZC_OK;
-    const auto link = [&](NUR_Inst* def) {
-        return tzcDU_AddNewUsage(du, def, inst, source, 0, regOf(source), 1, 1u << channel,
-                                 kBothHalves, nullptr);
-    };
     // A destination stands for its own instruction. The usage is made even if nothing reaches it.
-    TZC_TRY(link(model->isDest ? other : UNDEF_INST));
-    for (const uint32_t index : defsOf(other, model)) {
-        if (defAt(du, index)->channel == channel) TZC_TRY(link(defAt(du, index)->inst));
-    }
-    return TZC_OK;
+    TZC_TRY(tzcDU_AddNewUsage(du, model->isDest ? other : UNDEF_INST, inst, source, 0,
+                              regOf(source), 1, 1u << channel, kBothHalves, nullptr));
+    return copyChannelLinks(du, inst, source, regOf(source), channel, defsOf(other, model));
 }
 
 void Chains::dropChannels(NUR_Inst* inst, NUR_Operand* source, uint32_t channels) const {

@@ -11,6 +11,17 @@ bool refuse(const TZC_CPP& cpp, const Things&... things) {
     return cpp.trace.refuse(kTraceBackward, things...);
 }
 
+// Handing a read over costs as much as it has definitions. In a deep nest of loops every move of a
+// variable reaches every read of it, so removing them all would take cubic time.
+bool isTooEntangled(const TZC_CPP& cpp, NUR_Inst* move) {
+    constexpr size_t kMostLinks = 1 << 16;
+    size_t links = 0;
+    return !cpp.chains.allUses(move, [&](Use use) {
+        if (isRealInst(use.inst)) links += cpp.chains.defsOf(use.inst, use.operand).size();
+        return links <= kMostLinks;
+    });
+}
+
 bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
     const NUR_Operand* dest = move->dest;
     const NUR_Operand* source = move->src[0];
@@ -147,6 +158,7 @@ TZC_ERR propagateBackward(TZC_CPP& cpp, NUR_Inst* move) {
                        cpp.defs.back());
         return TZC_OK;
     }
+    if (isTooEntangled(cpp, move)) return TZC_OK;
 
     for (NUR_Inst* def : cpp.defs) {
         cpp.trace.show(kTraceBackward, "[BW] ==> changed def instrucion from:\n", def);

@@ -3,6 +3,7 @@
 // from the bottom up, so that a copy already holds its own callees.
 #include "opt/inliner/inliner.h"
 
+#include "config/call_stack.h"
 #include "opt/common/code.h"
 #include "tzc/nur/shader.h"
 
@@ -22,7 +23,6 @@ enum : uint32_t {
     kLevelMore = 3,
 };
 
-constexpr uint32_t kMaxCallDepth = 3;
 constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;
 
 uint32_t instructionLimit(const TZC_HW_CONFIG* hw, uint32_t shaderKind) {
@@ -196,7 +196,8 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     context.trace.shader(kTraceInliner, "Shader before Inliner");
 
     if (tzcDG_GetNodeCount(&context.callGraph->graph)) {
-        if (!context.data.onlyForced && options->heuristics & kHeuristicCallDepth)
+        if (context.data.fitsStack ||
+            (!context.data.onlyForced && options->heuristics & kHeuristicCallDepth))
             TZC_TRY(TZC_IL_OptimizeCallStackDepth(context));
         if (options->heuristics & kHeuristicTopDown) TZC_TRY(TZC_IL_TopDownInline(context));
     }

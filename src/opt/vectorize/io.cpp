@@ -4,6 +4,7 @@
 
 #include <string_view>
 
+#include "lower/operands.h"
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
@@ -295,6 +296,8 @@ uint32_t movedUp(uint32_t swizzle, uint32_t offset) {
 }
 
 bool followsDest(const NUR_Inst* inst, uint32_t source) {
+    // As it comes from a legacy shader, it has the value first, and two sources.
+    if (inst->opcode == NUR_OP_ATTR_ST && !isDefined(inst->src[2])) return source == 0;
     return NUR_Inst_IsComponentwise(inst) ||
            nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), source) ||
            (inst->opcode == NUR_OP_STARR && source == 1);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr uint32_t kMaxSteps = 2'000'000;
+constexpr size_t kReturnAddresses = 3;
 
 // From barrier to barrier, one thread after the other.
 void runInTurn(std::list<McRunner>& threads) {
@@ -132,6 +133,7 @@ void McRunner::step() {
         case MC_OP_BRANCH_ANY:
             return branch();
         case MC_OP_CALL:
+            if (callers_.size() == kReturnAddresses) throw McError{"the call stack overflows"};
             callers_.push_back(nextPc_);
             return jump(inst_.sources[0]);
         case MC_OP_RET:

@@ -241,12 +241,12 @@ TEST_F(Machine, LoadsAndStoresWords) {
     EXPECT_EQ(machine.temps[1][0], 42u);
 }
 
-// f(n) = n > 0 ? n * f(n - 1) : 1 for n = 5, then the sum of 1 to 10 in a loop.
+// f(n) = n > 0 ? n * f(n - 1) : 60 for n = 2, then the sum of 1 to 10 in a loop.
 TEST_F(Machine, FollowsBranchesAndCalls) {
     const uint32_t u32 = MC_TYPE_U32;
     const auto program = {
-        /* 0 */ McInst(MC_OP_MOV).type(u32).to(0, 1).from(mcUint(5)),
-        /* 1 */ McInst(MC_OP_MOV).type(u32).to(1, 1).from(mcUint(1)),
+        /* 0 */ McInst(MC_OP_MOV).type(u32).to(0, 1).from(mcUint(2)),
+        /* 1 */ McInst(MC_OP_MOV).type(u32).to(1, 1).from(mcUint(60)),
         /* 2 */ McInst(MC_OP_CALL).from(mcUint(9)),
         /* 3 */ McInst(MC_OP_MOV).type(u32).to(2, 3).from(mcUint(0)),
         /* 4 */ McInst(MC_OP_ADD).type(u32).to(2, 1).from(mcTemp(2), mcUint(1)),
@@ -265,6 +265,7 @@ TEST_F(Machine, FollowsBranchesAndCalls) {
     EXPECT_THAT(run(program, 8).error, IsEmpty());
     EXPECT_EQ(machine.temps[1][0], 120u);
     EXPECT_EQ(machine.temps[2][1], 55u);
+    EXPECT_THAT(run({McInst(MC_OP_CALL).from(mcUint(0))}).error, testing::HasSubstr("call stack"));
 }
 
 TEST_F(Machine, BranchesOnAllOrAnyChannels) {

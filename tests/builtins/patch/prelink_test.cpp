@@ -155,7 +155,7 @@ const std::string kCaptured = R"(vertex
     output float4 gl_Position = t1
     output float2 pair[2] = t10
     output matrix3x3 matrix = t12
-    output int number = t15
+    output int number = t15 location(8)
     )";
 const std::string kValues = R"(
     MOV t10.xy, v.xy
@@ -212,6 +212,32 @@ void expectMemory(const EvalValues& memory,
     }
 }
 
+TEST(Prelink, AChipThatStreamsOutCapturesInProgramsAndPipelines) {
+    const std::string text = shapesOfMain(kCaptured)[0];
+    const EvalInput input = {.values = {{"way", wordsOf({1})}, {"v", wordsOf({0.5f, 2, 3, 4})}}};
+    for (const bool isPipeline : {false, true})
+        for (const uint32_t mode : {ztFEEDBACK_INTERLEAVED, ztFEEDBACK_SEPARATE}) {
+            useChip("full");
+            const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+            std::array<std::vector<uint32_t>, 4> expected;
+            uint32_t buffer = 0;
+            for (const auto& words : varyingsOf(run(capturing(text, mode).get(), input))) {
+                std::ranges::copy(words, std::back_inserter(expected[buffer]));
+                buffer += mode == ztFEEDBACK_SEPARATE;
+            }
+            LegacyProgram program;
+            program.add(capturing(text, mode));
+            program.add(parseLegacy(kPlainFragments));
+            ASSERT_EQ(isPipeline ? program.linkAsPipeline(flags) : program.link(flags),
+                      ztSTATUS_OK);
+            LegacyDriver driver(program, input);
+            Draw draw = {.vertices = {{}}};
+            driver.placeAttributes(draw.vertices[0], input);
+            EXPECT_EQ(driver.hardware.draw(draw).feedback, expected)
+                << "mode " << mode << (isPipeline ? ", pipeline" : "");
+        }
+}
+
 TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
     uint32_t turn = 0;
     for (const bool countsInstances : {false, true})
@@ -246,7 +272,8 @@ TEST(Prelink, FeedbackIsStoredAtThePlaceOfTheVertex) {
                     const uint32_t flags = useLevel(kLevels[turn++ % std::size(kLevels)]);
                     program.add(capturing(text, mode));
                     program.add(parseLegacy(kPlainFragments));
-                    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+                    ASSERT_EQ(way < 0 ? program.link(flags) : program.linkAsPipeline(flags),
+                              ztSTATUS_OK);
                     expected.clear();
                     all = prepare(program.shaders[0].get(), expected);
                     LegacyDriver driver(program, all);

@@ -285,6 +285,8 @@ TEST_F(McGen, FailsAsAPassWhenTheChipLacksAnInstruction) {
     TZC_COMPILE_PARAM request = {.systemContext = &system, .shader = shader_.get()};
     TZC_PASS_WORKER worker = {
         .dumper = shader_->dumper, .mm = &shader_->pool.mm, .compileParam = &request};
+    TZC_CALL_GRAPH noCalls{};
+    worker.callGraph = &noCalls;
     const NUR_Inst* fma = firstInst(shader_->mainFunction);
     ASSERT_TRUE(TZC_GEN_NeedRun(&worker));
     setChipFeature(chip_, TZC_HW_FMA, false);

@@ -1,4 +1,5 @@
 // The registers that the chip dictates to each stage, and the stages' way to attribute memory.
+#include "bed/chip_with.h"
 #include "bed/program/linked.h"
 #include "codegen/regalloc/allocated.h"
 
@@ -17,11 +18,7 @@ std::string reading(const std::string& head, const std::string& inputs,
            "function @main(void)() {\n" + code + "RET\n}\n";
 }
 
-TZC_HW_CONFIG chipWith(std::initializer_list<uint32_t> features) {
-    TZC_HW_CONFIG chip = useChip("all-stages");
-    for (const uint32_t feature : features) setChipFeature(chip, feature, true);
-    return chip;
-}
+constexpr char kChip[] = "all-stages";
 
 void expectPlaces(const Allocated& allocated, const Places& places) {
     ASSERT_EQ(allocated.complaint, "");
@@ -37,7 +34,7 @@ TEST(StageRegisters, VertexInputsFollowEachOtherAndTheIdsComeLast) {
         Allocated(text),
         {{"a", "r0.x"}, {"m", "r1.x"}, {"gl_VertexID", "r129.x"}, {"gl_InstanceID", "r128.x"}});
     const Allocated allocated(
-        text, "", chipWith({TZC_HW_VERTEX_ID_INPUTS}), [](NUR_Shader* shader) {
+        text, "", chipWith({TZC_HW_VERTEX_ID_INPUTS}, kChip), [](NUR_Shader* shader) {
             for (const char* name : {"b", "c"})
                 findSymbol(shader, name)->flags |= NUR_SYMFLAG_ALLOCATE_IF_UNUSED;
         });
@@ -50,10 +47,11 @@ TEST(StageRegisters, VertexInputsFollowEachOtherAndTheIdsComeLast) {
     EXPECT_EQ(allocated.shader->hwRegCount, 6u);
 
     const std::string idsOnly = reading("VK:vertex", "int in gl_VertexID;", {"gl_VertexID"});
-    expectPlaces(Allocated(idsOnly, "", chipWith({TZC_HW_VERTEX_ID_INPUTS})),
+    expectPlaces(Allocated(idsOnly, "", chipWith({TZC_HW_VERTEX_ID_INPUTS}, kChip)),
                  {{"gl_VertexID", "r1.x"}});
-    expectPlaces(Allocated(idsOnly, "", chipWith({TZC_HW_VERTEX_ID_INPUTS, TZC_HW_VS_COUNT_IDS})),
-                 {{"gl_VertexID", "r0.x"}});
+    expectPlaces(
+        Allocated(idsOnly, "", chipWith({TZC_HW_VERTEX_ID_INPUTS, TZC_HW_VS_COUNT_IDS}, kChip)),
+        {{"gl_VertexID", "r0.x"}});
 }
 
 TEST(StageRegisters, AttributesOfOneLocationShareRegistersInEitherOrder) {
@@ -97,7 +95,7 @@ TEST(StageRegisters, SampleValuesTakeThePositionsWOnlyWhenItIsFree) {
     const Allocated behind(text, "-RA:wm:9");
     EXPECT_EQ(behind.shader->specialInputReg, 8u);
     EXPECT_THAT(behind.code(), HasSubstr("MOV r1.xyzw r136.x\nADD r2.x r2.x r1.y"));
-    EXPECT_THAT(Allocated(text, "", chipWith({TZC_HW_SPECIAL_REG_SWIZZLE})).code(),
+    EXPECT_THAT(Allocated(text, "", chipWith({TZC_HW_SPECIAL_REG_SWIZZLE}, kChip)).code(),
                 HasSubstr("r136.y"));
 }
 
@@ -123,11 +121,11 @@ function @main(void)() {
     MAD result, t.xyxy, a, c
 })";
     const auto inDual16 = [](NUR_Shader* shader) { shader->dual16Mode = 1; };
-    const Allocated wide(text, "", chipWith({}), inDual16);
+    const Allocated wide(text, "", useChip(kChip), inDual16);
     expectPlaces(wide, {{"a", "r1.x"}, {"b", "r3.x"}, {"c", "r5.x"}, {"t", "r3.x"}});
     EXPECT_EQ(findSymbol(wide.shader.get(), "a")->hwHighRegister, 2u);
     EXPECT_EQ(findSymbol(wide.shader.get(), "t")->hwHighChannel, NUR_CHANNEL_Z);
-    expectPlaces(Allocated(text, "", chipWith({TZC_HW_DUAL16_NARROW_IO}), inDual16),
+    expectPlaces(Allocated(text, "", chipWith({TZC_HW_DUAL16_NARROW_IO}, kChip), inDual16),
                  {{"c", "r4.x"}});
 }
 
@@ -158,7 +156,7 @@ TEST(StageRegisters, MapsAndIdsComeBeforeAllElse) {
                 ? reading(row.head, "int in gl_InvocationID; int in gl_PrimitiveIDIn;",
                           {"gl_InvocationID", "gl_PrimitiveIDIn"})
                 : reading(row.head, "", {});
-        const Allocated allocated(text, "", chipWith({}),
+        const Allocated allocated(text, "", useChip(kChip),
                                   [&](NUR_Shader* shader) { shader->flags |= row.flags; });
         expectPlaces(allocated, {{"result", row.result}});
         EXPECT_EQ(allocated.shader->stageInfoReg, row.mapReg);
@@ -192,7 +190,7 @@ TEST(StageRegisters, AGeometryStageGetsTheIdsThatItStillReads) {
         {{"gl_PrimitiveIDIn", "gl_InvocationID"}, 0, "r1.x"},
     };
     for (const auto& row : cases) {
-        const Allocated allocated(emitting(row.read), "", chipWith({}),
+        const Allocated allocated(emitting(row.read), "", useChip(kChip),
                                   [&](NUR_Shader* shader) { shader->flags |= row.flags; });
         expectPlaces(allocated, {{"gl_PrimitiveIDIn", row.place}});
         EXPECT_EQ(allocated.shader->stageInfoReg, 1u);
@@ -201,7 +199,7 @@ TEST(StageRegisters, AGeometryStageGetsTheIdsThatItStillReads) {
 
 TEST(AttributeAccess, AnEmitStoresOnlyOutputsThatLieInMemory) {
     for (const int32_t offset : {-1, 8}) {
-        const Allocated allocated(emitting({}), "", chipWith({}), [&](NUR_Shader* shader) {
+        const Allocated allocated(emitting({}), "", useChip(kChip), [&](NUR_Shader* shader) {
             findSymbol(shader, "gl_Position")->ioMemOffset = offset;
         });
         ASSERT_EQ(allocated.complaint, "");
@@ -220,7 +218,7 @@ vec4 global t;
 function @main(void)() {
     ATTR_LD t, corner, )" + vertex +
                              ", 0\n}",
-                         "", chipWith({}))
+                         "", useChip(kChip))
             .code();
     };
     EXPECT_THAT(loading(4, "5"), HasSubstr("MOV r3.xyzw 0\n"));
@@ -297,7 +295,7 @@ function @main(void)() {
 }
 
 TEST(SharedMemory, LiesInLocalMemoryWhenThatOfAllRunningGroupsFits) {
-    const auto placed = [](uint32_t size, std::initializer_list<uint32_t> features) {
+    const auto placed = [](uint32_t size, FeatureSettings features) {
         return Allocated(R"(VK:compute
 group_size 64 1 1
 level 6
@@ -309,7 +307,7 @@ function @main(void)() {
     IMADLO0 address, "#sh_workgroupId", 64u, "#sh_sharedVar"
     ATOMXOR_L t, address, 0u, 1u
 })",
-                         "", chipWith(features),
+                         "", chipWith(features, kChip),
                          [size](NUR_Shader* shader) {
                              shader->localMemorySize = size;
                              shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;

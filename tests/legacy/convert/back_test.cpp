@@ -80,20 +80,10 @@ TEST(ConvertFromNur, SamplersInTempsGetTheNumbersOfTheGenerator) {
         uniform sampler2D unread[3]
         uniform sampler2D several[2]
         uniform sampler2D plain
-        uniform float4 place
+        uniform float4 color
         uniform int4 numbers
-        output float4 result = t1
-        AND_BITWISE i2.x, numbers.x, 1
-        GET_SAMPLER_IDX i3.x, several[i2.x]
-        CALL fetch
-        MOV t5, t4
-        GET_SAMPLER_IDX i3.x, plain
-        CALL fetch
-        ADD t1, t4, t5
-        function fetch(in t3, out t4) {
-            TEXLD t4, sampler(0+i3.x), place.xy
-            RET
-        })";
+        output float4 result = t1)" +
+                                 std::string(kSamplerArgument);
     const std::string vertex =
         "vertex\n attribute float4 place\n output float4 gl_Position = t1\n MOV t1, place";
     for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER})

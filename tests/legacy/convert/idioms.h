@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include "legacy/call_texts.h"
+
 inline const std::string kHead = R"(fragment
     attribute float4 color
     uniform float4 table[7]
@@ -134,17 +136,7 @@ inline constexpr Idiom kIdioms[] = {
     {"TEXGRAD table[0].xy, table[1].xy\n TEXLD t1, plain, color.xy"},
     {"TEXLOD plain, color.x\n TEXLDP t1, plain, table[0].xyw"},
     {"TEXLD t1, shadow, color.xyz", NUR_OP_TEXLDPCF},
-    {R"(AND_BITWISE i2.x, numbers.x, 1
-        GET_SAMPLER_IDX i3.x, several[i2.x]
-        CALL fetch
-        MOV t5, t4
-        GET_SAMPLER_IDX i3.x, plain
-        CALL fetch
-        ADD t1, t4, t5
-        function fetch(in t3, out t4) {
-            TEXLD t4, sampler(0+i3.x), color.xy
-            RET
-        })"},
+    {kSamplerArgument},
     // jumps
     {"MOV t1, color\n JMP.NE end, color, color.xyzx\n MOV t1, table[0]\n end:", NUR_OP_JMP_ANY},
     {"MOV t1, color\n JMP over\n over:\n function f() {\n RET\n }\n MOV t1.x, table[0].y"},
@@ -169,20 +161,7 @@ inline constexpr Idiom kIdioms[] = {
             MUL t7, t6, table[1]
             RET
         })"},
-    // a global that one function alone names keeps its value from call to call
-    {R"(variable float4 kept = t9
-        MOV t2.x, 1.0
-        CALL remember
-        MOV t2.x, 0.0
-        CALL remember
-        MOV t1, t3
-        function remember(in t2, out t3) {
-            JMP.EQ recall, t2.x, 0.0
-            MOV t9, color
-          recall:
-            MOV t3, t9
-            RET
-        })"},
+    {kKeptGlobal},
     // two outputs on one temp
     {"output float4 again = t1\n MUL t1, color, table[0]"},
 };

@@ -7,6 +7,7 @@
 #include "bed/chip.h"
 #include "bed/legacy/checker.h"
 #include "bed/legacy/eval.h"
+#include "bed/legacy/program.h"
 #include "bed/legacy/text.h"
 #include "tzc/options.h"
 
@@ -94,7 +95,7 @@ TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
     useChipWithBlocks();
     // The plain uniforms and the addresses take 3, and `read` 2.
     const std::pair<uint32_t, std::string> cases[] = {
-        {4, "refused"}, {5, "read "}, {6, "small read "}, {10, "big small read other "}};
+        {4, "refused"}, {5, "read "}, {6, "small read "}, {11, "big small read other "}};
     for (const auto& [budget, inRegisters] : cases) {
         const LegacyShaderPtr shader = parseLegacy(R"(vertex
             uniform float4 plain[2]
@@ -112,6 +113,40 @@ TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
         EXPECT_EQ(names, inRegisters) << budget;
         EXPECT_EQ(anyInMemory, budget == 5 || budget == 6) << budget;
     }
+}
+
+// A block that lies in registers as a whole gives back one, and that may be what the other lacked.
+TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
+    uint32_t inRegisters = 0, inMemory = 0;
+    for (uint32_t spare = 4; spare < 10; ++spare) {
+        TZC_HW_CONFIG chip = useChip("small");
+        setChipFeature(chip, TZC_HW_UNIFORM_BLOCKS, true);
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] = 1;
+        ztGetOptimizerOption()[ztOPTION_UPLOAD_UBO] = 1;
+        const uint32_t last = tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX) - spare - 1;
+        const std::vector<std::string> texts = {
+            "vertex\n uniform float4 plain[" + std::to_string(last + 1) + R"(]
+            uniformblock A size(64) { matrix4x4 big offset(0) }
+            uniformblock B size(16) { float4 small offset(0) }
+            output float4 gl_Position = t1
+            LOAD t2, A, 48
+            LOAD t3, B, 0
+            ADD t4, t2, t3
+            ADD t1, t4, plain[)" +
+                std::to_string(last) + "]",
+            "fragment\n output float4 color = t1 location(0)\n MOV t1, 1.0"};
+        LegacyProgram sources(texts), linked(texts);
+        ztUNIFORM* big = named(linked.shaders[0], "big");
+        big->blockHalf = 16;
+        for (ztSHADER* stage : linked.pointers())
+            if (stage) stage->defaultUBO = 1;
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << spare;
+        EXPECT_EQ(difference(sources, linked), "") << spare << linked.listing();
+        ++(big->flags & ztUNIFORM_FLAG_IN_REGISTERS ? inRegisters : inMemory);
+    }
+    EXPECT_GT(inRegisters, 0u);
+    EXPECT_GT(inMemory, 0u);
 }
 
 TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {

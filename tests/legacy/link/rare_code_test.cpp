@@ -2,6 +2,7 @@
 // alone, behind the passes of NUR, and with the registers that these have allocated.
 #include <gtest/gtest.h>
 
+#include "legacy/call_texts.h"
 #include "legacy/link/random_programs.h"
 
 namespace {
@@ -62,20 +63,7 @@ constexpr const char* kBodies[] = {
        ADD i4.x, i2.x, 1
        GET_SAMPLER_IDX i3.x, several[i4.x]
        TEXLD t1, sampler(0+i3.x), color.xy)",
-    // A global that one function alone names lasts from call to call.
-    R"(variable float4 kept = t9
-       MOV t2.x, 1.0
-       CALL remember
-       MOV t2.x, 0.0
-       CALL remember
-       MOV t1, t3
-       function remember(in t2, out t3) {
-           JMP.EQ recall, t2.x, 0.0
-           MOV t9, color
-         recall:
-           MOV t3, t9
-           RET
-       })",
+    kKeptGlobal,
 };
 
 void expectRight(uint32_t level) {

@@ -29,6 +29,7 @@ void expectRight(uint32_t count, bool computes,
         setup.isPipeline =
             !computes && random() % 4 == 0 && !(road.chip == "small" && road.level == 2);
         setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
+        if (random() % 4 == 0) setup.withFlags = ztLINK_ROBUST_ACCESS;
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
@@ -42,8 +43,8 @@ void expectRight(uint32_t count, bool computes,
         refused += isTooLong || lacksRegisters;
         EXPECT_TRUE(verdict.empty() || isTooLong || lacksRegisters)
             << "seed " << seed << ", " << road.name() << " without flags " << setup.withoutFlags
-            << (setup.isPipeline ? ", pipeline" : "") << (setup.isReloaded ? ", reloaded" : "")
-            << ": " << verdict;
+            << (setup.withFlags ? ", robust" : "") << (setup.isPipeline ? ", pipeline" : "")
+            << (setup.isReloaded ? ", reloaded" : "") << ": " << verdict;
     }
     EXPECT_LE(refused, 3 + tried / 3);
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
@@ -60,16 +61,6 @@ TEST(Roads, RandomComputeShadersAndKernels) {
         const uint32_t type = seed / kRoads.size() % 2 ? ztSHADER_TYPE_CL : ztSHADER_TYPE_COMPUTE;
         return Texts{randomComputation(seed, road, type, road.chip == "small" ? 20 : 60)};
     });
-}
-
-TEST(Roads, TheOlderGeneratorReachesMemoryWhenRobustAccessIsAskedFor) {
-    for (const Road& road : {Road{"unified", 0}, {"unified", 1}}) {
-        EXPECT_EQ(
-            linksRight({randomComputation(1, road, ztSHADER_TYPE_COMPUTE, 20)},
-                       {.chip = road.chip, .level = road.level, .withFlags = ztLINK_ROBUST_ACCESS}),
-            "")
-            << road.name();
-    }
 }
 
 // Of all sizes, some of them arrays, matrices, flat or unread; each counts towards the colour.

@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "bed/nur/passes.h"
 #include "bed/seeds.h"
 #include "legacy/link/random_programs.h"
 #include "legacy/opt/optimize.h"
@@ -10,6 +11,21 @@
 namespace {
 
 using LegacyOptimizerInLinks = LegacyOptimizerTest;
+
+// Whether the stages are too long for the small chip even when nothing is inlined or unrolled.
+bool outgrowsSmallChip(const std::function<void(LegacyProgram&)>& build, uint32_t flags) {
+    constexpr uint32_t kRoomy = 1024;
+    useChip("small");
+    ztHW_CAPS& caps = *ztGetHWCaps();
+    const uint32_t area = std::exchange(caps.instStateAreaSize, kRoomy);
+    caps.vsInstLimit = caps.psInstLimit = kRoomy;
+    const PassOptionText noUnrolling("-LOOP:off");
+    flags = useLevel(ztNURCG_FULL_LINKER) | (flags & ~ztLINK_INLINE_MASK) | ztLINK_NO_INLINE;
+    LegacyProgram program;
+    build(program);
+    return program.link(flags) == ztSTATUS_OK &&
+           program.state.hints->vsInstCount + program.state.hints->psInstCount > area;
+}
 
 TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
     constexpr uint32_t kInlineLevels[] = {0, 0, ztLINK_NO_INLINE, 0x100000, 0x400000, 0x800000};
@@ -36,9 +52,10 @@ TEST_F(LegacyOptimizerInLinks, WithAnyOptions) {
         const std::string verdict =
             legacyLinksRight(build, {.chip = road.chip, .level = road.level, .withFlags = flags});
         // Code may be too long for a chip, and the older generator spills no register.
-        const bool lacksStates = road.chip == "small" && verdict.starts_with("status -16 \n");
-        const bool doesNotFit = verdict.starts_with("status -1016 ") || lacksStates ||
-                                (verdict.starts_with("status -16 ") && road.level < 2);
+        const bool doesNotFit =
+            verdict.starts_with("status -1016 ") ||
+            (verdict.starts_with("status -16 ") &&
+             (road.level < 2 || (road.chip == "small" && outgrowsSmallChip(build, flags))));
         if (doesNotFit && ++refused <= 8) continue;
         ASSERT_EQ(verdict, "") << seed << ", " << road.name() << ", flags " << std::hex << flags;
     }
@@ -95,6 +112,23 @@ TEST_F(LegacyOptimizerInLinks, NestedCallsAreFlattenedAsFarAsTheStackNeedsOrTheB
     // No chip could hold this one, with calls or without.
     LegacyProgram program({nestedCalls(10, 150, 100)});
     EXPECT_EQ(program.link(useLevel(ztNURCG_FULL_LINKER)), ztSTATUS_TOO_MANY_INSTRUCTIONS);
+}
+
+// The chip of the tests stops at a fourth call.
+TEST_F(LegacyOptimizerInLinks, CallsFitTheStackWithoutTheInlinersOrAreRefused) {
+    const std::string text = nestedCalls(5, 2, 4);
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        for (const uint32_t leftToNur : {0, 1}) {
+            options[ztOPTION_INLINER] = leftToNur;
+            for (const uint32_t flags : {0u, uint32_t{ztLINK_NO_INLINE}})
+                EXPECT_EQ(legacyLinksRight({text}, {.level = level, .withFlags = flags, .runs = 1}),
+                          "")
+                    << level << " " << leftToNur << " " << flags;
+        }
+    }
+    // No inliner can shorten a cycle.
+    LegacyProgram program({replaced(text, "CALL f4", "CALL f0")});
+    EXPECT_EQ(program.link(useLevel(ztNURCG_LEGACY)), ztSTATUS_LIMIT_EXCEEDED);
 }
 
 TEST_F(LegacyOptimizerInLinks, HintsOfMatrixProductsFollowTheirTemps) {

@@ -7,6 +7,7 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
+#include "tzc/nur/setters.h"
 
 using namespace tzc;
 
@@ -233,6 +234,54 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
         EXPECT_EQ(result.outputs.at("result")[0].bits, 4u);
         EXPECT_EQ(result.outputs.at("result")[1].bits, countsFromBase ? 5u : 105u);
     }
+}
+
+// The text has no blocks of inputs or outputs: one takes the place of a global variable.
+void makeIoBlock(NUR_Shader* shader, const char* standInName, const char* name,
+                 uint32_t direction) {
+    const NUR_Symbol* standIn = findSymbol(shader, standInName);
+    uint32_t id;
+    ASSERT_EQ(NUR_Shader_AddSymbolWithName(shader, NUR_SYM_IOBLOCK, name,
+                                           typeAt(shader, standIn->typeId), direction, &id),
+              TZC_OK);
+    NUR_Symbol* block = symbolAt(shader, id);
+    block->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_NEEDS_EXPANSION;
+    block->ioBlock->direction = direction;
+    nurSymbolSetLocation(block, 0);
+    for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
+        if (inst->dest && inst->dest->symbol == standIn) inst->dest->symbol = block;
+        for (NUR_Operand* source : sourcesOf(inst))
+            if (source->kind == NUR_OPND_SYMBOL && source->symbol == standIn)
+                source->symbol = block;
+    }
+}
+
+TEST(Expand, ABlockOfInputsOrOutputsActsAsAStructureDoes) {
+    const auto text = [](const std::string& declarations, const std::string& in,
+                         const std::string& out) {
+        return "VK:vertex\n struct Data { vec4 a; vec4[2] b; vec4 c; }\n" + declarations +
+               "\n function @main(void)() {\n MOV vec4 " + out + "[0], vec4 " + in + "[3]\n" +
+               "ADD vec4 " + out + "[1], vec4 " + in + "[2], vec4 " + in + "[0]\n" + "MOV vec4 " +
+               out + "[2], vec4 " + in + "[0]\n" + "MOV vec4 " + out + "[3], vec4 " + in +
+               "[1]\n }";
+    };
+    const ShaderPtr plain = readShader(
+        text("struct Data in layout(location=0) From; struct Data out layout(location=0) To;",
+             "From", "To"));
+    const ShaderPtr shader =
+        readShader(text("struct Data global x; struct Data global y;", "x", "y"));
+    makeIoBlock(shader.get(), "x", "From", NUR_STORAGE_IN);
+    makeIoBlock(shader.get(), "y", "To", NUR_STORAGE_OUT);
+    for (NUR_Shader* each : {plain.get(), shader.get()}) ASSERT_EQ(Compiler(each).compileTo(2), "");
+
+    const EvalResult expected = evaluate(plain.get(), {}), found = evaluate(shader.get(), {});
+    ASSERT_EQ(expected.error + found.error, "") << dumpShader(shader.get());
+    EXPECT_EQ(found.outputs.size(), 3u);
+    EXPECT_EQ(difference(expected, found), "") << dumpShader(shader.get());
+    const NUR_Symbol* last = findSymbol(shader.get(), "To.c");
+    ASSERT_NE(last, nullptr) << dumpShader(shader.get());
+    EXPECT_TRUE(last->flags & NUR_SYMFLAG_IOBLOCK_MEMBER);
+    EXPECT_EQ(last->location, 3);
 }
 
 TEST(Expand, NamesLeavesAndBlocks) {

@@ -1,6 +1,7 @@
 // Walks the code of a stage and lets patterns turn it into machine instructions. A function is
 // generated when its first call is, with the registers that are free then: the live ranges count
 // in that order, and say at a function's head which temps outlive a later call.
+#include "config/call_stack.h"
 #include "config/gates.h"
 #include "legacy/codegen/engine/narrow.h"
 #include "legacy/codegen/engine/operands.h"
@@ -24,6 +25,9 @@ class Generator {
 
   private:
     ztCODEGEN_FUNCTION* entryOf(const ztFUNCTION* function) const;
+    uint32_t& callDepthOf(const ztCODEGEN_FUNCTION* entry) {
+        return callDepths_[entry - &codegen_->functions[0]];
+    }
     void enterLabel();
     ztSTATUS keepPreservedTemps(uint32_t index);
     ztSTATUS generateCallee(uint32_t call);
@@ -34,10 +38,13 @@ class Generator {
     ztCODEGEN* codegen_;
     ztLINKTREE* tree_;
     sl::Scratch<ztSL_INSTRUCTION> code_;  // canonical
+    sl::Scratch<uint32_t> callDepths_;    // by function entry: the longest chain of calls in it
 };
 
 ztSTATUS Generator::prepare() {
     TZC_TRY(code_.grow(tree_->codeCount));
+    TZC_TRY(
+        callDepths_.grow(1 + tree_->shader->functionCount + tree_->shader->kernelFunctionCount));
     for (uint32_t index = 0; index < tree_->codeCount; ++index)
         code_[index] = canonical(codegen_, index);
     return noteExtendedFormats(codegen_, code_);
@@ -82,12 +89,15 @@ ztSTATUS Generator::generateCallee(uint32_t call) {
     const uint32_t target = code_[call].target.index;
     const ztFUNCTION* callee = target < tree_->codeCount ? tree_->codeArray[target].owner : nullptr;
     if (!callee || callee->codeStart != target) return ztSTATUS_LIBRARY_FUNCTION_MISSING;
-    if (codegen_->instructionMap[target].function) return ztSTATUS_OK;
     ztCODEGEN_FUNCTION* caller = codegen_->currentFunction;
-    TZC_TRY(_ztCG_GenerateFunction(callee));
-    codegen_->currentFunction = caller;
-    enterLabel();
-    return ztSTATUS_OK;
+    if (!codegen_->instructionMap[target].function) {
+        TZC_TRY(_ztCG_GenerateFunction(callee));
+        codegen_->currentFunction = caller;
+        enterLabel();
+    }
+    uint32_t& depth = callDepthOf(caller);
+    depth = std::max(depth, 1 + callDepthOf(codegen_->instructionMap[target].function));
+    return depth > kMaxCallDepth ? ztSTATUS_LIMIT_EXCEEDED : ztSTATUS_OK;
 }
 
 // There is nothing to return to, and the epilogues must run.

@@ -3,13 +3,12 @@
 #include "legacy/codegen/machine/constants.h"
 
 #include "legacy/codegen/machine/emit.h"
+#include "nur/type/table.h"
 
 using namespace tzc;
 using namespace tzc::cg;
 
 namespace {
-
-constexpr uint32_t kRegisterBytes = 16;
 
 uint32_t readInOrder(uint32_t swizzle, uint32_t position, uint32_t count) {
     return _ztCG_RemapSwizzle(

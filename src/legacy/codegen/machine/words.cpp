@@ -40,7 +40,8 @@ uint32_t _ztCG_TypeOfFormat(uint32_t format) {
         MC_TYPE_F32, MC_TYPE_S32, MC_TYPE_S32,     MC_TYPE_U32,    MC_TYPE_S8,     MC_TYPE_U8,
         MC_TYPE_S16, MC_TYPE_U16, MC_TYPE_S64,     MC_TYPE_U64,    MC_TYPE_SNORM8, MC_TYPE_UNORM8,
         MC_TYPE_F16, MC_TYPE_F32, MC_TYPE_SNORM16, MC_TYPE_UNORM16};
-    return kTypes[format % std::size(kTypes)] & 7;
+    constexpr uint32_t kEncodedBits = 7;  // wider types stand for the integers of the same low bits
+    return kTypes[format % std::size(kTypes)] & kEncodedBits;
 }
 
 bool _ztCG_FitsImmediate(ztCG_VALUE value) {

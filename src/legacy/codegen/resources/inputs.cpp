@@ -67,8 +67,8 @@ void _ztCG_LogAttribute(const ztATTRIBUTE* attribute, uint32_t rows, int32_t las
                     attribute->inputIndex, attribute->inputIndex + rows - 1, lastUse);
 }
 
-ztSTATUS reserve(ztCODEGEN* codegen, uint32_t first, uint32_t count, uint32_t enable = 0xf,
-                 int32_t mark = ztCG_FOR_GOOD) {
+ztSTATUS reserve(ztCODEGEN* codegen, uint32_t first, uint32_t count,
+                 uint32_t enable = ztSL_ENABLE_XYZW, int32_t mark = ztCG_FOR_GOOD) {
     if (uint64_t{first} + count > codegen->registerCount)
         return isFragment(codegen) ? ztSTATUS_TOO_MANY_VARYINGS : ztSTATUS_TOO_MANY_INPUTS;
     if (!count) return ztSTATUS_OK;

@@ -5,13 +5,13 @@
 #include "legacy/codegen/machine/constants.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/shader/shader.h"
+#include "nur/type/table.h"
 
 using namespace tzc;
 
 namespace {
 
 constexpr uint32_t kUsed = ztUNIFORM_FLAG_USED_IN_SHADER | ztUNIFORM_FLAG_USED_IN_LTC;
-constexpr uint32_t kRegisterBytes = 16;
 constexpr uint32_t kLineSize = 512;
 
 bool _ztSHADER_HasFlag4(const ztSHADER* shader) {

@@ -4,6 +4,8 @@
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
 #include "legacy/shader/dump/dump.h"
+#include "link/states/values.h"
+#include "nur/type/table.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -133,13 +135,12 @@ Interpolation interpolationOf(const ztATTRIBUTE* attribute, uint32_t size, uint3
 }
 
 void addVarying(StageStates& stage, const ztATTRIBUTE* attribute, Varyings& varyings) {
-    constexpr uint32_t kTexCoordKind = 0x2f1, kPlainKind = 0x200;
     const uint32_t size = sizeOf(stage, attribute);
     if (!size || varyings.count >= std::min(stage.codegen->maxVaryings, kMostVaryings))
         return stage.fail(ztSTATUS_TOO_MANY_VARYINGS);
     if (stage.has(TZC_HW_PS_INPUT_SLOT_STATES))
         stage.set(STATE_VARYING_KINDS + varyings.count,
-                  attribute->flags & ztATTRIBUTE_FLAG_TEXTURE ? kTexCoordKind : kPlainKind);
+                  attribute->flags & ztATTRIBUTE_FLAG_TEXTURE ? kTexCoordVarying : kPlainVarying);
     if (attribute->nameLength == ztBUILTIN_POINT_COORD)
         stage.hints.psPointCoordComp = varyings.componentCount;
     varyings.sizes[varyings.count++] = size;
@@ -221,14 +222,13 @@ void noteInputs(StageStates& stage) {
 // ---------------------------------------------------------------- the rest
 
 uint32_t controlBits(const ztCODEGEN* codegen) {
-    constexpr uint32_t kSelectsFragmentPipe = 0x11, kDual16 = 1u << 29, kDual16V2 = 0x4;
-    if (codegen->altStateAddresses) return codegen->isDual16 ? kDual16V2 : 0;
-    return kSelectsFragmentPipe | (codegen->isDual16 ? kDual16 : 0);
+    if (codegen->altStateAddresses) return codegen->isDual16 ? kControlDual16V2 : 0;
+    return kControlSelectsFragment | (codegen->isDual16 ? kControlDual16 : 0);
 }
 
 // In one file with those of the vertex stage, the constants follow them or lie at the top.
 void programConstantBase(StageStates& stage) {
-    constexpr uint32_t kStacked = 1, kAtBothEnds = 2, kRegisterBytes = 16;
+    constexpr uint32_t kStacked = 1, kAtBothEnds = 2;
     if (!stage.codegen->unifiedConstants) return;
     ztHINTS& hints = stage.hints;
     const uint32_t used = usedConstantCount(stage.codegen);

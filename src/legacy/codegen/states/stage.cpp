@@ -4,16 +4,15 @@
 #include "config/gates.h"
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
+#include "link/states/values.h"
 
 using namespace tzc;
 using namespace tzc::cg;
 
 namespace {
 
-constexpr uint32_t kWordsPerInst = 4;
 constexpr uint32_t kSmallArea = 256;
 constexpr uint32_t kMediumArea = 1024;
-constexpr uint32_t kFromMemory = 0x1;  // of STATE_CODE_SOURCE
 
 struct Pipe {
     HwState start, end, limitV2, range, smallStart, smallLimit, codeAddress, lastInst, lastInstV2;
@@ -26,11 +25,11 @@ struct Pipe {
 constexpr Pipe kVertexPipe = {
     STATE_VS_START, STATE_VS_END, STATE_VS_LIMIT_V2, STATE_VS_RANGE, STATE_VS_SMALL_START,
     STATE_VS_SMALL_LIMIT, STATE_VS_CODE_ADDRESS, STATE_VS_LAST_INST, STATE_VS_LAST_INST_V2,
-    0x10, 0, 0x1000, ztHINTS_STAGE_VERTEX};
+    kFlushVertexCode, kFlushVertexCodeV2, kSmallVertexInstBase, ztHINTS_STAGE_VERTEX};
 constexpr Pipe kFragmentPipe = {
     STATE_PS_START, STATE_PS_END, STATE_PS_LIMIT_V2, STATE_PS_RANGE, STATE_PS_SMALL_START,
     STATE_PS_SMALL_LIMIT, STATE_PS_CODE_ADDRESS, STATE_PS_LAST_INST, STATE_PS_LAST_INST_V2,
-    0x20, 0x10, 0x1800, ztHINTS_STAGE_FRAGMENT};
+    kFlushFragmentCode, kFlushFragmentCodeV2, kSmallFragmentInstBase, ztHINTS_STAGE_FRAGMENT};
 // clang-format on
 
 bool isOnVertexPipe(const StageStates& stage) {
@@ -82,7 +81,7 @@ void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
     hints.psEndPatch[0] = endAt(codegen->endPC).first;
     hints.psEndPatch[1] = endAt(codegen->colorEpilogueStart).second;
     hints.psEndPatch[2] = endAt(codegen->colorEpilogueEnd).second;
-    hints.psEndPatch[3] = firstState + kWordsPerInst * (codegen->colorEpilogueStart - 1);
+    hints.psEndPatch[3] = firstState + kStatesPerInst * (codegen->colorEpilogueStart - 1);
     std::copy_n(codegen->colorEpilogue[0].word, 3, hints.psExtraInst2);
     std::copy_n(codegen->colorEpilogue[1].word, 3, hints.psExtraInst1);
 }
@@ -90,8 +89,9 @@ void noteEpilogue(StageStates& stage, uint32_t firstState, End endAt) {
 uint32_t areaOf(const StageStates& stage, const Pipe& pipe) {
     const uint32_t size = stage.tree->hwCaps.instStateAreaSize;
     if (size <= kSmallArea) return pipe.smallArea;
-    if (size > kMediumArea) return 0x8000;
-    return &pipe == &kFragmentPipe && stage.codegen->fragmentCodeLow ? 0x2000 : 0x3000;
+    if (size > kMediumArea) return kLargeInstBase;
+    return &pipe == &kFragmentPipe && stage.codegen->fragmentCodeLow ? kLowFragmentInstBase
+                                                                     : kMediumInstBase;
 }
 
 // In a shared area the vertex code lies at the start and the fragment code at the end.
@@ -101,7 +101,7 @@ void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
     if (code.size() > size) {
         if (*ztoHAL_GetUserDebugOption())
             ztoOS_Print("Error: Not enough instruction memory, need %d, have %d.\n",
-                        static_cast<int>(kWordsPerInst * code.size()), kWordsPerInst * size);
+                        static_cast<int>(kStatesPerInst * code.size()), kStatesPerInst * size);
         return stage.fail(ztSTATUS_TOO_MANY_INSTRUCTIONS);
     }
     const bool isShared = size > kSmallArea && !isOnVertexPipe(stage);
@@ -109,7 +109,7 @@ void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
     const auto endAt = [&](uint32_t limit) -> std::pair<uint32_t, uint32_t> {
         if (codegen->instructionCache) return {pipe.end, offset + limit - 1};
         if (size == kSmallArea) return {pipe.smallLimit, limit};
-        return {pipe.range, offset | (offset + limit - 1) << 16};
+        return {pipe.range, codeRangeState(offset, offset + limit - 1)};
     };
     const auto [endState, end] = endAt(codegen->endPC);
     if (endState != pipe.range)
@@ -124,7 +124,7 @@ void runFromStates(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
         stage.hints.instStateAreaSize = size;
         stage.hints.psInstStart = offset;
     }
-    uint32_t state = areaOf(stage, pipe) + kWordsPerInst * offset;
+    uint32_t state = areaOf(stage, pipe) + kStatesPerInst * offset;
     noteEpilogue(stage, state, endAt);
     for (const TZC_MC_INST& inst : code)
         for (const uint32_t word : inst.word) stage.set(state++, word);
@@ -147,7 +147,7 @@ void runFromMemory(StageStates& stage, const Pipe& pipe, std::span<const TZC_MC_
     const auto endAt = [&](uint32_t limit) {
         return std::pair<uint32_t, uint32_t>(isV2 ? pipe.limitV2 : pipe.end, limit - !isV2);
     };
-    stage.set(STATE_CODE_SOURCE, kFromMemory | (isV2 ? 0 : pipe.flush));
+    stage.set(STATE_CODE_SOURCE, kCodeFromMemory | (isV2 ? 0 : pipe.flush));
     if (isV2) stage.set(STATE_CODE_FLUSH_V2, pipe.flushV2);
     stage.set(pipe.start, 0);
     stage.set(endAt(codegen->endPC).first, endAt(codegen->endPC).second);
@@ -218,7 +218,7 @@ uint32_t countInputRows(const StageStates& stage) {
 
 void programIdSizes(StageStates& stage, bool hasSecondSet) {
     const uint32_t ids = stage.hints.stageInputCount;
-    const uint32_t sizes = ids == 2 ? 0x2 : ids == 3 ? 0x22 : 0;
+    const uint32_t sizes = idSizesState(ids);
     stage.hints.inputComponentCount = ids == 2 ? 2 : ids == 3 ? 4 : 0;
     stage.set(hasSecondSet ? STATE_VARYING_SIZES_V2 : STATE_VARYING_SIZES, sizes);
     stage.set(hasSecondSet ? STATE_PS_INPUT_SIZES_V2 : STATE_VARYING_SIZES_HIGH,
@@ -227,12 +227,12 @@ void programIdSizes(StageStates& stage, bool hasSecondSet) {
 
 void programControl(StageStates& stage, uint32_t bits) {
     const bool isV2 = stage.codegen->altStateAddresses;
-    if (stage.has(TZC_HW_CTRL_FLAG_A)) bits |= isV2 ? 0x2 : 0x1000;
+    if (stage.has(TZC_HW_CTRL_FLAG_A)) bits |= isV2 ? kControlFlagAV2 : kControlFlagA;
     const auto isAtomic = [](const ztSL_INSTRUCTION& inst) {
         return sl::hasFlag(inst, sl::kAtomic);
     };
     if (stage.has(TZC_HW_CTRL_HIGH_BIT) && std::ranges::any_of(codeOf(stage.shader), isAtomic))
-        bits |= 1u << 31;
+        bits |= kControlAtomics;
     stage.hints.shaderControl |= bits;
     stage.set(isV2 ? STATE_CONTROL_V2 : STATE_CONTROL, bits);
 }

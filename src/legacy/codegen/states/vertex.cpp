@@ -3,6 +3,8 @@
 // between them lie the varyings, in the order of the fragment stage's inputs.
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/codegen/states/states.h"
+#include "link/states/values.h"
+#include "nur/type/table.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -94,6 +96,7 @@ void programInputs(StageStates& stage, uint32_t inputs) {
 }
 
 void programOutputs(StageStates& stage, const Slots& slots) {
+    constexpr uint32_t kBufferBytes = 32768, kBufferUnits = 32;
     const bool isV2 = stage.has(TZC_HW_VARYING_STATES_V2);
     if (!isV2 && slots.count > kSlotsInOldStates + kSlotsInHints)
         return stage.fail(ztSTATUS_TOO_MANY_VARYINGS);
@@ -107,9 +110,10 @@ void programOutputs(StageStates& stage, const Slots& slots) {
     if (!isV2) return;
     const uint32_t threads = stage.codegen->threadFactor;
     stage.set(STATE_VS_OUTPUTS, field(threads * 4 * slots.count, 8, 11) | field(slots.count, 0, 6));
-    const uint32_t vertices = 32768 / (slots.count * 16);
+    const uint32_t vertices = kBufferBytes / (slots.count * kRegisterBytes);
     const uint32_t batch = std::min(vertices < 128 ? vertices / 4 : vertices / 2, 256u);
-    stage.set(STATE_VS_BUFFER, field(threads, 14, 6) | batch << 20 | 0x20);
+    stage.set(STATE_VS_BUFFER,
+              field(threads, 14, 6) | field(batch, 20, 9) | field(kBufferUnits, 0, 6));
 }
 
 void balanceLoad(StageStates& stage, const Slots& slots) {
@@ -121,7 +125,7 @@ void balanceLoad(StageStates& stage, const Slots& slots) {
     if (!hasOutputs) size = 1;
     const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
     const uint32_t threads = stage.codegen->threadFactor * size;
-    int32_t least = room ? (0x5000 / room + 9) / 10 : 0;
+    int32_t least = room ? (kOutputRateScale / room + 9) / 10 : 0;
     int32_t most = threads ? std::min(512 / threads, 255u) : 0;
     if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &least, &most);
     stage.hints.vsOutputRate = least;

@@ -1,15 +1,14 @@
 // Load-state commands, and the delta list beside them. A command starts at a multiple of 8 bytes
 // and takes states at consecutive addresses; the list has a record for each command.
 #include "legacy/codegen/states/states.h"
+#include "link/states/values.h"
 
 namespace {
 
-constexpr uint32_t kLoadState = 0x08000000;
 constexpr uint32_t kCountShift = 16;
 constexpr uint32_t kCountMask = 0x3ff;
 constexpr uint32_t kAddressMask = 0xffff;
 constexpr uint32_t kMostValues = 1020;
-constexpr uint32_t kEndOfRecord = 0xfeeffeef;
 
 ztSTATUS openBatch(ztCG_STATE_WRITER& writer, uint32_t address) {
     writer.stateOffset = (writer.stateOffset + 7) & ~7u;
@@ -33,14 +32,15 @@ ztSTATUS _ztCG_AddState(ztCODEGEN* codegen, uint32_t address, uint32_t value) {
     if (writer.stateCapacity < uint64_t{writer.stateOffset} + 4) return ztSTATUS_BUFFER_TOO_SMALL;
     const uint32_t count = ++writer.batchCount;
     if (uint32_t* header = writer.batchHeader) {
-        header[0] = kLoadState | count << kCountShift | (writer.batchAddress & kAddressMask);
+        header[0] =
+            tzc::kLoadStateCommand | count << kCountShift | (writer.batchAddress & kAddressMask);
         header[count] = value;
     }
     if (uint32_t* record = writer.deltaRecord) {
         record[0] = writer.batchAddress;
         record[1] = count;
         record[count + 1] = value;
-        record[count + 2] = kEndOfRecord;
+        record[count + 2] = tzc::kEndOfDeltaRecord;
     }
     writer.stateOffset += 4;
     ++writer.deltaIndex;

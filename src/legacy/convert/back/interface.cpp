@@ -9,10 +9,12 @@
 #include "legacy/convert/convert.h"
 #include "legacy/shader/memory.h"
 #include "legacy/shader/views.h"
+#include "lower/operands.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "profile/stage_layout.h"
 #include "tzc/legacy/dump.h"
+#include "tzc/legacy/link.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
 
@@ -236,6 +238,17 @@ ztSTATUS addConstantCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Sym
     return ztSTATUS_OK;
 }
 
+// The legacy generator gives a uniform as many components as its type has, and robust access has
+// put bounds behind the addresses.
+void makeRoomForBounds(ztSHADER* shader, const NUR_Shader* nur, const NUR_Symbol* symbol) {
+    ztUNIFORM* uniform = counterpartOf(shader, symbol);
+    if (!uniform) return;
+    const uint32_t typeId = elementType(nur, symbol->typeId);
+    const bool isWide = typeId == NUR_TYPE_UINT_X4 || typeId == NUR_TYPE_ATOMIC_UINT_X4;
+    if (isWide && sl::typeInfoOf(uniform).components < NUR_CHANNEL_COUNT)
+        uniform->type = ztTYPE_UINT_X4;
+}
+
 ztSTATUS moveToDefaultBlock(ztSHADER* shader, ztUNIFORM* uniform, int32_t offset) {
     ztUNIFORM_BLOCK* block = uniformBlocksOf(shader).at(shader->defaultUboIndex);
     if (!block || !block->members) return ztSTATUS_INVALID_DATA;
@@ -350,6 +363,8 @@ ztSTATUS tzcConvertNurShader2ZtShader(ztSHADER* shader, NUR_Shader* nur, uint32_
         if (!hasUniform(symbol)) continue;
         if (!keepsCode) TZC_TRY(convert::addConstantCounterpart(shader, nur, symbol));
         TZC_TRY(convert::updateUniform(shader, nur, symbol));
+        if (!keepsCode && (linkFlags & ztLINK_ROBUST_ACCESS))
+            convert::makeRoomForBounds(shader, nur, symbol);
     }
     if (nur->isRegsAllocated)
         convert::mapAttributes(shader, nur,

@@ -1,13 +1,14 @@
 // Where the members of a uniform block lie: from a type to its place, and from a byte to its
 // member.
 #include "legacy/link/blocks/blocks.h"
+#include "nur/type/table.h"
 
 using namespace tzc;
 
 namespace {
 
 constexpr int32_t kWordBytes = 4;
-constexpr int32_t kRegisterBytes = 16;
+constexpr int32_t kRowBytes = kRegisterBytes;  // signed, as all sizes here
 
 struct Shape {
     int32_t alignment;
@@ -30,14 +31,14 @@ Shape shapeOf(const ztSHADER_TYPE_INFO& type, uint32_t layout, bool isArray) {
     const int32_t bytes = kWordBytes * type.components;
     const int32_t rows = type.rows;
     if (rows == 1) {
-        if (type.components == 3) return {kRegisterBytes, isPacked ? bytes : kRegisterBytes, 0};
-        const int32_t size = isArray && isStandard ? kRegisterBytes : bytes;
+        if (type.components == 3) return {kRowBytes, isPacked ? bytes : kRowBytes, 0};
+        const int32_t size = isArray && isStandard ? kRowBytes : bytes;
         return {size, size, 0};
     }
     const bool isTight = !isStandard && (isPacked || type.components == 2);
-    const int32_t stride = isTight ? bytes : kRegisterBytes;
+    const int32_t stride = isTight ? bytes : kRowBytes;
     // Drivers know this one with room for whole registers.
-    return {stride, rows * (type.type == ztTYPE_FLOAT_3X2 ? kRegisterBytes : stride), stride};
+    return {stride, rows * (type.type == ztTYPE_FLOAT_3X2 ? kRowBytes : stride), stride};
 }
 
 // Whether a register of the member starts so many bytes into it.

@@ -59,6 +59,7 @@ class Placement {
         uint32_t count;
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &count));
         left_ -= int64_t{count} + shader_->uniformBlockCount - 1;
+        spare_ = int64_t{shader_->uniformBlockCount} - 1 - (shader_->uniformBlockCount / 4 + 1);
         for (ztUNIFORM_BLOCK* block : uniformBlocksOf(shader_)) {
             TZC_TRY(ztSHADER_GetUniformBlockUniformCount(shader_, block, &count));
             block->isPlaced = false;
@@ -85,7 +86,7 @@ class Placement {
                 moveToMemory(block, member);
         }
         block->isPlaced = true;
-        left_ += !block->isInMemory;
+        if (!block->isInMemory) giveBackAddress();
     }
 
     void bringBack(ztUNIFORM_BLOCK* block) {
@@ -97,8 +98,11 @@ class Placement {
             else
                 block->isInMemory = true;
         }
-        left_ += !block->isInMemory;
+        if (!block->isInMemory) giveBackAddress();
     }
+
+    // The generator places every address, read or not, and four of them in a register.
+    void giveBackAddress() { left_ += spare_-- > 0; }
 
     bool fits(const ztUNIFORM* member) const { return sl::registerCountOf(member) <= left_; }
     void take(ztUNIFORM* member) {
@@ -112,6 +116,7 @@ class Placement {
 
     ztSHADER* shader_;
     int64_t left_;
+    int64_t spare_ = 0;  // of the registers that are set aside for addresses
     bool* anyInMemory_;
 };
 

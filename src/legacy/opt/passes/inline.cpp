@@ -1,6 +1,7 @@
 // Puts the code of functions in place of their calls. Temps are static and a CALL moves nothing, so
 // a copy of the body does what the call did. Arguments keep their temps; with an option each copy
 // but the last gets its own for the rest.
+#include "config/call_stack.h"
 #include "config/option_parser.h"
 #include "config/patch_ids.h"
 #include "legacy/opt/passes/passes.h"
@@ -17,8 +18,10 @@ constexpr uint32_t kInstructionsPerLevel = 1024;
 constexpr int64_t kMostCodes = 1 << 20;  // that a machine jump can reach
 // Calls below a function. The hardware holds three return addresses, of which main's call takes
 // one; where the budget allows, another is kept free for the functions of libraries.
-constexpr uint32_t kDeepestStack = 2;
+constexpr uint32_t kDeepestStack = kMaxCallDepth - 1;
 constexpr uint32_t kWantedStack = 1;
+constexpr char kDeepStackTitle[] =
+    "Inline functions whose call stack depth is larget than the max value.";
 constexpr uint32_t kManyTemps = 10000;
 constexpr uint32_t kTempsOfGrownFunction = 400;
 
@@ -131,12 +134,21 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
+    ztSTATUS flattenDeepStacks() { return flattenTo(kWantedStack); }
+    ztSTATUS fitCallStack() { return flattenTo(kDeepestStack); }
+
+  private:
+    struct Renamed {
+        uint32_t copy;  // for which this holds
+        uint32_t number;
+    };
+
     // Callees first, so that the chain below a function that is too deep is short. Copies of copies
     // multiply, so beyond the budget only that is inlined which the stack cannot hold.
-    ztSTATUS flattenDeepStacks() {
+    ztSTATUS flattenTo(uint32_t wantedStack) {
         for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
             if (function == optimizer_->main || function->isRecursive) continue;
-            while (function->firstCode && presentDepthOf(function) > kWantedStack) {
+            while (function->firstCode && presentDepthOf(function) > wantedStack) {
                 ztOPT_FUNCTION* chosen = leastInChain(function, sizeOf);
                 if (!chosen) break;
                 if (growthOf(chosen) > budget_) chosen = leastInChain(function, growthOf);
@@ -147,12 +159,6 @@ class Inliner {
         }
         return ztSTATUS_OK;
     }
-
-  private:
-    struct Renamed {
-        uint32_t copy;  // for which this holds
-        uint32_t number;
-    };
 
     // Of the function and its deepest callees; null when none may be inlined.
     ztOPT_FUNCTION* leastInChain(ztOPT_FUNCTION* function,
@@ -369,6 +375,12 @@ ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer) {
 ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     if (ztOpt_ComputeCallDepths(optimizer) <= kWantedStack) return ztSTATUS_OK;
-    return runInliner(optimizer, &Inliner::flattenDeepStacks,
-                      "Inline functions whose call stack depth is larget than the max value.");
+    return runInliner(optimizer, &Inliner::flattenDeepStacks, kDeepStackTitle);
+}
+
+ztSTATUS ztOpt_FitCallStack(ztOPTIMIZER* optimizer) {
+    if (optimizer->calleesFirst.size() <= kMaxCallDepth + 1 ||
+        ztOpt_ComputeCallDepths(optimizer) <= kDeepestStack)
+        return ztSTATUS_OK;
+    return runInliner(optimizer, &Inliner::fitCallStack, kDeepStackTitle);
 }

@@ -16,6 +16,8 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer);
+// Inlines only what the chip's call stack cannot hold.
+ztSTATUS ztOpt_FitCallStack(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer);
 ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer);

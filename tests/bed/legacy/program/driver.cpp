@@ -38,6 +38,16 @@ Hardware load(const LegacyProgram& program) {
                     isLegacyCode(program));
 }
 
+// With robust access a link gives an address all four components.
+bool hasBounds(const ztUNIFORM* uniform) {
+    return uniform->category == ztUNIFORM_BLOCK_ADDRESS && uniform->swizzle == NUR_SWIZZLE_XYZW;
+}
+
+// The address, the first and the last byte of the block, and its size.
+EvalRegister withBounds(uint32_t start, uint32_t size, uint32_t offset = 0) {
+    return {{{start + offset, true}, {start, true}, {start + size - 1, true}, {size, true}}};
+}
+
 // The values of one stage's uniforms, also of those that the link has made or moved.
 class StageValues {
   public:
@@ -51,13 +61,16 @@ class StageValues {
                                            : uniformBlocksOf(shader_).at(uniform->blockIndex);
         const bool isOwn = block && block->name[0] == '#';
         if (uniform->category == ztUNIFORM_BLOCK_ADDRESS && isOwn)
-            return {{{{fill(block).address + uniform->addressChainOffset, true}}}};
+            return {withBounds(fill(block).address, block->byteSize, uniform->addressChainOffset)};
         if (uniform->category == ztUNIFORM_BLOCK_MEMBER && block && !isOwn)
             return memberOf(world_.block(block->name), uniform);
         if (uniform->category == ztUNIFORM_WORK_GROUP_COUNT ||
             uniform->category == ztUNIFORM_WORK_THREAD_COUNT)
             return {{{{std::max(hints_.computeHintACopy, 1u), true}}}};
-        return state_.valueOf(uniform);
+        LegacyState::Registers registers = state_.valueOf(uniform);
+        if (hasBounds(uniform))
+            for (EvalRegister& each : registers) each = withBounds(each[0].bits, each[1].bits);
+        return registers;
     }
 
   private:
@@ -153,8 +166,9 @@ void LegacyDriver::bind(const ztSHADER* shader, Hardware::Stage pipe) {
         }
         const LegacyState::Registers value = values.of(uniform);
         const uint32_t first = uniform->swizzle & 3;
+        const uint32_t components = hasBounds(uniform) ? 4 : type.components;
         for (uint32_t reg = 0; reg < std::min<size_t>(length * type.rows, value.size()); ++reg) {
-            for (uint32_t i = 0; i < std::min(type.components, 4 - first); ++i) {
+            for (uint32_t i = 0; i < std::min(components, 4 - first); ++i) {
                 const uint32_t state =
                     hardware.constantState(pipe, uniform->physical + reg, first + i);
                 if (value[reg][i].isDefined && !linkers.contains(state))

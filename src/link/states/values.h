@@ -1,0 +1,59 @@
+// The bits and codes inside the chip's states, and the commands that carry them: what the writer
+// for linked programs and that of the legacy generator both need.
+#pragma once
+
+#include <cstdint>
+
+namespace tzc {
+
+inline constexpr uint32_t kLoadStateCommand = 0x08000000;
+inline constexpr uint32_t kEndOfDeltaRecord = 0xFEEFFEEF;
+
+// Bits of STATE_CODE_SOURCE.
+enum CodeSourceBit : uint32_t {
+    kCodeFromMemory = 0x1,
+    kFlushVertexCode = 0x10,
+    kFlushFragmentCode = 0x20,
+};
+
+// Values of STATE_CODE_FLUSH_V2.
+enum CodeFlushV2 : uint32_t {
+    kFlushVertexCodeV2 = 0,
+    kFlushFragmentCodeV2 = 0x10,
+};
+
+// Bits of STATE_CONTROL, and of STATE_CONTROL_V2 where they lie elsewhere.
+inline constexpr uint32_t kControlSelectsFragment = 0x11;
+inline constexpr uint32_t kControlFlagA = 0x1000, kControlFlagAV2 = 0x2;
+inline constexpr uint32_t kControlDual16 = 1u << 29, kControlDual16V2 = 0x4;
+inline constexpr uint32_t kControlReadsTargetV2 = 1u << 10;
+inline constexpr uint32_t kControlAtomics = 1u << 31;
+
+// Values of STATE_VARYING_KINDS.
+inline constexpr uint32_t kTexCoordVarying = 0x2F1, kPlainVarying = 0x200;
+
+// The first instruction state: of each unit's own small area, and of the shared ones.
+enum InstStateBase : uint32_t {
+    kSmallVertexInstBase = 0x1000,
+    kSmallFragmentInstBase = 0x1800,
+    kLowFragmentInstBase = 0x2000,
+    kMediumInstBase = 0x3000,
+    kLargeInstBase = 0x8000,
+};
+inline constexpr uint32_t kStatesPerInst = 4;
+
+// STATE_VS_RANGE and STATE_PS_RANGE.
+constexpr uint32_t codeRangeState(uint32_t start, uint32_t end) {
+    return start | end << 16;
+}
+
+// STATE_VARYING_SIZES for the ids of a work item: each but the first is a varying of size 2.
+constexpr uint32_t idSizesState(uint32_t idCount) {
+    constexpr uint32_t kOnePair = 0x2, kTwoPairs = 0x22;
+    return idCount == 2 ? kOnePair : idCount == 3 ? kTwoPairs : 0;
+}
+
+// ztHINTS::vsOutputRate is this by the room that the outputs leave, in tens.
+inline constexpr uint32_t kOutputRateScale = 20480;
+
+}  // namespace tzc
