@@ -7,6 +7,7 @@
 #include "link/random_program.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "tzc/nur/api.h"
 #include "tzc/options.h"
 
 using testing::ElementsAre;
@@ -221,6 +222,26 @@ TEST(Programs, SeparateStagesMeetAtTheirLocations) {
                   "ATTR_LD a1, a0, 0, 0\nATTR_LD b1, b0, 0, 0\nMOV gl_Position, vec4(1.0, 2.0, "
                   "3.0, 4.0)\nEMIT0");
     EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");
+}
+
+// As for transform feedback alone. The stage stores all its outputs, and each needs room.
+TEST(Programs, AGeometryStageMayBeTheLast) {
+    for (const char* captured : {"", "a", "b", "gl_Position"}) {
+        const ShaderPtr vertex = readShader(vertexText("vec4 out v;", "MUL v, place, 0.5", "ES32"));
+        const ShaderPtr geometry = readShader(stageText(
+            "ES32:geometry\ngeometry invocations 1 max_vertices 2 in 0 out 0",
+            "vec4 in per_vertex v; vec4 out a; vec4 out b; vec4 out gl_Position; vec4 global t;",
+            numbered(2,
+                     "ATTR_LD t, v, 0, 0\nADD a, t, #.25\nADD b, t, #.5\n"
+                     "ADD gl_Position, t, #.75\nEMIT0")));
+        if (*captured) {
+            NUR_IdList*& varyings = geometry->transformFeedback.varyings;
+            ASSERT_EQ(NUR_IdList_Init(&geometry->pool.mm, 1, &varyings), TZC_OK);
+            ASSERT_EQ(NUR_IdList_Add(varyings, findSymbol(geometry.get(), captured)->id), TZC_OK);
+        }
+        const std::vector<NUR_Shader*> stages = {vertex.get(), geometry.get()};
+        EXPECT_EQ(linksRight(stages, {.chip = useChip("full"), .runs = 1}), "") << captured;
+    }
 }
 
 // The chip puts the depths of the samples behind the registers that the hints count.

@@ -281,7 +281,8 @@ inline constexpr char kChangesS[] = "function @f(void)() {\nADD s, s, 1.0\nRET\n
 
 // ---- random shaders
 
-// Of several shapes, from one long block to many short ones. Some of them must change.
+// Of several shapes, from one long block to many short ones. Some of the usual ones must change;
+// a soak may draw none that a rare rewrite fits.
 inline void expectOnRandomShaders(const Trial& trial, uint32_t count, uint32_t level = 6) {
     uint32_t changed = 0;
     const std::vector<uint32_t> all = seeds(count);
@@ -294,7 +295,8 @@ inline void expectOnRandomShaders(const Trial& trial, uint32_t count, uint32_t l
         ASSERT_EQ(judge(shader.get(), trial), "") << "seed " << seed;
         changed += codeOf(shader.get()) != before;
     }
-    EXPECT_TRUE(changed || all.size() == 1);
+    const bool areUsual = all.size() == count && all.front() == 0;
+    EXPECT_TRUE(changed || !areUsual);
 }
 inline void expectOnRandomShaders(std::initializer_list<tzc::Pass> passes, uint32_t count) {
     expectOnRandomShaders(Trial{passes}, count);

@@ -228,6 +228,15 @@ void linkFirstInputs(TZC_HW_STAGE_RECORD& record) {
     }
 }
 
+// No stage reads them, but a vertex in memory must still be as large as what the code stores.
+void linkLastOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record) {
+    Passage vertices = vertexPassage(record, record);
+    if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
+    if (vertices.outputs.ioMemAccessed != 1) return;
+    vertices.linkStoredOutputs();
+    record.outputSlotCount = vertices.slotCount;
+}
+
 TZC_ERR link(const TZC_HW_LINK_REQUEST* request, StageRecords records, bool areSeparate) {
     TZC_TRY(tzcLNK_CheckHwLinkRequest(request));
     const ztHW_CAPS& caps = request->systemContext->hwConfig->caps;
@@ -243,10 +252,8 @@ TZC_ERR link(const TZC_HW_LINK_REQUEST* request, StageRecords records, bool areS
         }
         last = &record;
     }
-    if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT) && isGeometryPipe(*last->sep) &&
-        stageOf(*last->sep) != TZC_SEP_STAGE_HS) {
-        vertexPassage(*last, *last).linkCapturedOutputs();
-    }
+    if (isGeometryPipe(*last->sep) && stageOf(*last->sep) != TZC_SEP_STAGE_HS)
+        linkLastOutputs(caps, *last);
     TZC_TRY(placeResources(caps, records));
     return divideVertexBuffer(caps, records, areSeparate);
 }
