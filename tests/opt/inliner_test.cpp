@@ -104,6 +104,23 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
     }
 }
 
+// As the functions of a legacy kernel may do with its arguments.
+TEST(Inliner, AFunctionThatStaysReadsItsCallersParameter) {
+    const ShaderPtr shader = smallShader("MOV temp(40), a\nCALL @f", R"(
+        function @g(void)() {
+            ADD o, temp(40), 1.0
+            RET
+        }
+        function @f(void)(vec4 inparm x ==> temp(40)) {
+            CALL @g
+            RET
+        })",
+                                         4);
+    findFunction(shader.get(), "g")->flags |= NUR_FUNCFLAG_NOINLINE;
+    EXPECT_EQ(judge(shader.get(), {.passes = {kPass}, .options = "-IL:on"}), "");
+    EXPECT_EQ(functionNames(shader.get()), "g main ");
+}
+
 TEST(Inliner, Choices) {
     const auto left = [](const std::string& options, uint32_t flagsOfF, uint32_t onlyForced = 0) {
         const ShaderPtr shader = smallShader(kCalls, kCallee, 4);

@@ -1,7 +1,8 @@
 // A copy can have parameters of its own only when each value that goes in is written right before
 // the call and each one that comes out is read right behind it. The optimiser may have done away
 // with such moves, as when one call's result is the next one's argument; the copies then go on
-// sharing the register, as the calls did.
+// sharing the register, as the calls did. So they do when a function below the callee names it, as
+// those of a legacy kernel may name its arguments.
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
 #include "opt/common/variables.h"
@@ -13,7 +14,7 @@ namespace {
 class ParameterWalk {
   public:
     ParameterWalk(TZC_MM* mm, const NUR_Function* callee, Set<const NUR_Symbol*>& shared)
-        : callee_(callee), regs_(mm), shared_(shared) {}
+        : mm_(mm), callee_(callee), regs_(mm), shared_(shared) {}
 
     TZC_ERR run(const NUR_Function* caller) {
         for (const uint32_t id : idsOf(callee_->parameters))
@@ -29,6 +30,7 @@ class ParameterWalk {
             }
         }
         leaveStraightCode();
+        TZC_TRY(lookBelow());
         for (const auto& [number, reg] : regs_) {
             if (reg.isShared) TZC_TRY(shared_.set(wholeOf(reg.parameter)));
         }
@@ -105,6 +107,22 @@ class ParameterWalk {
         }
     }
 
+    TZC_ERR lookBelow() {
+        Set<const NUR_Function*> below(mm_);
+        TZC_TRY(below.set(callee_));
+        for (uint32_t i = 0; i < below.size(); ++i) {
+            for (NUR_Inst* inst : instsOf(below.begin()[i].key)) {
+                if (calleeNode(inst)) TZC_TRY(below.set(inst->dest->function));
+                if (i == 0) continue;
+                forEachOperand(inst, [&](const NUR_Operand* operand) {
+                    if (Reg* reg = find(inst, operand)) reg->isShared = true;
+                });
+            }
+        }
+        return TZC_OK;
+    }
+
+    TZC_MM* mm_;
     const NUR_Function* callee_;
     Map<uint32_t, Reg> regs_;
     Set<const NUR_Symbol*>& shared_;
