@@ -18,7 +18,7 @@ inline std::vector<std::string> randomPairText(uint32_t seed, RandomShaderOption
     replace(vertex, "vec4 out gl_Position;",
             "vec4 out gl_Position;\nvec4 out layout(location=20) fout;\n"
             "ivec4 out layout(location=21) flat iout;");
-    replace(vertex, "MOV gl_Position,", "MOV fout, fin\nMOV iout, intSum\nMOV gl_Position,");
+    replace(vertex, "ADD gl_Position,", "MOV fout, fin\nMOV iout, intSum\nADD gl_Position,");
     options.stage = NUR_SHADER_FRAGMENT;
     std::string fragment = randomShaderText(~seed, options);
     replace(fragment, "in layout(location=0)", "in layout(location=20)");

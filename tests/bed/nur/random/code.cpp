@@ -265,12 +265,16 @@ void RandomCode::writeOutputs() {
     for (const Kind kind : {Kind::Int, Kind::Uint}) {
         emit("MOV " + declareOutput(kind, 4) + ", " + sumName(kind));
     }
-    const std::string floats = options_.floats ? sumName(Kind::Float) : "1.0";
+    // A sum that has come back to zero still has the rounding errors of its way.
+    const auto giveFloats = [&](const std::string& output) {
+        emit(options_.floats ? "ADD " + output + ", " + sumName(Kind::Float) + ".abs, 20.0"
+                             : "MOV " + output + ", 1.0");
+    };
     if (options_.stage == NUR_SHADER_VERTEX) {
         declarations_ += "vec4 out gl_Position;\n";
-        emit("MOV gl_Position, " + floats);
+        giveFloats("gl_Position");
     } else if (options_.floats) {
-        emit("MOV " + declareOutput(Kind::Float, 4) + ", " + floats);
+        giveFloats(declareOutput(Kind::Float, 4));
     }
     for (size_t i = 0; i < outputs_.size() && isCompute(); ++i) {
         std::string offset = std::to_string(16 * i) + "u";
