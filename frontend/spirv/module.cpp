@@ -141,6 +141,7 @@ void Module::read(Instruction instruction) {
         open_ = nullptr;
     } else if (open_) {
         mentioned_.insert(instruction.operands.begin(), instruction.operands.end());
+        if (movesRelaxed(instruction)) relaxedMoves_.insert(instruction.result);
         (opcode == spv::OpFunctionParameter ? open_->parameters : open_->code)
             .push_back(std::move(instruction));
     } else if (opcode == spv::OpVariable) {
@@ -353,6 +354,55 @@ const Decorations& Module::decorations(Id id) const {
     static const Decorations none;
     const auto found = decorations_.find(id);
     return found == decorations_.end() ? none : found->second;
+}
+
+bool Module::isRelaxed(Id id) const {
+    if (relaxedMoves_.contains(id) || decorations(id).contains(spv::DecorationRelaxedPrecision))
+        return true;
+    const Type* type = &typeOf(id);
+    while (type->kind != spv::OpTypeBool && type->element) type = type->element;
+    return type->kind == spv::OpTypeBool;
+}
+
+// glslang decorates what computes, and not all that puts values together or takes them apart.
+bool Module::movesRelaxed(const Instruction& in) const {
+    std::span<const Id> moved;
+    switch (in.opcode) {
+        case spv::OpCompositeConstruct:
+            moved = in.operands;
+            break;
+        case spv::OpCompositeExtract: {
+            const Type* whole = &typeOf(in[0]);
+            const Field* field = nullptr;  // the innermost one on the way
+            for (const uint32_t index : in.from(1)) {
+                const Type& part = whole->part(index);
+                if (whole->isStruct()) field = &whole->fields[index];
+                whole = &part;
+            }
+            if (field) return field->isRelaxed();
+            moved = in.from(0).first(1);
+            break;
+        }
+        case spv::OpCopyObject:
+        case spv::OpCopyLogical:
+        case spv::OpTranspose:
+        case spv::OpVectorExtractDynamic:
+            moved = in.from(0).first(1);
+            break;
+        case spv::OpCompositeInsert:
+        case spv::OpVectorInsertDynamic:
+        case spv::OpVectorShuffle:
+            moved = in.from(0).first(2);
+            break;
+        case spv::OpSelect:
+            moved = in.from(1);
+            break;
+        default:
+            return false;
+    }
+    const auto isConstant = [&](Id id) { return constants_.contains(id); };
+    return !std::ranges::all_of(moved, isConstant) &&
+           std::ranges::all_of(moved, [&](Id id) { return isConstant(id) || isRelaxed(id); });
 }
 
 std::string Module::name(Id id) const {

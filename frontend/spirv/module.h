@@ -45,6 +45,7 @@ struct Field {
     uint32_t slot = 0;          // the slots of the fields before it
 
     bool isRowMajor() const { return decorations.contains(spv::DecorationRowMajor); }
+    bool isRelaxed() const { return decorations.contains(spv::DecorationRelaxedPrecision); }
 };
 
 // Types that say nothing of their place in memory are laid out by the rules of std430, and those of
@@ -120,6 +121,10 @@ class Module {
     std::optional<uint32_t> number(Id id) const;
     const Function& function(Id id) const;
     const Decorations& decorations(Id id) const;
+    // Whether 16 bits do for the numbers of a variable or value: it is declared so, it has but
+    // bools, or it only moves what is relaxed. Constants are not; they are as precise as what they
+    // meet. The fields of a struct say it each for itself.
+    bool isRelaxed(Id id) const;
     // Whether any operand in any function has this number.
     bool isMentioned(Id id) const { return mentioned_.contains(id); }
     // Empty when it has none. The name of a set of extended instructions too.
@@ -150,6 +155,7 @@ class Module {
     void readType(const Instruction& instruction);
     void readConstant(Instruction instruction);
     void layOutStruct(Type& type);
+    bool movesRelaxed(const Instruction& instruction) const;
 
     std::unordered_map<Id, Type> types_;
     std::unordered_map<Id, Id> typeIds_;
@@ -159,6 +165,7 @@ class Module {
     std::unordered_map<Id, std::string> names_;
     std::map<std::pair<Id, uint32_t>, Field> fields_;  // what is said of them before their struct
     std::unordered_set<uint32_t> mentioned_;
+    std::unordered_set<Id> relaxedMoves_;
     Function* open_ = nullptr;
 };
 
