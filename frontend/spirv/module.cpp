@@ -3,6 +3,8 @@
 
 #include <spirv-tools/libspirv.h>
 
+#include <glslang/SPIRV/GLSL.std.450.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -74,6 +76,12 @@ void layOutPointer(Type& pointer) {
     pointer.byteSize = pointer.alignment = 4;
 }
 
+// glslang takes a packed word to be as precise as what is in it.
+bool packs(const Instruction& in) {
+    return in.opcode == spv::OpExtInst && in[1] >= GLSLstd450PackSnorm4x8 &&
+           in[1] <= GLSLstd450PackDouble2x32;
+}
+
 template <class Table>
 auto& entryOf(const Table& table, Id id, const char* what) {
     const auto found = table.find(id);
@@ -142,6 +150,8 @@ void Module::read(Instruction instruction) {
     } else if (open_) {
         mentioned_.insert(instruction.operands.begin(), instruction.operands.end());
         if (movesRelaxed(instruction)) relaxedMoves_.insert(instruction.result);
+        if (!isOpenCl && packs(instruction))
+            decorations_[instruction.result].erase(spv::DecorationRelaxedPrecision);
         (opcode == spv::OpFunctionParameter ? open_->parameters : open_->code)
             .push_back(std::move(instruction));
     } else if (opcode == spv::OpVariable) {

@@ -222,7 +222,11 @@ std::optional<Value> Translator::arithmetic(const Instruction& in) {
     const std::span<const Id> operands = in.from(isExtended ? 2 : 0);
     const auto source = [&](size_t index, uint32_t scalar) {
         if (index >= operands.size()) return Value();
-        return scalar ? value(operands[index]).as(scalar) : value(operands[index]);
+        Value read = value(operands[index]);
+        // Only 32 bits are those that GLSL speaks of.
+        if (in.opcode == spv::OpBitcast && read.precision() != NUR_PRECISION_HIGH)
+            read = code_.copy(read);
+        return scalar ? read.as(scalar) : read;
     };
     const auto resultAs = [&](uint32_t scalar) {
         return scalar ? vectorOf(scalar, module_.type(in.type).count) : resultType(in);

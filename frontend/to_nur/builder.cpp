@@ -89,6 +89,10 @@ std::string Builder::uniqueName(std::string wanted) {
     return wanted + "#" + std::to_string(nextNumber_++);
 }
 
+uint32_t Builder::precisionOf(uint32_t typeId) const {
+    return scalarOf(typeId) == NUR_TYPE_BOOL ? uint32_t{NUR_PRECISION_MEDIUM} : precision;
+}
+
 NUR_Symbol* Builder::addSymbol(uint32_t kind, const std::string& name, uint32_t typeId,
                                uint32_t storageClass, uint32_t flags) {
     uint32_t id;
@@ -96,7 +100,7 @@ NUR_Symbol* Builder::addSymbol(uint32_t kind, const std::string& name, uint32_t 
         NUR_Shader_AddSymbolWithName(shader_, kind, name.c_str(), type(typeId), storageClass, &id));
     NUR_Symbol* added = symbol(id);
     NUR_Symbol_SetFlag(added, flags | NUR_SYMFLAG_ENABLED);
-    nurSymbolSetPrecision(added, NUR_PRECISION_HIGH);
+    nurSymbolSetPrecision(added, precisionOf(typeId));
     return added;
 }
 

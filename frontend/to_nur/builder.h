@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string>
 #include <unordered_set>
+#include <utility>
 
 #include "frontend.h"
 
@@ -43,6 +44,7 @@ struct Value {
 
     explicit operator bool() const { return kind != Undefined; }
     uint32_t count() const { return countOf(typeId); }
+    uint32_t precision() const { return symbol ? symbol->precision : uint32_t{NUR_PRECISION_HIGH}; }
     // `length` components from `first` on. As a destination, it writes these.
     Value components(uint32_t first, uint32_t length) const;
     Value operator[](uint32_t component) const { return components(component, 1); }
@@ -64,6 +66,10 @@ class Builder {
     uint32_t text(const std::string& text) const;
 
     // ---- symbols
+
+    // NUR_PRECISION_* of those to come. A bool never needs more than a medium one.
+    uint32_t precision = NUR_PRECISION_HIGH;
+    uint32_t precisionOf(uint32_t typeId) const;
 
     // The wanted name, or one like it that is free. Dots belong to the members of structs.
     std::string uniqueName(std::string wanted);
@@ -109,6 +115,19 @@ class Builder {
     NUR_Shader* shader_;
     std::unordered_set<std::string> names_;
     uint32_t nextNumber_ = 0;
+};
+
+// What is made while it lives has that precision.
+class WithPrecision {
+  public:
+    WithPrecision(Builder& code, uint32_t precision)
+        : code_(code), before_(std::exchange(code.precision, precision)) {}
+    WithPrecision(const WithPrecision&) = delete;
+    ~WithPrecision() { code_.precision = before_; }
+
+  private:
+    Builder& code_;
+    uint32_t before_;
 };
 
 }  // namespace frontend

@@ -24,14 +24,14 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
     const spirv::Function& function = module_.function(id);
     NUR_Function* added;
     check(NUR_Shader_AddFunction(code_.shader(), false, name.c_str(), NUR_TYPE_VOID, &added));
-    const auto addParameter = [&](const std::string& wanted, const Type& type,
+    const auto addParameter = [&](Id declared, const std::string& wanted, const Type& type,
                                   uint32_t storageClass) {
         uint32_t symbolId;
         check(NUR_Function_AddParameter(added, code_.uniqueName(wanted).c_str(), typeId(type),
                                         storageClass, &symbolId));
         NUR_Symbol* symbol = NUR_Function_GetSymFromId(added, symbolId);
         NUR_Symbol_SetFlag(symbol, NUR_SYMFLAG_NEEDS_EXPANSION);
-        nurSymbolSetPrecision(symbol, NUR_PRECISION_HIGH);
+        nurSymbolSetPrecision(symbol, precisionOf(declared));
         return symbol;
     };
 
@@ -42,16 +42,17 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
         if (!isCopied(type)) {
             frame.meanings[parameter] = meaning(arguments[i]);
         } else if (type.kind == spv::OpTypePointer) {
-            frame.meanings[parameter] = Pointer{
-                .type = type.element,
-                .symbol = addParameter(module_.name(parameter), *type.element, NUR_STORAGE_IOPARM)};
+            frame.meanings[parameter] =
+                Pointer{.type = type.element,
+                        .symbol = addParameter(parameter, module_.name(parameter), *type.element,
+                                               NUR_STORAGE_IOPARM)};
         } else {
             frame.meanings[parameter] =
-                Value(addParameter(module_.name(parameter), type, NUR_STORAGE_INPARM));
+                Value(addParameter(parameter, module_.name(parameter), type, NUR_STORAGE_INPARM));
         }
     }
     if (function.result->kind != spv::OpTypeVoid)
-        frame.result = addParameter("", *function.result, NUR_STORAGE_OUTPARM);
+        frame.result = addParameter(id, "", *function.result, NUR_STORAGE_OUTPARM);
 
     Frame* caller = std::exchange(frame_, &frame);
     const Builder::Position position = std::exchange(code_.position, {added});

@@ -122,6 +122,8 @@ Value Translator::coordinateOf(const Type& image, Value given, const Value& refe
                                bool projects) {
     const uint32_t direction = directionOf(image), plane = std::max(direction, 2u);
     const uint32_t scalar = scalarOf(given.typeId);
+    const WithPrecision ofPlaces(
+        code_, reference ? std::max(given.precision(), reference.precision()) : given.precision());
     const Value result =
         code_.variable(vectorOf(scalar, plane + image.image.isArrayed + (reference ? 1 : 0)));
     const auto projected = [&](const Value& part) {
@@ -159,6 +161,7 @@ Translator::ImageOperands Translator::imageOperands(const Instruction& in, size_
 
     for (Value* gradient : {&operands.dx, &operands.dy}) {
         if (!*gradient) continue;
+        const WithPrecision same(code_, gradient->precision());
         const Value whole =
             code_.variable(vectorOf(NUR_TYPE_FLOAT, std::max(gradient->count(), 2u)));
         code_.move(whole.components(0, gradient->count()), *gradient);
@@ -272,6 +275,7 @@ Value Translator::texelCoordinate(const Type& image, const Value& given) {
 }
 
 Value Translator::texelAddress(const Texel& texel) {
+    const WithPrecision ofAddresses(code_, NUR_PRECISION_HIGH);
     const Values operands = {imageOf(texel.image), texel.coordinate};
     return hasSlices(*texel.image.type)
                ? code_.intrinsic(NUR_INTRIN_IMAGE_ADDR, NUR_TYPE_UINT, operands)

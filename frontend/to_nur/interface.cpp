@@ -82,6 +82,7 @@ void Translator::declareVariables() {
     declareSharedMemory();
     for (const Instruction& variable : module_.variables) {
         const Type& type = *module_.type(variable.type).element;
+        const WithPrecision declared(code_, precisionOf(variable.result));
         switch (variable[0]) {
             case spv::StorageClassInput:
             case spv::StorageClassOutput:
@@ -160,6 +161,8 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
         location = decorations.get(spv::DecorationLocation);
     }
 
+    const WithPrecision declared(
+        code_, precisionFor(decorations.contains(spv::DecorationRelaxedPrecision)));
     uint32_t flags = kDeclared | interpolationFlags(decorations);
     // The stage before need not write an input that is only declared.
     if (isInput(variable) && !module_.isMentioned(variable.result))

@@ -60,6 +60,7 @@ void Translator::advance(Offset& offset, const Value& index, uint32_t step) {
 // An immediate, or x of a new variable.
 Value Translator::sumOf(const Offset& offset) {
     if (!offset.variable) return offset.fixed;
+    const WithPrecision ofAddresses(code_, NUR_PRECISION_HIGH);
     return offset.fixed ? code_.op(NUR_OP_ADD, NUR_TYPE_UINT, {offset.variable, offset.fixed})
                         : code_.copy(offset.variable);
 }
@@ -205,6 +206,7 @@ void Translator::store(const Pointer& given, const Value& value) {
 
 // Gives the value from before.
 Value Translator::atomic(const Instruction& in) {
+    const WithPrecision ofMemory(code_, NUR_PRECISION_HIGH);
     const spv::Op opcode = in.opcode;
     uint32_t scalar = typeId(*module_.typeOf(in[0]).element);
     if (opcode == spv::OpAtomicSMin || opcode == spv::OpAtomicSMax) scalar = NUR_TYPE_INT;
@@ -236,6 +238,7 @@ bool Translator::accessMemory(const Instruction& in) {
     switch (in.opcode) {
         case spv::OpVariable: {
             const Type& type = *module_.type(in.type).element;
+            const WithPrecision declared(code_, precisionOf(in.result));
             const Value variable = code_.variable(typeId(type), module_.name(in.result));
             if (in.operands.size() > 1) assign(variable, type, in[1]);
             define(in, Pointer{.type = &type, .symbol = variable.symbol});

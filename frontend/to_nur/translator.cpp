@@ -65,6 +65,10 @@ Meaning Translator::meaning(Id id) {
 }
 
 void Translator::translate(const Instruction& in) {
+    // What leads to a bool, or to memory, may need all its bits.
+    const bool isNumber = in.type && module_.type(in.type).kind != spv::OpTypePointer &&
+                          module_.type(in.type).shape().scalar != Shape::Bool;
+    const WithPrecision scope(code_, precisionFor(isNumber && module_.isRelaxed(in.result)));
     if (accessMemory(in) || controlFlow(in) || accessImage(in)) return;
     if (in.opcode == spv::OpCopyObject) return define(in, meaning(in[0]));
     if (in.opcode == spv::OpExtInst && module_.name(in[0]).starts_with("NonSemantic.")) return;

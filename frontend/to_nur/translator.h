@@ -60,6 +60,10 @@ struct Texel {
 
 using Meaning = std::variant<Value, Pointer, Handle, Texel>;
 
+inline uint32_t precisionFor(bool isRelaxed) {
+    return isRelaxed ? uint32_t{NUR_PRECISION_MEDIUM} : uint32_t{NUR_PRECISION_HIGH};
+}
+
 // The NUR_SYMFLAG_* and NUR_IOFLAG_* that say how an input or output is passed.
 uint32_t interpolationFlags(const spirv::Decorations& decorations);
 
@@ -95,6 +99,7 @@ class Translator {
     Value value(Id id) { return meaningAs<Value>(id); }
     Pointer pointer(Id id) { return meaningAs<Pointer>(id); }
     uint32_t resultType(const Instruction& in) { return typeId(module_.type(in.type)); }
+    uint32_t precisionOf(Id id) const { return precisionFor(module_.isRelaxed(id)); }
 
     // ---- values.cpp: types, constants and composites
     uint32_t typeId(const Type& type);

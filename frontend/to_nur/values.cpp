@@ -49,6 +49,7 @@ uint32_t Translator::addStruct(const Type& type) {
 
         NUR_Symbol* symbol = code_.symbol(fieldId);
         NUR_Symbol_SetFlag(symbol, interpolationFlags(field.decorations));
+        nurSymbolSetPrecision(symbol, precisionFor(field.isRelaxed()));
         if (field.decorations.contains(spv::DecorationNoPerspective))
             nurSymbolSetNoPerspective(symbol);
         const bool hasMatrix = field.type->withoutArrays().isMatrix();

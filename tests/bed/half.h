@@ -24,3 +24,12 @@ inline uint32_t floatToHalf(float value, bool truncates = false) {
     const auto rounded = static_cast<uint32_t>(truncates ? steps : std::nearbyint(steps));
     return sign | ((static_cast<uint32_t>(exponent + 14) << 10) + rounded);
 }
+
+// One of the two halves around a value, for the same seed always the same one. What a half holds
+// stays as it is.
+inline float eitherHalf(float value, uint32_t seed) {
+    const uint32_t inner = floatToHalf(value, true);
+    if (!std::isfinite(value) || halfToFloat(inner) == value) return value;
+    const uint32_t mixed = (std::bit_cast<uint32_t>(value) ^ seed * 0x9E3779B9) * 0x85EBCA6B;
+    return halfToFloat(inner + (mixed >> 31));
+}

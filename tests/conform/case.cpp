@@ -138,4 +138,14 @@ Case::Case(const std::string& text) {
     }
 }
 
+bool Case::useMediumPrecision() {
+    bool hasFragments = false;
+    for (frontend::Source& source : sources) {
+        if (source.stage != Stage::Fragment) continue;
+        source.text = withMediumFloats(source.text, uniforms);
+        hasFragments = true;
+    }
+    return hasFragments;
+}
+
 }  // namespace conform

@@ -14,6 +14,7 @@ namespace conform {
 enum class Outcome {
     Passed,
     NotTranslated,
+    TooFine,  // for medium precision
     Refused,
     Wrong,
     Crashed
@@ -37,6 +38,8 @@ using Vertex = std::map<std::string, std::vector<std::array<uint32_t, 4>>>;
 // What stands for the fixed functions of old GLSL.
 inline constexpr char kPlaceAttribute[] = "piglit_vertex";
 inline constexpr char kProjectionUniform[] = "fixed_ModelViewProjectionMatrix";
+// By how much the result that a shader checks may be wrong.
+inline constexpr char kToleranceUniform[] = "tolerance";
 
 // One line of a section, taken word by word. Brackets and commas count as spaces.
 class Line {
@@ -62,6 +65,9 @@ class Line {
 struct Case {
     explicit Case(const std::string& text);
 
+    // As applications for ES write it. Whether there is a fragment stage.
+    bool useMediumPrecision();
+
     std::vector<frontend::Source> sources;  // reworded to version 450
     Uniforms uniforms;                      // those that have initialisers
     std::vector<Vertex> vertices;
@@ -69,6 +75,9 @@ struct Case {
     int32_t width = 250, height = 250;
     uint32_t patchVertices = 3;
 };
+
+// With `precision mediump float`. A tolerance that stands in the text becomes a uniform.
+std::string withMediumFloats(std::string text, Uniforms& uniforms);
 
 // Any version of GLSL as version 450. Initialisers of uniforms go from the text into `uniforms`.
 std::string reword(frontend::Stage stage, const std::string& text, Uniforms& uniforms);

@@ -13,6 +13,7 @@ namespace {
 const std::pair<conform::Setup, const char*> kWays[] = {
     {{}, ""},
     {{.isPlain = true}, ""},
+    {{.isMedium = true}, ""},
     {{.isPlain = true}, "-SCL:on"},
     {{.door = conform::linkAsOpenGl}, ""},
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_NUR}, ""},

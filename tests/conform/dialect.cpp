@@ -65,11 +65,28 @@ std::string withoutInitialisers(std::string text, Uniforms& uniforms) {
     return text;
 }
 
+// The text begins with its version.
+void insertDeclaration(std::string& text, const std::string& declaration) {
+    text.insert(text.find('\n') + 1, declaration + ";\n");
+}
+
 bool isInWord(unsigned char letter) {
     return std::isalnum(letter) || letter == '_';
 }
 
 }  // namespace
+
+std::string withMediumFloats(std::string text, Uniforms& uniforms) {
+    static const std::regex kTolerance(R"((<\s*)(\d[\d.]*e-\d+|0\.0\d+)\b)");
+    std::smatch match;
+    if (!uniforms.contains(kToleranceUniform) && std::regex_search(text, match, kTolerance)) {
+        uniforms[kToleranceUniform] = {Line(match[2]).component("float")};
+        text.replace(match.position(2), match.length(2), kToleranceUniform);
+        insertDeclaration(text, std::string("uniform float ") + kToleranceUniform);
+    }
+    insertDeclaration(text, "precision mediump float");
+    return text;
+}
 
 std::string reword(Stage stage, const std::string& given, Uniforms& uniforms) {
     std::string text = withoutInitialisers(given, uniforms);

@@ -1,7 +1,20 @@
 // What the drivers of all doors do alike.
 #include "conform/door.h"
 
+#include "bed/chip.h"
+#include "tzc/options.h"
+
 namespace conform {
+
+TZC_HW_CONFIG useChipOf(const Setup& setup) {
+    constexpr uint32_t kAlways = 3;
+    TZC_HW_CONFIG chip = useChip(setup.chip);
+    const bool hasDual16 = setup.isMedium && setup.hasDual16;
+    if (hasDual16) setChipFeature(chip, TZC_HW_DUAL16, true);
+    ztGetOptimizerOption()[ztOPTION_DUAL16_GIVEN] = hasDual16;
+    ztGetOptimizerOption()[ztOPTION_DUAL16_MODE] = hasDual16 ? kAlways : 0;
+    return chip;
+}
 
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details) {
     if (complaint.starts_with("after "))

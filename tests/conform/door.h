@@ -50,10 +50,14 @@ struct Setup {
     std::string chip = "full";
     std::optional<uint32_t> level = {};  // of a legacy link, when it is not the chip's own
     bool isPlain = false;                // without the passes that a driver asks for
+    bool isMedium = false;               // the precision of floats in fragments
+    bool hasDual16 = true;               // the chip then, and makes use of it where it can
     bool listsCode = false;              // in the details of the verdict
 };
 
-// For the doors. The complaint is that of the checker between the passes.
+// For the doors, which link for this chip.
+TZC_HW_CONFIG useChipOf(const Setup& setup);
+// The complaint is that of the checker between the passes.
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
 void runGroups(Hardware& hardware, const std::array<uint32_t, 3>& groups);

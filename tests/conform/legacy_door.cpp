@@ -152,7 +152,7 @@ class OpenGlProgram final : public Executable {
 }  // namespace
 
 std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup) {
-    const TZC_HW_CONFIG chip = useChip(setup.chip);
+    const TZC_HW_CONFIG chip = useChipOf(setup);
     // The platform promises less than the chip can do.
     ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS] = chip.caps.maxWorkGroupSize;
     const uint32_t usual =

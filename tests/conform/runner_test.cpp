@@ -103,18 +103,45 @@ probe rect rgb (0, 0, 6, 2) (0.25, 0.5, 0.25)
 probe rgb 6 0 0 1 0)",
 };
 
-Verdict runWith(Door door, std::string text, const char* value) {
-    return runCase(text.replace(text.find('@'), 1, value), {.door = door});
+Verdict runWith(const Setup& setup, std::string text, const char* value) {
+    return runCase(text.replace(text.find('@'), 1, value), setup);
 }
 
 TEST(Runner, ASmallDifferenceIsWrong) {
     frontend::legacy::installCompilers();
     for (const char* text : kCases) {
         for (const Door door : {linkAsVulkan, linkAsOpenGl}) {
-            const Verdict right = runWith(door, text, "0.5");
-            EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
-            EXPECT_EQ(runWith(door, text, "0.52").reason, "another colour") << text;
+            for (const bool isMedium : {false, true}) {
+                const conform::Setup setup = {.door = door, .isMedium = isMedium};
+                const Verdict right = runWith(setup, text, "0.5");
+                EXPECT_EQ(right.outcome, Outcome::Passed) << right.reason << right.details << text;
+                EXPECT_EQ(runWith(setup, text, "0.52").reason, "another colour") << text;
+            }
         }
+    }
+}
+
+// As much as the precision needs, and no more.
+TEST(Runner, MediumPrecisionWidensWhatAShaderTolerates) {
+    const std::string head = R"([fragment shader]
+uniform vec2 given;
+uniform float expected;
+uniform float tolerance;
+void main() {
+    gl_FragColor = vec4(abs(given.x * given.y - expected) <= tolerance);
+}
+[test]
+uniform float tolerance 0.00001
+)";
+    const std::pair<const char*, Outcome> cases[] = {
+        {"uniform vec2 given 1.1 1.3\nuniform float expected 1.43", Outcome::Passed},
+        {"uniform vec2 given 1.1 1.3\nuniform float expected 1.5", Outcome::Wrong},
+        {"uniform vec2 given 1000 1000\nuniform float expected 1000000", Outcome::TooFine},
+    };
+    for (const auto& [uniforms, outcome] : cases) {
+        const Verdict verdict = runCase(
+            head + uniforms + "\ndraw rect -1 -1 2 2\nprobe all rgba 1 1 1 1", {.isMedium = true});
+        EXPECT_EQ(verdict.outcome, outcome) << uniforms << verdict.reason << verdict.details;
     }
 }
 

@@ -4,8 +4,8 @@
 #include <sstream>
 
 #include "bed/nur/eval/state.h"
-#include "conform/door.h"
 #include "conform/screen.h"
+#include "conform/script.h"
 
 namespace conform {
 namespace {
@@ -40,16 +40,19 @@ Image quarteredImage(uint32_t width, uint32_t height) {
 
 class Script {
   public:
-    Script(const Case& source, const Executable& program)
+    Script(const Case& source, const Executable& program, const Conditions& conditions)
         : case_(source),
           program_(program),
+          conditions_(conditions),
           screen_(source.width, source.height),
           bindings_{source.uniforms} {
         project(-1, 1, -1, 1);
+        stretchTolerance();
     }
 
-    void run() {
+    std::vector<std::string> run() {
         for (Line line : case_.commands) play(line);
+        return std::move(complaints_);
     }
 
   private:
@@ -89,8 +92,17 @@ class Script {
 
     void setUniform(Line& line) {
         const std::string type = line.word();
-        std::vector<uint32_t>& value = bindings_.uniforms[line.word()];
+        const std::string name = line.word();
+        std::vector<uint32_t>& value = bindings_.uniforms[name];
         for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
+        if (name == kToleranceUniform) stretchTolerance();
+    }
+
+    void stretchTolerance() {
+        const auto found = bindings_.uniforms.find(kToleranceUniform);
+        if (found == bindings_.uniforms.end()) return;
+        for (uint32_t& bits : found->second)
+            bits = std::bit_cast<uint32_t>(std::bit_cast<float>(bits) * conditions_.tolerance);
     }
 
     void project(float left, float right, float bottom, float top) {
@@ -147,6 +159,7 @@ class Script {
               uint32_t count) {
         if (target_) notTranslated("drawing into a texture");
         const auto hardware = std::make_shared<Hardware>(program_.load(bindings_));
+        hardware->halfSeed = conditions_.halfSeed;
         uint32_t number = 0;
         for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
             Draw draw = {.instance = 0, .primitive = number++};
@@ -185,14 +198,14 @@ class Script {
             const int32_t x = rect.x + i % columns * (rect.width - 1) / std::max(columns - 1, 1);
             const int32_t y = rect.y + i / columns * (rect.height - 1) / std::max(rows - 1, 1);
             const Color color = pixel(x, y);
+            bool isRight = true;
             for (uint32_t channel = 0; channel < channels; ++channel) {
-                if (std::abs(std::clamp(color[channel], 0.0f, 1.0f) - expected[channel]) <=
-                    tolerance_[channel])
-                    continue;
-                throw Verdict{Outcome::Wrong, "another colour",
-                              line.text() + ": found " + textOf(color) + " at " +
-                                  std::to_string(x) + ", " + std::to_string(y)};
+                isRight = isRight && std::abs(std::clamp(color[channel], 0.0f, 1.0f) -
+                                              expected[channel]) <= tolerance_[channel];
             }
+            complaints_.push_back(isRight ? ""
+                                          : line.text() + ": found " + textOf(color) + " at " +
+                                                std::to_string(x) + ", " + std::to_string(y));
         }
     }
 
@@ -205,12 +218,14 @@ class Script {
 
     const Case& case_;
     const Executable& program_;
+    const Conditions conditions_;
     Screen screen_;
     Bindings bindings_;
     std::map<uint32_t, Image> textures_;
     const Image* target_ = nullptr;
     Color clearColor_ = {};
     Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};
+    std::vector<std::string> complaints_;
 };
 
 Verdict verdictOnError(const frontend::Error& error) {
@@ -226,6 +241,11 @@ Verdict verdictOnError(const frontend::Error& error) {
 }
 
 }  // namespace
+
+std::vector<std::string> play(const Case& source, const Executable& program,
+                              const Conditions& conditions) {
+    return Script(source, program, conditions).run();
+}
 
 Verdict verdictOn(const std::function<void()>& run) {
     try {
@@ -245,9 +265,11 @@ Verdict verdictOn(const std::function<void()>& run) {
 Verdict runCase(const std::string& text, const Setup& setup) {
     std::unique_ptr<Executable> program;
     Verdict verdict = verdictOn([&] {
-        const Case source(text);
-        program = setup.door(source, setup);
-        Script(source, *program).run();
+        Case source(text);
+        Setup how = setup;
+        how.isMedium = setup.isMedium && source.useMediumPrecision();
+        program = setup.door(source, how);
+        throw how.isMedium ? judgeMedium(source, *program, how) : judgePlainly(source, *program);
     });
     if (program && setup.listsCode) verdict.details += "\n" + program->listing();
     return verdict;

@@ -4,6 +4,9 @@
 #include "bed/program/linked.h"
 #include "bed/program/resources.h"
 #include "conform/door.h"
+#include "hep.h"
+#include "tzc/nur/setters.h"
+#include "tzc/shader_api.h"
 
 namespace conform {
 namespace {
@@ -14,11 +17,23 @@ std::vector<NUR_Shader*> shadersOf(const frontend::Program& program) {
     return shaders;
 }
 
+// Vulkan has no precisions that count, so these become shaders of ES, whose drivers expand them.
+std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip) {
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    for (const frontend::Shader& shader : program.shaders()) {
+        TZC_COMPILE_PARAM request = program.compileRequest(shader.stage, &context);
+        request.compileFlags = TZC_COMPILE_TO_HIGH;
+        requireLinked(tzcCompileShader(&request, nullptr), "", "");
+        nurShaderSetClient(shader.nur.get(), NUR_CLIENT_ES32);
+    }
+    return shadersOf(program);
+}
+
 class VulkanProgram final : public Executable {
   public:
-    VulkanProgram(const Case& source, const CompileSetup& setup)
+    VulkanProgram(const Case& source, const CompileSetup& setup, bool isMedium)
         : program_(frontend::compileGlsl(source.sources), {source.patchVertices}),
-          linked_(shadersOf(program_), setup) {
+          linked_(isMedium ? shadersOfEs(program_, setup.chip) : shadersOf(program_), setup) {
         requireLinked(linked_.status, linked_.complaint, linked_.complaint);
     }
 
@@ -105,8 +120,10 @@ class VulkanProgram final : public Executable {
 
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup) {
     return std::make_unique<VulkanProgram>(
-        source, CompileSetup{.chip = useChip(setup.chip),
-                             .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions});
+        source,
+        CompileSetup{.chip = useChipOf(setup),
+                     .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions},
+        setup.isMedium);
 }
 
 }  // namespace conform

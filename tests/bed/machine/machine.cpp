@@ -250,6 +250,10 @@ McChannels McRunner::read(uint32_t number, McFormat format) {
     if (number >= inst_.sourceCount) throw McError{"an operand is missing"};
     const TZC_MC_SRC& src = inst_.sources[number];
     uint32_t shift = lane_ * format.width % 32;
+    const auto seen = [&](uint32_t bits) {
+        if (!machine_.halfSeed || !format.isFloat) return bits;
+        return std::bit_cast<uint32_t>(eitherHalf(std::bit_cast<float>(bits), *machine_.halfSeed));
+    };
     McChannels value;
     if (src.type == MC_SRC_IMMEDIATE) {
         uint32_t bits = src.value;
@@ -259,7 +263,7 @@ McChannels McRunner::read(uint32_t number, McFormat format) {
             if (machine_.dual16Thread) format = format.halved();
         }
         const bool isReady = src.immediateKind == MC_IMM_FLOAT && format.isFloat;
-        value.fill(isReady ? bits : format.widen(bits >> shift));
+        value.fill(seen(isReady ? bits : format.widen(bits >> shift)));
         return value;
     }
     if (machine_.dual16Thread && src.type == MC_SRC_TEMP) {
@@ -268,7 +272,7 @@ McChannels McRunner::read(uint32_t number, McFormat format) {
     }
     const McChannels reg = readRegister(src);
     for (uint32_t channel = 0; channel < 4; ++channel) {
-        uint32_t bits = format.widen(reg[src.swizzle >> 2 * channel & 3] >> shift);
+        uint32_t bits = seen(format.widen(reg[src.swizzle >> 2 * channel & 3] >> shift));
         const auto negated = [&] { return format.isFloat ? bits ^ 0x80000000 : 0 - bits; };
         if (src.absolute && (format.isFloat || format.isSigned) && bits >> 31) bits = negated();
         value[channel] = src.negate ? negated() : bits;

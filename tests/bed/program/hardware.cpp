@@ -371,6 +371,7 @@ uint32_t& Hardware::sampleValuesOf(McMachine& thread) const {
 Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const Slots& blended) {
     McMachine machine = thread(kFragment);
     if (hints_.dual16Hint) machine.dual16Thread = 1;
+    machine.halfSeed = halfSeed;
     interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));
