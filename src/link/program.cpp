@@ -46,7 +46,7 @@ class ProgramLinker {
     TZC_ERR shareLayout(uint32_t slot, Stage* stage);
     TZC_ERR shareLibraries(uint32_t slot, Stage* stage);
     TZC_ERR prepareStages();
-    void connectStages();
+    TZC_ERR connectStages();
     TZC_ERR compileTo(uint32_t level);
     TZC_ERR checkInterfaces();
     TZC_ERR linkInterfaces();
@@ -96,7 +96,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
                 request_->isValidated ? hw_->caps.renderTargetCount
                                       : glslLimits().words[ztGLSL_DRAW_BUFFERS]};
     TZC_TRY(prepareStages());
-    connectStages();
+    TZC_TRY(connectStages());
 
     TZC_TRY(compileTo(NUR_LEVEL_HIGH_EXPANDED));
     TZC_TRY(isGraphics() ? checkInterfaces() : layOutSeparately());
@@ -192,18 +192,20 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
     }
 }
 
-void ProgramLinker::connectStages() {
+TZC_ERR ProgramLinker::connectStages() {
     const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
     if (control && evaluation) inheritTessLayout(control, evaluation);
-    if (!isGraphics()) return;
+    if (!isGraphics()) return TZC_OK;
     if (control && evaluation) {
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
     }
     for (uint32_t i = 1; i < shaderCount_; ++i) {
         shaders_[i - 1]->state->nextKind = shaders_[i]->kind;
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;
+        TZC_TRY(alignBuiltins(shaders_[i - 1], shaders_[i]));
     }
+    return TZC_OK;
 }
 
 // ---- the steps

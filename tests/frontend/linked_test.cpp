@@ -11,6 +11,20 @@ using frontend::Stage;
 
 namespace {
 
+// Each stage comes from a module of its own, which knows nothing of the others.
+void expectLinkedAsVulkan(std::vector<Source> sources, const char* chip = "full") {
+    const CompileSetup setup = {.chip = useChip(chip)};
+    std::vector<frontend::Spirv> modules;
+    for (Source& source : sources) {
+        source.text.insert(0, "#version 450\n");
+        modules.push_back(frontend::compileGlsl({&source, 1}).at(0));
+    }
+    const frontend::Program program(modules);
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    EXPECT_EQ(linksRight(shaders, setup), "") << sources.front().text << sources.back().text;
+}
+
 void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput& input = {}) {
     SCOPED_TRACE(chip);
     const CompileSetup setup = {.chip = useChip(chip), .input = input};
@@ -120,6 +134,84 @@ TEST(Linked, AFragmentGetsWhatTheGeometryStageSaysOfItsPrimitive) {
                 "EmitVertex(); } }"};
         const std::string layer = saysIt ? "#define LAYER gl_Layer\n" : "#define LAYER 0\n";
         expectLinked({kVertex, geometry, {Stage::Fragment, layer + fragment.text}}, "full");
+    }
+}
+
+TEST(Linked, AFragmentReadsTheFirstLayerWhereNobodyWritesOne) {
+    const Source fragment = {Stage::Fragment, R"(
+        #extension GL_ARB_fragment_layer_viewport : enable
+        out vec4 color;
+        void main() { color = vec4[](vec4(1, 2, 3, 4), vec4(0))[gl_Layer] + gl_Layer; })"};
+    for (const char* chip : {"reference", "small", "unified", "full"})
+        expectLinked({kVertex, fragment}, chip);
+}
+
+TEST(Linked, StagesNeedNotAgreeOnTheirBuiltIns) {
+    const struct {
+        const char *vertex, *control, *evaluation, *geometry, *fragment;
+    } cases[] = {
+        {"gl_ClipDistance[1] = place.x", "", "", "", "vec4(gl_SampleID + gl_SampleMaskIn[0])"},
+        {"gl_ClipDistance[1] = gl_ClipDistance[0] = place.x", "", "", "", "gl_ClipDistance[0]"},
+        {"gl_CullDistance[0] = place.x", "", "", "",
+         "gl_CullDistance[0] + (gl_CullDistance[1] > 0 ? 0 : -0)"},
+        {"", "", "", "", "gl_ClipDistance[2] > 0 ? 0 : -0"},
+        {"", "", "", "gl_InvocationID + gl_PrimitiveIDIn", "gl_PrimitiveID"},
+        {"gl_ClipDistance[1] = gl_ClipDistance[0] = 2", "", "", "gl_in[1].gl_ClipDistance[0]",
+         "gl_ClipDistance[0] > 0 ? 0 : -0"},
+        {"", "gl_in[0].gl_PointSize > 0 ? 0 : -0", "gl_in[0].gl_PointSize > 0 ? 0 : -0",
+         "gl_in[0].gl_PointSize > 0 ? 0 : -0", "gl_PointCoord.x"},
+    };
+    for (const auto& row : cases) {
+        std::vector<Source> sources = {
+            {Stage::Vertex, std::string("layout(location = 0) in vec4 place;"
+                                        "void main() { gl_Position = place; ") +
+                                row.vertex + "; }"}};
+        if (*row.control) {
+            sources.push_back({Stage::TessControl, std::string(R"(
+                layout(vertices = 3) out;
+                void main() {
+                    gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position + ()") +
+                                                       row.control + R"();
+                    gl_TessLevelOuter = float[](1, 2, 3, 4);
+                    gl_TessLevelInner = float[](5, 6);
+                })"});
+            sources.push_back({Stage::TessEvaluation,
+                               std::string("layout(triangles) in;"
+                                           "void main() { gl_Position = gl_in[1].gl_Position + (") +
+                                   row.evaluation + "); }"});
+        }
+        if (*row.geometry) {
+            sources.push_back({Stage::Geometry, std::string(R"(
+                layout(triangles, invocations = 2) in;
+                layout(points, max_vertices = 1) out;
+                void main() { gl_Position = gl_in[2].gl_Position + ()") +
+                                                    row.geometry + "); EmitVertex(); }"});
+        }
+        sources.push_back({Stage::Fragment, std::string("layout(location = 0) out vec4 color;"
+                                                        "void main() { color = vec4(") +
+                                                row.fragment + "); }"});
+        expectLinkedAsVulkan(sources);
+    }
+}
+
+TEST(Linked, TheDriverSaysWhichViewIsDrawn) {
+    const std::string extension = "#extension GL_EXT_multiview : require\n";
+    const Source vertex = {Stage::Vertex, "#version 450\n" + extension + R"(
+        layout(location = 0) in vec4 place;
+        void main() { gl_Position = vec4[](place, place.wzyx)[gl_ViewIndex & 1]; })"};
+    const Source fragment = {Stage::Fragment, "#version 450\n" + extension + R"(
+        layout(location = 0) out vec4 color;
+        void main() { color = vec4(gl_ViewIndex); })"};
+    const CompileSetup setup = {.chip = useChip("full")};
+    const frontend::Program program(frontend::compileGlsl(std::vector{vertex, fragment}));
+    const LinkedProgram linked(
+        std::vector{program.shaders()[0].nur.get(), program.shaders()[1].nur.get()}, setup);
+    ASSERT_EQ(linked.complaint, "");
+    EXPECT_EQ(linked.difference(), "") << linked.listing();
+    for (const uint32_t stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_FRAGMENT}) {
+        const TZC_STATIC_PRIV_MAPPING_TABLE& own = linked.pep.stages[stage].staticPrivMapping;
+        ASSERT_EQ(own.countOfPrivConstantMapping, 1u);
+        EXPECT_EQ(own.privConstantMappings[0].privConstKind, uint32_t{TZC_PRIV_CONST_VIEW_INDEX});
     }
 }
 

@@ -110,15 +110,15 @@ void findGeometryIds(TZC_RA_CONTEXT* ctx) {
     note(NUR_NAME_GL_PRIMITIVE_IDIN, NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN);
 }
 
-// The map of the vertices follows the ids that the shader asks for.
+// The map of the vertices follows the ids that the shader asks for, of which the second is in r1.x.
 uint32_t reserveGeometryRegs(NUR_Shader* shader) {
-    constexpr uint32_t kAll = NUR_SHADERFLAG_RESTARTS_STRIPS | NUR_SHADERFLAG_READS_INVOCATION_ID |
-                              NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
-    const uint32_t asked = shader->flags & kAll;
+    constexpr uint32_t kIds =
+        NUR_SHADERFLAG_READS_INVOCATION_ID | NUR_SHADERFLAG_READS_PRIMITIVE_ID_IN;
+    const bool readsBothIds = (shader->flags & kIds) == kIds;
+    const bool readsNone = !(shader->flags & (kIds | NUR_SHADERFLAG_RESTARTS_STRIPS));
     const bool needsWholeReg = inputVertexCountOf(shader) > 4;
-    const bool hasHalfLeft = asked == 0 || asked == kAll;
-    const bool isInHalf = hasHalfLeft && !needsWholeReg;
-    shader->stageInfoReg = (asked == kAll ? 2 : 1) - isInHalf;
+    const bool isInHalf = (readsNone || readsBothIds) && !needsWholeReg;
+    shader->stageInfoReg = (readsBothIds ? 2 : 1) - isInHalf;
     shader->stageInfoChannel = isInHalf ? NUR_CHANNEL_Z : NUR_CHANNEL_X;
     return shader->stageInfoReg + 1;
 }

@@ -65,18 +65,20 @@ ztSTATUS beforeOutputsLeave(ztSHADER* shader, Write write) {
     return ztSHADER_Pack(shader);
 }
 
-void readTempFor(ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t temp) {
+// The attribute is in use no more.
+void readInstead(ztSHADER* shader, ztATTRIBUTE* attribute, const sl::Source& value) {
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
         for (const uint32_t which : {0, 1}) {
             sl::Source source = sl::sourceOf(inst, which);
             if (source.kind != ztSL_KIND_ATTRIBUTE || source.number() != attribute->index) continue;
-            source.kind = ztSL_KIND_TEMP;
+            source.kind = value.kind;
             source.indexMode = ztSL_NOT_INDEXED;
             source.indexReg = 0;
-            source.index = temp;
+            source.index = value.index;
             sl::setSource(inst, which, source);
         }
     }
+    attribute->flags &= ~uint32_t{ztATTRIBUTE_FLAG_STATICALLY_USED};
 }
 
 ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& color,
@@ -96,8 +98,7 @@ ztSTATUS chooseColor(ztSHADER* fragment, const ztSHADER* vertex, const Color& co
     }
     sl::Emitter code(fragment);
     const sl::Target chosen = code.newTemp(ztSL_FLOAT, ztSL_ENABLE_XYZW, front->precision);
-    readTempFor(fragment, varying, chosen.index);
-    varying->flags &= ~uint32_t{ztATTRIBUTE_FLAG_STATICALLY_USED};
+    readInstead(fragment, varying, chosen.read());
     _ztSHADER_InsertAtMainStart(code, fragment);
     if (back) {
         code.emit(ztSL_CMP, chosen.when(ztSL_COND_Z), sl::read(facing).x(), sl::read(back));
@@ -177,6 +178,12 @@ ztSTATUS _ztLinkClampColorOutputs(ztSHADER* shader) {
 ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment) {
     TZC_TRY(passPointCoord(producer, fragment));
     return passPositionW(producer, fragment);
+}
+
+void _ztLinkUnwrittenLayer(const ztSHADER* producer, ztSHADER* fragment) {
+    ztATTRIBUTE* layer = builtin(attributesOf(fragment), ztBUILTIN_LAYER);
+    if (layer && !builtin(outputsOf(producer), ztBUILTIN_LAYER))
+        readInstead(fragment, layer, sl::constant(0u));
 }
 
 void _ztLinkRemoveBoundingBox(ztSHADER* shader) {

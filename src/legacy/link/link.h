@@ -42,6 +42,8 @@ ztSTATUS _ztLinkVertexColorOutputs(ztSHADER* vertex);
 ztSTATUS _ztLinkFragmentColorVaryings(ztSHADER* fragment, const ztSHADER* vertex);
 ztSTATUS _ztLinkClampColorOutputs(ztSHADER* shader);
 ztSTATUS _ztLinkPositionWAndPointCoord(ztSHADER* producer, ztSHADER* fragment);
+// What is drawn without a layer goes to the first.
+void _ztLinkUnwrittenLayer(const ztSHADER* producer, ztSHADER* fragment);
 void _ztLinkRemoveBoundingBox(ztSHADER* shader);
 
 ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute);

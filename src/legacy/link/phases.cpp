@@ -105,8 +105,11 @@ ztSTATUS Link::connectStages() {
         stages_[kTessEvaluation]->inputPatchVertices =
             stages_[kTessControl]->layout.tcs.outputVertices;
     if (!stages_[kFragment]) return ztSTATUS_OK;
-    for (const Slot slot : {kGeometry, kTessEvaluation, kTessControl, kVertex})
-        if (stages_[slot]) return _ztLinkPositionWAndPointCoord(stages_[slot], stages_[kFragment]);
+    for (const Slot slot : {kGeometry, kTessEvaluation, kTessControl, kVertex}) {
+        if (!stages_[slot]) continue;
+        _ztLinkUnwrittenLayer(stages_[slot], stages_[kFragment]);
+        return _ztLinkPositionWAndPointCoord(stages_[slot], stages_[kFragment]);
+    }
     return ztSTATUS_OK;
 }
 

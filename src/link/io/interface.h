@@ -52,6 +52,7 @@ class OutputSearch {
 
 // Null when none has the name.
 NUR_Symbol* findNamed(IoSymbols symbols, uint32_t nameId);
+NUR_Symbol* findOutput(const NUR_Shader* shader, uint32_t nameId);
 bool haveSameType(const NUR_Symbol* a, const NUR_Symbol* b);
 // What transform feedback captures of a stage, and the variable behind one of these ids.
 std::span<const uint32_t> feedbackIdsOf(const NUR_Shader* shader);
@@ -65,6 +66,8 @@ enum class LinkMode {
 
 // ---- whole programs
 
+// Lets a stage read what the one before does not write of the built-ins, or writes in part.
+TZC_ERR alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer);
 // What of the check remains when the caller has done it: finding symbols that share a location.
 TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
 TZC_ERR checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages);

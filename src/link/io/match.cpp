@@ -24,11 +24,6 @@ bool isLightingColor(uint32_t nameId) {
            nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
 }
 
-bool writes(const NUR_Shader* shader, uint32_t nameId) {
-    return std::ranges::any_of(idsOf(shader->outputs),
-                               [&](uint32_t id) { return isNamed(symbolAt(shader, id), nameId); });
-}
-
 bool sameInterpolation(const NUR_Symbol* a, const NUR_Symbol* b) {
     return !((a->flags ^ b->flags) & NUR_SYMFLAG_FLAT) &&
            !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE);
@@ -266,6 +261,13 @@ NUR_Symbol* tzc::findNamed(IoSymbols symbols, uint32_t nameId) {
     return nullptr;
 }
 
+NUR_Symbol* tzc::findOutput(const NUR_Shader* shader, uint32_t nameId) {
+    for (const uint32_t id : idsOf(shader->outputs)) {
+        if (isNamed(symbolAt(shader, id), nameId)) return symbolAt(shader, id);
+    }
+    return nullptr;
+}
+
 bool tzc::haveSameType(const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_Shader *shaderA = shaderOf(a), *shaderB = shaderOf(b);
     return NUR_Type_Identical(shaderA, typeAt(shaderA, a->typeId), shaderB,
@@ -289,7 +291,7 @@ bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* 
         const bool isOptional =
             producer->kind == NUR_SHADER_VERTEX &&
             (consumer->kind == NUR_SHADER_TC || consumer->kind == NUR_SHADER_GEOMETRY);
-        return !isOptional || writes(producer, outputName);
+        return !isOptional || findOutput(producer, outputName);
     };
     switch (nameId) {
         case NUR_NAME_GL_POSITION:
@@ -302,7 +304,7 @@ bool tzcLNK_IsBuiltinFromProducer(const NUR_Shader* producer, const NUR_Shader* 
         case NUR_NAME_GL_LAYER:
             return linksLayer;
         case NUR_NAME_GL_PRIMITIVE_ID:
-            return consumer->kind == NUR_SHADER_FRAGMENT && writes(producer, nameId);
+            return consumer->kind == NUR_SHADER_FRAGMENT && findOutput(producer, nameId);
         default:
             return isDistance(nameId) ? consumer->kind != NUR_SHADER_VERTEX
                                       : isLightingColor(nameId);

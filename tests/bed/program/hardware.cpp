@@ -375,8 +375,9 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
     interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));
-    // It covers the first sample: the id, and the mask.
+    // The sample that it covers: the id, the position, and the mask.
     machine.specials[{MC_SRC_SPECIAL, 16}].fill(0);
+    machine.specials[{MC_SRC_SPECIAL, 17}] = mcFloats(kSamplePosition[0], kSamplePosition[1]);
     machine.specials[{MC_SRC_SPECIAL, 18}].fill(1);
     if (sampleDepths) machine.temps.push_back(*sampleDepths);
     const bool writesMask = hints_.psSampleMaskOut && !isLegacyCode_;

@@ -26,6 +26,8 @@ inline float blendVertices(float first, float second) {
 }
 // In the middle of y, which some clients count the other way.
 inline constexpr float kPointCoord[] = {0.25f, 0.5f};
+// A fragment covers the first sample alone.
+inline constexpr float kSamplePosition[] = {0.375f, 0.5f};
 
 struct Drawn {
     using Slots = std::vector<McChannels>;

@@ -91,6 +91,9 @@ void ReferenceDraw::runFragment(const EvalValues& first, const EvalValues& secon
     EvalInput input = common_;
     input.values["gl_FrontFacing"] = {draw_.isFrontFacing};
     input.values["gl_PointCoord"] = evalFloats({kPointCoord[0], kPointCoord[1]});
+    input.values["gl_Layer"] = input.values["gl_SampleID"] = {0};
+    input.values["gl_SamplePosition"] = evalFloats({kSamplePosition[0], kSamplePosition[1]});
+    input.values["gl_SampleMaskIn"] = {1};
     for (const Link& link : linksBetween(last_, kFragment)) {
         std::vector<EvalWord>& words = input.passed[link.input] = first.at(link.output);
         for (size_t i = 0; i < words.size() && !link.isFlat; ++i) {

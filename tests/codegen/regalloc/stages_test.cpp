@@ -144,6 +144,7 @@ TEST(StageRegisters, MapsAndIdsComeBeforeAllElse) {
         {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", 0, 0, 2, "r2.x"},
         {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 4 out 6", 0, 1, 0, "r3.x"},
         {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", kStrips, 1, 0, "r3.x"},
+        {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", kBothIds, 1, 2, "r3.x"},
         {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 3 out 6", kStrips | kBothIds, 1, 2,
          "r3.x"},
         {"VK:geometry\ngeometry invocations 1 max_vertices 4 in 4 out 6", kStrips | kBothIds, 2, 0,

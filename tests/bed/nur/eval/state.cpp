@@ -341,7 +341,9 @@ std::optional<EvalRegister> EvalState::suppliedValue(const NUR_Symbol* symbol,
         const auto id = evalWorkItemId(shader_, input_, name);
         if (id) return words((*id)[0], (*id)[1], (*id)[2]);
     }
-    if (name == "gl_HelperInvocation") return words(0);
+    if (name == "gl_HelperInvocation" || name == "gl_DeviceIndex") return words(0);
+    // One for the whole draw.
+    if (name == "gl_ViewIndex") return words(1 + input_.seed % 5);
     if (name == "gl_InvocationID") return words(0);
     if (name == "gl_VertexID" || name == "gl_VertexIndex") {
         return words(evalSeededValue("vertex", 0, input_.seed, NUR_TYPE_UINT));

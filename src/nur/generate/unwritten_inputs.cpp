@@ -1,0 +1,72 @@
+// There is one device, and the view that is drawn comes in a uniform.
+#include "nur/generate/unwritten_inputs.h"
+
+#include <algorithm>
+
+#include "nur/code/questions.h"
+#include "nur/symbol/builtin_names.h"
+#include "support/try.h"
+#include "tzc/nur/operand.h"
+#include "tzc/nur/shader.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+// Itself, or one of its registers.
+bool belongsTo(NUR_Symbol* symbol, const NUR_Symbol* input) {
+    return symbol && NUR_Symbol_GetVirRegOwnerInfo(shaderOf(symbol), symbol).variable == input;
+}
+
+void zeroIfItReads(const NUR_Symbol* input, NUR_Operand* operand) {
+    if (namesSymbol(operand->kind) && belongsTo(operand->symbol, input)) {
+        NUR_Operand_SetImmediateInt(operand, 0);
+    } else if (hasRunTimeIndex(operand) && isIndexedByRegister(operand) &&
+               belongsTo(symbolAt(shaderOf(input), indexSymbolId(operand)), input)) {
+        NUR_Operand_SetRelIndexingImmed(operand, 0);
+        operand->indexMode = NUR_INDEX_NONE;
+    }
+}
+
+TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* viewIndex) {
+    // The table finds symbols by kind and name.
+    tzcBT_RemoveFromHash(&shader->symbalTable, viewIndex);
+    viewIndex->kind = NUR_SYM_UNIFORM;
+    viewIndex->storageClass = NUR_UNIFORM_VIEW_INDEX;
+    viewIndex->addressSpace = NUR_ADDRSPACE_CONSTANT;
+    viewIndex->qualifier = NUR_QUALIFIER_CONST;
+    // The higher flags say other things of a uniform.
+    viewIndex->flags &= (NUR_SYMFLAG_MATCH_BY_LOCATION - 1) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
+    viewIndex->flags |= NUR_SYMFLAG_COMPILER_GEN;
+    viewIndex->layoutFlags = 0;
+    TZC_TRY(NUR_Shader_RegisterSymbol(shader, viewIndex, NUR_NONE, true));
+    return tzcBT_AddToHash(&shader->symbalTable, viewIndex->id, viewIndex);
+}
+
+}  // namespace
+
+void tzc::readAsZero(NUR_Shader* shader, uint32_t nameId) {
+    const auto ids = idsOf(shader->attributes);
+    const auto found = std::ranges::find_if(
+        ids, [&](uint32_t id) { return isNamed(symbolAt(shader, id), nameId); });
+    if (found == ids.end()) return;
+    const NUR_Symbol* input = symbolAt(shader, *found);
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (inst->dest) zeroIfItReads(input, inst->dest);
+        for (NUR_Operand* source : AllSources(inst)) zeroIfItReads(input, source);
+    }
+    NUR_IdList_DeleteByIndex(&shader->attributes, found - ids.begin());
+}
+
+TZC_ERR NUR_Shader_LowerDeviceAndViewIndex(NUR_Shader* shader) {
+    readAsZero(shader, NUR_NAME_GL_DEVICE_INDEX);
+    for (uint32_t i = 0; i < shader->attributes.count; ++i) {
+        NUR_Symbol* attribute = symbolAt(shader, shader->attributes.ids[i]);
+        if (!isNamed(attribute, NUR_NAME_GL_VIEW_INDEX)) continue;
+        TZC_TRY(makeUniform(shader, attribute));
+        NUR_IdList_DeleteByIndex(&shader->attributes, i);
+        break;
+    }
+    return TZC_OK;
+}
