@@ -17,6 +17,7 @@
 #include <string_view>
 #include <vector>
 
+#include "pipeline_layout.h"
 #include "tzc/tzc.h"
 
 namespace frontend {
@@ -58,7 +59,8 @@ struct Source {
 inline constexpr std::string_view kLooseUniforms = "gl_DefaultUniformBlock";
 
 // One module for each stage that has sources, in the order of the stages. They agree on the
-// locations and bindings that the text leaves open.
+// locations and bindings that the text leaves open; where it leaves none open, each is made without
+// a look at the others.
 std::vector<Spirv> compileGlsl(std::span<const Source> sources);
 
 // Those of the parameters of each function, by the name that it has in the module.
@@ -145,8 +147,8 @@ Shader translate(const Spirv& spirv, const PipelineState& state = {});
 // The passes that the compiler runs only when a driver asks for them.
 inline constexpr uint64_t kDriverOptions = TZC_DRIVER_INLINE | TZC_DRIVER_PACK_IO;
 
-// The stages of one pipeline, and a layout with all that they bind. Its requests point into it, and
-// ask for machine code.
+// The stages of one pipeline, and a layout with all that they bind and more. Its requests point
+// into it, and ask for machine code.
 class Program {
   public:
     explicit Program(std::span<const Spirv> modules, const PipelineState& state = {});
@@ -168,14 +170,7 @@ class Program {
     void makeLayout();
 
     std::vector<Shader> shaders_;
-
-    std::vector<TZC_PROG_VK_BINDING> bindings_;
-    TZC_SHADER_RESOURCE_LAYOUT stageLayout_ = {};
-
-    std::vector<std::vector<TZC_PROGRAM_BINDING>> bindingsBySet_;
-    std::vector<TZC_PROGRAM_DESCRIPTOR_SET> sets_;
-    std::vector<TZC_PROGRAM_PUSH_CONST_RANGE> stageRanges_;
-    TZC_PROGRAM_RESOURCE_LAYOUT layout_ = {};
+    PipelineLayout layout_;
 };
 
 }  // namespace frontend

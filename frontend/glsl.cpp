@@ -5,6 +5,7 @@
 #include <glslang/Public/ShaderLang.h>
 #include <glslang/SPIRV/GlslangToSpv.h>
 
+#include <algorithm>
 #include <list>
 
 #include "frontend.h"
@@ -70,29 +71,56 @@ void noteDirections(const glslang::TIntermediate& stage, Directions& directions)
     }
 }
 
-std::vector<GlslModule> compile(std::span<const Source> sources, EShMessages rules) {
-    if (sources.empty()) return {};
-    startGlslang();
-    std::list<glslang::TShader> shaders;  // they outlive the program
+// Whether the text says where everything lies, so that the stages need not know each other.
+bool namesAllPlaces(glslang::TShader& shader) {
+    const auto hasPlace = [](TIntermNode* node) {
+        const glslang::TType& type = node->getAsSymbolNode()->getType();
+        const glslang::TQualifier& qualifier =
+            type.isStruct() && !type.getQualifier().hasLocation() && !type.getStruct()->empty()
+                ? type.getStruct()->front().type->getQualifier()
+                : type.getQualifier();
+        if (type.getQualifier().isUniformOrBuffer())
+            return type.getQualifier().hasBinding() || type.getQualifier().isPushConstant();
+        const bool isVarying =
+            type.getQualifier().isPipeInput() || type.getQualifier().isPipeOutput();
+        return !isVarying || qualifier.hasLocation() || qualifier.builtIn != glslang::EbvNone;
+    };
+    const glslang::TIntermAggregate* objects = shader.getIntermediate()->findLinkerObjects();
+    return !objects || std::ranges::all_of(objects->getSequence(), hasPlace);
+}
+
+void link(std::list<glslang::TShader*> shaders, EShMessages rules,
+          std::vector<GlslModule>& modules) {
     glslang::TProgram program;
-    for (const Source& source : sources) {
-        parse(shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]), source, rules);
-        program.addShader(&shaders.back());
-    }
+    for (glslang::TShader* shader : shaders) program.addShader(shader);
     if (!program.link(rules)) refuse(program.getInfoLog());
 
     // This pair matches the stages by names, as OpenGL does.
-    Resolver resolver(*program.getIntermediate(shaders.front().getStage()));
+    Resolver resolver(*program.getIntermediate(shaders.front()->getStage()));
     glslang::TGlslIoMapper mapper;
     if (!program.mapIO(&resolver, &mapper)) refuse(program.getInfoLog());
 
-    std::vector<GlslModule> modules;
     for (const EShLanguage language : kLanguages) {
         if (const glslang::TIntermediate* stage = program.getIntermediate(language)) {
             glslang::GlslangToSpv(*stage, modules.emplace_back().spirv);
             noteDirections(*stage, modules.back().directions);
         }
     }
+}
+
+std::vector<GlslModule> compile(std::span<const Source> sources, EShMessages rules) {
+    if (sources.empty()) return {};
+    startGlslang();
+    std::list<glslang::TShader> shaders;
+    for (const Source& source : sources)
+        parse(shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]), source, rules);
+
+    const bool areApart = std::ranges::all_of(shaders, namesAllPlaces);
+    std::map<EShLanguage, std::list<glslang::TShader*>> programs;
+    for (glslang::TShader& shader : shaders)
+        programs[areApart ? shader.getStage() : shaders.front().getStage()].push_back(&shader);
+    std::vector<GlslModule> modules;
+    for (const auto& [first, members] : programs) link(members, rules, modules);
     return modules;
 }
 

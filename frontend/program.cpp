@@ -1,4 +1,5 @@
-// What a driver puts around the shaders of a pipeline: the layout of their resources, and requests.
+// What a driver puts around the shaders of a pipeline: requests, with the layout of their
+// resources.
 #include <algorithm>
 #include <map>
 
@@ -64,42 +65,28 @@ Program::Program(std::span<const Spirv> modules, const PipelineState& state) {
 
 void Program::makeLayout() {
     for (const Shader& shader : shaders_) {
-        const uint32_t stageBit = 1u << static_cast<uint32_t>(shader.stage);
+        std::vector<TZC_PROG_VK_BINDING> bindings;
         for (const Resource& resource : shader.resources) {
-            const TZC_PROG_VK_BINDING& wanted = resource.binding;
-            if (wanted.set >= kMaxSets)
-                throw Error(Error::NotTranslated,
-                            "not translated: descriptor set " + std::to_string(wanted.set));
-            if (wanted.set >= bindingsBySet_.size()) bindingsBySet_.resize(wanted.set + 1);
-            std::vector<TZC_PROGRAM_BINDING>& set = bindingsBySet_[wanted.set];
-            auto known = std::ranges::find(set, wanted.binding,
-                                           [](const auto& entry) { return entry.binding.binding; });
-            if (known == set.end()) {
-                known = set.insert(known, {wanted, 0});
-                bindings_.push_back(wanted);
-            }
-            known->stageMask |= stageBit;
+            if (resource.binding.set >= kMaxSets)
+                throw Error(Error::NotTranslated, "not translated: descriptor set " +
+                                                      std::to_string(resource.binding.set));
+            bindings.push_back(resource.binding);
         }
-        if (shader.pushConstants) stageRanges_.push_back({*shader.pushConstants, stageBit});
+        const auto& pushed = shader.pushConstants;
+        layout_.add(static_cast<uint32_t>(shader.stage), bindings,
+                    {pushed ? &*pushed : nullptr, pushed ? 1u : 0u});
     }
-    for (const auto& set : bindingsBySet_)
-        sets_.push_back({static_cast<uint32_t>(set.size()), set.data()});
-    layout_ = {static_cast<uint32_t>(sets_.size()), sets_.data(),
-               static_cast<uint32_t>(stageRanges_.size()), stageRanges_.data()};
 }
 
 TZC_COMPILE_PARAM Program::compileRequest(Stage stage, TZC_SYSTEM_CONTEXT* context) {
     const Shader* wanted = shader(stage);
     if (!wanted) throw Error(Error::BadSource, "no shader for this stage");
-    const auto& pushed = wanted->pushConstants;
-    stageLayout_ = {static_cast<uint32_t>(bindings_.size()), bindings_.data(), pushed ? 1u : 0u,
-                    pushed ? &*pushed : nullptr};
     return {.clientApi = NUR_CLIENT_VK,
             .systemContext = context,
             .compileFlags = kToMachineCode,
             .driverOptionFlags = kDriverOptions,
             .shader = wanted->nur.get(),
-            .resourceLayout = &stageLayout_};
+            .resourceLayout = layout_.forShader()};
 }
 
 TZC_PROGRAM_LINK_PARAM Program::linkRequest(TZC_SYSTEM_CONTEXT* context) {
@@ -107,7 +94,7 @@ TZC_PROGRAM_LINK_PARAM Program::linkRequest(TZC_SYSTEM_CONTEXT* context) {
                                       .systemContext = context,
                                       .compileFlags = kToMachineCode,
                                       .glslCaps = ztGetGLSLCaps(),
-                                      .resourceLayout = &layout_};
+                                      .resourceLayout = layout_.forProgram()};
     request.driverOptionFlags = kDriverOptions;
     for (const Shader& shader : shaders_)
         request.shaders[static_cast<size_t>(shader.stage)] = shader.nur.get();

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <map>
 
+#include "hep.h"
 #include "hep_chips.h"
 #include "opencl.h"
 
@@ -108,6 +109,26 @@ struct Profiles : TZC_PROGRAM_EXECUTABLE_PROFILE {
     }
 };
 
+struct States : TZC_HW_PIPELINE_SHADERS_STATES {
+    explicit States(const TZC_SYSTEM_CONTEXT& context) : context_(context) {
+        require(tzcInitializeHwPipelineShadersStates(&context_, this));
+    }
+    ~States() { (void)tzcFinalizeHwPipelineShadersStates(&context_, this); }
+
+  private:
+    const TZC_SYSTEM_CONTEXT& context_;
+};
+
+// One stage of a pipeline that is put together later.
+ztSTATUS compileAlone(Stage stage, TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep,
+                      TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    const ztSTATUS status = tzcCompileShader(request, sep);
+    if (status < 0) return status;
+    TZC_HW_LINK_REQUEST link = {request->systemContext};
+    link.stages[stage == Stage::Compute ? 0 : static_cast<size_t>(stage)] = sep;
+    return tzcProgramHwShaderStages(&link, states, TZC_COMPILE_SEPARATE_STAGES);
+}
+
 bool hasCompiledLibrary = false;
 
 ztSTATUS compileAndNote(uint32_t type, uint32_t length, const char* text, ztSHADER** shader,
@@ -123,7 +144,7 @@ void runAsVulkan(const Options& options) {
     if (!ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER))
         throw Error(Error::BadSource, "this chip has the legacy door alone");
     require(tzcCreatePrivateData(nullptr, &chip.privateData));
-    TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     std::vector<Spirv> modules;
     for (GlslModule& module : modulesOf(options.files)) modules.push_back(std::move(module.spirv));
 
@@ -134,9 +155,11 @@ void runAsVulkan(const Options& options) {
         TZC_COMPILE_PARAM compile = program.compileRequest(first.stage, &context);
         TZC_PROGRAM_LINK_PARAM link = program.linkRequest(&context);
         Profiles profiles;
+        States states(context);
         const double time = millisecondsOf([&] {
-            return program.shaders().size() == 1 ? tzcCompileShader(&compile, profiles.of(first))
-                                                 : tzcLinkProgram(&link, &profiles, nullptr);
+            return program.shaders().size() == 1
+                       ? compileAlone(first.stage, &compile, profiles.of(first), &states)
+                       : tzcLinkProgram(&link, &profiles, &states);
         });
         if (isFirst && hasCompiledLibrary) continue;
         uint32_t instCount = 0;

@@ -287,6 +287,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
     for (const spirv::Field& field : inner.fields) first = std::min(first, field.offset);
     nurSymbolSetBlockFlag(symbol, NUR_BLOCK_PUSH_CONSTANT);
     nurSymbolSetOffset(symbol, first);
+    symbol->uniformBlock->dataSize = inner.byteSize - first;
     pointer.offset.fixed = -first;
     shader_.pushConstants = {first, inner.byteSize - first};
     return pointer;

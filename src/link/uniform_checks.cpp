@@ -66,8 +66,21 @@ TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
     return TZC_OK;
 }
 
-TZC_ERR compareStages(const NUR_Shader* shader, const NUR_Shader* earlier, uint64_t maxBlockSize,
-                      bool checksPrecision, TZC_MM* mm) {
+TZC_ERR checkBlockSizes(const NUR_Shader* shader, uint64_t maxBlockSize) {
+    for (uint32_t id : idsOf(shader->uniformBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader, id);
+        if (isDeclaredBlock(block) && block->uniformBlock->dataSize > maxBlockSize) {
+            return TZC_ERR_LIMIT_EXCEEDED;
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR compareStages(const NUR_Shader* shader, const NUR_Shader* earlier, bool checksPrecision,
+                      TZC_MM* mm) {
+    // Here each stage declares a binding as it likes: a part of the array, other members, other
+    // names.
+    if (shader->clientKind == NUR_CLIENT_VK) return TZC_OK;
     TZC_TRY(compareLists(shader, earlier, &NUR_Shader::uniforms, isDeclaredUniform, mm,
                          [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
                              const bool isMember =
@@ -75,12 +88,6 @@ TZC_ERR compareStages(const NUR_Shader* shader, const NUR_Shader* earlier, uint6
                              return NUR_Symbol_CheckIdentical(shader, a, earlier, b,
                                                               checksPrecision && !isMember, isPair);
                          }));
-    for (uint32_t id : idsOf(shader->uniformBlocks)) {
-        const NUR_Symbol* block = symbolAt(shader, id);
-        if (isDeclaredBlock(block) && block->uniformBlock->dataSize > maxBlockSize) {
-            return TZC_ERR_LIMIT_EXCEEDED;
-        }
-    }
     return compareLists(shader, earlier, &NUR_Shader::uniformBlocks, isDeclaredBlock, mm,
                         [&](const NUR_Symbol* a, const NUR_Symbol* b, uint32_t* isPair) {
                             return NUR_Symbol_CheckUboIdentical(shader, a, earlier, b, isPair);
@@ -95,8 +102,9 @@ TZC_ERR tzc::checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages,
     for (size_t i = 0; i < stages.size(); ++i) {
         TZC_TRY(
             checkStructLocations(stages[i], limits.words[ztGLSL_UNIFORM_LOCATIONS], context.mm));
+        if (i) TZC_TRY(checkBlockSizes(stages[i], maxBlockSize));
         for (const NUR_Shader* earlier : stages.first(i)) {
-            TZC_TRY(compareStages(stages[i], earlier, maxBlockSize, checksPrecision, context.mm));
+            TZC_TRY(compareStages(stages[i], earlier, checksPrecision, context.mm));
         }
     }
     return TZC_OK;

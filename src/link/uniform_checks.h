@@ -5,7 +5,7 @@
 
 namespace tzc {
 
-// A uniform or block that two stages declare must be the same in both.
+// A uniform or block that two stages declare must be the same in both, but for Vulkan.
 TZC_ERR checkUniforms(const TZC_LINK_CONTEXT& context, Stages stages, const ztGLSL_CAPS& limits,
                       bool checksPrecision);
 

@@ -36,3 +36,11 @@ struct TZC_SHADER_RES_ALLOC {
     uint32_t pushConstCount;
     TZC_PUSH_CONST_ALLOC* pushConsts;
 };
+
+namespace tzc {
+
+// Whether the layout's binding holds the resource, which may be null. A shader need not name all
+// elements of its array.
+bool isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding);
+
+}  // namespace tzc

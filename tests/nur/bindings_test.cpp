@@ -48,8 +48,10 @@ TEST_F(Bindings, UniformsOfABinding) {
         Found found;
     } const cases[] = {
         {{TZC_DESCRIPTOR_SAMPLER, 1, 2, 1}, NUR_RESBINDING_ALL, {single->uniform}},
-        {{TZC_DESCRIPTOR_SAMPLER, 1, 2, 4}, NUR_RESBINDING_ALL, {}},
+        // a shader may name fewer elements than there are, but not more
+        {{TZC_DESCRIPTOR_SAMPLER, 1, 2, 4}, NUR_RESBINDING_ALL, {single->uniform}},
         {{TZC_DESCRIPTOR_SAMPLER, 1, 3, 4}, NUR_RESBINDING_ALL, {several->uniform}},
+        {{TZC_DESCRIPTOR_SAMPLER, 1, 3, 3}, NUR_RESBINDING_ALL, {}},
         {{TZC_DESCRIPTOR_UNIFORM_BUFFER_DYNAMIC, 1, 4, 1}, NUR_RESBINDING_ALL, {block->uniform}},
         {{TZC_DESCRIPTOR_STORAGE_BUFFER, 1, 4, 1}, NUR_RESBINDING_ALL, {storage->uniform}},
         // a combined one has two halves, the sampler first

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "bed/legacy/program.h"
+#include "hep.h"
 #include "legacy.h"
 
 // The levels of a legacy link, and the door of Vulkan.
@@ -31,13 +32,17 @@ class Road {
         std::vector<frontend::Spirv> words;
         for (const frontend::GlslModule& module : modules) words.push_back(module.spirv);
         return [program = std::make_shared<frontend::Program>(words), chip = chip_]() mutable {
-            TZC_SYSTEM_CONTEXT context = {.hwConfig = &chip};
+            TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem,
+                                          ztoSHADER_FreeVidMem};
             TZC_PROGRAM_LINK_PARAM request = program->linkRequest(&context);
             const auto profile = std::make_unique<TZC_PROGRAM_EXECUTABLE_PROFILE>();
             ztSTATUS status = tzcCreatePrivateData(nullptr, &chip.privateData);
             if (status < 0) return status;
             (void)tzcInitializePEP(profile.get());
-            status = tzcLinkProgram(&request, profile.get(), nullptr);
+            TZC_HW_PIPELINE_SHADERS_STATES states;
+            status = tzcInitializeHwPipelineShadersStates(&context, &states);
+            if (status >= 0) status = tzcLinkProgram(&request, profile.get(), &states);
+            (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
             (void)tzcFinalizePEP(profile.get());
             (void)tzcDestroyPrivateData(nullptr, chip.privateData);
             return status;

@@ -34,7 +34,12 @@ class LayoutAllocator {
     TZC_ERR allocate(Vector<NUR_Symbol*>* unplacedAddresses);
 
   private:
+    TZC_ERR allocateAll(Vector<NUR_Symbol*>* unplacedAddresses);
     TZC_ERR placeBinding(TZC_RES_BINDING_ALLOC* entry);
+    bool exceedsShare() const;
+    NUR_Symbol* longestAt(const TZC_PROG_VK_BINDING& binding) const;
+    void shareBinding(const NUR_Symbol* placed, const TZC_PROG_VK_BINDING& binding) const;
+    TZC_ERR keepRegisters(TZC_RES_BINDING_ALLOC* entry);
     Home homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
@@ -53,6 +58,7 @@ class LayoutAllocator {
     const TZC_HW_CONFIG* hw_;
     const TZC_SHADER_RESOURCE_LAYOUT* layout_;
     UniformAllocation run_;
+    bool keepsUnread_ = true;  // registers for bindings that this stage does not read
 };
 
 // ---- bindings
@@ -118,30 +124,67 @@ void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
     }
 }
 
+// Calls visit(symbol) for the variables that read the binding, each in its own way.
+template <class Visit>
+void forEachAt(const NUR_Shader* shader, const TZC_PROG_VK_BINDING& binding, Visit visit) {
+    const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
+    for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
+        NUR_Symbol* symbol = uniformAt(shader, position);
+        if (symbol && symbol->storageClass == kind && isBoundAt(symbol, binding)) visit(symbol);
+    }
+}
+
+NUR_Symbol* LayoutAllocator::longestAt(const TZC_PROG_VK_BINDING& binding) const {
+    NUR_Symbol* longest = nullptr;
+    forEachAt(shader_, binding, [&](NUR_Symbol* symbol) {
+        if (!longest || elementCountOf(symbol) > elementCountOf(longest)) longest = symbol;
+    });
+    return longest;
+}
+
+void LayoutAllocator::shareBinding(const NUR_Symbol* placed,
+                                   const TZC_PROG_VK_BINDING& binding) const {
+    forEachAt(shader_, binding, [&](NUR_Symbol* symbol) {
+        if (symbol == placed || symbol->kind != placed->kind) return;
+        symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+        symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
+        symbol->uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
+        copyPlace(symbol->uniform, placed->uniform);
+    });
+}
+
 TZC_ERR LayoutAllocator::placeBinding(TZC_RES_BINDING_ALLOC* entry) {
     const TZC_PROG_VK_BINDING& binding = entry->binding;
     const uint32_t uniformKind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
     NUR_Uniform* bound[2];
     const uint32_t count = NUR_Shader_FindUniformByResBinding(shader_, uniformKind, &binding,
                                                               NUR_RESBINDING_ALL, bound);
-    if (!count) {
-        ConstSlot slot;
-        TZC_TRY(_tzcUA_FindFreeSlot(&run_.map, NUR_CHANNEL_COUNT, binding.arraySize, true, &slot));
-        entry->hwReg = slot.reg;
-        entry->hwRegCount = binding.arraySize;
-        entry->swizzle = slot.swizzle;
-        return TZC_OK;
-    }
-    NUR_Symbol* symbol = symbolAt(shader_, bound[0]->symbolId);
+    if (!count) return keepsUnread_ ? keepRegisters(entry) : TZC_OK;
+    const bool isPair = count == 2;
+    NUR_Symbol* symbol = isPair ? symbolAt(shader_, bound[0]->symbolId) : longestAt(binding);
     TZC_TRY(placeBound(symbol, homeOf(symbol, entry), entry));
     if (uniformKind == NUR_UNIFORM_STORAGE_BLOCK_ADDR) recordLastMember(symbol, entry);
-    if (count == 1) return TZC_OK;
+    if (!isPair) {
+        shareBinding(symbol, binding);
+        return TZC_OK;
+    }
 
     entry->image = alloc<TZC_RES_BINDING_ALLOC>(&shader_->pool.mm);
     if (!entry->image) return TZC_ERR_OUT_OF_MEMORY;
     *entry->image = {.binding = binding, .isUsed = 1, .hwReg = kNoReg};
     entry->image->binding.type = TZC_DESCRIPTOR_SAMPLED_IMAGE;
     return placeBound(symbolAt(shader_, bound[1]->symbolId), homeOfSampledImage(), entry->image);
+}
+
+// The stages agree on the registers of a binding, while there is room.
+TZC_ERR LayoutAllocator::keepRegisters(TZC_RES_BINDING_ALLOC* entry) {
+    const uint32_t count = entry->binding.arraySize;
+    ConstSlot slot;
+    TZC_TRY(_tzcUA_FindFreeSlot(&run_.map, NUR_CHANNEL_COUNT, count, true, &slot));
+    entry->hwReg = slot.reg;
+    entry->hwRegCount = count;
+    entry->swizzle = slot.swizzle;
+    return TZC_OK;
 }
 
 // ---- push constants
@@ -268,7 +311,25 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
     return unplacedAddresses->push(symbol);
 }
 
+// Of the registers that the stages may have in common.
+bool LayoutAllocator::exceedsShare() const {
+    const uint32_t stage = constantStageOf(shader_, hw_);
+    if (stage >= kUniformStageCount) return false;
+    const uint8_t* end = std::end(run_.map.taken);
+    const uint8_t* share = run_.map.taken + hw_->caps.stageConstRegCount[stage];
+    return share < end && std::any_of(share, end, [](uint8_t taken) { return taken != 0; });
+}
+
+// A layout may serve many programs, and have more in it than one stage has registers.
 TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
+    const TZC_ERR err = allocateAll(unplacedAddresses);
+    if (err != kNoConstantSpace && !(err == TZC_OK && exceedsShare())) return err;
+    keepsUnread_ = false;
+    unplacedAddresses->clear();
+    return allocateAll(unplacedAddresses);
+}
+
+TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
     TZC_TRY(startAllocation(&run_, shader_, hw_));
     // A layout's blocks are in memory on every chip.
     if (run_.blocks == BlockPlace::kRegisters) run_.blocks = BlockPlace::kMemory;

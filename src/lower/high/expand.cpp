@@ -3,6 +3,8 @@
 // by its registers.
 #include "lower/high/expand.h"
 
+#include <algorithm>
+
 #include "lower/passes.h"
 #include "nur/emitter.h"
 #include "nur/type/table.h"
@@ -81,6 +83,43 @@ TZC_ERR callInitializer(NUR_Shader* shader) {
     return TZC_OK;
 }
 
+// Counts the accesses to a block from `gap` bytes before it.
+TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
+    for (NUR_Operand* source : sourcesOf(inst)) {
+        if (!source || !namesSymbol(source->kind) || source->symbol != block) continue;
+        const bool isLoad = inst->opcode == NUR_OP_LOAD && inst->src[1]->kind != NUR_OPND_UNDEF;
+        NUR_Operand* counted = isLoad ? inst->src[1] : source;
+        if (counted->kind == NUR_OPND_IMMEDIATE) {
+            counted->immediate += gap;
+            continue;
+        }
+        Emitter code = Emitter::before(inst);
+        const Value moved = code.add(NUR_TYPE_UINT, counted, gap);
+        TZC_TRY(code.finish());
+        moved.storeIn(counted);
+    }
+    return TZC_OK;
+}
+
+// The driver hands over where a range of push constants begins, in which the block may come later.
+TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
+    for (uint32_t id : idsOf(shader->uniformBlocks)) {
+        NUR_Symbol* block = symbolAt(shader, id);
+        const auto ranges = std::span(layout.pushConsts, layout.pushConstCount);
+        const auto range = std::ranges::find_if(ranges, [&](const TZC_PUSH_CONST_RANGE& one) {
+            return block->offset - one.offset < one.size;
+        });
+        const bool isPushed = block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT;
+        if (!isPushed || range == ranges.end() || range->offset == block->offset) continue;
+        const uint32_t gap = block->offset - range->offset;
+        nurSymbolSetOffset(block, range->offset);
+        for (NUR_Function* function : functionsOf(shader)) {
+            for (NUR_Inst* inst : instsOf(function)) TZC_TRY(countFromBefore(block, gap, inst));
+        }
+    }
+    return TZC_OK;
+}
+
 void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
@@ -111,6 +150,8 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before HighLevel to HighLevel Expand.");
     report(worker, TZC_PASS_SPOILS_ALL);
 
+    const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
+    if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
     // First, so that the computed inputs come to stand in front of the call.
@@ -123,8 +164,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
     TZC_TRY(dropFlattenedSymbols(shader));
     TZC_TRY(confineInterfaceIndices(shader));
-    if (const auto* layout = worker->compileParam->resourceLayout)
-        markBlocksOfLayout(shader, *layout);
+    if (layout) markBlocksOfLayout(shader, *layout);
 
     NUR_Shader_RenumberInstIds(shader);
     dumpIfAsked(shader, "After HighLevel to HighLevel Expand.");

@@ -11,32 +11,35 @@ using namespace tzc;
 
 namespace {
 
-uint32_t arraySize(const NUR_Type* type) {
-    return type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
-}
-
-bool isAt(const NUR_Shader* shader, const NUR_Symbol* symbol, const TZC_PROG_VK_BINDING& binding) {
-    return static_cast<uint32_t>(symbol->descriptorSet) == binding.set &&
-           static_cast<uint32_t>(symbol->binding) == binding.binding &&
-           arraySize(typeAt(shader, symbol->typeId)) == binding.arraySize;
-}
-
 const TZC_PROG_VK_BINDING* findBinding(const TZC_SHADER_RESOURCE_LAYOUT* layout,
                                        const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (layout) {
         for (uint32_t i = 0; i < layout->bindingCount; ++i) {
-            if (isAt(shader, symbol, layout->bindings[i])) return &layout->bindings[i];
+            if (isBoundAt(symbol, layout->bindings[i])) return &layout->bindings[i];
         }
     } else if (const TZC_SHADER_RES_ALLOC* alloc = shader->resAlloc) {
         for (uint32_t i = 0; i < alloc->bindingCount; ++i) {
-            if (isAt(shader, symbol, alloc->bindings[i].binding))
-                return &alloc->bindings[i].binding;
+            if (isBoundAt(symbol, alloc->bindings[i].binding)) return &alloc->bindings[i].binding;
         }
     }
     return nullptr;
 }
 
 }  // namespace
+
+bool tzc::isBoundAt(const NUR_Symbol* resource, const TZC_PROG_VK_BINDING& binding) {
+    if (!resource || static_cast<uint32_t>(resource->descriptorSet) != binding.set ||
+        static_cast<uint32_t>(resource->binding) != binding.binding) {
+        return false;
+    }
+    const NUR_Shader* shader = shaderOf(resource);
+    uint64_t count = 1;
+    for (const NUR_Type* type = typeAt(shader, resource->typeId);
+         type && type->kind == NUR_TYPEKIND_ARRAY; type = typeAt(shader, type->baseTypeId)) {
+        count *= arrayLengthOf(type);
+    }
+    return count <= binding.arraySize;
+}
 
 uint32_t NUR_ResType_GetBlockAddrUniformKind(uint32_t descriptorType) {
     switch (descriptorType) {
@@ -67,7 +70,7 @@ uint32_t NUR_Shader_FindUniformByResBinding(const NUR_Shader* shader, uint32_t u
         if (type && type->kind == NUR_TYPEKIND_STRUCT) continue;
         const bool isNamed = NUR_Symbol_IsFuncStatic(shader, symbol);
         if ((mode == NUR_RESBINDING_NAMED && !isNamed) ||
-            (mode == NUR_RESBINDING_UNNAMED && isNamed) || !isAt(shader, symbol, *binding)) {
+            (mode == NUR_RESBINDING_UNNAMED && isNamed) || !isBoundAt(symbol, *binding)) {
             continue;
         }
         found[count++] = symbol;

@@ -24,22 +24,6 @@ enum : uint32_t {
     kFormatRgba32UI = 16
 };
 
-uint32_t elementCountOf(const NUR_Symbol* symbol) {
-    const NUR_Shader* shader = shaderOf(symbol);
-    uint32_t count = 1;
-    for (const NUR_Type* type = typeAt(shader, symbol->typeId);
-         type && type->kind == NUR_TYPEKIND_ARRAY; type = typeAt(shader, type->baseTypeId)) {
-        count *= arrayLengthOf(type);
-    }
-    return count;
-}
-
-bool isBoundAt(const NUR_Symbol* symbol, const Binding& binding) {
-    return symbol && static_cast<uint32_t>(symbol->descriptorSet) == binding.set &&
-           static_cast<uint32_t>(symbol->binding) == binding.binding &&
-           elementCountOf(symbol) == binding.arraySize;
-}
-
 // The symbol that a private entry still points at.
 template <class Entry>
 const NUR_Symbol* lenderOf(const Entry& entry) {

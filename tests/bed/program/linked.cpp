@@ -9,6 +9,7 @@
 #include "bed/program/resources.h"
 #include "hep.h"
 #include "nur/views.h"
+#include "pipeline_layout.h"
 #include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
 
@@ -33,47 +34,6 @@ ShaderPtr copyOf(const NUR_Shader* shader) {
 std::string nameOf(const NUR_Symbol* symbol) {
     return textAt(shaderOf(symbol), symbol->nameId);
 }
-
-// What the stages declare, each binding and range once.
-class PipelineLayout {
-  public:
-    bool add(const NUR_Shader* shader, uint32_t stage) {
-        const std::optional<DeclaredLayout> declared = layoutOf(shader);
-        if (!declared) return false;
-        for (const TZC_PROG_VK_BINDING& binding : declared->bindings) {
-            if (binding.set >= bindings_.size()) bindings_.resize(binding.set + 1);
-            entryFor(bindings_[binding.set], TZC_PROGRAM_BINDING{binding, 0},
-                     [](const auto& entry) { return entry.binding.binding; })
-                .stageMask |= 1u << stage;
-        }
-        for (const TZC_PUSH_CONST_RANGE& range : declared->pushConstants) {
-            entryFor(ranges_, TZC_PROGRAM_PUSH_CONST_RANGE{range, 0}, [](const auto& entry) {
-                return std::pair(entry.range.offset, entry.range.size);
-            }).stageMask |= 1u << stage;
-        }
-        return true;
-    }
-
-    TZC_PROGRAM_RESOURCE_LAYOUT* record() {
-        for (const auto& set : bindings_)
-            sets_.push_back({static_cast<uint32_t>(set.size()), set.data()});
-        record_ = {static_cast<uint32_t>(sets_.size()), sets_.data(),
-                   static_cast<uint32_t>(ranges_.size()), ranges_.data()};
-        return &record_;
-    }
-
-  private:
-    template <class Entry, class Key>
-    static Entry& entryFor(std::vector<Entry>& all, const Entry& wanted, Key key) {
-        const auto found = std::ranges::find(all, key(wanted), key);
-        return found != all.end() ? *found : all.emplace_back(wanted);
-    }
-
-    std::vector<std::vector<TZC_PROGRAM_BINDING>> bindings_;
-    std::vector<TZC_PROGRAM_DESCRIPTOR_SET> sets_;
-    std::vector<TZC_PROGRAM_PUSH_CONST_RANGE> ranges_;
-    TZC_PROGRAM_RESOURCE_LAYOUT record_;
-};
 
 // Where the descriptor sets say that the address of a buffer or an image goes.
 const TZC_CONST_HW_LOCATION* placeOfBinding(const Pep& pep, uint32_t stage,
@@ -213,16 +173,18 @@ void LinkedProgram::link() {
         .compileFlags = setup_.flags | TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
         .glslCaps = ztGetGLSLCaps()};
     request.driverOptionFlags = setup_.driverOptions;
-    PipelineLayout layout;
+    frontend::PipelineLayout layout;
     bool hasLayout = true;
     for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
         if (!sources_[stage]) continue;
         shaders[stage] = copyOf(sources_[stage].get());
         request.shaders[stage] = shaders[stage].get();
         request.clientApi = shaders[stage]->clientKind;
-        hasLayout = layout.add(shaders[stage].get(), stage) && hasLayout;
+        const std::optional<DeclaredLayout> declared = layoutOf(shaders[stage].get());
+        if (declared) layout.add(stage, declared->bindings, declared->pushConstants);
+        hasLayout = hasLayout && declared;
     }
-    if (hasLayout) request.resourceLayout = layout.record();
+    if (hasLayout) request.resourceLayout = layout.forProgram();
 
     const char* outer = std::getenv("TZC_OPTION");
     const PassOptionText options(setup_.options + " " + (outer ? outer : ""));

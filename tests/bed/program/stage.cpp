@@ -9,6 +9,7 @@
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/resources.h"
 #include "nur/views.h"
+#include "pipeline_layout.h"
 #include "tzc/shader_api.h"
 
 using namespace tzc;
@@ -241,13 +242,10 @@ CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup
         .compileFlags = setup.flags | TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
         .shader = shader};
     request.driverOptionFlags = setup.driverOptions;
-    const std::optional<DeclaredLayout> declared = layoutOf(shader);
-    TZC_SHADER_RESOURCE_LAYOUT layout;
-    if (declared) {
-        layout = {static_cast<uint32_t>(declared->bindings.size()), declared->bindings.data(),
-                  static_cast<uint32_t>(declared->pushConstants.size()),
-                  declared->pushConstants.data()};
-        request.resourceLayout = &layout;
+    frontend::PipelineLayout layout;
+    if (const std::optional<DeclaredLayout> declared = layoutOf(shader)) {
+        layout.add(0, declared->bindings, declared->pushConstants);
+        request.resourceLayout = layout.forShader();
     }
     const char* outer = std::getenv("TZC_OPTION");
     const PassOptionText options(setup.options + " " + (outer ? outer : ""));

@@ -272,6 +272,30 @@ TEST(LayoutUniforms, EveryBindingAndRangeHasItsWholePlace) {
     EXPECT_EQ(record.pushConsts[1].hwReg, 2u);
 }
 
+TEST(LayoutUniforms, APushedBlockBelongsToTheRangeThatItBeginsWith) {
+    Subject subject(reading("fragment", "vec4 uniform layout(offset=16) pushed;", {"pushed"}));
+    subject.symbol("pushed")->storageClass = NUR_UNIFORM_PUSH_CONSTANT;
+    subject.symbol("pushed")->uniform->flags |= NUR_UNIREC_BUFFER_ACCESS;
+    const TZC_PUSH_CONST_RANGE ranges[] = {{0, 16}, {16, 16}};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {0, nullptr, 2, ranges};
+    subject.compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+    EXPECT_FALSE(subject.shader->resAlloc->pushConsts[0].isUsed);
+    EXPECT_TRUE(subject.shader->resAlloc->pushConsts[1].isUsed);
+}
+
+// So many that a stage could not hold those that it does not read.
+TEST(LayoutUniforms, UnreadBindingsGiveWay) {
+    Subject subject(
+        reading("fragment", "uint uniform block_addr layout(set=0 binding=1) block;", {"block"}));
+    const TZC_PROG_VK_BINDING bindings[] = {{TZC_DESCRIPTOR_STORAGE_BUFFER, 0, 0, 1000},
+                                            {TZC_DESCRIPTOR_UNIFORM_BUFFER, 0, 1, 1}};
+    TZC_SHADER_RESOURCE_LAYOUT layout = {2, bindings};
+    subject.compiler.request.resourceLayout = &layout;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)), "");
+    EXPECT_EQ(placesOf(subject.shader.get()), "c0.x");
+}
+
 TEST(LayoutUniforms, ABlockWithoutABindingHasNoMemory) {
     Subject subject(withMain(R"(VK:fragment
         level 8

@@ -59,6 +59,7 @@ std::string blockName(const std::string& name) {
 }
 
 constexpr char kSpillName[] = "#spill";
+constexpr char kPushedName[] = "push constants";
 // Far behind the video memory of the platform, which a linked program has besides.
 constexpr uint32_t kFirstAddress = 0x30000000;
 // Each work group has its part of what follows, and all parts are the same words here.
@@ -66,12 +67,47 @@ constexpr uint32_t kSharedAddress = 0x40000000;
 
 }  // namespace
 
-const EvalMemory::Block& EvalMemory::blockOf(const NUR_Symbol* symbol, uint32_t element) {
+uint32_t evalPushedOffset(const NUR_Symbol* symbol) {
+    const bool isPushed =
+        symbol->kind == NUR_SYM_UBO
+            ? symbol->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT
+            : symbol->kind == NUR_SYM_UNIFORM && symbol->uniform->flags & NUR_UNIREC_BUFFER_ACCESS;
+    return isPushed ? symbol->offset : 0;
+}
+
+EvalMemory::Range EvalMemory::rangeOf(const NUR_Symbol* symbol, uint32_t element) {
     const std::string name = textAt(shaderOf(symbol), symbol->nameId);
     const NUR_Type* type = typeAt(shader_, symbol->typeId);
     const bool isArray = type && type->kind == NUR_TYPEKIND_ARRAY;
     if (isArray && element >= arrayLengthOf(type)) throw EvalError{"no such block in the array"};
-    return block(isArray ? evalElementName(name, element) : name);
+    const Block& whole = block(isArray ? evalElementName(name, element) : name);
+    return {whole.address + evalPushedOffset(symbol),
+            static_cast<uint32_t>(whole.words.size() * 4)};
+}
+
+// All blocks of push constants are views of one memory. What no shader has declared so far is
+// undefined.
+const EvalMemory::Block& EvalMemory::pushed(const NUR_Symbol* block) {
+    constexpr uint32_t kBytes = 1024;
+    room(kPushedName, kBytes);
+    if (!knownViews_.insert(block).second) return blocks_.at(kPushedName);
+    std::vector<EvalWord>& words = blocks_.at(kPushedName).words;
+    const NUR_Type* type = evalInnermostType(shader_, block->typeId);
+    uint32_t first = UINT32_MAX;
+    for (uint32_t id : fieldsOf(type)) {
+        const auto offset = static_cast<uint32_t>(symbolAt(shader_, id)->fieldInfo->offset);
+        first = std::min(first, offset / 4);
+    }
+    std::vector<EvalWord> own = words;
+    fill(kPushedName, nullptr, type->typeId, 0, block->layoutFlags, own);
+    const auto given = input_.memory.find(blockName(textAt(shader_, block->nameId)));
+    for (uint32_t i = 0; given != input_.memory.end() && i < given->second.size(); ++i)
+        own.at(first + i) = {given->second[i], true};
+    for (uint32_t i = 0; i < words.size(); ++i) {
+        if (!words[i].isDefined) words[i] = own[i];
+    }
+    atStart_[kPushedName] = words;
+    return blocks_.at(kPushedName);
 }
 
 const EvalMemory::Block& EvalMemory::block(const std::string& fullName) {
@@ -85,6 +121,10 @@ const EvalMemory::Block& EvalMemory::block(const std::string& fullName) {
         for (const uint32_t kind : {NUR_SYM_BUFFER, NUR_SYM_UBO}) {
             if (!symbol) symbol = NUR_Shader_FindSymbolByName(shader_, kind, key.c_str());
         }
+    }
+    if (symbol && symbol->kind == NUR_SYM_UBO &&
+        symbol->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) {
+        return pushed(symbol);
     }
     const auto given = input_.memory.find(name);
     Block made = {};
@@ -166,7 +206,7 @@ uint32_t EvalMemory::localAddress(uint32_t address) {
     for (uint32_t id : idsOf(shader_->storageBlocks)) {
         const NUR_Symbol* symbol = symbolAt(shader_, id);
         if (symbol->storageBlock->flags & NUR_BLOCK_SHARED) {
-            return blockOf(symbol, 0).address + address;
+            return rangeOf(symbol, 0).address + address;
         }
     }
     return address;

@@ -69,9 +69,9 @@ EvalRegister EvalRun::swizzled(const NUR_Operand* operand, const Place* place, u
         shift = at.shift;
         const uint32_t kind = at.symbol ? at.symbol->kind : 0;
         if (kind == NUR_SYM_UBO || kind == NUR_SYM_BUFFER) {
-            const EvalMemory::Block& block = state_.memory.blockOf(at.symbol, at.offset);
-            value[0] = {block.address, true};
-            value[1] = {static_cast<uint32_t>(block.words.size() * 4), true};
+            const auto [address, bytes] = state_.memory.rangeOf(at.symbol, at.offset);
+            value[0] = {address, true};
+            value[1] = {bytes, true};
         } else if (operand->kind == NUR_OPND_SAMPLER_INDEXING ||
                    (kind == NUR_SYM_SAMPLER && at.symbol->id == shader_->baseSamplerId)) {
             value.fill({at.offset, true});  // the index is the sampler

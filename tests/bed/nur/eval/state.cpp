@@ -457,6 +457,7 @@ EvalState::Registers EvalState::blockAddresses(const std::string& uniformName,
     for (uint32_t i = 0; i < registers.size(); ++i) {
         const EvalMemory::Block& block = memory.block(isArray ? evalElementName(name, i) : name);
         registers[i] = addressOf(block, hasBounds);
+        registers[i][0].bits += evalPushedOffset(symbol);
     }
     return registers;
 }

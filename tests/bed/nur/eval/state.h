@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -61,8 +62,11 @@ class EvalMemory {
     };
     // By the name that EvalInput gives it.
     const Block& block(const std::string& name);
-    // Of the block, or of an element of an array of blocks.
-    const Block& blockOf(const NUR_Symbol* symbol, uint32_t element);
+    // The address and size of the block, or of an element of an array of blocks.
+    struct Range {
+        uint32_t address, bytes;
+    };
+    Range rangeOf(const NUR_Symbol* symbol, uint32_t element);
     // One that the compiler has made for uniforms; its words are written by whoever knows them.
     const Block& room(const std::string& name, uint32_t bytes);
     const Block& image(const std::string& name, uint32_t typeId);
@@ -85,6 +89,7 @@ class EvalMemory {
 
   private:
     const Block& add(const std::string& name, Block made);
+    const Block& pushed(const NUR_Symbol* block);
     void fill(const std::string& name, const NUR_Symbol* field, uint32_t typeId, uint32_t offset,
               uint32_t layoutFlags, std::vector<EvalWord>& words);
 
@@ -94,6 +99,7 @@ class EvalMemory {
     EvalValues atStart_;
     std::map<uint32_t, Block*> byAddress_;
     Block* shared_ = nullptr;
+    std::set<const NUR_Symbol*> knownViews_;  // of the push constants
 };
 
 class EvalState {
@@ -142,6 +148,10 @@ class EvalState {
     std::unordered_map<uint32_t, EvalRegister> hardware_;
     std::map<std::pair<const NUR_Symbol*, uint32_t>, Registers> vertexInputs_;
 };
+
+// How far behind the start of all push constants a block of them begins, or what its address
+// uniform points at; 0 for every other.
+uint32_t evalPushedOffset(const NUR_Symbol* symbol);
 
 // The value of a sampler in a register: that of the first element, and one more for each further.
 inline constexpr uint32_t kEvalSamplerStep = 256;
