@@ -198,12 +198,16 @@ Operand Emitter::elementwise(const Instruction& in, const Operand& first, const 
         case spv::OpBitCount:
             return countedBits(first.as(ztSL_UINT));
         case spv::OpBitcast:
-            return first;
+            return formatOf(resultType(in)) == ztSL_FLOAT || first.format == ztSL_FLOAT
+                       ? code_.widened(first)
+                       : first;
         case spv::OpIsNan:
-        case spv::OpIsInf:
+        case spv::OpIsInf: {
+            const Builder::Precision high(code_, ztPRECISION_HIGH);
+            const Operand bits = code_.widened(first).as(ztSL_UINT);
             return code_.compare(in.opcode == spv::OpIsNan ? ztSL_COND_G : ztSL_COND_EQ,
-                                 code_.op(ztSL_AND_BITWISE, first.as(ztSL_UINT), kSizeBits),
-                                 kInfinity);
+                                 code_.op(ztSL_AND_BITWISE, bits, kSizeBits), kInfinity);
+        }
         case spv::OpFRem:
             return code_.op(
                 ztSL_SUB, first,

@@ -1,4 +1,4 @@
-// Operands, and instructions from them. All is asked for in high precision.
+// Operands, and instructions from them.
 #include "to_legacy/builder.h"
 
 #include <algorithm>
@@ -30,6 +30,12 @@ bool fitsInstruction(const Operand& constant) {
     return !isLong(constant.format) || bits >> 47 == 0;
 }
 
+// The highest of what they meet.
+uint32_t precisionOfConstants(const Operand& target, const Operand& a, const Operand& b) {
+    const uint32_t highest = std::max({target.precision, a.precision, b.precision});
+    return highest ? highest : ztPRECISION_HIGH + 0u;
+}
+
 }  // namespace
 
 void check(ztSTATUS status) {
@@ -55,6 +61,7 @@ uint32_t bytesOf(uint32_t format) {
 Operand Operand::of(uint32_t kind, uint32_t number, uint32_t format, uint32_t count) {
     Operand whole;
     whole.kind = kind;
+    whole.precision = kind == ztSL_KIND_CONSTANT ? ztPRECISION_DEFAULT : ztPRECISION_HIGH;
     whole.format = format;
     whole.count = kChannels;
     whole.swizzle = ztSL_SWIZZLE_XYZW;
@@ -101,18 +108,25 @@ Operand Operand::as(uint32_t otherFormat) const {
 Operand Builder::temp(uint32_t format, uint32_t count) {
     const uint32_t number = ztSHADER_NewTempRegs(shader_, isLong(format) ? 2 : 1, ztTYPE_FLOAT_X4);
     if (number >= ztSL_NUMBER_MASK) spirv::notTranslated("so many temps");
-    return Operand::of(ztSL_KIND_TEMP, number, format, count);
+    Operand made = Operand::of(ztSL_KIND_TEMP, number, format, count);
+    made.precision = precision_;
+    return made;
 }
 
 Value Builder::tempsLike(const Value& shapes) {
     Value temps;
-    for (const Operand& shape : shapes) temps.push_back(temp(shape.format, shape.count));
+    for (const Operand& shape : shapes) {
+        const Precision own(*this, shape.precision ? shape.precision : precision_);
+        temps.push_back(temp(shape.format, shape.count));
+    }
     return temps;
 }
 
 Operand Builder::read(ztUNIFORM* uniform, uint32_t format, uint32_t count) {
     uniforms_[uniform->index] = uniform;
-    return Operand::of(ztSL_KIND_UNIFORM, uniform->index, format, count);
+    Operand whole = Operand::of(ztSL_KIND_UNIFORM, uniform->index, format, count);
+    whole.precision = uniform->precision;
+    return whole;
 }
 
 bool Builder::isSampler(const Operand& operand) const {
@@ -135,18 +149,18 @@ Operand Builder::nameable(const Operand& source) {
     return near;
 }
 
-void Builder::addSource(const Operand& source) {
+void Builder::addSource(const Operand& source, uint32_t precisionOfConstants) {
     const uint32_t mode = indexModeOf(source), index = source.index.value_or(0);
     switch (source.kind) {
         case ztSL_KIND_CONSTANT: {
             const uint64_t bits = source.constantAt();
             return check(ztSHADER_AddSourceConstantFormattedWithPrecision(
-                shader_, &bits, source.format, ztPRECISION_HIGH));
+                shader_, &bits, source.format, precisionOfConstants));
         }
         case ztSL_KIND_TEMP:
             return check(ztSHADER_AddSourceIndexed(shader_, source.kind, source.number,
                                                    source.swizzle, mode, index, source.format,
-                                                   ztPRECISION_HIGH));
+                                                   source.precision));
         case ztSL_KIND_ATTRIBUTE:
             return check(ztSHADER_AddSourceAttributeIndexedFormatted(
                 shader_, shader_->attributes[source.number], source.swizzle, source.offset, mode,
@@ -154,7 +168,7 @@ void Builder::addSource(const Operand& source) {
         case ztSL_KIND_OUTPUT:
             return check(ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
                 shader_, shader_->outputs[source.number], source.swizzle, source.offset, mode,
-                index, source.format, ztPRECISION_HIGH));
+                index, source.format, source.precision));
         case ztSL_KIND_SAMPLER:
             return check(ztSHADER_AddSourceSamplerIndexedFormattedWithPrecision(
                 shader_, source.swizzle, mode, index, source.format, ztPRECISION_HIGH));
@@ -168,13 +182,15 @@ void Builder::addSource(const Operand& source) {
 
 void Builder::write(const Code& code) {
     const Operand& target = code.target;
-    check(ztSHADER_AddOpcodeConditionIndexed(
-        shader_, code.opcode, code.condition, target.number, enableOf(target), indexModeOf(target),
-        target.index.value_or(0), target.format, ztPRECISION_HIGH, 0));
+    check(ztSHADER_AddOpcodeConditionIndexed(shader_, code.opcode, code.condition, target.number,
+                                             enableOf(target), indexModeOf(target),
+                                             target.index.value_or(0), target.format,
+                                             target ? target.precision : ztPRECISION_HIGH + 0u, 0));
     if (code.rounding) check(ztSHADER_AddRoundingMode(shader_, code.rounding));
     if (code.saturates) check(ztSHADER_AddSaturation(shader_, true));
-    addSource(code.a);
-    addSource(code.b);
+    const uint32_t precision = precisionOfConstants(target, code.a, code.b);
+    addSource(code.a, precision);
+    addSource(code.b, precision);
 }
 
 void Builder::group(std::span<const Code> members) {
@@ -213,13 +229,21 @@ void Builder::move(const Value& target, const Value& value) {
 }
 
 Operand Builder::copy(const Operand& value) {
-    const Operand result = temp(value.format, value.count);
+    const Operand result = tempsLike(Value{value})[0];
     move(result, value);
     return result;
 }
 
 Value Builder::copy(const Value& value) {
     const Value result = tempsLike(value);
+    move(result, value);
+    return result;
+}
+
+Operand Builder::widened(const Operand& value) {
+    if (value.isConstant() || value.precision == ztPRECISION_HIGH) return value;
+    const Precision high(*this, ztPRECISION_HIGH);
+    const Operand result = temp(value.format, value.count);
     move(result, value);
     return result;
 }
@@ -280,7 +304,7 @@ Operand Builder::load(const Operand& base, const Operand& offset, uint32_t forma
 
 // The target only says what is stored.
 void Builder::store(const Operand& address, const Operand& value) {
-    add({ztSL_STORE1, temp(value.format, value.count), address, value});
+    add({ztSL_STORE1, tempsLike(Value{value})[0], address, value});
 }
 
 Operand Builder::atomic(uint32_t opcode, const Operand& base, const Operand& offset,
@@ -295,8 +319,9 @@ Operand Builder::atomic(uint32_t opcode, const Operand& base, const Operand& off
 void Builder::jumpIf(uint32_t condition, const Operand& a, const Operand& b, uint32_t label) {
     const Operand first = nameable(a), second = nameable(b);
     check(ztSHADER_AddOpcodeConditionalFormatted(shader_, ztSL_JMP, condition, a.format, label, 0));
-    addSource(first);
-    addSource(second);
+    const uint32_t precision = precisionOfConstants({}, first, second);
+    addSource(first, precision);
+    addSource(second, precision);
 }
 
 void Builder::call(const ztFUNCTION* callee, std::span<const Argument> arguments) {

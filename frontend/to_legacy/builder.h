@@ -6,6 +6,7 @@
 #include <array>
 #include <bit>
 #include <initializer_list>
+#include <utility>
 
 #include "legacy.h"
 
@@ -27,7 +28,8 @@ struct Operand {
     uint32_t format = ztSL_FLOAT;
     uint32_t count = 1;
     uint32_t swizzle = ztSL_SWIZZLE_XXXX;
-    uint32_t number = 0;  // of the temp, attribute, uniform or output
+    uint32_t number = 0;                       // of the temp, attribute, uniform or output
+    uint32_t precision = ztPRECISION_DEFAULT;  // a constant has none of its own
     // Registers further on: a number, which a temp has in its own, and x of an int temp.
     uint32_t offset = 0;
     std::optional<uint32_t> index;
@@ -83,10 +85,23 @@ class Builder {
   public:
     explicit Builder(ztSHADER* shader) : shader_(shader) {}
 
+    // Gives new temps a precision, as long as it lives.
+    class Precision {
+      public:
+        Precision(Builder& builder, uint32_t precision)
+            : builder_(builder), outer_(std::exchange(builder.precision_, precision)) {}
+        ~Precision() { builder_.precision_ = outer_; }
+        Precision(const Precision&) = delete;
+
+      private:
+        Builder& builder_;
+        uint32_t outer_;
+    };
+
     ztSHADER* shader() const { return shader_; }
 
     Operand temp(uint32_t format, uint32_t count = 1);
-    // In a row, with the formats and counts of these.
+    // In a row, with the formats and counts of these, and the precisions that they have.
     Value tempsLike(const Value& shapes);
     // Every operand of a uniform begins here: kernels use the same numbers for their arguments.
     Operand read(ztUNIFORM* uniform, uint32_t format, uint32_t count);
@@ -105,6 +120,8 @@ class Builder {
     void move(const Value& target, const Value& value);
     Operand copy(const Operand& value);
     Value copy(const Value& value);
+    // With all 32 bits, as it must be before they are read in another format.
+    Operand widened(const Operand& value);
     // One vector of all their components.
     Operand join(std::span<const Operand> parts);
     Operand join(std::initializer_list<Operand> parts) {
@@ -133,12 +150,13 @@ class Builder {
 
   private:
     Operand nameable(const Operand& source);
-    void addSource(const Operand& source);
+    void addSource(const Operand& source, uint32_t precisionOfConstants);
     void write(const Code& code);
 
     ztSHADER* shader_;
     std::map<uint32_t, ztUNIFORM*> uniforms_;
     uint32_t labelCount_ = 0;
+    uint32_t precision_ = ztPRECISION_HIGH;
 };
 
 }  // namespace frontend::legacy

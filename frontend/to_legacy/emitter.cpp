@@ -168,6 +168,9 @@ void Emitter::define(const Instruction& in, Meaning meaning) {
 }
 
 void Emitter::translate(const Instruction& in) {
+    const Builder::Precision own(code_,
+                                 in.type ? precisionOf(resultType(in), module_.isRelaxed(in.result))
+                                         : ztPRECISION_HIGH + 0u);
     if (auto result = isLibrary_ ? std::nullopt : resourceFunction(in)) {
         if (in.result) define(in, std::move(*result));
         return;

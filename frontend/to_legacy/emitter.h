@@ -26,6 +26,8 @@ uint32_t formatOf(const Type& type);
 Value shapesOf(const Type& type);
 // The ztTYPE_* of what is no array or struct.
 uint32_t typeIdOf(const Type& type);
+// What a variable, value or function is declared with. A bool has no use for a high one.
+uint32_t precisionOf(const Type& type, bool isRelaxed);
 // Of all dimensions together; 1 for what is no array.
 uint32_t elementCountOf(const Type& type);
 // As GLSL has it, of a scalar, vector or matrix.
@@ -129,7 +131,7 @@ class Emitter {
     // ---- values.cpp: constants and composites
     Value constant(const Instruction& in);
     // With variables on them, so that an index may run through them.
-    Value declareTemps(const std::string& name, const Type& type, uint32_t category,
+    Value declareTemps(const std::string& name, const Type& type, bool isRelaxed, uint32_t category,
                        std::vector<int16_t>* variables = nullptr);
     Operand vectorOf(const Value& parts);
     Operand extractComponent(const Operand& vector, const Operand& index);
@@ -172,7 +174,7 @@ class Emitter {
     void emitCallees(Id function, uint32_t depth = 0);
     void emitFunction(Id function);
     Routine::Parameter addParameter(ztFUNCTION* record, const std::string& name, const Type& type,
-                                    ztARGUMENT_QUALIFIER direction);
+                                    bool isRelaxed, ztARGUMENT_QUALIFIER direction);
     void translateBody(const spirv::Function& function, Frame& frame);
     // Here and now, with what the parameters mean. Gives the result.
     Value expand(Id function, std::span<const Meaning> arguments);

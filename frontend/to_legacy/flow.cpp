@@ -52,13 +52,14 @@ void Emitter::emitCallees(Id function, uint32_t depth) {
 }
 
 Emitter::Routine::Parameter Emitter::addParameter(ztFUNCTION* record, const std::string& name,
-                                                  const Type& type,
+                                                  const Type& type, bool isRelaxed,
                                                   ztARGUMENT_QUALIFIER direction) {
     std::vector<int16_t> variables;
-    const Value temps = declareTemps(name, type, ztVARIABLE_IN_ARGUMENT + +direction, &variables);
+    const Value temps =
+        declareTemps(name, type, isRelaxed, ztVARIABLE_IN_ARGUMENT + +direction, &variables);
     for (size_t i = 0; i < temps.size(); ++i) {
         check(ztFUNCTION_AddArgument(record, variables[i], temps[i].number,
-                                     (1u << temps[i].count) - 1, direction, ztPRECISION_HIGH,
+                                     (1u << temps[i].count) - 1, direction, temps[i].precision,
                                      false));
     }
     return {temps, direction};
@@ -82,10 +83,11 @@ void Emitter::emitFunction(Id id) {
             !isVariable || type.isOpaque()    ? ztARGUMENT_IN
             : directions == directions_.end() ? ztARGUMENT_INOUT
                                               : directions->second.at(routine.parameters.size());
-        Value temps = routine.parameters
-                          .emplace_back(addParameter(routine.record, module_.name(parameter.result),
-                                                     type, direction))
-                          .temps;
+        Value temps =
+            routine.parameters
+                .emplace_back(addParameter(routine.record, module_.name(parameter.result), type,
+                                           module_.isRelaxed(parameter.result), direction))
+                .temps;
         if (isSamplerNumber(type)) {
             const uint32_t holder = temps[0].number;
             temps = {Operand::of(ztSL_KIND_SAMPLER, 0, ztSL_FLOAT, 4)};
@@ -96,10 +98,10 @@ void Emitter::emitFunction(Id id) {
         variable.neverChanges = isOnlyLoaded(function, parameter.result);
         frame.meanings[parameter.result] = isVariable ? Meaning(variable) : temps;
     }
-    frame.result =
-        routine.parameters
-            .emplace_back(addParameter(routine.record, "#result", *function.result, ztARGUMENT_OUT))
-            .temps;
+    frame.result = routine.parameters
+                       .emplace_back(addParameter(routine.record, "#result", *function.result,
+                                                  module_.isRelaxed(id), ztARGUMENT_OUT))
+                       .temps;
 
     check(ztSHADER_BeginFunction(code_.shader(), routine.record));
     translateBody(function, frame);
@@ -117,6 +119,8 @@ void Emitter::translateBody(const spirv::Function& function, Frame& frame) {
         if (in.opcode == spv::OpLabel)
             nextBlocks[std::exchange(frame.block, in.result)] = in.result;
         if (in.opcode != spv::OpPhi) continue;
+        const Builder::Precision own(code_,
+                                     precisionOf(resultType(in), module_.isRelaxed(in.result)));
         const Value& temps = frame.phis[in.result] = code_.tempsLike(shapesOf(resultType(in)));
         for (size_t i = 0; i < in.operands.size(); i += 2)
             frame.handedOn[in[i + 1]].emplace_back(temps, in[i]);
@@ -196,12 +200,12 @@ Value Emitter::callLibrary(const std::string& name, ztFUNCTION_KIND kind,
             const bool goesOut = std::holds_alternative<Pointer>(meaning);
             routine.parameters.push_back(addParameter(
                 routine.record, name + "_argument",
-                type->isOpaque() && !isSamplerNumber(*type) ? integerType(4, false) : *type,
+                type->isOpaque() && !isSamplerNumber(*type) ? integerType(4, false) : *type, false,
                 goesOut ? ztARGUMENT_OUT : ztARGUMENT_IN));
         }
         const Type nothing = {.kind = spv::OpTypeVoid};
-        routine.parameters.push_back(addParameter(routine.record, name + "_result",
-                                                  result ? *result : nothing, ztARGUMENT_OUT));
+        routine.parameters.push_back(addParameter(
+            routine.record, name + "_result", result ? *result : nothing, false, ztARGUMENT_OUT));
         routine.record->tempCount = shader->tempRegCount - routine.record->firstTemp;
         routine.record->lastTemp = shader->tempRegCount - 1;
     }

@@ -80,6 +80,9 @@ Operand Emitter::sampleOnce(const Instruction& in, const ImageOperands& operands
     const uint32_t count = directionOf(image);
     const Operand sampler = operand(in[0]);
     const Operand given = operand(in[1]).as(fetches ? ztSL_INT : ztSL_FLOAT);
+    const Operand result = code_.tempsLike(shapesOf(resultType(in))).at(0);
+    // A coordinate keeps its precision, whatever the texels have.
+    const Builder::Precision own(code_, given.precision ? given.precision : ztPRECISION_HIGH + 0u);
 
     Operand direction = given.components(0, count);
     Operand reference = compares(op) ? operand(in[2]) : Operand();
@@ -139,7 +142,6 @@ Operand Emitter::sampleOnce(const Instruction& in, const ImageOperands& operands
     }
     if (reference) parts.push_back(reference);
 
-    const Operand result = code_.tempsLike(shapesOf(resultType(in))).at(0);
     const uint32_t opcode = compares(op)                        ? ztSL_TEXLDPCF
                             : takesIntegers && !operands.sample ? ztSL_TEXLD_U
                                                                 : ztSL_TEXLD;

@@ -226,7 +226,7 @@ Operand Emitter::atomic(const Instruction& in) {
     if (opcode == spv::OpAtomicCompareExchange) {
         given = code_.join({operand(in[5]), operand(in[4])});
     } else if (opcode != spv::OpAtomicIIncrement && opcode != spv::OpAtomicIDecrement) {
-        given = operand(in[3]);
+        given = code_.widened(operand(in[3]));
     }
     const Meaning target = meaning(in[0]);
     if (const Texel* texel = std::get_if<Texel>(&target)) {
@@ -247,7 +247,8 @@ bool Emitter::accessMemory(const Instruction& in) {
         case spv::OpVariable: {
             const Type& type = *resultType(in).element;
             define(in, Pointer::to(Pointer::Registers, type,
-                                   declareTemps(module_.name(in.result), type, ztVARIABLE_NORMAL)));
+                                   declareTemps(module_.name(in.result), type,
+                                                module_.isRelaxed(in.result), ztVARIABLE_NORMAL)));
             if (in.operands.size() > 1) store(pointer(in.result), value(in[1]));
             break;
         }

@@ -89,6 +89,12 @@ uint32_t typeIdOf(const Type& type) {
         type.isMatrix() ? static_cast<int32_t>(type.element->count) : 1);
 }
 
+uint32_t precisionOf(const Type& type, bool isRelaxed) {
+    const Type& inner = type.withoutArrays();
+    const bool isBool = !inner.isStruct() && inner.shape().scalar == Shape::Bool;
+    return isBool || isRelaxed ? ztPRECISION_MEDIUM : ztPRECISION_HIGH;
+}
+
 uint32_t elementCountOf(const Type& type) {
     return type.isArray() ? type.count * elementCountOf(*type.element) : 1;
 }

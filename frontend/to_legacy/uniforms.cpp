@@ -72,6 +72,12 @@ struct Emitter::Link {
     bool isStorage = false;
     uint32_t offset = 0;
     const spirv::Field* field = nullptr;  // the innermost one that holds it
+    bool isRelaxed = false;               // that one, or the variable
+
+    void enter(const spirv::Field& inner) {
+        field = &inner;
+        isRelaxed = inner.isRelaxed();
+    }
 };
 
 void Emitter::declareVariables() {
@@ -90,7 +96,8 @@ void Emitter::declareVariable(const Instruction& variable) {
         case spv::StorageClassPrivate:
             place =
                 Pointer::to(Pointer::Registers, type,
-                            declareTemps(module_.name(variable.result), type, ztVARIABLE_NORMAL));
+                            declareTemps(module_.name(variable.result), type,
+                                         module_.isRelaxed(variable.result), ztVARIABLE_NORMAL));
             break;
         case spv::StorageClassUniformConstant:
         case spv::StorageClassUniform:
@@ -127,12 +134,13 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
     const uint32_t typeId = isLeaf ? typeIdOf(inner) : 0;
     const auto matrixStride = static_cast<int16_t>(link.field ? link.field->matrixStride : 0);
     const int32_t offset = isInBlock ? static_cast<int32_t>(link.offset) : -1;
+    const uint32_t precision = precisionOf(type, link.isRelaxed);
     int16_t position;
     if (link.isStorage) {
         check(ztSHADER_AddVariableEx(shader, name.c_str(), typeId, type.isArray(), &length,
                                      ztNO_TEMP,
                                      isLeaf ? ztVARIABLE_BLOCK_MEMBER : ztVARIABLE_STRUCT,
-                                     ztPRECISION_HIGH, 0, link.parent, link.previous, &position));
+                                     precision, 0, link.parent, link.previous, &position));
         ztVARIABLE* variable = shader->variables[position];
         variable->varIndexHalf = link.block;
         variable->varWord = offset;
@@ -143,7 +151,7 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
                                   : isInBlock ? ztUNIFORM_BLOCK_MEMBER
                                               : ztUNIFORM_NORMAL;
         ztUNIFORM* uniform;
-        check(ztSHADER_AddUniformEx1(shader, name.c_str(), typeId, ztPRECISION_HIGH, -1, -1, offset,
+        check(ztSHADER_AddUniformEx1(shader, name.c_str(), typeId, precision, -1, -1, offset,
                                      type.isArray(), &length, category, 0, link.parent,
                                      link.previous, imageFormatOf(inner), &position, &uniform));
         uniform->blockIndex = link.block;
@@ -167,7 +175,7 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
     // Of an array in a storage block the first element stands for all.
     const uint32_t count = type.isArray() && link.isStorage ? 1 : type.partCount();
     for (uint32_t i = 0; i < count; ++i) {
-        if (type.isStruct()) below.field = &type.fields[i];
+        if (type.isStruct()) below.enter(type.fields[i]);
         below.offset = link.offset + (type.isStruct() ? below.field->offset : i * type.stride);
         below.previous = addMember(
             type.isStruct() ? name + "." + below.field->name : spirv::elementName(name, i),
@@ -182,10 +190,11 @@ Pointer Emitter::declareUniform(const Instruction& variable) {
         spirv::notTranslated("an array of resources without a length");
     Value registers;
     if (variable[0] == spv::StorageClassUniformConstant) {
-        addMember(module_.name(variable.result), type, {}, registers);
+        addMember(module_.name(variable.result), type,
+                  {.isRelaxed = module_.isRelaxed(variable.result)}, registers);
     } else {
         for (const spirv::Field& field : type.fields)
-            addMember(field.name, *field.type, {}, registers);
+            addMember(field.name, *field.type, {.isRelaxed = field.isRelaxed()}, registers);
     }
     return Pointer::to(Pointer::Registers, type, registers);
 }
@@ -215,7 +224,7 @@ Pointer Emitter::declareBlocks(const Instruction& variable) {
         for (const spirv::Field& field : inner.fields) {
             if (field.type->kind == spv::OpTypeRuntimeArray)
                 block->blockFlags |= ztBLOCK_FLAG_UNSIZED;
-            link.field = &field;
+            link.enter(field);
             link.offset = field.offset;
             link.previous = addMember(hasInstanceName ? blockName + "." + field.name : field.name,
                                       *field.type, link, addresses);

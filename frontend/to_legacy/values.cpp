@@ -13,6 +13,7 @@ bool areOfOneRegister(const Operand& a, const Operand& b) {
 // Up to four scalars as one operand, where that takes no code.
 std::optional<Operand> asOneOperand(std::span<const Operand> scalars) {
     Operand result = Operand::of(scalars[0].kind, scalars[0].number, scalars[0].format, 4);
+    result.precision = scalars[0].precision;
     result.offset = scalars[0].offset;
     result.index = scalars[0].index;
     std::vector<uint32_t> channels;
@@ -58,17 +59,19 @@ Value Emitter::constant(const Instruction& in) {
 }
 
 // A struct has a variable for each field, and an array of structs one of vectors for all.
-Value Emitter::declareTemps(const std::string& name, const Type& type, uint32_t category,
-                            std::vector<int16_t>* variables) {
+Value Emitter::declareTemps(const std::string& name, const Type& type, bool isRelaxed,
+                            uint32_t category, std::vector<int16_t>* variables) {
     Value temps;
     if (type.isStruct()) {
         for (const spirv::Field& field : type.fields) {
-            const Value part =
-                declareTemps(name + "." + field.name, *field.type, category, variables);
+            const Value part = declareTemps(name + "." + field.name, *field.type, field.isRelaxed(),
+                                            category, variables);
             temps.insert(temps.end(), part.begin(), part.end());
         }
         return temps;
     }
+    const uint32_t precision = precisionOf(type, isRelaxed);
+    const Builder::Precision declared(code_, precision);
     temps = code_.tempsLike(shapesOf(type));
     if (temps.empty() || (temps.size() == 1 && !variables && !type.isArray())) return temps;
 
@@ -79,7 +82,7 @@ Value Emitter::declareTemps(const std::string& name, const Type& type, uint32_t 
     check(ztSHADER_AddVariableEx(code_.shader(), name.empty() ? "#temp" : name.c_str(),
                                  isMixed ? ztTYPE_FLOAT_X4 + 0u : typeIdOf(inner),
                                  isMixed || type.isArray(), &length, temps[0].number, category,
-                                 ztPRECISION_HIGH, 0, -1, -1, &position));
+                                 precision, 0, -1, -1, &position));
     if (variables) variables->insert(variables->end(), temps.size(), position);
     return temps;
 }

@@ -179,6 +179,8 @@ void Emitter::addVarying(const Varying& varying, const Type& type, Value& regist
     } else if (arePassedAlike(inner.fields)) {
         Varying vectors = varying.member(inner.fields.at(0));
         vectors.name = varying.name;
+        if (!std::ranges::all_of(inner.fields, &spirv::Field::isRelaxed))
+            vectors.decorations.erase(spv::DecorationRelaxedPrecision);
         added = addVaryingRecord(vectors, ztTYPE_FLOAT_X4, type.slots);
     } else {
         for (uint32_t i = 0; i < type.count; ++i) {
@@ -202,6 +204,10 @@ Value Emitter::addVaryingRecord(const Varying& varying, uint32_t typeId, uint32_
     const uint32_t elements = std::max(length, 1u), rows = ztvShaderTypeInfo[typeId].rows;
     const uint32_t mode = interpolationOf(varying.decorations);
     const bool isInvariant = varying.has(spv::DecorationInvariant);
+    const uint32_t format = ztTYPE_GetFormat(typeId);
+    const uint32_t precision = format == ztSL_BOOL || varying.has(spv::DecorationRelaxedPrecision)
+                                   ? ztPRECISION_MEDIUM
+                                   : ztPRECISION_HIGH;
     const auto flagIf = [&](spv::Decoration which, uint32_t flag) {
         return varying.has(which) ? flag : 0;
     };
@@ -210,22 +216,22 @@ Value Emitter::addVaryingRecord(const Varying& varying, uint32_t typeId, uint32_
     if (varying.isInput) {
         ztATTRIBUTE* input = findAttribute(shader, varying.name);
         if (!input) {
-            check(ztSHADER_AddAttributeWithLocation(
-                shader, name, typeId, ztPRECISION_HIGH, elements, length != 0, false, mode,
-                varying.location, -1, isInvariant, false, &input));
+            check(ztSHADER_AddAttributeWithLocation(shader, name, typeId, precision, elements,
+                                                    length != 0, false, mode, varying.location, -1,
+                                                    isInvariant, false, &input));
         }
         input->flags |= flagIf(spv::DecorationPatch, ztATTRIBUTE_FLAG_PER_PATCH) |
                         flagIf(spv::DecorationCentroid, ztATTRIBUTE_FLAG_CENTROID) |
                         flagIf(spv::DecorationSample, ztATTRIBUTE_FLAG_SAMPLE);
         if (varying.isPerVertex) input->flags |= ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY;
         if (varying.isUsed) input->flags |= ztATTRIBUTE_FLAG_STATICALLY_USED;
-        first = Operand::of(ztSL_KIND_ATTRIBUTE, input->index, ztTYPE_GetFormat(typeId), 4);
+        first = Operand::of(ztSL_KIND_ATTRIBUTE, input->index, format, 4);
     } else {
         const uint32_t temp = ztSHADER_NewTempRegs(shader, elements * rows, typeId);
         ztOUTPUT* head;
-        check(ztSHADER_AddOutputWithLocation(shader, name, typeId, ztPRECISION_HIGH, length != 0,
-                                             elements, temp, mode, varying.location, -1,
-                                             isInvariant, 0, &head));
+        check(ztSHADER_AddOutputWithLocation(shader, name, typeId, precision, length != 0, elements,
+                                             temp, mode, varying.location, -1, isInvariant, 0,
+                                             &head));
         for (uint32_t i = 0; i < elements; ++i) {
             if (i) check(ztSHADER_AddOutputIndexed(shader, name, i, temp + i * rows));
             uint32_t& flags = shader->outputs[head->index + i]->flags;
@@ -235,8 +241,9 @@ Value Emitter::addVaryingRecord(const Varying& varying, uint32_t typeId, uint32_
             if (varying.isPerVertex) flags |= ztOUTPUT_FLAG_PER_VERTEX_ARRAY;
             if (varying.isUsed) flags |= ztOUTPUT_FLAG_STATICALLY_USED;
         }
-        first = Operand::of(ztSL_KIND_OUTPUT, head->index, ztTYPE_GetFormat(typeId), 4);
+        first = Operand::of(ztSL_KIND_OUTPUT, head->index, format, 4);
     }
+    first.precision = precision;
     Value registers(elements * rows, first);
     for (uint32_t i = 0; i < registers.size(); ++i) registers[i].offset = i;
     return registers;

@@ -47,6 +47,7 @@ bool isInputOtherThan(const NUR_Operand* operand, uint32_t nameId) {
 bool hasAllBits(const NUR_Symbol* variable) {
     switch (variable ? variable->nameId : uint32_t{NUR_NAME_UNKNOWN}) {
         case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_FRAG_DEPTH:
         case NUR_NAME_SUBSAMPLE_DEPTH:
         case NUR_NAME_GL_SAMPLE_POSITION:
         case NUR_NAME_GL_SAMPLE_MASK_IN:
@@ -261,8 +262,9 @@ TZC_ERR PrecisionRaiser::adjust(NUR_Inst* inst) {
     const NUR_Symbol* variable = variableIn(inst->dest);
     const bool isOutput = variable && (variable->storageClass == NUR_STORAGE_OUT ||
                                        variable->storageClass == NUR_STORAGE_INOUT);
-    if (isOutput && (options_ & kOutputs || innermostType(shader_, variable->typeId).flags &
-                                                NUR_BUILTIN_INTEGER_OR_BOOL)) {
+    if (isOutput &&
+        (options_ & kOutputs || hasAllBits(variable) ||
+         innermostType(shader_, variable->typeId).flags & NUR_BUILTIN_INTEGER_OR_BOOL)) {
         raiseSymbol(shader_, inst->dest);
     }
     return TZC_OK;

@@ -228,11 +228,6 @@ ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps,
     }
     (void)tzcPMP_Finalize(&pool);
     if (err) return err == TZC_ERR_NO_TYPE ? ztSTATUS_UNBOUND_REFERENCE : tzcERR_ErrToStatus(err);
-
-    // The full linker decides this itself.
-    if (!usesFullLinker(caps) && ztHW_HasFeature(caps, TZC_HW_DUAL16) && !isOpenClKernel(nur)) {
-        nur->dual16Mode = ztSHADER_IsDual16Shader(shader, nullptr);
-    }
     return ztSTATUS_OK;
 }
 

@@ -62,8 +62,7 @@ const ztOUTPUT* outputFor(const ztSHADER* vertex, const ztSHADER* fragment,
         if (output->arrayIndex) return false;
         if (!hasLocation(output) || !hasLocation(input))
             return ztLINKTREE_IsSameVarying(vertex, output, fragment, input);
-        return output->location == input->location && output->type == input->type &&
-               output->precision == input->precision;
+        return output->location == input->location && output->type == input->type;
     });
 }
 

@@ -46,11 +46,17 @@ bool readsInput(const ztSHADER_INFO* info, const Source& source, uint32_t slot) 
            static_cast<int32_t>(source.number()) == info->builtinSlot[slot];
 }
 
+bool comparesTwo(const ztSL_INSTRUCTION& inst) {
+    constexpr uint8_t kComparing[] = {ztSL_JMP, ztSL_JMP_ANY, ztSL_KILL, ztSL_SET, ztSL_CMP};
+    return std::ranges::count(kComparing, inst.opcode) && !sl::isZeroTest(inst.target.condition);
+}
+
 // Dual-16 has ways of its own for the position, for constants and for normalising.
 bool needsHighPrecision(const ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst,
                         const Source& source) {
     if (source.precision != ztPRECISION_HIGH || source.isConstant()) return false;
     if (inst.opcode == ztSL_NORM) return source.isTemp();
+    if (source.isUniform() && comparesTwo(inst)) return true;
     if (source.isUniform())
         return inst.target.precision != ztPRECISION_HIGH &&
                inst.source[0].precision != ztPRECISION_HIGH;

@@ -127,11 +127,34 @@ const NUR_Symbol* memberOf(const NUR_Shader* shader, const NUR_Symbol* block, ui
     return member ? symbolAt(shader, member->symbolId) : nullptr;
 }
 
+// Of types that are identical otherwise.
+bool haveOneLayout(const NUR_Shader* shaderA, uint32_t typeA, const NUR_Shader* shaderB,
+                   uint32_t typeB) {
+    const NUR_Type* a = typeInsideArrays(shaderA, typeA);
+    const NUR_Type* b = typeInsideArrays(shaderB, typeB);
+    if (a->kind != NUR_TYPEKIND_STRUCT) return true;
+    for (size_t i = 0; i < fieldsOf(a).size(); ++i) {
+        const NUR_Symbol* fieldA = symbolAt(shaderA, fieldsOf(a)[i]);
+        const NUR_Symbol* fieldB = symbolAt(shaderB, fieldsOf(b)[i]);
+        if (fieldA->layoutFlags != fieldB->layoutFlags ||
+            !haveOneLayout(shaderA, fieldA->typeId, shaderB, fieldB->typeId)) {
+            return false;
+        }
+    }
+    return true;
+}
+
 TZC_ERR checkMembers(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
                      const NUR_Symbol* b) {
+    // Of the loose uniforms each stage has its own.
+    if (a->kind == NUR_SYM_UBO &&
+        a->flags & (NUR_UBOFLAG_DEFAULT_BLOCK | NUR_UBOFLAG_CONSTANT_BLOCK))
+        return TZC_OK;
     const NUR_Type* typeA = typeAt(shaderA, a->typeId);
     const NUR_Type* typeB = typeAt(shaderB, b->typeId);
     if (!typeA || !typeB || !sameTexts(shaderA, typeA->nameId, shaderB, typeB->nameId) ||
+        !NUR_Type_Identical(shaderA, typeA, shaderB, typeB) ||
+        !haveOneLayout(shaderA, a->typeId, shaderB, b->typeId) ||
         memberCountOf(a) != memberCountOf(b)) {
         return TZC_ERR_DECLARATION_MISMATCH;
     }

@@ -35,6 +35,13 @@ struct RandomLegacyOptions {
     bool divisions = true;
     bool bitFields = true;
     bool kills = false;
+
+    // Of the floats. Mixed uniforms have the same ones in every shader.
+    enum {
+        kHighPrecision,
+        kMixedPrecisions,
+        kMediumPrecision
+    } precisions = kHighPrecision;
 };
 
 LegacyShaderPtr makeRandomLegacy(uint32_t seed, const RandomLegacyOptions& options = {});

@@ -33,21 +33,25 @@ inline RandomLegacyOptions optionsFor(const Road& road, uint32_t type, uint32_t 
 
 // The fragment stage gets the attributes of the vertices, which are exact, and hands on the
 // integers that the vertex stage has computed.
-inline std::vector<std::string> randomPair(uint32_t seed, const Road& road, uint32_t instCount) {
-    std::string vertex = randomLegacyText(seed, optionsFor(road, ztSHADER_TYPE_VERTEX, instCount));
+inline std::vector<std::string> randomPair(uint32_t seed, RandomLegacyOptions options) {
+    options.type = ztSHADER_TYPE_VERTEX;
+    std::string vertex = randomLegacyText(seed, options);
     vertex = replaced(vertex, "\\b(color|normal)\\b", "$1In");
     vertex = replaced(vertex, "output float4 gl_Position.*\n",
                       "$&output float4 color = t900\noutput float3 normal = t901\n"
                       "MOV t900, colorIn.wzyx\nMOV t901.xyz, normalIn.xyz\n");
-    RandomLegacyOptions options = optionsFor(road, ztSHADER_TYPE_FRAGMENT, instCount);
+    options.type = ztSHADER_TYPE_FRAGMENT;
     options.kills = seed / 16 % 2;
     std::string fragment = randomLegacyText(~seed, options);
-    fragment = replaced(fragment, "output float4 result",
-                        options.integers ? "$& location(0)" : "output float4 gl_Color");
+    fragment = replaced(fragment, "output (mediump )?float4 result",
+                        options.integers ? "$& location(0)" : "output $1float4 gl_Color");
     fragment = replaced(fragment, "output int4 numbers flat(.*)\n",
                         "attribute int4 numbers flat\noutput int4 own location(1)$1\n"
                         "output int4 handed location(2) = i900\nMOV i900, numbers\n");
     return {vertex, fragment};
+}
+inline std::vector<std::string> randomPair(uint32_t seed, const Road& road, uint32_t instCount) {
+    return randomPair(seed, optionsFor(road, ztSHADER_TYPE_VERTEX, instCount));
 }
 
 // A compute shader or a kernel. The invocations of a larger group would race for the memory.

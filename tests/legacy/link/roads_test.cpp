@@ -119,8 +119,40 @@ TEST(Roads, TheOlderGeneratorTakesAllocatedRegisters) {
     unsetenv("TZC_OPTION");
 }
 
+// A shader that has only floats of medium precision can run two threads at a time on every road.
+TEST(Roads, RandomPairsOfAllPrecisions) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, 2);
+    uint32_t counts[3] = {};
+    for (const uint32_t seed : seeds(30)) {
+        const Road road = {seed / 3 % 2 ? "full" : "unified", seed % 3};
+        RandomLegacyOptions options = optionsFor(road, ztSHADER_TYPE_VERTEX, 30);
+        options.precisions = RandomLegacyOptions::kMixedPrecisions;
+        if (seed / 6 % 2) {
+            options.precisions = RandomLegacyOptions::kMediumPrecision;
+            options.integers = options.memory = options.bitFields = options.calls = false;
+            options.textures = false;  // whose coordinates the passes of NUR raise
+            options.instCount = 10;
+        }
+        const Texts texts = randomPair(seed, options);
+        TZC_HW_CONFIG chip = useChip(road.chip);
+        setChipFeature(chip, TZC_HW_DUAL16, true);
+        const uint32_t flags = useLevel(road.level) & ~ztLINK_POSITION_PROLOGUE;
+        const LegacyProgram sources(texts);
+        LegacyProgram linked(texts);
+        const ztSTATUS status = linked.link(flags);
+        if (road.level < 2 && status == ztSTATUS_NOT_FOUND) continue;  // short of registers
+        ASSERT_EQ(status, ztSTATUS_OK) << "seed " << seed;
+        counts[road.level] += linked.state.hints->dual16Hint;
+        EXPECT_EQ(difference(sources, linked, {.tolerance = {0.3f, 0.05f}}), "")
+            << "seed " << seed << ", " << road.name() << ", dual-16 "
+            << linked.state.hints->dual16Hint << "\n"
+            << texts[1];
+    }
+    for (const uint32_t level : {0, 1, 2}) EXPECT_GT(counts[level], 0u) << "level " << level;
+}
+
 // Varyings, temps and colours are halves; only the position and the depth have all their bits.
-TEST(Roads, TheOlderGeneratorMakesDual16Code) {
+TEST(Roads, FragmentsRunTwoAtATime) {
     const std::string vertex = R"(vertex
         attribute float4 a
         attribute float4 b
@@ -152,13 +184,22 @@ TEST(Roads, TheOlderGeneratorMakesDual16Code) {
         "MOV t1.mp, t3.mp.yzwx \n ADD t4.mp.x, t2.mp.x, 1.0 \n MOV t2.mp.x, t4.mp.x \n"
         "JMP.L again, t2.mp.x, 2.0",
         "DP3 t2.mp.x, v, v \n SQRT t1.mp.x, t2.mp.x \n MOV t1.mp.yzw, other.xxy",
+        // A comparison gives a bool, a number, or one of two constants.
+        "SET.G b2.mp.x, v.x, v.y \n MOV t1.mp, v \n JMP.EQ end, b2.mp.x, false \n"
+        "MOV t1.mp, 0.5 \n end:",
+        "SET.G b2.mp, v, v.y \n CMP.Z t1.mp, b2.mp, -1.5 \n CMP.NZ t1.mp, b2.mp, 4.0",
+        "SET.G t2.mp, v, u[0] \n CMP.Z t1.mp, t2.mp, u[1] \n CMP.NZ t1.mp, t2.mp, 1.0",
+        "output mediump float #Depth = t3 \n MOV t1.mp, v \n SET.L b2.mp.x, v.x, at.y \n"
+        "CMP.Z t3.mp.x, b2.mp.x, 0.25 \n CMP.NZ t3.mp.x, b2.mp.x, 0.75",
+        "attribute float4 #Position \n MOV t1.mp, v \n MOV t2.mp.x, 0.0 \n again: \n"
+        "ADD t1.mp, t1.mp, #Position \n ADD t2.mp.x, t2.mp.x, 1.0 \n JMP.L again, t2.mp.x, 3.0",
     };
     constexpr uint32_t kAlways = 3;
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     for (const bool allocates : {false, true}) {
         if (allocates) setenv("TZC_OPTION", "-RA:on", true);
         for (const Road& road : kRoads) {
-            if (road.level < allocates || road.level > 1 || !road.hasKernels()) continue;
+            if (!road.hasKernels() || (allocates && road.level != 1)) continue;
             for (const char* body : bodies) {
                 TZC_HW_CONFIG chip = useChip(road.chip);
                 setChipFeature(chip, TZC_HW_DUAL16, true);
@@ -166,13 +207,50 @@ TEST(Roads, TheOlderGeneratorMakesDual16Code) {
                 const LegacyProgram sources({vertex, head + body});
                 LegacyProgram linked({vertex, head + body});
                 ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << body;
-                EXPECT_EQ(linked.state.hints->dual16Hint, !allocates);
+                EXPECT_EQ(linked.state.hints->dual16Hint, !allocates) << road.name() << ": " << body;
                 EXPECT_EQ(difference(sources, linked, {.runs = 4, .tolerance = {0.02f, 0.01f}}), "")
                     << road.name() << ": " << body;
             }
         }
     }
     unsetenv("TZC_OPTION");
+}
+
+// Uniform blocks agree in all but their precisions, other uniforms also in these, and varyings in
+// neither.
+TEST(Roads, TheStagesAgreeOnTheirInterface) {
+    const auto link = [](uint32_t level, const std::string& vertex, const std::string& fragment) {
+        useChip("full");
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({"vertex\n" + vertex +
+                                   " = t2\nattribute float4 a\noutput float4 #Position = t1\n"
+                                   "MOV t1, a\nMOV t2, a",
+                               "fragment\n" + fragment +
+                                   "\noutput float4 color location(0) = t1\nMOV t1, v"});
+        return program.link(flags);
+    };
+    const auto block = [](const std::string& members) {
+        return "uniformblock Block size(64) { " + members + " }\n";
+    };
+    const std::string x = "float4 x offset(0)", y = " float4 y offset(16)", out = "output float4 v",
+                      in = "attribute float4 v";
+    const struct {
+        std::string vertex, fragment;
+        bool isLegal;
+    } cases[] = {
+        {out, "attribute mediump float4 v", true},
+        {out + " location(3)", "attribute mediump float4 v location(3)", true},
+        {"uniform float4 x\n" + out, "uniform mediump float4 x\n" + in, false},
+        {block(x + y) + out, block("mediump " + x + y) + in, true},
+        {block(x) + out, block(x + y) + in, false},
+        {block(x + y) + out, block("float4 y offset(0) float4 x offset(16)") + in, false},
+        {block(x + y) + out, block(x + " float4 z offset(16)") + in, false},
+        {block(x + y) + out, block(x + " float3 y offset(16)") + in, false},
+    };
+    for (const uint32_t level : {0, 1, 2})
+        for (const auto& [vertex, fragment, isLegal] : cases)
+            EXPECT_EQ(link(level, vertex, fragment) == ztSTATUS_OK, isLegal)
+                << "level " << level << ": " << vertex << " | " << fragment;
 }
 
 TEST(Roads, AFragmentKnowsItsPlaceWhileItWritesItsDepth) {

@@ -3,6 +3,7 @@
 // which is why such a source is copied before the result is first written.
 #include "legacy/codegen/engine/narrow.h"
 #include "legacy/codegen/engine/operands.h"
+#include "support/numeric.h"
 
 using namespace tzc;
 using namespace tzc::cg;
@@ -55,9 +56,12 @@ class Emission {
     ztSTATUS placeConstants(Row& row);
     ztSTATUS _ztCG_EncodeSource(Row& row, uint32_t slot);
     bool saturatesHere() const;
-    ztSTATUS applyForeignModifiers(Row& row);
+    bool misconverts(const Row& row, uint32_t slot, uint32_t type) const;
+    bool comparesTooExactly(const Row& row, uint32_t slot) const;
+    ztSTATUS applyForeignTypes(Row& row);
     ztSTATUS emitInThreads(const Row& row);
     ztSTATUS finish(Row& row, bool saturates);
+    ztSTATUS widenChoice(Row& row, bool saturates);
     ztSTATUS emitRow();
 
     ztCODEGEN* codegen_;
@@ -252,14 +256,48 @@ bool Emission::saturatesHere() const {
                                 [&](auto& later) { return isResult(later.dest); });
 }
 
+// Dual-16 code that picks a value also changes its width by the type of what it compares.
+bool picksAnotherType(const TZC_MC_INST& inst, uint32_t type) {
+    return mcIsAny(opcodeOf(inst), MC_OP_SELECT, MC_OP_CMP) &&
+           (type == MC_TYPE_F32) != (typeOf(inst) == MC_TYPE_F32);
+}
+
+// Only zero is the same in all types.
+bool Emission::misconverts(const Row& row, uint32_t slot, uint32_t type) const {
+    const sl::Source& operand = row.operands[slot];
+    return codegen_->isDual16 && slot && picksAnotherType(row.inst, type) &&
+           (reads(row.inst, slot, MC_SRC_UNIFORM) || reads(row.inst, slot, MC_SRC_HIGH_TEMP)) &&
+           (!operand.isConstant() || operand.bits());
+}
+
+// A constant register has all the bits of what its copy in a temp has lost, and is not equal to it.
+bool Emission::comparesTooExactly(const Row& row, uint32_t slot) const {
+    const TZC_MC_INST& inst = row.inst;
+    const sl::Source& operand = row.operands[slot];
+    const bool compares = mcIsAny(opcodeOf(inst), MC_OP_SET, MC_OP_CMP, MC_OP_SELECT, MC_OP_BRANCH,
+                                  MC_OP_BRANCH_ANY, MC_OP_TEXKILL) &&
+                          !mcIsAny(row.last().opcode, ztSL_MIN, ztSL_MAX) &&
+                          _tzcMC_CondOperandCount(mcGet(inst, kCondition)) > 1;
+    if (!codegen_->isDual16 || !compares || slot > 1 || typeOf(inst) != MC_TYPE_F32 ||
+        !reads(inst, slot, MC_SRC_UNIFORM) || reads(inst, 1 - slot, MC_SRC_HIGH_TEMP))
+        return false;
+    return operand.isConstant() ? !tzcFloat32FitsFloat16(operand.bits())
+                                : operand.precision != ztPRECISION_HIGH;
+}
+
 // An instruction negates by its own type. That of a select is the one that it compares.
-ztSTATUS Emission::applyForeignModifiers(Row& row) {
+ztSTATUS Emission::applyForeignTypes(Row& row) {
     if (mcIsAny(opcodeOf(row.inst), MC_OP_F2I, MC_OP_F2IRND, MC_OP_CONV) || isTextureRead(row.inst))
         return ztSTATUS_OK;
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
         const sl::Source& operand = row.operands[slot];
-        const uint32_t type = _ztCG_TypeOfFormat(operand.format);
-        if (!operand.hasModifier() || type == typeOf(row.inst) || !readsRegister(row.inst, slot))
+        // What a fix-up has placed is as the result.
+        const uint32_t type = operand.kind     ? _ztCG_TypeOfFormat(operand.format)
+                              : writesResult() ? _ztCG_TypeOfFormat(row.format())
+                                               : typeOf(row.inst);
+        const bool isForeign =
+            type != typeOf(row.inst) && (operand.hasModifier() || misconverts(row, slot, type));
+        if (!readsRegister(row.inst, slot) || (!isForeign && !comparesTooExactly(row, slot)))
             continue;
         TZC_MC_SRC source = sourceIn(row.inst, slot);
         const bool isNegatedAgain = source.negate != operand.negate;
@@ -300,14 +338,31 @@ ztSTATUS Emission::emitInThreads(const Row& row) {
     return _ztCG_EmitInstruction(codegen_, inst);
 }
 
+ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
+    TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
+    copyDest(move, row.inst);
+    uint32_t scratch;
+    TZC_TRY(takeScratch(codegen_, ztSL_ENABLE_XYZW, &scratch));
+    setDest(row.inst, scratch, maskOf(row.inst));
+    mcSet(row.inst, kSaturate, 0);
+    TZC_TRY(finish(row, false));
+    mcSet(move, kWriteMask, maskOf(row.inst));
+    mcSet(move, kSaturate, saturates);
+    _ztCG_SetSource(move, 2, readDest(row.inst));
+    return emitInThreads({codegen_, &match_, move, {}, 0});
+}
+
 ztSTATUS Emission::finish(Row& row, bool saturates) {
+    if (codegen_->isDual16 && mcGet(row.inst, kDestHighPrecision) && writesResult() &&
+        picksAnotherType(row.inst, _ztCG_TypeOfFormat(row.format())))
+        return widenChoice(row, saturates);
     // An instruction of another type, or of one thread, cannot do it for the result.
     const bool saturatesApart =
         saturates &&
         (threadOf(row.inst) != MC_THREAD_BOTH ||
          (typeOf(row.inst) != _ztCG_TypeOfFormat(row.format()) && opcodeOf(row.inst) != MC_OP_I2F));
     if (saturatesApart) mcSet(row.inst, kSaturate, 0);
-    TZC_TRY(applyForeignModifiers(row));
+    TZC_TRY(applyForeignTypes(row));
     row.placeChannels();
     TZC_TRY(emitInThreads(row));
     if (!saturatesApart) return ztSTATUS_OK;

@@ -275,7 +275,10 @@ class Bypassing {
         const ztOPT_CODE* move = definerOf(optimizer_, read);
         if (!canBeBypassed(move) || move->instruction.target.index != old.index) return false;
         const Source from = sourceOf(move->instruction, 0);
-        if (from.format != old.format && !(isWord(from.format) && isWord(old.format))) return false;
+        const bool isSameWidth = from.precision == move->instruction.target.precision;
+        if (from.format != old.format &&
+            !(isWord(from.format) && isWord(old.format) && isSameWidth))
+            return false;
         if (from.hasModifier() &&
             (from.format != old.format || !(isFloat(old.format) || isSigned(old.format)) ||
              !(hasFlag(inst, kPerComponent) || isDotProduct(inst)) || isInGroup(user)))

@@ -40,7 +40,9 @@ std::string RandomLegacyWriter::declarations() {
                                          : "fragment";
     if (!options_.integers) text += " client(3) version(1, 1)";
     text += options_.isPacked ? "\n" : " unpacked\n";
-    text += "uniform float4 scale\nuniform float2 shift\nuniform matrix4x4 matrix\n";
+    const std::string often = "uniform " + uniformPrecision(true),
+                      rarely = "uniform " + uniformPrecision(false);
+    text += often + "float4 scale\n" + rarely + "float2 shift\n" + rarely + "matrix4x4 matrix\n";
     floatInputs_ = {{"scale", 0xf, 5, true}, {"shift", 0x3, 5, true}};
     color_ = newTemp('t');
     numbers_ = newTemp('i');
@@ -49,8 +51,10 @@ std::string RandomLegacyWriter::declarations() {
         intInputs_.push_back({"counts"});
     }
     if (options_.arrays) {
-        text += "uniform float4 table[4]\nuniform struct s[2] { float4 a  float4 b }\n";
-        text += "variable float4 array[4] = t" + std::to_string(tempCount_) + "\n";
+        text += often + "float4 table[4]\nuniform struct s[2] { " + uniformPrecision(true) +
+                "float4 a  " + uniformPrecision(false) + "float4 b }\n";
+        text += "variable " + declaredPrecision() + "float4 array[4] = t" +
+                std::to_string(tempCount_) + "\n";
         tempCount_ += 4;
     }
     if (isKernel()) {
@@ -65,11 +69,15 @@ std::string RandomLegacyWriter::declarations() {
         if (!isKernel()) results_ = "results.x";
         return text + "attribute uint3 #global_id\n";
     }
-    text += "attribute float4 color\nattribute float3 normal\n";
+    text += "attribute " + declaredPrecision() + "float4 color\n";
+    text += "attribute " + declaredPrecision() + "float3 normal\n";
     floatInputs_.insert(floatInputs_.end(), {{"color", 0xf, 5, true}, {"normal", 0x7, 5, true}});
     if (options_.textures) text += "uniform sampler2D picture\nuniform sampler2D layers[2]\n";
-    text += (isVertex ? "output float4 gl_Position = " : "output float4 result = ") + color_.name +
-            "\n";
+    const bool isMediumResult = color_.name.ends_with(".mp");
+    text += isVertex ? "output float4 gl_Position = "
+            : isMediumResult ? "output mediump float4 result = "
+                             : "output float4 result = ";
+    text += color_.name.substr(0, color_.name.find('.')) + "\n";
     if (options_.integers) text += "output int4 numbers flat = " + numbers_.name + "\n";
     return text;
 }

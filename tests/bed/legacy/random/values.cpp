@@ -20,7 +20,19 @@ uint32_t RandomLegacyWriter::someComponents() {
 }
 
 Value RandomLegacyWriter::newTemp(char format, uint32_t components) {
-    return {format + std::to_string(tempCount_++), components};
+    const std::string precision = format == 't' && isMedium() ? ".mp" : "";
+    return {format + std::to_string(tempCount_++) + precision, components};
+}
+
+bool RandomLegacyWriter::isMedium() {
+    return options_.precisions == RandomLegacyOptions::kMediumPrecision ||
+           (options_.precisions == RandomLegacyOptions::kMixedPrecisions && oneIn(2));
+}
+
+std::string RandomLegacyWriter::uniformPrecision(bool isMixedOne) const {
+    const bool isMedium = options_.precisions == RandomLegacyOptions::kMediumPrecision ||
+                          (options_.precisions && isMixedOne);
+    return isMedium ? "mediump " : "";
 }
 
 std::string RandomLegacyWriter::written(const Value& value) {

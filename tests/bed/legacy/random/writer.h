@@ -38,6 +38,10 @@ class RandomLegacyWriter {
     void line(const std::string& opcode, const std::vector<std::string>& operands = {});
     uint32_t someComponents();
     Value newTemp(char format, uint32_t components = 0xf);
+    // The next declaration of floats, or temp, may have medium precision.
+    bool isMedium();
+    std::string declaredPrecision() { return isMedium() ? "mediump " : ""; }
+    std::string uniformPrecision(bool isMixedOne) const;
     static std::string written(const Value& value);
     // With a random swizzle over what it has, of one component if asked.
     std::string read(const Value& value, bool isScalar = false);
