@@ -195,11 +195,11 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
 TZC_ERR ProgramLinker::connectStages() {
     const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    if (control && evaluation) inheritTessLayout(control, evaluation);
-    if (!isGraphics()) return TZC_OK;
     if (control && evaluation) {
+        inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
     }
+    if (!isGraphics()) return TZC_OK;
     for (uint32_t i = 1; i < shaderCount_; ++i) {
         shaders_[i - 1]->state->nextKind = shaders_[i]->kind;
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;

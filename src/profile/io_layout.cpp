@@ -49,6 +49,10 @@ class Places {
     uint32_t limit_;
 };
 
+bool isSeparate(const NUR_Shader* shader) {
+    return shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM;
+}
+
 // ---- indices
 
 bool needsIndex(const NUR_Symbol* io) {
@@ -66,6 +70,33 @@ bool giveFreeIndex(NUR_Symbol* io, Places& places) {
     return giveIndex(io, places.findFree(regCountOf(io)), places);
 }
 
+// The built-ins that go from stage to stage have no location, so in a program of separate stages
+// each has an index that its neighbour knows: the last ones. Clip and cull distances have one for
+// each of up to eight. Others have -1.
+int32_t knownIndexOf(const NUR_Symbol* io) {
+    if (!isSeparate(shaderOf(io))) return -1;
+    switch (io->nameId) {
+        case NUR_NAME_GL_POSITION:
+        case NUR_NAME_GL_IN_GL_POSITION:
+            return kMaxIoIndices - 1;
+        case NUR_NAME_GL_POINT_SIZE:
+        case NUR_NAME_GL_IN_GL_POINT_SIZE:
+            return kMaxIoIndices - 2;
+        case NUR_NAME_GL_PRIMITIVE_ID:
+            return kMaxIoIndices - 3;
+        case NUR_NAME_GL_LAYER:
+            return kMaxIoIndices - 4;
+        case NUR_NAME_GL_CLIP_DISTANCE:
+        case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
+            return kMaxIoIndices - 12;
+        case NUR_NAME_GL_CULL_DISTANCE:
+        case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
+            return kMaxIoIndices - 20;
+        default:
+            return -1;
+    }
+}
+
 // What has no location takes what is left. A colour's index is its render target, so the other
 // built-ins come last.
 TZC_ERR indexByLocation(IoSymbols symbols) {
@@ -75,6 +106,10 @@ TZC_ERR indexByLocation(IoSymbols symbols) {
         if (needsIndex(io) && hasLocation(io) && !giveIndex(io, io->location, places)) {
             return TZC_ERR_VERTEX_BUFFER_FULL;
         }
+    }
+    for (NUR_Symbol* io : symbols) {
+        if (needsIndex(io) && places.isFree(knownIndexOf(io), regCountOf(io)))
+            (void)giveIndex(io, knownIndexOf(io), places);
     }
     for (const bool isLastRound : {false, true}) {
         for (NUR_Symbol* io : symbols) {
@@ -153,33 +188,54 @@ bool comesInRegister(const NUR_Symbol* input) {
     }
 }
 
-// A separate neighbour finds a value by its location, behind the `reserved` first slots.
+// What a separate neighbour finds in the first slots; the locations follow.
+struct FirstSlots {
+    int32_t levels = 0;    // of the tessellation
+    int32_t builtins = 0;  // the position, and then the point size
+
+    int32_t slotOf(const NUR_Symbol* io) const {
+        const int32_t slot = kMaxIoIndices - 1 - knownIndexOf(io);
+        return slot < builtins ? slot : -1;
+    }
+};
+
+bool placeAt(int64_t slot, NUR_Symbol* io, Places& slots) {
+    if (!slots.fits(slot, regCountOf(io))) return false;
+    slots.take(slot, regCountOf(io));
+    io->ioMemOffset = static_cast<int32_t>(4 * slot);
+    return true;
+}
+
+// Behind the locations come the other built-ins, in the order of the indices that all know.
 TZC_ERR placeInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSymbols symbols,
-                      IoSide side, int32_t reserved) {
-    Places slots(context.hwConfig->caps.maxInputs);
-    slots.take(0, reserved);
-    const auto place = [&](NUR_Symbol* io, int64_t slot) {
-        if (!slots.fits(slot, regCountOf(io))) return false;
-        slots.take(slot, regCountOf(io));
-        io->ioMemOffset = static_cast<int32_t>(4 * slot);
-        return true;
-    };
+                      IoSide side, const FirstSlots& first) {
+    const int32_t firstLocation = first.levels + first.builtins;
+    Places slots;
+    slots.take(0, firstLocation);
     for (NUR_Symbol* io : symbols) {
         const bool counts =
             side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT);
-        if (counts && hasLocation(io) && !place(io, int64_t{reserved} + io->location)) {
+        if (counts && hasLocation(io) &&
+            !placeAt(int64_t{firstLocation} + io->location, io, slots)) {
             return TZC_ERR_INVALID_DATA;
         }
     }
+    IoList others(context.mm);
     for (NUR_Symbol* io : symbols) {
         if (!isLive(io) || hasLocation(io)) continue;
         if (hasFixedOffset(shader, io)) {
             tzcLNK_SetBuiltinMemOffset(shader->kind, io, {});
+        } else if (first.slotOf(io) >= 0) {
+            placeAt(first.slotOf(io), io, slots);
         } else if (io->ioMemOffset != kNoOffset) {
             slots.take(io->ioMemOffset / 4, regCountOf(io));
         } else if (side == IoSide::kOutputs || !comesInRegister(io)) {
-            if (!place(io, slots.findFree(regCountOf(io)))) return TZC_ERR_INVALID_DATA;
+            const auto place = std::ranges::upper_bound(others, knownIndexOf(io), {}, knownIndexOf);
+            TZC_TRY(others.insert(place - others.begin(), io));
         }
+    }
+    for (NUR_Symbol* io : others) {
+        if (!placeAt(slots.end(), io, slots)) return TZC_ERR_INVALID_DATA;
     }
     return TZC_OK;
 }
@@ -187,11 +243,13 @@ TZC_ERR placeInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader,
 TZC_ERR placeSideInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSide side) {
     IoLists lists(context.mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
-    const bool hasLevels =
-        shader->kind == (side == IoSide::kInputs ? NUR_SHADER_TE : NUR_SHADER_TC);
-    TZC_TRY(placeInMemory(context, shader, lists.perVertex, side, 0));
-    return placeInMemory(context, shader, lists.perPatch, side,
-                         hasLevels ? kTessLevelComponents / 4 : 0);
+    FirstSlots first, firstOfPatch;
+    if (shader->kind == (side == IoSide::kInputs ? NUR_SHADER_TE : NUR_SHADER_TC)) {
+        first.builtins = isSeparate(shader) ? 2 : 0;
+        firstOfPatch.levels = kTessLevelComponents / 4;
+    }
+    TZC_TRY(placeInMemory(context, shader, lists.perVertex, side, first));
+    return placeInMemory(context, shader, lists.perPatch, side, firstOfPatch);
 }
 
 }  // namespace

@@ -146,6 +146,17 @@ TZC_ERR tzc::vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm) {
     return tzcVEC_VectorizeIoSymbols(&param);
 }
 
+// Transform feedback takes whole registers.
+static bool isCapturedInPart(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack) {
+    const NUR_IdList* varyings = shader->transformFeedback.varyings;
+    if (!varyings || !pack.isOutputSide || pack.count < 2) return false;
+    return std::ranges::any_of(idsOf(*varyings), [&](uint32_t id) {
+        const NUR_Symbol* captured =
+            NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, id)).variable;
+        return std::ranges::count(std::span(pack.members, pack.count), captured) != 0;
+    });
+}
+
 // The hardware fills and reads whole locations, so here the components must be as declared.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
     const NUR_IdList* lists =
@@ -155,6 +166,7 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
         if (lists[location].count > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_DATA;
         const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
+        if (isCapturedInPart(shader, pack)) return TZC_ERR_INVALID_DATA;
         if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
             TZC_TRY(packs.push(pack));
         }

@@ -12,8 +12,8 @@ using frontend::Stage;
 namespace {
 
 // Each stage comes from a module of its own, which knows nothing of the others.
-void expectLinkedAsVulkan(std::vector<Source> sources, const char* chip = "full") {
-    const CompileSetup setup = {.chip = useChip(chip)};
+void expectLinkedAsVulkan(std::vector<Source> sources) {
+    const CompileSetup setup = {.chip = useChip("full")};
     std::vector<frontend::Spirv> modules;
     for (Source& source : sources) {
         source.text.insert(0, "#version 450\n");
@@ -25,9 +25,11 @@ void expectLinkedAsVulkan(std::vector<Source> sources, const char* chip = "full"
     EXPECT_EQ(linksRight(shaders, setup), "") << sources.front().text << sources.back().text;
 }
 
-void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput& input = {}) {
+// Stages that are compiled apart must both know of what passes between them.
+void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput& input = {},
+                  bool mayBeApart = true) {
     SCOPED_TRACE(chip);
-    const CompileSetup setup = {.chip = useChip(chip), .input = input};
+    CompileSetup setup = {.chip = useChip(chip), .input = input};
     for (Source& source : sources) {
         if (!source.text.starts_with("#version")) source.text.insert(0, "#version 450\n");
     }
@@ -35,6 +37,8 @@ void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
     EXPECT_EQ(linksRight(shaders, setup), "");
+    setup.flags = TZC_COMPILE_SEPARATE_STAGES;
+    EXPECT_EQ(mayBeApart ? linksRight(shaders, setup) : "", "") << "apart";
 
     const bool isPair = sources.size() == 2;
     for (const auto& [roadsChip, level] : kChipsAndLevels) {
@@ -143,7 +147,7 @@ TEST(Linked, AFragmentReadsTheFirstLayerWhereNobodyWritesOne) {
         out vec4 color;
         void main() { color = vec4[](vec4(1, 2, 3, 4), vec4(0))[gl_Layer] + gl_Layer; })"};
     for (const char* chip : {"reference", "small", "unified", "full"})
-        expectLinked({kVertex, fragment}, chip);
+        expectLinked({kVertex, fragment}, chip, {}, false);
 }
 
 TEST(Linked, StagesNeedNotAgreeOnTheirBuiltIns) {

@@ -37,6 +37,11 @@ TEST(Programs, BuiltInsAndSharedLocations) {
         {"primitive id", vertexText(out, write),
          fragmentText("int in flat gl_PrimitiveID;" + in,
                       "MOV color.xyz, v.xyy\nCONVERT color.w, gl_PrimitiveID")},
+        {"the one device", vertexText(out, write),
+         fragmentText("int in gl_DeviceIndex; vec4[2] global table; int global i;" + in,
+                      "MOV table[0], v.xyyx\nCONVERT i, v.x\nAND_BITWISE i, i, 1\n"
+                      "MOV table[i.x], v.yxxy\nMOV table[gl_DeviceIndex.x], v.yyyy\n"
+                      "ADD color, table[i.x], table[gl_DeviceIndex.x]")},
         {"depth before the colours", vertexText(out, write),
          fragmentText("float out gl_FragDepth; vec2 out layout(location=2) second;" + in,
                       "MOV gl_FragDepth, v.y\nADD second, v, v\nMOV color, v.yxxy")},
@@ -178,17 +183,7 @@ TEST(Programs, OtherRequestsGiveTheSameStates) {
 
 // They know nothing of each other until their profiles are linked.
 std::string meetRight(std::initializer_list<std::string_view> texts) {
-    TZC_HW_CONFIG chip = useChip("full");
-    LinkedProgram program(texts, {.chip = chip, .flags = TZC_COMPILE_SEPARATE_STAGES});
-    if (!program.complaint.empty()) return program.complaint;
-    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
-    TZC_HW_LINK_REQUEST stages = {&context, {}};
-    for (uint32_t stage = 0; stage < TZC_HW_STAGE_COUNT; ++stage) {
-        if (program.shaders[stage]) stages.stages[stage] = &program.pep.stages[stage];
-    }
-    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&context, &program.states), ztSTATUS_OK);
-    if (tzcProgramHwShaderStages(&stages, &program.states, 0)) return "the profiles do not fit";
-    return program.difference();
+    return linksRight(texts, {.chip = useChip("full"), .flags = TZC_COMPILE_SEPARATE_STAGES});
 }
 
 TEST(Programs, SeparateStagesMeetAtTheirLocations) {
@@ -217,8 +212,7 @@ TEST(Programs, SeparateStagesMeetAtTheirLocations) {
     EXPECT_EQ(meetRight({vertex, fragment("0")}), "");
     const std::string geometry =
         stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
-                  sharing("in per_vertex", "0") + "vec4 out layout(location=0) gl_Position;" +
-                      sharing("out", "1"),
+                  sharing("in per_vertex", "0") + "vec4 out gl_Position;" + sharing("out", "1"),
                   "ATTR_LD a1, a0, 0, 0\nATTR_LD b1, b0, 0, 0\nMOV gl_Position, vec4(1.0, 2.0, "
                   "3.0, 4.0)\nEMIT0");
     EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");

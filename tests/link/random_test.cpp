@@ -42,14 +42,22 @@ void captureSome(NUR_Shader* shader, std::vector<std::string> outputs, uint32_t 
 void expectInterfacesWork(uint32_t seed, const char* chip, bool hasTessellation, bool hasGeometry) {
     const RandomInterfaces program(seed, hasTessellation, hasGeometry);
     const Shaders shaders(program.texts);
-    if (chip == std::string("full") && seed % 3 == 0) {
+    const bool isCaptured = chip == std::string("full") && seed % 3 == 0;
+    if (isCaptured) {
         captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
     }
-    // Narrower inputs are warned of.
-    hepTestCaptureConsole();
-    const std::string verdict = linksRight(shaders.all, {.chip = useChip(chip), .runs = 1});
-    hepTestTakeConsole();
-    EXPECT_EQ(verdict, "") << "seed " << seed << " on " << chip << "\n" << shaders.source;
+    // Only by their locations can stages that are compiled apart find each other, and feedback
+    // takes no part of one.
+    const bool mayBeApart = shaders.source.starts_with("VK:") && !isCaptured;
+    for (const uint32_t flags : {0u, mayBeApart ? +TZC_COMPILE_SEPARATE_STAGES : 0u}) {
+        // Narrower inputs are warned of.
+        hepTestCaptureConsole();
+        const std::string verdict =
+            linksRight(shaders.all, {.chip = useChip(chip), .flags = flags, .runs = 1});
+        hepTestTakeConsole();
+        EXPECT_EQ(verdict, "") << "seed " << seed << " on " << chip << " with " << flags << "\n"
+                               << shaders.source;
+    }
 }
 
 TEST(RandomPrograms, VertexAndFragmentInterfaces) {

@@ -35,6 +35,18 @@ inline uint32_t divideOrZero(uint32_t dividend, uint32_t divisor) {
     return divisor ? dividend / divisor : 0;
 }
 
+// Where a value in memory lies, by the code's address.
+inline uint32_t slotOf(const TZC_IO_REG_MAPPING& entry) {
+    return firstChannelOf(entry).hwRegNo / 4;
+}
+
+// ---- code that was compiled before the stage knew its neighbours
+
+// The stage whose vertices a geometry stage reads.
+void loadFrom(uint32_t producer, Sep& geometry);
+// Outputs in memory go to the slots that they are linked to.
+TZC_ERR moveStoredOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record);
+
 // Code, constant registers and samplers.
 TZC_ERR placeResources(const ztHW_CAPS& caps, StageRecords records);
 TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate);

@@ -54,11 +54,14 @@ struct Passage {
     const TZC_IO_MAPPING_TABLE& inputs;
     TZC_HW_IO_LINK* outputLinks;
     TZC_HW_IO_LINK* inputLinks;
+    // Fragments need them in the order of their registers; the code that stores them follows.
+    bool movesOutputs = false;
     uint32_t slotCount = 0;
 
     // `entry` is the side that may live in memory.
     void giveSlot(uint32_t index, const TZC_IO_REG_MAPPING& entry, uint16_t flags = 0) {
-        const uint32_t slot = entry.inMemory ? firstChannelOf(entry).hwRegNo / 4 : slotCount;
+        const bool isFixed = entry.inMemory && !movesOutputs;
+        const uint32_t slot = isFixed ? slotOf(entry) : slotCount;
         outputLinks[index].slot = slot;
         outputLinks[index].flags |= flags;
         slotCount = std::max(slotCount, slot + 1);
@@ -105,6 +108,10 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
                                     "!!!Shader has redundant components, can be optimized!!!");
     }
     passage.giveSlot(index, input);
+    // Stages that were compiled apart may keep it in different places.
+    if (output.inMemory && input.inMemory && slotOf(output) != slotOf(input)) {
+        return TZC_ERR_INTERFACE_MISMATCH;
+    }
     linkChannels(input, &passage.outputLinks[index]);
     linkChannels(input, &passage.inputLinks[index]);
     return TZC_OK;
@@ -136,18 +143,23 @@ TZC_ERR linkToFragments(Passage& passage) {
     if (pointSize != kUnassigned) {
         passage.giveSlot(pointSize, passage.outputs.ioRegMappings[pointSize]);
     }
+    // Only a fragment stage that reads the layer hands it on.
+    constexpr TZC_IO_USAGE kLayer = TZC_IO_USAGE_RENDERTARGETARRAYINDEX;
+    if (hasUsage(passage.outputs, kLayer) && !hasUsage(passage.inputs, kLayer)) {
+        return TZC_ERR_INTERFACE_MISMATCH;
+    }
     return TZC_OK;
 }
 
-TZC_ERR linkToPrimitives(Passage& passage, uint32_t consumerStage) {
-    // A vertex stage need not write what the next one reads of position and point size.
-    const bool areOptional =
-        linksByIndex(passage.producer) && stageOf(passage.producer) == TZC_SEP_STAGE_VS &&
-        (consumerStage == TZC_SEP_STAGE_GS || consumerStage == TZC_SEP_STAGE_HS);
+TZC_ERR linkToPrimitives(Passage& passage) {
+    // A stage need not write what the next one reads of position and point size.
+    const bool areOptional = linksByIndex(passage.producer);
     for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
         const TZC_IO_USAGE usage =
             usageAmong(passage.inputs, index, {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_PSIZE});
         if (areOptional && usage != TZC_IO_USAGE_GENERIC && !hasUsage(passage.outputs, usage)) {
+            passage.slotCount =
+                std::max(passage.slotCount, slotOf(passage.inputs.ioRegMappings[index]) + 1);
             continue;
         }
         TZC_TRY(tzcLNK_LinkHwIoSlot(passage, index));
@@ -191,11 +203,13 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
                  TZC_HW_STAGE_RECORD& consumer) {
     const uint32_t stage = stageOf(*consumer.sep);
     Passage vertices = vertexPassage(producer, consumer);
-    TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices)
-                                      : linkToPrimitives(vertices, stage));
+    vertices.movesOutputs = stage == TZC_SEP_STAGE_PS;
+    TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices) : linkToPrimitives(vertices));
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
     vertices.linkStoredOutputs();
     producer.outputSlotCount = vertices.slotCount;
+    if (stage == TZC_SEP_STAGE_GS) loadFrom(stageOf(*producer.sep), *consumer.sep);
+    if (vertices.movesOutputs) TZC_TRY(moveStoredOutputs(caps, producer));
 
     Passage patches = {*producer.sep, producer.sep->outputMapping.perPrim,
                        consumer.sep->inputMapping.perPrim, producer.perPrimOutputLinks,

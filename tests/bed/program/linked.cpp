@@ -190,7 +190,15 @@ void LinkedProgram::link() {
     const PassOptionText options(setup_.options + " " + (outer ? outer : ""));
     const PassChecker checker;
     status = tzcInitializeHwPipelineShadersStates(&context_, &states);
-    if (status == ztSTATUS_OK) status = tzcLinkProgram(&request, &pep, &states);
+    const bool isApart = setup_.flags & TZC_COMPILE_SEPARATE_STAGES;
+    if (status == ztSTATUS_OK) status = tzcLinkProgram(&request, &pep, isApart ? nullptr : &states);
+    if (status == ztSTATUS_OK && isApart) {
+        TZC_HW_LINK_REQUEST stages = {&context_, {}};
+        for (uint32_t stage = 0; stage < TZC_HW_STAGE_COUNT; ++stage) {
+            if (shaders[stage]) stages.stages[stage] = &pep.stages[stage];
+        }
+        status = tzcProgramHwShaderStages(&stages, &states, 0);
+    }
     complaint = checker.complaint;
     if (status != ztSTATUS_OK && complaint.empty()) {
         complaint = "the link failed with status " + std::to_string(status) + " " +

@@ -20,6 +20,7 @@
 class Resources;
 
 // Links copies of the shaders. A Vulkan program gets the resource layout that its stages declare.
+// With TZC_COMPILE_SEPARATE_STAGES they are compiled apart, and only their profiles are joined.
 class LinkedProgram {
   public:
     explicit LinkedProgram(std::span<NUR_Shader* const> sources, const CompileSetup& setup = {});
