@@ -56,15 +56,22 @@ constexpr uint8_t kImageFormats[] = {
 };
 // clang-format on
 
-// Whether a variable on the same side names a component of one of these locations.
+// Whether a variable on the same side, or the member of a block, names a component of one of these
+// locations.
 bool sharesLocations(const spirv::Module& module, Stage stage, const Instruction& variable,
                      uint32_t first, uint32_t count) {
-    return std::ranges::any_of(module.variables, [&](const Instruction& other) {
-        const spirv::Decorations& decorations = module.decorations(other.result);
+    const auto meets = [&](const spirv::Decorations& decorations, const Type& type) {
         const uint32_t location = decorations.get(spv::DecorationLocation);
-        return decorations.contains(spv::DecorationComponent) &&
-               isInput(other) == isInput(variable) && location < first + count &&
-               first < location + typeOfOneVertex(module, stage, other).slots;
+        return decorations.contains(spv::DecorationComponent) && location < first + count &&
+               first < location + type.slots;
+    };
+    return std::ranges::any_of(module.variables, [&](const Instruction& other) {
+        if (isInput(other) != isInput(variable)) return false;
+        const Type& type = typeOfOneVertex(module, stage, other);
+        return meets(module.decorations(other.result), type) ||
+               std::ranges::any_of(type.fields, [&](const spirv::Field& field) {
+                   return meets(field.decorations, *field.type);
+               });
     });
 }
 

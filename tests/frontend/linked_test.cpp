@@ -5,6 +5,7 @@
 #include "bed/program/linked.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
+#include "hep_test.h"
 
 using frontend::Source;
 using frontend::Stage;
@@ -12,8 +13,9 @@ using frontend::Stage;
 namespace {
 
 // Each stage comes from a module of its own, which knows nothing of the others.
-void expectLinkedAsVulkan(std::vector<Source> sources) {
-    const CompileSetup setup = {.chip = useChip("full")};
+void expectLinkedAsVulkan(std::vector<Source> sources,
+                          const TZC_HW_CONFIG& chip = useChip("full")) {
+    const CompileSetup setup = {.chip = chip};
     std::vector<frontend::Spirv> modules;
     for (Source& source : sources) {
         source.text.insert(0, "#version 450\n");
@@ -22,7 +24,10 @@ void expectLinkedAsVulkan(std::vector<Source> sources) {
     const frontend::Program program(modules);
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
-    EXPECT_EQ(linksRight(shaders, setup), "") << sources.front().text << sources.back().text;
+    hepTestCaptureConsole();  // narrower inputs are warned of
+    const std::string verdict = linksRight(shaders, setup);
+    hepTestTakeConsole();
+    EXPECT_EQ(verdict, "") << sources.front().text << sources.back().text;
 }
 
 // Stages that are compiled apart must both know of what passes between them.
@@ -148,6 +153,59 @@ TEST(Linked, AFragmentReadsTheFirstLayerWhereNobodyWritesOne) {
         void main() { color = vec4[](vec4(1, 2, 3, 4), vec4(0))[gl_Layer] + gl_Layer; })"};
     for (const char* chip : {"reference", "small", "unified", "full"})
         expectLinked({kVertex, fragment}, chip, {}, false);
+}
+
+TEST(Linked, VaryingsMeetByLocationAndComponent) {
+    const struct {
+        const char *outputs, *writes, *inputs, *sum;
+    } cases[] = {
+        {"out Data { layout(location = 4) vec4 a; layout(location = 1) vec2 b;"
+         "layout(location = 1, component = 2) vec2 c; } data",
+         "data.a = place; data.b = place.xy; data.c = place.zw",
+         "in Data { layout(location = 4) vec4 a; layout(location = 1) vec2 b;"
+         "layout(location = 1, component = 2) vec2 c; } data",
+         "data.a + vec4(data.c, data.b)"},
+        {"struct S { vec4 a; float b[2]; }; layout(location = 3) out S s[2]",
+         "s[0].a = place; s[1].b[1] = place.y",
+         "struct S { vec4 a; float b[2]; }; layout(location = 3) in S s[2]", "s[0].a + s[1].b[1]"},
+        {"layout(location = 0) out Data { vec4 a; vec3 b; }", "a = place; b = place.zyx",
+         "layout(location = 0) noperspective in vec4 first; layout(location = 1) flat in vec2 next",
+         "first.wzyx + next.xyxy"},
+    };
+    for (const auto& [outputs, writes, inputs, sum] : cases) {
+        expectLinkedAsVulkan(
+            {{Stage::Vertex, "layout(location = 0) in vec4 place;" + std::string(outputs) +
+                                 "; void main() { gl_Position = place;" + writes + "; }"},
+             {Stage::Fragment, std::string(inputs) + "; layout(location = 0) out vec4 color;" +
+                                   "void main() { color = " + sum + "; }"}});
+    }
+}
+
+// Where the chip takes them from registers, each element of an array has to be found there.
+TEST(Linked, AGeometryStageEmitsArraysThatItIndexes) {
+    TZC_HW_CONFIG chip = useChip("full");
+    for (const bool isInRegisters : {false, true}) {
+        setChipFeature(chip, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS, isInRegisters);
+        expectLinkedAsVulkan(
+            {{Stage::Vertex, "layout(location = 0) in vec4 place; void main() { gl_Position = place; }"},
+             {Stage::Geometry, R"(
+                layout(lines) in;
+                layout(points, max_vertices = 2) out;
+                layout(location = 0) out vec4 parts[2];
+                void main() {
+                    for (int i = 0; i < 2; i++) {
+                        gl_Position = gl_in[i].gl_Position;
+                        parts[i] = gl_Position * i;
+                        parts[1 - i] = gl_in[0].gl_Position.wzyx;
+                        EmitVertex();
+                    }
+                })"},
+             {Stage::Fragment, R"(
+                layout(location = 0) in vec4 parts[2];
+                layout(location = 0) out vec4 color;
+                void main() { color = parts[0] - 2 * parts[1]; })"}},
+            chip);
+    }
 }
 
 TEST(Linked, StagesNeedNotAgreeOnTheirBuiltIns) {

@@ -366,10 +366,20 @@ void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
     *next = std::max(*next + ctx->reserve, end) - ctx->reserve;
 }
 
+// What a geometry stage emits need not reach its end.
+const TZC_RA_LR* emittedRange(const TZC_RA_CONTEXT* ctx, uint32_t reg) {
+    for (const TZC_DU_DEF* def : defsOfReg(ctx->du, reg)) {
+        const TZC_RA_LR* lr = tzcRA_GetLRByDef(ctx, def);
+        if (lr && lr->flags & TZC_LR_OUTPUT) return lr;
+    }
+    return nullptr;
+}
+
 void writeOutputColors(TZC_RA_CONTEXT* ctx, NUR_Symbol* output) {
     const TZC_RA_COLOR fixed = fixedOutputColor(ctx->shader, output);
     if (fixed.isValid()) tzcRA_WriteSymbolColor(ctx, output, fixed);
     forEachOutputReg(ctx, OUTPUT_USAGE_INST, output, [&](uint32_t reg, const TZC_RA_LR* lr) {
+        if (!lr && ctx->shader->kind == NUR_SHADER_GEOMETRY) lr = emittedRange(ctx, reg);
         const TZC_RA_COLOR color = isSpilled(lr) ? TZC_RA_COLOR{lr->finalReg + reg - lr->firstReg}
                                    : lr          ? colorAt(lr, reg - lr->firstReg)
                                                  : fixed;
