@@ -179,6 +179,11 @@ TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
 
 // ---- forgetting
 
+// Several variables may read and write one binding.
+bool shareBinding(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return a->binding >= 0 && a->binding == b->binding && a->descriptorSet == b->descriptorSet;
+}
+
 // Whether a store cannot touch what a load has read.
 bool missesLoad(const NUR_Shader* shader, const NUR_Inst* store, const NUR_Inst* load) {
     constexpr uint32_t kWidestAccess = 16;
@@ -188,7 +193,8 @@ bool missesLoad(const NUR_Shader* shader, const NUR_Inst* store, const NUR_Inst*
         return false;
     // Two pointers that a kernel is given may lead into one buffer.
     if (!NUR_Operand_IsSameSymbolAndIndexing(store->src[0], load->src[0])) {
-        return shader->clientApi != NUR_API_CL && !hasRunTimeIndex(store->src[0]);
+        return shader->clientApi != NUR_API_CL && !hasRunTimeIndex(store->src[0]) &&
+               !shareBinding(store->src[0]->symbol, load->src[0]->symbol);
     }
     const NUR_Operand* a = store->src[1];
     const NUR_Operand* b = load->src[1];

@@ -51,4 +51,39 @@ TEST(Resources, EachStageReadsAPartOfAnArray) {
                "c[2].y.xyxy + c[0].x.xyxy");
 }
 
+// Each variable reads the binding in its own way, and sees what the others write.
+TEST(Resources, SeveralVariablesShareABinding) {
+    const char* const texts[] = {
+        R"(layout(set = 0, binding = 0) readonly buffer A { uint a[]; };
+        layout(set = 0, binding = 0) readonly buffer B { uvec4 b[]; };
+        layout(set = 0, binding = 1) writeonly buffer C { uint c[]; };
+        void main() { c[i] = a[i] + b[i].y; })",
+        R"(layout(set = 0, binding = 0) buffer A { uint a[]; };
+        layout(set = 0, binding = 0) buffer B { uvec2 b[]; };
+        void main() {
+            uint before = a[2 * i];
+            b[i] = uvec2(a[2 * i + 1], 7);
+            a[2 * i + 1] += before + b[i].x;
+            b[i].x = a[2 * i + 1];
+        })",
+        R"(layout(set = 2, binding = 5) uniform A { vec4 a[4]; };
+        layout(set = 2, binding = 5) uniform B { mat4 b; };
+        layout(set = 0, binding = 1) buffer C { vec4 c[]; };
+        void main() { c[i] = b * a[i]; })",
+        R"(layout(set = 0, binding = 0, rgba32f) uniform readonly image2D a;
+        layout(set = 0, binding = 0, rgba32f) uniform writeonly image2D b;
+        void main() {
+            vec4 texel = imageLoad(a, ivec2(i, 0));
+            imageStore(b, ivec2(i, 1), texel.wzyx);
+            imageStore(b, ivec2(i, 2), imageLoad(a, ivec2(i, 1)));
+        })"};
+    for (const std::string text : texts) {
+        SCOPED_TRACE(text);
+        expectLinked({{Stage::Compute,
+                       "#define i gl_LocalInvocationID.x\n"
+                       "layout(local_size_x = 3) in;" +
+                           text}});
+    }
+}
+
 }  // namespace

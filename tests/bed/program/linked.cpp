@@ -6,6 +6,7 @@
 #include "bed/nur/eval/ops.h"
 #include "bed/nur/passes.h"
 #include "bed/program/comparison.h"
+#include "bed/program/places.h"
 #include "bed/program/resources.h"
 #include "hep.h"
 #include "nur/views.h"
@@ -33,31 +34,6 @@ ShaderPtr copyOf(const NUR_Shader* shader) {
 
 std::string nameOf(const NUR_Symbol* symbol) {
     return textAt(shaderOf(symbol), symbol->nameId);
-}
-
-// Where the descriptor sets say that the address of a buffer or an image goes.
-const TZC_CONST_HW_LOCATION* placeOfBinding(const Pep& pep, uint32_t stage,
-                                            const NUR_Symbol* uniform) {
-    const bool isBound = uniform->kind == NUR_SYM_IMAGE ||
-                         uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
-                         uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
-    if (!isBound || uniform->binding < 0 || pep.clientKind != TZC_PEP_CLIENT_VK ||
-        static_cast<uint32_t>(uniform->descriptorSet) >= pep.vk.countOfDescriptorSets) {
-        return nullptr;
-    }
-    const auto isIts = [&](const TZC_PROG_VK_ENTRY& entry) {
-        if (entry.binding.binding != static_cast<uint32_t>(uniform->binding)) return false;
-        return (entry.stageMask >> stage & 1) != 0;
-    };
-    const TZC_PROG_VK_DESCRIPTOR_SET& set = pep.vk.descriptorSets[uniform->descriptorSet];
-    for (const auto& buffer : std::span(set.uniformBuffers, set.countOfUniformBuffers)) {
-        if (isIts(buffer.entry)) return buffer.locations[stage].memBase.location;
-    }
-    for (const auto& storage : std::span(set.storages, set.countOfStorages)) {
-        if (isIts(storage.entry)) return storage.uavs[stage].addr.location;
-    }
-    if (uniform->kind == NUR_SYM_IMAGE) return nullptr;  // one that is sampled
-    throw McError{"the descriptor sets lack " + nameOf(uniform)};
 }
 
 // ---------------------------------------------------------------- the two sides, by the same names
@@ -174,7 +150,7 @@ void LinkedProgram::link() {
         .glslCaps = ztGetGLSLCaps()};
     request.driverOptionFlags = setup_.driverOptions;
     frontend::PipelineLayout layout;
-    bool hasLayout = true;
+    hasLayout_ = true;
     for (uint32_t stage = 0; stage < TZC_PEP_STAGE_COUNT; ++stage) {
         if (!sources_[stage]) continue;
         shaders[stage] = copyOf(sources_[stage].get());
@@ -182,9 +158,9 @@ void LinkedProgram::link() {
         request.clientApi = shaders[stage]->clientKind;
         const std::optional<DeclaredLayout> declared = layoutOf(shaders[stage].get());
         if (declared) layout.add(stage, declared->bindings, declared->pushConstants);
-        hasLayout = hasLayout && declared;
+        hasLayout_ = hasLayout_ && declared;
     }
-    if (hasLayout) request.resourceLayout = layout.forProgram();
+    if (hasLayout_) request.resourceLayout = layout.forProgram();
 
     const char* outer = std::getenv("TZC_OPTION");
     const PassOptionText options(setup_.options + " " + (outer ? outer : ""));
@@ -229,9 +205,10 @@ void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
             const uint32_t state = hardware.constantState(pipe, reg, channel);
             if (!linkers.contains(state)) hardware.states[state] = bits;
         };
-        resources.writeUniforms(
-            shaders[stage].get(), pep.stages[stage], write,
-            [&](const NUR_Symbol* uniform) { return placeOfBinding(pep, stage, uniform); });
+        const ConstantPlaces places(pep, stage);
+        const auto locate = [&](const NUR_Symbol* uniform) { return places.of(uniform); };
+        resources.writeUniforms(shaders[stage].get(), pep.stages[stage], write,
+                                hasLayout_ ? locate : Resources::Locate());
         hardware.textures[pipe] = Resources::texturesOf(shaders[stage].get());
     }
     resources.upload(hardware.memory, states.hints.computeHintACopy);

@@ -19,8 +19,10 @@
 
 class Resources;
 
-// Links copies of the shaders. A Vulkan program gets the resource layout that its stages declare.
-// With TZC_COMPILE_SEPARATE_STAGES they are compiled apart, and only their profiles are joined.
+// Links copies of the shaders. A Vulkan program gets a resource layout as an application makes it,
+// and its constants go only where the tables of the profile say.
+// With TZC_COMPILE_SEPARATE_STAGES the stages are compiled apart, and only their profiles are
+// joined.
 class LinkedProgram {
   public:
     explicit LinkedProgram(std::span<NUR_Shader* const> sources, const CompileSetup& setup = {});
@@ -53,6 +55,7 @@ class LinkedProgram {
 
     CompileSetup setup_;
     TZC_SYSTEM_CONTEXT context_;
+    bool hasLayout_ = false;
     ShaderPtr sources_[TZC_PEP_STAGE_COUNT];
 };
 

@@ -159,6 +159,10 @@ TEST(LinkedProgram, ShowsAWrongState) {
         EXPECT_NE(program.difference(), "") << what;
         flipState(program.states, address, bits);
     }
+    uint32_t& users = program.pep.vk.descriptorSets[1].uniformBuffers[0].entry.activeStageMask;
+    const uint32_t right = std::exchange(users, 0);
+    EXPECT_THAT(program.difference(), testing::HasSubstr("the profile lacks"));
+    users = right;
     program.states.stateDelta[2] ^= 1;
     EXPECT_THAT(program.difference(), testing::HasSubstr("delta list"));
 }

@@ -94,11 +94,12 @@ void Resources::writeUniforms(NUR_Shader* compiled, const TZC_SHADER_EXECUTABLE_
         }
         const TZC_CONST_HW_LOCATION* own = placeInProfile(sep, symbol);
         if (!own) continue;
-        const TZC_CONST_HW_LOCATION* place = locate ? locate(symbol) : nullptr;
-        if (!place) place = own;
+        const TZC_CONST_HW_LOCATION* place = locate ? locate(symbol) : own;
+        if (!place) continue;
         const std::vector<EvalRegister> value = valueOf(symbol);
         // Each element of an array of images has an entry of its own.
-        const size_t count = symbol->kind == NUR_SYM_IMAGE ? value.size() : own->hwRegRange;
+        const size_t count =
+            symbol->kind == NUR_SYM_IMAGE && place == own ? value.size() : place->hwRegRange;
         const uint32_t channels =
             builtinType(evalInnermostType(compiled, symbol->typeId)->typeId).channels;
         for (uint32_t reg = 0; reg < std::min(count, value.size()); ++reg) {

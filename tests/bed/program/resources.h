@@ -29,8 +29,8 @@ class Resources {
 
     using Locate = std::function<const TZC_CONST_HW_LOCATION*(const NUR_Symbol* uniform)>;
     using Write = std::function<void(uint32_t reg, uint32_t channel, uint32_t bits)>;
-    // Every uniform in constant registers but the literals. It lies where `locate` says, and else
-    // where the stage's profile does.
+    // Every uniform in constant registers but the literals. It lies where `locate` says, or
+    // nowhere, and without that where the stage's profile does.
     void writeUniforms(NUR_Shader* compiled, const TZC_SHADER_EXECUTABLE_PROFILE& sep,
                        const Write& write, const Locate& locate = nullptr);
     static std::map<uint32_t, Texture> texturesOf(const NUR_Shader* compiled);

@@ -110,18 +110,41 @@ const EvalMemory::Block& EvalMemory::pushed(const NUR_Symbol* block) {
     return blocks_.at(kPushedName);
 }
 
-const EvalMemory::Block& EvalMemory::block(const std::string& fullName) {
+const NUR_Symbol* EvalMemory::symbolOf(const std::string& name) const {
+    for (const std::string& key : {name, name.substr(0, name.find('['))}) {
+        for (const uint32_t kind : {NUR_SYM_BUFFER, NUR_SYM_UBO}) {
+            if (const auto* symbol = NUR_Shader_FindSymbolByName(shader_, kind, key.c_str()))
+                return symbol;
+        }
+    }
+    return nullptr;
+}
+
+const std::string& EvalMemory::sharedName(const std::string& name) {
+    const auto [known, isNew] = sharedNames_.try_emplace({shader_, name}, name);
+    const NUR_Symbol* symbol = isNew ? symbolOf(name) : nullptr;
+    if (!symbol || symbol->binding < 0) return known->second;
+    const size_t element = std::min(name.find('['), name.size());
+    std::string first = name.substr(0, element);
+    for (const NUR_IdList* list : {&shader_->uniformBlocks, &shader_->storageBlocks}) {
+        for (const uint32_t id : idsOf(*list)) {
+            const NUR_Symbol* other = symbolAt(shader_, id);
+            const std::string text = textAt(shader_, other->nameId);
+            if (other->binding == symbol->binding && other->descriptorSet == symbol->descriptorSet)
+                first = std::min(first, text.substr(0, text.find('[')));
+        }
+    }
+    return known->second = first + name.substr(element);
+}
+
+const EvalMemory::Block& EvalMemory::block(const std::string& ownName) {
+    const std::string& fullName = sharedName(ownName);
     const std::string name = blockName(fullName);
     const auto known = blocks_.find(name);
     if (known != blocks_.end()) return known->second;
 
     constexpr uint32_t kUnsizedRoom = 64;  // words of an array that is sized at run time
-    const NUR_Symbol* symbol = nullptr;
-    for (const std::string& key : {fullName, fullName.substr(0, fullName.find('['))}) {
-        for (const uint32_t kind : {NUR_SYM_BUFFER, NUR_SYM_UBO}) {
-            if (!symbol) symbol = NUR_Shader_FindSymbolByName(shader_, kind, key.c_str());
-        }
-    }
+    const NUR_Symbol* symbol = symbolOf(fullName);
     if (symbol && symbol->kind == NUR_SYM_UBO &&
         symbol->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT) {
         return pushed(symbol);

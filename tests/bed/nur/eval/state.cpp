@@ -154,6 +154,18 @@ const NUR_Symbol* evalVariableOf(const NUR_Symbol* symbol) {
     return variable && variable->kind == NUR_SYM_VARIABLE ? variable : symbol;
 }
 
+std::string evalResourceName(const NUR_Shader* shader, int32_t set, int32_t binding) {
+    std::string name;
+    for (const uint32_t id : idsOf(shader->uniforms)) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        if (!symbol || (symbol->kind != NUR_SYM_SAMPLER && symbol->kind != NUR_SYM_IMAGE)) continue;
+        if (symbol->descriptorSet != set || symbol->binding != binding) continue;
+        const std::string own = textAt(shader, symbol->nameId);
+        if (name.empty() || own < name) name = own;
+    }
+    return name;
+}
+
 Texture evalTextureOf(const NUR_Symbol* sampler, uint32_t element) {
     const NUR_Shader* shader = shaderOf(sampler);
     const auto nameOf = [&](const NUR_Symbol* symbol, uint32_t index) {
@@ -301,7 +313,10 @@ EvalState::Registers EvalState::initialValue(const NUR_Symbol* symbol,
         return registers;
     }
     if (symbol->kind == NUR_SYM_IMAGE || symbol->kind == NUR_SYM_IMAGE_T) {
-        return imageDescriptors(name, symbol);
+        const bool isBound = symbol->kind == NUR_SYM_IMAGE && symbol->binding >= 0;
+        return imageDescriptors(
+            isBound ? evalResourceName(shader_, symbol->descriptorSet, symbol->binding) : name,
+            symbol);
     }
     const bool isInput =
         symbol->kind == NUR_SYM_VARIABLE &&

@@ -45,6 +45,8 @@ std::optional<std::array<uint32_t, 3>> evalWorkItemId(const NUR_Shader* shader,
                                                       const std::string& name);
 // The variable that a register belongs to; any other symbol itself.
 const NUR_Symbol* evalVariableOf(const NUR_Symbol* symbol);
+// Of a texture, sampler or image: all variables that share a binding have one name for it.
+std::string evalResourceName(const NUR_Shader* shader, int32_t set, int32_t binding);
 // The texture behind an element of a sampler, or of an image and a sampler that are joined.
 Texture evalTextureOf(const NUR_Symbol* sampler, uint32_t element);
 
@@ -60,7 +62,8 @@ class EvalMemory {
         uint32_t address;
         std::vector<EvalWord> words;
     };
-    // By the name that EvalInput gives it.
+    // By the name that EvalInput gives it. Blocks that share a binding are one, under the name that
+    // comes first in the alphabet.
     const Block& block(const std::string& name);
     // The address and size of the block, or of an element of an array of blocks.
     struct Range {
@@ -89,6 +92,8 @@ class EvalMemory {
 
   private:
     const Block& add(const std::string& name, Block made);
+    const NUR_Symbol* symbolOf(const std::string& name) const;
+    const std::string& sharedName(const std::string& name);
     const Block& pushed(const NUR_Symbol* block);
     void fill(const std::string& name, const NUR_Symbol* field, uint32_t typeId, uint32_t offset,
               uint32_t layoutFlags, std::vector<EvalWord>& words);
@@ -100,6 +105,7 @@ class EvalMemory {
     std::map<uint32_t, Block*> byAddress_;
     Block* shared_ = nullptr;
     std::set<const NUR_Symbol*> knownViews_;  // of the push constants
+    std::map<std::pair<NUR_Shader*, std::string>, std::string> sharedNames_;
 };
 
 class EvalState {

@@ -1,0 +1,83 @@
+#include "bed/program/places.h"
+
+#include <span>
+
+#include "bed/machine/machine.h"
+#include "nur/views.h"
+#include "tzc/nur/query.h"
+
+using namespace tzc;
+
+const TZC_CONST_HW_LOCATION* ConstantPlaces::of(const NUR_Symbol* uniform) const {
+    const bool isAddress = uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
+                           uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+    const bool isPushed = isAddress && uniform->uniform->flags & NUR_UNIREC_BUFFER_ACCESS;
+    const bool isBound = uniform->binding >= 0 && (isAddress || uniform->kind == NUR_SYM_IMAGE);
+    return isPushed ? ofPushConstants(uniform) : isBound ? ofBinding(uniform) : ofPrivate(uniform);
+}
+
+static void require(const void* place, const NUR_Symbol* uniform) {
+    if (!place)
+        throw McError{std::string("the profile lacks ") +
+                      textAt(shaderOf(uniform), uniform->nameId)};
+}
+
+// The registers get the address of the range's first byte.
+const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPushConstants(const NUR_Symbol* address) const {
+    const TZC_CONST_HW_LOCATION* place = nullptr;
+    for (const auto& range : std::span(pep_.vk.pushConstants, pep_.vk.countOfPushConstants)) {
+        if (range.activeStageMask >> stage_ & 1 && range.offset == address->offset)
+            place = range.locations[stage_].memBase.location;
+    }
+    require(place, address);
+    return place;
+}
+
+const TZC_CONST_HW_LOCATION* ConstantPlaces::ofBinding(const NUR_Symbol* resource) const {
+    const auto number = static_cast<uint32_t>(resource->descriptorSet);
+    if (number >= pep_.vk.countOfDescriptorSets) require(nullptr, resource);
+    const TZC_PROG_VK_DESCRIPTOR_SET& set = pep_.vk.descriptorSets[number];
+    const auto isIts = [&](const TZC_PROG_VK_ENTRY& entry) {
+        return entry.binding.binding == static_cast<uint32_t>(resource->binding) &&
+               (entry.activeStageMask >> stage_ & 1) != 0;
+    };
+    const TZC_CONST_HW_LOCATION* place = nullptr;
+    for (const auto& buffer : std::span(set.uniformBuffers, set.countOfUniformBuffers))
+        if (isIts(buffer.entry)) place = buffer.locations[stage_].memBase.location;
+    for (const auto& storage : std::span(set.storages, set.countOfStorages))
+        if (isIts(storage.entry)) place = storage.uavs[stage_].addr.location;
+    for (const auto& texture : std::span(set.sampledTextures, set.countOfSampledTextures))
+        if (isIts(texture.entry)) place = texture.stages[stage_].uav.addr.location;
+    for (const auto& input : std::span(set.inputAttachments, set.countOfInputAttachments))
+        if (isIts(input.entry)) place = input.stages[stage_].uav.addr.location;
+    for (const auto& buffer : std::span(set.texelBuffers, set.countOfTexelBuffers)) {
+        const auto& texture = buffer.stages[stage_].texture;
+        if (isIts(buffer.entry) && texture.mode == TZC_TEXEL_BUFFER_IN_CONSTANTS)
+            place = texture.location;
+    }
+    require(place, resource);
+    return place;
+}
+
+const TZC_CONST_HW_LOCATION* ConstantPlaces::ofPrivate(const NUR_Symbol* uniform) const {
+    const TZC_SHADER_EXECUTABLE_PROFILE& sep = pep_.stages[stage_];
+    const auto isIts = [&](const TZC_CONST_HW_LOCATION& place) {
+        return place.hwRegNo == static_cast<uint32_t>(uniform->uniform->hwReg);
+    };
+    const TZC_STATIC_PRIV_MAPPING_TABLE& table = sep.staticPrivMapping;
+    for (const TZC_PRIV_MEM_MAPPING& memory :
+         std::span(table.privMemMappings, table.countOfPrivMemMapping)) {
+        if (memory.uav->addr.location && isIts(*memory.uav->addr.location)) return nullptr;
+    }
+    const TZC_CONST_HW_LOCATION* place = nullptr;
+    for (const auto& value :
+         std::span(table.privConstantMappings, table.countOfPrivConstantMapping)) {
+        if (value.locationKind != TZC_PRIV_LOCATION_SUB_ARRAY) continue;
+        const TZC_CONST_HW_LOCATION& own = value.location.subArray->hwFirstConstLoc;
+        const bool fits = nurSwizzleChannel(uniform->uniform->swizzle, 0) ==
+                          static_cast<uint32_t>(std::countr_zero(own.validChannelMask));
+        if (isIts(own) && fits) place = &own;
+    }
+    require(place, uniform);
+    return place;
+}
