@@ -234,6 +234,10 @@ TZC_ERR TZC_DUAL16_Perform(TZC_PASS_WORKER* worker) {
 
 // ---- the marks
 
+static bool isAllOnes(const NUR_Operand* source) {
+    return source->kind == NUR_OPND_IMMEDIATE && source->immediate == UINT32_MAX;
+}
+
 // A selection has the type of what it compares, and changes the width of what it picks as if that
 // had the same type.
 static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picked) {
@@ -260,6 +264,29 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
+// So does a comparison with what it gives. The top bit of a mask survives that, and lets the value
+// be picked by itself.
+static TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
+    if (inst->opcode != NUR_OP_CMP || isFloat(inst->src[0]) == isFloat(inst->dest) ||
+        isHighp(inst->dest) || isAllOnes(inst->src[2]) || !needsSingleThread(inst)) {
+        return TZC_OK;
+    }
+    Emitter code = Emitter::before(inst);
+    code.setPrecision(NUR_PRECISION_MEDIUM);
+    const Value mask = code.newRegister(NUR_TYPE_INT_X4);
+    code.into(Dest(mask).only(inst->dest->swizzle))
+        .op(NUR_OP_CMP, {inst->src[0], inst->src[1], -1}, inst->condition);
+    TZC_TRY(code.finish());
+    TZC_TRY(fitToDual16(code.last(), outChanged));
+    inst->opcode = NUR_OP_SELECT;
+    inst->condition = NUR_COND_SELMSB;
+    inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
+    mask.storeIn(inst->src[0]);
+    Value(inst->src[2]).storeIn(inst->src[1]);
+    Value(0).storeIn(inst->src[2]);
+    return TZC_OK;
+}
+
 void TZC_CGPREPROC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
 }
@@ -275,6 +302,7 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
+        TZC_TRY(selectAfterComparison(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));
     }
     if (NUR_Shader_GetTotalInstCount(shader) != instCount) report(worker, TZC_PASS_SPOILS_DEF_USE);

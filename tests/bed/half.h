@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <initializer_list>
 
 inline float halfToFloat(uint32_t half) {
     const uint32_t sign = (half & 0x8000) << 16, mantissa = half & 0x3ff;
@@ -25,11 +26,12 @@ inline uint32_t floatToHalf(float value, bool truncates = false) {
     return sign | ((static_cast<uint32_t>(exponent + 14) << 10) + rounded);
 }
 
-// One of the two halves around a value, for the same seed always the same one. What a half holds
-// stays as it is.
-inline float eitherHalf(float value, uint32_t seed) {
+// What code with some halves may take a value for: either half around it, or the value itself; for
+// the same seed always the same. What a half holds stays as it is.
+inline float perhapsHalf(float value, uint32_t seed) {
     const uint32_t inner = floatToHalf(value, true);
     if (!std::isfinite(value) || halfToFloat(inner) == value) return value;
-    const uint32_t mixed = (std::bit_cast<uint32_t>(value) ^ seed * 0x9E3779B9) * 0x85EBCA6B;
-    return halfToFloat(inner + (mixed >> 31));
+    uint32_t mixed = std::bit_cast<uint32_t>(value) ^ seed * 0x9E3779B9;
+    for (const uint32_t factor : {0x85EBCA6B, 0xC2B2AE35}) mixed = (mixed ^ mixed >> 15) * factor;
+    return mixed >> 30 == 3 ? value : halfToFloat(inner + (mixed >> 30) % 2);
 }

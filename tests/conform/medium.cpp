@@ -1,6 +1,6 @@
 // Floats of 16 bits have more than one right result, and the cases were made for 32. So what they
-// may give is tried out: the same shaders, compiled for a chip without such floats, run and read
-// each number as one of the two halves around it. A pixel that can go wrong there gets more
+// may give is tried out: the same shaders, compiled for a chip without such floats, run and take
+// numbers for one of the two halves around them. A pixel that can go wrong there gets more
 // tolerance; where none helps, medium precision cannot hold the result.
 #include <algorithm>
 
@@ -18,7 +18,7 @@ bool holds(const std::string& complaint) {
 
 // Which pixels are right whatever way the numbers are rounded.
 std::vector<bool> attainable(const Case& source, const Executable& reference, float tolerance) {
-    constexpr uint32_t kSeeds = 6;
+    constexpr uint32_t kSeeds = 10;
     std::vector<bool> result;
     for (uint32_t seed = 0; seed < kSeeds; ++seed) {
         const auto pixels = play(source, reference, {tolerance, seed});

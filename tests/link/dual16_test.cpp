@@ -128,6 +128,8 @@ TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
         setChipFeature(setup.chip, TZC_HW_DUAL16, true);
         setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 2 % 2);
         setChipFeature(setup.chip, TZC_HW_DUAL16_SAMPLE_IN_R0, seed / 4 % 2);
+        const OptionWord features(ztOPTION_FEATURES,
+                                  seed / 8 % 2 ? ztFEATURE_EXTRA_RA_STEP + 0 : 0);
         const MixedPair pair(seed);
         const LinkedProgram program({pair.vertex(), pair.fragment()}, setup);
         ASSERT_EQ(program.complaint, "") << "seed " << seed << "\n" << pair.fragment();
@@ -138,6 +140,35 @@ TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
                       hints.psHighHalfInputs < hints.stageInputCount;
     }
     EXPECT_GT(mixedCount, 0u);
+}
+
+// The chip narrows what a comparison picks as if it had the type of what is compared.
+TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
+    for (const std::string compared : {"vec4", "ivec4"}) {
+        for (const std::string precision : {" hp ", " mp "}) {
+            for (const std::string result : {"bool", "int", "float"}) {
+                CompileSetup setup = {.chip = useChip("full"), .runs = 8, .tolerance = {0, 0}};
+                setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+                const std::string flat = compared == "vec4" ? "" : "flat";
+                const LinkedProgram program(
+                    {vertexText(compared + " out " + flat + precision +
+                                    "v;\nivec4 in hp layout(location=1) bits;\n"
+                                    "ivec4 global hp n;\n",
+                                "AND_BITWISE n, bits, 7\nSUB n, n, 3\nCONVERT v, n\n", "ES32"),
+                     stageText("ES32:fragment",
+                               compared + " in " + flat + precision +
+                                   "v;\nvec4 out mp layout(location=0) color;\n" + result +
+                                   " global mp r;\nvec4 global mp f;\n",
+                               "SET.gt r, v.x, v.y\nMOV f, 0.5\nJMPC.eq over, r, 0\n"
+                               "CONVERT f, v\nLABEL over:\nMOV color, f\n")},
+                    setup);
+                EXPECT_EQ(program.complaint + program.difference(), "")
+                    << compared << precision << result << "\n"
+                    << program.listing();
+                EXPECT_TRUE(program.states.hints.dual16Hint);
+            }
+        }
+    }
 }
 
 }  // namespace

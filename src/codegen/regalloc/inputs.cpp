@@ -529,19 +529,28 @@ TZC_ERR tzcRA_InsertInputSelfCopies(TZC_RA_CONTEXT* ctx) {
     const NUR_Shader* shader = ctx->shader;
     const uint32_t stageRegs = ctx->usage[TZC_RA_GENERAL].firstReg;
     Emitter code = Emitter::atStart(ctx->functions[0].function);
-    const auto copy = [&](uint32_t reg, uint32_t shift, uint32_t components) {
-        const Value value = inRegister(ctx->scratchSymbol, reg, NUR_TYPE_FLOAT_X4,
-                                       NUR_Swizzle_GenSwizzleByComponentCount(components), shift);
-        code.into(value).mov(value);
+    const auto copy = [&](const Value& value, TZC_RA_COLOR color) {
+        NUR_Operand operand = value.operand();
+        tzcRA_SetOperandColor(ctx, &operand, color);
+        code.into(&operand).mov(&operand);
+        if (code.last() && color.hasHigh()) code.last()->threadMode = NUR_THREAD_T0T1;
     };
     if (hasAttributeMemory(shader)) {
-        for (uint32_t reg = 0; reg < stageRegs; ++reg) copy(reg, 0, NUR_CHANNEL_COUNT);
+        for (uint32_t reg = 0; reg < stageRegs; ++reg) copy(ctx->scratchSymbol, {reg});
         return code.finish();
     }
-    for (const auto& [input, color] : ctx->inputs) {
-        if (color.reg < stageRegs || color.reg >= NUR_HWREG_FIRST_SPECIAL) continue;
+    for (const auto& [input, first] : ctx->inputs) {
+        if (first.reg < stageRegs || first.reg >= NUR_HWREG_FIRST_SPECIAL) continue;
+        code.setPrecision(input->precision);
+        const Value value = code.newRegister(NUR_TYPE_FLOAT_X4)
+                                .withSwizzle(NUR_Swizzle_GenSwizzleByComponentCount(
+                                    NUR_Symbol_GetRegComponentCount(input)));
+        const uint32_t step = NUR_Symbol_GetDual16IoRegCount(shader, ctx->hw, input);
+        TZC_RA_COLOR color = first;
         for (uint32_t i = 0; i < NUR_Symbol_GetVirRegCount(shader, input); ++i) {
-            copy(color.reg + i, color.shift, NUR_Symbol_GetRegComponentCount(input));
+            copy(value, color);
+            color.reg = color.reg + step;
+            if (color.hasHigh()) color.highReg = color.highReg + step;
         }
     }
     return code.finish();

@@ -246,13 +246,19 @@ McChannels McRunner::readRegister(const TZC_MC_SRC& src) {
     return special->second;
 }
 
+// Odd seeds take the halves of one number in two places for different ones.
+uint32_t McRunner::asHalf(uint32_t number, uint32_t place) const {
+    if (!machine_.halfSeed) return number;
+    const uint32_t seed = *machine_.halfSeed + *machine_.halfSeed % 2 * ((place + 1) << 8);
+    return std::bit_cast<uint32_t>(perhapsHalf(std::bit_cast<float>(number), seed));
+}
+
 McChannels McRunner::read(uint32_t number, McFormat format) {
     if (number >= inst_.sourceCount) throw McError{"an operand is missing"};
     const TZC_MC_SRC& src = inst_.sources[number];
     uint32_t shift = lane_ * format.width % 32;
     const auto seen = [&](uint32_t bits) {
-        if (!machine_.halfSeed || !format.isFloat) return bits;
-        return std::bit_cast<uint32_t>(eitherHalf(std::bit_cast<float>(bits), *machine_.halfSeed));
+        return format.isFloat ? asHalf(bits, src.type * 0x200 + src.reg) : bits;
     };
     McChannels value;
     if (src.type == MC_SRC_IMMEDIATE) {
@@ -310,6 +316,7 @@ void McRunner::write(McChannels value, McFormat format) {
             const auto number = std::bit_cast<float>(bits);
             bits = std::bit_cast<uint32_t>(number > 0 ? std::min(number, 1.0f) : 0.0f);
         }
+        if (format.isFloat) bits = asHalf(bits, inst_.dest.reg);
         bits = format.narrow(bits, inst_.control.rounding == MC_ROUND_ZERO);
         target[channel] = (target[channel] & ~mask) | (bits << shift & mask);
     }

@@ -72,8 +72,8 @@ struct McMachine {
     // Which of the two threads of dual-16 code runs. Each has its half of an ordinary register;
     // what the other one writes becomes a value that no program expects.
     std::optional<uint32_t> dual16Thread;
-    // With a seed, the machine reads each float as one of the two halves around it: what code of
-    // 32 bits gives for every seed, 16 bits must give too.
+    // With a seed, the machine takes floats for one of the two halves around them: what code for 32
+    // bits gives with every seed, code for 16 must give too.
     std::optional<uint32_t> halfSeed;
     // Off for code of the legacy generator, which leaves the bit clear that says "not packed".
     bool packsComponents = true;

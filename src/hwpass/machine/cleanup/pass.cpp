@@ -24,14 +24,20 @@ bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* 
     });
 }
 
+// What is cut keeps the bits that an integer has there, but of a true 1.0 these are 0.
+bool dependsOnPrecision(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (isHighp(source) == isHighp(inst->dest)) return false;
+    const NUR_Operand* readAs = inst->opcode == NUR_OP_MOV ? inst->dest : source;
+    return isHighp(source) ? typeInfo(source).componentTypeId == NUR_TYPE_BOOL
+                           : typeInfo(readAs).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
+}
+
 // The chip changes a value's precision by the type that it is read as. A float that is read as an
-// integer has to change it first, or a true 1.0 would be cut to its low bits, which are 0.
+// integer has to change it first.
 TZC_ERR _tzcFCP_FixDual16Precision(TZC_PASS_WORKER* worker, NUR_Inst* inst) {
     if (!symbolIn(inst->dest) || writesMemory(inst->opcode)) return TZC_OK;
     for (NUR_Operand* source : sourcesOf(inst)) {
-        if (!symbolIn(source) || isArrayOfLoad(inst, source) ||
-            isHighp(source) == isHighp(inst->dest) ||
-            !(typeInfo(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL) ||
+        if (!symbolIn(source) || isArrayOfLoad(inst, source) || !dependsOnPrecision(inst, source) ||
             !holdsFloat(worker->duInfo, inst, source)) {
             continue;
         }
