@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -68,11 +69,17 @@ using Directions = std::map<std::string, std::vector<ztARGUMENT_QUALIFIER>>;
 struct GlslModule {
     Spirv spirv;
     Directions directions = {};
+    // Of one object among several for its stage: whether main is its own, and the functions that
+    // another defines.
+    bool hasMain = true;
+    std::set<std::string> foreign = {};
 };
 // The same, with what SPIR-V does not say.
 std::vector<GlslModule> compileGlslModules(std::span<const Source> sources);
 // It keeps the functions that main does not reach.
 GlslModule compileGlslFunctions(const Source& source);
+// One for each source. Those of a stage may call each other's functions.
+std::vector<GlslModule> compileGlslObjects(std::span<const Source> sources);
 
 // Checks the contents of a file.
 Spirv loadSpirv(std::string_view bytes);

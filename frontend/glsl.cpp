@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <list>
+#include <set>
 
 #include "frontend.h"
 
@@ -18,13 +19,39 @@ constexpr EShLanguage kLanguages[] = {EShLangVertex,   EShLangTessControl, EShLa
 constexpr auto kRules = static_cast<EShMessages>(EShMsgSpvRules | EShMsgVulkanRules);
 constexpr int kVulkanDialect = 100;
 
-// Left alone, it gives a resource that main does not reach binding 0, whoever else has that.
-struct Resolver : glslang::TDefaultGlslIoResolver {
-    using TDefaultGlslIoResolver::TDefaultGlslIoResolver;
+// The locations and bindings of a program, by stage, storage and name.
+using Places = std::map<std::tuple<EShLanguage, glslang::TStorageQualifier, std::string>, int>;
+
+// Left alone, it gives a resource that main does not reach binding 0, whoever else has that. The
+// objects of a program take the places that the first link has given.
+class Resolver : public glslang::TDefaultGlslIoResolver {
+  public:
+    Resolver(const glslang::TIntermediate& stage, Places& places)
+        : TDefaultGlslIoResolver(stage), places_(places) {}
+
     int resolveBinding(EShLanguage stage, glslang::TVarEntryInfo& entry) override {
         entry.live = true;
-        return TDefaultGlslIoResolver::resolveBinding(stage, entry);
+        return entry.newBinding = placeOf(stage, entry, [&] {
+                   return TDefaultGlslIoResolver::resolveBinding(stage, entry);
+               });
     }
+    int resolveInOutLocation(EShLanguage stage, glslang::TVarEntryInfo& entry) override {
+        return entry.newLocation = placeOf(stage, entry, [&] {
+                   return TDefaultGlslIoResolver::resolveInOutLocation(stage, entry);
+               });
+    }
+
+  private:
+    template <class Resolve>
+    int placeOf(EShLanguage stage, const glslang::TVarEntryInfo& entry, Resolve resolve) {
+        const glslang::TStorageQualifier storage = entry.symbol->getQualifier().storage;
+        const auto [place, isNew] =
+            places_.try_emplace({stage, storage, entry.symbol->getAccessName().c_str()});
+        if (isNew) place->second = resolve();
+        return place->second;
+    }
+
+    Places& places_;
 };
 
 void startGlslang() {
@@ -71,6 +98,55 @@ void noteDirections(const glslang::TIntermediate& stage, Directions& directions)
     }
 }
 
+// The calls of functions that the object does not define.
+class ForeignCalls : public glslang::TIntermTraverser {
+  public:
+    explicit ForeignCalls(glslang::TIntermAggregate* root) {
+        for (TIntermNode* node : root->getSequence())
+            if (const glslang::TIntermAggregate* function = node->getAsAggregate();
+                function && function->getOp() == glslang::EOpFunction)
+                defined_.insert(function->getName().c_str());
+        root->traverse(this);
+    }
+    bool visitAggregate(glslang::TVisit, glslang::TIntermAggregate* node) override {
+        const std::string name = node->getName().c_str();
+        if (node->getOp() == glslang::EOpFunctionCall && !defined_.contains(name))
+            calls.emplace(name, node);
+        return true;
+    }
+
+    std::map<std::string, glslang::TIntermAggregate*> calls;
+
+  private:
+    std::set<std::string> defined_;
+};
+
+// SPIR-V has no calls into another module, so these functions get an empty body. Gives their names.
+std::set<std::string> defineForeignFunctions(const glslang::TIntermediate& object) {
+    constexpr long long kFirstId = 1 << 30;  // above those of all symbols
+    glslang::TIntermAggregate* root = object.getTreeRoot()->getAsAggregate();
+    std::set<std::string> names;
+    long long id = kFirstId;
+    for (const auto& [name, call] : ForeignCalls(root).calls) {
+        auto* parameters = new glslang::TIntermAggregate(glslang::EOpParameters);
+        for (size_t i = 0; i < call->getSequence().size(); ++i) {
+            glslang::TType type;
+            type.shallowCopy(call->getSequence()[i]->getAsTyped()->getType());
+            type.getQualifier().clear();
+            type.getQualifier().storage = call->getQualifierList()[i];
+            parameters->getSequence().push_back(
+                new glslang::TIntermSymbol(id++, "parameter", type));
+        }
+        auto* function = new glslang::TIntermAggregate(glslang::EOpFunction);
+        function->setName(call->getName());
+        function->setType(call->getType());
+        function->getSequence().push_back(parameters);
+        root->getSequence().insert(root->getSequence().begin(), function);
+        names.insert(name);
+    }
+    return names;
+}
+
 // Whether the text says where everything lies, so that the stages need not know each other.
 bool namesAllPlaces(glslang::TShader& shader) {
     const auto hasPlace = [](TIntermNode* node) {
@@ -89,14 +165,14 @@ bool namesAllPlaces(glslang::TShader& shader) {
     return !objects || std::ranges::all_of(objects->getSequence(), hasPlace);
 }
 
-void link(std::list<glslang::TShader*> shaders, EShMessages rules,
+void link(std::list<glslang::TShader*> shaders, EShMessages rules, Places& places,
           std::vector<GlslModule>& modules) {
     glslang::TProgram program;
     for (glslang::TShader* shader : shaders) program.addShader(shader);
     if (!program.link(rules)) refuse(program.getInfoLog());
 
     // This pair matches the stages by names, as OpenGL does.
-    Resolver resolver(*program.getIntermediate(shaders.front()->getStage()));
+    Resolver resolver(*program.getIntermediate(shaders.front()->getStage()), places);
     glslang::TGlslIoMapper mapper;
     if (!program.mapIO(&resolver, &mapper)) refuse(program.getInfoLog());
 
@@ -108,21 +184,30 @@ void link(std::list<glslang::TShader*> shaders, EShMessages rules,
     }
 }
 
-std::vector<GlslModule> compile(std::span<const Source> sources, EShMessages rules) {
+std::vector<GlslModule> compile(std::span<const Source> sources, EShMessages rules, Places& places,
+                                bool isObject = false) {
     if (sources.empty()) return {};
     startGlslang();
     std::list<glslang::TShader> shaders;
-    for (const Source& source : sources)
-        parse(shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]), source, rules);
+    std::set<std::string> foreign;
+    for (const Source& source : sources) {
+        glslang::TShader& shader =
+            shaders.emplace_back(kLanguages[static_cast<size_t>(source.stage)]);
+        parse(shader, source, rules);
+        if (isObject) foreign = defineForeignFunctions(*shader.getIntermediate());
+    }
 
     const bool areApart = std::ranges::all_of(shaders, namesAllPlaces);
     std::map<EShLanguage, std::list<glslang::TShader*>> programs;
     for (glslang::TShader& shader : shaders)
         programs[areApart ? shader.getStage() : shaders.front().getStage()].push_back(&shader);
     std::vector<GlslModule> modules;
-    for (const auto& [first, members] : programs) link(members, rules, modules);
+    for (const auto& [first, members] : programs) link(members, rules, places, modules);
+    if (isObject) modules[0].foreign = std::move(foreign);
     return modules;
 }
+
+constexpr auto kKeepAll = static_cast<EShMessages>(kRules | EShMsgKeepUncalled);
 
 }  // namespace
 
@@ -134,11 +219,26 @@ std::vector<Spirv> compileGlsl(std::span<const Source> sources) {
 }
 
 std::vector<GlslModule> compileGlslModules(std::span<const Source> sources) {
-    return compile(sources, kRules);
+    Places places;
+    return compile(sources, kRules, places);
 }
 
 GlslModule compileGlslFunctions(const Source& source) {
-    return compile({&source, 1}, static_cast<EShMessages>(kRules | EShMsgKeepUncalled)).at(0);
+    Places places;
+    return compile({&source, 1}, kKeepAll, places).at(0);
+}
+
+std::vector<GlslModule> compileGlslObjects(std::span<const Source> sources) {
+    Places places;
+    compile(sources, kRules, places);
+    std::vector<GlslModule> objects;
+    for (Source source : sources) {
+        const bool hasMain = source.text.find("void main") != source.text.npos;
+        if (!hasMain) source.text += "\nvoid main() {}\n";
+        objects.push_back(std::move(compile({&source, 1}, kKeepAll, places, true).at(0)));
+        objects.back().hasMain = hasMain;
+    }
+    return objects;
 }
 
 }  // namespace frontend

@@ -22,7 +22,8 @@ using ShaderPtr = std::unique_ptr<ztSHADER, ShaderDeleter>;
 
 // The module's first entry point. A parameter whose direction is not known goes in and out.
 ShaderPtr translate(const GlslModule& module, const PipelineState& state = {});
-// One for each stage that has sources, in the order of the stages.
+// One for each stage that has sources, in the order of the stages. Several sources of one stage are
+// translated apart and merged, as a driver does it.
 std::vector<ShaderPtr> compile(std::span<const Source> sources, const PipelineState& state = {});
 
 // All functions of the text but main, under their plain names, in a shader of that

@@ -25,6 +25,8 @@ Spirv compileOpenCl(std::string_view text, std::string_view options = "");
 
 // The kernels with what they call. A module without any is a library, and keeps every function.
 legacy::ShaderPtr translateOpenCl(const Spirv& spirv);
+// Modules that use each other's functions, kernels and constants, merged as a driver does it.
+legacy::ShaderPtr linkOpenCl(std::span<const Spirv> modules);
 
 // Between ztSHADER_LoadKernel and the link, unless an option leaves 64-bit integers to that.
 void patchLongIntegers(ztSHADER* kernel);

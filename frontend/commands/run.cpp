@@ -1,5 +1,6 @@
 // Compiles one stage, links several, or compiles the kernels of a file, and prints the machine
 // code.
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -17,7 +18,8 @@ namespace {
 
 constexpr char kUsage[] = R"(usage: run [OPTION...] FILE...
 A file that ends in .spv is SPIR-V, one in .cl OpenCL C. Any other is GLSL, and its ending names the
-stage: .vert .tesc .tese .geom .frag .comp
+stage: .vert .tesc .tese .geom .frag .comp. Several of one stage are its parts, and several
+.cl files one program; the legacy door merges them.
   --door=NAME  vulkan, as NUR into tzcLinkProgram, or legacy, as legacy shaders into ztLinkProgram
   --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
                2: the new linker, which chips that have it take by themselves
@@ -78,25 +80,28 @@ std::string contentsOf(const Path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::vector<GlslModule> modulesOf(std::span<const Path> files) {
+struct Inputs {
+    std::vector<Source> sources;
+    std::vector<Spirv> modules;
+};
+
+Inputs readInputs(std::span<const Path> files) {
     const std::map<std::string, Stage> stages = {
         {".vert", Stage::Vertex},   {".tesc", Stage::TessControl}, {".tese", Stage::TessEvaluation},
         {".geom", Stage::Geometry}, {".frag", Stage::Fragment},    {".comp", Stage::Compute}};
-    std::vector<GlslModule> modules;
-    std::vector<Source> sources;
+    Inputs inputs;
     for (const Path& file : files) {
         if (file.extension() == ".spv") {
-            modules.push_back({loadSpirv(contentsOf(file))});
+            inputs.modules.push_back(loadSpirv(contentsOf(file)));
         } else if (stages.contains(file.extension())) {
-            sources.push_back({stages.at(file.extension()), contentsOf(file), file});
+            inputs.sources.push_back({stages.at(file.extension()), contentsOf(file), file});
         } else {
             throw Error(
                 Error::BadSource,
                 file.string() + ": ends in none of .vert .tesc .tese .geom .frag .comp .spv");
         }
     }
-    for (GlslModule& module : compileGlslModules(sources)) modules.push_back(std::move(module));
-    return modules;
+    return inputs;
 }
 
 // ---- as a Vulkan driver
@@ -145,8 +150,9 @@ void runAsVulkan(const Options& options) {
         throw Error(Error::BadSource, "this chip has the legacy door alone");
     require(tzcCreatePrivateData(nullptr, &chip.privateData));
     TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
-    std::vector<Spirv> modules;
-    for (GlslModule& module : modulesOf(options.files)) modules.push_back(std::move(module.spirv));
+    Inputs inputs = readInputs(options.files);
+    std::vector<Spirv> modules = std::move(inputs.modules);
+    std::ranges::move(compileGlsl(inputs.sources), std::back_inserter(modules));
 
     ztSetGLSLCompiler(compileAndNote);
     for (const bool isFirst : {true, false}) {
@@ -211,11 +217,12 @@ void linkTwice(const std::function<std::vector<legacy::ShaderPtr>()>& build, uin
 }
 
 void runAsOpenGl(const Options& options) {
-    const std::vector<GlslModule> modules = modulesOf(options.files);
+    const Inputs inputs = readInputs(options.files);
     linkTwice(
         [&] {
-            std::vector<legacy::ShaderPtr> shaders;
-            for (const GlslModule& module : modules) shaders.push_back(legacy::translate(module));
+            std::vector<legacy::ShaderPtr> shaders = legacy::compile(inputs.sources);
+            for (const Spirv& module : inputs.modules)
+                shaders.push_back(legacy::translate({module}));
             return shaders;
         },
         linkFlagsOf(options));
@@ -225,24 +232,21 @@ void runAsOpenCl(const Options& options) {
     // No image is known here, so the passes of NUR see to samplers and formats.
     ztGetOptimizerOption()[ztOPTION_DRIVER_NUR_PATH] = 1;
     const uint32_t flags = linkFlagsOf(options);
-    for (const Path& file : options.files) {
-        const Spirv spirv = compileOpenCl(contentsOf(file));
-        const legacy::ShaderPtr program = translateOpenCl(spirv);
-        if (!program->kernelFunctionCount)
-            throw Error(Error::BadSource, file.string() + ": has no kernel");
-        for (const auto* kernel :
-             std::span(program->kernelFunctions, program->kernelFunctionCount)) {
-            std::printf("kernel %s\n", kernel->function.name);
-            linkTwice(
-                [&] {
-                    std::vector<legacy::ShaderPtr> one;
-                    ztSHADER* shader = one.emplace_back(translateOpenCl(spirv)).get();
-                    require(ztSHADER_LoadKernel(shader, kernel->function.name));
-                    patchLongIntegers(shader);
-                    return one;
-                },
-                flags);
-        }
+    std::vector<Spirv> modules;
+    for (const Path& file : options.files) modules.push_back(compileOpenCl(contentsOf(file)));
+    const legacy::ShaderPtr program = linkOpenCl(modules);
+    if (!program->kernelFunctionCount) throw Error(Error::BadSource, "there is no kernel");
+    for (const auto* kernel : std::span(program->kernelFunctions, program->kernelFunctionCount)) {
+        std::printf("kernel %s\n", kernel->function.name);
+        linkTwice(
+            [&] {
+                std::vector<legacy::ShaderPtr> one;
+                ztSHADER* shader = one.emplace_back(linkOpenCl(modules)).get();
+                require(ztSHADER_LoadKernel(shader, kernel->function.name));
+                patchLongIntegers(shader);
+                return one;
+            },
+            flags);
     }
 }
 

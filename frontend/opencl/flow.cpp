@@ -169,7 +169,7 @@ void Translator::branch(const Instruction& in) {
 Value Translator::callFunction(const Instruction& in) {
     const std::vector<Value> arguments = values(in.from(1));
     const bool isVoid = module_.type(in.type).kind == spv::OpTypeVoid;
-    if (module_.function(in[0]).code.empty())
+    if (module_.function(in[0]).code.empty() && !isForeign(in[0]))
         return assemble(module_.name(in[0]), isVoid ? +ztSL_UINT : formatOf(in), arguments);
     if (!isInlined(in[0])) return call(*functions_.at(in[0]), arguments);
     const Value result = isVoid ? Value{} : code_.temps(formatOf(in), countOf(in));

@@ -52,15 +52,33 @@ Translator::Address Translator::addressOfVariable(const Instruction& variable) {
         if (!localOffsets_.contains(id)) localOffsets_[id] = reserve(localSize_, type);
         return {inTemps(kLocalBase, ztSL_UINT, 1), localOffsets_[id]};
     }
-    if (variable[0] != spv::StorageClassUniformConstant || variable.operands.size() < 2)
+    const bool isDefined = variable.operands.size() > 1;
+    if (variable[0] != spv::StorageClassUniformConstant || !(isDefined || isObject_))
         notTranslated("the variable " + module_.name(id));
     if (!constantOffsets_.contains(id)) {
         auto size = static_cast<uint32_t>(constantMemory_.size());
         constantOffsets_[id] = reserve(size, type);
         constantMemory_.resize(size);
-        writeConstant(variable[1], constantOffsets_[id]);
+        if (isDefined) writeConstant(variable[1], constantOffsets_[id]);
+        if (isObject_ && isExported(id)) declareConstant(variable, constantOffsets_[id]);
     }
     return {inTemps(kConstantBase, ztSL_UINT, 1), constantOffsets_[id]};
+}
+
+// So that the modules find it by its name. A merge brings the value to each place.
+void Translator::declareConstant(const Instruction& variable, uint32_t offset) {
+    const Type& type = *module_.type(variable.type).element;
+    const auto length = static_cast<int32_t>(type.isArray() ? type.count : 1);
+    int16_t position;
+    check(ztSHADER_AddVariableEx(shader_, module_.name(variable.result).c_str(), ztTYPE_UINT,
+                                 type.isArray(), &length, ztNO_TEMP, ztVARIABLE_NORMAL,
+                                 ztPRECISION_HIGH, 0, -1, -1, &position));
+    ztVARIABLE* record = shader_->variables[position];
+    record->varWord = static_cast<int32_t>(offset);
+    record->arrayStride = static_cast<int32_t>(type.byteSize / length);
+    if (variable.operands.size() > 1) return;
+    record->flags |= ztVARIABLE_FLAG_EXTERN;
+    shader_->flags |= ztSHADER_FLAG_EXTERN_VARIABLES;
 }
 
 void Translator::writeConstant(Id id, uint32_t offset) {

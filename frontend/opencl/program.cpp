@@ -7,12 +7,34 @@
 
 namespace frontend {
 
-legacy::ShaderPtr translateOpenCl(const Spirv& spirv) {
+namespace {
+
+legacy::ShaderPtr translateModule(const Spirv& spirv, bool isObject) {
     const spirv::Module module(spirv);
     if (!module.isOpenCl) spirv::damaged("it is not OpenCL's");
     legacy::ShaderPtr program =
         legacy::construct(ztSHADER_TYPE_CL, ztCLIENT_CL, ztLANGUAGE_CL, ztCOMPILER_VERSION(1, 2));
-    opencl::Translator(module, program.get()).run();
+    opencl::Translator(module, program.get(), isObject).run();
+    return program;
+}
+
+}  // namespace
+
+legacy::ShaderPtr translateOpenCl(const Spirv& spirv) {
+    return translateModule(spirv, false);
+}
+
+legacy::ShaderPtr linkOpenCl(std::span<const Spirv> modules) {
+    if (modules.size() == 1) return translateOpenCl(modules[0]);
+    std::vector<legacy::ShaderPtr> objects;
+    std::vector<ztSHADER*> pointers;
+    for (const Spirv& module : modules)
+        pointers.push_back(objects.emplace_back(translateModule(module, true)).get());
+    ztSHADER* merged;
+    const ztSTATUS status =
+        ztSHADER_MergeKernel(static_cast<int32_t>(pointers.size()), pointers.data(), &merged);
+    legacy::ShaderPtr program(merged);
+    legacy::check(status);
     return program;
 }
 
@@ -63,8 +85,8 @@ uint32_t padded(uint32_t size) {
 
 }  // namespace
 
-Translator::Translator(const spirv::Module& module, ztSHADER* shader)
-    : module_(module), shader_(shader), code_(shader) {
+Translator::Translator(const spirv::Module& module, ztSHADER* shader, bool isObject)
+    : module_(module), shader_(shader), isObject_(isObject), code_(shader) {
     for (const Instruction& variable : module.variables) variables_[variable.result] = &variable;
     findSignedTexels();
 }
@@ -79,7 +101,13 @@ void Translator::run() {
     shader_->flags |= ztSHADER_FLAG_FIXED_ENTRY_TEMPS;
 
     for (const auto& kernel : module_.kernels) addKernel(kernel);
-    if (module_.kernels.empty()) {
+    if (isObject_) {
+        for (const Id id : module_.functionIds)
+            if (isExported(id) && !isInlined(id)) addFunction(id);
+        for (const Instruction& variable : module_.variables)
+            if (variable.operands.size() > 1 && isExported(variable.result))
+                addressOfVariable(variable);
+    } else if (module_.kernels.empty()) {
         for (const Id id : module_.functionIds)
             if (!module_.function(id).code.empty()) addFunction(id);
         if (privateSize_ || !constantMemory_.empty()) notTranslated("a library that needs memory");
@@ -222,11 +250,24 @@ bool Translator::isInlined(Id function) const {
                               &spirv::Module::Kernel::name);
 }
 
+// What another module has, and no instruction that goes by a name.
+bool Translator::isForeign(Id function) const {
+    return isObject_ && module_.function(function).code.empty() &&
+           !module_.name(function).starts_with("kex_");
+}
+
+bool Translator::isExported(Id id) const {
+    const bool isFunction = std::ranges::count(module_.functionIds, id);
+    return module_.decorations(id).contains(spv::DecorationLinkageAttributes) &&
+           !(isFunction && module_.function(id).code.empty());
+}
+
 void Translator::addCallees(Id function) {
     if (!functions_.try_emplace(function).second)
         throw Error(Error::BadSource, module_.name(function) + " calls itself");
     for (const Instruction& in : module_.function(function).code) {
-        if (in.opcode != spv::OpFunctionCall || module_.function(in[0]).code.empty()) continue;
+        if (in.opcode != spv::OpFunctionCall) continue;
+        if (module_.function(in[0]).code.empty() && !isForeign(in[0])) continue;
         isInlined(in[0]) ? addCallees(in[0]) : addFunction(in[0]);
     }
     functions_.erase(function);
@@ -234,6 +275,8 @@ void Translator::addCallees(Id function) {
 
 void Translator::addFunction(Id id) {
     if (functions_.contains(id) && functions_[id]) return;
+    if (isForeign(id) && isInlined(id))
+        notTranslated("an image or sampler that goes to another module");
     addCallees(id);
     const spirv::Function& source = module_.function(id);
     Routine routine = {};
@@ -244,10 +287,16 @@ void Translator::addFunction(Id id) {
     if (source.result->kind != spv::OpTypeVoid)
         routine.result = addArgument(routine.function, formatOf(*source.result),
                                      source.result->count, ztARGUMENT_OUT);
+    functions_[id] = routine;
+    if (isForeign(id)) {
+        routine.function->flags |= ztFUNCTION_FLAG_EXTERN;
+        shader_->flags |= ztSHADER_FLAG_EXTERN_FUNCTIONS;
+        return;
+    }
+    if (isObject_ && !isExported(id)) routine.function->flags |= ztFUNCTION_FLAG_STATIC;
     check(ztSHADER_BeginFunction(shader_, routine.function));
     translateCode(id, routine.parameters, {.result = routine.result});
     check(ztSHADER_EndFunction(shader_, routine.function));
-    functions_[id] = routine;
 }
 
 // A record and a variable for each four lanes.

@@ -19,7 +19,8 @@ using spirv::Type;
 
 class Translator {
   public:
-    Translator(const spirv::Module& module, ztSHADER* shader);
+    // An object keeps what others can use, and declares what it uses of them.
+    Translator(const spirv::Module& module, ztSHADER* shader, bool isObject);
     void run();
 
   private:
@@ -70,6 +71,8 @@ class Translator {
     Value numberOf(const Value& id, const Value& counts);
     void addCallees(Id function);
     void addFunction(Id id);
+    bool isForeign(Id function) const;
+    bool isExported(Id id) const;
     Value addArgument(ztFUNCTION* function, uint32_t format, uint32_t count, uint32_t qualifier);
     bool isInlined(Id function) const;
     Value call(const Routine& routine, std::span<const Value> arguments);
@@ -116,6 +119,7 @@ class Translator {
     std::optional<Value> atomic(const Instruction& in);
     Address address(Id pointer);
     Address addressOfVariable(const Instruction& variable);
+    void declareConstant(const Instruction& variable, uint32_t offset);
     Address newPrivate(const Type& type);
     Address indexed(Address from, const Value& index, uint32_t stride);
     Value sumOf(const Address& address);
@@ -136,6 +140,7 @@ class Translator {
 
     const spirv::Module& module_;
     ztSHADER* shader_;
+    const bool isObject_;
     Code code_;
     Frame* frame_ = nullptr;
     ztKERNEL_FUNCTION* kernel_ = nullptr;  // the open one

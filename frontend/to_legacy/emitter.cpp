@@ -72,14 +72,32 @@ ShaderPtr translate(const GlslModule& source, const PipelineState& state) {
     ShaderPtr shader = construct(kShaderTypes[static_cast<size_t>(layout.stage)], ztCLIENT_ES32,
                                  ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
     setLayout(shader.get(), layout, state);
-    Emitter(module, shader.get(), source.directions).emitStage(layout.stage);
+    Emitter(module, shader.get(), source).emitStage(layout.stage);
     return shader;
 }
 
 std::vector<ShaderPtr> compile(std::span<const Source> sources, const PipelineState& state) {
+    std::map<Stage, std::vector<size_t>> stages;
+    for (size_t i = 0; i < sources.size(); ++i) stages[sources[i].stage].push_back(i);
+    const bool hasObjects = stages.size() < sources.size();
+    const std::vector<GlslModule> modules =
+        hasObjects ? compileGlslObjects(sources) : compileGlslModules(sources);
+
     std::vector<ShaderPtr> shaders;
-    for (const GlslModule& module : compileGlslModules(sources))
-        shaders.push_back(translate(module, state));
+    size_t next = 0;
+    for (const auto& [stage, positions] : stages) {
+        std::vector<ShaderPtr> objects;
+        std::vector<ztSHADER*> pointers;
+        for (const size_t position : positions) {
+            objects.push_back(translate(modules[hasObjects ? position : next++], state));
+            pointers.push_back(objects.back().get());
+        }
+        ztSHADER* main = pointers[0];
+        if (hasObjects)
+            check(ztSHADER_MergeShader(static_cast<int32_t>(pointers.size()), pointers.data(),
+                                       &main));
+        shaders.push_back(std::move(*std::ranges::find(objects, main, &ShaderPtr::get)));
+    }
     return shaders;
 }
 
@@ -92,7 +110,7 @@ ShaderPtr compileLibrary(uint32_t shaderType, std::string text) {
         isEmbedded ? construct(shaderType, ztCLIENT_ES31, ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 1))
                    : construct(shaderType, ztCLIENT_GL, ztLANGUAGE_GL, ztCOMPILER_VERSION(4, 0));
     const spirv::Module module(source.spirv);
-    Emitter(module, shader.get(), source.directions).emitLibrary();
+    Emitter(module, shader.get(), source).emitLibrary();
     return shader;
 }
 
@@ -128,11 +146,13 @@ void Emitter::emitStage(Stage stage) {
     stage_ = stage;
     declareVariables();
     emitCallees(module_.entry);
+    emitOtherFunctions();
     Frame outside;
     frame_ = &outside;
     initializeVariables();
+    // An object without main still gives its variables their first values there.
     expand(module_.entry, {});
-    check(ztSHADER_SetFlag(code_.shader(), ztSHADER_FLAG_HAS_MAIN));
+    if (source_.hasMain) check(ztSHADER_SetFlag(code_.shader(), ztSHADER_FLAG_HAS_MAIN));
     check(ztSHADER_Pack(code_.shader()));
 }
 
@@ -140,11 +160,7 @@ void Emitter::emitLibrary() {
     isLibrary_ = true;
     declareVariables();
     if (!prologue_.empty()) spirv::notTranslated("a variable of a library that main would fill");
-    for (const Id function : module_.functionIds) {
-        if (function == module_.entry || isExpanded(function)) continue;
-        emitCallees(function);
-        emitFunction(function);
-    }
+    emitOtherFunctions();
     check(ztSHADER_Pack(code_.shader()));
 }
 

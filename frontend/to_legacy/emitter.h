@@ -81,8 +81,8 @@ using Meaning = std::variant<Value, Pointer, Texel>;
 
 class Emitter {
   public:
-    Emitter(const spirv::Module& module, ztSHADER* shader, const Directions& directions)
-        : module_(module), code_(shader), directions_(directions) {}
+    Emitter(const spirv::Module& module, ztSHADER* shader, const GlslModule& source)
+        : module_(module), code_(shader), source_(source) {}
 
     // One of these two is the whole work.
     void emitStage(Stage stage);
@@ -173,8 +173,11 @@ class Emitter {
     // Writes those that it reaches and that are not there.
     void emitCallees(Id function, uint32_t depth = 0);
     void emitFunction(Id function);
+    // All that main does not reach.
+    void emitOtherFunctions();
     Routine::Parameter addParameter(ztFUNCTION* record, const std::string& name, const Type& type,
                                     bool isRelaxed, ztARGUMENT_QUALIFIER direction);
+    void endDeclaration(ztFUNCTION* record);
     void translateBody(const spirv::Function& function, Frame& frame);
     // Here and now, with what the parameters mean. Gives the result.
     Value expand(Id function, std::span<const Meaning> arguments);
@@ -233,7 +236,7 @@ class Emitter {
 
     const spirv::Module& module_;
     Builder code_;
-    const Directions& directions_;
+    const GlslModule& source_;
     Stage stage_ = Stage::Fragment;
     bool isLibrary_ = false;  // whose code can call no other library
 

@@ -51,6 +51,14 @@ void Emitter::emitCallees(Id function, uint32_t depth) {
     visited_.insert(function);
 }
 
+void Emitter::emitOtherFunctions() {
+    for (const Id function : module_.functionIds) {
+        if (function == module_.entry || isExpanded(function)) continue;
+        emitCallees(function);
+        emitFunction(function);
+    }
+}
+
 Emitter::Routine::Parameter Emitter::addParameter(ztFUNCTION* record, const std::string& name,
                                                   const Type& type, bool isRelaxed,
                                                   ztARGUMENT_QUALIFIER direction) {
@@ -71,7 +79,7 @@ void Emitter::emitFunction(Id id) {
     // That of GLSL has the types of the parameters behind a bracket, which a library does without.
     const std::string fullName = module_.name(id).empty() ? std::to_string(id) : module_.name(id);
     const std::string name = isLibrary_ ? fullName.substr(0, fullName.find('(')) : fullName;
-    const auto directions = directions_.find(fullName);
+    const auto directions = source_.directions.find(fullName);
     Routine routine;
     check(ztSHADER_AddFunction(code_.shader(), name.c_str(), &routine.record));
 
@@ -80,9 +88,10 @@ void Emitter::emitFunction(Id id) {
         const Type& type = passedType(resultType(parameter));
         const bool isVariable = &type != &resultType(parameter);
         const ztARGUMENT_QUALIFIER direction =
-            !isVariable || type.isOpaque()    ? ztARGUMENT_IN
-            : directions == directions_.end() ? ztARGUMENT_INOUT
-                                              : directions->second.at(routine.parameters.size());
+            !isVariable || type.isOpaque() ? ztARGUMENT_IN
+            : directions == source_.directions.end()
+                ? ztARGUMENT_INOUT
+                : directions->second.at(routine.parameters.size());
         Value temps =
             routine.parameters
                 .emplace_back(addParameter(routine.record, module_.name(parameter.result), type,
@@ -103,6 +112,13 @@ void Emitter::emitFunction(Id id) {
                                                   module_.isRelaxed(id), ztARGUMENT_OUT))
                        .temps;
 
+    if (source_.foreign.contains(fullName)) {
+        endDeclaration(routine.record);
+        routine.record->flags |= ztFUNCTION_FLAG_EXTERN;
+        check(ztSHADER_SetFlag(code_.shader(), ztSHADER_FLAG_EXTERN_FUNCTIONS));
+        routines_[id] = std::move(routine);
+        return;
+    }
     check(ztSHADER_BeginFunction(code_.shader(), routine.record));
     translateBody(function, frame);
     // Its last block may end in a jump backwards.
@@ -134,6 +150,8 @@ void Emitter::translateBody(const spirv::Function& function, Frame& frame) {
 }
 
 Value Emitter::expand(Id id, std::span<const Meaning> arguments) {
+    if (source_.foreign.contains(module_.name(id)))
+        spirv::notTranslated("an image or sampler that goes to another object");
     const spirv::Function& function = module_.function(id);
     Frame frame = {.result = code_.tempsLike(shapesOf(*function.result)), .end = code_.newLabel()};
     for (size_t i = 0; i < arguments.size(); ++i)
@@ -185,6 +203,12 @@ Emitter::LibraryArgument Emitter::argument(Id id) {
     return {type.element, meaning(id)};
 }
 
+// Of a function without code: its temps are those of its arguments.
+void Emitter::endDeclaration(ztFUNCTION* record) {
+    record->tempCount = code_.shader()->tempRegCount - record->firstTemp;
+    record->lastTemp = code_.shader()->tempRegCount - 1;
+}
+
 // A record without code, which the linker fills.
 Value Emitter::callLibrary(const std::string& name, ztFUNCTION_KIND kind,
                            std::span<const LibraryArgument> arguments, const Type* result) {
@@ -206,8 +230,7 @@ Value Emitter::callLibrary(const std::string& name, ztFUNCTION_KIND kind,
         const Type nothing = {.kind = spv::OpTypeVoid};
         routine.parameters.push_back(addParameter(
             routine.record, name + "_result", result ? *result : nothing, false, ztARGUMENT_OUT));
-        routine.record->tempCount = shader->tempRegCount - routine.record->firstTemp;
-        routine.record->lastTemp = shader->tempRegCount - 1;
+        endDeclaration(routine.record);
     }
     std::vector<Meaning> meanings;
     for (const LibraryArgument& argument : arguments) meanings.push_back(argument.meaning);

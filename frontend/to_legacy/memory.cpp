@@ -246,9 +246,13 @@ bool Emitter::accessMemory(const Instruction& in) {
     switch (in.opcode) {
         case spv::OpVariable: {
             const Type& type = *resultType(in).element;
+            const uint32_t first = code_.shader()->variableCount;
             define(in, Pointer::to(Pointer::Registers, type,
                                    declareTemps(module_.name(in.result), type,
                                                 module_.isRelaxed(in.result), ztVARIABLE_NORMAL)));
+            // The variables of main lie among the global ones.
+            for (uint32_t i = first; i < code_.shader()->variableCount; ++i)
+                code_.shader()->variables[i]->flags |= ztVARIABLE_FLAG_STATIC;
             if (in.operands.size() > 1) store(pointer(in.result), value(in[1]));
             break;
         }

@@ -93,12 +93,15 @@ void Emitter::declareVariable(const Instruction& variable) {
             if (std::ranges::count(module_.interface, variable.result))
                 place = declareVarying(variable);
             break;
-        case spv::StorageClassPrivate:
-            place =
-                Pointer::to(Pointer::Registers, type,
-                            declareTemps(module_.name(variable.result), type,
-                                         module_.isRelaxed(variable.result), ztVARIABLE_NORMAL));
+        case spv::StorageClassPrivate: {
+            // Other objects know it by its name, so each part has a record.
+            std::vector<int16_t> records;
+            place = Pointer::to(
+                Pointer::Registers, type,
+                declareTemps(module_.name(variable.result), type,
+                             module_.isRelaxed(variable.result), ztVARIABLE_NORMAL, &records));
             break;
+        }
         case spv::StorageClassUniformConstant:
         case spv::StorageClassUniform:
         case spv::StorageClassStorageBuffer:

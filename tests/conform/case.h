@@ -82,4 +82,7 @@ std::string withMediumFloats(std::string text, Uniforms& uniforms);
 // Any version of GLSL as version 450. Initialisers of uniforms go from the text into `uniforms`.
 std::string reword(frontend::Stage stage, const std::string& text, Uniforms& uniforms);
 
+// Each source in two, which call each other's functions.
+std::vector<frontend::Source> asObjects(std::span<const frontend::Source> sources);
+
 }  // namespace conform

@@ -19,6 +19,7 @@ const std::pair<conform::Setup, const char*> kWays[] = {
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_NUR}, ""},
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_LEGACY}, ""},
     {{.door = conform::linkAsOpenGl, .isPlain = true}, ""},
+    {{.door = conform::linkAsOpenGl, .hasObjects = true}, ""},
 };
 
 TEST(Cases, PassThroughBothDoorsWithAndWithoutTheOptionalPasses) {

@@ -1,5 +1,6 @@
 // The front end takes the GLSL of Vulkan. Older dialects become that word by word, and what they
 // had from fixed functions is declared in front of the text, whose lines keep their numbers.
+#include <algorithm>
 #include <bit>
 #include <regex>
 #include <set>
@@ -86,6 +87,41 @@ std::string withMediumFloats(std::string text, Uniforms& uniforms) {
     }
     insertDeclaration(text, "precision mediump float");
     return text;
+}
+
+// One has the body of main, and the other those of all other functions.
+std::vector<frontend::Source> asObjects(std::span<const frontend::Source> sources) {
+    static const std::regex kFunction(R"((\w+)\s*\([^()]*\)\s*$)");
+    std::vector<frontend::Source> objects;
+    for (const frontend::Source& source : sources) {
+        const std::string& text = source.text;
+        frontend::Source halves[] = {source, source};
+        for (frontend::Source& half : halves) half.text.clear();
+        size_t done = 0;
+        for (size_t at; (at = text.find('{', done)) != text.npos;) {
+            size_t end = at;
+            for (int depth = 0;
+                 end < text.size() && (depth += (text[end] == '{') - (text[end] == '}'));)
+                ++end;
+            const std::string body = text.substr(at, end + 1 - at);
+            std::string head = text.substr(done, at - done);
+            done = std::min(end + 1, text.size());
+            std::smatch function;
+            const bool isFunction = std::regex_search(head, function, kFunction);
+            const bool isMain = isFunction && function[1] == "main";
+            halves[!isMain].text += head + body;
+            if (isMain) head.replace(head.rfind("main"), 4, "notMain");
+            // The lines keep their numbers.
+            halves[isMain].text +=
+                head +
+                (isFunction ? ";" + std::string(std::ranges::count(body, '\n'), '\n') : body);
+        }
+        for (frontend::Source& half : halves) {
+            half.text += text.substr(done);
+            objects.push_back(half);
+        }
+    }
+    return objects;
 }
 
 std::string reword(Stage stage, const std::string& given, Uniforms& uniforms) {

@@ -52,6 +52,7 @@ struct Setup {
     bool isPlain = false;                // without the passes that a driver asks for
     bool isMedium = false;               // the precision of floats in fragments
     bool hasDual16 = true;               // the chip then, and makes use of it where it can
+    bool hasObjects = false;             // the legacy door merges each stage from two
     bool listsCode = false;              // in the details of the verdict
 };
 

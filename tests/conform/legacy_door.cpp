@@ -43,8 +43,10 @@ void takeHalves(const std::vector<EvalWord>& words, Image& image) {
 
 class OpenGlProgram final : public Executable {
   public:
-    OpenGlProgram(const Case& source, uint32_t flags) {
-        for (auto& shader : frontend::legacy::compile(source.sources, {source.patchVertices})) {
+    OpenGlProgram(const Case& source, uint32_t flags, bool hasObjects) {
+        const std::vector<frontend::Source> sources =
+            hasObjects ? asObjects(source.sources) : source.sources;
+        for (auto& shader : frontend::legacy::compile(sources, {source.patchVertices})) {
             noteUniforms(shader.get());
             for (const std::string& complaint : checkShader(shader.get()))
                 throw Verdict{Outcome::Wrong, "the checker complains of the front end", complaint};
@@ -158,7 +160,8 @@ std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup)
     const uint32_t usual =
         ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER) ? ztNURCG_FULL_LINKER : ztNURCG_NUR;
     const uint32_t flags = useLevel(setup.level.value_or(usual));
-    return std::make_unique<OpenGlProgram>(source, flags & ~(setup.isPlain ? ztLINK_OPTIMIZE : 0));
+    return std::make_unique<OpenGlProgram>(source, flags & ~(setup.isPlain ? ztLINK_OPTIMIZE : 0),
+                                           setup.hasObjects);
 }
 
 }  // namespace conform

@@ -31,6 +31,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
                2: the new linker, which chips that have it take by themselves
   --plain      without the passes that a driver asks for, such as the inliner
   --medium     with fragments whose floats have medium precision, on a chip that runs two at a time
+  --objects    through the legacy door, with each stage merged from two objects
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
 )";
@@ -91,6 +92,9 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.isPlain = true;
         } else if (argument == "--medium") {
             options.setup.isMedium = true;
+        } else if (argument == "--objects") {
+            options.setup.door = linkAsOpenGl;
+            options.setup.hasObjects = true;
         } else if (argument == "--verbose") {
             options.isVerbose = true;
         } else if (argument == "--code") {

@@ -161,6 +161,20 @@ TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
     }
 }
 
+TEST(Objects, DeclareWhatTheOtherDefines) {
+    const frontend::Source whole = {
+        frontend::Stage::Fragment,
+        "struct S { int a; };\nint f(S s) {\nif (true) { }\nreturn 1; }\n"
+        "void main() { f(S(1)); }\nint b;"};
+    const std::vector<frontend::Source> objects = asObjects({&whole, 1});
+    ASSERT_EQ(objects.size(), 2);
+    EXPECT_EQ(objects[0].text,
+              "struct S { int a; };\nint f(S s) ;\n\n\nvoid main() { f(S(1)); }\nint b;");
+    EXPECT_EQ(
+        objects[1].text,
+        "struct S { int a; };\nint f(S s) {\nif (true) { }\nreturn 1; }\nvoid notMain() ;\nint b;");
+}
+
 TEST(VulkanDoor, LetsVariablesShareALocationWithoutNamingComponent0) {
     const Verdict verdict = runCase(R"([vertex shader]
 layout(location = 0) out vec3 rgb[2];

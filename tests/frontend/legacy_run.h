@@ -29,9 +29,10 @@ inline void addGlsl(LegacyProgram& program, std::vector<frontend::Source> source
     }
 }
 
-// Runs one work group down each road, and gives the memory that it leaves to `check`.
+// Runs one work group down each road, and gives the memory that it leaves to `check`. Several texts
+// are objects of one shader.
 template <class Check>
-void computeOnEachRoad(const std::string& text, const EvalInput& input, Check check,
+void computeOnEachRoad(const std::vector<std::string>& texts, const EvalInput& input, Check check,
                        std::span<const ChipAndLevel> roads = kChipsAndLevels,
                        bool mayNotFit = false) {
     for (const auto& [chip, level] : roads) {
@@ -39,7 +40,9 @@ void computeOnEachRoad(const std::string& text, const EvalInput& input, Check ch
         useChip(chip);
         const uint32_t flags = useLevel(level);
         LegacyProgram program;
-        addGlsl(program, {{frontend::Stage::Compute, text}});
+        std::vector<frontend::Source> sources;
+        for (const std::string& text : texts) sources.push_back({frontend::Stage::Compute, text});
+        addGlsl(program, sources);
         const ztSTATUS status = program.link(flags);
         // The legacy generator does not spill.
         const bool lacksRegisters = status == ztSTATUS_NOT_FOUND && level != ztNURCG_FULL_LINKER;
@@ -54,4 +57,11 @@ void computeOnEachRoad(const std::string& text, const EvalInput& input, Check ch
         }
         ASSERT_FALSE(testing::Test::HasFailure()) << program.listing();
     }
+}
+
+template <class Check>
+void computeOnEachRoad(const std::string& text, const EvalInput& input, Check check,
+                       std::span<const ChipAndLevel> roads = kChipsAndLevels,
+                       bool mayNotFit = false) {
+    computeOnEachRoad(std::vector{text}, input, check, roads, mayNotFit);
 }

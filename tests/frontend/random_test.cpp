@@ -19,7 +19,8 @@ class Writer {
   public:
     explicit Writer(uint32_t seed) : random_(seed) {}
 
-    std::string shader() {
+    // In pieces: what all have in common, main, and the functions, which are declared there.
+    std::vector<std::string> pieces() {
         std::string text = R"(
             buffer Data { ivec4 data[4]; };
             struct Pair { int key; ivec2 values[2]; };
@@ -27,23 +28,27 @@ class Writer {
             int table[4];
             int total;
         )";
+        std::vector<std::string> pieces(2);
         for (const uint32_t count = below(4); functions_ < count; ++functions_) {
-            text +=
-                "int f" + std::to_string(functions_) + "(int a, inout ivec4 v, out int b) { b = a;";
-            text += body("return @i;") + fill("return @i; }\n");
+            const std::string head =
+                "int f" + std::to_string(functions_) + "(int a, inout ivec4 v, out int b)";
+            text += head + ";\n";
+            pieces.push_back(head + " { b = a;" + body("return @i;") + fill("return @i; }\n"));
         }
-        text += R"(void main() {
+        pieces[0] = text;
+        text = R"(void main() {
             int a = data[0].x, b = data[0].y;
             ivec4 v = data[1];
             total = 0;
             table = int[](data[2].x, data[2].y, 3, -4);
             pairs[0] = pairs[1] = Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));)";
-        return text + body("{ data[0].w = @i; return; }") + R"(
+        pieces[1] = text + body("{ data[0].w = @i; return; }") + R"(
             data[0] = ivec4(a, b, total, pairs[0].key - pairs[1].key + int(x + m[1].x));
             data[1] = v;
             data[2] = ivec4(table[0], table[1], table[2], table[3]);
             data[3] = ivec4(pairs[0].values[0] ^ pairs[1].values[1], pairs[0].values[1] + pairs[1].values[0]);
         })";
+        return pieces;
     }
 
   private:
@@ -168,9 +173,11 @@ class Writer {
     const char* leave_ = nullptr;
 };
 
-TEST(RandomGlsl, ComputesTheSameThroughBothDoorsAndDownEachRoad) {
+TEST(RandomGlsl, ComputesTheSameThroughBothDoorsAndDownEachRoadAlsoInSeveralObjects) {
     for (const uint32_t seed : seeds(6)) {
-        const std::string text = Writer(seed).shader();
+        const std::vector<std::string> pieces = Writer(seed).pieces();
+        std::string text;
+        for (const std::string& piece : pieces) text += piece;
         SCOPED_TRACE(testing::Message() << "seed " << seed << text);
         std::mt19937 random(seed);
         std::vector<uint32_t> words(kWords);
@@ -187,6 +194,15 @@ TEST(RandomGlsl, ComputesTheSameThroughBothDoorsAndDownEachRoad) {
             text, input, [&](const EvalValues& memory) { expectInts(memory.at("Data"), expected); },
             kRoadsOfOneChip, true);
         ASSERT_FALSE(HasFailure());
+
+        std::vector<std::string> objects(2 + seed % 2, pieces[0]);
+        for (size_t i = 1; i < pieces.size(); ++i)
+            objects[i == 1 ? 0 : random() % objects.size()] += pieces[i];
+        computeOnEachRoad(
+            objects, input,
+            [&](const EvalValues& memory) { expectInts(memory.at("Data"), expected); },
+            kRoadsOfOneChip, true);
+        ASSERT_FALSE(HasFailure()) << testing::PrintToString(objects);
     }
 }
 

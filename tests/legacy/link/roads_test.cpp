@@ -207,7 +207,8 @@ TEST(Roads, FragmentsRunTwoAtATime) {
                 const LegacyProgram sources({vertex, head + body});
                 LegacyProgram linked({vertex, head + body});
                 ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << body;
-                EXPECT_EQ(linked.state.hints->dual16Hint, !allocates) << road.name() << ": " << body;
+                EXPECT_EQ(linked.state.hints->dual16Hint, !allocates)
+                    << road.name() << ": " << body;
                 EXPECT_EQ(difference(sources, linked, {.runs = 4, .tolerance = {0.02f, 0.01f}}), "")
                     << road.name() << ": " << body;
             }
@@ -222,11 +223,11 @@ TEST(Roads, TheStagesAgreeOnTheirInterface) {
     const auto link = [](uint32_t level, const std::string& vertex, const std::string& fragment) {
         useChip("full");
         const uint32_t flags = useLevel(level);
-        LegacyProgram program({"vertex\n" + vertex +
-                                   " = t2\nattribute float4 a\noutput float4 #Position = t1\n"
-                                   "MOV t1, a\nMOV t2, a",
-                               "fragment\n" + fragment +
-                                   "\noutput float4 color location(0) = t1\nMOV t1, v"});
+        LegacyProgram program(
+            {"vertex\n" + vertex +
+                 " = t2\nattribute float4 a\noutput float4 #Position = t1\n"
+                 "MOV t1, a\nMOV t2, a",
+             "fragment\n" + fragment + "\noutput float4 color location(0) = t1\nMOV t1, v"});
         return program.link(flags);
     };
     const auto block = [](const std::string& members) {

@@ -114,6 +114,49 @@ TEST(MergeShader, FollowsChainedAndMutualCalls) {
     EXPECT_FALSE(merge.result->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS);
 }
 
+TEST(MergeShader, OneNameIsOneThingInAllObjects) {
+    const std::string head = R"(fragment flags(0x800000)
+        attribute float4 color
+        output float4 result = t1
+        variable float4 g = t2
+    )";
+    const std::string lights =
+        "uniformblock Lights size(32) { float4 a offset(0)  float4 b offset(16) }\n";
+    const struct {
+        std::string main, other, whole;
+    } cases[] = {
+        {"function f(out t3)\nMOV t2, color\nCALL f\nMOV t1, t3",
+         "variable float4 g = t0\nfunction f(out t1) {\nMUL t1, t0, 2.0\nMOV t0, t1\nRET\n}\n"
+         "function h() {\nMOV t0, 1.0\nRET\n}",
+         "MUL t1, color, 2.0"},
+        // What only the other has must not lie on the temps of main, and starts as it says.
+        {"function set(in t3)\nfunction get(out t4)\nMOV t2, color\nMOV t3, 7.0\nCALL set\nCALL get"
+         "\nADD t1, t4, t2",
+         "variable float4 own = t2\nMOV t2, 5.0\nfunction set(in t1) {\nADD t2, t2, t1\nRET\n}\n"
+         "function get(out t3) {\nMOV t3, t2\nRET\n}",
+         "ADD t1, color, 12.0"},
+        {lights + "function f(out t3)\nCALL f\nADD t1, t3, a",
+         lights + "function f(out t1) {\nMUL t1, b, 2.0\nRET\n}",
+         lights + "MUL t2, b, 2.0\nADD t1, t2, a"},
+        {"function f(out t3)\nCALL f\nADD t1, t3, color",
+         lights + "function f(out t1) {\nMUL t1, b, 2.0\nRET\n}",
+         lights + "MUL t2, b, 2.0\nADD t1, t2, color"},
+        {"function f()\nMOV t1, color\nCALL f",
+         "output float4 gl_FragDepth = t1\nfunction f() {\nMOV t1, 0.5\nRET\n}",
+         "output float4 gl_FragDepth = t3\nMOV t1, color\nMOV t3, 0.5"},
+    };
+    for (const auto& [main, other, whole] : cases) {
+        const Merge merge = {head + main, "fragment\n" + other};
+        ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+        const LegacyShaderPtr expected = parseLegacy(head + whole);
+        EXPECT_THAT(checkShader(merge.result), IsEmpty());
+        EXPECT_EQ(difference(behaviourOf(expected.get(), 4), merge.result), "");
+        EXPECT_EQ(merge.result->uniformBlockCount, expected->uniformBlockCount);
+        EXPECT_EQ(merge.result->uniformCount, expected->uniformCount);
+        EXPECT_EQ(merge.result->outputCount, expected->outputCount);
+    }
+}
+
 TEST(MergeShader, LeavesBuiltinsToTheLibrary) {
     const Merge merge = {"vertex flags(0x800000)\nfunction f(out t1)\nCALL f\nNOP", R"(vertex
         function builtin(in t1, out t2) kind(70)
@@ -150,6 +193,8 @@ TEST(Merge, SaysWhatIsWrong) {
         {{geometry + "-1, 1)", "geometry layout(1, 4, -1, 1)"}, "no input layout"},
         {{geometry + "-1, 1)", "geometry layout(1, 4, 0, 2)"}, "mismatched output layout"},
         {{geometry + "0, -1)"}, "no output layout"},
+        {{main + "uniform int u\nCALL f", "vertex\nuniform float u" + body},
+         "uniform u is declared in two ways"},
         {{"kernels\nfunction f()"}, "program has unresolved extern symbols"},
         {{"kernels" + body, "kernels" + body}, "ERROR: function \"f\" multiply defined"},
         {{"kernels" + body, "kernels\nkernel k()"},
@@ -167,8 +212,11 @@ std::vector<uint32_t> stored(ztSHADER* program, const char* kernel, size_t count
     require(ztSHADER_LoadKernel(program, kernel));
     EXPECT_THAT(checkShader(program), IsEmpty());
     EvalInput input;
-    input.values = {
-        {"gl_GlobalInvocationID", {1, 0, 0}}, {"table", {10, 0, 0, 0, 20}}, {"bias", {100}}};
+    input.values = {{"gl_GlobalInvocationID", {1, 0, 0}},
+                    {"table", {10, 0, 0, 0, 20}},
+                    {"bias", {100}},
+                    {"#global_offset", {1, 0, 0}},
+                    {"#global_size", {1, 1, 1}}};
     const EvalResult result = evaluate(program, input);
     EXPECT_EQ(result.error, "");
     std::vector<uint32_t> words;
@@ -234,12 +282,33 @@ TEST(MergeKernel, GivesEachInputItsOwnTempsUniformsAndMemories) {
     ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
     ztSHADER* program = merge.result;
     EXPECT_EQ(program->constantMemorySize, 36);
-    EXPECT_EQ(program->privateMemorySize, 12);
-    EXPECT_EQ(program->uniformCount, 3);
+    EXPECT_EQ(program->privateMemorySize, 16);
+    EXPECT_EQ(program->uniformCount, 5);
     EXPECT_EQ(program->attributeCount, 2);
     EXPECT_THAT(stored(loadLegacy(saveLegacy(program)).get(), "other", 1), ElementsAre(140));
     EXPECT_THAT(stored(program, "main", 5), ElementsAre(70, 2, 6, 50, 80));
     EXPECT_TRUE(loadLegacy(saveLegacy(program)));
+}
+
+TEST(MergeKernel, AFunctionFindsItsMemoriesThoughItsCallerHasNone) {
+    const Merge merge = {R"(kernels flags(0x400) shared(8) args(1) unpacked
+        function fetch(in u9.x, out i10.x)
+        kernel main(global out = u11.x) {
+            MOV u9.x, 1
+            CALL fetch
+            STORE i10.x, u11.x, 0
+            RET
+        })",
+                         R"(kernels flags(0x400) shared(8) constants(40, 50, 60) private(8)
+        function fetch(in u8.x, out i9.x) {
+            MUL u10.x, u8.x, 4
+            LOAD i9.x, u4.x, u10.x
+            STORE i9.x, u1.x, 4
+            LOAD i9.x, u1.x, 4
+            RET
+        })"};
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    EXPECT_THAT(stored(merge.result, "main", 1), ElementsAre(50));
 }
 
 TEST(MergeKernel, KeepsWhatARandomKernelDoes) {

@@ -5,6 +5,7 @@
 
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
+#include "legacy/shader/code/insert.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/temps.h"
@@ -232,6 +233,10 @@ ztSTATUS _ztLIB_MapUniform(const CopyContext& context, sl::Source& source) {
 }
 
 ztSTATUS mapAttribute(const CopyContext& context, sl::Source& source) {
+    if (context.map->attributes && source.number() < context.library->attributeCount) {
+        source.setNumber(context.map->attributes[source.number()]);
+        return ztSTATUS_OK;
+    }
     const ztATTRIBUTE* attribute = attributesOf(context.library).at(source.number());
     if (!attribute) return ztSTATUS_INVALID_DATA;
     ztATTRIBUTE* own;
@@ -262,16 +267,18 @@ ztSTATUS translate(const CopyContext& context, ztSL_INSTRUCTION& inst) {
         sl::Source source = sl::sourceOf(inst, which);
         if (source.isUniform()) TZC_TRY(_ztLIB_MapUniform(context, source));
         if (source.kind == ztSL_KIND_ATTRIBUTE) TZC_TRY(mapAttribute(context, source));
+        if (source.kind == ztSL_KIND_OUTPUT && context.map->outputs &&
+            source.number() < context.library->outputCount)
+            source.setNumber(context.map->outputs[source.number()]);
         sl::setSource(inst, which, source);
     }
     return ztSTATUS_OK;
 }
 
-ztSTATUS copyBody(const CopyContext& context, ztSHADER* library) {
-    ztSHADER* shader = context.shader;
-    const std::span body = codeOf(library, context.original);
-    sl::Scratch<ztFUNCTION*> callees;
-    for (const ztSL_INSTRUCTION& inst : body) {
+// Those of the calls in the code, in their order.
+ztSTATUS bringCallees(const CopyContext& context, ztSHADER* library,
+                      std::span<const ztSL_INSTRUCTION> code, sl::Scratch<ztFUNCTION*>& callees) {
+    for (const ztSL_INSTRUCTION& inst : code) {
         if (inst.opcode != ztSL_CALL) continue;
         ztFUNCTION* callee;
         TZC_TRY(bringCallee(context, library, inst, &callee));
@@ -279,29 +286,41 @@ ztSTATUS copyBody(const CopyContext& context, ztSHADER* library) {
     }
     // Only now are the arguments of all callees where they stay.
     ztFUNCTION** callee = callees.begin();
-    for (const ztSL_INSTRUCTION& inst : body)
+    for (const ztSL_INSTRUCTION& inst : code)
         if (inst.opcode == ztSL_CALL)
             TZC_TRY(
                 enterArguments(context.map, sl::findCallee(library, inst.target.index), *callee++));
-    TZC_TRY(copyVariables(context));
+    return ztSTATUS_OK;
+}
 
-    callee = callees.begin();
+ztSTATUS copyCode(const CopyContext& context, std::span<const ztSL_INSTRUCTION> code,
+                  ztFUNCTION* const* callee) {
     uint32_t index = context.copy->codeStart;
-    for (ztSL_INSTRUCTION inst : body) {
+    for (ztSL_INSTRUCTION inst : code) {
         TZC_TRY(translate(context, inst));
         if (inst.opcode == ztSL_CALL) {
             inst.target.index = (*callee)->codeLength ? (*callee)->codeStart : (*callee)->label;
             ++callee;
         }
-        sl::noteOperands(shader, inst);
-        shader->code[index++] = inst;
+        sl::noteOperands(context.shader, inst);
+        context.shader->code[index++] = inst;
     }
     return ztSTATUS_OK;
+}
+
+ztSTATUS copyBody(const CopyContext& context, ztSHADER* library) {
+    const std::span body = codeOf(library, context.original);
+    sl::Scratch<ztFUNCTION*> callees;
+    TZC_TRY(bringCallees(context, library, body, callees));
+    TZC_TRY(copyVariables(context));
+    return copyCode(context, body, callees.begin());
 }
 
 void freeMap(ztLIB_LINK_MAP* map) {
     sl::release(map->temps);
     sl::release(map->uniforms);
+    sl::release(map->attributes);
+    sl::release(map->outputs);
     sl::release(map);
 }
 
@@ -347,6 +366,41 @@ ztSTATUS tzc::sl::copyFunction(ztSHADER* shader, ztSHADER* library, const char* 
         TZC_TRY(copyBody({shader, library, map, original, copy, rules}, library));
     }
     return give(out, copy);
+}
+
+ztSTATUS tzc::sl::copyInitializers(ztSHADER* shader, ztSHADER* object) {
+    CodeOwners owners;
+    TZC_TRY(owners.build(object));
+    // The code as if it lay in one function, and by index how much of it comes before.
+    Scratch<ztSL_INSTRUCTION> code;
+    Scratch<uint32_t> places;
+    for (const ztSL_INSTRUCTION& inst : codeOf(object)) {
+        const bool isOutside = !owners.at(places.size()) && inst.opcode != ztSL_NOP;
+        TZC_TRY(places.push(code.size()));
+        if (isOutside) TZC_TRY(code.push(inst));
+    }
+    if (!code.size()) return ztSTATUS_OK;
+    for (ztSL_INSTRUCTION& inst : code)
+        if (isJump(inst))
+            inst.target.index =
+                inst.target.index < places.size() ? places[inst.target.index] : code.size();
+
+    const ztFUNCTION original = {};
+    ztFUNCTION copy = {};
+    ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
+    if (!map) return ztSTATUS_FAILED;
+    const CopyRules rules = {};
+    const CopyContext context = {shader, object, map, &original, &copy, rules};
+    Scratch<ztFUNCTION*> callees;
+    TZC_TRY(bringCallees(context, object, code, callees));
+    int32_t start;
+    TZC_TRY(ztSHADER_FindMainCodeRange(shader, &start, nullptr));
+    // Behind all functions when there is no main code yet.
+    Gap gap = {start == -1 ? shader->lastInstruction : start, kNobodyEnters, code.size()};
+    TZC_TRY(openGaps(shader, {&gap, 1}));
+    copy.codeStart = gap.position;
+    copy.codeLength = code.size();
+    return copyCode(context, code, callees.begin());
 }
 
 ztSTATUS _ztSHADER_CopyFunction(ztSHADER* shader, ztSHADER* library, const char* name,

@@ -11,7 +11,9 @@ struct ztLIB_LINK_MAP {
     uint32_t tempCount;
     uint32_t* temps;  // ztNO_TEMP: not yet
     uint32_t uniformCount;
-    uint16_t* uniforms;  // by number; kUnmappedUniform: not yet
+    uint16_t* uniforms;    // by number; kUnmappedUniform: not yet
+    uint32_t* attributes;  // these two only when the interfaces are joined
+    uint32_t* outputs;
 };
 
 namespace tzc::sl {
@@ -47,6 +49,10 @@ uint32_t tempsOfArgument(const ztSHADER* library, const ztFUNCTION* function, ui
 // is packed first. After a failure the shader keeps what was copied so far.
 ztSTATUS copyFunction(ztSHADER* shader, ztSHADER* library, const char* name, const CopyRules& rules,
                       ztFUNCTION** copy);
+
+// Copies what an object does outside its functions, which is to give its variables their first
+// values, to where main starts.
+ztSTATUS copyInitializers(ztSHADER* shader, ztSHADER* object);
 
 }  // namespace tzc::sl
 

@@ -1,6 +1,8 @@
 // The names that the inputs of a kernel merge have in common.
 #include "legacy/shader/merge/kernel_names.h"
 
+#include "legacy/shader/merge/interface.h"
+
 namespace tzc::sl {
 
 namespace {
@@ -10,11 +12,6 @@ using Table = Scratch<KernelNames::Entry<Record>>;
 
 bool isBuiltin(const ztFUNCTION* routine) {
     return isFromBuiltinLibrary(routine) && !routine->codeLength;
-}
-
-bool isGlobal(const ztVARIABLE* variable) {
-    return variable->nameLength >= 0 &&
-           !(variable->flags & (ztVARIABLE_FLAG_LOCAL | ztVARIABLE_FLAG_STATIC));
 }
 
 template <class Record>

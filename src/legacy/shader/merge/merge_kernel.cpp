@@ -1,8 +1,10 @@
 // Joining programs of kernels that were compiled apart. Their code, temps, uniforms and memories
 // are laid one behind the other, and what one only declares is led to the one that defines it.
 //
-// Each input finds its private and constant memory through a temp. The merged code begins by giving
-// every input but the first a temp of its own for that, which points at its part.
+// Each input finds its private and constant memory through a temp, which the entry parts of its
+// kernels set. Their functions may be called from anywhere, and a work item now has the private
+// memories of all inputs side by side. So the merged code begins by giving every input a temp of
+// its own for each, which points at its part, and the entry parts leave that alone.
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
@@ -23,7 +25,8 @@ namespace {
 constexpr uint32_t kPrivateBaseTemp = 1;
 constexpr uint32_t kConstantBaseTemp = 4;
 constexpr uint32_t kFixedEntryTemps = 8;
-constexpr uint32_t kMemoryAlignment = 8;
+constexpr uint32_t kLeastAlignment = 8;
+constexpr uint32_t kMostAlignment = 128;  // that of a long16
 constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_INT64 |
                                      ztSHADER_FLAG_KEEP_RESULTS | ztSHADER_FLAG_QUERIES_IMAGES |
                                      ztSHADER_FLAG_FIXED_ENTRY_TEMPS;
@@ -32,7 +35,7 @@ constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLA
 struct Input {
     const ztSHADER* shader;
     uint32_t privateOffset, constantOffset, typeNameOffset;
-    uint32_t privateBase, constantBase;  // temps of its own; 0 without an offset
+    uint32_t privateBase, constantBase;  // temps of its own; 0 without such memory
     uint32_t firstInstruction, firstVariable;
     uint32_t tempShift, tempCount;
     uint32_t* temps;
@@ -42,6 +45,10 @@ struct Input {
         return temp < shader->sharedTempCount || temp == ztNO_TEMP ? temp : temp + tempShift;
     }
     uint32_t map(uint32_t temp) const { return temp < tempCount ? temps[temp] : shifted(temp); }
+    bool isBase(uint32_t temp) const {
+        return (temp == kPrivateBaseTemp && privateBase) ||
+               (temp == kConstantBaseTemp && constantBase);
+    }
     // An open instruction is left out.
     std::span<const ztSL_INSTRUCTION> code() const {
         return {shader->code, std::min(shader->lastInstruction, shader->codeCount)};
@@ -61,16 +68,9 @@ bool isWorkItemId(int32_t id) {
            id == ztBUILTIN_CLUSTER_ID;
 }
 
-// The instructions of an entry part up to the one that sets the address of the private memory.
-std::span<const ztSL_INSTRUCTION> privateSetUpOf(const ztSHADER* shader) {
-    for (const ztKERNEL_FUNCTION* kernel : kernelsOf(shader)) {
-        for (uint32_t end = sl::codeEndOf(&kernel->function); end > kernel->codeEnd; --end) {
-            const ztSL_INSTRUCTION& inst = shader->code[end - 1];
-            if (sl::roleOf(inst) == sl::Role::Written && inst.target.index == kPrivateBaseTemp)
-                return {shader->code + kernel->codeEnd, end - kernel->codeEnd};
-        }
-    }
-    return {};
+// Of an area of memory: none of its variables is larger, or needs more.
+uint32_t alignmentOf(uint32_t size) {
+    return std::clamp(std::bit_floor(size), kLeastAlignment, kMostAlignment);
 }
 
 // Gives the sources of one kind from `first` on the numbers that `map` has for them.
@@ -103,8 +103,8 @@ class Merger {
         }
         for (const Input& input : inputs_) {
             TZC_TRY(addCode(input));
-            TZC_TRY(ztSHADER_MergeAttributes(input.shader, false, input.firstInstruction));
-            TZC_TRY(_ztSHADER_MergeKernelUniforms(input, false, input.firstInstruction));
+            TZC_TRY(ztSHADER_MergeAttributes(input.shader, input.firstInstruction));
+            TZC_TRY(_ztSHADER_MergeKernelUniforms(input, input.firstInstruction));
         }
         return ztSHADER_Pack(merged_);
     }
@@ -120,6 +120,7 @@ class Merger {
         to.compilerType = inputs_[0].shader->compilerType;
         to.compilerVersion = inputs_[0].shader->compilerVersion;
         uint32_t constantSize = 0, typeNameSize = 0;
+        uint32_t privateAlignment = 1;
         const auto place = [](uint32_t& total, uint32_t size, uint32_t alignment) {
             if (!size) return 0u;
             total = alignUp(total, alignment) + size;
@@ -127,9 +128,12 @@ class Merger {
         };
         for (Input& input : inputs_) {
             const ztSHADER& from = *input.shader;
-            input.privateOffset =
-                place(to.privateMemorySize, from.privateMemorySize, kMemoryAlignment);
-            input.constantOffset = place(constantSize, from.constantMemorySize, kMemoryAlignment);
+            input.privateOffset = place(to.privateMemorySize, from.privateMemorySize,
+                                        alignmentOf(from.privateMemorySize));
+            input.constantOffset =
+                place(constantSize, from.constantMemorySize, alignmentOf(from.constantMemorySize));
+            if (from.privateMemorySize)
+                privateAlignment = std::max(privateAlignment, alignmentOf(from.privateMemorySize));
             input.typeNameOffset = place(typeNameSize, from.typeNameBufferSize, 1);
             to.maxKernelFunctionArgs =
                 std::max(to.maxKernelFunctionArgs, from.maxKernelFunctionArgs);
@@ -137,6 +141,7 @@ class Merger {
             to.optimizationOption |= from.optimizationOption;
             to.flags |= from.flags & kInheritedFlags;
         }
+        to.privateMemorySize = alignUp(to.privateMemorySize, privateAlignment);
         to.tempRegCount = std::max(
             to.sharedTempCount, to.flags & ztSHADER_FLAG_FIXED_ENTRY_TEMPS ? kFixedEntryTemps : 1);
         TZC_TRY(ztSHADER_SetConstantMemorySize(&to, constantSize, nullptr));
@@ -155,48 +160,58 @@ class Merger {
         return static_cast<uint8_t*>(shader->constantMemory);
     }
 
-    ztSTATUS addAddressUniform(const char* name, uint32_t kind) {
+    ztSTATUS addBuiltinUniform(const char* name, uint32_t kind, uint32_t type, sl::Source* source) {
         ztUNIFORM*& uniform = builtinUniforms_[kind];
-        if (uniform) return ztSTATUS_OK;
-        TZC_TRY(ztSHADER_AddUniform(merged_, name, ztTYPE_UINT, 1, ztPRECISION_HIGH, &uniform));
+        TZC_TRY(ztSHADER_AddUniform(merged_, name, type, 1, ztPRECISION_HIGH, &uniform));
         TZC_TRY(ztUNIFORM_SetFlags(uniform, kind));
-        return ztUNIFORM_SetFormat(uniform, ztSL_INT8, true);
+        *source = sl::read(uniform);
+        const bool isAddress = type == ztTYPE_UINT;
+        return ztUNIFORM_SetFormat(uniform, isAddress ? ztSL_INT8 : ztSL_UINT, isAddress);
     }
 
-    // Each work item has private memory of its own, so the address is worked out as a kernel does
-    // it.
-    ztSTATUS addPrivateSetUp(const Input& input) {
-        const uint32_t commonTemps = merged_->tempRegCount;
-        TZC_TRY(addAddressUniform("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS));
-        sl::Emitter code(merged_);
-        for (const ztSL_INSTRUCTION& inst : privateSetUpOf(input.shader))
-            if (sl::targetIsTemp(inst) &&
-                inst.target.index < std::max(commonTemps, kPrivateBaseTemp + 1))
-                code.add(inst);
-        TZC_TRY(code.finish());
-        TZC_TRY(ztSHADER_MergeAttributes(input.shader, true, 0));
-        return _ztSHADER_MergeKernelUniforms(input, true, 0);
+    // Where the work item's private memory begins. The compiler knows a MUL of a number and an ADD
+    // of the address, and makes do with memory for those that run at a time.
+    ztSTATUS findPrivateMemory(sl::Emitter& code, sl::Source* base) {
+        sl::Source address, size, offset;
+        TZC_TRY(addBuiltinUniform("#private_address", ztUNIFORM_KIND_PRIVATE_ADDRESS, ztTYPE_UINT,
+                                  &address));
+        TZC_TRY(
+            addBuiltinUniform("#global_size", ztUNIFORM_KIND_GLOBAL_SIZE, ztTYPE_UINT_X3, &size));
+        TZC_TRY(addBuiltinUniform("#global_offset", ztUNIFORM_KIND_GLOBAL_OFFSET, ztTYPE_UINT_X3,
+                                  &offset));
+        ztATTRIBUTE* globalId;
+        TZC_TRY(ztSHADER_AddAttribute(merged_, "#global_id", ztTYPE_UINT_X3, 1, false,
+                                      ztINTERPOLATE_SMOOTH, ztPRECISION_HIGH, &globalId));
+        const auto scalar = [&](uint32_t opcode, const sl::Source& a, const sl::Source& b) {
+            return code.compute(opcode, ztSL_ENABLE_X, a, b);
+        };
+        const sl::Source id = code.compute(ztSL_SUB, ztSL_ENABLE_XYZ, sl::read(globalId), offset);
+        const sl::Source row = scalar(ztSL_ADD, scalar(ztSL_MUL, id.z(), size.y()), id.y());
+        const sl::Source number = scalar(ztSL_ADD, scalar(ztSL_MUL, row, size.x()), id.x());
+        *base = scalar(ztSL_ADD, scalar(ztSL_MUL, number, sl::constant(merged_->privateMemorySize)),
+                       address.x());
+        return ztSTATUS_OK;
     }
 
     ztSTATUS addBaseAddresses() {
-        const auto base = [](uint32_t temp) { return sl::target(temp, ztSL_ENABLE_X, ztSL_UINT); };
-        const auto secondPrivate = std::ranges::find_if(inputs_, &Input::privateOffset);
-        if (secondPrivate != inputs_.end()) TZC_TRY(addPrivateSetUp(*secondPrivate));
         sl::Emitter code(merged_);
-        if (std::ranges::any_of(inputs_, &Input::constantOffset)) {
-            TZC_TRY(addAddressUniform("#constant_address", ztUNIFORM_KIND_CONSTANT_ADDRESS));
-            code.mov(base(kConstantBaseTemp),
-                     sl::read(builtinUniforms_[ztUNIFORM_KIND_CONSTANT_ADDRESS]).x());
+        sl::Source privateBase, constantBase;
+        if (merged_->privateMemorySize) TZC_TRY(findPrivateMemory(code, &privateBase));
+        if (merged_->constantMemorySize) {
+            sl::Source address;
+            TZC_TRY(addBuiltinUniform("#constant_address", ztUNIFORM_KIND_CONSTANT_ADDRESS,
+                                      ztTYPE_UINT, &address));
+            constantBase = code.mov(code.newTemp(ztSL_UINT, ztSL_ENABLE_X), address.x());
         }
-        const auto moved = [&](uint32_t temp, uint32_t offset) {
-            if (!offset) return 0u;
-            merged_->tempRegCount = std::max(merged_->tempRegCount, temp + 1);
-            return code.compute(ztSL_ADD, ztSL_ENABLE_X, base(temp).read(), sl::constant(offset))
-                .number();
+        const auto moved = [&](const sl::Source& base, uint32_t offset) {
+            if (!offset) return base.number();
+            return code.compute(ztSL_ADD, ztSL_ENABLE_X, base, sl::constant(offset)).number();
         };
         for (Input& input : inputs_) {
-            input.constantBase = moved(kConstantBaseTemp, input.constantOffset);
-            input.privateBase = moved(kPrivateBaseTemp, input.privateOffset);
+            if (input.shader->constantMemorySize)
+                input.constantBase = moved(constantBase, input.constantOffset);
+            if (input.shader->privateMemorySize)
+                input.privateBase = moved(privateBase, input.privateOffset);
         }
         return code.finish();
     }
@@ -217,8 +232,10 @@ class Merger {
         for (Input& input : inputs_) {
             input.temps = next;
             for (uint32_t temp = 0; temp < input.tempCount; ++temp) *next++ = input.shifted(temp);
-            if (input.privateBase) input.temps[kPrivateBaseTemp] = input.privateBase;
-            if (input.constantBase) input.temps[kConstantBaseTemp] = input.constantBase;
+            for (const uint32_t temp : {kPrivateBaseTemp, kConstantBaseTemp})
+                if (input.isBase(temp))
+                    input.temps[temp] =
+                        temp == kPrivateBaseTemp ? input.privateBase : input.constantBase;
         }
         return sl::reserveCode(merged_, instCount);
     }
@@ -346,7 +363,9 @@ class Merger {
         const bool keepsLowTemps =
             isInEntry && input.shader->flags & ztSHADER_FLAG_FIXED_ENTRY_TEMPS;
         return sl::renumberTemps(inst, [&](const sl::TempUse& use) {
-            return keepsLowTemps && use.temp < kFixedEntryTemps ? use.temp : input.map(use.temp);
+            const bool isFixed =
+                keepsLowTemps && use.temp < kFixedEntryTemps && !input.isBase(use.temp);
+            return isFixed ? use.temp : input.map(use.temp);
         });
     }
 
@@ -377,14 +396,16 @@ class Merger {
                     input.firstInstruction + std::min<size_t>(inst.target.index, code.size());
             if (inst.opcode == ztSL_CALL) TZC_TRY(retargetCall(owners, inst));
             const ztFUNCTION* owner = owners.at(index);
-            TZC_TRY(
-                _ztSHADER_RemapTempRegisters(input, inst, owner && index >= sl::bodyEndOf(owner)));
+            const bool isInEntry = owner && index >= sl::bodyEndOf(owner);
+            if (isInEntry && sl::roleOf(inst) == sl::Role::Written &&
+                input.isBase(inst.target.index))
+                inst = {};
+            TZC_TRY(_ztSHADER_RemapTempRegisters(input, inst, isInEntry));
         }
         return ztSTATUS_OK;
     }
 
-    ztSTATUS ztSHADER_MergeAttributes(const ztSHADER* from, bool onlyIds,
-                                      uint32_t firstInstruction) {
+    ztSTATUS ztSHADER_MergeAttributes(const ztSHADER* from, uint32_t firstInstruction) {
         sl::Scratch<uint32_t> numbers;
         TZC_TRY(numbers.grow(from->attributeCount));
         for (uint32_t i = 0; i < from->attributeCount; ++i) {
@@ -393,8 +414,7 @@ class Merger {
             ztATTRIBUTE* own =
                 isId ? sl::findByName(attributesOf(merged_), nullptr, attribute->nameLength)
                      : nullptr;
-            if (attribute && !own && (isId || !onlyIds))
-                TZC_TRY(ztSHADER_CopyAttribute(merged_, attribute, &own));
+            if (attribute && !own) TZC_TRY(ztSHADER_CopyAttribute(merged_, attribute, &own));
             numbers[i] = own ? own->index : i;
         }
         remapSources(merged_, firstInstruction, ztSL_KIND_ATTRIBUTE, [&](uint32_t number) {
@@ -474,8 +494,7 @@ class Merger {
         }
     }
 
-    ztSTATUS _ztSHADER_MergeKernelUniforms(const Input& input, bool onlyBuiltins,
-                                           uint32_t firstInstruction) {
+    ztSTATUS _ztSHADER_MergeKernelUniforms(const Input& input, uint32_t firstInstruction) {
         const ztSHADER* from = input.shader;
         const uint32_t firstSampler = ztGetHWCaps()->stageSamplerBase[ztHINTS_STAGE_FRAGMENT];
         Twins twins;
@@ -483,7 +502,7 @@ class Merger {
         for (uint32_t i = 0; i < from->uniformCount; ++i) {
             const ztUNIFORM* original = from->uniforms[i];
             const bool isBuiltin = original && isBuiltinKind(sl::kindOf(original));
-            if (!original || (onlyBuiltins && !isBuiltin)) continue;
+            if (!original) continue;
             ztUNIFORM* own = nullptr;
             ztUNIFORM*& twin = isBuiltin ? builtinUniforms_[sl::kindOf(original)] : own;
             twins[i].isNew = !twin;
@@ -498,7 +517,6 @@ class Merger {
                 *link = positionOf(twins, *link);
         }
         _ztSHADER_RemapUniformSources(input, twins, firstInstruction);
-        if (onlyBuiltins) return ztSTATUS_OK;
         merged_->samplerIndex += std::max(from->samplerIndex, firstSampler) - firstSampler;
         return addBlocks(input, twins);
     }

@@ -1,9 +1,10 @@
 // Joining the shaders of one stage: each function that a shader only declares is copied in from the
 // one that defines it.
 #include "config/gates.h"
+#include "legacy/shader/code/builder.h"
 #include "legacy/shader/dump/dump.h"
 #include "legacy/shader/memory.h"
-#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/merge/interface.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/views.h"
 #include "tzc/legacy/merge.h"
@@ -74,8 +75,7 @@ class Resolver {
         return ztSTATUS_OK;
     }
 
-    ztSTATUS _ztSHADER_ResolveExternFunctions(ztSHADER* shader) {
-        TZC_TRY(entered_.push(shader));
+    ztSTATUS _ztSHADER_ResolveExternFunctions(ztSHADER* shader, Shaders shaders) {
         shader->instructionState = ztBUILD_NOTHING;
         // One may come in as the callee of another, and nobody would look at it then.
         ztSHADER* definer;
@@ -83,14 +83,20 @@ class Resolver {
             if (function->flags & ztFUNCTION_FLAG_EXTERN)
                 TZC_TRY(findDefiner(shader, function, &definer));
 
+        for (ztSHADER* object : shaders) {
+            if (object == shader) continue;
+            if (sl::hasLabels(object)) TZC_TRY(ztSHADER_Pack(object));
+            ztLIB_LINK_MAP* map = ztSHADER_GetLibLinkMap(object, shader);
+            if (!map) return ztSTATUS_FAILED;
+            TZC_TRY(sl::joinInterface(shader, object, map));
+            TZC_TRY(sl::copyInitializers(shader, object));
+        }
+
         // A copy may bring further declarations with it.
         for (uint32_t i = 0; i < shader->functionCount; ++i) {
             const ztFUNCTION* function = shader->functions[i];
             if (!function || !(function->flags & ztFUNCTION_FLAG_EXTERN)) continue;
             TZC_TRY(findDefiner(shader, function, &definer));
-            const bool isEntered = std::ranges::find(entered_, definer) != entered_.end();
-            if (definer->flags & ztSHADER_FLAG_EXTERN_FUNCTIONS && !isEntered)
-                TZC_TRY(_ztSHADER_ResolveExternFunctions(definer));
             TZC_TRY(_ztSHADER_CopyFunction(shader, definer, function->name, nullptr));
         }
         TZC_TRY(ztSHADER_Pack(shader));
@@ -119,7 +125,6 @@ class Resolver {
     }
 
     sl::Scratch<Definition> definitions_;
-    sl::Scratch<ztSHADER*> entered_;
 };
 
 }  // namespace
@@ -140,7 +145,7 @@ ztSTATUS ztSHADER_MergeShader(int32_t count, ztSHADER* const* array, ztSHADER** 
 
     Resolver resolver;
     TZC_TRY(resolver.collect(shaders));
-    const ztSTATUS status = resolver._ztSHADER_ResolveExternFunctions(main);
+    const ztSTATUS status = resolver._ztSHADER_ResolveExternFunctions(main, shaders);
     for (ztSHADER* shader : shaders) ztSHADER_FreeLibLinkMaps(shader);
     if (!failed(status) && ztSHADER_DumpCodeGenVerbose(main))
         sl::dumpShader(nullptr, "Shader after merging", main);

@@ -74,7 +74,7 @@ std::string RandomLegacyWriter::declarations() {
     floatInputs_.insert(floatInputs_.end(), {{"color", 0xf, 5, true}, {"normal", 0x7, 5, true}});
     if (options_.textures) text += "uniform sampler2D picture\nuniform sampler2D layers[2]\n";
     const bool isMediumResult = color_.name.ends_with(".mp");
-    text += isVertex ? "output float4 gl_Position = "
+    text += isVertex         ? "output float4 gl_Position = "
             : isMediumResult ? "output mediump float4 result = "
                              : "output float4 result = ";
     text += color_.name.substr(0, color_.name.find('.')) + "\n";

@@ -1,0 +1,367 @@
+// The records of an object are taken in their order: one that has a twin in the shader is that, and
+// any other is copied. Then the temps that belong to no function follow their records, and those
+// without a record get new numbers.
+#include "legacy/shader/merge/interface.h"
+
+#include "legacy/shader/members/records.h"
+#include "legacy/shader/members/variables.h"
+#include "legacy/shader/shader.h"
+
+namespace tzc::sl {
+
+namespace {
+
+constexpr uint32_t kInheritedFlags = ztSHADER_FLAG_VERTEX_ID | ztSHADER_FLAG_INSTANCE_ID |
+                                     ztSHADER_FLAG_NEEDS_BUILTINS | ztSHADER_FLAG_NEEDS_CENTROID |
+                                     ztSHADER_FLAG_SHARED_IN_GLOBAL_MEMORY;
+
+// By position in the object: the position in the shader, and whether the record there is a copy.
+struct Place {
+    int16_t position;
+    bool isKnown, isNew;
+};
+
+class Places {
+  public:
+    ztSTATUS reserve(uint32_t count) { return places_.grow(count); }
+    uint32_t size() const { return places_.size(); }
+    Place& operator[](uint32_t position) const { return places_[position]; }
+    // -1 for none.
+    int16_t of(int32_t position) const {
+        const bool isKnown =
+            static_cast<uint32_t>(position) < places_.size() && places_[position].isKnown;
+        return isKnown ? places_[position].position : -1;
+    }
+
+  private:
+    Scratch<Place> places_;
+};
+
+ztSTATUS complain(const char* what, const char* name) {
+    ztoOS_Print("ERROR: %s %s is declared in two ways\n", what, name);
+    return ztSTATUS_INVALID_DATA;
+}
+
+template <class Record>
+bool areAlike(const Record* one, const Record* other) {
+    return !hasTypeId(one) || (one->type == other->type && one->arrayLength == other->arrayLength);
+}
+
+class Joiner {
+  public:
+    Joiner(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map)
+        : to_(shader), from_(object), map_(map) {}
+
+    ztSTATUS run() {
+        TZC_TRY(findCommonTemps());
+        TZC_TRY(joinBlocks(ioBlocksOf(from_), to_->ioBlocks, to_->ioBlockArraySize,
+                           to_->ioBlockCount, ioBlocks_));
+        TZC_TRY(joinBlocks(uniformBlocksOf(from_), to_->uniformBlocks, to_->uniformBlockArraySize,
+                           to_->uniformBlockCount, uniformBlocks_));
+        TZC_TRY(joinBlocks(storageBlocksOf(from_), to_->storageBlocks, to_->storageBlockArraySize,
+                           to_->storageBlockCount, storageBlocks_));
+        TZC_TRY(joinAttributes());
+        TZC_TRY(joinOutputs());
+        TZC_TRY(uniforms_.reserve(from_->uniformCount));
+        for (uint32_t i = 0; i < from_->uniformCount; ++i) TZC_TRY(joinUniform(i));
+        TZC_TRY(variables_.reserve(from_->variableCount));
+        for (uint32_t i = 0; i < from_->variableCount; ++i) TZC_TRY(joinVariable(i));
+        numberCommonTemps();
+        finishBlocks();
+        to_->flags |= from_->flags & kInheritedFlags;
+        if (to_->type == ztSHADER_TYPE_COMPUTE && !to_->layout.compute.isSizeDeclared)
+            to_->layout.compute = from_->layout.compute;
+        to_->earlyFragTest |= from_->earlyFragTest;
+        to_->usesLastFragData |= from_->usesLastFragData;
+        return ztSTATUS_OK;
+    }
+
+  private:
+    // One without code has its arguments alone.
+    static uint32_t ownTempCount(const ztFUNCTION* function) {
+        return function->codeLength ? function->tempCount : 0;
+    }
+    static bool isInFunction(const ztSHADER* shader, uint32_t temp) {
+        return functionsOf(shader).find([&](const ztFUNCTION* function) {
+            return temp - function->firstTemp < ownTempCount(function);
+        });
+    }
+
+    ztSTATUS findCommonTemps() {
+        TZC_TRY(isCommon_.grow(map_->tempCount));
+        std::ranges::fill(isCommon_, true);
+        for (const ztFUNCTION* function : functionsOf(from_))
+            for (uint32_t i = 0; i < ownTempCount(function); ++i)
+                if (function->firstTemp + i < isCommon_.size())
+                    isCommon_[function->firstTemp + i] = false;
+        return ztSTATUS_OK;
+    }
+    bool isCommon(uint32_t temp) const { return temp < isCommon_.size() && isCommon_[temp]; }
+
+    void enter(uint32_t from, uint32_t to, uint32_t count) {
+        for (uint32_t i = 0; i < count && isCommon(from + i); ++i) map_->temps[from + i] = to + i;
+    }
+
+    // ---- blocks
+
+    static bool haveOneName(const ztIO_BLOCK* one, const ztIO_BLOCK* other) {
+        return one->blockNameLength == other->blockNameLength &&
+               blockNameOf(one) == blockNameOf(other) &&
+               !one->description.isOutput == !other->description.isOutput;
+    }
+    template <class Block>
+    static bool haveOneName(const Block* one, const Block* other) {
+        return nameOf(one) == nameOf(other);
+    }
+
+    template <class Block>
+    ztSTATUS joinBlocks(Members<Block> blocks, Block**& all, uint32_t& size, uint32_t& count,
+                        Places& places) {
+        for (const Block* block : blocks) {
+            TZC_TRY(places.reserve(block->index + 1 - places.size()));
+            Block* own = Members<Block>(all, count).find([&](const Block* other) {
+                return haveOneName(block, other);
+            });
+            places[block->index] = {static_cast<int16_t>(own ? own->index : count), true, !own};
+            if (own) {
+                own->blockFlags |= block->blockFlags;
+                own->byteSize = std::max(own->byteSize, block->byteSize);
+                continue;
+            }
+            TZC_TRY(makeRoom(all, size, count));
+            TZC_TRY(cloneRecord(block, &all[count]));
+            all[count]->index = static_cast<int16_t>(count);
+            ++count;
+        }
+        return ztSTATUS_OK;
+    }
+
+    template <class Block>
+    void finishBlocks(Members<Block> blocks, Block** all, const Places& places,
+                      const Places& members) {
+        for (const Block* original : blocks) {
+            if (!places[original->index].isNew) continue;
+            Block* block = all[places.of(original->index)];
+            ztDESCRIPTION& description = block->description;
+            description.firstMember = members.of(description.firstMember);
+            description.nextBlock = places.of(description.nextBlock);
+            description.prevBlock = places.of(description.prevBlock);
+            if constexpr (requires { block->uniformIndex; })
+                block->uniformIndex = map_->uniforms[block->uniformIndex];
+        }
+    }
+
+    void finishBlocks() {
+        finishBlocks(uniformBlocksOf(from_), to_->uniformBlocks, uniformBlocks_, uniforms_);
+        finishBlocks(storageBlocksOf(from_), to_->storageBlocks, storageBlocks_, variables_);
+        for (int32_t ztSHADER::*index : {&ztSHADER::defaultUboIndex, &ztSHADER::constantUboIndex})
+            if (to_->*index == -1) to_->*index = uniformBlocks_.of(from_->*index);
+        for (const ztIO_BLOCK* block : ioBlocksOf(from_)) {
+            const bool isOutput = block->description.isOutput;
+            if (ioBlocks_[block->index].isNew)
+                to_->ioBlocks[ioBlocks_.of(block->index)]->description.firstMember =
+                    (isOutput ? outputs_ : attributes_).of(block->description.firstMember);
+        }
+    }
+
+    // ---- inputs and outputs
+
+    // The instance of a block may have another name, so its members go by their order.
+    template <class Record>
+    void pairMembers(Members<Record> theirs, Members<Record> own, bool isOutput, Places& places) {
+        for (const ztIO_BLOCK* block : ioBlocksOf(from_)) {
+            if (!block->description.isOutput != !isOutput || ioBlocks_[block->index].isNew)
+                continue;
+            const Record* record = theirs.at(block->description.firstMember);
+            const Record* twin =
+                own.at(to_->ioBlocks[ioBlocks_.of(block->index)]->description.firstMember);
+            for (; record && twin;
+                 record = theirs.at(record->linkIndex.next), twin = own.at(twin->linkIndex.next))
+                places[record->index] = {static_cast<int16_t>(twin->index), true, false};
+        }
+    }
+
+    template <class Record>
+    void finishVarying(Record* copy, const Places& places) {
+        copy->ioBlockIndex = ioBlocks_.of(copy->ioBlockIndex);
+        copy->linkIndex = {places.of(copy->linkIndex.next), places.of(copy->linkIndex.previous)};
+        copy->linkHalf = -1;
+    }
+
+    ztSTATUS joinAttributes() {
+        const Members<ztATTRIBUTE> theirs = attributesOf(from_);
+        TZC_TRY(attributes_.reserve(from_->attributeCount));
+        TZC_TRY(allocate(from_->attributeCount, &map_->attributes));
+        pairMembers(theirs, attributesOf(to_), false, attributes_);
+        for (const ztATTRIBUTE* attribute : theirs) {
+            Place& place = attributes_[attribute->index];
+            ztATTRIBUTE* own = attributesOf(to_).at(attributes_.of(attribute->index));
+            if (!own && !ztSHADER_FindAttributeByFullName(to_, from_, attribute, &own)) {
+                TZC_TRY(ztSHADER_CopyAttribute(to_, attribute, &own));
+                TZC_TRY(ztSHADER_AddInputLocations(to_, own->location, 1));
+                place.isNew = true;
+            } else if (attribute->type != own->type) {
+                return complain("input", attribute->name);
+            }
+            own->flags |= attribute->flags & ztATTRIBUTE_FLAG_STATICALLY_USED;
+            place = {static_cast<int16_t>(own->index), true, place.isNew};
+            map_->attributes[attribute->index] = own->index;
+        }
+        for (const ztATTRIBUTE* attribute : theirs)
+            if (attributes_[attribute->index].isNew)
+                finishVarying(to_->attributes[attributes_.of(attribute->index)], attributes_);
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS joinOutputs() {
+        const Members<ztOUTPUT> theirs = outputsOf(from_);
+        TZC_TRY(outputs_.reserve(from_->outputCount));
+        TZC_TRY(allocate(from_->outputCount, &map_->outputs));
+        pairMembers(theirs, outputsOf(to_), true, outputs_);
+        for (const ztOUTPUT* output : theirs) {
+            Place& place = outputs_[output->index];
+            ztOUTPUT* own = outputsOf(to_).at(outputs_.of(output->index));
+            if (!own)
+                own = outputsOf(to_).find([&](const ztOUTPUT* other) {
+                    return other->nameLength == output->nameLength &&
+                           other->arrayIndex == output->arrayIndex &&
+                           nameOf(other) == nameOf(output);
+                });
+            if (!own) {
+                TZC_TRY(makeRoom(to_->outputs, to_->outputArraySize, to_->outputCount));
+                TZC_TRY(cloneRecord(output, &own));
+                own->index = to_->outputCount;
+                to_->outputs[to_->outputCount++] = own;
+                TZC_TRY(ztSHADER_AddOutputLocations(to_, own->location, 1));
+                place.isNew = true;
+            } else if (own->declaredType != output->declaredType) {
+                return complain("output", output->name);
+            } else if (own->tempIndex != ztNO_TEMP && output->tempIndex != ztNO_TEMP) {
+                enter(output->tempIndex, own->tempIndex, typeInfo(output->type).rows);
+            }
+            own->flags |= output->flags & ztOUTPUT_FLAG_STATICALLY_USED;
+            place = {static_cast<int16_t>(own->index), true, place.isNew};
+            map_->outputs[output->index] = own->index;
+        }
+        for (const ztOUTPUT* output : theirs)
+            if (outputs_[output->index].isNew)
+                finishVarying(to_->outputs[outputs_.of(output->index)], outputs_);
+        return ztSTATUS_OK;
+    }
+
+    // ---- uniforms and variables
+
+    template <class Record>
+    static void hang(Members<Record> all, Record* copy, const Places& places, int16_t position) {
+        copy->firstChild = copy->nextSibling = -1;
+        copy->parent = places.of(copy->parent);
+        copy->prevSibling = places.of(copy->prevSibling);
+        linkIntoTree(all, copy, position);
+    }
+
+    int16_t blockOf(const ztUNIFORM* uniform) const {
+        return (standsForStorageBlock(uniform) ? storageBlocks_ : uniformBlocks_)
+            .of(uniform->blockIndex);
+    }
+
+    ztSTATUS joinUniform(uint32_t position) {
+        const ztUNIFORM* uniform = from_->uniforms[position];
+        // Constants are copied with the code that reads them.
+        if (!uniform || uniforms_[position].isKnown || isConstantVector(uniform))
+            return ztSTATUS_OK;
+        if (uniformsOf(from_).at(uniform->parent)) TZC_TRY(joinUniform(uniform->parent));
+        const int16_t parent = uniforms_.of(uniform->parent), block = blockOf(uniform);
+        ztUNIFORM* own = uniformsOf(to_).find([&](const ztUNIFORM* other) {
+            return other->category == uniform->category && other->parent == parent &&
+                   other->blockIndex == block && nameOf(other) == nameOf(uniform);
+        });
+        Place& place = uniforms_[position];
+        if (own) {
+            if (!areAlike(uniform, own)) return complain("uniform", uniform->name);
+            own->flags |= uniform->flags;
+            if (own->location == -1) own->location = uniform->location;
+            place = {static_cast<int16_t>(uniformPosition(to_, own->index)), true, false};
+        } else {
+            TZC_TRY(makeRoom(to_->uniforms, to_->uniformArraySize, to_->uniformCount));
+            TZC_TRY(cloneRecord(uniform, &own));
+            place = {static_cast<int16_t>(to_->uniformCount), true, true};
+            own->index = to_->maxKernelFunctionArgs + to_->uniformCount;
+            to_->uniforms[to_->uniformCount++] = own;
+            own->blockIndex = block;
+            own->addressChainNext = nullptr;
+            if (isSampler(own)) {
+                own->physical = to_->samplerIndex;
+                to_->samplerIndex += std::max(own->arrayLength, 1);
+            }
+            hang(uniformsOf(to_), own, uniforms_, place.position);
+            own->counterBuffer = uniforms_.of(own->counterBuffer);
+        }
+        map_->uniforms[uniform->index] = own->index;
+        return ztSTATUS_OK;
+    }
+
+    ztSTATUS joinVariable(uint32_t position) {
+        const ztVARIABLE* variable = from_->variables[position];
+        if (!variable || variables_[position].isKnown) return ztSTATUS_OK;
+        // Those of functions come with them.
+        const TempRange temps = tempRangeFrom(from_, variable, variable);
+        const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
+        if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
+        if (variablesOf(from_).at(variable->parent)) TZC_TRY(joinVariable(variable->parent));
+        const int16_t parent = variables_.of(variable->parent),
+                      block = storageBlocks_.of(variable->varIndexHalf);
+        const bool hasTwin = variable->nameLength < 0 || isGlobal(variable);
+        ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
+            return other->category == variable->category && other->parent == parent &&
+                   other->varIndexHalf == block && other->nameLength == variable->nameLength &&
+                   nameOf(other) == nameOf(variable) &&
+                   (other->nameLength < 0 || isGlobal(other)) &&
+                   !(hasTemps(other) && isInFunction(to_, other->tempIndex));
+        });
+        Place& place = variables_[position];
+        if (own) {
+            if (!areAlike(variable, own)) return complain("variable", variable->name);
+            place = {static_cast<int16_t>(own->index), true, false};
+            if (hasTemps(variable))
+                enter(variable->tempIndex, own->tempIndex, registerCountOf(variable));
+            return ztSTATUS_OK;
+        }
+        TZC_TRY(ztSHADER_CopyVariable(to_, variable, &place.position));
+        place.isKnown = place.isNew = true;
+        own = to_->variables[place.position];
+        own->varIndexHalf = block;
+        hang(variablesOf(to_), own, variables_, place.position);
+        return ztSTATUS_OK;
+    }
+
+    // ---- temps
+
+    void numberCommonTemps() {
+        for (uint32_t temp = 0; temp < isCommon_.size(); ++temp)
+            if (isCommon_[temp] && map_->temps[temp] == ztNO_TEMP)
+                map_->temps[temp] = ztSHADER_NewTempRegs(to_, 1, ztTYPE_FLOAT_X4);
+        const auto follow = [&](uint32_t& temp) {
+            if (isCommon(temp)) temp = map_->temps[temp];
+        };
+        for (const ztOUTPUT* output : outputsOf(from_))
+            if (outputs_[output->index].isNew)
+                follow(to_->outputs[outputs_.of(output->index)]->tempIndex);
+        for (uint32_t i = 0; i < from_->variableCount; ++i)
+            if (variables_[i].isNew && hasTemps(from_->variables[i]))
+                follow(to_->variables[variables_.of(i)]->tempIndex);
+    }
+
+    ztSHADER* to_;
+    const ztSHADER* from_;
+    ztLIB_LINK_MAP* map_;
+    Scratch<bool> isCommon_;  // by temp of the object
+    Places ioBlocks_, uniformBlocks_, storageBlocks_, attributes_, outputs_, uniforms_, variables_;
+};
+
+}  // namespace
+
+ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map) {
+    return Joiner(shader, object, map).run();
+}
+
+}  // namespace tzc::sl

@@ -1,0 +1,20 @@
+// One interface for all objects of a stage.
+#pragma once
+
+#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/views.h"
+
+namespace tzc::sl {
+
+// Whether other objects mean the same variable by this name.
+inline bool isGlobal(const ztVARIABLE* variable) {
+    const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
+    return variable->nameLength >= 0 && !isArgument &&
+           !(variable->flags & (ztVARIABLE_FLAG_LOCAL | ztVARIABLE_FLAG_STATIC));
+}
+
+// Adds what an object declares outside its functions, and notes in the map what it has become. What
+// both declare under one name is one thing.
+ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);
+
+}  // namespace tzc::sl

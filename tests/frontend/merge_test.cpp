@@ -1,0 +1,156 @@
+// Stages whose functions lie in several objects compute what they do in one.
+#include "frontend/legacy_run.h"
+
+using frontend::Source;
+using frontend::Stage;
+
+namespace {
+
+// glslang can join them too: that is the one piece.
+std::string difference(std::vector<Source> objects, const ChipAndLevel& road) {
+    for (Source& object : objects) object.text.insert(0, "#version 450\n");
+    const EvalInput input = {.seed = 7};
+    useChip(road.chip);
+    const uint32_t flags = useLevel(road.level);
+    LegacyProgram whole, program;
+    for (const frontend::GlslModule& module : frontend::compileGlslModules(objects))
+        whole.add(LegacyShaderPtr(frontend::legacy::translate(module).release()));
+    addGlsl(program, objects);
+    if (const ztSTATUS status = program.link(flags))
+        return "status " + std::to_string(status) + program.listing();
+    return difference(whole, program, {.chip = "", .level = road.level, .input = input});
+}
+
+void expectSame(const std::vector<Source>& objects) {
+    frontend::legacy::installCompilers();
+    for (const ChipAndLevel& road : kChipsAndLevels)
+        ASSERT_EQ(difference(objects, road), "") << road.chip << " at level " << road.level;
+}
+
+const Source kVertex = {Stage::Vertex, R"(
+    in vec4 place;
+    out Data { vec4 tint; flat int which; } data;
+    out vec2 at;
+    void main() {
+        gl_Position = place;
+        data.tint = place.wzyx;
+        data.which = int(place.x) & 1;
+        at = place.xy;
+    })"};
+
+TEST(Objects, ShareVaryingsAndOutputs) {
+    expectSame({kVertex,
+                {Stage::Fragment, R"(
+        in Data { vec4 tint; flat int which; } data;
+        layout(location = 0) out vec4 color;
+        void paint(vec4 more);
+        void main() {
+            color = data.tint;
+            paint(vec4(2));
+            color.x += float(data.which);
+        })"},
+                {Stage::Fragment, R"(
+        in vec2 at;
+        in Data { vec4 tint; flat int which; } given;
+        layout(location = 1) out vec4 other;
+        layout(location = 0) out vec4 color;
+        void paint(vec4 more) {
+            other = more * given.tint.x + float(given.which);
+            gl_FragDepth = 0.25;
+            color.yz += at;
+        })"}});
+    expectSame({{Stage::Vertex, R"(
+        in vec4 place;
+        out vec4 tints[2];
+        void move(inout vec4 p);
+        void main() {
+            gl_Position = place;
+            move(gl_Position);
+            tints[1] = place;
+        })"},
+                {Stage::Vertex, R"(
+        in vec4 side;
+        out vec4 tints[2];
+        void move(inout vec4 p) {
+            p += side + float(gl_VertexIndex);
+            tints[0] = p;
+        })"},
+                {Stage::Fragment, R"(
+        in vec4 tints[2];
+        out vec4 color;
+        void main() { color = tints[0] + tints[1]; })"}});
+}
+
+TEST(Objects, ShareUniformsBlocksAndSamplers) {
+    expectSame({kVertex,
+                {Stage::Fragment, R"(
+        in vec2 at;
+        struct Light { vec4 color; float power; };
+        uniform sampler2D first;
+        uniform Light lights[2];
+        uniform Scene { vec4 fog; mat3 turn; } scene;
+        uniform sampler2D maps[2];
+        out vec4 color;
+        vec4 shade(vec2 p);
+        vec4 shade(vec4 p);
+        void main() {
+            color = texture(first, at) + texture(maps[1], at) * lights[1].power;
+            color += shade(at) + shade(color) + scene.fog;
+        })"},
+                {Stage::Fragment, R"(
+        uniform float own;
+        uniform Scene { vec4 fog; mat3 turn; } world;
+        uniform Far { vec4 horizon; };
+        uniform sampler2D maps[2];
+        uniform sampler2D last;
+        struct Light { vec4 color; float power; };
+        uniform Light lights[2];
+        vec4 shade(vec2 p) {
+            vec4 sum = texture(last, p) * own;
+            for (int i = 0; i < 2; i++) sum += texture(maps[i], p) * lights[i].color;
+            return sum + horizon;
+        })"},
+                {Stage::Fragment, R"(
+        uniform Scene { vec4 fog; mat3 turn; } scene;
+        vec4 shade(vec4 p) { return vec4(scene.turn * p.xyz, sinh(p.w)); })"}});
+}
+
+TEST(Objects, ShareGlobalVariablesAndTheirFirstValues) {
+    expectSame({{Stage::Compute, R"(
+        buffer Data { vec4 data[8]; };
+        uniform int which;
+        struct Pair { vec4 a; float b[2]; };
+        Pair pair;
+        vec4 sum;
+        float count = 3;
+        void step(int i);
+        vec4 twice(vec4 v) { return v + v; }
+        void main() {
+            vec4 own = vec4(1);
+            pair.a = data[0];
+            pair.b[which & 1] = 5;
+            pair.b[~which & 1] = 6;
+            for (int i = 0; i < 3; i++) step(i);
+            data[1] = sum + own;
+            data[2] = pair.a + pair.b[0] * count;
+        })"},
+                {Stage::Compute, R"(
+        buffer Out { int total; int words[]; } result;
+        buffer Data { vec4 data[8]; };
+        const float table[3] = float[](1, 4, 9);
+        vec4 own = data[3].x > 2 ? data[4] : vec4(sinh(data[3].y));
+        vec4 sum = vec4(7);
+        float count;
+        struct Pair { vec4 a; float b[2]; };
+        Pair pair;
+        vec4 twice(vec4 v);
+        void step(int i) {
+            sum += table[i] * twice(pair.a);
+            own += 1;
+            pair.b[i & 1] += own.y;
+            count++;
+            result.total += i;
+        })"}});
+}
+
+}  // namespace
