@@ -47,6 +47,8 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
 }
 
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
+    if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES)
+        request->shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
     CompileSession session(request);
     TZC_ERR err = session.begin();
     if (!err) err = compileLibraries(request, libraryLevelOf(request));

@@ -181,6 +181,36 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
     }
 }
 
+// Position and point size come on top, and the point's coordinate takes the last place.
+TEST(Linked, AsManyVaryingsAsTheChipHas) {
+    const std::string written = "layout(location = 0) out vec4 v[15];";
+    const std::string read = "layout(location = 0) in vec4 v[15];";
+    const Source vertex = {Stage::Vertex, "layout(location = 0) in vec4 place;" + written + R"(
+        void main() {
+            gl_Position = place;
+            gl_PointSize = 2.0;
+            for (int i = 0; i < 15; i++) v[i] = place + i;
+        })"};
+    const Source geometry = {Stage::Geometry, R"(
+        layout(points) in;
+        layout(points, max_vertices = 1) out;
+        layout(location = 0) in vec4 given[][15];)" + written + R"(
+        void main() {
+            gl_Position = gl_in[0].gl_Position;
+            gl_PointSize = gl_in[0].gl_PointSize;
+            for (int i = 0; i < 15; i++) v[i] = given[0][14 - i];
+            EmitVertex();
+        })"};
+    const Source fragment = {Stage::Fragment, read + R"(
+        layout(location = 0) out vec4 color;
+        void main() {
+            color = gl_PointCoord.xyxy;
+            for (int i = 0; i < 15; i++) color += v[i] * (i % 4);
+        })"};
+    expectLinkedAsVulkan({vertex, fragment});
+    expectLinkedAsVulkan({vertex, geometry, fragment});
+}
+
 // Where the chip takes them from registers, each element of an array has to be found there.
 TEST(Linked, AGeometryStageEmitsArraysThatItIndexes) {
     TZC_HW_CONFIG chip = useChip("full");

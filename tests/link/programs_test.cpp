@@ -218,6 +218,27 @@ TEST(Programs, SeparateStagesMeetAtTheirLocations) {
     EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");
 }
 
+TEST(Programs, AStageMayBeCompiledByItselfAndJoined) {
+    const std::string vertex =
+        vertexText("int out flat gl_Layer; vec2 out layout(location=1) a;",
+                   "MOV a, place.zx\nMOV gl_Layer, 3");
+    const std::string fragment =
+        fragmentText("int in flat gl_Layer; vec2 in layout(location=1) a;",
+                     "MOV color, a.xyxy\nCONVERT color.w, gl_Layer");
+    const CompileSetup setup = {.chip = useChip("reference"),
+                                .flags = TZC_COMPILE_SEPARATE_STAGES};
+    const LinkedProgram program({vertex, fragment}, setup);
+    ASSERT_EQ(program.complaint + program.difference(), "");
+
+    CompiledStage first(readShader(vertex).get(), setup), last(readShader(fragment).get(), setup);
+    LinkRequest joined(setup.chip);
+    TZC_HW_LINK_REQUEST stages = {&joined.context, {}};
+    stages.stages[TZC_PEP_STAGE_VERTEX] = &first.sep;
+    stages.stages[TZC_PEP_STAGE_FRAGMENT] = &last.sep;
+    ASSERT_EQ(tzcProgramHwShaderStages(&stages, &joined.states, 0), ztSTATUS_OK);
+    EXPECT_THAT(wordsOf(joined.states), ElementsAreArray(wordsOf(program.states)));
+}
+
 // As for transform feedback alone. The stage stores all its outputs, and each needs room.
 TEST(Programs, AGeometryStageMayBeTheLast) {
     for (const char* captured : {"", "a", "b", "gl_Position"}) {

@@ -38,9 +38,13 @@ constexpr PrimitiveUnit kGeometryUnit = {
 
 constexpr uint32_t kStageEnabled = 0x1;
 
+// Position and point size come besides the varyings.
 uint32_t countInputs(StateContext& context, const Sep& sep) {
-    const uint32_t count = usedIndicesOf(sep.inputMapping.perVertex).count;
-    if (count > context.caps->maxInputs) context.fail(TZC_ERR_TOO_MANY_INPUTS);
+    const TZC_IO_MAPPING_TABLE& inputs = sep.inputMapping.perVertex;
+    const uint32_t count = usedIndicesOf(inputs).count;
+    const uint32_t limit = context.caps->maxInputs + hasUsage(inputs, TZC_IO_USAGE_POSITION) +
+                           hasUsage(inputs, TZC_IO_USAGE_PSIZE);
+    if (count > limit) context.fail(TZC_ERR_TOO_MANY_INPUTS);
     return count;
 }
 

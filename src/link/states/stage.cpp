@@ -135,14 +135,18 @@ uint32_t Outputs::mapWord(uint32_t index) const {
 
 Outputs tzc::collectOutputs(StateContext& context, const StageRecord& record) {
     const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
-    const uint32_t limit = std::min(context.caps->maxVaryingSlot + 1, Outputs::kMaxSlots);
+    // The point size is no varying.
+    const auto endFor = [&](uint32_t index) {
+        const uint32_t end = context.caps->maxVaryingSlot + 1;
+        return std::min(end + carries(table, index, TZC_IO_USAGE_PSIZE), Outputs::kMaxSlots);
+    };
     Outputs outputs;
     outputs.isInMemory = table.ioMemAccessed == 1;
     bool fits = record.outputSlotCount <= Outputs::kMaxSlots;
     for (uint32_t index : usedIndicesOf(table)) {
         const TZC_HW_IO_LINK& link = record.outputLinks[index];
         if (link.slot == kUnassigned) continue;
-        fits &= link.slot < limit && outputs.linkedCount < limit;
+        fits &= link.slot < endFor(index);
         if (!fits) break;
         outputs.last = &table.ioRegMappings[index];
         ++outputs.linkedCount;
