@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <random>
-#include <regex>
 
 #include "bed/nur/random/shader.h"
 #include "bed/nur/random/shrink.h"
@@ -93,20 +92,18 @@ TEST(RandomShaders, WithResourcesAndMathematics) {
     }
 }
 
-// In every other shader the floats that are written once have 16 bits.
+// Every other shader mixes precisions.
 TEST(RandomShaders, InDual16) {
     constexpr uint32_t kAlways = 3;
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     uint32_t dualCount = 0;
     for (const uint32_t seed : seeds(8)) {
-        std::string text = randomShaderText(seed, {.instCount = 50, .level = 4, .calls = false});
+        const bool isMixed = seed % 2;
+        std::string text = randomShaderText(
+            seed, {.instCount = 50, .level = 4, .calls = false, .precisions = isMixed});
         text.replace(0, text.find(':'), "ES30");
         CompileSetup setup = {.chip = useChip("dual16")};
-        if (seed % 2) {
-            text =
-                std::regex_replace(text, std::regex("\n(float|vec.) global t"), "\n$1 global mp t");
-            setup.tolerance = {1, 0.02f};
-        }
+        if (isMixed) setup.tolerance = {0.1f, 0.002f};
         expectRight(seed, text, "dual16", setup);
         dualCount += CompiledStage(readShader(text).get(), setup).shader->dual16Mode;
     }

@@ -1,6 +1,7 @@
 // Random programs, run from their states, against the evaluator on their unlinked stages.
 #include <gtest/gtest.h>
 
+#include "bed/option_word.h"
 #include "bed/program/linked.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
@@ -83,6 +84,30 @@ TEST(RandomPrograms, PairsWithRandomCode) {
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
         EXPECT_EQ(linksRight(shaders.all, setup), "") << "seed " << seed;
     }
+}
+
+// Fragment stages that run two threads at a time, with floats of any precision on both sides.
+TEST(RandomPrograms, PairsOfMixedPrecision) {
+    constexpr uint32_t kAlways = 3;
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    uint32_t dualCount = 0;
+    for (uint32_t seed : seeds(12)) {
+        std::vector<std::string> texts = randomPairText(
+            seed, {.instCount = 40, .level = 4, .calls = false, .kills = true, .precisions = true});
+        for (std::string& text : texts) text.replace(0, text.find(':'), "ES32");
+        const Shaders shaders(texts);
+        CompileSetup setup = {
+            .chip = useChip(kChips[seed % 4]), .runs = 2, .tolerance = {0.1f, 0.002f}};
+        setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+        setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 4 % 2);
+        setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
+        const LinkedProgram program(shaders.all, setup);
+        EXPECT_EQ(program.complaint + program.difference(), "")
+            << "seed " << seed << "\n"
+            << shaders.source << program.listing();
+        dualCount += program.states.hints.dual16Hint;
+    }
+    EXPECT_GT(dualCount, 0u);
 }
 
 TEST(RandomPrograms, StagesShareOutTheSamplersOfEveryChip) {

@@ -47,8 +47,13 @@ void RandomCode::emit(const std::string& line) {
 
 std::string RandomCode::declareResult(const std::string& type) {
     const std::string name = "t" + std::to_string(lastResult_++);
-    declarations_ += type + " global " + name + ";\n";
+    declarations_ += type + " global " + precisionFor(type) + name + ";\n";
     return name;
+}
+
+std::string RandomCode::precisionFor(std::string_view type) {
+    const bool isFloat = type.starts_with("float") || type.starts_with("vec");
+    return options_.precisions && isFloat && chance(50) ? "mp " : "";
 }
 
 std::string RandomCode::typeName(Kind kind, uint32_t size) {
@@ -70,7 +75,8 @@ struct Results buffer layout(std430 set=0 binding=2) results;
 )";
         if (!isHigh()) declarations_ += "uvec2 storage block_addr results_BaseAddr;\n";
     } else {
-        declarations_ += "vec4 in layout(location=0) fin;\nivec4 in layout(location=1)";
+        declarations_ += "vec4 in layout(location=0) " + precisionFor("vec4") +
+                         "fin;\nivec4 in layout(location=1)";
         declarations_ += options_.stage == NUR_SHADER_FRAGMENT ? " flat iin;\n" : " iin;\n";
     }
     for (const Kind kind : {Kind::Float, Kind::Int, Kind::Uint}) {
@@ -100,7 +106,7 @@ uvec2 uniform uu = uvec2(5u, 12u);
         globals_.push_back({declareOutput(kind, size), kind, size, true, kLimit});
     }
     if (options_.arrays) {
-        declarations_ += "vec4[4] global fa;\nivec2[8] global ia;\n";
+        declarations_ += "vec4[4] global " + precisionFor("vec4") + "fa;\nivec2[8] global ia;\n";
     }
     if (options_.memory) {
         // Each kind of value has a place of its own: 64 bytes of floats, then 64 of integers.
@@ -135,13 +141,15 @@ std::string RandomCode::declareOutput(Kind kind, uint32_t size) {
     const std::string number = std::to_string(outputs_.size());
     const bool isFlat = kind != Kind::Float && options_.stage == NUR_SHADER_VERTEX;
     const std::string role = isCompute() ? " global" : " out layout(location=" + number + ")";
-    declarations_ += typeName(kind, size) + role + (isFlat ? " flat out" : " out") + number + ";\n";
+    declarations_ += typeName(kind, size) + role + (isFlat ? " flat " : " ") +
+                     precisionFor(typeName(kind, size)) + "out" + number + ";\n";
     outputs_.push_back({"out" + number, kind, size});
     return outputs_.back().name;
 }
 
 void RandomCode::addVariable(Kind kind, uint32_t size, const std::string& name) {
-    declarations_ += typeName(kind, size) + " global " + name + ";\n";
+    const std::string type = typeName(kind, size);
+    declarations_ += type + " global " + precisionFor(type) + name + ";\n";
     globals_.push_back({name, kind, size, true, kLimit});
 }
 
@@ -176,7 +184,8 @@ void RandomCode::writeFunction() {
         const Value value = {"p" + std::to_string(i), kind, 1 + below(4), true, kLimit};
         function.parameters.push_back({value, role.letter, lastRegister_++});
         if (i) head += ", ";
-        head += typeName(kind, value.size) + " " + role.word + " " + value.name;
+        const std::string type = typeName(kind, value.size);
+        head += type + " " + role.word + " " + precisionFor(type) + value.name;
         if (!isHigh()) head += " ==> temp(" + std::to_string(lastRegister_ - 1) + ")";
         if (role.letter != 'o') values_.push_back(value);
     }

@@ -145,6 +145,8 @@ class RandomCode {
     bool has(uint32_t opcode) const;  // at this level
     void emit(const std::string& line);
     std::string declareResult(const std::string& type);
+    // What follows the role of a variable in its declaration.
+    std::string precisionFor(std::string_view type);
     static std::string sumName(Kind kind) { return typeName(kind, 1) + "Sum"; }
     static std::string typeName(Kind kind, uint32_t size);
 

@@ -38,6 +38,8 @@ struct RandomShaderOptions {
     bool kills = false;
     bool aggregates = true;  // at the high level: matrices and structs
     bool divisions = true;   // by variables too
+    // About every other float has medium precision. What a decision hangs on fits into 16 bits.
+    bool precisions = false;
 
     // These need the high level, and floats.
     bool textures = false;
