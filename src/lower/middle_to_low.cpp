@@ -72,6 +72,7 @@ void begin(TZC_PASS_WORKER* worker, TZC_LOWER_CONTEXT* context) {
 }
 
 void setProperty(TZC_PASS_PROPERTY* property, uint32_t level) {
+    property->flags = TZC_PASS_ALWAYS_RUNS;
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask |= level;
     property->optionKind = TZC_OPTION_LOWERM2L;

@@ -36,6 +36,8 @@ enum TZC_PASS_FLAG : uint32_t {
     TZC_PASS_NEEDS_WEBS = 0x20,
     TZC_PASS_NEEDS_LIVENESS = 0x40,
     TZC_PASS_SSA = 0x80,  // works on code in SSA form
+    // The chip needs it: switched off, it only leaves out what it does besides.
+    TZC_PASS_ALWAYS_RUNS = 0x100,
 };
 
 // What no longer holds after the pass, also when NeedRun said no. What rests on a spoiled analysis

@@ -170,7 +170,8 @@ TZC_ERR run(Manager* pm, TZC_ERR (*perform)(Worker*), TZC_GET_PASS_PROP* getPass
     worker.dumper = pm->dumper;
     worker.passData = passData;
     worker.options = tzcOPTN_GetPassOptions(pm->options, property.optionKind, instance);
-    if (worker.options && !worker.options->on) return TZC_OK;
+    const bool isOff = worker.options && !worker.options->on;
+    if (isOff && !(property.flags & TZC_PASS_ALWAYS_RUNS)) return TZC_OK;
 
     const bool buildFirst = property.flags & TZC_PASS_BUILD_FIRST;
     if (buildFirst) {

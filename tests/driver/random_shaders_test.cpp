@@ -55,6 +55,14 @@ TEST(RandomShaders, FromTheHighLevel) {
     }
 }
 
+// The chip needs these two passes, which therefore go on.
+TEST(RandomShaders, WithPassesSwitchedOffThatTheChipNeeds) {
+    for (const uint32_t seed : seeds(8)) {
+        expectRight(seed, {.stage = stageFor(seed)}, chipFor(2 * seed),
+                    {.options = "-FCP:off -LOWERM2L:off"});
+    }
+}
+
 TEST(RandomShaders, WithEveryWayToScheduleAndFewRegisters) {
     constexpr const char* kWays[] = {"-IS:on:algorithm:1", "-IS:on:algorithm:0",
                                      "-IS:on:algorithm:0:is_forward:off", "-IS:off"};

@@ -195,6 +195,7 @@ TZC_ERR computeInvocationIndex(TZC_PASS_WORKER* worker) {
 }  // namespace
 
 void TZC_FCP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->flags = TZC_PASS_ALWAYS_RUNS;
     property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask |= TZC_PASS_LEVEL_MACHINE;
     property->optionKind = TZC_OPTION_FCP;
@@ -208,7 +209,7 @@ TZC_ERR TZC_FCP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const auto* allocatesRegisters = static_cast<const uint32_t*>(worker->passData);
     if (allocatesRegisters && !*allocatesRegisters) TZC_TRY(replaceArrayAccesses(worker));
-    TZC_TRY(mergeVisionCasts(worker));
+    if (worker->options->on) TZC_TRY(mergeVisionCasts(worker));
     if (shader->dual16Mode) TZC_TRY(fixDual16(worker));
     if (shader->flags2 & NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX)
         TZC_TRY(computeInvocationIndex(worker));
