@@ -122,7 +122,9 @@ const NUR_Symbol* EvalMemory::symbolOf(const std::string& name) const {
 
 const std::string& EvalMemory::sharedName(const std::string& name) {
     const auto [known, isNew] = sharedNames_.try_emplace({shader_, name}, name);
-    const NUR_Symbol* symbol = isNew ? symbolOf(name) : nullptr;
+    // Elsewhere a binding that nobody gave is 0 too.
+    const bool mayShare = isNew && shader_->clientKind == NUR_CLIENT_VK;
+    const NUR_Symbol* symbol = mayShare ? symbolOf(name) : nullptr;
     if (!symbol || symbol->binding < 0) return known->second;
     const size_t element = std::min(name.find('['), name.size());
     std::string first = name.substr(0, element);
