@@ -211,6 +211,43 @@ class RandomInterfaces {
         }
     }
 
+    // What the chip gives to a stage or takes from it, and who else may write it.
+    struct BuiltIn {
+        uint32_t kind;
+        const char *declaration, *code;
+    };
+    std::vector<BuiltIn> someBuiltIns(uint32_t kind, bool isLast) {
+        static constexpr BuiltIn kAll[] = {
+            {NUR_SHADER_TC, "int in gl_PrimitiveID;", "ADD isum, isum, gl_PrimitiveID.xxxx"},
+            {NUR_SHADER_TC, "int in gl_PatchVerticesIn;",
+             "ADD isum, isum, gl_PatchVerticesIn.xxxx"},
+            {NUR_SHADER_TE, "int in gl_PrimitiveID;", "ADD isum, isum, gl_PrimitiveID.xxxx"},
+            {NUR_SHADER_TE, "int in gl_PatchVerticesIn;",
+             "ADD isum, isum, gl_PatchVerticesIn.xxxx"},
+            {NUR_SHADER_GEOMETRY, "int in gl_InvocationID;",
+             "ADD isum, isum, gl_InvocationID.xxxx"},
+            {NUR_SHADER_GEOMETRY, "int in gl_PrimitiveIDIn;",
+             "ADD isum, isum, gl_PrimitiveIDIn.xxxx"},
+            {NUR_SHADER_GEOMETRY, "int out flat gl_PrimitiveID;", "MOV gl_PrimitiveID, isum.x"},
+            {NUR_SHADER_FRAGMENT, "int in flat gl_PrimitiveID;",
+             "ADD isum, isum, gl_PrimitiveID.xxxx"},
+            {NUR_SHADER_FRAGMENT, "int in flat gl_Layer;", "ADD isum, isum, gl_Layer.xxxx"},
+            {NUR_SHADER_FRAGMENT, "vec2 in gl_PointCoord;", "ADD fsum, fsum, gl_PointCoord.xyxy"},
+            {NUR_SHADER_FRAGMENT, "vec4 in gl_Position;", "ADD fsum, fsum, gl_Position.wzyx"},
+            {NUR_SHADER_FRAGMENT, "int in gl_SampleID;", "ADD isum, isum, gl_SampleID.xxxx"},
+            {NUR_SHADER_FRAGMENT, "vec2 in gl_SamplePosition;",
+             "ADD fsum, fsum, gl_SamplePosition.xyxy"},
+            {NUR_SHADER_FRAGMENT, "float out gl_FragDepth;", "MOV gl_FragDepth, fsum.y"},
+        };
+        std::vector<BuiltIn> some;
+        for (const BuiltIn& each : kAll) {
+            if (each.kind == kind && chance(20)) some.push_back(each);
+        }
+        if (isLast && chance(20))
+            some.push_back({kind, "int out flat gl_Layer;", "MOV gl_Layer, isum.z"});
+        return some;
+    }
+
     std::string makeStage(uint32_t kind, const std::vector<Varying>& inputs,
                           const std::vector<Varying>& outputs, bool isLast) {
         const bool isControl = kind == NUR_SHADER_TC;
@@ -228,6 +265,8 @@ class RandomInterfaces {
         }
         for (const Varying& v : outputs) text += declare(v, "out", v.width, isControl);
         const bool hasSize = isLast && chance(30);
+        const std::vector<BuiltIn> builtIns = someBuiltIns(kind, isLast);
+        for (const BuiltIn& each : builtIns) text += std::string(each.declaration) + "\n";
         if (isLast) text += "vec4 out gl_Position;\n";
         if (hasSize) text += "float out gl_PointSize;\n";
 
@@ -241,6 +280,7 @@ class RandomInterfaces {
                 text += read(v, seesVertices ? std::to_string(below(vertices)) : "");
             }
             if (kind == NUR_SHADER_TE) text += "ADD fsum, fsum, gl_TessCoord.xyzx\n";
+            for (const BuiltIn& each : builtIns) text += std::string(each.code) + "\n";
             if (isControl) {
                 // What belongs to the patch is the same for all invocations.
                 text += "MOV gl_TessLevelOuter[1], fsum.y\n";
