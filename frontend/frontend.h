@@ -47,7 +47,7 @@ struct Error : std::runtime_error {
 // Why the compiler has refused a request, in words.
 std::string reasonFor(ztSTATUS status);
 
-// ---- GLSL to SPIR-V
+// ---- GLSL and HLSL to SPIR-V
 
 using Spirv = std::vector<uint32_t>;
 
@@ -80,6 +80,12 @@ std::vector<GlslModule> compileGlslModules(std::span<const Source> sources);
 GlslModule compileGlslFunctions(const Source& source);
 // One for each source. Those of a stage may call each other's functions.
 std::vector<GlslModule> compileGlslObjects(std::span<const Source> sources);
+
+// HLSL as engines write it: all stages of a program in one text, with entry points that are named
+// VSMain, HSMain, DSMain, GSMain, PSMain and CSMain, and compiled each by itself. In space 0 the
+// registers b, t, s and u have bindings of their own; in others t1 and s1 share one, as the halves
+// of one descriptor.
+std::vector<Spirv> compileHlsl(const std::string& text, const std::string& name = "shader");
 
 // Checks the contents of a file.
 Spirv loadSpirv(std::string_view bytes);

@@ -1,4 +1,8 @@
-// GLSL to SPIR-V, by glslang. Its optimiser stays off: that is the compiler's work.
+// GLSL and HLSL to SPIR-V, by glslang. For GLSL its optimiser stays off: that is the compiler's
+// work. Without it HLSL may pass textures in structs, which no driver takes.
+// Debian's library has it, and says so to its own build alone.
+#define ENABLE_HLSL 1
+
 #include <glslang/MachineIndependent/iomapper.h>
 #include <glslang/MachineIndependent/localintermediate.h>
 #include <glslang/Public/ResourceLimits.h>
@@ -209,7 +213,55 @@ std::vector<GlslModule> compile(std::span<const Source> sources, EShMessages rul
 
 constexpr auto kKeepAll = static_cast<EShMessages>(kRules | EShMsgKeepUncalled);
 
+// Each kind of register counts from 0.
+void spreadRegisters(glslang::TShader& shader) {
+    constexpr uint32_t kRegistersOfAKind = 32;
+    constexpr std::pair<glslang::TResourceType, uint32_t> kPlaces[] = {
+        {glslang::EResTexture, 1}, {glslang::EResSampler, 2}, {glslang::EResUav, 3}};
+    shader.setHlslIoMapping(true);
+    for (const auto& [kind, place] : kPlaces)
+        shader.setShiftBindingForSet(kind, place * kRegistersOfAKind, 0);
+}
+
+Spirv compileHlslStage(const std::string& text, const std::string& name, EShLanguage stage,
+                       const char* entryPoint) {
+    constexpr auto kHlslRules =
+        static_cast<EShMessages>(kRules | EShMsgReadHlsl | EShMsgHlslOffsets);
+    glslang::TShader shader(stage);
+    const char *textBegin = text.c_str(), *nameBegin = name.c_str();
+    shader.setStringsWithLengthsAndNames(&textBegin, nullptr, &nameBegin, 1);
+    shader.setEnvInput(glslang::EShSourceHlsl, stage, glslang::EShClientVulkan, kVulkanDialect);
+    shader.setEnvClient(glslang::EShClientVulkan, glslang::EShTargetVulkan_1_0);
+    shader.setEnvTarget(glslang::EShTargetSpv, glslang::EShTargetSpv_1_0);
+    shader.setEntryPoint(entryPoint);
+    shader.setAutoMapBindings(true);
+    spreadRegisters(shader);
+    if (!shader.parse(GetDefaultResources(), 500, false, kHlslRules)) refuse(shader.getInfoLog());
+
+    glslang::TProgram program;
+    program.addShader(&shader);
+    if (!program.link(kHlslRules) || !program.mapIO()) refuse(program.getInfoLog());
+    glslang::SpvOptions options;
+    options.disableOptimizer = false;
+    Spirv spirv;
+    glslang::GlslangToSpv(*program.getIntermediate(stage), spirv, &options);
+    return spirv;
+}
+
 }  // namespace
+
+std::vector<Spirv> compileHlsl(const std::string& text, const std::string& name) {
+    startGlslang();
+    constexpr const char* kEntryPoints[] = {"VSMain", "HSMain", "DSMain",
+                                            "GSMain", "PSMain", "CSMain"};
+    std::vector<Spirv> modules;
+    for (size_t stage = 0; stage < std::size(kEntryPoints); ++stage) {
+        if (text.find(std::string(" ") + kEntryPoints[stage] + "(") != text.npos)
+            modules.push_back(compileHlslStage(text, name, kLanguages[stage], kEntryPoints[stage]));
+    }
+    if (modules.empty()) refuse(name + ": has no entry point such as PSMain");
+    return modules;
+}
 
 std::vector<Spirv> compileGlsl(std::span<const Source> sources) {
     std::vector<Spirv> modules;

@@ -17,9 +17,10 @@ using Path = std::filesystem::path;
 namespace {
 
 constexpr char kUsage[] = R"(usage: run [OPTION...] FILE...
-A file that ends in .spv is SPIR-V, one in .cl OpenCL C. Any other is GLSL, and its ending names the
-stage: .vert .tesc .tese .geom .frag .comp. Several of one stage are its parts, and several
-.cl files one program; the legacy door merges them.
+A file that ends in .spv is SPIR-V, one in .cl OpenCL C. One in .hlsl has all stages, as functions
+that are named VSMain, HSMain, DSMain, GSMain, PSMain or CSMain. Any other is GLSL, and its ending
+names the stage: .vert .tesc .tese .geom .frag .comp. Several of one stage are its parts, and
+several .cl files one program; the legacy door merges them.
   --door=NAME  vulkan, as NUR into tzcLinkProgram, or legacy, as legacy shaders into ztLinkProgram
   --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
                2: the new linker, which chips that have it take by themselves
@@ -93,6 +94,9 @@ Inputs readInputs(std::span<const Path> files) {
     for (const Path& file : files) {
         if (file.extension() == ".spv") {
             inputs.modules.push_back(loadSpirv(contentsOf(file)));
+        } else if (file.extension() == ".hlsl") {
+            for (Spirv& spirv : compileHlsl(contentsOf(file), file))
+                inputs.modules.push_back(std::move(spirv));
         } else if (stages.contains(file.extension())) {
             inputs.sources.push_back({stages.at(file.extension()), contentsOf(file), file});
         } else {

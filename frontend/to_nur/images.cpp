@@ -32,6 +32,7 @@ constexpr Kind kKinds[] = {
     {spv::DimRect,        false, false, {EACH(SAMPLER_2D_RECT), NUR_TYPE_SAMPLER_2D_RECT_SHADOW},       {EACH(IMAGE_2D)}},
     {spv::DimBuffer,      false, false, {EACH(SAMPLER_BUFFER)},                                         {EACH(IMAGE_BUFFER)}},
     {spv::DimSubpassData, false, false, {},                                                             {EACH(SUBPASS_INPUT)}},
+    {spv::DimSubpassData, false, true,  {EACH(SAMPLER_2D_MS)},                                          {}},
 };
 #undef EACH
 // clang-format on
@@ -89,26 +90,23 @@ Value Translator::samplerOf(const Handle& handle, bool compares) {
     const Pointer& image = handle.resource;
     const uint32_t type = samplerTypeId(handle.imageType(), compares);
     if (image.symbol->kind == NUR_SYM_SAMPLER) return indexed(image.symbol, image.offset, type);
-    if (!handle.sampler) spirv::notTranslated("reading a texture without a sampler");
 
-    const Pointer& sampler = *handle.sampler;
-    if (image.offset.variable && sampler.offset.variable)
-        spirv::notTranslated("an image and a sampler that are both chosen at run time");
-    const Pointer* chosen = image.offset.variable     ? &image
-                            : sampler.offset.variable ? &sampler
-                                                      : nullptr;
-    uint32_t pairType = type;
-    if (chosen)
-        check(NUR_Shader_AddArrayType(
-            code_.shader(), type, code_.type(chosen->symbol->typeId)->arrayLength, 0, &pairType));
-    NUR_Symbol* pair = code_.addSymbol(NUR_SYM_VARIABLE, code_.uniqueName("sampled"), pairType,
-                                       NUR_STORAGE_GLOBAL, NUR_SYMFLAG_NO_VIRREG);
-    const auto elementOf = [&](const Pointer& part) {
-        return static_cast<uint16_t>(&part == chosen ? NUR_ELEMENT_BY_REGISTER : part.offset.fixed);
+    const Pointer sampler = handle.sampler.value_or(Pointer());
+    Offset chosen;  // among all pairs that it may be
+    uint32_t pairCount = 1, pairType = type;
+    const auto elementOf = [&](const Pointer& part) -> uint16_t {
+        if (!part.offset.variable) return part.offset.fixed;
+        advance(chosen, sumOf(part.offset), pairCount);
+        pairCount *= code_.type(part.symbol->typeId)->arrayLength;
+        return NUR_ELEMENT_BY_REGISTER;
     };
-    nurSymbolSetSampledImage(pair, image.symbol, elementOf(image), sampler.symbol,
-                             elementOf(sampler));
-    return indexed(pair, chosen ? chosen->offset : Offset{}, type);
+    const uint16_t imageElement = elementOf(image), samplerElement = elementOf(sampler);
+    if (pairCount > 1 || chosen.variable)
+        check(NUR_Shader_AddArrayType(code_.shader(), type, pairCount, 0, &pairType));
+    NUR_Symbol* pair = code_.addSymbol(NUR_SYM_VARIABLE, code_.uniqueName("sampled"), pairType,
+                                       NUR_STORAGE_GLOBAL, 0);
+    nurSymbolSetSampledImage(pair, image.symbol, imageElement, sampler.symbol, samplerElement);
+    return indexed(pair, chosen, type);
 }
 
 Value Translator::imageOf(const Pointer& image) {
@@ -174,7 +172,8 @@ Translator::ImageOperands Translator::imageOperands(const Instruction& in, size_
 Value Translator::sampleOnce(uint32_t opcode, uint32_t typeId, const Value& sampler,
                              const Value& coordinate, const ImageOperands& operands) {
     const Value result = code_.variable(typeId);
-    NUR_Operand* modifiers = code_.add(opcode, result, {sampler, coordinate})->src[2];
+    NUR_Inst* inst = code_.add(opcode, result, {sampler, coordinate});
+    NUR_Operand* modifiers = inst->src[2];
     const auto set = [&](auto setter, const Value& operand) {
         if (operand) setter(modifiers, code_.newOperand(operand));
     };
@@ -186,6 +185,7 @@ Value Translator::sampleOnce(uint32_t opcode, uint32_t typeId, const Value& samp
     set(NUR_Operand_SetTexldGatherComp, operands.component);
     set(NUR_Operand_SetTexldGatherRefZ, operands.reference);
     set(NUR_Operand_SetTexldOffset, operands.offset);
+    check(NUR_Inst_UpdateResOpType(inst));
     return result;
 }
 
@@ -297,7 +297,14 @@ bool Translator::accessImage(const Instruction& in) {
             break;
         }
         case spv::OpImageRead: {
-            const Pointer image = meaningAs<Handle>(in[0]).resource;
+            const Handle handle = meaningAs<Handle>(in[0]);
+            const Pointer image = handle.resource;
+            if (image.symbol->kind == NUR_SYM_SAMPLER) {
+                define(in, sampleOnce(NUR_OP_TEXLD, resultType(in), samplerOf(handle, false),
+                                      texelCoordinate(*image.type, value(in[1])),
+                                      imageOperands(in, 2)));
+                break;
+            }
             const uint32_t type = resultType(in);
             const uint32_t whole = vectorOf(scalarOf(type), 4);
             const Values operands = {imageOf(image), texelCoordinate(*image.type, value(in[1]))};

@@ -271,11 +271,15 @@ Pointer Translator::declareResource(const Instruction& variable) {
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
         symbol->uniformBlock->dataSize = resource.byteSize;
     } else {
-        const bool isSampler = descriptor == TZC_DESCRIPTOR_SAMPLER ||
+        // Only a texture can be read by samples.
+        const bool isAttachmentWithSamples =
+            descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT && inner.image.isMultisampled;
+        const bool isSampler = descriptor == TZC_DESCRIPTOR_SAMPLER || isAttachmentWithSamples ||
                                descriptor == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER ||
                                descriptor == TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER;
         symbol = code_.addSymbol(isSampler ? NUR_SYM_SAMPLER : NUR_SYM_IMAGE, resource.name,
                                  resourceTypeId(type, isSampler), 0, flags | NUR_UNIFLAG_USED);
+        if (isAttachmentWithSamples) symbol->flags |= NUR_UNIFLAG_READ_AS_TEXTURE;
         const size_t format = inner.image.format;
         if (format && format < std::size(kImageFormats))
             nurSymbolSetImageFormat(symbol, kImageFormats[format]);

@@ -231,7 +231,8 @@ typedef struct TZC_CONST_MAPPING_TABLE {
 
 typedef struct TZC_SAMPLER_MAPPING {
     uint32_t samplerIndex;
-    uint32_t reservedWords[3];
+    uint32_t slotCount; /* of a binding, in the tables of a program: the stage reads no more */
+    uint32_t reservedWords[2];
     uint32_t hwSamplerSlot;
 } TZC_SAMPLER_MAPPING;
 
@@ -240,7 +241,7 @@ typedef struct TZC_SAMPLER_MAPPING_TABLE {
     uint32_t countOfSamplerMapping;
     uint32_t samplerMask;       /* of the first 32 */
     uint32_t reservedBlock[11]; /* saved as they are */
-    uint32_t samplerCount;      /* as declared, array elements included */
+    uint32_t samplerCount;      /* slots that are taken, all array elements included */
     int32_t maxHwSamplerSlot;
 } TZC_SAMPLER_MAPPING_TABLE;
 

@@ -92,7 +92,7 @@ typedef struct TZC_PROG_VK_COMBINED_ENTRY {
     TZC_PROG_VK_TEXTURE_CONSTS consts;
     uint32_t* resOpMasks;
     struct {
-        TZC_SAMPLER_MAPPING sampler; /* of it only the hardware slot */
+        TZC_SAMPLER_MAPPING sampler; /* of it only the hardware slots */
         TZC_PRIV_SAMPLER_MAPPING** privSamplers;
         TZC_RESOURCE_MAPPING resource;
         TZC_PROG_VK_ORDINALS reservedLists[2];
@@ -106,7 +106,7 @@ typedef struct TZC_PROG_VK_SAMPLER_ENTRY {
     uint32_t isPaired;
     struct {
         TZC_PROG_VK_ORDINALS pairs;
-        uint32_t hwSamplerSlot;
+        uint32_t hwSamplerSlot; /* of its first pair; an array has none */
     } stages[TZC_PEP_STAGE_COUNT];
 } TZC_PROG_VK_SAMPLER_ENTRY;
 
@@ -144,7 +144,7 @@ typedef struct TZC_PROG_VK_TEXEL_BUFFER_ENTRY {
             struct {
                 uint32_t mode; /* TZC_TEXEL_BUFFER_MODE */
                 union {
-                    TZC_SAMPLER_MAPPING sampler; /* of it only the hardware slot */
+                    TZC_SAMPLER_MAPPING sampler; /* of it only the hardware slots */
                     TZC_CONST_HW_LOCATION* location;
                 };
             } texture;
@@ -203,7 +203,8 @@ typedef struct TZC_PROG_VK_PUSH_CONSTANT_ENTRY {
     TZC_CONST_HW_LOCATION locations[TZC_PEP_STAGE_COUNT];
 } TZC_PROG_VK_PUSH_CONSTANT_ENTRY;
 
-/* A texture and a sampler, bound apart, that a stage samples together. */
+/* A texture and a sampler, bound apart, that a stage samples together; or a texture that it reads
+ * without a sampler, whose entry is then null. */
 typedef struct TZC_PROG_VK_SAMPLER_TEXTURE_PAIR {
     uint32_t ordinal;
     uint32_t isUsed; /* always 1 */

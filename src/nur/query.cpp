@@ -1,5 +1,8 @@
 // Counts over a shader, the gate of its dumps, and the moves around a call.
 #include "tzc/nur/query.h"
+
+#include <algorithm>
+
 #include "config/gates.h"
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
@@ -13,19 +16,52 @@
 
 using namespace tzc;
 
+namespace {
+
+constexpr uint32_t kReadsSampler =
+    NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
+
+// Whether the slots of a texture and a sampler that are bound apart hold another such pair too.
+bool holdsPair(const NUR_Symbol* pair, const NUR_Symbol* other) {
+    const auto holds = [](uint16_t element, uint16_t part) {
+        return element == part || element == UINT16_MAX;
+    };
+    if (pair->imageId != other->imageId || !holds(pair->imageIndex, other->imageIndex))
+        return false;
+    if (other->samplerId == NUR_NONE) return true;
+    const bool isInOnePiece =
+        other->samplerIndex != UINT16_MAX || pair->imageIndex == other->imageIndex;
+    return pair->samplerId == other->samplerId && isInOnePiece &&
+           holds(pair->samplerIndex, other->samplerIndex);
+}
+
+bool isInOtherPair(const NUR_Shader* shader, const NUR_Symbol* pair) {
+    return pair->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
+           std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
+               const NUR_Symbol* other = symbolAt(shader, id);
+               return other && other->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
+                      other->flags & kReadsSampler && holdsPair(other, pair) &&
+                      !holdsPair(pair, other);
+           });
+}
+
+}  // namespace
+
 TZC_ERR NUR_Shader_CountSamplerRegs(const NUR_Shader* shader, uint32_t* outCount) {
-    constexpr uint32_t kUsed =
-        NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC | NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
     uint32_t count = 0;
     for (uint32_t id : idsOf(shader->uniforms)) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         if (!symbol || symbol->kind != NUR_SYM_SAMPLER || !symbol->uniform ||
             symbol->id == shader->baseSamplerId ||
-            !(symbol->flags & kUsed || NUR_Symbol_IsFuncStatic(shader, symbol))) {
+            !(symbol->flags & kReadsSampler || NUR_Symbol_IsFuncStatic(shader, symbol))) {
             continue;
         }
         const NUR_Type* type = typeAt(shader, symbol->typeId);
-        count += type && type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
+        const bool isArray = type && type->kind == NUR_TYPEKIND_ARRAY;
+        // A sampler that is bound apart has the slots of the textures that it reads.
+        if (type && (isArray ? type->baseTypeId : type->typeId) == NUR_TYPE_SAMPLER) continue;
+        if (isInOtherPair(shader, symbol)) continue;
+        count += isArray ? arrayLengthOf(type) : 1;
     }
     if (outCount) *outCount = count;
     return TZC_OK;

@@ -18,7 +18,9 @@ struct TZC_RES_BINDING_ALLOC {
     uint32_t swizzle;
     uint32_t lastMemberOffset;  // of storage blocks that end in an array sized at run time
     uint32_t lastMemberStride;
-    TZC_RES_BINDING_ALLOC* image;  // the image half of a combined image sampler
+    // The halves of a combined image sampler, where the code names them by themselves.
+    TZC_RES_BINDING_ALLOC* image;
+    TZC_RES_BINDING_ALLOC* sampler;
 };
 
 struct TZC_PUSH_CONST_ALLOC {
@@ -35,6 +37,8 @@ struct TZC_SHADER_RES_ALLOC {
     TZC_RES_BINDING_ALLOC* bindings;
     uint32_t pushConstCount;
     TZC_PUSH_CONST_ALLOC* pushConsts;
+    uint32_t samplerSlotCount;  // side by side
+    int32_t lastSamplerSlot;
 };
 
 namespace tzc {

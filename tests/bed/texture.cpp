@@ -47,8 +47,13 @@ void addOffset(const Texture& texture, TextureRead& read) {
 
 double phaseOf(const Texture& texture, const TextureRead& read) {
     constexpr double kWeights[] = {0.37, -0.23, 0.17, 0.29};
+    // Whole texels come past the sampler.
+    const bool fetches =
+        read.kind == TextureRead::Kind::Fetch || read.kind == TextureRead::Kind::Multisample;
+    const std::string_view name = texture.name;
     uint32_t hash = 0;
-    for (const char letter : texture.name) hash = (hash * 31 + static_cast<uint8_t>(letter)) % 997;
+    for (const char letter : name.substr(0, fetches ? name.find('+') : name.npos))
+        hash = (hash * 31 + static_cast<uint8_t>(letter)) % 997;
     double phase = hash * 0.61 + static_cast<int>(read.kind) * 1.3 + read.number * 0.7;
     const uint32_t direction = textureDirectionChannels(texture.typeId);
     const uint32_t layer = textureCoordinateChannels(texture.typeId) & ~direction;

@@ -10,8 +10,9 @@
 #include <string>
 
 struct Texture {
-    std::string name;  // "tex[2]" for one of an array
-    uint32_t typeId;   // of the sampler
+    std::string
+        name;  // "tex[2]" for one of an array, "tex+filter" with a sampler that is bound apart
+    uint32_t typeId;  // of the sampler
 };
 
 // What a driver would say of every texture.

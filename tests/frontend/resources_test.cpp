@@ -1,4 +1,6 @@
 // Resources in every way in which Vulkan lets the stages of a program declare them.
+#include <functional>
+
 #include "bed/program/linked.h"
 #include "frontend/glsl_run.h"
 
@@ -7,11 +9,14 @@ using frontend::Stage;
 
 namespace {
 
-void expectLinked(std::vector<Source> sources) {
-    for (Source& source : sources) source.text.insert(0, "#version 450\n");
+void expectLinked(std::vector<Source> sources, uint32_t flags = 0) {
+    for (Source& source : sources)
+        source.text.insert(0,
+                           "#version 450\n"
+                           "#extension GL_EXT_samplerless_texture_functions : enable\n");
     for (const char* chip : {"reference", "small", "unified", "full"}) {
         SCOPED_TRACE(chip);
-        const CompileSetup setup = {.chip = useChip(chip)};
+        const CompileSetup setup = {.chip = useChip(chip), .flags = flags};
         const frontend::Program program(frontend::compileGlsl(sources));
         std::vector<NUR_Shader*> shaders;
         for (const frontend::Shader& shader : program.shaders())
@@ -22,7 +27,7 @@ void expectLinked(std::vector<Source> sources) {
 
 // The vertex stage hands on `at`, and the fragment stage writes `color`.
 void expectPair(const std::string& ofVertex, const std::string& position,
-                const std::string& ofFragment, const std::string& color) {
+                const std::string& ofFragment, const std::string& color, uint32_t flags = 0) {
     SCOPED_TRACE(ofVertex + ofFragment);
     expectLinked({{Stage::Vertex,
                    "layout(location = 0) in vec4 place;"
@@ -31,7 +36,8 @@ void expectPair(const std::string& ofVertex, const std::string& position,
                   {Stage::Fragment,
                    "layout(location = 0) in vec4 at;"
                    "layout(location = 0) out vec4 color;" +
-                       ofFragment + "void main() { color = " + color + "; }"}});
+                       ofFragment + "void main() { color = " + color + "; }"}},
+                 flags);
 }
 
 TEST(Resources, EachStageReadsAPartOfThePushConstants) {
@@ -84,6 +90,105 @@ TEST(Resources, SeveralVariablesShareABinding) {
                        "layout(local_size_x = 3) in;" +
                            text}});
     }
+}
+
+// The text for each number, one behind the other.
+std::string repeat(int count, const std::function<std::string(const std::string&)>& text) {
+    std::string all;
+    for (int i = 0; i < count; ++i) all += text(std::to_string(i));
+    return all;
+}
+
+TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
+    const std::string several =
+        "layout(binding = 0) uniform texture2D t[4];"
+        "layout(binding = 1) uniform sampler s[3];"
+        "layout(binding = 2) uniform Which { int i, j; };";
+    const std::string halves =
+        "layout(binding = 0) uniform texture2D t;"
+        "layout(binding = 0) uniform sampler s;"
+        "layout(binding = 1) uniform sampler other;";
+    const struct {
+        std::string declarations, color;
+    } cases[] = {
+        {halves, "texture(sampler2D(t, s), at.xy)"},
+        {halves, "texture(sampler2D(t, s), at.xy) + texture(sampler2D(t, other), at.xy)"},
+        {halves + "layout(binding = 0) uniform sampler2D whole;",
+         "texture(whole, at.xy) + texture(sampler2D(t, other), at.xy) + texelFetch(t, ivec2(1), "
+         "0)"},
+        {"layout(binding = 0) uniform sampler2D whole;"
+         "layout(binding = 0) uniform sampler2DShadow compared;",
+         "texture(whole, at.xy) * texture(compared, at.xyz)"},
+        {"layout(binding = 0) uniform texture2D t;"
+         "layout(binding = 1) uniform samplerShadow compare;"
+         "layout(binding = 2) uniform sampler s;",
+         "texture(sampler2D(t, s), at.xy) * texture(sampler2DShadow(t, compare), at.xyz)"},
+        {several,
+         "texture(sampler2D(t[i & 3], s[1]), at.xy) + texture(sampler2D(t[2], s[1]), at.yx)"},
+        {several, "texture(sampler2D(t[1], s[j & 1]), at.xy)"},
+        {several,
+         "texture(sampler2D(t[i & 3], s[j & 1]), at.xy) + texture(sampler2D(t[3], s[2]), at.yx)"},
+        {several, "vec4(texelFetch(t[i & 3], ivec2(1), 0).xy, textureSize(t[1], 0))"},
+        {several, "vec4(textureQueryLevels(t[i & 3]) + textureQueryLevels(t[2]))"},
+        {"layout(binding = 0) uniform texture2DMS t;"
+         "layout(binding = 1) uniform textureBuffer b;",
+         "texelFetch(t, ivec2(1), 2) * textureSamples(t) + texelFetch(b, 2)"},
+        {"layout(binding = 0, input_attachment_index = 0) uniform subpassInput a;"
+         "layout(binding = 1, input_attachment_index = 1) uniform subpassInputMS b;",
+         "subpassLoad(a) + subpassLoad(b, 2)"},
+    };
+    for (const auto& [declarations, color] : cases) expectPair("", "place", declarations, color);
+}
+
+TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
+    const auto binding = [](const std::string& number) {
+        return "layout(binding = " + number + ") uniform ";
+    };
+    for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SAMPLER_BUDGET}}) {
+        SCOPED_TRACE(flags);
+        expectPair(
+            "", "place",
+            binding("99") + "sampler s;" +
+                repeat(16, [&](auto i) { return binding(i) + "texture2D t" + i + ";"; }),
+            "vec4(0)" +
+                repeat(16, [](auto i) { return "+ texture(sampler2D(t" + i + ", s), at.xy)"; }),
+            flags);
+        expectPair("", "place",
+                   repeat(9,
+                          [&](auto i) {
+                              return binding(i) + "texture2D t" + i + ";" + binding("1" + i) +
+                                     "sampler s" + i + ";";
+                          }),
+                   "vec4(0)" + repeat(9,
+                                      [](auto i) {
+                                          return "+ texture(sampler2D(t" + i + ", s" + i +
+                                                 "), at.xy)";
+                                      }),
+                   flags);
+        expectPair("", "place", binding("0") + "texture2D t[16];" + binding("1") + "sampler s;",
+                   "texture(sampler2D(t[int(at.x) & 15], s), at.xy) + texture(sampler2D(t[7], s), "
+                   "at.yx) + texelFetch(t[5], ivec2(1), 0)",
+                   flags);
+    }
+}
+
+TEST(Resources, EachElementThatMayBeReadHasItsOperation) {
+    const Source source = {Stage::Compute, R"(#version 450
+        layout(local_size_x = 1) in;
+        layout(binding = 0) uniform texture2D t[3];
+        layout(binding = 1) uniform sampler s[2];
+        layout(binding = 2) buffer Data { vec4 texel; int i; };
+        void main() { texel = textureLod(sampler2D(t[i], s[1]), vec2(0), 0); })"};
+    const CompileSetup setup = {.chip = useChip("full")};
+    const frontend::Program program(frontend::compileGlsl({&source, 1}));
+    const LinkedProgram linked(std::vector{program.shaders()[0].nur.get()}, setup);
+    ASSERT_EQ(linked.complaint, "");
+    const TZC_PROG_VK_DESCRIPTOR_SET& set = linked.pep.vk.descriptorSets[0];
+    const uint32_t* ofTextures = set.sampledTextures[0].resOpMasks;
+    EXPECT_THAT(std::span(ofTextures, 3),
+                testing::Each(testing::AllOf(testing::Ne(0u), ofTextures[0])));
+    EXPECT_EQ(set.samplers[0].resOpMasks[0], 0u);
+    EXPECT_EQ(set.samplers[0].resOpMasks[1], ofTextures[0]);
 }
 
 }  // namespace

@@ -129,15 +129,18 @@ static inline void nurSymbolSetImageFormat(NUR_Symbol* image, uint32_t format) {
     image->layoutFlags |= NUR_LAYOUT_HAS_IMAGE_FORMAT;
 }
 
-/* The element of an array that a register chooses. */
+/* The element of an array that a register chooses: the index of the variable that stands for the
+ * pair. Where one register chooses both an image and a sampler, those of the first sampler come
+ * first. */
 #define NUR_ELEMENT_BY_REGISTER 0xffffu
 
-/* Makes a variable stand for an image and a sampler that are bound apart. The elements are 0 where
- * these are no arrays. */
+/* Makes a variable stand for an image and a sampler that are bound apart; for an image alone, when
+ * the sampler is null: that can be fetched from. The elements are 0 where these are no arrays. */
 static inline void nurSymbolSetSampledImage(NUR_Symbol* variable, const NUR_Symbol* image,
                                             uint16_t imageElement, const NUR_Symbol* sampler,
                                             uint16_t samplerElement) {
-    variable->samplerId = sampler->id;
+    variable->flags = (variable->flags & ~NUR_SYMFLAG_NEEDS_EXPANSION) | NUR_SYMFLAG_NO_VIRREG;
+    variable->samplerId = sampler ? sampler->id : NUR_NONE;
     variable->samplerFunctionId = NUR_NONE;
     variable->functionId = NUR_NONE;
     variable->imageId = image->id;

@@ -299,6 +299,8 @@ typedef enum NUR_SymbolFlag {
     NUR_FUNCSYM_ENTRY = 0x100000,
     NUR_FUNCSYM_DECLARED_ONLY = 0x400000,
 } NUR_SymbolFlag;
+/* Of an input attachment that the code reads as a texture, and that has a sampler slot for it. */
+#define NUR_UNIFLAG_READ_AS_TEXTURE 0x80000000u
 
 typedef enum NUR_SymbolFlag2 {
     NUR_SYMFLAG2_NOPERSPECTIVE = 0x1,
@@ -461,6 +463,7 @@ struct NUR_Uniform {
             uint32_t samplerRecordId;
             uint32_t texelBufferSamplerId;
             uint32_t boundValue; /* NUR_SAMPLER_UNBOUND */
+            uint32_t firstEntry; /* in the profile's sampler mappings */
         } sampler;
         struct {
             TZC_IMAGE_DESC desc;

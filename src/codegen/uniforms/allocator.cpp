@@ -249,12 +249,13 @@ static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CON
     return TZC_OK;
 }
 
-TZC_ERR _tzcUA_PlaceSampler(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler) {
+TZC_ERR _tzcUA_PlaceSampler(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler,
+                            uint32_t minCount) {
     if (sampler->flags & NUR_UNIFLAG_SAMPLER_AS_CONST && sampler->flags & NUR_UNIFLAG_USED) {
         return _tzcUA_PlaceUniformGroup(run, shader, sampler, kPlaceSampler);
     }
     SamplerRange& range = run->samplers;
-    const int64_t count = elementCountOf(sampler);
+    const int64_t count = std::max(elementCountOf(sampler), minCount);
     const int64_t slot = range.isDownward ? range.next + 1 - count : range.next;
     if (range.isDownward ? slot < range.limit : slot + count > range.limit) return kNoSamplerSlot;
     range.next += range.isDownward ? -count : count;

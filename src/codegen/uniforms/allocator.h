@@ -71,6 +71,8 @@ void clearPlaces(NUR_Shader* shader);
 TZC_ERR startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 // Places a uniform of any kind, with its group, if the shader needs it; else it becomes inactive.
 TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol);
+// All textures that are bound apart from their samplers. What the layout binds has its place.
+TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, TZC_MM* mm);
 
 }  // namespace tzc
 
@@ -87,7 +89,9 @@ TZC_ERR _tzcUA_FindFreeSlot(TZC_UA_CONST_REG_MAP* map, uint32_t channelCount, ui
 bool _tzcUA_GetAllocatableUniform(const NUR_Symbol* symbol, tzc::BlockPlace blocks);
 bool _tzcUA_IsSamplerUniform(const NUR_Symbol* symbol);
 
-TZC_ERR _tzcUA_PlaceSampler(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler);
+// In more slots than it has elements, if `minCount` is greater.
+TZC_ERR _tzcUA_PlaceSampler(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* sampler,
+                            uint32_t minCount = 0);
 // `flags` are tzc::UniformGroupFlag.
 TZC_ERR _tzcUA_PlaceUniformGroup(tzc::UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* first,
                                  uint32_t flags);

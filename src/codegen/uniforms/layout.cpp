@@ -16,8 +16,6 @@ using namespace tzc;
 namespace {
 
 constexpr uint32_t kNoReg = 0xffffffff;
-// Of an image that the code reads by texture loads.
-constexpr uint32_t kReadAsSamplerFlag = 0x80000000;
 
 enum class Home {
     kNone,
@@ -36,17 +34,20 @@ class LayoutAllocator {
   private:
     TZC_ERR allocateAll(Vector<NUR_Symbol*>* unplacedAddresses);
     TZC_ERR placeBinding(TZC_RES_BINDING_ALLOC* entry);
+    TZC_ERR placeCombined(TZC_RES_BINDING_ALLOC* entry);
+    TZC_ERR placeHalf(NUR_Symbol* half, const TZC_PROG_VK_BINDING& whole, TZC_DESCRIPTOR_TYPE type,
+                      TZC_RES_BINDING_ALLOC** outEntry);
     bool exceedsShare() const;
     NUR_Symbol* longestAt(const TZC_PROG_VK_BINDING& binding) const;
     void shareBinding(const NUR_Symbol* placed, const TZC_PROG_VK_BINDING& binding) const;
     TZC_ERR keepRegisters(TZC_RES_BINDING_ALLOC* entry);
+    bool isReadWhole(const NUR_Symbol* resource) const;
     Home homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDING_ALLOC* entry);
     void recordLastMember(const NUR_Symbol* address, TZC_RES_BINDING_ALLOC* entry) const;
     TZC_ERR placePushConstants(TZC_PUSH_CONST_ALLOC* entry);
     TZC_ERR placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses);
     TZC_ERR followSampler(NUR_Symbol* symbol);
-    bool isSlotOfOtherPair(const NUR_Symbol* pair) const;
     TZC_ERR placeInRegisters(NUR_Symbol* symbol) {
         return _tzcUA_PlaceUniformGroup(&run_, shader_, symbol, kPlaceAlone | kPlaceIfUnused);
     }
@@ -58,10 +59,32 @@ class LayoutAllocator {
     const TZC_HW_CONFIG* hw_;
     const TZC_SHADER_RESOURCE_LAYOUT* layout_;
     UniformAllocation run_;
-    bool keepsUnread_ = true;  // registers for bindings that this stage does not read
+    bool keepsUnread_ = true;  // room for what the layout has and this stage does not read
 };
 
 // ---- bindings
+
+bool isSamplerAlone(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_SAMPLER &&
+           innermostType(shaderOf(symbol), symbol->typeId).typeId == NUR_TYPE_SAMPLER;
+}
+
+// Whether the code samples with the texture and the sampler of one descriptor, which may be named
+// by a variable each.
+bool LayoutAllocator::isReadWhole(const NUR_Symbol* resource) const {
+    if (!isSamplerAlone(resource)) return true;
+    const auto isHalf = [&](const NUR_Symbol* half) {
+        return half && half->descriptorSet == resource->descriptorSet &&
+               half->binding == resource->binding;
+    };
+    return std::ranges::any_of(idsOf(shader_->uniforms), [&](uint32_t id) {
+        const NUR_Symbol* pair = symbolAt(shader_, id);
+        return pair->storageClass == NUR_UNIFORM_SAMPLED_IMAGE && needsRegisters(pair) &&
+               pair->imageIndex == pair->samplerIndex &&
+               isHalf(NUR_Symbol_GetSeparateImage(shader_, pair)) &&
+               isHalf(NUR_Symbol_GetSeparateSampler(shader_, pair));
+    });
+}
 
 // Notes in the entry's flags how a resource is read that can be read in several ways.
 Home LayoutAllocator::homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* entry) const {
@@ -69,9 +92,9 @@ Home LayoutAllocator::homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* en
     const bool isBuffer = uniform->flags & NUR_UNIREC_BUFFER;
     switch (entry->binding.type) {
         case TZC_DESCRIPTOR_SAMPLER:
-            return uniform->sampler.samplerRecordId != NUR_NONE ? Home::kSlots : Home::kNone;
+            return Home::kNone;  // its pairs have slots
         case TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER:
-            if (!isBuffer) return Home::kSlots;
+            if (!isBuffer) return isReadWhole(symbol) ? Home::kSlots : Home::kNone;
             entry->flags |= TZC_RESBIND_BUFFER_IN_REGS;
             return Home::kRegisters;
         case TZC_DESCRIPTOR_SAMPLED_IMAGE:
@@ -83,7 +106,7 @@ Home LayoutAllocator::homeOf(const NUR_Symbol* symbol, TZC_RES_BINDING_ALLOC* en
             return Home::kRegisters;
         default:
             if (entry->binding.type > TZC_DESCRIPTOR_INPUT_ATTACHMENT) return Home::kNone;
-            if (!(symbol->flags & kReadAsSamplerFlag)) return Home::kRegisters;
+            if (!(symbol->flags & NUR_UNIFLAG_READ_AS_TEXTURE)) return Home::kRegisters;
             entry->flags |= TZC_RESBIND_SAMPLER_SLOTS;
             return Home::kSlots;
     }
@@ -95,14 +118,16 @@ TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDI
     symbol->flags2 |= NUR_SYMFLAG2_FUNC_STATIC;
     uniform->usedCount = static_cast<int32_t>(elementCountOf(symbol));
     if (home == Home::kNone) return TZC_OK;
+    uint32_t slotCount = elementCountOf(symbol);
     if (home == Home::kSlots) {
-        TZC_TRY(_tzcUA_PlaceSampler(&run_, shader_, symbol));
+        if (keepsUnread_) slotCount = std::max(slotCount, entry->binding.arraySize);
+        TZC_TRY(_tzcUA_PlaceSampler(&run_, shader_, symbol, slotCount));
     } else {
         TZC_TRY(_tzcUA_PlaceUniformGroup(&run_, shader_, symbol, kPlaceSampler | kPlaceIfUnused));
     }
     entry->isUsed = 1;
     entry->hwReg = static_cast<uint32_t>(uniform->hwReg);
-    entry->hwRegCount = home == Home::kSlots ? elementCountOf(symbol) : usedRegCountOf(symbol);
+    entry->hwRegCount = home == Home::kSlots ? slotCount : usedRegCountOf(symbol);
     entry->swizzle = uniform->swizzle;
     return TZC_OK;
 }
@@ -153,27 +178,45 @@ void LayoutAllocator::shareBinding(const NUR_Symbol* placed,
     });
 }
 
-TZC_ERR LayoutAllocator::placeBinding(TZC_RES_BINDING_ALLOC* entry) {
-    const TZC_PROG_VK_BINDING& binding = entry->binding;
-    const uint32_t uniformKind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
-    NUR_Uniform* bound[2];
-    const uint32_t count = NUR_Shader_FindUniformByResBinding(shader_, uniformKind, &binding,
-                                                              NUR_RESBINDING_ALL, bound);
-    if (!count) return keepsUnread_ ? keepRegisters(entry) : TZC_OK;
-    const bool isPair = count == 2;
-    NUR_Symbol* symbol = isPair ? symbolAt(shader_, bound[0]->symbolId) : longestAt(binding);
-    TZC_TRY(placeBound(symbol, homeOf(symbol, entry), entry));
-    if (uniformKind == NUR_UNIFORM_STORAGE_BLOCK_ADDR) recordLastMember(symbol, entry);
-    if (!isPair) {
-        shareBinding(symbol, binding);
-        return TZC_OK;
-    }
+TZC_ERR LayoutAllocator::placeHalf(NUR_Symbol* half, const TZC_PROG_VK_BINDING& whole,
+                                   TZC_DESCRIPTOR_TYPE type, TZC_RES_BINDING_ALLOC** outEntry) {
+    auto* entry = *outEntry = alloc<TZC_RES_BINDING_ALLOC>(&shader_->pool.mm);
+    if (!entry) return TZC_ERR_OUT_OF_MEMORY;
+    *entry = {.binding = whole, .isUsed = 1, .hwReg = kNoReg};
+    entry->binding.type = type;
+    TZC_TRY(placeBound(half, homeOf(half, entry), entry));
+    shareBinding(half, whole);
+    return TZC_OK;
+}
 
-    entry->image = alloc<TZC_RES_BINDING_ALLOC>(&shader_->pool.mm);
-    if (!entry->image) return TZC_ERR_OUT_OF_MEMORY;
-    *entry->image = {.binding = binding, .isUsed = 1, .hwReg = kNoReg};
-    entry->image->binding.type = TZC_DESCRIPTOR_SAMPLED_IMAGE;
-    return placeBound(symbolAt(shader_, bound[1]->symbolId), homeOfSampledImage(), entry->image);
+// The code may read a combined descriptor as a whole, by its halves, or both.
+TZC_ERR LayoutAllocator::placeCombined(TZC_RES_BINDING_ALLOC* entry) {
+    NUR_Symbol *whole = nullptr, *image = nullptr, *sampler = nullptr;
+    forEachAt(shader_, entry->binding, [&](NUR_Symbol* symbol) {
+        NUR_Symbol*& place = symbol->kind == NUR_SYM_IMAGE ? image
+                             : isSamplerAlone(symbol)      ? sampler
+                                                           : whole;
+        if (!place || elementCountOf(symbol) > elementCountOf(place)) place = symbol;
+    });
+    if (image)
+        TZC_TRY(placeHalf(image, entry->binding, TZC_DESCRIPTOR_SAMPLED_IMAGE, &entry->image));
+    if (sampler)
+        TZC_TRY(placeHalf(sampler, entry->binding, TZC_DESCRIPTOR_SAMPLER, &entry->sampler));
+    if (!whole) whole = sampler;
+    if (!whole) return TZC_OK;
+    TZC_TRY(placeBound(whole, homeOf(whole, entry), entry));
+    shareBinding(whole, entry->binding);
+    return TZC_OK;
+}
+
+TZC_ERR LayoutAllocator::placeBinding(TZC_RES_BINDING_ALLOC* entry) {
+    NUR_Symbol* symbol = longestAt(entry->binding);
+    if (!symbol) return keepsUnread_ ? keepRegisters(entry) : TZC_OK;
+    if (entry->binding.type == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER) return placeCombined(entry);
+    TZC_TRY(placeBound(symbol, homeOf(symbol, entry), entry));
+    if (symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR) recordLastMember(symbol, entry);
+    shareBinding(symbol, entry->binding);
+    return TZC_OK;
 }
 
 // The stages agree on the registers of a binding, while there is room.
@@ -248,42 +291,13 @@ TZC_ERR LayoutAllocator::placePushConstants(TZC_PUSH_CONST_ALLOC* entry) {
 
 // ---- what the layout does not name
 
-bool LayoutAllocator::isSlotOfOtherPair(const NUR_Symbol* pair) const {
-    const auto endOf = [](const NUR_Symbol* symbol) {
-        return symbol->uniform->hwReg + static_cast<int32_t>(elementCountOf(symbol));
-    };
-    return std::ranges::any_of(idsOf(shader_->uniforms), [&](uint32_t id) {
-        const NUR_Symbol* other = symbolAt(shader_, id);
-        return other != pair && other->storageClass == NUR_UNIFORM_SAMPLED_IMAGE &&
-               isPlaced(other->uniform) && other->uniform->hwReg < endOf(pair) &&
-               pair->uniform->hwReg < endOf(other);
-    });
-}
-
-// The compiler's stand-ins for a resource lie where the resource does. But a slot holds one image:
-// the further ones that a sampler is paired with get slots of their own.
+// The place of a compiler's stand-in is that of the sampler that it serves.
 TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) {
-    if (symbol->storageClass == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE) {
-        const NUR_Symbol* sampler = symbolAt(shader_, symbol->uniform->linkedSymbol);
-        if (!sampler || (sampler->kind != NUR_SYM_SAMPLER && sampler->kind != NUR_SYM_SAMPLER_T)) {
-            return TZC_ERR_INVALID_DATA;
-        }
-        copyPlace(symbol->uniform, sampler->uniform);
-        return TZC_OK;
-    }
-    const NUR_Uniform* from = NUR_Shader_FindCombinedImageSamplerUniform(layout_, shader_, symbol);
-    const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(shader_, symbol);
-    const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader_, symbol);
-    const bool isBoundApart =
-        !from && sampler && image &&
-        (sampler->descriptorSet != image->descriptorSet || sampler->binding != image->binding);
-    if (!from && sampler) from = NUR_Symbol_GetUniformPointer(shader_, sampler);
-    if (!from || !isPlaced(from)) return TZC_ERR_INVALID_DATA;
-    copyPlace(symbol->uniform, from);
-    symbol->uniform->hwReg += std::max<int16_t>(static_cast<int16_t>(symbol->samplerIndex), 0);
-    const bool lacksRoom = isBoundApart && (symbol->imageIndex == NUR_ELEMENT_BY_REGISTER ||
-                                            isSlotOfOtherPair(symbol));
-    return lacksRoom ? _tzcUA_PlaceSampler(&run_, shader_, symbol) : TZC_OK;
+    const NUR_Symbol* sampler = symbolAt(shader_, symbol->uniform->linkedSymbol);
+    if (!sampler || (sampler->kind != NUR_SYM_SAMPLER && sampler->kind != NUR_SYM_SAMPLER_T))
+        return TZC_ERR_INVALID_DATA;
+    copyPlace(symbol->uniform, sampler->uniform);
+    return TZC_OK;
 }
 
 TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses) {
@@ -294,9 +308,8 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
         return TZC_OK;
     }
     const uint32_t kind = symbol->storageClass;
-    if (kind == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE || kind == NUR_UNIFORM_SAMPLED_IMAGE) {
-        return followSampler(symbol);
-    }
+    if (kind == NUR_UNIFORM_TEXEL_BUFFER_TO_IMAGE) return followSampler(symbol);
+    if (kind == NUR_UNIFORM_SAMPLED_IMAGE) return TZC_OK;  // see placePairs
     if (symbol->id == shader_->baseSamplerId ||
         symbol->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_UNIFLAG_INITIALIZED)) {
         return placeIfNeeded(&run_, shader_, symbol);
@@ -323,7 +336,8 @@ bool LayoutAllocator::exceedsShare() const {
 // A layout may serve many programs, and have more in it than one stage has registers.
 TZC_ERR LayoutAllocator::allocate(Vector<NUR_Symbol*>* unplacedAddresses) {
     const TZC_ERR err = allocateAll(unplacedAddresses);
-    if (err != kNoConstantSpace && !(err == TZC_OK && exceedsShare())) return err;
+    if (err != kNoConstantSpace && err != kNoSamplerSlot && !(err == TZC_OK && exceedsShare()))
+        return err;
     keepsUnread_ = false;
     unplacedAddresses->clear();
     return allocateAll(unplacedAddresses);
@@ -333,6 +347,7 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
     TZC_TRY(startAllocation(&run_, shader_, hw_));
     // A layout's blocks are in memory on every chip.
     if (run_.blocks == BlockPlace::kRegisters) run_.blocks = BlockPlace::kMemory;
+    const int64_t firstSlot = run_.samplers.next;
     TZC_MM* mm = &shader_->pool.mm;
     auto* record = alloc<TZC_SHADER_RES_ALLOC>(mm);
     auto* bindings = allocArray<TZC_RES_BINDING_ALLOC>(mm, uint64_t{layout_->bindingCount} + 1);
@@ -350,12 +365,16 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
         ranges[i] = {.offset = range.offset, .size = range.size, .hwReg = kNoReg};
         TZC_TRY(placePushConstants(&ranges[i]));
     }
+    TZC_TRY(placePairs(&run_, shader_, mm));
     for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader_, position);
         if (_tzcUA_GetAllocatableUniform(symbol, run_.blocks)) {
             TZC_TRY(placeUnbound(symbol, unplacedAddresses));
         }
     }
+    const int64_t past = run_.samplers.next;
+    record->samplerSlotCount = static_cast<uint32_t>(std::abs(past - firstSlot));
+    record->lastSamplerSlot = static_cast<int32_t>(std::max(past - 1, firstSlot));
     return TZC_OK;
 }
 

@@ -5,6 +5,7 @@
 
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
+#include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
 
@@ -77,11 +78,11 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
     TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_SAMPLER, pair->nameId,
                                  typeAt(shader, pair->typeId), NUR_UNIFORM_SAMPLED_IMAGE, &id));
     NUR_Symbol* combined = *outCombined = symbolAt(shader, id);
-    // By the last flag the two parts are saved with the symbol.
-    combined->flags |= NUR_UNIFLAG_USED | NUR_SYMFLAG_COMPILER_GEN | NUR_SYMFLAG_NO_VIRREG;
+    combined->flags |= NUR_UNIFLAG_USED | NUR_SYMFLAG_COMPILER_GEN;
     combined->precision = pair->precision;
     nurSymbolSetSampledImage(combined, image, pair->imageIndex, sampler, pair->samplerIndex);
     for (NUR_Symbol* part : {image, sampler}) {
+        if (!part) continue;
         part->flags &= ~NUR_UNIFLAG_USED;
         (part->kind == NUR_SYM_IMAGE ? part->uniform->image.samplerId
                                      : part->uniform->sampler.samplerRecordId) = id;
@@ -98,7 +99,8 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
         _tzcHWP_TraceSamplerSymbol(inst, NUR_Symbol_GetSeparateImage(shader, pair), NUR_SYM_IMAGE);
     NUR_Symbol* sampler = _tzcHWP_TraceSamplerSymbol(
         inst, NUR_Symbol_GetSeparateSampler(shader, pair), NUR_SYM_SAMPLER);
-    if (!image || !sampler) return TZC_ERR_NOT_A_SAMPLER;
+    const bool needsSampler = pair->samplerId != NUR_NONE;
+    if (!image || (needsSampler && !sampler)) return TZC_ERR_NOT_A_SAMPLER;
     nurSymbolSetSampledImage(pair, image, pair->imageIndex, sampler, pair->samplerIndex);
 
     NUR_Symbol* combined = findCombined(shader, pair);
@@ -109,6 +111,24 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
 }
 
 }  // namespace
+
+TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
+    NUR_Shader* shader = shaderOf(image);
+    NUR_Symbol whole = {};
+    TZC_TRY(addFormattedString(shader, &whole.nameId, "%s$Texture", textAt(shader, image->nameId)));
+    // No instruction samples it, so the type says only how many there are.
+    whole.typeId = NUR_TYPE_SAMPLER;
+    if (!isBuiltinType(image->typeId))
+        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_SAMPLER, elementCountOf(image), 0,
+                                        &whole.typeId));
+    const bool isArray = !isBuiltinType(image->typeId);
+    nurSymbolSetSampledImage(&whole, image, isArray ? NUR_ELEMENT_BY_REGISTER : 0, nullptr, 0);
+    *outTexture = findCombined(shader, &whole);
+    if (*outTexture) return TZC_OK;
+    TZC_TRY(addCombined(shader, &whole, image, nullptr, outTexture));
+    (*outTexture)->flags |= NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
+    return TZC_OK;
+}
 
 void TZC_COMBSAMPLER_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask |= TZC_PASS_LEVEL_MIDDLE;

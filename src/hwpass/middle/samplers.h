@@ -15,6 +15,10 @@ struct SamplerSource {
 // that leads nowhere.
 SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source);
 
+// What stands for a texture where it is not sampled: it has an entry in the profile, like that of a
+// sampler, but no slot.
+TZC_ERR getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture);
+
 // ---- images.cpp
 
 // Makes a read name the variant of its image that goes with its sampler.

@@ -213,6 +213,9 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     NUR_Symbol* sampler = uniformIn(query->src[0]);
     if (!sampler || sampler->kind == NUR_SYM_UNIFORM || sampler->id == shader->baseSamplerId)
         return TZC_OK;
+    // Of an image the driver tells the size alone.
+    if (isImage(sampler) && query->opcode != NUR_OP_GET_SAMPLER_LBS)
+        TZC_TRY(getTextureAlone(sampler, &sampler));
     NUR_Symbol* companion;
     TZC_TRY(getCompanion(shader, sampler, query, &companion));
 

@@ -7,6 +7,7 @@
 #include "nur/views.h"
 #include "support/memory.h"
 #include "tzc/nur/function.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
@@ -68,10 +69,12 @@ TZC_ERR ensureMasks(NUR_Shader* shader, NUR_Uniform* uniform) {
     return TZC_OK;
 }
 
-TZC_ERR mergeIntoPart(NUR_Shader* shader, const NUR_Uniform* source, uint32_t elementIndex,
-                      const NUR_Symbol* part) {
-    if (!part || !hasUniform(part) || !part->uniform) return TZC_OK;
-    return NUR_Uniform_MergeResOpBits(shader, source, elementIndex, part->uniform);
+// For one half of a sampled image. `among` counts the elements that its own index chooses from.
+TZC_ERR setInHalf(NUR_Shader* shader, const NUR_Symbol* half, uint32_t resOpType, uint16_t fixed,
+                  uint32_t among) {
+    if (!half || !hasUniform(half) || !half->uniform) return TZC_OK;
+    const bool isChosen = fixed == NUR_ELEMENT_BY_REGISTER;
+    return NUR_Uniform_SetResOpBits(shader, half->uniform, resOpType, isChosen ? among : fixed);
 }
 
 }  // namespace
@@ -171,13 +174,18 @@ TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint3
     }
     const NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
     if (!symbol || symbol->storageClass != NUR_UNIFORM_SAMPLED_IMAGE) return TZC_OK;
-    TZC_ERR err = mergeIntoPart(shader, uniform, symbol->samplerIndex,
-                                NUR_Symbol_GetSeparateSampler(shader, symbol));
-    if (!err) {
-        err = mergeIntoPart(shader, uniform, symbol->imageIndex,
-                            NUR_Symbol_GetSeparateImage(shader, symbol));
-    }
-    return err;
+    // The images that one sampler may be paired with lie side by side.
+    const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader, symbol);
+    const NUR_Type* type = image ? typeAt(shader, image->typeId) : nullptr;
+    const bool isChosen =
+        symbol->imageIndex == NUR_ELEMENT_BY_REGISTER && type && type->kind == NUR_TYPEKIND_ARRAY;
+    const uint32_t imageCount = isChosen ? std::max(arrayLengthOf(type), 1u) : 1;
+    const bool isAny = elementIndex == kAllElements;
+    TZC_ERR err = setInHalf(shader, image, resOpType, symbol->imageIndex,
+                            isAny ? kAllElements : elementIndex % imageCount);
+    if (err) return err;
+    return setInHalf(shader, NUR_Symbol_GetSeparateSampler(shader, symbol), resOpType,
+                     symbol->samplerIndex, isAny ? kAllElements : elementIndex / imageCount);
 }
 
 TZC_ERR NUR_Uniform_MergeResOpBits(NUR_Shader* shader, const NUR_Uniform* source,

@@ -2,6 +2,7 @@
 // and private entries that it has in every stage.
 #include "profile/program/descriptors.h"
 
+#include "hwpass/walks.h"
 #include "nur/res_alloc.h"
 #include "nur/type/table.h"
 #include "profile/sep/generate.h"
@@ -234,12 +235,15 @@ class StageMapper {
         const Binding& binding = place.binding;
         if (place.hwReg < kFirstInvalidSlot) markStage(entry.entry, place.isUsed);
         entry.stages[stage_].sampler.hwSamplerSlot = place.hwReg;
+        entry.stages[stage_].sampler.slotCount = place.hwRegCount;
         if (place.hwReg != kUnassigned) {
             TZC_TRY(findSamplers(binding, &entry.stages[stage_].privSamplers, binding.arraySize));
         }
         findTextureValues(binding, entry.consts);
+        // Halves that the code names by themselves may be paired with those of other bindings.
+        TZC_PROG_VK_DESCRIPTOR_SET& set = vk_.descriptorSets[binding.set];
+        if (place.sampler) TZC_TRY(addTo(set.samplers, set.countOfSamplers, *place.sampler));
         if (place.image) {
-            TZC_PROG_VK_DESCRIPTOR_SET& set = vk_.descriptorSets[binding.set];
             auto* image =
                 entryFor(place.image->binding, set.sampledTextures, set.countOfSampledTextures);
             if (!image) return TZC_ERR_OUT_OF_MEMORY;
@@ -273,6 +277,7 @@ class StageMapper {
         } else {
             stage.texture.mode = TZC_TEXEL_BUFFER_IN_SAMPLER;
             stage.texture.sampler.hwSamplerSlot = place.hwReg;
+            stage.texture.sampler.slotCount = place.hwRegCount;
         }
         findValues(place.binding, TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE,
                    {entry.levelBaseSize[stage_], 1});
@@ -385,19 +390,22 @@ class StageMapper {
 
     // An index of all ones is computed by the code: every element may be meant.
     template <class Side, class Entry>
-    TZC_ERR joinPair(Side& side, Entry* entry, uint16_t index, uint32_t ordinal) {
+    TZC_ERR joinPair(Side& side, Entry* entry, const NUR_Symbol* half, uint16_t index,
+                     uint32_t ordinal) {
         const bool isComputed = index == UINT16_MAX;
-        side = {entry, isComputed ? 0u : index, isComputed ? entry->entry.binding.arraySize : 1};
+        side = {entry, isComputed ? 0u : index, isComputed ? elementCountOf(half) : 1};
         entry->isPaired = 1;
         markStage(entry->entry, true);
         return addOrdinal(entry->stages[stage_].pairs, ordinal);
     }
 
+    // A texture that is read without a sampler is a pair with no sampler entry.
     TZC_ERR addPair(const NUR_Symbol* both) {
         using Set = TZC_PROG_VK_DESCRIPTOR_SET;
+        const uint32_t firstEntry = both->uniform->sampler.firstEntry;
         const NUR_Symbol* image = NUR_Symbol_GetSeparateImage(shader_, both);
         const NUR_Symbol* sampler = NUR_Symbol_GetSeparateSampler(shader_, both);
-        if (!image || !sampler) return TZC_OK;
+        if (!image || firstEntry == kUnassigned) return TZC_OK;
         auto* textureEntry = findEntry(image, &Set::sampledTextures, &Set::countOfSampledTextures);
         if (!textureEntry) return TZC_OK;
 
@@ -405,17 +413,16 @@ class StageMapper {
         if (!pair) return TZC_ERR_OUT_OF_MEMORY;
         pair->ordinal = vk_.countOfPairs - 1;
         pair->isUsed = 1;
-        const TZC_SAMPLER_MAPPING_TABLE& slots = sep_.samplerMapping;
-        for (TZC_SAMPLER_MAPPING& slot :
-             tableOf(slots.samplerMappings, slots.countOfSamplerMapping)) {
-            const bool isOwn = slot.hwSamplerSlot == static_cast<uint32_t>(both->uniform->hwReg);
-            if (isOwn && !pair->mapping) pair->mapping = &slot;
-        }
-        TZC_TRY(joinPair(pair->texture, textureEntry, both->imageIndex, pair->ordinal));
+        pair->mapping = &sep_.samplerMapping.samplerMappings[firstEntry];
+        TZC_TRY(joinPair(pair->texture, textureEntry, image, both->imageIndex, pair->ordinal));
 
+        if (!sampler) return TZC_OK;
         auto* samplerEntry = findEntry(sampler, &Set::samplers, &Set::countOfSamplers);
         if (!samplerEntry) return TZC_OK;
-        TZC_TRY(joinPair(pair->sampler, samplerEntry, both->samplerIndex, pair->ordinal));
+        uint32_t& firstSlot = samplerEntry->stages[stage_].hwSamplerSlot;
+        if (firstSlot == kUnassigned && samplerEntry->entry.binding.arraySize == 1)
+            firstSlot = pair->mapping->hwSamplerSlot;
+        TZC_TRY(joinPair(pair->sampler, samplerEntry, sampler, both->samplerIndex, pair->ordinal));
         return findSamplers(samplerEntry->entry.binding, &pair->privSamplers,
                             pair->sampler.arraySize * pair->texture.arraySize,
                             pair->texture.arraySize, true);

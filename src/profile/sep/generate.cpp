@@ -129,6 +129,8 @@ void forgetEntries(NUR_Shader* shader) {
         for (uint32_t id : idsOf(*list)) {
             NUR_Symbol* symbol = symbolAt(shader, id);
             symbol->firstMappingIndex = symbol->constArrayIndex = symbol->firstUavIndex = -1;
+            if (symbol->kind == NUR_SYM_SAMPLER && symbol->uniform)
+                symbol->uniform->sampler.firstEntry = kUnassigned;
         }
     }
     shader->spillUavIndex = kUnassigned;
@@ -147,7 +149,7 @@ TZC_ERR generate(NUR_Shader* shader, const TZC_HW_CONFIG* hw, bool isStandalone,
         TZC_TRY(tzcSEP_BuildUavMappings(shader, sep, step));
     }
     const bool keepsSymbols = shader->clientKind == NUR_CLIENT_VK && !isStandalone;
-    return mapSamplersAndPrivates(shader, keepsSymbols, mm, sep);
+    return mapSamplersAndPrivates(shader, keepsSymbols, sep);
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ void fillHints(const NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_EXE_HINTS*
 
 // The samplers, and all that the driver must supply. With `keepsSymbols` the entries point at the
 // symbols that they serve.
-TZC_ERR mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, TZC_MM* mm, Sep* sep);
+TZC_ERR mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, Sep* sep);
 
 // ---- what the steps ask of a shader
 

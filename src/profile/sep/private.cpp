@@ -1,5 +1,6 @@
 // The samplers of a stage, and its private entries: values, memory, samplers and outputs that the
 // compiler added and that the driver must therefore supply without being told by the application.
+#include "nur/res_alloc.h"
 #include "profile/sep/generate.h"
 #include "support/try.h"
 #include "tzc/nur/shader.h"
@@ -49,11 +50,12 @@ bool isExtraLayer(const NUR_Symbol* symbol) {
 
 class PrivateMapper {
   public:
-    PrivateMapper(NUR_Shader* shader, bool keepsSymbols, TZC_MM* mm, Sep* sep)
-        : shader_(shader), keepsSymbols_(keepsSymbols), sep_(sep), firstSamplers_(mm) {}
+    PrivateMapper(NUR_Shader* shader, bool keepsSymbols, Sep* sep)
+        : shader_(shader), keepsSymbols_(keepsSymbols), sep_(sep) {}
 
     TZC_ERR run() {
         for (uint32_t id : idsOf(shader_->uniforms)) TZC_TRY(mapSampler(symbolAt(shader_, id)));
+        if (shader_->resAlloc) countSlots(*shader_->resAlloc);
         TZC_TRY(mapDefaultBlock());
         TZC_TRY(mapBlocks());
         for (uint32_t id : idsOf(shader_->uniforms)) {
@@ -68,15 +70,13 @@ class PrivateMapper {
     }
 
   private:
-    struct FirstSampler {
-        const NUR_Symbol* symbol;
-        uint32_t entry;
-    };
-
-    uint32_t firstSamplerOf(const NUR_Symbol* symbol) const {
-        for (const FirstSampler& sampler : firstSamplers_) {
-            if (sampler.symbol == symbol) return sampler.entry;
-        }
+    // A sampler that lives in constant registers has an entry there too.
+    static bool hasSamplerEntries(const NUR_Symbol* symbol) {
+        return symbol && symbol->kind == NUR_SYM_SAMPLER && symbol->uniform &&
+               symbol->uniform->sampler.firstEntry != kUnassigned;
+    }
+    static uint32_t firstEntryOf(const NUR_Symbol* symbol) {
+        if (hasSamplerEntries(symbol)) return symbol->uniform->sampler.firstEntry;
         return symbol ? symbol->firstMappingIndex : kUnassigned;
     }
 
@@ -103,7 +103,7 @@ class PrivateMapper {
             return TZC_OK;
         }
         TZC_SAMPLER_MAPPING_TABLE& table = sep_->samplerMapping;
-        TZC_TRY(firstSamplers_.push({symbol, table.countOfSamplerMapping}));
+        symbol->uniform->sampler.firstEntry = table.countOfSamplerMapping;
         const int32_t slot = symbol->uniform->hwReg;
         for (uint32_t i = 0; i < usedElementsOf(symbol); ++i) {
             const uint32_t index = table.countOfSamplerMapping;
@@ -123,17 +123,21 @@ class PrivateMapper {
         return TZC_OK;
     }
 
+    // With a layout, several variables may have one slot, and the driver fill more than they need.
+    void countSlots(const TZC_SHADER_RES_ALLOC& placed) const {
+        sep_->samplerMapping.samplerCount = placed.samplerSlotCount;
+        if (placed.samplerSlotCount) sep_->samplerMapping.maxHwSamplerSlot = placed.lastSamplerSlot;
+    }
+
     TZC_ERR mapSamplerLayer(NUR_Symbol* symbol) {
-        const bool hasEntries = std::ranges::any_of(
-            firstSamplers_, [symbol](const FirstSampler& first) { return first.symbol == symbol; });
-        if (!hasEntries || symbol->flags & NUR_SYMFLAG_INACTIVE) return TZC_OK;
+        if (!hasSamplerEntries(symbol) || symbol->flags & NUR_SYMFLAG_INACTIVE) return TZC_OK;
         TZC_DYNAMIC_PRIV_MAPPING_TABLE& table = sep_->dynamicPrivMapping;
         for (uint32_t i = 0; i < usedElementsOf(symbol); ++i) {
             auto* entry = appendOwned(table.privSamplerMappings, table.countOfPrivSamplerMapping);
             if (!entry) return TZC_ERR_OUT_OF_MEMORY;
             entry->privKind = TZC_PRIV_SAMPLER_KIND;
-            entry->privIndex = firstSamplerOf(servedBy(symbol)) + i;
-            entry->target = &sep_->samplerMapping.samplerMappings[firstSamplerOf(symbol) + i];
+            entry->privIndex = firstEntryOf(servedBy(symbol)) + i;
+            entry->target = &sep_->samplerMapping.samplerMappings[firstEntryOf(symbol) + i];
             lend(symbol, entry);
         }
         return TZC_OK;
@@ -260,7 +264,7 @@ class PrivateMapper {
             if (row->uniform == NUR_UNIFORM_LEVEL_BASE_SIZE && texture && isImage(texture)) {
                 entry->privConstKind = TZC_PRIV_CONST_IMAGE_LEVEL_BASE_SIZE;
             }
-            entry->privConstIndex = firstSamplerOf(texture);
+            entry->privConstIndex = firstEntryOf(texture);
             lend(texture, entry);
         }
         return registers ? TZC_OK : placeInDefaultBlock(symbol, entry);
@@ -282,13 +286,10 @@ class PrivateMapper {
     NUR_Shader* shader_;
     bool keepsSymbols_;
     Sep* sep_;
-    // A sampler that lives in constant registers has an entry there too, and its symbol room for
-    // the index of only one.
-    Vector<FirstSampler> firstSamplers_;
 };
 
 }  // namespace
 
-TZC_ERR tzc::mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, TZC_MM* mm, Sep* sep) {
-    return PrivateMapper(shader, keepsSymbols, mm, sep).run();
+TZC_ERR tzc::mapSamplersAndPrivates(NUR_Shader* shader, bool keepsSymbols, Sep* sep) {
+    return PrivateMapper(shader, keepsSymbols, sep).run();
 }

@@ -8,7 +8,9 @@
 #include "bed/program/comparison.h"
 #include "bed/program/places.h"
 #include "bed/program/resources.h"
+#include "bed/program/slots.h"
 #include "hep.h"
+#include "nur/res_alloc.h"
 #include "nur/views.h"
 #include "pipeline_layout.h"
 #include "tzc/nur/setters.h"
@@ -210,6 +212,8 @@ void LinkedProgram::bind(Hardware& hardware, Resources& resources) const {
         resources.writeUniforms(shaders[stage].get(), pep.stages[stage], write,
                                 hasLayout_ ? locate : Resources::Locate());
         hardware.textures[pipe] = Resources::texturesOf(shaders[stage].get());
+        if (shaders[stage]->resAlloc)
+            bindTextures(pep, stage, sources_[stage].get(), hardware.textures[pipe]);
     }
     resources.upload(hardware.memory, states.hints.computeHintACopy);
 }

@@ -55,8 +55,8 @@ void ReferenceDraw::tessellate() {
         runStage(kControl, controlInvocations(takeVertices(kControl))).outputs;
     result_.vertices.resize(controlVertexCount());
     for (const auto& [name, words] : outputs) {
-        const size_t at = name.find('@');
-        if (at == name.npos) {
+        const size_t at = name.rfind('@');
+        if (at == name.npos || name.find_first_not_of("0123456789", at + 1) != name.npos) {
             result_.patch[name] = words;
         } else {
             result_.vertices[std::stoul(name.substr(at + 1))][name.substr(0, at)] = words;

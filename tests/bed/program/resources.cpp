@@ -11,8 +11,15 @@ using namespace tzc;
 
 namespace {
 
-// An image that is sampled is bound as one.
+// An image that is sampled is bound as one, and only such a one has levels.
 bool isSampled(const NUR_Shader* shader, const NUR_Symbol* image) {
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (const NUR_Inst* inst : instsOf(function)) {
+            const bool asksForLevels = inst->opcode == NUR_OP_INTRINSIC &&
+                                       inst->src[0]->intrinsic == NUR_INTRIN_IMAGE_QUERY_LEVELS;
+            if (asksForLevels && argsOf(inst->src[1]->parameters)[0]->symbol == image) return true;
+        }
+    }
     return std::ranges::any_of(idsOf(shader->globals), [&](uint32_t id) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         return symbol->flags & NUR_SYMFLAG_NO_VIRREG && symbol->imageId == image->id;
@@ -25,6 +32,7 @@ uint32_t descriptorTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     if (symbol->kind == NUR_SYM_BUFFER) return TZC_DESCRIPTOR_STORAGE_BUFFER;
     const uint32_t flags = builtinType(typeId).flags;
     if (symbol->kind == NUR_SYM_SAMPLER) {
+        if (symbol->flags & NUR_UNIFLAG_READ_AS_TEXTURE) return TZC_DESCRIPTOR_INPUT_ATTACHMENT;
         if (typeId == NUR_TYPE_SAMPLER) return TZC_DESCRIPTOR_SAMPLER;
         return flags & NUR_BUILTIN_SAMPLER_BUFFER ? TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER
                                                   : TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER;

@@ -129,6 +129,8 @@ class EvalRun {
     bool accessResource();
     Texture textureOf(const NUR_Operand* sampler);
     void sample();
+    void queryTexture(uint32_t intrinsic, const NUR_Operand* texture,
+                      const EvalRegister& coordinate);
     void querySampler();
     void accessImage();
     void queryImage();

@@ -6,6 +6,7 @@
 #include "bed/nur/eval/ops.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
 
@@ -166,24 +167,47 @@ std::string evalResourceName(const NUR_Shader* shader, int32_t set, int32_t bind
     return name;
 }
 
+std::string evalDescriptorName(const NUR_Shader* shader, int32_t set, int32_t binding,
+                               uint32_t element) {
+    const std::string name = evalResourceName(shader, set, binding);
+    const bool isArray = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
+        const NUR_Symbol* symbol = symbolAt(shader, id);
+        return symbol && symbol->descriptorSet == set && symbol->binding == binding &&
+               typeAt(shader, symbol->typeId)->kind == NUR_TYPEKIND_ARRAY;
+    });
+    return isArray ? evalElementName(name, element) : name;
+}
+
 Texture evalTextureOf(const NUR_Symbol* sampler, uint32_t element) {
     const NUR_Shader* shader = shaderOf(sampler);
-    const auto nameOf = [&](const NUR_Symbol* symbol, uint32_t index) {
-        if (!symbol) throw EvalError{"a sampled image without one of its halves"};
-        const std::string name = textAt(shader, symbol->nameId);
+    const auto lengthOf = [&](const NUR_Symbol* symbol) {
         const NUR_Type* type = typeAt(shader, symbol->typeId);
-        if (type->kind != NUR_TYPEKIND_ARRAY) return name;
-        if (index == UINT16_MAX) index = element;
-        if (index >= arrayLengthOf(type)) throw EvalError{"no such sampler in the array"};
-        return evalElementName(name, index);
+        return type->kind == NUR_TYPEKIND_ARRAY ? arrayLengthOf(type) : 1;
+    };
+    const auto nameOf = [&](const NUR_Symbol* symbol, uint32_t index) {
+        const bool isArray = typeAt(shader, symbol->typeId)->kind == NUR_TYPEKIND_ARRAY;
+        if (isArray && index >= lengthOf(symbol)) throw EvalError{"no such sampler in the array"};
+        if (symbol->binding >= 0)
+            return evalDescriptorName(shader, symbol->descriptorSet, symbol->binding, index);
+        const std::string name = textAt(shader, symbol->nameId);
+        return isArray ? evalElementName(name, index) : name;
     };
     const uint32_t typeId = evalInnermostType(shader, sampler->typeId)->typeId;
     if (sampler->kind != NUR_SYM_VARIABLE && sampler->storageClass != NUR_UNIFORM_SAMPLED_IMAGE) {
         return {nameOf(sampler, element), typeId};
     }
-    return {nameOf(symbolAt(shader, sampler->imageId), sampler->imageIndex) + "+" +
-                nameOf(symbolAt(shader, sampler->samplerId), sampler->samplerIndex),
-            typeId};
+    const NUR_Symbol* image = symbolAt(shader, sampler->imageId);
+    const NUR_Symbol* filter = symbolAt(shader, sampler->samplerId);
+    if (!image) throw EvalError{"a sampled image without its image"};
+    uint32_t imageElement = sampler->imageIndex, filterElement = sampler->samplerIndex;
+    if (imageElement == NUR_ELEMENT_BY_REGISTER) {
+        imageElement = element % lengthOf(image);
+        element /= lengthOf(image);
+    }
+    if (filterElement == NUR_ELEMENT_BY_REGISTER) filterElement = element;
+    const std::string name = nameOf(image, imageElement);
+    if (!filter || nameOf(filter, filterElement) == name) return {name, typeId};
+    return {name + "+" + nameOf(filter, filterElement), typeId};
 }
 
 std::vector<EvalInput> groupInputs(const NUR_Shader* shader, const EvalInput& common) {

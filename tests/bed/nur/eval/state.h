@@ -47,6 +47,9 @@ std::optional<std::array<uint32_t, 3>> evalWorkItemId(const NUR_Shader* shader,
 const NUR_Symbol* evalVariableOf(const NUR_Symbol* symbol);
 // Of a texture, sampler or image: all variables that share a binding have one name for it.
 std::string evalResourceName(const NUR_Shader* shader, int32_t set, int32_t binding);
+// Of one element, where any of the variables is an array.
+std::string evalDescriptorName(const NUR_Shader* shader, int32_t set, int32_t binding,
+                               uint32_t element);
 // The texture behind an element of a sampler, or of an image and a sampler that are joined.
 Texture evalTextureOf(const NUR_Symbol* sampler, uint32_t element);
 

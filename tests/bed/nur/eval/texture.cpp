@@ -203,6 +203,27 @@ void EvalRun::sample() {
     writeResult(value);
 }
 
+void EvalRun::queryTexture(uint32_t intrinsic, const NUR_Operand* texture,
+                           const EvalRegister& coordinate) {
+    std::array<uint32_t, 4> words = {};
+    if (intrinsic == NUR_INTRIN_IMAGE_QUERY_LOD) {
+        TextureRead read;
+        read.gradients.emplace();
+        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+            (*read.gradients)[0][i] = derivativeX(coordinate[i].asFloat());
+            (*read.gradients)[1][i] = derivativeY(coordinate[i].asFloat());
+        }
+        words = queryTextureLevel(textureOf(texture), read);
+    } else {
+        words.fill(intrinsic == NUR_INTRIN_IMAGE_QUERY_LEVELS ? kTextureLevels : 1);
+    }
+    EvalRegister value;
+    std::ranges::transform(words, value.begin(), [](uint32_t word) {
+        return EvalWord{word, true};
+    });
+    writeResult(value);
+}
+
 void EvalRun::querySampler() {
     const bool isFloat = shapeOf(inst_->dest).format.isFloat();
     std::array<uint32_t, 4> words = {};

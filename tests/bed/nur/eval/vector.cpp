@@ -311,6 +311,9 @@ void EvalRun::intrinsic() {
     }
     const uint32_t kind = inst_->src[0]->intrinsic;
     const auto operands = argsOf(inst_->src[1]->parameters);
+    if (kind >= NUR_INTRIN_IMAGE_QUERY_LOD && kind <= NUR_INTRIN_IMAGE_QUERY_SAMPLES)
+        return queryTexture(kind, operands[0],
+                            operands.size() > 1 ? read(operands[1]) : EvalRegister{});
     if (operands.empty() || operands.size() > 3) throw EvalError{"a function that is not known"};
     EvalRegister args[3];
     for (size_t i = 0; i < operands.size(); ++i) args[i] = read(operands[i]);
