@@ -71,6 +71,7 @@ struct GlslModule {
     Directions directions = {};
     // Of one object among several for its stage: whether main is its own, and the functions that
     // another defines.
+    bool isObject = false;
     bool hasMain = true;
     std::set<std::string> foreign = {};
 };

@@ -288,6 +288,7 @@ std::vector<GlslModule> compileGlslObjects(std::span<const Source> sources) {
         const bool hasMain = source.text.find("void main") != source.text.npos;
         if (!hasMain) source.text += "\nvoid main() {}\n";
         objects.push_back(std::move(compile({&source, 1}, kKeepAll, places, true).at(0)));
+        objects.back().isObject = true;
         objects.back().hasMain = hasMain;
     }
     return objects;

@@ -249,6 +249,7 @@ class Emitter {
         sampledTypes_;  // the image of a sampler is still that sampler
     ztSTORAGE_BLOCK* sharedBlock_ = nullptr;
     Operand sharedAddress_;
+    int16_t lastShared_ = -1;  // its record
     Frame* frame_ = nullptr;
 };
 

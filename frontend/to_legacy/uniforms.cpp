@@ -81,7 +81,15 @@ struct Emitter::Link {
 };
 
 void Emitter::declareVariables() {
-    for (const Instruction& variable : module_.variables) declareVariable(variable);
+    std::vector<const Instruction*> variables;
+    for (const Instruction& variable : module_.variables) variables.push_back(&variable);
+    // The module has them in the order of their use, in which other objects need not agree.
+    const auto sharedName = [&](const Instruction* variable) {
+        const bool isShared = (*variable)[0] == spv::StorageClassWorkgroup;
+        return isShared ? module_.name(variable->result) : "";
+    };
+    if (source_.isObject) std::ranges::stable_sort(variables, {}, sharedName);
+    for (const Instruction* variable : variables) declareVariable(*variable);
 }
 
 void Emitter::declareVariable(const Instruction& variable) {
@@ -276,6 +284,17 @@ Pointer Emitter::declareShared(const Instruction& variable) {
     Pointer pointer = Pointer::to(Pointer::Memory, type, {sharedAddress_});
     pointer.offset.fixed = sharedBlock_->byteSize;
     pointer.layout.matrixStride = type.withoutArrays().alignment;
+    if (source_.isObject) {  // the others know it by its name
+        Value none;
+        lastShared_ = addMember(module_.name(variable.result), type,
+                                {.previous = lastShared_,
+                                 .block = sharedBlock_->index,
+                                 .isStorage = true,
+                                 .offset = pointer.offset.fixed},
+                                none);
+        int16_t& first = sharedBlock_->description.firstMember;
+        if (first == -1) first = lastShared_;
+    }
     sharedBlock_->byteSize += (type.byteSize + kAlignment - 1) / kAlignment * kAlignment;
     return pointer;
 }

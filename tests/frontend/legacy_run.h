@@ -34,11 +34,11 @@ inline void addGlsl(LegacyProgram& program, std::vector<frontend::Source> source
 template <class Check>
 void computeOnEachRoad(const std::vector<std::string>& texts, const EvalInput& input, Check check,
                        std::span<const ChipAndLevel> roads = kChipsAndLevels,
-                       bool mayNotFit = false) {
+                       bool mayNotFit = false, uint32_t changedFlags = 0) {
     for (const auto& [chip, level] : roads) {
         SCOPED_TRACE(testing::Message() << chip << " at level " << level);
         useChip(chip);
-        const uint32_t flags = useLevel(level);
+        const uint32_t flags = useLevel(level) ^ changedFlags;
         LegacyProgram program;
         std::vector<frontend::Source> sources;
         for (const std::string& text : texts) sources.push_back({frontend::Stage::Compute, text});

@@ -153,4 +153,39 @@ TEST(Objects, ShareGlobalVariablesAndTheirFirstValues) {
         })"}});
 }
 
+TEST(Objects, ShareTheMemoryOfTheirGroup) {
+    const std::string head = R"(
+        layout(local_size_x = 4) in;
+        buffer Data { int data[16]; };
+    )";
+    const std::string main = R"(
+        int turned(int i);
+        void main() {
+            const int i = int(gl_LocalInvocationID.x);
+            mine[i] = data[i];
+            barrier();
+            data[4 + i] = turned(i) + mine[i ^ 1];
+        })";
+    const std::string turned = R"(
+        int turned(int i) {
+            theirs[i ^ 2] = data[i] * 10;
+            barrier();
+            return theirs[i];
+        })";
+    const std::string one = "shared int mine[4];\n", other = "shared int theirs[4];\n";
+    const std::pair<std::string, std::string> layouts[] = {
+        {one, other}, {one + other, one + other}, {one, one + other}, {one + other, one}};
+    for (const auto& [ours, others] : layouts) {
+        const std::string use = others.find(other) == others.npos ? one : "";
+        const std::string text = use.empty() ? turned : std::string(R"(
+        int turned(int i) { return mine[i ^ 3]; })");
+        expectSame({{Stage::Compute, head + ours + main}, {Stage::Compute, head + others + text}});
+    }
+    // Nothing tells which offset in the code belongs to which variable.
+    const std::string first = "shared int before[4];\n";
+    EXPECT_THROW(expectSame({{Stage::Compute, head + one + main},
+                             {Stage::Compute, head + first + one + other + turned}}),
+                 frontend::Error);
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 // whole, and the floats small, so that no rounding comes in.
 #include <random>
 
+#include "bed/option_word.h"
 #include "bed/seeds.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
@@ -195,13 +196,16 @@ TEST(RandomGlsl, ComputesTheSameThroughBothDoorsAndDownEachRoadAlsoInSeveralObje
             kRoadsOfOneChip, true);
         ASSERT_FALSE(HasFailure());
 
+        constexpr uint32_t kChangedFlags[] = {0, ztLINK_NO_INLINE, ztLINK_OPTIMIZE,
+                                              ztLINK_NO_INLINE | ztLINK_REDUCED_OPTIMIZE};
+        const OptionWord packing(ztOPTION_PACK_REGISTERS, random() % 2);
         std::vector<std::string> objects(2 + seed % 2, pieces[0]);
         for (size_t i = 1; i < pieces.size(); ++i)
             objects[i == 1 ? 0 : random() % objects.size()] += pieces[i];
         computeOnEachRoad(
             objects, input,
             [&](const EvalValues& memory) { expectInts(memory.at("Data"), expected); },
-            kRoadsOfOneChip, true);
+            kRoadsOfOneChip, true, kChangedFlags[random() % std::size(kChangedFlags)]);
         ASSERT_FALSE(HasFailure()) << testing::PrintToString(objects);
     }
 }

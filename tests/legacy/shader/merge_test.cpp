@@ -176,6 +176,15 @@ TEST(MergeShader, LeavesBuiltinsToTheLibrary) {
     EXPECT_EQ(code[2].source[0].index, builtin->arguments[1].temp);
 }
 
+TEST(Merge, RefusesFunctionsThatCallEachOtherFromAfar) {
+    const std::string f = "function g()\nfunction f() {\nCALL g\nRET\n}\n";
+    const std::string g = "function f()\nfunction g() {\nCALL f\nRET\n}\n";
+    const std::string kernel = "kernel k() {\nCALL f\nRET\n}\n";
+    EXPECT_EQ((Merge{"vertex flags(0x800000)\nCALL f\n" + f, "vertex\n" + g}).status,
+              ztSTATUS_RECURSION);
+    EXPECT_EQ((Merge{"kernels\n" + f + kernel, "kernels\n" + g}).status, ztSTATUS_RECURSION);
+}
+
 TEST(Merge, SaysWhatIsWrong) {
     const std::string main = "vertex flags(0x800000)\nfunction f()\n";
     const std::string body = "\nfunction f() {\nRET\n}\n";

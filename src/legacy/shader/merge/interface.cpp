@@ -5,6 +5,7 @@
 
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
+#include "legacy/shader/operand.h"
 #include "legacy/shader/shader.h"
 
 namespace tzc::sl {
@@ -124,6 +125,8 @@ class Joiner {
             });
             places[block->index] = {static_cast<int16_t>(own ? own->index : count), true, !own};
             if (own) {
+                if constexpr (std::is_same_v<Block, ztSTORAGE_BLOCK>)
+                    TZC_TRY(joinShared(block, own));
                 own->blockFlags |= block->blockFlags;
                 own->byteSize = std::max(own->byteSize, block->byteSize);
                 continue;
@@ -133,6 +136,34 @@ class Joiner {
             all[count]->index = static_cast<int16_t>(count);
             ++count;
         }
+        return ztSTATUS_OK;
+    }
+
+    // Code names no shared variable: it adds their offsets to one address. So two objects either
+    // have one layout, which the one may continue, or different variables, which lie side by side.
+    ztSTATUS joinShared(const ztSTORAGE_BLOCK* block, ztSTORAGE_BLOCK* own) {
+        const bool tellsLayout = own->description.firstMember != -1;
+        if (!(block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES) || !tellsLayout)
+            return ztSTATUS_OK;
+        const ztVARIABLE* common = nullptr;
+        bool isOneLayout = true;
+        for (const ztVARIABLE* variable :
+             Siblings(variablesOf(from_), block->description.firstMember)) {
+            const ztVARIABLE* twin = variablesOf(to_).find([&](const ztVARIABLE* other) {
+                return other->varIndexHalf == own->index && other->parent == -1 &&
+                       nameOf(other) == nameOf(variable);
+            });
+            if (twin) common = variable;
+            isOneLayout &= twin ? twin->varWord == variable->varWord
+                                : variable->varWord >= static_cast<int32_t>(own->byteSize);
+        }
+        if (isOneLayout) return ztSTATUS_OK;
+        if (common) return complain("shared variable", common->name);
+        map_->sharedSize = block->byteSize;
+        own->byteSize += block->byteSize;
+        for (ztVARIABLE* variable : variablesOf(to_))
+            if (variable->varIndexHalf == own->index && variable->category != ztVARIABLE_NORMAL)
+                variable->varWord += static_cast<int32_t>(block->byteSize);
         return ztSTATUS_OK;
     }
 
@@ -362,6 +393,27 @@ class Joiner {
 
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map) {
     return Joiner(shader, object, map).run();
+}
+
+void handOnSharedAddress(ztSHADER* shader, const ztLIB_LINK_MAP* map) {
+    const ztSTORAGE_BLOCK* shared = storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
+        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
+    });
+    const ztSL_INSTRUCTION* first = nullptr;
+    for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
+        const Source source = sourceOf(inst, 0);
+        if (!shared || inst.opcode != ztSL_MOV || !source.isUniform() ||
+            source.number() != static_cast<uint32_t>(shared->uniformIndex))
+            continue;
+        if (!first) {
+            first = &inst;
+            continue;
+        }
+        setSource(inst, 0, targetOf(*first).read());
+        if (!map->sharedSize) return;
+        inst.opcode = ztSL_ADD;
+        return setSource(inst, 1, constant(map->sharedSize));
+    }
 }
 
 }  // namespace tzc::sl

@@ -17,4 +17,9 @@ inline bool isGlobal(const ztVARIABLE* variable) {
 // both declare under one name is one thing.
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);
 
+// The linker gives each work group its part of the shared memory where main first takes the
+// address. So the code that an object brought to the start of main has it from there, and hands it
+// on.
+void handOnSharedAddress(ztSHADER* shader, const ztLIB_LINK_MAP* map);
+
 }  // namespace tzc::sl

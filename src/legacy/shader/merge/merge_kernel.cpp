@@ -106,7 +106,8 @@ class Merger {
             TZC_TRY(ztSHADER_MergeAttributes(input.shader, input.firstInstruction));
             TZC_TRY(_ztSHADER_MergeKernelUniforms(input, input.firstInstruction));
         }
-        return ztSHADER_Pack(merged_);
+        TZC_TRY(ztSHADER_Pack(merged_));
+        return refuseRecursion();
     }
 
   private:
@@ -114,6 +115,16 @@ class Merger {
         const ztFUNCTION* original;
         ztFUNCTION* copy;
     };
+
+    // No front end has seen all calls, and temps are static.
+    ztSTATUS refuseRecursion() {
+        TZC_TRY(ztSHADER_AnalyzeFunctions(merged_, false));
+        const ztFUNCTION* recursive =
+            routinesOf(merged_).find([](const ztFUNCTION* routine) { return routine->recursive; });
+        if (!recursive) return ztSTATUS_OK;
+        ztoOS_Print("ERROR: function \"%s\" is recursive\n", recursive->name);
+        return ztSTATUS_RECURSION;
+    }
 
     ztSTATUS layOutMemories() {
         ztSHADER& to = *merged_;

@@ -90,6 +90,7 @@ class Resolver {
             if (!map) return ztSTATUS_FAILED;
             TZC_TRY(sl::joinInterface(shader, object, map));
             TZC_TRY(sl::copyInitializers(shader, object));
+            sl::handOnSharedAddress(shader, map);
         }
 
         // A copy may bring further declarations with it.
@@ -101,7 +102,7 @@ class Resolver {
         }
         TZC_TRY(ztSHADER_Pack(shader));
         shader->flags &= ~uint32_t{ztSHADER_FLAG_EXTERN_FUNCTIONS};
-        return ztSHADER_AnalyzeFunctions(shader, false);
+        return ztSHADER_AnalyzeFunctions(shader, true);
     }
 
   private:
