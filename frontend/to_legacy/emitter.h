@@ -144,6 +144,7 @@ class Emitter {
     void addVarying(const Varying& varying, const Type& type, Value& registers);
     Value addVaryingRecord(const Varying& varying, uint32_t typeId, uint32_t length);
     Value addBuiltIn(Varying varying, const Type& type);
+    Operand addLocalIndex();
     bool usesMember(const Instruction& variable, uint32_t member) const;
 
     // ---- uniforms.cpp: all other variables outside the functions
@@ -242,6 +243,8 @@ class Emitter {
 
     std::unordered_map<Id, Pointer> globals_;
     std::vector<std::function<void()>> prologue_;  // what main does first
+    std::vector<std::function<void()>> sharedValues_;
+    std::optional<Operand> localIndex_;  // says which invocation stores them
     std::unordered_map<Id, Routine> routines_;
     std::unordered_set<Id> visited_;  // functions whose callees are there
     std::map<std::string, Routine> libraryRoutines_;

@@ -83,6 +83,13 @@ const std::unordered_map<uint32_t, const char*> kLibraryOperations = {
     {spv::OpBitFieldSExtract, "bitfieldExtract"},
     {spv::OpBitFieldUExtract, "bitfieldExtract"},
 };
+// Whatever sign the operand is declared with.
+const std::unordered_map<uint32_t, bool> kReadsSigned = {
+    {GLSLstd450FindSMsb,      true},
+    {GLSLstd450FindUMsb,      false},
+    {spv::OpBitFieldSExtract, true},
+    {spv::OpBitFieldUExtract, false},
+};
 // clang-format on
 
 // So that a formula reads as one.
@@ -120,6 +127,8 @@ std::optional<Value> Emitter::libraryFunction(const Instruction& in) {
 
     std::vector<LibraryArgument> arguments;
     for (const Id id : in.from(isExtended ? 2 : 0)) arguments.push_back(argument(id));
+    if (const auto found = kReadsSigned.find(which); found != kReadsSigned.end())
+        arguments.at(0).type = &integerType(arguments[0].type->shape().rows, found->second);
     const std::string name =
         std::string("_kex_") + names.at(which) + "_" + glslNameOf(*arguments.at(0).type);
     const Type& type = resultType(in);

@@ -125,12 +125,23 @@ void Emitter::declareVariable(const Instruction& variable) {
         default:
             spirv::notTranslated("storage class " + std::to_string(variable[0]));
     }
-    if (variable.operands.size() > 1)
-        prologue_.push_back([&] { store(globals_.at(variable.result), value(variable[1])); });
+    if (variable.operands.size() < 2) return;
+    const bool isShared = variable[0] == spv::StorageClassWorkgroup;
+    if (isShared && !localIndex_) localIndex_ = addLocalIndex();
+    (isShared ? sharedValues_ : prologue_).push_back([&] {
+        store(globals_.at(variable.result), value(variable[1]));
+    });
 }
 
 void Emitter::initializeVariables() {
     for (const auto& work : prologue_) work();
+    if (sharedValues_.empty()) return;
+    // One invocation stores them, and all others wait for it.
+    const uint32_t filled = code_.newLabel();
+    code_.jumpIf(ztSL_COND_NE, *localIndex_, 0u, filled);
+    for (const auto& work : sharedValues_) work();
+    code_.place(filled);
+    code_.group({{ztSL_MEM_BARRIER}, {ztSL_BARRIER}});
 }
 
 // A struct is a record with its fields below it, and an array of structs one with its elements. The

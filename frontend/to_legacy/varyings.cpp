@@ -299,4 +299,11 @@ Value Emitter::addBuiltIn(Varying varying, const Type& type) {
                             type.isArray() ? type.count : 0);
 }
 
+Operand Emitter::addLocalIndex() {
+    spirv::Decorations decorations;
+    decorations[spv::DecorationBuiltIn] = spv::BuiltInLocalInvocationIndex;
+    return addBuiltIn({.decorations = decorations, .location = -1, .isInput = true},
+                      integerType(1, false))[0];
+}
+
 }  // namespace frontend::legacy

@@ -110,6 +110,12 @@ NUR_Label* Translator::label(Id id) {
     return known ? known : known = code_.newLabel("block" + std::to_string(id));
 }
 
+void Translator::waitForGroup() {
+    code_.add(NUR_OP_MEM_BARRIER, {});
+    code_.add(NUR_OP_BARRIER, {});
+    nurShaderSetFlag(code_.shader(), NUR_SHADERFLAG_BOUNDED_BY_GROUP);
+}
+
 bool Translator::controlFlow(const Instruction& in) {
     switch (in.opcode) {
         case spv::OpNop:
@@ -165,9 +171,7 @@ bool Translator::controlFlow(const Instruction& in) {
             code_.add(NUR_OP_UNREACHABLE, {});
             break;
         case spv::OpControlBarrier:
-            code_.add(NUR_OP_MEM_BARRIER, {});
-            code_.add(NUR_OP_BARRIER, {});
-            nurShaderSetFlag(code_.shader(), NUR_SHADERFLAG_BOUNDED_BY_GROUP);
+            waitForGroup();
             break;
         case spv::OpMemoryBarrier:
             code_.add(NUR_OP_MEM_BARRIER, {});

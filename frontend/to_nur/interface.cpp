@@ -112,8 +112,10 @@ void Translator::declareVariables() {
             default:
                 spirv::notTranslated("storage class " + std::to_string(variable[0]));
         }
-        if (variable.operands.size() > 1) store(globals_.at(variable.result), value(variable[1]));
+        if (variable.operands.size() > 1 && variable[0] != spv::StorageClassWorkgroup)
+            store(globals_.at(variable.result), value(variable[1]));
     }
+    initializeSharedMemory();
 }
 
 // ---- inputs and outputs
@@ -340,6 +342,22 @@ void Translator::declareSharedMemory() {
               {index.as(divided), {divided, kConcurrentGroupsMarker}});
     code_.add(NUR_OP_MAD, address, {group, size, memory});
     for (Pointer* pointer : shared) pointer->symbol = address.symbol;
+}
+
+// One invocation gives the shared variables their values, and all others wait for it.
+void Translator::initializeSharedMemory() {
+    const auto hasValue = [](const Instruction& variable) {
+        return variable[0] == spv::StorageClassWorkgroup && variable.operands.size() > 1;
+    };
+    if (std::ranges::none_of(module_.variables, hasValue)) return;
+    const Value index =
+        builtIn(spv::BuiltInLocalInvocationIndex, true, NUR_TYPE_UINT, kDeclared);
+    NUR_Label* filled = code_.newLabel(code_.uniqueName("filled"));
+    code_.jumpIf(NUR_COND_NE, index, 0u, filled);
+    for (const Instruction& variable : module_.variables)
+        if (hasValue(variable)) store(globals_.at(variable.result), value(variable[1]));
+    code_.place(filled);
+    waitForGroup();
 }
 
 }  // namespace frontend

@@ -119,6 +119,7 @@ class Translator {
     Pointer declareVarying(const Instruction& variable);
     Pointer declareResource(const Instruction& variable);
     void declareSharedMemory();
+    void initializeSharedMemory();
     // The symbol of a whole variable, or of one member of its block.
     const NUR_Symbol* varyingSymbol(const Instruction& variable, std::optional<uint32_t> member);
     NUR_Symbol* builtIn(uint32_t which, bool isInput, uint32_t typeId, uint32_t flags);
@@ -140,6 +141,7 @@ class Translator {
     // ---- flow.cpp: functions and jumps
     NUR_Function* addFunction(Id id, const std::string& name, std::span<const Id> arguments);
     void translateBody(const spirv::Function& function);
+    void waitForGroup();
     void call(const Instruction& in);
     NUR_Label* label(Id id);
     bool controlFlow(const Instruction& in);

@@ -36,9 +36,4 @@ Image& imageOf(const Bindings& bindings, const std::string& uniform) {
     return *bindings.images.at(unit);
 }
 
-void runGroups(Hardware& hardware, const std::array<uint32_t, 3>& groups) {
-    for (uint32_t i = 0; i < groups[0] * groups[1] * groups[2]; ++i)
-        hardware.runGroup({i % groups[0], i / groups[0] % groups[1], i / groups[0] / groups[1]});
-}
-
 }  // namespace conform

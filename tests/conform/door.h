@@ -61,7 +61,6 @@ TZC_HW_CONFIG useChipOf(const Setup& setup);
 // The complaint is that of the checker between the passes.
 void requireLinked(ztSTATUS status, const std::string& complaint, const std::string& details);
 Image& imageOf(const Bindings& bindings, const std::string& uniform);
-void runGroups(Hardware& hardware, const std::array<uint32_t, 3>& groups);
 inline constexpr char kOnlyNewLinker[] = "tessellation or geometry, which only the new linker has";
 inline constexpr char kUnfilledResource[] = "a block, texture or image that no command fills";
 

@@ -88,7 +88,7 @@ class OpenGlProgram final : public Executable {
         EvalInput input = inputFor(bindings);
         input.values["#num_groups"].assign(groups.begin(), groups.end());
         LegacyDriver driver(program_, input);
-        runGroups(driver.hardware, groups);
+        driver.hardware.dispatch(groups);
         const EvalValues after = driver.memory();
         for (const auto& [name, hasHalves] : images_) {
             if (!after.contains(name)) continue;

@@ -65,7 +65,7 @@ class VulkanProgram final : public Executable {
         input.values["gl_NumWorkGroups"].assign(groups.begin(), groups.end());
         Resources resources(input);
         Hardware hardware = load(resources);
-        runGroups(hardware, groups);
+        hardware.dispatch(groups);
         for (const auto& [name, image] : imagesOf(bindings)) {
             const EvalValues after = resources.download(hardware.memory, {{name, {}}});
             std::ranges::transform(after.at(name), image->words.begin(), &EvalWord::bits);

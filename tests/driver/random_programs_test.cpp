@@ -62,7 +62,7 @@ TEST(RandomPrograms, Draw) {
     for (const uint32_t seed : seeds(12)) {
         const std::string chip = kChips[seed % 4];
         RandomShaderOptions options = {
-            .instCount = sizeFor(chip), .divisions = false, .textures = true};
+            .instCount = sizeFor(chip), .divisions = false, .copies = 1 + seed / 4 % 3, .textures = true};
         std::string fragment = randomShaderText(seed, options);
         options.stage = NUR_SHADER_VERTEX;
         std::string vertex = randomShaderText(seed + 1, options);
@@ -84,6 +84,7 @@ TEST(RandomPrograms, Compute) {
         const std::string text = randomShaderText(seed, {.instCount = sizeFor(chip),
                                                          .stage = NUR_SHADER_COMPUTE,
                                                          .divisions = false,
+                                                         .copies = 1 + seed / 4 % 3,
                                                          .images = true,
                                                          .workGroup = true});
         const std::string complaint = complaintAbout({text}, {.chip = useChip(chip), .runs = 2});

@@ -50,7 +50,11 @@ TEST(RandomShaders, FromTheMiddleLevel) {
 
 TEST(RandomShaders, FromTheHighLevel) {
     for (const uint32_t seed : seeds(18)) {
-        expectRight(seed, {.phis = seed % 2 == 0, .stage = stageFor(seed), .kills = seed % 4 == 1},
+        expectRight(seed,
+                    {.phis = seed % 2 == 0,
+                     .stage = stageFor(seed),
+                     .kills = seed % 4 == 1,
+                     .copies = 1 + seed / 4 % 3},
                     chipFor(2 * seed + 3));
     }
 }
@@ -92,6 +96,7 @@ TEST(RandomShaders, WithResourcesAndMathematics) {
         const uint32_t stage = stageFor(seed);
         expectRight(seed,
                     {.stage = stage,
+                     .copies = 1 + seed / 4 % 3,
                      .textures = true,
                      .images = stage != NUR_SHADER_VERTEX,
                      .math = true,

@@ -54,32 +54,35 @@ TEST(Blocks, AreWrittenAndCounted) {
             data.items[0].rest[0] = atomicCompSwap(data.items[0].rest[1], 3, 9);
         })");
     const EvalResult ran =
-        runBothWays(shader, {.memory = {{"data", {1, 2, 0, 0, 0, 3, 0, 0, 0, 0}}}});
+        runBothWays(shader, {.values = {{"gl_WorkGroupID", {0, 0, 0}}},
+                             .memory = {{"data", {1, 2, 0, 0, 0, 3, 0, 0, 0, 0}}}});
     ASSERT_EQ(ran.error, "");
     expectInts(ran.memory.at("data"), {6, INT32_MIN, 0, 101, 3, 9, 2, -1, 7, 8});
 }
 
 TEST(Compute, AGroupSharesMemoryAcrossBarriers) {
     const frontend::Shader shader = translated(Stage::Compute, R"(
+        #extension GL_EXT_null_initializer : enable
         layout(local_size_x = 4, local_size_y = 2) in;
         layout(binding = 0, std430) buffer Data { int sums[8]; } data;
         struct Cell { bool isSet; ivec3 value; };
         shared Cell cells[8];
-        shared int total;
+        shared int total, count = {};
         void main() {
             uint me = gl_LocalInvocationIndex;
             if (me == 0u) total = 0;
             cells[me] = Cell(me < 4u, ivec3(gl_LocalInvocationID));
+            atomicAdd(count, 1);
             barrier();
             atomicAdd(total, int(me));
             barrier();
             Cell other = cells[7u - me];
-            data.sums[me] = total * 100 + other.value.x + (other.isSet ? 10 : 0);
+            data.sums[me] = count * 10000 + total * 100 + other.value.x + (other.isSet ? 10 : 0);
         })");
     const std::vector<EvalResult> ran =
         evaluateGroup(shader.nur.get(), groupInputs(shader.nur.get()));
     ASSERT_EQ(ran[0].error, "");
-    expectInts(ran[0].memory.at("data"), {2803, 2802, 2801, 2800, 2813, 2812, 2811, 2810});
+    expectInts(ran[0].memory.at("data"), {82803, 82802, 82801, 82800, 82813, 82812, 82811, 82810});
     EXPECT_EQ(compilesRight(shader.nur.get()), "");
 }
 

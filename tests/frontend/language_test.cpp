@@ -170,17 +170,20 @@ TEST(Language, ComponentsAndTablesByRunTimeIndices) {
 
 TEST(Language, BitsAndWideProducts) {
     expectFunction(R"(
+        #extension GL_EXT_spirv_intrinsics : enable
+        spirv_instruction(set = "GLSL.std.450", id = 75) int highestUnsigned(int);
         int f(int a, int b) {
             uint carry, high, low;
             uaddCarry(uint(a), 10u, carry);
             umulExtended(uint(a), 0x40000000u, high, low);
-            return bitCount(a) + findMSB(a) * 3 + findLSB(b) * 5 + bitfieldExtract(a, 1, 3) * 7 +
+            return bitCount(a) + findMSB(a) * 3 + highestUnsigned(a) * 9 + findLSB(b) * 5 + bitfieldExtract(a, 1, 3) * 7 +
                    bitfieldInsert(b, a, 4, 2) + int(carry) + int(high & 0xffu) + a % b * 0 +
                    (any(lessThan(ivec2(a, b), ivec2(2))) ? 1000 : 0) + (ivec2(a, 3) == ivec2(b) ? 5000 : 0);
         })",
                    [](int a, int b) {
                        const auto u = uint32_t(a);
                        return std::popcount(u) + (int(std::bit_width(a < 0 ? ~u : u)) - 1) * 3 +
+                              (int(std::bit_width(u)) - 1) * 9 +
                               std::countr_zero(uint32_t(b)) * 5 + (int(u << 28) >> 29) * 7 +
                               ((b & ~0x30) | (a & 3) << 4) + (u + 10 < u) + int(u >> 2 & 0xff) +
                               (a < 2 || b < 2 ? 1000 : 0) + (a == b && b == 3 ? 5000 : 0);

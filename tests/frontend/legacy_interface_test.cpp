@@ -87,24 +87,26 @@ TEST(LegacyBlocks, AreWrittenAndCounted) {
 TEST(LegacyCompute, AGroupSharesMemoryAcrossBarriers) {
     computeOnEachRoad(
         R"(
+        #extension GL_EXT_null_initializer : enable
         layout(local_size_x = 4, local_size_y = 2) in;
         buffer Data { int sums[8]; };
         struct Cell { bool isSet; ivec3 value; };
         shared Cell cells[8];
-        shared int total;
+        shared int total, count = {};
         void put(uint me) { cells[me] = Cell(me < 4u, ivec3(gl_LocalInvocationID)); }
         void main() {
             uint me = gl_LocalInvocationIndex;
             if (me == 0u) total = 0;
             put(me);
+            atomicAdd(count, 1);
             barrier();
             atomicAdd(total, int(me));
             barrier();
             Cell other = cells[7u - me];
-            sums[me] = total * 100 + other.value.x + (other.isSet ? 10 : 0);
+            sums[me] = count * 10000 + total * 100 + other.value.x + (other.isSet ? 10 : 0);
         })",
         {}, [](const EvalValues& memory) {
-            expectInts(memory.at("Data"), {2803, 2802, 2801, 2800, 2813, 2812, 2811, 2810});
+            expectInts(memory.at("Data"), {82803, 82802, 82801, 82800, 82813, 82812, 82811, 82810});
         });
 }
 

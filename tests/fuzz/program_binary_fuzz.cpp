@@ -12,7 +12,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
     hepTestCaptureConsole();
     for (const uint32_t type : kProgramTypes)
-        if (LegacyProgram program; program.load(type, binary) == ztSTATUS_OK) program.binary();
+    {
+        LegacyProgram program;
+        program.state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 1;
+        if (program.load(type, binary) == ztSTATUS_OK) program.binary();
+    }
     hepTestTakeConsole();
     return 0;
 }

@@ -116,35 +116,44 @@ TEST(WorkGroupCut, KeepsWhatTheGroupComputes) {
     }
 }
 
-// 128 invocations on one core leave each 3 registers.
+// 128 invocations on one core leave each 3 registers, and 112 leave 4.
 TEST(WorkGroupCut, ComesWhenRegistersAreShort) {
-    const std::string head = R"(VK:compute
-group_size 128 1 1
+    const std::string head = R"(
 struct Data { uvec4[128] words; }
 struct Data buffer layout(std430 set=0 binding=0) data;
 uvec3 in gl_LocalInvocationID;
 uint global own; uint global other; uvec4 global a; uvec4 global b; uvec4 global c; uvec4 global unused;
 uint global i; uint[3] global list;
 function @main(void)() {
-    LSHIFT  own, gl_LocalInvocationID.x, 4u
+    MAD     own, gl_LocalInvocationID.y, 7u, gl_LocalInvocationID.x
+    LSHIFT  own, own, 4u
     XOR_BITWISE other, own, 16u
     LOAD    a, data, own
     LOAD    b, data, other
 )";
-    const char* cases[] = {
-        "MUL c, a, b\nBARRIER\nMAD a, c.yzwx, b, a",
+    const struct {
+        const char *size, *code;
+    } cases[] = {
+        {"128 1 1", "MUL c, a, b\nBARRIER\nMAD a, c.yzwx, b, a"},
         // no instruction names the later registers of the array
-        "AND_BITWISE i, b.x, 1u\nADD i, i, 1u\nSTARR list, i, a.y\nMUL c, a, b\nBARRIER\n"
-        "LDARR b.x, list, i\nMAD a, c.yzwx, b, a",
+        {"128 1 1",
+         "AND_BITWISE i, b.x, 1u\nADD i, i, 1u\nSTARR list, i, a.y\nMUL c, a, b\nBARRIER\n"
+         "LDARR b.x, list, i\nMAD a, c.yzwx, b, a"},
+        {"7 16 1",
+         "AND_BITWISE i, b.x, 1u\nADD i, i, 1u\nSTARR list, i, a.y\nMUL c, a, b\nBARRIER\n"
+         "LDARR b.x, list, i\nMAD a, c.yzwx, b, a"},
     };
-    for (const char* code : cases) {
-        const ShaderPtr source = readShader(head + code + "\nSTORE unused, data, own, a\nRET\n}");
+    for (const auto& [size, code] : cases) {
+        const ShaderPtr source = readShader(std::string("VK:compute\ngroup_size ") + size + head +
+                                            code + "\nSTORE unused, data, own, a\nRET\n}");
         source->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP;
-        const CompileSetup setup = {.chip = chipOf(1)};
+        // Several groups would race for the words.
+        const CompileSetup setup = {.chip = chipOf(1),
+                                    .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}}};
         const CompiledStage compiled(source.get(), setup);
         EXPECT_EQ(compiled.complaint, "") << code;
         if (!compiled.complaint.empty()) continue;
-        EXPECT_EQ(compiled.shader->layout.compute.cutFactors[0], 4) << code;
+        EXPECT_EQ(compiled.shader->layout.compute.cutFactors[*size == '7'], 4) << code;
         EXPECT_EQ(compiled.difference(source.get()), "") << code;
     }
 }

@@ -1,6 +1,7 @@
 // Written programs: built-ins, what linking saves, and the other ways to call the linker.
 #include <gmock/gmock.h>
 
+#include "bed/chip_with.h"
 #include "bed/option_word.h"
 #include "bed/program/linked.h"
 #include "hep_test.h"
@@ -155,9 +156,22 @@ TEST(Programs, WorkGroupsGetTheirIdsAndMemory) {
                 << ids << " on " << chip;
         }
     }
+}
+
+// In the driver's buffer, in local memory by the group's id, and where the chip says.
+TEST(Programs, GroupsThatRunSideBySideHaveMemoryOfTheirOwn) {
     const ShaderPtr sharing =
         makeRandomShader(1, {.instCount = 40, .stage = NUR_SHADER_COMPUTE, .workGroup = true});
-    EXPECT_EQ(linksRight(std::vector{sharing.get()}, {.chip = useChip("full"), .runs = 1}), "");
+    const FeatureSettings chips[] = {
+        {},
+        {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE},
+        {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE, TZC_HW_COMPUTE_GROUP_HINT}};
+    for (const FeatureSettings& features : chips) {
+        const LinkedProgram program(std::vector{sharing.get()}, {.chip = chipWith(features, "full")});
+        EXPECT_EQ(program.complaint, "") << &features - chips;
+        EXPECT_EQ(program.difference(), "") << &features - chips << program.listing();
+        EXPECT_EQ(program.states.hints.sharedMemorySize != 0, &features != chips);
+    }
 }
 
 TEST(Programs, OtherRequestsGiveTheSameStates) {

@@ -6,6 +6,7 @@
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "link/random_program.h"
+#include "link/random_resources.h"
 #include "tzc/nur/api.h"
 
 namespace {
@@ -73,7 +74,7 @@ TEST(RandomPrograms, TessellationAndGeometryInterfaces) {
 // The stages share their uniforms in each of the ways in which a chip can hold them.
 TEST(RandomPrograms, PairsWithRandomCode) {
     for (uint32_t seed : seeds(12)) {
-        const Shaders shaders(randomPairText(seed, {.instCount = 40, .kills = true}));
+        const Shaders shaders(randomPairText(seed, {.instCount = 40, .kills = true, .copies = 1 + seed % 3}));
         CompileSetup setup = {.chip = useChip(kChips[seed % 4]), .runs = 1};
         if (seed / 4 % 2)
             setup.flags = TZC_COMPILE_SAMPLER_BUDGET | TZC_COMPILE_NO_UNIFIED_UNIFORMS;
@@ -133,10 +134,22 @@ TEST(RandomPrograms, StagesShareOutTheSamplersOfEveryChip) {
     }
 }
 
+TEST(RandomPrograms, UseAllThatThereIs) {
+    for (uint32_t seed : seeds(16)) {
+        const char* name = kChips[seed / 2 % 4];
+        const TZC_HW_CONFIG chip = useChip(name);
+        RandomResources program(seed);
+        const Shaders shaders(seed % 2 ? program.pair() : std::vector{program.compute()});
+        EXPECT_EQ(linksRight(shaders.all, {.chip = chip, .runs = 1}), "")
+            << "seed " << seed << " on " << name << "\n"
+            << shaders.source;
+    }
+}
+
 TEST(RandomPrograms, Compute) {
     for (uint32_t seed : seeds(8)) {
-        const ShaderPtr shader =
-            makeRandomShader(seed, {.instCount = 50, .stage = NUR_SHADER_COMPUTE});
+        const ShaderPtr shader = makeRandomShader(
+            seed, {.instCount = 50, .stage = NUR_SHADER_COMPUTE, .copies = 1 + seed % 3});
         CompileSetup setup = {.chip = useChip(kChips[seed % 4]), .runs = 1};
         if (seed / 4 % 2) setup.options = "-RA:regs:8";
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);

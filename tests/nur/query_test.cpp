@@ -223,7 +223,7 @@ TEST_F(WorkGroup, EvenSizesOnSmallChips) {
         EXPECT_EQ(NUR_Shader_CheckEvenWorkGroupSize(shader, &hw), c.isEven) << c.size[0];
     }
     setSize(34, 15, 1);
-    hw.caps.threadBudget = 4;
+    hw.caps.threadBudget = 16;
     EXPECT_FALSE(NUR_Shader_CheckEvenWorkGroupSize(shader, &hw));
 }
 

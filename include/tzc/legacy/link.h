@@ -68,7 +68,8 @@ TZC_API ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders);
 #define ztGRAPHICS_STAGE_COUNT 5
 
 /* *size is the room in *buffer and becomes the size of the binary. Without `buffer` that is all; a
- * null *buffer is allocated, and the caller's to free. */
+ * null *buffer is allocated, and the caller's to free. A program with tessellation or geometry is an
+ * invalid argument. */
 TZC_API ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state,
                                        void** buffer, uint32_t* size);
 TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* state, void** buffer,
@@ -76,7 +77,7 @@ TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* s
 TZC_API ztSTATUS ztSaveCLSingleKernel(ztSHADER* kernel, const ztPROGRAM_STATE* state, void** buffer,
                                       uint32_t* size);
 /* The bytes are not trusted. The state may be null; else free it, also after a failure. A compute
- * program is stored without patchOffsets, and is loaded with those that the state has. */
+ * program is stored without patchOffsets: the state must have those of the link. */
 TZC_API ztSTATUS ztLoadGraphicsProgram(const void* buffer, uint32_t size, ztSHADER** shaders,
                                        ztPROGRAM_STATE* state);
 TZC_API ztSTATUS ztLoadComputeProgram(const void* buffer, uint32_t size, ztSHADER* shader,

@@ -88,6 +88,7 @@ enum {
     ztUNIFORM_FLAG_TEXTURE_LAYER = 0x1000000, /* a further layer of its parent */
     ztUNIFORM_FLAG_STATICALLY_USED = 0x2000000,
     ztUNIFORM_FLAG_LEVELS_QUERIED = 0x4000000,
+    ztUNIFORM_FLAG_HAS_BOUNDS = 0x8000000, /* an address that fills a register, for robust access */
     ztUNIFORM_FLAG_BUFFER_SAMPLER = 0x10000000,
     ztUNIFORM_FLAG_HAS_SAMPLER_NUMBER = 0x40000000,
 

@@ -199,17 +199,11 @@ void keepPlacedUniforms(ztSHADER* shader) {
             uniform->flags |= ztUNIFORM_FLAG_FORCED_ACTIVE;
 }
 
-// Only its bounds make an address fill a register.
-bool hasBounds(const ztUNIFORM* uniform) {
-    const bool isAddress =
-        uniform->category == ztUNIFORM_BLOCK_ADDRESS || uniform->type == ztTYPE_ATOMIC_UINT;
-    return isAddress && uniform->physical != -1 && uniform->swizzle == ztSL_SWIZZLE_XYZW;
-}
-
 // A pipeline is given no flags, and the driver goes on writing the bounds that its stages read.
 uint32_t robustFlagOf(const Stages& stages) {
     for (const ztSHADER* stage : present(stages))
-        if (uniformsOf(stage).find(hasBounds)) return ztLINK_ROBUST_ACCESS;
+        for (const ztUNIFORM* uniform : uniformsOf(stage))
+            if (uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS) return ztLINK_ROBUST_ACCESS;
     return 0;
 }
 

@@ -302,7 +302,8 @@ ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
         if (contents[memory.patch].empty()) continue;
         const uint32_t inStates = offsets.stateBufferOffsets[memory.patch];
         const uint32_t inDelta = offsets.stateDeltaOffsets[memory.patch];
-        if ((inStates && inStates >= state.stateBufferSize / kWord) ||
+        // Else the states keep the address that the memory had in another process.
+        if (!inStates || inStates >= state.stateBufferSize / kWord ||
             (state.stateDelta && inDelta >= state.stateDeltaSize / kWord))
             return ztSTATUS_INVALID_DATA;
     }
@@ -314,8 +315,7 @@ ztSTATUS loadVideoMemory(Bytes block, ztPROGRAM_STATE& state) {
         TZC_TRY(ztoSHADER_AllocateVidMem(nullptr, memory.type, memory.loadTag, content.size(),
                                          kMemoryAlignment, memory.node, nullptr, &address,
                                          content.data(), false));
-        if (const uint32_t at = offsets.stateBufferOffsets[memory.patch])
-            state.stateBuffer[at] = address;
+        state.stateBuffer[offsets.stateBufferOffsets[memory.patch]] = address;
         if (const uint32_t at = offsets.stateDeltaOffsets[memory.patch]; at && state.stateDelta)
             state.stateDelta[at] = address;
     }
@@ -365,6 +365,9 @@ ztSTATUS load(Kind kind, const void* buffer, uint32_t size, std::span<ztSHADER* 
 
 ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state, void** buffer,
                                uint32_t* size) {
+    // No loader knows the shaders of the other stages.
+    for (uint32_t slot = ztHINTS_STAGE_VERTEX + 1; slot < ztHINTS_STAGE_FRAGMENT; ++slot)
+        if (shaders[slot]) return ztSTATUS_INVALID_ARGUMENT;
     return save(Kind::Graphics, {shaders, ztGRAPHICS_STAGE_COUNT}, state, buffer, size);
 }
 

@@ -2,6 +2,7 @@
 // legacy generator each input of the fragment stage that is in use finds its output here, and they
 // take the slots in the order of the inputs, as the registers of the fragment stage do.
 #include "config/chip.h"
+#include "legacy/codegen/resources/resources.h"
 #include "legacy/link/link.h"
 #include "legacy/link/pack_varyings.h"
 
@@ -53,7 +54,7 @@ bool needsOutput(const ztATTRIBUTE* input) {
     const int32_t id = input->nameLength;
     return !(input->flags & ztATTRIBUTE_FLAG_PACKED_AWAY) && id != ztBUILTIN_LAST_FRAG_DATA &&
            id != ztBUILTIN_HELPER_INVOCATION && id != ztBUILTIN_FRONT_FACING &&
-           id != ztBUILTIN_SAMPLE_POSITION;
+           !cg::sampleSourceOf(input);
 }
 
 const ztOUTPUT* outputFor(const ztSHADER* vertex, const ztSHADER* fragment,

@@ -8,6 +8,9 @@
 
 namespace {
 
+// With fewer, spilling may lack the registers that it needs itself.
+constexpr uint32_t kEnoughRegisters = 12;
+
 // Threads that one group of cores runs at a time.
 uint32_t threadsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return std::max(4 * hw->caps.threadBudget * (shader->dual16Mode ? 2 : 1), 1u);
@@ -67,9 +70,8 @@ uint32_t NUR_Shader_GetMaxRegCountForWorkGroup(NUR_Shader* shader, const TZC_HW_
 }
 
 uint32_t NUR_Shader_CheckEvenWorkGroupSize(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
-    const uint32_t cores = hw->caps.threadBudget;
-    if (shader->kind != NUR_SHADER_COMPUTE || (cores != 1 && cores != 2) ||
-        NUR_Shader_GetMaxRegCountForWorkGroup(shader, hw) > 3) {
+    if (shader->kind != NUR_SHADER_COMPUTE ||
+        NUR_Shader_GetMaxRegCountForWorkGroup(shader, hw) >= kEnoughRegisters) {
         return 0;
     }
     const uint32_t* size = shader->layout.compute.groupSize;

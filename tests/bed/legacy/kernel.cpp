@@ -205,8 +205,6 @@ void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) 
                     hardware.computePipe(), uniform->physical + reg, (uniform->swizzle & 3) + i)] =
                     value[reg][i];
     }
-    const auto [columns, rows, layers] = launch.groups;
-    for (uint32_t i = 0; i < columns * rows * layers; ++i)
-        hardware.runGroup({i % columns, i / columns % rows, i / columns / rows});
+    hardware.dispatch(launch.groups);
     launch.download();
 }

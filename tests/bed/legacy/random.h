@@ -35,6 +35,8 @@ struct RandomLegacyOptions {
     bool divisions = true;
     bool bitFields = true;
     bool kills = false;
+    // How many there are of each resource and input; from two on there are uniform blocks too.
+    uint32_t copies = 1;
 
     // Of the floats. Mixed uniforms have the same ones in every shader.
     enum {

@@ -13,37 +13,39 @@ namespace {
 constexpr uint32_t kMaxSteps = 2'000'000;
 constexpr size_t kReturnAddresses = 3;
 
-// From barrier to barrier, one thread after the other.
-void runInTurn(std::list<McRunner>& threads) {
-    for (bool isWaiting = true; isWaiting;) {
-        size_t waiting = 0;
-        for (McRunner& thread : threads) {
-            while (!thread.hasEnded()) {
-                if (!thread.advance()) continue;
-                ++waiting;
-                break;
-            }
+using Threads = std::list<McRunner>;
+
+// Both let a group run to its next barrier, and say whether it has come to one.
+bool runInTurn(Threads& threads) {
+    size_t waiting = 0;
+    for (McRunner& thread : threads) {
+        while (!thread.hasEnded()) {
+            if (!thread.advance()) continue;
+            ++waiting;
+            break;
         }
-        isWaiting = waiting == threads.size();
-        if (!waiting || isWaiting) continue;
-        for (McRunner& thread : threads) thread.fail("not all threads come to the barrier");
     }
+    if (waiting && waiting != threads.size())
+        for (McRunner& thread : threads) thread.fail("not all threads come to the barrier");
+    return waiting == threads.size();
 }
 
 // Those that are ahead wait for the others to come to the same instruction.
-void runInStep(std::list<McRunner>& threads) {
-    for (;;) {
+bool runInStep(Threads& threads) {
+    for (bool isAtBarrier = false; !isAtBarrier;) {
         McRunner* last = nullptr;
         for (McRunner& thread : threads) {
             if (!thread.hasEnded() && (!last || thread.position() < last->position()))
                 last = &thread;
         }
-        if (!last) return;
+        if (!last) return false;
         const auto position = last->position();
         for (McRunner& thread : threads) {
-            if (!thread.hasEnded() && thread.position() == position) thread.advance();
+            if (!thread.hasEnded() && thread.position() == position)
+                isAtBarrier |= thread.advance();
         }
     }
+    return true;
 }
 
 }  // namespace
@@ -61,18 +63,21 @@ McRunResult mcRun(McMachine& machine, std::span<const TZC_MC_INST> code, uint32_
     return thread.result();
 }
 
-std::vector<McRunResult> mcRunGroup(std::span<McMachine> machines,
-                                    std::span<const TZC_MC_INST> code, uint32_t endPc) {
-    std::list<McRunner> threads;
-    for (McMachine& machine : machines)
-        threads.emplace_back(machine, machines[0], code, endPc, true);
-    if (machines.size() <= 4 * machines[0].caps.threadBudget) {
-        runInStep(threads);
-    } else {
-        runInTurn(threads);
-    }
+std::vector<McRunResult> mcRunGroups(std::span<McMachine> machines,
+                                     std::span<const TZC_MC_INST> code, uint32_t endPc,
+                                     size_t groupCount) {
+    const size_t groupSize = machines.size() / groupCount;
+    const bool fitsCores = groupSize <= 4 * machines[0].caps.threadBudget;
+    std::vector<Threads> groups(groupCount);
+    for (size_t i = 0; i < machines.size(); ++i)
+        groups[i / groupSize].emplace_back(machines[i], machines[0], code, endPc, true);
+    const auto goOn = [&](Threads& group) {
+        return fitsCores ? runInStep(group) : runInTurn(group);
+    };
+    while (std::ranges::count_if(groups, goOn)) continue;
     std::vector<McRunResult> results;
-    for (const McRunner& thread : threads) results.push_back(thread.result());
+    for (const Threads& group : groups)
+        for (const McRunner& thread : group) results.push_back(thread.result());
     return results;
 }
 

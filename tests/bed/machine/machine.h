@@ -91,7 +91,9 @@ struct McRunResult {
 McRunResult mcRun(McMachine& machine, std::span<const TZC_MC_INST> code, uint32_t endPc,
                   bool allowNops = false);
 
-// Runs the threads of a work group or a patch, which share the memory of the first. As many as fit
-// the cores run in step; more of them run in turn, from barrier to barrier.
-std::vector<McRunResult> mcRunGroup(std::span<McMachine> threads, std::span<const TZC_MC_INST> code,
-                                    uint32_t endPc);
+// Runs the threads of a patch, or of work groups of one size that are on the chip at a time. All
+// share the memory of the first. Each group in turn goes on to its next barrier; as many threads as
+// fit the cores do so in step, and more of them one after the other.
+std::vector<McRunResult> mcRunGroups(std::span<McMachine> threads,
+                                     std::span<const TZC_MC_INST> code, uint32_t endPc,
+                                     size_t groupCount = 1);

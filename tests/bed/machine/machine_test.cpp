@@ -333,7 +333,7 @@ TEST_F(Machine, RunsAWorkGroup) {
         machine.memory = {{64, {0}}};
         std::vector<McMachine> threads(3, machine);
         for (uint32_t i = 0; i < 3; ++i) threads[i].temps[0].fill(i + 1);
-        for (const McRunResult& result : mcRunGroup(threads, code, 2)) EXPECT_EQ(result.error, "");
+        for (const McRunResult& result : mcRunGroups(threads, code, 2)) EXPECT_EQ(result.error, "");
         EXPECT_EQ(threads[2].temps[1][0], 3u);
         EXPECT_EQ(threads[0].temps[1][1], 6u);
     }

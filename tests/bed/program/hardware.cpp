@@ -37,6 +37,7 @@ constexpr uint32_t kVaryingTypes = 0xE30;
 constexpr uint32_t kIntegerVaryings = 0x410;
 constexpr uint32_t kOldVaryingCounts[] = {0xE08, 0xE0D};
 constexpr uint32_t kOldVaryingTypes[] = {0xE0A, 0xE0B, 0xE0E, 0xE15};
+constexpr uint32_t kLocalMemory = 0x427;
 constexpr uint32_t kFeedbackCount = 0x7040;
 constexpr uint32_t kFeedback = 0x7200;
 
@@ -195,10 +196,10 @@ McMachine Hardware::thread(Stage stage) const {
     return machine;
 }
 
-bool Hardware::run(Stage stage, std::span<McMachine> threads) {
+bool Hardware::run(Stage stage, std::span<McMachine> threads, size_t groupCount) {
     const Code code = codeOf(stage);
     threads[0].memory = std::move(memory);
-    const std::vector<McRunResult> results = mcRunGroup(threads, code.insts, code.endPc);
+    const std::vector<McRunResult> results = mcRunGroups(threads, code.insts, code.endPc, groupCount);
     memory = std::move(threads[0].memory);
     for (const McRunResult& result : results) {
         if (!result.error.empty()) throw McError{kStageNames[stage] + (" stage: " + result.error)};
@@ -381,7 +382,8 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
     machine.specials[{MC_SRC_SPECIAL, 18}].fill(1);
     if (sampleDepths) machine.temps.push_back(*sampleDepths);
     const bool writesMask = hints_.psSampleMaskOut && !isLegacyCode_;
-    if (writesMask) sampleValuesOf(machine) = 1;
+    const bool hasSampleValues = !isLegacyCode_ && hints_.psSpecialInputCode != UINT32_MAX;
+    if (hasSampleValues) sampleValuesOf(machine) = 1;
 
     Drawn::Fragment fragment;
     fragment.isKilled = run(kFragment, {&machine, 1});
@@ -402,32 +404,79 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
 
 // ---------------------------------------------------------------- compute
 
-void Hardware::runGroup(const std::array<uint32_t, 3>& groupId) {
+std::array<uint32_t, 3> Hardware::groupSize() const {
+    if (!hints_.workGroupSizeX)
+        return {hints_.computeHalfA, hints_.computeHalfB, hints_.computeHalfC};
+    return {hints_.workGroupSizeX, hints_.workGroupSizeY, hints_.workGroupSizeZ};
+}
+
+// Into how many parts the chip divides the local memory itself; 0 when each group finds its part
+// by its id.
+uint32_t Hardware::localMemoryParts() const {
+    if (!hints_.sharedMemorySize || !has(TZC_HW_COMPUTE_GROUP_HINT)) return 0;
+    return std::max(field(kLocalMemory, 8, 8), 1u);
+}
+
+// The legacy generator's code takes any number.
+uint32_t Hardware::residentGroups() const {
+    constexpr uint32_t kMost = 4;  // enough to meet each other
+    for (const uint32_t allowed : {localMemoryParts(), hints_.computeHintACopy})
+        if (allowed) return std::min(allowed, kMost);
+    return kMost;
+}
+
+McMemory Hardware::localMemory() const {
+    if (!hints_.sharedMemorySize) return {};
+    const uint32_t size = localMemoryParts()
+                              ? caps_.localMemorySize
+                              : hints_.sharedMemorySize * std::max(hints_.computeHintACopy, 1u);
+    if (size > caps_.localMemorySize) throw McError{"more local memory than the chip has"};
+    return {{0, std::vector<uint32_t>((size + 3) / 4, McMachine::kNotWritten)}};
+}
+
+// `place` is that of the group among those on the chip.
+void Hardware::giveIds(McMachine& thread, uint32_t number, const GroupId& group,
+                       uint32_t place) const {
     // Local id, that of the work group, global id.
     constexpr std::string_view kOrders[] = {"LWG", "WLG", "GWL", "GLW", "WGL", "LGW"};
-    if (hints_.computeIdOrder >= std::size(kOrders) || hints_.psInputSlots > 3) {
-        throw McError{"ids that the chip does not have"};
-    }
-    const bool isDeclared = hints_.workGroupSizeX != 0;
-    const uint32_t size[] = {isDeclared ? hints_.workGroupSizeX : hints_.computeHalfA,
-                             isDeclared ? hints_.workGroupSizeY : hints_.computeHalfB,
-                             isDeclared ? hints_.workGroupSizeZ : hints_.computeHalfC};
-    std::vector<McMachine> threads(size[0] * size[1] * size[2], thread(computePipe()));
-    if (threads.empty()) throw McError{"a work group without a size"};
-    for (uint32_t i = 0; i < threads.size(); ++i) {
-        const uint32_t local[] = {i % size[0], i / size[0] % size[1], i / size[0] / size[1]};
-        for (uint32_t reg = 0; reg < hints_.psInputSlots; ++reg) {
-            const char id = kOrders[hints_.computeIdOrder][reg];
-            for (uint32_t axis = 0; axis < 3; ++axis) {
-                tempOf(threads[i], reg)[axis] = id == 'L' ? local[axis]
-                                                : id == 'W'
-                                                    ? groupId[axis]
-                                                    : groupId[axis] * size[axis] + local[axis];
-            }
+    const std::array<uint32_t, 3> size = groupSize();
+    const uint32_t local[] = {number % size[0], number / size[0] % size[1],
+                              number / size[0] / size[1]};
+    for (uint32_t reg = 0; reg < hints_.psInputSlots; ++reg) {
+        const char id = kOrders[hints_.computeIdOrder][reg];
+        McChannels& to = tempOf(thread, reg);
+        for (uint32_t axis = 0; axis < 3; ++axis) {
+            to[axis] = id == 'L'   ? local[axis]
+                       : id == 'W' ? group[axis]
+                                   : group[axis] * size[axis] + local[axis];
         }
+        if (id == 'L' && localMemoryParts())
+            to[3] = place * (caps_.localMemorySize / localMemoryParts());
     }
-    if (hints_.sharedMemorySize) {
-        threads[0].localMemory[0].assign((hints_.sharedMemorySize + 3) / 4, McMachine::kNotWritten);
+}
+
+void Hardware::runGroups(std::span<const GroupId> ids) {
+    if (hints_.computeIdOrder > 5 || hints_.psInputSlots > 3)
+        throw McError{"ids that the chip does not have"};
+    const auto [width, height, depth] = groupSize();
+    const uint32_t size = width * height * depth;
+    if (!size) throw McError{"a work group without a size"};
+    const McMachine idle = thread(computePipe());
+    while (!ids.empty()) {
+        const auto resident = ids.first(std::min<size_t>(residentGroups(), ids.size()));
+        ids = ids.subspan(resident.size());
+        std::vector<McMachine> threads(size * resident.size(), idle);
+        for (uint32_t i = 0; i < threads.size(); ++i)
+            giveIds(threads[i], i % size, resident[i / size], i / size);
+        threads[0].localMemory = localMemory();
+        run(computePipe(), threads, resident.size());
     }
-    run(computePipe(), threads);
+}
+
+void Hardware::dispatch(const std::array<uint32_t, 3>& groupCount) {
+    std::vector<GroupId> ids;
+    for (uint32_t z = 0; z < groupCount[2]; ++z)
+        for (uint32_t y = 0; y < groupCount[1]; ++y)
+            for (uint32_t x = 0; x < groupCount[0]; ++x) ids.push_back({x, y, z});
+    runGroups(ids);
 }

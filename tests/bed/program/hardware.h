@@ -79,7 +79,12 @@ class Hardware {
     Drawn runVertices(const Draw& draw);
     Drawn::Fragment runFragment(const Draw& draw, const Drawn::Slots& flat,
                                 const Drawn::Slots& blended);
-    void runGroup(const std::array<uint32_t, 3>& groupId);
+    // Runs the work groups in their order, side by side as many as the chip has at a time.
+    using GroupId = std::array<uint32_t, 3>;
+    void runGroups(std::span<const GroupId> ids);
+    void runGroup(const GroupId& id) { runGroups({&id, 1}); }
+    // All of a dispatch.
+    void dispatch(const std::array<uint32_t, 3>& groupCount);
 
     // The ids in special registers, as programs of legacy shaders take them.
     bool givesFloatIds = false;
@@ -100,7 +105,7 @@ class Hardware {
     void mapNode(void* node);
     McMachine thread(Stage stage) const;
     // Whether the first one was killed.
-    bool run(Stage stage, std::span<McMachine> threads);
+    bool run(Stage stage, std::span<McMachine> threads, size_t groupCount = 1);
     uint32_t slotCount(Stage stage) const;
     Slots outputsOf(Stage stage, const McMachine& thread) const;
 
@@ -112,6 +117,11 @@ class Hardware {
                      McMachine& thread) const;
     McChannels colorOf(McMachine& thread, uint32_t target) const;
     uint32_t& sampleValuesOf(McMachine& thread) const;
+    uint32_t localMemoryParts() const;
+    uint32_t residentGroups() const;
+    McMemory localMemory() const;
+    void giveIds(McMachine& thread, uint32_t number, const GroupId& group, uint32_t place) const;
+    std::array<uint32_t, 3> groupSize() const;
 
     ztHW_CAPS caps_;
     ztHINTS hints_;

@@ -310,7 +310,7 @@ std::string LinkedProgram::groupDifference(const EvalInput& input) const {
     Hardware hardware = load();
     Resources resources(input);
     bind(hardware, resources);
-    hardware.runGroup(*evalWorkItemId(source, input, "gl_WorkGroupID"));
+    hardware.runGroups(neighbouringGroups(input));
     EvalResult actual;
     actual.memory = resources.download(hardware.memory, expected.memory);
     return ::difference(expected, actual, setup_.tolerance);

@@ -190,6 +190,15 @@ McMachine loadStage(const ztHW_CAPS& caps, NUR_Shader* shader, const Profile& se
     return machine;
 }
 
+// A compute shader runs in several work groups.
+std::vector<std::vector<EvalInput>> groupsFor(const NUR_Shader* shader, const EvalInput& input) {
+    if (shader->kind != NUR_SHADER_COMPUTE) return {{input}};
+    std::vector<std::vector<EvalInput>> groups;
+    for (const auto& id : neighbouringGroups(input))
+        groups.push_back(groupInputs(shader, inGroup(input, id)));
+    return groups;
+}
+
 // The first pass after which the evaluator gives something else; empty when there is none.
 std::string blame(NUR_Shader* source, const CompileSetup& setup) {
     std::vector<EvalResult> expected;
@@ -216,14 +225,17 @@ std::string blame(NUR_Shader* source, const CompileSetup& setup) {
 }  // namespace
 
 EvalResult expectedResult(NUR_Shader* shader, const EvalInput& input) {
-    const bool isGroup = shader->kind == NUR_SHADER_COMPUTE;
-    const std::vector<EvalResult> results =
-        evaluateGroup(shader, isGroup ? groupInputs(shader, input) : std::vector{input});
-    const auto failed =
-        std::ranges::find_if(results, [](const auto& one) { return !one.error.empty(); });
-    EvalResult result = failed == results.end() ? results[0] : *failed;
-    dropScratchMemory(result.memory);
-    return result;
+    EvalMemory memory(shader, input);
+    EvalResult last;
+    for (const std::vector<EvalInput>& group : groupsFor(shader, input)) {
+        memory.forgetShared();
+        for (EvalResult& result : evaluateGroup(shader, group, memory)) {
+            last = std::move(result);
+            if (!last.error.empty()) return last;
+        }
+    }
+    dropScratchMemory(last.memory);
+    return last;
 }
 
 CompiledStage::CompiledStage(const NUR_Shader* source, const CompileSetup& setup,
@@ -271,23 +283,33 @@ EvalResult CompiledStage::run(const EvalInput& input, const EvalValues& memory) 
         Resources resources(input);
         McMachine machine = loadStage(setup_.chip.caps, shader, sep, resources, input.seed);
         McMemory shared[] = {std::move(machine.memory), std::move(machine.localMemory)};
-        const bool isGroup = shader->kind == NUR_SHADER_COMPUTE;
+        const auto groups = groupsFor(shader, input);
+        // The chip that hands out the local memory itself is in hardware.h.
+        const bool haveSides = hint(sep, TZC_HINT_computeHintA) >= groups.size() &&
+                               !tzcHW_HasFeature(&setup_.chip, TZC_HW_COMPUTE_GROUP_HINT);
+        const size_t atATime = haveSides ? groups.size() : 1;
         std::vector<McMachine> threads;
-        for (const EvalInput& own : isGroup ? groupInputs(shader, input) : std::vector{input}) {
-            loadInputs(threads.emplace_back(machine), shader, sep, own);
-        }
-        threads[0].memory = std::move(shared[0]);
-        threads[0].localMemory = std::move(shared[1]);
-        for (const McRunResult& end :
-             mcRunGroup(threads, {sep.machineCode, sep.instCount}, sep.endPC)) {
-            if (result.error.empty()) result.error = end.error;
-            result.isKilled = end.killed;
-            result.steps += end.steps;
+        for (size_t next = 0; next < groups.size();) {
+            threads.clear();
+            for (size_t i = 0; i < atATime; ++i, ++next) {
+                for (const EvalInput& own : groups[next])
+                    loadInputs(threads.emplace_back(machine), shader, sep, own);
+            }
+            threads[0].memory = std::move(shared[0]);
+            threads[0].localMemory = std::move(shared[1]);
+            for (const McRunResult& end :
+                 mcRunGroups(threads, {sep.machineCode, sep.instCount}, sep.endPC, atATime)) {
+                if (result.error.empty()) result.error = end.error;
+                result.isKilled = end.killed;
+                result.steps += end.steps;
+            }
+            shared[0] = std::move(threads[0].memory);
+            shared[1] = std::move(threads[0].localMemory);
         }
         if (result.isKilled && !hint(sep, TZC_HINT_hasKill))
             result.error = "a kill that no hint speaks of";
         result.outputs = readOutputs(threads[0], shader, sep);
-        result.memory = resources.download(threads[0].memory, memory);
+        result.memory = resources.download(shared[0], memory);
     } catch (const EvalError& error) {
         result.error = error.what;
     }

@@ -47,6 +47,19 @@ TEST(ProgramBinary, TheSaverSaysHowMuchRoomItNeeds) {
     tzc::sl::release(buffer);
 }
 
+TEST(ProgramBinary, WhatCouldNotRunAgainIsRefused) {
+    useChip();
+    LegacyProgram drawing, computing;
+    fillSampleProgram(drawing, ztSHADER_TYPE_VERTEX);
+    drawing.shaders[ztHINTS_STAGE_GEOMETRY] = parseLegacy("geometry");
+    uint32_t size = 0;
+    EXPECT_EQ(drawing.save(nullptr, &size), ztSTATUS_INVALID_ARGUMENT);
+    // Nobody says where the address of the code goes.
+    fillSampleProgram(computing, ztSHADER_TYPE_COMPUTE);
+    EXPECT_EQ(LegacyProgram().load(ztSHADER_TYPE_COMPUTE, computing.binary()),
+              ztSTATUS_INVALID_DATA);
+}
+
 TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {
     useChip();
     hepTestCaptureConsole();
@@ -70,6 +83,7 @@ TEST(ProgramBinary, DamageAndLackOfMemoryAreRefused) {
         for (uint64_t successes = 0; status == ztSTATUS_OUT_OF_MEMORY; ++successes) {
             LegacyProgram loaded;
             loaded.makeEmptyShaders(type);
+            loaded.state.patchOffsets = saved.state.patchOffsets;
             hepTestFailAllocationsAfter(successes);
             status = loaded.load(type, whole);
             hepTestFailAllocationsAfter(kHepNeverFail);

@@ -36,10 +36,16 @@ inline RandomLegacyOptions optionsFor(const Road& road, uint32_t type, uint32_t 
 inline std::vector<std::string> randomPair(uint32_t seed, RandomLegacyOptions options) {
     options.type = ztSHADER_TYPE_VERTEX;
     std::string vertex = randomLegacyText(seed, options);
-    vertex = replaced(vertex, "\\b(color|normal)\\b", "$1In");
-    vertex = replaced(vertex, "output float4 gl_Position.*\n",
-                      "$&output float4 color = t900\noutput float3 normal = t901\n"
-                      "MOV t900, colorIn.wzyx\nMOV t901.xyz, normalIn.xyz\n");
+    vertex = replaced(vertex, "\\b(color\\d?|normal)\\b", "$1In");
+    std::string passed =
+        "$&output float4 color = t900\noutput float3 normal = t901\n"
+        "MOV t900, colorIn.wzyx\nMOV t901.xyz, normalIn.xyz\n";
+    for (uint32_t copy = 1; copy < options.copies; ++copy) {
+        const std::string number = std::to_string(copy), temp = std::to_string(901 + copy);
+        passed += "output float4 color" + number + " = t" + temp + "\nMOV t" + temp + ", color" +
+                  number + "In.yxwz\n";
+    }
+    vertex = replaced(vertex, "output float4 gl_Position.*\n", passed.c_str());
     options.type = ztSHADER_TYPE_FRAGMENT;
     options.kills = seed / 16 % 2;
     std::string fragment = randomLegacyText(~seed, options);
@@ -50,15 +56,19 @@ inline std::vector<std::string> randomPair(uint32_t seed, RandomLegacyOptions op
                         "output int4 handed location(2) = i900\nMOV i900, numbers\n");
     return {vertex, fragment};
 }
-inline std::vector<std::string> randomPair(uint32_t seed, const Road& road, uint32_t instCount) {
-    return randomPair(seed, optionsFor(road, ztSHADER_TYPE_VERTEX, instCount));
+inline std::vector<std::string> randomPair(uint32_t seed, const Road& road, uint32_t instCount,
+                                           uint32_t copies = 1) {
+    RandomLegacyOptions options = optionsFor(road, ztSHADER_TYPE_VERTEX, instCount);
+    options.copies = copies;
+    return randomPair(seed, options);
 }
 
 // A compute shader or a kernel. The invocations of a larger group would race for the memory.
 inline std::string randomComputation(uint32_t seed, const Road& road, uint32_t type,
-                                     uint32_t instCount) {
-    return replaced(randomLegacyText(seed, optionsFor(road, type, instCount)), "\\(2, 2, 1\\)",
-                    "(1, 1, 1)");
+                                     uint32_t instCount, uint32_t copies = 1) {
+    RandomLegacyOptions options = optionsFor(road, type, instCount);
+    options.copies = copies;
+    return replaced(randomLegacyText(seed, options), "\\(2, 2, 1\\)", "(1, 1, 1)");
 }
 
 inline std::string linksRight(const std::vector<std::string>& texts, const LegacySetup& setup) {

@@ -52,14 +52,14 @@ void expectRight(uint32_t count, bool computes,
 
 TEST(Roads, RandomPairs) {
     expectRight(39, false, [](uint32_t seed, const Road& road) {
-        return randomPair(seed, road, road.chip == "full" ? 50 : 16);
+        return randomPair(seed, road, road.chip == "full" ? 50 : 16, 1 + seed % 4);
     });
 }
 
 TEST(Roads, RandomComputeShadersAndKernels) {
     expectRight(26, true, [](uint32_t seed, const Road& road) {
         const uint32_t type = seed / kRoads.size() % 2 ? ztSHADER_TYPE_CL : ztSHADER_TYPE_COMPUTE;
-        return Texts{randomComputation(seed, road, type, road.chip == "small" ? 20 : 60)};
+        return Texts{randomComputation(seed, road, type, road.chip == "small" ? 20 : 60, 1 + seed % 4)};
     });
 }
 

@@ -2,6 +2,8 @@
 // they are indexed. Each of its four components remembers the index that it holds.
 #include "legacy/codegen/engine/operands.h"
 
+#include "legacy/codegen/resources/resources.h"
+
 using namespace tzc;
 using namespace tzc::cg;
 using namespace mcField;
@@ -97,6 +99,8 @@ ztSTATUS readAttribute(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC*
         *read = readFace(codegen);
     } else if (attribute->nameLength == ztBUILTIN_HELPER_INVOCATION) {
         *read = tempSource(codegen->helperRegister, ztSL_SWIZZLE_XXXX);
+    } else if (const uint32_t sample = sampleSourceOf(attribute)) {
+        *read = registerSource(MC_SRC_SPECIAL, sample, source.swizzle);
     } else if (attribute->nameLength == ztBUILTIN_POSITION) {
         *read = tempSource(codegen->positionRegister, source.swizzle);
     } else {

@@ -20,7 +20,7 @@ bool isInUse(const ztLINKTREE* tree, const ztATTRIBUTE* attribute) {
 bool isSpecial(const ztATTRIBUTE* attribute) {
     const int32_t id = attribute->nameLength;
     return id == ztBUILTIN_POSITION || id == ztBUILTIN_POINT_SIZE || id == ztBUILTIN_FRONT_FACING ||
-           id == ztBUILTIN_HELPER_INVOCATION || id == ztBUILTIN_SAMPLE_POSITION;
+           id == ztBUILTIN_HELPER_INVOCATION || cg::sampleSourceOf(attribute);
 }
 
 void notePosition(ztCODEGEN* codegen, const ztATTRIBUTE* position) {
@@ -45,6 +45,9 @@ void noteInput(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE* attribut
             break;
         case ztBUILTIN_SAMPLE_POSITION:
             hints->psSamplePositionIn = 1;
+            [[fallthrough]];
+        case ztBUILTIN_SAMPLE_ID:  // the compiler's own read does not ask for a run for each sample
+            if (!(attribute->flags & ztATTRIBUTE_FLAG_COMPILER_MADE)) hints->psSampleFreq = 1;
             break;
         case ztBUILTIN_FRONT_FACING:
             codegen->frontFacingPrologue = codegen->flags & ztLINK_FRONT_FACING_PROLOGUE;
@@ -122,7 +125,7 @@ ztSTATUS assignFrom(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t* next, 
         if (!isInUse(tree, attribute)) continue;
         if (!isFragment(codegen) || !isSpecial(attribute))
             TZC_TRY(assignRegisters(tree, codegen, attribute, next));
-        else if (attribute->nameLength != ztBUILTIN_SAMPLE_POSITION)
+        else if (!cg::sampleSourceOf(attribute))
             attribute->inputIndex = 0;
         noteInput(tree, codegen, attribute, hints);
     }
@@ -211,6 +214,20 @@ void _ztCG_PrepareRegisterReplacement(const ztLINKTREE* tree, ztCODEGEN* codegen
 }
 
 }  // namespace
+
+uint32_t tzc::cg::sampleSourceOf(const ztATTRIBUTE* input) {
+    constexpr uint32_t kSampleId = 16, kSamplePosition = 17, kSampleMaskIn = 18;
+    switch (input->nameLength) {
+        case ztBUILTIN_SAMPLE_ID:
+            return kSampleId;
+        case ztBUILTIN_SAMPLE_POSITION:
+            return kSamplePosition;
+        case ztBUILTIN_SAMPLE_MASK_IN:
+            return kSampleMaskIn;
+        default:
+            return 0;
+    }
+}
 
 bool tzc::cg::takesRegisters(const ztLINKTREE* tree, const ztATTRIBUTE* attribute) {
     return isInUse(tree, attribute) && attribute->flags & ztATTRIBUTE_FLAG_OWNS_REGISTERS;

@@ -20,4 +20,8 @@ namespace tzc::cg {
 // The attributes that are in use and that the chip puts into registers of their own.
 bool takesRegisters(const ztLINKTREE* tree, const ztATTRIBUTE* attribute);
 
+// The number of the chip's own source for the id, the position or the mask of the sample; 0 for any
+// other input.
+uint32_t sampleSourceOf(const ztATTRIBUTE* input);
+
 }  // namespace tzc::cg

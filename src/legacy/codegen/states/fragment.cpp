@@ -205,8 +205,12 @@ void noteInputs(StageStates& stage) {
     const uint32_t inputs = hints.stageInputCount = countInputRows(stage);
     hints.plainOutputSlots = inputs + 1;
     hints.psInputSlots = isFragment(stage) ? inputs + 1 : std::max(inputs, 1u);
-    // The driver adds the register of the subsample depth itself.
-    hints.psTempCount = codegen->maxRegister + !codegen->replaceRegister;
+    // The driver adds the register of the subsample depth itself. The values of the sample lie in
+    // the last one, which no code names.
+    const bool hasSampleValues = attributesOf(stage.shader).find([&](const ztATTRIBUTE* input) {
+        return sampleSourceOf(input) && stage.tree->attributeArray[input->index].inUse;
+    });
+    hints.psTempCount = codegen->maxRegister + !codegen->replaceRegister + hasSampleValues;
     if (isFragment(stage))
         hints.psEarlyTest = stage.shader->earlyFragTest;
     else

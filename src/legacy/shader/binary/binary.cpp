@@ -157,7 +157,8 @@ void restoreBlocks(ztSHADER* shader, Variant variant) {
 void restorePlacement(const ztSHADER* shader, ztUNIFORM* uniform) {
     uniform->stageBits.shaderType = shader->type;
     if (uniform->physical != -1 && uniform->address != -1 && !sl::isSampler(uniform))
-        uniform->swizzle = uniform->address >> 2 & 3;
+        uniform->swizzle = uniform->flags & ztUNIFORM_FLAG_HAS_BOUNDS ? +ztSL_SWIZZLE_XYZW
+                                                                      : uniform->address >> 2 & 3;
 }
 
 // The variables of a kernel program count the elements of all dimensions.

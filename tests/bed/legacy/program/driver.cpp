@@ -10,6 +10,7 @@ using namespace tzc;
 
 namespace {
 
+// For code that does not say how many work groups run at a time.
 constexpr uint32_t kGroupCount = 5 * 3 * 2;  // that the evaluator's ids go up to
 
 // Only the legacy generator leaves the fragment stage's special inputs at 0, or says the size of a
@@ -64,9 +65,10 @@ class StageValues {
             return {withBounds(fill(block).address, block->byteSize, uniform->addressChainOffset)};
         if (uniform->category == ztUNIFORM_BLOCK_MEMBER && block && !isOwn)
             return memberOf(world_.block(block->name), uniform);
-        if (uniform->category == ztUNIFORM_WORK_GROUP_COUNT ||
-            uniform->category == ztUNIFORM_WORK_THREAD_COUNT)
+        if (uniform->category == ztUNIFORM_WORK_GROUP_COUNT)
             return {{{{std::max(hints_.computeHintACopy, 1u), true}}}};
+        if (uniform->category == ztUNIFORM_WORK_THREAD_COUNT)
+            return {{{{std::max(hints_.computeClHintB, 1u), true}}}};
         LegacyState::Registers registers = state_.valueOf(uniform);
         if (hasBounds(uniform))
             for (EvalRegister& each : registers) each = withBounds(each[0].bits, each[1].bits);
@@ -146,9 +148,10 @@ LegacyDriver::LegacyDriver(const LegacyProgram& program, const EvalInput& input)
 
 // The addresses of the linker's own memory are in the states already.
 void LegacyDriver::bind(const ztSHADER* shader, Hardware::Stage pipe) {
+    const uint32_t groups = program_.state.hints->computeHintACopy;
     for (const ztSTORAGE_BLOCK* block : storageBlocksOf(shader))
         if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES)
-            memory_.room(block->name, block->byteSize * kGroupCount);
+            memory_.room(block->name, block->byteSize * (groups ? groups : kGroupCount));
     const std::map<uint32_t, uint32_t> linkers = hardware.states;
     StageValues values(shader, input_, memory_, *program_.state.hints);
     for (const ztUNIFORM* uniform : uniformsOf(shader)) {

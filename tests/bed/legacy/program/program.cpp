@@ -88,13 +88,17 @@ std::string compareDraw(const LegacyProgram& sources, LegacyDriver& driver, cons
 
 void compareGroup(const ztSHADER* source, LegacyDriver& driver, const EvalInput& input,
                   Comparison& both) {
-    const std::vector<EvalInput> invocations = groupInputs(source, input);
-    const std::vector<EvalResult> results = evaluateGroup(source, invocations);
-    for (const EvalResult& result : results)
-        if (!result.error.empty()) throw EvalError{result.error};
-    const NUR_Shader anyGroup{};
-    driver.hardware.runGroup(*evalWorkItemId(&anyGroup, input, "gl_WorkGroupID"));
-    EvalValues expected = results[0].memory;
+    const std::vector<Hardware::GroupId> ids = neighbouringGroups(input);
+    EvalMemory memory(nullptr, input);
+    EvalValues expected;
+    for (const Hardware::GroupId& id : ids) {
+        const std::vector<EvalInput> invocations = groupInputs(source, inGroup(input, id));
+        for (const EvalResult& result : evaluateGroup(source, invocations, &memory)) {
+            if (!result.error.empty()) throw EvalError{result.error};
+            expected = result.memory;
+        }
+    }
+    driver.hardware.runGroups(ids);
     for (const ztSTORAGE_BLOCK* block : storageBlocksOf(source))
         if (block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES) expected.erase(block->name);
     compareMemory(expected, driver, both);

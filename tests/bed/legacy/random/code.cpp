@@ -67,18 +67,43 @@ std::string RandomLegacyWriter::declarations() {
     if (storesResults()) {
         if (!isKernel()) text += "storageblock results size(32) { int4 both[2] offset(0) }\n";
         if (!isKernel()) results_ = "results.x";
-        return text + "attribute uint3 #global_id\n";
+        return text + declareCopies() + "attribute uint3 #global_id\n";
     }
     text += "attribute " + declaredPrecision() + "float4 color\n";
     text += "attribute " + declaredPrecision() + "float3 normal\n";
     floatInputs_.insert(floatInputs_.end(), {{"color", 0xf, 5, true}, {"normal", 0x7, 5, true}});
     if (options_.textures) text += "uniform sampler2D picture\nuniform sampler2D layers[2]\n";
+    text += declareCopies();
     const bool isMediumResult = color_.name.ends_with(".mp");
     text += isVertex         ? "output float4 gl_Position = "
             : isMediumResult ? "output mediump float4 result = "
                              : "output float4 result = ";
     text += color_.name.substr(0, color_.name.find('.')) + "\n";
     if (options_.integers) text += "output int4 numbers flat = " + numbers_.name + "\n";
+    return text;
+}
+
+// The first of each is there.
+std::string RandomLegacyWriter::declareCopies() {
+    std::string text;
+    for (uint32_t copy = 0; copy < options_.copies && options_.copies > 1; ++copy) {
+        const std::string number = std::to_string(copy);
+        if (options_.memory)
+            text += "uniformblock given" + number + " size(32) { float4 a" + number +
+                    " offset(0)  float4 b" + number + " offset(16) }\n";
+        if (!copy) continue;
+        text += "uniform float4 scale" + number + "\n";
+        floatInputs_.push_back({"scale" + number, 0xf, 5, true});
+        if (options_.memory && !isKernel())
+            text += "storageblock data" + number + " size(128) { int4 words" + number +
+                    "[8] offset(0) }\n";
+        if (storesResults()) continue;
+        text += "attribute float4 color" + number + "\n";
+        floatInputs_.push_back({"color" + number, 0xf, 5, true});
+        if (options_.textures)
+            text += "uniform sampler2D picture" + number + "\nuniform sampler2D layers" + number +
+                    "[2]\n";
+    }
     return text;
 }
 
@@ -197,8 +222,9 @@ void RandomLegacyWriter::accessMemory() {
     const Value value =
         emit("MOV", 'i', {read(intValue(1))}, 0, oneOf<uint32_t>({0x1, 0x3, 0x7, 0xf}));
     const std::string offset = byteOffset();
+    const std::string data = isKernel() ? data_ : copyOf("data") + ".x";
     if (options_.atomics && oneIn(2)) {
-        const Value address = emit(oneIn(2) ? "LOAD" : "ADD", 'u', {data_, offset}, 0, 0x1);
+        const Value address = emit(oneIn(2) ? "LOAD" : "ADD", 'u', {data, offset}, 0, 0x1);
         const std::string opcode = oneOf(Names{"ATOMADD", "ATOMXCHG", "ATOMMIN", "ATOMMAX",
                                                "ATOMOR", "ATOMAND", "ATOMXOR", "ATOMCMPXCHG"});
         const Value old = emit(opcode, 'i', {written(address), read(value)}, 0, 0x1);
@@ -206,8 +232,8 @@ void RandomLegacyWriter::accessMemory() {
         variable.components = someComponents();
         return assign(variable, old);
     }
-    if (oneIn(2)) return line("STORE", {written(value), data_, offset});
-    const Value address = emit("ADD", 'u', {data_, offset}, 0, 0x1);
+    if (oneIn(2)) return line("STORE", {written(value), data, offset});
+    const Value address = emit("ADD", 'u', {data, offset}, 0, 0x1);
     line("STORE1", {written({"i0", value.components}), written(address), read(value)});
 }
 

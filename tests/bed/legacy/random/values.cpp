@@ -87,6 +87,12 @@ Value RandomLegacyWriter::exactFloat() {
         converted.isExact = true;
         return converted;
     }
+    if (options_.copies > 1 && options_.memory && oneIn(6)) {
+        const std::string block = "given" + std::to_string(below(options_.copies));
+        Value loaded = emit("LOAD", 't', {block, std::to_string(16 * below(2))}, kInputBound, 0xf);
+        loaded.isExact = true;
+        return loaded;
+    }
     std::string name;
     if (oneIn(6)) name = "matrix[" + std::to_string(below(4)) + "]";
     if (options_.arrays && oneIn(6)) name = "table" + index(4);
@@ -192,7 +198,8 @@ Value RandomLegacyWriter::select(char format, const Value& x, const Value& y) {
 Value RandomLegacyWriter::texel(uint32_t depth) {
     Value at = bounded(floatValue(depth), 4);
     at = emit("MOV", 't', {read(at)}, 0, 0x3);
-    const std::string sampler = oneIn(2) ? "picture" : oneOf(Names{"layers[0]", "layers[1]"});
+    const std::string sampler =
+        oneIn(2) ? copyOf("picture") : copyOf("layers") + oneOf(Names{"[0]", "[1]"});
     const bool hasModifier = oneIn(2);
     const std::string level = hasModifier ? read(exactFloat(), true) : "";
     const bool biases = options_.type == ztSHADER_TYPE_FRAGMENT && oneIn(2);
@@ -273,6 +280,11 @@ Value RandomLegacyWriter::intValue(uint32_t depth) {
     const std::string opcode = oneOf(Names{"ADD", "ADD", "SUB", "MUL", "MAX", "MIN", "AND_BITWISE",
                                            "OR_BITWISE", "XOR_BITWISE"});
     return emit(opcode, 'i', {read(a), read(b)});
+}
+
+std::string RandomLegacyWriter::copyOf(const std::string& name) {
+    const uint32_t copy = options_.copies > 1 ? below(options_.copies) : 0;
+    return copy ? name + std::to_string(copy) : name;
 }
 
 std::string RandomLegacyWriter::index(uint32_t count, uint32_t step) {

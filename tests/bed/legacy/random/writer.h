@@ -61,6 +61,8 @@ class RandomLegacyWriter {
     Value intLeaf();
     Value intValue(uint32_t depth);
     Value select(char format, const Value& x, const Value& y);
+    // Of that resource one of the copies.
+    std::string copyOf(const std::string& name);
     // "[...]" with an index from 0 to count - 1, times the step.
     std::string index(uint32_t count, uint32_t step = 1);
     std::string byteOffset();
@@ -69,6 +71,7 @@ class RandomLegacyWriter {
 
     // ---- code.cpp
     std::string declarations();
+    std::string declareCopies();
     void declareVariables(uint32_t count);
     void block(uint32_t instCount, uint32_t depth);
     void statement(uint32_t depth);

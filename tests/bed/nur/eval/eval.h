@@ -80,6 +80,12 @@ EvalResult evaluate(NUR_Shader* shader, const EvalInput& input = {});
 // `common`, and the ids that tell them apart.
 std::vector<EvalInput> groupInputs(const NUR_Shader* shader, const EvalInput& common = {});
 
+// The ids of work groups that a chip may run side by side: the one that the input gives, or some
+// neighbours when it leaves that open.
+std::vector<std::array<uint32_t, 3>> neighbouringGroups(const EvalInput& common);
+// With one of them.
+EvalInput inGroup(EvalInput common, const std::array<uint32_t, 3>& id);
+
 // Runs the invocations of a work group or a patch, in turn from barrier to barrier. They share the
 // memory that the first one's input describes, and the outputs of a patch.
 std::vector<EvalResult> evaluateGroup(NUR_Shader* shader, std::span<const EvalInput> invocations);

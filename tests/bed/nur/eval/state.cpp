@@ -226,6 +226,25 @@ std::vector<EvalInput> groupInputs(const NUR_Shader* shader, const EvalInput& co
     return inputs;
 }
 
+std::vector<Triple> neighbouringGroups(const EvalInput& common) {
+    constexpr uint32_t kMost = 3;
+    const NUR_Shader any{};
+    const Triple first = *evalWorkItemId(&any, common, "gl_WorkGroupID");
+    if (common.values.contains("gl_WorkGroupID")) return {first};
+    const Triple size = *evalWorkItemId(&any, common, "gl_NumWorkGroups");
+    const uint32_t total = size[0] * size[1] * size[2], count = std::min(total, kMost);
+    const uint32_t start = first[0] + size[0] * (first[1] + size[1] * first[2]);
+    std::vector<Triple> ids;
+    for (uint32_t i = std::min(start, total - count); ids.size() < count; ++i)
+        ids.push_back({i % size[0], i / size[0] % size[1], i / size[0] / size[1]});
+    return ids;
+}
+
+EvalInput inGroup(EvalInput common, const Triple& id) {
+    common.values["gl_WorkGroupID"].assign(id.begin(), id.end());
+    return common;
+}
+
 // ---------------------------------------------------------------- registers
 
 void EvalState::start() {

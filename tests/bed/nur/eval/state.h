@@ -89,6 +89,10 @@ class EvalMemory {
     const std::map<std::string, Block>& blocks() const { return blocks_; }
     // Whether the block is the memory of the work group.
     bool isShared(const Block& block) const { return &block == shared_; }
+    // The next work group finds nothing there.
+    void forgetShared() {
+        if (shared_) shared_->words.assign(shared_->words.size(), {});
+    }
 
     // The outputs of a patch, by variable and vertex.
     std::map<std::pair<const NUR_Symbol*, uint32_t>, std::vector<EvalRegister>> patch;

@@ -70,7 +70,7 @@ void RandomCode::declareInterface() {
         declarations_ += R"(vec4 uniform fin;
 ivec4 uniform iin;
 uvec3 in gl_GlobalInvocationID;
-struct Results { uvec4[32] slots; }
+struct Results { uvec4[128] slots; }
 struct Results buffer layout(std430 set=0 binding=2) results;
 )";
         if (!isHigh()) declarations_ += "uvec2 storage block_addr results_BaseAddr;\n";
@@ -290,6 +290,7 @@ void RandomCode::writeOutputs() {
         if (options_.workGroup) {
             const std::string own = newTarget(Kind::Uint, 1).name;
             emit("MAD " + own + ", invocation, 128u, " + offset);
+            emit("MAD " + own + ", groupPlace, 512u, " + own);
             offset = own;
         }
         emit("STORE " + print(newTarget(outputs_[i].kind, outputs_[i].size)) + ", " +

@@ -99,6 +99,9 @@ class RandomCode {
 
     // ---- extras.cpp
     void declareExtras();
+    void declareCopies();
+    // That resource or a copy of it.
+    std::string copyOf(const std::string& name);
     void startWorkGroup();
     bool writeExtra();  // now and then
     void writeTextureRead();

@@ -1,6 +1,7 @@
 // The statements of a random shader that are asked for by name: resources, functions of
 // mathematics, and the types beyond 32 bits.
 #include <bit>
+#include <sstream>
 
 #include "bed/nur/random/code.h"
 
@@ -28,6 +29,7 @@ sampler_2d_shadow uniform layout(set=1 binding=3) shadow;
 iimage_2d uniform layout(set=2 binding=1) counts;
 )";
     }
+    declareCopies();
     if (options_.workGroup) {
         declarations_ += R"(uint buffer shared "#sh_sharedVar" size 128;
 uvec3 in gl_LocalInvocationID;
@@ -35,8 +37,33 @@ uvec3 in gl_WorkGroupIndex;
 uint global "#sh_workgroupId";
 uint global "#sh_localMemoryAddress";
 uint global invocation;
+uint global groupPlace;
 )";
     }
+}
+
+// Each is declared as the first one is, in the next set.
+void RandomCode::declareCopies() {
+    const std::string originals = declarations_;
+    for (uint32_t copy = 1; copy < options_.copies; ++copy) {
+        std::istringstream lines(originals);
+        for (std::string line; std::getline(lines, line);) {
+            const size_t set = line.find("set="), end = line.rfind(';');
+            if (set == line.npos || line.ends_with(" results;")) continue;
+            line.insert(end, std::to_string(copy));
+            line.replace(set + 4, 1, std::to_string(line[set + 4] - '0' + 3 * copy));
+            declarations_ += line + "\n";
+        }
+        if (!options_.memory || isHigh()) continue;
+        const std::string number = std::to_string(copy);
+        declarations_ += "uvec2 storage block_addr data" + number + "_BaseAddr;\n" +
+                         "uint uniform block_addr given" + number + "_BaseAddr;\n";
+    }
+}
+
+std::string RandomCode::copyOf(const std::string& name) {
+    const uint32_t copy = options_.copies > 1 ? below(options_.copies) : 0;
+    return copy ? name + std::to_string(copy) : name;
 }
 
 // As a front end begins a shader with shared variables.
@@ -44,6 +71,8 @@ void RandomCode::startWorkGroup() {
     emit(R"(IMOD "#sh_workgroupId", gl_WorkGroupIndex.x, 0x1234)");
     emit(R"(MAD "#sh_localMemoryAddress", "#sh_workgroupId", 128u, uint "#sh_sharedVar".x)");
     emit("MAD invocation, gl_LocalInvocationID.y, 2u, gl_LocalInvocationID.x");
+    // Neighbouring groups have results of their own.
+    emit("AND_BITWISE groupPlace, gl_WorkGroupIndex.x, 3u");
 }
 
 bool RandomCode::writeExtra() {
@@ -86,9 +115,12 @@ void RandomCode::writeTextureRead() {
     const uint32_t choice = below(6);
     const uint32_t size = choice < 3 ? 2 : 3;
     const bool isShadow = choice == 5;
-    std::string sampler = choice == 3 ? "volume" : choice == 4 ? "cube" : "shadow";
+    std::string sampler = copyOf(choice < 3    ? "flats"
+                                 : choice == 3 ? "volume"
+                                 : choice == 4 ? "cube"
+                                               : "shadow");
     if (choice < 3)
-        sampler = "flats[" + (choice == 2 ? indexBelow(2) + ".x" : std::to_string(choice)) + "]";
+        sampler += "[" + (choice == 2 ? indexBelow(2) + ".x" : std::to_string(choice)) + "]";
     std::string coordinate = floatValue(size, 2);
     // Far from every depth, whatever the rounding.
     if (isShadow) emit("MOV " + coordinate + ".z, " + (chance(50) ? "-0.5" : "1.5"));
@@ -115,7 +147,7 @@ void RandomCode::writeTextureRead() {
 
 void RandomCode::writeImageAccess() {
     const Kind kind = chance(50) ? Kind::Float : Kind::Int;
-    const std::string image = kImages[static_cast<size_t>(kind)];
+    const std::string image = copyOf(kImages[static_cast<size_t>(kind)]);
     const std::string place = integerValue(Kind::Int, 2, 3);
     const Target result = newTarget(kind, 4);
     if (options_.workGroup || chance(60)) {
@@ -235,9 +267,9 @@ void RandomCode::writeNarrow() {
                                         : vectorOf(sign + "short", sign + "s", size);
     std::string value = computeIn(type, kind, size, kOpcodes, true);
     if (options_.memory && !options_.workGroup && chance(30)) {
+        const std::string base = copyOf("data") + (isHigh() ? "" : "_BaseAddr.x");
         const auto place = [&] {
-            return (isHigh() ? ", data, " : ", data_BaseAddr.x, ") +
-                   std::to_string(64 + 8 * below(7)) + "u";
+            return ", " + base + ", " + std::to_string(64 + 8 * below(7)) + "u";
         };
         emit("STORE " + declareResult(type) + place() + ", " + value);
         value = declareResult(type);

@@ -41,6 +41,9 @@ struct RandomShaderOptions {
     // About every other float has medium precision. What a decision hangs on fits into 16 bits.
     bool precisions = false;
 
+    // How many there are of each uniform block, storage block, texture and image.
+    uint32_t copies = 1;
+
     // These need the high level, and floats.
     bool textures = false;
     bool images = false;

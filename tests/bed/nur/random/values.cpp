@@ -508,11 +508,12 @@ void RandomCode::writeMemoryAccess() {
         values_.push_back({sum.name, Kind::Uint, 1});
         offset = sum.name;
     }
-    const std::string base = isHigh() ? "data" : "uvec2 data_BaseAddr.xxxx";
+    const std::string data = copyOf("data");
+    const std::string base = isHigh() ? data : "uvec2 " + data + "_BaseAddr.xxxx";
     const Target result = newTarget(kind, size);
     if (!isWrite) {
         const bool isGiven = chance(30);
-        const std::string given = isHigh() ? "given" : "given_BaseAddr";
+        const std::string given = copyOf("given") + (isHigh() ? "" : "_BaseAddr");
         emit("LOAD " + print(result) + ", " + (isGiven ? given : base) + ", " + offset);
         return finish(result, kLimit);
     }
