@@ -167,7 +167,10 @@ TEST(Programs, GroupsThatRunSideBySideHaveMemoryOfTheirOwn) {
         {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE},
         {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE, TZC_HW_COMPUTE_GROUP_HINT}};
     for (const FeatureSettings& features : chips) {
-        const LinkedProgram program(std::vector{sharing.get()}, {.chip = chipWith(features, "full")});
+        TZC_HW_CONFIG chip = chipWith(features, "full");
+        // Room for four groups, so that most ids are larger.
+        chip.caps.localMemorySize = ztGetHWCaps()->localMemorySize = 512;
+        const LinkedProgram program(std::vector{sharing.get()}, {.chip = chip, .runs = 8});
         EXPECT_EQ(program.complaint, "") << &features - chips;
         EXPECT_EQ(program.difference(), "") << &features - chips << program.listing();
         EXPECT_EQ(program.states.hints.sharedMemorySize != 0, &features != chips);

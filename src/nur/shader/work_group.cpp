@@ -9,7 +9,7 @@
 namespace {
 
 // With fewer, spilling may lack the registers that it needs itself.
-constexpr uint32_t kEnoughRegisters = 12;
+constexpr uint32_t kEnoughRegisters = 8;
 
 // Threads that one group of cores runs at a time.
 uint32_t threadsPerCoreGroup(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
