@@ -45,9 +45,19 @@ class PipelineLayout {
         known.arraySize = std::max(known.arraySize, other.arraySize);
     }
 
+    // The application may give the offset of a buffer late, which the shader does not see.
+    static uint32_t lateType(uint32_t type) {
+        if (type == TZC_DESCRIPTOR_UNIFORM_BUFFER) return TZC_DESCRIPTOR_UNIFORM_BUFFER_DYNAMIC;
+        if (type == TZC_DESCRIPTOR_STORAGE_BUFFER) return TZC_DESCRIPTOR_STORAGE_BUFFER_DYNAMIC;
+        return type;
+    }
+
     // Other pipelines have longer arrays, and more bindings behind a gap.
     static void addSpares(uint32_t number, Set& set) {
-        for (auto& [index, binding] : set) binding.arraySize += binding.arraySize > 1;
+        for (auto& [index, binding] : set) {
+            binding.arraySize += binding.arraySize > 1;
+            if (index % 2) binding.type = lateType(binding.type);
+        }
         uint32_t next = set.rbegin()->first + 2;
         for (const uint32_t type :
              {TZC_DESCRIPTOR_UNIFORM_BUFFER, TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER,

@@ -49,6 +49,16 @@ TEST(Resources, EachStageReadsAPartOfThePushConstants) {
                pushed + "P { layout(offset = 48) vec4 a; } p;", "p.a + at");
 }
 
+TEST(Resources, EachStageDeclaresABindingInItsOwnWay) {
+    expectPair(
+        "layout(set = 0, binding = 0) uniform Camera { mat4 view; } camera;"
+        "layout(set = 4, binding = 30) readonly buffer Data { mat4 all[]; } data;",
+        "camera.view * place * data.all[1]",
+        "layout(set = 0, binding = 0) uniform Camera { vec4 rows[4]; } camera;"
+        "layout(set = 4, binding = 30) readonly buffer Data { float first, all[]; } data;",
+        "camera.rows[3] + data.all[2] + data.first");
+}
+
 TEST(Resources, EachStageReadsAPartOfAnArray) {
     const std::string binding = "layout(set = 1, binding = 3) uniform ";
     expectPair(binding + "sampler2D maps[2];", "textureLod(maps[1], place.xy, 0.0)",
@@ -71,6 +81,14 @@ TEST(Resources, SeveralVariablesShareABinding) {
             b[i] = uvec2(a[2 * i + 1], 7);
             a[2 * i + 1] += before + b[i].x;
             b[i].x = a[2 * i + 1];
+        })",
+        R"(layout(set = 0, binding = 1) buffer A { uint a[]; };
+        layout(set = 0, binding = 1) buffer B { uvec2 b[]; };
+        void main() {
+            uint before = b[i].x;
+            atomicAdd(a[2 * i], 5u);
+            a[2 * i + 1] = b[i].x - before;
+            for (uint k = 0; k < 3; k++) b[i].y += a[2 * i + 1] + k;
         })",
         R"(layout(set = 2, binding = 5) uniform A { vec4 a[4]; };
         layout(set = 2, binding = 5) uniform B { mat4 b; };
