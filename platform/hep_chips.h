@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <optional>
+#include <random>
 #include <string_view>
 #include <vector>
 
@@ -40,11 +42,14 @@ inline void fullWords(ztHW_CAPS& caps) {
     setInstructionStates(caps, 2048, 1024, 0x8000, 0x8000);
 }
 // One window for all constants, so that stages which overlap really collide.
-inline void unifiedWords(ztHW_CAPS& caps) {
-    setInstructionStates(caps, 1024, 1024, 0x3000, 0x3000);
+inline void shareConstants(ztHW_CAPS& caps) {
     caps.constRegCount = caps.unifiedConstCount = 512;
     std::ranges::copy(std::array{192, 32, 32, 32, 224}, caps.stageConstRegCount);
     std::ranges::fill(caps.stageConstStateBase, 0xC000);
+}
+inline void unifiedWords(ztHW_CAPS& caps) {
+    setInstructionStates(caps, 1024, 1024, 0x3000, 0x3000);
+    shareConstants(caps);
 }
 
 struct Variation {
@@ -133,7 +138,52 @@ inline ztHW_CAPS referenceCaps() {
     return caps;
 }
 
+// Any features and limits that may go together. An older one lacks the full linker.
+inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
+    std::mt19937 random(seed);
+    ztHW_CAPS caps = referenceCaps();
+    const auto set = [&](bool on, std::initializer_list<uint32_t> features) {
+        for (const uint32_t feature : features) ztHW_SetFeature(&caps, feature, on);
+    };
+    const auto has = [&](uint32_t feature) { return ztHW_HasFeature(&caps, feature) != 0; };
+    for (uint32_t& word : caps.features) word = random();
+    // Nobody plays the chip that gives each work group the address of its memory.
+    set(false, {TZC_HW_FULL_LINKER, TZC_HW_DUAL16, TZC_HW_COMPUTE_GROUP_HINT});
+    // These build on each other: code that works on addresses does so with integers.
+    if (!isOlder) set(true, {TZC_HW_FULL_LINKER, TZC_HW_INTEGER});
+    if (has(TZC_HW_UNIFORM_BLOCKS) || has(TZC_HW_B0_REGISTER)) set(true, {TZC_HW_INTEGER});
+    if (has(TZC_HW_INTEGER)) set(true, {TZC_HW_TORVE0, TZC_HW_INT_JMP_COMPARE});
+
+    constexpr void (*kCodeAreas[])(ztHW_CAPS&) = {smallWords, es3Words, fullWords};
+    const uint32_t area = random() % std::size(kCodeAreas);
+    kCodeAreas[area](caps);
+    // The smallest has states of its own, and no cache.
+    if (!area) set(false, {TZC_HW_SEPARATE_START_END_STATES});
+    if (has(TZC_HW_UNIFIED_CONST_REGS)) shareConstants(caps);
+    if (has(TZC_HW_SAMPLER_BASE_STATES)) caps.samplerCount = 96;
+    return caps;
+}
+
+// Of a number in a chip's name, from `at` on.
+inline uint32_t numberIn(std::string_view name, size_t at) {
+    uint32_t number = 0;
+    std::from_chars(name.data() + at, name.data() + name.size(), number);
+    return number;
+}
+
+// "chance17" and "older17" are of chance, and "full+40-62" has feature 40 and lacks 62.
 inline std::optional<ztHW_CAPS> named(std::string_view name) {
+    constexpr std::string_view kDigits = "0123456789";
+    const size_t number = name.find_last_not_of(kDigits) + 1;
+    if (number > 1 && number < name.size() &&
+        (name[number - 1] == '+' || name[number - 1] == '-')) {
+        std::optional<ztHW_CAPS> caps = named(name.substr(0, number - 1));
+        if (caps) ztHW_SetFeature(&*caps, numberIn(name, number), name[number - 1] == '+');
+        return caps;
+    }
+    for (const std::string_view kind : {"chance", "older"})
+        if (name.substr(0, number) == kind)
+            return ofChance(numberIn(name, number), kind == "older");
     const auto variation = std::ranges::find(variations(), name, &Variation::name);
     if (variation == variations().end()) return std::nullopt;
     ztHW_CAPS caps = referenceCaps();

@@ -53,6 +53,11 @@ std::vector<std::string> chipNames() {
     return names;
 }
 
+std::string anyChip(uint32_t seed) {
+    static const std::vector<std::string> names = chipNames();
+    return seed % 2 ? "chance" + std::to_string(seed) : names[seed / 2 % names.size()];
+}
+
 void setChipFeature(TZC_HW_CONFIG& chip, uint32_t feature, bool on) {
     ztHW_SetFeature(&chip.caps, feature, on);
     publish(chip);

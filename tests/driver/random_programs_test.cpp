@@ -39,20 +39,18 @@ void connect(std::string& vertex, std::string& fragment, uint32_t seed) {
     insertBehind(vertex, "MOV uintSum, 0u\n", "    MOV floats, fin\n    MOV ints, iin\n");
 }
 
-constexpr const char* kChips[] = {"reference", "small", "unified", "full"};
-
 // Short enough for the smallest area of instructions.
-uint32_t sizeFor(const std::string& chip) {
-    return chip == "small" ? 20 : 60;
+uint32_t sizeFor(const TZC_HW_CONFIG& chip) {
+    return chip.caps.instStateAreaSize <= 256 ? 20 : 60;
 }
 
 // Now and then the code is too long all the same, and then the link must say so.
 std::string complaintAbout(std::initializer_list<std::string_view> texts,
                            const CompileSetup& setup) {
     const LinkedProgram program(texts, setup);
-    const bool isTooLong = std::ranges::any_of(program.pep.stages, [&](const auto& stage) {
-        return stage.instCount > setup.chip.caps.psInstLimit;
-    });
+    uint32_t length = 0;
+    for (const auto& stage : program.pep.stages) length += stage.instCount;
+    const bool isTooLong = length > setup.chip.caps.psInstLimit;
     if (isTooLong && program.status == ztSTATUS_NOT_FOUND) return "";
     const std::string text = program.complaint.empty() ? program.difference() : program.complaint;
     return text.empty() ? text : text + program.listing();
@@ -60,36 +58,43 @@ std::string complaintAbout(std::initializer_list<std::string_view> texts,
 
 TEST(RandomPrograms, Draw) {
     for (const uint32_t seed : seeds(12)) {
-        const std::string chip = kChips[seed % 4];
-        RandomShaderOptions options = {
-            .instCount = sizeFor(chip), .divisions = false, .copies = 1 + seed / 4 % 3, .textures = true};
+        const std::string name = anyChip(seed);
+        const TZC_HW_CONFIG chip = useChip(name);
+        RandomShaderOptions options = {.instCount = sizeFor(chip),
+                                       .divisions = false,
+                                       .copies = 1 + seed / 4 % 3,
+                                       .textures = true};
         std::string fragment = randomShaderText(seed, options);
         options.stage = NUR_SHADER_VERTEX;
         std::string vertex = randomShaderText(seed + 1, options);
         connect(vertex, fragment, seed);
-        const CompileSetup setup = {.chip = useChip(chip),
+        // Spilled registers are found by immediates.
+        const bool isShort = seed % 8 == 3 && tzcHW_HasFeature(&chip, TZC_HW_IMMEDIATES);
+        const CompileSetup setup = {.chip = chip,
                                     .flags = seed % 3 ? 0u : TZC_COMPILE_PROGRAM_PASSES + 0u,
-                                    .options = chip == "full" && seed % 8 == 3 ? "-RA:regs:20" : "",
+                                    .options = isShort ? "-RA:regs:20" : "",
                                     .runs = 2};
         const std::string complaint = complaintAbout({vertex, fragment}, setup);
         if (!complaint.empty())
-            ADD_FAILURE() << "seed " << seed << " on " << chip << ": " << complaint << vertex
+            ADD_FAILURE() << "seed " << seed << " on " << name << ": " << complaint << vertex
                           << fragment;
     }
 }
 
 TEST(RandomPrograms, Compute) {
     for (const uint32_t seed : seeds(8)) {
-        const std::string chip = kChips[seed % 4];
+        const std::string name = anyChip(seed);
+        const TZC_HW_CONFIG chip = useChip(name);
+        const bool hasImages = tzcHW_HasFeature(&chip, TZC_HW_IMAGE_INSTS);
         const std::string text = randomShaderText(seed, {.instCount = sizeFor(chip),
                                                          .stage = NUR_SHADER_COMPUTE,
                                                          .divisions = false,
                                                          .copies = 1 + seed / 4 % 3,
-                                                         .images = true,
+                                                         .images = hasImages,
                                                          .workGroup = true});
-        const std::string complaint = complaintAbout({text}, {.chip = useChip(chip), .runs = 2});
+        const std::string complaint = complaintAbout({text}, {.chip = chip, .runs = 2});
         if (!complaint.empty())
-            ADD_FAILURE() << "seed " << seed << " on " << chip << ": " << complaint << text;
+            ADD_FAILURE() << "seed " << seed << " on " << name << ": " << complaint << text;
     }
 }
 

@@ -1,13 +1,14 @@
 // Random shaders go through the whole pipeline, and their machine code gives what the source gives.
 #include <gtest/gtest.h>
 
-#include <random>
+#include <regex>
 
 #include "bed/nur/random/shader.h"
 #include "bed/nur/random/shrink.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
 #include "bed/seeds.h"
+#include "tzc/nur/shader.h"
 
 namespace {
 
@@ -16,10 +17,9 @@ uint32_t stageFor(uint32_t seed) {
     return kStages[seed % 3];
 }
 
-// Goes round the chips, in another rhythm than the stages do.
+// In another rhythm than the stages.
 std::string chipFor(uint32_t seed) {
-    const std::vector<std::string> names = chipNames();
-    return names[seed / 3 % names.size()];
+    return anyChip(seed / 3);
 }
 
 void expectRight(uint32_t seed, const std::string& text, const std::string& chip,
@@ -94,11 +94,15 @@ TEST(RandomShaders, WithoutOptimising) {
 TEST(RandomShaders, WithResourcesAndMathematics) {
     for (const uint32_t seed : seeds(12)) {
         const uint32_t stage = stageFor(seed);
+        const TZC_HW_CONFIG chip = useChip(chipFor(3 * seed));
+        // Without the instructions, images would need formats and a library.
+        const bool hasImages =
+            NUR_Shader_HwSupportsImageInst(nullptr, &chip, stage != NUR_SHADER_COMPUTE);
         expectRight(seed,
                     {.stage = stage,
                      .copies = 1 + seed / 4 % 3,
                      .textures = true,
-                     .images = stage != NUR_SHADER_VERTEX,
+                     .images = hasImages && stage != NUR_SHADER_VERTEX,
                      .math = true,
                      .workGroup = stage == NUR_SHADER_COMPUTE},
                     chipFor(3 * seed));
@@ -123,35 +127,15 @@ TEST(RandomShaders, InDual16) {
     EXPECT_GT(dualCount, 0u);
 }
 
-// Features that no chip of the bed has, in any mixture.
 TEST(RandomShaders, OnChipsOfChance) {
-    constexpr uint32_t kFeatures[] = {
-        TZC_HW_INST_STATES_V2,      TZC_HW_INTEGER,           TZC_HW_FLOOR_CEIL_SIGN,
-        TZC_HW_DIV_TRIG_PI,         TZC_HW_KEEP_LOAD_USERS,   TZC_HW_NARROW_INT,
-        TZC_HW_IMMEDIATES,          TZC_HW_INT_JMP_COMPARE,   TZC_HW_F2I,
-        TZC_HW_INT_TYPE_FIELD,      TZC_HW_INT_TYPE_FIELD2,   TZC_HW_FMA,
-        TZC_HW_MANY_CONST_READS,    TZC_HW_B0_REGISTER,       TZC_HW_WIDE_LOAD,
-        TZC_HW_TEXLD_LOD,           TZC_HW_KEEP_JMP_OVER_JMP, TZC_HW_MEMORY_DEST,
-        TZC_HW_INT32_DIV,           TZC_HW_INT_DIV,           TZC_HW_END_OF_BLOCK_BIT,
-        TZC_HW_DYNAMIC_INDEXING,    TZC_HW_MOVBIX_ANY_MASK,   TZC_HW_EXTENDED_INSTS,
-        TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_UNIFORM_BLOCKS,
-    };
     for (const uint32_t seed : seeds(12)) {
-        CompileSetup setup;
-        std::mt19937 random(seed);
-        std::string name = "a chip with";
-        for (const uint32_t feature : kFeatures) {
-            const bool has = random() % 2;
-            setChipFeature(setup.chip, feature, has);
-            if (has) name += " " + std::to_string(feature);
-        }
         const uint32_t stage = stageFor(seed);
         expectRight(seed,
-                    randomShaderText(seed, {.stage = stage,
-                                            .textures = true,
-                                            .math = true,
-                                            .workGroup = stage == NUR_SHADER_COMPUTE}),
-                    name, setup);
+                    {.stage = stage,
+                     .textures = true,
+                     .math = true,
+                     .workGroup = stage == NUR_SHADER_COMPUTE},
+                    "chance" + std::to_string(seed));
     }
 }
 

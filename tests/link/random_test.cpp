@@ -41,10 +41,11 @@ void captureSome(NUR_Shader* shader, std::vector<std::string> outputs, uint32_t 
     }
 }
 
-void expectInterfacesWork(uint32_t seed, const char* chip, bool hasTessellation, bool hasGeometry) {
+void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessellation,
+                          bool hasGeometry) {
     const RandomInterfaces program(seed, hasTessellation, hasGeometry);
     const Shaders shaders(program.texts);
-    const bool isCaptured = chip == std::string("full") && seed % 3 == 0;
+    const bool isCaptured = chip == "full" && seed % 3 == 0;
     if (isCaptured) {
         captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
     }
@@ -64,7 +65,7 @@ void expectInterfacesWork(uint32_t seed, const char* chip, bool hasTessellation,
 }
 
 TEST(RandomPrograms, VertexAndFragmentInterfaces) {
-    for (uint32_t seed : seeds(16)) expectInterfacesWork(seed, kChips[seed % 4], false, false);
+    for (uint32_t seed : seeds(16)) expectInterfacesWork(seed, anyChip(seed), false, false);
 }
 
 TEST(RandomPrograms, TessellationAndGeometryInterfaces) {
@@ -74,8 +75,9 @@ TEST(RandomPrograms, TessellationAndGeometryInterfaces) {
 // The stages share their uniforms in each of the ways in which a chip can hold them.
 TEST(RandomPrograms, PairsWithRandomCode) {
     for (uint32_t seed : seeds(12)) {
-        const Shaders shaders(randomPairText(seed, {.instCount = 40, .kills = true, .copies = 1 + seed % 3}));
-        CompileSetup setup = {.chip = useChip(kChips[seed % 4]), .runs = 1};
+        const Shaders shaders(
+            randomPairText(seed, {.instCount = 40, .kills = true, .copies = 1 + seed % 3}));
+        CompileSetup setup = {.chip = useChip(anyChip(seed)), .runs = 1};
         if (seed / 4 % 2)
             setup.flags = TZC_COMPILE_SAMPLER_BUDGET | TZC_COMPILE_NO_UNIFIED_UNIFORMS;
         if (seed / 8 % 2) {
@@ -150,8 +152,10 @@ TEST(RandomPrograms, Compute) {
     for (uint32_t seed : seeds(8)) {
         const ShaderPtr shader = makeRandomShader(
             seed, {.instCount = 50, .stage = NUR_SHADER_COMPUTE, .copies = 1 + seed % 3});
-        CompileSetup setup = {.chip = useChip(kChips[seed % 4]), .runs = 1};
-        if (seed / 4 % 2) setup.options = "-RA:regs:8";
+        CompileSetup setup = {.chip = useChip(anyChip(seed)), .runs = 1};
+        // Spilled registers are found by immediates.
+        if (seed / 4 % 2 && tzcHW_HasFeature(&setup.chip, TZC_HW_IMMEDIATES))
+            setup.options = "-RA:regs:8";
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
         EXPECT_EQ(linksRight(std::vector{shader.get()}, setup), "") << "seed " << seed;
     }

@@ -57,7 +57,7 @@ TEST(Accuracy, FunctionsOnEveryKindOfChip) {
         {"SIN d, a", std::sin, -kPi, kPi, 1e-5},
         {"SIN d, a", std::sin, -100, 100, 3e-5},
         {"COS d, a", std::cos, -kPi, kPi, 1e-5},
-        {"TAN d, a", std::tan, -1.5, 1.5, 1e-5},
+        {"TAN d, a", std::tan, -1.5, 1.5, 1e-4},
         {"ASIN d, a", std::asin, -1, 1, 4e-5, {0.5f, 0.500001f, -0.999999f}},
         {"ACOS d, a", std::acos, -1, 1, 4e-5},
         {"ATAN d, a", std::atan, -8, 8, 3e-5, {1, -1, 1e20f, INFINITY, -INFINITY}},

@@ -386,9 +386,9 @@ void tzcRA_MarkIoLocationsFixed(TZC_RA_CONTEXT* ctx);
 // ---- shared_memory.cpp
 
 // How many work groups run at a time, and where their shared variables lie.
-void tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx);
-void tzcRA_PatchSharedMemoryBase(NUR_Shader* shader, uint32_t groups);
-void tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups);
+TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx);
+TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups);
+TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups);
 void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader);
 
 // ---- debug.cpp

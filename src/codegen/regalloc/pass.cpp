@@ -178,7 +178,6 @@ void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
         say(ctx->dumper, "================ shader (id:%d) %d register used ================\n",
             shader->id, count);
     }
-    tzcRA_PlaceSharedMemory(ctx);
 }
 
 TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
@@ -198,6 +197,7 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     }
     tzcRA_WriteInterfaceColors(ctx);
     tzcRA_ComputeRegCount(ctx);
+    TZC_TRY(tzcRA_PlaceSharedMemory(ctx));
     tzcRA_MarkIoLocationsFixed(ctx);
 
     const NUR_Inst* oldFirst = firstInst(ctx->functions[0].function);

@@ -1,6 +1,7 @@
 // The register count says how many work groups run at a time, and so whether the shared variables
 // of all of them fit into the chip's local memory. If not, they lie in a buffer of the driver's.
 #include "codegen/regalloc/forms.h"
+#include "hwpass/helpers.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/query.h"
@@ -10,21 +11,27 @@ using namespace tzc::ra;
 
 namespace {
 
-// What a front end writes for the number of groups, which it cannot know.
-constexpr uint32_t kGroupCountPlaceholder = 0x1234;
+// From now on its register holds the number, and no longer what the driver would write.
+TZC_ERR makeLiteral(NUR_Symbol* uniform, uint32_t number) {
+    const uint32_t value[std::size(NUR_Const().value.u32)] = {number};
+    uniform->flags |= NUR_UNIFLAG_INITIALIZED;
+    return NUR_Shader_AddConstant(shaderOf(uniform), uniform->typeId, value,
+                                  &uniform->uniform->constId);
+}
 
-// Makes all reads of the uniform's x read the number, and gives it up if there are no others:
-// changed(instruction, source).
+// Makes all reads of the uniform read the number: changed(instruction, source) for those that do so
+// without it. Other reads are of more channels, or on chips without immediates.
 template <class Changed>
-void replaceUniform(NUR_Shader* shader, const char* name, uint32_t number, Changed changed) {
-    NUR_Symbol* uniform = NUR_Shader_FindSymbolByName(shader, NUR_SYM_UNIFORM, name);
-    if (!uniform) return;
+TZC_ERR replaceUniform(TZC_RA_CONTEXT* ctx, const char* name, uint32_t number, Changed changed) {
+    NUR_Symbol* uniform = NUR_Shader_FindSymbolByName(ctx->shader, NUR_SYM_UNIFORM, name);
+    if (!uniform) return TZC_OK;
     bool isStillRead = false;
-    for (NUR_Function* function : functionsOf(shader)) {
+    for (NUR_Function* function : functionsOf(ctx->shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
             for (NUR_Operand* source : sourcesOf(inst)) {
                 if (!isUniform(source) || source->symbol != uniform) continue;
-                if (NUR_Operand_GetUsedChannels(source, inst, nullptr) != NUR_ENABLE_X) {
+                if (!ctx->has(TZC_HW_IMMEDIATES) ||
+                    NUR_Operand_GetUsedChannels(source, inst, nullptr) != NUR_ENABLE_X) {
                     isStillRead = true;
                     continue;
                 }
@@ -33,16 +40,9 @@ void replaceUniform(NUR_Shader* shader, const char* name, uint32_t number, Chang
             }
         }
     }
-    if (!isStillRead) uniform->flags = (uniform->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
-}
-
-bool isGroupIdModulus(const NUR_Shader* shader, const NUR_Inst* inst) {
-    if (inst->opcode != NUR_OP_IMOD) return false;
-    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
-    return (variable &&
-            std::string_view(textAt(shader, variable->nameId)).starts_with("#sh_workgroupId")) ||
-           (inst->src[1]->kind == NUR_OPND_IMMEDIATE &&
-            inst->src[1]->immediate == kGroupCountPlaceholder);
+    if (isStillRead) return makeLiteral(uniform, number);
+    uniform->flags = (uniform->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
+    return TZC_OK;
 }
 
 // How many groups' variables lie in local memory; 0 when they lie in the buffer.
@@ -60,10 +60,10 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
 }  // namespace
 
 // Local memory begins at address 0.
-void tzcRA_PatchSharedMemoryBase(NUR_Shader* shader, uint32_t groups) {
-    replaceUniform(shader, "#workGroupCount", groups, [](NUR_Inst*, NUR_Operand*) {});
-    replaceUniform(
-        shader, isOpenClKernel(shader) ? "#sh_local_address" : "#sh_sharedVar", 0,
+TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
+    TZC_TRY(replaceUniform(ctx, "#workGroupCount", groups, [](NUR_Inst*, NUR_Operand*) {}));
+    return replaceUniform(
+        ctx, isOpenClKernel(ctx->shader) ? "#sh_local_address" : "#sh_sharedVar", 0,
         [groups](NUR_Inst* inst, const NUR_Operand* source) {
             if (groups == 1 && inst->opcode == NUR_OP_IMADLO0 && source == inst->src[2]) {
                 Value(0u).storeIn(inst->src[0]);
@@ -72,14 +72,16 @@ void tzcRA_PatchSharedMemoryBase(NUR_Shader* shader, uint32_t groups) {
 }
 
 // A work group that was cut has one for each copy of its code.
-void tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
+TZC_ERR tzcRA_PatchWorkGroupIdMod(NUR_Shader* shader, uint32_t groups) {
     uint32_t left = 1;
     for (const uint32_t factor : shader->layout.compute.cutFactors) left = std::max(left, factor);
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
-        if (!isGroupIdModulus(shader, inst)) continue;
+        if (!tzc::isGroupIdModulus(inst)) continue;
+        if (isUniform(inst->src[1])) return makeLiteral(inst->src[1]->symbol, groups);
         Value(groups).storeIn(inst->src[1]);
-        if (!--left) return;
+        if (!--left) break;
     }
+    return TZC_OK;
 }
 
 void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader) {
@@ -93,7 +95,7 @@ void tzcRA_ConvertLocalToGlobal(NUR_Shader* shader) {
     shader->flags &= ~NUR_SHADERFLAG_EMULATED_SHARED;
 }
 
-void tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
+TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     NUR_CompileState* state = shader->state;
     const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
@@ -103,19 +105,20 @@ void tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
         state->concurrentItems = NUR_Shader_CalcConcurrentWorkItems(shader, ctx->hw);
         shader->groupsPerCore = NUR_Shader_CalcWorkGroupsPerCoreGroup(shader, ctx->hw);
     }
-    if (state->isSharedMemoryRebased) return;
+    if (state->isSharedMemoryRebased) return TZC_OK;
     if (!NUR_Shader_GetLocalMemorySize(shader)) {
         shader->flags &= ~NUR_SHADERFLAG_EMULATED_SHARED;
-        return;
+        return TZC_OK;
     }
     if (shader->flags & NUR_SHADERFLAG_EMULATED_SHARED) {
         if (const uint32_t local = countLocalGroups(ctx, groups)) {
             groups = local;
             if (isCompute) shader->concurrentGroups = groups;
-            tzcRA_PatchSharedMemoryBase(shader, groups);
+            TZC_TRY(tzcRA_PatchSharedMemoryBase(ctx, groups));
         } else {
             tzcRA_ConvertLocalToGlobal(shader);
         }
     }
-    if (isCompute && !isOpenClKernel(shader)) tzcRA_PatchWorkGroupIdMod(shader, groups);
+    return isCompute && !isOpenClKernel(shader) ? tzcRA_PatchWorkGroupIdMod(shader, groups)
+                                                : TZC_OK;
 }

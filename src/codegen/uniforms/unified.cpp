@@ -83,9 +83,15 @@ TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* h
     _tzcUA_InitUnifiedConstRegMap(hw, &run.map);
     run.samplers = {0, std::min(hw->caps.samplerCount, hw->caps.maxStageSamplers), false};
     run.blocks = BlockPlace::kMixed;
+    const bool isOneFile = tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS);
     for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
-        if (!table->stageShaders[stage]) continue;
-        clearPlaces(table->stageShaders[stage]);
+        NUR_Shader* shader = table->stageShaders[stage];
+        if (!shader) continue;
+        // One place for all stages lies within what each of them has.
+        if (!isOneFile)
+            run.map.regCount = std::min(run.map.regCount,
+                                        hw->caps.stageConstRegCount[constantStageOf(shader, hw)]);
+        clearPlaces(shader);
         agreeOnGroups(table, stage);
     }
     for (const Item* item : itemsOf(table)) agreeOnUsedCount(item);

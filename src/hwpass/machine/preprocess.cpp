@@ -100,7 +100,14 @@ TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
     const bool isKernel = isOpenClKernel(shader);
     const bool wraps = isKernel && shader->clientKind != NUR_CLIENT_VK;
     const bool hasLocalMemory = NUR_Shader_GetLocalMemorySize(shader);
+    const bool hasImmediates = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
     for (NUR_Inst* inst : AllInsts(shader)) {
+        if (!hasImmediates && isGroupIdModulus(inst)) {
+            NUR_Symbol* count;
+            TZC_TRY(findOrAdd(shader, kGroupCount, &count));
+            readFrom(inst->src[1], count);
+            report(worker, TZC_PASS_SPOILS_DEF_USE);
+        }
         NUR_Symbol* base = baseAddressOf(inst);
         if (!base) continue;
         const bool isLocal =

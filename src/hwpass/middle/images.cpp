@@ -102,15 +102,21 @@ NUR_Uniform* describeImage(const NUR_Inst* inst) {
     return image->uniform;
 }
 
-TZC_ERR turnIntoCall(NUR_Inst* inst, NUR_Uniform* image, const ImageFunctionName& name) {
-    NUR_Function* function = functionOf(inst);
-    TZC_TRY(NUR_Shader_AddString(function->shader, name.text, &image->image.libFuncNameId));
+// The sources become the list of arguments behind a new source 0.
+TZC_ERR gatherArguments(NUR_Inst* inst) {
     NUR_Parameters* args;
-    TZC_TRY(NUR_Function_NewParameters(function, inst->srcCount, &args));
+    TZC_TRY(NUR_Function_NewParameters(functionOf(inst), inst->srcCount, &args));
     for (uint32_t i = 0; i < args->count; ++i) std::swap(args->args[i], inst->src[i]);
     NUR_Inst_SetSrcNum(inst, 2);
-    NUR_Operand_SetName(inst->src[0], image->image.libFuncNameId);
     NUR_Operand_SetParameters(inst->src[1], args);
+    return TZC_OK;
+}
+
+TZC_ERR turnIntoCall(NUR_Inst* inst, NUR_Uniform* image, const ImageFunctionName& name) {
+    NUR_Shader* shader = functionOf(inst)->shader;
+    TZC_TRY(NUR_Shader_AddString(shader, name.text, &image->image.libFuncNameId));
+    TZC_TRY(gatherArguments(inst));
+    NUR_Operand_SetName(inst->src[0], image->image.libFuncNameId);
     inst->opcode = NUR_OP_EXTCALL;
     return TZC_OK;
 }
@@ -152,6 +158,19 @@ TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write
     ImageFunctionName name;
     if (!image || !_tzcIMG_GetWriteLibFuncName(&image->image.desc, hw, &name)) return TZC_OK;
     return turnIntoCall(write, image, name);
+}
+
+// The library for graphics has a function for each format, so an image must have one.
+TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
+    const NUR_Symbol* image = imageOf(inst);
+    if (!image || NUR_Shader_HwSupportsImageInst(shaderOf(image), hw, false)) return TZC_OK;
+    if (!image->imageFormat) return TZC_ERR_LIBRARY_UNAVAILABLE;
+    TZC_TRY(gatherArguments(inst));
+    NUR_Operand_SetIntrinsic(inst->src[0], inst->opcode == NUR_OP_IMG_ADDR ? NUR_INTRIN_IMAGE_ADDR
+                                           : writesMemory(inst->opcode)    ? NUR_INTRIN_IMAGE_STORE
+                                                                           : NUR_INTRIN_IMAGE_LOAD);
+    inst->opcode = NUR_OP_INTRINSIC;
+    return TZC_OK;
 }
 
 }  // namespace tzc

@@ -141,9 +141,11 @@ uint32_t TZC_COMBSAMPLER_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_COMBSAMPLER_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     for (NUR_Inst* inst : AllInsts(shader)) {
-        if (isImageAccess(inst->opcode)) {
+        if (isImageAccess(inst->opcode) || inst->opcode == NUR_OP_IMG_ADDR) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
-            if (writesMemory(inst->opcode)) {
+            if (!isOpenClKernel(shader)) {
+                TZC_TRY(_tzcIMG_ReplaceWithIntrinsic(hwConfigOf(worker), inst));
+            } else if (writesMemory(inst->opcode)) {
                 TZC_TRY(_tzcIMG_ReplaceWriteWithLibCall(hwConfigOf(worker), inst));
             } else {
                 TZC_TRY(_tzcIMG_BindImageToSampler(inst));

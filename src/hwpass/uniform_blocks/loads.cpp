@@ -7,6 +7,7 @@
 #include <bit>
 
 #include "hwpass/helpers.h"
+#include "hwpass/immediates.h"
 #include "hwpass/uniform_blocks/accesses.h"
 #include "nur/dump/trace.h"
 #include "nur/symbol/names.h"
@@ -174,6 +175,8 @@ TZC_ERR LoadWriter::scaleIndex(Access& access) {
     access.scaling = code.last();
     if (block.typeId() == NUR_TYPE_UINT_X3) code.into(address.swizzled("yz")).mov(block);
     TZC_TRY(code.finish());
+    bool isChanged = false;
+    TZC_TRY(moveValuesToUniforms(access.scaling, state_->hw, &isChanged));
     show("MAD instruction:\n", "insert mad:\n", access.scaling);
     return TZC_OK;
 }

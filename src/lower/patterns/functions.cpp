@@ -143,6 +143,10 @@ constexpr TZC_PATTERN kCos[] = {
     {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature10)},
      {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
       emit(NUR_OP_COSPI, o1, t1)}},
+    {{match(NUR_OP_COS, o1, o2)},
+     {emit(NUR_OP_ADD, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFHalfPi)),
+      emit(NUR_OP_SIN, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
 };
 
 constexpr TZC_PATTERN kTan[] = {
@@ -162,6 +166,12 @@ constexpr TZC_PATTERN kTan[] = {
       emit(NUR_OP_SINPI, t3, t1),
       emit(NUR_OP_RCP, t4, t2),
       emit(NUR_OP_MUL, o1, t3, t4)}},
+    {{match(NUR_OP_TAN, o1, o2)},
+     {emit(NUR_OP_COS, t1, o2),
+      emit(NUR_OP_SIN, t2, o2),
+      emit(NUR_OP_RCP, t3, t1),
+      emit(NUR_OP_MUL, o1, t2, t3)},
+     TZC_PATTERN_RESUME_AT_NEW},
 };
 
 constexpr TZC_PATTERN kTanPi[] = {

@@ -141,8 +141,11 @@ constexpr TZC_PATTERN kConditionalMove[] = {
 
 // In dual-16 mode the last step must not change the precision.
 constexpr TZC_PATTERN kNormalize[] = {
-    {{match(NUR_OP_NORM, o1, o2).when(_tzcPat_IsDestEnableXOnly)},
+    {{match(NUR_OP_NORM, o1, o2).when(_tzcPat_IsDestEnableXOnly, _tzcPat_HasHwFeature9)},
      {emit(NUR_OP_SIGN, o1, o2)}},
+    {{match(NUR_OP_NORM, o1, o2).when(_tzcPat_IsDestEnableXOnly)},
+     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, _(setFloat<1.0f>), o2),
+      emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, _(setFloat<-1.0f>), t1)}},
     {{match(NUR_OP_NORM, o1, o2)
           .when(_tzcPat_IsDestEnableXYOnly, _tzcPat_HasHwFeature13, _tzcPat_IsHighpMix)},
      {emit(NUR_OP_NORM_DP2, t1(_tzcPat_SetDestEnableX), o2),

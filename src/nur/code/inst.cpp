@@ -317,10 +317,9 @@ uint32_t NUR_Inst_IsComponentwise(const NUR_Inst* inst) {
     return !(flags & NUR_OPF_HAS_CONDITION && joinsChannels);
 }
 
-// As the two questions below count stores: with the wide vision atomic, without the local store.
+// As the two questions below count stores: with the wide vision atomic.
 static const NUR_Operand* storedData(const NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_VX_ATOMIC_S_B) return inst->src[3];
-    return inst->opcode == NUR_OP_STORE_L ? nullptr : storedDataOf(inst);
+    return inst->opcode == NUR_OP_VX_ATOMIC_S_B ? inst->src[3] : storedDataOf(inst);
 }
 
 // A vision instruction writes the components that its modifier names. They are part of the register

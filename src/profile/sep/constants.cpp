@@ -285,13 +285,15 @@ NUR_Symbol* tzc::sharedStorageBlock(const NUR_Shader* shader) {
         return block->kind == NUR_SYM_BUFFER && block->storageBlock->flags & NUR_BLOCK_SHARED;
     });
     const NUR_Symbol* address = block ? symbolAt(shader, block->storageBlock->uniformId) : nullptr;
-    return uniformOf(address) && address->flags & kUsed ? block : nullptr;
+    return uniformOf(address) && address->flags & kUsed && !(address->flags & NUR_UNIFLAG_INITIALIZED)
+               ? block
+               : nullptr;
 }
 
 NUR_Symbol* tzc::localAddressUniform(const NUR_Shader* shader) {
     return findSymbol(shader, shader->uniforms, [shader](const NUR_Symbol* symbol) {
         return symbol->kind == NUR_SYM_UNIFORM && isPlaced(symbol) &&
-               symbol->flags & NUR_UNIFLAG_USED &&
+               symbol->flags & NUR_UNIFLAG_USED && !(symbol->flags & NUR_UNIFLAG_INITIALIZED) &&
                std::strcmp(textAt(shader, symbol->nameId), "#sh_local_address") == 0;
     });
 }

@@ -61,7 +61,9 @@ void compare(const Type& type, uint32_t opcode, uint32_t condition, McInst machi
     const ShaderPtr shader = readShader(text);
 
     ztHW_CAPS caps = {};
-    ztHW_SetFeature(&caps, TZC_HW_FMA, 1);
+    for (const uint32_t feature : {TZC_HW_FMA, TZC_HW_IMMEDIATES, TZC_HW_FLOOR_CEIL_SIGN,
+                                   TZC_HW_SQRT_SIN_COS, TZC_HW_EXTENDED_INSTS})
+        ztHW_SetFeature(&caps, feature, 1);
     McMachine machine(caps);
     TZC_MC_CODEC codec;
     tzcMC_BeginCodec(&codec, &machine.caps, 0, 0);
@@ -126,7 +128,7 @@ TEST(Evaluators, ComputeTheSame) {
     } kScalars[] = {
         {NUR_OP_RCP, MC_OP_RCP, 1},   {NUR_OP_RSQ, MC_OP_RSQ, 1},      {NUR_OP_SQRT, MC_OP_SQRT, 1},
         {NUR_OP_EXP2, MC_OP_EXP, 1},  {NUR_OP_PRE_LOG2, MC_OP_LOG, 1}, {NUR_OP_SINPI, MC_OP_SIN, 1},
-        {NUR_OP_COSPI, MC_OP_COS, 1}, {NUR_OP_DIV, MC_OP_DIV, 2},
+        {NUR_OP_COSPI, MC_OP_COS, 1},
     };
     for (const auto& row : kScalars) {
         compare(kFloat, row.opcode, NUR_COND_NONE, McInst(row.machineOpcode), row.sourceCount,

@@ -124,6 +124,7 @@ void McRunner::fail(const std::string& reason) {
 }
 
 void McRunner::step() {
+    requireFeatures();
     const uint32_t thread = inst_.control.thread;
     if (machine_.dual16Thread && thread != MC_THREAD_BOTH &&
         thread != MC_THREAD_0 + *machine_.dual16Thread) {

@@ -19,8 +19,8 @@ class Machine : public testing::Test {
   protected:
     static ztHW_CAPS chip() {
         ztHW_CAPS caps = {};
-        ztHW_SetFeature(&caps, TZC_HW_MANY_CONST_READS, 1);
-        ztHW_SetFeature(&caps, TZC_HW_FMA, 1);
+        std::ranges::fill(caps.features, UINT32_MAX);
+        ztHW_SetFeature(&caps, TZC_HW_DIV_TRIG_PI, 0);
         caps.localMemorySize = 64;
         return caps;
     }
@@ -169,8 +169,10 @@ TEST_F(Machine, ComputesOneValueAtATime) {
         if (row.opcode == MC_OP_DIV) inst.from(mcTemp(1, kX), mcFloat(4));
 
         ztHW_SetFeature(&machine.caps, TZC_HW_DIV_TRIG_PI, 0);
-        EXPECT_THAT(run({inst}).error, IsEmpty());
-        EXPECT_NEAR(machine.temp(0, 2), row.result, 1e-6);
+        if (row.opcode != MC_OP_DIV) {
+            EXPECT_THAT(run({inst}).error, IsEmpty());
+            EXPECT_NEAR(machine.temp(0, 2), row.result, 1e-6);
+        }
 
         // The newer unit gives some results as the product of two channels.
         ztHW_SetFeature(&machine.caps, TZC_HW_DIV_TRIG_PI, 1);
@@ -201,7 +203,6 @@ TEST_F(Machine, WritesThroughMaskConditionAndIndex) {
     EXPECT_EQ(machine.temps[2], mcFloats(9, 9, -1, 0));
 
     // c[4 + a0.z] and r[8 + a0.y], and with the second index register c[5 + b0].
-    ztHW_SetFeature(&machine.caps, TZC_HW_MOVBIX_ANY_MASK, 1);
     const auto moves = {
         McInst(MC_OP_MOVAI).type(MC_TYPE_S32).to(0, 0b0010).from(mcInt(2)),
         McInst(MC_OP_MOVAF).to(0, 0b0100).from(mcFloat(1.75f)),
@@ -324,7 +325,7 @@ TEST_F(Machine, ComputesNarrowAndPackedValues) {
 TEST_F(Machine, RunsAWorkGroup) {
     const uint32_t u32 = MC_TYPE_U32;
     const auto code = assemble({
-        McInst(MC_OP_ATOM_ADD).type(u32).to(1, 1).from(mcUint(64), mcUint(0), mcTemp(0)),
+        McInst(MC_OP_ATOM_ADD).type(u32).to(1, 1).from(mcUint(64), mcUint(0), mcTemp(0, kX)),
         McInst(MC_OP_BARRIER),
         McInst(MC_OP_LOAD).type(u32).to(1, 2).from(mcUint(64), mcUint(0)),
     });
@@ -365,6 +366,27 @@ TEST_F(Machine, StopsAtWhatItDoesNotKnow) {
     // A nop is only good at the end of main, or in place of a barrier.
     EXPECT_THAT(run({mov, McInst(MC_OP_NOP)}).error, IsEmpty());
     EXPECT_THAT(mcRun(machine, assemble({McInst(MC_OP_NOP), mov}), 1, true).error, IsEmpty());
+}
+
+// What the code needs of the chip.
+TEST_F(Machine, StopsAtWhatTheChipDoesNotHave) {
+    const struct {
+        uint32_t feature;
+        McInst inst;
+    } rows[] = {
+        {TZC_HW_FLOOR_CEIL_SIGN, McInst(MC_OP_FLOOR).to(0).from(mcTemp(1))},
+        {TZC_HW_IMMEDIATES, McInst(MC_OP_MOV).to(0).from(mcFloat(1))},
+        {TZC_HW_MANY_CONST_READS, McInst(MC_OP_ADD).to(0).from(mcUniform(4), mcUniform(5))},
+        {TZC_HW_INST_STATES_V2,
+         McInst(MC_OP_BRANCH_ANY).when(MC_COND_NE).from(mcTemp(1), mcTemp(1), mcUint(1))},
+    };
+    for (const auto& [feature, inst] : rows) {
+        const std::vector<TZC_MC_INST> code = assemble({inst, inst});
+        EXPECT_THAT(mcRun(machine, code, 1).error, IsEmpty()) << feature;
+        ztHW_SetFeature(&machine.caps, feature, 0);
+        EXPECT_THAT(mcRun(machine, code, 1).error, Not(IsEmpty())) << feature;
+        ztHW_SetFeature(&machine.caps, feature, 1);
+    }
 }
 
 // Every opcode that the table of known ones lacks must end the run, whatever its operands are.

@@ -38,6 +38,8 @@ class McRunner {
     // ---- machine.cpp: control flow and operands
     void step();
     void leaveToOtherThread();
+    // features.cpp
+    void requireFeatures() const;
     void jump(const TZC_MC_SRC& target);
     void branch();
 

@@ -323,4 +323,31 @@ function @main(void)() {
                 HasSubstr("IMOD r0.x r0.x 8\nIMADLO0 r0.x r0.x 64 0\n"));
 }
 
+// Where the address of the memory is known only now, and no instruction has room for it.
+TEST(SharedMemory, IsFoundOnEveryChip) {
+    const char* text = R"(VK:compute
+group_size 4 1 1
+uint buffer shared "#sh_sharedVar" size 16;
+uint in gl_WorkGroupIndex; uvec3 in gl_LocalInvocationID;
+uint global "#sh_workgroupId"; uint global "#sh_localMemoryAddress"; uint global t;
+struct Results { uint sum; }
+struct Results buffer layout(std430 set=0 binding=0) results;
+function @main(void)() {
+    IMOD    "#sh_workgroupId", gl_WorkGroupIndex, 0x1234
+    MAD     "#sh_localMemoryAddress", "#sh_workgroupId", 16u, uint "#sh_sharedVar".x
+    JMPC.ne first, gl_LocalInvocationID.x, 0u
+    STORE   t, "#sh_localMemoryAddress", 0u, 0u
+    JMP     first
+    LABEL   first:
+    BARRIER
+    ATOMADD t, "#sh_localMemoryAddress", 0u, 5u
+    BARRIER
+    LOAD    t, "#sh_localMemoryAddress", 0u
+    STORE   t, results, 0u, t
+    RET
+})";
+    for (const char* chip : {"full", "full-22", "full+88", "full+88-22", "full+88+90-22"})
+        EXPECT_EQ(compilesRight(text, {.chip = useChip(chip)}), "") << chip;
+}
+
 }  // namespace

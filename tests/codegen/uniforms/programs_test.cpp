@@ -92,4 +92,20 @@ TEST(UniformsOfPrograms, TooManyForAChipWithoutBlocksAreRefused) {
     }
 }
 
+// What does not fit into one set of registers for both still fits stage by stage.
+TEST(UniformsOfPrograms, MayFillTheRegistersOfEachStage) {
+    const auto stage = [](const std::string& head, const std::string& name, const char* result) {
+        return withMain(head + "vec4[40] uniform hp " + name + "; vec4 global sum;",
+                        "MOV sum, vec4 " + name + "[39]\nADD sum, sum, vec4 " + name + "[1]\nMOV " +
+                            result + ", sum");
+    };
+    const TZC_HW_CONFIG chip =
+        chipFor("full", 64, {TZC_HW_FIXED_CONST_ALLOC, TZC_HW_SAMPLERS_FROM_BOTTOM});
+    EXPECT_EQ(linksRight({stage("ES30:vertex\nlevel 2\nvec4 out gl_Position;", "a", "gl_Position"),
+                          stage("ES30:fragment\nlevel 2\nvec4 out layout(location=0) color;", "b",
+                                "color")},
+                         {.chip = chip}),
+              "");
+}
+
 }  // namespace

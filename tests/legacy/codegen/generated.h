@@ -90,6 +90,10 @@ class Generated {
         LegacyWorld world(shader_, input);
         LegacyState state(world, input);
         McMachine machine(*ztGetHWCaps());
+        // The tests try patterns that links do not need on this chip.
+        for (const uint32_t feature : {TZC_HW_FLOOR_CEIL_SIGN, TZC_HW_EXTENDED_INSTS,
+                                       TZC_HW_MULTISAMPLE_FETCH, TZC_HW_SQRT_SIN_COS})
+            ztHW_SetFeature(&machine.caps, feature, 1);
         machine.packsComponents = false;
         machine.temps.resize(codegen.maxRegister + 1);
         if (codegen.isDual16) machine.dual16Thread = dual16Thread;

@@ -5,13 +5,22 @@
 
 #include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
+#include "hep_chips.h"
 
 struct Road {
     std::string chip;
     uint32_t level;
 
     std::string name() const { return chip + " at level " + std::to_string(level); }
-    bool hasKernels() const { return chip != "basic" && chip != "es3"; }
+    ztHW_CAPS caps() const { return *chips::named(chip); }
+    bool has(uint32_t feature) const {
+        const ztHW_CAPS all = caps();
+        return ztHW_HasFeature(&all, feature);
+    }
+    bool isSmall() const { return caps().instStateAreaSize <= 256; }
+    bool hasKernels() const {
+        return has(TZC_HW_FULL_LINKER) && (has(TZC_HW_INT_TYPE_FIELD) || has(TZC_HW_INT_TYPE_FIELD2));
+    }
 };
 
 inline const std::vector<Road> kRoads = {
@@ -20,14 +29,22 @@ inline const std::vector<Road> kRoads = {
     {"full", 0},  {"full", 1},  {"full", 2},
 };
 
+// One of those, or one on a chip of chance.
+inline Road roadFor(uint32_t seed) {
+    if (seed % 3) return kRoads[seed % kRoads.size()];
+    const bool isOlder = seed / 3 % 2;
+    return {(isOlder ? "older" : "chance") + std::to_string(seed), seed / 6 % (isOlder ? 2 : 3)};
+}
+
 inline std::string replaced(const std::string& text, const char* pattern, const char* by) {
     return std::regex_replace(text, std::regex(pattern), by);
 }
 
 inline RandomLegacyOptions optionsFor(const Road& road, uint32_t type, uint32_t instCount) {
     RandomLegacyOptions options = {.instCount = instCount, .type = type};
-    options.integers = road.chip != "basic";
-    options.memory = options.bitFields = road.hasKernels();
+    options.integers = road.has(TZC_HW_INTEGER);
+    options.memory = road.has(TZC_HW_FULL_LINKER);
+    options.bitFields = road.has(TZC_HW_EXTENDED_INSTS);
     return options;
 }
 

@@ -19,23 +19,25 @@ void expectRight(uint32_t count, bool computes,
     uint32_t tried = 0, refused = 0;
     for (uint32_t seed : seeds(count)) {
         std::mt19937 random(seed);
-        Road road = kRoads[seed % kRoads.size()];
+        Road road = roadFor(seed);
         while (computes && !road.hasKernels()) road = kRoads[random() % kRoads.size()];
         LegacySetup setup = {.chip = road.chip, .level = road.level};
         for (const uint32_t flag :
              {ztLINK_DEAD_CODE, ztLINK_LIVE_RANGES, uint32_t{ztLINK_OPTIMIZE}})
             if (random() % 8 == 0) setup.withoutFlags |= flag;
         // The new linker has no place for a fragment stage alone in small instruction states.
-        setup.isPipeline =
-            !computes && random() % 4 == 0 && !(road.chip == "small" && road.level == 2);
+        setup.isPipeline = !computes && random() % 4 == 0 && !(road.isSmall() && road.level == 2) &&
+                           std::ranges::count(kRoads, road.chip, &Road::chip);
         setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
-        if (random() % 4 == 0) setup.withFlags = ztLINK_ROBUST_ACCESS;
+        // The check of each address comes after the constants have their registers.
+        const bool canCheck = road.level < 2 || road.has(TZC_HW_IMMEDIATES);
+        if (random() % 4 == 0 && canCheck) setup.withFlags = ztLINK_ROBUST_ACCESS;
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
         // States that cannot be made for a kernel are a plain failure.
         const bool isKernel = verdict.find("[CL:SHADER") != std::string::npos;
-        const bool lacksStates = road.chip == "small" && road.level == 2 &&
+        const bool lacksStates = road.isSmall() && road.level == 2 &&
                                  verdict.starts_with(isKernel ? "status -1 \n" : "status -16 \n");
         const bool isTooLong = verdict.starts_with("status -1016 ") || lacksStates;
         const bool lacksRegisters = verdict.starts_with("status -16 ") && road.level < 2;
@@ -52,14 +54,14 @@ void expectRight(uint32_t count, bool computes,
 
 TEST(Roads, RandomPairs) {
     expectRight(39, false, [](uint32_t seed, const Road& road) {
-        return randomPair(seed, road, road.chip == "full" ? 50 : 16, 1 + seed % 4);
+        return randomPair(seed, road, road.isSmall() ? 16 : 30, 1 + seed % 4);
     });
 }
 
 TEST(Roads, RandomComputeShadersAndKernels) {
     expectRight(26, true, [](uint32_t seed, const Road& road) {
         const uint32_t type = seed / kRoads.size() % 2 ? ztSHADER_TYPE_CL : ztSHADER_TYPE_COMPUTE;
-        return Texts{randomComputation(seed, road, type, road.chip == "small" ? 20 : 60, 1 + seed % 4)};
+        return Texts{randomComputation(seed, road, type, road.isSmall() ? 20 : 60, 1 + seed % 4)};
     });
 }
 
@@ -67,7 +69,7 @@ TEST(Roads, RandomComputeShadersAndKernels) {
 Texts randomVaryings(uint32_t seed, const Road& road) {
     std::mt19937 random(seed);
     const std::string head =
-        road.chip == "basic" || random() % 2 ? " client(3) version(1, 1)\n" : "\n";
+        !road.has(TZC_HW_INTEGER) || random() % 2 ? " client(3) version(1, 1)\n" : "\n";
     std::string vertex = "vertex" + head + "attribute float4 unread\nattribute float4 a\n" +
                          "output float4 gl_Position = t1\nMOV t1, a\n";
     if (random() % 3 == 0) vertex += "output float gl_PointSize = t2\nMOV t2.x, a.y\n";

@@ -7,6 +7,7 @@
 
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
+#include "bed/legacy/program.h"
 #include "bed/legacy/random.h"
 #include "bed/seeds.h"
 #include "legacy/link/link.h"
@@ -109,6 +110,21 @@ TEST(LegacyLinkSteps, TheBoundingBoxTakesOnlyItsOwnTempsWithIt) {
         EXPECT_EQ(countOf(shader.get(), ztSL_MOV), hasTemp ? 1u : 3u);
         EXPECT_TRUE(sl::sourceOf(shader->code[3], 0).isTemp());
         EXPECT_EQ(sl::sourceOf(shader->code[3], 1).isConstant(), hasTemp);
+    }
+}
+
+// Both numbers are the same float.
+TEST(LegacyLinkSteps, LargeIntegersDifferWhereTheChipCanCompareThem) {
+    for (const uint32_t level : {0, 1, 2}) {
+        EXPECT_EQ(legacyLinksRight({"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+                                    "MOV t1, a",
+                                    "fragment\n uniform int n\n output float4 o location(0) = t1\n"
+                                    "MOV t1, 0.0\n JMP.NE end, n.x, 16777217\n MOV t1, 1.0\n end:"},
+                                   {.chip = "unified-31",
+                                    .level = level,
+                                    .input = {.values = {{"n", {16777216}}}}}),
+                  "")
+            << level;
     }
 }
 

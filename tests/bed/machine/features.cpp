@@ -1,0 +1,87 @@
+// Which instructions, and which forms of them, only some chips have.
+#include <algorithm>
+
+#include "bed/machine/runner.h"
+#include "codegen/mcode/fields.h"
+
+namespace {
+
+struct Need {
+    std::initializer_list<uint32_t> opcodes;
+    std::initializer_list<uint32_t> features;  // any of them will do
+};
+
+const Need kNeeds[] = {
+    {{MC_OP_FLOOR, MC_OP_CEIL, MC_OP_SIGN}, {TZC_HW_FLOOR_CEIL_SIGN}},
+    {{MC_OP_SQRT}, {TZC_HW_SQRT_SIN_COS}},
+    {{MC_OP_SIN, MC_OP_COS}, {TZC_HW_SQRT_SIN_COS, TZC_HW_DIV_TRIG_PI}},
+    {{MC_OP_DIV}, {TZC_HW_DIV_TRIG_PI}},
+    {{MC_OP_FMA}, {TZC_HW_FMA}},
+    {{MC_OP_I2I}, {TZC_HW_IMMEDIATES}},
+    {{MC_OP_BRANCH_ANY}, {TZC_HW_INST_STATES_V2}},
+    {{MC_OP_IMG_ATOM}, {TZC_HW_IMG_ATOM}},
+    {{MC_OP_IMG_LOAD, MC_OP_IMG_LOAD_3D, MC_OP_IMG_STORE, MC_OP_IMG_STORE_3D, MC_OP_IMG_ADDR,
+      MC_OP_IMG_ADDR_3D},
+     {TZC_HW_IMAGE_INSTS}},
+    {{MC_OP_BIT_INSERT1, MC_OP_BIT_INSERT2, MC_OP_BIT_EXTRACT, MC_OP_POPCOUNT, MC_OP_BIT_REV},
+     {TZC_HW_EXTENDED_INSTS, TZC_HW_FULL_LINKER}},
+    {{MC_OP_TEXLD_U_S_L, MC_OP_TEXLD_U_U_L, MC_OP_TEXLD_U_F_L}, {TZC_HW_TEXLD_U}},
+    {{MC_OP_TEXLD_GATHER}, {TZC_HW_EXTENDED_INSTS, TZC_HW_GATHER_INSTS}},
+};
+const Need kExtendedNeeds[] = {
+    {{MC_EXT_BIT_FINDLSB, MC_EXT_BIT_FINDMSB}, {TZC_HW_EXTENDED_INSTS, TZC_HW_FULL_LINKER}},
+    {{MC_EXT_TEXLD_FETCH_MS}, {TZC_HW_MULTISAMPLE_FETCH}},
+    {{MC_EXT_MOVBIX}, {TZC_HW_B0_REGISTER}},
+};
+
+bool isMet(std::span<const Need> needs, uint32_t opcode, const ztHW_CAPS& caps) {
+    return std::ranges::all_of(needs, [&](const Need& need) {
+        return !std::ranges::count(need.opcodes, opcode) ||
+               std::ranges::any_of(need.features, [&](uint32_t feature) {
+                   return ztHW_HasFeature(&caps, feature);
+               });
+    });
+}
+
+// The source that is a field of the instruction and no operand: a target, an offset, a type.
+bool isField(const TZC_MC_DECODED_INST& inst, uint32_t number) {
+    const uint32_t opcode = mcEncodedOpcode(inst.opcode);
+    if (mcIsAny(opcode, MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_CALL))
+        return number + 1 == inst.sourceCount;
+    // A thread counts itself by an atomic when it takes its part of the memory for registers.
+    if (mcIsAtomic(opcode) || mcIsAny(opcode, MC_OP_LOAD_ATTR, MC_OP_STORE_ATTR, MC_OP_SELECT_MAP))
+        return true;
+    return number == 1 &&
+           (mcIsMemoryAccess(opcode) || mcIsAny(opcode, MC_OP_CONV, MC_OP_I2I, MC_OP_EXTENDED));
+}
+
+}  // namespace
+
+void McRunner::requireFeatures() const {
+    const auto has = [&](uint32_t feature) { return ztHW_HasFeature(&machine_.caps, feature); };
+    const bool isExtended = inst_.opcode == MC_OP_EXTENDED;
+    if (!isMet(isExtended ? std::span<const Need>(kExtendedNeeds) : kNeeds,
+               isExtended ? inst_.subOpcode : mcEncodedOpcode(inst_.opcode), machine_.caps)) {
+        throw McError{"an instruction that the chip does not have"};
+    }
+    // Chips that get the ids of vertices as numbers compare them too.
+    if (mcIsAny(inst_.opcode, MC_OP_BRANCH, MC_OP_BRANCH_ANY) && inst_.control.condition &&
+        !format().isFloat && !has(TZC_HW_INT_JMP_COMPARE) && !has(TZC_HW_VERTEX_ID_INPUTS) &&
+        !has(TZC_HW_FULL_LINKER)) {
+        throw McError{"a branch that compares integers"};
+    }
+    if (inst_.control.offsetShift && mcIsMemoryAccess(inst_.opcode) && !has(TZC_HW_EXTENDED_INSTS))
+        throw McError{"a shifted offset"};
+    const TZC_MC_SRC* constant = nullptr;
+    for (uint32_t i = 0; i < inst_.sourceCount; ++i) {
+        const TZC_MC_SRC& src = inst_.sources[i];
+        if (src.type == MC_SRC_IMMEDIATE && !has(TZC_HW_IMMEDIATES) && !isField(inst_, i))
+            throw McError{"an immediate operand"};
+        if (src.type != MC_SRC_UNIFORM) continue;
+        if (constant && !has(TZC_HW_MANY_CONST_READS) &&
+            (constant->reg != src.reg || constant->relative != src.relative)) {
+            throw McError{"two constant registers"};
+        }
+        constant = &src;
+    }
+}
