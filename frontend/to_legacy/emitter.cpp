@@ -183,10 +183,21 @@ void Emitter::define(const Instruction& in, Meaning meaning) {
     frame_->meanings.insert_or_assign(in.result, std::move(meaning));
 }
 
+uint32_t Emitter::precisionOfResult(const Instruction& in) const {
+    if (!in.type) return ztPRECISION_HIGH;
+    const uint32_t precision = precisionOf(module_.type(in.type), module_.isRelaxed(in.result));
+    const bool isPhi = in.opcode == spv::OpPhi, isSelect = in.opcode == spv::OpSelect;
+    if (precision != ztPRECISION_HIGH ||
+        (!isPhi && !isSelect && in.opcode != spv::OpCompositeConstruct))
+        return precision;
+    // Each value of a phi has its block behind it.
+    for (size_t i = isSelect; i < in.operands.size(); i += 1 + isPhi)
+        if (!module_.constant(in[i])) return precision;
+    return ztPRECISION_DEFAULT;
+}
+
 void Emitter::translate(const Instruction& in) {
-    const Builder::Precision own(code_,
-                                 in.type ? precisionOf(resultType(in), module_.isRelaxed(in.result))
-                                         : ztPRECISION_HIGH + 0u);
+    const Builder::Precision own(code_, precisionOfResult(in));
     if (auto result = isLibrary_ ? std::nullopt : resourceFunction(in)) {
         if (in.result) define(in, std::move(*result));
         return;

@@ -113,6 +113,8 @@ class Emitter {
 
     // ---- emitter.cpp: ids and instructions
     void translate(const Instruction& in);
+    // Of its result. What only moves constants has none: it follows from where it goes.
+    uint32_t precisionOfResult(const Instruction& in) const;
     Meaning meaning(Id id);
     void define(const Instruction& in, Meaning meaning);
     template <class Kind>

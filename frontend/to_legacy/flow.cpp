@@ -135,8 +135,7 @@ void Emitter::translateBody(const spirv::Function& function, Frame& frame) {
         if (in.opcode == spv::OpLabel)
             nextBlocks[std::exchange(frame.block, in.result)] = in.result;
         if (in.opcode != spv::OpPhi) continue;
-        const Builder::Precision own(code_,
-                                     precisionOf(resultType(in), module_.isRelaxed(in.result)));
+        const Builder::Precision own(code_, precisionOfResult(in));
         const Value& temps = frame.phis[in.result] = code_.tempsLike(shapesOf(resultType(in)));
         for (size_t i = 0; i < in.operands.size(); i += 2)
             frame.handedOn[in[i + 1]].emplace_back(temps, in[i]);

@@ -36,6 +36,7 @@ Value scalarsOf(std::span<const Operand> vector) {
 
 Value Emitter::constant(const Instruction& in) {
     const Type& type = resultType(in);
+    const Builder::Precision none(code_, ztPRECISION_DEFAULT);
     switch (in.opcode) {
         case spv::OpSpecConstantOp:
             translate({static_cast<spv::Op>(in[0]),

@@ -248,25 +248,46 @@ static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picke
     return differences & (isWide ? NUR_BUILTIN_FLOAT : NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
 }
 
+static TZC_ERR readFromCopy(NUR_Inst* inst, NUR_Operand* source, uint32_t enable,
+                            uint32_t precision, bool* outChanged) {
+    Emitter code = Emitter::before(inst);
+    code.setPrecision(precision);
+    const Value copy =
+        code.newRegister(vectorType(typeInfo(source).componentTypeId, NUR_CHANNEL_COUNT));
+    code.into(Dest(copy).only(enable)).mov(source);
+    TZC_TRY(code.finish());
+    TZC_TRY(fitToDual16(code.last(), outChanged));
+    copy.storeIn(source);
+    return TZC_OK;
+}
+
 static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_SELECT && inst->opcode != NUR_OP_CMOV) return TZC_OK;
+    const uint32_t precision = isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM;
     for (NUR_Operand* picked : sourcesOf(inst).subspan(inst->opcode == NUR_OP_SELECT ? 1 : 2)) {
-        if (!wouldBeMisconverted(inst, picked)) continue;
-        Emitter code = Emitter::before(inst);
-        code.setPrecision(isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM);
-        const Value copy =
-            code.newRegister(vectorType(typeInfo(picked).componentTypeId, NUR_CHANNEL_COUNT));
-        code.into(Dest(copy).only(inst->dest->swizzle)).mov(picked);
-        TZC_TRY(code.finish());
-        TZC_TRY(fitToDual16(code.last(), outChanged));
-        copy.storeIn(picked);
+        if (wouldBeMisconverted(inst, picked))
+            TZC_TRY(readFromCopy(inst, picked, inst->dest->swizzle, precision, outChanged));
+    }
+    return TZC_OK;
+}
+
+// A constant register has the bits that a copy in a temporary has lost, and does not equal it.
+static TZC_ERR equateHalves(NUR_Inst* inst, bool* outChanged) {
+    const bool isEquation =
+        (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE) && inst->srcCount > 1;
+    if (!isEquation || !isFloat(inst->src[0])) return TZC_OK;
+    const auto sides = sourcesOf(inst).first(2);
+    if (std::ranges::any_of(sides, isHighp)) return TZC_OK;
+    for (NUR_Operand* side : sides) {
+        if (uniformIn(side))
+            TZC_TRY(readFromCopy(inst, side, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged));
     }
     return TZC_OK;
 }
 
 // So does a comparison with what it gives. The top bit of a mask survives that, and lets the value
 // be picked by itself.
-static TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
+TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_CMP || isFloat(inst->src[0]) == isFloat(inst->dest) ||
         isHighp(inst->dest) || isAllOnes(inst->src[2]) || !needsSingleThread(inst)) {
         return TZC_OK;
@@ -302,6 +323,7 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
+        TZC_TRY(equateHalves(inst, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));
     }

@@ -11,5 +11,7 @@ bool needsSingleThread(NUR_Inst* inst);
 TZC_ERR compareBeforeJump(NUR_Inst* jump);
 // Does to one instruction what it needs of the two. *outChanged is set when it needed anything.
 TZC_ERR fitToDual16(NUR_Inst* inst, bool* outChanged);
+// A comparison that runs for one thread after the other cannot itself give a value of another type.
+TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged);
 
 }  // namespace tzc

@@ -11,6 +11,8 @@ namespace {
 
 constexpr float kMostTolerance = 0x1p12;
 constexpr float kStep = 4;
+// The shaders allow themselves a hundred-thousandth of a value, and halves lie a thousandth apart.
+constexpr float kLeastTolerance = 128;
 
 bool holds(const std::string& complaint) {
     return complaint.empty();
@@ -49,7 +51,8 @@ Verdict judgeMedium(const Case& source, const Executable& program, const Setup& 
     for (float tolerance = 1; tolerance <= kMostTolerance; tolerance *= kStep) {
         const std::vector<bool> isAttainable = attainable(source, *reference, tolerance);
         // A few seeds do not find the worst.
-        const std::vector<std::string> pixels = play(source, program, {tolerance * kStep});
+        const std::vector<std::string> pixels =
+            play(source, program, {std::max(tolerance * kStep, kLeastTolerance)});
         for (size_t i = 0; i < open.size(); ++i) {
             if (holds(open[i]) || !isAttainable[i]) continue;
             if (!holds(pixels[i])) return {Outcome::Wrong, "another colour", pixels[i]};

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "analysis/cfg.h"
+#include "hwpass/dual16.h"
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
 #include "support/map.h"
@@ -111,12 +112,14 @@ TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {
         if (startsBlock(inst)) copies.forget();
         if (hasManyPorts && !nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode))) continue;
         const NUR_Operand* holder = holderOfPort(inst);
+        const uint32_t threadMode = inst->threadMode;
         for (NUR_Operand* source : sourcesOf(inst)) {
             if (source == holder || !uniformIn(source) || readSameRegister(source, holder))
                 continue;
             TZC_TRY(copies.readFromCopy(inst, source));
             isChanged = true;
         }
+        if (inst->threadMode != threadMode) TZC_TRY(selectAfterComparison(inst, &isChanged));
     }
     if (isChanged) {
         report(worker, TZC_PASS_SPOILS_DEF_USE);

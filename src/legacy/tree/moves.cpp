@@ -223,13 +223,12 @@ ztSTATUS useUniform(const ztLINKTREE* tree, uint32_t number, const ConstantVecto
     ztUNIFORM* uniform;
     const uint32_t type = ztTYPE_GetTypeFromFormat(vector.format, std::bit_width(vector.enable), 1);
     TZC_TRY(ztSHADER_AddConstVectorUniform(tree->shader, type, vector.words, &uniform));
-    const sl::Source value = sl::read(uniform)
-                                 .as(vector.format)
-                                 .withPrecision(ztPRECISION_HIGH)
-                                 .swizzled(ztSL_ConvertEnable2Swizzle(vector.enable));
     const ztLINKTREE_TEMP& temp = tree->tempArray[number];
     ztSL_INSTRUCTION* code = tree->shader->code;
     ztSL_INSTRUCTION mov = code[vector.first];
+    uniform->precision = mov.target.precision;
+    const sl::Source value =
+        sl::read(uniform).as(vector.format).swizzled(ztSL_ConvertEnable2Swizzle(vector.enable));
     for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) code[writer->index] = {};
 
     bool canReplace = temp.isPrivate();

@@ -123,7 +123,7 @@ TEST(Roads, TheOlderGeneratorTakesAllocatedRegisters) {
 
 // A shader that has only floats of medium precision can run two threads at a time on every road.
 TEST(Roads, RandomPairsOfAllPrecisions) {
-    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, 2);
+    constexpr uint32_t kWhereItFits = 2, kAlways = 3;
     uint32_t counts[3] = {};
     for (const uint32_t seed : seeds(30)) {
         const Road road = {seed / 3 % 2 ? "full" : "unified", seed % 3};
@@ -138,6 +138,8 @@ TEST(Roads, RandomPairsOfAllPrecisions) {
         const Texts texts = randomPair(seed, options);
         TZC_HW_CONFIG chip = useChip(road.chip);
         setChipFeature(chip, TZC_HW_DUAL16, true);
+        const OptionWord given(ztOPTION_DUAL16_GIVEN, 1),
+            mode(ztOPTION_DUAL16_MODE, road.level == 2 ? kAlways : kWhereItFits);
         const uint32_t flags = useLevel(road.level) & ~ztLINK_POSITION_PROLOGUE;
         const LegacyProgram sources(texts);
         LegacyProgram linked(texts);

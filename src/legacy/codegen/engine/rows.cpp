@@ -299,6 +299,7 @@ ztSTATUS Emission::applyForeignTypes(Row& row) {
             type != typeOf(row.inst) && (operand.hasModifier() || misconverts(row, slot, type));
         if (!readsRegister(row.inst, slot) || (!isForeign && !comparesTooExactly(row, slot)))
             continue;
+        if (misconverts(row, slot, type) && codegen_->hasIsaExtensions) mcSet(row.inst, kDenorm, 1);
         TZC_MC_SRC source = sourceIn(row.inst, slot);
         const bool isNegatedAgain = source.negate != operand.negate;
         source.negate = operand.negate;
@@ -338,6 +339,7 @@ ztSTATUS Emission::emitInThreads(const Row& row) {
     return _ztCG_EmitInstruction(codegen_, inst);
 }
 
+// Nor does it widen what it picks as that would be; a move does.
 ztSTATUS Emission::widenChoice(Row& row, bool saturates) {
     TZC_MC_INST move = instruction(MC_OP_MOV, _ztCG_TypeOfFormat(row.format()));
     copyDest(move, row.inst);

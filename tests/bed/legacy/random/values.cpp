@@ -20,7 +20,8 @@ uint32_t RandomLegacyWriter::someComponents() {
 }
 
 Value RandomLegacyWriter::newTemp(char format, uint32_t components) {
-    const std::string precision = format == 't' && isMedium() ? ".mp" : "";
+    const bool isShort = (format == 'b' && options_.precisions) || (format == 't' && isMedium());
+    const std::string precision = isShort ? ".mp" : "";
     return {format + std::to_string(tempCount_++) + precision, components};
 }
 
@@ -183,13 +184,23 @@ Value RandomLegacyWriter::stepFunction(uint32_t depth) {
     return result;
 }
 
+// As front ends keep the outcome of a comparison.
+Value RandomLegacyWriter::boolean() {
+    const Value a = exactFloat();
+    const Value b = oneIn(2) ? floatConstant() : exactFloat();
+    return emit(oneOf(Names{"SET.L", "SET.GE", "SET.EQ", "SET.NE"}), 'b', {read(a), read(b)});
+}
+
 Value RandomLegacyWriter::select(char format, const Value& x, const Value& y) {
-    const bool testsInteger = format == 'i' || (options_.integers && oneIn(2));
+    const bool testsBool = options_.precisions && format == 't' && oneIn(2);
+    const bool testsInteger = !testsBool && (format == 'i' || (options_.integers && oneIn(2)));
     const std::string tested =
-        read(testsInteger ? emit("AND_BITWISE", 'i', {read(intLeaf()), "1"}) : exactFloat());
+        read(testsBool      ? boolean()
+             : testsInteger ? emit("AND_BITWISE", 'i', {read(intLeaf()), "1"})
+                            : exactFloat());
     Value result = newTemp(format, someComponents());
     result.bound = std::max(x.bound, y.bound);
-    const std::string opcode = testsInteger ? "CMP" : "SET";
+    const std::string opcode = testsBool || testsInteger ? "CMP" : "SET";
     line(opcode + ".Z", {written(result), tested, read(x)});
     line(opcode + ".NZ", {written(result), tested, read(y)});
     return result;
@@ -309,6 +320,10 @@ std::string RandomLegacyWriter::byteOffset() {
 }
 
 std::pair<std::string, Names> RandomLegacyWriter::test() {
+    if (options_.precisions && oneIn(3)) {
+        const Value tested = boolean();
+        return {oneIn(2) ? ".EQ" : ".NE", {read(tested, true), "false"}};
+    }
     const std::string condition = oneOf(Names{".NE", ".LE", ".L", ".EQ", ".G", ".GE"});
     if (options_.integers && oneIn(2)) {
         const Value low = emit("AND_BITWISE", 'i', {read(intLeaf()), "3"});

@@ -60,6 +60,7 @@ class RandomLegacyWriter {
     Value bounded(const Value& value, float bound);
     Value intLeaf();
     Value intValue(uint32_t depth);
+    Value boolean();
     Value select(char format, const Value& x, const Value& y);
     // Of that resource one of the copies.
     std::string copyOf(const std::string& name);
