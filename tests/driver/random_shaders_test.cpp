@@ -115,12 +115,15 @@ TEST(RandomShaders, InDual16) {
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     uint32_t dualCount = 0;
     for (const uint32_t seed : seeds(8)) {
-        const bool isMixed = seed % 2;
-        std::string text = randomShaderText(
-            seed, {.instCount = 50, .level = 4, .calls = false, .precisions = isMixed});
+        const bool isMixed = seed % 2, hasLoops = !isMixed || seed / 2 % 2;
+        std::string text = randomShaderText(seed, {.instCount = 50,
+                                                   .level = 4,
+                                                   .loops = hasLoops,
+                                                   .calls = false,
+                                                   .precisions = isMixed});
         text.replace(0, text.find(':'), "ES30");
         CompileSetup setup = {.chip = useChip("dual16")};
-        if (isMixed) setup.tolerance = {0.1f, 0.002f};
+        if (isMixed) setup.tolerance = mixedTolerance(hasLoops);
         expectRight(seed, text, "dual16", setup);
         dualCount += CompiledStage(readShader(text).get(), setup).shader->dual16Mode;
     }

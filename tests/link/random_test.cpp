@@ -96,12 +96,17 @@ TEST(RandomPrograms, PairsOfMixedPrecision) {
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     uint32_t dualCount = 0;
     for (uint32_t seed : seeds(12)) {
-        std::vector<std::string> texts = randomPairText(
-            seed, {.instCount = 40, .level = 4, .calls = false, .kills = true, .precisions = true});
+        const bool hasLoops = seed % 2;
+        std::vector<std::string> texts = randomPairText(seed, {.instCount = 40,
+                                                               .level = 4,
+                                                               .loops = hasLoops,
+                                                               .calls = false,
+                                                               .kills = true,
+                                                               .precisions = true});
         for (std::string& text : texts) text.replace(0, text.find(':'), "ES32");
         const Shaders shaders(texts);
         CompileSetup setup = {
-            .chip = useChip(kChips[seed % 4]), .runs = 2, .tolerance = {0.1f, 0.002f}};
+            .chip = useChip(kChips[seed % 4]), .runs = 2, .tolerance = mixedTolerance(hasLoops)};
         setChipFeature(setup.chip, TZC_HW_DUAL16, true);
         setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 4 % 2);
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);

@@ -307,13 +307,13 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
         if (slot >= flat.size()) throw McError{"a varying behind the last slot"};
         return (isFlat ? flat : blended)[slot][channel];
     };
-    // In dual-16 code the first values have a place for each thread, of which this is the second.
-    // The others have one register, with this thread's half on top.
+    // In dual-16 code the first values have a place for each thread. The others have one register,
+    // with the second thread's half on top.
+    const bool isSecond = thread.dual16Thread == 1;
     const uint32_t wideCount = isLegacyCode_ ? 0 : hints_.psHighHalfInputs;
-    const uint32_t positionReg = hints_.dual16Hint && hints_.psDual16Fixup;
-    uint32_t reg = positionReg;
+    uint32_t reg = hints_.dual16Hint && hints_.psDual16Fixup;
     for (uint32_t channel = 0; channel < 4; ++channel)
-        tempOf(thread, positionReg)[channel] = valueAt(0, channel, false);
+        tempOf(thread, reg * isSecond)[channel] = valueAt(0, channel, false);
 
     // The legacy generator says 0 for an input that there is not.
     const bool hasPointCoord = isLegacyCode_
@@ -345,7 +345,12 @@ void Hardware::interpolate(const Draw& draw, const Slots& flat, const Slots& ble
                      : isHalved && !isLegacyCode_ &&
                            field(kIntegerVaryings + component / 32, component % 32, 1);
             const uint32_t half = isInteger ? bits : floatToHalf(std::bit_cast<float>(bits));
-            tempOf(thread, reg)[channel + 2 * isInZw] = isHalved ? half << 16 : bits;
+            if (isHalved) {
+                tempOf(thread, reg)[channel] = half << 16 * isSecond;
+            } else {
+                tempOf(thread, reg - (isWide && !isInZw &&
+                                      !isSecond))[channel + 2 * (isInZw && isSecond)] = bits;
+            }
         }
     }
 }
@@ -355,10 +360,12 @@ McChannels Hardware::colorOf(McMachine& thread, uint32_t target) const {
     // Halves count as floats: only the target's format would say otherwise.
     if (hints_.dual16Hint && (isLegacyCode_ || !field(kHighTargets[target / 4], shift + 6, 1))) {
         McChannels color = tempOf(thread, field(kTargets[target / 4], shift, 6));
-        for (uint32_t& word : color) word = std::bit_cast<uint32_t>(halfToFloat(word >> 16));
+        for (uint32_t& word : color)
+            word = std::bit_cast<uint32_t>(halfToFloat(word >> 16 * *thread.dual16Thread));
         return color;
     }
-    const uint32_t state = hints_.dual16Hint ? kHighTargets[target / 4] : kTargets[target / 4];
+    const uint32_t state =
+        thread.dual16Thread == 1 ? kHighTargets[target / 4] : kTargets[target / 4];
     return tempOf(thread, field(state, shift, 6));
 }
 
@@ -366,12 +373,15 @@ McChannels Hardware::colorOf(McMachine& thread, uint32_t target) const {
 uint32_t& Hardware::sampleValuesOf(McMachine& thread) const {
     const uint32_t place = hints_.psSpecialInputCode;
     if (place > 2) throw McError{"a sample mask without a place"};
-    return place ? tempOf(thread, hints_.dual16Hint)[place + 1] : thread.temps.back()[0];
+    const bool isFirst = thread.dual16Thread == 0;
+    return place ? tempOf(thread, thread.dual16Thread.value_or(0))[place + 1]
+                 : thread.temps.rbegin()[isFirst][0];
 }
 
 Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const Slots& blended) {
     McMachine machine = thread(kFragment);
-    if (hints_.dual16Hint) machine.dual16Thread = 1;
+    // Now the one thread, now the other. What the legacy generator does for the first is not known.
+    if (hints_.dual16Hint) machine.dual16Thread = isLegacyCode_ || ++fragmentCount_ % 2;
     machine.halfSeed = halfSeed;
     interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
@@ -394,9 +404,10 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
         // Where the legacy generator leaves zeros, the first target counts.
         fragment.colors.emplace(output, colorOf(machine, target));
     }
-    if (hints_.psDepthOut) fragment.depth = tempOf(machine, hints_.dual16Hint)[2];
+    const uint32_t positionReg = machine.dual16Thread.value_or(0);
+    if (hints_.psDepthOut) fragment.depth = tempOf(machine, positionReg)[2];
     if (hints_.psRtIndexComp != UINT32_MAX && !isLegacyCode_)
-        fragment.layer = tempOf(machine, hints_.dual16Hint)[3];
+        fragment.layer = tempOf(machine, positionReg)[3];
     if (writesMask) fragment.sampleMask = sampleValuesOf(machine) & 0xf;
     if (sampleDepths) fragment.sampleDepths = machine.temps.back();
     return fragment;

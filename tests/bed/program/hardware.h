@@ -126,6 +126,7 @@ class Hardware {
     ztHW_CAPS caps_;
     ztHINTS hints_;
     bool isLegacyCode_;
+    uint32_t fragmentCount_ = 0;
 };
 
 // The register, or an error when the stage has not so many.

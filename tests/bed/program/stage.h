@@ -15,6 +15,11 @@
 #include "bed/nur/behaviour.h"
 #include "tzc/profile.h"
 
+// For random shaders that mix precisions. A loop adds up one small error many times.
+constexpr Tolerance mixedTolerance(bool hasLoops) {
+    return hasLoops ? Tolerance{1, 0.02f} : Tolerance{0.1f, 0.002f};
+}
+
 struct CompileSetup {
     TZC_HW_CONFIG chip = useChip();
     uint32_t flags = 0;        // TZC_COMPILE_*, besides those for machine code
