@@ -21,9 +21,10 @@ std::string difference(std::vector<Source> objects, const ChipAndLevel& road) {
     return difference(whole, program, {.chip = "", .level = road.level, .input = input});
 }
 
-void expectSame(const std::vector<Source>& objects) {
+void expectSame(const std::vector<Source>& objects,
+                std::span<const ChipAndLevel> roads = kChipsAndLevels) {
     frontend::legacy::installCompilers();
-    for (const ChipAndLevel& road : kChipsAndLevels)
+    for (const ChipAndLevel& road : roads)
         ASSERT_EQ(difference(objects, road), "") << road.chip << " at level " << road.level;
 }
 
@@ -151,6 +152,64 @@ TEST(Objects, ShareGlobalVariablesAndTheirFirstValues) {
             count++;
             result.total += i;
         })"}});
+}
+
+TEST(Objects, ReadAndWriteTheVerticesOfAPrimitive) {
+    constexpr ChipAndLevel kRoads[] = {{"full", ztNURCG_FULL_LINKER}};
+    const std::string data = " Data { vec4 tint; flat int which; } ";
+    const std::string geometry =
+        "layout(triangles) in; layout(line_strip, max_vertices = 3) out; in" + data +
+        "given[]; out" + data + "passed; out vec2 at;";
+    const Source fragment = {Stage::Fragment, "in" + data + R"(data;
+        in vec2 at;
+        out vec4 color;
+        void main() { color = data.tint + at.xyxy * data.which; })"};
+    expectSame({kVertex,
+                {Stage::Geometry, geometry + R"(
+        void emit(int i);
+        void main() { for (int i = 0; i < 3; i++) { passed.which = i; emit(i); } })"},
+                {Stage::Geometry, geometry + R"(
+        void emit(int i) {
+            gl_Position = gl_in[2 - i].gl_Position;
+            passed.tint = given[i].tint;
+            at = vec2(given[0].which, i);
+            EmitVertex();
+        })"},
+                fragment},
+               kRoads);
+
+    const std::string control = "layout(vertices = 3) out; in" + data + "given[]; out" + data +
+                                "passed[]; patch out vec2 middle;";
+    const std::string evaluation = "layout(triangles) in; in" + data +
+                                   "given[]; patch in vec2 middle; out" + data +
+                                   "passed; out vec2 at;";
+    expectSame({kVertex,
+                {Stage::TessControl, control + R"(
+        void finish();
+        void main() {
+            passed[gl_InvocationID].tint = given[2 - gl_InvocationID].tint;
+            passed[gl_InvocationID].which = given[gl_InvocationID].which;
+            gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
+            barrier();
+            if (gl_InvocationID == 0) finish();
+        })"},
+                {Stage::TessControl, control + R"(
+        void finish() {
+            middle = gl_out[1].gl_Position.xy + passed[2].tint.zw;
+            gl_TessLevelOuter = float[](1, 2, 3, 4);
+            gl_TessLevelInner = float[](5, 6);
+        })"},
+                {Stage::TessEvaluation, evaluation + R"(
+        void place();
+        void main() { place(); passed.which = given[1].which; at = middle; })"},
+                {Stage::TessEvaluation, evaluation + R"(
+        void place() {
+            gl_Position = vec4(middle, 0, gl_TessLevelOuter[1]);
+            for (int i = 0; i < 3; i++) gl_Position += gl_TessCoord[i] * gl_in[i].gl_Position;
+            passed.tint = given[2].tint;
+        })"},
+                fragment},
+               kRoads);
 }
 
 TEST(Objects, ShareTheMemoryOfTheirGroup) {

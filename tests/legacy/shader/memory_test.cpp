@@ -69,6 +69,12 @@ TEST(LegacyMemory, MergingShaders) {
             uniform struct s[2] { float4 b }
             variable float4 v[2] = t2
             variable float4 result = t1
+            variable float4 common = t9
+            output float4 o = t10
+            uniformblock Lights size(16) { float4 l offset(0) }
+            storageblock data size(16)
+            MOV t9, l
+            MOV t10, t9
             function g() {
                 RET
             }

@@ -43,8 +43,7 @@ ztSTATUS complain(const char* what, const char* name) {
     return ztSTATUS_INVALID_DATA;
 }
 
-template <class Record>
-bool areAlike(const Record* one, const Record* other) {
+bool areAlike(const ztVARIABLE* one, const ztVARIABLE* other) {
     return !hasTypeId(one) || (one->type == other->type && one->arrayLength == other->arrayLength);
 }
 
@@ -295,6 +294,18 @@ class Joiner {
             .of(uniform->blockIndex);
     }
 
+    // An array without a size has that which its object needs.
+    void lengthen(ztUNIFORM* array, int32_t length) {
+        if (array->arrayDimCount != 1 || length <= array->arrayLength) return;
+        array->arrayLength = array->arrayLengths[0] = length;
+        if (isSampler(array)) numberSampler(array);
+    }
+
+    void numberSampler(ztUNIFORM* sampler) {
+        sampler->physical = static_cast<int32_t>(to_->samplerIndex);
+        to_->samplerIndex += std::max(sampler->arrayLength, 1);
+    }
+
     ztSTATUS joinUniform(uint32_t position) {
         const ztUNIFORM* uniform = from_->uniforms[position];
         // Constants are copied with the code that reads them.
@@ -308,7 +319,9 @@ class Joiner {
         });
         Place& place = uniforms_[position];
         if (own) {
-            if (!areAlike(uniform, own)) return complain("uniform", uniform->name);
+            if (hasTypeId(uniform) && uniform->type != own->type)
+                return complain("uniform", uniform->name);
+            lengthen(own, uniform->arrayLength);
             own->flags |= uniform->flags;
             if (own->location == -1) own->location = uniform->location;
             place = {static_cast<int16_t>(uniformPosition(to_, own->index)), true, false};
@@ -320,10 +333,7 @@ class Joiner {
             to_->uniforms[to_->uniformCount++] = own;
             own->blockIndex = block;
             own->addressChainNext = nullptr;
-            if (isSampler(own)) {
-                own->physical = to_->samplerIndex;
-                to_->samplerIndex += std::max(own->arrayLength, 1);
-            }
+            if (isSampler(own)) numberSampler(own);
             hang(uniformsOf(to_), own, uniforms_, place.position);
             own->counterBuffer = uniforms_.of(own->counterBuffer);
         }
