@@ -1,3 +1,5 @@
+#include <set>
+
 #include "bed/program/stage.h"
 #include "opt/judge.h"
 #include "tzc/driver_options.h"
@@ -50,6 +52,18 @@ TEST(Inliner, EveryCallGetsACopyOfItsOwn) {
         codeOf(shader.get()),
         testing::AllOf(testing::HasSubstr("JMP main_f_0_0;"), testing::HasSubstr("JMP main_f_0_1;"),
                        testing::HasSubstr("-x-0-0, a"), testing::HasSubstr("-x-0-1, s")));
+}
+
+TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {
+    const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
+    for (const auto& [name, line] : {std::pair{"main", 7}, {"g", 5}}) {
+        for (NUR_Inst* inst : tzc::instsOf(findFunction(shader.get(), name)))
+            inst->sourceLine = line;
+    }
+    ASSERT_EQ(judge(shader.get(), {kPass}), "");
+    std::set<uint32_t> lines;
+    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) lines.insert(inst->sourceLine);
+    EXPECT_THAT(lines, testing::ElementsAre(5, 7));
 }
 
 TEST(Inliner, AResultMayStayInItsParameterForTheNextCall) {

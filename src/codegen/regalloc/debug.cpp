@@ -1,8 +1,12 @@
 // Tells the debug information where registers and uniforms have come to lie.
+#include <bit>
+
 #include "codegen/debug_locations.h"
 #include "codegen/regalloc/forms.h"
+#include "codegen/uniforms/allocator.h"
 #include "hep.h"
 #include "tzc/nur/shader.h"
+#include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
 #include "tzc/options.h"
 
@@ -49,11 +53,18 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
         tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
                              {.isRegister = 1,
                               .regFirst = narrow(lr->firstReg),
-                              .regLast = narrow(lr->firstReg + lr->regCount - 1)},
+                              .regLast = narrow(lr->firstReg + lr->regCount - 1),
+                              .channelMask = narrow(lr->channelMask)},
                              {.startPc = pcOf(span.interval.start),
                               .endPc = pcOf(span.interval.end),
                               .place = placeOf(ctx, lr)});
     });
+}
+
+bool isInConstants(const NUR_Symbol* symbol) {
+    constexpr uint32_t kReadAsConstant = NUR_UNIFLAG_SAMPLER_AS_CONST | NUR_UNIFLAG_USED;
+    return isPlaced(symbol->uniform) && (!_tzcUA_IsSamplerUniform(symbol) ||
+                                         (symbol->flags & kReadAsConstant) == kReadAsConstant);
 }
 
 void mapUniforms(const NUR_Shader* shader) {
@@ -61,18 +72,21 @@ void mapUniforms(const NUR_Shader* shader) {
     for (const uint32_t id : idsOf(shader->uniforms)) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         const NUR_Uniform* uniform = symbol->uniform;
-        if (uniform->hwReg < 0 || symbol->flags & NUR_SYMFLAG_COMPILER_GEN) continue;
+        if (!isInConstants(symbol) || symbol->flags & NUR_SYMFLAG_COMPILER_GEN) continue;
+        const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, uniform->swizzle);
         const uint32_t last = std::max(NUR_Symbol_GetVirRegCount(shader, symbol), 1u) - 1;
         tzcDIMapSWLocToHWLoc(shader->debugInfo,
                              {.isRegister = 1,
                               .isUniform = 1,
                               .regFirst = uniform->index,
-                              .regLast = narrow(uniform->index + last)},
+                              .regLast = narrow(uniform->index + last),
+                              .channelMask = narrow(channels >> std::countr_zero(channels))},
                              {.endPc = instCount,
                               .place = {.isRegister = 1,
                                         .isConstant = 1,
                                         .regFirst = narrow(uniform->hwReg),
-                                        .regLast = narrow(uniform->hwReg + last)}});
+                                        .regLast = narrow(uniform->hwReg + last),
+                                        .channelMask = narrow(channels)}});
     }
 }
 

@@ -2,6 +2,7 @@
 // counts as used, so every stride stays as it is.
 #include "legacy/opt/optimizer.h"
 #include "legacy/shader/code/calls.h"
+#include "tzc/debuginfo.h"
 #include "tzc/legacy/link.h"
 
 using namespace tzc;
@@ -34,6 +35,7 @@ class Packer {
         for (ztOUTPUT* output : outputsOf(shader_))
             if (output->tempIndex != ztNO_TEMP) output->tempIndex = numberOf(output->tempIndex);
         renumberMatrixProducts();
+        renumberDebugLocations();
         shader_->tempRegCount = firstFree_ + kSpareTemps;
         return ztSTATUS_OK;
     }
@@ -146,6 +148,22 @@ class Packer {
                 *at = hint->next;
                 release(hint);
             }
+        }
+    }
+
+    // A debugger finds a variable by its temps. One whose temps are gone has no place.
+    void renumberDebugLocations() const {
+        if (!shader_->debugInfo) return;
+        const TZC_DI_CONTEXT& info = *shader_->debugInfo;
+        for (TZC_DI_SW_LOCATION& location : std::span(info.swLocs, info.swLocCount)) {
+            if (!location.isRegister || location.isUniform) continue;
+            uint32_t first = location.regFirst;
+            uint32_t end = std::min(location.regLast + 1u, temps_.size());
+            while (first < end && !temps_[first].isUsed) ++first;
+            while (first < end && !temps_[end - 1].isUsed) --end;
+            const bool isKept = first < end;
+            location.regFirst = isKept ? static_cast<uint16_t>(numberOf(first)) : TZC_DI_NONE;
+            location.regLast = isKept ? static_cast<uint16_t>(numberOf(end - 1)) : TZC_DI_NONE;
         }
     }
 

@@ -248,6 +248,11 @@ TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
     }
 }
 
+// Library code has no lines; a debugger stays at the call.
+void setLocation(const Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
+    copy->sourceLocation = (inst->sourceLine ? inst : site.call)->sourceLocation;
+}
+
 TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
     if (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL) {
         Emitter code = Emitter::before(site.call);
@@ -257,11 +262,12 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
         } else if (code.check(mapLabel(site, inst->dest->label, &label))) {
             code.place(label);
         }
-        if (code.last()) code.last()->sourceLocation = inst->sourceLocation;
+        if (code.last()) setLocation(site, inst, code.last());
         return code.finish();
     }
     NUR_Inst* copy;
     TZC_TRY(NUR_Function_AddCopiedInstructionBefore(site.caller, inst, site.call, 1, &copy));
+    setLocation(site, inst, copy);
     TZC_TRY(TZC_IL_RemapOperand(site, copy->dest));
     for (NUR_Operand* source : sourcesOf(copy)) TZC_TRY(TZC_IL_RemapOperand(site, source));
     if (const NUR_Label* target = jumpTarget(inst)) {

@@ -1,4 +1,6 @@
 /* Maps the software locations of variables to the places that register allocation chose. */
+#include <bit>
+
 #include "profile/debuginfo/debuginfo.h"
 #include "tzc/options.h"
 
@@ -37,6 +39,14 @@ static bool narrow(TZC_DI_CONTEXT* context, uint16_t index, uint16_t regFirst, u
     record.regFirst = regFirst;
     record.regLast = regLast;
     return true;
+}
+
+/* The channels that hold the variable's components, given that its register's `from` went to `to`.
+ */
+static uint16_t placedChannels(uint16_t components, uint16_t from, uint16_t to) {
+    if (!components || !from || !to) return to;
+    const int shift = std::countr_zero(to) - std::countr_zero(from);
+    return static_cast<uint16_t>((shift < 0 ? components >> -shift : components << shift) & 0xF);
 }
 
 /* `to` is null when no variable has the software location. */
@@ -79,6 +89,8 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
     record = hwLocation;
     record.id = added;
     record.next = context->swLocs[index].firstHWLoc;
+    record.place.channelMask = placedChannels(context->swLocs[index].channelMask,
+                                              swLocation.channelMask, hwLocation.place.channelMask);
     context->swLocs[index].firstHWLoc = added;
     traceMapping(context, swLocation, &hwLocation);
 }

@@ -152,7 +152,7 @@ static void locate(const TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& loca
         place = candidate.place;
         if (!location.isRegister) return;
         if (place.isRegister)
-            place.channelMask = location.channelMask;
+            place.channelMask = place.channelMask ? place.channelMask : location.channelMask;
         else if (location.channelMask != 0)
             place.offsetEnd =
                 static_cast<uint16_t>(place.offsetStart + 4 * std::bit_width(location.channelMask));

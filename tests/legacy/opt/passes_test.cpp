@@ -292,6 +292,18 @@ TEST_F(LegacyPasses, EachCopyButTheLastGetsItsOwnTemps) {
                     HasSubstr("SIN temp(" + std::to_string(variable->tempIndex) + ")"));
 }
 
+TEST_F(LegacyPasses, InlinedCodeWithoutLinesTakesThatOfItsCall) {
+    const LegacyShaderPtr shader = parse(
+        "MOV t2, a\nCALL f\nMOV t2, t3\nCALL f\nMOV t1, t3\n"
+        "function f(in t2, out t3) {\nSIN t3, t2\nRET\n}");
+    for (const uint32_t call : {1, 3}) shader->code[call].srcLoc = call;
+    runLegacyPass(shader.get(), ztOpt_InlineFunctions);
+    std::vector<uint32_t> lines;
+    for (const ztSL_INSTRUCTION& inst : codeOf(shader.get()))
+        if (inst.opcode == ztSL_SIN) lines.push_back(inst.srcLoc);
+    EXPECT_THAT(lines, testing::ElementsAre(1, 3));
+}
+
 TEST_F(LegacyPasses, PatchesRepeatLoadsAndSplitProducts) {
     options[ztOPTION_PATCH_TEXLD_INTERVAL] = 2;
     options[ztOPTION_PATCH_TEXLD_REPEATS] = 1;

@@ -9,6 +9,7 @@
 #include "bed/program/stage.h"
 #include "legacy/convert/converted.h"
 #include "profile/debuginfo/sample.h"
+#include "tzc/legacy/optimizer.h"
 
 namespace {
 
@@ -31,7 +32,10 @@ constexpr char kShader[] = R"(fragment
         RET
     })";
 
-TEST(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
+class DebugInfoOfACompile : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(TempsArePacked, DebugInfoOfACompile, testing::Bool());
+
+TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     const TZC_HW_CONFIG chip = useChip();
     const LegacyShaderPtr shader = parseLegacy(kShader);
     for (uint32_t i = 0; i < shader->codeCount; ++i) shader->code[i].srcLoc = (i + 1) << 16;
@@ -40,8 +44,10 @@ TEST(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     setDebugLevel(ztDEBUG_UNOPTIMIZED);
     addVariable(info, info->cuDie, "product", {{2, 2}});
     addVariable(info, info->cuDie, "sine", {{5, 5}});
+    shader->debugInfo = info.get();
+    if (GetParam()) (void)ztSHADER_PackRegister(shader.get());
     const Converted converted(shader.get());
-    converted.nur->debugInfo = info.get();
+    shader->debugInfo = nullptr;
     const CompiledStage stage(converted.nur, {.chip = chip});
     ASSERT_EQ(stage.complaint, "");
     EXPECT_EQ(stage.difference(converted.nur), "");
@@ -61,6 +67,36 @@ TEST(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     EXPECT_THAT(lines, testing::ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10));
     EXPECT_THAT(linesWith["product"], testing::ElementsAre(1, 2, 3, 4, 5, 6));
     EXPECT_THAT(linesWith["sine"], testing::ElementsAre(7, 8, 9));
+}
+
+TEST(DebugInfoOfUniforms, HasTheirComponentsAndLeavesOutSamplers) {
+    const TZC_HW_CONFIG chip = useChip();
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nattribute float2 at\nuniform float gain\nuniform float bias\n"
+        "uniform sampler2D picture\nuniform float2 shift\noutput float4 color = t1\n"
+        "TEXLD t2, picture, at\nMUL t2, t2, gain\nADD t2, t2, bias\nADD t1, t2, shift.xyxy");
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_OFF);
+    const DebugContext info = makeDebugContext();
+    const std::pair<const char*, uint32_t> cases[] = {
+        {"gain", 0x1}, {"bias", 0x2}, {"picture", 0}, {"shift", 0xC}};
+    const Converted converted(shader.get());
+    for (uint16_t i = 0; i < std::size(cases); ++i) {
+        const uint16_t entry = addVariable(info, info->cuDie, cases[i].first, {{i, i}});
+        TZC_DI_SW_LOCATION* location =
+            tzcDIGetSWLoc(info.get(), tzcDIGetDIE(info.get(), entry)->firstSWLoc);
+        location->isUniform = 1;
+        location->channelMask = i == 3 ? 0x3 : 0x1;
+    }
+    converted.nur->debugInfo = info.get();
+    const CompiledStage stage(converted.nur, {.chip = chip});
+    ASSERT_EQ(stage.complaint, "");
+    for (const auto& [name, channels] : cases) {
+        TZC_DI_VARIABLE_LOCATION place = {};
+        uint32_t count;
+        ASSERT_TRUE(tzcDIGetVaribleLocByNameAndPC(info.get(), 0, name, &place, &count));
+        EXPECT_EQ(place.isConstant, channels != 0) << name;
+        EXPECT_EQ(place.channelMask, channels) << name;
+    }
 }
 
 }  // namespace

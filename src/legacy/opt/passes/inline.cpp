@@ -221,6 +221,7 @@ class Inliner {
         for (ztOPT_CODE* call = function->calls; call; call = call->nextCall) {
             if (!call->callee) continue;
             ztOPT_CODE* const end = call->next;
+            const uint32_t srcLoc = call->instruction.srcLoc;
             ztOpt_DeleteCode(call);
             if (--callsLeft) {
                 TZC_TRY(ztOpt_CopyCodeListAfter(optimizer_, function, call));
@@ -229,6 +230,9 @@ class Inliner {
             } else {
                 ztOpt_MoveCodeListAfter(function, call);
             }
+            // Library code has no lines; a debugger stays at the call.
+            for (ztOPT_CODE* code = call->next; code != end; code = code->next)
+                if (!code->instruction.srcLoc) code->instruction.srcLoc = srcLoc;
             ztOpt_DeleteCode(end->prev);
             const ztKERNEL_FUNCTION* kernel = asKernel(function->function);
             if (kernel && kernel == optimizer_->shader->currentKernelFunction &&
