@@ -88,10 +88,10 @@ int32_t knownIndexOf(const NUR_Symbol* io) {
             return kMaxIoIndices - 4;
         case NUR_NAME_GL_CLIP_DISTANCE:
         case NUR_NAME_GL_IN_GL_CLIP_DISTANCE:
-            return kMaxIoIndices - 12;
+            return kFirstDistanceIndex + kDistanceIndexCount / 2;
         case NUR_NAME_GL_CULL_DISTANCE:
         case NUR_NAME_GL_IN_GL_CULL_DISTANCE:
-            return kMaxIoIndices - 20;
+            return kFirstDistanceIndex;
         default:
             return -1;
     }

@@ -15,7 +15,6 @@ namespace {
 // Each stage comes from a module of its own, which knows nothing of the others.
 void expectLinkedAsVulkan(std::vector<Source> sources,
                           const TZC_HW_CONFIG& chip = useChip("full")) {
-    const CompileSetup setup = {.chip = chip};
     std::vector<frontend::Spirv> modules;
     for (Source& source : sources) {
         source.text.insert(0, "#version 450\n");
@@ -24,15 +23,15 @@ void expectLinkedAsVulkan(std::vector<Source> sources,
     const frontend::Program program(modules);
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
-    hepTestCaptureConsole();  // narrower inputs are warned of
-    const std::string verdict = linksRight(shaders, setup);
-    hepTestTakeConsole();
-    EXPECT_EQ(verdict, "") << sources.front().text << sources.back().text;
+    for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+        hepTestCaptureConsole();  // narrower inputs are warned of
+        const std::string verdict = linksRight(shaders, {.chip = chip, .flags = flags});
+        hepTestTakeConsole();
+        EXPECT_EQ(verdict, "") << flags << sources.front().text << sources.back().text;
+    }
 }
 
-// Stages that are compiled apart must both know of what passes between them.
-void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput& input = {},
-                  bool mayBeApart = true) {
+void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput& input = {}) {
     SCOPED_TRACE(chip);
     CompileSetup setup = {.chip = useChip(chip), .input = input};
     for (Source& source : sources) {
@@ -43,7 +42,7 @@ void expectLinked(std::vector<Source> sources, const char* chip, const EvalInput
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
     EXPECT_EQ(linksRight(shaders, setup), "");
     setup.flags = TZC_COMPILE_SEPARATE_STAGES;
-    EXPECT_EQ(mayBeApart ? linksRight(shaders, setup) : "", "") << "apart";
+    EXPECT_EQ(linksRight(shaders, setup), "") << "apart";
 
     const bool isPair = sources.size() == 2;
     for (const auto& [roadsChip, level] : kChipsAndLevels) {
@@ -152,7 +151,7 @@ TEST(Linked, AFragmentReadsTheFirstLayerWhereNobodyWritesOne) {
         out vec4 color;
         void main() { color = vec4[](vec4(1, 2, 3, 4), vec4(0))[gl_Layer] + gl_Layer; })"};
     for (const char* chip : {"reference", "small", "unified", "full"})
-        expectLinked({kVertex, fragment}, chip, {}, false);
+        expectLinked({kVertex, fragment}, chip);
 }
 
 TEST(Linked, VaryingsMeetByLocationAndComponent) {
@@ -194,7 +193,8 @@ TEST(Linked, AsManyVaryingsAsTheChipHas) {
     const Source geometry = {Stage::Geometry, R"(
         layout(points) in;
         layout(points, max_vertices = 1) out;
-        layout(location = 0) in vec4 given[][15];)" + written + R"(
+        layout(location = 0) in vec4 given[][15];)" +
+                                                  written + R"(
         void main() {
             gl_Position = gl_in[0].gl_Position;
             gl_PointSize = gl_in[0].gl_PointSize;
@@ -217,7 +217,8 @@ TEST(Linked, AGeometryStageEmitsArraysThatItIndexes) {
     for (const bool isInRegisters : {false, true}) {
         setChipFeature(chip, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS, isInRegisters);
         expectLinkedAsVulkan(
-            {{Stage::Vertex, "layout(location = 0) in vec4 place; void main() { gl_Position = place; }"},
+            {{Stage::Vertex,
+              "layout(location = 0) in vec4 place; void main() { gl_Position = place; }"},
              {Stage::Geometry, R"(
                 layout(lines) in;
                 layout(points, max_vertices = 2) out;

@@ -235,15 +235,39 @@ TEST(Programs, SeparateStagesMeetAtTheirLocations) {
     EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");
 }
 
+// One stage writes the layer and the next does not read it, or the other way round.
+TEST(Programs, SeparateStagesNeedNotBothKnowOfTheLayer) {
+    const std::string silent = vertexText("vec4 out layout(location=1) a;", "MUL a, place, 3.0");
+    const std::string layered = vertexText("vec4 out layout(location=1) a; int out flat gl_Layer;",
+                                           "MUL a, place, 3.0\nMOV gl_Layer, 5");
+    const std::string reader =
+        fragmentText("int in flat gl_Layer; vec4 in layout(location=1) a; vec4 global t;",
+                     "MOV t, a\nLABEL again\nADD t, t, 2.0\nJMPC.lt again, t.x, 9.0\n"
+                     "MOV color, t\nCONVERT color.w, gl_Layer");
+    EXPECT_EQ(meetRight({silent, reader}), "");
+
+    for (const auto& [variables, code] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"", "MOV color, 1.0"},
+             {"vec4 in gl_Position;", "MOV color, gl_Position"},
+             {"vec4 in gl_Position; vec4 in layout(location=1) a; float out gl_FragDepth;",
+              "MUL color, gl_Position.wzyx, a\nMOV gl_FragDepth, a.x"},
+             {"vec4 in layout(location=1) a; vec4 global t; vec4 global u;",
+              "MOV color, a\nJMPC.gt end, a.x, 2.0\nMUL t, a, a.yxwz\nADD u, a, t.wxyz\n"
+              "MAD color, t, u, a\nLABEL end"},
+             {"uint in gl_SampleMaskIn; uint out gl_SampleMask; int in gl_SampleID;",
+              "CONVERT color, gl_SampleID.xxxx\nMOV gl_SampleMask, gl_SampleMaskIn"},
+             {"uint out gl_SampleMask; vec4 in gl_Position; vec4 in layout(location=1) a;",
+              "MUL color, gl_Position, a\nMOV gl_SampleMask, 5"}}) {
+        EXPECT_EQ(meetRight({layered, fragmentText(variables, code)}), "");
+    }
+}
+
 TEST(Programs, AStageMayBeCompiledByItselfAndJoined) {
-    const std::string vertex =
-        vertexText("int out flat gl_Layer; vec2 out layout(location=1) a;",
-                   "MOV a, place.zx\nMOV gl_Layer, 3");
-    const std::string fragment =
-        fragmentText("int in flat gl_Layer; vec2 in layout(location=1) a;",
-                     "MOV color, a.xyxy\nCONVERT color.w, gl_Layer");
-    const CompileSetup setup = {.chip = useChip("reference"),
-                                .flags = TZC_COMPILE_SEPARATE_STAGES};
+    const std::string vertex = vertexText("int out flat gl_Layer; vec2 out layout(location=1) a;",
+                                          "MOV a, place.zx\nMOV gl_Layer, 3");
+    const std::string fragment = fragmentText("int in flat gl_Layer; vec2 in layout(location=1) a;",
+                                              "MOV color, a.xyxy\nCONVERT color.w, gl_Layer");
+    const CompileSetup setup = {.chip = useChip("reference"), .flags = TZC_COMPILE_SEPARATE_STAGES};
     const LinkedProgram program({vertex, fragment}, setup);
     ASSERT_EQ(program.complaint + program.difference(), "");
 

@@ -47,6 +47,22 @@ void loadFrom(uint32_t producer, Sep& geometry);
 // Outputs in memory go to the slots that they are linked to.
 TZC_ERR moveStoredOutputs(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& record);
 
+// A fragment stage that knows as much of the layer as the stage before.
+class FittedFragment {
+  public:
+    FittedFragment() = default;
+    FittedFragment(const FittedFragment&) = delete;
+    ~FittedFragment();
+
+    // Where the request's stage needs other code, a copy with that code takes its place.
+    TZC_ERR fit(TZC_HW_LINK_REQUEST* request);
+
+  private:
+    TZC_ERR copy(const Sep& sep);
+
+    Sep sep_ = {};  // of which only the code and the inputs are its own
+};
+
 // Code, constant registers and samplers.
 TZC_ERR placeResources(const ztHW_CAPS& caps, StageRecords records);
 TZC_ERR divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate);

@@ -117,6 +117,12 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     return TZC_OK;
 }
 
+// Clip and cull distances may be read where nobody writes them. They are undefined then.
+bool isUnwrittenDistance(const Passage& passage, uint32_t index) {
+    return index >= kFirstDistanceIndex && index < kFirstDistanceIndex + kDistanceIndexCount &&
+           !isUsed(passage.outputs, index);
+}
+
 // The position comes first and the point size last.
 TZC_ERR linkToFragments(Passage& passage) {
     uint32_t position = kUnassigned, pointSize = kUnassigned;
@@ -124,6 +130,8 @@ TZC_ERR linkToFragments(Passage& passage) {
     TZC_TRY(passage.linkMain(TZC_IO_USAGE_PSIZE, &pointSize));
     if (position != kUnassigned) passage.outputLinks[position].slot = 0;
     passage.slotCount = 1;
+    constexpr TZC_IO_USAGE kLayer = TZC_IO_USAGE_RENDERTARGETARRAYINDEX;
+    const bool hasLayer = hasUsage(passage.outputs, kLayer);
 
     for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
         const TZC_IO_USAGE usage = usageAmong(
@@ -131,6 +139,13 @@ TZC_ERR linkToFragments(Passage& passage) {
             {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_ISFRONTFACE, TZC_IO_USAGE_SAMPLEINDEX,
              TZC_IO_USAGE_SAMPLEMASK, TZC_IO_USAGE_SAMPLEPOS, TZC_IO_USAGE_HELPERPIXEL,
              TZC_IO_USAGE_POINTCOORD, TZC_IO_USAGE_PRIMITIVEID, TZC_IO_USAGE_SAMPLEDEPTH});
+        // Nothing depends on what comes in these.
+        const bool isUnwrittenLayer = !hasLayer && carries(passage.inputs, index, kLayer);
+        if (usage == TZC_IO_USAGE_GENERIC &&
+            (isUnwrittenLayer || isUnwrittenDistance(passage, index))) {
+            ++passage.slotCount;
+            continue;
+        }
         if (usage == TZC_IO_USAGE_GENERIC ||
             (usage == TZC_IO_USAGE_PRIMITIVEID && hasUsage(passage.outputs, usage))) {
             TZC_TRY(tzcLNK_LinkHwIoSlot(passage, index));
@@ -144,11 +159,7 @@ TZC_ERR linkToFragments(Passage& passage) {
         passage.giveSlot(pointSize, passage.outputs.ioRegMappings[pointSize]);
     }
     // Only a fragment stage that reads the layer hands it on.
-    constexpr TZC_IO_USAGE kLayer = TZC_IO_USAGE_RENDERTARGETARRAYINDEX;
-    if (hasUsage(passage.outputs, kLayer) && !hasUsage(passage.inputs, kLayer)) {
-        return TZC_ERR_INTERFACE_MISMATCH;
-    }
-    return TZC_OK;
+    return hasLayer && !hasUsage(passage.inputs, kLayer) ? TZC_ERR_INTERFACE_MISMATCH : TZC_OK;
 }
 
 TZC_ERR linkToPrimitives(Passage& passage) {
@@ -157,7 +168,8 @@ TZC_ERR linkToPrimitives(Passage& passage) {
     for (uint32_t index : tzcLNK_SortIoByRegister(passage.inputs)) {
         const TZC_IO_USAGE usage =
             usageAmong(passage.inputs, index, {TZC_IO_USAGE_POSITION, TZC_IO_USAGE_PSIZE});
-        if (areOptional && usage != TZC_IO_USAGE_GENERIC && !hasUsage(passage.outputs, usage)) {
+        const bool isUnwritten = usage != TZC_IO_USAGE_GENERIC && !hasUsage(passage.outputs, usage);
+        if (areOptional && (isUnwritten || isUnwrittenDistance(passage, index))) {
             passage.slotCount =
                 std::max(passage.slotCount, slotOf(passage.inputs.ioRegMappings[index]) + 1);
             continue;

@@ -81,7 +81,10 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,
                                   TZC_HW_PIPELINE_SHADERS_STATES* states, uint32_t linkFlags) {
     StageRecord records[TZC_HW_STAGE_COUNT];
-    TZC_TRY(tzcLinkHwShaders(request, records, linkFlags));
+    TZC_HW_LINK_REQUEST fitted = *request;
+    FittedFragment fragment;
+    if (!linkFlags) TZC_TRY(tzcERR_ErrToStatus(fragment.fit(&fitted)));
+    TZC_TRY(tzcLinkHwShaders(&fitted, records, linkFlags));
     TZC_TRY(tzcInitializeHwPipelineShadersStates(request->systemContext, states));
 
     StateContext context;

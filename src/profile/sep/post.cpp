@@ -58,18 +58,6 @@ bool encodeZeroKill(const TZC_MC_CODEC& codec, uint32_t color, uint32_t constReg
     return true;
 }
 
-// A jump to the end of main stays: it leads to the new instructions.
-bool moveTarget(const TZC_MC_CODEC& codec, uint32_t endPc, TZC_MC_INST* inst) {
-    TZC_MC_DECODED_INST decoded;
-    if (!tzcMC_DecodeInst(&codec, inst, &decoded) || !decoded.sourceCount) return true;
-    const bool hasTarget = decoded.opcode == MC_OP_CALL || decoded.opcode == MC_OP_BRANCH ||
-                           decoded.opcode == MC_OP_BRANCH_ANY;
-    TZC_MC_SRC& target = decoded.sources[decoded.sourceCount - 1];
-    if (!hasTarget || target.type != MC_SRC_IMMEDIATE || target.value <= endPc + 1) return true;
-    target.value += kAddedCount;
-    return tzcMC_EncodeInst(&codec, &decoded, inst);
-}
-
 void moveDebugRanges(TZC_DI_CONTEXT* debugInfo, uint32_t endPc) {
     const auto move = [endPc](auto& range) {
         if (range.startPc > endPc) range.startPc += kAddedCount;
@@ -108,24 +96,6 @@ TZC_ERR addValueRegister(Sep* sep) {
     return TZC_OK;
 }
 
-// Fills `code`, which has room for the longer code.
-TZC_ERR makeLongerCode(const ztHW_CAPS& caps, const Sep& sep, uint32_t color, uint32_t constReg,
-                       TZC_MC_INST* code) {
-    const uint32_t mainLength = sep.endPC + 1;
-    std::copy_n(sep.machineCode, mainLength, code);
-    std::copy(sep.machineCode + mainLength, sep.machineCode + sep.instCount,
-              code + mainLength + kAddedCount);
-
-    TZC_MC_CODEC codec;
-    tzcMC_BeginCodec(&codec, &caps, hintOf(sep, TZC_HINT_executeOnDual16), 1);
-    bool isEncoded = encodeZeroKill(codec, color, constReg, code + mainLength);
-    for (uint32_t pc = 0; pc < sep.instCount + kAddedCount && isEncoded; ++pc) {
-        isEncoded = moveTarget(codec, sep.endPC, &code[pc]);
-    }
-    tzcMC_EndCodec(&codec);
-    return isEncoded ? TZC_OK : TZC_ERR_FAILURE;
-}
-
 TZC_ERR appendZeroKill(const NUR_Shader* shader, const ztHW_CAPS& caps, Sep* sep) {
     const uint32_t color = onlyColorRegister(sep->outputMapping.perVertex);
     if (color == kUnassigned) return TZC_OK;
@@ -139,18 +109,18 @@ TZC_ERR appendZeroKill(const NUR_Shader* shader, const ztHW_CAPS& caps, Sep* sep
         }
     }
 
-    TZC_MC_INST* code = allocateOwned<TZC_MC_INST>(sep->instCount + kAddedCount);
-    if (!code) return TZC_ERR_OUT_OF_MEMORY;
-    TZC_ERR err = makeLongerCode(caps, *sep, color, constReg, code);
-    if (!err && constReg != kUnassigned) err = addValueRegister(sep);
-    if (!err) {
-        std::swap(code, sep->machineCode);
-        sep->instCount += kAddedCount;
-        tzcSetHint(&sep->exeHints, TZC_HINT_psZeroKillAppended, 1);
-        if (shader->debugInfo) moveDebugRanges(shader->debugInfo, sep->endPC);
-    }
-    releaseOwned(code);
-    return err;
+    TZC_MC_INST added[kAddedCount];
+    TZC_MC_CODEC codec;
+    tzcMC_BeginCodec(&codec, &caps, hintOf(*sep, TZC_HINT_executeOnDual16), 1);
+    const bool isEncoded = encodeZeroKill(codec, color, constReg, added);
+    tzcMC_EndCodec(&codec);
+    if (!isEncoded) return TZC_ERR_FAILURE;
+    // A jump to the end of main leads to the new instructions.
+    TZC_TRY(insertCode(caps, added, sep->endPC + 1, sep->endPC + 2, sep));
+    if (constReg != kUnassigned) TZC_TRY(addValueRegister(sep));
+    tzcSetHint(&sep->exeHints, TZC_HINT_psZeroKillAppended, 1);
+    if (shader->debugInfo) moveDebugRanges(shader->debugInfo, sep->endPC);
+    return TZC_OK;
 }
 
 }  // namespace

@@ -92,10 +92,17 @@ TZC_ERR giveData(Entry& entry, uint32_t word) {
     return TZC_OK;
 }
 
+// Puts instructions before the one at `pc`. Jumps to `firstMoved` and further go with their
+// targets.
+TZC_ERR insertCode(const ztHW_CAPS& caps, std::span<const TZC_MC_INST> added, uint32_t pc,
+                   uint32_t firstMoved, Sep* sep);
+
 // ---- inputs and outputs
 
 // The indices of one table that the hardware can link.
 inline constexpr uint32_t kMaxIoIndices = 36;
+// Those of the cull distances and then the clip distances of stages that are compiled apart.
+inline constexpr uint32_t kFirstDistanceIndex = kMaxIoIndices - 20, kDistanceIndexCount = 16;
 
 inline bool isUsed(const TZC_IO_MAPPING_TABLE& table, uint32_t index) {
     return index < std::min<uint32_t>(table.countOfIoRegMapping, TZC_IO_INDEX_COUNT) &&
