@@ -19,9 +19,11 @@ using namespace tzc::tree;
 
 namespace {
 
+// The driver knows each uniform of a pipeline by its register, so none moves to a block.
 constexpr uint32_t kPipelinePairFlags =
     ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE | ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
-    ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG | ztLINK_NO_UNIFIED_UNIFORMS;
+    ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG | ztLINK_NO_UNIFIED_UNIFORMS |
+    ztLINK_NO_UNIFORM_BLOCKS;
 constexpr uint32_t kPipelineStagesFlags = kPipelinePairFlags | ztLINK_DEPTH_RANGE;
 
 bool usesFullNewLinker() {
@@ -237,7 +239,7 @@ ztSTATUS _ztLinkPipelinePair(const Stages& stages, ztPROGRAM_STATE* state) {
     Copies copies;
     TZC_TRY(copies.make(stages));
     Link link(copies.stages, kPipelinePairFlags | robustFlagOf(stages));
-    link.packs = true;
+    link.packs = link.isPipeline = true;
     TZC_TRY(link.connectStages());
     TZC_TRY(link.buildLinkedTrees());
     TZC_TRY(link.ztLINKTREE_ConvertConv(false));

@@ -297,7 +297,8 @@ ztSTATUS Link::generate(ztPROGRAM_STATE* state, bool usesCache) {
                 nullptr, tree->shader, true);
         tree->linkFlag = usesCache;
         tree->uploadMode = uploadMode_;
-        return ztCODEGEN_GenerateCode(tree, flags_, state);
+        const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;
+        return ztCODEGEN_GenerateCode(tree, flags_ | separate, state);
     }));
     if (!trees_[kFragment]) return ztSTATUS_OK;
     state->hints->psKill2 = trees_[kFragment]->hasKill;

@@ -49,7 +49,8 @@ class Link {
     // Whether the stages together are longer than the instruction states.
     bool outgrowsStates() const;
 
-    bool packs = false;  // varyings, whenever the trees are linked
+    bool packs = false;       // varyings, whenever the trees are linked
+    bool isPipeline = false;  // whose stages keep the samplers that each has had alone
 
   private:
     bool has(uint32_t flag) const { return flags_ & flag; }

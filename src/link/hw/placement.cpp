@@ -43,8 +43,11 @@ bool codeFitsStates(const ztHW_CAPS& caps, StageRecords records) {
                caps.instStateAreaSize;
     }
     const Sep *first = records[kFirst].sep, *fragment = records[kFragment].sep;
-    return first && first->instCount <= (isCompute(*first) ? caps.psInstLimit : caps.vsInstLimit) &&
-           (!fragment || fragment->instCount <= caps.psInstLimit);
+    // A fragment stage alone runs from video memory where it can.
+    if (!first && ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES)) return false;
+    const auto fits = [](const Sep* sep, uint32_t limit) { return !sep || sep->instCount <= limit; };
+    return fits(first, first && isCompute(*first) ? caps.psInstLimit : caps.vsInstLimit) &&
+           fits(fragment, caps.psInstLimit);
 }
 
 // In a large area the fragment code ends at the top. The stages between vertex and fragment always

@@ -115,11 +115,19 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_MOVA, t1(_tzcPat_SetDestIntTempBySrc0Flag), o3),
       emit(NUR_OP_LDARR, o1(_tzcPat_SetSrc1TypeInt), o2, t1(_tzcPat_SetOperandFlag16))},
      TZC_PATTERN_UNTYPED_TEMPS},
-    // A uniform array with any index, which gets B0 too when the array stays in constant registers
+    // A uniform array with any index, which gets B0 too when the array stays in constant registers.
+    // That takes no floats.
+    {{match(NUR_OP_LDARR, o1, o2, o3)
+          .when(_tzcPat_IsNewRAUniformSrc1Float, _tzcPat_HasHwFeature42And97)},
+     {emit(NUR_OP_F2I, t1(_tzcPat_SetDestIntBySrc0Reads), o3),
+      emit(NUR_OP_MOVA, t2(_tzcPat_SetDestIntTempBySrc0), t1),
+      emit(NUR_OP_LDARR, o1(_tzcPat_SetSrc1TypeInt), o2, t2(_tzcPat_ClearOperandFlag16))},
+     TZC_PATTERN_UNTYPED_TEMPS},
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(_tzcPat_IsNewRAUniformSrc1Float, _tzcPat_HasHwFeature42Not97)},
-     {emit(NUR_OP_MOVA, t1(inTurn<_tzcPat_SetDestFloatTempBySrc0, _tzcPat_SetEnableX>), o3),
-      emit(NUR_OP_LDARR, o1(_tzcPat_SetSrc1TypeFloat), o2, t1(_tzcPat_ClearOperandFlag16))},
+     {emit(NUR_OP_F2I, t1(_tzcPat_SetDestIntBySrc0Reads), o3),
+      emit(NUR_OP_MOVA, t2(inTurn<_tzcPat_SetDestIntTempBySrc0, _tzcPat_SetEnableX>), t1),
+      emit(NUR_OP_LDARR, o1(_tzcPat_SetSrc1TypeInt), o2, t2(_tzcPat_ClearOperandFlag16))},
      TZC_PATTERN_UNTYPED_TEMPS},
     {{match(NUR_OP_LDARR, o1, o2, o3).when(_tzcPat_IsNewRAUniformSrc1Float)},
      {emit(NUR_OP_MOVA, t1(_tzcPat_SetDestFloatTempBySrc0), o3),

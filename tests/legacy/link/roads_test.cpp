@@ -25,9 +25,7 @@ void expectRight(uint32_t count, bool computes,
         for (const uint32_t flag :
              {ztLINK_DEAD_CODE, ztLINK_LIVE_RANGES, uint32_t{ztLINK_OPTIMIZE}})
             if (random() % 8 == 0) setup.withoutFlags |= flag;
-        // The new linker has no place for a fragment stage alone in small instruction states.
-        setup.isPipeline = !computes && random() % 4 == 0 && !(road.isSmall() && road.level == 2) &&
-                           std::ranges::count(kRoads, road.chip, &Road::chip);
+        setup.isPipeline = !computes && random() % 4 == 0;
         setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
         // The check of each address comes after the constants have their registers.
         const bool canCheck = road.level < 2 || road.has(TZC_HW_IMMEDIATES);
@@ -105,6 +103,25 @@ Texts randomVaryings(uint32_t seed, const Road& road) {
 
 TEST(Roads, EveryVaryingArrives) {
     expectRight(39, false, randomVaryings);
+}
+
+// The driver goes on with the uniforms and samplers where each stage alone had them.
+TEST(Roads, APipelineMovesNothing) {
+    const std::string use = R"(
+        attribute float4 a
+        uniform float4 table[4]
+        uniform sampler2D map
+        SET.G t2.x, a.x, 0.0
+        TEXLOD map, 0.0
+        TEXLD t3, map, a.xy
+        ADD t1, t3, table[t2.x]
+        output float4 )";
+    const Texts texts = {"vertex" + use + "gl_Position = t1\noutput float4 b = t4\nMOV t4, a",
+                         "fragment" + replaced(use, "\\ba\\b", "b") + "color location(0) = t1"};
+    for (const auto& [chip, level] : std::vector<std::pair<std::string, uint32_t>>{
+             {"unified+80", 0}, {"full+80", 1}, {"full+42", 2}, {"unified+1+42", 2}, {"small", 2}})
+        EXPECT_EQ(linksRight(texts, {.chip = chip, .level = level, .isPipeline = true}), "")
+            << chip;
 }
 
 // With this option the code comes back from NUR with registers for temps.

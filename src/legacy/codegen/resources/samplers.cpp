@@ -27,7 +27,9 @@ Window windowOf(const ztLINKTREE* tree, const ztCODEGEN* codegen, const ztHINTS*
     const bool isVertex = codegen->stageKind == ztSHADER_TYPE_VERTEX;
     const bool isFragment = codegen->stageKind == ztSHADER_TYPE_FRAGMENT;
     if (tree::hasFeature(tree, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
-        const int64_t first = hints->samplerUsage;
+        // Of stages that are linked apart, neither knows how many the other uses.
+        const bool isApart = codegen->flags & ztLINK_SEPARATE_STAGES;
+        const int64_t first = isApart ? (isFragment ? vertex : 0) : hints->samplerUsage;
         return {first,
                 first + (isVertex     ? vertex
                          : isFragment ? fragment
