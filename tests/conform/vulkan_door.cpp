@@ -17,18 +17,6 @@ std::vector<NUR_Shader*> shadersOf(const frontend::Program& program) {
     return shaders;
 }
 
-// Vulkan has no precisions that count, so these become shaders of ES, whose drivers expand them.
-std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip) {
-    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
-    for (const frontend::Shader& shader : program.shaders()) {
-        TZC_COMPILE_PARAM request = program.compileRequest(shader.stage, &context);
-        request.compileFlags = TZC_COMPILE_TO_HIGH;
-        requireLinked(tzcCompileShader(&request, nullptr), "", "");
-        nurShaderSetClient(shader.nur.get(), NUR_CLIENT_ES32);
-    }
-    return shadersOf(program);
-}
-
 class VulkanProgram final : public Executable {
   public:
     VulkanProgram(const Case& source, const CompileSetup& setup, bool isMedium)
@@ -117,6 +105,17 @@ class VulkanProgram final : public Executable {
 };
 
 }  // namespace
+
+std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip) {
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    for (const frontend::Shader& shader : program.shaders()) {
+        TZC_COMPILE_PARAM request = program.compileRequest(shader.stage, &context);
+        request.compileFlags = TZC_COMPILE_TO_HIGH;
+        requireLinked(tzcCompileShader(&request, nullptr), "", "");
+        nurShaderSetClient(shader.nur.get(), NUR_CLIENT_ES32);
+    }
+    return shadersOf(program);
+}
 
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup) {
     return std::make_unique<VulkanProgram>(

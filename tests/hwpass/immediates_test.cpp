@@ -100,7 +100,8 @@ TEST(Immediates, NarrowValuesKeepTheirMeaningInARegister) {
 
 // ---- the one read of a constant register
 
-const std::string kUniforms = kHead + "vec4[4] uniform a;\nfloat uniform s;\nfloat uniform t;\n";
+const std::string kUniforms =
+    kHead + "vec4[4] uniform a;\nfloat uniform s;\nfloat uniform t;\nivec4 global mp mask;\n";
 
 TEST(ReadPort, CopiesAllButOneRegister) {
     const struct {
@@ -115,6 +116,7 @@ TEST(ReadPort, CopiesAllButOneRegister) {
         {"ADD rf, plain, fixed\nLABEL next:\nMAD rf, plain, fixed, rf", "MOV ADD LABEL MOV MAD"},
         {"ADD rf, plain, a[0]\nMAD rf, plain, a[1], rf", "MOV ADD MOV MAD"},
         {"ADD rf, a[0], a[1]", "MOV ADD"},
+        {"CMP.ge mask, a[0], a[1], i\nMOV ri, mask", "MOV CMP MOV"},
         {"AND_BITWISE int temp(50).x, i.x, 3\nADD rf, a[0], a[temp(50).x]", "AND_BITWISE MOV ADD"},
     };
     for (const auto& [code, opcodes] : cases) {

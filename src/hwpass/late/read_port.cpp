@@ -119,7 +119,8 @@ TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {
             TZC_TRY(copies.readFromCopy(inst, source));
             isChanged = true;
         }
-        if (inst->threadMode != threadMode) TZC_TRY(selectAfterComparison(inst, &isChanged));
+        if (shader->dual16Mode && inst->threadMode != threadMode)
+            TZC_TRY(selectAfterComparison(inst, &isChanged));
     }
     if (isChanged) {
         report(worker, TZC_PASS_SPOILS_DEF_USE);

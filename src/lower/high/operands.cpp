@@ -31,13 +31,16 @@ TZC_ERR findReg(NUR_Shader* shader, uint32_t number, NUR_Symbol** outReg) {
 // ---- variables
 
 // An index register may lead from any leaf to any later one, so each reaches to the end of the
-// whole variable for those who ask what an access may touch.
+// whole variable for those who ask what an access may touch, and all have one precision.
 TZC_ERR joinLeaves(NUR_Shader* shader, const NUR_Symbol* whole, const NUR_Symbol* firstLeaf) {
     if (firstLeaf->endVirReg == whole->endVirReg) return TZC_OK;
     for (uint32_t number = firstLeaf->firstVirReg; number < whole->endVirReg; ++number) {
         NUR_Symbol* reg;
         TZC_TRY(findReg(shader, number, &reg));
-        reg->endVirReg = variableOf(reg)->endVirReg = whole->endVirReg;
+        for (NUR_Symbol* part : {reg, variableOf(reg)}) {
+            part->endVirReg = whole->endVirReg;
+            part->precision = NUR_PRECISION_HIGH;
+        }
     }
     return TZC_OK;
 }

@@ -117,6 +117,10 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
         return refuse(cpp, "[BW] ==> bail out because of its def instruction [different types]:\n",
                       def);
     }
+    if (reinterprets(def) && isHighp(def->dest) != isHighp(move->dest)) {
+        return refuse(cpp, "[BW] ==> bail out because of bits that depend on the precision:\n",
+                      def);
+    }
     if (channels & ~move->dest->swizzle) {
         return refuse(
             cpp, "[BW] ==> bail out because of its def instruction [enable not covered]:\n", def);

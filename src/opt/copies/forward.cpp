@@ -225,8 +225,7 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     if (functionOf(move) != functionOf(f.inst)) {
         return refuse(cpp, "[FW] ==> bail out: definition and user are not in same function");
     }
-    if (isFloat(move->dest) != isFloat(original) && isHighp(move->dest) != isHighp(original) &&
-        !namesUniform(original)) {
+    if (reinterprets(move) && isHighp(move->dest) != isHighp(original) && !namesUniform(original)) {
         return refuse(cpp, "[FW] ==> bail out because of bits that depend on the precision");
     }
     if (differInPrecision(cpp, move)) {

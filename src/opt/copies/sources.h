@@ -21,4 +21,11 @@ inline bool copiesBits(const NUR_Inst* move) {
            !move->isKept;
 }
 
+// Whether it hands on a float's bits as an integer, or the other way. They are others once its
+// result has another precision.
+inline bool reinterprets(const NUR_Inst* inst) {
+    return (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_BITCAST) &&
+           isFloat(inst->dest) != isFloat(inst->src[0]);
+}
+
 }  // namespace tzc

@@ -143,6 +143,7 @@ class Sweep {
             !isPlain(def->dest) || !isArithmetic(def) || def->dest->swizzle != enable ||
             NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) != NUR_SWIZZLE_XYZW ||
             !areSameClass(def->dest->typeId, move->dest->typeId) ||
+            (reinterprets(def) && isHighp(def->dest) != isHighp(move->dest)) ||
             !(isPrivate(move->dest) || namesOutput(move->dest))) {
             return TZC_OK;
         }
