@@ -140,9 +140,12 @@ struct Resource {
 struct Shader {
     struct Deleter {
         void operator()(NUR_Shader* shader) const;
+        void operator()(TZC_DI_CONTEXT* context) const;
     };
 
     Stage stage;
+    // For a debugger; null when none is asked for.
+    std::unique_ptr<TZC_DI_CONTEXT, Deleter> debugInfo;
     std::unique_ptr<NUR_Shader, Deleter> nur;
     std::vector<Varying> inputs;
     std::vector<Varying> outputs;

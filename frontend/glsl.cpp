@@ -182,7 +182,9 @@ void link(std::list<glslang::TShader*> shaders, EShMessages rules, Places& place
 
     for (const EShLanguage language : kLanguages) {
         if (const glslang::TIntermediate* stage = program.getIntermediate(language)) {
-            glslang::GlslangToSpv(*stage, modules.emplace_back().spirv);
+            glslang::SpvOptions options;
+            options.generateDebugInfo = ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] != ztDEBUG_OFF;
+            glslang::GlslangToSpv(*stage, modules.emplace_back().spirv, &options);
             noteDirections(*stage, modules.back().directions);
         }
     }

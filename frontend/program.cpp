@@ -43,6 +43,9 @@ std::string reasonFor(ztSTATUS status) {
 void Shader::Deleter::operator()(NUR_Shader* shader) const {
     (void)tzcDestroyShader(shader);
 }
+void Shader::Deleter::operator()(TZC_DI_CONTEXT* context) const {
+    tzcDIDestroyContext(context);
+}
 
 void Member::write(std::span<const uint32_t> components, std::span<uint32_t> block) const {
     for (uint32_t i = 0; i < components.size() && i < shape.rows * shape.columns; ++i) {

@@ -139,6 +139,7 @@ Module::Module(const Spirv& words) {
 
 void Module::read(Instruction instruction) {
     const spv::Op opcode = instruction.opcode;
+    instruction.line = line_;
     if (instruction.type) typeIds_[instruction.result] = instruction.type;
     if (readAnnotation(instruction)) return;
     if (opcode == spv::OpFunction) {
@@ -219,8 +220,14 @@ bool Module::readAnnotation(const Instruction& in) {
                 fields_[{in[i], in[i + 1]}].decorations.merge(Decorations(decorations(in[0])));
             }
             break;
+        case spv::OpLine:
+            line_ = in[1];
+            break;
+        case spv::OpNoLine:
+            line_ = 0;
+            break;
         default:
-            return in.opcode == spv::OpLine || in.opcode == spv::OpNoLine;
+            return false;
     }
     return true;
 }

@@ -21,6 +21,7 @@ struct Instruction {
     Id type = 0;
     Id result = 0;
     std::vector<uint32_t> operands;  // what follows these two
+    uint32_t line = 0;               // in the source; 0 when the module does not say
 
     uint32_t operator[](size_t index) const;
     std::span<const uint32_t> from(size_t index) const;
@@ -167,6 +168,7 @@ class Module {
     std::unordered_set<uint32_t> mentioned_;
     std::unordered_set<Id> relaxedMoves_;
     Function* open_ = nullptr;
+    uint32_t line_ = 0;
 };
 
 // ---- interface.cpp: what the variables show to the outside

@@ -10,6 +10,10 @@ Shader translate(const Spirv& words, const PipelineState& state) {
     if (tzcCreateShader(&nur, static_cast<uint32_t>(shader.stage)) < 0)
         check(TZC_ERR_OUT_OF_MEMORY);
     shader.nur.reset(nur);
+    if (tzcDIConstructContext(nullptr, nullptr, &nur->debugInfo) == ztSTATUS_OK) {
+        shader.debugInfo.reset(nur->debugInfo);
+        nur->debugInfo->enableWord = 1;
+    }
     Translator(module, shader).run(state);
     return shader;
 }
@@ -65,6 +69,7 @@ Meaning Translator::meaning(Id id) {
 }
 
 void Translator::translate(const Instruction& in) {
+    if (in.line) code_.line = in.line;
     // What leads to a bool, or to memory, may need all its bits.
     const bool isNumber = in.type && module_.type(in.type).kind != spv::OpTypePointer &&
                           module_.type(in.type).shape().scalar != Shape::Bool;

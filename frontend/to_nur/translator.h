@@ -140,6 +140,8 @@ class Translator {
 
     // ---- flow.cpp: functions and jumps
     NUR_Function* addFunction(Id id, const std::string& name, std::span<const Id> arguments);
+    void noteFunction(const spirv::Function& function);
+    void noteVariable(const Instruction& in, const Value& variable);
     void translateBody(const spirv::Function& function);
     void waitForGroup();
     void call(const Instruction& in);

@@ -47,6 +47,13 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
         if (point > function->lastPoint()) return narrow(count ? count - 1 : 0);
         return narrow(first + (point ? prologue + function->at(point).position : 0));
     };
+    // The loads and stores around an instruction are part of its point. A register may have another
+    // value before they are over, and memory keeps its own.
+    const auto lastPcOf = [&](uint32_t point, bool isInMemory) {
+        if (!isInMemory || !point) return pcOf(point);
+        const uint16_t next = pcOf(point + 1);
+        return point < function->lastPoint() ? narrow(next - 1u) : next;
+    };
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
         const bool hasPlace = isSpilled(lr) || lr->color.isValid();
         if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace) return;
@@ -56,7 +63,7 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
                               .regLast = narrow(lr->firstReg + lr->regCount - 1),
                               .channelMask = narrow(lr->channelMask)},
                              {.startPc = pcOf(span.interval.start),
-                              .endPc = pcOf(span.interval.end),
+                              .endPc = lastPcOf(span.interval.end, isSpilled(lr)),
                               .place = placeOf(ctx, lr)});
     });
 }

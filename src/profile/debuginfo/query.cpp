@@ -145,6 +145,8 @@ static const TZC_DIE* findVariable(const TZC_DI_CONTEXT* context, const TZC_DIE*
     return nullptr;
 }
 
+constexpr int kMemoryOfRegister = 16;
+
 static void locate(const TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& location, uint32_t pc,
                    TZC_DI_VARIABLE_LOCATION& place) {
     for (const TZC_DI_HW_LOCATION& candidate : hardwareLocations(context, location)) {
@@ -154,8 +156,9 @@ static void locate(const TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& loca
         if (place.isRegister)
             place.channelMask = place.channelMask ? place.channelMask : location.channelMask;
         else if (location.channelMask != 0)
-            place.offsetEnd =
-                static_cast<uint16_t>(place.offsetStart + 4 * std::bit_width(location.channelMask));
+            place.offsetEnd = static_cast<uint16_t>(
+                place.offsetStart + kMemoryOfRegister * (location.regLast - location.regFirst) +
+                4 * std::bit_width(location.channelMask));
         return;
     }
 }

@@ -130,4 +130,9 @@ TEST(DebugInfoQuery, PlacesCarryTheComponents) {
     EXPECT_FALSE(places[1].isRegister);
     EXPECT_EQ(places[1].offsetStart, 64);
     EXPECT_EQ(places[1].offsetEnd, 76) << "three components of four bytes";
+
+    addVariable(context, 0, "array", {{20, 23}});
+    tzcDIMapSWLocToHWLoc(context.get(), temporaries(20, 23), inMemory(0, 9, 20, 128, 192));
+    tzcDIGetVaribleLocByNameAndPC(context.get(), 0, "array", places, nullptr);
+    EXPECT_EQ(places[0].offsetEnd, 188) << "up to the last component of the last register";
 }
