@@ -55,8 +55,9 @@ void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessel
     for (const uint32_t flags : {0u, mayBeApart ? +TZC_COMPILE_SEPARATE_STAGES : 0u}) {
         // Narrower inputs are warned of.
         hepTestCaptureConsole();
-        const std::string verdict =
-            linksRight(shaders.all, {.chip = useChip(chip), .flags = flags, .runs = 1});
+        CompileSetup setup = {.chip = useChip(chip), .flags = flags, .runs = 1};
+        setChipFeature(setup.chip, TZC_HW_PATCH_VERTICES_INPUT, seed % 2);
+        const std::string verdict = linksRight(shaders.all, setup);
         hepTestTakeConsole();
         EXPECT_EQ(verdict, "") << "seed " << seed << " on " << chip << " with " << flags << "\n"
                                << shaders.source;

@@ -18,15 +18,12 @@ using namespace tzc;
 
 namespace {
 
-// ---- gl_PatchVerticesIn, where the chip does not give it
+// ---- gl_PatchVerticesIn. Also on chips that could give it the size is known, and costs nothing.
 
 TZC_ERR replacePatchVertices(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool isControl = shader->kind == NUR_SHADER_TC;
-    if ((!isControl && shader->kind != NUR_SHADER_TE) ||
-        tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_PATCH_VERTICES_INPUT)) {
-        return TZC_OK;
-    }
+    if (!isControl && shader->kind != NUR_SHADER_TE) return TZC_OK;
     const NUR_Symbol* input =
         NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_PATCH_VERTICES_IN);
     if (!input) return TZC_OK;
