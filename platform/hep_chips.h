@@ -161,6 +161,8 @@ inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
     if (!area) set(false, {TZC_HW_SEPARATE_START_END_STATES});
     if (has(TZC_HW_UNIFIED_CONST_REGS)) shareConstants(caps);
     if (has(TZC_HW_SAMPLER_BASE_STATES)) caps.samplerCount = 96;
+    caps.threadBudget = 1 << random() % 4;
+    caps.localMemorySize = 8192 << random() % 3;
     return caps;
 }
 

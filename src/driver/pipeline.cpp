@@ -223,10 +223,14 @@ void Pipeline::generateCode() {
     shader_->state->isNewRegAlloc = allocatesRegisters();
     run(TZC_PASS(TZC_CGPREPROC));
     run(TZC_PASS(TZC_CLLOCALIDFIX));
+    // The numbers in the checks of addresses may need constant registers.
+    const bool hasImmediates =
+        tzcHW_HasFeature(request_->systemContext->hwConfig, TZC_HW_IMMEDIATES);
+    if (!hasImmediates) run(TZC_PASS(TZC_ROBUSTCHECK));
     run(TZC_PASS(TZC_UA));
     run(TZC_PASS(TZC_READPORTFIX));
     run(TZC_PASS(TZC_IS));
-    run(TZC_PASS(TZC_ROBUSTCHECK));
+    if (hasImmediates) run(TZC_PASS(TZC_ROBUSTCHECK));
     allocateRegisters();
     run(TZC_PASS(TZC_IS), 1);
     run(TZC_PASS(TZC_CGCLEANUP));

@@ -1,3 +1,4 @@
+#include "bed/program/stage.h"
 #include "codegen/passes.h"
 #include "hwpass/fixture.h"
 
@@ -128,6 +129,22 @@ TEST(ReadPort, CopiesAllButOneRegister) {
     Subject subject(withMain(kUniforms, cases[0].code), useChip("many-constant-reads"));
     ASSERT_EQ(subject.run(TZC_PASS(TZC_UA)) + subject.run(TZC_PASS(TZC_READPORTFIX)), "");
     EXPECT_EQ(subject.opcodes(), "ADD");
+}
+
+TEST(ReadPort, LeavesComparisonsWholeAndWithoutImmediates) {
+    const ShaderPtr shader = readShader(R"(VK:fragment
+        level 4
+        vec4 uniform a;
+        vec4 uniform b;
+        ivec4 uniform c;
+        ivec4 global i;
+        ivec4 out layout(location=0) r;
+        function @main(void)() {
+            MOV i, 7
+            CMOV.gt int i.x, float a.x, float b.x, int c.abs.y
+            MOV r, i
+        })");
+    EXPECT_EQ(compilesRight(shader.get(), {.chip = useChip("no-immediates")}), "");
 }
 
 TEST(ReadPort, AnIntegerConstantKeepsItsBitsInDual16) {

@@ -118,10 +118,16 @@ const struct {
 TEST(RobustAccess, ReadsZeroOutsideTheBuffer) {
     for (const auto& [what, code, runs] : kCases) {
         const ShaderPtr source = readShader(withMain(kHead, code));
-        for (const char* options : {"", "-O:0", "-RA:regs:7"}) {
-            const CompiledStage robust(source.get(),
-                                       {.flags = TZC_COMPILE_ROBUST_ACCESS, .options = options});
-            const CompiledStage plain(source.get(), {.options = options});
+        const std::pair<const char*, const char*> setups[] = {{"reference", ""},
+                                                              {"reference", "-O:0"},
+                                                              {"reference", "-RA:regs:7"},
+                                                              {"no-immediates", ""}};
+        for (const auto& [name, options] : setups) {
+            const TZC_HW_CONFIG chip = useChip(name);
+            const CompiledStage robust(
+                source.get(),
+                {.chip = chip, .flags = TZC_COMPILE_ROBUST_ACCESS, .options = options});
+            const CompiledStage plain(source.get(), {.chip = chip, .options = options});
             ASSERT_EQ(robust.complaint + plain.complaint, "") << what;
             for (const Probe& run : runs) {
                 const EvalInput input = inputWith(run.at, run.choice);

@@ -12,6 +12,7 @@
 
 #include "hwpass/dual16.h"
 #include "hwpass/helpers.h"
+#include "hwpass/immediates.h"
 #include "hwpass/passes.h"
 
 using namespace tzc;
@@ -51,7 +52,7 @@ void _tzcHWP_InsertRobustBoundCheck(Emitter& code, const NUR_Inst* inst, NUR_Lab
     code.jumpIf(NUR_COND_GT, last, address.z(), outside);
 }
 
-TZC_ERR guard(NUR_Inst* inst) {
+TZC_ERR guard(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     Emitter before = Emitter::before(inst);
     NUR_Label* outside = before.newLabel();
     _tzcHWP_InsertRobustBoundCheck(before, inst, outside);
@@ -68,10 +69,13 @@ TZC_ERR guard(NUR_Inst* inst) {
         after.place(done);
     }
     TZC_TRY(after.finish());
-    if (!before.function()->shader->dual16Mode) return TZC_OK;
+    const bool hasImmediates = tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES);
+    const bool isDual16 = before.function()->shader->dual16Mode;
+    if (hasImmediates && !isDual16) return TZC_OK;
     bool isChanged;
     for (NUR_Inst* added : InstRange(before.first(), after.last())) {
-        TZC_TRY(fitToDual16(added, &isChanged));
+        if (isDual16) TZC_TRY(fitToDual16(added, &isChanged));
+        if (!hasImmediates) TZC_TRY(moveValuesToUniforms(added, hw, &isChanged));
     }
     return TZC_OK;
 }
@@ -91,7 +95,7 @@ TZC_ERR TZC_ROBUSTCHECK_Perform(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (!hasBounds(inst)) continue;
         report(worker, TZC_PASS_SPOILS_CFG);
-        TZC_TRY(guard(inst));
+        TZC_TRY(guard(inst, hwConfigOf(worker)));
     }
     dumpIfAsked(shaderOf(worker), "After Generating Robust bound check ");
     return TZC_OK;

@@ -27,9 +27,7 @@ void expectRight(uint32_t count, bool computes,
             if (random() % 8 == 0) setup.withoutFlags |= flag;
         setup.isPipeline = !computes && random() % 4 == 0;
         setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
-        // The check of each address comes after the constants have their registers.
-        const bool canCheck = road.level < 2 || road.has(TZC_HW_IMMEDIATES);
-        if (random() % 4 == 0 && canCheck) setup.withFlags = ztLINK_ROBUST_ACCESS;
+        if (random() % 4 == 0) setup.withFlags = ztLINK_ROBUST_ACCESS;
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
@@ -122,6 +120,25 @@ TEST(Roads, APipelineMovesNothing) {
              {"unified+80", 0}, {"full+80", 1}, {"full+42", 2}, {"unified+1+42", 2}, {"small", 2}})
         EXPECT_EQ(linksRight(texts, {.chip = chip, .level = level, .isPipeline = true}), "")
             << chip;
+}
+
+TEST(Roads, AChipWithoutIntegersTruncatesToWholeFloats) {
+    const auto textsWith = [](const std::string& code) {
+        const std::string head = " client(3) version(1, 1)\n";
+        return Texts{"vertex" + head +
+                         "attribute float4 a\noutput float4 gl_Position = t1\nMUL t2, a, 3.0\n" +
+                         code,
+                     "fragment" + head + "output float4 gl_Color = t1\nMOV t1, 1.0"};
+    };
+    for (const char* chip : {"basic", "basic+9"}) {
+        useChip(chip);
+        const uint32_t flags = useLevel(ztNURCG_LEGACY);
+        const LegacyProgram sources(
+            textsWith("SIGN t3, t2\nABS t4, t2\nFLOOR t5, t4\nMUL t1, t3, t5"));
+        LegacyProgram linked(textsWith("F2I t1, t2"));
+        ASSERT_EQ(linked.link(flags), ztSTATUS_OK) << chip;
+        EXPECT_EQ(difference(sources, linked, {.runs = 8}), "") << chip;
+    }
 }
 
 // With this option the code comes back from NUR with registers for temps.
