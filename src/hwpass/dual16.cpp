@@ -285,8 +285,24 @@ static TZC_ERR equateHalves(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
-// So does a comparison with what it gives. The top bit of a mask survives that, and lets the value
-// be picked by itself.
+// A selection by the top bit of a mask has the type of what it picks first, and half a mask that is
+// read as an unsigned number has no such bit.
+static TZC_ERR readMaskAsSigned(NUR_Inst* inst, bool* outChanged) {
+    if (inst->opcode != NUR_OP_SELECT || inst->condition != NUR_COND_SELMSB ||
+        isHighp(inst->src[0]) || !(typeInfo(inst->src[1]).flags & NUR_BUILTIN_UNSIGNED)) {
+        return TZC_OK;
+    }
+    for (NUR_Operand* picked : sourcesOf(inst).subspan(1)) {
+        if (isHighp(inst->dest) && symbolIn(picked) && !uniformIn(picked) && !isHighp(picked))
+            TZC_TRY(
+                readFromCopy(inst, picked, inst->dest->swizzle, NUR_PRECISION_HIGH, outChanged));
+    }
+    inst->src[1]->typeId = vectorType(NUR_TYPE_INT, NUR_CHANNEL_COUNT);
+    return TZC_OK;
+}
+
+// A comparison changes the width of what it gives in the same way as a selection. The top bit of a
+// mask survives that, and lets the value be picked by itself.
 TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_CMP || isFloat(inst->src[0]) == isFloat(inst->dest) ||
         isHighp(inst->dest) || isAllOnes(inst->src[2]) || !needsSingleThread(inst)) {
@@ -305,7 +321,7 @@ TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
     mask.storeIn(inst->src[0]);
     Value(inst->src[2]).storeIn(inst->src[1]);
     Value(0).storeIn(inst->src[2]);
-    return TZC_OK;
+    return readMaskAsSigned(inst, outChanged);
 }
 
 void TZC_CGPREPROC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -325,6 +341,7 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
         TZC_TRY(equateHalves(inst, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
+        TZC_TRY(readMaskAsSigned(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));
     }
     if (NUR_Shader_GetTotalInstCount(shader) != instCount) report(worker, TZC_PASS_SPOILS_DEF_USE);

@@ -147,6 +147,11 @@ const char* const kFragments[] = {
         color = vec4(float(q + r), float(wide / 4000), float(s.w), less != above ? 1.0 : 0.0);
         color.x += float(bits & 15u) + float(min(s.x, -3)) + float(max(u, 7u) >> 4);
     })",
+    R"(uniform bool isFirst; uniform uint first; uniform uint second;
+    void main() {
+        uint picked = isFirst ? first : second;
+        color = vec4(float(picked & 255u) / 255.0);
+    })",
     // A switch, and loops that end early.
     R"(void main() {
         vec4 sum = vec4(0);
