@@ -75,6 +75,15 @@ bool sharesLocations(const spirv::Module& module, Stage stage, const Instruction
     });
 }
 
+// Whether the shader may see a buffer change without a store to this variable.
+bool mayChangeUnseen(const spirv::Module& module, const Instruction& variable, const Type& block) {
+    const spirv::Decorations& whole = module.decorations(variable.result);
+    return whole.contains(spv::DecorationAliased) || whole.contains(spv::DecorationVolatile) ||
+           std::ranges::any_of(block.fields, [](const spirv::Field& field) {
+               return field.decorations.contains(spv::DecorationVolatile);
+           });
+}
+
 }  // namespace
 
 uint32_t interpolationFlags(const spirv::Decorations& decorations) {
@@ -266,6 +275,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_BUFFER, resource.name, typeId(type), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION);
         symbol->storageBlock->dataSize = resource.byteSize;
+        if (mayChangeUnseen(module_, variable, inner)) symbol->qualifier |= NUR_QUALIFIER_VOLATILE;
         if (!inner.fields.empty() && inner.fields.back().type->kind == spv::OpTypeRuntimeArray)
             nurSymbolSetBlockFlag(symbol, NUR_BLOCK_UNSIZED);
     } else if (descriptor == TZC_DESCRIPTOR_UNIFORM_BUFFER) {

@@ -105,7 +105,7 @@ std::array<uint32_t, 4> queryTextureLevel(const Texture& texture, const TextureR
     const float level = levelOf(texture, read);
     const uint32_t whole = wholeLevel(level);
     if (read.givesIntegers) return {whole, whole, whole, whole};
-    return {std::bit_cast<uint32_t>(static_cast<float>(whole)), std::bit_cast<uint32_t>(level)};
+    return {whole, std::bit_cast<uint32_t>(level)};
 }
 
 ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize size) {
@@ -116,13 +116,25 @@ ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize 
     const bool hasSlices = flags & (NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE) || isArray;
     const uint32_t height = isLine ? 1 : size.height;
     const uint32_t rowBytes = size.width * kImageTexelBytes;
-    return {
-        address,     rowBytes, size.width | height << 16, 0, height * rowBytes, hasSlices ? 4u : 1u,
-        kFourFloats, 0};
+    const uint32_t depth = hasSlices ? 4 : 1;
+    return {address,     rowBytes, size.width | height << 16, depth << 16, height * rowBytes, depth,
+            kFourFloats, 0};
 }
 
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,
                                      uint32_t sliceAddress) {
     if (x >= (first[2] & 0xffff) || y >= first[2] >> 16) return std::nullopt;
     return sliceAddress + y * first[1] + x * kImageTexelBytes;
+}
+
+std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t imageTypeId,
+                                     const std::array<uint32_t, 4>& at) {
+    const uint32_t flags = builtinType(imageTypeId).flags;
+    const bool isLine = flags & (NUR_BUILTIN_IMAGE_1D | NUR_BUILTIN_IMAGE_BUFFER);
+    const bool hasSlices =
+        flags & (NUR_BUILTIN_IMAGE_ARRAY | NUR_BUILTIN_IMAGE_3D | NUR_BUILTIN_IMAGE_CUBE);
+    const uint32_t slice = hasSlices ? at[isLine ? 1 : 2] : 0;
+    if (slice >= first[3] >> 16) return std::nullopt;
+    return texelAddress(first, at[0], isLine ? 0 : at[1],
+                        first[0] + slice * first[1] * (first[2] >> 16));
 }

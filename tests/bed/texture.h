@@ -43,7 +43,7 @@ struct TextureRead {
     bool givesIntegers = false;
 };
 std::array<uint32_t, 4> readTexture(const Texture& texture, TextureRead read);
-// The level that the read takes, whole in x and as it is computed in y.
+// As the instruction answers: the level that is nearest, as an integer, and the one computed.
 std::array<uint32_t, 4> queryTextureLevel(const Texture& texture, const TextureRead& read);
 
 // The differences to the next pixel, as if every value changed in proportion to itself.
@@ -56,8 +56,8 @@ inline float derivativeY(float value) {
 
 // An image lies in memory with four words to a texel, and two registers describe it.
 struct ImageDescriptor {
-    uint32_t address, rowBytes, widthAndHeight, unused;
-    uint32_t sliceBytes, depth, orderAndType, unused2;
+    uint32_t address, rowBytes, widthAndHeight, slices;  // these in the upper half
+    uint32_t sliceBytes, depth, orderAndType, unused;
 };
 inline constexpr uint32_t kImageTexelBytes = 16;
 struct ImageSize {
@@ -71,6 +71,9 @@ inline uint32_t imageBytes(const ImageDescriptor& image) {
 // `first` is the first register of the descriptor. Nothing outside the image.
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,
                                      uint32_t sliceAddress);
+// Where a coordinate of GLSL leads.
+std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t imageTypeId,
+                                     const std::array<uint32_t, 4>& at);
 // One of the offsets that an image load has in five bits each.
 inline uint32_t texelOffset(uint32_t offsets, uint32_t channel) {
     return static_cast<uint32_t>(static_cast<int32_t>(offsets << (27 - 5 * channel)) >> 27);

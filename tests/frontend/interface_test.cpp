@@ -179,11 +179,11 @@ TEST(Images, OfAnArrayAreReadAtConstantPlaces) {
                 {}, "full");
 }
 
+// The chip takes images from constants, whether copies are propagated or not.
 TEST(Images, WithSlicesGoThroughTheLibrary) {
     frontend::legacy::installCompilers();
-    const CompileSetup setup = {.chip = useChip("full")};
+    const TZC_HW_CONFIG chip = useChip("full");
     for (const char* shape : {"3D", "2DArray", "Cube"}) {
-        SCOPED_TRACE(shape);
         const frontend::Shader shader = translated(
             Stage::Fragment, std::string("layout(r32i) uniform iimage") + shape + R"( counts;
             out ivec2 result;
@@ -193,11 +193,14 @@ TEST(Images, WithSlicesGoThroughTheLibrary) {
                 result.x = imageAtomicAdd(counts, ivec3(1, 2, 1), 2);
                 result.y = imageLoad(counts, ivec3(1, 2, 1)).x;
             })");
-        const CompiledStage compiled(shader.nur.get(), setup);
-        ASSERT_EQ(compiled.complaint, "");
-        const EvalResult ran = compiled.run({}, {});
-        ASSERT_EQ(ran.error, "");
-        expectInts(ran.outputs.at("result"), {40, 42});
+        for (const char* options : {"", "-CPP:off", "-DCE:off", "-O:0"}) {
+            SCOPED_TRACE(std::string(shape) + options);
+            const CompiledStage compiled(shader.nur.get(), {.chip = chip, .options = options});
+            ASSERT_EQ(compiled.complaint, "");
+            const EvalResult ran = compiled.run({}, {});
+            ASSERT_EQ(ran.error, "");
+            expectInts(ran.outputs.at("result"), {40, 42});
+        }
     }
 }
 

@@ -3,6 +3,8 @@
 
 #include "bed/program/linked.h"
 #include "frontend/glsl_run.h"
+#include "legacy.h"
+#include "spirv/module.h"
 
 using frontend::Source;
 using frontend::Stage;
@@ -188,6 +190,102 @@ TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
                    "at.yx) + texelFetch(t[5], ivec2(1), 0)",
                    flags);
     }
+}
+
+TEST(Resources, TexturesSayTheirLevels) {
+    frontend::legacy::installCompilers();
+    const std::string textures =
+        "layout(binding = 0) uniform sampler2D t[2];"
+        "layout(binding = 1) uniform texture2DArray a;"
+        "layout(binding = 2) uniform sampler s;"
+        "layout(binding = 3) uniform sampler3D d;";
+    // Small enough for a level between the first and the last.
+    expectPair("", "place", textures,
+               "vec4(textureQueryLod(t[1], at.xy * 0.1), textureQueryLod(d, at.xyz * 0.2))");
+    expectPair("", "place", textures, "textureQueryLod(sampler2DArray(a, s), at.yx * 0.1).xyxy");
+}
+
+// Loads, stores, sizes and atomics. The images of the chip have one format, of four words.
+TEST(Resources, ImagesOfEveryShape) {
+    frontend::legacy::installCompilers();
+    const struct {
+        const char *shape, *place, *size;
+    } shapes[] = {{"1D", "i", "x"},
+                  {"2D", "ivec2(i, 1)", "xy"},
+                  {"3D", "ivec3(i, 1, 2)", "xyz"},
+                  {"Cube", "ivec3(i, 1, 3)", "xy"},
+                  {"Buffer", "i", "x"},
+                  {"1DArray", "ivec2(i, 2)", "xy"},
+                  {"2DArray", "ivec3(i, 2, 3)", "xyz"},
+                  {"CubeArray", "ivec3(i, 1, 3)", "xyz"}};
+    const std::pair<const char*, std::string> formats[] = {
+        {"r32i", "i"}, {"r32ui", "u"}, {"rgba16f", ""}, {"rgba8", ""}};
+    for (const auto& [shape, place, size] : shapes) {
+        for (const auto& [format, letter] : formats) {
+            SCOPED_TRACE(std::string(shape) + " of " + format);
+            const std::string at = std::string("(images[which], ") + place;
+            const std::string atomics = "int(imageAtomicAdd" + at + ", 3)) + int(imageAtomicMax" +
+                                        at + ", 9)) + int(imageAtomicCompSwap" + at + ", 9, 4))";
+            expectLinked({{Stage::Compute,
+                           "layout(local_size_x = 3) in;"
+                           "layout(set = 1, binding = 3, " +
+                               std::string(format) + ") uniform " + letter + "image" + shape +
+                               " images[2];"
+                               "layout(set = 0, binding = 0) buffer Data {" +
+                               letter +
+                               "vec4 texels[3]; ivec4 sizes[3]; };"
+                               "void main() {"
+                               "    const int which = 1, i = int(gl_LocalInvocationID.x);"
+                               "    sizes[i]." +
+                               size + " = imageSize(images[0]);" +
+                               (letter.empty() ? "" : "sizes[i].w = " + atomics + ";") +
+                               "    texels[i] = imageLoad" + at + ");" + "    imageStore" + at +
+                               ", texels[i].yxwz);"
+                               "    texels[i] += imageLoad" +
+                               at + ").wzyx; }"}});
+        }
+    }
+}
+
+// As a driver's author finds it: the binding has this decoration besides.
+frontend::Spirv decorated(frontend::Spirv module, spv::Decoration decoration) {
+    constexpr size_t kHeaderWords = 5;
+    for (size_t at = kHeaderWords; at < module.size(); at += module[at] >> 16) {
+        if (module[at] != (4u << 16 | spv::OpDecorate) || module[at + 2] != spv::DecorationBinding)
+            continue;
+        const uint32_t added[] = {3u << 16 | spv::OpDecorate, module[at + 1],
+                                  static_cast<uint32_t>(decoration)};
+        module.insert(module.begin() + static_cast<ptrdiff_t>(at), added, std::end(added));
+        at += std::size(added);
+    }
+    return module;
+}
+
+// Two bindings may hold one buffer, if the shader says so.
+TEST(Resources, AliasedBuffersAreReadAgain) {
+    const Source source = {Stage::Compute, R"(#version 450
+        layout(local_size_x = 1) in;
+        layout(binding = 0) buffer A { uint a[]; };
+        layout(binding = 1) buffer B { uint b[]; };
+        void main() {
+            uint before = a[0];
+            b[0] = 7;
+            b[1] = before + a[0];
+        })"};
+    const CompileSetup setup = {.chip = useChip("full")};
+    const auto loadCount = [&](const frontend::Spirv& module) {
+        const frontend::Program program({&module, 1});
+        const LinkedProgram linked(std::vector{program.shaders()[0].nur.get()}, setup);
+        EXPECT_EQ(linked.complaint, "");
+        const std::string listing = linked.listing();
+        int count = 0;
+        for (size_t at = 0; (at = listing.find(": load", at)) != listing.npos; ++at) ++count;
+        return count;
+    };
+    const frontend::Spirv module = frontend::compileGlsl({&source, 1}).at(0);
+    EXPECT_EQ(loadCount(module), 1);
+    EXPECT_EQ(loadCount(decorated(module, spv::DecorationAliased)), 2);
+    EXPECT_EQ(loadCount(decorated(module, spv::DecorationVolatile)), 2);
 }
 
 TEST(Resources, EachElementThatMayBeReadHasItsOperation) {

@@ -192,12 +192,25 @@ class Preparer {
         return web;
     }
 
-    static bool movesOpaque(const NUR_Inst* inst) {
+    static bool movesSampler(const NUR_Inst* inst) {
         return inst->opcode == NUR_OP_MOV && inst->src[0]->kind == NUR_OPND_SYMBOL &&
                inst->src[0]->symbol->kind == NUR_SYM_SAMPLER && !isIndexedByRegister(inst->src[0]);
     }
+    static bool isWholeMove(const NUR_Inst* inst) {
+        const NUR_Operand* source = inst->src[0];
+        return inst->opcode == NUR_OP_MOV && inst->dest->swizzle == NUR_ENABLE_XYZW &&
+               source->swizzle == NUR_SWIZZLE_XYZW && !source->modifier;
+    }
+    static bool movesImage(const NUR_Inst* inst) {
+        return isWholeMove(inst) && inst->src[0]->kind == NUR_OPND_SYMBOL &&
+               (inst->src[0]->symbol->kind == NUR_SYM_IMAGE ||
+                inst->src[0]->symbol->kind == NUR_SYM_IMAGE_T) &&
+               !isIndexedByRegister(inst->src[0]);
+    }
+    static bool movesOpaque(const NUR_Inst* inst) { return movesSampler(inst) || movesImage(inst); }
 
-    // Copy propagation may be switched off, and no instruction moves a sampler.
+    // Copy propagation may be switched off, no instruction moves a sampler, and an access takes its
+    // image from a constant. What else is asked of an image may read a copy.
     TZC_ERR forwardOpaqueMoves() {
         Vector<NUR_Inst*> moves(ctx_->mm);
         for (NUR_Inst* inst : AllInsts(ctx_->shader)) {
@@ -208,12 +221,16 @@ class Preparer {
             NUR_Inst* move = moves.pop();
             const TZC_DU_WEB* web = ownWebOf(move);
             if (!web) continue;
+            const bool isSampler = movesSampler(move);
             for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
                 if (!usage->inst) continue;
+                const bool isImage = takesImage(usage->inst->opcode) &&
+                                     usage->operand == usage->inst->src[0];
+                if (!isSampler && !isImage && !isWholeMove(usage->inst)) continue;
                 Value(move->src[0]).as(usage->operand->typeId).storeIn(usage->operand);
                 if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));
             }
-            TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
+            if (isSampler) TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
         }
         return tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1);
     }

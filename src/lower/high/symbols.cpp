@@ -194,6 +194,7 @@ TZC_ERR _tzcHLEXPAND_AddBaseAddrUniform(NUR_Shader* shader, const NUR_Symbol* bl
 
     NUR_Symbol* address = symbolAt(shader, *outId);
     address->precision = NUR_PRECISION_HIGH;
+    address->qualifier |= block->qualifier & NUR_QUALIFIER_VOLATILE;
     address->flags = NUR_UNIFLAG_USED | NUR_SYMFLAG_STATICALLY_USED |
                      (block->flags & (NUR_SYMFLAG_COMPILER_GEN | NUR_SYMFLAG_MATCH_BY_LOCATION));
     takeBinding(address, block);

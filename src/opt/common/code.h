@@ -73,6 +73,11 @@ inline bool isModified(const NUR_Operand* operand) {
 inline bool namesUniform(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol);
 }
+// Whether others may write the buffer at any time, be it through another binding.
+inline bool readsVolatile(const NUR_Inst* inst) {
+    return isPlainLoad(inst->opcode) && namesUniform(inst->src[0]) &&
+           inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE;
+}
 
 // The register that the operand names, NUR_NONE for any other operand.
 inline uint32_t regOf(const NUR_Operand* operand) {

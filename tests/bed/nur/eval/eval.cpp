@@ -345,9 +345,12 @@ bool EvalRun::hasSource(uint32_t index) const {
 }
 
 EvalRegister EvalRun::source(uint32_t index) {
-    if (!hasSource(index)) return {};
-    EvalRegister value = read(inst_->src[index]);
-    const EvalShape shape = shapeOf(inst_->src[index]);
+    return hasSource(index) ? readWide(inst_->src[index]) : EvalRegister{};
+}
+
+EvalRegister EvalRun::readWide(const NUR_Operand* operand) {
+    EvalRegister value = read(operand);
+    const EvalShape shape = shapeOf(operand);
     for (EvalWord& word : value) {
         if (shape.format.isFloat())
             word.bits = std::bit_cast<uint32_t>(shape.format.toFloat(word.bits));

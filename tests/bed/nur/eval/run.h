@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <optional>
+#include <span>
 
 #include "bed/nur/eval/ops.h"
 #include "bed/nur/eval/state.h"
@@ -48,7 +49,9 @@ class EvalRun {
     // The first register as the operation sees it: swizzled, with modifiers.
     EvalRegister read(const NUR_Operand* operand);
     bool hasSource(uint32_t index) const;
-    // A source as read() gives it, but halves as floats; undefined when there is none.
+    // As read() gives it, but halves as floats.
+    EvalRegister readWide(const NUR_Operand* operand);
+    // The same of a source; undefined when there is none.
     EvalRegister source(uint32_t index);
     uint32_t address(uint32_t index);
     // Into the channels that are enabled.
@@ -133,6 +136,9 @@ class EvalRun {
                       const EvalRegister& coordinate);
     void querySampler();
     void accessImage();
+    // By the functions of the library, which count slices and know the size.
+    void callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args);
+    void accessTexel(std::optional<uint32_t> address, const NUR_Operand* stored);
     void queryImage();
 
     NUR_Shader* shader_;

@@ -214,6 +214,9 @@ void EvalRun::queryTexture(uint32_t intrinsic, const NUR_Operand* texture,
             (*read.gradients)[1][i] = derivativeY(coordinate[i].asFloat());
         }
         words = queryTextureLevel(textureOf(texture), read);
+        // Every sampler blends two levels, so what is read may lie between them.
+        const auto level = std::bit_cast<float>(words[1]);
+        words[0] = std::bit_cast<uint32_t>(std::clamp(level, 0.0f, kTextureLevels - 1.0f));
     } else {
         words.fill(intrinsic == NUR_INTRIN_IMAGE_QUERY_LEVELS ? kTextureLevels : 1);
     }
@@ -287,20 +290,48 @@ void EvalRun::accessImage() {
     }
     const auto address = texelAddress(first, at[0], at[1], slice);
 
-    EvalRegister value = isWrite ? source(2) : EvalRegister{};
+    if (opcode >= NUR_OP_IMG_ADDR) {
+        EvalRegister value;
+        value.fill({address.value_or(0), true});
+        return writeResult(value);
+    }
+    accessTexel(address, isWrite ? inst_->src[2] : nullptr);
+}
+
+void EvalRun::accessTexel(std::optional<uint32_t> address, const NUR_Operand* stored) {
+    EvalRegister value = stored ? readWide(stored) : EvalRegister{};
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-        if (opcode >= NUR_OP_IMG_ADDR) {
-            value[channel] = {address.value_or(0), true};
-        } else if (!isWrite) {
+        if (!stored) {
             value[channel] =
                 address ? state_.memory.wordAt(*address + 4 * channel) : EvalWord{0, true};
         } else if (address) {
-            value[channel].isFloat = shapeOf(inst_->src[2]).format.isFloat();
+            value[channel].isFloat = shapeOf(stored).format.isFloat();
             value[channel].isStored = true;
             state_.memory.wordAt(*address + 4 * channel) = value[channel];
         }
     }
-    if (!isWrite) writeResult(value);
+    if (!stored) writeResult(value);
+}
+
+void EvalRun::callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args) {
+    const auto wordsOf = [](const EvalRegister& value) {
+        std::array<uint32_t, 4> words;
+        std::ranges::transform(value, words.begin(), &EvalWord::bits);
+        return words;
+    };
+    const uint32_t typeId = evalInnermostType(shader_, args[0]->typeId)->typeId;
+    const auto image = wordsOf(swizzled(args[0], nullptr, 0));
+    const EvalRegister at = read(args[1]);
+    for (uint32_t i = 0; i < builtinType(args[1]->typeId).channels; ++i) {
+        if (!at[i].isDefined) throw EvalError{"a place that nobody wrote"};
+    }
+    const auto address = texelAddress(image, typeId, wordsOf(at));
+    if (intrinsic != NUR_INTRIN_IMAGE_ADDR)
+        return accessTexel(address, intrinsic == NUR_INTRIN_IMAGE_STORE ? args[2] : nullptr);
+    if (!address) throw EvalError{"the address of a texel outside the image"};
+    EvalRegister value;
+    value.fill({*address, true});
+    writeResult(value);
 }
 
 void EvalRun::queryImage() {

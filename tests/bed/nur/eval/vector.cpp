@@ -314,6 +314,9 @@ void EvalRun::intrinsic() {
     if (kind >= NUR_INTRIN_IMAGE_QUERY_LOD && kind <= NUR_INTRIN_IMAGE_QUERY_SAMPLES)
         return queryTexture(kind, operands[0],
                             operands.size() > 1 ? read(operands[1]) : EvalRegister{});
+    if (kind == NUR_INTRIN_IMAGE_LOAD || kind == NUR_INTRIN_IMAGE_STORE ||
+        kind == NUR_INTRIN_IMAGE_ADDR)
+        return callImage(kind, operands);
     if (operands.empty() || operands.size() > 3) throw EvalError{"a function that is not known"};
     EvalRegister args[3];
     for (size_t i = 0; i < operands.size(); ++i) args[i] = read(operands[i]);
