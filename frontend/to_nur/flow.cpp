@@ -74,8 +74,7 @@ void Translator::noteFunction(const spirv::Function& function) {
         last = std::max(last, in.line);
     }
     NUR_Function* made = code_.position.function;
-    const char* name =
-        NUR_Symbol_GetNameString(code_.shader(), code_.symbol(made->symbolId));
+    const char* name = NUR_Symbol_GetNameString(code_.shader(), code_.symbol(made->symbolId));
     made->debugEntry =
         tzcDIAddDIE(info, TZC_DI_TAG_SUBPROGRAM, info->cuDie, name, 0, first, last, 0);
 }
@@ -99,8 +98,7 @@ void Translator::noteVariable(const Instruction& in, const Value& variable) {
     location->isRegister = 1;
     location->regFirst = static_cast<uint16_t>(first);
     location->regLast = static_cast<uint16_t>(first + type.slots - 1);
-    location->channelMask =
-        static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);
+    location->channelMask = static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);
 }
 
 void Translator::translateBody(const spirv::Function& function) {

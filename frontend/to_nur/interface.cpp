@@ -360,8 +360,7 @@ void Translator::initializeSharedMemory() {
         return variable[0] == spv::StorageClassWorkgroup && variable.operands.size() > 1;
     };
     if (std::ranges::none_of(module_.variables, hasValue)) return;
-    const Value index =
-        builtIn(spv::BuiltInLocalInvocationIndex, true, NUR_TYPE_UINT, kDeclared);
+    const Value index = builtIn(spv::BuiltInLocalInvocationIndex, true, NUR_TYPE_UINT, kDeclared);
     NUR_Label* filled = code_.newLabel(code_.uniqueName("filled"));
     code_.jumpIf(NUR_COND_NE, index, 0u, filled);
     for (const Instruction& variable : module_.variables)

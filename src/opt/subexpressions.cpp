@@ -159,8 +159,8 @@ bool readsUniformBlock(const NUR_Inst* load) {
            base->symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
 }
 
-// An instruction that overwrites its own source leaves no expression behind, nor does a read of what
-// may change at any time.
+// An instruction that overwrites its own source leaves no expression behind, nor does a read of
+// what may change at any time.
 TZC_ERR remember(Context& context, NUR_Inst* inst, uint64_t hash) {
     bool isLost = readsVolatile(inst);
     forEachSource(inst, [&](NUR_Operand* source) {

@@ -41,8 +41,8 @@ TEST(Debugger, FindsLinesAndVariables) {
         for (const char* name : {"a", "b", "h", "sums"}) {
             TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
             uint32_t count = 0;
-            ASSERT_TRUE(tzcDIGetVaribleLocByNameAndPC(shader.debugInfo.get(), pc, name, &place,
-                                                      &count));
+            ASSERT_TRUE(
+                tzcDIGetVaribleLocByNameAndPC(shader.debugInfo.get(), pc, name, &place, &count));
             if (place.regFirst != TZC_DI_NONE) linesWith[name].insert(line);
         }
     }

@@ -183,10 +183,10 @@ TEST(Language, BitsAndWideProducts) {
                    [](int a, int b) {
                        const auto u = uint32_t(a);
                        return std::popcount(u) + (int(std::bit_width(a < 0 ? ~u : u)) - 1) * 3 +
-                              (int(std::bit_width(u)) - 1) * 9 +
-                              std::countr_zero(uint32_t(b)) * 5 + (int(u << 28) >> 29) * 7 +
-                              ((b & ~0x30) | (a & 3) << 4) + (u + 10 < u) + int(u >> 2 & 0xff) +
-                              (a < 2 || b < 2 ? 1000 : 0) + (a == b && b == 3 ? 5000 : 0);
+                              (int(std::bit_width(u)) - 1) * 9 + std::countr_zero(uint32_t(b)) * 5 +
+                              (int(u << 28) >> 29) * 7 + ((b & ~0x30) | (a & 3) << 4) +
+                              (u + 10 < u) + int(u >> 2 & 0xff) + (a < 2 || b < 2 ? 1000 : 0) +
+                              (a == b && b == 3 ? 5000 : 0);
                    });
 }
 

@@ -11,8 +11,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         std::memcpy(&binary[kHeaderSize - sizeof payload], &payload, sizeof payload);
 
     hepTestCaptureConsole();
-    for (const uint32_t type : kProgramTypes)
-    {
+    for (const uint32_t type : kProgramTypes) {
         LegacyProgram program;
         program.state.patchOffsets.stateBufferOffsets[TZC_HW_PATCH_INSTRUCTIONS] = 1;
         if (program.load(type, binary) == ztSTATUS_OK) program.binary();

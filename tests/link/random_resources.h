@@ -33,19 +33,18 @@ class RandomResources {
         std::string fragment = resources(1, true);
         fragment += inputs(varyings, "v");
         texts.push_back(stageText(
-            "VK:fragment",
-            declarations_ + numbered(targets, "vec4 out layout(location=#) color#;"),
+            "VK:fragment", declarations_ + numbered(targets, "vec4 out layout(location=#) color#;"),
             fragment + results(targets, "color")));
         return texts;
     }
 
     std::string compute() {
         const std::string code = resources(0, true);
-        return stageText(
-            "VK:compute\ngroup_size 1 1 1",
-            declarations_ + "struct R { vec4 a; }\n"
-                            "struct R buffer layout(std430 set=9 binding=0) result;\n",
-            code + "STORE value, result, 0u, sum\n");
+        return stageText("VK:compute\ngroup_size 1 1 1",
+                         declarations_ +
+                             "struct R { vec4 a; }\n"
+                             "struct R buffer layout(std430 set=9 binding=0) result;\n",
+                         code + "STORE value, result, 0u, sum\n");
     }
 
   private:
@@ -59,7 +58,8 @@ class RandomResources {
     // Declares them in sets of the stage's own, and adds up something from each.
     std::string resources(uint32_t stage, bool hasImages) {
         const auto place = [&](uint32_t kind, uint32_t number) {
-            return "set=" + std::to_string(4 * stage + kind) + " binding=" + std::to_string(number) + ") ";
+            return "set=" + std::to_string(4 * stage + kind) +
+                   " binding=" + std::to_string(number) + ") ";
         };
         const auto offset = [&] { return std::to_string(16 * below(3)) + "u\n"; };
         declarations_ = "struct B { vec4[3] a; }\nvec4 global sum;\nvec4 global value;\n";

@@ -68,8 +68,8 @@ TZC_API ztSTATUS ztValidateProgramPipeline(int32_t count, ztSHADER** shaders);
 #define ztGRAPHICS_STAGE_COUNT 5
 
 /* *size is the room in *buffer and becomes the size of the binary. Without `buffer` that is all; a
- * null *buffer is allocated, and the caller's to free. A program with tessellation or geometry is an
- * invalid argument. */
+ * null *buffer is allocated, and the caller's to free. A program with tessellation or geometry is
+ * an invalid argument. */
 TZC_API ztSTATUS ztSaveGraphicsProgram(ztSHADER** shaders, const ztPROGRAM_STATE* state,
                                        void** buffer, uint32_t* size);
 TZC_API ztSTATUS ztSaveComputeProgram(ztSHADER* shader, const ztPROGRAM_STATE* state, void** buffer,

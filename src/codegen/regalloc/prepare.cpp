@@ -224,8 +224,8 @@ class Preparer {
             const bool isSampler = movesSampler(move);
             for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
                 if (!usage->inst) continue;
-                const bool isImage = takesImage(usage->inst->opcode) &&
-                                     usage->operand == usage->inst->src[0];
+                const bool isImage =
+                    takesImage(usage->inst->opcode) && usage->operand == usage->inst->src[0];
                 if (!isSampler && !isImage && !isWholeMove(usage->inst)) continue;
                 Value(move->src[0]).as(usage->operand->typeId).storeIn(usage->operand);
                 if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));

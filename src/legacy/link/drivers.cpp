@@ -20,10 +20,10 @@ using namespace tzc::tree;
 namespace {
 
 // The driver knows each uniform of a pipeline by its register, so none moves to a block.
-constexpr uint32_t kPipelinePairFlags =
-    ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE | ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
-    ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG | ztLINK_NO_UNIFIED_UNIFORMS |
-    ztLINK_NO_UNIFORM_BLOCKS;
+constexpr uint32_t kPipelinePairFlags = ztLINK_LIVE_RANGES | ztLINK_OPTIMIZE |
+                                        ztLINK_POSITION_PROLOGUE | ztLINK_POINT_COORD_PROLOGUE |
+                                        ztLINK_CUT_UNIFORM_ARRAYS | ztLINK_NO_DENORM_FLAG |
+                                        ztLINK_NO_UNIFIED_UNIFORMS | ztLINK_NO_UNIFORM_BLOCKS;
 constexpr uint32_t kPipelineStagesFlags = kPipelinePairFlags | ztLINK_DEPTH_RANGE;
 
 bool usesFullNewLinker() {

@@ -45,7 +45,9 @@ bool codeFitsStates(const ztHW_CAPS& caps, StageRecords records) {
     const Sep *first = records[kFirst].sep, *fragment = records[kFragment].sep;
     // A fragment stage alone runs from video memory where it can.
     if (!first && ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES)) return false;
-    const auto fits = [](const Sep* sep, uint32_t limit) { return !sep || sep->instCount <= limit; };
+    const auto fits = [](const Sep* sep, uint32_t limit) {
+        return !sep || sep->instCount <= limit;
+    };
     return fits(first, first && isCompute(*first) ? caps.psInstLimit : caps.vsInstLimit) &&
            fits(fragment, caps.psInstLimit);
 }

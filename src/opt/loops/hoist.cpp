@@ -45,8 +45,7 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
     if (!(opcodeInfo(opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(opcode) ||
         staysWithItsReader(opcode))
         return false;
-    if (readsMemory(opcode) &&
-        (loop_->bodyFlags & TZC_LOOP_CHANGES_MEMORY || readsVolatile(inst)))
+    if (readsMemory(opcode) && (loop_->bodyFlags & TZC_LOOP_CHANGES_MEMORY || readsVolatile(inst)))
         return false;
     const Regs written = regsWritten(inst);
     if (written.count != 1 || tzcLOOP_CountDefs(loop_, written) != 1) return false;

@@ -285,7 +285,8 @@ NUR_Symbol* tzc::sharedStorageBlock(const NUR_Shader* shader) {
         return block->kind == NUR_SYM_BUFFER && block->storageBlock->flags & NUR_BLOCK_SHARED;
     });
     const NUR_Symbol* address = block ? symbolAt(shader, block->storageBlock->uniformId) : nullptr;
-    return uniformOf(address) && address->flags & kUsed && !(address->flags & NUR_UNIFLAG_INITIALIZED)
+    return uniformOf(address) && address->flags & kUsed &&
+                   !(address->flags & NUR_UNIFLAG_INITIALIZED)
                ? block
                : nullptr;
 }

@@ -199,7 +199,8 @@ McMachine Hardware::thread(Stage stage) const {
 bool Hardware::run(Stage stage, std::span<McMachine> threads, size_t groupCount) {
     const Code code = codeOf(stage);
     threads[0].memory = std::move(memory);
-    const std::vector<McRunResult> results = mcRunGroups(threads, code.insts, code.endPc, groupCount);
+    const std::vector<McRunResult> results =
+        mcRunGroups(threads, code.insts, code.endPc, groupCount);
     memory = std::move(threads[0].memory);
     for (const McRunResult& result : results) {
         if (!result.error.empty()) throw McError{kStageNames[stage] + (" stage: " + result.error)};

@@ -116,14 +116,14 @@ TEST(LegacyLinkSteps, TheBoundingBoxTakesOnlyItsOwnTempsWithIt) {
 // Both numbers are the same float.
 TEST(LegacyLinkSteps, LargeIntegersDifferWhereTheChipCanCompareThem) {
     for (const uint32_t level : {0, 1, 2}) {
-        EXPECT_EQ(legacyLinksRight({"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
-                                    "MOV t1, a",
-                                    "fragment\n uniform int n\n output float4 o location(0) = t1\n"
-                                    "MOV t1, 0.0\n JMP.NE end, n.x, 16777217\n MOV t1, 1.0\n end:"},
-                                   {.chip = "unified-31",
-                                    .level = level,
-                                    .input = {.values = {{"n", {16777216}}}}}),
-                  "")
+        EXPECT_EQ(
+            legacyLinksRight(
+                {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+                 "MOV t1, a",
+                 "fragment\n uniform int n\n output float4 o location(0) = t1\n"
+                 "MOV t1, 0.0\n JMP.NE end, n.x, 16777217\n MOV t1, 1.0\n end:"},
+                {.chip = "unified-31", .level = level, .input = {.values = {{"n", {16777216}}}}}),
+            "")
             << level;
     }
 }
