@@ -207,10 +207,13 @@ class Preparer {
                 inst->src[0]->symbol->kind == NUR_SYM_IMAGE_T) &&
                !isIndexedByRegister(inst->src[0]);
     }
-    static bool movesOpaque(const NUR_Inst* inst) { return movesSampler(inst) || movesImage(inst); }
+    bool movesOpaque(const NUR_Inst* inst) const {
+        return movesSampler(inst) ||
+               (!tzcHW_HasFeature(ctx_->hw, TZC_HW_IMAGE_ANY_SOURCE) && movesImage(inst));
+    }
 
-    // Copy propagation may be switched off, no instruction moves a sampler, and an access takes its
-    // image from a constant. What else is asked of an image may read a copy.
+    // Copy propagation may be switched off, no instruction moves a sampler, and on most chips an
+    // access takes its image from a constant. What else is asked of an image may read a copy.
     TZC_ERR forwardOpaqueMoves() {
         Vector<NUR_Inst*> moves(ctx_->mm);
         for (NUR_Inst* inst : AllInsts(ctx_->shader)) {
