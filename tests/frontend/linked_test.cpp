@@ -84,14 +84,16 @@ TEST(Linked, AllFiveStages) {
     const Source control = {Stage::TessControl, "layout(vertices = 3) out; in" + block +
                                                     "given[]; out" + block + R"(passed[];
         patch out vec2 middle;
+        out vec2 amongThemselves[];
         void main() {
+            amongThemselves[gl_InvocationID] = gl_in[gl_InvocationID].gl_Position.zw;
             passed[gl_InvocationID].tints = given[2 - gl_InvocationID].tints;
             passed[gl_InvocationID].which = given[gl_InvocationID].which;
             passed[gl_InvocationID].turn = transpose(given[0].turn);
             gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
             barrier();
             if (gl_InvocationID == 0) {
-                middle = gl_out[1].gl_Position.xy + gl_out[2].gl_Position.zw;
+                middle = gl_out[1].gl_Position.xy + amongThemselves[2];
                 gl_TessLevelOuter = float[](1, 2, 3, 4);
                 gl_TessLevelInner = float[](5, 6);
             }

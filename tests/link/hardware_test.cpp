@@ -54,6 +54,7 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
     pipeline.chip.caps.instStateAreaSize = 512;
     pipeline.chip.caps.constRegCount = 256;
     pipeline.chip.caps.samplerCount = 32;
+    pipeline.chip.caps.maxStageSamplers = 4;  // just enough
     setChipFeature(pipeline.chip, TZC_HW_SAMPLER_BASE_STATES, true);
     Sep& vertex = pipeline.add(TZC_SEP_STAGE_VS, 1, 1, 400);
     Sep& fragment = pipeline.add(TZC_SEP_STAGE_PS, 1, 1, 100);

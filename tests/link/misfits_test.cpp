@@ -72,6 +72,10 @@ TEST(Misfits, Interfaces) {
          ztSTATUS_LOCATION_USED_TWICE},
         {"a component twice", pairWith(out, in + "float in layout(location=1 component=1) w;"),
          ztSTATUS_LOCATION_USED_TWICE},
+        {"an attribute's location twice",
+         {vertexText("vec4 in layout(location=0) other;", "ADD gl_Position, place, other", "ES32"),
+          fragmentText("", "MOV color, vec4(1.0, 2.0, 3.0, 4.0)", "ES32")},
+         ztSTATUS_LOCATION_USED_TWICE},
         {"behind the last location", pairWith(out + "mat4 out layout(location=33) w;", in),
          ztSTATUS_INVALID_ARGUMENT},
     });

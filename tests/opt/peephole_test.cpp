@@ -127,6 +127,10 @@ TEST(Peephole, Scalings) {
             {"MOV k, i; MUL l.x, k.x, 4; MUL x, k.y, 5; ADD oi, l.x, x", Rewrite::kUnchanged, x},
             {"MOV k, i; MOV l.y, i; MUL l.x, k.x, 4; MUL x, k.y, 4; MAD oi, l.x, x, l.y",
              Rewrite::kUnchanged, x},
+            {"MOV k, i; MOV oi, i; JMPC.lt end, k.x, 3; MUL l.x, k.x, 4; ADD oi.y, l.x, 1; LABEL "
+             "end:; "
+             "MUL x, k.y, 4; ADD oi.x, x, 2",
+             Rewrite::kUnchanged, x},
         });
 }
 

@@ -109,6 +109,8 @@ const Case kCases[] = {
     {ztOpt_MergeBranches,
      "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP on\non:\nJMP end\nelse:\nMOV t1, b\nend:",
      "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP end\nelse:\nMOV t1, b\nend:"},
+    {ztOpt_MergeBranches,
+     "MOV t1, a\nJMP.L on, a.x, 0.5\nMOV t1, b\nJMP on\non:\nJMP end\nMOV t1, k\nend:", nullptr},
     {ztOpt_OptimizeMADD, "RCP t4, b\nMUL t2.mp, k, t4\nSIN t3, a\nADD t1, t2.mp, t3", nullptr},
     {ztOpt_ZeroUninitializedVariables, "JMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2.x, t2.z",
      "MOV t2.xz, 0.0\nJMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2.x, t2.z"},
