@@ -49,7 +49,10 @@ class RandomInterfaces {
             const bool isLast = i + 2 == kinds.size();
             texts.push_back(makeStage(kinds[i], inputs, outputs, isLast));
             if (isLast) {
-                for (const Varying& output : outputs) lastOutputs.push_back(output.name);
+                for (const Varying& output : outputs) {
+                    lastOutputs.push_back(output.name);
+                    lastRegCount += output.regCount();
+                }
             }
             inputs = outputs;
         }
@@ -57,6 +60,7 @@ class RandomInterfaces {
 
     std::vector<std::string> texts;
     std::vector<std::string> lastOutputs;  // of the stage before the rasterizer
+    uint32_t lastRegCount = 0;             // that these take when none shares a location
 
   private:
     enum Use {

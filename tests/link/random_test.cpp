@@ -45,7 +45,8 @@ void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessel
                           bool hasGeometry) {
     const RandomInterfaces program(seed, hasTessellation, hasGeometry);
     const Shaders shaders(program.texts);
-    const bool isCaptured = chip == "full" && seed % 3 == 0;
+    // Feedback takes whole registers, of which the chip has 16 with the built-in ones.
+    const bool isCaptured = chip == "full" && seed % 3 == 0 && program.lastRegCount <= 12;
     if (isCaptured) {
         captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
     }
