@@ -46,6 +46,8 @@ struct TZC_PROGRAM_PASS_MANAGER : TZC_PASS_MANAGER {
     TZC_ANALYSES* stages[kStageCount];  // in the managers of the stages; null for an absent one
 };
 
+struct TZC_PATTERN;
+
 using TZC_GET_PASS_PROP = void(TZC_PASS_PROPERTY* property, void* passData);
 using TZC_NEED_RUN = uint32_t(TZC_PASS_WORKER* worker);
 using TZC_PERFORM = TZC_ERR(TZC_PASS_WORKER* worker);
@@ -133,11 +135,15 @@ struct Pass {
 TZC_ERR runPass(TZC_SHADER_PASS_MANAGER* pm, const Pass& pass, uint32_t instance = 0,
                 void* passData = nullptr);
 
-// Sees the passes that runPass runs. Tests check the shader between them, benchmarks take the time.
+// Sees the passes that runPass runs. Tests check the shader between them, benchmarks take the time
+// and count what fires.
 class PassWatcher {
   public:
     virtual void before(const Pass&, TZC_SHADER_PASS_MANAGER*) {}
     virtual void buildsAnalyses(bool /*isDone*/) {}
+    // A lowering pass has taken this one of a list of patterns.
+    virtual void matches(const TZC_PATTERN& /*pattern*/, const TZC_PATTERN* /*list*/,
+                         size_t /*length*/) {}
     virtual void after(const Pass&, TZC_SHADER_PASS_MANAGER*, TZC_ERR) {}
 
   protected:

@@ -3,6 +3,7 @@
 
 #include "lower/engine/pattern.h"
 #include "lower/operands.h"
+#include "pass/pass_manager.h"
 #include "support/try.h"
 #include "tzc/nur/function.h"
 
@@ -143,10 +144,12 @@ TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
     for (NUR_Inst* inst = firstInst(function); inst;) {
         // The choice of the list may itself put instructions in front of this one.
         NUR_Inst* before = inst->prev;
-        const TZC_PATTERN* pattern = findPattern(context, context->getPattern(context, inst), inst);
+        const PatternList list = context->getPattern(context, inst);
+        const TZC_PATTERN* pattern = findPattern(context, list, inst);
         TZC_TRY(context->error);
         inst = inst->next;
         if (!pattern) continue;
+        if (passWatcher) passWatcher->matches(*pattern, list.data(), list.size());
 
         ++context->matchCount;
         if (!(pattern->flags & TZC_PATTERN_KEEP)) {

@@ -107,6 +107,7 @@ TZC_ERR tzcLOOP_InvertLoop(TZC_LOOP_INFO* loop) {
     if (testsAtTheTop(loop)) {
         TZC_TRY(invert(loop));
         loop->opts->hasInverted = true;
+        loop->opts->trace.show(kTraceInversion, "the loop tests at its bottom now\n");
     }
     showLoop(loop, kTraceInversion, "loop inversion output loop:\n");
     return TZC_OK;

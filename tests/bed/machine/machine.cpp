@@ -96,6 +96,7 @@ bool McRunner::hasEnded() const {
 bool McRunner::advance() {
     try {
         if (pc_ >= code_.size()) throw McError{"the program leaves its code"};
+        ++mcExecutedCount;
         if (++result_.steps > kMaxSteps) throw McError{"the program does not end"};
         if (!tzcMC_DecodeInst(&codec_, &code_[pc_], &inst_))
             throw McError{"an unknown instruction"};

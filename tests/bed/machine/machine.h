@@ -85,6 +85,9 @@ struct McRunResult {
     uint32_t steps = 0;
 };
 
+// How many instructions all machines of this thread have executed.
+inline thread_local uint64_t mcExecutedCount;
+
 // Runs from the first instruction to behind `endPc`, the last one of the main function; what
 // follows are the functions that it calls. Nops that the generator puts in place of barriers stop
 // the run unless they are allowed: an instruction that was not encoded looks the same.

@@ -334,8 +334,8 @@ void EvalMemory::fill(const std::string& name, const NUR_Symbol* field, uint32_t
 
 // ---------------------------------------------------------------- instructions
 
-// Calls access(word, register, channel) for every word of the value that lies at an address.
-// `arrayStride` is that of the field, for array types that do not say theirs.
+// Calls access(word, register, channel, isFloat) for every word of the value that lies at an
+// address. `arrayStride` is that of the field, for array types that do not say theirs.
 template <class Access>
 void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, MemoryLayout layout,
                          const Access& access) {
@@ -350,7 +350,9 @@ void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, Memory
         for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
             visitWords(type->baseTypeId, address + i * stride, reg + i * size, layout, access);
         }
-    } else if (type->kind == NUR_TYPEKIND_STRUCT) {
+        return;
+    }
+    if (type->kind == NUR_TYPEKIND_STRUCT) {
         for (uint32_t id : fieldsOf(type)) {
             const NUR_Symbol* field = symbolAt(shader_, id);
             const NUR_FieldInfo& info = *field->fieldInfo;
@@ -360,9 +362,12 @@ void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, Memory
                                          static_cast<uint32_t>(std::max(info.arrayStride, 0))};
             visitWords(field->typeId, address + info.offset, reg + info.regOffset, inside, access);
         }
-    } else if (!evalTypeOf(typeId) || evalShapeOf(typeId)->format.width != 32) {
+        return;
+    }
+    if (!evalTypeOf(typeId) || evalShapeOf(typeId)->format.width != 32)
         throw EvalError{"a type that is not known"};
-    } else if (type->kind == NUR_TYPEKIND_MATRIX) {
+    const bool isFloat = evalTypeOf(typeId) == EvalType::Float;
+    if (type->kind == NUR_TYPEKIND_MATRIX) {
         if (!layout.matrixStride) throw EvalError{"a matrix whose stride is not known"};
         const NUR_BuiltinTypeInfo& info = builtinType(typeId);
         const uint32_t columnStep = layout.isRowMajor ? 4 : layout.matrixStride;
@@ -370,12 +375,12 @@ void EvalRun::visitWords(uint32_t typeId, uint32_t address, uint32_t reg, Memory
         for (uint32_t column = 0; column < info.regCount; ++column) {
             for (uint32_t row = 0; row < info.componentCount; ++row) {
                 const uint32_t at = address + column * columnStep + row * rowStep;
-                access(state_.memory.wordAt(at), reg + column, row);
+                access(state_.memory.wordAt(at), reg + column, row, isFloat);
             }
         }
     } else {
         for (uint32_t channel = 0; channel < builtinType(typeId).channels; ++channel) {
-            access(state_.memory.wordAt(address + 4 * channel), reg, channel);
+            access(state_.memory.wordAt(address + 4 * channel), reg, channel, isFloat);
         }
     }
 }
@@ -419,7 +424,7 @@ void EvalRun::visitComponents(const EvalShape& shape, const Access& access) {
 void EvalRun::load() {
     if (isAggregate(inst_->dest->typeId)) {
         std::vector<EvalRegister> value;
-        visitAggregate([&](const EvalWord& word, uint32_t reg, uint32_t channel) {
+        visitAggregate([&](const EvalWord& word, uint32_t reg, uint32_t channel, bool) {
             value.resize(std::max<size_t>(value.size(), reg + 1));
             value[reg][channel] = word;
         });
@@ -437,9 +442,9 @@ void EvalRun::load() {
 void EvalRun::store() {
     const NUR_Operand* data = inst_->src[2];
     if (isAggregate(inst_->dest->typeId)) {
-        return visitAggregate([&](EvalWord& word, uint32_t reg, uint32_t channel) {
+        return visitAggregate([&](EvalWord& word, uint32_t reg, uint32_t channel, bool isFloat) {
             word = registerAt(placeOf(data), reg)[channel];
-            word.isFloat = evalTypeOf(data->typeId) == EvalType::Float;
+            word.isFloat = isFloat;
             word.isStored = true;
         });
     }

@@ -1,0 +1,270 @@
+// What the compiler makes of usual shaders, through each door: the instructions and registers of
+// the code, and how many instructions the chip of the test bed executes for a draw of two vertices
+// and a fragment, or for a work item. What it computes is compared with the evaluator's result; a
+// program that does not link or computes wrong fails the run.
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+
+#include "bed/legacy/kernel.h"
+#include "bed/program/linked.h"
+#include "opencl.h"
+#include "rewrites.h"
+
+namespace {
+
+using frontend::Shape, frontend::Stage;
+
+using Words = std::vector<uint32_t>;
+
+Words floats(uint32_t count) {
+    Words words(count);
+    for (uint32_t i = 0; i < count; ++i) words[i] = evalSeededValue("floats", i, 0, NUR_TYPE_FLOAT);
+    return words;
+}
+Words integers(uint32_t count) {
+    Words words(count);
+    for (uint32_t i = 0; i < count; ++i)
+        words[i] = evalSeededValue("integers", i, 0, NUR_TYPE_UINT);
+    return words;
+}
+
+struct Example {
+    const char* name;
+    std::vector<std::string> files;
+    // Of uniforms and inputs. Those that are not here have small numbers.
+    std::map<std::string, std::vector<float>> numbers = {};
+    // What an application puts into buffers that do not say their length.
+    std::map<std::string, Words> buffers = {};
+    // Work items, or one draw.
+    std::array<uint32_t, 3> groupSize = {1, 1, 1};
+
+    bool isKernel() const { return files[0].ends_with(".cl"); }
+};
+
+const std::array<uint32_t, 3> kLine = {64, 1, 1}, kSquare = {8, 8, 1};
+
+const Example kExamples[] = {
+    {"lighting", {"surface.vert", "lighting.frag"}, {{"lightCount", {5}}}},
+    {"shadow", {"surface.vert", "shadow.frag"}},
+    {"foliage", {"surface.vert", "foliage.frag"}},
+    {"skinning", {"skinning.vert", "hemisphere.frag"}},
+    {"waves", {"waves.vert", "hemisphere.frag"}},
+    {"sprites",
+     {"sprites.vert", "textured.frag"},
+     {{"frame", {100}}, {"first", {20}}, {"frameCount", {7}}}},
+    {"blur", {"fullscreen.vert", "blur.frag"}},
+    {"noise", {"fullscreen.vert", "noise.frag"}},
+    {"ray marching", {"fullscreen.vert", "ray_marching.frag"}, {{"eye", {0.5f, 1.5f, 5}}}},
+    {"tone mapping", {"fullscreen.vert", "tone_mapping.frag"}},
+    {"occlusion", {"fullscreen.vert", "occlusion.frag"}, {{"sampleCount", {16}}}},
+    {"fractal", {"fullscreen.vert", "fractal.frag"}, {{"iterations", {50}}}},
+    {"matrix product",
+     {"matrix_product.comp"},
+     {{"size", {16}}},
+     {{"Left", floats(256)}, {"Right", floats(256)}, {"Product", floats(256)}},
+     kSquare},
+    {"reduction",
+     {"reduction.comp"},
+     {{"count", {1000}}},
+     {{"Values", floats(1000)}, {"Sums", floats(4)}},
+     kLine},
+    {"scan", {"scan.comp"}, {}, {{"Counts", integers(64)}}, kLine},
+    {"bitonic sort", {"bitonic_sort.comp"}, {}, {{"Keys", integers(128)}}, kLine},
+    {"particles", {"particles.comp"}, {{"count", {60}}}, {{"Particles", floats(512)}}, kLine},
+    {"reduction, CL",
+     {"reduction.cl"},
+     {{"count", {1000}}},
+     {{"values", floats(1000)}, {"sums", floats(4)}, {"partial", floats(64)}},
+     kLine},
+    {"bodies, CL",
+     {"bodies.cl"},
+     {{"count", {64}}, {"step", {0.125f}}},
+     {{"places", floats(256)}, {"velocities", floats(256)}, {"moved", floats(256)}},
+     kLine},
+    {"convolution, CL",
+     {"convolution.cl"},
+     {{"width", {8}}, {"height", {8}}},
+     {{"image", integers(16)}, {"result", integers(16)}},
+     kSquare},
+};
+
+std::string textOf(const std::string& file) {
+    std::ifstream stream(TZC_PROJECT_ROOT "/bench/shaders/" + file);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+std::vector<frontend::Source> sourcesOf(const Example& example) {
+    std::vector<frontend::Source> sources;
+    for (const std::string& file : example.files) {
+        const Stage stage = file.ends_with(".vert")   ? Stage::Vertex
+                            : file.ends_with(".frag") ? Stage::Fragment
+                                                      : Stage::Compute;
+        sources.push_back({stage, textOf(file), file});
+    }
+    return sources;
+}
+
+// ---- what an application binds
+
+constexpr float kSmallNumbers[] = {0.25f, 0.375f, 0.5f, 0.625f, 0.75f, 0.875f, 1};
+constexpr float kSmallCount = 4;
+
+class Binder {
+  public:
+    Binder(const Example& example) : example_(example), input_{.memory = example.buffers} {}
+
+    // Blocks lie in memory alike through all doors, so one program speaks for all.
+    EvalInput inputFor(const frontend::Program& program) {
+        input_.values["gl_WorkGroupID"] = {0, 0, 0};
+        input_.values["gl_NumWorkGroups"] = {1, 1, 1};
+        for (const frontend::Varying& input : program.shaders()[0].inputs)
+            if (example_.numbers.contains(input.name))
+                input_.values[input.name] = valueOf(input.name, input.shape);
+        for (const frontend::Shader& shader : program.shaders()) {
+            for (const frontend::Resource& resource : shader.resources)
+                if (!resource.members.empty()) fill(resource);
+        }
+        return input_;
+    }
+
+    EvalInput inputForKernel() {
+        const std::array<uint32_t, 3>& size = example_.groupSize;
+        input_.values["gl_WorkGroupID"] = input_.values["#global_offset"] = {0, 0, 0};
+        input_.values["#num_groups"] = {1, 1, 1};
+        input_.values["#global_size"] = input_.values["#local_size"] = {size.begin(), size.end()};
+        for (const auto& [name, value] : example_.numbers) {
+            const bool isFloat = value[0] != std::floor(value[0]);
+            input_.values[name] = valueOf(name, {isFloat ? Shape::Float : Shape::Int});
+        }
+        return input_;
+    }
+
+  private:
+    Words valueOf(const std::string& name, const Shape& shape) {
+        const auto given = example_.numbers.find(name);
+        const bool isFloat = shape.scalar == Shape::Float;
+        Words words;
+        for (uint32_t i = 0; i < shape.rows * shape.columns; ++i) {
+            const float value = given != example_.numbers.end() ? given->second.at(i)
+                                : isFloat ? kSmallNumbers[next_++ % std::size(kSmallNumbers)]
+                                          : kSmallCount;
+            words.push_back(isFloat ? std::bit_cast<uint32_t>(value)
+                                    : static_cast<uint32_t>(value));
+        }
+        return words;
+    }
+
+    void fill(const frontend::Resource& block) {
+        Words& words = input_.memory[block.name];
+        words.resize((block.byteSize + 3) / 4);
+        for (const frontend::Member& member : block.members)
+            member.write(valueOf(member.name, member.shape), words);
+    }
+
+    const Example& example_;
+    EvalInput input_;
+    size_t next_ = 0;
+};
+
+// ---- through the doors
+
+constexpr uint32_t kRuns = 4;  // each with other vertices
+
+struct Figures {
+    uint32_t instCount = 0, registerCount = 0;
+    double executedCount = 0;
+    std::string complaint;
+};
+
+// Of what the chip has run since somebody set the count to 0.
+Figures figuresOf(const Example& example, const ztHINTS& hints, std::string complaint) {
+    const double itemCount =
+        kRuns * example.groupSize[0] * example.groupSize[1] * example.groupSize[2];
+    return {hints.vsInstCount + hints.psInstCount, std::max(hints.vsTempCount, hints.psTempCount),
+            mcExecutedCount / itemCount, std::move(complaint)};
+}
+
+void countRewrites(frontend::Program& program, TZC_HW_CONFIG& chip, Rewrites& rewrites) {
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    TZC_PROGRAM_LINK_PARAM request = program.linkRequest(&context);
+    TZC_PROGRAM_EXECUTABLE_PROFILE pep;
+    (void)tzcInitializePEP(&pep);
+    rewrites.watch([&] { (void)tzcLinkProgram(&request, &pep, nullptr); });
+    (void)tzcFinalizePEP(&pep);
+}
+
+Figures throughVulkan(const Example& example, Rewrites& rewrites) {
+    TZC_HW_CONFIG chip = useChip("full");
+    frontend::Program program(frontend::compileGlsl(sourcesOf(example)));
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    const LinkedProgram linked(shaders, {.chip = chip,
+                                         .input = Binder(example).inputFor(program),
+                                         .runs = kRuns,
+                                         .driverOptions = frontend::kDriverOptions});
+    mcExecutedCount = 0;
+    const std::string complaint = linked.complaint.empty() ? linked.difference() : linked.complaint;
+    countRewrites(program, chip, rewrites);
+    return figuresOf(example, linked.states.hints, complaint);
+}
+
+void build(const Example& example, LegacyProgram& program) {
+    const auto add = [&](frontend::legacy::ShaderPtr shader) {
+        program.add(LegacyShaderPtr(shader.release()));
+    };
+    if (example.isKernel())
+        return add(frontend::translateOpenCl(frontend::compileOpenCl(textOf(example.files[0]))));
+    for (frontend::legacy::ShaderPtr& shader : frontend::legacy::compile(sourcesOf(example)))
+        add(std::move(shader));
+}
+
+Figures throughLegacy(const Example& example, Rewrites& rewrites) {
+    useChip("full");
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram sources, linked;
+    build(example, sources);
+    build(example, linked);
+    ztSTATUS status;
+    rewrites.watch([&] { status = linked.link(flags); });
+    if (status != ztSTATUS_OK) return {.complaint = "status " + std::to_string(status)};
+    Binder binder(example);
+    const EvalInput input =
+        example.isKernel()
+            ? binder.inputForKernel()
+            : binder.inputFor(frontend::Program(frontend::compileGlsl(sourcesOf(example))));
+    mcExecutedCount = 0;
+    const std::string complaint =
+        difference(sources, linked, {.chip = "", .input = input, .runs = kRuns});
+    return figuresOf(example, *linked.state.hints, complaint);
+}
+
+}  // namespace
+
+int main() {
+    frontend::legacy::installCompilers();
+    Rewrites rewrites;
+    bool isRight = true;
+    double totals[2] = {};
+    const auto print = [&](const Figures& figures, double& total) {
+        std::printf("%8u %9u %9.1f", figures.instCount, figures.registerCount,
+                    figures.executedCount);
+        total += figures.executedCount;
+        isRight = isRight && figures.complaint.empty();
+        if (!figures.complaint.empty()) std::printf("\n%s\n", figures.complaint.c_str());
+    };
+    std::printf("%-16s%28s%28s\n%16s", "", "as Vulkan", "as OpenGL or OpenCL", "");
+    for (int door = 0; door < 2; ++door)
+        std::printf("%8s %9s %9s", "insts", "registers", "executed");
+    for (const Example& example : kExamples) {
+        std::printf("\n%-16s", example.name);
+        if (example.isKernel())
+            std::printf("%28s", "");
+        else
+            print(throughVulkan(example, rewrites), totals[0]);
+        print(throughLegacy(example, rewrites), totals[1]);
+    }
+    std::printf("\n%-16s%28.1f%28.1f\n", "all", totals[0], totals[1]);
+    rewrites.print();
+    return isRight ? 0 : 1;
+}
