@@ -31,7 +31,7 @@ constexpr Kind kKinds[] = {
     {spv::DimCube,        true,  false, {EACH(SAMPLER_CUBE_ARRAY), NUR_TYPE_SAMPLER_CUBE_ARRAY_SHADOW}, {EACH(IMAGE_CUBE_ARRAY)}},
     {spv::DimRect,        false, false, {EACH(SAMPLER_2D_RECT), NUR_TYPE_SAMPLER_2D_RECT_SHADOW},       {EACH(IMAGE_2D)}},
     {spv::DimBuffer,      false, false, {EACH(SAMPLER_BUFFER)},                                         {EACH(IMAGE_BUFFER)}},
-    {spv::DimSubpassData, false, false, {},                                                             {EACH(SUBPASS_INPUT)}},
+    {spv::DimSubpassData, false, false, {EACH(SAMPLER_2D)},                                             {EACH(SUBPASS_INPUT)}},
     {spv::DimSubpassData, false, true,  {EACH(SAMPLER_2D_MS)},                                          {}},
 };
 #undef EACH
@@ -189,6 +189,25 @@ Value Translator::sampleOnce(uint32_t opcode, uint32_t typeId, const Value& samp
     return result;
 }
 
+// Of integer coordinates and no sample. What the chip lacks, the function of the library does; it
+// takes the coordinate as GLSL has it.
+Value Translator::fetch(uint32_t typeId, const Handle& handle, Value place,
+                        const ImageOperands& operands) {
+    const Type& image = handle.imageType();
+    if (ztHW_HasFeature(ztGetHWCaps(), TZC_HW_TEXLD_U)) {
+        return sampleOnce(NUR_OP_TEXLD_U, typeId, samplerOf(handle, false),
+                          coordinateOf(image, place, {}, false), operands);
+    }
+    if (operands.offset) {
+        const Value moved = code_.copy(place), direction = place.components(0, directionOf(image));
+        code_.add(NUR_OP_ADD, moved.components(0, direction.count()), {direction, operands.offset});
+        place = moved;
+    }
+    Value arguments[] = {samplerOf(handle, false), place, operands.lod ? operands.lod : Value(0)};
+    const bool isBuffer = image.image.dim == spv::DimBuffer;
+    return code_.intrinsic(NUR_INTRIN_IMAGE_FETCH, typeId, {arguments, isBuffer ? 2u : 3u});
+}
+
 Value Translator::sample(const Instruction& in) {
     const spv::Op op = in.opcode;
     const bool gathers = op == spv::OpImageGather || op == spv::OpImageDrefGather;
@@ -213,12 +232,11 @@ Value Translator::sample(const Instruction& in) {
         operands.bias = std::exchange(reference, {});
     }
     const bool fetches = op == spv::OpImageFetch;
-    const Value coordinate = coordinateOf(
-        image, fetches ? value(in[1]).as(NUR_TYPE_INT) : value(in[1]), reference, projects);
+    const Value place = fetches ? value(in[1]).as(NUR_TYPE_INT) : value(in[1]);
+    if (fetches && !operands.sample) return fetch(resultType(in), handle, place, operands);
+    const Value coordinate = coordinateOf(image, place, reference, projects);
     const Value sampler = samplerOf(handle, compares);
-    const uint32_t opcode = compares                      ? NUR_OP_TEXLDPCF
-                            : fetches && !operands.sample ? NUR_OP_TEXLD_U
-                                                          : NUR_OP_TEXLD;
+    const uint32_t opcode = compares ? NUR_OP_TEXLDPCF : NUR_OP_TEXLD;
     if (!operands.offsets) return sampleOnce(opcode, resultType(in), sampler, coordinate, operands);
 
     // Each component has an offset of its own; the texel at the corner itself comes in w.
@@ -300,9 +318,11 @@ bool Translator::accessImage(const Instruction& in) {
             const Handle handle = meaningAs<Handle>(in[0]);
             const Pointer image = handle.resource;
             if (image.symbol->kind == NUR_SYM_SAMPLER) {
-                define(in, sampleOnce(NUR_OP_TEXLD, resultType(in), samplerOf(handle, false),
-                                      texelCoordinate(*image.type, value(in[1])),
-                                      imageOperands(in, 2)));
+                const Value place = texelCoordinate(*image.type, value(in[1]));
+                const ImageOperands operands = imageOperands(in, 2);
+                define(in, operands.sample ? sampleOnce(NUR_OP_TEXLD, resultType(in),
+                                                        samplerOf(handle, false), place, operands)
+                                           : fetch(resultType(in), handle, place, operands));
                 break;
             }
             const uint32_t type = resultType(in);

@@ -84,6 +84,12 @@ bool mayChangeUnseen(const spirv::Module& module, const Instruction& variable, c
            });
 }
 
+// Whether the chip has instructions for them in this stage.
+bool hasImages(const NUR_Shader* shader) {
+    const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
+    return NUR_Shader_HwSupportsImageInst(shader, &chip, false);
+}
+
 }  // namespace
 
 uint32_t interpolationFlags(const spirv::Decorations& decorations) {
@@ -284,14 +290,14 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol->uniformBlock->dataSize = resource.byteSize;
     } else {
         // Only a texture can be read by samples.
-        const bool isAttachmentWithSamples =
-            descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT && inner.image.isMultisampled;
-        const bool isSampler = descriptor == TZC_DESCRIPTOR_SAMPLER || isAttachmentWithSamples ||
+        const bool isSampledAttachment = descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT &&
+                                         (inner.image.isMultisampled || !hasImages(code_.shader()));
+        const bool isSampler = descriptor == TZC_DESCRIPTOR_SAMPLER || isSampledAttachment ||
                                descriptor == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER ||
                                descriptor == TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER;
         symbol = code_.addSymbol(isSampler ? NUR_SYM_SAMPLER : NUR_SYM_IMAGE, resource.name,
                                  resourceTypeId(type, isSampler), 0, flags | NUR_UNIFLAG_USED);
-        if (isAttachmentWithSamples) symbol->flags |= NUR_UNIFLAG_READ_AS_TEXTURE;
+        if (isSampledAttachment) symbol->flags |= NUR_UNIFLAG_READ_AS_TEXTURE;
         const size_t format = inner.image.format;
         if (format && format < std::size(kImageFormats))
             nurSymbolSetImageFormat(symbol, kImageFormats[format]);

@@ -165,6 +165,7 @@ class Translator {
     Value sample(const Instruction& in);
     Value sampleOnce(uint32_t opcode, uint32_t typeId, const Value& sampler,
                      const Value& coordinate, const ImageOperands& operands);
+    Value fetch(uint32_t typeId, const Handle& handle, Value place, const ImageOperands& operands);
     Value querySize(const Instruction& in);
     Value texelCoordinate(const Type& image, const Value& given);
     Value texelAddress(const Texel& texel);

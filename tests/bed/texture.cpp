@@ -35,13 +35,19 @@ uint32_t wholeLevel(float level) {
         std::clamp(std::isnan(level) ? 0 : level, 0.0f, kTextureLevels - 1.0f) + 0.5f);
 }
 
+// A sampler finds a whole texel at its middle.
 void addOffset(const Texture& texture, TextureRead& read) {
-    const bool countsTexels =
-        read.kind == TextureRead::Kind::Fetch || read.kind == TextureRead::Kind::Multisample;
     const uint32_t level = wholeLevel(levelOf(texture, read));
     for (uint32_t i = 0; i < 3; ++i) {
-        const uint32_t size = countsTexels ? 1 : std::max(kTextureSize[i] >> level, 1u);
-        read.coordinate[i] += read.offset[i] / static_cast<float>(size);
+        const auto size = static_cast<float>(std::max(kTextureSize[i] >> level, 1u));
+        float& place = read.coordinate[i];
+        if (read.kind == TextureRead::Kind::Multisample) {
+            place += read.offset[i];
+        } else if (read.kind != TextureRead::Kind::Fetch) {
+            place += read.offset[i] / size;
+        } else if (textureDirectionChannels(texture.typeId) >> i & 1) {
+            place = (place + read.offset[i] + 0.5f) / size;
+        }
     }
 }
 
@@ -54,7 +60,8 @@ double phaseOf(const Texture& texture, const TextureRead& read) {
     uint32_t hash = 0;
     for (const char letter : name.substr(0, fetches ? name.find('+') : name.npos))
         hash = (hash * 31 + static_cast<uint8_t>(letter)) % 997;
-    double phase = hash * 0.61 + static_cast<int>(read.kind) * 1.3 + read.number * 0.7;
+    double phase = hash * 0.61 + read.number * 0.7;
+    if (read.kind != TextureRead::Kind::Fetch) phase += static_cast<int>(read.kind) * 1.3;
     const uint32_t direction = textureDirectionChannels(texture.typeId);
     const uint32_t layer = textureCoordinateChannels(texture.typeId) & ~direction;
     for (uint32_t i = 0; i < 4; ++i) {

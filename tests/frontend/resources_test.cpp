@@ -11,12 +11,18 @@ using frontend::Stage;
 
 namespace {
 
-void expectLinked(std::vector<Source> sources, uint32_t flags = 0) {
+// Without instructions that fetch a texel or read an image.
+constexpr const char* kOnlySamples = "small-45-52";
+const std::vector<const char*> kChips = {"reference", "small", "unified", "full"};
+
+void expectLinked(std::vector<Source> sources, uint32_t flags = 0,
+                  const std::vector<const char*>& chips = kChips) {
+    frontend::legacy::installCompilers();
     for (Source& source : sources)
         source.text.insert(0,
                            "#version 450\n"
                            "#extension GL_EXT_samplerless_texture_functions : enable\n");
-    for (const char* chip : {"reference", "small", "unified", "full"}) {
+    for (const char* chip : chips) {
         SCOPED_TRACE(chip);
         const CompileSetup setup = {.chip = useChip(chip), .flags = flags};
         const frontend::Program program(frontend::compileGlsl(sources));
@@ -29,7 +35,8 @@ void expectLinked(std::vector<Source> sources, uint32_t flags = 0) {
 
 // The vertex stage hands on `at`, and the fragment stage writes `color`.
 void expectPair(const std::string& ofVertex, const std::string& position,
-                const std::string& ofFragment, const std::string& color, uint32_t flags = 0) {
+                const std::string& ofFragment, const std::string& color, uint32_t flags = 0,
+                const std::vector<const char*>& chips = kChips) {
     SCOPED_TRACE(ofVertex + ofFragment);
     expectLinked({{Stage::Vertex,
                    "layout(location = 0) in vec4 place;"
@@ -39,7 +46,7 @@ void expectPair(const std::string& ofVertex, const std::string& position,
                    "layout(location = 0) in vec4 at;"
                    "layout(location = 0) out vec4 color;" +
                        ofFragment + "void main() { color = " + color + "; }"}},
-                 flags);
+                 flags, chips);
 }
 
 TEST(Resources, EachStageReadsAPartOfThePushConstants) {
@@ -149,6 +156,10 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
         {several,
          "texture(sampler2D(t[i & 3], s[j & 1]), at.xy) + texture(sampler2D(t[3], s[2]), at.yx)"},
         {several, "vec4(texelFetch(t[i & 3], ivec2(1), 0).xy, textureSize(t[1], 0))"},
+        {several, "texture(sampler2D(t[i & 3], s[1]), at.xy) + texelFetch(t[2], ivec2(1), 1)"},
+        {"layout(binding = 0) uniform sampler1DArray lines;"
+         "layout(binding = 1) uniform isampler3D solid;",
+         "texelFetchOffset(lines, ivec2(2, 1), 1, -1) + texelFetch(solid, ivec3(at), 0)"},
         {several, "vec4(textureQueryLevels(t[i & 3]) + textureQueryLevels(t[2]))"},
         {"layout(binding = 0) uniform texture2DMS t;"
          "layout(binding = 1) uniform textureBuffer b;",
@@ -157,7 +168,10 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
          "layout(binding = 1, input_attachment_index = 1) uniform subpassInputMS b;",
          "subpassLoad(a) + subpassLoad(b, 2)"},
     };
-    for (const auto& [declarations, color] : cases) expectPair("", "place", declarations, color);
+    std::vector<const char*> chips = kChips;
+    chips.push_back(kOnlySamples);
+    for (const auto& [declarations, color] : cases)
+        expectPair("", "place", declarations, color, 0, chips);
 }
 
 TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
@@ -193,7 +207,6 @@ TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
 }
 
 TEST(Resources, TexturesSayTheirLevels) {
-    frontend::legacy::installCompilers();
     const std::string textures =
         "layout(binding = 0) uniform sampler2D t[2];"
         "layout(binding = 1) uniform texture2DArray a;"
@@ -207,7 +220,6 @@ TEST(Resources, TexturesSayTheirLevels) {
 
 // Loads, stores, sizes and atomics. The images of the chip have one format, of four words.
 TEST(Resources, ImagesOfEveryShape) {
-    frontend::legacy::installCompilers();
     const struct {
         const char *shape, *place, *size;
     } shapes[] = {{"1D", "i", "x"},

@@ -72,7 +72,7 @@ TZC_ERR startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
 // Places a uniform of any kind, with its group, if the shader needs it; else it becomes inactive.
 TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol);
 // All textures that are bound apart from their samplers. What the layout binds has its place.
-TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, TZC_MM* mm);
+TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
 
 }  // namespace tzc
 

@@ -365,7 +365,7 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
         ranges[i] = {.offset = range.offset, .size = range.size, .hwReg = kNoReg};
         TZC_TRY(placePushConstants(&ranges[i]));
     }
-    TZC_TRY(placePairs(&run_, shader_, mm));
+    TZC_TRY(placePairs(&run_, shader_, hw_, mm));
     for (uint32_t position = 0; position < shader_->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader_, position);
         if (_tzcUA_GetAllocatableUniform(symbol, run_.blocks)) {

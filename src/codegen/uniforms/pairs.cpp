@@ -72,7 +72,8 @@ std::optional<int32_t> slotOfDescriptor(const NUR_Shader* shader, const Pair& pa
 
 }  // namespace
 
-TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, TZC_MM* mm) {
+TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw,
+                        TZC_MM* mm) {
     Vector<Pair> pairs(mm);
     for (uint32_t position = 0; position < shader->uniforms.count; ++position) {
         NUR_Symbol* symbol = uniformAt(shader, position);
@@ -82,10 +83,14 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, TZC_MM* mm) 
     }
     std::ranges::sort(pairs, {}, &Pair::order);
     for (Pair& pair : pairs) {
+        pair.symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
+        // Where whole texels are sampled too, another pair's sampler might change them.
+        if (!pair.sampler.symbol && !tzcHW_HasFeature(hw, TZC_HW_TEXLD_U) &&
+            !_tzcUA_PlaceSampler(run, shader, pair.symbol))
+            continue;
         std::optional<int32_t> slot = slotOfDescriptor(shader, pair);
         for (const Pair* other = pairs.begin(); !slot && other != &pair; ++other)
             slot = pair.slotIn(*other);
-        pair.symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
         if (slot) {
             pair.symbol->uniform->hwReg = *slot;
         } else {

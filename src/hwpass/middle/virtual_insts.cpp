@@ -61,7 +61,15 @@ TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_
 
 // ---- samplers as values
 
-// For each channel of a register that holds a sampler, the GET_SAMPLER_IDX that it comes from.
+// Whether the result stands for a sampler that the sources name. An argument that was chosen from
+// an array has been loaded before.
+bool givesSampler(const NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) return true;
+    const NUR_Symbol* array = inst->opcode == NUR_OP_LDARR ? uniformIn(inst->src[0]) : nullptr;
+    return array && array->kind == NUR_SYM_SAMPLER && array->id != shaderOf(array)->baseSamplerId;
+}
+
+// For each channel of a register that holds a sampler, the instruction that it comes from.
 class SamplerValues {
   public:
     SamplerValues(const NUR_Shader* shader, TZC_MM* mm) : shader_(shader), origins_(mm) {}
@@ -82,8 +90,8 @@ class SamplerValues {
         if (!dest || firstRegOf(dest) == NUR_NONE) return TZC_OK;
         const NUR_Inst* written[NUR_CHANNEL_COUNT] = {};
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-            if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) written[channel] = inst;
             if (inst->opcode == NUR_OP_LDARR) written[channel] = originOf(inst->src[1]);
+            if (givesSampler(inst)) written[channel] = inst;
             if (inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA)
                 written[channel] = originOf(inst->src[0], channel);
         }
@@ -109,8 +117,7 @@ class SamplerValues {
 
 // NUR_NONE unless the instruction chooses a sampler by an ordinary register.
 uint32_t choosingRegister(const NUR_Inst* inst) {
-    const NUR_Symbol* index =
-        inst->opcode == NUR_OP_GET_SAMPLER_IDX ? symbolIn(sourceAt(inst, 1)) : nullptr;
+    const NUR_Symbol* index = givesSampler(inst) ? symbolIn(sourceAt(inst, 1)) : nullptr;
     return index && index->storageClass != NUR_STORAGE_ADDR_REG ? firstRegOf(index) : NUR_NONE;
 }
 

@@ -137,6 +137,7 @@ class EvalRun {
     void querySampler();
     void accessImage();
     // By the functions of the library, which count slices and know the size.
+    void fetchTexel(std::span<NUR_Operand* const> args);
     void callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args);
     void accessTexel(std::optional<uint32_t> address, const NUR_Operand* stored);
     void queryImage();

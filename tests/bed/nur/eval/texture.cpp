@@ -203,6 +203,27 @@ void EvalRun::sample() {
     writeResult(value);
 }
 
+// The library's function takes the coordinate as GLSL has it.
+void EvalRun::fetchTexel(std::span<NUR_Operand* const> args) {
+    const Texture texture = textureOf(args[0]);
+    const EvalRegister at = this->read(args[1]);
+    const uint32_t channels = textureCoordinateChannels(texture.typeId);
+    TextureRead read = {.kind = TextureRead::Kind::Fetch, .level = 0};
+    read.givesIntegers = !shapeOf(inst_->dest).format.isFloat();
+    bool isDefined = true;
+    for (uint32_t i = 0, from = 0; i < NUR_CHANNEL_COUNT; ++i) {
+        if (!(channels >> i & 1)) continue;
+        isDefined = isDefined && at[from].isDefined;
+        read.coordinate[i] = static_cast<float>(at[from++].asInt());
+    }
+    if (args.size() > 2) read.level = static_cast<float>(this->read(args[2])[0].asInt());
+    EvalRegister value;
+    std::ranges::transform(readTexture(texture, read), value.begin(), [&](uint32_t word) {
+        return EvalWord{word, isDefined};
+    });
+    writeResult(value);
+}
+
 void EvalRun::queryTexture(uint32_t intrinsic, const NUR_Operand* texture,
                            const EvalRegister& coordinate) {
     std::array<uint32_t, 4> words = {};

@@ -314,6 +314,7 @@ void EvalRun::intrinsic() {
     if (kind >= NUR_INTRIN_IMAGE_QUERY_LOD && kind <= NUR_INTRIN_IMAGE_QUERY_SAMPLES)
         return queryTexture(kind, operands[0],
                             operands.size() > 1 ? read(operands[1]) : EvalRegister{});
+    if (kind == NUR_INTRIN_IMAGE_FETCH) return fetchTexel(operands);
     if (kind == NUR_INTRIN_IMAGE_LOAD || kind == NUR_INTRIN_IMAGE_STORE ||
         kind == NUR_INTRIN_IMAGE_ADDR)
         return callImage(kind, operands);
