@@ -96,8 +96,8 @@ Value Translator::integerFunction(uint32_t which, const std::vector<Value>& argu
             return code_.op(ztSL_SUB, first, halfDifference());
         case SClamp:
         case UClamp:
-        case FClamp:
-            return code_.op(ztSL_MIN, code_.op(ztSL_MAX, a, b), c);
+        case FClamp:  // a NaN becomes the lower bound
+            return code_.op(ztSL_MIN, code_.op(ztSL_MAX, b, a), c);
         case SMad_hi:
         case UMad_hi:
             return code_.op(ztSL_ADD, code_.op(ztSL_MULHI, a, b), c);

@@ -188,6 +188,9 @@ std::optional<Value> Translator::composite(const Instruction& in) {
             return result;
         }
         case spv::OpCompositeConstruct: {
+            const bool isOneScalar =
+                type.isVector() && std::ranges::count(in.operands, in[0]) == type.count;
+            if (isOneScalar) return code_.op(NUR_OP_MOV, typeId(type), {value(in[0])});
             const Value result = code_.variable(typeId(type));
             uint32_t next = 0;
             for (Id id : in.operands) {

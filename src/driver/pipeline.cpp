@@ -191,7 +191,10 @@ void Pipeline::middleToLow() {
     run(TZC_PASS(TZC_OOBCHECK));
     run(TZC_PASS(TZC_POINTSIZE));
     run(TZC_PASS(TZC_CPF));
-    runWith(TZC_PASS(TZC_LOWERM2LDIVMOD), allocatesRegisters());
+    // A quotient and its remainder, or two quotients by one divisor, share most steps.
+    if (runWith(TZC_PASS(TZC_LOWERM2LDIVMOD), TZC_LOWERM2LDIVMOD_PASS_DATA{allocatesRegisters()})
+            .hasDivided)
+        run(TZC_PASS(TZC_LCSE));
     reach(NUR_LEVEL_LOW);
 }
 

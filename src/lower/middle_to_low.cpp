@@ -65,6 +65,7 @@ TZC_ERR _tzcLOWER_RunM2LDivModPatterns(TZC_COMPILE_PARAM* request, TZC_LOWER_CON
     return runPatternSet(context, request, _tzcLOWER_GetM2LDivModPatterns, _tzcLOWER_CmpOpcodeC);
 }
 
+// The data of both passes begins with whether registers will be allocated.
 void begin(TZC_PASS_WORKER* worker, TZC_LOWER_CONTEXT* context) {
     NUR_Shader* shader = shaderOf(worker);
     if (worker->passData) shader->state->isNewRegAlloc = *static_cast<uint32_t*>(worker->passData);
@@ -135,6 +136,8 @@ TZC_ERR TZC_LOWERM2LDIVMOD_Perform(TZC_PASS_WORKER* worker) {
     if (ztUseFullNewLinker(context.isFullLinkerChip)) {
         TZC_TRY(_tzcLOWER_RunM2LDivModPatterns(worker->compileParam, &context));
     }
+    if (auto* data = static_cast<TZC_LOWERM2LDIVMOD_PASS_DATA*>(worker->passData))
+        data->hasDivided = context.hasAnySetChanged;
     dumpIfAsked(shaderOf(worker), kTitle);
     return TZC_OK;
 }

@@ -3,8 +3,13 @@
 
 #include "pass/pass.h"
 
-// TZC_LOWERM2L and TZC_LOWERM2LDIVMOD get a uint32_t: whether registers will be allocated.
+// TZC_LOWERM2L gets a uint32_t: whether registers will be allocated.
 // TZC_LL2MC may get one: nonzero for the last, scalar set of patterns alone.
+
+struct TZC_LOWERM2LDIVMOD_PASS_DATA {
+    uint32_t allocatesRegisters;
+    uint32_t hasDivided = 0;  // comes back: the steps of a division are in the code now
+};
 
 TZC_DECLARE_PASS(TZC_HLEXPAND);
 TZC_DECLARE_PASS(TZC_HL2ML);

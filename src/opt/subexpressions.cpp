@@ -45,6 +45,10 @@ uint32_t optionFor(uint32_t opcode) {
         case NUR_OP_MUL_Z: case NUR_OP_NORM_MUL: case NUR_OP_DIV: case NUR_OP_MOD: case NUR_OP_REM:
         case NUR_OP_MAX: case NUR_OP_MIN: case NUR_OP_POW: case NUR_OP_DP2: case NUR_OP_DP3:
         case NUR_OP_DP4: case NUR_OP_LSHIFT: case NUR_OP_RSHIFT: case NUR_OP_MAD: case NUR_OP_FMA:
+        case NUR_OP_ABS: case NUR_OP_NEG: case NUR_OP_EXP2: case NUR_OP_PRE_LOG2: case NUR_OP_CONVERT:
+        case NUR_OP_I2F: case NUR_OP_F2I: case NUR_OP_MULHI: case NUR_OP_IMADHI0:
+        case NUR_OP_AND_BITWISE: case NUR_OP_OR_BITWISE: case NUR_OP_XOR_BITWISE:
+        case NUR_OP_COMPARE: case NUR_OP_CSELECT:
             return kOptArithmetic;
         // clang-format on
         default:
@@ -113,7 +117,7 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
     const bool isCommutative = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_MUL ||
                                inst->opcode == NUR_OP_MUL_Z || inst->opcode == NUR_OP_MAD;
     uint64_t hash = mix(inst->opcode | shapeOf(inst) << 10 | inst->dest->modifier << 14 |
-                            NUR_Operand_GetPrecision(inst->dest) << 17,
+                            NUR_Operand_GetPrecision(inst->dest) << 17 | inst->condition << 20,
                         uint64_t{scalarTypeOf(inst->dest->typeId)} << 32);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         hash += mix(hashOf(shader, inst->src[i]), isCommutative && i == 1 ? 0 : i);

@@ -53,6 +53,7 @@ TEST(Patterns, Functions) {
 TEST(Patterns, Division) {
     PatternJudge judge(_tzcLOWER_GetM2LPatternsA);
     EXPECT_RIGHT(judge, each("a 1.0", {"DIV d, $, b", "", Values::Real}));
+    EXPECT_RIGHT(judge, each("b.z 3.0", {"DIV d.xyz, a, $; DIV d.yw, d, d.y", "", Values::Real}));
     EXPECT_RIGHT(judge, {{"REM d, a, b", "", Values::Real}, {"REM k, i, j"}});
     const std::string types =
         "char_P2 uchar_P3 char_P4 uchar_P8 char_P16 short_P2 ushort_P3 "
@@ -93,6 +94,15 @@ TEST(Patterns, IntegerDivision) {
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ k, i, j"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, v"}));
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ r, s, 7u", "uvec4 mp r; uvec4 mp s", Values::Small}));
+    // Powers of two, and reciprocals of each size
+    const std::string numbers = "1 2 3 4 5 7 10 641 1073741824 2147483647";
+    for (const char* opcode : {"DIV", "MOD"}) {
+        const std::string code = opcode;
+        EXPECT_RIGHT(judge, each(numbers, {code + " k, i, $; " + code + " l.yz, i, -$"}));
+        EXPECT_RIGHT(judge, each(numbers, {code + " k, i.abs, $; " + code + " l.x, i.y.neg, $"}));
+        EXPECT_RIGHT(judge, each(numbers, {code + " w, u, $u"}));
+    }
+    EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, 4294967295u; $ v, u, 2147483649u"}));
     // A result of medium precision says nothing of what is divided.
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ r, u, v", "uvec4 mp r"}));
     EXPECT_EQ(judge.patternsNeverMatched(), "");

@@ -86,6 +86,27 @@ TEST(Patterns, ComparisonsAndBranches) {
     EXPECT_RIGHT(judge, each("gt or", {ifElse("JMPC.$ i.x, 0", "d, b", "d, c")}));
     EXPECT_RIGHT(judge, each("gt", {ifElse("JMPC.$ u.x, 0", "d, b", "d, c")}));
     EXPECT_RIGHT(judge, each("le", {ifElse("JMPC.$ a.x, a.y", "d.yz, b", "d.yz, c")}));
+    for (const char* test : {"a.x, b.y", "a.z, 0.0", "i.x, j.y", "j.w, 0", "u.y, 0u"}) {
+        const std::string compare =
+            std::string("COMPARE.$ p.x, ") + test + "; CSELECT.selmsb p.x, p.x, 1, 0;";
+        EXPECT_RIGHT(
+            judge, each("lt ne", {compare + "CSELECT.nz d.y, p.x, a.z, c.x", "", Values::Extreme}));
+        EXPECT_RIGHT(judge, each("ge eq", {compare + "CSELECT.nz k.x, p.x, k.y, l.x"}));
+    }
+    for (const char* arms : {"d.xy, b; d.xy, c", "k, i; k, l"}) {
+        const std::string text = arms, first = text.substr(0, text.find(';')),
+                          second = text.substr(text.find(';') + 2);
+        for (const char* test : {"a.x, b.y", "a.z, 0.0", "i.x, j.y", "j.w, 0"}) {
+            const std::string jump = std::string("JMPC.$ yes, ") + test + "; JMP ";
+            EXPECT_RIGHT(judge,
+                         each("lt ne", {jump + "no; LABEL yes:; MOV " + first +
+                                            "; JMP end; LABEL no:; MOV " + second + "; LABEL end:",
+                                        "", Values::Extreme}));
+            EXPECT_RIGHT(judge,
+                         each("ge eq", {jump + "end; LABEL yes:; MOV " + first + "; LABEL end:", "",
+                                        Values::Extreme}));
+        }
+    }
     // In a kernel a NaN takes the same arm as before, so an order of floats is never reversed.
     for (const std::string& code : {std::string("JMPC.$ end, a.x, b.y; MOV d, c; LABEL end:"),
                                     ifElse("JMPC.$ a.x, b.y", "d.xy, 0.0", "d.xy, 1.0")}) {
@@ -98,6 +119,11 @@ TEST(Patterns, ComparisonsAndBranches) {
                  {
                      {"JMPC.lt end, a.x, b.y; KILL; LABEL end:"},
                      {"JMPC.lt end, a.xy, b.xy; KILL; LABEL end:"},
+                     {"JMPC.lt yes, a.x, b.y; JMP end; LABEL yes:; KILL; LABEL end:"},
+                     {"JMPC.lt yes, a.x, b.y; JMP end; LABEL yes:; KILL; RET; LABEL end:"},
+                     {"JMPC.lt yes, a.x, 0.5; JMP end; LABEL yes:; KILL; JMP out; LABEL end:;"
+                      "ADD d, d, d; LABEL out:"},
+                     {"JMPC.lt yes, a.xy, b.xy; JMP end; LABEL yes:; KILL; RET; LABEL end:"},
                      {"JMPC.lt yes, a.x, b.y; JMP no; LABEL yes:; MOV d.x, 1.0; JMP end; LABEL no:;"
                       "MOV d.x, 0.0; LABEL end:"},
                      {"JMPC.lt yes, i.x, j.y; JMP no; LABEL yes:; MOV k.x, 1; JMP end; LABEL no:;"

@@ -59,12 +59,12 @@ bool _tzcPat_IsSrcFloatOrIntFor(const NUR_Inst* inst, const NUR_Operand* operand
     return isIntOrBool(inst->src[index]) || (isFloat(operand) && isFloat(inst->src[index]));
 }
 template <uint32_t index>
-bool suitsPreviousSource(PatternContext*, NUR_Inst* inst) {
-    return _tzcPat_IsSrcFloatOrIntFor(inst->prev, inst->dest, index);
+bool suitsComparedSource(PatternContext* context, NUR_Inst* inst) {
+    return _tzcPat_IsSrcFloatOrIntFor(context->matched, inst->dest, index);
 }
 
-bool _tzcPat_IsPrevSrc0AtLeastAsWide(PatternContext*, NUR_Inst* inst) {
-    const NUR_Operand* compared = inst->prev->src[0];
+bool _tzcPat_IsPrevSrc0AtLeastAsWide(PatternContext* context, NUR_Inst* inst) {
+    const NUR_Operand* compared = context->matched->src[0];
     return componentBytes(inst->dest) <= componentBytes(compared) &&
            NUR_Operand_GetPrecision(inst->dest) <= NUR_Operand_GetPrecision(compared);
 }
@@ -77,6 +77,12 @@ bool _tzcPat_IsSamePrecisionInFragment(PatternContext* context, NUR_Inst* inst) 
 
 bool _tzcPat_NoFragmentPrecisionConflict(PatternContext* context, NUR_Inst* inst) {
     return !_tzcLOWER_IsFloatIntMixInFS(context, inst->dest, inst->src[0]);
+}
+
+// The choice is between values that the comparison has not written.
+bool choosesOthers(PatternContext* context, NUR_Inst* inst) {
+    return !shareRegister(context->matched->dest, inst->src[1]) &&
+           !shareRegister(context->matched->dest, inst->src[2]);
 }
 
 // ---- conditions
@@ -103,8 +109,8 @@ constexpr auto _tzcPat_AllSrcsFloat = allSourcesAre<isFloat>;
 constexpr auto _tzcPat_NoSrcFloat = allSourcesAre<isNotFloat>;
 constexpr auto _tzcPat_AllSrcsInteger = allSourcesAre<isIntOrBool>;
 constexpr auto _tzcPat_AllSrcsScalarOrOneChannelSwizzle = allSourcesAre<isOneValue>;
-constexpr auto _tzcPat_IsPrevSrc0FloatOrInt = suitsPreviousSource<0>;
-constexpr auto _tzcPat_IsPrevSrc1FloatOrInt = suitsPreviousSource<1>;
+constexpr auto _tzcPat_IsPrevSrc0FloatOrInt = suitsComparedSource<0>;
+constexpr auto _tzcPat_IsPrevSrc1FloatOrInt = suitsComparedSource<1>;
 
 constexpr auto _tzcPat_IsSrc0ImmF0 = sourceIs<0, isFloatValue<0.0f>>;
 constexpr auto _tzcPat_IsSrc0ImmI1 = sourceIs<0, isIntOne>;
@@ -119,6 +125,8 @@ constexpr auto _tzcPat_IsOneChannelJumpSkipsTwo = allOf<kIsScalarJump, _tzcPat_I
 constexpr auto _tzcPat_IsOneChannelRevJumpSkipsTwo = allOf<kIsScalarJump, _tzcPat_IsJumpSkipsOne, isReversible>;
 constexpr auto _tzcPat_IsIntCompareJumpSkipsOne = allOf<_tzcPat_AllSrcsScalarOrOneChannelSwizzle, _tzcPat_NoSrcFloat, _tzcPat_IsJumpSkipsOne, isReversible>;
 constexpr auto _tzcPat_IsFloatCompareJumpSkipsOne = allOf<_tzcPat_AllSrcsFloat, _tzcPat_IsJumpSkipsOne, isReversible>;
+
+constexpr auto kJumpsToKill = allOf<_tzcPat_AllSrcsFloat, _tzcPat_AllSrcsScalarOrOneChannelSwizzle, _tzcPat_IsJumpSkipsOne>;
 
 constexpr auto _tzcPat_SetTypeBoolSameChannels = setComponent<NUR_TYPE_BOOL>;
 constexpr auto _tzcPat_SetTypeIntSameChannels = setComponent<NUR_TYPE_INT>;
@@ -146,6 +154,24 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
       emit(NUR_OP_JMPC, kSame, o6, o2, o3)},
      TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_COMPARE, o1, o2, o3)
+          .when(_tzcPat_IsFullNewLinker, _tzcPat_IsDestBool, _tzcPat_SparesMatchedSources,
+                _tzcPat_IsSrc1ImmZero, comparesTwoValues, comparesAlike),
+      match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
+          .when(_tzcPat_IsSrc1ImmI1, _tzcPat_IsSrc2ImmZero),
+      match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
+          .when(_tzcPat_IsPrevSrc0FloatOrInt, _tzcPat_CanRecomputeFirst, choosesOthers)},
+     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
+      emit(NUR_OP_CSELECT, kSame, o6(_tzcPat_CondToCompareWithZero), o2, o7, o8)}},
+    {{match(NUR_OP_COMPARE, o1, o2, o3).when(_tzcPat_IsFullNewLinker, _tzcPat_IsDestBool),
+      match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
+          .when(_tzcPat_IsSrc1ImmI1, _tzcPat_IsSrc2ImmZero),
+      match(NUR_OP_CSELECT, NUR_COND_NZ, o6, o1, o7, o8)
+          .when(sparesFirstResult, _tzcPat_ReadsOnlyFirstResult, choosesOthers)},
+     {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o6, o1, o7, o8),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)}},
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(_tzcPat_IsDestIntOrBool, _tzcPat_IsNotCLKernel),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
           .when(_tzcPat_IsSrc1ImmI1, _tzcPat_IsSrc2ImmZero),
@@ -253,6 +279,27 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_KILL).when(_tzcPat_AllSrcsKind1),
       match(NUR_OP_LABEL, o4).when(_tzcPat_IsSingleJumpLabel)},
      {emit(NUR_OP_KILL, kSame, _(_tzcPat_ReverseCondition), o2, o3)}},
+    // The same with a jump past it. A thread ends there, so whatever it would do next does not count.
+    {{match(NUR_OP_JMPC, o1, o2, o3).when(kJumpsToKill),
+      match(NUR_OP_JMP, o4).when(_tzcPat_IsJumpSkipsTwo),
+      match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_KILL).when(_tzcPat_AllSrcsKind1),
+      match(NUR_OP_LABEL, o6).when(_tzcPat_IsSingleJumpLabel)},
+     {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
+    {{match(NUR_OP_JMPC, o1, o2, o3).when(kJumpsToKill),
+      match(NUR_OP_JMP, o4).when(_tzcPat_IsJumpSkipsThree),
+      match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_KILL).when(_tzcPat_AllSrcsKind1),
+      match(NUR_OP_RET),
+      match(NUR_OP_LABEL, o6).when(_tzcPat_IsSingleJumpLabel)},
+     {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
+    {{match(NUR_OP_JMPC, o1, o2, o3).when(kJumpsToKill),
+      match(NUR_OP_JMP, o4).when(_tzcPat_IsJumpSkipsThree),
+      match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_KILL).when(_tzcPat_AllSrcsKind1),
+      match(NUR_OP_JMP, o6),
+      match(NUR_OP_LABEL, o7).when(_tzcPat_IsSingleJumpLabel)},
+     {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
     // x = c ? 1 : 0 with a jump to either arm
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(_tzcPat_AllSrcsScalarOrOneChannelSwizzle, _tzcPat_IsJumpSkipsOne),
@@ -275,11 +322,44 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_MOV, o6, o10).when(_tzcPat_IsSrc0ImmZero),
       match(NUR_OP_LABEL, o11).when(_tzcPat_IsSingleJumpLabel)},
      {emit(NUR_OP_CMP, kSame, o6, o2, o3, o7)}},
+    // x = c ? a : b with a jump to either arm
+    {{match(NUR_OP_JMPC, o1, o2, o3)
+          .when(kIsScalarJump, _tzcPat_IsJumpSkipsOne, _tzcPat_IsSrc1ImmZero, comparesTwoValues,
+                comparesAlike),
+      match(NUR_OP_JMP, o4).when(_tzcPat_IsJumpSkipsThree),
+      match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_MOV, o6, o7)
+          .when(isPlainMove, _tzcPat_IsPrevSrc0FloatOrInt, _tzcPat_IsSamePrecisionInFragment),
+      match(NUR_OP_JMP, o8).when(_tzcPat_IsJumpSkipsTwo),
+      match(NUR_OP_LABEL, o9).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_MOV, o6, o10).when(isPlainMove, _tzcPat_IsSamePrecisionInFragment),
+      match(NUR_OP_LABEL, o11).when(_tzcPat_IsSingleJumpLabel)},
+     {emit(NUR_OP_CSELECT, kSame, o6(_tzcPat_CondToCompareWithZero), o2, o7, o10)}},
+    {{match(NUR_OP_JMPC, o1, o2, o3)
+          .when(kIsScalarJump, _tzcPat_IsJumpSkipsOne, _tzcPat_IsFullNewLinker),
+      match(NUR_OP_JMP, o4).when(_tzcPat_IsJumpSkipsThree),
+      match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_MOV, o6, o7).when(isPlainMove, _tzcPat_IsPrevSrc0AtLeastAsWide),
+      match(NUR_OP_JMP, o8).when(_tzcPat_IsJumpSkipsTwo),
+      match(NUR_OP_LABEL, o9).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_MOV, o6, o10).when(isPlainMove),
+      match(NUR_OP_LABEL, o11).when(_tzcPat_IsSingleJumpLabel)},
+     {emit(NUR_OP_COMPARE, kSame, t1(_tzcPat_SetTypeBoolSameChannels), o2, o3).like(o2),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o6, t1, o7, o10)}},
+    // if (c) x = y with a jump past it
+    {{match(NUR_OP_JMPC, o1, o2, o3)
+          .when(_tzcPat_HasCtxFeature4, kIsScalarJump, _tzcPat_IsJumpSkipsOne, comparesTwoValues),
+      match(NUR_OP_JMP, o4).when(_tzcPat_IsJumpSkipsTwo),
+      match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel),
+      match(NUR_OP_MOV, o6, o7).when(isPlainMove, _tzcPat_NoFragmentPrecisionConflict),
+      match(NUR_OP_LABEL, o8).when(_tzcPat_IsSingleJumpLabel)},
+     {emit(NUR_OP_CMOV, kSame, o6, o2, o3, o7)}},
     // A jump over a jump
     {{match(NUR_OP_JMPC, o1, o2, o3).when(_tzcPat_IsIntCompareJumpSkipsOne),
       match(NUR_OP_JMP, o4).when(_tzcPat_AllSrcsKind1),
       match(NUR_OP_LABEL, o5).when(_tzcPat_IsSingleJumpLabel)},
-     {emit(NUR_OP_JMPC, kSame, o4(_tzcPat_ReverseCondition), o2, o3)}},
+     {emit(NUR_OP_JMPC, kSame, o4(_tzcPat_ReverseCondition), o2, o3)},
+     TZC_PATTERN_RESUME_AT_NEW},
 };
 // clang-format on
 

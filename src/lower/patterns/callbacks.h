@@ -161,8 +161,6 @@ inline constexpr auto _tzcPat_SetTypeFromSrc1 = typeLikeSource<1>;
 inline constexpr auto _tzcPat_LinkJumpBack2 = linkJumpsBack<2>;
 inline constexpr auto _tzcPat_LinkJumpBack3 = linkJumpsBack<3>;
 inline constexpr auto _tzcPat_LinkJumpBack10 = linkJumpsBack<10>;
-inline constexpr auto _tzcPat_LinkJumpBack22 = linkJumpsBack<22>;
-inline constexpr auto _tzcPat_LinkJumpBack3And6 = linkJumpsBack<3, 6>;
 // clang-format on
 
 }  // namespace tzc

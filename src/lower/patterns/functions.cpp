@@ -47,7 +47,8 @@ constexpr auto _tzcPat_SetSrc2FAtanC2 = setAddend<0.18449098f>;
 constexpr auto _tzcPat_SetSrc2FAtanC1 = setAddend<-0.33168527f>;
 
 constexpr TZC_PATTERN kLog2[] = {
-    {{match(NUR_OP_LOG2, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_HasHwFeature11)},
+    // A kernel gets no number for the logarithm of a negative one.
+    {{match(NUR_OP_LOG2, o1, o2).when(_tzcPat_IsCLComputeShader)},
      {emit(NUR_OP_PRE_LOG2, o1, o2)}},
     {{match(NUR_OP_LOG2, o1, o2)},
      {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, o2, _(_tzcPat_SetImmFloatZeroOrMinNormal)),

@@ -34,6 +34,75 @@ bool fitsShort(const NUR_Operand* operand) {
     return precision == NUR_PRECISION_LOW || precision == NUR_PRECISION_MEDIUM;
 }
 
+// ---- division by a number that is known
+
+// The high half of the product with the multiplier, shifted right, is the quotient. A wide
+// multiplier has another bit on top.
+struct Reciprocal {
+    uint32_t multiplier, shift;
+    bool isWide;
+};
+
+// Good for the values below 2^valueBits. The multiplier is the reciprocal times 2^(32 + shift),
+// rounded up; what that adds must not reach the next quotient.
+constexpr Reciprocal reciprocalOf(uint32_t divisor, uint32_t valueBits) {
+    uint32_t shift = 0;
+    for (;; ++shift) {
+        const uint64_t scale = uint64_t{1} << (32 + shift);
+        const uint64_t excess = (divisor - scale % divisor) % divisor;
+        if (excess > uint64_t{1} << (32 + shift - valueBits)) continue;
+        const uint64_t multiplier = (scale + excess) / divisor;
+        return {static_cast<uint32_t>(multiplier), shift, multiplier >> 32 != 0};
+    }
+}
+static_assert(reciprocalOf(3, 32).multiplier == 0xaaaaaaab && reciprocalOf(3, 32).shift == 1);
+static_assert(reciprocalOf(7, 32).multiplier == 0x24924925 && reciprocalOf(7, 32).isWide);
+
+// Division by 0, 1 and -1 is left to others.
+bool isKnownDivisor(const NUR_Operand* operand) {
+    return isImmediate(operand) && !operand->modifier && operand->immediate + 1 > 2;
+}
+bool isNegative(const NUR_Operand* operand) {
+    return operand->immediate > 1u << 31;
+}
+bool isPositive(const NUR_Operand* operand) {
+    return operand->immediate < 1u << 31;
+}
+bool isPowerOfTwo(const NUR_Operand* operand) {
+    return std::has_single_bit(operand->immediate);
+}
+bool needsNoShift(const NUR_Operand* operand) {
+    return !reciprocalOf(operand->immediate, 31).shift;
+}
+// As a signed number the multiplier would be too small by 2^32.
+bool hasSignedReciprocal(const NUR_Operand* operand) {
+    return reciprocalOf(operand->immediate, 31).multiplier <= INT32_MAX;
+}
+bool hasShortReciprocal(const NUR_Operand* operand) {
+    return !reciprocalOf(operand->immediate, 32).isWide;
+}
+
+uint32_t divisorOf(const PatternContext* context) {
+    return context->bound[3]->immediate;
+}
+void setLessOne(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, NUR_TYPE_INT, divisorOf(context) - 1);
+}
+void setLog2(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, NUR_TYPE_UINT, std::countr_zero(divisorOf(context)));
+}
+void setNegated(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, NUR_TYPE_INT, 0 - divisorOf(context));
+}
+template <uint32_t typeId, uint32_t valueBits>
+void setMultiplier(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, typeId, reciprocalOf(divisorOf(context), valueBits).multiplier);
+}
+template <uint32_t valueBits, uint32_t less = 0>
+void setShift(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+    becomeNumber(operand, NUR_TYPE_UINT, reciprocalOf(divisorOf(context), valueBits).shift - less);
+}
+
 bool isVector(PatternContext*, NUR_Inst* inst) {
     return enabledCount(inst->dest) > 1 || !std::ranges::all_of(sourcesOf(inst), isReplicated);
 }
@@ -44,9 +113,10 @@ constexpr auto _tzcPat_NoHwFeature82 = unless<chipHas<TZC_HW_INT_DIV>>;
 constexpr auto _tzcPat_HasHwFeature11B = _tzcPat_HasHwFeature11;
 constexpr auto _tzcPat_IsDestSignedInt32 = destIs<hasComponent<NUR_TYPE_INT>>;
 constexpr auto _tzcPat_IsDestUnsignedInt32 = destIs<hasComponent<NUR_TYPE_UINT>>;
+constexpr auto kDividesIntByNumber = allOf<_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, sourceIs<1, isKnownDivisor>>;
+constexpr auto kDividesUintByNumber = allOf<_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, sourceIs<1, isKnownDivisor>>;
 constexpr auto kIsShortDivision = allOf<_tzcPat_IsDestNotHighp, destIs<fitsShort>, allSourcesAre<fitsShort>>;
 
-constexpr auto _tzcPat_LinkJumpBack21 = linkJumpsBack<21>;
 // Added to the bits of a float: times 2 to the power -32, and four units in the last place more.
 constexpr auto _tzcPat_SetImmU0xf0000004 = setUint<0xf0000004>;
 constexpr auto kHighp = _tzcPat_SetSymbolPrecisionHighp;
@@ -135,48 +205,90 @@ constexpr TZC_PATTERN kMod[] = {
 // ---- integer division
 
 constexpr TZC_PATTERN kIntegerDiv[] = {
+    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesIntByNumber, sourceIs<1, isNegative>)},
+     {emit(NUR_OP_DIV, t1(kHighp), o2, o3(setNegated)),
+      emit(NUR_OP_NEG, o1, t1)},
+     TZC_PATTERN_RESUME_AT_NEW},
+    // The shift rounds down, and the quotient of a negative number up.
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(kDividesIntByNumber, sourceIs<1, isPositive, isPowerOfTwo>)},
+     {emit(NUR_OP_ADD, t1(kHighp), o2, _(setLessOne)),
+      emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(kHighp), o2, t1, o2),
+      emit(NUR_OP_RSHIFT, o1, t2, _(setLog2))}},
+    // Here too the quotient of a negative number is one too small.
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(kDividesIntByNumber, sourceIs<0, isUnmodified>,
+                sourceIs<1, isPositive, needsNoShift>)},
+     {emit(NUR_OP_RSHIFT, t1(kHighpUint), o2(kUint), _(setUint<31>)),
+      emit(NUR_OP_IMADHI0, o1, o2, _(setMultiplier<NUR_TYPE_INT, 31>), t1(_tzcPat_SetTypeInt))}},
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(kDividesIntByNumber, sourceIs<1, isPositive, hasSignedReciprocal>)},
+     {emit(NUR_OP_MULHI, t1(kHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>)),
+      emit(NUR_OP_RSHIFT, t2(kHighp), t1, _(setShift<31>)),
+      emit(NUR_OP_RSHIFT, t3(kHighp), o2, _(setUint<31>)),
+      emit(NUR_OP_SUB, o1, t2, t3)}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesIntByNumber, sourceIs<1, isPositive>)},
+     {emit(NUR_OP_IMADHI0, t1(kHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>), o2),
+      emit(NUR_OP_RSHIFT, t2(kHighp), t1, _(setShift<31>)),
+      emit(NUR_OP_RSHIFT, t3(kHighp), o2, _(setUint<31>)),
+      emit(NUR_OP_SUB, o1, t2, t3)}},
     // The quotient of the absolute values, negated where the signs differ; 0 for a division by 0.
-    // SIGN is no help: the chip has it for floats only.
+    // SIGN is no help: the chip has it for floats only. t9 is the reciprocal as below, and for half
+    // the numbers good enough without the last correction.
     {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32)},
      {emit(NUR_OP_ABS, t1(kHighp), o2),
       emit(NUR_OP_ABS, t2(kHighp), o3),
-      emit(NUR_OP_DIV, t3(kHighpUint), t1(kUint), t2(kUint)),
-      emit(NUR_OP_XOR_BITWISE, t4(kHighp), o2, o3),
-      emit(NUR_OP_NEG, t5(kHighp), t3(_tzcPat_SetTypeInt)),
-      emit(NUR_OP_CSELECT, NUR_COND_LZ, t6(kHighp), t4, t5, t3(_tzcPat_SetTypeInt)),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t2, t6, _(_tzcPat_SetImmInt0))},
-     TZC_PATTERN_RESUME_AT_NEW},
+      emit(NUR_OP_I2F, t3(kHighpFloat), t2(kUint)),
+      emit(NUR_OP_ADD, t4(kHighpUint), t3(kUint), _(_tzcPat_SetImmU0xf0000004)),
+      emit(NUR_OP_RCP, t5(kHighpFloat), t4(_tzcPat_SetTypeFloat)),
+      emit(NUR_OP_F2I, t6(kHighpUint), t5),
+      emit(NUR_OP_SUB, t7(kHighpUint), _(_tzcPat_SetImmUint0), t2(kUint)),
+      emit(NUR_OP_MUL, t8(kHighpUint), t7, t6),
+      emit(NUR_OP_IMADHI0, t9(kHighpUint), t8, t6, t6),
+      emit(NUR_OP_MULHI, t10(kHighpUint), t9, t1(kUint)),
+      emit(NUR_OP_MAD, t11(kHighpUint), t10, t7, t1(kUint)),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t12(kHighpUint), t11, t2(kUint)),
+      emit(NUR_OP_SUB, t13(kHighp), t10(_tzcPat_SetTypeInt), t12(_tzcPat_SetTypeInt)),
+      emit(NUR_OP_NEG, t14(kHighp), t13),
+      emit(NUR_OP_XOR_BITWISE, t15(kHighp), o2, o3),
+      emit(NUR_OP_CSELECT, NUR_COND_LZ, t13, t15, t14, t13),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t2, t13, _(_tzcPat_SetImmInt0))},
+     TZC_PATTERN_SCALAR},
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},
      {emit(NUR_OP_DIV, o1(_tzcPat_SetTypeUshort), o2(_tzcPat_SetTypeUshort),
            o3(_tzcPat_SetTypeUshort))}},
-    // t4 is at most 2^32 / b, from a float reciprocal. Two corrections make t8 so good that the
-    // quotient t10 is right or one too small, which the remainder t11 tells. a / 0 gives a.
+    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesUintByNumber, sourceIs<1, isPowerOfTwo>)},
+     {emit(NUR_OP_RSHIFT, o1, o2, _(setLog2))}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesUintByNumber, sourceIs<1, hasShortReciprocal>)},
+     {emit(NUR_OP_MULHI, t1(kHighpUint), o2(kUint), _(setMultiplier<NUR_TYPE_UINT, 32>)),
+      emit(NUR_OP_RSHIFT, o1, t1, _(setShift<32>))}},
+    // The multiplier's top bit adds the dividend once more, whose sum may not fit.
+    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesUintByNumber)},
+     {emit(NUR_OP_MULHI, t1(kHighpUint), o2(kUint), _(setMultiplier<NUR_TYPE_UINT, 32>)),
+      emit(NUR_OP_SUB, t2(kHighpUint), o2(kUint), t1),
+      emit(NUR_OP_RSHIFT, t3(kHighpUint), t2, _(_tzcPat_SetImmUint1)),
+      emit(NUR_OP_ADD, t4(kHighpUint), t3, t1),
+      emit(NUR_OP_RSHIFT, o1, t4, _(setShift<32, 1>))}},
+    // t4 is at most 2^32 / b, from a float reciprocal. Two corrections make t10 so good that the
+    // quotient t11 is right or one too small, which the remainder t12 tells. A comparison that holds
+    // gives -1. a / 0 gives a.
     {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32)},
-     {emit(NUR_OP_JMPC, NUR_COND_LE, _, o3(kUint), _(_tzcPat_SetImmUint1)),
-      emit(NUR_OP_I2F, t1(kHighpFloat), o3(kUint)),
+     {emit(NUR_OP_I2F, t1(kHighpFloat), o3(kUint)),
       emit(NUR_OP_ADD, t2(kHighpUint), t1(kUint), _(_tzcPat_SetImmU0xf0000004)),
       emit(NUR_OP_RCP, t3(kHighpFloat), t2(_tzcPat_SetTypeFloat)),
       emit(NUR_OP_F2I, t4(kHighpUint), t3),
       emit(NUR_OP_SUB, t5(kHighpUint), _(_tzcPat_SetImmUint0), o3(kUint)),
       emit(NUR_OP_MUL, t6(kHighpUint), t5, t4),
-      emit(NUR_OP_MULHI, t7(kHighpUint), t6, t4),
-      emit(NUR_OP_ADD, t8(kHighpUint), t7, t4),
-      emit(NUR_OP_MUL, t9(kHighpUint), t8, o3(kUint)),
-      emit(NUR_OP_JMPC, NUR_COND_GT, _, t9, t5),
-      emit(NUR_OP_ADD, t8, t8, _(_tzcPat_SetImmUint1)),
-      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack2)),
-      emit(NUR_OP_MULHI, t10(kHighpUint), t8, o2(kUint)),
-      emit(NUR_OP_MAD, t11(kHighpUint), t10, t5, o2(kUint)),
-      emit(NUR_OP_JMPC, NUR_COND_LT, _, t11, o3(kUint)),
-      emit(NUR_OP_ADD, o1, t10, _(_tzcPat_SetImmUint1)),
-      emit(NUR_OP_JMP),
-      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3)),
-      emit(NUR_OP_MOV, o1, t10),
-      emit(NUR_OP_JMP),
-      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack21)),
-      emit(NUR_OP_MOV, o1, o2),
-      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3And6))},
+      emit(NUR_OP_IMADHI0, t7(kHighpUint), t6, t4, t4),
+      emit(NUR_OP_MUL, t8(kHighpUint), t7, o3(kUint)),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t9(kHighpUint), t8, t5),
+      emit(NUR_OP_SUB, t10(kHighpUint), t7, t9),
+      emit(NUR_OP_MULHI, t11(kHighpUint), t10, o2(kUint)),
+      emit(NUR_OP_MAD, t12(kHighpUint), t11, t5, o2(kUint)),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t13(kHighpUint), t12, o3(kUint)),
+      emit(NUR_OP_SUB, t14(kHighpUint), t11, t13),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o3(kUint), t14, o2(kUint))},
      TZC_PATTERN_SCALAR},
 };
 
@@ -185,7 +297,13 @@ constexpr TZC_PATTERN kIntegerMod[] = {
           .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},
      {emit(NUR_OP_IMOD, o1(_tzcPat_SetTypeUshort), o2(_tzcPat_SetTypeUshort),
            o3(_tzcPat_SetTypeUshort))}},
+    {{match(NUR_OP_MOD, o1, o2, o3).when(kDividesUintByNumber, sourceIs<1, isPowerOfTwo>)},
+     {emit(NUR_OP_AND_BITWISE, o1, o2, _(setLessOne))}},
     // a - b * (a / b), which has the sign of a
+    {{match(NUR_OP_MOD, o1, o2, o3).whenAny(kDividesIntByNumber, kDividesUintByNumber)},
+     {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
+      emit(NUR_OP_MAD, o1, t1, _(setNegated), o2)},
+     TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_MOD, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestInt32)},
      {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
       emit(NUR_OP_MUL, t2(kHighp), o3, t1),

@@ -40,8 +40,8 @@ arg_out: 1 buffer float[3] 1.5 -2 3 tolerance 1 ulp
 [test]
 name: a NaN in either place
 kernel_name: numberless
-arg_in: 0 buffer float2[3] nan 2 3 nan 0 0
-arg_out: 0 buffer float2[3] 3 2 3 2 1 1
+arg_in: 0 buffer float2[5] nan 2 3 nan 0 0 nan 3 -1 0
+arg_out: 0 buffer float2[5] 3 2 3 2 1 1 1 2 nan -inf
 !*/
 #pragma OPENCL EXTENSION cl_khr_fp16 : enable
 
@@ -101,4 +101,6 @@ kernel void numberless(global float2* data) {
     data[0] = fmin(a, b);
     data[1] = fmax(a, b);
     data[2] = step(a, b);
+    data[3] = clamp(data[3], 1.0f, 2.0f);
+    data[4] = log2(data[4]);
 }
