@@ -11,8 +11,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr float kImplicitLevel = 1;
-
 float length(const TextureRead::Vector& gradient, uint32_t channels) {
     float sum = 0;
     for (uint32_t i = 0; i < 3; ++i) {
@@ -22,12 +20,22 @@ float length(const TextureRead::Vector& gradient, uint32_t channels) {
     return std::sqrt(sum);
 }
 
+// The steps to the next pixels, as far as the read does not say them.
+std::array<TextureRead::Vector, 2> stepsOf(const TextureRead& read) {
+    if (read.gradients) return *read.gradients;
+    std::array<TextureRead::Vector, 2> steps;
+    std::ranges::transform(read.coordinate, steps[0].begin(), derivativeX);
+    std::ranges::transform(read.coordinate, steps[1].begin(), derivativeY);
+    return steps;
+}
+
 float levelOf(const Texture& texture, const TextureRead& read) {
     if (read.kind == TextureRead::Kind::Gather) return 0;
-    if (!read.gradients) return read.level.value_or(kImplicitLevel) + read.bias;
+    if (read.level && !read.gradients) return *read.level + read.bias;
     const uint32_t channels = textureDirectionChannels(texture.typeId);
-    const auto& [x, y] = *read.gradients;
-    return std::log2(std::max(length(x, channels), length(y, channels)));
+    const auto [x, y] = stepsOf(read);
+    const float level = std::log2(std::max({length(x, channels), length(y, channels), 1e-15f}));
+    return read.gradients ? level : level + read.bias;
 }
 
 uint32_t wholeLevel(float level) {
@@ -72,7 +80,10 @@ double phaseOf(const Texture& texture, const TextureRead& read) {
         if (!read.gradients) continue;
         phase += kWeights[i] * (0.6 * (*read.gradients)[0][i] - 0.35 * (*read.gradients)[1][i]);
     }
-    return read.gradients ? phase : phase + 0.41 * levelOf(texture, read);
+    if (read.gradients) return phase;
+    // A number that is added to the coordinate would spoil what the pixels say.
+    const bool isImplied = !read.level && read.kind != TextureRead::Kind::Gather;
+    return phase + 0.41 * (isImplied ? 1 + read.bias : levelOf(texture, read));
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ struct TextureRead {
     };
     Kind kind = Kind::Sample;
     Vector coordinate = {};
-    std::optional<float> level;  // else the neighbouring pixels say it, or the gradients
+    std::optional<float> level;  // else the gradients say it, or the neighbouring pixels
     float bias = 0;
     std::optional<std::array<Vector, 2>> gradients;
     Vector offset = {};  // in texels

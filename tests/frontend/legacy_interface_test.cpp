@@ -184,20 +184,17 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         "textureGatherOffset(plane, v.xy, ivec2(1))",
         "textureLodOffset(plane, v.xy, 1.0, ivec2(1, -2))",
         "vec4(textureSize(layers, 1), textureSize(planes[1], 2).x)",
+        "vec4(textureQueryLod(plane, v.xy), textureQueryLod(space, v.zyx))",
     };
     for (const auto& [chip, level] : kChipsAndLevels) {
         TZC_HW_CONFIG config = useChip(chip);
-        setChipFeature(config, TZC_HW_GATHER_INSTS, true);
+        for (const uint32_t feature : {TZC_HW_GATHER_INSTS, TZC_HW_LODQ, TZC_HW_LODQ_FLUSH})
+            setChipFeature(config, feature, true);
         const uint32_t flags = useLevel(level);
-        // The legacy generator takes a texel at its middle.
-        const std::string same = level == ztNURCG_FULL_LINKER
-                                     ? ""
-                                     : "#define texelFetch(s, at, lod) textureLod(s, (vec2(at) + "
-                                       "0.5) / textureSize(s, lod), lod)\n";
         for (const char* expression : expressions) {
             SCOPED_TRACE(testing::Message() << chip << " at level " << level << ": " << expression);
             const std::string text = declarations + "void main() { color = " + expression + "; }";
-            const EvalResult other = evaluate(translated(Stage::Fragment, same + text).nur.get(),
+            const EvalResult other = evaluate(translated(Stage::Fragment, text).nur.get(),
                                               {.values = {{"v", v}}});
             std::vector<float> expected;
             for (const EvalWord& word : other.outputs.at("color"))

@@ -11,20 +11,23 @@ using frontend::Stage;
 
 namespace {
 
-// Without instructions that fetch a texel or read an image.
-constexpr const char* kOnlySamples = "small-45-52";
-const std::vector<const char*> kChips = {"reference", "small", "unified", "full"};
+struct Manner {
+    uint32_t flags = 0;
+    const char* otherChip = nullptr;  // besides the usual ones
+    const char* options = "";
+};
 
-void expectLinked(std::vector<Source> sources, uint32_t flags = 0,
-                  const std::vector<const char*>& chips = kChips) {
+void expectLinked(std::vector<Source> sources, const Manner& manner = {}) {
     frontend::legacy::installCompilers();
     for (Source& source : sources)
         source.text.insert(0,
                            "#version 450\n"
                            "#extension GL_EXT_samplerless_texture_functions : enable\n");
-    for (const char* chip : chips) {
+    for (const char* chip : {"reference", "small", "unified", "full", manner.otherChip}) {
+        if (!chip) continue;
         SCOPED_TRACE(chip);
-        const CompileSetup setup = {.chip = useChip(chip), .flags = flags};
+        const CompileSetup setup = {
+            .chip = useChip(chip), .flags = manner.flags, .options = manner.options};
         const frontend::Program program(frontend::compileGlsl(sources));
         std::vector<NUR_Shader*> shaders;
         for (const frontend::Shader& shader : program.shaders())
@@ -35,8 +38,8 @@ void expectLinked(std::vector<Source> sources, uint32_t flags = 0,
 
 // The vertex stage hands on `at`, and the fragment stage writes `color`.
 void expectPair(const std::string& ofVertex, const std::string& position,
-                const std::string& ofFragment, const std::string& color, uint32_t flags = 0,
-                const std::vector<const char*>& chips = kChips) {
+                const std::string& ofFragment, const std::string& color,
+                const Manner& manner = {}) {
     SCOPED_TRACE(ofVertex + ofFragment);
     expectLinked({{Stage::Vertex,
                    "layout(location = 0) in vec4 place;"
@@ -46,7 +49,7 @@ void expectPair(const std::string& ofVertex, const std::string& position,
                    "layout(location = 0) in vec4 at;"
                    "layout(location = 0) out vec4 color;" +
                        ofFragment + "void main() { color = " + color + "; }"}},
-                 flags, chips);
+                 manner);
 }
 
 TEST(Resources, EachStageReadsAPartOfThePushConstants) {
@@ -168,10 +171,9 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
          "layout(binding = 1, input_attachment_index = 1) uniform subpassInputMS b;",
          "subpassLoad(a) + subpassLoad(b, 2)"},
     };
-    std::vector<const char*> chips = kChips;
-    chips.push_back(kOnlySamples);
+    // The last chip has no instructions that fetch a texel or read an image.
     for (const auto& [declarations, color] : cases)
-        expectPair("", "place", declarations, color, 0, chips);
+        expectPair("", "place", declarations, color, {.otherChip = "small-45-52"});
 }
 
 TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
@@ -186,7 +188,7 @@ TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
                 repeat(16, [&](auto i) { return binding(i) + "texture2D t" + i + ";"; }),
             "vec4(0)" +
                 repeat(16, [](auto i) { return "+ texture(sampler2D(t" + i + ", s), at.xy)"; }),
-            flags);
+            {.flags = flags});
         expectPair("", "place",
                    repeat(9,
                           [&](auto i) {
@@ -198,11 +200,11 @@ TEST(Resources, AsManyTexturesFitAsTheChipHolds) {
                                           return "+ texture(sampler2D(t" + i + ", s" + i +
                                                  "), at.xy)";
                                       }),
-                   flags);
+                   {.flags = flags});
         expectPair("", "place", binding("0") + "texture2D t[16];" + binding("1") + "sampler s;",
                    "texture(sampler2D(t[int(at.x) & 15], s), at.xy) + texture(sampler2D(t[7], s), "
                    "at.yx) + texelFetch(t[5], ivec2(1), 0)",
-                   flags);
+                   {.flags = flags});
     }
 }
 
@@ -211,11 +213,19 @@ TEST(Resources, TexturesSayTheirLevels) {
         "layout(binding = 0) uniform sampler2D t[2];"
         "layout(binding = 1) uniform texture2DArray a;"
         "layout(binding = 2) uniform sampler s;"
-        "layout(binding = 3) uniform sampler3D d;";
+        "layout(binding = 3) uniform sampler3D d;"
+        "layout(binding = 4) uniform samplerCube cube;";
     // Small enough for a level between the first and the last.
-    expectPair("", "place", textures,
-               "vec4(textureQueryLod(t[1], at.xy * 0.1), textureQueryLod(d, at.xyz * 0.2))");
-    expectPair("", "place", textures, "textureQueryLod(sampler2DArray(a, s), at.yx * 0.1).xyxy");
+    for (const char* levels : {
+             "vec4(textureQueryLod(t[1], at.xy * 0.1), textureQueryLod(d, at.xyz * 0.2))",
+             "textureQueryLod(sampler2DArray(a, s), at.yx * 0.1).xyxy",
+             "textureQueryLod(t[int(at.z) & 1], at.xy * 0.1).xyxy",
+             // Rounding decides how far below 0 it is.
+             "max(textureQueryLod(cube, at.xyz), -10).xyxy",
+         }) {
+        expectPair("", "place", textures, levels, {.otherChip = "full+89"});  // has the instruction
+        expectPair("", "place", textures, levels, {.options = "-O:0"});
+    }
 }
 
 // Loads, stores, sizes and atomics. The images of the chip have one format, of four words.

@@ -72,7 +72,9 @@ bool givesSampler(const NUR_Inst* inst) {
 // For each channel of a register that holds a sampler, the instruction that it comes from.
 class SamplerValues {
   public:
-    SamplerValues(const NUR_Shader* shader, TZC_MM* mm) : shader_(shader), origins_(mm) {}
+    // Adds to `carriers` what writes one.
+    SamplerValues(const NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm)
+        : shader_(shader), carriers_(carriers), origins_(mm) {}
 
     const NUR_Inst* originOf(const NUR_Operand* source, uint32_t channel = NUR_CHANNEL_X) const {
         if (origins_.empty() || !namesSymbol(source->kind)) return nullptr;
@@ -85,9 +87,10 @@ class SamplerValues {
     }
 
     // Copies hand a sampler on; whatever else is written ends it.
-    TZC_ERR noteWrite(const NUR_Inst* inst) {
+    TZC_ERR noteWrite(NUR_Inst* inst) {
         const NUR_Symbol* dest = symbolIn(inst->dest);
         if (!dest || firstRegOf(dest) == NUR_NONE) return TZC_OK;
+        bool carriesOne = false;
         const NUR_Inst* written[NUR_CHANNEL_COUNT] = {};
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
             if (inst->opcode == NUR_OP_LDARR) written[channel] = originOf(inst->src[1]);
@@ -99,11 +102,12 @@ class SamplerValues {
             if (!nurEnableHas(inst->dest->swizzle, channel)) continue;
             if (written[channel]) {
                 TZC_TRY(origins_.set(keyOf(dest, channel), written[channel]));
+                carriesOne = true;
             } else {
                 origins_.erase(keyOf(dest, channel));
             }
         }
-        return TZC_OK;
+        return carriesOne ? carriers_.push(inst) : TZC_OK;
     }
 
   private:
@@ -112,8 +116,41 @@ class SamplerValues {
     }
 
     const NUR_Shader* shader_;
+    Vector<NUR_Inst*>& carriers_;
     Map<uint32_t, const NUR_Inst*> origins_;
 };
+
+// Nothing can carry a sampler to the end of the compile, and dead code may stay until then. What
+// carries one that nobody reads any more goes here.
+TZC_ERR dropUnread(NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm) {
+    if (carriers.empty()) return TZC_OK;
+    Map<uint32_t, uint32_t> readers(mm);
+    const auto addReaders = [&](const NUR_Symbol* symbol, uint32_t count) {
+        const uint32_t reg = symbol ? firstRegOf(symbol) : NUR_NONE;
+        return reg == NUR_NONE ? TZC_OK : readers.set(reg, readers.get(reg) + count);
+    };
+    const auto addSources = [&](NUR_Inst* inst, uint32_t count) {
+        for (const NUR_Operand* source : AllSources(inst)) {
+            TZC_TRY(addReaders(symbolIn(source), count));
+            if (symbolIn(source) && isIndexedByRegister(source))
+                TZC_TRY(addReaders(symbolAt(shader, indexSymbolId(source)), count));
+        }
+        return TZC_OK;
+    };
+    for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(addSources(inst, 1));
+    // One may wait for another that reads the same register further up.
+    for (uint32_t before = 0; before != carriers.size();) {
+        before = carriers.size();
+        for (uint32_t i = before; i-- > 0;) {
+            NUR_Inst* carrier = carriers[i];
+            if (readers.get(firstRegOf(carrier->dest->symbol))) continue;
+            TZC_TRY(addSources(carrier, -1));
+            TZC_TRY(NUR_Function_DeleteInstruction(functionOf(carrier), carrier));
+            carriers.erase(i);
+        }
+    }
+    return TZC_OK;
+}
 
 // NUR_NONE unless the instruction chooses a sampler by an ordinary register.
 uint32_t choosingRegister(const NUR_Inst* inst) {
@@ -238,18 +275,19 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     return TZC_OK;
 }
 
-TZC_ERR convert(NUR_Function* function, TZC_MM* mm) {
+TZC_ERR convert(NUR_Function* function, Vector<NUR_Inst*>& carriers, TZC_MM* mm) {
     for (const NUR_Inst* inst : instsOf(function)) {
         if (choosingRegister(inst) == NUR_NONE) continue;
         TZC_TRY(keepIndices(function, mm));
         break;
     }
-    SamplerValues values(function->shader, mm);
+    SamplerValues values(function->shader, carriers, mm);
     for (NUR_Inst* inst : instsOf(function)) {
         const bool takesSampler = isQuery(inst->opcode) || nurOpcodeIsTextureSample(inst->opcode);
-        if (const NUR_Inst* origin = takesSampler ? values.originOf(inst->src[0]) : nullptr) {
-            TZC_TRY(_tzcVINST_PropagateSamplerIndex(origin, inst));
-        }
+        const NUR_Inst* origin = takesSampler ? values.originOf(inst->src[0]) : nullptr;
+        const bool isLoadedElement = origin && origin->opcode == NUR_OP_LDARR &&
+                                     symbolIn(inst->src[0]) == origin->dest->symbol;
+        if (origin && !isLoadedElement) TZC_TRY(_tzcVINST_PropagateSamplerIndex(origin, inst));
         if (inst->opcode == NUR_OP_GET_SAMPLER_IDX) findSampler(inst);
         if (isQuery(inst->opcode)) TZC_TRY(convertQuery(function->shader, inst));
         TZC_TRY(values.noteWrite(inst));
@@ -273,7 +311,10 @@ TZC_ERR TZC_VINSTCONV_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before Convert Virtual Instructions.");
     if (anyInst(shader, isVirtual)) {
         report(worker, TZC_PASS_SPOILS_DEF_USE);
-        for (NUR_Function* function : functionsOf(shader)) TZC_TRY(convert(function, worker->mm));
+        Vector<NUR_Inst*> carriers(worker->mm);
+        for (NUR_Function* function : functionsOf(shader))
+            TZC_TRY(convert(function, carriers, worker->mm));
+        TZC_TRY(dropUnread(shader, carriers, worker->mm));
     }
     dumpIfAsked(shader, "After Convert Virtual Instructions.");
     return TZC_OK;

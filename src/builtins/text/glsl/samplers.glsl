@@ -77,7 +77,7 @@ $Gvec4 _kex_texld_$Gsampler$SHAPE_$HOW($Gsampler2D tex, $COORDINATE at, float $H
 vec2 _kex_calculate_lod(sampler2D tex, vec3 right, vec3 down) {
     float lod = 0.5 * log2(max(max(dot(right, right), dot(down, down)), 1e-30));
     vec2 range = vec2(kex_asm_get_sampler_lmm(tex).xy);
-    return vec2(clamp(lod, range.x, range.y), lod);
+    return vec2(floor(clamp(lod, range.x, range.y) + 0.5), lod);
 }
 
 //@table directions  SHAPE  COORDINATE  AT

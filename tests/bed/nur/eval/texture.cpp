@@ -229,15 +229,12 @@ void EvalRun::queryTexture(uint32_t intrinsic, const NUR_Operand* texture,
     std::array<uint32_t, 4> words = {};
     if (intrinsic == NUR_INTRIN_IMAGE_QUERY_LOD) {
         TextureRead read;
-        read.gradients.emplace();
-        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-            (*read.gradients)[0][i] = derivativeX(coordinate[i].asFloat());
-            (*read.gradients)[1][i] = derivativeY(coordinate[i].asFloat());
-        }
-        words = queryTextureLevel(textureOf(texture), read);
-        // Every sampler blends two levels, so what is read may lie between them.
-        const auto level = std::bit_cast<float>(words[1]);
-        words[0] = std::bit_cast<uint32_t>(std::clamp(level, 0.0f, kTextureLevels - 1.0f));
+        std::ranges::transform(coordinate, read.coordinate.begin(), &EvalWord::asFloat);
+        const Texture queried = textureOf(texture);
+        // The next pixels look in the same direction, so they meet a cube where this one does.
+        if (builtinType(queried.typeId).flags & NUR_BUILTIN_SAMPLER_CUBE) read.gradients.emplace();
+        words = queryTextureLevel(queried, read);
+        words[0] = std::bit_cast<uint32_t>(static_cast<float>(words[0]));
     } else {
         words.fill(intrinsic == NUR_INTRIN_IMAGE_QUERY_LEVELS ? kTextureLevels : 1);
     }

@@ -97,7 +97,7 @@ TEST(EvalTextures, AreTheSameInEveryFormAndDifferInEveryOperand) {
          "TEXLDL t, tex[0], v"},
         {"TEXLD t, tex[0], v.xy, [bias, 300.0]", "TEXLDB t, tex[0], v"},
         {"TEXLD t, tex[0], v.xy, [offset, ivec2(1, 2)]",
-         "ADD u.xy, v.xy, vec2(0.125, 0.5) \n TEXLD t, tex[0], u.xy"},
+         "ADD u.xy, v.xy, vec2(0.5, 2.0) \n TEXLD t, tex[0], u.xy"},
         {"ADD u, v, v.zzzz \n ADD w, v, v.xxxx \n TEXLD_G t, tex[0], v, u, w"},
         {"TEXLD_GATHER t, tex[0], v, 1"},
         {"TEXLD_GATHER t, tex[0], v, 2"},
