@@ -10,6 +10,7 @@
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/passes.h"
+#include "opt/common/code.h"
 #include "opt/passes.h"
 #include "profile/passes.h"
 #include "tzc/options.h"
@@ -17,6 +18,12 @@
 using namespace tzc;
 
 namespace {
+
+bool accessesArrays(const NUR_Shader* shader) {
+    return anyInst(shader, [](const NUR_Inst* inst) {
+        return mayTouchArray(inst) || inst->opcode == NUR_OP_MOVA;
+    });
+}
 
 // After the first failure no pass runs, and the shader keeps its level.
 class Pipeline {
@@ -132,8 +139,11 @@ void Pipeline::highToMiddle() {
         inlineCalls(0, mustInline && !isOn);
         pm_->options->il.on = isOn;
         run(TZC_PASS(TZC_TEMPFOLD));
-        run(TZC_PASS(TZC_VARINIT));
-        propagateCopies(0);
+        // What is left of other moves goes at the low level, where chains are built anyway.
+        if (accessesArrays(shader_)) {
+            run(TZC_PASS(TZC_VARINIT));
+            propagateCopies(0);
+        }
         run(TZC_PASS(TZC_SIMP));
     }
     run(TZC_PASS(TZC_COMBSAMPLER));

@@ -1,6 +1,7 @@
 // Tidies the jumps of every function by patterns of neighbouring instructions: NOPs, labels that
 // nobody names or that stand side by side, jumps to the next instruction, and a conditional jump
 // over an unconditional one. No analysis is needed, since labels know their jumps.
+#include "analysis/def_use/upkeep.h"
 #include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
 #include "opt/common/code.h"
@@ -33,21 +34,24 @@ struct Context {
     const TZC_HW_CONFIG* hw;
     uint32_t opts;
     Trace trace;
+    TZC_DU_INFO* chains;      // null when there are none
     uint32_t isGraphSpoiled;  // by anything but the loss of a NOP that had company in its block
 };
 
 Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
-    return {hwConfigOf(worker), optionsOf<TZC_CFO_OPTIONS>(worker)->opts, Trace(worker)};
+    return {hwConfigOf(worker), optionsOf<TZC_CFO_OPTIONS>(worker)->opts, Trace(worker),
+            builtChains(worker)};
 }
 
 void tzcCFO_FinalizeContext(const Context& context, TZC_PASS_WORKER* worker) {
-    if (context.isGraphSpoiled) report(worker, TZC_PASS_SPOILS_CFG);
+    if (context.isGraphSpoiled) report(worker, TZC_PASS_SPOILS_BLOCKS);
 }
 
 TZC_ERR remove(Context& context, NUR_Inst* inst, const char* reason, const char* action) {
     if (reason) context.trace.show(kTracePatterns, reason);
     context.trace.show(kTracePatterns, action, inst);
     if (inst->opcode != NUR_OP_NOP) context.isGraphSpoiled = 1;
+    forgetUsages(context.chains, inst);
     return NUR_Function_DeleteInstructionCheckBB(functionOf(inst), inst, &context.isGraphSpoiled);
 }
 

@@ -310,7 +310,7 @@ TZC_ERR tzcDCE_RemoveIfDead(Context& context, NUR_Inst* inst) {
     tzcDCE_DumpInst(context, kTraceDeletion, "Deleting:", inst);
     uint32_t isEmptied = 0;
     TZC_TRY(deleteInst(context.keptChains(), inst, &isEmptied));
-    if (isEmptied) context.chains.spoilGraph();
+    if (isEmptied) context.chains.noteEmptiedBlock();
     return TZC_OK;
 }
 

@@ -58,6 +58,10 @@ enum TZC_PASS_INVALIDATION : uint32_t {
     TZC_PASS_KEEPS_DU_CHAINS = 0x200,
     TZC_PASS_KEEPS_WEBS = 0x400,
     TZC_PASS_KEEPS_LIVENESS = 0x800,
+
+    // Blocks or edges came or went, but whatever is read still comes from the same definitions, and
+    // those of deleted instructions were taken out: the chains outlive the graph.
+    TZC_PASS_SPOILS_BLOCKS = 0x1000,
 };
 
 enum TZC_PASS_MEMORY_KIND : uint32_t {
@@ -149,5 +153,8 @@ inline void report(TZC_PASS_WORKER* worker, uint32_t invalidations) {
 // them anew: all that its property and its reports so far call spoiled is dropped first, and
 // then counts as good until the next report.
 TZC_ERR require(TZC_PASS_WORKER* worker, uint32_t needs);
+
+// For a pass that needs no chains, but can keep those up that are there; else null.
+TZC_DU_INFO* builtChains(const TZC_PASS_WORKER* worker);
 
 }  // namespace tzc

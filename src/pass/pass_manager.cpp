@@ -7,6 +7,7 @@
 #include "analysis/cfg.h"
 #include "analysis/out_of_ssa.h"
 #include "analysis/reachability.h"
+#include "tzc/nur/shader.h"
 
 using namespace tzc;
 
@@ -85,7 +86,8 @@ TZC_ERR buildDefUse(TZC_ANALYSES* analyses, uint32_t flags) {
     TZC_ERR err = TZC_OK;
     // Without chains nobody keeps the definitions up to date.
     if (isDuValid(du) && isDuStale(du) && !du->isUsagesBuilt) err = tzcNUR_DestroyDefUsage(du);
-    if (!err && !isDuValid(du)) err = tzcNUR_BuildDefUsage(callGraph, du, 0, 0);
+    if (!err && !isDuValid(du))
+        err = tzcNUR_BuildDefUsage(callGraph, du, (flags & kNeedsChains) != 0, 0);
     if (!err && flags & kNeedsChains && !du->isUsagesBuilt) {
         err = tzcNUR_BuildDefUsageChains(callGraph, du, 0);
     }
@@ -105,17 +107,21 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
     const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
     TZC_ERR err = TZC_OK;
+    if (invalidations & TZC_PASS_SPOILS_BLOCKS && !(spoiled & upTo(TZC_PASS_SPOILS_DEF_USE))) {
+        err = tzcNUR_DestroyLiveness(&analyses->lvInfo);
+        tzcDU_DropReachingSets(&analyses->duInfo);
+        if (!err) err = tzcNUR_DestroyCFG(analyses->shader);
+    }
     if (spoiled & (upTo(TZC_PASS_SPOILS_DU_CHAINS) | TZC_PASS_SPOILS_LIVENESS)) {
         err = tzcNUR_DestroyLiveness(&analyses->lvInfo);
     }
-    if (!err && spoiled & upTo(TZC_PASS_SPOILS_WEBS)) {
-        err = tzcNUR_DestroyWebs(&analyses->duInfo);
-    }
-    if (!err && spoiled & upTo(TZC_PASS_SPOILS_DU_CHAINS)) {
-        err = tzcNUR_DestroyDefUsageChains(&analyses->duInfo);
-    }
+    // All of it lies in one pool, so that the whole goes faster than a part.
     if (!err && spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
         err = tzcNUR_DestroyDefUsage(&analyses->duInfo);
+    } else if (!err && spoiled & TZC_PASS_SPOILS_DU_CHAINS) {
+        err = tzcNUR_DestroyDefUsageChains(&analyses->duInfo);
+    } else if (!err && spoiled & TZC_PASS_SPOILS_WEBS) {
+        err = tzcNUR_DestroyWebs(&analyses->duInfo);
     }
     if (!err && spoiled & upTo(TZC_PASS_SPOILS_CFG)) err = tzcNUR_DestroyCFG(analyses->shader);
     if (!err && spoiled & TZC_PASS_SPOILS_CALL_GRAPH) {
@@ -246,6 +252,11 @@ TZC_ERR tzc::require(TZC_PASS_WORKER* worker, uint32_t needs) {
     return giveAnalyses(pm, &property, worker);
 }
 
+TZC_DU_INFO* tzc::builtChains(const TZC_PASS_WORKER* worker) {
+    TZC_DU_INFO* du = worker->manager ? &worker->manager->analyses.duInfo : nullptr;
+    return du && isDuValid(du) && du->isUsagesBuilt ? du : nullptr;
+}
+
 TZC_ERR tzcPM_PrepareProgramPassResources(TZC_PROGRAM_PASS_MANAGER* pm,
                                           const TZC_PASS_PROPERTY* property,
                                           TZC_PROGRAM_PASS_WORKER* worker) {
@@ -272,7 +283,11 @@ TZC_ERR tzcPM_BuildAnalyses(TZC_PASS_MEMORY* memory, const TZC_PASS_PROPERTY* pr
             err = tzcNUR_BuildCallGraph(mm, analyses->shader, &analyses->callGraph);
         }
         if (!err && flags & kNeedsCfg && !tzcNUR_IsCFGBuilt(analyses->shader)) {
+            const uint32_t instCount = NUR_Shader_GetTotalInstCount(analyses->shader);
             err = tzcNUR_BuildCFG(mm, analyses->shader);
+            // Code that nothing leads to has gone, and chains that outlived the last graph know it.
+            if (!err && instCount != NUR_Shader_GetTotalInstCount(analyses->shader))
+                err = tzcNUR_DestroyDefUsage(&analyses->duInfo);
         }
         if (!err && flags & kNeedsDefUse) err = buildDefUse(analyses, flags);
         if (err) return err;

@@ -35,9 +35,9 @@ TEST(Constants, Flow) {
              "MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 1.0; LABEL x:; MOV o, 1.0"},
             {"MOV t, 1.0; JMPC.lt x, i.x, 0; MOV t, 2.0; LABEL x:; MOV o, t"},
             {"MOV t, 1.0; JMPC.lt x, 0, 1; MOV t, 2.0; LABEL x:; MOV o, t",
-             "MOV t, 1.0; JMPC.lt x, 0, 1; MOV t, 2.0; LABEL x:; MOV o, 1.0"},
+             "MOV t, 1.0; JMP x; MOV t, 2.0; LABEL x:; MOV o, 1.0"},
             {"MOV t, 1.0; JMPC.lt x, 1, 0; LABEL x:; MOV o, t",
-             "MOV t, 1.0; JMPC.lt x, 1, 0; LABEL x:; MOV o, 1.0"},
+             "MOV t, 1.0; NOP; LABEL x:; MOV o, 1.0"},
             {"MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, t; ADD k, k, 1; JMPC.lt x, k.x, 3",
              "MOV t, 2.0; MOV k, 0; LABEL x:; MOV o, 2.0; ADD k, k, 1; JMPC.lt x, k.x, 3"},
             {"MOV t, 2.0; MOV k, 0; JMPC.lt y, i.x, 0; LABEL x:; MOV t, u; ADD k, k, 1; JMPC.lt x, "

@@ -16,6 +16,7 @@
 #include <set>
 #include <sstream>
 
+#include "analysis/cfg.h"
 #include "analysis/def_use/def_use.h"
 #include "bed/nur/behaviour.h"
 #include "bed/nur/passes.h"
@@ -102,6 +103,12 @@ inline std::string judge(NUR_Shader* shader, const Trial& trial) {
     const Behaviour before = trial.isRun ? behaviourOf(shader) : Behaviour{};
     Compiler compiler(shader, chip, 0, trial.options);
     compiler.alsoCheck = [&](NUR_Shader*) {
+        // The chains may have outlived the graph.
+        TZC_ANALYSES* analyses = &compiler.pm.analyses;
+        const TZC_PASS_PROPERTY graph = {.flags = TZC_PASS_NEEDS_CFG};
+        if (tzc::isDuValid(&analyses->duInfo) && !tzcNUR_IsCFGBuilt(shader) &&
+            tzcPM_BuildAnalyses(compiler.pm.memory, &graph, &analyses, 1))
+            return std::string("no graph");
         const std::string complaint = compareChains(compiler.pm.analyses, trial.areChainsExact);
         return complaint.empty() && trial.isRun ? difference(before, shader) : complaint;
     };

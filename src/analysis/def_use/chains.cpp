@@ -1,6 +1,7 @@
 // The usages, and their links with the definitions that reach them.
 #include <algorithm>
 
+#include "analysis/def_use/found_code.h"
 #include "analysis/def_use/internal.h"
 #include "analysis/def_use/reach_finder.h"
 #include "nur/code/opcode_table.h"
@@ -86,6 +87,29 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
     }
     return TZC_OK;
+}
+
+// For the build: the table has room for it, and its definitions are all known.
+TZC_ERR fillUsage(TZC_DU_INFO* du, uint32_t index, const FoundRead& read,
+                  std::span<const uint32_t> defs) {
+    TZC_DU_USAGE* usage = usageAt(du, index);
+    const auto count = static_cast<uint32_t>(defs.size());
+    const uint32_t capacity = std::max(count, 1u);
+    void* data = tzcMM_Alloc(&du->pool.mm, capacity * static_cast<uint32_t>(sizeof(uint32_t)));
+    if (!data) return TZC_ERR_OUT_OF_MEMORY;
+    usage->inst = read.inst;
+    usage->operand = read.operand;
+    usage->channelMask = read.channelMask;
+    usage->halfMask = read.halfMask;
+    usage->web = usage->nextInWeb = NUR_NONE;
+    usage->defs = {data, sizeof(uint32_t), capacity, count, tzcDU_CompareDefIndex, &du->pool.mm};
+    std::ranges::copy(defs, static_cast<uint32_t*>(data));
+    if (const uint32_t properties = propertiesOf(usage)) {
+        for (const uint32_t def : defs) defAt(du, def)->useProperties |= properties;
+    }
+    if (read.inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
+    return addToIndex(&du->usageIndex, index,
+                      [du](uint32_t entry) { return _tzcDU_UsageHash(usageAt(du, entry)); });
 }
 
 TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
@@ -211,17 +235,21 @@ TZC_ERR linkAllBack(TZC_DU_INFO* du, TZC_MM* mm) {
 
 class UsageFinder {
   public:
-    UsageFinder(TZC_DU_INFO* du, TZC_MM* mm)
-        : du_(du), mm_(mm), flow_(mm), reach_(du, flow_, mm), defs_(mm) {}
+    UsageFinder(TZC_DU_INFO* du, FoundCode& code, TZC_MM* mm)
+        : du_(du), code_(code), mm_(mm), flow_(mm), reach_(du, code, flow_, mm), defs_(mm) {}
 
     TZC_ERR run(const TZC_CALL_GRAPH* callGraph) {
         TZC_TRY(flow_.build(callGraph, ShaderFlow::Calls::Over));
+        TZC_TRY(code_.placeIn(flow_));
         TZC_TRY(reach_.build());
+        if (!code_.hasEmit) TZC_TRY(makeRoomForUsages());
         for (uint32_t stretch = 0; stretch < flow_.size(); ++stretch) {
             reach_.enter(stretch);
+            uint32_t next = code_.starts[stretch].read;
             for (NUR_Inst* inst : flow_.code(stretch)) {
-                TZC_TRY(addReads(inst));
-                if (isEmit(inst)) TZC_TRY(addOutputs(inst));
+                for (; next < code_.reads.size() && code_.reads[next].inst == inst; ++next)
+                    TZC_TRY(addRead(code_.reads[next]));
+                if (code_.hasEmit && isEmit(inst)) TZC_TRY(addOutputs(inst));
                 reach_.pass(inst);
             }
         }
@@ -231,31 +259,43 @@ class UsageFinder {
     }
 
   private:
-    TZC_ERR addReads(NUR_Inst* inst) {
-        TZC_ERR err = TZC_OK;
-        forEachRead(inst, [&](NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
-            const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
-            defs_.clear();
-            forEachRegChannel(regs.first, knownRegs(du_, regs.first, regs.count), channels,
-                              [&](uint32_t reg, uint32_t channel) {
-                                  if (!err) err = reach_.find(reg, channel, defs_);
-                              });
-            if (!err)
-                err = _tzcDU_AddUsage(du_, defs_, inst, operand, 0, channels, info.halfChannel, 0,
-                                      nullptr);
-        });
-        return err;
+    // The usages by an EMIT stand between others, and how many there are is not known.
+    TZC_ERR makeRoomForUsages() {
+        uint32_t count = 0;
+        for (const FoundRead& read : code_.reads) count += read.channelMask && read.halfMask;
+        TZC_BLOCK_TABLE& table = du_->usageTable;
+        while (count) {
+            const uint32_t n = std::min(count, table.entriesPerBlock);
+            if (!tzcBT_AllocEntries(&table, n)) return TZC_ERR_OUT_OF_MEMORY;
+            count -= n;
+        }
+        return TZC_OK;
+    }
+
+    TZC_ERR addRead(const FoundRead& read) {
+        if (!read.channelMask || !read.halfMask) return TZC_OK;
+        defs_.clear();
+        const uint32_t end = read.first + knownRegs(du_, read.first, read.count);
+        for (uint32_t reg = read.first; reg < end; ++reg)
+            TZC_TRY(reach_.find(reg, read.channelMask, defs_));
+        if (code_.hasEmit) {
+            return _tzcDU_AddUsage(du_, defs_, read.inst, read.operand, 0, read.channelMask,
+                                   read.halfMask, 0, nullptr);
+        }
+        if (read.halfMask != kBothHalves) {
+            defs_.eraseIf(
+                [&](uint32_t def) { return !(defAt(du_, def)->halfMask & read.halfMask); });
+        }
+        return fillUsage(du_, usageCount_++, read, defs_);
     }
 
     TZC_ERR addOutputs(NUR_Inst* inst) {
         for (const uint32_t reg : arrayOf<uint32_t>(du_->outputRegs)) {
             defs_.clear();
-            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-                if (inst != OUTPUT_USAGE_INST) {
-                    TZC_TRY(reach_.find(reg, channel, defs_));
-                } else if (flow_.end() != NUR_NONE) {
-                    TZC_TRY(reach_.findBehind(flow_.end(), reg, channel, defs_));
-                }
+            if (inst != OUTPUT_USAGE_INST) {
+                TZC_TRY(reach_.find(reg, NUR_ENABLE_XYZW, defs_));
+            } else if (flow_.end() != NUR_NONE) {
+                TZC_TRY(reach_.findBehind(flow_.end(), reg, NUR_ENABLE_XYZW, defs_));
             }
             std::ranges::sort(defs_);
             TZC_TRY(_tzcDU_AddOutputUsages(du_, defs_, reg, inst));
@@ -264,24 +304,23 @@ class UsageFinder {
     }
 
     TZC_DU_INFO* du_;
+    FoundCode& code_;
     TZC_MM* mm_;
     ShaderFlow flow_;
     ReachFinder reach_;
     Vector<uint32_t> defs_;
+    uint32_t usageCount_ = 0;
 };
 
 }  // namespace
 
-TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du) {
-    const uint32_t estimate = du->builtUsageCount + tzcSRARR_GetElementCount(&du->outputRegs);
+TZC_ERR tzc::buildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code,
+                         TZC_MM* scratch) {
+    const uint32_t estimate = code.reads.size() + tzcSRARR_GetElementCount(&du->outputRegs);
     TZC_TRY(initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE)));
     TZC_TRY(initIndex(&du->usageIndex, &du->pool.mm, estimate));
-    // The search takes more memory than its result, and gives it back.
-    TZC_PMP scratch{};
-    TZC_ERR err = tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED);
-    if (!err) err = UsageFinder(du, &scratch.mm).run(callGraph);
+    const TZC_ERR err = UsageFinder(du, code, scratch).run(callGraph);
     du->isUsagesBuilt = 1;  // also in part, to be destroyed
-    (void)tzcPMP_Finalize(&scratch);
     return err;
 }
 
@@ -304,8 +343,16 @@ TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, u
         if (!rebuild) return TZC_OK;
         _tzcDU_DestroyUsages(du, 0);
     }
-    const TZC_ERR err = _tzcDU_BuildUsages(callGraph, du);
+    TZC_PMP scratch{};
+    TZC_ERR err = tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED);
+    if (!err) {
+        FoundCode code(&scratch.mm);
+        err = code.read(callGraph);
+        if (!err) err = code.findIndexes(du);
+        if (!err) err = buildUsages(callGraph, du, code, &scratch.mm);
+    }
     if (err) _tzcDU_DestroyUsages(du, 0);
+    (void)tzcPMP_Finalize(&scratch);
     return err;
 }
 

@@ -3,9 +3,12 @@
 
 #include <algorithm>
 
+#include "analysis/def_use/found_code.h"
 #include "analysis/def_use/internal.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/vision.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
 #include "support/memory.h"
 
@@ -207,102 +210,197 @@ TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count) {
 
 }  // namespace tzc
 
-namespace {
+// ---- reading the code
 
-// Definitions as the code is read, before they have numbers.
-struct FoundDef {
-    NUR_Inst* inst;
-    uint32_t first;
-    uint32_t count;
-    uint8_t channelMask;
-    uint8_t halfMask;
-    uint8_t defFlags;
-    uint8_t isIndexed;
-};
+TZC_ERR FoundCode::addDef(const FoundDef& def) {
+    const uint64_t end = uint64_t{def.first} + def.count;
+    if (end > NUR_NONE) return TZC_ERR_INVALID_DATA;
+    regCount = std::max(regCount, static_cast<uint32_t>(end));
+    firstReg = std::min(firstReg, def.first);
+    return defs.push(def);
+}
+
+// The register that a plain operand names: one of no array, and neither input nor output. Most are
+// such, and need no further questions.
+static uint32_t plainRegOf(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG)
+        return NUR_NONE;
+    const NUR_Symbol* owner = variableOf(operand->symbol);
+    const bool isPlain = !owner || ((owner->storageClass == NUR_STORAGE_NONE ||
+                                     owner->storageClass == NUR_STORAGE_LOCAL ||
+                                     owner->storageClass == NUR_STORAGE_GLOBAL) &&
+                                    !(owner->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) &&
+                                    owner->nameId != NUR_NAME_GL_SAMPLE_MASK);
+    return isPlain ? operand->symbol->regNumber : NUR_NONE;
+}
+
+TZC_ERR FoundCode::readInst(NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    const bool mayTouchArray =
+        opcode == NUR_OP_LDARR || opcode == NUR_OP_STARR || opcode == NUR_OP_COPY;
+    const uint32_t plainDest =
+        inst->dest && !mayTouchArray ? plainRegOf(inst->dest) : uint32_t{NUR_NONE};
+    if (plainDest != NUR_NONE) {
+        if (inst->dest->swizzle && opcodeInfo(opcode).definesValue) {
+            TZC_TRY(addDef({.inst = inst,
+                            .first = plainDest,
+                            .count = 1,
+                            .channelMask = static_cast<uint8_t>(inst->dest->swizzle),
+                            .halfMask = kBothHalves,
+                            .defFlags = static_cast<uint8_t>(instFlags(inst))}));
+        }
+    } else if (const DefRange range = defRangeOf(inst)) {
+        TZC_TRY(addDef({.inst = inst,
+                        .first = range.first,
+                        .count = range.count,
+                        .channelMask = static_cast<uint8_t>(range.channelMask),
+                        .halfMask = static_cast<uint8_t>(range.halfMask),
+                        .defFlags = static_cast<uint8_t>(range.defFlags | instFlags(inst)),
+                        .isRange = range.isRange}));
+    }
+    hasEmit |= isEmit(inst);
+    TZC_ERR err = TZC_OK;
+    // A value that is there when the shader starts, in the channels that the operand names.
+    const auto addOutside = [&](NUR_Inst* pseudoInst, const RegRange& regs,
+                                const NUR_Operand* operand, const NUR_OperandInfo& info,
+                                uint32_t flags) {
+        const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
+        err = addDef({.inst = pseudoInst,
+                      .first = regs.first,
+                      .count = regs.count,
+                      .channelMask = static_cast<uint8_t>(channels),
+                      .halfMask = static_cast<uint8_t>(info.halfChannel),
+                      .defFlags = static_cast<uint8_t>(flags)});
+    };
+    auto addRead = [&](NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
+        const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
+        if (!err) {
+            err = reads.push({inst, operand, regs.first, regs.count, static_cast<uint8_t>(channels),
+                              static_cast<uint8_t>(info.halfChannel)});
+        }
+        if (!err && info.flags & NUR_OPNDINFO_INPUT) {
+            uint32_t flags = TZC_DEF_INPUT;
+            if (info.flags & NUR_OPNDINFO_ARRAYED_PER_VERTEX) flags |= TZC_DEF_PER_VERTEX;
+            if (info.flags & NUR_OPNDINFO_PER_PATCH) flags |= TZC_DEF_PER_PATCH;
+            addOutside(INPUT_DEF_INST, regs, operand, info, flags);
+        }
+        if (!err && info.flags & NUR_OPNDINFO_SAMPLE_MASK)
+            addOutside(HW_SPECIAL_DEF_INST, regs, operand, info, TZC_DEF_SAMPLE_MASK);
+    };
+    if (opcode == NUR_OP_LDARR) {
+        forEachRead(inst, addRead);
+        return err;
+    }
+    for (NUR_Operand* operand : AllSources(inst)) {
+        if (err || operand->kind == NUR_OPND_IMMEDIATE) continue;
+        const uint32_t plain = mayTouchArray ? uint32_t{NUR_NONE} : plainRegOf(operand);
+        if (plain != NUR_NONE) {
+            const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
+            err =
+                reads.push({inst, operand, plain, 1, static_cast<uint8_t>(channels), kBothHalves});
+        } else {
+            visitRead(inst, operand, addRead);
+        }
+    }
+    return err;
+}
+
+TZC_ERR FoundCode::read(const TZC_CALL_GRAPH* callGraph) {
+    for (const TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
+        const uint32_t instCount = tzcBILST_GetNodeCount(&node->function->insts);
+        TZC_TRY(defs.reserve(uint64_t{defs.size()} + instCount));
+        TZC_TRY(reads.reserve(uint64_t{reads.size()} + 2 * instCount));
+        const TZC_BASIC_BLOCK* block = nullptr;
+        const NUR_Inst* call = nullptr;
+        for (NUR_Inst* inst : instsOf(node->function)) {
+            if (inst->inBlock && inst->block != block) {
+                block = inst->block;
+                call = callOf(block);
+                TZC_TRY(blocks.push({block, false, {defs.size(), reads.size()}}));
+            }
+            TZC_TRY(readInst(inst));
+            if (inst == call) TZC_TRY(blocks.push({block, true, {defs.size(), reads.size()}}));
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR FoundCode::findIndexes(const TZC_DU_INFO* du) {
+    for (FoundDef& def : defs) {
+        def.firstIndex = indexes.size();
+        TZC_ERR err = TZC_OK;
+        forEachRegChannel(def.first, def.count, isPseudoInst(def.inst) ? 0u : def.channelMask,
+                          [&](uint32_t reg, uint32_t channel) {
+                              if (!err) err = indexes.push(findDef(du, def.inst, reg, channel));
+                          });
+        TZC_TRY(err);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR FoundCode::placeIn(const ShaderFlow& flow) {
+    TZC_TRY(starts.resize(flow.size(), {defs.size(), reads.size()}));
+    for (const Block& block : blocks)
+        starts[flow.frontOf(block.block) + block.isBehindCall] = block.start;
+    return TZC_OK;
+}
+
+namespace {
 
 // Numbers the definitions by register and channel, so that a set operation on a channel's
 // definitions touches a few words however many there are.
-class DefFinder {
+class DefNumberer {
   public:
-    DefFinder(TZC_DU_INFO* du, TZC_MM* mm) : du_(du), mm_(mm) {}
-    ~DefFinder() {
-        if (found_.data) tzcSRARR_Finalize(&found_);
-        if (pseudoChannels_) tzcMM_Free(mm_, pseudoChannels_);
-    }
+    DefNumberer(TZC_DU_INFO* du, FoundCode& code, TZC_MM* mm)
+        : du_(du), code_(code), pseudoChannels_(mm) {}
 
-    TZC_ERR run(const TZC_CALL_GRAPH* callGraph) {
-        TZC_ERR err = tzcSRARR_Initialize(&found_, mm_, 64, sizeof(FoundDef), nullptr);
-        for (const TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
-            for (NUR_Inst* inst : instsOf(node->function)) {
-                if (!err) err = read(inst);
-            }
-        }
-        if (!err) err = number();
-        if (!err) err = record();
-        return err;
+    TZC_ERR run() {
+        TZC_TRY(number());
+        return record();
     }
 
   private:
-    TZC_ERR read(NUR_Inst* inst) {
-        TZC_ERR err = TZC_OK;
-        if (const DefRange range = defRangeOf(inst)) {
-            err = add({inst, range.first, range.count, static_cast<uint8_t>(range.channelMask),
-                       static_cast<uint8_t>(range.halfMask),
-                       static_cast<uint8_t>(range.defFlags | instFlags(inst)), range.isRange});
-        }
-        forEachRead(
-            inst, [&](const NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
-                ++du_->builtUsageCount;
-                if (!err && info.flags & NUR_OPNDINFO_INPUT) {
-                    uint32_t flags = TZC_DEF_INPUT;
-                    if (info.flags & NUR_OPNDINFO_ARRAYED_PER_VERTEX) flags |= TZC_DEF_PER_VERTEX;
-                    if (info.flags & NUR_OPNDINFO_PER_PATCH) flags |= TZC_DEF_PER_PATCH;
-                    err = addOutside(INPUT_DEF_INST, regs, operand, info, flags);
-                }
-                if (!err && info.flags & NUR_OPNDINFO_SAMPLE_MASK) {
-                    err = addOutside(HW_SPECIAL_DEF_INST, regs, operand, info, TZC_DEF_SAMPLE_MASK);
-                }
-            });
-        return err;
-    }
-
-    // A value that is there when the shader starts, in the channels that the operand names.
-    TZC_ERR addOutside(NUR_Inst* pseudoInst, RegRange regs, const NUR_Operand* operand,
-                       const NUR_OperandInfo& info, uint32_t flags) {
-        const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
-        return add({pseudoInst, regs.first, regs.count, static_cast<uint8_t>(channels),
-                    static_cast<uint8_t>(info.halfChannel), static_cast<uint8_t>(flags)});
-    }
-
-    TZC_ERR add(const FoundDef& found) {
-        const uint64_t end = uint64_t{found.first} + found.count;
-        if (end > NUR_NONE) return TZC_ERR_INVALID_DATA;
-        regCount_ = std::max(regCount_, static_cast<uint32_t>(end));
-        return append(found_, found);
-    }
-
     // Calls visit(found, reg, channel) for each definition, once for a value from outside however
     // often it is read.
     template <class Visit>
     void forEachDef(Visit visit) {
-        std::fill_n(pseudoChannels_, regCount_, 0);
-        for (const FoundDef& found : arrayOf<FoundDef>(found_)) {
+        std::ranges::fill(pseudoChannels_, 0);
+        for (FoundDef& found : code_.defs) {
             for (uint32_t reg = found.first; reg != found.first + found.count; ++reg) {
                 uint32_t channels = found.channelMask;
                 if (isPseudoInst(found.inst)) {
                     channels &= ~uint32_t{pseudoChannels_[reg]};
                     pseudoChannels_[reg] |= channels;
                 }
-                forEachRegChannel(reg, 1, channels,
-                                  [&](uint32_t, uint32_t channel) { visit(found, reg, channel); });
+                for (const uint32_t channel : Channels(channels)) visit(found, reg, channel);
             }
         }
     }
 
+    // Values from outside are all there at the start, whoever reads which channel of them.
+    void noteAlike(const FoundDef& found, uint32_t reg, uint8_t& seen) {
+        constexpr uint8_t kInside = 0x40, kOutside = 0x80;
+        const uint8_t kind = isPseudoInst(found.inst) ? kOutside : kInside;
+        uint8_t& alike = code_.alike[reg];
+        if (!seen) {
+            alike = found.channelMask;
+        } else if (seen == kOutside && kind == kOutside) {
+            alike |= found.channelMask;
+        } else if (seen != kind || alike != found.channelMask) {
+            alike = 0;
+        }
+        seen |= kind;
+    }
+
     TZC_ERR number() {
-        pseudoChannels_ = allocArray<uint8_t>(mm_, std::max(regCount_, 1u));
-        if (!pseudoChannels_) return TZC_ERR_OUT_OF_MEMORY;
-        if (TZC_ERR err = makeRegs(du_, regCount_)) return err;
+        const uint32_t regCount = code_.regCount;
+        TZC_TRY(pseudoChannels_.resize(regCount));
+        TZC_TRY(code_.alike.resize(regCount));
+        TZC_TRY(makeRegs(du_, regCount));
+        for (const FoundDef& found : code_.defs) {
+            for (uint32_t reg = found.first; reg != found.first + found.count; ++reg)
+                noteAlike(found, reg, pseudoChannels_[reg]);
+        }
         const auto regs = regsOf(du_);
         uint64_t count = 0;
         forEachDef([&](const FoundDef&, uint32_t reg, uint32_t channel) {
@@ -310,8 +408,9 @@ class DefFinder {
             ++count;
         });
         if (count >= kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
+        TZC_TRY(code_.indexes.reserve(count));
         uint32_t next = 0;
-        for (TZC_DU_REG& reg : regs) {
+        for (TZC_DU_REG& reg : regs.subspan(std::min(code_.firstReg, regCount))) {
             // After the first passes most registers are out of use.
             if (!(reg.builtDefs[0] | reg.builtDefs[1] | reg.builtDefs[2] | reg.builtDefs[3])) {
                 reg = {NUR_NONE, {next, next, next, next, next}};
@@ -340,23 +439,26 @@ class DefFinder {
         if (err) return err;
         // While the entries are filled, a channel's start runs through them.
         const auto regs = regsOf(du_);
-        forEachDef([&](const FoundDef& found, uint32_t reg, uint32_t channel) {
+        const FoundDef* last = nullptr;
+        forEachDef([&](FoundDef& found, uint32_t reg, uint32_t channel) {
             const uint32_t index = regs[reg].builtDefs[channel]++;
+            if (std::exchange(last, &found) != &found) found.firstIndex = code_.indexes.size();
+            code_.indexes.pushReserved(index);
             TZC_DU_DEF* def = defAt(du_, index);
-            *def = {.inst = found.inst,
-                    .reg = reg,
-                    .channel = channel,
-                    .flags = found.defFlags,
-                    .useProperties = TZC_DEF_USED_IN_FUNCTION,
-                    .channelMask = found.channelMask,
-                    .halfMask = found.halfMask,
-                    .web = NUR_NONE,
-                    .nextInWeb = NUR_NONE};
-            if (found.isIndexed) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
+            def->inst = found.inst;
+            def->reg = reg;
+            def->channel = channel;
+            def->flags = found.defFlags;
+            def->useProperties = TZC_DEF_USED_IN_FUNCTION;
+            if (found.isRange) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
+            def->channelMask = found.channelMask;
+            def->halfMask = found.halfMask;
+            def->web = NUR_NONE;
+            def->nextInWeb = NUR_NONE;
             makeNewest(du_, index);
         });
         uint32_t start = 0;
-        for (uint32_t reg = 0; reg < regs.size(); ++reg) {
+        for (uint32_t reg = code_.firstReg; reg < regs.size(); ++reg) {
             if (regs[reg].newestDef == NUR_NONE) continue;
             for (uint32_t& channelStart : regs[reg].builtDefs) std::swap(channelStart, start);
             if (!err) err = finishReg(reg);
@@ -380,11 +482,9 @@ class DefFinder {
     }
 
     TZC_DU_INFO* du_;
-    TZC_MM* mm_;
-    TZC_SIMPLE_RESIZABLE_ARRAY found_{};  // of FoundDef, in program order
-    uint32_t regCount_ = 0;
-    uint32_t indexedCount_ = 0;  // definitions that share their register channel with others
-    uint8_t* pseudoChannels_ = nullptr;  // by register: those whose value comes from outside
+    FoundCode& code_;
+    uint32_t indexedCount_ = 0;       // definitions that share their register channel with others
+    Vector<uint8_t> pseudoChannels_;  // by register: those whose value comes from outside
 };
 
 // All of it lies in the pool, but for the blocks' pointers to their sets.
@@ -405,11 +505,19 @@ TZC_ERR tzcNUR_BuildDefUsage(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_
     TZC_MM* mm = &du->pool.mm;
     err = tzcSRARR_Initialize(&du->regs, mm, 16, sizeof(TZC_DU_REG), nullptr);
     if (!err) err = tzcSRARR_Initialize(&du->outputRegs, mm, 4, sizeof(uint32_t), nullptr);
-    if (!err) err = DefFinder(du, callGraph->analysisMM).run(callGraph);
-    tzcDFA_Initialize(&du->reachingDefs.dfa, callGraph, TZC_DFA_REACHING_DEFS, 0, mm,
-                      callGraph->analysisMM);
-    if (!err) tzcDFA_SetValid(&du->reachingDefs.dfa, 1);
-    if (!err && buildChains) err = _tzcDU_BuildUsages(callGraph, du);
+    // The search takes more memory than its result, and gives it back.
+    TZC_PMP scratch{};
+    if (!err) err = tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED);
+    if (!err) {
+        FoundCode code(&scratch.mm);
+        err = code.read(callGraph);
+        if (!err) err = DefNumberer(du, code, &scratch.mm).run();
+        tzcDFA_Initialize(&du->reachingDefs.dfa, callGraph, TZC_DFA_REACHING_DEFS, 0, mm,
+                          callGraph->analysisMM);
+        if (!err) tzcDFA_SetValid(&du->reachingDefs.dfa, 1);
+        if (!err && buildChains) err = buildUsages(callGraph, du, code, &scratch.mm);
+    }
+    (void)tzcPMP_Finalize(&scratch);
     if (!err && buildWebs) err = _tzcDU_BuildAllWebs(callGraph->analysisMM, du);
     if (err) destroy(du);
     return err;

@@ -153,6 +153,8 @@ TZC_ERR tzcNUR_DestroyDefUsageChains(TZC_DU_INFO* du);
 // The sets of each block, by definition index, as a dump shows them. Costs the square of the
 // shader's length, and nothing else needs them.
 TZC_ERR _tzcDU_BuildReachingDefs(TZC_DU_INFO* du);
+// To come before the blocks go, which point to them.
+void tzcDU_DropReachingSets(TZC_DU_INFO* du);
 // Needs the chains.
 TZC_ERR tzcNUR_BuildWebs(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_t rebuild);
 TZC_ERR tzcNUR_DestroyWebs(TZC_DU_INFO* du);

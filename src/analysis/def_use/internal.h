@@ -52,7 +52,6 @@ void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone);
 
 // ---- usages
 
-TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du);
 // Links a usage with those of the definitions that write its halves. With `check` the usage may
 // exist; then the definitions that it already has leave the list.
 TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, tzc::Vector<uint32_t>& defs, NUR_Inst* inst,
@@ -125,6 +124,15 @@ inline RegRange accessedElements(const NUR_OperandInfo& array, const NUR_Operand
     return {array.first, array.count};
 }
 
+template <class Visit>
+void visitRead(NUR_Inst* inst, NUR_Operand* operand, Visit& visit) {
+    NUR_OperandInfo info;
+    NUR_Operand_GetOperandInfo(inst, operand, &info);
+    if (!hasRegister(info)) return;
+    const bool isCopied = inst->opcode == NUR_OP_COPY;
+    visit(operand, info, isCopied ? RegRange{info.first, info.count} : RegRange{info.symbolReg, 1});
+}
+
 // What an instruction reads from registers: visit(operand, its information, the registers read).
 template <class Visit>
 void forEachRead(NUR_Inst* inst, Visit visit) {
@@ -138,12 +146,7 @@ void forEachRead(NUR_Inst* inst, Visit visit) {
         return;
     }
     for (NUR_Operand* operand : AllSources(inst)) {
-        if (operand->kind == NUR_OPND_IMMEDIATE) continue;
-        NUR_Operand_GetOperandInfo(inst, operand, &info);
-        if (!hasRegister(info)) continue;
-        const bool isCopied = inst->opcode == NUR_OP_COPY;
-        visit(operand, info,
-              isCopied ? RegRange{info.first, info.count} : RegRange{info.symbolReg, 1});
+        if (operand->kind != NUR_OPND_IMMEDIATE) visitRead(inst, operand, visit);
     }
 }
 

@@ -181,14 +181,15 @@ uint32_t tzcDU_IsUniqueDefOfUsage(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operan
 
 uint32_t tzcDU_GetUniqueDefOfUsage(TZC_DU_INFO* du, NUR_Inst* useInst, NUR_Operand* operand,
                                    uint32_t isIndex, NUR_Inst** outDefInst) {
-    TZC_DU_DEF_ITERATOR it;
-    tzcDUDefIterator_Init(&it, du, useInst, operand, isIndex, 0);
-    const TZC_DU_DEF* def = tzcDUDefIterator_First(&it);
-    if (!def || !isRealInst(def->inst) ||
-        !tzcDU_IsUniqueDefOfUsage(du, useInst, operand, isIndex, def->inst, nullptr)) {
-        return 0;
+    const uint32_t index = findUsage(du, useInst, operand, isIndex);
+    if (index == NUR_NONE) return 0;
+    const auto defs = defIndexesOf(usageAt(du, index));
+    NUR_Inst* unique = defs.empty() ? nullptr : defAt(du, defs[0])->inst;
+    if (!isRealInst(unique)) return 0;
+    for (const uint32_t def : defs.subspan(1)) {
+        if (defAt(du, def)->inst != unique) return 0;
     }
-    give(outDefInst, def->inst);
+    give(outDefInst, unique);
     return 1;
 }
 

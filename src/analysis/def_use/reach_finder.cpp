@@ -4,8 +4,10 @@
 
 namespace tzc {
 
-ReachFinder::ReachFinder(const TZC_DU_INFO* du, const ShaderFlow& flow, TZC_MM* mm)
+ReachFinder::ReachFinder(const TZC_DU_INFO* du, const FoundCode& code, const ShaderFlow& flow,
+                         TZC_MM* mm)
     : du_(du),
+      code_(code),
       flow_(flow),
       mm_(mm),
       writes_(mm),
@@ -37,7 +39,8 @@ TZC_ERR ReachFinder::build() {
     TZC_TRY(addOutsideWrites());
     nextWrite_ = writes_.size();
     for (stretch_ = ShaderFlow::kStart; stretch_ < flow_.size(); ++stretch_) {
-        for (NUR_Inst* inst : flow_.code(stretch_)) TZC_TRY(addWritesOf(inst));
+        uint32_t nextDef = code_.starts[stretch_].def;
+        for (NUR_Inst* inst : flow_.code(stretch_)) TZC_TRY(addWritesOf(inst, nextDef));
     }
     TZC_TRY(findDominators());
     return findFrontiers();
@@ -52,35 +55,52 @@ TZC_ERR ReachFinder::addWrite(const NUR_Inst* inst, uint32_t reg, uint32_t chann
     return writes_.push({inst, def, key, stretch_, kills, previous});
 }
 
+// Of channels that are alike, the first stands for all.
 TZC_ERR ReachFinder::addOutsideWrites() {
     stretch_ = ShaderFlow::kStart;
     for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
         const TZC_DU_DEF* def = defAt(du_, index);
-        if (isPseudoInst(def->inst))
+        const uint32_t alike = code_.alikeIn(def->reg);
+        if (isPseudoInst(def->inst) && (alike & -alike & 0xf) == (alike ? 1u << def->channel : 0u))
             TZC_TRY(addWrite(def->inst, def->reg, def->channel, index, false));
     }
     return TZC_OK;
 }
 
-TZC_ERR ReachFinder::addWritesOf(NUR_Inst* inst) {
-    TZC_ERR err = TZC_OK;
-    if (isEmit(inst)) {
+TZC_ERR ReachFinder::addWritesOf(NUR_Inst* inst, uint32_t& nextDef) {
+    if (code_.hasEmit && isEmit(inst)) {
         for (const uint32_t output : arrayOf<uint32_t>(du_->outputRegs)) {
-            forEachRegChannel(output, 1, NUR_ENABLE_XYZW, [&](uint32_t reg, uint32_t channel) {
-                if (!err) err = addWrite(inst, reg, channel, kNone, true);
-            });
+            const uint32_t alike = code_.alikeIn(output);
+            for (const uint32_t channel : Channels(alike ? alike & -alike : NUR_ENABLE_XYZW + 0u))
+                TZC_TRY(addWrite(inst, output, channel, kNone, true));
         }
     }
-    const DefRange range = defRangeOf(inst);
-    if (!range) return err;
-    const bool kills = overwrites(du_, inst, range);
-    forEachRegChannel(range.first, range.count, range.channelMask,
-                      [&](uint32_t reg, uint32_t channel) {
-                          const uint32_t def = findDef(du_, inst, reg, channel);
-                          if (!err && def != NUR_NONE)
-                              err = addWrite(inst, reg, channel, def, kills);
-                      });
-    return err;
+    for (; nextDef < code_.defs.size(); ++nextDef) {
+        const FoundDef& def = code_.defs[nextDef];
+        if (isPseudoInst(def.inst)) continue;
+        if (def.inst != inst) break;
+        const DefRange range = {.first = def.first,
+                                .count = def.count,
+                                .channelMask = def.channelMask,
+                                .halfMask = def.halfMask,
+                                .isRange = def.isRange != 0};
+        const bool kills = overwrites(du_, inst, range);
+        uint32_t index = def.firstIndex;
+        for (uint32_t reg = def.first; reg != def.first + def.count; ++reg) {
+            const uint32_t alike = code_.alikeIn(reg);
+            const uint32_t first = code_.indexes[index];
+            if (alike) {
+                TZC_TRY(addWrite(inst, reg, std::countr_zero(alike), first, kills));
+                index += std::popcount(def.channelMask + 0u);
+                continue;
+            }
+            for (const uint32_t channel : Channels(def.channelMask)) {
+                const uint32_t number = code_.indexes[index++];
+                if (number != NUR_NONE) TZC_TRY(addWrite(inst, reg, channel, number, kills));
+            }
+        }
+    }
+    return TZC_OK;
 }
 
 void ReachFinder::pass(const NUR_Inst* inst) {
@@ -411,21 +431,11 @@ TZC_ERR ReachFinder::collectAtStart(uint32_t channel, uint32_t stretch) {
 
 TZC_ERR ReachFinder::collect(uint32_t channel, uint32_t write, uint32_t stretch,
                              Vector<uint32_t>& defs) {
+    if (channels_[channel].lastWrite == kNone) return TZC_OK;
+    if (write != kNone && writes_[write].stretch == stretch && writes_[write].kills)
+        return writes_[write].def == kNone ? TZC_OK : defs.push(writes_[write].def);
     if (!collectWrites(write, stretch, found_)) TZC_TRY(collectAtStart(channel, stretch));
     return found_.moveTo(defs);
-}
-
-TZC_ERR ReachFinder::find(uint32_t reg, uint32_t channel, Vector<uint32_t>& defs) {
-    const uint32_t read = reg * NUR_CHANNEL_COUNT + channel;
-    return collect(read, channels_[read].passedWrite, stretch_, defs);
-}
-
-TZC_ERR ReachFinder::findBehind(uint32_t stretch, uint32_t reg, uint32_t channel,
-                                Vector<uint32_t>& defs) {
-    const uint32_t read = reg * NUR_CHANNEL_COUNT + channel;
-    uint32_t write = channels_[read].lastWrite;
-    while (write != kNone && writes_[write].stretch > stretch) write = writes_[write].previous;
-    return collect(read, write, stretch, defs);
 }
 
 }  // namespace tzc

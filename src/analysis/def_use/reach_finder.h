@@ -11,6 +11,7 @@
 
 #include "analysis/def_use/def_set.h"
 #include "analysis/def_use/def_use.h"
+#include "analysis/def_use/found_code.h"
 #include "analysis/shader_flow.h"
 #include "support/map.h"
 
@@ -18,17 +19,29 @@ namespace tzc {
 
 class ReachFinder {
   public:
-    ReachFinder(const TZC_DU_INFO* du, const ShaderFlow& flow, TZC_MM* mm);
+    ReachFinder(const TZC_DU_INFO* du, const FoundCode& code, const ShaderFlow& flow, TZC_MM* mm);
     TZC_ERR build();
 
     // The finder moves through all stretches in the order of their numbers, and there past each
     // instruction.
     void enter(uint32_t stretch) { stretch_ = stretch; }
     void pass(const NUR_Inst* inst);
-    // Appends the definitions that reach this place, the highest index first.
-    TZC_ERR find(uint32_t reg, uint32_t channel, Vector<uint32_t>& defs);
+    // Appends the definitions that reach this place, channel by channel, of each the highest index
+    // first.
+    TZC_ERR find(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs) {
+        return findEach(reg, channels, defs, [&](uint32_t channel) {
+            return collect(channel, channels_[channel].passedWrite, stretch_, defs);
+        });
+    }
     // The same for the end of a stretch, once all are passed.
-    TZC_ERR findBehind(uint32_t stretch, uint32_t reg, uint32_t channel, Vector<uint32_t>& defs);
+    TZC_ERR findBehind(uint32_t stretch, uint32_t reg, uint32_t channels, Vector<uint32_t>& defs) {
+        return findEach(reg, channels, defs, [&](uint32_t channel) {
+            uint32_t write = channels_[channel].lastWrite;
+            while (write != kNone && writes_[write].stretch > stretch)
+                write = writes_[write].previous;
+            return collect(channel, write, stretch, defs);
+        });
+    }
 
   private:
     static constexpr uint32_t kNone = NUR_NONE;
@@ -82,7 +95,34 @@ class ReachFinder {
 
     TZC_ERR addWrite(const NUR_Inst* inst, uint32_t reg, uint32_t channel, uint32_t def,
                      bool kills);
-    TZC_ERR addWritesOf(NUR_Inst* inst);
+    TZC_ERR addWritesOf(NUR_Inst* inst, uint32_t& nextDef);
+    // Of channels that are alike, one is searched, and the others follow from it.
+    template <class Find>
+    TZC_ERR findEach(uint32_t reg, uint32_t channels, Vector<uint32_t>& defs, Find find) {
+        const uint32_t first = reg * NUR_CHANNEL_COUNT;
+        const uint32_t alike = code_.alikeIn(reg);
+        if (!alike) {
+            for (const uint32_t channel : Channels(channels)) TZC_TRY(find(first + channel));
+            return TZC_OK;
+        }
+        channels &= alike;
+        if (!channels) return TZC_OK;
+        const uint32_t start = defs.size();
+        TZC_TRY(find(first + std::countr_zero(alike)));
+        const uint32_t count = defs.size() - start;
+        if (!count || channels == (alike & -alike)) return TZC_OK;
+        const uint32_t* builtDefs = arrayOf<TZC_DU_REG>(du_->regs)[reg].builtDefs;
+        TZC_TRY(defs.reserve(start + uint64_t{count} * std::popcount(channels)));
+        const uint32_t base = builtDefs[std::countr_zero(alike)];
+        // The found ones stand where the first channel's go, and are moved there last.
+        const uint32_t firstChannel = std::countr_zero(channels);
+        for (const uint32_t channel : Channels(channels & (channels - 1))) {
+            for (uint32_t i = 0; i < count; ++i)
+                defs.pushReserved(defs[start + i] + builtDefs[channel] - base);
+        }
+        for (uint32_t i = 0; i < count; ++i) defs[start + i] += builtDefs[firstChannel] - base;
+        return TZC_OK;
+    }
     TZC_ERR addOutsideWrites();
     TZC_ERR findDominators();
     TZC_ERR findFrontiers();
@@ -113,6 +153,7 @@ class ReachFinder {
     TZC_ERR collect(uint32_t channel, uint32_t write, uint32_t stretch, Vector<uint32_t>& defs);
 
     const TZC_DU_INFO* du_;
+    const FoundCode& code_;
     const ShaderFlow& flow_;
     TZC_MM* mm_;
     Vector<Write> writes_;  // in the order of the stretches

@@ -8,13 +8,16 @@ using namespace tzc;
 
 // ---- the reaching sets
 
-void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone) {
+void tzcDU_DropReachingSets(TZC_DU_INFO* du) {
     TZC_BV_DFA* dfa = &du->reachingDefs;
-    if (hasSets(dfa)) {
-        const TZC_DFA head = dfa->dfa;
-        tzcBVDFA_Finalize(dfa);
-        *dfa = {head};
-    }
+    if (!hasSets(dfa)) return;
+    const TZC_DFA head = dfa->dfa;
+    tzcBVDFA_Finalize(dfa);
+    *dfa = {head};
+}
+
+void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone) {
+    tzcDU_DropReachingSets(du);
     if (!isAlone) markStale(du);
 }
 

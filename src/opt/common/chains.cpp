@@ -14,6 +14,7 @@ TZC_ERR Chains::open() {
 
 void Chains::close() {
     report(worker_, TZC_PASS_SPOILS_WEBS | TZC_PASS_SPOILS_LIVENESS);
+    if (isBlockEmptied_) report(worker_, TZC_PASS_SPOILS_BLOCKS);
     if (isGraphSpoiled_) report(worker_, TZC_PASS_SPOILS_CFG);
 }
 
@@ -172,7 +173,7 @@ TZC_ERR Chains::makeNop(NUR_Inst* inst) {
 TZC_ERR Chains::moveBefore(NUR_Inst* place, NUR_Inst* inst) {
     inst->id = place->id;
     return NUR_Function_MoveInstructionBeforeCheckBB(functionOf(inst), place, inst,
-                                                     &isGraphSpoiled_);
+                                                     &isBlockEmptied_);
 }
 
 bool TZC_VEC_MovaIndexesUniform(const Chains& chains, NUR_Inst* mova) {

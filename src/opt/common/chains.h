@@ -98,9 +98,11 @@ class Chains {
     // `def` gets the destination `dest`, and with it the readers that these channels of `heir`
     // have.
     TZC_ERR redirectDef(NUR_Inst* def, const NUR_Operand& dest, NUR_Inst* heir);
-    TZC_ERR remove(NUR_Inst* inst) { return deleteInst(du, inst, &isGraphSpoiled_); }
+    TZC_ERR remove(NUR_Inst* inst) { return deleteInst(du, inst, &isBlockEmptied_); }
     TZC_ERR makeNop(NUR_Inst* inst);
     TZC_ERR moveBefore(NUR_Inst* place, NUR_Inst* inst);
+    void noteEmptiedBlock() { isBlockEmptied_ = 1; }
+    // Ways through the code have changed, and with them what reaches where.
     void spoilGraph() { isGraphSpoiled_ = 1; }
     bool isGraphSpoiled() const { return isGraphSpoiled_; }
 
@@ -129,6 +131,7 @@ class Chains {
 
     TZC_PASS_WORKER* worker_;
     uint32_t isGraphSpoiled_ = 0;
+    uint32_t isBlockEmptied_ = 0;
 };
 
 // Whether a MOVA makes an index into uniforms, for which some chips have an address register of its

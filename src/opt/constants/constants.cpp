@@ -4,6 +4,9 @@
 // Nothing is constant at the start of a function or behind a call. A block keeps a list of its
 // constants, not a state for every channel. The list comes from the first way that reaches the
 // block and only shrinks from then on, so the analysis ends.
+//
+// Jumps whose condition is known then are decided: chains that are built next follow no way that is
+// never taken.
 #include "opt/constants/constants.h"
 
 #include "analysis/cfg.h"
@@ -242,6 +245,19 @@ TZC_ERR tzcCPF_PerformOnFunction(TZC_CPF& cpf, const NUR_Function* function) {
     return TZC_OK;
 }
 
+TZC_ERR decideJumps(const NUR_Function* function, bool* outChanged) {
+    for (NUR_Inst* inst : instsOf(function)) {
+        if (!isConditionalJump(inst) || !NUR_Inst_CanEvaluateCondition(inst)) continue;
+        *outChanged = true;
+        if (NUR_Inst_EvaluateCondition(inst, nullptr)) {
+            becomeJump(inst);
+        } else {
+            TZC_TRY(NUR_Function_ChangeInstToNop(functionOf(inst), inst));
+        }
+    }
+    return TZC_OK;
+}
+
 bool isTreated(const TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_CPF_OPTIONS>(worker);
     const NUR_Shader* shader = shaderOf(worker);
@@ -286,6 +302,10 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
         if (isSmallEnough(function)) TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     }
     if (cpf.isChanged) report(worker, TZC_PASS_SPOILS_DEF_USE);
+    bool areJumpsChanged = false;
+    for (const NUR_Function* function : functionsOf(cpf.shader))
+        TZC_TRY(decideJumps(function, &areJumpsChanged));
+    if (areJumpsChanged) report(worker, TZC_PASS_SPOILS_CFG);
     cpf.trace.dump(kTraceOutput, "Shader after Constant Propagation and Folding");
     return TZC_OK;
 }

@@ -30,8 +30,11 @@ class Hoister {
   private:
     bool isInvariant(NUR_Inst* inst) const;
     bool readersAllow(NUR_Inst* inst) const;
+    bool isWorthIt(const NUR_Inst* inst, bool isUsedOutside) const;
     bool precedesInEveryRound(const NUR_Inst* inst, const NUR_Inst* reader) const;
-    bool isAbsorbedBy(NUR_Inst* inst, const TZC_DU_USAGE* usage) const;
+    bool readerAllows(NUR_Inst* inst, NUR_Inst* reader, bool* isUsedOutside) const;
+    bool isAbsorbedBy(NUR_Inst* inst, const NUR_Inst* reader) const;
+    TZC_ERR decide(NUR_Inst* inst, bool* outAllowed);
     TZC_ERR hoist(NUR_Inst* inst);
 
     TZC_LOOP_INFO* loop_;
@@ -59,11 +62,10 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
 }
 
 // Whether a later pass will fold the instruction into this reader, if they stay together.
-bool Hoister::isAbsorbedBy(NUR_Inst* inst, const TZC_DU_USAGE* usage) const {
-    if (isOutputUsage(usage) || !isInSameBlock(inst, usage->inst) || namesOutput(inst->dest))
-        return false;
+bool Hoister::isAbsorbedBy(NUR_Inst* inst, const NUR_Inst* reader) const {
+    if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)
-        return isPlainLoad(usage->inst->opcode) || isPlainStore(usage->inst->opcode);
+        return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
     const NUR_Operand* source = inst->src[0];
     const bool isCopy =
         inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_COPY || inst->opcode == NUR_OP_CONVERT;
@@ -78,8 +80,20 @@ bool Hoister::precedesInEveryRound(const NUR_Inst* inst, const NUR_Inst* reader)
                                        : dominates(opts_, inst->block, reader->block);
 }
 
+// Whether it lets the instruction go, unless another definition reaches it as well.
+bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader, bool* isUsedOutside) const {
+    const bool isInside = reader->inBlock && tzcLOOP_IsBBInLoop(loop_, reader->block);
+    *isUsedOutside |= !isInside;
+    if (!isInside && functionOf(reader) == opts_->function) return true;
+    if (!precedesInEveryRound(inst, reader)) return false;
+    // It may be waiting for another thread.
+    const bool isTest =
+        isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
+    return !(isTest && readsMemory(inst->opcode)) && !isAbsorbedBy(inst, reader);
+}
+
 bool Hoister::readersAllow(NUR_Inst* inst) const {
-    TZC_DU_INFO* du = opts_->worker->duInfo;
+    const TZC_DU_INFO* du = opts_->worker->duInfo;
     const Regs written = regsWritten(inst);
     bool isUsedOutside = false;
     for (const uint32_t channel : Channels(written.channels)) {
@@ -88,23 +102,37 @@ bool Hoister::readersAllow(NUR_Inst* inst) const {
         for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
             NUR_Inst* reader = usage->inst;
             if (!isRealInst(reader)) continue;
+            if (!readerAllows(inst, reader, &isUsedOutside)) return false;
             const bool isInside = reader->inBlock && tzcLOOP_IsBBInLoop(loop_, reader->block);
-            isUsedOutside |= !isInside;
             if (!isInside && functionOf(reader) == opts_->function) continue;
-            if (!precedesInEveryRound(inst, reader)) return false;
             for (const uint32_t other : defIndexesOf(usage)) {
                 const TZC_DU_DEF* def = defAt(du, other);
                 if (other != index && def->reg == written.first && def->channel == channel)
                     return false;
             }
-            // It may be waiting for another thread.
-            const bool isTest =
-                isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
-            if ((isTest && readsMemory(inst->opcode)) || isAbsorbedBy(inst, usage)) return false;
         }
     }
-    // In a large loop a register is worth more than an instruction.
+    return isWorthIt(inst, isUsedOutside);
+}
+
+// In a large loop a register is worth more than an instruction.
+bool Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside) const {
     return !isLarge_ || isUsedOutside || isPlainLoad(inst->opcode);
+}
+
+TZC_ERR Hoister::decide(NUR_Inst* inst, bool* outAllowed) {
+    TZC_TRY(opts_->readers.open(opts_->function->shader));
+    if (!opts_->readers.isKnown(inst)) {
+        TZC_TRY(require(opts_->worker, TZC_PASS_NEEDS_DU_CHAINS));
+        *outAllowed = readersAllow(inst);
+        return TZC_OK;
+    }
+    const Regs written = regsWritten(inst);
+    bool isUsedOutside = false;
+    *outAllowed = opts_->readers.all(written.first, [&](const Readers::Read& read) {
+        return !(read.channels & written.channels) || readerAllows(inst, read.inst, &isUsedOutside);
+    }) && isWorthIt(inst, isUsedOutside);
+    return TZC_OK;
 }
 
 // A block of a label and a NOP in front of the head, which all ways from outside lead through.
@@ -154,8 +182,9 @@ TZC_ERR Hoister::run() {
             if (!tzcLOOP_IsBackBoneBB(loop_, block)) continue;
             for (NUR_Inst* inst : instsOf(block)) {
                 if (opts_->hoistedCount >= opts_->hoistBudget || !isInvariant(inst)) continue;
-                TZC_TRY(require(opts_->worker, TZC_PASS_NEEDS_DU_CHAINS));
-                if (readersAllow(inst)) TZC_TRY(hoist(inst));
+                bool isAllowed;
+                TZC_TRY(decide(inst, &isAllowed));
+                if (isAllowed) TZC_TRY(hoist(inst));
             }
         }
     }

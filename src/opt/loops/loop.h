@@ -10,6 +10,7 @@
 #include "analysis/dominators.h"
 #include "opt/common/hidden_regs.h"
 #include "opt/common/trace.h"
+#include "opt/loops/readers.h"
 #include "support/map.h"
 
 struct TZC_LOOP_INFO;
@@ -120,11 +121,13 @@ struct TZC_LOOP_INFO_MGR {
 
 // The work on one function.
 struct TZC_LOOP_OPTS {
-    TZC_LOOP_OPTS(TZC_PASS_WORKER* passWorker, const tzc::HiddenRegs* hiddenRegs)
+    TZC_LOOP_OPTS(TZC_PASS_WORKER* passWorker, const tzc::HiddenRegs* hiddenRegs,
+                  tzc::Readers* allReaders)
         : worker(passWorker),
           mm(worker->mm),
           trace(worker),
           hidden(*hiddenRegs),
+          readers(*allReaders),
           calleeWrites(mm),
           dominance(mm),
           headOfPreHead(mm),
@@ -138,6 +141,7 @@ struct TZC_LOOP_OPTS {
     NUR_Function* function = nullptr;
     TZC_LOOP_INFO_MGR* mgr = nullptr;
     const tzc::HiddenRegs& hidden;
+    tzc::Readers& readers;            // opened when the first instruction could be hoisted
     TZC_LOOP_DEF_TABLE calleeWrites;  // of all functions that this one leads to
     tzc::Dominance dominance;
     // A block that came after the dominators were found dominates what its head does.

@@ -186,6 +186,7 @@ class LoopOptimizer {
           wanted_(optionsOf<TZC_LOOP_OPTIONS>(worker)->opts),
           trace_(worker),
           hidden_(worker->mm),
+          readers_(worker->mm),
           functions_(worker->mm) {}
     ~LoopOptimizer() {
         for (TZC_LOOP_OPTS* opts : functions_) {
@@ -220,7 +221,7 @@ class LoopOptimizer {
         for (NUR_Function* function : functionsOf(shaderOf(worker_))) {
             if (!function->callNode || !jumpsBack(function)) continue;
             TZC_TRY(functions_.reserve(functions_.size() + 1));
-            auto* opts = makeRecord<TZC_LOOP_OPTS>(worker_->mm, worker_, &hidden_);
+            auto* opts = makeRecord<TZC_LOOP_OPTS>(worker_->mm, worker_, &hidden_, &readers_);
             if (!opts) return TZC_ERR_OUT_OF_MEMORY;
             functions_.pushReserved(opts);
             TZC_TRY(tzcLOOP_InitializeOpts(opts, function));
@@ -234,6 +235,12 @@ class LoopOptimizer {
         for (TZC_LOOP_OPTS* opts : functions_)
             if (isOpen(opts)) TZC_TRY(tzcLOOP_OptimizeFunction(opts, step));
         return TZC_OK;
+    }
+
+    // Each instruction reads what it did wherever it is moved, so one look serves all loops.
+    TZC_ERR hoist() {
+        readers_.forget();
+        return take(TZC_LOOP_HOIST);
     }
 
     TZC_ERR findLoopsAgain() const {
@@ -265,7 +272,7 @@ class LoopOptimizer {
 
     TZC_ERR optimize() {
         TZC_TRY(open());
-        if (wanted_ & kHoisting) TZC_TRY(take(TZC_LOOP_HOIST));
+        if (wanted_ & kHoisting) TZC_TRY(hoist());
         if (wanted_ & kInversion) TZC_TRY(take(TZC_LOOP_INVERT));
         const bool hasChanged = std::ranges::any_of(functions_, [](const TZC_LOOP_OPTS* opts) {
             return opts->hoistedCount || opts->hasInverted;
@@ -283,6 +290,7 @@ class LoopOptimizer {
     uint32_t wanted_;
     Trace trace_;
     HiddenRegs hidden_;
+    Readers readers_;
     Vector<TZC_LOOP_OPTS*> functions_;  // those that jump back
 };
 

@@ -1,0 +1,71 @@
+// What the code writes and reads, in its order. The builds look at each operand once, here, and go
+// through this list instead of the code.
+#pragma once
+
+#include "analysis/def_use/internal.h"
+#include "analysis/shader_flow.h"
+
+namespace tzc {
+
+struct FoundDef {
+    NUR_Inst* inst;
+    uint32_t first;
+    uint32_t count;
+    uint32_t firstIndex;  // in FoundCode::indexes: its definitions, by register and then by channel
+    uint8_t channelMask;
+    uint8_t halfMask;
+    uint8_t defFlags;
+    uint8_t isRange;
+};
+
+struct FoundRead {
+    NUR_Inst* inst;
+    NUR_Operand* operand;
+    uint32_t first;
+    uint32_t count;
+    uint8_t channelMask;
+    uint8_t halfMask;
+};
+
+struct FoundCode {
+    struct Place {
+        uint32_t def;
+        uint32_t read;
+    };
+    struct Block {
+        const TZC_BASIC_BLOCK* block;
+        bool isBehindCall;
+        Place start;
+    };
+
+    explicit FoundCode(TZC_MM* mm)
+        : defs(mm), reads(mm), blocks(mm), starts(mm), indexes(mm), alike(mm) {}
+
+    TZC_ERR read(const TZC_CALL_GRAPH* callGraph);
+    // For definitions that have their numbers already.
+    TZC_ERR findIndexes(const TZC_DU_INFO* du);
+    TZC_ERR placeIn(const ShaderFlow& flow);
+
+    // The channels of a register that have definitions, if each instruction that writes one of them
+    // writes all: what holds for one then holds for the others. Else none.
+    uint32_t alikeIn(uint32_t reg) const { return reg < alike.size() ? alike[reg] : 0; }
+
+    Vector<FoundDef> defs;  // behind those of an instruction come the values from outside it reads
+    Vector<FoundRead> reads;
+    Vector<Block> blocks;
+    Vector<Place> starts;  // by stretch
+    Vector<uint32_t> indexes;
+    Vector<uint8_t> alike;         // by register
+    uint32_t firstReg = NUR_NONE;  // with a definition
+    uint32_t regCount = 0;
+    bool hasEmit = false;
+
+  private:
+    TZC_ERR readInst(NUR_Inst* inst);
+    TZC_ERR addDef(const FoundDef& def);
+};
+
+// The scratch memory may go when this is done.
+TZC_ERR buildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code, TZC_MM* scratch);
+
+}  // namespace tzc
