@@ -149,8 +149,11 @@ bool mustStayImmediate(const NUR_Inst* inst, uint32_t index) {
         case NUR_OP_STARR:
             return index == 0;
         case NUR_OP_ATTR_LD:
+        case NUR_OP_LOAD_ATTR:
+        case NUR_OP_LOAD_ATTR_O:
             return index != 0;
         case NUR_OP_ATTR_ST:
+        case NUR_OP_STORE_ATTR:
             return index != 2;
         default:
             return inst->src[index]->flags & NUR_OPNDFLAG_5BIT_OFFSET;

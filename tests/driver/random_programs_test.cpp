@@ -68,11 +68,9 @@ TEST(RandomPrograms, Draw) {
         options.stage = NUR_SHADER_VERTEX;
         std::string vertex = randomShaderText(seed + 1, options);
         connect(vertex, fragment, seed);
-        // Spilled registers are found by immediates.
-        const bool isShort = seed % 8 == 3 && tzcHW_HasFeature(&chip, TZC_HW_IMMEDIATES);
         const CompileSetup setup = {.chip = chip,
                                     .flags = seed % 3 ? 0u : TZC_COMPILE_PROGRAM_PASSES + 0u,
-                                    .options = isShort ? "-RA:regs:20" : "",
+                                    .options = seed % 8 == 3 ? "-RA:regs:20" : "",
                                     .runs = 2};
         const std::string complaint = complaintAbout({vertex, fragment}, setup);
         if (!complaint.empty())

@@ -225,7 +225,8 @@ TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
     Subject subject(withMain(kKernel, R"(
         IMADLO0 "#sh_localMemoryAddress", gl_WorkGroupID.x, 64u, "#sh_local_address"
         MOV r, gl_WorkGroupID.y)"),
-                    chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_MULTI_GPU}),
+                    chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_COMPUTE_GROUP_STATE,
+                              TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_MULTI_GPU}),
                     TZC_COMPILE_KERNEL_LINK_FLAG);
     giveLocalMemory(subject.shader.get());
     subject.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;

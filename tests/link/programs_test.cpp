@@ -158,14 +158,18 @@ TEST(Programs, WorkGroupsGetTheirIdsAndMemory) {
     }
 }
 
-// In the driver's buffer, in local memory by the group's id, and where the chip says.
+// In the driver's buffer, in local memory by the group's id, and where the chip says, if it can.
 TEST(Programs, GroupsThatRunSideBySideHaveMemoryOfTheirOwn) {
     const ShaderPtr sharing =
         makeRandomShader(1, {.instCount = 40, .stage = NUR_SHADER_COMPUTE, .workGroup = true});
     const FeatureSettings chips[] = {
         {},
         {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE},
-        {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE, TZC_HW_COMPUTE_GROUP_HINT}};
+        {TZC_HW_LOCAL_MEMORY_ALWAYS, TZC_HW_COMPUTE_GROUP_STATE, TZC_HW_COMPUTE_GROUP_HINT},
+        {TZC_HW_LOCAL_MEMORY_ALWAYS,
+         TZC_HW_COMPUTE_GROUP_STATE,
+         TZC_HW_COMPUTE_GROUP_HINT,
+         {TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, false}}};
     for (const FeatureSettings& features : chips) {
         TZC_HW_CONFIG chip = chipWith(features, "full");
         // Room for four groups, so that most ids are larger.

@@ -159,9 +159,7 @@ TEST(RandomPrograms, Compute) {
         const ShaderPtr shader = makeRandomShader(
             seed, {.instCount = 50, .stage = NUR_SHADER_COMPUTE, .copies = 1 + seed % 3});
         CompileSetup setup = {.chip = useChip(anyChip(seed)), .runs = 1};
-        // Spilled registers are found by immediates.
-        if (seed / 4 % 2 && tzcHW_HasFeature(&setup.chip, TZC_HW_IMMEDIATES))
-            setup.options = "-RA:regs:8";
+        if (seed / 4 % 2) setup.options = "-RA:regs:8";
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
         EXPECT_EQ(linksRight(std::vector{shader.get()}, setup), "") << "seed " << seed;
     }

@@ -80,9 +80,9 @@ ztSTATUS buildSource(const char* file, const ztHW_CAPS& caps, const TextVariant&
 }
 
 bool usesImageInsts(const ztSHADER* shader) {
-    if (!chipHas(TZC_HW_INST_STATES_V2)) return chipHas(TZC_HW_IMAGE_INSTS);
     const bool computes = shader->type == ztSHADER_TYPE_COMPUTE || shader->type == ztSHADER_TYPE_CL;
-    return chipHas(TZC_HW_IMAGE_ALL_STAGES) || (chipHas(TZC_HW_IMAGE_INSTS) && computes);
+    return chipHas(TZC_HW_IMAGE_INSTS) &&
+           (computes || chipHas(TZC_HW_IMAGE_ALL_STAGES) || !chipHas(TZC_HW_INST_STATES_V2));
 }
 
 bool takesNurClLibrary(const ztSHADER* kernel) {

@@ -4,6 +4,7 @@
 #include "codegen/passes.h"
 #include "codegen/regalloc/forms.h"
 #include "codegen/regalloc/stages.h"
+#include "codegen/uniforms/allocator.h"
 #include "config/hw_limits.h"
 #include "nur/dump/trace.h"
 #include "tzc/nur/query.h"
@@ -204,6 +205,7 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     TZC_TRY(tzcRA_PassPrimitiveId(ctx));
     TZC_TRY(tzcRA_SetUpSpillMemory(ctx));
     if (copiesInputs) TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
+    if (!ctx->has(TZC_HW_IMMEDIATES)) TZC_TRY(_tzcUA_PlaceLateNumbers(shader, ctx->hw, ctx->mm));
     for (; oldFirst && oldFirst->prev; oldFirst = oldFirst->prev) ++ctx->prologueLength;
     return TZC_OK;
 }

@@ -14,7 +14,7 @@ namespace {
 // From now on its register holds the number, and no longer what the driver would write.
 TZC_ERR makeLiteral(NUR_Symbol* uniform, uint32_t number) {
     const uint32_t value[std::size(NUR_Const().value.u32)] = {number};
-    uniform->flags |= NUR_UNIFLAG_INITIALIZED;
+    uniform->flags |= NUR_UNIFLAG_INITIALIZED | NUR_SYMFLAG_INACTIVE;
     return NUR_Shader_AddConstant(shaderOf(uniform), uniform->typeId, value,
                                   &uniform->uniform->constId);
 }

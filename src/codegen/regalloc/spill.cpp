@@ -194,6 +194,8 @@ TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operan
     if (index.typeId() == NUR_TYPE_FLOAT) {
         element = code.into(offset.as(NUR_TYPE_INT)).op(NUR_OP_F2I, {index});
         traceInsts(ctx, "MOV instruction:\n", code.last(), code.last());
+    } else if (isUniform(&index.operand()) && !ctx->has(TZC_HW_IMMEDIATES)) {
+        element = code.into(offset).mov(index.as(NUR_TYPE_UINT));
     }
     code.into(offset).mad(element.as(NUR_TYPE_UINT), kSpilledRegSize,
                           offsetOf(ctx, move, array, channels));
@@ -244,15 +246,17 @@ TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx) {
     if (!uniform) return TZC_ERR_OUT_OF_MEMORY;
 
     const Value base = baseAddress(ctx);
-    const Value memory = Value(uniform, base.typeId());
+    Value memory = Value(uniform, base.typeId());
     const Value address = base.x().as(NUR_TYPE_UINT);
     const Value slot = spareChannel(ctx);
     Emitter code = Emitter::atStart(ctx->functions[0].function);
-    code.into(address).op(NUR_OP_ATOMADD_S, {memory, 0u, 1u});
+    // Without immediates, an instruction with numbers can read no other constant register.
+    if (!ctx->has(TZC_HW_IMMEDIATES)) memory = code.into(base).mov(memory);
+    code.into(slot).op(NUR_OP_ATOMADD_S, {memory, 0u, 1u});
     if (slots < kMaxSlots) {
-        code.into(slot.as(NUR_TYPE_USHORT)).op(NUR_OP_IMOD, {address.as(NUR_TYPE_USHORT), slots});
+        code.into(slot.as(NUR_TYPE_USHORT)).op(NUR_OP_IMOD, {slot.as(NUR_TYPE_USHORT), slots});
     } else {  // as a divisor of 16 bits it would be 0
-        code.into(slot).op(NUR_OP_AND_BITWISE, {address, slots - 1});
+        code.into(slot).op(NUR_OP_AND_BITWISE, {slot, slots - 1});
     }
     code.into(address).mad(slot, threadSize, memory.x().as(NUR_TYPE_UINT));
     code.into(address).add(address, kCounterSize);

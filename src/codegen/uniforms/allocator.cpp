@@ -307,5 +307,5 @@ TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, 
             TZC_TRY(placeIfNeeded(&run, shader, symbol));
         }
     }
-    return TZC_OK;
+    return keepRoomForLateNumbers(run.map, shader, hw);
 }

@@ -71,6 +71,10 @@ void clearPlaces(NUR_Shader* shader);
 TZC_ERR startAllocation(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 // Places a uniform of any kind, with its group, if the shader needs it; else it becomes inactive.
 TZC_ERR placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol);
+// On a chip without immediates: the registers behind the last that is taken, or one stage's share.
+TZC_ERR keepRoomForLateNumbers(const TZC_UA_CONST_REG_MAP& map, NUR_Shader* shader,
+                               const TZC_HW_CONFIG* hw, uint32_t share = 0,
+                               uint32_t shareCount = 1);
 // All textures that are bound apart from their samplers. What the layout binds has its place.
 TZC_ERR placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
 
@@ -103,6 +107,8 @@ TZC_ERR _tzcUA_AllocShaderUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw, 
 TZC_ERR _tzcUA_AllocLayoutUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                                    const TZC_SHADER_RESOURCE_LAYOUT* layout,
                                    tzc::Vector<NUR_Symbol*>* unplacedAddresses, TZC_MM* mm);
+// For a chip without immediates, after the uniforms have their places.
+TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm);
 // A uniform gets the same place in all stages. After a failure nothing has a place.
 TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw);
 

@@ -375,7 +375,7 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
     const int64_t past = run_.samplers.next;
     record->samplerSlotCount = static_cast<uint32_t>(std::abs(past - firstSlot));
     record->lastSamplerSlot = static_cast<int32_t>(std::max(past - 1, firstSlot));
-    return TZC_OK;
+    return keepRoomForLateNumbers(run_.map, shader_, hw_);
 }
 
 }  // namespace

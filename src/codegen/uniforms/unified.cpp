@@ -96,6 +96,10 @@ TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* h
     }
     for (const Item* item : itemsOf(table)) agreeOnUsedCount(item);
     for (const Item* item : itemsOf(table)) TZC_TRY(placeItem(&run, item));
+    for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
+        if (NUR_Shader* shader = table->stageShaders[stage])
+            TZC_TRY(keepRoomForLateNumbers(run.map, shader, hw, stage, kUniformStageCount));
+    }
     return TZC_OK;
 }
 

@@ -78,8 +78,11 @@ TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const CompilerUniform& cou
     return code.finish();
 }
 
+// Only the fragment unit has the state that says into how many parts the chip divides its memory.
 bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
+           tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
+           tzcHW_HasFeature(hw, TZC_HW_COMPUTE_ON_FRAGMENT_PIPE) &&
            shader->flags & NUR_SHADERFLAG_EMULATED_SHARED && !shader->state->isSharedMemoryRebased;
 }
 

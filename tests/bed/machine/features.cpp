@@ -23,8 +23,9 @@ const Need kNeeds[] = {
     {{MC_OP_IMG_LOAD, MC_OP_IMG_LOAD_3D, MC_OP_IMG_STORE, MC_OP_IMG_STORE_3D, MC_OP_IMG_ADDR,
       MC_OP_IMG_ADDR_3D},
      {TZC_HW_IMAGE_INSTS}},
-    {{MC_OP_BIT_INSERT1, MC_OP_BIT_INSERT2, MC_OP_BIT_EXTRACT, MC_OP_POPCOUNT, MC_OP_BIT_REV},
+    {{MC_OP_BIT_INSERT1, MC_OP_BIT_INSERT2, MC_OP_BIT_EXTRACT, MC_OP_BIT_REV},
      {TZC_HW_EXTENDED_INSTS, TZC_HW_FULL_LINKER}},
+    {{MC_OP_POPCOUNT}, {TZC_HW_UNIFORM_BLOCKS, TZC_HW_EXTENDED_INSTS, TZC_HW_FULL_LINKER}},
     {{MC_OP_TEXLD_U_S_L, MC_OP_TEXLD_U_U_L, MC_OP_TEXLD_U_F_L}, {TZC_HW_TEXLD_U}},
     {{MC_OP_TEXLD_GATHER}, {TZC_HW_EXTENDED_INSTS, TZC_HW_GATHER_INSTS}},
 };
@@ -48,11 +49,8 @@ bool isField(const TZC_MC_DECODED_INST& inst, uint32_t number) {
     const uint32_t opcode = mcEncodedOpcode(inst.opcode);
     if (mcIsAny(opcode, MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_CALL))
         return number + 1 == inst.sourceCount;
-    // A thread counts itself by an atomic when it takes its part of the memory for registers.
-    if (mcIsAtomic(opcode) || mcIsAny(opcode, MC_OP_LOAD_ATTR, MC_OP_STORE_ATTR, MC_OP_SELECT_MAP))
-        return true;
-    return number == 1 &&
-           (mcIsMemoryAccess(opcode) || mcIsAny(opcode, MC_OP_CONV, MC_OP_I2I, MC_OP_EXTENDED));
+    if (mcIsAny(opcode, MC_OP_LOAD_ATTR, MC_OP_STORE_ATTR, MC_OP_SELECT_MAP)) return true;
+    return number == 1 && mcIsAny(opcode, MC_OP_CONV, MC_OP_I2I, MC_OP_EXTENDED);
 }
 
 }  // namespace

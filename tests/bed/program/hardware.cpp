@@ -425,7 +425,9 @@ std::array<uint32_t, 3> Hardware::groupSize() const {
 // Into how many parts the chip divides the local memory itself; 0 when each group finds its part
 // by its id.
 uint32_t Hardware::localMemoryParts() const {
-    if (!hints_.sharedMemorySize || !has(TZC_HW_COMPUTE_GROUP_HINT)) return 0;
+    if (!hints_.sharedMemorySize || !has(TZC_HW_COMPUTE_GROUP_HINT) ||
+        !has(TZC_HW_COMPUTE_GROUP_STATE) || computePipe() != kFragment)
+        return 0;
     return std::max(field(kLocalMemory, 8, 8), 1u);
 }
 

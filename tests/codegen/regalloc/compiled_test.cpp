@@ -21,6 +21,8 @@ TEST(CompiledRandomShaders, AreRightFromAmpleRegistersDownToSpilling) {
         if (seed % 7 == 1) setChipFeature(setup.chip, TZC_HW_B0_REGISTER, true);
         if (seed % 7 == 2) setChipFeature(setup.chip, TZC_HW_WIDE_LOAD, true);
         if (seed % 7 == 3) setup.chip = useChip("full");
+        if (seed % 7 == 4) setup.chip = useChip("no-immediates");
+        if (seed % 7 == 5) setup.flags = TZC_COMPILE_ROBUST_ACCESS;
         const ShaderPtr shader =
             makeRandomShader(seed, {.instCount = 120, .level = 4, .stage = kStages[seed % 3]});
         ASSERT_EQ(compilesRight(shader.get(), setup), "")

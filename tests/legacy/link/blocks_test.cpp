@@ -9,6 +9,7 @@
 #include "bed/legacy/eval.h"
 #include "bed/legacy/program.h"
 #include "bed/legacy/text.h"
+#include "bed/option_word.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -19,12 +20,14 @@ ztUNIFORM* named(const LegacyShaderPtr& shader, std::string_view name) {
     return uniformsOf(shader.get()).find([&](auto* each) { return sl::nameOf(each) == name; });
 }
 
-void useChipWithBlocks() {
-    TZC_HW_CONFIG chip = useChip("es3");
-    setChipFeature(chip, TZC_HW_UNIFORM_BLOCKS, true);
-    ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] = 1;
-    ztGetOptimizerOption()[ztOPTION_UPLOAD_UBO] = 1;
-}
+// Such chips put plain uniforms into a block, and blocks into registers.
+struct ChipWithBlocks {
+    explicit ChipWithBlocks(const char* name = "es3") {
+        TZC_HW_CONFIG chip = useChip(name);
+        setChipFeature(chip, TZC_HW_UNIFORM_BLOCKS, true);
+    }
+    OptionWord createsBlock{ztOPTION_CREATE_DEFAULT_UBO, 1}, uploads{ztOPTION_UPLOAD_UBO, 1};
+};
 
 TEST(LegacyBlocks, MembersAreAlignedByTheirLayout) {
     constexpr uint32_t kStandard = ztBLOCK_LAYOUT_STD140, kPacked = ztBLOCK_LAYOUT_PACKED;
@@ -53,7 +56,7 @@ TEST(LegacyBlocks, MembersAreAlignedByTheirLayout) {
 }
 
 TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
-    useChipWithBlocks();
+    const ChipWithBlocks chip;
     const auto link = [](const LegacyShaderPtr& vertex, const LegacyShaderPtr& fragment) {
         vertex->defaultUBO = fragment->defaultUBO = 1;
         uint32_t uploadMode;
@@ -92,7 +95,7 @@ TEST(LegacyBlocks, TheStagesShareOneDefaultBlock) {
 }
 
 TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
-    useChipWithBlocks();
+    const ChipWithBlocks chip;
     // The plain uniforms and the addresses take 3, and `read` 2.
     const std::pair<uint32_t, std::string> cases[] = {
         {4, "refused"}, {5, "read "}, {6, "small read "}, {11, "big small read other "}};
@@ -119,11 +122,8 @@ TEST(LegacyBlocks, MembersGetRegistersWhileTheBudgetLasts) {
 TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
     uint32_t inRegisters = 0, inMemory = 0;
     for (uint32_t spare = 4; spare < 10; ++spare) {
-        TZC_HW_CONFIG chip = useChip("small");
-        setChipFeature(chip, TZC_HW_UNIFORM_BLOCKS, true);
+        const ChipWithBlocks chip("small");
         const uint32_t flags = useLevel(ztNURCG_LEGACY);
-        ztGetOptimizerOption()[ztOPTION_CREATE_DEFAULT_UBO] = 1;
-        ztGetOptimizerOption()[ztOPTION_UPLOAD_UBO] = 1;
         const uint32_t last = tree::constantRegisterLimit(ztSHADER_TYPE_VERTEX) - spare - 1;
         const std::vector<std::string> texts = {
             "vertex\n uniform float4 plain[" + std::to_string(last + 1) + R"(]
@@ -150,7 +150,7 @@ TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
 }
 
 TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
-    useChipWithBlocks();
+    const ChipWithBlocks chip;
     const std::pair<std::string, bool> cases[] = {
         {"LOAD t1, B, 32", true},
         {"LOAD t1.xy, B, 80", true},
@@ -215,7 +215,7 @@ TEST(LegacyBlocks, AnAddressInConstantMemoryIsKnownOnlyWhenAllItsPartsAre) {
 }
 
 TEST(LegacyBlocks, LiteralsGetABlockOnlyWhileARegisterIsLeftForItsAddress) {
-    useChipWithBlocks();
+    const ChipWithBlocks chip;
     const uint32_t limit = tree::constantRegisterLimit(ztSHADER_TYPE_FRAGMENT);
     for (const uint32_t count : {limit - 1, limit}) {
         const LegacyShaderPtr shader =

@@ -273,9 +273,12 @@ ztSTATUS updateUniform(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symb
         TZC_TRY(moveToDefaultBlock(shader, uniform, record->offset));
     uniform->flags &= ~uint32_t{ztUNIFORM_FLAG_USED_IN_SHADER};
     if (symbol->flags & NUR_UNIFLAG_USED) uniform->flags |= ztUNIFORM_FLAG_USED_IN_SHADER;
-    if (symbol->flags & NUR_UNIFLAG_INITIALIZED && !constArrayType(nur, *symbol, *record))
-        if (const NUR_Const* constant = constantAt(nur, record->constId))
+    if (symbol->flags & NUR_UNIFLAG_INITIALIZED && !constArrayType(nur, *symbol, *record)) {
+        if (const NUR_Const* constant = constantAt(nur, record->constId)) {
             std::copy_n(constant->value.u32, 4, uniform->initializer);
+            uniform->flags |= ztUNIFORM_FLAG_INITIALIZED;
+        }
+    }
     return ztSTATUS_OK;
 }
 

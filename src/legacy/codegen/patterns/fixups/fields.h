@@ -212,6 +212,7 @@ inline constexpr Fixup
     _ztCG_SetCondNzAbs2   = all<_ztCG_SetCondNz, absolute<2>>,
     _ztCG_SetCondLz       = condition<MC_COND_LZ>,
     _ztCG_SetCondGe       = all<condition<MC_COND_GE>, _ztCG_SetTypeFromTarget>,
+    _ztCG_SetFloatCondGz  = condition<MC_COND_GZ>,
     _ztCG_SetCondGz       = all<condition<MC_COND_GZ>, _ztCG_SetTypeFromTarget>,
     _ztCG_SetCondCarry    = all<condition<MC_COND_UC>, _ztCG_SetTypeFromTarget>,
     _ztCG_SetCondLt       = all<condition<MC_COND_LT>, typeOfComparison>,

@@ -36,12 +36,16 @@ inline constexpr Predicate
     fromSigned = sourceFormatIs<ztSL_INT, ztSL_INT8, ztSL_INT16>,
 
     _ztCG_IsFloatToIntConv    = every<_ztCG_IsNonFloatTarget, _ztCG_IsFloatSource0>,
-    _ztCG_IsCeilConv          = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTP>>,
-    _ztCG_IsFloorConv         = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTN>>,
+    roundsUp                  = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTP>>,
+    roundsDown                = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTN>>,
+    _ztCG_IsCeilConv          = every<roundsUp, _ztCG_HasFloorCeilSign>,
+    _ztCG_IsFloorConv         = every<roundsDown, _ztCG_HasFloorCeilSign>,
     _ztCG_IsNearestConv       = every<_ztCG_IsFloatToIntConv, roundsBy<ztSL_ROUND_RTNE>>,
     _ztCG_IsSatFloatToIntConv = every<_ztCG_IsFloatToIntConv, saturates, isLeftToPatterns>,
     _ztCG_IsSatCeilConv       = every<_ztCG_IsCeilConv, _ztCG_IsSatFloatToIntConv>,
     _ztCG_IsSatFloorConv      = every<_ztCG_IsFloorConv, _ztCG_IsSatFloatToIntConv>,
+    clampsAndRoundsUp         = every<roundsUp, _ztCG_IsSatFloatToIntConv>,
+    clampsAndRoundsDown       = every<roundsDown, _ztCG_IsSatFloatToIntConv>,
     _ztCG_IsSatNearestConv    = every<_ztCG_IsNearestConv, _ztCG_IsSatFloatToIntConv>,
 
     _ztCG_IsIntToFloatConv        = every<_ztCG_IsFloatOrHalfTarget, no<fromFloat>>,
