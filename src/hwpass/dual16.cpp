@@ -6,8 +6,10 @@
 #include "config/gates.h"
 #include "config/patch_ids.h"
 #include "hwpass/helpers.h"
+#include "hwpass/immediates.h"
 #include "hwpass/passes.h"
 #include "support/dumper.h"
+#include "support/numeric.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -16,6 +18,18 @@ bool tzc::needsSingleThread(NUR_Inst* inst) {
     uint32_t needsIt = 0, isUnsupported = 0;
     (void)NUR_Inst_NeedsSingleT(inst, &needsIt, &isUnsupported, nullptr, nullptr, nullptr, 0);
     return needsIt;
+}
+
+static bool isEquation(const NUR_Inst* inst) {
+    return inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE;
+}
+
+// A selection between the two that it compares is their minimum or maximum, for which either does.
+bool tzc::comparesFloats(const NUR_Inst* inst) {
+    const bool compares =
+        inst->opcode == NUR_OP_STEP || (NUR_ConditionOp_IsTwoOperandCompare(inst->condition) &&
+                                        (inst->opcode != NUR_OP_SELECT || isEquation(inst)));
+    return compares && inst->srcCount > 1 && isFloat(inst->src[0]);
 }
 
 TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
@@ -271,18 +285,27 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
-// A constant register has the bits that a copy in a temporary has lost, and does not equal it.
-static TZC_ERR equateHalves(NUR_Inst* inst, bool* outChanged) {
-    const bool isEquation =
-        (inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE) && inst->srcCount > 1;
-    if (!isEquation || !isFloat(inst->src[0])) return TZC_OK;
-    const auto sides = sourcesOf(inst).first(2);
-    if (std::ranges::any_of(sides, isHighp)) return TZC_OK;
-    for (NUR_Operand* side : sides) {
-        if (uniformIn(side))
-            TZC_TRY(readFromCopy(inst, side, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged));
+// Whether a half and the number that it comes from would do: a constant that only separates the
+// values of a computation may lie where it wants.
+static bool fitsHalf(const NUR_Inst* inst, const NUR_Operand* uniform) {
+    for (const uint32_t channel : Channels(NUR_Operand_GetUsedChannels(uniform, inst, nullptr))) {
+        const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
+        if (!word) return false;
+        if (isEquation(inst) && !tzcFloat32FitsFloat16(*word)) return false;
     }
-    return TZC_OK;
+    return true;
+}
+
+// A constant register has the bits that a copy in a temporary has lost, and does not equal it. Two
+// constant registers are left to those who know whether the chip reads both.
+static TZC_ERR compareHalves(NUR_Inst* inst, bool* outChanged) {
+    if (!comparesFloats(inst)) return TZC_OK;
+    NUR_Operand *first = inst->src[0], *second = inst->src[1];
+    NUR_Operand* uniform = uniformIn(first) ? first : second;
+    if (!uniformIn(uniform) || (uniformIn(first) && uniformIn(second)) || isHighp(first) ||
+        isHighp(second) || fitsHalf(inst, uniform))
+        return TZC_OK;
+    return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
 }
 
 // A selection by the top bit of a mask has the type of what it picks first, and half a mask that is
@@ -339,7 +362,7 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
-        TZC_TRY(equateHalves(inst, &isChanged));
+        TZC_TRY(compareHalves(inst, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
         TZC_TRY(readMaskAsSigned(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));

@@ -7,6 +7,8 @@
 namespace tzc {
 
 bool needsSingleThread(NUR_Inst* inst);
+// Whether it says of two numbers which is the greater, or whether they are equal.
+bool comparesFloats(const NUR_Inst* inst);
 // A jump cannot be taken twice. It tests the 16-bit result of a marked comparison instead.
 TZC_ERR compareBeforeJump(NUR_Inst* jump);
 // Does to one instruction what it needs of the two. *outChanged is set when it needed anything.

@@ -26,12 +26,28 @@ inline uint32_t floatToHalf(float value, bool truncates = false) {
     return sign | ((static_cast<uint32_t>(exponent + 14) << 10) + rounded);
 }
 
-// What code with some halves may take a value for: either half around it, or the value itself; for
-// the same seed always the same. What a half holds stays as it is.
-inline float perhapsHalf(float value, uint32_t seed) {
-    const uint32_t inner = floatToHalf(value, true);
-    if (!std::isfinite(value) || halfToFloat(inner) == value) return value;
-    uint32_t mixed = std::bit_cast<uint32_t>(value) ^ seed * 0x9E3779B9;
+// One of four, for the same seed always the same.
+inline uint32_t chanceFor(uint32_t bits, uint32_t seed) {
+    uint32_t mixed = bits ^ seed * 0x9E3779B9;
     for (const uint32_t factor : {0x85EBCA6B, 0xC2B2AE35}) mixed = (mixed ^ mixed >> 15) * factor;
-    return mixed >> 30 == 3 ? value : halfToFloat(inner + (mixed >> 30) % 2);
+    return mixed >> 30;
+}
+
+// What code with some halves may take a value for: either half around it, or the value itself. What
+// a half holds stays as it is.
+inline float perhapsHalf(float value, uint32_t seed) {
+    constexpr uint32_t kGreatest = 0x7bff;
+    uint32_t inner = floatToHalf(value, true);
+    if (!std::isfinite(value) || halfToFloat(inner) == value) return value;
+    if ((inner & 0x7fff) > kGreatest) --inner;
+    const uint32_t chance = chanceFor(std::bit_cast<uint32_t>(value), seed);
+    return chance == 3 ? value : halfToFloat(inner + chance % 2);
+}
+
+// The same for integers, of which 16 bits are left with or without a sign.
+inline uint32_t perhapsShort(uint32_t value, uint32_t seed) {
+    const uint32_t isSigned = static_cast<int16_t>(value), isUnsigned = value & 0xffff;
+    if (isSigned == value || isUnsigned == value) return value;
+    const uint32_t chance = chanceFor(value, seed);
+    return chance / 2 ? value : chance ? isSigned : isUnsigned;
 }

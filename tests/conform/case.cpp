@@ -138,11 +138,11 @@ Case::Case(const std::string& text) {
     }
 }
 
-bool Case::useMediumPrecision() {
+bool Case::useMediumPrecision(bool forIntegers) {
     bool hasFragments = false;
     for (frontend::Source& source : sources) {
         if (source.stage != Stage::Fragment) continue;
-        source.text = withMediumFloats(source.text, uniforms);
+        source.text = withMediumPrecision(source.text, forIntegers, uniforms);
         hasFragments = true;
     }
     return hasFragments;

@@ -14,7 +14,7 @@ namespace conform {
 enum class Outcome {
     Passed,
     NotTranslated,
-    TooFine,  // for medium precision
+    TooFine,  // passed, but not in medium precision
     Refused,
     Wrong,
     Crashed
@@ -66,7 +66,7 @@ struct Case {
     explicit Case(const std::string& text);
 
     // As applications for ES write it. Whether there is a fragment stage.
-    bool useMediumPrecision();
+    bool useMediumPrecision(bool forIntegers);
 
     std::vector<frontend::Source> sources;  // reworded to version 450
     Uniforms uniforms;                      // those that have initialisers
@@ -77,7 +77,7 @@ struct Case {
 };
 
 // With `precision mediump float`. A tolerance that stands in the text becomes a uniform.
-std::string withMediumFloats(std::string text, Uniforms& uniforms);
+std::string withMediumPrecision(std::string text, bool forIntegers, Uniforms& uniforms);
 
 // Any version of GLSL as version 450. Initialisers of uniforms go from the text into `uniforms`.
 std::string reword(frontend::Stage stage, const std::string& text, Uniforms& uniforms);

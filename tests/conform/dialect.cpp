@@ -77,7 +77,7 @@ bool isInWord(unsigned char letter) {
 
 }  // namespace
 
-std::string withMediumFloats(std::string text, Uniforms& uniforms) {
+std::string withMediumPrecision(std::string text, bool forIntegers, Uniforms& uniforms) {
     static const std::regex kTolerance(R"((<\s*)(\d[\d.]*e-\d+|0\.0\d+)\b)");
     std::smatch match;
     if (!uniforms.contains(kToleranceUniform) && std::regex_search(text, match, kTolerance)) {
@@ -86,6 +86,7 @@ std::string withMediumFloats(std::string text, Uniforms& uniforms) {
         insertDeclaration(text, std::string("uniform float ") + kToleranceUniform);
     }
     insertDeclaration(text, "precision mediump float");
+    if (forIntegers) insertDeclaration(text, "precision mediump int");
     return text;
 }
 

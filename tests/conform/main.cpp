@@ -30,13 +30,13 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
                2: the new linker, which chips that have it take by themselves
   --plain      without the passes that a driver asks for, such as the inliner
-  --medium     with fragments whose floats have medium precision, on a chip that runs two at a time
+  --medium     with fragments of medium precision, on a chip that runs two at a time
   --objects    through the legacy door, with each stage merged from two objects
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
 )";
 constexpr const char* kOutcomeNames[] = {
-    "passed", "not translated", "too fine for medium precision", "refused by the library",
+    "passed", "not translated", "passed with more than 16 bits", "refused by the library",
     "wrong",  "crashed"};
 constexpr size_t kSampleStep = 7;
 constexpr unsigned kSecondsForACase = 120;

@@ -145,6 +145,62 @@ uniform float tolerance 0.00001
     }
 }
 
+TEST(Runner, MediumIntegersHaveSixteenBits) {
+    const std::string head = R"([fragment shader]
+uniform int given;
+uniform int expected;
+void main() { gl_FragColor = vec4(EXPRESSION == expected); }
+[test]
+uniform int expected 7
+)";
+    const std::tuple<const char*, const char*, Outcome> cases[] = {
+        {"given / 1000", "7000", Outcome::Passed},
+        {"given / 1000", "8000", Outcome::Wrong},
+        {"given >> 28", "0x70000000", Outcome::TooFine},
+    };
+    for (const auto& [expression, given, outcome] : cases) {
+        std::string text = head;
+        text.replace(text.find("EXPRESSION"), 10, expression);
+        const Verdict verdict = runCase(
+            text + "uniform int given " + given + "\ndraw rect -1 -1 2 2\nprobe all rgba 1 1 1 1",
+            {.isMedium = true});
+        EXPECT_EQ(verdict.outcome, outcome) << expression << verdict.reason << verdict.details;
+    }
+}
+
+// Whether the one is read from a constant register or not, and rounded on the way.
+TEST(MediumPrecision, KeepsEqualNumbersEqual) {
+    frontend::legacy::installCompilers();
+    const std::string text = R"([fragment shader]
+uniform float a;
+uniform vec3 b, c;
+uniform int which;
+void main() {
+    float copy = which == 0 ? b.y : c.x;
+    bvec4 same = bvec4(a == 0.3, b == c, distance(b, c) == 0.0, copy == a);
+    bvec4 ordered = bvec4(a <= c.x, a >= c.z, !(copy < a), !(copy > a));
+    gl_FragColor = vec4(same) * 0.5 + vec4(ordered) * 0.25 + step(b.x, c.y) * 0.25;
+}
+[test]
+uniform float a 0.3
+uniform vec3 b 0.3 0.3 0.3
+uniform vec3 c 0.3 0.3 0.3
+uniform int which 1
+draw rect -1 -1 2 2
+probe all rgba 1 1 1 1)";
+    for (const char* chip : {"full", "unified"}) {
+        for (const uint32_t level : {0, 1, 2, 3}) {
+            const conform::Setup setup = {.door = level == 3 ? linkAsVulkan : linkAsOpenGl,
+                                          .chip = chip,
+                                          .level = level == 3 ? std::nullopt : std::optional(level),
+                                          .isMedium = true};
+            const Verdict verdict = runCase(text, setup);
+            EXPECT_EQ(verdict.outcome, Outcome::Passed)
+                << chip << " " << level << verdict.reason << verdict.details;
+        }
+    }
+}
+
 TEST(Runner, WhatItDoesNotKnowDoesNotPass) {
     const std::string shader = "[fragment shader]\nvoid main() { gl_FragColor = vec4(1); }\n";
     const std::pair<std::string, const char*> cases[] = {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <sstream>
 
+#include "bed/half.h"
 #include "bed/nur/eval/state.h"
 #include "conform/screen.h"
 #include "conform/script.h"
@@ -95,7 +96,15 @@ class Script {
         const std::string name = line.word();
         std::vector<uint32_t>& value = bindings_.uniforms[name];
         for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
+        if (conditions_.halfSeed && type[0] == 'u') shorten(value);
         if (name == kToleranceUniform) stretchTolerance();
+    }
+
+    // The chip does not see that these have no sign, so that 16 bits do not hold -1.
+    void shorten(std::vector<uint32_t>& value) {
+        const uint32_t seed = *conditions_.halfSeed + (++setCount_ << 8);
+        for (uint32_t& bits : value)
+            if (chanceFor(bits, seed) % 2) bits &= 0xffff;
     }
 
     void stretchTolerance() {
@@ -197,20 +206,29 @@ class Script {
         for (int32_t i = 0; i < columns * rows; ++i) {
             const int32_t x = rect.x + i % columns * (rect.width - 1) / std::max(columns - 1, 1);
             const int32_t y = rect.y + i / columns * (rect.height - 1) / std::max(rows - 1, 1);
-            const Color color = pixel(x, y);
-            bool isRight = true;
-            for (uint32_t channel = 0; channel < channels; ++channel) {
-                isRight = isRight && std::abs(std::clamp(color[channel], 0.0f, 1.0f) -
-                                              expected[channel]) <= tolerance_[channel];
+            const std::optional<Color> color = pixel(x, y);
+            bool isRight = color.has_value();
+            for (uint32_t channel = 0; isRight && channel < channels; ++channel) {
+                isRight = std::abs(std::clamp((*color)[channel], 0.0f, 1.0f) - expected[channel]) <=
+                          tolerance_[channel];
             }
             complaints_.push_back(isRight ? ""
-                                          : line.text() + ": found " + textOf(color) + " at " +
+                                          : line.text() + ": found " +
+                                                (color ? textOf(*color) : "no end") + " at " +
                                                 std::to_string(x) + ", " + std::to_string(y));
         }
     }
 
-    Color pixel(int32_t x, int32_t y) const {
-        if (!target_) return screen_.pixel(x, y);
+    // Nothing when its shader does not end, as a loop may count on all bits of an integer.
+    std::optional<Color> pixel(int32_t x, int32_t y) const {
+        if (!target_) {
+            try {
+                return screen_.pixel(x, y);
+            } catch (const McError& error) {
+                if (!conditions_.halfSeed && error.what.find(kMcNoEnd) == error.what.npos) throw;
+                return std::nullopt;
+            }
+        }
         McChannels texel;
         std::copy_n(&target_->words.at(4 * (y * target_->size.width + x)), 4, texel.begin());
         return std::bit_cast<Color>(texel);
@@ -223,6 +241,7 @@ class Script {
     Bindings bindings_;
     std::map<uint32_t, Image> textures_;
     const Image* target_ = nullptr;
+    uint32_t setCount_ = 0;
     Color clearColor_ = {};
     Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};
     std::vector<std::string> complaints_;
@@ -262,17 +281,55 @@ Verdict verdictOn(const std::function<void()>& run) {
     }
 }
 
-Verdict runCase(const std::string& text, const Setup& setup) {
+namespace {
+
+using Judge = std::function<Verdict(const Executable& program)>;
+
+Verdict run(const Case& source, const Setup& setup, const Judge& judge) {
     std::unique_ptr<Executable> program;
     Verdict verdict = verdictOn([&] {
-        Case source(text);
-        Setup how = setup;
-        how.isMedium = setup.isMedium && source.useMediumPrecision();
-        program = setup.door(source, how);
-        throw how.isMedium ? judgeMedium(source, *program, how) : judgePlainly(source, *program);
+        program = setup.door(source, setup);
+        throw judge(*program);
     });
     if (program && setup.listsCode) verdict.details += "\n" + program->listing();
     return verdict;
+}
+
+Verdict runPlainly(const Case& source, const Setup& setup) {
+    return run(source, setup,
+               [&](const Executable& program) { return judgePlainly(source, program); });
+}
+
+// Where 16 bits do not hold the numbers of a case, it must pass with more.
+Verdict runInMedium(const std::string& text, const Setup& setup) {
+    Case source(text), exact(text);
+    if (!source.useMediumPrecision(true)) {
+        Setup plain = setup;
+        plain.isMedium = false;
+        return runPlainly(source, plain);
+    }
+    exact.useMediumPrecision(false);
+    std::string reason;
+    for (const Case* tried : {&source, &exact}) {
+        const Verdict verdict = run(*tried, setup, [&](const Executable& program) {
+            return judgeMedium(*tried, program, exact, setup);
+        });
+        if (verdict.outcome == Outcome::Passed && tried == &exact)
+            return {Outcome::TooFine, "for its integers", reason};
+        if (verdict.outcome != Outcome::TooFine) return verdict;
+        reason = verdict.details;
+    }
+    const Verdict verdict = runPlainly(Case(text), setup);
+    if (verdict.outcome != Outcome::Passed) return verdict;
+    return {Outcome::TooFine, "for its floats", reason};
+}
+
+}  // namespace
+
+Verdict runCase(const std::string& text, const Setup& setup) {
+    return verdictOn([&] {
+        throw setup.isMedium ? runInMedium(text, setup) : runPlainly(Case(text), setup);
+    });
 }
 
 }  // namespace conform

@@ -16,7 +16,9 @@ std::vector<std::string> play(const Case& source, const Executable& program,
 
 // Every pixel must be right.
 Verdict judgePlainly(const Case& source, const Executable& program);
-// Of one whose floats have medium precision.
-Verdict judgeMedium(const Case& source, const Executable& program, const Setup& setup);
+// Of one whose fragments have medium precision; `exact` has integers of high precision. It is too
+// fine when that comes to the same wrong colours as soon as its numbers have only 16 bits.
+Verdict judgeMedium(const Case& source, const Executable& program, const Case& exact,
+                    const Setup& setup);
 
 }  // namespace conform

@@ -42,7 +42,12 @@ static bool isConditional(uint32_t mcOpcode) {
 
 // ---- control
 
-static uint32_t roundingOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
+// What comes from a constant register must equal what a load has made of the same number.
+static bool passesNumbersOn(uint32_t mcOpcode) {
+    return mcIsAny(mcOpcode, MC_OP_MOV, MC_OP_SELECT, MC_OP_CMP);
+}
+
+static uint32_t roundingOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst, uint32_t mcOpcode) {
     if (!inst->dest) return MC_ROUND_DEFAULT;
     switch (inst->dest->rounding) {
         case NUR_ROUND_RTE:
@@ -50,7 +55,7 @@ static uint32_t roundingOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) 
         case NUR_ROUND_RTZ:
             return MC_ROUND_ZERO;
         case NUR_ROUND_NONE:
-            return runsOnHalves(ctx->shader, inst) &&
+            return runsOnHalves(ctx->shader, inst) && !passesNumbersOn(mcOpcode) &&
                            !(ctx->compileFlags & TZC_COMPILE_NO_DUAL16_ROUNDING)
                        ? MC_ROUND_ZERO
                        : MC_ROUND_DEFAULT;
@@ -140,7 +145,7 @@ uint32_t _tzcGEN_GenControl(const TZC_MC_GEN_CONTEXT* ctx, NUR_Inst* inst, uint3
         control->condition = MC_COND_ALWAYS;
     }
     control->dataType = _tzcGEN_GetInstType(ctx, inst);
-    control->rounding = roundingOf(ctx, inst);
+    control->rounding = roundingOf(ctx, inst, opcode);
     control->pack = !inst->isPacked;
     control->denorm =
         keepsDenormals(inst->opcode) && !(ctx->compileFlags & TZC_COMPILE_NO_DENORM_FLAG);

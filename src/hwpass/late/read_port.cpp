@@ -25,11 +25,22 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
            registerOf(a) == registerOf(b);
 }
 
+// A copy in dual-16 code has lost bits. So where equal numbers must compare as equal, or have no
+// difference, both are copied.
+bool mustLoseSameBits(const NUR_Inst* inst) {
+    if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
+    const bool isSum = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB;
+    if (!comparesFloats(inst) && !(isSum && isFloat(inst->src[0]))) return false;
+    const NUR_Operand *first = inst->src[0], *second = inst->src[1];
+    return uniformIn(first) && uniformIn(second) && !isHighp(first) && !isHighp(second) &&
+           !readSameRegister(first, second);
+}
+
 // The source that keeps the port: one that cannot be read from a temporary, or else the first. An
 // image that a temporary names is read from its constant register in the end.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
     const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
-    for (uint32_t index = 0; index < inst->srcCount; ++index) {
+    for (uint32_t index = mustLoseSameBits(inst) ? 2 : 0; index < inst->srcCount; ++index) {
         const NUR_Symbol* uniform = uniformIn(inst->src[index]);
         if (!uniform) continue;
         if (!holder || isImage(uniform) || isWideUniformSource(inst->opcode, index))

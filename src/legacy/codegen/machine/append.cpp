@@ -156,8 +156,11 @@ ztSTATUS readOneConstantRegister(ztCODEGEN* codegen, TZC_MC_INST& inst) {
     // The register that two slots share stays, or else the last.
     const bool keepsFirst = isConstant(0) && isSameRegister(sourceIn(inst, 0), sourceIn(inst, 1));
     const TZC_MC_SRC kept = sourceIn(inst, isConstant(2) && !keepsFirst ? 2 : 1);
+    // A copy in dual-16 code has lost bits, and equal numbers must have no difference.
+    const bool copiesAll = codegen->isDual16 && opcodeOf(inst) == MC_OP_ADD &&
+                           !isSameRegister(sourceIn(inst, 0), sourceIn(inst, 2));
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)
-        if (isConstant(slot) && !isSameRegister(sourceIn(inst, slot), kept))
+        if (isConstant(slot) && (copiesAll || !isSameRegister(sourceIn(inst, slot), kept)))
             TZC_TRY(_ztCG_CopySourceToScratch(codegen, inst, slot));
     return ztSTATUS_OK;
 }
