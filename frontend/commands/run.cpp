@@ -9,6 +9,7 @@
 #include <sstream>
 #include <utility>
 
+#include "commands/debugger.h"
 #include "hep.h"
 #include "hep_chips.h"
 #include "opencl.h"
@@ -148,69 +149,12 @@ ztSTATUS compileAndNote(uint32_t type, uint32_t length, const char* text, ztSHAD
     return legacy::compileGlslForLibrary(type, length, text, shader, log);
 }
 
-std::string placesOf(const TZC_DI_CONTEXT* info, uint32_t pc, const char* name) {
-    uint32_t count = 0;
-    if (!tzcDIGetVaribleLocByNameAndPC(info, pc, name, nullptr, &count)) return "";
-    std::vector<TZC_DI_VARIABLE_LOCATION> places(count, {.regFirst = TZC_DI_NONE});
-    (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places.data(), &count);
+void printWithSource(const Shader& shader, const TZC_SHADER_EXECUTABLE_PROFILE& sep,
+                     std::span<const Source> sources) {
     std::string text;
-    for (const TZC_DI_VARIABLE_LOCATION& place : places) {
-        if (place.regFirst == TZC_DI_NONE) continue;
-        text += (place.isConstant ? " c" : " r") + std::to_string(place.regFirst);
-        if (place.isRegister) {
-            if (place.regLast != place.regFirst) text += "-" + std::to_string(place.regLast);
-            text += std::string(".") + NUR_Enable_GetName(place.channelMask, false);
-        } else {
-            text += "[" + std::to_string(place.offsetStart) + "," +
-                    std::to_string(place.offsetEnd) + ")";
-        }
-    }
-    return text;
-}
-
-// Of the variables whose places are others than before.
-std::string changedPlaces(const TZC_DI_CONTEXT* info, uint32_t pc,
-                          std::map<std::string, std::string>& known) {
-    std::string changes;
-    for (uint16_t id = 0; id < info->dieCount; ++id) {
-        if (info->dies[id].tag != TZC_DI_TAG_VARIABLE) continue;
-        const std::string name = info->strings + info->dies[id].name;
-        const std::string places = placesOf(info, pc, name.c_str());
-        if (std::exchange(known[name], places) != places)
-            changes += "  " + name + ":" + (places.empty() ? " gone" : places);
-    }
-    return changes;
-}
-
-// What a debugger finds: the line of each instruction and the places of the variables, wherever
-// they change.
-void printLines(const Shader& shader, const TZC_SHADER_EXECUTABLE_PROFILE& sep,
-                std::span<const Source> sources) {
-    std::vector<std::string> text = {""};
-    for (const Source& source : sources) {
-        if (source.stage != shader.stage) continue;
-        std::istringstream lines(source.text);
-        while (std::getline(lines, text.emplace_back())) continue;
-    }
-    char buffer[1024];
-    TZC_MC_CODEC codec;
-    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 1);
-    uint32_t shown = UINT32_MAX;
-    std::map<std::string, std::string> known;
-    for (uint32_t pc = 0; pc < sep.instCount; ++pc) {
-        uint32_t line = 0;
-        (void)tzcDIGetSrcLineByPC(shader.debugInfo.get(), pc, &line);
-        if (line != shown)
-            std::printf("%4u: %s\n", line, line < text.size() ? text[line].c_str() : "");
-        shown = line;
-        const std::string places = changedPlaces(shader.debugInfo.get(), pc, known);
-        if (!places.empty()) std::printf("        %s\n", places.c_str());
-        TZC_DUMPER dumper;
-        tzcDumper_Initialize(&dumper, nullptr, nullptr, buffer, sizeof buffer);
-        (void)tzcMC_DisassembleInst(&codec, &sep.machineCode[pc], pc, &dumper);
-        std::printf("          %.*s\n", static_cast<int>(dumper.position), buffer);
-    }
-    tzcMC_EndCodec(&codec);
+    for (const Source& source : sources)
+        if (source.stage == shader.stage) text += source.text;
+    frontend::printWithSource(*shader.debugInfo, {sep.machineCode, sep.instCount}, text);
 }
 
 // The front end's time is not the compiler's, so a round in which it was called back does not
@@ -242,7 +186,7 @@ void runAsVulkan(const Options& options) {
         uint32_t instCount = 0;
         for (const Shader& shader : program.shaders()) {
             (void)tzcPrintSEP(&context, profiles.of(shader), shader.nur.get());
-            if (shader.debugInfo) printLines(shader, *profiles.of(shader), inputs.sources);
+            if (shader.debugInfo) printWithSource(shader, *profiles.of(shader), inputs.sources);
             instCount += profiles.of(shader)->instCount;
         }
         if (!isFirst) std::printf("The first compile built a library; this is the second.\n");

@@ -199,8 +199,9 @@ bool Emitter::accessImage(const Instruction& in) {
             const Operand levels = code_.temp(ztSL_FLOAT, 2);
             code_.add({ztSL_TEXLODQ, levels, operand(in[0]), operand(in[1])});
             // The level that is read comes as an integer.
-            define(in, Value{code_.join(
-                           {code_.convert(levels[0].as(ztSL_INT), ztSL_FLOAT), levels[1]})});
+            define(
+                in,
+                Value{code_.join({code_.convert(levels[0].as(ztSL_INT), ztSL_FLOAT), levels[1]})});
             break;
         }
         case spv::OpImageQuerySizeLod:

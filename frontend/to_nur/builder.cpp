@@ -110,23 +110,11 @@ Value Builder::variable(uint32_t typeId, const std::string& name) {
                      NUR_SYMFLAG_NEEDS_EXPANSION);
 }
 
-uint32_t Builder::giveRegisters(NUR_Symbol* variable, uint32_t count) {
-    const NUR_Type* registerType = NUR_Type_GetVirRegType(shader_, type(variable->typeId), 0);
-    const uint32_t first = NUR_Shader_AllocVirRegs(shader_, count);
-    NUR_Symbol_ClearFlag(variable, NUR_SYMFLAG_NEEDS_EXPANSION);
-    variable->firstVirReg = first;
-    variable->endVirReg = first + count;
-    for (uint32_t i = 0; i < count; ++i) {
-        uint32_t id;
-        check(NUR_Shader_AddSymbol(shader_, NUR_SYM_VIRREG, first + i, registerType,
-                                   NUR_STORAGE_NONE, &id));
-        NUR_Symbol* reg = symbol(id);
-        reg->variableId = variable->id;
-        reg->regOffset = i;
-        reg->endVirReg = variable->endVirReg;
-        reg->precision = variable->precision;
-    }
-    return first;
+uint32_t Builder::reserveRegisters(const NUR_Symbol* variable, uint32_t count) {
+    auto* reserved = const_cast<NUR_Symbol*>(variable);
+    reserved->firstVirReg = NUR_Shader_AllocVirRegs(shader_, count);
+    reserved->endVirReg = reserved->firstVirReg + count;
+    return reserved->firstVirReg;
 }
 
 Value Builder::constant(uint32_t typeId, std::span<const uint32_t> words) {
@@ -178,7 +166,7 @@ NUR_Inst* Builder::add(uint32_t opcode, const Value& dest, Values sources, uint3
                                                   position.before, true, &inst)
               : NUR_Function_AddInstruction(position.function, opcode, dest.typeId, &inst));
     nurInstSetCondition(inst, condition);
-    nurInstSetSourceLocation(inst, 0, line, 0);
+    nurInstSetSourceLocation(inst, 0, line, column);
     if (dest) {
         read(inst->dest, dest);
         NUR_Operand_SetEnable(inst->dest,

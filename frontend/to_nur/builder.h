@@ -77,7 +77,7 @@ class Builder {
                           uint32_t storageClass, uint32_t flags);
     Value variable(uint32_t typeId, const std::string& name = "");
     // Gives the first; without this the compiler chooses them.
-    uint32_t giveRegisters(NUR_Symbol* variable, uint32_t count);
+    uint32_t reserveRegisters(const NUR_Symbol* variable, uint32_t count);
     Value constant(uint32_t typeId, std::span<const uint32_t> words);
 
     // ---- instructions. They go in front of `before`, or to the end of the function.
@@ -87,7 +87,7 @@ class Builder {
         NUR_Inst* before = nullptr;
     } position;
 
-    uint32_t line = 0;  // of the source, for those to come
+    uint32_t line = 0, column = 0;  // of the source, for those to come
 
     NUR_Inst* add(uint32_t opcode, const Value& dest, Values sources = {}, uint32_t condition = 0);
     // Into a new variable.

@@ -24,6 +24,7 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
     const spirv::Function& function = module_.function(id);
     NUR_Function* added;
     check(NUR_Shader_AddFunction(code_.shader(), false, name.c_str(), NUR_TYPE_VOID, &added));
+    std::vector<std::pair<Id, NUR_Symbol*>> parameters;
     const auto addParameter = [&](Id declared, const std::string& wanted, const Type& type,
                                   uint32_t storageClass) {
         uint32_t symbolId;
@@ -32,6 +33,7 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
         NUR_Symbol* symbol = NUR_Function_GetSymFromId(added, symbolId);
         NUR_Symbol_SetFlag(symbol, NUR_SYMFLAG_NEEDS_EXPANSION);
         nurSymbolSetPrecision(symbol, precisionOf(declared));
+        if (declared != id) parameters.emplace_back(declared, symbol);
         return symbol;
     };
 
@@ -57,6 +59,12 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
     Frame* caller = std::exchange(frame_, &frame);
     const Builder::Position position = std::exchange(code_.position, {added});
     const uint32_t line = code_.line;
+    noteFunction(function);
+    for (const auto& [declared, symbol] : parameters) {
+        const Type& type = module_.typeOf(declared);
+        noteVariable(TZC_DI_TAG_PARAMETER, declared, symbol,
+                     type.kind == spv::OpTypePointer ? *type.element : type);
+    }
     translateBody(function);
     code_.line = line;
     code_.position = position;
@@ -65,45 +73,8 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
     return added;
 }
 
-void Translator::noteFunction(const spirv::Function& function) {
-    TZC_DI_CONTEXT* info = shader_.debugInfo.get();
-    if (!info) return;
-    uint32_t first = UINT32_MAX, last = 0;
-    for (const Instruction& in : function.code) {
-        if (in.line) first = std::min(first, in.line);
-        last = std::max(last, in.line);
-    }
-    NUR_Function* made = code_.position.function;
-    const char* name = NUR_Symbol_GetNameString(code_.shader(), code_.symbol(made->symbolId));
-    made->debugEntry =
-        tzcDIAddDIE(info, TZC_DI_TAG_SUBPROGRAM, info->cuDie, name, 0, first, last, 0);
-}
-
-// A debugger finds the variable by its registers, so it gets them here and not from the compiler.
-void Translator::noteVariable(const Instruction& in, const Value& variable) {
-    const std::string name = module_.name(in.result);
-    const Type& type = *module_.type(in.type).element;
-    if (name.empty() || type.withoutArrays().isStruct()) return;
-    const uint32_t first = code_.giveRegisters(code_.symbol(variable.symbol->id), type.slots);
-
-    TZC_DI_CONTEXT* info = shader_.debugInfo.get();
-    const auto scope = static_cast<uint16_t>(code_.position.function->debugEntry);
-    const uint16_t entry =
-        tzcDIAddDIE(info, TZC_DI_TAG_VARIABLE, scope, name.c_str(), 0, in.line, in.line, 0);
-    const uint16_t place = tzcDIAddSWLoc(info);
-    if (entry == TZC_DI_NONE || place == TZC_DI_NONE) return;
-    tzcDIGetDIE(info, entry)->typeWord0 = 1;
-    tzcDIGetDIE(info, entry)->firstSWLoc = place;
-    TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info, place);
-    location->isRegister = 1;
-    location->regFirst = static_cast<uint16_t>(first);
-    location->regLast = static_cast<uint16_t>(first + type.slots - 1);
-    location->channelMask = static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);
-}
-
 void Translator::translateBody(const spirv::Function& function) {
     if (function.code.empty()) spirv::notTranslated("a function without a body");
-    noteFunction(function);
     for (const Instruction& in : function.code) translate(in);
 
     // Only now are all their values known. Constants that take instructions are built first of all.

@@ -115,6 +115,8 @@ void Translator::declareVariables() {
                 globals_[variable.result] = {
                     .type = &type,
                     .symbol = code_.variable(typeId(type), module_.name(variable.result)).symbol};
+                noteVariable(TZC_DI_TAG_VARIABLE, variable.result, globals_[variable.result].symbol,
+                             type);
                 break;
             case spv::StorageClassUniformConstant:
             case spv::StorageClassUniform:

@@ -27,6 +27,7 @@ void Translator::run(const PipelineState& state) {
     frame_ = &frame;
     check(NUR_Shader_AddFunction(code_.shader(), false, code_.uniqueName("main").c_str(),
                                  NUR_TYPE_VOID, &code_.position.function));
+    noteFunction(module_.function(module_.entry));
     declareVariables();
     translateBody(module_.function(module_.entry));
 }
@@ -69,7 +70,7 @@ Meaning Translator::meaning(Id id) {
 }
 
 void Translator::translate(const Instruction& in) {
-    if (in.line) code_.line = in.line;
+    noteLine(in);
     // What leads to a bool, or to memory, may need all its bits.
     const bool isNumber = in.type && module_.type(in.type).kind != spv::OpTypePointer &&
                           module_.type(in.type).shape().scalar != Shape::Bool;

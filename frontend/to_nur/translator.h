@@ -79,6 +79,8 @@ class Translator {
         std::unordered_map<Id, Meaning> meanings;
         std::unordered_map<Id, NUR_Label*> labels;
         std::vector<std::pair<NUR_Inst*, const Instruction*>> phis;
+        std::map<uint32_t, uint32_t> lineVisits;
+        std::map<Id, uint16_t> scopes;  // for a debugger, of variables that have a block
         Value result;
     };
 
@@ -140,13 +142,17 @@ class Translator {
 
     // ---- flow.cpp: functions and jumps
     NUR_Function* addFunction(Id id, const std::string& name, std::span<const Id> arguments);
-    void noteFunction(const spirv::Function& function);
-    void noteVariable(const Instruction& in, const Value& variable);
     void translateBody(const spirv::Function& function);
     void waitForGroup();
     void call(const Instruction& in);
     NUR_Label* label(Id id);
     bool controlFlow(const Instruction& in);
+
+    // ---- debug.cpp
+    void noteLine(const Instruction& in);
+    void noteFunction(const spirv::Function& function);
+    void noteVariable(uint32_t tag, Id id, const NUR_Symbol* variable, const Type& type);
+    void notePlaces(uint16_t entry, const Type& type, uint32_t first);
 
     // ---- arithmetic.cpp
     std::optional<Value> arithmetic(const Instruction& in);

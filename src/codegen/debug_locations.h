@@ -11,4 +11,6 @@ extern "C" {
 void tzcDIClearHWLocs(TZC_DI_CONTEXT* context);
 void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation,
                           TZC_DI_HW_LOCATION hwLocation);
+/* The first place of the software location with this index; false when there is no memory. */
+bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION location);
 }

@@ -4,6 +4,7 @@
 #include "driver/pipeline.h"
 
 #include "builtins/passes.h"
+#include "codegen/debug_values.h"
 #include "codegen/mcode/gen.h"
 #include "codegen/passes.h"
 #include "config/chip.h"
@@ -84,6 +85,7 @@ class Pipeline {
 TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone) {
     const uint32_t target = tzcGetTargetShaderLevelFromCompileFlags(request_);
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
+    run(TZC_PASS(TZC_NOTEVALUES));
     run(TZC_PASS(TZC_MOVFOLD));
     run(TZC_PASS(TZC_REMOVENOP));
 

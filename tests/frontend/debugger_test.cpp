@@ -1,10 +1,16 @@
 // What a debugger is told of a shader from its source: the lines of its machine code, and where its
 // variables are meanwhile.
+#include <fstream>
 #include <map>
 #include <set>
 
 #include "bed/option_word.h"
+#include "bed/program/debugger.h"
+#include "bed/program/resources.h"
+#include "bed/seeds.h"
 #include "frontend/glsl_run.h"
+#include "frontend/random_glsl.h"
+#include "project.h"
 
 namespace {
 
@@ -48,10 +54,65 @@ TEST(Debugger, FindsLinesAndVariables) {
     }
     using testing::ElementsAre;
     EXPECT_THAT(lines, ElementsAre(5, 6, 8, 9, 11, 12, 13, 14, 15, 16));
-    EXPECT_THAT(linesWith["a"], ElementsAre(9, 11, 12, 13));
-    EXPECT_THAT(linesWith["b"], ElementsAre(13, 14, 15, 16));
-    EXPECT_THAT(linesWith["h"], ElementsAre(5, 6));
-    EXPECT_THAT(linesWith["sums"], ElementsAre(11, 12, 13, 14, 15));
+    EXPECT_THAT(linesWith["a"], ElementsAre(5, 6, 11, 12, 13, 14, 15, 16));
+    EXPECT_THAT(linesWith["b"], ElementsAre(14, 15, 16));
+    EXPECT_THAT(linesWith["h"], ElementsAre(5, 6, 11, 12, 13, 14, 15, 16));
+    EXPECT_THAT(linesWith["sums"], ElementsAre(5, 6, 11, 12, 13, 14, 15, 16));
+}
+
+TEST(Debugger, FindsTheCodeThatThereIsWithoutIt) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, kText);
+    const CompileSetup setup = {.chip = useChip("full")};
+    const CompiledStage told(shader.nur.get(), setup);
+    shader.nur->debugInfo = nullptr;
+    const CompiledStage untold(shader.nur.get(), setup);
+    EXPECT_EQ(disassemble(told.sep, setup.chip.caps), disassemble(untold.sep, setup.chip.caps));
+}
+
+TEST(Debugger, SeesMostValuesOfTheExamples) {
+    using frontend::Stage;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    DebuggerViews views;
+    for (const char* name : {"lit.vert", "lit.frag", "tint.frag"}) {
+        std::ifstream file(projectRoot() / "examples" / name);
+        const std::string text((std::istreambuf_iterator<char>(file)), {});
+        const Stage stage = std::string(name).ends_with("vert") ? Stage::Vertex : Stage::Fragment;
+        const frontend::Source source = {stage, text};
+        const frontend::Shader shader =
+            frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
+    }
+    EXPECT_GT(views.found, 3 * views.missed);
+}
+
+// Also without optimising, and with functions inlined.
+TEST(Debugger, ShowsTheValuesOfTheSource) {
+    constexpr std::pair<const char*, uint64_t> kCases[] = {
+        {"", 0},
+        {"-SCPP:off -LOOP:off -CFO:off -IL:off -SCL:off -PH:off -SIMP:off -CPP:off -CPF:off "
+         "-VEC:off -LCSE:off -DCE:off -IS:off",
+         0},
+        {"", TZC_DRIVER_INLINE}};
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    for (const uint32_t seed : seeds(12)) {
+        std::string text;
+        for (const std::string& piece : GlslWriter(seed).pieces()) text += piece;
+        const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+        std::mt19937 random(seed);
+        std::vector<uint32_t> words(16);
+        for (uint32_t& word : words) word = random() % 23 - 7;
+        for (const auto& [options, driverOptions] : kCases) {
+            const CompileSetup setup = {
+                .chip = useChip("full"),
+                .options = options,
+                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .memory = {{"Data", words}}},
+                .runs = 1,
+                .driverOptions = driverOptions};
+            ASSERT_EQ(debuggerErrs(shader.nur.get(), setup), "")
+                << "seed " << seed << options << text;
+        }
+    }
 }
 
 }  // namespace

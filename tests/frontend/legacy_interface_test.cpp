@@ -194,8 +194,8 @@ TEST(LegacyTextures, GiveWhatTheOtherDoorGives) {
         for (const char* expression : expressions) {
             SCOPED_TRACE(testing::Message() << chip << " at level " << level << ": " << expression);
             const std::string text = declarations + "void main() { color = " + expression + "; }";
-            const EvalResult other = evaluate(translated(Stage::Fragment, text).nur.get(),
-                                              {.values = {{"v", v}}});
+            const EvalResult other =
+                evaluate(translated(Stage::Fragment, text).nur.get(), {.values = {{"v", v}}});
             std::vector<float> expected;
             for (const EvalWord& word : other.outputs.at("color"))
                 expected.push_back(word.asFloat());

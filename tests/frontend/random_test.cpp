@@ -1,12 +1,11 @@
 // Random GLSL with much control flow. The evaluator of the NUR that the front end builds says what
 // it computes; the machine code of both doors and of each road must give the same. All numbers are
 // whole, and the floats small, so that no rounding comes in.
-#include <random>
-
 #include "bed/option_word.h"
 #include "bed/seeds.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
+#include "frontend/random_glsl.h"
 
 namespace {
 
@@ -15,168 +14,9 @@ constexpr uint32_t kWords = 16;
 constexpr ChipAndLevel kRoadsOfOneChip[] = {
     {"full", ztNURCG_FULL_LINKER}, {"full", ztNURCG_NUR}, {"full", ztNURCG_LEGACY}};
 
-// The text is made from left to right: each @ and a letter stands for a random piece.
-class Writer {
-  public:
-    explicit Writer(uint32_t seed) : random_(seed) {}
-
-    // In pieces: what all have in common, main, and the functions, which are declared there.
-    std::vector<std::string> pieces() {
-        std::string text = R"(
-            buffer Data { ivec4 data[4]; };
-            struct Pair { int key; ivec2 values[2]; };
-            Pair pairs[2];
-            int table[4];
-            int total;
-        )";
-        std::vector<std::string> pieces(2);
-        for (const uint32_t count = below(4); functions_ < count; ++functions_) {
-            const std::string head =
-                "int f" + std::to_string(functions_) + "(int a, inout ivec4 v, out int b)";
-            text += head + ";\n";
-            pieces.push_back(head + " { b = a;" + body("return @i;") + fill("return @i; }\n"));
-        }
-        pieces[0] = text;
-        text = R"(void main() {
-            int a = data[0].x, b = data[0].y;
-            ivec4 v = data[1];
-            total = 0;
-            table = int[](data[2].x, data[2].y, 3, -4);
-            pairs[0] = pairs[1] = Pair(data[0].z, ivec2[](data[3].xy, data[3].zw));)";
-        pieces[1] = text + body("{ data[0].w = @i; return; }") + R"(
-            data[0] = ivec4(a, b, total, pairs[0].key - pairs[1].key + int(x + m[1].x));
-            data[1] = v;
-            data[2] = ivec4(table[0], table[1], table[2], table[3]);
-            data[3] = ivec4(pairs[0].values[0] ^ pairs[1].values[1], pairs[0].values[1] + pairs[1].values[0]);
-        })";
-        return pieces;
-    }
-
-  private:
-    using Choices = std::initializer_list<const char*>;
-
-    uint32_t below(uint32_t count) { return random_() % count; }
-    const char* oneOf(Choices choices) { return choices.begin()[below(choices.size())]; }
-
-    std::string body(const char* leave) {
-        leave_ = leave;
-        statements_ = 6;
-        return fill("float x = float(a & 7); mat2 m = mat2(x, 1, -2, b & 3);\n@B");
-    }
-
-    std::string fill(std::string_view form) {
-        std::string text;
-        for (size_t at = 0; at < form.size(); ++at)
-            text += form[at] == '@' ? piece(form[++at]) : std::string(1, form[at]);
-        return text;
-    }
-
-    std::string expression(Choices leaves, Choices others) {
-        const bool isLeaf = ++depth_ > 3 || below(5) < 2;
-        const std::string text = fill(oneOf(isLeaf ? leaves : others));
-        --depth_;
-        return text;
-    }
-
-    std::string piece(char kind) {
-        switch (kind) {
-            case 'n':
-                return std::to_string(below(4));
-            case 'c':
-                return std::string(1, "xyzw"[below(4)]);
-            case 'i':
-                return expression(
-                    {"a", "b", "total", "v.@c", "@n", "(-1@n)", "table[@n]", "pairs[1].key"},
-                    {"(@i + @i)",
-                     "(@i - @i)",
-                     "(@i * @i)",
-                     "(@i ^ @i)",
-                     "(@i & @i)",
-                     "(@i >> @n)",
-                     "(@i << (@i & 7))",
-                     "(@b ? @i : @i)",
-                     "min(@i, @i)",
-                     "abs(@i >> 1)",
-                     "(@i / 1@n)",
-                     "int(uint(@i) % uint(@i & 7 | 1))",
-                     "table[@i & 3]",
-                     "v[@i & 3]",
-                     "int(@b)",
-                     "int(@f)",
-                     "pairs[@i & 1].values[@i & 1].y",
-                     "@v.@c",
-                     "(~@i)",
-                     "findMSB(@i)",
-                     "bitfieldExtract(@i, @n, 5)",
-                     "bitCount(@i)",
-                     "atomicAdd(data[@n].@c, @i)",
-                     "sign(@i)",
-                     "clamp(@i, -9, 9)"});
-            case 'v':
-                return expression(
-                    {"v", "v.@c@c@c@c", "ivec4(@n, 1, -@n, 7)", "data[@n]"},
-                    {"(@v + @v)", "(@v * @i)", "max(@v, @v)", "ivec4(@i, @v.@c@c, @i)",
-                     "(@b ? @v : @v)", "mix(@v, @v, lessThan(@v, @v))", "(-@v)", "findLSB(@v)",
-                     "ivec4(notEqual(@v, @v))", "bitfieldInsert(@v, @v, @n, 4)"});
-            case 'f':
-                return expression(
-                    {"x", "@n.0", "m[1].y"},
-                    {"(@f + @f)", "(@f - @f)", "float(@i & 7)", "clamp(@f * @f, -9.0, 9.0)",
-                     "(@b ? @f : @f)", "m[@i & 1][@i & 1]", "abs(@f)", "step(@f, @f)",
-                     "floor(@f * 0.5)", "min(@f, @f)", "float(@b)", "dot(m[@i & 1], vec2(1, -1))"});
-            case 'b':
-                return expression(
-                    {"(a < b)", "(v.@c > @n)", "((total & 1) == 0)", "(x >= 2.0)"},
-                    {"(@i <= @i)", "(@i != @i)", "(@f < @f)", "(@b && @b)", "(@b || @b)", "(!@b)",
-                     "(uint(@i) > uint(@i))", "(@v.xy == @v.zw)", "any(greaterThan(@v, @v))",
-                     "(total++ > @i)", "(@b == @b)", "(pairs[0] == pairs[@i & 1])", "(@f != @f)"});
-            case 'F':
-                return "f" + std::to_string(below(functions_));
-            case 'B': {
-                std::string text;
-                for (uint32_t count = 1 + below(3); count--;) text += statement() + "\n";
-                return text;
-            }
-            default:  // the body of a loop
-                ++loops_;
-                const std::string text = piece('B');
-                --loops_;
-                return text;
-        }
-    }
-
-    std::string statement() {
-        const uint32_t kind = below(10);
-        if (kind < 4 && statements_ && statements_--) {
-            // Each loop ends by itself, whatever its body does.
-            return fill(oneOf({"if (@b) {\n@B}", "if (@b) {\n@B} else {\n@B}",
-                               "for (int i = 0; i < 3; i++) { total += i;\n@L}",
-                               "for (int i = @i & 3; i >= 0 && @b; i--) { table[i] ^= a;\n@L}",
-                               "{ int n = @n; do {\n@L} while (n-- > 0); }",
-                               "{ int n = 0; while (true) { if (++n > (@i & 3)) break;\n@L} }",
-                               "switch (@i & 3) { case 0: @B case 1: @B break; default: @B }"}));
-        }
-        if (kind == 4)
-            return fill("if (@b) " +
-                        std::string(loops_ ? oneOf({"break;", "continue;", leave_}) : leave_));
-        if (kind == 5 && functions_)
-            return fill(oneOf({"a = @F(@i, v, b);", "total += @F(@i, v.wzyx, table[@i & 3]);",
-                               "if (@b && @F(a, v, a) > @i) b++;"}));
-        return fill(oneOf(
-            {"a = @i;", "b += @i;", "total ^= @i;", "v = @v;", "v.zx = @v.xy;", "v[@i & 3] = @i;",
-             "table[@i & 3] = @i;", "pairs[@i & 1].values[@i & 1] += @v.yw;",
-             "pairs[@i & 1] = pairs[@i & 1];", "pairs[0].key = @i;", "x = clamp(@f, -9.0, 9.0);",
-             "m[@i & 1] = clamp(m * vec2(@f, 1), -9.0, 9.0);", "data[@i & 3].@c = @i;"}));
-    }
-
-    std::mt19937 random_;
-    uint32_t functions_ = 0, statements_ = 0, depth_ = 0, loops_ = 0;
-    const char* leave_ = nullptr;
-};
-
 TEST(RandomGlsl, ComputesTheSameThroughBothDoorsAndDownEachRoadAlsoInSeveralObjects) {
     for (const uint32_t seed : seeds(6)) {
-        const std::vector<std::string> pieces = Writer(seed).pieces();
+        const std::vector<std::string> pieces = GlslWriter(seed).pieces();
         std::string text;
         for (const std::string& piece : pieces) text += piece;
         SCOPED_TRACE(testing::Message() << "seed " << seed << text);

@@ -1,6 +1,7 @@
 // Machine-code generation: the walk over a shader, the pc of every instruction, and the jumps.
 #include "codegen/mcode/gen.h"
 
+#include "codegen/debug_values.h"
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
@@ -257,7 +258,10 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
         tzcMC_BeginCodec(&ctx.codec, &hwConfig->caps, shader->dual16Mode, 1);
         err = genFunctions(&ctx);
         tzcMC_EndCodec(&ctx.codec);
-        if (!err && !places.empty()) placesToPcs(&ctx, places);
+        if (!err && !places.empty()) {
+            placesToPcs(&ctx, places);
+            err = keepTruePlaces(&ctx, mm);
+        }
         if (isTraced(&ctx)) printLine(dumper, "*******************************");
     }
     tzcMM_Free(mm, ctx.entries);

@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "codegen/debug_locations.h"
+#include "codegen/debug_values.h"
 #include "codegen/regalloc/forms.h"
 #include "codegen/uniforms/allocator.h"
 #include "hep.h"
@@ -57,10 +58,11 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
         const bool hasPlace = isSpilled(lr) || lr->color.isValid();
         if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace) return;
+        const uint32_t reg = registerToShow(ctx->shader, lr->firstReg);
         tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
                              {.isRegister = 1,
-                              .regFirst = narrow(lr->firstReg),
-                              .regLast = narrow(lr->firstReg + lr->regCount - 1),
+                              .regFirst = narrow(reg),
+                              .regLast = narrow(reg + lr->regCount - 1),
                               .channelMask = narrow(lr->channelMask)},
                              {.startPc = pcOf(span.interval.start),
                               .endPc = lastPcOf(span.interval.end, isSpilled(lr)),

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "lower/high/expand.h"
 #include "nur/code/questions.h"
@@ -191,7 +192,18 @@ TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
     return TZC_OK;
 }
 
+// A front end that tells a debugger of the variable has reserved its registers.
+static TZC_ERR flattenReserved(NUR_Shader* shader, NUR_Symbol* variable) {
+    const uint32_t end = std::exchange(variable->endVirReg, 0);
+    const uint32_t next = std::exchange(shader->nextVirReg, variable->firstVirReg);
+    TZC_TRY(_tzcHLEXPAND_FlattenVariable(shader, variable));
+    if (shader->nextVirReg > end) return TZC_ERR_INVALID_DATA;
+    shader->nextVirReg = next;
+    return TZC_OK;
+}
+
 TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable) {
+    if (variable->endVirReg) return flattenReserved(shader, variable);
     if (!holdsStructs(shader, variable->typeId)) return addRegistersOf(shader, variable);
     Flattening leaves = {
         .shader = shader,

@@ -167,6 +167,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     for (const uint32_t channel : Channels(written.channels))
         loop_->defTable.find(written.first)->counts[channel] = 0;
     ++opts_->hoistedCount;
+    inst->sourceLocation = preHead_->last->sourceLocation;  // a debugger does not jump ahead
     return NUR_Function_MoveInstructionBefore(opts_->function, preHead_->last, inst);
 }
 

@@ -1,10 +1,13 @@
 /* Maps the software locations of variables to the places that register allocation chose. */
 #include <bit>
+#include <utility>
 
 #include "profile/debuginfo/debuginfo.h"
 #include "tzc/options.h"
 
 using namespace tzc;
+
+constexpr uint16_t kMemoryOfRegister = 16;
 
 static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& wanted) {
     if (!wanted.isRegister)
@@ -19,25 +22,47 @@ static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& 
            wanted.regFirst <= record.regLast;
 }
 
-static uint16_t findSoftwareLocation(const TZC_DI_CONTEXT* context,
-                                     const TZC_DI_SW_LOCATION& wanted) {
-    for (uint16_t i = 0; i < context->swLocCount; ++i)
-        if (matches(context->swLocs[i], wanted)) return i;
-    return TZC_DI_NONE;
+/* Of the place for some registers that for `count` of them, from number `first` on. */
+static TZC_DI_VARIABLE_LOCATION partOf(TZC_DI_VARIABLE_LOCATION place, int first, int count) {
+    if (place.isRegister) {
+        place.regFirst = static_cast<uint16_t>(place.regFirst + first);
+        place.regLast = static_cast<uint16_t>(place.regFirst + count - 1);
+    } else {
+        place.offsetStart = static_cast<uint16_t>(place.offsetStart + kMemoryOfRegister * first);
+        place.offsetEnd = static_cast<uint16_t>(place.offsetStart + kMemoryOfRegister * count);
+    }
+    return place;
 }
 
-/* Narrows a record to the registers that are mapped. A new record behind it keeps all of the old
- * range, so that none of the variable's registers is lost. */
-static bool narrow(TZC_DI_CONTEXT* context, uint16_t index, uint16_t regFirst, uint16_t regLast) {
+bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION location) {
+    const uint16_t added = tzcDIAddHWLoc(context);
+    if (added == TZC_DI_NONE) return false;
+    location.id = added;
+    location.next = std::exchange(context->swLocs[index].firstHWLoc, added);
+    context->hwLocs[added] = location;
+    return true;
+}
+
+/* Registers from `reg` on get a record of their own, behind this one. */
+static bool cut(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     const uint16_t restIndex = tzcDIAddSWLoc(context);
     if (restIndex == TZC_DI_NONE) return false;
     TZC_DI_SW_LOCATION& record = context->swLocs[index];
     TZC_DI_SW_LOCATION& rest = context->swLocs[restIndex];
     rest = record;
     rest.id = restIndex;
+    rest.regFirst = reg;
+    rest.firstHWLoc = TZC_DI_NONE;
     record.next = restIndex;
-    record.regFirst = regFirst;
-    record.regLast = regLast;
+    record.regLast = static_cast<uint16_t>(reg - 1);
+    const int kept = reg - record.regFirst;
+    const int moved = rest.regLast - reg + 1;
+    for (uint16_t i = record.firstHWLoc; i != TZC_DI_NONE; i = context->hwLocs[i].next) {
+        TZC_DI_HW_LOCATION copy = context->hwLocs[i];
+        context->hwLocs[i].place = partOf(copy.place, 0, kept);
+        copy.place = partOf(copy.place, kept, moved);
+        if (!tzcDIAddPlace(context, restIndex, copy)) return false;
+    }
     return true;
 }
 
@@ -73,26 +98,33 @@ static void traceMapping(TZC_DI_CONTEXT* context, const TZC_DI_SW_LOCATION& from
     line.print();
 }
 
+/* A live range may hold a part of a variable, or more than one. */
 void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation,
                           TZC_DI_HW_LOCATION hwLocation) {
-    if (!context) return;
-    const uint16_t index = findSoftwareLocation(context, swLocation);
-    if (index == TZC_DI_NONE) return traceMapping(context, swLocation, nullptr);
-
-    const bool isTemporary = swLocation.isRegister && !swLocation.isUniform;
-    if (isTemporary && context->swLocs[index].regLast != swLocation.regLast &&
-        !narrow(context, index, swLocation.regFirst, swLocation.regLast))
-        return;
-    const uint16_t added = tzcDIAddHWLoc(context);
-    if (added == TZC_DI_NONE) return;
-    TZC_DI_HW_LOCATION& record = context->hwLocs[added];
-    record = hwLocation;
-    record.id = added;
-    record.next = context->swLocs[index].firstHWLoc;
-    record.place.channelMask = placedChannels(context->swLocs[index].channelMask,
-                                              swLocation.channelMask, hwLocation.place.channelMask);
-    context->swLocs[index].firstHWLoc = added;
-    traceMapping(context, swLocation, &hwLocation);
+    bool isFound = false;
+    for (uint16_t i = 0; context && i < context->swLocCount; ++i) {
+        if (!matches(context->swLocs[i], swLocation)) continue;
+        isFound = true;
+        TZC_DI_HW_LOCATION location = hwLocation;
+        if (swLocation.isRegister) {
+            const uint16_t first = context->swLocs[i].regFirst;
+            if (first < swLocation.regFirst) {
+                if (!cut(context, i, swLocation.regFirst)) return;
+                continue; /* its second half comes later */
+            }
+            if (context->swLocs[i].regLast > swLocation.regLast &&
+                !cut(context, i, static_cast<uint16_t>(swLocation.regLast + 1)))
+                return;
+            if (!swLocation.isUniform)
+                location.place = partOf(location.place, first - swLocation.regFirst,
+                                        context->swLocs[i].regLast - first + 1);
+        }
+        location.place.channelMask = placedChannels(
+            context->swLocs[i].channelMask, swLocation.channelMask, hwLocation.place.channelMask);
+        if (!tzcDIAddPlace(context, i, location)) return;
+        traceMapping(context, swLocation, &location);
+    }
+    if (context && !isFound) traceMapping(context, swLocation, nullptr);
 }
 
 void tzcDIClearHWLocs(TZC_DI_CONTEXT* context) {

@@ -5,6 +5,7 @@
 
 #include "bed/half.h"
 #include "bed/machine/runner.h"
+#include "bed/watch.h"
 #include "codegen/mcode/fields.h"
 #include "support/dumper.h"
 
@@ -107,6 +108,7 @@ bool McRunner::advance() {
             throw McError{"an empty slot: was an instruction rejected?"};
         }
         nextPc_ = pc_ + 1;
+        if (currentWatch.machine) currentWatch.machine(pc_, machine_, group_);
         step();
         pc_ = nextPc_;
         return inst_.opcode == MC_OP_BARRIER;

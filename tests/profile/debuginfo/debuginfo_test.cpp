@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <map>
 #include <random>
 
 #include "hep_test.h"
@@ -131,34 +132,35 @@ TEST(DebugInfo, MappingAPartOfARangeKeepsTheRest) {
     ASSERT_EQ(locations.size(), 3u);
     EXPECT_EQ(locations[0].regLast, 3);
     EXPECT_EQ(tzcDIGetHWLoc(context.get(), locations[0].firstHWLoc)->place.regFirst, 10);
-    EXPECT_EQ(locations[1].regFirst, 0);
+    EXPECT_EQ(locations[1].regFirst, 4);
     EXPECT_EQ(locations[1].regLast, 7);
     EXPECT_EQ(locations[1].firstHWLoc, TZC_DI_NONE);
     EXPECT_EQ(locations[2].regFirst, 20) << "the variable's other location";
 }
 
-/* Whatever parts the allocator maps, each register of the variable stays in its chain, and so does
- * each mapped place. */
-TEST(DebugInfo, RandomMappingsLoseNoRegister) {
+/* Whatever parts the allocator maps, each register of the variable has its own part of the place.
+ */
+TEST(DebugInfo, RandomMappingsPlaceEachRegister) {
     const DebugContext context = makeDebugContext();
     const uint16_t variable = addVariable(context, 0, "v", {{0, 31}, {32, 63}});
     std::mt19937 random(11);
-    for (uint16_t i = 0; i < 400; ++i) {
+    std::vector<std::map<uint16_t, int>> expected(64);
+    for (uint16_t pc = 0; pc < 400; ++pc) {
         uint16_t first = random() % 64, last = random() % 64;
         if (first > last) std::swap(first, last);
-        tzcDIMapSWLocToHWLoc(context.get(), temporaries(first, last), inRegisters(i, i, 0, 0));
+        tzcDIMapSWLocToHWLoc(context.get(), temporaries(first, last),
+                             inRegisters(pc, pc, 100, static_cast<uint16_t>(100 + last - first)));
+        for (uint16_t reg = first; reg <= last; ++reg) expected[reg][pc] = 100 + reg - first;
 
-        std::vector<bool> found(64);
-        std::vector<bool> mapped(i + 1);
+        std::vector<std::map<uint16_t, int>> found(64);
         for (const TZC_DI_SW_LOCATION& location : locationsOf(context, variable)) {
-            for (int r = location.regFirst; r <= location.regLast; ++r) found[r] = true;
-            for (const auto& place : tzc::hardwareLocations(context.get(), location))
-                mapped[place.startPc] = true;
+            for (const auto& hw : tzc::hardwareLocations(context.get(), location)) {
+                for (int r = 0; r <= location.regLast - location.regFirst; ++r)
+                    found[location.regFirst + r][hw.startPc] = hw.place.regFirst + r;
+            }
         }
-        ASSERT_THAT(found, Each(true)) << "after " << i;
-        ASSERT_THAT(mapped, Each(true)) << "after " << i;
+        ASSERT_EQ(found, expected) << "after " << pc;
     }
-    EXPECT_GT(context->swLocCount, 128);
 
     tzcDIClearHWLocs(context.get());
     EXPECT_THAT(locationsOf(context, variable),

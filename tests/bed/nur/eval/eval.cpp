@@ -4,6 +4,7 @@
 #include <list>
 
 #include "bed/nur/eval/run.h"
+#include "bed/watch.h"
 #include "hep_test.h"
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
@@ -80,7 +81,9 @@ bool EvalRun::run() {
             }
             if (++result_.steps > input_.maxSteps) throw EvalError{"the shader does not end"};
             next_ = inst_->next;
+            if (currentWatch.source) currentWatch.source(inst_, state_);
             step();
+            if (currentWatch.source) currentWatch.source(inst_, state_);
             const bool isBarrier = inst_->opcode == NUR_OP_BARRIER;
             inst_ = next_;
             if (isBarrier) return true;

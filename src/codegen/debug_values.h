@@ -1,0 +1,22 @@
+/* What a debugger is shown of a variable has to be the value that the source gives it. Passes move,
+ * merge and drop assignments, so the place of a variable may hold an old value at some machine
+ * instructions, or already the next one.
+ *
+ * A compile with debug information therefore notes first of all which lines the value of each
+ * variable may come from, at each line of the source. Once the machine code stands, a place is kept
+ * for those instructions where the value in it comes from the same lines. */
+#pragma once
+
+#include "codegen/mcode/gen.h"
+#include "tzc/nur/nur.h"
+
+TZC_DECLARE_PASS(TZC_NOTEVALUES);
+
+namespace tzc {
+
+/* Of a variable that gets a copy of this register in the source; else the register itself. */
+uint32_t registerToShow(NUR_Shader* shader, uint32_t reg);
+/* For the code that the context has just generated. */
+TZC_ERR keepTruePlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm);
+
+}  // namespace tzc

@@ -1,0 +1,18 @@
+// Whether a debugger is told the truth:
+//
+//     EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}), "");
+//
+// The shader, which has debug information, runs as its source and as machine code. Whenever the
+// machine stops at an instruction where a variable is said to have a place, that must hold a value
+// which the variable has in the source while it runs that instruction's line.
+#pragma once
+
+#include "bed/program/stage.h"
+
+struct DebuggerViews {
+    uint32_t found = 0;  // variables with a value at an instruction that have a place there
+    uint32_t missed = 0;
+};
+
+std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
+                         DebuggerViews* views = nullptr);
