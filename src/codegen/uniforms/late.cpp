@@ -49,5 +49,6 @@ TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC
                 TZC_TRY(place(&run, number));
         }
     }
+    shader->isUniformsAllocated = 1;  // new uniforms have cleared it
     return TZC_OK;
 }
