@@ -347,6 +347,16 @@ TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
     return readMaskAsSigned(inst, outChanged);
 }
 
+// Where the chip has none, they become integers in constant registers, which a thread reads alone.
+static TZC_ERR replaceImmediates(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        bool isChanged = false;
+        TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
+        if (isChanged) TZC_TRY(fitToDual16(inst, &isChanged));
+    }
+    return TZC_OK;
+}
+
 void TZC_CGPREPROC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
 }
@@ -367,6 +377,8 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(readMaskAsSigned(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));
     }
+    if (isChanged && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
+        TZC_TRY(replaceImmediates(shader, hwConfigOf(worker)));
     if (NUR_Shader_GetTotalInstCount(shader) != instCount) report(worker, TZC_PASS_SPOILS_DEF_USE);
     if (isChanged) dumpIfVerbose(shader, "Shader after preprocess CG");
     return TZC_OK;

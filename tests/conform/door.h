@@ -43,7 +43,8 @@ using Door = std::unique_ptr<Executable> (*)(const Case& source, const Setup& se
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup);
 
 // Vulkan has no precisions that count, so these become shaders of ES, whose drivers expand them.
-std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip);
+std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip,
+                                     uint32_t client = NUR_CLIENT_ES32);
 
 // As legacy shaders into ztLinkProgram.
 std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup);

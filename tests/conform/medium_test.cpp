@@ -286,6 +286,18 @@ TEST(MediumPrecision, ThroughTheDoorOfVulkan) {
     }
 }
 
+TEST(MediumPrecision, MeansNothingInOpenGl) {
+    const std::string text = R"(uniform uvec2 sizes;
+    void main() {
+        uvec2 large = (sizes & 0xffu | 1u) * 70001u;
+        color = vec4(large.x / 1000u, large.y % 1000u, 0, 1);
+    })";
+    const CompileSetup setup = {.chip = dual16Chip(false), .runs = 6};
+    frontend::Program program(frontend::compileGlsl(sourcesOf(text)));
+    const LinkedProgram linked(conform::shadersOfEs(program, setup.chip, NUR_CLIENT_GL), setup);
+    EXPECT_EQ(linked.complaint + linked.difference(), "") << linked.listing();
+}
+
 // The older generators run only those two at a time that have nothing but medium floats.
 TEST(MediumPrecision, ThroughTheLegacyDoor) {
     constexpr uint32_t kWhereItFits = 2;

@@ -188,7 +188,7 @@ uniform vec3 c 0.3 0.3 0.3
 uniform int which 1
 draw rect -1 -1 2 2
 probe all rgba 1 1 1 1)";
-    for (const char* chip : {"full", "unified"}) {
+    for (const char* chip : {"full", "full-22", "unified"}) {
         for (const uint32_t level : {0, 1, 2, 3}) {
             const conform::Setup setup = {.door = level == 3 ? linkAsVulkan : linkAsOpenGl,
                                           .chip = chip,

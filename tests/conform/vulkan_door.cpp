@@ -106,13 +106,14 @@ class VulkanProgram final : public Executable {
 
 }  // namespace
 
-std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip) {
+std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG chip,
+                                     uint32_t client) {
     TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     for (const frontend::Shader& shader : program.shaders()) {
         TZC_COMPILE_PARAM request = program.compileRequest(shader.stage, &context);
         request.compileFlags = TZC_COMPILE_TO_HIGH;
         requireLinked(tzcCompileShader(&request, nullptr), "", "");
-        nurShaderSetClient(shader.nur.get(), NUR_CLIENT_ES32);
+        nurShaderSetClient(shader.nur.get(), client);
     }
     return shadersOf(program);
 }

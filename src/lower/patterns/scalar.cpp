@@ -27,6 +27,11 @@ void _tzcPat_SetReciprocalConst(PatternContext* context, NUR_Inst*, NUR_Operand*
                                              &operand->constId));
 }
 
+// For OpenGL a precision is but a word that its shaders share with those of ES.
+bool meansPrecisions(PatternContext* context, NUR_Inst*) {
+    return context->shader->clientKind != NUR_CLIENT_GL;
+}
+
 // Whether the shader has said that 16 bits are enough for the value.
 bool fitsShort(const NUR_Operand* operand) {
     if (isImmediate(operand)) return operand->immediate <= UINT16_MAX && !operand->modifier;
@@ -115,7 +120,7 @@ constexpr auto _tzcPat_IsDestSignedInt32 = destIs<hasComponent<NUR_TYPE_INT>>;
 constexpr auto _tzcPat_IsDestUnsignedInt32 = destIs<hasComponent<NUR_TYPE_UINT>>;
 constexpr auto kDividesIntByNumber = allOf<_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, sourceIs<1, isKnownDivisor>>;
 constexpr auto kDividesUintByNumber = allOf<_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, sourceIs<1, isKnownDivisor>>;
-constexpr auto kIsShortDivision = allOf<_tzcPat_IsDestNotHighp, destIs<fitsShort>, allSourcesAre<fitsShort>>;
+constexpr auto kIsShortDivision = allOf<meansPrecisions, _tzcPat_IsDestNotHighp, destIs<fitsShort>, allSourcesAre<fitsShort>>;
 
 // Added to the bits of a float: times 2 to the power -32, and four units in the last place more.
 constexpr auto _tzcPat_SetImmU0xf0000004 = setUint<0xf0000004>;
