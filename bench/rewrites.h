@@ -57,6 +57,7 @@ class Rewrites final : tzc::PassWatcher {
         {"TZC_CFO", "", "found pattern:", "a jump over a jump becomes one"},
         {"TZC_CPF", "", "[CPF] Fold Const", "a result becomes a constant"},
         {"TZC_CPF", "", "[CPF] Propagate const", "a constant is read in place of a register"},
+        {"TZC_CPF", "", "[CPF] Known choice", "what is chosen becomes known"},
         {"TZC_CPF", "", "[CPF] Fold Const LDARR", "a read from an array gets a constant index"},
         {"TZC_CPF", "", "[CPF] Fold Const STARR", "a write to an array gets a constant index"},
         {"TZC_CPP", "", "[FW] ==> change to:", "a copy's source is read in its place"},

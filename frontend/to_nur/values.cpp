@@ -190,7 +190,13 @@ std::optional<Value> Translator::composite(const Instruction& in) {
         case spv::OpCompositeConstruct: {
             const bool isOneScalar =
                 type.isVector() && std::ranges::count(in.operands, in[0]) == type.count;
-            if (isOneScalar) return code_.op(NUR_OP_MOV, typeId(type), {value(in[0])});
+            if (isOneScalar) {
+                Value scalar = value(in[0]);
+                if (scalar.kind != Value::Symbol)
+                    return code_.op(NUR_OP_MOV, typeId(type), {scalar});
+                scalar.typeId = typeId(type);
+                return scalar;
+            }
             const Value result = code_.variable(typeId(type));
             uint32_t next = 0;
             for (Id id : in.operands) {

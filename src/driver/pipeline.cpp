@@ -11,6 +11,7 @@
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/passes.h"
+#include "nur/views.h"
 #include "opt/common/code.h"
 #include "opt/passes.h"
 #include "profile/passes.h"
@@ -79,6 +80,7 @@ class Pipeline {
     TZC_COMPILE_PARAM* request_;
     NUR_Shader* shader_;
     uint32_t linkLevel_;
+    bool hasPropagated_ = false;
     TZC_ERR err_ = TZC_OK;
 };
 
@@ -142,7 +144,8 @@ void Pipeline::highToMiddle() {
         pm_->options->il.on = isOn;
         run(TZC_PASS(TZC_TEMPFOLD));
         // What is left of other moves goes at the low level, where chains are built anyway.
-        if (accessesArrays(shader_)) {
+        hasPropagated_ = accessesArrays(shader_);
+        if (hasPropagated_) {
             run(TZC_PASS(TZC_VARINIT));
             propagateCopies(0);
         }
@@ -186,6 +189,10 @@ void Pipeline::middleToLow() {
     inlineCalls(3, onlyForced, mustInline);
     run(TZC_PASS(TZC_SIMP));
     run(TZC_PASS(TZC_SCPP));
+    // The counters of kernels are copied between two rounds.
+    if (!hasPropagated_ && isOpenClKernel(shader_)) propagateCopies(0);
+    // A jump over a jump would hide where a loop tests.
+    run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_LOOP));
     run(TZC_PASS(TZC_CFO));
     run(TZC_PASS(TZC_VINSTCONV));

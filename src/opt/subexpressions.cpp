@@ -1,5 +1,6 @@
 // Local common subexpression elimination: an instruction whose result an earlier one of its block
-// still holds becomes a move from there, and its readers in the block read the earlier result.
+// still holds becomes a move from there, and its readers in the block read the earlier result. A
+// block that is entered only from the one before it goes on with what is known there.
 //
 // Expressions are found by a hash and forgotten through the registers that they watch, so a long
 // block costs no more for each instruction than a short one.
@@ -155,12 +156,6 @@ Expression* tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* in
     const bool isSame = found && found->inst && shapeOf(found->inst) == shapeOf(inst) &&
                         areIdentical(context.shader, found->inst, inst);
     return isSame ? found : nullptr;
-}
-
-bool readsUniformBlock(const NUR_Inst* load) {
-    const NUR_Operand* base = load->src[0];
-    return load->opcode == NUR_OP_LOAD && namesUniform(base) &&
-           base->symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
 }
 
 // An instruction that overwrites its own source leaves no expression behind, nor does a read of
@@ -323,18 +318,27 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
     return isAddress ? context.chains.remove(inst) : TZC_OK;
 }
 
+// Then all that is known at the end of that block holds at the start of this one.
+bool isEnteredOnlyFrom(const TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK* before) {
+    return before && tzcUNILST_GetNodeCount(&block->node.predecessors) == 1 &&
+           *predecessorsOf<TZC_BASIC_BLOCK>(block).begin() == before;
+}
+
 TZC_ERR visit(Context& context, const NUR_Function* function) {
     const Trace& trace = context.trace;
     trace.print(kAnyTrace, "%s\n" TITLE " starts for function %s\n%s\n", kStars,
                 nameOfFunction(function), kStars);
     trace.graph(kTraceInputGraph, TITLE ": input cfg of function", function);
+    const TZC_BASIC_BLOCK* before = nullptr;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!block->first) continue;
         trace.block(kTraceBlockInput, TITLE " starts for BB", block, true);
+        if (!isEnteredOnlyFrom(block, before)) forgetAll(context);
         for (NUR_Inst* inst : instsOf(block)) TZC_TRY(visit(context, inst));
-        forgetAll(context);
+        before = block;
         trace.block(kTraceBlockOutput, TITLE " ends for BB", block, true);
     }
+    forgetAll(context);
     trace.graph(kTraceOutputGraph, TITLE ": output cfg of function", function);
     trace.print(kAnyTrace, "%s\n" TITLE " ends for function %s\n%s\n", kStars,
                 nameOfFunction(function), kStars);

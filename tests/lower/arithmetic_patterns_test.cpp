@@ -20,6 +20,14 @@ TEST(Patterns, Arithmetic) {
                             {"MUL b.x, a.z, a.z; MUL b.x, a.w, a.w; ADD d.z, b.x, b.x"},
                             {"MUL b.x, a.y, a.y; MAD d.w, a.zzzx, a.zzzx, b.x"},
                             {"MUL j.x, i.y, i.y; MAD k.x, i.x, i.x, j.x"},
+                            {"MAX b, a, 0.0; MIN d, b, 1.0"},
+                            {"MAX b.xy, a.zw, 0.0; MIN d.yz, b.yx, 1.0"},
+                            {"MAX a, a, 0.0; MIN d, a, 1.0"},
+                            {"MAX b, a, 0.5; MIN d, b, 1.0"},
+                            {"MAX b, a, vec4(0.0, 0.0, 0.0, 0.0); "
+                             "MIN d, b, vec4(1.0, 1.0, 1.0, 1.0)"},
+                            {"MAX b, a, vec4(0.0, 0.0, 0.5, 0.0); "
+                             "MIN d, b, vec4(1.0, 1.0, 1.0, 1.0)"},
                             {"MUL b.x, us[0].x, us[0].x; MAD d.x, us[1].x, us[1].x, b.x",
                              "vec4[2] uniform us"},
                         });

@@ -47,7 +47,9 @@ TEST(Peephole, ProductsAndRoots) {
                         "MAD o, a.wzyx, b.neg.wzyx, u; MAD p.x, a.y, b.neg.y, 1.0"},
                        {"MUL t, a, b; SUB o, t, 2.0", "MAD o, a, b, -2.0"},
                        {"MUL t, a, 3.0; SUB o, b, t", "MAD o, a, -3.0, b"},
-                       {"MUL t, a, b; SUB o, u, t"},
+                       {"MUL t, a, b; SUB o, u, t", "MAD o, a.neg, b, u"},
+                       {"MUL t, a, b; SUB o, t, u.abs", "MAD o, a, b, u.abs.neg"},
+                       {"MUL k, i, i; SUB oi, i, k"},
                        {"MUL t, a, b; ADD o, t, u; MOV p, t"},
                        {"MUL t, a, b; ADD o, t, t"},
                        {"MUL t.sat, a, b; ADD o, t, u"},
@@ -88,6 +90,12 @@ TEST(Peephole, Addresses) {
              index + "LSHIFT q.x, m.y, 2; LOAD on.x, $, m.ls2.y; MOV on.y, q.x"},
             {index + "LSHIFT m.y, m.y, 2; LOAD on.x, $, m.y; MOV on.y, m.y"},
             {"AND_BITWISE m.y, n.x, 0u; LSHIFT q.x, m.y, 8; LOAD on.x, $, q.x"},
+            {index + "MUL q.x, m.y, 8u; LOAD on.x, $, q.x", index + "LOAD on.x, $, m.ls3.y"},
+            {index + "MUL q.x, m.y, 12u; LOAD on.x, $, q.x"},
+            {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; LOAD oi, q.x, 0u",
+             index + "LOAD on, $, m.ls4.y; LOAD oi, $, m.ls4.y"},
+            {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 4u"},
+            {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; MOV oi.x, q.x"},
         });
     // For Vulkan whatever the options say.
     expectRewrites(

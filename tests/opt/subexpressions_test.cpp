@@ -18,7 +18,9 @@ TEST(Subexpressions, Arithmetic) {
             {"SUB s, a, b; SUB t, b, a; MUL o, t, s"},
             {"ADD s, a, b; ADD k, ivec4 a, ivec4 b; MOV o, s; MOV oi, k"},
             {"MOV s, a; ADD s, s, b; ADD t, s, b; MUL o, t, s"},
-            {"ADD s, a, b; JMPC.lt x, i.x, 0; ADD o, a, b; LABEL x:"},
+            {"ADD s, a, b; JMPC.lt x, i.x, 0; ADD o, a, b; LABEL x:",
+             "ADD s, a, b; JMPC.lt x, i.x, 0; MOV o, s; LABEL x:"},
+            {"ADD s, a, b; JMPC.lt x, i.x, 0; MOV s, a; LABEL x:; ADD o, a, b"},
             {"ADD t, a, b; ADD temp(15), a, b; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, "
              "arr, k.x",
              "ADD t, a, b; MOV arr, t; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, arr, "

@@ -41,6 +41,19 @@ void readSquaredChannels(PatternContext* context, NUR_Inst*, NUR_Operand* operan
 
 // ---- others
 
+// The same number in all channels.
+template <uint32_t index, FloatBits value>
+bool isNumber(PatternContext* context, NUR_Inst* inst) {
+    const NUR_Operand* source = inst->src[index];
+    if (isImmediate(source)) return isFloatValue<value>(source);
+    if (source->kind != NUR_OPND_CONST || !isFloat(source) || !isUnmodified(source)) return false;
+    const NUR_Const* constant = constantAt(context->shader, source->constId);
+    const uint32_t count = typeInfo(constant->typeId).componentCount;
+    return componentOf(source) == NUR_TYPE_FLOAT &&
+           std::ranges::count(constant->value.u32, constant->value.u32 + count, value.bits) ==
+               count;
+}
+
 template <uint32_t count>
 bool hasChannels(const NUR_Operand* operand) {
     return typeInfo(operand).channels == count;
@@ -51,6 +64,7 @@ bool isRounded(const NUR_Operand* dest) {
 }
 
 // clang-format off
+constexpr auto kIsPlainFloat = destIs<hasComponent<NUR_TYPE_FLOAT>, isUnmodified>;
 constexpr auto _tzcPat_IsDestSingleChannel = _tzcPat_IsDestOneComponent;
 constexpr auto _tzcPat_HasHwFeature22AndDestRound = allOf<chipHas<TZC_HW_IMMEDIATES>, destIs<isRounded>>;
 constexpr auto _tzcPat_IsSrc0Channels1 = sourceIs<0, hasChannels<1>>;
@@ -113,6 +127,15 @@ constexpr TZC_PATTERN kFrac[] = {
 constexpr TZC_PATTERN kSub[] = {
     {{match(NUR_OP_SUB, o1, o2, o3).when(_tzcPat_IsSrc0ImmZero)},
      {emit(NUR_OP_NEG, kSame, o1, o3)}},
+};
+
+// The maximum stays for its other readers.
+constexpr TZC_PATTERN kMax[] = {
+    {{match(NUR_OP_MAX, o1, o2, o3)
+          .when(kIsPlainFloat, _tzcPat_SparesMatchedSources, isNumber<1, 0.0f>),
+      match(NUR_OP_MIN, o4, o1, o5).when(kIsPlainFloat, _tzcPat_CanRecomputeFirst, isNumber<1, 1.0f>)},
+     {emit(NUR_OP_MAX, o1, o2, o3),
+      emit(NUR_OP_SAT, o4, o2)}},
 };
 
 // x * x + y * y of one vector is a dot product. The squares stay for their other readers.
@@ -191,6 +214,8 @@ PatternList arithmeticPatterns(uint32_t opcode) {
             return kFrac;
         case NUR_OP_SUB:
             return kSub;
+        case NUR_OP_MAX:
+            return kMax;
         case NUR_OP_MUL:
             return kMul;
         case NUR_OP_CROSS:

@@ -78,6 +78,11 @@ inline bool readsVolatile(const NUR_Inst* inst) {
     return isPlainLoad(inst->opcode) && namesUniform(inst->src[0]) &&
            inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE;
 }
+// No shader can change what it gets.
+inline bool readsUniformBlock(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LOAD && namesUniform(inst->src[0]) &&
+           inst->src[0]->symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
+}
 
 // The register that the operand names, NUR_NONE for any other operand.
 inline uint32_t regOf(const NUR_Operand* operand) {

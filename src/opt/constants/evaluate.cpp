@@ -175,6 +175,25 @@ void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
 
 // ---- instructions with a rule of their own
 
+// Where it is known what is chosen, though not what that holds.
+void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
+    std::optional<bool> takesFirst;
+    for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+        const std::optional<bool> holds = foldCondition(inst, sourcesAt(cpf, inst, channel));
+        if (!holds || takesFirst.value_or(*holds) != *holds) return;
+        takesFirst = holds;
+    }
+    if (!takesFirst || inst->isKept) return;
+    const uint32_t chosen = *takesFirst ? 1 : 2;
+    const NUR_Operand* source = inst->src[chosen];
+    if (isModified(inst->dest) || isModified(source) || !fitsOneRegister(source->typeId) ||
+        scalarTypeOf(source->typeId) != scalarTypeOf(inst->dest->typeId))
+        return;
+    cpf.trace.show(kTraceConstants, "[CPF] Known choice\n", inst);
+    becomeMove(inst, chosen);
+    traceRewritten(cpf, inst);
+}
+
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     Lanes results;
     for (const uint32_t channel : Channels(inst->dest->swizzle)) {
@@ -182,9 +201,10 @@ TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
             results[channel] = {*bits, scalarTypeOf(inst->dest->typeId)};
     }
     TZC_TRY(tzcCPF_SetDestChannelConst(cpf, inst, results));
-    return mode == CpfMode::kRewrite && areAllKnown(inst, results)
-               ? tzcCPF_FoldInst(cpf, inst, results)
-               : TZC_OK;
+    if (mode != CpfMode::kRewrite) return TZC_OK;
+    if (areAllKnown(inst, results)) return tzcCPF_FoldInst(cpf, inst, results);
+    if (isSelection(inst->opcode)) becomeMoveOfChoice(cpf, inst);
+    return TZC_OK;
 }
 
 TZC_ERR evaluateConditionalMove(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {

@@ -178,10 +178,6 @@ bool isIn(Domain domain, const Operation& op) {
             (domain == Domain::kAlike || isFloatType(op.typeId) == (domain == Domain::kFloats)));
 }
 
-bool isSelection(uint32_t opcode) {
-    return opcode == NUR_OP_CSELECT || opcode == NUR_OP_SELECT;
-}
-
 Result foldConditional(const NUR_Inst* inst, uint32_t typeId,
                        std::span<const MaybeConstant, 3> sources) {
     const std::optional<bool> holds = foldCondition(inst, sources);
@@ -190,7 +186,11 @@ Result foldConditional(const NUR_Inst* inst, uint32_t typeId,
         const MaybeConstant& chosen = sources[*holds ? 1 : 2];
         return chosen ? foldMove({NUR_OP_MOV, typeId, *chosen}) : std::nullopt;
     }
-    return !*holds ? 0 : isFloatType(typeId) ? bitsOf(1) : cutToWidth(UINT32_MAX, typeId);
+    if (!*holds) return 0;
+    if (inst->opcode == NUR_OP_CMP)
+        return sources[2] ? foldMove({NUR_OP_MOV, typeId, *sources[2]}) : std::nullopt;
+    if (isFloatType(typeId)) return bitsOf(1);
+    return inst->opcode == NUR_OP_SET ? 1 : cutToWidth(UINT32_MAX, typeId);
 }
 
 }  // namespace
@@ -201,7 +201,9 @@ uint32_t tzcCPF_GetComponentType(uint32_t typeId) {
 
 bool isFoldable(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    return (foldingOf(opcode) || opcode == NUR_OP_COMPARE || isSelection(opcode)) &&
+    const bool compares =
+        opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET || opcode == NUR_OP_CMP;
+    return (foldingOf(opcode) || compares || isSelection(opcode)) &&
            inst->condition != NUR_COND_ANYMSB && inst->condition != NUR_COND_ALLMSB;
 }
 

@@ -99,6 +99,9 @@ TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
 uint32_t tzcCPF_GetComponentType(uint32_t typeId);
 
 bool isFoldable(const NUR_Inst* inst);
+inline bool isSelection(uint32_t opcode) {
+    return opcode == NUR_OP_CSELECT || opcode == NUR_OP_SELECT;
+}
 // One channel of the result, from what is known of that lane of each source.
 std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
                                     std::span<const MaybeConstant, 3> sources);

@@ -18,6 +18,10 @@ bool staysWithItsReader(uint32_t opcode) {
     return opcode == NUR_OP_MOVA || queriesSampler(opcode);
 }
 
+bool readsChangingMemory(const NUR_Inst* inst) {
+    return readsMemory(inst->opcode) && !readsUniformBlock(inst);
+}
+
 class Hoister {
   public:
     explicit Hoister(TZC_LOOP_INFO* loop)
@@ -48,7 +52,8 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
     if (!(opcodeInfo(opcode).flags & NUR_OPF_SHAREABLE) || writesMemory(opcode) ||
         staysWithItsReader(opcode))
         return false;
-    if (readsMemory(opcode) && (loop_->bodyFlags & TZC_LOOP_CHANGES_MEMORY || readsVolatile(inst)))
+    if (readsChangingMemory(inst) &&
+        (loop_->bodyFlags & TZC_LOOP_CHANGES_MEMORY || readsVolatile(inst)))
         return false;
     const Regs written = regsWritten(inst);
     if (written.count != 1 || tzcLOOP_CountDefs(loop_, written) != 1) return false;
@@ -89,7 +94,7 @@ bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader, bool* isUsedOutside
     // It may be waiting for another thread.
     const bool isTest =
         isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
-    return !(isTest && readsMemory(inst->opcode)) && !isAbsorbedBy(inst, reader);
+    return !(isTest && readsChangingMemory(inst)) && !isAbsorbedBy(inst, reader);
 }
 
 bool Hoister::readersAllow(NUR_Inst* inst) const {

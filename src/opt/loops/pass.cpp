@@ -274,6 +274,12 @@ class LoopOptimizer {
         TZC_TRY(open());
         if (wanted_ & kHoisting) TZC_TRY(hoist());
         if (wanted_ & kInversion) TZC_TRY(take(TZC_LOOP_INVERT));
+        // What stands behind a test at the top may not run, but behind the guard it does.
+        if (wanted_ & kHoisting && std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted)) {
+            report(worker_, TZC_PASS_SPOILS_CFG);
+            TZC_TRY(findLoopsAgain());
+            TZC_TRY(hoist());
+        }
         const bool hasChanged = std::ranges::any_of(functions_, [](const TZC_LOOP_OPTS* opts) {
             return opts->hoistedCount || opts->hasInverted;
         });

@@ -22,22 +22,13 @@ constexpr uint32_t kMostAddedInsts = 1024;
 constexpr uint32_t kLargestPartial = 512;
 constexpr uint32_t kLargestPartialRelaxed = 2048;
 constexpr uint32_t kMostPartialWrites = 3;
+constexpr uint32_t kShortBody = 8;
+constexpr uint32_t kSmallShader = 32;
 constexpr uint32_t kMostInstsPerRead = 9999;
 constexpr uint32_t kShaderWithoutPartialUnrolling =
     0x1000000;  // among the flags; a front end may set it
 
-// The counters whose rounds are worked out; a subtraction counts as an addition.
-constexpr struct {
-    uint32_t typeId;
-    uint32_t condition;
-    uint32_t opcode;
-} kCountedLoops[] = {
-    {NUR_TYPE_FLOAT, NUR_COND_LT, NUR_OP_ADD}, {NUR_TYPE_FLOAT, NUR_COND_NE, NUR_OP_ADD},
-    {NUR_TYPE_INT, NUR_COND_LT, NUR_OP_ADD},   {NUR_TYPE_INT, NUR_COND_LT, NUR_OP_MUL},
-    {NUR_TYPE_INT, NUR_COND_LE, NUR_OP_ADD},   {NUR_TYPE_UINT, NUR_COND_LT, NUR_OP_ADD},
-    {NUR_TYPE_UINT, NUR_COND_LT, NUR_OP_MUL},  {NUR_TYPE_UINT, NUR_COND_GT, NUR_OP_RSHIFT},
-};
-
+// A subtraction counts as an addition.
 uint32_t updateOpcode(const TZC_LOOP_IV* iv) {
     return iv->update->opcode == NUR_OP_SUB ? uint32_t{NUR_OP_ADD} : iv->update->opcode;
 }
@@ -53,10 +44,8 @@ uint32_t nextValue(const TZC_LOOP_IV* iv, uint32_t value) {
 // By running the counter; 0 when there are more than `most`, or nobody knows.
 uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
     const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
-    const bool isCounted = std::ranges::any_of(kCountedLoops, [&](const auto& row) {
-        return row.typeId == test.iv->typeId && row.condition == test.condition &&
-               row.opcode == updateOpcode(test.iv);
-    });
+    const bool isCounted =
+        test.iv->typeId != NUR_TYPE_FLOAT || updateOpcode(test.iv) == NUR_OP_ADD;
     if (!isCounted || !isLiteral(test.bound) || !isLiteral(loop->lowerBound.start)) return 0;
     uint32_t value = loop->lowerBound.start->immediate;
     for (uint32_t rounds = 1; rounds <= std::min(most, kMostAddedInsts); ++rounds) {
@@ -171,6 +160,8 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     const uint64_t factor = opts_->copyFactors.get(head);
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
+    // The time goes into the inner loop, so the shader must not double for the outer one.
+    if (!loop->children.empty() && added > std::max(instCount_, kSmallShader)) return TZC_OK;
     const bool hasBarrier = countInsts(loop->head, isBarrier) || countInsts(loop->end, isBarrier);
     if (added && (added >= kMostAddedInsts || added + instCount_ >= opts_->instLimit ||
                   (hasBarrier && !opts_->hasRelaxedLimits))) {
@@ -187,6 +178,8 @@ TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
     if (plan.rounds < 2 || added > (isRelaxed ? kLargestPartialRelaxed : kLargestPartial) ||
         added + instCount_ > opts_->instLimit)
         return TZC_OK;
+    // Only the tests become fewer. Where they count for little, the shader must not double.
+    if (length > kShortBody && added > instCount_) return TZC_OK;
     if (!isRelaxed && function_->shader->flags & kShaderWithoutPartialUnrolling) return TZC_OK;
     if (opts_->tooLarge.contains(jumpTarget(plan.jump)) || !gainsByOverlap(plan.loop) ||
         !approachesFixedBound(plan.loop, plan.rounds))

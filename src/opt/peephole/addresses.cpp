@@ -18,13 +18,25 @@ bool isWord(const NUR_Operand* operand) {
 
 // ---- shifts
 
+constexpr uint32_t kLargestShift = 7;
+
+// By how much the instruction shifts its first source to the left; more than the largest for any
+// other. The elements of an array are mostly counted by a product.
+uint32_t shiftBy(const NUR_Inst* inst) {
+    const NUR_Operand* number = inst->srcCount == 2 ? inst->src[1] : nullptr;
+    if (!number || number->kind != NUR_OPND_IMMEDIATE || isModified(number) || !isWord(number))
+        return UINT32_MAX;
+    if (inst->opcode == NUR_OP_LSHIFT) return number->immediate;
+    return inst->opcode == NUR_OP_MUL && std::has_single_bit(number->immediate)
+               ? std::countr_zero(number->immediate)
+               : UINT32_MAX;
+}
+
 bool isShiftOfOffset(const TZC_PH_CONTEXT& context, NUR_Inst* shift) {
-    constexpr uint32_t kLargestShift = 7;
-    const NUR_Operand* count = shift->src[1];
     return isMergeable(context, shift, kTraceShifts) && channelCount(shift->dest->swizzle) == 1 &&
-           isWord(shift->dest) && count->kind == NUR_OPND_IMMEDIATE && !isModified(count) &&
-           count->immediate <= kLargestShift && shift->src[0]->kind == NUR_OPND_SYMBOL &&
-           !isModified(shift->src[0]) && isWord(shift->src[0]);
+           isWord(shift->dest) && shiftBy(shift) <= kLargestShift &&
+           shift->src[0]->kind == NUR_OPND_SYMBOL && !isModified(shift->src[0]) &&
+           isWord(shift->src[0]);
 }
 
 bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
@@ -41,6 +53,54 @@ bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
     if (isModified(use.operand))
         return context.trace.refuse(kTraceShifts, kBecause, use.inst, "\nhas modifier\n");
     return canReadThrough(context, shift, use, kTexts);
+}
+
+// ---- the address of an element
+
+// base + index * size, where nothing else is added.
+bool isAddressOfElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    const auto isPlainWord = [](const NUR_Operand* source) {
+        return source->kind == NUR_OPND_SYMBOL && !isModified(source) && isWord(source);
+    };
+    const NUR_Operand* size = sum->src[1];
+    return isMergeable(context, sum, kTraceShifts) && channelCount(sum->dest->swizzle) == 1 &&
+           isWord(sum->dest) && isPlainWord(sum->src[0]) && isPlainWord(sum->src[2]) &&
+           size->kind == NUR_OPND_IMMEDIATE && !isModified(size) &&
+           std::has_single_bit(size->immediate) && size->immediate <= 1u << kLargestShift;
+}
+
+bool canFindElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
+    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModified(use.operand))
+        return false;
+    const NUR_Operand* offset = use.inst->src[1];
+    return offset->kind == NUR_OPND_IMMEDIATE && !isModified(offset) && !offset->immediate &&
+           channelCount(channelsRead(use.inst, use.operand)) == 1 &&
+           canReadThrough(context, sum, use, {});
+}
+
+TZC_ERR findElement(TZC_PH_CONTEXT& context, const NUR_Inst* sum, Use use) {
+    NUR_Operand* offset = use.inst->src[1];
+    NUR_Operand index = throughSource(use, sum, 0);
+    index.isBigEndian = offset->isBigEndian;
+    index.typeId = scalarTypeOf(index.typeId);
+    index.leftShift = std::countr_zero(sum->src[1]->immediate);
+    TZC_TRY(replaceSource(context, {use.inst, offset}, index, sum, 0));
+    return replaceSource(context, use, throughSource(use, sum, 2), sum, 2);
+}
+
+TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
+    if (!isAddressOfElement(context, sum)) return TZC_OK;
+    UseTable* uses;
+    TZC_TRY(TZC_PH_CollectDestUsages(context, sum, &uses));
+    if (uses->empty() ||
+        !std::ranges::all_of(*uses, [&](Use use) { return canFindElement(context, sum, use); })) {
+        return TZC_OK;
+    }
+    for (const Use use : *uses) {
+        TZC_TRY(findElement(context, sum, use));
+        context.trace.show(kTraceShifts, "into:\n", use.inst);
+    }
+    return context.chains.remove(sum);
 }
 
 // ---- sums
@@ -96,7 +156,8 @@ TZC_ERR markLocalAddress(TZC_PH_CONTEXT& context, const NUR_Inst* inst) {
 }  // namespace
 
 TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
-    if (shift->opcode != NUR_OP_LSHIFT) return TZC_OK;
+    if (shift->opcode == NUR_OP_MAD) return foldElementIntoAddress(context, shift);
+    if (shift->opcode != NUR_OP_LSHIFT && shift->opcode != NUR_OP_MUL) return TZC_OK;
     context.trace.show(kTraceShifts, "\nlshift instruction:\n", shift);
     if (!isShiftOfOffset(context, shift)) return TZC_OK;
     UseTable* uses;
@@ -116,7 +177,7 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     for (const Use use : *uses) {
         context.trace.show(kTraceShifts, "merges with instruction:\n", use.inst);
         NUR_Operand offset = throughSource(use, shift, 0);
-        offset.leftShift = shift->src[1]->immediate;
+        offset.leftShift = shiftBy(shift);
         TZC_TRY(replaceSource(context, use, offset, shift, 0));
         context.trace.show(kTraceShifts, "into:\n", use.inst);
     }

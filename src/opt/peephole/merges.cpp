@@ -39,6 +39,8 @@ bool isNegatable(NUR_Shader* shader, const NUR_Inst* sum, const NUR_Operand* sou
     if (source->kind == NUR_OPND_CONST)
         return scalarTypeOf(constantAt(shader, source->constId)->typeId) ==
                scalarTypeOf(source->typeId);
+    // The modifier of a variable is for numbers that keep their sign apart.
+    if (source->kind == NUR_OPND_SYMBOL && isFloatType(source->typeId)) return true;
     return NUR_Operand_IsConstOrUnion(shader, source);
 }
 

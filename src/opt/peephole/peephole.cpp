@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "analysis/cfg.h"
+#include "config/chip.h"
 #include "opt/passes.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/shader.h"
@@ -196,7 +197,9 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
 uint32_t stepsFor(const TZC_PH_CONTEXT& context) {
     uint32_t opts = context.options.opts;
     if (context.shader->clientKind == NUR_CLIENT_VK) opts |= TZC_PH_OPT_ADD_LS;
-    if (!tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS)) opts &= ~TZC_PH_OPT_LSHIFT_LS;
+    // The legacy generator has no form for a shifted offset.
+    if (!tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS) || !usesFullLinker(context.hw))
+        opts &= ~TZC_PH_OPT_LSHIFT_LS;
     const uint32_t localSize = NUR_Shader_GetLocalMemorySize(context.shader);
     if (!localSize || localSize > context.hw->caps.localMemorySize)
         opts &= ~TZC_PH_OPT_LOCAL_MEMORY;

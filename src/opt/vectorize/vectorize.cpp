@@ -228,8 +228,11 @@ void erase(Group& group, size_t index) {
 TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
     // Bounds the pairs that are tried in a large group.
     constexpr size_t kEffort = 20000;
+    // Results of instructions that stand further apart would wait for each other in registers.
+    constexpr uint32_t kReach = 32;
     for (size_t i = 0; i < group.size(); ++i) {
         for (size_t j = i + 1; j < group.size() && j < kEffort / group.size();) {
+            if (group[j]->id > group[i]->id + kReach) break;
             Outcome outcome;
             TZC_TRY(tryPair(vec, group[i], group[j], j == i + 1, &outcome));
             if (outcome == Outcome::kApart) {

@@ -31,6 +31,11 @@ std::string fourRounds(const std::string& body) {
            "; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4; MOV o, s; MOV p, t";
 }
 
+const std::string kGivenAndF =
+    std::string("struct Words uniform layout(std140 set=0 binding=1) given;\n"
+                "uint uniform block_addr given_BaseAddr;\n") +
+    kChangesS;
+
 TEST(Loops, HoistOnlyWhatNeverChanges) {
     const struct {
         const char* body;
@@ -49,6 +54,9 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         {"LOAD m, $, 16u; ADD q, m, 1u; STORE q, $, 16u, q", "LOAD", false},
         {"BARRIER; LOAD m, $, 16u; MOV on, m", "LOAD", false},
         {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
+        // No thread changes a uniform block.
+        {"LOAD m, given_BaseAddr, 16u; JMPC.eq done, m.x, 9u", "LOAD", true},
+        {"BARRIER; LOAD m, given_BaseAddr, 16u; ADD q, m, q", "LOAD", true},
         {"JMPC.gt skip, a.x, 0.0; MOV l.x, 0; LABEL inner:; MUL t, a, b; ADD l.x, l.x, 1; JMPC.lt "
          "inner, l.x, 2; LABEL skip:",
          "MUL", false},
@@ -57,7 +65,7 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
     };
     for (const auto& [body, watched, moves] : rows) {
         const std::string code =
-            optimized(fourRounds(body) + "; LABEL done:; MOV p, t", "opts:2", kChangesS);
+            optimized(fourRounds(body) + "; LABEL done:; MOV p, t", "opts:2", kGivenAndF);
         EXPECT_EQ(code.find(watched) < code.find("LABEL top"), moves) << code;
     }
 }
@@ -91,6 +99,14 @@ TEST(Loops, TestMovesToTheBottom) {
     EXPECT_EQ(occurrences(code, " top,") + occurrences(code, " top;"), 0u) << code;
 }
 
+TEST(Loops, WhatStoodBehindTheTestLeavesTheLoopToo) {
+    const std::string code = optimized(
+        "MOV k.x, 0; MOV s, a; AND_BITWISE l.x, i.x, 7; LABEL top:; JMPC.ge done, k.x, l.x; MUL t, "
+        "a, b; ADD s, s, t; ADD k.x, k.x, 1; JMP top; LABEL done:; MOV o, s",
+        "opts:3");
+    EXPECT_THAT(code, testing::ContainsRegex("JMPC.ge done.*MUL.*LABEL.*ADD.*JMPC.lt")) << code;
+}
+
 // That not all channels are at their bound does not mean that all are below it.
 TEST(Loops, TestOfSeveralChannelsStaysAtTheTop) {
     expectRewrites(loopPass("opts:1"),
@@ -120,7 +136,11 @@ TEST(Loops, CountTheirRounds) {
          "eq top, l.x, 0", 3},
         {"k.x, 0", "JMPC.gt done, s.x, 1.0; ADD k.x, k.x, 1", "lt top, k.x, 5", 5},
         {"k.x, 0", "ADD k.x, k.x, 1", "lt top, k.x, 17", 1, true},
-        {"k.x, 1", "MUL k.x, k.x, 2", "le top, k.x, 8", 1, true},
+        {"k.x, 1", "MUL k.x, k.x, 2", "le top, k.x, 8", 4},
+        {"m.x, 3u", "SUB m.x, m.x, 1u", "gt top, m.x, 0u", 3},
+        {"m.x, 0u", "ADD m.x, m.x, 2u", "ne top, m.x, 8u", 4},
+        {"t.x, -1.0", "ADD t.x, t.x, 1.0", "le top, t.x, 1.0", 3},
+        {"t.x, 1.0", "MUL t.x, t.x, 0.5", "gt top, t.x, 0.1", 1, true},
         {"k.x, -9", "ADD k.x, k.x, 1", "gt top, k.abs.x, 4", 1, true},
         {"k.x, 0", "ADD k.x, k.x, 1; ADD k.x, k.x, 1", "lt top, k.x, 4", 1, true},
         {"k.x, 0", "LABEL inner:; ADD k.x, k.x, 1; AND_BITWISE l.x, k.x, 1; JMPC.ne inner, l.x, 0",
@@ -168,6 +188,14 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
         "MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; LOAD q, $, 16u; ADD on, on, q; SUB l.x, "
         "l.x, k.x; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x";
     EXPECT_EQ(occurrences(optimized(changesBound, "opts:4"), "LOAD"), 1u);
+    // Of a long round only the test would go, and the shader would double for it.
+    std::string body = "LOAD q, $, 16u; ADD on, on, q";
+    for (int i = 0; i < 9; ++i) body += "; MUL on, on, q";
+    EXPECT_EQ(occurrences(optimized("MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; " + body +
+                                        "; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x",
+                                    "opts:4"),
+                          "LOAD"),
+              1u);
 }
 
 TEST(Loops, AnalysesAreNotBuiltAgainForEachFunction) {
