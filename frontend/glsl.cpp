@@ -245,6 +245,7 @@ Spirv compileHlslStage(const std::string& text, const std::string& name, EShLang
     if (!program.link(kHlslRules) || !program.mapIO()) refuse(program.getInfoLog());
     glslang::SpvOptions options;
     options.disableOptimizer = false;
+    options.generateDebugInfo = ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL] != ztDEBUG_OFF;
     Spirv spirv;
     glslang::GlslangToSpv(*program.getIntermediate(stage), spirv, &options);
     return spirv;

@@ -21,14 +21,16 @@ std::string typeOf(const TZC_DIE& variable) {
 }
 
 std::string describe(const TZC_DI_VARIABLE_LOCATION& place) {
-    std::string text = (place.isConstant ? " c" : " r") + std::to_string(place.regFirst);
-    if (!place.isRegister)
-        text +=
+    const std::string reg = (place.isConstant ? " c" : " r") + std::to_string(place.regFirst);
+    const std::string channels =
+        place.channelMask ? std::string(".") + NUR_Enable_GetName(place.channelMask, false) : "";
+    if (!place.isRegister) {
+        const std::string range =
             "[" + std::to_string(place.offsetStart) + "," + std::to_string(place.offsetEnd) + ")";
-    else if (place.regLast != place.regFirst)
-        text += "-" + std::to_string(place.regLast);
-    if (place.channelMask) text += std::string(".") + NUR_Enable_GetName(place.channelMask, false);
-    return text;
+        return place.isConstant ? reg + channels + range : reg + range + channels;
+    }
+    const bool isOne = place.regLast == place.regFirst;
+    return reg + (isOne ? "" : "-" + std::to_string(place.regLast)) + channels;
 }
 
 class Listing {

@@ -86,6 +86,7 @@ std::string contentsOf(const Path& path) {
 
 struct Inputs {
     std::vector<Source> sources;
+    std::string hlsl;  // of all stages
     std::vector<Spirv> modules;
 };
 
@@ -98,7 +99,8 @@ Inputs readInputs(std::span<const Path> files) {
         if (file.extension() == ".spv") {
             inputs.modules.push_back(loadSpirv(contentsOf(file)));
         } else if (file.extension() == ".hlsl") {
-            for (Spirv& spirv : compileHlsl(contentsOf(file), file))
+            inputs.hlsl = contentsOf(file);
+            for (Spirv& spirv : compileHlsl(inputs.hlsl, file))
                 inputs.modules.push_back(std::move(spirv));
         } else if (stages.contains(file.extension())) {
             inputs.sources.push_back({stages.at(file.extension()), contentsOf(file), file});
@@ -150,9 +152,9 @@ ztSTATUS compileAndNote(uint32_t type, uint32_t length, const char* text, ztSHAD
 }
 
 void printWithSource(const Shader& shader, const TZC_SHADER_EXECUTABLE_PROFILE& sep,
-                     std::span<const Source> sources) {
-    std::string text;
-    for (const Source& source : sources)
+                     const Inputs& inputs) {
+    std::string text = inputs.hlsl;
+    for (const Source& source : inputs.sources)
         if (source.stage == shader.stage) text += source.text;
     frontend::printWithSource(*shader.debugInfo, {sep.machineCode, sep.instCount}, text);
 }
@@ -186,7 +188,7 @@ void runAsVulkan(const Options& options) {
         uint32_t instCount = 0;
         for (const Shader& shader : program.shaders()) {
             (void)tzcPrintSEP(&context, profiles.of(shader), shader.nur.get());
-            if (shader.debugInfo) printWithSource(shader, *profiles.of(shader), inputs.sources);
+            if (shader.debugInfo) printWithSource(shader, *profiles.of(shader), inputs);
             instCount += profiles.of(shader)->instCount;
         }
         if (!isFirst) std::printf("The first compile built a library; this is the second.\n");

@@ -6,6 +6,8 @@
 namespace frontend {
 namespace {
 
+constexpr size_t kMaxMembers = 64;  // of one variable
+
 struct Lines {
     uint32_t first = UINT32_MAX, last = 0;
 
@@ -69,25 +71,57 @@ void Translator::noteFunction(const spirv::Function& function) {
     }
 }
 
-// A debugger finds a variable by its registers, so it gets them here and not from the compiler.
 void Translator::noteVariable(uint32_t tag, Id id, const NUR_Symbol* variable, const Type& type) {
-    TZC_DI_CONTEXT* info = shader_.debugInfo.get();
-    const std::string name = module_.name(id);
-    if (!info || name.empty()) return;
-    const uint32_t first = code_.reserveRegisters(variable, type.slots);
-    const bool isGlobal = globals_.contains(id);
+    if (!shader_.debugInfo) return;
     const auto block = frame_->scopes.find(id);
-    const auto scope = isGlobal                        ? info->cuDie
+    const auto scope = globals_.contains(id)           ? shader_.debugInfo->cuDie
                        : block != frame_->scopes.end() ? block->second
                                                        : code_.position.function->debugEntry;
-    const uint16_t entry = tzcDIAddDIE(info, tag, static_cast<uint16_t>(scope), name.c_str(), 0,
-                                       code_.line, code_.line, 0);
-    notePlaces(entry, type, first);
+    noteVariable(tag, module_.name(id), static_cast<uint16_t>(scope), variable, type);
+}
+
+// A debugger finds a variable by its registers, so it gets them here and not from the compiler.
+void Translator::noteVariable(uint32_t tag, const std::string& name, uint16_t scope,
+                              const NUR_Symbol* variable, const Type& type) {
+    if (name.empty()) return;
+    const uint32_t first = code_.reserveRegisters(variable, type.slots);
+    notePlaces(tzcDIAddDIE(shader_.debugInfo.get(), tag, scope, name.c_str(), 0, code_.line,
+                           code_.line, 0),
+               type, first);
+}
+
+// Its members lie in memory, and the compiler knows the address.
+void Translator::noteBlock(const Resource& block, uint16_t index) {
+    TZC_DI_CONTEXT* info = shader_.debugInfo.get();
+    if (!info || block.binding.arraySize > 1) return;
+    const uint16_t entry = tzcDIAddDIE(info, TZC_DI_TAG_VARIABLE, info->cuDie, block.name.c_str(),
+                                       0, code_.line, code_.line, 0);
+    for (const Member& member :
+         std::span(block.members).first(std::min(block.members.size(), kMaxMembers))) {
+        const uint16_t part =
+            tzcDIAddDIE(info, TZC_DI_TAG_VARIABLE, entry, member.name.c_str(), 0, 0, 0, 0);
+        const uint16_t place = tzcDIAddSWLoc(info);
+        if (part == TZC_DI_NONE || place == TZC_DI_NONE) return;
+        const Shape& shape = member.shape;
+        constexpr uint32_t kScalars[] = {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT,
+                                         NUR_TYPE_BOOL};
+        tzcDIGetDIE(info, part)->typeWord0 = 1;
+        tzcDIGetDIE(info, part)->typeWord1 =
+            NUR_TypeId_ComposeNonOpaqueType(kScalars[shape.scalar], shape.rows, shape.columns);
+        tzcDIGetDIE(info, part)->firstSWLoc = place;
+        const uint32_t lines = member.isRowMajor ? shape.rows : shape.columns;
+        const uint32_t line = 4 * (member.isRowMajor ? shape.columns : shape.rows);
+        TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info, place);
+        location->isUniform = 1;
+        location->regFirst = index;
+        location->memStart = static_cast<uint16_t>(member.offset);
+        location->memEnd =
+            static_cast<uint16_t>(member.offset + (lines - 1) * member.matrixStride + line);
+    }
 }
 
 // The members of a struct are entries below its own, whatever lies between.
 void Translator::notePlaces(uint16_t entry, const Type& type, uint32_t first) {
-    constexpr uint32_t kMaxMembers = 64;
     TZC_DI_CONTEXT* info = shader_.debugInfo.get();
     if (entry == TZC_DI_NONE) return;
     if (type.withoutArrays().isStruct()) {

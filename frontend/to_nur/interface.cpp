@@ -217,6 +217,9 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
     if (decorations.contains(spv::DecorationNoPerspective)) nurSymbolSetNoPerspective(symbol);
     spirv::describeVarying(name, *type, location, component,
                            isInput(variable) ? shader_.inputs : shader_.outputs);
+    // Those of other stages lie in memory.
+    if (shader_.debugInfo && (shader_.stage == Stage::Vertex || shader_.stage == Stage::Fragment))
+        noteVariable(TZC_DI_TAG_VARIABLE, name, shader_.debugInfo->cuDie, symbol, *type);
     return known = symbol;
 }
 
@@ -290,6 +293,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, typeId(type), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
         symbol->uniformBlock->dataSize = resource.byteSize;
+        noteBlock(resource, symbol->uniformBlock->blockIndex);
     } else {
         // Only a texture can be read by samples.
         const bool isSampledAttachment = descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT &&

@@ -152,6 +152,9 @@ class Translator {
     void noteLine(const Instruction& in);
     void noteFunction(const spirv::Function& function);
     void noteVariable(uint32_t tag, Id id, const NUR_Symbol* variable, const Type& type);
+    void noteVariable(uint32_t tag, const std::string& name, uint16_t scope,
+                      const NUR_Symbol* variable, const Type& type);
+    void noteBlock(const Resource& block, uint16_t index);
     void notePlaces(uint16_t entry, const Type& type, uint32_t first);
 
     // ---- arithmetic.cpp

@@ -32,7 +32,16 @@ struct DebugValues {
     };
 
     explicit DebugValues(TZC_MM* mm)
-        : regs(mm), variables(mm), copies(mm), lineCounts(mm), lines(mm), known(mm) {}
+        : regs(mm),
+          variables(mm),
+          functions(mm),
+          callees(mm),
+          owners(mm),
+          isInput(mm),
+          copies(mm),
+          lineCounts(mm),
+          lines(mm),
+          known(mm) {}
 
     uint32_t count() const { return NUR_CHANNEL_COUNT * regs.size() + variableCount; }
     uint32_t lastOf(uint32_t number) const {
@@ -47,6 +56,22 @@ struct DebugValues {
     Map<uint32_t, uint32_t> regs;  // those of variables, and their numbers here
     Vector<uint32_t> variables;    // to which each belongs
     uint32_t variableCount = 0;
+    // Functions that are called from several places, of which each inlined copy begins anew.
+    struct Callee {
+        uint64_t callers;  // a bit for each function
+        uint32_t callCount;
+    };
+    uint32_t functionOf(uint32_t line) const { return functions.get(line, kMaxFunctions); }
+    bool isShared(uint32_t function) const {
+        return function < kMaxFunctions && callees[function].callCount > 1;
+    }
+    static constexpr uint32_t kMaxFunctions = 63;
+    Map<uint32_t, uint32_t> functions;  // by line
+    Vector<Callee> callees;
+    Vector<uint32_t> owners;  // of each variable the function that alone assigns to it
+
+    Vector<uint8_t> isInput;  // by number; their values come from kGiven
+    static constexpr uint32_t kGiven = UINT32_MAX - 1;
     Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
@@ -62,8 +87,8 @@ void mark(Origins& origins, Origins from, bool isCertain) {
 // ---- where values flow
 
 // Follows the code of a function and of those that it calls. `Writes` says what an instruction
-// assigns to, with apply(inst, values), and what the arguments of a call do, with
-// passArguments(call, values, isEntry).
+// assigns to, with apply(inst, values), what is there from the start, with begin(values), and what
+// the arguments of a call do, with passArguments(call, values, isEntry).
 template <class Writes>
 class ValueFlow {
   public:
@@ -83,6 +108,7 @@ class ValueFlow {
     TZC_ERR follow(const NUR_Function* main, Visit visit) {
         Vector<Origins> values(mm_);
         TZC_TRY(values.resize(count_, kUnwritten));
+        writes_.begin(values.data());
         TZC_TRY(addCallees(main));
         enter(main, values);
         while (!order_.empty()) TZC_TRY(sweep(order_.pop(), visit));
@@ -282,6 +308,42 @@ TZC_ERR noteCopies(const NUR_Shader* shader, TZC_MM* mm, DebugValues& values) {
     return TZC_OK;
 }
 
+TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
+    constexpr uint32_t kNobody = UINT32_MAX, kSeveral = DebugValues::kMaxFunctions;
+    TZC_TRY(values.callees.resize(DebugValues::kMaxFunctions));
+    TZC_TRY(values.owners.resize(values.variableCount, kNobody));
+    const auto numberOf = [&](const NUR_Function* wanted) {
+        uint32_t number = 0;
+        for (const NUR_Function* function : functionsOf(shader)) {
+            if (function == wanted) break;
+            ++number;
+        }
+        return std::min(number, kSeveral);
+    };
+    for (const NUR_Function* function : functionsOf(shader)) {
+        const uint32_t number = numberOf(function);
+        for (const NUR_Inst* inst : instsOf(function)) {
+            if (inst->sourceLine) TZC_TRY(values.functions.set(inst->sourceLocation, number));
+            const uint32_t callee =
+                inst->opcode == NUR_OP_CALL ? numberOf(NUR_Inst_GetCallee(inst)) : kSeveral;
+            if (callee < kSeveral && number < kSeveral) {
+                values.callees[callee].callers |= uint64_t{1} << number;
+                ++values.callees[callee].callCount;
+            }
+            if (!inst->dest || !namesSymbol(inst->dest->kind)) continue;
+            const uint32_t first = firstRegisterOf(inst->dest->symbol);
+            for (uint32_t reg = first; first != NUR_NONE && reg < inst->dest->symbol->endVirReg;
+                 ++reg) {
+                const uint32_t* known = values.regs.find(reg);
+                if (!known) continue;
+                uint32_t& owner = values.owners[values.variables[*known]];
+                owner = owner == kNobody || owner == number ? number : kSeveral;
+            }
+        }
+    }
+    return TZC_OK;
+}
+
 // As a front end writes it: an operand may name a whole variable.
 class SourceWrites {
   public:
@@ -290,6 +352,17 @@ class SourceWrites {
 
     void apply(const NUR_Inst* inst, Origins* state) {
         write(inst->dest, inst->sourceLocation, state);
+    }
+    void begin(Origins* state) {
+        for (uint32_t number = 0; number < values_.regs.size(); ++number) {
+            if (!values_.isInput[number]) continue;
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+                const uint32_t component = NUR_CHANNEL_COUNT * number + i;
+                state[component] = originOf(component, DebugValues::kGiven, false);
+            }
+            const uint32_t variable = values_.lastOf(number);
+            state[variable] = originOf(variable, DebugValues::kGiven, false);
+        }
     }
     void passArguments(const NUR_Inst* call, Origins* state, bool isEntry) {
         const NUR_Inst* parm = call->prev;
@@ -374,6 +447,12 @@ TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
             }
         ++values->variableCount;
     }
+    TZC_TRY(values->isInput.resize(values->regs.size()));
+    for (const uint32_t id : idsOf(shader->attributes)) {
+        const NUR_Symbol* input = symbolAt(shader, id);
+        for (uint32_t reg = firstRegisterOf(input); reg < input->endVirReg; ++reg)
+            if (const uint32_t* number = values->regs.find(reg)) values->isInput[*number] = true;
+    }
     return values->lineCounts.resize(values->count());
 }
 
@@ -383,6 +462,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     TZC_TRY(makeValues(shader, &values));
     debugValuesOf(shader) = values;
     TZC_TRY(noteCopies(shader, mm, *values));
+    TZC_TRY(noteFunctions(shader, *values));
     const uint32_t count = values->count();
     Vector<Origins> last(mm);
     TZC_TRY(last.resize(count));
@@ -432,7 +512,8 @@ class Homes {
     uint32_t lastOf(uint32_t home) const {
         return NUR_CHANNEL_COUNT * size() + values_.variables[all_[home].number];
     }
-    uint32_t valueCount() const { return NUR_CHANNEL_COUNT * size() + values_.variableCount; }
+    // The last value is the set of functions that the instruction before may come from.
+    uint32_t valueCount() const { return lastFunction() + 1; }
     uint32_t sourceOf(uint32_t home) const { return all_[home].number; }
     // Whether the line alone can have been the last to assign to the variable.
     bool isLast(uint32_t home, uint32_t line, const Origins* state) const {
@@ -470,6 +551,7 @@ class Homes {
     }
 
     void apply(const NUR_Inst* inst, Origins* state) {
+        beginFunction(values_.functionOf(inst->sourceLocation), state);
         forEachWritten(inst, [&](uint32_t home, bool isCertain) {
             const uint32_t number = all_[home].number;
             for (const uint32_t channel : Channels(inst->dest->swizzle))
@@ -480,9 +562,33 @@ class Homes {
         });
     }
     void passArguments(const NUR_Inst*, Origins*, bool) const {}
+    void begin(Origins* state) const {
+        for (const auto& [reg, home] : regs_) {
+            const uint32_t number = all_[home].number;
+            if (!values_.isInput[number]) continue;
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+                state[NUR_CHANNEL_COUNT * home + i] =
+                    originOf(NUR_CHANNEL_COUNT * number + i, DebugValues::kGiven);
+            state[lastOf(home)] = originOf(values_.lastOf(number), DebugValues::kGiven);
+        }
+    }
 
   private:
     static constexpr uint32_t kSlotSize = 16;
+
+    uint32_t lastFunction() const { return NUR_CHANNEL_COUNT * size() + values_.variableCount; }
+
+    // What the copy before has left behind is none of this one's.
+    void beginFunction(uint32_t function, Origins* state) const {
+        if (function >= DebugValues::kMaxFunctions) return;
+        const Origins before = std::exchange(state[lastFunction()], Origins{1} << function);
+        if (!values_.isShared(function) || !(before & values_.callees[function].callers)) return;
+        for (uint32_t home = 0; home < size(); ++home) {
+            if (values_.owners[values_.variables[all_[home].number]] != function) continue;
+            std::fill_n(&state[NUR_CHANNEL_COUNT * home], NUR_CHANNEL_COUNT, kUnwritten);
+            state[lastOf(home)] = kUnwritten;
+        }
+    }
 
     struct Home {
         uint32_t reg, number;
@@ -606,44 +712,57 @@ uint32_t placedChannels(const TZC_DI_VARIABLE_LOCATION& place, uint32_t all, uin
     return isShifted ? 0 : channels;
 }
 
+bool isSamePlace(const TZC_DI_VARIABLE_LOCATION& a, const TZC_DI_VARIABLE_LOCATION& b) {
+    return a.isRegister == b.isRegister && a.regFirst == b.regFirst &&
+           a.offsetStart == b.offsetStart && a.channelMask == b.channelMask;
+}
+
+// While there is debug information, nobody else gets a place that a variable has had. So each is
+// looked at from the first instruction to the last.
+void addTruePlaces(TZC_DI_CONTEXT* info, uint16_t index, TZC_DI_VARIABLE_LOCATION place,
+                   const TrueChannels& known, uint32_t pcCount) {
+    const TZC_DI_SW_LOCATION source = info->swLocs[index];
+    const uint32_t all = source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
+    const auto channelsAt = [&](uint32_t pc) {
+        return placedChannels(place, all, known.at(pc, source, place));
+    };
+    uint32_t channels = channelsAt(0);
+    for (uint32_t start = 0, pc = 1; start < pcCount; ++pc) {
+        const uint32_t next = pc < pcCount ? channelsAt(pc) : UINT32_MAX;
+        if (next == channels) continue;
+        TZC_DI_HW_LOCATION range = {.startPc = static_cast<uint16_t>(start),
+                                    .endPc = static_cast<uint16_t>(pc - 1),
+                                    .place = place};
+        range.place.channelMask = static_cast<uint16_t>(channels);
+        if (channels) (void)tzcDIAddPlace(info, index, range);
+        channels = next;
+        start = pc;
+    }
+}
+
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
-    const DebugValues* values = debugValuesOf(ctx->shader);
-    TrueChannels known(*values, mm);
+    TrueChannels known(*debugValuesOf(ctx->shader), mm);
     TZC_TRY(known.find(ctx, mm));
-    Vector<TZC_DI_HW_LOCATION> places(mm);
+    Vector<TZC_DI_HW_LOCATION> ranges(mm);
     Vector<uint16_t> firsts(mm);
-    for (const TZC_DI_HW_LOCATION& place : std::span(info->hwLocs, info->hwLocCount))
-        TZC_TRY(places.push(place));
+    for (const TZC_DI_HW_LOCATION& range : std::span(info->hwLocs, info->hwLocCount))
+        TZC_TRY(ranges.push(range));
     for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount))
         TZC_TRY(firsts.push(source.firstHWLoc));
     tzcDIClearHWLocs(info);
+
+    const uint32_t pcCount = std::min<uint32_t>(ctx->pc, UINT16_MAX);
     for (uint16_t index = 0; index < info->swLocCount; ++index) {
-        const TZC_DI_SW_LOCATION source = info->swLocs[index];
-        for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = places[i].next) {
-            TZC_DI_HW_LOCATION range = places[i];
-            if (!hasRegisters(source)) {
-                tzcDIAddPlace(info, index, range);
-                continue;
+        const TZC_DI_VARIABLE_LOCATION* last = nullptr;
+        for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = ranges[i].next) {
+            const TZC_DI_VARIABLE_LOCATION* place = &ranges[i].place;
+            if (!hasRegisters(info->swLocs[index])) {
+                (void)tzcDIAddPlace(info, index, ranges[i]);
+            } else if (!last || !isSamePlace(*last, *place)) {
+                addTruePlaces(info, index, *place, known, pcCount);
             }
-            // Memory is the variable's own to the end.
-            const uint32_t first = range.place.isRegister ? range.startPc : 0;
-            const uint32_t last =
-                range.place.isRegister ? range.endPc : std::min<uint32_t>(ctx->pc - 1, UINT16_MAX);
-            const uint32_t all = source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
-            const auto channelsAt = [&](uint32_t pc) {
-                return placedChannels(places[i].place, all, known.at(pc, source, places[i].place));
-            };
-            for (uint32_t pc = first; pc <= last;) {
-                const uint32_t start = pc;
-                const uint32_t channels = channelsAt(pc);
-                while (++pc <= last && channelsAt(pc) == channels) continue;
-                if (!channels) continue;
-                range.startPc = static_cast<uint16_t>(start);
-                range.endPc = static_cast<uint16_t>(pc - 1);
-                range.place.channelMask = static_cast<uint16_t>(channels);
-                tzcDIAddPlace(info, index, range);
-            }
+            last = place;
         }
     }
     return TZC_OK;

@@ -327,9 +327,8 @@ Verdict runInMedium(const std::string& text, const Setup& setup) {
 }  // namespace
 
 Verdict runCase(const std::string& text, const Setup& setup) {
-    return verdictOn([&] {
-        throw setup.isMedium ? runInMedium(text, setup) : runPlainly(Case(text), setup);
-    });
+    return verdictOn(
+        [&] { throw setup.isMedium ? runInMedium(text, setup) : runPlainly(Case(text), setup); });
 }
 
 }  // namespace conform

@@ -99,6 +99,31 @@ void mapUniforms(const NUR_Shader* shader) {
     }
 }
 
+// Their members, from the address that a constant register holds.
+void mapUniformBlocks(const NUR_Shader* shader) {
+    TZC_DI_CONTEXT* info = shader->debugInfo;
+    const uint16_t instCount = narrow(NUR_Shader_GetTotalInstCount(shader));
+    for (const uint32_t id : idsOf(shader->uniformBlocks)) {
+        const NUR_UniformBlock* block = symbolAt(shader, id)->uniformBlock;
+        const NUR_Symbol* address = symbolAt(shader, block->uniformId);
+        if (!address || !isPlaced(address->uniform)) continue;
+        const uint32_t channels =
+            NUR_Swizzle_GetUsedChannels(NUR_ENABLE_X, address->uniform->swizzle);
+        for (uint16_t i = 0; i < info->swLocCount; ++i) {
+            const TZC_DI_SW_LOCATION member = info->swLocs[i];
+            if (member.isRegister || !member.isUniform || member.regFirst != block->blockIndex)
+                continue;
+            tzcDIMapSWLocToHWLoc(info, member,
+                                 {.endPc = instCount,
+                                  .place = {.isConstant = 1,
+                                            .regFirst = narrow(address->uniform->hwReg),
+                                            .channelMask = narrow(channels),
+                                            .offsetStart = member.memStart,
+                                            .offsetEnd = member.memEnd}});
+        }
+    }
+}
+
 }  // namespace
 
 void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
@@ -111,5 +136,6 @@ void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
     }
     announce("\n------------hwLoc alloc for uniform reg----------------");
     mapUniforms(ctx->shader);
+    mapUniformBlocks(ctx->shader);
     announce("---------------------------------------------------");
 }

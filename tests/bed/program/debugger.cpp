@@ -30,7 +30,8 @@ class Session {
   public:
     Session(NUR_Shader* source, const CompileSetup& setup, DebuggerViews* views)
         : info_(source->debugInfo), source_(source), setup_(setup), views_(views) {
-        for (const uint32_t id : idsOf(source->globals)) watch(symbolAt(source, id));
+        for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
+            for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
         for (NUR_Function* function : functionsOf(source))
             for (const uint32_t id : idsOf(function->parameters))
                 watch(NUR_Function_GetSymFromId(function, id));
@@ -51,6 +52,7 @@ class Session {
             };
             const EvalResult expected = expectedResult(source_, input);
             currentWatch = {};
+            blocks_ = expected.memoryAtStart;
             if (!expected.error.empty()) return "the source does not run: " + expected.error;
             currentWatch.machine = [&](uint32_t pc, const McMachine& thread,
                                        const McMachine& group) {
@@ -115,6 +117,7 @@ class Session {
         // Several returns may have become one, with the line of any.
         if (isReturn(pc) || !tzcDIGetSrcLineByPC(info_, pc, &line)) return;
         for (const auto& [name, entry] : variablesAt(line)) {
+            name_ = name;
             uint32_t count = 0;
             (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), nullptr, &count);
             std::vector<TZC_DI_VARIABLE_LOCATION> places(count, {.regFirst = TZC_DI_NONE});
@@ -143,7 +146,8 @@ class Session {
 
     std::string compare(const TZC_DI_SW_LOCATION& source, const TZC_DI_VARIABLE_LOCATION& place,
                         uint32_t line, const McMachine& thread, const McMachine& group) {
-        if (!source.isRegister || source.isUniform) return "";
+        if (!source.isRegister) return compareMember(source, place, thread, group);
+        if (source.isUniform) return "";
         // As many channels as components hold these in their order, fewer those of the same name.
         const bool isWhole = std::popcount(place.channelMask) == std::popcount(source.channelMask);
         for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
@@ -167,6 +171,25 @@ class Session {
         return "";
     }
 
+    // Of a uniform block: the first word.
+    std::string compareMember(const TZC_DI_SW_LOCATION& source,
+                              const TZC_DI_VARIABLE_LOCATION& place, const McMachine& thread,
+                              const McMachine& group) {
+        const auto block = blocks_.find(name_);
+        if (block == blocks_.end()) return "";
+        if (place.regFirst == TZC_DI_NONE) return " has no place";
+        const uint32_t start =
+            thread.uniforms.at(place.regFirst)[std::countr_zero(place.channelMask)];
+        const uint32_t now = memoryAt(group, start + place.offsetStart);
+        return block->second.at(source.memStart / 4).bits == now
+                   ? ""
+                   : " has a member elsewhere, with " + show(now);
+    }
+    static uint32_t memoryAt(const McMachine& group, uint32_t address) {
+        const auto block = std::prev(group.memory.upper_bound(address));
+        return block->second.at((address - block->first) / 4);
+    }
+
     bool isSame(const EvalWord& value, uint32_t bits) const {
         if (value.bits == bits) return true;
         const float a = value.asFloat(), b = std::bit_cast<float>(bits);
@@ -183,10 +206,8 @@ class Session {
         if (place.isRegister)
             return (place.isConstant ? thread.uniforms : thread.temps)
                 .at(place.regFirst + reg)[channel];
-        const uint32_t address = thread.temps.at(place.regFirst)[0] + place.offsetStart +
-                                 kRegisterBytes * reg + 4 * channel;
-        const auto block = std::prev(group.memory.upper_bound(address));
-        return block->second.at((address - block->first) / 4);
+        return memoryAt(group, thread.temps.at(place.regFirst)[0] + place.offsetStart +
+                                   kRegisterBytes * reg + 4 * channel);
     }
 
     TZC_DI_CONTEXT* info_;
@@ -197,7 +218,9 @@ class Session {
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     // By line and component, four to each register.
     std::map<std::pair<uint32_t, uint32_t>, std::set<EvalWord, InOrder>> past_;
-    bool isFloat_ = false;  // the variable at hand
+    EvalValues blocks_;  // as the run begins
+    std::string name_;   // of the variable at hand
+    bool isFloat_ = false;
     std::string error_;
 };
 
