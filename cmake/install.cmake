@@ -7,6 +7,8 @@ set_target_properties(TZC PROPERTIES INSTALL_RPATH "$ORIGIN")
 
 install(TARGETS TZC)
 install(DIRECTORY include/tzc TYPE INCLUDE)
+# What the platform library must have.
+install(FILES platform/hep.h TYPE INCLUDE)
 
 file(RELATIVE_PATH headers_from_pc
   ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR})

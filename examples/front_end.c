@@ -21,149 +21,7 @@
  *         }
  *     }
  */
-#include <stdio.h>
-#include <stdlib.h>
-
-#include "tzc/tzc.h"
-
-/* A front end hands its failures up; an example may end with them. */
-static void check(TZC_ERR err, const char* what) {
-    if (!err) return;
-    fprintf(stderr, "%s: error %u\n", what, err);
-    exit(1);
-}
-
-/* ---- symbols */
-
-static NUR_Type* typeOf(NUR_Shader* shader, uint32_t typeId) {
-    return (NUR_Type*)NUR_GetSymFromId(&shader->typeTable, typeId);
-}
-
-static NUR_Symbol* symbolOf(NUR_Shader* shader, uint32_t symbolId) {
-    return (NUR_Symbol*)NUR_GetSymFromId(&shader->symbalTable, symbolId);
-}
-
-static NUR_Symbol* addSymbol(NUR_Shader* shader, uint32_t kind, const char* name, uint32_t typeId,
-                             uint32_t storageClass, uint32_t flags) {
-    uint32_t id = NUR_NONE;
-    check(
-        NUR_Shader_AddSymbolWithName(shader, kind, name, typeOf(shader, typeId), storageClass, &id),
-        name);
-    NUR_Symbol* symbol = symbolOf(shader, id);
-    NUR_Symbol_SetFlag(symbol, flags | NUR_SYMFLAG_ENABLED);
-    nurSymbolSetPrecision(symbol, NUR_PRECISION_HIGH);
-    return symbol;
-}
-
-/* A variable of the shader's own: every value that an instruction gives has one. */
-static NUR_Symbol* addValue(NUR_Shader* shader, const char* name, uint32_t typeId) {
-    return addSymbol(shader, NUR_SYM_VARIABLE, name, typeId, NUR_STORAGE_GLOBAL,
-                     NUR_SYMFLAG_NEEDS_EXPANSION);
-}
-
-/* The stage before or behind finds an input or output by its location. */
-static NUR_Symbol* addVarying(NUR_Shader* shader, const char* name, uint32_t typeId,
-                              uint32_t storageClass, int32_t location) {
-    NUR_Symbol* symbol = addSymbol(
-        shader, NUR_SYM_VARIABLE, name, typeId, storageClass,
-        NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED | NUR_SYMFLAG_MATCH_BY_LOCATION);
-    nurSymbolSetLocation(symbol, location);
-    return symbol;
-}
-
-/* `regOffset` counts the registers of the members before. */
-static void addMember(NUR_Shader* shader, uint32_t structId, const char* name, uint32_t typeId,
-                      uint32_t byteOffset, uint32_t regOffset) {
-    uint32_t nameId, id;
-    check(NUR_Shader_AddString(shader, name, &nameId), name);
-    check(NUR_Shader_AddFieldSymbol(shader, nameId, typeOf(shader, typeId),
-                                    typeOf(shader, structId), NUR_STORAGE_NONE, &id),
-          name);
-    check(NUR_Type_AddField(shader, typeOf(shader, structId), id), name);
-    NUR_Symbol_SetFieldOffsets(symbolOf(shader, id), byteOffset, regOffset);
-    nurSymbolSetPrecision(symbolOf(shader, id), NUR_PRECISION_HIGH);
-}
-
-/* Values that go in, or out with NUR_STORAGE_OUTPARM. */
-static NUR_Symbol* addParameter(NUR_Function* function, const char* name, uint32_t typeId,
-                                uint32_t storageClass) {
-    uint32_t id;
-    check(NUR_Function_AddParameter(function, name, typeId, storageClass, &id), name);
-    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
-    NUR_Symbol_SetFlag(symbol, NUR_SYMFLAG_NEEDS_EXPANSION);
-    nurSymbolSetPrecision(symbol, NUR_PRECISION_HIGH);
-    return symbol;
-}
-
-/* ---- instructions */
-
-/* Appends an instruction; its operands are there, but undefined. */
-static NUR_Inst* add(NUR_Function* function, uint32_t opcode, uint32_t typeId) {
-    NUR_Inst* inst;
-    check(NUR_Function_AddInstruction(function, opcode, typeId, &inst), "an instruction");
-    return inst;
-}
-
-/* The whole symbol, as a source. */
-static void readFrom(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* symbol) {
-    NUR_Operand_SetSymbol(source, function, symbol->id);
-    NUR_Operand_SetSwizzle(source, NUR_TypeId_Conv2Swizzle(symbol->typeId));
-}
-
-/* An instruction that gives the symbol a value. */
-static NUR_Inst* assign(NUR_Function* function, uint32_t opcode, const NUR_Symbol* symbol) {
-    NUR_Inst* inst = add(function, opcode, symbol->typeId);
-    NUR_Operand_SetSymbol(inst->dest, function, symbol->id);
-    NUR_Operand_SetEnable(inst->dest, NUR_TypeId_Conv2Enable(symbol->typeId));
-    return inst;
-}
-
-static void assign2(NUR_Function* function, uint32_t opcode, const NUR_Symbol* symbol,
-                    const NUR_Symbol* a, const NUR_Symbol* b) {
-    NUR_Inst* inst = assign(function, opcode, symbol);
-    readFrom(function, inst->src[0], a);
-    readFrom(function, inst->src[1], b);
-}
-
-static void load(NUR_Function* function, const NUR_Symbol* symbol, const NUR_Symbol* block,
-                 uint32_t byteOffset) {
-    NUR_Inst* inst = assign(function, NUR_OP_LOAD, symbol);
-    NUR_Operand_SetSymbol(inst->src[0], function, block->id);
-    NUR_Operand_SetSwizzle(inst->src[0], NUR_SWIZZLE_XXXX);
-    NUR_Operand_SetImmediateUint(inst->src[1], byteOffset);
-}
-
-static NUR_Label* addLabel(NUR_Function* function, const char* name) {
-    uint32_t id;
-    check(NUR_Function_AddLabel(function, name, &id), name);
-    return (NUR_Label*)NUR_GetSymFromId(&function->labelTable, id);
-}
-
-static void place(NUR_Function* function, NUR_Label* label) {
-    NUR_Inst* inst = add(function, NUR_OP_LABEL, NUR_TYPE_UNKNOWN);
-    NUR_Operand_SetLabel(inst->dest, label);
-    nurLabelSetDefinition(label, inst);
-}
-
-static NUR_Inst* jump(NUR_Function* function, uint32_t opcode, NUR_Label* label) {
-    NUR_Inst* inst = add(function, opcode, NUR_TYPE_UNKNOWN);
-    NUR_Operand_SetLabel(inst->dest, label);
-    return inst;
-}
-
-/* The arguments stand in a PARM right before the CALL, one for each parameter. */
-static void call(NUR_Function* function, NUR_Function* callee, const NUR_Symbol* const* arguments,
-                 uint32_t count) {
-    NUR_Parameters* list;
-    check(NUR_Function_NewParameters(function, count, &list), "arguments");
-    for (uint32_t i = 0; i < count; ++i) readFrom(function, list->args[i], arguments[i]);
-
-    NUR_Inst* parm = add(function, NUR_OP_PARM, NUR_TYPE_UNKNOWN);
-    NUR_Operand_SetFunction(parm->dest, callee);
-    NUR_Operand_SetParameters(parm->src[0], list);
-    NUR_Inst* inst = add(function, NUR_OP_CALL, NUR_TYPE_UNKNOWN);
-    NUR_Operand_SetFunction(inst->dest, callee);
-}
+#include "builder.h"
 
 /* ---- the shader */
 
@@ -184,21 +42,13 @@ static NUR_Function* buildLit(NUR_Shader* shader) {
 }
 
 static void buildMain(NUR_Shader* shader, NUR_Function* lit) {
-    uint32_t nameId, structId;
-    check(NUR_Shader_AddString(shader, "Surface", &nameId), "Surface");
-    check(NUR_Shader_AddStructType(shader, 0, nameId, 1, &structId), "Surface");
+    const uint32_t structId = addStruct(shader, "Surface");
     addMember(shader, structId, "tint", NUR_TYPE_FLOAT_X4, 0, 0);
     addMember(shader, structId, "light", NUR_TYPE_FLOAT_X3, 16, 1);
     addMember(shader, structId, "cutoff", NUR_TYPE_FLOAT, 28, 2);
-    const uint32_t blockFlags = NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED |
-                                NUR_SYMFLAG_MATCH_BY_LOCATION | NUR_UNIFLAG_USED;
-    NUR_Symbol* surface = addSymbol(shader, NUR_SYM_UBO, "surface", structId, 0, blockFlags);
-    nurSymbolSetLayout(surface, NUR_LAYOUT_STD140);
+    NUR_Symbol* surface = addBlock(shader, "surface", structId, 0);
     nurSymbolSetBinding(surface, 0, 0);
-    check(NUR_InterfaceBlock_CalcDataByteSize(shader, surface, 1), "the layout of Surface");
-    NUR_Symbol* picture =
-        addSymbol(shader, NUR_SYM_SAMPLER, "picture", NUR_TYPE_SAMPLER_2D, NUR_UNIFORM_PLAIN,
-                  blockFlags & ~(uint32_t)NUR_SYMFLAG_NEEDS_EXPANSION);
+    NUR_Symbol* picture = addTexture(shader, "picture", NUR_TYPE_SAMPLER_2D);
     nurSymbolSetBinding(picture, 0, 1);
 
     const NUR_Symbol* normal = addVarying(shader, "normal", NUR_TYPE_FLOAT_X3, NUR_STORAGE_IN, 0);

@@ -36,6 +36,12 @@ struct Options {
     std::optional<uint32_t> level;
 };
 
+std::string chipNames() {
+    std::string names;
+    for (const chips::Variation& chip : chips::variations()) names += std::string(" ") + chip.name;
+    return names + "; chance17 is one of chance, and full+40-62 has feature 40 and lacks 62";
+}
+
 Options readOptions(std::span<char*> arguments) {
     Options options;
     for (const std::string argument : arguments) {
@@ -45,7 +51,10 @@ Options readOptions(std::span<char*> arguments) {
         } else if (argument == "--level=0" || argument == "--level=1" || argument == "--level=2") {
             options.isLegacy = true;
             options.level = std::stoi(value);
-        } else if (argument.starts_with("--chip=") && chips::named(value)) {
+        } else if (argument.starts_with("--chip=")) {
+            if (!chips::named(value))
+                throw Error(Error::BadSource,
+                            "no chip is called " + value + "; there are" + chipNames());
             options.chip = value;
         } else if (argument.starts_with("-")) {
             throw Error(Error::BadSource, kUsage);
@@ -268,16 +277,24 @@ void runAsOpenCl(const Options& options) {
     }
 }
 
+void run(const Options& options) {
+    if (options.files[0].extension() == ".cl") return runAsOpenCl(options);
+    options.isLegacy ? runAsOpenGl(options) : runAsVulkan(options);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     try {
         const Options options = readOptions({argv + 1, argv + argc});
         startDriver(options);
-        if (options.files[0].extension() == ".cl") {
-            runAsOpenCl(options);
-        } else {
-            options.isLegacy ? runAsOpenGl(options) : runAsVulkan(options);
+        try {
+            run(options);
+        } catch (const Error& error) {
+            // With debug information it also knows the line.
+            uint32_t& level = ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL];
+            if (error.kind != Error::NotTranslated || std::exchange(level, ztDEBUG_LOCATIONS)) throw;
+            run(options);
         }
     } catch (const Error& error) {
         std::fprintf(stderr, "%s\n", error.what());

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cstring>
 #include <spirv-tools/libspirv.hpp>
+#include <utility>
 
 namespace frontend {
 
@@ -94,8 +95,15 @@ auto& entryOf(const Table& table, Id id, const char* what) {
 void damaged(const std::string& what) {
     throw Error(Error::BadSource, "damaged SPIR-V: " + what);
 }
+static thread_local uint32_t lineAtWork = 0;
+
+void workOn(const Instruction& in) {
+    lineAtWork = in.line;
+}
 void notTranslated(const std::string& what) {
-    throw Error(Error::NotTranslated, "not translated: " + what);
+    const uint32_t line = std::exchange(lineAtWork, 0);
+    throw Error(Error::NotTranslated,
+                "not translated: " + what + (line ? ", line " + std::to_string(line) : ""));
 }
 
 // ---- instructions and types

@@ -15,6 +15,9 @@ using Id = uint32_t;
 
 [[noreturn]] void damaged(const std::string& what);
 [[noreturn]] void notTranslated(const std::string& what);
+struct Instruction;
+// From now on that names the instruction's line, where the module says it.
+void workOn(const Instruction& in);
 
 struct Instruction {
     spv::Op opcode = spv::OpNop;

@@ -197,6 +197,7 @@ uint32_t Emitter::precisionOfResult(const Instruction& in) const {
 }
 
 void Emitter::translate(const Instruction& in) {
+    spirv::workOn(in);
     const Builder::Precision own(code_, precisionOfResult(in));
     if (auto result = isLibrary_ ? std::nullopt : resourceFunction(in)) {
         if (in.result) define(in, std::move(*result));

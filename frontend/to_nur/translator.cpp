@@ -71,6 +71,7 @@ Meaning Translator::meaning(Id id) {
 
 void Translator::translate(const Instruction& in) {
     noteLine(in);
+    spirv::workOn(in);
     // What leads to a bool, or to memory, may need all its bits.
     const bool isNumber = in.type && module_.type(in.type).kind != spv::OpTypePointer &&
                           module_.type(in.type).shape().scalar != Shape::Bool;

@@ -39,6 +39,7 @@ TZC_RESULT_TYPE(ztSTATUS, int32_t) {
     ztSTATUS_INVALID_OBJECT = -2,
     ztSTATUS_OUT_OF_MEMORY = -3,
     ztSTATUS_INVALID_ADDRESS = -8,
+    ztSTATUS_TOO_SHORT = -9, /* stored data ends early, or the caller's buffer is too small */
     ztSTATUS_BUFFER_TOO_SMALL = -11,
     ztSTATUS_INVALID_ARGUMENT = -13,
     ztSTATUS_NOT_FOUND = -16, /* also: no free register */
@@ -76,7 +77,8 @@ TZC_RESULT_TYPE(ztSTATUS, int32_t) {
     ztSTATUS_FORMAT_NOT_CONVERTED = -3000,
 };
 
-/* Result codes of the newer side. tzcERR_ErrToStatus maps them to the platform status. */
+/* Result codes of the functions that build and change a NUR shader. Compiles and links give a
+ * ztSTATUS. */
 TZC_RESULT_TYPE(TZC_ERR, uint32_t) {
     TZC_OK = 0,
     TZC_ERR_FAILURE = 1,

@@ -400,8 +400,9 @@ typedef enum TZC_EP_KIND {
  * `buffer` NULL nothing is written, and the result is a size that will do. */
 TZC_API uint32_t tzcSaveEPToBinary(uint32_t kind, const void* profile, uint8_t** buffer,
                                    uint32_t size);
-/* Returns the bytes read: fewer than the stream has when it is damaged or of another kind, or when
- * memory runs out. The profile must be finalised either way. */
+/* Returns the bytes read. A stream that is cut off, damaged or of another kind, or for which memory
+ * runs out, gives an empty profile: tzcIsValidSEP is 0 for each of its stages. The profile must be
+ * finalised either way. */
 TZC_API uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size,
                                      void* profile);
 

@@ -5,6 +5,7 @@
 
 #include "config/option_files.h"
 #include "hep.h"
+#include "tzc/dumper.h"
 
 /* ---------------------------------------------------------------- keys, items, numbers */
 
@@ -20,10 +21,36 @@ static const char* findKey(const char* text, const char* key) {
     return after[-1] == ':' ? after - 1 : after;
 }
 
+/* From here to the next blank. */
+static int wordLength(const char* at) {
+    return static_cast<int>(std::strcspn(at, " "));
+}
+
+static void complain(const char* at) {
+    tzcERR_ReportError(
+        __FILE_NAME__, __LINE__, static_cast<uint32_t>(ztSTATUS_INVALID_ARGUMENT),
+        "KD_OPTION has '%.*s', which is no setting or has a value that it cannot have",
+        wordLength(at), at);
+}
+
+/* "T3,7", a window of shaders; "L1,50,80", the load balance of one. */
+static bool isWindow(const char* item) {
+    return (*item | 0x20) == 't';
+}
+static bool isLoadBalance(const char* item) {
+    return (*item | 0x20) == 'l';
+}
+
 /* Calls readItem for each item of a list; it returns the place after the item, or null to end. */
 template <class ReadItem>
 static void forEachItem(const char* at, ReadItem readItem) {
-    while (at && *at == ':') at = readItem(at + 1);
+    while (at && *at == ':') {
+        const char* item = at + 1;
+        at = readItem(item);
+        const bool isRead =
+            at ? *at == ':' || !wordLength(at) : isWindow(item) || isLoadBalance(item);
+        if (!isRead && wordLength(item)) return complain(item);
+    }
 }
 
 /* Of a letter, whatever the locale. */
@@ -58,10 +85,6 @@ static void readWindow(const char* at, uint32_t* window) {
     if (!readNextNumber(at, high)) high = low;
     window[0] = excludes ? 0u - low : low;
     window[1] = excludes ? 0u - high : high;
-}
-
-static bool isWindow(const char* item) {
-    return lowerCase(*item) == 't';
 }
 
 /* ---------------------------------------------------------------- keys that hold one number */
@@ -103,9 +126,12 @@ static bool readKeyNumber(const char* text, const char* key, int32_t& value) {
 
 static void readNumberKeys(uint32_t* words, const char* text) {
     int32_t value;
-    for (const NumberKey& row : kNumberKeys)
+    for (const NumberKey& row : kNumberKeys) {
         if (readKeyNumber(text, row.key, value) && value >= 0 && value <= row.max)
             words[row.word] = value;
+        else if (const char* key = std::strstr(text, row.key))
+            complain(key);
+    }
 
     if (readKeyNumber(text, "-HMST:", value))
         words[ztOPTION_HASH_HISTOGRAM_SIZE] = std::max(value, 0);
@@ -232,7 +258,7 @@ static void readLoadBalance(const char* at, uint32_t* words) {
 static void readPackVarying(uint32_t* words, const char* text) {
     forEachItem(findKey(text, "-PACKVARYING"), [&](const char* at) -> const char* {
         if (isWindow(at)) readWindow(at, words + ztOPTION_PACK_VARYING_WINDOW);
-        if (lowerCase(*at) == 'l') readLoadBalance(at, words);
+        if (isLoadBalance(at)) readLoadBalance(at, words);
         return readDigit(at, '2', words[ztOPTION_PACK_VARYING]);
     });
 }
@@ -302,6 +328,83 @@ static void readNamedValues(uint32_t* words, const char* text) {
             words[ztOPTION_FRAGMENT_FP_PRECISION] = precision->value;
 }
 
+/* ---------------------------------------------------------------- what there is */
+
+template <size_t N>
+static void listSwitches(const SwitchItem (&items)[N], char (&text)[ztOPTION_VALUES_SIZE]) {
+    uint32_t length = 0;
+    for (const SwitchItem& item : items)
+        (void)ztoOS_PrintStrSafe(text, sizeof text, &length, length ? ", %s" : "%s", item.name);
+}
+
+void listOptionKeys(void (*visit)(void* context, const char* key, const char* values),
+                    void* context) {
+    static constexpr struct {
+        const char* key;
+        const char* values;
+    } kOthers[] = {
+        {"-SPLITMAD", ""},
+        {"-NOIMM", ""},
+        {"-FORCEIMM", ""},
+        {"-HMST:", "a number"},
+        {"-HPDUAL16:", "a number"},
+        {"-PATCH_TEXLD:", "interval:repeats"},
+        {"-PACKVARYING:", "0 to 2, T3,7, Lshader,least,most"},
+        {"-F:", "mask,0 or mask,1"},
+        {"-DUAL16:", "a mode, T3,7"},
+        {"-NURCG:", "0 to 2, T3,7"},
+        {"-CLNURCG:", "0 or 1, T3,7"},
+        {"-PATCH:", "0 or 1, T3,7"},
+        {"-OCLFPCAPS:", "FASTRELAXEDMATH, NOFASTRELAXEDMATH, FINITEMATHONLY, RTNE, RTZ"},
+        {"-FRAGMENT_FP_PRECISION:", "highp, mediump, lowp"},
+        {"-FORCEINLINE:", "functions, with commas"},
+        {"-NOTINLINE:", "functions, with commas"},
+        {"-LOG:", "a file"},
+        {"-SHADER:", "shader,file"},
+    };
+    char values[ztOPTION_VALUES_SIZE];
+    listSwitches(kDumpItems, values);
+    visit(context, "-DUMP:", values);
+    listSwitches(kSplitVecItems, values);
+    visit(context, "-SPLITVEC:", values);
+    listSwitches(kInsertNopItems, values);
+    visit(context, "-INSERTNOP:", values);
+    for (const NumberKey& row : kNumberKeys) {
+        uint32_t length = 0;
+        if (row.max == INT32_MAX)
+            (void)ztoOS_PrintStrSafe(values, sizeof values, &length, "a number");
+        else
+            (void)ztoOS_PrintStrSafe(values, sizeof values, &length, "0 to %d", row.max);
+        visit(context, row.key, values);
+    }
+    for (const auto& [key, text] : kOthers) visit(context, key, text);
+}
+
+/* A word may also define a name for the sources, as "-DNAME=1" and "-UNAME" do. */
+static void checkKey(const char* word) {
+    struct Search {
+        const char* word;
+        size_t length;
+        bool isFound;
+    } search = {word, std::strcspn(word, ": "), false};
+    listOptionKeys(
+        [](void* context, const char* key, const char*) {
+            auto* wanted = static_cast<Search*>(context);
+            wanted->isFound |= std::strcspn(key, ":") == wanted->length &&
+                               std::strncmp(key, wanted->word, wanted->length) == 0;
+        },
+        &search);
+    const bool defines = (word[1] == 'D' || word[1] == 'U') && word[search.length] != ':';
+    if (!search.isFound && !defines) complain(word);
+}
+
+static void checkKeys(const char* text) {
+    for (const char* at = text; *at; at += wordLength(at)) {
+        at += std::strspn(at, " ");
+        if (*at == '-') checkKey(at);
+    }
+}
+
 /* ---------------------------------------------------------------- the whole text */
 
 void parseOptions(ztOPTIMIZER_OPTION& record, const char* text) {
@@ -319,6 +422,7 @@ void parseOptions(ztOPTIMIZER_OPTION& record, const char* text) {
         readNamedValues(words, text);
         readOptionNames(words, text);
         readShaderFiles(words, text);
+        checkKeys(text);
     }
     words[ztOPTION_NURCG_LEVEL_FROM_ENV] = words[ztOPTION_NURCG_LEVEL];
 }

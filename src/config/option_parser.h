@@ -45,8 +45,15 @@ void setOptionPointer(uint32_t* words, uint32_t word, T* pointer) {
 /* What every word is without KD_OPTION. */
 extern const ztOPTIMIZER_OPTION kDefaultOptions;
 
-/* Changes the words that the text names; null is no text. Malformed values change nothing. What the
- * record points to afterwards lives as long as the process. */
+/* Changes the words that the text names; null is no text. Malformed values change nothing, and are
+ * reported. What the record points to afterwards lives as long as the process. */
 void parseOptions(ztOPTIMIZER_OPTION& record, const char* text);
+
+/* Calls visit for each key, which ends in a colon when something follows it, and says what. */
+enum {
+    ztOPTION_VALUES_SIZE = 128
+};
+void listOptionKeys(void (*visit)(void* context, const char* key, const char* values),
+                    void* context);
 
 #endif

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "support/chunk_store.h"
-#include "support/dumper.h"
+#include "support/refuse.h"
 #include "tzc/shader_api.h"
 
 using namespace tzc;
@@ -34,7 +34,7 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
     for (const TZC_LIB_LINK_ENTRY& link : links) level = std::max(level, link.linkLevel);
 
     TZC_COMPILE_PARAM forLibrary = *request;
-    forLibrary.compileFlags &= ~TZC_COMPILE_LEVELS;
+    forLibrary.compileFlags &= ~(TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN);
     forLibrary.compileFlags |= tzcGetCompileFlagsFromShaderLevel(level);
     forLibrary.resourceLayout = nullptr;
     forLibrary.libraryLinks = nullptr;
@@ -46,7 +46,22 @@ TZC_ERR tzc::compileLibraries(const TZC_COMPILE_PARAM* request, uint32_t leastLe
     return TZC_OK;
 }
 
+ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
+    if (context && context->hwConfig) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT,
+                      "the request has no systemContext, or that has no hwConfig");
+}
+
+TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "for machine code compileFlags must have TZC_COMPILE_LEVELS and "
+                      "TZC_COMPILE_CODEGEN, and are 0x%x",
+                      compileFlags);
+}
+
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
+    TZC_TRY(checkContext(request->systemContext));
+    if (!request->shader) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
     if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES)
         request->shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
     CompileSession session(request);

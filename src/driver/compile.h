@@ -6,6 +6,12 @@
 
 namespace tzc {
 
+// Without a chip nothing can be compiled.
+ztSTATUS checkContext(const TZC_SYSTEM_CONTEXT* context);
+
+// A profile without code would pass for a success.
+TZC_ERR refuseWithoutCode(uint32_t compileFlags);
+
 // The memory, the options and the pass manager of one request.
 class CompileSession {
   public:

@@ -1,7 +1,7 @@
 // The pipeline reads from top to bottom: a stretch of passes for each step from one level to the
 // next, and between them the places at which libraries are linked. Whether a pass has work is its
 // own business, and that of its options.
-#include "driver/pipeline.h"
+#include "driver/compile.h"
 
 #include "builtins/passes.h"
 #include "codegen/debug_values.h"
@@ -11,6 +11,7 @@
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
 #include "lower/passes.h"
+#include "nur/refusal.h"
 #include "nur/views.h"
 #include "opt/common/code.h"
 #include "opt/passes.h"
@@ -46,6 +47,7 @@ class Pipeline {
     void lowToMachine();
     void generateCode();
     void allocateRegisters();
+    TZC_ERR refuseWithoutCode() const;
     void generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone);
 
     void run(const Pass& pass, uint32_t instance = 0, void* data = nullptr) {
@@ -112,6 +114,8 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
     if (isAt(NUR_LEVEL_MACHINE) && request_->compileFlags & TZC_COMPILE_CODEGEN) {
         generateCode();
         if (sep) generateProfile(sep, standalone);
+    } else if (!err_ && (sep || request_->compileFlags & TZC_COMPILE_CODEGEN)) {
+        err_ = refuseWithoutCode();
     }
     TZC_TRY(err_);
 
@@ -119,6 +123,15 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_LAST);
     (void)runPass(pm_, TZC_PASS(TZC_SEPPOST), 0, sep);
     return TZC_OK;
+}
+
+TZC_ERR Pipeline::refuseWithoutCode() const {
+    if (!shader_->level) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the %s stage has no level; nurShaderSetLevel gives it one",
+                          stageName(shader_));
+    }
+    return tzc::refuseWithoutCode(request_->compileFlags);
 }
 
 void Pipeline::expand() {
@@ -270,7 +283,14 @@ void Pipeline::allocateRegisters() {
 }
 
 void Pipeline::generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone) {
-    if (!err_ && !(pm_->options->gen.on && allocatesRegisters())) err_ = TZC_ERR_FAILURE;
+    if (!err_ && !(pm_->options->gen.on && allocatesRegisters())) {
+        err_ = usesFullLinker(request_->systemContext->hwConfig)
+                   ? TZC_REFUSE(TZC_ERR_FAILURE,
+                                "TZC_OPTION switches off -RA or -GEN, which make the code")
+                   : TZC_REFUSE(TZC_ERR_FAILURE,
+                                "the chip's description lacks TZC_HW_FULL_LINKER, which code from "
+                                "NUR needs");
+    }
     runWith(TZC_PASS(TZC_SEPGEN), TZC_SEPGEN_PASS_DATA{sep, standalone});
 }
 

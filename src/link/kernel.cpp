@@ -43,6 +43,10 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
 
 ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
                          TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (const ztSTATUS status = checkContext(request->systemContext); failed(status)) {
+        if (kep) (void)tzcInitializeKEP(kep);
+        return status;
+    }
     CompileSession session(request);
     if (const TZC_ERR err = session.begin()) {
         if (kep) (void)tzcInitializeKEP(kep);

@@ -5,10 +5,11 @@
 #include "driver/compile.h"
 #include "hwpass/passes.h"
 #include "link/uniform_checks.h"
+#include "nur/refusal.h"
 #include "profile/passes.h"
 #include "profile/program/record.h"
 #include "profile/stage_layout.h"
-#include "support/dumper.h"
+#include "tzc/nur/shader.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -91,6 +92,8 @@ ProgramLinker::~ProgramLinker() {
 
 TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
     TZC_TRY(checkStages());
+    if (pep && !(has(TZC_COMPILE_TO_MACHINE) && has(TZC_COMPILE_CODEGEN)))
+        return refuseWithoutCode(request_->compileFlags);
     TZC_TRY(tzcPM_InitializeProgramPassManager(&pm_, request_, &dumper_, &options_));
     context_ = {&pm_.memory.sharedPool.mm, hw_,
                 request_->isValidated ? hw_->caps.renderTargetCount
@@ -108,16 +111,34 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
     return generateCode(pep, isStandalone);
 }
 
+uint32_t slotOf(const NUR_Shader* shader) {
+    return shader->kind == NUR_SHADER_COMPUTE ? uint32_t{TZC_PEP_STAGE_COMPUTE}
+                                              : NUR_ShaderKind_GetStageIndex(shader->kind);
+}
+
 TZC_ERR ProgramLinker::checkStages() const {
     NUR_Shader* const* slots = request_->shaders;
-    if (!shaderCount_) return TZC_ERR_FAILURE;
+    if (!shaderCount_) return TZC_REFUSE(TZC_ERR_FAILURE, "the program has no stages");
+    for (uint32_t slot = 0; slot < kStageCount; ++slot) {
+        if (slots[slot] && slotOf(slots[slot]) != slot) {
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "a %s stage stands in place %u of the program's shaders",
+                              stageName(slots[slot]), slot);
+        }
+    }
     if (has(TZC_COMPILE_SEPARATE_STAGES)) return TZC_OK;
-    if (slots[TZC_PEP_STAGE_COMPUTE]) return shaderCount_ == 1 ? TZC_OK : TZC_ERR_FAILURE;
+    if (slots[TZC_PEP_STAGE_COMPUTE]) {
+        if (shaderCount_ == 1) return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_FAILURE, "a compute stage makes a program of its own");
+    }
     // Desktop OpenGL has fixed functions in place of a missing stage.
     if (shaders().back()->clientKind == NUR_CLIENT_GL) return TZC_OK;
     const bool isWhole = slots[TZC_PEP_STAGE_VERTEX] && !slots[TZC_PEP_STAGE_TESS_CONTROL] ==
                                                             !slots[TZC_PEP_STAGE_TESS_EVALUATION];
-    return isWhole ? TZC_OK : TZC_ERR_FAILURE;
+    if (isWhole) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_FAILURE, slots[TZC_PEP_STAGE_VERTEX]
+                                           ? "one of the two tessellation stages is missing"
+                                           : "the vertex stage is missing");
 }
 
 // ---- the requests of the stages; their memory ends with the pass manager
@@ -284,9 +305,12 @@ bool ProgramLinker::wantsProgramPasses() const {
 TZC_ERR ProgramLinker::runProgramPasses() {
     tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_MACHINE);
     const NUR_Shader* geometry = request_->shaders[TZC_PEP_STAGE_GEOMETRY];
-    if (geometry && geometry->state->inputVerticesRead >
-                        verticesPerPrimitive(geometry->layout.geometry.inputPrimitive)) {
-        return TZC_ERR_INVALID_INDEX;
+    const uint32_t vertexCount =
+        geometry ? verticesPerPrimitive(geometry->layout.geometry.inputPrimitive) : 0;
+    if (geometry && geometry->state->inputVerticesRead > vertexCount) {
+        return TZC_REFUSE(TZC_ERR_INVALID_INDEX,
+                          "the geometry stage reads vertex %u, and its primitives have %u vertices",
+                          geometry->state->inputVerticesRead - 1, vertexCount);
     }
     TZC_TRY(assignMemOffsets(context_, shaders()));
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun, 0,
@@ -308,7 +332,9 @@ TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
     if (isStandalone) return TZC_OK;
     tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_CODEGEN);
     TZC_PEPGEN_PASS_DATA data = {
-        pep, request_->clientApi == NUR_CLIENT_VK ? TZC_PEP_CLIENT_VK : TZC_PEP_CLIENT_GL};
+        pep, shaders().back()->clientKind == NUR_CLIENT_VK || request_->clientApi == NUR_CLIENT_VK
+                 ? TZC_PEP_CLIENT_VK
+                 : TZC_PEP_CLIENT_GL};
     return tzcPM_RunProgramPass(&pm_, TZC_PEPGEN_Perform, TZC_PEPGEN_GetPassProp,
                                 TZC_PEPGEN_NeedRun, 0, &data);
 }
@@ -330,6 +356,10 @@ ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
 
 ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
                         TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    if (const ztSTATUS status = checkContext(request->systemContext); failed(status)) {
+        if (pep) (void)tzcInitializePEP(pep);
+        return status;
+    }
     ChunkStore chunks;
     const bool isStandalone = !pep;
     if (!pep && states && !(pep = hepAllocate<Pep>())) return ztSTATUS_OUT_OF_MEMORY;

@@ -2,6 +2,7 @@
 #include "link/uniform_checks.h"
 
 #include "hwpass/uniform_blocks/table.h"
+#include "nur/refusal.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
@@ -27,7 +28,11 @@ TZC_ERR checkStructLocations(const NUR_Shader* shader, uint32_t locationCount, T
             return first < other.end && other.first < end;
         };
         if (end > locationCount || std::ranges::any_of(taken, overlaps)) {
-            return TZC_ERR_LOCATION_USED_TWICE;
+            return TZC_REFUSE(TZC_ERR_LOCATION_USED_TWICE,
+                              "the uniform '%s' needs the locations %u to %u, which are taken or "
+                              "not there",
+                              nameOf(uniform), static_cast<uint32_t>(first),
+                              static_cast<uint32_t>(end) - 1);
         }
         TZC_TRY(taken.push({first, end}));
     }
@@ -59,7 +64,13 @@ TZC_ERR compareLists(const NUR_Shader* shader, const NUR_Shader* earlier,
         if (!counts(symbol)) continue;
         uint32_t isPair = 0;
         for (uint32_t i = 0; i < unpaired.size() && !isPair; ++i) {
-            TZC_TRY(compare(symbol, unpaired[i], &isPair));
+            if (const TZC_ERR err = compare(symbol, unpaired[i], &isPair)) {
+                return TZC_REFUSE(err,
+                                  "'%s' of the %s stage and '%s' of the %s stage are declared "
+                                  "differently",
+                                  nameOf(unpaired[i]), stageName(earlier), nameOf(symbol),
+                                  stageName(shader));
+            }
             if (isPair) unpaired.erase(i);
         }
     }
@@ -70,7 +81,9 @@ TZC_ERR checkBlockSizes(const NUR_Shader* shader, uint64_t maxBlockSize) {
     for (uint32_t id : idsOf(shader->uniformBlocks)) {
         const NUR_Symbol* block = symbolAt(shader, id);
         if (isDeclaredBlock(block) && block->uniformBlock->dataSize > maxBlockSize) {
-            return TZC_ERR_LIMIT_EXCEEDED;
+            return TZC_REFUSE(TZC_ERR_LIMIT_EXCEEDED, "the block '%s' has %u bytes, of at most %u",
+                              nameOf(block), block->uniformBlock->dataSize,
+                              static_cast<uint32_t>(maxBlockSize));
         }
     }
     return TZC_OK;
@@ -119,7 +132,10 @@ TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
         uint32_t count;
         TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
         TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
-        if (count > hw->caps.maxStageSamplers) return TZC_ERR_NOT_FOUND;
+        if (count > hw->caps.maxStageSamplers) {
+            return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the %s stage has %u textures, of at most %u",
+                              stageName(shader), count, hw->caps.maxStageSamplers);
+        }
 
         shader->isUnifiedSamplers = shader->isSamplerOffsetMode = 1;
         if (tzcHW_HasFeature(hw, TZC_HW_SAMPLERS_FROM_BOTTOM)) {
@@ -131,5 +147,7 @@ TZC_ERR tzc::budgetSamplers(const TZC_HW_CONFIG* hw, Stages stages) {
         }
         used += count;
     }
-    return used <= hw->caps.samplerCount ? TZC_OK : TZC_ERR_NOT_FOUND;
+    if (used <= hw->caps.samplerCount) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_NOT_FOUND, "the program has %u textures, of at most %u", used,
+                      hw->caps.samplerCount);
 }

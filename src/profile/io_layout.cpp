@@ -1,6 +1,7 @@
 // Indices and memory offsets for the inputs and outputs of one stage.
 #include "profile/io_layout.h"
 
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "profile/io_locations.h"
 #include "profile/passes.h"
@@ -142,7 +143,10 @@ TZC_ERR indexInOrder(const NUR_Shader* shader, IoSymbols symbols, TZC_ERR tooMan
     for (NUR_Symbol* io : symbols) {
         if (!needsIndex(io)) continue;
         const int32_t shared = aliasedIndex(shader, io);
-        if (!giveIndex(io, shared != -1 ? shared : places.end(), places)) return tooMany;
+        if (!giveIndex(io, shared != -1 ? shared : places.end(), places)) {
+            return TZC_REFUSE(tooMany, "there is no location left for '%s' of the %s stage",
+                              nameOf(io), stageName(shader));
+        }
     }
     return TZC_OK;
 }
@@ -287,7 +291,10 @@ TZC_ERR tzcLNK_AssignInputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* s
     for (const IoList* inputs : {&lists.perVertex, &lists.perPatch}) {
         if (shader->kind == NUR_SHADER_VERTEX) {
             if (!locationsEndBy(*inputs, context.hwConfig->caps.maxInputs)) {
-                return TZC_ERR_TOO_MANY_INPUTS;
+                return TZC_REFUSE(TZC_ERR_TOO_MANY_INPUTS,
+                                  "the vertex stage has inputs at location %u or above, which the "
+                                  "chip lacks",
+                                  context.hwConfig->caps.maxInputs);
             }
             TZC_TRY(indexInOrder(shader, *inputs, TZC_ERR_TOO_MANY_INPUTS));
         } else {
@@ -306,7 +313,10 @@ TZC_ERR tzcLNK_AssignOutputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* 
         for (NUR_Symbol* output : *outputs) output->flags &= ~NUR_SYMFLAG_UNUSED;
         if (shader->kind == NUR_SHADER_FRAGMENT &&
             !locationsEndBy(*outputs, context.renderTargetLimit)) {
-            return TZC_ERR_TOO_MANY_OUTPUTS;
+            return TZC_REFUSE(TZC_ERR_TOO_MANY_OUTPUTS,
+                              "the fragment stage has outputs at location %u or above, for which "
+                              "there are no targets",
+                              context.renderTargetLimit);
         }
         TZC_TRY(byLocation ? indexByLocation(*outputs)
                            : indexInOrder(shader, *outputs, TZC_ERR_VERTEX_BUFFER_FULL));

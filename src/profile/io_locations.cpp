@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "nur/refusal.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -29,16 +30,20 @@ uint32_t endComponentOf(const NUR_Symbol* io) {
     return end;
 }
 
-// 0, or why the locations cannot be. `outOverlaps` tells whether a component is claimed twice.
-TZC_ERR findOverlap(IoSymbols symbols, bool* outOverlaps) {
+// `outSecond` becomes the one that claims a component again.
+TZC_ERR findOverlap(IoSymbols symbols, const NUR_Symbol** outSecond) {
     uint64_t taken[NUR_CHANNEL_COUNT] = {};
     for (const NUR_Symbol* io : symbols) {
         if (!isLocated(io)) continue;
         const uint64_t locations = locationsOf(io);
         const uint32_t first = firstComponentOf(io), end = endComponentOf(io);
-        if (!locations || first > end || end > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_ARGUMENT;
+        if (!locations || first > end || end > NUR_CHANNEL_COUNT) {
+            return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                              "'%s' of the %s stage does not fit at location %d, component %u",
+                              nameOf(io), stageName(shaderOf(io)), io->location, first);
+        }
         for (uint32_t component = first; component < end; ++component) {
-            *outOverlaps |= (taken[component] & locations) != 0;
+            if (taken[component] & locations) *outSecond = io;
             taken[component] |= locations;
         }
     }
@@ -110,13 +115,16 @@ TZC_ERR tzcLNK_CheckIoLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* sha
         TZC_TRY(listByComponent(context, shader, side, lists.perVertex));
         TZC_TRY(listByComponent(context, shader, side, lists.perPatch));
     }
-    bool overlaps = false;
-    TZC_TRY(findOverlap(lists.perVertex, &overlaps));
-    TZC_TRY(findOverlap(lists.perPatch, &overlaps));
-    if (!overlaps) return TZC_OK;
+    const NUR_Symbol* second = nullptr;
+    TZC_TRY(findOverlap(lists.perVertex, &second));
+    TZC_TRY(findOverlap(lists.perPatch, &second));
+    if (!second) return TZC_OK;
     const bool mayAlias =
         side == IoSide::kInputs && shader->kind == NUR_SHADER_VERTEX && NUR_Shader_IsES20(shader);
-    return mayAlias ? listAliasedAttributes(shader, lists.perVertex) : TZC_ERR_LOCATION_USED_TWICE;
+    if (mayAlias) return listAliasedAttributes(shader, lists.perVertex);
+    return TZC_REFUSE(TZC_ERR_LOCATION_USED_TWICE,
+                      "'%s' of the %s stage has location %d, which another one has too",
+                      nameOf(second), stageName(shader), second->location);
 }
 
 uint32_t tzc::firstComponentOf(const NUR_Symbol* io) {

@@ -31,10 +31,16 @@ constexpr CodeAndStatus kBothWays[] = {
     {TZC_ERR_LOCATION_USED_TWICE, ztSTATUS_LOCATION_USED_TWICE},
 };
 
-// These come back as a plain failure.
+// These come back as a plain failure, or as what their status stands for. A code without a row is
+// its own status, which the platform may have another meaning for.
 constexpr CodeAndStatus kOneWay[] = {
     {TZC_ERR_ALREADY_PRESENT, ztSTATUS_FAILED},
     {TZC_ERR_NO_CALL_GRAPH_NODE, ztSTATUS_FAILED},
+    {TZC_ERR_TOO_SHORT, ztSTATUS_TOO_SHORT},
+    {TZC_ERR_SYMBOL_NOT_FOUND, ztSTATUS_INVALID_DATA},
+    {TZC_ERR_NO_TYPE, ztSTATUS_INVALID_DATA},
+    {TZC_ERR_NO_REGISTER, ztSTATUS_NOT_FOUND},
+    {TZC_ERR_REGISTERS_SHORT, ztSTATUS_NOT_FOUND},
     {TZC_ERR_LOCATION_MISMATCH, ztSTATUS_FAILED},
     {TZC_ERR_LIBRARY_UNAVAILABLE, ztSTATUS_LIBRARY_UNAVAILABLE},
 };

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <map>
 
+#include "bed/refusal.h"
 #include "hep_test.h"
 
 namespace {
@@ -111,6 +112,30 @@ TEST(OptionParser, EachFormChangesItsWordsOnly) {
                 change == row.changes.end() ? kDefaultOptions.words[word] : change->second;
             EXPECT_EQ(expected, words[word]) << "word " << word;
         }
+    }
+}
+
+TEST(OptionParser, SaysWhatItDoesNotKnow) {
+    const struct {
+        const char* text;
+        const char* part;  // null: all of it makes sense
+    } rows[] = {
+        {"-DUMP:IR:RENUM:1:T3,7 -NOIMM -DEBUG:1 -LTC:0 -NURCG: -DNAME=1 -UNAME", nullptr},
+        {"-PACKVARYING:0:L-1,50,80:T3 -F:256,1 -DUAL16:T3 -LOG:/tmp/x.log", nullptr},
+        {"-DUMPS:IR", "'-DUMPS:IR'"},
+        {"-NOIMMS", "'-NOIMMS'"},
+        {"-DUMP:IR,SRC", "'IR,SRC'"},
+        {"-DUMP:NONE", "'NONE'"},
+        {"-DEBUG:5 -NOIMM", "'-DEBUG:5'"},
+        {"-LTC:x", "'-LTC:x'"},
+    };
+    for (const auto& [text, part] : rows) {
+        hepTestCaptureConsole();
+        parse(text);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(),
+                                part ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK, part ? part : ""),
+                  "")
+            << text;
     }
 }
 

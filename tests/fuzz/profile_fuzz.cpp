@@ -39,7 +39,9 @@ template <class Profile, class Use>
 static void load(TZC_EP_KIND kind, std::span<const uint8_t> bytes, ztSTATUS (*finalize)(Profile*),
                  const char* lastTag, Use use) {
     Profile profile, again;
+    hepTestCaptureConsole();
     const uint32_t used = tzcLoadEPFromBinary(kind, bytes.data(), bytes.size(), &profile);
+    hepTestTakeConsole();
     if (used > bytes.size()) abort();
     const Bytes saved = saveProfile(kind, &profile);
     if (used == saved.size() && memcmp(&bytes[used - 8], lastTag, 4) == 0) {

@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
@@ -6,6 +9,14 @@
 #include "hep_test.h"
 #include "tzc/link.h"
 #include "tzc/nur/api.h"
+#include "tzc/tzc.h"
+
+// Its own includes are all above, so they bring nothing into the namespace.
+namespace example {
+#define main compileKernel
+#include "../../examples/kernel.c"
+#undef main
+}  // namespace example
 
 using testing::ElementsAre;
 
@@ -60,6 +71,24 @@ struct Kernel {
     TZC_HW_PIPELINE_SHADERS_STATES states;
 };
 
+// One work group, with the arguments in the registers that the profile names.
+std::vector<uint32_t> resultsOf(const TZC_HW_CONFIG& chip, const TZC_KERNEL_EXECUTABLE_PROFILE& kep,
+                                const TZC_HW_PIPELINE_SHADERS_STATES& states,
+                                std::span<const std::vector<uint32_t>> arguments, uint32_t address,
+                                uint32_t count) {
+    Hardware hardware(chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
+                      {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
+    for (const auto& constant : std::span(kep.constants, kep.countOfConstants)) {
+        const TZC_CONST_HW_LOCATION& location = constant.value->hwFirstConstLoc;
+        uint32_t state = hardware.constantState(hardware.computePipe(), location.hwRegNo,
+                                                std::countr_zero(location.validChannelMask));
+        for (const uint32_t word : arguments[constant.number]) hardware.states[state++] = word;
+    }
+    hardware.memory[address].resize(count);
+    hardware.runGroup({1, 0, 0});
+    return hardware.memory[address];
+}
+
 TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
     constexpr uint32_t kResults = 0x7000000;
     const std::vector<uint32_t> arguments[] = {{3, 100}, {}, {kResults}};
@@ -73,19 +102,32 @@ TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
         EXPECT_EQ(kep.arguments[2].addressSpace, NUR_ADDRSPACE_GLOBAL);
         EXPECT_THAT(kep.properties[1].values, ElementsAre(4, 1, 1));
 
-        const TZC_HW_PIPELINE_SHADERS_STATES& states = kernel.states;
-        Hardware hardware(kernel.chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
-                          {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
-        for (const auto& constant : std::span(kep.constants, kep.countOfConstants)) {
-            const TZC_CONST_HW_LOCATION& location = constant.value->hwFirstConstLoc;
-            uint32_t state = hardware.constantState(hardware.computePipe(), location.hwRegNo,
-                                                    std::countr_zero(location.validChannelMask));
-            for (const uint32_t word : arguments[constant.number]) hardware.states[state++] = word;
-        }
-        hardware.memory[kResults].resize(8);
-        hardware.runGroup({1, 0, 0});
-        EXPECT_THAT(hardware.memory[kResults], ElementsAre(0, 0, 0, 0, 112, 115, 118, 121)) << chip;
+        EXPECT_THAT(resultsOf(kernel.chip, kep, kernel.states, arguments, kResults, 8),
+                    ElementsAre(0, 0, 0, 0, 112, 115, 118, 121))
+            << chip;
     }
+}
+
+TEST(Kernel, OfTheExampleScalesItsIds) {
+    constexpr uint32_t kResults = 0x7000000;
+    const std::vector<uint32_t> arguments[] = {{kResults}, {7}};
+    TZC_HW_CONFIG chip = useChip("full");
+    TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
+    NUR_Shader* shader = example::buildKernel();
+    TZC_COMPILE_PARAM request = {.clientApi = NUR_CLIENT_CL,
+                                 .systemContext = &context,
+                                 .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
+                                 .shader = shader};
+    TZC_KERNEL_EXECUTABLE_PROFILE kep;
+    TZC_HW_PIPELINE_SHADERS_STATES states;
+    EXPECT_EQ(tzcInitializeHwPipelineShadersStates(&context, &states), ztSTATUS_OK);
+    ASSERT_EQ(tzcCreateKernel(&request, &kep, &states), ztSTATUS_OK);
+    const std::vector<uint32_t> results = resultsOf(chip, kep, states, arguments, kResults, 128);
+    for (uint32_t id = 64; id < 128; ++id) EXPECT_EQ(results[id], 7 * id);
+    EXPECT_EQ(results[63], 0u);
+    (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
+    (void)tzcFinalizeKEP(&kep);
+    (void)tzcDestroyShader(shader);
 }
 
 TEST(Kernel, AsksForTheBufferOfPrintf) {

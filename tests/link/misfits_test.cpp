@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "bed/nur/passes.h"
+#include "bed/refusal.h"
 #include "hep_test.h"
 #include "link/random_program.h"
 #include "link/request.h"
@@ -13,6 +14,7 @@ struct Misfit {
     const char* what;
     std::vector<std::string> texts;
     ztSTATUS status;
+    const char* reason = "";  // in the one line that says why
     uint32_t flags = 0;
 };
 
@@ -24,7 +26,8 @@ void expectStatuses(std::initializer_list<Misfit> misfits,
             request.param.compileFlags |= misfit.flags;
             hepTestCaptureConsole();
             EXPECT_EQ(request.link(), misfit.status) << misfit.what;
-            hepTestTakeConsole();
+            EXPECT_EQ(faultOfReport(hepTestTakeConsole(), misfit.status, misfit.reason), "")
+                << misfit.what;
         }
         EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0) << misfit.what;
     }
@@ -41,12 +44,15 @@ TEST(Misfits, StagesThatMakeNoProgram) {
     const std::string compute = stageText("VK:compute\ngroup_size 1 1 1", "", "");
     const std::string control = stageText("VK:TC\ninput_vertices 3\noutput_vertices 3", "", "");
     expectStatuses({
-        {"none", {}, ztSTATUS_FAILED},
-        {"no vertex stage", {fragmentText()}, ztSTATUS_FAILED},
-        {"compute with others", {vertexText(), compute}, ztSTATUS_FAILED},
-        {"half of tessellation", {vertexText(), control, fragmentText()}, ztSTATUS_FAILED},
+        {"none", {}, ztSTATUS_FAILED, "no stages"},
+        {"no vertex stage", {fragmentText()}, ztSTATUS_FAILED, "the vertex stage is missing"},
+        {"compute with others", {vertexText(), compute}, ztSTATUS_FAILED, "compute"},
+        {"half of tessellation",
+         {vertexText(), control, fragmentText()},
+         ztSTATUS_FAILED,
+         "tessellation"},
         {"no fragment stage", {vertexText()}, ztSTATUS_OK},
-        {"a separate stage", {fragmentText()}, ztSTATUS_OK, TZC_COMPILE_SEPARATE_STAGES},
+        {"a separate stage", {fragmentText()}, ztSTATUS_OK, "", TZC_COMPILE_SEPARATE_STAGES},
     });
 }
 
@@ -54,30 +60,34 @@ TEST(Misfits, Interfaces) {
     const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
     expectStatuses({
         {"fits", pairWith(out, in), ztSTATUS_OK},
-        {"no output", {vertexText(), pairWith(out, in)[1]}, ztSTATUS_NO_MATCHING_OUTPUT},
+        {"no output",
+         {vertexText(), pairWith(out, in)[1]},
+         ztSTATUS_NO_MATCHING_OUTPUT,
+         "the fragment stage reads 'v', which the vertex stage"},
         {"no output, but not read",
          {vertexText(), fragmentText("vec2 in layout(location=1) v flags(0x1);")},
          ztSTATUS_OK},
         {"other component", pairWith(out, "vec2 in layout(location=1 component=2) v;"),
-         ztSTATUS_NO_MATCHING_OUTPUT},
-        {"wider input", pairWith(out, "vec3 in layout(location=1) v;"),
-         ztSTATUS_INTERFACE_MISMATCH},
+         ztSTATUS_NO_MATCHING_OUTPUT, "'v'"},
+        {"wider input", pairWith(out, "vec3 in layout(location=1) v;"), ztSTATUS_INTERFACE_MISMATCH,
+         "'v' of the vertex stage and 'v' of the fragment stage .* type"},
         {"narrower input", pairWith(out, "float in layout(location=1) v;"), ztSTATUS_OK},
         {"narrower input in ES", pairWith("vec2 out v;", "float in v;", "ES32"),
-         ztSTATUS_INTERFACE_MISMATCH},
+         ztSTATUS_INTERFACE_MISMATCH, "type"},
         {"flat on one side", pairWith(out, "vec2 in flat layout(location=1) v;"), ztSTATUS_OK},
         {"flat on one side in ES", pairWith("vec2 out v;", "vec2 in flat v;", "ES32"),
-         ztSTATUS_INTERFACE_MISMATCH},
+         ztSTATUS_INTERFACE_MISMATCH, "qualifiers"},
         {"a location twice", pairWith(out + "vec4[2] out layout(location=0) w;", in),
-         ztSTATUS_LOCATION_USED_TWICE},
+         ztSTATUS_LOCATION_USED_TWICE, "'w' of the vertex stage has location 0"},
         {"a component twice", pairWith(out, in + "float in layout(location=1 component=1) w;"),
-         ztSTATUS_LOCATION_USED_TWICE},
+         ztSTATUS_LOCATION_USED_TWICE, "'w' of the fragment stage has location 1"},
         {"an attribute's location twice",
          {vertexText("vec4 in layout(location=0) other;", "ADD gl_Position, place, other", "ES32"),
           fragmentText("", "MOV color, vec4(1.0, 2.0, 3.0, 4.0)", "ES32")},
-         ztSTATUS_LOCATION_USED_TWICE},
+         ztSTATUS_LOCATION_USED_TWICE,
+         "'other'"},
         {"behind the last location", pairWith(out + "mat4 out layout(location=33) w;", in),
-         ztSTATUS_INVALID_ARGUMENT},
+         ztSTATUS_INVALID_ARGUMENT, "'w' .* location 33"},
     });
 }
 
@@ -92,13 +102,15 @@ TEST(Misfits, Uniforms) {
                            fragmentText("struct B { " + second + block)};
     };
     expectStatuses({
-        {"types", sharing("vec2 uniform u;", "vec3 uniform u;"), ztSTATUS_DECLARATION_MISMATCH},
+        {"types", sharing("vec2 uniform u;", "vec3 uniform u;"), ztSTATUS_DECLARATION_MISMATCH,
+         "'u'"},
         {"precisions", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
-         ztSTATUS_DECLARATION_MISMATCH},
+         ztSTATUS_DECLARATION_MISMATCH, "'u'"},
         {"precisions, when allowed", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
-         ztSTATUS_OK, TZC_COMPILE_ANY_UNIFORM_PRECISION},
+         ztSTATUS_OK, "", TZC_COMPILE_ANY_UNIFORM_PRECISION},
         {"equal blocks", blocks("vec4 a;", "vec4 a;"), ztSTATUS_OK},
-        {"a huge block", blocks("vec4[9000] a;", "vec4[9000] a;"), ztSTATUS_LIMIT_EXCEEDED},
+        {"a huge block", blocks("vec4[9000] a;", "vec4[9000] a;"), ztSTATUS_LIMIT_EXCEEDED,
+         "'b' has 144000 bytes, of at most 65536"},
     });
 }
 
@@ -133,18 +145,23 @@ TEST(Misfits, MoreThanTheChipHas) {
             {"attributes",
              {vertexText("mat2 in layout(location=15) m;", "MOV gl_Position.xy, vec2 m[1]"),
               fragmentText()},
-             ztSTATUS_TOO_MANY_INPUTS},
+             ztSTATUS_TOO_MANY_INPUTS,
+             "location 16 or above"},
             {"colours",
              {vertexText(), fragmentText("vec4 out layout(location=8) more;",
                                          "MOV more, vec4(0.0, 0.0, 0.0, 1.0)")},
-             ztSTATUS_TOO_MANY_OUTPUTS},
+             ztSTATUS_TOO_MANY_OUTPUTS,
+             "location 8 or above"},
             {"just enough varyings", varyings(15), ztSTATUS_OK},
-            {"varyings for the chip", varyings(18), ztSTATUS_VERTEX_BUFFER_FULL},
-            {"varyings for any chip", varyings(37), ztSTATUS_VERTEX_BUFFER_FULL},
-            {"just enough samplers", sampling("10"), ztSTATUS_OK, TZC_COMPILE_SAMPLER_BUDGET},
-            {"samplers", sampling("11"), ztSTATUS_NOT_FOUND, TZC_COMPILE_SAMPLER_BUDGET},
+            {"varyings for the chip", varyings(18), ztSTATUS_VERTEX_BUFFER_FULL,
+             "19 varyings .* at most 17"},
+            {"varyings for any chip", varyings(37), ztSTATUS_VERTEX_BUFFER_FULL,
+             "38 .* at most 36"},
+            {"just enough samplers", sampling("10"), ztSTATUS_OK, "", TZC_COMPILE_SAMPLER_BUDGET},
+            {"samplers", sampling("11"), ztSTATUS_NOT_FOUND, "22 textures, of at most 20",
+             TZC_COMPILE_SAMPLER_BUDGET},
             {"the end of a line", readingVertex("1"), ztSTATUS_OK},
-            {"behind the end of a line", readingVertex("2"), ztSTATUS_INVALID_INDEX},
+            {"behind the end of a line", readingVertex("2"), ztSTATUS_INVALID_INDEX, "vertex 2"},
         },
         chip);
 
@@ -153,7 +170,8 @@ TEST(Misfits, MoreThanTheChipHas) {
         {{"instructions",
           {vertexText("vec4 global t;", "MOV t, place\n" + manySteps + "MOV gl_Position, t"),
            fragmentText()},
-          ztSTATUS_NOT_FOUND}},
+          ztSTATUS_NOT_FOUND,
+          "301 instructions"}},
         useChip("small"));
 }
 

@@ -8,6 +8,8 @@
 #include <set>
 
 #include "bed/chip.h"
+#include "bed/refusal.h"
+#include "hep_test.h"
 #include "pass/option_steps.h"
 #include "pass/options/parse.h"
 #include "pass/options/table.h"
@@ -92,6 +94,31 @@ TEST_F(Options, StartByLevelAndChip) {
                                                OPT(vec.on, 0), OPT(dubo.on, 1), OPT(ra.on, 1)});
     }
     check(options("-O:3", off(0)), {OPT(simp.on, 1)});
+}
+
+TEST_F(Options, AreNamedWhenTheyMakeNoSense) {
+    const struct {
+        const char* text;
+        const char* part;  // null: all of it makes sense
+    } rows[] = {
+        {"-O:1 -LOOP:off:tof:32  -CPP0:trace:0xff -DCE:opts:1 -IS:is_forward:on", nullptr},
+        {"-LOOP:of", "'-LOOP:of'"},
+        {"-O:1 -LOPO:off -RA:regs:16", "'-LOPO:off'"},
+        {"-RA:regsters:16", "'-RA:regsters:16'"},
+        {"loop", "'loop'"},
+    };
+    for (const auto& [text, part] : rows) {
+        for (const bool isFirst : {true, false}) {
+            hepTestCaptureConsole();
+            options(text);
+            const bool isSaid = part && isFirst;
+            EXPECT_EQ(
+                faultOfReport(hepTestTakeConsole(),
+                              isSaid ? ztSTATUS_INVALID_ARGUMENT : ztSTATUS_OK, isSaid ? part : ""),
+                "")
+                << text;
+        }
+    }
 }
 
 TEST_F(Options, FollowTheText) {

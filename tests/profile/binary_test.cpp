@@ -1,6 +1,7 @@
 // Profiles in files: what comes back, and what a damaged file or a lack of memory can do.
 #include <gmock/gmock.h>
 
+#include "bed/refusal.h"
 #include "hep_test.h"
 #include "profile/program_sample.h"
 #include "profile/sep_sample.h"
@@ -142,10 +143,21 @@ TEST(ProfileBinary, DamageStopsTheLoadWhereItIs) {
         EXPECT_EQ(tzcLoadEPFromBinary(TZC_EP_SHADER, bytes.data(), bytes.size(), &sep), stopsAt)
             << what;
     }
-    for (size_t size = 0; size < good.size(); size += 37) {
-        OwnedSep sep;
-        const Bytes cut(good.begin(), good.begin() + size);
-        EXPECT_LE(tzcLoadEPFromBinary(TZC_EP_SHADER, cut.data(), size, &sep), size);
+}
+
+TEST(ProfileBinary, OfACutFileNothingIsLeft) {
+    OwnedPep whole;
+    ASSERT_EQ(linkDescriptorSample(&whole), ztSTATUS_OK);
+    const Bytes good = saveProfile(TZC_EP_PROGRAM, &whole);
+    for (size_t size = good.size() - 1; size > 0; size -= std::min<size_t>(size, 997)) {
+        OwnedPep pep;
+        hepTestCaptureConsole();
+        EXPECT_LE(tzcLoadEPFromBinary(TZC_EP_PROGRAM, good.data(), size, &pep), size);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "cut off"), "");
+        EXPECT_FALSE(std::ranges::any_of(pep.stages, [](const Sep& stage) {
+            return tzcIsValidSEP(&stage) != 0;
+        })) << size;
+        EXPECT_EQ(pep.countOfAttributes + pep.vk.countOfDescriptorSets, 0u) << size;
     }
 }
 

@@ -25,3 +25,9 @@ for source in "$2"/*.c; do
     diff <("$prefix/$name") <("$prefix/build/$name")
     "$prefix/$name"
 done
+
+# The page for a driver's author shows the start of what draw prints.
+sed -n '/what a driver needs to draw:/,/It does this:/s/^    //p' "$2/../docs/driver.md" | grep -v '^ *\.\.\.$' |
+    while IFS= read -r line; do
+        "$prefix/draw" | grep -qF -- "$line" || { echo "draw does not print: $line"; exit 1; }
+    done

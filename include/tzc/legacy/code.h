@@ -172,7 +172,7 @@ TZC_API uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader);
 
 /* The first of so many new temps in a row; never temp 0. */
 TZC_API uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t type);
-/* Trims the code and empties the label table. Users of an undefined label keep its id. */
+/* Trims the code and empties the label table. A jump needs its label; a call may do without. */
 TZC_API ztSTATUS ztSHADER_Pack(ztSHADER* shader);
 /* Multiplies the first dimension of uniforms and variables by the others. */
 TZC_API ztSTATUS ztSHADER_ExpandArraysOfArrays(ztSHADER* shader);

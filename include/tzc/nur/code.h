@@ -1,5 +1,5 @@
 /* What a shader does: functions, their instructions, and the operands of these. The shader itself
- * is in tzc/nur.h. */
+ * is in tzc/nur/nur.h. */
 #ifndef TZC_NUR_CODE_H
 #define TZC_NUR_CODE_H
 

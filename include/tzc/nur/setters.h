@@ -1,5 +1,5 @@
 /* Setters for the fields that a front end writes and no exported function sets. Their values are
- * those of the enum that the field names in tzc/nur.h. */
+ * those of the enum that the field names in tzc/nur/nur.h. */
 #ifndef TZC_NUR_SETTERS_H
 #define TZC_NUR_SETTERS_H
 

@@ -1,5 +1,5 @@
 /* What code names and where it lives: lists, constants, types, symbols and the records that hang on
- * symbols. The shader itself is in tzc/nur.h. */
+ * symbols. The shader itself is in tzc/nur/nur.h. */
 #ifndef TZC_NUR_SYMBOLS_H
 #define TZC_NUR_SYMBOLS_H
 

@@ -5,8 +5,7 @@
 #include "codegen/mcode/translate.h"
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
-#include "nur/views.h"
-#include "support/dumper.h"
+#include "nur/refusal.h"
 #include "support/memory.h"
 #include "support/vector.h"
 #include "tzc/debuginfo.h"
@@ -28,7 +27,10 @@ static void printLine(TZC_DUMPER* dumper, const char* line) {
 
 // The slot stays empty, and the whole generation fails.
 static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
-    ++ctx->rejectedCount;
+    if (!ctx->rejectedCount++) {
+        (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage",
+                         NUR_OpcodeNames[inst->opcode], stageName(ctx->shader));
+    }
     if (isTraced(ctx)) (void)NUR_Inst_Dump(ctx->dumper, inst);
 }
 
@@ -166,7 +168,10 @@ TZC_ERR _tzcGEN_GenFunction(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function) {
 
 static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
     NUR_Function* main = ctx->shader->mainFunction;
-    if (!main) return TZC_OK;
+    if (!main) {
+        return TZC_REFUSE(TZC_ERR_FAILURE, "the %s stage has no function that is called main",
+                          stageName(ctx->shader));
+    }
     if (TZC_ERR err = _tzcGEN_GenFunction(ctx, main)) return err;
     for (NUR_Function* function : functionsOf(ctx->shader)) {
         if (function == main || function->flags & NUR_FUNCFLAG_MAIN) continue;

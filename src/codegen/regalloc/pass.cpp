@@ -7,6 +7,7 @@
 #include "codegen/uniforms/allocator.h"
 #include "config/hw_limits.h"
 #include "nur/dump/trace.h"
+#include "nur/refusal.h"
 #include "tzc/nur/query.h"
 #include "tzc/nur/shader.h"
 #include "tzc/options.h"
@@ -245,9 +246,13 @@ TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
         say(ctx.dumper, "Linear Scan Register Allocation\n");
     }
     const TZC_ERR err = allocate(&ctx);
-    if (isShortage(err) && worker->passData) {
-        *static_cast<uint32_t*>(worker->passData) =
-            NUR_Shader_CheckEvenWorkGroupSize(shader, ctx.hw);
+    if (isShortage(err)) {
+        // The pipeline may try again with a smaller work group.
+        auto* canShrink = static_cast<uint32_t*>(worker->passData);
+        if (canShrink) *canShrink = NUR_Shader_CheckEvenWorkGroupSize(shader, ctx.hw);
+        if (canShrink && *canShrink) return err;
+        return TZC_REFUSE(err, "the %s stage needs more registers than the %u that it may have",
+                          stageName(shader), ctx.usage[TZC_RA_GENERAL].regCount);
     }
     TZC_TRY(err);
     if (ctx.isDebugging && shader->debugInfo) tzcRA_AddDebugHwLocations(&ctx);

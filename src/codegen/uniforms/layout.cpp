@@ -4,6 +4,7 @@
 
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/walks.h"
+#include "nur/refusal.h"
 #include "nur/res_alloc.h"
 #include "nur/type/table.h"
 #include "tzc/nur/query.h"
@@ -300,6 +301,34 @@ TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) {
     return TZC_OK;
 }
 
+// For the address of a block, the block.
+const NUR_Symbol* declaredFor(const NUR_Symbol* symbol) {
+    const NUR_Shader* shader = shaderOf(symbol);
+    const bool isStored = symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
+    if (!isStored && symbol->storageClass != NUR_UNIFORM_UNIFORM_BLOCK_ADDR) return symbol;
+    for (const uint32_t id : idsOf(isStored ? shader->storageBlocks : shader->uniformBlocks)) {
+        const NUR_Symbol* block = symbolAt(shader, id);
+        const uint32_t addressId =
+            isStored ? block->storageBlock->uniformId : block->uniformBlock->uniformId;
+        if (addressId == symbol->id) return block;
+    }
+    return symbol;
+}
+
+TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
+    const char* stage = stageName(shaderOf(symbol));
+    const char* name = nameOf(declaredFor(symbol));
+    if (isPushedBlock(symbol) || symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "the resource layout has no push constants at byte %u, where the %s stage "
+                          "has '%s'",
+                          symbol->offset, stage, name);
+    }
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the resource layout lacks set %d, binding %d, where the %s stage has '%s'",
+                      symbol->descriptorSet, symbol->binding, stage, name);
+}
+
 TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* unplacedAddresses) {
     if (symbol->flags2 & NUR_SYMFLAG2_FUNC_STATIC) return TZC_OK;
     if (!needsRegisters(symbol) && !(symbol->flags & NUR_UNIFLAG_USED_IN_LTC)) {
@@ -316,10 +345,9 @@ TZC_ERR LayoutAllocator::placeUnbound(NUR_Symbol* symbol, Vector<NUR_Symbol*>* u
     }
     const bool isAddress =
         kind == NUR_UNIFORM_UNIFORM_BLOCK_ADDR || kind == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
-    if (!isAddress || isPlaced(symbol->uniform) || isPushedBlock(symbol) ||
-        symbol->descriptorSet != -1 || symbol->binding != -1) {
-        return TZC_OK;
-    }
+    if (isPlaced(symbol->uniform)) return TZC_OK;
+    if (!isAddress || isPushedBlock(symbol) || symbol->descriptorSet != -1 || symbol->binding != -1)
+        return refuseUnbound(symbol);
     symbol->flags = (symbol->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
     return unplacedAddresses->push(symbol);
 }

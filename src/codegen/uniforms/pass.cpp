@@ -4,6 +4,7 @@
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/helpers.h"
+#include "nur/refusal.h"
 #include "support/map.h"
 
 using namespace tzc;
@@ -67,6 +68,12 @@ TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& address
     return TZC_OK;
 }
 
+TZC_ERR refuseIfShort(TZC_ERR err, const NUR_Shader* shader) {
+    if (err != kNoConstantSpace && err != kNoSamplerSlot) return err;
+    return TZC_REFUSE(err, "the %s stage needs more %s than the chip has for it", stageName(shader),
+                      err == kNoSamplerSlot ? "textures" : "constant registers");
+}
+
 }  // namespace
 
 void TZC_UA_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -86,11 +93,13 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {
         Vector<NUR_Symbol*> unplaced(worker->mm);
-        TZC_TRY(
-            _tzcUA_AllocLayoutUniforms(shader, hwConfigOf(worker), layout, &unplaced, worker->mm));
+        TZC_TRY(refuseIfShort(
+            _tzcUA_AllocLayoutUniforms(shader, hwConfigOf(worker), layout, &unplaced, worker->mm),
+            shader));
         if (!unplaced.empty()) TZC_TRY(dropAccesses(worker, unplaced));
     } else {
-        TZC_TRY(_tzcUA_AllocShaderUniforms(shader, hwConfigOf(worker), worker->mm));
+        TZC_TRY(refuseIfShort(_tzcUA_AllocShaderUniforms(shader, hwConfigOf(worker), worker->mm),
+                              shader));
     }
     shader->isUniformsAllocated = 1;
     dumpIfAsked(shader, "After Uniform allocation");

@@ -354,7 +354,7 @@ TZC_ERR _tzcConv_ConvertUniform(Conversion& c, uint32_t position) {
     describe(symbol, uniform);
     symbol->addressSpace = addressSpaceOf(kind);
     symbol->binding = uniform->bindingPoint;
-    // What the application did not declare has location 0 from its constructor, and would clash.
+    // Stored shaders may have location 0 for what the application did not declare: it would clash.
     const bool isDeclared = uniform->category != ztUNIFORM_BLOCK_ADDRESS &&
                             !(uniform->flags & ztUNIFORM_FLAG_COMPILER_MADE) &&
                             *uniform->name != '#';

@@ -5,6 +5,7 @@
 #include "legacy/link/link.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -116,12 +117,18 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
     uint64_t invocations = 1;
     for (const uint32_t size : compute->layout.compute.localSize) {
         invocations *= size;
-        if (!size || invocations > limits[ztGLSL_WORK_GROUP_INVOCATIONS])
-            return ztSTATUS_INVALID_WORK_GROUP_SIZE;
+        if (!size || invocations > limits[ztGLSL_WORK_GROUP_INVOCATIONS]) {
+            return TZC_REFUSE(
+                ztSTATUS_INVALID_WORK_GROUP_SIZE,
+                "a work group of %u x %u x %u has no invocations, or more than %u",
+                compute->layout.compute.localSize[0], compute->layout.compute.localSize[1],
+                compute->layout.compute.localSize[2], limits[ztGLSL_WORK_GROUP_INVOCATIONS]);
+        }
     }
     const ztSTORAGE_BLOCK* shared = sharedBlockOf(compute);
-    return shared && shared->byteSize > limits[ztGLSL_SHARED_MEMORY_SIZE] ? ztSTATUS_LIMIT_EXCEEDED
-                                                                          : ztSTATUS_OK;
+    if (!shared || shared->byteSize <= limits[ztGLSL_SHARED_MEMORY_SIZE]) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "%u bytes of shared memory, of at most %u",
+                      static_cast<uint32_t>(shared->byteSize), limits[ztGLSL_SHARED_MEMORY_SIZE]);
 }
 
 ztSTATUS _ztLinkSharedInGlobalMemory(ztSHADER* compute) {

@@ -11,6 +11,7 @@
 // A kernel that NUR does not take, such as one with 64-bit integers, goes to the generator at once.
 #include "config/gates.h"
 #include "legacy/link/phases.h"
+#include "legacy/shader/refusal.h"
 #include "tzc/legacy/binary.h"
 #include "tzc/legacy/dump.h"
 
@@ -51,13 +52,24 @@ Slot slotOf(const ztSHADER* shader) {
 }
 
 ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& stages) {
-    if (count > int32_t{kSlotCount}) return ztSTATUS_TOO_MANY_SHADERS;
+    if (count > int32_t{kSlotCount}) {
+        return TZC_REFUSE(ztSTATUS_TOO_MANY_SHADERS, "%d shaders, and a program has at most %u",
+                          count, uint32_t{kSlotCount});
+    }
     for (ztSHADER* shader : Members<ztSHADER>(shaders, std::max(count, 0))) {
         const Slot slot = slotOf(shader);
-        if (slot == kSlotCount || stages[slot]) return ztSTATUS_STAGES_NOT_LINKABLE;
+        if (slot == kSlotCount)
+            return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "one of the shaders is no stage");
+        if (stages[slot]) {
+            return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "there are two %s shaders",
+                              sl::stageName(shader));
+        }
         stages[slot] = shader;
     }
-    if (stages[kCompute] && present(stages).count() > 1) return ztSTATUS_STAGES_NOT_LINKABLE;
+    if (stages[kCompute] && present(stages).count() > 1) {
+        return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE,
+                          "a compute stage makes a program of its own");
+    }
     for (const ztSHADER* shader : present(stages)) {
         TZC_TRY(shader->notStagesRelatedLinkError);
         TZC_TRY(ztLINKTREE_CheckTessellationIo(shader));
@@ -70,8 +82,11 @@ ztSTATUS checkVersions(const Stages& stages) {
     for (const ztSHADER* shader : present(stages)) {
         if (!first) first = shader;
         if (sl::languageOf(first) != ztLANGUAGE_GL &&
-            first->compilerVersion != shader->compilerVersion)
-            return ztSTATUS_LANGUAGE_VERSION_MISMATCH;
+            first->compilerVersion != shader->compilerVersion) {
+            return TZC_REFUSE(ztSTATUS_LANGUAGE_VERSION_MISMATCH,
+                              "the %s and the %s stage are of different language versions",
+                              sl::stageName(first), sl::stageName(shader));
+        }
     }
     return ztSTATUS_OK;
 }
@@ -79,7 +94,9 @@ ztSTATUS checkVersions(const Stages& stages) {
 ztSTATUS checkLanguages(const Stages& stages) {
     const bool differ = stages[kVertex] && stages[kFragment] &&
                         sl::languageOf(stages[kVertex]) != sl::languageOf(stages[kFragment]);
-    return differ ? ztSTATUS_INVALID_DATA : ztSTATUS_OK;
+    if (!differ) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                      "the vertex and the fragment stage are of different languages");
 }
 
 void _ztSetUniformStageType(ztSHADER* shader) {

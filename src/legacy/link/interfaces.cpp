@@ -1,6 +1,7 @@
 // Whether the declarations of two stages agree: the storage blocks of a program, and all that goes
 // from stage to stage in a pipeline of separate programs.
 #include "legacy/link/link.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 using tree::haveOneName;
@@ -109,16 +110,30 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
     return answer;
 }
 
+template <class Record>
+ztSTATUS refusePerVertex(const ztSHADER* shader, const Record* record) {
+    return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                      "'%s' of the %s stage must be an array with an element for each vertex",
+                      sl::shownName(record), sl::stageName(shader));
+}
+
+ztSTATUS refuseBlock(const ztSHADER* one, const ztSHADER* other, const char* name) {
+    return TZC_REFUSE(ztSTATUS_STORAGE_BLOCK_MISMATCH,
+                      "the %s and the %s stage declare the storage block '%s' differently",
+                      sl::stageName(one), sl::stageName(other), name);
+}
+
 }  // namespace
 
 ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader) {
     if (shader->type < ztSHADER_TYPE_TCS || shader->type > ztSHADER_TYPE_GEOMETRY)
         return ztSTATUS_OK;
     for (const ztATTRIBUTE* attribute : attributesOf(shader))
-        if (attribute->flags & ztATTRIBUTE_FLAG_NOT_PER_VERTEX) return ztSTATUS_INTERFACE_MISMATCH;
+        if (attribute->flags & ztATTRIBUTE_FLAG_NOT_PER_VERTEX)
+            return refusePerVertex(shader, attribute);
     for (const ztOUTPUT* output : outputsOf(shader))
         if (shader->type == ztSHADER_TYPE_TCS && (output->flags & ztOUTPUT_FLAG_NOT_PER_VERTEX))
-            return ztSTATUS_INTERFACE_MISMATCH;
+            return refusePerVertex(shader, output);
     return ztSTATUS_OK;
 }
 
@@ -136,14 +151,14 @@ ztSTATUS ztLINKTREE_LinkStorageBlocks(const ztSHADER* one, const ztSHADER* other
     for (ztSTORAGE_BLOCK* a : storageBlocksOf(one))
         for (ztSTORAGE_BLOCK* b : storageBlocksOf(other))
             if (haveOneName(a, b) && !linkBlocks(one, a, other, b))
-                return ztSTATUS_STORAGE_BLOCK_MISMATCH;
+                return refuseBlock(one, other, a->name);
     for (const ztVARIABLE* a : variablesOf(one)) {
         const ztSTORAGE_BLOCK* block = openBlockOf(one, a);
         if (!block) continue;
         for (const ztVARIABLE* b : variablesOf(other)) {
             const ztSTORAGE_BLOCK* otherBlock = openBlockOf(other, b);
             if (otherBlock && haveOneName(a, b) && !haveOneName(block, otherBlock))
-                return ztSTATUS_STORAGE_BLOCK_MISMATCH;
+                return refuseBlock(one, other, block->name);
         }
     }
     return ztSTATUS_OK;

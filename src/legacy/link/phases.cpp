@@ -8,6 +8,7 @@
 #include "legacy/codegen/codegen.h"
 #include "legacy/link/blocks/blocks.h"
 #include "legacy/link/steps.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "tzc/legacy/dump.h"
 #include "tzc/legacy/optimizer.h"
@@ -45,14 +46,50 @@ ztSTATUS loadsWithLevels(const ztSHADER* shader, bool* does) {
     return ztSTATUS_OK;
 }
 
+// What the generator had too little of; null for a failure of the machine.
+const char* shortageBehind(ztSTATUS status) {
+    switch (status) {
+        case ztSTATUS_NOT_FOUND:
+            return "registers";
+        case ztSTATUS_LIMIT_EXCEEDED:
+            return "constants, textures or nested calls";
+        case ztSTATUS_TOO_MANY_INSTRUCTIONS:
+            return "instructions";
+        case ztSTATUS_TOO_MANY_INPUTS:
+            return "inputs";
+        case ztSTATUS_TOO_MANY_VARYINGS:
+            return "varyings";
+        case ztSTATUS_TOO_MANY_OUTPUTS:
+            return "colours";
+        case ztSTATUS_NO_OPENCL_SUPPORT:
+            return "OpenCL features";
+        case ztSTATUS_NO_ES30_SUPPORT:
+            return "features of OpenGL ES 3.0";
+        default:
+            return nullptr;
+    }
+}
+
+ztSTATUS explained(ztSTATUS status, const ztSHADER* shader) {
+    const char* shortage = failed(status) ? shortageBehind(status) : nullptr;
+    if (!shortage) return status;
+    return TZC_REFUSE(status, "the %s stage needs more %s than the chip has", sl::stageName(shader),
+                      shortage);
+}
+
 // Each stage has placed its code and its constants without a look at the other.
 ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache) {
     if (hints.codeInStates && !usesCache &&
-        hints.vsInstCount + hints.psInstCount > hints.instStateAreaSize)
-        return ztSTATUS_TOO_MANY_INSTRUCTIONS;
+        hints.vsInstCount + hints.psInstCount > hints.instStateAreaSize) {
+        return TZC_REFUSE(ztSTATUS_TOO_MANY_INSTRUCTIONS,
+                          "the stages have %u instructions together, of at most %u",
+                          hints.vsInstCount + hints.psInstCount, hints.instStateAreaSize);
+    }
     const uint32_t constants = std::min(hints.unifiedConstantCount, ztGetHWCaps()->constRegCount);
-    return hints.unifiedConstantCount && hints.constRegUsage > constants ? ztSTATUS_LIMIT_EXCEEDED
-                                                                         : ztSTATUS_OK;
+    if (!hints.unifiedConstantCount || hints.constRegUsage <= constants) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
+                      "the stages need %u constant registers together, of at most %u",
+                      hints.constRegUsage, constants);
 }
 
 }  // namespace
@@ -298,7 +335,7 @@ ztSTATUS Link::generate(ztPROGRAM_STATE* state, bool usesCache) {
         tree->linkFlag = usesCache;
         tree->uploadMode = uploadMode_;
         const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;
-        return ztCODEGEN_GenerateCode(tree, flags_ | separate, state);
+        return explained(ztCODEGEN_GenerateCode(tree, flags_ | separate, state), tree->shader);
     }));
     if (!trees_[kFragment]) return ztSTATUS_OK;
     state->hints->psKill2 = trees_[kFragment]->hasKill;

@@ -1,6 +1,7 @@
 // Whether the uniforms and uniform blocks that the vertex and the fragment stage have in common
 // agree. Each that does learns where its twin is.
 #include "legacy/link/link.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 using tree::haveOneName;
@@ -45,7 +46,7 @@ class Stages {
             for (ztUNIFORM_BLOCK* b : uniformBlocksOf(fragment_)) {
                 if (!haveOneName(a, b)) continue;
                 if (!(a->index == vertex_->defaultUboIndex ? matchByName(a, b) : matchBlocks(a, b)))
-                    return ztSTATUS_UNIFORM_MISMATCH;
+                    return refuse("block", b->name);
                 a->linkedIndex = b->index;
                 b->linkedIndex = a->index;
             }
@@ -65,13 +66,19 @@ class Stages {
             if (!haveOneShape(a, b) ||
                 !(isStruct ? ztLINKTREE_MatchStructUniforms(a->firstChild, b->firstChild)
                            : matchPlain(a, b)))
-                return ztSTATUS_UNIFORM_MISMATCH;
+                return refuse("uniform", b->name);
             crossLink(a, b);
         }
         return ztSTATUS_OK;
     }
 
   private:
+    ztSTATUS refuse(const char* what, const char* name) const {
+        return TZC_REFUSE(ztSTATUS_UNIFORM_MISMATCH,
+                          "the %s and the %s stage declare the %s '%s' differently",
+                          sl::stageName(vertex_), sl::stageName(fragment_), what, name);
+    }
+
     ztUNIFORM* twinOf(const ztUNIFORM* b) const {
         return uniformsOf(vertex_).find([&](const ztUNIFORM* a) { return haveOneName(a, b); });
     }
@@ -126,18 +133,23 @@ class Stages {
     const ztSHADER* fragment_;
 };
 
-bool hasTooLargeBlock(const ztSHADER* shader) {
-    return uniformBlocksOf(shader).find([&](const ztUNIFORM_BLOCK* block) {
+ztSTATUS checkBlockSizes(const ztSHADER* shader) {
+    const uint64_t limit = ztGLSL_Get64(ztGetGLSLCaps(), ztGLSL_UNIFORM_BLOCK_SIZE);
+    const ztUNIFORM_BLOCK* large = uniformBlocksOf(shader).find([&](const ztUNIFORM_BLOCK* block) {
         return block->index != shader->defaultUboIndex &&
-               block->index != shader->constantUboIndex &&
-               block->byteSize > ztGLSL_Get64(ztGetGLSLCaps(), ztGLSL_UNIFORM_BLOCK_SIZE);
+               block->index != shader->constantUboIndex && block->byteSize > limit;
     });
+    if (!large) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED, "the block '%s' has %u bytes, of at most %u",
+                      large->name, static_cast<uint32_t>(large->byteSize),
+                      static_cast<uint32_t>(limit));
 }
 
 }  // namespace
 
 ztSTATUS ztLINKTREE_LinkUniforms(const ztSHADER* vertex, const ztSHADER* fragment) {
-    if (hasTooLargeBlock(vertex) || hasTooLargeBlock(fragment)) return ztSTATUS_LIMIT_EXCEEDED;
+    TZC_TRY(checkBlockSizes(vertex));
+    TZC_TRY(checkBlockSizes(fragment));
     const Stages stages(vertex, fragment);
     TZC_TRY(stages.linkBlocks());
     return stages.linkUniforms();

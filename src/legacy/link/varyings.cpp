@@ -5,6 +5,7 @@
 #include "legacy/codegen/resources/resources.h"
 #include "legacy/link/link.h"
 #include "legacy/link/pack_varyings.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 using namespace tzc::tree;
@@ -30,6 +31,13 @@ bool overlap(const ztATTRIBUTE* a, const ztATTRIBUTE* b) {
            b->location < int64_t{a->location} + sl::registerCountOf(a);
 }
 
+template <class Record>
+ztSTATUS refuseLocation(const ztSHADER* shader, const Record* second) {
+    return TZC_REFUSE(ztSTATUS_LOCATION_USED_TWICE,
+                      "'%s' of the %s stage has location %d, which another one has too",
+                      sl::shownName(second), sl::stageName(shader), second->location);
+}
+
 ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
     const ztSHADER* shader = tree->shader;
     for (ztATTRIBUTE* attribute : attributesOf(shader)) {
@@ -37,7 +45,7 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
                 return overlap(earlier, attribute);
             }))
             continue;
-        if (!ztSHADER_IsES11Compiler(shader)) return ztSTATUS_LOCATION_USED_TWICE;
+        if (!ztSHADER_IsES11Compiler(shader)) return refuseLocation(shader, attribute);
         attribute->flags |= ztATTRIBUTE_FLAG_SHARES_LOCATION;
     }
     for (const ztOUTPUT* output : outputsOf(shader))
@@ -45,7 +53,7 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
             Members<ztOUTPUT>(shader->outputs, output->index).find([&](const ztOUTPUT* earlier) {
                 return hasLocation(earlier) && earlier->location == output->location;
             }))
-            return ztSTATUS_LOCATION_USED_TWICE;
+            return refuseLocation(shader, output);
     return ztSTATUS_OK;
 }
 
@@ -107,9 +115,20 @@ ztSTATUS giveSlots(ztLINKTREE* vertex, const ztLINKTREE* fragment) {
     for (const ztATTRIBUTE* input : attributesOf(fragment->shader)) {
         if (!needsOutput(input)) continue;
         const ztOUTPUT* output = outputFor(vertex->shader, fragment->shader, input);
-        if (output && !agree(vertex->shader, output, input)) return ztSTATUS_INTERFACE_MISMATCH;
+        if (output && !agree(vertex->shader, output, input)) {
+            return TZC_REFUSE(ztSTATUS_INTERFACE_MISMATCH,
+                              "'%s' of the %s stage and '%s' of the %s stage are declared "
+                              "differently",
+                              sl::shownName(output), sl::stageName(vertex->shader),
+                              sl::shownName(input), sl::stageName(fragment->shader));
+        }
         if (!fragment->attributeArray[input->index].inUse) continue;
-        if (!output) return ztSTATUS_NO_MATCHING_OUTPUT;
+        if (!output) {
+            return TZC_REFUSE(ztSTATUS_NO_MATCHING_OUTPUT,
+                              "the %s stage reads '%s', which the %s stage does not write",
+                              sl::stageName(fragment->shader), sl::shownName(input),
+                              sl::stageName(vertex->shader));
+        }
         connect(vertex, output, input, &slot);
     }
     return ztSTATUS_OK;

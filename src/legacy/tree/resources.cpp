@@ -1,6 +1,7 @@
 // The samplers of a stage get their numbers, and its uniforms are counted against the limits of the
 // language.
 #include "config/patch_ids.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/tree/tree.h"
 #include "tzc/legacy/link.h"
@@ -194,5 +195,14 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     for (ztUNIFORM* uniform : uniformsOf(shader)) count(tree, uniform, used);
     const bool fits = used.components <= limits.components && used.samplers <= limits.samplers &&
                       used.images <= limits.images && used.counters <= limits.counters;
-    return fits ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED;
+    if (fits) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
+                      "the %s stage has %u components of uniforms, %u textures, %u images and %u "
+                      "counters, of at most %u, %u, %u and %u",
+                      sl::stageName(shader), static_cast<uint32_t>(used.components),
+                      static_cast<uint32_t>(used.samplers), static_cast<uint32_t>(used.images),
+                      static_cast<uint32_t>(used.counters),
+                      static_cast<uint32_t>(limits.components),
+                      static_cast<uint32_t>(limits.samplers), static_cast<uint32_t>(limits.images),
+                      static_cast<uint32_t>(limits.counters));
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "link/hw/link.h"
+#include "support/refuse.h"
 
 using namespace tzc;
 
@@ -167,7 +168,18 @@ bool placeSamplers(const ztHW_CAPS& caps, StageRecords records) {
 }  // namespace
 
 TZC_ERR tzc::placeResources(const ztHW_CAPS& caps, StageRecords records) {
-    const bool fits =
-        placeCode(caps, records) && placeConstants(caps, records) && placeSamplers(caps, records);
-    return fits ? TZC_OK : TZC_ERR_NOT_FOUND;
+    const auto refuse = [](const char* what, uint64_t count, uint32_t limit) {
+        return TZC_REFUSE(
+            TZC_ERR_NOT_FOUND,
+            "the program needs %u %s, and the chip has %u, with a limit for each stage",
+            static_cast<uint32_t>(count), what, limit);
+    };
+    if (!placeCode(caps, records))
+        return refuse("instructions", sumOf(records, [](const Sep& sep) { return sep.instCount; }),
+                      caps.instStateAreaSize);
+    if (!placeConstants(caps, records))
+        return refuse("constant registers", sumOf(records, constantsOf), caps.constRegCount);
+    if (!placeSamplers(caps, records))
+        return refuse("textures", sumOf(records, samplersOf), caps.samplerCount);
+    return TZC_OK;
 }

@@ -2,6 +2,7 @@
 // gives both sides their common indices.
 #include "link/io/interface.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "profile/sep/record.h"
@@ -40,19 +41,34 @@ bool readsPartOf(const NUR_Symbol* input, const NUR_Symbol* output) {
            part.componentCount <= whole.componentCount;
 }
 
+TZC_ERR refusePair(TZC_ERR code, const char* what, const NUR_Symbol* output,
+                   const NUR_Symbol* input) {
+    return TZC_REFUSE(code, "'%s' of the %s stage and '%s' of the %s stage differ in their %s",
+                      nameOf(output), stageName(shaderOf(output)), nameOf(input),
+                      stageName(shaderOf(input)), what);
+}
+
+TZC_ERR refuseUnwritten(const NUR_Symbol* input, const NUR_Shader* producer) {
+    return TZC_REFUSE(TZC_ERR_NO_MATCHING_OUTPUT,
+                      "the %s stage reads '%s', which the %s stage does not write",
+                      stageName(shaderOf(input)), nameOf(input), stageName(producer));
+}
+
 TZC_ERR checkPair(const NUR_Symbol* output, const NUR_Symbol* input) {
     const NUR_Shader* producer = shaderOf(output);
     const bool isVulkan = producer->clientKind == NUR_CLIENT_VK;
     if (!haveSameType(output, input) && !(isVulkan && readsPartOf(input, output))) {
-        return TZC_ERR_INTERFACE_MISMATCH;
+        return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
     }
     uint32_t alike = NUR_Shader_IsES20(shaderOf(input)) ? uint32_t{NUR_SYMFLAG_INVARIANT} : 0;
     if (!isVulkan && !NUR_Shader_IsES31OrAbove(producer)) alike |= NUR_IOFLAG_SAMPLE;
     if ((output->flags ^ input->flags) & alike ||
         (!isVulkan && !sameInterpolation(output, input))) {
-        return TZC_ERR_INTERFACE_MISMATCH;
+        return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
     }
-    return regCountOf(output) == regCountOf(input) ? TZC_OK : TZC_ERR_NO_MATCHING_OUTPUT;
+    return regCountOf(output) == regCountOf(input)
+               ? TZC_OK
+               : refusePair(TZC_ERR_NO_MATCHING_OUTPUT, "size", output, input);
 }
 
 // The input through which the fragment stage hands on the layer that it was given.
@@ -89,8 +105,12 @@ class Matcher {
         if (assigns()) TZC_TRY(handOnLayer());
         keepHardwareIo();
         keepUnreadOutputs();
-        const bool fits = std::max(nextOutput_, nextInput_) <= kMaxIoIndices;
-        return fits ? TZC_OK : TZC_ERR_VERTEX_BUFFER_FULL;
+        const uint64_t count = std::max(nextOutput_, nextInput_);
+        if (count <= kMaxIoIndices) return TZC_OK;
+        return TZC_REFUSE(TZC_ERR_VERTEX_BUFFER_FULL,
+                          "%u locations go from the %s stage to the %s stage, of at most %u",
+                          static_cast<uint32_t>(count), stageName(io_.producer),
+                          stageName(io_.consumer), uint32_t{kMaxIoIndices});
     }
 
   private:
@@ -119,7 +139,7 @@ class Matcher {
                                 : isLive(input);
         if (!isRead || !comesFromProducer(input, assigns())) return TZC_OK;
         NUR_Symbol* output = search_.match(input);
-        if (!output) return TZC_ERR_NO_MATCHING_OUTPUT;
+        if (!output) return refuseUnwritten(input, io_.producer);
         TZC_TRY(checkPair(output, input));
         keep(output);
         if (assigns()) input->ioIndex = output->ioIndex;
@@ -196,25 +216,27 @@ bool hasBuiltInMember(const NUR_Shader* shader, uint32_t typeId) {
 }
 
 // Takes the partner of `input` out of `outputs`.
-TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs) {
+TZC_ERR matchBlock(const NUR_Symbol* input, IoList& outputs, const NUR_Shader* producer) {
     for (uint32_t i = 0; i < outputs.size(); ++i) {
         const NUR_Symbol* output = outputs[i];
         const bool isSamePlace = output->location == input->location;
         if (input->flags & NUR_SYMFLAG_MATCH_BY_LOCATION) {
             if (!isSamePlace) continue;
         } else if (NUR_Symbol_IoNamesMatch(shaderOf(input), input, shaderOf(output), output)) {
-            if (!isSamePlace) return TZC_ERR_INTERFACE_MISMATCH;
+            if (!isSamePlace)
+                return refusePair(TZC_ERR_INTERFACE_MISMATCH, "location", output, input);
         } else if (!isSamePlace || !hasLocation(output)) {
             continue;
         }
         const bool isVulkan = shaderOf(output)->clientKind == NUR_CLIENT_VK;
-        if ((!isVulkan && !sameInterpolation(output, input)) || !haveSameType(output, input)) {
-            return TZC_ERR_INTERFACE_MISMATCH;
-        }
+        if (!isVulkan && !sameInterpolation(output, input))
+            return refusePair(TZC_ERR_INTERFACE_MISMATCH, "qualifiers", output, input);
+        if (!haveSameType(output, input))
+            return refusePair(TZC_ERR_INTERFACE_MISMATCH, "type", output, input);
         outputs.erase(i);
         return TZC_OK;
     }
-    return TZC_ERR_NO_MATCHING_OUTPUT;
+    return refuseUnwritten(input, producer);
 }
 
 // Null outside a block, and for Vulkan, whose members do not keep their block's symbol.
@@ -378,7 +400,7 @@ TZC_ERR tzc::checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages) {
         TZC_TRY(tzcLNK_CollectIoBlocks(stages[i], IoSide::kInputs, &inputs));
         for (const NUR_Symbol* input : inputs) {
             if (isBuiltIn(input) || hasBuiltInMember(stages[i], input->typeId)) continue;
-            TZC_TRY(matchBlock(input, outputs));
+            TZC_TRY(matchBlock(input, outputs, stages[i - 1]));
         }
     }
     return TZC_OK;

@@ -4,6 +4,7 @@
 
 #include "link/hw/link.h"
 #include "link/states/addresses.h"
+#include "support/refuse.h"
 
 struct TZC_HW_STATE_PROGRAM_CONTEXT;
 
@@ -24,6 +25,9 @@ struct TZC_HW_STATE_PROGRAM_CONTEXT {
     bool has(uint32_t feature) const { return ztHW_HasFeature(caps, feature); }
     void fail(TZC_ERR code) {
         if (!err) err = code;
+    }
+    void refuse(TZC_ERR code, const char* what, uint32_t count, uint32_t limit) {
+        if (!err) err = TZC_REFUSE(code, "%u %s, of at most %u", count, what, limit);
     }
     void set(uint32_t address, uint32_t value) { tzcHSP_LoadStates(*this, address, {&value, 1}); }
 };

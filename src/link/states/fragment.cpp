@@ -128,7 +128,9 @@ Varyings collectVaryings(StateContext& context, const Sep& sep) {
         } else if (varyings.count < std::min(context.caps->maxVaryingSlot, kMaxVaryings)) {
             addVarying(context, sep, index, &varyings);
         } else {
-            context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+            context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "varyings of the fragment stage",
+                           usedIndicesOf(table).count,
+                           std::min(context.caps->maxVaryingSlot, kMaxVaryings));
         }
     }
     return varyings;

@@ -21,6 +21,12 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
     if (*node) context.fail(TZC_ERR_FAILURE);
     if (request.size > UINT32_MAX) context.fail(TZC_ERR_OUT_OF_MEMORY);
     if (context.err) return 0;
+    if (!context.system->allocateVideoMemory || !context.system->freeVideoMemory) {
+        context.err = TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                                 "the %s needs the video-memory functions of TZC_SYSTEM_CONTEXT",
+                                 request.name);
+        return 0;
+    }
     uint32_t address = kUnassigned;
     const ztSTATUS status = context.system->allocateVideoMemory(
         context.system->driver, request.type, request.name, request.size, request.alignment, node,

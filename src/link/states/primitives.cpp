@@ -44,7 +44,9 @@ uint32_t countInputs(StateContext& context, const Sep& sep) {
     const uint32_t count = usedIndicesOf(inputs).count;
     const uint32_t limit = context.caps->maxInputs + hasUsage(inputs, TZC_IO_USAGE_POSITION) +
                            hasUsage(inputs, TZC_IO_USAGE_PSIZE);
-    if (count > limit) context.fail(TZC_ERR_TOO_MANY_INPUTS);
+    if (count > limit)
+        context.refuse(TZC_ERR_TOO_MANY_INPUTS, "inputs of a stage behind the vertex stage", count,
+                       limit);
     return count;
 }
 

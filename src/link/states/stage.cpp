@@ -156,7 +156,10 @@ Outputs tzc::collectOutputs(StateContext& context, const StageRecord& record) {
         if (!outputs.isInMemory)
             outputs.registers[link.slot] = firstChannelOf(*outputs.last).hwRegNo;
     }
-    if (!fits) context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+    if (!fits)
+        context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "varyings with the position",
+                       std::max(record.outputSlotCount, usedIndicesOf(table).count),
+                       context.caps->maxVaryingSlot + 1);
     outputs.slotCount = std::max({fits ? record.outputSlotCount : 0, outputs.linkedCount, 1u});
     return outputs;
 }

@@ -1,5 +1,6 @@
 // The record of a pipeline's hardware states: its life, and its two buffers. One holds the commands
 // that load the states, the other the same values in the form that the driver keeps track of.
+#include "driver/compile.h"
 #include "link/states/context.h"
 #include "link/states/values.h"
 #include "support/dumper.h"
@@ -53,6 +54,7 @@ ztSTATUS tzcInitializeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCo
     states->stateBuffer = states->stateDelta = nullptr;
     ztHINTS& hints = states->hints;
     std::memset(&hints, 0, sizeof hints);
+    TZC_TRY(checkContext(systemContext));
     hints.vsInstEnd = hints.psInstStart = kUnassigned;
     hints.packedConstRegCount = hints.packedPsConstBase = kUnassigned;
     hints.constRegUsage = hints.samplerUsage = kUnassigned;

@@ -33,7 +33,9 @@ uint32_t vertexInputsState(StateContext& context, const StageRecord& record) {
         count = record.vsAttributeCount;
     }
     count = std::max(count, 1u);
-    if (count > context.caps->maxInputs + hasIds) context.fail(TZC_ERR_TOO_MANY_INPUTS);
+    const uint32_t limit = context.caps->maxInputs + hasIds;
+    if (count > limit)
+        context.refuse(TZC_ERR_TOO_MANY_INPUTS, "inputs of the vertex stage", count, limit);
     return inputsState(count) | field(extraReg, 16, 6) | field(hasIds, 31, 1);
 }
 
@@ -193,7 +195,10 @@ void tzc::programVertexStage(StateContext& context, const StageRecord& record) {
 
 void tzc::programComputeStage(StateContext& context, const StageRecord& record) {
     const uint32_t inputCount = usedIndicesOf(record.sep->inputMapping.perVertex).count;
-    if (inputCount > context.caps->maxVaryingSlot) return context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+    const uint32_t limit = context.caps->maxVaryingSlot;
+    if (inputCount > limit)
+        return context.refuse(TZC_ERR_VERTEX_BUFFER_FULL, "inputs of the compute stage", inputCount,
+                              limit);
     noteCompute(context, record, inputCount);
 
     const bool isOnFragmentUnit = context.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE);

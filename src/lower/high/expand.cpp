@@ -61,6 +61,7 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
 
 TZC_ERR expandCalls(NUR_Function* function) {
     for (NUR_Inst* inst : instsOf(function)) {
+        TZC_TRY(checkOperands(inst));
         if (inst->opcode == NUR_OP_PARM) TZC_TRY(expandArguments(inst));
     }
     const NUR_Inst* last = lastInst(function);

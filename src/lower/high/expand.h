@@ -38,6 +38,12 @@ struct FlatMember {
     uint32_t arrayStride = 0;  // for an array type that does not say its own
 };
 
+// Whether the front end has left out something that the instruction cannot do without. The code
+// would read or write just any register.
+TZC_ERR checkOperands(const NUR_Inst* inst);
+// Also that variables have registers: only shaders of Vulkan are given theirs.
+TZC_ERR checkExpanded(const NUR_Shader* shader);
+
 // Gives a variable consecutive new registers, each with its symbol.
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable);
 // All of a symbol, before any of it is taken apart. *location starts at the symbol's own.

@@ -2,6 +2,7 @@
 // a flattened symbol, or the address of a block. Inputs keep their names, by which later passes
 // know them.
 #include "lower/high/expand.h"
+#include "nur/refusal.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
@@ -53,8 +54,13 @@ TZC_ERR pointAtRegister(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* o
     const uint32_t number =
         firstRegOf(variable) + constantOffsetOf(operand) + (added ? added->immediate : 0);
     if (variable->kind == NUR_SYM_VIRREG && number == variable->regNumber) return TZC_OK;
-    NUR_Symbol* reg;
-    TZC_TRY(findReg(shader, number, &reg));
+    NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
+    if (!reg) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has no register: it lacks "
+                          "NUR_SYMFLAG_NEEDS_EXPANSION, or an index leads out of it",
+                          nameOf(variable), stageName(shader));
+    }
     if (added) added->immediate = 0;
     if (NUR_Symbol_IsVirRegBacked(variable)) {
         operand->kind = NUR_OPND_SYMBOL;

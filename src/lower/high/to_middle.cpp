@@ -3,6 +3,7 @@
 // instructions of their own.
 #include "lower/array_access.h"
 #include "lower/context.h"
+#include "lower/high/expand.h"
 #include "lower/high/jumps.h"
 #include "lower/high/patterns.h"
 #include "lower/passes.h"
@@ -41,6 +42,8 @@ uint32_t TZC_HL2ML_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     dumpIfAsked(shader, "Before HighLevel to MiddleLevel.");
+    if (shader->level == NUR_LEVEL_HIGH_EXPANDED && shader->clientKind != NUR_CLIENT_VK)
+        TZC_TRY(checkExpanded(shader));
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(removeUnreachableBlocks(function));
         if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(tidyJumps(function));

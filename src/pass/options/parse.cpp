@@ -1,12 +1,14 @@
 #include "pass/options/parse.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "hep.h"
 #include "pass/option_steps.h"
 #include "pass/options/table.h"
 #include "support/numeric.h"
+#include "support/refuse.h"
 
 using namespace tzc;
 
@@ -79,10 +81,56 @@ void tzcOPTN_ParseOptionString(const char* text, TZC_OPTIONS* options) {
     }
 }
 
+namespace {
+
+const OptionName* nameOfWord(const char* word) {
+    const size_t length = std::strcspn(word, ": ");
+    const auto isIts = [&](const OptionName& name) {
+        return std::strcspn(name.name, ":") == length && std::strncmp(name.name, word, length) == 0;
+    };
+    const auto found = std::ranges::find_if(kOptionNames, isIts);
+    return found == kOptionNames.end() ? nullptr : &*found;
+}
+
+// Whether each item of "-LOOP:off:tof:32" is one.
+bool makesSense(const char* word) {
+    if (std::strncmp(word, "-O:", 3) == 0) return word[3] >= '0' && word[3] <= '9';
+    const OptionName* name = nameOfWord(word);
+    if (!name) return false;
+    TZC_OPTIONS scratch;
+    TZC_PASS_OPTIONS* record = tzcOPTN_GetPassOptions(&scratch, name->kind, name->firstInstance);
+    const char* at = word + std::strcspn(word, ": ");
+    while (*at == ':' && acceptItem(++at, optionKind(name->kind), record)) {
+    }
+    return !*at || *at == ' ';
+}
+
+// Every compile reads the text, and one line is enough.
+bool isNew(const char* text) {
+    static std::atomic<uint32_t> last;
+    uint32_t hash = 1;
+    for (const char* at = text; *at; ++at) hash = hash * 31 + static_cast<uint8_t>(*at);
+    return last.exchange(hash, std::memory_order_relaxed) != hash;
+}
+
+void checkWords(const char* text) {
+    for (const char* at = text; *at; at += std::strcspn(at, " ")) {
+        at += std::strspn(at, " ");
+        if (!*at || makesSense(at)) continue;
+        (void)TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                         "TZC_OPTION has '%.*s', which is no setting of a pass",
+                         static_cast<int>(std::strcspn(at, " ")), at);
+    }
+}
+
+}  // namespace
+
 void tzcOPTN_ParseEnvOptions(TZC_OPTIONS* options) {
     char* text = nullptr;
     (void)ztoOS_GetEnv(nullptr, "TZC_OPTION", &text);
-    if (text) tzcOPTN_ParseOptionString(text, options);
+    if (!text) return;
+    if (isNew(text)) checkWords(text);
+    tzcOPTN_ParseOptionString(text, options);
 }
 
 void tzcOPTN_GetOptLevel(int32_t* level) {

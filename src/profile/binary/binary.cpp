@@ -1,6 +1,7 @@
 // Executable profiles in files. There is neither a version nor a length: tags of four letters keep
 // the reader in step.
 #include "profile/binary/program.h"
+#include "support/refuse.h"
 
 using namespace tzc;
 
@@ -28,6 +29,12 @@ void initialize(uint32_t kind, void* profile) {
     if (kind == TZC_EP_SHADER) (void)tzcInitializeSEP(static_cast<Sep*>(profile));
     if (kind == TZC_EP_KERNEL) (void)tzcInitializeKEP(static_cast<Kep*>(profile));
     if (kind == TZC_EP_PROGRAM) (void)tzcInitializePEP(static_cast<Pep*>(profile));
+}
+
+void finalize(uint32_t kind, void* profile) {
+    if (kind == TZC_EP_SHADER) (void)tzcFinalizeSEP(static_cast<Sep*>(profile));
+    if (kind == TZC_EP_KERNEL) (void)tzcFinalizeKEP(static_cast<Kep*>(profile));
+    if (kind == TZC_EP_PROGRAM) (void)tzcFinalizePEP(static_cast<Pep*>(profile));
 }
 
 bool save(uint32_t kind, const void* profile, TZC_IO_BUFFER* stream) {
@@ -72,5 +79,13 @@ uint32_t tzcLoadEPFromBinary(uint32_t kind, const uint8_t* data, uint32_t size, 
     io.check(storedKind == kind || !isKnown(storedKind));
     if (io.isGood()) describeBody(io, storedKind, profile);
     io.words(lastWord);
+    if (io.isGood()) return io.position();
+    // What came before the damage would pass for a profile.
+    finalize(kind, profile);
+    if (!io.lacksMemory())
+        (void)TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                         "the stored profile is cut off, damaged or of another kind: no more than "
+                         "%u of %u bytes can be read",
+                         io.position(), size);
     return io.position();
 }

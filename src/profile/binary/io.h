@@ -140,10 +140,13 @@ class ProfileReader : public ProfileStream<ProfileReader> {
     // Zeroed.
     template <class Record>
     bool allocate(Record*& first, size_t count) {
-        if (isGood_) first = static_cast<Record*>(addLoadedBlock(*chain_, count * sizeof(Record)));
+        if (!isGood_) return false;
+        first = static_cast<Record*>(addLoadedBlock(*chain_, count * sizeof(Record)));
+        lacksMemory_ = !first;
         check(first != nullptr);
         return isGood_;
     }
+    bool lacksMemory() const { return lacksMemory_; }
 
     template <class Record, class Describe>
     void records(Record*& first, uint64_t count, Describe describe) {
@@ -169,6 +172,7 @@ class ProfileReader : public ProfileStream<ProfileReader> {
 
   private:
     void** chain_ = nullptr;
+    bool lacksMemory_ = false;
 };
 
 }  // namespace tzc

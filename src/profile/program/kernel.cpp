@@ -3,6 +3,7 @@
 #include "profile/passes.h"
 #include "profile/program/record.h"
 #include "profile/sep/generate.h"
+#include "support/refuse.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/query.h"
 
@@ -134,7 +135,11 @@ TZC_ERR TZC_KEPGEN_Perform(TZC_PASS_WORKER* worker) {
     Kep* kep = static_cast<Kep*>(worker->passData);
     NUR_Shader* shader = shaderOf(worker);
     const NUR_Function* kernel = shader->kernelFunction;
-    if (!kep || !kernel || !kernel->kernelInfo || !tzcIsValidSEP(&kep->sep)) return TZC_OK;
+    if (!kep || !tzcIsValidSEP(&kep->sep)) return TZC_OK;
+    if (!kernel || !kernel->kernelInfo) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the shader has no kernelFunction, or that has no kernelInfo");
+    }
 
     copyProperties(*kernel->kernelInfo, kep);
     kep->privateMemorySize = shader->privateMemorySize;

@@ -6,6 +6,7 @@
 #include "bed/legacy/random.h"
 #include "bed/option_word.h"
 #include "bed/program/comparison.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
 #include "legacy/link/link.h"
@@ -44,8 +45,11 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"vertex" + block, "fragment\n storageblock b size(16) { int4 a }"},
          ztSTATUS_STORAGE_BLOCK_MISMATCH},
     };
-    for (const auto& [texts, status] : cases)
+    for (const auto& [texts, status] : cases) {
+        hepTestCaptureConsole();
         EXPECT_EQ(Shaders(texts).link(), status) << texts.back();
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, ""), "") << texts.back();
+    }
 }
 
 std::string repeated(uint32_t count, const std::string& line) {
@@ -130,7 +134,9 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         useChip(chip);
         const uint32_t flags = useLevel(ztNURCG_LEGACY);
         LegacyProgram program(texts);
+        hepTestCaptureConsole();
         EXPECT_EQ(program.link(flags), status) << "case " << texts.back().substr(0, 200);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, ""), "");
         if (status == ztSTATUS_OK) continue;
         EXPECT_FALSE(program.state.hints || program.state.stateBuffer || program.state.stateDelta);
         EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);

@@ -6,7 +6,9 @@
 #include "bed/chip.h"
 #include "bed/legacy/eval.h"
 #include "bed/legacy/random.h"
+#include "bed/refusal.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/shader/samples.h"
@@ -48,12 +50,16 @@ TEST(LegacyBuilder, FillsAnInstructionPieceByPiece) {
     require(ztSHADER_AddLabel(s, 10));
     require(ztSHADER_AddLabel(s, 0xffffffff));
     EXPECT_EQ(ztSHADER_FindNextUsedLabelId(s), 11);
+    hepTestCaptureConsole();
+    EXPECT_EQ(ztSHADER_Pack(s), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "label 3"), "");
+    require(ztSHADER_AddLabel(s, 3));
     require(ztSHADER_Pack(s));
 
     EXPECT_EQ(
         dumpCode(s),
         "ADD.SAT temp_P4(3).hp.xy, uniform_P2(0+2+4).lp.xy, attribute.int(0+1+temp(9).y).mp.x\n"
-        "MOV.RTN temp.ulong(4).hp.x, 4294967297\nJMP 4\nJMP 3\n");
+        "MOV.RTN temp.ulong(4).hp.x, 4294967297\nJMP 4\nJMP 4\n");
     EXPECT_EQ(s->codeCount, 4);
     EXPECT_EQ(s->tempRegCount, 10);
     EXPECT_TRUE(uniform->flags & ztUNIFORM_FLAG_READ_DIRECTLY);

@@ -45,10 +45,10 @@ TEST(LegacyDump, ShowsAllOfAShader) {
   uniform(6) :=  highp float4 s[1].a :location -1 :binding -1 :parent 5 flags:;
   uniform(7) :=  highp float s[1].b[2] :location -1 :binding -1 :parent 5 flags:;
   uniform(8) :=  highp sampler2D heights[2] :physical 0 :swizzle 0 :location -1 :binding -1 :parent -1 flags:;
-  uniform(9) := block_addr highp uint Lights :blockindex 0 :location 0 :binding -1 :parent -1 flags: Used_In_Shader;
+  uniform(9) := block_addr highp uint Lights :blockindex 0 :location -1 :binding -1 :parent -1 flags: Used_In_Shader;
   uniform(10) := block_member highp float4 sun :blockindex 0 :offset 0 :location -1 :binding -1 :parent -1 flags:;
   uniform(11) := block_member highp int count :blockindex 0 :offset 16 :location -1 :binding -1 :parent -1 flags:;
-  uniform(12) := block_addr highp uint2 data :blockindex 0 :location 0 :binding -1 :parent -1 flags:;
+  uniform(12) := block_addr highp uint2 data :blockindex 0 :location -1 :binding -1 :parent -1 flags:;
   output(0) := smooth highp float4 #Position (location = -1) (field index = -1) ==> temp(1) flags:;
   output(1) := smooth  highp float2[2] uv[0] (location = -1) (field index = -1) ==> temp(2) flags:;
   output(2) := smooth  highp float2[2] uv[1] (location = -1) (field index = -1) ==> temp(3) flags:;

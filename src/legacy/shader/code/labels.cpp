@@ -1,6 +1,7 @@
 // The label table, and packing, which does away with it.
 #include "legacy/shader/code/builder.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/refusal.h"
 
 using namespace tzc;
 
@@ -70,8 +71,21 @@ uint32_t ztSHADER_FindNextUsedLabelId(const ztSHADER* shader) {
     return std::max(shader->labelLimit, 1u);
 }
 
+// Only functions may be defined elsewhere.
+static ztSTATUS checkLabels(const ztSHADER* shader) {
+    const ztLABEL* lost = nullptr;
+    forEachLabel(shader, [&](const ztLABEL* label) {
+        if (label->users && label->defined == ztLABEL_UNDEFINED && !sl::isFunctionLabel(label->id))
+            lost = label;
+    });
+    if (!lost) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_DATA, "the %s shader jumps to label %u, which is nowhere",
+                      sl::stageName(shader), lost->id);
+}
+
 ztSTATUS ztSHADER_Pack(ztSHADER* shader) {
     sl::closeInstruction(shader);
+    TZC_TRY(checkLabels(shader));
     const uint32_t count = shader->code ? shader->lastInstruction : 0;
     // The spare slots of grown code stay in its block: a copy would touch as much fresh memory
     // again.

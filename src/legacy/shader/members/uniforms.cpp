@@ -124,7 +124,7 @@ ztSTATUS newUniform(std::string_view name, ztUNIFORM** out) {
     ztUNIFORM* uniform = *out;
     uniform->blockIndex = uniform->auxIndex = uniform->linkHalf = uniform->blockHalf = -1;
     uniform->physical = uniform->binding = uniform->address = uniform->blockOffset = -1;
-    uniform->offset = uniform->bindingPoint = uniform->ltcIndex = -1;
+    uniform->offset = uniform->bindingPoint = uniform->location = uniform->ltcIndex = -1;
     uniform->counterBuffer = uniform->counterHalf = -1;
     uniform->firstChild = uniform->nextSibling = uniform->prevSibling = uniform->parent = -1;
     uniform->arrayLength = 1;

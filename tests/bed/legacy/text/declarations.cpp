@@ -245,13 +245,20 @@ int16_t LegacyReader::addUniform(const Declarator& what, const std::string& name
     const uint32_t category = !what.members.empty() ? ztUNIFORM_STRUCT
                               : block == -1         ? ztUNIFORM_NORMAL
                                                     : ztUNIFORM_BLOCK_MEMBER;
-    int16_t position;
+    int16_t position = static_cast<int16_t>(shader_->uniformCount);
     ztUNIFORM* added;
-    require(ztSHADER_AddUniformEx1(shader_.get(), name.c_str(), what.type, what.precision,
-                                   what.qualities.number("location", -1), -1,
-                                   what.qualities.number("offset", -1), what.lengths.size(),
-                                   what.lengths.data(), category, 0, link.parent, link.previous,
-                                   ztIMAGE_DEFAULT, &position, &added));
+    // Front ends have a short way for what is only a name, a type and a precision.
+    const bool isPlain = category == ztUNIFORM_NORMAL && link.parent == -1 && what.lengths.empty();
+    if (isPlain && !what.qualities.has("location") && !what.qualities.has("offset")) {
+        require(ztSHADER_AddUniform(shader_.get(), name.c_str(), what.type, 1, what.precision,
+                                    &added));
+    } else {
+        require(ztSHADER_AddUniformEx1(
+            shader_.get(), name.c_str(), what.type, what.precision,
+            what.qualities.number("location", -1), -1, what.qualities.number("offset", -1),
+            what.lengths.size(), what.lengths.data(), category, 0, link.parent, link.previous,
+            ztIMAGE_DEFAULT, &position, &added));
+    }
     added->flags |= what.qualities.number("flags", 0);
     added->blockIndex = block;
     added->imageFormat = ztTYPE_GetFormat(what.type);

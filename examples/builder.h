@@ -1,0 +1,174 @@
+/* What the examples use to build shaders: symbols, and instructions that name them. */
+#ifndef BUILDER_H
+#define BUILDER_H
+
+#include <stdio.h>
+#include <stdlib.h>
+
+#include "tzc/tzc.h"
+
+/* A front end hands its failures up; an example may end with them. */
+static inline void check(TZC_ERR err, const char* what) {
+    if (!err) return;
+    fprintf(stderr, "%s: error %u\n", what, err);
+    exit(1);
+}
+
+/* ---- symbols */
+
+static inline NUR_Type* typeOf(NUR_Shader* shader, uint32_t typeId) {
+    return (NUR_Type*)NUR_GetSymFromId(&shader->typeTable, typeId);
+}
+
+static inline NUR_Symbol* symbolOf(NUR_Shader* shader, uint32_t symbolId) {
+    return (NUR_Symbol*)NUR_GetSymFromId(&shader->symbalTable, symbolId);
+}
+
+static inline NUR_Symbol* addSymbol(NUR_Shader* shader, uint32_t kind, const char* name,
+                                    uint32_t typeId, uint32_t storageClass, uint32_t flags) {
+    uint32_t id = NUR_NONE;
+    check(
+        NUR_Shader_AddSymbolWithName(shader, kind, name, typeOf(shader, typeId), storageClass, &id),
+        name);
+    NUR_Symbol* symbol = symbolOf(shader, id);
+    NUR_Symbol_SetFlag(symbol, flags | NUR_SYMFLAG_ENABLED);
+    nurSymbolSetPrecision(symbol, NUR_PRECISION_HIGH);
+    return symbol;
+}
+
+/* A variable of the shader's own: every value that an instruction gives has one. */
+static inline NUR_Symbol* addValue(NUR_Shader* shader, const char* name, uint32_t typeId) {
+    return addSymbol(shader, NUR_SYM_VARIABLE, name, typeId, NUR_STORAGE_GLOBAL,
+                     NUR_SYMFLAG_NEEDS_EXPANSION);
+}
+
+/* The stage before or behind finds an input or output by its location. */
+static inline NUR_Symbol* addVarying(NUR_Shader* shader, const char* name, uint32_t typeId,
+                                     uint32_t storageClass, int32_t location) {
+    NUR_Symbol* symbol = addSymbol(
+        shader, NUR_SYM_VARIABLE, name, typeId, storageClass,
+        NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED | NUR_SYMFLAG_MATCH_BY_LOCATION);
+    nurSymbolSetLocation(symbol, location);
+    return symbol;
+}
+
+/* `regOffset` counts the registers of the members before. */
+static inline void addMember(NUR_Shader* shader, uint32_t structId, const char* name,
+                             uint32_t typeId, uint32_t byteOffset, uint32_t regOffset) {
+    uint32_t nameId, id;
+    check(NUR_Shader_AddString(shader, name, &nameId), name);
+    check(NUR_Shader_AddFieldSymbol(shader, nameId, typeOf(shader, typeId),
+                                    typeOf(shader, structId), NUR_STORAGE_NONE, &id),
+          name);
+    check(NUR_Type_AddField(shader, typeOf(shader, structId), id), name);
+    NUR_Symbol_SetFieldOffsets(symbolOf(shader, id), byteOffset, regOffset);
+    nurSymbolSetPrecision(symbolOf(shader, id), NUR_PRECISION_HIGH);
+}
+
+/* A uniform block of the struct type, or a texture with its sampler. */
+static inline NUR_Symbol* addBlock(NUR_Shader* shader, const char* name, uint32_t structId,
+                                   uint32_t flags) {
+    NUR_Symbol* block = addSymbol(shader, NUR_SYM_UBO, name, structId, 0,
+                                  NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED |
+                                      NUR_SYMFLAG_MATCH_BY_LOCATION | NUR_UNIFLAG_USED);
+    nurSymbolSetLayout(block, NUR_LAYOUT_STD140);
+    nurSymbolSetBlockFlag(block, flags);
+    check(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), name);
+    return block;
+}
+
+static inline NUR_Symbol* addTexture(NUR_Shader* shader, const char* name, uint32_t typeId) {
+    return addSymbol(
+        shader, NUR_SYM_SAMPLER, name, typeId, NUR_UNIFORM_PLAIN,
+        NUR_SYMFLAG_STATICALLY_USED | NUR_SYMFLAG_MATCH_BY_LOCATION | NUR_UNIFLAG_USED);
+}
+
+static inline uint32_t addStruct(NUR_Shader* shader, const char* name) {
+    uint32_t nameId, structId;
+    check(NUR_Shader_AddString(shader, name, &nameId), name);
+    check(NUR_Shader_AddStructType(shader, 0, nameId, 1, &structId), name);
+    return structId;
+}
+
+/* Values that go in, or out with NUR_STORAGE_OUTPARM. */
+static inline NUR_Symbol* addParameter(NUR_Function* function, const char* name, uint32_t typeId,
+                                       uint32_t storageClass) {
+    uint32_t id;
+    check(NUR_Function_AddParameter(function, name, typeId, storageClass, &id), name);
+    NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, id);
+    NUR_Symbol_SetFlag(symbol, NUR_SYMFLAG_NEEDS_EXPANSION);
+    nurSymbolSetPrecision(symbol, NUR_PRECISION_HIGH);
+    return symbol;
+}
+
+/* ---- instructions */
+
+/* Appends an instruction; its operands are there, but undefined. */
+static inline NUR_Inst* add(NUR_Function* function, uint32_t opcode, uint32_t typeId) {
+    NUR_Inst* inst;
+    check(NUR_Function_AddInstruction(function, opcode, typeId, &inst), "an instruction");
+    return inst;
+}
+
+/* The whole symbol, as a source. */
+static inline void readFrom(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* symbol) {
+    NUR_Operand_SetSymbol(source, function, symbol->id);
+    NUR_Operand_SetSwizzle(source, NUR_TypeId_Conv2Swizzle(symbol->typeId));
+}
+
+/* An instruction that gives the symbol a value. */
+static inline NUR_Inst* assign(NUR_Function* function, uint32_t opcode, const NUR_Symbol* symbol) {
+    NUR_Inst* inst = add(function, opcode, symbol->typeId);
+    NUR_Operand_SetSymbol(inst->dest, function, symbol->id);
+    NUR_Operand_SetEnable(inst->dest, NUR_TypeId_Conv2Enable(symbol->typeId));
+    return inst;
+}
+
+static inline void assign2(NUR_Function* function, uint32_t opcode, const NUR_Symbol* symbol,
+                           const NUR_Symbol* a, const NUR_Symbol* b) {
+    NUR_Inst* inst = assign(function, opcode, symbol);
+    readFrom(function, inst->src[0], a);
+    readFrom(function, inst->src[1], b);
+}
+
+static inline void load(NUR_Function* function, const NUR_Symbol* symbol, const NUR_Symbol* block,
+                        uint32_t byteOffset) {
+    NUR_Inst* inst = assign(function, NUR_OP_LOAD, symbol);
+    NUR_Operand_SetSymbol(inst->src[0], function, block->id);
+    NUR_Operand_SetSwizzle(inst->src[0], NUR_SWIZZLE_XXXX);
+    NUR_Operand_SetImmediateUint(inst->src[1], byteOffset);
+}
+
+static inline NUR_Label* addLabel(NUR_Function* function, const char* name) {
+    uint32_t id;
+    check(NUR_Function_AddLabel(function, name, &id), name);
+    return (NUR_Label*)NUR_GetSymFromId(&function->labelTable, id);
+}
+
+static inline void place(NUR_Function* function, NUR_Label* label) {
+    NUR_Inst* inst = add(function, NUR_OP_LABEL, NUR_TYPE_UNKNOWN);
+    NUR_Operand_SetLabel(inst->dest, label);
+    nurLabelSetDefinition(label, inst);
+}
+
+static inline NUR_Inst* jump(NUR_Function* function, uint32_t opcode, NUR_Label* label) {
+    NUR_Inst* inst = add(function, opcode, NUR_TYPE_UNKNOWN);
+    NUR_Operand_SetLabel(inst->dest, label);
+    return inst;
+}
+
+/* The arguments stand in a PARM right before the CALL, one for each parameter. */
+static inline void call(NUR_Function* function, NUR_Function* callee,
+                        const NUR_Symbol* const* arguments, uint32_t count) {
+    NUR_Parameters* list;
+    check(NUR_Function_NewParameters(function, count, &list), "arguments");
+    for (uint32_t i = 0; i < count; ++i) readFrom(function, list->args[i], arguments[i]);
+
+    NUR_Inst* parm = add(function, NUR_OP_PARM, NUR_TYPE_UNKNOWN);
+    NUR_Operand_SetFunction(parm->dest, callee);
+    NUR_Operand_SetParameters(parm->src[0], list);
+    NUR_Inst* inst = add(function, NUR_OP_CALL, NUR_TYPE_UNKNOWN);
+    NUR_Operand_SetFunction(inst->dest, callee);
+}
+
+#endif

@@ -1,0 +1,108 @@
+/* A driver for OpenCL in small. It compiles a kernel and prints what it must know to run it:
+ *
+ *     kernel __attribute__((reqd_work_group_size(64, 1, 1)))
+ *     void scale(global uint* results, uint factor) {
+ *         const uint id = get_global_id(0);
+ *         results[id] = id * factor;
+ *     }
+ */
+#include "builder.h"
+#include "chip.h"
+
+/* An argument is a uniform that has its number. One that points somewhere holds an address. */
+static NUR_Symbol* addArgument(NUR_Shader* shader, const char* name, uint32_t typeId,
+                               uint32_t number, uint32_t addressSpace) {
+    NUR_Symbol* argument =
+        addSymbol(shader, NUR_SYM_UNIFORM, name, typeId, NUR_UNIFORM_PLAIN, NUR_UNIFLAG_USED);
+    argument->uniform->bindingKey = number;
+    argument->addressSpace = addressSpace;
+    return argument;
+}
+
+static NUR_Shader* buildKernel(void) {
+    NUR_Shader* shader;
+    if (tzcCreateShader(&shader, TZC_CLIENT_SHADER_COMPUTE) < 0) exit(1);
+    /* Shaders of this client get registers for their variables; the API makes it a kernel. */
+    nurShaderSetClient(shader, NUR_CLIENT_VK);
+    nurShaderSetApi(shader, NUR_API_CL, 0x01020000);
+    nurShaderSetLevel(shader, NUR_LEVEL_HIGH);
+    nurShaderSetWorkGroupSize(shader, 64, 1, 1);
+
+    const NUR_Symbol* results =
+        addArgument(shader, "results", NUR_TYPE_UINT, 0, NUR_ADDRSPACE_GLOBAL);
+    const NUR_Symbol* factor = addArgument(shader, "factor", NUR_TYPE_UINT, 1, NUR_ADDRSPACE_NONE);
+    const NUR_Symbol* id =
+        addSymbol(shader, NUR_SYM_VARIABLE, "gl_GlobalInvocationID", NUR_TYPE_UINT_X3,
+                  NUR_STORAGE_IN, NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED);
+    const NUR_Symbol* number = addValue(shader, "number", NUR_TYPE_UINT);
+    const NUR_Symbol* offset = addValue(shader, "offset", NUR_TYPE_UINT);
+    const NUR_Symbol* value = addValue(shader, "value", NUR_TYPE_UINT);
+    const NUR_Symbol* stored = addValue(shader, "stored", NUR_TYPE_UINT);
+
+    /* The code stands in main, whatever the kernel is called. */
+    NUR_Function* function;
+    check(NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &function), "main");
+    NUR_Inst* move = assign(function, NUR_OP_MOV, number);
+    NUR_Operand_SetSymbolWithType(move->src[0], function, id->id, NUR_TYPE_UINT);
+    NUR_Operand_SetSwizzle(move->src[0], NUR_SWIZZLE_XXXX);
+    NUR_Inst* bytes = assign(function, NUR_OP_MUL, offset);
+    readFrom(function, bytes->src[0], number);
+    NUR_Operand_SetImmediateUint(bytes->src[1], sizeof(uint32_t));
+    assign2(function, NUR_OP_MUL, value, number, factor);
+    /* Address, offset, value. The destination says the type, and which components are stored. */
+    NUR_Inst* store = assign(function, NUR_OP_STORE, stored);
+    readFrom(function, store->src[0], results);
+    readFrom(function, store->src[1], offset);
+    readFrom(function, store->src[2], value);
+    add(function, NUR_OP_RET, NUR_TYPE_UNKNOWN);
+
+    /* The profile describes the arguments only of a function that is known as a kernel. */
+    static NUR_KernelInfo info;
+    info.isMain = 1;
+    shader->kernelFunction = function;
+    function->kernelInfo = &info;
+    return shader;
+}
+
+static void printKernel(const TZC_KERNEL_EXECUTABLE_PROFILE* kep, const ztHINTS* hints) {
+    for (uint32_t i = 0; i < kep->countOfConstants; ++i) {
+        const TZC_KEP_CONSTANT_ARGUMENT* constant = &kep->constants[i];
+        const TZC_CONST_HW_LOCATION* place = &constant->value->hwFirstConstLoc;
+        printf("argument %u, %s %s: c%u.%c, state 0x%x\n", constant->number,
+               kep->arguments[constant->number].typeName, kep->arguments[constant->number].name,
+               place->hwRegNo, "xyzw"[place->firstValidChannel],
+               hints->psConstAddress[0] / 4 + 4 * place->hwRegNo + place->firstValidChannel);
+    }
+    printf("%u instructions, %u registers\n", kep->sep.instCount, kep->sep.tempRegCount);
+}
+
+int main(void) {
+    describeChip(ztGetHWCaps());
+    if (ztInitGLSLCaps(ztGetGLSLCaps()) < 0) return 1;
+    uint32_t nextAddress = 0x100000;
+    TZC_HW_CONFIG chip = {*ztGetHWCaps(), NULL};
+    if (tzcCreatePrivateData(NULL, &chip.privateData) < 0) return 1;
+    TZC_SYSTEM_CONTEXT context = {&chip, &nextAddress, allocateVideoMemory, freeVideoMemory};
+
+    TZC_COMPILE_PARAM request = {0};
+    request.clientApi = NUR_CLIENT_CL;
+    request.systemContext = &context;
+    request.compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN;
+    request.shader = buildKernel();
+
+    TZC_KERNEL_EXECUTABLE_PROFILE kep;
+    TZC_HW_PIPELINE_SHADERS_STATES states;
+    if (tzcInitializeHwPipelineShadersStates(&context, &states) < 0) return 1;
+    const ztSTATUS status = tzcCreateKernel(&request, &kep, &states);
+    if (status >= 0) {
+        printKernel(&kep, &states.hints);
+        printf("%u bytes of states\n", states.stateBufferSize);
+    }
+
+    (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
+    (void)tzcFinalizeKEP(&kep);
+    (void)tzcDestroyShader(request.shader);
+    (void)tzcDestroyPrivateData(NULL, chip.privateData);
+    if (status < 0) fprintf(stderr, "the compile fails with status %d\n", status);
+    return status < 0;
+}

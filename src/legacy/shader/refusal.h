@@ -1,0 +1,36 @@
+// How a refusal names what a front end has made.
+#pragma once
+
+#include "support/refuse.h"
+#include "tzc/legacy/shader.h"
+
+namespace tzc::sl {
+
+inline const char* stageName(const ztSHADER* shader) {
+    switch (shader->type) {
+        case ztSHADER_TYPE_VERTEX:
+            return "vertex";
+        case ztSHADER_TYPE_TCS:
+            return "tessellation control";
+        case ztSHADER_TYPE_TES:
+            return "tessellation evaluation";
+        case ztSHADER_TYPE_GEOMETRY:
+            return "geometry";
+        case ztSHADER_TYPE_FRAGMENT:
+            return "fragment";
+        case ztSHADER_TYPE_COMPUTE:
+            return "compute";
+        case ztSHADER_TYPE_CL:
+            return "kernel";
+        default:
+            return "library";
+    }
+}
+
+// Built-in inputs and outputs have a number in place of a name.
+template <class Record>
+const char* shownName(const Record* record) {
+    return *record->name ? record->name : "a built-in";
+}
+
+}  // namespace tzc::sl

@@ -1,0 +1,73 @@
+// What a front end may leave out of an instruction, and what not.
+#include "lower/high/expand.h"
+#include "nur/code/opcode_classes.h"
+#include "nur/code/opcode_table.h"
+#include "nur/constant/fold.h"
+#include "nur/refusal.h"
+#include "tzc/nur/symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+// Barriers and the like take sources or none, a read of a texture or image ends with some that may
+// be missing, and to compare with 0 takes one.
+bool mayLack(const NUR_Inst* inst, const NUR_OpcodeInfo& info, uint32_t source) {
+    const bool isRead = info.flags & NUR_OPF_READS_MEMORY && !(info.flags & NUR_OPF_WRITES_MEMORY);
+    const bool namesImage = inst->opcode == NUR_OP_IMG_ADDR || inst->opcode == NUR_OP_IMG_ADDR_3D;
+    if (isRead || namesImage) return source >= 2;
+    if (info.flags & NUR_OPF_HAS_CONDITION) return source == 1 && isOneOperandCondition(inst->condition);
+    return !info.definesValue;
+}
+
+bool mayIgnoreResult(uint32_t opcode) {
+    return isAtomic(opcode) || opcode == NUR_OP_INTRINSIC || opcode == NUR_OP_EXTCALL;
+}
+
+TZC_ERR refuse(const NUR_Inst* inst, const char* what) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage has no %s",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), what);
+}
+
+bool hasRegisters(const NUR_Symbol* variable) {
+    if (variable->kind != NUR_SYM_VARIABLE || !NUR_Symbol_IsVirRegBacked(variable)) return true;
+    return !(variable->flags & NUR_SYMFLAG_NEEDS_EXPANSION) &&
+           NUR_Shader_FindVirRegSymbol(shaderOf(variable), variable->firstVirReg);
+}
+
+TZC_ERR checkRegisters(const NUR_Operand* operand) {
+    if (!operand || operand->kind != NUR_OPND_SYMBOL || hasRegisters(operand->symbol))
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has no registers, which only shaders of NUR_CLIENT_VK "
+                      "are given",
+                      nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
+}
+
+}  // namespace
+
+TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
+    const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
+    for (uint32_t i = 0; i < inst->srcCount; ++i) {
+        if (inst->src[i]->kind == NUR_OPND_UNDEF && !mayLack(inst, info, i)) {
+            constexpr const char* kNames[] = {"source 0", "source 1", "source 2", "source 3",
+                                              "source 4"};
+            return refuse(inst, kNames[i]);
+        }
+    }
+    if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
+    if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
+    const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
+    if (writes && !inst->dest->swizzle) return refuse(inst, "write enable");
+    const bool isLost = inst->dest->kind == NUR_OPND_LABEL && !inst->dest->label->definition;
+    return isLost ? refuse(inst, "LABEL to go to") : TZC_OK;
+}
+
+TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(checkOperands(inst));
+        TZC_TRY(checkRegisters(inst->dest));
+        for (const NUR_Operand* source : sourcesOf(inst)) TZC_TRY(checkRegisters(source));
+    }
+    return TZC_OK;
+}

@@ -1,0 +1,25 @@
+// A request that is refused for what its caller gave says why, in one line on the console with the
+// status that the caller gets:
+//
+//     if (count > limit)
+//         return TZC_REFUSE(TZC_ERR_TOO_MANY_INPUTS, "%u inputs, of at most %u", count, limit);
+//
+// Only where nobody tries again, so that whoever reads the line can trust it. Failures of the
+// machine, such as a lack of memory, say nothing.
+#pragma once
+
+#include "support/dumper.h"
+
+namespace tzc {
+
+inline uint32_t shownStatus(TZC_ERR code) {
+    return static_cast<uint32_t>(tzcERR_ErrToStatus(code));
+}
+inline uint32_t shownStatus(ztSTATUS status) {
+    return static_cast<uint32_t>(status);
+}
+
+}  // namespace tzc
+
+#define TZC_REFUSE(code, ...) \
+    (tzcERR_ReportError(__FILE_NAME__, __LINE__, tzc::shownStatus(code), __VA_ARGS__), code)

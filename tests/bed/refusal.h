@@ -1,0 +1,20 @@
+// What a refused request must say on the console: one line, with its status and a reason.
+#pragma once
+
+#include <regex>
+#include <string>
+
+#include "tzc/base.h"
+
+// Empty when the text is as it must be. `reason` is a regular expression; who succeeds reports no
+// error.
+inline std::string faultOfReport(const std::string& console, ztSTATUS status,
+                                 const std::string& reason) {
+    const std::regex anyError(" Error -?[0-9]+: ");
+    const auto count =
+        std::distance(std::sregex_iterator(console.begin(), console.end(), anyError), {});
+    const std::regex wanted(" Error " + std::to_string(status) + ": .*" + reason);
+    const bool isRight =
+        status == ztSTATUS_OK ? count == 0 : count == 1 && std::regex_search(console, wanted);
+    return isRight ? "" : "status " + std::to_string(status) + ", said: " + console;
+}

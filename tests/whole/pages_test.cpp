@@ -1,0 +1,95 @@
+// docs/settings.md lists what the code knows, and docs/driver.md each status.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <regex>
+#include <sstream>
+
+#include "config/option_parser.h"
+#include "nur/symbol/builtin_names.h"
+#include "pass/options/table.h"
+#include "project.h"
+
+using namespace tzc;
+
+namespace {
+
+std::string processSettings() {
+    std::string rows = "| setting | value |\n|---|---|\n";
+    listOptionKeys(
+        [](void* context, const char* key, const char* values) {
+            static_cast<std::string*>(context)->append(std::string("| `") + key + "` | " + values +
+                                                       " |\n");
+        },
+        &rows);
+    return rows;
+}
+
+std::string passSettings() {
+    std::string rows = "| pass | may follow it |\n|---|---|\n";
+    for (const OptionName& name : kOptionNames) {
+        const OptionKind& kind = optionKind(name.kind);
+        std::string items = kind.hasSwitch ? "`on`, `off`" : "";
+        for (const OptionField& field : kind.fields) {
+            const char* values = field.value == OPTION_ON_OFF    ? "on` or `off"
+                                 : field.value == OPTION_PERCENT ? "percent"
+                                                                 : "n";
+            items += (items.empty() ? "`" : ", `") + std::string(field.key) + values + "`";
+        }
+        rows +=
+            "| `" + std::string(name.name, std::strcspn(name.name, ":")) + "` | " + items + " |\n";
+    }
+    return rows;
+}
+
+std::string builtinNames() {
+    std::string names;
+    for (const char* name : kBuiltinNames) {
+        if (std::string_view(name).starts_with("gl_"))
+            names += (names.empty() ? "`" : ", `") + std::string(name) + "`";
+    }
+    return names + "\n";
+}
+
+// Puts a list between the two comments that name it.
+void fill(std::string& page, const std::string& name, const std::string& list) {
+    const std::string start = "<!-- " + name + " -->\n", end = "<!-- end -->";
+    const size_t from = page.find(start);
+    ASSERT_NE(from, page.npos) << name;
+    const size_t to = page.find(end, from);
+    ASSERT_NE(to, page.npos) << name;
+    page.replace(from + start.size(), to - from - start.size(), list);
+}
+
+// With TZC_WRITE_PAGE set it writes the page instead.
+TEST(SettingsPage, ListsWhatThereIs) {
+    const auto path = projectRoot() / "docs/settings.md";
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    std::string wanted = text.str();
+    fill(wanted, "KD_OPTION", processSettings());
+    fill(wanted, "TZC_OPTION", passSettings());
+    fill(wanted, "built-in names", builtinNames());
+    if (std::getenv("TZC_WRITE_PAGE"))
+        std::ofstream(path) << wanted;
+    else
+        EXPECT_EQ(text.str(), wanted) << "TZC_WRITE_PAGE=1 brings the page up to date";
+}
+
+TEST(DriverPage, HasEachStatus) {
+    std::stringstream page, header;
+    page << std::ifstream(projectRoot() / "docs/driver.md").rdbuf();
+    header << std::ifstream(projectRoot() / "include/tzc/base.h").rdbuf();
+    const std::string text = header.str();
+    const std::regex status("ztSTATUS_(\\w+) = (-\\d+),");
+    uint32_t count = 0;
+    for (std::sregex_iterator row(text.begin(), text.end(), status), end; row != end; ++row) {
+        const std::string wanted = "| `" + row->str(1) + "` | " + row->str(2) + " | ";
+        EXPECT_NE(page.str().find(wanted), std::string::npos) << wanted;
+        ++count;
+    }
+    EXPECT_GT(count, 30u);
+}
+
+}  // namespace
