@@ -51,10 +51,19 @@ size_t classOf(const Type& image) {
     return std::min<size_t>(image.element->shape().scalar, Shape::Uint);
 }
 
-// The instructions for these want a descriptor of two registers, which nothing allots to an image.
+// Texels of 16 bytes, which some chips keep in two images.
+bool isWide(const Type& image) {
+    const spv::ImageFormat format = image.image.format;
+    return (format == spv::ImageFormatRgba32f || format == spv::ImageFormatRgba32i ||
+            format == spv::ImageFormatRgba32ui) &&
+           image.image.dim != spv::DimBuffer &&
+           !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_FORMAT_IN_INST);
+}
+
+// The instructions for slices want a descriptor of two registers, which nothing allots to an image.
 // The functions of the library do with one, and take the coordinate as GLSL has it.
-bool hasSlices(const Type& image) {
-    return directionOf(image) == 3 || image.image.isArrayed;
+bool needsLibrary(const Type& image) {
+    return directionOf(image) == 3 || image.image.isArrayed || isWide(image);
 }
 
 }  // namespace
@@ -282,7 +291,7 @@ Value Translator::querySize(const Instruction& in) {
 
 // That of an input attachment counts from the fragment.
 Value Translator::texelCoordinate(const Type& image, const Value& given) {
-    if (hasSlices(image)) return given.as(NUR_TYPE_INT);
+    if (needsLibrary(image)) return given.as(NUR_TYPE_INT);
     const Value coordinate = coordinateOf(image, given.as(NUR_TYPE_INT), {}, false);
     if (image.image.dim != spv::DimSubpassData) return coordinate;
     const Value fragment = builtIn(spv::BuiltInFragCoord, true, NUR_TYPE_FLOAT_X4,
@@ -295,7 +304,7 @@ Value Translator::texelCoordinate(const Type& image, const Value& given) {
 Value Translator::texelAddress(const Texel& texel) {
     const WithPrecision ofAddresses(code_, NUR_PRECISION_HIGH);
     const Values operands = {imageOf(texel.image), texel.coordinate};
-    return hasSlices(*texel.image.type)
+    return needsLibrary(*texel.image.type)
                ? code_.intrinsic(NUR_INTRIN_IMAGE_ADDR, NUR_TYPE_UINT, operands)
                : code_.op(NUR_OP_IMG_ADDR, NUR_TYPE_UINT, operands);
 }
@@ -328,7 +337,7 @@ bool Translator::accessImage(const Instruction& in) {
             const uint32_t type = resultType(in);
             const uint32_t whole = vectorOf(scalarOf(type), 4);
             const Values operands = {imageOf(image), texelCoordinate(*image.type, value(in[1]))};
-            const Value texel = hasSlices(*image.type)
+            const Value texel = needsLibrary(*image.type)
                                     ? code_.intrinsic(NUR_INTRIN_IMAGE_LOAD, whole, operands)
                                     : code_.op(NUR_OP_IMG_READ, whole, operands);
             define(in, texel.components(0, countOf(type)));
@@ -339,8 +348,9 @@ bool Translator::accessImage(const Instruction& in) {
             const Value texel = code_.copy(value(in[2]).components(0, 4));
             const Values operands = {imageOf(image), texelCoordinate(*image.type, value(in[1])),
                                      texel};
-            hasSlices(*image.type) ? code_.intrinsic(NUR_INTRIN_IMAGE_STORE, texel.typeId, operands)
-                                   : code_.op(NUR_OP_IMG_WRITE, texel.typeId, operands);
+            needsLibrary(*image.type)
+                ? code_.intrinsic(NUR_INTRIN_IMAGE_STORE, texel.typeId, operands)
+                : code_.op(NUR_OP_IMG_WRITE, texel.typeId, operands);
             break;
         }
         case spv::OpImageQueryLod: {

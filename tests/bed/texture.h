@@ -56,10 +56,13 @@ inline float derivativeY(float value) {
 
 // An image lies in memory with four words to a texel, and two registers describe it.
 struct ImageDescriptor {
-    uint32_t address, rowBytes, widthAndHeight, slices;  // these in the upper half
+    uint32_t address, rowBytes, widthAndHeight, slicesAndFormat;
     uint32_t sliceBytes, depth, orderAndType, unused;
 };
 inline constexpr uint32_t kImageTexelBytes = 16;
+// The format of one whose texels are too wide for the chip: it keeps the first half of each in this
+// image, twice, and the second in another one.
+inline constexpr uint32_t kSplitTexels = 1;
 struct ImageSize {
     uint32_t width = 4, height = 4;
 };

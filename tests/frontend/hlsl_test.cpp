@@ -4,6 +4,7 @@
 
 #include "bed/program/linked.h"
 #include "frontend/glsl_run.h"
+#include "legacy.h"
 #include "project.h"
 
 namespace {
@@ -46,6 +47,7 @@ TEST(Hlsl, ProgramsDoWhatTheySay) {
         for (const char* chip : chips) {
             SCOPED_TRACE(chip);
             useChip(chip);
+            frontend::legacy::installCompilers();
             const frontend::Program program(frontend::compileHlsl(textOf(name), name));
             EXPECT_EQ(linksHlslRight(program, chip), "");
         }

@@ -241,30 +241,33 @@ TEST(Resources, ImagesOfEveryShape) {
                   {"2DArray", "ivec3(i, 2, 3)", "xyz"},
                   {"CubeArray", "ivec3(i, 1, 3)", "xyz"}};
     const std::pair<const char*, std::string> formats[] = {
-        {"r32i", "i"}, {"r32ui", "u"}, {"rgba16f", ""}, {"rgba8", ""}};
+        {"r32i", "i"}, {"r32ui", "u"}, {"rgba16f", ""}, {"rgba8", ""}, {"rgba32i", "i"}};
     for (const auto& [shape, place, size] : shapes) {
         for (const auto& [format, letter] : formats) {
             SCOPED_TRACE(std::string(shape) + " of " + format);
             const std::string at = std::string("(images[which], ") + place;
             const std::string atomics = "int(imageAtomicAdd" + at + ", 3)) + int(imageAtomicMax" +
                                         at + ", 9)) + int(imageAtomicCompSwap" + at + ", 9, 4))";
-            expectLinked({{Stage::Compute,
-                           "layout(local_size_x = 3) in;"
-                           "layout(set = 1, binding = 3, " +
-                               std::string(format) + ") uniform " + letter + "image" + shape +
-                               " images[2];"
-                               "layout(set = 0, binding = 0) buffer Data {" +
-                               letter +
-                               "vec4 texels[3]; ivec4 sizes[3]; };"
-                               "void main() {"
-                               "    const int which = 1, i = int(gl_LocalInvocationID.x);"
-                               "    sizes[i]." +
-                               size + " = imageSize(images[0]);" +
-                               (letter.empty() ? "" : "sizes[i].w = " + atomics + ";") +
-                               "    texels[i] = imageLoad" + at + ");" + "    imageStore" + at +
-                               ", texels[i].yxwz);"
-                               "    texels[i] += imageLoad" +
-                               at + ").wzyx; }"}});
+            expectLinked(
+                {{Stage::Compute,
+                  "layout(local_size_x = 3) in;"
+                  "layout(set = 1, binding = 3, " +
+                      std::string(format) + ") uniform " + letter + "image" + shape +
+                      " images[2];"
+                      "layout(set = 0, binding = 0) buffer Data {" +
+                      letter +
+                      "vec4 texels[3]; ivec4 sizes[3]; int other; };"
+                      "void main() {"
+                      "    const int which = 1, i = int(gl_LocalInvocationID.x);"
+                      "    sizes[i]." +
+                      size + " = imageSize(images[0]);" +
+                      (format[0] == 'r' && format[1] == '3' ? "sizes[i].w = " + atomics + ";"
+                                                            : "") +
+                      "    texels[i] = imageLoad" + at +
+                      ");"
+                      "    imageStore(images[other & 1], " +
+                      place + ", texels[i].yxwz);" + "    texels[i] += imageLoad" + at +
+                      ").wzyx; }"}});
         }
     }
 }
@@ -308,6 +311,27 @@ TEST(Resources, AliasedBuffersAreReadAgain) {
     EXPECT_EQ(loadCount(module), 1);
     EXPECT_EQ(loadCount(decorated(module, spv::DecorationAliased)), 2);
     EXPECT_EQ(loadCount(decorated(module, spv::DecorationVolatile)), 2);
+}
+
+TEST(Resources, ABufferThatAnImageMayOverlapIsStoredFirst) {
+    const Source source = {Stage::Compute, R"(#version 450
+        layout(local_size_x = 1) in;
+        layout(binding = 0) buffer A { uint a[]; };
+        layout(binding = 1, r32ui) uniform uimageBuffer b;
+        void main() {
+            a[0] = 7;
+            a[1] = imageLoad(b, 0).x;
+        })"};
+    const CompileSetup setup = {.chip = useChip("full")};
+    const auto storesFirst = [&](const frontend::Spirv& module) {
+        const frontend::Program program({&module, 1});
+        const LinkedProgram linked(std::vector{program.shaders()[0].nur.get()}, setup);
+        EXPECT_EQ(linked.complaint, "");
+        return linked.listing().find(": store") < linked.listing().find(": img_load");
+    };
+    const frontend::Spirv module = frontend::compileGlsl({&source, 1}).at(0);
+    EXPECT_FALSE(storesFirst(module));
+    EXPECT_TRUE(storesFirst(decorated(module, spv::DecorationAliased)));
 }
 
 TEST(Resources, EachElementThatMayBeReadHasItsOperation) {

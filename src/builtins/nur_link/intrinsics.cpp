@@ -114,7 +114,9 @@ TZC_ERR expandImageAccess(const TZC_HW_CONFIG* hw, NUR_Inst* inst) {
     if (!image || !hasExtraLayer(image, hw)) return TZC_OK;
     NUR_Symbol* layer;
     TZC_TRY(getExtraLayer(image, UINT32_MAX, &layer));
-    return append(inst, {companionOf(source, layer)});
+    Value element;
+    TZC_TRY(getCompanionElement(inst, source, layer, &element));
+    return append(inst, {element});
 }
 
 // (x) becomes (x, 0), and (x, layer) becomes (x, 0, layer).

@@ -64,7 +64,8 @@ bool hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw);
 TZC_ERR getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer);
 // The same for a texel buffer that is read as an image.
 TZC_ERR getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol** outImage);
-// Reads the element of the companion that `source` reads of its owner.
-Value companionOf(const NUR_Operand* source, NUR_Symbol* companion);
+// The element of the companion that a source reads of its owner.
+TZC_ERR getCompanionElement(const NUR_Inst* inst, const NUR_Operand* source, NUR_Symbol* companion,
+                            Value* outElement);
 
 }  // namespace tzc

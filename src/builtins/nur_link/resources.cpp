@@ -77,6 +77,7 @@ bool tzc::hasExtraLayer(const NUR_Symbol* image, const TZC_HW_CONFIG* hw) {
 }
 
 TZC_ERR tzc::getExtraLayer(NUR_Symbol* resource, uint32_t tag, NUR_Symbol** outLayer) {
+    resource = ownerOfCompanions(resource);
     return getCompanion(
         resource, {"$ExtraLayer", resource->kind, NUR_UNIFORM_EXTRA_LAYER, resource->typeId, tag},
         outLayer);
@@ -101,11 +102,20 @@ TZC_ERR tzc::getTexelBufferImage(NUR_Symbol* sampler, uint32_t tag, NUR_Symbol**
     return TZC_OK;
 }
 
-Value tzc::companionOf(const NUR_Operand* source, NUR_Symbol* companion) {
-    NUR_Operand operand =
-        Value(companion, innermostType(shaderOf(companion), companion->typeId).typeId).operand();
-    operand.indexWord = source->indexWord;
-    return &operand;
+TZC_ERR tzc::getCompanionElement(const NUR_Inst* inst, const NUR_Operand* source,
+                                 NUR_Symbol* companion, Value* outElement) {
+    const uint32_t typeId = innermostType(shaderOf(companion), companion->typeId).typeId;
+    const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, source);
+    if (found.choice) {
+        // Beside the owner's, where the index is what it was.
+        Emitter code = Emitter::after(found.choice);
+        *outElement = code.op(NUR_OP_LDARR, typeId, {Value(companion, typeId), found.index});
+        return code.finish();
+    }
+    NUR_Operand element = Value(companion, typeId).operand();
+    element.indexWord = found.operand ? found.operand->indexWord : source->indexWord;
+    *outElement = &element;
+    return TZC_OK;
 }
 
 TZC_ERR tzcLinkBindImageFormats(NUR_Shader* shader, const TZC_LIB_LINK_POINT* point) {

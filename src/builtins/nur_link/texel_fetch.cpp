@@ -145,8 +145,15 @@ TZC_ERR patch(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
     NUR_Symbol* sampler = resourceIn(inst, inst->src[0]);
     if (!sampler && (passesLayer || readsImage)) return TZC_ERR_NOT_A_SAMPLER;
     NUR_Symbol *image = nullptr, *layer = nullptr;
-    if (readsImage) TZC_TRY(getTexelBufferImage(sampler, wanted.companionTag, &image));
-    if (passesLayer) TZC_TRY(getExtraLayer(sampler, wanted.companionTag, &layer));
+    Value elementOfImage, elementOfLayer;
+    if (readsImage) {
+        TZC_TRY(getTexelBufferImage(sampler, wanted.companionTag, &image));
+        TZC_TRY(getCompanionElement(inst, inst->src[0], image, &elementOfImage));
+    }
+    if (passesLayer) {
+        TZC_TRY(getExtraLayer(sampler, wanted.companionTag, &layer));
+        TZC_TRY(getCompanionElement(inst, inst->src[0], layer, &elementOfLayer));
+    }
 
     Emitter code = Emitter::before(inst);
     Call call(code, function, context.mm);
@@ -155,12 +162,12 @@ TZC_ERR patch(const TZC_LIB_LINK_CONTEXT& context, const LinkRequest& request,
     const auto pass = [&](const Value& argument) {
         if (call.takes(next)) call.pass(next++, argument);
     };
-    pass(image ? companionOf(inst->src[0], image) : Value(inst->src[0]));
+    pass(image ? elementOfImage : Value(inst->src[0]));
     pass(inst->src[1]);
     pass(modifierClass);
     pass(modifierOf(inst, modifierClass));
     if (tellsOperation) pass(operationOf(inst->resOpType, context.hw));
-    if (layer) pass(companionOf(inst->src[0], layer));
+    if (layer) pass(elementOfLayer);
     while (call.takes(next)) pass(constantFor(call.nameOf(next), *context.entry, code));
     call.call(inst->resOpType);
     code.into(inst->dest).mov(call.result(next));

@@ -14,17 +14,16 @@ namespace {
 bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* source) {
     NUR_Inst* def = nullptr;
     return isRegister(source) && tzcDU_GetUniqueDefOfUsage(ctx->du, inst, source, 0, &def) &&
-           def->opcode == NUR_OP_LDARR && isUniform(def->src[0]);
+           def->opcode == NUR_OP_LDARR && (isUniform(def->src[0]) || isImage(def->src[0]));
 }
 
 // An instruction has one port to the constant registers.
 bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
     // Its image is a constant, even where a temporary names it as yet.
-    bool isFound = takesImage(usage->inst->opcode) && usage->operand != usage->inst->src[0];
+    bool isFound = takesImage(usage->inst->opcode) && !isAccessedImage(usage->inst, usage->operand);
     forEachSource(usage->inst, [&](NUR_Operand* source) {
-        const bool isImage = isOpaque(source) && source->symbol->kind != NUR_SYM_SAMPLER;
-        isFound |= source != usage->operand &&
-                   (isUniform(source) || isImage || isLoadedFromUniform(ctx, usage->inst, source));
+        isFound |= source != usage->operand && (isUniform(source) || isImage(source) ||
+                                                isLoadedFromUniform(ctx, usage->inst, source));
     });
     return isFound;
 }
@@ -38,13 +37,14 @@ bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_
         return false;
     }
     const NUR_Operand* array = load->src[0];
-    if (isOpaque(array)) return true;
+    if (isOpaque(array) && (!isImage(array) || isAccessedImage(reader, usage->operand)))
+        return true;
     const bool isIndex = isArrayAccess(reader) && usage->operand == indexOf(reader);
     if (isIndex || storedDataOf(reader) || reader->opcode == NUR_OP_ATTR_LD ||
         ignoresChannels(reader)) {
         return false;
     }
-    return !isUniform(array) || !readsOtherUniform(ctx, usage);
+    return isRegister(array) || !readsOtherUniform(ctx, usage);
 }
 
 bool isChangedBefore(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, uint32_t point) {

@@ -24,6 +24,15 @@ inline bool isOpaque(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SAMPLER_INDEXING ||
            (operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol) && !isUniform(operand));
 }
+// An image is a constant register, unlike a sampler.
+inline bool isImage(const NUR_Operand* operand) {
+    return isOpaque(operand) &&
+           (operand->symbol->kind == NUR_SYM_IMAGE || operand->symbol->kind == NUR_SYM_IMAGE_T);
+}
+// Whether the instruction accesses the image that the source names, or works with the descriptor.
+inline bool isAccessedImage(const NUR_Inst* inst, const NUR_Operand* source) {
+    return takesImage(inst->opcode) && source == inst->src[0];
+}
 // The variable may be null.
 bool isInput(const NUR_Symbol* variable);
 // Whether the chip puts it into registers.

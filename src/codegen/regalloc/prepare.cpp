@@ -227,9 +227,9 @@ class Preparer {
             const bool isSampler = movesSampler(move);
             for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
                 if (!usage->inst) continue;
-                const bool isImage =
-                    takesImage(usage->inst->opcode) && usage->operand == usage->inst->src[0];
-                if (!isSampler && !isImage && !isWholeMove(usage->inst)) continue;
+                if (!isSampler && !isAccessedImage(usage->inst, usage->operand) &&
+                    !isWholeMove(usage->inst))
+                    continue;
                 Value(move->src[0]).as(usage->operand->typeId).storeIn(usage->operand);
                 if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));
             }
@@ -242,9 +242,14 @@ class Preparer {
         const TZC_DU_WEB* web = ownWebOf(load);
         if (!web) return TZC_OK;
         bool areAllClose = !isConstantIndex(load->src[1]);
+        bool isAccessed = false, isRead = false;
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
-            areAllClose &= !usage->inst || isClose(load, usage->inst);
+            if (!usage->inst) continue;
+            areAllClose &= isClose(load, usage->inst);
+            (isAccessedImage(usage->inst, usage->operand) ? isAccessed : isRead) = true;
         }
+        // Who works with a descriptor may need it in a general register.
+        areAllClose &= !isImage(load->src[0]) || !isAccessed || !isRead;
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
             if (usage->inst && !areAllClose)
                 TZC_TRY(farReaders_.push({load, usage->inst, usage->operand}));

@@ -126,6 +126,7 @@ struct TZC_IS_CONTEXT {
 
     TZC_MC_HW_LATENCY_INFO latency = {};
     uint32_t regCount = 0;
+    bool mayOverlapImages = false;  // a storage block
     // instructions between a load and the use of its result
     uint32_t textureBubble = 0;
     uint32_t memoryBubble = 0;

@@ -312,7 +312,9 @@ class DagBuilder {
     }
 
     void addMemoryEdges(const NUR_Inst* inst) {
-        const uint32_t memories = memoriesOf(inst->opcode);
+        constexpr uint32_t kBuffersAndImages = 1 << kGlobal | 1 << kImages;
+        uint32_t memories = memoriesOf(inst->opcode);
+        if (ctx_->mayOverlapImages && memories & kBuffersAndImages) memories |= kBuffersAndImages;
         for (uint32_t memory = 0; memories >> memory; ++memory) {
             if (!(memories >> memory & 1)) continue;
             const uint32_t kind = isAtomic(inst->opcode)  ? TZC_IS_OF_ATOMICS

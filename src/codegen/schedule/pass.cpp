@@ -1,6 +1,7 @@
 // Instruction scheduling: within each block, work is moved between a load and the first use of its
 // result. How much is wanted there depends on how many other threads can run meanwhile, and so on
 // the registers that each needs.
+#include <algorithm>
 #include <atomic>
 
 #include "codegen/passes.h"
@@ -60,6 +61,9 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
                               : shader->isRegsAllocated ? shader->hwRegCount
                                                         : estimateRegCount(shader);
     ctx->regCount = std::clamp(regCount, 1u, kMaxRegCount);
+    ctx->mayOverlapImages = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
+        return symbolAt(shader, id)->qualifier & NUR_QUALIFIER_VOLATILE;
+    });
 
     const uint32_t threads =
         divide(caps.tempRegFileSize, latency.registerFileDivisor) / ctx->regCount;

@@ -14,11 +14,12 @@ using namespace tzc;
 SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source) {
     const NUR_Shader* shader = functionOf(start)->shader;
     uint32_t channel = NUR_CHANNEL_X;
-    const NUR_Operand* index = nullptr;
-    for (const NUR_Inst* inst = start;;) {
+    SamplerSource found;
+    for (NUR_Inst* inst = start->prev;; inst = inst->prev) {
         const NUR_Symbol* symbol = namesSymbol(source->kind) ? source->symbol : nullptr;
         if (!symbol || firstRegOf(symbol) == NUR_NONE || symbol->flags & NUR_SYMFLAG_NO_VIRREG) {
-            return {source, index};
+            found.operand = source;
+            return found;
         }
         channel = nurSwizzleChannel(source->swizzle, channel);
         const auto isCopyToIt = [&](const NUR_Inst* copy) {
@@ -29,9 +30,7 @@ SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_O
                    firstRegOf(copy->dest->symbol) == firstRegOf(symbol) &&
                    nurEnableHas(copy->dest->swizzle, channel);
         };
-        do {
-            inst = inst->prev;
-        } while (inst && !isCopyToIt(inst));
+        while (inst && !isCopyToIt(inst)) inst = inst->prev;
         if (!inst) return {};
 
         source = inst->src[0];
@@ -43,7 +42,7 @@ SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_O
         } else if (inst->src[1]->kind != NUR_OPND_UNDEF) {
             const bool isFirst =
                 isOfKind(inst->src[1], NUR_OPND_IMMEDIATE) && !inst->src[1]->immediate;
-            if (!isFirst) index = inst->src[1];
+            if (!isFirst) found = {nullptr, inst->src[1], inst};
         }
     }
 }
@@ -111,6 +110,18 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
 }
 
 }  // namespace
+
+NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
+    if (!isImage(image) || image->binding < 0) return image;
+    NUR_Symbol* owner = nullptr;
+    for (const uint32_t id : idsOf(shaderOf(image)->uniforms)) {
+        NUR_Symbol* other = symbolAt(shaderOf(image), id);
+        const bool isTwin = other->kind == image->kind && other->binding == image->binding &&
+                            other->descriptorSet == image->descriptorSet;
+        if (isTwin && (!owner || elementCountOf(other) > elementCountOf(owner))) owner = other;
+    }
+    return owner ? owner : image;
+}
 
 TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     NUR_Shader* shader = shaderOf(image);

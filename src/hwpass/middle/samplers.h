@@ -9,11 +9,16 @@ namespace tzc {
 struct SamplerSource {
     const NUR_Operand* operand = nullptr;  // an immediate, or a symbol that is no register
     const NUR_Operand* index = nullptr;    // of an array, when an instruction chose the element
+    NUR_Inst* choice = nullptr;            // that instruction
 };
 
 // Follows what a source of `start` reads back through the copies in front of it. No operand when
 // that leads nowhere.
 SamplerSource _tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source);
+
+// Of the variables that read the image's binding, the one whose companions all of them use: a
+// driver is told of one set for each binding.
+NUR_Symbol* ownerOfCompanions(NUR_Symbol* image);
 
 // What stands for a texture where it is not sampled: it has an entry in the profile, like that of a
 // sampler, but no slot.

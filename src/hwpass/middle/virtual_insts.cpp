@@ -260,6 +260,7 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     // Of an image the driver tells the size alone.
     if (isImage(sampler) && query->opcode != NUR_OP_GET_SAMPLER_LBS)
         TZC_TRY(getTextureAlone(sampler, &sampler));
+    sampler = ownerOfCompanions(sampler);
     NUR_Symbol* companion;
     TZC_TRY(getCompanion(shader, sampler, query, &companion));
 

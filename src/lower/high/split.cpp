@@ -294,6 +294,8 @@ class Splitter {
 
     void accessColumns(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
                        MemoryLayout layout) {
+        if (layout.isRowMajor && inst_->opcode == NUR_OP_LOAD)
+            return loadRows(matrix, offset, reg, layout.matrixStride);
         const uint32_t size = builtinType(matrix.componentTypeId).byteSize;
         for (uint32_t n = 0; n < matrix.regCount; ++n) {
             if (!layout.isRowMajor) {
@@ -303,6 +305,23 @@ class Splitter {
             for (uint32_t row = 0; row < matrix.componentCount; ++row) {
                 accessChannels(matrix.componentTypeId, 1 << row,
                                offset + n * size + row * layout.matrixStride, reg + n);
+            }
+        }
+    }
+
+    // A row lies in one piece, but each of its components belongs to another register.
+    void loadRows(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
+                  uint32_t stride) {
+        const uint32_t scalar = matrix.componentTypeId;
+        const uint32_t rowType = NUR_TypeId_ComposeNonOpaqueType(scalar, matrix.regCount, 1);
+        NUR_Operand base = *inst_->src[0];
+        if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
+        for (uint32_t row = 0; row < matrix.componentCount; ++row) {
+            const Value components =
+                code_.op(NUR_OP_LOAD, rowType, {&base, offsetBy(offset + row * stride)});
+            for (uint32_t n = 0; n < matrix.regCount; ++n) {
+                code_.into(Dest(part(inst_->dest, reg + n, scalar)).only(1 << row))
+                    .mov(scalarOf(components, n));
             }
         }
     }

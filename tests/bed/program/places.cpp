@@ -8,10 +8,20 @@
 
 using namespace tzc;
 
+// The image that a uniform of the compiler goes with; null for all other uniforms.
+static const NUR_Symbol* servedImage(const NUR_Symbol* uniform) {
+    const bool isCompanion = uniform->storageClass == NUR_UNIFORM_EXTRA_LAYER ||
+                             uniform->storageClass == NUR_UNIFORM_LEVEL_BASE_SIZE;
+    const NUR_Symbol* owner =
+        isCompanion ? symbolAt(shaderOf(uniform), uniform->uniform->linkedSymbol) : nullptr;
+    return owner && owner->kind == NUR_SYM_IMAGE && owner->binding >= 0 ? owner : nullptr;
+}
+
 const TZC_CONST_HW_LOCATION* ConstantPlaces::of(const NUR_Symbol* uniform) const {
     const bool isAddress = uniform->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR ||
                            uniform->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
     const bool isPushed = isAddress && uniform->uniform->flags & NUR_UNIREC_BUFFER_ACCESS;
+    if (const NUR_Symbol* image = servedImage(uniform)) return ofCompanion(image, uniform);
     const bool isBound = uniform->binding >= 0 && (isAddress || uniform->kind == NUR_SYM_IMAGE);
     return isPushed ? ofPushConstants(uniform) : isBound ? ofBinding(uniform) : ofPrivate(uniform);
 }
@@ -56,6 +66,32 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofBinding(const NUR_Symbol* resourc
             place = texture.location;
     }
     require(place, resource);
+    return place;
+}
+
+// Its size or its other half. An array's elements have entries one behind the other.
+const TZC_CONST_HW_LOCATION* ConstantPlaces::ofCompanion(const NUR_Symbol* image,
+                                                         const NUR_Symbol* companion) const {
+    const TZC_PROG_VK_DESCRIPTOR_SET& set = pep_.vk.descriptorSets[image->descriptorSet];
+    const TZC_CONST_HW_LOCATION* place = nullptr;
+    const auto take = [&](const TZC_PROG_VK_ENTRY& entry, const TZC_PRIV_CONST_MAPPING* size,
+                          const TZC_PRIV_MEM_MAPPING* layer) {
+        if (entry.binding.binding != static_cast<uint32_t>(image->binding)) return;
+        if (companion->kind == NUR_SYM_IMAGE) {
+            if (layer) place = layer->uav->addr.location;
+        } else if (size) {
+            place = &size->location.subArray->hwFirstConstLoc;
+        }
+    };
+    for (const auto& storage : std::span(set.storages, set.countOfStorages))
+        take(storage.entry, storage.imageSize[stage_], storage.extraLayer[stage_]);
+    for (const auto& texture : std::span(set.sampledTextures, set.countOfSampledTextures))
+        take(texture.entry, texture.stages[stage_].imageSize, texture.stages[stage_].extraLayer);
+    for (const auto& input : std::span(set.inputAttachments, set.countOfInputAttachments))
+        take(input.entry, input.imageSize[stage_], input.extraLayer[stage_]);
+    require(place, companion);
+    if (place->hwRegNo != static_cast<uint32_t>(companion->uniform->hwReg))
+        require(nullptr, companion);
     return place;
 }
 

@@ -15,6 +15,8 @@ class ConstantPlaces {
   private:
     const TZC_CONST_HW_LOCATION* ofPushConstants(const NUR_Symbol* address) const;
     const TZC_CONST_HW_LOCATION* ofBinding(const NUR_Symbol* resource) const;
+    const TZC_CONST_HW_LOCATION* ofCompanion(const NUR_Symbol* image,
+                                             const NUR_Symbol* companion) const;
     const TZC_CONST_HW_LOCATION* ofPrivate(const NUR_Symbol* uniform) const;
 
     const TZC_PROGRAM_EXECUTABLE_PROFILE& pep_;

@@ -203,6 +203,13 @@ const EvalMemory::Block& EvalMemory::image(const std::string& name, uint32_t typ
     return add(name, std::move(made));
 }
 
+const EvalMemory::Block& EvalMemory::extraLayer(uint32_t address, uint32_t typeId) {
+    const auto owner = std::ranges::find_if(
+        blocks_, [&](const auto& entry) { return entry.second.address == address; });
+    if (owner == blocks_.end()) throw EvalError{"no such image"};
+    return image(owner->first + "$ExtraLayer", typeId);
+}
+
 const EvalMemory::Block& EvalMemory::add(const std::string& name, Block made) {
     constexpr uint32_t kGap = 0x1000;
     made.address = kFirstAddress;

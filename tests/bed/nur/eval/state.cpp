@@ -6,6 +6,7 @@
 #include "bed/nur/eval/ops.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "tzc/caps.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
@@ -355,6 +356,12 @@ EvalState::Registers EvalState::initialValue(const NUR_Symbol* symbol,
         }
         return registers;
     }
+    if (symbol->kind == NUR_SYM_IMAGE && symbol->storageClass == NUR_UNIFORM_EXTRA_LAYER) {
+        registers = initialValue(symbolAt(shader_, symbol->uniform->linkedSymbol));
+        for (EvalRegister& descriptor : registers)
+            descriptor[0].bits = memory.extraLayer(descriptor[0].bits, inner->typeId).address;
+        return registers;
+    }
     if (symbol->kind == NUR_SYM_IMAGE || symbol->kind == NUR_SYM_IMAGE_T) {
         const bool isBound = symbol->kind == NUR_SYM_IMAGE && symbol->binding >= 0;
         return imageDescriptors(
@@ -431,6 +438,14 @@ std::optional<EvalRegister> EvalState::suppliedValue(const NUR_Symbol* symbol,
     }
 }
 
+// Whether they are too wide for the chip in use.
+static bool hasWideTexels(const NUR_Symbol* image, uint32_t typeId) {
+    constexpr uint32_t kRgba32Formats[] = {1, 4, 7};
+    return std::ranges::count(kRgba32Formats, image->imageFormat) &&
+           !(builtinType(typeId).flags & NUR_BUILTIN_IMAGE_BUFFER) &&
+           !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_FORMAT_IN_INST);
+}
+
 EvalState::Registers EvalState::imageDescriptors(const std::string& name,
                                                  const NUR_Symbol* symbol) {
     const uint32_t typeId = evalInnermostType(shader_, symbol->typeId)->typeId;
@@ -439,8 +454,10 @@ EvalState::Registers EvalState::imageDescriptors(const std::string& name,
     for (uint32_t i = 0; i < registers.size(); ++i) {
         const std::string element =
             typeId == symbol->typeId ? name : evalElementName(name, i / size);
-        const auto words = std::bit_cast<std::array<uint32_t, 8>>(describeImage(
-            typeId, memory.image(element, typeId).address, input_.sizeOfImage(element)));
+        ImageDescriptor image = describeImage(typeId, memory.image(element, typeId).address,
+                                              input_.sizeOfImage(element));
+        if (hasWideTexels(symbol, typeId)) image.slicesAndFormat |= kSplitTexels;
+        const auto words = std::bit_cast<std::array<uint32_t, 8>>(image);
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
             registers[i][channel] = {words[i % size * 4 + channel], true};
         }

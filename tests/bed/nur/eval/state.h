@@ -76,6 +76,8 @@ class EvalMemory {
     // One that the compiler has made for uniforms; its words are written by whoever knows them.
     const Block& room(const std::string& name, uint32_t bytes);
     const Block& image(const std::string& name, uint32_t typeId);
+    // The other half of the texels of the image at the address.
+    const Block& extraLayer(uint32_t address, uint32_t typeId);
     // The memory behind register allocation, which is nobody's result.
     const Block& spilledRegisters();
     // Where an access to the memory of the work group leads.

@@ -331,6 +331,21 @@ void EvalRun::accessTexel(std::optional<uint32_t> address, const NUR_Operand* st
     if (!stored) writeResult(value);
 }
 
+// Of an image with kSplitTexels. The halves lie at these addresses.
+void EvalRun::accessSplitTexel(std::array<uint32_t, 2> halves, const NUR_Operand* stored) {
+    EvalRegister value = stored ? readWide(stored) : EvalRegister{};
+    for (uint32_t i = 0; i < 2 * NUR_CHANNEL_COUNT; ++i) {
+        EvalWord& word = state_.memory.wordAt(halves[i / 4] + 4 * (i % 4));
+        EvalWord& channel = value[i / 4 * 2 + i % 2];
+        if (!stored && i % 4 < 2) channel = word;
+        if (!stored) continue;
+        word = channel;
+        word.isFloat = shapeOf(stored).format.isFloat();
+        word.isStored = true;
+    }
+    if (!stored) writeResult(value);
+}
+
 void EvalRun::callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args) {
     const auto wordsOf = [](const EvalRegister& value) {
         std::array<uint32_t, 4> words;
@@ -344,8 +359,13 @@ void EvalRun::callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args) 
         if (!at[i].isDefined) throw EvalError{"a place that nobody wrote"};
     }
     const auto address = texelAddress(image, typeId, wordsOf(at));
-    if (intrinsic != NUR_INTRIN_IMAGE_ADDR)
-        return accessTexel(address, intrinsic == NUR_INTRIN_IMAGE_STORE ? args[2] : nullptr);
+    if (intrinsic != NUR_INTRIN_IMAGE_ADDR) {
+        const NUR_Operand* stored = intrinsic == NUR_INTRIN_IMAGE_STORE ? args[2] : nullptr;
+        const bool isSplit = (image[3] & 0xffff) == kSplitTexels;
+        if (!address || !isSplit) return accessTexel(address, stored);
+        const uint32_t layer = state_.memory.extraLayer(image[0], typeId).address;
+        return accessSplitTexel({*address, *address - image[0] + layer}, stored);
+    }
     if (!address) throw EvalError{"the address of a texel outside the image"};
     EvalRegister value;
     value.fill({*address, true});
