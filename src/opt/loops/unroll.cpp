@@ -44,8 +44,7 @@ uint32_t nextValue(const TZC_LOOP_IV* iv, uint32_t value) {
 // By running the counter; 0 when there are more than `most`, or nobody knows.
 uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
     const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
-    const bool isCounted =
-        test.iv->typeId != NUR_TYPE_FLOAT || updateOpcode(test.iv) == NUR_OP_ADD;
+    const bool isCounted = test.iv->typeId != NUR_TYPE_FLOAT || updateOpcode(test.iv) == NUR_OP_ADD;
     if (!isCounted || !isLiteral(test.bound) || !isLiteral(loop->lowerBound.start)) return 0;
     uint32_t value = loop->lowerBound.start->immediate;
     for (uint32_t rounds = 1; rounds <= std::min(most, kMostAddedInsts); ++rounds) {
@@ -198,6 +197,10 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
     if (!loop->lowerBound.iv || tzcLOOP_GetLastBBInLayout(loop) != loop->end) return TZC_OK;
     const Plan plan = {loop, jumpTarget(loop->end->last)->definition, loop->end->last};
     const uint32_t length = plan.jump->id - plan.label->id + 1;
+    // Behind a call nobody knows the counter, so the copies would compute as much as the rounds.
+    for (const NUR_Inst* inst : InstRange(plan.label, plan.jump)) {
+        if (isCall(inst)) return TZC_OK;
+    }
     return isFull ? decideFull(plan, length) : decidePartial(plan, length);
 }
 

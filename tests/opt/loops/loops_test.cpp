@@ -31,10 +31,10 @@ std::string fourRounds(const std::string& body) {
            "; ADD k.x, k.x, 1; JMPC.lt top, k.x, 4; MOV o, s; MOV p, t";
 }
 
-const std::string kGivenAndF =
-    std::string("struct Words uniform layout(std140 set=0 binding=1) given;\n"
-                "uint uniform block_addr given_BaseAddr;\n") +
-    kChangesS;
+const std::string kGivenAndF = std::string(
+                                   "struct Words uniform layout(std140 set=0 binding=1) given;\n"
+                                   "uint uniform block_addr given_BaseAddr;\n") +
+                               kChangesS;
 
 TEST(Loops, HoistOnlyWhatNeverChanges) {
     const struct {
@@ -146,6 +146,7 @@ TEST(Loops, CountTheirRounds) {
         {"k.x, 0", "LABEL inner:; ADD k.x, k.x, 1; AND_BITWISE l.x, k.x, 1; JMPC.ne inner, l.x, 0",
          "lt top, k.x, 9", 1, true},
         {"s.x, 0.0", "CALL @f; ADD s.x, s.x, 1.0", "lt top, s.x, 4.0", 1, true},
+        {"k.x, 0", "CALL @f; ADD k.x, k.x, 1", "lt top, k.x, 4", 1, true},
     };
     for (const auto& [start, update, test, copies, stays] : rows) {
         const std::string code = optimized(std::string("MOV s, a; MOV v, a; MOV ") + start +
