@@ -27,7 +27,8 @@ for source in "$2"/*.c; do
 done
 
 # The page for a driver's author shows the start of what draw prints.
+"$prefix/draw" >"$prefix/drawn"
 sed -n '/what a driver needs to draw:/,/It does this:/s/^    //p' "$2/../docs/driver.md" | grep -v '^ *\.\.\.$' |
     while IFS= read -r line; do
-        "$prefix/draw" | grep -qF -- "$line" || { echo "draw does not print: $line"; exit 1; }
+        grep -qF -- "$line" "$prefix/drawn" || { echo "draw does not print: $line"; exit 1; }
     done

@@ -4,6 +4,8 @@
 
 #include "legacy/convert/operands.h"
 #include "legacy/shader/opcodes.h"
+#include "legacy/shader/refusal.h"
+#include "nur/code/opcode_table.h"
 
 namespace tzc::convert {
 namespace {
@@ -96,6 +98,7 @@ class Writer {
                                 !which && hasAddress(inst_) ? 1 : form_.count);
     }
     uint32_t opcode() const;
+    bool lacksSource(const NUR_OpcodeInfo& info) const;
     void writeTwin();
     void writeJump(NUR_Label* label);
     void writeCall();
@@ -116,10 +119,21 @@ uint32_t Writer::opcode() const {
     return form_.choose ? form_.choose(c_.shader, index_) : form_.opcode;
 }
 
+// Only plain arithmetic needs both: a condition may test one, and other operations have defaults.
+bool Writer::lacksSource(const NUR_OpcodeInfo& info) const {
+    return info.sourceCount == 2 && info.flags & NUR_OPF_COMPONENTWISE &&
+           !(info.flags & NUR_OPF_HAS_CONDITION) && inst_.source[1].kind == ztSL_KIND_NONE;
+}
+
 // Sources that NUR has no place for are dropped.
 void Writer::writeTwin() {
     const uint32_t opcode = this->opcode();
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
+    if (lacksSource(*info)) {
+        code_.check(TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s shader has no second source",
+                               NUR_OpcodeNames[opcode], sl::stageName(c_.shader)));
+        return;
+    }
     const Value a = info->sourceCount > 0 ? source(0) : Value();
     const Value b = info->sourceCount > 1 ? source(1) : Value();
     const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();

@@ -52,6 +52,15 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
     }
 }
 
+TEST(LegacyLink, RefusesCodeThatLacksASource) {
+    useChip("full");
+    LegacyProgram program(
+        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MUL t1, a"});
+    hepTestCaptureConsole();
+    EXPECT_EQ(program.link(kFlags), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "MUL in the vertex"), "");
+}
+
 std::string repeated(uint32_t count, const std::string& line) {
     std::string text;
     for (uint32_t i = 0; i < count; ++i)
