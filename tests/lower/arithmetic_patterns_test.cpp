@@ -111,6 +111,7 @@ TEST(Patterns, IntegerDivision) {
         EXPECT_RIGHT(judge, each(numbers, {code + " w, u, $u"}));
     }
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ w, u, 4294967295u; $ v, u, 2147483649u"}));
+    EXPECT_RIGHT(judge, each("DIV MOD", {"OR_BITWISE w, u, 4294967280u; $ v, w, 4294967290u"}));
     // A result of medium precision says nothing of what is divided.
     EXPECT_RIGHT(judge, each("DIV MOD", {"$ r, u, v", "uvec4 mp r"}));
     EXPECT_EQ(judge.patternsNeverMatched(), "");

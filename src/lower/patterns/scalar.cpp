@@ -51,17 +51,20 @@ struct Reciprocal {
 // Good for the values below 2^valueBits. The multiplier is the reciprocal times 2^(32 + shift),
 // rounded up; what that adds must not reach the next quotient.
 constexpr Reciprocal reciprocalOf(uint32_t divisor, uint32_t valueBits) {
+    // The greatest divisors need a shift of 32.
+    __extension__ using Wide = unsigned __int128;
     uint32_t shift = 0;
     for (;; ++shift) {
-        const uint64_t scale = uint64_t{1} << (32 + shift);
-        const uint64_t excess = (divisor - scale % divisor) % divisor;
+        const Wide scale = Wide{1} << (32 + shift);
+        const auto excess = static_cast<uint64_t>((divisor - scale % divisor) % divisor);
         if (excess > uint64_t{1} << (32 + shift - valueBits)) continue;
-        const uint64_t multiplier = (scale + excess) / divisor;
+        const auto multiplier = static_cast<uint64_t>((scale + excess) / divisor);
         return {static_cast<uint32_t>(multiplier), shift, multiplier >> 32 != 0};
     }
 }
 static_assert(reciprocalOf(3, 32).multiplier == 0xaaaaaaab && reciprocalOf(3, 32).shift == 1);
 static_assert(reciprocalOf(7, 32).multiplier == 0x24924925 && reciprocalOf(7, 32).isWide);
+static_assert(reciprocalOf(0xfffffffa, 32).multiplier == 7 && reciprocalOf(0xfffffffa, 32).isWide);
 
 // Division by 0, 1 and -1 is left to others.
 bool isKnownDivisor(const NUR_Operand* operand) {
