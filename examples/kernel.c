@@ -71,7 +71,7 @@ static void printKernel(const TZC_KERNEL_EXECUTABLE_PROFILE* kep, const ztHINTS*
         printf("argument %u, %s %s: c%u.%c, state 0x%x\n", constant->number,
                kep->arguments[constant->number].typeName, kep->arguments[constant->number].name,
                place->hwRegNo, "xyzw"[place->firstValidChannel],
-               hints->psConstAddress[0] / 4 + 4 * place->hwRegNo + place->firstValidChannel);
+               hints -> psConstAddress[0] / 4 + 4 * place -> hwRegNo + place -> firstValidChannel);
     }
     printf("%u instructions, %u registers\n", kep->sep.instCount, kep->sep.tempRegCount);
 }

@@ -147,7 +147,7 @@ inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
     };
     const auto has = [&](uint32_t feature) { return ztHW_HasFeature(&caps, feature) != 0; };
     for (uint32_t& word : caps.features) word = random();
-    set(false, {TZC_HW_FULL_LINKER, TZC_HW_DUAL16});
+    set(false, {TZC_HW_FULL_LINKER});
     // These build on each other: code that works on addresses does so with integers.
     if (!isOlder) set(true, {TZC_HW_FULL_LINKER, TZC_HW_INTEGER});
     if (has(TZC_HW_UNIFORM_BLOCKS) || has(TZC_HW_B0_REGISTER)) set(true, {TZC_HW_INTEGER});

@@ -293,7 +293,8 @@ int main(int argc, char** argv) {
         } catch (const Error& error) {
             // With debug information it also knows the line.
             uint32_t& level = ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL];
-            if (error.kind != Error::NotTranslated || std::exchange(level, ztDEBUG_LOCATIONS)) throw;
+            if (error.kind != Error::NotTranslated || std::exchange(level, ztDEBUG_LOCATIONS))
+                throw;
             run(options);
         }
     } catch (const Error& error) {

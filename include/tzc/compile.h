@@ -24,9 +24,10 @@ static inline uint32_t tzcHW_HasFeature(const TZC_HW_CONFIG* hw, uint32_t featur
 }
 
 /* Video memory for code (type 12) and for spilled and shared data (type 2). Hardware
- * states need both functions on chips that run code from there. The memory begins with `content`, unless that is null, or with
- * zeros when `zeroFill` is set; *node is what the second function gets back. *gpuAddress stays as it
- * is when the allocation fails; the compiler passes null for `reserved`. */
+ * states need both functions on chips that run code from there. The memory begins with `content`,
+ * unless that is null, or with zeros when `zeroFill` is set; *node is what the second function gets
+ * back. *gpuAddress stays as it is when the allocation fails; the compiler passes null for
+ * `reserved`. */
 typedef ztSTATUS (*TZC_ALLOCATE_VIDEO_MEMORY)(void* driver, uint32_t type, const char* name,
                                               uint32_t size, uint32_t alignment, void** node,
                                               void** reserved, uint32_t* gpuAddress,

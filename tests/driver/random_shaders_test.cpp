@@ -122,9 +122,10 @@ TEST(RandomShaders, InDual16) {
                                                    .calls = false,
                                                    .precisions = isMixed});
         text.replace(0, text.find(':'), "ES30");
-        CompileSetup setup = {.chip = useChip("dual16")};
+        const std::string chip = chipFor(seed * 3) + "+" + std::to_string(TZC_HW_DUAL16);
+        CompileSetup setup = {.chip = useChip(chip)};
         if (isMixed) setup.tolerance = mixedTolerance(hasLoops);
-        expectRight(seed, text, "dual16", setup);
+        expectRight(seed, text, chip, setup);
         dualCount += CompiledStage(readShader(text).get(), setup).shader->dual16Mode;
     }
     EXPECT_GT(dualCount, 0u);

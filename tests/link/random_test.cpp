@@ -107,7 +107,7 @@ TEST(RandomPrograms, PairsOfMixedPrecision) {
         for (std::string& text : texts) text.replace(0, text.find(':'), "ES32");
         const Shaders shaders(texts);
         CompileSetup setup = {
-            .chip = useChip(kChips[seed % 4]), .runs = 2, .tolerance = mixedTolerance(hasLoops)};
+            .chip = useChip(anyChip(seed)), .runs = 2, .tolerance = mixedTolerance(hasLoops)};
         setChipFeature(setup.chip, TZC_HW_DUAL16, true);
         setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 4 % 2);
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);

@@ -1,5 +1,7 @@
 // The register count says how many work groups run at a time, and so whether the shared variables
 // of all of them fit into the chip's local memory. If not, they lie in a buffer of the driver's.
+#include <bit>
+
 #include "codegen/regalloc/forms.h"
 #include "hwpass/helpers.h"
 #include "nur/symbol/reg_symbol.h"
@@ -45,6 +47,13 @@ TZC_ERR replaceUniform(TZC_RA_CONTEXT* ctx, const char* name, uint32_t number, C
     return TZC_OK;
 }
 
+// A group finds its place by 16 bits of its id, so the number of places has to divide what they
+// hold: else groups that run side by side could meet where those bits begin again.
+uint32_t placesFor(uint32_t groups) {
+    constexpr uint32_t kMost = 1 << 15;
+    return std::min(std::bit_ceil(groups), kMost);
+}
+
 // How many groups' variables lie in local memory; 0 when they lie in the buffer.
 uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
     const uint32_t fitting =
@@ -54,7 +63,8 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
         return 0;
     }
     if (groups <= fitting) return groups;
-    return ctx->has(TZC_HW_COMPUTE_GROUP_STATE) ? fitting : 0;  // it can be told to run fewer
+    // It can be told to run fewer.
+    return ctx->has(TZC_HW_COMPUTE_GROUP_STATE) ? std::bit_floor(fitting) : 0;
 }
 
 }  // namespace
@@ -110,6 +120,8 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
         shader->flags &= ~NUR_SHADERFLAG_EMULATED_SHARED;
         return TZC_OK;
     }
+    groups = placesFor(groups);
+    if (isCompute) shader->concurrentGroups = groups;
     if (shader->flags & NUR_SHADERFLAG_EMULATED_SHARED) {
         if (const uint32_t local = countLocalGroups(ctx, groups)) {
             groups = local;

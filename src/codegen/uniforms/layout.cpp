@@ -319,10 +319,11 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
     const char* stage = stageName(shaderOf(symbol));
     const char* name = nameOf(declaredFor(symbol));
     if (isPushedBlock(symbol) || symbol->storageClass == NUR_UNIFORM_PUSH_CONSTANT) {
-        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                          "the resource layout has no push constants at byte %u, where the %s stage "
-                          "has '%s'",
-                          symbol->offset, stage, name);
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_ARGUMENT,
+            "the resource layout has no push constants at byte %u, where the %s stage "
+            "has '%s'",
+            symbol->offset, stage, name);
     }
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                       "the resource layout lacks set %d, binding %d, where the %s stage has '%s'",

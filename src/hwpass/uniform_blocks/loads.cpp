@@ -201,6 +201,8 @@ TZC_ERR LoadWriter::_tzcUF_LoadUniformFromUBO(Access& access, const NUR_Inst* sc
     code.op(NUR_OP_LOAD, typeId, {address, &distance});
     access.load = code.last();
     TZC_TRY(code.finish());
+    bool isChanged = false;
+    TZC_TRY(moveValuesToUniforms(access.load, state_->hw, &isChanged));
     show(scaling ? "LOAD instruction:\n" : "Load instruction:\n", "insert load:\n", access.load);
     return TZC_OK;
 }

@@ -240,6 +240,9 @@ void reserveRegisters(const ztLINKTREE* tree, ztCODEGEN* codegen, const ztSHADER
         _ztCG_NoteRegisterUse(codegen, 3);
     if (codegen->flags & ztLINK_TEXTURE_REGISTERS) _ztCG_NoteSharedRegisters(codegen, info);
     if (!codegen->isPreallocated) return;
+    // An index reaches registers that no instruction names.
+    if (const uint32_t count = tree->shader->hwRegisterCount)
+        _ztCG_NoteRegisterUse(codegen, count - 1);
     for (const ztLINKTREE_OUTPUT& output : std::span(tree->outputArray, tree->outputCount))
         if (output.tempIndex >= 0)
             _ztCG_NoteRegisterUse(codegen, output.tempIndex + output.tempCount - 1);

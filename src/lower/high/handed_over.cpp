@@ -16,7 +16,8 @@ bool mayLack(const NUR_Inst* inst, const NUR_OpcodeInfo& info, uint32_t source) 
     const bool isRead = info.flags & NUR_OPF_READS_MEMORY && !(info.flags & NUR_OPF_WRITES_MEMORY);
     const bool namesImage = inst->opcode == NUR_OP_IMG_ADDR || inst->opcode == NUR_OP_IMG_ADDR_3D;
     if (isRead || namesImage) return source >= 2;
-    if (info.flags & NUR_OPF_HAS_CONDITION) return source == 1 && isOneOperandCondition(inst->condition);
+    if (info.flags & NUR_OPF_HAS_CONDITION)
+        return source == 1 && isOneOperandCondition(inst->condition);
     return !info.definesValue;
 }
 

@@ -201,8 +201,7 @@ uint32_t tzcCPF_GetComponentType(uint32_t typeId) {
 
 bool isFoldable(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    const bool compares =
-        opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET || opcode == NUR_OP_CMP;
+    const bool compares = opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET || opcode == NUR_OP_CMP;
     return (foldingOf(opcode) || compares || isSelection(opcode)) &&
            inst->condition != NUR_COND_ANYMSB && inst->condition != NUR_COND_ALLMSB;
 }

@@ -296,7 +296,9 @@ function @main(void)() {
 }
 
 TEST(SharedMemory, LiesInLocalMemoryWhenThatOfAllRunningGroupsFits) {
-    const auto placed = [](uint32_t size, FeatureSettings features) {
+    const auto placed = [](uint32_t size, FeatureSettings features, uint32_t cores = 8) {
+        TZC_HW_CONFIG chip = chipWith(features, kChip);
+        chip.caps.threadBudget = cores;
         return Allocated(R"(VK:compute
 group_size 64 1 1
 level 6
@@ -308,7 +310,7 @@ function @main(void)() {
     IMADLO0 address, "#sh_workgroupId", 64u, "#sh_sharedVar"
     ATOMXOR_L t, address, 0u, 1u
 })",
-                         "", chipWith(features, kChip),
+                         "", chip,
                          [size](NUR_Shader* shader) {
                              shader->localMemorySize = size;
                              shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
@@ -321,6 +323,9 @@ function @main(void)() {
               "IMOD r0.x r0.x 256\nIMADLO0 r0.x r0.x 64\nATOMXOR r0.x r0.x 0 1\n");
     EXPECT_THAT(placed(4096, {TZC_HW_COMPUTE_GROUP_STATE}),
                 HasSubstr("IMOD r0.x r0.x 8\nIMADLO0 r0.x r0.x 64 0\n"));
+    // The id has 16 bits there, which all numbers of places have to divide.
+    EXPECT_THAT(placed(64, {}, 5), HasSubstr("IMOD r0.x r0.x 256\n"));
+    EXPECT_THAT(placed(3000, {TZC_HW_COMPUTE_GROUP_STATE}, 5), HasSubstr("IMOD r0.x r0.x 8\n"));
 }
 
 // Where the address of the memory is known only now, and no instruction has room for it.

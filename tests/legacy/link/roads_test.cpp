@@ -152,6 +152,19 @@ TEST(Roads, TheOlderGeneratorTakesAllocatedRegisters) {
         EXPECT_TRUE(verdict.empty() || verdict.starts_with("status -1016 "))
             << "seed " << seed << ", " << road.name() << ": " << verdict;
     }
+    // Only the index leads to the last element.
+    const Texts indexed = {R"(vertex
+        attribute float4 a
+        uniform int4 n
+        variable float4 array[4] = t2
+        output float4 gl_Position = t1
+        AND_BITWISE i6.x, n.x, 3
+        MOV t2, a
+        MOV t3, a.y
+        MOV array[i6.x], a.wzyx
+        ADD t1, t2, t3)",
+                           "fragment\noutput float4 color location(0) = t1\nMOV t1, 1.0"};
+    EXPECT_EQ(linksRight(indexed, {.chip = "full", .level = ztNURCG_NUR, .runs = 8}), "");
     unsetenv("TZC_OPTION");
 }
 

@@ -250,14 +250,14 @@ int16_t LegacyReader::addUniform(const Declarator& what, const std::string& name
     // Front ends have a short way for what is only a name, a type and a precision.
     const bool isPlain = category == ztUNIFORM_NORMAL && link.parent == -1 && what.lengths.empty();
     if (isPlain && !what.qualities.has("location") && !what.qualities.has("offset")) {
-        require(ztSHADER_AddUniform(shader_.get(), name.c_str(), what.type, 1, what.precision,
-                                    &added));
+        require(
+            ztSHADER_AddUniform(shader_.get(), name.c_str(), what.type, 1, what.precision, &added));
     } else {
-        require(ztSHADER_AddUniformEx1(
-            shader_.get(), name.c_str(), what.type, what.precision,
-            what.qualities.number("location", -1), -1, what.qualities.number("offset", -1),
-            what.lengths.size(), what.lengths.data(), category, 0, link.parent, link.previous,
-            ztIMAGE_DEFAULT, &position, &added));
+        require(ztSHADER_AddUniformEx1(shader_.get(), name.c_str(), what.type, what.precision,
+                                       what.qualities.number("location", -1), -1,
+                                       what.qualities.number("offset", -1), what.lengths.size(),
+                                       what.lengths.data(), category, 0, link.parent, link.previous,
+                                       ztIMAGE_DEFAULT, &position, &added));
     }
     added->flags |= what.qualities.number("flags", 0);
     added->blockIndex = block;
