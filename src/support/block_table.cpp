@@ -161,7 +161,7 @@ TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t all
     }
     for (uint32_t block = 0; allocate && block < count; ++block) {
         uint8_t*& bytes = table->blocks[block];
-        if (!bytes) bytes = tzc::allocArray<uint8_t>(table->mm, table->blockSize);
+        if (!bytes) bytes = static_cast<uint8_t*>(tzcMM_Alloc(table->mm, table->blockSize));
         if (!bytes) return TZC_ERR_OUT_OF_MEMORY;
     }
     return TZC_OK;

@@ -27,7 +27,8 @@ void tzcBT_Finalize(TZC_BLOCK_TABLE* table);
 void tzcBT_Destroy(TZC_BLOCK_TABLE* table);
 TZC_ERR tzcBT_InitializeFrom(TZC_BLOCK_TABLE* table, const TZC_BLOCK_TABLE* model);
 
-// Makes room for count block pointers and, with allocate, makes the blocks themselves, cleared.
+// Makes room for count block pointers and, with allocate, makes the blocks themselves. What lies in
+// them is random.
 TZC_ERR tzcBT_ReserveBlocks(TZC_BLOCK_TABLE* table, uint32_t count, uint32_t allocate);
 
 // Entries by address: consecutive ones, never across a block border; null when they do not fit a

@@ -22,10 +22,11 @@ TZC_ERR write(TZC_IO_BUFFER* buffer, Unsigned value) {
 template <class Value>
 TZC_ERR read(TZC_IO_BUFFER* buffer, Value* value) {
     uint8_t bytes[sizeof(Value)];
-    if (TZC_ERR error = tzcIO_ReadBlock(buffer, bytes, sizeof(bytes))) return error;
-    uint64_t bits = 0;
-    for (size_t i = 0; i < sizeof(bytes); i++) bits |= uint64_t{bytes[i]} << (8 * i);
-    *value = static_cast<Value>(bits);
+    if (sizeof bytes > buffer->capacity - buffer->position) return TZC_ERR_TOO_SHORT;
+    std::memcpy(bytes, buffer->data + buffer->position, sizeof bytes);
+    if constexpr (std::endian::native == std::endian::big) std::ranges::reverse(bytes);
+    std::memcpy(value, bytes, sizeof bytes);
+    buffer->position += sizeof bytes;
     return TZC_OK;
 }
 

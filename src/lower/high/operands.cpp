@@ -189,7 +189,8 @@ TZC_ERR rewriteSymbol(NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand) 
     const bool isIndexed = isIndexedByRegister(operand);
     if (isIndexed) TZC_TRY(rewriteIndex(shader, operand));
     NUR_Symbol* symbol = operand->symbol;
-    if (symbol->flags & NUR_SYMFLAG_NO_VIRREG) return TZC_OK;
+    const bool isDone = symbol->kind == NUR_SYM_VIRREG && !operand->indexWord;
+    if (isDone || symbol->flags & NUR_SYMFLAG_NO_VIRREG) return TZC_OK;
 
     if (symbol->redirectId != NUR_NONE && symbol->kind == NUR_SYM_UNIFORM) {
         if (!isIndexed || !UniformLeaves(shader, operand->typeId).countsValues()) {

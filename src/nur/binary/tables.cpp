@@ -140,6 +140,10 @@ void Loader::scrambled(uint32_t& size, uint8_t*& text) {
     scramble(text, size);
 }
 
+static void clearTo(TZC_BLOCK_TABLE& table, uint32_t end) {
+    std::memset(table.blocks[table.currentBlock] + table.usedBytes, 0, end - table.usedBytes);
+}
+
 bool tzc::openTable(Loader& io, TZC_BLOCK_TABLE& table, const StoredTable& stored,
                     uint32_t firstId) {
     constexpr uint32_t kLeastStoredSize = 8;  // of the entries of any table but the strings'
@@ -156,7 +160,9 @@ bool tzc::openTable(Loader& io, TZC_BLOCK_TABLE& table, const StoredTable& store
     if (end == 0) return true;
     io.fail(tzcBT_ReserveBlocks(&table, stored.currentBlock + 1, true));
     if (io.error()) return false;
-    table.currentBlock = stored.currentBlock;
+    for (; table.currentBlock < stored.currentBlock; ++table.currentBlock, table.usedBytes = 0)
+        clearTo(table, table.blockSize);
+    clearTo(table, stored.usedBytes);
     table.usedBytes = stored.usedBytes;
     return true;
 }

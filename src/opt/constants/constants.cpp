@@ -45,7 +45,13 @@ struct TZC_CPF_BB_FLOW {
 
 struct Flow {
     explicit Flow(TZC_CPF& forCpf)
-        : cpf(forCpf), blocks(cpf.mm), facts(cpf.mm), workList(cpf.mm), homes(cpf.mm) {}
+        : cpf(forCpf),
+          blocks(cpf.mm),
+          facts(cpf.mm),
+          workList(cpf.mm),
+          heads(cpf.mm),
+          loopEnds(cpf.mm),
+          homes(cpf.mm) {}
 
     std::span<Fact> factsOf(Facts run) const { return {facts.data() + run.first, run.count}; }
 
@@ -53,6 +59,8 @@ struct Flow {
     Vector<TZC_CPF_BB_FLOW> blocks;  // by node id
     Vector<Fact> facts;
     Vector<uint32_t> workList;  // a heap: loops settle before what follows them is looked at
+    Vector<uint32_t> heads;     // of loops, to look at again when their whole nest has been seen
+    Vector<uint32_t> loopEnds;  // by block: the last one of the nest that it is in
     Vector<uint32_t> homes;     // by register: the one block that names it
 };
 
@@ -143,21 +151,22 @@ TZC_ERR tzcCPF_LoadInValues(Flow& flow, uint32_t id) {
     return TZC_OK;
 }
 
-TZC_ERR tzcCPF_AddToWorklist(Flow& flow, uint32_t id) {
+TZC_ERR tzcCPF_AddToWorklist(Flow& flow, uint32_t id, uint32_t from) {
     if (std::exchange(flow.blocks[id].isWaiting, true)) return TZC_OK;
     flow.cpf.trace.print(kTraceConstants, "Adding BB[%d]", id);
+    if (id <= from) return flow.heads.push(id);
     TZC_TRY(flow.workList.push(id));
     std::ranges::push_heap(flow.workList, std::greater());
     return TZC_OK;
 }
 
 // One more way into the block, with what is constant now.
-TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block) {
+TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block, uint32_t from) {
     const uint32_t id = block->node.id;
     TZC_CPF_BB_FLOW& state = flow.blocks[id];
     if (!std::exchange(state.block, block)) {
         TZC_TRY(saveConstants(flow, state.in));
-        return tzcCPF_AddToWorklist(flow, id);
+        return tzcCPF_AddToWorklist(flow, id, from);
     }
     tzcCPF_DumpBBFlow(flow, "before merge predecesors\n", id);
     const auto facts = flow.factsOf(state.in);
@@ -169,7 +178,7 @@ TZC_ERR reach(Flow& flow, TZC_BASIC_BLOCK* block) {
     const auto lostCount = static_cast<uint32_t>(facts.end() - lost);
     state.in.count -= lostCount;
     tzcCPF_DumpBBFlow(flow, "merge bb\n", id);
-    return lostCount ? tzcCPF_AddToWorklist(flow, id) : TZC_OK;
+    return lostCount ? tzcCPF_AddToWorklist(flow, id, from) : TZC_OK;
 }
 
 // A jump whose condition is decided goes one way only.
@@ -199,9 +208,36 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     if (isTraced) TZC_TRY(saveConstants(flow, flow.blocks[id].out));
     for (const TZC_CFG_EDGE* edge : successorEdgesOf<TZC_CFG_EDGE>(block)) {
         if (isTaken(block, edge))
-            TZC_TRY(reach(flow, reinterpret_cast<TZC_BASIC_BLOCK*>(edge->edge.neighbour)));
+            TZC_TRY(reach(flow, reinterpret_cast<TZC_BASIC_BLOCK*>(edge->edge.neighbour), id));
     }
     tzcCPF_DumpBBFlow(flow, "after walk through bb\n", id);
+    return TZC_OK;
+}
+
+TZC_ERR findLoopEnds(Flow& flow, const TZC_CFG* cfg) {
+    TZC_TRY(flow.loopEnds.resize(flow.blocks.size()));
+    for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
+        for (const auto* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
+            if (next->node.id > block->node.id) continue;
+            uint32_t& end = flow.loopEnds[next->node.id];
+            end = std::max(end, block->node.id);
+        }
+    }
+    uint32_t last = 0;
+    for (uint32_t& end : flow.loopEnds) end = last = std::max(last, end);
+    return TZC_OK;
+}
+
+// Loops in a loop would be gone through once for each one around them, were they to settle first.
+TZC_ERR turnBack(Flow& flow) {
+    if (flow.heads.empty() ||
+        (!flow.workList.empty() && flow.workList[0] <= flow.loopEnds[flow.heads[0]]))
+        return TZC_OK;
+    for (const uint32_t head : flow.heads) {
+        TZC_TRY(flow.workList.push(head));
+        std::ranges::push_heap(flow.workList, std::greater());
+    }
+    flow.heads.clear();
     return TZC_OK;
 }
 
@@ -209,13 +245,16 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.blocks.resize(tzcDG_GetNextNodeId(&cfg->graph)));
     TZC_TRY(findHomes(flow, cfg));
     flow.cpf.constants.forgetAll();
-    TZC_TRY(reach(flow, entryBlock(cfg)));
+    TZC_TRY(findLoopEnds(flow, cfg));
+    TZC_TRY(reach(flow, entryBlock(cfg), 0));
+    TZC_TRY(turnBack(flow));
     while (!flow.workList.empty()) {
         std::ranges::pop_heap(flow.workList, std::greater());
         const uint32_t id = flow.workList.pop();
         flow.blocks[id].isWaiting = false;
         flow.cpf.trace.print(kTraceConstants, "Analyze BB[%d]", id);
         TZC_TRY(tzcCPF_AnalyzeBB(flow, flow.blocks[id].block));
+        TZC_TRY(turnBack(flow));
     }
     flow.cpf.trace.show(kTraceConstants,
                         "\n=== Control Flow Graph with constant data flow information ===\n");

@@ -63,6 +63,14 @@ std::array<MaybeConstant, 3> sourcesAt(const TZC_CPF& cpf, const NUR_Inst* inst,
     return sources;
 }
 
+// Most instructions read nothing that is known.
+bool mayReadConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
+    return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
+        const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
+        return reg == NUR_NONE ? !isRegister(source) : cpf.constants.hasAnyOf(reg);
+    });
+}
+
 // ---- writing
 
 void tzcCPF_SetDestChannelNonConst(TZC_CPF& cpf, NUR_Inst* inst, uint32_t channels) {
@@ -195,6 +203,10 @@ void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
 }
 
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
+    if (!mayReadConstants(cpf, inst)) {
+        tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
+        return TZC_OK;
+    }
     Lanes results;
     for (const uint32_t channel : Channels(inst->dest->swizzle)) {
         if (const auto bits = foldChannel(inst, sourcesAt(cpf, inst, channel)))

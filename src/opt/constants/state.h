@@ -2,6 +2,7 @@
 // this past an instruction.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "opt/common/hidden_regs.h"
@@ -46,6 +47,12 @@ class ConstantChannels {
         const Cell& cell = cells_[tzcCPF_ConstKeyHash(key)];
         return cell.age == age_ && cell.constant.typeId ? MaybeConstant(cell.constant)
                                                         : std::nullopt;
+    }
+    bool hasAnyOf(uint32_t reg) const {
+        const Cell* cell = &cells_[reg * NUR_CHANNEL_COUNT];
+        return std::any_of(cell, cell + NUR_CHANNEL_COUNT, [this](const Cell& channel) {
+            return channel.age == age_ && channel.constant.typeId;
+        });
     }
     void forget(TZC_CPF_CONST_KEY key) {
         cells_[tzcCPF_ConstKeyHash(key)].constant.typeId = NUR_TYPE_UNKNOWN;

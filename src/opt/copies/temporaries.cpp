@@ -90,6 +90,12 @@ class Sweep {
         return isTemporary ? &regs_[reg] : nullptr;
     }
 
+    // The move in this straight code whose result is read, else null.
+    NUR_Inst* moveBehind(const NUR_Operand* source) const {
+        const uint32_t reg = regOf(source);
+        return reg < regs_.size() && regs_[reg].writtenAt >= start_ ? regs_[reg].move : nullptr;
+    }
+
     bool isSimpleMove(const NUR_Inst* inst) const {
         if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
         const NUR_Operand* source = inst->src[0];
@@ -101,7 +107,9 @@ class Sweep {
 
     TZC_ERR visit(NUR_Inst* inst) {
         ++place_;
-        if (opts_ & kOptForward && isArithmetic(inst)) {
+        const auto readsMove = [this](const NUR_Operand* source) { return moveBehind(source); };
+        if (opts_ & kOptForward && std::ranges::any_of(sourcesOf(inst), readsMove) &&
+            isArithmetic(inst)) {
             for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
         }
         const bool isMove = isSimpleMove(inst);
@@ -114,9 +122,9 @@ class Sweep {
     }
 
     TZC_ERR readOriginal(NUR_Inst* inst, NUR_Operand* source) {
-        Reg* temporary = temporaryOf(source);
-        if (!temporary || !temporary->move || temporary->writtenAt < start_) return TZC_OK;
-        NUR_Inst* move = temporary->move;
+        NUR_Inst* move = moveBehind(source);
+        Reg* temporary = move ? temporaryOf(source) : nullptr;
+        if (!temporary) return TZC_OK;
         const uint32_t original = regOf(move->src[0]);
         const bool isInRegister = original < regs_.size();
         if ((isInRegister && regs_[original].writtenAt >= temporary->writtenAt) ||

@@ -39,13 +39,17 @@ uint32_t hoistBudgetOf(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
                : kUsualHoistBudget;
 }
 
-// Needs the instructions numbered.
-bool jumpsBack(const NUR_Function* function) {
+// Needs the instructions numbered. Each loop is looked at with all that it contains, so a function
+// whose loops lie in each other by the dozen would cost the square of its length.
+bool hasUsualLoops(const NUR_Function* function) {
+    constexpr uint64_t kMostTimes = 32;  // that an instruction is looked at, on average
+    uint64_t loopedCount = 0;
     for (const NUR_Inst* inst : instsOf(function)) {
         const NUR_Label* label = jumpTarget(inst);
-        if (label && label->definition && label->definition->id < inst->id) return true;
+        if (label && label->definition && label->definition->id < inst->id)
+            loopedCount += inst->id - label->definition->id;
     }
-    return false;
+    return loopedCount && loopedCount <= kMostTimes * instCountOf(function);
 }
 
 TZC_ERR findCalleeWrites(TZC_LOOP_OPTS* opts) {
@@ -198,7 +202,7 @@ class LoopOptimizer {
     TZC_ERR run() {
         if (!wanted_) return TZC_OK;
         showAll(kTraceFunctionBefore, "Loop optimizations start for function\n");
-        if (std::ranges::any_of(functionsOf(shaderOf(worker_)), jumpsBack)) TZC_TRY(optimize());
+        if (std::ranges::any_of(functionsOf(shaderOf(worker_)), hasUsualLoops)) TZC_TRY(optimize());
         showAll(kTraceFunctionAfter, "Loop optimizations end for function\n");
         return TZC_OK;
     }
@@ -219,7 +223,7 @@ class LoopOptimizer {
         NUR_Shader_RenumberInstIds(shaderOf(worker_));
         TZC_TRY(hidden_.find(shaderOf(worker_)));
         for (NUR_Function* function : functionsOf(shaderOf(worker_))) {
-            if (!function->callNode || !jumpsBack(function)) continue;
+            if (!function->callNode || !hasUsualLoops(function)) continue;
             TZC_TRY(functions_.reserve(functions_.size() + 1));
             auto* opts = makeRecord<TZC_LOOP_OPTS>(worker_->mm, worker_, &hidden_, &readers_);
             if (!opts) return TZC_ERR_OUT_OF_MEMORY;

@@ -34,10 +34,12 @@ Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pai
     const NUR_Operand* a = pair.a;
     const NUR_Operand* b = pair.b;
     if (a->symbol == b->symbol || pair.isArrayIndex()) return TZC_VEC_CompareRegSymbols(vec, pair);
-    const bool canShare = isRegister(a) && regOf(a) != regOf(b) &&
-                          tzcVEC_AreIoSymbolsCompatible(vec.shader, a->symbol, b->symbol) &&
-                          isMovable(a) && isMovable(b) &&
-                          (a->isDest || doWritersFitOneRegister(vec, pair));
+    // The first questions are those that most pairs fail and that cost the least.
+    const bool canShare = isRegister(a) && isRegister(b) && regOf(a) != regOf(b) &&
+                          a->symbol->precision == b->symbol->precision &&
+                          (a->isDest || doWritersFitOneRegister(vec, pair)) && isMovable(a) &&
+                          isMovable(b) &&
+                          tzcVEC_AreIoSymbolsCompatible(vec.shader, a->symbol, b->symbol);
     return canShare ? Likeness::kReconcilable : Likeness::kUnlike;
 }
 

@@ -90,6 +90,20 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     EXPECT_GT(code.find("MUL"), code.find("LABEL top"));
 }
 
+// Else their cost would be the square of their number.
+TEST(Loops, ByTheDozenInEachOtherStayAsTheyAre) {
+    for (const uint32_t depth : {3u, 100u}) {
+        std::string loops = "MUL t, a, b; ADD s, s, t";
+        for (uint32_t i = 0; i < depth; ++i) {
+            const std::string label = "l" + std::to_string(i);
+            loops = "LABEL " + label + ":; " + loops + "; JMPC.lt " + label + ", k.x, 0";
+        }
+        const std::string code =
+            optimized("MOV k.x, 1; MOV s, a; " + loops + "; MOV o, s", "opts:2");
+        EXPECT_EQ(code.find("MUL") < code.find("LABEL l0"), depth == 3) << depth;
+    }
+}
+
 TEST(Loops, TestMovesToTheBottom) {
     const std::string loop =
         "MOV k.x, 0; MOV s, a; AND_BITWISE l.x, i.x, 7; LABEL top:; JMPC.ge done, k.x, l.x; ADD "
