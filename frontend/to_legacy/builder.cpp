@@ -182,10 +182,10 @@ void Builder::addSource(const Operand& source, uint32_t precisionOfConstants) {
 
 void Builder::write(const Code& code) {
     const Operand& target = code.target;
-    check(ztSHADER_AddOpcodeConditionIndexed(shader_, code.opcode, code.condition, target.number,
-                                             enableOf(target), indexModeOf(target),
-                                             target.index.value_or(0), target.format,
-                                             target ? target.precision : ztPRECISION_HIGH + 0u, 0));
+    check(ztSHADER_AddOpcodeConditionIndexed(
+        shader_, code.opcode, code.condition, target.number, enableOf(target), indexModeOf(target),
+        target.index.value_or(0), target.format, target ? target.precision : ztPRECISION_HIGH + 0u,
+        sourceLocation));
     if (code.rounding) check(ztSHADER_AddRoundingMode(shader_, code.rounding));
     if (code.saturates) check(ztSHADER_AddSaturation(shader_, true));
     const uint32_t precision = precisionOfConstants(target, code.a, code.b);
@@ -318,7 +318,8 @@ Operand Builder::atomic(uint32_t opcode, const Operand& base, const Operand& off
 
 void Builder::jumpIf(uint32_t condition, const Operand& a, const Operand& b, uint32_t label) {
     const Operand first = nameable(a), second = nameable(b);
-    check(ztSHADER_AddOpcodeConditionalFormatted(shader_, ztSL_JMP, condition, a.format, label, 0));
+    check(ztSHADER_AddOpcodeConditionalFormatted(shader_, ztSL_JMP, condition, a.format, label,
+                                                 sourceLocation));
     const uint32_t precision = precisionOfConstants({}, first, second);
     addSource(first, precision);
     addSource(second, precision);
@@ -331,7 +332,8 @@ void Builder::call(const ztFUNCTION* callee, std::span<const Argument> arguments
             before.push_back({argument.opcode, argument.parameter, argument.in});
     }
     group(before);
-    check(ztSHADER_AddOpcodeConditional(shader_, ztSL_CALL, ztSL_ALWAYS, callee->label, 0));
+    check(ztSHADER_AddOpcodeConditional(shader_, ztSL_CALL, ztSL_ALWAYS, callee->label,
+                                        sourceLocation));
     for (const Argument& argument : arguments)
         if (argument.direction != ztARGUMENT_IN) move(argument.out, argument.parameter);
 }

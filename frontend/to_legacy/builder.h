@@ -100,6 +100,8 @@ class Builder {
 
     ztSHADER* shader() const { return shader_; }
 
+    uint32_t sourceLocation = 0;  // line << 16 | column, for the code to come
+
     Operand temp(uint32_t format, uint32_t count = 1);
     // In a row, with the formats and counts of these, and the precisions that they have.
     Value tempsLike(const Value& shapes);

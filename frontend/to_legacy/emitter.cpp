@@ -72,6 +72,11 @@ ShaderPtr translate(const GlslModule& source, const PipelineState& state) {
     ShaderPtr shader = construct(kShaderTypes[static_cast<size_t>(layout.stage)], ztCLIENT_ES32,
                                  ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
     setLayout(shader.get(), layout, state);
+    TZC_DI_CONTEXT* info = nullptr;
+    if (tzcDIConstructContext(nullptr, nullptr, &info) == ztSTATUS_OK) {
+        info->enableWord = 1;
+        check(ztSHADER_SetDebugInfo(shader.get(), info));
+    }
     Emitter(module, shader.get(), source).emitStage(layout.stage);
     return shader;
 }
@@ -197,6 +202,8 @@ uint32_t Emitter::precisionOfResult(const Instruction& in) const {
 }
 
 void Emitter::translate(const Instruction& in) {
+    notes_.enter(in);
+    code_.sourceLocation = notes_.line << 16 | notes_.column;
     spirv::workOn(in);
     const Builder::Precision own(code_, precisionOfResult(in));
     if (auto result = isLibrary_ ? std::nullopt : resourceFunction(in)) {

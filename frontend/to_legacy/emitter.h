@@ -9,6 +9,7 @@
 #include <utility>
 #include <variant>
 
+#include "source_notes.h"
 #include "spirv/module.h"
 #include "to_legacy/builder.h"
 
@@ -82,7 +83,10 @@ using Meaning = std::variant<Value, Pointer, Texel>;
 class Emitter {
   public:
     Emitter(const spirv::Module& module, ztSHADER* shader, const GlslModule& source)
-        : module_(module), code_(shader), source_(source) {}
+        : module_(module),
+          code_(shader),
+          source_(source),
+          notes_(module, ztSHADER_GetDebugInfo(shader)) {}
 
     // One of these two is the whole work.
     void emitStage(Stage stage);
@@ -100,6 +104,7 @@ class Emitter {
         Id block = 0, nextBlock = 0;
         Value result;
         uint32_t end = 0;  // the label that a return jumps to; 0 where it is a RET
+        uint16_t debugEntry = TZC_DI_NONE;
     };
     // A function of the shader, or of the built-in library.
     struct Routine {
@@ -240,6 +245,7 @@ class Emitter {
     const spirv::Module& module_;
     Builder code_;
     const GlslModule& source_;
+    SourceNotes notes_;
     Stage stage_ = Stage::Fragment;
     bool isLibrary_ = false;  // whose code can call no other library
 

@@ -120,6 +120,17 @@ void Emitter::emitFunction(Id id) {
         return;
     }
     check(ztSHADER_BeginFunction(code_.shader(), routine.record));
+    frame.debugEntry = notes_.addFunction(fullName, function);
+    if (notes_) {
+        routine.record->debugEntry = frame.debugEntry;
+        for (size_t i = 0; i < function.parameters.size(); ++i) {
+            const Type& type = passedType(resultType(function.parameters[i]));
+            const Value& temps = routine.parameters[i].temps;
+            if (!type.isOpaque() && !temps.empty())
+                notes_.addVariable(TZC_DI_TAG_PARAMETER, function.parameters[i].result,
+                                   frame.debugEntry, type, temps[0].number);
+        }
+    }
     translateBody(function, frame);
     // Its last block may end in a jump backwards.
     const spv::Op last = function.code.back().opcode;
@@ -155,6 +166,7 @@ Value Emitter::expand(Id id, std::span<const Meaning> arguments) {
     Frame frame = {.result = code_.tempsLike(shapesOf(*function.result)), .end = code_.newLabel()};
     for (size_t i = 0; i < arguments.size(); ++i)
         frame.meanings[function.parameters[i].result] = arguments[i];
+    frame.debugEntry = notes_.addFunction(module_.name(id), function);
     translateBody(function, frame);
     code_.place(frame.end);
     return frame.result;

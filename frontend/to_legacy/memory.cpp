@@ -250,6 +250,9 @@ bool Emitter::accessMemory(const Instruction& in) {
             define(in, Pointer::to(Pointer::Registers, type,
                                    declareTemps(module_.name(in.result), type,
                                                 module_.isRelaxed(in.result), ztVARIABLE_NORMAL)));
+            if (const Value temps = *pointer(in.result).registers; notes_ && !temps.empty())
+                notes_.addVariable(TZC_DI_TAG_VARIABLE, in.result, frame_->debugEntry, type,
+                                   temps[0].number);
             // The variables of main lie among the global ones.
             for (uint32_t i = first; i < code_.shader()->variableCount; ++i)
                 code_.shader()->variables[i]->flags |= ztVARIABLE_FLAG_STATIC;

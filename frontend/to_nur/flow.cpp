@@ -58,19 +58,28 @@ NUR_Function* Translator::addFunction(Id id, const std::string& name,
 
     Frame* caller = std::exchange(frame_, &frame);
     const Builder::Position position = std::exchange(code_.position, {added});
-    const uint32_t line = code_.line;
+    const auto [line, column] = std::pair(notes_.line, notes_.column);
     noteFunction(function);
     for (const auto& [declared, symbol] : parameters) {
         const Type& type = module_.typeOf(declared);
-        noteVariable(TZC_DI_TAG_PARAMETER, declared, symbol,
-                     type.kind == spv::OpTypePointer ? *type.element : type);
+        const Type& passed = type.kind == spv::OpTypePointer ? *type.element : type;
+        if (notes_)
+            notes_.addVariable(TZC_DI_TAG_PARAMETER, declared, debugEntry(), passed,
+                               code_.reserveRegisters(symbol, passed.slots));
     }
     translateBody(function);
-    code_.line = line;
+    code_.line = notes_.line = line;
+    code_.column = notes_.column = column;
     code_.position = position;
     frame_ = caller;
     --callDepth_;
     return added;
+}
+
+void Translator::noteFunction(const spirv::Function& function) {
+    NUR_Function* made = code_.position.function;
+    const char* name = NUR_Symbol_GetNameString(code_.shader(), code_.symbol(made->symbolId));
+    if (notes_) made->debugEntry = notes_.addFunction(name, function);
 }
 
 void Translator::translateBody(const spirv::Function& function) {

@@ -115,8 +115,10 @@ void Translator::declareVariables() {
                 globals_[variable.result] = {
                     .type = &type,
                     .symbol = code_.variable(typeId(type), module_.name(variable.result)).symbol};
-                noteVariable(TZC_DI_TAG_VARIABLE, variable.result, globals_[variable.result].symbol,
-                             type);
+                if (notes_)
+                    notes_.addGlobal(
+                        module_.name(variable.result), type,
+                        code_.reserveRegisters(globals_[variable.result].symbol, type.slots));
                 break;
             case spv::StorageClassUniformConstant:
             case spv::StorageClassUniform:
@@ -218,8 +220,8 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
     spirv::describeVarying(name, *type, location, component,
                            isInput(variable) ? shader_.inputs : shader_.outputs);
     // Those of other stages lie in memory.
-    if (shader_.debugInfo && (shader_.stage == Stage::Vertex || shader_.stage == Stage::Fragment))
-        noteVariable(TZC_DI_TAG_VARIABLE, name, shader_.debugInfo->cuDie, symbol, *type);
+    if (notes_ && (shader_.stage == Stage::Vertex || shader_.stage == Stage::Fragment))
+        notes_.addGlobal(name, *type, code_.reserveRegisters(symbol, type->slots));
     return known = symbol;
 }
 
@@ -293,7 +295,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, typeId(type), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
         symbol->uniformBlock->dataSize = resource.byteSize;
-        noteBlock(resource, symbol->uniformBlock->blockIndex);
+        notes_.addBlock(resource, symbol->uniformBlock->blockIndex);
     } else {
         // Only a texture can be read by samples.
         const bool isSampledAttachment = descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT &&

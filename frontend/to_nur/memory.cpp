@@ -240,7 +240,9 @@ bool Translator::accessMemory(const Instruction& in) {
             const Type& type = *module_.type(in.type).element;
             const WithPrecision declared(code_, precisionOf(in.result));
             const Value variable = code_.variable(typeId(type), module_.name(in.result));
-            noteVariable(TZC_DI_TAG_VARIABLE, in.result, variable.symbol, type);
+            if (notes_)
+                notes_.addVariable(TZC_DI_TAG_VARIABLE, in.result, debugEntry(), type,
+                                   code_.reserveRegisters(variable.symbol, type.slots));
             if (in.operands.size() > 1) assign(variable, type, in[1]);
             define(in, Pointer{.type = &type, .symbol = variable.symbol});
             break;

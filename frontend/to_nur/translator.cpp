@@ -70,7 +70,9 @@ Meaning Translator::meaning(Id id) {
 }
 
 void Translator::translate(const Instruction& in) {
-    noteLine(in);
+    notes_.enter(in);
+    code_.line = notes_.line;
+    code_.column = notes_.column;
     spirv::workOn(in);
     // What leads to a bool, or to memory, may need all its bits.
     const bool isNumber = in.type && module_.type(in.type).kind != spv::OpTypePointer &&

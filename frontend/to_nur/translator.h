@@ -5,6 +5,7 @@
 #include <utility>
 #include <variant>
 
+#include "source_notes.h"
 #include "spirv/module.h"
 #include "to_nur/builder.h"
 
@@ -70,7 +71,10 @@ uint32_t interpolationFlags(const spirv::Decorations& decorations);
 class Translator {
   public:
     Translator(const spirv::Module& module, Shader& shader)
-        : module_(module), shader_(shader), code_(shader.nur.get()) {}
+        : module_(module),
+          shader_(shader),
+          code_(shader.nur.get()),
+          notes_(module, shader.debugInfo.get()) {}
     void run(const PipelineState& state);
 
   private:
@@ -79,8 +83,6 @@ class Translator {
         std::unordered_map<Id, Meaning> meanings;
         std::unordered_map<Id, NUR_Label*> labels;
         std::vector<std::pair<NUR_Inst*, const Instruction*>> phis;
-        std::map<uint32_t, uint32_t> lineVisits;
-        std::map<Id, uint16_t> scopes;  // for a debugger, of variables that have a block
         Value result;
     };
 
@@ -141,21 +143,16 @@ class Translator {
     bool accessMemory(const Instruction& in);
 
     // ---- flow.cpp: functions and jumps
+    void noteFunction(const spirv::Function& function);
+    uint16_t debugEntry() const {
+        return static_cast<uint16_t>(code_.position.function->debugEntry);
+    }
     NUR_Function* addFunction(Id id, const std::string& name, std::span<const Id> arguments);
     void translateBody(const spirv::Function& function);
     void waitForGroup();
     void call(const Instruction& in);
     NUR_Label* label(Id id);
     bool controlFlow(const Instruction& in);
-
-    // ---- debug.cpp
-    void noteLine(const Instruction& in);
-    void noteFunction(const spirv::Function& function);
-    void noteVariable(uint32_t tag, Id id, const NUR_Symbol* variable, const Type& type);
-    void noteVariable(uint32_t tag, const std::string& name, uint16_t scope,
-                      const NUR_Symbol* variable, const Type& type);
-    void noteBlock(const Resource& block, uint16_t index);
-    void notePlaces(uint16_t entry, const Type& type, uint32_t first);
 
     // ---- arithmetic.cpp
     std::optional<Value> arithmetic(const Instruction& in);
@@ -183,6 +180,7 @@ class Translator {
     const spirv::Module& module_;
     Shader& shader_;
     Builder code_;
+    SourceNotes notes_;
 
     std::unordered_map<Id, uint32_t> typeIds_;
     std::unordered_map<Id, Pointer> globals_;

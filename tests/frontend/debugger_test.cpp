@@ -9,6 +9,7 @@
 #include "bed/program/resources.h"
 #include "bed/seeds.h"
 #include "frontend/glsl_run.h"
+#include "frontend/legacy_run.h"
 #include "frontend/random_glsl.h"
 #include "project.h"
 
@@ -68,6 +69,36 @@ TEST(Debugger, FindsTheCodeThatThereIsWithoutIt) {
     shader.nur->debugInfo = nullptr;
     const CompiledStage untold(shader.nur.get(), setup);
     EXPECT_EQ(disassemble(told.sep, setup.chip.caps), disassemble(untold.sep, setup.chip.caps));
+}
+
+TEST(Debugger, KnowsTheLinesAndVariablesOfALegacyShader) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string version = "#version 450\n";
+    const std::vector<frontend::Source> sources = {
+        {frontend::Stage::Vertex, version + R"(layout(location = 0) in vec4 place;
+            layout(location = 0) out vec4 pos;
+            void main() { gl_Position = pos = place; })"},
+        {frontend::Stage::Fragment, version + kText}};
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, sources);
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    const ztSHADER* fragment = program.shaders[ztGRAPHICS_STAGE_COUNT - 1].get();
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(fragment);
+    std::set<uint32_t> lines;
+    std::set<std::string> found;
+    for (uint32_t pc = 0; pc < info->lineCount; ++pc) {
+        uint32_t line = 0, count;
+        if (tzcDIGetSrcLineByPC(info, pc, &line)) lines.insert(line);
+        for (const char* name : {"a", "b", "sums"}) {
+            std::vector<TZC_DI_VARIABLE_LOCATION> places(8, {.regFirst = TZC_DI_NONE});
+            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places.data(), &count);
+            if (places[0].regFirst != TZC_DI_NONE) found.insert(name);
+        }
+    }
+    EXPECT_THAT(lines, testing::IsSupersetOf({5, 9, 12, 13, 14, 15, 16}));
+    EXPECT_THAT(found, testing::ElementsAre("a", "b"));
 }
 
 TEST(Debugger, SeesMostValuesOfTheExamples) {

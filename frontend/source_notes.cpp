@@ -1,0 +1,157 @@
+#include "source_notes.h"
+
+#include <algorithm>
+
+namespace frontend {
+
+using spirv::Id;
+using spirv::Instruction;
+using spirv::Type;
+
+namespace {
+
+constexpr size_t kMaxMembers = 64;  // of one variable
+
+struct Lines {
+    uint32_t first = UINT32_MAX, last = 0;
+
+    void add(uint32_t line) {
+        if (!line) return;
+        first = std::min(first, line);
+        last = std::max(last, line);
+    }
+    bool holds(const Lines& other) const { return first <= other.first && other.last <= last; }
+};
+
+uint32_t typeIdOf(const Shape& shape) {
+    constexpr uint32_t kScalars[] = {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT, NUR_TYPE_BOOL};
+    return NUR_TypeId_ComposeNonOpaqueType(kScalars[shape.scalar], shape.rows, shape.columns);
+}
+
+}  // namespace
+
+void SourceNotes::enter(const Instruction& in) {
+    constexpr uint32_t kMaxColumn = 1023;
+    if (!info_ || !in.line) return;
+    if (in.line != line || in.opcode == spv::OpLabel)
+        column = std::min(++visits_[in.line], kMaxColumn);
+    line = in.line;
+}
+
+uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function& function) {
+    if (!info_) return TZC_DI_NONE;
+    Lines all;
+    std::map<Id, Lines> uses;
+    std::map<std::string, uint32_t> names;
+    for (const Instruction& parameter : function.parameters)
+        ++names[module_.name(parameter.result)];
+    for (const Instruction& in : function.code) {
+        all.add(in.line);
+        if (in.opcode == spv::OpVariable) {
+            uses[in.result];
+            ++names[module_.name(in.result)];
+        }
+        for (const Id id : in.operands)
+            if (const auto found = uses.find(id); found != uses.end()) found->second.add(in.line);
+    }
+    const auto addScope = [&](uint32_t tag, uint16_t parent, const char* text, const Lines& lines) {
+        return tzcDIAddDIE(info_, tag, parent, text, 0, lines.first, lines.last, 0);
+    };
+    const uint16_t entry = addScope(TZC_DI_TAG_SUBPROGRAM, info_->cuDie, name.c_str(), all);
+
+    std::vector<std::pair<Id, Lines>> blocks;
+    for (const auto& [id, lines] : uses)
+        if (names[module_.name(id)] > 1 && lines.last) blocks.emplace_back(id, lines);
+    std::ranges::stable_sort(blocks, [](const auto& a, const auto& b) {
+        return std::pair(a.second.first, b.second.last) < std::pair(b.second.first, a.second.last);
+    });
+    std::vector<std::pair<uint16_t, Lines>> open = {{entry, all}};
+    for (const auto& [id, lines] : blocks) {
+        while (!open.back().second.holds(lines)) open.pop_back();
+        const uint16_t block =
+            addScope(TZC_DI_TAG_LEXICAL_BLOCK, open.back().first, nullptr, lines);
+        open.emplace_back(block, lines);
+        scopes_[id] = block;
+    }
+    return entry;
+}
+
+void SourceNotes::addVariable(uint32_t tag, Id id, uint16_t function, const Type& type,
+                              uint32_t firstRegister) {
+    const std::string name = module_.name(id);
+    if (!info_ || name.empty()) return;
+    const auto block = scopes_.find(id);
+    const uint16_t scope = block == scopes_.end() ? function : block->second;
+    addPlaces(tzcDIAddDIE(info_, tag, scope, name.c_str(), 0, line, line, 0), type, firstRegister);
+}
+
+void SourceNotes::addGlobal(const std::string& name, const Type& type, uint32_t firstRegister) {
+    if (!info_ || name.empty()) return;
+    addPlaces(tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, name.c_str(), 0, line, line, 0),
+              type, firstRegister);
+}
+
+void SourceNotes::addBlock(const Resource& block, uint16_t index) {
+    if (!info_ || block.binding.arraySize > 1) return;
+    const uint16_t entry =
+        tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, block.name.c_str(), 0, line, line, 0);
+    for (const Member& member :
+         std::span(block.members).first(std::min(block.members.size(), kMaxMembers))) {
+        const uint16_t part =
+            tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, entry, member.name.c_str(), 0, 0, 0, 0);
+        const uint16_t place = tzcDIAddSWLoc(info_);
+        if (part == TZC_DI_NONE || place == TZC_DI_NONE) return;
+        const Shape& shape = member.shape;
+        tzcDIGetDIE(info_, part)->typeWord0 = 1;
+        tzcDIGetDIE(info_, part)->typeWord1 = typeIdOf(shape);
+        tzcDIGetDIE(info_, part)->firstSWLoc = place;
+        const uint32_t vectors = member.isRowMajor ? shape.rows : shape.columns;
+        const uint32_t bytes = 4 * (member.isRowMajor ? shape.columns : shape.rows);
+        TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
+        location->isUniform = 1;
+        location->regFirst = index;
+        location->memStart = static_cast<uint16_t>(member.offset);
+        location->memEnd =
+            static_cast<uint16_t>(member.offset + (vectors - 1) * member.matrixStride + bytes);
+    }
+}
+
+// The members of a struct are entries below its own, whatever lies between.
+void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first) {
+    if (entry == TZC_DI_NONE) return;
+    if (type.withoutArrays().isStruct()) {
+        uint32_t count = 0;
+        const auto addMembers = [&](const auto& self, const std::string& name, const Type& whole,
+                                    uint32_t reg) -> void {
+            if (!whole.withoutArrays().isStruct()) {
+                if (++count > kMaxMembers) return;
+                return addPlaces(
+                    tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, entry, name.c_str(), 0, 0, 0, 0), whole,
+                    reg);
+            }
+            for (uint32_t i = 0; i < whole.partCount(); ++i) {
+                const std::string part =
+                    whole.isStruct() ? (name.empty() ? "" : name + ".") + whole.fields[i].name
+                                     : spirv::elementName(name, i);
+                self(self, part, whole.part(i), reg + whole.slotOf(i));
+            }
+        };
+        return addMembers(addMembers, "", type, first);
+    }
+
+    const uint16_t place = tzcDIAddSWLoc(info_);
+    if (place == TZC_DI_NONE) return;
+    TZC_DIE* variable = tzcDIGetDIE(info_, entry);
+    variable->firstSWLoc = place;
+    variable->typeWord0 = 1;
+    variable->typeWord1 = typeIdOf(type.withoutArrays().shape());
+    for (const Type* array = &type; array->isArray(); array = array->element)
+        if (variable->typeWord2 < 4) variable->typeWords3to6[variable->typeWord2++] = array->count;
+    TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
+    location->isRegister = 1;
+    location->regFirst = static_cast<uint16_t>(first);
+    location->regLast = static_cast<uint16_t>(first + type.slots - 1);
+    location->channelMask = static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);
+}
+
+}  // namespace frontend

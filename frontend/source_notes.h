@@ -1,0 +1,40 @@
+// What a front end tells a debugger: functions, scopes, variables, their types and their places.
+#pragma once
+
+#include <unordered_map>
+
+#include "spirv/module.h"
+
+namespace frontend {
+
+class SourceNotes {
+  public:
+    // Does nothing without a context.
+    SourceNotes(const spirv::Module& module, TZC_DI_CONTEXT* info) : module_(module), info_(info) {}
+
+    explicit operator bool() const { return info_; }
+    // Moves to the line of the instruction. The parts of a `for` lie in one line, and glslang knows
+    // no columns, so these are numbered.
+    void enter(const spirv::Instruction& in);
+    uint32_t line = 0, column = 0;
+
+    // Gives its entry. Variables of the same name are told apart by the lines that use them: each
+    // gets a block there.
+    uint16_t addFunction(const std::string& name, const spirv::Function& function);
+    // A local one; its registers are in a row.
+    void addVariable(uint32_t tag, spirv::Id id, uint16_t function, const spirv::Type& type,
+                     uint32_t firstRegister);
+    void addGlobal(const std::string& name, const spirv::Type& type, uint32_t firstRegister);
+    // Its members lie in memory, and the compiler knows the address.
+    void addBlock(const Resource& block, uint16_t index);
+
+  private:
+    void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstRegister);
+
+    const spirv::Module& module_;
+    TZC_DI_CONTEXT* info_;
+    std::unordered_map<spirv::Id, uint16_t> scopes_;  // of the variables that have a block
+    std::unordered_map<uint32_t, uint32_t> visits_;   // of each line
+};
+
+}  // namespace frontend

@@ -1,0 +1,85 @@
+// What a compile notes of the source, so that a debugger is shown no wrong value: the lines from
+// which the value of each variable may come, at each line.
+#pragma once
+
+#include "nur/code/questions.h"
+#include "support/map.h"
+#include "tzc/debuginfo.h"
+
+namespace tzc {
+
+// A set of lines from which a component of a register may have its value. Each component counts
+// the lines that assign to it.
+using Origins = uint64_t;
+constexpr uint32_t kMaxLines = 62;
+constexpr Origins kUnknown = Origins{1} << kMaxLines;  // some other line
+constexpr Origins kUnwritten = Origins{1} << 63;       // or what was there when the function began
+
+inline void mark(Origins& origins, Origins from, bool isCertain) {
+    origins = isCertain ? from : origins | from;
+}
+
+// Components are numbered register after register, four of each. Behind them, each variable or
+// member has a number that stands for the last assignment to any part of it: of an array in a loop,
+// the value of an element may come from the right line and yet from the iteration before.
+struct DebugValues {
+    struct Source {
+        uint32_t component, line;
+    };
+    struct Known {
+        Origins origins;
+        uint32_t component, line;
+    };
+
+    explicit DebugValues(TZC_MM* mm)
+        : regs(mm),
+          variables(mm),
+          functions(mm),
+          callees(mm),
+          owners(mm),
+          isInput(mm),
+          copies(mm),
+          lineCounts(mm),
+          lines(mm),
+          known(mm) {}
+
+    uint32_t count() const { return NUR_CHANNEL_COUNT * regs.size() + variableCount; }
+    uint32_t lastOf(uint32_t number) const {
+        return NUR_CHANNEL_COUNT * regs.size() + variables[number];
+    }
+    bool isTrue(uint32_t component, uint32_t line, Origins origins) const {
+        const bool isWritten = origins & ~kUnwritten && !(origins & kUnknown);
+        return isWritten && (known.contains({origins, component, line}) ||
+                             known.contains({origins | kUnwritten, component, line}));
+    }
+
+    Map<uint32_t, uint32_t> regs;  // those of variables, and their numbers here
+    Vector<uint32_t> variables;    // to which each belongs
+    uint32_t variableCount = 0;
+    // Functions that are called from several places, of which each inlined copy begins anew.
+    struct Callee {
+        uint64_t callers;  // a bit for each function
+        uint32_t callCount;
+    };
+    uint32_t functionOf(uint32_t line) const { return functions.get(line, kMaxFunctions); }
+    bool isShared(uint32_t function) const {
+        return function < kMaxFunctions && callees[function].callCount > 1;
+    }
+    static constexpr uint32_t kMaxFunctions = 63;
+    Map<uint32_t, uint32_t> functions;  // by line
+    Vector<Callee> callees;
+    Vector<uint32_t> owners;  // of each variable the function that alone assigns to it
+
+    Vector<uint8_t> isInput;  // by number; their values come from kGiven
+    static constexpr uint32_t kGiven = UINT32_MAX - 1;
+    Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
+    Vector<uint8_t> lineCounts;
+    Map<Source, uint32_t> lines;
+    Set<Known> known;
+};
+
+inline bool hasRegisters(const TZC_DI_SW_LOCATION& location) {
+    return location.isRegister && !location.isUniform;
+}
+
+}  // namespace tzc

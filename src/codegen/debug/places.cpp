@@ -1,0 +1,305 @@
+// The machine code: which places hold what they should.
+#include "codegen/debug/flow.h"
+#include "codegen/debug_locations.h"
+#include "codegen/debug_values.h"
+#include "nur/shader/inner_state.h"
+#include "nur/symbol/reg_symbol.h"
+
+using namespace tzc;
+
+namespace {
+
+// Where registers of variables have come to lie. One may have several homes, each for a while.
+class Homes {
+  public:
+    Homes(TZC_MM* mm, const DebugValues& values)
+        : values_(values), slots_(mm), regs_(mm), all_(mm) {}
+
+    TZC_ERR find(const TZC_DI_CONTEXT* info) {
+        for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount)) {
+            if (!hasRegisters(source)) continue;
+            for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
+                const TZC_DI_VARIABLE_LOCATION& place = info->hwLocs[i].place;
+                if (!place.isRegister) baseReg_ = place.regFirst;
+                for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
+                    TZC_TRY(add(place, reg, reg - source.regFirst));
+            }
+        }
+        return TZC_OK;
+    }
+
+    uint32_t size() const { return all_.size(); }
+    uint32_t lastOf(uint32_t home) const {
+        return NUR_CHANNEL_COUNT * size() + values_.variables[all_[home].number];
+    }
+    // The last value is the set of functions that the instruction before may come from.
+    uint32_t valueCount() const { return lastFunction() + 1; }
+    uint32_t sourceOf(uint32_t home) const { return all_[home].number; }
+    // Whether the line alone can have been the last to assign to the variable.
+    bool isLast(uint32_t home, uint32_t line, const Origins* state) const {
+        return state[lastOf(home)] == originOf(values_.lastOf(all_[home].number), line);
+    }
+    uint32_t at(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t index) const {
+        return place.isRegister ? regs_.get(reg) : slots_.get(slotOf(place, index));
+    }
+
+    // Calls visit(home, isCertain). A variable in memory passes through registers that serve one
+    // instruction; these do not count.
+    template <class Visit>
+    void forEachWritten(const NUR_Inst* inst, const Visit& visit) {
+        const NUR_Operand* dest = inst->dest;
+        if (!dest || !namesSymbol(dest->kind)) return;
+        if (inst->opcode == NUR_OP_STORE_S && isBase(inst->src[0])) {
+            const NUR_Operand* offset = inst->src[1];
+            if (offset->kind != NUR_OPND_IMMEDIATE) return visitArrayInMemory(inst->src[2], visit);
+            if (const uint32_t* home = slots_.find(offset->immediate / kSlotSize))
+                visit(*home, true);
+        } else if (storedDataOf(inst)) {
+            return;
+        } else if (isBase(dest)) {
+            // What an index is added to.
+            if (inst->srcCount == 3 && inst->src[2]->kind == NUR_OPND_IMMEDIATE)
+                arrayOffset_ = inst->src[2]->immediate;
+        } else if (firstRegOf(dest->symbol) != NUR_NONE) {
+            const auto [first, end] = regsOf(dest->symbol);
+            const bool isCertain = !hasRunTimeIndex(dest);
+            const uint32_t reg =
+                firstRegOf(dest->symbol) + static_cast<uint32_t>(constantOffsetOf(dest));
+            for (uint32_t i = isCertain ? reg : first; i < (isCertain ? reg + 1 : end); ++i)
+                if (const uint32_t* home = regs_.find(i)) visit(*home, isCertain);
+        }
+    }
+
+    void apply(const NUR_Inst* inst, Origins* state) {
+        beginFunction(values_.functionOf(inst->sourceLocation), state);
+        forEachWritten(inst, [&](uint32_t home, bool isCertain) {
+            const uint32_t number = all_[home].number;
+            for (const uint32_t channel : Channels(inst->dest->swizzle))
+                mark(state[NUR_CHANNEL_COUNT * home + channel],
+                     originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
+                     isCertain);
+            state[lastOf(home)] = originOf(values_.lastOf(number), inst->sourceLocation);
+        });
+    }
+    void passArguments(const NUR_Inst*, Origins*, bool) const {}
+    void begin(Origins* state) const {
+        for (const auto& [reg, home] : regs_) {
+            const uint32_t number = all_[home].number;
+            if (!values_.isInput[number]) continue;
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+                state[NUR_CHANNEL_COUNT * home + i] =
+                    originOf(NUR_CHANNEL_COUNT * number + i, DebugValues::kGiven);
+            state[lastOf(home)] = originOf(values_.lastOf(number), DebugValues::kGiven);
+        }
+    }
+
+  private:
+    static constexpr uint32_t kSlotSize = 16;
+
+    uint32_t lastFunction() const { return NUR_CHANNEL_COUNT * size() + values_.variableCount; }
+
+    // What the copy before has left behind is none of this one's.
+    void beginFunction(uint32_t function, Origins* state) const {
+        if (function >= DebugValues::kMaxFunctions) return;
+        const Origins before = std::exchange(state[lastFunction()], Origins{1} << function);
+        if (!values_.isShared(function) || !(before & values_.callees[function].callers)) return;
+        for (uint32_t home = 0; home < size(); ++home) {
+            if (values_.owners[values_.variables[all_[home].number]] != function) continue;
+            std::fill_n(&state[NUR_CHANNEL_COUNT * home], NUR_CHANNEL_COUNT, kUnwritten);
+            state[lastOf(home)] = kUnwritten;
+        }
+    }
+
+    struct Home {
+        uint32_t reg, number;
+    };
+
+    static uint32_t slotOf(const TZC_DI_VARIABLE_LOCATION& place, uint32_t index) {
+        return place.offsetStart / kSlotSize + index;
+    }
+    bool isBase(const NUR_Operand* operand) const {
+        return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == baseReg_;
+    }
+    static std::pair<uint32_t, uint32_t> regsOf(const NUR_Symbol* symbol) {
+        const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
+        if (variable) symbol = variable;
+        return {firstRegOf(symbol), std::max(symbol->endVirReg, firstRegOf(symbol) + 1)};
+    }
+
+    TZC_ERR add(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t index) {
+        Map<uint32_t, uint32_t>& homes = place.isRegister ? regs_ : slots_;
+        const uint32_t key = place.isRegister ? reg : slotOf(place, index);
+        if (homes.contains(key)) return TZC_OK;
+        TZC_TRY(homes.set(key, all_.size()));
+        return all_.push({reg, values_.regs.get(reg)});
+    }
+
+    template <class Visit>
+    void visitArrayInMemory(const NUR_Operand* data, const Visit& visit) const {
+        if (!namesSymbol(data->kind)) return;
+        const auto [first, end] = regsOf(data->symbol);
+        const uint32_t slot = arrayOffset_ / kSlotSize;
+        for (uint32_t i = 0; i < end - first; ++i) {
+            const uint32_t* home = slots_.find(slot + i);
+            if (home && first <= all_[*home].reg && all_[*home].reg < end) visit(*home, false);
+        }
+    }
+
+    Origins originOf(uint32_t source, uint32_t line) const {
+        const uint32_t* known = values_.lines.find({source, line});
+        return known ? Origins{1} << *known : kUnknown;
+    }
+
+    const DebugValues& values_;
+    Map<uint32_t, uint32_t> slots_;  // of the memory
+    Map<uint32_t, uint32_t> regs_;   // of those that have kept their register
+    Vector<Home> all_;
+    uint32_t baseReg_ = NUR_NONE;
+    uint32_t arrayOffset_ = 0;
+};
+
+// For each machine instruction and home the components that hold what they should.
+class TrueChannels {
+  public:
+    TrueChannels(const DebugValues& values, TZC_MM* mm)
+        : values_(values), homes_(mm, values), channels_(mm), unsure_(mm) {}
+
+    TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
+        TZC_TRY(homes_.find(ctx->shader->debugInfo));
+        TZC_TRY(channels_.resize(uint64_t{ctx->pc} * homes_.size()));
+        TZC_TRY(unsure_.resize(homes_.size()));
+        uint32_t start = 0;
+        const auto look = [&](const NUR_Inst* inst, const Origins* now, bool isBefore) {
+            if (!isBefore) return TZC_OK;
+            const uint32_t pc = ctx->entries[inst->id].pc;
+            if (inst->opcode == NUR_OP_LABEL || !inst->prev) start = pc;
+            for (uint32_t i = 0; i < inst->machineCodeCount; ++i)
+                add(pc + i, inst->sourceLocation, now);
+            homes_.forEachWritten(inst, [&](uint32_t home, bool) {
+                if (homes_.isLast(home, inst->sourceLocation, now)) hide(home, start, pc);
+                unsure_[home] = pc + 1;
+            });
+            return TZC_OK;
+        };
+        return ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
+            .follow(ctx->shader->mainFunction, look);
+    }
+
+    // Of all registers of a variable.
+    uint32_t at(uint32_t pc, const TZC_DI_SW_LOCATION& source,
+                const TZC_DI_VARIABLE_LOCATION& place) const {
+        uint32_t channels = source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
+        for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
+            channels &=
+                channels_[pc * homes_.size() + homes_.at(place, reg, reg - source.regFirst)];
+        return channels;
+    }
+
+  private:
+    void add(uint32_t pc, uint32_t line, const Origins* now) {
+        for (uint32_t home = 0; home < homes_.size(); ++home) {
+            const uint32_t number = homes_.sourceOf(home);
+            const bool isLast =
+                values_.isTrue(values_.lastOf(number), line, now[homes_.lastOf(home)]);
+            uint8_t isTrue = 0;
+            for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT && isLast; ++channel)
+                isTrue |= values_.isTrue(NUR_CHANNEL_COUNT * number + channel, line,
+                                         now[NUR_CHANNEL_COUNT * home + channel])
+                          << channel;
+            channels_[pc * homes_.size() + home] = isTrue;
+        }
+    }
+
+    // The line that is about to assign has done so before. What stands since then, or since the
+    // code runs straight on, may already count on the new value: that of the next copy of a
+    // function or loop, or the next part of a struct.
+    void hide(uint32_t home, uint32_t start, uint32_t pc) {
+        for (uint32_t i = std::max(start, unsure_[home]); i <= pc; ++i)
+            channels_[i * homes_.size() + home] = 0;
+    }
+
+    const DebugValues& values_;
+    Homes homes_;
+    Vector<uint8_t> channels_;
+    Vector<uint32_t> unsure_;  // where that begins
+};
+
+// A debugger takes as many channels as the variable has components for these, in their order, and
+// fewer for those of the same name.
+uint32_t placedChannels(const TZC_DI_VARIABLE_LOCATION& place, uint32_t all, uint32_t channels) {
+    if (place.isRegister && place.channelMask && channels == all) return place.channelMask;
+    const bool isShifted = place.isRegister && place.channelMask && place.channelMask != all;
+    return isShifted ? 0 : channels;
+}
+
+bool isSamePlace(const TZC_DI_VARIABLE_LOCATION& a, const TZC_DI_VARIABLE_LOCATION& b) {
+    return a.isRegister == b.isRegister && a.regFirst == b.regFirst &&
+           a.offsetStart == b.offsetStart && a.channelMask == b.channelMask;
+}
+
+// While there is debug information, nobody else gets a place that a variable has had. So each is
+// looked at from the first instruction to the last.
+void addTruePlaces(TZC_DI_CONTEXT* info, uint16_t index, TZC_DI_VARIABLE_LOCATION place,
+                   const TrueChannels& known, uint32_t pcCount) {
+    const TZC_DI_SW_LOCATION source = info->swLocs[index];
+    const uint32_t all = source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
+    const auto channelsAt = [&](uint32_t pc) {
+        return placedChannels(place, all, known.at(pc, source, place));
+    };
+    uint32_t channels = channelsAt(0);
+    for (uint32_t start = 0, pc = 1; start < pcCount; ++pc) {
+        const uint32_t next = pc < pcCount ? channelsAt(pc) : UINT32_MAX;
+        if (next == channels) continue;
+        TZC_DI_HW_LOCATION range = {.startPc = static_cast<uint16_t>(start),
+                                    .endPc = static_cast<uint16_t>(pc - 1),
+                                    .place = place};
+        range.place.channelMask = static_cast<uint16_t>(channels);
+        if (channels) (void)tzcDIAddPlace(info, index, range);
+        channels = next;
+        start = pc;
+    }
+}
+
+TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
+    TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
+    TrueChannels known(*debugValuesOf(ctx->shader), mm);
+    TZC_TRY(known.find(ctx, mm));
+    Vector<TZC_DI_HW_LOCATION> ranges(mm);
+    Vector<uint16_t> firsts(mm);
+    for (const TZC_DI_HW_LOCATION& range : std::span(info->hwLocs, info->hwLocCount))
+        TZC_TRY(ranges.push(range));
+    for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount))
+        TZC_TRY(firsts.push(source.firstHWLoc));
+    tzcDIClearHWLocs(info);
+
+    const uint32_t pcCount = std::min<uint32_t>(ctx->pc, UINT16_MAX);
+    for (uint16_t index = 0; index < info->swLocCount; ++index) {
+        const TZC_DI_VARIABLE_LOCATION* last = nullptr;
+        for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = ranges[i].next) {
+            const TZC_DI_VARIABLE_LOCATION* place = &ranges[i].place;
+            if (!hasRegisters(info->swLocs[index])) {
+                (void)tzcDIAddPlace(info, index, ranges[i]);
+            } else if (!last || !isSamePlace(*last, *place)) {
+                addTruePlaces(info, index, *place, known, pcCount);
+            }
+            last = place;
+        }
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+uint32_t tzc::registerToShow(NUR_Shader* shader, uint32_t reg) {
+    const DebugValues* values = debugValuesOf(shader);
+    const NUR_Symbol* symbol =
+        values && !values->regs.contains(reg) ? NUR_Shader_FindVirRegSymbol(shader, reg) : nullptr;
+    const NUR_Symbol* variable = symbol ? variableOf(symbol) : nullptr;
+    const uint32_t* shown = variable ? values->copies.find(variable->id) : nullptr;
+    return shown ? *shown + reg - variable->firstVirReg : reg;
+}
+
+TZC_ERR tzc::keepTruePlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
+    const DebugValues* values = debugValuesOf(ctx->shader);
+    return values && !values->regs.empty() && ctx->pc ? splitPlaces(ctx, mm) : TZC_OK;
+}

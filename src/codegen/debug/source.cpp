@@ -1,0 +1,236 @@
+// The source, before any pass has changed it.
+#include "codegen/debug/flow.h"
+#include "codegen/debug_values.h"
+#include "nur/shader/inner_state.h"
+#include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+// They may only be reserved yet.
+uint32_t firstRegisterOf(const NUR_Symbol* symbol) {
+    const bool isReserved = symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg;
+    return isReserved ? symbol->firstVirReg : firstRegOf(symbol);
+}
+
+// The compiler may keep a value where it was computed, and drop the variable that gets a copy.
+TZC_ERR noteCopies(const NUR_Shader* shader, TZC_MM* mm, DebugValues& values) {
+    Map<uint32_t, uint32_t> writeCounts(mm);
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL) continue;
+        const uint32_t id = inst->dest->symbol->id;
+        TZC_TRY(writeCounts.set(id, writeCounts.get(id) + 1));
+    }
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        const NUR_Operand* dest = inst->dest;
+        const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+        const bool isWhole =
+            source && dest->kind == NUR_OPND_SYMBOL && source->kind == NUR_OPND_SYMBOL &&
+            !isIndexed(dest) && !isIndexed(source) && !source->modifier &&
+            dest->typeId == dest->symbol->typeId && source->typeId == source->symbol->typeId;
+        if (!isWhole || source->symbol->kind != NUR_SYM_VARIABLE || source->symbol->endVirReg ||
+            writeCounts.get(source->symbol->id) != 1 ||
+            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) != NUR_SWIZZLE_XYZW)
+            continue;
+        const uint32_t reg = firstRegisterOf(dest->symbol);
+        if (values.regs.contains(reg)) TZC_TRY(values.copies.set(source->symbol->id, reg));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
+    constexpr uint32_t kNobody = UINT32_MAX, kSeveral = DebugValues::kMaxFunctions;
+    TZC_TRY(values.callees.resize(DebugValues::kMaxFunctions));
+    TZC_TRY(values.owners.resize(values.variableCount, kNobody));
+    const auto numberOf = [&](const NUR_Function* wanted) {
+        uint32_t number = 0;
+        for (const NUR_Function* function : functionsOf(shader)) {
+            if (function == wanted) break;
+            ++number;
+        }
+        return std::min(number, kSeveral);
+    };
+    for (const NUR_Function* function : functionsOf(shader)) {
+        const uint32_t number = numberOf(function);
+        for (const NUR_Inst* inst : instsOf(function)) {
+            if (inst->sourceLine) TZC_TRY(values.functions.set(inst->sourceLocation, number));
+            const uint32_t callee =
+                inst->opcode == NUR_OP_CALL ? numberOf(NUR_Inst_GetCallee(inst)) : kSeveral;
+            if (callee < kSeveral && number < kSeveral) {
+                values.callees[callee].callers |= uint64_t{1} << number;
+                ++values.callees[callee].callCount;
+            }
+            if (!inst->dest || !namesSymbol(inst->dest->kind)) continue;
+            const uint32_t first = firstRegisterOf(inst->dest->symbol);
+            for (uint32_t reg = first; first != NUR_NONE && reg < inst->dest->symbol->endVirReg;
+                 ++reg) {
+                const uint32_t* known = values.regs.find(reg);
+                if (!known) continue;
+                uint32_t& owner = values.owners[values.variables[*known]];
+                owner = owner == kNobody || owner == number ? number : kSeveral;
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+// As a front end writes it: an operand may name a whole variable.
+class SourceWrites {
+  public:
+    SourceWrites(const NUR_Shader* shader, DebugValues& values)
+        : shader_(shader), values_(values) {}
+
+    void apply(const NUR_Inst* inst, Origins* state) {
+        write(inst->dest, inst->sourceLocation, state);
+    }
+    void begin(Origins* state) {
+        for (uint32_t number = 0; number < values_.regs.size(); ++number) {
+            if (!values_.isInput[number]) continue;
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
+                const uint32_t component = NUR_CHANNEL_COUNT * number + i;
+                state[component] = originOf(component, DebugValues::kGiven, false);
+            }
+            const uint32_t variable = values_.lastOf(number);
+            state[variable] = originOf(variable, DebugValues::kGiven, false);
+        }
+    }
+    void passArguments(const NUR_Inst* call, Origins* state, bool isEntry) {
+        const NUR_Inst* parm = call->prev;
+        if (!parm || parm->opcode != NUR_OP_PARM || parm->src[0]->kind != NUR_OPND_PARAMETERS)
+            return;
+        const NUR_Function* callee = NUR_Inst_GetCallee(call);
+        const auto args = argsOf(parm->src[0]->parameters);
+        for (uint32_t i = 0; i < std::min<size_t>(args.size(), callee->parameters.count); ++i) {
+            const NUR_Symbol* parameter =
+                NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
+            if (isEntry && parameter->storageClass != NUR_STORAGE_OUTPARM)
+                write(parameter, 0, parameter->typeId, NUR_ENABLE_XYZW, true, call->sourceLocation,
+                      state, true);
+            if (!isEntry && parameter->storageClass != NUR_STORAGE_INPARM)
+                write(args[i], call->sourceLocation, state);
+        }
+    }
+    TZC_ERR error() const { return err_; }
+
+  private:
+    void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
+
+    void write(const NUR_Operand* dest, uint32_t line, Origins* state) {
+        if (!dest || !namesSymbol(dest->kind)) return;
+        const bool isWhole =
+            !isBuiltinType(dest->typeId) || builtinType(dest->typeId).kind == NUR_TYPEKIND_MATRIX;
+        write(dest->symbol, static_cast<uint32_t>(constantOffsetOf(dest)), dest->typeId,
+              isWhole ? uint32_t{NUR_ENABLE_XYZW} : dest->swizzle, !hasRunTimeIndex(dest), line,
+              state);
+    }
+
+    // All calls count as one line to a parameter.
+    void write(const NUR_Symbol* symbol, uint32_t offset, uint32_t typeId, uint32_t channels,
+               bool isCertain, uint32_t line, Origins* state, bool isCall = false) {
+        const uint32_t first = firstRegisterOf(symbol);
+        if (first == NUR_NONE) return;
+        const uint32_t count =
+            isCertain ? NUR_Type_GetVirRegCount(shader_, typeAt(shader_, typeId), UINT32_MAX)
+                      : std::max(symbol->endVirReg, first + 1) - first - offset;
+        for (uint32_t reg = first + offset; reg < first + offset + count; ++reg) {
+            const uint32_t* number = values_.regs.find(reg);
+            if (!number) continue;
+            for (const uint32_t channel : Channels(channels)) {
+                const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
+                mark(state[component], originOf(component, line, isCall), isCertain);
+            }
+            const uint32_t variable = values_.lastOf(*number);
+            state[variable] = originOf(variable, line, isCall);
+        }
+    }
+
+    Origins originOf(uint32_t component, uint32_t line, bool isCall) {
+        constexpr uint32_t kAnyCall = UINT32_MAX;
+        if (const uint32_t* known = values_.lines.find({component, line}))
+            return Origins{1} << *known;
+        const uint32_t* call = isCall ? values_.lines.find({component, kAnyCall}) : nullptr;
+        uint8_t& count = values_.lineCounts[component];
+        if (!call && count == kMaxLines) return kUnknown;
+        const uint32_t bit = call ? *call : count++;
+        check(values_.lines.set({component, line}, bit));
+        if (isCall && !call) check(values_.lines.set({component, kAnyCall}, bit));
+        return Origins{1} << bit;
+    }
+
+    const NUR_Shader* shader_;
+    DebugValues& values_;
+    TZC_ERR err_ = TZC_OK;
+};
+
+TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
+    TZC_MM* mm = &shader->pool.mm;
+    void* memory = tzcMM_Alloc(mm, sizeof(DebugValues));
+    if (!memory) return TZC_ERR_OUT_OF_MEMORY;
+    DebugValues* values = *outValues = new (memory) DebugValues(mm);
+    const TZC_DI_CONTEXT* info = shader->debugInfo;
+    for (const TZC_DI_SW_LOCATION& location : std::span(info->swLocs, info->swLocCount)) {
+        if (!hasRegisters(location)) continue;
+        for (uint32_t reg = location.regFirst; reg <= location.regLast; ++reg)
+            if (!values->regs.contains(reg)) {
+                TZC_TRY(values->regs.set(reg, values->regs.size()));
+                TZC_TRY(values->variables.push(values->variableCount));
+            }
+        ++values->variableCount;
+    }
+    TZC_TRY(values->isInput.resize(values->regs.size()));
+    for (const uint32_t id : idsOf(shader->attributes)) {
+        const NUR_Symbol* input = symbolAt(shader, id);
+        for (uint32_t reg = firstRegisterOf(input); reg < input->endVirReg; ++reg)
+            if (const uint32_t* number = values->regs.find(reg)) values->isInput[*number] = true;
+    }
+    return values->lineCounts.resize(values->count());
+}
+
+TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
+    constexpr uint32_t kMaxKnown = 1 << 21;
+    DebugValues* values;
+    TZC_TRY(makeValues(shader, &values));
+    debugValuesOf(shader) = values;
+    TZC_TRY(noteCopies(shader, mm, *values));
+    TZC_TRY(noteFunctions(shader, *values));
+    const uint32_t count = values->count();
+    Vector<Origins> last(mm);
+    TZC_TRY(last.resize(count));
+    uint32_t lastLine = UINT32_MAX;
+    const auto note = [&](const NUR_Inst* inst, const Origins* now, bool) -> TZC_ERR {
+        // Where ways meet, the line is often that of another statement.
+        if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
+        const uint32_t line = inst->sourceLocation;
+        for (uint32_t i = 0; i < count; ++i) {
+            if (line == lastLine && now[i] == last[i]) continue;
+            last[i] = now[i];
+            const bool isWritten = now[i] & ~kUnwritten && !(now[i] & kUnknown);
+            if (isWritten) TZC_TRY(values->known.set({now[i], i, line}));
+        }
+        lastLine = line;
+        return values->known.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;
+    };
+    SourceWrites writes(shader, *values);
+    const TZC_ERR err =
+        ValueFlow<SourceWrites>(mm, count, writes).follow(shader->mainFunction, note);
+    // Of what is too long, nothing more is known.
+    return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err ? err : writes.error();
+}
+
+}  // namespace
+
+void TZC_NOTEVALUES_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_BUDDY;
+    property->levelMask |= TZC_PASS_LEVEL_FIRST;
+}
+
+uint32_t TZC_NOTEVALUES_NeedRun(TZC_PASS_WORKER* worker) {
+    NUR_Shader* shader = shaderOf(worker);
+    return shader->debugInfo && shader->mainFunction && !debugValuesOf(shader);
+}
+
+TZC_ERR TZC_NOTEVALUES_Perform(TZC_PASS_WORKER* worker) {
+    return noteAssignments(shaderOf(worker), worker->mm);
+}
