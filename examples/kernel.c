@@ -68,10 +68,11 @@ static void printKernel(const TZC_KERNEL_EXECUTABLE_PROFILE* kep, const ztHINTS*
     for (uint32_t i = 0; i < kep->countOfConstants; ++i) {
         const TZC_KEP_CONSTANT_ARGUMENT* constant = &kep->constants[i];
         const TZC_CONST_HW_LOCATION* place = &constant->value->hwFirstConstLoc;
+        const uint32_t channel = place->firstValidChannel;
+        const uint32_t state = hints->psConstAddress[0] / 4 + 4 * place->hwRegNo + channel;
         printf("argument %u, %s %s: c%u.%c, state 0x%x\n", constant->number,
                kep->arguments[constant->number].typeName, kep->arguments[constant->number].name,
-               place->hwRegNo, "xyzw"[place->firstValidChannel],
-               hints -> psConstAddress[0] / 4 + 4 * place -> hwRegNo + place -> firstValidChannel);
+               place->hwRegNo, "xyzw"[channel], state);
     }
     printf("%u instructions, %u registers\n", kep->sep.instCount, kep->sep.tempRegCount);
 }

@@ -171,9 +171,9 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
          "layout(binding = 1, input_attachment_index = 1) uniform subpassInputMS b;",
          "subpassLoad(a) + subpassLoad(b, 2)"},
     };
-    // The last chip has no instructions that fetch a texel or read an image.
+    // The last chip neither fetches texels nor reads images, and gives a texture alone no place.
     for (const auto& [declarations, color] : cases)
-        expectPair("", "place", declarations, color, {.otherChip = "small-45-52"});
+        expectPair("", "place", declarations, color, {.otherChip = "small-45-52+94"});
 }
 
 TEST(Resources, AsManyTexturesFitAsTheChipHolds) {

@@ -261,8 +261,8 @@ class StageMapper {
         } else {
             markStage(entry.entry, place.isUsed);
             TZC_TRY(setAddress(place, place.flags & TZC_RESBIND_SAMPLER_SLOTS, &stage.uav));
-            findImageValues(place.binding, &stage.imageSize, &stage.extraLayer);
         }
+        findImageValues(place.binding, &stage.imageSize, &stage.extraLayer);
         return addResOpMasks(place.binding, &entry.resOpMasks);
     }
 
