@@ -131,7 +131,7 @@ class Session {
                                                  : compare(source, *place++, line, thread, group);
                     if (!text.empty() && error_.empty())
                         error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) +
-                                 ": " + name + text;
+                                 ": " + name_ + text;
                 }
             };
             if (entry->typeWord0) {
