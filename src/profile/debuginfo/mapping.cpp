@@ -57,7 +57,7 @@ static bool cut(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     record.regLast = static_cast<uint16_t>(reg - 1);
     const int kept = reg - record.regFirst;
     const int moved = rest.regLast - reg + 1;
-    for (uint16_t i = record.firstHWLoc; i != TZC_DI_NONE; i = context->hwLocs[i].next) {
+    for (uint16_t i = record.firstHWLoc; i < context->hwLocCount; i = context->hwLocs[i].next) {
         TZC_DI_HW_LOCATION copy = context->hwLocs[i];
         context->hwLocs[i].place = partOf(copy.place, 0, kept);
         copy.place = partOf(copy.place, kept, moved);
