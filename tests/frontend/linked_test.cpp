@@ -209,8 +209,49 @@ TEST(Linked, AsManyVaryingsAsTheChipHas) {
             color = gl_PointCoord.xyxy;
             for (int i = 0; i < 15; i++) color += v[i] * (i % 4);
         })"};
+    const Source control = {Stage::TessControl, R"(
+        layout(vertices = 3) out;
+        layout(location = 0) in vec4 given[][15];
+        layout(location = 0) out vec4 passed[][15];
+        layout(location = 15) patch out vec4 shared_[15];
+        void main() {
+            gl_out[gl_InvocationID].gl_Position = gl_in[gl_InvocationID].gl_Position;
+            for (int i = 0; i < 15; i++) passed[gl_InvocationID][i] = given[gl_InvocationID][14 - i];
+            if (gl_InvocationID == 0)
+                for (int i = 0; i < 15; i++) shared_[i] = given[1][i] * i;
+            gl_TessLevelOuter = float[](1, 2, 3, 4);
+            gl_TessLevelInner = float[](5, 6);
+        })"};
+    const Source evaluation = {Stage::TessEvaluation, R"(
+        layout(triangles) in;
+        layout(location = 0) in vec4 given[][15];
+        layout(location = 15) patch in vec4 shared_[15];)" +
+                                                          written + R"(
+        void main() {
+            gl_Position = gl_in[1].gl_Position;
+            for (int i = 0; i < 15; i++) v[i] = given[2][i] + shared_[14 - i];
+        })"};
     expectLinkedAsVulkan({vertex, fragment});
     expectLinkedAsVulkan({vertex, geometry, fragment});
+    expectLinkedAsVulkan({vertex, control, evaluation, fragment});
+}
+
+TEST(Linked, AsManyPlainUniformsAsAStageHas) {
+    const Source vertex = {Stage::Vertex, R"(
+        uniform vec4 given[256];
+        in vec4 place;
+        in int choice;
+        out vec4 v;
+        void main() {
+            gl_Position = place * given[0];
+            v = given[255] + given[choice & 255];
+        })"};
+    const Source fragment = {Stage::Fragment, R"(
+        uniform vec4 others[254];
+        in vec4 v;
+        out vec4 color;
+        void main() { color = v * others[0] + others[253]; })"};
+    for (const char* chip : {"reference", "small", "full"}) expectLinked({vertex, fragment}, chip);
 }
 
 // Where the chip takes them from registers, each element of an array has to be found there.

@@ -334,6 +334,23 @@ TEST(Resources, ABufferThatAnImageMayOverlapIsStoredFirst) {
     EXPECT_TRUE(storesFirst(decorated(module, spv::DecorationAliased)));
 }
 
+// A work group may take all local memory of the chip, and more than it has.
+TEST(Resources, SharedMemoryFitsWhateverItsSize) {
+    for (const char* size : {"4096", "8192", "8193"}) {
+        expectLinked({{Stage::Compute, "const uint kSize = " + std::string(size) + R"(;
+            layout(local_size_x = 8) in;
+            layout(binding = 0) buffer Result { uint sums[8]; };
+            shared uint words[kSize];
+            void main() {
+                uint i = gl_LocalInvocationIndex;
+                words[i] = i + 1;
+                words[kSize - 1 - i] = i * 16;
+                barrier();
+                sums[i] = words[7 - i] + words[kSize - 8 + i];
+            })"}});
+    }
+}
+
 TEST(Resources, EachElementThatMayBeReadHasItsOperation) {
     const Source source = {Stage::Compute, R"(#version 450
         layout(local_size_x = 1) in;
