@@ -131,12 +131,15 @@ static inline void assign2(NUR_Function* function, uint32_t opcode, const NUR_Sy
     readFrom(function, inst->src[1], b);
 }
 
-static inline void load(NUR_Function* function, const NUR_Symbol* symbol, const NUR_Symbol* block,
-                        uint32_t byteOffset) {
+/* For a matrix, also call nurOperandSetMatrixLayout(inst->src[0], 16, NUR_LAYOUT_COLUMN_MAJOR) on
+ * the result, with the bytes from one column to the next. */
+static inline NUR_Inst* load(NUR_Function* function, const NUR_Symbol* symbol,
+                             const NUR_Symbol* block, uint32_t byteOffset) {
     NUR_Inst* inst = assign(function, NUR_OP_LOAD, symbol);
     NUR_Operand_SetSymbol(inst->src[0], function, block->id);
     NUR_Operand_SetSwizzle(inst->src[0], NUR_SWIZZLE_XXXX);
     NUR_Operand_SetImmediateUint(inst->src[1], byteOffset);
+    return inst;
 }
 
 static inline NUR_Label* addLabel(NUR_Function* function, const char* name) {

@@ -75,7 +75,7 @@ TZC_API ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t o
 TZC_API ztSTATUS ztSHADER_AddOpcodeConditionIndexedWithPrecision(
     ztSHADER* shader, uint32_t opcode, uint32_t condition, uint32_t temp, uint32_t enable,
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision, uint32_t srcLoc);
-/* For JMP and CALL the target is a label. */
+/* For JMP and CALL the target is a label, for KILL 0. The two sources that are compared follow. */
 TZC_API ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode,
                                                uint32_t condition, uint32_t target,
                                                uint32_t srcLoc);
@@ -88,8 +88,8 @@ TZC_API ztSTATUS ztSHADER_AddOpcodeConditionalFormattedEnable(ztSHADER* shader, 
                                                               uint32_t enable, uint32_t target,
                                                               uint32_t srcLoc);
 
-/* Without an open instruction a source is invalid data. An offset counts registers; beside an index
- * register only its low two bits are kept. */
+/* Without an open instruction a source is invalid data. An offset counts registers, as the
+ * columns of a matrix do; beside an index register only its low two bits are kept. */
 TZC_API ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index,
                                     uint32_t swizzle, uint32_t format, uint32_t precision);
 TZC_API ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t index,

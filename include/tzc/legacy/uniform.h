@@ -142,7 +142,8 @@ typedef struct ztUNIFORM_STAGE_BITS {
     int16_t isPointer : 2;
 } ztUNIFORM_STAGE_BITS;
 
-/* Positions and links are -1 for none. */
+/* Positions and links are -1 for none. A scalar's value goes into state 4 * physical + (swizzle &
+ * 3), counted from that of constant register 0; column i of a matrix is i registers further. */
 typedef struct ztUNIFORM {
     uint32_t magic;
     uint16_t index;

@@ -1,5 +1,7 @@
 /* The operations of the NUR representation, with what each makes of its sources a, b, c and d;
- * their conditions, and what is known of an operation without looking at an instruction. */
+ * their conditions, and what is known of an operation without looking at an instruction. One that
+ * gives no result, such as KILL, BARRIER or RET, may have no `dest`; `srcCount` says how many
+ * sources an instruction has. */
 #ifndef TZC_NUR_OPCODES_H
 #define TZC_NUR_OPCODES_H
 
@@ -119,7 +121,8 @@ typedef enum NUR_Opcode {
     NUR_OP_LITP = 108,
     NUR_OP_SMOOTH = 109,
     NUR_OP_HALFMIX = 110,
-    NUR_OP_LOAD = 111,  /* memory at a + b */
+    /* memory at a + b; for a matrix, nurOperandSetMatrixLayout must tell a how it lies there */
+    NUR_OP_LOAD = 111,
     NUR_OP_STORE = 112, /* writes c to a + b; the destination says its type and components */
     NUR_OP_LDA = 113,
     NUR_OP_ILOAD = 114,
