@@ -12,9 +12,9 @@
 
 // From the middle level to machine forms, with no other pass between. The text is Compiler's.
 inline std::string lowerToMachine(Compiler& compiler) {
-    uint32_t allocatesRegisters = 1;
+    TZC_LOWERM2LDIVMOD_PASS_DATA data = {.allocatesRegisters = 1};  // begins as that of the other
     for (const tzc::Pass& pass : {TZC_PASS(TZC_LOWERM2L), TZC_PASS(TZC_LOWERM2LDIVMOD)}) {
-        const std::string complaint = compiler.run(pass, 0, &allocatesRegisters);
+        const std::string complaint = compiler.run(pass, 0, &data);
         if (!complaint.empty()) return complaint;
     }
     compiler.request.shader->level = NUR_LEVEL_LOW;
