@@ -121,8 +121,7 @@ typedef enum NUR_Opcode {
     NUR_OP_LITP = 108,
     NUR_OP_SMOOTH = 109,
     NUR_OP_HALFMIX = 110,
-    /* memory at a + b; for a matrix, nurOperandSetMatrixLayout must tell a how it lies there */
-    NUR_OP_LOAD = 111,
+    NUR_OP_LOAD = 111,  /* memory at a + b; a matrix needs nurOperandSetMatrixLayout on a */
     NUR_OP_STORE = 112, /* writes c to a + b; the destination says its type and components */
     NUR_OP_LDA = 113,
     NUR_OP_ILOAD = 114,
