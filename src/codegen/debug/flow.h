@@ -64,12 +64,12 @@ class ValueFlow {
             TZC_TRY(labels.places.set(label, place));
             TZC_TRY(labels.values.resize(uint64_t{place} + count_));
         }
-        *outIsNew = join(&labels.values[place], values) || !known;
+        *outIsNew = join(labels.values.data() + place, values) || !known;
         return TZC_OK;
     }
 
     void load(const Labels& labels, const NUR_Label* label, Vector<Origins>& values) {
-        std::copy_n(&labels.values[*labels.places.find(label)], count_, values.begin());
+        std::copy_n(labels.values.data() + *labels.places.find(label), count_, values.begin());
     }
 
     // Goes on until nothing changes at any label. `exit` may be null.
@@ -137,7 +137,7 @@ class ValueFlow {
         TZC_TRY(settle(function, values, labels, exit.data()));
         *outPlace = effectValues_.size();
         TZC_TRY(effectValues_.resize(uint64_t{*outPlace} + count_));
-        std::copy_n(exit.begin(), count_, &effectValues_[*outPlace]);
+        std::copy_n(exit.begin(), count_, effectValues_.data() + *outPlace);
         return effects_.set(function, *outPlace);
     }
 
@@ -153,7 +153,7 @@ class ValueFlow {
         return order_.push(function);
     }
     void enter(const NUR_Function* function, const Vector<Origins>& values) {
-        (void)join(&entryValues_[entries_.get(function)], values);
+        (void)join(entryValues_.data() + entries_.get(function), values);
     }
 
     template <class Visit>
@@ -161,7 +161,7 @@ class ValueFlow {
         Labels labels(mm_);
         Vector<Origins> values(mm_);
         TZC_TRY(values.resize(count_));
-        const Origins* entry = &entryValues_[entries_.get(function)];
+        const Origins* entry = entryValues_.data() + entries_.get(function);
         std::copy_n(entry, count_, values.begin());
         TZC_TRY(settle(function, values, labels, nullptr));
         std::copy_n(entry, count_, values.begin());
