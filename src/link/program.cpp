@@ -224,7 +224,7 @@ TZC_ERR ProgramLinker::connectStages() {
     for (uint32_t i = 1; i < shaderCount_; ++i) {
         shaders_[i - 1]->state->nextKind = shaders_[i]->kind;
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;
-        TZC_TRY(alignBuiltins(shaders_[i - 1], shaders_[i]));
+        TZC_TRY(alignBuiltins(shaders_[i - 1], shaders_[i], hw_->caps.maxVaryingSlot));
     }
     return TZC_OK;
 }

@@ -140,7 +140,7 @@ TZC_IO_VEC_PACK tzc::packAt(const NUR_Shader* shader, IoSide side, uint32_t loca
         side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
     TZC_IO_VEC_PACK pack = {
         .location = location, .isOutputSide = side == IoSide::kOutputs, .isComponentMode = 1};
-    if (!lists || lists[location].count > NUR_CHANNEL_COUNT ||
+    if (!lists || lists[location].count > TZC_VEC_IO_MAX_MEMBERS ||
         (location && std::ranges::equal(idsOf(lists[location]), idsOf(lists[location - 1])))) {
         return pack;
     }
@@ -172,7 +172,7 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     if (!lists) return TZC_OK;
     IoPacks packs(context.mm);
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
-        if (lists[location].count > NUR_CHANNEL_COUNT) return TZC_ERR_INVALID_DATA;
+        if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
         const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
         if (isCapturedInPart(shader, pack)) return TZC_ERR_INVALID_DATA;
         if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {

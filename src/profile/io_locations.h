@@ -12,7 +12,7 @@ namespace tzc {
 using IoPacks = Vector<TZC_IO_VEC_PACK>;
 
 uint32_t firstComponentOf(const NUR_Symbol* io);
-// Empty when there are too many for one register, or the location before has the same.
+// Empty when there are too many, or the location before has the same.
 TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location);
 TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 

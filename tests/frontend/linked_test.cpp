@@ -13,8 +13,9 @@ using frontend::Stage;
 namespace {
 
 // Each stage comes from a module of its own, which knows nothing of the others.
-void expectLinkedAsVulkan(std::vector<Source> sources,
-                          const TZC_HW_CONFIG& chip = useChip("full")) {
+void expectLinkedAsVulkan(std::vector<Source> sources, const TZC_HW_CONFIG& chip = useChip("full"),
+                          std::initializer_list<uint32_t> allFlags = {
+                              0, TZC_COMPILE_SEPARATE_STAGES}) {
     std::vector<frontend::Spirv> modules;
     for (Source& source : sources) {
         source.text.insert(0, "#version 450\n");
@@ -23,7 +24,7 @@ void expectLinkedAsVulkan(std::vector<Source> sources,
     const frontend::Program program(modules);
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
-    for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+    for (const uint32_t flags : allFlags) {
         hepTestCaptureConsole();  // narrower inputs are warned of
         const std::string verdict = linksRight(shaders, {.chip = chip, .flags = flags});
         hepTestTakeConsole();
@@ -234,6 +235,126 @@ TEST(Linked, AsManyVaryingsAsTheChipHas) {
     expectLinkedAsVulkan({vertex, fragment});
     expectLinkedAsVulkan({vertex, geometry, fragment});
     expectLinkedAsVulkan({vertex, control, evaluation, fragment});
+}
+
+// What a stage does not read need not keep the rest of its location apart.
+TEST(Linked, VaryingsThatShareALocationShareItsSlot) {
+    const struct {
+        std::vector<std::pair<uint32_t, uint32_t>> written, read;  // components and widths
+    } cases[] = {
+        {{{0, 1}, {1, 1}, {2, 1}, {3, 1}}, {{0, 1}, {1, 1}, {3, 1}}},
+        {{{1, 1}, {2, 2}}, {{1, 1}, {2, 1}}},
+        {{{0, 3}, {3, 1}}, {{0, 2}, {3, 1}}},
+    };
+    constexpr const char *kTypes[] = {"", "float", "vec2", "vec3"},
+                         *kSwizzles[] = {"", "x", "xy", "xyz"};
+    for (const auto& [written, read] : cases) {
+        std::string outputs = "layout(location = 0) in vec4 place;",
+                    writes = "gl_Position = place;";
+        std::string inputs = "layout(location = 0) out vec4 color;", reads = "color = vec4(0);";
+        for (uint32_t location = 0; location < 15; ++location) {
+            const auto declare = [&](const char* side, uint32_t component, uint32_t width) {
+                return "layout(location = " + std::to_string(location) +
+                       ", component = " + std::to_string(component) + ") " + side + kTypes[width] +
+                       " v" + std::to_string(location) + std::to_string(component) + ";";
+            };
+            const std::string name = "v" + std::to_string(location);
+            for (const auto& [component, width] : written) {
+                outputs += declare("out ", component, width);
+                writes += name + std::to_string(component) + " = place." + kSwizzles[width] +
+                          " * " + std::to_string(location + component) + ";";
+            }
+            for (const auto& [component, width] : read) {
+                inputs += declare("in ", component, width);
+                reads += "color." + std::string(kSwizzles[width]) + " += " + name +
+                         std::to_string(component) + ";";
+            }
+        }
+        expectLinkedAsVulkan({{Stage::Vertex, outputs + "void main() {" + writes + "}"},
+                              {Stage::Fragment, inputs + "void main() {" + reads + "}"}});
+    }
+}
+
+// An array ties the locations together that it crosses.
+TEST(Linked, AnArrayRunsBesideManyVariables) {
+    const auto declare = [](const std::string& side, const std::string& name) {
+        std::string text = "layout(location = 0, component = 3)" + side + "float " + name + "w[6];";
+        for (const char* i : {"0", "1", "2", "3", "4", "5"})
+            text += "layout(location = " + std::string(i) + ")" + side + "vec3 " + name + i + ";";
+        return text;
+    };
+    expectLinkedAsVulkan({{Stage::Vertex, declare(" in ", "a") + declare(" out ", "v") + R"(
+                            void main() {
+                                gl_Position = vec4(a0, aw[5]);
+                                for (int i = 0; i < 6; i++) vw[i] = aw[5 - i];
+                                v0 = a5; v1 = a4; v2 = a3; v3 = a2; v4 = a1; v5 = a0;
+                            })"},
+                          {Stage::Fragment, declare(" in ", "v") + declare(" out ", "c") + R"(
+                            void main() {
+                                for (int i = 0; i < 6; i++) cw[i] = vw[i] * 2;
+                                c0 = v0; c1 = v1; c2 = v2; c3 = v3; c4 = v4; c5 = v5;
+                            })"}});
+}
+
+// Where the chip has too few slots for one each, eight take two.
+TEST(Linked, DistancesBesideManyVaryings) {
+    const std::string written = R"(
+        layout(location = 0) out vec4 v[14];
+        out gl_PerVertex { vec4 gl_Position; float gl_ClipDistance[5], gl_CullDistance[3]; };)";
+    const std::string given = R"(
+        layout(location = 0) in vec4 given[][14];
+        in gl_PerVertex {
+            vec4 gl_Position;
+            float gl_ClipDistance[5], gl_CullDistance[3];
+        } gl_in[];)";
+    const Source vertex = {Stage::Vertex, "layout(location = 0) in vec4 place;" + written + R"(
+        void main() {
+            gl_Position = place;
+            for (int i = 0; i < 14; i++) v[i] = place + i;
+            for (int i = 0; i < 5; i++) gl_ClipDistance[i] = place.x + i;
+            for (int i = 0; i < 3; i++) gl_CullDistance[i] = place.y - i;
+        })"};
+    const Source control = {Stage::TessControl, given + R"(
+        layout(vertices = 3) out;
+        layout(location = 0) out vec4 passed[][14];
+        out gl_PerVertex {
+            vec4 gl_Position;
+            float gl_ClipDistance[5], gl_CullDistance[3];
+        } gl_out[];
+        void main() {
+            int n = gl_InvocationID;
+            passed[gl_InvocationID] = given[n];
+            gl_out[gl_InvocationID].gl_Position = gl_in[n].gl_Position;
+            for (int i = 0; i < 5; i++)
+                gl_out[gl_InvocationID].gl_ClipDistance[i] = gl_in[2 - n].gl_ClipDistance[(i + n) % 5];
+            gl_out[gl_InvocationID].gl_CullDistance = gl_in[n].gl_CullDistance;
+            gl_TessLevelOuter = float[](1, 2, 3, 4);
+            gl_TessLevelInner = float[](5, 6);
+        })"};
+    const std::string passOn = R"(
+            gl_Position = gl_in[1].gl_Position;
+            v = given[1];
+            for (int i = 0; i < 5; i++) gl_ClipDistance[i] = gl_in[i % 3].gl_ClipDistance[4 - i];
+            gl_CullDistance = gl_in[2].gl_CullDistance;)";
+    const Source evaluation = {Stage::TessEvaluation, "layout(triangles) in;" + given + written +
+                                                          "void main() {" + passOn + "}"};
+    const Source geometry = {Stage::Geometry,
+                             "layout(triangles) in; layout(points, max_vertices = 1) out;" + given +
+                                 written + "void main() {" + passOn + "EmitVertex(); }"};
+    const Source fragment = {Stage::Fragment, R"(
+        layout(location = 0) in vec4 v[14];
+        in float gl_ClipDistance[5], gl_CullDistance[3];
+        layout(location = 0) out vec4 color;
+        void main() {
+            color = vec4(0);
+            for (int i = 0; i < 14; i++) color += v[i] * (i % 4);
+            for (int i = 0; i < 5; i++) color[i % 4] += gl_ClipDistance[i] * (i + 1);
+            color += gl_CullDistance[2] - gl_ClipDistance[int(gl_FragCoord.x) & 3];
+        })"};
+    const TZC_HW_CONFIG chip = useChip("full");
+    expectLinkedAsVulkan({vertex, fragment}, chip, {0});
+    expectLinkedAsVulkan({vertex, geometry, fragment}, chip, {0});
+    expectLinkedAsVulkan({vertex, control, evaluation, fragment}, chip, {0});
 }
 
 TEST(Linked, AsManyPlainUniformsAsAStageHas) {

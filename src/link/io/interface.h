@@ -50,6 +50,8 @@ class OutputSearch {
     IoList matched_;
 };
 
+// Clip and cull distances.
+bool isDistance(uint32_t nameId);
 // Null when none has the name.
 NUR_Symbol* findNamed(IoSymbols symbols, uint32_t nameId);
 NUR_Symbol* findOutput(const NUR_Shader* shader, uint32_t nameId);
@@ -66,8 +68,9 @@ enum class LinkMode {
 
 // ---- whole programs
 
-// Lets a stage read what the one before does not write of the built-ins, or writes in part.
-TZC_ERR alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer);
+// Lets a stage read what the one before does not write of the built-ins, or writes in part, and
+// makes clip and cull distances narrow where the slots between the two are too few.
+TZC_ERR alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t slotCount);
 // What of the check remains when the caller has done it: finding symbols that share a location.
 TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
 TZC_ERR checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages);

@@ -15,11 +15,6 @@ using namespace tzc;
 
 namespace {
 
-bool isDistance(uint32_t nameId) {
-    return nameId == NUR_NAME_GL_CLIP_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CLIP_DISTANCE ||
-           nameId == NUR_NAME_GL_CULL_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CULL_DISTANCE;
-}
-
 bool isLightingColor(uint32_t nameId) {
     return nameId == NUR_NAME_GL_FRONT_COLOR || nameId == NUR_NAME_GL_FRONT_SECONDARY_COLOR ||
            nameId == NUR_NAME_GL_BACK_COLOR || nameId == NUR_NAME_GL_BACK_SECONDARY_COLOR;
@@ -274,6 +269,11 @@ NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
         }
     }
     return nullptr;
+}
+
+bool tzc::isDistance(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_CLIP_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CLIP_DISTANCE ||
+           nameId == NUR_NAME_GL_CULL_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CULL_DISTANCE;
 }
 
 NUR_Symbol* tzc::findNamed(IoSymbols symbols, uint32_t nameId) {

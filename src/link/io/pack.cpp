@@ -27,20 +27,46 @@ bool areCompatible(const TZC_IO_VEC_PACK& pack) {
     });
 }
 
+// Puts the others behind the pack's end, and returns them.
+std::span<NUR_Symbol*> dropUnused(TZC_IO_VEC_PACK& pack) {
+    NUR_Symbol** end = pack.members + pack.count;
+    NUR_Symbol** unused = std::stable_partition(pack.members, end, isLive);
+    pack.count = static_cast<uint32_t>(unused - pack.members);
+    return {unused, end};
+}
+
+// Whether the packed variables will match. Those of arrays must begin and end alike.
+bool arePartners(const TZC_IO_VEC_PACK& output, const TZC_IO_VEC_PACK& input) {
+    const auto isTwin = [](const NUR_Symbol* a, const NUR_Symbol* b) {
+        return a->location == b->location && a->component == b->component && haveSameType(a, b);
+    };
+    const auto isAlone = [](const NUR_Symbol* io) { return regCountOf(io) == 1; };
+    const auto hasPartner = [&](const NUR_Symbol* io) {
+        return std::ranges::any_of(membersOf(output), [&](const NUR_Symbol* partner) {
+            return partner->location == io->location && partner->component == io->component;
+        });
+    };
+    return std::ranges::equal(membersOf(output), membersOf(input), isTwin) ||
+           (std::ranges::all_of(membersOf(output), isAlone) &&
+            std::ranges::all_of(membersOf(input), isAlone) &&
+            std::ranges::all_of(membersOf(input), hasPartner));
+}
+
 // What is left apart still finds its partner by location and component.
 TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* producer,
                             NUR_Shader* consumer) {
     if (!(consumer->flags2 & NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS)) return TZC_OK;
-    const auto isTwin = [](const NUR_Symbol* output, const NUR_Symbol* input) {
-        return output->location == input->location && output->component == input->component &&
-               haveSameType(output, input) && !isCaptured(output);
-    };
     IoPacks outputs(context.mm), inputs(context.mm);
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
-        const TZC_IO_VEC_PACK output = packAt(producer, IoSide::kOutputs, location);
-        const TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location);
-        if (input.count > 1 && std::ranges::equal(membersOf(output), membersOf(input), isTwin) &&
-            areCompatible(output) && areCompatible(input)) {
+        TZC_IO_VEC_PACK output = packAt(producer, IoSide::kOutputs, location);
+        TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location);
+        const std::span<NUR_Symbol*> unread = dropUnused(output);
+        dropUnused(input);
+        if (input.count > 1 && arePartners(output, input) &&
+            std::ranges::none_of(membersOf(output), isCaptured) && areCompatible(output) &&
+            areCompatible(input)) {
+            // An input must not take them for the packed output.
+            for (NUR_Symbol* io : unread) io->flags |= NUR_SYMFLAG_VECTORIZED_OUT;
             TZC_TRY(outputs.push(output));
             TZC_TRY(inputs.push(input));
         }

@@ -33,6 +33,9 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
     const char* name = textAt(shader, *nameId);
     const std::string_view view = name;
     const bool isPerVertex = view.starts_with("gl_out") || view.starts_with("gl_PerVertex");
+    // A distance of several has the name by which the other stage knows it.
+    if (const char* own = view.starts_with("gl_") ? std::strstr(name, ".#") : nullptr)
+        return addFormattedString(shader, nameId, "%s", own + 1);
     if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;
     for (const Builtin& builtin : kBuiltins) {
         const char* rest = std::strstr(name, builtin.name);

@@ -136,7 +136,7 @@ struct Layout {
     uint32_t location;
     uint32_t typeId;       // of an array, that of its elements
     uint32_t arrayLength;  // 0 for no array
-    TZC_VEC_IO_PACKED places[NUR_CHANNEL_COUNT];
+    TZC_VEC_IO_PACKED places[TZC_VEC_IO_MAX_MEMBERS];
 };
 
 // Members with components may begin at different locations, when some are arrays.

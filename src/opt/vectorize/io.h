@@ -3,9 +3,14 @@
 
 #include "tzc/nur/nur.h"
 
+// An array ties locations together, and each of these may have several members.
+enum {
+    TZC_VEC_IO_MAX_MEMBERS = 64
+};
+
 struct TZC_VEC_IO_GROUP {
-    NUR_Symbol* members[NUR_CHANNEL_COUNT];  // in packing order
-    uint32_t location;                       // of the packed variable; 0xffffffff none
+    NUR_Symbol* members[TZC_VEC_IO_MAX_MEMBERS];  // in packing order
+    uint32_t location;                            // of the packed variable; 0xffffffff none
     uint32_t count;
     uint32_t isOutputSide;  // else the packed variable is read-only
     uint32_t isFeedback;    // it takes the members' places among the captured varyings
