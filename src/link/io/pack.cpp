@@ -29,8 +29,10 @@ bool areCompatible(const TZC_IO_VEC_PACK& pack) {
 
 // Puts the others behind the pack's end, and returns them.
 std::span<NUR_Symbol*> dropUnused(TZC_IO_VEC_PACK& pack) {
-    NUR_Symbol** end = pack.members + pack.count;
-    NUR_Symbol** unused = std::stable_partition(pack.members, end, isLive);
+    NUR_Symbol **end = pack.members + pack.count, **unused = pack.members;
+    for (NUR_Symbol** io = pack.members; io != end; ++io) {
+        if (isLive(*io)) std::rotate(unused++, io, io + 1);
+    }
     pack.count = static_cast<uint32_t>(unused - pack.members);
     return {unused, end};
 }
