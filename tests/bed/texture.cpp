@@ -11,6 +11,10 @@ using namespace tzc;
 
 namespace {
 
+bool isRectangle(uint32_t samplerTypeId) {
+    return std::string_view(builtinType(samplerTypeId).name).find("rect") != std::string_view::npos;
+}
+
 float length(const TextureRead::Vector& gradient, uint32_t channels) {
     float sum = 0;
     for (uint32_t i = 0; i < 3; ++i) {
@@ -59,6 +63,43 @@ void addOffset(const Texture& texture, TextureRead& read) {
     }
 }
 
+// The middles of the four texels around the coordinate, in the order of a gather's channels.
+std::array<TextureRead::Vector, 4> footprintOf(const Texture& texture,
+                                               const TextureRead::Vector& at) {
+    using Vector = TextureRead::Vector;
+    const auto size = [&](uint32_t axis) {
+        return isRectangle(texture.typeId) ? 1 : static_cast<float>(kTextureSize[axis]);
+    };
+    const auto cornerOf = [](float texel) { return std::floor(texel - 0.5f) + 0.5f; };
+    std::array<Vector, 4> places = {at, at, at, at};
+    constexpr int kRight[] = {0, 1, 1, 0}, kDown[] = {1, 1, 0, 0};
+    if (!(builtinType(texture.typeId).flags & NUR_BUILTIN_SAMPLER_CUBE)) {
+        for (uint32_t i = 0; i < 4; ++i) {
+            places[i][0] = (cornerOf(at[0] * size(0)) + kRight[i]) / size(0);
+            places[i][1] = (cornerOf(at[1] * size(1)) + kDown[i]) / size(1);
+        }
+        return places;
+    }
+    // For each axis that a face may lie across, those that s and t follow on it.
+    constexpr struct { uint32_t s, t; } kAxes[] = {{2, 1}, {0, 2}, {0, 1}};
+    const uint32_t across = std::abs(at[2]) >= std::max(std::abs(at[0]), std::abs(at[1])) ? 2
+                            : std::abs(at[1]) >= std::abs(at[0])                          ? 1
+                                                                                          : 0;
+    const auto [s, t] = kAxes[across];
+    const float side = at[across] < 0 ? -1 : 1;
+    const float sSign = across == 0 ? -side : across == 1 ? 1 : side;
+    const float tSign = across == 1 ? side : -1;
+    const auto texelOf = [&](float place, float sign) {
+        return cornerOf((sign * place / std::abs(at[across]) + 1) * size(0) / 2);
+    };
+    for (uint32_t i = 0; i < 4; ++i) {
+        places[i][across] = side;
+        places[i][s] = sSign * ((texelOf(at[s], sSign) + kRight[i]) * 2 / size(0) - 1);
+        places[i][t] = tSign * ((texelOf(at[t], tSign) + kDown[i]) * 2 / size(0) - 1);
+    }
+    return places;
+}
+
 double phaseOf(const Texture& texture, const TextureRead& read) {
     constexpr double kWeights[] = {0.37, -0.23, 0.17, 0.29};
     // Whole texels come past the sampler.
@@ -82,8 +123,7 @@ double phaseOf(const Texture& texture, const TextureRead& read) {
     }
     if (read.gradients) return phase;
     // A number that is added to the coordinate would spoil what the pixels say.
-    const bool isImplied = !read.level && read.kind != TextureRead::Kind::Gather;
-    return phase + 0.41 * (isImplied ? 1 + read.bias : levelOf(texture, read));
+    return phase + 0.41 * (!read.level ? 1 + read.bias : levelOf(texture, read));
 }
 
 }  // namespace
@@ -97,19 +137,31 @@ uint32_t textureDirectionChannels(uint32_t samplerTypeId) {
 uint32_t textureCoordinateChannels(uint32_t samplerTypeId) {
     const NUR_BuiltinTypeInfo& type = builtinType(samplerTypeId);
     const uint32_t direction = textureDirectionChannels(samplerTypeId);
-    const bool isRectangle = std::string_view(type.name).find("rect") != std::string_view::npos;
-    if (!(type.flags & NUR_BUILTIN_SAMPLER_ARRAY) || isRectangle) return direction;
+    if (!(type.flags & NUR_BUILTIN_SAMPLER_ARRAY) || isRectangle(samplerTypeId)) return direction;
     return direction | (direction == 0x7 ? 0x8 : 0x4);
 }
 
 std::array<uint32_t, 4> readTexture(const Texture& texture, TextureRead read) {
     addOffset(texture, read);
+    if (read.kind == TextureRead::Kind::Gather) {
+        const uint32_t component = read.reference ? 0 : read.number & 3;
+        const auto places = footprintOf(texture, read.coordinate);
+        read.kind = TextureRead::Kind::Sample;
+        read.level = 0;
+        read.offset = {};
+        read.number = 0;
+        std::array<uint32_t, 4> texels;
+        for (uint32_t i = 0; i < 4; ++i) {
+            read.coordinate = places[i];
+            texels[i] = readTexture(texture, read)[component];
+        }
+        return texels;
+    }
     const double phase = phaseOf(texture, read);
     std::array<uint32_t, 4> texel;
     for (uint32_t channel = 0; channel < 4; ++channel) {
         // A depth texture has one channel.
-        const uint32_t from =
-            read.reference && read.kind != TextureRead::Kind::Gather ? 0 : channel;
+        const uint32_t from = read.reference ? 0 : channel;
         auto value = static_cast<float>(0.5 + 0.5 * std::sin(phase + 1.1 * from));
         if (read.reference) value = *read.reference <= value;
         texel[channel] = read.givesIntegers

@@ -148,6 +148,40 @@ TEST(Textures, GetTheOperandsThatTheLanguageSays) {
     colorOf("texture(sampler2D(picture, filtering), v.xy) + texture(shadow, v.xyz)");
 }
 
+TEST(Textures, AreGatheredOneByOneWhereTheChipHasNoInstruction) {
+    const std::string declarations = R"(
+        uniform sampler2D plane, planes[2];
+        uniform isampler2DArray layers;
+        uniform sampler2DRect rectangle;
+        uniform samplerCube cube;
+        uniform sampler2DArrayShadow shadow;
+        uniform samplerCubeArrayShadow shadows;
+        uniform texture2D picture;
+        uniform sampler filtering;
+        in vec4 v;
+        out vec4 color;
+        const ivec2 offsets[] = ivec2[](ivec2(1, 0), ivec2(0, 3), ivec2(-8, 7), ivec2(2, -1));)";
+    for (const char* expression : {
+             "textureGather(plane, v.xy, 2) + textureGatherOffset(planes[int(v.w) & 1], v.yx, "
+             "ivec2(1, -2))",
+             "vec4(textureGather(layers, v.xyz, 1))",
+             "textureGather(rectangle, v.xy * 7, 3)",
+             "textureGatherOffsets(sampler2D(picture, filtering), v.xy, offsets, 1)",
+             "textureGather(cube, v.xyz) + 2 * textureGather(cube, -v.yzx, 1) + "
+             "4 * textureGather(cube, v.zxy, 2) + 8 * textureGather(cube, -v.xyz, 3)",
+             "textureGather(shadow, v.xyz, v.w) + 2 * textureGather(shadows, v, v.x)",
+         }) {
+        SCOPED_TRACE(expression);
+        for (const Stage stage : {Stage::Fragment, Stage::Vertex}) {
+            const frontend::Shader shader =
+                translated(stage, declarations + "void main() { color = " + expression + "; }");
+            for (const char* chip : {"full", "full-4-71"})
+                runBothWays(shader, {.values = {{"v", evalFloats({0.3f, 0.6f, 0.7f, 0.4f})}}},
+                            chip);
+        }
+    }
+}
+
 TEST(Images, AreReadWrittenAndChangedAtomically) {
     const frontend::Shader shader = translated(Stage::Compute, R"(
         layout(local_size_x = 1) in;

@@ -100,8 +100,8 @@ TEST(Patterns, Textures) {
                  reads("TEXLDPCF", "sampler_2d_array_shadow", "a.yzw", {reference}, Values::Unit));
     EXPECT_RIGHT(judge,
                  reads("TEXLDPCF", "sampler_cube_shadow", "a", {"", cubeGradients}, Values::Unit));
-    EXPECT_RIGHT(judge, reads("TEXLDPCF", "sampler_cube_array_shadow", "a", {bias, reference},
-                              Values::Unit));
+    EXPECT_RIGHT(judge, reads("TEXLDPCF", "sampler_cube_array_shadow", "a",
+                              {bias, reference, lod + reference}, Values::Unit));
     EXPECT_RIGHT(judge, reads("TEXLDPCFPROJ", "sampler_2d_shadow", "a",
                               {"", lod, bias, gradients, lod + reference}));
     EXPECT_RIGHT(judge, reads("TEXLDPCFPROJ", "sampler_2d_shadow", "a.yzx", {reference}));

@@ -1,9 +1,10 @@
 // No sampling instruction of the chip takes an offset in texels. The coordinate is moved instead,
 // by the offset over the size of the level that will be read; that level has to be worked out here
-// as the sampler will do it.
+// as the sampler will do it. Some chips do not gather either.
 #include <algorithm>
 #include <utility>
 
+#include "hwpass/middle/gather.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "nur/emitter.h"
@@ -18,6 +19,15 @@ constexpr uint32_t kLodQueryResOp = 13;
 bool hasOffset(const NUR_Inst* inst) {
     return nurOpcodeIsTextureSample(inst->opcode) && isOfKind(sourceAt(inst, 2), NUR_OPND_TEXLD) &&
            inst->src[2]->texld[NUR_TEXLD_OFFSET];
+}
+
+bool hasOffsetOrGathers(const NUR_Inst* inst) {
+    return hasOffset(inst) || gathers(inst);
+}
+
+bool canGather(TZC_PASS_WORKER* worker) {
+    const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    return tzcHW_HasFeature(hw, TZC_HW_EXTENDED_INSTS) || tzcHW_HasFeature(hw, TZC_HW_GATHER_INSTS);
 }
 
 Value leading(const Value& value, uint32_t count) {
@@ -153,13 +163,15 @@ void TZC_TEXLODEXPAND_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 }
 
 uint32_t TZC_TEXLODEXPAND_NeedRun(TZC_PASS_WORKER* worker) {
-    return anyInst(shaderOf(worker), hasOffset);
+    return anyInst(shaderOf(worker), canGather(worker) ? hasOffset : hasOffsetOrGathers);
 }
 
 TZC_ERR TZC_TEXLODEXPAND_Perform(TZC_PASS_WORKER* worker) {
     report(worker, TZC_PASS_SPOILS_DEF_USE);
+    const bool canAllGather = canGather(worker);
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (hasOffset(inst)) TZC_TRY(OffsetRewrite(inst).run());
+        if (!canAllGather && gathers(inst)) TZC_TRY(gatherOneByOne(inst));
     }
     return TZC_OK;
 }

@@ -227,6 +227,10 @@ constexpr TZC_PATTERN kShadow[] = {
       emit(NUR_OP_MOV, t1, o4(_tzcPat_SetDestLastChannel)),
       emit(NUR_OP_TEXLDPCF, o1, o2, t1(_tzcPat_SetSwizzleFromSymType))},
      TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5)
+          .when(isCubeArray, _tzcPat_IsTexModGatherRefZPlus, hasPart<NUR_TEXLD_LOD>)},
+     {emit(NUR_OP_SAT, t1, o5).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX), o3, o4, t1)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3).when(_tzcPat_HasCtxFeature2, _tzcPat_IsNotFragmentShader)},
      {emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX),
