@@ -2,6 +2,9 @@
 // instructions need 32 bits; and marks those that do, once the code is final.
 #include "hwpass/dual16.h"
 
+#include <bit>
+#include <cmath>
+
 #include "analysis/cfg.h"
 #include "config/gates.h"
 #include "config/patch_ids.h"
@@ -9,6 +12,7 @@
 #include "hwpass/immediates.h"
 #include "hwpass/passes.h"
 #include "support/dumper.h"
+#include "support/map.h"
 #include "support/numeric.h"
 #include "tzc/nur/api.h"
 
@@ -30,6 +34,18 @@ bool tzc::comparesFloats(const NUR_Inst* inst) {
         inst->opcode == NUR_OP_STEP || (NUR_ConditionOp_IsTwoOperandCompare(inst->condition) &&
                                         (inst->opcode != NUR_OP_SELECT || isEquation(inst)));
     return compares && inst->srcCount > 1 && isFloat(inst->src[0]);
+}
+
+bool tzc::findsEqualFloats(const NUR_Inst* inst) {
+    const bool isSum = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB;
+    return comparesFloats(inst) || (isSum && isFloat(inst->src[0]));
+}
+
+uint32_t tzc::nearestHalf(uint32_t floatBits) {
+    constexpr float kLeast = 0x1p-14f, kGreatest = 65504;
+    const float size = std::fabs(std::bit_cast<float>(floatBits));
+    return size >= kLeast && size <= kGreatest ? tzcFloat16ToFloat32(tzcFloat32ToFloat16(floatBits))
+                                               : floatBits;
 }
 
 TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
@@ -285,27 +301,44 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
-// Whether a half and the number that it comes from would do: a constant that only separates the
-// values of a computation may lie where it wants.
-static bool fitsHalf(const NUR_Inst* inst, const NUR_Operand* uniform) {
+// Whether what the instruction reads is known, and a copy would not change it. A constant that
+// would become 0 is left alone where it may have to tell the other number from 0.
+static bool staysInCopy(const NUR_Inst* inst, const NUR_Operand* uniform) {
     for (const uint32_t channel : Channels(NUR_Operand_GetUsedChannels(uniform, inst, nullptr))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
-        if (!word) return false;
+        if (!word || nearestHalf(*word) != *word) return false;
         if (isEquation(inst) && !tzcFloat32FitsFloat16(*word)) return false;
     }
     return true;
 }
 
+using Symbols = Set<const NUR_Symbol*>;
+
+// Adds the temporary to which the instruction copies a constant register, or what was one.
+static TZC_ERR noteCopy(const NUR_Inst* inst, Symbols* copies) {
+    const bool picks = inst->opcode == NUR_OP_SELECT || inst->opcode == NUR_OP_CMOV;
+    if ((!picks && inst->opcode != NUR_OP_MOV && inst->opcode != NUR_OP_LDARR) ||
+        !symbolIn(inst->dest) || !isFloat(inst->dest) || isHighp(inst->dest)) {
+        return TZC_OK;
+    }
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (copies->contains(symbolIn(source)) || (uniformIn(source) && !staysInCopy(inst, source)))
+            return copies->set(inst->dest->symbol);
+    }
+    return TZC_OK;
+}
+
 // A constant register has the bits that a copy in a temporary has lost, and does not equal it. Two
 // constant registers are left to those who know whether the chip reads both.
-static TZC_ERR compareHalves(NUR_Inst* inst, bool* outChanged) {
-    if (!comparesFloats(inst)) return TZC_OK;
+static TZC_ERR compareHalves(NUR_Inst* inst, const Symbols& copies, bool* outChanged) {
+    if (!findsEqualFloats(inst)) return TZC_OK;
     NUR_Operand *first = inst->src[0], *second = inst->src[1];
-    NUR_Operand* uniform = uniformIn(first) ? first : second;
-    if (!uniformIn(uniform) || (uniformIn(first) && uniformIn(second)) || isHighp(first) ||
-        isHighp(second) || fitsHalf(inst, uniform))
+    if (uniformIn(second)) std::swap(first, second);
+    if (!uniformIn(first) || uniformIn(second) || isHighp(first) || isHighp(second) ||
+        staysInCopy(inst, first) || !(comparesFloats(inst) || copies.contains(symbolIn(second)))) {
         return TZC_OK;
-    return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
+    }
+    return readFromCopy(inst, first, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
 }
 
 // A selection by the top bit of a mask has the type of what it picks first, and half a mask that is
@@ -358,6 +391,7 @@ static TZC_ERR replaceImmediates(const NUR_Shader* shader, const TZC_HW_CONFIG* 
 }
 
 void TZC_CGPREPROC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
+    property->memoryKind = TZC_PASS_MEMORY_PRIVATE;
     property->levelMask |= TZC_PASS_LEVEL_CODEGEN;
 }
 
@@ -369,10 +403,12 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     if (!shader->dual16Mode) return TZC_OK;
     const uint32_t instCount = NUR_Shader_GetTotalInstCount(shader);
+    Symbols copies(worker->mm);
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(noteCopy(inst, &copies));
         TZC_TRY(convertBeforeSelect(inst, &isChanged));
-        TZC_TRY(compareHalves(inst, &isChanged));
+        TZC_TRY(compareHalves(inst, copies, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
         TZC_TRY(readMaskAsSigned(inst, &isChanged));
         TZC_TRY(fitToDual16(inst, &isChanged));

@@ -5,6 +5,7 @@
 
 #include <bit>
 
+#include "hwpass/dual16.h"
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
 #include "tzc/nur/api.h"
@@ -195,6 +196,21 @@ void narrowHalves(NUR_Const* value) {
     value->typeId = vectorType(NUR_TYPE_UINT, type.componentCount);
 }
 
+// In dual-16 code a temporary holds what a half could keep of the same number.
+bool meetsHalf(const NUR_Inst* inst, uint32_t index) {
+    if (!functionOf(inst)->shader->dual16Mode || index > 1 || !findsEqualFloats(inst)) return false;
+    const NUR_Operand* other = inst->src[1 - index];
+    return symbolIn(other) && !uniformIn(other) && !isHighp(other);
+}
+
+void roundToHalves(NUR_Const* value) {
+    if (!isBuiltinType(value->typeId) ||
+        builtinType(value->typeId).componentTypeId != NUR_TYPE_FLOAT) {
+        return;
+    }
+    for (uint32_t& word : value->value.u32) word = nearestHalf(word);
+}
+
 // Whether the source must be read from a uniform, and with what value.
 bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw,
                   NUR_Const* outValue) {
@@ -214,6 +230,7 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
         return false;
     }
     narrowHalves(outValue);
+    if (meetsHalf(inst, index)) roundToHalves(outValue);
     return true;
 }
 

@@ -139,10 +139,14 @@ Case::Case(const std::string& text) {
 }
 
 bool Case::useMediumPrecision(bool forIntegers) {
+    std::string others;
+    for (const frontend::Source& source : sources)
+        if (source.stage != Stage::Fragment) others += source.text;
     bool hasFragments = false;
     for (frontend::Source& source : sources) {
         if (source.stage != Stage::Fragment) continue;
-        source.text = withMediumPrecision(source.text, forIntegers, uniforms);
+        source.text =
+            withMediumPrecision(withSharedUniformsHigh(source.text, others), forIntegers, uniforms);
         hasFragments = true;
     }
     return hasFragments;

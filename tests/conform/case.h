@@ -76,6 +76,8 @@ struct Case {
     uint32_t patchVertices = 3;
 };
 
+// A uniform has one precision in all stages.
+std::string withSharedUniformsHigh(const std::string& text, const std::string& otherStages);
 // With `precision mediump float`. A tolerance that stands in the text becomes a uniform.
 std::string withMediumPrecision(std::string text, bool forIntegers, Uniforms& uniforms);
 

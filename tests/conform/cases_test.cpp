@@ -20,6 +20,7 @@ const std::pair<conform::Setup, const char*> kWays[] = {
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_LEGACY}, ""},
     {{.door = conform::linkAsOpenGl, .isPlain = true}, ""},
     {{.door = conform::linkAsOpenGl, .hasObjects = true}, ""},
+    {{.door = conform::linkAsOpenGl, .isMedium = true, .hasObjects = true}, ""},
 };
 
 TEST(Cases, PassThroughBothDoorsWithAndWithoutTheOptionalPasses) {

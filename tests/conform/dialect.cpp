@@ -77,6 +77,20 @@ bool isInWord(unsigned char letter) {
 
 }  // namespace
 
+std::string withSharedUniformsHigh(const std::string& text, const std::string& otherStages) {
+    static const std::regex kUniform(
+        R"(\buniform\s+(?=(?:float|u?int|[iu]?vec|mat)\w*[^;{]*\s(\w+)))");
+    std::string result;
+    auto rest = text.cbegin();
+    for (std::smatch match; std::regex_search(rest, text.cend(), match, kUniform);) {
+        const std::regex twin("\\buniform\\s[^;{]*\\b" + match[1].str() + "\\b");
+        result += match.prefix().str() + match.str();
+        if (std::regex_search(otherStages, twin)) result += "highp ";
+        rest = match[0].second;
+    }
+    return result.append(rest, text.cend());
+}
+
 std::string withMediumPrecision(std::string text, bool forIntegers, Uniforms& uniforms) {
     static const std::regex kTolerance(R"((<\s*)(\d[\d.]*e-\d+|0\.0\d+)\b)");
     std::smatch match;

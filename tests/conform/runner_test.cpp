@@ -168,35 +168,54 @@ uniform int expected 7
     }
 }
 
+// All uniforms are 0.3, but for the last two numbers of `several`.
+const char* const kTruths[] = {
+    "a == 0.3 && b == c && distance(b, c) == 0.0 && copy == a",
+    "a <= c.x && a >= c.z && !(copy < a) && !(copy > a) && step(b.x, c.y) == 1.0",
+    "row[which] - row[2] == 0.0 && row[0] - row[2] == 0.0 && row[which - 1] - row[which] == 0.0",
+    "copy - a == 0.0 && a - copy == 0.0 && chosen - a == 0.0 && chosen == row[which]",
+    "a - 0.3 == 0.0 && 0.3 - row[which] == 0.0 && row[which] >= 0.3 && a <= 0.3",
+    "several - numbers == vec3(0) && several == numbers && vec3(a, several.yz) == numbers",
+    "vec3(row[which], several.yz) - numbers == vec3(0)",
+};
+
 // Whether the one is read from a constant register or not, and rounded on the way.
 TEST(MediumPrecision, KeepsEqualNumbersEqual) {
     frontend::legacy::installCompilers();
-    const std::string text = R"([fragment shader]
+    const std::string head = R"([fragment shader]
 uniform float a;
-uniform vec3 b, c;
+uniform vec3 b, c, several;
+uniform float row[3];
 uniform int which;
 void main() {
-    float copy = which == 0 ? b.y : c.x;
-    bvec4 same = bvec4(a == 0.3, b == c, distance(b, c) == 0.0, copy == a);
-    bvec4 ordered = bvec4(a <= c.x, a >= c.z, !(copy < a), !(copy > a));
-    gl_FragColor = vec4(same) * 0.5 + vec4(ordered) * 0.25 + step(b.x, c.y) * 0.25;
+    vec3 numbers = vec3(0.3, 0.1, 0.7);
+    float copy = which == 0 ? b.y : c.x, chosen = which == 1 ? 0.3 : 0.7;
+    gl_FragColor = vec4()";
+    const std::string tail = R"();
 }
 [test]
 uniform float a 0.3
 uniform vec3 b 0.3 0.3 0.3
 uniform vec3 c 0.3 0.3 0.3
+uniform vec3 several 0.3 0.1 0.7
+uniform float row[0] 0.3
+uniform float row[1] 0.3
+uniform float row[2] 0.3
 uniform int which 1
 draw rect -1 -1 2 2
 probe all rgba 1 1 1 1)";
-    for (const char* chip : {"full", "full-22", "unified"}) {
-        for (const uint32_t level : {0, 1, 2, 3}) {
-            const conform::Setup setup = {.door = level == 3 ? linkAsVulkan : linkAsOpenGl,
-                                          .chip = chip,
-                                          .level = level == 3 ? std::nullopt : std::optional(level),
-                                          .isMedium = true};
-            const Verdict verdict = runCase(text, setup);
-            EXPECT_EQ(verdict.outcome, Outcome::Passed)
-                << chip << " " << level << verdict.reason << verdict.details;
+    for (const char* truth : kTruths) {
+        for (const char* chip : {"full", "full-22", "unified"}) {
+            for (const uint32_t level : {0, 1, 2, 3}) {
+                const conform::Setup setup = {
+                    .door = level == 3 ? linkAsVulkan : linkAsOpenGl,
+                    .chip = chip,
+                    .level = level == 3 ? std::nullopt : std::optional(level),
+                    .isMedium = true};
+                const Verdict verdict = runCase(head + truth + tail, setup);
+                EXPECT_EQ(verdict.outcome, Outcome::Passed)
+                    << truth << " " << chip << " " << level << verdict.reason << verdict.details;
+            }
         }
     }
 }

@@ -128,6 +128,7 @@ TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
         setChipFeature(setup.chip, TZC_HW_DUAL16, true);
         setChipFeature(setup.chip, TZC_HW_DUAL16_NARROW_IO, seed / 2 % 2);
         setChipFeature(setup.chip, TZC_HW_DUAL16_SAMPLE_IN_R0, seed / 4 % 2);
+        setChipFeature(setup.chip, TZC_HW_PS_INPUT_SLOT_STATES, seed / 16 % 2);
         const OptionWord features(ztOPTION_FEATURES,
                                   seed / 8 % 2 ? ztFEATURE_EXTRA_RA_STEP + 0 : 0);
         const MixedPair pair(seed);

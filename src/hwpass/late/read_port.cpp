@@ -29,8 +29,7 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
 // difference, both are copied.
 bool mustLoseSameBits(const NUR_Inst* inst) {
     if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
-    const bool isSum = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB;
-    if (!comparesFloats(inst) && !(isSum && isFloat(inst->src[0]))) return false;
+    if (!findsEqualFloats(inst)) return false;
     const NUR_Operand *first = inst->src[0], *second = inst->src[1];
     return uniformIn(first) && uniformIn(second) && !isHighp(first) && !isHighp(second) &&
            !readSameRegister(first, second);

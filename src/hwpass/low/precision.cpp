@@ -121,6 +121,11 @@ class PrecisionRaiser {
     bool respectsLowp_ = true;
 };
 
+// A number in the code is rounded like what it meets, but an integer needs its bits.
+bool hasWideBits(const NUR_Operand* source) {
+    return isHighp(source) && !(source->kind == NUR_OPND_IMMEDIATE && isFloat(source));
+}
+
 // A selection moves bits, which only keep their meaning among operands of one class and width.
 TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
     if (testsTopBit(inst)) {
@@ -128,7 +133,7 @@ TZC_ERR PrecisionRaiser::noteSelection(NUR_Inst* inst) {
         return TZC_OK;
     }
     if (isHighpInPlay_ ||
-        (!isHighp(inst->dest) && std::ranges::none_of(sourcesOf(inst), isHighp))) {
+        (!isHighp(inst->dest) && std::ranges::none_of(sourcesOf(inst), hasWideBits))) {
         return TZC_OK;
     }
     const bool isResultWhole = isWhole(inst->dest);

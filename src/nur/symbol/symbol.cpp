@@ -200,7 +200,9 @@ uint32_t NUR_Symbol_GetDual16IoRegCount(const NUR_Shader* shader, const TZC_HW_C
         (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
         (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_INOUT);
     if (!shader->dual16Mode || !isInput || symbol->precision != NUR_PRECISION_HIGH) return 1;
+    // Where the states describe slots, each input has four components.
     const bool isNarrowEnough = tzcHW_HasFeature(hwConfig, TZC_HW_DUAL16_NARROW_IO) &&
+                                !tzcHW_HasFeature(hwConfig, TZC_HW_PS_INPUT_SLOT_STATES) &&
                                 NUR_Symbol_GetRegComponentCount(symbol) <= 2;
     return isNarrowEnough ? 1 : 2;
 }
