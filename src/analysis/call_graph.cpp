@@ -65,18 +65,25 @@ bool hasRecursion(const TZC_CALL_GRAPH* callGraph) {
     return false;
 }
 
-// Depths are numbers of calls on the way from the main function; a recursive call ends a way.
-void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk walk) {
-    TZC_DIRECTED_GRAPH* graph = &callGraph->graph;
-    // A main function that others call is no root. The walk needs it as one, and there is room:
-    // the graph keeps enough for all nodes.
+// A main function that others call is no root. A walk needs it as one, and there is room: the graph
+// keeps enough for all nodes.
+template <class Walk>
+void withMainAsRoot(TZC_CALL_GRAPH* callGraph, Walk walk) {
     TZC_DG_NODE* main = &mainNode(callGraph)->node;
     const bool isCalled = !tzcUNILST_IsEmpty(&main->predecessors);
-    if (isCalled) (void)append(graph->roots, main);
-    tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
-                                fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot, _tzcCG_RecordDepth,
-                                _tzcCG_LeavePath, _tzcCG_PushPath, _tzcCG_PopPath, nullptr, &walk);
-    if (isCalled) tzcSRARR_RemoveElementByKey(&graph->roots, &main);
+    if (isCalled) (void)append(callGraph->graph.roots, main);
+    walk(&callGraph->graph);
+    if (isCalled) tzcSRARR_RemoveElementByKey(&callGraph->graph.roots, &main);
+}
+
+// Depths are numbers of calls on the way from the main function; a recursive call ends a way.
+void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk depth) {
+    withMainAsRoot(callGraph, [&](TZC_DIRECTED_GRAPH* graph) {
+        tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
+                                    fromAllRoots ? nullptr : _tzcCG_SkipNonMainRoot,
+                                    _tzcCG_RecordDepth, _tzcCG_LeavePath, _tzcCG_PushPath,
+                                    _tzcCG_PopPath, nullptr, &depth);
+    });
 }
 
 TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
@@ -227,6 +234,25 @@ TZC_ERR addCallSite(NUR_Inst* call) {
     }
     if (TZC_ERR err = append(edge->callSites, call)) return err;
     return append(caller->callSites, call);
+}
+
+const NUR_Function* findRecursion(TZC_CALL_GRAPH* callGraph) {
+    const NUR_Function* found = nullptr;
+    constexpr uint32_t kLeft = 2;
+    const auto leave = [](TZC_DIRECTED_GRAPH*, TZC_DG_NODE* node, void*) {
+        return node->visitMark = kLeft;
+    };
+    const auto meetMarked = [](TZC_DIRECTED_GRAPH*, TZC_DG_EDGE* edge, void* result) {
+        if (edge->neighbour->visitMark != kLeft)
+            *static_cast<const NUR_Function**>(result) = callNode(edge->neighbour)->function;
+        return 0u;
+    };
+    withMainAsRoot(callGraph, [&](TZC_DIRECTED_GRAPH* graph) {
+        tzcDG_TraverseWithCallbacks(graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
+                                    _tzcCG_SkipNonMainRoot, nullptr, leave, nullptr, nullptr,
+                                    meetMarked, &found);
+    });
+    return found;
 }
 
 void removeCallSite(NUR_Inst* call) {

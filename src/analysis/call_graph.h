@@ -71,6 +71,9 @@ inline TZC_CALL_GRAPH_NODE* calleeNode(const TZC_BASIC_BLOCK* block) {
     return call ? calleeNode(call) : nullptr;
 }
 
+// A function that calls itself, also through others, when the main function leads to it; else null.
+const NUR_Function* findRecursion(TZC_CALL_GRAPH* callGraph);
+
 // Enters a CALL in the lists of its edge and of its function, or takes it out of them.
 TZC_ERR addCallSite(NUR_Inst* call);
 void removeCallSite(NUR_Inst* call);

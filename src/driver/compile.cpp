@@ -17,6 +17,10 @@ CompileSession::CompileSession(TZC_COMPILE_PARAM* request) : request_(request) {
 }
 
 TZC_ERR CompileSession::begin() {
+    if (const TZC_SHADER_RESOURCE_LAYOUT* layout = request_->resourceLayout) {
+        TZC_TRY(checkList(layout->bindings, layout->bindingCount, "bindings"));
+        TZC_TRY(checkList(layout->pushConsts, layout->pushConstCount, "pushConsts"));
+    }
     return tzcPM_InitializeShaderPassManager(&pm, request_, &memory_, request_->shader->dumper,
                                              &options_);
 }
@@ -52,6 +56,17 @@ ztSTATUS tzc::checkContext(const TZC_SYSTEM_CONTEXT* context) {
                       "the request has no systemContext, or that has no hwConfig");
 }
 
+ztSTATUS tzc::checkShader(const NUR_Shader* shader) {
+    if (shader) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
+}
+
+TZC_ERR tzc::checkList(const void* list, uint32_t count, const char* name) {
+    if (list || !count) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "the resource layout counts %u %s, and has no list of them", count, name);
+}
+
 TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
                       "for machine code compileFlags must have TZC_COMPILE_LEVELS and "
@@ -61,7 +76,7 @@ TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {
 
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
     TZC_TRY(checkContext(request->systemContext));
-    if (!request->shader) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the request has no shader");
+    TZC_TRY(checkShader(request->shader));
     if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES)
         request->shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;
     CompileSession session(request);

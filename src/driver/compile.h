@@ -8,6 +8,9 @@ namespace tzc {
 
 // Without a chip nothing can be compiled.
 ztSTATUS checkContext(const TZC_SYSTEM_CONTEXT* context);
+ztSTATUS checkShader(const NUR_Shader* shader);
+// Of a resource layout.
+TZC_ERR checkList(const void* list, uint32_t count, const char* name);
 
 // A profile without code would pass for a success.
 TZC_ERR refuseWithoutCode(uint32_t compileFlags);

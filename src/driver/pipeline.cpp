@@ -48,7 +48,7 @@ class Pipeline {
     void generateCode();
     void allocateRegisters();
     TZC_ERR refuseWithoutCode() const;
-    void generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone);
+    TZC_ERR checkProfile() const;
 
     void run(const Pass& pass, uint32_t instance = 0, void* data = nullptr) {
         if (!err_) err_ = runPass(pm_, pass, instance, data);
@@ -112,8 +112,9 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
         lowToMachine();
     linkIfAt(NUR_LEVEL_MACHINE, TZC_PASS_LEVEL_MACHINE);
     if (isAt(NUR_LEVEL_MACHINE) && request_->compileFlags & TZC_COMPILE_CODEGEN) {
+        if (sep) err_ = checkProfile();
         generateCode();
-        if (sep) generateProfile(sep, standalone);
+        if (sep) runWith(TZC_PASS(TZC_SEPGEN), TZC_SEPGEN_PASS_DATA{sep, standalone});
     } else if (!err_ && (sep || request_->compileFlags & TZC_COMPILE_CODEGEN)) {
         err_ = refuseWithoutCode();
     }
@@ -282,16 +283,33 @@ void Pipeline::allocateRegisters() {
     run(TZC_PASS(TZC_RA));
 }
 
-void Pipeline::generateProfile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone) {
-    if (!err_ && !(pm_->options->gen.on && allocatesRegisters())) {
-        err_ = usesFullLinker(request_->systemContext->hwConfig)
+// A kernel may leave its size open, and some chips do not say how large one may be.
+TZC_ERR checkWorkGroup(const NUR_Shader* shader, const ztHW_CAPS& caps) {
+    const auto& [x, y, z] = shader->layout.compute.groupSize;
+    if (!(x | y | z) && isOpenClKernel(shader)) return TZC_OK;
+    const uint64_t size = uint64_t{x} * y * z;
+    const uint32_t most =
+        caps.maxWorkGroupSize
+            ? std::max(caps.maxWorkGroupSize, ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS])
+            : UINT32_MAX;
+    if (size && size <= most) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "a work group of %u x %u x %u has no invocations, or more than %u", x, y, z,
+                      most);
+}
+
+// What a profile needs, before any time is spent on its code.
+TZC_ERR Pipeline::checkProfile() const {
+    const TZC_HW_CONFIG* hw = request_->systemContext->hwConfig;
+    if (!pm_->options->gen.on || !allocatesRegisters()) {
+        return usesFullLinker(hw)
                    ? TZC_REFUSE(TZC_ERR_FAILURE,
                                 "TZC_OPTION switches off -RA or -GEN, which make the code")
                    : TZC_REFUSE(TZC_ERR_FAILURE,
                                 "the chip's description lacks TZC_HW_FULL_LINKER, which code from "
                                 "NUR needs");
     }
-    runWith(TZC_PASS(TZC_SEPGEN), TZC_SEPGEN_PASS_DATA{sep, standalone});
+    return shader_->kind == NUR_SHADER_COMPUTE ? checkWorkGroup(shader_, hw->caps) : TZC_OK;
 }
 
 }  // namespace

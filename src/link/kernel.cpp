@@ -43,7 +43,9 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
 
 ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
                          TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    if (const ztSTATUS status = checkContext(request->systemContext); failed(status)) {
+    ztSTATUS status = checkContext(request->systemContext);
+    if (!failed(status)) status = checkShader(request->shader);
+    if (failed(status)) {
         if (kep) (void)tzcInitializeKEP(kep);
         return status;
     }

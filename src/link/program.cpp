@@ -146,9 +146,14 @@ TZC_ERR ProgramLinker::checkStages() const {
 TZC_ERR ProgramLinker::shareLayout(uint32_t slot, Stage* stage) {
     const TZC_PROGRAM_RESOURCE_LAYOUT* layout = request_->resourceLayout;
     if (!layout) return TZC_OK;
+    TZC_TRY(checkList(layout->sets, layout->setCount, "sets"));
+    TZC_TRY(checkList(layout->pushConsts, layout->pushConstCount, "pushConsts"));
     const std::span sets(layout->sets, layout->setCount);
     size_t bindingCount = 0;
-    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) bindingCount += set.bindingCount;
+    for (const TZC_PROGRAM_DESCRIPTOR_SET& set : sets) {
+        TZC_TRY(checkList(set.bindings, set.bindingCount, "bindings"));
+        bindingCount += set.bindingCount;
+    }
     auto* bindings = allocArray<TZC_PROG_VK_BINDING>(context_.mm, bindingCount + 1);
     auto* ranges = allocArray<TZC_PUSH_CONST_RANGE>(context_.mm, layout->pushConstCount + 1);
     if (!bindings || !ranges) return TZC_ERR_OUT_OF_MEMORY;

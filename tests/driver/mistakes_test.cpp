@@ -1,6 +1,6 @@
 // What a front end or a driver can forget. None of it may pass for a success, and each refusal says
 // what is missing.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
@@ -70,8 +70,11 @@ TEST(Mistakes, AreNamed) {
          "set 0, binding 3, .* fragment stage has 'surface'"},
         {[](Request& r) { r.range.offset = 16; }, ztSTATUS_INVALID_ARGUMENT,
          "push constants at byte 0, .* fragment stage has 'pushed'"},
+        {[](Request& r) { r.layout.bindings = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "1 bindings"},
         {[](Request& r) { r.context.hwConfig = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "hwConfig"},
         {[](Request& r) { r.param.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
+        {[](Request& r) { r.binding.arraySize = 0; }, ztSTATUS_INVALID_ARGUMENT,
+         "no descriptor for set 0, binding 3"},
         // the shader
         {[](Request& r) { r.shader->level = 0; }, ztSTATUS_INVALID_ARGUMENT, "nurShaderSetLevel"},
         {[](Request& r) { r.shader->mainFunction = nullptr; }, ztSTATUS_FAILED, "called main"},
@@ -79,11 +82,25 @@ TEST(Mistakes, AreNamed) {
          "no registers, .* NUR_CLIENT_VK"},
         {[](Request& r) { r.symbol("a")->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION; },
          ztSTATUS_INVALID_DATA, "'a' .* NUR_SYMFLAG_NEEDS_EXPANSION"},
+        {[](Request& r) { r.symbol("surface")->flags &= ~NUR_SYMFLAG_NEEDS_EXPANSION; },
+         ztSTATUS_INVALID_DATA, "'surface' .* NUR_SYMFLAG_NEEDS_EXPANSION"},
+        {[](Request& r) {
+             r.symbol("b")->location = -1;
+             EXPECT_EQ(NUR_Shader_AddString(r.shader.get(), "gl_FragCord", &r.symbol("b")->nameId),
+                       TZC_OK);
+         },
+         ztSTATUS_INVALID_DATA, "'gl_FragCord' .* no location"},
         // an instruction
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "ADD .* no source 1"},
         {[](Request& r) { r.inst(NUR_OP_LOAD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "LOAD .* no source 1"},
+        {[](Request& r) { r.inst(NUR_OP_LOAD)->dest->typeId = NUR_TYPE_MAT4; },
+         ztSTATUS_INVALID_DATA, "LOAD .* nurOperandSetMatrixLayout"},
+        {[](Request& r) {
+             NUR_Operand_SetConst(r.inst(NUR_OP_ADD)->src[1], NUR_TYPE_FLOAT_X4, 999);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* no constant with the id"},
         {[](Request& r) { r.inst(NUR_OP_JMPC)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "JMPC .* no source 1"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->kind = NUR_OPND_UNDEF; }, ztSTATUS_INVALID_DATA,
@@ -105,6 +122,54 @@ TEST(Mistakes, AreNamed) {
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
+}
+
+TEST(Mistakes, OfComputeStagesAreNamed) {
+    const struct {
+        const char* code;
+        ztSTATUS status;
+        const char* reason;
+    } stages[] = {
+        {"group_size 0 1 1  function @main(void)() { RET }", ztSTATUS_INVALID_DATA, "work group"},
+        {"group_size 65536 65536 1  function @main(void)() { RET }", ztSTATUS_INVALID_DATA,
+         "work group"},
+        {"group_size 1 1 1  function @main(void)() { PARM @main, []\n CALL @main\n RET }",
+         ztSTATUS_INVALID_DATA, "'main' .* calls itself"},
+        {"group_size 1 1 1  function @f(void)() { CALL @g\n RET } "
+         "function @g(void)() { CALL @f\n RET } function @main(void)() { CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "'[fg]' .* calls itself"},
+        // Nobody calls it.
+        {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
+         ztSTATUS_OK, ""},
+    };
+    for (const auto& [code, status, reason] : stages) {
+        Request request;
+        const ShaderPtr compute = readShader("VK:compute\n" + std::string(code));
+        request.param.shader = compute.get();
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, &sep), status) << code;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
+// What does no harm is said all the same.
+TEST(Mistakes, GiveWarnings) {
+    Request request;
+    NUR_Inst* jump = request.inst(NUR_OP_JMP);
+    hepTestCaptureConsole();
+    NUR_Operand_SetImmediateUint(jump->src[0], 1);
+    EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("its instruction does not have"));
+
+    nurSymbolSetBinding(request.symbol("surface"), -1, -1);
+    TZC_SHADER_EXECUTABLE_PROFILE sep;
+    EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'surface.*' .* no binding"));
+    EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "bed/chip.h"
 #include "bed/nur/text/shader_text.h"
 #include "bed/program/hardware.h"
+#include "bed/refusal.h"
 #include "hep_test.h"
 #include "tzc/link.h"
 #include "tzc/nur/api.h"
@@ -156,6 +157,31 @@ TEST(Kernel, HasAnEmptyProfileAfterAFailure) {
         ASSERT_EQ(tzcIsValidSEP(&kernel.kep.sep) != 0, status == ztSTATUS_OK) << successes;
         ASSERT_EQ(kernel.kep.countOfArguments, status == ztSTATUS_OK ? 3u : 0u) << successes;
         ASSERT_LT(successes, 1000u);
+    }
+}
+
+TEST(Kernel, MistakesAreNamed) {
+    const struct {
+        void (*make)(Kernel&);
+        ztSTATUS status;
+        const char* reason;
+    } mistakes[] = {
+        {[](Kernel& k) { k.request.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
+        {[](Kernel& k) { findSymbol(k.shader.get(), "unread")->uniform->bindingKey = 0; },
+         ztSTATUS_INVALID_DATA, "both argument 0"},
+        {[](Kernel& k) { k.shader->kernelFunction = nullptr; }, ztSTATUS_INVALID_DATA,
+         "no kernelFunction"},
+        {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 4, 0, 1); },
+         ztSTATUS_INVALID_DATA, "4 x 0 x 1"},
+        // The driver chooses its size.
+        {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 0, 0, 0); }, ztSTATUS_OK, ""},
+    };
+    for (const auto& [make, status, reason] : mistakes) {
+        Kernel kernel("full");
+        make(kernel);
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), status) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
     }
 }
 

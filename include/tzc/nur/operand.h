@@ -6,7 +6,8 @@
 
 TZC_BEGIN_DECLS
 
-/* ---- what an operand is */
+/* ---- what an operand is. Where an opcode has no destination or source, its place in the
+ * instruction is null: to set that does nothing, and says so on the console. */
 
 /* Takes the symbol's type and precision. An id that names no symbol changes nothing. */
 TZC_API void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId);

@@ -325,8 +325,14 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
             "has '%s'",
             symbol->offset, stage, name);
     }
+    if (symbol->binding == -1) {
+        return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                          "'%s' of the %s stage has no binding; nurSymbolSetBinding gives it one",
+                          name, stage);
+    }
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                      "the resource layout lacks set %d, binding %d, where the %s stage has '%s'",
+                      "the resource layout has no descriptor for set %d, binding %d, where the %s "
+                      "stage has '%s'",
                       symbol->descriptorSet, symbol->binding, stage, name);
 }
 

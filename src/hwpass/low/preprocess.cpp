@@ -9,6 +9,7 @@
 #include "hwpass/low/integers_as_floats.h"
 #include "hwpass/must_inline.h"
 #include "hwpass/passes.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/vector.h"
@@ -236,6 +237,16 @@ bool linksInlineFunction(const TZC_PASS_WORKER* worker) {
     return false;
 }
 
+// A function has one set of registers, whoever calls it.
+TZC_ERR refuseRecursion(TZC_CALL_GRAPH* callGraph) {
+    if (tzcDG_GetNodeCount(&callGraph->graph) == 0) return TZC_OK;
+    const NUR_Function* function = findRecursion(callGraph);
+    if (!function) return TZC_OK;
+    const NUR_Shader* shader = callGraph->shader;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage calls itself, or leads there",
+                      nameOf(symbolAt(shader, function->symbolId)), stageName(shader));
+}
+
 // ---- scalar constants
 
 void makeImmediates(const NUR_Shader* shader, NUR_Inst* inst) {
@@ -265,6 +276,7 @@ uint32_t TZC_LLPREPROC_NeedRun(TZC_PASS_WORKER*) {
 
 TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
+    TZC_TRY(refuseRecursion(worker->callGraph));
     if (!tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_TORVE0)) {
         report(worker, TZC_PASS_SPOILS_DEF_USE);
         TZC_TRY(convertIntegersToFloats(shader, hwConfigOf(worker)));

@@ -99,6 +99,8 @@ class Writer {
     }
     uint32_t opcode() const;
     bool lacksSource(const NUR_OpcodeInfo& info) const;
+    bool readsTexture() const { return inst_.opcode == ztSL_TEXLD || inst_.opcode == ztSL_TEXLDP; }
+    ztSTATUS checkTexture() const;
     void writeTwin();
     void writeJump(NUR_Label* label);
     void writeCall();
@@ -113,8 +115,7 @@ class Writer {
 };
 
 uint32_t Writer::opcode() const {
-    if ((inst_.opcode == ztSL_TEXLD || inst_.opcode == ztSL_TEXLDP) &&
-        comparesDepth(c_, sl::sourceOf(inst_, 0)))
+    if (readsTexture() && comparesDepth(c_, sl::sourceOf(inst_, 0)))
         return inst_.opcode == ztSL_TEXLD ? NUR_OP_TEXLDPCF : NUR_OP_TEXLDPCFPROJ;
     return form_.choose ? form_.choose(c_.shader, index_) : form_.opcode;
 }
@@ -123,6 +124,13 @@ uint32_t Writer::opcode() const {
 bool Writer::lacksSource(const NUR_OpcodeInfo& info) const {
     return info.sourceCount == 2 && info.flags & NUR_OPF_COMPONENTWISE &&
            !(info.flags & NUR_OPF_HAS_CONDITION) && inst_.source[1].kind == ztSL_KIND_NONE;
+}
+
+ztSTATUS Writer::checkTexture() const {
+    const sl::Source texture = sl::sourceOf(inst_, 0);
+    const ztUNIFORM* uniform =
+        texture.isUniform() ? sl::uniformByNumber(c_.shader, texture.number()) : nullptr;
+    return uniform ? sl::checkTexture(c_.shader, uniform) : ztSTATUS_OK;
 }
 
 // Sources that NUR has no place for are dropped.
@@ -134,6 +142,7 @@ void Writer::writeTwin() {
                                NUR_OpcodeNames[opcode], sl::stageName(c_.shader)));
         return;
     }
+    if (readsTexture() && failed(checkTexture())) return (void)code_.check(TZC_ERR_NOT_A_SAMPLER);
     const Value a = info->sourceCount > 0 ? source(0) : Value();
     const Value b = info->sourceCount > 1 ? source(1) : Value();
     const Value c = opcode == NUR_OP_CLAMP0MAX ? Value(0) : Value();

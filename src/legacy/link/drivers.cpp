@@ -314,6 +314,7 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
 }
 
 ztSTATUS ztLinkKernel(ztSHADER* kernel, uint32_t flags, ztPROGRAM_STATE* state) {
+    if (!kernel) return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no kernel to link");
     const bool goesThroughNur = ztSHADER_GoNURPass(kernel);
     ztSetOptimizerOption(flags);
     dumpIncoming(kernel, "Incoming Shader");

@@ -1,8 +1,8 @@
 // How a refusal names what a front end has made.
 #pragma once
 
+#include "legacy/shader/views.h"
 #include "support/refuse.h"
-#include "tzc/legacy/shader.h"
 
 namespace tzc::sl {
 
@@ -31,6 +31,15 @@ inline const char* stageName(const ztSHADER* shader) {
 template <class Record>
 const char* shownName(const Record* record) {
     return *record->name ? record->name : "a built-in";
+}
+
+// What is read as a texture is no plain value. Images are, in OpenCL.
+inline ztSTATUS checkTexture(const ztSHADER* shader, const ztUNIFORM* uniform) {
+    const uint32_t category = typeInfoOf(uniform).category;
+    if (category < ztCATEGORY_FLOAT || category > ztCATEGORY_FIXED) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_NOT_A_SAMPLER,
+                      "the %s stage reads a texture through '%s', which is no sampler",
+                      stageName(shader), uniform->name);
 }
 
 }  // namespace tzc::sl

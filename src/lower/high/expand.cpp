@@ -7,6 +7,7 @@
 
 #include "lower/passes.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
 
@@ -39,7 +40,11 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
     }
     const NUR_Function* callee = parm->dest->function;
     const std::span<NUR_Operand*> args = argsOf(parm->src[0]->parameters);
-    if (args.size() != callee->parameters.count) return TZC_ERR_INVALID_DATA;
+    if (args.size() != callee->parameters.count) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has %zu arguments, and needs %u",
+                          nameOf(symbolAt(callee->shader, callee->symbolId)), args.size(),
+                          callee->parameters.count);
+    }
 
     Emitter in = Emitter::before(call);
     Emitter out = Emitter::after(call);

@@ -50,7 +50,11 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     const NUR_OpcodeInfo& info = opcodeInfo(inst->opcode);
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
-        if (inst->src[i]->kind == NUR_OPND_UNDEF && !mayLack(inst, info, i)) {
+        const NUR_Operand* source = inst->src[i];
+        const bool isConstant = source->kind == NUR_OPND_CONST;
+        if (isConstant && !constantAt(functionOf(inst)->shader, source->constId))
+            return refuse(inst, "constant with the id that it reads");
+        if (source->kind == NUR_OPND_UNDEF && !mayLack(inst, info, i)) {
             constexpr const char* kNames[] = {"source 0", "source 1", "source 2", "source 3",
                                               "source 4"};
             return refuse(inst, kNames[i]);

@@ -167,7 +167,12 @@ TZC_ERR pointAtUniformLeaf(NUR_Shader* shader, NUR_Operand* operand) {
 
 TZC_ERR pointAtAddress(const NUR_Shader* shader, NUR_Operand* operand, uint32_t uniformId) {
     NUR_Symbol* address = symbolAt(shader, uniformId);
-    if (!address) return TZC_ERR_SYMBOL_NOT_FOUND;
+    if (!address) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "'%s' of the %s stage has no address: it lacks "
+                          "NUR_SYMFLAG_NEEDS_EXPANSION",
+                          nameOf(operand->symbol), stageName(shader));
+    }
     const NUR_Type* type = typeAt(shader, address->typeId);
     operand->symbol = address;
     operand->typeId = type->kind == NUR_TYPEKIND_ARRAY ? type->baseTypeId : type->typeId;

@@ -7,6 +7,7 @@
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/generate/moves.h"
+#include "nur/refusal.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "tzc/nur/api.h"
@@ -292,8 +293,17 @@ class Splitter {
         }
     }
 
+    void refuseMatrix() {
+        code_.check(
+            TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                       "%s in the %s stage does not say how its matrix lies in memory, which "
+                       "nurOperandSetMatrixLayout does",
+                       NUR_OpcodeNames[inst_->opcode], stageName(shader_)));
+    }
+
     void accessColumns(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
                        MemoryLayout layout) {
+        if (!layout.matrixStride) return refuseMatrix();
         if (layout.isRowMajor && inst_->opcode == NUR_OP_LOAD)
             return loadRows(matrix, offset, reg, layout.matrixStride);
         const uint32_t size = builtinType(matrix.componentTypeId).byteSize;

@@ -6,6 +6,7 @@
 
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
 #include "tzc/nur/api.h"
@@ -67,6 +68,19 @@ TZC_ERR getDriverUniform(NUR_Shader* shader, const char* name, uint32_t typeId, 
 TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
     return getDriverUniform(shader, "gl_NumWorkGroups", NUR_TYPE_UINT_X3, NUR_UNIFORM_NUM_GROUPS,
                             outUniform);
+}
+
+// ---- inputs and outputs
+
+// The chip knows those without a location by their names.
+TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    if (io->location != -1 || io->nameId < NUR_NAME_UPPER_BOUND ||
+        std::strncmp(textAt(shader, io->nameId), "gl_", 3) != 0)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                      "'%s' of the %s stage has no location, and no built-in one is called so",
+                      nameOf(io), stageName(shader));
 }
 
 // ---- computed inputs
@@ -312,7 +326,14 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
     const auto variable = [&](NUR_Symbol* symbol) {
         return _tzcHLEXPAND_FlattenVariable(shader, symbol);
     };
-    const auto input = [&](NUR_Symbol* symbol) { return expandInput(shader, hw, symbol); };
+    const auto input = [&](NUR_Symbol* symbol) {
+        TZC_TRY(checkBuiltinName(symbol));
+        return expandInput(shader, hw, symbol);
+    };
+    const auto output = [&](NUR_Symbol* symbol) {
+        TZC_TRY(checkBuiltinName(symbol));
+        return _tzcHLEXPAND_FlattenVariable(shader, symbol);
+    };
 
     TZC_TRY(reserveRegisters(shader));
     // Some chips deliver the address of the shared memory in w.
@@ -326,8 +347,8 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
     TZC_TRY(expandEach(shader, shader->globals, variable));
     TZC_TRY(expandEach(shader, shader->attributes, input));
     TZC_TRY(expandEach(shader, shader->perPatchInputs, input));
-    TZC_TRY(expandEach(shader, shader->outputs, variable));
-    TZC_TRY(expandEach(shader, shader->perPatchOutputs, variable));
+    TZC_TRY(expandEach(shader, shader->outputs, output));
+    TZC_TRY(expandEach(shader, shader->perPatchOutputs, output));
     TZC_TRY(
         expandBlocks<NUR_StorageBlock, &NUR_Symbol::storageBlock>(shader, shader->storageBlocks));
     TZC_TRY(expandEach(shader, shader->ioBlocks,

@@ -6,24 +6,36 @@
 
 #include "nur/views.h"
 #include "support/memory.h"
+#include "support/refuse.h"
 #include "tzc/nur/function.h"
 
 using namespace tzc;
 
 namespace {
 
+// An instruction has null where its operation takes no operand. To set that does nothing.
+bool isThere(const NUR_Operand* operand) {
+    if (operand) return true;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                         "an operand is set that its instruction does not have");
+    return false;
+}
+
 // The modifiers of a texture load lie where operands of other kinds have their fields.
-void setKind(NUR_Operand* operand, uint32_t kind) {
+bool setKind(NUR_Operand* operand, uint32_t kind) {
+    if (!isThere(operand)) return false;
     if ((operand->kind == NUR_OPND_TEXLD) != (kind == NUR_OPND_TEXLD)) {
         operand->texldFlags = 0;
         std::ranges::fill(operand->texld, nullptr);
     }
     operand->kind = kind;
+    return true;
 }
 
-void setUntyped(NUR_Operand* operand, uint32_t kind) {
-    setKind(operand, kind);
+bool setUntyped(NUR_Operand* operand, uint32_t kind) {
+    if (!setKind(operand, kind)) return false;
     operand->typeId = NUR_TYPE_UNKNOWN;
+    return true;
 }
 
 // The two sides have modifiers of their own: what saturates a result would negate a source.
@@ -37,6 +49,7 @@ void setSide(NUR_Operand* operand, bool isDest) {
 
 void setScalarImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
     NUR_Operand_SetImmediate(operand, typeId, bits);
+    if (!operand) return;
     operand->swizzle = NUR_SWIZZLE_XXXX;
     operand->isImmediateIndex = 0;
     operand->indexMode = NUR_INDEX_NONE;
@@ -45,7 +58,7 @@ void setScalarImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
 }
 
 void setTexld(NUR_Operand* operand, uint32_t slot, uint32_t flag, NUR_Operand* value) {
-    setKind(operand, NUR_OPND_TEXLD);
+    if (!setKind(operand, NUR_OPND_TEXLD)) return;
     operand->texldFlags |= flag;
     operand->texld[slot] = value;
 }
@@ -64,7 +77,7 @@ bool hasSymbolPrecision(const NUR_Operand* operand) {
 void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId) {
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
     if (!symbol) return;
-    setKind(operand, NUR_OPND_SYMBOL);
+    if (!setKind(operand, NUR_OPND_SYMBOL)) return;
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
     NUR_Operand_SetPrecision(operand, symbol->precision);
@@ -74,64 +87,64 @@ void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function,
                                    uint32_t typeId) {
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
     if (!symbol) return;
-    setKind(operand, NUR_OPND_SYMBOL);
+    if (!setKind(operand, NUR_OPND_SYMBOL)) return;
     operand->symbol = symbol;
     operand->typeId = typeId;
 }
 
 void NUR_Operand_SetUniform(NUR_Operand* operand, const NUR_Uniform* uniform, NUR_Shader* shader) {
     NUR_Symbol* symbol = symbolAt(shader, uniform->symbolId);
-    setKind(operand, NUR_OPND_SYMBOL);
+    if (!setKind(operand, NUR_OPND_SYMBOL)) return;
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
 }
 
 void NUR_Operand_SetSamplerIndexing(NUR_Operand* operand, NUR_Shader* shader,
                                     NUR_Symbol* samplerSymbol) {
-    setKind(operand, NUR_OPND_SAMPLER_INDEXING);
+    if (!setKind(operand, NUR_OPND_SAMPLER_INDEXING)) return;
     operand->symbol = samplerSymbol;
     shader->flags |= NUR_SHADERFLAG_SAMPLER_INDEXING;
 }
 
 void NUR_Operand_SetParameters(NUR_Operand* operand, NUR_Parameters* parameters) {
-    setUntyped(operand, NUR_OPND_PARAMETERS);
+    if (!setUntyped(operand, NUR_OPND_PARAMETERS)) return;
     operand->parameters = parameters;
 }
 
 void NUR_Operand_SetLabel(NUR_Operand* operand, NUR_Label* label) {
-    setUntyped(operand, NUR_OPND_LABEL);
+    if (!setUntyped(operand, NUR_OPND_LABEL)) return;
     operand->label = label;
 }
 
 void NUR_Operand_SetFunction(NUR_Operand* operand, NUR_Function* function) {
-    setUntyped(operand, NUR_OPND_FUNCTION);
+    if (!setUntyped(operand, NUR_OPND_FUNCTION)) return;
     operand->function = function;
 }
 
 void NUR_Operand_SetIntrinsic(NUR_Operand* operand, uint32_t intrinsicKind) {
-    setUntyped(operand, NUR_OPND_INTRINSIC);
+    if (!setUntyped(operand, NUR_OPND_INTRINSIC)) return;
     operand->payload = intrinsicKind;
 }
 
 void NUR_Operand_SetName(NUR_Operand* operand, uint32_t stringId) {
-    setUntyped(operand, NUR_OPND_NAME);
+    if (!setUntyped(operand, NUR_OPND_NAME)) return;
     operand->payload = stringId;
 }
 
 void NUR_Operand_SetArray(NUR_Operand* operand, NUR_Operand* base, NUR_OperandLink* indexList) {
-    setUntyped(operand, NUR_OPND_ARRAY);
+    if (!setUntyped(operand, NUR_OPND_ARRAY)) return;
     operand->base = base;
     operand->indexList = indexList;
 }
 
 void NUR_Operand_SetFieldAccess(NUR_Operand* operand, NUR_Operand* base, uint32_t fieldId) {
-    setUntyped(operand, NUR_OPND_FIELD);
+    if (!setUntyped(operand, NUR_OPND_FIELD)) return;
     operand->base = base;
     operand->fieldId = fieldId;
 }
 
 void NUR_Operand_SetImmediate(NUR_Operand* operand, uint32_t typeId, uint32_t bits) {
-    setKind(operand, NUR_OPND_IMMEDIATE);
+    if (!setKind(operand, NUR_OPND_IMMEDIATE)) return;
     operand->typeId = typeId;
     operand->immediate = bits;
     // as a 64-bit type reads it
@@ -153,7 +166,7 @@ void NUR_Operand_SetImmediateFloat(NUR_Operand* operand, float value) {
 }
 
 void NUR_Operand_SetConst(NUR_Operand* operand, uint32_t typeId, uint32_t constId) {
-    setKind(operand, NUR_OPND_CONST);
+    if (!setKind(operand, NUR_OPND_CONST)) return;
     operand->typeId = typeId;
     operand->payload = constId;
     operand->precision = NUR_PRECISION_HIGH;
@@ -195,10 +208,10 @@ void NUR_Operand_SetTexldOffset(NUR_Operand* operand, NUR_Operand* offset) {
 // ---- single fields
 
 void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle) {
-    operand->swizzle = swizzle;
+    if (isThere(operand)) operand->swizzle = swizzle;
 }
 void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable) {
-    operand->swizzle = enable;
+    if (isThere(operand)) operand->swizzle = enable;
 }
 void NUR_Operand_UpdateSwizzle(NUR_Operand* operand, uint32_t swizzle) {
     NUR_Operand_SetSwizzle(operand, swizzle);
@@ -208,11 +221,13 @@ void NUR_Operand_UpdateEnable(NUR_Operand* operand, uint32_t enable) {
 }
 
 void NUR_Operand_SetRelIndexing(NUR_Operand* operand, uint32_t symbolId) {
+    if (!isThere(operand)) return;
     operand->isImmediateIndex = 0;
     // Cut to its 20 bits, a local id would name some symbol of the shader. All ones name none.
     operand->index = symbolId & NUR_ID_LOCAL ? -1 : static_cast<int32_t>(symbolId);
 }
 void NUR_Operand_SetRelIndexingImmed(NUR_Operand* operand, int32_t index) {
+    if (!isThere(operand)) return;
     operand->isImmediateIndex = 1;
     operand->index = index;
 }
@@ -229,6 +244,7 @@ uint32_t NUR_Operand_GetPrecision(const NUR_Operand* operand) {
 }
 
 void NUR_Operand_SetPrecision(NUR_Operand* operand, uint32_t precision) {
+    if (!isThere(operand)) return;
     if (hasSymbolPrecision(operand)) {
         operand->symbol->precision = precision;
     } else {

@@ -60,6 +60,7 @@ ztSTATUS tzcCreateShader(NUR_Shader** shaderOut, uint32_t clientKind) {
 }
 
 ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
+    if (!shader) return ztSTATUS_OK;
     if (TZC_ERR err = NUR_Shader_Destroy(shader)) return tzcERR_ErrToStatus(err);
     return ztoOS_Free(nullptr, shader);
 }

@@ -1,9 +1,11 @@
 // The pass that completes a kernel's profile: its properties, its memory, and where each argument
 // goes.
+#include <cstring>
+
+#include "nur/refusal.h"
 #include "profile/passes.h"
 #include "profile/program/record.h"
 #include "profile/sep/generate.h"
-#include "support/refuse.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/query.h"
 
@@ -51,6 +53,16 @@ uint32_t declaredTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     return isHidden ? type->baseTypeId : typeId;
 }
 
+// Further uniforms of one argument are the compiler's variants of it.
+TZC_ERR checkVariant(const NUR_Symbol* symbol, const TZC_KEP_ARGUMENT& argument) {
+    const bool isDeclared = symbol->kind == NUR_SYM_UNIFORM &&
+                            symbol->storageClass == NUR_UNIFORM_PLAIN &&
+                            !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN);
+    if (!isDeclared || !std::strcmp(nameOf(symbol), argument.name)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' and '%s' are both argument %u of the kernel",
+                      argument.name, nameOf(symbol), argument.number);
+}
+
 TZC_ERR tzcKEP_AddArgument(const NUR_Symbol* symbol, NUR_Shader* shader, Kep* kep) {
     const uint32_t number = argumentNumberOf(symbol);
     if (number >= kep->countOfArguments &&
@@ -58,8 +70,7 @@ TZC_ERR tzcKEP_AddArgument(const NUR_Symbol* symbol, NUR_Shader* shader, Kep* ke
         return TZC_ERR_OUT_OF_MEMORY;
     }
     TZC_KEP_ARGUMENT& argument = kep->arguments[number];
-    // Further uniforms of one argument are the compiler's variants of it.
-    if (argument.name) return TZC_OK;
+    if (argument.name) return checkVariant(symbol, argument);
     argument = {
         .number = number,
         .isImage = isImage(symbol),

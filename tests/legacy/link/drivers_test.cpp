@@ -61,6 +61,18 @@ TEST(LegacyLink, RefusesCodeThatLacksASource) {
     EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "MUL in the vertex"), "");
 }
 
+TEST(LegacyLink, ReadsTexturesThroughSamplersOnly) {
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        LegacyProgram program(
+            {"vertex\n uniform float4 u\n attribute float2 a\n"
+             "output float4 gl_Position = t1\n TEXLD t1, u, a"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(useLevel(level)), ztSTATUS_NOT_A_SAMPLER);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NOT_A_SAMPLER, "through 'u'"), "");
+    }
+}
+
 std::string repeated(uint32_t count, const std::string& line) {
     std::string text;
     for (uint32_t i = 0; i < count; ++i)
@@ -180,7 +192,7 @@ TEST(LegacyLink, EveryAllocationMayFailOnEveryRoad) {
             RET
         })"};
     useChip("full");
-    for (const uint32_t level : {0, 1, 2}) {
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
         for (const uint32_t entry : {0, 1, 2}) {
             const uint32_t flags = useLevel(level);
             ztSTATUS status = ztSTATUS_FAILED;
