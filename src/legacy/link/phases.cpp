@@ -120,10 +120,7 @@ ztSTATUS Link::rewriteGraphics() {
     if (isPair() && vertex && fragment)
         TZC_TRY(_ztLinkDefaultUniformBlocks(vertex, fragment, &uploadMode_));
     if (!chipHas(TZC_HW_KEEP_LINK_FLAG_8)) flags_ &= ~ztLINK_DEPTH_RANGE;
-    const bool comparesIntegers =
-        usesFullLinker() || chipHas(TZC_HW_INT_JMP_COMPARE) || chipHas(TZC_HW_VERTEX_ID_INPUTS);
-    if (comparesIntegers || has(ztLINK_VALIDATED)) return ztSTATUS_OK;
-    return forEachStage([&](Slot slot) { return ztLINKTREE_ConvertIntBranch(stages_[slot]); });
+    return ztSTATUS_OK;
 }
 
 ztSTATUS Link::optimize() {

@@ -1,10 +1,8 @@
 // Rewrites of the jumps of packed code. None leaves the function that it is in: a jump of main into
 // a function goes on behind it, so what stands at its target says nothing.
-#include "config/gates.h"
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/emitter.h"
 #include "legacy/tree/tree.h"
-#include "tzc/legacy/dump.h"
 
 using namespace tzc;
 
@@ -39,14 +37,6 @@ uint32_t sharedTailLength(std::span<const ztSL_INSTRUCTION> code, const sl::Scra
         if (startsGroup[earlier - back] && startsGroup[later - back]) length = back;
     }
     return length;
-}
-
-bool comparesIntegers(const ztSL_INSTRUCTION& inst) {
-    const uint32_t condition = inst.target.condition;
-    const bool looksAtBits =
-        (condition >= ztSL_COND_AND && condition <= ztSL_COND_XOR) || sl::isMsbTest(condition);
-    return inst.opcode == ztSL_JMP && condition != ztSL_ALWAYS && !looksAtBits &&
-           !sl::isFloat(inst.source[0].format);
 }
 
 }  // namespace
@@ -110,29 +100,5 @@ ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader) {
         index -= length;
         code[index] = jump;
     }
-    return ztSTATUS_OK;
-}
-
-ztSTATUS ztLINKTREE_ConvertIntBranch(ztSHADER* shader) {
-    const auto code = codeOf(shader);
-    if (std::ranges::none_of(code, comparesIntegers)) return ztSTATUS_OK;
-    sl::Emitter emitter(shader);
-    for (uint32_t index = 0; index < code.size(); ++index) {
-        if (!comparesIntegers(code[index])) continue;
-        emitter.before(index).setLocation(code[index].srcLoc);
-        for (const uint32_t which : {0, 1}) {
-            const sl::Source source = sl::sourceOf(code[index], which);
-            if (source.kind == ztSL_KIND_NONE) continue;
-            const uint32_t enable =
-                source.swizzle == source.x().swizzle ? ztSL_ENABLE_X : ztSL_ENABLE_XYZW;
-            const sl::Target converted = emitter.newTemp(ztSL_FLOAT, enable, source.precision);
-            sl::setSource(code[index], which, emitter.emit(ztSL_I2F, converted, source));
-        }
-    }
-    TZC_TRY(emitter.finish());
-    TZC_TRY(ztSHADER_Pack(shader));
-    if (ztSHADER_DumpOptimizer(shader))
-        ztOpt_Dump(nullptr, "Convert integer branch to float, it may lose precision!!!!!", nullptr,
-                   shader);
     return ztSTATUS_OK;
 }

@@ -265,7 +265,6 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip);
 // These need no tree, and spoil one.
 ztSTATUS ztLINKTREE_ThreadJumps(ztSHADER* shader);
 ztSTATUS ztLINKTREE_MergeJumpTails(ztSHADER* shader);
-ztSTATUS ztLINKTREE_ConvertIntBranch(ztSHADER* shader);
 ztSTATUS ztLINKTREE_SplitTargetSourceOverlap(ztSHADER* shader);
 
 }  // extern "C"

@@ -181,12 +181,12 @@ TEST(Engine, Refusals) {
         return text.starts_with("status") ? text : "";
     };
     use("es3");
-    EXPECT_EQ(statusOf("BITSEL i1, n, n"),
-              "status -1:      0: BITSEL          temp.int(1).hp, uniform.int(3).hp, "
-              "uniform.int(3).hp\n");
+    const std::string refusal = statusOf("BITSEL i1, n, n");
+    EXPECT_TRUE(refusal.starts_with("status -1:      0: BITSEL          temp.int(1).hp, "));
+    EXPECT_TRUE(refusal.ends_with("the chip has no instructions for BITSEL\n")) << refusal;
     for (const char* code :
-         {"POPCOUNT i1, n", "MOV t2.long, 1 \n ADD t4.long, t2.long, t2.long",
-          "SIN t1.half, a.half", "CALL f \n function f() { \n RET.L a.x, b.x \n }"})
+         {"FINDLSB i1, n", "MOV t2.long, 1 \n ADD t4.long, t2.long, t2.long", "SIN t1.half, a.half",
+          "CALL f \n function f() { \n RET.L a.x, b.x \n }"})
         EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
 
     const auto repeated = [](uint32_t count, auto line) {

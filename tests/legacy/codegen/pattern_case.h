@@ -119,8 +119,8 @@ class PatternCase {
         for (const uint32_t feature :
              {TZC_HW_UNIFORM_BLOCKS, TZC_HW_FULL_LINKER, TZC_HW_LODQ_FLUSH, TZC_HW_EXTENDED_INSTS,
               TZC_HW_FLOOR_CEIL_SIGN, TZC_HW_SQRT_SIN_COS, TZC_HW_DIV_TRIG_PI, TZC_HW_DUAL16,
-              TZC_HW_NARROW_INT, TZC_HW_IMMEDIATES, TZC_HW_INT_JMP_COMPARE, TZC_HW_INT_TYPE_FIELD,
-              TZC_HW_INT_TYPE_FIELD2, TZC_HW_FMA, TZC_HW_MEMORY_DEST})
+              TZC_HW_NARROW_INT, TZC_HW_IMMEDIATES, TZC_HW_INT_JMP_COMPARE, TZC_HW_VERTEX_ID_INPUTS,
+              TZC_HW_INT_TYPE_FIELD, TZC_HW_INT_TYPE_FIELD2, TZC_HW_FMA, TZC_HW_MEMORY_DEST})
             ztHW_SetFeature(caps, feature, oneIn(shape_, 2));
         uint32_t* options = ztGetOptimizerOption();
         options[ztOPTION_INSERT_NOP_MUL] = options[ztOPTION_INSERT_NOP_DP3] =

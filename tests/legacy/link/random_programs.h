@@ -19,8 +19,7 @@ struct Road {
     }
     bool isSmall() const { return caps().instStateAreaSize <= 256; }
     bool hasKernels() const {
-        return has(TZC_HW_FULL_LINKER) &&
-               (has(TZC_HW_INT_TYPE_FIELD) || has(TZC_HW_INT_TYPE_FIELD2));
+        return has(TZC_HW_INTEGER) && (has(TZC_HW_INT_TYPE_FIELD) || has(TZC_HW_INT_TYPE_FIELD2));
     }
 };
 

@@ -128,8 +128,6 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
          "JMP.L 7, a.y, b.y\n JMP.L 4, a.x, b.x\n SIN t1, a\n JMP 9\n"
          "MOV t2, b\n SIN t1, a\n JMP 9\n COS t1, a\n JMP 9\n RET",
          9},
-        {ztLINKTREE_ConvertIntBranch,
-         "MOV t1, a\n MOV i2.x, 3\n MOV i2.y, -2\n JMP.L 5, i2.xxyy, 1\n MOV t1, b\n RET", 8},
     };
     for (const auto& [step, code, left] : cases) {
         const LegacyShaderPtr shader = parseLegacy(

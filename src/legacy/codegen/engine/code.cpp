@@ -7,6 +7,7 @@
 #include "legacy/codegen/engine/operands.h"
 #include "legacy/codegen/engine/stage.h"
 #include "legacy/shader/code/calls.h"
+#include "support/refuse.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -119,7 +120,8 @@ ztSTATUS Generator::generateAt(uint32_t index, uint32_t* count) {
     Match match;
     if (!findMatch({codegen_, &inst, index}, &match)) {
         dbg_dumpIR(&tree_->shader->code[index], index);
-        return ztSTATUS_FAILED;
+        return TZC_REFUSE(ztSTATUS_FAILED, "the chip has no instructions for %s",
+                          sl::opcodeInfo(inst.opcode).name);
     }
     *count = match.count;
     codegen_->currentInstruction = index + match.count;

@@ -55,10 +55,10 @@ ztSTATUS clamp(Row& row) {
     return placeConstant(row.codegen, row.inst, 1, isFloat ? bitsOf(bound) : uint32_t(bound));
 }
 
-// For the narrow format of the result.
+// For the format of the result.
 inline ztSTATUS _ztCG_SetMaskByTarget(Row& row) {
     TZC_TRY(setType(row, ztSL_UINT));
-    return placeConstant(row.codegen, row.inst, 2, (1u << widthOf(row.format())) - 1);
+    return placeConstant(row.codegen, row.inst, 2, UINT32_MAX >> (32 - widthOf(row.format())));
 }
 inline ztSTATUS _ztCG_SetShiftByTarget(Row& row) {
     TZC_TRY(setType(row, ztSL_INT));

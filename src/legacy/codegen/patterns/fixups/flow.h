@@ -71,6 +71,18 @@ inline ztSTATUS _ztCG_SetCmpOne(Row& row) {
     constexpr uint32_t kHalfOne = 0x3C00;
     return giveIfTrue(row, row.format() == ztSL_FLOAT16 ? kHalfOne : kOne);
 }
+inline ztSTATUS _ztCG_SetCmpFloatOne(Row& row) {
+    return giveIfTrue(row, kOne);
+}
+// On a comparison of floats. One channel that differs is enough for a branch on inequality; any
+// other needs all.
+inline ztSTATUS branchIfTrue(Row& row) {
+    const bool tellsInequality = row.first().target.condition == ztSL_COND_NE;
+    TZC_TRY(_ztCG_AddJumpRecord(row));
+    if (tellsInequality) TZC_TRY(placeValue(row, 1, {ztSL_FLOAT, 0}));
+    mcSet(row.inst, mcField::kCondition, tellsInequality ? MC_COND_NE : MC_COND_NZ);
+    return setType(row, ztSL_FLOAT);
+}
 inline ztSTATUS _ztCG_SetTrueByTarget(Row& row) {
     return sl::isFloat(row.format()) ? _ztCG_SetCmpOne(row) : giveIfTrue(row, 1);
 }

@@ -70,6 +70,11 @@ bool skips(const Site& at) {
     return tree::jumpTarget(at.tree(), at.index) == at.index + 1 + kCount &&
            _ztCG_IsNotBranchTarget(at);
 }
+// Some older chips branch on floats alone.
+inline bool comparesBeforeBranch(const Site& at) {
+    return at.condition() != ztSL_ALWAYS && !sl::isFloat(at.source(0).format) &&
+           !at.codegen->hasIntJmpCompare && !feature<TZC_HW_VERTEX_ID_INPUTS>(at);
+}
 // So that a choice by channels is one choice.
 inline bool comparesOneChannel(const Site& at) {
     const auto isOneValue = [](const sl::Source& source) {

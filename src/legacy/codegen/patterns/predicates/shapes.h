@@ -1,5 +1,5 @@
 // Predicates on the chip, the stage and the fields of one instruction. Most are made of others:
-// `every` asks them in order.
+// `every` and `any` ask them in order.
 #pragma once
 
 #include "config/patch_ids.h"
@@ -11,6 +11,10 @@ namespace tzc::cg {
 template <Predicate... kParts>
 bool every(const Site& at) {
     return (kParts(at) && ...);
+}
+template <Predicate... kParts>
+bool any(const Site& at) {
+    return (kParts(at) || ...);
 }
 template <Predicate kPart>
 bool no(const Site& at) {
@@ -60,7 +64,7 @@ inline constexpr Predicate
     _ztCG_HasLodqFlush      = flag<&ztCODEGEN::hasLodqFlush>,
     _ztCG_HasExtendedInsts  = flag<&ztCODEGEN::hasExtendedInsts>,
     _ztCG_HasNormInsts      = flag<&ztCODEGEN::supportsDual16>,
-    _ztCG_HasPopCount       = feature<TZC_HW_UNIFORM_BLOCKS>,
+    _ztCG_HasPopCount       = any<feature<TZC_HW_UNIFORM_BLOCKS>, feature<TZC_HW_FULL_LINKER>>,
     _ztCG_HasBitReverse     = feature<TZC_HW_FULL_LINKER>,
     _ztCG_SupportsES30      = flag<&ztCODEGEN::supportsES30>,
     supportsCL              = flag<&ztCODEGEN::supportsCL>,
