@@ -194,7 +194,7 @@ ImageDescriptor describeImage(uint32_t imageTypeId, uint32_t address, ImageSize 
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t x, uint32_t y,
                                      uint32_t sliceAddress) {
     if (x >= (first[2] & 0xffff) || y >= first[2] >> 16) return std::nullopt;
-    return sliceAddress + y * first[1] + x * kImageTexelBytes;
+    return sliceAddress + y * first[1] + x * 4 * wordsOfTexel(first);
 }
 
 std::optional<uint32_t> texelAddress(const std::array<uint32_t, 4>& first, uint32_t imageTypeId,

@@ -228,7 +228,8 @@ TEST(Resources, TexturesSayTheirLevels) {
     }
 }
 
-// Loads, stores, sizes and atomics. The images of the chip have one format, of four words.
+// Loads, stores, sizes and atomics. The images of the chip have one format, of four words, and
+// those that it has no instructions for any of whole words.
 TEST(Resources, ImagesOfEveryShape) {
     const struct {
         const char *shape, *place, *size;
@@ -246,6 +247,7 @@ TEST(Resources, ImagesOfEveryShape) {
         for (const auto& [format, letter] : formats) {
             SCOPED_TRACE(std::string(shape) + " of " + format);
             const std::string at = std::string("(images[which], ") + place;
+            const bool isOfWords = std::string_view(format).find("32") != std::string_view::npos;
             const std::string atomics = "int(imageAtomicAdd" + at + ", 3)) + int(imageAtomicMax" +
                                         at + ", 9)) + int(imageAtomicCompSwap" + at + ", 9, 4))";
             expectLinked(
@@ -267,7 +269,8 @@ TEST(Resources, ImagesOfEveryShape) {
                       ");"
                       "    imageStore(images[other & 1], " +
                       place + ", texels[i].yxwz);" + "    texels[i] += imageLoad" + at +
-                      ").wzyx; }"}});
+                      ").wzyx; }"}},
+                {.otherChip = isOfWords ? "full-52" : nullptr});
         }
     }
 }

@@ -7,7 +7,9 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/caps.h"
+#include "tzc/compile.h"
 #include "tzc/nur/setters.h"
+#include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
 
@@ -438,12 +440,19 @@ std::optional<EvalRegister> EvalState::suppliedValue(const NUR_Symbol* symbol,
     }
 }
 
-// Whether they are too wide for the chip in use.
-static bool hasWideTexels(const NUR_Symbol* image, uint32_t typeId) {
-    constexpr uint32_t kRgba32Formats[] = {1, 4, 7};
-    return std::ranges::count(kRgba32Formats, image->imageFormat) &&
-           !(builtinType(typeId).flags & NUR_BUILTIN_IMAGE_BUFFER) &&
-           !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_FORMAT_IN_INST);
+// What its texels are like in this stage of the chip in use.
+static uint32_t formatOf(const NUR_Symbol* image, uint32_t typeId) {
+    constexpr uint32_t kWholeWords = 9;  // these formats come first, each with 4, 2 and 1 words
+    const uint32_t format = image->imageFormat;
+    const bool isWide = format && format <= kWholeWords && format % 3 == 1;
+    const bool isSplit = isWide && !(builtinType(typeId).flags & NUR_BUILTIN_IMAGE_BUFFER) &&
+                         !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_IMAGE_FORMAT_IN_INST);
+    const TZC_HW_CONFIG chip = {*ztGetHWCaps(), nullptr};
+    if (NUR_Shader_HwSupportsImageInst(shaderOf(image), &chip, false))
+        return isSplit ? kSplitTexels : 0;
+    if (!format || format > kWholeWords) return 0;
+    const uint32_t words = 4 >> (format - 1) % 3;
+    return isSplit ? kSplitTexels | 2 << kTexelWordsShift : words << kTexelWordsShift;
 }
 
 EvalState::Registers EvalState::imageDescriptors(const std::string& name,
@@ -456,7 +465,7 @@ EvalState::Registers EvalState::imageDescriptors(const std::string& name,
             typeId == symbol->typeId ? name : evalElementName(name, i / size);
         ImageDescriptor image = describeImage(typeId, memory.image(element, typeId).address,
                                               input_.sizeOfImage(element));
-        if (hasWideTexels(symbol, typeId)) image.slicesAndFormat |= kSplitTexels;
+        image.slicesAndFormat |= formatOf(symbol, typeId);
         const auto words = std::bit_cast<std::array<uint32_t, 8>>(image);
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
             registers[i][channel] = {words[i % size * 4 + channel], true};

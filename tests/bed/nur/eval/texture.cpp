@@ -285,7 +285,7 @@ void EvalRun::accessImage() {
         }
         return words;
     };
-    const auto first = wordsOf(swizzled(image, nullptr, 0), 3);
+    const auto first = wordsOf(swizzled(image, nullptr, 0), 4);
     const bool hasSlice = opcode == NUR_OP_IMG_READ_3D || opcode == NUR_OP_IMG_WRITE_3D;
     const bool hasSliceAddress = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
                                  opcode == NUR_OP_IMG_ADDR_3D;
@@ -313,31 +313,37 @@ void EvalRun::accessImage() {
         value.fill({address.value_or(0), true});
         return writeResult(value);
     }
-    accessTexel(address, isWrite ? inst_->src[2] : nullptr);
+    accessTexel(address, wordsOfTexel(first), isWrite ? inst_->src[2] : nullptr);
 }
 
-void EvalRun::accessTexel(std::optional<uint32_t> address, const NUR_Operand* stored) {
+// A texel of fewer words reads as (r, g, 0, 1).
+void EvalRun::accessTexel(std::optional<uint32_t> address, uint32_t words,
+                          const NUR_Operand* stored) {
     EvalRegister value = stored ? readWide(stored) : EvalRegister{};
-    for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-        if (!stored) {
-            value[channel] =
-                address ? state_.memory.wordAt(*address + 4 * channel) : EvalWord{0, true};
-        } else if (address) {
-            value[channel].isFloat = shapeOf(stored).format.isFloat();
+    const bool isFloat = shapeOf(stored ? stored : inst_->dest).format.isFloat();
+    if (!stored) value.fill({0, true});
+    if (!stored && words < 4) value[3].bits = isFloat ? std::bit_cast<uint32_t>(1.0f) : 1;
+    for (uint32_t channel = 0; channel < words && address; ++channel) {
+        EvalWord& word = state_.memory.wordAt(*address + 4 * channel);
+        if (stored) {
+            value[channel].isFloat = isFloat;
             value[channel].isStored = true;
-            state_.memory.wordAt(*address + 4 * channel) = value[channel];
+            word = value[channel];
         }
+        value[channel] = word;
     }
     if (!stored) writeResult(value);
 }
 
-// Of an image with kSplitTexels. The halves lie at these addresses.
-void EvalRun::accessSplitTexel(std::array<uint32_t, 2> halves, const NUR_Operand* stored) {
+// Of an image with kSplitTexels. The halves lie at these addresses, each twice where a texel has
+// four words.
+void EvalRun::accessSplitTexel(std::array<uint32_t, 2> halves, uint32_t words,
+                               const NUR_Operand* stored) {
     EvalRegister value = stored ? readWide(stored) : EvalRegister{};
-    for (uint32_t i = 0; i < 2 * NUR_CHANNEL_COUNT; ++i) {
-        EvalWord& word = state_.memory.wordAt(halves[i / 4] + 4 * (i % 4));
-        EvalWord& channel = value[i / 4 * 2 + i % 2];
-        if (!stored && i % 4 < 2) channel = word;
+    for (uint32_t i = 0; i < 2 * words; ++i) {
+        EvalWord& word = state_.memory.wordAt(halves[i / words] + 4 * (i % words));
+        EvalWord& channel = value[i / words * 2 + i % 2];
+        if (!stored && i % words < 2) channel = word;
         if (!stored) continue;
         word = channel;
         word.isFloat = shapeOf(stored).format.isFloat();
@@ -361,10 +367,10 @@ void EvalRun::callImage(uint32_t intrinsic, std::span<NUR_Operand* const> args) 
     const auto address = texelAddress(image, typeId, wordsOf(at));
     if (intrinsic != NUR_INTRIN_IMAGE_ADDR) {
         const NUR_Operand* stored = intrinsic == NUR_INTRIN_IMAGE_STORE ? args[2] : nullptr;
-        const bool isSplit = (image[3] & 0xffff) == kSplitTexels;
-        if (!address || !isSplit) return accessTexel(address, stored);
+        const uint32_t words = wordsOfTexel(image);
+        if (!address || !(image[3] & kSplitTexels)) return accessTexel(address, words, stored);
         const uint32_t layer = state_.memory.extraLayer(image[0], typeId).address;
-        return accessSplitTexel({*address, *address - image[0] + layer}, stored);
+        return accessSplitTexel({*address, *address - image[0] + layer}, words, stored);
     }
     if (!address) throw EvalError{"the address of a texel outside the image"};
     EvalRegister value;
