@@ -10,9 +10,7 @@ void tzcLOWER_InitContext(NUR_Shader* shader, TZC_LOWER_CONTEXT* context,
     context->passMemory = mm;
     context->isFullLinkerChip = has(TZC_HW_FULL_LINKER);
     context->hasIntTypeField = has(TZC_HW_INT_TYPE_FIELD);
-    context->hasAnyIntTypeField = has(TZC_HW_INT_TYPE_FIELD) || has(TZC_HW_INT_TYPE_FIELD2);
     context->hasExtendedInsts = has(TZC_HW_EXTENDED_INSTS);
-    context->hasImmediates = has(TZC_HW_IMMEDIATES);
 }
 
 TZC_ERR tzc::runPatternSet(TZC_LOWER_CONTEXT* context, TZC_COMPILE_PARAM* request,

@@ -11,9 +11,7 @@ struct TZC_LOWER_CONTEXT : TZC_PATTERN_CONTEXT {
     TZC_MM* passMemory;
     bool isFullLinkerChip;    // TZC_HW_FULL_LINKER
     bool hasIntTypeField;     // TZC_HW_INT_TYPE_FIELD
-    bool hasAnyIntTypeField;  // that, or TZC_HW_INT_TYPE_FIELD2
     bool hasExtendedInsts;    // TZC_HW_EXTENDED_INSTS
-    bool hasImmediates;       // TZC_HW_IMMEDIATES
     bool hasAnySetChanged;    // whether a run of runPatternSet has changed the shader
 };
 

@@ -88,7 +88,7 @@ PatternList tzc::_tzcLOWER_GetM2LPatternsA(TZC_PATTERN_CONTEXT* context, NUR_Ins
         return kAfterSplit;
     }
     if (nurOpcodeIsVisionExtension(opcode)) return visionList(opcode);
-    if (isLeftToLegacy(opcode) && !_tzcPat_IsFullNewLinker(context, inst)) return {};
+    if (isLeftToLegacy(opcode) && !hasFullLinker(context, inst)) return {};
     return generalList(opcode);
 }
 

@@ -446,7 +446,9 @@ class PatternJudge {
         Context context;
         tzcLOWER_InitContext(shader.get(), &context, &chip, &shader->pool.mm);
         context.judge = this;
-        if (isOldChip) context.isFullLinkerChip = false;
+        TZC_HW_CONFIG oldChip = chip;
+        setChipFeature(oldChip, TZC_HW_FULL_LINKER, false);
+        if (isOldChip) context.hwConfig = &oldChip;
         const TZC_ERR result =
             tzc::runPatternSet(&context, &request, chooseAndNote, tzc::hasOpcode);
         if (!changes) {

@@ -2,7 +2,8 @@
 //
 //     using namespace tzc::notation;
 //     constexpr TZC_PATTERN kFloor[] = {
-//         {{match(NUR_OP_FLOOR, o1, o2).when(_tzcPat_HasHwFeature9)}, {}, TZC_PATTERN_KEEP},
+//         {{match(NUR_OP_FLOOR, o1, o2).when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>)}, {},
+//         TZC_PATTERN_KEEP},
 //         {{match(NUR_OP_FLOOR, o1, o2)},
 //          {emit(NUR_OP_FRAC, t1, o2),
 //           emit(NUR_OP_SUB, o1, o2, t1)}},

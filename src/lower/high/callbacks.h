@@ -49,19 +49,4 @@ inline void flattenGradients(PatternContext* context, NUR_Inst* inst, NUR_Operan
     succeeds(context, code.finish());
 }
 
-// clang-format off
-inline constexpr auto _tzcPat_TakeArg0 = takeArgument<0>;
-inline constexpr auto _tzcPat_TakeArg1 = takeArgument<1>;
-inline constexpr auto _tzcPat_TakeArg2 = takeArgument<2>;
-
-inline constexpr auto _tzcPat_SetDestXFloat = writeFloatTo<NUR_ENABLE_X>;
-inline constexpr auto _tzcPat_SetDestYFloat = writeFloatTo<NUR_ENABLE_Y>;
-inline constexpr auto _tzcPat_SetDestZFloat = writeFloatTo<NUR_ENABLE_Z>;
-inline constexpr auto _tzcPat_SetDestWFloat = writeFloatTo<NUR_ENABLE_W>;
-inline constexpr auto _tzcPat_SetSwizzleXYYYVec2 = readLeading<2>;
-inline constexpr auto _tzcPat_SetSwizzleXYZZVec3 = readLeading<3>;
-inline constexpr auto _tzcPat_SetSwizzleXYZWVec4 = readLeading<4>;
-inline constexpr auto _tzcPat_SetImmFloatZero = setFloat<0.0f>;
-// clang-format on
-
 }  // namespace tzc

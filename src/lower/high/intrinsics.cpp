@@ -20,24 +20,23 @@ bool isRectangle(const NUR_Operand* sampler) {
 constexpr auto isCube = hasTypeFlag<NUR_BUILTIN_SAMPLER_CUBE | NUR_BUILTIN_IMAGE_CUBE>;
 constexpr auto isLayered = hasTypeFlag<NUR_BUILTIN_SAMPLER_ARRAY>;
 
-bool _tzcPat_IsLodQueryNative(PatternContext* context, NUR_Inst* call) {
+bool chipQueriesLod(PatternContext* context, NUR_Inst* call) {
     return tzcHW_HasFeature(requestOf(context).systemContext->hwConfig, TZC_HW_LODQ) &&
            !argumentIs<0, isCube>(context, call);
 }
 
-void _tzcPat_TakeArg1DestTypeFromSrc0(PatternContext* context, NUR_Inst* inst,
-                                      NUR_Operand* operand) {
-    _tzcPat_TakeArg1(context, inst, operand);
-    _tzcPat_SetTypeAndEnableFromOperand(operand, inst->dest);
+void takeCoordinate(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    takeArgument<1>(context, inst, operand);
+    copyShape(operand, inst->dest);
 }
 
-void _tzcPat_TakeArg2OrNoModifier(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    if (argumentOf(context->matched, 2)) return _tzcPat_TakeArg2(context, inst, operand);
+void takeModifiers(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (argumentOf(context->matched, 2)) return takeArgument<2>(context, inst, operand);
     const NUR_Operand none = {.kind = NUR_OPND_UNDEF};
     NUR_Operand_Copy(operand, &none);
 }
 
-void _tzcPat_SetSwizzleFromSymbolType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void readWhole(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = operand->symbol->typeId;
     operand->swizzle = NUR_Swizzle_GenSwizzleByComponentCount(typeInfo(operand).componentCount);
 }
@@ -51,38 +50,14 @@ void onLayer(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 }
 
 // clang-format off
-constexpr auto _tzcPat_IsDestAtMost16Bytes = destIs<isAtMostOneRegister>;
-constexpr auto _tzcPat_IsArg1Float = argumentIs<1, isFloat>;
-constexpr auto _tzcPat_IsArg0Array = argumentIs<0, isLayered>;
-constexpr auto _tzcPat_IsArg0SamplerArray = argumentIs<0, isLayered, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>>;
-
-constexpr auto _tzcPat_TakeArg0Negated = inTurn<_tzcPat_TakeArg0, _tzcPat_NegateOperand>;
-constexpr auto _tzcPat_TakeArg1Comp0 = inTurn<_tzcPat_TakeArg1, _tzcPat_ReplicateSwizzle0>;
-constexpr auto _tzcPat_TakeArg1Comp1 = inTurn<_tzcPat_TakeArg1, _tzcPat_ReplicateSwizzle1>;
-constexpr auto _tzcPat_TakeArg1Comp2 = inTurn<_tzcPat_TakeArg1, _tzcPat_ReplicateSwizzle2>;
-constexpr auto _tzcPat_SetSwizzleZScalar = inTurn<_tzcPat_SetSwizzleZ, setType<NUR_TYPE_FLOAT>>;
-constexpr auto _tzcPat_SetSwizzleXInt = _tzcPat_SetSwizzleXIntType;
-constexpr auto _tzcPat_NegateSrc = _tzcPat_NegateOperand;
-constexpr auto _tzcPat_LinkJumpBack5 = linkJumpsBack<5>;
-
-constexpr auto _tzcPat_SetImmFloatHalf = setFloat<0.5f>;
-constexpr auto _tzcPat_SetImmFloatOne = setFloat<1.0f>;
-constexpr auto _tzcPat_SetImmFloatTwo = setFloat<2.0f>;
-constexpr auto _tzcPat_SetImmFloatThree = setFloat<3.0f>;
-constexpr auto _tzcPat_SetImmFloatLog2E = setBits<NUR_TYPE_FLOAT, 0x3fb8aa3b>;
-constexpr auto _tzcPat_SetImmFloatLn2 = setBits<NUR_TYPE_FLOAT, 0x3f317218>;
-constexpr auto _tzcPat_SetImmFloatDegToRad = setBits<NUR_TYPE_FLOAT, 0x3c8efa35>;
-constexpr auto _tzcPat_SetImmFloatRadToDeg = setBits<NUR_TYPE_FLOAT, 0x42652ee0>;
-constexpr auto _tzcPat_SetImmFloatTiny = _tzcPat_SetImmFloatMinNormal;
-
 // ---- patterns
 
 constexpr MatchRow kCall = match(NUR_OP_INTRINSIC, o1, o2, o3);
-constexpr Slot a0 = o3(_tzcPat_TakeArg0), a1 = o3(_tzcPat_TakeArg1), a2 = o3(_tzcPat_TakeArg2);
-constexpr Slot kZero = _(_tzcPat_SetImmFloatZero), kHalf = _(_tzcPat_SetImmFloatHalf),
-               kOne = _(_tzcPat_SetImmFloatOne), kTwo = _(_tzcPat_SetImmFloatTwo),
-               kThree = _(_tzcPat_SetImmFloatThree), kLog2E = _(_tzcPat_SetImmFloatLog2E),
-               kLn2 = _(_tzcPat_SetImmFloatLn2), kTiny = _(_tzcPat_SetImmFloatTiny);
+constexpr Slot a0 = o3(takeArgument<0>), a1 = o3(takeArgument<1>), a2 = o3(takeArgument<2>);
+constexpr Slot kZero = kFloat<0.0f>, kHalf = kFloat<0.5f>,
+               kOne = kFloat<1.0f>, kTwo = kFloat<2.0f>,
+               kThree = kFloat<3.0f>, kLog2E = _(setBits<NUR_TYPE_FLOAT, 0x3fb8aa3b>),
+               kLn2 = _(setBits<NUR_TYPE_FLOAT, 0x3f317218>), kTiny = kFloat<0x1p-126f>;
 
 #define UNARY(opcode) {{{kCall}, {emit(opcode, o1, a0)}}}
 #define BINARY(opcode) {{{kCall}, {emit(opcode, o1, a0, a1)}}}
@@ -120,7 +95,7 @@ constexpr TZC_PATTERN kMix[] = {{{kCall},
 constexpr TZC_PATTERN kRound[] = {{{kCall},
     {emit(NUR_OP_SIGN, t1, a0),
      emit(NUR_OP_ABS, t2, a0),
-     emit(NUR_OP_ADD, t2(_tzcPat_SetRoundRtz), t2, kHalf),
+     emit(NUR_OP_ADD, t2(setRounding<NUR_ROUND_RTZ>), t2, kHalf),
      emit(NUR_OP_FLOOR, t2, t2),
      emit(NUR_OP_MUL, o1, t1, t2)}}};
 constexpr TZC_PATTERN kTrunc[] = {{{kCall},
@@ -143,8 +118,8 @@ constexpr TZC_PATTERN kSmoothstep[] = {{{kCall},
      emit(NUR_OP_ADD, t6, t4, t4),
      emit(NUR_OP_SUB, t7, kThree, t6),
      emit(NUR_OP_MUL, o1, t5, t7)}}};
-constexpr TZC_PATTERN kRadians[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(_tzcPat_SetImmFloatDegToRad))}}};
-constexpr TZC_PATTERN kDegrees[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(_tzcPat_SetImmFloatRadToDeg))}}};
+constexpr TZC_PATTERN kRadians[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBits<NUR_TYPE_FLOAT, 0x3c8efa35>))}}};
+constexpr TZC_PATTERN kDegrees[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBits<NUR_TYPE_FLOAT, 0x42652ee0>))}}};
 
 // (e^x -+ e^-x) / 2
 #define HYPERBOLIC(opcode) {{{kCall},      \
@@ -160,7 +135,7 @@ constexpr TZC_PATTERN kCosh[] = HYPERBOLIC(NUR_OP_ADD);
 #undef HYPERBOLIC
 // 1 - 2 / (e^2x + 1), which stays finite where sinh and cosh do not
 constexpr TZC_PATTERN kTanh[] = {{{kCall},
-    {emit(NUR_OP_MUL, t1, a0, _(setFloat<2.88539008f>)),
+    {emit(NUR_OP_MUL, t1, a0, kFloat<2.88539008f>),
      emit(NUR_OP_EXP2, t2, t1),
      emit(NUR_OP_ADD, t3, t2, kOne),
      emit(NUR_OP_DIV, t4, kTwo, t3),
@@ -198,79 +173,80 @@ constexpr TZC_PATTERN kAtanh[] = {{{kCall},
 
 constexpr TZC_PATTERN kLength[] = {{{kCall}, {emit(NUR_OP_LENGTH, o1, a0)}, TZC_PATTERN_RESUME_BEFORE}};
 constexpr TZC_PATTERN kDistance[] = {{{kCall},
-    {emit(NUR_OP_SUB, t1(_tzcPat_SetTypeFromSrc1), a0, a1),
+    {emit(NUR_OP_SUB, t1(shapeLikeSource<1>), a0, a1),
      emit(NUR_OP_LENGTH, o1, t1)},
     TZC_PATTERN_RESUME_BEFORE | TZC_PATTERN_UNTYPED_TEMPS}};
 constexpr TZC_PATTERN kFaceForward[] = {{{kCall},
     {emit(NUR_OP_DOT, t1, a2, a1),
      emit(NUR_OP_CSELECT, NUR_COND_LT, t1, t1, kZero, kOne),
-     emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, o3(_tzcPat_TakeArg0Negated), a0)}}};
+     emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, o3(inTurn<takeArgument<0>, negate>), a0)}}};
 constexpr TZC_PATTERN kRefract[] = {{{kCall},
     {emit(NUR_OP_DOT, t1, a1, a0),
-     emit(NUR_OP_MAD, t2, t1(_tzcPat_NegateSrc), t1, kOne),
+     emit(NUR_OP_MAD, t2, t1(negate), t1, kOne),
      emit(NUR_OP_MUL, t3, a2, a2),
-     emit(NUR_OP_MAD, t3, t3(_tzcPat_NegateSrc), t2, kOne),
+     emit(NUR_OP_MAD, t3, t3(negate), t2, kOne),
      emit(NUR_OP_MOV, t2, kZero),
      emit(NUR_OP_JMPC, NUR_COND_LT, _, t3, kZero),
      emit(NUR_OP_SQRT, t2, t3),
      emit(NUR_OP_MAD, t2, a2, t1, t2),
      emit(NUR_OP_MUL, t1, a2, a0),
-     emit(NUR_OP_MAD, t2, t2(_tzcPat_NegateSrc), a1, t1),
-     emit(NUR_OP_LABEL, kSame, _(_tzcPat_LinkJumpBack5)),
+     emit(NUR_OP_MAD, t2, t2(negate), a1, t1),
+     emit(NUR_OP_LABEL, kSame, _(linkJumpsBack<5>)),
      emit(NUR_OP_MOV, o1, t2)}}};
 
-constexpr TZC_PATTERN kSelect[] = {{{kCall.when(_tzcPat_IsDestAtMost16Bytes)},
+constexpr TZC_PATTERN kSelect[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
     {emit(NUR_OP_NOT_BITWISE, t1, a2),
      emit(NUR_OP_AND_BITWISE, t2, a0, t1),
      emit(NUR_OP_AND_BITWISE, t3, a1, a2),
      emit(NUR_OP_OR_BITWISE, o1, t2, t3)}}};
-constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(_tzcPat_IsDestAtMost16Bytes)},
+constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_MADSAT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 
-constexpr TZC_PATTERN kQueryLod[] = {{{kCall.when(_tzcPat_IsLodQueryNative)},
-    {emit(NUR_OP_LODQ, o1, a0, a1, _(_tzcPat_SetImmFloat0)),
-     emit(NUR_OP_CONVERT, o1(_tzcPat_SetDestXFloat), o1(_tzcPat_SetSwizzleXInt))}}};
+constexpr TZC_PATTERN kQueryLod[] = {{{kCall.when(chipQueriesLod)},
+    {emit(NUR_OP_LODQ, o1, a0, a1, kFloat<0.0f>),
+     emit(NUR_OP_CONVERT, o1(writeFloatTo<NUR_ENABLE_X>), o1(readIntX))}}};
 constexpr TZC_PATTERN kQueryLevels[] = {{{kCall},
-    {emit(NUR_OP_GET_SAMPLER_LS, t1(_tzcPat_SetEnableXYZWVec4Symbol), a0, _(_tzcPat_SetImmFloat0)),
-     emit(NUR_OP_MOV, o1, t1(_tzcPat_SetSwizzleX))}}};
+    {emit(NUR_OP_GET_SAMPLER_LS, t1(writeAllOfVec4), a0, kFloat<0.0f>),
+     emit(NUR_OP_MOV, o1, t1(readX))}}};
 constexpr TZC_PATTERN kQuerySamples[] = {{{kCall},
-    {emit(NUR_OP_GET_SAMPLER_LS, t1(_tzcPat_SetEnableXYZWVec4Symbol), a0, _(_tzcPat_SetImmFloat0)),
-     emit(NUR_OP_MOV, o1, t1(_tzcPat_SetSwizzleY))}}};
+    {emit(NUR_OP_GET_SAMPLER_LS, t1(writeAllOfVec4), a0, kFloat<0.0f>),
+     emit(NUR_OP_MOV, o1, t1(readY))}}};
 
 // The layer of an array is the nearest whole number from 0 on; a line is the row y = 0 of a plane.
-constexpr Slot kModifiers = o3(_tzcPat_TakeArg2OrNoModifier);
-constexpr Slot kLineModifiers = o3(inTurn<_tzcPat_TakeArg2OrNoModifier, flattenGradients>);
-#define LINE_AND_LAYER                                                                   \
-    emit(NUR_OP_MOV, t1(_tzcPat_SetDestXFloat), o3(_tzcPat_TakeArg1Comp0)),              \
-    emit(NUR_OP_MOV, t1(_tzcPat_SetDestYFloat), kZero),                                  \
-    emit(NUR_OP_ADD, t1(_tzcPat_SetDestZFloat), o3(_tzcPat_TakeArg1Comp1), kHalf),       \
-    emit(NUR_OP_FLOOR, t1(_tzcPat_SetDestZFloat), t1(_tzcPat_SetSwizzleZScalar)),        \
-    emit(NUR_OP_MAX, t1(_tzcPat_SetDestZFloat), t1(_tzcPat_SetSwizzleZScalar), kZero)
+constexpr Slot kModifiers = o3(takeModifiers);
+constexpr Slot kLineModifiers = o3(inTurn<takeModifiers, flattenGradients>);
+#define LINE_AND_LAYER                                                                            \
+    emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_X>), o3(inTurn<takeArgument<1>, pickX>)),         \
+    emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Y>), kZero),                                      \
+    emit(NUR_OP_ADD, t1(writeFloatTo<NUR_ENABLE_Z>), o3(inTurn<takeArgument<1>, pickY>), kHalf),  \
+    emit(NUR_OP_FLOOR, t1(writeFloatTo<NUR_ENABLE_Z>), t1(inTurn<readZ, setType<NUR_TYPE_FLOAT>>)),\
+    emit(NUR_OP_MAX, t1(writeFloatTo<NUR_ENABLE_Z>), t1(inTurn<readZ, setType<NUR_TYPE_FLOAT>>),  \
+         kZero)
 #define SAMPLE_OTHER_ARRAYS(opcode)                                                      \
-    {{kCall.when(argumentIs<0, isRectangle>, _tzcPat_IsArg1Float)},                      \
+    {{kCall.when(argumentIs<0, isRectangle>, argumentIs<1, isFloat>)},                      \
      {emit(opcode, o1, a0, a1, kModifiers)}},                                            \
-    {{kCall.when(_tzcPat_IsArg0Array, _tzcPat_IsArg1Float)},                             \
-     {emit(NUR_OP_MOV, t1, o3(_tzcPat_TakeArg1DestTypeFromSrc0)),                        \
+    {{kCall.when(argumentIs<0, isLayered>, argumentIs<1, isFloat>)},                             \
+     {emit(NUR_OP_MOV, t1, o3(takeCoordinate)),                        \
       emit(NUR_OP_ADD, t1(onLayer), t1(onLayer), kHalf),                                 \
       emit(NUR_OP_FLOOR, t1(onLayer), t1(onLayer)),                                      \
       emit(NUR_OP_MAX, t1(onLayer), t1(onLayer), kZero),                                 \
-      emit(opcode, o1, a0, t1(_tzcPat_SetSwizzleFromSymbolType), kModifiers)},           \
+      emit(opcode, o1, a0, t1(readWhole), kModifiers)},           \
      TZC_PATTERN_UNTYPED_TEMPS}
 
 constexpr TZC_PATTERN kTexld[] = {
-    {{kCall.when(_tzcPat_IsArg0SamplerArray, _tzcPat_IsArg1Float)},
+    {{kCall.when(argumentIs<0, isLayered, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>>, argumentIs<1, isFloat>)},
      {LINE_AND_LAYER,
-      emit(NUR_OP_TEXLD, o1, a0, t1(_tzcPat_SetSwizzleXYZZVec3), kLineModifiers)},
+      emit(NUR_OP_TEXLD, o1, a0, t1(readLeading<3>), kLineModifiers)},
      TZC_PATTERN_UNTYPED_TEMPS},
     SAMPLE_OTHER_ARRAYS(NUR_OP_TEXLD),
 };
 constexpr TZC_PATTERN kTexldPcf[] = {
-    {{kCall.when(_tzcPat_IsArg0SamplerArray, _tzcPat_IsArg1Float)},
+    {{kCall.when(argumentIs<0, isLayered, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>>, argumentIs<1, isFloat>)},
      {LINE_AND_LAYER,
-      emit(NUR_OP_MOV, t1(_tzcPat_SetDestWFloat), o3(_tzcPat_TakeArg1Comp2)),
-      emit(NUR_OP_TEXLDPCF, o1, a0, t1(_tzcPat_SetSwizzleXYZWVec4), kLineModifiers)},
+      emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_W>), o3(inTurn<takeArgument<1>, pickZ>)),
+      emit(NUR_OP_TEXLDPCF, o1, a0, t1(readLeading<4>), kLineModifiers)},
      TZC_PATTERN_UNTYPED_TEMPS},
     SAMPLE_OTHER_ARRAYS(NUR_OP_TEXLDPCF),
 };
@@ -335,3 +311,6 @@ PatternList intrinsicPatterns(uint32_t kind) {
 // clang-format on
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_INTRINSICS
+#include "lower/patterns/established_names.h"

@@ -21,7 +21,7 @@ bool hasScalarGradients(PatternContext*, NUR_Inst* inst) {
     return gradient && typeInfo(gradient).componentCount == 1;
 }
 
-bool _tzcPat_IsSrc0BaseScalar(PatternContext* context, NUR_Inst* inst) {
+bool isScalar(PatternContext* context, NUR_Inst* inst) {
     return typeInfo(_tzcLOWER_GetBaseTypeId(context->shader, inst->src[0])).componentCount == 1;
 }
 
@@ -36,22 +36,17 @@ void readReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordin
     const NUR_Operand* modifiers = context->matched->src[2];
     const bool comesApart =
         modifiers->kind == NUR_OPND_TEXLD && modifiers->texld[NUR_TEXLD_GATHER_REFZ];
-    (comesApart ? _tzcPat_SetImmFloatZero : readLastComponent)(context, inst, coordinate);
+    (comesApart ? setFloat<0.0f> : readLastComponent)(context, inst, coordinate);
 }
 
 // clang-format off
-constexpr auto _tzcPat_IsSrc0NonArraySampler = sourceIs<0, isLineSampler>;
-constexpr auto _tzcPat_IsSrc0ShadowNonArraySampler = sourceIs<0, isLineSampler, hasTypeFlag<NUR_BUILTIN_SAMPLER_SHADOW>>;
 // Its coordinate comes with the y already.
 constexpr auto isLineArrayWithGradients = allOf<sourceIs<0, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>, hasTypeFlag<NUR_BUILTIN_SAMPLER_ARRAY>>, hasScalarGradients>;
-constexpr auto _tzcPat_IsDestBaseCompBool = destBaseHas<NUR_BUILTIN_BOOL>;
-constexpr auto _tzcPat_SetImmBoolTrue = setBool<true>;
-constexpr auto _tzcPat_SetImmBoolFalse = setBool<false>;
 
 constexpr Condition kNone = NUR_COND_NONE;
 
 constexpr TZC_PATTERN kLength[] = {
-    {{match(NUR_OP_LENGTH, o1, o2).when(_tzcPat_IsSrc0BaseScalar)},
+    {{match(NUR_OP_LENGTH, o1, o2).when(isScalar)},
      {emit(NUR_OP_ABS, o1, o2)}},
     {{match(NUR_OP_LENGTH, o1, o2)},
      {emit(NUR_OP_DOT, t1, o2, o2),
@@ -60,56 +55,63 @@ constexpr TZC_PATTERN kLength[] = {
 
 // In memory any word but 0 is true.
 constexpr TZC_PATTERN kLoad[] = {
-    {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(_tzcPat_IsDestBaseCompBool)},
+    {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(destHolds<NUR_BUILTIN_BOOL>)},
      {emit(NUR_OP_LOAD, o1, o2, o3),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o1, _(_tzcPat_SetImmBoolTrue), _(_tzcPat_SetImmBoolFalse))}},
-    {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(_tzcPat_IsDestHalf, _tzcPat_IsShaderFlag80)},
-     {emit(NUR_OP_LOAD, o1(_tzcPat_SetTypeUshort), o2, o3)}},
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o1, kBool<true>, kBool<false>)}},
+    {{match(NUR_OP_LOAD, kNone, o1, o2, o3)
+          .when(destIs<hasComponent<NUR_TYPE_HALF>>, shaderHas<NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY>)},
+     {emit(NUR_OP_LOAD, o1(asUshort), o2, o3)}},
 };
 
 constexpr TZC_PATTERN kStore[] = {
-    {{match(NUR_OP_STORE, o1, o2, o3, o4).when(_tzcPat_IsDestHalf, _tzcPat_IsShaderFlag80)},
-     {emit(NUR_OP_STORE, o1(_tzcPat_SetTypeUshort), o2, o3, o4(_tzcPat_SetTypeUshort))}},
+    {{match(NUR_OP_STORE, o1, o2, o3, o4)
+          .when(destIs<hasComponent<NUR_TYPE_HALF>>, shaderHas<NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY>)},
+     {emit(NUR_OP_STORE, o1(asUshort), o2, o3, o4(asUshort))}},
 };
 
-constexpr ReplacementRow kLineX = emit(NUR_OP_MOV, t1(_tzcPat_SetDestXFloat), o3(_tzcPat_ReplicateSwizzle0));
-constexpr ReplacementRow kLineY = emit(NUR_OP_MOV, t1(_tzcPat_SetDestYFloat), _(_tzcPat_SetImmFloatZero));
+constexpr ReplacementRow kLineX = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_X>), o3(pickX));
+constexpr ReplacementRow kLineY = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Y>), kFloat<0.0f>);
 
 constexpr TZC_PATTERN kTexld[] = {
-    {{match(NUR_OP_TEXLD, kNone, o1, o2, o3, o4).when(_tzcPat_IsSrc0NonArraySampler, _tzcPat_HasTexldModifier)},
+    {{match(NUR_OP_TEXLD, kNone, o1, o2, o3, o4)
+          .when(sourceIs<0, isLineSampler>, hasTexldModifier)},
      {kLineX, kLineY,
-      emit(NUR_OP_TEXLD, o1, o2, t1(_tzcPat_SetSwizzleXYYYVec2), o4(flattenGradients))},
+      emit(NUR_OP_TEXLD, o1, o2, t1(readLeading<2>), o4(flattenGradients))},
      TZC_PATTERN_WHOLE_MODIFIERS},
-    {{match(NUR_OP_TEXLD, kNone, o1, o2, o3).when(_tzcPat_IsSrc0NonArraySampler)},
+    {{match(NUR_OP_TEXLD, kNone, o1, o2, o3).when(sourceIs<0, isLineSampler>)},
      {kLineX, kLineY,
-      emit(NUR_OP_TEXLD, o1, o2, t1(_tzcPat_SetSwizzleXYYYVec2))}},
+      emit(NUR_OP_TEXLD, o1, o2, t1(readLeading<2>))}},
     {{match(NUR_OP_TEXLD, kNone, o1, o2, o3, o4).when(isLineArrayWithGradients)},
      {emit(NUR_OP_TEXLD, o1, o2, o3, o4(flattenGradients))},
      TZC_PATTERN_WHOLE_MODIFIERS},
 };
 
-constexpr ReplacementRow kLineDivisor = emit(NUR_OP_MOV, t1(_tzcPat_SetDestZFloat), o3(readLastComponent));
+constexpr ReplacementRow kLineDivisor = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Z>), o3(readLastComponent));
 
 constexpr TZC_PATTERN kTexldProj[] = {
-    {{match(NUR_OP_TEXLDPROJ, kNone, o1, o2, o3, o4).when(_tzcPat_IsSrc0NonArraySampler, _tzcPat_HasTexldModifier)},
+    {{match(NUR_OP_TEXLDPROJ, kNone, o1, o2, o3, o4)
+          .when(sourceIs<0, isLineSampler>, hasTexldModifier)},
      {kLineX, kLineY, kLineDivisor,
-      emit(NUR_OP_TEXLDPROJ, o1, o2, t1(_tzcPat_SetSwizzleXYZZVec3), o4(flattenGradients))},
+      emit(NUR_OP_TEXLDPROJ, o1, o2, t1(readLeading<3>), o4(flattenGradients))},
      TZC_PATTERN_WHOLE_MODIFIERS},
-    {{match(NUR_OP_TEXLDPROJ, kNone, o1, o2, o3).when(_tzcPat_IsSrc0NonArraySampler)},
+    {{match(NUR_OP_TEXLDPROJ, kNone, o1, o2, o3).when(sourceIs<0, isLineSampler>)},
      {kLineX, kLineY, kLineDivisor,
-      emit(NUR_OP_TEXLDPROJ, o1, o2, t1(_tzcPat_SetSwizzleXYZZVec3))}},
+      emit(NUR_OP_TEXLDPROJ, o1, o2, t1(readLeading<3>))}},
 };
 
-constexpr ReplacementRow kLineReference = emit(NUR_OP_MOV, t1(_tzcPat_SetDestZFloat), o3(readReference));
+constexpr ReplacementRow kLineReference = emit(NUR_OP_MOV, t1(writeFloatTo<NUR_ENABLE_Z>), o3(readReference));
 
 constexpr TZC_PATTERN kTexldPcf[] = {
-    {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3, o4).when(_tzcPat_IsSrc0ShadowNonArraySampler, _tzcPat_HasTexldModifier)},
+    {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3, o4)
+          .when(sourceIs<0, isLineSampler, hasTypeFlag<NUR_BUILTIN_SAMPLER_SHADOW>>,
+                hasTexldModifier)},
      {kLineX, kLineY, kLineReference,
-      emit(NUR_OP_TEXLDPCF, o1, o2, t1(_tzcPat_SetSwizzleXYZZVec3), o4(flattenGradients))},
+      emit(NUR_OP_TEXLDPCF, o1, o2, t1(readLeading<3>), o4(flattenGradients))},
      TZC_PATTERN_WHOLE_MODIFIERS},
-    {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3).when(_tzcPat_IsSrc0ShadowNonArraySampler)},
+    {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3)
+          .when(sourceIs<0, isLineSampler, hasTypeFlag<NUR_BUILTIN_SAMPLER_SHADOW>>)},
      {kLineX, kLineY, kLineReference,
-      emit(NUR_OP_TEXLDPCF, o1, o2, t1(_tzcPat_SetSwizzleXYZZVec3))}},
+      emit(NUR_OP_TEXLDPCF, o1, o2, t1(readLeading<3>))}},
     {{match(NUR_OP_TEXLDPCF, kNone, o1, o2, o3, o4).when(isLineArrayWithGradients)},
      {emit(NUR_OP_TEXLDPCF, o1, o2, o3, o4(flattenGradients))},
      TZC_PATTERN_WHOLE_MODIFIERS},
@@ -117,7 +119,7 @@ constexpr TZC_PATTERN kTexldPcf[] = {
 
 constexpr TZC_PATTERN kLogicalShift[] = {
     {{match(NUR_OP_LOGICAL_RSHIFT, kNone, o1, o2, o3)},
-     {emit(NUR_OP_RSHIFT, o1(_tzcPat_SetTypeUnsigned), o2(_tzcPat_SetTypeUnsigned), o3(_tzcPat_SetTypeUnsigned))}},
+     {emit(NUR_OP_RSHIFT, o1(makeUnsigned), o2(makeUnsigned), o3(makeUnsigned))}},
 };
 
 constexpr TZC_PATTERN kUnreachable[] = {
@@ -154,3 +156,6 @@ PatternList _tzcLOWER_GetH2MPatterns(TZC_PATTERN_CONTEXT*, NUR_Inst* inst) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_HIGH_LEVEL
+#include "lower/patterns/established_names.h"

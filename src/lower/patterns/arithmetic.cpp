@@ -9,16 +9,16 @@ namespace {
 
 // ---- a sum of two squares
 
-bool _tzcPat_IsSameSymbolAsPrevSrc0(PatternContext*, NUR_Inst* inst) {
+bool readsSameAsPrevious(PatternContext*, NUR_Inst* inst) {
     return NUR_Operand_IsSameSymbolAndIndexing(inst->src[0], inst->prev->src[0]);
 }
 
 // One channel, which the sum can still compute from the source.
 bool isSquareToKeep(PatternContext* context, NUR_Inst* inst) {
-    return componentOf(inst->dest) == NUR_TYPE_FLOAT && _tzcPat_SparesMatchedSources(context, inst);
+    return componentOf(inst->dest) == NUR_TYPE_FLOAT && keepsFirstSources(context, inst);
 }
 
-bool sparesFirstSquare(PatternContext* context, NUR_Inst* inst) {
+bool keepsFirstSquare(PatternContext* context, NUR_Inst* inst) {
     const NUR_Operand* first = context->matched->dest;
     return !shareRegister(first, inst->dest) || first->swizzle != inst->dest->swizzle;
 }
@@ -63,28 +63,15 @@ bool isRounded(const NUR_Operand* dest) {
     return dest->rounding != NUR_ROUND_NONE;
 }
 
-// clang-format off
-constexpr auto kIsPlainFloat = destIs<hasComponent<NUR_TYPE_FLOAT>, isUnmodified>;
-constexpr auto _tzcPat_IsDestSingleChannel = _tzcPat_IsDestOneComponent;
-constexpr auto _tzcPat_HasHwFeature22AndDestRound = allOf<chipHas<TZC_HW_IMMEDIATES>, destIs<isRounded>>;
-constexpr auto _tzcPat_IsSrc0Channels1 = sourceIs<0, hasChannels<1>>;
-constexpr auto _tzcPat_IsSrc0Channels2 = sourceIs<0, hasChannels<2>>;
-constexpr auto _tzcPat_IsSrc0Channels3 = sourceIs<0, hasChannels<3>>;
-constexpr auto _tzcPat_IsSrc0Channels4 = sourceIs<0, hasChannels<4>>;
+constexpr auto isPlainFloat = destIs<hasComponent<NUR_TYPE_FLOAT>, isUnmodified>;
 
-constexpr auto _tzcPat_ComposeSwizzlePrev1 = readSquaredChannels;
-constexpr auto _tzcPat_ComposeSwizzlePrev2 = readSquaredChannels;
 // a.zxy * b.yzx
-constexpr auto _tzcPat_SwapSwizzlePairs = inTurn<onSource<0, pick<NUR_SWIZZLE(2, 0, 1, 1)>>, onSource<1, pick<NUR_SWIZZLE(1, 2, 0, 0)>>>;
-// The fields of a float.
-constexpr auto _tzcPat_SetSrc1I0x7f800000 = onSource<1, setInt<0x7f800000>>;
-constexpr auto _tzcPat_SetSrc1I23 = onSource<1, setInt<23>>;
-constexpr auto _tzcPat_SetSrc1IMinus127 = onSource<1, setInt<-127>>;
-constexpr auto _tzcPat_SetSrc1I0x7fffff = onSource<1, setInt<0x7fffff>>;
-constexpr auto _tzcPat_SetSrc1U0x800000 = onSource<1, setUint<0x800000>>;
+constexpr auto readZxyAndYzx =
+    inTurn<onSource<0, pick<NUR_SWIZZLE(2, 0, 1, 1)>>, onSource<1, pick<NUR_SWIZZLE(1, 2, 0, 0)>>>;
 
+// clang-format off
 constexpr TZC_PATTERN kFloor[] = {
-    {{match(NUR_OP_FLOOR, o1, o2).when(_tzcPat_HasHwFeature9)},
+    {{match(NUR_OP_FLOOR, o1, o2).when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_FLOOR, o1, o2)},
      {emit(NUR_OP_FRAC, t1, o2),
@@ -92,32 +79,33 @@ constexpr TZC_PATTERN kFloor[] = {
 };
 
 constexpr TZC_PATTERN kCeil[] = {
-    {{match(NUR_OP_CEIL, o1, o2).when(_tzcPat_HasHwFeature9)},
+    {{match(NUR_OP_CEIL, o1, o2).when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_CEIL, o1, o2)},
-     {emit(NUR_OP_FRAC, t1, o2(_tzcPat_NegateOperand)),
+     {emit(NUR_OP_FRAC, t1, o2(negate)),
       emit(NUR_OP_ADD, o1, o2, t1)}},
 };
 
 constexpr TZC_PATTERN kSign[] = {
-    {{match(NUR_OP_SIGN, o1, o2).when(_tzcPat_HasHwFeature9, _tzcPat_IsDestBaseFloat)},
+    {{match(NUR_OP_SIGN, o1, o2)
+          .when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>, destHolds<NUR_BUILTIN_FLOAT>)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_SIGN, o1, o2).when(_tzcPat_IsDestBaseFloat)},
-     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, _(_tzcPat_SetImmFloat1), o2),
-      emit(NUR_OP_SELECT, NUR_COND_EQ, t2, o2, _(_tzcPat_SetImmFloat0), t1),
-      emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, _(_tzcPat_SetImmFloatMinus1), t2)}},
+    {{match(NUR_OP_SIGN, o1, o2).when(destHolds<NUR_BUILTIN_FLOAT>)},
+     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, kFloat<1.0f>, o2),
+      emit(NUR_OP_SELECT, NUR_COND_EQ, t2, o2, kFloat<0.0f>, t1),
+      emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, kFloat<-1.0f>, t2)}},
     {{match(NUR_OP_SIGN, o1, o2)},
-     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, _(_tzcPat_SetImmInt1), o2),
-      emit(NUR_OP_SELECT, NUR_COND_EQ, t2, o2, _(_tzcPat_SetImmInt0), t1),
-      emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, _(_tzcPat_SetImmIntMinus1), t2)}},
+     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, kInt<1>, o2),
+      emit(NUR_OP_SELECT, NUR_COND_EQ, t2, o2, kInt<0>, t1),
+      emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, kInt<-1>, t2)}},
 };
 
 constexpr TZC_PATTERN kFrac[] = {
-    {{match(NUR_OP_FRAC, o1, o2).when(_tzcPat_IsNotCLKernel)},
+    {{match(NUR_OP_FRAC, o1, o2).when(unless<inKernel>)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_FRAC, o1, o2).when(_tzcPat_HasHwFeature22AndDestRound)},
+    {{match(NUR_OP_FRAC, o1, o2).when(chipHas<TZC_HW_IMMEDIATES>, destIs<isRounded>)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_FRAC, o1, o2).when(_tzcPat_HasHwFeature9)},
+    {{match(NUR_OP_FRAC, o1, o2).when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_FLOOR, t1, o2),
       emit(NUR_OP_SUB, o1, o2, t1)}},
     {{match(NUR_OP_FRAC, o1, o2)},
@@ -125,78 +113,75 @@ constexpr TZC_PATTERN kFrac[] = {
 };
 
 constexpr TZC_PATTERN kSub[] = {
-    {{match(NUR_OP_SUB, o1, o2, o3).when(_tzcPat_IsSrc0ImmZero)},
+    {{match(NUR_OP_SUB, o1, o2, o3).when(sourceIs<0, isZero>)},
      {emit(NUR_OP_NEG, kSame, o1, o3)}},
 };
 
 // The maximum stays for its other readers.
 constexpr TZC_PATTERN kMax[] = {
-    {{match(NUR_OP_MAX, o1, o2, o3)
-          .when(kIsPlainFloat, _tzcPat_SparesMatchedSources, isNumber<1, 0.0f>),
-      match(NUR_OP_MIN, o4, o1, o5).when(kIsPlainFloat, _tzcPat_CanRecomputeFirst, isNumber<1, 1.0f>)},
+    {{match(NUR_OP_MAX, o1, o2, o3).when(isPlainFloat, keepsFirstSources, isNumber<1, 0.0f>),
+      match(NUR_OP_MIN, o4, o1, o5).when(isPlainFloat, canRecomputeFirst, isNumber<1, 1.0f>)},
      {emit(NUR_OP_MAX, o1, o2, o3),
       emit(NUR_OP_SAT, o4, o2)}},
 };
 
 // x * x + y * y of one vector is a dot product. The squares stay for their other readers.
 constexpr TZC_PATTERN kMul[] = {
-    {{match(NUR_OP_MUL, o1, o2, o2).when(_tzcPat_IsDestSingleChannel, isSquareToKeep),
+    {{match(NUR_OP_MUL, o1, o2, o2).when(writesChannels<1>, isSquareToKeep),
       match(NUR_OP_MUL, o4, o3, o3)
-          .when(_tzcPat_IsDestSingleChannel, _tzcPat_IsSameSymbolAsPrevSrc0, isSquareToKeep,
-                sparesFirstSquare),
+          .when(writesChannels<1>, readsSameAsPrevious, isSquareToKeep, keepsFirstSquare),
       match(NUR_OP_ADD, o5, o1, o4).when(addsOneValue)},
      {emit(NUR_OP_MUL, o1, o2, o2),
       emit(NUR_OP_MUL, o4, o3, o3),
-      emit(NUR_OP_DP2, o5, o2(_tzcPat_ComposeSwizzlePrev2), o2(_tzcPat_ComposeSwizzlePrev2))}},
-    {{match(NUR_OP_MUL, o1, o2, o2).when(_tzcPat_IsDestSingleChannel, isSquareToKeep),
+      emit(NUR_OP_DP2, o5, o2(readSquaredChannels), o2(readSquaredChannels))}},
+    {{match(NUR_OP_MUL, o1, o2, o2).when(writesChannels<1>, isSquareToKeep),
       match(NUR_OP_MUL, o4, o3, o3)
-          .when(_tzcPat_IsDestSingleChannel, _tzcPat_IsSameSymbolAsPrevSrc0, isSquareToKeep,
-                sparesFirstSquare),
+          .when(writesChannels<1>, readsSameAsPrevious, isSquareToKeep, keepsFirstSquare),
       match(NUR_OP_ADD, o5, o4, o1).when(addsOneValue)},
      {emit(NUR_OP_MUL, o1, o2, o2),
       emit(NUR_OP_MUL, o4, o3, o3),
-      emit(NUR_OP_DP2, o5, o2(_tzcPat_ComposeSwizzlePrev2), o2(_tzcPat_ComposeSwizzlePrev2))}},
-    {{match(NUR_OP_MUL, o1, o2, o2).when(_tzcPat_IsDestSingleChannel, isSquareToKeep),
+      emit(NUR_OP_DP2, o5, o2(readSquaredChannels), o2(readSquaredChannels))}},
+    {{match(NUR_OP_MUL, o1, o2, o2).when(writesChannels<1>, isSquareToKeep),
       match(NUR_OP_MAD, o4, o3, o3, o1)
-          .when(_tzcPat_IsDestSingleChannel, _tzcPat_IsSameSymbolAsPrevSrc0,
-                _tzcPat_ReadsOnlyFirstResult)},
+          .when(writesChannels<1>, readsSameAsPrevious, readsOnlyFirstResult)},
      {emit(NUR_OP_MUL, o1, o2, o2),
-      emit(NUR_OP_DP2, o4, o2(_tzcPat_ComposeSwizzlePrev1), o2(_tzcPat_ComposeSwizzlePrev1))}},
+      emit(NUR_OP_DP2, o4, o2(readSquaredChannels), o2(readSquaredChannels))}},
 };
 
 constexpr TZC_PATTERN kCross[] = {
     {{match(NUR_OP_CROSS, o1, o2, o3)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_SwapSwizzlePairs), o2, o3),
+     {emit(NUR_OP_MUL, t1(readZxyAndYzx), o2, o3),
       emit(NUR_OP_NEG, t2, t1),
-      emit(NUR_OP_MAD, o1(_tzcPat_SwapSwizzlePairs), o3, o2, t2)}},
+      emit(NUR_OP_MAD, o1(readZxyAndYzx), o3, o2, t2)}},
 };
 
 constexpr TZC_PATTERN kDot[] = {
-    {{match(NUR_OP_DOT, o1, o2, o3).when(_tzcPat_IsSrc0Channels1)},
+    {{match(NUR_OP_DOT, o1, o2, o3).when(sourceIs<0, hasChannels<1>>)},
      {emit(NUR_OP_MUL, o1, o2, o3)}},
-    {{match(NUR_OP_DOT, o1, o2, o3).when(_tzcPat_IsSrc0Channels2)},
+    {{match(NUR_OP_DOT, o1, o2, o3).when(sourceIs<0, hasChannels<2>>)},
      {emit(NUR_OP_DP2, o1, o2, o3)}},
-    {{match(NUR_OP_DOT, o1, o2, o3).when(_tzcPat_IsSrc0Channels3)},
+    {{match(NUR_OP_DOT, o1, o2, o3).when(sourceIs<0, hasChannels<3>>)},
      {emit(NUR_OP_DP3, o1, o2, o3)}},
-    {{match(NUR_OP_DOT, o1, o2, o3).when(_tzcPat_IsSrc0Channels4)},
+    {{match(NUR_OP_DOT, o1, o2, o3).when(sourceIs<0, hasChannels<4>>)},
      {emit(NUR_OP_DP4, o1, o2, o3)}},
 };
 
+// The fields of a float. No chip has an instruction for them.
 constexpr TZC_PATTERN kGetExp[] = {
-    {{match(NUR_OP_GETEXP, o1, o2).when(_tzcPat_Never)},
+    {{match(NUR_OP_GETEXP, o1, o2).when(never)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_GETEXP, o1, o2)},
-     {emit(NUR_OP_AND_BITWISE, t1(_tzcPat_SetSrc1I0x7f800000), o2),
-      emit(NUR_OP_RSHIFT, t2(_tzcPat_SetSrc1I23), t1),
-      emit(NUR_OP_ADD, o1(_tzcPat_SetSrc1IMinus127), t2)}},
+     {emit(NUR_OP_AND_BITWISE, t1(by<setInt<0x7f800000>>), o2),
+      emit(NUR_OP_RSHIFT, t2(by<setInt<23>>), t1),
+      emit(NUR_OP_ADD, o1(by<setInt<-127>>), t2)}},
 };
 
 constexpr TZC_PATTERN kGetMant[] = {
-    {{match(NUR_OP_GETMANT, o1, o2).when(_tzcPat_Never)},
+    {{match(NUR_OP_GETMANT, o1, o2).when(never)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_GETMANT, o1, o2)},
-     {emit(NUR_OP_AND_BITWISE, t1(_tzcPat_SetSrc1I0x7fffff), o2),
-      emit(NUR_OP_OR_BITWISE, o1(_tzcPat_SetSrc1U0x800000), t1)}},
+     {emit(NUR_OP_AND_BITWISE, t1(by<setInt<0x7fffff>>), o2),
+      emit(NUR_OP_OR_BITWISE, o1(by<setUint<0x800000>>), t1)}},
 };
 // clang-format on
 
@@ -232,3 +217,6 @@ PatternList arithmeticPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_ARITHMETIC
+#include "lower/patterns/established_names.h"

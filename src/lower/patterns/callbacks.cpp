@@ -33,29 +33,20 @@ bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operan
     return !(isFloat(a) && isFloat(b)) && !(isIntOrBool(a) && isIntOrBool(b));
 }
 
-TZC_ERR _tzcPat_MoveToNextRegister(NUR_Shader* shader, NUR_Operand* operand) {
-    return advanceRegister(shader, operand, 1);
-}
-
-void _tzcPat_SetTypeAndEnableFromOperand(const NUR_Operand* from, NUR_Operand* to) {
+void copyShape(const NUR_Operand* from, NUR_Operand* to) {
     if (from->kind == NUR_OPND_PARAMETERS) from = from->parameters->args[0];
     to->typeId = from->typeId;
     to->swizzle = leadingChannels(typeInfo(from).channels);
 }
 
-void _tzcPat_LinkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand,
-                        int32_t distance) {
+void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, int32_t distance) {
     for (; distance > 0; --distance) inst = inst->next;
     for (; distance < 0; ++distance) inst = inst->prev;
     succeeds(context, linkJump(functionOf(inst), inst, operand->label));
 }
 
 void toNextRegister(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
-    succeeds(context, _tzcPat_MoveToNextRegister(context->shader, operand));
-}
-
-void typeAsSource0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    operand->typeId = inst->src[0]->typeId;
+    succeeds(context, advanceRegister(context->shader, operand, 1));
 }
 
 void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
@@ -63,34 +54,22 @@ void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     if (operand->modifier & NUR_SRCMOD_NEG) operand->modifierOrder = NUR_MODORDER_NEG_FIRST;
 }
 
-// ---------------------------------------------------------------- predicates
+// ---------------------------------------------------------------- conditions
 
-bool _tzcPat_IsShaderFlag80(PatternContext* context, NUR_Inst*) {
-    return context->shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY;
-}
-
-bool _tzcPat_IsNotCLKernel(PatternContext* context, NUR_Inst*) {
-    return !isOpenClKernel(context->shader);
-}
-
-bool _tzcPat_IsFullNewLinker(PatternContext* context, NUR_Inst*) {
+bool hasFullLinker(PatternContext* context, NUR_Inst*) {
     const TZC_HW_CONFIG* chip = requestOf(context).systemContext->hwConfig;
     return usesFullLinker(chip);
 }
 
-bool _tzcPat_IsSrc1FloatImmOrConst(PatternContext* context, NUR_Inst* inst) {
-    return sourceIs<1, isFloat, isLiteral>(context, inst);
-}
-
-bool _tzcPat_HasTexldModifier(PatternContext*, NUR_Inst* inst) {
+bool hasTexldModifier(PatternContext*, NUR_Inst* inst) {
     const std::span<NUR_Operand*> operands =
         inst->opcode == NUR_OP_INTRINSIC ? argsOf(inst->src[1]->parameters) : sourcesOf(inst);
     return operands.size() > 2 && operands[2] && operands[2]->kind == NUR_OPND_TEXLD;
 }
 
-bool _tzcPat_IsDestAndSrc0BaseInt(PatternContext* context, NUR_Inst* inst) {
+bool isBetweenInts(PatternContext* context, NUR_Inst* inst) {
     const uint32_t source = _tzcLOWER_GetBaseTypeId(context->shader, inst->src[0]);
-    return _tzcPat_IsDestBaseIntOrBool(context, inst) &&
+    return destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>(context, inst) &&
            typeInfo(source).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
 }
 
@@ -98,31 +77,29 @@ static bool changesValue(const NUR_Inst* inst) {
     return !isUnmodified(inst->src[0]) || inst->dest->modifier;
 }
 
-bool _tzcPat_NeedsConversion(PatternContext*, NUR_Inst* inst) {
+bool changesWidthOrValue(PatternContext*, NUR_Inst* inst) {
     return componentBytes(inst->dest) != componentBytes(inst->src[0]) || changesValue(inst);
 }
 
-bool _tzcPat_IsPlainCopy(PatternContext*, NUR_Inst* inst) {
+bool isPlainCopy(PatternContext*, NUR_Inst* inst) {
     return componentOf(inst->dest) == componentOf(inst->src[0]) && !changesValue(inst);
 }
 
-bool _tzcPat_SparesMatchedSources(PatternContext* context, NUR_Inst* inst) {
+bool keepsFirstSources(PatternContext* context, NUR_Inst* inst) {
     return std::ranges::none_of(sourcesOf(context->matched), [inst](const NUR_Operand* source) {
         return shareRegister(inst->dest, source);
     });
 }
 
-// ---------------------------------------------------------------- actions
+// ---------------------------------------------------------------- setters
 
-void _tzcPat_SetImmFloatZeroOrMinNormal(PatternContext* context, NUR_Inst* inst,
-                                        NUR_Operand* operand) {
+void setLeastForLog2(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const bool knowsInfinity =
         lowering(context).hasExtendedInsts || isOpenClKernel(context->shader);
-    (knowsInfinity ? _tzcPat_SetImmFloat0 : _tzcPat_SetImmFloatMinNormal)(context, inst, operand);
+    (knowsInfinity ? setFloat<0.0f> : setFloat<0x1p-126f>)(context, inst, operand);
 }
 
-void _tzcPat_SetSwizzleForShadowSampler(PatternContext* context, NUR_Inst* inst,
-                                        NUR_Operand* operand) {
+void leaveOutReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     switch (inst->src[0]->typeId) {
         case NUR_TYPE_SAMPLER_2D_SHADOW:
             return pick<NUR_SWIZZLE_XYYY>(context, inst, operand);
@@ -136,43 +113,43 @@ void _tzcPat_SetSwizzleForShadowSampler(PatternContext* context, NUR_Inst* inst,
     }
 }
 
-void _tzcPat_SetSwizzleFromDestEnable(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void readWrittenChannels(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->swizzle = NUR_Enable_2_Swizzle(inst->dest->swizzle);
 }
 
-void _tzcPat_SetEnableXYZWVec4Symbol(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void writeAllOfVec4(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->swizzle = NUR_ENABLE_XYZW;
     operand->symbol->typeId = vectorType(componentOf(operand), NUR_CHANNEL_COUNT);
 }
 
-void _tzcPat_NegateOperand(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void negate(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     succeeds(context, NUR_Operand_Negate(context->shader, operand));
 }
 
-void _tzcPat_SetTypeUnsigned(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void makeUnsigned(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = NUR_TypeId_ConvertIntegerType(context->shader, operand->typeId, true);
 }
 
-void _tzcPat_SetPrecisionHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void readAsHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     NUR_Operand_SetPrecision(operand, NUR_PRECISION_HIGH);
 }
 
-void _tzcPat_SetPrecisionFromSrc0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void precisionLikeSource0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     NUR_Operand_SetPrecision(operand, NUR_Operand_GetPrecision(inst->src[0]));
 }
 
-void _tzcPat_SetSymbolPrecisionHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void makeHighp(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     if (operand->kind >= NUR_OPND_SYMBOL && operand->kind <= NUR_OPND_SAMPLER_INDEXING) {
         operand->symbol->precision = NUR_PRECISION_HIGH;
     }
     operand->precision = NUR_PRECISION_HIGH;
 }
 
-void _tzcPat_ReverseCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+void reverseCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->condition = NUR_ConditionOp_Reverse(inst->condition);
 }
 
-void _tzcPat_ClearCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+void clearCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->condition = NUR_COND_NONE;
 }
 

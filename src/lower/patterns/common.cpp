@@ -5,27 +5,22 @@
 
 namespace tzc {
 
-// ---------------------------------------------------------------- predicates
+// ---------------------------------------------------------------- conditions
 
-bool _tzcPat_IsListedPatchId(PatternContext* context, NUR_Inst*) {
+bool needsPreciseAngles(PatternContext* context, NUR_Inst*) {
     return isListed(kPreciseTrigApps, requestOf(context).patchId);
 }
 
-bool _tzcPat_IsNotFragmentShader(PatternContext* context, NUR_Inst*) {
-    return context->shader->kind != NUR_SHADER_FRAGMENT;
-}
-
-bool _tzcPat_HasHwFeature42ForVG(PatternContext* context, NUR_Inst* inst) {
+bool inVgShader(PatternContext* context, NUR_Inst*) {
     const NUR_Shader* shader = context->shader;
-    return chipHas<TZC_HW_B0_REGISTER>(context, inst) &&
-           (shader->clientKind == NUR_CLIENT_VG || shader->clientApi == NUR_API_VG);
+    return shader->clientKind == NUR_CLIENT_VG || shader->clientApi == NUR_API_VG;
 }
 
-bool _tzcPat_IsNewRAEnabled(PatternContext* context, NUR_Inst*) {
+bool allocatesRegisters(PatternContext* context, NUR_Inst*) {
     return context->shader->state->isNewRegAlloc;
 }
 
-bool _tzcPat_ReadsOnlyFirstResult(PatternContext* context, NUR_Inst* inst) {
+bool readsOnlyFirstResult(PatternContext* context, NUR_Inst* inst) {
     const NUR_Operand* result = context->matched->dest;
     return std::ranges::none_of(sourcesOf(inst), [=](const NUR_Operand* source) {
         return shareRegister(result, source) &&
@@ -34,10 +29,10 @@ bool _tzcPat_ReadsOnlyFirstResult(PatternContext* context, NUR_Inst* inst) {
 }
 
 // The match has made sure that the written channels are read in their places.
-bool _tzcPat_CanRecomputeFirst(PatternContext* context, NUR_Inst* inst) {
+bool canRecomputeFirst(PatternContext* context, NUR_Inst* inst) {
     const NUR_Inst* first = context->matched;
     if (!(inst->dest->swizzle & ~first->dest->swizzle)) return true;
-    return enabledCount(first->dest) == 1 && _tzcPat_ReadsOnlyFirstResult(context, inst) &&
+    return enabledCount(first->dest) == 1 && readsOnlyFirstResult(context, inst) &&
            std::ranges::all_of(sourcesOf(first), isReplicated);
 }
 
@@ -49,21 +44,17 @@ uint32_t imageTypeOf(const NUR_Shader* shader, const NUR_Operand* image) {
     return typeInfo(typeId).flags & NUR_BUILTIN_ANY_IMAGE ? typeId : image->typeId;
 }
 
-bool _tzcPat_IsUnordered(PatternContext*, NUR_Inst* inst) {
+bool isUnordered(PatternContext*, NUR_Inst* inst) {
     return inst->condition >= NUR_COND_EQ_UQ;
 }
 
-// ---------------------------------------------------------------- actions
+// ---------------------------------------------------------------- setters
 
-void _tzcPat_SetDestTypeFromOperand(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void typeDestLikeThis(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     inst->dest->typeId = vectorType(componentOf(operand), enabledCount(inst->dest));
 }
 
-void _tzcPat_SetTypeFromDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
-    operand->typeId = inst->dest->typeId;
-}
-
-void _tzcPat_ClearModAndRound(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void dropModifiers(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     clearModifiers(operand);
 }
 

@@ -33,13 +33,6 @@ Selection piece(const PatternContext* context, const NUR_Inst*) {
     return selection;
 }
 
-template <uint32_t first, Stride stride>
-constexpr auto spreadSelectors = setSelectors<piece<first, stride, false>>;
-template <uint32_t first, Stride stride>
-constexpr auto gatherSelectors = setSelectors<piece<first, stride, true>>;
-template <uint32_t first, Stride stride>
-constexpr auto gatherMask = setByteMask<piece<first, stride, true>>;
-
 // A piece as a SWIZZLE sees it,
 void typeAsPackedPiece(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = packedType(componentOf(context->matched->dest), pieceSize(context));
@@ -65,123 +58,97 @@ bool isPackedSmall(const NUR_Operand* operand) {
     return isPacked(operand) && typeInfo(operand).componentCount <= NUR_CHANNEL_COUNT;
 }
 
+// ---- the rows of a division in pieces
+
+template <uint32_t first, Stride stride>
+constexpr auto spreadSelectors = setSelectors<piece<first, stride, false>>;
+template <uint32_t first, Stride stride>
+constexpr auto gatherSelectors = setSelectors<piece<first, stride, true>>;
+template <uint32_t first, Stride stride>
+constexpr auto gatherMask = setByteMask<piece<first, stride, true>>;
+constexpr auto dividePiece =
+    inTurn<typeAsUnpackedPiece, onSource<0, typeAsUnpackedPiece>, onSource<1, typeAsUnpackedPiece>>;
+
+// Each component of a piece gets a channel of its own.
+template <uint32_t first, Stride stride>
+constexpr ReplacementRow spread(Slot to, Slot vector) {
+    return emit(NUR_OP_SWIZZLE, to, vector(onDest<typeAsPackedPiece>),
+                vector(spreadSelectors<first, stride>), vector(finishSpread));
+}
+constexpr ReplacementRow divide(Slot to, Slot dividend, Slot divisor) {
+    return emit(kSameOpcode, to(dividePiece), dividend, divisor);
+}
+// The quotients go where the components of the piece were.
+template <uint32_t first, Stride stride, PatternAction mask = gatherMask<first, stride>>
+constexpr ReplacementRow gather(Slot vector, Slot quotients) {
+    return emit(NUR_OP_SWIZZLE, vector, quotients(typeAsPackedPiece),
+                o2(gatherSelectors<first, stride>), o2(mask));
+}
+
 // clang-format off
-constexpr auto _tzcPat_IsDestPackedSmall = destIs<isPackedSmall, isIntOrBool>;
-constexpr auto _tzcPat_IsDestCharP8 = destIs<hasType<NUR_TYPE_CHAR_P8, NUR_TYPE_UCHAR_P8>>;
-constexpr auto _tzcPat_IsDestCharP16 = destIs<hasType<NUR_TYPE_CHAR_P16, NUR_TYPE_UCHAR_P16>>;
-constexpr auto _tzcPat_IsDestShortP8 = destIs<hasType<NUR_TYPE_SHORT_P8, NUR_TYPE_USHORT_P8>>;
-
-constexpr auto _tzcPat_SetDestUnpackedByPacked = onDest<typeAsPackedPiece>;
-constexpr auto _tzcPat_SetDestUnpackedSquare = onDest<typeAsPackedPiece>;
-constexpr auto _tzcPat_SetDestUnpackedBytes = onDest<typeAsPackedPiece>;
-constexpr auto _tzcPat_SetTypePackedByChannels = typeAsPackedPiece;
-constexpr auto _tzcPat_SetTypeFromNextDestPacked = typeAsUnpackedPiece;
-constexpr auto kDividesPiece = inTurn<_tzcPat_SetTypeFromNextDestPacked, onSource<0, typeAsUnpackedPiece>, onSource<1, typeAsUnpackedPiece>>;
-
-// All of up to four components.
-constexpr auto _tzcPat_SetPackedSelectENext = spreadSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskM = finishSpread;
-constexpr auto _tzcPat_SetImmPackedMaskL = gatherSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskK = inTurn<gatherMask<0, kNeighbours>, markFullWrite>;
-// The first and the last four of eight.
-constexpr auto _tzcPat_SetPackedSelectE = spreadSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskJ = finishSpread;
-constexpr auto _tzcPat_SetImmPackedMaskI = gatherSelectors<0, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskH = gatherMask<0, kNeighbours>;
-constexpr auto _tzcPat_SetPackedSelectD = spreadSelectors<4, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskG = finishSpread;
-constexpr auto _tzcPat_SetImmPackedMaskF = gatherSelectors<4, kNeighbours>;
-constexpr auto _tzcPat_SetImmPackedMaskE = gatherMask<4, kNeighbours>;
-// The second, third and fourth component of each channel. The first ones lie where they are needed.
-constexpr auto _tzcPat_SetImmPackedMaskB = finishSpread;
-constexpr auto _tzcPat_SetPackedSelectA = spreadSelectors<1, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedShiftA = gatherSelectors<1, kOneInEachChannel>;
-constexpr auto _tzcPat_SetImmPackedMaskA = gatherMask<1, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedSelectC = spreadSelectors<2, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedShiftC = gatherSelectors<2, kOneInEachChannel>;
-constexpr auto _tzcPat_SetImmPackedMaskD = gatherMask<2, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedSelectB = spreadSelectors<3, kOneInEachChannel>;
-constexpr auto _tzcPat_SetPackedShiftB = gatherSelectors<3, kOneInEachChannel>;
-constexpr auto _tzcPat_SetImmPackedMaskC = gatherMask<3, kOneInEachChannel>;
-
 constexpr TZC_PATTERN kDivAndMod[] = {
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestPackedSmall)},
-     {emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedByPacked),
-           o2(_tzcPat_SetPackedSelectENext), o2(_tzcPat_SetImmPackedMaskM)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedByPacked),
-           o3(_tzcPat_SetPackedSelectENext), o3(_tzcPat_SetImmPackedMaskM)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypePackedByChannels), o2(_tzcPat_SetImmPackedMaskL),
-           o2(_tzcPat_SetImmPackedMaskK))}},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestCharP8)},
-     {emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedSquare), o2(_tzcPat_SetPackedSelectE),
-           o2(_tzcPat_SetImmPackedMaskJ)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedSquare), o3(_tzcPat_SetPackedSelectE),
-           o3(_tzcPat_SetImmPackedMaskJ)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypePackedByChannels), o2(_tzcPat_SetImmPackedMaskI),
-           o2(_tzcPat_SetImmPackedMaskH)),
-      emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedSquare), o2(_tzcPat_SetPackedSelectD),
-           o2(_tzcPat_SetImmPackedMaskG)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedSquare), o3(_tzcPat_SetPackedSelectD),
-           o3(_tzcPat_SetImmPackedMaskG)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypePackedByChannels), o2(_tzcPat_SetImmPackedMaskF),
-           o2(_tzcPat_SetImmPackedMaskE))},
+    // Up to four components in one piece
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPackedSmall, isIntOrBool>)},
+     {spread<0, kNeighbours>(t1, o2),
+      spread<0, kNeighbours>(t2, o3),
+      divide(t3, t1, t2),
+      gather<0, kNeighbours, inTurn<gatherMask<0, kNeighbours>, markFullWrite>>(o1, t3)}},
+    // Eight bytes: the first four, and the last four
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<hasType<NUR_TYPE_CHAR_P8, NUR_TYPE_UCHAR_P8>>)},
+     {spread<0, kNeighbours>(t1, o2),
+      spread<0, kNeighbours>(t2, o3),
+      divide(t3, t1, t2),
+      gather<0, kNeighbours>(o1, t3),
+      spread<4, kNeighbours>(t1, o2),
+      spread<4, kNeighbours>(t2, o3),
+      divide(t3, t1, t2),
+      gather<4, kNeighbours>(o1, t3)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestCharP16)},
-     {emit(kSameOpcode, o1(kDividesPiece), o2, o3),
-      emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedBytes), o2(_tzcPat_SetPackedSelectA),
-           o2(_tzcPat_SetImmPackedMaskB)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedBytes), o3(_tzcPat_SetPackedSelectA),
-           o3(_tzcPat_SetImmPackedMaskB)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypePackedByChannels), o2(_tzcPat_SetPackedShiftA),
-           o2(_tzcPat_SetImmPackedMaskA)),
-      emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedBytes), o2(_tzcPat_SetPackedSelectC),
-           o2(_tzcPat_SetImmPackedMaskB)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedBytes), o3(_tzcPat_SetPackedSelectC),
-           o3(_tzcPat_SetImmPackedMaskB)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypePackedByChannels), o2(_tzcPat_SetPackedShiftC),
-           o2(_tzcPat_SetImmPackedMaskD)),
-      emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedBytes), o2(_tzcPat_SetPackedSelectB),
-           o2(_tzcPat_SetImmPackedMaskB)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedBytes), o3(_tzcPat_SetPackedSelectB),
-           o3(_tzcPat_SetImmPackedMaskB)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypePackedByChannels), o2(_tzcPat_SetPackedShiftB),
-           o2(_tzcPat_SetImmPackedMaskC))},
+    // The first component of each channel lies where it is needed. The second ones follow, and so on.
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<hasType<NUR_TYPE_CHAR_P16, NUR_TYPE_UCHAR_P16>>)},
+     {divide(o1, o2, o3),
+      spread<1, kOneInEachChannel>(t1, o2),
+      spread<1, kOneInEachChannel>(t2, o3),
+      divide(t3, t1, t2),
+      gather<1, kOneInEachChannel>(o1, t3),
+      spread<2, kOneInEachChannel>(t1, o2),
+      spread<2, kOneInEachChannel>(t2, o3),
+      divide(t3, t1, t2),
+      gather<2, kOneInEachChannel>(o1, t3),
+      spread<3, kOneInEachChannel>(t1, o2),
+      spread<3, kOneInEachChannel>(t2, o3),
+      divide(t3, t1, t2),
+      gather<3, kOneInEachChannel>(o1, t3)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestShortP8)},
-     {emit(kSameOpcode, o1(kDividesPiece), o2, o3),
-      emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestUnpackedBytes), o2(_tzcPat_SetPackedSelectA),
-           o2(_tzcPat_SetImmPackedMaskB)),
-      emit(NUR_OP_SWIZZLE, t2, o3(_tzcPat_SetDestUnpackedBytes), o3(_tzcPat_SetPackedSelectA),
-           o3(_tzcPat_SetImmPackedMaskB)),
-      emit(kSameOpcode, t3(kDividesPiece), t1, t2),
-      emit(NUR_OP_SWIZZLE, o1, t3(_tzcPat_SetTypeFromDest), o2(_tzcPat_SetPackedShiftA),
-           o2(_tzcPat_SetImmPackedMaskA))},
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<hasType<NUR_TYPE_SHORT_P8, NUR_TYPE_USHORT_P8>>)},
+     {divide(o1, o2, o3),
+      spread<1, kOneInEachChannel>(t1, o2),
+      spread<1, kOneInEachChannel>(t2, o3),
+      divide(t3, t1, t2),
+      gather<1, kOneInEachChannel>(o1, t3)},
      TZC_PATTERN_SAVES_SOURCES},
+    // A float, or one number
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(_tzcPat_HasHwFeature11, _tzcPat_IsDestBaseFloat, _tzcPat_IsSrc0ImmF1)},
+          .when(chipHas<TZC_HW_DIV_TRIG_PI>, destHolds<NUR_BUILTIN_FLOAT>,
+                sourceIs<0, isFloatValue<1.0f>>)},
      {emit(NUR_OP_RCP, o1, o3)}},
-    {{match(NUR_OP_DIV, o1, o2, o3).whenAny(_tzcPat_IsDestBaseIntOrBool, _tzcPat_HasHwFeature11)},
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .whenAny(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, chipHas<TZC_HW_DIV_TRIG_PI>)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_IsFullNewLinker, sourceIs<1, isReplicated>)},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(hasFullLinker, sourceIs<1, isReplicated>)},
      {emit(NUR_OP_RCP, t1, o3).only(NUR_ENABLE_X),
-      emit(NUR_OP_MUL, o1, o2, t1(_tzcPat_SetSwizzleX))}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_IsFullNewLinker)},
+      emit(NUR_OP_MUL, o1, o2, t1(readX))}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(hasFullLinker)},
      {emit(NUR_OP_RCP, t1, o3),
       emit(NUR_OP_MUL, o1, o2, t1)},
      TZC_PATTERN_SCALAR},
 };
 
 constexpr TZC_PATTERN kRem[] = {
-    {{match(NUR_OP_REM, o1, o2, o3).when(_tzcPat_IsDestFloat)},
+    {{match(NUR_OP_REM, o1, o2, o3).when(destIs<isFloat>)},
      {emit(NUR_OP_DIV, t1, o2, o3),
       emit(NUR_OP_FIX, t2, t1),
-      emit(NUR_OP_MAD, o1, o3(_tzcPat_NegateOperand), t2, o2)},
+      emit(NUR_OP_MAD, o1, o3(negate), t2, o2)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_REM, o1, o2, o3)},
      {emit(NUR_OP_MOD, o1, o2, o3)},
@@ -204,3 +171,6 @@ PatternList divisionPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_DIVISION
+#include "lower/patterns/established_names.h"

@@ -10,6 +10,11 @@ using namespace notation;
 
 namespace {
 
+constexpr float kHalfPi = 1.5707964f, kTwoOverPi = 0.63661975f, kOneOverPi = 0.31830987f,
+                kOneOverTwoPi = 0.15915494f;
+// What that float of 1 / pi lacks, and the angle from which on it matters.
+constexpr float kMissingOfOneOverPi = 1.2841276e-08f, kLargeAngle = 361.28317f;
+
 // The last two sources of a MAD.
 template <FloatBits factor, FloatBits addend>
 constexpr auto setCoefficients =
@@ -18,40 +23,12 @@ template <FloatBits addend>
 constexpr auto setAddend = onSource<2, setFloat<addend>>;
 
 // clang-format off
-constexpr auto _tzcPat_SetAbsModifier = addAbsModifier;
-constexpr auto _tzcPat_CopySrc0Precision = _tzcPat_SetPrecisionFromSrc0;
-constexpr auto _tzcPat_SetHighpRtz = inTurn<_tzcPat_SetSymbolPrecisionHighp, _tzcPat_SetRoundRtz>;
-
-constexpr auto _tzcPat_SetImmF2 = setFloat<2.0f>;
-constexpr auto _tzcPat_SetImmFHalfPi = setFloat<1.5707964f>;
-constexpr auto _tzcPat_SetImmFTwoOverPi = setFloat<0.63661975f>;
-constexpr auto _tzcPat_SetImmFOneOverPi = setFloat<0.31830987f>;
-constexpr auto _tzcPat_SetImmFOneOverTwoPi = setFloat<0.15915494f>;
-constexpr auto _tzcPat_SetImmFTiny = setFloat<1.2841276e-08f>;  // what that float of 1 / pi lacks
-constexpr auto _tzcPat_SetImmF361_28 = setFloat<361.28317f>;    // from here on that matters
-
-// The angle is brought into one turn around 0; there, sin t = t * P(t * t).
-constexpr auto _tzcPat_SetSrc12FOneOverTwoPiHalf = setCoefficients<0.15915494f, 0.5f>;
-constexpr auto _tzcPat_SetSrc12FTwoPiMinusPi = setCoefficients<6.2831855f, -3.1415927f>;
-constexpr auto _tzcPat_SetSrc12FSinC7 = setCoefficients<2.1478734e-06f, -0.00019265003f>;
-constexpr auto _tzcPat_SetSrc2FSinC6 = setAddend<0.0083089853f>;
-constexpr auto _tzcPat_SetSrc2FSinC5 = setAddend<-0.16662438f>;
-constexpr auto _tzcPat_SetSrc2FSinC4 = setAddend<0.99997938f>;
-
-constexpr auto _tzcPat_SetSrc12FAsinC = setCoefficients<0.030381944f, 0.044642858f>;
-constexpr auto _tzcPat_SetSrc2F0_075 = setAddend<0.075f>;
-constexpr auto _tzcPat_SetSrc2FOneSixth = setAddend<0.16666667f>;
-
-constexpr auto _tzcPat_SetSrc12FAtanC3 = setCoefficients<0.02306028f, -0.0904506f>;
-constexpr auto _tzcPat_SetSrc2FAtanC2 = setAddend<0.18449098f>;
-constexpr auto _tzcPat_SetSrc2FAtanC1 = setAddend<-0.33168527f>;
-
 constexpr TZC_PATTERN kLog2[] = {
     // A kernel gets no number for the logarithm of a negative one.
-    {{match(NUR_OP_LOG2, o1, o2).when(_tzcPat_IsCLComputeShader)},
+    {{match(NUR_OP_LOG2, o1, o2).when(inKernel)},
      {emit(NUR_OP_PRE_LOG2, o1, o2)}},
     {{match(NUR_OP_LOG2, o1, o2)},
-     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, o2, _(_tzcPat_SetImmFloatZeroOrMinNormal)),
+     {emit(NUR_OP_SELECT, NUR_COND_GZ, t1, o2, o2, _(setLeastForLog2)),
       emit(NUR_OP_PRE_LOG2, o1, t1)}},
 };
 
@@ -65,30 +42,30 @@ constexpr TZC_PATTERN kPow[] = {
 
 // The reciprocal of a root is one instruction. The root stays unless it is overwritten.
 constexpr TZC_PATTERN kSqrt[] = {
-    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
-      match(NUR_OP_DIV, o1, o3, o1).when(_tzcPat_IsSrc0ImmF1)},
+    {{match(NUR_OP_SQRT, o1, o1).when(chipHas<TZC_HW_SQRT_SIN_COS>),
+      match(NUR_OP_DIV, o1, o3, o1).when(sourceIs<0, isFloatValue<1.0f>>)},
      {emit(NUR_OP_RSQ, o1, o1)}},
-    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
+    {{match(NUR_OP_SQRT, o1, o1).when(chipHas<TZC_HW_SQRT_SIN_COS>),
       match(NUR_OP_DIV, o2, o3, o1)
-          .when(_tzcPat_IsSrc0ImmF1, _tzcPat_CanRecomputeFirst, sparesFirstResult)},
+          .when(sourceIs<0, isFloatValue<1.0f>>, canRecomputeFirst, keepsFirstResult)},
      {emit(NUR_OP_RSQ, o2, o1),
       emit(NUR_OP_SQRT, o1, o1)}},
-    {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10, _tzcPat_SparesMatchedSources),
-      match(NUR_OP_DIV, o3, o4, o1).when(_tzcPat_IsSrc0ImmF1, _tzcPat_CanRecomputeFirst)},
+    {{match(NUR_OP_SQRT, o1, o2).when(chipHas<TZC_HW_SQRT_SIN_COS>, keepsFirstSources),
+      match(NUR_OP_DIV, o3, o4, o1).when(sourceIs<0, isFloatValue<1.0f>>, canRecomputeFirst)},
      {emit(NUR_OP_SQRT, o1, o2),
       emit(NUR_OP_RSQ, o3, o2)}},
-    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
+    {{match(NUR_OP_SQRT, o1, o1).when(chipHas<TZC_HW_SQRT_SIN_COS>),
       match(NUR_OP_RCP, o1, o1)},
      {emit(NUR_OP_RSQ, o1, o1)}},
-    {{match(NUR_OP_SQRT, o1, o1).when(_tzcPat_HasHwFeature10),
-      match(NUR_OP_RCP, o2, o1).when(_tzcPat_CanRecomputeFirst, sparesFirstResult)},
+    {{match(NUR_OP_SQRT, o1, o1).when(chipHas<TZC_HW_SQRT_SIN_COS>),
+      match(NUR_OP_RCP, o2, o1).when(canRecomputeFirst, keepsFirstResult)},
      {emit(NUR_OP_RSQ, o2, o1),
       emit(NUR_OP_SQRT, o1, o1)}},
-    {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10, _tzcPat_SparesMatchedSources),
-      match(NUR_OP_RCP, o3, o1).when(_tzcPat_CanRecomputeFirst)},
+    {{match(NUR_OP_SQRT, o1, o2).when(chipHas<TZC_HW_SQRT_SIN_COS>, keepsFirstSources),
+      match(NUR_OP_RCP, o3, o1).when(canRecomputeFirst)},
      {emit(NUR_OP_SQRT, o1, o2),
       emit(NUR_OP_RSQ, o3, o2)}},
-    {{match(NUR_OP_SQRT, o1, o2).when(_tzcPat_HasHwFeature10)},
+    {{match(NUR_OP_SQRT, o1, o2).when(chipHas<TZC_HW_SQRT_SIN_COS>)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_SQRT, o1, o2)},
      {emit(NUR_OP_RSQ, t1, o2),
@@ -98,71 +75,73 @@ constexpr TZC_PATTERN kSqrt[] = {
 // The angle o2 in half turns, less whole turns, for applications that take the sine of large ones.
 // MULLO gives what the product, rounded toward zero, lacks.
 #define PRECISE_ANGLE_IN_T7                                                                       \
-    emit(NUR_OP_JMPC, NUR_COND_LT, _, o2(_tzcPat_SetAbsModifier), _(_tzcPat_SetImmF361_28)),      \
-    emit(NUR_OP_MULLO, t1(_tzcPat_SetSymbolPrecisionHighp), o2, _(_tzcPat_SetImmFOneOverPi)),     \
-    emit(NUR_OP_MAD, t1, o2, _(_tzcPat_SetImmFTiny), t1),                                         \
-    emit(NUR_OP_MUL, t2(_tzcPat_SetHighpRtz), o2, _(_tzcPat_SetImmFOneOverTwoPi)),                \
+    emit(NUR_OP_JMPC, NUR_COND_LT, _, o2(addAbsModifier), kFloat<kLargeAngle>),                   \
+    emit(NUR_OP_MULLO, t1(makeHighp), o2, kFloat<kOneOverPi>),                                    \
+    emit(NUR_OP_MAD, t1, o2, kFloat<kMissingOfOneOverPi>, t1),                                    \
+    emit(NUR_OP_MUL, t2(inTurn<makeHighp, setRounding<NUR_ROUND_RTZ>>), o2, kFloat<kOneOverTwoPi>),\
     emit(NUR_OP_SIGN, t3, t2),                                                                    \
     emit(NUR_OP_ABS, t4, t2),                                                                     \
     emit(NUR_OP_FRAC, t5, t4),                                                                    \
     emit(NUR_OP_MUL, t6, t5, t3),                                                                 \
-    emit(NUR_OP_MAD, t7, t6, _(_tzcPat_SetImmF2), t1),                                            \
+    emit(NUR_OP_MAD, t7, t6, kFloat<2.0f>, t1),                                                   \
     emit(NUR_OP_JMP),                                                                             \
-    emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack10)),                                                \
-    emit(NUR_OP_MUL, t7, o2, _(_tzcPat_SetImmFOneOverPi)),                                        \
-    emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3))
+    emit(NUR_OP_LABEL, _(linkJumpsBack<10>)),                                                     \
+    emit(NUR_OP_MUL, t7, o2, kFloat<kOneOverPi>),                                                 \
+    emit(NUR_OP_LABEL, _(linkJumpsBack<3>))
 
+// Without an instruction for it, the angle is brought into one turn around 0, where
+// sin t = t * P(t * t).
 constexpr TZC_PATTERN kSin[] = {
-    {{match(NUR_OP_SIN, o1, o2).when(_tzcPat_HasHwFeature11, _tzcPat_IsListedPatchId)},
+    {{match(NUR_OP_SIN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>, needsPreciseAngles)},
      {PRECISE_ANGLE_IN_T7,
       emit(NUR_OP_SINPI, o1, t7)}},
-    {{match(NUR_OP_SIN, o1, o2).when(_tzcPat_HasHwFeature11)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFOneOverPi)),
+    {{match(NUR_OP_SIN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
+     {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kOneOverPi>),
       emit(NUR_OP_SINPI, o1, t1)}},
-    {{match(NUR_OP_SIN, o1, o2).when(_tzcPat_HasHwFeature10)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
+    {{match(NUR_OP_SIN, o1, o2).when(chipHas<TZC_HW_SQRT_SIN_COS>)},
+     {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kTwoOverPi>),
       emit(NUR_OP_SINPI, o1, t1)}},
     {{match(NUR_OP_SIN, o1, o2)},
-     {emit(NUR_OP_MAD, t1, o2, _(_tzcPat_SetSrc12FOneOverTwoPiHalf)),
+     {emit(NUR_OP_MAD, t1, o2, _(setCoefficients<kOneOverTwoPi, 0.5f>)),
       emit(NUR_OP_FRAC, t2, t1),
-      emit(NUR_OP_MAD, t3, t2, _(_tzcPat_SetSrc12FTwoPiMinusPi)),
+      emit(NUR_OP_MAD, t3, t2, _(setCoefficients<4 * kHalfPi, -2 * kHalfPi>)),
       emit(NUR_OP_MUL, t4, t3, t3),
-      emit(NUR_OP_MAD, t5, t4, _(_tzcPat_SetSrc12FSinC7)),
-      emit(NUR_OP_MAD, t6, t4, t5, _(_tzcPat_SetSrc2FSinC6)),
-      emit(NUR_OP_MAD, t7, t4, t6, _(_tzcPat_SetSrc2FSinC5)),
-      emit(NUR_OP_MAD, t8, t4, t7, _(_tzcPat_SetSrc2FSinC4)),
+      emit(NUR_OP_MAD, t5, t4, _(setCoefficients<2.1478734e-06f, -0.00019265003f>)),
+      emit(NUR_OP_MAD, t6, t4, t5, _(setAddend<0.0083089853f>)),
+      emit(NUR_OP_MAD, t7, t4, t6, _(setAddend<-0.16662438f>)),
+      emit(NUR_OP_MAD, t8, t4, t7, _(setAddend<0.99997938f>)),
       emit(NUR_OP_MUL, o1, t8, t3)}},
 };
 
 constexpr TZC_PATTERN kCos[] = {
-    {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature11, _tzcPat_IsListedPatchId)},
+    {{match(NUR_OP_COS, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>, needsPreciseAngles)},
      {PRECISE_ANGLE_IN_T7,
       emit(NUR_OP_COSPI, o1, t7)}},
-    {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature11)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFOneOverPi)),
+    {{match(NUR_OP_COS, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
+     {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kOneOverPi>),
       emit(NUR_OP_COSPI, o1, t1)}},
-    {{match(NUR_OP_COS, o1, o2).when(_tzcPat_HasHwFeature10)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
+    {{match(NUR_OP_COS, o1, o2).when(chipHas<TZC_HW_SQRT_SIN_COS>)},
+     {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kTwoOverPi>),
       emit(NUR_OP_COSPI, o1, t1)}},
     {{match(NUR_OP_COS, o1, o2)},
-     {emit(NUR_OP_ADD, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFHalfPi)),
+     {emit(NUR_OP_ADD, t1(precisionLikeSource0), o2, kFloat<kHalfPi>),
       emit(NUR_OP_SIN, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
 constexpr TZC_PATTERN kTan[] = {
-    {{match(NUR_OP_TAN, o1, o2).when(_tzcPat_HasHwFeature11, _tzcPat_IsListedPatchId)},
+    {{match(NUR_OP_TAN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>, needsPreciseAngles)},
      {PRECISE_ANGLE_IN_T7,
       emit(NUR_OP_SINPI, t8, t7),
       emit(NUR_OP_COSPI, t9, t7),
       emit(NUR_OP_DIV, o1, t8, t9)}},
-    {{match(NUR_OP_TAN, o1, o2).when(_tzcPat_HasHwFeature11)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFOneOverPi)),
+    {{match(NUR_OP_TAN, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
+     {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kOneOverPi>),
       emit(NUR_OP_SINPI, t2, t1),
       emit(NUR_OP_COSPI, t3, t1),
       emit(NUR_OP_DIV, o1, t2, t3)}},
-    {{match(NUR_OP_TAN, o1, o2).when(_tzcPat_HasHwFeature10)},
-     {emit(NUR_OP_MUL, t1(_tzcPat_CopySrc0Precision), o2, _(_tzcPat_SetImmFTwoOverPi)),
+    {{match(NUR_OP_TAN, o1, o2).when(chipHas<TZC_HW_SQRT_SIN_COS>)},
+     {emit(NUR_OP_MUL, t1(precisionLikeSource0), o2, kFloat<kTwoOverPi>),
       emit(NUR_OP_COSPI, t2, t1),
       emit(NUR_OP_SINPI, t3, t1),
       emit(NUR_OP_RCP, t4, t2),
@@ -176,7 +155,7 @@ constexpr TZC_PATTERN kTan[] = {
 };
 
 constexpr TZC_PATTERN kTanPi[] = {
-    {{match(NUR_OP_TANPI, o1, o2).when(_tzcPat_HasHwFeature11)},
+    {{match(NUR_OP_TANPI, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
      {emit(NUR_OP_SINPI, t1, o2),
       emit(NUR_OP_COSPI, t2, o2),
       emit(NUR_OP_DIV, o1, t1, t2)}},
@@ -186,18 +165,18 @@ constexpr TZC_PATTERN kTanPi[] = {
 constexpr TZC_PATTERN kAsin[] = {
     {{match(NUR_OP_ASIN, o1, o2)},
      {emit(NUR_OP_ABS, t1, o2),
-      emit(NUR_OP_SET, NUR_COND_GT, t2, t1, _(setFloat<0.5f>)),
+      emit(NUR_OP_SET, NUR_COND_GT, t2, t1, kFloat<0.5f>),
       emit(NUR_OP_MAD, t3, t1, _(setCoefficients<-0.5f, 0.5f>)),
       emit(NUR_OP_RSQ, t4, t3),
       emit(NUR_OP_RCP, t5, t4),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t6, t2, t5, t1),
       emit(NUR_OP_MUL, t7, t6, t6),
-      emit(NUR_OP_MAD, t8(_tzcPat_SetSrc12FAsinC), t7),
-      emit(NUR_OP_MAD, t8(_tzcPat_SetSrc2F0_075), t7, t8),
-      emit(NUR_OP_MAD, t8(_tzcPat_SetSrc2FOneSixth), t7, t8),
-      emit(NUR_OP_MAD, t8, t7, t8, _(_tzcPat_SetImmFloat1)),
+      emit(NUR_OP_MAD, t8(setCoefficients<0.030381944f, 0.044642858f>), t7),
+      emit(NUR_OP_MAD, t8(setAddend<0.075f>), t7, t8),
+      emit(NUR_OP_MAD, t8(setAddend<0.16666667f>), t7, t8),
+      emit(NUR_OP_MAD, t8, t7, t8, kFloat<1.0f>),
       emit(NUR_OP_MUL, t9, t6, t8),
-      emit(NUR_OP_MAD, t10, t9, _(setFloat<-2.0f>), _(_tzcPat_SetImmFHalfPi)),
+      emit(NUR_OP_MAD, t10, t9, kFloat<-2.0f>, kFloat<kHalfPi>),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t11, t2, t10, t9),
       emit(NUR_OP_NEG, t12, t11),
       emit(NUR_OP_CSELECT, NUR_COND_LZ, o1, o2, t12, t11)}},
@@ -206,7 +185,7 @@ constexpr TZC_PATTERN kAsin[] = {
 constexpr TZC_PATTERN kAcos[] = {
     {{match(NUR_OP_ACOS, o1, o2)},
      {emit(NUR_OP_ASIN, t1, o2),
-      emit(NUR_OP_SUB, o1, _(_tzcPat_SetImmFHalfPi), t1)},
+      emit(NUR_OP_SUB, o1, kFloat<kHalfPi>, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
@@ -214,17 +193,17 @@ constexpr TZC_PATTERN kAcos[] = {
 constexpr TZC_PATTERN kAtan[] = {
     {{match(NUR_OP_ATAN, o1, o2)},
      {emit(NUR_OP_ABS, t1, o2),
-      emit(NUR_OP_SET, NUR_COND_GT, t1, t1, _(_tzcPat_SetImmFloat1)),
+      emit(NUR_OP_SET, NUR_COND_GT, t1, t1, kFloat<1.0f>),
       emit(NUR_OP_RCP, t2, o2),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, t2, t1, t2, o2),
       emit(NUR_OP_MUL, t3, t2, t2),
-      emit(NUR_OP_MAD, t7, t3, _(_tzcPat_SetSrc12FAtanC3)),
-      emit(NUR_OP_MAD, t7, t3, t7, _(_tzcPat_SetSrc2FAtanC2)),
-      emit(NUR_OP_MAD, t7, t3, t7, _(_tzcPat_SetSrc2FAtanC1)),
-      emit(NUR_OP_MAD, t7, t3, t7, _(_tzcPat_SetImmFloat1)),
+      emit(NUR_OP_MAD, t7, t3, _(setCoefficients<0.02306028f, -0.0904506f>)),
+      emit(NUR_OP_MAD, t7, t3, t7, _(setAddend<0.18449098f>)),
+      emit(NUR_OP_MAD, t7, t3, t7, _(setAddend<-0.33168527f>)),
+      emit(NUR_OP_MAD, t7, t3, t7, kFloat<1.0f>),
       emit(NUR_OP_MUL, t7, t2, t7),
       emit(NUR_OP_ABS, t4, t7),
-      emit(NUR_OP_SUB, t2, _(_tzcPat_SetImmFHalfPi), t4),
+      emit(NUR_OP_SUB, t2, kFloat<kHalfPi>, t4),
       emit(NUR_OP_NEG, t5, t2),
       emit(NUR_OP_SELECT, NUR_COND_LT, t2, o2, t5, t2),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, t2, t7)}},
@@ -261,3 +240,6 @@ PatternList functionPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_FUNCTIONS
+#include "lower/patterns/established_names.h"

@@ -29,7 +29,7 @@ uint32_t coordinateCount(const NUR_Inst* load) {
 
 // x and the 0 behind it, with the type of the matched coordinate.
 void readAsRow(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    _tzcPat_SetSwizzleXYYY(context, inst, operand);
+    readXY(context, inst, operand);
     operand->typeId = vectorType(componentOf(context->matched->src[1]), 2);
 }
 
@@ -60,22 +60,22 @@ uint32_t packedOffset(const PatternContext* context) {
     return _tzcLOWER_PackConst5Bit(context->shader, add->src[1], coordinateCount(add->next));
 }
 
-bool _tzcPat_IsOffsetFits5Bit(PatternContext* context, NUR_Inst* add) {
+bool isOffsetSmall(PatternContext* context, NUR_Inst* add) {
     return isInt32(add->dest) && packedOffset(context) != NUR_OFFSET_DOES_NOT_FIT;
 }
 
-bool _tzcPat_IsCoordFromPrevAdd(PatternContext*, NUR_Inst* load) {
+bool takesWholeSum(PatternContext*, NUR_Inst* load) {
     return !isDefined(load->src[2]) &&
            !(leadingChannels(coordinateCount(load)) & ~load->prev->dest->swizzle);
 }
 
-void _tzcPat_PackOffsetImm(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void setPackedOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, NUR_TYPE_INT, packedOffset(context));
 }
 
 // ---- the border colour, which a load from outside the image leaves in its destination
 
-bool _tzcPat_IsOptWord43Flag(PatternContext*, NUR_Inst*) {
+bool allowsPartialReads(PatternContext*, NUR_Inst*) {
     return ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_PARTIAL_IMAGE_READ;
 }
 
@@ -87,7 +87,7 @@ bool fillsRegister(PatternContext*, NUR_Inst* load) {
 }
 
 // The uniform has the colour once for each size of component.
-void _tzcPat_SetSrc0BorderValue(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+void readBorderColour(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const NUR_Uniform* border = NUR_Shader_GetConstBorderValueUniform(context->shader);
     if (!succeeds(context, border ? TZC_OK : TZC_ERR_OUT_OF_MEMORY)) return;
     const NUR_Operand* dest = inst->dest;
@@ -100,7 +100,7 @@ void _tzcPat_SetSrc0BorderValue(PatternContext* context, NUR_Inst* inst, NUR_Ope
                                                           : NUR_SWIZZLE_XXXX;
 }
 
-void _tzcPat_KeepModifierBins(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+void keepBinsAlone(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     NUR_Operand* operand = NUR_Inst_GetZemiModifierOperand(inst);
     const VxModifier all = vxModifier(*operand);
     operand->vxModifier =
@@ -111,59 +111,53 @@ bool isVxModifier(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_VX_MODIFIER;
 }
 
-// clang-format off
-constexpr auto _tzcPat_IsImage1DNonArray = allOf<imageHas<NUR_BUILTIN_IMAGE_1D>, unless<imageHas<NUR_BUILTIN_IMAGE_ARRAY>>>;
-constexpr auto _tzcPat_IsSrc1TypeFloat = sourceIs<1, isFloat>;
-constexpr auto _tzcPat_IsOptWord43Src1Float = allOf<_tzcPat_IsOptWord43Flag, _tzcPat_IsSrc1TypeFloat>;
-constexpr auto _tzcPat_IsVxLoadFullWidth = allOf<_tzcPat_IsOptWord43Flag, fillsRegister>;
-constexpr auto _tzcPat_IsOptWord43Src1FloatFullWidth = allOf<_tzcPat_IsOptWord43Src1Float, _tzcPat_IsVxLoadFullWidth>;
-constexpr auto kHasBins = sourceIs<3, isVxModifier>;
+constexpr auto isLine =
+    allOf<imageHas<NUR_BUILTIN_IMAGE_1D>, unless<imageHas<NUR_BUILTIN_IMAGE_ARRAY>>>;
+constexpr auto hasBins = sourceIs<3, isVxModifier>;
 
-constexpr auto _tzcPat_SetSrc0BorderValueB = _tzcPat_SetSrc0BorderValue;
-constexpr auto _tzcPat_SetTypeIntEnableXY = inTurn<setType<NUR_TYPE_INT_X2>, _tzcPat_SetEnableXY>;
-constexpr auto _tzcPat_SetTypeIntEnableXYZ = _tzcPat_SetEnableXYZIvec3Type;
-
-void typeAsCoordinates(PatternContext* context, NUR_Inst* inst, NUR_Operand* dest) {
-    if (isLoadFromSlices(context->matched->opcode)) return _tzcPat_SetTypeIntEnableXYZ(context, inst, dest);
-    _tzcPat_SetTypeIntEnableXY(context, inst, dest);
+constexpr auto writeIntXY = inTurn<setType<NUR_TYPE_INT_X2>, writeXY>;
+constexpr auto writeIntXYZ = inTurn<setEnable<NUR_ENABLE_XYZ>, setType<NUR_TYPE_INT_X3>>;
+void writeIntCoordinates(PatternContext* context, NUR_Inst* inst, NUR_Operand* dest) {
+    (isLoadFromSlices(context->matched->opcode) ? writeIntXYZ : writeIntXY)(context, inst, dest);
 }
 
+// clang-format off
 constexpr TZC_PATTERN kRead[] = {
-    {{match(NUR_OP_IMG_READ, o1, o2, o3, o4).when(_tzcPat_IsImage1DNonArray)},
-     {emit(NUR_OP_MOV, t1(_tzcPat_SetTypeFromSrc0), o3),
-      emit(NUR_OP_MOV, t1(_tzcPat_SetEnableYTypeFromSrc0), _(_tzcPat_SetImmUint0)),
-      emit(NUR_OP_IMG_LOAD, o1, o2, t1(readAsRow), _(_tzcPat_SetImmUint0), o4)}},
+    {{match(NUR_OP_IMG_READ, o1, o2, o3, o4).when(isLine)},
+     {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),
+      emit(NUR_OP_MOV, t1(inTurn<writeY, typeLikeSource0>), kUint<0>),
+      emit(NUR_OP_IMG_LOAD, o1, o2, t1(readAsRow), kUint<0>, o4)}},
     {{match(NUR_OP_IMG_READ, o1, o2, o3, o4)},
-     {emit(NUR_OP_IMG_LOAD, o1, o2, o3, _(_tzcPat_SetImmUint0), o4)}},
-    {{match(NUR_OP_VX_IMG_READ, o1, o2, o3, o4).when(_tzcPat_IsImage1DNonArray)},
-     {emit(NUR_OP_MOV, t1(_tzcPat_SetTypeFromSrc0), o3),
-      emit(NUR_OP_MOV, t1(_tzcPat_SetEnableYTypeFromSrc0), _(_tzcPat_SetImmUint0)),
-      emit(NUR_OP_VX_IMG_LOAD, o1, o2, t1(readAsRow), _(_tzcPat_SetImmUint0), o4)}},
+     {emit(NUR_OP_IMG_LOAD, o1, o2, o3, kUint<0>, o4)}},
+    {{match(NUR_OP_VX_IMG_READ, o1, o2, o3, o4).when(isLine)},
+     {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),
+      emit(NUR_OP_MOV, t1(inTurn<writeY, typeLikeSource0>), kUint<0>),
+      emit(NUR_OP_VX_IMG_LOAD, o1, o2, t1(readAsRow), kUint<0>, o4)}},
     {{match(NUR_OP_VX_IMG_READ, o1, o2, o3, o4)},
-     {emit(NUR_OP_VX_IMG_LOAD, o1, o2, o3, _(_tzcPat_SetImmUint0), o4)}},
+     {emit(NUR_OP_VX_IMG_LOAD, o1, o2, o3, kUint<0>, o4)}},
 };
 
+// address + z * bytes of a slice
 #define SLICE_ADDRESS_INTO_T1                                                                     \
-    emit(NUR_OP_MAD, t1(_tzcPat_SetEnableZIntType), o2(_tzcPat_SetSwizzleXIntNextReg),            \
-         t1(_tzcPat_SetSwizzleZIntType), o2(_tzcPat_SetSwizzleXIntType))
+    emit(NUR_OP_MAD, t1(writeIntZ), o2(readSliceBytes), t1(readIntZ), o2(readAddress))
 
 constexpr TZC_PATTERN kReadSlice[] = {
     {{match(NUR_OP_IMG_READ_3D, o1, o2, o3, o4)},
-     {emit(NUR_OP_CONVERT, t1(_tzcPat_SetEnableXYZIvec3Type), o3),
+     {emit(NUR_OP_CONVERT, t1(writeIntXYZ), o3),
       SLICE_ADDRESS_INTO_T1,
-      emit(NUR_OP_IMG_LOAD_3D, o1, o2, t1(_tzcPat_SetSwizzleXYZZ), _(_tzcPat_SetImmUint0), o4)},
+      emit(NUR_OP_IMG_LOAD_3D, o1, o2, t1(readXYZ), kUint<0>, o4)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_VX_IMG_READ_3D, o1, o2, o3, o4)},
-     {emit(NUR_OP_CONVERT, t1(_tzcPat_SetEnableXYZIvec3Type), o3),
+     {emit(NUR_OP_CONVERT, t1(writeIntXYZ), o3),
       SLICE_ADDRESS_INTO_T1,
-      emit(NUR_OP_VX_IMG_LOAD_3D, o1, o2, t1(_tzcPat_SetSwizzleXYZZ), _(_tzcPat_SetImmUint0), o4)},
+      emit(NUR_OP_VX_IMG_LOAD_3D, o1, o2, t1(readXYZ), kUint<0>, o4)},
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
 constexpr TZC_PATTERN kWrite[] = {
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsImage1DNonArray)},
-     {emit(NUR_OP_MOV, t1(_tzcPat_SetTypeFromSrc0), o3),
-      emit(NUR_OP_MOV, t1(_tzcPat_SetEnableYTypeFromSrc0), _(_tzcPat_SetImmUint0)),
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(isLine)},
+     {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),
+      emit(NUR_OP_MOV, t1(inTurn<writeY, typeLikeSource0>), kUint<0>),
       emit(NUR_OP_IMG_STORE, o1, o2, t1(readAsRow), o4)}},
     {{match(kAnyOpcode, o1, o2, o3, o4)},
      {emit(NUR_OP_IMG_STORE, o1, o2, o3, o4)}},
@@ -172,64 +166,62 @@ constexpr TZC_PATTERN kWrite[] = {
 // The chip cannot check an address, so the slice is brought inside the image.
 constexpr TZC_PATTERN kWriteSlice[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4)},
-     {emit(NUR_OP_MOV, t1(_tzcPat_SetEnableXYZIvec3Type), o3),
-      emit(NUR_OP_AND_BITWISE, t2(_tzcPat_SetEnableXIntType), o2(_tzcPat_SetSwizzleYUintNextReg),
-           _(_tzcPat_SetImmUint0xFFFF)),
-      emit(NUR_OP_SUB, t2(_tzcPat_SetEnableXIntType), t2(_tzcPat_SetSwizzleXIntType),
-           _(_tzcPat_SetImmInt1)),
-      emit(NUR_OP_CLAMP0MAX, t1(_tzcPat_SetEnableZIntType), t1(_tzcPat_SetSwizzleZIntType),
-           t2(_tzcPat_SetSwizzleXIntType), _(_tzcPat_SetImmInt0)),
+     {emit(NUR_OP_MOV, t1(writeIntXYZ), o3),
+      emit(NUR_OP_AND_BITWISE, t2(writeIntX), o2(readDepth), kUint<0xffff>),
+      emit(NUR_OP_SUB, t2(writeIntX), t2(readIntX), kInt<1>),
+      emit(NUR_OP_CLAMP0MAX, t1(writeIntZ), t1(readIntZ), t2(readIntX), kInt<0>),
       SLICE_ADDRESS_INTO_T1,
-      emit(NUR_OP_IMG_STORE_3D, o1, o2, t1(_tzcPat_SetSwizzleXYZZ), o4)},
+      emit(NUR_OP_IMG_STORE_3D, o1, o2, t1(readXYZ), o4)},
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
 // The sum stays for its other readers.
 constexpr TZC_PATTERN kOffset[] = {
-    {{match(NUR_OP_ADD, o1, o2, o3)
-          .when(precedesLoad, _tzcPat_IsOffsetFits5Bit, _tzcPat_SparesMatchedSources),
-      match(kAnyOpcode, o4, o5, o1, o6, o7).when(_tzcPat_IsCoordFromPrevAdd)},
+    {{match(NUR_OP_ADD, o1, o2, o3).when(precedesLoad, isOffsetSmall, keepsFirstSources),
+      match(kAnyOpcode, o4, o5, o1, o6, o7).when(takesWholeSum)},
      {emit(NUR_OP_ADD, o1, o2, o3),
-      emit(kSecondOpcode, o4, o5, o2, o3(_tzcPat_PackOffsetImm), o7)},
+      emit(kSecondOpcode, o4, o5, o2, o3(setPackedOffset), o7)},
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
 constexpr TZC_PATTERN kLoad[] = {
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Src1Float)},
-     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
-      emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValue)),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, sourceIs<1, isFloat>)},
+     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
+      emit(NUR_OP_MOV, o1(readBorderColour)),
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Flag)},
-     {emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValue)),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads)},
+     {emit(NUR_OP_MOV, o1(readBorderColour)),
       emit(kSameOpcode, o1, o2, o3, o4, o5)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsSrc1TypeFloat)},
-     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(sourceIs<1, isFloat>)},
+     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},
 };
 
 // Where the load fills only some bins, VX_CLAMP of three equal values moves the colour to just those.
 constexpr TZC_PATTERN kVisionLoad[] = {
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Src1FloatFullWidth)},
-     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
-      emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValueB)),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5)
+          .when(allowsPartialReads, sourceIs<1, isFloat>, allowsPartialReads, fillsRegister)},
+     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
+      emit(NUR_OP_MOV, o1(readBorderColour)),
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Src1Float, kHasBins)},
-     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
-      emit(NUR_OP_MOV, t2(_tzcPat_SetSrc0BorderValueB)),
-      emit(NUR_OP_VX_CLAMP, o1(_tzcPat_KeepModifierBins), t2, t2, t2, o5),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5)
+          .when(allowsPartialReads, sourceIs<1, isFloat>, hasBins)},
+     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
+      emit(NUR_OP_MOV, t2(readBorderColour)),
+      emit(NUR_OP_VX_CLAMP, o1(keepBinsAlone), t2, t2, t2, o5),
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsVxLoadFullWidth)},
-     {emit(NUR_OP_MOV, o1(_tzcPat_SetSrc0BorderValueB)),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, fillsRegister)},
+     {emit(NUR_OP_MOV, o1(readBorderColour)),
       emit(kSameOpcode, o1, o2, o3, o4, o5)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsOptWord43Flag, kHasBins)},
-     {emit(NUR_OP_MOV, t1(_tzcPat_SetSrc0BorderValueB)),
-      emit(NUR_OP_VX_CLAMP, o1(_tzcPat_KeepModifierBins), t1, t1, t1, o5),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, hasBins)},
+     {emit(NUR_OP_MOV, t1(readBorderColour)),
+      emit(NUR_OP_VX_CLAMP, o1(keepBinsAlone), t1, t1, t1, o5),
       emit(kSameOpcode, o1, o2, o3, o4, o5)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(_tzcPat_IsSrc1TypeFloat)},
-     {emit(NUR_OP_F2I, t1(typeAsCoordinates), o3),
+    {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(sourceIs<1, isFloat>)},
+     {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},
 };
 // clang-format on
@@ -271,3 +263,6 @@ PatternList imageLoadPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_IMAGE_ACCESS
+#include "lower/patterns/established_names.h"

@@ -11,7 +11,7 @@ using namespace notation;
 
 namespace {
 
-void _tzcPat_SetImmCLImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void setImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     // OpenCL numbers them in the order of the types.
     const uint32_t typeId = imageTypeOf(context->shader, operand);
     const bool isKnown = typeId >= NUR_TYPE_IMAGE1D_T && typeId <= NUR_TYPE_IMAGE3D_T;
@@ -19,62 +19,51 @@ void _tzcPat_SetImmCLImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* 
 }
 
 // clang-format off
-constexpr auto _tzcPat_IsSrc0SymTypeFlag512 = imageHas<NUR_BUILTIN_IMAGE_2D>;
-constexpr auto _tzcPat_IsSrc0SymTypeFlag1024 = imageHas<NUR_BUILTIN_IMAGE_3D>;
-
 constexpr TZC_PATTERN kAddress[] = {
     {{match(NUR_OP_IMG_ADDR, o1, o2, o3)
-          .when(_tzcPat_HasCtxFeature4, _tzcPat_IsSrc0SymTypeFlag1024)},
+          .when(chipHas<TZC_HW_EXTENDED_INSTS>, imageHas<NUR_BUILTIN_IMAGE_3D>)},
      {emit(NUR_OP_IMG_ADDR_3D, kSame, o1, o2, o3)}},
 };
 
 constexpr TZC_PATTERN kWidth[] = {
     {{match(NUR_OP_IMG_WIDTH, o1, o2)},
-     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(_tzcPat_SetSwizzleZUintType),
-           _(_tzcPat_SetImmUint0xFFFF))}},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(readSize), kUint<0xffff>)}},
 };
 
 constexpr TZC_PATTERN kHeight[] = {
     {{match(NUR_OP_IMG_HEIGHT, o1, o2)},
-     {emit(NUR_OP_RSHIFT, kSame, o1, o2(_tzcPat_SetSwizzleZUintType), _(_tzcPat_SetImmUint16))}},
+     {emit(NUR_OP_RSHIFT, kSame, o1, o2(readSize), kUint<16>)}},
 };
 
 constexpr TZC_PATTERN kDepthOrArraySize[] = {
     {{match(kAnyOpcode, o1, o2)},
-     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(_tzcPat_SetSwizzleYUintNextReg),
-           _(_tzcPat_SetImmUint0xFFFF))}},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(readDepth), kUint<0xffff>)}},
 };
 
 constexpr TZC_PATTERN kSize[] = {
-    {{match(NUR_OP_IMG_DIM, o1, o2).when(_tzcPat_IsSrc0SymTypeFlag512)},
-     {emit(NUR_OP_AND_BITWISE, kSame, o1(_tzcPat_SetEnableX), o2(_tzcPat_SetSwizzleZUintType),
-           _(_tzcPat_SetImmUint0xFFFF)),
-      emit(NUR_OP_RSHIFT, kSame, o1(_tzcPat_SetEnableY), o2(_tzcPat_SetSwizzleZUintType),
-           _(_tzcPat_SetImmUint16))}},
-    {{match(NUR_OP_IMG_DIM, o1, o2).when(_tzcPat_IsSrc0SymTypeFlag1024)},
-     {emit(NUR_OP_AND_BITWISE, kSame, o1(_tzcPat_SetEnableX), o2(_tzcPat_SetSwizzleZUintType),
-           _(_tzcPat_SetImmUint0xFFFF)),
-      emit(NUR_OP_RSHIFT, kSame, o1(_tzcPat_SetEnableY), o2(_tzcPat_SetSwizzleZUintType),
-           _(_tzcPat_SetImmUint16)),
-      emit(NUR_OP_AND_BITWISE, kSame, o1(_tzcPat_SetEnableZ), o2(_tzcPat_SetSwizzleYUintNextReg),
-           _(_tzcPat_SetImmUint0xFFFF)),
-      emit(NUR_OP_MOV, kSame, o1(_tzcPat_SetEnableW), o2(_tzcPat_SetImmUint0))}},
+    {{match(NUR_OP_IMG_DIM, o1, o2).when(imageHas<NUR_BUILTIN_IMAGE_2D>)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1(writeX), o2(readSize), kUint<0xffff>),
+      emit(NUR_OP_RSHIFT, kSame, o1(writeY), o2(readSize), kUint<16>)}},
+    {{match(NUR_OP_IMG_DIM, o1, o2).when(imageHas<NUR_BUILTIN_IMAGE_3D>)},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1(writeX), o2(readSize), kUint<0xffff>),
+      emit(NUR_OP_RSHIFT, kSame, o1(writeY), o2(readSize), kUint<16>),
+      emit(NUR_OP_AND_BITWISE, kSame, o1(writeZ), o2(readDepth), kUint<0xffff>),
+      emit(NUR_OP_MOV, kSame, o1(writeW), o2(setUint<0>))}},
 };
 
 constexpr TZC_PATTERN kFormat[] = {
     {{match(NUR_OP_IMG_FORMAT, o1, o2)},
-     {emit(NUR_OP_RSHIFT, kSame, o1, o2(_tzcPat_SetSwizzleZUintNextReg), _(_tzcPat_SetImmUint16))}},
+     {emit(NUR_OP_RSHIFT, kSame, o1, o2(readFormat), kUint<16>)}},
 };
 
 constexpr TZC_PATTERN kOrder[] = {
     {{match(NUR_OP_IMG_ORDER, o1, o2)},
-     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(_tzcPat_SetSwizzleZUintNextReg),
-           _(_tzcPat_SetImmUint0xFFFF))}},
+     {emit(NUR_OP_AND_BITWISE, kSame, o1, o2(readFormat), kUint<0xffff>)}},
 };
 
 constexpr TZC_PATTERN kType[] = {
     {{match(NUR_OP_IMG_TYPE, o1, o2)},
-     {emit(NUR_OP_MOV, kSame, o1, o2(_tzcPat_SetImmCLImageKind))}},
+     {emit(NUR_OP_MOV, kSame, o1, o2(setImageKind))}},
 };
 // clang-format on
 
@@ -105,3 +94,6 @@ PatternList imageQueryPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_IMAGE_QUERIES
+#include "lower/patterns/established_names.h"

@@ -37,49 +37,41 @@ void typeAsPart(NUR_Operand* operand) {
     operand->typeId = vectorType(NUR_TYPE_UINT, typeInfo(operand).channels);
 }
 
-void _tzcPat_SetAllSrcsTo32BitType(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
-    _tzcPat_SetLongOperandTo32BitType(context, inst, nullptr);
+void allToLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+    bothToLowPart(context, inst, nullptr);
 }
 
-// clang-format off
-constexpr auto _tzcPat_SetOperandTo32BitTypeB = _tzcPat_SetOperandTo32BitType;
-constexpr auto _tzcPat_SetOperandTo32BitTypeC = _tzcPat_SetOperandTo32BitType;
-constexpr auto _tzcPat_SetAllSrcsTo32BitTypeB = _tzcPat_SetAllSrcsTo32BitType;
-constexpr auto _tzcPat_SetUpperDestTo32Bit = onDest<toUpperPart>;
-constexpr auto _tzcPat_SetOperandUpperOrSign = inTurn<toUpperPart, _tzcPat_SetDestTo32BitPart>;
-constexpr auto _tzcPat_SetUpperSrc0AndDest = onSource<0, _tzcPat_SetUpperOperandAndDest>;
-constexpr auto _tzcPat_SetUpperSrc01AndDest = inTurn<onSource<1, toUpperPart>, _tzcPat_SetUpperSrc0AndDest>;
-
 // What a modifier does to one word depends on the other.
-constexpr auto kHasPlainSources = allSourcesAre<isUnmodified>;
+constexpr auto hasPlainSources = allSourcesAre<isUnmodified>;
 
+// clang-format off
 constexpr TZC_PATTERN kMovLong[] = {
     {{match(NUR_OP_MOV_LONG, o1, o2, o3)},
-     {emit(NUR_OP_MOV, kSame, o1(_tzcPat_SetOperandTo32BitTypeB), o2),
-      emit(NUR_OP_MOV, kSame, o1(_tzcPat_SetUpperDestTo32Bit), o3)},
+     {emit(NUR_OP_MOV, kSame, o1(bothToLowPart), o2),
+      emit(NUR_OP_MOV, kSame, o1(onDest<toUpperPart>), o3)},
      TZC_PATTERN_SAVES_SOURCES},
 };
 
 constexpr TZC_PATTERN kLongLo[] = {
-    {{match(NUR_OP_LONGLO, o1, o2).when(kHasPlainSources)},
-     {emit(NUR_OP_MOV, kSame, o1, o2(_tzcPat_SetOperandTo32BitTypeC))}},
+    {{match(NUR_OP_LONGLO, o1, o2).when(hasPlainSources)},
+     {emit(NUR_OP_MOV, kSame, o1, o2(bothToLowPart))}},
 };
 
 constexpr TZC_PATTERN kLongHi[] = {
-    {{match(NUR_OP_LONGHI, o1, o2).when(kHasPlainSources)},
-     {emit(NUR_OP_MOV, kSame, o1, o2(_tzcPat_SetOperandUpperOrSign))}},
+    {{match(NUR_OP_LONGHI, o1, o2).when(hasPlainSources)},
+     {emit(NUR_OP_MOV, kSame, o1, o2(inTurn<toUpperPart, onDest<toLowPart>>))}},
 };
 
 constexpr TZC_PATTERN kBitwise[] = {
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsCLLong, kHasPlainSources)},
-     {emit(kSameOpcode, o1(_tzcPat_SetAllSrcsTo32BitType), o2, o3),
-      emit(kSameOpcode, o1(_tzcPat_SetUpperSrc01AndDest), o2, o3)}},
+    {{match(kAnyOpcode, o1, o2, o3).when(writesLong, hasPlainSources)},
+     {emit(kSameOpcode, o1(allToLowPart), o2, o3),
+      emit(kSameOpcode, o1(inTurn<onSource<1, toUpperPart>, onSource<0, bothToUpperPart>>), o2, o3)}},
 };
 
 constexpr TZC_PATTERN kNot[] = {
-    {{match(NUR_OP_NOT_BITWISE, o1, o2).when(_tzcPat_IsCLLong, kHasPlainSources)},
-     {emit(NUR_OP_NOT_BITWISE, o1(_tzcPat_SetAllSrcsTo32BitTypeB), o2),
-      emit(NUR_OP_NOT_BITWISE, o1(_tzcPat_SetUpperSrc0AndDest), o2)}},
+    {{match(NUR_OP_NOT_BITWISE, o1, o2).when(writesLong, hasPlainSources)},
+     {emit(NUR_OP_NOT_BITWISE, o1(allToLowPart), o2),
+      emit(NUR_OP_NOT_BITWISE, o1(onSource<0, bothToUpperPart>), o2)}},
 };
 // clang-format on
 
@@ -98,15 +90,13 @@ void toLowPart(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     typeAsPart(operand);
 }
 
-void _tzcPat_SetLongOperandTo32BitType(PatternContext* context, NUR_Inst* inst,
-                                       NUR_Operand* operand) {
+void bothToLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     toLowPart(context, inst, inst->dest);
     if (operand) return toLowPart(context, inst, operand);
     for (NUR_Operand* source : sourcesOf(inst)) toLowPart(context, inst, source);
 }
 
-TZC_ERR _tzcPat_SetOperandToLongUpperPart(PatternContext* context, NUR_Inst*, NUR_Operand* operand,
-                                          uint32_t offset) {
+TZC_ERR takeUpperPart(PatternContext* context, NUR_Inst*, NUR_Operand* operand, uint32_t offset) {
     if (isImmediate(operand)) {
         becomeNumber(
             operand, NUR_TYPE_UINT,
@@ -123,7 +113,7 @@ TZC_ERR _tzcPat_SetOperandToLongUpperPart(PatternContext* context, NUR_Inst*, NU
 }
 
 void toUpperPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    succeeds(context, _tzcPat_SetOperandToLongUpperPart(context, inst, operand, kUpperPartOffset));
+    succeeds(context, takeUpperPart(context, inst, operand, kUpperPartOffset));
 }
 
 PatternList longPatterns(uint32_t opcode) {
@@ -146,3 +136,6 @@ PatternList longPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_LONG
+#include "lower/patterns/established_names.h"

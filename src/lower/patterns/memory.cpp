@@ -33,21 +33,21 @@ void typeDestAs(NUR_Inst* inst, uint32_t typeId) {
 }
 
 // The operand and the destination.
-void _tzcPat_SetContainerType(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void typeAsContainer(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = containerOf(operand);
     typeDestAs(inst, operand->typeId);
 }
 
-void _tzcPat_SetContainerTypeOfSrc0(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
+void typeDestAsContainerOfSource0(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     typeDestAs(inst, containerOf(inst->src[0]));
 }
 
-void _tzcPat_SetContainerTypeOfPrevSrc0(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void typeAsContainerOfPrevious(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = containerOf(inst->prev->src[0]);
     operand->swizzle = NUR_TypeId_Conv2Swizzle(operand->typeId);
 }
 
-void _tzcPat_SetFromPrevDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void shapeLikePreviousDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = inst->prev->dest->typeId;
     operand->swizzle = inst->prev->dest->swizzle;
 }
@@ -78,6 +78,7 @@ bool hasBothPairs(const NUR_Operand* dest) {
     return dest->swizzle & NUR_ENABLE_XY && dest->swizzle & NUR_ENABLE_ZW;
 }
 
+// From the first component on.
 template <Pair pair, int32_t further>
 void setPairOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t skipped =
@@ -118,135 +119,107 @@ bool isAtomicInMemory(PatternContext*, NUR_Inst* inst) {
     return isGlobalAtomic(inst->opcode);
 }
 
-// clang-format off
 constexpr auto isCharP3 = hasType<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
 constexpr auto isShortP3 = hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>;
-constexpr auto _tzcPat_IsDestCharP3 = destIs<isCharP3>;
-constexpr auto _tzcPat_IsDestShortP3 = destIs<isShortP3>;
-constexpr auto _tzcPat_IsSrc2CharP3 = sourceIs<2, isCharP3>;
-constexpr auto _tzcPat_IsSrc2ShortP3 = sourceIs<2, isShortP3>;
-constexpr auto _tzcPat_IsSrc2Packed = sourceIs<2, isPacked>;
-constexpr auto _tzcPat_IsSrc2PackedWide = sourceIs<2, isPacked, takesTwoRegisters>;
-constexpr auto _tzcPat_IsCLLongSplitEnable = allOf<_tzcPat_IsCLLong, destIs<takesTwoRegisters, hasBothPairs>>;
-constexpr auto _tzcPat_IsCLLongSplitEnableB = _tzcPat_IsCLLongSplitEnable;
-constexpr auto _tzcPat_IsCLLongSingleHalf = allOf<_tzcPat_IsCLLong, destIs<takesTwoRegisters>, unless<destIs<hasBothPairs>>>;
-constexpr auto _tzcPat_IsCLLongXYOrOne = _tzcPat_IsCLLongSingleHalf;
+constexpr auto writesLongsOfBothPairs = allOf<writesLong, destIs<takesTwoRegisters, hasBothPairs>>;
+constexpr auto writesLongsOfOnePair =
+    allOf<writesLong, destIs<takesTwoRegisters>, unless<destIs<hasBothPairs>>>;
 
-// Selectors and masks that pack three components, and that unpack them.
-constexpr auto _tzcPat_SetImmI0x840 = setInt<0x840>;
-constexpr auto _tzcPat_SetImmI7Full = inTurn<setInt<0x7>, markFullWrite>;
-constexpr auto _tzcPat_SetImmI0x420 = setInt<0x420>;
-constexpr auto _tzcPat_SetImmI63Full = inTurn<setInt<0x3f>, markFullWrite>;
-constexpr auto _tzcPat_SetConstUniformIvec2 = setUniform<NUR_TYPE_INT_X2, 0x10000, 2>;
-constexpr auto _tzcPat_SetImmI0x111 = inTurn<setInt<0x111>, markFullWrite>;
-constexpr auto _tzcPat_SetImmI0x20100 = setInt<0x20100>;
-constexpr auto _tzcPat_SetImmI0x333 = inTurn<setInt<0x333>, markFullWrite>;
+// Of what was loaded for a pair, the low or the upper words of its components,
+template <Pair pair>
+constexpr auto takeLowWords = unzipPair<pair, 0>;
+template <Pair pair>
+constexpr auto takeUpperWords = inTurn<onDest<toUpperPart>, unzipPair<pair, 1>>;
+// and of the value that is stored.
+template <Pair pair>
+constexpr auto lowWords = inTurn<toLowPart, zipPair<pair>>;
+template <Pair pair>
+constexpr auto upperWords = inTurn<toUpperPart, zipPair<pair>>;
+// The same, with the offset of the words as the second source.
+template <Pair pair>
+constexpr auto lowWordsAtOffset = inTurn<onSource<1, setPairOffset<pair, 0>>, lowWords<pair>>;
+template <Pair pair>
+constexpr auto upperWordsAtOffset =
+    inTurn<onSource<1, setPairOffset<pair, kWordBytes>>, upperWords<pair>>;
 
-constexpr auto _tzcPat_SetDestHalfContainer = inTurn<_tzcPat_SetLowHalfOperand, _tzcPat_SetContainerType>;
-constexpr auto _tzcPat_SetLowHalfDestHalf16 = _tzcPat_SetDestHalfContainer;
-constexpr auto _tzcPat_SetHighHalfSourceHalf16 = inTurn<_tzcPat_SetHighHalfSource, _tzcPat_SetContainerType>;
-constexpr auto _tzcPat_SetOperandNextRegister = _tzcPat_SetHighHalfSourceHalf16;
-
-constexpr auto _tzcPat_SetDestEnableLowPair = loadPair<kFirstPair>;
-constexpr auto _tzcPat_SetDestEnableHighPair = loadPair<kSecondPair>;
-constexpr auto _tzcPat_SetPairs = unzipPair<kFirstPair, 0>;
-constexpr auto _tzcPat_SetUpperDestPairs = inTurn<onDest<toUpperPart>, unzipPair<kFirstPair, 1>>;
-constexpr auto _tzcPat_SetOddChannels = unzipPair<kSecondPair, 0>;
-constexpr auto _tzcPat_SetUpperDestOddChannels = inTurn<onDest<toUpperPart>, unzipPair<kSecondPair, 1>>;
-
-constexpr auto _tzcPat_SetUpperSwizzleB = inTurn<toLowPart, zipPair<kFirstPair>>;
-constexpr auto _tzcPat_SetUpperOperandSwizzleB = inTurn<toUpperPart, zipPair<kFirstPair>>;
-constexpr auto _tzcPat_SetUpperSwizzleA = inTurn<toLowPart, zipPair<kSecondPair>>;
-constexpr auto _tzcPat_SetUpperOperandSwizzleA = inTurn<toUpperPart, zipPair<kSecondPair>>;
-// The same where the offset is known,
-constexpr auto _tzcPat_SetShiftUpperB = inTurn<onSource<1, setPairOffset<kFirstPair, 0>>, _tzcPat_SetUpperSwizzleB>;
-constexpr auto _tzcPat_SetUpperShiftB = inTurn<onSource<1, setPairOffset<kFirstPair, kWordBytes>>, _tzcPat_SetUpperOperandSwizzleB>;
-constexpr auto _tzcPat_SetShiftUpperA = inTurn<onSource<1, setPairOffset<kSecondPair, 0>>, _tzcPat_SetUpperSwizzleA>;
-constexpr auto _tzcPat_SetUpperShiftA = inTurn<onSource<1, setPairOffset<kSecondPair, kWordBytes>>, _tzcPat_SetUpperOperandSwizzleA>;
-// and what is added to it where it is not.
-constexpr auto _tzcPat_SetSrc1I4DestInt = inTurn<onSource<1, setInt<kWordBytes>>, _tzcPat_SetEnableXIntType>;
-constexpr auto _tzcPat_SetShiftForDestByte = inTurn<onSource<1, setPairOffset<kSecondPair, 0>>, _tzcPat_SetEnableXIntType>;
-constexpr auto _tzcPat_SetShiftForDestByteB = inTurn<onSource<1, setPairOffset<kSecondPair, kWordBytes>>, _tzcPat_SetEnableXIntType>;
-
+// clang-format off
 constexpr TZC_PATTERN kLoad[] = {
     // In front of an atomic a LOAD stands for the address. Its value may have readers of its own.
-    {{match(NUR_OP_LOAD, o1, o2, o3).when(_tzcPat_SparesMatchedSources),
+    {{match(NUR_OP_LOAD, o1, o2, o3).when(keepsFirstSources),
       match(kAnyOpcode, o4, o1, o5).when(isAtomicInMemory)},
      {emit(NUR_OP_LOAD, o1, o2, o3),
       emit(kSecondOpcode, o4, o2, o3, o5)}},
     {{match(NUR_OP_LOAD, o1, o2, o3),
       match(kAnyOpcode, o4, o1, o5).when(isAtomicInMemory)},
      {emit(kSecondOpcode, o4, o2, o3, o5)}},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestCharP3)},
-     {emit(kSameOpcode, t1(_tzcPat_SetContainerType), o2, o3),
-      emit(NUR_OP_SWIZZLE, o1, t1, o3(_tzcPat_SetImmI0x840), o3(_tzcPat_SetImmI7Full))}},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestShortP3)},
-     {emit(kSameOpcode, t1(_tzcPat_SetContainerType), o2, o3),
-      emit(NUR_OP_SWIZZLE, o1, t1, o3(_tzcPat_SetImmI0x420), o3(_tzcPat_SetImmI63Full))}},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestPackedWide, destIs<takesTwoRegisters>)},
-     {emit(kSameOpcode, o1(_tzcPat_SetDestHalfContainer), o2, o3),
-      emit(NUR_OP_ADD, t1(_tzcPat_SetSrc1I16DestInt), o3),
-      emit(kSameOpcode, o1(_tzcPat_SetOperandNextRegister), o2, t1)},
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isCharP3>)},
+     {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
+      emit(NUR_OP_SWIZZLE, o1, t1, o3(setInt<0x840>), o3(inTurn<setInt<0x7>, markFullWrite>))}},
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isShortP3>)},
+     {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
+      emit(NUR_OP_SWIZZLE, o1, t1, o3(setInt<0x420>), o3(inTurn<setInt<0x3f>, markFullWrite>))}},
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked, isWide>, destIs<takesTwoRegisters>)},
+     {emit(kSameOpcode, o1(inTurn<toLowHalf, typeAsContainer>), o2, o3),
+      emit(NUR_OP_ADD, t1(by<setInt<16>, writeIntX>), o3),
+      emit(kSameOpcode, o1(inTurn<toHighHalf, typeAsContainer>), o2, t1)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsDestPacked)},
-     {emit(kSameOpcode, o1(_tzcPat_SetContainerType), o2, o3)}},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsCLLongXYOrOne)},
-     {emit(kSameOpcode, t1(_tzcPat_SetDestEnableLowPair), o2, o3),
-      emit(NUR_OP_MOV, o1, t1(_tzcPat_SetPairs)),
-      emit(NUR_OP_MOV, o1, t1(_tzcPat_SetUpperDestPairs))}},
-    {{match(kAnyOpcode, o1, o2, o3).when(_tzcPat_IsCLLongSplitEnable)},
-     {emit(kSameOpcode, t1(_tzcPat_SetDestEnableLowPair), o2, o3),
-      emit(NUR_OP_ADD, t2(_tzcPat_SetShiftForDestByte), o3),
-      emit(kSameOpcode, t3(_tzcPat_SetDestEnableHighPair), o2, t2),
-      emit(NUR_OP_MOV, o1, t1(_tzcPat_SetPairs)),
-      emit(NUR_OP_MOV, o1, t1(_tzcPat_SetUpperDestPairs)),
-      emit(NUR_OP_MOV, o1, t3(_tzcPat_SetOddChannels)),
-      emit(NUR_OP_MOV, o1, t3(_tzcPat_SetUpperDestOddChannels))}},
+    {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked>)},
+     {emit(kSameOpcode, o1(typeAsContainer), o2, o3)}},
+    {{match(kAnyOpcode, o1, o2, o3).when(writesLongsOfOnePair)},
+     {emit(kSameOpcode, t1(loadPair<kFirstPair>), o2, o3),
+      emit(NUR_OP_MOV, o1, t1(takeLowWords<kFirstPair>)),
+      emit(NUR_OP_MOV, o1, t1(takeUpperWords<kFirstPair>))}},
+    {{match(kAnyOpcode, o1, o2, o3).when(writesLongsOfBothPairs)},
+     {emit(kSameOpcode, t1(loadPair<kFirstPair>), o2, o3),
+      emit(NUR_OP_ADD, t2(by<setPairOffset<kSecondPair, 0>, writeIntX>), o3),
+      emit(kSameOpcode, t3(loadPair<kSecondPair>), o2, t2),
+      emit(NUR_OP_MOV, o1, t1(takeLowWords<kFirstPair>)),
+      emit(NUR_OP_MOV, o1, t1(takeUpperWords<kFirstPair>)),
+      emit(NUR_OP_MOV, o1, t3(takeLowWords<kSecondPair>)),
+      emit(NUR_OP_MOV, o1, t3(takeUpperWords<kSecondPair>))}},
 };
 
 constexpr TZC_PATTERN kStore[] = {
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsSrc2CharP3)},
-     {emit(NUR_OP_SWIZZLE, t1(_tzcPat_SetContainerTypeOfSrc0), o4,
-           o3(_tzcPat_SetConstUniformIvec2), o3(_tzcPat_SetImmI0x111)),
-      emit(kSameOpcode, o1(_tzcPat_SetFromPrevDest), o2, o3,
-           t1(_tzcPat_SetContainerTypeOfPrevSrc0))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsSrc2ShortP3)},
-     {emit(NUR_OP_SWIZZLE, t1(_tzcPat_SetContainerTypeOfSrc0), o4, o3(_tzcPat_SetImmI0x20100),
-           o3(_tzcPat_SetImmI0x333)),
-      emit(kSameOpcode, o1(_tzcPat_SetFromPrevDest), o2, o3,
-           t1(_tzcPat_SetContainerTypeOfPrevSrc0))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsSrc2PackedWide)},
-     {emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetLowHalfDestHalf16)),
-      emit(NUR_OP_ADD, t1(_tzcPat_SetSrc1I16DestInt), o3),
-      emit(kSameOpcode, o1, o2, t1, o4(_tzcPat_SetHighHalfSourceHalf16))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsSrc2Packed)},
-     {emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetContainerType))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsSrc1ImmZero, _tzcPat_IsCLLongSingleHalf)},
-     {emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetShiftUpperB)),
-      emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetUpperShiftB))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsSrc1ImmZero, _tzcPat_IsCLLongSplitEnableB)},
-     {emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetShiftUpperB)),
-      emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetUpperShiftB)),
-      emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetShiftUpperA)),
-      emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetUpperShiftA))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsCLLongSingleHalf)},
-     {emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetUpperSwizzleB)),
-      emit(NUR_OP_ADD, t1(_tzcPat_SetSrc1I4DestInt), o3),
-      emit(kSameOpcode, o1, o2, t1, o4(_tzcPat_SetUpperOperandSwizzleB))}},
-    {{match(kAnyOpcode, o1, o2, o3, o4).when(_tzcPat_IsCLLongSplitEnableB)},
-     {emit(kSameOpcode, o1, o2, o3, o4(_tzcPat_SetUpperSwizzleB)),
-      emit(NUR_OP_ADD, t1(_tzcPat_SetSrc1I4DestInt), o3),
-      emit(kSameOpcode, o1, o2, t1, o4(_tzcPat_SetUpperOperandSwizzleB)),
-      emit(NUR_OP_ADD, t2(_tzcPat_SetShiftForDestByte), o3),
-      emit(kSameOpcode, o1, o2, t2, o4(_tzcPat_SetUpperSwizzleA)),
-      emit(NUR_OP_ADD, t3(_tzcPat_SetShiftForDestByteB), o3),
-      emit(kSameOpcode, o1, o2, t3, o4(_tzcPat_SetUpperOperandSwizzleA))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isCharP3>)},
+     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4,
+           o3(setUniform<NUR_TYPE_INT_X2, 0x10000, 2>), o3(inTurn<setInt<0x111>, markFullWrite>)),
+      emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isShortP3>)},
+     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(setInt<0x20100>),
+           o3(inTurn<setInt<0x333>, markFullWrite>)),
+      emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked, takesTwoRegisters>)},
+     {emit(kSameOpcode, o1, o2, o3, o4(inTurn<toLowHalf, typeAsContainer>)),
+      emit(NUR_OP_ADD, t1(by<setInt<16>, writeIntX>), o3),
+      emit(kSameOpcode, o1, o2, t1, o4(inTurn<toHighHalf, typeAsContainer>))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked>)},
+     {emit(kSameOpcode, o1, o2, o3, o4(typeAsContainer))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesLongsOfOnePair)},
+     {emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kFirstPair>)),
+      emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kFirstPair>))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesLongsOfBothPairs)},
+     {emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kFirstPair>)),
+      emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kFirstPair>)),
+      emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kSecondPair>)),
+      emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kSecondPair>))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(writesLongsOfOnePair)},
+     {emit(kSameOpcode, o1, o2, o3, o4(lowWords<kFirstPair>)),
+      emit(NUR_OP_ADD, t1(by<setInt<kWordBytes>, writeIntX>), o3),
+      emit(kSameOpcode, o1, o2, t1, o4(upperWords<kFirstPair>))}},
+    {{match(kAnyOpcode, o1, o2, o3, o4).when(writesLongsOfBothPairs)},
+     {emit(kSameOpcode, o1, o2, o3, o4(lowWords<kFirstPair>)),
+      emit(NUR_OP_ADD, t1(by<setInt<kWordBytes>, writeIntX>), o3),
+      emit(kSameOpcode, o1, o2, t1, o4(upperWords<kFirstPair>)),
+      emit(NUR_OP_ADD, t2(by<setPairOffset<kSecondPair, 0>, writeIntX>), o3),
+      emit(kSameOpcode, o1, o2, t2, o4(lowWords<kSecondPair>)),
+      emit(NUR_OP_ADD, t3(by<setPairOffset<kSecondPair, kWordBytes>, writeIntX>), o3),
+      emit(kSameOpcode, o1, o2, t3, o4(upperWords<kSecondPair>))}},
 };
 
 // An atomic that has only an address gets its offset.
 constexpr TZC_PATTERN kAtomic[] = {
     {{match(kAnyOpcode, o1, o2, o3)},
-     {emit(kSameOpcode, o1, o2, _(_tzcPat_SetImmInt0), o3)}},
+     {emit(kSameOpcode, o1, o2, kInt<0>, o3)}},
 };
 // clang-format on
 
@@ -266,3 +239,6 @@ PatternList memoryPatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_MEMORY
+#include "lower/patterns/established_names.h"

@@ -18,8 +18,8 @@ constexpr uint32_t kShortsPerRegister = kRegisterBytes / kShortBytes;
 
 // The selectors of the destination's lower or upper eight components. False when they are not known
 // at compile time; the operand then reads just that word.
-bool _tzcPat_GetSwizzleSelector(PatternContext* context, NUR_Operand* operand, uint32_t half,
-                                uint32_t* outWord) {
+bool knowsSelectors(PatternContext* context, NUR_Operand* operand, uint32_t half,
+                    uint32_t* outWord) {
     if (NUR_Operand_IsConstOrInitUniform(operand)) {
         *outWord = NUR_Operand_GetConstChannelValue(operand, context->shader, half, nullptr);
         return true;
@@ -36,7 +36,7 @@ void selectBetweenHalves(PatternContext* context, NUR_Inst* inst, NUR_Operand* o
     NUR_Operand* maskOperand = inst->src[2];
     const uint32_t mask = maskOperand->immediate >> (destHalf * kRegisterBytes) & 0xffff;
     uint32_t selectors;
-    if (!_tzcPat_GetSwizzleSelector(context, operand, destHalf, &selectors)) {
+    if (!knowsSelectors(context, operand, destHalf, &selectors)) {
         return becomeNumber(maskOperand, NUR_TYPE_INT, mask);
     }
     Selection selection(kShortBytes);
@@ -59,7 +59,7 @@ bool isTwoRegistersOfShorts(const NUR_Operand* operand) {
     return componentBytes(operand) == kShortBytes && typeInfo(operand).regCount == 2;
 }
 
-void _tzcPat_CopyFullWriteFlag(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+void markAsMatched(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     inst->isFullDef = context->matched->isFullDef;
 }
 
@@ -82,7 +82,7 @@ void typeBySign(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = isSigned(operand) ? signedTypeId : unsignedTypeId;
 }
 
-void _tzcPat_SetDestShortP4BySign(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void typeDestAsFourShorts(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     inst->dest->typeId = isSigned(operand) ? NUR_TYPE_SHORT_P4 : NUR_TYPE_USHORT_P4;
     inst->dest->swizzle = NUR_ENABLE_XY;
 }
@@ -101,139 +101,123 @@ bool isPlainInt32(const NUR_Operand* operand) {
     return isInt32(operand) && isUnmodified(operand);
 }
 
-void _tzcPat_SetImmPow2(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void setPowerOfTwo(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, NUR_TYPE_UINT, 1u << (operand->immediate & 31));
 }
 
-// clang-format off
-constexpr auto _tzcPat_IsSrc0PackedWide = sourceIs<0, isPacked, _tzcPat_IsWideOperand>;
-constexpr auto _tzcPat_IsSrc0CharP3 = sourceIs<0, isPartOfChannel>;
-constexpr auto _tzcPat_IsSrc0ShortP3 = sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>;
-constexpr auto _tzcPat_IsSrc1IntImmDiffSym = allOf<sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, _tzcPat_SparesMatchedSources>;
-constexpr auto _tzcPat_AreSrc2Src3Const = allOf<sourceIs<2, isLiteral>, sourceIs<3, isLiteral>>;
 // Which register a component comes from must be known here.
-constexpr auto kReadsTwoRegisters = allOf<_tzcPat_IsSrc0PackedWide, sourceIs<0, isTwoRegistersOfShorts>, sourceIs<1, isKnown>, sourceIs<2, isImmediate>>;
-constexpr auto kWritesTwoRegisters = allOf<_tzcPat_IsDestPackedWide, destIs<isTwoRegistersOfShorts>, sourceIs<2, isImmediate>>;
+constexpr auto readsTwoRegisters =
+    allOf<sourceIs<0, isPacked, isWide>, sourceIs<0, isTwoRegistersOfShorts>, sourceIs<1, isKnown>,
+          sourceIs<2, isImmediate>>;
+constexpr auto writesTwoRegisters =
+    allOf<destIs<isPacked, isWide>, destIs<isTwoRegistersOfShorts>, sourceIs<2, isImmediate>>;
 
-constexpr auto _tzcPat_SetLowSelectors = selectBetweenHalves<0, 0>;
-constexpr auto _tzcPat_SetLowSelectorsHigh = selectBetweenHalves<0, 1>;
-constexpr auto _tzcPat_SetHighSelectorsLow = selectBetweenHalves<1, 0>;
-constexpr auto _tzcPat_SetHighSelectorsHigh = selectBetweenHalves<1, 1>;
-constexpr auto _tzcPat_SetDestTypeInt = onDest<_tzcPat_SetEnableXIntType>;
-constexpr auto _tzcPat_SetSrc1LowBytesMask = maskBytes<true>;
-constexpr auto _tzcPat_SetSrc1HighByteMask = maskBytes<false>;
-constexpr auto _tzcPat_SetTypeCharP3BySign = typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
-constexpr auto _tzcPat_SetTypeShortP3BySign = typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>;
-constexpr auto _tzcPat_SetImmPackedSelect = setSelectors<paddedByLast>;
-constexpr auto _tzcPat_SetImmI255Full = inTurn<setInt<255>, markFullWrite>;
-constexpr auto _tzcPat_SetImmI8 = setInt<8>;
-
+// clang-format off
 constexpr TZC_PATTERN kMov[] = {
     // Two comparisons with a value to write are a conditional move of the legacy language.
-    {{match(NUR_OP_MOV, o1, o2).when(_tzcPat_SparesMatchedSources),
+    {{match(NUR_OP_MOV, o1, o2).when(keepsFirstSources),
       match(NUR_OP_COMPARE, NUR_COND_NOT, o3, o1, o4)
-          .when(sourceIs<1, isDefined>, _tzcPat_CanRecomputeFirst, _tzcPat_SparesMatchedSources),
-      match(NUR_OP_MOV, o5, o2).when(_tzcPat_SparesMatchedSources),
+          .when(sourceIs<1, isDefined>, canRecomputeFirst, keepsFirstSources),
+      match(NUR_OP_MOV, o5, o2).when(keepsFirstSources),
       match(NUR_OP_COMPARE, NUR_COND_NZ, o3, o5, o6)},
      {emit(NUR_OP_MOV, o1, o2),
       emit(NUR_OP_MOV, o5, o2),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, o3, o2, o6, o4)}},
-    {{match(NUR_OP_MOV, o1, o2).when(_tzcPat_IsCLLong, sourceIs<0, isUnmodified>)},
-     {emit(NUR_OP_MOV, o1, o2(_tzcPat_SetOperandTo32BitType)),
-      emit(NUR_OP_MOV, o1, o2(_tzcPat_SetUpperOperandAndDest))}},
+    {{match(NUR_OP_MOV, o1, o2).when(writesLong, sourceIs<0, isUnmodified>)},
+     {emit(NUR_OP_MOV, o1, o2(bothToLowPart)),
+      emit(NUR_OP_MOV, o1, o2(bothToUpperPart))}},
 };
 
 constexpr TZC_PATTERN kSwizzle[] = {
-    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)
-          .when(_tzcPat_IsDestSplitHalfTrivial, kReadsTwoRegisters)},
-     {emit(NUR_OP_SWIZZLE, o1, o2(_tzcPat_SetLowHalfOperand), o3(_tzcPat_SetLowSelectors), o4),
-      emit(NUR_OP_SWIZZLE, o1, o2(_tzcPat_SetHighHalfSource), o3(_tzcPat_SetLowSelectorsHigh), o4)},
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(destIs<isSameInBothHalves>, readsTwoRegisters)},
+     {emit(NUR_OP_SWIZZLE, o1, o2(toLowHalf), o3(selectBetweenHalves<0, 0>), o4),
+      emit(NUR_OP_SWIZZLE, o1, o2(toHighHalf), o3(selectBetweenHalves<0, 1>), o4)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)
-          .when(kWritesTwoRegisters, _tzcPat_IsSrc0SplitHalfTrivial)},
-     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetLowHalfDest), o2, o3(_tzcPat_SetLowSelectors), o4),
-      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetHighHalfDest), o2, o3(_tzcPat_SetHighSelectorsLow), o4)},
+          .when(writesTwoRegisters, sourceIs<0, isSameInBothHalves>)},
+     {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2, o3(selectBetweenHalves<0, 0>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2, o3(selectBetweenHalves<1, 0>), o4)},
      TZC_PATTERN_SAVES_SOURCES},
-    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(kWritesTwoRegisters, kReadsTwoRegisters)},
-     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetLowHalfDest), o2(_tzcPat_SetLowHalfOperand),
-           o3(_tzcPat_SetLowSelectors), o4),
-      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetHighHalfDest), o2(_tzcPat_SetLowHalfOperand),
-           o3(_tzcPat_SetHighSelectorsLow), o4),
-      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetLowHalfDest), o2(_tzcPat_SetHighHalfSource),
-           o3(_tzcPat_SetLowSelectorsHigh), o4),
-      emit(NUR_OP_SWIZZLE, o1(_tzcPat_SetHighHalfDest), o2(_tzcPat_SetHighHalfSource),
-           o3(_tzcPat_SetHighSelectorsHigh), o4)},
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(writesTwoRegisters, readsTwoRegisters)},
+     {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2(toLowHalf), o3(selectBetweenHalves<0, 0>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2(toLowHalf), o3(selectBetweenHalves<1, 0>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2(toHighHalf), o3(selectBetweenHalves<0, 1>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2(toHighHalf), o3(selectBetweenHalves<1, 1>),
+           o4)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)},
-     {emit(NUR_OP_SWIZZLE, o1(_tzcPat_CopyFullWriteFlag), o2, o3,
-           o4(_tzcPat_SetFullWriteIfAllPacked))}},
+     {emit(NUR_OP_SWIZZLE, o1(markAsMatched), o2, o3, o4(markFullWriteIfAll))}},
 };
 
 // OpenCL asks for the top bit of each component, the graphics languages for any bit.
 constexpr TZC_PATTERN kAny[] = {
-    {{match(NUR_OP_ANY, o1, o2).when(sourceIs<0, _tzcPat_IsWideOperand>)},
-     {emit(NUR_OP_ANY, t1(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetLowHalfOperand)),
-      emit(NUR_OP_ANY, t2(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetHighHalfSource)),
+    {{match(NUR_OP_ANY, o1, o2).when(sourceIs<0, isWide>)},
+     {emit(NUR_OP_ANY, t1(onDest<writeIntX>), o2(toLowHalf)),
+      emit(NUR_OP_ANY, t2(onDest<writeIntX>), o2(toHighHalf)),
       emit(NUR_OP_OR_BITWISE, o1, t1, t2)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_ANY, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0CharP3)},
-     {emit(NUR_OP_AND_BITWISE, t1, o2(_tzcPat_SetSrc1LowBytesMask)),
-      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(_tzcPat_SetTypeCharP3BySign),
-           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+    {{match(NUR_OP_ANY, o1, o2).when(inKernel, sourceIs<0, isPartOfChannel>)},
+     {emit(NUR_OP_AND_BITWISE, t1, o2(maskBytes<true>)),
+      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>),
+           kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
-    {{match(NUR_OP_ANY, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0ShortP3)},
-     {emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestShortP4BySign), o2(_tzcPat_SetImmPackedSelect),
-           o2(_tzcPat_SetImmI255Full)),
-      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(_tzcPat_SetTypeShortP3BySign),
-           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+    {{match(NUR_OP_ANY, o1, o2)
+          .when(inKernel, sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>)},
+     {emit(NUR_OP_SWIZZLE, t1, o2(typeDestAsFourShorts), o2(setSelectors<paddedByLast>),
+           o2(inTurn<setInt<255>, markFullWrite>)),
+      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1,
+           t1(typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>), kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
-    {{match(NUR_OP_ANY, o1, o2).when(_tzcPat_IsCLComputeShader)},
-     {emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, o2, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+    {{match(NUR_OP_ANY, o1, o2).when(inKernel)},
+     {emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, o2, kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
     {{match(NUR_OP_ANY, o1, o2)},
-     {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(_tzcPat_SetTypeFromSrc0), o2,
-           _(_tzcPat_SetImmInt0x80000000), _(_tzcPat_SetImmInt0)),
-      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(shapeLikeSource<0>), o2, kInt<INT32_MIN>, kInt<0>),
+      emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1, kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
 constexpr TZC_PATTERN kAll[] = {
-    {{match(NUR_OP_ALL, o1, o2).when(sourceIs<0, _tzcPat_IsWideOperand>)},
-     {emit(NUR_OP_ALL, t1(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetLowHalfOperand)),
-      emit(NUR_OP_ALL, t2(_tzcPat_SetDestTypeInt), o2(_tzcPat_SetHighHalfSource)),
+    {{match(NUR_OP_ALL, o1, o2).when(sourceIs<0, isWide>)},
+     {emit(NUR_OP_ALL, t1(onDest<writeIntX>), o2(toLowHalf)),
+      emit(NUR_OP_ALL, t2(onDest<writeIntX>), o2(toHighHalf)),
       emit(NUR_OP_AND_BITWISE, o1, t1, t2)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_ALL, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0CharP3)},
-     {emit(NUR_OP_OR_BITWISE, t1, o2(_tzcPat_SetSrc1HighByteMask)),
-      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(_tzcPat_SetTypeCharP3BySign),
-           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+    {{match(NUR_OP_ALL, o1, o2).when(inKernel, sourceIs<0, isPartOfChannel>)},
+     {emit(NUR_OP_OR_BITWISE, t1, o2(maskBytes<false>)),
+      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>),
+           kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
-    {{match(NUR_OP_ALL, o1, o2).when(_tzcPat_IsCLComputeShader, _tzcPat_IsSrc0ShortP3)},
-     {emit(NUR_OP_SWIZZLE, t1, o2(_tzcPat_SetDestShortP4BySign), o2(_tzcPat_SetImmPackedSelect),
-           o2(_tzcPat_SetImmI255Full)),
-      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(_tzcPat_SetTypeShortP3BySign),
-           _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+    {{match(NUR_OP_ALL, o1, o2)
+          .when(inKernel, sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>)},
+     {emit(NUR_OP_SWIZZLE, t1, o2(typeDestAsFourShorts), o2(setSelectors<paddedByLast>),
+           o2(inTurn<setInt<255>, markFullWrite>)),
+      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1,
+           t1(typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>), kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
-    {{match(NUR_OP_ALL, o1, o2).when(_tzcPat_IsCLComputeShader)},
-     {emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, o2, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+    {{match(NUR_OP_ALL, o1, o2).when(inKernel)},
+     {emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, o2, kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
     {{match(NUR_OP_ALL, o1, o2)},
-     {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(_tzcPat_SetTypeFromSrc0), o2,
-           _(_tzcPat_SetImmInt0x80000000), _(_tzcPat_SetImmInt0)),
-      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1, _(_tzcPat_SetImmInt1), _(_tzcPat_SetImmInt0))},
+     {emit(NUR_OP_CSELECT, NUR_COND_NZ, t1(shapeLikeSource<0>), o2, kInt<INT32_MIN>, kInt<0>),
+      emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1, kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
 // The sum no longer waits for the shift, which stays for its other readers.
 constexpr TZC_PATTERN kLeftShift[] = {
-    {{match(NUR_OP_LSHIFT, o1, o2, o3).when(_tzcPat_IsSrc1IntImmDiffSym, destIs<isPlainInt32>),
-      match(NUR_OP_ADD, o4, o1, o5).when(destIs<isPlainInt32>, _tzcPat_CanRecomputeFirst)},
+    {{match(NUR_OP_LSHIFT, o1, o2, o3)
+          .when(sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources,
+                destIs<isPlainInt32>),
+      match(NUR_OP_ADD, o4, o1, o5).when(destIs<isPlainInt32>, canRecomputeFirst)},
      {emit(NUR_OP_LSHIFT, o1, o2, o3),
-      emit(NUR_OP_MAD, o4, o2, o3(_tzcPat_SetImmPow2), o5)}},
-    {{match(NUR_OP_LSHIFT, o1, o2, o3).when(_tzcPat_IsSrc1IntImmDiffSym, destIs<isPlainInt32>),
-      match(NUR_OP_ADD, o4, o5, o1).when(destIs<isPlainInt32>, _tzcPat_CanRecomputeFirst)},
+      emit(NUR_OP_MAD, o4, o2, o3(setPowerOfTwo), o5)}},
+    {{match(NUR_OP_LSHIFT, o1, o2, o3)
+          .when(sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources,
+                destIs<isPlainInt32>),
+      match(NUR_OP_ADD, o4, o5, o1).when(destIs<isPlainInt32>, canRecomputeFirst)},
      {emit(NUR_OP_LSHIFT, o1, o2, o3),
-      emit(NUR_OP_MAD, o4, o2, o3(_tzcPat_SetImmPow2), o5)}},
+      emit(NUR_OP_MAD, o4, o2, o3(setPowerOfTwo), o5)}},
 };
 
 constexpr TZC_PATTERN kCarry[] = {
@@ -242,14 +226,15 @@ constexpr TZC_PATTERN kCarry[] = {
 };
 
 constexpr TZC_PATTERN kBitInsert[] = {
-    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5).when(_tzcPat_AreSrc2Src3Const)},
-     {emit(NUR_OP_LSHIFT, t1, o5, _(_tzcPat_SetImmI8)).only(NUR_ENABLE_X),
+    {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)
+          .when(sourceIs<2, isLiteral>, sourceIs<3, isLiteral>)},
+     {emit(NUR_OP_LSHIFT, t1, o5, kInt<8>).only(NUR_ENABLE_X),
       emit(NUR_OP_OR_BITWISE, t2, t1, o4).only(NUR_ENABLE_X),
       emit(NUR_OP_BITINSERT1, o1, o2, o3, t2)}},
     {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_MOV, t1, o4).only(NUR_ENABLE_X),
-      emit(NUR_OP_MOV, t1, o5(_tzcPat_ReplicateSwizzle0)).only(NUR_ENABLE_Y),
-      emit(NUR_OP_BITINSERT2, o1, o2, o3, t1(_tzcPat_SetSwizzleXYYY))}},
+      emit(NUR_OP_MOV, t1, o5(pickX)).only(NUR_ENABLE_Y),
+      emit(NUR_OP_BITINSERT2, o1, o2, o3, t1(readXY))}},
 };
 
 constexpr TZC_PATTERN kBitCast[] = {
@@ -285,3 +270,6 @@ PatternList movePatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_MOVES
+#include "lower/patterns/established_names.h"

@@ -16,13 +16,13 @@ uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount) {
     return NUR_TypeId_ComposePackedType(componentTypeId, std::bit_ceil(channelCount) * perChannel);
 }
 
-uint32_t _tzcPat_CountPackedChannels(const NUR_Operand* operand) {
+uint32_t countComponents(const NUR_Operand* operand) {
     if (isPacked(operand)) return typeInfo(operand).componentCount;
     const uint32_t channels = operand->isDest ? operand->swizzle : channelsRead(operand);
     return channelCount(channels);
 }
 
-void _tzcPat_SetFullWriteIfAllPacked(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+void markFullWriteIfAll(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     const NUR_Operand* dest = inst->dest;
     if (!isPacked(dest) || !isImmediate(operand)) return;
     const uint32_t byteCount = typeInfo(dest).componentsPerReg * componentBytes(dest);
@@ -31,7 +31,7 @@ void _tzcPat_SetFullWriteIfAllPacked(PatternContext*, NUR_Inst* inst, NUR_Operan
     if (operand->immediate == all) inst->isFullDef = 1;
 }
 
-void _tzcPat_SetIdentitySelect(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+void selectInPlace(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t bytes = componentBytes(inst->dest);
     Selection selection(bytes);
     for (uint32_t i = 0; i < kRegisterBytes / bytes; ++i) selection.add(i, i);

@@ -47,11 +47,11 @@ void setByteMask(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) 
 // The packed vector of this component that fills so many channels.
 uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount);
 // Of a packed vector its components, else the channels that the operand touches.
-uint32_t _tzcPat_CountPackedChannels(const NUR_Operand* operand);
+uint32_t countComponents(const NUR_Operand* operand);
 
 // On the mask of a SWIZZLE.
-void _tzcPat_SetFullWriteIfAllPacked(PatternContext*, NUR_Inst*, NUR_Operand*);
+void markFullWriteIfAll(PatternContext*, NUR_Inst*, NUR_Operand*);
 // Each component stays in its place.
-void _tzcPat_SetIdentitySelect(PatternContext*, NUR_Inst*, NUR_Operand*);
+void selectInPlace(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 }  // namespace tzc

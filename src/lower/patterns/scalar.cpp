@@ -10,11 +10,11 @@ using namespace notation;
 
 namespace {
 
-void _tzcPat_SetHighpIfNextHighp(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    if (isHighp(inst->next->dest)) _tzcPat_SetSymbolPrecisionHighp(context, inst, operand);
+void makeHighpForNext(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+    if (isHighp(inst->next->dest)) makeHighp(context, inst, operand);
 }
 
-void _tzcPat_SetReciprocalConst(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void invert(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     if (isImmediate(operand)) {
         operand->immediateFloat = 1.0f / operand->immediateFloat;
         return;
@@ -115,23 +115,21 @@ bool isVector(PatternContext*, NUR_Inst* inst) {
     return enabledCount(inst->dest) > 1 || !std::ranges::all_of(sourcesOf(inst), isReplicated);
 }
 
-// clang-format off
-constexpr auto _tzcPat_NoHwFeature81 = unless<chipHas<TZC_HW_INT32_DIV>>;
-constexpr auto _tzcPat_NoHwFeature82 = unless<chipHas<TZC_HW_INT_DIV>>;
-constexpr auto _tzcPat_HasHwFeature11B = _tzcPat_HasHwFeature11;
-constexpr auto _tzcPat_IsDestSignedInt32 = destIs<hasComponent<NUR_TYPE_INT>>;
-constexpr auto _tzcPat_IsDestUnsignedInt32 = destIs<hasComponent<NUR_TYPE_UINT>>;
-constexpr auto kDividesIntByNumber = allOf<_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, sourceIs<1, isKnownDivisor>>;
-constexpr auto kDividesUintByNumber = allOf<_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, sourceIs<1, isKnownDivisor>>;
-constexpr auto kIsShortDivision = allOf<meansPrecisions, _tzcPat_IsDestNotHighp, destIs<fitsShort>, allSourcesAre<fitsShort>>;
+constexpr auto dividesIntByNumber =
+    allOf<unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>,
+          sourceIs<1, isKnownDivisor>>;
+constexpr auto dividesUintByNumber =
+    allOf<unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>,
+          sourceIs<1, isKnownDivisor>>;
+constexpr auto isShortDivision =
+    allOf<meansPrecisions, unless<destIs<isHighp>>, destIs<fitsShort>, allSourcesAre<fitsShort>>;
 
+constexpr auto highpFloat = inTurn<asFloat, makeHighp>;
+constexpr auto highpUint = inTurn<asUint, readAsHighp>;
 // Added to the bits of a float: times 2 to the power -32, and four units in the last place more.
-constexpr auto _tzcPat_SetImmU0xf0000004 = setUint<0xf0000004>;
-constexpr auto kHighp = _tzcPat_SetSymbolPrecisionHighp;
-constexpr auto kHighpFloat = inTurn<_tzcPat_SetTypeFloat, kHighp>;
-constexpr auto kHighpUint = _tzcPat_SetTypeUintHighp;
-constexpr auto kUint = _tzcPat_SetTypeUint;
+constexpr uint32_t kScaleDown = 0xf0000004;
 
+// clang-format off
 // ---- set B
 
 constexpr TZC_PATTERN kOneSourceByChannel[] = {
@@ -142,19 +140,20 @@ constexpr TZC_PATTERN kOneSourceByChannel[] = {
 
 constexpr TZC_PATTERN kDivByChannel[] = {
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(isVector, _tzcPat_IsFullNewLinker, _tzcPat_NoHwFeature82, _tzcPat_IsDestIntOrBool)},
+          .when(isVector, hasFullLinker, unless<chipHas<TZC_HW_INT_DIV>>, destIs<isIntOrBool>)},
      {emit(NUR_OP_DIV, o1, o2, o3)},
      TZC_PATTERN_SCALAR},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(isVector, _tzcPat_IsFullNewLinker, _tzcPat_IsDestFloat)},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(isVector, hasFullLinker, destIs<isFloat>)},
      {emit(NUR_OP_DIV, o1, o2, o3)},
      TZC_PATTERN_SCALAR},
 };
 
 constexpr TZC_PATTERN kModByChannel[] = {
-    {{match(NUR_OP_MOD, o1, o2, o3).when(isVector, _tzcPat_NoHwFeature82, _tzcPat_IsDestIntOrBool)},
+    {{match(NUR_OP_MOD, o1, o2, o3)
+          .when(isVector, unless<chipHas<TZC_HW_INT_DIV>>, destIs<isIntOrBool>)},
      {emit(NUR_OP_MOD, o1, o2, o3)},
      TZC_PATTERN_SCALAR},
-    {{match(NUR_OP_MOD, o1, o2, o3).when(isVector, _tzcPat_IsDestFloat)},
+    {{match(NUR_OP_MOD, o1, o2, o3).when(isVector, destIs<isFloat>)},
      {emit(NUR_OP_MOD, o1, o2, o3)},
      TZC_PATTERN_SCALAR},
 };
@@ -162,159 +161,164 @@ constexpr TZC_PATTERN kModByChannel[] = {
 // ---- set C
 
 constexpr TZC_PATTERN kConvert[] = {
-    {{match(NUR_OP_CONVERT, o1, o2).when(_tzcPat_IsPlainCopy)},
+    {{match(NUR_OP_CONVERT, o1, o2).when(isPlainCopy)},
      {emit(NUR_OP_MOV, kSame, o1, o2)}},
 };
 
 constexpr TZC_PATTERN kFix[] = {
     {{match(NUR_OP_FIX, o1, o2)},
-     {emit(NUR_OP_JMPC, NUR_COND_GT, _, o2, _(_tzcPat_SetImmFloat0)),
+     {emit(NUR_OP_JMPC, NUR_COND_GT, _, o2, kFloat<0.0f>),
       emit(NUR_OP_CEIL, o1, o2),
       emit(NUR_OP_JMP),
-      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3)),
+      emit(NUR_OP_LABEL, _(linkJumpsBack<3>)),
       emit(NUR_OP_FLOOR, o1, o2),
-      emit(NUR_OP_LABEL, _(_tzcPat_LinkJumpBack3))},
+      emit(NUR_OP_LABEL, _(linkJumpsBack<3>))},
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
 // The chip gives two factors, whose product is the result.
 constexpr TZC_PATTERN kTwoFactors[] = {
-    {{match(kAnyOpcode, o1, o2).when(_tzcPat_HasHwFeature11B)},
+    {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
      {emit(kSameOpcode, t1, o2).only(NUR_ENABLE_XY),
-      emit(NUR_OP_MUL, o1, t1(_tzcPat_SetSwizzleX), t1(_tzcPat_SetSwizzleY))}},
+      emit(NUR_OP_MUL, o1, t1(readX), t1(readY))}},
 };
 
 constexpr TZC_PATTERN kDiv[] = {
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_IsSrc1FloatImmOrConst)},
-     {emit(NUR_OP_MUL, o1, o2, o3(_tzcPat_SetReciprocalConst))}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_HasHwFeature11B, _tzcPat_IsDestBaseFloat)},
-     {emit(NUR_OP_PRE_DIV, t1(_tzcPat_SetHighpIfNextHighp), o2, o3).only(NUR_ENABLE_XY),
-      emit(NUR_OP_MUL, o1, t1(_tzcPat_SetSwizzleX), t1(_tzcPat_SetSwizzleY))}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_IsDestBaseFloat)},
-     {emit(NUR_OP_RCP, t1(_tzcPat_SetHighpIfNextHighp), o3),
+    {{match(NUR_OP_DIV, o1, o2, o3).when(sourceIs<1, isFloat, isLiteral>)},
+     {emit(NUR_OP_MUL, o1, o2, o3(invert))}},
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(chipHas<TZC_HW_DIV_TRIG_PI>, destHolds<NUR_BUILTIN_FLOAT>)},
+     {emit(NUR_OP_PRE_DIV, t1(makeHighpForNext), o2, o3).only(NUR_ENABLE_XY),
+      emit(NUR_OP_MUL, o1, t1(readX), t1(readY))}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(destHolds<NUR_BUILTIN_FLOAT>)},
+     {emit(NUR_OP_RCP, t1(makeHighpForNext), o3),
       emit(NUR_OP_MUL, o1, o2, t1)}},
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, _tzcPat_IsDestNotHighp)},
-     {emit(NUR_OP_DIV, o1(kHighp), o2(kHighp), o3(kHighp))}},
+          .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>,
+                unless<destIs<isHighp>>)},
+     {emit(NUR_OP_DIV, o1(makeHighp), o2(makeHighp), o3(makeHighp))}},
 };
 
 constexpr TZC_PATTERN kMod[] = {
     // a - b * floor(a / b)
-    {{match(NUR_OP_MOD, o1, o2, o3).when(_tzcPat_IsDestFloat)},
-     {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
+    {{match(NUR_OP_MOD, o1, o2, o3).when(destIs<isFloat>)},
+     {emit(NUR_OP_DIV, t1(makeHighp), o2, o3),
       emit(NUR_OP_FLOOR, t1, t1),
-      emit(NUR_OP_MAD, o1, o3(_tzcPat_NegateOperand), t1, o2)},
+      emit(NUR_OP_MAD, o1, o3(negate), t1, o2)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_MOD, o1, o2, o3)
-          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32, _tzcPat_IsDestNotHighp)},
-     {emit(NUR_OP_MOD, o1(kHighp), o2(kHighp), o3(kHighp))}},
+          .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>,
+                unless<destIs<isHighp>>)},
+     {emit(NUR_OP_MOD, o1(makeHighp), o2(makeHighp), o3(makeHighp))}},
 };
 
 // ---- integer division
 
 constexpr TZC_PATTERN kIntegerDiv[] = {
-    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesIntByNumber, sourceIs<1, isNegative>)},
-     {emit(NUR_OP_DIV, t1(kHighp), o2, o3(setNegated)),
+    {{match(NUR_OP_DIV, o1, o2, o3).when(dividesIntByNumber, sourceIs<1, isNegative>)},
+     {emit(NUR_OP_DIV, t1(makeHighp), o2, o3(setNegated)),
       emit(NUR_OP_NEG, o1, t1)},
      TZC_PATTERN_RESUME_AT_NEW},
     // The shift rounds down, and the quotient of a negative number up.
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(kDividesIntByNumber, sourceIs<1, isPositive, isPowerOfTwo>)},
-     {emit(NUR_OP_ADD, t1(kHighp), o2, _(setLessOne)),
-      emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(kHighp), o2, t1, o2),
+          .when(dividesIntByNumber, sourceIs<1, isPositive, isPowerOfTwo>)},
+     {emit(NUR_OP_ADD, t1(makeHighp), o2, _(setLessOne)),
+      emit(NUR_OP_CSELECT, NUR_COND_LZ, t2(makeHighp), o2, t1, o2),
       emit(NUR_OP_RSHIFT, o1, t2, _(setLog2))}},
     // Here too the quotient of a negative number is one too small.
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(kDividesIntByNumber, sourceIs<0, isUnmodified>,
+          .when(dividesIntByNumber, sourceIs<0, isUnmodified>,
                 sourceIs<1, isPositive, needsNoShift>)},
-     {emit(NUR_OP_RSHIFT, t1(kHighpUint), o2(kUint), _(setUint<31>)),
-      emit(NUR_OP_IMADHI0, o1, o2, _(setMultiplier<NUR_TYPE_INT, 31>), t1(_tzcPat_SetTypeInt))}},
+     {emit(NUR_OP_RSHIFT, t1(highpUint), o2(asUint), kUint<31>),
+      emit(NUR_OP_IMADHI0, o1, o2, _(setMultiplier<NUR_TYPE_INT, 31>), t1(asInt))}},
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(kDividesIntByNumber, sourceIs<1, isPositive, hasSignedReciprocal>)},
-     {emit(NUR_OP_MULHI, t1(kHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>)),
-      emit(NUR_OP_RSHIFT, t2(kHighp), t1, _(setShift<31>)),
-      emit(NUR_OP_RSHIFT, t3(kHighp), o2, _(setUint<31>)),
+          .when(dividesIntByNumber, sourceIs<1, isPositive, hasSignedReciprocal>)},
+     {emit(NUR_OP_MULHI, t1(makeHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>)),
+      emit(NUR_OP_RSHIFT, t2(makeHighp), t1, _(setShift<31>)),
+      emit(NUR_OP_RSHIFT, t3(makeHighp), o2, kUint<31>),
       emit(NUR_OP_SUB, o1, t2, t3)}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesIntByNumber, sourceIs<1, isPositive>)},
-     {emit(NUR_OP_IMADHI0, t1(kHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>), o2),
-      emit(NUR_OP_RSHIFT, t2(kHighp), t1, _(setShift<31>)),
-      emit(NUR_OP_RSHIFT, t3(kHighp), o2, _(setUint<31>)),
+    {{match(NUR_OP_DIV, o1, o2, o3).when(dividesIntByNumber, sourceIs<1, isPositive>)},
+     {emit(NUR_OP_IMADHI0, t1(makeHighp), o2, _(setMultiplier<NUR_TYPE_INT, 31>), o2),
+      emit(NUR_OP_RSHIFT, t2(makeHighp), t1, _(setShift<31>)),
+      emit(NUR_OP_RSHIFT, t3(makeHighp), o2, kUint<31>),
       emit(NUR_OP_SUB, o1, t2, t3)}},
     // The quotient of the absolute values, negated where the signs differ; 0 for a division by 0.
     // SIGN is no help: the chip has it for floats only. t9 is the reciprocal as below, and for half
     // the numbers good enough without the last correction.
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestSignedInt32)},
-     {emit(NUR_OP_ABS, t1(kHighp), o2),
-      emit(NUR_OP_ABS, t2(kHighp), o3),
-      emit(NUR_OP_I2F, t3(kHighpFloat), t2(kUint)),
-      emit(NUR_OP_ADD, t4(kHighpUint), t3(kUint), _(_tzcPat_SetImmU0xf0000004)),
-      emit(NUR_OP_RCP, t5(kHighpFloat), t4(_tzcPat_SetTypeFloat)),
-      emit(NUR_OP_F2I, t6(kHighpUint), t5),
-      emit(NUR_OP_SUB, t7(kHighpUint), _(_tzcPat_SetImmUint0), t2(kUint)),
-      emit(NUR_OP_MUL, t8(kHighpUint), t7, t6),
-      emit(NUR_OP_IMADHI0, t9(kHighpUint), t8, t6, t6),
-      emit(NUR_OP_MULHI, t10(kHighpUint), t9, t1(kUint)),
-      emit(NUR_OP_MAD, t11(kHighpUint), t10, t7, t1(kUint)),
-      emit(NUR_OP_COMPARE, NUR_COND_GE, t12(kHighpUint), t11, t2(kUint)),
-      emit(NUR_OP_SUB, t13(kHighp), t10(_tzcPat_SetTypeInt), t12(_tzcPat_SetTypeInt)),
-      emit(NUR_OP_NEG, t14(kHighp), t13),
-      emit(NUR_OP_XOR_BITWISE, t15(kHighp), o2, o3),
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>)},
+     {emit(NUR_OP_ABS, t1(makeHighp), o2),
+      emit(NUR_OP_ABS, t2(makeHighp), o3),
+      emit(NUR_OP_I2F, t3(highpFloat), t2(asUint)),
+      emit(NUR_OP_ADD, t4(highpUint), t3(asUint), kUint<kScaleDown>),
+      emit(NUR_OP_RCP, t5(highpFloat), t4(asFloat)),
+      emit(NUR_OP_F2I, t6(highpUint), t5),
+      emit(NUR_OP_SUB, t7(highpUint), kUint<0>, t2(asUint)),
+      emit(NUR_OP_MUL, t8(highpUint), t7, t6),
+      emit(NUR_OP_IMADHI0, t9(highpUint), t8, t6, t6),
+      emit(NUR_OP_MULHI, t10(highpUint), t9, t1(asUint)),
+      emit(NUR_OP_MAD, t11(highpUint), t10, t7, t1(asUint)),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t12(highpUint), t11, t2(asUint)),
+      emit(NUR_OP_SUB, t13(makeHighp), t10(asInt), t12(asInt)),
+      emit(NUR_OP_NEG, t14(makeHighp), t13),
+      emit(NUR_OP_XOR_BITWISE, t15(makeHighp), o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_LZ, t13, t15, t14, t13),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t2, t13, _(_tzcPat_SetImmInt0))},
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t2, t13, kInt<0>)},
      TZC_PATTERN_SCALAR},
     {{match(NUR_OP_DIV, o1, o2, o3)
-          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},
-     {emit(NUR_OP_DIV, o1(_tzcPat_SetTypeUshort), o2(_tzcPat_SetTypeUshort),
-           o3(_tzcPat_SetTypeUshort))}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesUintByNumber, sourceIs<1, isPowerOfTwo>)},
+          .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>,
+                isShortDivision)},
+     {emit(NUR_OP_DIV, o1(asUshort), o2(asUshort), o3(asUshort))}},
+    {{match(NUR_OP_DIV, o1, o2, o3).when(dividesUintByNumber, sourceIs<1, isPowerOfTwo>)},
      {emit(NUR_OP_RSHIFT, o1, o2, _(setLog2))}},
-    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesUintByNumber, sourceIs<1, hasShortReciprocal>)},
-     {emit(NUR_OP_MULHI, t1(kHighpUint), o2(kUint), _(setMultiplier<NUR_TYPE_UINT, 32>)),
+    {{match(NUR_OP_DIV, o1, o2, o3).when(dividesUintByNumber, sourceIs<1, hasShortReciprocal>)},
+     {emit(NUR_OP_MULHI, t1(highpUint), o2(asUint), _(setMultiplier<NUR_TYPE_UINT, 32>)),
       emit(NUR_OP_RSHIFT, o1, t1, _(setShift<32>))}},
     // The multiplier's top bit adds the dividend once more, whose sum may not fit.
-    {{match(NUR_OP_DIV, o1, o2, o3).when(kDividesUintByNumber)},
-     {emit(NUR_OP_MULHI, t1(kHighpUint), o2(kUint), _(setMultiplier<NUR_TYPE_UINT, 32>)),
-      emit(NUR_OP_SUB, t2(kHighpUint), o2(kUint), t1),
-      emit(NUR_OP_RSHIFT, t3(kHighpUint), t2, _(_tzcPat_SetImmUint1)),
-      emit(NUR_OP_ADD, t4(kHighpUint), t3, t1),
+    {{match(NUR_OP_DIV, o1, o2, o3).when(dividesUintByNumber)},
+     {emit(NUR_OP_MULHI, t1(highpUint), o2(asUint), _(setMultiplier<NUR_TYPE_UINT, 32>)),
+      emit(NUR_OP_SUB, t2(highpUint), o2(asUint), t1),
+      emit(NUR_OP_RSHIFT, t3(highpUint), t2, kUint<1>),
+      emit(NUR_OP_ADD, t4(highpUint), t3, t1),
       emit(NUR_OP_RSHIFT, o1, t4, _(setShift<32, 1>))}},
     // t4 is at most 2^32 / b, from a float reciprocal. Two corrections make t10 so good that the
     // quotient t11 is right or one too small, which the remainder t12 tells. A comparison that holds
     // gives -1. a / 0 gives a.
-    {{match(NUR_OP_DIV, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32)},
-     {emit(NUR_OP_I2F, t1(kHighpFloat), o3(kUint)),
-      emit(NUR_OP_ADD, t2(kHighpUint), t1(kUint), _(_tzcPat_SetImmU0xf0000004)),
-      emit(NUR_OP_RCP, t3(kHighpFloat), t2(_tzcPat_SetTypeFloat)),
-      emit(NUR_OP_F2I, t4(kHighpUint), t3),
-      emit(NUR_OP_SUB, t5(kHighpUint), _(_tzcPat_SetImmUint0), o3(kUint)),
-      emit(NUR_OP_MUL, t6(kHighpUint), t5, t4),
-      emit(NUR_OP_IMADHI0, t7(kHighpUint), t6, t4, t4),
-      emit(NUR_OP_MUL, t8(kHighpUint), t7, o3(kUint)),
-      emit(NUR_OP_COMPARE, NUR_COND_LT, t9(kHighpUint), t8, t5),
-      emit(NUR_OP_SUB, t10(kHighpUint), t7, t9),
-      emit(NUR_OP_MULHI, t11(kHighpUint), t10, o2(kUint)),
-      emit(NUR_OP_MAD, t12(kHighpUint), t11, t5, o2(kUint)),
-      emit(NUR_OP_COMPARE, NUR_COND_GE, t13(kHighpUint), t12, o3(kUint)),
-      emit(NUR_OP_SUB, t14(kHighpUint), t11, t13),
-      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o3(kUint), t14, o2(kUint))},
+    {{match(NUR_OP_DIV, o1, o2, o3)
+          .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>)},
+     {emit(NUR_OP_I2F, t1(highpFloat), o3(asUint)),
+      emit(NUR_OP_ADD, t2(highpUint), t1(asUint), kUint<kScaleDown>),
+      emit(NUR_OP_RCP, t3(highpFloat), t2(asFloat)),
+      emit(NUR_OP_F2I, t4(highpUint), t3),
+      emit(NUR_OP_SUB, t5(highpUint), kUint<0>, o3(asUint)),
+      emit(NUR_OP_MUL, t6(highpUint), t5, t4),
+      emit(NUR_OP_IMADHI0, t7(highpUint), t6, t4, t4),
+      emit(NUR_OP_MUL, t8(highpUint), t7, o3(asUint)),
+      emit(NUR_OP_COMPARE, NUR_COND_LT, t9(highpUint), t8, t5),
+      emit(NUR_OP_SUB, t10(highpUint), t7, t9),
+      emit(NUR_OP_MULHI, t11(highpUint), t10, o2(asUint)),
+      emit(NUR_OP_MAD, t12(highpUint), t11, t5, o2(asUint)),
+      emit(NUR_OP_COMPARE, NUR_COND_GE, t13(highpUint), t12, o3(asUint)),
+      emit(NUR_OP_SUB, t14(highpUint), t11, t13),
+      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o3(asUint), t14, o2(asUint))},
      TZC_PATTERN_SCALAR},
 };
 
 constexpr TZC_PATTERN kIntegerMod[] = {
     {{match(NUR_OP_MOD, o1, o2, o3)
-          .when(_tzcPat_NoHwFeature81, _tzcPat_IsDestUnsignedInt32, kIsShortDivision)},
-     {emit(NUR_OP_IMOD, o1(_tzcPat_SetTypeUshort), o2(_tzcPat_SetTypeUshort),
-           o3(_tzcPat_SetTypeUshort))}},
-    {{match(NUR_OP_MOD, o1, o2, o3).when(kDividesUintByNumber, sourceIs<1, isPowerOfTwo>)},
+          .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>,
+                isShortDivision)},
+     {emit(NUR_OP_IMOD, o1(asUshort), o2(asUshort), o3(asUshort))}},
+    {{match(NUR_OP_MOD, o1, o2, o3).when(dividesUintByNumber, sourceIs<1, isPowerOfTwo>)},
      {emit(NUR_OP_AND_BITWISE, o1, o2, _(setLessOne))}},
     // a - b * (a / b), which has the sign of a
-    {{match(NUR_OP_MOD, o1, o2, o3).whenAny(kDividesIntByNumber, kDividesUintByNumber)},
-     {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
+    {{match(NUR_OP_MOD, o1, o2, o3).whenAny(dividesIntByNumber, dividesUintByNumber)},
+     {emit(NUR_OP_DIV, t1(makeHighp), o2, o3),
       emit(NUR_OP_MAD, o1, t1, _(setNegated), o2)},
      TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_MOD, o1, o2, o3).when(_tzcPat_NoHwFeature81, _tzcPat_IsDestInt32)},
-     {emit(NUR_OP_DIV, t1(kHighp), o2, o3),
-      emit(NUR_OP_MUL, t2(kHighp), o3, t1),
+    {{match(NUR_OP_MOD, o1, o2, o3).when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<isInt32>)},
+     {emit(NUR_OP_DIV, t1(makeHighp), o2, o3),
+      emit(NUR_OP_MUL, t2(makeHighp), o3, t1),
       emit(NUR_OP_SUB, o1, o2, t2)},
      TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_MOD, o1, o2, o3)},
@@ -378,3 +382,6 @@ PatternList _tzcLOWER_GetM2LDivModPatterns(PatternContext*, NUR_Inst* inst) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_SCALAR
+#include "lower/patterns/established_names.h"

@@ -31,20 +31,20 @@ bool hasPart(PatternContext*, NUR_Inst* inst) {
     return modifier->kind == NUR_OPND_TEXLD && modifier->texld[slot];
 }
 
-void _tzcPat_DropGatherRefZ(PatternContext*, NUR_Inst*, NUR_Operand* modifier) {
+void dropReference(PatternContext*, NUR_Inst*, NUR_Operand* modifier) {
     modifier->texld[NUR_TEXLD_GATHER_REFZ] = nullptr;
     if (!modifier->texld[NUR_TEXLD_GATHER_COMP]) modifier->texldFlags &= ~NUR_TEXLDFLAG_GATHER;
 }
 
 // ---- coordinates
 
-void _tzcPat_SetSwizzleReplicateLast(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void pickLast(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t count = std::max(typeInfo(operand).channels, 1u);
     operand->swizzle = NUR_Swizzle_Broadcast(operand->swizzle, count - 1);
 }
 
 // All of a temporary that several rows have written.
-void _tzcPat_SetSwizzleFromSymType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+void readWhole(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = operand->symbol->typeId;
     operand->swizzle = NUR_TypeId_Conv2Swizzle(operand->typeId);
 }
@@ -55,7 +55,7 @@ void typeAsFloats(NUR_Operand* dest, uint32_t count) {
 }
 
 // The point at which the neighbouring pixel samples.
-void _tzcPat_SetDestEnableBySrc0Reads(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+void typeDestAsCoordinate(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const NUR_Operand* gradient = context->matched->src[kModifierSource]->texld[NUR_TEXLD_DX];
     typeAsFloats(inst->dest, std::max(NUR_TypeId_GetSamplerDimension(samplerTypeOf(context)),
                                       typeInfo(gradient).channels));
@@ -92,303 +92,286 @@ void moveReference(PatternContext*, NUR_Inst* inst, NUR_Operand* modifier) {
     inst->dest->typeId = NUR_TYPE_FLOAT;
 }
 
-// clang-format off
-constexpr auto _tzcPat_IsSrc1Float = sourceIs<1, isFloat>;
-constexpr auto _tzcPat_IsSrc1Signed = sourceIs<1, isSigned>;
-constexpr auto _tzcPat_IsSrc1Unsigned = sourceIs<1, isUnsigned>;
-constexpr auto _tzcPat_IsTexModBiasOnly = modifiersAre<NUR_TEXLDFLAG_BIAS>;
-constexpr auto _tzcPat_IsTexModLodOnly = modifiersAre<NUR_TEXLDFLAG_LOD>;
-constexpr auto _tzcPat_IsTexModGradOnly = modifiersAre<NUR_TEXLDFLAG_GRADIENT>;
-constexpr auto _tzcPat_IsTexModFetchMSOnly = modifiersAre<NUR_TEXLDFLAG_FETCH_MS>;
-constexpr auto _tzcPat_IsTexModGatherOnly = modifiersAre<NUR_TEXLDFLAG_GATHER>;
-constexpr auto _tzcPat_IsTexModGatherBias = modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_BIAS>;
-constexpr auto _tzcPat_IsTexModGatherLod = modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_LOD>;
-constexpr auto _tzcPat_IsTexModGatherRefZOnly = allOf<_tzcPat_IsTexModGatherOnly, hasPart<NUR_TEXLD_GATHER_REFZ>, unless<hasPart<NUR_TEXLD_GATHER_COMP>>>;
-constexpr auto _tzcPat_IsTexModGatherRefZPlus = allOf<unless<_tzcPat_IsTexModGatherOnly>, hasPart<NUR_TEXLD_GATHER_REFZ>>;
+constexpr auto hasReferenceAlone =
+    allOf<modifiersAre<NUR_TEXLDFLAG_GATHER>, hasPart<NUR_TEXLD_GATHER_REFZ>,
+          unless<hasPart<NUR_TEXLD_GATHER_COMP>>>;
+constexpr auto hasReferenceAndMore =
+    allOf<unless<modifiersAre<NUR_TEXLDFLAG_GATHER>>, hasPart<NUR_TEXLD_GATHER_REFZ>>;
 // The coordinate of a cube array is full, so its reference value comes as the bias.
-constexpr auto _tzcPat_IsCubeArrayShadowBias = allOf<isCubeArray, _tzcPat_IsTexModBiasOnly>;
-constexpr auto kHasLoneReference = anyOf<_tzcPat_IsCubeArrayShadowBias, allOf<isCubeArray, _tzcPat_IsTexModGatherRefZOnly>>;
+constexpr auto hasLoneReference = anyOf<allOf<isCubeArray, modifiersAre<NUR_TEXLDFLAG_BIAS>>,
+                                        allOf<isCubeArray, hasReferenceAlone>>;
 
-// The mode words of TEXLD_U.
-constexpr auto _tzcPat_SetImmU0x1100 = setUint<0x1100>;
-constexpr auto _tzcPat_SetImmU0x1101 = setUint<0x1101>;
-constexpr auto _tzcPat_SetImmU0x2001 = setUint<0x2001>;
-constexpr auto _tzcPat_SetTypeFloatSameChannels = _tzcPat_SetTypeFloat;
-constexpr auto _tzcPat_SetDestEnableW = onDest<_tzcPat_SetEnableW>;
-constexpr auto _tzcPat_SetDestLastChannel = moveReference<1>;
-constexpr auto _tzcPat_SetDestSecondLastChannel = moveReference<2>;
-constexpr auto _tzcPat_ReplicateSwizzleFrom1 = pick<NUR_SWIZZLE_XYYY>;
-constexpr auto kWhole = _tzcPat_SetSwizzleFromSymType;
-constexpr auto kFloat = _tzcPat_SetTypeFloatSameChannels;
-
+// clang-format off
 constexpr TZC_PATTERN kRead[] = {
-    {{match(NUR_OP_TEXLD, o1, o2, o3).when(_tzcPat_HasCtxFeature2, _tzcPat_IsNotFragmentShader)},
-     {emit(NUR_OP_TEXLD_LOD, kSame, o1, o2, o3, _(_tzcPat_SetImmInt0))}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3).when(_tzcPat_IsNotFragmentShader)},
-     {emit(NUR_OP_MOV, t1(kFloat), o3).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t1(kFloat), _(_tzcPat_SetImmFloat0)).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, o1, o2, t1(kWhole))}},
+    {{match(NUR_OP_TEXLD, o1, o2, o3).when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
+     {emit(NUR_OP_TEXLD_LOD, kSame, o1, o2, o3, kInt<0>)}},
+    {{match(NUR_OP_TEXLD, o1, o2, o3).when(unless<inFragmentShader>)},
+     {emit(NUR_OP_MOV, t1(asFloat), o3).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MOV, t1(asFloat), kFloat<0.0f>).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
     {{match(NUR_OP_TEXLD, o1, o2, o3)},
      {emit(NUR_OP_TEXLD_PLAIN, kSame, o1, o2, o3)}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly, _tzcPat_HasCtxFeature2)},
+    {{match(NUR_OP_TEXLD, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_TEXLD_LOD, o1, o2, o3, o4)}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly)},
-     {emit(NUR_OP_MOV, t1(kFloat), o3).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t1(kFloat), o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, o1, o2, t1(kWhole))}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(_tzcPat_IsTexModBiasOnly, _tzcPat_HasCtxFeature2)},
+    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_LOD>)},
+     {emit(NUR_OP_MOV, t1(asFloat), o3).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MOV, t1(asFloat), o4).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
+    {{match(NUR_OP_TEXLD, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_TEXLD_BIAS, o1, o2, o3, o4)}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(_tzcPat_IsTexModBiasOnly)},
-     {emit(NUR_OP_MOV, t1(kFloat), o3).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t1(kFloat), o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDB, o1, o2, t1(kWhole))}},
+    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_BIAS>)},
+     {emit(NUR_OP_MOV, t1(asFloat), o3).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MOV, t1(asFloat), o4).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDB, o1, o2, t1(readWhole))}},
     {{match(NUR_OP_TEXLD, o1, o2, o3, o4, o5)
-          .when(_tzcPat_IsTexModGradOnly, _tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_ADD, t1(_tzcPat_SetDestEnableBySrc0Reads), o4, o3).like(o4),
-      emit(NUR_OP_ADD, t2(_tzcPat_SetDestEnableBySrc0Reads), o5, o3).like(o5),
+          .when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>, chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_ADD, t1(typeDestAsCoordinate), o4, o3).like(o4),
+      emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o5, o3).like(o5),
       emit(NUR_OP_TEXLD_G, o1, o2, o3, t1, t2)}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3, o4, o5).when(_tzcPat_IsTexModGatherOnly)},
+    {{match(NUR_OP_TEXLD, o1, o2, o3, o4, o5).when(modifiersAre<NUR_TEXLDFLAG_GATHER>)},
      {emit(NUR_OP_TEXLD_GATHER, o1, o2, o3, o4)}},
-    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(_tzcPat_IsTexModFetchMSOnly)},
+    {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_FETCH_MS>)},
      {emit(NUR_OP_TEXLD_FETCH_MS, o1, o2, o3, o4)}},
 };
 
 constexpr TZC_PATTERN kFetch[] = {
-    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly, _tzcPat_IsSrc1Float)},
-     {emit(NUR_OP_TEXLD_U_F_L, o1, o2, o3, o4, _(_tzcPat_SetImmU0x1101))}},
-    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4).when(_tzcPat_IsTexModBiasOnly, _tzcPat_IsSrc1Float)},
-     {emit(NUR_OP_TEXLD_U_F_B, o1, o2, o3, o4, _(_tzcPat_SetImmU0x2001))}},
-    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly, _tzcPat_IsSrc1Signed)},
-     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, o4, _(_tzcPat_SetImmU0x1100))}},
-    {{match(NUR_OP_TEXLD_U, o1, o2, o3).when(_tzcPat_IsSrc1Signed)},
-     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, _(_tzcPat_SetImmFloat0), _(_tzcPat_SetImmU0x1100))}},
-    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly, _tzcPat_IsSrc1Unsigned)},
-     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, o4, _(_tzcPat_SetImmU0x1100))}},
-    {{match(NUR_OP_TEXLD_U, o1, o2, o3).when(_tzcPat_IsSrc1Unsigned)},
-     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, _(_tzcPat_SetImmFloat0), _(_tzcPat_SetImmU0x1100))}},
+    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, sourceIs<1, isFloat>)},
+     {emit(NUR_OP_TEXLD_U_F_L, o1, o2, o3, o4, kUint<0x1101>)}},
+    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, sourceIs<1, isFloat>)},
+     {emit(NUR_OP_TEXLD_U_F_B, o1, o2, o3, o4, kUint<0x2001>)}},
+    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, sourceIs<1, isSigned>)},
+     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, o4, kUint<0x1100>)}},
+    {{match(NUR_OP_TEXLD_U, o1, o2, o3).when(sourceIs<1, isSigned>)},
+     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, kFloat<0.0f>, kUint<0x1100>)}},
+    {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, sourceIs<1, isUnsigned>)},
+     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, o4, kUint<0x1100>)}},
+    {{match(NUR_OP_TEXLD_U, o1, o2, o3).when(sourceIs<1, isUnsigned>)},
+     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, kFloat<0.0f>, kUint<0x1100>)}},
 };
 
 // The coordinate is divided by its last channel.
 constexpr TZC_PATTERN kProjective[] = {
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3)
-          .when(_tzcPat_HasCtxFeature2, _tzcPat_IsNotFragmentShader)},
-     {emit(NUR_OP_RCP, t1, o3(_tzcPat_SetSwizzleReplicateLast)).like(o3),
+          .when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
+     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
       emit(NUR_OP_MUL, t1, o3, t1).like(o3),
-      emit(NUR_OP_TEXLD_LOD, o1, o2, t1, _(_tzcPat_SetImmFloat0))}},
-    {{match(NUR_OP_TEXLDPROJ, o1, o2, o3).when(_tzcPat_IsNotFragmentShader)},
-     {emit(NUR_OP_RCP, t1(kFloat), o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MUL, t2(kFloat), o3, t1).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t2(kFloat), _(_tzcPat_SetImmFloat0)).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, o1, o2, t2(kWhole))}},
+      emit(NUR_OP_TEXLD_LOD, o1, o2, t1, kFloat<0.0f>)}},
+    {{match(NUR_OP_TEXLDPROJ, o1, o2, o3).when(unless<inFragmentShader>)},
+     {emit(NUR_OP_RCP, t1(asFloat), o3(pickLast)).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MUL, t2(asFloat), o3, t1).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MOV, t2(asFloat), kFloat<0.0f>).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, o1, o2, t2(readWhole))}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3)},
-     {emit(NUR_OP_RCP, t1, o3(_tzcPat_SetSwizzleReplicateLast)).like(o3),
+     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
       emit(NUR_OP_MUL, t2, o3, t1).like(o3),
       emit(NUR_OP_TEXLD, o1, o2, t2)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4)
-          .when(_tzcPat_IsTexModBiasOnly, _tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_RCP, t1, o3(_tzcPat_SetSwizzleReplicateLast)).like(o3),
+          .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
       emit(NUR_OP_MUL, t1, o3, t1).like(o3),
       emit(NUR_OP_TEXLD_BIAS, o1, o2, t1, o4)}},
-    {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(_tzcPat_IsTexModBiasOnly)},
-     {emit(NUR_OP_RCP, t1, o3(_tzcPat_SetSwizzleReplicateLast)).like(o3),
+    {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_BIAS>)},
+     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
       emit(NUR_OP_MUL, t2, o3, t1).like(o3),
-      emit(NUR_OP_MOV, t2(_tzcPat_SetDestEnableW), o4).like(o4),
-      emit(NUR_OP_TEXLDB, o1, o2, t2(kWhole))}},
+      emit(NUR_OP_MOV, t2(onDest<writeW>), o4).like(o4),
+      emit(NUR_OP_TEXLDB, o1, o2, t2(readWhole))}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4, o5)
-          .when(_tzcPat_IsTexModGradOnly, _tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_RCP, t1, o3(_tzcPat_SetSwizzleReplicateLast)).like(o3),
+          .when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>, chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
       emit(NUR_OP_MUL, t1, o3, t1).like(o3),
-      emit(NUR_OP_ADD, t2(_tzcPat_SetDestEnableBySrc0Reads), o4, t1).like(o4),
-      emit(NUR_OP_ADD, t3(_tzcPat_SetDestEnableBySrc0Reads), o5, t1).like(o5),
+      emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o4, t1).like(o4),
+      emit(NUR_OP_ADD, t3(typeDestAsCoordinate), o5, t1).like(o5),
       emit(NUR_OP_TEXLD_G, o1, o2, t1, t2, t3)}},
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4)
-          .when(_tzcPat_IsTexModLodOnly, _tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_RCP, t1, o3(_tzcPat_SetSwizzleReplicateLast)).like(o3),
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_RCP, t1, o3(pickLast)).like(o3),
       emit(NUR_OP_MUL, t1, o3, t1).like(o3),
       emit(NUR_OP_TEXLD_LOD, o1, o2, t1, o4)}},
-    {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly)},
-     {emit(NUR_OP_RCP, t1(kFloat), o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MUL, t1(kFloat), o3, t1).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t1(kFloat), o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, o1, o2, t1(kWhole))}},
+    {{match(NUR_OP_TEXLDPROJ, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_LOD>)},
+     {emit(NUR_OP_RCP, t1(asFloat), o3(pickLast)).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MUL, t1(asFloat), o3, t1).only(NUR_ENABLE_XYZ),
+      emit(NUR_OP_MOV, t1(asFloat), o4).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
 };
 
 // The reference value is the last channel of the coordinate.
 constexpr TZC_PATTERN kShadow[] = {
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
-          .when(unless<isCubeArray>, _tzcPat_IsTexModGatherRefZPlus)},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(unless<isCubeArray>, hasReferenceAndMore)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomForReference)),
-      emit(NUR_OP_MOV, t1, o4(_tzcPat_SetDestLastChannel)),
-      emit(NUR_OP_TEXLDPCF, o1, o2, t1(_tzcPat_SetSwizzleFromSymType), o4(_tzcPat_DropGatherRefZ))},
+      emit(NUR_OP_MOV, t1, o4(moveReference<1>)),
+      emit(NUR_OP_TEXLDPCF, o1, o2, t1(readWhole), o4(dropReference))},
      TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
-          .when(unless<isCubeArray>, _tzcPat_IsTexModGatherRefZOnly)},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(unless<isCubeArray>, hasReferenceAlone)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomForReference)),
-      emit(NUR_OP_MOV, t1, o4(_tzcPat_SetDestLastChannel)),
-      emit(NUR_OP_TEXLDPCF, o1, o2, t1(_tzcPat_SetSwizzleFromSymType))},
+      emit(NUR_OP_MOV, t1, o4(moveReference<1>)),
+      emit(NUR_OP_TEXLDPCF, o1, o2, t1(readWhole))},
      TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5)
-          .when(isCubeArray, _tzcPat_IsTexModGatherRefZPlus, hasPart<NUR_TEXLD_LOD>)},
+          .when(isCubeArray, hasReferenceAndMore, hasPart<NUR_TEXLD_LOD>)},
      {emit(NUR_OP_SAT, t1, o5).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX), o3, o4, t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3).when(_tzcPat_HasCtxFeature2, _tzcPat_IsNotFragmentShader)},
-     {emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX),
-           o3(_tzcPat_SetSwizzleForShadowSampler), _(_tzcPat_SetImmFloat0), t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3).when(_tzcPat_IsNotFragmentShader)},
-     {emit(NUR_OP_SAT, t2, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), o3, o4, t1)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3)
+          .when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
+     {emit(NUR_OP_SAT, t1, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), o3(leaveOutReference), kFloat<0.0f>, t1)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3).when(unless<inFragmentShader>)},
+     {emit(NUR_OP_SAT, t2, o3(pickLast)).only(NUR_ENABLE_X),
       emit(NUR_OP_MOV, t1, o3).only(NUR_ENABLE_XYZ),
-      emit(NUR_OP_MOV, t1, _(_tzcPat_SetImmFloat0)).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, t3, o2(_tzcPat_SetSwizzleX), t1(kWhole)),
+      emit(NUR_OP_MOV, t1, kFloat<0.0f>).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, t3, o2(readX), t1(readWhole)),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t2, t3)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3).when(_tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_PCF, o1, o2(_tzcPat_SetSwizzleX), o3(_tzcPat_SetSwizzleForShadowSampler),
-           t1)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3).when(chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_SAT, t1, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_PCF, o1, o2(readX), o3(leaveOutReference), t1)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3)},
-     {emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD, t2, o2(_tzcPat_SetSwizzleX), o3(_tzcPat_SetSwizzleForShadowSampler)),
+     {emit(NUR_OP_SAT, t1, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD, t2, o2(readX), o3(leaveOutReference)),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t1, t2)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly, _tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX), o3, o4, t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly)},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_SAT, t1, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), o3, o4, t1)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_LOD>)},
      {emit(NUR_OP_MOV, t1, o3).only(NUR_ENABLE_XYZ),
       emit(NUR_OP_MOV, t1, o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_SAT, t2, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLDL, t3, o2(_tzcPat_SetSwizzleX), t1(kWhole)),
+      emit(NUR_OP_SAT, t2, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLDL, t3, o2(readX), t1(readWhole)),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t2, t3)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
-          .when(kHasLoneReference, _tzcPat_HasCtxFeature2, _tzcPat_IsNotFragmentShader)},
+          .when(hasLoneReference, chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2, o3, _(_tzcPat_SetImmFloat0), t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(kHasLoneReference, _tzcPat_HasCtxFeature2)},
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2, o3, kFloat<0.0f>, t1)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(hasLoneReference, chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_PCF, o1, o2, o3, t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(kHasLoneReference)},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(hasLoneReference)},
      {emit(NUR_OP_SAT, t1, o4).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_PCF, t2, o2(_tzcPat_SetSwizzleX), o3),
+      emit(NUR_OP_TEXLD_PCF, t2, o2(readX), o3),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t1, t2)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4)
-          .when(_tzcPat_IsTexModBiasOnly, _tzcPat_HasCtxFeature2)},
-     {emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(_tzcPat_SetSwizzleX), o3, o4, t1)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(_tzcPat_IsTexModBiasOnly)},
+          .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, chipHas<TZC_HW_FULL_LINKER>)},
+     {emit(NUR_OP_SAT, t1, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), o3, o4, t1)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_BIAS>)},
      {emit(NUR_OP_MOV, t1, o3).only(NUR_ENABLE_XYZ),
       emit(NUR_OP_MOV, t1, o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_SAT, t2, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_X),
-      emit(NUR_OP_TEXLDB, t3, o2(_tzcPat_SetSwizzleX), t1(kWhole)),
+      emit(NUR_OP_SAT, t2, o3(pickLast)).only(NUR_ENABLE_X),
+      emit(NUR_OP_TEXLDB, t3, o2(readX), t1(readWhole)),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t2, t3)}},
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5)
-          .when(_tzcPat_IsTexModGradOnly, _tzcPat_HasCtxFeature2)},
+          .when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>, chipHas<TZC_HW_FULL_LINKER>)},
      {emit(NUR_OP_MOV, t1, o3).only(NUR_ENABLE_XYZW),
-      emit(NUR_OP_SAT, t1, o3(_tzcPat_SetSwizzleReplicateLast)).only(NUR_ENABLE_W),
-      emit(NUR_OP_ADD, t2(_tzcPat_SetDestEnableBySrc0Reads), o3, o4).like(o4),
-      emit(NUR_OP_ADD, t3(_tzcPat_SetDestEnableBySrc0Reads), o3, o5).like(o5),
-      emit(NUR_OP_TEXLD_G_PCF, o1, o2(_tzcPat_SetSwizzleX), t1(kWhole), t2, t3)}},
-    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5).when(_tzcPat_IsTexModGatherOnly)},
+      emit(NUR_OP_SAT, t1, o3(pickLast)).only(NUR_ENABLE_W),
+      emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o3, o4).like(o4),
+      emit(NUR_OP_ADD, t3(typeDestAsCoordinate), o3, o5).like(o5),
+      emit(NUR_OP_TEXLD_G_PCF, o1, o2(readX), t1(readWhole), t2, t3)}},
+    {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4, o5).when(modifiersAre<NUR_TEXLDFLAG_GATHER>)},
      {emit(NUR_OP_SAT, t1, o5).only(NUR_ENABLE_X),
       emit(NUR_OP_TEXLD_GATHER_PCF, o1, o2, o3, o4, t1)}},
 };
 
 // The coordinate, divided by its w, with the reference value in z.
 #define PROJECT_INTO_T2                                                                           \
-    emit(NUR_OP_RCP, t1, o3(_tzcPat_ReplicateSwizzle3)).only(NUR_ENABLE_W),                       \
+    emit(NUR_OP_RCP, t1, o3(pickW)).only(NUR_ENABLE_W),                                           \
     emit(NUR_OP_MUL, t2, o3, t1).only(NUR_ENABLE_XYZW)
-#define SATURATE_REFERENCE emit(NUR_OP_SAT, t2, t2(_tzcPat_ReplicateSwizzle2)).only(NUR_ENABLE_Z)
+#define SATURATE_REFERENCE emit(NUR_OP_SAT, t2, t2(pickZ)).only(NUR_ENABLE_Z)
 // The same for a reference value that stands in the modifier.
 #define PROJECT_REFERENCE(reference)                                                              \
-    emit(NUR_OP_MUL, t2, reference(_tzcPat_ReplicateSwizzle0), t1).only(NUR_ENABLE_Z)
+    emit(NUR_OP_MUL, t2, reference(pickX), t1).only(NUR_ENABLE_Z)
 
 constexpr TZC_PATTERN kProjectiveShadow[] = {
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(_tzcPat_IsTexModGatherRefZPlus)},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(hasReferenceAndMore)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomBeforeDivisor)),
-      emit(NUR_OP_MOV, t1, o4(_tzcPat_SetDestSecondLastChannel)),
-      emit(NUR_OP_TEXLDPCFPROJ, o1, o2, t1(_tzcPat_SetSwizzleFromSymType),
-           o4(_tzcPat_DropGatherRefZ))},
+      emit(NUR_OP_MOV, t1, o4(moveReference<2>)),
+      emit(NUR_OP_TEXLDPCFPROJ, o1, o2, t1(readWhole), o4(dropReference))},
      TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(_tzcPat_IsTexModGatherRefZOnly)},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(hasReferenceAlone)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomBeforeDivisor)),
-      emit(NUR_OP_MOV, t1, o4(_tzcPat_SetDestSecondLastChannel)),
-      emit(NUR_OP_TEXLDPCFPROJ, o1, o2, t1(_tzcPat_SetSwizzleFromSymType))},
+      emit(NUR_OP_MOV, t1, o4(moveReference<2>)),
+      emit(NUR_OP_TEXLDPCFPROJ, o1, o2, t1(readWhole))},
      TZC_PATTERN_WHOLE_MODIFIERS | TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3)
-          .when(_tzcPat_HasCtxFeature2, _tzcPat_IsNotFragmentShader)},
+          .when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), _(_tzcPat_SetImmFloat0),
-           t2)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3).when(_tzcPat_IsNotFragmentShader)},
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), t2(readWhole), kFloat<0.0f>, t2)}},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3).when(unless<inFragmentShader>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
-      emit(NUR_OP_MOV, t2, _(_tzcPat_SetImmFloat0)).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, t3, o2(_tzcPat_SetSwizzleX), t2(kWhole)),
-      emit(NUR_OP_SET, NUR_COND_LE, o1, t2(_tzcPat_SetSwizzleZ), t3)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3).when(_tzcPat_HasCtxFeature2)},
+      emit(NUR_OP_MOV, t2, kFloat<0.0f>).only(NUR_ENABLE_W),
+      emit(NUR_OP_TEXLDL, t3, o2(readX), t2(readWhole)),
+      emit(NUR_OP_SET, NUR_COND_LE, o1, t2(readZ), t3)}},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3).when(chipHas<TZC_HW_FULL_LINKER>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), t2)}},
+      emit(NUR_OP_TEXLD_PCF, o1, o2(readX), t2(readWhole), t2)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD, t3, o2(_tzcPat_SetSwizzleX),
-           t2(inTurn<kWhole, _tzcPat_ReplicateSwizzleFrom1>)),
+      emit(NUR_OP_TEXLD, t3, o2(readX), t2(inTurn<readWhole, pick<NUR_SWIZZLE_XYYY>>)),
       emit(NUR_OP_SET, NUR_COND_LE, o1, t2, t3)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4)
-          .when(_tzcPat_IsTexModLodOnly, _tzcPat_HasCtxFeature2)},
+          .when(modifiersAre<NUR_TEXLDFLAG_LOD>, chipHas<TZC_HW_FULL_LINKER>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), o4, t2)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(_tzcPat_IsTexModLodOnly)},
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), t2(readWhole), o4, t2)}},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_LOD>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
       emit(NUR_OP_MOV, t2, o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDL, t3, o2(_tzcPat_SetSwizzleX), t2(kWhole)),
-      emit(NUR_OP_SET, NUR_COND_LE, o1, t2(_tzcPat_SetSwizzleZ), t3)}},
+      emit(NUR_OP_TEXLDL, t3, o2(readX), t2(readWhole)),
+      emit(NUR_OP_SET, NUR_COND_LE, o1, t2(readZ), t3)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4)
-          .when(_tzcPat_IsTexModBiasOnly, _tzcPat_HasCtxFeature2)},
+          .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, chipHas<TZC_HW_FULL_LINKER>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), o4, t2)}},
-    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(_tzcPat_IsTexModBiasOnly)},
+      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), t2(readWhole), o4, t2)}},
+    {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_BIAS>)},
      {PROJECT_INTO_T2,
       SATURATE_REFERENCE,
       emit(NUR_OP_MOV, t2, o4).only(NUR_ENABLE_W),
-      emit(NUR_OP_TEXLDB, t3, o2(_tzcPat_SetSwizzleX), t2(kWhole)),
-      emit(NUR_OP_SET, NUR_COND_LE, o1, t2(_tzcPat_SetSwizzleZ), t3)}},
+      emit(NUR_OP_TEXLDB, t3, o2(readX), t2(readWhole)),
+      emit(NUR_OP_SET, NUR_COND_LE, o1, t2(readZ), t3)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o4, o5)
-          .when(_tzcPat_IsTexModGradOnly, _tzcPat_HasCtxFeature2)},
+          .when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>, chipHas<TZC_HW_FULL_LINKER>)},
      {PROJECT_INTO_T2,
-      emit(NUR_OP_SAT, t2, t2(_tzcPat_ReplicateSwizzle2)).only(NUR_ENABLE_W),
-      emit(NUR_OP_ADD, t3(kFloat), o4, t2(kWhole)).only(NUR_ENABLE_XYZW),
-      emit(NUR_OP_ADD, t4(kFloat), o5, t2(kWhole)).only(NUR_ENABLE_XYZW),
-      emit(NUR_OP_TEXLD_G_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), t3, t4)}},
+      emit(NUR_OP_SAT, t2, t2(pickZ)).only(NUR_ENABLE_W),
+      emit(NUR_OP_ADD, t3(asFloat), o4, t2(readWhole)).only(NUR_ENABLE_XYZW),
+      emit(NUR_OP_ADD, t4(asFloat), o5, t2(readWhole)).only(NUR_ENABLE_XYZW),
+      emit(NUR_OP_TEXLD_G_PCF, o1, o2(readX), t2(readWhole), t3, t4)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o5)
-          .when(_tzcPat_HasCtxFeature2, _tzcPat_IsTexModGatherOnly)},
+          .when(chipHas<TZC_HW_FULL_LINKER>, modifiersAre<NUR_TEXLDFLAG_GATHER>)},
      {PROJECT_INTO_T2,
       PROJECT_REFERENCE(o5),
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), t2)}},
+      emit(NUR_OP_TEXLD_PCF, o1, o2(readX), t2(readWhole), t2)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o5, o6)
-          .when(_tzcPat_HasCtxFeature2, _tzcPat_IsTexModGatherLod)},
+          .when(chipHas<TZC_HW_FULL_LINKER>, modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_LOD>)},
      {PROJECT_INTO_T2,
       PROJECT_REFERENCE(o6),
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), o5, t2)}},
+      emit(NUR_OP_TEXLD_LOD_PCF, o1, o2(readX), t2(readWhole), o5, t2)}},
     {{match(NUR_OP_TEXLDPCFPROJ, o1, o2, o3, o5, o6)
-          .when(_tzcPat_HasCtxFeature2, _tzcPat_IsTexModGatherBias)},
+          .when(chipHas<TZC_HW_FULL_LINKER>,
+                modifiersAre<NUR_TEXLDFLAG_GATHER | NUR_TEXLDFLAG_BIAS>)},
      {PROJECT_INTO_T2,
       PROJECT_REFERENCE(o6),
       SATURATE_REFERENCE,
-      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(_tzcPat_SetSwizzleX), t2(kWhole), o5, t2)}},
+      emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), t2(readWhole), o5, t2)}},
 };
 
 constexpr TZC_PATTERN kLevelQuery[] = {
     {{match(NUR_OP_LODQ, o1, o2, o3)},
      {}, TZC_PATTERN_KEEP},
-    {{match(NUR_OP_LODQ, o1, o2, o3, o4, o5).when(_tzcPat_IsTexModGradOnly)},
-     {emit(NUR_OP_ADD, kSame, t1(_tzcPat_SetDestEnableBySrc0Reads), o3, o4),
-      emit(NUR_OP_ADD, kSame, t2(_tzcPat_SetDestEnableBySrc0Reads), o3, o5),
+    {{match(NUR_OP_LODQ, o1, o2, o3, o4, o5).when(modifiersAre<NUR_TEXLDFLAG_GRADIENT>)},
+     {emit(NUR_OP_ADD, kSame, t1(typeDestAsCoordinate), o3, o4),
+      emit(NUR_OP_ADD, kSame, t2(typeDestAsCoordinate), o3, o5),
       emit(NUR_OP_LODQ, kSame, o1, o2, o3, t1, t2)}},
 };
 // clang-format on
@@ -415,3 +398,6 @@ PatternList texturePatterns(uint32_t opcode) {
 }
 
 }  // namespace tzc
+
+#define TZC_NAMES_OF_TEXTURES
+#include "lower/patterns/established_names.h"

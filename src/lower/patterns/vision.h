@@ -7,20 +7,17 @@
 namespace tzc {
 
 // Keeps how the modifier rounds and saturates.
-void _tzcPat_SetVXModifier(NUR_Operand* operand, uint32_t startBin, uint32_t endBin,
-                           uint32_t sourceBin);
+void setBinsOf(NUR_Operand* operand, uint32_t startBin, uint32_t endBin, uint32_t sourceBin);
 
 template <uint32_t startBin, uint32_t endBin, uint32_t sourceBin>
 void setBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    _tzcPat_SetVXModifier(operand, startBin, endBin, sourceBin);
+    setBinsOf(operand, startBin, endBin, sourceBin);
 }
-inline constexpr auto _tzcPat_SetVXMod_0_3_0 = setBins<0, 3, 0>;
 
 template <uint32_t x, uint32_t y, uint32_t z, uint32_t w>
 inline constexpr auto setWords = setUniform<NUR_TYPE_UINT_X4, x, y, z, w>;
-// For VX_BITEXTRACT: where the fields begin, and their widths. These are the low bytes of the
-// channels.
-inline constexpr auto _tzcPat_SetConstUniformByteShifts = setWords<0x60402000, 0, 0x08080808, 0>;
+// For VX_BITEXTRACT: where the fields begin, and their widths.
+inline constexpr auto setLowByteFields = setWords<0x60402000, 0, 0x08080808, 0>;
 
 PatternList visionFilterPatterns();
 

@@ -44,7 +44,7 @@ void halveChannels(NUR_Operand* operand, uint32_t channelCount, Half half) {
 
 TZC_ERR takeHalf(NUR_Shader* shader, NUR_Operand* operand, Half half) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
-    if (!_tzcPat_IsWideOperand(operand)) {
+    if (!isWide(operand)) {
         if (isPacked(operand) && type.channels > 1) {
             halveChannels(operand, type.channels, half);
             operand->typeId = halfType(type);
@@ -88,12 +88,12 @@ TZC_ERR findUpperOffset(NUR_Inst* access, Value* outOffset) {
 
 }  // namespace
 
-bool _tzcPat_IsWideOperand(const NUR_Operand* operand) {
+bool isWide(const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     return type.kind != NUR_TYPEKIND_MATRIX && type.regCount > (isInt64(operand) ? 2 : 1);
 }
 
-bool _tzcPat_IsScalarOrXRead(const NUR_Operand* operand) {
+bool isSameEverywhere(const NUR_Operand* operand) {
     return typeInfo(operand).kind == NUR_TYPEKIND_SCALAR ||
            (!operand->isDest && !isPacked(operand) && operand->swizzle == NUR_SWIZZLE_XXXX);
 }
@@ -102,14 +102,14 @@ bool _tzcPat_IsScalarOrXRead(const NUR_Operand* operand) {
 // way to memory.
 bool isTooWide(const NUR_Inst* inst) {
     if (const NUR_Operand* data = accessedDataOf(inst)) {
-        return _tzcPat_IsWideOperand(data) && typeInfo(data).kind == NUR_TYPEKIND_VECTOR &&
-               !isPacked(data) && !isInt64(data);
+        return isWide(data) && typeInfo(data).kind == NUR_TYPEKIND_VECTOR && !isPacked(data) &&
+               !isInt64(data);
     }
     if (!inst->srcCount || inst->opcode == NUR_OP_COPY) return false;
-    const bool isWide = _tzcPat_IsWideOperand(inst->dest) ||
-                        (isPacked(inst->dest) && typeInfo(inst->dest).channels > 1 &&
-                         _tzcPat_IsWideOperand(inst->src[0]));
-    return isWide && NUR_Inst_IsComponentwise(inst);
+    const bool writesWide =
+        isWide(inst->dest) ||
+        (isPacked(inst->dest) && typeInfo(inst->dest).channels > 1 && isWide(inst->src[0]));
+    return writesWide && NUR_Inst_IsComponentwise(inst);
 }
 
 TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
@@ -133,11 +133,11 @@ TZC_ERR _tzcLOWER_SplitWideInst(PatternContext* context, NUR_Inst* inst) {
     return keepHalf(context->shader, inst, kHigh);
 }
 
-void _tzcPat_SetLowHalfOperand(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void toLowHalf(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     succeeds(context, takeHalf(context->shader, operand, kLow));
 }
 
-void _tzcPat_SetHighHalfOperand(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
+void toHighHalf(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     succeeds(context, takeHalf(context->shader, operand, kHigh));
 }
 

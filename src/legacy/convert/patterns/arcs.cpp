@@ -27,7 +27,7 @@ void broadcastSelector(PatternContext* context, NUR_Inst*, NUR_Operand* operand)
     operand->typeId = NUR_TYPE_FLOAT;
 }
 template <uint32_t rank>
-constexpr auto swizzleChannel = inTurn<_tzcPat_SetSwizzleXYZW, broadcastSelector<rank>>;
+constexpr auto swizzleChannel = inTurn<readXYZW, broadcastSelector<rank>>;
 
 // Each written channel reads the one that its rank names.
 void _tzcConv_SwizzlePackEnabled(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
@@ -58,60 +58,52 @@ constexpr auto _tzcConv_SetZeroEnableXY = setMode<0, NUR_ENABLE_XY, NUR_TYPE_FLO
 constexpr auto _tzcConv_SetOneEnableXY = setMode<1, NUR_ENABLE_XY, NUR_TYPE_FLOAT_X2>;
 constexpr auto _tzcConv_SetOneEnableX = setMode<1, NUR_ENABLE_X, NUR_TYPE_FLOAT>;
 
-constexpr auto _tzcPat_DestHasOneChannel = _tzcPat_IsDestOneComponent;
-constexpr auto _tzcPat_DestHasTwoChannels = _tzcPat_IsDestTwoComponents;
-constexpr auto _tzcPat_DestHasThreeChannels = _tzcPat_IsDestThreeComponents;
-constexpr auto _tzcPat_DestHasFourChannels = _tzcPat_IsDestEnableXYZW;
-constexpr auto _tzcPat_SetFloatOne = _tzcPat_SetImmFloat1;
-constexpr auto _tzcPat_SetHighPrecision = _tzcPat_SetSymbolPrecisionHighp;
-constexpr auto _tzcPat_SetPrecisionFromSource0 = _tzcPat_SetPrecisionFromSrc0;
-
-constexpr auto readX = inTurn<_tzcPat_SetSwizzleX, setType<NUR_TYPE_FLOAT>>;
-constexpr auto readY = inTurn<_tzcPat_SetSwizzleY, setType<NUR_TYPE_FLOAT>>;
+constexpr auto readFloatX = inTurn<readX, setType<NUR_TYPE_FLOAT>>;
+constexpr auto readFloatY = inTurn<readY, setType<NUR_TYPE_FLOAT>>;
 
 // t3 = sqrt(1 - a * a)
 #define OTHER_SIDE                                                                                \
     emit(NUR_OP_NEG, t1, o2),                                                                     \
-    emit(NUR_OP_FMA, t2(_tzcPat_SetPrecisionFromSource0), o2, t1, _(_tzcPat_SetFloatOne)),        \
+    emit(NUR_OP_FMA, t2(precisionLikeSource0), o2, t1, kFloat<1.0f>),                             \
     emit(NUR_OP_SQRT, t3, t2)
 #define ARC(nth, pair)                                                                            \
-    emit(NUR_OP_ARCTRIG, pair(_tzcPat_SetHighPrecision), o2(_tzcConv_Broadcast##nth##Selector),   \
+    emit(NUR_OP_ARCTRIG, pair(makeHighp), o2(_tzcConv_Broadcast##nth##Selector),                  \
          t3(_tzcConv_Swizzle##nth##Channel), _(_tzcConv_SetZeroEnableXY))
 #define ANGLE(nth, pair)                                                                          \
     emit(NUR_OP_FMA, o1(_tzcConv_Enable##nth##Channel), t3(_tzcConv_Swizzle##nth##Channel),       \
-         pair(readX), pair(readY))
+         pair(readFloatX), pair(readFloatY))
 constexpr TZC_PATTERN kAcos[] = {
-    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasOneChannel)},
+    {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<1>)},
      {OTHER_SIDE, ARC(First, t4), ANGLE(First, t4)}},
-    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasTwoChannels)},
+    {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<2>)},
      {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ANGLE(First, t4), ANGLE(Second, t5)}},
-    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasThreeChannels)},
+    {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<3>)},
      {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ARC(Third, t6),
       ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6)}},
-    {{match(NUR_OP_ACOS, o1, o2).when(_tzcPat_DestHasFourChannels)},
+    {{match(NUR_OP_ACOS, o1, o2).when(writesChannels<4>)},
      {OTHER_SIDE, ARC(First, t4), ARC(Second, t5), ARC(Third, t6), ARC(Fourth, t7),
       ANGLE(First, t4), ANGLE(Second, t5), ANGLE(Third, t6), ANGLE(Fourth, t7)}},
 };
 
 // The factors are gathered in t4, from x on.
 #define FACTOR(nth, into, mode)                                                                   \
-    emit(NUR_OP_ARCTRIG, into(_tzcPat_SetPrecisionFromSource0),                                   \
-         t3(_tzcConv_Broadcast##nth##Selector), t3(_tzcConv_Swizzle##nth##Channel), _(mode))
+    emit(NUR_OP_ARCTRIG, into(precisionLikeSource0), t3(_tzcConv_Broadcast##nth##Selector),       \
+         t3(_tzcConv_Swizzle##nth##Channel), _(mode))
 #define FURTHER(nth, pair, setChannel)                                                            \
     FACTOR(nth, pair, _tzcConv_SetOneEnableXY),                                                   \
-    emit(NUR_OP_MOV, t4(inTurn<setChannel, setType<NUR_TYPE_FLOAT>>), pair(readX))
+    emit(NUR_OP_MOV, t4(inTurn<setChannel, setType<NUR_TYPE_FLOAT>>), pair(readFloatX))
 #define FIRST OTHER_SIDE, FACTOR(First, t4, _tzcConv_SetOneEnableX)
 #define PRODUCT emit(NUR_OP_MUL, o1, o2, t4(_tzcConv_SwizzlePackEnabled))
 constexpr TZC_PATTERN kAsin[] = {
-    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasOneChannel)},
+    {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<1>)},
      {FIRST, PRODUCT}},
-    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasTwoChannels)},
-     {FIRST, FURTHER(Second, t5, _tzcPat_SetEnableY), PRODUCT}},
-    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasThreeChannels)},
-     {FIRST, FURTHER(Second, t5, _tzcPat_SetEnableY), FURTHER(Third, t6, _tzcPat_SetEnableZ), PRODUCT}},
-    {{match(NUR_OP_ASIN, o1, o2).when(_tzcPat_DestHasFourChannels)},
-     {FIRST, FURTHER(Second, t5, _tzcPat_SetEnableY), FURTHER(Third, t6, _tzcPat_SetEnableZ),
-      FURTHER(Fourth, t7, _tzcPat_SetEnableW), PRODUCT}},
+    {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<2>)},
+     {FIRST, FURTHER(Second, t5, writeY), PRODUCT}},
+    {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<3>)},
+     {FIRST, FURTHER(Second, t5, writeY), FURTHER(Third, t6, writeZ), PRODUCT}},
+    {{match(NUR_OP_ASIN, o1, o2).when(writesChannels<4>)},
+     {FIRST, FURTHER(Second, t5, writeY), FURTHER(Third, t6, writeZ),
+      FURTHER(Fourth, t7, writeW), PRODUCT}},
 };
 #undef PRODUCT
 #undef FIRST

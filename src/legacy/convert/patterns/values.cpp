@@ -86,7 +86,7 @@ uint32_t _tzcConv_GetOperandRegisterType(const NUR_Operand* operand) {
 void _tzcConv_SetRegisterType(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     inst->dest->typeId = _tzcConv_GetOperandRegisterType(inst->dest);
     if (!isImmediate(operand)) operand->typeId = inst->dest->typeId;
-    _tzcPat_SetLongOperandTo32BitType(context, inst, operand);
+    bothToLowPart(context, inst, operand);
 }
 
 // An index register stays, and counts from the later register.
@@ -251,9 +251,11 @@ constexpr TZC_PATTERN kCopy[] = {
 #undef MOVE
 
 constexpr TZC_PATTERN kConvert[] = {
-    {{match(withVariant(NUR_OP_CONVERT, kToFloat), o1, o2).whenAny(sourceIs<0, isFloat>, destIs<isIntOrBool>)},
+    {{match(withVariant(NUR_OP_CONVERT, kToFloat), o1, o2)
+          .whenAny(sourceIs<0, isFloat>, destIs<isIntOrBool>)},
      {emit(NUR_OP_CONVERT, o1(_tzcConv_SetI2FTypes), o2)}},
-    {{match(withVariant(NUR_OP_CONVERT, kToInteger), o1, o2).whenAny(sourceIs<0, isIntOrBool>, destIs<isFloat>)},
+    {{match(withVariant(NUR_OP_CONVERT, kToInteger), o1, o2)
+          .whenAny(sourceIs<0, isIntOrBool>, destIs<isFloat>)},
      {emit(NUR_OP_CONVERT, o1(_tzcConv_SetF2ITypes), o2)}},
 };
 
@@ -263,7 +265,8 @@ constexpr TZC_PATTERN kConv0[] = {
 };
 
 constexpr TZC_PATTERN kMul[] = {
-    {{match(withVariant(NUR_OP_MUL, kFusable), o1, o2, o3).when(_tzcConv_HasFmaSupport, destIs<isFloat>, sparesFirstSources),
+    {{match(withVariant(NUR_OP_MUL, kFusable), o1, o2, o3)
+          .when(_tzcConv_HasFmaSupport, destIs<isFloat>, sparesFirstSources),
       match(NUR_OP_ADD, o4, o1, o5).when(hasChannelsOfPrevious)},
      {emit(NUR_OP_MUL, o1, o2, o3),
       emit(NUR_OP_FMA, o4, o2, o3, o5)}},
