@@ -162,11 +162,11 @@ TZC_ERR indexLatecomers(IoSymbols symbols, bool byLocation) {
     Places places;
     places.takeIndicesOf(symbols);
     for (NUR_Symbol* io : symbols) {
-        if (!needsIndex(io)) continue;
-        const bool isPlaced = byLocation && places.isFree(io->location, regCountOf(io))
-                                  ? giveIndex(io, io->location, places)
-                                  : giveFreeIndex(io, places);
-        if (!isPlaced) return TZC_ERR_VERTEX_BUFFER_FULL;
+        if (byLocation && needsIndex(io) && places.isFree(io->location, regCountOf(io)))
+            (void)giveIndex(io, io->location, places);
+    }
+    for (NUR_Symbol* io : symbols) {
+        if (needsIndex(io) && !giveFreeIndex(io, places)) return TZC_ERR_VERTEX_BUFFER_FULL;
     }
     return TZC_OK;
 }

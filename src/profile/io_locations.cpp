@@ -3,7 +3,10 @@
 
 #include <bit>
 
+#include "lower/high/expand.h"
+#include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "tzc/nur/create.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -154,15 +157,62 @@ TZC_ERR tzc::vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm) {
     return tzcVEC_VectorizeIoSymbols(&param);
 }
 
-// Transform feedback takes whole registers.
-static bool isCapturedInPart(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack) {
-    const NUR_IdList* varyings = shader->transformFeedback.varyings;
-    if (!varyings || !pack.isOutputSide || pack.count < 2) return false;
-    return std::ranges::any_of(idsOf(*varyings), [&](uint32_t id) {
-        const NUR_Symbol* captured =
+// ---- transform feedback takes a register only once
+
+static TZC_ERR copyRegisters(Emitter code, const NUR_Symbol* from, const NUR_Symbol* to) {
+    NUR_Shader* shader = shaderOf(from);
+    for (uint32_t i = 0; i < regCountOf(from); ++i) {
+        const Value written = NUR_Shader_FindVirRegSymbol(shader, from->firstVirReg + i);
+        code.into(NUR_Shader_FindVirRegSymbol(shader, to->firstVirReg + i)).mov(written);
+    }
+    return code.finish();
+}
+
+// Copies the output wherever a vertex is complete.
+static TZC_ERR copyForEachVertex(const NUR_Symbol* from, const NUR_Symbol* to) {
+    NUR_Shader* shader = shaderOf(from);
+    const auto completes = [&](const NUR_Inst* inst) {
+        return shader->kind == NUR_SHADER_GEOMETRY
+                   ? inst->opcode == NUR_OP_EMIT0 || inst->opcode == NUR_OP_EMIT
+                   : inst->opcode == NUR_OP_RET && functionOf(inst) == shader->mainFunction;
+    };
+    for (NUR_Inst* inst : AllInsts(shader)) {
+        if (completes(inst)) TZC_TRY(copyRegisters(Emitter::before(inst), from, to));
+    }
+    const NUR_Inst* last = lastInst(shader->mainFunction);
+    if (shader->kind == NUR_SHADER_GEOMETRY || (last && last->opcode == NUR_OP_RET)) return TZC_OK;
+    return copyRegisters(Emitter::atEnd(shader->mainFunction), from, to);
+}
+
+// What shares a location is captured from registers of its own, behind the locations.
+static TZC_ERR captureApart(NUR_Shader* shader, uint32_t* capturedId) {
+    const NUR_Symbol* output =
+        NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, *capturedId)).variable;
+    uint32_t id;
+    TZC_TRY(NUR_Shader_DuplicateVariable(shader, output, &id));
+    NUR_Symbol* copy = symbolAt(shader, id);
+    copy->location = copy->component = copy->ioIndex = -1;
+    copy->ioMemOffset = kNoOffset;
+    copy->layoutFlags &= ~(NUR_LAYOUT_HAS_LOCATION | NUR_LAYOUT_HAS_COMPONENT);
+    copy->flags &= ~NUR_SYMFLAG_MATCH_BY_LOCATION;
+    TZC_TRY(addRegistersOf(shader, copy));
+    *capturedId = id;
+    return copyForEachVertex(output, copy);
+}
+
+static TZC_ERR captureSharersApart(NUR_Shader* shader) {
+    NUR_IdList* varyings = shader->transformFeedback.varyings;
+    if (!varyings || !shader->outputLocLists) return TZC_OK;
+    for (uint32_t& id : idsOf(*varyings)) {
+        const NUR_Symbol* output =
             NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, id)).variable;
-        return std::ranges::count(std::span(pack.members, pack.count), captured) != 0;
-    });
+        const bool isPacked = std::ranges::any_of(
+            std::span(shader->outputLocLists, kLocationCount), [&](const NUR_IdList& list) {
+                return std::ranges::count(idsOf(list), output->id) != 0;
+            });
+        if (isPacked) TZC_TRY(captureApart(shader, &id));
+    }
+    return TZC_OK;
 }
 
 // The hardware fills and reads whole locations, so here the components must be as declared.
@@ -174,7 +224,6 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
         if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
         const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
-        if (isCapturedInPart(shader, pack)) return TZC_ERR_INVALID_DATA;
         if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
             TZC_TRY(packs.push(pack));
         }
@@ -187,6 +236,7 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
 }
 
 TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    TZC_TRY(captureSharersApart(shader));
     TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kInputs));
     TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kOutputs));
     return assignLoneMemOffsets(context, shader);

@@ -304,6 +304,45 @@ TEST(Programs, AGeometryStageMayBeTheLast) {
     }
 }
 
+TEST(Programs, FeedbackCapturesPartOfALocation) {
+    const std::string outputs =
+        "vec2 out layout(location=1 component=0) low; float out layout(location=1 component=3) w;"
+        "float out layout(location=2 component=1) lone; vec4 out gl_Position;";
+    const std::string writes = "MOV low, t.yx\nMOV lone, t.z\nMOV w, t.w\nMOV gl_Position, t\n";
+    const std::string fragment = fragmentText(
+        "vec2 in layout(location=1 component=0) low;"
+        "float in layout(location=1 component=3) w;"
+        "float in layout(location=2 component=1) lone;",
+        "MOV color.xy, low\nMOV color.z, lone\nMOV color.w, w");
+    const std::string plain = vertexText("vec4 out layout(location=0) v;", "MOV v, place");
+    const std::string vertex = stageText(
+        "VK:vertex", "vec4 in layout(location=0) place; vec4 global t;" + outputs,
+        "MOV t, place\n" + writes + "JMPC.lt more, t.x, 0.0\nRET\nLABEL more:\nADD low, t.xy, 0.5");
+    const std::string geometry =
+        stageText("VK:geometry\ngeometry invocations 1 max_vertices 2 in 0 out 0",
+                  "vec4 in per_vertex layout(location=0) v; vec4 global t;" + outputs,
+                  "ATTR_LD t, v, 0, 0\n" + writes + "EMIT0\nADD t, t, 1.0\n" + writes + "EMIT0");
+    for (const bool hasGeometry : {false, true}) {
+        for (const std::vector<std::string>& captured :
+             {std::vector<std::string>{"w"}, {"lone", "low"}, {"w", "gl_Position", "low"}}) {
+            for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+                SCOPED_TRACE(captured[0] + (hasGeometry ? " of a geometry stage" : "") +
+                             (flags ? ", apart" : ""));
+                const ShaderPtr last = readShader(hasGeometry ? geometry : vertex);
+                NUR_IdList*& varyings = last->transformFeedback.varyings;
+                ASSERT_EQ(NUR_IdList_Init(&last->pool.mm, 4, &varyings), TZC_OK);
+                for (const std::string& name : captured)
+                    ASSERT_EQ(NUR_IdList_Add(varyings, findSymbol(last.get(), name.c_str())->id),
+                              TZC_OK);
+                const ShaderPtr first = readShader(plain), colors = readShader(fragment);
+                std::vector<NUR_Shader*> stages = {last.get(), colors.get()};
+                if (hasGeometry) stages.insert(stages.begin(), first.get());
+                EXPECT_EQ(linksRight(stages, {.chip = useChip("full"), .flags = flags}), "");
+            }
+        }
+    }
+}
+
 // The chip puts the depths of the samples behind the registers that the hints count.
 TEST(Programs, SampleDepthsLieBehindTheLeastNumberOfRegisters) {
     LinkRequest request(

@@ -50,9 +50,8 @@ void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessel
     if (isCaptured) {
         captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
     }
-    // Only by their locations can stages that are compiled apart find each other, and feedback
-    // takes no part of one.
-    const bool mayBeApart = shaders.source.starts_with("VK:") && !isCaptured;
+    // Only by their locations can stages that are compiled apart find each other.
+    const bool mayBeApart = shaders.source.starts_with("VK:");
     for (const uint32_t flags : {0u, mayBeApart ? +TZC_COMPILE_SEPARATE_STAGES : 0u}) {
         // Narrower inputs are warned of.
         hepTestCaptureConsole();
