@@ -65,18 +65,19 @@ static inline void addMember(NUR_Shader* shader, uint32_t structId, const char* 
     nurSymbolSetPrecision(symbolOf(shader, id), NUR_PRECISION_HIGH);
 }
 
-/* A uniform block of the struct type, or a texture with its sampler. */
-static inline NUR_Symbol* addBlock(NUR_Shader* shader, const char* name, uint32_t structId,
-                                   uint32_t flags) {
-    NUR_Symbol* block = addSymbol(shader, NUR_SYM_UBO, name, structId, 0,
+/* NUR_SYM_UBO is a uniform block of the struct type, NUR_SYM_BUFFER a storage block. */
+static inline NUR_Symbol* addBlock(NUR_Shader* shader, uint32_t kind, const char* name,
+                                   uint32_t structId, uint32_t flags) {
+    NUR_Symbol* block = addSymbol(shader, kind, name, structId, 0,
                                   NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED |
                                       NUR_SYMFLAG_MATCH_BY_LOCATION | NUR_UNIFLAG_USED);
-    nurSymbolSetLayout(block, NUR_LAYOUT_STD140);
+    nurSymbolSetLayout(block, kind == NUR_SYM_UBO ? NUR_LAYOUT_STD140 : NUR_LAYOUT_STD430);
     nurSymbolSetBlockFlag(block, flags);
     check(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), name);
     return block;
 }
 
+/* A texture with its sampler. */
 static inline NUR_Symbol* addTexture(NUR_Shader* shader, const char* name, uint32_t typeId) {
     return addSymbol(
         shader, NUR_SYM_SAMPLER, name, typeId, NUR_UNIFORM_PLAIN,
@@ -110,7 +111,7 @@ static inline NUR_Inst* add(NUR_Function* function, uint32_t opcode, uint32_t ty
     return inst;
 }
 
-/* The whole symbol, as a source. */
+/* The whole symbol, as a source. A block is its address. */
 static inline void readFrom(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* symbol) {
     NUR_Operand_SetSymbol(source, function, symbol->id);
     NUR_Operand_SetSwizzle(source, NUR_TypeId_Conv2Swizzle(symbol->typeId));

@@ -30,7 +30,7 @@ static NUR_Shader* buildVertexStage(void) {
     const uint32_t structId = addStruct(shader, "Camera");
     addMember(shader, structId, "scale", NUR_TYPE_FLOAT_X4, 0, 0);
     addMember(shader, structId, "shift", NUR_TYPE_FLOAT_X4, 16, 1);
-    NUR_Symbol* camera = addBlock(shader, "camera", structId, 0);
+    NUR_Symbol* camera = addBlock(shader, NUR_SYM_UBO, "camera", structId, 0);
     nurSymbolSetBinding(camera, 0, 0);
 
     const NUR_Symbol* place = addVarying(shader, "place", NUR_TYPE_FLOAT_X4, NUR_STORAGE_IN, 0);
@@ -63,7 +63,7 @@ static NUR_Shader* buildFragmentStage(void) {
     nurSymbolSetBinding(picture, 0, 1);
     const uint32_t structId = addStruct(shader, "Paint");
     addMember(shader, structId, "tint", NUR_TYPE_FLOAT_X4, 0, 0);
-    NUR_Symbol* paint = addBlock(shader, "paint", structId, NUR_BLOCK_PUSH_CONSTANT);
+    NUR_Symbol* paint = addBlock(shader, NUR_SYM_UBO, "paint", structId, NUR_BLOCK_PUSH_CONSTANT);
     nurSymbolSetOffset(paint, 0);
 
     const NUR_Symbol* texel = addVarying(shader, "texel", NUR_TYPE_FLOAT_X2, NUR_STORAGE_IN, 0);

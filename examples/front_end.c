@@ -46,7 +46,7 @@ static void buildMain(NUR_Shader* shader, NUR_Function* lit) {
     addMember(shader, structId, "tint", NUR_TYPE_FLOAT_X4, 0, 0);
     addMember(shader, structId, "light", NUR_TYPE_FLOAT_X3, 16, 1);
     addMember(shader, structId, "cutoff", NUR_TYPE_FLOAT, 28, 2);
-    NUR_Symbol* surface = addBlock(shader, "surface", structId, 0);
+    NUR_Symbol* surface = addBlock(shader, NUR_SYM_UBO, "surface", structId, 0);
     nurSymbolSetBinding(surface, 0, 0);
     NUR_Symbol* picture = addTexture(shader, "picture", NUR_TYPE_SAMPLER_2D);
     nurSymbolSetBinding(picture, 0, 1);

@@ -2,8 +2,10 @@
  *
  *     kernel __attribute__((reqd_work_group_size(64, 1, 1)))
  *     void scale(global uint* results, uint factor) {
- *         const uint id = get_global_id(0);
- *         results[id] = id * factor;
+ *         local uint scaled[64];
+ *         scaled[get_local_id(0)] = get_global_id(0) * factor;
+ *         barrier(CLK_LOCAL_MEM_FENCE);
+ *         results[get_global_id(0)] = scaled[63 - get_local_id(0)];
  *     }
  */
 #include "builder.h"
@@ -19,6 +21,31 @@ static NUR_Symbol* addArgument(NUR_Shader* shader, const char* name, uint32_t ty
     return argument;
 }
 
+static const NUR_Symbol* addInput(NUR_Shader* shader, const char* name) {
+    return addSymbol(shader, NUR_SYM_VARIABLE, name, NUR_TYPE_UINT_X3, NUR_STORAGE_IN,
+                     NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED);
+}
+
+static void readX(NUR_Function* function, NUR_Operand* source, const NUR_Symbol* id) {
+    NUR_Operand_SetSymbolWithType(source, function, id->id, NUR_TYPE_UINT);
+    NUR_Operand_SetSwizzle(source, NUR_SWIZZLE_XXXX);
+}
+
+static void findOffset(NUR_Function* function, const NUR_Symbol* offset, const NUR_Symbol* id) {
+    NUR_Inst* bytes = assign(function, NUR_OP_MUL, offset);
+    readX(function, bytes->src[0], id);
+    NUR_Operand_SetImmediateUint(bytes->src[1], sizeof(uint32_t));
+}
+
+/* Address, offset, value. The destination says the type, and which components are stored. */
+static void store(NUR_Function* function, const NUR_Symbol* address, const NUR_Symbol* offset,
+                  const NUR_Symbol* value, const NUR_Symbol* unused) {
+    NUR_Inst* inst = assign(function, NUR_OP_STORE, unused);
+    readFrom(function, inst->src[0], address);
+    readFrom(function, inst->src[1], offset);
+    readFrom(function, inst->src[2], value);
+}
+
 static NUR_Shader* buildKernel(void) {
     NUR_Shader* shader;
     if (tzcCreateShader(&shader, TZC_CLIENT_SHADER_COMPUTE) < 0) exit(1);
@@ -31,29 +58,32 @@ static NUR_Shader* buildKernel(void) {
     const NUR_Symbol* results =
         addArgument(shader, "results", NUR_TYPE_UINT, 0, NUR_ADDRSPACE_GLOBAL);
     const NUR_Symbol* factor = addArgument(shader, "factor", NUR_TYPE_UINT, 1, NUR_ADDRSPACE_NONE);
-    const NUR_Symbol* id =
-        addSymbol(shader, NUR_SYM_VARIABLE, "gl_GlobalInvocationID", NUR_TYPE_UINT_X3,
-                  NUR_STORAGE_IN, NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED);
-    const NUR_Symbol* number = addValue(shader, "number", NUR_TYPE_UINT);
-    const NUR_Symbol* offset = addValue(shader, "offset", NUR_TYPE_UINT);
+    /* One block holds all that a work group shares. */
+    NUR_Symbol* scaled = addSymbol(shader, NUR_SYM_BUFFER, "scaled", NUR_TYPE_UINT, 0,
+                                   NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED);
+    nurSymbolSetSharedMemory(shader, scaled, 64 * sizeof(uint32_t));
+    const NUR_Symbol* globalId = addInput(shader, "gl_GlobalInvocationID");
+    const NUR_Symbol* localId = addInput(shader, "gl_LocalInvocationID");
+    const NUR_Symbol* globalOffset = addValue(shader, "globalOffset", NUR_TYPE_UINT);
+    const NUR_Symbol* localOffset = addValue(shader, "localOffset", NUR_TYPE_UINT);
     const NUR_Symbol* value = addValue(shader, "value", NUR_TYPE_UINT);
-    const NUR_Symbol* stored = addValue(shader, "stored", NUR_TYPE_UINT);
+    const NUR_Symbol* unused = addValue(shader, "unused", NUR_TYPE_UINT);
 
     /* The code stands in main, whatever the kernel is called. */
     NUR_Function* function;
     check(NUR_Shader_AddFunction(shader, 0, "main", NUR_TYPE_VOID, &function), "main");
-    NUR_Inst* move = assign(function, NUR_OP_MOV, number);
-    NUR_Operand_SetSymbolWithType(move->src[0], function, id->id, NUR_TYPE_UINT);
-    NUR_Operand_SetSwizzle(move->src[0], NUR_SWIZZLE_XXXX);
-    NUR_Inst* bytes = assign(function, NUR_OP_MUL, offset);
-    readFrom(function, bytes->src[0], number);
-    NUR_Operand_SetImmediateUint(bytes->src[1], sizeof(uint32_t));
-    assign2(function, NUR_OP_MUL, value, number, factor);
-    /* Address, offset, value. The destination says the type, and which components are stored. */
-    NUR_Inst* store = assign(function, NUR_OP_STORE, stored);
-    readFrom(function, store->src[0], results);
-    readFrom(function, store->src[1], offset);
-    readFrom(function, store->src[2], value);
+    findOffset(function, globalOffset, globalId);
+    findOffset(function, localOffset, localId);
+    NUR_Inst* product = assign(function, NUR_OP_MUL, value);
+    readX(function, product->src[0], globalId);
+    readFrom(function, product->src[1], factor);
+    store(function, scaled, localOffset, value, unused);
+    add(function, NUR_OP_BARRIER, NUR_TYPE_UNKNOWN);
+    NUR_Inst* turn = assign(function, NUR_OP_SUB, localOffset);
+    NUR_Operand_SetImmediateUint(turn->src[0], 63 * sizeof(uint32_t));
+    readFrom(function, turn->src[1], localOffset);
+    assign2(function, NUR_OP_LOAD, value, scaled, localOffset);
+    store(function, results, globalOffset, value, unused);
     add(function, NUR_OP_RET, NUR_TYPE_UNKNOWN);
 
     /* The profile describes the arguments only of a function that is known as a kernel. */

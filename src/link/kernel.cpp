@@ -15,6 +15,10 @@ TZC_ERR compile(TZC_SHADER_PASS_MANAGER* pm, Kep* kep, bool isStandalone) {
     const TZC_LINK_CONTEXT context = {&pm->memory->sharedPool.mm, hw, hw->caps.renderTargetCount};
     TZC_TRY(tzcLNK_AssignInputIndices(context, request->shader, true));
     TZC_TRY(tzcLNK_AssignOutputIndices(context, request->shader, true));
+    // A kernel that says no size leaves it to the driver.
+    auto& layout = request->shader->layout.compute;
+    const auto& [x, y, z] = layout.groupSize;
+    if (!(x | y | z)) layout.isGroupSizeDeclared = 0;
     if (request->compileFlags & TZC_COMPILE_KERNEL_FLAG) {
         request->shader->flags |= NUR_SHADERFLAG_KERNEL_REQUEST;
     }

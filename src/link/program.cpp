@@ -167,7 +167,7 @@ TZC_ERR ProgramLinker::shareLayout(uint32_t slot, Stage* stage) {
     for (const auto& entry : std::span(layout->pushConsts, layout->pushConstCount)) {
         if (entry.stageMask >> slot & 1) ranges[share.pushConstCount++] = entry.range;
     }
-    if (share.bindingCount || share.pushConstCount) stage->request.resourceLayout = &share;
+    stage->request.resourceLayout = &share;
     return TZC_OK;
 }
 

@@ -74,7 +74,7 @@ TEST(Mistakes, AreNamed) {
         {[](Request& r) { r.context.hwConfig = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "hwConfig"},
         {[](Request& r) { r.param.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
         {[](Request& r) { r.binding.arraySize = 0; }, ztSTATUS_INVALID_ARGUMENT,
-         "no descriptor for set 0, binding 3"},
+         "no descriptor .* set 0, binding 3"},
         // the shader
         {[](Request& r) { r.shader->level = 0; }, ztSTATUS_INVALID_ARGUMENT, "nurShaderSetLevel"},
         {[](Request& r) { r.shader->mainFunction = nullptr; }, ztSTATUS_FAILED, "called main"},
@@ -103,12 +103,22 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* no constant with the id"},
         {[](Request& r) { r.inst(NUR_OP_JMPC)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "JMPC .* no source 1"},
+        {[](Request& r) { r.inst(NUR_OP_JMPC)->condition = NUR_COND_NONE; }, ztSTATUS_INVALID_DATA,
+         "JMPC .* no condition"},
+        {[](Request& r) {
+             NUR_Inst* add = r.inst(NUR_OP_ADD);
+             add->opcode = NUR_OP_TEXLD;
+             NUR_Operand_SetSymbol(add->src[0], r.shader->mainFunction, r.symbol("surface")->id);
+         },
+         ztSTATUS_INVALID_DATA, "TEXLD .* no texture"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->kind = NUR_OPND_UNDEF; }, ztSTATUS_INVALID_DATA,
          "MAD .* no destination"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->swizzle = 0; }, ztSTATUS_INVALID_DATA,
          "MAD .* no write enable"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->definition = nullptr; },
-         ztSTATUS_INVALID_DATA, "JMP.* no LABEL"},
+         ztSTATUS_INVALID_DATA, "JMP.* no LABEL to"},
+        {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },
+         ztSTATUS_INVALID_DATA, "JMP.* NUR_Function_BuildLabelReferrers"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_SETP; }, ztSTATUS_FAILED,
          "no instruction for SETP"},
     };
@@ -168,7 +178,7 @@ TEST(Mistakes, GiveWarnings) {
     EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
     hepTestCaptureConsole();
     EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
-    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'surface.*' .* no binding"));
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'surface' .* no binding"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 

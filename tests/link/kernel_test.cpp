@@ -24,8 +24,52 @@ using testing::ElementsAre;
 namespace {
 
 // results[id] = id * scale.x + scale.y, with an argument between the two that nothing reads.
+constexpr const char* kScaling = R"(CL:compute
+        level 4
+        group_size 4 1 1
+        uint uniform results;
+        float uniform unread;
+        uvec2 uniform scale;
+        uvec3 in gl_GlobalInvocationID;
+        uint global at;
+        uint global value;
+        uint global none;
+        function @main(void)() {
+            MUL     at, gl_GlobalInvocationID.x, 4u
+            MAD     value, gl_GlobalInvocationID.x, scale.x, scale.y
+            STORE   none, results, at, value
+            RET
+        })";
+
+// results[id] = the id of the one that stands as far from the other end of the group.
+constexpr const char* kTurning = R"(VK:compute
+        group_size 4 1 1
+        uint uniform results;
+        float uniform unread;
+        uvec2 uniform scale;
+        uint buffer shared numbers size 16;
+        uvec3 in gl_GlobalInvocationID;
+        uvec3 in gl_LocalInvocationID;
+        uint global own;
+        uint global other;
+        uint global at;
+        uint global value;
+        uint global none;
+        function @main(void)() {
+            MAD     value, gl_GlobalInvocationID.x, scale.x, scale.y
+            MUL     own, gl_LocalInvocationID.x, 4u
+            STORE   none, numbers, own, value
+            BARRIER
+            SUB     other, 12u, own
+            LOAD    value, numbers, other
+            MUL     at, gl_GlobalInvocationID.x, 4u
+            STORE   none, results, at, value
+            RET
+        })";
+
 struct Kernel {
-    explicit Kernel(const char* chipName) : chip(useChip(chipName)) {
+    explicit Kernel(const char* chipName, const char* text = kScaling)
+        : shader(readShader(text)), chip(useChip(chipName)) {
         uint32_t number = 0;
         for (const char* name : {"scale", "unread", "results"}) {
             findSymbol(shader.get(), name)->uniform->bindingKey = number++;
@@ -46,22 +90,7 @@ struct Kernel {
     ztSTATUS create() { return tzcCreateKernel(&request, &kep, &states); }
 
     NUR_KernelInfo info = {.isMain = 1};
-    ShaderPtr shader = readShader(R"(CL:compute
-        level 4
-        group_size 4 1 1
-        uint uniform results;
-        float uniform unread;
-        uvec2 uniform scale;
-        uvec3 in gl_GlobalInvocationID;
-        uint global at;
-        uint global value;
-        uint global none;
-        function @main(void)() {
-            MUL     at, gl_GlobalInvocationID.x, 4u
-            MAD     value, gl_GlobalInvocationID.x, scale.x, scale.y
-            STORE   none, results, at, value
-            RET
-        })");
+    ShaderPtr shader;
     TZC_HW_CONFIG chip;
     TZC_SYSTEM_CONTEXT context = {&chip, nullptr, ztoSHADER_AllocateVidMem, ztoSHADER_FreeVidMem};
     TZC_COMPILE_PARAM request = {.clientApi = NUR_CLIENT_CL,
@@ -76,7 +105,7 @@ struct Kernel {
 std::vector<uint32_t> resultsOf(const TZC_HW_CONFIG& chip, const TZC_KERNEL_EXECUTABLE_PROFILE& kep,
                                 const TZC_HW_PIPELINE_SHADERS_STATES& states,
                                 std::span<const std::vector<uint32_t>> arguments, uint32_t address,
-                                uint32_t count) {
+                                uint32_t count, uint32_t group = 1) {
     Hardware hardware(chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
                       {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
     for (const auto& constant : std::span(kep.constants, kep.countOfConstants)) {
@@ -86,7 +115,7 @@ std::vector<uint32_t> resultsOf(const TZC_HW_CONFIG& chip, const TZC_KERNEL_EXEC
         for (const uint32_t word : arguments[constant.number]) hardware.states[state++] = word;
     }
     hardware.memory[address].resize(count);
-    hardware.runGroup({1, 0, 0});
+    hardware.runGroup({group, 0, 0});
     return hardware.memory[address];
 }
 
@@ -124,11 +153,25 @@ TEST(Kernel, OfTheExampleScalesItsIds) {
     EXPECT_EQ(tzcInitializeHwPipelineShadersStates(&context, &states), ztSTATUS_OK);
     ASSERT_EQ(tzcCreateKernel(&request, &kep, &states), ztSTATUS_OK);
     const std::vector<uint32_t> results = resultsOf(chip, kep, states, arguments, kResults, 128);
-    for (uint32_t id = 64; id < 128; ++id) EXPECT_EQ(results[id], 7 * id);
+    for (uint32_t id = 64; id < 128; ++id) EXPECT_EQ(results[id], 7 * (191 - id));
     EXPECT_EQ(results[63], 0u);
     (void)tzcFinalizeHwPipelineShadersStates(&context, &states);
     (void)tzcFinalizeKEP(&kep);
     (void)tzcDestroyShader(shader);
+}
+
+// Each group turns its numbers round, in memory of its own: of so many, some must use it again.
+TEST(Kernel, SharesMemoryInEachGroup) {
+    constexpr uint32_t kResults = 0x7000000, kGroup = 4000;
+    const std::vector<uint32_t> arguments[] = {{1, 0}, {}, {kResults}};
+    for (const char* chip : {"full", "small", "full+58+88", "full+58+88+90"}) {
+        Kernel kernel(chip, kTurning);
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        ASSERT_EQ(kernel.create(), ztSTATUS_OK);
+        const std::vector<uint32_t> results = resultsOf(
+            kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4 * kGroup + 4, kGroup);
+        EXPECT_THAT(std::span(results).last(4), ElementsAre(16003, 16002, 16001, 16000)) << chip;
+    }
 }
 
 TEST(Kernel, AsksForTheBufferOfPrintf) {

@@ -69,16 +69,17 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
 
 }  // namespace
 
-// Local memory begins at address 0.
+// Local memory begins at address 0. A kernel has one of the two.
 TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
+    const auto dropIndex = [groups](NUR_Inst* inst, const NUR_Operand* source) {
+        if (groups == 1 && inst->opcode == NUR_OP_IMADLO0 && source == inst->src[2]) {
+            Value(0u).storeIn(inst->src[0]);
+        }
+    };
     TZC_TRY(replaceUniform(ctx, "#workGroupCount", groups, [](NUR_Inst*, NUR_Operand*) {}));
-    return replaceUniform(
-        ctx, isOpenClKernel(ctx->shader) ? "#sh_local_address" : "#sh_sharedVar", 0,
-        [groups](NUR_Inst* inst, const NUR_Operand* source) {
-            if (groups == 1 && inst->opcode == NUR_OP_IMADLO0 && source == inst->src[2]) {
-                Value(0u).storeIn(inst->src[0]);
-            }
-        });
+    if (isOpenClKernel(ctx->shader))
+        TZC_TRY(replaceUniform(ctx, "#sh_local_address", 0, dropIndex));
+    return replaceUniform(ctx, "#sh_sharedVar", 0, dropIndex);
 }
 
 // A work group that was cut has one for each copy of its code.
@@ -131,6 +132,7 @@ TZC_ERR tzcRA_PlaceSharedMemory(TZC_RA_CONTEXT* ctx) {
             tzcRA_ConvertLocalToGlobal(shader);
         }
     }
-    return isCompute && !isOpenClKernel(shader) ? tzcRA_PatchWorkGroupIdMod(shader, groups)
-                                                : TZC_OK;
+    const bool hasModulus =
+        isCompute && (!isOpenClKernel(shader) || shader->clientKind == NUR_CLIENT_VK);
+    return hasModulus ? tzcRA_PatchWorkGroupIdMod(shader, groups) : TZC_OK;
 }

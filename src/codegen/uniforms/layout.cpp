@@ -210,10 +210,22 @@ TZC_ERR LayoutAllocator::placeCombined(TZC_RES_BINDING_ALLOC* entry) {
     return TZC_OK;
 }
 
+// Only what is bound with its sampler has a slot.
+TZC_ERR checkHalf(const NUR_Symbol* symbol, const TZC_PROG_VK_BINDING& binding) {
+    const bool isHalf =
+        binding.type == TZC_DESCRIPTOR_SAMPLER || binding.type == TZC_DESCRIPTOR_SAMPLED_IMAGE;
+    if (!isHalf || symbol->kind != NUR_SYM_SAMPLER || isSamplerAlone(symbol)) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                      "'%s' of the %s stage is a texture with its sampler, and the resource layout "
+                      "has only one of them at set %u, binding %u",
+                      nameOf(symbol), stageName(shaderOf(symbol)), binding.set, binding.binding);
+}
+
 TZC_ERR LayoutAllocator::placeBinding(TZC_RES_BINDING_ALLOC* entry) {
     NUR_Symbol* symbol = longestAt(entry->binding);
     if (!symbol) return keepsUnread_ ? keepRegisters(entry) : TZC_OK;
     if (entry->binding.type == TZC_DESCRIPTOR_COMBINED_IMAGE_SAMPLER) return placeCombined(entry);
+    TZC_TRY(checkHalf(symbol, entry->binding));
     TZC_TRY(placeBound(symbol, homeOf(symbol, entry), entry));
     if (symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR) recordLastMember(symbol, entry);
     shareBinding(symbol, entry->binding);
@@ -315,6 +327,14 @@ const NUR_Symbol* declaredFor(const NUR_Symbol* symbol) {
     return symbol;
 }
 
+// Their memory is as good as empty. The front end may have forgotten to bind them.
+void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
+    for (const NUR_Symbol* address : addresses)
+        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                             "'%s' of the %s stage has no binding, and reads as 0",
+                             nameOf(declaredFor(address)), stageName(shaderOf(address)));
+}
+
 TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
     const char* stage = stageName(shaderOf(symbol));
     const char* name = nameOf(declaredFor(symbol));
@@ -331,8 +351,8 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
                           name, stage);
     }
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                      "the resource layout has no descriptor for set %d, binding %d, where the %s "
-                      "stage has '%s'",
+                      "the resource layout has no descriptor of its kind at set %d, binding %d, "
+                      "where the %s stage has '%s'",
                       symbol->descriptorSet, symbol->binding, stage, name);
 }
 
@@ -418,5 +438,7 @@ TZC_ERR LayoutAllocator::allocateAll(Vector<NUR_Symbol*>* unplacedAddresses) {
 TZC_ERR _tzcUA_AllocLayoutUniforms(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                                    const TZC_SHADER_RESOURCE_LAYOUT* layout,
                                    Vector<NUR_Symbol*>* unplacedAddresses, TZC_MM* mm) {
-    return LayoutAllocator(shader, hw, layout, mm).allocate(unplacedAddresses);
+    TZC_TRY(LayoutAllocator(shader, hw, layout, mm).allocate(unplacedAddresses));
+    warnOfLostBlocks(*unplacedAddresses);
+    return TZC_OK;
 }

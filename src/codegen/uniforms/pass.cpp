@@ -68,14 +68,6 @@ TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& address
     return TZC_OK;
 }
 
-// Their memory is as good as empty. What the front end has declared it may have forgotten to bind.
-void warnOfLostBlocks(const NUR_Shader* shader, const Vector<NUR_Symbol*>& addresses) {
-    for (const NUR_Symbol* address : addresses)
-        tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
-                             "'%s' of the %s stage has no binding: its block reads as 0",
-                             nameOf(address), stageName(shader));
-}
-
 TZC_ERR refuseIfShort(TZC_ERR err, const NUR_Shader* shader) {
     if (err != kNoConstantSpace && err != kNoSamplerSlot) return err;
     return TZC_REFUSE(err, "the %s stage needs more %s than the chip has for it", stageName(shader),
@@ -104,7 +96,6 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(refuseIfShort(
             _tzcUA_AllocLayoutUniforms(shader, hwConfigOf(worker), layout, &unplaced, worker->mm),
             shader));
-        warnOfLostBlocks(shader, unplaced);
         if (!unplaced.empty()) TZC_TRY(dropAccesses(worker, unplaced));
     } else {
         TZC_TRY(refuseIfShort(_tzcUA_AllocShaderUniforms(shader, hwConfigOf(worker), worker->mm),

@@ -113,8 +113,8 @@ TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
         }
         NUR_Symbol* base = baseAddressOf(inst);
         if (!base) continue;
-        const bool isLocal =
-            hasLocalMemory && isCalled(base, isKernel ? "#sh_local_address" : "#sh_sharedVar");
+        const bool isLocal = hasLocalMemory && ((!wraps && isCalled(base, "#sh_sharedVar")) ||
+                                                (isKernel && isCalled(base, "#sh_local_address")));
         if (wraps && shader->privateMemorySize && isCalled(base, "#private_address")) {
             TZC_TRY(wrapIndex(shader, inst, kThreadCount));
             shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;

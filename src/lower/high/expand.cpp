@@ -162,6 +162,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
     // First, so that the computed inputs come to stand in front of the call.
     TZC_TRY(callInitializer(shader));
+    TZC_TRY(shareMemory(shader, hwConfigOf(worker)));
     TZC_TRY(_tzcHLEXPAND_ExpandShaderSymbols(shader, hwConfigOf(worker)));
     TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
     for (NUR_Function* function : functionsOf(shader)) {

@@ -80,6 +80,11 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
 // Takes the symbols that were flattened out of the shader's lists.
 TZC_ERR dropFlattenedSymbols(NUR_Shader* shader);
 
+// ---- shared_memory.cpp
+
+// Before the symbols are expanded.
+TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+
 // ---- operands.cpp; running them again changes nothing
 
 TZC_ERR _tzcHLEXPAND_RewriteAllOperands(NUR_Shader* shader);

@@ -45,6 +45,23 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                       nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
 }
 
+// What holds values has no slot for a texture.
+bool readsTextureOfValues(const NUR_Inst* inst) {
+    if (!nurOpcodeIsTextureSample(inst->opcode) || inst->src[0]->kind != NUR_OPND_SYMBOL)
+        return false;
+    const uint32_t kind = inst->src[0]->symbol->kind;
+    return kind == NUR_SYM_UNIFORM || kind == NUR_SYM_UBO || kind == NUR_SYM_BUFFER;
+}
+
+TZC_ERR checkJump(const NUR_Inst* inst) {
+    const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
+    if (!label || !label->definition) return refuse(inst, "LABEL to go to");
+    if (inst->opcode == NUR_OP_JMPC && !inst->condition)
+        return refuse(inst, "condition, which nurInstSetCondition gives it");
+    if (label->referrers) return TZC_OK;
+    return refuse(inst, "LABEL that knows it: see NUR_Function_BuildLabelReferrers");
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
@@ -64,8 +81,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
     if (writes && !inst->dest->swizzle) return refuse(inst, "write enable");
-    const bool isLost = inst->dest->kind == NUR_OPND_LABEL && !inst->dest->label->definition;
-    return isLost ? refuse(inst, "LABEL to go to") : TZC_OK;
+    if (readsTextureOfValues(inst)) return refuse(inst, "texture to read, but values");
+    return isJump(inst) ? checkJump(inst) : TZC_OK;
 }
 
 TZC_ERR tzc::checkExpanded(const NUR_Shader* shader) {

@@ -1,0 +1,93 @@
+// One buffer holds the memory of all work groups that run at the same time. Code that names the
+// block means the part of its own group, whose address the main function computes first. A front
+// end that computes it calls its block #sh_sharedVar.
+#include <cstring>
+
+#include "lower/high/expand.h"
+#include "nur/emitter.h"
+#include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+constexpr const char* kSharedBlock = "#sh_sharedVar";
+constexpr uint32_t kGroupCountMarker = 0x1234;  // the allocator knows how many groups run
+constexpr uint32_t kAlignment = 16;
+
+bool isNamedBySource(const NUR_Symbol* block) {
+    return block && block->storageBlock->flags & NUR_BLOCK_SHARED &&
+           std::strcmp(textAt(shaderOf(block), block->nameId), kSharedBlock) != 0;
+}
+
+TZC_ERR findOrAddVariable(NUR_Shader* shader, uint32_t nameId, uint32_t storage,
+                          NUR_Symbol** outVariable) {
+    uint32_t id;
+    const TZC_ERR err = NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, nameId,
+                                             typeAt(shader, NUR_TYPE_UINT), storage, &id);
+    if (err && err != TZC_ERR_ALREADY_PRESENT) return err;
+    *outVariable = symbolAt(shader, id);
+    if (err) return TZC_OK;
+    (*outVariable)->precision = NUR_PRECISION_HIGH;
+    (*outVariable)->flags |= NUR_SYMFLAG_NEEDS_EXPANSION;
+    return TZC_OK;
+}
+
+TZC_ERR addGlobal(NUR_Shader* shader, const char* name, NUR_Symbol** outVariable) {
+    uint32_t nameId;
+    TZC_TRY(NUR_Shader_AddString(shader, name, &nameId));
+    return findOrAddVariable(shader, nameId, NUR_STORAGE_GLOBAL, outVariable);
+}
+
+void replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Value& address) {
+    for (NUR_Function* function : functionsOf(shader)) {
+        for (NUR_Inst* inst : instsOf(function)) {
+            for (NUR_Operand* source : sourcesOf(inst))
+                if (source && namesSymbol(source->kind) && source->symbol == block)
+                    address.storeIn(source);
+        }
+    }
+}
+
+TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* block) {
+    NUR_Symbol *index, *group, *address;
+    TZC_TRY(findOrAddVariable(shader, NUR_NAME_GL_WORK_GROUP_INDEX, NUR_STORAGE_IN, &index));
+    TZC_TRY(addGlobal(shader, "#sh_workgroupId", &group));
+    TZC_TRY(addGlobal(shader, "#sh_localMemoryAddress", &address));
+    replaceSources(shader, block, address);
+
+    const uint32_t size = (shader->localMemorySize + kAlignment - 1) / kAlignment * kAlignment;
+    shader->localMemorySize = block->storageBlock->dataSize = size;
+    const NUR_Function* kernel = shader->kernelFunction;
+    if (kernel && kernel->kernelInfo) kernel->kernelInfo->localMemorySize = size;
+    const bool dividesWords = tzcHW_HasFeature(hw, TZC_HW_INT32_DIV);
+    const uint32_t divided = dividesWords ? NUR_TYPE_UINT : NUR_TYPE_USHORT;
+    Emitter code = Emitter::atStart(shader->mainFunction);
+    code.into(Dest(group, divided))
+        .op(NUR_OP_IMOD, {Value(index, divided), Value::immediate(divided, kGroupCountMarker)});
+    code.into(address).mad(group, size, Value(block, NUR_TYPE_UINT).x());
+    return code.finish();
+}
+
+}  // namespace
+
+TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    NUR_Symbol* shared = nullptr;
+    for (const uint32_t id : idsOf(shader->storageBlocks)) {
+        NUR_Symbol* block = symbolAt(shader, id);
+        if (!isNamedBySource(block)) continue;
+        if (shared) {
+            return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                              "'%s' and '%s' are both shared memory; one block holds it all",
+                              nameOf(shared), nameOf(block));
+        }
+        shared = block;
+    }
+    if (!shared || !shader->mainFunction) return TZC_OK;
+    TZC_TRY(NUR_Shader_AddString(shader, kSharedBlock, &shared->nameId));
+    shared->flags |= NUR_SYMFLAG_COMPILER_GEN;
+    return findOwnPart(shader, hw, shared);
+}
+
+}  // namespace tzc
