@@ -41,11 +41,27 @@ bool tzc::findsEqualFloats(const NUR_Inst* inst) {
     return comparesFloats(inst) || (isSum && isFloat(inst->src[0]));
 }
 
-uint32_t tzc::nearestHalf(uint32_t floatBits) {
+// A number outside the range of halves stays, so that it remains on its side of 0.
+static uint32_t nearestHalf(uint32_t floatBits) {
     constexpr float kLeast = 0x1p-14f, kGreatest = 65504;
     const float size = std::fabs(std::bit_cast<float>(floatBits));
     return size >= kLeast && size <= kGreatest ? tzcFloat16ToFloat32(tzcFloat32ToFloat16(floatBits))
                                                : floatBits;
+}
+
+uint32_t tzc::wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t componentTypeId,
+                           uint32_t word) {
+    if (!functionOf(inst)->shader->dual16Mode || index > 1 || inst->srcCount < 2) return word;
+    const NUR_Operand* other = inst->src[1 - index];
+    if (!symbolIn(other) || uniformIn(other) || isHighp(other)) return word;
+    if (componentTypeId == NUR_TYPE_FLOAT) return findsEqualFloats(inst) ? nearestHalf(word) : word;
+    if (!NUR_ConditionOp_IsTwoOperandCompare(inst->condition) || inst->opcode == NUR_OP_SELECT)
+        return word;
+    // -1u keeps its low bits. An equation may read an unsigned number as a signed one.
+    if (componentTypeId == NUR_TYPE_UINT) return word >= 0xffff8000 ? word & 0xffff : word;
+    const bool isTopHalf = word >= 0x8000 && word <= 0xffff;
+    return componentTypeId == NUR_TYPE_INT && isEquation(inst) && isTopHalf ? word | 0xffff0000
+                                                                            : word;
 }
 
 TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
@@ -301,13 +317,11 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
-// Whether what the instruction reads is known, and a copy would not change it. A constant that
-// would become 0 is left alone where it may have to tell the other number from 0.
-static bool staysInCopy(const NUR_Inst* inst, const NUR_Operand* uniform) {
+// Whether the half of every number that the instruction reads is the number itself.
+static bool holdsHalves(const NUR_Inst* inst, const NUR_Operand* uniform) {
     for (const uint32_t channel : Channels(NUR_Operand_GetUsedChannels(uniform, inst, nullptr))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
-        if (!word || nearestHalf(*word) != *word) return false;
-        if (isEquation(inst) && !tzcFloat32FitsFloat16(*word)) return false;
+        if (!word || !tzcFloat32FitsFloat16(*word)) return false;
     }
     return true;
 }
@@ -322,23 +336,41 @@ static TZC_ERR noteCopy(const NUR_Inst* inst, Symbols* copies) {
         return TZC_OK;
     }
     for (const NUR_Operand* source : sourcesOf(inst)) {
-        if (copies->contains(symbolIn(source)) || (uniformIn(source) && !staysInCopy(inst, source)))
+        if (copies->contains(symbolIn(source)) || (uniformIn(source) && !holdsHalves(inst, source)))
             return copies->set(inst->dest->symbol);
     }
     return TZC_OK;
 }
 
-// A constant register has the bits that a copy in a temporary has lost, and does not equal it. Two
-// constant registers are left to those who know whether the chip reads both.
+// Whether the comparison, or sum, sees bits in a constant register that the other side has lost. A
+// constant that would become 0 is left alone where it may have to tell the other number from 0.
+static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& copies) {
+    const NUR_Operand *uniform = inst->src[index], *other = inst->src[1 - index];
+    const bool isFound =
+        comparesFloats(inst) || (findsEqualFloats(inst) && copies.contains(symbolIn(other)));
+    for (const uint32_t channel : Channels(NUR_Operand_GetUsedChannels(uniform, inst, nullptr))) {
+        const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
+        if (!word) return isFound;
+        if (wordInDual16(inst, index, typeInfo(uniform).componentTypeId, *word) != *word)
+            return true;
+    }
+    return isFound && isEquation(inst) && !holdsHalves(inst, uniform);
+}
+
+// Such a side is copied, and loses them too. Two constant registers are left to those who know
+// whether the chip reads both.
 static TZC_ERR compareHalves(NUR_Inst* inst, const Symbols& copies, bool* outChanged) {
-    if (!findsEqualFloats(inst)) return TZC_OK;
-    NUR_Operand *first = inst->src[0], *second = inst->src[1];
-    if (uniformIn(second)) std::swap(first, second);
-    if (!uniformIn(first) || uniformIn(second) || isHighp(first) || isHighp(second) ||
-        staysInCopy(inst, first) || !(comparesFloats(inst) || copies.contains(symbolIn(second)))) {
+    if (inst->srcCount < 2 ||
+        !(findsEqualFloats(inst) || NUR_ConditionOp_IsTwoOperandCompare(inst->condition))) {
         return TZC_OK;
     }
-    return readFromCopy(inst, first, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
+    const uint32_t index = uniformIn(inst->src[1]) != nullptr;
+    NUR_Operand *uniform = inst->src[index], *other = inst->src[1 - index];
+    if (!uniformIn(uniform) || uniformIn(other) || isHighp(uniform) || isHighp(other) ||
+        !seesLostBits(inst, index, copies)) {
+        return TZC_OK;
+    }
+    return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
 }
 
 // A selection by the top bit of a mask has the type of what it picks first, and half a mask that is

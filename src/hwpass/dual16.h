@@ -11,9 +11,10 @@ bool needsSingleThread(NUR_Inst* inst);
 bool comparesFloats(const NUR_Inst* inst);
 // The same, or it gives 0 for equal numbers. Both must have lost the same bits.
 bool findsEqualFloats(const NUR_Inst* inst);
-// The float that a half can hold. One outside the range of halves stays, so that it remains on its
-// side of 0.
-uint32_t nearestHalf(uint32_t floatBits);
+// What a source must hold in place of a known word, so that it equals a temporary that has only 16
+// bits of the same number.
+uint32_t wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t componentTypeId,
+                      uint32_t word);
 // A jump cannot be taken twice. It tests the 16-bit result of a marked comparison instead.
 TZC_ERR compareBeforeJump(NUR_Inst* jump);
 // Does to one instruction what it needs of the two. *outChanged is set when it needed anything.

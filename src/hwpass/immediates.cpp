@@ -196,21 +196,6 @@ void narrowHalves(NUR_Const* value) {
     value->typeId = vectorType(NUR_TYPE_UINT, type.componentCount);
 }
 
-// In dual-16 code a temporary holds what a half could keep of the same number.
-bool meetsHalf(const NUR_Inst* inst, uint32_t index) {
-    if (!functionOf(inst)->shader->dual16Mode || index > 1 || !findsEqualFloats(inst)) return false;
-    const NUR_Operand* other = inst->src[1 - index];
-    return symbolIn(other) && !uniformIn(other) && !isHighp(other);
-}
-
-void roundToHalves(NUR_Const* value) {
-    if (!isBuiltinType(value->typeId) ||
-        builtinType(value->typeId).componentTypeId != NUR_TYPE_FLOAT) {
-        return;
-    }
-    for (uint32_t& word : value->value.u32) word = nearestHalf(word);
-}
-
 // Whether the source must be read from a uniform, and with what value.
 bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, const TZC_HW_CONFIG* hw,
                   NUR_Const* outValue) {
@@ -221,6 +206,9 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     }
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
+    const uint32_t componentTypeId = type.componentTypeId;
+    if (source->kind == NUR_OPND_IMMEDIATE)
+        source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
         const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
         if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
@@ -230,7 +218,10 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
         return false;
     }
     narrowHalves(outValue);
-    if (meetsHalf(inst, index)) roundToHalves(outValue);
+    if (source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
+        for (uint32_t& word : outValue->value.u32)
+            word = wordInDual16(inst, index, componentTypeId, word);
+    }
     return true;
 }
 

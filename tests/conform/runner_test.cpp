@@ -168,7 +168,7 @@ uniform int expected 7
     }
 }
 
-// All uniforms are 0.3, but for the last two numbers of `several`.
+// All floats are 0.3, but for the last two numbers of `several`.
 const char* const kTruths[] = {
     "a == 0.3 && b == c && distance(b, c) == 0.0 && copy == a",
     "a <= c.x && a >= c.z && !(copy < a) && !(copy > a) && step(b.x, c.y) == 1.0",
@@ -177,6 +177,9 @@ const char* const kTruths[] = {
     "a - 0.3 == 0.0 && 0.3 - row[which] == 0.0 && row[which] >= 0.3 && a <= 0.3",
     "several - numbers == vec3(0) && several == numbers && vec3(a, several.yz) == numbers",
     "vec3(row[which], several.yz) - numbers == vec3(0)",
+    "large == 40000u && large + none == 40000u && uvec2(large, none) == uvec2(40000u, 0u)",
+    "large != 40000u ? false : ~none == 0xffffffffu && none - 1u > 0xfffffff0u",
+    "uvec2(~none, large) == uvec2(0xffffffffu, 40000u)",
 };
 
 // Whether the one is read from a constant register or not, and rounded on the way.
@@ -187,6 +190,7 @@ uniform float a;
 uniform vec3 b, c, several;
 uniform float row[3];
 uniform int which;
+uniform uint large, none;
 void main() {
     vec3 numbers = vec3(0.3, 0.1, 0.7);
     float copy = which == 0 ? b.y : c.x, chosen = which == 1 ? 0.3 : 0.7;
@@ -202,6 +206,8 @@ uniform float row[0] 0.3
 uniform float row[1] 0.3
 uniform float row[2] 0.3
 uniform int which 1
+uniform uint large 40000
+uniform uint none 0
 draw rect -1 -1 2 2
 probe all rgba 1 1 1 1)";
     for (const char* truth : kTruths) {
