@@ -60,6 +60,20 @@ TEST(Blocks, AreWrittenAndCounted) {
     expectInts(ran.memory.at("data"), {6, INT32_MIN, 0, 101, 3, 9, 2, -1, 7, 8});
 }
 
+TEST(Blocks, KeepTheRowsOfMatricesTogether) {
+    const frontend::Shader shader = translated(Stage::Compute, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0, std430, row_major) buffer Data { mat3x2 a; mat2 b; int i; } data;
+        void main() {
+            data.a = mat3x2(1, 2, 3, 4, 5, 6);  // rows at 0 and 4
+            data.b = mat2(data.a) * 2;          // 8 and 10
+            data.b[data.i][1] = data.b[1 - data.i].x;
+        })");
+    const EvalResult ran = runBothWays(shader, {.memory = {{"data", std::vector<uint32_t>(13)}}});
+    ASSERT_EQ(ran.error, "");
+    expectFloats(ran.memory.at("data"), {1, 3, 5, 0, 2, 4, 6, 0, 2, 6, 6, 8});
+}
+
 TEST(Compute, AGroupSharesMemoryAcrossBarriers) {
     const frontend::Shader shader = translated(Stage::Compute, R"(
         #extension GL_EXT_null_initializer : enable

@@ -263,9 +263,9 @@ class Splitter {
             case NUR_TYPEKIND_MATRIX:
                 return accessColumns(builtinType(typeId), offset, reg, layout);
             case NUR_TYPEKIND_POINTER:
-                return accessChannels(NUR_TYPE_UINT, NUR_ENABLE_X, offset, reg);
+                return accessRegister(NUR_TYPE_UINT, offset, reg);
             default:
-                return accessChannels(typeId, NUR_TypeId_Conv2Enable(typeId), offset, reg);
+                return accessRegister(typeId, offset, reg);
         }
     }
 
@@ -304,51 +304,48 @@ class Splitter {
     void accessColumns(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
                        MemoryLayout layout) {
         if (!layout.matrixStride) return refuseMatrix();
-        if (layout.isRowMajor && inst_->opcode == NUR_OP_LOAD)
-            return loadRows(matrix, offset, reg, layout.matrixStride);
-        const uint32_t size = builtinType(matrix.componentTypeId).byteSize;
-        for (uint32_t n = 0; n < matrix.regCount; ++n) {
-            if (!layout.isRowMajor) {
-                accessPart(matrix.rowTypeId, offset + n * layout.matrixStride, reg + n, layout);
-                continue;
-            }
-            for (uint32_t row = 0; row < matrix.componentCount; ++row) {
-                accessChannels(matrix.componentTypeId, 1 << row,
-                               offset + n * size + row * layout.matrixStride, reg + n);
-            }
-        }
+        if (layout.isRowMajor) return accessRows(matrix, offset, reg, layout.matrixStride);
+        for (uint32_t n = 0; n < matrix.regCount; ++n)
+            accessPart(matrix.rowTypeId, offset + n * layout.matrixStride, reg + n, layout);
     }
 
     // A row lies in one piece, but each of its components belongs to another register.
-    void loadRows(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
-                  uint32_t stride) {
+    void accessRows(const NUR_BuiltinTypeInfo& matrix, uint32_t offset, uint32_t reg,
+                    uint32_t stride) {
         const uint32_t scalar = matrix.componentTypeId;
         const uint32_t rowType = NUR_TypeId_ComposeNonOpaqueType(scalar, matrix.regCount, 1);
+        const bool isLoad = inst_->opcode == NUR_OP_LOAD;
         NUR_Operand base = *inst_->src[0];
         if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
         for (uint32_t row = 0; row < matrix.componentCount; ++row) {
-            const Value components =
-                code_.op(NUR_OP_LOAD, rowType, {&base, offsetBy(offset + row * stride)});
+            const Value address = offsetBy(offset + row * stride);
+            const Value components = isLoad ? code_.op(NUR_OP_LOAD, rowType, {&base, address})
+                                            : code_.newRegister(rowType);
             for (uint32_t n = 0; n < matrix.regCount; ++n) {
-                code_.into(Dest(part(inst_->dest, reg + n, scalar)).only(1 << row))
-                    .mov(scalarOf(components, n));
+                const Value place = scalarOf(components, n);
+                if (isLoad) {
+                    code_.into(Dest(part(inst_->dest, reg + n, scalar)).only(1 << row)).mov(place);
+                } else {
+                    code_.into(place).mov(
+                        scalarOf(part(inst_->src[2], reg + n, matrix.rowTypeId), row));
+                }
             }
+            if (!isLoad)
+                code_.into(code_.newRegister(rowType))
+                    .op(NUR_OP_STORE, {&base, address, components});
         }
     }
 
-    void accessChannels(uint32_t typeId, uint32_t enable, uint32_t offset, uint32_t reg) {
+    void accessRegister(uint32_t typeId, uint32_t offset, uint32_t reg) {
         NUR_Operand base = *inst_->src[0];
         if (namesSymbol(base.kind)) nurOperandSetMatrixLayout(&base, 0, 0);
         const Value address = offsetBy(offset);
         if (inst_->opcode == NUR_OP_LOAD) {
-            code_.into(Dest(part(inst_->dest, reg, typeId)).only(enable))
-                .op(NUR_OP_LOAD, {&base, address});
-            return;
+            code_.into(Dest(part(inst_->dest, reg, typeId))).op(NUR_OP_LOAD, {&base, address});
+        } else {
+            code_.into(code_.newRegister(typeId))
+                .op(NUR_OP_STORE, {&base, address, part(inst_->src[2], reg, typeId)});
         }
-        const Value data =
-            part(inst_->src[2], reg, typeId).withSwizzle(NUR_Enable_2_Swizzle_WShift(enable));
-        code_.into(Dest(code_.newRegister(typeId)).only(enable))
-            .op(NUR_OP_STORE, {&base, address, data});
     }
 
     Value offsetBy(uint32_t bytes) {
