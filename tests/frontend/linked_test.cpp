@@ -183,6 +183,30 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
     }
 }
 
+// Also where only members differ that nobody reads.
+TEST(Linked, LegacyBlocksAgreeAsAWhole) {
+    const std::pair<const char*, ztSTATUS> cases[] = {
+        {"Data { vec4 a; float b; }", ztSTATUS_OK},
+        {"Data { vec4 a; }", ztSTATUS_INTERFACE_MISMATCH},
+        {"Data { vec4 a; int b; }", ztSTATUS_INTERFACE_MISMATCH},
+    };
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    for (const auto& [block, status] : cases) {
+        LegacyProgram program;
+        addGlsl(program, {{Stage::Vertex, R"(
+            in vec4 place;
+            out Data { vec4 a; float b; } data;
+            void main() { gl_Position = data.a = place; data.b = place.x; })"}});
+        addGlsl(program, {{Stage::Fragment, std::string("in ") + block + R"( data;
+            out vec4 color;
+            void main() { color = data.a; })"}});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(flags), status) << block;
+        hepTestTakeConsole();
+    }
+}
+
 // Position and point size come on top, and the point's coordinate takes the last place.
 TEST(Linked, AsManyVaryingsAsTheChipHas) {
     const std::string written = "layout(location = 0) out vec4 v[15];";

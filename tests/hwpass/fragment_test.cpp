@@ -112,6 +112,7 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         {"MOV count, k", 0, "k count "},
         {"MOV f, uv\nTEXLD color, tex, f", 0, ""},
         {"MOV f, uv\nTEXLD color, tex, f", 0x1, "uv f "},
+        {"ADD f, uv, uv\nTEXLD color, tex, f", 0x1, ""},
         {"ADD f, uv, uv\nMOD g, f, 3.0", 0x4, "uv f g "},
         {"MOV color, 1.0", 0x20, "color "},
     };

@@ -169,11 +169,15 @@ TEST(RobustAccess, ChangesNothingInside) {
 }
 
 TEST(RobustAccess, AChipThatChecksGetsBoundsAndNoJumps) {
-    Subject subject(withMain(kHead, "LOAD p, small_BaseAddr.x, at\nLOAD r.x, p, 0u"),
-                    chipWith({TZC_HW_BOUNDS_CHECK}), TZC_COMPILE_ROBUST_ACCESS);
+    Subject subject(
+        withMain(kHead,
+                 "LOAD p, small_BaseAddr.x, at\nADD p, p, large_BaseAddr.x\nLOAD r.x, p, 0u"),
+        chipWith({TZC_HW_BOUNDS_CHECK}), TZC_COMPILE_ROBUST_ACCESS);
+    for (const NUR_Inst* load : subject.insts(NUR_OP_LOAD)) load->src[0]->isBigEndian = 1;
     ASSERT_EQ(subject.compiler.compileToCode(), "");
     for (const NUR_Inst* load : subject.insts(NUR_OP_LOAD)) {
         EXPECT_EQ(load->src[0]->swizzle, NUR_SWIZZLE_XYZZ);
+        EXPECT_TRUE(load->src[0]->isBigEndian);
     }
     EXPECT_THAT(subject.insts(NUR_OP_JMPC), testing::IsEmpty());
 }

@@ -127,6 +127,9 @@ TEST(VertexBuffer, SizesGroups) {
     tzcSetHint(&control.exeHints, TZC_HINT_outputCtrlPointCount, 4);
     EXPECT_EQ(tzcHSP_GetHsPatchesPerGroup(control, 64, true, 10), 10u);
     EXPECT_EQ(tzcHSP_GetHsPatchesPerGroup(control, 64, true, 20), 16u);
+    tzcSetHint(&control.exeHints, TZC_HINT_hsCompactPatchIo, 1);
+    EXPECT_EQ(tzcHSP_GetHsOutputMode(control, 0, 1), 2u);
+    EXPECT_EQ(tzcHSP_GetHsOutputMode(control, 0, 0), 0u);
 }
 
 TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
@@ -149,9 +152,10 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
             tzcSetHint(hints, TZC_HINT_outputCtrlPointCount, upTo(32));
             addNext(TZC_SEP_STAGE_DS);
         }
+        uint32_t primitiveVertices = 0;
         if (seed % 3 != 1) {
             TZC_EXE_HINTS* hints = addNext(TZC_SEP_STAGE_GS);
-            tzcSetHint(hints, TZC_HINT_inputVtxCountPerPrim, upTo(6));
+            tzcSetHint(hints, TZC_HINT_inputVtxCountPerPrim, primitiveVertices = upTo(6));
             tzcSetHint(hints, TZC_HINT_maxOutputVtxCount, upTo(100));
             tzcSetHint(hints, TZC_HINT_gsFlag14, upTo(2));
         }
@@ -168,6 +172,11 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
             EXPECT_GE(record.vtxBufferCount, std::max<int>(record.minVtxBufferCount, 1)) << seed;
         }
         EXPECT_LE(units, pipeline.chip.caps.vtxBufferSizeKb) << seed;
+        // The primitives that a geometry stage gets at a time lie there whole.
+        const TZC_HW_STAGE_RECORD& last = pipeline.records[seed % 3 != 0 ? 2 : 0];
+        EXPECT_GE(last.vtxBufferCount * 1024u,
+                  last.patchLimit * primitiveVertices * last.outputSlotCount * 16)
+            << seed;
     }
     EXPECT_GE(linked, seeds(400).size() / 3);
 }

@@ -165,6 +165,24 @@ TEST(Misfits, MoreThanTheChipHas) {
         },
         chip);
 
+    const auto throughGeometry = [](uint32_t count) {
+        return std::vector{
+            vertexText(numbered(count, "vec4 out layout(location=#) v#;"),
+                       numbered(count, "MUL v#, place, #.5")),
+            stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 1 out 0",
+                      numbered(count, "vec4 in per_vertex layout(location=#) v#;") +
+                          "vec4 out gl_Position; vec4 global t;",
+                      "MOV t, 0.0\n" +
+                          numbered(count, "ATTR_LD gl_Position, v#, 0, 0\nADD t, t, gl_Position") +
+                          "MOV gl_Position, t\nEMIT0"),
+            fragmentText()};
+    };
+    chip.caps.maxInputs = 4;
+    expectStatuses({{"just enough inputs", throughGeometry(4), ztSTATUS_OK},
+                    {"inputs", throughGeometry(5), ztSTATUS_TOO_MANY_INPUTS,
+                     "5 inputs of a stage behind the vertex stage, of at most 4"}},
+                   chip);
+
     const std::string manySteps = numbered(300, "MAD t, t, t.yzwx, place");
     expectStatuses(
         {{"instructions",

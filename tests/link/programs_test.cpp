@@ -1,6 +1,8 @@
 // Written programs: built-ins, what linking saves, and the other ways to call the linker.
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "bed/chip_with.h"
 #include "bed/option_word.h"
 #include "bed/program/linked.h"
@@ -116,6 +118,65 @@ TEST(Programs, FragmentBuiltInsInEveryMixture) {
         dualCount += program.states.hints.dual16Hint;
     }
     EXPECT_GT(dualCount, 0u);
+}
+
+// What the driver decides by, of which running a program shows little.
+std::string flagsOf(const ztHINTS& hints) {
+#define FLAG(name) \
+    { #name, hints.name }
+    const std::pair<const char*, uint32_t> all[] = {
+        FLAG(psizeOut),     FLAG(psizeLast),       FLAG(psDepthOut),       FLAG(psKill),
+        FLAG(psDsx),        FLAG(psDsy),           FLAG(psFacingOrPos),    FLAG(psLastCentroid),
+        FLAG(psSampleFreq), FLAG(psSampleMaskOut), FLAG(psAnySample),      FLAG(soPsize),
+        FLAG(soUsed),       FLAG(primIdOut),       FLAG(psFragOutUsage),   FLAG(psEarlyTest),
+        FLAG(psFlatMode),   FLAG(computeBarrier),  FLAG(computeGroupIdIn), FLAG(computeLocalIdIn)};
+#undef FLAG
+    std::string text;
+    for (const auto& [name, value] : all)
+        if (value) text += std::string(text.empty() ? "" : " ") + name;
+    return text;
+}
+
+TEST(Programs, TheDriverIsToldWhatTheCodeDoes) {
+    const std::string pass = "MOV v, place";
+    const auto pair = [&](const std::string& declarations, const std::string& code,
+                          const std::string& input = "vec4 in") {
+        return std::vector{
+            vertexText("vec4 out layout(location=0) v;", pass),
+            fragmentText(input + " layout(location=0) v;" + declarations, "MOV color, v\n" + code)};
+    };
+    const auto alone = [](const std::string& declarations, const std::string& code) {
+        return std::vector{vertexText(declarations, code), fragmentText()};
+    };
+    const std::pair<std::vector<std::string>, const char*> cases[] = {
+        {pair("", ""), ""},
+        {pair("", "", "vec4 in flat"), "psFlatMode"},
+        {pair("", "", "vec4 in centroid"), "psLastCentroid"},
+        {pair("", "", "vec4 in sample"), "psSampleFreq psAnySample"},
+        {pair("", "KILL.lt v.x, 0.5"), "psKill"},
+        {pair("", "DSX color, v"), "psDsx"},
+        {pair("", "DSY color, v"), "psDsy psFacingOrPos"},
+        {pair("float out gl_FragDepth;", "MOV gl_FragDepth, v.x"), "psDepthOut"},
+        {pair("int out gl_SampleMask;", "MOV gl_SampleMask, 5"), "psSampleMaskOut"},
+        {pair("int in gl_SampleID;", "CONVERT color.x, gl_SampleID"), "psSampleFreq"},
+        {pair("bool in gl_FrontFacing;", "CSELECT.nz color, gl_FrontFacing, v, 1.0"),
+         "psFacingOrPos"},
+        {pair("vec2 in gl_PointCoord;", "MOV color.xy, gl_PointCoord"), "psFacingOrPos"},
+        {alone("float out gl_PointSize;", "MOV gl_PointSize, 2.0"), "psizeOut psizeLast"},
+        {{vertexText(), stageText("VK:fragment\nearly_fragment_test",
+                                  "vec4 out layout(location=0) color;", "MOV color, 1.0")},
+         "psEarlyTest"},
+        {{stageText("VK:compute\ngroup_size 2 1 1",
+                    "struct D { uint[4] a; } struct D buffer layout(std430 set=0 binding=0) d;"
+                    "uvec3 in gl_LocalInvocationID;",
+                    "BARRIER\nSTORE uint d, d, 0u, gl_LocalInvocationID.x")},
+         "computeBarrier computeLocalIdIn"},
+    };
+    for (const auto& [texts, flags] : cases) {
+        LinkRequest request(useChip("full"), texts);
+        ASSERT_EQ(request.link(), ztSTATUS_OK) << texts.back();
+        EXPECT_EQ(flagsOf(request.states.hints), flags) << texts.back();
+    }
 }
 
 TEST(Programs, VaryingsArePackedAndUnreadOnesCostNothing) {
@@ -237,6 +298,38 @@ TEST(Programs, SeparateStagesMeetAtTheirLocations) {
                   "ATTR_LD a1, a0, 0, 0\nATTR_LD b1, b0, 0, 0\nMOV gl_Position, vec4(1.0, 2.0, "
                   "3.0, 4.0)\nEMIT0");
     EXPECT_EQ(meetRight({vertex, geometry, fragment("1")}), "");
+}
+
+// The code has gone to where the next stage looks, and stays there.
+TEST(Programs, SeparateStagesCanBeJoinedAgain) {
+    LinkRequest request(
+        useChip("full"),
+        {vertexText("vec4 out layout(location=2) a; vec4 out layout(location=5) b;",
+                    "ADD a, place, 1.0\nMUL b, place, 3.0"),
+         stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                   "vec4 in per_vertex layout(location=5) b; vec4 out gl_Position;"
+                   "vec4 out layout(location=1) c; vec4 out layout(location=7) d;",
+                   "ATTR_LD c, b, 0, 0\nATTR_LD d, b, 0, 0\nMOV gl_Position, 1.0\nEMIT0"),
+         fragmentText("vec4 in layout(location=7) d;", "MOV color, d")});
+    request.param.compileFlags |= TZC_COMPILE_SEPARATE_STAGES;
+    ASSERT_EQ(tzcLinkProgram(&request.param, &request.pep, nullptr), ztSTATUS_OK);
+    TZC_HW_LINK_REQUEST stages = {&request.context, {}};
+    for (const int stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_GEOMETRY, TZC_PEP_STAGE_FRAGMENT})
+        stages.stages[stage] = &request.pep.stages[stage];
+    const TZC_SHADER_EXECUTABLE_PROFILE& geometry = *stages.stages[TZC_PEP_STAGE_GEOMETRY];
+    std::vector<TZC_MC_INST> before;
+    for (int round = 0; round < 2; ++round) {
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        (void)tzcInitializeHwPipelineShadersStates(&request.context, &states);
+        ASSERT_EQ(tzcProgramHwShaderStages(&stages, &states, 0), ztSTATUS_OK);
+        (void)tzcFinalizeHwPipelineShadersStates(&request.context, &states);
+        if (round) {
+            EXPECT_EQ(
+                std::memcmp(before.data(), geometry.machineCode, before.size() * sizeof before[0]),
+                0);
+        }
+        before.assign(geometry.machineCode, geometry.machineCode + geometry.instCount);
+    }
 }
 
 // One stage writes the layer and the next does not read it, or the other way round.
@@ -426,6 +519,7 @@ TEST(Programs, VideoMemoryCanMove) {
         move(program.states.hints.instMemNode[slot], TZC_HW_PATCH_INSTRUCTIONS + slot);
         move(program.states.hints.tempSpillNode[slot], TZC_HW_PATCH_TEMP_SPILL + slot);
     }
+    EXPECT_THAT(program.states.hints.gprSpilledStages, ElementsAre(1, 0, 0, 0, 1, 0, 0));
     EXPECT_EQ(program.difference(), "");
 }
 

@@ -66,11 +66,16 @@ TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {
     EXPECT_THAT(lines, testing::ElementsAre(5, 7));
 }
 
-TEST(Inliner, AResultMayStayInItsParameterForTheNextCall) {
-    const char* code =
-        "MOV temp(40), a; MOV temp(41), b; CALL @f; MOV temp(40), temp(42); CALL @f; ADD o, "
-        "temp(41), temp(42)";
-    EXPECT_EQ(judge(smallShader(code, kCallee, 4).get(), {kPass}), "");
+// Where the optimiser has done away with the moves around a call.
+TEST(Inliner, CopiesShareAParameterThatOthersRead) {
+    const std::string call = "MOV temp(40), a; MOV temp(41), b; CALL @f; ";
+    for (const char* rest :
+         {"MOV temp(40), temp(42); CALL @f; ADD o, temp(41), temp(42)", "ADD o, temp(40), temp(42)",
+          "MOV o, a; JMPC.lt x, i.x, 0; ADD o, temp(41), temp(42); LABEL x:; MOV p, temp(42)",
+          "ADD temp(42), temp(42), 1.0; MOV o, temp(42)",
+          "MOV temp(41).xy, a; MOV o, temp(41); CALL @f; MOV p, temp(41)"}) {
+        EXPECT_EQ(judge(smallShader(call + rest, kCallee, 4).get(), {kPass}), "") << rest;
+    }
 }
 
 TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {

@@ -50,12 +50,17 @@ TEST(LongParameters, GoThroughMemory) {
 }
 
 TEST(LongParameters, ShortOrWrittenOnesStay) {
-    expectRewrites({kPass},
-                   {
-                       {call(32, "a", "o"), Rewrite::kUnchanged, callee(32)},
-                       {call(70, "a", "o"), Rewrite::kUnchanged, callee(70, "MOV temp(101), a\n")},
-                       {call(70, "a", "o") + "MOV p, temp(105)", Rewrite::kUnchanged, callee(70)},
-                   });
+    expectRewrites(
+        {kPass},
+        {
+            {call(32, "a", "o"), Rewrite::kUnchanged, callee(32)},
+            {call(70, "a", "o"), Rewrite::kUnchanged, callee(70, "MOV temp(101), a\n")},
+            {call(70, "a", "o") + "MOV p, temp(105)", Rewrite::kUnchanged, callee(70)},
+            {"AND_BITWISE k.x, i.x, 31; STARR vec4 temp(100), k.x, a;" + call(70, "a", "o"),
+             Rewrite::kUnchanged, callee(70)},
+            {"MOV temp(103), a; CMOV.lt temp(103), a, b, b;" + call(70, "a", "o"),
+             Rewrite::kUnchanged, callee(70)},
+        });
 }
 
 TEST(LongParameters, RunOnTheChip) {

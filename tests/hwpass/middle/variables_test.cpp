@@ -86,6 +86,23 @@ TEST(VariableInit, WhatIsReadFirstStartsAtZeroOnce) {
     }
 }
 
+TEST(VariableInit, WhatOtherInvocationsWriteStays) {
+    const ShaderPtr shader = initialized(R"(VK:TC
+        input_vertices 3
+        output_vertices 3
+        level 4
+        vec4 in per_vertex layout(location=0) given;
+        vec4 out per_vertex layout(location=0) passed;
+        vec4 patch out layout(location=1) sum;
+        function @main(void)() {
+            ATTR_LD sum, passed, 1, 0
+            ATTR_LD sum, given, 1, 0
+            ADD sum, sum, 1.0
+            RET
+        })");
+    EXPECT_THAT(dumpShader(shader.get()), testing::Not(testing::HasSubstr("MOV")));
+}
+
 TEST(VariableInit, APointSizeThatNobodyWrites) {
     const std::string rest = "\nlevel 4\nfloat out gl_PointSize;\nfunction @main(void)() {\n";
     EXPECT_TRUE(

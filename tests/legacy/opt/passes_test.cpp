@@ -93,6 +93,8 @@ const Case kCases[] = {
      "LOAD i2.x, data, 0\nCMP.Z t1.x, i2.x, 0\nLOAD i3.x, data, 4\nCMP.NZ t1.y, i2.x, 0", nullptr},
     {ztOpt_RemoveRedundantChecks,
      "MOV t1, a\nJMP.L end, 1u, 4294967295u\nMOV t1, b\nend:", "MOV t1, a"},
+    {ztOpt_RemoveRedundantChecks,
+     "MOV t2.x, 0.0\nMOV t2.y, a.x\nMOV t1, a\nJMP.L end, t2.xy, 0.5\nMOV t1, b\nend:", nullptr},
     {ztOpt_MergeBranches,
      "MOV t1, a\nJMP.EQ end, a.x, b.x\nJMP.EQ end, a.y, b.y\nMOV t1, b\nend:", nullptr},
     {ztOpt_MergeBranches, "MOV t1, a\nJMP.L end, a.x, b.x\nJMP.L end, a.y, b.z\nMOV t1, b\nend:",
@@ -358,8 +360,11 @@ TEST_F(LegacyPasses, PackingClosesGapsButNotInArrays) {
 }
 
 TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {
-    for (const auto& [count, stride, isRolled] :
-         {std::tuple{20, 4, false}, {21, 4, true}, {22, 4, true}, {30, -4, false}}) {
+    for (const auto& [count, stride, isRolled] : {std::tuple{20, 4, false},
+                                                  {21, 4, true},
+                                                  {22, 4, true},
+                                                  {30, -4, false},
+                                                  {30, 0, false}}) {
         std::string code = "MOV i100.x, 3\n";
         for (int i = 0; i < count; ++i) {
             const std::string value = "i" + std::to_string(2 + i) + ".x";

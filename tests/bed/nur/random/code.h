@@ -90,6 +90,7 @@ class RandomCode {
     void writeVectorProduct();
     void writeIntrinsic();
     void writeExactFloats();
+    void writeCopy();
     void writeIntegers();
     void writeConversion();
     void writeSelection();

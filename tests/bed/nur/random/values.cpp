@@ -31,6 +31,7 @@ bool RandomCode::has(uint32_t opcode) const {
 
 void RandomCode::writeStatement() {
     if (writeExtra()) return;
+    if (chance(8)) return writeCopy();
     const uint32_t choice = below(100);
     if (choice < 8 && options_.arrays) return writeArrayAccess();
     if (choice < 16 && options_.memory) return writeMemoryAccess();
@@ -334,6 +335,33 @@ void RandomCode::writeExactFloats() {
     if (hasTwo) line += ", " + read(*second, target.enable);
     emit(line);
     finish(target, first->bound + (hasTwo ? second->bound : 1), true);
+}
+
+// ---------------------------------------------------------------- copies
+
+// Its variable changes before anybody reads it, so that one cannot stand for the other.
+void RandomCode::writeCopy() {
+    std::vector<size_t> variables;
+    for (size_t i = 0; i < values_.size(); ++i) {
+        if (values_[i].isWritable) variables.push_back(i);
+    }
+    const size_t index = pick(variables);
+    Value variable = values_[index];
+    if (variable.kind == Kind::Int && chance(30)) variable.kind = Kind::Uint;
+    const Target copy = newTarget(variable.kind, 1 + below(4));
+    emit("MOV " + print(copy) + ", " + read(variable, copy.enable, false));
+    finish(copy, variable.bound);
+    if (chance(30)) return;
+    const uint32_t all = (1u << variable.size) - 1;
+    const Target changed = {variable.name, values_[index].kind,
+                            options_.partialWrites ? 1 + below(all) : all, index};
+    keep(values_[index], changed.enable);
+    double bound = 0;
+    const std::string from = changed.kind == Kind::Float
+                                 ? readFloat(changed.enable, kLimit, &bound)
+                                 : readInteger(changed.kind, changed.enable);
+    emit("MOV " + print(changed) + ", " + from);
+    finish(changed, bound);
 }
 
 // ---------------------------------------------------------------- integers
