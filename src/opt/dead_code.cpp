@@ -331,6 +331,7 @@ TZC_ERR sweep(Context& context, const NUR_Function* function) {
         const uint32_t written = isRegister(inst->dest) ? inst->dest->swizzle : kAllLive;
         const uint32_t liveMask = context.liveMasks[inst->id] & written;
         context.deletedChannels += channelCount(written & ~liveMask);
+        noteLostValue(inst, written & ~liveMask);
         if (liveMask && liveMask != written) narrow(context, inst, liveMask);
         TZC_TRY(tzcDCE_RemoveIfDead(context, inst));
     }

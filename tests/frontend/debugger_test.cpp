@@ -98,7 +98,7 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfALegacyShader) {
         }
     }
     EXPECT_THAT(lines, testing::IsSupersetOf({5, 9, 12, 13, 14, 15, 16}));
-    EXPECT_THAT(found, testing::ElementsAre("a", "b"));
+    EXPECT_THAT(found, testing::ElementsAre("a", "b", "sums"));
 }
 
 TEST(Debugger, SeesMostValuesOfTheExamples) {
@@ -117,7 +117,7 @@ TEST(Debugger, SeesMostValuesOfTheExamples) {
     EXPECT_GT(views.found, 3 * views.missed);
 }
 
-// Also without optimising, and with functions inlined.
+// Also without optimising, with functions inlined, and through the other door.
 TEST(Debugger, ShowsTheValuesOfTheSource) {
     constexpr std::pair<const char*, uint64_t> kCases[] = {
         {"", 0},
@@ -126,6 +126,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
          0},
         {"", TZC_DRIVER_INLINE}};
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    DebuggerViews legacyViews;
     for (const uint32_t seed : seeds(12)) {
         std::string text;
         for (const std::string& piece : GlslWriter(seed).pieces()) text += piece;
@@ -133,17 +134,28 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         std::mt19937 random(seed);
         std::vector<uint32_t> words(16);
         for (uint32_t& word : words) word = random() % 23 - 7;
+        const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}},
+                                 .memory = {{"Data", words}}};
         for (const auto& [options, driverOptions] : kCases) {
-            const CompileSetup setup = {
-                .chip = useChip("full"),
-                .options = options,
-                .input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .memory = {{"Data", words}}},
-                .runs = 1,
-                .driverOptions = driverOptions};
+            const CompileSetup setup = {.chip = useChip("full"),
+                                        .options = options,
+                                        .input = input,
+                                        .runs = 1,
+                                        .driverOptions = driverOptions};
             ASSERT_EQ(debuggerErrs(shader.nur.get(), setup), "")
                 << "seed " << seed << options << text;
         }
+
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+        LegacyProgram program;
+        addGlsl(program, {{frontend::Stage::Compute, text}});
+        const ztSTATUS status = program.link(flags);
+        if (status == ztSTATUS_TOO_MANY_INSTRUCTIONS) continue;
+        ASSERT_EQ(status, ztSTATUS_OK) << "seed " << seed << text;
+        ASSERT_EQ(debuggerErrs(shader.nur.get(), program, input, &legacyViews), "")
+            << "legacy, seed " << seed << text;
     }
+    EXPECT_GT(legacyViews.found, legacyViews.missed);
 }
 
 }  // namespace

@@ -6,8 +6,9 @@
 namespace tzc {
 
 // Follows the code of a function and of those that it calls. `Writes` says what an instruction
-// assigns to, with apply(inst, values), what is there from the start, with begin(values), and what
-// the arguments of a call do, with passArguments(call, values, isEntry).
+// assigns to, with apply(inst, values), what is lost in front of it, with arrive(inst, values),
+// what is there from the start, with begin(values), and what the arguments of a call do, with
+// passArguments(call, values, isEntry).
 template <class Writes>
 class ValueFlow {
   public:
@@ -93,6 +94,7 @@ class ValueFlow {
                 if (!isNew) return TZC_OK;
                 load(labels, inst->dest->label, values);
             }
+            writes_.arrive(inst, values.data());
             TZC_TRY(pass(inst, values));
             if (const NUR_Label* target = jumpTarget(inst)) {
                 TZC_TRY(reach(labels, target, values, &isNew));
@@ -172,6 +174,7 @@ class ValueFlow {
                 if (isReached) load(labels, inst->dest->label, values);
             }
             if (!isReached) continue;
+            writes_.arrive(inst, values.data());
             TZC_TRY(visit(inst, values.data(), true));
             TZC_TRY(pass(inst, values, true));
             TZC_TRY(visit(inst, values.data(), false));

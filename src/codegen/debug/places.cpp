@@ -2,8 +2,10 @@
 #include "codegen/debug/flow.h"
 #include "codegen/debug_locations.h"
 #include "codegen/debug_values.h"
+#include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
+#include "tzc/nur/swizzle.h"
 
 using namespace tzc;
 
@@ -12,8 +14,8 @@ namespace {
 // Where registers of variables have come to lie. One may have several homes, each for a while.
 class Homes {
   public:
-    Homes(TZC_MM* mm, const DebugValues& values)
-        : values_(values), slots_(mm), regs_(mm), all_(mm) {}
+    Homes(TZC_MM* mm, const DebugValues& values, const CodeHistory& history)
+        : values_(values), history_(history), slots_(mm), regs_(mm), lastOfReg_(mm), all_(mm) {}
 
     TZC_ERR find(const TZC_DI_CONTEXT* info) {
         for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount)) {
@@ -48,12 +50,12 @@ class Homes {
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) {
         const NUR_Operand* dest = inst->dest;
-        if (!dest || !namesSymbol(dest->kind)) return;
+        if (!dest || !namesSymbol(dest->kind) || isOwnCopy(inst)) return;
         if (inst->opcode == NUR_OP_STORE_S && isBase(inst->src[0])) {
             const NUR_Operand* offset = inst->src[1];
             if (offset->kind != NUR_OPND_IMMEDIATE) return visitArrayInMemory(inst->src[2], visit);
-            if (const uint32_t* home = slots_.find(offset->immediate / kSlotSize))
-                visit(*home, true);
+            const uint32_t* home = slots_.find(offset->immediate / kSlotSize);
+            if (home && !storesWhatWasThere(inst)) visit(*home, true);
         } else if (storedDataOf(inst)) {
             return;
         } else if (isBase(dest)) {
@@ -70,10 +72,27 @@ class Homes {
         }
     }
 
+    // Calls visit(home, channels).
+    template <class Visit>
+    void forEachLost(const NUR_Inst* inst, const Visit& visit) const {
+        history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
+            for (uint32_t home = 0; home < size(); ++home)
+                if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost.channels);
+        });
+    }
+    void arrive(const NUR_Inst* inst, Origins* state) const {
+        forEachLost(inst, [&](uint32_t home, uint32_t channels) {
+            for (const uint32_t channel : Channels(channels))
+                state[NUR_CHANNEL_COUNT * home + channel] = kUnknown;
+        });
+    }
     void apply(const NUR_Inst* inst, Origins* state) {
         beginFunction(values_.functionOf(inst->sourceLocation), state);
         forEachWritten(inst, [&](uint32_t home, bool isCertain) {
             const uint32_t number = all_[home].number;
+            for (uint32_t other = all_[home].sibling; other != home; other = all_[other].sibling)
+                for (const uint32_t channel : Channels(inst->dest->swizzle))
+                    state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 mark(state[NUR_CHANNEL_COUNT * home + channel],
                      originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
@@ -112,6 +131,7 @@ class Homes {
 
     struct Home {
         uint32_t reg, number;
+        uint32_t sibling;  // the next one of the same register, in a ring
     };
 
     static uint32_t slotOf(const TZC_DI_VARIABLE_LOCATION& place, uint32_t index) {
@@ -119,6 +139,25 @@ class Homes {
     }
     bool isBase(const NUR_Operand* operand) const {
         return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == baseReg_;
+    }
+    // What is left of an assignment whose value nobody needs.
+    static bool isOwnCopy(const NUR_Inst* inst) {
+        const NUR_Operand* dest = inst->dest;
+        const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+        if (!source || !namesSymbol(source->kind) || !namesSymbol(dest->kind) || source->modifier)
+            return false;
+        return firstRegOf(source->symbol) != NUR_NONE &&
+               firstRegOf(source->symbol) + constantOffsetOf(source) ==
+                   firstRegOf(dest->symbol) + constantOffsetOf(dest) &&
+               !hasRunTimeIndex(source) && !hasRunTimeIndex(dest) &&
+               NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) ==
+                   NUR_Swizzle_KeepEnabledChannels(dest->swizzle, NUR_SWIZZLE_XYZW);
+    }
+    static bool storesWhatWasThere(const NUR_Inst* store) {
+        const NUR_Inst* move = store->prev;
+        const NUR_Inst* load = move && isOwnCopy(move) ? move->prev : nullptr;
+        return load && load->opcode == NUR_OP_LOAD_S && load->src[1]->kind == NUR_OPND_IMMEDIATE &&
+               load->src[1]->immediate == store->src[1]->immediate;
     }
     static std::pair<uint32_t, uint32_t> regsOf(const NUR_Symbol* symbol) {
         const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
@@ -130,8 +169,12 @@ class Homes {
         Map<uint32_t, uint32_t>& homes = place.isRegister ? regs_ : slots_;
         const uint32_t key = place.isRegister ? reg : slotOf(place, index);
         if (homes.contains(key)) return TZC_OK;
-        TZC_TRY(homes.set(key, all_.size()));
-        return all_.push({reg, values_.regs.get(reg)});
+        const uint32_t home = all_.size();
+        TZC_TRY(homes.set(key, home));
+        const uint32_t* other = lastOfReg_.find(reg);
+        const uint32_t sibling = other ? std::exchange(all_[*other].sibling, home) : home;
+        TZC_TRY(lastOfReg_.set(reg, home));
+        return all_.push({reg, values_.regs.get(reg), sibling});
     }
 
     template <class Visit>
@@ -151,8 +194,10 @@ class Homes {
     }
 
     const DebugValues& values_;
+    const CodeHistory& history_;
     Map<uint32_t, uint32_t> slots_;  // of the memory
     Map<uint32_t, uint32_t> regs_;   // of those that have kept their register
+    Map<uint32_t, uint32_t> lastOfReg_;
     Vector<Home> all_;
     uint32_t baseReg_ = NUR_NONE;
     uint32_t arrayOffset_ = 0;
@@ -161,8 +206,12 @@ class Homes {
 // For each machine instruction and home the components that hold what they should.
 class TrueChannels {
   public:
-    TrueChannels(const DebugValues& values, TZC_MM* mm)
-        : values_(values), homes_(mm, values), channels_(mm), unsure_(mm) {}
+    TrueChannels(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
+        : values_(values),
+          history_(history),
+          homes_(mm, values, history),
+          channels_(mm),
+          unsure_(mm) {}
 
     TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
         TZC_TRY(homes_.find(ctx->shader->debugInfo));
@@ -181,8 +230,18 @@ class TrueChannels {
             });
             return TZC_OK;
         };
-        return ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
-            .follow(ctx->shader->mainFunction, look);
+        TZC_TRY(ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
+                    .follow(ctx->shader->mainFunction, look));
+        Vector<Scheduled> block(mm);
+        for (const NUR_Function* function : functionsOf(ctx->shader)) {
+            for (NUR_Inst* inst : instsOf(function)) {
+                TZC_TRY(block.push({inst, history_.orderOf(inst), ctx->entries[inst->id].pc}));
+                if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
+                hideFromMoved(block);
+                block.clear();
+            }
+        }
+        return TZC_OK;
     }
 
     // Of all registers of a variable.
@@ -210,6 +269,26 @@ class TrueChannels {
         }
     }
 
+    struct Scheduled {
+        const NUR_Inst* inst;
+        uint32_t order, pc;
+    };
+    // What has come to stand on the other side of an assignment does not see what it should.
+    void hideFromMoved(const Vector<Scheduled>& block) {
+        const auto hideFrom = [&](const Scheduled& write, uint32_t home) {
+            for (const Scheduled& other : block) {
+                const bool isMoved = (other.pc < write.pc) != (other.order < write.order);
+                if (!isMoved || other.inst->sourceLine == write.inst->sourceLine) continue;
+                for (uint32_t i = 0; i < other.inst->machineCodeCount; ++i)
+                    channels_[(other.pc + i) * homes_.size() + home] = 0;
+            }
+        };
+        for (const Scheduled& write : block) {
+            homes_.forEachWritten(write.inst, [&](uint32_t home, bool) { hideFrom(write, home); });
+            homes_.forEachLost(write.inst, [&](uint32_t home, uint32_t) { hideFrom(write, home); });
+        }
+    }
+
     // The line that is about to assign has done so before. What stands since then, or since the
     // code runs straight on, may already count on the new value: that of the next copy of a
     // function or loop, or the next part of a struct.
@@ -219,6 +298,7 @@ class TrueChannels {
     }
 
     const DebugValues& values_;
+    const CodeHistory& history_;
     Homes homes_;
     Vector<uint8_t> channels_;
     Vector<uint32_t> unsure_;  // where that begins
@@ -262,7 +342,8 @@ void addTruePlaces(TZC_DI_CONTEXT* info, uint16_t index, TZC_DI_VARIABLE_LOCATIO
 
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
-    TrueChannels known(*debugValuesOf(ctx->shader), mm);
+    const CodeHistory& history = *historyOf(ctx->shader);
+    TrueChannels known(*debugValuesOf(ctx->shader), history, mm);
     TZC_TRY(known.find(ctx, mm));
     Vector<TZC_DI_HW_LOCATION> ranges(mm);
     Vector<uint16_t> firsts(mm);
@@ -279,6 +360,8 @@ TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
             const TZC_DI_VARIABLE_LOCATION* place = &ranges[i].place;
             if (!hasRegisters(info->swLocs[index])) {
                 (void)tzcDIAddPlace(info, index, ranges[i]);
+            } else if (history.hasFailed()) {
+                break;
             } else if (!last || !isSamePlace(*last, *place)) {
                 addTruePlaces(info, index, *place, known, pcCount);
             }

@@ -1,6 +1,7 @@
 // The source, before any pass has changed it.
 #include "codegen/debug/flow.h"
 #include "codegen/debug_values.h"
+#include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/type.h"
@@ -82,6 +83,7 @@ class SourceWrites {
     SourceWrites(const NUR_Shader* shader, DebugValues& values)
         : shader_(shader), values_(values) {}
 
+    void arrive(const NUR_Inst*, Origins*) const {}
     void apply(const NUR_Inst* inst, Origins* state) {
         write(inst->dest, inst->sourceLocation, state);
     }
@@ -193,6 +195,9 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     DebugValues* values;
     TZC_TRY(makeValues(shader, &values));
     debugValuesOf(shader) = values;
+    void* memory = tzcMM_Alloc(&shader->pool.mm, sizeof(CodeHistory));
+    if (!memory) return TZC_ERR_OUT_OF_MEMORY;
+    historyOf(shader) = new (memory) CodeHistory(&shader->pool.mm);
     TZC_TRY(noteCopies(shader, mm, *values));
     TZC_TRY(noteFunctions(shader, *values));
     const uint32_t count = values->count();

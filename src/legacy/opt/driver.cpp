@@ -26,12 +26,12 @@ class Driver {
 
     ztSTATUS optimize() {
         adjustOptions();
-        run(ztOpt_RemoveDeadCode);
+        if (!isFollowed()) run(ztOpt_RemoveDeadCode);
         run([](ztOPTIMIZER* one) { return dumpIfAsked(one, "After preprocessing"); });
         run(ztOpt_ZeroUninitializedVariables);
         if (has(ztOPTIMIZE_SINGLE_PASS)) {
             runEachOnce();
-        } else if (optimizer_->optionWord) {
+        } else if (optimizer_->optionWord && !isFollowed()) {
             open();
             reroll();
             repeatCore();
@@ -49,6 +49,9 @@ class Driver {
   private:
     using Pass = ztSTATUS (*)(ztOPTIMIZER*);
 
+    // A debugger finds the variables as they are given to the full linker, whose passes tell it
+    // what they do.
+    bool isFollowed() const { return optimizer_->usesFullLinker && optimizer_->shader->debugInfo; }
     bool has(uint32_t bit) const { return optimizer_->optionWord & bit; }
     bool hasFunctions() const { return optimizer_->calleesFirst.size() > 1; }
     // These two tell whether it changed something.
@@ -62,6 +65,7 @@ class Driver {
 
     void adjustOptions() {
         uint32_t& word = optimizer_->optionWord;
+        if (isFollowed()) word &= ztOPTIMIZE_KEEP_OUTPUTS;
         if (optimizer_->usesFullLinker) word &= ~kLeftToFullLinker;
         if (has(ztOPTIMIZE_REDUCED)) word &= ~kLeftOutWhenReduced;
         const bool nurInlines =

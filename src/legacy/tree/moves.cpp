@@ -249,6 +249,8 @@ ztSTATUS useUniform(const ztLINKTREE* tree, uint32_t number, const ConstantVecto
 
 ztSTATUS ztLINKTREE_Optimize(ztLINKTREE* tree) {
     tree->isOptimized = true;
+    // A debugger would miss the variables that they write.
+    if (tree->shader->debugInfo && usesFullLinker(&tree->hwCaps)) return ztSTATUS_OK;
     for (uint32_t round = 0; round < kMaxRounds; ++round) {
         bool changed = false;
         TZC_TRY(removeMoves(tree, &changed));

@@ -4,6 +4,8 @@
 #include "nur/code/opcode_table.h"
 #include "nur/code/questions.h"
 #include "nur/code/vision.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/block_table.h"
@@ -68,12 +70,14 @@ bool isLinked(const NUR_Function* function, const NUR_Inst* inst) {
 }
 
 void unlink(NUR_Function* function, NUR_Inst* inst) {
+    if (CodeHistory* history = historyOf(function->shader)) history->leave(inst);
     if (isLinked(function, inst)) tzcBILST_Remove(&function->insts, &inst->links);
     leaveBlock(function, inst);
 }
 
 // Puts an instruction next to `place`, in whose block it belongs with keepBlock.
 void insertBefore(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
+    if (CodeHistory* history = historyOf(function->shader)) history->enter(inst, place);
     tzcBILST_InsertBefore(&function->insts, &place->links, &inst->links);
     if (!place->inBlock || !keepBlock) return;
     joinBlock(inst, place->block);

@@ -6,13 +6,19 @@
 namespace tzc {
 
 struct DebugValues;
+class CodeHistory;
 
 struct InnerState : NUR_CompileState {
-    DebugValues* debugValues;  // see codegen/debug_values.h; null without debug information
+    // Null without debug information.
+    DebugValues* debugValues;  // see codegen/debug_values.h
+    CodeHistory* history;
 };
 
 inline DebugValues*& debugValuesOf(NUR_Shader* shader) {
     return static_cast<InnerState*>(shader->state)->debugValues;
+}
+inline CodeHistory*& historyOf(NUR_Shader* shader) {
+    return static_cast<InnerState*>(shader->state)->history;
 }
 
 }  // namespace tzc

@@ -4,6 +4,8 @@
 
 #include "config/patch_ids.h"
 #include "nur/constant/fold.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/shader.h"
 
@@ -78,6 +80,13 @@ Regs regsWritten(NUR_Inst* inst) {
 
 Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
     return isRegister(source) ? regsOf(inst, source, channelsRead(inst, source)) : Regs{};
+}
+
+void noteLostValue(NUR_Inst* inst, uint32_t channels) {
+    CodeHistory* history = historyOf(functionOf(inst)->shader);
+    const Regs regs = history ? regsWritten(inst) : Regs{};
+    if (regs.channels & channels)
+        history->add(inst->next, regs.first, regs.count, regs.channels & channels);
 }
 
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {

@@ -124,6 +124,9 @@ struct Regs {
 // An access to an array touches all of it.
 Regs regsWritten(NUR_Inst* inst);
 Regs regsRead(NUR_Inst* inst, NUR_Operand* source);
+// Before the instruction stops writing these channels: from then on a debugger is not to take what
+// they keep for the value of a variable.
+void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
 
 // ---- instructions
 

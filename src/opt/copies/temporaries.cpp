@@ -138,6 +138,7 @@ class Sweep {
             if (isInRegister) ++regs_[original].reads;
             return TZC_OK;
         }
+        noteLostValue(move);
         return remove(move);
     }
 
@@ -156,6 +157,7 @@ class Sweep {
             return TZC_OK;
         }
         const uint32_t typeId = def->dest->typeId;
+        noteLostValue(def);
         NUR_Operand_Copy(def->dest, move->dest);
         def->dest->typeId = typeId;
         isChanged_ = true;

@@ -95,6 +95,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
         storage == NUR_STORAGE_REGISTER)
         fresh->storageClass = storage;
     forgetUsage(vec.chains.du, use.inst, use.operand);
+    noteLostValue(a);
     forgetDefs(vec.chains.du, a);
     dest->symbol = use.operand->symbol = fresh;
     vec.isChanged = true;

@@ -26,10 +26,17 @@ struct InOrder {
     }
 };
 
+// `told` is what a debugger has of the machine code: the source's own, or what the same text has
+// given through another door.
 class Session {
   public:
-    Session(NUR_Shader* source, const CompileSetup& setup, DebuggerViews* views)
-        : info_(source->debugInfo), source_(source), setup_(setup), views_(views) {
+    Session(NUR_Shader* source, const TZC_DI_CONTEXT* told, const Tolerance& tolerance,
+            DebuggerViews* views)
+        : info_(source->debugInfo),
+          told_(told),
+          source_(source),
+          tolerance_(tolerance),
+          views_(views) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
             for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
         for (NUR_Function* function : functionsOf(source))
@@ -38,31 +45,26 @@ class Session {
     }
     ~Session() { currentWatch = {}; }
 
-    std::string run() {
-        const CompiledStage stage(source_, setup_);
-        if (!stage.complaint.empty()) return stage.complaint;
-        code_ = {stage.sep.machineCode, stage.sep.instCount};
-        EvalInput input = setup_.input;
-        for (uint32_t i = 0; i < setup_.runs && error_.empty(); ++i, ++input.seed) {
-            past_.clear();
-            currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
-                // Where ways meet, the line may be that of another statement.
-                if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
-                    remember(inst->sourceLine, state);
-            };
-            const EvalResult expected = expectedResult(source_, input);
-            currentWatch = {};
-            blocks_ = expected.memoryAtStart;
-            if (!expected.error.empty()) return "the source does not run: " + expected.error;
-            currentWatch.machine = [&](uint32_t pc, const McMachine& thread,
-                                       const McMachine& group) {
-                if (error_.empty()) look(pc, thread, group);
-            };
-            const EvalResult result = stage.run(input, expected.memory);
-            currentWatch = {};
-            if (error_.empty()) error_ = difference(expected, result, setup_.tolerance);
-        }
-        return error_.empty() ? "" : error_ + "\n" + disassemble(stage.sep, setup_.chip.caps);
+    // `run` is given the values of the source, and gives those of the code.
+    template <class Run>
+    std::string compare(const EvalInput& input, std::span<const TZC_MC_INST> code, const Run& run) {
+        code_ = code;
+        past_.clear();
+        currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
+            // Where ways meet, the line may be that of another statement.
+            if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
+                remember(inst->sourceLine, state);
+        };
+        const EvalResult expected = expectedResult(source_, input);
+        currentWatch = {};
+        blocks_ = expected.memoryAtStart;
+        if (!expected.error.empty()) return "the source does not run: " + expected.error;
+        currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+            if (error_.empty()) look(pc, thread, group);
+        };
+        const EvalResult result = run(expected);
+        currentWatch = {};
+        return error_.empty() ? difference(expected, result, tolerance_) : error_;
     }
 
   private:
@@ -82,16 +84,17 @@ class Session {
     }
 
     // Of the scopes that hold the line, an inner one hides what the outer ones have.
-    std::map<std::string, const TZC_DIE*> variablesAt(uint32_t line) const {
+    static std::map<std::string, const TZC_DIE*> variablesAt(const TZC_DI_CONTEXT* info,
+                                                             uint32_t line) {
         std::map<std::string, const TZC_DIE*> variables;
-        const TZC_DIE* scope = tzcDIGetDIE(info_, info_->cuDie);
+        const TZC_DIE* scope = tzcDIGetDIE(info, info->cuDie);
         while (scope) {
             const TZC_DIE* inner = nullptr;
             std::set<std::string> own;
-            for (const TZC_DIE* entry = tzcDIGetDIE(info_, scope->firstChild); entry;
-                 entry = tzcDIGetDIE(info_, entry->nextSibling)) {
+            for (const TZC_DIE* entry = tzcDIGetDIE(info, scope->firstChild); entry;
+                 entry = tzcDIGetDIE(info, entry->nextSibling)) {
                 if (isVariable(*entry)) {
-                    const char* name = tzcDIGetString(info_, entry->name);
+                    const char* name = tzcDIGetString(info, entry->name);
                     if (own.insert(name).second) variables[name] = entry;
                 } else if (!inner && isScope(*entry) && entry->line <= line &&
                            line <= entry->endLine) {
@@ -106,7 +109,7 @@ class Session {
     bool isReturn(uint32_t pc) const {
         TZC_MC_CODEC codec;
         TZC_MC_DECODED_INST inst;
-        tzcMC_BeginCodec(&codec, &setup_.chip.caps, false, 0);
+        tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
         const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc], &inst);
         tzcMC_EndCodec(&codec);
         return isKnown && inst.opcode == MC_OP_RET;
@@ -115,58 +118,99 @@ class Session {
     void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
         uint32_t line = 0;
         // Several returns may have become one, with the line of any.
-        if (isReturn(pc) || !tzcDIGetSrcLineByPC(info_, pc, &line)) return;
-        for (const auto& [name, entry] : variablesAt(line)) {
+        if (isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
+        const auto sources = variablesAt(info_, line);
+        for (const auto& [name, entry] : variablesAt(told_, line)) {
             name_ = name;
             uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), nullptr, &count);
+            (void)tzcDIGetVaribleLocByNameAndPC(told_, pc, name.c_str(), nullptr, &count);
             std::vector<TZC_DI_VARIABLE_LOCATION> places(count, {.regFirst = TZC_DI_NONE});
-            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), places.data(), &count);
-            auto place = places.begin();
-            const auto compareAll = [&](const TZC_DIE& owner) {
-                isFloat_ = typeInfo(owner.typeWord1).flags & NUR_BUILTIN_FLOAT;
-                for (const TZC_DI_SW_LOCATION& source : softwareLocations(info_, owner)) {
-                    const std::string text = place == places.end()
-                                                 ? " has no place"
-                                                 : compare(source, *place++, line, thread, group);
-                    if (!text.empty() && error_.empty())
-                        error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) +
-                                 ": " + name_ + text;
-                }
-            };
-            if (entry->typeWord0) {
-                compareAll(*entry);
-                continue;
+            (void)tzcDIGetVaribleLocByNameAndPC(told_, pc, name.c_str(), places.data(), &count);
+            const auto source = sources.find(name);
+            if (source == sources.end()) {
+                error_ = name + " is not in the source";
+                return;
             }
-            for (const TZC_DIE* member = tzcDIGetDIE(info_, entry->firstChild); member;
-                 member = tzcDIGetDIE(info_, member->nextSibling))
-                compareAll(*member);
+            const std::vector<Part> known = partsOf(info_, *source->second);
+            const std::vector<Part> told = partsOf(told_, *entry);
+            for (size_t i = 0; i < std::min(known.size(), told.size()) && error_.empty(); ++i) {
+                isFloat_ = known[i].isFloat;
+                const std::string text =
+                    told[i].location < places.size()
+                        ? compare(known[i], told[i], places[told[i].location], line, thread, group)
+                        : " has no place";
+                if (!text.empty())
+                    error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
+                             name_ + "[" + std::to_string(i) + "]" + text;
+            }
         }
     }
 
-    std::string compare(const TZC_DI_SW_LOCATION& source, const TZC_DI_VARIABLE_LOCATION& place,
+    // One of the registers of a variable, or a member of a block. Places are told of locations,
+    // which may have several.
+    struct Part {
+        TZC_DI_SW_LOCATION source;
+        size_t location;
+        uint32_t index;  // in it
+        bool isFloat;
+    };
+    static std::vector<Part> partsOf(const TZC_DI_CONTEXT* info, const TZC_DIE& variable) {
+        std::vector<Part> parts;
+        size_t count = 0;
+        const auto add = [&](const TZC_DIE& owner) {
+            const size_t first = parts.size();
+            const bool isFloat = typeInfo(owner.typeWord1).flags & NUR_BUILTIN_FLOAT;
+            for (const TZC_DI_SW_LOCATION& location : softwareLocations(info, owner)) {
+                const uint32_t last = location.isRegister ? location.regLast : location.regFirst;
+                for (uint32_t reg = location.regFirst; reg <= last; ++reg)
+                    parts.push_back({location, count, reg - location.regFirst, isFloat});
+                ++count;
+            }
+            const auto registerOf = [](const Part& part) {
+                return part.source.regFirst + part.index;
+            };
+            std::ranges::stable_sort(parts.begin() + first, parts.end(), {}, registerOf);
+        };
+        if (variable.typeWord0) {
+            add(variable);
+            return parts;
+        }
+        for (const TZC_DIE* member = tzcDIGetDIE(info, variable.firstChild); member;
+             member = tzcDIGetDIE(info, member->nextSibling))
+            add(*member);
+        return parts;
+    }
+
+    static uint32_t channelOf(uint32_t mask, uint32_t component) {
+        while (component--) mask &= mask - 1;
+        return std::countr_zero(mask);
+    }
+
+    std::string compare(const Part& known, const Part& told, const TZC_DI_VARIABLE_LOCATION& place,
                         uint32_t line, const McMachine& thread, const McMachine& group) {
+        const TZC_DI_SW_LOCATION& source = known.source;
         if (!source.isRegister) return compareMember(source, place, thread, group);
         if (source.isUniform) return "";
+        const uint32_t reg = source.regFirst + known.index;
+        const uint32_t count = std::popcount(source.channelMask);
         // As many channels as components hold these in their order, fewer those of the same name.
-        const bool isWhole = std::popcount(place.channelMask) == std::popcount(source.channelMask);
-        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-            if (!(source.channelMask >> i & 1)) continue;
-            const uint32_t channel = isWhole ? std::countr_zero(place.channelMask) + i : i;
+        const bool isWhole = std::popcount(place.channelMask) == static_cast<int>(count);
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t channel =
+                channelOf(isWhole ? place.channelMask : told.source.channelMask, i);
             const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
-            for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg) {
-                const auto past = past_.find({line, NUR_CHANNEL_COUNT * reg + i});
-                if (past == past_.end() || !past->second.begin()->isDefined) continue;
-                if (views_) ++(isFound ? views_->found : views_->missed);
-                if (!isFound) continue;
-                const uint32_t now = wordAt(place, reg - source.regFirst, channel, thread, group);
-                const auto fits = [&](const EvalWord& value) { return isSame(value, now); };
-                if (std::ranges::any_of(past->second, fits)) continue;
-                std::string text = "[" + std::to_string(reg - source.regFirst) + "]." + "xyzw"[i] +
-                                   " has in its place " + show(now) + " and is";
-                for (const EvalWord& value : past->second) text += " " + show(value.bits);
-                return text;
-            }
+            const auto past =
+                past_.find({line, NUR_CHANNEL_COUNT * reg + channelOf(source.channelMask, i)});
+            if (past == past_.end() || !past->second.begin()->isDefined) continue;
+            if (views_) ++(isFound ? views_->found : views_->missed);
+            if (!isFound) continue;
+            const uint32_t now = wordAt(place, told.index, channel, thread, group);
+            const auto fits = [&](const EvalWord& value) { return isSame(value, now); };
+            if (std::ranges::any_of(past->second, fits)) continue;
+            std::string text = std::string(".") + "xyzw"[i] + " has " + show(now) + " in " +
+                               nameOf(place) + " and is";
+            for (const EvalWord& value : past->second) text += " " + show(value.bits);
+            return text;
         }
         return "";
     }
@@ -193,14 +237,18 @@ class Session {
     bool isSame(const EvalWord& value, uint32_t bits) const {
         if (value.bits == bits) return true;
         const float a = value.asFloat(), b = std::bit_cast<float>(bits);
-        return isFloat_ && std::abs(a - b) <=
-                               setup_.tolerance.absolute + setup_.tolerance.relative * std::abs(a);
+        return isFloat_ &&
+               std::abs(a - b) <= tolerance_.absolute + tolerance_.relative * std::abs(a);
     }
     std::string show(uint32_t bits) const {
         return isFloat_ ? std::to_string(std::bit_cast<float>(bits))
                         : std::to_string(static_cast<int32_t>(bits));
     }
 
+    static std::string nameOf(const TZC_DI_VARIABLE_LOCATION& place) {
+        const std::string reg = (place.isConstant ? "c" : "r") + std::to_string(place.regFirst);
+        return place.isRegister ? reg : reg + "+" + std::to_string(place.offsetStart);
+    }
     static uint32_t wordAt(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t channel,
                            const McMachine& thread, const McMachine& group) {
         if (place.isRegister)
@@ -210,9 +258,10 @@ class Session {
                                    kRegisterBytes * reg + 4 * channel);
     }
 
-    TZC_DI_CONTEXT* info_;
+    const TZC_DI_CONTEXT* info_;
+    const TZC_DI_CONTEXT* told_;
     NUR_Shader* source_;
-    const CompileSetup& setup_;
+    Tolerance tolerance_;
     DebuggerViews* views_;
     std::span<const TZC_MC_INST> code_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
@@ -227,5 +276,29 @@ class Session {
 }  // namespace
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup, DebuggerViews* views) {
-    return Session(source, setup, views).run();
+    const CompiledStage stage(source, setup);
+    if (!stage.complaint.empty()) return stage.complaint;
+    Session session(source, source->debugInfo, setup.tolerance, views);
+    EvalInput input = setup.input;
+    for (uint32_t i = 0; i < setup.runs; ++i, ++input.seed) {
+        const std::string error = session.compare(
+            input, {stage.sep.machineCode, stage.sep.instCount},
+            [&](const EvalResult& expected) { return stage.run(input, expected.memory); });
+        if (!error.empty()) return error + "\n" + disassemble(stage.sep, setup.chip.caps);
+    }
+    return "";
+}
+
+std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, const EvalInput& input,
+                         DebuggerViews* views) {
+    LegacyDriver driver(linked, input);
+    const auto code = driver.hardware.codeOf(driver.hardware.computePipe());
+    Session session(source, ztSHADER_GetDebugInfo(linked.pointers()[0]), kChipTolerance, views);
+    const std::string error = session.compare(input, code.insts, [&](const EvalResult&) {
+        driver.hardware.runGroup({0, 0, 0});
+        EvalResult result;
+        result.memory = driver.memory();
+        return result;
+    });
+    return error.empty() ? "" : error + "\n" + linked.listing();
 }

@@ -7,6 +7,7 @@
 // which the variable has in the source while it runs that instruction's line.
 #pragma once
 
+#include "bed/legacy/program.h"
 #include "bed/program/stage.h"
 
 struct DebuggerViews {
@@ -15,4 +16,7 @@ struct DebuggerViews {
 };
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
+                         DebuggerViews* views = nullptr);
+// The same compute shader has come through the legacy door, and is linked.
+std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, const EvalInput& input,
                          DebuggerViews* views = nullptr);

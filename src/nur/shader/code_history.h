@@ -1,0 +1,83 @@
+// What a compile with debug information remembers of its code: where a variable has lost an
+// assignment, so that its register holds an older value than the source says, and how the
+// instructions stood before they were scheduled.
+#pragma once
+
+#include "nur/code/questions.h"
+#include "nur/views.h"
+#include "support/map.h"
+
+namespace tzc {
+
+class CodeHistory {
+  public:
+    struct Lost {
+        uint32_t firstReg, regCount, channels;
+        uint32_t next;  // of the same instruction
+    };
+
+    explicit CodeHistory(TZC_MM* mm) : firsts_(mm), all_(mm), order_(mm) {}
+
+    // The instruction in front of which they are lost may be null, at the end of a function.
+    void add(const NUR_Inst* before, uint32_t firstReg, uint32_t regCount, uint32_t channels) {
+        if (!before || hasFailed_) return;
+        const uint32_t next = firsts_.get(before, NUR_NONE);
+        hasFailed_ =
+            all_.push({firstReg, regCount, channels, next}) || firsts_.set(before, all_.size() - 1);
+    }
+    // The instruction leaves its place.
+    void leave(const NUR_Inst* inst) {
+        leaveOrder(inst);
+        if (!firsts_.contains(inst)) return;
+        forEach(inst, [&](const Lost& lost) {
+            add(inst->next, lost.firstReg, lost.regCount, lost.channels);
+        });
+        firsts_.erase(inst);
+    }
+    // Another one is put in front of the instruction, often to take its place.
+    void enter(const NUR_Inst* inst, const NUR_Inst* before) {
+        const uint32_t first = firsts_.get(before, NUR_NONE);
+        if (first == NUR_NONE) return;
+        firsts_.erase(before);
+        hasFailed_ |= firsts_.set(inst, first) != TZC_OK;
+    }
+    template <class Visit>
+    void forEach(const NUR_Inst* inst, const Visit& visit) const {
+        for (uint32_t i = firsts_.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) {
+            const Lost lost = all_[i];
+            visit(lost);
+        }
+    }
+    TZC_ERR noteOrder(const NUR_Shader* shader) {
+        if (!order_.empty()) return TZC_OK;
+        for (const NUR_Inst* inst : AllInsts(shader)) TZC_TRY(order_.set(inst, order_.size()));
+        return TZC_OK;
+    }
+    // What is newer belongs to the instruction that it loads or stores for.
+    uint32_t orderOf(const NUR_Inst* inst) const {
+        const bool isStore = inst->opcode == NUR_OP_STORE_S;
+        while (inst && !order_.contains(inst)) inst = isStore ? inst->prev : inst->next;
+        return inst ? order_.get(inst) : NUR_NONE;
+    }
+    // For want of memory: nobody knows what else is lost.
+    bool hasFailed() const { return hasFailed_; }
+
+  private:
+    // What loads and stores for it stays.
+    void leaveOrder(const NUR_Inst* inst) {
+        const uint32_t* order = order_.find(inst);
+        if (!order) return;
+        const uint32_t place = *order;
+        for (const NUR_Inst* neighbour : {inst->prev, inst->next})
+            if (neighbour && !order_.contains(neighbour))
+                hasFailed_ |= order_.set(neighbour, place) != TZC_OK;
+        order_.erase(inst);
+    }
+
+    Map<const NUR_Inst*, uint32_t> firsts_;
+    Vector<Lost> all_;
+    Map<const NUR_Inst*, uint32_t> order_;
+    bool hasFailed_ = false;
+};
+
+}  // namespace tzc
