@@ -51,6 +51,19 @@ Slot slotOf(const ztSHADER* shader) {
     }
 }
 
+// It may be meant so, or the output may be misspelt.
+void warnWithoutPosition(const Stages& stages) {
+    const ztSHADER* last = nullptr;
+    for (const Slot slot : {kVertex, kTessEvaluation, kGeometry})
+        if (stages[slot]) last = stages[slot];
+    const auto isPosition = [](const ztOUTPUT* output) {
+        return output->nameLength == ztBUILTIN_POSITION;
+    };
+    if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+                         "the %s stage has no output gl_Position", sl::stageName(last));
+}
+
 ztSTATUS _ztClassifyProgramStages(int32_t count, ztSHADER** shaders, Stages& stages) {
     if (count > int32_t{kSlotCount}) {
         return TZC_REFUSE(ztSTATUS_TOO_MANY_SHADERS, "%d shaders, and a program has at most %u",
@@ -127,6 +140,7 @@ bool usesInstructionCache(const Link& link, bool mayOutgrow) {
 
 // All that graphics stages take before their road, and all that a link without a state does.
 ztSTATUS linkGraphics(Link& link, const Stages& stages, const ztPROGRAM_STATE* state) {
+    warnWithoutPosition(stages);
     TZC_TRY(link.prepare());
     TZC_TRY(link.rewriteGraphics());
     TZC_TRY(link.optimize());
@@ -309,7 +323,8 @@ ztSTATUS ztLinkShaders(ztSHADER* vertex, ztSHADER* fragment, uint32_t flags,
     dumpIncoming(vertex, "Incoming Vertex Shader");
     dumpIncoming(fragment, "Incoming Fragment Shader");
     TZC_TRY(checkVersions(stages));
-    if (!vertex && !fragment) return ztSTATUS_STAGES_NOT_LINKABLE;
+    if (!vertex && !fragment)
+        return TZC_REFUSE(ztSTATUS_STAGES_NOT_LINKABLE, "the program has no stages");
     return emptiedOnFailure(state, linkPair(stages, flags, state));
 }
 

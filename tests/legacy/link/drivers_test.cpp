@@ -73,6 +73,19 @@ TEST(LegacyLink, ReadsTexturesThroughSamplersOnly) {
     }
 }
 
+TEST(LegacyLink, WarnsOfAMisspeltPosition) {
+    useChip("full");
+    for (const std::string name : {"gl_Position", "gl_position"}) {
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 " + name + " = t1\n MOV t1, a",
+             "fragment\n uniform float4 u\n output float4 color = t1\n MOV t1, u"});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_OK);
+        EXPECT_EQ(hepTestTakeConsole().find("no output gl_Position") != std::string::npos,
+                  name == "gl_position");
+    }
+}
+
 std::string repeated(uint32_t count, const std::string& line) {
     std::string text;
     for (uint32_t i = 0; i < count; ++i)

@@ -28,6 +28,7 @@ uint32_t nextIndex(const ztSHADER* shader) {
 
 // Rounding and saturation stay as the slot has them: they may be given beforehand.
 ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint32_t srcLoc) {
+    if (opcode >= ztSL_OPCODE_COUNT) return ztSTATUS_INVALID_ARGUMENT;
     const uint32_t index = nextIndex(shader);
     ztSL_INSTRUCTION* inst;
     TZC_TRY(slotAt(shader, index, &inst));
