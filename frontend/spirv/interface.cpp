@@ -140,12 +140,12 @@ Resource describeResource(const Module& module, const Instruction& variable,
     const Type& pointer = module.type(variable.type);
     const Type& type = pointer.element->withoutArrays();
     const Decorations& decorations = module.decorations(variable.result);
-    Resource resource = {.name = name,
-                         .binding = {descriptorTypeOf(module, pointer),
-                                     decorations.get(spv::DecorationDescriptorSet),
-                                     decorations.get(spv::DecorationBinding),
-                                     pointer.element->isArray() ? pointer.element->count : 1},
-                         .byteSize = type.byteSize};
+    Resource resource = {
+        .name = name,
+        .binding = {descriptorTypeOf(module, pointer),
+                    decorations.get(spv::DecorationDescriptorSet),
+                    decorations.get(spv::DecorationBinding), pointer.element->elementCount()},
+        .byteSize = type.byteSize};
     if (resource.binding.type == TZC_DESCRIPTOR_UNIFORM_BUFFER) {
         if (type.byteSize > kMaxUniformBlockSize)
             notTranslated("a uniform block of more than a megabyte");

@@ -83,6 +83,8 @@ struct Type {
     bool isVector() const { return kind == spv::OpTypeVector; }
     bool isComposite() const { return isArray() || isStruct() || isMatrix(); }
     const Type& withoutArrays() const { return isArray() ? element->withoutArrays() : *this; }
+    // Of an array, and of those that it consists of; 1 for what is none.
+    uint32_t elementCount() const { return isArray() ? count * element->elementCount() : 1; }
     bool isOpaque() const;
 
     // Of a composite or vector: how many parts it has, their types, and where they begin.

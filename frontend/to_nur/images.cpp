@@ -84,8 +84,9 @@ uint32_t Translator::samplerTypeId(const Type& image, bool compares) {
 uint32_t Translator::resourceTypeId(const Type& type, bool isSampled) {
     if (type.isArray()) {
         uint32_t id;
-        check(NUR_Shader_AddArrayType(code_.shader(), resourceTypeId(*type.element, isSampled),
-                                      type.count, 0, &id));
+        check(NUR_Shader_AddArrayType(code_.shader(),
+                                      resourceTypeId(type.withoutArrays(), isSampled),
+                                      type.elementCount(), 0, &id));
         return id;
     }
     if (type.kind == spv::OpTypeSampler) return NUR_TYPE_SAMPLER;

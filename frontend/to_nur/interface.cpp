@@ -274,8 +274,6 @@ Pointer Translator::declareResource(const Instruction& variable) {
     if (!inner.isStruct() && !inner.isOpaque()) spirv::notTranslated("a uniform outside a block");
     if (type.kind == spv::OpTypeRuntimeArray)
         spirv::notTranslated("an array of resources without a length");
-    if (type.isArray() && type.element->isArray())
-        spirv::notTranslated("an array of arrays of resources");
     const Resource resource =
         spirv::describeResource(module_, variable, code_.uniqueName(nameOf(module_, variable)));
     const uint32_t descriptor = resource.binding.type;
@@ -283,16 +281,23 @@ Pointer Translator::declareResource(const Instruction& variable) {
 
     Pointer pointer = {.space = inner.isStruct() ? Pointer::Memory : Pointer::Resource,
                        .type = &type};
+    // An array of arrays becomes one of all their elements.
+    const auto blockTypeId = [&] {
+        uint32_t id = typeId(inner);
+        if (type.isArray())
+            check(NUR_Shader_AddArrayType(code_.shader(), id, type.elementCount(), 0, &id));
+        return id;
+    };
     NUR_Symbol* symbol;
     if (descriptor == TZC_DESCRIPTOR_STORAGE_BUFFER) {
-        symbol = code_.addSymbol(NUR_SYM_BUFFER, resource.name, typeId(type), 0,
+        symbol = code_.addSymbol(NUR_SYM_BUFFER, resource.name, blockTypeId(), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION);
         symbol->storageBlock->dataSize = resource.byteSize;
         if (mayChangeUnseen(module_, variable, inner)) symbol->qualifier |= NUR_QUALIFIER_VOLATILE;
         if (!inner.fields.empty() && inner.fields.back().type->kind == spv::OpTypeRuntimeArray)
             nurSymbolSetBlockFlag(symbol, NUR_BLOCK_UNSIZED);
     } else if (descriptor == TZC_DESCRIPTOR_UNIFORM_BUFFER) {
-        symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, typeId(type), 0,
+        symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, blockTypeId(), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
         symbol->uniformBlock->dataSize = resource.byteSize;
         notes_.addBlock(resource, symbol->uniformBlock->blockIndex);

@@ -81,12 +81,14 @@ Pointer Translator::step(Pointer pointer, const Value& index) {
     if (whole.isStruct() && index.kind != Value::Immediate)
         spirv::damaged("a member that is no constant");
     pointer.type = &whole.part(index.bits);
-    if (std::exchange(pointer.awaitsElement, false)) {
-        advance(pointer.element, index, 1);
+    if (pointer.awaitsElement) {
+        const bool isOfArrays = pointer.space == Pointer::Memory && pointer.type->isArray();
+        advance(pointer.element, index, isOfArrays ? pointer.type->elementCount() : 1);
+        pointer.awaitsElement = isOfArrays;
     } else if (!pointer.symbol && module_.decorations(whole.id).contains(spv::DecorationBlock)) {
         pointer.symbol = varyingSymbol(*pointer.variable, index.bits);
     } else if (pointer.space == Pointer::Resource) {
-        advance(pointer.offset, index, 1);
+        advance(pointer.offset, index, pointer.type->elementCount());
     } else if (pointer.space != Pointer::Memory) {
         pointer = resolved(pointer);
         if (whole.isVector()) {

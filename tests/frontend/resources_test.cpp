@@ -79,6 +79,17 @@ TEST(Resources, EachStageReadsAPartOfAnArray) {
                "c[2].y.xyxy + c[0].x.xyxy");
 }
 
+TEST(Resources, ArraysOfArraysHaveOneBinding) {
+    expectPair("layout(binding = 1) uniform U { vec4 a[2][2]; } u[2][2];",
+               "u[1][gl_InstanceIndex & 1].a[gl_VertexIndex & 1][1] + u[0][1].a[0][1]",
+               "layout(binding = 0) uniform sampler2D t[2][3];"
+               "layout(binding = 2) buffer B { float f[2][3]; } b[2][2];"
+               "layout(binding = 3, r32f) uniform image2D i[2][2];"
+               "int k = int(abs(at.x)) & 1;",
+               "texture(t[1][k], at.xy) + texture(t[k][2], at.zw) + b[1 - k][k].f[k][2] + "
+               "imageLoad(i[k][1 - k], ivec2(1, 1)).x");
+}
+
 // Each variable reads the binding in its own way, and sees what the others write.
 TEST(Resources, SeveralVariablesShareABinding) {
     const char* const texts[] = {
