@@ -25,6 +25,7 @@ TEST(Constants, Folding) {
             {"ADD char k.x, char 100, char 100; MOV oi.x, k.x", "MOV oi.x, -56"},
             {"MOV t, 1.0; MAX oi, ivec4 t.x, i", "MAX oi, 1065353216, i"},
             {"CONVERT k.rte, 2.7; ADD t.sat, 1.0, 1.0; MOV oi, k; MOV o, t"},
+            {"DIV oi, 7, 0; MOD on, 7u, 0u", "DIV oi, 7, 0; MOV on, 7u"},
             {"MOV k, 3; MOV o, a; CMOV.gt o, k, 5, b; CMOV.lt p, k, 5, 1.0",
              "MOV o, a; MOV p, 1.0"},
             {"MOV m, 2u; LOAD on, $, m.x.ls3", "LOAD on, $, 16u"},

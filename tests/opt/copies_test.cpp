@@ -17,6 +17,8 @@ TEST(BlockCopies, Rewrites) {
             {"MOV t, a.neg; ADD o, t, b"},
             {"ADD s.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
              "ADD s.x, a.x, b.x; ADD t.x, a.x, b.x; MUL o, t.x, t.x"},
+            {"ADD s.x, s.x, a.x; MOV t.x, s.x; MUL o, s.x, t.x",
+             "ADD s.x, s.x, a.x; MOV t.x, s.x; MUL o, s.x, s.x"},
             {"ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
              "ADD s.sat.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, s.x"},
             {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
@@ -41,6 +43,11 @@ TEST(Copies, Forward) {
              Rewrite::kUnchanged, kChangesS},
             {"MUL v, a, a; MOV v.xy, v.yx; ADD o.xy, v.neg, b; ADD p.xy, v, b"},
             {"MOV t.sat, 2.0; ADD o, t, a"},
+            {"MOV half t, half 1.0; ADD o, a, t.x"},
+            {"MOV temp(15), a; MOV temp(16), b; AND_BITWISE k.x, i.x, 1; MOV t, arr[k.x]; MOV "
+             "temp(15), u; ADD o, t, b"},
+            {"MUL s, a, a; MOV k.x, 0; LABEL x:; MOV t, s; JMPC.lt y, i.x, 0; MOV p, b; LABEL y:; "
+             "ADD s, s, b; ADD o, t, s; ADD k.x, k.x, 1; JMPC.lt x, k.x, 3"},
             {"MOV o, a; MOV t, o; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},
             {"MUL s, a, a; MOV temp(13), s; LDARR o, arr, 2", Rewrite::kUnchanged, ""},
             // a copy from an earlier call of the same function
@@ -65,6 +72,7 @@ TEST(Copies, Backward) {
             {"ADD t.xy, a, b; MOV o.xy, t.yx"},
             {"ADD t.xy, a, b; MOV o.x, t"},
             {"ADD t, a, b; MOV p, t.neg; MOV o, t"},
+            {"ADD t.sat, a, b; MOV o, t"},
             {"MOV s, a.neg; ADD t, a, b; MUL p, s, s; MOV s, t; MUL o, s, s"},
             {"MOV t, a.neg; CMOV.lt t, a, b, b; MOV o, t"},
             {"MOV o, a; ADD t, a, b; EMIT0; MOV o, t; EMIT0", Rewrite::kUnchanged, kGeometry},

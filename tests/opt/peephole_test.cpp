@@ -58,6 +58,7 @@ TEST(Peephole, ProductsAndRoots) {
                        {"MUL k, i, i; ADD o, vec4 k, u"},
                        {"SQRT t.x, a.abs.y; RCP o.z, t.x", "RSQ o.z, a.abs.y"},
                        {"SQRT t.x, a.abs.y; RCP o.z, t.x; MOV p, t.x"},
+                       {"ADD s.x, a.abs, 1.0; SQRT t.x, s.x; MOV s.x, b; RCP o.x, t.x"},
                    });
 }
 
@@ -76,6 +77,8 @@ TEST(Peephole, Trees) {
              "MUL t.x, a.x, 2.0; MUL t.y, a.y, 0.5; MAD o.xy, a.xy, (8.0 2.0), b.xy"},
             {"MUL t.x, a, 2.0; MOV t.y, a; MAD o.xy, t, 4.0, b"},
             {"MUL t, a, 1e-30; MAD o, t, 1e-30, b"},
+            {"MUL t, a, 2.0; MAD o, t.abs, 4.0, b"},
+            {"MOV s, a; ADD s.x, s.x, s.y; ADD o.x, s.x, s.z"},
             {"MUL t, a, 2.0; LABEL next:; MAD o, t, 4.0, b; JMPC.lt next, 1, 0"},
         });
 }
@@ -97,6 +100,7 @@ TEST(Peephole, Addresses) {
              index + "LOAD on, $, m.ls4.y; LOAD oi, $, m.ls4.y"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 4u"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; MOV oi.x, q.x"},
+            {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, q.x; LOAD on.x, $, 4u"},
         });
     // For Vulkan whatever the options say.
     expectRewrites(
@@ -108,6 +112,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 0u",
              "AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, $, q.y"},
             {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 4u"},
+            {"ADD m.x, $, 16u; STORE on.x, $, 4u, m.x; MOV oi.x, 1"},
             {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
              "0u"},
         });

@@ -16,6 +16,8 @@ TEST(Subexpressions, Arithmetic) {
             {"ADD s.sat, a, b; ADD t.sat, a, b; MUL o, t, s",
              "ADD s.sat, a, b; MOV t.sat, s; MUL o, t, s"},
             {"SUB s, a, b; SUB t, b, a; MUL o, t, s"},
+            {"ADD s.x, a, b; ADD t.y, a, b; MUL o, s.x, t.y"},
+            {"ADD s, a, b; CALL @f; ADD t, a, b; MUL o, t, s", Rewrite::kUnchanged, kChangesS},
             {"ADD s, a, b; ADD k, ivec4 a, ivec4 b; MOV o, s; MOV oi, k"},
             {"MOV s, a; ADD s, s, b; ADD t, s, b; MUL o, t, s"},
             {"ADD s, a, b; JMPC.lt x, i.x, 0; ADD o, a, b; LABEL x:",
@@ -44,6 +46,10 @@ TEST(Subexpressions, Loads) {
             {"LOAD m.x, $, 4u; ATOMADD q.x, $, 4u, 1u; LOAD on.x, $, 4u"},
             {"LOAD m.x, $, 4u; BARRIER; LOAD on.x, $, 4u"},
             {"LOAD m.x, $, 4u; ADD l.x, int $, 4; STORE q.x, uint l.x, 0u, n.x; LOAD on.x, $, 4u"},
+            {"LOAD m.x, $, 4u; STORE q.x, other_BaseAddr, 4u, n.x; LOAD on.x, $, 4u",
+             Rewrite::kUnchanged,
+             "struct Words buffer layout(std430 set=0 binding=0) other;\n"
+             "uint storage block_addr other_BaseAddr;\n"},
         });
 }
 

@@ -175,6 +175,35 @@ TEST(Engine, Words) {
     }
 }
 
+// What only a chip would show: the machine of the tests computes the same with and without.
+TEST(Engine, WordsOfWorkarounds) {
+    constexpr uint32_t kNone = ztOPTION_WORD_COUNT;
+    const struct {
+        uint32_t option;
+        bool hasMemoryDest;
+        const char *code, *expected;
+    } cases[] = {
+        {ztOPTION_INSERT_NOP_MUL, false, "MUL t1, a, b", "mul r3, r1, r2\nnop\n"},
+        {ztOPTION_INSERT_NOP_MUL, false, "MUL i1.x, n, n", "imullo0.s32 r1.x, c10.x, c10.x\n"},
+        {ztOPTION_INSERT_NOP_DP3, false, "DP3 t1, a, b", "dp3 r3, r1, r2\nnop\n"},
+        {ztOPTION_INSERT_NOP_DP4, false, "DP4 t1, a, b", "dp4 r3, r1, r2\nnop\n"},
+        {kNone, false, "ADD u2.x, data.x, 4u \n ATOMCMPXCHG i1.x, u2.x, n",
+         "mov r3, c11\natom_cmp_xchg.skpHp.s32 r1.x, r3.x, 4, c10\nmov r1.x, r1.x\n"},
+        {kNone, true, "ADD u2.x, data.x, 4u \n ATOMCMPXCHG i1.x, u2.x, n",
+         "mov r3, c11\natom_cmp_xchg.skpHp.s32 r4.xy, r3.x, 4, c10.xyxy\nmov r1.x, r4.x\n"},
+        {kNone, true, "ADD u2.x, data.x, 4u \n ATOMADD i1.z, u2.x, n.y",
+         "mov r3, c11\natom_add.skpHp.s32 r1.z, r3.x, 4, c10.y\nmov r1.z, r1.z\n"},
+    };
+    for (const auto& [option, hasMemoryDest, code, expected] : cases) {
+        use("unified");
+        const OptionWord word(option == kNone ? uint32_t{ztOPTION_INSERT_NOP_MUL} : option,
+                              option != kNone);
+        ztHW_SetFeature(ztGetHWCaps(), TZC_HW_MEMORY_DEST, hasMemoryDest);
+        EXPECT_EQ(codeFor(kHead + std::string("storageblock data size(64)\n") + code), expected)
+            << code << hasMemoryDest;
+    }
+}
+
 TEST(Engine, Refusals) {
     const auto statusOf = [](const std::string& code) {
         const std::string text = codeFor(kHead + code);
