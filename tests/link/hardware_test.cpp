@@ -195,6 +195,48 @@ TEST(States, LongCodeIsCutIntoCommands) {
     EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
 }
 
+// The vertex stage has 10 constant registers and 4 samplers, the fragment stage 20 and 2.
+TEST(States, TheDriverIsToldWhatTheStagesUseOfWhatTheyShare) {
+    constexpr uint32_t kNone = UINT32_MAX;
+    const struct {
+        TZC_ALLOC_MODE constants, samplers;
+        std::vector<uint32_t> expected;
+    } rows[] = {
+        {TZC_ALLOC_UNIFIED, TZC_ALLOC_UNIFIED, {kNone, kNone, kNone, kNone, 32, 0}},
+        {TZC_ALLOC_FIXED, TZC_ALLOC_FIXED, {30, 6, kNone, kNone, 32, 0}},
+        // Of the vertex stage the highest register is told, and both lie at the end.
+        {TZC_ALLOC_PACK_FLOAT,
+         TZC_ALLOC_GPIPE_TOP_PS_BOTTOM,
+         {kNone, kNone, 9, 512 - 20, 32 - 4, 1}},
+        {TZC_ALLOC_GPIPE_BOTTOM_PS_TOP,
+         TZC_ALLOC_GPIPE_BOTTOM_PS_TOP,
+         {20, 4, kNone, kNone, 32, 0}},
+    };
+    for (const auto& [constants, samplers, expected] : rows) {
+        Pipeline pipeline("unified");
+        pipeline.chip.caps.samplerCount = 32;
+        for (const auto& [stage, registers, slots] :
+             {std::tuple{TZC_SEP_STAGE_VS, 10, 4}, {TZC_SEP_STAGE_PS, 20, 2}}) {
+            Sep& sep = pipeline.add(stage, 1, 1);
+            sep.constMapping.hwConstRegCount = registers;
+            sep.constMapping.maxHwConstRegIndex = registers - 1;
+            sep.samplerMapping.samplerCount = slots;
+            sep.samplerMapping.maxHwSamplerSlot = slots - 1;
+            tzcSetHint(&sep.exeHints, TZC_HINT_allocCrByUnifiedMode, constants);
+            tzcSetHint(&sep.exeHints, TZC_HINT_allocSrByUnifiedMode, samplers);
+        }
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
+        const ztHINTS& hints = states.hints;
+        EXPECT_EQ(
+            (std::vector{hints.constRegUsage, hints.samplerUsage, hints.packedConstRegCount,
+                         hints.packedPsConstBase, hints.gpipeSamplerBase, hints.psSamplerEnd}),
+            expected)
+            << constants;
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
 // The values that the delta list gives the states from `first` on.
 std::vector<uint32_t> valuesAt(const TZC_HW_PIPELINE_SHADERS_STATES& states, uint32_t first,
                                uint32_t count) {

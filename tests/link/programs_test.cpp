@@ -182,12 +182,13 @@ TEST(Programs, TheDriverIsToldWhatTheCodeDoes) {
 TEST(Programs, VaryingsArePackedAndUnreadOnesCostNothing) {
     const auto link = [](const std::string& moreCode) {
         return LinkedProgram(
-            {vertexText(numbered(8, "float out v#;") +
+            {vertexText(numbered(2, "float out v#; vec3 out w#;") +
                             "vec4 out unread; vec4 in layout(location=5) extra;",
-                        numbered(8, "ADD v#, place.x, #.5") + moreCode, "ES32"),
-             fragmentText(numbered(8, "float in v#;") + "vec4 in unread; float global t;",
-                          "MOV t, v0\n" + numbered(8, "MAD t, t, 0.5, v#") + "MOV color, t.xxxx",
-                          "ES32")},
+                        numbered(2, "ADD v#, place.x, #.5\nADD w#, place, #.25") + moreCode,
+                        "ES32"),
+             fragmentText(
+                 numbered(2, "float in v#; vec3 in w#;") + "vec4 in unread; vec3 global t;",
+                 "MOV t, w0\n" + numbered(2, "MAD t, t, v#.x, w#") + "MOV color, t.xyzx", "ES32")},
             {.chip = useChip("full")});
     };
     const LinkedProgram plain = link(""), wasteful = link("MAD unread, extra, place, extra");
