@@ -172,6 +172,12 @@ TEST(Kernel, SharesMemoryInEachGroup) {
             kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4 * kGroup + 4, kGroup);
         EXPECT_THAT(std::span(results).last(4), ElementsAre(16003, 16002, 16001, 16000)) << chip;
     }
+    Kernel open("full", kTurning);
+    nurShaderSetApi(open.shader.get(), NUR_API_CL, 0x01020000);
+    nurShaderSetWorkGroupSize(open.shader.get(), 0, 0, 0);
+    hepTestCaptureConsole();
+    EXPECT_EQ(open.create(), ztSTATUS_INVALID_DATA);
+    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "shares 'numbers'"), "");
 }
 
 TEST(Kernel, AsksForTheBufferOfPrintf) {

@@ -85,6 +85,13 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
         shared = block;
     }
     if (!shared || !shader->mainFunction) return TZC_OK;
+    // The smaller the groups, the more run at a time.
+    if (!shader->layout.compute.groupSize[0]) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the code shares '%s' in work groups whose size is not known; "
+                          "nurShaderSetWorkGroupSize says it",
+                          nameOf(shared));
+    }
     TZC_TRY(NUR_Shader_AddString(shader, kSharedBlock, &shared->nameId));
     shared->flags |= NUR_SYMFLAG_COMPILER_GEN;
     return findOwnPart(shader, hw, shared);
