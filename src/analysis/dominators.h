@@ -63,7 +63,8 @@ inline TZC_BASIC_BLOCK* immediatePostDominator(const TZC_BASIC_BLOCK* block) {
 // the entries of blocks that do not lead to it stay as they are.
 TZC_ERR findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGlobalId);
 
-// Which block dominates which, likewise. Blocks that come later dominate none, and none them.
+// Whether one block dominates another, from two numbers for each block in place of the tree. A
+// block that was added since find() dominates none, and none dominates it.
 class Dominance {
   public:
     explicit Dominance(TZC_MM* mm) : ranges_(mm) {}

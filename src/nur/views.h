@@ -92,6 +92,10 @@ inline bool namesSymbol(uint32_t operandKind) {
     return kKinds >> operandKind & 1;
 }
 
+// An operand has 20 bits for its index, of which a number needs one for its sign.
+inline constexpr uint32_t kIndexBits = 20;
+inline constexpr uint32_t kIndexLimit = 1u << (kIndexBits - 1);
+
 // Whether one channel of a register gives the operand's index; then that is the register's symbol,
 // which an operand can name only when it belongs to the shader.
 inline bool isIndexedByRegister(const NUR_Operand* operand) {
@@ -99,7 +103,7 @@ inline bool isIndexedByRegister(const NUR_Operand* operand) {
            operand->indexMode <= NUR_INDEX_W;
 }
 inline uint32_t indexSymbolId(const NUR_Operand* operand) {
-    return static_cast<uint32_t>(operand->index) & 0xfffff;
+    return static_cast<uint32_t>(operand->index) & ((1u << kIndexBits) - 1);
 }
 
 // Null entries are possible.

@@ -14,11 +14,6 @@ using namespace tzc;
 namespace {
 
 enum : uint32_t {
-    kOptPatterns = 0x1,
-    kOptSelects = 0x2,  // no chip has the instruction for it
-};
-
-enum : uint32_t {
     kTraceInput = 0x1,
     kTraceFunctionInput = 0x2,
     kTracePatternsInput = 0x4,
@@ -172,10 +167,10 @@ TZC_ERR tzcCFO_TransformPatterns(Context& context, NUR_Function* function, bool*
 TZC_ERR tzcCFO_OptimizeFunction(Context& context, NUR_Function* function) {
     if (!context.opts) return TZC_OK;
     context.trace.show(kTraceFunctionInput, "CFO start for function\n", function);
-    for (bool isChanged = context.opts & kOptPatterns; isChanged;) {
+    for (bool isChanged = context.opts & TZC_CFO_OPT_PATTERNS; isChanged;) {
         TZC_TRY(tzcCFO_TransformPatterns(context, function, &isChanged));
     }
-    if (context.opts & kOptSelects) {
+    if (context.opts & TZC_CFO_OPT_SELECTS) {
         context.trace.show(kTraceSelectsInput, "select generation starts for function\n");
         context.trace.show(kTraceSelectsOutput, "select generation ends for function\n");
     }

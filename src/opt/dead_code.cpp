@@ -18,7 +18,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kOptAggressive = 0x1;
 constexpr uint8_t kAllLive = NUR_ENABLE_XYZW;
 constexpr uint8_t kListed =
     0x10;  // beside the channels, while the instruction waits in the work list
@@ -371,7 +370,7 @@ TZC_ERR TZC_DCE_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(context.postDominators.resize(context.blocks.size()));
     context.trace.shader(kTraceInput, "DCE Begin");
 
-    TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & kOptAggressive));
+    TZC_TRY(mark(context, optionsOf<TZC_DCE_OPTIONS>(worker)->opts & TZC_DCE_OPT_AGGRESSIVE));
     for (const NUR_Function* function : functionsOf(context.shader))
         TZC_TRY(sweepJumps(context, function));
     for (const NUR_Function* function : functionsOf(context.shader))

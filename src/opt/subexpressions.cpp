@@ -15,12 +15,6 @@ using namespace tzc;
 namespace {
 
 enum : uint32_t {
-    kOptLoads = 0x1,
-    kOptAttributeLoads = 0x2,
-    kOptArithmetic = 0x4,
-};
-
-enum : uint32_t {
     kTraceInputGraph = 0x1,
     kTraceOutputGraph = 0x2,
     kTraceBlockInput = 0x4,
@@ -37,9 +31,9 @@ uint32_t optionFor(uint32_t opcode) {
     switch (opcode) {
         // clang-format off
         case NUR_OP_LOAD: case NUR_OP_LOAD_S: case NUR_OP_LOAD_L: case NUR_OP_IMG_LOAD: case NUR_OP_IMG_LOAD_3D:
-            return kOptLoads;
+            return TZC_LCSE_OPT_LOADS;
         case NUR_OP_ATTR_LD:
-            return kOptAttributeLoads;
+            return TZC_LCSE_OPT_ATTRIBUTE_LOADS;
         case NUR_OP_MOVA: case NUR_OP_FLOOR: case NUR_OP_FIX: case NUR_OP_CEIL: case NUR_OP_FRAC:
         case NUR_OP_RCP: case NUR_OP_RSQ: case NUR_OP_SQRT: case NUR_OP_NORM: case NUR_OP_SIN:
         case NUR_OP_COS: case NUR_OP_TAN: case NUR_OP_ADD: case NUR_OP_SUB: case NUR_OP_MUL:
@@ -50,7 +44,7 @@ uint32_t optionFor(uint32_t opcode) {
         case NUR_OP_I2F: case NUR_OP_F2I: case NUR_OP_MULHI: case NUR_OP_IMADHI0:
         case NUR_OP_AND_BITWISE: case NUR_OP_OR_BITWISE: case NUR_OP_XOR_BITWISE:
         case NUR_OP_COMPARE: case NUR_OP_CSELECT:
-            return kOptArithmetic;
+            return TZC_LCSE_OPT_ARITHMETIC;
         // clang-format on
         default:
             return 0;

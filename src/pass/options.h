@@ -51,30 +51,66 @@ struct TZC_SCPP_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t bs, as;
 };
 struct TZC_PAOPT_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t threshold;
+    uint32_t threshold;  // parameters that take fewer registers stay as they are
     uint32_t bs, as;
+};
+enum TZC_LOOP_OPT : uint32_t {
+    TZC_LOOP_OPT_INVERSION = 0x1,
+    TZC_LOOP_OPT_HOISTING = 0x2,
+    TZC_LOOP_OPT_UNROLLING = 0x4,
 };
 struct TZC_LOOP_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
-    uint32_t tof;
-    uint32_t fuf;
-    uint32_t puf;
-    uint32_t licm;
+    uint32_t opts;  // TZC_LOOP_OPT
+    uint32_t tof;   // total factor: so often unrolled loops in each other may repeat the inner body
+    uint32_t fuf;   // full factor: a loop of more rounds is not unrolled altogether,
+    uint32_t puf;   // but may do so many rounds in one: the partial factor; 0 or 1 for none
+    uint32_t licm;  // from loops of more instructions only what is worth it is hoisted
     uint32_t bs, as;
+};
+enum TZC_CFO_OPT : uint32_t {
+    TZC_CFO_OPT_PATTERNS = 0x1,
+    TZC_CFO_OPT_SELECTS = 0x2,  // no chip has the instruction for it
 };
 struct TZC_CFO_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
+    uint32_t opts;  // TZC_CFO_OPT
     uint32_t bs, as;
+};
+// Which uniforms move from constant registers to the default uniform block.
+enum TZC_DUBO_HEURISTIC : uint32_t {
+    TZC_DUBO_MOVE_ALL = 0x1,
+    TZC_DUBO_MOVE_INDEXED_OPERANDS = 0x2,
+    TZC_DUBO_MOVE_INDEXED_ARRAYS = 0x4,  // without the other: also those that LDARR reads
+    TZC_DUBO_MOVE_UNTIL_ALL_FITS = 0x8,
+    TZC_DUBO_ONLY_CONSTANTS = 0x10,
+    TZC_DUBO_ONLY_VARIABLES = 0x20,
+};
+// How the code computes the addresses of its loads.
+enum TZC_DUBO_OPT : uint32_t {
+    TZC_DUBO_OPT_EACH_ALONE = 0,
+    TZC_DUBO_OPT_SHARED = 1,
+    // Also, a load scales an index that comes as a float itself, where it can.
+    TZC_DUBO_OPT_SCALED_IN_LOAD = 2,
 };
 struct TZC_DUBO_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t heuristics;
-    uint32_t const_reg_reservation;
-    uint32_t opt;
+    uint32_t heuristics;             // TZC_DUBO_HEURISTIC
+    uint32_t const_reg_reservation;  // constant registers that uniforms leave free
+    uint32_t opt;                    // TZC_DUBO_OPT
     uint32_t bs, as;
 };
+enum TZC_IL_HEURISTIC : uint32_t {
+    TZC_IL_CALL_DEPTH = 0x1,
+    TZC_IL_TOP_DOWN = 0x2,
+};
+// How much the shader may grow; from 4 on as it likes.
+enum TZC_IL_LEVEL : uint32_t {
+    TZC_IL_LEVEL_NONE = 0,
+    TZC_IL_LEVEL_FORCED = 1,  // only functions that must be inlined; also switches the inliner on
+    TZC_IL_LEVEL_USUAL = 2,
+    TZC_IL_LEVEL_MORE = 3,
+};
 struct TZC_IL_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t heuristics;
-    uint32_t level;  // 0 to 4; 1 also switches the inliner on
+    uint32_t heuristics;  // TZC_IL_HEURISTIC
+    uint32_t level;       // TZC_IL_LEVEL
 };
 enum TZC_PH_OPT : uint32_t {
     TZC_PH_OPT_MODIFIERS = 0x1,
@@ -89,9 +125,16 @@ enum TZC_PH_OPT : uint32_t {
     TZC_PH_OPT_ADD_LS = 0x200,
     TZC_PH_OPT_REPEATED_MOVS = 0x400,
 };
+// The operations that can become a modifier of their neighbour.
+enum TZC_PH_MODIFIER : uint32_t {
+    TZC_PH_MODIFIER_SAT = 0x1,
+    TZC_PH_MODIFIER_NEG = 0x2,
+    TZC_PH_MODIFIER_ABS = 0x4,
+    TZC_PH_MODIFIER_CONJ = 0x8,
+};
 struct TZC_PH_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;  // TZC_PH_OPT
-    uint32_t modifiers;
+    uint32_t opts;       // TZC_PH_OPT
+    uint32_t modifiers;  // TZC_PH_MODIFIER
     uint32_t bs, as, bf, af, bb, ab, bi, ai;
 };
 struct TZC_SIMP_OPTIONS : TZC_PASS_OPTIONS {
@@ -99,34 +142,72 @@ struct TZC_SIMP_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t before_func, after_func;
     uint32_t before_inst, after_inst;
 };
+enum TZC_IS_ALGORITHM : uint32_t {
+    TZC_IS_LIST = 0,  // the next instruction is picked by heuristics
+    TZC_IS_TOUR = 1,
+};
+// What the list scheduler prefers, one after the other, among the instructions that may come next;
+// from the start of a block on,
+enum TZC_IS_FORWARD_HEURISTIC : uint32_t {
+    TZC_IS_FORWARD_WINDOW = 0x1,
+    TZC_IS_FORWARD_BINDING = 0x2,  // what must follow the last one at once
+    TZC_IS_FORWARD_NEAREST_KILL = 0x4,
+    TZC_IS_FORWARD_KILLS = 0x8,
+    TZC_IS_FORWARD_FIRST_TEXTURE_LOAD = 0x10,
+    TZC_IS_FORWARD_FIRST_MEMORY_LOAD = 0x20,
+    TZC_IS_FORWARD_LEAST_STALL = 0x40,
+    TZC_IS_FORWARD_NEXT_TEXTURE_LOAD = 0x80,
+    TZC_IS_FORWARD_NEXT_MEMORY_LOAD = 0x100,
+    TZC_IS_FORWARD_DELAYED_TEXTURE_LOAD = 0x200,
+    TZC_IS_FORWARD_DELAYED_MEMORY_LOAD = 0x400,
+    TZC_IS_FORWARD_ANY_LOAD = 0x800,
+    TZC_IS_FORWARD_NEAREST_KILL_LATE = 0x1000,
+    TZC_IS_FORWARD_ORDER = 0x2000,
+};
+// and from its end.
+enum TZC_IS_BACKWARD_HEURISTIC : uint32_t {
+    TZC_IS_BACKWARD_WINDOW = 0x1,
+    TZC_IS_BACKWARD_ORDER = 0x2,
+};
 struct TZC_IS_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t is_forward;
-    uint32_t lli_only;
-    uint32_t bandwidth_only;
-    uint32_t vx_on;
-    uint32_t re_issue;
+    uint32_t is_forward;      // the list scheduler begins at the start of a block
+    uint32_t lli_only;        // leaves blocks without a load or a store alone,
+    uint32_t bandwidth_only;  // and those with too little else to cover their loads
+    uint32_t vx_on;           // also blocks with vision instructions
+    uint32_t re_issue;        // each result has to wait for one instruction, whatever made it
+    // In place of the chip's own figures, where they are not 0. Those of stores are not read.
     uint32_t reg_count;
     uint32_t texld_cycles;
     uint32_t memld_cycles;
     uint32_t memst_cycles;
     uint32_t cacheld_cycles;
     uint32_t cachest_cycles;
-    uint32_t bb_ceiling;
-    uint32_t algorithm;
-    uint32_t fw_heuristics;
-    uint32_t bw_heuristics;
+    uint32_t bb_ceiling;     // longer blocks keep their order
+    uint32_t algorithm;      // TZC_IS_ALGORITHM
+    uint32_t fw_heuristics;  // TZC_IS_FORWARD_HEURISTIC
+    uint32_t bw_heuristics;  // TZC_IS_BACKWARD_HEURISTIC
     uint32_t bs, as, bf, af, bb, ab, bi, ai;
 };
+enum TZC_RA_OPT : uint32_t {
+    TZC_RA_OPT_ALLOCATE = 0x1,
+    TZC_RA_OPT_CONST_REGISTERS = 0x2,  // for the uniforms, which have a pass of their own
+    TZC_RA_OPT_WIDE_BUBBLES = 0x4,
+    TZC_RA_OPT_FORWARD_SPILLS = 0x8,  // the next instruction finds a spilled result in its register
+};
 struct TZC_RA_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t heuristics;
-    uint32_t opts;
-    uint32_t regs;
-    uint32_t wm;
-    uint32_t bubble;
+    uint32_t heuristics;  // nobody reads them
+    uint32_t opts;        // TZC_RA_OPT
+    uint32_t regs;        // so many registers in place of the chip's; 0: all
+    uint32_t wm;          // watermark: a shader that needs fewer registers still takes so many
+    uint32_t bubble;      // instructions for which a stored register stays taken
     uint32_t bs, as;
 };
+enum TZC_CPP_OPT : uint32_t {
+    TZC_CPP_OPT_FORWARD = 0x1,   // a reader of a copy reads the original
+    TZC_CPP_OPT_BACKWARD = 0x2,  // the writer of the original writes the copy
+};
 struct TZC_CPP_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
+    uint32_t opts;  // TZC_CPP_OPT
 };
 struct TZC_CPF_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t bs, as, bf, af;
@@ -134,22 +215,33 @@ struct TZC_CPF_OPTIONS : TZC_PASS_OPTIONS {
 struct TZC_VEC_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t bs, as;
 };
+enum TZC_LCSE_OPT : uint32_t {
+    TZC_LCSE_OPT_LOADS = 0x1,
+    TZC_LCSE_OPT_ATTRIBUTE_LOADS = 0x2,
+    TZC_LCSE_OPT_ARITHMETIC = 0x4,
+};
 struct TZC_LCSE_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
+    uint32_t opts;  // TZC_LCSE_OPT
     uint32_t bs, as, bf, af;
 };
+enum TZC_DCE_OPT : uint32_t {
+    TZC_DCE_OPT_AGGRESSIVE = 0x1,  // also jumps that lead past dead code alone
+};
 struct TZC_DCE_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
+    uint32_t opts;  // TZC_DCE_OPT
 };
 struct TZC_DUAL16_OPTIONS : TZC_PASS_OPTIONS {
-    float percentage;
-    float halfDep;
+    float percentage;  // instructions that may be added, of those that there are
+    float halfDep;     // reads of memory that may fill half a register each, of the same
+};
+enum TZC_FCP_OPT : uint32_t {
+    TZC_FCP_OPT_MERGE_CASTS = 0x4,  // also the bit of its trace
 };
 struct TZC_FCP_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
+    uint32_t opts;  // TZC_FCP_OPT
 };
 struct TZC_GEN_OPTIONS : TZC_PASS_OPTIONS {
-    uint32_t opts;
+    uint32_t opts;  // nobody reads them
 };
 
 struct TZC_OPTIONS {

@@ -167,7 +167,7 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
 
 // ---- what leaves the shader
 
-// What reaches neither the end nor an EMIT leaves it not at all.
+// An output that is written, but reaches neither the end nor an EMIT, never leaves the shader.
 uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
                                 uint32_t index, const NUR_Inst* inst) {
     TZC_DU_DEF* def = defAt(du, index);

@@ -9,13 +9,8 @@
 // INPUT_DEF_INST, gl_SampleMask by HW_SPECIAL_DEF_INST. What leaves the shader is read by the
 // EMIT, or at the end by OUTPUT_USAGE_INST.
 //
-// A pass that changes code keeps all this up to date with the functions below, deleting an
-// instruction's usages and definitions before the instruction itself:
-//
-//     tzcDU_DeleteUsage(du, ANY_DEF_INST, inst, source, 0, reg, 1, channels, kBothHalves, nullptr);
-//     ... change the source ...
-//     tzcDU_AddNewUsage(du, ANY_DEF_INST, inst, source, 0, newReg, 1, channels, kBothHalves,
-//                       nullptr);
+// A pass that changes code keeps all this up to date with upkeep.h, which speaks of instructions
+// and operands. The functions below, of which it is made, speak of registers and channels.
 #pragma once
 
 #include "analysis/data_flow.h"

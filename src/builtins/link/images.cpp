@@ -30,7 +30,7 @@ constexpr Companion kExtraLayer = {"_input_extraLayer", ztTYPE_UINT_X4, ztPRECIS
 
 // Its texels take two images.
 bool hasExtraLayer(const ztUNIFORM* image) {
-    const uint32_t format = image->fieldHalf;
+    const uint32_t format = sl::imageFormatOf(image);
     const bool isBuffer = image->type >= ztTYPE_IMAGE_BUFFER && image->type <= ztTYPE_UIMAGE_BUFFER;
     return !isBuffer &&
            (format == ztIMAGE_RGBA32F || format == ztIMAGE_RGBA32I || format == ztIMAGE_RGBA32UI);
@@ -38,7 +38,9 @@ bool hasExtraLayer(const ztUNIFORM* image) {
 
 std::string_view variantNameOf(const ztSHADER* shader, const ztUNIFORM* image) {
     if (usesImageInsts(shader)) return hasExtraLayer(image) ? "%s_1" : "%s";
-    return image->fieldHalf < std::size(kVariantNames) ? kVariantNames[image->fieldHalf] : "%s";
+    return sl::imageFormatOf(image) < std::size(kVariantNames)
+               ? kVariantNames[sl::imageFormatOf(image)]
+               : "%s";
 }
 
 // `from` has one argument less than `to` when that takes the extra layer, as its second.

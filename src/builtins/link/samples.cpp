@@ -46,8 +46,8 @@ uint32_t firstPositionOf(uint32_t kind) {
 // An id that only the compiler reads does not make the shader run for each sample.
 bool shadesSamples(const ztSHADER* shader) {
     return attributesOf(shader).find([](const ztATTRIBUTE* attribute) {
-        return (attribute->nameLength == ztBUILTIN_SAMPLE_ID ||
-                attribute->nameLength == ztBUILTIN_SAMPLE_POSITION) &&
+        return (sl::isBuiltin(attribute, ztBUILTIN_SAMPLE_ID) ||
+                sl::isBuiltin(attribute, ztBUILTIN_SAMPLE_POSITION)) &&
                !(attribute->flags & ztATTRIBUTE_FLAG_COMPILER_MADE);
     });
 }

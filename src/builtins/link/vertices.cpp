@@ -33,7 +33,7 @@ sl::Source readDrawValue(sl::Emitter& code, ztSHADER* shader, const char* name) 
 
 ztVARIABLE* findId(const ztSHADER* shader, ztBUILTIN_ID id) {
     return variablesOf(shader).find([&](const ztVARIABLE* variable) {
-        return variable->nameLength == id && sl::hasTemps(variable);
+        return sl::isBuiltin(variable, id) && sl::hasTemps(variable);
     });
 }
 

@@ -47,7 +47,7 @@ ztOUTPUT* findOutput(const ztSHADER* shader, ztBUILTIN_ID id) {
 }
 
 bool isColor(const ztOUTPUT* output) {
-    return (output->nameLength >= 0 || output->nameLength == ztBUILTIN_COLOR) &&
+    return (!sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR)) &&
            output->tempIndex != ztNO_TEMP;
 }
 

@@ -2,6 +2,7 @@
 // them.
 #pragma once
 
+#include "nur/code/data_types.h"
 #include "tzc/mcode.h"
 
 static_assert(sizeof(TZC_MC_INST) == 16);
@@ -60,23 +61,6 @@ enum McCondition : uint32_t {
     MC_COND_HLP,
     MC_COND_NOTHLP,
     MC_COND_COUNT,
-};
-
-enum McDataType : uint32_t {
-    MC_TYPE_F32 = 0,
-    MC_TYPE_F16 = 1,
-    MC_TYPE_S32 = 2,
-    MC_TYPE_S16 = 3,
-    MC_TYPE_S8 = 4,
-    MC_TYPE_U32 = 5,
-    MC_TYPE_U16 = 6,
-    MC_TYPE_U8 = 7,
-    MC_TYPE_S64 = 10,
-    MC_TYPE_SNORM16 = 11,
-    MC_TYPE_SNORM8 = 12,
-    MC_TYPE_U64 = 13,
-    MC_TYPE_UNORM16 = 14,
-    MC_TYPE_UNORM8 = 15,
 };
 
 enum McRounding : uint32_t {

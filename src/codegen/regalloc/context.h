@@ -29,12 +29,6 @@ enum TZC_RA_TRACE : uint32_t {
     TZC_RA_TRACE_COUNT = 0x20,
 };
 
-enum TZC_RA_OPT : uint32_t {
-    TZC_RA_OPT_ALLOCATE = 0x1,
-    TZC_RA_OPT_WIDE_BUBBLES = 0x4,
-    TZC_RA_OPT_FORWARD_SPILLS = 0x8,  // the next instruction finds a spilled result in its register
-};
-
 // A register, and the channel to which the value's x moves. In dual-16 mode a value of high
 // precision has a second place, for the second thread.
 struct TZC_RA_COLOR {

@@ -77,9 +77,8 @@ uint32_t widenToPairs(uint32_t channels) {
 int32_t constantIndexOf(const NUR_Operand* index) {
     if (index->kind != NUR_OPND_IMMEDIATE) return 0;
     if (!isFloat(index)) return static_cast<int32_t>(index->immediate);
-    constexpr float kLimit = 1 << 19;  // of an operand's index
-    return std::fabs(index->immediateFloat) < kLimit ? static_cast<int32_t>(index->immediateFloat)
-                                                     : 0;
+    const bool fits = std::fabs(index->immediateFloat) < static_cast<float>(kIndexLimit);
+    return fits ? static_cast<int32_t>(index->immediateFloat) : 0;
 }
 
 Regs regsOf(NUR_Inst* inst, NUR_Operand* operand) {

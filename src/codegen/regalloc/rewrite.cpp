@@ -20,7 +20,7 @@ void tzcRA_ResetOperandHwRegs(TZC_RA_CONTEXT* ctx) {
     }
 }
 
-// What has one place for both threads names that twice.
+// In dual-16 mode the record has a place for each of the two threads, also where both share one.
 template <class Record>
 static void setPlace(const TZC_RA_CONTEXT* ctx, Record* record, TZC_RA_COLOR color) {
     record->hwRegister = color.reg;

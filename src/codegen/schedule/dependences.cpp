@@ -81,7 +81,7 @@ uint32_t memoriesOf(uint32_t opcode) {
         case NUR_OP_STORE_ATTR:
         case NUR_OP_ATTR_ST:
             return 1 << kAttributes;
-        // What is stored before it is stored, and what is stored behind it is not.
+        // The thread ends here: it must still do all stores in front, and none of those behind.
         case NUR_OP_KILL:
             return (1 << kMemoryCount) - 1;
         default:

@@ -137,30 +137,30 @@ void preferLast(Select& s) {
 }
 
 struct TZC_IS_HEURISTIC {
+    uint32_t bit;  // in the option
     void (*choose)(Select&);
     const char* name;
 };
 
-// A row's place is its bit in the option.
 constexpr TZC_IS_HEURISTIC kForward[] = {
-    {preferRange, "FW_PreferRange"},
-    {preferBinding, "FW_PreferBinding"},
-    {preferNearestKill, "FW_Pre_PreferKillDep"},
-    {preferKills, "FW_PreferKillDep"},
-    {preferFirstLoad<&Select::textures>, "FW_PrePreferTexld"},
-    {preferFirstLoad<&Select::memory>, "FW_PrePreferMemld"},
-    {preferLeastStall, "FW_PreferAntiBubble"},
-    {preferNextLoad<&Select::textures>, "FW_PostPreferTexld"},
-    {preferNextLoad<&Select::memory>, "FW_PostPreferMemld"},
-    {delayLoad<&Select::textures>, "FW_DelayTexLd"},
-    {delayLoad<&Select::memory>, "FW_DelayMemLd"},
-    {preferAnyLoad, "FW_PostPreferTexldMemld"},
-    {preferNearestKill, "FW_Post_PreferKillDep"},
-    {preferFirst, "FW_PreferOrder"},
+    {TZC_IS_FORWARD_WINDOW, preferRange, "FW_PreferRange"},
+    {TZC_IS_FORWARD_BINDING, preferBinding, "FW_PreferBinding"},
+    {TZC_IS_FORWARD_NEAREST_KILL, preferNearestKill, "FW_Pre_PreferKillDep"},
+    {TZC_IS_FORWARD_KILLS, preferKills, "FW_PreferKillDep"},
+    {TZC_IS_FORWARD_FIRST_TEXTURE_LOAD, preferFirstLoad<&Select::textures>, "FW_PrePreferTexld"},
+    {TZC_IS_FORWARD_FIRST_MEMORY_LOAD, preferFirstLoad<&Select::memory>, "FW_PrePreferMemld"},
+    {TZC_IS_FORWARD_LEAST_STALL, preferLeastStall, "FW_PreferAntiBubble"},
+    {TZC_IS_FORWARD_NEXT_TEXTURE_LOAD, preferNextLoad<&Select::textures>, "FW_PostPreferTexld"},
+    {TZC_IS_FORWARD_NEXT_MEMORY_LOAD, preferNextLoad<&Select::memory>, "FW_PostPreferMemld"},
+    {TZC_IS_FORWARD_DELAYED_TEXTURE_LOAD, delayLoad<&Select::textures>, "FW_DelayTexLd"},
+    {TZC_IS_FORWARD_DELAYED_MEMORY_LOAD, delayLoad<&Select::memory>, "FW_DelayMemLd"},
+    {TZC_IS_FORWARD_ANY_LOAD, preferAnyLoad, "FW_PostPreferTexldMemld"},
+    {TZC_IS_FORWARD_NEAREST_KILL_LATE, preferNearestKill, "FW_Post_PreferKillDep"},
+    {TZC_IS_FORWARD_ORDER, preferFirst, "FW_PreferOrder"},
 };
 constexpr TZC_IS_HEURISTIC kBackward[] = {
-    {preferRange, "BW_PreferRange"},
-    {preferLast, "BW_PreferOrder"},
+    {TZC_IS_BACKWARD_WINDOW, preferRange, "BW_PreferRange"},
+    {TZC_IS_BACKWARD_ORDER, preferLast, "BW_PreferOrder"},
 };
 
 // ---- one step
@@ -193,12 +193,13 @@ uint32_t select(Select& s) {
     const auto rows = options->is_forward ? std::span<const TZC_IS_HEURISTIC>(kForward) : kBackward;
     const uint32_t enabled = options->is_forward ? options->fw_heuristics : options->bw_heuristics;
     if (isTraced) traceStep(s);
-    for (uint32_t row = 0; row < rows.size() && s.candidates.size() > 1; ++row) {
-        if (!(enabled >> row & 1)) continue;
+    for (const TZC_IS_HEURISTIC& row : rows) {
+        if (s.candidates.size() <= 1) break;
+        if (!(enabled & row.bit)) continue;
         s.chosen.clear();
-        rows[row].choose(s);
+        row.choose(s);
         if (isTraced) {
-            say(s.ctx->dumper, "after %s:\n", rows[row].name);
+            say(s.ctx->dumper, "after %s:\n", row.name);
             _tzcIS_DumpHeuristicResult(s);
         }
         if (!s.chosen.empty()) s.candidates.swap(s.chosen);

@@ -20,11 +20,6 @@ using namespace tzc::is;
 
 namespace {
 
-enum Algorithm : uint32_t {
-    kList = 0,
-    kTour = 1,
-};
-
 constexpr char kEquals[] = "========================================================";
 
 // For the option's window of functions: all that the process has come to.
@@ -144,14 +139,14 @@ void relink(const TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
 TZC_ERR reorder(TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
     const uint32_t algorithm = ctx->options->algorithm;
     TZC_TRY(_tzcIS_BuildDAG(ctx, range));
-    TZC_TRY(algorithm == kTour ? _tzcIS_PrepareTour(ctx) : _tzcIS_FinishDAG(&ctx->dag));
+    TZC_TRY(algorithm == TZC_IS_TOUR ? _tzcIS_PrepareTour(ctx) : _tzcIS_FinishDAG(&ctx->dag));
     if (traces(ctx, TZC_IS_TRACE_DAG)) {
         traceBlockTitle(ctx, "DAG");
         _tzcIS_DumpDAG(ctx);
     }
-    if (algorithm == kList || algorithm == kTour) {
+    if (algorithm == TZC_IS_LIST || algorithm == TZC_IS_TOUR) {
         ctx->order.clear();
-        TZC_TRY(algorithm == kTour ? _tzcIS_TourScheduleBB(ctx) : _tzcIS_ListScheduleBB(ctx));
+        TZC_TRY(algorithm == TZC_IS_TOUR ? _tzcIS_TourScheduleBB(ctx) : _tzcIS_ListScheduleBB(ctx));
         relink(ctx, range);
     }
     _tzcIS_DestroyDAG(&ctx->dag);

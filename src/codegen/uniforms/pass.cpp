@@ -11,8 +11,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kAllocateConstRegisters = 0x2;  // of the register allocator's options
-
 // The sources that read an address without a place, or what was computed from one.
 using Readers = Set<const NUR_Operand*>;
 
@@ -88,7 +86,7 @@ uint32_t TZC_UA_NeedRun(TZC_PASS_WORKER*) {
 
 TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
-    const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & kAllocateConstRegisters;
+    const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
     if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {

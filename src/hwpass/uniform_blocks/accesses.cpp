@@ -177,7 +177,7 @@ TZC_ERR AccessFinder::group() {
         }
     }
     traceGroups(state_, accesses_, "same-indexes", &TZC_UBO_ACCESS::sameIndex);
-    const bool sharesMad = state_->options->opt == 1;
+    const bool sharesMad = state_->options->opt == TZC_DUBO_OPT_SHARED;
     traceGroups(state_, accesses_,
                 sharesMad ? "same-index-same-stride-same-swizzles" : "same-index-same-swizzles",
                 &TZC_UBO_ACCESS::sameIndex);

@@ -18,15 +18,6 @@ namespace {
 using Item = TZC_GLOBAL_UNIFORM_ITEM;
 using State = TZC_DUBO_STATE;
 
-enum Heuristic : uint32_t {
-    kMoveAll = 0x1,
-    kMoveIndexedOperands = 0x2,
-    kMoveIndexedArrays = 0x4,  // without the other: also those that LDARR reads
-    kMoveUntilAllFits = 0x8,
-    kOnlyConstants = 0x10,
-    kOnlyVariables = 0x20,
-};
-
 // For the addresses of the two blocks with their bounds, and to spare.
 constexpr uint32_t kRobustAddressRegs = 4;
 
@@ -203,8 +194,9 @@ const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
         const NUR_Operand* index = inst->src[1];
         const bool isSameForAll = index->flags & NUR_OPNDFLAG_UNIFORM_INDEX &&
                                   !(typeInfo(index).flags & NUR_BUILTIN_FLOAT);
-        return heuristics & kMoveIndexedOperands || isSameForAll ? nullptr
-                                                                 : uniformIn(inst->src[0]);
+        return heuristics & TZC_DUBO_MOVE_INDEXED_OPERANDS || isSameForAll
+                   ? nullptr
+                   : uniformIn(inst->src[0]);
     }
     const NUR_Symbol* last = nullptr;
     for (const NUR_Operand* source : sourcesOf(inst)) {
@@ -215,8 +207,8 @@ const NUR_Symbol* indexedUniformOf(const NUR_Inst* inst, uint32_t heuristics) {
 
 void collectIndexedUniforms(State* state) {
     uint32_t& heuristics = state->options->heuristics;
-    if (tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) heuristics |= kMoveIndexedArrays;
-    if (!(heuristics & (kMoveIndexedOperands | kMoveIndexedArrays))) return;
+    if (tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) heuristics |= TZC_DUBO_MOVE_INDEXED_ARRAYS;
+    if (!(heuristics & (TZC_DUBO_MOVE_INDEXED_OPERANDS | TZC_DUBO_MOVE_INDEXED_ARRAYS))) return;
     trace(state, TZC_DUBO_TRACE_INDEXED, "Collect indirectly accessed uniforms:\n");
     forEachStage(state, [&](uint32_t stage, const NUR_Shader* shader) {
         for (const NUR_Inst* inst : AllInsts(shader)) {
@@ -255,7 +247,8 @@ bool _tzcUF_IsDUBOCandidate(const Item* item, uint32_t heuristics) {
                return symbol->storageClass == NUR_UNIFORM_PLAIN &&
                       !(symbol->flags & (NUR_SYMFLAG_BUILTIN | NUR_UNIFLAG_USED_IN_LTC)) &&
                       (isConstant || !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN)) &&
-                      !(heuristics & (isConstant ? kOnlyVariables : kOnlyConstants));
+                      !(heuristics &
+                        (isConstant ? TZC_DUBO_ONLY_VARIABLES : TZC_DUBO_ONLY_CONSTANTS));
            });
 }
 
@@ -341,11 +334,11 @@ void pickUniforms(State* state) {
             _tzcUF_MoveUniformToUBO(state, item);
     }
     trace(state, TZC_DUBO_TRACE_PICKING, "Pick uniforms with heuristic %x:\n", heuristics);
-    if (heuristics & kMoveAll) {
+    if (heuristics & TZC_DUBO_MOVE_ALL) {
         for (Item* item : itemsOf(state->table)) {
             if (_tzcUF_IsDUBOCandidate(item, heuristics)) _tzcUF_MoveUniformToUBO(state, item);
         }
-    } else if (heuristics & kMoveUntilAllFits) {
+    } else if (heuristics & TZC_DUBO_MOVE_UNTIL_ALL_FITS) {
         moveUntilAllFits(state);
     }
     trace(state, TZC_DUBO_TRACE_PICKING, "DUBO byte size: %d\n", state->dubo.byteSize);

@@ -19,8 +19,6 @@ namespace {
 
 using Access = TZC_UBO_ACCESS;
 
-// With this `opt` a load scales an index that comes as a float itself, where it can.
-constexpr uint32_t kScaleInLoad = 2;
 constexpr uint32_t kMaxOffsetShift = 7;
 
 Value offsetValue(int32_t offset) {
@@ -156,11 +154,11 @@ TZC_ERR LoadWriter::scaleIndex(Access& access) {
         index = Value(plain).channel(channel).as(NUR_TYPE_INT);
     }
     Emitter code = access.mova ? Emitter::before(access.mova) : Emitter::before(access.inst);
-    const bool scalesInLoad = isFloat(index) && state_->options->opt == kScaleInLoad &&
-                              blockAddressOf(access) == state_->dubo.address[stage_] &&
-                              tzcHW_HasFeature(state_->hw, TZC_HW_EXTENDED_INSTS) &&
-                              std::has_single_bit(access.stride) &&
-                              access.stride <= 1u << kMaxOffsetShift;
+    const bool scalesInLoad =
+        isFloat(index) && state_->options->opt == TZC_DUBO_OPT_SCALED_IN_LOAD &&
+        blockAddressOf(access) == state_->dubo.address[stage_] &&
+        tzcHW_HasFeature(state_->hw, TZC_HW_EXTENDED_INSTS) && std::has_single_bit(access.stride) &&
+        access.stride <= 1u << kMaxOffsetShift;
     if (isFloat(index)) {
         index = code.op(NUR_OP_F2I, NUR_TYPE_INT, {index});
         if (code.last()) show("Conv instruction:\n", "insert f2i:\n", code.last());

@@ -126,7 +126,7 @@ uint32_t symbolKindOf(const ztUNIFORM* uniform) {
 
 void describe(NUR_Symbol* symbol, const ztUNIFORM* uniform) {
     symbol->precision = translatePrecision(uniform->precision);
-    symbol->qualifier = _tzcConv_ConvertTypeQualifier(uniform->reserved32);
+    symbol->qualifier = _tzcConv_ConvertTypeQualifier(sl::qualifiersOf(uniform));
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     if (type.rows > 1)
         symbol->layoutFlags |=
@@ -178,12 +178,12 @@ uint32_t widened(uint32_t typeId) {
 int32_t foldIntoVector(const Conversion& c, const ztUNIFORM* uniform, uint32_t* typeId) {
     const int32_t length = uniform->arrayLength;
     if (!isOpenClKernel(c.nur) || symbolKindOf(uniform) != NUR_SYM_UNIFORM || length <= 1 ||
-        uniform->imageFormat >= ztUNIFORM_NAMED_STRUCT ||
-        uniform->ltcWord <= _tzcConv_GetTypeComponentCount(c.nur, *typeId, false))
+        sl::dataFormatOf(uniform) >= ztUNIFORM_NAMED_STRUCT ||
+        sl::vectorWidthOf(uniform) <= _tzcConv_GetTypeComponentCount(c.nur, *typeId, false))
         return length;
     const int32_t parts =
         uniform->arrayDimCount > 0 ? uniform->arrayLengths[uniform->arrayDimCount - 1] : length;
-    const uint32_t whole = c.typeOf(uniform->imageFormat, uniform->ltcWord);
+    const uint32_t whole = c.typeOf(sl::dataFormatOf(uniform), sl::vectorWidthOf(uniform));
     // The code counts in registers, so there must be as many as before.
     if (parts <= 0 || length % parts ||
         builtinType(whole).regCount != parts * builtinType(*typeId).regCount)
@@ -234,7 +234,8 @@ TZC_ERR addFields(Conversion& c, uint32_t structId, int32_t firstMember) {
 
 // What a kernel argument points at, or the named type that it has.
 TZC_ERR argumentTypeOf(Conversion& c, const ztUNIFORM* uniform, bool isPointer, uint32_t* outId) {
-    *outId = c.typeOf(uniform->imageFormat & ztUNIFORM_FORMAT_MASK, std::max(uniform->ltcWord, 1u));
+    *outId = c.typeOf(sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK,
+                      std::max(sl::vectorWidthOf(uniform), 1u));
     const uint32_t nameAt = uniform->ltcIndex;
     if (nameAt < c.shader->typeNameBufferSize) {
         const char* name = c.shader->typeNameBuffer + nameAt;
@@ -242,7 +243,7 @@ TZC_ERR argumentTypeOf(Conversion& c, const ztUNIFORM* uniform, bool isPointer, 
             return TZC_ERR_INVALID_DATA;
         uint32_t nameId;
         TZC_TRY(NUR_Shader_AddString(c.nur, name, &nameId));
-        const uint32_t named = uniform->imageFormat & ~uint32_t{ztUNIFORM_FORMAT_MASK};
+        const uint32_t named = sl::dataFormatOf(uniform) & ~uint32_t{ztUNIFORM_FORMAT_MASK};
         if (named == ztUNIFORM_NAMED_STRUCT || named == ztUNIFORM_NAMED_UNION)
             TZC_TRY(
                 NUR_Shader_AddStructType(c.nur, named == ztUNIFORM_NAMED_UNION, nameId, 0, outId));
@@ -258,7 +259,7 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
                      uint32_t* outId) {
     const ztSHADER_TYPE_INFO& info = sl::typeInfoOf(uniform);
     uint32_t format = ztTYPE_GetFormat(uniform->type);
-    const uint32_t stored = uniform->imageFormat & ztUNIFORM_FORMAT_MASK;
+    const uint32_t stored = sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK;
     if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
         format = stored;
     if (format == ztSL_FLOAT16 || format == ztSL_DOUBLE) return TZC_ERR_INVALID_DATA;
@@ -333,7 +334,7 @@ TZC_ERR fillRecord(Conversion& c, uint32_t position, NUR_Uniform* record) {
     const ztKERNEL_FUNCTION* kernel = c.shader->currentKernelFunction;
     if (isOpenClKernel(c.nur) && kernel && uniform->index < kernel->uniformArgumentCount)
         record->bindingKey = uniform->index;
-    if (!record->isPointer && uniform->imageFormat < ztUNIFORM_NAMED_STRUCT) return TZC_OK;
+    if (!record->isPointer && sl::dataFormatOf(uniform) < ztUNIFORM_NAMED_STRUCT) return TZC_OK;
     return argumentTypeOf(c, uniform, record->isPointer, &record->typeId);
 }
 

@@ -118,7 +118,7 @@ const char* nameOf(const Conversion& c, const NUR_Function* function) {
 
 TZC_ERR _tzcConv_ConvertLocalVariable(Conversion& c, const Declaration& declared,
                                       NUR_Function* function, NUR_Symbol** outSymbol) {
-    if (declared.variable->nameLength < 0) return TZC_ERR_FAILURE;
+    if (sl::isBuiltin(declared.variable)) return TZC_ERR_FAILURE;
     uint32_t nameId, id;
     TZC_TRY(_tzcConv_MakeScopedName(c, nameOf(c, function), declared.variable->name, &nameId));
     const auto add = [&] {
@@ -138,7 +138,7 @@ const NUR_Function* scopeOf(const Conversion& c, const Declaration& declared) {
     const NUR_Function* user = c.temps[declared.temps.first].user;
     const bool isInRange = user && declared.temps.first - static_cast<uint32_t>(user->firstTemp) <
                                        static_cast<uint32_t>(user->tempCount);
-    return isInRange && user != c.main && declared.variable->nameLength >= 0 ? user : nullptr;
+    return isInRange && user != c.main && !sl::isBuiltin(declared.variable) ? user : nullptr;
 }
 
 // Leaves the symbol null for a variable that says nothing new.
@@ -199,7 +199,7 @@ TZC_ERR declare(Conversion& c, const Declaration& declared, NUR_Function* scope)
     if (isOwn && !(scope->flags & NUR_FUNCFLAG_MAIN_KERNEL)) {
         TZC_TRY(_tzcConv_ConvertLocalVariable(c, declared, scope, &symbol));
     } else {
-        const bool isScoped = scope && declared.variable->nameLength >= 0;
+        const bool isScoped = scope && !sl::isBuiltin(declared.variable);
         TZC_TRY(_tzcConv_ConvertGlobalVariable(c, declared, isScoped ? scope : scopeOf(c, declared),
                                                &symbol));
     }

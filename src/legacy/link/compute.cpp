@@ -24,7 +24,7 @@ const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
 
 ztATTRIBUTE* groupIdOf(const ztSHADER* shader) {
     return attributesOf(shader).find(
-        [](const ztATTRIBUTE* attribute) { return attribute->nameLength == ztBUILTIN_GROUP_ID; });
+        [](const ztATTRIBUTE* attribute) { return sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID); });
 }
 
 // Each work group that runs gets a part of the memory at the block's address.
@@ -78,7 +78,7 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
     TZC_TRY(ztSHADER_AddUniform(kernel, name, type, 1, image->precision, &uniform));
     uniform->flags = ztUNIFORM_FLAG_COMPILER_MADE;
     uniform->category = ztUNIFORM_SAMPLER_FOR_CL_IMAGE;
-    uniform->imageFormat = ztSL_UINT;
+    sl::dataFormatOf(uniform) = ztSL_UINT;
     uniform->parent = image->index;
     uniform->auxHalf = function->imageSamplerCount;
     if (pair.isConstantSampler)

@@ -22,7 +22,7 @@ constexpr uint32_t kBoundingBoxTemps = 2;
 
 template <class Record>
 Record* builtin(Members<Record> records, int32_t id) {
-    return records.find([&](const Record* record) { return record->nameLength == id; });
+    return records.find([&](const Record* record) { return sl::isBuiltin(record, id); });
 }
 
 // Null also when it is only declared.
@@ -159,9 +159,9 @@ ztSTATUS _ztLinkFragmentColorVaryings(ztSHADER* fragment, const ztSHADER* vertex
 ztSTATUS _ztLinkClampColorOutputs(ztSHADER* shader) {
     const auto isColor = [&](const ztOUTPUT* output) {
         if (output->tempIndex == ztNO_TEMP) return false;
-        if (shader->type != ztSHADER_TYPE_VERTEX) return output->nameLength == ztBUILTIN_COLOR;
-        return output->nameLength >= ztBUILTIN_BACK_SECONDARY_COLOR &&
-               output->nameLength <= ztBUILTIN_FRONT_COLOR;
+        if (shader->type != ztSHADER_TYPE_VERTEX) return sl::isBuiltin(output, ztBUILTIN_COLOR);
+        return sl::builtinIdOf(output) >= ztBUILTIN_BACK_SECONDARY_COLOR &&
+               sl::builtinIdOf(output) <= ztBUILTIN_FRONT_COLOR;
     };
     if (!(shader->flags & ztSHADER_FLAG_CLAMP_COLORS) || !outputsOf(shader).find(isColor))
         return ztSTATUS_OK;

@@ -95,16 +95,16 @@ ztSTATUS _ztValidatePipelineStagePair(const ztSHADER* producer, const ztSHADER* 
     TZC_TRY(isRead.grow(producer->outputCount));
     ztSTATUS answer = kNoMatch;
     for (const ztATTRIBUTE* input : attributesOf(consumer)) {
-        if (input->nameLength < 0) continue;
+        if (sl::isBuiltin(input)) continue;
         const ztOUTPUT* match = outputsOf(producer).find([&](const ztOUTPUT* output) {
-            return output->nameLength >= 0 && (answer = _ztMatchPipelineVarying(
-                                                   producer, output, consumer, input)) != kNoMatch;
+            return !sl::isBuiltin(output) && (answer = _ztMatchPipelineVarying(
+                                                  producer, output, consumer, input)) != kNoMatch;
         });
         if (!match || failed(answer)) return ztSTATUS_INTERFACE_MISMATCH;
         isRead[match->index] = true;
     }
     for (const ztOUTPUT* output : outputsOf(producer))
-        if (output->nameLength >= 0 && !output->arrayIndex && !isRead[output->index])
+        if (!sl::isBuiltin(output) && !output->arrayIndex && !isRead[output->index])
             return ztSTATUS_INTERFACE_MISMATCH;
     TZC_TRY(validateIoBlocks(producer, consumer));
     return answer;
@@ -139,7 +139,7 @@ ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader) {
 
 bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
                               const ztSHADER* consumer, const ztATTRIBUTE* input) {
-    if (output->nameLength < 0 || input->nameLength < 0)
+    if (sl::isBuiltin(output) || sl::isBuiltin(input))
         return output->nameLength == input->nameLength;
     const ztIO_BLOCK* from = ioBlocksOf(producer).at(output->ioBlockIndex);
     const ztIO_BLOCK* to = ioBlocksOf(consumer).at(input->ioBlockIndex);

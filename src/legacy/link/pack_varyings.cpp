@@ -217,7 +217,7 @@ class Packer {
         const ztLINKTREE_TEMP& temp = vertex_->tempArray[output.tempIndex];
         const uint32_t components = sl::firstComponents(output.components);
         if (temp.function || temp.isInRange || temp.index > sl::kLastIndexRegister ||
-            (temp.variable && (temp.variable->nameLength < 0 || temp.variable->parent != -1 ||
+            (temp.variable && (sl::isBuiltin(temp.variable) || temp.variable->parent != -1 ||
                                sl::registerCountOf(temp.variable) > 1)))
             return false;
         for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions))
@@ -239,7 +239,7 @@ class Packer {
             return false;
         const ztOUTPUT* record = recordOf(output);
         const ztATTRIBUTE* attribute = attributeOf(output);
-        return record->nameLength >= 0 && attribute && !(attribute->flags & kStaysApart) &&
+        return !sl::isBuiltin(record) && attribute && !(attribute->flags & kStaysApart) &&
                ztLINKTREE_RetypeComponents(record->type, 4) != record->type && holdsItAlone(output);
     }
 

@@ -86,7 +86,8 @@ class Stages {
     bool matchPlain(const ztUNIFORM* a, const ztUNIFORM* b) const {
         return ztLINKTREE_DefaultPrecision(vertex_, a->precision, a->type) ==
                    ztLINKTREE_DefaultPrecision(fragment_, b->precision, b->type) &&
-               (sl::typeInfoOf(a).category != ztCATEGORY_IMAGE || a->fieldHalf == b->fieldHalf);
+               (sl::typeInfoOf(a).category != ztCATEGORY_IMAGE ||
+                sl::imageFormatOf(a) == sl::imageFormatOf(b));
     }
 
     bool matchMember(const ztUNIFORM* a, const ztUNIFORM* b) const {

@@ -20,7 +20,7 @@ bool isForLegacyGenerator(const ztLINKTREE* tree) {
 template <class Record>
 bool hasLocation(const Record* record) {
     return record->location != -1 &&
-           (record->nameLength >= 0 || record->nameLength == ztBUILTIN_COLOR);
+           (!sl::isBuiltin(record) || sl::isBuiltin(record, ztBUILTIN_COLOR));
 }
 
 bool overlap(const ztATTRIBUTE* a, const ztATTRIBUTE* b) {
@@ -59,7 +59,7 @@ ztSTATUS ztLINKTREE_CheckLocations(const ztLINKTREE* tree) {
 
 // The chip makes these itself.
 bool needsOutput(const ztATTRIBUTE* input) {
-    const int32_t id = input->nameLength;
+    const int32_t id = sl::builtinIdOf(input);
     return !(input->flags & ztATTRIBUTE_FLAG_PACKED_AWAY) && id != ztBUILTIN_LAST_FRAG_DATA &&
            id != ztBUILTIN_HELPER_INVOCATION && id != ztBUILTIN_FRONT_FACING &&
            !cg::sampleSourceOf(input);
@@ -79,7 +79,7 @@ const ztOUTPUT* outputFor(const ztSHADER* vertex, const ztSHADER* fragment,
 bool agree(const ztSHADER* vertex, const ztOUTPUT* output, const ztATTRIBUTE* input) {
     const bool sameInvariance =
         !(output->flags & ztOUTPUT_FLAG_INVARIANT) == !(input->flags & ztATTRIBUTE_FLAG_INVARIANT);
-    return output->nameLength == ztBUILTIN_POSITION ||
+    return sl::isBuiltin(output, ztBUILTIN_POSITION) ||
            (output->shaderMode == input->shaderMode && output->type == input->type &&
             output->arrayLength == input->arrayLength &&
             (sameInvariance || ztSHADER_IsTorveCompiler(vertex)) &&
@@ -99,7 +99,7 @@ void connect(ztLINKTREE* vertex, const ztOUTPUT* output, const ztATTRIBUTE* inpu
         entry.element = element;
         entry.attributeIndex = input->index;
         entry.fragmentIndex = entry.fragmentLast = *slot;
-        if (output->nameLength == ztBUILTIN_POSITION) continue;
+        if (sl::isBuiltin(output, ztBUILTIN_POSITION)) continue;
         *slot += type.rows;
         entry.fragmentLast = *slot - 1;
     }
@@ -147,7 +147,7 @@ ztSTATUS dropUnreadOutputs(ztLINKTREE* vertex) {
     for (const ztOUTPUT* output : outputsOf(vertex->shader)) {
         ztLINKTREE_OUTPUT& entry = vertex->outputArray[output->index];
         entry.isCaptured = isCaptured(vertex->shader, output);
-        if (output->nameLength < 0 || entry.isLinked || entry.isCaptured) continue;
+        if (sl::isBuiltin(output) || entry.isLinked || entry.isCaptured) continue;
         const ztLINKTREE_TEMP* temp =
             entry.tempIndex < 0 ? nullptr : &vertex->tempArray[entry.tempIndex];
         if (temp && temp->isIndexed && !temp->variable) continue;

@@ -153,9 +153,9 @@ ztSTATUS ztSHADER_GetComputeIdAttributeOrder(const ztSHADER* shader, uint32_t* o
     for (const ztATTRIBUTE* attribute : attributesOf(shader)) {
         if (count == std::size(ids)) break;
         if (!(attribute->flags & ztATTRIBUTE_FLAG_ENABLED)) continue;
-        if (attribute->nameLength == ztBUILTIN_GLOBAL_ID) ids[count++] = kGlobal;
-        if (attribute->nameLength == ztBUILTIN_GROUP_ID) ids[count++] = kGroup;
-        if (attribute->nameLength == ztBUILTIN_LOCAL_ID) ids[count++] = kLocal;
+        if (sl::isBuiltin(attribute, ztBUILTIN_GLOBAL_ID)) ids[count++] = kGlobal;
+        if (sl::isBuiltin(attribute, ztBUILTIN_GROUP_ID)) ids[count++] = kGroup;
+        if (sl::isBuiltin(attribute, ztBUILTIN_LOCAL_ID)) ids[count++] = kLocal;
     }
     return sl::give(order, kOrders[ids[0]][ids[1]]);
 }

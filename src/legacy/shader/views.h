@@ -183,6 +183,20 @@ template <class Record>
 std::string_view nameOf(const Record* record) {
     return {record->name, static_cast<size_t>(std::max(record->nameLength, 0))};
 }
+// What has no name of its own, but a ztBUILTIN_* where the length of a name would be.
+template <class Record>
+bool isBuiltin(const Record* record) {
+    return record->nameLength < 0;
+}
+template <class Record>
+bool isBuiltin(const Record* record, int32_t id) {
+    return record->nameLength == id;
+}
+// 0 for what has a name of its own.
+template <class Record>
+int32_t builtinIdOf(const Record* record) {
+    return std::min(record->nameLength, 0);
+}
 inline std::string_view blockNameOf(const ztIO_BLOCK* block) {
     return {block->names, static_cast<size_t>(std::max(block->blockNameLength, 0))};
 }
@@ -232,6 +246,27 @@ template <class Record>
 uint32_t registerCountOf(const Record* record) {
     const int32_t length = static_cast<int32_t>(record->arrayLength);
     return typeInfoOf(record).rows * static_cast<uint32_t>(std::max(length, 1));
+}
+
+// Of an image, a ztIMAGE_FORMAT.
+template <class Uniform>
+auto& imageFormatOf(Uniform* uniform) {
+    return uniform->fieldHalf;
+}
+// The ztSL format of the data; of a kernel's argument also what the name of its type stands for.
+template <class Uniform>
+auto& dataFormatOf(Uniform* uniform) {
+    return uniform->imageFormat;
+}
+// Of a kernel's argument; 0 counts as 1.
+template <class Uniform>
+auto& vectorWidthOf(Uniform* uniform) {
+    return uniform->ltcWord;
+}
+// ztQUALIFIER_*
+template <class Uniform>
+auto& qualifiersOf(Uniform* uniform) {
+    return uniform->reserved32;
 }
 
 inline uint32_t kindOf(const ztUNIFORM* uniform) {

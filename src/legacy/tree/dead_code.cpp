@@ -56,7 +56,7 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
     }
     for (const ztOUTPUT* output : outputsOf(tree->shader))
         if (tree->outputArray[output->index].tempIndex < 0 && output->tempIndex != ztNO_TEMP &&
-            output->nameLength >= 0)
+            !sl::isBuiltin(output))
             dropOutput(tree, output->index);
     Sources needed(tree);
     TZC_TRY(needed.prepare());

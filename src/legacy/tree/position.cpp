@@ -97,7 +97,7 @@ ztATTRIBUTE* vectorAttribute(const ztLINKTREE* tree, const sl::Source& vector) {
     ztATTRIBUTE* attribute = source.kind == ztSL_KIND_ATTRIBUTE
                                  ? attributesOf(tree->shader).at(source.number())
                                  : nullptr;
-    if (!attribute || attribute->nameLength < 0 || attribute->arrayLength > 1 ||
+    if (!attribute || sl::isBuiltin(attribute) || attribute->arrayLength > 1 ||
         attribute->type > ztTYPE_FLOAT_X4)
         return nullptr;
     const uint32_t enable = sl::firstComponents(sl::typeInfoOf(attribute).components);
@@ -148,7 +148,7 @@ void ztLINKTREE_NumberPositionMatrices(const ztLINKTREE* tree, const Sources& so
 ztSTATUS ztLINKTREE_AnalysePosition(ztLINKTREE* tree) {
     if (tree->buildFlags & ztLINK_VALIDATED) return ztSTATUS_OK;
     const ztOUTPUT* output = outputsOf(tree->shader).find([](const ztOUTPUT* candidate) {
-        return candidate->nameLength == ztBUILTIN_POSITION && candidate->tempIndex != ztNO_TEMP;
+        return sl::isBuiltin(candidate, ztBUILTIN_POSITION) && candidate->tempIndex != ztNO_TEMP;
     });
     if (!output) return ztSTATUS_OK;
     if (isListed(kPositionAttributeApps, tree->patchId))

@@ -23,9 +23,9 @@ ztLINKTREE_OUTPUT outputEntry(const ztSHADER* shader, uint32_t position) {
     ztLINKTREE_OUTPUT entry{};
     entry.tempIndex = entry.attributeIndex = -1;
     const ztOUTPUT* output = shader->outputs[position];
-    if (output && output->nameLength == ztBUILTIN_POINT_COORD)
+    if (output && sl::isBuiltin(output, ztBUILTIN_POINT_COORD))
         output = outputsOf(shader).find(
-            [](const ztOUTPUT* other) { return other->nameLength == ztBUILTIN_POSITION; });
+            [](const ztOUTPUT* other) { return sl::isBuiltin(other, ztBUILTIN_POSITION); });
     if (!output || output->tempIndex == ztNO_TEMP) return entry;
     entry.tempCount = std::max<uint32_t>(sl::typeInfoOf(output).rows, 1);
     const ztOUTPUT* first = outputsOf(shader).at(int64_t{position} - output->arrayIndex);
@@ -62,8 +62,8 @@ void noteDeclarations(ztLINKTREE* tree) {
         for (uint32_t row = 0; row < sl::registerCountOf(variable); ++row)
             tree->tempArray[variable->tempIndex + row].variable = variable;
         // Nothing writes the ids, and they may be indices.
-        if (variable->nameLength == ztBUILTIN_VERTEX_ID ||
-            variable->nameLength == ztBUILTIN_INSTANCE_ID)
+        if (sl::isBuiltin(variable, ztBUILTIN_VERTEX_ID) ||
+            sl::isBuiltin(variable, ztBUILTIN_INSTANCE_ID))
             tree->tempArray[variable->tempIndex].format = ztSL_INT;
     }
     for (ztFUNCTION* routine : routinesOf(tree->shader)) {
@@ -187,7 +187,7 @@ void keepAlwaysUsedAttributes(ztLINKTREE* tree) {
             attribute->flags |= ztATTRIBUTE_FLAG_ALWAYS_USED;
         tree->attributeArray[attribute->index].inUse =
             (attribute->flags & ztATTRIBUTE_FLAG_ALWAYS_USED) ||
-            (type == ztSHADER_TYPE_FRAGMENT && attribute->nameLength == ztBUILTIN_POSITION_W);
+            (type == ztSHADER_TYPE_FRAGMENT && sl::isBuiltin(attribute, ztBUILTIN_POSITION_W));
     }
 }
 

@@ -167,11 +167,10 @@ TZC_ERR flatten(Flattening& leaves, const FlatMember& member) {
 }
 
 TZC_ERR addRegistersOf(NUR_Shader* shader, NUR_Symbol* variable) {
-    constexpr uint32_t kMaxRegs = 1 << 19;  // what the index of an operand can count
     const NUR_Type* type = typeAt(shader, variable->typeId);
     if (!type) return TZC_ERR_INVALID_DATA;
     const uint32_t count = NUR_Type_GetVirRegCount(shader, type, kOwnLength);
-    if (count >= kMaxRegs || shader->nextVirReg + count >= kMaxRegs) {
+    if (count >= kIndexLimit || shader->nextVirReg + count >= kIndexLimit) {
         return TZC_ERR_OUT_OF_RESOURCES;
     }
     if (!variable->precision) variable->precision = NUR_PRECISION_HIGH;

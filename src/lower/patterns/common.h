@@ -14,10 +14,10 @@ bool needsPreciseAngles(PatternContext*, NUR_Inst*);
 bool inVgShader(PatternContext*, NUR_Inst*);
 // Registers will be allocated here, and not by the legacy code generator.
 bool allocatesRegisters(PatternContext*, NUR_Inst*);
-// Of an instruction that reads the result of the first matched one: whether it would get the same
-// if it computed that result again, in its own channels, from the first one's sources.
+// The instruction reads the first one's result, and can do without it: from the first one's sources
+// the same value can be computed again, in all channels that this instruction writes.
 bool canRecomputeFirst(PatternContext*, NUR_Inst*);
-// Of the same: whether it reads no channel of that register but those just written.
+// Of the register that the first one writes, this one reads no other channels than those.
 bool readsOnlyFirstResult(PatternContext*, NUR_Inst*);
 // Whether the condition also holds when a compared value is not a number.
 bool isUnordered(PatternContext*, NUR_Inst*);

@@ -1,6 +1,7 @@
 // From the low level to the instructions that the chip has.
 #include "config/chip.h"
 #include "lower/patterns/common.h"
+#include "nur/code/data_types.h"
 #include "nur/symbol/builtin_names.h"
 
 namespace tzc {
@@ -56,18 +57,20 @@ void moveXAlone(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
 uint32_t _tzcLOWER_GetConvTypeCode(uint32_t componentTypeId) {
     constexpr struct {
         NUR_TypeId type;
-        uint32_t code;
+        McDataType code;
     } kCodes[] = {
-        {NUR_TYPE_HALF, 1},     {NUR_TYPE_INT, 2},     {NUR_TYPE_BOOL, 2},
-        {NUR_TYPE_SHORT, 3},    {NUR_TYPE_CHAR, 4},    {NUR_TYPE_UINT, 5},
-        {NUR_TYPE_USHORT, 6},   {NUR_TYPE_UCHAR, 7},   {NUR_TYPE_INT64, 10},
-        {NUR_TYPE_SNORM16, 11}, {NUR_TYPE_SNORM8, 12}, {NUR_TYPE_UINT64, 13},
-        {NUR_TYPE_UNORM16, 14}, {NUR_TYPE_UNORM8, 15},
+        {NUR_TYPE_HALF, MC_TYPE_F16},        {NUR_TYPE_INT, MC_TYPE_S32},
+        {NUR_TYPE_BOOL, MC_TYPE_S32},        {NUR_TYPE_SHORT, MC_TYPE_S16},
+        {NUR_TYPE_CHAR, MC_TYPE_S8},         {NUR_TYPE_UINT, MC_TYPE_U32},
+        {NUR_TYPE_USHORT, MC_TYPE_U16},      {NUR_TYPE_UCHAR, MC_TYPE_U8},
+        {NUR_TYPE_INT64, MC_TYPE_S64},       {NUR_TYPE_SNORM16, MC_TYPE_SNORM16},
+        {NUR_TYPE_SNORM8, MC_TYPE_SNORM8},   {NUR_TYPE_UINT64, MC_TYPE_U64},
+        {NUR_TYPE_UNORM16, MC_TYPE_UNORM16}, {NUR_TYPE_UNORM8, MC_TYPE_UNORM8},
     };
     for (const auto& entry : kCodes) {
         if (entry.type == componentTypeId) return entry.code;
     }
-    return 0;  // float
+    return MC_TYPE_F32;
 }
 
 void nameSourceType(PatternContext*, NUR_Inst* inst, NUR_Operand*) {

@@ -119,6 +119,17 @@ bool isAtomicInMemory(PatternContext*, NUR_Inst* inst) {
     return isGlobalAtomic(inst->opcode);
 }
 
+// Selectors and byte masks of SWIZZLEs: three components that lie one to a channel are packed,
+constexpr auto packThreeBytes = setInt<0x840>;
+constexpr auto intoThreeBytes = inTurn<setInt<0x7>, markFullWrite>;
+constexpr auto packThreeShorts = setInt<0x420>;
+constexpr auto intoThreeShorts = inTurn<setInt<0x3f>, markFullWrite>;
+// and unpacked again.
+constexpr auto unpackThreeBytes = setUniform<NUR_TYPE_INT_X2, 0x10000, 2>;
+constexpr auto intoByteOfEachChannel = inTurn<setInt<0x111>, markFullWrite>;
+constexpr auto unpackThreeShorts = setInt<0x20100>;
+constexpr auto intoShortOfEachChannel = inTurn<setInt<0x333>, markFullWrite>;
+
 constexpr auto isCharP3 = hasType<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>;
 constexpr auto isShortP3 = hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>;
 constexpr auto writesLongsOfBothPairs = allOf<writesLong, destIs<takesTwoRegisters, hasBothPairs>>;
@@ -154,10 +165,10 @@ constexpr TZC_PATTERN kLoad[] = {
      {emit(kSecondOpcode, o4, o2, o3, o5)}},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isCharP3>)},
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
-      emit(NUR_OP_SWIZZLE, o1, t1, o3(setInt<0x840>), o3(inTurn<setInt<0x7>, markFullWrite>))}},
+      emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeBytes), o3(intoThreeBytes))}},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isShortP3>)},
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
-      emit(NUR_OP_SWIZZLE, o1, t1, o3(setInt<0x420>), o3(inTurn<setInt<0x3f>, markFullWrite>))}},
+      emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeShorts), o3(intoThreeShorts))}},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked, isWide>, destIs<takesTwoRegisters>)},
      {emit(kSameOpcode, o1(inTurn<toLowHalf, typeAsContainer>), o2, o3),
       emit(NUR_OP_ADD, t1(by<setInt<16>, writeIntX>), o3),
@@ -181,12 +192,12 @@ constexpr TZC_PATTERN kLoad[] = {
 
 constexpr TZC_PATTERN kStore[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isCharP3>)},
-     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4,
-           o3(setUniform<NUR_TYPE_INT_X2, 0x10000, 2>), o3(inTurn<setInt<0x111>, markFullWrite>)),
+     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(unpackThreeBytes),
+           o3(intoByteOfEachChannel)),
       emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isShortP3>)},
-     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(setInt<0x20100>),
-           o3(inTurn<setInt<0x333>, markFullWrite>)),
+     {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(unpackThreeShorts),
+           o3(intoShortOfEachChannel)),
       emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked, takesTwoRegisters>)},
      {emit(kSameOpcode, o1, o2, o3, o4(inTurn<toLowHalf, typeAsContainer>)),

@@ -29,10 +29,19 @@ bool knowsSelectors(PatternContext* context, NUR_Operand* operand, uint32_t half
     return false;
 }
 
+enum To : uint32_t {
+    kToLow,
+    kToHigh
+};
+enum From : uint32_t {
+    kFromLow,
+    kFromHigh
+};
+
 // Cuts selectors and mask down to what goes from one register of the value to one of the
 // destination. Nothing may be left.
-template <uint32_t destHalf, uint32_t valueHalf>
-void selectBetweenHalves(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
+template <To destHalf, From valueHalf>
+void select(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     NUR_Operand* maskOperand = inst->src[2];
     const uint32_t mask = maskOperand->immediate >> (destHalf * kRegisterBytes) & 0xffff;
     uint32_t selectors;
@@ -42,7 +51,7 @@ void selectBetweenHalves(PatternContext* context, NUR_Inst* inst, NUR_Operand* o
     Selection selection(kShortBytes);
     for (uint32_t to = 0; to < kShortsPerRegister; ++to) {
         const uint32_t from = selectors >> (Selection::kSelectorBits * to) & 0xf;
-        if (mask >> (kShortBytes * to) & 1 && from / kShortsPerRegister == valueHalf) {
+        if (mask >> (kShortBytes * to) & 1 && from / kShortsPerRegister == uint32_t{valueHalf}) {
             selection.add(to, from % kShortsPerRegister);
         }
     }
@@ -69,10 +78,15 @@ bool isPartOfChannel(const NUR_Operand* operand) {
     return isInt8(operand) && isPacked(operand) && typeInfo(operand).byteSize < kChannelBytes;
 }
 
-template <bool takesUsedBytes>
+enum Bytes : bool {
+    kUnused,
+    kUsed
+};
+
+template <Bytes bytes>
 void maskBytes(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t used = (1u << (8 * typeInfo(operand).byteSize)) - 1;
-    becomeNumber(inst->src[1], NUR_TYPE_INT, takesUsedBytes ? used : ~used);
+    becomeNumber(inst->src[1], NUR_TYPE_INT, bytes == kUsed ? used : ~used);
     operand->typeId = inst->dest->typeId = isSigned(operand) ? NUR_TYPE_INT : NUR_TYPE_UINT;
     inst->dest->swizzle = NUR_ENABLE_X;
 }
@@ -130,19 +144,19 @@ constexpr TZC_PATTERN kMov[] = {
 
 constexpr TZC_PATTERN kSwizzle[] = {
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(destIs<isSameInBothHalves>, readsTwoRegisters)},
-     {emit(NUR_OP_SWIZZLE, o1, o2(toLowHalf), o3(selectBetweenHalves<0, 0>), o4),
-      emit(NUR_OP_SWIZZLE, o1, o2(toHighHalf), o3(selectBetweenHalves<0, 1>), o4)},
+     {emit(NUR_OP_SWIZZLE, o1, o2(toLowHalf), o3(select<kToLow, kFromLow>), o4),
+      emit(NUR_OP_SWIZZLE, o1, o2(toHighHalf), o3(select<kToLow, kFromHigh>), o4)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)
           .when(writesTwoRegisters, sourceIs<0, isSameInBothHalves>)},
-     {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2, o3(selectBetweenHalves<0, 0>), o4),
-      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2, o3(selectBetweenHalves<1, 0>), o4)},
+     {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2, o3(select<kToLow, kFromLow>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2, o3(select<kToHigh, kFromLow>), o4)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(writesTwoRegisters, readsTwoRegisters)},
-     {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2(toLowHalf), o3(selectBetweenHalves<0, 0>), o4),
-      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2(toLowHalf), o3(selectBetweenHalves<1, 0>), o4),
-      emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2(toHighHalf), o3(selectBetweenHalves<0, 1>), o4),
-      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2(toHighHalf), o3(selectBetweenHalves<1, 1>),
+     {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2(toLowHalf), o3(select<kToLow, kFromLow>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2(toLowHalf), o3(select<kToHigh, kFromLow>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2(toHighHalf), o3(select<kToLow, kFromHigh>), o4),
+      emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2(toHighHalf), o3(select<kToHigh, kFromHigh>),
            o4)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)},
@@ -157,7 +171,7 @@ constexpr TZC_PATTERN kAny[] = {
       emit(NUR_OP_OR_BITWISE, o1, t1, t2)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_ANY, o1, o2).when(inKernel, sourceIs<0, isPartOfChannel>)},
-     {emit(NUR_OP_AND_BITWISE, t1, o2(maskBytes<true>)),
+     {emit(NUR_OP_AND_BITWISE, t1, o2(maskBytes<kUsed>)),
       emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1, t1(typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>),
            kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
@@ -184,7 +198,7 @@ constexpr TZC_PATTERN kAll[] = {
       emit(NUR_OP_AND_BITWISE, o1, t1, t2)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
     {{match(NUR_OP_ALL, o1, o2).when(inKernel, sourceIs<0, isPartOfChannel>)},
-     {emit(NUR_OP_OR_BITWISE, t1, o2(maskBytes<false>)),
+     {emit(NUR_OP_OR_BITWISE, t1, o2(maskBytes<kUnused>)),
       emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1, t1(typeBySign<NUR_TYPE_CHAR_P3, NUR_TYPE_UCHAR_P3>),
            kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},

@@ -37,24 +37,24 @@ VxModifier currentModifier(const NUR_Inst* inst, const NUR_Operand* modifierOper
 }  // namespace
 
 uint32_t NUR_Operand_GetVXSourceFormat(const NUR_Operand* operand) {
-    if (!tzc::isBuiltinType(operand->typeId)) return tzc::kVxFloat;
+    if (!tzc::isBuiltinType(operand->typeId)) return MC_TYPE_F32;
     switch (tzc::builtinType(operand->typeId).componentTypeId) {
         case NUR_TYPE_HALF:
-            return tzc::kVxHalf;
+            return MC_TYPE_F16;
         case NUR_TYPE_INT:
-            return tzc::kVxInt;
+            return MC_TYPE_S32;
         case NUR_TYPE_SHORT:
-            return tzc::kVxShort;
+            return MC_TYPE_S16;
         case NUR_TYPE_CHAR:
-            return tzc::kVxChar;
+            return MC_TYPE_S8;
         case NUR_TYPE_UINT:
-            return tzc::kVxUint;
+            return MC_TYPE_U32;
         case NUR_TYPE_USHORT:
-            return tzc::kVxUshort;
+            return MC_TYPE_U16;
         case NUR_TYPE_UCHAR:
-            return tzc::kVxUchar;
+            return MC_TYPE_U8;
         default:
-            return tzc::kVxFloat;
+            return MC_TYPE_F32;
     }
 }
 

@@ -3,21 +3,10 @@
 
 #include <bit>
 
+#include "nur/code/data_types.h"
 #include "tzc/nur/opcode_queries.h"
 
 namespace tzc {
-
-// How the sources of a vision-extension instruction are read.
-enum VxFormat : uint32_t {
-    kVxFloat = 0,  // and any other type
-    kVxHalf = 1,
-    kVxInt = 2,
-    kVxShort = 3,
-    kVxChar = 4,
-    kVxUint = 5,
-    kVxUshort = 6,
-    kVxUchar = 7,
-};
 
 // The word of a modifier operand. A bin is one packed component of the result.
 struct VxModifier {
@@ -29,7 +18,7 @@ struct VxModifier {
     uint32_t startBin : 4;
     uint32_t mode : 6;  // of filters, gathers, scatters, atomics and VX_MAGPHASE
     uint32_t saturates : 1;
-    uint32_t format0 : 3;  // VxFormat of the first three sources
+    uint32_t format0 : 3;  // McDataType, up to U8, of the first three sources
     uint32_t format1 : 3;
     uint32_t format2 : 3;
 };

@@ -10,8 +10,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kMaxIndex = 0x7ffff;  // an operand has 20 bits for it, one for the sign
-
 struct Index {
     uint32_t kind = NUR_GENKIND_IMMEDIATE;
     uint32_t value = 0;
@@ -56,7 +54,7 @@ TZC_ERR addMove(NUR_Function* function, NUR_Inst* before, uint32_t typeId, uint3
                 Index destIndex, uint32_t enable, const Value& source) {
     const NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, destId);
     if (!symbol || enable > NUR_ENABLE_XYZW) return TZC_ERR_INVALID_ARGUMENT;
-    if (destIndex.kind == NUR_GENKIND_IMMEDIATE && destIndex.value > kMaxIndex) {
+    if (destIndex.kind == NUR_GENKIND_IMMEDIATE && destIndex.value >= kIndexLimit) {
         return TZC_ERR_OUT_OF_RESOURCES;
     }
     Value dest(symbol, typeId);

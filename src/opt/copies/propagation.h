@@ -8,11 +8,6 @@
 namespace tzc {
 
 enum : uint32_t {
-    kOptForward = 0x1,
-    kOptBackward = 0x2,
-};
-
-enum : uint32_t {
     kTraceCopiesInput = 0x1,
     kTraceCopiesOutput = 0x2,
     kTraceForward = 0x4,

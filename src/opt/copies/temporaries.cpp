@@ -108,7 +108,7 @@ class Sweep {
     TZC_ERR visit(NUR_Inst* inst) {
         ++place_;
         const auto readsMove = [this](const NUR_Operand* source) { return moveBehind(source); };
-        if (opts_ & kOptForward && std::ranges::any_of(sourcesOf(inst), readsMove) &&
+        if (opts_ & TZC_CPP_OPT_FORWARD && std::ranges::any_of(sourcesOf(inst), readsMove) &&
             isArithmetic(inst)) {
             for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
         }
@@ -118,7 +118,7 @@ class Sweep {
             reg.move = isMove ? inst : nullptr;
         }
         if (endsStraightCode(inst)) start_ = place_ + 1;
-        return isMove && opts_ & kOptBackward ? writeDirectly(inst) : TZC_OK;
+        return isMove && opts_ & TZC_CPP_OPT_BACKWARD ? writeDirectly(inst) : TZC_OK;
     }
 
     TZC_ERR readOriginal(NUR_Inst* inst, NUR_Operand* source) {

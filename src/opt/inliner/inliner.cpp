@@ -11,18 +11,6 @@ using namespace tzc;
 
 namespace {
 
-enum : uint32_t {
-    kHeuristicCallDepth = 0x1,
-    kHeuristicTopDown = 0x2,
-};
-
-enum : uint32_t {
-    kLevelNone = 0,
-    kLevelMinimal = 1,
-    kLevelDefault = 2,
-    kLevelMore = 3,
-};
-
 constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;
 
 uint32_t instructionLimit(const TZC_HW_CONFIG* hw, uint32_t shaderKind) {
@@ -46,10 +34,10 @@ uint32_t instructionLimit(const TZC_HW_CONFIG* hw, uint32_t shaderKind) {
 
 int64_t budgetFor(const TZC_HW_CONFIG* hw, uint32_t shaderKind, uint32_t level) {
     const int64_t limit = instructionLimit(hw, shaderKind);
-    if (level == kLevelNone) return 0;
+    if (level == TZC_IL_LEVEL_NONE) return 0;
     const bool hasCache = tzcHW_HasFeature(hw, TZC_HW_SEPARATE_START_END_STATES);
-    if (level == kLevelDefault || !hasCache) return limit;
-    return level == kLevelMore ? 2 * limit : INT32_MAX;
+    if (level == TZC_IL_LEVEL_USUAL || !hasCache) return limit;
+    return level == TZC_IL_LEVEL_MORE ? 2 * limit : INT32_MAX;
 }
 
 // ---- the call graph
@@ -191,15 +179,15 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     TZC_IL_CONTEXT context = {shader, Trace(worker), worker->mm, worker->callGraph,
                               Set<const NUR_Function*>(worker->mm)};
     if (worker->passData) context.data = *static_cast<const TZC_IL_PASS_DATA*>(worker->passData);
-    if (options->level == kLevelMinimal) context.data.onlyForced = 1;
+    if (options->level == TZC_IL_LEVEL_FORCED) context.data.onlyForced = 1;
     context.budget = budgetFor(hwConfigOf(worker), shader->kind, options->level);
     context.trace.shader(kTraceInliner, "Shader before Inliner");
 
     if (tzcDG_GetNodeCount(&context.callGraph->graph)) {
         if (context.data.fitsStack ||
-            (!context.data.onlyForced && options->heuristics & kHeuristicCallDepth))
+            (!context.data.onlyForced && options->heuristics & TZC_IL_CALL_DEPTH))
             TZC_TRY(TZC_IL_OptimizeCallStackDepth(context));
-        if (options->heuristics & kHeuristicTopDown) TZC_TRY(TZC_IL_TopDownInline(context));
+        if (options->heuristics & TZC_IL_TOP_DOWN) TZC_TRY(TZC_IL_TopDownInline(context));
     }
     TZC_TRY(deleteUnusedLabels(worker));
     NUR_Shader_RenumberInstIds(shader);

@@ -15,12 +15,6 @@ using namespace tzc;
 
 namespace {
 
-enum LoopOpt : uint32_t {
-    kInversion = 0x1,
-    kHoisting = 0x2,
-    kUnrolling = 0x4,
-};
-
 constexpr uint32_t kInstsWithCache = 8192;
 constexpr uint32_t kUsualHoistBudget = 16;
 
@@ -276,10 +270,11 @@ class LoopOptimizer {
 
     TZC_ERR optimize() {
         TZC_TRY(open());
-        if (wanted_ & kHoisting) TZC_TRY(hoist());
-        if (wanted_ & kInversion) TZC_TRY(take(TZC_LOOP_INVERT));
+        if (wanted_ & TZC_LOOP_OPT_HOISTING) TZC_TRY(hoist());
+        if (wanted_ & TZC_LOOP_OPT_INVERSION) TZC_TRY(take(TZC_LOOP_INVERT));
         // What stands behind a test at the top may not run, but behind the guard it does.
-        if (wanted_ & kHoisting && std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted)) {
+        if (wanted_ & TZC_LOOP_OPT_HOISTING &&
+            std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted)) {
             report(worker_, TZC_PASS_SPOILS_CFG);
             TZC_TRY(findLoopsAgain());
             TZC_TRY(hoist());
@@ -288,7 +283,7 @@ class LoopOptimizer {
             return opts->hoistedCount || opts->hasInverted;
         });
         if (hasChanged) report(worker_, TZC_PASS_SPOILS_CFG);
-        if (wanted_ & kUnrolling) {
+        if (wanted_ & TZC_LOOP_OPT_UNROLLING) {
             if (hasChanged) TZC_TRY(findLoopsAgain());
             TZC_TRY(unroll());
         }

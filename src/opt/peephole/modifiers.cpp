@@ -61,10 +61,10 @@ bool takesConjugation(const NUR_Inst* inst, Use use) {
 }
 
 constexpr TZC_PH_MODIFIER_ENTRY kModifiers[] = {
-    {NUR_OP_SAT, 0x1, NUR_DSTMOD_SAT, "SAT_0_TO_1", takesSaturation, nullptr},
-    {NUR_OP_NEG, 0x2, NUR_SRCMOD_NEG, "NEG", nullptr, takesSign},
-    {NUR_OP_ABS, 0x4, NUR_SRCMOD_ABS, "ABS", nullptr, takesSign},
-    {NUR_OP_CONJ, 0x8, NUR_SRCMOD_ABS, "CONJ", nullptr, takesConjugation},
+    {NUR_OP_SAT, TZC_PH_MODIFIER_SAT, NUR_DSTMOD_SAT, "SAT_0_TO_1", takesSaturation, nullptr},
+    {NUR_OP_NEG, TZC_PH_MODIFIER_NEG, NUR_SRCMOD_NEG, "NEG", nullptr, takesSign},
+    {NUR_OP_ABS, TZC_PH_MODIFIER_ABS, NUR_SRCMOD_ABS, "ABS", nullptr, takesSign},
+    {NUR_OP_CONJ, TZC_PH_MODIFIER_CONJ, NUR_SRCMOD_ABS, "CONJ", nullptr, takesConjugation},
 };
 
 // ---- into the writers

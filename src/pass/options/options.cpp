@@ -119,72 +119,10 @@ void tzcOPTN_InitializeOptions(TZC_OPTIONS* options, const TZC_HW_CONFIG* hwConf
 void tzcOPTN_FinalizeOptions(TZC_OPTIONS*) {}
 
 TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, uint32_t instance) {
-    switch (kind) {
-        case TZC_OPTION_CFO:
-            return instance < 2 ? &options->cfo[instance] : nullptr;
-        case TZC_OPTION_IS:
-            return instance < 2 ? &options->is[instance] : nullptr;
-        case TZC_OPTION_CPP:
-            return instance < 2 ? &options->cpp[instance] : nullptr;
-        case TZC_OPTION_DCE:
-            return instance < 2 ? &options->dce[instance] : nullptr;
-        // These take any instance.
-        case TZC_OPTION_DUMP:
-            return &options->dump;
-        case TZC_OPTION_LINKINTLIB:
-            return &options->linkIntLib;
-        case TZC_OPTION_UNIFIEDUNIFORM:
-            return &options->unifiedUniform;
-        case TZC_OPTION_ATOMPATCH:
-            return &options->atomPatch;
-        default:
-            break;
-    }
-    if (instance) return nullptr;
-    switch (kind) {
-        case TZC_OPTION_SCPP:
-            return &options->scpp;
-        case TZC_OPTION_PAOPT:
-            return &options->paopt;
-        case TZC_OPTION_LOOP:
-            return &options->loop;
-        case TZC_OPTION_DUBO:
-            return &options->dubo;
-        case TZC_OPTION_IL:
-            return &options->il;
-        case TZC_OPTION_PU:
-            return &options->pu;
-        case TZC_OPTION_LOWERM2L:
-            return &options->lowerM2L;
-        case TZC_OPTION_SCL:
-            return &options->scl;
-        case TZC_OPTION_PH:
-            return &options->ph;
-        case TZC_OPTION_SIMP:
-            return &options->simp;
-        case TZC_OPTION_RA:
-            return &options->ra;
-        case TZC_OPTION_CPF:
-            return &options->cpf;
-        case TZC_OPTION_VEC:
-            return &options->vec;
-        case TZC_OPTION_LCSE:
-            return &options->lcse;
-        case TZC_OPTION_IO_PACKING:
-            return &options->ioPacking;
-        case TZC_OPTION_FULL_ACTIVE_IO:
-            return &options->fullActiveIo;
-        case TZC_OPTION_DUAL16:
-            return &options->dual16;
-        case TZC_OPTION_FCP:
-            return &options->fcp;
-        case TZC_OPTION_GEN:
-            return &options->gen;
-        case TZC_OPTION_SEP:
-            return &options->sep;
-        default:
-            return nullptr;
-    }
+    if (kind == TZC_OPTION_DUMP) return &options->dump;
+    const auto row =
+        std::ranges::find(kOptionKinds, static_cast<TZC_OPTION_KIND>(kind), &OptionKind::kind);
+    return row == kOptionKinds.end() ? nullptr : row->record(options, instance);
 }
 
 uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after) {

@@ -13,6 +13,9 @@ namespace tzc {
 #define PERCENT(record, field, standard) \
     {#field ":", OPTION_PERCENT, standard, nullptr, MEMBER(float, record, field)}
 
+constexpr uint32_t kAllBits = 0xffffffff;
+constexpr uint32_t kFcpSpareBits = 0x3;  // nobody reads them
+
 static constexpr OptionField kSCPP[] = {
     NUMBER(SCPP, trace, 0),
     NUMBER(SCPP, bs, 0),
@@ -26,7 +29,7 @@ static constexpr OptionField kPAOPT[] = {
 };
 static constexpr OptionField kLOOP[] = {
     NUMBER(LOOP, trace, 0),
-    NUMBER(LOOP, opts, 7),
+    NUMBER(LOOP, opts, TZC_LOOP_OPT_INVERSION | TZC_LOOP_OPT_HOISTING | TZC_LOOP_OPT_UNROLLING),
     NUMBER(LOOP, tof, 64),
     NUMBER(LOOP, fuf, 16),
     NUMBER(LOOP, puf, 4),
@@ -36,26 +39,28 @@ static constexpr OptionField kLOOP[] = {
 };
 static constexpr OptionField kCFO[] = {
     NUMBER(CFO, trace, 0),
-    NUMBER(CFO, opts, 1),
+    NUMBER(CFO, opts, TZC_CFO_OPT_PATTERNS),
     NUMBER(CFO, bs, kNoWindow),
     NUMBER(CFO, as, kNoWindow),
 };
 static constexpr OptionField kDUBO[] = {
     NUMBER(DUBO, trace, 0),
-    NUMBER(DUBO, heuristics, 8),
+    NUMBER(DUBO, heuristics, TZC_DUBO_MOVE_UNTIL_ALL_FITS),
     NUMBER(DUBO, const_reg_reservation, 0),
-    NUMBER(DUBO, opt, 1),
+    NUMBER(DUBO, opt, TZC_DUBO_OPT_SHARED),
     NUMBER(DUBO, bs, kNoWindow),
     NUMBER(DUBO, as, kNoWindow),
 };
 static constexpr OptionField kIL[] = {
     NUMBER(IL, trace, 0),
-    NUMBER(IL, heuristics, 0xffffffff),
-    NUMBER(IL, level, 3),
+    NUMBER(IL, heuristics, kAllBits),
+    NUMBER(IL, level, TZC_IL_LEVEL_MORE),
 };
 static constexpr OptionField kPH[] = {
     NUMBER(PH, trace, 0),
-    NUMBER(PH, opts, 0xd7),
+    NUMBER(PH, opts, TZC_PH_OPT_MODIFIERS | TZC_PH_OPT_MAD | TZC_PH_OPT_RSQ |
+                         TZC_PH_OPT_CONSTANT_CONDITIONS | TZC_PH_OPT_MOVE_LDARR_DEFS |
+                         TZC_PH_OPT_LSHIFT_LS),
     NUMBER(PH, modifiers, 0xff),
     NUMBER(PH, bs, kNoWindow),
     NUMBER(PH, as, kNoWindow),
@@ -89,9 +94,12 @@ static constexpr OptionField kIS[] = {
     NUMBER(IS, cacheld_cycles, 0),
     NUMBER(IS, cachest_cycles, 0),
     NUMBER(IS, bb_ceiling, 512),
-    NUMBER(IS, algorithm, 1),
-    NUMBER(IS, fw_heuristics, 0x2876),
-    NUMBER(IS, bw_heuristics, 2),
+    NUMBER(IS, algorithm, TZC_IS_TOUR),
+    NUMBER(IS, fw_heuristics, TZC_IS_FORWARD_BINDING | TZC_IS_FORWARD_NEAREST_KILL |
+                              TZC_IS_FORWARD_FIRST_TEXTURE_LOAD |
+                              TZC_IS_FORWARD_FIRST_MEMORY_LOAD | TZC_IS_FORWARD_LEAST_STALL |
+                              TZC_IS_FORWARD_ANY_LOAD | TZC_IS_FORWARD_ORDER),
+    NUMBER(IS, bw_heuristics, TZC_IS_BACKWARD_ORDER),
     NUMBER(IS, bs, kNoWindow),
     NUMBER(IS, as, kNoWindow),
     NUMBER(IS, bf, kNoWindow),
@@ -111,8 +119,9 @@ static constexpr OptionField kIS[] = {
 };
 static constexpr OptionField kRA[] = {
     NUMBER(RA, trace, 0),
-    NUMBER(RA, heuristics, 0xffffffff),
-    NUMBER(RA, opts, 0xb),
+    NUMBER(RA, heuristics, kAllBits),
+    NUMBER(RA, opts, TZC_RA_OPT_ALLOCATE | TZC_RA_OPT_CONST_REGISTERS |
+                         TZC_RA_OPT_FORWARD_SPILLS),
     NUMBER(RA, regs, 0),
     NUMBER(RA, wm, 0),
     NUMBER(RA, bubble, 8),
@@ -136,7 +145,7 @@ static constexpr OptionField kVEC[] = {
 };
 static constexpr OptionField kLCSE[] = {
     NUMBER(LCSE, trace, 0),
-    NUMBER(LCSE, opts, 5),
+    NUMBER(LCSE, opts, TZC_LCSE_OPT_LOADS | TZC_LCSE_OPT_ARITHMETIC),
     NUMBER(LCSE, bs, kNoWindow),
     NUMBER(LCSE, as, kNoWindow),
     NUMBER(LCSE, bf, kNoWindow),
@@ -144,7 +153,7 @@ static constexpr OptionField kLCSE[] = {
 };
 static constexpr OptionField kDCE[] = {
     NUMBER(DCE, trace, 0),
-    NUMBER(DCE, opts, 1),
+    NUMBER(DCE, opts, TZC_DCE_OPT_AGGRESSIVE),
 };
 static constexpr OptionField kDUAL16[] = {
     NUMBER(DUAL16, trace, 0),
@@ -153,7 +162,7 @@ static constexpr OptionField kDUAL16[] = {
 };
 static constexpr OptionField kFCP[] = {
     NUMBER(FCP, trace, 0),
-    NUMBER(FCP, opts, 7),
+    NUMBER(FCP, opts, TZC_FCP_OPT_MERGE_CASTS | kFcpSpareBits),
 };
 static constexpr OptionField kGEN[] = {
     NUMBER(GEN, trace, 0),
@@ -164,34 +173,49 @@ static constexpr OptionField kTrace[] = {
     NUMBER(PASS, trace, 0),
 };
 
+// null for an instance that the kind does not have
+template <auto kMember>
+TZC_PASS_OPTIONS* recordOf(TZC_OPTIONS* options, uint32_t instance) {
+    if constexpr (requires { std::size(options->*kMember); }) {
+        return instance < std::size(options->*kMember) ? &(options->*kMember)[instance] : nullptr;
+    } else {
+        return instance ? nullptr : &(options->*kMember);
+    }
+}
+// for any instance
+template <auto kMember>
+TZC_PASS_OPTIONS* sharedRecord(TZC_OPTIONS* options, uint32_t) {
+    return &(options->*kMember);
+}
+
 static constexpr OptionKind kKinds[] = {
-    {TZC_OPTION_SCPP, OPTION_STARTS_BY_LEVEL, true, 1, {}, kSCPP},
-    {TZC_OPTION_PAOPT, OPTION_STARTS_ON, true, 1, {}, kPAOPT},
-    {TZC_OPTION_LOOP, OPTION_STARTS_BY_LEVEL, true, 1, {}, kLOOP},
-    {TZC_OPTION_CFO, OPTION_STARTS_BY_LEVEL, true, 2, {0, 0}, kCFO},
-    {TZC_OPTION_DUBO, OPTION_STARTS_ON, true, 1, {}, kDUBO},
-    {TZC_OPTION_IL, OPTION_STARTS_OFF, true, 1, {}, kIL},
-    {TZC_OPTION_PU, OPTION_STARTS_ON, true, 1, {}, kTrace},
-    {TZC_OPTION_LOWERM2L, OPTION_STARTS_ON, true, 1, {}, kTrace},
-    {TZC_OPTION_SCL, OPTION_STARTS_OFF, true, 1, {}, kTrace},
-    {TZC_OPTION_PH, OPTION_STARTS_BY_LEVEL, true, 1, {}, kPH},
-    {TZC_OPTION_SIMP, OPTION_STARTS_BY_LEVEL, true, 1, {}, kSIMP},
-    {TZC_OPTION_IS, OPTION_STARTS_OFF, true, 2, {0, 1}, kIS},
-    {TZC_OPTION_RA, OPTION_STARTS_OFF, true, 1, {}, kRA},
-    {TZC_OPTION_CPP, OPTION_STARTS_BY_LEVEL, true, 2, {0, 1}, kCPP},
-    {TZC_OPTION_CPF, OPTION_STARTS_BY_LEVEL, true, 1, {}, kCPF},
-    {TZC_OPTION_VEC, OPTION_STARTS_BY_LEVEL, true, 1, {}, kVEC},
-    {TZC_OPTION_LCSE, OPTION_STARTS_BY_LEVEL, true, 1, {}, kLCSE},
-    {TZC_OPTION_DCE, OPTION_STARTS_BY_LEVEL, true, 2, {1, 1}, kDCE},
-    {TZC_OPTION_IO_PACKING, OPTION_STARTS_OFF, false, 1, {}, {}},
-    {TZC_OPTION_FULL_ACTIVE_IO, OPTION_STARTS_OFF, false, 1, {}, {}},
-    {TZC_OPTION_DUAL16, OPTION_STARTS_BY_LEVEL, false, 1, {}, kDUAL16},
-    {TZC_OPTION_FCP, OPTION_STARTS_ON, true, 1, {}, kFCP},
-    {TZC_OPTION_GEN, OPTION_STARTS_OFF, true, 1, {}, kGEN},
-    {TZC_OPTION_SEP, OPTION_STARTS_ON, false, 1, {}, {}},
-    {TZC_OPTION_LINKINTLIB, OPTION_STARTS_ON, false, 1, {}, {}},
-    {TZC_OPTION_UNIFIEDUNIFORM, OPTION_STARTS_OFF, true, 1, {}, {}},
-    {TZC_OPTION_ATOMPATCH, OPTION_STARTS_ON, true, 1, {}, {}},
+    {TZC_OPTION_SCPP, recordOf<&TZC_OPTIONS::scpp>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kSCPP},
+    {TZC_OPTION_PAOPT, recordOf<&TZC_OPTIONS::paopt>, OPTION_STARTS_ON, true, 1, {}, kPAOPT},
+    {TZC_OPTION_LOOP, recordOf<&TZC_OPTIONS::loop>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kLOOP},
+    {TZC_OPTION_CFO, recordOf<&TZC_OPTIONS::cfo>, OPTION_STARTS_BY_LEVEL, true, 2, {0, 0}, kCFO},
+    {TZC_OPTION_DUBO, recordOf<&TZC_OPTIONS::dubo>, OPTION_STARTS_ON, true, 1, {}, kDUBO},
+    {TZC_OPTION_IL, recordOf<&TZC_OPTIONS::il>, OPTION_STARTS_OFF, true, 1, {}, kIL},
+    {TZC_OPTION_PU, recordOf<&TZC_OPTIONS::pu>, OPTION_STARTS_ON, true, 1, {}, kTrace},
+    {TZC_OPTION_LOWERM2L, recordOf<&TZC_OPTIONS::lowerM2L>, OPTION_STARTS_ON, true, 1, {}, kTrace},
+    {TZC_OPTION_SCL, recordOf<&TZC_OPTIONS::scl>, OPTION_STARTS_OFF, true, 1, {}, kTrace},
+    {TZC_OPTION_PH, recordOf<&TZC_OPTIONS::ph>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kPH},
+    {TZC_OPTION_SIMP, recordOf<&TZC_OPTIONS::simp>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kSIMP},
+    {TZC_OPTION_IS, recordOf<&TZC_OPTIONS::is>, OPTION_STARTS_OFF, true, 2, {0, 1}, kIS},
+    {TZC_OPTION_RA, recordOf<&TZC_OPTIONS::ra>, OPTION_STARTS_OFF, true, 1, {}, kRA},
+    {TZC_OPTION_CPP, recordOf<&TZC_OPTIONS::cpp>, OPTION_STARTS_BY_LEVEL, true, 2, {0, 1}, kCPP},
+    {TZC_OPTION_CPF, recordOf<&TZC_OPTIONS::cpf>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kCPF},
+    {TZC_OPTION_VEC, recordOf<&TZC_OPTIONS::vec>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kVEC},
+    {TZC_OPTION_LCSE, recordOf<&TZC_OPTIONS::lcse>, OPTION_STARTS_BY_LEVEL, true, 1, {}, kLCSE},
+    {TZC_OPTION_DCE, recordOf<&TZC_OPTIONS::dce>, OPTION_STARTS_BY_LEVEL, true, 2, {1, 1}, kDCE},
+    {TZC_OPTION_IO_PACKING, recordOf<&TZC_OPTIONS::ioPacking>, OPTION_STARTS_OFF, false, 1, {}, {}},
+    {TZC_OPTION_FULL_ACTIVE_IO, recordOf<&TZC_OPTIONS::fullActiveIo>, OPTION_STARTS_OFF, false, 1, {}, {}},
+    {TZC_OPTION_DUAL16, recordOf<&TZC_OPTIONS::dual16>, OPTION_STARTS_BY_LEVEL, false, 1, {}, kDUAL16},
+    {TZC_OPTION_FCP, recordOf<&TZC_OPTIONS::fcp>, OPTION_STARTS_ON, true, 1, {}, kFCP},
+    {TZC_OPTION_GEN, recordOf<&TZC_OPTIONS::gen>, OPTION_STARTS_OFF, true, 1, {}, kGEN},
+    {TZC_OPTION_SEP, recordOf<&TZC_OPTIONS::sep>, OPTION_STARTS_ON, false, 1, {}, {}},
+    {TZC_OPTION_LINKINTLIB, sharedRecord<&TZC_OPTIONS::linkIntLib>, OPTION_STARTS_ON, false, 1, {}, {}},
+    {TZC_OPTION_UNIFIEDUNIFORM, sharedRecord<&TZC_OPTIONS::unifiedUniform>, OPTION_STARTS_OFF, true, 1, {}, {}},
+    {TZC_OPTION_ATOMPATCH, sharedRecord<&TZC_OPTIONS::atomPatch>, OPTION_STARTS_ON, true, 1, {}, {}},
 };
 constexpr std::span<const OptionKind> kOptionKinds = kKinds;
 

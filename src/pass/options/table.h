@@ -39,6 +39,7 @@ enum OptionStart : uint8_t {
 
 struct OptionKind {
     TZC_OPTION_KIND kind;
+    TZC_PASS_OPTIONS* (*record)(TZC_OPTIONS* options, uint32_t instance);  // where it lies
     OptionStart start;
     bool hasSwitch;  // TZC_OPTION may say ":on" and ":off"
     uint32_t instanceCount;

@@ -15,8 +15,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kMergeCasts = 0x4;  // of the options, and of their trace
-
 bool isCast(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_VX_ICASTD || inst->opcode == NUR_OP_VX_ICASTP;
 }
@@ -26,7 +24,7 @@ bool canTakeCast(const NUR_Inst* inst, const NUR_Inst* cast) {
 }
 
 void trace(const TZC_PASS_WORKER* worker, const char* title, const NUR_Inst* inst) {
-    if (!(worker->options->trace & kMergeCasts)) return;
+    if (!(worker->options->trace & TZC_FCP_OPT_MERGE_CASTS)) return;
     tzcDumper_PrintStrSafe(worker->dumper, "%s", title);
     (void)NUR_Inst_Dump(worker->dumper, inst);
 }
@@ -87,7 +85,8 @@ NUR_Inst* mergeParameterCast(TZC_PASS_WORKER* worker, NUR_Inst* cast) {
 // One kind after the other, on fresh def-use information: a result may be the next parameter.
 TZC_ERR tzc::mergeVisionCasts(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
-    if (!(optionsOf<TZC_FCP_OPTIONS>(worker)->opts & kMergeCasts) || !anyInst(shader, isCast)) {
+    if (!(optionsOf<TZC_FCP_OPTIONS>(worker)->opts & TZC_FCP_OPT_MERGE_CASTS) ||
+        !anyInst(shader, isCast)) {
         return TZC_OK;
     }
     for (const uint32_t opcode : {NUR_OP_VX_ICASTD, NUR_OP_VX_ICASTP}) {

@@ -24,7 +24,7 @@ uint32_t specialTypeOf(const ztCODEGEN* codegen, uint32_t number) {
                : number == kPreallocatedInstanceId ? kInstanceIdType
                                                    : 0;
     const ztLINKTREE_TEMP& temp = codegen->tree->tempArray[number];
-    const int32_t name = temp.variable && !temp.definitions ? temp.variable->nameLength : 0;
+    const int32_t name = temp.variable && !temp.definitions ? sl::builtinIdOf(temp.variable) : 0;
     return name == ztBUILTIN_VERTEX_ID     ? kVertexIdType
            : name == ztBUILTIN_INSTANCE_ID ? kInstanceIdType
                                            : 0;
@@ -96,13 +96,13 @@ TZC_MC_SRC readFace(const ztCODEGEN* codegen) {
 ztSTATUS readAttribute(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* read) {
     const ztATTRIBUTE* attribute = attributesOf(codegen->tree->shader).at(source.number());
     if (!attribute) return ztSTATUS_INVALID_INDEX;
-    if (attribute->nameLength == ztBUILTIN_FRONT_FACING) {
+    if (sl::isBuiltin(attribute, ztBUILTIN_FRONT_FACING)) {
         *read = readFace(codegen);
-    } else if (attribute->nameLength == ztBUILTIN_HELPER_INVOCATION) {
+    } else if (sl::isBuiltin(attribute, ztBUILTIN_HELPER_INVOCATION)) {
         *read = tempSource(codegen->helperRegister, ztSL_SWIZZLE_XXXX);
     } else if (const uint32_t sample = sampleSourceOf(attribute)) {
         *read = registerSource(MC_SRC_SPECIAL, sample, source.swizzle);
-    } else if (attribute->nameLength == ztBUILTIN_POSITION) {
+    } else if (sl::isBuiltin(attribute, ztBUILTIN_POSITION)) {
         *read = tempSource(codegen->positionRegister, source.swizzle);
     } else {
         if (attribute->inputIndex < 0) return ztSTATUS_INVALID_INDEX;

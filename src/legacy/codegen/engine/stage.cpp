@@ -11,13 +11,13 @@ namespace {
 
 const ztATTRIBUTE* usedInput(const ztLINKTREE* tree, int32_t name) {
     return attributesOf(tree->shader).find([&](const ztATTRIBUTE* attribute) {
-        return attribute->nameLength == name && tree->attributeArray[attribute->index].inUse;
+        return sl::isBuiltin(attribute, name) && tree->attributeArray[attribute->index].inUse;
     });
 }
 
 const ztOUTPUT* findOutput(const ztSHADER* shader, int32_t name) {
     return outputsOf(shader).find([&](const ztOUTPUT* output) {
-        return output->nameLength == name && output->tempIndex != ztNO_TEMP;
+        return sl::isBuiltin(output, name) && output->tempIndex != ztNO_TEMP;
     });
 }
 
@@ -136,7 +136,7 @@ ztSTATUS emitColorEpilogue(ztCODEGEN* codegen) {
     const ztSHADER* shader = codegen->tree->shader;
     const ztOUTPUT* color = findOutput(shader, ztBUILTIN_COLOR);
     const auto isOtherColor = [&](const ztOUTPUT* output) {
-        return output != color && output->nameLength == ztBUILTIN_COLOR;
+        return output != color && sl::isBuiltin(output, ztBUILTIN_COLOR);
     };
     if (!color || outputsOf(shader).find(isOtherColor)) return ztSTATUS_OK;
     if (!_ztCG_GetCurrentPc(codegen)) TZC_TRY(emitNop(codegen));

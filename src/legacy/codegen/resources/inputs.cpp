@@ -18,7 +18,7 @@ bool isInUse(const ztLINKTREE* tree, const ztATTRIBUTE* attribute) {
 
 // These come in r0, or in no register.
 bool isSpecial(const ztATTRIBUTE* attribute) {
-    const int32_t id = attribute->nameLength;
+    const int32_t id = sl::builtinIdOf(attribute);
     return id == ztBUILTIN_POSITION || id == ztBUILTIN_POINT_SIZE || id == ztBUILTIN_FRONT_FACING ||
            id == ztBUILTIN_HELPER_INVOCATION || cg::sampleSourceOf(attribute);
 }
@@ -37,7 +37,7 @@ void noteInput(const ztLINKTREE* tree, ztCODEGEN* codegen, ztATTRIBUTE* attribut
     attribute->flags |= ztATTRIBUTE_FLAG_ALWAYS_USED;
     if (!isFragment(codegen)) return;
     if (attribute->flags & ztATTRIBUTE_FLAG_CENTROID) hints->psLastCentroid = 1;
-    switch (attribute->nameLength) {
+    switch (sl::builtinIdOf(attribute)) {
         case ztBUILTIN_POSITION:
         case ztBUILTIN_POINT_SIZE:
             notePosition(codegen, attribute);
@@ -163,7 +163,7 @@ void _ztCG_MapPreallocatedAttributesDual16(const ztLINKTREE* tree, ztCODEGEN* co
 
 ztLINKTREE_TEMP* tempOfOutput(const ztLINKTREE* tree, int32_t id) {
     const ztOUTPUT* output =
-        outputsOf(tree->shader).find([&](const ztOUTPUT* each) { return each->nameLength == id; });
+        outputsOf(tree->shader).find([&](const ztOUTPUT* each) { return sl::isBuiltin(each, id); });
     const int32_t temp = output ? tree->outputArray[output->index].tempIndex : -1;
     return temp < 0 ? nullptr : &tree->tempArray[temp];
 }
@@ -171,7 +171,7 @@ ztLINKTREE_TEMP* tempOfOutput(const ztLINKTREE* tree, int32_t id) {
 // Whether the depth or the position needs all its bits in dual-16 code.
 bool _ztCG_FindDual16Attribute(const ztLINKTREE* tree, ztCODEGEN* codegen) {
     for (const ztATTRIBUTE* attribute : attributesOf(tree->shader)) {
-        if (attribute->nameLength != ztBUILTIN_POSITION ||
+        if (!sl::isBuiltin(attribute, ztBUILTIN_POSITION) ||
             !tree->attributeArray[attribute->index].users)
             continue;
         notePosition(codegen, attribute);
@@ -193,7 +193,7 @@ ztSTATUS placeIds(const ztLINKTREE* tree, ztCODEGEN* codegen, uint32_t next) {
         !tree::hasFeature(tree, TZC_HW_VERTEX_ID_INPUTS))
         return ztSTATUS_OK;
     for (ztLINKTREE_TEMP& temp : tree::tempsOf(tree)) {
-        const int32_t id = temp.variable && temp.inUse ? temp.variable->nameLength : 0;
+        const int32_t id = temp.variable && temp.inUse ? sl::builtinIdOf(temp.variable) : 0;
         if (id != ztBUILTIN_VERTEX_ID && id != ztBUILTIN_INSTANCE_ID) continue;
         codegen->idAttributes = true;
         if (!codegen->isPreallocated)
@@ -217,7 +217,7 @@ void _ztCG_PrepareRegisterReplacement(const ztLINKTREE* tree, ztCODEGEN* codegen
 
 uint32_t tzc::cg::sampleSourceOf(const ztATTRIBUTE* input) {
     constexpr uint32_t kSampleId = 16, kSamplePosition = 17, kSampleMaskIn = 18;
-    switch (input->nameLength) {
+    switch (sl::builtinIdOf(input)) {
         case ztBUILTIN_SAMPLE_ID:
             return kSampleId;
         case ztBUILTIN_SAMPLE_POSITION:

@@ -25,7 +25,7 @@ ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32
                         uint32_t* words) {
     const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(uniform);
     uint32_t format = ztTYPE_GetFormat(uniform->type);
-    const uint32_t stored = uniform->imageFormat & ztUNIFORM_FORMAT_MASK;
+    const uint32_t stored = sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK;
     if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
         format = stored;
     if (format == ztSL_FLOAT16 || format == ztSL_DOUBLE || type.isPacked)

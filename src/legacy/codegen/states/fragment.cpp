@@ -23,7 +23,7 @@ bool isFragment(const StageStates& stage) {
 // ---------------------------------------------------------------- outputs
 
 bool isColor(const ztOUTPUT* output) {
-    return output->nameLength >= 0 || output->nameLength == ztBUILTIN_COLOR;
+    return !sl::isBuiltin(output) || sl::isBuiltin(output, ztBUILTIN_COLOR);
 }
 
 // By location. Those without one take the first that are free.
@@ -40,7 +40,7 @@ Colors sortColors(StageStates& stage) {
                                           : std::ranges::find(colors, nullptr) - colors.begin();
             uint32_t limit = ztGetGLSLCaps()->words[ztGLSL_DRAW_BUFFERS];
             if (sl::nameOf(output).starts_with('#')) limit = stage.tree->hwCaps.renderTargetCount;
-            if (output->nameLength == ztBUILTIN_COLOR)
+            if (sl::isBuiltin(output, ztBUILTIN_COLOR))
                 limit = stage.codegen->isTorve ? 0 : kOldTargets;
             if (location < std::min(limit, kMostTargets))
                 colors[location] = output;
@@ -84,7 +84,7 @@ void programTargets(StageStates& stage) {
     for (uint32_t location = 0, target = 0; location < kMostTargets; ++location) {
         ztOUTPUT* color = colors[location];
         if (!color) continue;
-        if (color->nameLength == ztBUILTIN_COLOR) target = location;
+        if (sl::isBuiltin(color, ztBUILTIN_COLOR)) target = location;
         registers[target] = colorRegister(stage, color);
         hints.outputLocationMask |= 1u << target;
         hints.psRtOutputs[target] = location;
@@ -130,7 +130,7 @@ Interpolation interpolationOf(const ztATTRIBUTE* attribute, uint32_t size, uint3
                               ? attribute->flags & ztATTRIBUTE_FLAG_TEXTURE
                               : size == 4 && attribute->flags & ztATTRIBUTE_FLAG_POINT_COORD;
     if (isSprite) return component % 2 ? kPointT : kPointS;
-    const bool isFog = size == 1 && attribute->nameLength == ztBUILTIN_FOG_FRAG_COORD;
+    const bool isFog = size == 1 && sl::isBuiltin(attribute, ztBUILTIN_FOG_FRAG_COORD);
     return attribute->componentModes[component] == ztINTERPOLATE_FLAT && !isFog ? kFlat : kSmooth;
 }
 
@@ -141,7 +141,7 @@ void addVarying(StageStates& stage, const ztATTRIBUTE* attribute, Varyings& vary
     if (stage.has(TZC_HW_PS_INPUT_SLOT_STATES))
         stage.set(STATE_VARYING_KINDS + varyings.count,
                   attribute->flags & ztATTRIBUTE_FLAG_TEXTURE ? kTexCoordVarying : kPlainVarying);
-    if (attribute->nameLength == ztBUILTIN_POINT_COORD)
+    if (sl::isBuiltin(attribute, ztBUILTIN_POINT_COORD))
         stage.hints.psPointCoordComp = varyings.componentCount;
     varyings.sizes[varyings.count++] = size;
     for (uint32_t component = 0; component < size; ++component) {
@@ -265,7 +265,7 @@ void tzc::cg::programFragmentPipe(StageStates& stage) {
     const ztCODEGEN* codegen = stage.codegen;
     ztHINTS& hints = stage.hints;
     const bool writesDepth = outputsOf(stage.shader).find([](const ztOUTPUT* output) {
-        return output->nameLength == ztBUILTIN_DEPTH;
+        return sl::isBuiltin(output, ztBUILTIN_DEPTH);
     });
     hints.psDepthOut = writesDepth;
     hints.psInstCount = codegen->instructionCount;

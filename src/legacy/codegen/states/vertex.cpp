@@ -49,9 +49,9 @@ Slots collectSlots(StageStates& stage) {
     const ztOUTPUT* pointSize = nullptr;
     for (const ztOUTPUT* output : outputsOf(stage.shader)) {
         const ztLINKTREE_OUTPUT& entry = stage.tree->outputArray[output->index];
-        if (output->nameLength == ztBUILTIN_POSITION)
+        if (sl::isBuiltin(output, ztBUILTIN_POSITION))
             fillSlots(stage, output, 0, "4", slots);
-        else if (output->nameLength == ztBUILTIN_POINT_SIZE)
+        else if (sl::isBuiltin(output, ztBUILTIN_POINT_SIZE))
             pointSize = output;
         else if (entry.isLinked)
             fillSlots(stage, output, entry.fragmentIndex + 1 - entry.slotShift, kindOf(entry),

@@ -41,8 +41,8 @@ ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
             temps[temp].variable = variable;
             temps[temp].range.include(range);
         }
-        if (variable->nameLength == ztBUILTIN_VERTEX_ID ||
-            variable->nameLength == ztBUILTIN_INSTANCE_ID)
+        if (sl::isBuiltin(variable, ztBUILTIN_VERTEX_ID) ||
+            sl::isBuiltin(variable, ztBUILTIN_INSTANCE_ID))
             TZC_TRY(optimizer->idCells.push(own.first));
     }
     for (const ztOUTPUT* output : outputsOf(shader)) {

@@ -288,7 +288,7 @@ class Inliner {
         const ztOPT_TEMP& temp = temps_[number];
         const TempRange range =
             temp.variable ? tempRangeOf(temp.variable) : TempRange{number, number + 1};
-        if (temp.variable ? temp.variable->parent != -1 || temp.variable->nameLength < 0
+        if (temp.variable ? temp.variable->parent != -1 || sl::isBuiltin(temp.variable)
                           : temp.isInRun)
             return {};
         if (temp.range.size() > range.size() || temps_.size() + range.size() > kLastIndexRegister ||

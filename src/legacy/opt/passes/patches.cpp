@@ -35,7 +35,7 @@ bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t 
 ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     ztSHADER* shader = optimizer->shader;
     const ztOUTPUT* position = outputsOf(shader).find(
-        [](const ztOUTPUT* one) { return one->nameLength == ztBUILTIN_POSITION; });
+        [](const ztOUTPUT* one) { return sl::isBuiltin(one, ztBUILTIN_POSITION); });
     if (shader->type != ztSHADER_TYPE_VERTEX || !position) return ztSTATUS_OK;
     TZC_TRY(needReads(optimizer));
     for (const ztOPT_CODE* code : optimizer->codes) {

@@ -107,7 +107,7 @@ void dumpUniform(DumpLine& line, const ztSHADER* shader, const ztUNIFORM* unifor
     const ztSHADER_TYPE_INFO& type = typeInfoOf(uniform);
     line.add("  uniform(%d) := ", index);
     if (uniform->category == ztUNIFORM_NORMAL && type.category == ztCATEGORY_IMAGE)
-        line.add("%s ", nameIn(kImageFormats, uniform->fieldHalf));
+        line.add("%s ", nameIn(kImageFormats, sl::imageFormatOf(uniform)));
     line.add("%s %s %s %s", categoryWord(uniform), precisionWord(uniform->precision), type.name,
              wordIf(uniform->flags & ztUNIFORM_FLAG_POINTER, "*"));
     line.addName(uniform->nameLength, uniform->name);

@@ -128,7 +128,7 @@ class Resolver {
         const bool isIndexed = plain != name;
         const int32_t element = elementIn(from(name, plain.size()));
         ztOUTPUT* found = outputsOf(shader_).find([&](const ztOUTPUT* output) {
-            return id && output->nameLength == id &&
+            return id && sl::isBuiltin(output, id) &&
                    (element == -1 || output->arrayIndex == static_cast<uint32_t>(element));
         });
         if (!found) return;
@@ -147,7 +147,7 @@ class Resolver {
 
     static ztSTATUS setName(ztFEEDBACK_VARYING& varying, string_view given) {
         const ztOUTPUT* output = varying.output;
-        if (output->nameLength < 0) return sl::duplicateText(given, &varying.name);
+        if (sl::isBuiltin(output)) return sl::duplicateText(given, &varying.name);
         if (varying.element == -1) return sl::duplicateText(sl::nameOf(output), &varying.name);
         const size_t size = output->nameLength + sizeof "[-2147483648]";
         TZC_TRY(sl::allocate(size, &varying.name));

@@ -39,7 +39,7 @@ ztSTATUS roomForAttribute(ztSHADER* shader) {
 }
 
 bool isIdVariable(const ztVARIABLE* variable, int32_t id) {
-    return sl::hasTemps(variable) && variable->nameLength == id;
+    return sl::hasTemps(variable) && sl::isBuiltin(variable, id);
 }
 
 void addBuiltinInputs(ztSHADER* shader) {
@@ -214,7 +214,7 @@ uint32_t ztSHADER_FindAttributeByFullName(const ztSHADER* shader, const ztSHADER
                                           const ztATTRIBUTE* attribute, ztATTRIBUTE** found) {
     // A library does not know the stage, on which the name of the position depends.
     *found = attributesOf(shader).find([&](const ztATTRIBUTE* other) {
-        return (other->nameLength < 0 && other->nameLength == attribute->nameLength) ||
+        return (sl::isBuiltin(other) && other->nameLength == attribute->nameLength) ||
                sl::fullNameOf(shader, other, true) == sl::fullNameOf(owner, attribute, true);
     });
     return *found != nullptr;
@@ -282,7 +282,7 @@ ztSTATUS ztATTRIBUTE_GetType(const ztSHADER* shader, const ztATTRIBUTE* attribut
                              uint32_t* arrayLength) {
     const bool spansPatch =
         (shader->type == ztSHADER_TYPE_TCS || shader->type == ztSHADER_TYPE_TES) &&
-        attribute->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY && attribute->nameLength >= 0;
+        attribute->flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY && !sl::isBuiltin(attribute);
     if (type) *type = attribute->type;
     return give(arrayLength, spansPatch ? ztGetGLSLCaps()->words[ztGLSL_PATCH_VERTICES]
                                         : attribute->arrayLength);

@@ -98,11 +98,11 @@ ztSTATUS ztUNIFORM_GetSampler(const ztUNIFORM* uniform, uint32_t* sampler) {
     return give(sampler, uniform->binding != -1 ? uniform->binding : uniform->physical);
 }
 ztSTATUS ztUNIFORM_GetFormat(const ztUNIFORM* uniform, uint32_t* format, int32_t* isPointer) {
-    if (format) *format = uniform->imageFormat;
+    if (format) *format = sl::dataFormatOf(uniform);
     return give(isPointer, +uniform->stageBits.isPointer);
 }
 ztSTATUS ztUNIFORM_SetFormat(ztUNIFORM* uniform, uint32_t format, int32_t isPointer) {
-    uniform->imageFormat = format;
+    sl::dataFormatOf(uniform) = format;
     uniform->stageBits.isPointer = isPointer;
     return ztSTATUS_OK;
 }

@@ -14,8 +14,8 @@ ztSTATUS roomForVariable(ztSHADER* shader) {
 }
 
 ztSTATUS append(ztSHADER* shader, ztVARIABLE* variable, int16_t* position) {
-    if (variable->nameLength == ztBUILTIN_VERTEX_ID) shader->flags |= ztSHADER_FLAG_VERTEX_ID;
-    if (variable->nameLength == ztBUILTIN_INSTANCE_ID) shader->flags |= ztSHADER_FLAG_INSTANCE_ID;
+    if (sl::isBuiltin(variable, ztBUILTIN_VERTEX_ID)) shader->flags |= ztSHADER_FLAG_VERTEX_ID;
+    if (sl::isBuiltin(variable, ztBUILTIN_INSTANCE_ID)) shader->flags |= ztSHADER_FLAG_INSTANCE_ID;
     variable->index = shader->variableCount;
     shader->variables[shader->variableCount++] = variable;
     return give(position, static_cast<int16_t>(variable->index));

@@ -441,11 +441,12 @@ ztSTATUS ztSHADER_CopyUniformMapped(const CopyContext& context, int32_t position
         int16_t previous = uniform->prevSibling;
         TZC_TRY(copyLink(parent));
         TZC_TRY(copyLink(previous));
-        TZC_TRY(ztSHADER_AddUniformEx1(
-            shader, uniform->name, uniform->type, uniform->precision, uniform->location,
-            uniform->bindingPoint, uniform->offset, uniform->arrayDimCount, uniform->arrayLengths,
-            uniform->category, uniform->type, parent, previous, uniform->fieldHalf, nullptr, out));
-        (*out)->imageFormat = uniform->imageFormat;
+        TZC_TRY(ztSHADER_AddUniformEx1(shader, uniform->name, uniform->type, uniform->precision,
+                                       uniform->location, uniform->bindingPoint, uniform->offset,
+                                       uniform->arrayDimCount, uniform->arrayLengths,
+                                       uniform->category, uniform->type, parent, previous,
+                                       sl::imageFormatOf(uniform), nullptr, out));
+        sl::dataFormatOf(*out) = sl::dataFormatOf(uniform);
     }
     if (liesInMemory) {
         (*out)->offset += shader->constantMemorySize;

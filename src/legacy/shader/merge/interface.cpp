@@ -351,12 +351,11 @@ class Joiner {
         if (variablesOf(from_).at(variable->parent)) TZC_TRY(joinVariable(variable->parent));
         const int16_t parent = variables_.of(variable->parent),
                       block = storageBlocks_.of(variable->varIndexHalf);
-        const bool hasTwin = variable->nameLength < 0 || isGlobal(variable);
+        const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);
         ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
             return other->category == variable->category && other->parent == parent &&
                    other->varIndexHalf == block && other->nameLength == variable->nameLength &&
-                   nameOf(other) == nameOf(variable) &&
-                   (other->nameLength < 0 || isGlobal(other)) &&
+                   nameOf(other) == nameOf(variable) && (sl::isBuiltin(other) || isGlobal(other)) &&
                    !(hasTemps(other) && isInFunction(to_, other->tempIndex));
         });
         Place& place = variables_[position];

@@ -9,7 +9,7 @@ namespace tzc::sl {
 // Whether other objects mean the same variable by this name.
 inline bool isGlobal(const ztVARIABLE* variable) {
     const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
-    return variable->nameLength >= 0 && !isArgument &&
+    return !sl::isBuiltin(variable) && !isArgument &&
            !(variable->flags & (ztVARIABLE_FLAG_LOCAL | ztVARIABLE_FLAG_STATIC));
 }
 

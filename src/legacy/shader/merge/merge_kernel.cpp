@@ -421,7 +421,7 @@ class Merger {
         TZC_TRY(numbers.grow(from->attributeCount));
         for (uint32_t i = 0; i < from->attributeCount; ++i) {
             const ztATTRIBUTE* attribute = from->attributes[i];
-            const bool isId = attribute && isWorkItemId(attribute->nameLength);
+            const bool isId = attribute && isWorkItemId(sl::builtinIdOf(attribute));
             ztATTRIBUTE* own =
                 isId ? sl::findByName(attributesOf(merged_), nullptr, attribute->nameLength)
                      : nullptr;

@@ -57,7 +57,7 @@ inline ztSTATUS _ztCG_SetSetType(Row& row) {
     const ztATTRIBUTE* attribute = a.kind == ztSL_KIND_ATTRIBUTE
                                        ? attributesOf(row.codegen->tree->shader).at(a.number())
                                        : nullptr;
-    if (attribute && attribute->nameLength == ztBUILTIN_HELPER_INVOCATION &&
+    if (attribute && sl::isBuiltin(attribute, ztBUILTIN_HELPER_INVOCATION) &&
         row.first().target.condition == ztSL_COND_EQ && b.isConstant() && b.bits() == 1)
         return setCondition(row, MC_COND_HLP);
     return _ztCG_SetTypeFromSource(row);

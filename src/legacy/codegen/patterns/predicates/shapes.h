@@ -253,7 +253,7 @@ inline bool _ztCG_IsScalarBiasSource(const Site& at) {
         at.codegen->isPreallocated || at.codegen->isDual16 || !coordinateLeavesW(at))
         return false;
     const ztATTRIBUTE* varying = attributesOf(tree->shader).at(coordinate.number());
-    if (!varying || varying->nameLength < 0 || varying->type != ztTYPE_FLOAT_X4 ||
+    if (!varying || sl::isBuiltin(varying) || varying->type != ztTYPE_FLOAT_X4 ||
         sl::registerCountOf(varying) > 1)
         return false;
     uint32_t count = 0;

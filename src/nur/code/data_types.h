@@ -1,0 +1,22 @@
+// How the chip numbers the types of components: in the words of its instructions, and in the
+// operands by which code on its way there names a type.
+#pragma once
+
+#include <cstdint>
+
+enum McDataType : uint32_t {
+    MC_TYPE_F32 = 0,
+    MC_TYPE_F16 = 1,
+    MC_TYPE_S32 = 2,
+    MC_TYPE_S16 = 3,
+    MC_TYPE_S8 = 4,
+    MC_TYPE_U32 = 5,
+    MC_TYPE_U16 = 6,
+    MC_TYPE_U8 = 7,
+    MC_TYPE_S64 = 10,
+    MC_TYPE_SNORM16 = 11,
+    MC_TYPE_SNORM8 = 12,
+    MC_TYPE_U64 = 13,
+    MC_TYPE_UNORM16 = 14,
+    MC_TYPE_UNORM8 = 15,
+};
