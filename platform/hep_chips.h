@@ -162,6 +162,9 @@ inline ztHW_CAPS ofChance(uint32_t seed, bool isOlder) {
     if (has(TZC_HW_SAMPLER_BASE_STATES)) caps.samplerCount = 96;
     caps.threadBudget = 1 << random() % 4;
     caps.localMemorySize = 8192 << random() % 3;
+    caps.tempRegFileSize = 512 << random() % 2;
+    caps.vtxBufferSizeKb = 8 << random() % 3;
+    caps.assumedWorkGroupSize = 32 << random() % 3;
     return caps;
 }
 
