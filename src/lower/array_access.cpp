@@ -49,9 +49,19 @@ bool mayReachOtherVertices(const NUR_Shader* shader) {
            shader->kind != NUR_SHADER_COMPUTE;
 }
 
+// All that those other stages have to lower, and seldom do.
+bool hasIndexRegister(NUR_Inst* inst) {
+    if (inst->dest && isIndexedByRegister(inst->dest)) return true;
+    for (const NUR_Operand* source : AllSources(inst)) {
+        if (isIndexedByRegister(source)) return true;
+    }
+    return false;
+}
+
 class AccessLowering {
   public:
-    explicit AccessLowering(NUR_Shader* shader) : shader_(shader) {}
+    explicit AccessLowering(NUR_Shader* shader)
+        : shader_(shader), reachesOtherVertices_(mayReachOtherVertices(shader)) {}
 
     TZC_ERR run();
     bool hasChanged() const { return hasChanged_; }
@@ -70,12 +80,13 @@ class AccessLowering {
     void noteRestart();
 
     NUR_Shader* shader_;
+    bool reachesOtherVertices_;
     bool hasChanged_ = false;
 };
 
 Access AccessLowering::accessOf(const NUR_Operand* operand, bool isArrayOfInst) const {
     const bool isValue = operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG;
-    if (isValue && !isArrayOfInst && mayReachOtherVertices(shader_)) {
+    if (isValue && !isArrayOfInst && reachesOtherVertices_) {
         const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
         if (isPerVertex(variable)) return Access::PerVertex;
         if (isPerPatch(variable)) return Access::PerPatch;
@@ -276,7 +287,9 @@ TZC_ERR AccessLowering::lower(NUR_Inst* inst) {
 TZC_ERR AccessLowering::run() {
     if (shader_->kind == NUR_SHADER_GEOMETRY) shader_->state->inputVerticesRead = 0;
     for (NUR_Function* function : functionsOf(shader_)) {
-        for (NUR_Inst* inst : instsOf(function)) TZC_TRY(lower(inst));
+        for (NUR_Inst* inst : instsOf(function)) {
+            if (reachesOtherVertices_ || hasIndexRegister(inst)) TZC_TRY(lower(inst));
+        }
     }
     return TZC_OK;
 }

@@ -6,6 +6,7 @@
 // it passes and that has something live.
 #include "analysis/cfg.h"
 #include "analysis/dominators.h"
+#include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
@@ -90,7 +91,7 @@ uint32_t tzcDCE_GetReadChannelCount(const NUR_Inst* inst, const NUR_Operand* sou
 }
 
 bool followsDest(const NUR_Inst* inst, const NUR_Operand* source) {
-    return NUR_Inst_IsComponentwise(inst) && !(source->flags & NUR_OPNDFLAG_FULL_READ);
+    return isComponentwise(inst) && !(source->flags & NUR_OPNDFLAG_FULL_READ);
 }
 
 uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_t liveMask) {
@@ -133,7 +134,7 @@ TZC_ERR tzcDCE_MarkCritical(Context& context, NUR_Inst* inst) {
 
 // The channels of a write of an output that somebody outside gets.
 uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
-    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(inst->dest);
+    const NUR_Symbol* variable = underlyingSymbol(inst->dest);
     if (variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT)) return 0;
     const NUR_Type* type = typeAt(context.shader, variable->typeId);
     while (type && type->kind == NUR_TYPEKIND_ARRAY)

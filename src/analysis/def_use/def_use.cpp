@@ -16,10 +16,34 @@ using namespace tzc;
 
 // ---- what an instruction writes
 
+// The register that a plain operand names: one of no array, and neither input nor output. Most are
+// such, and need no further questions.
+static uint32_t plainRegOf(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG)
+        return NUR_NONE;
+    const NUR_Symbol* owner = variableOf(operand->symbol);
+    const bool isPlain = !owner || ((owner->storageClass == NUR_STORAGE_NONE ||
+                                     owner->storageClass == NUR_STORAGE_LOCAL ||
+                                     owner->storageClass == NUR_STORAGE_GLOBAL) &&
+                                    !(owner->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) &&
+                                    owner->nameId != NUR_NAME_GL_SAMPLE_MASK);
+    return isPlain ? operand->symbol->regNumber : NUR_NONE;
+}
+
 namespace tzc {
 
 DefRange defRangeOf(NUR_Inst* inst) {
     if (!inst || !inst->dest) return {};
+    const bool mayTouchArray = inst->opcode == NUR_OP_STARR || inst->opcode == NUR_OP_COPY;
+    const uint32_t plain = mayTouchArray ? uint32_t{NUR_NONE} : plainRegOf(inst->dest);
+    if (plain != NUR_NONE) {
+        const bool definesValue = opcodeInfo(inst->opcode).definesValue;
+        return {.writesRegister = true,
+                .first = definesValue ? plain : 0,
+                .count = definesValue,
+                .channelMask = inst->dest->swizzle,
+                .halfMask = kBothHalves};
+    }
     NUR_OperandInfo dest;
     NUR_Operand_GetOperandInfo(inst, inst->dest, &dest);
     if (!hasRegister(dest)) return {};
@@ -218,20 +242,6 @@ TZC_ERR FoundCode::addDef(const FoundDef& def) {
     regCount = std::max(regCount, static_cast<uint32_t>(end));
     firstReg = std::min(firstReg, def.first);
     return defs.push(def);
-}
-
-// The register that a plain operand names: one of no array, and neither input nor output. Most are
-// such, and need no further questions.
-static uint32_t plainRegOf(const NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL || operand->symbol->kind != NUR_SYM_VIRREG)
-        return NUR_NONE;
-    const NUR_Symbol* owner = variableOf(operand->symbol);
-    const bool isPlain = !owner || ((owner->storageClass == NUR_STORAGE_NONE ||
-                                     owner->storageClass == NUR_STORAGE_LOCAL ||
-                                     owner->storageClass == NUR_STORAGE_GLOBAL) &&
-                                    !(owner->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) &&
-                                    owner->nameId != NUR_NAME_GL_SAMPLE_MASK);
-    return isPlain ? operand->symbol->regNumber : NUR_NONE;
 }
 
 TZC_ERR FoundCode::readInst(NUR_Inst* inst) {

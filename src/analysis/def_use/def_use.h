@@ -105,6 +105,7 @@ struct TZC_DU_INFO {
     uint32_t isUsagesBuilt;
     uint32_t hasArrayLoads;
     uint32_t isWebsBuilt;
+    uint32_t seesAllRegs;  // the optimiser has found no access that the definitions leave out
     TZC_PMP pool;
 };
 

@@ -54,6 +54,7 @@ namespace {
 
 // Of a node above the join in hand.
 struct Above {
+    uint32_t walk;    // the number of the last one that came here; the rest is of that
     uint32_t unseen;  // its edges towards the join that the walk up has not come by
     uint32_t ways;    // all of those
     uint32_t down;    // one of them; the only one once its detours are merged
@@ -63,6 +64,7 @@ struct Above {
 struct Tour {
     TZC_IS_CONTEXT* ctx;
     TZC_IS_DAG* dag = &ctx->dag;
+    uint32_t walk = 0;
     Vector<Above> above{ctx->mm};
     Vector<uint32_t> forks{ctx->mm};
     Vector<uint32_t> work{ctx->mm};
@@ -72,26 +74,45 @@ struct Tour {
 
 // ---- detours
 
+// Counts the ways from each node above the join down to it, edge by edge. Returns whether any has
+// several.
+bool countWays(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph,
+               bool* outIsLimitHit) {
+    const TZC_IS_DAG* dag = tour.dag;
+    const uint32_t walk = ++tour.walk;
+    bool hasForks = false;
+    tour.above[join] = {.walk = walk, .down = NUR_NONE};
+    tour.work.clear();
+    tour.work.pushReserved(join);
+    while (!tour.work.empty()) {
+        forEachIn(dag, tour.work.pop(), [&](uint32_t edge) {
+            subgraph->add(edge);
+            const uint32_t node = dag->edges[edge].from;
+            Above& above = tour.above[node];
+            if (above.walk != walk) {
+                above = {
+                    .walk = walk, .down = NUR_NONE, .isPruned = dag->nodes[node].out.count > limit};
+                *outIsLimitHit |= above.isPruned;
+                tour.work.pushReserved(node);
+            }
+            hasForks |= above.ways != 0;
+            above.unseen = ++above.ways;
+        });
+    }
+    return hasForks;
+}
+
 // The forks above the join, each behind all that lie below it. One with more successors than the
 // limit is left out, with all that is above it; returns whether there was any.
 bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph) {
     TZC_IS_DAG* dag = tour.dag;
-    TZC_IS_SET* nodes = _tzcIS_BorrowNodeBV(dag);
-    const auto ancestors = _tzcIS_MarkAncestors(dag, join, nodes, subgraph);
-    _tzcIS_ReturnNodeBV(nodes);
-    for (const uint32_t node : ancestors) {
-        uint32_t ways = 0;
-        forEachOut(dag, node, [&](uint32_t edge) { ways += subgraph->has(edge); });
-        tour.above[node] = {ways, ways, NUR_NONE,
-                            node != join && dag->nodes[node].out.count > limit};
-    }
     bool isLimitHit = false;
     tour.forks.clear();
+    if (!countWays(tour, join, limit, subgraph, &isLimitHit)) return isLimitHit;
     tour.work.pushReserved(join);
     while (!tour.work.empty()) {
         const uint32_t node = tour.work.pop();
         const bool isPruned = tour.above[node].isPruned;
-        isLimitHit |= isPruned;
         if (!isPruned && tour.above[node].ways > 1) tour.forks.pushReserved(node);
         forEachIn(dag, node, [&](uint32_t edge) {
             Above& source = tour.above[dag->edges[edge].from];

@@ -2,6 +2,7 @@
 // between the stages.
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
+#include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -67,7 +68,7 @@ void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
         NUR_Symbol* index = symbolAt(shader, indexSymbolId(operand));
         markUsed(wanted, NUR_Symbol_GetVirRegOwnerInfo(shader, index).variable);
     }
-    NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
+    NUR_Symbol* variable = underlyingSymbol(operand);
     if (!variable || variable->kind != NUR_SYM_VARIABLE ||
         variable->storageClass > NUR_STORAGE_INOUT)
         return;

@@ -168,7 +168,6 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) TZC_TRY(splitByRegisters(inst));
     }
-    TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
     TZC_TRY(dropFlattenedSymbols(shader));
     TZC_TRY(confineInterfaceIndices(shader));
     if (layout) markBlocksOfLayout(shader, *layout);

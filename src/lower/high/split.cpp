@@ -1,6 +1,5 @@
 // Takes instructions on matrices, arrays and structs apart into instructions on one register each.
-// The operands have been pointed at their registers before; those of the new instructions are once
-// more afterwards.
+// The operands have been pointed at their registers before, and those of new instructions are here.
 #include <algorithm>
 #include <utility>
 
@@ -432,9 +431,7 @@ Split splitFor(const NUR_Shader* shader, const NUR_Inst* inst) {
 
 }  // namespace
 
-TZC_ERR splitByRegisters(NUR_Inst* inst) {
-    NUR_Shader* shader = functionOf(inst)->shader;
-    for (NUR_Operand* source : sourcesOf(inst)) makeScalarConstantImmediate(shader, source);
+static TZC_ERR split(NUR_Shader* shader, NUR_Inst* inst, bool* outChanged) {
     if (const Split split = splitFor(shader, inst)) {
         if (!namesSymbol(inst->dest->kind) && !isStore(inst->opcode)) return TZC_ERR_INVALID_DATA;
         Splitter splitter(inst);
@@ -445,6 +442,22 @@ TZC_ERR splitByRegisters(NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_INTRINSIC && inst->src[1]->kind == NUR_OPND_PARAMETERS) {
         return Splitter(inst).spreadArguments();
     }
+    *outChanged = false;
+    return TZC_OK;
+}
+
+TZC_ERR splitByRegisters(NUR_Inst* inst) {
+    NUR_Function* function = functionOf(inst);
+    for (NUR_Operand* source : sourcesOf(inst))
+        makeScalarConstantImmediate(function->shader, source);
+
+    const NUR_Inst* previous = inst->prev;
+    const NUR_Inst* next = inst->next;
+    bool isChanged = true;
+    TZC_TRY(split(function->shader, inst, &isChanged));
+    if (!isChanged) return TZC_OK;
+    NUR_Inst* made = previous ? previous->next : firstInst(function);
+    for (; made != next; made = made->next) TZC_TRY(_tzcHLEXPAND_RewriteInstOperands(made));
     return TZC_OK;
 }
 

@@ -314,11 +314,7 @@ uint32_t NUR_Inst_IsBarrier(const NUR_Inst* inst) {
 }
 
 uint32_t NUR_Inst_IsComponentwise(const NUR_Inst* inst) {
-    const uint32_t flags = opcodeInfo(inst->opcode).flags;
-    if (!(flags & NUR_OPF_COMPONENTWISE)) return 0;
-    const bool joinsChannels =
-        inst->condition == NUR_COND_ANYMSB || inst->condition == NUR_COND_ALLMSB;
-    return !(flags & NUR_OPF_HAS_CONDITION && joinsChannels);
+    return isComponentwise(inst);
 }
 
 // As the two questions below count stores: with the wide vision atomic.

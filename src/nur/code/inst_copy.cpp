@@ -13,6 +13,12 @@ namespace {
 
 // A copy of `from` with contents of its own takes the place of what the slot holds.
 TZC_ERR copySlot(NUR_Function* function, NUR_Operand*& slot, const NUR_Operand* from) {
+    constexpr uint32_t kHasContents = 1 << NUR_OPND_PARAMETERS | 1 << NUR_OPND_TEXLD |
+                                      1 << NUR_OPND_ARRAY | 1 << NUR_OPND_FIELD | 1 << NUR_OPND_PHI;
+    if (slot && slot->kind == NUR_OPND_UNDEF && from && !(kHasContents >> from->kind & 1)) {
+        NUR_Operand_Copy(slot, from);
+        return TZC_OK;
+    }
     NUR_Operand* copy = nullptr;
     if (from) {
         if (TZC_ERR err = NUR_Function_DupFullOperand(function, from, &copy)) return err;
@@ -56,9 +62,8 @@ TZC_ERR fill(NUR_Function* function, TZC_ERR err, NUR_Inst* copy, const NUR_Inst
 TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     NUR_Function* function = functionOf(to);
     const bool wasInBlock = to->inBlock;
-    NUR_Inst_SetSrcNum(to, 0);
+    NUR_Inst_SetSrcNum(to, from->srcCount);
     to->control = from->control;
-    to->srcCount = 0;
     to->inBlock = wasInBlock;
     to->sourceLocation = from->sourceLocation;
     to->flagA = from->flagA;
@@ -67,7 +72,6 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
 
     if (TZC_ERR err = copySlot(function, to->dest, from->dest)) return err;
     for (uint32_t i = 0; i < from->srcCount; ++i) {
-        to->srcCount = i + 1;
         if (TZC_ERR err = copySlot(function, to->src[i], from->src[i])) return err;
     }
 

@@ -169,6 +169,14 @@ inline bool hasRunTimeIndex(const NUR_Operand* operand) {
 
 // ---- instructions
 
+// Whether each channel of the result comes from the same channel of the sources.
+inline bool isComponentwise(const NUR_Inst* inst) {
+    const uint32_t flags = opcodeInfo(inst->opcode).flags;
+    const bool joinsChannels =
+        inst->condition == NUR_COND_ANYMSB || inst->condition == NUR_COND_ALLMSB;
+    return flags & NUR_OPF_COMPONENTWISE && !(flags & NUR_OPF_HAS_CONDITION && joinsChannels);
+}
+
 inline bool isVision(const NUR_Inst* inst) {
     return isVision(inst->opcode);
 }

@@ -120,16 +120,7 @@ bool isArrayedPerVertex(const NUR_Symbol* symbol) {
 }  // namespace
 
 NUR_Symbol* NUR_Operand_GetUnderlyingSymbol(const NUR_Operand* operand) {
-    switch (operand->kind) {
-        case NUR_OPND_SYMBOL:
-        case NUR_OPND_SAMPLER_INDEXING:
-            return operand->symbol->kind == NUR_SYM_VIRREG ? variableOf(operand->symbol)
-                                                           : operand->symbol;
-        case NUR_OPND_VIRREG:
-            return variableOf(operand->symbol);
-        default:
-            return nullptr;
-    }
+    return underlyingSymbol(operand);
 }
 
 uint32_t NUR_Operand_IsInputVariable(const NUR_Operand* operand) {
@@ -242,7 +233,7 @@ uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const NUR_Inst*
     uint32_t enable;
     const bool isFullRead =
         operand->kind != NUR_OPND_TEXLD && operand->flags & NUR_OPNDFLAG_FULL_READ;
-    if (NUR_Inst_IsComponentwise(inst) && inst->dest && !isFullRead) {
+    if (isComponentwise(inst) && inst->dest && !isFullRead) {
         enable = inst->dest->swizzle;
     } else {
         switch (inst->opcode) {

@@ -1,6 +1,7 @@
 // Channel arithmetic on swizzles and enables.
 #include "tzc/nur/swizzle.h"
 
+#include <array>
 #include <bit>
 #include <iterator>
 
@@ -20,6 +21,18 @@ uint32_t makeSwizzle(Source source) {
     }
     return swizzle;
 }
+
+// By enable and swizzle: whoever looks at code asks for these all the time.
+constexpr auto kUsedChannels = [] {
+    std::array<std::array<uint8_t, 256>, NUR_ENABLE_XYZW + 1> used = {};
+    for (uint32_t enable = 0; enable < used.size(); ++enable) {
+        for (uint32_t swizzle = 0; swizzle < 256; ++swizzle) {
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+                used[enable][swizzle] |= (enable >> i & 1) << (swizzle >> 2 * i & 3);
+        }
+    }
+    return used;
+}();
 
 }  // namespace
 
@@ -175,10 +188,7 @@ uint32_t NUR_Swizzle_IsNonDecreasing(uint32_t swizzle) {
 }
 
 uint32_t NUR_Swizzle_GetUsedChannels(uint32_t enable, uint32_t swizzle) {
-    const auto used = [=](uint32_t i) {
-        return (enable >> i & 1) << nurSwizzleChannel(swizzle, i);
-    };
-    return used(0) | used(1) | used(2) | used(3);
+    return kUsedChannels[enable & NUR_ENABLE_XYZW][swizzle & 0xff];
 }
 
 uint32_t NUR_Swizzle_MatchEnabledChannels(uint32_t enableA, uint32_t enableB, uint32_t a,

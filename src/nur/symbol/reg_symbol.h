@@ -21,8 +21,30 @@ inline uint32_t firstRegOf(const NUR_Symbol* symbol) {
     }
 }
 
+// A symbol that another one names: local ids are of the function that the symbol is bound to, else
+// of the function that it lives in.
+NUR_Symbol* relatedLocalSymbol(const NUR_Symbol* symbol, uint32_t id);
+inline NUR_Symbol* relatedSymbol(const NUR_Symbol* symbol, uint32_t id) {
+    return id & NUR_ID_LOCAL ? relatedLocalSymbol(symbol, id) : symbolAt(shaderOf(symbol), id);
+}
+
 // The variable that a register's symbol belongs to, null for a free register.
-NUR_Symbol* variableOf(const NUR_Symbol* reg);
+inline NUR_Symbol* variableOf(const NUR_Symbol* reg) {
+    return reg->variableId == NUR_NONE ? nullptr : relatedSymbol(reg, reg->variableId);
+}
+// What an operand names, and for a register the variable that it belongs to; else null.
+inline NUR_Symbol* underlyingSymbol(const NUR_Operand* operand) {
+    switch (operand->kind) {
+        case NUR_OPND_SYMBOL:
+        case NUR_OPND_SAMPLER_INDEXING:
+            return operand->symbol->kind == NUR_SYM_VIRREG ? variableOf(operand->symbol)
+                                                           : operand->symbol;
+        case NUR_OPND_VIRREG:
+            return variableOf(operand->symbol);
+        default:
+            return nullptr;
+    }
+}
 
 inline TZC_ERR findRegSymbol(NUR_Shader* shader, uint32_t number, uint32_t* outId) {
     if (TZC_ERR err = NUR_Shader_LookupVirRegSymId(shader, number, outId)) return err;

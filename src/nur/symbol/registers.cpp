@@ -15,20 +15,12 @@ const NUR_Function* functionAt(const NUR_Shader* shader, uint32_t symbolId) {
     return symbol && symbol->kind == NUR_SYM_FUNCTION ? symbol->function : nullptr;
 }
 
-// A symbol that another one names: local ids are of the function that the symbol is bound to, else
-// of the function that it lives in.
-NUR_Symbol* relatedSymbol(const NUR_Symbol* symbol, uint32_t id) {
-    const NUR_Shader* shader = shaderOf(symbol);
-    if (!(id & NUR_ID_LOCAL)) return symbolAt(shader, id);
-    const NUR_Function* function = functionAt(shader, symbol->functionId);
-    if (!function && symbol->flags & NUR_SYMFLAG_LOCAL) function = symbol->ownerFunction;
-    return function ? NUR_Function_GetSymFromId(function, id) : nullptr;
-}
-
 }  // namespace
 
-NUR_Symbol* tzc::variableOf(const NUR_Symbol* reg) {
-    return reg->variableId == NUR_NONE ? nullptr : relatedSymbol(reg, reg->variableId);
+NUR_Symbol* tzc::relatedLocalSymbol(const NUR_Symbol* symbol, uint32_t id) {
+    const NUR_Function* function = functionAt(shaderOf(symbol), symbol->functionId);
+    if (!function && symbol->flags & NUR_SYMFLAG_LOCAL) function = symbol->ownerFunction;
+    return function ? NUR_Function_GetSymFromId(function, id) : nullptr;
 }
 
 uint32_t NUR_Symbol_GetFieldVirRegIndex(const NUR_Symbol* field) {

@@ -114,7 +114,9 @@ NUR_Symbol* NUR_Shader_FindSymbolByName(NUR_Shader* shader, uint32_t kind, const
 }
 
 NUR_Symbol* NUR_Shader_FindVirRegSymbol(NUR_Shader* shader, uint32_t registerNumber) {
-    return NUR_Shader_FindSymbolByNameId(shader, NUR_SYM_VIRREG, registerNumber);
+    uint32_t id;
+    (void)NUR_Shader_LookupVirRegSymId(shader, registerNumber, &id);
+    return symbolAt(shader, id);
 }
 
 const char* NUR_Symbol_GetNameString(const NUR_Shader* shader, const NUR_Symbol* symbol) {

@@ -9,7 +9,7 @@ namespace tzc {
 TZC_ERR Chains::open() {
     NUR_Shader* shader = shaderOf(worker_);
     NUR_Shader_RenumberInstIds(shader);
-    return hidden.find(shader);
+    return hidden.find(shader, du);
 }
 
 void Chains::close() {

@@ -13,16 +13,8 @@ namespace tzc {
 namespace {
 
 uint32_t storageOf(const NUR_Operand* operand) {
-    const NUR_Symbol* variable =
-        isRegister(operand) ? NUR_Operand_GetUnderlyingSymbol(operand) : nullptr;
+    const NUR_Symbol* variable = isRegister(operand) ? underlyingSymbol(operand) : nullptr;
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
-}
-
-Regs regsOf(NUR_Inst* inst, NUR_Operand* operand, uint32_t channels) {
-    if (!mayTouchArray(inst)) return {regOf(operand), 1, channels};
-    NUR_OperandInfo info;
-    NUR_Operand_GetOperandInfo(inst, operand, &info);
-    return {info.first, info.count, channels};
 }
 
 // The fields of a literal that lie where a symbol has its index.
@@ -51,7 +43,7 @@ bool namesOutput(const NUR_Operand* operand) {
 }
 
 uint32_t lanesOf(const NUR_Inst* inst, const NUR_Operand* source) {
-    if (NUR_Inst_IsComponentwise(inst) && inst->dest && !(source->flags & NUR_OPNDFLAG_FULL_READ)) {
+    if (isComponentwise(inst) && inst->dest && !(source->flags & NUR_OPNDFLAG_FULL_READ)) {
         return inst->dest->swizzle;
     }
     switch (inst->opcode) {
@@ -69,17 +61,15 @@ uint32_t lanesOf(const NUR_Inst* inst, const NUR_Operand* source) {
 
 bool isWidthTakenFromType(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t opcode = inst->opcode;
-    const bool knowsWidth = NUR_Inst_IsComponentwise(inst) || isPlainStore(opcode) ||
-                            jumpTarget(inst) || opcode == NUR_OP_STARR || isDotProduct(opcode);
+    const bool knowsWidth = isComponentwise(inst) || isPlainStore(opcode) || jumpTarget(inst) ||
+                            opcode == NUR_OP_STARR || isDotProduct(opcode);
     return !knowsWidth && scalarTypeOf(source->typeId) != source->typeId;
 }
 
-Regs regsWritten(NUR_Inst* inst) {
-    return isRegister(inst->dest) ? regsOf(inst, inst->dest, inst->dest->swizzle) : Regs{};
-}
-
-Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
-    return isRegister(source) ? regsOf(inst, source, channelsRead(inst, source)) : Regs{};
+Regs regsOfArrayAccess(NUR_Inst* inst, NUR_Operand* operand, uint32_t channels) {
+    NUR_OperandInfo info;
+    NUR_Operand_GetOperandInfo(inst, operand, &info);
+    return {info.first, info.count, channels};
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
@@ -186,8 +176,8 @@ bool worksByChannel(const NUR_Inst* inst) {
     // Some scalar operations give their result as two factors.
     const bool isInPieces =
         opcodeInfo(opcode).flags & NUR_OPF_SCALAR && channelCount(inst->dest->swizzle) > 1;
-    return NUR_Inst_IsComponentwise(inst) && !isVision(inst) && !isInPieces &&
-           opcode != NUR_OP_COPY && opcode != NUR_OP_MOV_LONG && opcode != NUR_OP_NORM_MUL &&
+    return isComponentwise(inst) && !isVision(inst) && !isInPieces && opcode != NUR_OP_COPY &&
+           opcode != NUR_OP_MOV_LONG && opcode != NUR_OP_NORM_MUL &&
            std::ranges::none_of(sourcesOf(inst), [](const NUR_Operand* source) {
                return source->flags & NUR_OPNDFLAG_FULL_READ;
            });

@@ -121,12 +121,6 @@ struct Regs {
                other.first < first + count;
     }
 };
-// An access to an array touches all of it.
-Regs regsWritten(NUR_Inst* inst);
-Regs regsRead(NUR_Inst* inst, NUR_Operand* source);
-// Before the instruction stops writing these channels: from then on a debugger is not to take what
-// they keep for the value of a variable.
-void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
 
 // ---- instructions
 
@@ -141,6 +135,25 @@ inline bool mayTouchArray(const NUR_Inst* inst) {
 inline bool isDotProduct(uint32_t opcode) {
     return opcode >= NUR_OP_DP2 && opcode <= NUR_OP_DP4;
 }
+
+// An access to an array touches all of it.
+Regs regsOfArrayAccess(NUR_Inst* inst, NUR_Operand* operand, uint32_t channels);
+inline Regs regsWritten(NUR_Inst* inst) {
+    const uint32_t reg = regOf(inst->dest);
+    if (reg == NUR_NONE) return {};
+    const uint32_t channels = inst->dest->swizzle;
+    return mayTouchArray(inst) ? regsOfArrayAccess(inst, inst->dest, channels)
+                               : Regs{reg, 1, channels};
+}
+inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
+    const uint32_t reg = regOf(source);
+    if (reg == NUR_NONE) return {};
+    const uint32_t channels = channelsRead(inst, source);
+    return mayTouchArray(inst) ? regsOfArrayAccess(inst, source, channels) : Regs{reg, 1, channels};
+}
+// Before the instruction stops writing these channels: from then on a debugger is not to take what
+// they keep for the value of a variable.
+void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
 
 // ---- changes
 

@@ -1,5 +1,7 @@
 #include "opt/common/hidden_regs.h"
 
+#include <cassert>
+
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/variables.h"
 #include "tzc/nur/type.h"
@@ -23,26 +25,39 @@ bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
            (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
 }
 
-// A quick answer for nearly all operands.
-inline bool isSurelySeen(const NUR_Shader* shader, const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_SYMBOL && !operand->indexWord &&
-           operand->symbol->kind == NUR_SYM_VIRREG && !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) &&
-           isBuiltinType(operand->typeId) && builtinType(operand->typeId).regCount <= 1 &&
-           !hasAttributeMemory(shader);
+// A quick answer for nearly all operands, where no attribute lies in memory.
+inline bool isSurelySeen(const NUR_Operand* operand) {
+    if (operand->kind != NUR_OPND_SYMBOL) return !namesSymbol(operand->kind);
+    if (operand->indexWord) return false;
+    const uint32_t kind = operand->symbol->kind;
+    return kind == NUR_SYM_UNIFORM ||
+           (kind == NUR_SYM_VIRREG && !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) &&
+            isBuiltinType(operand->typeId) && builtinType(operand->typeId).regCount <= 1);
 }
 
 }  // namespace
 
 TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
     TZC_TRY(isHidden_.resize(NUR_Shader_GetVirRegCount(shader)));
+    const bool isQuick = !hasAttributeMemory(shader);
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
             forEachOperand(inst, [&](const NUR_Operand* operand) {
-                if (!isSurelySeen(shader, operand)) look(shader, inst, operand);
+                if (!isQuick || !isSurelySeen(operand)) look(shader, inst, operand);
             });
         }
     }
     if (awaitsCallers(shader)) hideInterface(shader);
+    return TZC_OK;
+}
+
+TZC_ERR HiddenRegs::find(NUR_Shader* shader, TZC_DU_INFO* du) {
+    if (du && du->seesAllRegs) {
+        assert(find(shader) || !hasAny_);
+        return TZC_OK;
+    }
+    TZC_TRY(find(shader));
+    if (du) du->seesAllRegs = !hasAny_;
     return TZC_OK;
 }
 
@@ -71,6 +86,7 @@ void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
 
 void HiddenRegs::hide(uint32_t first, uint32_t count) {
     if (first >= isHidden_.size()) return;
+    hasAny_ = true;
     std::fill_n(isHidden_.data() + first, std::min(count, isHidden_.size() - first), true);
 }
 

@@ -6,6 +6,7 @@
 // COPY.
 #pragma once
 
+#include "analysis/def_use/def_use.h"
 #include "opt/common/code.h"
 #include "support/vector.h"
 
@@ -17,6 +18,9 @@ class HiddenRegs {
 
     // Registers made later are not hidden.
     TZC_ERR find(NUR_Shader* shader);
+    // The same where definitions are kept up, of which null means none. Whoever does that makes no
+    // hidden access where there was none, so one look lasts until they are built anew.
+    TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
     bool has(uint32_t reg) const { return reg < isHidden_.size() && isHidden_[reg]; }
     bool has(const Regs& regs) const;
@@ -34,6 +38,7 @@ class HiddenRegs {
     void hideInterface(const NUR_Shader* shader);
 
     Vector<bool> isHidden_;  // by register
+    bool hasAny_ = false;
 };
 
 }  // namespace tzc

@@ -243,6 +243,10 @@ TZC_ERR turnBack(Flow& flow) {
 
 TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.blocks.resize(tzcDG_GetNextNodeId(&cfg->graph)));
+    // Straight code has nobody to hand its constants to.
+    const auto hasCode = [](const TZC_BASIC_BLOCK* block) { return block->first != nullptr; };
+    if (std::ranges::count_if(blocksOf(cfg), hasCode) < 2 && !flow.cpf.trace.has(kTraceConstants))
+        return TZC_OK;
     TZC_TRY(findHomes(flow, cfg));
     flow.cpf.constants.forgetAll();
     TZC_TRY(findLoopEnds(flow, cfg));
@@ -271,8 +275,8 @@ bool isSmallEnough(const NUR_Function* function) {
     return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);
 }
 
-TZC_ERR open(TZC_CPF& cpf) {
-    TZC_TRY(cpf.hidden.find(cpf.shader));
+TZC_ERR open(TZC_CPF& cpf, TZC_DU_INFO* du) {
+    TZC_TRY(cpf.hidden.find(cpf.shader, du));
     return cpf.constants.open(NUR_Shader_GetVirRegCount(cpf.shader));
 }
 
@@ -310,7 +314,7 @@ TZC_ERR tzcCPF_RunOnFunction(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig, 
                              NUR_Function* function, uint32_t* outChanged) {
     if (NUR_Shader_GetVirRegCount(shader) > kMostRegs || !isSmallEnough(function)) return TZC_OK;
     TZC_CPF cpf(shader, hwConfig, mm, Trace());
-    TZC_TRY(open(cpf));
+    TZC_TRY(open(cpf, nullptr));
     TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     if (outChanged && cpf.isChanged) *outChanged = 1;
     return TZC_OK;
@@ -336,7 +340,7 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     }
     NUR_Shader_RenumberInstIds(cpf.shader);
     cpf.trace.shader(kTraceInput, "Shader before Constant Propagation and Folding");
-    TZC_TRY(open(cpf));
+    TZC_TRY(open(cpf, builtChains(worker)));
     for (const NUR_Function* function : functionsOf(cpf.shader)) {
         if (isSmallEnough(function)) TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     }

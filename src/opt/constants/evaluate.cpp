@@ -77,7 +77,7 @@ void tzcCPF_SetDestChannelNonConst(TZC_CPF& cpf, NUR_Inst* inst, uint32_t channe
     const Regs regs = regsWritten(inst);
     for (uint32_t reg = regs.first; reg < std::min(regs.first + regs.count, cpf.shader->nextVirReg);
          ++reg) {
-        for (const uint32_t channel : Channels(channels)) cpf.constants.forget({reg, channel});
+        cpf.constants.forget(reg, channels);
     }
 }
 
@@ -89,7 +89,7 @@ TZC_ERR tzcCPF_SetDestChannelConst(TZC_CPF& cpf, const NUR_Inst* inst, const Lan
         if (results[channel]) {
             TZC_TRY(cpf.constants.set(key, *results[channel]));
         } else {
-            cpf.constants.forget(key);
+            cpf.constants.forget(key.reg, 1u << channel);
         }
     }
     return TZC_OK;
@@ -344,7 +344,7 @@ TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
         case NUR_OP_STARR:
             return isFollowed ? evaluateArrayStore(cpf, inst, mode) : TZC_OK;
         case NUR_OP_CMOV:
-            if (isFollowed && NUR_Inst_IsComponentwise(inst))
+            if (isFollowed && isComponentwise(inst))
                 return evaluateConditionalMove(cpf, inst, mode);
             break;
         default:

@@ -34,44 +34,50 @@ inline bool tzcCPF_ConstKeyEqual(TZC_CPF_CONST_KEY a, TZC_CPF_CONST_KEY b) {
 // The channels that are constant. Forgetting all of them costs nothing.
 class ConstantChannels {
   public:
-    explicit ConstantChannels(TZC_MM* mm) : cells_(mm), keys_(mm) {}
+    explicit ConstantChannels(TZC_MM* mm) : regs_(mm), values_(mm), keys_(mm) {}
 
     TZC_ERR open(uint32_t regCount) {
-        return cells_.resize(uint64_t{regCount} * NUR_CHANNEL_COUNT);
+        TZC_TRY(values_.reserve(uint64_t{regCount} * NUR_CHANNEL_COUNT));
+        return regs_.resize(regCount);
     }
     void forgetAll() {
         ++age_;
         keys_.clear();
     }
     MaybeConstant get(TZC_CPF_CONST_KEY key) const {
-        const Cell& cell = cells_[tzcCPF_ConstKeyHash(key)];
-        return cell.age == age_ && cell.constant.typeId ? MaybeConstant(cell.constant)
-                                                        : std::nullopt;
+        return hasAnyOf(key.reg) && nurEnableHas(regs_[key.reg].constant, key.channel)
+                   ? MaybeConstant(valueOf(key))
+                   : std::nullopt;
     }
-    bool hasAnyOf(uint32_t reg) const {
-        const Cell* cell = &cells_[reg * NUR_CHANNEL_COUNT];
-        return std::any_of(cell, cell + NUR_CHANNEL_COUNT, [this](const Cell& channel) {
-            return channel.age == age_ && channel.constant.typeId;
-        });
-    }
-    void forget(TZC_CPF_CONST_KEY key) {
-        cells_[tzcCPF_ConstKeyHash(key)].constant.typeId = NUR_TYPE_UNKNOWN;
-    }
+    bool hasAnyOf(uint32_t reg) const { return regs_[reg].age == age_ && regs_[reg].constant; }
+    void forget(uint32_t reg, uint32_t channels) { regs_[reg].constant &= ~channels; }
     TZC_ERR set(TZC_CPF_CONST_KEY key, TZC_CPF_CONST constant) {
-        Cell& cell = cells_[tzcCPF_ConstKeyHash(key)];
-        cell.constant = constant;
-        return std::exchange(cell.age, age_) == age_ ? TZC_OK : keys_.push(key);
+        Reg& reg = regs_[key.reg];
+        if (reg.age != age_) reg = {age_, 0, 0};
+        const uint32_t bit = 1u << key.channel;
+        reg.constant =
+            static_cast<uint8_t>(constant.typeId ? reg.constant | bit : reg.constant & ~bit);
+        valueOf(key) = constant;
+        if (reg.listed & bit) return TZC_OK;
+        reg.listed |= bit;
+        return keys_.push(key);
     }
     // All that are constant, and some that have been.
     const Vector<TZC_CPF_CONST_KEY>& keys() const { return keys_; }
 
   private:
-    struct Cell {
-        TZC_CPF_CONST constant;
-        uint32_t age;
+    struct Reg {
+        uint32_t age;  // the channels are of this one
+        uint8_t constant;
+        uint8_t listed;  // in keys_
     };
 
-    Vector<Cell> cells_;
+    TZC_CPF_CONST& valueOf(TZC_CPF_CONST_KEY key) const {
+        return values_.data()[tzcCPF_ConstKeyHash(key)];
+    }
+
+    Vector<Reg> regs_;
+    Vector<TZC_CPF_CONST> values_;  // only reserved: regs_ says which hold something
     Vector<TZC_CPF_CONST_KEY> keys_;
     uint32_t age_ = 1;
 };

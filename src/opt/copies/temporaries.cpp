@@ -3,6 +3,7 @@
 // Copy propagation would remove them, but only after chains were built for all of them. This sweep
 // goes first, and needs no analysis: within straight code, a count of reads and writes tells all.
 // It does nothing that copy propagation would not, and obeys its options.
+#include "nur/symbol/reg_symbol.h"
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"
 #include "tzc/nur/shader.h"
@@ -20,7 +21,7 @@ bool isPlain(const NUR_Operand* operand) {
 
 // Neither an input or output, nor a parameter, by whose moves the calls are understood.
 bool isPrivate(const NUR_Operand* operand) {
-    const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(operand);
+    const NUR_Symbol* variable = underlyingSymbol(operand);
     const uint32_t storage = (variable ? variable : operand->symbol)->storageClass;
     return isRegister(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
                                    storage == NUR_STORAGE_GLOBAL);

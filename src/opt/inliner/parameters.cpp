@@ -3,6 +3,8 @@
 // with such moves, as when one call's result is the next one's argument; the copies then go on
 // sharing the register, as the calls did. So they do when a function below the callee names it, as
 // those of a legacy kernel may name its arguments.
+#include <algorithm>
+
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
 #include "opt/common/variables.h"
@@ -51,6 +53,8 @@ class ParameterWalk {
             const NUR_Symbol* reg =
                 NUR_Shader_FindVirRegSymbol(callee_->shader, firstRegOf(parameter) + i);
             if (!reg) continue;
+            firstReg_ = std::min(firstReg_, reg->regNumber);
+            lastReg_ = std::max(lastReg_, reg->regNumber);
             const bool isNumber = isFloatType(reg->typeId) || isIntegerType(reg->typeId);
             TZC_TRY(regs_.set(reg->regNumber,
                               {parameter, isNumber ? NUR_TypeId_Conv2Enable(reg->typeId) : 0}));
@@ -65,7 +69,8 @@ class ParameterWalk {
             Reg* index = regs_.find(firstRegOf(symbolAt(callee_->shader, indexSymbolId(operand))));
             if (index) index->isShared = true;
         }
-        Reg* reg = regs_.find(firstRegOf(operand->symbol));
+        const uint32_t number = firstRegOf(operand->symbol);
+        Reg* reg = number >= firstReg_ && number <= lastReg_ ? regs_.find(number) : nullptr;
         if (!reg) return nullptr;
         reg->isShared |=
             operand->symbol->kind != NUR_SYM_VIRREG || isIndexed(operand) || mayTouchArray(inst);
@@ -125,6 +130,8 @@ class ParameterWalk {
     TZC_MM* mm_;
     const NUR_Function* callee_;
     Map<uint32_t, Reg> regs_;
+    uint32_t firstReg_ = NUR_NONE;  // most operands name none from here
+    uint32_t lastReg_ = 0;          // to here
     Set<const NUR_Symbol*>& shared_;
     bool isTouched_ = false;
 };

@@ -1,6 +1,7 @@
 #include "opt/simplify/rules.h"
 
 #include <algorithm>
+#include <array>
 
 #include "nur/constant/fold.h"
 #include "tzc/nur/constant.h"
@@ -235,11 +236,19 @@ constexpr SimplifyRule kRules[] = {
 #undef DO
 static_assert(std::size(kRules) == 31 && std::ranges::is_sorted(kRules, {}, &SimplifyRule::opcode));
 
+// Where those of each opcode begin.
+constexpr auto kFirstRules = [] {
+    std::array<uint8_t, NUR_OP_MAXOPCODE + 1> firsts = {};
+    for (const SimplifyRule& rule : kRules) {
+        for (uint32_t later = rule.opcode + 1; later < firsts.size(); ++later) ++firsts[later];
+    }
+    return firsts;
+}();
+
 }  // namespace
 
 std::span<const SimplifyRule> TZC_SIMP_GetRules(uint32_t opcode) {
-    return {std::ranges::lower_bound(kRules, opcode, {}, &SimplifyRule::opcode),
-            std::ranges::upper_bound(kRules, opcode, {}, &SimplifyRule::opcode)};
+    return {kRules + kFirstRules[opcode], kRules + kFirstRules[opcode + 1]};
 }
 
 }  // namespace tzc

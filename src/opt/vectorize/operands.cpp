@@ -1,4 +1,5 @@
 // Judges and merges one pair of operands, by a table of their kinds.
+#include "nur/symbol/reg_symbol.h"
 #include "opt/vectorize/io.h"
 #include "opt/vectorize/vectorize.h"
 #include "tzc/nur/symbol.h"
@@ -10,8 +11,10 @@ namespace {
 
 // Whether the operand's register is all of its value, and nobody outside the code sees it.
 bool isMovable(const NUR_Operand* operand) {
-    return isRegister(operand) && !namesInput(operand) && !namesOutput(operand) &&
-           !NUR_Symbol_SpansMultipleRegs(operand->symbol);
+    const NUR_Symbol* variable = underlyingSymbol(operand);
+    const bool isInterface = variable && variable->storageClass >= NUR_STORAGE_IN &&
+                             variable->storageClass <= NUR_STORAGE_INOUT;
+    return isRegister(operand) && !isInterface && !NUR_Symbol_SpansMultipleRegs(operand->symbol);
 }
 
 Likeness TZC_VEC_CompareRegSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {

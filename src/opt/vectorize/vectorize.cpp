@@ -320,7 +320,11 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
             if (block->instCount < 2) continue;
             TZC_TRY(formGroups(vec, block, candidates, groups));
             for (uint32_t rounds = groups.size() > kGroupsForOneRound ? 2 : 1; rounds; --rounds) {
+                const bool wasChanged = std::exchange(vec.isChanged, false);
                 for (Group& group : groups) TZC_TRY(vectorizeGroup(vec, group));
+                const bool isSettled = !vec.isChanged;
+                vec.isChanged |= wasChanged;
+                if (isSettled) break;
             }
         }
     }
