@@ -106,6 +106,20 @@ TEST(Engine, ATempWithANarrowConstantIsReadAsItsMoveLeftIt) {
     }
 }
 
+TEST(Engine, AKernelsConstantsHaveTheirValuesFromMemory) {
+    use("small");
+    EXPECT_EQ(legacyLinksRight({R"(kernels constants(1, 2, 3, 4, 5, 6, 7)
+        uniform int2 pairs[3] flags(0x20) offset(4)
+        kernel k(global data = u8.x, int which = i9.x) size(1, 1, 1) {
+            AND_BITWISE i2.x, i9.x, 1
+            ADD i3.xy, pairs[1+i2.x], pairs[0]
+            STORE i3.xy, u8.x, 0u
+            RET
+        })"},
+                               {.chip = "small", .level = ztNURCG_LEGACY}),
+              "");
+}
+
 // A loop of more expansions than the chip has registers.
 TEST(Engine, ScratchIsFreeAgainInsideALoop) {
     use("full");

@@ -38,6 +38,8 @@ const Case kCases[] = {
      "MUL t1, a.wzyx, b.wzyx"},
     {ztOpt_OptimizeMOVInstructions, "MOV t2, -a\nADD t1, |t2|, t2.yxzw", "ADD t1, |a|, -a.yxzw"},
     {ztOpt_OptimizeMOVInstructions, "NORM t2.xyz, a\nMOV t1.xy, t2.xy", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "LOAD t2.xy, data, 16\nMOV t1.x, t2.x", "LOAD t1.x, data, 16"},
+    {ztOpt_OptimizeMOVInstructions, "LOAD t2.xy, data, 16\nMOV t1.y, t2.y", nullptr},
     {ztOpt_OptimizeMOVInstructions, "SIN t1, a\nMOV t2, t1\nMOV t1, t2", "SIN t1, a"},
     {ztOpt_OptimizeMOVInstructions, "MOV t1, a\nCOS t2, t1\nMOV t1, a\nSTORE t1, data, 0",
      "MOV t1, a\nCOS t2, a\nSTORE t1, data, 0"},
