@@ -91,28 +91,29 @@ void SourceNotes::addGlobal(const std::string& name, const Type& type, uint32_t 
               type, firstRegister);
 }
 
-void SourceNotes::addBlock(const Resource& block, uint16_t index) {
-    if (!info_ || block.binding.arraySize > 1) return;
+void SourceNotes::addBlock(const std::string& name, const Type& type, bool isUniform,
+                           uint16_t index) {
+    if (!info_ || type.isArray()) return;
     const uint16_t entry =
-        tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, block.name.c_str(), 0, line, line, 0);
-    for (const Member& member :
-         std::span(block.members).first(std::min(block.members.size(), kMaxMembers))) {
+        tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, name.c_str(), 0, line, line, 0);
+    for (const Member& member : spirv::membersOf(type, kMaxMembers)) {
+        const Shape& shape = member.shape;
+        const uint32_t vectors = member.isRowMajor ? shape.rows : shape.columns;
+        const uint32_t bytes = 4 * (member.isRowMajor ? shape.columns : shape.rows);
+        const uint32_t end = member.offset + (vectors - 1) * member.matrixStride + bytes;
+        if (end > UINT16_MAX) return;
         const uint16_t part =
             tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, entry, member.name.c_str(), 0, 0, 0, 0);
         const uint16_t place = tzcDIAddSWLoc(info_);
         if (part == TZC_DI_NONE || place == TZC_DI_NONE) return;
-        const Shape& shape = member.shape;
         tzcDIGetDIE(info_, part)->typeWord0 = 1;
         tzcDIGetDIE(info_, part)->typeWord1 = typeIdOf(shape);
         tzcDIGetDIE(info_, part)->firstSWLoc = place;
-        const uint32_t vectors = member.isRowMajor ? shape.rows : shape.columns;
-        const uint32_t bytes = 4 * (member.isRowMajor ? shape.columns : shape.rows);
         TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
-        location->isUniform = 1;
+        location->isUniform = isUniform;
         location->regFirst = index;
         location->memStart = static_cast<uint16_t>(member.offset);
-        location->memEnd =
-            static_cast<uint16_t>(member.offset + (vectors - 1) * member.matrixStride + bytes);
+        location->memEnd = static_cast<uint16_t>(end);
     }
 }
 

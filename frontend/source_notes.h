@@ -26,7 +26,7 @@ class SourceNotes {
                      uint32_t firstRegister);
     void addGlobal(const std::string& name, const spirv::Type& type, uint32_t firstRegister);
     // Its members lie in memory, and the compiler knows the address.
-    void addBlock(const Resource& block, uint16_t index);
+    void addBlock(const std::string& name, const spirv::Type& type, bool isUniform, uint16_t index);
 
   private:
     void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstRegister);

@@ -26,16 +26,18 @@ uint32_t descriptorTypeOf(const Module& module, const Type& pointer) {
 
 // `field` is the innermost one that holds the part.
 void addMembers(const std::string& name, const Type& type, const Field* field, uint32_t offset,
-                std::vector<Member>& members) {
+                std::vector<Member>& members, size_t maxCount) {
+    if (members.size() >= maxCount) return;
     if (type.isArray()) {
-        for (uint32_t i = 0; i < type.count; ++i) {
+        const bool isSizedLater = type.kind == spv::OpTypeRuntimeArray;
+        for (uint32_t i = 0; i < (isSizedLater ? 1 : type.count); ++i) {
             addMembers(elementName(name, i), *type.element, field, offset + i * type.stride,
-                       members);
+                       members, maxCount);
         }
     } else if (type.isStruct()) {
         for (const Field& inner : type.fields) {
             addMembers(field ? name + "." + inner.name : inner.name, *inner.type, &inner,
-                       offset + inner.offset, members);
+                       offset + inner.offset, members, maxCount);
         }
     } else {
         members.push_back({name, type.shape(), offset, field->matrixStride,
@@ -44,6 +46,12 @@ void addMembers(const std::string& name, const Type& type, const Field* field, u
 }
 
 }  // namespace
+
+std::vector<Member> membersOf(const Type& block, size_t maxCount) {
+    std::vector<Member> members;
+    addMembers("", block, nullptr, 0, members, maxCount);
+    return members;
+}
 
 void MatrixLayout::enter(const Field& field) {
     matrixStride = field.matrixStride;
@@ -149,7 +157,7 @@ Resource describeResource(const Module& module, const Instruction& variable,
     if (resource.binding.type == TZC_DESCRIPTOR_UNIFORM_BUFFER) {
         if (type.byteSize > kMaxUniformBlockSize)
             notTranslated("a uniform block of more than a megabyte");
-        addMembers("", type, nullptr, 0, resource.members);
+        resource.members = membersOf(type);
     }
     return resource;
 }

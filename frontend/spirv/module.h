@@ -199,6 +199,8 @@ std::string elementName(const std::string& name, uint32_t index);
 // The components of a coordinate within one layer of an image.
 uint32_t directionOf(const Type& image);
 
+// The leaves of a block, of which an array without a length has one element.
+std::vector<Member> membersOf(const Type& block, size_t maxCount = SIZE_MAX);
 // The descriptor of a uniform or storage variable.
 Resource describeResource(const Module& module, const Instruction& variable,
                           const std::string& name);

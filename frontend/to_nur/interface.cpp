@@ -293,6 +293,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_BUFFER, resource.name, blockTypeId(), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION);
         symbol->storageBlock->dataSize = resource.byteSize;
+        notes_.addBlock(resource.name, type, false, symbol->storageBlock->blockIndex);
         if (mayChangeUnseen(module_, variable, inner)) symbol->qualifier |= NUR_QUALIFIER_VOLATILE;
         if (!inner.fields.empty() && inner.fields.back().type->kind == spv::OpTypeRuntimeArray)
             nurSymbolSetBlockFlag(symbol, NUR_BLOCK_UNSIZED);
@@ -300,7 +301,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, blockTypeId(), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
         symbol->uniformBlock->dataSize = resource.byteSize;
-        notes_.addBlock(resource, symbol->uniformBlock->blockIndex);
+        notes_.addBlock(resource.name, type, true, symbol->uniformBlock->blockIndex);
     } else {
         // Only a texture can be read by samples.
         const bool isSampledAttachment = descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT &&

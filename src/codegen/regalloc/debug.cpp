@@ -99,28 +99,35 @@ void mapUniforms(const NUR_Shader* shader) {
     }
 }
 
-// Their members, from the address that a constant register holds.
-void mapUniformBlocks(const NUR_Shader* shader) {
+// The members of a block, from the address that a constant register holds.
+void mapMembers(const NUR_Shader* shader, bool isUniform, uint16_t blockIndex, uint32_t uniformId) {
     TZC_DI_CONTEXT* info = shader->debugInfo;
     const uint16_t instCount = narrow(NUR_Shader_GetTotalInstCount(shader));
+    const NUR_Symbol* address = symbolAt(shader, uniformId);
+    if (!address || !isPlaced(address->uniform)) return;
+    const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_X, address->uniform->swizzle);
+    for (uint16_t i = 0; i < info->swLocCount; ++i) {
+        const TZC_DI_SW_LOCATION member = info->swLocs[i];
+        if (member.isRegister || member.isUniform != isUniform || member.regFirst != blockIndex)
+            continue;
+        tzcDIMapSWLocToHWLoc(info, member,
+                             {.endPc = instCount,
+                              .place = {.isConstant = 1,
+                                        .regFirst = narrow(address->uniform->hwReg),
+                                        .channelMask = narrow(channels),
+                                        .offsetStart = member.memStart,
+                                        .offsetEnd = member.memEnd}});
+    }
+}
+
+void mapBlocks(const NUR_Shader* shader) {
     for (const uint32_t id : idsOf(shader->uniformBlocks)) {
         const NUR_UniformBlock* block = symbolAt(shader, id)->uniformBlock;
-        const NUR_Symbol* address = symbolAt(shader, block->uniformId);
-        if (!address || !isPlaced(address->uniform)) continue;
-        const uint32_t channels =
-            NUR_Swizzle_GetUsedChannels(NUR_ENABLE_X, address->uniform->swizzle);
-        for (uint16_t i = 0; i < info->swLocCount; ++i) {
-            const TZC_DI_SW_LOCATION member = info->swLocs[i];
-            if (member.isRegister || !member.isUniform || member.regFirst != block->blockIndex)
-                continue;
-            tzcDIMapSWLocToHWLoc(info, member,
-                                 {.endPc = instCount,
-                                  .place = {.isConstant = 1,
-                                            .regFirst = narrow(address->uniform->hwReg),
-                                            .channelMask = narrow(channels),
-                                            .offsetStart = member.memStart,
-                                            .offsetEnd = member.memEnd}});
-        }
+        mapMembers(shader, true, block->blockIndex, block->uniformId);
+    }
+    for (const uint32_t id : idsOf(shader->storageBlocks)) {
+        const NUR_StorageBlock* block = symbolAt(shader, id)->storageBlock;
+        mapMembers(shader, false, block->blockIndex, block->uniformId);
     }
 }
 
@@ -136,6 +143,6 @@ void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
     }
     announce("\n------------hwLoc alloc for uniform reg----------------");
     mapUniforms(ctx->shader);
-    mapUniformBlocks(ctx->shader);
+    mapBlocks(ctx->shader);
     announce("---------------------------------------------------");
 }

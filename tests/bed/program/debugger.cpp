@@ -224,6 +224,13 @@ class Session {
         if (place.regFirst == TZC_DI_NONE) return " has no place";
         const uint32_t start =
             thread.uniforms.at(place.regFirst)[std::countr_zero(place.channelMask)];
+        if (!source.isUniform) {
+            // Its values change, but not where it begins.
+            const auto found = group.memory.find(start);
+            const bool isThere =
+                found != group.memory.end() && found->second.size() == block->second.size();
+            return isThere ? "" : " is elsewhere than " + std::to_string(start);
+        }
         const uint32_t now = memoryAt(group, start + place.offsetStart);
         return block->second.at(source.memStart / 4).bits == now
                    ? ""
