@@ -10,6 +10,8 @@ TEST(DeadCode, Channels) {
                      {"NOP; MUL s, a, a; ADD t, a, b; MOV o, t.x", "ADD t.x, a.x, b.x; MOV o, t.x"},
                      {"MOV s, a; DP3 t.xy, s, b; MOV o, t.y",
                       "MOV s.xyz, a.xyz; DP3 t.y, s.xyz, b.xyz; MOV o, t.y"},
+                     {"MOV t, a; NORM_DP3 s.xy, t; MOV o, s.x",
+                      "MOV t.xyz, a.xyz; NORM_DP3 s.xy, t.xyz; MOV o, s.x"},
                      {"MOV o, a; MOV o.xy, b", "MOV o.zw, a.zw; MOV o.xy, b.xy"},
                      {"LOAD m, $, 0u; MOV on, m.y"},
                      {"MOV t, a; CMOV.lt t, a, b, b; MOV o, t"},

@@ -41,6 +41,11 @@ constexpr uint32_t kLocalMemory = 0x427;
 constexpr uint32_t kFeedbackCount = 0x7040;
 constexpr uint32_t kFeedback = 0x7200;
 
+// Of these a chip has one form.
+constexpr uint32_t kOldVaryingStates[] = {kOldOutputMap, kOldVaryingCounts[0], kOldVaryingTypes[0]};
+constexpr uint32_t kNewVaryingStates[] = {0x21C, 0x228, kOutputMap[0], kVaryingCounts,
+                                          kVaryingTypes};
+
 constexpr uint32_t kOneConstantWindow = 4;  // unifiedConstMode
 
 std::string hex(uint32_t value) {
@@ -100,6 +105,11 @@ Hardware::Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
                    std::span<const uint32_t> delta, const ztHINTS& hints, bool isLegacyCode)
     : states(playCommands(commands)), caps_(caps), hints_(hints), isLegacyCode_(isLegacyCode) {
     if (playDelta(delta) != states) throw McError{"the delta list differs from the commands"};
+    for (const uint32_t state : has(TZC_HW_VARYING_STATES_V2)
+                                    ? std::span<const uint32_t>(kOldVaryingStates)
+                                    : std::span<const uint32_t>(kNewVaryingStates)) {
+        if (states.contains(state)) throw McError{"the chip has no state " + hex(state)};
+    }
     for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
         for (void* node :
              {hints.instMemNode[slot], hints.tempSpillNode[slot], hints.immSpillNode[slot]}) {
