@@ -144,7 +144,7 @@ bool isInputOrOutput(const NUR_Symbol* symbol) {
            symbol->storageClass <= NUR_STORAGE_INOUT;
 }
 
-uint32_t channelsRead(const NUR_Shader* shader, const NUR_Symbol* variable) {
+uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable) {
     uint32_t channels = 0;
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (const NUR_Operand* source : AllSources(inst)) {

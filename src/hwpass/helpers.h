@@ -48,7 +48,7 @@ TZC_ERR registerOfVariable(NUR_Shader* shader, NUR_Symbol* variable, NUR_Symbol*
 NUR_Symbol* variableIn(const NUR_Operand* operand);
 bool isInputOrOutput(const NUR_Symbol* symbol);
 // The channels of the variable that any instruction reads.
-uint32_t channelsRead(const NUR_Shader* shader, const NUR_Symbol* variable);
+uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variable);
 bool isWritten(const NUR_Shader* shader, const NUR_Symbol* variable);
 
 // Told from the code, without a control-flow graph.

@@ -66,12 +66,13 @@ inline void clearModifiers(NUR_Operand* operand) {
 inline uint32_t enabledCount(const NUR_Operand* dest) {
     return channelCount(dest->swizzle);
 }
-inline uint32_t channelsRead(const NUR_Operand* source) {
+// Whichever of them the instruction needs.
+inline uint32_t channelsSelected(const NUR_Operand* source) {
     return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle);
 }
 // Whether a source has the same value in all channels.
 inline bool isReplicated(const NUR_Operand* source) {
-    return isImmediate(source) || std::has_single_bit(channelsRead(source));
+    return isImmediate(source) || std::has_single_bit(channelsSelected(source));
 }
 
 // ---- registers

@@ -71,7 +71,7 @@ bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
 bool branchesOnAnyChannel(const TZC_HW_CONFIG* hw, const NUR_Inst* inst) {
     if (inst->condition != NUR_COND_NE && inst->condition != NUR_COND_ANYMSB) return false;
     const auto isVector = [](const NUR_Operand* operand) {
-        return namesRegister(operand) && operand->swizzle % NUR_SWIZZLE_YYYY != 0;
+        return hasHwRegister(operand) && operand->swizzle % NUR_SWIZZLE_YYYY != 0;
     };
     const auto sources = sourcesOf(inst);
     return std::any_of(sources.begin(), sources.end(), isVector) &&

@@ -77,7 +77,7 @@ static bool skipsHelperPixels(uint32_t opcode) {
 
 static bool saturates(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_SAT) return true;
-    if (namesRegister(inst->dest) && inst->dest->modifier == NUR_DSTMOD_SAT) return true;
+    if (hasHwRegister(inst->dest) && inst->dest->modifier == NUR_DSTMOD_SAT) return true;
     return isImageStore(inst->opcode) && inst->srcCount > 2 &&
            !(valueType(ctx->shader, inst->src[2]).flags & NUR_BUILTIN_FLOAT);
 }
@@ -192,7 +192,7 @@ uint32_t _tzcGEN_GenDest(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                          TZC_MC_DECODED_INST* decoded) {
     TZC_MC_DEST& dest = decoded->dest;
     const NUR_Operand* operand = inst->dest;
-    if (namesRegister(operand)) {
+    if (hasHwRegister(operand)) {
         decoded->hasDest = 1;
         const bool hasRegister = !hasOnlyChannels(*decoded);
         if (hasRegister) {

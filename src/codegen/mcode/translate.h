@@ -59,13 +59,13 @@ uint32_t registerOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
 bool isHighPrecision(const NUR_Shader* shader, const NUR_Operand* operand);
 
 // Whether the instruction reads or writes a hardware register through the operand.
-inline bool namesRegister(const NUR_Operand* operand) {
+inline bool hasHwRegister(const NUR_Operand* operand) {
     return operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG);
 }
 
 // The channel at which the operand's value begins in its register.
 inline uint32_t firstChannel(const NUR_Operand* operand) {
-    return namesRegister(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwChannel
+    return hasHwRegister(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG ? operand->hwChannel
                                                                               : 0;
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* source) {
     NUR_Inst* def = nullptr;
-    return isRegister(source) && tzcDU_GetUniqueDefOfUsage(ctx->du, inst, source, 0, &def) &&
+    return namesRegister(source) && tzcDU_GetUniqueDefOfUsage(ctx->du, inst, source, 0, &def) &&
            def->opcode == NUR_OP_LDARR && (isUniform(def->src[0]) || isImage(def->src[0]));
 }
 
@@ -44,7 +44,7 @@ bool canReadArray(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, const TZC_DU_
         ignoresChannels(reader)) {
         return false;
     }
-    return isRegister(array) || !readsOtherUniform(ctx, usage);
+    return namesRegister(array) || !readsOtherUniform(ctx, usage);
 }
 
 bool isChangedBefore(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load, uint32_t point) {
@@ -67,7 +67,7 @@ uint32_t findFoldEnd(const TZC_RA_CONTEXT* ctx, const NUR_Inst* load) {
     if (!element || !isPlain || element->regCount != 1 || isConstantIndex(load->src[1]) ||
         element->flags & (TZC_LR_WHOLE_VARIABLE | TZC_LR_SAMPLE_MASK) ||
         (isUniform(array) && ctx->has(TZC_HW_B0_REGISTER)) ||
-        (isRegister(array) && !tzcRA_GetLRByUse(ctx, load, array))) {
+        (namesRegister(array) && !tzcRA_GetLRByUse(ctx, load, array))) {
         return 0;
     }
     uint32_t end = 0;
@@ -246,7 +246,7 @@ TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         const Value value = indexValue(ctx, inst);
         becomeMove(ctx, inst);
         return tzcRA_AccessSpilledArray(ctx, inst, array, value);
-    } else if (lr || !isRegister(array)) {
+    } else if (lr || !namesRegister(array)) {
         TZC_TRY(indexArray(ctx, inst));
         if (inst->opcode == NUR_OP_LDARR && tzcRA_FoldArrayRead(ctx, inst, false)) {
             return NUR_Function_DeleteInstruction(functionOf(inst), inst);

@@ -167,7 +167,7 @@ Value selectMap(const TZC_RA_CONTEXT* ctx, Emitter& code, const Vertices& vertic
     const uint32_t lastMap = lastMapOf(vertices.count);
     if (!lastMap) return chipValue(ctx, vertices.firstMap, ctx->shader->stageInfoChannel);
     Value vertex = Value(index).x();
-    const bool isInX = isRegister(index) && !index->hwChannel && vertex.operand().swizzle == 0;
+    const bool isInX = namesRegister(index) && !index->hwChannel && vertex.operand().swizzle == 0;
     if (!isInX && !ctx->has(TZC_HW_SELECT_MAP_ANY_CHANNEL)) {
         const Value copy = wholeScratch(ctx, index->typeId).y();
         code.into(copy).mov(vertex);

@@ -26,7 +26,7 @@ bool isLoad(uint32_t opcode) {
 }
 
 bool writesRegister(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst) {
-    if (!isRegister(inst->dest) || !opcodeInfo(inst->opcode).definesValue) return false;
+    if (!namesRegister(inst->dest) || !opcodeInfo(inst->opcode).definesValue) return false;
     if (!storedDataOf(inst)) return true;
     return inst->opcode != NUR_OP_ATTR_ST && ctx->has(TZC_HW_INST_STATES_V2) &&
            NUR_Inst_StoreDataIsNonTemp(inst);

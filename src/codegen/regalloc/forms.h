@@ -15,10 +15,6 @@ inline constexpr uint32_t kSpilledRegSize = 16;
 
 // ---- operands
 
-inline bool isRegister(const NUR_Operand* operand) {
-    return operand && operand->kind == NUR_OPND_SYMBOL &&
-           (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
-}
 // Samplers and images: no register can stand in for them.
 inline bool isOpaque(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SAMPLER_INDEXING ||
@@ -57,7 +53,7 @@ template <class Visit>
 void forEachRegisterSource(NUR_Inst* inst, Visit visit) {
     const NUR_Operand* attribute = inst->opcode == NUR_OP_ATTR_LD ? inst->src[0] : nullptr;
     forEachSource(inst, [&](NUR_Operand* source) {
-        if (isRegister(source) && source != attribute) visit(source);
+        if (namesRegister(source) && source != attribute) visit(source);
     });
 }
 

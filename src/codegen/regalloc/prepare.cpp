@@ -48,7 +48,7 @@ class Preparer {
   private:
     // Null when there is none.
     const TZC_DU_WEB* webOfResult(const NUR_Inst* inst) const {
-        if (!isRegister(inst->dest) || !inst->dest->swizzle) return nullptr;
+        if (!namesRegister(inst->dest) || !inst->dest->swizzle) return nullptr;
         const uint32_t def = findDef(du_, inst, firstRegOf(inst->dest->symbol),
                                      std::countr_zero(uint32_t{inst->dest->swizzle}));
         return def == NUR_NONE ? nullptr : webAt(du_, defAt(du_, def)->web);
@@ -87,7 +87,7 @@ class Preparer {
 
     // The web of a half that is a register of no variable's row and nobody's input or output.
     uint32_t plainWebOf(NUR_Inst* inst, NUR_Operand* half) const {
-        const uint32_t usage = isRegister(half) ? findUsage(du_, inst, half, 0) : NUR_NONE;
+        const uint32_t usage = namesRegister(half) ? findUsage(du_, inst, half, 0) : NUR_NONE;
         const uint32_t web = usage == NUR_NONE ? NUR_NONE : usageAt(du_, usage)->web;
         if (web == NUR_NONE) return NUR_NONE;
         NUR_OperandInfo info;
@@ -101,7 +101,7 @@ class Preparer {
     bool hasOwnPair(NUR_Inst* inst) {
         const uint32_t first = pairedSourceOf(inst);
         if (first == NUR_NONE) return true;
-        if (!isRegister(inst->src[first]) && !isRegister(inst->src[first + 1])) return true;
+        if (!namesRegister(inst->src[first]) && !namesRegister(inst->src[first + 1])) return true;
         const uint32_t low = plainWebOf(inst, inst->src[first]);
         const uint32_t high = plainWebOf(inst, inst->src[first + 1]);
         if (low == NUR_NONE || high == NUR_NONE || low == high) return false;
@@ -148,7 +148,7 @@ class Preparer {
     TZC_ERR addOffsetsToIndexes() {
         bool isChanged = false;
         for (NUR_Inst* load : AllInsts(ctx_->shader)) {
-            if (load->opcode != NUR_OP_LDARR || isRegister(load->src[0]) ||
+            if (load->opcode != NUR_OP_LDARR || namesRegister(load->src[0]) ||
                 isConstantIndex(load->src[1]))
                 continue;
             const int32_t offset = constantOffsetOf(load->src[0]);
@@ -171,7 +171,7 @@ class Preparer {
         for (uint32_t i = 0; i < kClose && isInSameBlock(load, inst); ++i, inst = inst->next) {
             if (inst == reader) return true;
             if (inst->opcode == NUR_OP_MOVA || inst->opcode == NUR_OP_CALL || isArrayAccess(inst) ||
-                (isRegister(inst->dest) && isRegister(load->src[1]) &&
+                (namesRegister(inst->dest) && namesRegister(load->src[1]) &&
                  inst->dest->symbol == load->src[1]->symbol)) {
                 return false;
             }

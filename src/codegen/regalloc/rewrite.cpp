@@ -10,7 +10,7 @@ using namespace tzc::ra;
 
 void tzcRA_ResetOperandHwRegs(TZC_RA_CONTEXT* ctx) {
     const auto reset = [](NUR_Operand* operand) {
-        if (!isRegister(operand)) return;
+        if (!namesRegister(operand)) return;
         operand->hwRegister = NUR_HWREG_NONE;
         operand->flags &= ~NUR_OPNDFLAG_HAS_HW_REG;
     };
@@ -109,7 +109,7 @@ TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand
             operand->swizzle = NUR_SWIZZLE_XXXX;
         }
     }
-    if (!isRegister(operand) || operand->flags & NUR_OPNDFLAG_HAS_HW_REG) return TZC_OK;
+    if (!namesRegister(operand) || operand->flags & NUR_OPNDFLAG_HAS_HW_REG) return TZC_OK;
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, operand);
     if (isSpilled(lr)) return tzcRA_FillSource(ctx, inst, operand);
     // What nobody has written may be read anywhere.

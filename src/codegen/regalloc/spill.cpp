@@ -41,7 +41,7 @@ uint32_t offsetOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR_Ope
                     channels);
 }
 
-uint32_t channelsRead(const NUR_Inst* inst, const NUR_Operand* source) {
+uint32_t channelsToLoad(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
     return ignoresChannels(inst) || !channels ? uint32_t{NUR_ENABLE_XYZW} : channels;
 }
@@ -88,7 +88,7 @@ uint32_t countNextReads(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, NUR_Ins
         if (source->flags & NUR_OPNDFLAG_HAS_HW_REG || tzcRA_GetLRByUse(ctx, next, source) != lr)
             return;
         ++count;
-        needsMore |= (channelsRead(next, source) & ~inst->dest->swizzle) != 0 ||
+        needsMore |= (channelsToLoad(next, source) & ~inst->dest->swizzle) != 0 ||
                      (isArrayAccess(next) && source == arrayOf(next));
     });
     return needsMore ? 0 : count;
@@ -147,7 +147,7 @@ void tzcRA_SetOperandBaseReg(const TZC_RA_CONTEXT* ctx, NUR_Operand* operand) {
 
 TZC_ERR tzcRA_FillSource(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
     if (ctx->forwardedTo != inst || ctx->forwarded != tzcRA_GetLRByUse(ctx, inst, operand)) {
-        return fill(ctx, inst, operand, channelsRead(inst, operand));
+        return fill(ctx, inst, operand, channelsToLoad(inst, operand));
     }
     tzcRA_SetOperandColor(ctx, operand, {ctx->firstFillReg});
     return TZC_OK;
@@ -186,7 +186,7 @@ TZC_ERR tzcRA_AccessSpilledArray(TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Operan
                                  const Value& index) {
     const bool isWrite = array == move->dest;
     if (isWrite) TZC_TRY(tzcRA_RewriteSrcOperand(ctx, move, move->src[0]));
-    const uint32_t channels = isWrite ? array->swizzle : channelsRead(move, array);
+    const uint32_t channels = isWrite ? array->swizzle : channelsToLoad(move, array);
     const Value offset = spareChannel(ctx);
 
     Emitter code = Emitter::before(move);

@@ -32,7 +32,7 @@ TZC_RA_LR* tzcRA_GetLRByDef(const TZC_RA_CONTEXT* ctx, const TZC_DU_DEF* def) {
 
 TZC_RA_LR* tzcRA_GetLRByUse(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
                             const NUR_Operand* operand) {
-    if (!isRegister(operand)) return nullptr;
+    if (!namesRegister(operand)) return nullptr;
     TZC_RA_LR* lr = masterOrNull(ctx, webOf(ctx, inst, operand));
     return lr && lr->flags & TZC_LR_DEFINED ? lr : nullptr;
 }
@@ -269,7 +269,7 @@ class TableMaker {
         lr->flags |= TZC_LR_READ;
         if (isArrayAccess(inst) && source == indexOf(inst)) {
             lr->flags |= isUniform(arrayOf(inst)) ? TZC_LR_INDEXES_UNIFORMS : TZC_LR_INDEXES_OTHERS;
-            if (isRegister(arrayOf(inst))) lr->flags |= TZC_LR_INDEXES_REGISTERS;
+            if (namesRegister(arrayOf(inst))) lr->flags |= TZC_LR_INDEXES_REGISTERS;
         } else {
             lr->flags |= TZC_LR_NO_ADDRESS;
         }
@@ -301,14 +301,14 @@ class TableMaker {
             lr->flags |= TZC_LR_FLOAT_INDEX;
         }
         const bool isCopy =
-            (opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA) && isRegister(inst->src[0]);
+            (opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA) && namesRegister(inst->src[0]);
         lr->copyOf = isCopy ? function.operandRanges[inst->src[0]->id] : NUR_NONE;
     }
 
     // tzcRA_PrepareCode has seen to it that each half has this one role.
     void readPair(const TZC_RA_FUNCTION& function, const NUR_Inst* inst) const {
         const uint32_t first = pairedSourceOf(inst);
-        if (first == NUR_NONE || !isRegister(inst->src[first])) return;
+        if (first == NUR_NONE || !namesRegister(inst->src[first])) return;
         TZC_RA_LR* low = masterOf(function.operandRanges[inst->src[first]->id]);
         TZC_RA_LR* high = masterOf(function.operandRanges[inst->src[first + 1]->id]);
         if (low == high) return;

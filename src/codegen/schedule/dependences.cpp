@@ -112,7 +112,8 @@ uint32_t _tzcIS_GetRegConflictChannels(const Footprint& a, const Footprint& b) {
     return overlap ? a.channels & b.channels : 0;
 }
 
-bool namesRegister(const NUR_Operand* operand) {
+// By either kind of operand.
+bool touchesRegister(const NUR_Operand* operand) {
     return operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG) &&
            (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
 }
@@ -155,7 +156,7 @@ Footprint hardwareFootprint(const NUR_Shader* shader, const NUR_Operand* operand
 // visit(footprint)
 template <class Visit>
 void forEachFootprint(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
-    if (!namesRegister(operand)) return;
+    if (!touchesRegister(operand)) return;
     if (!shader->isRegsAllocated) return visit(virtualFootprint(inst, operand));
     if (!(operand->flags & NUR_OPNDFLAG_HAS_HW_REG)) return;
     const auto visitAt = [&](uint32_t reg, uint32_t shift) {
@@ -180,7 +181,7 @@ Footprint indexFootprint(const NUR_Shader* shader, const NUR_Operand* operand) {
 
 bool isReturnValue(const NUR_Operand* source) {
     const NUR_Symbol* variable =
-        namesRegister(source) ? NUR_Operand_GetUnderlyingSymbol(source) : nullptr;
+        touchesRegister(source) ? NUR_Operand_GetUnderlyingSymbol(source) : nullptr;
     return variable && variable->kind == NUR_SYM_VARIABLE &&
            (variable->storageClass == NUR_STORAGE_OUTPARM ||
             variable->storageClass == NUR_STORAGE_IOPARM);

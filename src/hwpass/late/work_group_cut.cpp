@@ -7,6 +7,7 @@
 // one would wait or end, the next begins. All come to the same barrier, so the last one decides
 // where the thread goes on.
 #include "hwpass/passes.h"
+#include "nur/code/questions.h"
 #include "nur/dump/trace.h"
 #include "nur/emitter.h"
 #include "nur/symbol/builtin_names.h"
@@ -46,11 +47,6 @@ struct TZC_CUTWGSIZE_CONTEXT {
     Vector<bool> isOwn{mm};
     Vector<NUR_Symbol*> variables{mm};  // their duplicates, by first register
 };
-
-bool namesRegister(const NUR_Operand* operand) {
-    return operand && operand->kind == NUR_OPND_SYMBOL &&
-           (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
-}
 
 // The destination and all sources: visit(NUR_Operand*).
 template <class Visit>

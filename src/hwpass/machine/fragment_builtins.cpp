@@ -50,7 +50,7 @@ TZC_ERR replaceOutput(NUR_Shader* shader, const NUR_Symbol* output, uint32_t typ
 // The chip counts from the other edge.
 TZC_ERR flipPointCoord(NUR_Shader* shader, bool* outChanged) {
     NUR_Symbol* input = findLive(shader, shader->attributes, NUR_NAME_GL_POINT_COORD);
-    if (!input || !(channelsRead(shader, input) & NUR_ENABLE_Y)) return TZC_OK;
+    if (!input || !(channelsReadAnywhere(shader, input) & NUR_ENABLE_Y)) return TZC_OK;
     NUR_Symbol* reg;
     TZC_TRY(registerOfVariable(shader, input, &reg));
     const Value y = Value(reg, NUR_TYPE_FLOAT).withSwizzle(NUR_SWIZZLE_YYYY);
@@ -148,7 +148,7 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     NUR_Symbol* position = findLive(shader, shader->attributes, NUR_NAME_GL_POSITION);
     NUR_Symbol* depth = findLive(shader, shader->outputs, NUR_NAME_GL_FRAG_DEPTH);
-    if (!position || !depth || !(channelsRead(shader, position) & NUR_ENABLE_Z) ||
+    if (!position || !depth || !(channelsReadAnywhere(shader, position) & NUR_ENABLE_Z) ||
         !isWritten(shader, depth)) {
         return TZC_OK;
     }

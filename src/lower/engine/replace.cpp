@@ -209,7 +209,7 @@ bool areChannelsAlike(const NUR_Inst* inst) {
 
 bool readsOwnResult(const NUR_Inst* inst) {
     return std::ranges::any_of(sourcesOf(inst), [inst](const NUR_Operand* source) {
-        return shareRegister(inst->dest, source) && channelsRead(source) & inst->dest->swizzle;
+        return shareRegister(inst->dest, source) && channelsSelected(source) & inst->dest->swizzle;
     });
 }
 

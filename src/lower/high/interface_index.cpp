@@ -54,7 +54,8 @@ class Choice {
           shader_(code.function()->shader),
           operand_(*operand),
           added_(attributeOffsetOf(inst, operand)),
-          channels_(operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsRead(operand)) {}
+          channels_(operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW
+                                    : channelsSelected(operand)) {}
 
     // Calls access(operand in one leaf, registers to add to it) for each leaf.
     template <class Access>
@@ -125,7 +126,7 @@ class Choice {
 TZC_ERR goThroughRegister(NUR_Inst* inst, NUR_Operand* operand) {
     Emitter code = operand->isDest ? Emitter::after(inst) : Emitter::before(inst);
     const uint32_t enable =
-        operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsRead(operand);
+        operand->isDest ? operand->swizzle & NUR_ENABLE_XYZW : channelsSelected(operand);
     const uint32_t typeId =
         NUR_TypeId_ComposeNonOpaqueType(componentOf(operand), std::bit_width(enable), 1);
     const uint32_t swizzle = NUR_Enable_2_Swizzle_WShift(enable);

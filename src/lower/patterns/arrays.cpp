@@ -24,7 +24,7 @@ void typeAsIndex(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     NUR_Operand* index = inst->src[0];
     index->swizzle = NUR_Swizzle_Broadcast(index->swizzle, NUR_CHANNEL_X);
     inst->dest->typeId = typeId;
-    inst->dest->swizzle = isImmediate(index) ? NUR_ENABLE_X + 0u : channelsRead(index);
+    inst->dest->swizzle = isImmediate(index) ? NUR_ENABLE_X + 0u : channelsSelected(index);
 }
 
 void makeAddressRegister(PatternContext*, NUR_Inst* inst, NUR_Operand*) {

@@ -18,7 +18,7 @@ uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount) {
 
 uint32_t countComponents(const NUR_Operand* operand) {
     if (isPacked(operand)) return typeInfo(operand).componentCount;
-    const uint32_t channels = operand->isDest ? operand->swizzle : channelsRead(operand);
+    const uint32_t channels = operand->isDest ? operand->swizzle : channelsSelected(operand);
     return channelCount(channels);
 }
 

@@ -147,6 +147,11 @@ inline bool isFloat(const NUR_Operand* operand) {
 inline bool isLiteral(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST;
 }
+// Whether the operand is a virtual register, or a variable, which lies in some. Also for null.
+inline bool namesRegister(const NUR_Operand* operand) {
+    return operand && operand->kind == NUR_OPND_SYMBOL &&
+           (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
+}
 inline bool isUniform(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && operand->symbol->kind == NUR_SYM_UNIFORM;
 }

@@ -75,7 +75,8 @@ bool _tzcConv_OffsetFits5Bit(PatternContext* context, NUR_Inst* add) {
 // And is that of a plain image, whose coordinate no later lowering takes apart.
 bool _tzcConv_AddressCoversSwizzle(PatternContext* context, NUR_Inst* load) {
     const uint32_t flags = typeInfo(imageTypeOf(context->shader, load->src[0])).flags;
-    return !isDefined(load->src[2]) && !(channelsRead(load->src[1]) & ~load->prev->dest->swizzle) &&
+    return !isDefined(load->src[2]) &&
+           !(channelsSelected(load->src[1]) & ~load->prev->dest->swizzle) &&
            (flags & NUR_BUILTIN_ANY_IMAGE) == NUR_BUILTIN_IMAGE_2D;
 }
 void _tzcConv_PackOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
