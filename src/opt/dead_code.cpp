@@ -161,7 +161,9 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
     if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
+    // A function of the library that is yet to be linked may do anything.
     const bool isPure = isRegister(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
+                        opcode != NUR_OP_INTRINSIC &&
                         (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
                         opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && !inst->isKept;
     if (!isPure || context.chains.hidden.has(regsWritten(inst)))

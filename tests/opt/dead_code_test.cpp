@@ -30,6 +30,10 @@ TEST(DeadCode, Channels) {
          .prepare =
              [](NUR_Shader* shader) { findSymbol(shader, "p")->flags |= NUR_SYMFLAG_UNUSED; }},
         {{"MOV o, a; MOV p, b", "MOV o, a"}});
+    // The library is linked later.
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {{"INTRINSIC t, image_store, [image, ivec2(1, 2), a]; MOV o, b",
+                     Rewrite::kUnchanged, "image_2d uniform layout(set=0 binding=7) image;"}});
 }
 
 TEST(DeadCode, Jumps) {
