@@ -91,6 +91,7 @@ void Translator::orderBlocks(Id block, std::vector<Id>& order) {
 }
 
 void Translator::translate(const Instruction& in) {
+    if (in.line) code_.enterLine(in.line);
     const auto give = [&](const Value& result) {
         if (result.count()) frame_->values[in.result] = result.as(formatOf(in));
     };

@@ -14,6 +14,7 @@ legacy::ShaderPtr translateModule(const Spirv& spirv, bool isObject) {
     if (!module.isOpenCl) spirv::damaged("it is not OpenCL's");
     legacy::ShaderPtr program =
         legacy::construct(ztSHADER_TYPE_CL, ztCLIENT_CL, ztLANGUAGE_CL, ztCOMPILER_VERSION(1, 2));
+    if (!isObject) legacy::addDebugInfo(program.get());
     opencl::Translator(module, program.get(), isObject).run();
     return program;
 }

@@ -119,6 +119,7 @@ Spirv compileOpenCl(std::string_view text, std::string_view options) {
     addOptions(options, clang);
     clang.insert(clang.end(), {"-Xclang", "-disable-O0-optnone", "-Xclang", "-fpreserve-vec3-type",
                                "-fno-discard-value-names", "-xcl", "-", "-o", "-"});
+    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) clang.push_back("-gline-tables-only");
     const std::string bytes =
         runTool({"llvm-spirv-14", "--spirv-mem2reg",
                  "--preserve-ocl-kernel-arg-type-metadata-through-string", "-", "-o", "-"},

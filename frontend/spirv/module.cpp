@@ -207,6 +207,8 @@ bool Module::readAnnotation(const Instruction& in) {
         case spv::OpExtInstImport:
             names_[in.result] = textOf(in.operands);
             break;
+        case spv::OpExtInst:  // these only speak of the source
+            return name(in[0]).starts_with("OpenCL.DebugInfo");
         case spv::OpName:
             names_[in[0]] = textOf(in.from(1));
             break;

@@ -66,17 +66,22 @@ ShaderPtr construct(uint32_t type, ztCLIENT_API client, ztLANGUAGE language, uin
     return shader;
 }
 
+TZC_DI_CONTEXT* addDebugInfo(ztSHADER* shader) {
+    TZC_DI_CONTEXT* info = nullptr;
+    if (tzcDIConstructContext(nullptr, nullptr, &info) == ztSTATUS_OK) {
+        info->enableWord = 1;
+        check(ztSHADER_SetDebugInfo(shader, info));
+    }
+    return info;
+}
+
 ShaderPtr translate(const GlslModule& source, const PipelineState& state) {
     const spirv::Module module(source.spirv);
     const spirv::StageLayout layout = spirv::describeStage(module);
     ShaderPtr shader = construct(kShaderTypes[static_cast<size_t>(layout.stage)], ztCLIENT_ES32,
                                  ztLANGUAGE_ES, ztCOMPILER_VERSION(3, 2));
     setLayout(shader.get(), layout, state);
-    TZC_DI_CONTEXT* info = nullptr;
-    if (tzcDIConstructContext(nullptr, nullptr, &info) == ztSTATUS_OK) {
-        info->enableWord = 1;
-        check(ztSHADER_SetDebugInfo(shader.get(), info));
-    }
+    addDebugInfo(shader.get());
     Emitter(module, shader.get(), source).emitStage(layout.stage);
     return shader;
 }

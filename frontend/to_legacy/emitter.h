@@ -269,6 +269,8 @@ ztDESCRIPTION blockDescription(int16_t previous);
 
 // A new shader of that ztSHADER_TYPE_*.
 ShaderPtr construct(uint32_t type, ztCLIENT_API client, ztLANGUAGE language, uint32_t version);
+// When debugging is on. Gives null otherwise.
+TZC_DI_CONTEXT* addDebugInfo(ztSHADER* shader);
 
 // What stands for the line that asks for GL_KEX_asm: declarations of those that the text names.
 std::string assemblyDeclarations(std::string_view text);

@@ -11,6 +11,7 @@
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
 #include "frontend/random_glsl.h"
+#include "opencl.h"
 #include "project.h"
 
 namespace {
@@ -99,6 +100,29 @@ TEST(Debugger, KnowsTheLinesAndVariablesOfALegacyShader) {
     }
     EXPECT_THAT(lines, testing::IsSupersetOf({5, 9, 12, 13, 14, 15, 16}));
     EXPECT_THAT(found, testing::ElementsAre("a", "b", "sums"));
+}
+
+TEST(Debugger, KnowsTheLinesOfAKernel) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    program.add(LegacyShaderPtr(
+        frontend::translateOpenCl(frontend::compileOpenCl(R"(kernel void sums(global float* data) {
+            float sum = 0;
+            for (int i = 0; i < 4; ++i)
+                sum += data[i];
+            data[0] = sum;
+        })"))
+            .release()));
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[0]);
+    ASSERT_TRUE(info);
+    std::set<uint32_t> lines;
+    uint32_t line;
+    for (uint32_t pc = 0; pc < info->lineCount; ++pc)
+        if (tzcDIGetSrcLineByPC(info, pc, &line)) lines.insert(line);
+    EXPECT_THAT(lines, testing::IsSupersetOf({4, 5}));
 }
 
 TEST(Debugger, SeesMostValuesOfTheExamples) {

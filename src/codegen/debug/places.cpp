@@ -42,7 +42,7 @@ class Homes {
         return state[lastOf(home)] == originOf(values_.lastOf(all_[home].number), line);
     }
     uint32_t at(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t index) const {
-        return place.isRegister ? regs_.get(reg) : slots_.get(slotOf(place, index));
+        return place.isRegister ? regs_.get(reg) : homeIn(slotOf(place, index), reg);
     }
 
     // Calls visit(home, isCertain). A variable in memory passes through registers that serve one
@@ -54,8 +54,10 @@ class Homes {
         if (inst->opcode == NUR_OP_STORE_S && isBase(inst->src[0])) {
             const NUR_Operand* offset = inst->src[1];
             if (offset->kind != NUR_OPND_IMMEDIATE) return visitArrayInMemory(inst->src[2], visit);
-            const uint32_t* home = slots_.find(offset->immediate / kSlotSize);
-            if (home && !storesWhatWasThere(inst)) visit(*home, true);
+            if (storesWhatWasThere(inst)) return;
+            const auto slot = static_cast<uint32_t>(offset->immediate / kSlotSize);
+            for (uint32_t i = slots_.get(slot, NUR_NONE); i != NUR_NONE; i = all_[i].nextInSlot)
+                visit(i, true);
         } else if (storedDataOf(inst)) {
             return;
         } else if (isBase(dest)) {
@@ -93,9 +95,12 @@ class Homes {
             for (uint32_t other = all_[home].sibling; other != home; other = all_[other].sibling)
                 for (const uint32_t channel : Channels(inst->dest->swizzle))
                     state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;
+            const bool isOthers = storesAnother(inst, home);
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 mark(state[NUR_CHANNEL_COUNT * home + channel],
-                     originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
+                     isOthers
+                         ? kUnknown
+                         : originOf(NUR_CHANNEL_COUNT * number + channel, inst->sourceLocation),
                      isCertain);
             state[lastOf(home)] = originOf(values_.lastOf(number), inst->sourceLocation);
         });
@@ -131,7 +136,8 @@ class Homes {
 
     struct Home {
         uint32_t reg, number;
-        uint32_t sibling;  // the next one of the same register, in a ring
+        uint32_t sibling;     // the next one of the same register, in a ring
+        uint32_t nextInSlot;  // of the memory; NUR_NONE
     };
 
     static uint32_t slotOf(const TZC_DI_VARIABLE_LOCATION& place, uint32_t index) {
@@ -159,6 +165,14 @@ class Homes {
         return load && load->opcode == NUR_OP_LOAD_S && load->src[1]->kind == NUR_OPND_IMMEDIATE &&
                load->src[1]->immediate == store->src[1]->immediate;
     }
+    // Variables may share a slot when each has channels of its own.
+    bool storesAnother(const NUR_Inst* inst, uint32_t home) const {
+        const NUR_Operand* data = inst->opcode == NUR_OP_STORE_S ? inst->src[2] : nullptr;
+        if (!data || !namesSymbol(data->kind)) return false;
+        const auto [first, end] = regsOf(data->symbol);
+        const uint32_t reg = all_[home].reg;
+        return values_.regs.contains(first) && (reg < first || reg >= end);
+    }
     static std::pair<uint32_t, uint32_t> regsOf(const NUR_Symbol* symbol) {
         const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
         if (variable) symbol = variable;
@@ -166,15 +180,20 @@ class Homes {
     }
 
     TZC_ERR add(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t index) {
-        Map<uint32_t, uint32_t>& homes = place.isRegister ? regs_ : slots_;
-        const uint32_t key = place.isRegister ? reg : slotOf(place, index);
-        if (homes.contains(key)) return TZC_OK;
+        const uint32_t slot = slotOf(place, index);
+        if (place.isRegister ? regs_.contains(reg) : homeIn(slot, reg) != NUR_NONE) return TZC_OK;
         const uint32_t home = all_.size();
-        TZC_TRY(homes.set(key, home));
+        const uint32_t next = place.isRegister ? NUR_NONE : slots_.get(slot, NUR_NONE);
+        TZC_TRY(place.isRegister ? regs_.set(reg, home) : slots_.set(slot, home));
         const uint32_t* other = lastOfReg_.find(reg);
         const uint32_t sibling = other ? std::exchange(all_[*other].sibling, home) : home;
         TZC_TRY(lastOfReg_.set(reg, home));
-        return all_.push({reg, values_.regs.get(reg), sibling});
+        return all_.push({reg, values_.regs.get(reg), sibling, next});
+    }
+    uint32_t homeIn(uint32_t slot, uint32_t reg) const {
+        uint32_t home = slots_.get(slot, NUR_NONE);
+        while (home != NUR_NONE && all_[home].reg != reg) home = all_[home].nextInSlot;
+        return home;
     }
 
     template <class Visit>
@@ -183,8 +202,9 @@ class Homes {
         const auto [first, end] = regsOf(data->symbol);
         const uint32_t slot = arrayOffset_ / kSlotSize;
         for (uint32_t i = 0; i < end - first; ++i) {
-            const uint32_t* home = slots_.find(slot + i);
-            if (home && first <= all_[*home].reg && all_[*home].reg < end) visit(*home, false);
+            for (uint32_t home = slots_.get(slot + i, NUR_NONE); home != NUR_NONE;
+                 home = all_[home].nextInSlot)
+                if (first <= all_[home].reg && all_[home].reg < end) visit(home, false);
         }
     }
 
@@ -195,7 +215,7 @@ class Homes {
 
     const DebugValues& values_;
     const CodeHistory& history_;
-    Map<uint32_t, uint32_t> slots_;  // of the memory
+    Map<uint32_t, uint32_t> slots_;  // of the memory: the last home in each
     Map<uint32_t, uint32_t> regs_;   // of those that have kept their register
     Map<uint32_t, uint32_t> lastOfReg_;
     Vector<Home> all_;
