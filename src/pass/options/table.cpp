@@ -18,14 +18,14 @@ constexpr uint32_t kFcpSpareBits = 0x3;  // nobody reads them
 
 static constexpr OptionField kSCPP[] = {
     NUMBER(SCPP, trace, 0),
-    NUMBER(SCPP, bs, 0),
-    NUMBER(SCPP, as, 0),
+    NUMBER(SCPP, bs, kNoWindow),
+    NUMBER(SCPP, as, kNoWindow),
 };
 static constexpr OptionField kPAOPT[] = {
     NUMBER(PAOPT, trace, 0),
     NUMBER(PAOPT, threshold, 64),
-    NUMBER(PAOPT, bs, 0),
-    NUMBER(PAOPT, as, 0),
+    NUMBER(PAOPT, bs, kNoWindow),
+    NUMBER(PAOPT, as, kNoWindow),
 };
 static constexpr OptionField kLOOP[] = {
     NUMBER(LOOP, trace, 0),
