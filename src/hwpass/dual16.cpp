@@ -78,7 +78,6 @@ TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
     holds.storeIn(jump->src[0]);
     NUR_Inst_SetSrcNum(jump, 1);
     jump->condition = NUR_COND_NZ;
-    jump->threadMode = NUR_THREAD_BOTH_DEFAULT;
     return TZC_OK;
 }
 

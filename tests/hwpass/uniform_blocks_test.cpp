@@ -128,6 +128,17 @@ TEST(UniformBlocks, ReadsShareLoadsAndAddresses) {
     }
 }
 
+TEST(UniformBlocks, IndexesInOneRegisterAreNotOne) {
+    const Moved moved(withMain(kHead + "ivec2 global hp k;", R"(
+        AND_BITWISE k.x, n, 1
+        SUB k.y, 3, k.xx
+        LDARR r, u, k.x
+        LDARR t, u, k.y
+        MAD r, t, a, r)"),
+                      {kAllMove + ":opt:1"});
+    EXPECT_EQ(moved.difference(), "");
+}
+
 TEST(UniformBlocks, AnIndexMayBeSetInAnotherBlock) {
     const std::string text =
         withMain("ES30:vertex\nlevel 8\nint in n;\nvec4 out r;\nvec4[4] uniform u;", R"(
