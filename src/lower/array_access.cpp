@@ -49,7 +49,7 @@ bool mayReachOtherVertices(const NUR_Shader* shader) {
            shader->kind != NUR_SHADER_COMPUTE;
 }
 
-// All that those other stages have to lower, and seldom do.
+// In a stage without them only these accesses are to be lowered, and most shaders have none.
 bool hasIndexRegister(NUR_Inst* inst) {
     if (inst->dest && isIndexedByRegister(inst->dest)) return true;
     for (const NUR_Operand* source : AllSources(inst)) {
@@ -259,7 +259,7 @@ void AccessLowering::noteAttributeRead(const NUR_Inst* load) {
     }
 }
 
-// Points end by themselves.
+// A strip of lines or triangles goes on until a restart. Points need none.
 void AccessLowering::noteRestart() {
     if (shader_->kind != NUR_SHADER_GEOMETRY ||
         shader_->layout.geometry.outputPrimitive == NUR_GEOMETRY_POINTS) {

@@ -35,7 +35,7 @@ TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
     return NUR_Function_DeleteInstruction(functionOf(copy), copy);
 }
 
-// The chip would do these, but not for all of the value.
+// The chip has these instructions, but they would do a part of the value only.
 bool wouldLosePart(const NUR_Inst* inst) {
     if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) return true;
     if (inst->opcode == NUR_OP_SWIZZLE) {

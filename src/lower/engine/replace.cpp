@@ -16,7 +16,7 @@ namespace {
 
 using Row = TZC_PATTERN_REPLACE_INST;
 
-// Takes the channels of a destination that its own sources still need.
+// The temporary that is written in place of the matched destination while rows still read that.
 constexpr int8_t kOverlapReference = -31;
 
 // A pattern as it is applied this time.

@@ -34,7 +34,7 @@ class Splitter {
         }
     }
 
-    // Ends with the instruction gone.
+    // The new code replaces the instruction.
     TZC_ERR finish() {
         TZC_TRY(code_.finish());
         return NUR_Function_DeleteInstruction(functionOf(inst_), inst_);
