@@ -332,9 +332,10 @@ TZC_ERR sweep(Context& context, const NUR_Function* function) {
         if (inst->opcode == NUR_OP_LABEL || isJump(inst)) continue;
         const uint32_t written = isRegister(inst->dest) ? inst->dest->swizzle : kAllLive;
         const uint32_t liveMask = context.liveMasks[inst->id] & written;
+        if (liveMask && liveMask == written) continue;
         context.deletedChannels += channelCount(written & ~liveMask);
         noteLostValue(inst, written & ~liveMask);
-        if (liveMask && liveMask != written) narrow(context, inst, liveMask);
+        if (liveMask) narrow(context, inst, liveMask);
         TZC_TRY(tzcDCE_RemoveIfDead(context, inst));
     }
     return TZC_OK;

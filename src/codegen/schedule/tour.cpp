@@ -74,13 +74,17 @@ struct Tour {
 
 // ---- detours
 
-// Counts the ways from each node above the join down to it, edge by edge. Returns whether any has
-// several.
-bool countWays(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph,
-               bool* outIsLimitHit) {
+bool isFork(const Tour& tour, uint32_t node, uint32_t limit) {
+    return tour.above[node].ways > 1 && tour.dag->nodes[node].out.count <= limit;
+}
+
+// Counts the ways from each node above the join down to it, edge by edge. Returns the number of
+// forks.
+uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph,
+                   bool* outIsLimitHit) {
     const TZC_IS_DAG* dag = tour.dag;
     const uint32_t walk = ++tour.walk;
-    bool hasForks = false;
+    uint32_t forkCount = 0;
     tour.above[join] = {.walk = walk, .down = NUR_NONE};
     tour.work.clear();
     tour.work.pushReserved(join);
@@ -95,11 +99,11 @@ bool countWays(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph,
                 *outIsLimitHit |= above.isPruned;
                 tour.work.pushReserved(node);
             }
-            hasForks |= above.ways != 0;
             above.unseen = ++above.ways;
+            if (above.ways == 2) forkCount += isFork(tour, node, limit);
         });
     }
-    return hasForks;
+    return forkCount;
 }
 
 // The forks above the join, each behind all that lie below it. One with more successors than the
@@ -108,12 +112,16 @@ bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* 
     TZC_IS_DAG* dag = tour.dag;
     bool isLimitHit = false;
     tour.forks.clear();
-    if (!countWays(tour, join, limit, subgraph, &isLimitHit)) return isLimitHit;
+    // Nothing above the last fork matters.
+    uint32_t leftCount = countWays(tour, join, limit, subgraph, &isLimitHit);
     tour.work.pushReserved(join);
-    while (!tour.work.empty()) {
+    while (leftCount) {
         const uint32_t node = tour.work.pop();
         const bool isPruned = tour.above[node].isPruned;
-        if (!isPruned && tour.above[node].ways > 1) tour.forks.pushReserved(node);
+        if (isFork(tour, node, limit)) {
+            --leftCount;
+            if (!isPruned) tour.forks.pushReserved(node);
+        }
         forEachIn(dag, node, [&](uint32_t edge) {
             Above& source = tour.above[dag->edges[edge].from];
             source.down = edge;

@@ -106,13 +106,15 @@ NUR_Inst* Chains::accessBetween(NUR_Inst* from, NUR_Inst* to, const Regs& regs,
     const Search search = {du, from, to, regs, access, isEmitted(regs)};
     const bool areDefsEnough = !search.isEmitted && from->block->flowKind != TZC_FLOW_CALL;
     NUR_Inst* inst = from->next;
+    if (inst == to) return nullptr;
     for (uint32_t steps = 2;; steps *= 2) {
+        if (areDefsEnough) {
+            if (const auto found = search.throughDefs(steps * kDefsPerInst)) return *found;
+        }
         for (uint32_t i = 0; i < steps; ++i, inst = inst->next) {
             if (inst == to) return nullptr;
             if (search.isAccessedBy(inst)) return inst;
         }
-        if (!areDefsEnough) continue;
-        if (const auto found = search.throughDefs(steps * kDefsPerInst)) return *found;
     }
 }
 

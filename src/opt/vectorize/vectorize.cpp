@@ -77,12 +77,30 @@ bool areAlike(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return allSourcePairs(a, b, mayMerge) && mayMerge({a, b, a->dest, b->dest});
 }
 
+bool writeTheSame(const NUR_Inst* a, const NUR_Inst* b) {
+    return a->dest->symbol == b->dest->symbol && a->dest->swizzle == b->dest->swizzle;
+}
+
+// Whether A's result is wanted before B, and B wants one that comes behind A: neither can move to
+// the other. That holds for most pairs, and the chains tell.
+bool areHeldApart(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+    const auto isBetween = [a, b](const NUR_Inst* inst) {
+        return comesBefore(a, inst) && comesBefore(inst, b);
+    };
+    const auto waitsForOne = [&](const NUR_Operand* source) {
+        return std::ranges::any_of(vec.chains.defsOf(b, source), [&](uint32_t def) {
+            return isBetween(defAt(vec.chains.du, def)->inst);
+        });
+    };
+    return std::ranges::any_of(sourcesOf(b), waitsForOne) &&
+           !vec.chains.allUses(a, [&](Use use) { return !isBetween(use.inst); });
+}
+
 // When B overwrites what A has made for one reader, that gets a register of its own.
 TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     NUR_Operand* dest = a->dest;
     Use use;
-    if (a->opcode == NUR_OP_MOVA || dest->symbol != b->dest->symbol ||
-        dest->swizzle != b->dest->swizzle || namesOutput(dest) ||
+    if (a->opcode == NUR_OP_MOVA || !writeTheSame(a, b) || namesOutput(dest) ||
         NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
         !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, 1, &use.inst, &use.operand, nullptr) ||
         use.isOutput() || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
@@ -196,7 +214,7 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
 
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
-    if (!areAlike(vec, a, b) ||
+    if ((!writeTheSame(a, b) && areHeldApart(vec, a, b)) || !areAlike(vec, a, b) ||
         (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
         return TZC_OK;
     TZC_TRY(giveFreshRegister(vec, a, b));
