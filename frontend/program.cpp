@@ -25,7 +25,7 @@ std::string reasonFor(ztSTATUS status) {
     const std::map<ztSTATUS, const char*> reasons = {
         {ztSTATUS_FAILED, "code that it finds no instructions for"},
         {ztSTATUS_OUT_OF_MEMORY, "out of memory"},
-        {ztSTATUS_NOT_FOUND, "not enough registers"},
+        {ztSTATUS_NOT_FOUND, "more code, registers or textures than the chip holds"},
         {ztSTATUS_OUT_OF_RESOURCES, "more than the chip has room for"},
         {ztSTATUS_TOO_MANY_INSTRUCTIONS, "more instructions than the chip holds"},
         {ztSTATUS_TOO_MANY_INPUTS, "too many inputs"},
