@@ -27,6 +27,7 @@ using Step = std::function<void()>;
 struct Example {
     const char* name;
     std::vector<const char*> files;  // one without a name is generated
+    uint32_t length = 0;             // in statements, of that one
 };
 const Example kExamples[] = {
     {"lit", {"examples/lit.vert", "examples/lit.frag"}},
@@ -34,7 +35,8 @@ const Example kExamples[] = {
     {"skinning", {"bench/shaders/skinning.vert", "bench/shaders/hemisphere.frag"}},
     {"ray marching", {"bench/shaders/fullscreen.vert", "bench/shaders/ray_marching.frag"}},
     {"particles", {"bench/shaders/particles.comp"}},
-    {"1000 statements", {"bench/shaders/fullscreen.vert", ""}},
+    {"reflect", {"bench/shaders/fullscreen.vert", ""}},
+    {"1000 statements", {"bench/shaders/fullscreen.vert", ""}, 1000},
 };
 
 // Every result is needed, and reflect() comes from a library.
@@ -59,7 +61,7 @@ std::vector<Source> sourcesOf(const Example& example) {
         sources.push_back({file.ends_with(".vert")   ? Stage::Vertex
                            : file.ends_with(".comp") ? Stage::Compute
                                                      : Stage::Fragment,
-                           file.empty() ? longFragment(1000)
+                           file.empty() ? longFragment(example.length)
                                         : std::string(std::istreambuf_iterator<char>(stream), {})});
     }
     return sources;

@@ -41,6 +41,14 @@ bool makeOwnFile(const char* path) {
     return isOwnFile(path);
 }
 
+bool isUpToDate(const char* path, const char* source) {
+    struct stat own, other;
+    if (lstat(path, &own) || lstat(source, &other)) return false;
+    return own.st_mtim.tv_sec != other.st_mtim.tv_sec
+               ? own.st_mtim.tv_sec > other.st_mtim.tv_sec
+               : own.st_mtim.tv_nsec >= other.st_mtim.tv_nsec;
+}
+
 }  // namespace tzc
 
 ztSTATUS tzcGetTemporaryDir(char* dest) {

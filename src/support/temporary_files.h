@@ -10,5 +10,7 @@ namespace tzc {
 bool isOwnFile(const char* path);
 // Before a write; a missing file is made, empty and for the user alone.
 bool makeOwnFile(const char* path);
+// Whether both are there, and the second was not written after the first.
+bool isUpToDate(const char* path, const char* source);
 
 }  // namespace tzc

@@ -278,3 +278,9 @@ ztSTATUS ztSHADER_ReadNurLibFromFile(const char* name, NUR_Shader** library) {
     TZC_TRY(ztSHADER_ReadBufferFromFile(path, &file.bytes, &file.size));
     return tzcLoadShaderFromBinary(file.bytes, file.size, library, false);
 }
+
+bool tzc::isNurLibUpToDate(const char* name, const char* source) {
+    char path[ztLIB_PATH_SIZE], sourcePath[ztLIB_PATH_SIZE];
+    return !failed(getNurLibPath(name, path)) && !failed(getNurLibPath(source, sourcePath)) &&
+           isUpToDate(path, sourcePath);
+}

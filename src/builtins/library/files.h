@@ -38,6 +38,9 @@ ztSTATUS ztSHADER_ReadNurLibFromFile(const char* name, NUR_Shader** library);
 
 namespace tzc {
 
+// Whether a file that was made from the NUR library of another still stands for it.
+bool isNurLibUpToDate(const char* name, const char* source);
+
 // Reads a library or compiles and writes it, as the library-file option says. `read` tells whether
 // it found one; nothing that goes wrong with a file is a failure.
 template <class Read, class Compile, class Write>

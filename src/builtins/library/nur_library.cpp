@@ -1,11 +1,16 @@
 // A slot is filled under the recompilation lock, from its file or by a compile. Only a library that
-// was converted whole is kept or written.
+// was converted whole is kept or written. Links take a function at a time: each that was ever
+// called has a small library and a file of its own, so that a process reads no more than its
+// shaders need.
 #include "builtins/library/nur_library.h"
 
 #include <algorithm>
+#include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "builtins/library/caches.h"
+#include "builtins/nur_link/importer.h"
 #include "hep.h"
 #include "hwpass/middle/image_library.h"
 #include "legacy/convert/convert.h"
@@ -23,6 +28,17 @@ NUR_Shader* tzcNurGLSLIntrinsicLibNoImg;
 NUR_Shader* tzcNurGLSLIntrinsicLibImg;
 NUR_Shader* tzcNurCLIntrinsicLibImgLS;
 NUR_Shader* tzcNurCLIntrinsicLibLS;
+
+constexpr uint32_t kFileNameSize = 256;
+
+// The library of one function and those that it calls.
+struct Part {
+    Part* next;
+    const char* file;  // that of the slot
+    NUR_Shader* library;
+    char name[kFileNameSize];
+};
+Part* parts;
 
 struct Slot {
     NUR_Shader*& library;
@@ -96,11 +112,16 @@ ztSTATUS fill(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump) 
     return ztSTATUS_OK;
 }
 
-TZC_ERR getLibrary(bool isOpenCl, bool hasImages, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
-                   NUR_Shader** library) {
-    const Slot& slot = *std::ranges::find_if(tzcNurIntrinsicLibSlots, [&](const Slot& each) {
+const Slot& slotFor(const TZC_HW_CONFIG* hw, bool isOpenCl, bool isGraphics) {
+    const bool hasImages = isOpenCl ? tzcGetImageLibModeForHWCfg(hw) == TZC_IMAGE_LIB_IMAGE_READ
+                                    : NUR_Shader_HwSupportsImageInst(nullptr, hw, isGraphics);
+    return *std::ranges::find_if(tzcNurIntrinsicLibSlots, [&](const Slot& each) {
         return each.isOpenCl == isOpenCl && each.hasImages == hasImages;
     });
+}
+
+TZC_ERR getLibrary(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool dump,
+                   NUR_Shader** library) {
     const RecompilationLock lock;
     TZC_TRY(tzcERR_StatusToErr(lock.status));
     const ztSTATUS status = slot.library ? ztSTATUS_OK : fill(slot, hw, mm, dump);
@@ -109,6 +130,53 @@ TZC_ERR getLibrary(bool isOpenCl, bool hasImages, const TZC_HW_CONFIG* hw, TZC_M
     TZC_TRY(tzcERR_StatusToErr(status));
     *library = slot.library;
     return TZC_OK;
+}
+
+// ---- single functions
+
+// "kex_nur_intrinsic.lib" and "_kex_reflect_vec3" make "kex_nur_intrinsic_kex_reflect_vec3.lib". A
+// name that a shader brings along may hold anything, and then there is no file.
+bool formFileName(const Slot& slot, std::string_view function, char* file) {
+    constexpr std::string_view kEnding = ".lib";
+    const auto isPlain = [](char c) {
+        return c == '_' || (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+    };
+    std::string_view stem = slot.file;
+    stem.remove_suffix(kEnding.size());
+    if (stem.size() + function.size() + kEnding.size() >= kFileNameSize ||
+        !std::ranges::all_of(function, isPlain))
+        return false;
+    for (const std::string_view piece : {stem, function, kEnding})
+        file = std::ranges::copy(piece, file).out;
+    *file = 0;
+    return true;
+}
+
+// Null when the library has no such function.
+TZC_ERR loadPart(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, const char* name,
+                 NUR_Shader** part) {
+    char file[kFileNameSize];
+    const bool hasFile = formFileName(slot, name, file);
+    const auto read = [&] {
+        if (!hasFile || !isNurLibUpToDate(file, slot.file)) return false;
+        if (failed(ztSHADER_ReadNurLibFromFile(file, part)) || !*part) return false;
+        if (findInLibrary(*part, name)) return true;
+        (void)tzcDestroyNurLibShader(std::exchange(*part, nullptr));
+        return false;
+    };
+    TZC_ERR err = TZC_OK;
+    const auto extract = [&] {
+        NUR_Shader* whole;
+        err = getLibrary(slot, hw, mm, false, &whole);
+        if (!err && whole) err = extractFunction(whole, name, part);
+        return err ? ztSTATUS_FAILED : ztSTATUS_OK;
+    };
+    const auto write = [&] {
+        if (hasFile && *part) (void)ztSHADER_WriteNurLibToFile(file, *part);
+    };
+    *part = nullptr;
+    const ztSTATUS status = readOrCompile(read, extract, write);
+    return err ? err : tzcERR_StatusToErr(status);
 }
 
 }  // namespace
@@ -121,14 +189,37 @@ TZC_ERR tzcGetNurIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOp
 
 TZC_ERR tzcGetNurGLSLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isGraphics,
                                   uint32_t dump, NUR_Shader** library) {
-    const bool hasImages = NUR_Shader_HwSupportsImageInst(nullptr, hw, isGraphics);
-    return getLibrary(false, hasImages, hw, mm, dump, library);
+    return getLibrary(slotFor(hw, false, isGraphics), hw, mm, dump, library);
 }
 
 TZC_ERR tzcGetNurCLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t dump,
                                 NUR_Shader** library) {
-    const bool readsImages = tzcGetImageLibModeForHWCfg(hw) == TZC_IMAGE_LIB_IMAGE_READ;
-    return getLibrary(true, readsImages, hw, mm, dump, library);
+    return getLibrary(slotFor(hw, true, false), hw, mm, dump, library);
+}
+
+TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOpenCl,
+                                   uint32_t isGraphics, const char* name, NUR_Shader** library) {
+    const Slot& slot = slotFor(hw, isOpenCl, isGraphics);
+    const RecompilationLock lock;
+    TZC_TRY(tzcERR_StatusToErr(lock.status));
+    for (const Part* part = parts; part; part = part->next) {
+        if (part->file != slot.file || std::strcmp(part->name, name) != 0) continue;
+        *library = part->library;
+        return TZC_OK;
+    }
+    TZC_TRY(loadPart(slot, hw, mm, name, library));
+    if (!*library) return getLibrary(slot, hw, mm, false, library);
+    auto* part = hepAllocate<Part>();
+    if (!part) {
+        (void)tzcDestroyNurLibShader(std::exchange(*library, nullptr));
+        return TZC_ERR_OUT_OF_MEMORY;
+    }
+    part->next = parts;
+    part->file = slot.file;
+    part->library = *library;
+    (void)ztoOS_StrCopySafe(part->name, sizeof part->name, name);
+    parts = part;
+    return TZC_OK;
 }
 
 ztSTATUS tzcFreeNurIntrinsicLib() {
@@ -136,6 +227,11 @@ ztSTATUS tzcFreeNurIntrinsicLib() {
     TZC_TRY(lock.status);
     for (const Slot& slot : tzcNurIntrinsicLibSlots) {
         if (slot.library) (void)tzcDestroyNurLibShader(std::exchange(slot.library, nullptr));
+    }
+    while (Part* part = parts) {
+        parts = part->next;
+        (void)tzcDestroyNurLibShader(part->library);
+        (void)ztoOS_Free(nullptr, part);
     }
     return ztSTATUS_OK;
 }

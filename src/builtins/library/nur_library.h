@@ -21,6 +21,11 @@ TZC_ERR tzcGetNurGLSLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t 
 TZC_ERR tzcGetNurCLIntrinsicLib(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t dump,
                                 NUR_Shader** library);
 
+// A library that has the function and those that it calls; it stays the cache's too. Where nobody
+// has the function, it is all that there is, or null.
+TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t isOpenCl,
+                                   uint32_t isGraphics, const char* name, NUR_Shader** library);
+
 TZC_ERR tzcDestroyNurLibShader(NUR_Shader* shader);
 
 }  // extern "C"

@@ -2,15 +2,32 @@
 // their parameters first, and only then is any code copied.
 #include "builtins/nur_link/importer.h"
 
+#include <cstring>
+
 #include "nur/code/labels.h"
 #include "nur/symbol/names.h"
 #include "opt/common/trace.h"
+#include "support/dumper.h"
 #include "tzc/nur/api.h"
+#include "tzc/shader_api.h"
 
 namespace tzc {
 
-TZC_ERR Importer::getFunction(const char* name, NUR_Function** outFunction) {
-    const NUR_Function* original = findInLibrary(name);
+// By the tables, without entering the name; only a name with parameter types needs a search.
+NUR_Function* findInLibrary(NUR_Shader* library, const char* name) {
+    const uint32_t nameId = tzcBT_HashSearch(&library->stringTable, name);
+    const NUR_Symbol* symbol =
+        nameId == kNoEntry ? nullptr
+                           : NUR_Shader_FindSymbolByNameId(library, NUR_SYM_FUNCTION, nameId);
+    if (symbol && !(symbol->flags & NUR_FUNCSYM_DECLARED_ONLY)) return symbol->function;
+    NUR_Function* function = nullptr;
+    (void)NUR_Shader_FindFunctionByName(library, name, &function);
+    return function;
+}
+
+TZC_ERR Importer::getFunction(NUR_Shader* library, const char* name, NUR_Function** outFunction) {
+    library_ = library;
+    const NUR_Function* original = findInLibrary(library, name);
     *outFunction = original ? functions_.get(original) : nullptr;
     if (!*outFunction) *outFunction = findInShader(name);
     if (*outFunction) return TZC_OK;
@@ -31,18 +48,6 @@ TZC_ERR Importer::getFunction(const char* name, NUR_Function** outFunction) {
     return TZC_OK;
 }
 
-// By the tables, without entering the name; only a name with parameter types needs a search.
-NUR_Function* Importer::findInLibrary(const char* name) const {
-    const uint32_t nameId = tzcBT_HashSearch(&library_->stringTable, name);
-    const NUR_Symbol* symbol =
-        nameId == kNoEntry ? nullptr
-                           : NUR_Shader_FindSymbolByNameId(library_, NUR_SYM_FUNCTION, nameId);
-    if (symbol && !(symbol->flags & NUR_FUNCSYM_DECLARED_ONLY)) return symbol->function;
-    NUR_Function* function = nullptr;
-    (void)NUR_Shader_FindFunctionByName(library_, name, &function);
-    return function;
-}
-
 // A copy from an earlier link does not count: the optimiser may have fitted it to its callers.
 NUR_Function* Importer::findInShader(const char* name) const {
     for (NUR_Function* function : functionsOf(shader_)) {
@@ -53,10 +58,18 @@ NUR_Function* Importer::findInShader(const char* name) const {
     return nullptr;
 }
 
+NUR_Function* Importer::findCopy(const char* name) const {
+    for (const auto& [original, copy] : functions_) {
+        if (std::strcmp(nameOfFunction(original), name) == 0) return copy;
+    }
+    return nullptr;
+}
+
 TZC_ERR Importer::mapFunction(const NUR_Function* original, NUR_Function** outFunction) {
     if (!original) return TZC_ERR_INVALID_DATA;
     if ((*outFunction = functions_.get(original))) return TZC_OK;
     NUR_Function* own = findInShader(nameOfFunction(original));
+    if (!own) own = findCopy(nameOfFunction(original));
     if (!own || own->parameters.count != original->parameters.count)
         return addFunction(original, outFunction);
     for (uint32_t i = 0; i < own->parameters.count; ++i) {
@@ -176,6 +189,32 @@ TZC_ERR Importer::mapLabel(const NUR_Label* original, NUR_Function* function,
     TZC_TRY(NUR_Function_AddLabel(function, textAt(shader_, nameId), &id));
     *outLabel = labelAt(function, id);
     return labels_.set(original, *outLabel);
+}
+
+// ---- a library of its own
+
+TZC_ERR extractFunction(NUR_Shader* library, const char* name, NUR_Shader** outLibrary) {
+    *outLibrary = nullptr;
+    if (!findInLibrary(library, name)) return TZC_OK;
+    NUR_Shader* part;
+    TZC_TRY(tzcERR_StatusToErr(tzcCreateShader(&part, TZC_CLIENT_SHADER_LIBRARY)));
+    part->level = library->level;
+    part->clientKind = library->clientKind;
+    part->clientApi = library->clientApi;
+    part->apiVersion = library->apiVersion;
+    NUR_Function* function;
+    const TZC_ERR err = Importer(part, &part->pool.mm).getFunction(library, name, &function);
+    if (err) {
+        (void)tzcDestroyShader(part);
+        return err;
+    }
+    // Those of a library have not been linked yet. In a damaged one, two can have the same name.
+    for (NUR_Function* each : functionsOf(part)) {
+        const NUR_Function* original = findInLibrary(library, nameOfFunction(each));
+        if (original) each->flags = original->flags;
+    }
+    *outLibrary = part;
+    return TZC_OK;
 }
 
 }  // namespace tzc

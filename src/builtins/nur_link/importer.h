@@ -1,5 +1,5 @@
-// Copies functions from a NUR library into a shader, with all that they name and call. The cost is
-// that of what is copied, whatever the size of the library, which is only read.
+// Copies functions from NUR libraries into a shader, with all that they name and call. The cost is
+// that of what is copied, whatever the size of a library, which is only read.
 #pragma once
 
 #include "nur/views.h"
@@ -9,21 +9,17 @@ namespace tzc {
 
 class Importer {
   public:
-    Importer(NUR_Shader* shader, NUR_Shader* library, TZC_MM* mm)
-        : shader_(shader),
-          library_(library),
-          functions_(mm),
-          symbols_(mm),
-          labels_(mm),
-          withoutBody_(mm) {}
+    Importer(NUR_Shader* shader, TZC_MM* mm)
+        : shader_(shader), functions_(mm), symbols_(mm), labels_(mm), withoutBody_(mm) {}
 
-    // The shader's own function of that name, or else a copy of the library's.
-    TZC_ERR getFunction(const char* name, NUR_Function** outFunction);
+    // The shader's own function of that name, or else a copy of the library's. What several
+    // libraries have under one name is the same, and is copied once.
+    TZC_ERR getFunction(NUR_Shader* library, const char* name, NUR_Function** outFunction);
 
   private:
     // ---- importer.cpp: functions and their code
-    NUR_Function* findInLibrary(const char* name) const;
     NUR_Function* findInShader(const char* name) const;
+    NUR_Function* findCopy(const char* name) const;
     TZC_ERR mapFunction(const NUR_Function* original, NUR_Function** outFunction);
     TZC_ERR addFunction(const NUR_Function* original, NUR_Function** outFunction);
     TZC_ERR copyBody(const NUR_Function* original, NUR_Function* function);
@@ -44,7 +40,7 @@ class Importer {
     TZC_ERR addUniform(const NUR_Symbol* original, NUR_Symbol** outUniform);
 
     NUR_Shader* shader_;
-    NUR_Shader* library_;
+    NUR_Shader* library_ = nullptr;  // the one that is copied from
     // From the library's to the shader's.
     Map<const NUR_Function*, NUR_Function*> functions_;
     Map<const NUR_Symbol*, NUR_Symbol*> symbols_;
@@ -52,5 +48,10 @@ class Importer {
     Vector<const NUR_Function*> withoutBody_;
     const NUR_Function* copying_ = nullptr;
 };
+
+// Null when there is none.
+NUR_Function* findInLibrary(NUR_Shader* library, const char* name);
+// A new library of one function and those that it calls. Null when there is no such function.
+TZC_ERR extractFunction(NUR_Shader* library, const char* name, NUR_Shader** outLibrary);
 
 }  // namespace tzc

@@ -24,17 +24,43 @@ constexpr uint32_t kLinkLevels = TZC_PASS_LEVEL_HIGH | TZC_PASS_LEVEL_MIDDLE | T
 constexpr uint32_t kSpoiledByLink =
     TZC_PASS_SPOILS_CALL_GRAPH | TZC_PASS_SPOILS_CFG | TZC_PASS_SPOILS_DU_CHAINS;
 
+bool isGraphicsStage(uint32_t kind) {
+    return kind == NUR_SHADER_VERTEX || kind == NUR_SHADER_FRAGMENT || kind == NUR_SHADER_TC ||
+           kind == NUR_SHADER_TE || kind == NUR_SHADER_GEOMETRY;
+}
+
+// Threads may share a driver context, and so its pool.
+TZC_ERR getLibraryWith(const char* name, const TZC_LIB_LINK_CONTEXT& context,
+                       NUR_Shader** outLibrary) {
+    constexpr uint32_t kChunkSize = 512;
+    *outLibrary = context.entry->library;
+    if (context.source == TZC_LIB_LINK_FROM_ENTRY) return TZC_OK;
+    const RecompilationLock lock;
+    TZC_TRY(tzcERR_StatusToErr(lock.status));
+    TZC_PMP* pool = &context.hw->privateData->pool;
+    if (!tzcPMP_IsInitialized(pool))
+        TZC_TRY(tzcPMP_Intialize(pool, nullptr, kChunkSize, kMinAlignment, TZC_PMP_POOLED));
+    return tzcGetNurIntrinsicFunction(context.hw, &pool->mm,
+                                      context.source == TZC_LIB_LINK_FROM_OPENCL,
+                                      isGraphicsStage(context.shader->kind), name, outLibrary);
+}
+
 TZC_ERR runRules(const LinkRules& rules, const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
-    if (!context.entry->library) return TZC_OK;
+    if (!context.entry->library && context.source == TZC_LIB_LINK_FROM_ENTRY) return TZC_OK;
     Vector<LinkRequest> requests(context.mm);
     TZC_TRY(rules.collect(context, requests));
-    Importer importer(context.shader, context.entry->library, context.mm);
+    Importer importer(context.shader, context.mm);
     for (const LinkRequest& request : requests) {
         const char* given = context.entry->point.name;
         if (!rules.nameFor && !given) return TZC_ERR_INVALID_ARGUMENT;
+        const FunctionName formed =
+            rules.nameFor ? rules.nameFor(context, request) : FunctionName();
+        const char* name = rules.nameFor ? formed.text : given;
+        NUR_Shader* library;
         NUR_Function* function;
-        TZC_TRY(importer.getFunction(rules.nameFor ? rules.nameFor(context, request).text : given,
-                                     &function));
+        TZC_TRY(getLibraryWith(name, context, &library));
+        if (!library) return TZC_OK;
+        TZC_TRY(importer.getFunction(library, name, &function));
         isChanged = true;
         TZC_TRY(rules.patch(context, request, function));
     }
@@ -67,25 +93,19 @@ TZC_ERR linkPoint(const TZC_LIB_LINK_CONTEXT& context, bool& isChanged) {
     }
 }
 
+// Up to then an operand may have an index; the lowering to the middle level sees to them.
+TZC_ERR finishLink(const TZC_HW_CONFIG* hw, NUR_Shader* shader, bool isChanged,
+                   uint32_t* outChanged) {
+    uint32_t isLowered = false;
+    if (shader->level >= NUR_LEVEL_HIGH_LOWERED)
+        TZC_TRY(tzcLOWER_LowerAttrAndArrayAccess(shader, hw, &isLowered));
+    if (!isChanged && !isLowered) return TZC_OK;
+    if (outChanged) *outChanged = true;
+    dumpIfAsked(shader, "Shader after linking library");
+    return TZC_OK;
+}
+
 // ---- the intrinsic library
-
-bool isGraphicsStage(uint32_t kind) {
-    return kind == NUR_SHADER_VERTEX || kind == NUR_SHADER_FRAGMENT || kind == NUR_SHADER_TC ||
-           kind == NUR_SHADER_TE || kind == NUR_SHADER_GEOMETRY;
-}
-
-// Threads may share a driver context, and so its pool.
-TZC_ERR getIntrinsicLibrary(const TZC_HW_CONFIG* hw, bool isOpenCl, const NUR_Shader* shader,
-                            NUR_Shader** outLibrary) {
-    constexpr uint32_t kChunkSize = 512;
-    const RecompilationLock lock;
-    TZC_TRY(tzcERR_StatusToErr(lock.status));
-    TZC_PMP* pool = &hw->privateData->pool;
-    if (!tzcPMP_IsInitialized(pool))
-        TZC_TRY(tzcPMP_Intialize(pool, nullptr, kChunkSize, kMinAlignment, TZC_PMP_POOLED));
-    return tzcGetNurIntrinsicLib(hw, &pool->mm, isOpenCl, isGraphicsStage(shader->kind), false,
-                                 outLibrary);
-}
 
 // GLSL cannot name the index in a library, which is of no stage, so there it is an input of its
 // own. Outside a work group every invocation is the first.
@@ -122,14 +142,7 @@ TZC_ERR tzcLinkLibFunctions(const TZC_HW_CONFIG* hw, TZC_MM* mm, NUR_Shader* sha
     for (const TZC_LIB_LINK_ENTRY& entry : std::span(table->entries, table->count)) {
         if (entry.pointCount) TZC_TRY(linkPoint({shader, &entry, hw, mm}, isChanged));
     }
-    // Up to then an operand may have an index; the lowering to the middle level sees to them.
-    uint32_t isLowered = false;
-    if (shader->level >= NUR_LEVEL_HIGH_LOWERED)
-        TZC_TRY(tzcLOWER_LowerAttrAndArrayAccess(shader, hw, &isLowered));
-    if (!isChanged && !isLowered) return TZC_OK;
-    if (outChanged) *outChanged = true;
-    dumpIfAsked(shader, "Shader after linking library");
-    return TZC_OK;
+    return finishLink(hw, shader, isChanged, outChanged);
 }
 
 void TZC_LINKLIB_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -167,16 +180,18 @@ TZC_ERR TZC_LINKINTLIB_Perform(TZC_PASS_WORKER* worker) {
     dumpIfAsked(shader, "Before link internal lib functions");
     const bool isOpenCl = worker->compileParam->clientApi == NUR_CLIENT_CL;
     const bool hasVision = isOpenCl && ztGetOptimizerOption()[ztOPTION_CL_PACKED_BASIC_TYPE];
-    if (!hw->privateData || !(hasVision || tzcShaderHasIntrinsicCalls(shader))) return TZC_OK;
+    if (!hw->privateData || !usesFullLinker(hw) ||
+        !(hasVision || tzcShaderHasIntrinsicCalls(shader)))
+        return TZC_OK;
 
     TZC_LIB_LINK_ENTRY entry = {.linkLevel = NUR_LEVEL_MIDDLE, .pointCount = 1};
     entry.point.kind = TZC_LIB_LINK_INTRINSICS;
     entry.point.linkImages = worker->passData ? *static_cast<uint32_t*>(worker->passData) : 1;
-    TZC_TRY(getIntrinsicLibrary(hw, isOpenCl, shader, &entry.library));
-    if (!entry.library || !usesFullLinker(hw)) return TZC_OK;
-    const TZC_LIB_LINK_TABLE table = {1, &entry};
-    uint32_t isChanged;
-    TZC_TRY(tzcLinkLibFunctions(hw, worker->mm, shader, &table, &isChanged));
+    const auto source = isOpenCl ? TZC_LIB_LINK_FROM_OPENCL : TZC_LIB_LINK_FROM_GLSL;
+    bool hasLinked = false;
+    uint32_t isChanged = false;
+    TZC_TRY(runRules(kIntrinsicRules, {shader, &entry, hw, worker->mm, source}, hasLinked));
+    TZC_TRY(finishLink(hw, shader, hasLinked, &isChanged));
     if (!isChanged) return TZC_OK;
     report(worker, kSpoiledByLink);
     return !isOpenCl && needsAtomicsPatch(hw->caps) ? replaceLocalIndex(shader) : TZC_OK;

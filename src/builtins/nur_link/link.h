@@ -6,11 +6,19 @@
 #include "nur/emitter.h"
 #include "tzc/compile.h"
 
+// Whose functions are linked: those of the entry's library, or intrinsics.
+enum TZC_LIB_LINK_SOURCE : uint32_t {
+    TZC_LIB_LINK_FROM_ENTRY = 0,
+    TZC_LIB_LINK_FROM_GLSL = 1,
+    TZC_LIB_LINK_FROM_OPENCL = 2,
+};
+
 struct TZC_LIB_LINK_CONTEXT {
     NUR_Shader* shader;
     const TZC_LIB_LINK_ENTRY* entry;
     const TZC_HW_CONFIG* hw;
     TZC_MM* mm;
+    TZC_LIB_LINK_SOURCE source;
 };
 
 extern "C" {
