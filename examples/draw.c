@@ -142,7 +142,7 @@ static void printInterface(const TZC_PROGRAM_EXECUTABLE_PROFILE* pep, const ztHI
 static void printCode(const ztHW_CAPS* chip, const TZC_SHADER_EXECUTABLE_PROFILE* sep) {
     char line[256];
     TZC_MC_CODEC codec;
-    tzcMC_BeginCodec(&codec, chip, 0, 1);
+    tzcMC_BeginCodec(&codec, chip, tzcGetHint(&sep->exeHints, TZC_HINT_executeOnDual16), 1);
     for (uint32_t pc = 0; pc < sep->instCount; ++pc) {
         TZC_DUMPER dumper;
         tzcDumper_Initialize(&dumper, NULL, NULL, line, sizeof line);

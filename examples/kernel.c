@@ -94,15 +94,30 @@ static NUR_Shader* buildKernel(void) {
     return shader;
 }
 
+/* The driver writes a value that has several components into one channel after the other. */
+static void printPlace(const TZC_CONST_SUB_ARRAY_MAPPING* value, const ztHINTS* hints) {
+    const TZC_CONST_HW_LOCATION* place = &value->hwFirstConstLoc;
+    const uint32_t channel = place->firstValidChannel;
+    const uint32_t state = hints->psConstAddress[0] / 4 + 4 * place->hwRegNo + channel;
+    printf(": c%u.%c, state 0x%x\n", place->hwRegNo, "xyzw"[channel], state);
+}
+
 static void printKernel(const TZC_KERNEL_EXECUTABLE_PROFILE* kep, const ztHINTS* hints) {
     for (uint32_t i = 0; i < kep->countOfConstants; ++i) {
         const TZC_KEP_CONSTANT_ARGUMENT* constant = &kep->constants[i];
-        const TZC_CONST_HW_LOCATION* place = &constant->value->hwFirstConstLoc;
-        const uint32_t channel = place->firstValidChannel;
-        const uint32_t state = hints->psConstAddress[0] / 4 + 4 * place->hwRegNo + channel;
-        printf("argument %u, %s %s: c%u.%c, state 0x%x\n", constant->number,
-               kep->arguments[constant->number].typeName, kep->arguments[constant->number].name,
-               place->hwRegNo, "xyzw"[channel], state);
+        const TZC_KEP_ARGUMENT* argument = &kep->arguments[constant->number];
+        printf("argument %u, %s %s", constant->number, argument->typeName, argument->name);
+        printPlace(constant->value, hints);
+    }
+    /* What no argument says, but the driver knows at each launch. */
+    const TZC_STATIC_PRIV_MAPPING_TABLE* own = &kep->sep.staticPrivMapping;
+    for (uint32_t i = 0; i < own->countOfPrivConstantMapping; ++i) {
+        const TZC_PRIV_CONST_MAPPING* value = &own->privConstantMappings[i];
+        if (value->privConstKind == TZC_PRIV_CONST_NUM_GROUPS)
+            printf("work groups in x, y and z");
+        else
+            printf("value of kind %u", value->privConstKind);
+        printPlace(value->location.subArray, hints);
     }
     printf("%u instructions, %u registers\n", kep->sep.instCount, kep->sep.tempRegCount);
 }

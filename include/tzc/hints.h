@@ -141,7 +141,8 @@ typedef struct ztHINTS {
     uint32_t samplerBaseOffsets[ztHINTS_STAGE_SLOT_COUNT];
 
     /* State address of the stage's constants, times 4, and registers ahead of the stage's own. The
-     * last three of each are those of the fragment, compute and OpenCL stages. */
+     * last three of each are for the fragment, compute and OpenCL stages, which share the fragment
+     * stage's: a link of NUR sets them alike. */
     uint32_t vsConstAddress;
     uint32_t hsConstAddress;
     uint32_t dsConstAddress;

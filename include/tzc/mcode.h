@@ -21,7 +21,9 @@ typedef struct TZC_MC_CODEC {
     uint32_t mode;
 } TZC_MC_CODEC;
 
-/* The capabilities must outlive the codec. Of a TZC_HW_CONFIG pass its capabilities. */
+/* The capabilities must outlive the codec. Of a TZC_HW_CONFIG pass its capabilities. `dual16` is
+ * the hint TZC_HINT_executeOnDual16 of the stage that the code belongs to; `mode` changes nothing.
+ */
 TZC_API void tzcMC_BeginCodec(TZC_MC_CODEC* codec, const ztHW_CAPS* hwConfig, uint32_t dual16,
                               uint32_t mode);
 TZC_API void tzcMC_EndCodec(TZC_MC_CODEC* codec);

@@ -208,7 +208,8 @@ typedef struct TZC_CONST_ARRAY_MAPPING {
     uint32_t countOfSubArrayMapping;
 } TZC_CONST_ARRAY_MAPPING;
 
-/* A literal that the driver must put where the code expects it. */
+/* A literal, which the hardware states put where the code expects it. Channel c gets constValue[c],
+ * if hwConstLoc.validChannelMask has it. */
 typedef struct TZC_CONST_VAL_MAPPING {
     uint32_t constValue[4];
     TZC_CONST_HW_LOCATION hwConstLoc;
