@@ -5,7 +5,6 @@
 #include <span>
 
 #include "support/chunk_store.h"
-#include "support/refuse.h"
 #include "tzc/shader_api.h"
 
 using namespace tzc;
@@ -75,7 +74,7 @@ TZC_ERR tzc::refuseWithoutCode(uint32_t compileFlags) {
 }
 
 ztSTATUS tzcCompileShader(TZC_COMPILE_PARAM* request, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
-    TZC_TRY(checkContext(request->systemContext));
+    TZC_TRY(checkRequest(request));
     TZC_TRY(checkShader(request->shader));
     if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES)
         request->shader->flags |= NUR_SHADERFLAG_SEPARATE_PROGRAM;

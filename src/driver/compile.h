@@ -3,11 +3,17 @@
 
 #include "driver/pipeline.h"
 #include "support/chunk_store.h"
+#include "support/refuse.h"
 
 namespace tzc {
 
 // Without a chip nothing can be compiled.
 ztSTATUS checkContext(const TZC_SYSTEM_CONTEXT* context);
+template <class Request>
+ztSTATUS checkRequest(const Request* request) {
+    return request ? checkContext(request->systemContext)
+                   : TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "there is no request");
+}
 ztSTATUS checkShader(const NUR_Shader* shader);
 // Of a resource layout.
 TZC_ERR checkList(const void* list, uint32_t count, const char* name);

@@ -1,5 +1,6 @@
 // Compiling an OpenCL kernel into its profile and its hardware states.
 #include "driver/compile.h"
+#include "nur/refusal.h"
 #include "profile/io_layout.h"
 #include "profile/passes.h"
 #include "profile/program/record.h"
@@ -43,12 +44,19 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
     return err;
 }
 
+ztSTATUS checkKernel(const NUR_Shader* shader) {
+    TZC_TRY(checkShader(shader));
+    if (shader->kind == NUR_SHADER_COMPUTE) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the kernel is a shader of the %s stage",
+                      stageName(shader));
+}
+
 }  // namespace
 
 ztSTATUS tzcCreateKernel(TZC_COMPILE_PARAM* request, Kep* kep,
                          TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    ztSTATUS status = checkContext(request->systemContext);
-    if (!failed(status)) status = checkShader(request->shader);
+    ztSTATUS status = checkRequest(request);
+    if (!failed(status)) status = checkKernel(request->shader);
     if (failed(status)) {
         if (kep) (void)tzcInitializeKEP(kep);
         return status;

@@ -361,7 +361,7 @@ ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
 
 ztSTATUS tzcLinkProgram(TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
                         TZC_HW_PIPELINE_SHADERS_STATES* states) {
-    if (const ztSTATUS status = checkContext(request->systemContext); failed(status)) {
+    if (const ztSTATUS status = checkRequest(request); failed(status)) {
         if (pep) (void)tzcInitializePEP(pep);
         return status;
     }

@@ -115,6 +115,17 @@ TEST(Mistakes, AreNamed) {
          "MAD .* no destination"},
         {[](Request& r) { r.inst(NUR_OP_MAD)->dest->swizzle = 0; }, ztSTATUS_INVALID_DATA,
          "MAD .* no write enable"},
+        {[](Request& r) { NUR_Operand_SetEnable(r.inst(NUR_OP_MAD)->dest, NUR_SWIZZLE_XYZW); },
+         ztSTATUS_INVALID_DATA, "MAD .* no write enable, but a swizzle"},
+        {[](Request& r) {
+             NUR_Inst* label;
+             EXPECT_EQ(NUR_Function_AddInstruction(r.shader->mainFunction, NUR_OP_LABEL,
+                                                   NUR_TYPE_UNKNOWN, &label),
+                       TZC_OK);
+             NUR_Operand_SetLabel(label->dest, r.inst(NUR_OP_JMP)->dest->label);
+             nurLabelSetDefinition(label->dest->label, label);
+         },
+         ztSTATUS_INVALID_DATA, "LABEL .* another places it too"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->definition = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* no LABEL to"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },
@@ -172,13 +183,19 @@ TEST(Mistakes, GiveWarnings) {
     hepTestCaptureConsole();
     NUR_Operand_SetImmediateUint(jump->src[0], 1);
     EXPECT_THAT(hepTestTakeConsole(), testing::HasSubstr("its instruction does not have"));
+    hepTestCaptureConsole();
+    NUR_Operand_SetSymbol(jump->src[0], request.shader->mainFunction, request.symbol("a")->id);
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'a' .* the last one is RET"));
 
     nurSymbolSetBinding(request.symbol("surface"), -1, -1);
+    request.inst(NUR_OP_LOAD)->src[1]->immediate = 16;
     TZC_SHADER_EXECUTABLE_PROFILE sep;
     EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
     hepTestCaptureConsole();
     EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
-    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'surface' .* no binding"));
+    const std::string console = hepTestTakeConsole();
+    EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
+    EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
 }
 

@@ -172,12 +172,38 @@ TEST(Kernel, SharesMemoryInEachGroup) {
             kernel.chip, kernel.kep, kernel.states, arguments, kResults, 4 * kGroup + 4, kGroup);
         EXPECT_THAT(std::span(results).last(4), ElementsAre(16003, 16002, 16001, 16000)) << chip;
     }
-    Kernel open("full", kTurning);
-    nurShaderSetApi(open.shader.get(), NUR_API_CL, 0x01020000);
-    nurShaderSetWorkGroupSize(open.shader.get(), 0, 0, 0);
-    hepTestCaptureConsole();
-    EXPECT_EQ(open.create(), ztSTATUS_INVALID_DATA);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "shares 'numbers'"), "");
+}
+
+TEST(Kernel, WithoutItsSharedMemoryIsNoticed) {
+    const struct {
+        void (*make)(NUR_Shader*, NUR_Symbol* numbers);
+        ztSTATUS status;
+        const char* report;
+    } mistakes[] = {
+        {[](NUR_Shader* shader, NUR_Symbol*) { nurShaderSetWorkGroupSize(shader, 0, 0, 0); },
+         ztSTATUS_INVALID_DATA, "Error -17: .*shares 'numbers'"},
+        {[](NUR_Shader* shader, NUR_Symbol* numbers) {
+             nurSymbolSetSharedMemory(shader, numbers, 0);
+         },
+         ztSTATUS_INVALID_DATA, "Error -17: .*shared memory of no bytes"},
+        {[](NUR_Shader* shader, NUR_Symbol* numbers) {
+             numbers->storageBlock->flags = shader->localMemorySize = 0;
+             numbers->flags &= ~NUR_SYMFLAG_COMPILER_GEN;
+         },
+         ztSTATUS_OK, "Warning -17: 'numbers' .* nurSymbolSetSharedMemory"},
+        {[](NUR_Shader* shader, NUR_Symbol*) {
+             findSymbol(shader, "scale")->uniform->bindingKey = 0xfff;
+         },
+         ztSTATUS_OK, "Warning -17: .* 'scale', which is no argument"},
+    };
+    for (const auto& [make, status, report] : mistakes) {
+        Kernel kernel("full", kTurning);
+        nurShaderSetApi(kernel.shader.get(), NUR_API_CL, 0x01020000);
+        make(kernel.shader.get(), findSymbol(kernel.shader.get(), "numbers"));
+        hepTestCaptureConsole();
+        EXPECT_EQ(kernel.create(), status) << report;
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(report));
+    }
 }
 
 TEST(Kernel, AsksForTheBufferOfPrintf) {
@@ -216,6 +242,8 @@ TEST(Kernel, MistakesAreNamed) {
         const char* reason;
     } mistakes[] = {
         {[](Kernel& k) { k.request.shader = nullptr; }, ztSTATUS_INVALID_ARGUMENT, "no shader"},
+        {[](Kernel& k) { k.shader->kind = NUR_SHADER_FRAGMENT; }, ztSTATUS_INVALID_ARGUMENT,
+         "fragment stage"},
         {[](Kernel& k) { findSymbol(k.shader.get(), "unread")->uniform->bindingKey = 0; },
          ztSTATUS_INVALID_DATA, "both argument 0"},
         {[](Kernel& k) { k.shader->kernelFunction = nullptr; }, ztSTATUS_INVALID_DATA,

@@ -7,6 +7,7 @@
 #include "link/random_program.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "tzc/shader_api.h"
 
 namespace {
 
@@ -54,6 +55,25 @@ TEST(Misfits, StagesThatMakeNoProgram) {
         {"no fragment stage", {vertexText()}, ztSTATUS_OK},
         {"a separate stage", {fragmentText()}, ztSTATUS_OK, "", TZC_COMPILE_SEPARATE_STAGES},
     });
+}
+
+TEST(Misfits, NoRequest) {
+    const auto expectRefusal = [](ztSTATUS status, const char* reason) {
+        EXPECT_EQ(status, ztSTATUS_INVALID_ARGUMENT) << reason;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+    };
+    hepTestCaptureConsole();
+    expectRefusal(tzcLinkProgram(nullptr, nullptr, nullptr), "no request");
+    hepTestCaptureConsole();
+    expectRefusal(tzcCreateKernel(nullptr, nullptr, nullptr), "no request");
+    hepTestCaptureConsole();
+    expectRefusal(tzcCompileShader(nullptr, nullptr), "no request");
+
+    TZC_HW_PIPELINE_SHADERS_STATES states = {};
+    int node;
+    states.hints.sharedMemNode = &node;
+    hepTestCaptureConsole();
+    expectRefusal(tzcFinalizeHwPipelineShadersStates(nullptr, &states), "no systemContext");
 }
 
 TEST(Misfits, Interfaces) {

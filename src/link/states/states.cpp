@@ -22,10 +22,14 @@ void tzcHSP_Finalize(StateContext* context) {
     releaseOwned(context->delta, context->deltaWords);
 }
 
-void release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const char* name,
-             void*& node) {
-    if (node) (void)system->freeVideoMemory(system->driver, type, name, node);
+ztSTATUS release(const TZC_SYSTEM_CONTEXT* system, VideoMemoryType type, const char* name,
+                 void*& node) {
+    if (!node) return ztSTATUS_OK;
+    if (!system)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "no systemContext takes the %s back", name);
+    (void)system->freeVideoMemory(system->driver, type, name, node);
     node = nullptr;
+    return ztSTATUS_OK;
 }
 
 }  // namespace
@@ -72,12 +76,11 @@ ztSTATUS tzcFinalizeHwPipelineShadersStates(const TZC_SYSTEM_CONTEXT* systemCont
     releaseOwned(states->stateDelta);
     ztHINTS& hints = states->hints;
     for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
-        release(systemContext, kCodeMemory, "instruction memory", hints.instMemNode[slot]);
-        release(systemContext, kDataMemory, kTempSpillName, hints.tempSpillNode[slot]);
-        release(systemContext, kDataMemory, kConstSpillName, hints.immSpillNode[slot]);
-        release(systemContext, kDataMemory, "share variable memory", hints.sharedMemNode);
+        TZC_TRY(release(systemContext, kCodeMemory, "instruction memory", hints.instMemNode[slot]));
+        TZC_TRY(release(systemContext, kDataMemory, kTempSpillName, hints.tempSpillNode[slot]));
+        TZC_TRY(release(systemContext, kDataMemory, kConstSpillName, hints.immSpillNode[slot]));
     }
-    return ztSTATUS_OK;
+    return release(systemContext, kDataMemory, "share variable memory", hints.sharedMemNode);
 }
 
 ztSTATUS tzcProgramHwShaderStages(const TZC_HW_LINK_REQUEST* request,

@@ -107,6 +107,32 @@ TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
     return TZC_OK;
 }
 
+// A block may be larger than what is pushed, as long as nobody reads the rest. A function that is
+// never called may.
+void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
+    const auto isPushed = [&](uint32_t byte) {
+        return std::ranges::any_of(
+            std::span(layout.pushConsts, layout.pushConstCount),
+            [byte](const TZC_PUSH_CONST_RANGE& range) { return byte - range.offset < range.size; });
+    };
+    const NUR_Shader* shader = shaderOf(block);
+    if (!isPushed(block->offset)) return;  // refused later, if anything needs it
+    for (const NUR_Function* function : functionsOf(shader)) {
+        for (const NUR_Inst* inst : instsOf(function)) {
+            if (inst->opcode != NUR_OP_LOAD || inst->src[0]->kind != NUR_OPND_SYMBOL ||
+                inst->src[0]->symbol != block || inst->src[1]->kind != NUR_OPND_IMMEDIATE)
+                continue;
+            const uint32_t byte = block->offset + inst->src[1]->immediate;
+            if (isPushed(byte)) continue;
+            return tzcERR_ReportWarning(
+                __FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                "the resource layout has no push constants at byte %u, which the %s stage reads "
+                "from '%s'",
+                byte, stageName(shader), nameOf(block));
+        }
+    }
+}
+
 // The driver hands over where a range of push constants begins, in which the block may come later.
 TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     for (uint32_t id : idsOf(shader->uniformBlocks)) {
@@ -116,6 +142,7 @@ TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
             return block->offset - one.offset < one.size;
         });
         const bool isPushed = block->uniformBlock->flags & NUR_BLOCK_PUSH_CONSTANT;
+        if (isPushed) warnOfLostReads(block, layout);
         if (!isPushed || range == ranges.end() || range->offset == block->offset) continue;
         const uint32_t gap = block->offset - range->offset;
         nurSymbolSetOffset(block, range->offset);

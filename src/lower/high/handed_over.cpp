@@ -62,6 +62,12 @@ TZC_ERR checkJump(const NUR_Inst* inst) {
     return refuse(inst, "LABEL that knows it: see NUR_Function_BuildLabelReferrers");
 }
 
+// Only the last LABEL knows that it places its label.
+bool isPlacedTwice(const NUR_Inst* inst) {
+    const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
+    return label && label->definition && label->definition != inst;
+}
+
 }  // namespace
 
 TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
@@ -79,8 +85,12 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
     }
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
     if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
+    if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))
+        return refuse(inst, "label of its own: another places it too");
     const bool writes = info.definesValue && inst->opcode != NUR_OP_PARM;
     if (writes && !inst->dest->swizzle) return refuse(inst, "write enable");
+    if (writes && inst->dest->swizzle > NUR_ENABLE_XYZW)
+        return refuse(inst, "write enable, but a swizzle");
     if (readsTextureOfValues(inst)) return refuse(inst, "texture to read, but values");
     return isJump(inst) ? checkJump(inst) : TZC_OK;
 }

@@ -21,6 +21,17 @@ bool isNamedBySource(const NUR_Symbol* block) {
            std::strcmp(textAt(shaderOf(block), block->nameId), kSharedBlock) != 0;
 }
 
+// A kernel gets buffers as arguments. Nobody gives it the memory of a block that has no binding.
+void warnOfLostMemory(const NUR_Symbol* block) {
+    if (!block || !isOpenClKernel(shaderOf(block)) || block->binding != -1 ||
+        block->storageBlock->flags & NUR_BLOCK_SHARED || block->flags & NUR_SYMFLAG_COMPILER_GEN)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "'%s' of the kernel has no memory; nurSymbolSetSharedMemory gives it that "
+                         "of a work group",
+                         nameOf(block));
+}
+
 TZC_ERR findOrAddVariable(NUR_Shader* shader, uint32_t nameId, uint32_t storage,
                           NUR_Symbol** outVariable) {
     uint32_t id;
@@ -40,14 +51,19 @@ TZC_ERR addGlobal(NUR_Shader* shader, const char* name, NUR_Symbol** outVariable
     return findOrAddVariable(shader, nameId, NUR_STORAGE_GLOBAL, outVariable);
 }
 
-void replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Value& address) {
+// Whether there were any.
+bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Value& address) {
+    bool isNamed = false;
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
             for (NUR_Operand* source : sourcesOf(inst))
-                if (source && namesSymbol(source->kind) && source->symbol == block)
+                if (source && namesSymbol(source->kind) && source->symbol == block) {
                     address.storeIn(source);
+                    isNamed = true;
+                }
         }
     }
+    return isNamed;
 }
 
 TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* block) {
@@ -55,7 +71,11 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
     TZC_TRY(findOrAddVariable(shader, NUR_NAME_GL_WORK_GROUP_INDEX, NUR_STORAGE_IN, &index));
     TZC_TRY(addGlobal(shader, "#sh_workgroupId", &group));
     TZC_TRY(addGlobal(shader, "#sh_localMemoryAddress", &address));
-    replaceSources(shader, block, address);
+    if (replaceSources(shader, block, address) && !shader->localMemorySize) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "the code uses shared memory of no bytes; nurSymbolSetSharedMemory says "
+                          "how many it needs");
+    }
 
     const uint32_t size = (shader->localMemorySize + kAlignment - 1) / kAlignment * kAlignment;
     shader->localMemorySize = block->storageBlock->dataSize = size;
@@ -76,6 +96,7 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     NUR_Symbol* shared = nullptr;
     for (const uint32_t id : idsOf(shader->storageBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
+        warnOfLostMemory(block);
         if (!isNamedBySource(block)) continue;
         if (shared) {
             return TZC_REFUSE(TZC_ERR_INVALID_DATA,

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "nur/views.h"
+#include "nur/code/opcode_table.h"
+#include "nur/refusal.h"
 #include "support/memory.h"
-#include "support/refuse.h"
 #include "tzc/nur/function.h"
 
 using namespace tzc;
@@ -18,6 +18,18 @@ bool isThere(const NUR_Operand* operand) {
     if (operand) return true;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
                          "an operand is set that its instruction does not have");
+    return false;
+}
+
+// Front ends append instructions, so it is most likely the last one that lacks the operand.
+bool isThere(const NUR_Operand* operand, const NUR_Function* function, const NUR_Symbol* symbol) {
+    if (operand) return true;
+    const NUR_Inst* last = lastInst(function);
+    if (!last) return isThere(operand);
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),
+                         "'%s' is set as an operand that its instruction does not have; the last "
+                         "one is %s",
+                         nameOf(symbol), NUR_OpcodeNames[last->opcode]);
     return false;
 }
 
@@ -76,8 +88,8 @@ bool hasSymbolPrecision(const NUR_Operand* operand) {
 
 void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId) {
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
-    if (!symbol) return;
-    if (!setKind(operand, NUR_OPND_SYMBOL)) return;
+    if (!symbol || !isThere(operand, function, symbol)) return;
+    (void)setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
     operand->typeId = symbol->typeId;
     NUR_Operand_SetPrecision(operand, symbol->precision);
@@ -86,8 +98,8 @@ void NUR_Operand_SetSymbol(NUR_Operand* operand, NUR_Function* function, uint32_
 void NUR_Operand_SetSymbolWithType(NUR_Operand* operand, NUR_Function* function, uint32_t symbolId,
                                    uint32_t typeId) {
     NUR_Symbol* symbol = NUR_Function_GetSymFromId(function, symbolId);
-    if (!symbol) return;
-    if (!setKind(operand, NUR_OPND_SYMBOL)) return;
+    if (!symbol || !isThere(operand, function, symbol)) return;
+    (void)setKind(operand, NUR_OPND_SYMBOL);
     operand->symbol = symbol;
     operand->typeId = typeId;
 }

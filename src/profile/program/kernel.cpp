@@ -53,12 +53,22 @@ uint32_t declaredTypeOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
     return isHidden ? type->baseTypeId : typeId;
 }
 
+bool isDeclared(const NUR_Symbol* symbol) {
+    return symbol->kind == NUR_SYM_UNIFORM && symbol->storageClass == NUR_UNIFORM_PLAIN &&
+           !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN);
+}
+
+// The driver cannot know what to write there.
+void warnOfLostArgument(const NUR_Symbol* symbol) {
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "the kernel reads '%s', which is no argument: its uniform has no "
+                         "bindingKey",
+                         nameOf(symbol));
+}
+
 // Further uniforms of one argument are the compiler's variants of it.
 TZC_ERR checkVariant(const NUR_Symbol* symbol, const TZC_KEP_ARGUMENT& argument) {
-    const bool isDeclared = symbol->kind == NUR_SYM_UNIFORM &&
-                            symbol->storageClass == NUR_UNIFORM_PLAIN &&
-                            !(symbol->flags & NUR_SYMFLAG_COMPILER_GEN);
-    if (!isDeclared || !std::strcmp(nameOf(symbol), argument.name)) return TZC_OK;
+    if (!isDeclared(symbol) || !std::strcmp(nameOf(symbol), argument.name)) return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' and '%s' are both argument %u of the kernel",
                       argument.name, nameOf(symbol), argument.number);
 }
@@ -126,6 +136,8 @@ TZC_ERR addUniform(NUR_Shader* shader, const NUR_Symbol* symbol, Kep* kep) {
         *entry = {number, registers};
     } else if (symbol->storageClass == NUR_UNIFORM_PRINTF_ADDRESS) {
         kep->usesPrintf = 1;
+    } else if (isDeclared(symbol) && !(symbol->flags & NUR_UNIFLAG_INITIALIZED)) {
+        warnOfLostArgument(symbol);
     } else if (NUR_Shader_IsDumpEnabled(shader)) {
         ztoOS_Print("skip symbol with hw location, name id = %d", symbol->nameId);
     }
