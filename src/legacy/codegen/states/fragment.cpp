@@ -281,7 +281,7 @@ void tzc::cg::programFragmentPipe(StageStates& stage) {
     if (isFragment(stage))
         programVaryings(stage);
     else if (stage.has(TZC_HW_COMPUTE_ON_FRAGMENT_PIPE))
-        programIdSizes(stage, stage.has(TZC_HW_VARYING_STATES_V2));
+        programIdSizes(stage);
     programControl(stage, controlBits(codegen));
     programConstantBase(stage);
 }

@@ -216,13 +216,13 @@ uint32_t countInputRows(const StageStates& stage) {
     return rows;
 }
 
-void programIdSizes(StageStates& stage, bool hasSecondSet) {
+void programIdSizes(StageStates& stage) {
+    const bool isV2 = stage.has(TZC_HW_VARYING_STATES_V2);
     const uint32_t ids = stage.hints.stageInputCount;
     const uint32_t sizes = idSizesState(ids);
     stage.hints.inputComponentCount = ids == 2 ? 2 : ids == 3 ? 4 : 0;
-    stage.set(hasSecondSet ? STATE_VARYING_SIZES_V2 : STATE_VARYING_SIZES, sizes);
-    stage.set(hasSecondSet ? STATE_PS_INPUT_SIZES_V2 : STATE_VARYING_SIZES_HIGH,
-              hasSecondSet ? sizes : 0);
+    stage.set(isV2 ? STATE_VARYING_SIZES_V2 : STATE_VARYING_SIZES, sizes);
+    stage.set(isV2 ? STATE_PS_INPUT_SIZES_V2 : STATE_VARYING_SIZES_HIGH, isV2 ? sizes : 0);
 }
 
 void programControl(StageStates& stage, uint32_t bits) {

@@ -57,7 +57,7 @@ void sayAttributes(const StageStates& stage);
 int32_t registerOf(const StageStates& stage, int32_t temp);
 uint32_t countInputRows(const StageStates& stage);
 // The ids of a work item but the first come like varyings.
-void programIdSizes(StageStates& stage, bool hasSecondSet);
+void programIdSizes(StageStates& stage);
 void programControl(StageStates& stage, uint32_t bits);
 uint32_t usedConstantCount(const ztCODEGEN* codegen);
 

@@ -179,7 +179,7 @@ void tzc::cg::programVertexPipe(StageStates& stage) {
         stage.hints.psInputSlots = std::max(inputs, 1u);
         stage.hints.psTempCount = registers;
         stage.hints.stageInputCount = stage.hints.plainOutputSlots = 0;
-        programIdSizes(stage, false);
+        programIdSizes(stage);
     }
     stage.hints.shaderControl = 0;
     programControl(stage, 0);
