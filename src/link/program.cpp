@@ -344,8 +344,22 @@ TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {
                                 TZC_PEPGEN_NeedRun, 0, &data);
 }
 
+// It may be meant so, or forgotten. Legacy stages are asked when they are linked.
+void warnWithoutPosition(const Pep& pep) {
+    const Sep* last = nullptr;
+    for (const Sep& sep : std::span(pep.stages).first(TZC_PEP_STAGE_FRAGMENT))
+        if (tzcIsValidSEP(&sep)) last = &sep;
+    if (!last || !tzcIsValidSEP(&pep.stages[TZC_PEP_STAGE_FRAGMENT]) ||
+        clientOf(*last) != TZC_SEP_CLIENT_VK ||
+        hasUsage(last->outputMapping.perVertex, TZC_IO_USAGE_POSITION))
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),
+                         "no stage before the fragment stage has an output gl_Position");
+}
+
 ztSTATUS programStates(const TZC_PROGRAM_LINK_PARAM* request, Pep* pep,
                        TZC_HW_PIPELINE_SHADERS_STATES* states) {
+    warnWithoutPosition(*pep);
     TZC_HW_LINK_REQUEST hwRequest = {request->systemContext, {}};
     for (uint32_t slot = 0; slot < TZC_HW_STAGE_COUNT; ++slot) {
         if (request->shaders[slot]) hwRequest.stages[slot] = &pep->stages[slot];

@@ -76,6 +76,17 @@ TEST(Misfits, NoRequest) {
     expectRefusal(tzcFinalizeHwPipelineShadersStates(nullptr, &states), "no systemContext");
 }
 
+TEST(Misfits, WithoutPositionIsNoticed) {
+    for (const auto& [vertex, isNoticed] :
+         {std::pair{vertexText(), false}, {stageText("VK:vertex", "", ""), true}}) {
+        LinkRequest request(useChip("full"), {vertex, fragmentText()});
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const std::string console = hepTestTakeConsole();
+        EXPECT_EQ(console.find("output gl_Position") != console.npos, isNoticed) << vertex;
+    }
+}
+
 TEST(Misfits, Interfaces) {
     const std::string out = "vec2 out layout(location=1) v;", in = "vec2 in layout(location=1) v;";
     expectStatuses({
