@@ -51,7 +51,9 @@ void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessel
         captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
     }
     // Only by their locations can stages that are compiled apart find each other.
-    const bool mayBeApart = shaders.source.starts_with("VK:");
+    // There, what shares a location is captured from a register of its own.
+    const bool mayBeApart =
+        shaders.source.starts_with("VK:") && (!isCaptured || program.lastRegCount <= 6);
     for (const uint32_t flags : {0u, mayBeApart ? +TZC_COMPILE_SEPARATE_STAGES : 0u}) {
         // Narrower inputs are warned of.
         hepTestCaptureConsole();
