@@ -60,7 +60,7 @@ class Options : public testing::Test {
 
 TEST_F(Options, StartByLevelAndChip) {
     check(options(), {OPT(scpp.on, 1),
-                      OPT(scpp.bs, kNoWindow),
+                      OPT(scpp.bs, 0),
                       OPT(paopt.threshold, 64),
                       OPT(loop.on, 1),
                       OPT(loop.licm, 16),
@@ -270,7 +270,7 @@ TEST_F(Options, OneKindAlone) {
     tzcOPTN_ParseCPPOptions(":off", &all, 1);
     check(all, {OPT(scpp.on, 0), OPT(scpp.bs, 3), OPT(cpp[0].on, 1), OPT(cpp[1].on, 0)});
     tzcOPTN_InitializeSCPPOptions(&all, 2);
-    check(all, {OPT(scpp.on, 1), OPT(scpp.bs, kNoWindow), OPT(cpp[1].on, 0)});
+    check(all, {OPT(scpp.on, 1), OPT(scpp.bs, 0), OPT(cpp[1].on, 0)});
 }
 
 TEST(OptionWindows, LeaveOutOrTakeOnly) {

@@ -16,16 +16,17 @@ namespace tzc {
 constexpr uint32_t kAllBits = 0xffffffff;
 constexpr uint32_t kFcpSpareBits = 0x3;  // nobody reads them
 
+// These two leave out the shaders from 0 to 0: those that have no number.
 static constexpr OptionField kSCPP[] = {
     NUMBER(SCPP, trace, 0),
-    NUMBER(SCPP, bs, kNoWindow),
-    NUMBER(SCPP, as, kNoWindow),
+    NUMBER(SCPP, bs, 0),
+    NUMBER(SCPP, as, 0),
 };
 static constexpr OptionField kPAOPT[] = {
     NUMBER(PAOPT, trace, 0),
     NUMBER(PAOPT, threshold, 64),
-    NUMBER(PAOPT, bs, kNoWindow),
-    NUMBER(PAOPT, as, kNoWindow),
+    NUMBER(PAOPT, bs, 0),
+    NUMBER(PAOPT, as, 0),
 };
 static constexpr OptionField kLOOP[] = {
     NUMBER(LOOP, trace, 0),
