@@ -5,6 +5,7 @@
 #include "analysis/cfg.h"
 #include "support/block_table.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 
 using namespace tzc;
@@ -33,7 +34,7 @@ TZC_ERR addFunction(TZC_CALL_GRAPH* callGraph, NUR_Function* function) {
     }
     for (NUR_Inst* inst : instsOf(function)) {
         if (inst->opcode != NUR_OP_CALL) continue;
-        if (TZC_ERR err = addCallSite(inst)) return err;
+        TZC_TRY(addCallSite(inst));
     }
     return TZC_OK;
 }
@@ -230,9 +231,9 @@ TZC_ERR addCallSite(NUR_Inst* call) {
         tzcDG_AddEdge(&callGraph->graph, &caller->node, &callee->node, &isNew));
     if (!edge) return TZC_ERR_OUT_OF_MEMORY;
     if (isNew) {
-        if (TZC_ERR err = initCallSites(&edge->callSites, &callGraph->pool.mm)) return err;
+        TZC_TRY(initCallSites(&edge->callSites, &callGraph->pool.mm));
     }
-    if (TZC_ERR err = append(edge->callSites, call)) return err;
+    TZC_TRY(append(edge->callSites, call));
     return append(caller->callSites, call);
 }
 

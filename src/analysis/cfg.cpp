@@ -6,6 +6,7 @@
 #include "nur/views.h"
 #include "support/bit_vector.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 
 using namespace tzc;
@@ -64,7 +65,7 @@ TZC_ERR addEdgesFrom(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* next
     const bool isConditional = block->flowKind == TZC_FLOW_CONDITIONAL;
     if (block->flowKind != TZC_FLOW_JUMP) {
         const uint32_t kind = isConditional ? TZC_EDGE_FALSE : TZC_EDGE_ALWAYS;
-        if (TZC_ERR err = tzcCFG_AddEdge(cfg, block, next, kind)) return err;
+        TZC_TRY(tzcCFG_AddEdge(cfg, block, next, kind));
     }
     TZC_BASIC_BLOCK* target = tzcCFG_GetJmpTargetBB(block);
     if (!target) return TZC_OK;
@@ -77,7 +78,7 @@ TZC_ERR addEdges(TZC_CFG* cfg) {
     auto* next = reinterpret_cast<TZC_BASIC_BLOCK*>(exit->node.link.next);
     const ManyEdges edges(&cfg->graph);
     while (block) {
-        if (TZC_ERR err = addEdgesFrom(cfg, block, next ? next : exit)) return err;
+        TZC_TRY(addEdgesFrom(cfg, block, next ? next : exit));
         block = next;
         if (next) next = reinterpret_cast<TZC_BASIC_BLOCK*>(next->node.link.next);
     }

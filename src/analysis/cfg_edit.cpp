@@ -3,6 +3,7 @@
 #include "analysis/cfg.h"
 #include "nur/code/labels.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -62,7 +63,7 @@ TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
     if (!fallThrough && target) fallThrough = tzcCFG_GetNextBBByInstOrder(block);
 
     if (newTarget) {
-        if (TZC_ERR err = jumpTo(block->last, newTarget)) return err;
+        TZC_TRY(jumpTo(block->last, newTarget));
         target = newTarget;
     }
     if (newFallThrough) fallThrough = newFallThrough;
@@ -101,7 +102,7 @@ TZC_ERR addCopy(NUR_Function* function, const NUR_Inst* from, const Place& place
                 uint32_t keepBlock, NUR_Inst** outInst) {
     const auto add = place.isBehind ? NUR_Function_AddCopiedInstructionAfter
                                     : NUR_Function_AddCopiedInstructionBefore;
-    if (TZC_ERR err = add(function, from, place.neighbour, keepBlock, outInst)) return err;
+    TZC_TRY(add(function, from, place.neighbour, keepBlock, outInst));
     return from->opcode == NUR_OP_CALL ? addCallSite(*outInst) : TZC_OK;
 }
 
@@ -141,7 +142,7 @@ TZC_ERR copyBlock(const TZC_BASIC_BLOCK* source, const Place& place,
     const auto copyInsts = [&](NUR_Function* function, NUR_Inst** first, NUR_Inst** last) {
         Place next = place;
         for (const NUR_Inst* inst : instsOf(source)) {
-            if (TZC_ERR err = addCopy(function, inst, next, 0, last)) return err;
+            TZC_TRY(addCopy(function, inst, next, 0, last));
             if (!*first) *first = *last;
             next = {*last, true};
         }
@@ -155,9 +156,7 @@ TZC_ERR insertBlock(TZC_CFG* cfg, uint32_t opcode, const Place& place,
     const auto addInst = [&](NUR_Function* function, NUR_Inst** first, NUR_Inst** last) {
         const auto add =
             place.isBehind ? NUR_Function_AddInstructionAfter : NUR_Function_AddInstructionBefore;
-        if (TZC_ERR err = add(function, opcode, NUR_TYPE_VOID, place.neighbour, 0, first)) {
-            return err;
-        }
+        TZC_TRY(add(function, opcode, NUR_TYPE_VOID, place.neighbour, 0, first));
         *last = *first;
         return opcode == NUR_OP_LABEL ? defineNewLabel(function, *first) : TZC_OK;
     };
@@ -179,9 +178,8 @@ TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTa
         if (successor == tzcCFG_GetNextBBByInstOrder(block)) {
             (void)NUR_Function_ChangeInstToNop(functionOf(block), last);
             block->flowKind = TZC_FLOW_ORDINARY;
-        } else if (TZC_ERR err = jumpTo(last, successor)) {
-            return err;
-        }
+        } else
+            TZC_TRY(jumpTo(last, successor));
     }
     return makeOnlySuccessor(block, successor);
 }

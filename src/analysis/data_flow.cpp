@@ -5,6 +5,7 @@
 
 #include "analysis/call_graph.h"
 #include "support/memory.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -38,7 +39,7 @@ void clearSet(TZC_STATE_VECTOR* set) {
 TZC_ERR resizeSet(TZC_BIT_VECTOR* set, uint32_t size) {
     if (size > static_cast<uint32_t>(set->wordCount) * 32) {
         const uint64_t room = std::min<uint64_t>(uint64_t{size} + size / 2, INT32_MAX);
-        if (TZC_ERR err = tzcBV_Resize(set, static_cast<int32_t>(room), 1)) return err;
+        TZC_TRY(tzcBV_Resize(set, static_cast<int32_t>(room), 1));
     }
     return tzcBV_Resize(set, static_cast<int32_t>(size), 1);
 }
@@ -110,11 +111,11 @@ TZC_ERR initFlows(Dfa* dfa) {
     TZC_MM* mm = dfa->dfa.setMM;
     const TZC_CALL_GRAPH* callGraph = dfa->dfa.callGraph;
     const uint32_t functionIds = tzcDG_GetNextNodeId(&callGraph->graph);
-    if (TZC_ERR err = initRecords<Function>(&dfa->funcFlows, mm, functionIds)) return err;
+    TZC_TRY(initRecords<Function>(&dfa->funcFlows, mm, functionIds));
     for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
         Function& function = arrayOf<Function>(dfa->funcFlows)[node->node.id];
         const uint32_t blockIds = tzcDG_GetNextNodeId(&node->cfg.graph);
-        if (TZC_ERR err = initRecords<Block>(&function.blockFlows, mm, blockIds)) return err;
+        TZC_TRY(initRecords<Block>(&function.blockFlows, mm, blockIds));
         function.node = node;
         for (TZC_BASIC_BLOCK* block : blocksOf(&node->cfg)) {
             Block& flow = arrayOf<Block>(function.blockFlows)[block->node.id];
@@ -147,7 +148,7 @@ void finalizeFlows(Dfa* dfa) {
 template <class Dfa>
 TZC_ERR resizeFlows(Dfa* dfa, uint32_t flowSize) {
     const auto resize = [flowSize](auto* set) { return resizeSet(set, flowSize); };
-    if (TZC_ERR err = forEachSet(dfa, resize)) return err;
+    TZC_TRY(forEachSet(dfa, resize));
     tzcDFA_SetFlowSize(&dfa->dfa, flowSize);
     return TZC_OK;
 }
@@ -374,7 +375,7 @@ TZC_ERR tzcBVDFA_Initialize(TZC_BV_DFA* dfa, TZC_CALL_GRAPH* callGraph, uint32_t
 }
 
 TZC_ERR tzcBVDFA_UpdateFlowSize(TZC_BV_DFA* dfa, uint32_t flowSize) {
-    if (TZC_ERR err = resizeSet(&dfa->scratchSet, flowSize)) return err;
+    TZC_TRY(resizeSet(&dfa->scratchSet, flowSize));
     return resizeFlows(dfa, flowSize);
 }
 

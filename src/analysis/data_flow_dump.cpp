@@ -34,7 +34,7 @@ void dumpSet(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const char* name, const 
 
 TZC_ERR tzcDFA_DumpBBFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, const TZC_FUNC_FLOW* function,
                           const TZC_BASIC_BLOCK* block) {
-    if (TZC_ERR err = tzcCFG_DumpBB(dumper, block, 1)) return err;
+    TZC_TRY(tzcCFG_DumpBB(dumper, block, 1));
     const auto flows = arrayOf<TZC_BB_FLOW>(function->blockFlows);
     const uint32_t id = block->node.id;
     if (id >= flows.size() || !flows[id].block) return TZC_OK;  // came after the analysis
@@ -54,7 +54,7 @@ TZC_ERR tzcDFA_DumpCFGFlow(TZC_DUMPER* dumper, const TZC_DU_INFO* du, TZC_BV_DFA
     const TZC_FUNC_FLOW* function = flowOf(dfa, cfg->owner);
     if (!function) return TZC_ERR_FAILURE;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        if (TZC_ERR err = tzcDFA_DumpBBFlow(dumper, du, function, block)) return err;
+        TZC_TRY(tzcDFA_DumpBBFlow(dumper, du, function, block));
     }
     return TZC_OK;
 }

@@ -5,6 +5,7 @@
 #include "analysis/cfg.h"
 #include "nur/views.h"
 #include "support/memory.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -134,7 +135,7 @@ TZC_ERR buildTree(TZC_CFG* cfg, bool isPost) {
     TZC_TREE* tree = &treeOf(cfg, isPost).tree;
     const TZC_BASIC_BLOCK* root = isPost ? exitBlock(cfg) : entryBlock(cfg);
     if (!root || tzcTREE_GetNodeCount(tree)) return TZC_OK;
-    if (TZC_ERR err = tzcTREE_Initialize(tree, &cfg->pool.mm, 4)) return err;
+    TZC_TRY(tzcTREE_Initialize(tree, &cfg->pool.mm, 4));
     const TZC_ERR err = withNumbering(cfg, isPost, [&](const Numbering& numbering) {
         return addTreeNodes(cfg, numbering, isPost);
     });
@@ -175,7 +176,7 @@ TZC_ERR buildFrontiers(TZC_CFG* cfg, bool isPost) {
 TZC_ERR forEachCFG(NUR_Shader* shader, TZC_ERR (*step)(TZC_CFG*)) {
     for (NUR_Function* function : functionsOf(shader)) {
         if (!function->callNode) return TZC_ERR_NO_CALL_GRAPH_NODE;
-        if (TZC_ERR err = step(&function->callNode->cfg)) return err;
+        TZC_TRY(step(&function->callNode->cfg));
     }
     return TZC_OK;
 }

@@ -5,6 +5,7 @@
 #include "nur/dump/trace.h"
 #include "nur/views.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -56,7 +57,7 @@ class PhiReplacer {
             if (inst->opcode == NUR_OP_LABEL) {
                 here = &regions_[inst->dest->label->id];
             } else if (inst->opcode == NUR_OP_SPV_PHI) {
-                if (TZC_ERR err = replace(inst, here)) return err;
+                TZC_TRY(replace(inst, here));
             }
         }
         return TZC_OK;
@@ -132,7 +133,7 @@ class PhiReplacer {
 
     TZC_ERR turnIntoMove(NUR_Inst* phi, NUR_Symbol* duplicate) {
         NUR_Operand* source;
-        if (TZC_ERR err = NUR_Function_NewOperand(function_, &source)) return err;
+        TZC_TRY(NUR_Function_NewOperand(function_, &source));
         read(duplicate, phi->dest, source);
         NUR_Inst_SetSource(phi, 0, source);
         phi->opcode = NUR_OP_MOV;
@@ -160,7 +161,7 @@ TZC_ERR replacePhis(NUR_Shader* shader) {
 }  // namespace
 
 TZC_ERR tzcNUR_TransformFromSpirvSSA(NUR_Shader* shader) {
-    if (TZC_ERR err = replacePhis(shader)) return err;
+    TZC_TRY(replacePhis(shader));
     shader->flags &= ~NUR_SHADERFLAG_FRONT_END_SSA;
     dumpIfAsked(shader, "After Transform from Spirv SSA.");
     return TZC_OK;

@@ -5,6 +5,7 @@
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "support/memory.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -148,7 +149,7 @@ TZC_ERR tzcNUR_BuildCFG(TZC_MM* analysisMM, NUR_Shader* shader) {
 
 TZC_ERR tzcNUR_DestroyCFG(NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) {
-        if (TZC_ERR err = tzcCFG_Destroy(function)) return err;
+        TZC_TRY(tzcCFG_Destroy(function));
     }
     // Sets over all blocks of the shader must not grow from one build to the next.
     TZC_CALL_GRAPH* callGraph = callGraphOf(shader);
@@ -158,7 +159,7 @@ TZC_ERR tzcNUR_DestroyCFG(NUR_Shader* shader) {
 
 TZC_ERR tzcNUR_ResetBBDfsOrders(NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) {
-        if (TZC_ERR err = tzcCFG_ResetBBDfsOrders(function)) return err;
+        TZC_TRY(tzcCFG_ResetBBDfsOrders(function));
     }
     return TZC_OK;
 }
@@ -203,7 +204,7 @@ TZC_ERR _tzcNUR_FinalizeBBReachRelation(NUR_Shader* shader) {
 TZC_ERR _tzcBB_InitializeReachSets(TZC_BB_REACH_SETS* sets, TZC_MM* mm, uint32_t bits) {
     for (TZC_BIT_VECTOR* set :
          {&sets->reaching, &sets->reachable, &sets->reachableCopy, &sets->reachingCopy}) {
-        if (TZC_ERR err = tzcBV_Initialize(set, mm, static_cast<int32_t>(bits))) return err;
+        TZC_TRY(tzcBV_Initialize(set, mm, static_cast<int32_t>(bits)));
     }
     return TZC_OK;
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -29,7 +30,7 @@ TZC_ERR createLocationLists(NUR_Shader* shader, NUR_IdList** slot) {
     if (!lists) return TZC_ERR_OUT_OF_MEMORY;
     for (uint32_t i = 0; i < NUR_LOCATION_LIST_COUNT; ++i) {
         NUR_IdList* list = &lists[i];
-        if (TZC_ERR err = NUR_IdList_Init(mm, 2, &list)) return err;
+        TZC_TRY(NUR_IdList_Init(mm, 2, &list));
     }
     *slot = lists;
     return TZC_OK;
@@ -79,7 +80,7 @@ TZC_ERR NUR_IdList_Reserve(NUR_IdList* list, uint32_t capacity) {
 
 TZC_ERR NUR_IdList_Add(NUR_IdList* list, uint32_t id) {
     if (list->count == list->capacity) {
-        if (TZC_ERR err = NUR_IdList_Reserve(list, nextCapacity(list->capacity))) return err;
+        TZC_TRY(NUR_IdList_Reserve(list, nextCapacity(list->capacity)));
     }
     list->ids[list->count++] = id;
     return TZC_OK;
@@ -87,7 +88,7 @@ TZC_ERR NUR_IdList_Add(NUR_IdList* list, uint32_t id) {
 
 TZC_ERR NUR_IdList_Copy(NUR_IdList* destination, const NUR_IdList* source) {
     if (destination->capacity < source->count) {
-        if (TZC_ERR err = NUR_IdList_Reserve(destination, source->count + 1)) return err;
+        TZC_TRY(NUR_IdList_Reserve(destination, source->count + 1));
     }
     std::copy_n(source->ids, source->count, destination->ids);
     destination->count = source->count;

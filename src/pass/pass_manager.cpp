@@ -7,6 +7,7 @@
 #include "analysis/cfg.h"
 #include "analysis/out_of_ssa.h"
 #include "analysis/reachability.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -32,7 +33,7 @@ TZC_ERR initPool(TZC_PMP* pool, uint32_t chunkSize) {
 
 TZC_ERR initBuddy(TZC_BMS* buddy, TZC_PMP* pool, uint32_t chunkSize) {
     if (tzcBMS_IsInitialized(buddy)) return TZC_OK;
-    if (TZC_ERR err = initPool(pool, chunkSize)) return err;
+    TZC_TRY(initPool(pool, chunkSize));
     return tzcBMS_Initialize(buddy, pool);
 }
 
@@ -45,7 +46,7 @@ void finalizeSharedMemory(TZC_PASS_MEMORY* memory) {
 
 // The manager that the pass works with. A private pool that a failed pass left behind goes first.
 TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSize, TZC_MM** outMM) {
-    if (TZC_ERR err = tzcPM_PreparePassMemory(kind, memory)) return err;
+    TZC_TRY(tzcPM_PreparePassMemory(kind, memory));
     switch (kind) {
         case TZC_PASS_MEMORY_ARENA:
         case TZC_PASS_MEMORY_ARENA2:
@@ -72,7 +73,7 @@ TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSiz
 TZC_ERR fixSsaForm(NUR_Shader* shader, bool wantsSsa, bool* outChanged) {
     if (shader->flags & NUR_SHADERFLAG_FRONT_END_SSA) {
         *outChanged = true;
-        if (TZC_ERR err = tzcNUR_TransformFromSpirvSSA(shader)) return err;
+        TZC_TRY(tzcNUR_TransformFromSpirvSSA(shader));
     }
     const bool isSsa = shader->flags & NUR_SHADERFLAG_SSA;
     if (isSsa == wantsSsa) return TZC_OK;
@@ -181,14 +182,14 @@ TZC_ERR run(Manager* pm, TZC_ERR (*perform)(Worker*), TZC_GET_PASS_PROP* getPass
 
     const bool buildFirst = property.flags & TZC_PASS_BUILD_FIRST;
     if (buildFirst) {
-        if (TZC_ERR err = prepare(pm, &property, &worker)) return err;
+        TZC_TRY(prepare(pm, &property, &worker));
     }
     if (needRun(&worker)) {
         TZC_ERR err = buildFirst ? TZC_OK : prepare(pm, &property, &worker);
         if (!err) err = perform(&worker);
         if (err) return err;
     }
-    if (TZC_ERR err = dropSpoiled(pm, property, worker)) return err;
+    TZC_TRY(dropSpoiled(pm, property, worker));
     if (property.memoryKind != TZC_PASS_MEMORY_PRIVATE) return TZC_OK;
     return tzcPMP_Finalize(&memoryOf(pm)->privatePool);
 }
@@ -260,9 +261,7 @@ TZC_DU_INFO* tzc::builtChains(const TZC_PASS_WORKER* worker) {
 TZC_ERR tzcPM_PrepareProgramPassResources(TZC_PROGRAM_PASS_MANAGER* pm,
                                           const TZC_PASS_PROPERTY* property,
                                           TZC_PROGRAM_PASS_WORKER* worker) {
-    if (TZC_ERR err = tzcPM_BuildAnalyses(&pm->stageMemory, property, pm->stages, kStageCount)) {
-        return err;
-    }
+    TZC_TRY(tzcPM_BuildAnalyses(&pm->stageMemory, property, pm->stages, kStageCount));
     if (property->flags & kNeedsAny) std::copy_n(pm->stages, kStageCount, worker->stages);
     return takePassMemory(property->memoryKind, &pm->memory, kProgramChunkSize, &worker->mm);
 }
@@ -300,7 +299,7 @@ TZC_ERR tzcPM_DestroyAnalyses(TZC_ANALYSES* const* stages, const uint32_t* stage
     for (uint32_t i = 0; i < count; i++) {
         if (!stages[i]) continue;
         const uint32_t own = stageInvalidations ? stageInvalidations[i] : 0;
-        if (TZC_ERR err = destroyAnalyses(stages[i], invalidations | own)) return err;
+        TZC_TRY(destroyAnalyses(stages[i], invalidations | own));
     }
     return TZC_OK;
 }
@@ -384,10 +383,7 @@ TZC_ERR tzcPM_PreparePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory) {
                 tzcAMS_Reset(&memory->passArena);
                 return TZC_OK;
             }
-            if (TZC_ERR err =
-                    initBuddy(&memory->passBuddy, &memory->sharedPool, kShaderChunkSize)) {
-                return err;
-            }
+            TZC_TRY(initBuddy(&memory->passBuddy, &memory->sharedPool, kShaderChunkSize));
             return tzcAMS_Initialize(&memory->passArena, &memory->passBuddy, 1024, 8);
         case TZC_PASS_MEMORY_BUDDY:
             return initBuddy(&memory->passBuddy, &memory->sharedPool, kShaderChunkSize);

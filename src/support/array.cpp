@@ -1,4 +1,5 @@
 #include "support/array.h"
+#include "support/try.h"
 
 #include <algorithm>
 
@@ -54,8 +55,7 @@ void tzcSRARR_Destroy(TZC_SIMPLE_RESIZABLE_ARRAY* array) {
 }
 
 TZC_ERR tzcSRARR_SetElementCount(TZC_SIMPLE_RESIZABLE_ARRAY* array, uint32_t count) {
-    if (array->capacity < count)
-        if (TZC_ERR error = setCapacity(array, count)) return error;
+    if (array->capacity < count) TZC_TRY(setCapacity(array, count));
     array->count = count;
     return TZC_OK;
 }
@@ -77,7 +77,7 @@ TZC_ERR tzcSRARR_InsertElementAt(TZC_SIMPLE_RESIZABLE_ARRAY* array, const void* 
                                  int32_t index) {
     if (index < 0 || static_cast<uint32_t>(index) >= array->count)
         return tzcSRARR_AddElement(array, element);
-    if (TZC_ERR error = growWhenFull(array)) return error;
+    TZC_TRY(growWhenFull(array));
     const uint32_t at = static_cast<uint32_t>(index);
     std::memmove(slot(array, at + 1), slot(array, at),
                  size_t{array->count - at} * array->elementSize);

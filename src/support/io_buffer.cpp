@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "hep.h"
+#include "support/try.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ TZC_ERR tzcIO_AllocateMem(uint32_t size, void** memory) {
 TZC_ERR tzcIO_Initialize(TZC_IO_BUFFER* buffer, uint32_t size) {
     *buffer = {};
     void* data = nullptr;
-    if (TZC_ERR error = tzcIO_AllocateMem(size, &data)) return error;
+    TZC_TRY(tzcIO_AllocateMem(size, &data));
     buffer->data = static_cast<uint8_t*>(data);
     buffer->capacity = size;
     return TZC_OK;
@@ -63,7 +64,7 @@ TZC_ERR tzcIO_Grow(TZC_IO_BUFFER* buffer, uint64_t neededSize) {
     const uint64_t roomy = neededSize > 1 ? neededSize * 16 / 10 : 3;
     const auto capacity = static_cast<uint32_t>(std::min<uint64_t>(roomy, UINT32_MAX));
     void* data = nullptr;
-    if (TZC_ERR error = tzcIO_AllocateMem(capacity, &data)) return error;
+    TZC_TRY(tzcIO_AllocateMem(capacity, &data));
     std::memcpy(data, buffer->data, buffer->position);
     (void)ztoOS_Free(nullptr, buffer->data);
     buffer->data = static_cast<uint8_t*>(data);
@@ -73,7 +74,7 @@ TZC_ERR tzcIO_Grow(TZC_IO_BUFFER* buffer, uint64_t neededSize) {
 
 TZC_ERR tzcIO_WriteBlock(TZC_IO_BUFFER* buffer, const void* source, uint32_t length) {
     const uint64_t end = uint64_t{buffer->position} + length;
-    if (TZC_ERR error = tzcIO_Grow(buffer, end)) return error;
+    TZC_TRY(tzcIO_Grow(buffer, end));
     if (buffer->data && length) std::memcpy(buffer->data + buffer->position, source, length);
     buffer->position = static_cast<uint32_t>(end);
     return TZC_OK;
@@ -117,7 +118,7 @@ TZC_ERR tzcIO_ReadUint(TZC_IO_BUFFER* buffer, uint32_t* value) {
 }
 TZC_ERR tzcIO_ReadFloat(TZC_IO_BUFFER* buffer, float* value) {
     uint32_t bits;
-    if (TZC_ERR error = read(buffer, &bits)) return error;
+    TZC_TRY(read(buffer, &bits));
     *value = std::bit_cast<float>(bits);
     return TZC_OK;
 }

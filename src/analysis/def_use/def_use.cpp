@@ -11,6 +11,7 @@
 #include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
 #include "support/memory.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -486,7 +487,7 @@ class DefNumberer {
             if (isPseudoInst(def->inst)) def->channelMask = pseudoChannels_[reg];
             hasOutput |= (def->flags & TZC_DEF_OUTPUT) != 0;
             if (onlyBuiltDef(du_, reg, def->channel) == it.index()) continue;
-            if (TZC_ERR err = indexDef(du_, it.index())) return err;
+            TZC_TRY(indexDef(du_, it.index()));
         }
         return hasOutput ? append(du_->outputRegs, reg) : TZC_OK;
     }

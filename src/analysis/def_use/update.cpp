@@ -3,6 +3,7 @@
 
 #include "analysis/cfg.h"
 #include "analysis/def_use/internal.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -69,7 +70,7 @@ TZC_ERR _tzcDU_AddDefs(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t
                        uint32_t channelMask, uint32_t halfMask, uint32_t defFlags,
                        uint32_t* outIndexes, uint32_t* outHasOther) {
     if (uint64_t{first} + count > NUR_NONE) return TZC_ERR_INVALID_ARGUMENT;
-    if (TZC_ERR err = makeRegs(du, first + count)) return err;
+    TZC_TRY(makeRegs(du, first + count));
     for (uint32_t reg = first; reg != first + count; ++reg) {
         uint32_t indexes[NUR_CHANNEL_COUNT];
         uint32_t allChannels = channelMask;

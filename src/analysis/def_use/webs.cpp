@@ -2,6 +2,7 @@
 // together, and so do all channels that one instruction writes.
 #include "analysis/def_use/internal.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/compile.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/options.h"
@@ -180,7 +181,7 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     uint32_t webIndex = webOfSeeds(du, seeds);
     const bool isNew = webIndex == NUR_NONE;
     if (isNew) {
-        if (TZC_ERR err = makeWeb(du, &webIndex)) return err;
+        TZC_TRY(makeWeb(du, &webIndex));
     }
     for (const uint32_t index : seeds) {
         TZC_DU_DEF* def = defAt(du, index);
@@ -259,7 +260,7 @@ TZC_ERR makeWebs(TZC_DU_INFO* du, const DefSets& sets) {
         const uint32_t lowest = sets.lowestOf(index);
         uint32_t web = defAt(du, lowest)->web;
         if (lowest == index) {
-            if (TZC_ERR err = makeWeb(du, &web)) return err;
+            TZC_TRY(makeWeb(du, &web));
         }
         join(du, web, def, index);
     }
@@ -275,9 +276,7 @@ TZC_ERR makeWebs(TZC_DU_INFO* du, const DefSets& sets) {
 
 TZC_ERR _tzcDU_BuildAllWebs(TZC_MM* mm, TZC_DU_INFO* du) {
     const uint32_t count = defCount(du);
-    if (TZC_ERR err = initDuTable(&du->webTable, &du->pool.mm, sizeof(TZC_DU_WEB))) {
-        return err;
-    }
+    TZC_TRY(initDuTable(&du->webTable, &du->pool.mm, sizeof(TZC_DU_WEB)));
     du->isWebsBuilt = 1;
     auto* lower = allocArray<uint32_t>(mm, std::max(count, 1u));
     if (!lower) return TZC_ERR_OUT_OF_MEMORY;

@@ -7,6 +7,7 @@
 #include "nur/code/questions.h"
 #include "nur/refusal.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "support/vector.h"
 #include "tzc/debuginfo.h"
 #include "tzc/nur/dump.h"
@@ -160,7 +161,7 @@ void _tzcGEN_BackPatch(TZC_MC_GEN_CONTEXT* ctx) {
 TZC_ERR _tzcGEN_GenFunction(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function) {
     for (NUR_Inst* inst : instsOf(function)) {
         uint32_t count = 0;
-        if (TZC_ERR err = _tzcGEN_GenInst(ctx, function, inst, &count)) return err;
+        TZC_TRY(_tzcGEN_GenInst(ctx, function, inst, &count));
         ctx->pc += count;
     }
     return TZC_OK;
@@ -172,10 +173,10 @@ static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
         return TZC_REFUSE(TZC_ERR_FAILURE, "the %s stage has no function that is called main",
                           stageName(ctx->shader));
     }
-    if (TZC_ERR err = _tzcGEN_GenFunction(ctx, main)) return err;
+    TZC_TRY(_tzcGEN_GenFunction(ctx, main));
     for (NUR_Function* function : functionsOf(ctx->shader)) {
         if (function == main || function->flags & NUR_FUNCFLAG_MAIN) continue;
-        if (TZC_ERR err = _tzcGEN_GenFunction(ctx, function)) return err;
+        TZC_TRY(_tzcGEN_GenFunction(ctx, function));
     }
     _tzcGEN_BackPatch(ctx);
     return ctx->rejectedCount ? TZC_ERR_FAILURE : TZC_OK;

@@ -8,6 +8,7 @@
 #include "nur/code/opcode_table.h"
 #include "nur/type/table.h"
 #include "support/io_buffer.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
 
@@ -428,6 +429,6 @@ bool isShaderSound(NUR_Shader* shader, const TypeCheck& types) {
 
 TZC_ERR tzc::checkLoadedShader(NUR_Shader* shader) {
     TypeCheck types(shader);
-    if (TZC_ERR err = types.run()) return err;
+    TZC_TRY(types.run());
     return isShaderSound(shader, types) ? TZC_OK : kDamaged;
 }

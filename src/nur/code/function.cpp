@@ -6,6 +6,7 @@
 #include "nur/views.h"
 #include "support/block_table.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -219,7 +220,7 @@ TZC_ERR NUR_Function_FreePhiOperandArray(NUR_Function* function, NUR_PhiOperandA
 TZC_ERR NUR_Function_AddPhiOperandArrayForInst(NUR_Function* function, NUR_Inst* phi,
                                                uint32_t count) {
     NUR_PhiOperandArray* array;
-    if (TZC_ERR err = NUR_Function_NewPhiOperandArray(function, count, &array)) return err;
+    TZC_TRY(NUR_Function_NewPhiOperandArray(function, count, &array));
     if (!phi->src[0]) {
         if (TZC_ERR err = NUR_Function_NewOperand(function, &phi->src[0])) {
             (void)NUR_Function_FreePhiOperandArray(function, array);

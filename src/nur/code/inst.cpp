@@ -10,6 +10,7 @@
 #include "nur/views.h"
 #include "support/block_table.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/debuginfo.h"
 #include "tzc/mcode.h"
 #include "tzc/nur/function.h"
@@ -132,11 +133,11 @@ TZC_ERR NUR_Function_NewInstruction(NUR_Function* function, uint32_t opcode, uin
     inst->reserved = UINT32_MAX;
     inst->machineCodeIndex = UINT32_MAX;
     if (info.flags & NUR_OPF_HAS_DEST) {
-        if (TZC_ERR err = NUR_Function_NewOperand(function, &inst->dest)) return err;
+        TZC_TRY(NUR_Function_NewOperand(function, &inst->dest));
         inst->dest->isDest = 1;
     }
     for (NUR_Operand*& source : sourcesOf(inst)) {
-        if (TZC_ERR err = NUR_Function_NewOperand(function, &source)) return err;
+        TZC_TRY(NUR_Function_NewOperand(function, &source));
     }
     return TZC_OK;
 }

@@ -1,6 +1,7 @@
 // Copies of instructions, and jumps that go elsewhere.
 #include "nur/code/labels.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -21,7 +22,7 @@ TZC_ERR copySlot(NUR_Function* function, NUR_Operand*& slot, const NUR_Operand* 
     }
     NUR_Operand* copy = nullptr;
     if (from) {
-        if (TZC_ERR err = NUR_Function_DupFullOperand(function, from, &copy)) return err;
+        TZC_TRY(NUR_Function_DupFullOperand(function, from, &copy));
     }
     (void)NUR_Function_FreeOperand(function, slot);
     slot = copy;
@@ -70,15 +71,15 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->flagB = from->flagB;
     if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);
 
-    if (TZC_ERR err = copySlot(function, to->dest, from->dest)) return err;
+    TZC_TRY(copySlot(function, to->dest, from->dest));
     for (uint32_t i = 0; i < from->srcCount; ++i) {
-        if (TZC_ERR err = copySlot(function, to->src[i], from->src[i])) return err;
+        TZC_TRY(copySlot(function, to->src[i], from->src[i]));
     }
 
     if (from->opcode == NUR_OP_LABEL && from->dest && from->dest->kind == NUR_OPND_LABEL) {
         uint32_t id;
         to->dest->kind = NUR_OPND_UNDEF;  // never the original's label
-        if (TZC_ERR err = NUR_Function_DupLabel(function, from->dest->label, &id)) return err;
+        TZC_TRY(NUR_Function_DupLabel(function, from->dest->label, &id));
         NUR_Label* label = labelAt(function, id);
         NUR_Operand_SetLabel(to->dest, label);
         label->definition = to;
@@ -117,17 +118,15 @@ TZC_ERR NUR_Inst_ChangeJmpTarget(NUR_Inst* jump, NUR_Inst* target) {
         label = target->dest->label;
     } else {
         uint32_t id;
-        if (TZC_ERR err = NUR_Function_AddLabel(function, nullptr, &id)) return err;
+        TZC_TRY(NUR_Function_AddLabel(function, nullptr, &id));
         NUR_Inst* inst;
-        if (TZC_ERR err = NUR_Function_AddInstructionBefore(function, NUR_OP_LABEL, NUR_TYPE_VOID,
-                                                            target, 1, &inst)) {
-            return err;
-        }
+        TZC_TRY(NUR_Function_AddInstructionBefore(function, NUR_OP_LABEL, NUR_TYPE_VOID, target, 1,
+                                                  &inst));
         label = labelAt(function, id);
         NUR_Operand_SetLabel(inst->dest, label);
         label->definition = inst;
     }
-    if (TZC_ERR err = addReferrer(function, label, jump)) return err;
+    TZC_TRY(addReferrer(function, label, jump));
     if (oldLabel) {
         if (NUR_Link* cell = NUR_Link_RemoveLink(&oldLabel->referrers, jump)) {
             (void)NUR_Function_FreeLink(function, cell);

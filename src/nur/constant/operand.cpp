@@ -8,6 +8,7 @@
 #include "nur/constant/fold.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/constant.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -313,7 +314,7 @@ TZC_ERR NUR_Operand_SetRelIndexingFromOperand(NUR_Shader* shader, NUR_Operand* o
     const uint32_t reg =
         firstRegOf(indexOperand->symbol) + indexOperand->index + indexOperand->subIndex;
     uint32_t symbolId;
-    if (TZC_ERR err = findRegSymbol(shader, reg, &symbolId)) return err;
+    TZC_TRY(findRegSymbol(shader, reg, &symbolId));
     NUR_Operand_SetRelIndexing(operand, symbolId);
     operand->indexMode = NUR_INDEX_X + channel;
     return TZC_OK;

@@ -9,6 +9,7 @@
 
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/shader.h"
@@ -230,9 +231,7 @@ TZC_ERR NUR_Operand_Negate(NUR_Shader* shader, NUR_Operand* operand) {
         if (isAbsolute) NUR_ConstVec_Abs(negated.typeId, &negated.value, &negated.value);
         NUR_ConstVec_Negate(negated.typeId, &negated.value, &negated.value);
         uint32_t id;
-        if (TZC_ERR err = NUR_Shader_AddConstant(shader, negated.typeId, &negated.value, &id)) {
-            return err;
-        }
+        TZC_TRY(NUR_Shader_AddConstant(shader, negated.typeId, &negated.value, &id));
         operand->constId = id;
     }
     operand->modifier &= ~NUR_SRCMOD_ABS;

@@ -6,6 +6,7 @@
 #include "nur/code/labels.h"
 #include "nur/shader/tables.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 
 using namespace tzc;
@@ -64,7 +65,7 @@ TZC_ERR copyPhi(NUR_CopyContext* context, NUR_PhiOperandArray*& slot) {
 
 TZC_ERR copyIndexList(NUR_CopyContext* context, NUR_OperandLink*& first) {
     for (NUR_OperandLink** cell = &first; *cell; cell = &(*cell)->next) {
-        if (TZC_ERR err = copyElements(context->mm, *cell, 1)) return err;
+        TZC_TRY(copyElements(context->mm, *cell, 1));
         (*cell)->operand = copyOf(context, (*cell)->operand);
     }
     return TZC_OK;
@@ -196,7 +197,7 @@ TZC_ERR NUR_Copy_Function(NUR_CopyContext* context, NUR_Function* newFunction,
 TZC_ERR NUR_Copy_FunctionList(NUR_CopyContext* context, TZC_BI_LIST* newList,
                               const TZC_BI_LIST* sourceList) {
     tzcBILST_Initialize(newList, false);
-    if (TZC_ERR err = copyLocalSymbols(context)) return err;
+    TZC_TRY(copyLocalSymbols(context));
     for (const NUR_Function* source : dataListOf<NUR_Function>(*sourceList)) {
         NUR_Function* copy = copyOf(context, source);
         TZC_ERR err = NUR_Copy_Function(context, copy, source);

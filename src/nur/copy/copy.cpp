@@ -8,6 +8,7 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/hash_table.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
 
@@ -153,13 +154,13 @@ TZC_ERR copyFeedback(NUR_CopyContext* context) {
     TZC_MM* mm = context->mm;
     NUR_TransformFeedbackInfo& feedback = context->newShader->transformFeedback;
     feedback = context->sourceShader->transformFeedback;
-    if (TZC_ERR err = ownNewIdList(mm, feedback.varyings)) return err;
-    if (TZC_ERR err = copyElements(mm, feedback.regInfos, 1)) return err;
+    TZC_TRY(ownNewIdList(mm, feedback.varyings));
+    TZC_TRY(copyElements(mm, feedback.regInfos, 1));
     if (NUR_ValueList* list = feedback.regInfos) {
-        if (TZC_ERR err = ownValueList(mm, *list)) return err;
+        TZC_TRY(ownValueList(mm, *list));
         auto* infos = static_cast<NUR_FeedbackRegInfo*>(list->elements);
         for (uint32_t i = 0; i < list->count; ++i) {
-            if (TZC_ERR err = tzcNUR_CopyRegInfoItems(context, &infos[i])) return err;
+            TZC_TRY(tzcNUR_CopyRegInfoItems(context, &infos[i]));
         }
     }
     return feedback.bufferMode ? copyElements(mm, feedback.strides, feedback.bufferCount) : TZC_OK;
@@ -208,7 +209,7 @@ TZC_ERR tzc::ownNewIdList(TZC_MM* mm, NUR_IdList*& list) {
 TZC_ERR tzc::ownValueList(TZC_MM* mm, NUR_ValueList& list) {
     const NUR_ValueList source = list;
     NUR_ValueList* slot = &list;
-    if (TZC_ERR err = NUR_ValueList_Init(mm, source.count, source.elementSize, &slot)) return err;
+    TZC_TRY(NUR_ValueList_Init(mm, source.count, source.elementSize, &slot));
     list.count = source.count;
     const size_t size = size_t{source.count} * source.elementSize;
     if (size) std::memcpy(list.elements, source.elements, size);
@@ -242,7 +243,7 @@ TZC_ERR NUR_Copy_BlockTable(NUR_CopyContext* context, TZC_BLOCK_TABLE* newTable,
     newTable->usedBytes = sourceTable->usedBytes;
     newTable->freeHead = sourceTable->freeHead;
     for (uint32_t id = 0; entryFixup && id < endId(*newTable); ++id) {
-        if (TZC_ERR fixupErr = entryFixup(context, entryAt(*newTable, id))) return fixupErr;
+        TZC_TRY(entryFixup(context, entryAt(*newTable, id)));
     }
     if (!sourceIndex) return TZC_OK;
 

@@ -3,6 +3,7 @@
 
 #include "nur/dump/flow.h"
 #include "nur/dump/text.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/options.h"
 
@@ -74,7 +75,7 @@ TZC_ERR dumpRecords(TZC_DUMPER* dumper, const NUR_IdList& list, const char* titl
     for (uint32_t i = 0; i < list.count; ++i) {
         const NUR_Symbol* symbol = symbolAt(dumper->shader, list.ids[i]);
         if (!symbol || !symbol->payload) return TZC_ERR_FAILURE;
-        if (TZC_ERR err = dumpRecord(symbol)) return err;
+        TZC_TRY(dumpRecord(symbol));
         printText(dumper, separator);
         if (i + 1 == list.count) printText(dumper, "\n");
         tzcDumper_DumpBuffer(dumper);
@@ -128,7 +129,7 @@ TZC_ERR NUR_Shader_DumpSymbolList(TZC_DUMPER* dumper, const TZC_BLOCK_TABLE* tab
     for (uint32_t i = 0; i < ids->count; ++i) {
         const auto* symbol = static_cast<const NUR_Symbol*>(NUR_GetSymFromId(table, ids->ids[i]));
         if (!symbol) return TZC_ERR_FAILURE;
-        if (TZC_ERR err = NUR_Symbol_Dump(dumper, symbol, NUR_TYPEDUMP_FIELDS)) return err;
+        TZC_TRY(NUR_Symbol_Dump(dumper, symbol, NUR_TYPEDUMP_FIELDS));
         if (i + 1 < ids->count || separatorAfterLast) printText(dumper, separator);
         tzcDumper_DumpBuffer(dumper);
     }
@@ -144,18 +145,16 @@ TZC_ERR NUR_Function_Dump(TZC_DUMPER* dumper, const NUR_Function* function) {
                                tzcBILST_GetNodeCount(&function->insts));
     }
     printText(dumper, "function ");
-    if (TZC_ERR err = NUR_Symbol_DumpDecl(dumper, symbol, true, true)) return err;
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, true));
     printText(dumper, "(");
     if (!(function->flags & NUR_FUNCFLAG_NORETURN)) {
         const NUR_Type* type = typeAt(function->shader, symbol->typeId);
         if (!type) return TZC_ERR_FAILURE;
-        if (TZC_ERR err = NUR_Type_Dump(dumper, type, true, 0)) return err;
+        TZC_TRY(NUR_Type_Dump(dumper, type, true, 0));
     }
     printText(dumper, ")(");
-    if (TZC_ERR err = NUR_Shader_DumpSymbolList(dumper, &function->localSymbolTable,
-                                                &function->parameters, ", ", 0, "")) {
-        return err;
-    }
+    TZC_TRY(NUR_Shader_DumpSymbolList(dumper, &function->localSymbolTable, &function->parameters,
+                                      ", ", 0, ""));
     printText(dumper, ") {");
     tzcDumper_DumpBuffer(dumper);
     if (TZC_ERR err =
@@ -170,7 +169,7 @@ TZC_ERR NUR_Function_Dump(TZC_DUMPER* dumper, const NUR_Function* function) {
             block = inst->block;
             if (dumper->verbose) (void)tzcCFG_DumpBBHeader(dumper, block);
         }
-        if (TZC_ERR err = NUR_Inst_Dump(dumper, inst)) return err;
+        TZC_TRY(NUR_Inst_Dump(dumper, inst));
     }
     printText(dumper, "}");
     tzcDumper_DumpBuffer(dumper);

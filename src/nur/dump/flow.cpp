@@ -1,6 +1,7 @@
 #include "nur/dump/flow.h"
 
 #include "nur/dump/text.h"
+#include "support/try.h"
 #include "tzc/nur/dump.h"
 
 using namespace tzc;
@@ -46,7 +47,7 @@ TZC_ERR tzcCFG_DumpBB(TZC_DUMPER* dumper, const TZC_BASIC_BLOCK* block, uint32_t
     }
     for (const NUR_Inst* inst : instsOf(block)) {
         if (indent) padToNextTab(dumper);
-        if (TZC_ERR err = NUR_Inst_Dump(dumper, inst)) return err;
+        TZC_TRY(NUR_Inst_Dump(dumper, inst));
     }
     tzcDumper_DumpBuffer(dumper);
     return TZC_OK;
@@ -55,7 +56,7 @@ TZC_ERR tzcCFG_DumpBB(TZC_DUMPER* dumper, const TZC_BASIC_BLOCK* block, uint32_t
 TZC_ERR tzcCFG_DumpBBRange(TZC_DUMPER* dumper, const TZC_BASIC_BLOCK* first,
                            const TZC_BASIC_BLOCK* last, uint32_t indent) {
     for (const TZC_BASIC_BLOCK* block = first; block; block = nextInOrder(block)) {
-        if (TZC_ERR err = tzcCFG_DumpBB(dumper, block, indent)) return err;
+        TZC_TRY(tzcCFG_DumpBB(dumper, block, indent));
         if (block == last) break;
     }
     return TZC_OK;
@@ -65,7 +66,7 @@ TZC_ERR tzcCFG_Dump(TZC_DUMPER* dumper, const TZC_CFG* cfg, uint32_t indent) {
     tzcDumper_PrintStrSafe(dumper, "/* Function instruction count [%d] */\n\n",
                            tzcBILST_GetNodeCount(&cfg->owner->function->insts));
     for (const auto* block : nodesOf<TZC_BASIC_BLOCK>(cfg->graph)) {
-        if (TZC_ERR err = tzcCFG_DumpBB(dumper, block, indent)) return err;
+        TZC_TRY(tzcCFG_DumpBB(dumper, block, indent));
         tzcDumper_DumpBuffer(dumper);
     }
     return TZC_OK;

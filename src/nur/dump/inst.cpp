@@ -4,6 +4,7 @@
 #include "nur/code/opcode_table.h"
 #include "nur/code/pseudo_inst.h"
 #include "nur/dump/text.h"
+#include "support/try.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/symbol.h"
@@ -46,7 +47,7 @@ TZC_ERR dumpSource(TZC_DUMPER* dumper, const NUR_Inst* inst, uint32_t index) {
 
 // An entry to a line, but for every second one from the third on.
 TZC_ERR dumpPhi(TZC_DUMPER* dumper, const NUR_Inst* phi) {
-    if (TZC_ERR err = dumpDest(dumper, phi)) return err;
+    TZC_TRY(dumpDest(dumper, phi));
     startSource(dumper, 0);
     printText(dumper, "{");
     const NUR_Operand* source = phi->src[0];
@@ -59,7 +60,7 @@ TZC_ERR dumpPhi(TZC_DUMPER* dumper, const NUR_Inst* phi) {
             label ? NUR_Function_GetSymFromId(function, label->symbolId) : nullptr;
         if (!value || !name) return TZC_ERR_FAILURE;
         printText(dumper, "[");
-        if (TZC_ERR err = NUR_Operand_Dump(dumper, phi, value, false)) return err;
+        TZC_TRY(NUR_Operand_Dump(dumper, phi, value, false));
         tzcDumper_PrintStrSafe(dumper, ", %s]", NUR_Symbol_GetNameString(function->shader, name));
         if (i + 1 < array->count) printText(dumper, ", ");
         if (i % 2 == 0) {
@@ -83,11 +84,11 @@ TZC_ERR dumpImageQuery(TZC_DUMPER* dumper, const NUR_Inst* query) {
         {"UNKNOWN", false}, {"FORMAT", true}, {"ORDER", true},  {"SIZE_LOD", false},
         {"SIZE", true},     {"LOD", false},   {"LEVELS", true}, {"SAMPLES", true},
     };
-    if (TZC_ERR err = dumpDest(dumper, query)) return err;
+    TZC_TRY(dumpDest(dumper, query));
     for (uint32_t i = 0; i < query->srcCount; ++i) {
         startSource(dumper, i);
         if (i != 1) {
-            if (TZC_ERR err = dumpSource(dumper, query, i)) return err;
+            TZC_TRY(dumpSource(dumper, query, i));
             continue;
         }
         const uint32_t number = query->src[1] ? query->src[1]->immediate : 0;
@@ -112,10 +113,10 @@ TZC_ERR NUR_Inst_DumpOpcode(TZC_DUMPER* dumper, const NUR_Inst* inst) {
 }
 
 TZC_ERR NUR_Inst_DumpOperands(TZC_DUMPER* dumper, const NUR_Inst* inst) {
-    if (TZC_ERR err = dumpDest(dumper, inst)) return err;
+    TZC_TRY(dumpDest(dumper, inst));
     for (uint32_t i = 0; i < inst->srcCount; ++i) {
         startSource(dumper, i);
-        if (TZC_ERR err = dumpSource(dumper, inst, i)) return err;
+        TZC_TRY(dumpSource(dumper, inst, i));
     }
     dumpSourceLocation(dumper, inst);
     return TZC_OK;

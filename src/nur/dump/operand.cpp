@@ -4,6 +4,7 @@
 #include "nur/dump/text.h"
 #include "nur/dump/value_format.h"
 #include "nur/type/table.h"
+#include "support/try.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/function.h"
 
@@ -61,7 +62,7 @@ class OperandPrinter {
             case NUR_OPND_SYMBOL:
             case NUR_OPND_VIRREG:
             case NUR_OPND_SAMPLER_INDEXING:
-                if (TZC_ERR err = typeAndSymbol()) return err;
+                TZC_TRY(typeAndSymbol());
                 return relativeIndex();
             case NUR_OPND_PARAMETERS:
                 return arguments();
@@ -94,7 +95,7 @@ class OperandPrinter {
             case NUR_OPND_SIZEOF:
             case NUR_OPND_OFFSETOF:
                 printText(dumper_, operand_->kind == NUR_OPND_SIZEOF ? "SizeOf[" : "OffsetOf[");
-                if (TZC_ERR err = typeAndSymbol()) return err;
+                TZC_TRY(typeAndSymbol());
                 printText(dumper_, "]");
                 return TZC_OK;
             case NUR_OPND_NAME:
@@ -142,7 +143,7 @@ class OperandPrinter {
 
     TZC_ERR typeAndSymbol() const {
         if (!operand_->symbol) return TZC_ERR_FAILURE;
-        if (TZC_ERR err = type(NUR_TYPEDUMP_OMIT_FLOAT)) return err;
+        TZC_TRY(type(NUR_TYPEDUMP_OMIT_FLOAT));
         return NUR_Symbol_DumpDecl(dumper_, operand_->symbol, withQualifiers_, false);
     }
 
@@ -180,7 +181,7 @@ class OperandPrinter {
             nextPart();
             const NUR_Symbol* index = symbolAt(dumper_->shader, indexSymbolId(operand_));
             if (!index) return TZC_ERR_FAILURE;
-            if (TZC_ERR err = NUR_Symbol_DumpDecl(dumper_, index, false, false)) return err;
+            TZC_TRY(NUR_Symbol_DumpDecl(dumper_, index, false, false));
             tzcDumper_PrintStrSafe(dumper_, ".%c", "xyzw"[mode - NUR_INDEX_X]);
         }
         printText(dumper_, "]");
@@ -192,7 +193,7 @@ class OperandPrinter {
         if (NUR_Parameters* list = operand_->parameters) {
             for (uint32_t i = 0; i < list->count; ++i) {
                 if (i) printText(dumper_, ", ");
-                if (TZC_ERR err = inner(list->args[i], withQualifiers_)) return err;
+                TZC_TRY(inner(list->args[i], withQualifiers_));
             }
         }
         printText(dumper_, "]");
@@ -207,7 +208,7 @@ class OperandPrinter {
         for (uint32_t slot = 0; slot < NUR_TEXLD_SLOT_COUNT; ++slot) {
             if (!operand_->texld[slot]) continue;
             tzcDumper_PrintStrSafe(dumper_, "[%s, ", names[slot]);
-            if (TZC_ERR err = inner(operand_->texld[slot], false)) return err;
+            TZC_TRY(inner(operand_->texld[slot], false));
             printText(dumper_, "] ");
         }
         return TZC_OK;
@@ -215,12 +216,12 @@ class OperandPrinter {
 
     TZC_ERR arrayAccess() const {
         if (withQualifiers_) {
-            if (TZC_ERR err = type(0)) return err;
+            TZC_TRY(type(0));
         }
-        if (TZC_ERR err = inner(operand_->base, withQualifiers_)) return err;
+        TZC_TRY(inner(operand_->base, withQualifiers_));
         for (const NUR_OperandLink* cell = operand_->indexList; cell; cell = cell->next) {
             printText(dumper_, "[");
-            if (TZC_ERR err = inner(cell->operand, false)) return err;
+            TZC_TRY(inner(cell->operand, false));
             printText(dumper_, "]");
         }
         return TZC_OK;
@@ -228,9 +229,9 @@ class OperandPrinter {
 
     TZC_ERR fieldAccess() const {
         if (withQualifiers_) {
-            if (TZC_ERR err = type(NUR_TYPEDUMP_OMIT_FLOAT)) return err;
+            TZC_TRY(type(NUR_TYPEDUMP_OMIT_FLOAT));
         }
-        if (TZC_ERR err = inner(operand_->base, withQualifiers_)) return err;
+        TZC_TRY(inner(operand_->base, withQualifiers_));
         printText(dumper_, "->");
         return symbol(operand_->fieldId);
     }
@@ -240,7 +241,7 @@ class OperandPrinter {
             packedOffsets(operand_->immediate);
             return TZC_OK;
         }
-        if (TZC_ERR err = type(NUR_TYPEDUMP_OMIT_FLOAT)) return err;
+        TZC_TRY(type(NUR_TYPEDUMP_OMIT_FLOAT));
         if (!isBuiltinType(operand_->typeId)) return TZC_OK;
         const uint32_t scalar = builtinType(operand_->typeId).componentTypeId;
         const uint32_t value[] = {operand_->immediate, operand_->immediateHigh};
@@ -293,7 +294,7 @@ TZC_ERR NUR_Operand_Dump(TZC_DUMPER* dumper, const NUR_Inst* inst, const NUR_Ope
     // The bit means something else on modifiers of a texture load, which are never a destination.
     const bool isDest = operand->kind != NUR_OPND_TEXLD && operand->isDest;
     const OperandPrinter printer(dumper, inst, operand, isDest || withQualifiers);
-    if (TZC_ERR err = printer.contents()) return err;
+    TZC_TRY(printer.contents());
     if (!(kPlainKinds >> operand->kind & 1)) printer.suffixes();
     return TZC_OK;
 }

@@ -2,6 +2,7 @@
 #include "tzc/nur/symbol.h"
 #include "nur/dump/text.h"
 #include "nur/type/table.h"
+#include "support/try.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/type.h"
@@ -173,7 +174,7 @@ TZC_ERR dumpName(TZC_DUMPER* dumper, const NUR_Symbol* symbol) {
             return TZC_OK;
         case NUR_SYM_FIELD:
             if (const NUR_Type* type = typeAt(shader, symbol->structTypeId)) {
-                if (TZC_ERR err = NUR_Type_Dump(dumper, type, true, 0)) return err;
+                TZC_TRY(NUR_Type_Dump(dumper, type, true, 0));
             } else {
                 printText(dumper, "??");
             }
@@ -303,7 +304,7 @@ TZC_ERR NUR_Symbol_Dump(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32_t f
 TZC_ERR NUR_Uniform_Dump(TZC_DUMPER* dumper, const NUR_Uniform* uniform) {
     const NUR_Symbol* symbol = symbolAt(dumper->shader, uniform->symbolId);
     if (!symbol) return TZC_ERR_FAILURE;
-    if (TZC_ERR err = NUR_Symbol_Dump(dumper, symbol, NUR_TYPEDUMP_FIELDS)) return err;
+    TZC_TRY(NUR_Symbol_Dump(dumper, symbol, NUR_TYPEDUMP_FIELDS));
     if (uniform->offset != -1) tzcDumper_PrintStrSafe(dumper, " offset %d", uniform->offset);
     if (uniform->blockIndex != -1) {
         tzcDumper_PrintStrSafe(dumper, " ubIndex %d", uniform->blockIndex);
@@ -334,9 +335,9 @@ static void dumpBlockEnd(TZC_DUMPER* dumper) {
 }
 
 TZC_ERR NUR_UniformBlock_Dump(TZC_DUMPER* dumper, const NUR_UniformBlock* block) {
-    if (TZC_ERR err = dumpBlockHead(dumper, block->symbolId, block->dataSize)) return err;
+    TZC_TRY(dumpBlockHead(dumper, block->symbolId, block->dataSize));
     for (uint32_t i = 0; i < block->memberCount; ++i) {
-        if (TZC_ERR err = NUR_Uniform_Dump(dumper, block->members[i])) return err;
+        TZC_TRY(NUR_Uniform_Dump(dumper, block->members[i]));
         printText(dumper, ";\n");
     }
     dumpBlockEnd(dumper);
@@ -344,7 +345,7 @@ TZC_ERR NUR_UniformBlock_Dump(TZC_DUMPER* dumper, const NUR_UniformBlock* block)
 }
 
 TZC_ERR NUR_StorageBlock_Dump(TZC_DUMPER* dumper, const NUR_StorageBlock* block) {
-    if (TZC_ERR err = dumpBlockHead(dumper, block->symbolId, block->dataSize)) return err;
+    TZC_TRY(dumpBlockHead(dumper, block->symbolId, block->dataSize));
     dumpBlockEnd(dumper);
     return TZC_OK;
 }

@@ -3,6 +3,7 @@
 
 #include "nur/dump/text.h"
 #include "nur/type/table.h"
+#include "support/try.h"
 #include "tzc/nur/dump.h"
 
 using namespace tzc;
@@ -25,11 +26,9 @@ TZC_ERR dumpFields(TZC_DUMPER* dumper, const NUR_Type* type, uint64_t flags) {
         if (!field) return TZC_ERR_FAILURE;
         padToColumn(dumper, (depth + 1) * kTabStop);
         if (const NUR_Type* fieldType = typeAt(dumper->shader, field->typeId)) {
-            if (TZC_ERR err = NUR_Type_DumpPrefix(dumper, fieldType, true, deeper)) return err;
+            TZC_TRY(NUR_Type_DumpPrefix(dumper, fieldType, true, deeper));
         }
-        if (TZC_ERR err = NUR_Symbol_DumpDecl(dumper, field, false, flags & NUR_TYPEDUMP_FIELDS)) {
-            return err;
-        }
+        TZC_TRY(NUR_Symbol_DumpDecl(dumper, field, false, flags & NUR_TYPEDUMP_FIELDS));
         printText(dumper, ";");
         if (dumper->verbose && field->fieldInfo) {
             tzcDumper_PrintStrSafe(dumper, "/* offset:%d, virRegOffset:%d */",
@@ -70,14 +69,14 @@ TZC_ERR NUR_Type_Dump(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt, u
             }
             // A struct may point to itself: inside of one, no other is opened through a pointer.
             if (flags >> NUR_TYPEDUMP_DEPTH_SHIFT) flags &= ~uint64_t{NUR_TYPEDUMP_FIELDS};
-            if (TZC_ERR err = NUR_Type_Dump(dumper, base, true, flags)) return err;
+            TZC_TRY(NUR_Type_Dump(dumper, base, true, flags));
             printText(dumper, isTight ? "*" : " *");
             return TZC_OK;
 
         case NUR_TYPEKIND_ARRAY: {
             if (!base) return TZC_ERR_FAILURE;
             const uint64_t elementFlags = flags & ~uint64_t{NUR_TYPEDUMP_OMIT_FLOAT};
-            if (TZC_ERR err = NUR_Type_Dump(dumper, base, true, elementFlags)) return err;
+            TZC_TRY(NUR_Type_Dump(dumper, base, true, elementFlags));
             tzcDumper_PrintStrSafe(dumper, isTight ? "[%d]" : "[%d] ", arrayLengthOf(type));
             return TZC_OK;
         }
@@ -119,7 +118,7 @@ TZC_ERR NUR_Type_Dump(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt, u
 TZC_ERR NUR_Type_DumpPrefix(TZC_DUMPER* dumper, const NUR_Type* type, uint32_t doIt,
                             uint64_t flags) {
     if (!doIt) return TZC_OK;
-    if (TZC_ERR err = NUR_Type_Dump(dumper, type, true, flags)) return err;
+    TZC_TRY(NUR_Type_Dump(dumper, type, true, flags));
     const bool isOmitted = type->typeId == NUR_TYPE_FLOAT && flags & NUR_TYPEDUMP_OMIT_FLOAT;
     if (!isOmitted || isOpenClKernel(dumper->shader)) printText(dumper, " ");
     return TZC_OK;

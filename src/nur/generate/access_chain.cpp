@@ -7,6 +7,7 @@
 #include "nur/generate/moves.h"
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/generate.h"
 #include "tzc/nur/operand.h"
@@ -220,7 +221,7 @@ TZC_ERR Chain::addScaled(Index index, uint32_t stride) {
     }
     const bool isFirst = !variable_;
     if (isFirst) {
-        if (TZC_ERR err = addTemporary("_spv_ac_id", NUR_TYPE_UINT, &variable_)) return err;
+        TZC_TRY(addTemporary("_spv_ac_id", NUR_TYPE_UINT, &variable_));
     }
     const Value sum(variable_, NUR_TYPE_UINT);
     isFirst ? code_.into(sum).mul(read(index), stride)
@@ -247,7 +248,7 @@ TZC_ERR Chain::toRegisterAndComponent() {
     const bool isPartOfReg = element.byteSize != 0 && element.byteSize <= kRegisterBytes / 2;
     if (isPartOfReg) {
         NUR_Symbol* index;
-        if (TZC_ERR err = addTemporary("_spv_ac_arr_idx", NUR_TYPE_USHORT, &index)) return err;
+        TZC_TRY(addTemporary("_spv_ac_arr_idx", NUR_TYPE_USHORT, &index));
         calculate(NUR_OP_MOD, NUR_TYPE_USHORT, index, variable_, kRegisterBytes);
         calculate(NUR_OP_DIV, NUR_TYPE_USHORT, index, index, element.byteSize);
         vectorIndex_ = index;
@@ -275,13 +276,11 @@ TZC_ERR Chain::copyElements(const char* name, uint32_t vectorTypeId,
                             const NUR_BuiltinTypeInfo& element, uint32_t count) {
     const NUR_Symbol* from = base_;
     if (needsAttributeLoad()) {
-        if (TZC_ERR err = loadAttribute(vectorTypeId, &from)) return err;
+        TZC_TRY(loadAttribute(vectorTypeId, &from));
     }
     uint32_t arrayTypeId;
-    if (TZC_ERR err = NUR_Shader_AddArrayType(shader_, element.typeId, count, 0, &arrayTypeId)) {
-        return err;
-    }
-    if (TZC_ERR err = addTemporary(name, arrayTypeId, &vectorArray_)) return err;
+    TZC_TRY(NUR_Shader_AddArrayType(shader_, element.typeId, count, 0, &arrayTypeId));
+    TZC_TRY(addTemporary(name, arrayTypeId, &vectorArray_));
     Value reg(from, element.typeId);
     if (from == base_ && variable_) {
         reg = reg.indexedBy(variable_);
@@ -300,7 +299,7 @@ TZC_ERR Chain::copyElements(const char* name, uint32_t vectorTypeId,
 // What the offset leads to in the vertex that the first index names.
 TZC_ERR Chain::loadAttribute(uint32_t typeId, const NUR_Symbol** outLoaded) {
     NUR_Symbol* loaded;
-    if (TZC_ERR err = addTemporary("#spv_ac_vector_attrld", typeId, &loaded)) return err;
+    TZC_TRY(addTemporary("#spv_ac_vector_attrld", typeId, &loaded));
     const Value attribute = Value(base_, typeId).withSwizzle(NUR_SWIZZLE_XYZW);
     code_.into(loaded).op(NUR_OP_ATTR_LD, {attribute, read(vertex_), read(offset())});
     *outLoaded = loaded;
@@ -313,9 +312,7 @@ TZC_ERR Chain::loadAttribute(uint32_t typeId, const NUR_Symbol** outLoaded) {
 // own.
 TZC_ERR Chain::addTemporary(const char* name, uint32_t typeId, NUR_Symbol** outSymbol) {
     uint32_t nameId;
-    if (TZC_ERR err = addFormattedString(shader_, &nameId, "%s_%d", name, static_cast<int>(id_))) {
-        return err;
-    }
+    TZC_TRY(addFormattedString(shader_, &nameId, "%s_%d", name, static_cast<int>(id_)));
     uint32_t id;
     const TZC_ERR err = NUR_Shader_AddSymbol(shader_, NUR_SYM_VARIABLE, nameId,
                                              typeAt(shader_, typeId), NUR_STORAGE_GLOBAL, &id);

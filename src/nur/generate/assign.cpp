@@ -5,6 +5,7 @@
 
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/generate.h"
 #include "tzc/nur/operand.h"
@@ -72,8 +73,8 @@ TZC_ERR movePart(const Code& code, uint32_t typeId, const Side& dest, const Side
 // One element or field, from register `reg` of both sides on.
 TZC_ERR assignPart(const Code& code, const NUR_Type* type, uint32_t reg, Side& dest, Side& source) {
     if (NUR_Type_GetDataRegCount(code.shader, type, false) == 0) return TZC_OK;
-    if (TZC_ERR err = dest.goTo(reg)) return err;
-    if (TZC_ERR err = source.goTo(reg)) return err;
+    TZC_TRY(dest.goTo(reg));
+    TZC_TRY(source.goTo(reg));
     if (isPrimitive(type)) return movePart(code, type->typeId, dest, source);
     if (type->kind == NUR_TYPEKIND_POINTER) return movePart(code, NUR_TYPE_UINT, dest, source);
     const auto assign = type->kind == NUR_TYPEKIND_MATRIX   ? NUR_Shader_GenSimpleAssignment
@@ -100,9 +101,9 @@ TZC_ERR NUR_Shader_GenSimpleAssignment(NUR_Shader* shader, NUR_Function* functio
     // the type of a 64-bit row fills two registers with one move
     const uint32_t step = std::max(builtinType(info.rowTypeId).regCount, uint32_t{1});
     for (uint32_t reg = 0; reg < info.regCount; reg += step) {
-        if (TZC_ERR err = dest.goToReg(reg)) return err;
-        if (TZC_ERR err = source.goToReg(reg)) return err;
-        if (TZC_ERR err = movePart(code, info.rowTypeId, dest, source)) return err;
+        TZC_TRY(dest.goToReg(reg));
+        TZC_TRY(source.goToReg(reg));
+        TZC_TRY(movePart(code, info.rowTypeId, dest, source));
     }
     return TZC_OK;
 }
@@ -118,7 +119,7 @@ TZC_ERR NUR_Shader_GenArrayAssignment(NUR_Shader* shader, NUR_Function* function
     Side source(code, sourceId, sourceIndexKind, sourceIndex, false);
     const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
     for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
-        if (TZC_ERR err = assignPart(code, element, i * regs, dest, source)) return err;
+        TZC_TRY(assignPart(code, element, i * regs, dest, source));
     }
     return TZC_OK;
 }

@@ -5,6 +5,7 @@
 
 #include "nur/emitter.h"
 #include "nur/symbol/builtin_names.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/operand.h"
@@ -51,11 +52,8 @@ TZC_ERR findOrAddInvocationId(NUR_Shader* shader, const NUR_Symbol* indexVariabl
     const uint32_t storage =
         indexVariable->storageClass ? indexVariable->storageClass : uint32_t{NUR_STORAGE_IN};
     uint32_t id;
-    if (TZC_ERR err =
-            NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LOCAL_INVOCATION_ID,
-                                 typeAt(shader, NUR_TYPE_UINT_X4), storage, &id)) {
-        return err;
-    }
+    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_VARIABLE, NUR_NAME_GL_LOCAL_INVOCATION_ID,
+                                 typeAt(shader, NUR_TYPE_UINT_X4), storage, &id));
     NUR_Symbol* symbol = symbolAt(shader, id);
     NUR_Symbol_SetFlag(symbol, NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED);
     if (withLocation) symbol->location = location;
@@ -73,9 +71,8 @@ TZC_ERR NUR_Shader_GenLocalInvocationIndex(NUR_Shader* shader, NUR_Function* fun
     if (reuseRegister) {
         index = NUR_Shader_FindVirRegSymbol(shader, indexVariable->firstVirReg);
         if (!index) return TZC_ERR_SYMBOL_NOT_FOUND;
-    } else if (TZC_ERR err = addReg(shader, NUR_TYPE_UINT, indexVariable, &index)) {
-        return err;
-    }
+    } else
+        TZC_TRY(addReg(shader, NUR_TYPE_UINT, indexVariable, &index));
     NUR_Symbol_ClearFlag(indexVariable, NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED);
     NUR_Symbol_SetFlag(indexVariable, NUR_SYMFLAG_UNUSED);
 

@@ -2,6 +2,7 @@
 #include "nur/generate/moves.h"
 
 #include "nur/type/table.h"
+#include "support/try.h"
 #include "tzc/nur/generate.h"
 #include "tzc/nur/operand.h"
 #include "tzc/nur/type.h"
@@ -98,11 +99,9 @@ struct Parts {
     TZC_ERR intoChannels() const {
         uint32_t channel = 0;
         for (uint32_t i = 0; i < count; ++i) {
-            if (TZC_ERR err = NUR_Shader_GenComponentMove(shader, function, before, destId,
-                                                          NUR_GENKIND_IMMEDIATE, 0, kinds[i],
-                                                          ids[i], channel)) {
-                return err;
-            }
+            TZC_TRY(NUR_Shader_GenComponentMove(shader, function, before, destId,
+                                                NUR_GENKIND_IMMEDIATE, 0, kinds[i], ids[i],
+                                                channel));
             channel += builtinType(Part(function, kinds[i], ids[i]).typeId()).channels;
         }
         return TZC_OK;
@@ -111,7 +110,7 @@ struct Parts {
     TZC_ERR intoColumns(const NUR_BuiltinTypeInfo& matrix) const {
         if (count > matrix.regCount) return TZC_ERR_INVALID_ARGUMENT;
         for (uint32_t i = 0; i < count; ++i) {
-            if (TZC_ERR err = movePart(i, matrix.rowTypeId, 0, i)) return err;
+            TZC_TRY(movePart(i, matrix.rowTypeId, 0, i));
         }
         return TZC_OK;
     }
@@ -120,7 +119,7 @@ struct Parts {
         if (!element) return TZC_ERR_INVALID_DATA;
         const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
         for (uint32_t i = 0; i < count; ++i) {
-            if (TZC_ERR err = move(i, element, i * regs)) return err;
+            TZC_TRY(move(i, element, i * regs));
         }
         return TZC_OK;
     }
@@ -187,10 +186,8 @@ TZC_ERR NUR_Shader_GenMatrixZeroInit(NUR_Shader* shader, NUR_Function* function,
     if (!isBuiltinType(typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const NUR_BuiltinTypeInfo& matrix = builtinType(typeId);
     for (uint32_t column = 0; column < matrix.regCount; ++column) {
-        if (TZC_ERR err = NUR_Shader_GenZeroMove(shader, function, before, destId, matrix.rowTypeId,
-                                                 column, index)) {
-            return err;
-        }
+        TZC_TRY(NUR_Shader_GenZeroMove(shader, function, before, destId, matrix.rowTypeId, column,
+                                       index));
     }
     return TZC_OK;
 }
@@ -202,9 +199,7 @@ TZC_ERR NUR_Shader_GenArrayZeroInit(NUR_Shader* shader, NUR_Function* function, 
     if (!element) return TZC_ERR_INVALID_ARGUMENT;
     const uint32_t regs = NUR_Type_GetDataRegCount(shader, element, false);
     for (uint32_t i = 0; i < arrayLengthOf(type); ++i) {
-        if (TZC_ERR err = genZero(shader, function, before, destId, element, index + i * regs)) {
-            return err;
-        }
+        TZC_TRY(genZero(shader, function, before, destId, element, index + i * regs));
     }
     return TZC_OK;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "nur/emitter.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/type.h"
 
@@ -20,7 +21,7 @@ inline TZC_ERR forEachField(const NUR_Shader* shader, const NUR_Type* type, uint
         const NUR_Symbol* field = symbolAt(shader, id);
         const NUR_Type* fieldType = field ? typeAt(shader, field->typeId) : nullptr;
         if (!fieldType) return TZC_ERR_INVALID_DATA;
-        if (TZC_ERR err = visit(fieldType, index)) return err;
+        TZC_TRY(visit(fieldType, index));
         const bool isUnion = type->flags & NUR_TYPEFLAG_UNION;
         if (!isUnion) index += NUR_Type_GetDataRegCount(shader, fieldType, false);
     }

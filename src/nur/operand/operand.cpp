@@ -7,6 +7,7 @@
 #include "nur/code/opcode_table.h"
 #include "nur/refusal.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 
 using namespace tzc;
@@ -326,7 +327,7 @@ TZC_ERR NUR_Inst_CopySource(NUR_Inst* inst, uint32_t index, const NUR_Operand* f
 
 TZC_ERR NUR_Function_DupOperand(NUR_Function* function, const NUR_Operand* from,
                                 NUR_Operand** outOperand) {
-    if (TZC_ERR err = NUR_Function_NewOperand(function, outOperand)) return err;
+    TZC_TRY(NUR_Function_NewOperand(function, outOperand));
     NUR_Operand_Copy(*outOperand, from);
     return TZC_OK;
 }
@@ -343,30 +344,29 @@ static TZC_ERR ownContents(NUR_Function* function, NUR_Operand* operand) {
             if (!shared) return TZC_OK;
             operand->parameters = nullptr;
             NUR_Parameters* list;
-            if (TZC_ERR err = NUR_Function_NewParameters(function, shared->count, &list))
-                return err;
+            TZC_TRY(NUR_Function_NewParameters(function, shared->count, &list));
             operand->parameters = list;
             for (uint32_t i = 0; i < shared->count; ++i) {
                 if (!shared->args[i]) continue;
                 NUR_Operand_Copy(list->args[i], shared->args[i]);
-                if (TZC_ERR err = ownContents(function, list->args[i])) return err;
+                TZC_TRY(ownContents(function, list->args[i]));
             }
             return TZC_OK;
         }
         case NUR_OPND_TEXLD:
             for (NUR_Operand*& slot : operand->texld) {
-                if (TZC_ERR err = own(slot)) return err;
+                TZC_TRY(own(slot));
             }
             return TZC_OK;
         case NUR_OPND_ARRAY: {
             const NUR_OperandLink* shared = operand->indexList;
             operand->indexList = nullptr;
-            if (TZC_ERR err = own(operand->base)) return err;
+            TZC_TRY(own(operand->base));
             for (NUR_OperandLink** end = &operand->indexList; shared; shared = shared->next) {
                 auto* cell = alloc<NUR_OperandLink>(&function->shader->pool.mm);
                 if (!cell) return TZC_ERR_OUT_OF_MEMORY;
                 cell->operand = shared->operand;
-                if (TZC_ERR err = own(cell->operand)) return err;
+                TZC_TRY(own(cell->operand));
                 *end = cell;
                 end = &cell->next;
             }
@@ -379,13 +379,11 @@ static TZC_ERR ownContents(NUR_Function* function, NUR_Operand* operand) {
             if (!shared) return TZC_OK;
             operand->phi = nullptr;
             NUR_PhiOperandArray* array;
-            if (TZC_ERR err = NUR_Function_NewPhiOperandArray(function, shared->count, &array)) {
-                return err;
-            }
+            TZC_TRY(NUR_Function_NewPhiOperandArray(function, shared->count, &array));
             operand->phi = array;
             for (uint32_t i = 0; i < shared->count; ++i) {
                 array->operands[i] = shared->operands[i];
-                if (TZC_ERR err = own(array->operands[i].value)) return err;
+                TZC_TRY(own(array->operands[i].value));
             }
             return TZC_OK;
         }

@@ -5,6 +5,7 @@
 #include "nur/binary/binary.h"
 #include "nur/copy/copy.h"
 #include "support/dumper.h"
+#include "support/try.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/shader.h"
 
@@ -42,7 +43,7 @@ ztSTATUS allocateShader(NUR_Shader** outShader) {
 ztSTATUS constructShader(uint32_t kind, NUR_Shader** outShader) {
     NUR_Shader* shader;
     *outShader = nullptr;
-    if (ztSTATUS status = allocateShader(&shader); status < 0) return status;
+    TZC_TRY(allocateShader(&shader));
     if (TZC_ERR err = NUR_Shader_Construct(nullptr, kind, shader)) {
         (void)tzcDestroyShader(shader);
         return tzcERR_ErrToStatus(err);
@@ -67,7 +68,7 @@ ztSTATUS tzcDestroyShader(NUR_Shader* shader) {
 
 ztSTATUS tzcCopyShader(NUR_Shader** shaderOut, const NUR_Shader* source) {
     NUR_Shader* shader;
-    if (ztSTATUS status = allocateShader(&shader); status < 0) return status;
+    TZC_TRY(allocateShader(&shader));
     *shaderOut = shader;
     return tzcERR_ErrToStatus(tzcNUR_CopyShader(shader, source));
 }

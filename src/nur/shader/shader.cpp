@@ -9,6 +9,7 @@
 #include "support/block_table.h"
 #include "support/chunk_store.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/caps.h"
 #include "tzc/nur/type.h"
 
@@ -73,7 +74,7 @@ TZC_ERR initIdLists(NUR_Shader* shader) {
         {&shader->extraIds2, 32},
     };
     for (auto [list, capacity] : lists) {
-        if (TZC_ERR err = NUR_IdList_Init(&shader->pool.mm, capacity, &list)) return err;
+        TZC_TRY(NUR_IdList_Init(&shader->pool.mm, capacity, &list));
     }
     return TZC_OK;
 }

@@ -5,6 +5,7 @@
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
@@ -138,7 +139,7 @@ TZC_ERR NUR_Shader_GetDefaultUBO(NUR_Shader* shader, uint32_t create, NUR_Symbol
     } else if (create) {
         constexpr CompilerBlock kDefault = {"#DefaultUBO", "#DefaultUBO", NUR_TYPE_UINT,
                                             NUR_UBOFLAG_DEFAULT_BLOCK};
-        if (TZC_ERR err = addCompilerBlock(shader, kDefault, &block, &address)) return err;
+        TZC_TRY(addCompilerBlock(shader, kDefault, &block, &address));
         shader->defaultUboIndex = block->uniformBlock->blockIndex;
     }
     returnBlock(block, address, outBlock, outAddressUniform);
@@ -161,7 +162,7 @@ TZC_ERR NUR_Shader_GetConstantUBO(NUR_Shader* shader, NUR_Symbol** outBlock,
                                   NUR_UBOFLAG_CONSTANT_BLOCK};
     NUR_Symbol* block;
     NUR_Symbol* address;
-    if (TZC_ERR err = addCompilerBlock(shader, wanted, &block, &address)) return err;
+    TZC_TRY(addCompilerBlock(shader, wanted, &block, &address));
     block->uniformBlock->flags |= NUR_BLOCK_CONSTANTS;
     shader->constUboIndex = block->uniformBlock->blockIndex;
     shader->isConstSpilled = 1;

@@ -5,6 +5,7 @@
 #include "nur/symbol/create_trace.h"
 #include "nur/symbol/names.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
@@ -48,7 +49,7 @@ TZC_ERR NUR_Shader_AddSymbol(NUR_Shader* shader, uint32_t kind, uint32_t nameId,
 TZC_ERR NUR_Shader_AddSymbolWithName(NUR_Shader* shader, uint32_t kind, const char* name,
                                      const NUR_Type* type, uint32_t storageClass, uint32_t* outId) {
     uint32_t nameId;
-    if (TZC_ERR err = NUR_Shader_AddString(shader, name, &nameId)) return err;
+    TZC_TRY(NUR_Shader_AddString(shader, name, &nameId));
     return NUR_Shader_AddSymbol(shader, kind, nameId, type, storageClass, outId);
 }
 

@@ -6,6 +6,7 @@
 #include "nur/symbol/names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
@@ -83,10 +84,10 @@ TZC_ERR NUR_Shader_AddFunction(NUR_Shader* shader, uint32_t isKernel, const char
 TZC_ERR NUR_Shader_AddFunctionLike(NUR_Shader* shader, const NUR_Shader* otherShader,
                                    const char* name) {
     NUR_Function* model;
-    if (TZC_ERR err = NUR_Shader_FindFunctionByName(otherShader, name, &model)) return err;
+    TZC_TRY(NUR_Shader_FindFunctionByName(otherShader, name, &model));
     const NUR_Symbol* symbol = symbolAt(otherShader, model->symbolId);
     uint32_t typeId;
-    if (TZC_ERR err = importFunctionType(shader, otherShader, symbol->typeId, &typeId)) return err;
+    TZC_TRY(importFunctionType(shader, otherShader, symbol->typeId, &typeId));
     NUR_Function* function;
     return NUR_Shader_AddFunction(shader, model->flags & NUR_FUNCFLAG_KERNEL,
                                   textAt(otherShader, symbol->nameId), typeId, &function);
@@ -107,7 +108,7 @@ TZC_ERR NUR_Function_AddSymbolWithName(NUR_Function* function, uint32_t kind, co
                                        const NUR_Type* type, uint32_t storageClass,
                                        uint32_t* outId) {
     uint32_t nameId;
-    if (TZC_ERR err = NUR_Shader_AddString(function->shader, name, &nameId)) return err;
+    TZC_TRY(NUR_Shader_AddString(function->shader, name, &nameId));
     return NUR_Function_AddSymbol(function, kind, nameId, type, storageClass, outId);
 }
 
@@ -145,7 +146,7 @@ TZC_ERR NUR_Function_AddLabel(NUR_Function* function, const char* name, uint32_t
     NUR_Shader* shader = function->shader;
     uint32_t nameId;
     if (name) {
-        if (TZC_ERR err = NUR_Shader_AddString(shader, name, &nameId)) return err;
+        TZC_TRY(NUR_Shader_AddString(shader, name, &nameId));
         return addLabel(function, nameId, outLabelId);
     }
     const char* functionName = textAt(shader, symbolAt(shader, function->symbolId)->nameId);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -47,7 +48,7 @@ inline NUR_Symbol* underlyingSymbol(const NUR_Operand* operand) {
 }
 
 inline TZC_ERR findRegSymbol(NUR_Shader* shader, uint32_t number, uint32_t* outId) {
-    if (TZC_ERR err = NUR_Shader_LookupVirRegSymId(shader, number, outId)) return err;
+    TZC_TRY(NUR_Shader_LookupVirRegSymId(shader, number, outId));
     return *outId == NUR_NONE ? TZC_ERR_SYMBOL_NOT_FOUND : TZC_OK;
 }
 

@@ -5,6 +5,7 @@
 #include "nur/views.h"
 #include "support/hash_table.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -21,7 +22,7 @@ struct ListPlace {
     TZC_ERR take(NUR_IdList& list, uint32_t symbolId, uint16_t* outIndex) const {
         if (enter) {
             if (list.count >= kNoIndex) return TZC_ERR_OUT_OF_RESOURCES;
-            if (TZC_ERR err = NUR_IdList_Add(&list, symbolId)) return err;
+            TZC_TRY(NUR_IdList_Add(&list, symbolId));
         }
         *outIndex = static_cast<uint16_t>(enter ? list.count - 1 : index);
         return TZC_OK;
@@ -65,7 +66,7 @@ TZC_ERR registerUniform(NUR_Shader* shader, NUR_Symbol* symbol, ListPlace place)
     auto* uniform = alloc<NUR_Uniform>(&shader->pool.mm);
     if (!uniform) return TZC_ERR_OUT_OF_MEMORY;
     initUniform(uniform, symbol);
-    if (TZC_ERR err = place.take(shader->uniforms, symbol->id, &uniform->index)) return err;
+    TZC_TRY(place.take(shader->uniforms, symbol->id, &uniform->index));
     symbol->uniform = uniform;
     shader->isUniformsAllocated = 0;
     return TZC_OK;
@@ -79,7 +80,7 @@ TZC_ERR registerBlock(NUR_Shader* shader, NUR_Symbol* symbol, NUR_IdList& list, 
     auto* block = alloc<Block>(&shader->pool.mm);
     if (!block) return TZC_ERR_OUT_OF_MEMORY;
     block->symbolId = symbol->id;
-    if (TZC_ERR err = place.take(list, symbol->id, &block->blockIndex)) return err;
+    TZC_TRY(place.take(list, symbol->id, &block->blockIndex));
     *outBlock = block;
     return TZC_OK;
 }

@@ -6,6 +6,7 @@
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/setters.h"
 #include "tzc/nur/swizzle.h"
@@ -166,7 +167,7 @@ uint32_t NUR_Shader_TreatPushConstantAsBuffer(const NUR_Shader* shader, const NU
 TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint32_t resOpType,
                                  uint32_t elementIndex) {
     if (resOpType >= 32) return TZC_ERR_INVALID_ARGUMENT;
-    if (TZC_ERR err = ensureMasks(shader, uniform)) return err;
+    TZC_TRY(ensureMasks(shader, uniform));
     for (uint32_t i = 0; i < uniform->resOpMaskCount; ++i) {
         if (elementIndex == kAllElements || elementIndex == i) {
             uniform->resOpMasks[i] |= 1u << resOpType;
@@ -191,7 +192,7 @@ TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint3
 TZC_ERR NUR_Uniform_MergeResOpBits(NUR_Shader* shader, const NUR_Uniform* source,
                                    uint32_t elementIndex, NUR_Uniform* destination) {
     if (!source->resOpMasks) return TZC_OK;
-    if (TZC_ERR err = ensureMasks(shader, destination)) return err;
+    TZC_TRY(ensureMasks(shader, destination));
     const uint32_t index = elementIndex < destination->resOpMaskCount ? elementIndex : 0;
     destination->resOpMasks[index] |= source->resOpMasks[0];
     return TZC_OK;

@@ -3,6 +3,7 @@
 
 #include "nur/type/table.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/type.h"
 
 using namespace tzc;
@@ -219,7 +220,7 @@ TZC_ERR NUR_InterfaceBlock_CalcDataByteSize(NUR_Shader* shader, NUR_Symbol* bloc
     const NUR_Type* type = shapeOf(shader, block->typeId).element;
     if (!type || type->kind != NUR_TYPEKIND_STRUCT) return TZC_ERR_INVALID_ARGUMENT;
     uint32_t size;
-    if (TZC_ERR err = layOutMembers(shader, type, block->layoutFlags, writeBack, &size)) return err;
+    TZC_TRY(layOutMembers(shader, type, block->layoutFlags, writeBack, &size));
     if (block->kind == NUR_SYM_UBO) {
         block->uniformBlock->dataSize = size;
     } else if (block->kind == NUR_SYM_BUFFER) {

@@ -10,6 +10,7 @@
 #include "nur/views.h"
 #include "support/block_table.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -115,10 +116,10 @@ TZC_ERR NUR_Shader_AddBuiltInType(NUR_Shader* shader, const NUR_BuiltinTypeInfo*
     type.flags = row->flags | NUR_TYPEFLAG_BUILTIN;
     type.byteSize = row->byteSize;
     NUR_Type_SetAlignment(&type, row->alignment);
-    if (TZC_ERR err = NUR_Shader_AddString(shader, row->name, &type.nameId)) return err;
+    TZC_TRY(NUR_Shader_AddString(shader, row->name, &type.nameId));
 
     uint32_t id;
-    if (TZC_ERR err = addType(shader, type, &id)) return err;
+    TZC_TRY(addType(shader, type, &id));
     if (id != row->typeId) return TZC_ERR_OUT_OF_MEMORY;
     *outId = id;
     return TZC_OK;
@@ -127,7 +128,7 @@ TZC_ERR NUR_Shader_AddBuiltInType(NUR_Shader* shader, const NUR_BuiltinTypeInfo*
 TZC_ERR NUR_Shader_AddArrayType(NUR_Shader* shader, uint32_t elementTypeId, uint32_t length,
                                 uint32_t stride, uint32_t* outId) {
     NUR_Type type;
-    if (TZC_ERR err = makeDerivedType(shader, NUR_TYPEKIND_ARRAY, elementTypeId, &type)) return err;
+    TZC_TRY(makeDerivedType(shader, NUR_TYPEKIND_ARRAY, elementTypeId, &type));
     type.arrayLength = length;
     type.arrayStride = stride;
     return findOrAddType(shader, type, outId);
@@ -136,9 +137,7 @@ TZC_ERR NUR_Shader_AddArrayType(NUR_Shader* shader, uint32_t elementTypeId, uint
 TZC_ERR NUR_Shader_AddPointerType(NUR_Shader* shader, uint32_t pointeeTypeId, uint32_t qualifier,
                                   uint32_t addressSpace, uint32_t* outId) {
     NUR_Type type;
-    if (TZC_ERR err = makeDerivedType(shader, NUR_TYPEKIND_POINTER, pointeeTypeId, &type)) {
-        return err;
-    }
+    TZC_TRY(makeDerivedType(shader, NUR_TYPEKIND_POINTER, pointeeTypeId, &type));
     type.byteSize = 4;
     NUR_Type_SetQualifier(&type, qualifier);
     NUR_Type_SetAddrSpace(&type, addressSpace);
@@ -148,7 +147,7 @@ TZC_ERR NUR_Shader_AddPointerType(NUR_Shader* shader, uint32_t pointeeTypeId, ui
 TZC_ERR NUR_Shader_AddTypedefType(NUR_Shader* shader, uint32_t baseTypeId, uint32_t nameId,
                                   uint32_t qualifier, uint32_t addressSpace, uint32_t* outId) {
     NUR_Type type;
-    if (TZC_ERR err = makeDerivedType(shader, NUR_TYPEKIND_TYPEDEF, baseTypeId, &type)) return err;
+    TZC_TRY(makeDerivedType(shader, NUR_TYPEKIND_TYPEDEF, baseTypeId, &type));
     type.nameId = nameId;
     NUR_Type_SetQualifier(&type, qualifier);
     NUR_Type_SetAddrSpace(&type, addressSpace);
@@ -223,9 +222,9 @@ TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fie
     *info = {.offset = -1, .arrayStride = -1, .matrixStride = -1, .alignment = -1};
 
     if (!structType->fields) {
-        if (TZC_ERR err = NUR_IdList_Init(mm, 8, &structType->fields)) return err;
+        TZC_TRY(NUR_IdList_Init(mm, 8, &structType->fields));
     }
-    if (TZC_ERR err = NUR_IdList_Add(structType->fields, fieldSymbolId)) return err;
+    TZC_TRY(NUR_IdList_Add(structType->fields, fieldSymbolId));
     field->fieldInfo = info;
     return TZC_OK;
 }
