@@ -20,6 +20,7 @@ TEST(Constants, Folding) {
              "MOV o, 1.0; MOV on, 1u; MOV oi, 7"},
             {"MOV k, 1; CSELECT.nz o, k, a, b; SELECT.gt oi, k, 5, i", "MOV o, a; MOV oi, i"},
             {"MOV k.x, 1; MOV k.y, 0; CSELECT.nz o.xy, k, a, b; CSELECT.nz p, 1, a.neg, b"},
+            {"MOV k.x, 0; MOV k.z, 1; CSELECT.nz k.xy, k.zx, 3, i; MOV oi.xy, k"},
             {"CONVERT on, 3000000000.0; CONVERT o, 2.5; CONVERT oi, -2.7",
              "MOV on, 3000000000u; MOV o, 2.5; MOV oi, -2"},
             {"ADD char k.x, char 100, char 100; MOV oi.x, k.x", "MOV oi.x, -56"},

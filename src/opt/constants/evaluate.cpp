@@ -212,11 +212,11 @@ TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
         if (const auto bits = foldChannel(inst, sourcesAt(cpf, inst, channel)))
             results[channel] = {*bits, scalarTypeOf(inst->dest->typeId)};
     }
+    const bool rewrites = mode == CpfMode::kRewrite, isKnown = areAllKnown(inst, results);
+    // While the condition is known: the result may take the place of what it reads.
+    if (rewrites && !isKnown && isSelection(inst->opcode)) becomeMoveOfChoice(cpf, inst);
     TZC_TRY(tzcCPF_SetDestChannelConst(cpf, inst, results));
-    if (mode != CpfMode::kRewrite) return TZC_OK;
-    if (areAllKnown(inst, results)) return tzcCPF_FoldInst(cpf, inst, results);
-    if (isSelection(inst->opcode)) becomeMoveOfChoice(cpf, inst);
-    return TZC_OK;
+    return rewrites && isKnown ? tzcCPF_FoldInst(cpf, inst, results) : TZC_OK;
 }
 
 TZC_ERR evaluateConditionalMove(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
