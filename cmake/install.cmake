@@ -25,5 +25,12 @@ install(FILES
   ${CMAKE_CURRENT_BINARY_DIR}/TZCConfigVersion.cmake
   DESTINATION ${package_dir})
 
+# The pages for a driver's author, beside the small drivers that they show.
+foreach(page driver representation listing settings libraries legacy)
+  install(FILES docs/${page}.md DESTINATION ${CMAKE_INSTALL_DOCDIR}/docs)
+endforeach()
+install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DOCDIR}
+  FILES_MATCHING PATTERN "*.[ch]" PATTERN CMakeLists.txt)
+
 # For machines without a driver only, and on request only: never write over a driver's own.
 install(TARGETS HEP COMPONENT platform EXCLUDE_FROM_ALL)

@@ -102,6 +102,19 @@ static void printPlace(const TZC_CONST_SUB_ARRAY_MAPPING* value, const ztHINTS* 
     printf(": c%u.%c, state 0x%x\n", place->hwRegNo, "xyzw"[channel], state);
 }
 
+/* The chip fills the first registers of each work item with those ids that the code reads. */
+static void printIds(const TZC_IO_MAPPING_TABLE* inputs) {
+    for (uint32_t i = 0; i < inputs->countOfIoRegMapping; ++i) {
+        if (!(inputs->ioIndexMask >> i & 1)) continue;
+        const TZC_IO_REG_MAPPING* input = &inputs->ioRegMappings[i];
+        const TZC_IO_CHANNEL_MAPPING* id = &input->ioChannelMapping[input->firstValidIoChannel];
+        const char* name = id->ioUsage == TZC_IO_USAGE_THREADID          ? "global id"
+                           : id->ioUsage == TZC_IO_USAGE_THREADIDINGROUP ? "local id"
+                                                                         : "id of the work group";
+        printf("%s: r%u\n", name, id->hwRegNo);
+    }
+}
+
 static void printKernel(const TZC_KERNEL_EXECUTABLE_PROFILE* kep, const ztHINTS* hints) {
     for (uint32_t i = 0; i < kep->countOfConstants; ++i) {
         const TZC_KEP_CONSTANT_ARGUMENT* constant = &kep->constants[i];
@@ -119,6 +132,7 @@ static void printKernel(const TZC_KERNEL_EXECUTABLE_PROFILE* kep, const ztHINTS*
             printf("value of kind %u", value->privConstKind);
         printPlace(value->location.subArray, hints);
     }
+    printIds(&kep->sep.inputMapping.perVertex);
     printf("%u instructions, %u registers\n", kep->sep.instCount, kep->sep.tempRegCount);
 }
 

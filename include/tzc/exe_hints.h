@@ -24,7 +24,7 @@ typedef enum TZC_HINT {
     TZC_HINT_localMemorySize = TZC_HINT_FIELD(1, 0, 32), /* gps: bytes that a work group shares */
     TZC_HINT_outputCtrlPointCount = TZC_HINT_FIELD(2, 0, 32), /* hs: of a patch */
     TZC_HINT_instanceCount = TZC_HINT_FIELD(2, 0, 32), /* gs: invocations */
-    TZC_HINT_computeHintA = TZC_HINT_FIELD(2, 0, 32), /* gps */
+    TZC_HINT_computeHintA = TZC_HINT_FIELD(2, 0, 32), /* gps: work groups at a time */
     TZC_HINT_tessDomainType = TZC_HINT_FIELD(3, 0, 32), /* ds: TZC_TESS_DOMAIN */
     TZC_HINT_inputPrim = TZC_HINT_FIELD(3, 0, 32), /* gs: TZC_GS_INPUT_PRIM */
     TZC_HINT_privateMemorySize = TZC_HINT_FIELD(3, 0, 32), /* gps, OpenCL: bytes per work item */
@@ -35,7 +35,7 @@ typedef enum TZC_HINT {
     TZC_HINT_inputVtxCountPerPrim = TZC_HINT_FIELD(5, 0, 32), /* gs */
     TZC_HINT_computeHintB = TZC_HINT_FIELD(5, 0, 32), /* gps */
     TZC_HINT_maxTessFactor = TZC_HINT_FIELD(6, 0, 32), /* ds */
-    TZC_HINT_workGroupSizeX = TZC_HINT_FIELD(6, 0, 32), /* gps: as declared */
+    TZC_HINT_workGroupSizeX = TZC_HINT_FIELD(6, 0, 32), /* gps: as it is launched */
     TZC_HINT_workGroupSizeY = TZC_HINT_FIELD(7, 0, 32), /* gps */
     TZC_HINT_workGroupSizeZ = TZC_HINT_FIELD(8, 0, 32), /* gps */
     TZC_HINT_workGroupSize = TZC_HINT_FIELD(9, 0, 32), /* gps: work items in all */
@@ -56,7 +56,7 @@ typedef enum TZC_HINT {
     TZC_HINT_shaderHintG = TZC_HINT_FIELD(12, 0, 1),
     TZC_HINT_gsFlag14 = TZC_HINT_FIELD(13, 0, 1), /* gs */
     TZC_HINT_hsHintA = TZC_HINT_FIELD(13, 0, 1), /* hs */
-    TZC_HINT_useBarrier = TZC_HINT_FIELD(13, 0, 1), /* gps: the code has a barrier */
+    TZC_HINT_useBarrier = TZC_HINT_FIELD(13, 0, 1), /* gps: the shader has a barrier */
     TZC_HINT_computeFlag22 = TZC_HINT_FIELD(13, 1, 1), /* gps */
     TZC_HINT_usesDsx = TZC_HINT_FIELD(13, 8, 1), /* ps: the code takes horizontal derivatives */
     TZC_HINT_usesDsy = TZC_HINT_FIELD(13, 9, 1), /* ps: and vertical ones */
@@ -70,9 +70,10 @@ typedef enum TZC_HINT {
     TZC_HINT_psHintA = TZC_HINT_FIELD(13, 30, 1), /* ps */
     TZC_HINT_psZeroKillAppended = TZC_HINT_FIELD(13, 31, 1), /* ps: after the main function */
     TZC_HINT_fragOutUsage = TZC_HINT_FIELD(14, 0, 2), /* ps */
-    TZC_HINT_computeHalfA = TZC_HINT_FIELD(14, 0, 16), /* gps */
-    TZC_HINT_computeHalfB = TZC_HINT_FIELD(14, 16, 16), /* gps */
-    TZC_HINT_computeHalfC = TZC_HINT_FIELD(15, 0, 16), /* gps */
+    /* gps: items in x, y and z that one thread does, where the declared size had to be cut */
+    TZC_HINT_computeHalfA = TZC_HINT_FIELD(14, 0, 16),
+    TZC_HINT_computeHalfB = TZC_HINT_FIELD(14, 16, 16),
+    TZC_HINT_computeHalfC = TZC_HINT_FIELD(15, 0, 16),
 } TZC_HINT;
 /* clang-format on */
 

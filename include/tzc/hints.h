@@ -132,12 +132,14 @@ typedef struct ztHINTS {
     uint32_t programmedStages;     /* bit 1 << ztHINTS_STAGE_SLOT */
     uint32_t samplerMask;
     uint32_t outputLocationMask;
-    uint32_t computeIdOrder;
+    uint32_t computeIdOrder; /* of local (L), group (W), global id: LWG, WLG, GWL, GLW, WGL, LGW */
     uint32_t vsOutputReg16;
     uint32_t vsOutputReg17;
     uint32_t vsOutputReg18;
     uint32_t plainOutputSlots;
     uint32_t psizeSlot;
+    /* The stage's first slot. Only with TZC_HW_SAMPLER_BASE_STATES is it added to those that the
+     * profile names. */
     uint32_t samplerBaseOffsets[ztHINTS_STAGE_SLOT_COUNT];
 
     /* State address of the stage's constants, times 4, and registers ahead of the stage's own. The
@@ -158,15 +160,17 @@ typedef struct ztHINTS {
     uint32_t workGroupSizeX;
     uint32_t workGroupSizeY;
     uint32_t workGroupSizeZ;
-    uint16_t computeHalfA; /* work-group size of the older code generator, as the next two */
+    /* The work-group size of the older code generator; of a link of NUR TZC_HINT_computeHalfA to C.
+     */
+    uint16_t computeHalfA;
     uint16_t computeHalfB;
     uint16_t computeHalfC;
     uint16_t reserved918;
     uint32_t hsInputCount;
     uint32_t reserved924;
     uint32_t computeClHintB;
-    uint32_t sharedMemorySize;
-    uint32_t computeHintACopy;
+    uint32_t sharedMemorySize; /* of a work group in the chip's own memory; else sharedMemNode */
+    uint32_t computeHintACopy; /* work groups that may run at a time, if they share memory */
     uint32_t gprSpilledStages[ztHINTS_STAGE_SLOT_COUNT];
     uint32_t reserved968[2];
 

@@ -61,9 +61,9 @@ typedef enum TZC_IO_USAGE {
     TZC_IO_USAGE_FORKINSTANCEID = 21,
     TZC_IO_USAGE_JOININSTANCEID = 22,
     TZC_IO_USAGE_DOMAIN = 23,
-    TZC_IO_USAGE_THREADID = 24,
+    TZC_IO_USAGE_THREADID = 24, /* a kernel's global id */
     TZC_IO_USAGE_THREADGROUPID = 25,
-    TZC_IO_USAGE_THREADIDINGROUP = 26,
+    TZC_IO_USAGE_THREADIDINGROUP = 26, /* its local id */
     TZC_IO_USAGE_THREADIDINGROUPFLATTENED = 27,
     TZC_IO_USAGE_CLIPDISTANCE = 28,
     TZC_IO_USAGE_CULLDISTANCE = 29,
@@ -234,7 +234,7 @@ typedef struct TZC_SAMPLER_MAPPING {
     uint32_t samplerIndex;
     uint32_t slotCount; /* of a binding, in the tables of a program: the stage reads no more */
     uint32_t reservedWords[2];
-    uint32_t hwSamplerSlot;
+    uint32_t hwSamplerSlot; /* of the chip; with TZC_HW_SAMPLER_BASE_STATES of the stage */
 } TZC_SAMPLER_MAPPING;
 
 typedef struct TZC_SAMPLER_MAPPING_TABLE {
@@ -282,7 +282,7 @@ struct TZC_UAV_MAPPING {
     uint32_t addrSourceKind; /* TZC_UAV_ADDR_SOURCE */
     uint32_t uavSize;
     union {
-        uint32_t uavFlag; /* the driver allocates it */
+        uint32_t uavFlag; /* 1: the code's own, such as spilled registers and shared variables */
         uint32_t hwSlot;
     };
     uint32_t uavKindWord;

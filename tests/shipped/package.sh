@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# package.sh BUILD_FOLDER EXAMPLES
-# Installs the library into an empty folder and builds the examples against it both ways that a
+# package.sh BUILD_FOLDER
+# Installs the library into an empty folder and builds the examples there against it both ways that a
 # driver's build may take: as a CMake package and through pkg-config.
 set -euo pipefail
 prefix=$(mktemp -d)
@@ -13,12 +13,14 @@ if [ -n "$(find "$prefix" -name 'libHEP*')" ]; then
 fi
 cmake --install "$1" --prefix "$prefix" --component platform
 
-cmake -S "$2" -B "$prefix/build" -G Ninja -DCMAKE_PREFIX_PATH="$prefix"
+docs=$(dirname "$(find "$prefix" -name driver.md)")
+examples=$docs/../examples
+cmake -S "$examples" -B "$prefix/build" -G Ninja -DCMAKE_PREFIX_PATH="$prefix"
 cmake --build "$prefix/build"
 
 pc=$(dirname "$(find "$prefix" -name tzc.pc)")
 export PKG_CONFIG_PATH=$pc LD_LIBRARY_PATH=$pc/..
-for source in "$2"/*.c; do
+for source in "$examples"/*.c; do
     name=$(basename "$source" .c)
     # shellcheck disable=SC2046
     cc -std=c11 -Wall -Wextra -Werror "$source" -o "$prefix/$name" $(pkg-config --cflags --libs tzc)
@@ -26,9 +28,19 @@ for source in "$2"/*.c; do
     "$prefix/$name"
 done
 
-# The page for a driver's author shows the start of what draw prints.
-"$prefix/draw" >"$prefix/drawn"
-sed -n '/what a driver needs to draw:/,/It does this:/s/^    //p' "$2/../docs/driver.md" | grep -v '^ *\.\.\.$' |
-    while IFS= read -r line; do
-        grep -qF -- "$line" "$prefix/drawn" || { echo "draw does not print: $line"; exit 1; }
+# showsOutput PROGRAM FROM TO: the page for a driver's author shows lines that the program prints.
+showsOutput() {
+    "$prefix/$1" >"$prefix/printed"
+    sed -n "/$2/,/$3/s/^    \+//p" "$docs/driver.md" | grep -v '^\.\.\.$' | while IFS= read -r line; do
+        grep -qF -- "$line" "$prefix/printed" || { echo "$1 does not print: $line"; exit 1; }
     done
+}
+showsOutput draw 'what a driver needs to draw:' 'It does this:'
+showsOutput kernel '`kernel` prints' 'The ids'
+
+# Nobody is sent to what the package does not have.
+! grep -nE '\./dev|\b(src|tests|frontend|bench)/' "$docs"/*.md "$examples"/* || exit 1
+cd "$docs"
+grep -oE '\]\([^)#]+' ./*.md | sed 's/:](/ /' | while read -r page target; do
+    [ -e "$target" ] || { echo "$page leads to $target, which is not installed"; exit 1; }
+done

@@ -1,9 +1,10 @@
-// docs/settings.md lists what the code knows, and docs/driver.md each status.
+// docs/settings.md and docs/listing.md list what the code knows, and docs/driver.md each status.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <fstream>
 #include <regex>
+#include <set>
 #include <sstream>
 
 #include "config/option_parser.h"
@@ -90,6 +91,45 @@ TEST(DriverPage, HasEachStatus) {
         ++count;
     }
     EXPECT_GT(count, 30u);
+}
+
+using Names = std::set<std::string>;
+
+std::string textOf(const char* path) {
+    std::stringstream text;
+    text << std::ifstream(projectRoot() / path).rdbuf();
+    return text.str();
+}
+
+// The first group of each match.
+Names findAll(const std::string& text, const char* pattern) {
+    const std::regex regex(pattern);
+    Names names;
+    for (std::sregex_iterator match(text.begin(), text.end(), regex), end; match != end; ++match)
+        names.insert(match->str(1));
+    return names;
+}
+
+// The first columns of the page's tables have what the disassembler can print.
+TEST(ListingPage, NamesEachOperationAndModifier) {
+    Names printed;
+#define MC_OPCODE(number, id, name, category) printed.insert(name);
+#define MC_EXTENDED(number, id, name, category) printed.insert(name);
+#define MC_PSEUDO(number, id, name, category, opcode) printed.insert(name);
+#include "codegen/mcode/opcodes.inc"
+    std::erase_if(printed, [](const std::string& name) {
+        return name[0] == '_' || name == "zemi" || name.starts_with("vx_");
+    });
+    for (std::string name :
+         findAll(textOf("src/codegen/mcode/dump.cpp"), "\"(\\.[A-Za-z]\\w*(%\\w+)?)")) {
+        const size_t number = name.find('%');
+        printed.insert(number == name.npos ? name : name.replace(number, name.npos, "N"));
+    }
+
+    Names listed;
+    for (const std::string& column : findAll(textOf("docs/listing.md"), "\n\\| (`[^|]*`) \\|"))
+        listed.merge(findAll(column, "`([^`]*)`"));
+    EXPECT_EQ(listed, printed);
 }
 
 }  // namespace
