@@ -22,7 +22,7 @@ TZC_ERR initCallSites(TZC_SIMPLE_RESIZABLE_ARRAY* callSites, TZC_MM* mm) {
     return tzcSRARR_Initialize(callSites, mm, 2, sizeof(NUR_Inst*), tzcCG_CompareCallSite);
 }
 
-// Blocks grow with the instructions.
+// The table has a bucket for every five instructions, which is about the length of a block.
 int32_t blockTableBuckets(const NUR_Shader* shader) {
     const uint32_t instCount = endId(shader->instTable);
     return instCount > 164 ? static_cast<int32_t>(instCount / 5) : 32;
@@ -39,7 +39,8 @@ TZC_ERR addFunction(TZC_CALL_GRAPH* callGraph, NUR_Function* function) {
     return TZC_OK;
 }
 
-// What others will link or inline has no main function to be reached from.
+// Whether functions that the main function does not call stay in the shader: others may still link
+// or inline them.
 bool keepsAllFunctions(const NUR_Shader* shader) {
     return !shader->mainFunction || !shader->mainFunction->callNode ||
            shader->kind == NUR_SHADER_LIBRARY || shader->isLibrary ||
@@ -48,14 +49,16 @@ bool keepsAllFunctions(const NUR_Shader* shader) {
 
 struct DepthWalk {
     uint32_t depth = 0;
-    uint32_t spareSteps = 0;  // into functions whose depths a way does not change
+    uint32_t spareSteps = 0;  // how often it may enter a function again without changing its depths
 
     bool takeSpareStep() { return spareSteps && spareSteps--; }
 };
-// The longest way through a graph with cycles is found only by trying all. No shader has so many.
+// In a graph with cycles, only trying all paths finds the longest one. No shader has more than
+// these.
 constexpr uint32_t kStepsWithRecursion = 1 << 20;
 
-// With depths that hold for a graph without cycles, every call leads deeper.
+// Call depths are found as if the graph had no cycles. Every call then leads deeper, but for those
+// that close a cycle.
 bool hasRecursion(const TZC_CALL_GRAPH* callGraph) {
     for (const TZC_CALL_GRAPH_NODE* caller : callNodesOf(callGraph)) {
         if (caller->minCallDepth == kNotReached) continue;
@@ -66,8 +69,8 @@ bool hasRecursion(const TZC_CALL_GRAPH* callGraph) {
     return false;
 }
 
-// A main function that others call is no root. A walk needs it as one, and there is room: the graph
-// keeps enough for all nodes.
+// The walk must start at the main function. When others call that, it is no root of the graph, and
+// is made one for the walk. The list has room for it: it is as long as there are nodes.
 template <class Walk>
 void withMainAsRoot(TZC_CALL_GRAPH* callGraph, Walk walk) {
     TZC_DG_NODE* main = &mainNode(callGraph)->node;

@@ -13,7 +13,7 @@ using namespace tzc;
 
 namespace {
 
-// What may take long to answer: textures, memory, images and attributes.
+// Reads that can have a long latency: textures, memory, images and attributes.
 bool isLoad(uint32_t opcode) {
     switch (opcode) {
         case NUR_OP_LOAD:
@@ -58,8 +58,8 @@ TZC_ERR addCodeBlocks(TZC_CFG* cfg, const NUR_Function* function) {
     return TZC_OK;
 }
 
-// A jump to nowhere gets no edge. A conditional jump to the next block leaves one, that of the
-// jump.
+// A jump without a target gets no edge. A conditional jump to the next block has one edge for both
+// ways, marked as that of the jump.
 TZC_ERR addEdgesFrom(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* next) {
     if (block->flowKind == TZC_FLOW_RETURN) next = exitBlock(cfg);
     const bool isConditional = block->flowKind == TZC_FLOW_CONDITIONAL;
@@ -102,7 +102,7 @@ TZC_ERR pruneUnreachable(TZC_CFG* cfg) {
     return TZC_OK;
 }
 
-// All that ties a block to what lies outside its graph.
+// Cuts the links between a block and records outside of its graph.
 void releaseBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, bool deletesInstructions) {
     NUR_Function* function = functionOf(block);
     for (TZC_BIT_VECTOR* set : {&block->dominators, &block->postDominators, &block->domFrontier,

@@ -23,7 +23,8 @@ TZC_BASIC_BLOCK* successorOfKind(const TZC_BASIC_BLOCK* block, uint32_t kind) {
     return nullptr;
 }
 
-// Edges to these two stay what they are to the loop analysis; all others go.
+// Removes the edges to all other successors. The edges to these two stay, with what the loop
+// analysis has marked in them.
 void keepSuccessors(TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK* first,
                     const TZC_BASIC_BLOCK* second) {
     for (auto* successor : successorsOf<TZC_BASIC_BLOCK>(block)) {
@@ -40,7 +41,8 @@ TZC_ERR makeOnlySuccessor(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* successor) {
 
 TZC_ERR jumpTo(NUR_Inst* jump, TZC_BASIC_BLOCK* target) {
     if (!target->first) {
-        // The function's end takes a label; where another empty block lies nobody knows.
+        // A label at the function's end stands for the exit block. Any other empty block has no
+        // place in the code where a label could stand.
         if (target->flowKind != TZC_FLOW_EXIT) return TZC_ERR_INVALID_ARGUMENT;
         NUR_Function* function = functionOf(target);
         NUR_Inst* label;
@@ -85,8 +87,8 @@ struct Place {
     bool isBehind;
 };
 
-// The entry block without code of its own lies before all code, the exit block behind it. Where any
-// other empty block lies nobody knows; then there is no neighbour.
+// An entry block without code lies before all code, the exit block behind it. Any other empty block
+// has no place in the code; then there is no neighbour.
 Place placeBehind(const TZC_BASIC_BLOCK* block) {
     if (block->last) return {block->last, true};
     const bool isEntry = block->flowKind == TZC_FLOW_ENTRY;
@@ -172,7 +174,7 @@ TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTa
     if (last && isConditionalJump(last)) {
         return changeConditional(block, newTarget, newFallThrough);
     }
-    // Without a condition there is one way on, whatever the caller calls it.
+    // An unconditional jump has one successor, which the caller may give as either of the two.
     TZC_BASIC_BLOCK* successor = newTarget ? newTarget : newFallThrough;
     if (last && last->opcode == NUR_OP_JMP) {
         if (successor == tzcCFG_GetNextBBByInstOrder(block)) {

@@ -188,8 +188,8 @@ typename FlowRecords<Dfa>::Block* flowOf(const Dfa* dfa, const TZC_BASIC_BLOCK* 
     return id < records.size() && records[id].block ? &records[id] : nullptr;
 }
 
-// An analysis that answers by a cheaper road has the head of its record only, until somebody wants
-// to see the sets. These are then solved once, through calls; its flags stay.
+// Some analyses find their answers without sets. Their record has only its head until somebody
+// wants to see the sets, which are then solved once, through calls; the flags stay.
 inline bool hasSets(const TZC_BV_DFA* dfa) {
     return dfa->scratchSet.words;
 }

@@ -148,8 +148,8 @@ TZC_ERR destroyFrontiers(TZC_CFG* cfg, bool isPost) {
     return TZC_OK;
 }
 
-// A block is in the frontier of those that dominate a block before it, but not the block itself
-// strictly.
+// A block is in the dominance frontier of every block that dominates one of its predecessors, but
+// does not strictly dominate the block itself.
 TZC_ERR buildFrontiers(TZC_CFG* cfg, bool isPost) {
     if (!tzcTREE_GetNodeCount(&treeOf(cfg, isPost).tree)) return TZC_OK;
     (void)destroyFrontiers(cfg, isPost);

@@ -59,12 +59,13 @@ inline TZC_BASIC_BLOCK* immediatePostDominator(const TZC_BASIC_BLOCK* block) {
     return blockAbove(block->postDomNode);
 }
 
-// Without the tree and its sets, which grow with the square of the blocks. The exit gets itself;
-// the entries of blocks that do not lead to it stay as they are.
+// Needs no tree, whose sets grow with the square of the blocks. The exit gets itself; the entries
+// of blocks that do not lead to it stay as they are.
 TZC_ERR findImmediatePostDominators(TZC_CFG* cfg, TZC_BASIC_BLOCK** byGlobalId);
 
-// Whether one block dominates another, from two numbers for each block in place of the tree. A
-// block that was added since find() dominates none, and none dominates it.
+// Whether one block dominates another, without a tree: blocks are numbered in preorder of the
+// dominator tree, so those that a block dominates follow it in a row. A block that was added since
+// find() dominates none, and none dominates it.
 class Dominance {
   public:
     explicit Dominance(TZC_MM* mm) : ranges_(mm) {}
@@ -77,7 +78,7 @@ class Dominance {
     }
 
   private:
-    // A block's number in the tree, and how many follow from it on that it dominates.
+    // A block's preorder number, and the size of its subtree.
     struct Range {
         uint32_t first;
         uint32_t count;

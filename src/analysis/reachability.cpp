@@ -39,8 +39,8 @@ void forEachBlock(const TZC_CALL_GRAPH* callGraph, Visit visit) {
     }
 }
 
-// There are as many pairs of blocks as the square of the shader's length. So the relation is turned
-// round 32 by 32 blocks at a time, and a function's part of it is copied by words.
+// The relation takes a bit for each pair of blocks, so a long shader has megabytes of it. It is
+// transposed 32 by 32 blocks at a time, and a function's part of it is copied by words.
 
 // Bit j of word i changes places with bit i of word j.
 void transpose(uint32_t (&words)[32]) {
@@ -54,7 +54,8 @@ void transpose(uint32_t (&words)[32]) {
     }
 }
 
-// `reaching` and `reachable` hold the words of each block's set, by global id.
+// Fills `reachable` with the transpose of `reaching`. Both hold the words of each block's set, by
+// global id.
 void turnRound(uint32_t* const* reaching, uint32_t* const* reachable, uint32_t blockCount) {
     for (uint32_t to = 0; to < blockCount; to += 32) {
         const uint32_t rowCount = std::min(blockCount - to, 32u);
@@ -85,8 +86,8 @@ void copyBits(TZC_BIT_VECTOR* to, uint32_t toStart, const TZC_BIT_VECTOR& from, 
     }
 }
 
-// Both numbers of a block count the blocks in the order they were made, so that whole runs of
-// blocks differ by the same in them.
+// Blocks have a number in their function and one in the shader, both in the order in which they
+// were made. So the two numbers differ by the same in whole runs of blocks.
 void fillLocalSets(const TZC_CFG* cfg) {
     const TZC_BASIC_BLOCK* first = nullptr;
     const auto copyRun = [&](const TZC_BASIC_BLOCK* last) {

@@ -9,7 +9,8 @@ namespace tzc {
 
 class ShaderFlow {
   public:
-    // Leads to the start, and to whatever the start does not lead to.
+    // The root of the graph. Its edges lead to the start, and to code that the start does not lead
+    // to.
     static constexpr uint32_t kRoot = 0;
     // In front of the main function, where values from outside are written.
     static constexpr uint32_t kStart = 1;
@@ -27,11 +28,11 @@ class ShaderFlow {
     // Stretches are numbered by function, and there as the blocks were made.
     uint32_t size() const { return stretches_.size(); }
     InstRange code(uint32_t stretch) const { return stretches_[stretch].code; }
-    // The start is the main function's.
+    // The function that the stretch lies in, for the start the main function.
     const TZC_CALL_GRAPH_NODE* function(uint32_t stretch) const {
         return stretches_[stretch].function;
     }
-    // Of the CALL that the stretch lies behind; else null.
+    // The function whose CALL ends in front of the stretch; null for any other stretch.
     const TZC_CALL_GRAPH_NODE* callee(uint32_t stretch) const { return stretches_[stretch].callee; }
     uint32_t frontOf(const TZC_BASIC_BLOCK* block) const { return fronts_[block->globalId]; }
     uint32_t backOf(const TZC_BASIC_BLOCK* block) const;
@@ -49,7 +50,7 @@ class ShaderFlow {
         uint32_t from;
         uint32_t to;
     };
-    // For each `from` all its `to`.
+    // Adjacency lists: for each `from` all its `to`.
     class Neighbours {
       public:
         explicit Neighbours(TZC_MM* mm) : starts_(mm), all_(mm) {}

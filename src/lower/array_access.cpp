@@ -43,13 +43,14 @@ bool hasStorage(const NUR_Symbol* variable, uint32_t storageClass) {
     return variable->storageClass == storageClass || variable->storageClass == NUR_STORAGE_INOUT;
 }
 
-// Other stages have no inputs or outputs of other vertices.
+// Whether the stage can access inputs or outputs of other vertices.
 bool mayReachOtherVertices(const NUR_Shader* shader) {
     return shader->kind != NUR_SHADER_VERTEX && shader->kind != NUR_SHADER_FRAGMENT &&
            shader->kind != NUR_SHADER_COMPUTE;
 }
 
-// In a stage without them only these accesses are to be lowered, and most shaders have none.
+// Where there are no other vertices, only operands with an index in a register are lowered. Most
+// shaders have none, and need no pass.
 bool hasIndexRegister(NUR_Inst* inst) {
     if (inst->dest && isIndexedByRegister(inst->dest)) return true;
     for (const NUR_Operand* source : AllSources(inst)) {
@@ -116,7 +117,7 @@ Value AccessLowering::takeIndex(NUR_Operand* operand) const {
     return index;
 }
 
-// Of a matrix an operand means one column.
+// A new register for one element; of a matrix, the operand means one column.
 TZC_ERR AccessLowering::addValueRegister(const NUR_Operand* operand, uint32_t precision,
                                          NUR_Symbol** outReg) {
     uint32_t typeId = elementType(shader_, operand->typeId);
@@ -259,7 +260,8 @@ void AccessLowering::noteAttributeRead(const NUR_Inst* load) {
     }
 }
 
-// A strip of lines or triangles goes on until a restart. Points need none.
+// A strip of lines or triangles goes on until it is restarted, which the hardware must know. Points
+// form no strips.
 void AccessLowering::noteRestart() {
     if (shader_->kind != NUR_SHADER_GEOMETRY ||
         shader_->layout.geometry.outputPrimitive == NUR_GEOMETRY_POINTS) {

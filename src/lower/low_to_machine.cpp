@@ -35,7 +35,7 @@ TZC_ERR expandCopy(NUR_Shader* shader, NUR_Inst* copy) {
     return NUR_Function_DeleteInstruction(functionOf(copy), copy);
 }
 
-// The chip has these instructions, but they would do a part of the value only.
+// Whether the chip has the instruction, but would do only a part of this value.
 bool wouldLosePart(const NUR_Inst* inst) {
     if (isInt64(inst->dest) || std::ranges::any_of(sourcesOf(inst), isInt64)) return true;
     if (inst->opcode == NUR_OP_SWIZZLE) {
@@ -70,7 +70,8 @@ void TZC_LL2MC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->levelMask |= TZC_PASS_LEVEL_LOW | TZC_PASS_LEVEL_MACHINE;
 }
 
-// Without the full linker the legacy code generator takes the low level as it is.
+// Without the full linker, the shader stays at the low level, from which the legacy code generator
+// works.
 uint32_t TZC_LL2MC_NeedRun(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     if (shader->level != NUR_LEVEL_LOW && shader->level != NUR_LEVEL_LOW_LOWERED) return false;

@@ -20,7 +20,8 @@ constexpr char kTitle[] = "After Lowered to LowLevel.";
 
 // ---- the lists of set A
 
-// Both halves of a split instruction are looked at again.
+// After a wide instruction was split, the walk goes on at the first half, so that the patterns see
+// both.
 constexpr TZC_PATTERN kAfterSplit[] = {{{}, {}, TZC_PATTERN_KEEP | TZC_PATTERN_RESUME_AT_NEW}};
 
 // The legacy code generator has forms of its own for these.

@@ -66,7 +66,7 @@ inline void clearModifiers(NUR_Operand* operand) {
 inline uint32_t enabledCount(const NUR_Operand* dest) {
     return channelCount(dest->swizzle);
 }
-// Whichever of them the instruction needs.
+// The channels that the swizzle names, whether or not the instruction needs them.
 inline uint32_t channelsSelected(const NUR_Operand* source) {
     return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, source->swizzle);
 }

@@ -162,7 +162,7 @@ class Emitter {
     NUR_Inst* last() const { return err_ ? nullptr : last_; }
     NUR_Function* function() const { return function_; }
 
-    // Takes the result of a step on the side into its own; true while all is well.
+    // Keeps the failure of a step that was not done through the emitter; true while there is none.
     bool check(TZC_ERR err);
     TZC_ERR finish();
 

@@ -180,10 +180,12 @@ inline uint32_t arrayLengthOf(const NUR_Type* array) {
     return array->flags & NUR_TYPEFLAG_UNSIZED_ARRAY ? 1 : array->arrayLength;
 }
 // What an array, also one of arrays, is made of; the type itself for others.
-inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, uint32_t typeId) {
-    const NUR_Type* type = typeAt(shader, typeId);
+inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, const NUR_Type* type) {
     while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
     return type;
+}
+inline const NUR_Type* typeInsideArrays(const NUR_Shader* shader, uint32_t typeId) {
+    return typeInsideArrays(shader, typeAt(shader, typeId));
 }
 // The type of an array uniform with a value, which has one constant for each element; else null.
 inline const NUR_Type* constArrayType(const NUR_Shader* shader, const NUR_Symbol& symbol,

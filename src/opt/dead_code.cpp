@@ -61,7 +61,8 @@ struct Context {
     TZC_BASIC_BLOCK* above(const TZC_BASIC_BLOCK* block) const {
         return postDominators[block->globalId];
     }
-    // Nothing need be kept up in chains that will go with the graph.
+    // The chains to keep up; null when the control-flow graph is spoiled, since they then go with
+    // it.
     TZC_DU_INFO* keptChains() const { return chains.isGraphSpoiled() ? nullptr : chains.du; }
 
     NUR_Shader* shader;
@@ -85,7 +86,7 @@ void tzcDCE_DumpInst(const Context& context, uint32_t bits, const char* title,
     context.trace.show(bits, "}");
 }
 
-// Of a source of an instruction that is not componentwise.
+// How many leading lanes of a source an instruction reads that does not work channel by channel.
 uint32_t tzcDCE_GetReadChannelCount(const NUR_Inst* inst, const NUR_Operand* source) {
     return static_cast<uint32_t>(std::bit_width(lanesOf(inst, source)));
 }
@@ -102,7 +103,8 @@ uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_
     return NUR_Swizzle_GetUsedChannels(lanes, source->swizzle);
 }
 
-// Their channels depend on which others are written.
+// Whether the instruction must keep all of its channels: what it writes to one depends on which
+// others it writes.
 bool isAllOrNothing(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     return opcode == NUR_OP_NORM || opcode == NUR_OP_NORM_MUL ||
@@ -136,9 +138,7 @@ TZC_ERR tzcDCE_MarkCritical(Context& context, NUR_Inst* inst) {
 uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);
     if (variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT)) return 0;
-    const NUR_Type* type = typeAt(context.shader, variable->typeId);
-    while (type && type->kind == NUR_TYPEKIND_ARRAY)
-        type = typeAt(context.shader, type->baseTypeId);
+    const NUR_Type* type = typeInsideArrays(context.shader, variable->typeId);
     const uint32_t declared =
         type && isBuiltinType(type->typeId) ? NUR_TypeId_Conv2Enable(type->typeId) : kAllLive;
 
@@ -179,7 +179,8 @@ TZC_ERR traceGraph(const Trace& trace, TZC_CFG* cfg) {
     return TZC_OK;
 }
 
-// The jump decides about the blocks that one of its ways must pass before they all meet.
+// Notes the jump at all blocks that are control dependent on it: those that one of its ways passes
+// before all ways meet.
 TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
     for (const TZC_BASIC_BLOCK* way : successorsOf<TZC_BASIC_BLOCK>(block)) {
         for (; way != context.above(block); way = context.above(way)) {
@@ -191,7 +192,8 @@ TZC_ERR addDecider(Context& context, const TZC_BASIC_BLOCK* block) {
     return TZC_OK;
 }
 
-// Where some block never gets to the end, post-dominators do not tell what a jump decides.
+// Where some block never reaches the end, post-dominators do not give the control dependences, and
+// all jumps stay live.
 TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
     TZC_CFG* cfg = cfgOf(function);
     const bool hasJumps = std::ranges::any_of(blocksOf(cfg), [](const TZC_BASIC_BLOCK* block) {
@@ -285,7 +287,7 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     return NUR_Inst_ChangeJmpTarget(jump, target);
 }
 
-// Of the channels that only the lanes outside `liveMask` read.
+// Unlinks the source from the channels that only lanes outside `liveMask` read.
 void tzcDCE_DropSourceUsages(const Context& context, NUR_Inst* inst, NUR_Operand* source,
                              uint32_t liveMask) {
     if (context.keptChains())

@@ -374,7 +374,8 @@ TZC_ERR tzcPAOPT_Optimize(TZC_PAOPT_CONTEXT& context, const TZC_PASS_WORKER* wor
     return TZC_OK;
 }
 
-// A call has a block to itself, which the address has joined.
+// The address is set in the blocks of the calls, which may hold nothing but the call: so the
+// control-flow graph must be built anew.
 void tzcPAOPT_FinalizeContext(const TZC_PAOPT_CONTEXT& context, TZC_PASS_WORKER* worker) {
     if (!context.candidates.empty()) report(worker, TZC_PASS_SPOILS_CFG);
 }

@@ -54,7 +54,8 @@ bool isArrayType(const NUR_Shader* shader, uint32_t typeId) {
     return type && type->kind == NUR_TYPEKIND_ARRAY;
 }
 
-// A member of a struct that has been taken apart, through all of which an index may lead.
+// Whether the array was a member of a struct that has been taken apart: an index may lead from one
+// member to the next.
 bool isJoined(const NUR_Shader* shader, const NUR_Symbol* array) {
     const NUR_Symbol* before = NUR_Shader_FindVirRegSymbol(shaderOf(array), array->firstVirReg - 1);
     return ownRegCount(array) > NUR_Symbol_GetVirRegCount(shader, array) ||

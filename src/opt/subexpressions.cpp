@@ -101,13 +101,14 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
     return hash;
 }
 
-// A load of one word may go to any channel.
+// The channels that two equal expressions must both write. A load of one word is the same whichever
+// channel it goes to.
 uint32_t shapeOf(const NUR_Inst* inst) {
     const uint32_t enable = inst->dest->swizzle;
     return isPlainLoad(inst->opcode) && channelCount(enable) == 1 ? uint32_t{NUR_ENABLE_X} : enable;
 }
 
-// The same when the first two sources change places, unless that is another expression.
+// A hash that stays the same when the first two sources of a commutative operation change places.
 uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
     const bool isCommutative = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_MUL ||
                                inst->opcode == NUR_OP_MUL_Z || inst->opcode == NUR_OP_MAD;
@@ -134,7 +135,7 @@ bool isCandidate(const Context& context, NUR_Inst* inst) {
     return isSeen;
 }
 
-// Sources that were left out are the same too.
+// Whether both compute the same. Sources at the end that one of them leaves undefined do not count.
 bool areIdentical(NUR_Shader* shader, const NUR_Inst* a, const NUR_Inst* b) {
     NUR_Inst given[] = {*a, *b};
     for (NUR_Inst& inst : given) {
@@ -312,7 +313,8 @@ TZC_ERR visit(Context& context, NUR_Inst* inst) {
     return isAddress ? context.chains.remove(inst) : TZC_OK;
 }
 
-// Then all that is known at the end of that block holds at the start of this one.
+// Whether the block is entered only from the one before it. Then all that is known at the end of
+// that one holds at the start of this one.
 bool isEnteredOnlyFrom(const TZC_BASIC_BLOCK* block, const TZC_BASIC_BLOCK* before) {
     return before && tzcUNILST_GetNodeCount(&block->node.predecessors) == 1 &&
            *predecessorsOf<TZC_BASIC_BLOCK>(block).begin() == before;

@@ -1,6 +1,6 @@
 // A growable array of fixed-size elements in memory of a TZC_MM.
 //
-// Operations that may grow report 4 (or null) when memory runs out and leave the array as it was.
+// Operations that may grow report TZC_ERR_OUT_OF_MEMORY (or null) and leave the array as it was.
 // Growing moves the elements: addresses into the array do not outlive it.
 #pragma once
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Masks inside the word that holds the bit.
+// The bits of a word from this one on, and those up to it.
 uint32_t maskFrom(int32_t bit) {
     return 0xffffffffu >> (bit & 31);
 }
@@ -39,8 +39,8 @@ uint32_t anyBit(const TZC_BIT_VECTOR* bv, WordAt wordAt) {
     return mask && (wordAt(words) & mask);
 }
 
-// The loops that write hold the word pointers in variables: a store might change the records, as
-// far as the compiler knows, and it would read the pointers again for every word.
+// Loops that write keep the word pointers in local variables. A store through them might, as far as
+// the compiler knows, change the records, so it would load the pointers again for every word.
 
 // dst := combine(dst, src) with clear padding; 1 when a bit of dst changed.
 template <class Combine>

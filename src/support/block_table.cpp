@@ -43,8 +43,8 @@ void fill(const TZC_BLOCK_TABLE* table, void* entries, const void* source, uint3
     }
 }
 
-// Finds the place for n new entries. What lies there is random: a small shader uses a small part of
-// its blocks, and clearing them whole would cost more than building it.
+// Finds the place for n new entries, and does not clear it: a small shader uses a small part of its
+// blocks, and clearing them whole would cost more than building it.
 uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
     const uint64_t size = uint64_t{n} * table->entrySize;
     if (size == 0 || size > table->blockSize) return nullptr;
@@ -62,7 +62,8 @@ uint8_t* placeEntries(TZC_BLOCK_TABLE* table, uint32_t n) {
     if (!bytes) bytes = static_cast<uint8_t*>(tzcMM_Alloc(table->mm, table->blockSize));
     if (!bytes) return nullptr;
     if (startsBlock) {
-        // Full blocks are saved whole, and walks pass over the places that a group skipped.
+        // The rest of a block that a group of entries does not fit into stays free. It is cleared,
+        // since full blocks are saved whole and walks meet these places too.
         std::memset(table->blocks[table->currentBlock] + table->usedBytes, 0, left);
         table->currentBlock = block;
         table->usedBytes = 0;

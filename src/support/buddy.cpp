@@ -39,8 +39,8 @@ uint32_t orderFor(uint32_t size) {
     return std::max(kMinOrder, static_cast<uint32_t>(std::bit_width(needFor(size) - 1)));
 }
 
-// A free block is linked through memory that its user will get: the last of the smallest block, so
-// that the sanitizer guards the first.
+// The links of a free block lie in memory that its user will get: at the end of the smallest block,
+// so that the sanitizer still guards the beginning.
 constexpr uint32_t kLinksOffset = (1u << kMinOrder) - sizeof(TZC_BI_LIST_NODE);
 
 TZC_BI_LIST_NODE* linksOf(TZC_BMS_BLOCK* block) {

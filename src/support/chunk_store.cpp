@@ -160,7 +160,8 @@ ChunkHead* ChunkStore::take(size_t size, uint32_t poolId) {
     if (!store || sizeClass >= kClassCount) return allocate(size);
     size = sizeOfClass(sizeClass);
 
-    // A pool from before the store, such as the shader's own, is to hold no region for long.
+    // A pool that is older than the store, such as the shader's own, can outlive it. It gets no
+    // part of a region, which would live as long.
     const bool isOlder = static_cast<int32_t>(poolId - store->firstPoolId_) < 0;
     KeptChunk*& kept = store->kept_[sizeClass];
     if (kept && !(isOlder && kept->head.region)) {

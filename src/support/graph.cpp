@@ -9,8 +9,8 @@ namespace {
 
 using NodeArray = TZC_SIMPLE_RESIZABLE_ARRAY;
 
-// A node is among the start nodes (the roots for predecessor halves, the tails for successor
-// halves) as long as it has no such half-edge.
+// Adds half an edge to a node. A node is listed among the roots as long as it has no predecessors,
+// and among the tails as long as it has no successors.
 void linkHalf(TZC_UNI_LIST* edges, TZC_DG_EDGE* half, NodeArray* startNodes) {
     if (tzcUNILST_IsEmpty(edges)) tzcSRARR_RemoveElementByKey(startNodes, &half->owner);
     tzcUNILST_Append(edges, &half->link);

@@ -229,7 +229,7 @@ TZC_ERR tzcHTBL_DirectSet(TZC_HASH_TABLE* table, const void* key, void* value) {
     return TZC_OK;
 }
 
-// Without memory it stays as it is.
+// Without memory for more buckets, the table stays as it is.
 void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table) {
     constexpr uint32_t kCrowded = 4;
     const auto old = bucketsOf(table);

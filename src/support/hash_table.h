@@ -2,8 +2,8 @@
 //
 // A new node goes to the head of its bucket and a search starts there, so of two keys that match,
 // the one set last is found. An iteration visits the buckets in order, each from its head: the same
-// insertions always give the same order. The bucket count never grows; size a table for its
-// contents.
+// insertions always give the same order. The number of buckets only grows by
+// tzcHTBL_GrowIfCrowded(); size a table for its contents.
 #pragma once
 
 #include <cstdint>
@@ -65,7 +65,7 @@ TZC_ERR tzcHTBL_DirectSet(TZC_HASH_TABLE* table, const void* key, void* value);
 void* tzcHTBL_DirectRemove(TZC_HASH_TABLE* table, const void* key);
 
 uint32_t tzcHTBL_CountNodes(const TZC_HASH_TABLE* table);
-// The order of a walk follows from the buckets, so only a table that is far too full gets more.
+// More buckets change the order of a walk, so only a table that is far too full gets them.
 void tzcHTBL_GrowIfCrowded(TZC_HASH_TABLE* table);
 TZC_ERR tzcHTBL_Copy(TZC_HASH_TABLE* destination, TZC_HASH_TABLE* source);
 

@@ -17,7 +17,7 @@ extern "C" {
 TZC_ERR tzcIO_AllocateMem(uint32_t size, void** memory);
 TZC_ERR tzcIO_Initialize(TZC_IO_BUFFER* buffer, uint32_t size);
 TZC_ERR tzcIO_Finalize(TZC_IO_BUFFER* buffer);
-// Makes room for `neededSize` bytes in all: 4 when memory runs out, 9 for a fixed buffer.
+// Makes room for `neededSize` bytes in all. TZC_ERR_TOO_SHORT for a fixed buffer that has less.
 TZC_ERR tzcIO_Grow(TZC_IO_BUFFER* buffer, uint64_t neededSize);
 
 TZC_ERR tzcIO_WriteInt(TZC_IO_BUFFER* buffer, int32_t value);
@@ -29,7 +29,7 @@ TZC_ERR tzcIO_WriteFloat(TZC_IO_BUFFER* buffer, float value);
 TZC_ERR tzcIO_WriteChar(TZC_IO_BUFFER* buffer, uint8_t value);
 TZC_ERR tzcIO_WriteBlock(TZC_IO_BUFFER* buffer, const void* source, uint32_t length);
 
-// 9 when the data ends too early; position and output are then unchanged.
+// TZC_ERR_TOO_SHORT when the data ends too early; position and output are then unchanged.
 TZC_ERR tzcIO_ReadInt(TZC_IO_BUFFER* buffer, int32_t* value);
 TZC_ERR tzcIO_ReadUint(TZC_IO_BUFFER* buffer, uint32_t* value);
 TZC_ERR tzcIO_ReadFloat(TZC_IO_BUFFER* buffer, float* value);

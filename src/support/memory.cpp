@@ -54,7 +54,7 @@ uint32_t usualPayload(const TZC_PMP* pmp) {
 
 void* carve(TZC_PMP_CHUNK* chunk, uint32_t size, uint64_t space) {
     void* block = chunk->free + kSizeWord;
-    chunk->free += space;  // first: the size word might be anything to the compiler
+    chunk->free += space;  // first: as far as the compiler knows, the size word could change `free`
     return tzc::handOut(block, size);
 }
 

@@ -19,7 +19,8 @@ inline void unpoison([[maybe_unused]] const void* start, [[maybe_unused]] size_t
     ASAN_UNPOISON_MEMORY_REGION(start, size);
 }
 
-// Memory that does not come from the runtime may hold the only pointer to some that does.
+// The leak checker follows pointers only in memory of the runtime. Other memory that may hold the
+// only pointer to a block must be shown to it.
 inline void showToLeakChecker([[maybe_unused]] const void* start, [[maybe_unused]] size_t size,
                               [[maybe_unused]] bool isShown) {
 #if __has_feature(address_sanitizer) || defined(__SANITIZE_ADDRESS__)

@@ -12,7 +12,7 @@ std::span<TZC_BIT_VECTOR> planesOf(const TZC_STATE_VECTOR* sv) {
     return {sv->planes, static_cast<size_t>(sv->planeCount)};
 }
 
-// Calls visit(plane, the state's bit for it).
+// Calls visit(plane, the state's bit in that plane).
 template <class Visit>
 void forPlanes(const TZC_STATE_VECTOR* sv, uint32_t state, Visit visit) {
     for (TZC_BIT_VECTOR& plane : planesOf(sv)) {

@@ -13,8 +13,8 @@
 namespace tzc {
 namespace {
 
-// Where everybody may write, only the sticky bit keeps others from swapping a file that was
-// checked.
+// Whether nobody else can replace a file once it was checked: in a directory where everybody may
+// write, only the sticky bit keeps them from it.
 bool liesInSafeDirectory(const char* path) {
     char directory[TZC_TEMPORARY_DIR_SIZE + 1];
     if (ztoOS_StrCopySafe(directory, sizeof directory, path) < 0) return false;

@@ -11,8 +11,9 @@ using namespace tzc;
 
 // ---- keys
 
-// Usages are found in about the order of their operands in memory, so they lie in that order here.
-// Several instructions use one output register.
+// Usages are looked up in about the order of their operands in memory. With the operand's address
+// as hash, neighbours share a cache line. An output's register, unlike an operand, is used by
+// several instructions.
 uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage) {
     const uint64_t operand = usage->outputReg;
     return operand > UINT32_MAX ? static_cast<uint32_t>(operand / alignof(NUR_Operand))
@@ -89,7 +90,8 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
     return TZC_OK;
 }
 
-// For the build: the table has room for it, and its definitions are all known.
+// Fills in a usage while all chains are built: the table has room for it, and `defs` are all
+// definitions that reach it.
 TZC_ERR fillUsage(TZC_DU_INFO* du, uint32_t index, const FoundRead& read,
                   std::span<const uint32_t> defs) {
     TZC_DU_USAGE* usage = usageAt(du, index);
@@ -167,7 +169,8 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
 
 // ---- what leaves the shader
 
-// An output that is written, but reaches neither the end nor an EMIT, never leaves the shader.
+// Whether `inst` takes the output that the definition writes. A definition that reaches neither an
+// EMIT nor the end of the shader loses its output flag.
 uint32_t _tzcDU_IsOutputDefUsed(const TZC_DU_INFO* du, std::span<const uint32_t> reaching,
                                 uint32_t index, const NUR_Inst* inst) {
     TZC_DU_DEF* def = defAt(du, index);

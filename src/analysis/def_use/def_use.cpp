@@ -388,7 +388,8 @@ class DefNumberer {
         }
     }
 
-    // Values from outside are all there at the start, whoever reads which channel of them.
+    // Finds out whether all writes of a register write the same channels. All values from outside
+    // are there at the start, so their channels count as written together.
     void noteAlike(const FoundDef& found, uint32_t reg, uint8_t& seen) {
         constexpr uint8_t kInside = 0x40, kOutside = 0x80;
         const uint8_t kind = isPseudoInst(found.inst) ? kOutside : kInside;
@@ -448,7 +449,7 @@ class DefNumberer {
             room += n;
         }
         if (err) return err;
-        // While the entries are filled, a channel's start runs through them.
+        // Until the end of this loop, a channel's start is the index that its next definition gets.
         const auto regs = regsOf(du_);
         const FoundDef* last = nullptr;
         forEachDef([&](FoundDef& found, uint32_t reg, uint32_t channel) {
@@ -477,8 +478,9 @@ class DefNumberer {
         return err;
     }
 
-    // All channels of a value from outside know of each other. Registers with outputs are listed.
-    // Definitions that share their channel go into the index.
+    // Every definition from outside learns which other channels come from outside. Registers with
+    // outputs are listed. Definitions that share their register channel with others go into the
+    // index.
     TZC_ERR finishReg(uint32_t reg) {
         bool hasOutput = false;
         const auto defs = defsOfReg(du_, reg);

@@ -5,8 +5,8 @@
 // value read. With the webs built, definitions and usages that must share a hardware register are
 // grouped.
 //
-// Values from outside count as definitions by pseudo instructions (nur/pseudo_inst.h): inputs by
-// INPUT_DEF_INST, gl_SampleMask by HW_SPECIAL_DEF_INST. What leaves the shader is read by the
+// Values from outside count as definitions by pseudo instructions (nur/code/pseudo_inst.h): inputs
+// by INPUT_DEF_INST, gl_SampleMask by HW_SPECIAL_DEF_INST. What leaves the shader is read by the
 // EMIT, or at the end by OUTPUT_USAGE_INST.
 //
 // A pass that changes code keeps all this up to date with upkeep.h, which speaks of instructions
@@ -179,7 +179,7 @@ uint32_t tzcDU_IsKillingDef(const TZC_DU_INFO* du, const NUR_Inst* inst, uint32_
 TZC_ERR tzcDU_AddNewDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
                         uint32_t channelMask, uint32_t halfMask, const uint32_t* defFlags,
                         uint32_t* outIndexes);
-// Usages stay, without the definition.
+// The definition's usages stay, without their link to it.
 void tzcDU_DeleteDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t count,
                      uint32_t channelMask, uint32_t halfMask, uint32_t* outIndexes);
 // Links the usage with the definitions by defInst, or with all of the registers' for ANY_DEF_INST.
@@ -187,7 +187,7 @@ void tzcDU_DeleteDef(TZC_DU_INFO* du, NUR_Inst* inst, uint32_t first, uint32_t c
 TZC_ERR tzcDU_AddNewUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst,
                           NUR_Operand* operand, uint32_t isIndex, uint32_t first, uint32_t count,
                           uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex);
-// Takes away those links, and the usage with its last one.
+// Removes the links that tzcDU_AddNewUsage() makes, and a usage that has none left.
 void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NUR_Operand* operand,
                        uint32_t isIndex, uint32_t first, uint32_t count, uint32_t channelMask,
                        uint32_t halfMask, uint32_t* outIndex);
@@ -268,7 +268,7 @@ inline bool isEmit(const NUR_Inst* inst) {
 inline NUR_Operand* outputOperand(uint32_t reg) {
     return reinterpret_cast<NUR_Operand*>(uintptr_t{reg});
 }
-// By whatever takes outputs from the shader.
+// Whether the usage takes an output out of the shader.
 inline bool isOutputUsage(const TZC_DU_USAGE* usage) {
     return usage->inst == OUTPUT_USAGE_INST || isEmit(usage->inst);
 }

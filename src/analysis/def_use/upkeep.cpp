@@ -5,7 +5,8 @@
 namespace tzc {
 namespace {
 
-// Looking further back for every usage would make long blocks quadratic.
+// How many instructions back a register's last definition is looked for. Without a limit, a long
+// block would cost the square of its length.
 constexpr uint32_t kCloseBy = 64;
 
 // visit(the registers, the channels) if the operand reads any.

@@ -19,7 +19,7 @@ bool hasOutputRule(const NUR_Shader* shader) {
            tzcHW_HasFeature(param->systemContext->hwConfig, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS);
 }
 
-// A debugger wants a variable in one place.
+// Whether the register holds a variable that a debugger looks for in one place.
 bool holdsVariable(NUR_Shader* shader, uint32_t reg) {
     if (!ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) return false;
     NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, reg);
@@ -68,8 +68,8 @@ RegRange regsOfInst(const TZC_DU_DEF* def) {
     return {range.first, range.count};
 }
 
-// The definitions of one instruction stand in line, by register and channel. The first of them from
-// a place in the line on; NUR_NONE when there is none.
+// Finds the first definition by the instruction from a register channel on, in the order of
+// registers and then channels; NUR_NONE when there is none.
 uint32_t findInLine(const TZC_DU_INFO* du, const TZC_DU_DEF* def, const RegRange& regs,
                     uint32_t reg, uint32_t channel) {
     for (; reg < regs.first + regs.count; ++reg, channel = 0) {
@@ -104,7 +104,8 @@ void join(TZC_DU_INFO* du, uint32_t webIndex, TZC_DU_USAGE* usage, uint32_t inde
     web->firstUsage = index;
 }
 
-// A definition or usage in another web brings that along.
+// Puts a definition or usage into the web. If it is in another one already, the two webs become
+// one.
 template <class Entry>
 void joinOrMerge(TZC_DU_INFO* du, uint32_t webIndex, Entry* entry, uint32_t index) {
     if (entry->web == NUR_NONE) {
@@ -154,7 +155,8 @@ static uint32_t webOfSeeds(const TZC_DU_INFO* du, std::span<const uint32_t> seed
     return NUR_NONE;
 }
 
-// What the seeds' instructions write besides. A definition that serves as an index stands alone.
+// Adds what the instructions of the seeds write besides. A seed that serves as an index brings
+// nothing along.
 static TZC_ERR addMates(const TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
     const NUR_Inst* handled = nullptr;
     for (uint32_t i = 0, count = seeds.size(); i < count; ++i) {
@@ -205,8 +207,8 @@ TZC_ERR _tzcDU_BuildWeb(TZC_DU_INFO* du, Vector<uint32_t>& seeds) {
 
 namespace {
 
-// Which definitions belong together. Each knows one with a lower number, and the lowest of a web
-// knows itself; so the numbers alone, which fit the cache, are read out of order.
+// Disjoint sets of definitions (union-find). Each definition has a link to a lower one of its set,
+// and the lowest to itself. The links lie apart from the definitions, so that they fit the cache.
 class DefSets {
   public:
     explicit DefSets(std::span<uint32_t> lower) : lower_(lower) {
@@ -221,7 +223,7 @@ class DefSets {
         b = lowestOf(b);
         lower_[std::max(a, b)] = std::min(a, b);
     }
-    // Most of them know the same one already.
+    // Most of the definitions have a link to the same one already.
     void unite(std::span<const uint32_t> defs) const {
         uint32_t lowest = lowestOf(defs.back());
         for (const uint32_t def : defs) {

@@ -44,12 +44,13 @@ struct TZC_LIVE_SETS {
 
   private:
     using Set = std::span<uint64_t>;
-    // Of definitions at first, then of their bits.
+    // A range of definitions while the lists are made, and of bits in the sets once those are
+    // numbered.
     struct Run {
         uint32_t first;
         uint32_t end;
     };
-    // Likewise: first + i for each bit i of the mask.
+    // The same for a few in a word: first + i for each bit i of the mask.
     struct Few {
         uint32_t first;
         uint32_t mask;
@@ -74,7 +75,7 @@ struct TZC_LIVE_SETS {
         return {words_.data() + size_t{place} * wordCount_, wordCount_};
     }
     Set setOf(uint32_t stretch) const { return setAt(placeOf_[stretch]); }
-    // Each computes in a place of its own.
+    // Each of the two computes its set in a buffer of its own.
     Set behind(uint32_t stretch) const {
         if (hasSet(stretch)) return setOf(stretch);
         const uint32_t next = flow_.successors(stretch)[0];
@@ -98,10 +99,10 @@ struct TZC_LIVE_SETS {
     Vector<Step> steps_;
     Vector<Few> reads_;  // of what the stretch has not overwritten before
     Vector<Run> kills_;
-    Vector<uint32_t> bitsBefore_;  // by definition: how many before it have a bit
+    Vector<uint32_t> bitsBefore_;  // by definition: how many before it have a bit in the sets
     Vector<uint32_t> defOfBit_;
     Vector<uint64_t> mainOwn_;  // written and read by the main function alone
-    Vector<uint32_t> placeOf_;  // by stretch: of its set
+    Vector<uint32_t> placeOf_;  // by stretch: the number of its set in words_, or NUR_NONE
     Vector<uint64_t> words_;    // two sets to compute in, and those of the stretches
     uint32_t wordCount_ = 0;
     uint32_t blockCount_ = 0;
@@ -116,7 +117,7 @@ TZC_ERR TZC_LIVE_SETS::listKill(uint32_t reg, uint32_t channel) {
     return kills_.push({defs.builtDefs[channel], defs.builtDefs[channel + 1]});
 }
 
-// Of an instruction in the stretch that is being listed.
+// Lists what an instruction of the present stretch reads and the stretch has not written before.
 TZC_ERR TZC_LIVE_SETS::listReads(NUR_Inst* inst, std::span<const uint32_t> killedIn) {
     const uint32_t stretch = steps_.size() - 1;
     TZC_ERR err = TZC_OK;
@@ -148,7 +149,7 @@ TZC_ERR TZC_LIVE_SETS::listSteps() {
     Vector<uint32_t> killedIn(scratch_);  // by register channel: the stretch
     TZC_TRY(killedIn.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
     TZC_TRY(steps_.reserve(flow_.size() + 1));
-    // What grows in a pool leaves its old memory behind.
+    // Reserved at once: a vector that grows in a pool leaves its old memory behind.
     TZC_TRY(reads_.reserve(2 * usageCount(du_)));
     TZC_TRY(kills_.reserve(defCount(du_)));
     TZC_ERR err = TZC_OK;

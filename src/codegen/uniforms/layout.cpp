@@ -140,8 +140,7 @@ void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
         const NUR_Symbol* block = symbolAt(shader_, id);
         const NUR_StorageBlock* record = block->storageBlock;
         if (record->uniformId != address->id || !(record->flags & NUR_BLOCK_UNSIZED)) continue;
-        const NUR_Type* type = typeAt(shader_, block->typeId);
-        while (type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader_, type->baseTypeId);
+        const NUR_Type* type = typeInsideArrays(shader_, block->typeId);
         if (type->kind != NUR_TYPEKIND_STRUCT || fieldsOf(type).empty()) continue;
         const NUR_FieldInfo* member = symbolAt(shader_, fieldsOf(type).back())->fieldInfo;
         entry->lastMemberOffset = static_cast<uint32_t>(member->offset);

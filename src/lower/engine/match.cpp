@@ -13,7 +13,8 @@ namespace {
 
 // ---- two mentions of one operand
 
-// Registers have no type, and these are read alike.
+// Whether the operand reads 32 bits as they are. Registers have no type of their own, so an int and
+// a bool in the same register are the same operand.
 bool isWholeWord(const NUR_Operand* operand) {
     return isInt32(operand) || isBool(operand);
 }
@@ -70,7 +71,8 @@ bool opcodesFit(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, const 
     return true;
 }
 
-// References behind a 0 are bound too, but no longer compared.
+// Binds each reference to its operand. One that is bound already must be the same operand, unless a
+// 0 stands before it in the row.
 bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row, NUR_Inst* inst,
                   uint32_t iteratorMode) {
     NUR_OperandIterator operands;

@@ -41,7 +41,7 @@ struct Condition {
     constexpr explicit Condition(int8_t special) : code(special) {}
 };
 
-// Of a replacement row: the condition of the first, or the second, matched instruction.
+// In a replacement row: the condition of the first or of the second matched instruction.
 inline constexpr Condition kSame{int8_t{-1}}, kSameAsSecond{int8_t{-2}};
 
 struct MatchRow : TZC_PATTERN_MATCH_INST {
@@ -66,11 +66,11 @@ struct ReplacementRow : TZC_PATTERN_REPLACE_INST {
         row.typeWord = word;
         return row;
     }
-    // The temporary that the row writes is like this matched operand,
+    // A temporary gets the type and channels of this matched operand,
     constexpr ReplacementRow like(Slot operand) const {
         return typed(static_cast<uint32_t>(operand.reference));
     }
-    // or has these channels.
+    // or the matched destination's component type and these channels.
     constexpr ReplacementRow only(NUR_Enable channels) const {
         return typed(kTypeHasChannels | static_cast<uint32_t>(channels));
     }

@@ -29,7 +29,7 @@ using PatternPredicate = bool (*)(TZC_PATTERN_CONTEXT*, NUR_Inst*);
 // action that fails says so with succeeds().
 using PatternAction = void (*)(TZC_PATTERN_CONTEXT*, NUR_Inst*, NUR_Operand*);
 
-// Of a match row: whatever condition the instruction has.
+// In a match row: the instruction may have any condition.
 inline constexpr int8_t kAnyCondition = -1;
 
 // For lists that serve several opcodes. A match row takes any instruction, with hasOpcode;
@@ -56,9 +56,9 @@ struct TZC_PATTERN_INST {
     int8_t references[tzc::kPatternSlotCount];
 };
 
-// References follow the operands that the instruction has, with the parts of texture modifiers and
-// array operands in place of these. The same number twice is the same operand twice. At the first
-// 0 the operands must end, or be undefined.
+// References are the numbers of the instruction's operands, in their order, with the parts of
+// texture modifiers and array operands in place of these. Where a number comes twice, both must be
+// the same operand. A 0 says that the operands end here, or are undefined.
 struct TZC_PATTERN_MATCH_INST : TZC_PATTERN_INST {
     bool needsOnlyOne;  // of its predicates
     tzc::PatternPredicate predicates[tzc::kPatternSlotCount];

@@ -16,7 +16,8 @@ namespace {
 
 using Row = TZC_PATTERN_REPLACE_INST;
 
-// The temporary that is written in place of the matched destination while rows still read that.
+// The temporary that takes the place of the matched destination when rows still read that after it
+// is written.
 constexpr int8_t kOverlapReference = -31;
 
 // A pattern as it is applied this time.
@@ -79,7 +80,8 @@ void _tzcPATN_SetOperandComponents(const NUR_Shader* shader, NUR_Operand* operan
     operand->typeId = vectorType(component, count);
 }
 
-// One channel of a packed value still holds several components, so its type stays.
+// Leaves an operand one channel. That of a packed value still holds several components, so its type
+// stays.
 void narrow(const NUR_Shader* shader, NUR_Operand* operand, uint32_t channel) {
     if (operand->kind == NUR_OPND_LABEL || !isDefined(operand)) return;
     operand->swizzle =
@@ -100,7 +102,8 @@ void typeTemporary(const TZC_PATTERN_CONTEXT* context, const Application& applic
                                          : matchedInst(context, application.matchCount - 1)->dest;
     if (!model) return;
     dest->typeId = model->typeId;
-    // What a source reads arrives in the first channels, wherever it comes from.
+    // A temporary made from a source holds what that reads in its first channels, whatever the
+    // swizzle.
     dest->swizzle = model->isDest ? model->swizzle : leadingChannels(typeInfo(model).channels);
     if (word & kTypeKeepsRounding) dest->rounding = model->rounding;
     if (hasChannels) {
@@ -128,7 +131,7 @@ TZC_ERR writeTemporary(TZC_PATTERN_CONTEXT* context, const Application& applicat
     return TZC_OK;
 }
 
-// The symbol's type covers every channel that some row writes.
+// Widens the symbol's type to the channels that this row writes.
 TZC_ERR typeSymbol(NUR_Shader* shader, NUR_Symbol* symbol, const NUR_Operand* dest, bool isNew) {
     uint32_t typeId = dest->typeId;
     const NUR_BuiltinTypeInfo& type = typeInfo(typeId);
@@ -144,8 +147,8 @@ TZC_ERR typeSymbol(NUR_Shader* shader, NUR_Symbol* symbol, const NUR_Operand* de
 
 // ---- one row
 
-// The sources come first, since they decide on the precision of a temporary. For the same reason an
-// action that makes a source runs here once ahead of its turn.
+// Fills the sources before the destination, since a temporary gets its precision from them. An
+// action that makes a source runs here once before its turn, for the same reason.
 TZC_ERR fillSlots(TZC_PATTERN_CONTEXT* context, const Application& application, const Row& row,
                   NUR_Inst* inst, uint32_t channel) {
     const bool narrows = (application.flags & TZC_PATTERN_SCALAR) == TZC_PATTERN_SCALAR;

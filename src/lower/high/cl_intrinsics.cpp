@@ -22,7 +22,7 @@ using namespace tzc;
 
 namespace {
 
-// From `first` to `last` the opcodes count on, unless all kinds share one.
+// The opcode of the first kind. Those of the next ones follow it, unless all kinds share one.
 struct KindRange {
     uint16_t first;
     uint16_t last;
@@ -104,7 +104,7 @@ TZC_ERR _tzcLOWER_MergeParamChain(NUR_Inst* link) {
     NUR_Function* function = functionOf(link);
     std::span<NUR_Operand*> first = argumentsIn(link->src[0]);
     std::span<NUR_Operand*> second = argumentsIn(link->src[1]);
-    // The list leads, in whichever source it stands.
+    // The argument list comes first, whichever source it is in.
     if (link->src[0]->kind != NUR_OPND_PARAMETERS && link->src[1]->kind == NUR_OPND_PARAMETERS) {
         std::swap(first, second);
     }
@@ -119,7 +119,7 @@ TZC_ERR _tzcLOWER_MergeParamChain(NUR_Inst* link) {
     return TZC_ERR_INVALID_DATA;
 }
 
-// The arguments become the sources.
+// The instruction gets the arguments of the call as its sources.
 TZC_ERR _tzcLOWER_IntrinsicToInstruction(NUR_Inst* inst, uint32_t opcode) {
     NUR_Function* function = functionOf(inst);
     NUR_Parameters* list = inst->src[1]->parameters;
@@ -241,7 +241,8 @@ void tzc::typeImageAsWords(const NUR_Shader* shader, NUR_Operand* image) {
     if (!(type.flags & NUR_BUILTIN_ANY_IMAGE) && type.kind != NUR_TYPEKIND_IMAGE_T) return;
     const uint32_t size = builtinType(type.componentTypeId).byteSize;
     if (!size) return;
-    // Other chips need the uniform itself, and copies are only followed a register at a time.
+    // On other chips the instruction must name the uniform itself. Copy propagation puts it there,
+    // but only follows copies of one register.
     const bool readsRegisters = chipHas(TZC_HW_IMAGE_ANY_SOURCE);
     const uint32_t bytes = readsRegisters ? type.byteSize : kRegisterBytes;
     image->typeId = vectorType(type.componentTypeId, bytes / size);

@@ -75,7 +75,8 @@ TZC_ERR expandCalls(NUR_Function* function) {
     return code.finish();
 }
 
-// A front end may put what initialises the global variables into a function of its own.
+// Calls the function that initialises the global variables, where the front end has made one of its
+// own for that.
 TZC_ERR callInitializer(NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) {
         const bool isInitializer =
@@ -89,7 +90,7 @@ TZC_ERR callInitializer(NUR_Shader* shader) {
     return TZC_OK;
 }
 
-// Counts the accesses to a block from `gap` bytes before it.
+// Adds `gap` to the offset of an access to the block.
 TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (!source || !namesSymbol(source->kind) || source->symbol != block) continue;
@@ -107,8 +108,8 @@ TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// A block may be larger than what is pushed, as long as nobody reads the rest. A function that is
-// never called may.
+// A block may be larger than what is pushed, as long as the rest is not read. A function that is
+// never called may still read it, so this is a warning and no error.
 void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     const auto isPushed = [&](uint32_t byte) {
         return std::ranges::any_of(
@@ -133,7 +134,8 @@ void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& 
     }
 }
 
-// The driver hands over where a range of push constants begins, in which the block may come later.
+// The constant register gets the address where a range of push constants begins. A block that
+// begins later in its range counts from there.
 TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     for (uint32_t id : idsOf(shader->uniformBlocks)) {
         NUR_Symbol* block = symbolAt(shader, id);
@@ -187,7 +189,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
     TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
-    // First, so that the computed inputs come to stand in front of the call.
+    // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
     TZC_TRY(shareMemory(shader, hwConfigOf(worker)));
     TZC_TRY(_tzcHLEXPAND_ExpandShaderSymbols(shader, hwConfigOf(worker)));

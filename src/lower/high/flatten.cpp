@@ -49,8 +49,7 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
 }
 
 uint32_t leafKind(const NUR_Shader* shader, uint32_t typeId, uint32_t otherwise) {
-    const NUR_Type* type = typeAt(shader, typeId);
-    while (type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    const NUR_Type* type = typeInsideArrays(shader, typeId);
     if (otherwise != NUR_SYM_UNIFORM || !isBuiltinType(type->typeId)) return otherwise;
     const NUR_BuiltinTypeInfo& info = builtinType(type->typeId);
     if (info.flags & NUR_BUILTIN_ANY_IMAGE) return NUR_SYM_IMAGE;

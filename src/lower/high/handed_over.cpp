@@ -10,8 +10,8 @@ using namespace tzc;
 
 namespace {
 
-// Barriers and the like take sources or none, a read of a texture or image ends with some that may
-// be missing, and to compare with 0 takes one.
+// Whether an instruction can do without the source. Barriers may have sources or none, reads of
+// textures and images end with optional ones, and a comparison with 0 has one.
 bool mayLack(const NUR_Inst* inst, const NUR_OpcodeInfo& info, uint32_t source) {
     const bool isRead = info.flags & NUR_OPF_READS_MEMORY && !(info.flags & NUR_OPF_WRITES_MEMORY);
     const bool namesImage = inst->opcode == NUR_OP_IMG_ADDR || inst->opcode == NUR_OP_IMG_ADDR_3D;
@@ -45,7 +45,7 @@ TZC_ERR checkRegisters(const NUR_Operand* operand) {
                       nameOf(operand->symbol), stageName(shaderOf(operand->symbol)));
 }
 
-// What holds values has no slot for a texture.
+// Whether a texture read names a uniform or block that holds values: that has no sampler slot.
 bool readsTextureOfValues(const NUR_Inst* inst) {
     if (!nurOpcodeIsTextureSample(inst->opcode) || inst->src[0]->kind != NUR_OPND_SYMBOL)
         return false;
@@ -62,7 +62,7 @@ TZC_ERR checkJump(const NUR_Inst* inst) {
     return refuse(inst, "LABEL that knows it: see NUR_Function_BuildLabelReferrers");
 }
 
-// Only the last LABEL knows that it places its label.
+// Whether another LABEL places the same label. A label knows only the last LABEL that names it.
 bool isPlacedTwice(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
     return label && label->definition && label->definition != inst;

@@ -41,7 +41,7 @@ bool mayLeaveItsLeaf(const NUR_Inst* inst, const NUR_Operand* operand) {
     const NUR_Operand* added = attributeOffsetOf(inst, operand);
     if (!isIndexedByRegister(operand) && !(added && namesSymbol(added->kind))) return false;
     const NUR_Symbol* leaf = NUR_Operand_GetUnderlyingSymbol(operand);
-    // Elsewhere the index of such a variable chooses the vertex.
+    // In other accesses to such a variable, the index chooses a vertex and not an element.
     return reachesLaterLeaves(leaf) &&
            (!(leaf->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX) || isAttributeAccess(inst, operand));
 }
@@ -88,7 +88,7 @@ class Choice {
         return added_ ? code_.add(NUR_TYPE_UINT, Value(added_).x().as(NUR_TYPE_UINT), sum) : sum;
     }
 
-    // A leaf that lacks a channel of the operand cannot be meant.
+    // A leaf without one of the operand's channels cannot be the one that is accessed.
     NUR_Symbol* nextFitting(uint32_t number, uint32_t end) const {
         while (number < end) {
             const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader_, number);

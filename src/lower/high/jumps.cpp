@@ -24,15 +24,15 @@ bool isFallenInto(const NUR_Inst* inst) {
     return !before || (before->opcode != NUR_OP_JMP && before->opcode != NUR_OP_RET);
 }
 
-// Up to, and without, `end`.
+// Deletes the instructions from `inst` up to, but not including, `end`.
 TZC_ERR deleteRun(NUR_Function* function, NUR_Inst* inst, const NUR_Inst* end) {
     while (inst != end)
         TZC_TRY(NUR_Function_DeleteInstruction(function, std::exchange(inst, inst->next)));
     return TZC_OK;
 }
 
-// The label from which the code cannot help coming to the instruction; null when there is a way out
-// before, or no label.
+// The last label from which all code leads to the instruction; null when the code can leave before
+// it, or there is no label.
 NUR_Inst* labelLeadingTo(const NUR_Inst* inst) {
     for (NUR_Inst* before = inst->prev; before; before = before->prev) {
         if (before->opcode == NUR_OP_LABEL) return before;
@@ -50,7 +50,8 @@ void redirectJumps(NUR_Label* from, NUR_Label* to) {
     }
 }
 
-// From the end, so that a jump forward is moved once however many labels it passes.
+// Goes from the end to the start, so that a jump forward is moved once, however many labels it
+// passes.
 TZC_ERR bypassLabelsOfJumps(NUR_Function* function) {
     const NUR_Inst* nextLabel = nullptr;
     for (NUR_Inst* inst = lastInst(function); inst;) {

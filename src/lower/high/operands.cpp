@@ -11,7 +11,7 @@
 namespace tzc {
 namespace {
 
-// An operand with an index register has room for three.
+// Beside an index register, an operand has room for an offset of up to three registers.
 TZC_ERR setFixedOffset(NUR_Operand* operand, uint32_t offset) {
     if (operand->indexMode && !operand->isImmediateIndex) {
         operand->subIndex = offset;
@@ -31,8 +31,8 @@ TZC_ERR findReg(NUR_Shader* shader, uint32_t number, NUR_Symbol** outReg) {
 
 // ---- variables
 
-// An index register may lead from any leaf to any later one, so each reaches to the end of the
-// whole variable for those who ask what an access may touch, and all have one precision.
+// An index register may lead from one leaf to any later one. So each leaf counts as reaching to the
+// end of the whole variable, and all have one precision.
 TZC_ERR joinLeaves(NUR_Shader* shader, const NUR_Symbol* whole, const NUR_Symbol* firstLeaf) {
     if (firstLeaf->endVirReg == whole->endVirReg) return TZC_OK;
     for (uint32_t number = firstLeaf->firstVirReg; number < whole->endVirReg; ++number) {

@@ -13,7 +13,7 @@ namespace tzc {
 namespace {
 
 constexpr const char* kSharedBlock = "#sh_sharedVar";
-constexpr uint32_t kGroupCountMarker = 0x1234;  // the allocator knows how many groups run
+constexpr uint32_t kGroupCountMarker = 0x1234;  // the allocator puts the number in its place
 constexpr uint32_t kAlignment = 16;
 
 bool isNamedBySource(const NUR_Symbol* block) {
@@ -51,7 +51,7 @@ TZC_ERR addGlobal(NUR_Shader* shader, const char* name, NUR_Symbol** outVariable
     return findOrAddVariable(shader, nameId, NUR_STORAGE_GLOBAL, outVariable);
 }
 
-// Whether there were any.
+// Lets all sources that name the block read the address. Returns whether there were any.
 bool replaceSources(const NUR_Shader* shader, const NUR_Symbol* block, const Value& address) {
     bool isNamed = false;
     for (NUR_Function* function : functionsOf(shader)) {

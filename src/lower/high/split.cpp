@@ -199,7 +199,8 @@ class Splitter {
 
     // ---- products
 
-    // A scalar or vector that is still the same when the first column has been written.
+    // A scalar or vector that every column needs: the source itself, or a copy where the source may
+    // lie in the destination, whose first column is written before the others are computed.
     Value keptFromDest(const NUR_Operand* source) {
         const NUR_Operand* dest = inst_->dest;
         if (source->kind == NUR_OPND_UNDEF) return {};
@@ -222,7 +223,7 @@ class Splitter {
         return sum;
     }
 
-    // The destination may be one of the sources.
+    // Built in temporaries, since the destination may be one of the sources.
     void matrixTimesMatrix(const NUR_Operand* a, const NUR_Operand* b) {
         Value columns[NUR_CHANNEL_COUNT];
         const uint32_t count = std::min<uint32_t>(columnsOf(b), NUR_CHANNEL_COUNT);
@@ -351,7 +352,7 @@ class Splitter {
         const NUR_Operand* offset = inst_->src[1];
         if (offset->kind == NUR_OPND_UNDEF) return bytes;
         if (offset->kind == NUR_OPND_IMMEDIATE) return offset->immediate + bytes;
-        // The load may overwrite its own offset.
+        // The load may overwrite the register with its offset, which is kept for the other parts.
         Emitter code = Emitter::before(inst_);
         if (!offset_.symbol()) offset_ = code.mov(NUR_TYPE_UINT, offset);
         const Value sum = bytes ? code.add(NUR_TYPE_UINT, offset_, bytes) : offset_;

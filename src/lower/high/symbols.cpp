@@ -53,7 +53,7 @@ TZC_ERR flattenUniforms(NUR_Shader* shader) {
     return TZC_OK;
 }
 
-// One whose value the driver knows by its kind.
+// A uniform that the driver fills, knowing by its kind what belongs in it.
 TZC_ERR getDriverUniform(NUR_Shader* shader, const char* name, uint32_t typeId, uint32_t kind,
                          NUR_Symbol** outUniform) {
     const TZC_ERR err =
@@ -72,7 +72,7 @@ TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
 
 // ---- inputs and outputs
 
-// The chip knows those without a location by their names.
+// Without a location, an input or output must be one that the chip knows by its name.
 TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
     if (io->location != -1 || io->nameId < NUR_NAME_UPPER_BOUND ||
@@ -266,7 +266,8 @@ TZC_ERR addMembers(Flattening& leaves, const NUR_Symbol* block) {
     return TZC_OK;
 }
 
-// An array of blocks leaves the list before anybody notes a place in it.
+// Arrays of blocks leave the list. The other blocks then get new places in it, and only after that
+// do members note the place of their block.
 template <class Record, Record* NUR_Symbol::*kRecord>
 TZC_ERR expandBlocks(NUR_Shader* shader, NUR_IdList& blocks) {
     TZC_TRY(expandEach(shader, blocks, [&](NUR_Symbol* block) {

@@ -13,7 +13,7 @@ bool readsSameAsPrevious(PatternContext*, NUR_Inst* inst) {
     return NUR_Operand_IsSameSymbolAndIndexing(inst->src[0], inst->prev->src[0]);
 }
 
-// One channel, which the sum can still compute from the source.
+// Whether the instruction squares a float that later rows can read again.
 bool isSquareToKeep(PatternContext* context, NUR_Inst* inst) {
     return componentOf(inst->dest) == NUR_TYPE_FLOAT && keepsFirstSources(context, inst);
 }
@@ -41,7 +41,7 @@ void readSquaredChannels(PatternContext* context, NUR_Inst*, NUR_Operand* operan
 
 // ---- others
 
-// The same number in all channels.
+// Whether the source is this number in all channels.
 template <uint32_t index, FloatBits value>
 bool isNumber(PatternContext* context, NUR_Inst* inst) {
     const NUR_Operand* source = inst->src[index];
@@ -117,7 +117,7 @@ constexpr TZC_PATTERN kSub[] = {
      {emit(NUR_OP_NEG, kSame, o1, o3)}},
 };
 
-// The maximum stays for its other readers.
+// max(x, 0) followed by min(.., 1) is a saturation. The maximum stays for its other readers.
 constexpr TZC_PATTERN kMax[] = {
     {{match(NUR_OP_MAX, o1, o2, o3).when(isPlainFloat, keepsFirstSources, isNumber<1, 0.0f>),
       match(NUR_OP_MIN, o4, o1, o5).when(isPlainFloat, canRecomputeFirst, isNumber<1, 1.0f>)},
@@ -166,7 +166,7 @@ constexpr TZC_PATTERN kDot[] = {
      {emit(NUR_OP_DP4, o1, o2, o3)}},
 };
 
-// The fields of a float. No chip has an instruction for them.
+// The exponent and the mantissa of a float, from its bits. No chip has an instruction for them.
 constexpr TZC_PATTERN kGetExp[] = {
     {{match(NUR_OP_GETEXP, o1, o2).when(never)},
      {}, TZC_PATTERN_KEEP},

@@ -18,7 +18,7 @@ bool needsNoMove(const NUR_Operand* index) {
             index->symbol->storageClass == NUR_STORAGE_ADDR_REG);
 }
 
-// The index keeps its channel.
+// Makes the destination a scalar, in the channel that the index is read from.
 template <uint32_t typeId>
 void typeAsIndex(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     NUR_Operand* index = inst->src[0];

@@ -45,8 +45,8 @@ bool isUndefined(const NUR_Operand* operand) {
     return !isDefined(operand);
 }
 
-// What takes its place has the type of the comparison, by which a modifier would mean something
-// else, and writes one register.
+// A conditional move takes the place of the branch and the move. It has the type of the comparison,
+// by which a modifier would mean something else, and writes one register.
 bool isPlainMove(PatternContext*, NUR_Inst* move) {
     return typeInfo(move->dest).regCount == 1 && isUnmodified(move->dest) &&
            isUnmodified(move->src[0]);
@@ -76,7 +76,7 @@ bool mixesNoFloatWithInt(PatternContext* context, NUR_Inst* inst) {
     return !_tzcLOWER_IsFloatIntMixInFS(context, inst->dest, inst->src[0]);
 }
 
-// The choice is between values that the comparison has not written.
+// Whether the comparison has left the values alone that this instruction chooses from.
 bool choosesOthers(PatternContext* context, NUR_Inst* inst) {
     return !shareRegister(context->matched->dest, inst->src[1]) &&
            !shareRegister(context->matched->dest, inst->src[2]);
@@ -91,7 +91,8 @@ void swapCondition(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->condition = NUR_ConditionOp_SwapOperands(inst->condition);
 }
 
-// An int beside a uint makes the comparison a signed one; alone, the uint would not be.
+// Whether a comparison with 0 means the same when the 0 is left out: beside an int, a uint is
+// compared as a signed number, and alone as an unsigned one.
 bool comparesAlike(PatternContext*, NUR_Inst* inst) {
     return isSigned(inst->src[0]) == isSigned(inst->src[1]) || inst->condition == NUR_COND_EQ ||
            inst->condition == NUR_COND_NE;
@@ -112,7 +113,8 @@ constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(isUnordered, unless<chipHas<TZC_HW_KEEP_JMP_OVER_JMP>>)},
      {TZC_UNORDERED_COMPARE_ROWS}},
-    // COMPARE and CSELECT make a bool of 1 or 0. Its reader can do with the comparison itself.
+    // COMPARE and CSELECT make a bool of 1 or 0. An instruction that reads this bool can compare by
+    // itself.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, destIs<isBool>, keepsFirstSources, unless<isUnordered>),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)

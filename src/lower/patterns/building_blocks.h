@@ -1,8 +1,8 @@
 // The words that the lowering tables are written in. A condition is asked of the instruction that
 // its row matches. A setter changes the operand in whose slot it stands, unless it says otherwise.
 //
-//     match(NUR_OP_DIV, o1, o2, o3).when(chipHas<TZC_HW_DIV_TRIG_PI>, sourceIs<0,
-//     isFloatValue<1.0f>>) emit(NUR_OP_RSHIFT, t1(writeX), o2(asUint), kUint<31>)
+//     match(NUR_OP_MAX, o1, o2, o3).when(chipHas<TZC_HW_IMMEDIATES>, sourceIs<1, isZero>)
+//     emit(NUR_OP_RSHIFT, t1(writeX), o2(asUint), kUint<31>)
 //
 //     is...               a test of one operand, for destIs and sourceIs
 //     kFloat<> kInt<>...  a slot that holds a number
@@ -61,7 +61,7 @@ template <uint32_t flag>
 bool shaderHas(PatternContext* context, NUR_Inst*) {
     return context->shader->flags & flag;
 }
-// Of an OpenCL program.
+// Whether the shader is a kernel of OpenCL.
 inline bool inKernel(PatternContext* context, NUR_Inst*) {
     return isOpenClKernel(context->shader);
 }
@@ -69,14 +69,14 @@ inline bool inFragmentShader(PatternContext* context, NUR_Inst*) {
     return context->shader->kind == NUR_SHADER_FRAGMENT;
 }
 
-// Exactly these channels,
+// Whether the destination enables exactly these channels,
 template <uint32_t... enables>
 bool enablesOnly(const NUR_Operand* dest) {
     return ((dest->swizzle == enables) || ...);
 }
 template <uint32_t enable>
 inline constexpr auto writesOnly = destIs<enablesOnly<enable>>;
-// and so many, whichever they are.
+// or this many, whichever they are.
 template <uint32_t count>
 bool enablesChannels(const NUR_Operand* dest) {
     return enabledCount(dest) == count;
@@ -104,7 +104,7 @@ bool isIntValue(const NUR_Operand* operand) {
     return isIntOrBool(operand) && hasBits<static_cast<uint32_t>(value)>(operand);
 }
 
-// The instruction leaves the first one's result as it is.
+// Whether the first instruction's result is not overwritten.
 inline bool keepsFirstResult(PatternContext* context, NUR_Inst* inst) {
     return !shareRegister(inst->dest, context->matched->dest);
 }
@@ -115,7 +115,7 @@ template <PatternAction... actions>
 void inTurn(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     (actions(context, inst, operand), ...);
 }
-// On another operand than that of its slot.
+// These run their actions on another operand than that of the slot.
 template <PatternAction... actions>
 void onDest(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     (actions(context, inst, inst->dest), ...);
@@ -124,8 +124,9 @@ template <uint32_t index, PatternAction... actions>
 void onSource(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     (actions(context, inst, inst->src[index]), ...);
 }
-// For the destination of a row that names only its first source: the second one is this number, and
-// these setters shape the destination. emit(NUR_OP_ADD, t1(by<setInt<16>>), o2) adds 16 to o2.
+// Stands at the destination of a row that names only its first source. It sets the second source to
+// a number, and runs the other actions on the destination: emit(NUR_OP_ADD, t1(by<setInt<16>>), o2)
+// adds 16 to o2.
 template <PatternAction number, PatternAction... shape>
 void by(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     number(context, inst, inst->src[1]);
@@ -181,7 +182,8 @@ inline constexpr auto readXY = setSwizzle<NUR_SWIZZLE_XYYY>;
 inline constexpr auto readXYZ = setSwizzle<NUR_SWIZZLE_XYZZ>;
 inline constexpr auto readXYZW = setSwizzle<NUR_SWIZZLE_XYZW>;
 
-// Of what the source reads so far: pickX keeps the first value.
+// Chooses among the channels that the source reads already: pickX gives all channels its first
+// value.
 template <uint32_t swizzle>
 void pick(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->swizzle = NUR_Swizzle_Compose(operand->swizzle, swizzle);
@@ -201,7 +203,7 @@ inline constexpr auto writeXY = setEnable<NUR_ENABLE_XY>;
 
 // ---- types
 
-// The whole type; the channels stay.
+// Sets the type and leaves the channels as they are.
 template <uint32_t typeId>
 void setType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->typeId = typeId;

@@ -8,21 +8,22 @@ namespace tzc {
 
 // ---------------------------------------------------------------- operations for other callbacks
 
-// Of an array or a pointer the type of what it holds; of a built-in type that type.
+// The type itself, or for an array or a pointer the type of what it holds.
 uint32_t _tzcLOWER_GetBaseTypeId(const NUR_Shader* shader, const NUR_Operand* operand);
-// As many components as before; of a packed type, as many as it has channels.
+// The operand keeps its number of components, but a packed one gets as many as it has channels.
 void _tzcLOWER_SetComponentType(const NUR_Shader* shader, NUR_Operand* operand,
                                 uint32_t componentTypeId);
 // NUR_TexldFlag; 0 when the operand is no modifier.
 uint32_t _tzcLOWER_GetTexldModifierFlags(const NUR_Operand* operand);
 bool _tzcLOWER_IsFloatIntMixInFS(const PatternContext* context, const NUR_Operand* a,
                                  const NUR_Operand* b);
-// Of an argument list, the first argument counts.
+// Gives `to` the type and channels of `from`, or of its first argument when that is an argument
+// list.
 void copyShape(const NUR_Operand* from, NUR_Operand* to);
 // Makes the label that `operand` names the target of the jump `distance` instructions from `inst`.
 void linkJumpAt(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand, int32_t distance);
 
-// Also of an array, or of a pointer to such values.
+// Whether the destination, or what it holds or points to, is of such a type.
 template <uint32_t typeFlags>
 bool destHolds(PatternContext* context, NUR_Inst* inst) {
     return typeInfo(_tzcLOWER_GetBaseTypeId(context->shader, inst->dest)).flags & typeFlags;
@@ -42,40 +43,43 @@ template <uint32_t index>
 void shapeLikeSource(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     if (index < inst->srcCount) copyShape(inst->src[index], operand);
 }
-// For the destination of a LABEL row: the jumps so many rows up lead here.
+// At the destination of a LABEL row: makes this label the target of the jumps that stand so many
+// rows before it.
 template <int32_t... rows>
 void linkJumpsBack(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     (linkJumpAt(context, inst, operand, -rows), ...);
 }
 
 void toNextRegister(PatternContext*, NUR_Inst*, NUR_Operand*);
-// Takes the absolute value of what the operand gives; on complex opcodes, the conjugate.
+// Adds the absolute value to the operand's modifiers; on complex opcodes, that is the conjugate.
 void addAbsModifier(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 // ---------------------------------------------------------------- conditions
 
-// Programs go the whole way through NUR, and no legacy code generator follows.
+// Programs are linked and compiled as NUR, and no legacy code generator follows.
 bool hasFullLinker(PatternContext*, NUR_Inst*);
 bool hasTexldModifier(PatternContext*, NUR_Inst*);
 bool isBetweenInts(PatternContext*, NUR_Inst*);
-// Of a CONVERT: whether it does more than move the bits.
+// Whether a CONVERT does more than move the bits.
 bool changesWidthOrValue(PatternContext*, NUR_Inst*);
 bool isPlainCopy(PatternContext*, NUR_Inst*);
-// The instruction does not write what the first one reads, so that a later row can read it again.
+// Whether the sources of the first instruction are not overwritten, so that a later row can read
+// them again.
 bool keepsFirstSources(PatternContext*, NUR_Inst*);
 
 // ---------------------------------------------------------------- setters
 
-// What stands for zero where a logarithm must stay finite.
+// The least number to take a logarithm of: 0 where that may be infinite, else the smallest normal
+// float.
 void setLeastForLog2(PatternContext*, NUR_Inst*, NUR_Operand*);
-// Leaves the reference value out of the coordinate.
+// Reads the coordinate without the reference value at its end.
 void leaveOutReference(PatternContext*, NUR_Inst*, NUR_Operand*);
 void readWrittenChannels(PatternContext*, NUR_Inst*, NUR_Operand*);
-// Also makes the destination's register one of four channels.
+// Makes the destination all four channels, and its register one of four.
 void writeAllOfVec4(PatternContext*, NUR_Inst*, NUR_Operand*);
 void negate(PatternContext*, NUR_Inst*, NUR_Operand*);
 void makeUnsigned(PatternContext*, NUR_Inst*, NUR_Operand*);
-// The operand alone, and with it the register that it names.
+// Reads the operand with high precision; makeHighp also gives this to the register that it names.
 void readAsHighp(PatternContext*, NUR_Inst*, NUR_Operand*);
 void makeHighp(PatternContext*, NUR_Inst*, NUR_Operand*);
 void precisionLikeSource0(PatternContext*, NUR_Inst*, NUR_Operand*);

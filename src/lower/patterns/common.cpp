@@ -28,7 +28,7 @@ bool readsOnlyFirstResult(PatternContext* context, NUR_Inst* inst) {
     });
 }
 
-// The match has made sure that the written channels are read in their places.
+// The match has already made sure that this instruction reads the channels in their places.
 bool canRecomputeFirst(PatternContext* context, NUR_Inst* inst) {
     const NUR_Inst* first = context->matched;
     if (!(inst->dest->swizzle & ~first->dest->swizzle)) return true;
@@ -36,7 +36,8 @@ bool canRecomputeFirst(PatternContext* context, NUR_Inst* inst) {
            std::ranges::all_of(sourcesOf(first), isReplicated);
 }
 
-// An operand may read the descriptor as words, and a register may have been given any type.
+// The operand's own type may be that of the descriptor's words, and that of a register may be
+// anything: the variable knows best.
 uint32_t imageTypeOf(const NUR_Shader* shader, const NUR_Operand* image) {
     if (!namesSymbol(image->kind)) return image->typeId;
     const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(image);

@@ -9,15 +9,16 @@ namespace tzc {
 
 // ---------------------------------------------------------------- conditions
 
-// For an application that takes the sine of large angles.
+// Whether the application takes the sine of large angles.
 bool needsPreciseAngles(PatternContext*, NUR_Inst*);
 bool inVgShader(PatternContext*, NUR_Inst*);
-// Registers will be allocated here, and not by the legacy code generator.
+// Whether registers are allocated here, and not by the legacy code generator.
 bool allocatesRegisters(PatternContext*, NUR_Inst*);
-// The instruction reads the first one's result, and can do without it: from the first one's sources
-// the same value can be computed again, in all channels that this instruction writes.
+// Whether this instruction, which reads the first one's result, can compute that anew from the
+// first one's sources, in all channels that it writes.
 bool canRecomputeFirst(PatternContext*, NUR_Inst*);
-// Of the register that the first one writes, this one reads no other channels than those.
+// Whether this instruction reads the first one's destination only in channels that the first one
+// writes.
 bool readsOnlyFirstResult(PatternContext*, NUR_Inst*);
 // Whether the condition also holds when a compared value is not a number.
 bool isUnordered(PatternContext*, NUR_Inst*);
@@ -38,7 +39,7 @@ inline bool never(PatternContext*, NUR_Inst*) {
 // The destination gets the operand's components, as many as it has channels.
 void typeDestLikeThis(PatternContext*, NUR_Inst*, NUR_Operand*);
 void dropModifiers(PatternContext*, NUR_Inst*, NUR_Operand*);
-// Marks a SWIZZLE as leaving nothing of what its destination held.
+// Marks a SWIZZLE as writing its whole destination, of whose old value nothing is left then.
 void markFullWrite(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 // A temporary that takes the whole register.
@@ -48,7 +49,8 @@ void setWholeType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     if (operand->isDest) operand->swizzle = NUR_ENABLE_XYZW;
 }
 
-// What an unordered COMPARE o1, o2, o3 is made of: the ordered one, or either value is no number.
+// An unordered COMPARE o1, o2, o3 holds when the ordered one does or when either value is not a
+// number.
 void dropUnordered(PatternContext*, NUR_Inst*, NUR_Operand*);
 // clang-format off
 #define TZC_UNORDERED_COMPARE_ROWS                                                                \

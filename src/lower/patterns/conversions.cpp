@@ -63,7 +63,8 @@ void clearSaturation(PatternContext*, NUR_Inst*, NUR_Operand* dest) {
     dest->modifier = NUR_DSTMOD_NONE;
 }
 
-// Beside a packed vector the components count from x on; else each stays in its channel.
+// Types the temporary between two steps of the conversion. Beside a packed vector its components
+// count from x on; else each stays in its channel.
 void typeAsStep(const PatternContext* context, NUR_Operand* dest, uint32_t componentTypeId) {
     const NUR_Inst* conversion = context->matched;
     const uint32_t count = countComponents(conversion->dest);
@@ -88,13 +89,14 @@ void typeAsPackedComponents(PatternContext* context, NUR_Inst* inst, NUR_Operand
     inst->dest->modifier = packed->modifier;
 }
 
-// A temporary that holds the source's components.
+// Types a temporary that holds the components of the source.
 void typeLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     if (isPacked(operand)) return onDest<shapeLikeSource<0>>(context, inst, operand);
     typeAsStep(context, inst->dest, componentOf(operand));
 }
 
-// Components that count from x on go to the channels that the destination enables.
+// The components of a packed source count from x on. Here they go to the channels that the
+// destination enables.
 void spreadOverDest(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     if (isPacked(inst->dest) || !isPacked(context->matched->src[0])) return;
     uint32_t swizzle = 0, next = 0;
@@ -156,7 +158,8 @@ bool widensPacked(PatternContext*, NUR_Inst* inst) {
     return bytesTaken(inst->dest) > bytesTaken(inst->src[0]);
 }
 
-// Not in place: the source would be cleared too.
+// Whether the destination is cleared before the components are put in. It must not share a register
+// with the source, which would be cleared too.
 bool widensOverZeros(const NUR_Inst* conversion) {
     const NUR_Operand* source = conversion->src[0];
     return bytesTaken(conversion->dest) > bytesTaken(source) && isUnsigned(source) &&
@@ -167,7 +170,7 @@ bool widensByShift(PatternContext* context, NUR_Inst* inst) {
     return widensPacked(context, inst) && !widensOverZeros(inst);
 }
 
-// Of the move in front of a SWIZZLE: only a widening leaves bytes to be cleared.
+// Clears the destination in front of a SWIZZLE that widens; no other conversion needs the move.
 void setZeroOrDropMove(PatternContext* context, NUR_Inst* move, NUR_Operand* operand) {
     if (!widensOverZeros(context->matched))
         return (void)succeeds(context, NUR_Function_ChangeInstToNop(functionOf(move), move));

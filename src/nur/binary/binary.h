@@ -44,7 +44,7 @@ TZC_ERR tzcNUR_SaveInitBuffer(TZC_NUR_SHADER_IO* io, TZC_IO_BUFFER* buffer,
 TZC_ERR tzcNUR_SaveShader(TZC_NUR_SHADER_IO* io, const NUR_Shader* shader);
 // The binary is io->buffer->data, io->buffer->position bytes long, and the caller's to free.
 TZC_ERR tzcNUR_SaveShaderToNewBuffer(const NUR_Shader* shader, TZC_NUR_SHADER_IO* io);
-// 9 when the binary is longer than `size`.
+// TZC_ERR_TOO_SHORT when the binary is longer than `size`.
 TZC_ERR tzcNUR_SaveShaderToBuffer(const NUR_Shader* shader, void* data, uint32_t size);
 TZC_ERR tzcNUR_SaveQueryShaderSize(const NUR_Shader* shader, uint32_t* outSize);
 
@@ -89,8 +89,9 @@ TZC_ERR tzcNUR_SaveFunction(TZC_NUR_SHADER_IO* io, const NUR_Function* function)
 TZC_ERR tzcNUR_SaveIdListRecord(TZC_NUR_SHADER_IO* io, const NUR_TransformFeedbackInfo* record);
 TZC_ERR tzcNUR_SaveIdListRecordEntry(TZC_NUR_SHADER_IO* io, const void* entry, uint32_t offset);
 
-// ---- loading: 3 for what is no shader binary, 6 for another version's or chip's, 9 for a damaged
-// one. After a failure the shader is only good to be destroyed.
+// ---- loading. TZC_ERR_INVALID_DATA for what is no shader binary, TZC_ERR_VERSION_MISMATCH for one
+// of another version or chip, TZC_ERR_TOO_SHORT for a damaged one. After a failure the shader is
+// only good to be destroyed.
 
 // The shader is freshly constructed, of any kind.
 TZC_ERR tzcNUR_LoadShaderFromBuffer(NUR_Shader* shader, TZC_NUR_SHADER_IO* io, uint32_t mode);
@@ -106,7 +107,7 @@ TZC_ERR tzcNUR_LoadUshort(TZC_NUR_SHADER_IO* io, uint16_t* value);
 TZC_ERR tzcNUR_LoadFloat(TZC_NUR_SHADER_IO* io, float* value);
 TZC_ERR tzcNUR_LoadChar(TZC_NUR_SHADER_IO* io, uint8_t* value);
 TZC_ERR tzcNUR_LoadBlock(TZC_NUR_SHADER_IO* io, void* destination, uint32_t length);
-// 9 when fewer than `size` bytes are left.
+// TZC_ERR_TOO_SHORT when fewer than `size` bytes are left.
 TZC_ERR tzcNUR_LoadCheckRemaining(TZC_NUR_SHADER_IO* io, uint64_t size);
 
 TZC_ERR tzcNUR_LoadIdList(TZC_NUR_SHADER_IO* io, NUR_IdList* list);

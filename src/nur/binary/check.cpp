@@ -41,11 +41,11 @@ class TypeCheck {
         return TZC_OK;
     }
 
-    // Enough for a value of the type.
+    // As many registers as any value of the type takes.
     uint32_t regCountOf(uint32_t typeId) const { return extents_[typeId].regCount; }
 
   private:
-    // Of a type with all the types that its values consist of.
+    // The size of a type, measured with all types that its values consist of.
     struct Extent {
         uint16_t height;  // 0: not measured yet
         uint16_t partCount;
@@ -201,7 +201,7 @@ bool isSymbolSound(NUR_Shader* shader, const TypeCheck& types, const NUR_Symbol&
     }
 }
 
-// Those of a function, or of the shader when that is null.
+// The symbols of a function, or of the shader when that is null.
 bool areSymbolsSound(NUR_Shader* shader, const TypeCheck& types, NUR_Function* function) {
     TZC_BLOCK_TABLE& table = function ? function->localSymbolTable : shader->symbalTable;
     uint32_t id = function ? NUR_ID_LOCAL : 0;
@@ -215,7 +215,8 @@ bool areSymbolsSound(NUR_Shader* shader, const TypeCheck& types, NUR_Function* f
     return true;
 }
 
-// Each symbol once. Those already met are marked until the end.
+// Whether the list names only symbols that belong in it, and each of them once. Symbols already met
+// are marked until the end.
 template <class Test>
 bool isListSound(const NUR_Shader* shader, const NUR_IdList& list, Test belongs) {
     for (uint32_t id : idsOf(list)) {

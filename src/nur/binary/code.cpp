@@ -14,7 +14,7 @@ namespace {
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Label>& label) {
     io.words(label.id, label.symbolId);
-    // Only for readers of the file: the LABEL instruction says it again.
+    // A load does without it: the LABEL instruction itself names its label.
     uint32_t definitionId = label.definition ? label.definition->id : NUR_NONE;
     io.words(definitionId);
 }
@@ -80,7 +80,7 @@ bool describeQualities(Loader& io, NUR_Operand& operand) {
     return stored.isForeign;
 }
 
-// What an operand names can be gone when no instruction holds the operand any more.
+// Clears an operand that no instruction holds any more: what it names may be gone.
 void releaseOperand(NUR_Operand& operand) {
     const uint32_t id = operand.id;
     operand = {};
@@ -93,7 +93,8 @@ void describeSymbol(Saver& io, const NUR_Operand& operand, bool isForeign) {
     if (isForeign) io.words(operand.symbol->ownerFunction->symbolId);
 }
 
-// The symbols of the other functions may come later.
+// An operand can name a symbol of a function that is loaded later. Such operands are completed at
+// the end of the load.
 void describeSymbol(Loader& io, NUR_Operand& operand, bool isForeign) {
     const uint32_t id = io.word();
     if (isForeign) {
@@ -330,7 +331,7 @@ void describeInstructions(Saver& io, const NUR_Function& function) {
     io.none();
 }
 
-// New instructions take ids; those of the file count.
+// Every new instruction takes an id, but the next one must get the id that the file says.
 void describeInstructions(Loader& io, NUR_Function& function) {
     const uint32_t nextInstId = function.nextInstId;
     while (io.word() != NUR_NONE && !io.error()) {
@@ -341,7 +342,7 @@ void describeInstructions(Loader& io, NUR_Function& function) {
     function.nextInstId = nextInstId;
 }
 
-// What jumps and labels know of each other.
+// Each label learns its LABEL instruction and the jumps that lead to it.
 void linkLabels(Loader& io, NUR_Function& function) {
     if (io.error()) return;
     for (NUR_Inst* inst : instsOf(&function)) {

@@ -9,7 +9,7 @@ namespace {
 
 // ---- uniforms
 
-// No address gets into a file, or out of it.
+// Pointers mean nothing in a file: they are stored as 0, and what they point to follows the record.
 template <class Io>
 void describe(Io& io, RecordOf<Io, NUR_Uniform>& uniform, const NUR_Symbol& symbol) {
     NUR_Uniform raw = uniform;
@@ -55,7 +55,8 @@ void describe(Saver& io, const NUR_UniformBlock& block) {
     }
 }
 
-// Its uniform exists when all symbols are there; until then the id takes the pointer's place.
+// The uniforms of the members exist once all symbols are loaded. Until then, the ids of their
+// symbols stand in place of the pointers.
 void describe(Loader& io, NUR_UniformBlock& block) {
     describeBlockHead(io, block);
     uint32_t count;

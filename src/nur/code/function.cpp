@@ -22,7 +22,8 @@ uint32_t matchLabels(const void* entry, const void* key) {
            static_cast<const NUR_Label*>(key)->symbolId;
 }
 
-// A released operand keeps its kind, so the link lies further back.
+// The link of a free operand. It does not lie at the start, since a released operand keeps its
+// kind.
 void* operandLink(void* operand) {
     return &static_cast<NUR_Operand*>(operand)->nextFree;
 }
@@ -277,7 +278,9 @@ TZC_ERR NUR_Label_Clear(NUR_Function* function, NUR_Label* label) {
     return TZC_OK;
 }
 
-// Thousands of jumps may target one label: new ones go to the front while the lists are reversed.
+// Referrers stand in the order of the code. Thousands of jumps may target one label, and to append
+// each would be quadratic: all lists are reversed, new referrers are put in front, and the lists
+// are reversed again.
 TZC_ERR NUR_Function_BuildLabelReferrers(NUR_Function* function) {
     const auto reverseAll = [function] {
         for (NUR_Label& label : BlockTableView<NUR_Label>(&function->labelTable)) {

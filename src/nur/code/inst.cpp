@@ -76,7 +76,7 @@ void unlink(NUR_Function* function, NUR_Inst* inst) {
     leaveBlock(function, inst);
 }
 
-// Puts an instruction next to `place`, in whose block it belongs with keepBlock.
+// Puts an instruction in front of `place`, and with keepBlock into the block of that.
 void insertBefore(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
     if (CodeHistory* history = historyOf(function->shader)) history->enter(inst, place);
     tzcBILST_InsertBefore(&function->insts, &place->links, &inst->links);
@@ -318,7 +318,7 @@ uint32_t NUR_Inst_IsComponentwise(const NUR_Inst* inst) {
     return isComponentwise(inst);
 }
 
-// As the two questions below count stores: with the wide vision atomic.
+// What an instruction stores. For the two questions below, the wide vision atomic is a store too.
 static const NUR_Operand* storedData(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_VX_ATOMIC_S_B ? inst->src[3] : storedDataOf(inst);
 }

@@ -38,7 +38,8 @@ void joinBlock(NUR_Inst* inst, TZC_BASIC_BLOCK* block) {
     if (inst->prev == block->last) block->last = inst;
 }
 
-// The label that stands right in front of an instruction leads to it as well.
+// The label right in front of an instruction, which jumps to the instruction name; null when there
+// is none.
 NUR_Inst* labelBefore(NUR_Inst* inst) {
     NUR_Inst* before = inst->prev;
     const bool isSameBlock = before && before->inBlock == inst->inBlock &&

@@ -88,7 +88,8 @@ class AllSources {
     NUR_Operand* source_;
 };
 
-// The cheap look that spares a pass its analyses.
+// Whether any instruction satisfies the predicate. A pass asks this first: when it has nothing to
+// do, it needs no analyses.
 template <class Predicate>
 bool anyInst(const NUR_Shader* shader, Predicate holds) {
     for (NUR_Inst* inst : AllInsts(shader)) {
@@ -122,7 +123,7 @@ inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
     return NUR_TypeId_ComposeNonOpaqueType(componentTypeId, count, 1);
 }
 
-// Of an input or output; false for null.
+// Whether an input or output is still in use; false for null.
 inline bool isLive(const NUR_Symbol* io) {
     return io && !(io->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
 }
@@ -162,11 +163,12 @@ inline bool isHighp(const NUR_Operand* operand) {
 inline bool isIndexed(const NUR_Operand* operand) {
     return operand->indexMode || operand->subIndex || operand->index;
 }
-// The registers from the start of its symbol that are known beforehand.
+// The operand's distance from the first register of its symbol, as far as it is known at compile
+// time.
 inline int32_t constantOffsetOf(const NUR_Operand* operand) {
     return operand->subIndex + (operand->isImmediateIndex ? operand->index : 0);
 }
-// Whether the register that it names is known only when the shader runs.
+// Whether an index known only at run time chooses the operand's register.
 inline bool hasRunTimeIndex(const NUR_Operand* operand) {
     return (namesSymbol(operand->kind) || operand->kind == NUR_OPND_CONST) &&
            !operand->isImmediateIndex && operand->indexMode;

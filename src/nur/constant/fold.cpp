@@ -25,7 +25,7 @@ uint32_t roundToHalf(uint32_t floatBits) {
     return tzcFloat16ToFloat32(tzcFloat32ToFloat16(floatBits));
 }
 
-// A float to compare with; constants of half type need not be rounded yet.
+// The bits of a float as a comparison sees them: a constant of half type may not be rounded yet.
 uint32_t comparable(uint32_t bits, uint32_t typeId) {
     return typeId == NUR_TYPE_HALF ? roundToHalf(bits) : bits;
 }
@@ -129,7 +129,7 @@ uint32_t divideSigned(uint32_t a, uint32_t b) {
     return (a ^ b) >> 31 ? 0 - quotient : quotient;
 }
 
-// In unsigned numbers, which wrap around where signed ones would trap.
+// Signed integers are calculated as unsigned ones, which may wrap around.
 uint32_t calculateInteger(uint32_t opcode, uint32_t a, uint32_t b, bool isSigned) {
     switch (opcode) {
         case NUR_OP_ADD:

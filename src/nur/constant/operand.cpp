@@ -26,7 +26,7 @@ bool changesValue(const NUR_Operand* operand) {
     return operand->modifier != 0 || operand->leftShift != 0;
 }
 
-// An index that no register gives; mode and symbol stay 0 when there is none.
+// Whether the operand has no index, or one that is known at compile time.
 bool hasConstantIndex(const NUR_Operand* operand) {
     return operand->isImmediateIndex ||
            (operand->indexMode == NUR_INDEX_NONE && operand->index == 0);

@@ -48,7 +48,7 @@ class WordCopier {
         bytes(&group, sizeof group);
         note(copyElements(mm_, group.values, static_cast<uint32_t>(group.capacity)));
         note(copyElements(mm_, group.insts, group.count));
-        // They belong to no function that could have their operands.
+        // The group's instructions belong to no function, and only a function can hold operands.
         for (uint32_t i = 0; group.insts && i < group.count; ++i) {
             NUR_Inst& inst = group.insts[i];
             inst.links = {};
@@ -300,7 +300,7 @@ TZC_ERR tzcNUR_CopyShader(NUR_Shader* newShader, const NUR_Shader* source) {
     newShader->mainFunction = copyOf(newShader, source->mainFunction);
     newShader->entryFunction = copyOf(newShader, source->entryFunction);
     newShader->kernelFunction = copyOf(newShader, source->kernelFunction);
-    // Registering uniforms changes words of the tail.
+    // Copied last, as registering the uniforms has changed some of these words.
     describeTail(words, *newShader);
     return tzcNUR_LoadFixupFuncScopeSymbols(newShader, &context.pendingSymbols);
 }

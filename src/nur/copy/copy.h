@@ -33,7 +33,7 @@ TZC_ERR copyElements(TZC_MM* mm, Element*& elements, uint64_t count) {
     return TZC_OK;
 }
 
-// These take a list with the bytes of the source's.
+// For a list that was copied byte by byte: it gets elements of its own in place of the source's.
 TZC_ERR ownIdList(TZC_MM* mm, NUR_IdList& list);
 TZC_ERR ownNewIdList(TZC_MM* mm, NUR_IdList*& list);
 TZC_ERR ownValueList(TZC_MM* mm, NUR_ValueList& list);

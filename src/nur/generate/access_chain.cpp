@@ -37,7 +37,7 @@ class Chain {
 
     TZC_ERR follow(const NUR_Type* type, std::span<const uint32_t> values,
                    std::span<const uint32_t> kinds);
-    // Of the steps and of the code that they wrote.
+    // The first failure among the steps and the code that they wrote.
     TZC_ERR finish(TZC_ERR err) {
         code_.check(err);
         return code_.finish();
@@ -201,8 +201,7 @@ TZC_ERR Chain::enterVector(Index index) {
 
 // How many registers one element takes, of the kind that the elements are.
 uint32_t Chain::registerStride(const NUR_Type* element) const {
-    const NUR_Type* leaf = element;
-    while (leaf && leaf->kind == NUR_TYPEKIND_ARRAY) leaf = typeAt(shader_, leaf->baseTypeId);
+    const NUR_Type* leaf = typeInsideArrays(shader_, element);
     if (!leaf || !isBuiltinType(leaf->typeId)) {
         return NUR_Type_GetDataRegCount(shader_, element, options_.countElements);
     }
@@ -308,8 +307,8 @@ TZC_ERR Chain::loadAttribute(uint32_t typeId, const NUR_Symbol** outLoaded) {
 
 // ---- symbols and instructions
 
-// Expanding the shader's symbols gives it its registers. A chain that is evaluated again finds its
-// own.
+// A new variable gets its registers when the shader's symbols are expanded. A chain that is
+// evaluated again finds the variable by its name.
 TZC_ERR Chain::addTemporary(const char* name, uint32_t typeId, NUR_Symbol** outSymbol) {
     uint32_t nameId;
     TZC_TRY(addFormattedString(shader_, &nameId, "%s_%d", name, static_cast<int>(id_)));
@@ -338,7 +337,7 @@ Index Chain::offset() const {
 NUR_AccessChainResult Chain::result() const {
     Index place = vectorIndex_ ? Index{NUR_GENKIND_SYMBOL, vectorIndex_->id} : offset();
     if (indexedVector_ && !needsAttributeLoad()) {
-        // the copies have used it
+        // the code that copies the elements has used the index
         place = {NUR_GENKIND_NONE, variable_ ? variable_->id : NUR_NONE};
     }
     return {

@@ -1,4 +1,5 @@
-// There is one device, and the view that is drawn comes in a uniform.
+// gl_DeviceIndex is always 0, since there is one device. gl_ViewIndex becomes a uniform, in which
+// the driver says which view is drawn.
 #include "nur/generate/unwritten_inputs.h"
 
 #include <algorithm>
@@ -14,7 +15,7 @@ using namespace tzc;
 
 namespace {
 
-// Itself, or one of its registers.
+// Whether the symbol is the input itself or one of its registers.
 bool belongsTo(NUR_Symbol* symbol, const NUR_Symbol* input) {
     return symbol && NUR_Symbol_GetVirRegOwnerInfo(shaderOf(symbol), symbol).variable == input;
 }
@@ -36,7 +37,7 @@ TZC_ERR makeUniform(NUR_Shader* shader, NUR_Symbol* viewIndex) {
     viewIndex->storageClass = NUR_UNIFORM_VIEW_INDEX;
     viewIndex->addressSpace = NUR_ADDRSPACE_CONSTANT;
     viewIndex->qualifier = NUR_QUALIFIER_CONST;
-    // The higher flags say other things of a uniform.
+    // For uniforms, the flags from this one on have other meanings.
     viewIndex->flags &= (NUR_SYMFLAG_MATCH_BY_LOCATION - 1) & ~NUR_SYMFLAG_NEEDS_EXPANSION;
     viewIndex->flags |= NUR_SYMFLAG_COMPILER_GEN;
     viewIndex->layoutFlags = 0;

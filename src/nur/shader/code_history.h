@@ -18,14 +18,15 @@ class CodeHistory {
 
     explicit CodeHistory(TZC_MM* mm) : firsts_(mm), all_(mm), order_(mm) {}
 
-    // The instruction in front of which they are lost may be null, at the end of a function.
+    // Notes that the registers lose an assignment in front of an instruction. At the end of a
+    // function, where that is null, nobody needs to know.
     void add(const NUR_Inst* before, uint32_t firstReg, uint32_t regCount, uint32_t channels) {
         if (!before || hasFailed_) return;
         const uint32_t next = firsts_.get(before, NUR_NONE);
         hasFailed_ =
             all_.push({firstReg, regCount, channels, next}) || firsts_.set(before, all_.size() - 1);
     }
-    // The instruction leaves its place.
+    // To be called before an instruction is taken out: what is noted of it goes to the next one.
     void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
         if (!firsts_.contains(inst)) return;
@@ -34,7 +35,7 @@ class CodeHistory {
         });
         firsts_.erase(inst);
     }
-    // Another one is put in front of the instruction, often to take its place.
+    // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
     void enter(const NUR_Inst* inst, const NUR_Inst* before) {
         const uint32_t first = firsts_.get(before, NUR_NONE);
         if (first == NUR_NONE) return;
@@ -53,17 +54,19 @@ class CodeHistory {
         for (const NUR_Inst* inst : AllInsts(shader)) TZC_TRY(order_.set(inst, order_.size()));
         return TZC_OK;
     }
-    // What is newer belongs to the instruction that it loads or stores for.
+    // The instruction's place in the order before scheduling. A load or store that was added since
+    // has the place of the instruction that it serves.
     uint32_t orderOf(const NUR_Inst* inst) const {
         const bool isStore = inst->opcode == NUR_OP_STORE_S;
         while (inst && !order_.contains(inst)) inst = isStore ? inst->prev : inst->next;
         return inst ? order_.get(inst) : NUR_NONE;
     }
-    // For want of memory: nobody knows what else is lost.
+    // When memory ran out: other assignments may be lost that nobody knows of.
     bool hasFailed() const { return hasFailed_; }
 
   private:
-    // What loads and stores for it stays.
+    // The loads and stores that serve the instruction stay in the code, and take over its place in
+    // the order.
     void leaveOrder(const NUR_Inst* inst) {
         const uint32_t* order = order_.find(inst);
         if (!order) return;

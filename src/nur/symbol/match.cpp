@@ -127,7 +127,7 @@ const NUR_Symbol* memberOf(const NUR_Shader* shader, const NUR_Symbol* block, ui
     return member ? symbolAt(shader, member->symbolId) : nullptr;
 }
 
-// Of types that are identical otherwise.
+// Whether two types that are otherwise identical lay out their fields alike.
 bool haveOneLayout(const NUR_Shader* shaderA, uint32_t typeA, const NUR_Shader* shaderB,
                    uint32_t typeB) {
     const NUR_Type* a = typeInsideArrays(shaderA, typeA);
@@ -146,7 +146,8 @@ bool haveOneLayout(const NUR_Shader* shaderA, uint32_t typeA, const NUR_Shader* 
 
 TZC_ERR checkMembers(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_Shader* shaderB,
                      const NUR_Symbol* b) {
-    // Of the loose uniforms each stage has its own.
+    // Uniforms outside of any block have a block that the compiler makes, and each stage has its
+    // own.
     if (a->kind == NUR_SYM_UBO &&
         a->flags & (NUR_UBOFLAG_DEFAULT_BLOCK | NUR_UBOFLAG_CONSTANT_BLOCK))
         return TZC_OK;

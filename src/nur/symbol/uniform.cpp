@@ -70,7 +70,8 @@ TZC_ERR ensureMasks(NUR_Shader* shader, NUR_Uniform* uniform) {
     return TZC_OK;
 }
 
-// For one half of a sampled image. `among` counts the elements that its own index chooses from.
+// Notes an operation in one half of a sampled image. `among` is the number of elements that an
+// index in a register chooses from.
 TZC_ERR setInHalf(NUR_Shader* shader, const NUR_Symbol* half, uint32_t resOpType, uint16_t fixed,
                   uint32_t among) {
     if (!half || !hasUniform(half) || !half->uniform) return TZC_OK;

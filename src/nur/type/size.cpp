@@ -169,7 +169,7 @@ uint32_t NUR_Symbol_GetVirRegCount(const NUR_Shader*, const NUR_Symbol* symbol) 
 }
 
 uint32_t NUR_Type_IsStructOrStructArray(const NUR_Shader* shader, const NUR_Type* type) {
-    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = baseOf(shader, type);
+    type = typeInsideArrays(shader, type);
     return type && type->kind == NUR_TYPEKIND_STRUCT;
 }
 

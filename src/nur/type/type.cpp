@@ -60,7 +60,7 @@ TZC_ERR findOrAddType(NUR_Shader* shader, const NUR_Type& type, uint32_t* outId)
 
 // Whether a value of the type is or contains a value of the struct.
 bool contains(const NUR_Shader* shader, const NUR_Type* type, const NUR_Type* structType) {
-    while (type && type->kind == NUR_TYPEKIND_ARRAY) type = typeAt(shader, type->baseTypeId);
+    type = typeInsideArrays(shader, type);
     if (!type || type->kind != NUR_TYPEKIND_STRUCT) return false;
     return type == structType || std::ranges::any_of(fieldsOf(type), [&](uint32_t id) {
                const NUR_Symbol* field = symbolAt(shader, id);
@@ -202,7 +202,7 @@ TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existing
                                      existing->duplicateCount);
     if (err) return err;
     added->nameId = nameId;
-    // While both had one name, the table found the new struct by it.
+    // The two had one name, by which the table found the new struct only. Now both are entered.
     err = tzcBT_AddToHash(&shader->typeTable, existingTypeId, existing);
     if (!err) err = tzcBT_AddToHash(&shader->typeTable, *newTypeId, added);
     return err;

@@ -37,7 +37,8 @@ bool Chains::isOnlyDefOfItsUses(NUR_Inst* inst) const {
 
 TZC_ERR Chains::collectUses(NUR_Inst* inst, Vector<Use>& uses) const {
     uses.clear();
-    // A usage of several of the channels is taken with the one that it was linked with first.
+    // A usage can be linked with several of the instruction's definitions. It is listed once, with
+    // the one that it was linked with first.
     const auto isFirstLink = [&](const TZC_DU_USAGE* usage, const TZC_DU_DEF* def) {
         for (const uint32_t index : defIndexesOf(usage)) {
             if (defAt(du, index)->inst == inst) return defAt(du, index) == def;

@@ -17,7 +17,7 @@ uint32_t storageOf(const NUR_Operand* operand) {
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
 }
 
-// The fields of a literal that lie where a symbol has its index.
+// Clears the value of a literal, which lies in the fields where a symbol has its index.
 void forgetPlace(NUR_Operand* source) {
     source->payload = 0;
     source->indexWord = 0;

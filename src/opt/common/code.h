@@ -43,7 +43,8 @@ inline bool awaitsCallers(const NUR_Shader* shader) {
     return isLibrary(shader) || shader->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS;
 }
 
-// Longer functions are spared what propagates values across blocks.
+// Passes that propagate values across blocks leave out longer functions: their cost grows faster
+// than the code.
 uint32_t propagationLimit(uint32_t patchId);
 
 // ---- types
@@ -51,7 +52,7 @@ uint32_t propagationLimit(uint32_t patchId);
 inline bool isFloatType(uint32_t typeId) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_FLOAT;
 }
-// Booleans too.
+// Whether the type is an integer or a boolean.
 inline bool isIntegerType(uint32_t typeId) {
     return typeFlagsOf(typeId) & NUR_BUILTIN_INTEGER_OR_BOOL;
 }

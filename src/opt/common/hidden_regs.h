@@ -18,8 +18,8 @@ class HiddenRegs {
 
     // Registers made later are not hidden.
     TZC_ERR find(NUR_Shader* shader);
-    // The same where definitions are kept up, of which null means none. Whoever does that makes no
-    // hidden access where there was none, so one look lasts until they are built anew.
+    // The same where `du` is kept up, or null. Passes that keep it up add no hidden accesses, so a
+    // look that has found none is good until the definitions are built anew.
     TZC_ERR find(NUR_Shader* shader, TZC_DU_INFO* du);
 
     bool has(uint32_t reg) const { return reg < isHidden_.size() && isHidden_[reg]; }

@@ -105,7 +105,8 @@ void tzcCPF_DumpBBFlow(const Flow& flow, const char* title, uint32_t id) {
 
 // ---- the analysis
 
-// A register that one block alone names is never constant when that is entered.
+// Finds the registers that only one block names. They can hold no constant when that block is
+// entered, so nothing is kept of them between blocks.
 TZC_ERR findHomes(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.homes.resize(NUR_Shader_GetVirRegCount(flow.cpf.shader), kNoBlock));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
@@ -133,7 +134,7 @@ TZC_ERR tzcCPF_SetConstValue(Flow& flow, Facts& run, TZC_CPF_CONST_KEY key,
     return flow.facts.push({key, constant});
 }
 
-// What is constant now, and may matter to another block.
+// Saves what is constant now, in registers that more than one block names.
 TZC_ERR saveConstants(Flow& flow, Facts& run) {
     run = {flow.facts.size(), 0};
     for (const TZC_CPF_CONST_KEY key : flow.cpf.constants.keys()) {
@@ -228,7 +229,8 @@ TZC_ERR findLoopEnds(Flow& flow, const TZC_CFG* cfg) {
     return TZC_OK;
 }
 
-// Loops in a loop would be gone through once for each one around them, were they to settle first.
+// Hands the heads that wait to the work list, once all blocks of their loop nest have settled. If
+// inner loops settled first, they would be gone through again for each loop around them.
 TZC_ERR turnBack(Flow& flow) {
     if (flow.heads.empty() ||
         (!flow.workList.empty() && flow.workList[0] <= flow.loopEnds[flow.heads[0]]))
@@ -243,7 +245,7 @@ TZC_ERR turnBack(Flow& flow) {
 
 TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.blocks.resize(tzcDG_GetNextNodeId(&cfg->graph)));
-    // Straight code has nobody to hand its constants to.
+    // A function of one block has no other to hand its constants to.
     const auto hasCode = [](const TZC_BASIC_BLOCK* block) { return block->first != nullptr; };
     if (std::ranges::count_if(blocksOf(cfg), hasCode) < 2 && !flow.cpf.trace.has(kTraceConstants))
         return TZC_OK;

@@ -95,7 +95,8 @@ TZC_ERR tzcCPF_SetDestChannelConst(TZC_CPF& cpf, const NUR_Inst* inst, const Lan
     return TZC_OK;
 }
 
-// What a move makes of a value.
+// The value that the destination of a move gets from a constant; none when the move changes its
+// bits.
 MaybeConstant moved(const NUR_Inst* inst, MaybeConstant value) {
     const uint32_t typeId = tzcCPF_GetComponentType(inst->dest->typeId);
     const bool isKept = value && typeId && !isModified(inst->dest) &&
@@ -118,13 +119,14 @@ bool areAllKnown(const NUR_Inst* inst, const Lanes& results) {
     return inst->dest->swizzle != 0;
 }
 
-// The constant table has no narrow integers.
+// The scalar type for a vector constant: the constant table has none of narrow integers.
 uint32_t widened(uint32_t typeId) {
     if (typeId == NUR_TYPE_SHORT || typeId == NUR_TYPE_CHAR) return NUR_TYPE_INT;
     return typeId == NUR_TYPE_USHORT || typeId == NUR_TYPE_UCHAR ? uint32_t{NUR_TYPE_UINT} : typeId;
 }
 
-// An address register is written by nothing but a MOVA.
+// Makes the instruction a move of its result. An address register only takes the result of a MOVA,
+// so that stays one.
 TZC_ERR tzcCPF_FoldInst(TZC_CPF& cpf, NUR_Inst* inst, const Lanes& results) {
     const bool isMove = inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_MOVA;
     if ((isMove && isLiteral(inst->src[0])) || inst->isKept) return TZC_OK;
@@ -183,7 +185,8 @@ void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
 
 // ---- instructions with a rule of their own
 
-// Where it is known what is chosen, though not what that holds.
+// Makes a conditional move with a known condition a plain move of the value that it chooses, which
+// need not be known.
 void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
     std::optional<bool> takesFirst;
     for (const uint32_t channel : Channels(inst->dest->swizzle)) {

@@ -34,7 +34,8 @@ struct TZC_SCPP_COPY {
     uint32_t swizzle = NUR_SWIZZLE_XYZW;
 };
 
-// A channel of a copy, for as long as this instruction's word holds for it.
+// Says that this channel of the register is a copy, as `inst` has left it. A write to the copy or
+// to its original ends that.
 struct CopyWatcher {
     const NUR_Inst* inst;
     uint32_t reg;
@@ -190,7 +191,8 @@ TZC_ERR repeatPrevious(TZC_SCPP& scpp, NUR_Inst* move) {
 TZC_ERR learnFromMove(TZC_SCPP& scpp, NUR_Inst* move) {
     if (!isPlainCopy(scpp, move)) return TZC_OK;
     if (canRepeatPrevious(scpp, move)) return repeatPrevious(scpp, move);
-    // A move that has to stay for one reader is not worth keeping its source alive for the others.
+    // When one reader needs the move anyway, the others go on reading the copy: to read the
+    // original would only keep that alive for longer.
     if (!scpp.chains.isOnlyDefOfItsUses(move)) return TZC_OK;
     scpp.trace.show(kTraceChanges, "according to mov instruction:\n", move);
     return remember(scpp, move->dest, move, move->src[0], move->src[0]->swizzle);

@@ -31,7 +31,8 @@ bool isOutParameter(const NUR_Symbol* symbol) {
                       symbol->storageClass == NUR_STORAGE_IOPARM);
 }
 
-// The inliner and the library linker find results by the moves behind a call.
+// Up to the middle level, the inliner and the library linker find the results of a call by the
+// moves behind it, so these must stay.
 bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
     return cpp.shader->level <= NUR_LEVEL_MIDDLE && isRegister(operand) &&
            isOutParameter(operand->symbol);
@@ -47,13 +48,15 @@ bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* 
 
 // ---- constants
 
-// At the machine level every immediate has been found to fit into an instruction as what it is.
+// Whether the reader can still be encoded. At the machine level, each immediate has been found to
+// fit into its instruction, with the type that it has there.
 bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
     constexpr uint32_t kNegatable = 1u << 19;
     if (cpp.shader->level < NUR_LEVEL_LOW_LOWERED) return true;
     const NUR_Operand* original = f.original;
     if (original->kind != NUR_OPND_IMMEDIATE) return false;
-    // Only the modifier of a register makes a subtraction of the chip's saturating sum.
+    // The chip subtracts with saturation by adding a negated register. An immediate has no such
+    // modifier.
     if (f.inst->opcode == NUR_OP_SUBSAT && f.index == 1) return false;
     if (isIntegerType(original->typeId) && isIntegerType(f.use->typeId)) {
         const bool areSigned =
@@ -85,7 +88,7 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     forgetUsage(cpp.chains.du, f.inst, use);
     readThrough(f.inst, use, f.move, 0);
     const LaneValues values = literalValues(cpp.shader, use);
-    // A constant index narrows what an access to an array touches.
+    // With a constant index the access touches fewer registers than the def-use information says.
     cpp.isDefUseSpoiled |= f.isArrayIndex();
 
     const bool isBeforeMachine = cpp.shader->level < NUR_LEVEL_LOW_LOWERED;
@@ -200,7 +203,8 @@ bool areAllUsesReplaceable(TZC_CPP& cpp, NUR_Inst* move) {
     return verdict == TZC_CPP::Verdict::kYes;
 }
 
-// What takes an array as a whole can follow only a COPY of all of it.
+// An instruction that takes an array as a whole can read the original only if a COPY has copied all
+// of it.
 bool fitsArrayAccess(const TZC_CPP& cpp, const Forwarding& f) {
     const Regs read = regsRead(f.inst, f.use);
     if (f.isArrayBase() || read.count > 1) {

@@ -97,7 +97,8 @@ bool isPassedTwice(const Site& site, const NUR_Inst* move, uint32_t reg) {
     return false;
 }
 
-// Lets the argument itself be the parameter's image, where that is the same.
+// Lets the copy work on the argument itself in place of the parameter, where that gives the same
+// result.
 TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
     const bool isInput = parameter->storageClass == NUR_STORAGE_INPARM;
     if (!(parameter->flags & NUR_SYMFLAG_PASS_BY_REF) || ownRegCount(parameter) != 1 ||

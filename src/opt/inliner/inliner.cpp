@@ -44,7 +44,7 @@ int64_t budgetFor(const TZC_HW_CONFIG* hw, uint32_t shaderKind, uint32_t level) 
 
 using Nodes = Vector<TZC_CALL_GRAPH_NODE*>;
 
-// Callers first, or from the tails callees first.
+// Lists the functions with callers first, or, from the tails, with callees first.
 TZC_ERR orderNodes(TZC_CALL_GRAPH* callGraph, uint32_t start, Nodes& nodes) {
     TZC_TRY(nodes.resize(tzcDG_GetNodeCount(&callGraph->graph)));
     nodes.truncate(tzcDG_PostOrderTraversal(&callGraph->graph, TZC_DG_DEPTH_FIRST, start, 1,
@@ -59,7 +59,7 @@ void TZC_IL_UpdateCallStackDepth(TZC_CALL_GRAPH_NODE* node) {
     }
 }
 
-// Into the callers for which isChosen(node) holds.
+// Inlines the function into all callers for which isChosen(node) holds.
 template <class Predicate>
 TZC_ERR inlineInto(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node, Predicate isChosen) {
     // A copy of a function that calls itself would call it still.
@@ -74,7 +74,8 @@ TZC_ERR inlineInto(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node, Predicate
     return TZC_OK;
 }
 
-// Any function of a library may be wanted later, and so may those that a shader was given uncalled.
+// Removes a function that nobody calls any more. Those of a library may be called later, and so may
+// those that were never called in a shader that others will link.
 TZC_ERR removeIfUncalled(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node, bool wasCalled) {
     const NUR_Shader* shader = context.shader;
     if (!tzcUNILST_IsEmpty(&node->node.predecessors) || isLibrary(shader) ||
@@ -92,7 +93,7 @@ TZC_ERR TZC_IL_OptimizeCallStackDepth(TZC_IL_CONTEXT& context) {
     TZC_TRY(orderNodes(context.callGraph, TZC_DG_FROM_TAILS, nodes));
     for (TZC_CALL_GRAPH_NODE* node : nodes) {
         if (node->maxCallDepth <= kMaxCallDepth) continue;
-        // On a cycle of calls the depth need not fall.
+        // On a cycle of calls, inlining need not lessen the depth.
         uint32_t depth;
         do {
             depth = node->maxCallDepth;

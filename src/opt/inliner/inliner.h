@@ -23,11 +23,11 @@ struct TZC_IL_CONTEXT {
 
 // An element of an array that is handed over register by register stands for that array.
 const NUR_Symbol* wholeOf(const NUR_Symbol* parameter);
-// Those, as wholeOf() gives them, of which the caller's copies of the callee cannot each have one.
+// Parameters, as wholeOf() gives them, that all copies of the callee in this caller have to share.
 TZC_ERR findSharedParameters(TZC_MM* mm, const NUR_Function* caller, const NUR_Function* callee,
                              Set<const NUR_Symbol*>& shared);
 
-// At every place where the caller calls the callee.
+// Inlines the callee at every place where the caller calls it.
 TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_Function* callee);
 
 }  // namespace tzc

@@ -58,7 +58,7 @@ bool isCounterType(uint32_t typeId) {
     return typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_INT || typeId == NUR_TYPE_UINT;
 }
 
-// Whether it takes a value as it is, and as the same kind of number as the counter.
+// Whether the operand takes its value as it is, and as the same kind of number as the counter.
 bool isPlain(const NUR_Operand* operand, uint32_t counterTypeId) {
     const uint32_t typeId = scalarTypeOf(operand->typeId);
     return (operand->kind == NUR_OPND_IMMEDIATE ||
@@ -70,7 +70,7 @@ bool reads(const NUR_Operand* source, uint32_t lane, uint32_t reg, uint32_t chan
     return regOf(source) == reg && nurSwizzleChannel(source->swizzle, lane) == channel;
 }
 
-// False unless the instruction changes the channel by an immediate.
+// Makes the record of a channel that the instruction changes by an immediate; false for any other.
 bool tzcLOOP_InitIV(TZC_LOOP_IV* iv, NUR_Inst* update, uint32_t channel) {
     const uint32_t typeId = scalarTypeOf(update->dest->typeId);
     const NUR_Operand* old = update->src[0];
@@ -129,9 +129,9 @@ bool readsResultOf(const NUR_Operand* source, const NUR_Inst* inst) {
 }
 
 // The instruction that compares, and the condition on which the loop goes on; null when the test
-// has another form than these:
-//     JMPC.lt head, i, n          COMPARE.lt t.x, i, n;  CSELECT.selmsb u.x, t.x, 1, 0;  JMPC.ne
-//     head, u.x, 0
+// has another form than these two:
+//     JMPC.lt head, i, n
+//     COMPARE.lt t.x, i, n;  CSELECT.selmsb u.x, t.x, 1, 0;  JMPC.ne head, u.x, 0
 NUR_Inst* findCompare(const TZC_LOOP_INFO* loop, uint32_t* outCondition) {
     NUR_Inst* jump = loop->end->last;
     if (jump->opcode != NUR_OP_JMPC || tzcCFG_GetJmpTargetBB(loop->end) != loop->head)

@@ -77,21 +77,22 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, const NUR_Inst* reader) const {
     return isCopy && (source->kind == NUR_OPND_CONST || namesInput(source) || namesUniform(source));
 }
 
-// Else the reader may get what an earlier visit to the loop has left, though nothing else writes
-// it.
+// Whether the instruction runs before the reader in every round. If not, the reader may get what an
+// earlier visit to the loop has left, though nothing else writes it.
 bool Hoister::precedesInEveryRound(const NUR_Inst* inst, const NUR_Inst* reader) const {
     if (functionOf(reader) != opts_->function) return !(loop_->bodyFlags & TZC_LOOP_CALLS);
     return isInSameBlock(inst, reader) ? comesBefore(inst, reader)
                                        : dominates(opts_, inst->block, reader->block);
 }
 
-// Whether it lets the instruction go, unless another definition reaches it as well.
+// Whether the reader lets the instruction go. That another definition may reach it as well is for
+// readersAllow() to find out.
 bool Hoister::readerAllows(NUR_Inst* inst, NUR_Inst* reader, bool* isUsedOutside) const {
     const bool isInside = reader->inBlock && tzcLOOP_IsBBInLoop(loop_, reader->block);
     *isUsedOutside |= !isInside;
     if (!isInside && functionOf(reader) == opts_->function) return true;
     if (!precedesInEveryRound(inst, reader)) return false;
-    // It may be waiting for another thread.
+    // The loop may be waiting for another thread to change the memory.
     const bool isTest =
         isJump(reader) || reader->opcode == NUR_OP_COMPARE || reader->opcode == NUR_OP_SET;
     return !(isTest && readsChangingMemory(inst)) && !isAbsorbedBy(inst, reader);
@@ -120,7 +121,7 @@ bool Hoister::readersAllow(NUR_Inst* inst) const {
     return isWorthIt(inst, isUsedOutside);
 }
 
-// In a large loop a register is worth more than an instruction.
+// Whether the gain is worth a register: in a large loop, one counts for more than an instruction.
 bool Hoister::isWorthIt(const NUR_Inst* inst, bool isUsedOutside) const {
     return !isLarge_ || isUsedOutside || isPlainLoad(inst->opcode);
 }

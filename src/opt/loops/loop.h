@@ -192,7 +192,7 @@ void tzcLOOP_FinalizeLoopInfoMgr(TZC_LOOP_INFO_MGR* mgr);
 void tzcLOOP_DestroyLoopInfoMgr(TZC_LOOP_OPTS* opts);
 TZC_ERR tzcLOOP_NewLoopInfo(TZC_LOOP_INFO_MGR* mgr, TZC_BASIC_BLOCK* head, TZC_BASIC_BLOCK* end);
 TZC_ERR tzcLOOP_AppendLoopInfo(TZC_LOOP_INFO_MGR* mgr, TZC_LOOP_INFO* loop);
-// Before the tree is made.
+// Only before the loop tree is made.
 void tzcLOOP_RemoveLoopInfo(TZC_LOOP_INFO_MGR* mgr, TZC_LOOP_INFO* loop);
 void tzcLOOP_FinalizeLoopInfo(TZC_LOOP_INFO* loop);
 // Null when the block is no head.
@@ -232,9 +232,9 @@ inline bool tzcLOOP_IsLoopEndDominator(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOC
     return loop->endDominators.contains(block);
 }
 
-// To the enclosing loops as well. The loop may be null.
+// Adds the block to the loop, which may be null, and to all loops around it.
 TZC_ERR tzcLOOP_AddBBToLoop(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block);
-// From the inner loops as well.
+// Takes the block out of the loop and of the loops inside it.
 void tzcLOOP_RemoveBBFromLoop(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* block);
 TZC_ERR tzcLOOP_MergeLoopBodies(TZC_LOOP_INFO* target, const TZC_LOOP_INFO* source);
 inline TZC_ERR tzcLOOP_AddChildLoop(TZC_LOOP_INFO* parent, TZC_LOOP_INFO* child) {
@@ -258,7 +258,8 @@ TZC_ERR tzcLOOP_AddDef(TZC_LOOP_DEF_TABLE* table, const tzc::Regs& regs);
 inline void tzcLOOP_ClearDefTable(TZC_LOOP_DEF_TABLE* table) {
     table->clear();
 }
-// How often the channel that is written most often is, by the loop and by what it calls.
+// How often the loop, with what it calls, writes the channel of these registers that it writes
+// most.
 uint32_t tzcLOOP_CountDefs(const TZC_LOOP_INFO* loop, const tzc::Regs& regs);
 TZC_ERR tzcLOOP_DetectIVs(TZC_LOOP_INFO* loop);
 const TZC_LOOP_IV* tzcLOOP_FindIV(const TZC_LOOP_INFO* loop, uint32_t reg, uint32_t channel);
@@ -274,9 +275,10 @@ void tzcLOOP_DumpUpperBound(const TZC_LOOP_UPPER_BOUND* bound, const tzc::Trace&
 
 // ---- the transformations
 
-// On loops that have been found. It reports what it spoils, and has nothing built again.
+// Takes one step on loops that have been found. Reports what it spoils, and has nothing built
+// again.
 TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step);
-// The inner ones first.
+// Transforms the loops of the function, inner ones first.
 TZC_ERR tzcLOOP_ApplyToLoops(TZC_LOOP_OPTS* opts, TZC_ERR (*transformation)(TZC_LOOP_INFO*));
 TZC_ERR tzcLOOP_HoistInvariants(TZC_LOOP_INFO* loop);
 TZC_ERR tzcLOOP_InvertLoop(TZC_LOOP_INFO* loop);

@@ -60,7 +60,8 @@ TZC_ERR findCalleeWrites(TZC_LOOP_OPTS* opts) {
     return TZC_OK;
 }
 
-// A jump that asks all of several channels has no opposite that does so too.
+// Whether the jump can be reversed. One that goes when all of several channels satisfy the
+// condition cannot: its opposite would go when any of them does not.
 bool hasOpposite(const NUR_Inst* jump) {
     return jump->opcode == NUR_OP_JMPC && isConditionReversible(jump) &&
            std::ranges::all_of(sourcesOf(jump), [jump](const NUR_Operand* source) {
@@ -207,7 +208,8 @@ class LoopOptimizer {
             trace_.show(bit, title, function);
     }
 
-    // Building the call graph anew takes out the functions that nobody calls.
+    // Whether there is work left on the function. One that nobody calls any more has no node in a
+    // call graph that was built anew.
     static bool isOpen(const TZC_LOOP_OPTS* opts) {
         return !opts->isDone && opts->function->callNode;
     }
@@ -272,7 +274,8 @@ class LoopOptimizer {
         TZC_TRY(open());
         if (wanted_ & TZC_LOOP_OPT_HOISTING) TZC_TRY(hoist());
         if (wanted_ & TZC_LOOP_OPT_INVERSION) TZC_TRY(take(TZC_LOOP_INVERT));
-        // What stands behind a test at the top may not run, but behind the guard it does.
+        // Code behind a test at the top of a loop may never run, and so stays in the loop. Once the
+        // loop is inverted, that code runs whenever the guard lets the loop begin.
         if (wanted_ & TZC_LOOP_OPT_HOISTING &&
             std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted)) {
             report(worker_, TZC_PASS_SPOILS_CFG);

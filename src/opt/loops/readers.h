@@ -34,7 +34,8 @@ class Readers {
         reads_.clear();
     }
 
-    // Not so for arrays and what comes from outside or goes there.
+    // Whether all readers of the result are known. They are not for arrays, inputs and outputs, nor
+    // for a channel that is written more than once.
     bool isKnown(NUR_Inst* inst) const {
         const Regs written = regsWritten(inst);
         return written.count == 1 && written.first < regs_.size() &&

@@ -45,7 +45,7 @@ void showAll(const TZC_LOOP_OPTS* opts, const char* title, bool withBlocks) {
     if (opts->trace.has(kTraceAnalysis)) tzcLOOP_DumpAllLoops(opts->mgr, withBlocks);
 }
 
-// The one whose end comes last takes the others in, whose ends then continue it.
+// Makes one loop of all that have the same head. Its end is the one that comes last in the code.
 TZC_ERR mergeLoopsOfOneHead(TZC_LOOP_INFO_MGR* mgr) {
     for (uint32_t i = 0; i < mgr->loops.size();) {
         TZC_LOOP_INFO* loop = mgr->loops[i];
@@ -164,7 +164,8 @@ TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
             edge->classification = tzcLOOP_ClassifyEdge(end, head);
             if (edge->classification != kBack) continue;
             if (!std::exchange(walk.hasBackEdge, true)) TZC_TRY(opts->dominance.find(cfg));
-            // None of the transformations stands a cycle with two ways in.
+            // Only natural loops, whose head dominates the end: no transformation can deal with a
+            // cycle that has two entries.
             if (end->first && dominates(opts, head, end))
                 TZC_TRY(tzcLOOP_NewLoopInfo(opts->mgr, head, end));
         }

@@ -28,7 +28,8 @@ constexpr uint32_t kMostInstsPerRead = 9999;
 constexpr uint32_t kShaderWithoutPartialUnrolling =
     0x1000000;  // among the flags; a front end may set it
 
-// A subtraction counts as an addition.
+// The operation that updates the counter. A subtraction is an addition, since its step is stored
+// negated.
 uint32_t updateOpcode(const TZC_LOOP_IV* iv) {
     return iv->update->opcode == NUR_OP_SUB ? uint32_t{NUR_OP_ADD} : iv->update->opcode;
 }
@@ -41,7 +42,8 @@ uint32_t nextValue(const TZC_LOOP_IV* iv, uint32_t value) {
     return updateOpcode(iv) == NUR_OP_MUL ? value * iv->step : value >> (iv->step & 31);
 }
 
-// By running the counter; 0 when there are more than `most`, or nobody knows.
+// The number of rounds, found by running the counter. 0 when there are more than `most`, or it
+// cannot be known.
 uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
     const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
     const bool isCounted = test.iv->typeId != NUR_TYPE_FLOAT || updateOpcode(test.iv) == NUR_OP_ADD;
@@ -82,7 +84,7 @@ bool isOtherVisionInst(const NUR_Inst* inst) {
     return isVision(inst) && !std::ranges::count(kHarmless, uint32_t{inst->opcode});
 }
 
-// Whether the reads of several rounds would overlap.
+// Whether the loop reads memory often enough for the reads of several rounds to overlap.
 bool gainsByOverlap(const TZC_LOOP_INFO* loop) {
     const TZC_BASIC_BLOCK* head = loop->head;
     uint32_t reads = countInsts(head, loadsOrSamples) + countInsts(head, readsImage);
@@ -98,7 +100,8 @@ bool gainsByOverlap(const TZC_LOOP_INFO* loop) {
            countInsts(head, writesInPart) <= kMostPartialWrites;
 }
 
-// Whether a whole number moves towards a bound that stays, in steps of which so many fit a word.
+// Whether the counter is an integer that moves towards a bound that does not change, by steps of
+// which so many fit into a word.
 bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
     const TZC_LOOP_UPPER_BOUND& test = loop->upperBound;
     if (test.iv->typeId == NUR_TYPE_FLOAT || updateOpcode(test.iv) != NUR_OP_ADD) return false;
@@ -193,11 +196,12 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
     TZC_TRY(tzcLOOP_BuildDefTable(loop));
     TZC_TRY(tzcLOOP_DetectIVs(loop));
     TZC_TRY(tzcLOOP_ComputeBounds(loop));
-    // Each copy runs on into the next.
+    // The jump back must come last in the code, since each copy runs on into the next.
     if (!loop->lowerBound.iv || tzcLOOP_GetLastBBInLayout(loop) != loop->end) return TZC_OK;
     const Plan plan = {loop, jumpTarget(loop->end->last)->definition, loop->end->last};
     const uint32_t length = plan.jump->id - plan.label->id + 1;
-    // Behind a call nobody knows the counter, so the copies would compute as much as the rounds.
+    // After a call the counter is no known constant, so the copies would compute as much as the
+    // rounds.
     for (const NUR_Inst* inst : InstRange(plan.label, plan.jump)) {
         if (isCall(inst)) return TZC_OK;
     }

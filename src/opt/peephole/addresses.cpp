@@ -199,13 +199,15 @@ TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     TZC_TRY(TZC_PH_CollectDestUsages(context, sum, &uses));
     const uint32_t useCount = uses->size();
     uses->eraseIf([&](Use use) { return !canAddItself(context, sum, use); });
-    // In place, the sum has to go for its readers to find the summands.
+    // Where the sum overwrites one of its summands, the readers can use the summands only if the
+    // sum goes.
     if (isInPlace && (uses->size() != useCount || namesOutput(sum->dest))) return TZC_OK;
     for (const Use use : *uses) TZC_TRY(addItself(context, sum, use));
     return isInPlace ? context.chains.remove(sum) : TZC_OK;
 }
 
-// Forward from the uniform, so that no address is followed back twice.
+// Marks every address in the work group's memory, beginning with the uniform that holds the first:
+// to follow each address back to the uniform would look at many instructions twice.
 TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context) {
     for (const NUR_Function* function : functionsOf(context.shader)) {
         for (NUR_Inst* inst : instsOf(function)) {

@@ -33,13 +33,13 @@ NUR_Operand* otherSource(Use use) {
     return use.inst->src[use.operand == use.inst->src[0]];
 }
 
-// At no cost, and without a wrap that saturation would show.
+// Whether the source can be negated at no cost, and without a wrap that saturation would show.
 bool isNegatable(NUR_Shader* shader, const NUR_Inst* sum, const NUR_Operand* source) {
     if (sum->opcode == NUR_OP_SUBSAT && !isFloatType(source->typeId)) return false;
     if (source->kind == NUR_OPND_CONST)
         return scalarTypeOf(constantAt(shader, source->constId)->typeId) ==
                scalarTypeOf(source->typeId);
-    // The modifier of a variable is for numbers that keep their sign apart.
+    // A negated variable has its sign bit flipped, which negates floats only.
     if (source->kind == NUR_OPND_SYMBOL && isFloatType(source->typeId)) return true;
     return NUR_Operand_IsConstOrUnion(shader, source);
 }
@@ -223,7 +223,7 @@ void TZC_PH_DeleteDestDef(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     forgetDefs(context.chains.du, inst);
 }
 
-// Each channel of the result then comes from the same channel of the source.
+// Lets `first` compute all of `channels`, each from the same channel of the source.
 TZC_ERR widen(TZC_PH_CONTEXT& context, NUR_Inst* first, const NUR_Inst* inst, uint32_t channels) {
     NUR_Operand* source = first->src[0];
     const uint32_t old = first->dest->swizzle;

@@ -169,7 +169,8 @@ uint32_t _TZC_PH_Func_AppendResultInstImm(Tree& tree, Args args) {
     append(tree.result.operands[args[0]], args[1], {.value = args[2]});
     return 0;
 }
-// A float that overflows, or vanishes, would not have done so with the other factor first.
+// Appends the result of an operation on two constants. A float must neither overflow nor vanish:
+// when the variable is multiplied by one constant after the other, it might do neither.
 uint32_t _TZC_PH_Func_AppendResultInstImmAsTwoOperandsComputation(Tree& tree, Args args) {
     const uint32_t typeId = scalarTypeOf(sourceAt(tree, args[1], args[2])->typeId);
     const uint32_t a = valueAt(tree, args[1], args[2]);

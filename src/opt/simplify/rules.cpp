@@ -73,7 +73,8 @@ bool _TZC_SIMP_Func_ImmIsPowerOfTwo(const NUR_Inst*, const NUR_Operand* source) 
            source->immediate <= INT32_MAX && std::has_single_bit(source->immediate);
 }
 
-// A shift and a mask round a negative number down, a division toward zero.
+// Only for unsigned numbers does a shift or a mask give what a division does. A negative one would
+// be rounded down, and not toward zero.
 bool isUnsigned(const NUR_Inst* inst, const NUR_Operand* source) {
     return typeFlagsOf(source->typeId) & typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_UNSIGNED &&
            wordTypeOf(source->typeId);
@@ -109,7 +110,7 @@ bool _TZC_SIMP_Func_IsConst0xFF(const NUR_Inst* inst, const NUR_Operand* source)
     return isIntegerType(source->typeId) && isConstantOf(inst, source, UINT8_MAX);
 }
 
-// The quotient comes as two factors.
+// Whether the DIV gives its quotient as two factors, which the next instruction multiplies.
 bool _TZC_SIMP_Func_NextIsMulOfDest(const NUR_Inst* inst, const NUR_Operand*) {
     const NUR_Inst* next = inst->next;
     const auto isFactor = [inst](const NUR_Operand* source) {
@@ -131,7 +132,7 @@ bool _TZC_SIMP_Func_CondAlwaysFalse(const NUR_Inst* inst, const NUR_Operand*) {
 
 // ---- transforms
 
-// A move negates no integer.
+// Makes the instruction a move of one source, or a NEG, since a move cannot negate an integer.
 TZC_ERR keep(NUR_Inst* inst, uint32_t index) {
     becomeMove(inst, index);
     NUR_Operand* source = inst->src[0];

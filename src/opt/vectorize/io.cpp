@@ -296,7 +296,7 @@ uint32_t movedUp(uint32_t swizzle, uint32_t offset) {
 }
 
 bool followsDest(const NUR_Inst* inst, uint32_t source) {
-    // As it comes from a legacy shader, it has the value first, and two sources.
+    // An ATTR_ST that comes from a legacy shader has two sources, the value first.
     if (inst->opcode == NUR_OP_ATTR_ST && !isDefined(inst->src[2])) return source == 0;
     return NUR_Inst_IsComponentwise(inst) ||
            nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), source) ||

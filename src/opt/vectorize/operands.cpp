@@ -24,7 +24,8 @@ Likeness TZC_VEC_CompareRegSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& 
                                                                : Likeness::kUnlike;
 }
 
-// Of two sources. Most pairs end here, before anybody looks at the code between them.
+// Whether the results that the two sources read would fit into one register. Most pairs fail here,
+// before the code between them is searched.
 bool doWritersFitOneRegister(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
     const NUR_Inst* a = vec.chains.onlyDefOf(pair.instA, pair.a);
     if (!a || a->dest->swizzle == NUR_ENABLE_XYZW) return false;

@@ -119,7 +119,7 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     b->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
-    noteLostValue(b);  // it is none of the variable's there
+    noteLostValue(b);  // the new register is not the variable's
     TZC_TRY(recordDefs(vec.chains.du, b));
     for (uint32_t i = 0; i < b->srcCount; ++i) {
         NUR_Operand* source = b->src[i];
@@ -141,7 +141,7 @@ TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignm
         !holdsAlignedForGood(writersOf(vec, a), alignment) || !canReadersFollow(vec, b)) {
         return TZC_OK;
     }
-    // An operand names one register.
+    // A reader names one register, so it cannot get some channels from A's and the rest from B's.
     TZC_TRY(vec.chains.collectUses(b, vec.uses));
     const auto readsRest = [rest](Use use) { return channelsRead(use.inst, use.operand) & rest; };
     if (regOf(a->dest) != regOf(b->dest) && std::ranges::any_of(vec.uses, readsRest)) return TZC_OK;

@@ -96,7 +96,7 @@ bool areHeldApart(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
            !vec.chains.allUses(a, [&](Use use) { return !isBetween(use.inst); });
 }
 
-// When B overwrites what A has made for one reader, that gets a register of its own.
+// When B overwrites A's result, which has one reader, A and the reader get a register of their own.
 TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     NUR_Operand* dest = a->dest;
     Use use;
@@ -143,10 +143,11 @@ TZC_ERR reconcile(TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair, const Alignment& alignm
     return needsCheck ? pair.handler->check(vec, pair, alignment) : TZC_OK;
 }
 
-// The sources are the same symbols, or literals.
+// Finds the channels that both instructions compute from the same values. By now their sources are
+// the same symbols, or literals.
 Alignment alignmentOf(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     Alignment alignment;
-    // A reader in between has B's result of the round before.
+    // In a loop, an instruction between the two may read what B has written in the round before.
     if (NUR_Inst_IsPartialDestWrite(a) || vec.chains.readerBetween(a, b, regsWritten(b)))
         return alignment;
     const auto isSameValue = [&](uint32_t laneA, uint32_t laneB) {
@@ -186,7 +187,8 @@ TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogeth
     const auto makeSame = [&](TZC_VEC_OPND_PAIR& pair) {
         return !(err = reconcile(vec, pair, {})) && isSame(pair);
     };
-    // What one source gains, an earlier one may lose.
+    // To bring one pair of sources together may part an earlier pair, so all are compared once
+    // more.
     *outAreTogether = allSourcePairs(a, b, makeSame) && allSourcePairs(a, b, isSame);
     if (!*outAreTogether) return err;
 
@@ -290,7 +292,8 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
     return TZC_OK;
 }
 
-// The channels of what a vision instruction writes are not those of its type.
+// Marks the registers that vision instructions write, whose channels do not follow from their
+// types.
 void TZC_VEC_Prepare(const NUR_Shader* shader) {
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
