@@ -232,8 +232,7 @@ void forgetOverwritten(Context& context, NUR_Inst* inst) {
     if (isCall(inst)) return forgetAll(context);
     const auto killByInst = [&](uint32_t place) { kill(context, place, inst); };
     context.watchers.written(regsWritten(inst), killByInst);
-    if (writesMemory(inst->opcode) || ordersMemory(inst->opcode) || isEmit(inst))
-        forgetMemory(context, inst);
+    if (writesMemory(inst->opcode) || ordersMemory(inst->opcode)) forgetMemory(context, inst);
     if (!isEmit(inst)) return;
     for (const uint32_t reg : arrayOf<uint32_t>(context.chains.du->outputRegs)) {
         context.watchers.written({reg, 1, NUR_ENABLE_XYZW}, killByInst);

@@ -383,13 +383,15 @@ TEST(Linked, DistancesBesideManyVaryings) {
 
 TEST(Linked, AsManyPlainUniformsAsAStageHas) {
     const Source vertex = {Stage::Vertex, R"(
-        uniform vec4 given[256];
+        struct Pair { vec4 a, b; };
+        uniform Pair pairs[4];
+        uniform vec4 given[248];
         in vec4 place;
         in int choice;
         out vec4 v;
         void main() {
-            gl_Position = place * given[0];
-            v = given[255] + given[choice & 255];
+            gl_Position = place * given[0] + pairs[choice & 3].b;
+            v = given[247] + given[choice & 127] * pairs[choice & 3].a;
         })"};
     const Source fragment = {Stage::Fragment, R"(
         uniform vec4 others[254];
@@ -397,6 +399,13 @@ TEST(Linked, AsManyPlainUniformsAsAStageHas) {
         out vec4 color;
         void main() { color = v * others[0] + others[253]; })"};
     for (const char* chip : {"reference", "small", "full"}) expectLinked({vertex, fragment}, chip);
+    // Too many by less than the pairs, which an index keeps together.
+    const Source smaller = {Stage::Fragment, R"(
+        uniform vec4 others[66];
+        in vec4 v;
+        out vec4 color;
+        void main() { color = v * others[0] + others[65]; })"};
+    expectLinked({vertex, smaller}, "full");
 }
 
 // Where the chip takes them from registers, each element of an array has to be found there.

@@ -58,6 +58,7 @@ TEST(Patterns, ImageQueries) {
                                       {"$ i.y, img", "image3d_t uniform img"})));
     EXPECT_RIGHT(judge, inKernel({
                             {"IMG_DIM i.xy, img; IMG_TYPE j.x, img", "image2d_array_t uniform img"},
+                            {"IMG_TYPE i.x, img", "image1d_t uniform img"},
                             {"IMG_DIM i, img", "image3d_t uniform img"},
                             {"IMG_ADDR u.x, img, n.xyz", "image3d_t uniform img", Values::NotRun},
                         }));

@@ -27,6 +27,7 @@ TEST(Subexpressions, Arithmetic) {
              "arr, k.x",
              "ADD t, a, b; MOV arr, t; STARR arr, 1, b; AND_BITWISE k.x, i.x, 1; LDARR o, arr, "
              "k.x"},
+            {"AND_BITWISE k.x, i.x, 3; ADD temp(16), a, b; MOV arr[k.x], u; ADD o, a, b"},
             {"ADD o, a, b; EMIT0; ADD o, a, b; EMIT0", Rewrite::kUnchanged, kGeometry},
             {"AND_BITWISE k.x, i.x, 1; MOVA l.x, k.x; LDARR o, table, l.x; MOVA int m.x, k.x; "
              "LDARR p, table, int m.x",

@@ -134,6 +134,15 @@ TEST_F(LegacyPasses, MakeTheirChanges) {
     }
 }
 
+TEST_F(LegacyPasses, WhatMayWriteOnlyPartsKeepsTheRest) {
+    for (const std::string code :
+         {"INTRINSIC t2, 1, b", "INTRINSIC_ST t2, 1, b", "COPY t2, b, 4"}) {
+        const LegacyShaderPtr shader = parse("MOV t2, a\n" + code + "\nMOV t1, t2");
+        runLegacyPass(shader.get(), ztOpt_RemoveDeadCode);
+        EXPECT_EQ(shader->code[0].opcode, ztSL_MOV) << code;
+    }
+}
+
 // What the random shaders do not reach.
 TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
     const std::string head =
