@@ -53,6 +53,7 @@ class ProgramLinker {
     TZC_ERR linkInterfaces();
     TZC_ERR layOutSeparately();
     TZC_ERR packSeparately();
+    TZC_ERR meetInPatches();
     bool wantsProgramPasses() const;
     TZC_ERR runProgramPasses();
     TZC_ERR generateCode(Pep* pep, bool isStandalone);
@@ -108,6 +109,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());
+    if (!isGraphics()) TZC_TRY(meetInPatches());
     return generateCode(pep, isStandalone);
 }
 
@@ -219,13 +221,15 @@ void inheritTessLayout(const NUR_Shader* control, NUR_Shader* evaluation) {
 }
 
 TZC_ERR ProgramLinker::connectStages() {
-    const NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
+    NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
     NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
     if (control && evaluation) {
         inheritTessLayout(control, evaluation);
         evaluation->layout.tess.inputVertexCount = control->layout.tess.outputVertexCount;
     }
-    if (!isGraphics()) return TZC_OK;
+    // Of stages that are compiled apart, only these two know each other.
+    if (!isGraphics())
+        return control && evaluation ? alignBuiltins(control, evaluation, UINT32_MAX) : TZC_OK;
     for (uint32_t i = 1; i < shaderCount_; ++i) {
         shaders_[i - 1]->state->nextKind = shaders_[i]->kind;
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;
@@ -289,6 +293,13 @@ TZC_ERR ProgramLinker::packSeparately() {
         TZC_TRY(packLoneIo(context_, shader));
     }
     return TZC_OK;
+}
+
+// What goes between the two tessellation stages lies in memory on both sides.
+TZC_ERR ProgramLinker::meetInPatches() {
+    NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
+    NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
+    return control && evaluation ? assignPatchOffsets(context_, control, evaluation) : TZC_OK;
 }
 
 TZC_ERR ProgramLinker::linkInterfaces() {

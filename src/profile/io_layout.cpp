@@ -1,6 +1,7 @@
 // Indices and memory offsets for the inputs and outputs of one stage.
 #include "profile/io_layout.h"
 
+#include "lower/high/distances.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "profile/io_locations.h"
@@ -31,6 +32,7 @@ class Places {
         return -1;
     }
     int32_t end() const { return std::bit_width(taken_); }
+    int32_t countBefore(int32_t place) const { return std::popcount(taken_ & run(0, place)); }
 
     void take(int64_t first, uint32_t count) {
         if (fits(first, count)) taken_ |= run(first, count);
@@ -70,6 +72,8 @@ bool giveIndex(NUR_Symbol* io, int32_t index, Places& places) {
 bool giveFreeIndex(NUR_Symbol* io, Places& places) {
     return giveIndex(io, places.findFree(regCountOf(io)), places);
 }
+
+static_assert(kFirstDistanceLocation + 2 == kFirstDistanceIndex + kDistanceIndexCount);
 
 // The built-ins that go from stage to stage have no location, so in a program of separate stages
 // each has an index that its neighbour knows: the last ones. Clip and cull distances have one for
@@ -192,68 +196,75 @@ bool comesInRegister(const NUR_Symbol* input) {
     }
 }
 
-// What a separate neighbour finds in the first slots; the locations follow.
-struct FirstSlots {
-    int32_t levels = 0;    // of the tessellation
-    int32_t builtins = 0;  // the position, and then the point size
+// The slots of one list, or of the two that meet in memory: all locations are added before anything
+// gets its place. One that nobody uses takes no room, and what has none comes behind the others.
+class MemorySlots {
+  public:
+    explicit MemorySlots(int32_t first) : first_(first) { slots_.take(0, first); }
 
-    int32_t slotOf(const NUR_Symbol* io) const {
-        const int32_t slot = kMaxIoIndices - 1 - knownIndexOf(io);
-        return slot < builtins ? slot : -1;
+    TZC_ERR addLocations(IoSymbols symbols, IoSide side) {
+        for (const NUR_Symbol* io : symbols) {
+            if (!isLocated(io, side)) continue;
+            if (!locations_.fits(io->location, regCountOf(io))) return TZC_ERR_INVALID_DATA;
+            locations_.take(io->location, regCountOf(io));
+        }
+        slots_.take(first_, locations_.countBefore(kMaxIoIndices));
+        return TZC_OK;
     }
+
+    TZC_ERR place(const NUR_Shader* shader, IoSymbols symbols, IoSide side) {
+        for (NUR_Symbol* io : symbols) {
+            if (isLocated(io, side)) {
+                io->ioMemOffset = 4 * (first_ + locations_.countBefore(io->location));
+            } else if (!isLive(io) || hasLocation(io)) {
+                continue;
+            } else if (hasFixedOffset(shader, io)) {
+                tzcLNK_SetBuiltinMemOffset(shader->kind, io, {});
+            } else if (side == IoSide::kOutputs || !comesInRegister(io)) {
+                TZC_TRY(placeBehind(io));
+            }
+        }
+        return TZC_OK;
+    }
+
+  private:
+    static bool isLocated(const NUR_Symbol* io, IoSide side) {
+        return hasLocation(io) &&
+               (side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT));
+    }
+
+    // The same place for both sides.
+    TZC_ERR placeBehind(NUR_Symbol* io) {
+        const int32_t known = knownIndexOf(io);
+        int32_t slot = known >= 0 ? knownSlots_[known] : 0;
+        if (!slot) slot = slots_.end() + 1;
+        if (!slots_.fits(slot - 1, regCountOf(io))) return TZC_ERR_INVALID_DATA;
+        slots_.take(slot - 1, regCountOf(io));
+        if (known >= 0) knownSlots_[known] = slot;
+        io->ioMemOffset = 4 * (slot - 1);
+        return TZC_OK;
+    }
+
+    const int32_t first_;
+    Places locations_, slots_;
+    int32_t knownSlots_[kMaxIoIndices] = {};  // counted from 1, by known index
 };
 
-bool placeAt(int64_t slot, NUR_Symbol* io, Places& slots) {
-    if (!slots.fits(slot, regCountOf(io))) return false;
-    slots.take(slot, regCountOf(io));
-    io->ioMemOffset = static_cast<int32_t>(4 * slot);
-    return true;
+TZC_ERR placeInMemory(const NUR_Shader* shader, IoSymbols symbols, IoSide side, int32_t firstSlot) {
+    MemorySlots slots(firstSlot);
+    TZC_TRY(slots.addLocations(symbols, side));
+    return slots.place(shader, symbols, side);
 }
 
-// Behind the locations come the other built-ins, in the order of the indices that all know.
-TZC_ERR placeInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSymbols symbols,
-                      IoSide side, const FirstSlots& first) {
-    const int32_t firstLocation = first.levels + first.builtins;
-    Places slots;
-    slots.take(0, firstLocation);
-    for (NUR_Symbol* io : symbols) {
-        const bool counts =
-            side == IoSide::kInputs ? isLive(io) : !(io->flags & NUR_SYMFLAG_VECTORIZED_OUT);
-        if (counts && hasLocation(io) &&
-            !placeAt(int64_t{firstLocation} + io->location, io, slots)) {
-            return TZC_ERR_INVALID_DATA;
-        }
-    }
-    IoList others(context.mm);
-    for (NUR_Symbol* io : symbols) {
-        if (!isLive(io) || hasLocation(io)) continue;
-        if (hasFixedOffset(shader, io)) {
-            tzcLNK_SetBuiltinMemOffset(shader->kind, io, {});
-        } else if (first.slotOf(io) >= 0) {
-            placeAt(first.slotOf(io), io, slots);
-        } else if (io->ioMemOffset != kNoOffset) {
-            slots.take(io->ioMemOffset / 4, regCountOf(io));
-        } else if (side == IoSide::kOutputs || !comesInRegister(io)) {
-            const auto place = std::ranges::upper_bound(others, knownIndexOf(io), {}, knownIndexOf);
-            TZC_TRY(others.insert(place - others.begin(), io));
-        }
-    }
-    for (NUR_Symbol* io : others) {
-        if (!placeAt(slots.end(), io, slots)) return TZC_ERR_INVALID_DATA;
-    }
-    return TZC_OK;
-}
+constexpr int32_t kTessLevelSlots = kTessLevelComponents / 4;
 
 TZC_ERR placeSideInMemory(const TZC_LINK_CONTEXT& context, const NUR_Shader* shader, IoSide side) {
     IoLists lists(context.mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, side, &lists));
-    FirstSlots first, firstOfPatch;
-    if (shader->kind == (side == IoSide::kInputs ? NUR_SHADER_TE : NUR_SHADER_TC)) {
-        first.builtins = isSeparate(shader) ? 2 : 0;
-        firstOfPatch.levels = kTessLevelComponents / 4;
-    }
-    TZC_TRY(placeInMemory(context, shader, lists.perVertex, side, first));
-    return placeInMemory(context, shader, lists.perPatch, side, firstOfPatch);
+    const bool hasLevels =
+        shader->kind == (side == IoSide::kInputs ? NUR_SHADER_TE : NUR_SHADER_TC);
+    TZC_TRY(placeInMemory(shader, lists.perVertex, side, 0));
+    return placeInMemory(shader, lists.perPatch, side, hasLevels ? kTessLevelSlots : 0);
 }
 
 }  // namespace
@@ -390,6 +401,24 @@ TZC_ERR tzcLNK_AssignLastStageOutputMemOffsets(const TZC_LINK_CONTEXT& context,
 TZC_ERR tzc::assignLoneMemOffsets(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
     TZC_TRY(tzcLNK_AssignFirstStageInputMemOffsets(context, shader));
     return tzcLNK_AssignLastStageOutputMemOffsets(context, shader);
+}
+
+TZC_ERR tzc::assignPatchOffsets(const TZC_LINK_CONTEXT& context, const NUR_Shader* control,
+                                const NUR_Shader* evaluation) {
+    IoLists outputs(context.mm), inputs(context.mm);
+    TZC_TRY(tzcLNK_CollectIoLists(control, IoSide::kOutputs, &outputs));
+    TZC_TRY(tzcLNK_CollectIoLists(evaluation, IoSide::kInputs, &inputs));
+    for (const bool isPerPatch : {false, true}) {
+        const auto listOf = [&](const IoLists& lists) -> const IoList& {
+            return isPerPatch ? lists.perPatch : lists.perVertex;
+        };
+        MemorySlots slots(isPerPatch ? kTessLevelSlots : 0);
+        TZC_TRY(slots.addLocations(listOf(outputs), IoSide::kOutputs));
+        TZC_TRY(slots.addLocations(listOf(inputs), IoSide::kInputs));
+        TZC_TRY(slots.place(control, listOf(outputs), IoSide::kOutputs));
+        TZC_TRY(slots.place(evaluation, listOf(inputs), IoSide::kInputs));
+    }
+    return TZC_OK;
 }
 
 // ---- the passes for a stage that is compiled by itself

@@ -60,6 +60,9 @@ TZC_ERR indexRemainingIo(const NUR_Shader* shader, const IoLists& inputs, const 
 
 // The offsets of both sides, for a stage without neighbours.
 TZC_ERR assignLoneMemOffsets(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
+// Those of what goes between the tessellation stages, which are compiled apart from the others.
+TZC_ERR assignPatchOffsets(const TZC_LINK_CONTEXT& context, const NUR_Shader* control,
+                           const NUR_Shader* evaluation);
 
 }  // namespace tzc
 

@@ -6,6 +6,7 @@
 #include "lower/high/expand.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
+#include "profile/owned.h"
 #include "tzc/nur/create.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
@@ -200,19 +201,71 @@ static TZC_ERR captureApart(NUR_Shader* shader, uint32_t* capturedId) {
     return copyForEachVertex(output, copy);
 }
 
-static TZC_ERR captureSharersApart(NUR_Shader* shader) {
+// Whether transform feedback captures all of the pack, in its order and with nothing between.
+static bool isCapturedWhole(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack) {
+    const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    if (!feedback.varyings || feedback.bufferMode || !pack.count) return false;
+    const std::span<const uint32_t> captured = idsOf(*feedback.varyings);
+    const auto first = std::ranges::find(captured, pack.members[0]->id);
+    if (captured.end() - first < pack.count) return false;
+    uint32_t component = 0;
+    for (uint32_t i = 0; i < pack.count; ++i) {
+        const NUR_Symbol* member = pack.members[i];
+        const bool closesEarly =
+            i + 1 < pack.count && member->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        if (first[i] != member->id || firstComponentOf(member) != component || closesEarly ||
+            regCountOf(member) != 1)
+            return false;
+        component = endComponentOf(member);
+    }
+    return true;
+}
+
+static bool canFollow(const NUR_Symbol* copy, const TZC_IO_VEC_PACK& pack) {
+    uint32_t width = NUR_Symbol_GetRegComponentCount(copy);
+    for (const NUR_Symbol* member : std::span(pack.members, pack.count))
+        width += NUR_Symbol_GetRegComponentCount(member);
+    const NUR_Symbol* last = pack.count ? pack.members[pack.count - 1] : nullptr;
+    return last && width <= NUR_CHANNEL_COUNT && regCountOf(last) == 1 && regCountOf(copy) == 1 &&
+           !(last->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) &&
+           tzcVEC_AreIoSymbolsCompatible(shaderOf(copy), copy, last);
+}
+
+// Neighbours in one buffer can be written as one value. What is no copy is null.
+static TZC_ERR packCopies(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSymbols captured) {
+    constexpr TZC_IO_VEC_PACK kNone = {.location = kUnassigned, .isOutputSide = 1, .isFeedback = 1};
+    IoPacks packs(context.mm);
+    TZC_IO_VEC_PACK pack = kNone;
+    for (NUR_Symbol* copy : captured) {
+        if (!copy || !canFollow(copy, pack)) {
+            if (pack.count > 1) TZC_TRY(packs.push(pack));
+            pack = kNone;
+        }
+        if (copy) pack.members[pack.count++] = copy;
+    }
+    if (pack.count > 1) TZC_TRY(packs.push(pack));
+    return vectorizeIo(shader, packs, context.mm);
+}
+
+// A register can be captured only once, and from its first channel on. What shares one otherwise is
+// captured from a copy.
+static TZC_ERR captureSharersApart(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
     NUR_IdList* varyings = shader->transformFeedback.varyings;
     if (!varyings || !shader->outputLocLists) return TZC_OK;
+    IoList copies(context.mm);
     for (uint32_t& id : idsOf(*varyings)) {
         const NUR_Symbol* output =
             NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, id)).variable;
-        const bool isPacked = std::ranges::any_of(
-            std::span(shader->outputLocLists, kLocationCount), [&](const NUR_IdList& list) {
-                return std::ranges::count(idsOf(list), output->id) != 0;
-            });
-        if (isPacked) TZC_TRY(captureApart(shader, &id));
+        bool needsCopy = false;
+        for (uint32_t location = 0; location < kLocationCount; ++location) {
+            needsCopy |=
+                NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) != NUR_NONE &&
+                !isCapturedWhole(shader, packAt(shader, IoSide::kOutputs, location));
+        }
+        if (needsCopy) TZC_TRY(captureApart(shader, &id));
+        TZC_TRY(copies.push(needsCopy ? symbolAt(shader, id) : nullptr));
     }
-    return TZC_OK;
+    return shader->transformFeedback.bufferMode ? TZC_OK : packCopies(context, shader, copies);
 }
 
 // The hardware fills and reads whole locations, so here the components must be as declared.
@@ -223,7 +276,8 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     IoPacks packs(context.mm);
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
         if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
-        const TZC_IO_VEC_PACK pack = packAt(shader, side, location);
+        TZC_IO_VEC_PACK pack = packAt(shader, side, location);
+        pack.isFeedback = pack.isOutputSide && isCapturedWhole(shader, pack);
         if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
             TZC_TRY(packs.push(pack));
         }
@@ -236,7 +290,7 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
 }
 
 TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    TZC_TRY(captureSharersApart(shader));
+    TZC_TRY(captureSharersApart(context, shader));
     TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kInputs));
     TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kOutputs));
     return assignLoneMemOffsets(context, shader);

@@ -13,9 +13,8 @@ using frontend::Stage;
 namespace {
 
 // Each stage comes from a module of its own, which knows nothing of the others.
-void expectLinkedAsVulkan(std::vector<Source> sources, const TZC_HW_CONFIG& chip = useChip("full"),
-                          std::initializer_list<uint32_t> allFlags = {
-                              0, TZC_COMPILE_SEPARATE_STAGES}) {
+void expectLinkedAsVulkan(std::vector<Source> sources,
+                          const TZC_HW_CONFIG& chip = useChip("full")) {
     std::vector<frontend::Spirv> modules;
     for (Source& source : sources) {
         source.text.insert(0, "#version 450\n");
@@ -24,7 +23,7 @@ void expectLinkedAsVulkan(std::vector<Source> sources, const TZC_HW_CONFIG& chip
     const frontend::Program program(modules);
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
-    for (const uint32_t flags : allFlags) {
+    for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
         hepTestCaptureConsole();  // narrower inputs are warned of
         const std::string verdict = linksRight(shaders, {.chip = chip, .flags = flags});
         hepTestTakeConsole();
@@ -320,7 +319,7 @@ TEST(Linked, AnArrayRunsBesideManyVariables) {
                             })"}});
 }
 
-// Where the chip has too few slots for one each, eight take two.
+// Where the chip has too few slots for one each, eight take two. The fragment stage may read any.
 TEST(Linked, DistancesBesideManyVaryings) {
     const std::string written = R"(
         layout(location = 0) out vec4 v[14];
@@ -365,20 +364,84 @@ TEST(Linked, DistancesBesideManyVaryings) {
     const Source geometry = {Stage::Geometry,
                              "layout(triangles) in; layout(points, max_vertices = 1) out;" + given +
                                  written + "void main() {" + passOn + "EmitVertex(); }"};
-    const Source fragment = {Stage::Fragment, R"(
-        layout(location = 0) in vec4 v[14];
-        in float gl_ClipDistance[5], gl_CullDistance[3];
-        layout(location = 0) out vec4 color;
-        void main() {
-            color = vec4(0);
-            for (int i = 0; i < 14; i++) color += v[i] * (i % 4);
+    const char* reads[] = {
+        "void read() {}",
+        "in float gl_ClipDistance[2]; void read() { color.z -= gl_ClipDistance[1]; }",
+        R"(in float gl_ClipDistance[5], gl_CullDistance[3];
+        void read() {
             for (int i = 0; i < 5; i++) color[i % 4] += gl_ClipDistance[i] * (i + 1);
             color += gl_CullDistance[2] - gl_ClipDistance[int(gl_FragCoord.x) & 3];
         })"};
-    const TZC_HW_CONFIG chip = useChip("full");
-    expectLinkedAsVulkan({vertex, fragment}, chip, {0});
-    expectLinkedAsVulkan({vertex, geometry, fragment}, chip, {0});
-    expectLinkedAsVulkan({vertex, control, evaluation, fragment}, chip, {0});
+    for (const char* read : reads) {
+        const Source fragment = {Stage::Fragment, std::string(R"(
+            layout(location = 0) in vec4 v[14];
+            layout(location = 0) out vec4 color;)") + read +
+                                                      R"(
+            void main() {
+                color = vec4(0);
+                for (int i = 0; i < 14; i++) color += v[i] * (i % 4);
+                read();
+            })"};
+        expectLinkedAsVulkan({vertex, fragment});
+        expectLinkedAsVulkan({vertex, geometry, fragment});
+        expectLinkedAsVulkan({vertex, control, evaluation, fragment});
+        expectLinkedAsVulkan({vertex, control, evaluation, geometry, fragment});
+    }
+}
+
+// Between them lies no room that the chip would lack for the built-ins, and a stage need not read
+// all that the one before writes.
+TEST(Linked, LocationsMayBeFarApart) {
+    const std::string block = R"(gl_PerVertex {
+            vec4 gl_Position;
+            float gl_PointSize, gl_ClipDistance[5], gl_CullDistance[2];
+        })";
+    const std::string written =
+        "layout(location = 2) out vec4 low; layout(location = 14) out vec4 high[2]; out " + block +
+        "; void write(vec4 t) {"
+        "gl_Position = low = t; high[1] = t * 2; high[0] = t * 3; gl_PointSize = 2;"
+        "for (int i = 0; i < 5; i++) gl_ClipDistance[i] = t.x + i;"
+        "for (int i = 0; i < 2; i++) gl_CullDistance[i] = t.y - i; }";
+    const std::string given = "layout(location = 14) in vec4 given[][2]; in " + block +
+                              R"( gl_in[];
+        vec4 read(int i) {
+            return given[i][1] + gl_in[i].gl_Position + gl_in[i].gl_PointSize +
+                   gl_in[i].gl_ClipDistance[4] * gl_in[i].gl_CullDistance[1];
+        })";
+    const Source vertex = {Stage::Vertex, "layout(location = 0) in vec4 place;" + written +
+                                              "void main() { write(place); }"};
+    const Source control = {Stage::TessControl, given + R"(
+        layout(vertices = 3) out;
+        layout(location = 1) out vec4 unread[];
+        layout(location = 14) out vec4 passed[][2];
+        layout(location = 4) patch out vec4 spare;
+        layout(location = 12) patch out vec4 middle;
+        out )" + block + R"( gl_out[];
+        void main() {
+            unread[gl_InvocationID] = read(0);
+            passed[gl_InvocationID][1] = read(gl_InvocationID);
+            gl_out[gl_InvocationID].gl_Position = read(2);
+            gl_out[gl_InvocationID].gl_PointSize = 3;
+            gl_out[gl_InvocationID].gl_ClipDistance[4] = gl_in[1].gl_ClipDistance[3];
+            gl_out[gl_InvocationID].gl_CullDistance[1] = gl_in[1].gl_CullDistance[0];
+            middle = spare = gl_in[0].gl_Position;
+            gl_TessLevelOuter = float[](1, 2, 3, 4);
+            gl_TessLevelInner = float[](5, 6);
+        })"};
+    const Source evaluation = {Stage::TessEvaluation,
+                               "layout(triangles) in; layout(location = 12) patch in vec4 middle;" +
+                                   given + written + "void main() { write(read(1) + middle); }"};
+    const Source geometry = {Stage::Geometry,
+                             "layout(triangles) in; layout(points, max_vertices = 1) out;" + given +
+                                 written + "void main() { write(read(2)); EmitVertex(); }"};
+    const Source fragment = {Stage::Fragment, R"(
+        layout(location = 14) in vec4 high[2];
+        layout(location = 0) out vec4 color;
+        void main() { color = high[1]; })"};
+    expectLinkedAsVulkan({vertex, geometry});
+    expectLinkedAsVulkan({vertex, geometry, fragment});
+    expectLinkedAsVulkan({vertex, control, evaluation, fragment});
+    expectLinkedAsVulkan({vertex, control, evaluation, geometry, fragment});
 }
 
 TEST(Linked, AsManyPlainUniformsAsAStageHas) {

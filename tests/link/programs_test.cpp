@@ -378,6 +378,15 @@ TEST(Programs, AStageMayBeCompiledByItselfAndJoined) {
     EXPECT_THAT(wordsOf(joined.states), ElementsAreArray(wordsOf(program.states)));
 }
 
+// Puts them into one buffer, or each into its own.
+void capture(NUR_Shader* shader, const std::vector<std::string>& outputs, bool apart = false) {
+    NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    feedback.bufferMode = apart;
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 4, &feedback.varyings), TZC_OK);
+    for (const std::string& name : outputs)
+        ASSERT_EQ(NUR_IdList_Add(feedback.varyings, findSymbol(shader, name.c_str())->id), TZC_OK);
+}
+
 // As for transform feedback alone. The stage stores all its outputs, and each needs room.
 TEST(Programs, AGeometryStageMayBeTheLast) {
     for (const char* captured : {"", "a", "b", "gl_Position"}) {
@@ -388,11 +397,7 @@ TEST(Programs, AGeometryStageMayBeTheLast) {
             numbered(2,
                      "ATTR_LD t, v, 0, 0\nADD a, t, #.25\nADD b, t, #.5\n"
                      "ADD gl_Position, t, #.75\nEMIT0")));
-        if (*captured) {
-            NUR_IdList*& varyings = geometry->transformFeedback.varyings;
-            ASSERT_EQ(NUR_IdList_Init(&geometry->pool.mm, 1, &varyings), TZC_OK);
-            ASSERT_EQ(NUR_IdList_Add(varyings, findSymbol(geometry.get(), captured)->id), TZC_OK);
-        }
+        if (*captured) capture(geometry.get(), {captured});
         const std::vector<NUR_Shader*> stages = {vertex.get(), geometry.get()};
         EXPECT_EQ(linksRight(stages, {.chip = useChip("full"), .runs = 1}), "") << captured;
     }
@@ -423,15 +428,126 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
                 SCOPED_TRACE(captured[0] + (hasGeometry ? " of a geometry stage" : "") +
                              (flags ? ", apart" : ""));
                 const ShaderPtr last = readShader(hasGeometry ? geometry : vertex);
-                NUR_IdList*& varyings = last->transformFeedback.varyings;
-                ASSERT_EQ(NUR_IdList_Init(&last->pool.mm, 4, &varyings), TZC_OK);
-                for (const std::string& name : captured)
-                    ASSERT_EQ(NUR_IdList_Add(varyings, findSymbol(last.get(), name.c_str())->id),
-                              TZC_OK);
+                capture(last.get(), captured);
                 const ShaderPtr first = readShader(plain), colors = readShader(fragment);
                 std::vector<NUR_Shader*> stages = {last.get(), colors.get()};
                 if (hasGeometry) stages.insert(stages.begin(), first.get());
                 EXPECT_EQ(linksRight(stages, {.chip = useChip("full"), .flags = flags}), "");
+            }
+        }
+    }
+}
+
+// Four distances go into one register, of which feedback takes as many as were declared, also where
+// the next stage reads more, fewer or none.
+TEST(Programs, FeedbackCapturesDistancesAndStructures) {
+    const std::string vertex = vertexText(
+        "struct Data { vec2 a; float[2] b; vec4 c; } struct Data out layout(location=0) data;"
+        "vec4[8] out layout(location=4) v; float[5] out gl_ClipDistance;"
+        "float[3] out gl_CullDistance;",
+        "MOV vec2 data[0], place.yx\nMOV float data[1].x, 7.0\nMOV float data[2].x, place.x\n"
+        "MOV vec4 data[3], place.wzyx\n" +
+            numbered(8, "MUL v[#], place, #.0") +
+            numbered(5, "ADD gl_ClipDistance[#], place.x, #.0") +
+            numbered(3, "ADD gl_CullDistance[#], place.y, #.5"));
+    const auto fragment = [](const std::string& clips, const std::string& culls) {
+        return fragmentText(
+            "struct Data { vec2 a; float[2] b; vec4 c; }"
+            "struct Data in layout(location=0) data; vec4[8] in layout(location=4) "
+            "v; vec4 global t; " +
+                (clips.empty() ? "" : "float[" + clips + "] in gl_ClipDistance;") +
+                (culls.empty() ? "" : "float[" + culls + "] in gl_CullDistance;"),
+            "MOV t, vec4 data[3]\n" + numbered(8, "ADD t, t, v[#]") +
+                (clips.empty() ? "" : "ADD t.xy, t.xy, gl_ClipDistance[1].xx\n") +
+                (culls.empty() ? "" : "ADD t.zw, t.zw, gl_CullDistance[0].xx\n") + "MOV color, t");
+    };
+    const std::vector<std::string> captures[] = {{"gl_ClipDistance"},
+                                                 {"gl_CullDistance", "gl_Position"},
+                                                 {"gl_ClipDistance", "gl_CullDistance"},
+                                                 {"data", "gl_ClipDistance"}};
+    for (const std::vector<std::string>& captured : captures) {
+        for (const std::string& colors :
+             {fragment("5", "3"), fragment("", ""), fragment("2", ""), fragment("7", "1")}) {
+            for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+                for (const bool hasBuffersApart : {false, true}) {
+                    const ShaderPtr first = readShader(vertex), last = readShader(colors);
+                    capture(first.get(), captured, hasBuffersApart);
+                    EXPECT_EQ(linksRight(std::vector{first.get(), last.get()},
+                                         {.chip = useChip("full"), .flags = flags}),
+                              "")
+                        << captured[0] << flags << hasBuffersApart << colors;
+                }
+            }
+        }
+    }
+}
+
+// A front end may declare the block as it stands in the source.
+TEST(Programs, TheBlockOfAVertexActsAsItsMembersDo) {
+    const std::string outputs =
+        "vec4 out gl_Position; float[3] out gl_ClipDistance; float[2] out gl_CullDistance;";
+    const std::string inputs =
+        "vec4 in per_vertex \"gl_in.gl_Position\"; float[3] in per_vertex "
+        "\"gl_in.gl_ClipDistance\"; float[2] in per_vertex "
+        "\"gl_in.gl_CullDistance\";";
+    const std::pair<std::string, const char*> spellings[] = {
+        {"\"gl_in.gl_ClipDistance\", 1, 1", "gl_in, 1, 2"},
+        {"\"gl_in.gl_CullDistance\", 2, 0", "gl_in, 2, 4"},
+        {"vec4 gl_Position", "vec4 gl_PerVertex[0]"},
+        {"float gl_ClipDistance[1]", "float gl_PerVertex[2]"},
+        {"float gl_ClipDistance[2]", "float gl_PerVertex[3]"},
+        {"float gl_CullDistance[1]", "float gl_PerVertex[5]"},
+        {inputs, "struct PerVertex in per_vertex gl_in;"},
+        {outputs,
+         "struct PerVertex { vec4 gl_Position; float[3] gl_ClipDistance; float[2] "
+         "gl_CullDistance; } struct PerVertex out gl_PerVertex;"},
+    };
+    const auto withBlocks = [&](std::string text) {
+        for (const auto& [member, ofBlock] : spellings) {
+            for (size_t at = 0; (at = text.find(member, at)) != text.npos;)
+                text.replace(at, member.size(), ofBlock);
+        }
+        return text;
+    };
+    const auto write = [](const std::string& value) {
+        return "MOV vec4 gl_Position, " + value + "\nMOV float gl_ClipDistance[1].x, " + value +
+               ".x\nMOV float gl_ClipDistance[2].x, " + value +
+               ".y\nMOV float gl_CullDistance[1].x, " + value + ".z\n";
+    };
+    for (const uint32_t count : {1u, 14u}) {
+        const std::string varyings = "vec4[" + std::to_string(count) + "] ";
+        const std::string passed = varyings + "out layout(location=0) v;" + outputs;
+        const std::string vertex =
+            stageText("VK:vertex", "vec4 in layout(location=0) place;" + passed,
+                      write("place") + numbered(count, "MUL v[#], place, #.5"));
+        const std::string geometry =
+            stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 3 out 0",
+                      "vec4 global t;" + passed + inputs,
+                      "MOV t, 2.0\nATTR_LD t.x, float \"gl_in.gl_ClipDistance\", 1, 1\n"
+                      "ATTR_LD t.y, float \"gl_in.gl_CullDistance\", 2, 0\n" +
+                          write("t") + numbered(count, "MUL v[#], t, #.5") + "EMIT0");
+        const std::string fragment =
+            fragmentText("float[3] in gl_ClipDistance; float[2] in gl_CullDistance;" + varyings +
+                             "in layout(location=0) v; vec4 global t;",
+                         "MOV t, gl_ClipDistance[2].xxxx\nADD t.y, t.y, gl_CullDistance[1].x\n" +
+                             numbered(count, "ADD t, t, v[#]") + "MOV color, t");
+        for (const std::vector<std::string>& texts :
+             {std::vector{vertex, fragment}, {vertex, geometry, fragment}}) {
+            for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+                std::string listings[2];
+                for (const bool hasBlocks : {false, true}) {
+                    std::vector<ShaderPtr> shaders;
+                    std::vector<NUR_Shader*> stages;
+                    for (const std::string& text : texts) {
+                        shaders.push_back(readShader(hasBlocks ? withBlocks(text) : text));
+                        stages.push_back(shaders.back().get());
+                    }
+                    const LinkedProgram program(stages, {.chip = useChip("full"), .flags = flags});
+                    ASSERT_EQ(program.complaint, "") << stages.size() << flags << hasBlocks;
+                    EXPECT_EQ(hasBlocks ? "" : program.difference(), "");
+                    listings[hasBlocks] = program.listing();
+                }
+                EXPECT_EQ(listings[0], listings[1]);
             }
         }
     }

@@ -27,8 +27,9 @@ inline std::vector<std::string> randomPairText(uint32_t seed, RandomShaderOption
 }
 
 // Stages with simple code and random interfaces: scalars to matrices, arrays, flat, dead and
-// narrower inputs, shared locations, values of a patch. Each stage sums up what it reads with
-// weights of its own, and each component that it writes is another function of the sum.
+// narrower inputs, shared locations, values of a patch, clip and cull distances. Each stage sums up
+// what it reads with weights of its own, and each component that it writes is another function of
+// the sum.
 class RandomInterfaces {
   public:
     RandomInterfaces(uint32_t seed, bool hasTessellation, bool hasGeometry)
@@ -117,6 +118,14 @@ class RandomInterfaces {
             if (chance(30)) v.use = static_cast<Use>(1 + below(3));
             if (isVulkan_ && v.regCount() == 1 && !v.length && chance(15))
                 v.readWidth = 1 + below(v.width);
+        }
+        uint32_t distancesLeft = isVulkan_ && chance(40) ? 8 : 0;
+        for (const char* name : {"gl_ClipDistance", "gl_CullDistance"}) {
+            if (!distancesLeft || chance(20)) continue;
+            Varying v = {name, false, 1, 1, 1 + below(distancesLeft), -1};
+            if (chance(30)) v.use = static_cast<Use>(1 + below(3));
+            distancesLeft -= v.length;
+            all.push_back(v);
         }
         return all;
     }
@@ -252,10 +261,13 @@ class RandomInterfaces {
         return some;
     }
 
-    std::string makeStage(uint32_t kind, const std::vector<Varying>& inputs,
+    std::string makeStage(uint32_t kind, std::vector<Varying> inputs,
                           const std::vector<Varying>& outputs, bool isLast) {
         const bool isControl = kind == NUR_SHADER_TC;
         const bool seesVertices = isControl || kind == NUR_SHADER_TE || kind == NUR_SHADER_GEOMETRY;
+        for (Varying& v : inputs) {
+            if (seesVertices && v.name.starts_with("gl_")) v.name = "\"gl_in." + v.name + "\"";
+        }
         std::string text = header(kind) + "vec4 global fsum;\nivec4 global isum;\n";
         for (uint32_t width = 1; width <= 4; ++width) {
             for (const bool isInt : {false, true}) {

@@ -161,7 +161,7 @@ TEST(IoLayout, PlacesAStageWithoutNeighbours) {
                        "vec4 in per_vertex layout(location=1) a; int in gl_InvocationID;"
                        "vec4 out per_vertex gl_Position; vec4 out per_vertex layout(location=0) b;"
                        "float[2] out gl_TessLevelInner; vec4 out layout(location=1) p;"),
-              "a 1@4, gl_InvocationID 0, gl_Position 1@4, b 0@0, gl_TessLevelInner 2@4, p 1@12, ");
+              "a 1@0, gl_InvocationID 0, gl_Position 1@4, b 0@0, gl_TessLevelInner 2@4, p 1@8, ");
     layoutOf("VK:vertex\nlevel 2\nmat4 in layout(location=13) m;", TZC_ERR_TOO_MANY_INPUTS);
     layoutOf("VK:fragment\nlevel 2\nvec4 out layout(location=8) c;", TZC_ERR_TOO_MANY_OUTPUTS);
     layoutOf("VK:fragment\nlevel 2\nmat4 in layout(location=33) m;", TZC_ERR_VERTEX_BUFFER_FULL);

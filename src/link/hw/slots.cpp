@@ -97,12 +97,21 @@ struct Passage {
     }
 };
 
+// Clip and cull distances may be read where nobody writes them. They are undefined then.
+bool isOfDistances(uint32_t index) {
+    return index >= kFirstDistanceIndex && index < kFirstDistanceIndex + kDistanceIndexCount;
+}
+bool isUnwrittenDistance(const Passage& passage, uint32_t index) {
+    return isOfDistances(index) && !isUsed(passage.outputs, index);
+}
+
 TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     if (!linksByIndex(passage.producer) || !isUsed(passage.outputs, index)) return TZC_ERR_FAILURE;
     const TZC_IO_REG_MAPPING& output = passage.outputs.ioRegMappings[index];
     const TZC_IO_REG_MAPPING& input = passage.inputs.ioRegMappings[index];
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
-        if (isChannelUsed(input, channel) == isChannelUsed(output, channel)) continue;
+        if (isOfDistances(index) || isChannelUsed(input, channel) == isChannelUsed(output, channel))
+            continue;
         if (isChannelUsed(input, channel)) return TZC_ERR_FAILURE;
         (void)tzcDumper_PrintString(nullptr, nullptr,
                                     "!!!Shader has redundant components, can be optimized!!!");
@@ -115,12 +124,6 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
     linkChannels(input, &passage.outputLinks[index]);
     linkChannels(input, &passage.inputLinks[index]);
     return TZC_OK;
-}
-
-// Clip and cull distances may be read where nobody writes them. They are undefined then.
-bool isUnwrittenDistance(const Passage& passage, uint32_t index) {
-    return index >= kFirstDistanceIndex && index < kFirstDistanceIndex + kDistanceIndexCount &&
-           !isUsed(passage.outputs, index);
 }
 
 // The position comes first and the point size last.

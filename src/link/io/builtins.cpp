@@ -1,11 +1,12 @@
 // A stage may read built-ins that the one before does not write, and more or fewer clip distances.
 // Both sides get to declare the same here, while the variables have no registers yet.
 #include "link/io/interface.h"
+#include "lower/high/distances.h"
 #include "nur/generate/unwritten_inputs.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
-#include "nur/symbol/names.h"
 #include "tzc/nur/create.h"
+#include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
 
@@ -42,6 +43,11 @@ bool mayMiss(const NUR_Shader* producer, uint32_t nameId) {
            (nameId == NUR_NAME_GL_POSITION || nameId == NUR_NAME_GL_POINT_SIZE);
 }
 
+bool isCaptured(const NUR_Symbol* output) {
+    const std::span<const uint32_t> ids = feedbackIdsOf(shaderOf(output));
+    return std::ranges::count(ids, output->id) != 0;
+}
+
 TZC_ERR copyType(const NUR_Symbol* from, NUR_Shader* shader, uint32_t* outTypeId) {
     const NUR_Type* type = typeAt(shaderOf(from), from->typeId);
     *outTypeId = type->typeId;
@@ -62,40 +68,75 @@ TZC_ERR addUnwritten(NUR_Shader* producer, uint32_t nameId, const NUR_Symbol* in
     return TZC_OK;
 }
 
-bool isCaptured(const NUR_Symbol* output) {
-    const std::span<const uint32_t> ids = feedbackIdsOf(shaderOf(output));
-    return std::ranges::count(ids, output->id) != 0;
+// Transform feedback takes no more than the shader declares, so what is only read becomes outputs
+// of its own.
+TZC_ERR addUnwrittenElements(NUR_Symbol* output, NUR_Symbol* input) {
+    NUR_Shader *producer = shaderOf(output), *consumer = shaderOf(input);
+    const uint32_t written = regCountOf(output);
+    TZC_TRY(separateDistances(output, stageName(producer)));
+    TZC_TRY(separateDistances(input, stageName(producer)));
+    for (const uint32_t id : fieldsOf(typeAt(consumer, input->typeId)).subspan(written)) {
+        const NUR_Symbol* element = symbolAt(consumer, id);
+        uint32_t nameId;
+        TZC_TRY(NUR_Shader_AddString(producer, nameOf(element), &nameId));
+        TZC_TRY(addUnwritten(producer, nameId, element));
+    }
+    return TZC_OK;
 }
 
-uint32_t countReadRegs(const NUR_Shader* consumer) {
+// The variable, or the members of a block.
+template <class Visit>
+TZC_ERR forEachPart(NUR_Symbol* variable, const Visit& visit) {
+    const NUR_Shader* shader = shaderOf(variable);
+    const NUR_Type* type = typeInsideArrays(shader, variable->typeId);
+    if (type->kind != NUR_TYPEKIND_STRUCT) return visit(variable);
+    for (const uint32_t id : fieldsOf(type)) TZC_TRY(visit(symbolAt(shader, id)));
+    return TZC_OK;
+}
+
+NUR_Symbol* findDeclared(const NUR_Shader* producer, uint32_t nameId) {
+    NUR_Symbol* found = nullptr;
+    (void)forEachIo(producer, NUR_STORAGE_OUT, [&](NUR_Symbol* variable) {
+        return forEachPart(variable, [&](NUR_Symbol* output) {
+            if (isNamed(output, nameId)) found = output;
+            return TZC_OK;
+        });
+    });
+    return found;
+}
+
+// At most, since what is captured may be read too.
+uint32_t countPassedRegs(const NUR_Shader* producer, const NUR_Shader* consumer) {
     uint32_t count = 0;
     for (const uint32_t id : idsOf(consumer->attributes)) {
         const NUR_Symbol* input = symbolAt(consumer, id);
-        if (input->flags & NUR_SYMFLAG_STATICALLY_USED) count += regCountOf(input);
+        if (!(input->flags & NUR_SYMFLAG_STATICALLY_USED)) continue;
+        const NUR_Symbol* output =
+            isDistance(input->nameId)
+                ? findDeclared(producer, outputNameOf(consumer, input->nameId))
+                : nullptr;
+        count += std::max(regCountOf(input), output ? regCountOf(output) : 0);
     }
+    for (const uint32_t id : feedbackIdsOf(producer)) count += regCountOf(symbolAt(producer, id));
     return count;
 }
 
-// An array has a register for each element, but a struct's members are packed like other values.
-// Their names are the same on both sides, and no other interface has them.
-TZC_ERR makeStruct(NUR_Symbol* array, const NUR_Symbol* output) {
-    NUR_Shader* shader = shaderOf(array);
-    const NUR_Type* type = typeAt(shader, array->typeId);
-    if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
-    const uint32_t elementId = type->baseTypeId, length = arrayLengthOf(type);
-    uint32_t nameId, structId;
-    TZC_TRY(addFormattedString(shader, &nameId, "#%s", nameOf(array)));
-    TZC_TRY(NUR_Shader_AddStructType(shader, false, nameId, true, &structId));
-    for (uint32_t i = 0; i < length; ++i) {
-        uint32_t fieldId;
-        TZC_TRY(addFormattedString(shader, &nameId, "#%s%u of the %s stage", nameOf(output), i,
-                                   stageName(shaderOf(output))));
-        TZC_TRY(NUR_Shader_AddFieldSymbol(shader, nameId, typeAt(shader, elementId),
-                                          typeAt(shader, structId), NUR_STORAGE_NONE, &fieldId));
-        TZC_TRY(NUR_Type_AddField(shader, typeAt(shader, structId), fieldId));
+TZC_ERR alignInput(NUR_Shader* producer, NUR_Symbol* input, bool isFull) {
+    NUR_Shader* consumer = shaderOf(input);
+    const uint32_t nameId = outputNameOf(consumer, input->nameId);
+    if (nameId == NUR_NONE) return TZC_OK;
+    NUR_Symbol* output = findDeclared(producer, nameId);
+    if (!output) {
+        if (!mayMiss(producer, nameId)) TZC_TRY(addUnwritten(producer, nameId, input));
+    } else if (regCountOf(output) < regCountOf(input)) {
+        TZC_TRY(isCaptured(output) ? addUnwrittenElements(output, input)
+                                   : copyType(input, producer, &output->typeId));
+    } else if (regCountOf(output) > regCountOf(input)) {
+        TZC_TRY(copyType(output, consumer, &input->typeId));
     }
-    array->typeId = structId;
-    return TZC_OK;
+    if (!isFull || !isDistance(nameId) || !(output = findDeclared(producer, nameId))) return TZC_OK;
+    TZC_TRY(separateDistances(output, stageName(producer)));
+    return separateDistances(input, stageName(producer));
 }
 
 }  // namespace
@@ -104,24 +145,17 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
     // What is drawn without a layer goes to the first.
     if (!findOutput(producer, NUR_NAME_GL_LAYER)) readAsZero(consumer, NUR_NAME_GL_LAYER);
     if (producer->level != NUR_LEVEL_HIGH || consumer->level != NUR_LEVEL_HIGH) return TZC_OK;
-    const bool isFull = countReadRegs(consumer) > slotCount;
-    for (const uint32_t id : idsOf(consumer->attributes)) {
-        NUR_Symbol* input = symbolAt(consumer, id);
-        const uint32_t nameId = outputNameOf(consumer, input->nameId);
-        if (nameId == NUR_NONE || !(input->flags & NUR_SYMFLAG_STATICALLY_USED)) continue;
-        NUR_Symbol* output = findOutput(producer, nameId);
-        if (!output) {
-            if (!mayMiss(producer, nameId)) TZC_TRY(addUnwritten(producer, nameId, input));
-        } else if (regCountOf(output) < regCountOf(input)) {
-            TZC_TRY(copyType(input, producer, &output->typeId));
-        } else if (regCountOf(output) > regCountOf(input)) {
-            TZC_TRY(copyType(output, consumer, &input->typeId));
-        }
-        if (isFull && isDistance(input->nameId) && (output = findOutput(producer, nameId)) &&
-            !isCaptured(output)) {
-            TZC_TRY(makeStruct(output, output));
-            TZC_TRY(makeStruct(input, output));
-        }
+    const bool isFull = countPassedRegs(producer, consumer) > slotCount;
+    TZC_TRY(forEachIo(consumer, NUR_STORAGE_IN, [&](NUR_Symbol* variable) {
+        if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;
+        TZC_TRY(ownBlockType(variable));
+        return forEachPart(variable,
+                           [&](NUR_Symbol* input) { return alignInput(producer, input, isFull); });
+    }));
+    for (const uint32_t id : feedbackIdsOf(producer)) {
+        NUR_Symbol* output = symbolAt(producer, id);
+        if (isFull && isDistance(output->nameId))
+            TZC_TRY(separateDistances(output, stageName(producer)));
     }
     return TZC_OK;
 }

@@ -50,8 +50,6 @@ class OutputSearch {
     IoList matched_;
 };
 
-// Clip and cull distances.
-bool isDistance(uint32_t nameId);
 // Null when none has the name.
 NUR_Symbol* findNamed(IoSymbols symbols, uint32_t nameId);
 NUR_Symbol* findOutput(const NUR_Shader* shader, uint32_t nameId);

@@ -1,6 +1,7 @@
 // Finds the output behind each input of a stage, keeps alive the outputs that somebody reads, and
 // gives both sides their common indices.
 #include "link/io/interface.h"
+#include "lower/high/distances.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
@@ -271,11 +272,6 @@ NUR_Symbol* OutputSearch::match(const NUR_Symbol* input) {
     return nullptr;
 }
 
-bool tzc::isDistance(uint32_t nameId) {
-    return nameId == NUR_NAME_GL_CLIP_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CLIP_DISTANCE ||
-           nameId == NUR_NAME_GL_CULL_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CULL_DISTANCE;
-}
-
 NUR_Symbol* tzc::findNamed(IoSymbols symbols, uint32_t nameId) {
     for (NUR_Symbol* symbol : symbols) {
         if (isNamed(symbol, nameId)) return symbol;
@@ -348,7 +344,8 @@ bool tzcLNK_IsBuiltinMatchedOutput(uint32_t producerKind, uint32_t consumerKind,
         case NUR_NAME_GL_PRIMITIVE_ID:
             return true;
         default:
-            return isDistance(output->nameId) ? !isRasterized : isLightingColor(output->nameId);
+            // The chip does not clip.
+            return isDistance(output->nameId) || isLightingColor(output->nameId);
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "lower/high/distances.h"
 #include "lower/passes.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
@@ -192,11 +193,13 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
     TZC_TRY(shareMemory(shader, hwConfigOf(worker)));
+    TZC_TRY(locateDistances(shader));
     TZC_TRY(_tzcHLEXPAND_ExpandShaderSymbols(shader, hwConfigOf(worker)));
     TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) TZC_TRY(splitByRegisters(inst));
     }
+    TZC_TRY(captureLeaves(shader));
     TZC_TRY(dropFlattenedSymbols(shader));
     TZC_TRY(confineInterfaceIndices(shader));
     if (layout) markBlocksOfLayout(shader, *layout);

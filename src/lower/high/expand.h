@@ -77,6 +77,8 @@ TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable);
 // ---- symbols.cpp
 
 TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
+// Transform feedback captures the leaves of a struct, one after the other.
+TZC_ERR captureLeaves(NUR_Shader* shader);
 // Takes the symbols that were flattened out of the shader's lists.
 TZC_ERR dropFlattenedSymbols(NUR_Shader* shader);
 

@@ -9,6 +9,7 @@
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
 
 namespace tzc {
@@ -301,7 +302,8 @@ TZC_ERR expandIoBlock(NUR_Shader* shader, NUR_Symbol* block) {
     Flattening leaves = {
         .shader = shader,
         .storageClass = block->storageClass ? block->storageClass : record.direction,
-        .flags = NUR_SYMFLAG_IOBLOCK_MEMBER | (block->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX),
+        .flags =
+            NUR_SYMFLAG_IOBLOCK_MEMBER | (block->flags & (kInUse | NUR_SYMFLAG_ARRAYED_PER_VERTEX)),
         .blockIndex = record.blockIndex};
     if (record.instanceNameLength > 0) leaves.flags |= NUR_SYMFLAG_INSTANCE_MEMBER;
     TZC_TRY(addMembers(leaves, block));
@@ -362,6 +364,44 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
             return parameter && holdsStructs(shader, parameter->typeId);
         });
     }
+    return TZC_OK;
+}
+
+// *outLast becomes the last leaf.
+static TZC_ERR captureLeavesOf(const NUR_Symbol* whole, NUR_IdList* captured,
+                               NUR_Symbol** outLast) {
+    NUR_Shader* shader = shaderOf(whole);
+    for (uint32_t reg = symbolAt(shader, whole->redirectId)->firstVirReg; reg < whole->endVirReg;) {
+        NUR_Symbol* leaf = *outLast = variableOf(NUR_Shader_FindVirRegSymbol(shader, reg));
+        leaf->flags2 &= ~NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        TZC_TRY(NUR_IdList_Add(captured, leaf->id));
+        reg += NUR_Symbol_GetVirRegCount(shader, leaf);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR captureLeaves(NUR_Shader* shader) {
+    NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
+    const auto isStruct = [&](uint32_t id) {
+        const NUR_Symbol* varying = symbolAt(shader, id);
+        return varying && holdsStructs(shader, varying->typeId);
+    };
+    if (!feedback.varyings || std::ranges::none_of(idsOf(*feedback.varyings), isStruct))
+        return TZC_OK;
+    NUR_IdList* captured = nullptr;
+    TZC_TRY(NUR_IdList_Init(&shader->pool.mm, feedback.varyings->count, &captured));
+    for (const uint32_t id : idsOf(*feedback.varyings)) {
+        NUR_Symbol* last = symbolAt(shader, id);
+        const uint32_t closesBuffer = last->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        TZC_TRY(isStruct(id) ? captureLeavesOf(last, captured, &last)
+                             : NUR_IdList_Add(captured, id));
+        last->flags2 |= feedback.bufferMode ? +NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER : closesBuffer;
+    }
+    // A buffer for each varying has become one that ends behind it.
+    if (feedback.bufferMode) feedback.strides = nullptr;
+    feedback.bufferMode = 0;
+    feedback.varyings = captured;
+    if (feedback.regInfos) feedback.regInfos->count = 0;
     return TZC_OK;
 }
 

@@ -101,7 +101,8 @@ TZC_ERR insertCode(const ztHW_CAPS& caps, std::span<const TZC_MC_INST> added, ui
 
 // The indices of one table that the hardware can link.
 inline constexpr uint32_t kMaxIoIndices = 36;
-// Those of the cull distances and then the clip distances of stages that are compiled apart.
+// Those of the cull distances and then the clip distances of stages that are compiled apart. Those
+// of Vulkan share the last two.
 inline constexpr uint32_t kFirstDistanceIndex = kMaxIoIndices - 20, kDistanceIndexCount = 16;
 
 inline bool isUsed(const TZC_IO_MAPPING_TABLE& table, uint32_t index) {

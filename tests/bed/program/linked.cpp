@@ -65,10 +65,12 @@ void compareFeedback(const NUR_Shader* shader, const ExpectedDraw& expected, con
         uint32_t buffer = 0;
         for (uint32_t id : idsOf(*feedback.varyings)) {
             const NUR_Symbol* varying = evalVariableOf(symbolAt(shader, id));
-            const uint32_t typeId = evalInnermostType(shader, varying->typeId)->typeId;
-            const std::vector<EvalWord>& words = vertex.at(nameOf(varying));
-            for (uint32_t i = 0; i < words.size(); ++i) {
-                if (evalChannelMask(typeId, i % 4)) buffers.at(buffer).push_back(words[i]);
+            for (const EvalLeaf& leaf : evalLeavesOf(varying)) {
+                const uint32_t typeId = evalInnermostType(shader, leaf.typeId)->typeId;
+                const std::vector<EvalWord>& words = vertex.at(leaf.name);
+                for (uint32_t i = 0; i < words.size(); ++i) {
+                    if (evalChannelMask(typeId, i % 4)) buffers.at(buffer).push_back(words[i]);
+                }
             }
             buffer +=
                 feedback.bufferMode != 0 || varying->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;

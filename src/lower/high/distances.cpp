@@ -1,0 +1,112 @@
+#include "lower/high/distances.h"
+
+#include <algorithm>
+
+#include "lower/high/expand.h"
+#include "nur/refusal.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/names.h"
+#include "tzc/nur/api.h"
+
+namespace tzc {
+namespace {
+
+bool isCullDistance(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_CULL_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CULL_DISTANCE;
+}
+
+// The stages may declare arrays of different lengths. So clip distances count from the first place
+// on, and cull distances back from the last.
+TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
+    constexpr uint32_t kMaxDistances = 2 * NUR_CHANNEL_COUNT;
+    NUR_Shader* shader = shaderOf(distances);
+    const NUR_Type* type = typeAt(shader, distances->typeId);
+    if (type->kind != NUR_TYPEKIND_ARRAY || arrayLengthOf(type) > kMaxDistances) return TZC_OK;
+    TZC_TRY(separateDistances(distances, producer));
+    uint32_t count = 0;
+    for (const uint32_t id : fieldsOf(typeAt(shader, distances->typeId))) {
+        const uint32_t place =
+            isCullDistance(distances->nameId) ? kMaxDistances - 1 - count : count;
+        NUR_Symbol* member = symbolAt(shader, id);
+        nurSymbolSetLocation(member, kFirstDistanceLocation + place / NUR_CHANNEL_COUNT);
+        nurSymbolSetComponent(member, place % NUR_CHANNEL_COUNT);
+        ++count;
+    }
+    return TZC_OK;
+}
+
+// Of a variable, or of the members of a block.
+TZC_ERR locateIn(NUR_Symbol* io, const char* producer) {
+    const NUR_Shader* shader = shaderOf(io);
+    if (isDistance(io->nameId)) return locate(io, producer);
+    if (!holdsStructs(shader, io->typeId)) return TZC_OK;
+    for (const uint32_t id : fieldsOf(typeInsideArrays(shader, io->typeId))) {
+        NUR_Symbol* member = symbolAt(shader, id);
+        if (isDistance(member->nameId)) TZC_TRY(locate(member, producer));
+    }
+    return TZC_OK;
+}
+
+}  // namespace
+
+bool isDistance(uint32_t nameId) {
+    return nameId == NUR_NAME_GL_CLIP_DISTANCE || nameId == NUR_NAME_GL_IN_GL_CLIP_DISTANCE ||
+           isCullDistance(nameId);
+}
+
+TZC_ERR separateDistances(NUR_Symbol* array, const char* producer) {
+    NUR_Shader* shader = shaderOf(array);
+    const NUR_Type* type = typeAt(shader, array->typeId);
+    if (type->kind != NUR_TYPEKIND_ARRAY) return TZC_OK;
+    const char* kind = isCullDistance(array->nameId) ? "gl_CullDistance" : "gl_ClipDistance";
+    const uint32_t elementId = type->baseTypeId, length = arrayLengthOf(type);
+    uint32_t nameId, structId;
+    TZC_TRY(addFormattedString(shader, &nameId, "#%s", kind));
+    TZC_TRY(NUR_Shader_AddStructType(shader, false, nameId, true, &structId));
+    for (uint32_t i = 0; i < length; ++i) {
+        uint32_t fieldId;
+        TZC_TRY(addFormattedString(shader, &nameId, "#%s%u of the %s stage", kind, i, producer));
+        TZC_TRY(NUR_Shader_AddFieldSymbol(shader, nameId, typeAt(shader, elementId),
+                                          typeAt(shader, structId), NUR_STORAGE_NONE, &fieldId));
+        TZC_TRY(NUR_Type_AddField(shader, typeAt(shader, structId), fieldId));
+    }
+    array->typeId = structId;
+    return TZC_OK;
+}
+
+TZC_ERR ownBlockType(NUR_Symbol* input) {
+    NUR_Shader* shader = shaderOf(input);
+    const NUR_Type* type = typeAt(shader, input->typeId);
+    const auto isDistanceMember = [&](uint32_t id) {
+        return isDistance(symbolAt(shader, id)->nameId);
+    };
+    if (type->kind != NUR_TYPEKIND_STRUCT || std::ranges::none_of(fieldsOf(type), isDistanceMember))
+        return TZC_OK;
+    uint32_t ownId;
+    TZC_TRY(NUR_Shader_AddStructType(shader, false, type->nameId, true, &ownId));
+    for (const uint32_t id : fieldsOf(type)) {
+        const NUR_Symbol* field = symbolAt(shader, id);
+        uint32_t copyId;
+        TZC_TRY(NUR_Shader_AddFieldSymbol(shader, field->nameId, typeAt(shader, field->typeId),
+                                          typeAt(shader, ownId), NUR_STORAGE_NONE, &copyId));
+        TZC_TRY(NUR_Type_AddField(shader, typeAt(shader, ownId), copyId));
+        NUR_Symbol* copy = symbolAt(shader, copyId);
+        copy->precision = field->precision;
+        copy->flags = field->flags;
+        copy->flags2 = field->flags2;
+    }
+    input->typeId = ownId;
+    return TZC_OK;
+}
+
+TZC_ERR locateDistances(NUR_Shader* shader) {
+    if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return TZC_OK;
+    TZC_TRY(forEachIo(shader, NUR_STORAGE_IN, [](NUR_Symbol* input) {
+        TZC_TRY(ownBlockType(input));
+        return locateIn(input, "previous");
+    }));
+    return forEachIo(shader, NUR_STORAGE_OUT,
+                     [&](NUR_Symbol* output) { return locateIn(output, stageName(shader)); });
+}
+
+}  // namespace tzc

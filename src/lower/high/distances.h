@@ -1,0 +1,41 @@
+// Clip and cull distances. They come as arrays, which have a register for each element; as members
+// of a struct, four of them fit into one.
+#pragma once
+
+#include "nur/views.h"
+#include "support/try.h"
+
+namespace tzc {
+
+// Calls visit(symbol) for the variables and blocks on one side of a shader: NUR_STORAGE_IN or OUT.
+template <class Visit>
+TZC_ERR forEachIo(const NUR_Shader* shader, uint32_t storageClass, const Visit& visit) {
+    const bool isInput = storageClass == NUR_STORAGE_IN;
+    for (const uint32_t id : idsOf(isInput ? shader->attributes : shader->outputs))
+        TZC_TRY(visit(symbolAt(shader, id)));
+    for (const uint32_t id : idsOf(shader->ioBlocks)) {
+        NUR_Symbol* block = symbolAt(shader, id);
+        const uint32_t ownClass =
+            block->storageClass ? block->storageClass : block->ioBlock->direction;
+        if (ownClass == storageClass) TZC_TRY(visit(block));
+    }
+    return TZC_OK;
+}
+
+// Between stages that are compiled apart, eight of them share two locations behind all others.
+inline constexpr int32_t kFirstDistanceLocation = NUR_LOCATION_LIST_COUNT - 6;
+
+// Both kinds, also as a stage reads them of several vertices.
+bool isDistance(uint32_t nameId);
+
+// Makes a struct of an array of them, whose members are called after the stage that writes them,
+// the same on both sides of an interface. Before the shader is expanded.
+TZC_ERR separateDistances(NUR_Symbol* array, const char* producer);
+// A stage may declare what it reads and what it writes as blocks of one type, and only one of them
+// may change. So the input gets a type of its own.
+TZC_ERR ownBlockType(NUR_Symbol* input);
+
+// Gives them their locations in a shader that is compiled apart.
+TZC_ERR locateDistances(NUR_Shader* shader);
+
+}  // namespace tzc
