@@ -28,7 +28,8 @@ static bool isEquation(const NUR_Inst* inst) {
     return inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE;
 }
 
-// A selection between the two that it compares is their minimum or maximum, for which either does.
+// A selection of the greater or lesser of two values does not count: when the two are nearly equal,
+// either will do.
 bool tzc::comparesFloats(const NUR_Inst* inst) {
     const bool compares =
         inst->opcode == NUR_OP_STEP || (NUR_ConditionOp_IsTwoOperandCompare(inst->condition) &&
@@ -41,7 +42,8 @@ bool tzc::findsEqualFloats(const NUR_Inst* inst) {
     return comparesFloats(inst) || (isSum && isFloat(inst->src[0]));
 }
 
-// A number outside the range of halves stays, so that it remains on its side of 0.
+// The half nearest to the float. A number outside the range of halves stays as it is, so that it
+// remains on its side of 0.
 static uint32_t nearestHalf(uint32_t floatBits) {
     constexpr float kLeast = 0x1p-14f, kGreatest = 65504;
     const float size = std::fabs(std::bit_cast<float>(floatBits));
@@ -283,8 +285,8 @@ static bool isAllOnes(const NUR_Operand* source) {
     return source->kind == NUR_OPND_IMMEDIATE && source->immediate == UINT32_MAX;
 }
 
-// A selection has the type of what it compares, and changes the width of what it picks as if that
-// had the same type.
+// Whether the selection would change the width of a value that it picks as if that had another
+// type: it takes the type of what it compares.
 static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picked) {
     if (select->condition >= NUR_COND_ANYMSB && select->condition <= NUR_COND_SELMSB) return false;
     const uint32_t differences = typeInfo(select->src[0]).flags ^ typeInfo(picked).flags;
@@ -341,8 +343,9 @@ static TZC_ERR noteCopy(const NUR_Inst* inst, Symbols* copies) {
     return TZC_OK;
 }
 
-// Whether the comparison, or sum, sees bits in a constant register that the other side has lost. A
-// constant that would become 0 is left alone where it may have to tell the other number from 0.
+// Whether the comparison, or sum, would see bits in a constant register that the other side has
+// lost. A constant that would become 0 is left alone where it may have to tell the other number
+// from 0.
 static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& copies) {
     const NUR_Operand *uniform = inst->src[index], *other = inst->src[1 - index];
     const bool isFound =
@@ -356,8 +359,8 @@ static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& co
     return isFound && isEquation(inst) && !holdsHalves(inst, uniform);
 }
 
-// Such a side is copied, and loses them too. Two constant registers are left to those who know
-// whether the chip reads both.
+// Copies a constant register that seesLostBits(), so that it loses the same bits. Where both sides
+// are constant registers, it is left to those who know whether the chip reads both.
 static TZC_ERR compareHalves(NUR_Inst* inst, const Symbols& copies, bool* outChanged) {
     if (inst->srcCount < 2 ||
         !(findsEqualFloats(inst) || NUR_ConditionOp_IsTwoOperandCompare(inst->condition))) {
@@ -372,8 +375,8 @@ static TZC_ERR compareHalves(NUR_Inst* inst, const Symbols& copies, bool* outCha
     return readFromCopy(inst, uniform, NUR_ENABLE_XYZW, NUR_PRECISION_MEDIUM, outChanged);
 }
 
-// A selection by the top bit of a mask has the type of what it picks first, and half a mask that is
-// read as an unsigned number has no such bit.
+// Reads the mask of a selection as signed. Such a selection has the type of what it picks first,
+// and half a mask that is read as an unsigned number has no top bit.
 static TZC_ERR readMaskAsSigned(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_SELECT || inst->condition != NUR_COND_SELMSB ||
         isHighp(inst->src[0]) || !(typeInfo(inst->src[1]).flags & NUR_BUILTIN_UNSIGNED)) {
@@ -388,8 +391,8 @@ static TZC_ERR readMaskAsSigned(NUR_Inst* inst, bool* outChanged) {
     return TZC_OK;
 }
 
-// A comparison changes the width of what it gives in the same way as a selection. The top bit of a
-// mask survives that, and lets the value be picked by itself.
+// A comparison with a result of another type would change its width wrongly, as a selection would.
+// So it only makes a mask, whose top bit survives that, and a selection then picks the value.
 TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_CMP || isFloat(inst->src[0]) == isFloat(inst->dest) ||
         isHighp(inst->dest) || isAllOnes(inst->src[2]) || !needsSingleThread(inst)) {
@@ -411,7 +414,8 @@ TZC_ERR tzc::selectAfterComparison(NUR_Inst* inst, bool* outChanged) {
     return readMaskAsSigned(inst, outChanged);
 }
 
-// Where the chip has none, they become integers in constant registers, which a thread reads alone.
+// Moves the immediates to constant registers where the chip has none. An instruction that reads an
+// integer there may have to run for one thread at a time.
 static TZC_ERR replaceImmediates(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         bool isChanged = false;

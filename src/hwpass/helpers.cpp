@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nur/code/data_types.h"
 #include "nur/dump/trace.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
@@ -44,11 +45,11 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
 }
 
 static bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool isNarrow) {
-    constexpr uint32_t kBits = 20;
+    constexpr uint32_t kBits = kMcImmediateBits, kNarrowBits = 16;
     constexpr uint32_t kDroppedFloatBits = (1u << (32 - kBits)) - 1;
     if (type.flags & NUR_BUILTIN_PACKED) return value < 1u << kBits;
     if (type.componentTypeId == NUR_TYPE_FLOAT) return !isNarrow && !(value & kDroppedFloatBits);
-    const uint32_t limit = 1u << (isNarrow ? 16 : kBits);
+    const uint32_t limit = 1u << (isNarrow ? kNarrowBits : kBits);
     if (type.flags & NUR_BUILTIN_UNSIGNED) return value < limit;
     if (!(type.flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return true;
     return std::min(value, 0 - value) < limit / 2;

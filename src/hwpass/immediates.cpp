@@ -8,6 +8,7 @@
 #include "hwpass/dual16.h"
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
+#include "nur/code/data_types.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -83,7 +84,8 @@ bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
                                  !nurOpcodeIsComplex(inst->opcode));
 }
 
-// The word that all channels hold which the instruction reads.
+// The word that all channels hold that the instruction reads; none when they differ or are not
+// known.
 std::optional<uint32_t> scalarRead(const NUR_Shader* shader, const NUR_Inst* inst,
                                    const NUR_Operand* source) {
     const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
@@ -161,7 +163,8 @@ bool mustStayImmediate(const NUR_Inst* inst, uint32_t index) {
     }
 }
 
-// The chip subtracts by adding the negative, which as an immediate is a signed one.
+// Whether the instruction negates an unsigned immediate that has no room for the result: the chip
+// subtracts by adding the negative, which is a signed immediate.
 bool overflowsWhenNegated(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* source = inst->src[index];
     const uint32_t opcode = inst->opcode;
@@ -170,7 +173,7 @@ bool overflowsWhenNegated(const NUR_Inst* inst, uint32_t index) {
                            (index == 2 && (opcode == NUR_OP_ATOMSUB || opcode == NUR_OP_ATOMSUB_L));
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
     return isNegated && source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_UNSIGNED &&
-           !(type.flags & NUR_BUILTIN_PACKED) && source->immediate >= 1u << 19;
+           !(type.flags & NUR_BUILTIN_PACKED) && source->immediate >= 1u << (kMcImmediateBits - 1);
 }
 
 uint32_t halfBits(uint32_t floatBits) {

@@ -52,6 +52,7 @@ inline bool isDefined(const NUR_Operand* operand) {
 inline bool isImmediate(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_IMMEDIATE;
 }
+// The shift of an offset does not count.
 inline bool isUnmodified(const NUR_Operand* operand) {
     return !operand->modifier && !operand->rounding;
 }

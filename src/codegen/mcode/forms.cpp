@@ -58,7 +58,7 @@ uint32_t integerForm(uint32_t opcode, bool saturates) {
 }
 static_assert(MC_OP_IMADHISAT1 - MC_OP_IMADHI1 == MC_OP_IMADLOSAT0 - MC_OP_IMADLO0);
 
-// A work group that fits the cores runs in step anyway.
+// Whether a barrier has anything to wait for: a work group that fits the cores runs in step anyway.
 bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
     constexpr uint32_t kMaxCoresOutOfStep = 7;
     if (shader->kind == NUR_SHADER_TC) return caps.threadBudget <= kMaxCoresOutOfStep;
@@ -67,7 +67,8 @@ bool needsBarrier(const NUR_Shader* shader, const ztHW_CAPS& caps) {
     return size == 0 || size > 4 * caps.threadBudget;
 }
 
-// Two vectors differ when some channel does, but a plain branch wants the condition in all of them.
+// Whether the branch needs the form that tests any channel. Two vectors differ when some channel
+// does, but a plain branch wants the condition to hold in all of them.
 bool branchesOnAnyChannel(const TZC_HW_CONFIG* hw, const NUR_Inst* inst) {
     if (inst->condition != NUR_COND_NE && inst->condition != NUR_COND_ANYMSB) return false;
     const auto isVector = [](const NUR_Operand* operand) {
@@ -78,7 +79,8 @@ bool branchesOnAnyChannel(const TZC_HW_CONFIG* hw, const NUR_Inst* inst) {
            tzcHW_HasFeature(hw, TZC_HW_INST_STATES_V2);
 }
 
-// To store anything but a plain register, the chip goes through the register of the destination.
+// Whether the store needs a destination register: the chip stores anything but a plain register by
+// way of that.
 bool storesThroughDest(const TZC_HW_CONFIG* hw, const NUR_Inst* inst) {
     return tzcHW_HasFeature(hw, TZC_HW_INST_STATES_V2) &&
            tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) && NUR_Inst_StoreDataIsNonTemp(inst);

@@ -26,7 +26,8 @@ static void printLine(TZC_DUMPER* dumper, const char* line) {
     tzcDumper_DumpBuffer(dumper);
 }
 
-// The slot stays empty, and the whole generation fails.
+// Reports an instruction without a machine form. Its slot stays empty, and the whole generation
+// fails.
 static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
     if (!ctx->rejectedCount++) {
         (void)TZC_REFUSE(TZC_ERR_FAILURE, "the chip has no instruction for %s in the %s stage",
@@ -37,7 +38,7 @@ static void reject(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst) {
 
 // ---- single instructions
 
-// An opcode without a machine form may go without a trace only when nothing depends on it.
+// Whether an opcode without a machine form can be left out: nothing depends on it.
 static bool isMarker(uint32_t opcode) {
     const NUR_OpcodeInfo& info = opcodeInfo(opcode);
     return !info.definesValue && !(info.flags & (NUR_OPF_CONTROL | NUR_OPF_WRITES_MEMORY));
@@ -47,7 +48,8 @@ static bool isJumpOrCall(const NUR_Inst* inst) {
     return isJump(inst) || inst->opcode == NUR_OP_CALL;
 }
 
-// Main ends with an empty slot when code follows it, so that it never runs into that.
+// Whether main ends here and needs an empty slot behind it, so that it never runs on into other
+// code.
 static bool endsMain(const NUR_Function* function, const NUR_Inst* inst) {
     const NUR_Shader* shader = function->shader;
     return inst == lastInst(function) && function == shader->mainFunction &&

@@ -1,9 +1,8 @@
 // The bits of an immediate source, by its McImmediateKind.
 #pragma once
 
-#include <cstdint>
+#include "nur/code/data_types.h"
 
-inline constexpr uint32_t kMcImmediateBits = 20;
 inline constexpr uint32_t kMcImmediateMask = (1u << kMcImmediateBits) - 1;
 inline constexpr uint32_t kMcPacked16Mask = 0xFFFF;
 inline constexpr uint32_t kMcPacked16Sign = 0x8000;

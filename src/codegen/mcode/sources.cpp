@@ -161,7 +161,8 @@ uint32_t _tzcGEN_GetSwizzle(const NUR_Inst* inst, uint32_t index) {
                                            (nurSwizzleChannel(swizzle, 3) + first) % 4);
     }
 
-    // What the result's channels are computed from moves with them.
+    // The result begins at another channel of its register, and each source channel has to move
+    // along with that of the result.
     if (NUR_Inst_IsComponentwise(inst) ||
         nurOpcodeSourceFollowsDest(&opcodeInfo(inst->opcode), index)) {
         swizzle = NUR_Swizzle_SwizzleWShiftEnable(swizzle, 1u << firstChannel(inst->dest));

@@ -42,7 +42,8 @@ static bool isConditional(uint32_t mcOpcode) {
 
 // ---- control
 
-// What comes from a constant register must equal what a load has made of the same number.
+// Whether the operation passes numbers on as they are. One from a constant register must then equal
+// what a load makes of the same number.
 static bool passesNumbersOn(uint32_t mcOpcode) {
     return mcIsAny(mcOpcode, MC_OP_MOV, MC_OP_SELECT, MC_OP_CMP);
 }

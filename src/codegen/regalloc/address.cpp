@@ -57,7 +57,8 @@ void setFolded(const AddressWalk& walk, TZC_RA_INST& entry, bool isFolded) {
     element->flags = isFolded ? element->flags | TZC_LR_FOLDED : element->flags & ~TZC_LR_FOLDED;
 }
 
-// Readers that are still to come no longer find the index in its channel.
+// Takes back the folding of elements that are still to be read by this index: it leaves its
+// channel.
 void unfold(const AddressWalk& walk, const TZC_RA_LR* index) {
     const uint32_t first = walk.point > kMaxFoldDistance ? walk.point - kMaxFoldDistance : 1;
     for (uint32_t point = first; point < walk.point; ++point) {

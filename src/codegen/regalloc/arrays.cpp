@@ -17,9 +17,9 @@ bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand*
            def->opcode == NUR_OP_LDARR && (isUniform(def->src[0]) || isImage(def->src[0]));
 }
 
-// An instruction has one port to the constant registers.
+// Whether the instruction reads a constant register besides, for which it has only one port.
 bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
-    // Its image is a constant, even where a temporary names it as yet.
+    // An accessed image lies in a constant register, even if a temporary still names it.
     bool isFound = takesImage(usage->inst->opcode) && !isAccessedImage(usage->inst, usage->operand);
     forEachSource(usage->inst, [&](NUR_Operand* source) {
         isFound |= source != usage->operand && (isUniform(source) || isImage(source) ||
@@ -200,7 +200,8 @@ TZC_ERR indexArray(TZC_RA_CONTEXT* ctx, NUR_Inst* access) {
     return TZC_OK;
 }
 
-// The index goes; the array's operand stands for one element from now on.
+// Makes the array access a move. Its index goes, and the operand that named the array now names one
+// element.
 void becomeMove(const TZC_RA_CONTEXT* ctx, NUR_Inst* access) {
     NUR_Operand* array = arrayOf(access);
     if (access->opcode == NUR_OP_STARR) std::swap(access->src[0], access->src[1]);
@@ -216,7 +217,7 @@ void becomeMove(const TZC_RA_CONTEXT* ctx, NUR_Inst* access) {
 
 }  // namespace
 
-// The source says how the bits are read.
+// The address register gets the type of the source, which says how the bits are read.
 TZC_ERR tzcRA_RewriteAddressMove(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
     TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[0]));
     if (isFloat(inst->dest) != isFloat(inst->src[0])) {

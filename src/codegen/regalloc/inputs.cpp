@@ -56,7 +56,8 @@ bool writesColor(const NUR_Shader* shader) {
     });
 }
 
-// They take a channel of the position that nobody needs, or else a register behind all others.
+// Places the values of the sample: in a channel of the position that nobody needs, or else in a
+// register behind all others.
 void placeSampleValues(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     const uint32_t channel = shader->dual16Mode ? NUR_CHANNEL_Z : NUR_CHANNEL_W;
@@ -69,7 +70,8 @@ void placeSampleValues(TZC_RA_CONTEXT* ctx) {
     shader->specialInputChannel = hasRoom ? channel : 0;
 }
 
-// The chip has no other place for the depths of the samples, nor a third one for their mask.
+// Whether two things claim the last register. The chip has no other place for the depths of the
+// samples, nor a third one for their mask.
 bool isLastRegisterContested(const TZC_RA_CONTEXT* ctx) {
     const NUR_Shader* shader = ctx->shader;
     return ctx->hasSubsampleDepth && shader->specialInputReg == NUR_HWREG_MS_DEPTH &&
@@ -304,7 +306,7 @@ void bindOutputs(TZC_RA_CONTEXT* ctx) {
     }
 }
 
-// The first of `count` registers that no range may have.
+// Keeps `count` registers from all ranges. Returns the first of them.
 uint32_t setAside(TZC_RA_CONTEXT* ctx, uint32_t* next, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) {
         tzcRA_MarkRegUsed(ctx, TZC_RA_GENERAL, *next + i, NUR_ENABLE_XYZW);
@@ -342,16 +344,16 @@ uint32_t lineUpOutputs(TZC_RA_CONTEXT* ctx, uint32_t next, Put put) {
     return next;
 }
 
-// They have registers of their own from the start: an EMIT0 reads them while all else goes on, and
-// a fragment's colours must lie low.
+// Gives outputs registers of their own from the start: an EMIT0 reads them while all else goes on,
+// and a fragment's colours must lie in low registers.
 void reserveOutputRegs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
     const uint32_t end =
         lineUpOutputs(ctx, *next, [ctx](TZC_RA_LR* lr, uint32_t reg) { bind(ctx, lr, {reg}); });
     setAside(ctx, next, end - *next);
 }
 
-// They wait in memory until the shader ends, when the registers of the inputs and those of the
-// spill code are free for them.
+// Lets outputs wait in memory until the shader ends. Then the registers of the inputs and those of
+// the spill code are free for them.
 void spillOutputs(TZC_RA_CONTEXT* ctx, uint32_t* next) {
     uint32_t first = ctx->usage[TZC_RA_GENERAL].firstReg;
     for (const TZC_RA_LR& lr : ctx->ranges) {

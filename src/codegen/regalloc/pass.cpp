@@ -102,7 +102,8 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         tzcRA_ResetForRestart(ctx, reserve != 0, reserve);
         const TZC_ERR err = attemptColoring(ctx);
         if (!err && tzcRA_IsColorOutOfReach(ctx)) {
-            // For one thread they may be low enough as they come.
+            // With one thread at a time fewer registers are taken, and the colours may be low
+            // enough as they come.
             if (std::exchange(ctx->shader->dual16Mode, 0)) continue;
             if (std::exchange(ctx->placesColorsFirst, true)) return TZC_ERR_REGISTERS_SHORT;
         } else if (!err) {

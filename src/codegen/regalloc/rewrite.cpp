@@ -33,12 +33,14 @@ static void setPlace(const TZC_RA_CONTEXT* ctx, Record* record, TZC_RA_COLOR col
 void tzcRA_SetOperandColor(const TZC_RA_CONTEXT* ctx, NUR_Operand* operand, TZC_RA_COLOR color) {
     setPlace(ctx, operand, color);
     operand->flags |= NUR_OPNDFLAG_HAS_HW_REG;
-    // The colour is that of the very register.
+    // The colour is that of the element which the operand names, so its constant index has done its
+    // part.
     operand->subIndex = 0;
     if (operand->isImmediateIndex) operand->indexWord = 0;
 }
 
-// A variable lies where its first register does. An input's is where the value arrives.
+// Tells the symbol of a variable where its first register lies; for an input that is where the
+// value arrives.
 void tzcRA_WriteSymbolColor(const TZC_RA_CONTEXT* ctx, NUR_Symbol* symbol, TZC_RA_COLOR color) {
     setPlace(ctx, symbol, color);
     NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;

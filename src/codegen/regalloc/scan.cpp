@@ -135,7 +135,7 @@ TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     return nullptr;
 }
 
-// For a range that cannot go to memory itself, whatever can has to.
+// Finds a place for a range that cannot go to memory itself, and spills all ranges in it that can.
 TZC_RA_COLOR clearPlace(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     const auto forEachMovable = [&](auto visit) {
         for (uint32_t i = ctx->active.size(); i--;) {

@@ -13,7 +13,8 @@ using namespace tzc::ra;
 
 namespace {
 
-// From now on its register holds the number, and no longer what the driver would write.
+// Gives the uniform the number as its value: its register holds that from now on, and the driver
+// writes nothing there.
 TZC_ERR makeLiteral(NUR_Symbol* uniform, uint32_t number) {
     const uint32_t value[std::size(NUR_Const().value.u32)] = {number};
     uniform->flags |= NUR_UNIFLAG_INITIALIZED | NUR_SYMFLAG_INACTIVE;
@@ -21,8 +22,9 @@ TZC_ERR makeLiteral(NUR_Symbol* uniform, uint32_t number) {
                                   &uniform->uniform->constId);
 }
 
-// Makes all reads of the uniform read the number: changed(instruction, source) for those that do so
-// without it. Other reads are of more channels, or on chips without immediates.
+// Makes all reads of the uniform read the number. Those that can do so as an immediate no longer
+// name the uniform, and are told to changed(instruction, source). Others read more channels, or run
+// on a chip without immediates.
 template <class Changed>
 TZC_ERR replaceUniform(TZC_RA_CONTEXT* ctx, const char* name, uint32_t number, Changed changed) {
     NUR_Symbol* uniform = NUR_Shader_FindSymbolByName(ctx->shader, NUR_SYM_UNIFORM, name);
@@ -63,13 +65,14 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
         return 0;
     }
     if (groups <= fitting) return groups;
-    // It can be told to run fewer.
+    // The chip can be told to run fewer groups at a time.
     return ctx->has(TZC_HW_COMPUTE_GROUP_STATE) ? std::bit_floor(fitting) : 0;
 }
 
 }  // namespace
 
-// Local memory begins at address 0. A kernel has one of the two.
+// Replaces the base address of shared variables by 0, where local memory begins. A kernel has one
+// of the two uniforms.
 TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
     const auto dropIndex = [groups](NUR_Inst* inst, const NUR_Operand* source) {
         if (groups == 1 && inst->opcode == NUR_OP_IMADLO0 && source == inst->src[2]) {

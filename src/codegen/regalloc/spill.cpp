@@ -109,7 +109,8 @@ NUR_Symbol* findAddressUniform(NUR_Shader* shader, bool hasBounds) {
     return made ? symbolAt(shader, made->symbolId) : nullptr;
 }
 
-// Twice as many as there can be threads at a time. The count has to divide what 16 bits hold.
+// How many threads the spill memory has room for: twice as many as can run at a time. Threads draw
+// numbers of 16 bits, so the count has to divide what these hold.
 uint32_t threadSlotCount(const TZC_RA_CONTEXT* ctx) {
     const ztHW_CAPS& caps = ctx->hw->caps;
     const uint64_t threads =
@@ -128,7 +129,7 @@ uint32_t tzcRA_CountSpillTemps(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION*
         forEachRegisterSource(inst, [&](const NUR_Operand* source) {
             count += isSpilled(tzcRA_GetLRByUse(ctx, inst, source));
         });
-        // A pair may have to skip an odd register.
+        // The operands of a pair begin at an even register, and may have to skip an odd one.
         const uint32_t pair = pairedSourceOf(inst);
         count += pair != NUR_NONE && isSpilled(tzcRA_GetLRByUse(ctx, inst, inst->src[pair]));
         most = std::max(most, count);

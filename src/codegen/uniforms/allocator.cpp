@@ -134,7 +134,7 @@ static std::span<const uint32_t> constantWordsOf(const NUR_Shader* shader,
     return {constant->value.u32, type.channels};
 }
 
-// Lays a constant over one that has its place, and its values side by side.
+// Gives a constant the place of another one that has the same words side by side.
 static bool _tzcUA_ReuseConstantRegister(const UniformAllocation* run, const NUR_Shader* shader,
                                          const NUR_Symbol* symbol) {
     const auto wanted = constantWordsOf(shader, symbol);
@@ -158,7 +158,7 @@ static bool _tzcUA_ReuseConstantRegister(const UniformAllocation* run, const NUR
 
 // ---- groups
 
-// The last member that is pushed is popped last.
+// Puts a member in front, so that members are popped in the order in which they were pushed.
 static TZC_ERR _tzcUA_PushUniform(Vector<NUR_Uniform*>* group, NUR_Uniform* uniform) {
     return group->insert(0, uniform);
 }

@@ -133,7 +133,8 @@ TZC_ERR LayoutAllocator::placeBound(NUR_Symbol* symbol, Home home, TZC_RES_BINDI
     return TZC_OK;
 }
 
-// From these the driver works out the length of an array that is sized at run time.
+// Notes where the last member of the block begins, and the size of its elements. From these the
+// driver works out the length of an array that is sized at run time.
 void LayoutAllocator::recordLastMember(const NUR_Symbol* address,
                                        TZC_RES_BINDING_ALLOC* entry) const {
     for (uint32_t id : idsOf(shader_->storageBlocks)) {
@@ -326,7 +327,7 @@ const NUR_Symbol* declaredFor(const NUR_Symbol* symbol) {
     return symbol;
 }
 
-// Their memory is as good as empty. The front end may have forgotten to bind them.
+// Warns of blocks without a binding, which the front end may have forgotten: they have no memory.
 void warnOfLostBlocks(const Vector<NUR_Symbol*>& addresses) {
     for (const NUR_Symbol* address : addresses)
         tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_ARGUMENT),

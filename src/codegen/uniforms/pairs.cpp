@@ -84,7 +84,8 @@ TZC_ERR tzc::placePairs(UniformAllocation* run, NUR_Shader* shader, const TZC_HW
     std::ranges::sort(pairs, {}, &Pair::order);
     for (Pair& pair : pairs) {
         pair.symbol->flags &= ~NUR_SYMFLAG_INACTIVE;
-        // Where whole texels are sampled too, another pair's sampler might change them.
+        // Without a fetch of whole texels, the chip samples a texture that has no sampler. It gets
+        // a slot of its own while there are any, since another pair's sampler might filter it.
         if (!pair.sampler.symbol && !tzcHW_HasFeature(hw, TZC_HW_TEXLD_U) &&
             !_tzcUA_PlaceSampler(run, shader, pair.symbol))
             continue;

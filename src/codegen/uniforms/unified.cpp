@@ -13,7 +13,7 @@ namespace {
 
 using Item = TZC_GLOBAL_UNIFORM_ITEM;
 
-// The place must hold what any stage reads.
+// The place must be large enough for what any of the stages reads.
 void agreeOnUsedCount(const Item* item) {
     int32_t count = 0;
     forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) {
@@ -87,7 +87,8 @@ TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* h
     for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
         NUR_Shader* shader = table->stageShaders[stage];
         if (!shader) continue;
-        // One place for all stages lies within what each of them has.
+        // A uniform has one place for all stages, so it must lie within the registers that each of
+        // them has.
         if (!isOneFile)
             run.map.regCount = std::min(run.map.regCount,
                                         hw->caps.stageConstRegCount[constantStageOf(shader, hw)]);

@@ -50,7 +50,8 @@ void setComponentType(NUR_Operand* operand, uint32_t componentTypeId) {
                           : vectorType(componentTypeId, type.componentCount);
 }
 
-// In a dual-16 shader a register below high precision has the narrow type, whatever it is called.
+// Fits a conversion to what registers hold in a dual-16 shader: below high precision that is the
+// narrow type, whatever the operand's own type.
 void narrowConversion(NUR_Inst* inst) {
     const bool isI2I = inst->opcode == NUR_OP_I2I;
     const NUR_Operand* converted = isI2I ? inst->dest : inst->src[0];
@@ -100,7 +101,7 @@ TZC_ERR moveHalf(NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// Attributes have 32 bits a component.
+// Attributes have 32 bits a component, so narrower values are read and written as 32-bit ones.
 void widenAttribute(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* value) {
     const bool isHalf = _tzcCGC_IsHalfFloatOperand(shader, inst, value);
     if (!isHalf && !_tzcCGC_IsSmallIntOperand(value)) return;
@@ -125,8 +126,8 @@ TZC_ERR retype(const NUR_Shader* shader, NUR_Inst* inst) {
 
 // ---- one instruction for each thread
 
-// A value of high precision has a second place, for the second thread; so has an index. The face
-// has one for both, whatever its precision.
+// Makes the operand of the second thread's instruction name that thread's place: a value of high
+// precision has one for each thread, and so has an index. gl_FrontFacing has one for both.
 void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
     if (!operand || !namesSymbol(operand->kind)) return;
     const NUR_Symbol* variable = variableIn(operand);
@@ -157,7 +158,7 @@ TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
 
 // ---- marks
 
-// The chip must know where code runs on into the target of a jump.
+// Marks instructions that run on into the target of a jump, which some chips must know.
 void _tzcCGC_MarkBlockEnds(const NUR_Shader* shader) {
     for (const NUR_Inst* label : AllInsts(shader)) {
         if (label->opcode != NUR_OP_LABEL || !label->dest->label->referrers) continue;

@@ -25,8 +25,8 @@ bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
            registerOf(a) == registerOf(b);
 }
 
-// A copy in dual-16 code has lost bits. So where equal numbers must compare as equal, or have no
-// difference, both are copied.
+// Whether two constant registers must lose the same bits: a copy in dual-16 code has 16. Where
+// equal numbers must compare as equal, or have no difference, both are copied.
 bool mustLoseSameBits(const NUR_Inst* inst) {
     if (!functionOf(inst)->shader->dual16Mode || inst->threadMode == NUR_THREAD_T0T1) return false;
     if (!findsEqualFloats(inst)) return false;
@@ -35,8 +35,8 @@ bool mustLoseSameBits(const NUR_Inst* inst) {
            !readSameRegister(first, second);
 }
 
-// The source that keeps the port: one that cannot be read from a temporary, or else the first. An
-// image that a temporary names is read from its constant register in the end.
+// The source that may read its constant register: one that cannot be read from a temporary, or else
+// the first. An image that a temporary names is read from its constant register in the end.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
     const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
     for (uint32_t index = mustLoseSameBits(inst) ? 2 : 0; index < inst->srcCount; ++index) {
@@ -68,7 +68,8 @@ uint32_t precisionOfCopy(const NUR_Inst* inst, const NUR_Operand* source) {
                                                : NUR_Operand_GetPrecision(source);
 }
 
-// Constants share uniforms by their bits, so only the reader knows what these are.
+// The type of a copy's components. Constants of any type share a uniform when their bits are the
+// same, so only the reader knows the type.
 uint32_t componentTypeOfCopy(const NUR_Operand* source) {
     const uint32_t typeId = typeInfo(source).componentTypeId;
     return typeId == NUR_TYPE_FLOAT || typeId == NUR_TYPE_INT ? typeId : uint32_t{NUR_TYPE_UINT};

@@ -1,5 +1,5 @@
-// Vision instructions cannot select the channels of a source. The uniforms that they read must
-// start at x, and on some chips the w of gl_LocalInvocationID is copied for them.
+// Vision instructions cannot select the channels of a source. So the uniforms that they read must
+// start at x, and on some chips the address in the w of gl_LocalInvocationID is copied for them.
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
 #include "nur/symbol/builtin_names.h"

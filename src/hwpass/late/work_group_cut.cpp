@@ -24,7 +24,7 @@ struct Region {
     NUR_Label* label;  // in front of its barrier
 };
 
-// Of an instruction of the main function as it was, whose id is its place.
+// What is noted of an instruction of the main function as it was. Its id is its place in the list.
 struct Original {
     NUR_Inst* inst;
     uint32_t region = NUR_NONE;  // the last that it was found in
@@ -61,7 +61,9 @@ void forEachOperand(NUR_Inst* inst, Visit visit) {
 
 // ---- the size
 
-// A callee has one set of registers, and a thread one part of the private memory.
+// Whether the work of several invocations can be written into one thread. It cannot in a function
+// that is called, which has one set of registers, nor with private memory, of which a thread has
+// one part.
 bool canCut(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_COMPUTE || !shader->mainFunction || shader->privateMemorySize ||
         shader->state->isPrivateMemoryUsed) {
@@ -96,7 +98,8 @@ bool isInvocationId(const NUR_Symbol* variable) {
            isNamed(variable, NUR_NAME_GL_GLOBAL_INVOCATION_ID);
 }
 
-// All that is written, and the ids. Other inputs are the same for the whole work group.
+// Finds the registers that each invocation needs for itself: all that are written, and the ids.
+// Other inputs are the same for the whole work group.
 TZC_ERR findOwnRegisters(TZC_CUTWGSIZE_CONTEXT* ctx) {
     TZC_TRY(ctx->isOwn.resize(ctx->regCount));
     TZC_TRY(ctx->variables.resize(uint64_t{ctx->regCount} * ctx->factor));
@@ -202,7 +205,8 @@ bool endsRegion(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_BARRIER || inst->opcode == NUR_OP_RET;
 }
 
-// A loop with a barrier comes apart at it: its head lies in the region before and in that behind.
+// Begins a region at the start and behind each barrier. A loop with a barrier in it is in two of
+// them: its head can be reached from the start and from the barrier.
 TZC_ERR _tzcHWP_SplitBarrierLoopHeads(TZC_CUTWGSIZE_CONTEXT* ctx) {
     Emitter code = Emitter::atEnd(ctx->main);
     ctx->end = code.newLabel();
@@ -215,7 +219,8 @@ TZC_ERR _tzcHWP_SplitBarrierLoopHeads(TZC_CUTWGSIZE_CONTEXT* ctx) {
     return code.finish();
 }
 
-// The places of its instructions, in order. The length of the code stands for its end.
+// Lists the places of the region's instructions, in order. The length of the code stands for its
+// end.
 TZC_ERR findRegion(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t region, Vector<uint32_t>* places) {
     bool isEndReached = false;
     const auto reach = [&](uint32_t place) {
@@ -249,7 +254,7 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
     return err;
 }
 
-// One invocation's part of a region. `following` is the label that will stand behind it.
+// Writes one invocation's copy of a region. `following` is the label that will stand behind it.
 TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const uint32_t> places,
                   uint32_t copy, NUR_Label* following) {
     const bool isLastCopy = copy + 1 == ctx->factor;

@@ -21,7 +21,8 @@ namespace {
 
 // ---- uniforms that hold addresses
 
-// Register allocation may replace the address of a work group's memory, but not its bounds.
+// Whether the uniform's address comes without bounds. That of a work group's memory does, since
+// register allocation may replace the address, but could not replace the bounds.
 bool hasNoBounds(const NUR_Symbol* uniform) {
     const char* name = textAt(shaderOf(uniform), uniform->nameId);
     return uniform->flags & NUR_UNIFLAG_INITIALIZED || !std::strcmp(name, "#sh_sharedVar") ||
@@ -37,7 +38,7 @@ bool holdsAddress(const NUR_Symbol* uniform) {
     return isImage(uniform) || (isAddress && !hasNoBounds(uniform));
 }
 
-// Makes room for the bounds. An atomic counter has those of its buffer.
+// Makes the uniform's type one with room for the bounds. An atomic counter has those of its buffer.
 TZC_ERR _tzcOOB_SetAddrUniformVec4Type(NUR_Shader* shader, NUR_Symbol* uniform) {
     uint32_t typeId = NUR_TYPE_UINT_X4;
     if (uniform->flags & NUR_UNIFLAG_ATOMIC_COUNTER) {
@@ -51,7 +52,7 @@ TZC_ERR _tzcOOB_SetAddrUniformVec4Type(NUR_Shader* shader, NUR_Symbol* uniform) 
     return TZC_OK;
 }
 
-// The size of a storage block makes way for its bounds.
+// The driver puts the size of a storage block into y. With bounds there, the size is in w.
 void readSizeFromW(NUR_Operand* source) {
     const NUR_Symbol* uniform = uniformIn(source);
     if (!uniform || uniform->storageClass != NUR_UNIFORM_STORAGE_BLOCK_ADDR) return;
@@ -75,7 +76,7 @@ struct Origin {
     }
 };
 
-// The sources whose addresses the result may be, or lie near.
+// The sources that may hold the address that the result is, or from which it is computed.
 std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
     const auto sources = sourcesOf(inst);
     switch (inst->opcode) {
@@ -151,7 +152,7 @@ class BoundsTracer {
     bool knowsAddresses_ = false;  // what has no origin by now gets none
 };
 
-// Whether it may be an address of unknown bounds. A constant stands for no address at all.
+// Whether the definition may be an address whose bounds nobody knows. A constant is none.
 bool BoundsTracer::isForeign(uint32_t def) const {
     NUR_Inst* inst = defAt(du_, def)->inst;
     if (!knowsAddresses_ || origins_[def]) return false;
@@ -178,7 +179,7 @@ Origin BoundsTracer::originOf(const NUR_Inst* inst, const NUR_Operand* source,
     return {uniform, constantOffsetOf(source)};
 }
 
-// Whether any has changed.
+// Updates the origins of what the instruction writes. Returns whether any has changed.
 bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
     const DefRange range = defRangeOf(inst);
     bool isChanged = false;
@@ -216,7 +217,8 @@ TZC_ERR BoundsTracer::spreadOrigins() {
     return TZC_OK;
 }
 
-// A distance is an index into any memory, so the origins are spread anew without it.
+// Finds the differences of two addresses. Such a distance can index any memory and has no origin,
+// so the origins are spread anew without it.
 TZC_ERR BoundsTracer::findDistances() {
     const bool hadAny = distances_.size();
     distances_.clear();
@@ -232,7 +234,8 @@ TZC_ERR BoundsTracer::findDistances() {
     return spreadOrigins();
 }
 
-// Only when all addresses are known can it be told where one of them meets something else.
+// Finds where all addresses come from. Whether one of them meets a value that is no address can
+// only be told at the end, when all are known.
 TZC_ERR BoundsTracer::findOrigins() {
     if (!du_) return TZC_OK;
     TZC_TRY(origins_.resize(defCount(du_)));
@@ -358,7 +361,8 @@ bool hasComputedAddress(const NUR_Inst* inst) {
     return !uniformIn(inst->src[0]) || !holdsAddress(uniformIn(inst->src[0]));
 }
 
-// The optimiser makes base and offset of any sum, in the order of its sources.
+// Whether the offset holds the address: the optimiser splits any sum into base and offset, in the
+// order of its sources.
 bool hasAddressInOffset(const BoundsTracer& tracer, const NUR_Inst* inst) {
     const NUR_Operand* offset = sourceAt(inst, 1);
     return symbolIn(offset) && !offset->modifier && !offset->leftShift &&

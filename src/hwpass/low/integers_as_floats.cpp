@@ -93,7 +93,7 @@ TZC_ERR dropFraction(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return code.finish();
 }
 
-// Where the bits of the sources count, not their value.
+// Whether the bits of the sources count, and not their value, so that they stay as they are.
 bool keepsSources(const NUR_Inst* inst) {
     const bool isChoice = inst->opcode == NUR_OP_CSELECT || inst->opcode == NUR_OP_CMOV;
     return (isChoice && inst->condition == NUR_COND_EQ) ||

@@ -87,7 +87,7 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-// One for each function.
+// One is made for each function.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)
@@ -109,7 +109,8 @@ class PrecisionRaiser {
         return (opcode == NUR_OP_RCP && options_ & kReciprocals) ||
                ((opcode == NUR_OP_FRAC || opcode == NUR_OP_MOD) && options_ & kFractions);
     }
-    // No instruction changes here, and most shaders never ask.
+    // Builds the chains when they are first needed: most shaders need none. Raising a precision
+    // changes no instruction, so they stay good.
     TZC_ERR needDefUse() {
         return worker_->duInfo ? TZC_OK : require(worker_, TZC_PASS_NEEDS_DU_CHAINS);
     }
@@ -121,7 +122,8 @@ class PrecisionRaiser {
     bool respectsLowp_ = true;
 };
 
-// A number in the code is rounded like what it meets, but an integer needs its bits.
+// Whether the source's bits beyond 16 matter. A float in the code is rounded like what it meets,
+// but an integer needs all of its bits.
 bool hasWideBits(const NUR_Operand* source) {
     return isHighp(source) && !(source->kind == NUR_OPND_IMMEDIATE && isFloat(source));
 }
@@ -225,7 +227,8 @@ bool PrecisionRaiser::_tzcPREC_RaiseToHighp(NUR_Operand* operand) {
     return true;
 }
 
-// A remainder is worthless unless all that went into the dividend is exact.
+// Raises all that the value is computed from. It is the dividend of a remainder, which is worthless
+// unless the dividend is exact.
 TZC_ERR PrecisionRaiser::raiseWhatFeeds(NUR_Inst* inst, NUR_Operand* source) {
     TZC_TRY(needDefUse());
     const TZC_DU_INFO* du = worker_->duInfo;

@@ -216,7 +216,8 @@ bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
            image->kind != NUR_SYM_UNIFORM;
 }
 
-// A work group can only be cut, when registers run short, in a shader without calls.
+// Marks the functions that must be inlined. Those are all functions of a shader whose work group
+// may have to be cut when registers run short, since that needs a shader without calls.
 TZC_ERR markFunctions(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
     NUR_Shader* shader = shaderOf(worker);
     *outMarkedAll = tzcBILST_GetNodeCount(&shader->functions) > 1 &&
@@ -225,8 +226,8 @@ TZC_ERR markFunctions(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
     return markForInlining(worker, [](const TZC_PASS_WORKER*, NUR_Inst*) { return true; });
 }
 
-// What a library needs cannot hang on whether the driver has asked for the inliner.
-// Nor can the size of a texture, or an image, that a function has in a register.
+// Whether functions must be inlined even if the driver has not asked for the inliner: those of a
+// library that ask for it, and those that have a texture or image in a register.
 bool linksInlineFunction(const TZC_PASS_WORKER* worker) {
     for (NUR_Function* function : functionsOf(shaderOf(worker))) {
         if (!(function->flags & NUR_FUNCFLAG_INLINE)) continue;
@@ -237,7 +238,7 @@ bool linksInlineFunction(const TZC_PASS_WORKER* worker) {
     return false;
 }
 
-// A function has one set of registers, whoever calls it.
+// Refuses functions that call themselves: a function has one set of registers, whoever calls it.
 TZC_ERR refuseRecursion(TZC_CALL_GRAPH* callGraph) {
     if (tzcDG_GetNodeCount(&callGraph->graph) == 0) return TZC_OK;
     const NUR_Function* function = findRecursion(callGraph);

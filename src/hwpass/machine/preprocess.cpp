@@ -64,6 +64,7 @@ NUR_Inst* scalingOf(NUR_Inst* inst) {
     return nullptr;
 }
 
+// Takes the index modulo the number of threads, or of work groups, that run at a time.
 TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const CompilerUniform& count) {
     NUR_Inst* scaling = scalingOf(inst);
     if (!scaling || !scaling->srcCount) return TZC_ERR_FAILURE;
@@ -78,7 +79,8 @@ TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const CompilerUniform& cou
     return code.finish();
 }
 
-// Only the fragment unit has the state that says into how many parts the chip divides its memory.
+// Whether the chip itself says where a group's part of the local memory is. Into how many parts it
+// divides the memory is a state that only the fragment unit has.
 bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
            tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
@@ -133,7 +135,8 @@ TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
 
 // ---- the first work group of this chip, when several share a kernel
 
-// Local memory is addressed by the id without the offset; converted kernels have that address here.
+// The register in which converted kernels compute the address of their local memory. That needs the
+// id of the work group without the offset.
 constexpr uint32_t kLocalAddressReg = 2;
 
 NUR_Inst* localAddressWrite(const NUR_Shader* shader) {

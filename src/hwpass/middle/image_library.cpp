@@ -11,11 +11,12 @@
 namespace tzc {
 namespace {
 
-// One value of a field of the description.
+// One value of a field of the description, with the part that it adds to the function's name and to
+// the configuration word.
 struct Choice {
     const char* suffix;
     uint8_t code;
-    // where the chip reads images itself, and so converts what it knows
+    // the same where the chip reads images itself, and so converts the formats that it knows
     const char* readSuffix;
     uint8_t readCode;
 };

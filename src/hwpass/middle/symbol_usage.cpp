@@ -9,7 +9,8 @@ using namespace tzc;
 
 namespace {
 
-// What belongs to other vertices keeps its flags, unless it is forced.
+// Changes flags of all variables in the list. Those of other vertices keep theirs, unless `force`
+// is set.
 void _tzcHWP_SetSymbolListFlags(const NUR_Shader* shader, const NUR_IdList& list, uint32_t mask,
                                 bool set, bool force = false) {
     for (uint32_t id : idsOf(list)) {

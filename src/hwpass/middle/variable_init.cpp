@@ -16,12 +16,13 @@ namespace {
 
 // ---- which reads need a value
 
-// Of those that a source names.
 uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
     if (usage.isIndex) return 1u << (usage.operand->indexMode - NUR_INDEX_X);
     return NUR_Operand_GetUsedChannels(usage.operand, usage.inst, nullptr);
 }
 
+// Whether a read can come before the writes: some channel has none, or all stand behind the read in
+// the code, as in a loop.
 bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     uint32_t unwritten = channelsNeeded(usage);
     bool isWrittenBefore = false;
@@ -58,7 +59,8 @@ NUR_Symbol* registerOf(NUR_Shader* shader, const TZC_DU_USAGE& usage) {
     return NUR_Shader_FindVirRegSymbol(shader, number);
 }
 
-// Only a function's own variables begin anew with each call.
+// The function at whose start the register is set to 0. Only a function's own variables begin anew
+// with each call; all others are set by main.
 NUR_Function* homeOf(NUR_Shader* shader, const NUR_Symbol* reg, NUR_Function* reader) {
     const NUR_Symbol* variable = variableOf(reg);
     const bool isOwn = variable && variable->flags & NUR_SYMFLAG_LOCAL &&

@@ -120,8 +120,8 @@ class SamplerValues {
     Map<uint32_t, const NUR_Inst*> origins_;
 };
 
-// Nothing can carry a sampler to the end of the compile, and dead code may stay until then. What
-// carries one that nobody reads any more goes here.
+// Removes instructions that hand on a sampler which nobody reads any more. The chip has no form for
+// them, so they cannot wait for dead code elimination.
 TZC_ERR dropUnread(NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm) {
     if (carriers.empty()) return TZC_OK;
     Map<uint32_t, uint32_t> readers(mm);
@@ -138,7 +138,8 @@ TZC_ERR dropUnread(NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm) 
         return TZC_OK;
     };
     for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(addSources(inst, 1));
-    // One may wait for another that reads the same register further up.
+    // A carrier may be read only by one further down that is removed first, so this goes on until
+    // nothing changes.
     for (uint32_t before = 0; before != carriers.size();) {
         before = carriers.size();
         for (uint32_t i = before; i-- > 0;) {
@@ -158,8 +159,8 @@ uint32_t choosingRegister(const NUR_Inst* inst) {
     return index && index->storageClass != NUR_STORAGE_ADDR_REG ? firstRegOf(index) : NUR_NONE;
 }
 
-// The index will be read where the sampler is used. One that the code goes on to change is copied,
-// and a callee may change any.
+// Copies the indexes that choose samplers. They will be read where the sampler is used, and by then
+// the code, or a function that it calls, may have changed them.
 TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
     Set<uint32_t> writtenLater(mm);
     bool callsLater = false;
@@ -251,7 +252,8 @@ TZC_ERR getCompanion(NUR_Shader* shader, NUR_Symbol* sampler, const NUR_Inst* qu
     return TZC_OK;
 }
 
-// One whose sampler is still a parameter waits for the run after the next inlining.
+// Replaces a query by a read of the uniform that answers it. A query whose sampler is still a
+// parameter waits for the pass's next run, after more inlining.
 TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     findSampler(query);
     NUR_Symbol* sampler = uniformIn(query->src[0]);

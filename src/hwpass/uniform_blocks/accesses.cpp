@@ -166,7 +166,7 @@ TZC_ERR AccessFinder::group() {
     traceGroups(state_, accesses_, "identicals", &TZC_UBO_ACCESS::identical);
     for (TZC_UBO_ACCESS& access : accesses_) {
         if (access.identical || !access.indexKey.holder) continue;
-        // The address that is shared has the start of a block in it.
+        // The two blocks have different addresses, so only reads from the same block can share one.
         const bool isConstant = access.operand->symbol->flags & NUR_UNIFLAG_MOVED_TO_CUBO;
         const ValueKey key = {access.indexKey, nullptr, isConstant, access.stride};
         access.sameIndex = firstReads_.get(key);

@@ -113,7 +113,8 @@ void activate(State* state, Item* item) {
     traceItem(state, TZC_DUBO_TRACE_ACTIVE, item);
 }
 
-// An index may run on through the whole group, whose members must therefore stay side by side.
+// Keeps all uniforms in registers that were split from one declaration. An index may run on from
+// one to the next, so they must stay side by side.
 void keepGroupInRegisters(const State* state, uint32_t stage, const NUR_Symbol* first) {
     const NUR_Shader* shader = state->table->stageShaders[stage];
     const uint32_t last = tzcUF_FindLinkedUniformIndex(shader, first->uniform->index);
@@ -137,7 +138,8 @@ void markRead(State* state, uint32_t stage, const NUR_Inst* inst, const NUR_Oper
     activate(state, item);
 }
 
-// The allocator also gives registers to what a front end says is used.
+// Whether the uniform gets registers though no code reads it: the allocator also serves what a
+// front end says is used.
 bool isKeptUnread(const NUR_Symbol* uniform) {
     const uint32_t kind = uniform->storageClass;
     const bool hasOwnPlace =

@@ -29,7 +29,8 @@ bool isFloat(const Value& value) {
     return typeInfo(&value.operand()).flags & NUR_BUILTIN_FLOAT;
 }
 
-// What a lowering has written for an atomic stays together.
+// The instruction in front of which the reader's loads go. What lowering has written for an atomic
+// must stay together, so there it is the first of that.
 NUR_Inst* placeForLoads(NUR_Inst* reader) {
     const auto follows = [](const NUR_Inst* inst, uint32_t opcode) {
         return !startsBlock(inst) && inst->prev->opcode == opcode;
@@ -124,8 +125,8 @@ TZC_ERR LoadWriter::_tzcUF_GetOffsetAddrUniform(int32_t offset, NUR_Symbol** out
     return offsetAddresses_.set(offset, symbol);
 }
 
-// No instruction can compute with an address register. For one that is set in another block, all
-// that set it set an ordinary register too.
+// An ordinary register with the index that an address register has been given, for no instruction
+// can compute with an address register. All MOVAs that set the one get to set the other too.
 TZC_ERR LoadWriter::plainIndexFor(NUR_Symbol* addressReg, NUR_Symbol** outReg) {
     *outReg = plainIndexes_.get(addressReg);
     if (*outReg) return TZC_OK;

@@ -1,6 +1,7 @@
 // Divides the chip's vertex buffer, which holds the outputs of the stages before the rasterizer,
 // among these stages: it tries ever more thread groups for each until the buffer is full.
 #include "link/hw/link.h"
+#include "link/states/values.h"
 
 using namespace tzc;
 
@@ -18,6 +19,8 @@ constexpr uint32_t kUnit = 1024, kSlotBytes = 16;
 constexpr uint32_t kMaxUnits[kSharingStages] = {31, 31, 31, 63};
 constexpr uint32_t kTriangleVertices = 3;
 constexpr uint32_t kTessellatorVertices = 6;
+// Vertices are kept in fours.
+constexpr uint32_t kVertexGroup = 4;
 constexpr uint32_t kMaxGroups = UINT16_MAX;
 
 uint64_t divideUp(uint64_t dividend, uint64_t divisor) {
@@ -142,12 +145,18 @@ class Sharing {
                                     isTight_, kSlotBytes * slots_[stage], held);
     }
 
+    // Beside the vertices lie marks of 64 bits. Where strips restart, each thread has a bit for
+    // each of its vertices: the first mark is counted for the threads at work, the later ones for
+    // all.
     VertexBufferNeed sizeGeometry(uint32_t groups, uint32_t* held, Trial* trial) const {
+        constexpr uint32_t kMarkBytes = 8, kVerticesPerMark = 64;
+        const bool restartsStrips = hint(kGeometry, TZC_HINT_gsFlag14);
         const uint32_t threads = std::min(budget_, groups);
         const uint32_t maxVertices = hint(kGeometry, TZC_HINT_maxOutputVtxCount);
-        uint32_t& overhead = trial->geometryOverhead = 8 * caps_.threadBudget;
-        if (hint(kGeometry, TZC_HINT_gsFlag14) && maxVertices) {
-            overhead += (divideUp(maxVertices, 64) - 1) * 32 * caps_.threadBudget + 8 * threads;
+        uint32_t& overhead = trial->geometryOverhead = kMarkBytes * caps_.threadBudget;
+        if (restartsStrips && maxVertices) {
+            const uint32_t laterMarks = divideUp(maxVertices, kVerticesPerMark) - 1;
+            overhead += kMarkBytes * (threads + laterMarks * budget_);
         }
         *held = tzcHSP_GetGsPrimitivesPerGroup(*sep(kGeometry), threads, budget_) *
                 hint(kGeometry, TZC_HINT_inputVtxCountPerPrim);
@@ -224,11 +233,13 @@ VertexBufferNeed tzcLNK_SizeVtxBuffer(uint32_t vertices, uint32_t capUnits, uint
                                       uint32_t bytesPerVertex, uint32_t extra) {
     uint64_t count = uint64_t{vertices} * groups;
     if (!isTight) count = roundUp(count, budget);
-    if (count < budget) count = roundUp(count, 4);
+    if (count < budget) count = roundUp(count, kVertexGroup);
     const uint32_t threads = isTight ? std::min<uint64_t>(budget, count) : budget;
-    const uint32_t window = std::max<uint64_t>(
-        std::min<uint64_t>(maxWindow, count > 127 ? count / 2 : count / 4), kTriangleVertices);
-    const uint64_t kept = (roundUp(count, 4) + window + extra + 5) / 4 * 4;
+    const uint32_t window =
+        std::max<uint64_t>(std::min<uint64_t>(maxWindow, reuseWindowFor(count)), kTriangleVertices);
+    constexpr uint32_t kSpareVertices = 2;
+    const uint64_t kept =
+        roundUp(roundUp(count, kVertexGroup) + window + extra + kSpareVertices, kVertexGroup);
     return capped(std::min<uint64_t>(kept, UINT32_MAX) * bytesPerVertex, capUnits, threads, window);
 }
 
@@ -240,15 +251,18 @@ uint32_t tzcHSP_GetHsOutputMode(const Sep& sep, uint32_t inputCount, uint32_t ou
 
 uint32_t tzcHSP_GetHsPatchesPerGroup(const Sep& sep, uint32_t budget, bool modeIsZero,
                                      uint32_t patchLimit) {
+    constexpr uint32_t kMappedPerThread = 8;  // vertices, which fill one register
     const uint32_t outputs = hintOf(sep, TZC_HINT_outputCtrlPointCount);
     const uint32_t mapped = hintOf(sep, TZC_HINT_inputCtrlPointCount) + (modeIsZero ? 0 : outputs);
-    return std::max(
-        std::min({divideOrZero(8 * budget, mapped), patchLimit, divideOrZero(budget, outputs)}),
-        1u);
+    return std::max(std::min({divideOrZero(kMappedPerThread * budget, mapped), patchLimit,
+                              divideOrZero(budget, outputs)}),
+                    1u);
 }
 
 uint32_t tzcHSP_GetGsPrimitivesPerGroup(const Sep& sep, uint32_t limit, uint32_t budget) {
-    return std::min(divideOrZero(6 * budget, hintOf(sep, TZC_HINT_inputVtxCountPerPrim)), limit);
+    constexpr uint32_t kReadPerThread = 6;  // vertices: those of a triangle and its neighbours
+    return std::min(
+        divideOrZero(kReadPerThread * budget, hintOf(sep, TZC_HINT_inputVtxCountPerPrim)), limit);
 }
 
 TZC_ERR tzc::divideVertexBuffer(const ztHW_CAPS& caps, StageRecords records, bool areSeparate) {

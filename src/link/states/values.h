@@ -2,6 +2,7 @@
 // for linked programs and that of the legacy generator both need.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace tzc {
@@ -53,7 +54,27 @@ constexpr uint32_t idSizesState(uint32_t idCount) {
     return idCount == 2 ? kOnePair : idCount == 3 ? kTwoPairs : 0;
 }
 
+// STATE_VS_INPUTS: the steps that the chip takes to fetch the inputs of a vertex, four in each. The
+// verbose output calls it the timeout.
+constexpr uint32_t fetchStepsFor(uint32_t inputCount) {
+    return inputCount / 4 + 1;
+}
+
+// STATE_VS_BUFFER: how many of the vertices in the buffer are kept to be used again.
+constexpr uint64_t reuseWindowFor(uint64_t vertexCount) {
+    constexpr uint64_t kMany = 128;
+    return vertexCount < kMany ? vertexCount / 4 : vertexCount / 2;
+}
+
+inline constexpr uint32_t kVertexBufferBytes = 32 * 1024;
+
 // ztHINTS::vsOutputRate is this by the room that the outputs leave, in tens.
 inline constexpr uint32_t kOutputRateScale = 20480;
+// ztHINTS::vsOutputBatch: how often the buffer has room for the outputs of all threads.
+constexpr uint32_t outputBatchFor(uint32_t threadCount, uint32_t slotsPerVertex) {
+    constexpr uint32_t kSlotBytes = 16, kMost = 255;
+    const uint32_t slots = threadCount * slotsPerVertex;
+    return slots ? std::min(kVertexBufferBytes / kSlotBytes / slots, kMost) : 0;
+}
 
 }  // namespace tzc

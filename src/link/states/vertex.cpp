@@ -8,7 +8,7 @@ namespace {
 
 // How many registers the hardware fills, and in how many steps it fetches them.
 uint32_t inputsState(uint32_t count) {
-    return field(count, 0, 6) | field((count * 4 + 19) >> 4, 8, 5);
+    return field(count, 0, 6) | field(fetchStepsFor(count), 8, 5);
 }
 
 // The vertex and the instance id share one register behind the attributes.
@@ -49,7 +49,7 @@ void noteLoadBalance(StateContext& context, const StageRecord& record, const Out
     }
     const uint32_t room = context.caps->vsRateWordA - size * context.caps->vsRateWordB;
     hints.vsOutputRate = (divideOrZero(kOutputRateScale, room) + 9) / 10;
-    hints.vsOutputBatch = std::min(divideOrZero(2048, record.vtxBufferUnits * size), 255u);
+    hints.vsOutputBatch = outputBatchFor(record.vtxBufferUnits, size);
 }
 
 void noteVertexOutputs(StateContext& context, const StageRecord& record, const Outputs& outputs) {

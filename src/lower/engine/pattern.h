@@ -86,6 +86,7 @@ enum TZC_PATTERN_FLAG : uint32_t {
     // in the destination's registers is copied first.
     TZC_PATTERN_SAVES_SOURCES = 0x8000,
 
+    // One instruction for each written channel.
     TZC_PATTERN_SCALAR = TZC_PATTERN_PER_CHANNEL | TZC_PATTERN_NARROWS,
 };
 

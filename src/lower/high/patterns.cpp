@@ -53,11 +53,12 @@ constexpr TZC_PATTERN kLength[] = {
       emit(NUR_OP_SQRT, o1, t1)}},
 };
 
-// In memory any word but 0 is true.
 constexpr TZC_PATTERN kLoad[] = {
+    // In memory any word but 0 is true.
     {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(destHolds<NUR_BUILTIN_BOOL>)},
      {emit(NUR_OP_LOAD, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o1, kBool<true>, kBool<false>)}},
+    // Moved as a 16-bit integer, a half keeps its bits. So it does when it is stored.
     {{match(NUR_OP_LOAD, kNone, o1, o2, o3)
           .when(destIs<hasComponent<NUR_TYPE_HALF>>, shaderHas<NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY>)},
      {emit(NUR_OP_LOAD, o1(asUshort), o2, o3)}},

@@ -103,7 +103,8 @@ constexpr auto jumpsToKill = allOf<allSourcesAre<isFloat>, allSourcesAre<isOneVa
 
 // clang-format off
 constexpr TZC_PATTERN kCompare[] = {
-    // Two comparisons with a value to write are a conditional move of the legacy language.
+    // Legacy shaders choose between two values by two comparisons: one writes where the condition does
+    // not hold, the other where it does.
     {{match(NUR_OP_COMPARE, NUR_COND_NOT, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_NZ, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o2, o5, o3)}},

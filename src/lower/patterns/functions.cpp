@@ -24,7 +24,7 @@ constexpr auto setAddend = onSource<2, setFloat<addend>>;
 
 // clang-format off
 constexpr TZC_PATTERN kLog2[] = {
-    // A kernel gets no number for the logarithm of a negative one.
+    // In a kernel, the logarithm of a negative number is not a number.
     {{match(NUR_OP_LOG2, o1, o2).when(inKernel)},
      {emit(NUR_OP_PRE_LOG2, o1, o2)}},
     {{match(NUR_OP_LOG2, o1, o2)},

@@ -184,6 +184,7 @@ constexpr TZC_PATTERN kOffset[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
+// A load from outside the image writes nothing, so the border colour goes to the destination first.
 constexpr TZC_PATTERN kLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, sourceIs<1, isFloat>)},
      {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
@@ -198,7 +199,8 @@ constexpr TZC_PATTERN kLoad[] = {
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},
 };
 
-// Where the load fills only some bins, VX_CLAMP of three equal values moves the colour to just those.
+// The same for vision instructions. Where the load fills only some bins, VX_CLAMP of three equal
+// values moves the colour to just those.
 constexpr TZC_PATTERN kVisionLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4, o5)
           .when(allowsPartialReads, sourceIs<1, isFloat>, allowsPartialReads, fillsRegister)},

@@ -128,7 +128,8 @@ constexpr auto writesTwoRegisters =
 
 // clang-format off
 constexpr TZC_PATTERN kMov[] = {
-    // Two comparisons with a value to write are a conditional move of the legacy language.
+    // Legacy shaders choose between two values by two comparisons: one writes where the condition does
+    // not hold, the other where it does.
     {{match(NUR_OP_MOV, o1, o2).when(keepsFirstSources),
       match(NUR_OP_COMPARE, NUR_COND_NOT, o3, o1, o4)
           .when(sourceIs<1, isDefined>, canRecomputeFirst, keepsFirstSources),

@@ -2,8 +2,8 @@
 //
 // Older chips take a level or a bias in the w of the coordinate, have no gradients, and leave the
 // comparison of a shadow read to the shader. Outside fragment shaders no neighbours tell the level,
-// so level 0 is read. In the rows, o4 and o5 are the parts of the modifier, in the order of their
-// slots.
+// so level 0 is read. In place of gradients, newer chips take the points at which the neighbouring
+// pixels sample. In the rows, o4 and o5 are the parts of the modifier, in the order of their slots.
 #include "lower/patterns/common.h"
 
 namespace tzc {

@@ -1,5 +1,5 @@
-// How the chip numbers the types of components: in the words of its instructions, and in the
-// operands by which code on its way there names a type.
+// How the chip's instructions take numbers: the codes by which they, and code on its way to them,
+// name the types of components, and the room that they have for a number.
 #pragma once
 
 #include <cstdint>
@@ -20,3 +20,6 @@ enum McDataType : uint32_t {
     MC_TYPE_UNORM16 = 14,
     MC_TYPE_UNORM8 = 15,
 };
+
+// Of a number in an instruction, its sign included.
+inline constexpr uint32_t kMcImmediateBits = 20;

@@ -67,7 +67,7 @@ inline uint32_t typeCovering(uint32_t typeId, uint32_t channels) {
 
 // ---- operands
 
-// Whether it does anything to the value on its way.
+// Whether the operand changes the value on its way: by a modifier, by rounding or by a shift.
 inline bool isModified(const NUR_Operand* operand) {
     return operand->modifier || operand->rounding || operand->leftShift;
 }
@@ -95,6 +95,7 @@ inline uint32_t regOf(const NUR_Operand* operand) {
            : symbol->kind == NUR_SYM_VARIABLE ? symbol->firstVirReg
                                               : NUR_NONE;
 }
+// Unlike namesRegister(), this takes a sampler's index too, but no variable without registers.
 inline bool isRegister(const NUR_Operand* operand) {
     return regOf(operand) != NUR_NONE;
 }

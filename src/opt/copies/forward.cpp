@@ -1,4 +1,5 @@
 // A source that only a move has written reads what the move has read, when that is still there.
+#include "nur/code/data_types.h"
 #include "nur/constant/fold.h"
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"
@@ -51,7 +52,7 @@ bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* 
 // Whether the reader can still be encoded. At the machine level, each immediate has been found to
 // fit into its instruction, with the type that it has there.
 bool staysEncodable(const TZC_CPP& cpp, const Forwarding& f) {
-    constexpr uint32_t kNegatable = 1u << 19;
+    constexpr uint32_t kNegatable = 1u << (kMcImmediateBits - 1);
     if (cpp.shader->level < NUR_LEVEL_LOW_LOWERED) return true;
     const NUR_Operand* original = f.original;
     if (original->kind != NUR_OPND_IMMEDIATE) return false;

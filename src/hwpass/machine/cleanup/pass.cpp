@@ -24,7 +24,8 @@ bool holdsFloat(const TZC_DU_INFO* du, const NUR_Inst* inst, const NUR_Operand* 
     });
 }
 
-// What is cut keeps the bits that an integer has there, but of a true 1.0 these are 0.
+// Whether the value would be wrong once its precision changes between source and destination:
+// cutting it to 16 bits keeps the low bits of an integer, but those of a true float 1.0 are 0.
 bool dependsOnPrecision(const NUR_Inst* inst, const NUR_Operand* source) {
     if (isHighp(source) == isHighp(inst->dest)) return false;
     const NUR_Operand* readAs = inst->opcode == NUR_OP_MOV ? inst->dest : source;
@@ -54,7 +55,8 @@ TZC_ERR _tzcFCP_FixDual16Precision(TZC_PASS_WORKER* worker, NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// Asks anew: the operands may have changed since the jump was marked.
+// The question whether the jump needs a comparison in front is asked again: its operands may have
+// changed since.
 TZC_ERR _tzcFCP_FixDual16Jump(TZC_PASS_WORKER* worker, NUR_Inst* jump) {
     bool isSplit = false;
     TZC_TRY(fitToDual16(jump, &isSplit));
@@ -84,7 +86,8 @@ bool spreadAtomicValue(NUR_Inst* inst) {
     return isNew;
 }
 
-// The chip takes the absolute value first, and of immediates neither.
+// Brings the modifiers into the one form that the chip has: it takes the absolute value first, and
+// an immediate has neither.
 void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
     applyModifiersToImmediate(inst, source);
     if (!symbolIn(source) || nurOpcodeIsComplex(inst->opcode)) return;

@@ -20,7 +20,8 @@ bool saturatesAsInteger(const NUR_Inst* inst) {
            typeInfo(inst->src[selects && testsTopBit]).flags & NUR_BUILTIN_INTEGER_OR_BOOL;
 }
 
-// What a CMOV leaves alone must stay as it is, so there the move comes first.
+// Saturates by a move of its own. A CMOV leaves the old value in some channels, which must not be
+// saturated, so there the move comes first and saturates the new value.
 TZC_ERR saturateApart(NUR_Inst* inst) {
     NUR_Operand* dest = inst->dest;
     const bool comesFirst = inst->opcode == NUR_OP_CMOV;

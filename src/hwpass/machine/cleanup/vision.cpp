@@ -127,7 +127,8 @@ TZC_ERR _tzcFCP_CopySrcToTemp(NUR_Inst* inst, uint32_t index) {
     return TZC_OK;
 }
 
-// A register can lie in one pair only.
+// Pairs of registers that are read as one value of 256 bits. A register can be in one pair only;
+// where it is wanted for another one too, a copy goes there.
 class Pairs {
   public:
     explicit Pairs(TZC_MM* mm) : pairOfReg_(mm) {}
@@ -153,7 +154,8 @@ class Pairs {
     Map<uint32_t, Pair> pairOfReg_;
 };
 
-// In most vision instructions the swizzle of the third source has gone to other fields.
+// Whether the third source must be read without a swizzle: in most vision instructions, its bits
+// serve other fields.
 bool needsWholeThirdSource(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     const bool hasSwizzle = takesImage(opcode) || opcode == NUR_OP_VX_IACCSQ ||

@@ -14,6 +14,7 @@ namespace {
 constexpr uint32_t kMostSlots = 32;
 constexpr uint32_t kSlotsInOldStates = 16;
 constexpr uint32_t kSlotsInHints = 3;
+constexpr uint32_t kThreadsPerCore = 4;
 
 struct Slots {
     uint32_t count = 1;
@@ -82,7 +83,7 @@ void programInputs(StageStates& stage, uint32_t inputs) {
     constexpr uint32_t kWithIds = 1u << 31;
     const ztCODEGEN* codegen = stage.codegen;
     if (inputs > codegen->maxAttributes) return stage.fail(ztSTATUS_TOO_MANY_INPUTS);
-    const uint32_t timeout = (inputs * 4 + 19) / 16;
+    const uint32_t timeout = fetchStepsFor(inputs);
     uint32_t count = std::max(inputs, 1u), ids = 0;
     if (codegen->idAttributes) {
         count = inputs + 1 + _ztCG_VertexStartsAtOne(stage.tree, codegen);
@@ -96,7 +97,8 @@ void programInputs(StageStates& stage, uint32_t inputs) {
 }
 
 void programOutputs(StageStates& stage, const Slots& slots) {
-    constexpr uint32_t kBufferBytes = 32768, kBufferUnits = 32;
+    constexpr uint32_t kBufferUnits = kVertexBufferBytes / 1024;
+    constexpr uint64_t kMostInWindow = 256;
     const bool isV2 = stage.has(TZC_HW_VARYING_STATES_V2);
     if (!isV2 && slots.count > kSlotsInOldStates + kSlotsInHints)
         return stage.fail(ztSTATUS_TOO_MANY_VARYINGS);
@@ -108,12 +110,13 @@ void programOutputs(StageStates& stage, const Slots& slots) {
     stage.hints.vsOutputReg17 = slots.registers[kSlotsInOldStates + 1];
     stage.hints.vsOutputReg18 = slots.registers[kSlotsInOldStates + 2];
     if (!isV2) return;
-    const uint32_t threads = stage.codegen->threadFactor;
-    stage.set(STATE_VS_OUTPUTS, field(threads * 4 * slots.count, 8, 11) | field(slots.count, 0, 6));
-    const uint32_t vertices = kBufferBytes / (slots.count * kRegisterBytes);
-    const uint32_t batch = std::min(vertices < 128 ? vertices / 4 : vertices / 2, 256u);
+    const uint32_t cores = stage.codegen->threadFactor;
+    stage.set(STATE_VS_OUTPUTS,
+              field(kThreadsPerCore * cores * slots.count, 8, 11) | field(slots.count, 0, 6));
+    const uint32_t vertices = kVertexBufferBytes / (slots.count * kRegisterBytes);
+    const uint32_t window = std::min(reuseWindowFor(vertices), kMostInWindow);
     stage.set(STATE_VS_BUFFER,
-              field(threads, 14, 6) | field(batch, 20, 9) | field(kBufferUnits, 0, 6));
+              field(cores, 14, 6) | field(window, 20, 9) | field(kBufferUnits, 0, 6));
 }
 
 void balanceLoad(StageStates& stage, const Slots& slots) {
@@ -124,9 +127,8 @@ void balanceLoad(StageStates& stage, const Slots& slots) {
         size = (slots.components + 7) / 4 + (slots.hasPointSize && slots.components % 4 == 0);
     if (!hasOutputs) size = 1;
     const uint32_t room = caps.vsRateWordA - caps.vsRateWordB * size;
-    const uint32_t threads = stage.codegen->threadFactor * size;
     int32_t least = room ? (kOutputRateScale / room + 9) / 10 : 0;
-    int32_t most = threads ? std::min(512 / threads, 255u) : 0;
+    int32_t most = outputBatchFor(kThreadsPerCore * stage.codegen->threadFactor, size);
     if (hasOutputs) ztOPT_getLoadBalanceForShader(stage.shader, &least, &most);
     stage.hints.vsOutputRate = least;
     stage.hints.vsOutputBatch = most;
