@@ -116,32 +116,39 @@ TEST_F(LibraryFiles, GiveTheCodeThatTheFreshLibrariesGave) {
 }
 
 TEST_F(LibraryFiles, OfSingleFunctionsSufficeAndAreReplacedWhenTheyAreNoGood) {
-    const Road road = nurRoad(chip_);
-    const std::string fresh = withoutIds(road());
-    ASSERT_NE(fresh, "");
-    const fs::path whole = directory_ / "kex_nur_intrinsic.lib";
-    const fs::path reflect = directory_ / "kex_nur_intrinsic_kex_reflect_vec4.lib";
-    const fs::path arc = directory_ / "kex_nur_intrinsic_kex_atan2_vec4.lib";
-    const auto size = fs::file_size(reflect);
-    const std::function<void()> damages[] = {
-        [&] { fs::resize_file(reflect, size / 2); },
-        [&] { fs::copy_file(arc, reflect, fs::copy_options::overwrite_existing); },
-        [&] { fs::remove(reflect); },
+    const std::pair<Road, std::string> libraries[] = {
+        {nurRoad(chip_), "kex_nur_intrinsic"},
+        {legacyRoad(ztNURCG_FULL_LINKER), "kex_zt_img_builtin"},
     };
-    for (const auto& damage : damages) {
-        damage();
+    for (const auto& [road, name] : libraries) {
+        SCOPED_TRACE(name);
+        frontend::legacy::installCompilers();
+        const std::string fresh = withoutIds(road());
+        ASSERT_NE(fresh, "");
+        const fs::path whole = directory_ / (name + ".lib");
+        const fs::path reflect = directory_ / (name + "_kex_reflect_vec4.lib");
+        const fs::path arc = directory_ / (name + "_kex_atan2_vec4.lib");
+        const auto size = fs::file_size(reflect);
+        const std::function<void()> damages[] = {
+            [&] { fs::resize_file(reflect, size / 2); },
+            [&] { fs::copy_file(arc, reflect, fs::copy_options::overwrite_existing); },
+            [&] { fs::remove(reflect); },
+        };
+        for (const auto& damage : damages) {
+            damage();
+            EXPECT_EQ(withoutIds(fromFiles(road)), fresh);
+            EXPECT_EQ(fs::file_size(reflect), size);
+        }
+        // The whole library is not read, but tells whether the small ones are still its own.
+        const auto written = fs::last_write_time(whole);
+        fs::resize_file(whole, 100);
+        fs::last_write_time(whole, written);
         EXPECT_EQ(withoutIds(fromFiles(road)), fresh);
-        EXPECT_EQ(fs::file_size(reflect), size);
+        fs::last_write_time(whole, fs::file_time_type::clock::now() + std::chrono::seconds(1));
+        EXPECT_EQ(fromFiles(road), "");
+        fs::remove(whole);
+        EXPECT_EQ(fromFiles(road), "");
     }
-    // The whole library is not read, but tells whether the small ones are still its own.
-    const auto written = fs::last_write_time(whole);
-    fs::resize_file(whole, 100);
-    fs::last_write_time(whole, written);
-    EXPECT_EQ(withoutIds(fromFiles(road)), fresh);
-    fs::last_write_time(whole, fs::file_time_type::clock::now() + std::chrono::seconds(1));
-    EXPECT_EQ(fromFiles(road), "");
-    fs::remove(whole);
-    EXPECT_EQ(fromFiles(road), "");
 }
 
 }  // namespace

@@ -4,8 +4,11 @@
 
 #include <utility>
 
+#include "builtins/library/parts.h"
 #include "config/gates.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/merge/function_copy.h"
+#include "legacy/shader/views.h"
 #include "tzc/legacy/dump.h"
 
 using namespace tzc;
@@ -24,6 +27,8 @@ ztSHADER* ztCLBuiltinLibNur;
 // Kept as long as their libraries.
 char* ztTexFmtConvertSource;
 char* ztBlendLibSource;
+
+Parts<ztSHADER> builtinParts;
 
 struct PatchText {
     const char* file;
@@ -81,6 +86,11 @@ void reportWrite(ztSTATUS status, const ztSHADER* library) {
         ztoOS_Print("ztSHADER_WriteBuiltinLibToFile Error:%d\n", status);
 }
 
+void dump(ztSHADER* library) {
+    if (ztSHADER_DumpCodeGenVerbose(library))
+        ztOpt_Dump(nullptr, "Library Shader", nullptr, library);
+}
+
 template <class Compile>
 ztSTATUS fillBuiltinSlot(ztSHADER*& slot, bool hasImages, uint32_t type, bool mayDump,
                          Compile compile) {
@@ -88,13 +98,32 @@ ztSTATUS fillBuiltinSlot(ztSHADER*& slot, bool hasImages, uint32_t type, bool ma
         [&] { return ztSHADER_ReadBuiltinLibFromFile(hasImages, type, &slot) == ztSTATUS_OK; },
         compile,
         [&] { reportWrite(ztSHADER_WriteBuiltinLibToFile(slot, hasImages, type), slot); }));
-    if (mayDump && ztSHADER_DumpCodeGenVerbose(slot))
-        ztOpt_Dump(nullptr, "Library Shader", nullptr, slot);
+    if (mayDump) dump(slot);
     return ztSTATUS_OK;
 }
 
 ztSTATUS empty(ztSHADER*& slot) {
     return slot ? ztSHADER_Destroy(std::exchange(slot, nullptr)) : ztSTATUS_OK;
+}
+
+// All functions whose names begin like that: a variant has a longer name than its function. There
+// is no part of a library with uniforms, which its functions must share.
+ztSTATUS extractFunctions(ztSHADER* whole, std::string_view name, ztSHADER** out) {
+    if (uniformsOf(whole).find([](const ztUNIFORM* each) { return !sl::isConstantVector(each); }))
+        return ztSTATUS_OK;
+    ztSHADER* part;
+    TZC_TRY(ztSHADER_Construct(whole->type, &part));
+    part->compilerType = whole->compilerType;
+    part->compilerVersion = whole->compilerVersion;
+    part->clientApiVersion = whole->clientApiVersion;
+    ztSTATUS status = ztSTATUS_OK;
+    for (const ztFUNCTION* function : functionsOf(whole))
+        if (!failed(status) && sl::nameOf(function).starts_with(name))
+            status = _ztSHADER_CopyFunction(part, whole, function->name, nullptr);
+    ztSHADER_FreeLibLinkMaps(part);
+    if (!failed(status) && part->functionCount) return sl::give(out, part);
+    (void)ztSHADER_Destroy(part);
+    return status;
 }
 
 }  // namespace
@@ -140,6 +169,39 @@ ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileTy
         TZC_TRY(fillBuiltinSlot(slot, hasImages, type, mayDump, compile));
     }
     return sl::give(library, slot);
+}
+
+ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
+                                       ztSHADER** library) {
+    const bool hasImages = usesImageInsts(shader);
+    const ztSHADER* const* const slot = hasImages ? &ztBuiltinLibImg : &ztBuiltinLibNoImg;
+    const auto loadWhole = [&](ztSHADER** whole) {
+        return _ztSHADER_LoadBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_GLSL, whole);
+    };
+    const RecompilationLock lock;
+    TZC_TRY(lock.status);
+    if ((*library = builtinParts.find(slot, name))) return ztSTATUS_OK;
+    ztSHADER* part = nullptr;
+    const auto read = [&] {
+        if (failed(readBuiltinPart(hasImages, name, &part))) return false;
+        if (sl::functionByName(part, name)) return true;
+        (void)empty(part);
+        return false;
+    };
+    const auto extract = [&] {
+        ztSHADER* whole;
+        TZC_TRY(loadWhole(&whole));
+        return extractFunctions(whole, name, &part);
+    };
+    const auto write = [&] {
+        if (part) (void)writeBuiltinPart(part, hasImages, name);
+    };
+    TZC_TRY(readOrCompile(read, extract, write));
+    if (!part) return loadWhole(library);
+    if (ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY]) dump(part);
+    if (builtinParts.add(slot, name, part)) return sl::give(library, part);
+    (void)ztSHADER_Destroy(part);
+    return ztSTATUS_OUT_OF_MEMORY;
 }
 
 ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t, uint32_t type,
@@ -228,6 +290,7 @@ ztSTATUS ztSHADER_FreeRecompilerLibrary() {
     for (ztSHADER** slot : {&ztTexFmtConvertLib, &ztBuiltinLibNoImg, &ztBuiltinLibImg,
                             &ztCLBuiltinLib, &ztCLBuiltinLibNur, &ztBlendEquationLib})
         (void)empty(*slot);
+    builtinParts.empty(ztSHADER_Destroy);
     return ztSTATUS_OK;
 }
 

@@ -25,6 +25,11 @@ ztSTATUS _ztSHADER_LoadBuiltinLibrary(const ztSHADER* shader, uint32_t compileTy
 ztSTATUS _ztSHADER_LoadCLBuiltinLibrary(const ztSHADER* shader, uint32_t compileType, uint32_t type,
                                         ztSHADER** library);
 
+// Of the GLSL built-in library, the part that has the function, its variants for single formats,
+// and all that they call. Where nobody has the function, it is the whole library.
+ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
+                                       ztSHADER** library);
+
 // These fill ztTexFmtConvertLib and ztBlendLib.
 ztSTATUS ztCompileTexFormatConvertLibrary();
 ztSTATUS _ztSHADER_LoadBlendLibrary();

@@ -2,6 +2,7 @@
 // threads out, and the lock on the file the other processes.
 #include "builtins/library/files.h"
 
+#include "builtins/library/parts.h"
 #include "config/gates.h"
 #include "legacy/shader/memory.h"
 #include "support/temporary_files.h"
@@ -118,19 +119,36 @@ const char* chosenDirectory() {
     return directory;
 }
 
+ztSTATUS writeOwn(const ztSHADER* library, const char* path) {
+    if (!chosenDirectory() && !makeOwnFile(path)) return ztSTATUS_FAILED;
+    return ztSHADER_WriteShaderToFile(library, path);
+}
+
+ztSTATUS readOwn(const char* path, ztSHADER** library) {
+    if (!chosenDirectory() && !isOwnFile(path)) return ztSTATUS_FAILED;
+    return ztSHADER_ReadShaderFromFile(path, library);
+}
+
 ztSTATUS writeLibrary(const ztSHADER* library, bool isPatch, bool hasImages, uint32_t type) {
     char path[ztLIB_PATH_SIZE];
     TZC_TRY(ztSHADER_GetTemporaryName(isPatch, hasImages, type, path));
-    if (!chosenDirectory() && !makeOwnFile(path)) return ztSTATUS_FAILED;
-    return ztSHADER_WriteShaderToFile(library, path);
+    return writeOwn(library, path);
 }
 
 ztSTATUS readLibrary(bool isPatch, bool hasImages, uint32_t type, ztSHADER** library) {
     char path[ztLIB_PATH_SIZE];
     TZC_TRY(ztSHADER_GetTemporaryName(isPatch, hasImages, type, path));
-    if (!chosenDirectory() && !isOwnFile(path)) return ztSTATUS_FAILED;
-    return ztSHADER_ReadShaderFromFile(path, library);
+    return readOwn(path, library);
 }
+
+struct PartPaths {
+    ztSTATUS form(bool hasImages, const char* function) {
+        TZC_TRY(ztSHADER_GetTemporaryName(false, hasImages, ztLIB_GLSL, whole));
+        return namePartFile(whole, function, part) ? ztSTATUS_OK : ztSTATUS_FAILED;
+    }
+    char whole[ztLIB_PATH_SIZE];
+    char part[ztLIB_PATH_SIZE];
+};
 
 ztSTATUS getNurLibPath(const char* name, char* path) {
     TZC_TRY(tzcGetTemporaryDir(path));
@@ -161,6 +179,23 @@ ztSTATUS ztAppendLibFileName(const char* name, char* path) {
     if (!name) return ztSTATUS_FAILED;
     TZC_TRY(ztoOS_StrCatSafe(path, ztLIB_PATH_SIZE, "/"));
     return ztoOS_StrCatSafe(path, ztLIB_PATH_SIZE, name);
+}
+
+bool tzc::namePartFile(std::string_view whole, std::string_view function, std::span<char> file) {
+    constexpr std::string_view kEnding = ".lib";
+    const auto isPlain = [](char c) {
+        return c == '_' || (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+    };
+    whole.remove_suffix(kEnding.size());
+    if (function.size() >= kPartNameSize ||
+        whole.size() + function.size() + kEnding.size() >= file.size() ||
+        !std::ranges::all_of(function, isPlain))
+        return false;
+    auto end = file.begin();
+    for (const std::string_view piece : {whole, function, kEnding})
+        end = std::ranges::copy(piece, end).out;
+    *end = 0;
+    return true;
 }
 
 // ---- bytes
@@ -254,6 +289,18 @@ ztSTATUS ztSHADER_WritePatchLibToFile(const ztSHADER* library, uint32_t hasImage
 }
 ztSTATUS ztSHADER_ReadPatchLibFromFile(uint32_t hasImages, uint32_t type, ztSHADER** library) {
     return readLibrary(true, hasImages, type, library);
+}
+
+ztSTATUS tzc::writeBuiltinPart(const ztSHADER* part, bool hasImages, const char* function) {
+    PartPaths paths;
+    TZC_TRY(paths.form(hasImages, function));
+    return writeOwn(part, paths.part);
+}
+ztSTATUS tzc::readBuiltinPart(bool hasImages, const char* function, ztSHADER** part) {
+    PartPaths paths;
+    TZC_TRY(paths.form(hasImages, function));
+    if (!isUpToDate(paths.part, paths.whole)) return ztSTATUS_FAILED;
+    return readOwn(paths.part, part);
 }
 
 // ---- NUR shaders

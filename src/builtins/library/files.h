@@ -2,6 +2,9 @@
 // its shader and nothing else.
 #pragma once
 
+#include <span>
+#include <string_view>
+
 #include "builtins/library/locks.h"
 #include "tzc/nur/nur.h"
 #include "tzc/options.h"
@@ -38,8 +41,17 @@ ztSTATUS ztSHADER_ReadNurLibFromFile(const char* name, NUR_Shader** library);
 
 namespace tzc {
 
+// "kex_nur_intrinsic.lib" and "_kex_reflect_vec3" make "kex_nur_intrinsic_kex_reflect_vec3.lib",
+// the file of the part for that function. A name that a shader brings along may hold anything, and
+// then there is no file.
+bool namePartFile(std::string_view whole, std::string_view function, std::span<char> file);
+
 // Whether a file that was made from the NUR library of another still stands for it.
 bool isNurLibUpToDate(const char* name, const char* source);
+
+// The parts of the GLSL library lie beside it.
+ztSTATUS writeBuiltinPart(const ztSHADER* part, bool hasImages, const char* function);
+ztSTATUS readBuiltinPart(bool hasImages, const char* function, ztSHADER** part);
 
 // Reads a library or compiles and writes it, as the library-file option says. `read` tells whether
 // it found one; nothing that goes wrong with a file is a failure.

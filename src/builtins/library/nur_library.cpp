@@ -1,17 +1,13 @@
 // A slot is filled under the recompilation lock, from its file or by a compile. Only a library that
-// was converted whole is kept or written. Links take a function at a time: each that was ever
-// called has a small library and a file of its own, so that a process reads no more than its
-// shaders need.
+// was converted whole is kept or written.
 #include "builtins/library/nur_library.h"
 
 #include <algorithm>
-#include <cstring>
-#include <string_view>
 #include <utility>
 
 #include "builtins/library/caches.h"
+#include "builtins/library/parts.h"
 #include "builtins/nur_link/importer.h"
-#include "hep.h"
 #include "hwpass/middle/image_library.h"
 #include "legacy/convert/convert.h"
 #include "support/dumper.h"
@@ -29,16 +25,7 @@ NUR_Shader* tzcNurGLSLIntrinsicLibImg;
 NUR_Shader* tzcNurCLIntrinsicLibImgLS;
 NUR_Shader* tzcNurCLIntrinsicLibLS;
 
-constexpr uint32_t kFileNameSize = 256;
-
-// The library of one function and those that it calls.
-struct Part {
-    Part* next;
-    const char* file;  // that of the slot
-    NUR_Shader* library;
-    char name[kFileNameSize];
-};
-Part* parts;
+Parts<NUR_Shader> parts;
 
 struct Slot {
     NUR_Shader*& library;
@@ -134,31 +121,14 @@ TZC_ERR getLibrary(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, bool d
 
 // ---- single functions
 
-// "kex_nur_intrinsic.lib" and "_kex_reflect_vec3" make "kex_nur_intrinsic_kex_reflect_vec3.lib". A
-// name that a shader brings along may hold anything, and then there is no file.
-bool formFileName(const Slot& slot, std::string_view function, char* file) {
-    constexpr std::string_view kEnding = ".lib";
-    const auto isPlain = [](char c) {
-        return c == '_' || (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
-    };
-    std::string_view stem = slot.file;
-    stem.remove_suffix(kEnding.size());
-    if (stem.size() + function.size() + kEnding.size() >= kFileNameSize ||
-        !std::ranges::all_of(function, isPlain))
-        return false;
-    for (const std::string_view piece : {stem, function, kEnding})
-        file = std::ranges::copy(piece, file).out;
-    *file = 0;
-    return true;
-}
-
-// Null when the library has no such function.
+// Null when the library has no such function, or none that can have a file.
 TZC_ERR loadPart(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, const char* name,
                  NUR_Shader** part) {
-    char file[kFileNameSize];
-    const bool hasFile = formFileName(slot, name, file);
+    char file[kPartNameSize];
+    *part = nullptr;
+    if (!namePartFile(slot.file, name, file)) return TZC_OK;
     const auto read = [&] {
-        if (!hasFile || !isNurLibUpToDate(file, slot.file)) return false;
+        if (!isNurLibUpToDate(file, slot.file)) return false;
         if (failed(ztSHADER_ReadNurLibFromFile(file, part)) || !*part) return false;
         if (findInLibrary(*part, name)) return true;
         (void)tzcDestroyNurLibShader(std::exchange(*part, nullptr));
@@ -172,9 +142,8 @@ TZC_ERR loadPart(const Slot& slot, const TZC_HW_CONFIG* hw, TZC_MM* mm, const ch
         return err ? ztSTATUS_FAILED : ztSTATUS_OK;
     };
     const auto write = [&] {
-        if (hasFile && *part) (void)ztSHADER_WriteNurLibToFile(file, *part);
+        if (*part) (void)ztSHADER_WriteNurLibToFile(file, *part);
     };
-    *part = nullptr;
     const ztSTATUS status = readOrCompile(read, extract, write);
     return err ? err : tzcERR_StatusToErr(status);
 }
@@ -202,24 +171,12 @@ TZC_ERR tzcGetNurIntrinsicFunction(const TZC_HW_CONFIG* hw, TZC_MM* mm, uint32_t
     const Slot& slot = slotFor(hw, isOpenCl, isGraphics);
     const RecompilationLock lock;
     TZC_TRY(tzcERR_StatusToErr(lock.status));
-    for (const Part* part = parts; part; part = part->next) {
-        if (part->file != slot.file || std::strcmp(part->name, name) != 0) continue;
-        *library = part->library;
-        return TZC_OK;
-    }
+    if ((*library = parts.find(&slot, name))) return TZC_OK;
     TZC_TRY(loadPart(slot, hw, mm, name, library));
     if (!*library) return getLibrary(slot, hw, mm, false, library);
-    auto* part = hepAllocate<Part>();
-    if (!part) {
-        (void)tzcDestroyNurLibShader(std::exchange(*library, nullptr));
-        return TZC_ERR_OUT_OF_MEMORY;
-    }
-    part->next = parts;
-    part->file = slot.file;
-    part->library = *library;
-    (void)ztoOS_StrCopySafe(part->name, sizeof part->name, name);
-    parts = part;
-    return TZC_OK;
+    if (parts.add(&slot, name, *library)) return TZC_OK;
+    (void)tzcDestroyNurLibShader(std::exchange(*library, nullptr));
+    return TZC_ERR_OUT_OF_MEMORY;
 }
 
 ztSTATUS tzcFreeNurIntrinsicLib() {
@@ -228,11 +185,7 @@ ztSTATUS tzcFreeNurIntrinsicLib() {
     for (const Slot& slot : tzcNurIntrinsicLibSlots) {
         if (slot.library) (void)tzcDestroyNurLibShader(std::exchange(slot.library, nullptr));
     }
-    while (Part* part = parts) {
-        parts = part->next;
-        (void)tzcDestroyNurLibShader(part->library);
-        (void)ztoOS_Free(nullptr, part);
-    }
+    parts.empty(tzcDestroyNurLibShader);
     return ztSTATUS_OK;
 }
 

@@ -13,36 +13,30 @@ using namespace tzc;
 
 namespace {
 
-ztSTATUS linkDeclared(ztSHADER* shader, ztSHADER* library) {
-    for (uint32_t position = 0; position < shader->functionCount; ++position) {
-        const ztFUNCTION* function = shader->functions[position];
-        if (function && sl::isFromBuiltinLibrary(function) && !function->codeLength)
-            TZC_TRY(ztSHADER_LinkLibFunction(shader, library, function->name, nullptr));
-    }
-    return _ztSHADER_AddLibraryConstantMemory(shader, library);
-}
-
-// `type` is the ztLIB_TYPE of the library.
-ztSTATUS _ztSHADER_LinkLibraryCode(ztSHADER* shader, ztSHADER* library, uint32_t type) {
-    if (shader->type != ztSHADER_TYPE_CL) TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
-    TZC_TRY(type == ztLIB_BLEND_EQUATION ? patch::blendOutputs(shader, library)
-                                         : linkDeclared(shader, library));
-    return ztSHADER_Pack(shader);
-}
-
+// A kernel program takes all from one library, whose constant memory follows it.
 ztSTATUS linkBuiltins(ztSHADER* shader) {
     const bool isKernel = shader->type == ztSHADER_TYPE_CL;
-    const uint32_t type = isKernel ? ztLIB_CL : ztLIB_GLSL;
-    const auto load = isKernel ? _ztSHADER_LoadCLBuiltinLibrary : _ztSHADER_LoadBuiltinLibrary;
     ztSHADER* library;
-    TZC_TRY(load(shader, ztSHADER_TYPE_LIBRARY, type, &library));
-    return _ztSHADER_LinkLibraryCode(shader, library, type);
+    if (isKernel)
+        TZC_TRY(_ztSHADER_LoadCLBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_CL, &library));
+    else
+        TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
+    for (uint32_t position = 0; position < shader->functionCount; ++position) {
+        const ztFUNCTION* function = shader->functions[position];
+        if (!function || !sl::isFromBuiltinLibrary(function) || function->codeLength) continue;
+        if (!isKernel) TZC_TRY(_ztSHADER_LoadBuiltinFunction(shader, function->name, &library));
+        TZC_TRY(ztSHADER_LinkLibFunction(shader, library, function->name, nullptr));
+    }
+    if (isKernel) TZC_TRY(_ztSHADER_AddLibraryConstantMemory(shader, library));
+    return ztSHADER_Pack(shader);
 }
 
 ztSTATUS linkBlendEquations(ztSHADER* shader) {
     ztSHADER* library;
     TZC_TRY(_ztSHADER_LoadBuiltinLibrary(shader, shader->type, ztLIB_BLEND_EQUATION, &library));
-    return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_BLEND_EQUATION);
+    TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
+    TZC_TRY(patch::blendOutputs(shader, library));
+    return ztSHADER_Pack(shader);
 }
 
 // Other conversions only move or extend words.

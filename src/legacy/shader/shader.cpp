@@ -15,7 +15,8 @@ using namespace tzc;
 
 namespace {
 
-std::atomic<uint32_t> nextShaderId = 0;
+// Passes and options take 0 for a shader without a number.
+std::atomic<uint32_t> nextShaderId = 1;
 
 uint32_t firstSampler(const ztHW_CAPS* caps, uint32_t type) {
     if (type != ztSHADER_TYPE_VERTEX) return caps->stageSamplerBase[ztHINTS_STAGE_FRAGMENT];
