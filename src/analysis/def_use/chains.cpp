@@ -317,8 +317,8 @@ class UsageFinder {
 
 }  // namespace
 
-TZC_ERR tzc::buildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code,
-                         TZC_MM* scratch) {
+TZC_ERR tzc::_tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code,
+                                TZC_MM* scratch) {
     const uint32_t estimate = code.reads.size() + tzcSRARR_GetElementCount(&du->outputRegs);
     TZC_TRY(initDuTable(&du->usageTable, &du->pool.mm, sizeof(TZC_DU_USAGE)));
     TZC_TRY(initIndex(&du->usageIndex, &du->pool.mm, estimate));
@@ -352,7 +352,7 @@ TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, u
         FoundCode code(&scratch.mm);
         err = code.read(callGraph);
         if (!err) err = code.findIndexes(du);
-        if (!err) err = buildUsages(callGraph, du, code, &scratch.mm);
+        if (!err) err = _tzcDU_BuildUsages(callGraph, du, code, &scratch.mm);
     }
     if (err) _tzcDU_DestroyUsages(du, 0);
     (void)tzcPMP_Finalize(&scratch);

@@ -528,7 +528,7 @@ TZC_ERR tzcNUR_BuildDefUsage(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_
         tzcDFA_Initialize(&du->reachingDefs.dfa, callGraph, TZC_DFA_REACHING_DEFS, 0, mm,
                           callGraph->analysisMM);
         if (!err) tzcDFA_SetValid(&du->reachingDefs.dfa, 1);
-        if (!err && buildChains) err = buildUsages(callGraph, du, code, &scratch.mm);
+        if (!err && buildChains) err = _tzcDU_BuildUsages(callGraph, du, code, &scratch.mm);
     }
     (void)tzcPMP_Finalize(&scratch);
     if (!err && buildWebs) err = _tzcDU_BuildAllWebs(callGraph->analysisMM, du);

@@ -66,6 +66,7 @@ struct FoundCode {
 };
 
 // The scratch memory may go when this is done.
-TZC_ERR buildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code, TZC_MM* scratch);
+TZC_ERR _tzcDU_BuildUsages(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, FoundCode& code,
+                           TZC_MM* scratch);
 
 }  // namespace tzc

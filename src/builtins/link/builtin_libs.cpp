@@ -13,30 +13,39 @@ using namespace tzc;
 
 namespace {
 
-// A kernel program takes all from one library, whose constant memory follows it.
-ztSTATUS linkBuiltins(ztSHADER* shader) {
-    const bool isKernel = shader->type == ztSHADER_TYPE_CL;
-    ztSHADER* library;
-    if (isKernel)
-        TZC_TRY(_ztSHADER_LoadCLBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_CL, &library));
-    else
-        TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
+// Without a library each function comes from its own.
+ztSTATUS linkDeclared(ztSHADER* shader, ztSHADER* library) {
     for (uint32_t position = 0; position < shader->functionCount; ++position) {
         const ztFUNCTION* function = shader->functions[position];
         if (!function || !sl::isFromBuiltinLibrary(function) || function->codeLength) continue;
-        if (!isKernel) TZC_TRY(_ztSHADER_LoadBuiltinFunction(shader, function->name, &library));
-        TZC_TRY(ztSHADER_LinkLibFunction(shader, library, function->name, nullptr));
+        ztSHADER* source = library;
+        if (!source) TZC_TRY(_ztSHADER_LoadBuiltinFunction(shader, function->name, &source));
+        TZC_TRY(ztSHADER_LinkLibFunction(shader, source, function->name, nullptr));
     }
-    if (isKernel) TZC_TRY(_ztSHADER_AddLibraryConstantMemory(shader, library));
+    return library ? _ztSHADER_AddLibraryConstantMemory(shader, library) : ztSTATUS_OK;
+}
+
+// `type` is the ztLIB_TYPE of the library.
+ztSTATUS _ztSHADER_LinkLibraryCode(ztSHADER* shader, ztSHADER* library, uint32_t type) {
+    if (shader->type != ztSHADER_TYPE_CL) TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
+    TZC_TRY(type == ztLIB_BLEND_EQUATION ? patch::blendOutputs(shader, library)
+                                         : linkDeclared(shader, library));
     return ztSHADER_Pack(shader);
+}
+
+// A kernel program takes all from one library, whose constant memory follows it.
+ztSTATUS linkBuiltins(ztSHADER* shader) {
+    if (shader->type != ztSHADER_TYPE_CL)
+        return _ztSHADER_LinkLibraryCode(shader, nullptr, ztLIB_GLSL);
+    ztSHADER* library;
+    TZC_TRY(_ztSHADER_LoadCLBuiltinLibrary(shader, ztSHADER_TYPE_LIBRARY, ztLIB_CL, &library));
+    return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_CL);
 }
 
 ztSTATUS linkBlendEquations(ztSHADER* shader) {
     ztSHADER* library;
     TZC_TRY(_ztSHADER_LoadBuiltinLibrary(shader, shader->type, ztLIB_BLEND_EQUATION, &library));
-    TZC_TRY(_ztSHADER_ReserveMainEnd(shader, nullptr));
-    TZC_TRY(patch::blendOutputs(shader, library));
-    return ztSHADER_Pack(shader);
+    return _ztSHADER_LinkLibraryCode(shader, library, ztLIB_BLEND_EQUATION);
 }
 
 // Other conversions only move or extend words.

@@ -113,6 +113,9 @@ constexpr auto _tzcPat_SetTypeFromSrc1 = shapeLikeSource<1>;
 constexpr auto _tzcPat_LinkJumpBack2 = linkJumpsBack<2>;
 constexpr auto _tzcPat_LinkJumpBack3 = linkJumpsBack<3>;
 constexpr auto _tzcPat_LinkJumpBack10 = linkJumpsBack<10>;
+constexpr auto _tzcPat_LinkJumpBack21 = linkJumpsBack<21>;
+constexpr auto _tzcPat_LinkJumpBack22 = linkJumpsBack<22>;
+constexpr auto _tzcPat_LinkJumpBack3And6 = linkJumpsBack<3, 6>;
 
 constexpr auto _tzcPat_IsListedPatchId = needsPreciseAngles;
 constexpr auto _tzcPat_IsNotFragmentShader = unless<inFragmentShader>;
