@@ -23,6 +23,7 @@ TEST(MoveChains, FoldOnlyWhatNobodyElseNeeds) {
         {"VX_IADD r, a, a, a\nMOV v, r\nMOV w, r", "VX_IADD MOV MOV"},
         {"VX_IADD r, a, a, a\nMOV v.xy, r", "VX_IADD MOV"},
         {"VX_IADD r, a, a, a\nMOV v, r.yxzw", "VX_IADD MOV"},
+        {"VX_IADD r, a, a, a\nMOV v, r.neg", "VX_IADD MOV"},
         {"VX_IADD r, a, a, a\nLABEL between:\nMOV v, r", "VX_IADD LABEL MOV"},
     };
     for (const auto& [code, opcodes] : cases) {

@@ -60,7 +60,10 @@ TEST(Copies, CopyOfUniformsIsReadInPlace) {
     expectRewrites(
         {.passes = {kPass}, .isRun = false},
         {{"COPY arr, table, 64u; AND_BITWISE k.x, i.x, 3; LDARR o, arr, k.x; ADD p, temp(17), a",
-          "AND_BITWISE k.x, i.x, 3; LDARR o, table, k.x; ADD p, table[2], a"}});
+          "AND_BITWISE k.x, i.x, 3; LDARR o, table, k.x; ADD p, table[2], a"},
+         {"COPY arr, brr, 64u; LDARR o, arr, i.x", Rewrite::kUnchanged, "vec4[4] global brr;"}});
+    expectRewrites({.passes = {kInBlocks}, .isRun = false},
+                   {{"MOV k, i.yxzw; VX_ABSDIFF oi, k, i"}});
 }
 
 TEST(Copies, Backward) {

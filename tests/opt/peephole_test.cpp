@@ -182,6 +182,8 @@ TEST(Peephole, RepeatedMoves) {
                        {"MOV t.x, a.x; MOV p, t.x; MOV t.x, a.x; MOV o, t.x",
                         "MOV t.x, a.x; MOV p, t.x; NOP; MOV o, t.x"},
                        {"MOV t, a; MOV p, t; MOV t, a.neg; MOV o, t"},
+                       {"AND_BITWISE k.x, i.x, 3; MOV temp(16), a; MOV arr[k.x], u; MOV temp(16), "
+                        "a; MOV o, temp(16)"},
                        {"MOV s, a; MOV t, s; MOV s.x, b; MOV t, s; MOV o, t"},
                        {"MOV t, a; ADD t.x, t, b; MOV p, t; MOV t, a; MOV o, t"},
                        {"MOV t, a; MOV t.xy, t.yx; MOV t.xy, t.yx; MOV o, t"},

@@ -215,8 +215,7 @@ bool canJoin(const TZC_PH_CONTEXT& context, NUR_Inst* first, NUR_Inst* inst, uin
            scalarTypeOf(first->dest->typeId) == scalarTypeOf(inst->dest->typeId) &&
            scalarTypeOf(first->src[0]->typeId) == scalarTypeOf(inst->src[0]->typeId) &&
            NUR_Operand_GetPrecision(first->dest) == NUR_Operand_GetPrecision(inst->dest) &&
-           !chains.writerBetween(first, inst, regsRead(inst, inst->src[0])) &&
-           !chains.readerBetween(first, inst, regsWritten(inst));
+           !chains.writerBetween(first, inst, regsRead(inst, inst->src[0]));
 }
 
 void TZC_PH_DeleteDestDef(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {

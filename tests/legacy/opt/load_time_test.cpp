@@ -62,6 +62,7 @@ TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
          "ADD JMP JMP SIN JMP COS MUL*"},
         {"JMP.L else, a.x, v.y\n" + arms, "SIN* COS*"},
         {"JMP.NE else, u, v\n" + arms, "SIN* COS*"},
+        {"JMP.AND else, n.x, 1\n" + arms, "SIN* COS*"},
         {"JMP.L else, u.x, v.y\nSIN t3, u\nJMP join\nelse:\nCOS t3, v\njoin:\n",
          "JMP SIN* JMP COS*"},
         {"MOV t2, a\nJMP.L else, u.x, v.y\nSIN t2.x, u\nJMP join\nelse:\nCOS t2.y, v\njoin:\n"

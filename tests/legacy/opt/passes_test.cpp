@@ -69,6 +69,7 @@ const Case kCases[] = {
     {ztOpt_PropagateConstants,
      "RSHIFT i2.x, -8, 1\nMOD i3.x, -7, 2\nDIV i4.x, -2147483648, -1\nMOV t1, a",
      "MOV i2.x, -4\nMOV i3.x, -1\nMOV i4.x, -2147483648\nMOV t1, a"},
+    {ztOpt_PropagateConstants, "ADD u2.x, |4294967295u|, 2u\nMOV t1, a", "MOV u2.x, 1u\nMOV t1, a"},
     {ztOpt_PropagateConstants, "MOV i2.x, 2\nMOV t1, k[i2.x]", "MOV i2.x, 2\nMOV t1, k[2]"},
     {ztOpt_PropagateArgumentConstants,
      "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nfunction f(in t2.x, out t3) {\nADD t3, a, t2.x\nRET\n}",
@@ -89,6 +90,9 @@ const Case kCases[] = {
     {ztOpt_MoveDefinitionBeforeUser,
      "MOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nADD t1, t2, a\nend:",
      "MOV t1, a\nJMP.L end, a.x, 0.5\nSIN t2, b\nADD t1, t2, a\nend:"},
+    {ztOpt_MoveDefinitionBeforeUser,
+     "uniform sampler2D s\nMOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nTEXLD t1, s, t2\nend:",
+     nullptr},
     {ztOpt_MoveLoadUsers, "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nI2F t1.x, i2.x\nI2F t1.y, i3.x",
      "LOAD i2.x, data, 0\nI2F t1.x, i2.x\nLOAD i3.x, data, 4\nI2F t1.y, i3.x"},
     {ztOpt_MoveLoadUsers,
@@ -153,6 +157,10 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
             "MOV t2, a\nMOV t5.x, 0.0\nJMP test\nbody:\nADD t2, t3, b\nADD t6.x, t5.x, 1.0\n"
             "MOV t5.x, t6.x\nJMP.G out, t5.x, 1.5\ntest:\nMOV t3, t2\nJMP.L body, t5.x, 9.0\n"
             "out:\nADD t1, t3, t2",
+        // Structures at the first temp, whose members lie in a row.
+        "fragment\nattribute float4 a\noutput float4 o = t9\n"
+        "variable struct s[2] { float4 p  float4 q } = t0\nMOV t0, a\nMOV t1, a.wzyx\nMOV t2, a.y\n"
+        "MOV t3, a.z\nMOV i8.x, 2\nMOV t2, t1\nMOV t9, t0[i8.x]",
         // A constant argument of a function that starts with a loop.
         head +
             "MOV t2.x, 3.0\nCALL f\nADD t1, t3.x, a\nfunction f(in t2.x, out t3.x) {\nagain:\n"

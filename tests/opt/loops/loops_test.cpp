@@ -150,6 +150,7 @@ TEST(Loops, CountTheirRounds) {
          "eq top, l.x, 0", 3},
         {"k.x, 0", "JMPC.gt done, s.x, 1.0; ADD k.x, k.x, 1", "lt top, k.x, 5", 5},
         {"k.x, 0", "ADD k.x, k.x, 1", "lt top, k.x, 17", 1, true},
+        {"k.x, 2.neg", "ADD k.x, k.x, 1", "lt top, k.x, 4", 1, true},
         {"k.x, 1", "MUL k.x, k.x, 2", "le top, k.x, 8", 4},
         {"m.x, 3u", "SUB m.x, m.x, 1u", "gt top, m.x, 0u", 3},
         {"m.x, 0u", "ADD m.x, m.x, 2u", "ne top, m.x, 8u", 4},
