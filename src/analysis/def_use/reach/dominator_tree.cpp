@@ -1,0 +1,74 @@
+#include "analysis/def_use/reach/dominator_tree.h"
+
+namespace tzc {
+
+TZC_ERR DominatorTree::build(const ShaderFlow& flow) {
+    TZC_TRY(findDominators(flow));
+    TZC_TRY(numberNodes(flow));
+    return findFrontiers(flow);
+}
+
+// A stretch's immediate dominator is the nearest one that all its predecessors have in common. What
+// is known at first comes from some of them only, so the steps repeat until nothing changes.
+// Meanwhile, stretches have the numbers of their order.
+TZC_ERR DominatorTree::findDominators(const ShaderFlow& flow) {
+    const auto order = flow.order();
+    TZC_TRY(nodes_.resize(order.size(), {.dominator = NUR_NONE, .below = {0, 1}}));
+    for (uint32_t i = 0; i < order.size(); ++i) nodes_[order[i]].below.first = i;
+    const auto common = [this](uint32_t a, uint32_t b) {
+        while (a != b) {
+            uint32_t& later = numberOf(a) > numberOf(b) ? a : b;
+            later = nodes_[later].dominator;
+        }
+        return a;
+    };
+    nodes_[ShaderFlow::kRoot].dominator = ShaderFlow::kRoot;
+    for (bool isChanged = true; std::exchange(isChanged, false);) {
+        for (const uint32_t stretch : order.subspan(1)) {
+            uint32_t dominator = NUR_NONE;
+            // From the last one, so that the many ways to one label each add a step only.
+            const auto before = flow.predecessors(stretch);
+            for (auto other = before.rbegin(); other != before.rend(); ++other) {
+                if (nodes_[*other].dominator == NUR_NONE) continue;
+                dominator = dominator == NUR_NONE ? *other : common(dominator, *other);
+            }
+            isChanged |= std::exchange(nodes_[stretch].dominator, dominator) != dominator;
+        }
+    }
+    return TZC_OK;
+}
+
+TZC_ERR DominatorTree::numberNodes(const ShaderFlow& flow) {
+    const auto order = flow.order();
+    for (size_t i = order.size(); --i;)
+        nodes_[nodes_[order[i]].dominator].below.count += nodes_[order[i]].below.count;
+    Vector<uint32_t> nextFree(mm_);  // by stretch: the number for the next one right below it
+    TZC_TRY(nextFree.resize(order.size(), 1));
+    for (const uint32_t stretch : order.subspan(1)) {
+        Node& node = nodes_[stretch];
+        node.below.first = nextFree[node.dominator];
+        nextFree[node.dominator] += node.below.count;
+        nextFree[stretch] = node.below.first + 1;
+    }
+    return TZC_OK;
+}
+
+// A stretch is in the frontier of all that dominate one of its predecessors, up to its own
+// immediate dominator.
+TZC_ERR DominatorTree::findFrontiers(const ShaderFlow& flow) {
+    Vector<ShaderFlow::Edge> edges(mm_);
+    Vector<uint32_t> lastMeeting(mm_);
+    TZC_TRY(lastMeeting.resize(flow.size(), NUR_NONE));
+    for (uint32_t meeting = 0; meeting < flow.size(); ++meeting) {
+        for (uint32_t above : flow.predecessors(meeting)) {
+            while (above != nodes_[meeting].dominator &&
+                   std::exchange(lastMeeting[above], meeting) != meeting) {
+                TZC_TRY(edges.push({above, meeting}));
+                above = nodes_[above].dominator;
+            }
+        }
+    }
+    return frontiers_.build(flow.size(), edges);
+}
+
+}  // namespace tzc

@@ -1,0 +1,82 @@
+// The places where the value of a register channel changes: in static single assignment form, its
+// definitions and phi functions would stand there. They are found for one channel and function when
+// somebody first asks.
+#pragma once
+
+#include "analysis/def_use/reach/dominator_tree.h"
+#include "analysis/def_use/reach/writes.h"
+#include "support/map.h"
+
+namespace tzc {
+
+inline uint64_t keyOf(uint32_t channel, const TZC_CALL_GRAPH_NODE* function) {
+    return uint64_t{function->node.id} << 32 | channel;
+}
+
+class ValuePlaces {
+  public:
+    static constexpr uint32_t kNone = NUR_NONE;
+
+    // A range in a vector.
+    struct Run {
+        uint32_t first;
+        uint32_t count;
+    };
+    struct Place {
+        uint32_t stretch;
+        uint32_t lastWrite;  // of the stretch; kNone when it has none
+        uint32_t above;      // the nearest place that dominates this one
+
+        // notes of ReachSearch
+        uint32_t firstBefore;   // of a meeting, once a search has come to it
+        Run answer;             // what reaches its start, once a search has begun there
+        uint32_t searchedBy;    // the number of the last search that came here
+        uint8_t searchedSteps;  // of that search: a bit for each kind of step
+
+        bool isMeeting;  // ways with different values meet, as at a phi function
+        bool isEntry;    // of the function
+        bool isReturn;   // from a callee that may write
+    };
+
+    ValuePlaces(const ShaderFlow& flow, const Writes& writes, const DominatorTree& tree, TZC_MM* mm)
+        : flow_(flow),
+          writes_(writes),
+          tree_(tree),
+          all_(mm),
+          below_(mm),
+          byFunction_(mm),
+          writers_(mm),
+          placeOfStretch_(mm),
+          unsorted_(mm),
+          sorted_(mm) {}
+
+    Place& operator[](uint32_t place) { return all_[place]; }
+
+    // The nearest place that dominates the stretch, which may be in the stretch itself.
+    TZC_ERR findNearest(uint32_t channel, uint32_t stretch, uint32_t* outPlace);
+
+  private:
+    TZC_ERR findWriters(uint32_t channel);
+    TZC_ERR findAll(uint32_t channel, const TZC_CALL_GRAPH_NODE* function);
+    TZC_ERR sortNew();
+    // From a place upwards, the first that dominates the stretch with this number.
+    uint32_t nearestAbove(uint32_t place, uint32_t number) const {
+        while (place != kNone && !below_[place].has(number)) place = all_[place].above;
+        return place;
+    }
+
+    const ShaderFlow& flow_;
+    const Writes& writes_;
+    const DominatorTree& tree_;
+    Vector<Place> all_;  // those of one channel and function in a row, by their numbers in the tree
+    Vector<DominatorTree::Subtree> below_;  // by place; apart, to be searched
+    Map<uint64_t, Run> byFunction_;         // by channel and function
+
+    // while those of one channel and function are found
+    Set<const TZC_CALL_GRAPH_NODE*> writers_;
+    Vector<uint32_t> placeOfStretch_;
+    Vector<Place> unsorted_;
+    Vector<uint64_t> sorted_;
+};
+
+}  // namespace tzc

@@ -1,0 +1,83 @@
+// Finds the definitions of a register channel that reach the start of a stretch: from the nearest
+// place that dominates it backwards, along all ways on which the value may have come.
+//
+// A function finds what all its callers had. Behind a call stands what the callee has written, and
+// where it may write nothing, what stood before this very call.
+#pragma once
+
+#include "analysis/def_use/reach/places.h"
+
+namespace tzc {
+
+class ReachSearch {
+  public:
+    ReachSearch(const ShaderFlow& flow, const Writes& writes, const DominatorTree& tree, TZC_MM* mm)
+        : flow_(flow),
+          writes_(writes),
+          tree_(tree),
+          places_(flow, writes, tree, mm),
+          placesBefore_(mm),
+          answers_(mm),
+          summaries_(mm),
+          pending_(mm),
+          defs_(mm),
+          calleeDefs_(mm),
+          returns_(mm),
+          passedThrough_(mm) {}
+    TZC_ERR makeRoom(uint32_t defCount) {
+        TZC_TRY(defs_.makeRoom(defCount));
+        return calleeDefs_.makeRoom(defCount);
+    }
+
+    TZC_ERR findAtStart(uint32_t channel, uint32_t stretch, DefSet& found);
+
+  private:
+    static constexpr uint32_t kNone = NUR_NONE;
+    using Run = ValuePlaces::Run;
+    using Place = ValuePlaces::Place;
+
+    struct Step {
+        uint32_t place;
+        bool isAtEnd;
+        bool isInCallee;  // come from a return, and so no way to all callers
+    };
+    // What a call of a function does to a channel.
+    struct Summary {
+        Run written;    // in answers_: those of its own and its callees' writes that reach its end
+        bool isPassed;  // some way through it writes nothing
+    };
+
+    TZC_ERR go(Step step);
+    TZC_ERR goTo(uint32_t channel, uint32_t stretch, bool isAtEnd, bool isInCallee);
+    TZC_ERR goBefore(uint32_t channel, Step step);
+    TZC_ERR goBeforeCall(uint32_t channel, Step step);
+    TZC_ERR leaveCallee(const TZC_CALL_GRAPH_NODE* callee);
+    TZC_ERR finish(uint32_t channel, uint32_t othersPending, DefSet& defs, Run* outAnswer);
+    TZC_ERR summarize(uint32_t channel, const TZC_CALL_GRAPH_NODE* callee);
+    TZC_ERR searchFrom(uint32_t channel, uint32_t place);
+    void addAnswer(Run answer, DefSet& defs) const {
+        for (const auto& word : std::span(answers_.data() + answer.first, answer.count))
+            defs.add(word);
+    }
+
+    const ShaderFlow& flow_;
+    const Writes& writes_;
+    const DominatorTree& tree_;
+    ValuePlaces places_;
+    Vector<uint32_t> placesBefore_;  // the nearest one for each way into a meeting
+    Vector<DefSet::Word> answers_;
+    Map<uint64_t, Summary> summaries_;  // by channel and function, when first needed
+
+    // the search at hand
+    uint32_t number_ = 0;
+    uint32_t lastNumber_ = 0;
+    Vector<Step> pending_;
+    DefSet defs_;
+
+    // the callee that is being summarized for it
+    DefSet calleeDefs_;
+    Vector<Step> returns_;  // that the summary has followed
+    Set<const TZC_CALL_GRAPH_NODE*> passedThrough_;
+};
+
+}  // namespace tzc

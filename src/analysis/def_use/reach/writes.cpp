@@ -1,0 +1,78 @@
+#include "analysis/def_use/reach/writes.h"
+
+#include "analysis/def_use/internal.h"
+
+namespace tzc {
+
+TZC_ERR Writes::find(const ShaderFlow& flow) {
+    TZC_TRY(channels_.resize(uint64_t{regsOf(du_).size()} * NUR_CHANNEL_COUNT));
+    TZC_TRY(writes_.reserve(defCount(du_)));
+    stretch_ = ShaderFlow::kStart;
+    TZC_TRY(addValuesFromOutside());
+    nextWrite_ = writes_.size();
+    for (; stretch_ < flow.size(); ++stretch_) {
+        uint32_t nextDef = code_.starts[stretch_].def;
+        for (NUR_Inst* inst : flow.code(stretch_)) TZC_TRY(addThoseOf(inst, nextDef));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR Writes::add(const NUR_Inst* inst, uint32_t reg, uint32_t channel, uint32_t def,
+                    bool kills) {
+    const uint32_t key = reg * NUR_CHANNEL_COUNT + channel;
+    const uint32_t previous = std::exchange(channels_[key].last, writes_.size());
+    return writes_.push({inst, def, key, stretch_, kills, previous});
+}
+
+TZC_ERR Writes::addValuesFromOutside() {
+    for (uint32_t index = 0, count = defCount(du_); index < count; ++index) {
+        const TZC_DU_DEF* def = defAt(du_, index);
+        const uint32_t alike = code_.alikeIn(def->reg);
+        if (isPseudoInst(def->inst) && (alike & -alike & 0xf) == (alike ? 1u << def->channel : 0u))
+            TZC_TRY(add(def->inst, def->reg, def->channel, index, false));
+    }
+    return TZC_OK;
+}
+
+TZC_ERR Writes::addThoseOf(NUR_Inst* inst, uint32_t& nextDef) {
+    if (code_.hasEmit && isEmit(inst)) {
+        for (const uint32_t output : arrayOf<uint32_t>(du_->outputRegs)) {
+            const uint32_t alike = code_.alikeIn(output);
+            for (const uint32_t channel : Channels(alike ? alike & -alike : NUR_ENABLE_XYZW + 0u))
+                TZC_TRY(add(inst, output, channel, kNone, true));
+        }
+    }
+    for (; nextDef < code_.defs.size(); ++nextDef) {
+        const FoundDef& def = code_.defs[nextDef];
+        if (isPseudoInst(def.inst)) continue;
+        if (def.inst != inst) break;
+        const DefRange range = {.first = def.first,
+                                .count = def.count,
+                                .channelMask = def.channelMask,
+                                .halfMask = def.halfMask,
+                                .isRange = def.isRange != 0};
+        const bool kills = overwrites(du_, inst, range);
+        uint32_t index = def.firstIndex;
+        for (uint32_t reg = def.first; reg != def.first + def.count; ++reg) {
+            const uint32_t alike = code_.alikeIn(reg);
+            const uint32_t first = code_.indexes[index];
+            if (alike) {
+                TZC_TRY(add(inst, reg, std::countr_zero(alike), first, kills));
+                index += std::popcount(def.channelMask + 0u);
+                continue;
+            }
+            for (const uint32_t channel : Channels(def.channelMask)) {
+                const uint32_t number = code_.indexes[index++];
+                if (number != NUR_NONE) TZC_TRY(add(inst, reg, channel, number, kills));
+            }
+        }
+    }
+    return TZC_OK;
+}
+
+void Writes::pass(const NUR_Inst* inst) {
+    for (; nextWrite_ < writes_.size() && writes_[nextWrite_].inst == inst; ++nextWrite_)
+        channels_[writes_[nextWrite_].channel].lastPassed = nextWrite_;
+}
+
+}  // namespace tzc
