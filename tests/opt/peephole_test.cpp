@@ -139,6 +139,9 @@ TEST(Peephole, Scalings) {
             {"MOV k, i; MUL l.x, k.x, 4; MUL x, k.y, 4; ADD oi, l.x, x",
              "MOV k, i; MUL l.xy, k.xy, 4; ADD oi, l.x, l.y", x},
             {"MOV k, i; MUL l.x, k.x, 4; MUL x, k.y, 5; ADD oi, l.x, x", Rewrite::kUnchanged, x},
+            {"MOV k, i; MOV m.x, 0u; LABEL next:; ADD k.xy, k, 3; MUL l.x, k.x, 4; MOV l.z, x; "
+             "MUL x, k.y, 4; ADD m.x, m.x, 1u; JMPC.lt next, m.x, 3u; ADD oi, l.x, l.z",
+             Rewrite::kUnchanged, x},
             {"MOV k, i; MOV l.y, i; MUL l.x, k.x, 4; MUL x, k.y, 4; MAD oi, l.x, x, l.y",
              Rewrite::kUnchanged, x},
             {"MOV k, i; MOV oi, i; JMPC.lt end, k.x, 3; MUL l.x, k.x, 4; ADD oi.y, l.x, 1; LABEL "

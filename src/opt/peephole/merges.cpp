@@ -215,7 +215,9 @@ bool canJoin(const TZC_PH_CONTEXT& context, NUR_Inst* first, NUR_Inst* inst, uin
            scalarTypeOf(first->dest->typeId) == scalarTypeOf(inst->dest->typeId) &&
            scalarTypeOf(first->src[0]->typeId) == scalarTypeOf(inst->src[0]->typeId) &&
            NUR_Operand_GetPrecision(first->dest) == NUR_Operand_GetPrecision(inst->dest) &&
-           !chains.writerBetween(first, inst, regsRead(inst, inst->src[0]));
+           !chains.writerBetween(first, inst, regsRead(inst, inst->src[0])) &&
+           // In a loop that would still be the value from the last round.
+           !chains.readerBetween(first, inst, regsWritten(inst));
 }
 
 void TZC_PH_DeleteDestDef(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
