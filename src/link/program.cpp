@@ -5,6 +5,7 @@
 #include "driver/compile.h"
 #include "hwpass/passes.h"
 #include "link/uniform_checks.h"
+#include "lower/high/distances.h"
 #include "nur/refusal.h"
 #include "profile/passes.h"
 #include "profile/program/record.h"
@@ -53,9 +54,9 @@ class ProgramLinker {
     TZC_ERR linkInterfaces();
     TZC_ERR layOutSeparately();
     TZC_ERR packSeparately();
-    TZC_ERR meetInPatches();
     bool wantsProgramPasses() const;
     TZC_ERR runProgramPasses();
+    TZC_ERR runSeparatePasses();
     TZC_ERR generateCode(Pep* pep, bool isStandalone);
     TZC_ERR forget(uint32_t analyses) {
         return tzcPM_DestroyAnalyses(pm_.stages, nullptr, kStageCount, analyses);
@@ -109,7 +110,7 @@ TZC_ERR ProgramLinker::link(Pep* pep, bool isStandalone) {
     TZC_TRY(compileTo(NUR_LEVEL_LOW));
     TZC_TRY(compileTo(NUR_LEVEL_MACHINE));
     if (wantsProgramPasses()) TZC_TRY(runProgramPasses());
-    if (!isGraphics()) TZC_TRY(meetInPatches());
+    if (has(TZC_COMPILE_SEPARATE_STAGES)) TZC_TRY(runSeparatePasses());
     return generateCode(pep, isStandalone);
 }
 
@@ -235,7 +236,8 @@ TZC_ERR ProgramLinker::connectStages() {
         shaders_[i]->state->previousKind = shaders_[i - 1]->kind;
         TZC_TRY(alignBuiltins(shaders_[i - 1], shaders_[i], hw_->caps.maxVaryingSlot));
     }
-    return TZC_OK;
+    return storesItsLastOutputs(context_, shaders()) ? locateWrittenDistances(shaders().back())
+                                                     : TZC_OK;
 }
 
 // ---- the steps
@@ -295,13 +297,6 @@ TZC_ERR ProgramLinker::packSeparately() {
     return TZC_OK;
 }
 
-// What goes between the two tessellation stages lies in memory on both sides.
-TZC_ERR ProgramLinker::meetInPatches() {
-    NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
-    NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
-    return control && evaluation ? assignPatchOffsets(context_, control, evaluation) : TZC_OK;
-}
-
 TZC_ERR ProgramLinker::linkInterfaces() {
     if (!linksInterfaces()) return TZC_OK;
     TZC_TRY(forget(TZC_PASS_SPOILS_ALL));
@@ -334,6 +329,18 @@ TZC_ERR ProgramLinker::runProgramPasses() {
     TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_UNIFIEDUNIFORM_Perform, TZC_UNIFIEDUNIFORM_GetPassProp,
                                  TZC_UNIFIEDUNIFORM_NeedRun, 0, nullptr));
     return has(TZC_COMPILE_SAMPLER_BUDGET) ? budgetSamplers(hw_, shaders()) : TZC_OK;
+}
+
+TZC_ERR ProgramLinker::runSeparatePasses() {
+    if (shaders().back()->clientKind == NUR_CLIENT_VK) {
+        tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_MACHINE);
+        TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,
+                                     0, nullptr));
+    }
+    // What goes between these two lies in memory on both sides.
+    NUR_Shader* control = request_->shaders[TZC_PEP_STAGE_TESS_CONTROL];
+    NUR_Shader* evaluation = request_->shaders[TZC_PEP_STAGE_TESS_EVALUATION];
+    return control && evaluation ? assignPatchOffsets(context_, control, evaluation) : TZC_OK;
 }
 
 TZC_ERR ProgramLinker::generateCode(Pep* pep, bool isStandalone) {

@@ -289,9 +289,13 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     return areAllPacked ? TZC_OK : TZC_ERR_INVALID_DATA;
 }
 
-TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+TZC_ERR tzc::packLoneOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
     TZC_TRY(captureSharersApart(context, shader));
+    return tzcLNK_PackAliasedIo(context, shader, IoSide::kOutputs);
+}
+
+TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
+    TZC_TRY(packLoneOutputs(context, shader));
     TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kInputs));
-    TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kOutputs));
     return assignLoneMemOffsets(context, shader);
 }

@@ -19,6 +19,7 @@ TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 // A location has one index and one slot, so what shares it must become one variable. For a stage
 // without neighbours, at the middle level or below; it spoils all analyses.
 TZC_ERR packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
+TZC_ERR packLoneOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
 inline bool mayShareLocations(const NUR_Shader* shader) {
     return shader->inputLocLists || shader->outputLocLists;
 }

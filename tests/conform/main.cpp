@@ -30,6 +30,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --level=N    the legacy door with 0: the legacy generator, 1: the passes of NUR before it,
                2: the new linker, which chips that have it take by themselves
   --plain      without the passes that a driver asks for, such as the inliner
+  --apart      through the Vulkan door, with stages that are compiled apart and joined
   --medium     with fragments of medium precision, on a chip that runs two at a time
   --objects    through the legacy door, with each stage merged from two objects
   --verbose    name the cases that are refused or not translated too
@@ -90,6 +91,9 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.level = std::stoi(value);
         } else if (argument == "--plain") {
             options.setup.isPlain = true;
+        } else if (argument == "--apart") {
+            options.setup.door = linkAsVulkan;
+            options.setup.isApart = true;
         } else if (argument == "--medium") {
             options.setup.isMedium = true;
         } else if (argument == "--objects") {

@@ -122,6 +122,9 @@ std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup)
     return std::make_unique<VulkanProgram>(
         source,
         CompileSetup{.chip = useChipOf(setup),
+                     .flags = setup.isApart && source.sources.size() > 1
+                                  ? uint32_t{TZC_COMPILE_SEPARATE_STAGES}
+                                  : 0,
                      .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions},
         setup.isMedium);
 }

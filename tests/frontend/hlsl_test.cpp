@@ -25,7 +25,9 @@ std::string linksHlslRight(const frontend::Program& program, const char* chip) {
                 setup.input.memory[resource.name] = numberedWords(96);
         }
     }
-    return linksRight(shaders, setup);
+    const std::string whole = linksRight(shaders, setup);
+    setup.flags |= TZC_COMPILE_SEPARATE_STAGES;
+    return whole.empty() && shaders.size() > 1 ? linksRight(shaders, setup) : whole;
 }
 
 TEST(Hlsl, ProgramsDoWhatTheySay) {

@@ -444,6 +444,31 @@ TEST(Linked, LocationsMayBeFarApart) {
     expectLinkedAsVulkan({vertex, control, evaluation, geometry, fragment});
 }
 
+// It stores all that it writes, though nobody reads it.
+TEST(Linked, AGeometryStageThatIsTheLastPacksItsOutputs) {
+    std::string outputs, writes;
+    for (int i = 0; i < 56; ++i) {
+        const std::string name = "v" + std::to_string(i);
+        outputs += "layout(location = " + std::to_string(i / 4) +
+                   ", component = " + std::to_string(i % 4) + ") out float " + name + ";";
+        writes += name + " = gl_Position.x * " + std::to_string(i) + ";";
+    }
+    expectLinkedAsVulkan(
+        {{Stage::Vertex,
+          "layout(location = 0) in vec4 place; void main() { gl_Position = place; }"},
+         {Stage::Geometry, "layout(lines) in; layout(points, max_vertices = 1) out;" + outputs + R"(
+            out gl_PerVertex {
+                vec4 gl_Position;
+                float gl_PointSize, gl_ClipDistance[6], gl_CullDistance[2];
+            };
+            void main() {
+                gl_Position = gl_in[1].gl_Position;
+                gl_PointSize = 2;
+                for (int i = 0; i < 6; i++) gl_ClipDistance[i] = gl_Position.y * i;
+                gl_CullDistance[0] = gl_CullDistance[1] = gl_Position.z;)" +
+                               writes + "EmitVertex(); }"}});
+}
+
 TEST(Linked, AsManyPlainUniformsAsAStageHas) {
     const Source vertex = {Stage::Vertex, R"(
         struct Pair { vec4 a, b; };
@@ -469,6 +494,19 @@ TEST(Linked, AsManyPlainUniformsAsAStageHas) {
         out vec4 color;
         void main() { color = v * others[0] + others[65]; })"};
     expectLinked({vertex, smaller}, "full");
+}
+
+// The constant registers of a stage do not hold them.
+TEST(Linked, LongTablesAreReadFromMemory) {
+    std::string table = "const vec4 table[400] = vec4[](vec4(0.5)";
+    for (int i = 1; i < 400; ++i) table += ", vec4(" + std::to_string(i) + ", 1, 2, 3)";
+    table += ");";
+    expectLinkedAsVulkan({{Stage::Vertex, "layout(location = 0) in vec4 place;" + table + R"(
+                            layout(location = 0) out vec4 v;
+                            void main() { gl_Position = v = table[int(place.x * 64) & 255]; })"},
+                          {Stage::Fragment, "layout(location = 0) in vec4 v;" + table + R"(
+                            layout(location = 0) out vec4 color;
+                            void main() { color = table[399 - (int(v.x) & 255)]; })"}});
 }
 
 // Where the chip takes them from registers, each element of an array has to be found there.

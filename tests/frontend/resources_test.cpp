@@ -26,13 +26,16 @@ void expectLinked(std::vector<Source> sources, const Manner& manner = {}) {
     for (const char* chip : {"reference", "small", "unified", "full", manner.otherChip}) {
         if (!chip) continue;
         SCOPED_TRACE(chip);
-        const CompileSetup setup = {
+        CompileSetup setup = {
             .chip = useChip(chip), .flags = manner.flags, .options = manner.options};
         const frontend::Program program(frontend::compileGlsl(sources));
         std::vector<NUR_Shader*> shaders;
         for (const frontend::Shader& shader : program.shaders())
             shaders.push_back(shader.nur.get());
         EXPECT_EQ(linksRight(shaders, setup), "");
+        if (shaders.size() == 1) continue;
+        setup.flags |= TZC_COMPILE_SEPARATE_STAGES;
+        EXPECT_EQ(linksRight(shaders, setup), "") << "apart";
     }
 }
 

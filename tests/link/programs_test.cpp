@@ -432,7 +432,10 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
                 const ShaderPtr first = readShader(plain), colors = readShader(fragment);
                 std::vector<NUR_Shader*> stages = {last.get(), colors.get()};
                 if (hasGeometry) stages.insert(stages.begin(), first.get());
-                EXPECT_EQ(linksRight(stages, {.chip = useChip("full"), .flags = flags}), "");
+                const CompileSetup setup = {.chip = useChip("full"), .flags = flags};
+                EXPECT_EQ(linksRight(stages, setup), "");
+                stages.pop_back();
+                EXPECT_EQ(linksRight(stages, setup), "") << "without a fragment stage";
             }
         }
     }

@@ -15,10 +15,10 @@ uint32_t TZC_DUBO_NeedRun(TZC_PROGRAM_PASS_WORKER*) {
     return 1;
 }
 
-TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
+static TZC_ERR createBlocks(TZC_PROGRAM_PASS_WORKER* worker, NUR_Shader* const* shaders) {
     const TZC_PROGRAM_LINK_PARAM* request = worker->linkParam;
     TZC_GLOBAL_UNIFORM_TABLE table;
-    TZC_TRY(tzcUF_InitGlobalUniformTable(&table, request->shaders, worker->dumper, worker->mm,
+    TZC_TRY(tzcUF_InitGlobalUniformTable(&table, shaders, worker->dumper, worker->mm,
                                          request->compileFlags));
     TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
     bool isChanged = false;
@@ -27,6 +27,18 @@ TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
                                    &isChanged));
     for (uint32_t& invalidations : worker->invalidatedAnalyses) {
         if (isChanged) invalidations |= TZC_PASS_SPOILS_CFG;
+    }
+    return TZC_OK;
+}
+
+TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
+    const TZC_PROGRAM_LINK_PARAM* request = worker->linkParam;
+    if (!(request->compileFlags & TZC_COMPILE_SEPARATE_STAGES))
+        return createBlocks(worker, request->shaders);
+    for (uint32_t slot = 0; slot < TZC_PEP_STAGE_COUNT; ++slot) {
+        NUR_Shader* alone[TZC_PEP_STAGE_COUNT] = {};
+        alone[slot] = request->shaders[slot];
+        if (alone[slot]) TZC_TRY(createBlocks(worker, alone));
     }
     return TZC_OK;
 }

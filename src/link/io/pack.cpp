@@ -244,12 +244,19 @@ TZC_ERR tzc::listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages)
     return TZC_OK;
 }
 
+bool tzc::storesItsLastOutputs(const TZC_LINK_CONTEXT& context, Stages stages) {
+    return stages.back()->clientKind == NUR_CLIENT_VK &&
+           writesOutputsToMemory(stages.back(), context.hwConfig);
+}
+
 TZC_ERR tzc::packIo(const TZC_LINK_CONTEXT& context, Stages stages) {
     if (stages.front()->kind == NUR_SHADER_VERTEX) {
         TZC_TRY(tzcLNK_PackAliasedIo(context, stages.front(), IoSide::kInputs));
     }
     if (stages.back()->kind == NUR_SHADER_FRAGMENT) {
         TZC_TRY(tzcLNK_PackAliasedIo(context, stages.back(), IoSide::kOutputs));
+    } else if (storesItsLastOutputs(context, stages)) {
+        TZC_TRY(packLoneOutputs(context, stages.back()));
     }
     for (size_t i = 1; i < stages.size(); ++i) {
         TZC_TRY(packSharedLocations(context, stages[i - 1], stages[i]));

@@ -99,14 +99,18 @@ TZC_ERR ownBlockType(NUR_Symbol* input) {
     return TZC_OK;
 }
 
+TZC_ERR locateWrittenDistances(NUR_Shader* shader) {
+    return forEachIo(shader, NUR_STORAGE_OUT,
+                     [&](NUR_Symbol* output) { return locateIn(output, stageName(shader)); });
+}
+
 TZC_ERR locateDistances(NUR_Shader* shader) {
     if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM)) return TZC_OK;
     TZC_TRY(forEachIo(shader, NUR_STORAGE_IN, [](NUR_Symbol* input) {
         TZC_TRY(ownBlockType(input));
         return locateIn(input, "previous");
     }));
-    return forEachIo(shader, NUR_STORAGE_OUT,
-                     [&](NUR_Symbol* output) { return locateIn(output, stageName(shader)); });
+    return locateWrittenDistances(shader);
 }
 
 }  // namespace tzc

@@ -37,5 +37,6 @@ TZC_ERR ownBlockType(NUR_Symbol* input);
 
 // Gives them their locations in a shader that is compiled apart.
 TZC_ERR locateDistances(NUR_Shader* shader);
+TZC_ERR locateWrittenDistances(NUR_Shader* shader);
 
 }  // namespace tzc
