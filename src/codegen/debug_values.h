@@ -4,7 +4,8 @@
  *
  * A compile with debug information therefore notes first of all which lines the value of each
  * variable may come from, at each line of the source. Once the machine code stands, a place is kept
- * for those instructions where the value in it comes from the same lines. */
+ * for those instructions where the value in it comes from these lines alone, as in a copy of a
+ * loop's body. */
 #pragma once
 
 #include "codegen/mcode/gen.h"

@@ -12,6 +12,8 @@
 #include "hwpass/passes.h"
 #include "lower/passes.h"
 #include "nur/refusal.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "nur/views.h"
 #include "opt/common/code.h"
 #include "opt/passes.h"
@@ -215,6 +217,9 @@ void Pipeline::middleToLow() {
     propagateCopies(TZC_CPP_FROM_OUTPUT_PARAMETERS);
     run(TZC_PASS(TZC_PAOPT));
     run(TZC_PASS(TZC_SCL));
+    // From here on instructions change places.
+    if (CodeHistory* history = historyOf(shader_); history && !err_)
+        err_ = history->noteOrder(shader_);
     run(TZC_PASS(TZC_PH));
     run(TZC_PASS(TZC_LCSE));
     run(TZC_PASS(TZC_DCE));

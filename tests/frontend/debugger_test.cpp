@@ -16,6 +16,10 @@
 
 namespace {
 
+constexpr char kUnoptimised[] =
+    "-SCPP:off -LOOP:off -CFO:off -IL:off -SCL:off -PH:off -SIMP:off -CPP:off -CPF:off -VEC:off "
+    "-LCSE:off -DCE:off -IS:off";
+
 constexpr char kText[] = R"(layout(location = 0) in vec4 pos;
 layout(location = 0) out vec4 color;
 float halved(float x) {
@@ -138,35 +142,32 @@ TEST(Debugger, SeesMostValuesOfTheExamples) {
             frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
         EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
     }
-    EXPECT_GT(views.found, 3 * views.missed);
+    EXPECT_GT(views.share(), 0.7f);
 }
 
 // Also without optimising, with functions inlined, and through the other door.
 TEST(Debugger, ShowsTheValuesOfTheSource) {
-    constexpr std::pair<const char*, uint64_t> kCases[] = {
-        {"", 0},
-        {"-SCPP:off -LOOP:off -CFO:off -IL:off -SCL:off -PH:off -SIMP:off -CPP:off -CPF:off "
-         "-VEC:off -LCSE:off -DCE:off -IS:off",
-         0},
-        {"", TZC_DRIVER_INLINE}};
+    struct {
+        const char* options;
+        uint64_t driverOptions;
+        float share;  // of live values that it finds
+        DebuggerViews views;
+    } cases[] = {{"", 0, 0.82f}, {kUnoptimised, 0, 0.96f}, {"", TZC_DRIVER_INLINE, 0.7f}};
+    constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
     for (const uint32_t seed : seeds(12)) {
         std::string text;
         for (const std::string& piece : GlslWriter(seed).pieces()) text += piece;
         const frontend::Shader shader = translated(frontend::Stage::Compute, text);
-        std::mt19937 random(seed);
-        std::vector<uint32_t> words(16);
-        for (uint32_t& word : words) word = random() % 23 - 7;
-        const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}},
-                                 .memory = {{"Data", words}}};
-        for (const auto& [options, driverOptions] : kCases) {
+        const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}}, .seed = seed};
+        for (auto& [options, driverOptions, share, views] : cases) {
             const CompileSetup setup = {.chip = useChip("full"),
                                         .options = options,
                                         .input = input,
-                                        .runs = 1,
+                                        .runs = kRuns,
                                         .driverOptions = driverOptions};
-            ASSERT_EQ(debuggerErrs(shader.nur.get(), setup), "")
+            ASSERT_EQ(debuggerErrs(shader.nur.get(), setup, &views), "")
                 << "seed " << seed << options << text;
         }
 
@@ -176,10 +177,35 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         const ztSTATUS status = program.link(flags);
         if (status == ztSTATUS_TOO_MANY_INSTRUCTIONS) continue;
         ASSERT_EQ(status, ztSTATUS_OK) << "seed " << seed << text;
-        ASSERT_EQ(debuggerErrs(shader.nur.get(), program, input, &legacyViews), "")
+        ASSERT_EQ(debuggerErrs(shader.nur.get(), program, input, kRuns, &legacyViews), "")
             << "legacy, seed " << seed << text;
     }
-    EXPECT_GT(2 * legacyViews.found, legacyViews.missed);
+    for (const auto& [options, driverOptions, share, views] : cases) {
+        EXPECT_GT(views.share(), share) << options << driverOptions;
+    }
+    EXPECT_GT(legacyViews.share(), 0.78f);
+}
+
+// What a function of the language takes several instructions for is nobody's value until the last.
+TEST(Debugger, ShowsNoValueThatIsHalfComputed) {
+    constexpr char kFunctions[] = R"(layout(location = 0) in vec4 pos;
+layout(location = 0) out vec4 color;
+void main() {
+    vec4 a = pos * 0.125 + 1.0;
+    a = a * sin(a);
+    a = normalize(a + 2.0);
+    a = pow(abs(a) + 1.0, a.wzyx);
+    a = mod(a, 0.75) + smoothstep(0.0, 4.0, a);
+    a.xyz = cross(a.xyz, a.zzx);
+    a = mix(a, exp(a * 0.25), 0.5) / (a * a + 1.0);
+    a = inversesqrt(a * a + 1.0);
+    color = a;
+})";
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const frontend::Shader shader = translated(frontend::Stage::Fragment, kFunctions);
+    for (const char* options : {"", kUnoptimised})
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options}), "")
+            << options;
 }
 
 }  // namespace

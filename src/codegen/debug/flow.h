@@ -82,6 +82,7 @@ class ValueFlow {
             if (labels.changed.empty()) return TZC_OK;
             const NUR_Label* label = labels.changed.pop();
             load(labels, label, values);
+            writes_.arrive(label->definition, values.data());
             inst = label->definition->next;
         }
     }

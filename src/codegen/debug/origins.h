@@ -26,10 +26,6 @@ struct DebugValues {
     struct Source {
         uint32_t component, line;
     };
-    struct Known {
-        Origins origins;
-        uint32_t component, line;
-    };
 
     explicit DebugValues(TZC_MM* mm)
         : regs(mm),
@@ -49,8 +45,8 @@ struct DebugValues {
     }
     bool isTrue(uint32_t component, uint32_t line, Origins origins) const {
         const bool isWritten = origins & ~kUnwritten && !(origins & kUnknown);
-        return isWritten && (known.contains({origins, component, line}) ||
-                             known.contains({origins | kUnwritten, component, line}));
+        const Origins* allowed = known.find({component, line});
+        return isWritten && allowed && !(origins & ~*allowed);
     }
 
     Map<uint32_t, uint32_t> regs;  // those of variables, and their numbers here
@@ -75,7 +71,7 @@ struct DebugValues {
     Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
-    Set<Known> known;
+    Map<Source, Origins> known;  // all that it may have at the line
 };
 
 inline bool hasRegisters(const TZC_DI_SW_LOCATION& location) {

@@ -14,7 +14,7 @@ namespace {
 // Where registers of variables have come to lie. One may have several homes, each for a while.
 class Homes {
   public:
-    Homes(TZC_MM* mm, const DebugValues& values, const CodeHistory& history)
+    Homes(TZC_MM* mm, const DebugValues& values, CodeHistory& history)
         : values_(values), history_(history), slots_(mm), regs_(mm), lastOfReg_(mm), all_(mm) {}
 
     TZC_ERR find(const TZC_DI_CONTEXT* info) {
@@ -37,10 +37,6 @@ class Homes {
     // The last value is the set of functions that the instruction before may come from.
     uint32_t valueCount() const { return lastFunction() + 1; }
     uint32_t sourceOf(uint32_t home) const { return all_[home].number; }
-    // Whether the line alone can have been the last to assign to the variable.
-    bool isLast(uint32_t home, uint32_t line, const Origins* state) const {
-        return state[lastOf(home)] == originOf(values_.lastOf(all_[home].number), line);
-    }
     uint32_t at(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t index) const {
         return place.isRegister ? regs_.get(reg) : homeIn(slotOf(place, index), reg);
     }
@@ -74,17 +70,30 @@ class Homes {
         }
     }
 
-    // Calls visit(home, channels).
+    // The other homes of its register, which an assignment leaves with an older value.
+    template <class Visit>
+    void forEachOther(uint32_t home, const Visit& visit) const {
+        for (uint32_t i = all_[home].sibling; i != home; i = all_[i].sibling) visit(i);
+    }
+    // Calls visit(home, loss).
     template <class Visit>
     void forEachLost(const NUR_Inst* inst, const Visit& visit) const {
-        history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
+        history_.forEach(inst, [&](CodeHistory::Lost lost) {
+            if (lost.order == NUR_NONE) lost.order = history_.orderOf(inst);
             for (uint32_t home = 0; home < size(); ++home)
-                if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost.channels);
+                if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost);
+        });
+    }
+    // An assignment that has come to stand behind the place where a newer one is lost is old there.
+    void loseAgain(const NUR_Inst* inst, uint32_t home, const NUR_Inst* write, uint32_t order) {
+        forEachLost(inst, [&](uint32_t lostHome, const CodeHistory::Lost& lost) {
+            if (home == lostHome && lost.order > order)
+                history_.add(write->next, all_[home].reg, 1, lost.channels, lost.order);
         });
     }
     void arrive(const NUR_Inst* inst, Origins* state) const {
-        forEachLost(inst, [&](uint32_t home, uint32_t channels) {
-            for (const uint32_t channel : Channels(channels))
+        forEachLost(inst, [&](uint32_t home, const CodeHistory::Lost& lost) {
+            for (const uint32_t channel : Channels(lost.channels))
                 state[NUR_CHANNEL_COUNT * home + channel] = kUnknown;
         });
     }
@@ -92,9 +101,10 @@ class Homes {
         beginFunction(values_.functionOf(inst->sourceLocation), state);
         forEachWritten(inst, [&](uint32_t home, bool isCertain) {
             const uint32_t number = all_[home].number;
-            for (uint32_t other = all_[home].sibling; other != home; other = all_[other].sibling)
+            forEachOther(home, [&](uint32_t other) {
                 for (const uint32_t channel : Channels(inst->dest->swizzle))
                     state[NUR_CHANNEL_COUNT * other + channel] = kUnknown;
+            });
             const bool isOthers = storesAnother(inst, home);
             for (const uint32_t channel : Channels(inst->dest->swizzle))
                 mark(state[NUR_CHANNEL_COUNT * home + channel],
@@ -214,7 +224,7 @@ class Homes {
     }
 
     const DebugValues& values_;
-    const CodeHistory& history_;
+    CodeHistory& history_;
     Map<uint32_t, uint32_t> slots_;  // of the memory: the last home in each
     Map<uint32_t, uint32_t> regs_;   // of those that have kept their register
     Map<uint32_t, uint32_t> lastOfReg_;
@@ -226,42 +236,21 @@ class Homes {
 // For each machine instruction and home the components that hold what they should.
 class TrueChannels {
   public:
-    TrueChannels(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
-        : values_(values),
-          history_(history),
-          homes_(mm, values, history),
-          channels_(mm),
-          unsure_(mm) {}
+    TrueChannels(const DebugValues& values, CodeHistory& history, TZC_MM* mm)
+        : values_(values), history_(history), homes_(mm, values, history), channels_(mm) {}
 
     TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
         TZC_TRY(homes_.find(ctx->shader->debugInfo));
         TZC_TRY(channels_.resize(uint64_t{ctx->pc} * homes_.size()));
-        TZC_TRY(unsure_.resize(homes_.size()));
-        uint32_t start = 0;
         const auto look = [&](const NUR_Inst* inst, const Origins* now, bool isBefore) {
-            if (!isBefore) return TZC_OK;
-            const uint32_t pc = ctx->entries[inst->id].pc;
-            if (inst->opcode == NUR_OP_LABEL || !inst->prev) start = pc;
-            for (uint32_t i = 0; i < inst->machineCodeCount; ++i)
-                add(pc + i, inst->sourceLocation, now);
-            homes_.forEachWritten(inst, [&](uint32_t home, bool) {
-                if (homes_.isLast(home, inst->sourceLocation, now)) hide(home, start, pc);
-                unsure_[home] = pc + 1;
-            });
+            for (uint32_t i = 0; i < inst->machineCodeCount && isBefore; ++i)
+                add(ctx->entries[inst->id].pc + i, inst->sourceLocation, now);
             return TZC_OK;
         };
+        TZC_TRY(forEachBlock(ctx, mm, [&](const auto& block) { loseWhatIsLate(block); }));
         TZC_TRY(ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
                     .follow(ctx->shader->mainFunction, look));
-        Vector<Scheduled> block(mm);
-        for (const NUR_Function* function : functionsOf(ctx->shader)) {
-            for (NUR_Inst* inst : instsOf(function)) {
-                TZC_TRY(block.push({inst, history_.orderOf(inst), ctx->entries[inst->id].pc}));
-                if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
-                hideFromMoved(block);
-                block.clear();
-            }
-        }
-        return TZC_OK;
+        return forEachBlock(ctx, mm, [&](const auto& block) { hideFromMoved(block); });
     }
 
     // Of all registers of a variable.
@@ -293,35 +282,55 @@ class TrueChannels {
         const NUR_Inst* inst;
         uint32_t order, pc;
     };
+    template <class Visit>
+    TZC_ERR forEachBlock(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm, const Visit& visit) const {
+        Vector<Scheduled> block(mm);
+        for (const NUR_Function* function : functionsOf(ctx->shader)) {
+            for (NUR_Inst* inst : instsOf(function)) {
+                TZC_TRY(block.push({inst, history_.orderOf(inst), ctx->entries[inst->id].pc}));
+                if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
+                visit(block);
+                block.clear();
+            }
+        }
+        return TZC_OK;
+    }
+    void loseWhatIsLate(const Vector<Scheduled>& block) {
+        for (const Scheduled& write : block)
+            homes_.forEachWritten(write.inst, [&](uint32_t home, bool) {
+                for (const Scheduled* other = block.begin(); other->inst != write.inst; ++other)
+                    if (history_.hasLost(other->inst))
+                        homes_.loseAgain(other->inst, home, write.inst, write.order);
+            });
+    }
     // What has come to stand on the other side of an assignment does not see what it should.
     void hideFromMoved(const Vector<Scheduled>& block) {
-        const auto hideFrom = [&](const Scheduled& write, uint32_t home) {
+        const auto hideFrom = [&](const Scheduled& write, uint32_t order, uint32_t home,
+                                  bool isOwnLine) {
             for (const Scheduled& other : block) {
-                const bool isMoved = (other.pc < write.pc) != (other.order < write.order);
-                if (!isMoved || other.inst->sourceLine == write.inst->sourceLine) continue;
+                const bool isMoved = (other.pc < write.pc) != (other.order < order);
+                if (!isMoved || (isOwnLine && other.inst->sourceLine == write.inst->sourceLine))
+                    continue;
                 for (uint32_t i = 0; i < other.inst->machineCodeCount; ++i)
                     channels_[(other.pc + i) * homes_.size() + home] = 0;
             }
         };
         for (const Scheduled& write : block) {
-            homes_.forEachWritten(write.inst, [&](uint32_t home, bool) { hideFrom(write, home); });
-            homes_.forEachLost(write.inst, [&](uint32_t home, uint32_t) { hideFrom(write, home); });
+            homes_.forEachWritten(write.inst, [&](uint32_t home, bool) {
+                hideFrom(write, write.order, home, true);
+                homes_.forEachOther(
+                    home, [&](uint32_t other) { hideFrom(write, write.order, other, false); });
+            });
+            homes_.forEachLost(write.inst, [&](uint32_t home, const CodeHistory::Lost& lost) {
+                hideFrom(write, lost.order, home, false);
+            });
         }
     }
 
-    // The line that is about to assign has done so before. What stands since then, or since the
-    // code runs straight on, may already count on the new value: that of the next copy of a
-    // function or loop, or the next part of a struct.
-    void hide(uint32_t home, uint32_t start, uint32_t pc) {
-        for (uint32_t i = std::max(start, unsure_[home]); i <= pc; ++i)
-            channels_[i * homes_.size() + home] = 0;
-    }
-
     const DebugValues& values_;
-    const CodeHistory& history_;
+    CodeHistory& history_;
     Homes homes_;
     Vector<uint8_t> channels_;
-    Vector<uint32_t> unsure_;  // where that begins
 };
 
 // A debugger takes as many channels as the variable has components for these, in their order, and
@@ -362,7 +371,7 @@ void addTruePlaces(TZC_DI_CONTEXT* info, uint16_t index, TZC_DI_VARIABLE_LOCATIO
 
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
-    const CodeHistory& history = *historyOf(ctx->shader);
+    CodeHistory& history = *historyOf(ctx->shader);
     TrueChannels known(*debugValuesOf(ctx->shader), history, mm);
     TZC_TRY(known.find(ctx, mm));
     Vector<TZC_DI_HW_LOCATION> ranges(mm);

@@ -212,7 +212,8 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
             if (line == lastLine && now[i] == last[i]) continue;
             last[i] = now[i];
             const bool isWritten = now[i] & ~kUnwritten && !(now[i] & kUnknown);
-            if (isWritten) TZC_TRY(values->known.set({now[i], i, line}));
+            if (isWritten)
+                TZC_TRY(values->known.set({i, line}, values->known.get({i, line}) | now[i]));
         }
         lastLine = line;
         return values->known.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;

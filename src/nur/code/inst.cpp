@@ -212,9 +212,12 @@ TZC_ERR NUR_Function_DeleteInstruction(NUR_Function* function, NUR_Inst* inst) {
 TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* before,
                                            NUR_Inst* inst) {
     if (before == inst) return TZC_OK;
+    CodeHistory* history = historyOf(function->shader);
+    const uint32_t* order = history ? history->placeOf(inst) : nullptr;
+    const uint32_t place = order ? *order : NUR_NONE;
     unlink(function, inst);
     insertBefore(function, before, inst, true);
-    return TZC_OK;
+    return place == NUR_NONE ? TZC_OK : history->keepPlace(inst, place);
 }
 
 TZC_ERR NUR_Function_RemoveInstructionCheckBB(NUR_Function* function, NUR_Inst* inst,

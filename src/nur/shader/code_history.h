@@ -13,25 +13,27 @@ class CodeHistory {
   public:
     struct Lost {
         uint32_t firstReg, regCount, channels;
-        uint32_t next;  // of the same instruction
+        uint32_t order;  // of what no longer assigns; NUR_NONE when the order was noted later
+        uint32_t next;   // of the same instruction
     };
 
     explicit CodeHistory(TZC_MM* mm) : firsts_(mm), all_(mm), order_(mm) {}
 
     // Notes that the registers lose an assignment in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
-    void add(const NUR_Inst* before, uint32_t firstReg, uint32_t regCount, uint32_t channels) {
+    void add(const NUR_Inst* before, uint32_t firstReg, uint32_t regCount, uint32_t channels,
+             uint32_t order) {
         if (!before || hasFailed_) return;
         const uint32_t next = firsts_.get(before, NUR_NONE);
-        hasFailed_ =
-            all_.push({firstReg, regCount, channels, next}) || firsts_.set(before, all_.size() - 1);
+        hasFailed_ = all_.push({firstReg, regCount, channels, order, next}) ||
+                     firsts_.set(before, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to the next one.
     void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
         if (!firsts_.contains(inst)) return;
         forEach(inst, [&](const Lost& lost) {
-            add(inst->next, lost.firstReg, lost.regCount, lost.channels);
+            add(inst->next, lost.firstReg, lost.regCount, lost.channels, lost.order);
         });
         firsts_.erase(inst);
     }
@@ -42,6 +44,7 @@ class CodeHistory {
         firsts_.erase(before);
         hasFailed_ |= firsts_.set(inst, first) != TZC_OK;
     }
+    bool hasLost(const NUR_Inst* inst) const { return firsts_.contains(inst); }
     template <class Visit>
     void forEach(const NUR_Inst* inst, const Visit& visit) const {
         for (uint32_t i = firsts_.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) {
@@ -49,16 +52,25 @@ class CodeHistory {
             visit(lost);
         }
     }
+    // To be called before instructions change places. Those that were added since the last time get
+    // the places of their neighbours.
     TZC_ERR noteOrder(const NUR_Shader* shader) {
-        if (!order_.empty()) return TZC_OK;
-        for (const NUR_Inst* inst : AllInsts(shader)) TZC_TRY(order_.set(inst, order_.size()));
+        const bool isFirst = order_.empty();
+        for (const NUR_Inst* inst : AllInsts(shader))
+            if (isFirst || !order_.contains(inst))
+                TZC_TRY(order_.set(inst, isFirst ? order_.size() : orderOf(inst)));
         return TZC_OK;
     }
-    // The instruction's place in the order before scheduling. A load or store that was added since
-    // has the place of the instruction that it serves.
+    // An instruction that moves keeps its place in this order. Null for one that was added since.
+    const uint32_t* placeOf(const NUR_Inst* inst) const { return order_.find(inst); }
+    TZC_ERR keepPlace(const NUR_Inst* inst, uint32_t place) { return order_.set(inst, place); }
+    // The instruction's place in the order that was noted. A load or store that was added since has
+    // the place of the instruction that it serves.
     uint32_t orderOf(const NUR_Inst* inst) const {
-        const bool isStore = inst->opcode == NUR_OP_STORE_S;
-        while (inst && !order_.contains(inst)) inst = isStore ? inst->prev : inst->next;
+        if (order_.empty()) return NUR_NONE;
+        while (inst->prev && inst->opcode == NUR_OP_STORE_S && !order_.contains(inst))
+            inst = inst->prev;
+        while (inst && !order_.contains(inst)) inst = inst->next;
         return inst ? order_.get(inst) : NUR_NONE;
     }
     // When memory ran out: other assignments may be lost that nobody knows of.

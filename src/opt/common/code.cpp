@@ -76,7 +76,8 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     const Regs regs = history ? regsWritten(inst) : Regs{};
     if (regs.channels & channels)
-        history->add(inst->next, regs.first, regs.count, regs.channels & channels);
+        history->add(inst->next, regs.first, regs.count, regs.channels & channels,
+                     history->orderOf(inst));
 }
 
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {

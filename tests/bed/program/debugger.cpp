@@ -6,7 +6,7 @@
 #include <set>
 
 #include "bed/machine/machine.h"
-#include "bed/nur/eval/state.h"
+#include "bed/program/live_values.h"
 #include "bed/program/resources.h"
 #include "bed/watch.h"
 #include "nur/code/questions.h"
@@ -18,49 +18,65 @@ namespace {
 
 constexpr uint32_t kRegisterBytes = 16;
 
-// What nobody has written comes first.
-struct InOrder {
-    bool operator()(const EvalWord& a, const EvalWord& b) const {
-        return std::tuple(a.isDefined, a.isFloat, a.bits) <
-               std::tuple(b.isDefined, b.isFloat, b.bits);
-    }
-};
-
 // `told` is what a debugger has of the machine code: the source's own, or what the same text has
 // given through another door.
 class Session {
   public:
-    Session(NUR_Shader* source, const TZC_DI_CONTEXT* told, const Tolerance& tolerance,
-            DebuggerViews* views)
+    Session(NUR_Shader* source, const TZC_DI_CONTEXT* told, std::span<const TZC_MC_INST> code,
+            const Tolerance& tolerance, DebuggerViews* views)
         : info_(source->debugInfo),
           told_(told),
           source_(source),
           tolerance_(tolerance),
-          views_(views) {
+          views_(views),
+          code_(code),
+          sourceNeeds_(source),
+          machineNeeds_(code, told) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
             for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
         for (NUR_Function* function : functionsOf(source))
             for (const uint32_t id : idsOf(function->parameters))
                 watch(NUR_Function_GetSymFromId(function, id));
     }
-    ~Session() { currentWatch = {}; }
+    ~Session() {
+        currentWatch = {};
+        if (!views_) return;
+        std::set<uint32_t> outputs;
+        for (const uint32_t id : idsOf(source_->outputs)) {
+            const NUR_Symbol* output = symbolAt(source_, id);
+            for (uint32_t i = NUR_CHANNEL_COUNT * output->firstVirReg;
+                 i < NUR_CHANNEL_COUNT * output->endVirReg; ++i)
+                outputs.insert(i);
+        }
+        const auto [found, missed] = machineNeeds_.count(outputs);
+        views_->found += found;
+        views_->missed += missed;
+    }
 
     // `run` is given the values of the source, and gives those of the code.
     template <class Run>
-    std::string compare(const EvalInput& input, std::span<const TZC_MC_INST> code, const Run& run) {
-        code_ = code;
+    std::string compare(const EvalInput& input, const Run& run) {
         past_.clear();
+        sourceNeeds_.needed.clear();
+        bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
+            if (isBehind) sourceNeeds_.leave(inst, &state);
             // Where ways meet, the line may be that of another statement.
             if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
                 remember(inst->sourceLine, state);
+            if (!isBehind) sourceNeeds_.enter(inst, &state);
+            isBehind = !isBehind;
         };
         const EvalResult expected = expectedResult(source_, input);
         currentWatch = {};
+        sourceNeeds_.finish();
         blocks_ = expected.memoryAtStart;
         if (!expected.error.empty()) return "the source does not run: " + expected.error;
         currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
-            if (error_.empty()) look(pc, thread, group);
+            if (!error_.empty()) return;
+            if (views_) machineNeeds_.stop(pc, thread, group);
+            look(pc, thread, group);
+            if (views_) machineNeeds_.pass(thread);
         };
         const EvalResult result = run(expected);
         currentWatch = {};
@@ -78,8 +94,10 @@ class Session {
     void remember(uint32_t line, EvalState& state) {
         for (const auto& [reg, variable] : variables_) {
             const EvalRegister value = state.registerOf(variable, reg - variable->firstVirReg);
-            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
                 past_[{line, NUR_CHANNEL_COUNT * reg + i}].insert(value[i]);
+                sourceNeeds_.note(&state, line, NUR_CHANNEL_COUNT * reg + i, value[i]);
+            }
         }
     }
 
@@ -199,14 +217,20 @@ class Session {
             const uint32_t channel =
                 channelOf(isWhole ? place.channelMask : told.source.channelMask, i);
             const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
-            const auto past =
-                past_.find({line, NUR_CHANNEL_COUNT * reg + channelOf(source.channelMask, i)});
+            const uint32_t component = NUR_CHANNEL_COUNT * reg + channelOf(source.channelMask, i);
+            const auto past = past_.find({line, component});
             if (past == past_.end() || !past->second.begin()->isDefined) continue;
-            if (views_) ++(isFound ? views_->found : views_->missed);
+            const auto isAny = [&](const auto& values, uint32_t now) {
+                return std::ranges::any_of(
+                    values, [&](const EvalWord& value) { return isSame(value, now); });
+            };
+            const auto needed = sourceNeeds_.needed.find({line, component});
+            if (views_ && needed != sourceNeeds_.needed.end())
+                machineNeeds_.see(component, isFound, needed->second,
+                                  [&](uint32_t now) { return isAny(needed->second, now); });
             if (!isFound) continue;
             const uint32_t now = wordAt(place, told.index, channel, thread, group);
-            const auto fits = [&](const EvalWord& value) { return isSame(value, now); };
-            if (std::ranges::any_of(past->second, fits)) continue;
+            if (isAny(past->second, now)) continue;
             std::string text = std::string(".") + "xyzw"[i] + " has " + show(now) + " in " +
                                nameOf(place) + " and is";
             for (const EvalWord& value : past->second) text += " " + show(value.bits);
@@ -273,7 +297,9 @@ class Session {
     std::span<const TZC_MC_INST> code_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     // By line and component, four to each register.
-    std::map<std::pair<uint32_t, uint32_t>, std::set<EvalWord, InOrder>> past_;
+    ValuesByLine past_;
+    SourceNeeds sourceNeeds_;
+    MachineNeeds machineNeeds_;
     EvalValues blocks_;  // as the run begins
     std::string name_;   // of the variable at hand
     bool isFloat_ = false;
@@ -285,27 +311,32 @@ class Session {
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup, DebuggerViews* views) {
     const CompiledStage stage(source, setup);
     if (!stage.complaint.empty()) return stage.complaint;
-    Session session(source, source->debugInfo, setup.tolerance, views);
+    Session session(source, source->debugInfo, {stage.sep.machineCode, stage.sep.instCount},
+                    setup.tolerance, views);
     EvalInput input = setup.input;
     for (uint32_t i = 0; i < setup.runs; ++i, ++input.seed) {
         const std::string error = session.compare(
-            input, {stage.sep.machineCode, stage.sep.instCount},
-            [&](const EvalResult& expected) { return stage.run(input, expected.memory); });
+            input, [&](const EvalResult& expected) { return stage.run(input, expected.memory); });
         if (!error.empty()) return error + "\n" + disassemble(stage.sep, setup.chip.caps);
     }
     return "";
 }
 
-std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, const EvalInput& input,
-                         DebuggerViews* views) {
-    LegacyDriver driver(linked, input);
-    const auto code = driver.hardware.codeOf(driver.hardware.computePipe());
-    Session session(source, ztSHADER_GetDebugInfo(linked.pointers()[0]), kChipTolerance, views);
-    const std::string error = session.compare(input, code.insts, [&](const EvalResult&) {
-        driver.hardware.runGroup({0, 0, 0});
-        EvalResult result;
-        result.memory = driver.memory();
-        return result;
-    });
-    return error.empty() ? "" : error + "\n" + linked.listing();
+std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalInput input,
+                         uint32_t runs, DebuggerViews* views) {
+    const LegacyDriver loaded(linked, input);
+    const auto code = loaded.hardware.codeOf(loaded.hardware.computePipe());
+    Session session(source, ztSHADER_GetDebugInfo(linked.pointers()[0]), code.insts, kChipTolerance,
+                    views);
+    for (uint32_t i = 0; i < runs; ++i, ++input.seed) {
+        const std::string error = session.compare(input, [&](const EvalResult&) {
+            LegacyDriver driver(linked, input);
+            driver.hardware.runGroup({0, 0, 0});
+            EvalResult result;
+            result.memory = driver.memory();
+            return result;
+        });
+        if (!error.empty()) return error + "\n" + linked.listing();
+    }
+    return "";
 }

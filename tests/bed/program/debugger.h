@@ -10,13 +10,16 @@
 #include "bed/legacy/program.h"
 #include "bed/program/stage.h"
 
+// Of the values that a debugger ought to find, as live_values.h says.
 struct DebuggerViews {
-    uint32_t found = 0;  // variables with a value at an instruction that have a place there
+    float share() const { return static_cast<float>(found) / static_cast<float>(found + missed); }
+
+    uint32_t found = 0;
     uint32_t missed = 0;
 };
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
                          DebuggerViews* views = nullptr);
 // The same compute shader has come through the legacy door, and is linked.
-std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, const EvalInput& input,
-                         DebuggerViews* views = nullptr);
+std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalInput input,
+                         uint32_t runs, DebuggerViews* views = nullptr);

@@ -66,7 +66,7 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     }
     EXPECT_THAT(lines, testing::ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10));
     EXPECT_THAT(linesWith["product"], testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
-    EXPECT_THAT(linesWith["sine"], testing::ElementsAre(6, 8, 9, 10));
+    EXPECT_THAT(linesWith["sine"], testing::ElementsAre(6, 7, 8, 9, 10));
 }
 
 TEST(DebugInfoOfUniforms, HasTheirComponentsAndLeavesOutSamplers) {

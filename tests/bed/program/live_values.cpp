@@ -1,0 +1,191 @@
+#include "bed/program/live_values.h"
+
+#include <algorithm>
+
+#include "codegen/mcode/fields.h"
+#include "hep.h"
+#include "nur/code/questions.h"
+#include "nur/flow.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+// ---------------------------------------------------------------- the source
+
+void SourceNeeds::note(const EvalState* thread, uint32_t line, uint32_t component, EvalWord value) {
+    Noted& noted = waiting_[thread][component];
+    const auto isKnown = [&](const auto& known) {
+        return known.first == line && known.second.bits == value.bits;
+    };
+    if (std::ranges::none_of(noted, isKnown)) noted.emplace_back(line, value);
+}
+
+// Of variables that have registers.
+template <class Visit>
+void SourceNeeds::forEachComponent(const NUR_Operand* operand, const Visit& visit) const {
+    if (!operand || !namesSymbol(operand->kind)) return;
+    const NUR_Symbol* symbol = operand->symbol;
+    if (symbol->kind != NUR_SYM_VARIABLE || !symbol->endVirReg) return;
+    uint32_t first = symbol->firstVirReg, end = symbol->endVirReg;
+    if (!hasRunTimeIndex(operand)) {
+        first += static_cast<uint32_t>(constantOffsetOf(operand));
+        end =
+            first + NUR_Type_GetVirRegCount(shader_, typeAt(shader_, operand->typeId), UINT32_MAX);
+    }
+    const bool isWhole =
+        !isBuiltinType(operand->typeId) || builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+    const uint32_t channels = isWhole ? uint32_t{NUR_ENABLE_XYZW}
+                              : operand->isDest
+                                  ? operand->swizzle
+                                  : NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
+    for (uint32_t reg = first; reg < end; ++reg)
+        for (const uint32_t channel : Channels(channels)) visit(NUR_CHANNEL_COUNT * reg + channel);
+}
+
+void SourceNeeds::read(const EvalState* thread, uint32_t component) {
+    for (const auto& [line, value] : std::exchange(waiting_[thread][component], {}))
+        needed[{line, component}].insert(value);
+}
+
+void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
+    const auto readAll = [&](const NUR_Operand* operand) {
+        forEachComponent(operand, [&](uint32_t component) { read(thread, component); });
+        if (!namesSymbol(operand->kind) || !isIndexedByRegister(operand)) return;
+        const NUR_Symbol* index = symbolAt(shader_, indexSymbolId(operand));
+        if (index->kind == NUR_SYM_VARIABLE && index->endVirReg)
+            read(thread, NUR_CHANNEL_COUNT * index->firstVirReg);
+    };
+    if (inst->dest) {
+        // What it is written through.
+        NUR_Operand dest = *inst->dest;
+        dest.swizzle = 0;
+        readAll(&dest);
+    }
+    for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) readAll(source);
+    if (inst->opcode != NUR_OP_RET) return;
+    const NUR_Function* function = functionOf(inst);
+    for (const uint32_t id : idsOf(function->parameters)) {
+        const NUR_Symbol* parameter = NUR_Function_GetSymFromId(function, id);
+        if (parameter->storageClass == NUR_STORAGE_INPARM) continue;
+        for (uint32_t reg = parameter->firstVirReg; reg < parameter->endVirReg; ++reg)
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i)
+                read(thread, NUR_CHANNEL_COUNT * reg + i);
+    }
+}
+
+void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
+    const auto forget = [&](uint32_t component) { waiting_[thread][component].clear(); };
+    if (inst->dest && !hasRunTimeIndex(inst->dest)) forEachComponent(inst->dest, forget);
+    const NUR_Function* callee = inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
+    if (!callee) return;
+    for (const uint32_t id : idsOf(callee->parameters)) {
+        const NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, id);
+        for (uint32_t i = NUR_CHANNEL_COUNT * parameter->firstVirReg;
+             i < NUR_CHANNEL_COUNT * parameter->endVirReg; ++i)
+            forget(i);
+    }
+}
+
+void SourceNeeds::finish() {
+    for (const uint32_t id : idsOf(shader_->outputs)) {
+        const NUR_Symbol* output = symbolAt(shader_, id);
+        for (const auto& [thread, noted] : waiting_)
+            for (uint32_t i = NUR_CHANNEL_COUNT * output->firstVirReg;
+                 i < NUR_CHANNEL_COUNT * output->endVirReg; ++i)
+                read(thread, i);
+    }
+    waiting_.clear();
+}
+
+// ---------------------------------------------------------------- the machine
+
+MachineNeeds::MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told)
+    : code_(code) {
+    for (const TZC_DI_HW_LOCATION& range : std::span(told->hwLocs, told->hwLocCount))
+        if (!range.place.isRegister && !range.place.isConstant) baseReg_ = range.place.regFirst;
+    TZC_MC_CODEC codec;
+    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
+    for (const TZC_MC_INST& word : code) {
+        if (!tzcMC_DecodeInst(&codec, &word, &inst_) ||
+            mcEncodedOpcode(inst_.opcode) != MC_OP_STORE || inst_.sources[0].reg != baseReg_ ||
+            inst_.sources[0].type != MC_SRC_TEMP || inst_.sources[1].type != MC_SRC_IMMEDIATE)
+            continue;
+        memoryWords_ = std::max(memoryWords_, inst_.sources[1].value / 4 + 4);
+    }
+    tzcMC_EndCodec(&codec);
+}
+
+void MachineNeeds::stop(uint32_t pc, const McMachine& thread, const McMachine& group) {
+    pc_ = pc;
+    waiting_ = &threads_[&thread];
+    words_.clear();
+    for (const McChannels& reg : thread.temps) words_.insert(words_.end(), reg.begin(), reg.end());
+    if (!memoryWords_) return;
+    memoryStart_ = thread.temps.at(baseReg_)[0];
+    const auto block = group.memory.upper_bound(memoryStart_);
+    if (block == group.memory.begin()) return;
+    const auto& [start, words] = *std::prev(block);
+    const uint32_t first = (memoryStart_ - start) / 4;
+    if (first + memoryWords_ > words.size()) return;
+    words_.insert(words_.end(), words.begin() + first, words.begin() + first + memoryWords_);
+}
+
+uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread) const {
+    if (source.type == MC_SRC_IMMEDIATE) return source.value;
+    if (source.relative || (source.type != MC_SRC_TEMP && source.type != MC_SRC_UNIFORM)) return 0;
+    return (source.type == MC_SRC_TEMP ? thread.temps
+                                       : thread.uniforms)[source.reg][source.swizzle & 3];
+}
+
+void MachineNeeds::read(uint32_t place) {
+    for (Sight* sight : std::exchange((*waiting_)[place], {})) sight->read.insert(place);
+}
+
+void MachineNeeds::pass(const McMachine& thread) {
+    TZC_MC_CODEC codec;
+    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
+    const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc_], &inst_);
+    tzcMC_EndCodec(&codec);
+    if (!isKnown) return;
+    const uint32_t opcode = mcEncodedOpcode(inst_.opcode);
+    const uint32_t channels = inst_.dest.writeMask;
+    const auto regOf = [&](uint32_t reg, uint32_t relative) {
+        return relative >= MC_REL_A0_X && relative <= MC_REL_A0_W
+                   ? reg + thread.a0[relative - MC_REL_A0_X]
+                   : reg;
+    };
+    for (uint32_t i = 0; i < inst_.sourceCount; ++i) {
+        const TZC_MC_SRC& source = inst_.sources[i];
+        if (source.type != MC_SRC_TEMP) continue;
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+            if (opcode != MC_OP_STORE || i < 2 || channels >> channel & 1)
+                read(NUR_CHANNEL_COUNT * regOf(source.reg, source.relative) +
+                     (source.swizzle >> 2 * channel & 3));
+    }
+    const bool isMemory = opcode == MC_OP_LOAD || opcode == MC_OP_STORE;
+    if (isMemory && memoryWords_ && inst_.sources[0].type == MC_SRC_TEMP) {
+        const uint32_t start = valueOf(inst_.sources[0], thread) +
+                               (valueOf(inst_.sources[1], thread) << inst_.control.offsetShift);
+        const uint32_t first = (start - memoryStart_) / 4;
+        for (uint32_t i = 0; i < channelCount(channels) && first + i < memoryWords_; ++i) {
+            const uint32_t place = NUR_CHANNEL_COUNT * thread.temps.size() + first + i;
+            opcode == MC_OP_LOAD ? read(place) : (*waiting_)[place].clear();
+        }
+    }
+    if (inst_.hasDest && opcode != MC_OP_STORE)
+        for (const uint32_t channel : Channels(channels))
+            (*waiting_)[NUR_CHANNEL_COUNT * regOf(inst_.dest.reg, inst_.dest.relative) + channel]
+                .clear();
+}
+
+MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs) {
+    Count count;
+    for (auto& [where, sight] : sights_) {
+        if (!sight.varies) continue;
+        const bool isOutput = outputs.contains(where.second);
+        const auto isRead = [&](uint32_t place) { return isOutput || sight.read.contains(place); };
+        if (std::ranges::any_of(sight.places, isRead))
+            ++(sight.isFound ? count.found : count.missed);
+    }
+    return count;
+}

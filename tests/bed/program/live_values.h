@@ -1,0 +1,117 @@
+// Which values a debugger ought to find. A component of a variable counts at a machine instruction
+//
+// - when the source, from the instruction's line on, still reads the value that it has there,
+// before
+//   it gives the variable another one, and
+// - when the machine has that value to work with: one channel of a register, or one word of the
+//   thread's scratch memory, holds it each time that the machine stops there, and is read before it
+//   is written again.
+//
+// So a value does not count that is folded to a constant, computed anew where it is needed, or read
+// by dropped code alone. Several inputs tell it from others that happen to be the same number; one
+// that is the same for all inputs does not count either, found or not.
+#pragma once
+
+#include <map>
+#include <set>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "bed/machine/machine.h"
+#include "bed/nur/eval/state.h"
+#include "tzc/debuginfo.h"
+
+// What nobody has written comes first.
+struct InOrder {
+    bool operator()(const EvalWord& a, const EvalWord& b) const {
+        return std::tuple(a.isDefined, a.isFloat, a.bits) <
+               std::tuple(b.isDefined, b.isFloat, b.bits);
+    }
+};
+using ValueSet = std::set<EvalWord, InOrder>;
+// By line and component, four to each register of the source.
+using ValuesByLine = std::map<std::pair<uint32_t, uint32_t>, ValueSet>;
+
+// The values that the source still reads.
+class SourceNeeds {
+  public:
+    explicit SourceNeeds(NUR_Shader* shader) : shader_(shader) {}
+
+    // The component has the value at the line.
+    void note(const EvalState* thread, uint32_t line, uint32_t component, EvalWord value);
+    // Before and after it runs.
+    void enter(const NUR_Inst* inst, const EvalState* thread);
+    void leave(const NUR_Inst* inst, const EvalState* thread);
+    // What outputs have at the end is read.
+    void finish();
+
+    ValuesByLine needed;
+
+  private:
+    template <class Visit>
+    void forEachComponent(const NUR_Operand* operand, const Visit& visit) const;
+    void read(const EvalState* thread, uint32_t component);
+
+    NUR_Shader* shader_;
+    // Of each thread the lines and values of a component since it was written.
+    using Noted = std::vector<std::pair<uint32_t, EvalWord>>;
+    std::map<const EvalState*, std::unordered_map<uint32_t, Noted>> waiting_;
+};
+
+// The values that the machine still reads.
+class MachineNeeds {
+  public:
+    // `told` is what a debugger has of the code.
+    MachineNeeds(std::span<const TZC_MC_INST> code, const TZC_DI_CONTEXT* told);
+
+    // Before the instruction at the pc runs: first this, then see() for each component that the
+    // source needs, then pass().
+    void stop(uint32_t pc, const McMachine& thread, const McMachine& group);
+    // `fits` holds for the values that it may have.
+    template <class Fits>
+    void see(uint32_t component, bool isFound, const ValueSet& values, const Fits& fits) {
+        Sight& sight = sights_[{pc_, component}];
+        const uint32_t first = values.begin()->bits;
+        sight.varies |= sight.visits && sight.first != first;
+        sight.first = first;
+        if (!sight.visits++) {
+            for (uint32_t place = 0; place < words_.size(); ++place)
+                if (fits(words_[place])) sight.places.insert(place);
+        } else {
+            std::erase_if(sight.places, [&](uint32_t place) { return !fits(words_[place]); });
+        }
+        sight.isFound = isFound;
+        for (const uint32_t place : sight.places) (*waiting_)[place].push_back(&sight);
+    }
+    void pass(const McMachine& thread);
+
+    struct Count {
+        uint32_t found = 0, missed = 0;
+    };
+    // After all runs. The components of outputs are read at the end.
+    Count count(const std::set<uint32_t>& outputs);
+
+  private:
+    struct Sight {
+        std::set<uint32_t> places;  // that have held it at each visit
+        std::set<uint32_t> read;    // of these, later
+        uint32_t visits = 0, first = 0;
+        bool varies = false;
+        bool isFound = false;
+    };
+    using Waiting = std::unordered_map<uint32_t, std::vector<Sight*>>;
+
+    uint32_t valueOf(const TZC_MC_SRC& source, const McMachine& thread) const;
+    void read(uint32_t place);
+
+    std::span<const TZC_MC_INST> code_;
+    uint32_t baseReg_ = TZC_DI_NONE, memoryWords_ = 0;
+    std::map<std::pair<uint32_t, uint32_t>, Sight> sights_;  // by pc and component
+    std::map<const McMachine*, Waiting> threads_;
+    // Where the machine stands.
+    uint32_t pc_ = 0, memoryStart_ = 0;
+    TZC_MC_DECODED_INST inst_;
+    std::vector<uint32_t> words_;  // of the registers, then of the thread's scratch memory
+    Waiting* waiting_ = nullptr;
+};
