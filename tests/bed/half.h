@@ -33,21 +33,22 @@ inline uint32_t chanceFor(uint32_t bits, uint32_t seed) {
     return mixed >> 30;
 }
 
-// What code with some halves may take a value for: either half around it, or the value itself. What
-// a half holds stays as it is.
+// What code with some halves may take a value for: either half around it, or the value itself, and
+// zero without its sign. What a half holds stays as it is.
 inline float perhapsHalf(float value, uint32_t seed) {
     constexpr uint32_t kGreatest = 0x7bff;
     uint32_t inner = floatToHalf(value, true);
     if (!std::isfinite(value) || halfToFloat(inner) == value) return value;
     if ((inner & 0x7fff) > kGreatest) --inner;
-    const uint32_t chance = chanceFor(std::bit_cast<uint32_t>(value), seed);
+    const uint32_t chance = chanceFor(std::bit_cast<uint32_t>(std::fabs(value)), seed);
+    if (chance == 2 && !(inner & 0x7fff)) return 0;
     return chance == 3 ? value : halfToFloat(inner + chance % 2);
 }
 
 // The same for integers, of which 16 bits are left with or without a sign.
-inline uint32_t perhapsShort(uint32_t value, uint32_t seed) {
-    const uint32_t isSigned = static_cast<int16_t>(value), isUnsigned = value & 0xffff;
-    if (isSigned == value || isUnsigned == value) return value;
+inline uint32_t perhapsShort(uint32_t value, bool isSigned, uint32_t seed) {
+    const uint32_t withSign = static_cast<int16_t>(value), withoutSign = value & 0xffff;
+    if ((isSigned ? withSign : withoutSign) == value) return value;
     const uint32_t chance = chanceFor(value, seed);
-    return chance / 2 ? value : chance ? isSigned : isUnsigned;
+    return chance / 2 ? value : chance ? withSign : withoutSign;
 }

@@ -11,12 +11,11 @@ TZC_HW_CONFIG useChipOf(const Setup& setup) {
     constexpr uint32_t kWhereItFits = 2, kAlways = 3;
     const bool isLegacy = setup.level && *setup.level < 2;
     TZC_HW_CONFIG chip = useChip(setup.chip);
-    const bool hasDual16 = setup.isMedium && setup.hasDual16;
-    if (hasDual16) setChipFeature(chip, TZC_HW_DUAL16, true);
-    ztGetOptimizerOption()[ztOPTION_DUAL16_GIVEN] = hasDual16;
-    ztGetOptimizerOption()[ztOPTION_DUAL16_MODE] = !hasDual16 ? 0
-                                                   : isLegacy ? kWhereItFits
-                                                              : kAlways;
+    if (setup.isMedium) setChipFeature(chip, TZC_HW_DUAL16, true);
+    ztGetOptimizerOption()[ztOPTION_DUAL16_GIVEN] = setup.isMedium;
+    ztGetOptimizerOption()[ztOPTION_DUAL16_MODE] = !setup.isMedium ? 0
+                                                   : isLegacy      ? kWhereItFits
+                                                                   : kAlways;
     return chip;
 }
 

@@ -55,8 +55,7 @@ struct Setup {
     std::optional<uint32_t> level = {};  // of a legacy link, when it is not the chip's own
     bool isPlain = false;                // without the passes that a driver asks for
     bool isApart = false;                // each stage compiled by itself, for the Vulkan door
-    bool isMedium = false;               // the precision of fragments
-    bool hasDual16 = true;               // the chip then, and makes use of it where it can
+    bool isMedium = false;               // the precision of fragments, on a chip with dual-16
     bool hasObjects = false;             // the legacy door merges each stage from two
     bool listsCode = false;              // in the details of the verdict
 };

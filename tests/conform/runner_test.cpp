@@ -1,7 +1,7 @@
 // The runner of cases tells right from wrong, in each way that a result reaches a probe.
 #include <gmock/gmock.h>
 
-#include "conform/door.h"
+#include "conform/script.h"
 #include "legacy.h"
 
 using namespace conform;
@@ -166,6 +166,25 @@ uniform int expected 7
             {.isMedium = true});
         EXPECT_EQ(verdict.outcome, outcome) << expression << verdict.reason << verdict.details;
     }
+}
+
+// As if the compiler took for medium what the text wants to be high.
+TEST(Runner, HighPrecisionHasNoExcuse) {
+    const auto caseWith = [](const std::string& precision) {
+        return Case("[fragment shader]\nuniform " + precision + R"( float given;
+void main() {
+    )" + precision + R"( float sum = given + 0.25;
+    gl_FragColor = vec4(sum - given);
+}
+[test]
+uniform float given 2048
+draw rect -1 -1 2 2
+probe all rgba 0.25 0.25 0.25 0.25)");
+    };
+    const Case medium = caseWith("mediump"), high = caseWith("highp");
+    const auto program = linkAsVulkan(medium, {.isMedium = true});
+    EXPECT_EQ(judgeMedium(medium, *program).outcome, Outcome::TooFine);
+    EXPECT_EQ(judgeMedium(high, *program).outcome, Outcome::Wrong);
 }
 
 // All floats are 0.3, but for the last two numbers of `several`.

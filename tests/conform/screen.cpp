@@ -58,7 +58,8 @@ void Screen::addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& dr
         triangles_.push_back(
             {hardware,
              {drawn.vertices[i - 2 + turned], drawn.vertices[i - 1 - turned], drawn.vertices[i]},
-             draw.primitive});
+             draw.primitive,
+             givenFragment});
     }
 }
 
@@ -98,8 +99,11 @@ std::optional<Color> Screen::shade(const Triangle& triangle, double x, double y)
     }
     blended[0] = mcFloats(x, y, (depth + 1) / 2, inverseW);
 
-    const Drawn::Fragment fragment = triangle.hardware->runFragment(
-        {.primitive = triangle.primitive, .isFrontFacing = area > 0}, flat, blended);
+    const Drawn::Fragment fragment =
+        triangle.givenFragment.valid()
+            ? triangle.givenFragment.get()
+            : triangle.hardware->runFragment(
+                  {.primitive = triangle.primitive, .isFrontFacing = area > 0}, flat, blended);
     if (fragment.isKilled || fragment.colors.empty()) return std::nullopt;
     return std::bit_cast<Color>(fragment.colors.begin()->second);
 }

@@ -2,6 +2,7 @@
 // probes.
 #pragma once
 
+#include <future>
 #include <memory>
 
 #include "bed/program/hardware.h"
@@ -17,6 +18,8 @@ class Screen {
     void clear(const Color& color);
     // One triangle, or one patch, which is tessellated into its corners.
     void draw(const std::shared_ptr<Hardware>& hardware, Draw draw, bool isPatch);
+    // What each fragment of the next draws is, when the chip has no say in it.
+    std::shared_future<Drawn::Fragment> givenFragment;
     Color pixel(int32_t x, int32_t y) const;
 
   private:
@@ -24,6 +27,7 @@ class Screen {
         std::shared_ptr<Hardware> hardware;  // with the uniforms of its draw
         std::array<Drawn::Slots, 3> corners;
         uint32_t primitive;
+        std::shared_future<Drawn::Fragment> givenFragment;
     };
 
     void addStrips(const std::shared_ptr<Hardware>& hardware, const Draw& draw);

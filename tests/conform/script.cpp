@@ -96,15 +96,7 @@ class Script {
         const std::string name = line.word();
         std::vector<uint32_t>& value = bindings_.uniforms[name];
         for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
-        if (conditions_.halfSeed && type[0] == 'u') shorten(value);
         if (name == kToleranceUniform) stretchTolerance();
-    }
-
-    // The chip does not see that these have no sign, so that 16 bits do not hold -1.
-    void shorten(std::vector<uint32_t>& value) {
-        const uint32_t seed = *conditions_.halfSeed + (++setCount_ << 8);
-        for (uint32_t& bits : value)
-            if (chanceFor(bits, seed) % 2) bits &= 0xffff;
     }
 
     void stretchTolerance() {
@@ -168,7 +160,7 @@ class Script {
               uint32_t count) {
         if (target_) notTranslated("drawing into a texture");
         const auto hardware = std::make_shared<Hardware>(program_.load(bindings_));
-        hardware->halfSeed = conditions_.halfSeed;
+        if (conditions_.reference) screen_.givenFragment = referenceFragment();
         uint32_t number = 0;
         for (const std::vector<uint32_t>& primitive : assemble(mode, count)) {
             Draw draw = {.instance = 0, .primitive = number++};
@@ -178,6 +170,12 @@ class Script {
             }
             screen_.draw(hardware, std::move(draw), mode == "GL_PATCHES");
         }
+    }
+
+    // Found out when somebody looks.
+    std::shared_future<Drawn::Fragment> referenceFragment() const {
+        return std::async(std::launch::deferred, &EvaluatedCase::drawFragment,
+                          conditions_.reference, bindings_.uniforms, conditions_.halfSeed);
     }
 
     // ---- probing
@@ -206,29 +204,20 @@ class Script {
         for (int32_t i = 0; i < columns * rows; ++i) {
             const int32_t x = rect.x + i % columns * (rect.width - 1) / std::max(columns - 1, 1);
             const int32_t y = rect.y + i / columns * (rect.height - 1) / std::max(rows - 1, 1);
-            const std::optional<Color> color = pixel(x, y);
-            bool isRight = color.has_value();
+            const Color color = pixel(x, y);
+            bool isRight = true;
             for (uint32_t channel = 0; isRight && channel < channels; ++channel) {
-                isRight = std::abs(std::clamp((*color)[channel], 0.0f, 1.0f) - expected[channel]) <=
+                isRight = std::abs(std::clamp(color[channel], 0.0f, 1.0f) - expected[channel]) <=
                           tolerance_[channel];
             }
             complaints_.push_back(isRight ? ""
-                                          : line.text() + ": found " +
-                                                (color ? textOf(*color) : "no end") + " at " +
+                                          : line.text() + ": found " + textOf(color) + " at " +
                                                 std::to_string(x) + ", " + std::to_string(y));
         }
     }
 
-    // Nothing when its shader does not end, as a loop may count on all bits of an integer.
-    std::optional<Color> pixel(int32_t x, int32_t y) const {
-        if (!target_) {
-            try {
-                return screen_.pixel(x, y);
-            } catch (const McError& error) {
-                if (!conditions_.halfSeed && error.what.find(kMcNoEnd) == error.what.npos) throw;
-                return std::nullopt;
-            }
-        }
+    Color pixel(int32_t x, int32_t y) const {
+        if (!target_) return screen_.pixel(x, y);
         McChannels texel;
         std::copy_n(&target_->words.at(4 * (y * target_->size.width + x)), 4, texel.begin());
         return std::bit_cast<Color>(texel);
@@ -241,7 +230,6 @@ class Script {
     Bindings bindings_;
     std::map<uint32_t, Image> textures_;
     const Image* target_ = nullptr;
-    uint32_t setCount_ = 0;
     Color clearColor_ = {};
     Color tolerance_ = {0.01f, 0.01f, 0.01f, 0.01f};
     std::vector<std::string> complaints_;
@@ -277,7 +265,7 @@ Verdict verdictOn(const std::function<void()>& run) {
     } catch (const McError& error) {
         return {Outcome::Wrong, "the chip stops", error.what};
     } catch (const EvalError& error) {
-        return {Outcome::Wrong, "a uniform that no driver could supply", error.what};
+        return {Outcome::Wrong, "the evaluator stops", error.what};
     }
 }
 
@@ -308,19 +296,20 @@ Verdict runInMedium(const std::string& text, const Setup& setup) {
         plain.isMedium = false;
         return runPlainly(source, plain);
     }
+    if (const Verdict verdict = runPlainly(source, setup); verdict.outcome == Outcome::Passed)
+        return verdict;
+    if (const Verdict verdict = runPlainly(Case(text), setup); verdict.outcome != Outcome::Passed)
+        return verdict;
     exact.useMediumPrecision(false);
     std::string reason;
     for (const Case* tried : {&source, &exact}) {
-        const Verdict verdict = run(*tried, setup, [&](const Executable& program) {
-            return judgeMedium(*tried, program, exact, setup);
-        });
+        const Verdict verdict = run(
+            *tried, setup, [&](const Executable& program) { return judgeMedium(*tried, program); });
         if (verdict.outcome == Outcome::Passed && tried == &exact)
             return {Outcome::TooFine, "for its integers", reason};
         if (verdict.outcome != Outcome::TooFine) return verdict;
         reason = verdict.details;
     }
-    const Verdict verdict = runPlainly(Case(text), setup);
-    if (verdict.outcome != Outcome::Passed) return verdict;
     return {Outcome::TooFine, "for its floats", reason};
 }
 

@@ -2,12 +2,15 @@
 #pragma once
 
 #include "conform/door.h"
+#include "conform/evaluated.h"
 
 namespace conform {
 
 struct Conditions {
     float tolerance = 1;  // times what the shaders of the case allow for themselves
-    std::optional<uint32_t> halfSeed = {};  // Hardware::halfSeed
+    // Whose fragments are seen in place of the program's.
+    const EvaluatedCase* reference = nullptr;
+    uint32_t halfSeed = 0;
 };
 
 // What is wrong with each pixel that is probed; an empty text where nothing is.
@@ -16,9 +19,8 @@ std::vector<std::string> play(const Case& source, const Executable& program,
 
 // Every pixel must be right.
 Verdict judgePlainly(const Case& source, const Executable& program);
-// Of one whose fragments have medium precision; `exact` has integers of high precision. It is too
-// fine when that comes to the same wrong colours as soon as its numbers have only 16 bits.
-Verdict judgeMedium(const Case& source, const Executable& program, const Case& exact,
-                    const Setup& setup);
+// Of one whose fragments have medium precision. It is too fine when its text comes to the same
+// wrong colours as soon as its numbers have only 16 bits.
+Verdict judgeMedium(const Case& source, const Executable& program);
 
 }  // namespace conform

@@ -4,6 +4,7 @@
 #include "bed/program/linked.h"
 #include "bed/program/resources.h"
 #include "conform/door.h"
+#include "conform/evaluated.h"
 #include "hep.h"
 #include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
@@ -90,13 +91,7 @@ class VulkanProgram final : public Executable {
         }
         const frontend::Resource* block = program_.resource(frontend::kLooseUniforms);
         if (!block) return input;
-        std::vector<uint32_t>& words = input.memory[block->name];
-        words.resize((block->byteSize + 3) / 4);
-        for (const auto& [name, value] : bindings.uniforms) {
-            const frontend::Member* member = program_.looseUniform(name);
-            if (!member) member = program_.looseUniform(name + "[0]");
-            if (member) member->write(value, words);
-        }
+        input.memory[block->name] = looseUniforms(program_, bindings.uniforms);
         return input;
     }
 

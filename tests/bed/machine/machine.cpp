@@ -12,8 +12,6 @@
 namespace {
 
 constexpr uint32_t kMaxSteps = 2'000'000;
-// Where it runs many times, and some of them may never end.
-constexpr uint32_t kMaxStepsWithSeed = 20'000;
 constexpr size_t kReturnAddresses = 3;
 
 using Threads = std::list<McRunner>;
@@ -100,8 +98,7 @@ bool McRunner::advance() {
     try {
         if (pc_ >= code_.size()) throw McError{"the program leaves its code"};
         ++mcExecutedCount;
-        if (++result_.steps > (machine_.halfSeed ? kMaxStepsWithSeed : kMaxSteps))
-            throw McError{kMcNoEnd};
+        if (++result_.steps > kMaxSteps) throw McError{"the program does not end"};
         if (!tzcMC_DecodeInst(&codec_, &code_[pc_], &inst_))
             throw McError{"an unknown instruction"};
         if (inst_.opcode == MC_OP_NOP && pc_ != endPc_ && !allowNops_) {
@@ -258,44 +255,10 @@ McChannels McRunner::readRegister(const TZC_MC_SRC& src) {
     return special->second;
 }
 
-// Where a float is found. Equal ones stay equal when both are copies, or both constants.
-enum Place : uint32_t {
-    kCopied,
-    kConstant,
-    kFirstRegister,
-};
-
-// Odd seeds take one float in two places for different ones. An integer may always keep its bits in
-// one place and lose them in another.
-uint32_t McRunner::asHalf(uint32_t bits, McFormat format, uint32_t place) const {
-    if (!machine_.halfSeed || format.width < 32) return bits;
-    const uint32_t seed = *machine_.halfSeed, ofPlace = seed + ((place + 1) << 8);
-    if (!format.isFloat) return perhapsShort(bits, ofPlace);
-    return std::bit_cast<uint32_t>(
-        perhapsHalf(std::bit_cast<float>(bits), seed % 2 ? ofPlace : seed));
-}
-
-// Addresses keep all bits, and so do masks and what is only passed on.
-bool McRunner::isNumber(uint32_t source) const {
-    if (mcIsMemoryAccess(inst_.opcode) || inst_.opcode == MC_OP_MOVAI || format().isFloat)
-        return false;
-    const uint32_t condition = inst_.control.condition;
-    const bool picks = mcIsAny(inst_.opcode, MC_OP_MOV, MC_OP_SELECT, MC_OP_CMP, MC_OP_SET);
-    const bool testsMask = mcIsAny(condition, MC_COND_ANYMSB, MC_COND_ALLMSB, MC_COND_SELMSB);
-    return !picks || (!testsMask && source < _tzcMC_CondOperandCount(condition));
-}
-
 McChannels McRunner::read(uint32_t number, McFormat format) {
     if (number >= inst_.sourceCount) throw McError{"an operand is missing"};
     const TZC_MC_SRC& src = inst_.sources[number];
     uint32_t shift = lane_ * format.width % 32;
-    const auto seen = [&](uint32_t bits) {
-        if (!format.isFloat && !isNumber(number)) return bits;
-        const uint32_t place = !format.isFloat ? kFirstRegister + src.type * 0x200 + src.reg
-                               : src.type == MC_SRC_TEMP ? uint32_t{kCopied}
-                                                         : uint32_t{kConstant};
-        return asHalf(bits, format, place);
-    };
     McChannels value;
     if (src.type == MC_SRC_IMMEDIATE) {
         uint32_t bits = src.value;
@@ -305,7 +268,7 @@ McChannels McRunner::read(uint32_t number, McFormat format) {
             if (machine_.dual16Thread) format = format.halved();
         }
         const bool isReady = src.immediateKind == MC_IMM_FLOAT && format.isFloat;
-        value.fill(seen(isReady ? bits : format.widen(bits >> shift)));
+        value.fill(isReady ? bits : format.widen(bits >> shift));
         return value;
     }
     if (machine_.dual16Thread && src.type == MC_SRC_TEMP) {
@@ -314,7 +277,7 @@ McChannels McRunner::read(uint32_t number, McFormat format) {
     }
     const McChannels reg = readRegister(src);
     for (uint32_t channel = 0; channel < 4; ++channel) {
-        uint32_t bits = seen(format.widen(reg[src.swizzle >> 2 * channel & 3] >> shift));
+        uint32_t bits = format.widen(reg[src.swizzle >> 2 * channel & 3] >> shift);
         const auto negated = [&] { return format.isFloat ? bits ^ 0x80000000 : 0 - bits; };
         if (src.absolute && (format.isFloat || format.isSigned) && bits >> 31) bits = negated();
         value[channel] = src.negate ? negated() : bits;
@@ -344,7 +307,6 @@ void McRunner::write(McChannels value, McFormat format) {
         shift = lane_ * format.width;
         mask = ((1u << format.width) - 1) << shift;
     }
-    const bool isCopy = format.isFloat && mcIsAny(inst_.opcode, MC_OP_MOV, MC_OP_LOAD);
     McChannels& target = temp(inst_.dest.reg, inst_.dest.relative);
     for (uint32_t channel = 0; channel < 4; ++channel) {
         if (!isWritten(channel)) continue;
@@ -353,9 +315,6 @@ void McRunner::write(McChannels value, McFormat format) {
             const auto number = std::bit_cast<float>(bits);
             bits = std::bit_cast<uint32_t>(number > 0 ? std::min(number, 1.0f) : 0.0f);
         }
-        const bool isPassedOn = !isNumber(inst_.sourceCount) && inst_.opcode != MC_OP_LOAD;
-        if (format.isFloat || !isPassedOn)
-            bits = asHalf(bits, format, isCopy ? kCopied : kFirstRegister + inst_.dest.reg);
         bits = format.narrow(bits, inst_.control.rounding == MC_ROUND_ZERO);
         target[channel] = (target[channel] & ~mask) | (bits << shift & mask);
     }

@@ -33,7 +33,6 @@ using McMemory = std::map<uint32_t, std::vector<uint32_t>>;
 struct McError {
     std::string what;
 };
-inline constexpr char kMcNoEnd[] = "the program does not end";
 
 // The vertices around a tessellation or geometry stage. A token is what the chip has put into a
 // register for a vertex, a patch or a map of vertices; nobody but the chip knows what it means.
@@ -73,9 +72,6 @@ struct McMachine {
     // Which of the two threads of dual-16 code runs. Each has its half of an ordinary register;
     // what the other one writes becomes a value that no program expects.
     std::optional<uint32_t> dual16Thread;
-    // With a seed, the machine takes floats for one of the two halves around them, and integers for
-    // what 16 bits keep: what code for 32 bits gives with every seed, code for 16 must give too.
-    std::optional<uint32_t> halfSeed;
     // Off for code of the legacy generator, which leaves the bit clear that says "not packed".
     bool packsComponents = true;
 };

@@ -51,8 +51,6 @@ class McRunner {
     McChannels readRegister(const TZC_MC_SRC& src);
     // A source as the operation sees it.
     McChannels read(uint32_t number, McFormat format);
-    uint32_t asHalf(uint32_t bits, McFormat format, uint32_t place) const;
-    bool isNumber(uint32_t source) const;
     McChannels read(uint32_t number) { return read(number, format()); }
     // A value that is only passed on: of whatever type, all its bits.
     McFormat formatOfCopy(uint32_t number) const;

@@ -393,7 +393,6 @@ Drawn::Fragment Hardware::runFragment(const Draw& draw, const Slots& flat, const
     McMachine machine = thread(kFragment);
     // Now the one thread, now the other. What the legacy generator does for the first is not known.
     if (hints_.dual16Hint) machine.dual16Thread = isLegacyCode_ || ++fragmentCount_ % 2;
-    machine.halfSeed = halfSeed;
     interpolate(draw, flat, blended, machine);
     machine.specials[{MC_SRC_FACE, 0}].fill(
         std::bit_cast<uint32_t>(draw.isFrontFacing ? 1.0f : 0.0f));

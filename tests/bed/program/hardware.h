@@ -88,8 +88,6 @@ class Hardware {
 
     // The ids in special registers, as programs of legacy shaders take them.
     bool givesFloatIds = false;
-    // McMachine::halfSeed, for fragments.
-    std::optional<uint32_t> halfSeed;
     // With a multisampled target a fragment gets them in one more register.
     std::optional<McChannels> sampleDepths;
     std::map<uint32_t, uint32_t> states;

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <list>
 
+#include "bed/half.h"
 #include "bed/nur/eval/run.h"
 #include "bed/watch.h"
 #include "hep_test.h"
+#include "nur/code/opcode_classes.h"
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/dumper.h"
@@ -154,7 +157,35 @@ void EvalRun::step() {
         case NUR_OP_SPV_PHI:
             return choosePhis();
         default:
-            return compute();
+            compute();
+            if (input_.halfSeed) shortenResult();
+    }
+}
+
+// What the instruction has written becomes a number that 16 bits may keep of it. Equal floats that
+// are only copied stay equal.
+void EvalRun::shortenResult() {
+    const NUR_Operand* dest = inst_->dest;
+    if (!dest || isHighp(dest) || writesMemory(inst_->opcode)) return;
+    const NUR_Type* type = evalInnermostType(shader_, dest->typeId);
+    const EvalFormat format = shapeOf(dest).format;
+    if (!type || !isBuiltinType(type->typeId) || format.width != 32 ||
+        builtinType(type->typeId).componentTypeId == NUR_TYPE_BOOL)
+        return;
+    const bool isCopy = inst_->opcode == NUR_OP_MOV || inst_->opcode == NUR_OP_LOAD;
+    const uint32_t place = format.isFloat() && isCopy ? 0 : dest->symbol->id;
+    const uint32_t seed = *input_.halfSeed + (place << 8);
+    const auto shorten = [&](uint32_t bits) {
+        if (!format.isFloat()) return perhapsShort(bits, format.type == EvalType::Int, seed);
+        return std::bit_cast<uint32_t>(perhapsHalf(std::bit_cast<float>(bits), seed));
+    };
+    const Place written = placeOf(dest);
+    for (uint32_t reg = 0; reg < regCountOf(dest->typeId); ++reg) {
+        EvalRegister& target = registerAt(written, reg);
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
+            if (isAggregate(dest->typeId) || isWritten(channel))
+                target[channel].bits = shorten(target[channel].bits);
+        }
     }
 }
 

@@ -21,6 +21,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -55,6 +56,8 @@ struct EvalInput {
     EvalValues passed;
     uint32_t seed = 0;
     uint32_t maxSteps = 1'000'000;
+    // With a seed, what has medium precision becomes a number that 16 bits may keep of it.
+    std::optional<uint32_t> halfSeed = {};
     std::map<std::string, ImageSize> imageSizes;
 
     ImageSize sizeOfImage(const std::string& name) const {

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <set>
 
 #include "bed/nur/behaviour.h"
 #include "bed/nur/text/shader_text.h"
@@ -25,6 +26,9 @@ mat4 global m;
 vec4[4] global list;
 int global i;
 int global j;
+vec4 global mp a;
+vec4 global mp b;
+int global mp c;
 )";
 
 EvalInput someInput() {
@@ -108,6 +112,8 @@ TEST(Eval, Floats) {
         {"INTRINSIC result, mix, [v, v.x, 0.5]", {1.5, 1.75, 0.875, -1.25}},
         {"INTRINSIC result, clamp, [v, 0.0, 1.0]", {1, 1, 0.25, 0}},
         {"INTRINSIC result, smoothstep, [0.0, 4.0, v]", {0.3164063, 0.5, 0.0112305, 0}},
+        {"INTRINSIC result, atan2, [v.wxyz, v]", {-1.2120257, 0.6435011, 1.4464413, 3.0791738}},
+        {"INTRINSIC result, reflect, [v, v.z]", {1.53125, 2.03125, 0.28125, -3.96875}},
         {"CONVERT result, n", {7, -7, 2, -2147483648.0f}},
         {"CONVERT result, k", {7, 4294967289.0f, 2, 2147483648.0f}},
         {"SET.gt result, v, 1.5", {0, 1, 0, 0}},
@@ -167,6 +173,10 @@ TEST(Eval, Integers) {
         {"MUL t, v, 1000000000.0 \n CONVERT number, t", {1500000000, 2000000000, 250000000, kLow}},
         {"BITCAST number, v", {0x3fc00000, 0x40000000, 0x3e800000, -1065353216}},
         {"ANY number, n", {1, 1, 1, 1}},
+        {"INTRINSIC number.x, packUnorm4x8, [v] \n INTRINSIC number.y, packSnorm4x8, [v] \n"
+         "INTRINSIC number.z, packUnorm2x16, [vec2 v.zw] \n"
+         "INTRINSIC number.w, packSnorm2x16, [vec2 v.zw]",
+         {0x0040ffff, static_cast<int32_t>(0x81207f7f), 0x4000, static_cast<int32_t>(0x80012000)}},
         {"ADD svec4 number, n, 32767", {-32762, 32760, -32767, 32767}},
         {"MUL usvec4 number, k, 10000u", {4464, 61072, 20000, 0}},
     };
@@ -275,6 +285,9 @@ TEST(Eval, ArraysAndMatrices) {
         {"MOV m[0], v \n MOV m[1], v \n MOV m[2], v \n MOV m[3], v \n MUL m, m, 2.0 \n"
          "MUL m, m, m \n MOV result, m[1]",
          {-1.5, -2, -0.25, 4}},
+        {"MOV m[0], v \n MOV m[1], v.yxwz \n MOV m[2], v.zwxy \n MOV m[3], v.wzyx \n"
+         "INTRINSIC result.x, determinant, [m]",
+         {32.28515625, kNan, kNan, kNan}},
     };
     for (const auto& row : kRows) {
         SCOPED_TRACE(row.code);
@@ -398,7 +411,7 @@ TEST(Eval, SaysWhatItDoesNotKnow) {
         {"LITP result, v, v, v", "an instruction that is not known"},
         {"ADD snorm16 t.x, v, v", "a type that is not known"},
         {"SET.and result, v, v", "a condition that is not known"},
-        {"INTRINSIC result, atan2, [v, v]", "a function that is not known"},
+        {"INTRINSIC result, frexp, [v]", "a function that is not known"},
         {"MOV result.sat0, v", "a modifier that is not known"},
         {"JMPC.gt there, u.x, 0.0 \n LABEL there:", "a value that nobody wrote"},
         {"MOV result, list[i.x]", "an index that nobody wrote"},
@@ -499,6 +512,30 @@ TEST(Eval, AllocatedCode) {
     const EvalResult result = evaluate(shader.get(), someInput());
     EXPECT_EQ(result.error, "");
     EXPECT_THAT(floatsOf(result), isNear({3, 2.5, kNan, kNan}));
+}
+
+TEST(Eval, MediumPrecisionWithASeed) {
+    const struct {
+        const char* code;
+        std::set<float> results;
+    } kRows[] = {
+        {"MOV result, 0.3", {0.3f}},
+        {"MOV a, 0.3 \n MOV result, a", {0.29980469f, 0.3f, 0.30004883f}},
+        {"MOV a, 0.3 \n MOV b, 0.3 \n SUB result, a, b", {0}},
+        {"ADD a, v.x, 65536.0 \n MOV result, a",
+         {65504, 65537.5f, std::numeric_limits<float>::infinity()}},
+        {"ADD c, n.y, 0 \n CONVERT result, c", {-7}},
+        {"ADD c, n.x, 65536 \n CONVERT result, c", {7, 65543}},
+    };
+    for (const auto& row : kRows) {
+        std::set<float> results;
+        EvalInput input = someInput();
+        for (uint32_t seed = 0; seed < 100; ++seed) {
+            input.halfSeed = seed;
+            results.insert(floatsOf(evaluate(readShader(withMain(row.code)).get(), input))[0]);
+        }
+        EXPECT_EQ(results, row.results) << row.code;
+    }
 }
 
 TEST(Eval, KillAndVertices) {

@@ -27,6 +27,7 @@ class EvalRun {
 
     // ---- eval.cpp: control flow and operands
     void step();
+    void shortenResult();
     void enter(NUR_Function* function, NUR_Inst* call);
     void leave();
     void jump();

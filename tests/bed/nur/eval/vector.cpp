@@ -126,6 +126,12 @@ constexpr Synonym kSynonyms[] = {
     {NUR_INTRIN_ATAN, NUR_OP_ATAN},
 };
 
+// Shaders cannot rely on any for two zeros or two infinities.
+double angleOf(double y, double x) {
+    const bool isOpen = (y == 0 && x == 0) || (std::isinf(y) && std::isinf(x));
+    return isOpen ? std::nan("") : std::atan2(y, x);
+}
+
 // One channel of the functions that are no instruction.
 std::optional<double> libraryFunction(uint32_t kind, double a, double b, double c) {
     switch (kind) {
@@ -151,6 +157,8 @@ std::optional<double> libraryFunction(uint32_t kind, double a, double b, double 
             return std::acosh(a);
         case NUR_INTRIN_ATANH:
             return std::atanh(a);
+        case NUR_INTRIN_ATAN2:
+            return angleOf(a, b);
         case NUR_INTRIN_SMOOTHSTEP: {
             const double t = std::clamp((c - a) / (b - a), 0.0, 1.0);
             return t * t * (3 - 2 * t);
@@ -158,6 +166,36 @@ std::optional<double> libraryFunction(uint32_t kind, double a, double b, double 
         default:
             return std::nullopt;
     }
+}
+
+// By the first row.
+EvalWord determinant(const std::vector<EvalRegister>& columns) {
+    if (columns.size() == 1) return columns[0][0];
+    double sum = 0;
+    bool isDefined = true;
+    for (size_t i = 0; i < columns.size(); ++i) {
+        std::vector<EvalRegister> minor;
+        for (size_t j = 0; j < columns.size(); ++j)
+            if (j != i) minor.push_back({columns[j][1], columns[j][2], columns[j][3]});
+        const EvalWord factor = columns[i][0], rest = determinant(minor);
+        sum += (i % 2 ? -1.0 : 1.0) * factor.asFloat() * rest.asFloat();
+        isDefined = isDefined && factor.isDefined && rest.isDefined;
+    }
+    return floatWord(sum, isDefined);
+}
+
+// As many equal parts of a word as there are components.
+EvalWord packed(const EvalRegister& values, uint32_t count, bool isSigned) {
+    const uint32_t width = 32 / count, mask = (1u << width) - 1;
+    const float greatest = static_cast<float>(isSigned ? mask / 2 : mask);
+    EvalWord word = {0, true};
+    for (uint32_t i = 0; i < count; ++i) {
+        const float value = std::clamp(values[i].asFloat(), isSigned ? -1.0f : 0.0f, 1.0f);
+        const auto whole = static_cast<int32_t>(std::nearbyint(value * greatest));
+        word.bits |= (static_cast<uint32_t>(whole) & mask) << i * width;
+        word.isDefined = word.isDefined && values[i].isDefined;
+    }
+    return word;
 }
 
 EvalRegister refract(const EvalRegister& incident, const EvalRegister& normal, EvalWord ratio) {
@@ -350,8 +388,32 @@ void EvalRun::intrinsic() {
             const EvalWord scale = floatWord(cosine.asFloat() < 0 ? 1 : -1, cosine.isDefined);
             return writeResult(combine(scale, args[0], floatWord(0, true), args[0]));
         }
+        case NUR_INTRIN_REFLECT: {
+            const EvalWord cosine = dot(args[1], args[0], size);
+            return writeResult(combine(floatWord(1, true), args[0],
+                                       floatWord(-2 * cosine.asFloat(), cosine.isDefined),
+                                       args[1]));
+        }
         case NUR_INTRIN_REFRACT:
             return writeResult(refract(args[0], args[1], args[2][0]));
+        case NUR_INTRIN_DETERMINANT: {
+            std::vector<EvalRegister> columns;
+            for (uint32_t i = 0; i < builtinType(operands[0]->typeId).regCount; ++i)
+                columns.push_back(registerAt(placeOf(operands[0]), i));
+            EvalRegister value;
+            value.fill(determinant(columns));
+            return writeResult(value);
+        }
+        case NUR_INTRIN_PACK_UNORM4X8:
+        case NUR_INTRIN_PACK_UNORM2X16:
+        case NUR_INTRIN_PACK_SNORM4X8:
+        case NUR_INTRIN_PACK_SNORM2X16: {
+            const bool isSigned =
+                kind == NUR_INTRIN_PACK_SNORM4X8 || kind == NUR_INTRIN_PACK_SNORM2X16;
+            EvalRegister value;
+            value.fill(packed(args[0], size, isSigned));
+            return writeResult(value);
+        }
         default:
             break;
     }
