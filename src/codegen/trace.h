@@ -5,7 +5,7 @@
 
 namespace tzc {
 
-// A text that ends in a newline sends the line off.
+// Adds to the current line, which is printed once the text ends in a newline.
 void say(TZC_DUMPER* dumper, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 }  // namespace tzc

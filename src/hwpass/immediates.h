@@ -13,7 +13,7 @@ namespace tzc {
 // modifiers. Nothing for other operands and for 64-bit values.
 std::optional<uint32_t> knownWord(const NUR_Shader* shader, const NUR_Operand* source,
                                   uint32_t channel);
-// Of the source's component type; its modifiers stay.
+// Turns the source into a number of its component type. Its modifiers stay.
 void makeImmediate(NUR_Operand* source, uint32_t word);
 // An immediate takes its negation and absolute value into its bits.
 void applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source);

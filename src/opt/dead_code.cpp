@@ -260,7 +260,7 @@ TZC_BASIC_BLOCK* goalOf(Context& context, TZC_BASIC_BLOCK* block) {
     return goal;
 }
 
-// Where a jump to the end of the function leads.
+// The label at the end of the function, which is made if there is none.
 TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
     if (lastInst(function)->opcode != NUR_OP_LABEL) {
         Emitter code = Emitter::after(lastInst(function));

@@ -67,7 +67,7 @@ struct TZC_PAOPT_CONTEXT {
 uint32_t tzcPAOPT_GetDestRegIndex(const NUR_Inst* inst) {
     return regOf(inst->dest);
 }
-// Of an array, the register that the operand itself names.
+// For an element of an array this is the register of the array that the operand names.
 uint32_t tzcPAOPT_GetSrcRegIndex(const NUR_Operand* source) {
     return regOf(source);
 }

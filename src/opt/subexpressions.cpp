@@ -209,7 +209,7 @@ void kill(Context& context, uint32_t place, const NUR_Inst* killer) {
 }
 
 void forgetMemory(Context& context, const NUR_Inst* inst) {
-    // So that no store has many loads to look at.
+    // Bounds the number of loads that each store is compared with.
     constexpr uint32_t kMostKept = 32;
     uint32_t left = context.memoryReads.size();
     context.memoryReads.eraseIf([&](uint32_t place) {

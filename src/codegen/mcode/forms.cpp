@@ -192,7 +192,8 @@ static uint32_t dataTypeOf(const NUR_BuiltinTypeInfo& type) {
     }
 }
 
-// Of two types of one class the wider, else the first.
+// The type in which two values are compared: the wider one if both are floats or both are integers,
+// else the first.
 static const NUR_BuiltinTypeInfo& comparedType(const NUR_BuiltinTypeInfo& a,
                                                const NUR_BuiltinTypeInfo& b) {
     const bool isOneClass =
@@ -234,7 +235,7 @@ uint32_t _tzcGEN_GetInstType(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst
             return dataTypeOf(source(0));
         case NUR_OP_IMG_LOAD:
         case NUR_OP_IMG_LOAD_3D:
-            // What the image holds, where its type says so.
+            // The type of the image's components, if that of the image tells it.
             if (source(0).flags & NUR_BUILTIN_IMAGE_FLOAT) return MC_TYPE_F32;
             if (source(0).flags & NUR_BUILTIN_IMAGE_SIGNED) return MC_TYPE_S32;
             if (source(0).flags & NUR_BUILTIN_IMAGE_UNSIGNED) return MC_TYPE_U32;

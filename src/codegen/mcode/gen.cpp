@@ -80,7 +80,7 @@ static bool movesNothing(const NUR_Inst* inst, const TZC_MC_DECODED_INST& decode
     return true;
 }
 
-// What the driver must know of the shader.
+// Notes what the driver must know of the shader.
 static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOpcode) {
     if (mcOpcode == MC_OP_TEXKILL) shader->hasKill = 1;
     if (mcOpcode == MC_OP_DSX) shader->usesDsx = 1;
@@ -186,7 +186,7 @@ static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
 
 // ---- the ranges of debug information; see codegen/debug_locations.h
 
-// Null where an instruction has gone since.
+// Lists the instructions by their places in the machine code; null where one has been deleted.
 static TZC_ERR takePlaces(NUR_Shader* shader, Vector<const NUR_Inst*>& places) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         const uint32_t place = std::exchange(inst->machineCodeIndex, UINT32_MAX);
@@ -236,7 +236,7 @@ static void dumpHashTables(TZC_DUMPER* dumper, const NUR_Shader* shader) {
     }
 }
 
-// What an instruction's id can tell apart.
+// An instruction's id can tell so many apart.
 static constexpr uint32_t kMaxInstCount = 1u << 20;
 
 TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,

@@ -12,7 +12,7 @@ using namespace tzc::ra;
 
 namespace {
 
-// An index, or one access, that holds channels.
+// An index, or a single access, that holds channels of an address register.
 struct Holder {
     TZC_RA_LR* lr;  // null for an access with its own MOVA
     TZC_RA_CLASS regClass;

@@ -154,7 +154,7 @@ void writeAddress(const TZC_RA_CONTEXT* ctx, NUR_Inst* move, NUR_Symbol* address
     if (ctx->shader->dual16Mode) move->threadMode = NUR_THREAD_T0T1;
 }
 
-// The index as the general register holds it.
+// The index, with the type that it has in the general register.
 Value indexValue(const TZC_RA_CONTEXT* ctx, const NUR_Inst* access) {
     const NUR_Operand* index = indexOf(access);
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, access, index);

@@ -15,14 +15,14 @@ using namespace tzc::ra;
 
 namespace {
 
-// Behind the inner tessellation levels.
+// The slot of the primitive's id, behind that of the inner tessellation levels.
 constexpr uint32_t kPrimitiveIdSlot = 1;
 // With compact patches, where the outputs begin in the one map.
 constexpr uint32_t kFirstOutputEntry = 4;
 // SELECT_MAP: the sources are maps; the number of their pair is added.
 constexpr uint32_t kSelectFromMaps = 128;
 
-// They lie side by side in one slot.
+// Tessellation levels are an array whose elements lie side by side in one slot.
 bool isTessLevel(const NUR_Symbol* variable) {
     return variable->nameId == NUR_NAME_GL_TESS_LEVEL_OUTER ||
            variable->nameId == NUR_NAME_GL_TESS_LEVEL_INNER;
@@ -61,7 +61,8 @@ uint32_t constantOf(const NUR_Operand* index) {
     return static_cast<uint32_t>(constantIndexOf(index));
 }
 
-// `channel` of the scratch register takes a sum.
+// The slot of an attribute's element. If it must be added up, `channel` of the scratch register
+// takes the sum.
 Value slotOf(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Operand* attribute,
              const NUR_Operand* element, uint32_t channel) {
     const NUR_Symbol* variable = NUR_Operand_GetUnderlyingSymbol(attribute);
@@ -110,7 +111,7 @@ TZC_ERR replace(NUR_Inst* inst, Emitter& code) {
     return NUR_Function_DeleteInstruction(functionOf(inst), inst);
 }
 
-// A load leaves each channel in its place.
+// LOAD_ATTR leaves each channel in its place. So a swizzle takes a move from the scratch register.
 void load(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* inst, const Vertex& vertex,
           const Value& slot) {
     const NUR_Operand* attribute = inst->src[0];

@@ -239,12 +239,12 @@ inline TZC_RA_LR* tzcRA_GetLR(const TZC_RA_CONTEXT* ctx, uint32_t index) {
 inline TZC_RA_LR* tzcRA_GetMasterLR(const TZC_RA_CONTEXT* ctx, uint32_t index) {
     return tzcRA_GetLR(ctx, tzcRA_GetLR(ctx, index)->master);
 }
-// These give masters; null when there is no range.
+// The master of the operand's or definition's range; null when it has none.
 TZC_RA_LR* tzcRA_GetLRByDef(const TZC_RA_CONTEXT* ctx, const TZC_DU_DEF* def);
-// Of a destination as well. The operand is one that the code had when the table was made.
+// The operand may also be a destination. It must have been in the code when the table was made.
 TZC_RA_LR* tzcRA_GetLRByUse(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
                             const NUR_Operand* operand);
-// What an EMIT0, or OUTPUT_USAGE_INST, takes from an output's register.
+// The range whose value an EMIT0, or OUTPUT_USAGE_INST, takes from an output's register.
 TZC_RA_LR* tzcRA_GetOutputLR(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, uint32_t reg);
 // Null when nobody reads the input.
 TZC_RA_LR* tzcRA_GetInputLR(const TZC_RA_CONTEXT* ctx, const NUR_Symbol* input);
@@ -255,7 +255,7 @@ uint32_t tzcRA_GetRegOffset(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst,
 
 // ---- lifetimes.cpp
 
-// The spans of all functions.
+// Finds where each range is alive, as the spans of all functions.
 TZC_ERR tzcRA_FindLifetimes(TZC_RA_CONTEXT* ctx);
 
 // ---- ranges.cpp
@@ -284,7 +284,7 @@ inline bool tzcRA_AreChannelsFree(const TZC_RA_CONTEXT* ctx, uint32_t reg, uint3
 }
 void tzcRA_HoldColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
 void tzcRA_ReleaseColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr);
-// From `startReg` on.
+// The first free place for the range from `startReg` on.
 TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startReg);
 // The register of a range that is dead while this one lives.
 TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_LR** outPartner);
@@ -297,7 +297,7 @@ TZC_ERR tzcRA_AssignColors(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function)
 TZC_ERR tzcRA_AssignColorToLR(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr);
 // Spills a range; *outColor is what that leaves to `lr`, none when it is `lr` that has to go.
 TZC_ERR tzcRA_ChooseSpill(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR* outColor);
-// No colour means memory.
+// Without a valid colour the range is spilled.
 void tzcRA_AssignColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr, TZC_RA_COLOR color);
 TZC_ERR tzcRA_AddToActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr);
 void tzcRA_RemoveFromActiveList(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr);

@@ -40,7 +40,7 @@ bool isRestricted(const NUR_Inst* inst) {
             return true;
         case NUR_OP_DIV:
             return !isFloat(inst->dest);
-        // Their sources need not move along with the result.
+        // The result of these may move to other channels while the sources stay.
         case NUR_OP_LOAD:
         case NUR_OP_LOAD_S:
         case NUR_OP_LOAD_L:

@@ -48,7 +48,7 @@ void forEachSource(NUR_Inst* inst, Visit visit) {
         }
     }
 }
-// Those that read a register. What an ATTR_LD loads lies in memory.
+// The sources that read a register. The one that names what an ATTR_LD loads does not.
 template <class Visit>
 void forEachRegisterSource(NUR_Inst* inst, Visit visit) {
     const NUR_Operand* attribute = inst->opcode == NUR_OP_ATTR_LD ? inst->src[0] : nullptr;
@@ -59,7 +59,7 @@ void forEachRegisterSource(NUR_Inst* inst, Visit visit) {
 
 // ---- instructions
 
-// It chooses the bytes that it reads and writes by other means than channels.
+// Whether the instruction chooses the bytes that it reads and writes by other means than channels.
 inline bool ignoresChannels(const NUR_Inst* inst) {
     return isVision(inst) || inst->opcode == NUR_OP_SWIZZLE;
 }

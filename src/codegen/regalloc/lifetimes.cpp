@@ -55,7 +55,7 @@ struct Piece {
     uint32_t earliestNext = NUR_NONE;  // the least gap that can be reached from its end
     bool hasPlace = true;              // an empty block has none
 
-    // of the range in hand, when `range` says so
+    // These belong to the range that `range` names; for any other they are out of date.
     uint32_t range = NUR_NONE;
     uint32_t lastAccess = NUR_NONE;
     Lanes in = 0;
@@ -320,7 +320,7 @@ class LifetimeFinder {
         }
     }
 
-    // What is written at all, where, and from when on.
+    // Finds which lanes of the range are ever written, by which functions, and from which gap on.
     void findWrites() {
         const bool isIncoming = lr_->flags & TZC_LR_INCOMING;
         written_ = isIncoming ? ~Lanes{0} : 0;
@@ -335,7 +335,8 @@ class LifetimeFinder {
             if (access.kind == Access::kWrite) piece.killed |= access.lanes;
             if (piece.function == kMain) continue;
             markWriter(piece.function);
-            // It cannot give way when it meets a value that a caller has put in its place.
+            // An input has to stay in the chip's register. So it is alive everywhere, lest a caller
+            // puts another value there.
             if (isIncoming) passThrough(kMain);
         }
     }
@@ -396,7 +397,7 @@ class LifetimeFinder {
         return {0, ctx_->functions[function].lastPoint() + 1};
     }
 
-    // Stretches come by function, the last one first.
+    // Must be called for one function after the other, and for the last stretch of each first.
     void addStretch(uint32_t function, uint32_t start, uint32_t end) {
         if (function == kMain) start = std::max(start, floor_);
         if (start > end || err_) return;

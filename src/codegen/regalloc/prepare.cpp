@@ -132,7 +132,7 @@ class Preparer {
 
     // ---- indexes
 
-    // The load's index and the offset, in a general register.
+    // Puts the sum of the load's index and the offset into a general register.
     static TZC_ERR keepIndex(NUR_Inst* load, int32_t offset, Value* outIndex) {
         const bool isFloatIndex = isFloat(load->src[1]);
         const uint32_t typeId = isFloatIndex ? NUR_TYPE_FLOAT : NUR_TYPE_INT;

@@ -15,7 +15,8 @@ void tzcRA_ResetLRForFunction(TZC_RA_LR* lr) {
     lr->partner = nullptr;
 }
 
-// Spill code knows one thread only.
+// Prepares another attempt at colouring. An attempt with spilling ends dual-16 mode, since spill
+// code serves a single thread.
 void tzcRA_ResetForRestart(TZC_RA_CONTEXT* ctx, bool isSpilling, uint32_t reserve) {
     for (TZC_RA_LR& lr : ctx->ranges) {
         lr.flags &= ~TZC_LR_OF_ATTEMPT;
@@ -51,7 +52,7 @@ static void addBubble(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, TZC_
 // for each access.
 static TZC_RA_CLASS classOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     if (lr->flags & TZC_LR_NO_ADDRESS) return TZC_RA_GENERAL;
-    // Its array may go to memory.
+    // The array that it indexes may be spilled, and memory takes its index from a general register.
     if (ctx->isSpilling && lr->flags & TZC_LR_INDEXES_REGISTERS) return TZC_RA_GENERAL;
     if (!ctx->has(TZC_HW_B0_REGISTER) || !(lr->flags & TZC_LR_INDEXES_UNIFORMS)) return TZC_RA_A0;
     const bool fitsB0 = lr->channelMask == NUR_ENABLE_X && !(lr->flags & TZC_LR_INDEXES_OTHERS);

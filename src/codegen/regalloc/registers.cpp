@@ -26,7 +26,7 @@ uint32_t tzcRA_GetRegBudget(TZC_RA_CONTEXT* ctx, uint32_t regClass, uint32_t res
     if (NUR_Shader_IsRegCountLimitedByWorkGroup(ctx->shader)) {
         count = std::min(count, NUR_Shader_GetMaxRegCountForWorkGroup(ctx->shader, ctx->hw));
     }
-    // Spill code has a register for its address besides.
+    // Spill code needs one more register, for the address of the memory.
     const uint32_t heldBack = tzcRA_GetSampleRegCount(ctx) + (reserve ? reserve + 1 : 0);
     ctx->budget = count > heldBack ? count - heldBack : 0;
     return ctx->budget;

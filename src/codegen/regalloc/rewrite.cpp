@@ -92,7 +92,8 @@ TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* op
             return TZC_OK;
         case NUR_HWREG_SAMPLE_POS:
             if (ctx->samplePosReg == NUR_HWREG_NONE) return TZC_OK;
-            // A result that has moved takes the swizzle along.
+            // In a component-wise instruction the swizzle still changes when the result has been
+            // allocated to other channels.
             if (operand->swizzle == NUR_SWIZZLE_XYZW && !NUR_Inst_IsComponentwise(inst))
                 return TZC_OK;
             return copySamplePosition(ctx, inst, operand);
@@ -104,7 +105,7 @@ TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* op
 }  // namespace
 
 TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
-    // Code from an earlier pass means the thread's own part of the memory.
+    // Spill code from an earlier pass, too, addresses the thread's own part of the memory.
     if (ctx->isSpilling && isSpillAddress(operand)) {
         tzcRA_SetOperandBaseReg(ctx, operand);
         if (inst->opcode != NUR_OP_LOAD_S && inst->opcode != NUR_OP_STORE_S) {
@@ -114,7 +115,7 @@ TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand
     if (!namesRegister(operand) || operand->flags & NUR_OPNDFLAG_HAS_HW_REG) return TZC_OK;
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, operand);
     if (isSpilled(lr)) return tzcRA_FillSource(ctx, inst, operand);
-    // What nobody has written may be read anywhere.
+    // A value that nobody has written has no place: it may be read from any register.
     const bool hasPlace = lr && lr->color.isValid();
     tzcRA_SetOperandColor(
         ctx, operand,

@@ -97,22 +97,23 @@ struct TZC_IS_SET {
     bool isLent = false;
 };
 
-// One serves all blocks of a run in turn. A node's id is its instruction's place in the block.
+// The graph of one block; the next block uses it again. A node's id is the place of its instruction
+// in the block.
 struct TZC_IS_DAG {
     explicit TZC_IS_DAG(TZC_MM* memory) : mm(memory) {}
 
     TZC_MM* mm;
     tzc::Vector<TZC_IS_DAG_NODE> nodes{mm};
-    tzc::Vector<TZC_IS_DAG_EDGE> edges{mm};  // those that were removed stay
+    tzc::Vector<TZC_IS_DAG_EDGE> edges{mm};  // removed ones keep their place
     tzc::Vector<uint32_t> kills{mm};
-    tzc::Vector<uint32_t> ancestors{mm};  // of the last walk up
+    tzc::Vector<uint32_t> ancestors{mm};  // what _tzcIS_MarkAncestors found last
     TZC_IS_SET nodeSets[2] = {TZC_IS_SET(mm), TZC_IS_SET(mm)};
     TZC_IS_SET edgeSet{mm};
 };
 
-// Who has touched a register, or a kind of memory, last.
+// The last reader and the last writers of a register, or of a kind of memory.
 struct TZC_IS_PLACE {
-    uint32_t block = 0;  // the rest holds while this one's graph is built
+    uint32_t block = 0;  // blockNumber of the graph for which the rest was filled in
     uint32_t lastReader = NUR_NONE;
     uint32_t writers[NUR_CHANNEL_COUNT] = {NUR_NONE, NUR_NONE, NUR_NONE, NUR_NONE};
 };
@@ -126,18 +127,18 @@ struct TZC_IS_CONTEXT {
 
     TZC_MC_HW_LATENCY_INFO latency = {};
     uint32_t regCount = 0;
-    bool mayOverlapImages = false;  // a storage block
-    // instructions between a load and the use of its result
+    bool mayOverlapImages = false;  // whether a storage block may share memory with an image
+    // How many instructions should stand between a load and the first use of its result,
     uint32_t textureBubble = 0;
     uint32_t memoryBubble = 0;
     uint32_t cacheBubble = 0;
-    uint32_t interfaceBubble = 0;  // and between two loads of one kind
+    uint32_t interfaceBubble = 0;  // and between two loads of one kind.
 
     TZC_BASIC_BLOCK* block = nullptr;
     uint32_t blockNumber = 0;  // counts the graphs
     TZC_IS_DAG dag{mm};
     tzc::Vector<TZC_IS_PLACE> places{mm};
-    tzc::Vector<uint32_t> order{mm};  // what an algorithm has found: all nodes with instructions
+    tzc::Vector<uint32_t> order{mm};  // the schedule: the ids of all nodes with instructions
 };
 
 // The instructions that may move: neither the labels in front nor the jump behind.
@@ -150,27 +151,28 @@ struct TZC_IS_RANGE {
 // ---- dag.cpp
 
 TZC_ERR _tzcIS_NewNode(TZC_IS_DAG* dag, NUR_Inst* inst);
-// The edge that is there, or a new one; null when memory is out. It stays in place until the next.
+// Returns the edge between the two, which is made if there is none; null when memory is out. The
+// pointer holds until the next edge is made.
 TZC_IS_DAG_EDGE* _tzcIS_AddEdge(TZC_IS_DAG* dag, uint32_t from, uint32_t to);
 void _tzcIS_RemoveEdge(TZC_IS_DAG* dag, uint32_t edge);
 void _tzcIS_MoveEdgeEnd(TZC_IS_DAG* dag, uint32_t edge, uint32_t to);
 bool _tzcIS_IsDirectPred(const TZC_IS_DAG* dag, uint32_t node, uint32_t other);
-// The node at the other end of the one edge on that side that is in the set, which may be null;
-// NUR_NONE unless there is just one.
+// The node's only successor, or its only predecessor, by way of the edges in the set (of any edge
+// if that is null); NUR_NONE when it has none or several.
 uint32_t _tzcIS_GetSoleEdgeNode(const TZC_IS_DAG* dag, uint32_t node, bool isSuccessor,
                                 const TZC_IS_SET* edges, uint32_t* outEdge);
 // Makes room for the sets and walks below, once all nodes and edges are there.
 TZC_ERR _tzcIS_FinishDAG(TZC_IS_DAG* dag);
-// Empties it for the next block.
+// Empties the graph for the next block.
 void _tzcIS_DestroyDAG(TZC_IS_DAG* dag);
 
-// Empty sets; null when all are lent.
+// Lend an empty set of nodes or edges; null when all are lent.
 TZC_IS_SET* _tzcIS_BorrowNodeBV(TZC_IS_DAG* dag);
 TZC_IS_SET* _tzcIS_BorrowEdgeBV(TZC_IS_DAG* dag);
 void _tzcIS_ReturnNodeBV(TZC_IS_SET* set);
 
-// The node and all that it depends on, and the edges between them; `edges` may be null. The nodes
-// are returned too, until the next call.
+// Adds the node and all that it depends on to `nodes`, and the edges between them to `edges`, which
+// may be null. The nodes are also returned, as a list that holds until the next call.
 std::span<const uint32_t> _tzcIS_MarkAncestors(TZC_IS_DAG* dag, uint32_t node, TZC_IS_SET* nodes,
                                                TZC_IS_SET* edges);
 std::span<const uint32_t> _tzcIS_CollectAncestors(TZC_IS_DAG* dag, uint32_t node);
@@ -192,7 +194,8 @@ TZC_ERR _tzcIS_TourScheduleBB(TZC_IS_CONTEXT* ctx);
 
 void _tzcIS_DumpNode(const TZC_IS_CONTEXT* ctx, uint32_t node);
 void _tzcIS_DumpEdge(const TZC_IS_CONTEXT* ctx, uint32_t edge);
-// As far as each node has just one edge on that side, and no farther than `end`.
+// Prints a chain of nodes: it ends at `end`, or where a node has no successor (or predecessor) or
+// several.
 void _tzcIS_DumpPath(const TZC_IS_CONTEXT* ctx, uint32_t from, uint32_t end, bool isSuccessor,
                      const TZC_IS_SET* edges);
 void _tzcIS_DumpNodeSet(const TZC_IS_CONTEXT* ctx, std::span<const uint32_t> nodes);
@@ -206,7 +209,7 @@ inline bool traces(const TZC_IS_CONTEXT* ctx, uint32_t bits = UINT32_MAX) {
     return ctx->options->trace & bits;
 }
 
-// visit(edge id); it must leave the list alone.
+// Calls visit(edge id), which must not change the list of edges.
 template <class Visit>
 void forEachIn(const TZC_IS_DAG* dag, uint32_t node, Visit visit) {
     for (uint32_t i = dag->nodes[node].in.first; i != NUR_NONE; i = dag->edges[i].nextIn) visit(i);

@@ -25,7 +25,7 @@ TZC_IS_RANGE _tzcIS_GetBBSchedRange(const TZC_BASIC_BLOCK* block) {
     };
     if (range.count && (jumpTarget(range.last) || range.last->opcode == NUR_OP_RET)) {
         dropLast();
-        // The jump may come to read the array itself.
+        // An LDARR whose value the jump reads may later be folded into it.
         if (range.count && range.last->opcode == NUR_OP_LDARR) dropLast();
     }
     return range.count ? range : TZC_IS_RANGE{};
@@ -51,7 +51,7 @@ namespace {
 
 // ---- what an instruction touches
 
-// The places in front of the registers.
+// Places are numbered: first these kinds of memory, then the registers.
 enum : uint32_t {
     kGlobal,
     kLocal,
@@ -62,7 +62,7 @@ enum : uint32_t {
 
 constexpr uint32_t kMemoryCount = kAttributes + 1;
 
-// A set of them.
+// The kinds of memory that an instruction accesses, one bit for each.
 uint32_t memoriesOf(uint32_t opcode) {
     // An atomic may have its address from an image.
     if (isGlobalAtomic(opcode)) return 1 << kGlobal | 1 << kImages;
@@ -92,7 +92,7 @@ uint32_t memoriesOf(uint32_t opcode) {
     }
 }
 
-// The flag of the edges by which nothing crosses the instruction; 0 for most.
+// For an instruction that no other may cross, the flag of the edges that prevent it; else 0.
 uint32_t fenceOf(uint32_t opcode) {
     if (opcode >= NUR_OP_EMIT0 && opcode <= NUR_OP_RESTART) return TZC_IS_EMIT;
     const bool isFence = ordersMemory(opcode) || opcode == NUR_OP_LABEL ||
@@ -100,7 +100,7 @@ uint32_t fenceOf(uint32_t opcode) {
     return isFence ? uint32_t{TZC_IS_BARRIER} : 0;
 }
 
-// Channels of a row of places.
+// What an operand touches: these channels of `count` places in a row.
 struct Footprint {
     uint32_t first;
     uint32_t count;
@@ -112,7 +112,7 @@ uint32_t _tzcIS_GetRegConflictChannels(const Footprint& a, const Footprint& b) {
     return overlap ? a.channels & b.channels : 0;
 }
 
-// By either kind of operand.
+// Both kinds of operand can name a register.
 bool touchesRegister(const NUR_Operand* operand) {
     return operand && (operand->kind == NUR_OPND_SYMBOL || operand->kind == NUR_OPND_VIRREG) &&
            (operand->symbol->kind == NUR_SYM_VIRREG || operand->symbol->kind == NUR_SYM_VARIABLE);
@@ -146,14 +146,14 @@ Footprint virtualFootprint(NUR_Inst* inst, NUR_Operand* operand) {
 
 Footprint hardwareFootprint(const NUR_Shader* shader, const NUR_Operand* operand, uint32_t reg,
                             uint32_t channels) {
-    // Nothing says any more where an array begins or ends.
+    // After register allocation nothing says where an array begins or ends: it may be any register.
     if (isIndexedByRegister(operand)) return {kMemoryCount, shader->hwRegCount, channels};
     if (reg != NUR_HWREG_MS_DEPTH) return {kMemoryCount + reg, 1, channels};
     const uint32_t count = shader->dual16Mode ? 2 : 1;
     return {kMemoryCount + shader->hwRegCount - count, count, channels};
 }
 
-// visit(footprint)
+// Calls visit(footprint) for all that the operand touches.
 template <class Visit>
 void forEachFootprint(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
     if (!touchesRegister(operand)) return;
@@ -217,7 +217,8 @@ class DagBuilder {
   private:
     struct Reader {
         uint32_t node;
-        Footprint footprint;  // of one place; the channels that nobody has written since
+        // One place, with the channels that nobody has written since they were read.
+        Footprint footprint;
         uint32_t previous;
     };
 
@@ -232,7 +233,7 @@ class DagBuilder {
         return found ? *found : nowhere_;
     }
 
-    // visit(place, its number)
+    // Calls visit(place, its number).
     template <class Visit>
     void forEachPlace(const Footprint& footprint, Visit visit) {
         const uint32_t end = std::min(footprint.first + footprint.count, ctx_->places.size());
@@ -243,7 +244,7 @@ class DagBuilder {
         }
     }
 
-    // tie(edge from a writer, the channel that it wrote)
+    // Calls tie(edge, channel) with an edge from the last writer of each channel.
     template <class Tie>
     void followWriters(const TZC_IS_PLACE& place, uint32_t channels, Tie tie) {
         for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
@@ -346,8 +347,8 @@ class DagBuilder {
         fence_ = node_;
     }
 
-    // These are not needed for the result. They keep registers from being taken for long: an index
-    // is made when the last one has served, and a call's result is used before a texture is loaded.
+    // Adds edges that correctness does not need. They shorten live ranges: an index is made only
+    // when the last one has been used, and a call's result is used before a texture is loaded.
     void addHoldingEdges(const NUR_Inst* inst) {
         if (inst->opcode == NUR_OP_MOVA) {
             while (!indexReaders_.empty()) edge(indexReaders_.pop(), node_).flags |= TZC_IS_DODGING;
@@ -366,8 +367,8 @@ class DagBuilder {
         if (dag_->nodes[node_].flags & TZC_IS_DEPENDS_ON_MOVA) keep(indexReaders_.push(node_));
     }
 
-    // An element's readers stay in front of the next write to its array, so that they can come to
-    // read the array themselves.
+    // The readers of an LDARR stay in front of the next write to its array, so that the LDARR can
+    // be folded into them.
     void addArrayEdges(uint32_t load) {
         forEachOut(dag_, load, [&](uint32_t toReader) {
             if (!dag_->edges[toReader].read) return;
@@ -398,7 +399,7 @@ class DagBuilder {
     TZC_IS_DAG* dag_;
     TZC_ERR err_ = TZC_OK;
     uint32_t node_ = 0;
-    uint32_t fence_ = NUR_NONE;  // the last one
+    uint32_t fence_ = NUR_NONE;  // the last instruction that none may cross
     TZC_IS_DAG_EDGE nowhere_ = {};
     Vector<Reader> readers_{ctx_->mm};
     Vector<uint32_t> indexReaders_{ctx_->mm};  // since the last MOVA

@@ -13,7 +13,7 @@ struct Flight {
     uint32_t remaining;
 };
 
-// The loads of one kind.
+// What loads one kind of data, and which of its results are still on their way.
 struct Unit {
     TZC_IS_PRODUCER producer;
     uint32_t bubble;
@@ -25,7 +25,7 @@ struct TZC_IS_SELECT_CONTEXT {
     TZC_IS_CONTEXT* ctx;
     TZC_IS_DAG* dag = &ctx->dag;
     Vector<uint32_t> candidates{ctx->mm};  // by ascending id
-    Vector<uint32_t> chosen{ctx->mm};      // of the last heuristic
+    Vector<uint32_t> chosen{ctx->mm};      // by the last heuristic
     uint32_t position = 0;
     uint32_t lastSelected = NUR_NONE;
     Unit textures = {TZC_IS_TEX, ctx->textureBubble, Vector<Flight>(ctx->mm)};
@@ -53,7 +53,7 @@ using Select = TZC_IS_SELECT_CONTEXT;
 
 // ---- the heuristics
 
-// Outside the option's window the order stays.
+// Outside the window that the option gives, instructions stay in their places.
 void preferRange(Select& s) {
     const auto isInside = [&](uint32_t value) {
         return tzcOPTN_CheckShaderIdRange(value, s.ctx->options->bi, s.ctx->options->ai) != 0;
@@ -186,7 +186,8 @@ void traceStep(const Select& s) {
     say(s.ctx->dumper, "memld interface bubble: %d\n", s.memory.busyFor);
 }
 
-// What the heuristics leave open, the order of the code decides.
+// Applies the heuristics in turn. Of the candidates that all of them leave, the order of the code
+// decides.
 uint32_t select(Select& s) {
     const TZC_IS_OPTIONS* options = s.ctx->options;
     const bool isTraced = traces(s.ctx, TZC_IS_TRACE_LIST);
@@ -212,7 +213,8 @@ uint32_t select(Select& s) {
     return selected;
 }
 
-// An instruction that needs a result has waited for it.
+// Lets one instruction's time pass for the loads on their way. The selected instruction has waited
+// for those that it needs, so they are done.
 TZC_ERR advance(const Select& s, Unit& unit, uint32_t selected) {
     unit.flights.eraseIf([&](const Flight& flight) {
         return flight.remaining <= 1 || _tzcIS_IsDirectPred(s.dag, selected, flight.node);

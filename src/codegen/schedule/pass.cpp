@@ -22,7 +22,7 @@ namespace {
 
 constexpr char kEquals[] = "========================================================";
 
-// For the option's window of functions: all that the process has come to.
+// Numbers the functions of all compiles, for the option that schedules only some of them.
 std::atomic<uint32_t> functionCounter;
 
 // ---- the bubbles

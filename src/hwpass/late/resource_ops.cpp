@@ -29,7 +29,7 @@ class ResourceFinder {
     ResourceFinder(NUR_Shader* shader, TZC_MM* mm)
         : shader_(shader), writes_(mm), regs_(mm), choices_(mm), work_(mm) {}
 
-    // Of the instruction's source 0.
+    // Notes the operation on each sampler or image that the instruction's source 0 may stand for.
     TZC_ERR _tzcCGC_MarkSamplerResOp(const NUR_Inst* inst, uint32_t resOpType) {
         resOpType_ = resOpType;
         isSampling_ = nurOpcodeIsTextureSample(inst->opcode);

@@ -24,7 +24,8 @@ bool hasBounds(const NUR_Inst* inst) {
            symbolIn(inst->src[0]) && !isInputOrOutput(variableIn(inst->src[0]));
 }
 
-// From the first channel that is enabled to the last one.
+// The distance from the first byte that is read or written to the last, channels in between that
+// are not enabled included.
 uint32_t bytesAccessed(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest);
     const uint32_t enable = inst->dest->swizzle;
@@ -33,7 +34,7 @@ uint32_t bytesAccessed(const NUR_Inst* inst) {
     return std::max(channelCount * builtinType(type.componentTypeId).byteSize, 1u);
 }
 
-// Loads and stores may scale their offset.
+// The offset in bytes, which the instruction itself may compute by a factor and a shift.
 Value byteOffsetOf(Emitter& code, const NUR_Inst* inst) {
     NUR_Operand offset = *inst->src[1];
     const uint32_t scale = (offset.modifier & NUR_SRCMOD_X3 ? 3u : 1u) << offset.leftShift;

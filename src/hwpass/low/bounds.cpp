@@ -118,7 +118,7 @@ class BoundsTracer {
     // The lowest and the highest address, in x and y, for what the source reads into the channel.
     Value _tzcOOB_TraceBounds(Emitter& code, const NUR_Inst* inst, const NUR_Operand* source,
                               uint32_t channel);
-    // For all companions that have been handed out.
+    // Adds the code that gives their values to the companions that have been handed out.
     TZC_ERR writeCompanions();
 
   private:
@@ -259,7 +259,7 @@ Value BoundsTracer::_tzcOOB_MakeBoundsFromUniform(Emitter& code, const Value& un
         code.check(_tzcOOB_SetAddrUniformVec4Type(shader_, uniform.symbol()));
         return withoutModifiers(uniform).as(NUR_TYPE_UINT_X2).withSwizzle(NUR_SWIZZLE(1, 2, 2, 2));
     }
-    // Of an image only the start is known.
+    // The uniform of an image gives its start, but not its end.
     const Value bounds = code.newRegister(NUR_TYPE_UINT_X2);
     const Value start = uniform.as(NUR_TYPE_UINT).withSwizzle(NUR_SWIZZLE_XXXX);
     code.into(bounds.x().as(NUR_TYPE_UINT)).mov(start);

@@ -59,7 +59,7 @@ bool hasAllBits(const NUR_Symbol* variable) {
     }
 }
 
-// Addresses, offsets, images, and what is stored.
+// Whether the source is an address, an offset, an image, or what is stored.
 bool isWideInAccess(uint32_t opcode, uint32_t index) {
     if (takesAddress(opcode)) return index < 2 || isPlainStore(opcode);
     if (!takesImage(opcode) && !loadsAttribute(opcode)) return false;
@@ -87,7 +87,7 @@ void raiseSymbol(NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-// One is made for each function.
+// Adjusts the precisions in one function.
 class PrecisionRaiser {
   public:
     explicit PrecisionRaiser(TZC_PASS_WORKER* worker)
@@ -217,7 +217,7 @@ bool PrecisionRaiser::_tzcPREC_DestNeedsHighp(const NUR_Inst* inst) const {
                               isBitwise(inst) || (opcode == NUR_OP_CSELECT && !testsTopBit(inst)));
 }
 
-// Whether it has risen.
+// Returns whether the precision was lower before.
 bool PrecisionRaiser::_tzcPREC_RaiseToHighp(NUR_Operand* operand) {
     const uint32_t precision = NUR_Operand_GetPrecision(operand);
     if (precision == NUR_PRECISION_HIGH || (precision == NUR_PRECISION_LOW && respectsLowp_)) {

@@ -47,7 +47,7 @@ TZC_ERR replaceOutput(NUR_Shader* shader, const NUR_Symbol* output, uint32_t typ
 
 // ---- gl_PointCoord, gl_SampleMask, gl_Layer
 
-// The chip counts from the other edge.
+// The chip counts gl_PointCoord.y from the other edge.
 TZC_ERR flipPointCoord(NUR_Shader* shader, bool* outChanged) {
     NUR_Symbol* input = findLive(shader, shader->attributes, NUR_NAME_GL_POINT_COORD);
     if (!input || !(channelsReadAnywhere(shader, input) & NUR_ENABLE_Y)) return TZC_OK;
@@ -94,7 +94,7 @@ TZC_ERR _tzcSHP_PatchSampleMaskWrites(NUR_Shader* shader, const TZC_HW_CONFIG* h
     return code.finish();
 }
 
-// The stages behind the shader learn the layer from it.
+// Copies gl_Layer to an output, from which the stages behind the shader take the layer.
 TZC_ERR forwardLayer(NUR_Shader* shader, bool* outChanged) {
     NUR_Symbol* input = findLive(shader, shader->attributes, NUR_NAME_GL_LAYER);
     if (!input) return TZC_OK;
@@ -157,7 +157,7 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(registerOfVariable(shader, position, &positionReg));
     TZC_TRY(registerOfVariable(shader, depth, &depthReg));
     TZC_TRY(replaceOutput(shader, depth, NUR_TYPE_FLOAT, &newDepth));
-    // On a path that writes none the fragment keeps its own.
+    // A path that writes no depth keeps the one with which the fragment arrived.
     Emitter code = Emitter::atStart(shader->mainFunction);
     code.into(newDepth).mov(Value(positionReg, NUR_TYPE_FLOAT).withSwizzle(NUR_SWIZZLE_ZZZZ));
     TZC_TRY(code.finish());

@@ -31,7 +31,7 @@ TZC_ERR _tzcIMG_BindImageToSampler(NUR_Inst* read);
 // Where the chip cannot do it, the instruction becomes an EXTCALL.
 TZC_ERR _tzcIMG_ReplaceReadWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* read);
 TZC_ERR _tzcIMG_ReplaceWriteWithLibCall(const TZC_HW_CONFIG* hw, NUR_Inst* write);
-// The same for all that is no OpenCL kernel.
+// Does the same for the graphics shaders, where the instruction becomes an INTRINSIC.
 TZC_ERR _tzcIMG_ReplaceWithIntrinsic(const TZC_HW_CONFIG* hw, NUR_Inst* access);
 
 }  // namespace tzc

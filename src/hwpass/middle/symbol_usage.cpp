@@ -75,7 +75,8 @@ void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
         return;
     markUsed(wanted, variable);
     if (!reachesFurther(inst, operand)) return;
-    // The later members of a flattened struct.
+    // The operand also reaches the later members of a flattened struct, which have symbols of their
+    // own.
     for (uint32_t number = variable->firstVirReg; number < variable->endVirReg; ++number) {
         NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(shader, number);
         if (reg) markUsed(wanted, NUR_Symbol_GetVirRegOwnerInfo(shader, reg).variable);

@@ -72,7 +72,7 @@ bool givesSampler(const NUR_Inst* inst) {
 // For each channel of a register that holds a sampler, the instruction that it comes from.
 class SamplerValues {
   public:
-    // Adds to `carriers` what writes one.
+    // `carriers` gets the instructions that write a sampler to a register.
     SamplerValues(const NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm)
         : shader_(shader), carriers_(carriers), origins_(mm) {}
 
@@ -259,7 +259,7 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     NUR_Symbol* sampler = uniformIn(query->src[0]);
     if (!sampler || sampler->kind == NUR_SYM_UNIFORM || sampler->id == shader->baseSamplerId)
         return TZC_OK;
-    // Of an image the driver tells the size alone.
+    // For an image the driver answers only queries of the size. All others ask for its texture.
     if (isImage(sampler) && query->opcode != NUR_OP_GET_SAMPLER_LBS)
         TZC_TRY(getTextureAlone(sampler, &sampler));
     sampler = ownerOfCompanions(sampler);

@@ -18,10 +18,10 @@ struct TZC_DUBO_STATE {
     TZC_GLOBAL_UNIFORM_TABLE* table;
     const TZC_HW_CONFIG* hw;
     TZC_DUBO_OPTIONS* options;
-    // constant registers, by stage
-    uint32_t regCount[kUniformStageCount];  // that its uniforms still need
-    uint32_t reserved[kUniformStageCount];  // for other uses
-    uint32_t maxRegs[kUniformStageCount];
+    // By stage: the constant registers that
+    uint32_t regCount[kUniformStageCount];  // its uniforms still need,
+    uint32_t reserved[kUniformStageCount];  // other uses take,
+    uint32_t maxRegs[kUniformStageCount];   // and may be taken in all.
     TZC_DUBO_BLOCK dubo;
     TZC_DUBO_BLOCK cubo;
     uint32_t offsetAddressCount;  // numbers the uniforms that point into the default block

@@ -49,7 +49,7 @@ Item* _tzcUF_NewGlobalUniformItem(Items* collection) {
     return item;
 }
 
-// Behind all that start at the location or below it.
+// The place behind all items that start at the location or below it.
 Item** locatedBehind(const Items& collection, uint32_t location) {
     return std::ranges::upper_bound(collection.located,
                                     collection.located + collection.locatedCount, location, {},

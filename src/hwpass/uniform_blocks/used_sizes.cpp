@@ -30,7 +30,8 @@ void noteRead(const NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operand*
     if (!mayReadAnyElement(inst, source)) {
         const uint32_t regsOfElement = std::max(NUR_Type_GetVirRegCount(shader, type, 1), 1u);
         const uint32_t element = std::max(constantOffsetOf(source), 0) / regsOfElement;
-        // A read behind the end makes no element that has a value.
+        // A read behind the end of an array does not make it longer, unless its length was left
+        // open.
         const bool hasEnd =
             !(type->flags & NUR_TYPEFLAG_UNSIZED_ARRAY) || symbol->flags & NUR_UNIFLAG_INITIALIZED;
         count = hasEnd ? std::min(element + 1, count) : element + 1;

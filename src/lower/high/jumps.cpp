@@ -31,8 +31,8 @@ TZC_ERR deleteRun(NUR_Function* function, NUR_Inst* inst, const NUR_Inst* end) {
     return TZC_OK;
 }
 
-// The last label from which all code leads to the instruction; null when the code can leave before
-// it, or there is no label.
+// The nearest label before the instruction, if nothing between the two can jump or end the thread;
+// else null.
 NUR_Inst* labelLeadingTo(const NUR_Inst* inst) {
     for (NUR_Inst* before = inst->prev; before; before = before->prev) {
         if (before->opcode == NUR_OP_LABEL) return before;

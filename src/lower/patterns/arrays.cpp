@@ -38,8 +38,8 @@ void unmarkUniformIndex(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->flags &= ~NUR_OPNDFLAG_UNIFORM_INDEX;
 }
 
-// Of an array read, whose second source is the index. The address registers of the legacy code
-// generator are its own business.
+// Conditions on an array read, whose second source is the index. They do not hold for the legacy
+// code generator, which chooses its address registers itself.
 constexpr auto arrayIsUniform = allOf<sourceIs<0, isUniform>, allocatesRegisters>;
 constexpr auto indexIsUniform = allOf<sourceIs<1, isUniform>, allocatesRegisters>;
 
@@ -99,7 +99,7 @@ constexpr TZC_PATTERN kRead[] = {
       emit(NUR_OP_LDARR, o1(onSource<1, setType<NUR_TYPE_INT>>), o2, t1(markUniformIndex))},
      TZC_PATTERN_UNTYPED_TEMPS},
     // A uniform array with any index, which gets B0 too when the array stays in constant registers.
-    // That takes no floats.
+    // B0 takes no floats.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(arrayIsUniform, sourceIs<1, isFloat>, chipHas<TZC_HW_B0_REGISTER>,
                 chipHas<TZC_HW_MOVBIX_ANY_MASK>)},

@@ -22,7 +22,7 @@ bool isRounded(const NUR_Operand* dest) {
 bool isSmallInt(const NUR_Operand* operand) {
     return isInt8(operand) || isInt16(operand);
 }
-// Of up to 32 bits.
+// Whether it is an integer of up to 32 bits.
 bool isWordInt(const NUR_Operand* operand) {
     return isSmallInt(operand) || isInt32(operand);
 }
@@ -42,7 +42,7 @@ bool widens(PatternContext*, NUR_Inst* inst) {
     return componentBytes(inst->dest) > componentBytes(inst->src[0]);
 }
 
-// Such chips keep 8- and 16-bit integers extended to 32 bits.
+// Whether the chip keeps 8- and 16-bit integers extended to 32 bits.
 bool extendsSmallInts(PatternContext* context, NUR_Inst* inst) {
     return lowering(context).hasIntTypeField && !chipHas<TZC_HW_NARROW_INT>(context, inst);
 }
@@ -63,8 +63,8 @@ void clearSaturation(PatternContext*, NUR_Inst*, NUR_Operand* dest) {
     dest->modifier = NUR_DSTMOD_NONE;
 }
 
-// Types the temporary between two steps of the conversion. Beside a packed vector its components
-// count from x on; else each stays in its channel.
+// Types the temporary between two steps of the conversion. When either side is packed, its
+// components fill the channels from x on; else each stays in its channel.
 void typeAsStep(const PatternContext* context, NUR_Operand* dest, uint32_t componentTypeId) {
     const NUR_Inst* conversion = context->matched;
     const uint32_t count = countComponents(conversion->dest);
@@ -126,7 +126,8 @@ void takeSourceModifiers(PatternContext* context, NUR_Inst*, NUR_Operand* source
 
 // ---- clamps
 
-// A float bound of 32-bit integers is one too large, but their conversion saturates by itself.
+// As a float, the upper bound of a 32-bit integer is rounded up by one. The conversion to such an
+// integer saturates by itself.
 template <bool isUpper>
 void setBound(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const NUR_Operand* target = context->matched->dest;
@@ -250,7 +251,8 @@ constexpr uint32_t kFloatSign = 0x80000000, kFloatExponent = 0x7f800000,
                    kFloatMantissa = 0x007fffff;
 // A half's exponent and mantissa, shifted by this, lie where a float has its own.
 constexpr uint32_t kMantissaShift = 13;
-// Exponents there: all ones of a half, what a float has more, and the first that no half can have.
+// Exponents in that place: an infinite half's, the difference between the biases of the two types,
+// and the least that is too large for a half.
 constexpr uint32_t kInfiniteHalf = 0x0f800000, kBiasDifference = 0x38000000,
                    kTooLargeForHalf = 0x47800000;
 

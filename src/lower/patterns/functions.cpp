@@ -12,7 +12,7 @@ namespace {
 
 constexpr float kHalfPi = 1.5707964f, kTwoOverPi = 0.63661975f, kOneOverPi = 0.31830987f,
                 kOneOverTwoPi = 0.15915494f;
-// What that float of 1 / pi lacks, and the angle from which on it matters.
+// 1 / pi less the float above, and the angle from which on this difference matters.
 constexpr float kMissingOfOneOverPi = 1.2841276e-08f, kLargeAngle = 361.28317f;
 
 // The last two sources of a MAD.

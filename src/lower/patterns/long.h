@@ -28,7 +28,7 @@ TZC_ERR takeUpperPart(PatternContext* context, NUR_Inst* inst, NUR_Operand* oper
 
 void toUpperPart(PatternContext*, NUR_Inst*, NUR_Operand*);
 
-// The operand and the destination.
+// The operand and the destination become their upper words.
 inline constexpr auto bothToUpperPart = inTurn<toUpperPart, onDest<toUpperPart>>;
 
 }  // namespace tzc

@@ -107,7 +107,7 @@ constexpr auto setSignsOfConjugate =
     setUniform<NUR_TYPE_FLOAT_X4, kPlusOne, kMinusOne, kPlusOne, kMinusOne>;
 
 // clang-format off
-// ---- set A
+// ---- set A: operations that take several instructions
 
 constexpr TZC_PATTERN kUnorderedCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(isUnordered)},
@@ -190,6 +190,7 @@ constexpr TZC_PATTERN kMin[] = {
       emit(NUR_OP_ADD, o1, t1, kFloat<0.0f>)}},
 };
 
+// IMADLO1 is IMADLO0 for the channels z and w. Some chips need both for a vector of 16-bit integers.
 constexpr TZC_PATTERN kMad[] = {
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
           .when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, destIs<isInt16>,
@@ -201,7 +202,7 @@ constexpr TZC_PATTERN kMad[] = {
      {emit(NUR_OP_IMADLO0, o1, o2, o3, o4)}},
 };
 
-// ---- set B
+// ---- set B: the machine's own form of each instruction
 
 constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(destHolds<NUR_BUILTIN_FLOAT>)},
@@ -276,7 +277,7 @@ constexpr TZC_PATTERN kSelect[] = {
      {emit(NUR_OP_SELECT, kSame, o1, o2, o3, o4)}},
 };
 
-// ---- set C
+// ---- set C: what the chip does one channel at a time, and complex conjugates
 
 constexpr TZC_PATTERN kUnaryByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>)},
@@ -347,6 +348,7 @@ constexpr TZC_PATTERN kConjugate[] = {
      {emit(NUR_OP_MUL, kSame, o1, o2, _(setSignsOfConjugate))}},
 };
 
+// The abs modifier of a complex source stands for its conjugate.
 constexpr TZC_PATTERN kWithConjugate[] = {
     {{match(NUR_OP_CMADCJ, o1, o2, o3, o4)},
      {emit(NUR_OP_CMAD, kSame, o1, o2, o3(addAbsModifier), o4)}},

@@ -32,7 +32,7 @@ void typeDestAs(NUR_Inst* inst, uint32_t typeId) {
     inst->dest->swizzle = leadingChannels(typeInfo(typeId).channels);
 }
 
-// The operand and the destination.
+// Types the operand, and the destination, as the container of the operand.
 void typeAsContainer(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = containerOf(operand);
     typeDestAs(inst, operand->typeId);
@@ -58,7 +58,8 @@ bool takesTwoRegisters(const NUR_Operand* operand) {
 
 // ---- 64-bit components
 //
-// Those of xy, and those of zw, fill one access each. Memory begins with the first enabled one.
+// One access takes at most two of them: those in xy, or those in zw. The first enabled component
+// lies at the address itself.
 
 constexpr int32_t kWordBytes = 4;
 constexpr int32_t kLongBytes = 2 * kWordBytes;
@@ -78,7 +79,7 @@ bool hasBothPairs(const NUR_Operand* dest) {
     return dest->swizzle & NUR_ENABLE_XY && dest->swizzle & NUR_ENABLE_ZW;
 }
 
-// From the first component on.
+// The distance in memory from the first enabled component to the pair, plus `further` bytes.
 template <Pair pair, int32_t further>
 void setPairOffset(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
     const uint32_t skipped =

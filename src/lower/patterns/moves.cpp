@@ -39,7 +39,7 @@ enum From : uint32_t {
 };
 
 // Cuts selectors and mask down to what goes from one register of the value to one of the
-// destination. Nothing may be left.
+// destination. A SWIZZLE that selects nothing is dropped.
 template <To destHalf, From valueHalf>
 void select(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     NUR_Operand* maskOperand = inst->src[2];
@@ -219,7 +219,8 @@ constexpr TZC_PATTERN kAll[] = {
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
-// The sum no longer waits for the shift, which stays for its other readers.
+// (a << n) + b becomes a * 2^n + b, which need not wait for the shift. The shift stays for its other
+// readers.
 constexpr TZC_PATTERN kLeftShift[] = {
     {{match(NUR_OP_LSHIFT, o1, o2, o3)
           .when(sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources,
@@ -240,6 +241,7 @@ constexpr TZC_PATTERN kCarry[] = {
      {emit(NUR_OP_SET, NUR_COND_UCARRY, o1, o2, o3)}},
 };
 
+// The chip takes offset and width as one source: in one number, offset | width << 8, or in x and y.
 constexpr TZC_PATTERN kBitInsert[] = {
     {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)
           .when(sourceIs<2, isLiteral>, sourceIs<3, isLiteral>)},

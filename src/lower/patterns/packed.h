@@ -46,12 +46,12 @@ void setByteMask(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) 
 
 // The packed vector of this component that fills so many channels.
 uint32_t packedType(uint32_t componentTypeId, uint32_t channelCount);
-// Of a packed vector its components, else the channels that the operand touches.
+// The components of a packed vector; of any other operand, the channels that it reads or writes.
 uint32_t countComponents(const NUR_Operand* operand);
 
-// On the mask of a SWIZZLE.
+// At the mask of a SWIZZLE: notes that the whole destination is written, if the mask says so.
 void markFullWriteIfAll(PatternContext*, NUR_Inst*, NUR_Operand*);
-// Each component stays in its place.
+// At the selectors of a SWIZZLE: each component stays in its place.
 void selectInPlace(PatternContext*, NUR_Inst*, NUR_Operand*);
 
 }  // namespace tzc

@@ -48,8 +48,8 @@ struct Reciprocal {
     bool isWide;
 };
 
-// Good for the values below 2^valueBits. The multiplier is the reciprocal times 2^(32 + shift),
-// rounded up; what that adds must not reach the next quotient.
+// Gives the right quotient for all values below 2^valueBits. The multiplier is the reciprocal times
+// 2^(32 + shift), rounded up; what that adds must not reach the next quotient.
 constexpr Reciprocal reciprocalOf(uint32_t divisor, uint32_t valueBits) {
     // The greatest divisors need a shift of 32.
     __extension__ using Wide = unsigned __int128;
@@ -130,7 +130,7 @@ constexpr auto highpUint = inTurn<asUint, readAsHighp>;
 constexpr uint32_t kScaleDown = 0xf0000004;
 
 // clang-format off
-// ---- set B
+// ---- set B: one instruction for each channel
 
 constexpr TZC_PATTERN kOneSourceByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(isVector)},
@@ -158,7 +158,7 @@ constexpr TZC_PATTERN kModByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
-// ---- set C
+// ---- set C: the final form of the scalar instructions
 
 constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2).when(isPlainCopy)},
@@ -243,8 +243,8 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
       emit(NUR_OP_RSHIFT, t3(makeHighp), o2, kUint<31>),
       emit(NUR_OP_SUB, o1, t2, t3)}},
     // The quotient of the absolute values, negated where the signs differ; 0 for a division by 0.
-    // SIGN is no help: the chip has it for floats only. t9 is the reciprocal as below, and for half
-    // the numbers good enough without the last correction.
+    // SIGN is no help: the chip has it for floats only. t9 is the reciprocal that the last pattern of
+    // this table explains. Numbers of 31 bits need only the first of its corrections.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>)},
      {emit(NUR_OP_ABS, t1(makeHighp), o2),

@@ -6,7 +6,7 @@
 
 namespace tzc {
 
-// Keeps how the modifier rounds and saturates.
+// Sets the bins of a modifier, which keeps how it rounds and saturates.
 void setBinsOf(NUR_Operand* operand, uint32_t startBin, uint32_t endBin, uint32_t sourceBin);
 
 template <uint32_t startBin, uint32_t endBin, uint32_t sourceBin>

@@ -120,7 +120,7 @@ void writeGroup(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
     setBinsOf(operand, first, last, sourceBin);
 }
 
-// All bins of the destination but the last so many.
+// Writes all bins of the destination but the last `spared`.
 template <uint32_t spared>
 void allBins(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     const uint32_t count = componentBytes(inst->dest) == 1 ? 16 : 8;

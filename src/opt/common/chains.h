@@ -31,7 +31,7 @@ class Chains {
     explicit Chains(TZC_PASS_WORKER* worker)
         : du(worker->duInfo), hidden(worker->mm), worker_(worker) {}
 
-    // Numbers the instructions too.
+    // Must be called before all others. Also numbers the instructions.
     TZC_ERR open();
     // Reports to the pass manager what could not be kept up.
     void close();
@@ -46,7 +46,8 @@ class Chains {
     std::span<uint32_t> defsOf(const NUR_Inst* inst, const NUR_Operand* source) const {
         return defsReaching(du, inst, source);
     }
-    // Each writer once, pseudo instructions too.
+    // Lists the instructions that write what the source reads, each once. Pseudo instructions count
+    // too.
     TZC_ERR collectDefs(const NUR_Inst* inst, const NUR_Operand* source,
                         Vector<NUR_Inst*>& defs) const;
 
@@ -65,7 +66,7 @@ class Chains {
     }
     // Whether every read of the result is by an operand that gets nothing from anywhere else.
     bool isOnlyDefOfItsUses(NUR_Inst* inst) const;
-    // Each once.
+    // Lists the reads of the instruction's result, each once.
     TZC_ERR collectUses(NUR_Inst* inst, Vector<Use>& uses) const;
 
     // ---- what stands between two instructions of a block, the first before the second; null when

@@ -79,7 +79,7 @@ inline bool readsVolatile(const NUR_Inst* inst) {
     return isPlainLoad(inst->opcode) && namesUniform(inst->src[0]) &&
            inst->src[0]->symbol->qualifier & NUR_QUALIFIER_VOLATILE;
 }
-// No shader can change what it gets.
+// Whether the instruction loads from a uniform block, which no shader can change.
 inline bool readsUniformBlock(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_LOAD && namesUniform(inst->src[0]) &&
            inst->src[0]->symbol->storageClass == NUR_UNIFORM_UNIFORM_BLOCK_ADDR;
@@ -138,7 +138,7 @@ inline bool isDotProduct(uint32_t opcode) {
     return opcode >= NUR_OP_DP2 && opcode <= NUR_OP_DP4;
 }
 
-// An access to an array touches all of it.
+// The registers that the operand of an array access may touch: those of the whole array.
 Regs regsOfArrayAccess(NUR_Inst* inst, NUR_Operand* operand, uint32_t channels);
 inline Regs regsWritten(NUR_Inst* inst) {
     const uint32_t reg = regOf(inst->dest);
@@ -181,21 +181,21 @@ void becomeVisionModifier(NUR_Operand* immediate);
 // A vector with each lane's value in its own channel.
 TZC_ERR setConstant(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarTypeId,
                     const LaneValues& values, uint32_t lanes);
-// An immediate where that will do.
+// Like setConstant, but with an immediate where all lanes have one value.
 TZC_ERR setLiteral(NUR_Shader* shader, NUR_Operand* source, uint32_t scalarTypeId,
                    const LaneValues& values, uint32_t lanes);
 
 // ---- results in other channels
 
-// One word to a component, in one register.
+// Whether the operand's type has one word for each component, and takes one register.
 bool hasPlainType(const NUR_Operand* operand);
 // Whether the instruction computes each channel by itself, from the same lane of its sources.
 bool worksByChannel(const NUR_Inst* inst);
 
-// So that the type reaches up to the last of the channels.
+// Gives the operand a vector type that reaches up to the last of the channels.
 void widenOperandType(NUR_Operand* operand, uint32_t channels);
 void TZC_VEC_WidenSymbolType(NUR_Symbol* symbol, uint32_t channels);
-// The lanes `moved` go to `places`.
+// Changes the swizzle as the result of the instruction moves from the lanes `moved` to `places`.
 void TZC_VEC_RemapSwizzle(NUR_Operand* source, uint32_t moved, uint32_t places);
 
 }  // namespace tzc

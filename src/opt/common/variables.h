@@ -5,12 +5,12 @@
 
 namespace tzc {
 
-// Of a variable or a field; 0 when it lies in none.
+// The number of registers that a variable or a field takes; 0 when it lies in none.
 uint32_t ownRegCount(const NUR_Symbol* variable);
 
 // Gives the variable `count` new registers, without their symbols.
 void allocateRegs(NUR_Symbol* variable, uint32_t count);
-// The symbol of one of them.
+// Adds the symbol of the variable's register number `offset`.
 TZC_ERR addRegSymbol(NUR_Symbol* variable, uint32_t offset, uint32_t typeId, NUR_Symbol** outReg);
 
 }  // namespace tzc

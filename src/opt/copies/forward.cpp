@@ -130,7 +130,8 @@ bool TZC_CPP_HasCallOnPath(TZC_CPP& cpp, const NUR_Inst* move, const NUR_Inst* i
     }
 }
 
-// After TZC_CPP_HasCallOnPath.
+// An instruction that writes one of the registers between the move and its reader; null when there
+// is none. Uses the blocks that TZC_CPP_HasCallOnPath has visited.
 NUR_Inst* writerOnPath(const TZC_CPP& cpp, const Forwarding& f, const Regs& regs) {
     for (const TZC_DU_DEF* def : defsOfReg(cpp.chains.du, regs.first)) {
         NUR_Inst* writer = def->inst;

@@ -21,7 +21,7 @@ uint32_t NUR_Label_KeyEqual(const void* a, const void* b) {
     return static_cast<const NUR_Label*>(a)->id == static_cast<const NUR_Label*>(b)->id;
 }
 
-// One copy in the making.
+// The call that is being replaced by a copy of the callee.
 struct Site {
     NUR_Shader* shader;
     NUR_Function* caller;
@@ -30,7 +30,7 @@ struct Site {
     Set<const NUR_Symbol*> shared;  // parameters that stay as they are
     uint32_t index;                 // among the caller's copies of the callee
     NUR_Inst* call;
-    // from the callee's to the copy's
+    // By label or symbol of the callee, that of the copy.
     TZC_HASH_TABLE labelTable;
     TZC_HASH_TABLE symbolTable;
 

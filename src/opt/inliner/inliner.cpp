@@ -93,7 +93,8 @@ TZC_ERR TZC_IL_OptimizeCallStackDepth(TZC_IL_CONTEXT& context) {
     TZC_TRY(orderNodes(context.callGraph, TZC_DG_FROM_TAILS, nodes));
     for (TZC_CALL_GRAPH_NODE* node : nodes) {
         if (node->maxCallDepth <= kMaxCallDepth) continue;
-        // On a cycle of calls, inlining need not lessen the depth.
+        // Where functions call each other in a cycle, inlining may not reduce the depth: then it
+        // ends.
         uint32_t depth;
         do {
             depth = node->maxCallDepth;
@@ -194,7 +195,7 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader_RenumberInstIds(shader);
     if (context.isChanged) report(worker, TZC_PASS_SPOILS_CALL_GRAPH);
 
-    // The blocks no longer tell the truth.
+    // The control-flow graph is out of date, so the dump must not show its blocks.
     const uint32_t omitBlockHeaders = std::exchange(shader->dumper->omitBlockHeaders, 1);
     context.trace.dump(kTraceInliner, "Shader after Inliner");
     shader->dumper->omitBlockHeaders = omitBlockHeaders;

@@ -135,7 +135,7 @@ struct Merge {
     TZC_ERR (*apply)(TZC_PH_CONTEXT& context, const NUR_Inst* inst, Use use);
 };
 
-// Into all readers, or none.
+// Merges the instruction into all its readers, or into none.
 TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& merge) {
     context.trace.show(merge.traceBits, merge.title, inst);
     if (!isMergeable(context, inst, merge.traceBits) || !context.chains.allUses(inst, [&](Use use) {

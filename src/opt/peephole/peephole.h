@@ -30,7 +30,7 @@ enum : uint32_t {
 
 using UseTable = Vector<Use>;
 
-// Instructions that do the same to channels of one value.
+// Products and shifts with the same key scale channels of one value by the same factor.
 struct ScalingKey {
     const NUR_Inst* def;
     uint32_t reg;
@@ -59,7 +59,7 @@ struct TZC_PH_CONTEXT {
     UseTable uses;
     Vector<NUR_Inst*> defs;
 
-    // of the block at hand
+    // What has been found in the current block so far.
     Map<ScalingKey, NUR_Inst*> scalings;
     NUR_Inst* lastMova = nullptr;
     Map<uint32_t, NUR_Inst*> lastMoves;  // by register
@@ -76,7 +76,7 @@ TZC_ERR mergeIntoRsq(TZC_PH_CONTEXT& context, NUR_Inst* root);
 TZC_ERR TZC_PH_Vectorize(TZC_PH_CONTEXT& context, NUR_Inst* inst);
 TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift);
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum);
-// Once for the shader, before any block.
+// Fills in localAddresses for the whole shader, before the steps come to any block.
 TZC_ERR findLocalAddresses(TZC_PH_CONTEXT& context);
 TZC_ERR convertToLocalAccess(TZC_PH_CONTEXT& context, NUR_Inst* inst);
 

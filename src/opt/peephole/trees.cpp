@@ -103,7 +103,7 @@ const Node& nodeAt(Tree& tree, uint32_t index) {
     return tree.nodes[index];
 }
 
-// Of a node that an earlier check has found.
+// The source of a node, which an earlier check must have found.
 NUR_Operand* sourceAt(Tree& tree, uint32_t node, uint32_t source) {
     return nodeAt(tree, node).inst->src[source];
 }

@@ -15,7 +15,7 @@ struct Writers {
 };
 
 Writers writersOf(const TZC_VEC& vec, const NUR_Inst* inst) {
-    // A register that is written all over the shader is no good host, and slow to look at.
+    // A register that many instructions write seldom has free channels, and takes long to examine.
     constexpr uint32_t kMostDefs = 64;
     Writers writers;
     uint32_t count = 0;
@@ -79,7 +79,8 @@ bool canWriteElsewhere(const NUR_Inst* inst, uint32_t moved, uint32_t places) {
     return moved >> firstChannel(moved) == target >> firstChannel(target);
 }
 
-// Operands whose instructions take their width from the type keep theirs.
+// Widens the register's type, and that of the operands of component-wise instructions. All others
+// take their width from the operand's type, which therefore stays.
 void widenRegister(const TZC_VEC& vec, NUR_Symbol* symbol, uint32_t reg, uint32_t channels) {
     const TZC_DU_INFO* du = vec.chains.du;
     TZC_VEC_WidenSymbolType(symbol, channels);
