@@ -129,9 +129,9 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
 }
 
 TZC_ERR Pipeline::refuseWithoutCode() const {
-    if (!shader_->level) {
+    if (!shader_->level || shader_->level > NUR_LEVEL_MACHINE) {
         return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                          "the %s stage has no level; nurShaderSetLevel gives it one",
+                          "the %s stage has no NUR_LEVEL; nurShaderSetLevel gives it one",
                           stageName(shader_));
     }
     return tzc::refuseWithoutCode(request_->compileFlags);

@@ -38,7 +38,7 @@ TZC_ERR tzcLNK_CompileKernel(TZC_SHADER_PASS_MANAGER* pm, Kep* kep,
     TZC_ERR err = compile(pm, kep, kep == &ownKep);
     if (!err && states) {
         const TZC_HW_LINK_REQUEST request = {pm->compileParam->systemContext, {&kep->sep}};
-        if (failed(tzcProgramHwShaderStages(&request, states, 1))) err = TZC_ERR_FAILURE;
+        err = tzcERR_StatusToErr(tzcProgramHwShaderStages(&request, states, 1));
     }
     if (err || kep == &ownKep) (void)tzcFinalizeKEP(kep);
     return err;

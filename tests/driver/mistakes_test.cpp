@@ -7,6 +7,7 @@
 #include "bed/refusal.h"
 #include "hep.h"
 #include "hep_test.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
 #include "tzc/profile.h"
@@ -103,8 +104,44 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* no constant with the id"},
         {[](Request& r) { r.inst(NUR_OP_JMPC)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "JMPC .* no source 1"},
-        {[](Request& r) { r.inst(NUR_OP_JMPC)->condition = NUR_COND_NONE; }, ztSTATUS_INVALID_DATA,
+        {[](Request& r) { nurInstSetCondition(r.inst(NUR_OP_JMPC), 77); }, ztSTATUS_INVALID_DATA,
          "JMPC .* no condition"},
+        // operands that do not go together
+        {[](Request& r) { NUR_Operand_SetImmediateInt(r.inst(NUR_OP_ADD)->src[1], 1); },
+         ztSTATUS_INVALID_DATA, "ADD .* types vec4 and int"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_AND_BITWISE; }, ztSTATUS_INVALID_DATA,
+         "AND_BITWISE .* types vec4 and uint"},
+        {[](Request& r) {
+             r.inst(NUR_OP_ADD)->src[1]->typeId = NUR_TYPE_MAT3;
+             r.inst(NUR_OP_ADD)->opcode = NUR_OP_MUL;
+         },
+         ztSTATUS_INVALID_DATA, "MUL .* types vec4 and mat3"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->typeId = NUR_TYPE_MAT3; },
+         ztSTATUS_INVALID_DATA, "ADD .* types vec4 and mat3"},
+        {[](Request& r) { NUR_Operand_SetImmediateInt(r.inst(NUR_OP_JMPC)->src[1], 1); },
+         ztSTATUS_INVALID_DATA, "JMPC .* types float and int"},
+        {[](Request& r) {
+             NUR_Operand_SetSymbol(r.inst(NUR_OP_ADD)->src[0], r.shader->mainFunction,
+                                   r.symbol("surface")->id);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* LOAD must get it, from 'surface'"},
+        {[](Request& r) { NUR_Operand_SetImmediateFloat(r.inst(NUR_OP_LOAD)->src[1], 16); },
+         ztSTATUS_INVALID_DATA, "LOAD .* types float and uint"},
+        {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_TEXLD; }, ztSTATUS_INVALID_DATA,
+         "TEXLD .* types vec4 and sampler2D"},
+        {[](Request& r) {
+             NUR_Operand_SetSymbol(r.inst(NUR_OP_ADD)->dest, r.shader->mainFunction,
+                                   r.symbol("a")->id);
+         },
+         ztSTATUS_INVALID_DATA, "ADD .* writes to 'a'"},
+        {[](Request& r) { r.symbol("b")->typeId = NUR_TYPE_FLOAT_X2; }, ztSTATUS_INVALID_DATA,
+         "ADD .* behind the last one of 'b'"},
+        {[](Request& r) {
+             NUR_Symbol* input = r.symbol("b");
+             input->nameId = NUR_NAME_GL_POSITION;
+             input->typeId = NUR_TYPE_INT_X4;
+         },
+         ztSTATUS_INVALID_DATA, "'gl_Position' .* type ivec4, and must be vec4"},
         {[](Request& r) {
              NUR_Inst* add = r.inst(NUR_OP_ADD);
              add->opcode = NUR_OP_TEXLD;
@@ -159,6 +196,15 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  function @f(void)() { CALL @g\n RET } "
          "function @g(void)() { CALL @f\n RET } function @main(void)() { CALL @f\n RET }",
          ztSTATUS_INVALID_DATA, "'[fg]' .* calls itself"},
+        {"group_size 1 1 1  function @f(void)(float inparm a) { RET } "
+         "function @main(void)() { CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "'f' has no PARM"},
+        {"group_size 1 1 1  function @f(void)() { RET } "
+         "function @main(void)() { PARM @f, []\n RET }",
+         ztSTATUS_INVALID_DATA, "'f' has no CALL"},
+        {"group_size 1 1 1  int global i;  function @f(void)(float inparm a) { RET } "
+         "function @main(void)() { PARM @f, [i]\n CALL @f\n RET }",
+         ztSTATUS_INVALID_DATA, "PARM .* types float and int"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},
@@ -187,6 +233,9 @@ TEST(Mistakes, GiveWarnings) {
     NUR_Operand_SetSymbol(jump->src[0], request.shader->mainFunction, request.symbol("a")->id);
     EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'a' .* the last one is RET"));
 
+    for (NUR_Inst* inst : tzc::instsOf(request.shader->mainFunction))
+        if (inst->opcode == NUR_OP_LOAD && inst->src[0]->symbol == request.symbol("surface"))
+            inst->src[1]->immediate = 64;
     nurSymbolSetBinding(request.symbol("surface"), -1, -1);
     request.inst(NUR_OP_LOAD)->src[1]->immediate = 16;
     TZC_SHADER_EXECUTABLE_PROFILE sep;
@@ -194,6 +243,7 @@ TEST(Mistakes, GiveWarnings) {
     hepTestCaptureConsole();
     EXPECT_EQ(tzcCompileShader(&request.param, &sep), ztSTATUS_OK);
     const std::string console = hepTestTakeConsole();
+    EXPECT_THAT(console, testing::ContainsRegex("LOAD .* byte 80 of 'surface', which has 16"));
     EXPECT_THAT(console, testing::ContainsRegex("'surface' .* no binding"));
     EXPECT_THAT(console, testing::ContainsRegex("at byte 16, .* reads from 'pushed'"));
     EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);

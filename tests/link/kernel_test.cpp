@@ -250,6 +250,8 @@ TEST(Kernel, MistakesAreNamed) {
          "no kernelFunction"},
         {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 4, 0, 1); },
          ztSTATUS_INVALID_DATA, "4 x 0 x 1"},
+        {[](Kernel& k) { k.context.allocateVideoMemory = nullptr; }, ztSTATUS_INVALID_ARGUMENT,
+         "video-memory functions"},
         // The driver chooses its size.
         {[](Kernel& k) { nurShaderSetWorkGroupSize(k.shader.get(), 0, 0, 0); }, ztSTATUS_OK, ""},
     };

@@ -180,8 +180,9 @@ static inline void nurTypeSetUnsized(NUR_Type* arrayType) {
 
 /* ---------------------------------------------------------------- instructions */
 
+/* What is no NUR_ConditionOp leaves the instruction without one. */
 static inline void nurInstSetCondition(NUR_Inst* inst, uint32_t condition) {
-    inst->condition = condition;
+    inst->condition = condition < NUR_COND_COUNT ? condition : 0;
 }
 
 static inline void nurInstSetSourceLocation(NUR_Inst* inst, uint32_t file, uint32_t line,

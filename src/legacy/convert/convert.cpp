@@ -7,6 +7,7 @@
 #include "config/gates.h"
 #include "legacy/convert/conversion.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
 #include "lower/high/cl_intrinsics.h"
@@ -227,7 +228,10 @@ ztSTATUS tzcDoConvertZtShader2NurShader(ztSHADER* shader, const ztHW_CAPS* caps,
         err = convert::convertShader(conversion);
     }
     (void)tzcPMP_Finalize(&pool);
-    if (err) return err == TZC_ERR_NO_TYPE ? ztSTATUS_UNBOUND_REFERENCE : tzcERR_ErrToStatus(err);
+    if (err == TZC_ERR_NO_TYPE)
+        return TZC_REFUSE(ztSTATUS_UNBOUND_REFERENCE, "something in the %s shader has no ztTYPE",
+                          sl::stageName(shader));
+    if (err) return tzcERR_ErrToStatus(err);
     return ztSTATUS_OK;
 }
 

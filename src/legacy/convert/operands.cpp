@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/temps.h"
 #include "lower/operands.h"
 #include "nur/symbol/reg_symbol.h"
@@ -66,8 +67,13 @@ uint32_t declaredTypeOf(const Conversion& c, uint32_t temp) {
     return variable ? elementType(c.nur, variable->typeId) : NUR_TYPE_UNKNOWN + 0u;
 }
 
+// Only the first failure of an instruction is told.
 Value Operands::fail() {
-    code_.check(TZC_ERR_FAILURE);
+    if (code_.check(TZC_OK))
+        code_.check(TZC_REFUSE(TZC_ERR_FAILURE,
+                               "an operand in the %s shader names an input, output, uniform or "
+                               "register that is not there",
+                               sl::stageName(c_.shader)));
     return {};
 }
 

@@ -35,11 +35,14 @@ void copyBack(Emitter& code, const NUR_Symbol* parameter, const NUR_Operand* arg
 
 TZC_ERR expandArguments(NUR_Inst* parm) {
     NUR_Inst* call = parm->next;
-    if (!call || parm->dest->kind != NUR_OPND_FUNCTION ||
-        parm->src[0]->kind != NUR_OPND_PARAMETERS) {
+    if (parm->dest->kind != NUR_OPND_FUNCTION || parm->src[0]->kind != NUR_OPND_PARAMETERS)
         return TZC_ERR_INVALID_DATA;
-    }
     const NUR_Function* callee = parm->dest->function;
+    if (!call || call->opcode != NUR_OP_CALL || call->dest->kind != NUR_OPND_FUNCTION ||
+        call->dest->function != callee) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a PARM for '%s' has no CALL of it behind it",
+                          nameOf(symbolAt(callee->shader, callee->symbolId)));
+    }
     const std::span<NUR_Operand*> args = argsOf(parm->src[0]->parameters);
     if (args.size() != callee->parameters.count) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has %zu arguments, and needs %u",
@@ -55,6 +58,7 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
             parameter->typeId = NUR_TYPE_UINT;
         }
         if (!args[i] || args[i]->kind == NUR_OPND_UNDEF) continue;
+        TZC_TRY(checkArgument(parm, parameter, args[i]));
         if (parameter->storageClass != NUR_STORAGE_OUTPARM) in.into(parameter).mov(args[i]);
         if (parameter->storageClass != NUR_STORAGE_INPARM && namesSymbol(args[i]->kind)) {
             copyBack(out, parameter, args[i]);
@@ -65,10 +69,24 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
     return NUR_Function_DeleteInstruction(functionOf(parm), parm);
 }
 
+// The link of a library writes the arguments of its calls straight into the parameters.
+TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
+    const NUR_Function* callee = call->dest->function;
+    if (hasArguments || !callee->parameters.count || callee->flags & NUR_FUNCFLAG_LINKED)
+        return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has no PARM in front of it",
+                      nameOf(symbolAt(callee->shader, callee->symbolId)));
+}
+
 TZC_ERR expandCalls(NUR_Function* function) {
+    const NUR_Inst* prepared = nullptr;
     for (NUR_Inst* inst : instsOf(function)) {
         TZC_TRY(checkOperands(inst));
-        if (inst->opcode == NUR_OP_PARM) TZC_TRY(expandArguments(inst));
+        TZC_TRY(checkTypes(inst));
+        if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
+        if (inst->opcode != NUR_OP_PARM) continue;
+        prepared = inst->next;
+        TZC_TRY(expandArguments(inst));
     }
     const NUR_Inst* last = lastInst(function);
     Emitter code = Emitter::atEnd(function);

@@ -41,6 +41,10 @@ struct FlatMember {
 // Whether the front end has left out something that the instruction cannot do without. The code
 // would read or write just any register.
 TZC_ERR checkOperands(const NUR_Inst* inst);
+// Whether its operands go together by their kinds and types.
+TZC_ERR checkTypes(const NUR_Inst* inst);
+TZC_ERR checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
+                      const NUR_Operand* argument);
 // Also that variables have registers: only shaders of Vulkan are given theirs.
 TZC_ERR checkExpanded(const NUR_Shader* shader);
 

@@ -56,10 +56,23 @@ bool readsTextureOfValues(const NUR_Inst* inst) {
 TZC_ERR checkJump(const NUR_Inst* inst) {
     const NUR_Label* label = inst->dest->kind == NUR_OPND_LABEL ? inst->dest->label : nullptr;
     if (!label || !label->definition) return refuse(inst, "LABEL to go to");
-    if (inst->opcode == NUR_OP_JMPC && !inst->condition)
-        return refuse(inst, "condition, which nurInstSetCondition gives it");
     if (label->referrers) return TZC_OK;
     return refuse(inst, "LABEL that knows it: see NUR_Function_BuildLabelReferrers");
+}
+
+// Whether the instruction compares its sources. A KILL without a condition ends every fragment, and
+// has no sources then.
+bool needsCondition(const NUR_Inst* inst) {
+    switch (inst->opcode) {
+        case NUR_OP_CMOV:
+        case NUR_OP_COMPARE:
+        case NUR_OP_CSELECT:
+        case NUR_OP_JMPC:
+            return true;
+        default:
+            return inst->opcode == NUR_OP_KILL && inst->srcCount &&
+                   inst->src[0]->kind != NUR_OPND_UNDEF;
+    }
 }
 
 // Whether another LABEL places the same label. A label knows only the last LABEL that names it.
@@ -83,6 +96,8 @@ TZC_ERR tzc::checkOperands(const NUR_Inst* inst) {
             return refuse(inst, kNames[i]);
         }
     }
+    if (!inst->condition && needsCondition(inst))
+        return refuse(inst, "condition, which nurInstSetCondition gives it");
     if (!(info.flags & NUR_OPF_HAS_DEST) || mayIgnoreResult(inst->opcode)) return TZC_OK;
     if (!inst->dest || inst->dest->kind == NUR_OPND_UNDEF) return refuse(inst, "destination");
     if (inst->opcode == NUR_OP_LABEL && isPlacedTwice(inst))

@@ -84,6 +84,31 @@ TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
                       nameOf(io), stageName(shader));
 }
 
+// What a built-in input or output must be, or null when its type is right or any will do. An array
+// has one element for each vertex.
+const char* wantedTypeOf(const NUR_Symbol* io) {
+    switch (io->nameId) {
+        case NUR_NAME_GL_POSITION:
+            return io->typeId == NUR_TYPE_FLOAT_X4 || !isBuiltinType(io->typeId) ? nullptr : "vec4";
+        case NUR_NAME_GL_VERTEX_INDEX:
+        case NUR_NAME_GL_INSTANCE_INDEX:
+        case NUR_NAME_GL_WORK_GROUP_ID:
+        case NUR_NAME_GL_LOCAL_INVOCATION_ID:
+        case NUR_NAME_GL_GLOBAL_INVOCATION_ID:
+            return typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT ? "of integers" : nullptr;
+        default:
+            return nullptr;
+    }
+}
+
+TZC_ERR checkBuiltin(const NUR_Symbol* io) {
+    TZC_TRY(checkBuiltinName(io));
+    const char* wanted = wantedTypeOf(io);
+    if (!wanted) return TZC_OK;
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "'%s' of the %s stage has the type %s, and must be %s",
+                      nameOf(io), stageName(shaderOf(io)), typeInfo(io->typeId).name, wanted);
+}
+
 // ---- computed inputs
 
 constexpr uint32_t kInUse = NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
@@ -330,11 +355,11 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
         return _tzcHLEXPAND_FlattenVariable(shader, symbol);
     };
     const auto input = [&](NUR_Symbol* symbol) {
-        TZC_TRY(checkBuiltinName(symbol));
+        TZC_TRY(checkBuiltin(symbol));
         return expandInput(shader, hw, symbol);
     };
     const auto output = [&](NUR_Symbol* symbol) {
-        TZC_TRY(checkBuiltinName(symbol));
+        TZC_TRY(checkBuiltin(symbol));
         return _tzcHLEXPAND_FlattenVariable(shader, symbol);
     };
 

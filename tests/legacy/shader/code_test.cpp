@@ -69,6 +69,36 @@ TEST(LegacyBuilder, FillsAnInstructionPieceByPiece) {
     EXPECT_EQ(ztSHADER_NewTempRegs(s, 5, 0), 140);
 }
 
+TEST(LegacyBuilder, SaysWhatItCannotTake) {
+    useChip();
+    const LegacyShaderPtr owner = newShader(ztSHADER_TYPE_VERTEX),
+                          other = newShader(ztSHADER_TYPE_FRAGMENT);
+    ztSHADER* s = owner.get();
+    ztUNIFORM* uniform;
+    ztATTRIBUTE* attribute;
+    require(ztSHADER_AddUniform(other.get(), "u", ztTYPE_FLOAT_X4, 1, kHigh, &uniform));
+    require(ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT_X4, 1, 0, 0, kHigh, &attribute));
+    const auto refuses = [](const char* reason, ztSTATUS wanted, auto call) {
+        hepTestCaptureConsole();
+        const ztSTATUS status = call();
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+        EXPECT_EQ(status, wanted) << reason;
+    };
+    refuses("before its instruction", ztSTATUS_INVALID_DATA,
+            [&] { return ztSHADER_AddSourceConstant(s, 1); });
+    refuses("9999 is no ztSL_OPCODE", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOpcode(s, 9999, 1, 1, ztSL_FLOAT, kHigh, 0); });
+    refuses("99 is no ztSL_CONDITION", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddOpcodeConditional(s, ztSL_KILL, 99, 0, 0); });
+    require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
+    refuses("99 is no ztSL_KIND", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSource(s, 99, 0, 0, ztSL_FLOAT, kHigh); });
+    refuses("'u' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, 0); });
+    refuses("'a' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
+            [&] { return ztSHADER_AddSourceAttribute(s, attribute, 0, 0); });
+}
+
 TEST(LegacyFunctions, KeepTheirLabelsApartAndAreFoundByTheirCode) {
     const LegacyShaderPtr shader = parseLegacy("vertex\nfunction f()\nfunction g() {\nRET\n}");
     ztFUNCTION* found;

@@ -3,6 +3,7 @@
 
 #include "legacy/shader/code/calls.h"
 #include "legacy/shader/memory.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "legacy/shader/temps.h"
 
@@ -28,7 +29,8 @@ uint32_t nextIndex(const ztSHADER* shader) {
 
 // Rounding and saturation stay as the slot has them: they may be given beforehand.
 ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint32_t srcLoc) {
-    if (opcode >= ztSL_OPCODE_COUNT) return ztSTATUS_INVALID_ARGUMENT;
+    if (opcode >= ztSL_OPCODE_COUNT)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_OPCODE", opcode);
     const uint32_t index = nextIndex(shader);
     ztSL_INSTRUCTION* inst;
     TZC_TRY(slotAt(shader, index, &inst));
@@ -41,8 +43,17 @@ ztSTATUS open(ztSHADER* shader, uint32_t opcode, const sl::Target& target, uint3
     return ztSTATUS_OK;
 }
 
+// An instruction keeps only some bits of it.
+ztSTATUS checkCondition(uint32_t condition) {
+    if (condition < ztSL_CONDITION_COUNT) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_CONDITION", condition);
+}
+
 ztSTATUS addSource(ztSHADER* shader, const Source& source) {
-    if (shader->instructionState == ztBUILD_NOTHING) return ztSTATUS_INVALID_DATA;
+    if (shader->instructionState == ztBUILD_NOTHING)
+        return TZC_REFUSE(ztSTATUS_INVALID_DATA,
+                          "a source in the %s shader comes before its instruction, or is the third",
+                          sl::stageName(shader));
     const bool isSecond = shader->instructionState != ztBUILD_OPCODE;
     sl::setSource(shader->code[shader->lastInstruction], isSecond, source);
     if (isSecond)
@@ -62,6 +73,14 @@ Source withIndex(ztSHADER* shader, Source source, uint32_t indexMode, uint32_t i
 ztSTATUS addMember(ztSHADER* shader, const Source& source, uint32_t offset, uint32_t indexMode,
                    uint32_t indexReg) {
     return addSource(shader, withIndex(shader, source, indexMode, indexReg).atOffset(offset));
+}
+
+// Operands name records by their places, where another shader has other ones.
+template <class Record>
+ztSTATUS checkOwner(const ztSHADER* shader, const Record* record, const Record* found) {
+    if (record == found) return ztSTATUS_OK;
+    return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "'%s' does not belong to the %s shader",
+                      sl::shownName(record), sl::stageName(shader));
 }
 
 void noteRead(ztUNIFORM* uniform, bool isIndexed) {
@@ -150,6 +169,7 @@ ztSTATUS ztSHADER_AddOpcodeConditionIndexed(ztSHADER* shader, uint32_t opcode, u
                                             uint32_t temp, uint32_t enable, uint32_t indexMode,
                                             uint32_t indexReg, uint32_t format, uint32_t precision,
                                             uint32_t srcLoc) {
+    TZC_TRY(checkCondition(condition));
     sl::Target target = sl::target(temp, enable, format, precision).when(condition);
     target.indexMode = indexMode;
     target.indexReg = indexReg;
@@ -195,6 +215,7 @@ static ztSTATUS openConditional(ztSHADER* shader, uint32_t opcode, uint32_t cond
                                 uint32_t format, uint32_t enable, uint32_t target,
                                 uint32_t srcLoc) {
     // All that can fail comes before the instruction is touched.
+    TZC_TRY(checkCondition(condition));
     ztSL_INSTRUCTION* slot;
     TZC_TRY(slotAt(shader, nextIndex(shader), &slot));
     if (opcode == ztSL_JMP || opcode == ztSL_CALL)
@@ -226,6 +247,8 @@ ztSTATUS ztSHADER_AddOpcodeConditional(ztSHADER* shader, uint32_t opcode, uint32
 ztSTATUS ztSHADER_AddSourceIndexed(ztSHADER* shader, uint32_t kind, uint32_t index,
                                    uint32_t swizzle, uint32_t indexMode, uint32_t indexReg,
                                    uint32_t format, uint32_t precision) {
+    if (kind >= ztSL_KIND_COUNT)
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "%u is no ztSL_KIND", kind);
     if (kind != ztSL_KIND_CONSTANT) ztSHADER_UpdateTempCount(shader, index);
     const Source source = sl::makeSource(kind, index, swizzle, format, precision);
     return addSource(shader, withIndex(shader, source, indexMode, indexReg));
@@ -246,6 +269,7 @@ ztSTATUS ztSHADER_AddSource(ztSHADER* shader, uint32_t kind, uint32_t index, uin
 ztSTATUS ztSHADER_AddSourceAttributeIndexedFormattedWithPrecision(
     ztSHADER* shader, const ztATTRIBUTE* attribute, uint32_t swizzle, uint32_t offset,
     uint32_t indexMode, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    TZC_TRY(checkOwner(shader, attribute, attributesOf(shader).at(attribute->index)));
     const Source source =
         sl::makeSource(ztSL_KIND_ATTRIBUTE, attribute->index, swizzle, format, precision);
     return addMember(shader, source, offset, indexMode, indexReg);
@@ -284,6 +308,9 @@ ztSTATUS ztSHADER_AddSourceOutputIndexedFormattedWithPrecision(
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     ztSHADER* shader, ztUNIFORM* uniform, uint32_t swizzle, uint32_t offset, uint32_t indexMode,
     uint32_t frontEndBits, uint32_t indexReg, uint32_t format, uint32_t precision) {
+    // The arguments of a kernel are not in the shader's list.
+    if (!shader->currentKernelFunction)
+        TZC_TRY(checkOwner(shader, uniform, sl::uniformByNumber(shader, uniform->index)));
     Source source = sl::makeSource(ztSL_KIND_UNIFORM, uniform->index, swizzle, format, precision);
     source.frontEndBits = frontEndBits;
     TZC_TRY(addMember(shader, source, offset, indexMode, indexReg));

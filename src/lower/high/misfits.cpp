@@ -1,0 +1,232 @@
+// Operands that do not go together, such as an int in a sum of floats. Machine code has one type
+// for an instruction and would read the wrong bits, so the expansion of a front end's shader
+// refuses them first.
+#include "lower/high/expand.h"
+#include "nur/constant/fold.h"
+#include "nur/refusal.h"
+#include "nur/type/table.h"
+#include "tzc/nur/swizzle.h"
+
+using namespace tzc;
+
+namespace {
+
+// What an operation is for. The result and the sources of all but the first are of one kind.
+enum class Numbers {
+    kAny,
+    kFloatsOrIntegers,
+    kFloats,
+    kIntegers,
+};
+
+Numbers numbersOf(uint32_t opcode) {
+    const auto isAmong = [opcode](uint32_t first, uint32_t last) {
+        return opcode >= first && opcode <= last;
+    };
+    if (opcode == NUR_OP_SIGN) return Numbers::kAny;
+    if (isAmong(NUR_OP_FLOOR, NUR_OP_FWIDTH) || isAmong(NUR_OP_SIN, NUR_OP_ATAN) ||
+        opcode == NUR_OP_POW)
+        return Numbers::kFloats;
+    if (isAmong(NUR_OP_AND_BITWISE, NUR_OP_NOT_BITWISE)) return Numbers::kIntegers;
+    if (isAmong(NUR_OP_SAT, NUR_OP_NEG) || isAmong(NUR_OP_ADD, NUR_OP_DOT) ||
+        isAmong(NUR_OP_MAD, NUR_OP_FMA))
+        return Numbers::kFloatsOrIntegers;
+    return Numbers::kAny;
+}
+
+// The operand's type, or null when the operand holds no value in registers.
+const NUR_BuiltinTypeInfo* valueTypeOf(const NUR_Operand* operand) {
+    const uint32_t kind = operand->kind;
+    if (kind != NUR_OPND_SYMBOL && kind != NUR_OPND_CONST && kind != NUR_OPND_IMMEDIATE)
+        return nullptr;
+    const NUR_BuiltinTypeInfo& type = typeInfo(operand->typeId);
+    return type.flags & NUR_BUILTIN_HAS_DATA ? &type : nullptr;
+}
+
+bool holdsFloats(const NUR_BuiltinTypeInfo* type) {
+    return type && type->flags & NUR_BUILTIN_FLOAT;
+}
+
+const NUR_Symbol* symbolOfKinds(const NUR_Operand* operand, uint32_t kind, uint32_t otherKind) {
+    if (operand->kind != NUR_OPND_SYMBOL) return nullptr;
+    const NUR_Symbol* symbol = operand->symbol;
+    return symbol->kind == kind || symbol->kind == otherKind ? symbol : nullptr;
+}
+const NUR_Symbol* textureIn(const NUR_Operand* operand) {
+    return symbolOfKinds(operand, NUR_SYM_SAMPLER, NUR_SYM_IMAGE);
+}
+const NUR_Symbol* blockIn(const NUR_Operand* operand) {
+    return symbolOfKinds(operand, NUR_SYM_UBO, NUR_SYM_BUFFER);
+}
+
+TZC_ERR refuseSymbol(const NUR_Inst* inst, const char* what, const NUR_Symbol* symbol) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage %s '%s'",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), what,
+                      nameOf(symbol));
+}
+
+TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
+                    const NUR_BuiltinTypeInfo& b) {
+    return TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s stage mixes the types %s and %s",
+                      NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), a.name,
+                      b.name);
+}
+
+// ---- values
+
+// Only products take a matrix and a vector; a scalar goes with everything.
+bool haveOneShape(const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
+    if (a.kind != NUR_TYPEKIND_MATRIX && b.kind != NUR_TYPEKIND_MATRIX) return true;
+    if (a.kind == NUR_TYPEKIND_SCALAR || b.kind == NUR_TYPEKIND_SCALAR) return true;
+    return a.kind == b.kind && a.regCount == b.regCount && a.componentCount == b.componentCount;
+}
+
+// Whether the rows of a are as long as the columns of b. Two vectors are multiplied by components,
+// unless it is their dot product.
+bool canMultiply(uint32_t opcode, const NUR_BuiltinTypeInfo& a, const NUR_BuiltinTypeInfo& b) {
+    if (a.kind == NUR_TYPEKIND_SCALAR || b.kind == NUR_TYPEKIND_SCALAR) return true;
+    const bool areVectors = a.kind == NUR_TYPEKIND_VECTOR && b.kind == NUR_TYPEKIND_VECTOR;
+    if (areVectors && opcode == NUR_OP_MUL) return true;
+    return (a.kind == NUR_TYPEKIND_MATRIX ? a.regCount : a.componentCount) == b.componentCount;
+}
+
+// Whether the swizzle leads to a component that the variable's type does not have.
+bool readsBehindVector(const NUR_Operand* dest, const NUR_Operand* source) {
+    if (source->kind != NUR_OPND_SYMBOL || source->symbol->kind != NUR_SYM_VARIABLE) return false;
+    const NUR_BuiltinTypeInfo& type = typeInfo(source->symbol->typeId);
+    if (type.regCount != 1 || type.flags & NUR_BUILTIN_PACKED || !type.channels ||
+        type.channels == NUR_CHANNEL_COUNT)
+        return false;
+    return NUR_Swizzle_GetUsedChannels(dest->swizzle, source->swizzle) >> type.channels;
+}
+
+TZC_ERR checkValues(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* result = valueTypeOf(inst->dest);
+    if (!result) return TZC_OK;
+    const Numbers numbers = numbersOf(inst->opcode);
+    if (numbers == Numbers::kFloats && !holdsFloats(result))
+        return refuseTypes(inst, *result, builtinType(NUR_TYPE_FLOAT));
+    if (numbers == Numbers::kIntegers && holdsFloats(result))
+        return refuseTypes(inst, *result, builtinType(NUR_TYPE_UINT));
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (readsBehindVector(inst->dest, source))
+            return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
+        if (source->typeId == inst->dest->typeId) continue;
+        if (const NUR_Symbol* texture = textureIn(source))
+            return refuseSymbol(inst, "takes a value from the texture", texture);
+        if (const NUR_Symbol* block = holdsFloats(result) ? blockIn(source) : nullptr)
+            return refuseSymbol(inst, "takes a value, where LOAD must get it, from", block);
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(source);
+        if (!type) continue;
+        const bool isOfKind = numbers == Numbers::kAny || holdsFloats(result) == holdsFloats(type);
+        if (!isOfKind || (inst->opcode != NUR_OP_MUL && !haveOneShape(*result, *type)))
+            return refuseTypes(inst, *result, *type);
+    }
+    return TZC_OK;
+}
+
+TZC_ERR checkProduct(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
+    const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
+    return a && b && !canMultiply(inst->opcode, *a, *b) ? refuseTypes(inst, *a, *b) : TZC_OK;
+}
+
+TZC_ERR checkComparison(const NUR_Inst* inst) {
+    if (inst->srcCount < 2 || !inst->condition || isOneOperandCondition(inst->condition))
+        return TZC_OK;
+    const NUR_BuiltinTypeInfo* a = valueTypeOf(inst->src[0]);
+    const NUR_BuiltinTypeInfo* b = valueTypeOf(inst->src[1]);
+    return a && b && holdsFloats(a) != holdsFloats(b) ? refuseTypes(inst, *a, *b) : TZC_OK;
+}
+
+TZC_ERR checkWritten(const NUR_Inst* inst) {
+    if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL) return TZC_OK;
+    const NUR_Symbol* symbol = inst->dest->symbol;
+    const bool isInput =
+        symbol->kind == NUR_SYM_VARIABLE &&
+        (symbol->storageClass == NUR_STORAGE_IN || symbol->storageClass == NUR_STORAGE_PATCH_IN);
+    const bool isGiven =
+        symbol->kind == NUR_SYM_UNIFORM || textureIn(inst->dest) || blockIn(inst->dest);
+    return isInput || isGiven ? refuseSymbol(inst, "writes to", symbol) : TZC_OK;
+}
+
+// ---- memory
+
+// The bytes of a block, or 0 when they are not known here. Push constants have a warning of their
+// own, which goes by the resource layout, and a storage block may go on behind its members.
+uint32_t sizeOf(const NUR_Symbol* block) {
+    if (block->kind == NUR_SYM_UBO) {
+        const NUR_UniformBlock* record = block->uniformBlock;
+        return record->flags & NUR_BLOCK_PUSH_CONSTANT ? 0 : record->dataSize;
+    }
+    return block->storageBlock->flags & NUR_BLOCK_SHARED ? block->storageBlock->dataSize : 0;
+}
+
+// Code that never runs may reach there, so that is no error.
+void warnOfAccessBehind(const NUR_Inst* inst) {
+    const NUR_Symbol* block = blockIn(inst->src[0]);
+    if (!block || inst->src[1]->kind != NUR_OPND_IMMEDIATE) return;
+    const uint64_t end = uint64_t{inst->src[1]->immediate} + typeInfo(inst->dest->typeId).byteSize;
+    const uint32_t size = sizeOf(block);
+    if (!size || end <= size) return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(TZC_ERR_INVALID_DATA),
+                         "%s in the %s stage reaches to byte %u of '%s', which has %u",
+                         NUR_OpcodeNames[inst->opcode], stageName(shaderOf(block)),
+                         static_cast<uint32_t>(end), nameOf(block), size);
+}
+
+TZC_ERR checkAccess(const NUR_Inst* inst) {
+    const NUR_Operand *address = inst->src[0], *offset = inst->src[1];
+    if (const NUR_Symbol* texture = textureIn(address))
+        return refuseSymbol(inst, "takes for memory the texture", texture);
+    if (const NUR_Symbol* block = blockIn(offset))
+        return refuseSymbol(inst, "takes for an offset", block);
+    if (const NUR_Symbol* block = symbolOfKinds(address, NUR_SYM_UBO, NUR_SYM_UBO))
+        if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
+    for (const NUR_Operand* operand : {address, offset}) {
+        const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
+        if (holdsFloats(type)) return refuseTypes(inst, *type, builtinType(NUR_TYPE_UINT));
+    }
+    if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
+    return TZC_OK;
+}
+
+uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
+    if (sampler.flags & (NUR_BUILTIN_SAMPLER_3D | NUR_BUILTIN_SAMPLER_CUBE)) return 3;
+    return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
+}
+
+TZC_ERR checkTexture(const NUR_Inst* inst) {
+    const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
+    if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
+    const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
+    if (inst->opcode != NUR_OP_TEXLD || !coordinate ||
+        (holdsFloats(coordinate) && coordinate->componentCount >= dimensionsOf(sampler)))
+        return TZC_OK;
+    return refuseTypes(inst, sampler, *coordinate);
+}
+
+}  // namespace
+
+TZC_ERR tzc::checkTypes(const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    const NUR_OpcodeInfo& info = opcodeInfo(opcode);
+    if (opcode == NUR_OP_PARM || isVision(opcode)) return TZC_OK;
+    if (info.definesValue && !(info.flags & NUR_OPF_WRITES_MEMORY)) TZC_TRY(checkWritten(inst));
+    if (nurOpcodeIsTextureSample(opcode)) return checkTexture(inst);
+    if (takesAddress(opcode)) return checkAccess(inst);
+    if (info.flags & NUR_OPF_HAS_CONDITION && opcode != NUR_OP_CSELECT)
+        TZC_TRY(checkComparison(inst));
+    if (opcode == NUR_OP_MUL || opcode == NUR_OP_DOT) TZC_TRY(checkProduct(inst));
+    return info.flags & NUR_OPF_COMPONENTWISE ? checkValues(inst) : TZC_OK;
+}
+
+TZC_ERR tzc::checkArgument(const NUR_Inst* parm, const NUR_Symbol* parameter,
+                           const NUR_Operand* argument) {
+    const NUR_BuiltinTypeInfo& type = typeInfo(parameter->typeId);
+    const NUR_BuiltinTypeInfo* given = valueTypeOf(argument);
+    const bool fits = !given || !(type.flags & NUR_BUILTIN_HAS_DATA) ||
+                      (holdsFloats(given) == holdsFloats(&type) && haveOneShape(*given, type));
+    return fits ? TZC_OK : refuseTypes(parm, type, *given);
+}
