@@ -52,7 +52,7 @@ inline bool isDefined(const NUR_Operand* operand) {
 inline bool isImmediate(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_IMMEDIATE;
 }
-// The shift of an offset does not count.
+// Whether the operand has neither modifier nor rounding. It may still be shifted, as an offset is.
 inline bool isUnmodified(const NUR_Operand* operand) {
     return !operand->modifier && !operand->rounding;
 }

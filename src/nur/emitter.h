@@ -34,7 +34,7 @@ class Value {
     static Value immediate(uint32_t typeId, uint32_t bits);
     static Value constant(const NUR_Const* constant);
 
-    // Through its present swizzle; the last of fewer than four letters is repeated.
+    // Chooses among the channels that the value reads now. The last of fewer than four is repeated.
     Value swizzled(std::string_view channels) const;
     Value swizzled(uint32_t swizzle) const;
     Value channel(uint32_t channel) const { return swizzled(channel * NUR_SWIZZLE_YYYY); }
@@ -42,12 +42,12 @@ class Value {
     Value y() const { return channel(NUR_CHANNEL_Y); }
     Value z() const { return channel(NUR_CHANNEL_Z); }
     Value w() const { return channel(NUR_CHANNEL_W); }
-    // In place of its present swizzle.
+    // Replaces the present swizzle.
     Value withSwizzle(uint32_t swizzle) const;
 
     // The same bits, read as another type.
     Value as(uint32_t typeId) const;
-    // By the modifiers of a source.
+    // These only set a modifier, which costs no instruction.
     Value negated() const;
     Value absolute() const;
 
@@ -70,12 +70,12 @@ class Value {
 // One channel of a vector, with the type of a component.
 Value scalarOf(const Value& vector, uint32_t channel = NUR_CHANNEL_X);
 
-// What a destination writes.
+// The place that an instruction writes.
 class Dest {
   public:
     Dest(const NUR_Operand* operand);
     Dest(const NUR_Symbol* symbol, uint32_t typeId = NUR_NONE) : Dest(Value(symbol, typeId)) {}
-    // The channels that the value reads.
+    // Writes the channels that the value reads.
     Dest(const Value& value) : Dest(&value.operand()) {}
 
     Dest only(uint32_t enable) const;
@@ -97,7 +97,7 @@ struct Upkeep {
     void* analysis = nullptr;
 };
 
-// The symbol of a new register.
+// Adds a register to the shader, and returns its symbol.
 TZC_ERR addRegister(NUR_Shader* shader, uint32_t typeId, uint32_t precision, NUR_Symbol** outReg);
 
 class Emitter {
@@ -108,15 +108,15 @@ class Emitter {
     static Emitter after(NUR_Inst* inst, Upkeep upkeep = {});
     static Emitter atStart(NUR_Function* function, Upkeep upkeep = {});
     static Emitter atEnd(NUR_Function* function, Upkeep upkeep = {});
-    // At the end when there is no instruction.
+    // At the end of the function when `inst` is null.
     static Emitter beforeOrAtEnd(NUR_Function* function, NUR_Inst* inst, Upkeep upkeep = {});
     Emitter(const Emitter&) = delete;
     ~Emitter();
 
-    // Of the registers made from here on; high at first.
+    // The precision of all registers made from here on. It is high at first.
     void setPrecision(uint32_t precision) { precision_ = precision; }
     Value newRegister(uint32_t typeId);
-    // Four components of 32 bits at most.
+    // A constant of four components of 32 bits at most.
     Value constant(uint32_t typeId, std::span<const uint32_t> bits);
 
     // ---- into a new register, which is returned
@@ -143,7 +143,7 @@ class Emitter {
 
     // ---- control flow
 
-    // Null after a failure, which the others take.
+    // Returns null after a failure, which place() and the jumps accept.
     NUR_Label* newLabel(const char* name = nullptr);
     void place(NUR_Label* label);
     void jump(NUR_Label* label) { addJump(NUR_OP_JMP, 0, {}, label); }
@@ -190,7 +190,7 @@ class Emitter {
     bool isFinished_ = false;
 };
 
-// Each returns what it has written.
+// Writes an instruction whose destination is given. Each function returns what it has written.
 class Emitter::Target {
   public:
     Target(Emitter& code, const Dest& dest) : code_(code), dest_(dest) {}

@@ -35,7 +35,7 @@ void readLeading(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 template <uint32_t enable>
 inline constexpr auto writeFloatTo = onDest<setEnable<enable>, setType<NUR_TYPE_FLOAT>>;
 
-// Along a line, y does not change.
+// Gradients have two components. Those of a 1D texture get a y of 0.
 inline void flattenGradients(PatternContext* context, NUR_Inst* inst, NUR_Operand* modifiers) {
     if (modifiers->kind != NUR_OPND_TEXLD) return;
     Emitter code = Emitter::before(inst);

@@ -35,7 +35,7 @@ TZC_ERR locate(NUR_Symbol* distances, const char* producer) {
     return TZC_OK;
 }
 
-// Of a variable, or of the members of a block.
+// Gives a location to the variable, or to each member of the block, that holds distances.
 TZC_ERR locateIn(NUR_Symbol* io, const char* producer) {
     const NUR_Shader* shader = shaderOf(io);
     if (isDistance(io->nameId)) return locate(io, producer);

@@ -74,7 +74,7 @@ inline NUR_Operand* attributeOffsetOf(const NUR_Inst* inst, const NUR_Operand* o
 
 // ---- flatten.cpp
 
-// Leaves for a member of any type.
+// Adds the leaves for a member of any type.
 TZC_ERR flatten(Flattening& leaves, const FlatMember& member);
 TZC_ERR _tzcHLEXPAND_FlattenVariable(NUR_Shader* shader, NUR_Symbol* variable);
 
@@ -88,7 +88,8 @@ TZC_ERR dropFlattenedSymbols(NUR_Shader* shader);
 
 // ---- shared_memory.cpp
 
-// Before the symbols are expanded.
+// Finds memory for the variables that a work group shares. Must be called before the symbols are
+// expanded.
 TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw);
 
 // ---- operands.cpp; running them again changes nothing

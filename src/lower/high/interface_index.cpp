@@ -191,7 +191,7 @@ TZC_ERR confineInterfaceIndices(NUR_Shader* shader) {
     visitJoinedLeaves(shader, [&](NUR_Symbol*) { hasAny = true; });
     if (!hasAny) return TZC_OK;
     for (NUR_Function* function : functionsOf(shader)) {
-        // What is written for an instruction is not looked at again.
+        // `next` moves on first, and so past the code that is written around the instruction.
         for (NUR_Inst* next = firstInst(function); next;)
             TZC_TRY(confineOperands(std::exchange(next, next->next)));
     }

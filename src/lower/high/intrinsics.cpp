@@ -12,7 +12,7 @@ using namespace notation;
 bool isAtMostOneRegister(const NUR_Operand* operand) {
     return isBuiltinType(operand->typeId) && typeInfo(operand).byteSize <= kRegisterBytes;
 }
-// They carry the flag of arrays, but have no layers.
+// The types of rectangle textures carry the flag of arrays, but have no layers.
 bool isRectangle(const NUR_Operand* sampler) {
     return sampler->typeId >= NUR_TYPE_SAMPLER_2D_RECT &&
            sampler->typeId <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW;
@@ -140,7 +140,7 @@ constexpr TZC_PATTERN kTanh[] = {{{kCall},
      emit(NUR_OP_ADD, t3, t2, kOne),
      emit(NUR_OP_DIV, t4, kTwo, t3),
      emit(NUR_OP_SUB, o1, kOne, t4)}}};
-// Of |x|: for a negative x the sum would cancel.
+// sign x * ln(|x| + sqrt(x^2 + 1)): with a negative x in place of |x| the sum would lose its digits.
 constexpr TZC_PATTERN kAsinh[] = {{{kCall},
     {emit(NUR_OP_ABS, t1, a0),
      emit(NUR_OP_MUL, t2, t1, t1),
@@ -151,6 +151,7 @@ constexpr TZC_PATTERN kAsinh[] = {{{kCall},
      emit(NUR_OP_MUL, t7, t6, kLn2),
      emit(NUR_OP_SIGN, t8, a0),
      emit(NUR_OP_MUL, o1, t7, t8)}}};
+// ln(x + sqrt((x + 1) * (x - 1)))
 constexpr TZC_PATTERN kAcosh[] = {{{kCall},
     {emit(NUR_OP_ADD, t1, a0, kOne),
      emit(NUR_OP_SUB, t2, a0, kOne),

@@ -106,7 +106,7 @@ TZC_ERR shareMemory(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
         shared = block;
     }
     if (!shared || !shader->mainFunction) return TZC_OK;
-    // The smaller the groups, the more run at a time.
+    // How many groups run at a time, each with its own copy, depends on their size.
     if (!shader->layout.compute.groupSize[0]) {
         return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                           "the code shares '%s' in work groups whose size is not known; "
