@@ -108,6 +108,11 @@ TEST(LegacyRoads, Pairs) {
         {{Stage::Vertex, plain}, {Stage::Fragment, color + R"(void main() {
             color = vec4(gl_PointCoord, gl_FrontFacing ? 1.0 : 2.0, 3.0);
             gl_FragDepth = color.x; })"}},
+        // A variable has the name of what another stage keeps in a buffer.
+        {{Stage::Vertex, R"(in vec4 place; vec4 items;
+            void main() { items = place.wzyx; gl_Position = place + items; })"},
+         {Stage::Fragment, color + R"(buffer Data { vec4 items; };
+            void main() { color = items; })"}},
         // Both stages share a block, a structure and a plain uniform.
         {{Stage::Vertex, R"(struct Light { vec3 to; float power[2]; };
             uniform Light lights[2]; uniform float gain; in vec4 place; out vec3 shades[2];
@@ -128,6 +133,21 @@ TEST(LegacyRoads, Pairs) {
             EXPECT_EQ(verdictOn(program, {.chip = road.chip, .level = road.level}), "")
                 << "case " << &program - programs << ", " << road.name();
     }
+}
+
+TEST(LegacyRoads, AStageMayNeedEveryConstantOfTheChip) {
+    std::string sum;  // of 256 uniforms, each times a literal of its own
+    for (int i = 0; i < 256; ++i) {
+        const std::string n = std::to_string(i);
+        sum += "color += all[" + n + "] * vec4(" + n + ".125, " + n + ".25, " + n + ".375, " + n +
+               ".625);";
+    }
+    const Sources program = {{Stage::Vertex, "in vec4 place; void main() { gl_Position = place; }"},
+                             {Stage::Fragment,
+                              "layout(location = 0) out vec4 color; uniform vec4 all[256];"
+                              "void main() { color = vec4(0);" +
+                                  sum + "}"}};
+    EXPECT_EQ(verdictOn(program, {.chip = "unified", .level = 0}), "");
 }
 
 TEST(LegacyRoads, AGroupSharesMemory) {

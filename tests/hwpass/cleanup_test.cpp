@@ -89,6 +89,7 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
         {"VX_ABSDIFF t, a, a\nVX_ICASTD w, t\nVX_ICASTP s, w\nVX_ABSDIFF r, s, a",
          "VX_ABSDIFF VX_ABSDIFF"},
         {"ADD t, a, a\nVX_ICASTD r, t", "ADD MOV"},
+        {"VX_ABSDIFF t, a, a\nVX_ICASTD r, t.neg", "VX_ABSDIFF MOV"},
         {"MOV r, a\nVX_ABSDIFF t, a, a\nMOV w, r\nVX_ICASTD r, t", "MOV VX_ABSDIFF MOV MOV"},
         {"MOV w, a\nVX_ICASTP s, w\nMOV w, 0\nVX_ABSDIFF r, s, w", "MOV MOV MOV VX_ABSDIFF"},
         {"VX_DP4X4_B r, u, a, a, __undef, wide", "MOV VX_DP4X4_B"},

@@ -108,6 +108,7 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         {"ADD i, j, 4\nLOAD color, base, i", 0, "i "},
         {"LOAD color, base, low", 0, "low "},
         {"LOAD color, base, int temp(41)", 0, "array "},
+        {"IMG_LOAD_3D color, i, j, low", 0, "i j "},
         {"XOR_BITWISE i, low, 40000\nAND_BITWISE j, j, j", 0, "i j "},
         {"MOV count, k", 0, "k count "},
         {"MOV f, uv\nTEXLD color, tex, f", 0, ""},

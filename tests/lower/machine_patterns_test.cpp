@@ -56,6 +56,7 @@ TEST(Patterns, MachineForms) {
                             {"FWIDTH d, a"},
                             {"SUBSAT j, i, 70000; SUBSAT v, u, 0x80000001"},
                             {"SUBSAT t, s, char_P4 3", "char_P4 s; char_P4 t"},
+                            {"SUBSAT t, s, short_P8 3", "short_P8 s; short_P8 t"},
                             {"FMA d, a, b, c"},
                             {"CSELECT.lz d, i, b, c"},
                         });

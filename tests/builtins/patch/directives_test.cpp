@@ -342,6 +342,7 @@ TEST_F(Directive, TheFirstFailureIsTheResultAndTheRestIsApplied) {
     EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &first), ztSTATUS_UNBOUND_REFERENCE);
     EXPECT_THAT(dumpCode(shader.get()), HasSubstr("MUL"));
     EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &empty), ztSTATUS_FAILED);
+    EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &unknown), ztSTATUS_OK);
 
     shader->flags |= ztSHADER_FLAG_LONG_DIRECTIVE;
     EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), nullptr), ztSTATUS_OK);

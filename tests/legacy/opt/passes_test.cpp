@@ -340,6 +340,18 @@ TEST_F(LegacyPasses, PatchesRepeatLoadsAndSplitProducts) {
     EXPECT_EQ(dumpCode(shader.get()), dumpCode(expected.get()));
 }
 
+TEST_F(LegacyPasses, AnIndexedDotProductIsNotSplit) {
+    options[ztOPTION_SPLIT_VEC] = options[ztOPTION_SPLIT_VEC_DP3] = 1;
+    for (const std::string sources : {"t4[i7.x], a", "a, t4[i7.x]"}) {
+        const std::string code =
+            "variable float4 v[2] = t4\nMOV t4, a\nMOV t5, b\nMOV i7.x, 1\nDP3 t1, " + sources;
+        const LegacyShaderPtr shader = parse(code), expected = parse(code);
+        runLegacyPass(expected.get(), ztOpt_RemoveNOPs);
+        runLegacyPass(shader.get(), ztOpt_PatchTexld);
+        EXPECT_EQ(dumpCode(shader.get()), dumpCode(expected.get()));
+    }
+}
+
 TEST_F(LegacyPasses, ARepeatedLoadSparesWhatItsGroupReads) {
     options[ztOPTION_PATCH_TEXLD_INTERVAL] = options[ztOPTION_PATCH_TEXLD_REPEATS] = 1;
     const LegacyShaderPtr shader = parse(

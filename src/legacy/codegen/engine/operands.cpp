@@ -74,7 +74,7 @@ bool readAsConstant(ztCODEGEN* codegen, const sl::Source& source, TZC_MC_SRC* re
         if (components >> component & 1 && temp.constUsage[component] != ztCONST_KNOWN)
             return false;
     // The literals that are still to come need the room more.
-    if (temp.isInRange || codegen->constantList.size() * 4 > codegen->constantCount) return false;
+    if (codegen->constantList.size() * 4 > codegen->constantCount) return false;
     ztCG_CONSTANT constant;
     if (failed(_ztCG_AllocConstant(codegen, components, temp.constValue, false, true, &constant)))
         return false;
