@@ -26,6 +26,19 @@ TEST(Vectorize, InOneRegister) {
                    });
 }
 
+// The chip does them by channel.
+TEST(Vectorize, WholeNumbersForTheSakeOfOthers) {
+    expectRewrites(
+        {kPass},
+        {
+            {"AND_BITWISE m, n, 7u; MUL q.x, m.x, 4u; MUL q.y, m.y, 4u; LOAD on.x, $, q.x; "
+             "LOAD on.y, $, q.y"},
+            {"MUL k.x, i.x, 3; MUL k.y, i.y, 3; I2F s.x, k.x; I2F s.y, k.y; ADD o.x, s.x, a.x; "
+             "ADD o.y, s.y, a.y",
+             "MUL k.xy, i.xy, 3; I2F s.xy, k.xy; ADD o.xy, s.xy, a.xy"},
+        });
+}
+
 TEST(Vectorize, Arrays) {
     const std::string head =
         "STARR arr, 0, a; STARR arr, 1, a; AND_BITWISE k.x, i.x, 1; LDARR o.x, float arr.x, k.x; ";

@@ -68,97 +68,99 @@ struct Tour {
     Vector<Above> above{ctx->mm};
     Vector<uint32_t> forks{ctx->mm};
     Vector<uint32_t> work{ctx->mm};
+    Vector<uint32_t> passed{ctx->mm};  // by node: the last search for a detour that came by
+    uint32_t search = 0;
     TZC_IS_CHAIN a{ctx->mm};
     TZC_IS_CHAIN b{ctx->mm};
 };
 
 // ---- detours
 
-bool isFork(const Tour& tour, uint32_t node, uint32_t limit) {
-    return tour.above[node].ways > 1 && tour.dag->nodes[node].out.count <= limit;
+bool isFork(const Above& above, const TZC_IS_DAG_NODE& node, uint32_t limit) {
+    return above.ways > 1 && node.out.count <= limit;
 }
 
 // Counts the ways from each node above the join down to it, edge by edge. Returns the number of
-// forks.
-uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph,
-                   bool* outIsLimitHit) {
-    const TZC_IS_DAG* dag = tour.dag;
+// forks. Such walks are most of the work, so they go through the arrays themselves.
+uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, bool* outIsLimitHit) {
+    const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
+    const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
+    Above* all = tour.above.data();
+    uint32_t* work = tour.work.data();
     const uint32_t walk = ++tour.walk;
     uint32_t forkCount = 0;
-    tour.above[join] = {.walk = walk, .down = NUR_NONE};
-    tour.work.clear();
-    tour.work.pushReserved(join);
-    while (!tour.work.empty()) {
-        forEachIn(dag, tour.work.pop(), [&](uint32_t edge) {
-            subgraph->add(edge);
-            const uint32_t node = dag->edges[edge].from;
-            Above& above = tour.above[node];
-            if (above.walk != walk) {
-                above = {
-                    .walk = walk, .down = NUR_NONE, .isPruned = dag->nodes[node].out.count > limit};
-                *outIsLimitHit |= above.isPruned;
-                tour.work.pushReserved(node);
+    bool isLimitHit = false;
+    all[join] = {.walk = walk, .down = NUR_NONE};
+    work[0] = join;
+    for (uint32_t workCount = 1; workCount;) {
+        for (uint32_t i = nodes[work[--workCount]].in.first; i != NUR_NONE; i = edges[i].nextIn) {
+            const uint32_t node = edges[i].from;
+            Above& above = all[node];
+            if (above.walk == walk) {
+                above.unseen = ++above.ways;
+                if (above.ways == 2) forkCount += isFork(above, nodes[node], limit);
+            } else {
+                const bool isPruned = nodes[node].out.count > limit;
+                isLimitHit |= isPruned;
+                above = {walk, 1, 1, NUR_NONE, isPruned};
+                work[workCount++] = node;
             }
-            above.unseen = ++above.ways;
-            if (above.ways == 2) forkCount += isFork(tour, node, limit);
-        });
+        }
     }
+    *outIsLimitHit = isLimitHit;
     return forkCount;
 }
 
 // The forks above the join, each behind all that lie below it. One with more successors than the
 // limit is left out, with all that is above it; returns whether there was any.
-bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit, TZC_IS_SET* subgraph) {
-    TZC_IS_DAG* dag = tour.dag;
-    bool isLimitHit = false;
+bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
+    const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
+    const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
+    Above* all = tour.above.data();
+    uint32_t* work = tour.work.data();
+    uint32_t workCount = 1;
+    bool isLimitHit;
     tour.forks.clear();
     // Nothing above the last fork matters.
-    uint32_t leftCount = countWays(tour, join, limit, subgraph, &isLimitHit);
-    tour.work.pushReserved(join);
+    uint32_t leftCount = countWays(tour, join, limit, &isLimitHit);
+    work[0] = join;
     while (leftCount) {
-        const uint32_t node = tour.work.pop();
-        const bool isPruned = tour.above[node].isPruned;
-        if (isFork(tour, node, limit)) {
+        const uint32_t node = work[--workCount];
+        const bool isPruned = all[node].isPruned;
+        if (isFork(all[node], nodes[node], limit)) {
             --leftCount;
             if (!isPruned) tour.forks.pushReserved(node);
         }
-        forEachIn(dag, node, [&](uint32_t edge) {
-            Above& source = tour.above[dag->edges[edge].from];
-            source.down = edge;
+        for (uint32_t i = nodes[node].in.first; i != NUR_NONE; i = edges[i].nextIn) {
+            Above& source = all[edges[i].from];
+            source.down = i;
             source.isPruned |= isPruned;
-            if (!--source.unseen) tour.work.pushReserved(dag->edges[edge].from);
-        });
+            if (!--source.unseen) work[workCount++] = edges[i].from;
+        }
     }
     return isLimitHit;
 }
 
 // From two edges of a fork down to where the ways meet. They are followed in step, since that is
 // mostly near.
-void findDetour(Tour& tour, uint32_t join, uint32_t first, uint32_t second) {
-    TZC_IS_DAG* dag = tour.dag;
-    TZC_IS_SET* seen = _tzcIS_BorrowNodeBV(dag);
-    const auto endOf = [dag](const TZC_IS_CHAIN& chain) {
-        return dag->edges[chain.edges.back()].to;
-    };
+void findDetour(Tour& tour, uint32_t first, uint32_t second) {
+    const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
+    TZC_IS_CHAIN* chains[] = {&tour.a, &tour.b};
+    uint32_t next[] = {first, second};
     uint32_t meeting = NUR_NONE;
-    const auto step = [&](TZC_IS_CHAIN& chain, uint32_t edge) {
-        chain.edges.pushReserved(edge);
-        if (seen->has(endOf(chain))) meeting = endOf(chain);
-        seen->add(endOf(chain));
-    };
-    tour.a.edges.clear();
-    tour.b.edges.clear();
-    step(tour.a, first);
-    step(tour.b, second);
-    for (bool isA = true; meeting == NUR_NONE; isA = !isA) {
-        TZC_IS_CHAIN& chain = isA ? tour.a : tour.b;
-        if (endOf(chain) != join) step(chain, tour.above[endOf(chain)].down);
+    ++tour.search;
+    for (TZC_IS_CHAIN* chain : chains) chain->edges.clear();
+    for (uint32_t i = 0; meeting == NUR_NONE; i ^= 1) {
+        if (next[i] == NUR_NONE) continue;  // it waits at the join
+        chains[i]->edges.pushReserved(next[i]);
+        const uint32_t end = edges[next[i]].to;
+        if (std::exchange(tour.passed[end], tour.search) == tour.search) meeting = end;
+        next[i] = tour.above[end].down;
     }
-    for (TZC_IS_CHAIN* chain : {&tour.a, &tour.b}) {
-        while (endOf(*chain) != meeting) chain->edges.pop();
+    for (TZC_IS_CHAIN* chain : chains) {
+        while (edges[chain->edges.back()].to != meeting) chain->edges.pop();
         std::ranges::reverse(chain->edges);
     }
-    _tzcIS_ReturnNodeBV(seen);
 }
 
 // Merges the detours above a node; returns whether a fork had too many successors.
@@ -166,23 +168,31 @@ bool _tzcIS_TourScheduleNode(Tour& tour, uint32_t node, uint32_t limit, TZC_IS_N
     TZC_IS_DAG* dag = tour.dag;
     dag->nodes[node].flags |= mark;
     if (dag->nodes[node].in.count < 2) return false;
-    TZC_IS_SET* subgraph = _tzcIS_BorrowEdgeBV(dag);
-    const bool isLimitHit = _tzcIS_CollectForks(tour, node, limit, subgraph);
+    const bool isLimitHit = _tzcIS_CollectForks(tour, node, limit);
+    const auto leadsToNode = [&](uint32_t edge) {
+        return tour.above[dag->edges[edge].to].walk == tour.walk;
+    };
+    TZC_IS_SET* traced = traces(tour.ctx, TZC_IS_TRACE_MERGES) ? _tzcIS_BorrowEdgeBV(dag) : nullptr;
+    if (traced) {
+        TZC_IS_SET* nodes = _tzcIS_BorrowNodeBV(dag);
+        _tzcIS_MarkAncestors(dag, node, nodes, traced);
+        _tzcIS_ReturnNodeBV(nodes);
+    }
     for (const uint32_t fork : tour.forks) {
         uint32_t kept = NUR_NONE;
         for (uint32_t edge = dag->nodes[fork].out.first; edge != NUR_NONE;) {
             const uint32_t next = dag->edges[edge].nextOut;
-            if (subgraph->has(edge) && kept == NUR_NONE) {
+            if (leadsToNode(edge) && kept != NUR_NONE) {
+                findDetour(tour, kept, edge);
+                kept = _tzcIS_MergeDetour(tour.ctx, &tour.a, &tour.b, traced);
+            } else if (leadsToNode(edge)) {
                 kept = edge;
-            } else if (subgraph->has(edge)) {
-                findDetour(tour, node, kept, edge);
-                kept = _tzcIS_MergeDetour(tour.ctx, &tour.a, &tour.b, subgraph);
             }
             edge = next;
         }
         tour.above[fork].down = kept;
     }
-    _tzcIS_ReturnNodeBV(subgraph);
+    if (traced) _tzcIS_ReturnNodeBV(traced);
     return isLimitHit;
 }
 
@@ -223,6 +233,7 @@ TZC_ERR _tzcIS_TourScheduleBB(TZC_IS_CONTEXT* ctx) {
     const uint32_t end = count - 1;
     Tour tour = {ctx};
     TZC_TRY(tour.above.resize(count));
+    TZC_TRY(tour.passed.resize(count));
     TZC_TRY(ctx->order.resize(end));
     for (Vector<uint32_t>* list : {&tour.forks, &tour.work, &tour.a.edges, &tour.b.edges}) {
         TZC_TRY(list->reserve(count));

@@ -26,6 +26,11 @@ inline bool comesBefore(const NUR_Inst* a, const NUR_Inst* b) {
     return next == b;
 }
 
+inline bool endsStraightCode(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_RET || jumpTarget(inst) ||
+           isCall(inst) || isEmit(inst);
+}
+
 class Chains {
   public:
     explicit Chains(TZC_PASS_WORKER* worker)

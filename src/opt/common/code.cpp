@@ -4,6 +4,7 @@
 
 #include "config/patch_ids.h"
 #include "nur/constant/fold.h"
+#include "nur/emitter.h"
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
@@ -28,6 +29,13 @@ void forgetPlace(NUR_Operand* source) {
 
 uint32_t propagationLimit(uint32_t patchId) {
     return isListed(kSmallPropagationLimitApps, patchId) ? 2048 : 3400;
+}
+
+bool isPrivate(const NUR_Operand* operand) {
+    const NUR_Symbol* variable = underlyingSymbol(operand);
+    const uint32_t storage = (variable ? variable : operand->symbol)->storageClass;
+    return isRegister(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
+                                   storage == NUR_STORAGE_GLOBAL);
 }
 
 bool namesInput(const NUR_Operand* operand) {
@@ -70,6 +78,15 @@ Regs regsOfArrayAccess(NUR_Inst* inst, NUR_Operand* operand, uint32_t channels) 
     NUR_OperandInfo info;
     NUR_Operand_GetOperandInfo(inst, operand, &info);
     return {info.first, info.count, channels};
+}
+
+TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg) {
+    TZC_TRY(addRegister(shader, other->typeId, other->precision, outReg));
+    const uint32_t storage = other->storageClass;
+    if (storage == NUR_STORAGE_LOCAL || storage == NUR_STORAGE_GLOBAL ||
+        storage == NUR_STORAGE_REGISTER)
+        (*outReg)->storageClass = storage;
+    return TZC_OK;
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {

@@ -99,6 +99,9 @@ inline uint32_t regOf(const NUR_Operand* operand) {
 inline bool isRegister(const NUR_Operand* operand) {
     return regOf(operand) != NUR_NONE;
 }
+// Whether the register is neither an input or output, nor a parameter, by whose moves the calls are
+// understood.
+bool isPrivate(const NUR_Operand* operand);
 bool namesInput(const NUR_Operand* operand);
 bool namesOutput(const NUR_Operand* operand);
 
@@ -153,6 +156,8 @@ inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t channels = channelsRead(inst, source);
     return mayTouchArray(inst) ? regsOfArrayAccess(inst, source, channels) : Regs{reg, 1, channels};
 }
+// A new register for what the other has held.
+TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);

@@ -277,11 +277,6 @@ bool isSmallEnough(const NUR_Function* function) {
     return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);
 }
 
-TZC_ERR open(TZC_CPF& cpf, TZC_DU_INFO* du) {
-    TZC_TRY(cpf.hidden.find(cpf.shader, du));
-    return cpf.constants.open(NUR_Shader_GetVirRegCount(cpf.shader));
-}
-
 TZC_ERR tzcCPF_PerformOnFunction(TZC_CPF& cpf, const NUR_Function* function) {
     Flow flow(cpf);
     TZC_TRY(analyze(flow, cfgOf(function)));
@@ -315,8 +310,10 @@ bool isTreated(const TZC_PASS_WORKER* worker) {
 TZC_ERR tzcCPF_RunOnFunction(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig, TZC_MM* mm,
                              NUR_Function* function, uint32_t* outChanged) {
     if (NUR_Shader_GetVirRegCount(shader) > kMostRegs || !isSmallEnough(function)) return TZC_OK;
-    TZC_CPF cpf(shader, hwConfig, mm, Trace());
-    TZC_TRY(open(cpf, nullptr));
+    HiddenRegs hidden(mm);
+    TZC_TRY(hidden.find(shader));
+    TZC_CPF cpf(shader, hwConfig, hidden, mm, Trace());
+    TZC_TRY(cpf.constants.open(NUR_Shader_GetVirRegCount(shader)));
     TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     if (outChanged && cpf.isChanged) *outChanged = 1;
     return TZC_OK;
@@ -334,7 +331,8 @@ uint32_t TZC_CPF_NeedRun(TZC_PASS_WORKER* worker) {
 }
 
 TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
-    TZC_CPF cpf(shaderOf(worker), hwConfigOf(worker), worker->mm, Trace(worker));
+    HiddenRegs hidden(worker->mm);
+    TZC_CPF cpf(shaderOf(worker), hwConfigOf(worker), hidden, worker->mm, Trace(worker));
     if (!isTreated(worker)) {
         cpf.trace.print(kAnyTrace, "Constant Propagation and Folding skips shader(%d)\n",
                         cpf.shader->id);
@@ -342,7 +340,8 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     }
     NUR_Shader_RenumberInstIds(cpf.shader);
     cpf.trace.shader(kTraceInput, "Shader before Constant Propagation and Folding");
-    TZC_TRY(open(cpf, builtChains(worker)));
+    TZC_TRY(hidden.find(cpf.shader, builtChains(worker)));
+    TZC_TRY(cpf.constants.open(NUR_Shader_GetVirRegCount(cpf.shader)));
     for (const NUR_Function* function : functionsOf(cpf.shader)) {
         if (isSmallEnough(function)) TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     }

@@ -63,12 +63,31 @@ std::array<MaybeConstant, 3> sourcesAt(const TZC_CPF& cpf, const NUR_Inst* inst,
     return sources;
 }
 
-// Most instructions read nothing that is known.
-bool mayReadConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
-    return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
-        const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
-        return reg == NUR_NONE ? !isRegister(source) : cpf.constants.hasAnyOf(reg);
-    });
+bool isUnknown(const TZC_CPF& cpf, const NUR_Operand* source) {
+    if (source->kind != NUR_OPND_SYMBOL) return false;
+    const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
+    if (reg != NUR_NONE) return !cpf.constants.hasAnyOf(reg);
+    return source->symbol->kind != NUR_SYM_UNIFORM ||
+           !(source->symbol->flags & NUR_UNIFLAG_INITIALIZED);
+}
+
+// Most instructions read a source that is not known, and that settles it: only a product may be 0
+// all the same, and a choice one of the others.
+bool mayBeKnown(const TZC_CPF& cpf, const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    const NUR_Operand* a = inst->src[0];
+    if (isSelection(opcode) || opcode == NUR_OP_COMPARE || opcode == NUR_OP_SET ||
+        opcode == NUR_OP_CMP)
+        return inst->condition == NUR_COND_NONE || !isUnknown(cpf, a);
+    if (inst->srcCount < 2) return !isUnknown(cpf, a);
+    const NUR_Operand* b = inst->src[1];
+    const auto mayBeZero = [&](const NUR_Operand* source) {
+        return !isUnknown(cpf, source) &&
+               (source->kind != NUR_OPND_IMMEDIATE || !source->immediate || isModified(source));
+    };
+    const bool isProduct = opcode == NUR_OP_MUL || opcode == NUR_OP_MULHI;
+    return (!isUnknown(cpf, a) && !isUnknown(cpf, b)) ||
+           (isProduct && (mayBeZero(a) || mayBeZero(b)));
 }
 
 // ---- writing
@@ -167,22 +186,6 @@ bool tzcCPF_PropagateConst(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     return true;
 }
 
-void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_COPY || inst->isPacked) return;
-    const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
-    for (uint32_t i = isPlainStore(inst->opcode) ? 1 : 0; i < inst->srcCount; ++i) {
-        NUR_Operand* source = inst->src[i];
-        if (isVision(inst) && (!i || i != modifierSource)) continue;
-        if (source->kind != NUR_OPND_TEXLD) {
-            tzcCPF_PropagateConst(cpf, inst, source);
-            continue;
-        }
-        for (NUR_Operand* slot : source->texld) {
-            if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
-        }
-    }
-}
-
 // ---- instructions with a rule of their own
 
 // Makes a conditional move with a known condition a plain move of the value that it chooses, which
@@ -206,7 +209,7 @@ void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
 }
 
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
-    if (!mayReadConstants(cpf, inst)) {
+    if (!mayBeKnown(cpf, inst)) {
         tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
         return TZC_OK;
     }
@@ -333,6 +336,37 @@ TZC_ERR evaluateArrayStore(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
 }
 
 }  // namespace
+
+bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
+    return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
+        const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
+        return reg != NUR_NONE && cpf.constants.hasAnyOf(reg);
+    });
+}
+
+MaybeConstant knownResult(const TZC_CPF& cpf, const NUR_Inst* inst) {
+    const uint32_t enable = inst->dest->swizzle;
+    if (!isFoldable(inst) || channelCount(enable) != 1 || !mayBeKnown(cpf, inst))
+        return std::nullopt;
+    const auto bits = foldChannel(inst, sourcesAt(cpf, inst, firstChannel(enable)));
+    return bits ? MaybeConstant({*bits, scalarTypeOf(inst->dest->typeId)}) : std::nullopt;
+}
+
+void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_COPY || inst->isPacked) return;
+    const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
+    for (uint32_t i = isPlainStore(inst->opcode) ? 1 : 0; i < inst->srcCount; ++i) {
+        NUR_Operand* source = inst->src[i];
+        if (isVision(inst) && (!i || i != modifierSource)) continue;
+        if (source->kind != NUR_OPND_TEXLD) {
+            tzcCPF_PropagateConst(cpf, inst, source);
+            continue;
+        }
+        for (NUR_Operand* slot : source->texld) {
+            if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
+        }
+    }
+}
 
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     const bool isFollowed = tzcCPF_GetTempIndex(cpf, inst->dest) != NUR_NONE;

@@ -83,19 +83,20 @@ class ConstantChannels {
 };
 
 struct TZC_CPF {
-    TZC_CPF(NUR_Shader* forShader, const TZC_HW_CONFIG* forHw, TZC_MM* memory, Trace forTrace)
+    TZC_CPF(NUR_Shader* forShader, const TZC_HW_CONFIG* forHw, const HiddenRegs& allHidden,
+            TZC_MM* memory, Trace forTrace)
         : shader(forShader),
           hw(forHw),
           mm(memory),
           trace(forTrace),
-          hidden(memory),
+          hidden(allHidden),
           constants(memory) {}
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
     TZC_MM* mm;
     Trace trace;
-    HiddenRegs hidden;
+    const HiddenRegs& hidden;
     ConstantChannels constants;
     bool isChanged = false;
 };
@@ -105,6 +106,13 @@ enum class CpfMode {
     kAnalyze
 };
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
+
+// Whether it reads a register of which something is known.
+bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst);
+// The result of an instruction that writes one channel, if it follows from what is known.
+MaybeConstant knownResult(const TZC_CPF& cpf, const NUR_Inst* inst);
+// Where an instruction reads one channel that is known, it gets an immediate.
+void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst);
 
 // ---- calculating
 

@@ -19,25 +19,12 @@ bool isPlain(const NUR_Operand* operand) {
            hasPlainType(operand);
 }
 
-// Neither an input or output, nor a parameter, by whose moves the calls are understood.
-bool isPrivate(const NUR_Operand* operand) {
-    const NUR_Symbol* variable = underlyingSymbol(operand);
-    const uint32_t storage = (variable ? variable : operand->symbol)->storageClass;
-    return isRegister(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
-                                   storage == NUR_STORAGE_GLOBAL);
-}
-
 bool isArithmetic(const NUR_Inst* inst) {
     return isRegister(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
            !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
            inst->opcode != NUR_OP_SUBSAT && inst->opcode != NUR_OP_MOVA &&
            !NUR_Inst_IsPartialDestWrite(inst) &&
            (worksByChannel(inst) || isDotProduct(inst->opcode));
-}
-
-bool endsStraightCode(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_RET || jumpTarget(inst) ||
-           isCall(inst) || isEmit(inst);
 }
 
 class Sweep {

@@ -133,10 +133,9 @@ TZC_ERR Hoister::decide(NUR_Inst* inst, bool* outAllowed) {
         *outAllowed = readersAllow(inst);
         return TZC_OK;
     }
-    const Regs written = regsWritten(inst);
     bool isUsedOutside = false;
-    *outAllowed = opts_->readers.all(written.first, [&](const Readers::Read& read) {
-        return !(read.channels & written.channels) || readerAllows(inst, read.inst, &isUsedOutside);
+    *outAllowed = opts_->readers.all(inst, [&](const Readers::Read& read) {
+        return readerAllows(inst, read.inst, &isUsedOutside);
     }) && isWorthIt(inst, isUsedOutside);
     return TZC_OK;
 }
@@ -173,6 +172,7 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     for (const uint32_t channel : Channels(written.channels))
         loop_->defTable.find(written.first)->counts[channel] = 0;
     ++opts_->hoistedCount;
+    opts_->readers.noteMoved(inst);
     inst->sourceLocation = preHead_->last->sourceLocation;  // a debugger does not jump ahead
     return NUR_Function_MoveInstructionBefore(opts_->function, preHead_->last, inst);
 }

@@ -1,4 +1,5 @@
-// Who reads a register that one instruction writes. Most are of that kind, and for them one look at
+// Who reads what an instruction writes, where it alone writes the register, or each block that
+// reads it has written it just before. Most registers are of that kind, and for them one look at
 // the code says as much as the def-use chains, for a tenth of the cost.
 #pragma once
 
@@ -39,16 +40,24 @@ class Readers {
     bool isKnown(NUR_Inst* inst) const {
         const Regs written = regsWritten(inst);
         return written.count == 1 && written.first < regs_.size() &&
-               !(regs_[written.first].writtenAgain & written.channels) && !namesInput(inst->dest) &&
-               !namesOutput(inst->dest);
+               (isOnlyWriter(written) || !regs_[written.first].isCarried) &&
+               !namesInput(inst->dest) && !namesOutput(inst->dest);
     }
-    // visit(const Read&) for all of the register until one call returns false.
+    // visit(const Read&) for all that read the result until one call returns false.
     template <class Visit>
-    bool all(uint32_t reg, Visit visit) const {
-        for (uint32_t read = regs_[reg].lastRead; read; read = reads_[read - 1].previous) {
-            if (!visit(reads_[read - 1])) return false;
+    bool all(NUR_Inst* inst, Visit visit) const {
+        const Regs written = regsWritten(inst);
+        const bool isAlone = isOnlyWriter(written);
+        for (uint32_t i = regs_[written.first].lastRead; i; i = reads_[i - 1].previous) {
+            const Read& read = reads_[i - 1];
+            const bool isReached = isAlone || isInSameBlock(inst, read.inst);
+            if (isReached && read.channels & written.channels && !visit(read)) return false;
         }
         return true;
+    }
+    // The instruction goes to another block than its readers.
+    void noteMoved(NUR_Inst* inst) {
+        for (Reg& reg : recordsOf(regsWritten(inst))) reg.isCarried = true;
     }
 
   private:
@@ -56,7 +65,14 @@ class Readers {
         uint32_t lastRead;  // counted from 1
         uint8_t written;    // by channel
         uint8_t writtenAgain;
+        uint8_t writtenHere;  // in this block, the last one that writes it
+        const TZC_BASIC_BLOCK* block;
+        bool isCarried;  // a block reads what another may have written, or writes it twice
     };
+
+    bool isOnlyWriter(const Regs& written) const {
+        return !(regs_[written.first].writtenAgain & written.channels);
+    }
 
     std::span<Reg> recordsOf(const Regs& regs) const {
         if (regs.first >= regs_.size()) return {};
@@ -64,21 +80,27 @@ class Readers {
     }
 
     TZC_ERR add(NUR_Inst* inst) {
-        const Regs written = regsWritten(inst);
-        for (Reg& reg : recordsOf(written)) {
-            reg.writtenAgain |=
-                written.count > 1 ? written.channels : reg.written & written.channels;
-            reg.written |= written.channels;
-        }
         TZC_ERR err = TZC_OK;
         forEachSource(inst, [&](NUR_Operand* source) {
             const Regs read = regsRead(inst, source);
             for (Reg& reg : recordsOf(read)) {
                 if (read.count > 1) reg.writtenAgain = NUR_ENABLE_XYZW;
+                reg.isCarried = reg.isCarried || read.count > 1 || reg.block != inst->block ||
+                                read.channels & ~reg.writtenHere;
                 if (!err) err = reads_.push({inst, source, read.channels, reg.lastRead});
                 reg.lastRead = reads_.size();
             }
         });
+        const Regs written = regsWritten(inst);
+        for (Reg& reg : recordsOf(written)) {
+            reg.writtenAgain |=
+                written.count > 1 ? written.channels : reg.written & written.channels;
+            reg.written |= written.channels;
+            if (std::exchange(reg.block, inst->block) != inst->block) reg.writtenHere = 0;
+            reg.isCarried = reg.isCarried || written.count > 1 ||
+                            reg.writtenHere & written.channels || NUR_Inst_IsPartialDestWrite(inst);
+            reg.writtenHere |= written.channels;
+        }
         return err;
     }
 

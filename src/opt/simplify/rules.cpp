@@ -246,10 +246,42 @@ constexpr auto kFirstRules = [] {
     return firsts;
 }();
 
+bool applies(const SimplifyRule& rule, const NUR_Inst* inst) {
+    return std::ranges::all_of(rule.checks, [inst](const TZC_SIMP_RULE_STEP& check) {
+        return !check.holds ||
+               (check.source < inst->srcCount && check.holds(inst, inst->src[check.source]));
+    });
+}
+
 }  // namespace
 
 std::span<const SimplifyRule> TZC_SIMP_GetRules(uint32_t opcode) {
     return {kRules + kFirstRules[opcode], kRules + kFirstRules[opcode + 1]};
+}
+
+// What an identity cannot pass on to a move: matrices, a result that is rounded or saturated as an
+// integer or cut to a narrow type, and all that is done to an integer source but a negation.
+bool isPlainEnough(const NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_MOV) return true;
+    if (!fitsOneRegister(inst->dest->typeId)) return false;
+    if (inst->opcode != NUR_OP_CONVERT && inst->dest->modifier > NUR_DSTMOD_SAT1) return false;
+    const uint32_t word = wordTypeOf(inst->dest->typeId);
+    const bool isNarrow = isIntegerType(word) && cutToWidth(INT32_MAX, word) != INT32_MAX;
+    return std::ranges::all_of(sourcesOf(inst), [&](const NUR_Operand* source) {
+        if (source->kind == NUR_OPND_UNDEF) return true;
+        if (isNarrow && scalarTypeOf(source->typeId) != word &&
+            !NUR_Operand_IsConstOrInitUniform(source))
+            return false;
+        return fitsOneRegister(source->typeId) && !source->leftShift &&
+               (isFloatType(source->typeId) || source->modifier <= NUR_SRCMOD_NEG);
+    });
+}
+
+const SimplifyRule* ruleFor(const NUR_Inst* inst) {
+    for (const SimplifyRule& rule : TZC_SIMP_GetRules(inst->opcode)) {
+        if (applies(rule, inst)) return isPlainEnough(inst) ? &rule : nullptr;
+    }
+    return nullptr;
 }
 
 }  // namespace tzc

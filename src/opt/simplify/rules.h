@@ -23,4 +23,9 @@ struct SimplifyRule {
 // In the order in which they are tried.
 std::span<const SimplifyRule> TZC_SIMP_GetRules(uint32_t opcode);
 
+// Whether a move can do what the instruction does besides its operation.
+bool isPlainEnough(const NUR_Inst* inst);
+// The first that applies, or null.
+const SimplifyRule* ruleFor(const NUR_Inst* inst);
+
 }  // namespace tzc

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "nur/constant/fold.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
 #include "opt/simplify/rules.h"
@@ -73,37 +72,10 @@ TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
     return TZC_OK;
 }
 
-// What an identity cannot pass on to a move: matrices, a result that is rounded or saturated as an
-// integer or cut to a narrow type, and all that is done to an integer source but a negation.
-bool isPlainEnough(const NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_MOV) return true;
-    if (!fitsOneRegister(inst->dest->typeId)) return false;
-    if (inst->opcode != NUR_OP_CONVERT && inst->dest->modifier > NUR_DSTMOD_SAT1) return false;
-    const uint32_t word = wordTypeOf(inst->dest->typeId);
-    const bool isNarrow = isIntegerType(word) && cutToWidth(INT32_MAX, word) != INT32_MAX;
-    return std::ranges::all_of(sourcesOf(inst), [&](const NUR_Operand* source) {
-        if (source->kind == NUR_OPND_UNDEF) return true;
-        if (isNarrow && scalarTypeOf(source->typeId) != word &&
-            !NUR_Operand_IsConstOrInitUniform(source))
-            return false;
-        return fitsOneRegister(source->typeId) && !source->leftShift &&
-               (isFloatType(source->typeId) || source->modifier <= NUR_SRCMOD_NEG);
-    });
-}
-
-bool applies(const SimplifyRule& rule, const NUR_Inst* inst) {
-    return std::ranges::all_of(rule.checks, [inst](const TZC_SIMP_RULE_STEP& check) {
-        return !check.holds ||
-               (check.source < inst->srcCount && check.holds(inst, inst->src[check.source]));
-    });
-}
-
 TZC_ERR TZC_SIMP_SimplifyInst(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
-    const std::span<const SimplifyRule> rules = TZC_SIMP_GetRules(inst->opcode);
     if (NUR_Inst_IsConstArith(inst)) return isPlainEnough(inst) ? fold(context, inst) : TZC_OK;
-    const auto rule =
-        std::ranges::find_if(rules, [inst](const SimplifyRule& r) { return applies(r, inst); });
-    if (rule == rules.end() || !isPlainEnough(inst)) return TZC_OK;
+    const SimplifyRule* rule = ruleFor(inst);
+    if (!rule) return TZC_OK;
     context.trace.show(kTraceChanges, "before SIMP:\n", inst);
     TZC_TRY(rule->transform(inst));
     context.isChanged = true;

@@ -8,6 +8,7 @@
 #include "config/chip.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
+#include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/options.h"
 
@@ -21,6 +22,33 @@ bool TZC_VEC_DefIsPerPatch(const TZC_VEC& vec, const NUR_Inst* inst) {
     const uint32_t def =
         findDef(vec.chains.du, inst, regOf(inst->dest), firstChannel(inst->dest->swizzle));
     return def != NUR_NONE && defAt(vec.chains.du, def)->flags & TZC_DEF_PER_PATCH;
+}
+
+// Whether the chip does it one channel at a time, so that a wider one would be taken apart again.
+bool takesAnInstPerChannel(const TZC_VEC& vec, const NUR_Inst* inst) {
+    const uint32_t typeId = scalarTypeOf(inst->dest->typeId);
+    const bool isWhole = typeId == NUR_TYPE_INT || typeId == NUR_TYPE_UINT;
+    switch (inst->opcode) {
+        case NUR_OP_I2F:
+        case NUR_OP_F2I:
+        case NUR_OP_F2IRND:
+        case NUR_OP_AND_BITWISE:
+        case NUR_OP_OR_BITWISE:
+        case NUR_OP_XOR_BITWISE:
+        case NUR_OP_NOT_BITWISE:
+        case NUR_OP_LSHIFT:
+        case NUR_OP_RSHIFT:
+        case NUR_OP_ROTATE:
+            return tzcHW_HasFeature(vec.hw, TZC_HW_INT_TYPE_FIELD);
+        case NUR_OP_ADD:
+            return isWhole && tzcHW_HasFeature(vec.hw, TZC_HW_INT_TYPE_FIELD);
+        case NUR_OP_MUL:
+        case NUR_OP_MULHI:
+        case NUR_OP_MAD:
+            return isWhole;
+        default:
+            return false;
+    }
 }
 
 bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
@@ -107,11 +135,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
         return TZC_OK;
     }
     NUR_Symbol* fresh;
-    TZC_TRY(addRegister(vec.shader, dest->typeId, dest->symbol->precision, &fresh));
-    const uint32_t storage = dest->symbol->storageClass;
-    if (storage == NUR_STORAGE_LOCAL || storage == NUR_STORAGE_GLOBAL ||
-        storage == NUR_STORAGE_REGISTER)
-        fresh->storageClass = storage;
+    TZC_TRY(addRegisterLike(vec.shader, dest->symbol, &fresh));
     forgetUsage(vec.chains.du, use.inst, use.operand);
     noteLostValue(a);
     forgetDefs(vec.chains.du, a);
@@ -270,13 +294,28 @@ TZC_ERR vectorizeGroup(TZC_VEC& vec, Group& group) {
     return TZC_OK;
 }
 
+// Whether it becomes fewer instructions when merged, or lets such a one that reads it be merged.
+// The candidates behind it in the block are known.
+bool isWorthMerging(const TZC_VEC& vec, NUR_Inst* inst) {
+    return !takesAnInstPerChannel(vec, inst) || !vec.chains.allUses(inst, [&](Use use) {
+        if (use.isOutput()) return true;
+        if (isInSameBlock(inst, use.inst) && use.inst->id > inst->id)
+            return !vec.isCandidate[use.inst->id];
+        return !worksByChannel(use.inst) || takesAnInstPerChannel(vec, use.inst);
+    });
+}
+
 // The groups, in the order in which their opcodes first occur, lie in `candidates`.
 TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_Inst*>& candidates,
                    Vector<Group>& groups) {
     candidates.clear();
     groups.clear();
-    for (NUR_Inst* inst : instsOf(block)) {
-        if (isCandidate(vec, inst)) TZC_TRY(candidates.push(inst));
+    for (NUR_Inst* inst = block->last;; inst = inst->prev) {
+        if (isCandidate(vec, inst) && isWorthMerging(vec, inst)) {
+            vec.isCandidate[inst->id] = true;
+            TZC_TRY(candidates.push(inst));
+        }
+        if (inst == block->first) break;
     }
     std::ranges::sort(candidates, {}, [](const NUR_Inst* inst) {
         return std::pair<uint32_t, uint32_t>(inst->opcode + 0u, inst->id + 0u);
@@ -333,6 +372,7 @@ TZC_ERR TZC_VEC_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(vec.chains.open());
     TZC_VEC_Prepare(vec.shader);
     trace.dump(0, "Before local vectorization");
+    TZC_TRY(vec.isCandidate.resize(NUR_Shader_GetTotalInstCount(vec.shader)));
     Vector<NUR_Inst*> candidates(worker->mm);
     Vector<Group> groups(worker->mm);
     for (NUR_Function* function : functionsOf(vec.shader)) {

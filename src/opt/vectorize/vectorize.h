@@ -13,13 +13,15 @@ struct TZC_VEC {
           hw(hwConfigOf(worker)),
           chains(worker),
           mergedConstants(worker->mm),
-          uses(worker->mm) {}
+          uses(worker->mm),
+          isCandidate(worker->mm) {}
 
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
     Chains chains;
     Set<const NUR_Operand*> mergedConstants;  // each will take a constant register
     Vector<Use> uses;
+    Vector<bool> isCandidate;  // by instruction id, in the block at hand
     bool isChanged = false;
 };
 

@@ -173,6 +173,33 @@ TEST(Loops, CountTheirRounds) {
     }
 }
 
+TEST(Loops, CopiesLeaveOutWhatIsKnown) {
+    const struct {
+        std::string code;
+        const char* part;
+        size_t copies;
+    } rows[] = {
+        {fourRounds("I2F v.x, k.x; ADD s, s, v.x"), "I2F", 0},
+        {fourRounds("I2F v.x, k.x; ADD s, s, v.x"), "ADD k", 0},
+        {fourRounds("ADD s, s, a") + "; I2F o.x, k.x", "ADD k", 0},
+        {fourRounds("JMPC.gt out, s.x, 1.0; ADD s, s, a") + "; LABEL out:; I2F o.x, k.x", "JMPC",
+         4},
+        {"MOV l.x, 0; " + fourRounds("SUB l.x, 1, l.x; I2F v.x, l.x; ADD s, s, v.x"), "SUB", 0},
+        {"MOV l.x, i.x; " + fourRounds("SUB l.x, 1, l.x; I2F v.x, l.x; ADD s, s, v.x"), "SUB", 4},
+        {fourRounds("COMPARE.eq l.x, k.x, 2; CSELECT.selmsb v, l.x, a, b; ADD s, s, v"), "SEL", 0},
+        {fourRounds("MUL v, a, b; ADD s, s, v"), "MUL", 1},
+        {fourRounds("MUL v, s, b; ADD s, s, v"), "MUL", 4},
+        {fourRounds("MUL v, s, b; ADD s, s, a"), "MUL", 0},
+        {fourRounds("JMPC.gt skip, s.x, 1.0; MUL v, a, b; ADD s, s, v; LABEL skip:; ADD t, t, s"),
+         "MUL", 4},
+        {fourRounds("JMPC.gt skip, s.x, 1.0; MUL v, a, b; LABEL skip:; ADD s, s, v"), "MUL", 4},
+    };
+    for (const auto& [source, part, copies] : rows) {
+        const std::string code = optimized(source, "opts:4");
+        EXPECT_EQ(occurrences(code, part), copies) << source << "\n\n" << code;
+    }
+}
+
 TEST(Loops, InnerBoundsFollowFromTheOuterCounter) {
     const std::string code = optimized(
         "MOV v, a; MOV k.x, 1; LABEL top:; MOV l.x, 0; LABEL inner:; MAD v, v, b, a; ADD l.x, l.x, "
