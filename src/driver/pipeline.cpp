@@ -42,6 +42,7 @@ class Pipeline {
     TZC_ERR compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone);
 
   private:
+    void tidyUp();
     void expand();
     void highToMiddle();
     void linkAtMiddle();
@@ -90,10 +91,7 @@ class Pipeline {
 
 TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalone) {
     const uint32_t target = tzcGetTargetShaderLevelFromCompileFlags(request_);
-    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
-    run(TZC_PASS(TZC_NOTEVALUES));
-    run(TZC_PASS(TZC_MOVFOLD));
-    run(TZC_PASS(TZC_REMOVENOP));
+    if (!pm_->level) tidyUp();
 
     linkIfAt(NUR_LEVEL_HIGH, TZC_PASS_LEVEL_HIGH);
     if (target >= NUR_LEVEL_HIGH_EXPANDED && isAt(NUR_LEVEL_HIGH)) expand();
@@ -135,6 +133,14 @@ TZC_ERR Pipeline::refuseWithoutCode() const {
                           stageName(shader_));
     }
     return tzc::refuseWithoutCode(request_->compileFlags);
+}
+
+// Once, though a program's stages come here for each of their levels.
+void Pipeline::tidyUp() {
+    tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_FIRST);
+    run(TZC_PASS(TZC_NOTEVALUES));
+    run(TZC_PASS(TZC_MOVFOLD));
+    run(TZC_PASS(TZC_REMOVENOP));
 }
 
 void Pipeline::expand() {

@@ -38,7 +38,9 @@ class SpoilsIfChanged {
     SpoilsIfChanged(TZC_PASS_WORKER* worker, const TZC_LOWER_CONTEXT& context)
         : worker_(worker), context_(context) {}
     ~SpoilsIfChanged() {
-        if (context_.hasAnySetChanged) report(worker_, TZC_PASS_SPOILS_ALL);
+        if (!context_.hasAnySetChanged) return;
+        report(worker_, context_.chains ? TZC_PASS_SPOILS_WEBS | TZC_PASS_SPOILS_LIVENESS
+                                        : TZC_PASS_SPOILS_ALL);
     }
 
   private:

@@ -54,6 +54,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
             }
             if (inst->opcode == NUR_OP_COPY) {
                 context->hasAnySetChanged = true;
+                context->chains = nullptr;
                 TZC_TRY(expandCopy(shader, inst));
             } else if (wouldLosePart(inst)) {
                 return TZC_ERR_INVALID_DATA;
@@ -86,6 +87,7 @@ TZC_ERR TZC_LL2MC_Perform(TZC_PASS_WORKER* worker) {
     TZC_LOWER_CONTEXT context;
     tzcLOWER_InitContext(shader, &context, hwConfigOf(worker), worker->mm);
     SpoilsIfChanged spoils(worker, context);
+    context.chains = builtChains(worker);
     const auto run = [&](PatternChoice set) {
         return runPatternSet(&context, worker->compileParam, set, _tzcLOWER_CmpOpcodeL2M);
     };

@@ -105,6 +105,7 @@ constexpr uint32_t upTo(uint32_t bit) {
 }
 
 TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
+    if (!invalidations) return TZC_OK;
     const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
     const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
     TZC_ERR err = TZC_OK;

@@ -2,6 +2,7 @@
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
 #include "lower/lowering.h"
+#include "opt/judge.h"
 #include "tzc/options.h"
 
 using namespace tzc;
@@ -34,6 +35,25 @@ TEST(Lowering, RandomShadersKeepTheirMeaningDownToMachineForms) {
 
 constexpr char kVectors[] =
     "vec4 in a; vec4 in b; vec4 out d; ivec4 global i; sampler2D uniform tex;";
+
+// So that nobody builds them again for the machine level.
+TEST(Lowering, SpellsInstructionsOutWithoutLosingTheChains) {
+    constexpr const char* kCases[] = {
+        "NORM d.xyz, a.xyz",
+        "MAX d, a, b \n MIN d.xy, d.xy, a.zw",
+        "NORM d.xyz, a.xyz \n LABEL again: \n MAX d, d, b \n JMPC.lt again, d.x, a.x",
+    };
+    for (const char* code : kCases) {
+        const ShaderPtr shader = shaderWith(kVectors, code);
+        shader->level = NUR_LEVEL_LOW;
+        Compiler compiler(shader.get());
+        for (const Pass& pass : {TZC_PASS(TZC_DCE), TZC_PASS(TZC_LL2MC)})
+            ASSERT_EQ(compiler.run(pass), "") << code;
+        EXPECT_TRUE(isDuValid(&compiler.pm.analyses.duInfo)) << code;
+        EXPECT_EQ(compareChains(compiler.pm.analyses), "") << code;
+    }
+    expectOnRandomShaders({TZC_PASS(TZC_DCE), TZC_PASS(TZC_LL2MC)}, 100);
+}
 
 // Meaning alone would also be kept by doing nothing.
 TEST(Lowering, GivesTheShortForms) {

@@ -71,15 +71,38 @@ bool opcodesFit(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, const 
     return true;
 }
 
+// What the references of a row stand for. Most patterns of a list are tried on one instruction.
+class SlotReader {
+  public:
+    // Null behind the last.
+    std::span<NUR_Operand* const, kPatternSlotCount> read(NUR_Inst* inst, uint32_t iteratorMode) {
+        if (inst_ == inst && mode_ == iteratorMode) return slots_;
+        inst_ = inst;
+        mode_ = iteratorMode;
+        NUR_OperandIterator operands;
+        NUR_OperandIterator_Init(inst, &operands, iteratorMode, false);
+        NUR_Operand* operand = NUR_OperandIterator_First(&operands);
+        for (NUR_Operand*& slot : slots_) {
+            slot = operand;
+            if (operand) operand = NUR_OperandIterator_Next(&operands);
+        }
+        return slots_;
+    }
+
+  private:
+    const NUR_Inst* inst_ = nullptr;
+    uint32_t mode_;
+    NUR_Operand* slots_[kPatternSlotCount];
+};
+
 // Binds each reference to its operand. One that is bound already must be the same operand, unless a
 // 0 stands before it in the row.
-bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row, NUR_Inst* inst,
-                  uint32_t iteratorMode) {
-    NUR_OperandIterator operands;
-    NUR_OperandIterator_Init(inst, &operands, iteratorMode, false);
-    NUR_Operand* operand = NUR_OperandIterator_First(&operands);
+bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& row,
+                  std::span<NUR_Operand* const, kPatternSlotCount> operands) {
     bool compares = true;
-    for (const int8_t reference : row.references) {
+    for (uint32_t slot = 0; slot < kPatternSlotCount; ++slot) {
+        const int8_t reference = row.references[slot];
+        NUR_Operand* operand = operands[slot];
         if (!operand) return !compares || !reference;
         NUR_Operand*& bound = context->bound[reference];
         if (!reference) {
@@ -90,7 +113,6 @@ bool bindOperands(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& ro
         } else if (compares && !areEqual(operand, bound)) {
             return false;
         }
-        operand = NUR_OperandIterator_Next(&operands);
     }
     return true;
 }
@@ -106,16 +128,17 @@ bool predicatesHold(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN_MATCH_INST& 
     return !(hasPredicate && row.needsOnlyOne);
 }
 
-bool fits(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* inst) {
+bool fits(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* inst,
+          SlotReader& reader) {
     if (!opcodesFit(context, pattern, inst)) return false;
     const uint32_t mode = pattern.flags & TZC_PATTERN_WHOLE_MODIFIERS
                               ? NUR_ITERATE_ARRAYS
                               : NUR_ITERATE_ARRAYS | NUR_ITERATE_TEXLD;
     std::ranges::fill(context->bound, nullptr);
     for (const TZC_PATTERN_MATCH_INST& row : pattern.match) {
-        if (!bindOperands(context, row, inst, mode) || !predicatesHold(context, row, inst)) {
+        if (!bindOperands(context, row, reader.read(inst, mode)) ||
+            !predicatesHold(context, row, inst))
             return false;
-        }
         inst = inst->next;
     }
     return true;
@@ -123,11 +146,13 @@ bool fits(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* in
 
 // ---- the walk
 
-// *outBehind is the instruction behind the replacement.
+// `before` is the instruction in front of the replacement, *outBehind the one behind it.
 TZC_ERR replace(TZC_PATTERN_CONTEXT* context, NUR_Function* function, const TZC_PATTERN& pattern,
-                NUR_Inst** outBehind) {
+                NUR_Inst* before, NUR_Inst** outBehind) {
     context->hasChanged = true;
     TZC_TRY(insertReplacement(context, pattern));
+    if (context->chains)
+        TZC_TRY(keepChains(context, pattern, before ? before->next : firstInst(function)));
     NUR_Inst* inst = context->matched;
     for (size_t i = 0; i < pattern.match.size(); ++i) {
         NUR_Inst* next = inst->next;
@@ -149,14 +174,14 @@ TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
         const PatternList list = context->getPattern(context, inst);
         const TZC_PATTERN* pattern = findPattern(context, list, inst);
         TZC_TRY(context->error);
+        const bool isReplaced = pattern && !(pattern->flags & TZC_PATTERN_KEEP);
+        if (!isReplaced && inst->prev != before) context->chains = nullptr;
         inst = inst->next;
         if (!pattern) continue;
         if (passWatcher) passWatcher->matches(*pattern, list.data(), list.size());
 
         ++context->matchCount;
-        if (!(pattern->flags & TZC_PATTERN_KEEP)) {
-            TZC_TRY(replace(context, function, *pattern, &inst));
-        }
+        if (isReplaced) TZC_TRY(replace(context, function, *pattern, before, &inst));
         if (pattern->flags & TZC_PATTERN_RESUME_AT_NEW) {
             inst = before ? before->next : firstInst(function);
         } else if (pattern->flags & TZC_PATTERN_RESUME_BEFORE) {
@@ -171,8 +196,9 @@ TZC_ERR transform(TZC_PATTERN_CONTEXT* context, NUR_Function* function) {
 const TZC_PATTERN* tzc::findPattern(TZC_PATTERN_CONTEXT* context, PatternList list,
                                     NUR_Inst* inst) {
     context->matched = inst;
+    SlotReader reader;
     for (const TZC_PATTERN& pattern : list) {
-        if (fits(context, pattern, inst)) return &pattern;
+        if (fits(context, pattern, inst, reader)) return &pattern;
     }
     return nullptr;
 }

@@ -14,6 +14,7 @@
 #include "tzc/memory.h"
 #include "tzc/nur/nur.h"
 
+struct TZC_DU_INFO;
 struct TZC_PATTERN_CONTEXT;
 
 namespace tzc {
@@ -118,6 +119,9 @@ struct TZC_PATTERN_CONTEXT {
     NUR_Operand* bound[tzc::kPatternMaxReference + 1];
     NUR_Symbol* temporaries[tzc::kPatternTempCount];
 
+    // Null when there are none, and from the first replacement on that cannot keep them up.
+    TZC_DU_INFO* chains;
+
     uint32_t matchCount;
     bool hasChanged;
     TZC_ERR error;  // the first failure, which ends the run
@@ -154,6 +158,9 @@ const TZC_PATTERN* findPattern(TZC_PATTERN_CONTEXT* context, PatternList list, N
 
 // Puts the replacement in front of the instructions that findPattern has matched.
 TZC_ERR insertReplacement(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern);
+
+// Takes the chains over to the replacement, which lies from `first` up to the matched instructions.
+TZC_ERR keepChains(TZC_PATTERN_CONTEXT* context, const TZC_PATTERN& pattern, NUR_Inst* first);
 
 // Makes a source of the matched instruction read a copy that is made in front of it.
 TZC_ERR saveSource(TZC_PATTERN_CONTEXT* context, NUR_Operand* source);

@@ -120,9 +120,8 @@ void tzcOPTN_FinalizeOptions(TZC_OPTIONS*) {}
 
 TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, uint32_t instance) {
     if (kind == TZC_OPTION_DUMP) return &options->dump;
-    const auto row =
-        std::ranges::find(kOptionKinds, static_cast<TZC_OPTION_KIND>(kind), &OptionKind::kind);
-    return row == kOptionKinds.end() ? nullptr : row->record(options, instance);
+    const uint32_t row = rowOf(kind);
+    return row < kOptionKinds.size() ? kOptionKinds[row].record(options, instance) : nullptr;
 }
 
 uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after) {

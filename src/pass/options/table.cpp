@@ -1,5 +1,7 @@
 #include "pass/options/table.h"
 
+#include <algorithm>
+
 namespace tzc {
 
 // clang-format off
@@ -219,6 +221,9 @@ static constexpr OptionKind kKinds[] = {
     {TZC_OPTION_ATOMPATCH, sharedRecord<&TZC_OPTIONS::atomPatch>, OPTION_STARTS_ON, true, 1, {}, {}},
 };
 constexpr std::span<const OptionKind> kOptionKinds = kKinds;
+static_assert(std::ranges::all_of(kKinds, [](const OptionKind& each) {
+    return &each == &kKinds[rowOf(each.kind)];
+}));
 
 static constexpr OptionName kNames[] = {
     {"-SCPP", TZC_OPTION_SCPP, 0, 1},

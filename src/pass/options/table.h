@@ -1,7 +1,6 @@
 // The pass options as data: what each record starts with and how TZC_OPTION names its fields.
 #pragma once
 
-#include <algorithm>
 #include <span>
 
 #include "pass/options.h"
@@ -49,8 +48,11 @@ struct OptionKind {
 
 // Every kind but the dumps, in order.
 extern const std::span<const OptionKind> kOptionKinds;
+constexpr uint32_t rowOf(uint32_t kind) {
+    return kind - (kind > TZC_OPTION_DUMP ? 2 : 1);
+}
 inline const OptionKind& optionKind(TZC_OPTION_KIND kind) {
-    return *std::ranges::find(kOptionKinds, kind, &OptionKind::kind);
+    return kOptionKinds[rowOf(kind)];
 }
 
 // A name in TZC_OPTION and the records it speaks of. Only its first occurrence counts, also inside
