@@ -280,8 +280,7 @@ TZC_ERR Unroller::copyRound(const Plan& plan, NUR_Inst** inOutLast) {
 void Unroller::noteLeftOut(const NUR_Inst* before) {
     CodeHistory* history = historyOf(function_->shader);
     for (NUR_Inst* inst : leftOut_) {
-        const Regs regs = regsWritten(inst);
-        if (regs)
+        if (const Regs regs = regsWritten(inst))
             history->add(before, regs.first, regs.count, regs.channels, history->orderOf(inst));
     }
     leftOut_.clear();
