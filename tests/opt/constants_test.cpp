@@ -30,6 +30,7 @@ TEST(Constants, Folding) {
             {"MOV k, 3; MOV o, a; CMOV.gt o, k, 5, b; CMOV.lt p, k, 5, 1.0",
              "MOV o, a; MOV p, 1.0"},
             {"MOV m, 2u; LOAD on, $, m.x.ls3", "LOAD on, $, 16u"},
+            {"CONVERT c, 5; CONVERT oi, c", Rewrite::kUnchanged, "bvec4 global c;"},
             {"MOV half t, half 1.0; AND_BITWISE oi, half t, 65535"},
         });
 }

@@ -43,6 +43,7 @@ TEST(Copies, Forward) {
              Rewrite::kUnchanged, kChangesS},
             {"MUL v, a, a; MOV v.xy, v.yx; ADD o.xy, v.neg, b; ADD p.xy, v, b"},
             {"MOV t.sat, 2.0; ADD o, t, a"},
+            {"MOV t, a; ADD o, t.neg, b"},
             {"MOV half t, half 1.0; ADD o, a, t.x"},
             {"MOV temp(15), a; MOV temp(16), b; AND_BITWISE k.x, i.x, 1; MOV t, arr[k.x]; MOV "
              "temp(15), u; ADD o, t, b"},

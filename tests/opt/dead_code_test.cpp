@@ -32,7 +32,8 @@ TEST(DeadCode, Channels) {
         {{"MOV o, a; MOV p, b", "MOV o, a"}});
     // The library is linked later.
     expectRewrites({.passes = {kPass}, .isRun = false},
-                   {{"INTRINSIC t, image_store, [image, ivec2(1, 2), a]; MOV o, b",
+                   {{"VX_ABSDIFF k, i, i; MOV oi, 1"},
+                    {"INTRINSIC t, image_store, [image, ivec2(1, 2), a]; MOV o, b",
                      Rewrite::kUnchanged, "image_2d uniform layout(set=0 binding=7) image;"}});
 }
 

@@ -9,20 +9,22 @@ Trial withSteps(uint32_t opts) {
 }
 
 TEST(Peephole, SaturationMovesIntoTheWriters) {
-    expectRewrites(withSteps(TZC_PH_OPT_MODIFIERS),
-                   {
-                       {"ADD t, a, b; SAT o, t", "ADD o.sat, a, b"},
-                       {"ADD t.xy, a, b; MUL t.zw, a, b; SAT o, t.zwxy",
-                        "ADD o.sat.zw, a.xy, b.xy; MUL o.sat.xy, a.zw, b.zw"},
-                       {"DP3 t.y, a, b; SAT o.x, t.y", "DP3 o.sat.x, a.xyz, b.xyz"},
-                       {"MOV t, a; SAT o, t", "SAT o, a"},
-                       {"LOAD t, $, 0u; SAT o, t"},
-                       {"ADD t, a, b; SAT o, t; MOV p, t"},
-                       {"ADD t.x, a, b; MOV o, 0.0; SAT o.x, t.x"},
-                       {"MOV o, b; ADD t, a, b; MOV p, o; SAT o, t"},
-                       {"ADD t, a, b; SAT o, t.neg"},
-                       {"ADD t.x, a, b; SAT o.xy, t.x"},
-                   });
+    expectRewrites(
+        withSteps(TZC_PH_OPT_MODIFIERS),
+        {
+            {"ADD t, a, b; SAT o, t", "ADD o.sat, a, b"},
+            {"ADD t.xy, a, b; MUL t.zw, a, b; SAT o, t.zwxy",
+             "ADD o.sat.zw, a.xy, b.xy; MUL o.sat.xy, a.zw, b.zw"},
+            {"DP3 t.y, a, b; SAT o.x, t.y", "DP3 o.sat.x, a.xyz, b.xyz"},
+            {"MOV t, a; SAT o, t", "SAT o, a"},
+            {"LOAD t, $, 0u; SAT o, t"},
+            {"AND_BITWISE k.x, i.x, 3; ADD temp(16), a, b; SAT o, temp(16); MOV p, arr[k.x]"},
+            {"ADD t, a, b; SAT o, t; MOV p, t"},
+            {"ADD t.x, a, b; MOV o, 0.0; SAT o.x, t.x"},
+            {"MOV o, b; ADD t, a, b; MOV p, o; SAT o, t"},
+            {"ADD t, a, b; SAT o, t.neg"},
+            {"ADD t.x, a, b; SAT o.xy, t.x"},
+        });
 }
 
 TEST(Peephole, SignsMoveIntoTheReaders) {
@@ -50,6 +52,7 @@ TEST(Peephole, ProductsAndRoots) {
                        {"MUL t, a, b; SUB o, u, t", "MAD o, a.neg, b, u"},
                        {"MUL t, a, b; SUB o, t, u.abs", "MAD o, a, b, u.abs.neg"},
                        {"MUL k, i, i; SUB oi, i, k"},
+                       {"MULSAT k, i, 3; SUBSAT oi, i, k"},
                        {"MUL t, a, b; ADD o, t, u; MOV p, t"},
                        {"MUL t, a, b; ADD o, t, t"},
                        {"MUL t.sat, a, b; ADD o, t, u"},
@@ -96,6 +99,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE m.y, n.x, 1u; MUL q.x, m.y, 128u; LOAD on.x, $, q.x",
              "AND_BITWISE m.y, n.x, 1u; LOAD on.x, $, m.ls7.y"},
             {index + "MUL q.x, m.y, 12u; LOAD on.x, $, q.x"},
+            {"AND_BITWISE m.y, n.x, 0u; MUL q.x, m.y, 4u.neg; LOAD on.x, $, q.x"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; LOAD oi, q.x, 0u",
              index + "LOAD on, $, m.ls4.y; LOAD oi, $, m.ls4.y"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 4u"},
@@ -112,6 +116,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 0u",
              "AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, $, q.y"},
             {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 4u"},
+            {"AND_BITWISE q.y, n.x, 0u; ADD m.x, $, q.neg.y; LOAD on.x, m.x, 0u"},
             {"ADD m.x, $, 16u; STORE on.x, $, 4u, m.x; MOV oi.x, 1"},
             {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
              "0u"},

@@ -77,6 +77,12 @@ const Case kCases[] = {
      "t2.x\nRET\n}"},
     {ztOpt_OptimizeConstantAssignment, "MOV t2.x, 1.0\nMOV t2.y, 2.0\nMOV t1.xy, t2.xy",
      "MOV t1.x, 1.0\nMOV t1.y, 2.0"},
+    {ztOpt_PropagateArgumentConstants,
+     "MOV t2.x, 1.0\nCALL f\nMOV t1, t2.x\nfunction f(inout t2.x) {\nADD t4.x, a, t2.x\nMOV t2.x, "
+     "t4.x\nRET\n}",
+     nullptr},
+    {ztOpt_OptimizeConstantAssignment,
+     "MOV t2.x, 1.0\nMOV t2.y, 2.0\nMOV t1.xy, t2.xy\nADD t1.z, a.x, t2.x", nullptr},
     {ztOpt_InlineFunctions,
      "MOV t2, a\nCALL f\nMOV t1, t3\nfunction f(in t2, out t3) {\nMUL t3, t2, b\nRET\n}",
      "MOV t2, a\nMUL t3, t2, b\nMOV t1, t3"},
@@ -394,6 +400,7 @@ TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {
     for (const auto& [count, stride, isRolled] : {std::tuple{20, 4, false},
                                                   {21, 4, true},
                                                   {22, 4, true},
+                                                  {23, 4, false},  // one differs
                                                   {30, -4, false},
                                                   {30, 0, false}}) {
         std::string code = "MOV i100.x, 3\n";
@@ -403,8 +410,8 @@ TEST_F(LegacyPasses, LongRunsOfLoadsBecomeLoops) {
             const std::string loaded = count % 2 ? value : "i" + std::to_string(50 + i) + ".x";
             code += "LOAD " + loaded + ", data, " + std::to_string(128 + stride * i) + "\n";
             if (loaded != value) code += "MOV " + value + ", " + loaded + "\n";
-            code += "SUB i" + std::to_string(101 + i) + ".x, " + value + ", i" +
-                    std::to_string(100 + i) + ".x\n";
+            code += (count == 23 && i == 11 ? "ADD i" : "SUB i") + std::to_string(101 + i) +
+                    ".x, " + value + ", i" + std::to_string(100 + i) + ".x\n";
         }
         const LegacyShaderPtr shader =
             parse(code + "I2F t1, i" + std::to_string(100 + count) + ".x");

@@ -171,6 +171,11 @@ TEST(Loops, CountTheirRounds) {
         EXPECT_EQ(occurrences(code, "MAD"), copies) << code;
         EXPECT_EQ(occurrences(code, " top,"), stays) << code;
     }
+    // Two ways lead in, each with a start of its own.
+    expectRewrites(
+        loopPass("opts:4"),
+        {{"MOV o, a; MOV k.x, 0; JMPC.lt top, i.x, 0; MOV k.x, 2; LABEL top:; MAD o, o, b, a; "
+          "ADD k.x, k.x, 1; JMPC.lt top, k.x, 4"}});
 }
 
 TEST(Loops, CopiesLeaveOutWhatIsKnown) {
