@@ -91,6 +91,14 @@ void SourceNotes::addGlobal(const std::string& name, const Type& type, uint32_t 
               type, firstRegister);
 }
 
+void SourceNotes::addUniform(const std::string& name, const Type& type, uint32_t index) {
+    const Type& inner = type.withoutArrays();
+    if (inner.isStruct() || inner.isOpaque()) return;
+    const size_t known = info_ ? info_->swLocCount : 0;
+    addGlobal(name, type, index);
+    if (info_ && info_->swLocCount > known) info_->swLocs[known].isUniform = 1;
+}
+
 void SourceNotes::addBlock(const std::string& name, const Type& type, bool isUniform,
                            uint16_t index) {
     if (!info_ || type.isArray()) return;

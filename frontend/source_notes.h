@@ -25,6 +25,8 @@ class SourceNotes {
     void addVariable(uint32_t tag, spirv::Id id, uint16_t function, const spirv::Type& type,
                      uint32_t firstRegister);
     void addGlobal(const std::string& name, const spirv::Type& type, uint32_t firstRegister);
+    // One that lies in constant registers, by its number among all uniforms.
+    void addUniform(const std::string& name, const spirv::Type& type, uint32_t index);
     // Its members lie in memory, and the compiler knows the address.
     void addBlock(const std::string& name, const spirv::Type& type, bool isUniform, uint16_t index);
 

@@ -163,6 +163,7 @@ class Emitter {
     Pointer declareBlocks(const Instruction& variable);
     Pointer declareShared(const Instruction& variable);
     int16_t addMember(const std::string& name, const Type& type, Link link, Value& registers);
+    void addUniform(const std::string& name, const Type& type, bool isRelaxed, Value& registers);
 
     // ---- memory.cpp: pointers, and what reads and writes through them
     void advance(Offset& offset, const Operand& index, uint32_t step);

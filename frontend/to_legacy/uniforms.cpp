@@ -206,17 +206,23 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
     return position;
 }
 
+void Emitter::addUniform(const std::string& name, const Type& type, bool isRelaxed,
+                         Value& registers) {
+    const int16_t position = addMember(name, type, {.isRelaxed = isRelaxed}, registers);
+    notes_.addUniform(name, type, code_.shader()->uniforms[position]->index);
+}
+
 Pointer Emitter::declareUniform(const Instruction& variable) {
     const Type& type = *resultType(variable).element;
     if (type.kind == spv::OpTypeRuntimeArray)
         spirv::notTranslated("an array of resources without a length");
     Value registers;
     if (variable[0] == spv::StorageClassUniformConstant) {
-        addMember(module_.name(variable.result), type,
-                  {.isRelaxed = module_.isRelaxed(variable.result)}, registers);
+        addUniform(module_.name(variable.result), type, module_.isRelaxed(variable.result),
+                   registers);
     } else {
         for (const spirv::Field& field : type.fields)
-            addMember(field.name, *field.type, {.isRelaxed = field.isRelaxed()}, registers);
+            addUniform(field.name, *field.type, field.isRelaxed(), registers);
     }
     return Pointer::to(Pointer::Registers, type, registers);
 }
@@ -236,6 +242,8 @@ Pointer Emitter::declareBlocks(const Instruction& variable) {
     Value addresses;
     int16_t previous = -1;
     const auto fill = [&](auto* block, uint32_t element) {
+        notes_.addBlock(hasInstanceName ? module_.name(variable.result) : blockName, type,
+                        !isStorage, block->index);
         block->byteSize = inner.byteSize;
         block->bindingPoint = binding.binding + element;
         if (hasInstanceName) block->blockFlags |= ztBLOCK_FLAG_HAS_INSTANCE_NAME;

@@ -199,8 +199,10 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
     if (flags & NUR_IOFLAG_SAMPLE && shader_.stage == Stage::Fragment)
         nurShaderSetFlag(code_.shader(), NUR_SHADERFLAG_SAMPLE_RATE);
     if (decorations.contains(spv::DecorationBuiltIn)) {
-        return known = builtIn(decorations.at(spv::DecorationBuiltIn), isInput(variable),
-                               typeId(*type), flags);
+        const uint32_t which = decorations.at(spv::DecorationBuiltIn);
+        known = builtIn(which, isInput(variable), typeId(*type), flags);
+        noteVarying(name, *type, known);
+        return known;
     }
     if (decorations.get(spv::DecorationIndex)) spirv::notTranslated("a second source for blending");
 
@@ -219,10 +221,16 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
     if (decorations.contains(spv::DecorationNoPerspective)) nurSymbolSetNoPerspective(symbol);
     spirv::describeVarying(name, *type, location, component,
                            isInput(variable) ? shader_.inputs : shader_.outputs);
-    // Those of other stages lie in memory.
-    if (notes_ && (shader_.stage == Stage::Vertex || shader_.stage == Stage::Fragment))
-        notes_.addGlobal(name, *type, code_.reserveRegisters(symbol, type->slots));
+    noteVarying(name, *type, symbol);
     return known = symbol;
+}
+
+// Those of the other stages lie in memory.
+void Translator::noteVarying(const std::string& name, const Type& type, const NUR_Symbol* symbol) {
+    const bool isInRegisters = shader_.stage == Stage::Vertex || shader_.stage == Stage::Fragment ||
+                               shader_.stage == Stage::Compute;
+    if (notes_ && isInRegisters && symbol->kind == NUR_SYM_VARIABLE && !symbol->endVirReg)
+        notes_.addGlobal(name, type, code_.reserveRegisters(symbol, type.slots));
 }
 
 NUR_Symbol* Translator::builtIn(uint32_t which, bool isInput, uint32_t typeId, uint32_t flags) {

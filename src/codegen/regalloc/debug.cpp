@@ -6,6 +6,8 @@
 #include "codegen/regalloc/forms.h"
 #include "codegen/uniforms/allocator.h"
 #include "hep.h"
+#include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
@@ -38,6 +40,17 @@ TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr)
             .channelMask = narrow(lr->channelMask << lr->color.shift)};
 }
 
+// A debugger reads no special registers. The code finds the facing in one of them too, whatever the
+// range says.
+bool hasPlace(NUR_Shader* shader, const TZC_RA_LR* lr) {
+    const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, lr->firstReg);
+    const NUR_Symbol* variable = symbol ? variableOf(symbol) : nullptr;
+    const bool isFlag = variable && (isNamed(variable, NUR_NAME_GL_FRONT_FACING) ||
+                                     isNamed(variable, NUR_NAME_GL_HELPER_INVOCATION));
+    const bool isInTemp = lr->color.isValid() && lr->color.reg < NUR_HWREG_FIRST_SPECIAL;
+    return isSpilled(lr) || (isInTemp && !isFlag);
+}
+
 // `prologue`: so many instructions have been put in front since the function was rewritten.
 // `count`: the places given so far.
 void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint32_t prologue,
@@ -56,8 +69,7 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
         return point < function->lastPoint() ? narrow(next - 1u) : next;
     };
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
-        const bool hasPlace = isSpilled(lr) || lr->color.isValid();
-        if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace) return;
+        if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr)) return;
         const uint32_t reg = registerToShow(ctx->shader, lr->firstReg);
         tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
                              {.isRegister = 1,
