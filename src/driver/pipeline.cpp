@@ -108,8 +108,11 @@ TZC_ERR Pipeline::compile(TZC_SHADER_EXECUTABLE_PROFILE* sep, uint32_t standalon
         middleToLow();
     linkIfAt(NUR_LEVEL_LOW, TZC_PASS_LEVEL_LOW);
     linkIfAt(NUR_LEVEL_LOW_LOWERED, TZC_PASS_LEVEL_MACHINE);
-    if (target >= NUR_LEVEL_MACHINE && (isAt(NUR_LEVEL_LOW) || isAt(NUR_LEVEL_LOW_LOWERED)))
+    if (target >= NUR_LEVEL_MACHINE && (isAt(NUR_LEVEL_LOW) || isAt(NUR_LEVEL_LOW_LOWERED))) {
         lowToMachine();
+        // The stages of a program have no profile before they have met.
+        if (sep) run(TZC_PASS(TZC_STAGEUBO));
+    }
     linkIfAt(NUR_LEVEL_MACHINE, TZC_PASS_LEVEL_MACHINE);
     if (isAt(NUR_LEVEL_MACHINE) && request_->compileFlags & TZC_COMPILE_CODEGEN) {
         if (sep) err_ = checkProfile();

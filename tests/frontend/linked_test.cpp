@@ -501,12 +501,19 @@ TEST(Linked, LongTablesAreReadFromMemory) {
     std::string table = "const vec4 table[400] = vec4[](vec4(0.5)";
     for (int i = 1; i < 400; ++i) table += ", vec4(" + std::to_string(i) + ", 1, 2, 3)";
     table += ");";
-    expectLinkedAsVulkan({{Stage::Vertex, "layout(location = 0) in vec4 place;" + table + R"(
-                            layout(location = 0) out vec4 v;
-                            void main() { gl_Position = v = table[int(place.x * 64) & 255]; })"},
-                          {Stage::Fragment, "layout(location = 0) in vec4 v;" + table + R"(
-                            layout(location = 0) out vec4 color;
-                            void main() { color = table[399 - (int(v.x) & 255)]; })"}});
+    const std::vector<Source> sources = {
+        {Stage::Vertex, "layout(location = 0) in vec4 place;" + table + R"(
+            layout(location = 0) out vec4 v;
+            void main() { gl_Position = v = table[int(place.x * 64) & 255]; })"},
+        {Stage::Fragment, "layout(location = 0) in vec4 v;" + table + R"(
+            layout(location = 0) out vec4 color;
+            void main() { color = table[399 - (int(v.x) & 255)]; })"}};
+    expectLinkedAsVulkan(sources);
+    for (Source source : sources) {
+        source.text.insert(0, "#version 450\n");
+        const frontend::Program program(frontend::compileGlsl({&source, 1}));
+        EXPECT_EQ(compilesRight(program.shaders()[0].nur.get(), {.chip = useChip("full")}), "");
+    }
 }
 
 // Where the chip takes them from registers, each element of an array has to be found there.

@@ -1,4 +1,5 @@
-// The blocks of a whole program, and those of an OpenCL kernel that is compiled by itself.
+// The blocks of a whole program, and those of an OpenCL kernel or of a stage that is compiled by
+// itself.
 #include "hwpass/passes.h"
 
 #include "hwpass/uniform_blocks/blocks.h"
@@ -15,45 +16,57 @@ uint32_t TZC_DUBO_NeedRun(TZC_PROGRAM_PASS_WORKER*) {
     return 1;
 }
 
-static TZC_ERR createBlocks(TZC_PROGRAM_PASS_WORKER* worker, NUR_Shader* const* shaders) {
-    const TZC_PROGRAM_LINK_PARAM* request = worker->linkParam;
+// The worker is that of a program or of one shader.
+template <class Worker>
+static TZC_ERR createBlocks(Worker* worker, NUR_Shader* const* shaders, uint32_t compileFlags,
+                            const TZC_HW_CONFIG* hw, const TZC_PROGRAM_RESOURCE_LAYOUT* layout,
+                            bool* outChanged) {
     TZC_GLOBAL_UNIFORM_TABLE table;
-    TZC_TRY(tzcUF_InitGlobalUniformTable(&table, shaders, worker->dumper, worker->mm,
-                                         request->compileFlags));
+    TZC_TRY(
+        tzcUF_InitGlobalUniformTable(&table, shaders, worker->dumper, worker->mm, compileFlags));
     TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
+    return tzcUF_CreateDefaultUBO(&table, hw, layout, optionsOf<TZC_DUBO_OPTIONS>(worker),
+                                  outChanged);
+}
+
+TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
+    const TZC_PROGRAM_LINK_PARAM* request = worker->linkParam;
     bool isChanged = false;
-    TZC_TRY(tzcUF_CreateDefaultUBO(&table, request->systemContext->hwConfig,
-                                   request->resourceLayout, optionsOf<TZC_DUBO_OPTIONS>(worker),
-                                   &isChanged));
+    const auto create = [&](NUR_Shader* const* shaders) {
+        return createBlocks(worker, shaders, request->compileFlags,
+                            request->systemContext->hwConfig, request->resourceLayout, &isChanged);
+    };
+    if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES) {
+        for (uint32_t slot = 0; slot < TZC_PEP_STAGE_COUNT; ++slot) {
+            NUR_Shader* alone[TZC_PEP_STAGE_COUNT] = {};
+            alone[slot] = request->shaders[slot];
+            if (alone[slot]) TZC_TRY(create(alone));
+        }
+    } else {
+        TZC_TRY(create(request->shaders));
+    }
     for (uint32_t& invalidations : worker->invalidatedAnalyses) {
         if (isChanged) invalidations |= TZC_PASS_SPOILS_CFG;
     }
     return TZC_OK;
 }
 
-TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
-    const TZC_PROGRAM_LINK_PARAM* request = worker->linkParam;
-    if (!(request->compileFlags & TZC_COMPILE_SEPARATE_STAGES))
-        return createBlocks(worker, request->shaders);
-    for (uint32_t slot = 0; slot < TZC_PEP_STAGE_COUNT; ++slot) {
-        NUR_Shader* alone[TZC_PEP_STAGE_COUNT] = {};
-        alone[slot] = request->shaders[slot];
-        if (alone[slot]) TZC_TRY(createBlocks(worker, alone));
-    }
+static TZC_ERR createBlocksOfShader(TZC_PASS_WORKER* worker,
+                                    const TZC_PROGRAM_RESOURCE_LAYOUT* layout) {
+    NUR_Shader* shader = shaderOf(worker);
+    const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
+    NUR_Shader* shaders[TZC_PEP_STAGE_COUNT] = {};
+    shaders[isCompute ? uint32_t{TZC_PEP_STAGE_COMPUTE}
+                      : NUR_ShaderKind_GetStageIndex(shader->kind)] = shader;
+    bool isChanged = false;
+    TZC_TRY(createBlocks(worker, shaders, worker->compileParam->compileFlags, hwConfigOf(worker),
+                         layout, &isChanged));
+    if (isChanged) report(worker, TZC_PASS_SPOILS_CFG);
     return TZC_OK;
 }
 
 static TZC_ERR TZC_UF_CreateAUBOForCLShader(TZC_PASS_WORKER* worker) {
-    NUR_Shader* shaders[TZC_PEP_STAGE_COUNT] = {};
-    shaders[TZC_PEP_STAGE_COMPUTE] = shaderOf(worker);
-    TZC_GLOBAL_UNIFORM_TABLE table;
-    TZC_TRY(tzcUF_InitGlobalUniformTable(&table, shaders, worker->dumper, worker->mm,
-                                         worker->compileParam->compileFlags));
-    TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
-    bool isChanged = false;
-    TZC_TRY(tzcUF_CreateDefaultUBO(&table, hwConfigOf(worker), nullptr,
-                                   optionsOf<TZC_DUBO_OPTIONS>(worker), &isChanged));
-    if (isChanged) report(worker, TZC_PASS_SPOILS_CFG);
+    TZC_TRY(createBlocksOfShader(worker, nullptr));
     dumpIfAsked(shaderOf(worker), "After TZC_UF_CreateAUBOForCLShader");
     return TZC_OK;
 }
@@ -70,4 +83,25 @@ uint32_t TZC_CLAUBO_NeedRun(TZC_PASS_WORKER* worker) {
 
 TZC_ERR TZC_CLAUBO_Perform(TZC_PASS_WORKER* worker) {
     return TZC_UF_CreateAUBOForCLShader(worker);
+}
+
+void TZC_STAGEUBO_GetPassProp(TZC_PASS_PROPERTY* property, void* passData) {
+    TZC_DUBO_GetPassProp(property, passData);
+}
+
+uint32_t TZC_STAGEUBO_NeedRun(TZC_PASS_WORKER* worker) {
+    return shaderOf(worker)->clientKind == NUR_CLIENT_VK;
+}
+
+TZC_ERR TZC_STAGEUBO_Perform(TZC_PASS_WORKER* worker) {
+    const TZC_SHADER_RESOURCE_LAYOUT* given = worker->compileParam->resourceLayout;
+    if (!given) return createBlocksOfShader(worker, nullptr);
+    auto* bindings = allocArray<TZC_PROGRAM_BINDING>(worker->mm, given->bindingCount + 1);
+    if (!bindings) return TZC_ERR_OUT_OF_MEMORY;
+    constexpr uint32_t kAllStages = UINT32_MAX;
+    for (uint32_t i = 0; i < given->bindingCount; ++i)
+        bindings[i] = {given->bindings[i], kAllStages};
+    const TZC_PROGRAM_DESCRIPTOR_SET set = {given->bindingCount, bindings};
+    const TZC_PROGRAM_RESOURCE_LAYOUT layout = {.setCount = 1, .sets = &set};
+    return createBlocksOfShader(worker, &layout);
 }
