@@ -142,6 +142,7 @@ bool Case::useMediumPrecision(bool forIntegers) {
     std::string others;
     for (const frontend::Source& source : sources)
         if (source.stage != Stage::Fragment) others += source.text;
+    hasMediumIntegers = forIntegers;
     bool hasFragments = false;
     for (frontend::Source& source : sources) {
         if (source.stage != Stage::Fragment) continue;

@@ -69,7 +69,8 @@ struct Case {
     bool useMediumPrecision(bool forIntegers);
 
     std::vector<frontend::Source> sources;  // reworded to version 450
-    Uniforms uniforms;                      // those that have initialisers
+    bool hasMediumIntegers = false;
+    Uniforms uniforms;  // those that have initialisers
     std::vector<Vertex> vertices;
     std::vector<Line> commands;
     int32_t width = 250, height = 250;

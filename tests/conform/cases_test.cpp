@@ -18,6 +18,9 @@ const std::pair<conform::Setup, const char*> kWays[] = {
     {{.door = conform::linkAsOpenGl}, ""},
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_NUR}, ""},
     {{.door = conform::linkAsOpenGl, .level = ztNURCG_LEGACY}, ""},
+    // It branches on floats alone, and has no square root.
+    {{.door = conform::linkAsOpenGl, .chip = "older22", .level = ztNURCG_LEGACY, .isMedium = true},
+     ""},
     {{.door = conform::linkAsOpenGl, .isPlain = true}, ""},
     {{.door = conform::linkAsOpenGl, .hasObjects = true}, ""},
     {{.door = conform::linkAsOpenGl, .isMedium = true, .hasObjects = true}, ""},

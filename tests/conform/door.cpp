@@ -9,8 +9,9 @@ namespace conform {
 TZC_HW_CONFIG useChipOf(const Setup& setup) {
     // The legacy generator runs two threads at a time only as a whole, with 16 bits for everything.
     constexpr uint32_t kWhereItFits = 2, kAlways = 3;
-    const bool isLegacy = setup.level && *setup.level < 2;
     TZC_HW_CONFIG chip = useChip(setup.chip);
+    const bool isLegacy =
+        setup.level ? *setup.level < 2 : !ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER);
     if (setup.isMedium) setChipFeature(chip, TZC_HW_DUAL16, true);
     ztGetOptimizerOption()[ztOPTION_DUAL16_GIVEN] = setup.isMedium;
     ztGetOptimizerOption()[ztOPTION_DUAL16_MODE] = !setup.isMedium ? 0

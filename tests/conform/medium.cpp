@@ -30,6 +30,12 @@ Verdict judgePlainly(const Case& source, const Executable& program) {
 
 Verdict judgeMedium(const Case& source, const Executable& program) {
     std::vector<std::string> open = play(source, program);
+    // Others than those of 16 bits are not the application's to give.
+    if (source.hasMediumIntegers) {
+        const auto pixels = play(source, program, {.cutsIntegers = true});
+        for (size_t i = 0; i < open.size(); ++i)
+            if (holds(pixels[i])) open[i].clear();
+    }
     if (std::ranges::all_of(open, holds)) return {};
     const EvaluatedCase reference(source);
     // Those that are right however the numbers are rounded.

@@ -153,17 +153,19 @@ void main() { gl_FragColor = vec4(EXPRESSION == expected); }
 [test]
 uniform int expected 7
 )";
-    const std::tuple<const char*, const char*, Outcome> cases[] = {
-        {"given / 1000", "7000", Outcome::Passed},
-        {"given / 1000", "8000", Outcome::Wrong},
-        {"given >> 28", "0x70000000", Outcome::TooFine},
+    const std::tuple<const char*, const char*, Outcome, Door> cases[] = {
+        {"given / 1000", "7000", Outcome::Passed, linkAsVulkan},
+        {"given / 1000", "8000", Outcome::Wrong, linkAsVulkan},
+        {"given >> 28", "0x70000000", Outcome::TooFine, linkAsVulkan},
+        {"given << 13", "26\nuniform int expected 212992", Outcome::Passed, linkAsOpenGl},
+        {"given << 13", "26\nuniform int expected 212993", Outcome::Wrong, linkAsOpenGl},
     };
-    for (const auto& [expression, given, outcome] : cases) {
+    for (const auto& [expression, given, outcome, door] : cases) {
         std::string text = head;
         text.replace(text.find("EXPRESSION"), 10, expression);
         const Verdict verdict = runCase(
             text + "uniform int given " + given + "\ndraw rect -1 -1 2 2\nprobe all rgba 1 1 1 1",
-            {.isMedium = true});
+            {.door = door, .isMedium = true});
         EXPECT_EQ(verdict.outcome, outcome) << expression << verdict.reason << verdict.details;
     }
 }

@@ -96,6 +96,12 @@ class Script {
         const std::string name = line.word();
         std::vector<uint32_t>& value = bindings_.uniforms[name];
         for (value.clear(); !line.isAtEnd();) value.push_back(line.component(type));
+        if (conditions_.cutsIntegers) {
+            for (uint32_t& bits : value)
+                bits = type[0] == 'u'   ? bits & 0xffff
+                       : type[0] == 'i' ? static_cast<int16_t>(bits)
+                                        : bits;
+        }
         if (name == kToleranceUniform) stretchTolerance();
     }
 

@@ -11,6 +11,8 @@ struct Conditions {
     // Whose fragments are seen in place of the program's.
     const EvaluatedCase* reference = nullptr;
     uint32_t halfSeed = 0;
+    // Integers are given as what is left of them in 16 bits.
+    bool cutsIntegers = false;
 };
 
 // What is wrong with each pixel that is probed; an empty text where nothing is.

@@ -67,12 +67,13 @@ inline ztSTATUS giveIfTrue(Row& row, uint32_t bits) {
     TZC_TRY(placeConstant(row.codegen, row.inst, 2, bits));
     return _ztCG_SetTypeFromSource(row);
 }
+inline constexpr uint32_t kHalfOne = 0x3C00;
 inline ztSTATUS _ztCG_SetCmpOne(Row& row) {
-    constexpr uint32_t kHalfOne = 0x3C00;
     return giveIfTrue(row, row.format() == ztSL_FLOAT16 ? kHalfOne : kOne);
 }
+// By a comparison of integers, of whose choice dual-16 code keeps the low bits.
 inline ztSTATUS _ztCG_SetCmpFloatOne(Row& row) {
-    return giveIfTrue(row, kOne);
+    return giveIfTrue(row, row.codegen->isDual16 ? kHalfOne : kOne);
 }
 // On a comparison of floats. One channel that differs is enough for a branch on inequality; any
 // other needs all.
