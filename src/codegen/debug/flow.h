@@ -1,4 +1,5 @@
-// Where values flow.
+// The data-flow analysis of both the source and the machine code: which assignments reach each
+// instruction.
 #pragma once
 
 #include "codegen/debug/origins.h"
@@ -73,7 +74,8 @@ class ValueFlow {
         std::copy_n(labels.values.data() + *labels.places.find(label), count_, values.begin());
     }
 
-    // Goes on until nothing changes at any label. `exit` may be null.
+    // Repeats the walk until nothing changes at any label (the fixed point). `exit` gets the values
+    // at the end of the function, and may be null.
     TZC_ERR settle(const NUR_Function* function, Vector<Origins>& values, Labels& labels,
                    Origins* exit) {
         const NUR_Inst* inst = firstInst(function);
@@ -127,7 +129,8 @@ class ValueFlow {
         return TZC_OK;
     }
 
-    // What it leaves behind, where kUnwritten is what was there before.
+    // The values after a call of the function. There kUnwritten stands for the value before the
+    // call.
     TZC_ERR effectOf(const NUR_Function* function, uint32_t* outPlace) {
         if (const uint32_t* known = effects_.find(function)) {
             *outPlace = *known;
@@ -144,7 +147,7 @@ class ValueFlow {
         return effects_.set(function, *outPlace);
     }
 
-    // Each behind all that it calls.
+    // Lists the function and those that it calls, each behind all that it calls itself.
     TZC_ERR addCallees(const NUR_Function* function) {
         TZC_TRY(entries_.set(function, entryValues_.size()));
         TZC_TRY(entryValues_.resize(uint64_t{entryValues_.size()} + count_));

@@ -1,5 +1,5 @@
-// What a compile notes of the source, so that a debugger is shown no wrong value: the lines from
-// which the value of each variable may come, at each line.
+// What a compile notes of the source, so that a debugger is shown no wrong value: for each line and
+// variable, the lines whose assignments reach it (reaching definitions).
 #pragma once
 
 #include "nur/code/questions.h"
@@ -49,10 +49,11 @@ struct DebugValues {
         return isWritten && allowed && !(origins & ~*allowed);
     }
 
-    Map<uint32_t, uint32_t> regs;  // those of variables, and their numbers here
-    Vector<uint32_t> variables;    // to which each belongs
+    Map<uint32_t, uint32_t> regs;  // the registers of variables, and their numbers here
+    Vector<uint32_t> variables;    // by the number of a register, the variable it belongs to
     uint32_t variableCount = 0;
-    // Functions that are called from several places, of which each inlined copy begins anew.
+    // Who calls a function. One with several calls is inlined several times, and each copy begins
+    // without the values of the copy before it.
     struct Callee {
         uint64_t callers;  // a bit for each function
         uint32_t callCount;
@@ -62,16 +63,16 @@ struct DebugValues {
         return function < kMaxFunctions && callees[function].callCount > 1;
     }
     static constexpr uint32_t kMaxFunctions = 63;
-    Map<uint32_t, uint32_t> functions;  // by line
+    Map<uint32_t, uint32_t> functions;  // by line, the function it belongs to
     Vector<Callee> callees;
-    Vector<uint32_t> owners;  // of each variable the function that alone assigns to it
+    Vector<uint32_t> owners;  // by variable, the only function that assigns to it
 
-    Vector<uint8_t> isInput;  // by number; their values come from kGiven
+    Vector<uint8_t> isInput;  // by the number of a register; the line of an input is kGiven
     static constexpr uint32_t kGiven = UINT32_MAX - 1;
     Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
-    Map<Source, Origins> known;  // all that it may have at the line
+    Map<Source, Origins> known;  // every origin that the component may have at the line
 };
 
 inline bool hasRegisters(const TZC_DI_SW_LOCATION& location) {

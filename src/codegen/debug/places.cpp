@@ -1,4 +1,5 @@
-// The machine code: which places hold what they should.
+// Finds in the machine code where, and for how long, each variable has the value that it has in the
+// source at the same line.
 #include "codegen/debug/flow.h"
 #include "codegen/debug_locations.h"
 #include "codegen/debug_values.h"
@@ -11,7 +12,8 @@ using namespace tzc;
 
 namespace {
 
-// Where registers of variables have come to lie. One may have several homes, each for a while.
+// The homes of the registers of variables: the hardware registers, and the slots in memory, to
+// which they were allocated. A register may have several, each for a while.
 class Homes {
   public:
     Homes(TZC_MM* mm, const DebugValues& values, CodeHistory& history)
@@ -57,7 +59,7 @@ class Homes {
         } else if (storedDataOf(inst)) {
             return;
         } else if (isBase(dest)) {
-            // What an index is added to.
+            // The offset of an array in memory, to which an index is added.
             if (inst->srcCount == 3 && inst->src[2]->kind == NUR_OPND_IMMEDIATE)
                 arrayOffset_ = inst->src[2]->immediate;
         } else if (firstRegOf(dest->symbol) != NUR_NONE) {
@@ -84,7 +86,8 @@ class Homes {
                 if (all_[home].reg - lost.firstReg < lost.regCount) visit(home, lost);
         });
     }
-    // An assignment that has come to stand behind the place where a newer one is lost is old there.
+    // The scheduler may move an assignment behind the place where a newer one was dropped. From
+    // there on the home has an old value, so the loss is noted once more.
     void loseAgain(const NUR_Inst* inst, uint32_t home, const NUR_Inst* write, uint32_t order) {
         forEachLost(inst, [&](uint32_t lostHome, const CodeHistory::Lost& lost) {
             if (home == lostHome && lost.order > order)
@@ -132,7 +135,7 @@ class Homes {
 
     uint32_t lastFunction() const { return NUR_CHANNEL_COUNT * size() + values_.variableCount; }
 
-    // What the copy before has left behind is none of this one's.
+    // An inlined copy of a function must not see the values that the copy before it has left.
     void beginFunction(uint32_t function, Origins* state) const {
         if (function >= DebugValues::kMaxFunctions) return;
         const Origins before = std::exchange(state[lastFunction()], Origins{1} << function);
@@ -147,7 +150,7 @@ class Homes {
     struct Home {
         uint32_t reg, number;
         uint32_t sibling;     // the next one of the same register, in a ring
-        uint32_t nextInSlot;  // of the memory; NUR_NONE
+        uint32_t nextInSlot;  // of the same slot in memory, or NUR_NONE
     };
 
     static uint32_t slotOf(const TZC_DI_VARIABLE_LOCATION& place, uint32_t index) {
@@ -156,7 +159,8 @@ class Homes {
     bool isBase(const NUR_Operand* operand) const {
         return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == baseReg_;
     }
-    // What is left of an assignment whose value nobody needs.
+    // Whether the instruction moves a register to itself, as is left of an assignment that nobody
+    // reads.
     static bool isOwnCopy(const NUR_Inst* inst) {
         const NUR_Operand* dest = inst->dest;
         const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
@@ -175,7 +179,7 @@ class Homes {
         return load && load->opcode == NUR_OP_LOAD_S && load->src[1]->kind == NUR_OPND_IMMEDIATE &&
                load->src[1]->immediate == store->src[1]->immediate;
     }
-    // Variables may share a slot when each has channels of its own.
+    // Whether the store writes another variable, which shares the slot but has channels of its own.
     bool storesAnother(const NUR_Inst* inst, uint32_t home) const {
         const NUR_Operand* data = inst->opcode == NUR_OP_STORE_S ? inst->src[2] : nullptr;
         if (!data || !namesSymbol(data->kind)) return false;
@@ -225,15 +229,15 @@ class Homes {
 
     const DebugValues& values_;
     CodeHistory& history_;
-    Map<uint32_t, uint32_t> slots_;  // of the memory: the last home in each
-    Map<uint32_t, uint32_t> regs_;   // of those that have kept their register
+    Map<uint32_t, uint32_t> slots_;  // by slot in memory, its last home
+    Map<uint32_t, uint32_t> regs_;   // by register, its home among the hardware registers
     Map<uint32_t, uint32_t> lastOfReg_;
     Vector<Home> all_;
     uint32_t baseReg_ = NUR_NONE;
     uint32_t arrayOffset_ = 0;
 };
 
-// For each machine instruction and home the components that hold what they should.
+// For each machine instruction and home, the components that have the value of the source.
 class TrueChannels {
   public:
     TrueChannels(const DebugValues& values, CodeHistory& history, TZC_MM* mm)
@@ -253,7 +257,7 @@ class TrueChannels {
         return forEachBlock(ctx, mm, [&](const auto& block) { hideFromMoved(block); });
     }
 
-    // Of all registers of a variable.
+    // The components that are right in all registers of a variable.
     uint32_t at(uint32_t pc, const TZC_DI_SW_LOCATION& source,
                 const TZC_DI_VARIABLE_LOCATION& place) const {
         uint32_t channels = source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
@@ -303,7 +307,7 @@ class TrueChannels {
                         homes_.loseAgain(other->inst, home, write.inst, write.order);
             });
     }
-    // What has come to stand on the other side of an assignment does not see what it should.
+    // An instruction that the scheduler has moved across an assignment sees the wrong value there.
     void hideFromMoved(const Vector<Scheduled>& block) {
         const auto hideFrom = [&](const Scheduled& write, uint32_t order, uint32_t home,
                                   bool isOwnLine) {
@@ -333,8 +337,9 @@ class TrueChannels {
     Vector<uint8_t> channels_;
 };
 
-// A debugger takes as many channels as the variable has components for these, in their order, and
-// fewer for those of the same name.
+// The channel mask to report. When it has as many channels as the variable has components, a
+// debugger takes the channels for the components in their order; when fewer, it goes by their
+// names.
 uint32_t placedChannels(const TZC_DI_VARIABLE_LOCATION& place, uint32_t all, uint32_t channels) {
     if (place.isRegister && place.channelMask && channels == all) return place.channelMask;
     const bool isShifted = place.isRegister && place.channelMask && place.channelMask != all;
@@ -346,8 +351,8 @@ bool isSamePlace(const TZC_DI_VARIABLE_LOCATION& a, const TZC_DI_VARIABLE_LOCATI
            a.offsetStart == b.offsetStart && a.channelMask == b.channelMask;
 }
 
-// While there is debug information, nobody else gets a place that a variable has had. So each is
-// looked at from the first instruction to the last.
+// With debug information, a place that a variable has had is given to nobody else. So it is
+// examined at all instructions, not only while the variable was live.
 void addTruePlaces(TZC_DI_CONTEXT* info, uint16_t index, TZC_DI_VARIABLE_LOCATION place,
                    const TrueChannels& known, uint32_t pcCount) {
     const TZC_DI_SW_LOCATION source = info->swLocs[index];

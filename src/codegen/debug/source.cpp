@@ -1,4 +1,4 @@
-// The source, before any pass has changed it.
+// Notes the assignments of the source, before any pass has changed the code.
 #include "codegen/debug/flow.h"
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"
@@ -10,13 +10,14 @@ using namespace tzc;
 
 namespace {
 
-// They may only be reserved yet.
+// The registers of a variable may be reserved, and have no symbols yet.
 uint32_t firstRegisterOf(const NUR_Symbol* symbol) {
     const bool isReserved = symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg;
     return isReserved ? symbol->firstVirReg : firstRegOf(symbol);
 }
 
-// The compiler may keep a value where it was computed, and drop the variable that gets a copy.
+// Notes the variables that get a copy of a temporary: the optimiser may drop such a variable, and
+// keep the value in the temporary.
 TZC_ERR noteCopies(const NUR_Shader* shader, TZC_MM* mm, DebugValues& values) {
     Map<uint32_t, uint32_t> writeCounts(mm);
     for (const NUR_Inst* inst : AllInsts(shader)) {
@@ -77,7 +78,7 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
     return TZC_OK;
 }
 
-// As a front end writes it: an operand may name a whole variable.
+// What the code of a front end assigns to, where an operand may name a whole variable.
 class SourceWrites {
   public:
     SourceWrites(const NUR_Shader* shader, DebugValues& values)
@@ -128,7 +129,7 @@ class SourceWrites {
               state);
     }
 
-    // All calls count as one line to a parameter.
+    // The assignments to a parameter by different calls count as one line.
     void write(const NUR_Symbol* symbol, uint32_t offset, uint32_t typeId, uint32_t channels,
                bool isCertain, uint32_t line, Origins* state, bool isCall = false) {
         const uint32_t first = firstRegisterOf(symbol);
@@ -205,7 +206,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     TZC_TRY(last.resize(count));
     uint32_t lastLine = UINT32_MAX;
     const auto note = [&](const NUR_Inst* inst, const Origins* now, bool) -> TZC_ERR {
-        // Where ways meet, the line is often that of another statement.
+        // Labels and jumps often have the line of another statement.
         if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
         const uint32_t line = inst->sourceLocation;
         for (uint32_t i = 0; i < count; ++i) {
@@ -221,7 +222,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     SourceWrites writes(shader, *values);
     const TZC_ERR err =
         ValueFlow<SourceWrites>(mm, count, writes).follow(shader->mainFunction, note);
-    // Of what is too long, nothing more is known.
+    // When there are too many, the rest of the shader stays unknown.
     return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err ? err : writes.error();
 }
 
