@@ -118,11 +118,20 @@ static void printSet(const TZC_PROG_VK_DESCRIPTOR_SET* set, const ztHINTS* hints
     }
 }
 
+static void printRegister(const char* what, uint32_t location, const char* name,
+                          const TZC_IO_REG_MAPPING* mapping) {
+    const TZC_IO_CHANNEL_MAPPING* first = &mapping->ioChannelMapping[mapping->firstValidIoChannel];
+    /* Built-in inputs, such as gl_InstanceID, have no location. */
+    if (location == 0xffffffff)
+        printf("%s: r%u.%c\n", name, first->hwRegNo, "xyzw"[first->hwChannel]);
+    else
+        printf("%s %u, %s: r%u\n", what, location, name, first->hwRegNo);
+}
+
 static void printInterface(const TZC_PROGRAM_EXECUTABLE_PROFILE* pep, const ztHINTS* hints) {
     for (uint32_t i = 0; i < pep->countOfAttributes; ++i) {
         const TZC_PROG_ATTRIBUTE_ENTRY* attribute = &pep->attributes[i];
-        printf("attribute %u, %s: r%u\n", attribute->locations[0], attribute->name,
-               attribute->mapping->ioChannelMapping[0].hwRegNo);
+        printRegister("attribute", attribute->locations[0], attribute->name, attribute->mapping);
     }
     for (uint32_t i = 0; i < pep->vk.countOfDescriptorSets; ++i)
         printSet(&pep->vk.descriptorSets[i], hints);
@@ -134,8 +143,7 @@ static void printInterface(const TZC_PROGRAM_EXECUTABLE_PROFILE* pep, const ztHI
     }
     for (uint32_t i = 0; i < pep->countOfFragOutputs; ++i) {
         const TZC_PROG_FRAGOUT_ENTRY* output = &pep->fragOutputs[i];
-        printf("target %u, %s: r%u\n", output->locations[0], output->name,
-               output->mapping->ioChannelMapping[0].hwRegNo);
+        printRegister("target", output->locations[0], output->name, output->mapping);
     }
 }
 

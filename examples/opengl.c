@@ -82,8 +82,9 @@ int main(void) {
     const ztSTATUS status = ztLinkShaders(vertex, fragment, flags, &program);
     if (status >= 0) {
         printf("place: r%d\n", place->inputIndex);
-        printf("scale: c%d of the vertex stage, state 0x%x\n", scale->physical,
-               program.hints->vsConstAddress / 4 + 4 * scale->physical);
+        const uint32_t channel = scale->swizzle & 3; /* of its first component */
+        printf("scale: c%d.%c of the vertex stage, state 0x%x\n", scale->physical, "xyzw"[channel],
+               program.hints->vsConstAddress / 4 + 4 * scale->physical + channel);
         printf("picture: sampler slot %d of the fragment stage\n", picture->physical);
         printf("%u bytes of states\n", program.stateBufferSize);
     }

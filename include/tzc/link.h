@@ -11,7 +11,7 @@ TZC_BEGIN_DECLS
 /* In stage masks, stage s of TZC_PEP_STAGE is bit 1 << s. */
 
 typedef struct TZC_PROGRAM_BINDING {
-    TZC_PROG_VK_BINDING binding;
+    TZC_PROG_VK_BINDING binding; /* its type is a TZC_DESCRIPTOR_TYPE of tzc/nur/query.h */
     uint32_t stageMask;
 } TZC_PROGRAM_BINDING;
 

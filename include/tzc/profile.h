@@ -266,7 +266,7 @@ typedef enum TZC_UAV_KIND {
     TZC_UAV_IMAGE = 0, /* or the local memory */
     TZC_UAV_BLOCK = 1, /* of uavSize bytes: spilled registers or constants, a storage block */
     TZC_UAV_STORAGE_BUFFER = 2,
-    TZC_UAV_SIZED_STORAGE_BUFFER = 3, /* uavSize and uavKindWord come from the resource layout */
+    TZC_UAV_SIZED_STORAGE_BUFFER = 3, /* with an unsized member at uavSize, of stride uavKindWord */
 } TZC_UAV_KIND;
 
 typedef enum TZC_UAV_ADDR_SOURCE {

@@ -127,6 +127,8 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* LOAD must get it, from 'surface'"},
         {[](Request& r) { NUR_Operand_SetImmediateFloat(r.inst(NUR_OP_LOAD)->src[1], 16); },
          ztSTATUS_INVALID_DATA, "LOAD .* types float and uint"},
+        {[](Request& r) { r.inst(NUR_OP_LOAD)->src[0]->typeId = NUR_TYPE_FLOAT; },
+         ztSTATUS_INVALID_DATA, "LOAD .* takes 'pushed' for an address, .* float and must be uint"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_TEXLD; }, ztSTATUS_INVALID_DATA,
          "TEXLD .* types vec4 and sampler2D"},
         {[](Request& r) {
@@ -205,6 +207,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  int global i;  function @f(void)(float inparm a) { RET } "
          "function @main(void)() { PARM @f, [i]\n CALL @f\n RET }",
          ztSTATUS_INVALID_DATA, "PARM .* types float and int"},
+        {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
+         "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), 0.0\n RET }",
+         ztSTATUS_INVALID_DATA, "TEXLD .* source 2, which NUR_Operand_SetTexldLod"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},
@@ -220,6 +225,20 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
+}
+
+TEST(Mistakes, AFieldNeedsItsStructFirst) {
+    const ShaderPtr shader = readShader("VK:vertex\nstruct S { vec4 a; }");
+    uint32_t nameId, id, structId = NUR_TYPE_FLOAT;
+    while (tzc::typeAt(shader.get(), structId)->kind != NUR_TYPEKIND_STRUCT) ++structId;
+    ASSERT_EQ(NUR_Shader_AddString(shader.get(), "b", &nameId), TZC_OK);
+    ASSERT_EQ(
+        NUR_Shader_AddFieldSymbol(shader.get(), nameId, tzc::typeAt(shader.get(), NUR_TYPE_FLOAT),
+                                  tzc::typeAt(shader.get(), structId), NUR_STORAGE_NONE, &id),
+        TZC_OK);
+    hepTestCaptureConsole();
+    EXPECT_EQ(NUR_Symbol_SetFieldOffsets(tzc::symbolAt(shader.get(), id), 16, 1), nullptr);
+    EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex("'b' .* NUR_Type_AddField"));
 }
 
 // What does no harm is said all the same.

@@ -67,6 +67,20 @@ TEST(Programs, BuiltInsAndSharedLocations) {
 }
 
 // Depth, layer and sample mask compete for the channels of the position's register.
+TEST(Programs, IntegersAreFlatUnasked) {
+    const auto statesOf = [](const std::string& type, const std::string& flat) {
+        const std::string location = flat + " layout(location=1) v;";
+        LinkRequest request(useChip("reference"),
+                            {vertexText(type + " out" + location, "CONVERT v, place.xyyy"),
+                             fragmentText(type + " in" + location, "CONVERT color, v.xyyy")});
+        EXPECT_EQ(request.link(), ztSTATUS_OK);
+        const std::span words = wordsOf(request.states);
+        return std::vector(words.begin(), words.end());
+    };
+    EXPECT_EQ(statesOf("ivec2", ""), statesOf("ivec2", " flat"));
+    EXPECT_NE(statesOf("vec2", ""), statesOf("vec2", " flat"));
+}
+
 TEST(Programs, FragmentBuiltInsInEveryMixture) {
     enum : uint32_t {
         kColor = 1,

@@ -294,7 +294,7 @@ struct NUR_Shader {
 
 /* A resource's place in the API's numbering. */
 typedef struct TZC_PROG_VK_BINDING {
-    uint32_t type;
+    uint32_t type; /* TZC_DESCRIPTOR_TYPE of tzc/nur/query.h */
     uint32_t set;
     uint32_t binding;
     uint32_t arraySize;

@@ -11,7 +11,7 @@
 
 typedef enum NUR_Opcode {
     NUR_OP_NOP = 0,
-    NUR_OP_MOV = 1,  /* a */
+    NUR_OP_MOV = 1,  /* the bits of a, whatever the types; CONVERT makes an int a float */
     NUR_OP_PARM = 2, /* the arguments a, for the function in its destination; a CALL follows */
     NUR_OP_CMOV = 3, /* c where the condition holds of a and b, else what was there */
     NUR_OP_MOVA = 4,
@@ -165,7 +165,7 @@ typedef enum NUR_Opcode {
     NUR_OP_LDARR = 152,
     NUR_OP_STARR = 153,
     NUR_OP_KILL = 154,    /* ends the fragment, always or where the condition holds of a and b */
-    NUR_OP_TEXLD = 155,   /* texture a at b; c is a NUR_OPND_TEXLD with level, bias and the like */
+    NUR_OP_TEXLD = 155,   /* texture a at b; c from NUR_Operand_SetTexldLod and its like */
     NUR_OP_TEXLD_U = 156, /* texel of a at the whole numbers b, with c as above */
     NUR_OP_TEXLD_U_F_L = 157,
     NUR_OP_TEXLD_U_F_B = 158,

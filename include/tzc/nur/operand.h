@@ -32,7 +32,7 @@ TZC_API void NUR_Operand_SetImmediateBoolean(NUR_Operand* operand, uint32_t valu
 TZC_API void NUR_Operand_SetImmediateFloat(NUR_Operand* operand, float value);
 TZC_API void NUR_Operand_SetConst(NUR_Operand* operand, uint32_t typeId, uint32_t constId);
 
-/* Texture-load modifiers; one operand collects several. */
+/* Texture-load modifiers: `inst->src[2]` collects them, each from NUR_Function_NewOperand. */
 TZC_API void NUR_Operand_SetTexldBias(NUR_Operand* operand, NUR_Operand* bias);
 TZC_API void NUR_Operand_SetTexldLod(NUR_Operand* operand, NUR_Operand* lod);
 TZC_API void NUR_Operand_SetTexldFetchMS(NUR_Operand* operand, NUR_Operand* sample);
@@ -45,7 +45,7 @@ TZC_API void NUR_Operand_SetTexldGather(NUR_Operand* operand, NUR_Operand* compo
                                         NUR_Operand* refZ);
 TZC_API void NUR_Operand_SetTexldOffset(NUR_Operand* operand, NUR_Operand* offset);
 
-/* ---- single fields */
+/* ---- single fields. A source that is given no swizzle reads xxxx. */
 
 TZC_API void NUR_Operand_SetSwizzle(NUR_Operand* operand, uint32_t swizzle);
 TZC_API void NUR_Operand_SetEnable(NUR_Operand* operand, uint32_t enable);

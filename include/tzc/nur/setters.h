@@ -7,7 +7,7 @@
 
 /* ---------------------------------------------------------------- the shader */
 
-/* A shader starts at NUR_LEVEL_HIGH; a new record has no level yet. */
+/* A front end's is NUR_LEVEL_HIGH. A new shader has none, and is refused without one. */
 static inline void nurShaderSetLevel(NUR_Shader* shader, uint32_t level) {
     shader->level = level;
 }
@@ -157,7 +157,7 @@ static inline void nurSymbolSetBlockFlag(NUR_Symbol* block, uint32_t bits) {
     }
 }
 
-/* Makes a storage block the memory that a work group shares. */
+/* Makes a storage block what a work group shares. Its type is uint, whatever lies in it. */
 static inline void nurSymbolSetSharedMemory(NUR_Shader* shader, NUR_Symbol* block,
                                             uint32_t byteSize) {
     block->storageBlock->flags |= NUR_BLOCK_SHARED;

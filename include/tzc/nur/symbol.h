@@ -35,7 +35,7 @@ TZC_API const char* NUR_SymbolKind_GetName(uint32_t kind);
 
 TZC_API void NUR_Symbol_SetFlag(NUR_Symbol* symbol, uint32_t bits);
 TZC_API void NUR_Symbol_ClearFlag(NUR_Symbol* symbol, uint32_t bits);
-/* The field has a NUR_FieldInfo once NUR_Type_AddField has put it into its struct. */
+/* Null before NUR_Type_AddField has put the field into its struct: then nothing is set. */
 TZC_API NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset,
                                                   uint32_t regOffset);
 TZC_API uint32_t NUR_Symbol_IsFuncStatic(const NUR_Shader* shader, const NUR_Symbol* symbol);

@@ -247,7 +247,7 @@ typedef enum NUR_Qualifier {
 typedef enum NUR_SymbolFlag {
     NUR_SYMFLAG_ENABLED = 0x1,
     NUR_SYMFLAG_INACTIVE = 0x2,
-    NUR_SYMFLAG_FLAT = 0x4,
+    NUR_SYMFLAG_FLAT = 0x4, /* a varying that is not interpolated, as no integer is */
     NUR_SYMFLAG_INVARIANT = 0x8,
     NUR_SYMFLAG_NEEDS_EXPANSION = 0x10, /* its registers are given when symbols are expanded */
     NUR_SYMFLAG_NO_VIRREG = 0x20,       /* the value does not live in virtual registers */

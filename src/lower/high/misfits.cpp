@@ -72,6 +72,19 @@ TZC_ERR refuseTypes(const NUR_Inst* inst, const NUR_BuiltinTypeInfo& a,
                       b.name);
 }
 
+// Code reads a block by its address, so the block itself is a uint, whatever lies in it.
+TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
+                      const NUR_BuiltinTypeInfo& type) {
+    if (operand->kind != NUR_OPND_SYMBOL)
+        return refuseTypes(inst, type, builtinType(NUR_TYPE_UINT));
+    return TZC_REFUSE(
+        TZC_ERR_INVALID_DATA,
+        "%s in the %s stage takes '%s' for an address, which has the type %s and must "
+        "be uint",
+        NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), nameOf(operand->symbol),
+        type.name);
+}
+
 // ---- values
 
 // Only products take a matrix and a vector; a scalar goes with everything.
@@ -185,7 +198,7 @@ TZC_ERR checkAccess(const NUR_Inst* inst) {
         if (inst->opcode != NUR_OP_LOAD) return refuseSymbol(inst, "writes to", block);
     for (const NUR_Operand* operand : {address, offset}) {
         const NUR_BuiltinTypeInfo* type = valueTypeOf(operand);
-        if (holdsFloats(type)) return refuseTypes(inst, *type, builtinType(NUR_TYPE_UINT));
+        if (holdsFloats(type)) return refuseAddress(inst, operand, *type);
     }
     if (inst->opcode == NUR_OP_LOAD || inst->opcode == NUR_OP_STORE) warnOfAccessBehind(inst);
     return TZC_OK;
@@ -196,9 +209,20 @@ uint32_t dimensionsOf(const NUR_BuiltinTypeInfo& sampler) {
     return sampler.flags & NUR_BUILTIN_SAMPLER_2D ? 2 : 1;
 }
 
+// Whether the third source can only hold a level, a bias and the like.
+bool takesModifiers(uint32_t opcode) {
+    return opcode == NUR_OP_TEXLD || opcode == NUR_OP_TEXLD_U || opcode == NUR_OP_TEXLDPCF;
+}
+
 TZC_ERR checkTexture(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo* value = valueTypeOf(inst->src[0]);
     if (value) return refuseTypes(inst, *value, builtinType(NUR_TYPE_SAMPLER_2D));
+    if (takesModifiers(inst->opcode) && inst->srcCount > 2 && valueTypeOf(inst->src[2])) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA,
+                          "%s in the %s stage has a plain value for source 2, which "
+                          "NUR_Operand_SetTexldLod and its like must set",
+                          NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader));
+    }
     const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
     if (inst->opcode != NUR_OP_TEXLD || !coordinate ||

@@ -109,6 +109,18 @@ TZC_ERR checkBuiltin(const NUR_Symbol* io) {
                       nameOf(io), stageName(shaderOf(io)), typeInfo(io->typeId).name, wanted);
 }
 
+// Nothing lies between two integers, so they are flat even where the front end does not say it.
+void keepIntegersFlat(const NUR_Shader* shader) {
+    if (shader->kind != NUR_SHADER_FRAGMENT) return;
+    for (const uint32_t id : idsOf(shader->attributes)) {
+        NUR_Symbol* input = symbolAt(shader, id);
+        const NUR_Type* type = input ? typeInsideArrays(shader, input->typeId) : nullptr;
+        if (type && input->location != -1 &&
+            typeFlagsOf(type->typeId) & NUR_BUILTIN_INTEGER_OR_BOOL)
+            input->flags |= NUR_SYMFLAG_FLAT;
+    }
+}
+
 // ---- computed inputs
 
 constexpr uint32_t kInUse = NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_STATICALLY_USED;
@@ -381,6 +393,7 @@ TZC_ERR _tzcHLEXPAND_ExpandShaderSymbols(NUR_Shader* shader, const TZC_HW_CONFIG
         expandBlocks<NUR_StorageBlock, &NUR_Symbol::storageBlock>(shader, shader->storageBlocks));
     TZC_TRY(expandEach(shader, shader->ioBlocks,
                        [&](NUR_Symbol* block) { return expandIoBlock(shader, block); }));
+    keepIntegersFlat(shader);
     for (NUR_Function* function : functionsOf(shader)) {
         TZC_TRY(expandEach(shader, function->parameters, variable, function));
         TZC_TRY(expandEach(shader, function->localVariables, variable, function));

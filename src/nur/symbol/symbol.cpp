@@ -1,6 +1,7 @@
 // Symbols: making and finding them, and what one symbol says of itself.
 #include "tzc/nur/symbol.h"
 
+#include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
@@ -147,6 +148,13 @@ void NUR_Symbol_ClearFlag(NUR_Symbol* symbol, uint32_t bits) {
 NUR_FieldInfo* NUR_Symbol_SetFieldOffsets(NUR_Symbol* field, uint32_t byteOffset,
                                           uint32_t regOffset) {
     NUR_FieldInfo* info = field->fieldInfo;
+    if (!info) {
+        (void)TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
+                         "the field '%s' gets offsets before NUR_Type_AddField has put it into its "
+                         "struct",
+                         nameOf(field));
+        return nullptr;
+    }
     info->offset = static_cast<int32_t>(byteOffset);
     info->regOffset = static_cast<uint16_t>(regOffset);
     return info;
