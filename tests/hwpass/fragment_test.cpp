@@ -204,6 +204,8 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         "MOV r, a\nADD wide, h, 4096.0\nJMPC.gt end, wide.x, 4096.5\nMUL r, a, tint\nLABEL end:",
         "MOV r, a\nJMPC.lt end, tint.x, offset.y\nNEG r, a\nLABEL end:",
         "MOV r, 0.0\nMOV i, 0\nLABEL again:\nADD r, r, a\nADD i, i, 1\nJMPC.lt again, i, step",
+        "MOV r, a\nAND_BITWISE j, n, 1\nADD j, j, 40000\nJMPC.eq end, j, 40001\nNEG r, a\nLABEL "
+        "end:",
         "COMPARE.lt b, h.x, h.y\nCSELECT.nz r, b, a, tint",
         "COMPARE.lt b, h.x, h.y\nCSELECT.nz wide, b, a, 0.5\nADD r, wide, offset",
         "CSELECT.gz exact, a.x, n, 70000\nCSELECT.lz i, h.x, step, 3\nCONVERT r, i",

@@ -240,8 +240,8 @@ void storeOutput(const TZC_RA_CONTEXT* ctx, Emitter& code, const NUR_Inst* emit,
     });
 }
 
-TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx, NUR_Inst* before) {
-    Emitter code = Emitter::beforeOrAtEnd(ctx->functions[0].function, before);
+TZC_ERR storePrimitiveId(const TZC_RA_CONTEXT* ctx) {
+    Emitter code = Emitter::atEnd(ctx->functions[0].function);
     store(ctx, code, ownPatch(ctx), kPrimitiveIdSlot,
           chipValue(ctx, 0, NUR_CHANNEL_Z).swizzled("xxxy"), NUR_ENABLE_ZW);
     return code.finish();
@@ -329,13 +329,8 @@ TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
 
 TZC_ERR tzcRA_PassPrimitiveId(TZC_RA_CONTEXT* ctx) {
     NUR_Function* main = ctx->functions[0].function;
-    if (ctx->shader->kind == NUR_SHADER_TC) {
-        const NUR_Inst* last = lastInst(main);
-        for (NUR_Inst* inst : instsOf(main)) {
-            if (inst->opcode == NUR_OP_RET) TZC_TRY(storePrimitiveId(ctx, inst));
-        }
-        return last && last->opcode == NUR_OP_RET ? TZC_OK : storePrimitiveId(ctx, nullptr);
-    }
+    // The main function has one exit by now, its end.
+    if (ctx->shader->kind == NUR_SHADER_TC) return storePrimitiveId(ctx);
     for (const auto& [input, color] : ctx->inputs) {
         if (ctx->shader->kind != NUR_SHADER_TE || input->nameId != NUR_NAME_GL_PRIMITIVE_ID ||
             !color.isValid()) {

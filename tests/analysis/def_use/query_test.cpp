@@ -59,6 +59,9 @@ INSTANTIATE_TEST_SUITE_P(
             "LABEL loop:\nMOV x, y\nNOP\nADD z, x, x\nJMPC.gt skip, k, 0\nMOV y, u\nLABEL skip:\n"
             "JMPC.gt loop, k, 1",
             false},
+        Way{"LoopThatTheCopyDoesNotReach",
+            "JMPC.gt loop, k, 0\nMOV x, y\nRET\nLABEL loop:\nJMPC.gt loop, k, 1\nADD z, x, x",
+            false},
         Way{"AnyElement", "MOV x, vec4 temp(22)\nSTARR vec4 temp(20), k, u\nADD z, x, x", true},
         Way{"OtherElement", "MOV x, vec4 temp(22)\nSTARR vec4 temp(20), 1, u\nADD z, x, x", false},
         Way{"CalleeWrites", "MOV x, y\nCALL @f\nADD z, x, x", true, "MOV y, u\nRET"},

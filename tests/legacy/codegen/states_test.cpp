@@ -109,6 +109,20 @@ TEST(LegacyStates, SayWhereEverythingLies) {
                 hints.psHintsLowByte && hints.psFlatMode && hints.stageHintC[ztHINTS_STAGE_VERTEX]);
 }
 
+TEST(LegacyStates, SayWhatDependsOnWhichWayIsUp) {
+    useChip("unified");
+    for (const auto& [code, depends] :
+         {std::pair{"MOV t1, tint", false},
+          {"DSX t1, at.xyxy", true},
+          {"DSY t1, at.xyxy", true},
+          {"attribute bool gl_FrontFacing\nSET.Z t1.x, gl_FrontFacing.x, tint", true}}) {
+        const Linked program({kVertex, std::string("fragment\nattribute float2 at\nuniform float4 "
+                                                   "tint\noutput float4 color = t1\n") +
+                                           code});
+        EXPECT_EQ(program.state.hints->psFacingOrPos != 0, depends) << code;
+    }
+}
+
 TEST(LegacyStates, RunOnChipsOfOtherKinds) {
     const std::pair<const char*, std::vector<uint32_t>> chips[] = {
         {"unified", {TZC_HW_FIXED_CONST_ALLOC, TZC_HW_SAMPLERS_FROM_BOTTOM}},

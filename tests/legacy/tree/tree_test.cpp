@@ -75,6 +75,22 @@ TEST(LinkTree, AnswersForArgumentsCallsAndItems) {
     ztLINKTREE_Destroy(tree);
 }
 
+// The body that reads its argument comes later.
+TEST(LinkTree, ALibraryFunctionNeedsItsArguments) {
+    for (const auto& [kind, first] :
+         {std::pair{0, ztSL_CALL}, {ztFUNCTION_KIND_LIBRARY, ztSL_MOV}}) {
+        const LegacyShaderPtr shader = parseLegacy(
+            "fragment\nattribute float4 a\noutput float4 o = t1\n"
+            "MOV t2, a\nCALL f\nMOV t1, a\nfunction f(in t2) {\nRET\n}");
+        shader->functions[0]->kind = kind;
+        EXPECT_EQ(kDeadCode(shader.get()), ztSTATUS_OK);
+        const auto code = tzc::codeOf(shader.get());
+        EXPECT_EQ(
+            std::ranges::find_if(code, [](auto& inst) { return inst.opcode != ztSL_NOP; })->opcode,
+            first);
+    }
+}
+
 TEST(LinkTree, StepsKeepWhatRandomShadersCompute) {
     useChip();
     const Step steps[] = {kDeadCode,
