@@ -44,7 +44,7 @@ void finalizeSharedMemory(TZC_PASS_MEMORY* memory) {
     (void)tzcPMP_Finalize(&memory->sharedPool);
 }
 
-// The manager that the pass works with. A private pool that a failed pass left behind goes first.
+// The manager that the pass works with. What a failed pass left in the private pool goes first.
 TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSize, TZC_MM** outMM) {
     TZC_TRY(tzcPM_PreparePassMemory(kind, memory));
     switch (kind) {
@@ -60,7 +60,7 @@ TZC_ERR takePassMemory(uint32_t kind, TZC_PASS_MEMORY* memory, uint32_t chunkSiz
             return TZC_OK;
         case TZC_PASS_MEMORY_PRIVATE:
             *outMM = &memory->privatePool.mm;
-            (void)tzcPMP_Finalize(&memory->privatePool);
+            tzcPMP_Reset(&memory->privatePool);
             return initPool(&memory->privatePool, chunkSize);
         default:
             return TZC_OK;
@@ -191,8 +191,8 @@ TZC_ERR run(Manager* pm, TZC_ERR (*perform)(Worker*), TZC_GET_PASS_PROP* getPass
         if (err) return err;
     }
     TZC_TRY(dropSpoiled(pm, property, worker));
-    if (property.memoryKind != TZC_PASS_MEMORY_PRIVATE) return TZC_OK;
-    return tzcPMP_Finalize(&memoryOf(pm)->privatePool);
+    if (property.memoryKind == TZC_PASS_MEMORY_PRIVATE) tzcPMP_Reset(&memoryOf(pm)->privatePool);
+    return TZC_OK;
 }
 
 }  // namespace

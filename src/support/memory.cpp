@@ -255,6 +255,16 @@ void tzcPMP_ReleaseBigChunks(TZC_PMP* pmp) {
     if (tzcBILST_IsEmpty(&pmp->chunks)) tzcPMP_AddChunk(pmp, pmp->chunkSize);
 }
 
+void tzcPMP_Reset(TZC_PMP* pmp) {
+    auto* kept = tzc::headOf<TZC_PMP_CHUNK>(pmp->chunks);
+    while (tzcBILST_GetNodeCount(&pmp->chunks) > 1)
+        tzcPMP_FreeChunk(pmp, tzc::tailOf<TZC_PMP_CHUNK>(pmp->chunks));
+    if (!kept) return;
+    kept->free = payloadOf(pmp, kept);
+    kept->holdsOneBlock = false;
+    tzc::poison(kept->free, kept->freeBytes());
+}
+
 void tzcMM_Initialize(TZC_MM* mm, void* allocator, uint32_t kind) {
     *mm = {kind, allocator};
 }

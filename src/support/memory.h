@@ -57,6 +57,8 @@ void tzcPMP_FreeChunk(TZC_PMP* pmp, TZC_PMP_CHUNK* chunk);
 void tzcPMP_FreeChunkBlock(TZC_PMP* pmp, void* block);
 // Returns every chunk that was made for one large block to the system.
 void tzcPMP_ReleaseBigChunks(TZC_PMP* pmp);
+// Gives all blocks of a pool with chunks back. It keeps one chunk for the next ones.
+void tzcPMP_Reset(TZC_PMP* pmp);
 
 void* tzcBMS_Alloc(TZC_BMS* bms, uint32_t size);
 void* tzcBMS_Realloc(TZC_BMS* bms, void* block, uint32_t size);

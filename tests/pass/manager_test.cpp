@@ -263,7 +263,7 @@ TEST_F(PassManager, GivesMemoryOfEachKind) {
     EXPECT_EQ(first[TZC_PASS_MEMORY_ARENA], second[TZC_PASS_MEMORY_ARENA]);
     EXPECT_NE(first[TZC_PASS_MEMORY_SHARED], second[TZC_PASS_MEMORY_SHARED]);
     EXPECT_NE(first[TZC_PASS_MEMORY_BUDDY], second[TZC_PASS_MEMORY_BUDDY]);
-    EXPECT_FALSE(tzcPMP_IsInitialized(&memory.privatePool));
+    EXPECT_EQ(tzcBILST_GetNodeCount(&memory.privatePool.chunks), 1u);
 }
 
 // Whoever spoils only the chains did not say what new instructions define.
