@@ -277,7 +277,17 @@ bool isSmallEnough(const NUR_Function* function) {
     return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);
 }
 
+// Where no instruction makes the first one, there is nothing to find.
+bool hasConstants(TZC_CPF& cpf, const NUR_Function* function) {
+    cpf.constants.forgetAll();
+    for (const NUR_Inst* inst : instsOf(function)) {
+        if (makesConstants(cpf, inst)) return true;
+    }
+    return false;
+}
+
 TZC_ERR tzcCPF_PerformOnFunction(TZC_CPF& cpf, const NUR_Function* function) {
+    if (!hasConstants(cpf, function) && !cpf.trace.has(kAnyTrace)) return TZC_OK;
     Flow flow(cpf);
     TZC_TRY(analyze(flow, cfgOf(function)));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function)))

@@ -337,6 +337,11 @@ TZC_ERR evaluateArrayStore(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
 
 }  // namespace
 
+bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
+    return isFoldable(inst) ? mayBeKnown(cpf, inst)
+                            : mayTouchArray(inst) || inst->opcode == NUR_OP_CMOV;
+}
+
 bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
     return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
         const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);

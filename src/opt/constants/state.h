@@ -107,6 +107,8 @@ enum class CpfMode {
 };
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
 
+// Whether it may give a constant, or change, by what is known.
+bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst);
 // Whether it reads a register of which something is known.
 bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst);
 // The result of an instruction that writes one channel, if it follows from what is known.

@@ -42,7 +42,7 @@ class Sweep {
             for (NUR_Inst* inst : instsOf(function)) count(inst);
         }
         for (NUR_Function* function : functionsOf(shader_)) {
-            start_ = ++place_;
+            functionStart_ = start_ = ++place_;
             for (NUR_Inst* inst : instsOf(function)) TZC_TRY(visit(inst));
         }
         return TZC_OK;
@@ -78,10 +78,15 @@ class Sweep {
         return isTemporary ? &regs_[reg] : nullptr;
     }
 
-    // The move in this straight code whose result is read, else null.
+    // The move whose result is read, else null. It is in this straight code, or copies what never
+    // changes.
     NUR_Inst* moveBehind(const NUR_Operand* source) const {
         const uint32_t reg = regOf(source);
-        return reg < regs_.size() && regs_[reg].writtenAt >= start_ ? regs_[reg].move : nullptr;
+        NUR_Inst* move = reg < regs_.size() ? regs_[reg].move : nullptr;
+        if (!move || regs_[reg].writtenAt >= start_) return move;
+        const bool isForGood = regs_[reg].writes == 1 && regs_[reg].writtenAt >= functionStart_ &&
+                               namesInput(move->src[0]) && !regs_[regOf(move->src[0])].writes;
+        return isForGood ? move : nullptr;
     }
 
     bool isSimpleMove(const NUR_Inst* inst) const {
@@ -100,6 +105,8 @@ class Sweep {
             isArithmetic(inst)) {
             for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
         }
+        if (opts_ & TZC_CPP_OPT_FORWARD && inst->opcode == NUR_OP_STORE && inst->srcCount == 3)
+            TZC_TRY(readOriginal(inst, inst->src[2]));
         const bool isMove = isSimpleMove(inst);
         for (Reg& reg : recordsOf(regsWritten(inst))) {
             reg.writtenAt = place_;
@@ -130,6 +137,11 @@ class Sweep {
         return remove(move);
     }
 
+    static bool loadsFor(const NUR_Inst* def, const NUR_Inst* move) {
+        return def->opcode == NUR_OP_LOAD && !def->isKept && !def->isPacked &&
+               isPrivate(move->dest) && isHighp(def->dest) == isHighp(move->dest);
+    }
+
     // The instruction just before has computed what the move alone reads.
     TZC_ERR writeDirectly(NUR_Inst* move) {
         const NUR_Operand* source = move->src[0];
@@ -137,7 +149,8 @@ class Sweep {
         NUR_Inst* def = move->prev;
         const uint32_t enable = move->dest->swizzle;
         if (!temporary || temporary->reads != 1 || !def || regOf(def->dest) != regOf(source) ||
-            !isPlain(def->dest) || !isArithmetic(def) || def->dest->swizzle != enable ||
+            !isPlain(def->dest) || !(isArithmetic(def) || loadsFor(def, move)) ||
+            def->dest->swizzle != enable ||
             NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) != NUR_SWIZZLE_XYZW ||
             !areSameClass(def->dest->typeId, move->dest->typeId) ||
             (reinterprets(def) && isHighp(def->dest) != isHighp(move->dest)) ||
@@ -164,6 +177,7 @@ class Sweep {
     Vector<Reg> regs_;
     uint32_t place_ = 0;  // of the instruction at hand
     uint32_t start_ = 0;  // the place at which the straight code around it begins
+    uint32_t functionStart_ = 0;
     bool isChanged_ = false;
 };
 

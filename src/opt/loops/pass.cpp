@@ -270,21 +270,27 @@ class LoopOptimizer {
         return TZC_OK;
     }
 
+    uint32_t hoistedCount() const {
+        uint32_t count = 0;
+        for (const TZC_LOOP_OPTS* opts : functions_) count += opts->hoistedCount;
+        return count;
+    }
+
     TZC_ERR optimize() {
         TZC_TRY(open());
         if (wanted_ & TZC_LOOP_OPT_HOISTING) TZC_TRY(hoist());
         if (wanted_ & TZC_LOOP_OPT_INVERSION) TZC_TRY(take(TZC_LOOP_INVERT));
+        const bool hasInverted = std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted);
+        bool hasChanged = hasInverted || hoistedCount();
         // Code behind a test at the top of a loop may never run, and so stays in the loop. Once the
         // loop is inverted, that code runs whenever the guard lets the loop begin.
-        if (wanted_ & TZC_LOOP_OPT_HOISTING &&
-            std::ranges::any_of(functions_, &TZC_LOOP_OPTS::hasInverted)) {
+        if (wanted_ & TZC_LOOP_OPT_HOISTING && hasInverted) {
+            const uint32_t before = hoistedCount();
             report(worker_, TZC_PASS_SPOILS_CFG);
             TZC_TRY(findLoopsAgain());
             TZC_TRY(hoist());
+            hasChanged = hoistedCount() != before;
         }
-        const bool hasChanged = std::ranges::any_of(functions_, [](const TZC_LOOP_OPTS* opts) {
-            return opts->hoistedCount || opts->hasInverted;
-        });
         if (hasChanged) report(worker_, TZC_PASS_SPOILS_CFG);
         if (wanted_ & TZC_LOOP_OPT_UNROLLING) {
             if (hasChanged) TZC_TRY(findLoopsAgain());

@@ -59,7 +59,8 @@ Rounds::Rounds(const TZC_LOOP_OPTS* opts)
     : opts_(opts),
       cpf_(opts->function->shader, hwConfigOf(opts->worker), opts->hidden, opts->mm, Trace()),
       regs_(opts->mm),
-      carried_(opts->mm) {}
+      carried_(opts->mm),
+      straight_(opts->mm) {}
 
 Rounds::Reg* Rounds::recordOf(const NUR_Operand* operand) const {
     const uint32_t reg = regOf(operand);
@@ -72,6 +73,7 @@ TZC_ERR Rounds::open() {
     const uint32_t regCount = NUR_Shader_GetVirRegCount(cpf_.shader);
     regs_.clear();
     carried_.clear();
+    straight_.clear();
     loopCount_ = 0;
     TZC_TRY(regs_.resize(regCount, {.isNumber = true, .isPlain = true}));
     TZC_TRY(cpf_.constants.open(regCount));
@@ -269,7 +271,7 @@ TZC_ERR Rounds::prepare(const TZC_LOOP_INFO* loop, NUR_Inst* label, NUR_Inst* en
     TZC_TRY(clean(label, end));
     ++loopCount_;
     const uint32_t first = carried_.size();
-    // From another block a result is not folded into what reads it.
+    // From another block a result is not folded into what reads it, nor merged with any there.
     bool isStraight = true;
     for (NUR_Inst* inst = label->next; inst != end; inst = inst->next) {
         noteWrites(inst);
@@ -280,6 +282,7 @@ TZC_ERR Rounds::prepare(const TZC_LOOP_INFO* loop, NUR_Inst* label, NUR_Inst* en
         if (isStraight && isSameInAllRounds(loop, inst)) recordOf(inst->dest)->isShared = true;
         TZC_TRY(findCarried(loop, inst, rounds));
     }
+    if (isStraight) TZC_TRY(straight_.push(loop));
     ours_ = std::span(carried_.begin() + first, carried_.end());
     if (ours_.empty()) return TZC_OK;
     for (NUR_Inst* inst = label->next; inst != end; inst = inst->next) findReads(inst);
@@ -304,6 +307,9 @@ void Rounds::enter(const TZC_LOOP_INFO* loop) {
     const auto first = std::ranges::find_if(carried_, isOurs);
     const auto last = std::find_if_not(first, carried_.end(), isOurs);
     ours_ = std::span(first, last);
+    // Constant propagation leaves out shaders with too many registers.
+    constexpr uint32_t kManyRegs = 2048;
+    isRenamed_ = regs_.size() < kManyRegs && straight_.contains(loop);
 }
 
 TZC_ERR Rounds::start(uint32_t round, bool isLast) {
@@ -374,8 +380,9 @@ TZC_ERR Rounds::simplify(const NUR_Inst* original, NUR_Inst* inst) {
     return endsStraightCode(inst) ? startStraightCode() : TZC_OK;
 }
 
-// The registers that only straight code names.
+// Those that nobody reads in other straight code.
 TZC_ERR Rounds::renameRegisters(NUR_Inst* copy) {
+    if (!isRenamed_) return TZC_OK;
     forEachSource(copy, [this](NUR_Operand* source) {
         const Reg* reg = recordOf(source);
         if (reg && reg->round == round_) source->symbol = reg->name;
@@ -397,6 +404,7 @@ TZC_ERR Rounds::simplifyAbove(const NUR_Inst* label, Vector<NUR_Inst*>& labels) 
         cpf_.constants.forgetAll();
         TZC_TRY(know(carried));
         forEachAbove(carried, label, [&](NUR_Inst* inst) {
+            if (!err && isUnusedLabel(inst)) err = labels.push(inst);
             if (err || !readsConstants(cpf_, inst)) return;
             propagateIntoSources(cpf_, inst);
             if (!isConditionalJump(inst) || !NUR_Inst_CanEvaluateCondition(inst) ||

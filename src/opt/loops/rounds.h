@@ -83,10 +83,12 @@ class Rounds {
     const TZC_LOOP_OPTS* opts_;
     TZC_CPF cpf_;
     Vector<Reg> regs_;
-    Vector<Carried> carried_;  // of all loops
-    std::span<Carried> ours_;  // of the loop at hand
+    Vector<Carried> carried_;                // of all loops
+    std::span<Carried> ours_;                // of the loop at hand
+    Vector<const TZC_LOOP_INFO*> straight_;  // those without jumps in them
     uint32_t loopCount_ = 0;
-    uint32_t round_ = 0;  // counts those of all loops
+    uint32_t round_ = 0;      // counts those of all loops
+    bool isRenamed_ = false;  // each copy gets registers of its own
     bool isFirst_ = false;
     bool isLast_ = false;
 };

@@ -101,10 +101,15 @@ TZC_ERR TZC_SIMP_PerformOnFunction(TZC_SIMP_CONTEXT& context, const NUR_Function
     const char* name = nameOfFunction(function);
     trace.print(kAnyTrace, "%s\nSimplification starts for function %s(%d)\n%s\n", kStars, name,
                 number, kStars);
+    const bool hasWork = instCountOf(function) > 1;
+    if (!trace.has(kAnyTrace)) {
+        for (NUR_Inst* inst : instsOf(function))
+            if (hasWork) TZC_TRY(TZC_SIMP_SimplifyInst(context, inst));
+        return TZC_OK;
+    }
     trace.graph(kTraceInputGraph, "Simplification: input cfg of function", function);
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
-        if (block->first && instCountOf(function) > 1)
-            TZC_TRY(TZC_SIMP_PerformOnBB(context, block));
+        if (block->first && hasWork) TZC_TRY(TZC_SIMP_PerformOnBB(context, block));
     }
     trace.print(kTraceOutputGraph, "%s\nSimplification: output cfg of function %s: \n%s\n", kStars,
                 name, kStars);
@@ -127,7 +132,6 @@ void TZC_SIMP_Final(const TZC_SIMP_CONTEXT& context, TZC_PASS_WORKER* worker) {
 }  // namespace
 
 void TZC_SIMP_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
-    property->flags = TZC_PASS_NEEDS_CFG;
     property->levelMask = TZC_PASS_LEVEL_MIDDLE | TZC_PASS_LEVEL_LOW;
     property->optionKind = TZC_OPTION_SIMP;
 }
@@ -137,6 +141,8 @@ uint32_t TZC_SIMP_NeedRun(TZC_PASS_WORKER*) {
 }
 
 TZC_ERR TZC_SIMP_Perform(TZC_PASS_WORKER* worker) {
+    // Only traces go by blocks.
+    if (Trace(worker).has(kAnyTrace)) TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
     TZC_SIMP_CONTEXT context = TZC_SIMP_Init(worker);
     const uint32_t id = context.shader->id;
     if (!tzcOPTN_CheckShaderIdRange(id, context.options->before_shader,
