@@ -387,6 +387,17 @@ TEST(Linked, DistancesBesideManyVaryings) {
         expectLinkedAsVulkan({vertex, control, evaluation, fragment});
         expectLinkedAsVulkan({vertex, control, evaluation, geometry, fragment});
     }
+    // What a control stage writes and nobody reads takes no room, be it a part or all.
+    const Source plainFragment = {Stage::Fragment, R"(
+        layout(location = 0) in vec4 v[14];
+        layout(location = 0) out vec4 color;
+        void main() { color = v[13] + v[2]; })"};
+    for (const char* pass : {"gl_Position = gl_in[1].gl_Position; v = given[1];",
+                             "gl_Position = v[13] = v[2] = gl_TessCoord.xyzx;"}) {
+        const Source reader = {Stage::TessEvaluation, "layout(triangles) in;" + given + written +
+                                                          "void main() {" + pass + "}"};
+        expectLinkedAsVulkan({vertex, control, reader, plainFragment});
+    }
 }
 
 // Between them lies no room that the chip would lack for the built-ins, and a stage need not read

@@ -2,9 +2,11 @@
 // gives both sides their common indices.
 #include "link/io/interface.h"
 #include "lower/high/distances.h"
+#include "nur/code/questions.h"
 #include "nur/emitter.h"
 #include "nur/refusal.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/create.h"
@@ -88,7 +90,7 @@ TZC_ERR addLayerInput(NUR_Shader* shader, NUR_Symbol** outInput) {
 class Matcher {
   public:
     Matcher(const Interface& interface, LinkMode mode, TZC_MM* mm)
-        : io_(interface), mode_(mode), search_(interface, mm) {}
+        : io_(interface), mode_(mode), search_(interface, mm), mm_(mm) {}
 
     TZC_ERR run() {
         TZC_TRY(search_.begin());
@@ -100,7 +102,7 @@ class Matcher {
         for (NUR_Symbol* input : io_.inputs) TZC_TRY(matchInput(input));
         if (assigns()) TZC_TRY(handOnLayer());
         keepHardwareIo();
-        keepUnreadOutputs();
+        TZC_TRY(keepUnreadOutputs());
         const uint64_t count = std::max(nextOutput_, nextInput_);
         if (count <= kMaxIoIndices) return TZC_OK;
         return TZC_REFUSE(TZC_ERR_VERTEX_BUFFER_FULL,
@@ -181,21 +183,47 @@ class Matcher {
         }
     }
 
-    // What transform feedback captures, and what a control stage may read back.
-    void keepUnreadOutputs() {
+    // What transform feedback captures, and what a control stage reads back.
+    TZC_ERR keepUnreadOutputs() {
         for (uint32_t id : feedbackIdsOf(io_.producer)) {
             NUR_Symbol* output = feedbackVariable(io_.producer, id);
             if (std::ranges::count(io_.outputs, output) && isSpare(output)) keep(output);
         }
-        if (io_.producer->kind != NUR_SHADER_TC) return;
+        if (io_.producer->kind != NUR_SHADER_TC) return TZC_OK;
+        if (mode_ == LinkMode::kMarkLive) TZC_TRY(dropUnreadStores());
         for (NUR_Symbol* output : io_.outputs) {
             if (output->flags & NUR_SYMFLAG_STATICALLY_USED && isSpare(output)) keep(output);
         }
+        return TZC_OK;
+    }
+
+    // A store to memory outlives all later passes, so those that no invocation reads go here.
+    TZC_ERR dropUnreadStores() {
+        IoList unread(mm_);
+        for (NUR_Symbol* output : io_.outputs) {
+            if (isSpare(output)) TZC_TRY(unread.push(output));
+        }
+        if (unread.empty()) return TZC_OK;
+        const auto noteRead = [&](const NUR_Operand* operand) {
+            const NUR_Symbol* read = operand ? underlyingSymbol(operand) : nullptr;
+            unread.eraseIf([read](const NUR_Symbol* output) { return output == read; });
+        };
+        for (NUR_Inst* inst : AllInsts(io_.producer)) {
+            if (inst->opcode != NUR_OP_ATTR_ST) noteRead(inst->dest);
+            for (const NUR_Operand* source : AllSources(inst)) noteRead(source);
+        }
+        for (NUR_Inst* inst : AllInsts(io_.producer)) {
+            if (inst->opcode == NUR_OP_ATTR_ST && unread.contains(underlyingSymbol(inst->dest)))
+                TZC_TRY(NUR_Function_DeleteInstruction(functionOf(inst), inst));
+        }
+        for (NUR_Symbol* output : unread) output->flags &= ~NUR_SYMFLAG_STATICALLY_USED;
+        return TZC_OK;
     }
 
     const Interface& io_;
     const LinkMode mode_;
     OutputSearch search_;
+    TZC_MM* mm_;
     uint64_t nextOutput_ = 0;
     uint64_t nextInput_ = 0;
 };
