@@ -225,8 +225,11 @@ TZC_ERR checkTexture(const NUR_Inst* inst) {
     }
     const NUR_BuiltinTypeInfo* coordinate = valueTypeOf(inst->src[1]);
     const NUR_BuiltinTypeInfo& sampler = typeInfo(inst->src[0]->typeId);
+    // The texels of a multisampled texture are counted, and only fetched.
+    const bool takesFloats = !(sampler.flags & NUR_BUILTIN_SAMPLER_MS);
     if (inst->opcode != NUR_OP_TEXLD || !coordinate ||
-        (holdsFloats(coordinate) && coordinate->componentCount >= dimensionsOf(sampler)))
+        (holdsFloats(coordinate) == takesFloats &&
+         coordinate->componentCount >= dimensionsOf(sampler)))
         return TZC_OK;
     return refuseTypes(inst, sampler, *coordinate);
 }
