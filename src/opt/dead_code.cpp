@@ -126,7 +126,7 @@ TZC_ERR tzcDCE_AddToWorkList(Context& context, NUR_Inst* inst) {
 TZC_ERR markChannels(Context& context, NUR_Inst* inst, uint32_t channels) {
     uint8_t& mask = context.liveMasks[inst->id];
     if (!(channels & ~mask)) return TZC_OK;
-    mask |= isRegister(inst->dest) && isAllOrNothing(inst) ? kAllLive : channels;
+    mask |= hasRegNumber(inst->dest) && isAllOrNothing(inst) ? kAllLive : channels;
     return tzcDCE_AddToWorkList(context, inst);
 }
 
@@ -162,7 +162,7 @@ TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
     if (isJump(inst) && context.stateOf(inst->block).areJumpsPending) return TZC_OK;
     // A function of the library that is yet to be linked may do anything.
-    const bool isPure = isRegister(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
+    const bool isPure = hasRegNumber(inst->dest) && !writesMemory(opcode) && !isVision(inst) &&
                         opcode != NUR_OP_INTRINSIC &&
                         (opcodeInfo(opcode).definesValue || opcode == NUR_OP_STARR) &&
                         opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART && !inst->isKept;
@@ -240,7 +240,7 @@ TZC_ERR propagate(Context& context) {
         tzcDCE_DumpInst(context, kTraceAnalysis, "Analysis:", inst);
         TZC_ERR err = TZC_OK;
         forEachSource(inst, [&](const NUR_Operand* source) {
-            if (!err && isRegister(source)) err = markSource(context, inst, source);
+            if (!err && hasRegNumber(source)) err = markSource(context, inst, source);
         });
         TZC_TRY(err);
     }
@@ -332,7 +332,7 @@ TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
 TZC_ERR sweep(Context& context, const NUR_Function* function) {
     for (NUR_Inst* inst : instsOf(function)) {
         if (inst->opcode == NUR_OP_LABEL || isJump(inst)) continue;
-        const uint32_t written = isRegister(inst->dest) ? inst->dest->swizzle : kAllLive;
+        const uint32_t written = hasRegNumber(inst->dest) ? inst->dest->swizzle : kAllLive;
         const uint32_t liveMask = context.liveMasks[inst->id] & written;
         if (liveMask && liveMask == written) continue;
         context.deletedChannels += channelCount(written & ~liveMask);

@@ -137,7 +137,7 @@ NUR_Inst* findMova(NUR_Inst* load) {
 }
 
 bool isAddressRegister(const NUR_Operand* operand) {
-    return isRegister(operand) && operand->symbol->storageClass == NUR_STORAGE_ADDR_REG;
+    return hasRegNumber(operand) && operand->symbol->storageClass == NUR_STORAGE_ADDR_REG;
 }
 
 bool canLoad(const TZC_PAOPT_PARAM& param, NUR_Inst* inst, NUR_Operand* source) {
@@ -244,7 +244,7 @@ TZC_ERR moveToMemory(TZC_PAOPT_CONTEXT& context, TZC_PAOPT_PARAM& param) {
 TZC_ERR store(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, uint32_t offset) {
     NUR_Operand* dest = inst->dest;
     const bool isCopy = inst->opcode == NUR_OP_MOV && inst->src[0]->kind == NUR_OPND_SYMBOL &&
-                        !isModified(inst->src[0]) && !isModified(dest);
+                        !isModifiedOrShifted(inst->src[0]) && !isModifiedOrShifted(dest);
     Emitter code = Emitter::after(inst);
     if (!isCopy) {
         code.setPrecision(NUR_Operand_GetPrecision(dest));

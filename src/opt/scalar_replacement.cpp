@@ -85,7 +85,7 @@ TZC_SCL_ARRAY_INFO* TZC_SCL_GetArrayInfo(Context& context, NUR_Symbol* array) {
 
 bool namesOneRegister(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand,
                       const TZC_SCL_ARRAY_INFO& info) {
-    if (!isRegister(operand) || hasRunTimeIndex(operand) || inst->opcode == NUR_OP_COPY ||
+    if (!hasRegNumber(operand) || hasRunTimeIndex(operand) || inst->opcode == NUR_OP_COPY ||
         (inst->opcode == NUR_OP_LDARR && operand == inst->src[0]) ||
         (inst->opcode == NUR_OP_STARR && operand->isDest)) {
         return false;

@@ -122,7 +122,7 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
 }
 
 bool isCandidate(const Context& context, NUR_Inst* inst) {
-    if (!(optionFor(inst->opcode) & context.options->opts) || !isRegister(inst->dest) ||
+    if (!(optionFor(inst->opcode) & context.options->opts) || !hasRegNumber(inst->dest) ||
         NUR_Inst_IsPartialDestWrite(inst)) {
         return false;
     }
@@ -193,8 +193,8 @@ bool missesLoad(const NUR_Shader* shader, const NUR_Inst* store, const NUR_Inst*
     }
     const NUR_Operand* a = store->src[1];
     const NUR_Operand* b = load->src[1];
-    if (a->kind != NUR_OPND_IMMEDIATE || b->kind != NUR_OPND_IMMEDIATE || isModified(a) ||
-        isModified(b))
+    if (a->kind != NUR_OPND_IMMEDIATE || b->kind != NUR_OPND_IMMEDIATE || isModifiedOrShifted(a) ||
+        isModifiedOrShifted(b))
         return false;
     return nurSwizzleChannel(store->src[0]->swizzle, 0) ==
                nurSwizzleChannel(load->src[0]->swizzle, 0) &&
@@ -244,7 +244,7 @@ void forgetOverwritten(Context& context, NUR_Inst* inst) {
 // Whether a reader of `inst` can read the result of `common` instead.
 bool canForward(const Context& context, Use use, NUR_Inst* inst, NUR_Inst* common) {
     const Chains& chains = context.chains;
-    return !use.isOutput() && comesBefore(inst, use.inst) && !isModified(use.operand) &&
+    return !use.isOutput() && comesBefore(inst, use.inst) && !isModifiedOrShifted(use.operand) &&
            !isVision(use.inst) && regsRead(use.inst, use.operand).count == 1 &&
            !(use.inst->opcode == NUR_OP_LDARR && use.operand == use.inst->src[0]) &&
            chains.onlyDefOf(use.inst, use.operand) == inst &&

@@ -99,7 +99,7 @@ class Chains {
     // Unlinks a source from the definitions of these channels, or of those that it reads no more.
     void dropChannels(NUR_Inst* inst, NUR_Operand* source, uint32_t channels) const;
     void dropUnreadChannels(NUR_Inst* inst, NUR_Operand* source) const {
-        if (isRegister(source)) dropChannels(inst, source, ~channelsRead(inst, source));
+        if (hasRegNumber(source)) dropChannels(inst, source, ~channelsRead(inst, source));
     }
     // `def` gets the destination `dest`, and with it the readers that these channels of `heir`
     // have.

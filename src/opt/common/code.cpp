@@ -14,7 +14,7 @@ namespace tzc {
 namespace {
 
 uint32_t storageOf(const NUR_Operand* operand) {
-    const NUR_Symbol* variable = isRegister(operand) ? underlyingSymbol(operand) : nullptr;
+    const NUR_Symbol* variable = hasRegNumber(operand) ? underlyingSymbol(operand) : nullptr;
     return variable ? variable->storageClass : uint32_t{NUR_STORAGE_NONE};
 }
 
@@ -34,8 +34,8 @@ uint32_t propagationLimit(uint32_t patchId) {
 bool isPrivate(const NUR_Operand* operand) {
     const NUR_Symbol* variable = underlyingSymbol(operand);
     const uint32_t storage = (variable ? variable : operand->symbol)->storageClass;
-    return isRegister(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
-                                   storage == NUR_STORAGE_GLOBAL);
+    return hasRegNumber(operand) && (storage == NUR_STORAGE_NONE || storage == NUR_STORAGE_LOCAL ||
+                                     storage == NUR_STORAGE_GLOBAL);
 }
 
 bool namesInput(const NUR_Operand* operand) {
@@ -111,7 +111,7 @@ void becomeJump(NUR_Inst* inst) {
 }
 
 void nameSamePlace(NUR_Operand* operand, const NUR_Operand* other) {
-    if (operand->kind != NUR_OPND_SAMPLER_INDEXING || !isRegister(other)) {
+    if (operand->kind != NUR_OPND_SAMPLER_INDEXING || !hasRegNumber(other)) {
         operand->kind = other->kind;
     }
     operand->symbol = other->symbol;

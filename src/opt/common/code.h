@@ -68,7 +68,7 @@ inline uint32_t typeCovering(uint32_t typeId, uint32_t channels) {
 // ---- operands
 
 // Whether the operand changes the value on its way: by a modifier, by rounding or by a shift.
-inline bool isModified(const NUR_Operand* operand) {
+inline bool isModifiedOrShifted(const NUR_Operand* operand) {
     return operand->modifier || operand->rounding || operand->leftShift;
 }
 inline bool namesUniform(const NUR_Operand* operand) {
@@ -96,7 +96,7 @@ inline uint32_t regOf(const NUR_Operand* operand) {
                                               : NUR_NONE;
 }
 // Unlike namesRegister(), this takes a sampler's index too, but no variable without registers.
-inline bool isRegister(const NUR_Operand* operand) {
+inline bool hasRegNumber(const NUR_Operand* operand) {
     return regOf(operand) != NUR_NONE;
 }
 // Whether the register is neither an input or output, nor a parameter, by whose moves the calls are

@@ -75,7 +75,7 @@ void HiddenRegs::look(NUR_Shader* shader, const NUR_Inst* inst, const NUR_Operan
     if (first == NUR_NONE) return;
     const uint32_t count =
         standsForArray(inst, operand) ? 1 : regCountOfType(shader, operand->typeId);
-    if (count <= 1 && isRegister(operand) && !isIndexed(operand) &&
+    if (count <= 1 && hasRegNumber(operand) && !isIndexed(operand) &&
         !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) && !isSharedWithOthers(shader, operand)) {
         return;
     }

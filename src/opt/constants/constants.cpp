@@ -112,7 +112,7 @@ TZC_ERR findHomes(Flow& flow, const TZC_CFG* cfg) {
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         for (NUR_Inst* inst : instsOf(block)) {
             forEachOperand(inst, [&](NUR_Operand* operand) {
-                if (!isRegister(operand)) return;
+                if (!hasRegNumber(operand)) return;
                 const Regs regs = !mayTouchArray(inst) ? Regs{regOf(operand), 1}
                                   : operand->isDest    ? regsWritten(inst)
                                                        : regsRead(inst, operand);

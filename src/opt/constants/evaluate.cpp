@@ -82,8 +82,8 @@ bool mayBeKnown(const TZC_CPF& cpf, const NUR_Inst* inst) {
     if (inst->srcCount < 2) return !isUnknown(cpf, a);
     const NUR_Operand* b = inst->src[1];
     const auto mayBeZero = [&](const NUR_Operand* source) {
-        return !isUnknown(cpf, source) &&
-               (source->kind != NUR_OPND_IMMEDIATE || !source->immediate || isModified(source));
+        return !isUnknown(cpf, source) && (source->kind != NUR_OPND_IMMEDIATE ||
+                                           !source->immediate || isModifiedOrShifted(source));
     };
     const bool isProduct = opcode == NUR_OP_MUL || opcode == NUR_OP_MULHI;
     return (!isUnknown(cpf, a) && !isUnknown(cpf, b)) ||
@@ -118,7 +118,7 @@ TZC_ERR tzcCPF_SetDestChannelConst(TZC_CPF& cpf, const NUR_Inst* inst, const Lan
 // bits.
 MaybeConstant moved(const NUR_Inst* inst, MaybeConstant value) {
     const uint32_t typeId = tzcCPF_GetComponentType(inst->dest->typeId);
-    const bool isKept = value && typeId && !isModified(inst->dest) &&
+    const bool isKept = value && typeId && !isModifiedOrShifted(inst->dest) &&
                         (typeId == NUR_TYPE_HALF) == (value->typeId == NUR_TYPE_HALF) &&
                         cutToWidth(value->bits, typeId) == value->bits;
     return isKept ? MaybeConstant({value->bits, typeId}) : std::nullopt;
@@ -200,7 +200,8 @@ void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
     if (!takesFirst || inst->isKept) return;
     const uint32_t chosen = *takesFirst ? 1 : 2;
     const NUR_Operand* source = inst->src[chosen];
-    if (isModified(inst->dest) || isModified(source) || !fitsOneRegister(source->typeId) ||
+    if (isModifiedOrShifted(inst->dest) || isModifiedOrShifted(source) ||
+        !fitsOneRegister(source->typeId) ||
         scalarTypeOf(source->typeId) != scalarTypeOf(inst->dest->typeId))
         return;
     cpf.trace.show(kTraceConstants, "[CPF] Known choice\n", inst);
@@ -306,8 +307,8 @@ TZC_ERR evaluateArrayLoad(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     const std::optional<uint32_t> element = constantIndex(cpf, inst->src[1]);
     const bool isInside =
         element &&
-        (isRegister(base) ? isInRegisterArray(inst, base, *element)
-                          : namesUniform(base) && isInUniformArray(cpf.shader, base, *element));
+        (hasRegNumber(base) ? isInRegisterArray(inst, base, *element)
+                            : namesUniform(base) && isInUniformArray(cpf.shader, base, *element));
     Lanes results;
     for (const uint32_t channel : Channels(isInside ? inst->dest->swizzle : 0)) {
         results[channel] = moved(inst, tzcCPF_GetSrcChannelConst(cpf, base, channel, *element));

@@ -220,7 +220,7 @@ std::optional<bool> foldCondition(const NUR_Inst* inst, std::span<const MaybeCon
 std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
                                     std::span<const MaybeConstant, 3> sources) {
     const uint32_t typeId = tzcCPF_GetComponentType(inst->dest->typeId);
-    if (!typeId || isModified(inst->dest)) return std::nullopt;
+    if (!typeId || isModifiedOrShifted(inst->dest)) return std::nullopt;
     const Folding* folding = foldingOf(inst->opcode);
     if (!folding) return foldConditional(inst, typeId, sources);
 
@@ -237,7 +237,7 @@ std::optional<uint32_t> foldChannel(const NUR_Inst* inst,
 }
 
 MaybeConstant applyModifiers(const NUR_Operand* source, TZC_CPF_CONST constant) {
-    if (!isModified(source)) return constant;
+    if (!isModifiedOrShifted(source)) return constant;
     auto& [bits, typeId] = constant;
     if (source->modifier & NUR_SRCMOD_X3 || source->rounding ||
         (source->leftShift && (source->modifier || isFloatType(typeId)))) {

@@ -25,9 +25,9 @@ bool isTooEntangled(const TZC_CPP& cpp, NUR_Inst* move) {
 bool isRemovable(const TZC_CPP& cpp, NUR_Inst* move) {
     const NUR_Operand* dest = move->dest;
     const NUR_Operand* source = move->src[0];
-    if (isModified(dest))
+    if (isModifiedOrShifted(dest))
         return refuse(cpp, "[BW] ==> bail out because its dest has modifier or round.\n");
-    if (isModified(source))
+    if (isModifiedOrShifted(source))
         return refuse(cpp, "[BW] ==> bail out because its src0 has modifier or round.\n");
     if (NUR_Operand_IsPerPatch(dest))
         return refuse(cpp, "[BW] ==> bail out because its dest is per patch output.\n");
@@ -130,7 +130,7 @@ bool canWriteDest(const TZC_CPP& cpp, NUR_Inst* def, NUR_Inst* move, uint32_t& c
             cpp, "[BW] ==> bail out because of its multiple def instructions overlapping\n", def);
     }
     covered |= channels;
-    if (isModified(def->dest))
+    if (isModifiedOrShifted(def->dest))
         return refuse(cpp, "[BW] ==> bail out because its def [has modifier/round]:\n", def);
     if (!comesBefore(def, move)) {
         return refuse(

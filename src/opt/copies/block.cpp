@@ -100,7 +100,7 @@ void forgetCopies(TZC_SCPP& scpp, const NUR_Inst* inst, const Regs& written) {
         TZC_SCPP_COPY* copy = scpp.copies.find(watcher.reg);
         if (copy->channels[watcher.channel].inst != watcher.inst) return;
         copy->channels[watcher.channel].inst = nullptr;
-        if (!scpp.trace.has(kTraceChanges) || !isRegister(inst->dest)) return;
+        if (!scpp.trace.has(kTraceChanges) || !hasRegNumber(inst->dest)) return;
         scpp.trace.show(kTraceChanges, "according to instruction:\n", inst);
         scpp.trace.print(kTraceChanges, "reset symbol(%d)'s channel%d copy.\n",
                          inst->dest->symbol->id, watcher.channel);
@@ -136,7 +136,7 @@ TZC_ERR remember(TZC_SCPP& scpp, const NUR_Operand* copied, NUR_Inst* inst, NUR_
         copy.swizzle = nurSwizzleSetChannel(copy.swizzle, channel, from);
         const CopyWatcher watcher = {inst, reg, channel};
         TZC_TRY(scpp.watchers.add({reg, 1, 1u << channel}, watcher));
-        if (isRegister(original))
+        if (hasRegNumber(original))
             TZC_TRY(scpp.watchers.add({regOf(original), 1, 1u << from}, watcher));
     }
     scpp.trace.print(kTraceChanges, "update symbol(%d)'s copy to:\n", copied->symbol->id);
@@ -146,12 +146,13 @@ TZC_ERR remember(TZC_SCPP& scpp, const NUR_Operand* copied, NUR_Inst* inst, NUR_
 
 bool isPlainCopy(const TZC_SCPP& scpp, NUR_Inst* move) {
     for (const NUR_Operand* operand : {move->dest, move->src[0]}) {
-        if (operand->kind != NUR_OPND_SYMBOL || isModified(operand) || isIndexed(operand) ||
-            scpp.chains.hidden.has(operand) || NUR_Symbol_SpansMultipleRegs(operand->symbol)) {
+        if (operand->kind != NUR_OPND_SYMBOL || isModifiedOrShifted(operand) ||
+            isIndexed(operand) || scpp.chains.hidden.has(operand) ||
+            NUR_Symbol_SpansMultipleRegs(operand->symbol)) {
             return false;
         }
     }
-    return isRegister(move->dest) && copiesBits(move) && !namesOutput(move->dest) &&
+    return hasRegNumber(move->dest) && copiesBits(move) && !namesOutput(move->dest) &&
            scpp.chains.isUsed(move);
 }
 
@@ -165,7 +166,7 @@ bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
     }
     const NUR_Operand* result = previous->dest;
     const uint32_t reg = regOf(result);
-    return reg != NUR_NONE && reg == regOf(move->src[0]) && !isModified(result) &&
+    return reg != NUR_NONE && reg == regOf(move->src[0]) && !isModifiedOrShifted(result) &&
            move->src[0]->swizzle == NUR_SWIZZLE_XXXX && result->swizzle == NUR_ENABLE_X &&
            move->dest->swizzle == NUR_ENABLE_X && !previous->isPacked &&
            scalarTypeOf(result->typeId) == scalarTypeOf(move->dest->typeId) &&

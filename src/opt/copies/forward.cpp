@@ -35,13 +35,13 @@ bool isOutParameter(const NUR_Symbol* symbol) {
 // Up to the middle level, the inliner and the library linker find the results of a call by the
 // moves behind it, so these must stay.
 bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
-    return cpp.shader->level <= NUR_LEVEL_MIDDLE && isRegister(operand) &&
+    return cpp.shader->level <= NUR_LEVEL_MIDDLE && hasRegNumber(operand) &&
            isOutParameter(operand->symbol);
 }
 
 bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
                    uint32_t index) {
-    return isRegister(use) && !use->modifier && !use->rounding &&
+    return hasRegNumber(use) && !use->modifier && !use->rounding &&
            !(use->flags & (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO)) &&
            !(inst->opcode == NUR_OP_VX_SELECTADD && index == 4) && !cpp.chains.hidden.has(use) &&
            !isResultOfEarlyCall(cpp, use);
@@ -247,12 +247,12 @@ bool takesSymbol(TZC_CPP& cpp, const Forwarding& f) {
     if (move->dest->kind != NUR_OPND_SYMBOL || original->kind != NUR_OPND_SYMBOL) {
         return refuse(cpp, "[FW] ==> bail out because of not symbol");
     }
-    if (!(cpp.data.flags & TZC_CPP_FROM_OUTPUT_PARAMETERS) && isRegister(original) &&
+    if (!(cpp.data.flags & TZC_CPP_FROM_OUTPUT_PARAMETERS) && hasRegNumber(original) &&
         (isOutParameter(original->symbol) ||
          isOutParameter(NUR_Operand_GetUnderlyingSymbol(original)))) {
         return false;
     }
-    if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !isRegister(original) &&
+    if (f.use->kind == NUR_OPND_SAMPLER_INDEXING && !hasRegNumber(original) &&
         original->symbol->kind == NUR_SYM_UNIFORM) {
         return false;
     }
@@ -304,7 +304,7 @@ bool mayBeForwarded(const TZC_CPP& cpp, const Forwarding& f) {
                           "good for propagation");
         }
     }
-    if (isModified(f.move->dest) || isModified(original))
+    if (isModifiedOrShifted(f.move->dest) || isModifiedOrShifted(original))
         return refuse(cpp, "[FW] ==> bail out because of modifier");
     constexpr uint32_t kBound =
         NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG;

@@ -13,14 +13,15 @@ using namespace tzc;
 namespace {
 
 bool isPlain(const NUR_Operand* operand) {
-    return operand->kind == NUR_OPND_SYMBOL && !isModified(operand) && !isIndexed(operand) &&
+    return operand->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(operand) &&
+           !isIndexed(operand) &&
            !(operand->flags &
              (NUR_OPNDFLAG_T256_HI | NUR_OPNDFLAG_T256_LO | NUR_OPNDFLAG_HAS_HW_REG)) &&
            hasPlainType(operand);
 }
 
 bool isArithmetic(const NUR_Inst* inst) {
-    return isRegister(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
+    return hasRegNumber(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
            !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
            inst->opcode != NUR_OP_SUBSAT && inst->opcode != NUR_OP_MOVA &&
            !NUR_Inst_IsPartialDestWrite(inst) &&

@@ -46,7 +46,7 @@ struct Site {
 
 // Whether the callee can work on `outer` itself in place of its parameter's register `reg`.
 bool canStandIn(const NUR_Function* callee, const NUR_Symbol* reg, const NUR_Operand* outer) {
-    const Regs argument = {regOf(outer), isRegister(outer), NUR_ENABLE_XYZW};
+    const Regs argument = {regOf(outer), hasRegNumber(outer), NUR_ENABLE_XYZW};
     bool canDo = true;
     for (NUR_Inst* inst : instsOf(callee)) {
         const uint32_t written = regOf(inst->dest);
@@ -68,7 +68,7 @@ NUR_Inst* findArgumentMove(const Site& site, const NUR_Symbol* reg, bool isInput
     }
     if (!move) return nullptr;
     for (const NUR_Operand* operand : {move->dest, move->src[0]}) {
-        if (operand->kind != NUR_OPND_SYMBOL || isModified(operand) || isIndexed(operand))
+        if (operand->kind != NUR_OPND_SYMBOL || isModifiedOrShifted(operand) || isIndexed(operand))
             return nullptr;
     }
     const uint32_t enable = move->dest->swizzle;
@@ -110,7 +110,7 @@ TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
     if (!move) return TZC_OK;
     const NUR_Operand* outer = isInput ? move->src[0] : move->dest;
     if (!canStandIn(site.callee, reg, outer) ||
-        (isRegister(outer) && isPassedTwice(site, move, regOf(outer))))
+        (hasRegNumber(outer) && isPassedTwice(site, move, regOf(outer))))
         return TZC_OK;
     TZC_TRY(site.images().set(reg, outer->symbol));
     TZC_TRY(site.images().set(parameter, outer->symbol));

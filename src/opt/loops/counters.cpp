@@ -63,7 +63,8 @@ bool isPlain(const NUR_Operand* operand, uint32_t counterTypeId) {
     const uint32_t typeId = scalarTypeOf(operand->typeId);
     return (operand->kind == NUR_OPND_IMMEDIATE ||
             (operand->kind == NUR_OPND_SYMBOL && !isIndexed(operand))) &&
-           !isModified(operand) && isCounterType(typeId) && areSameClass(typeId, counterTypeId);
+           !isModifiedOrShifted(operand) && isCounterType(typeId) &&
+           areSameClass(typeId, counterTypeId);
 }
 
 bool reads(const NUR_Operand* source, uint32_t lane, uint32_t reg, uint32_t channel) {
@@ -119,13 +120,13 @@ TZC_ERR findInnerCycle(const TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK* start, bool* 
 
 bool isImmediate(const NUR_Operand* operand, uint32_t bits) {
     return operand->kind == NUR_OPND_IMMEDIATE && operand->immediate == bits &&
-           !isModified(operand);
+           !isModifiedOrShifted(operand);
 }
 
 bool readsResultOf(const NUR_Operand* source, const NUR_Inst* inst) {
-    return inst->dest->swizzle == NUR_ENABLE_X && isRegister(source) &&
+    return inst->dest->swizzle == NUR_ENABLE_X && hasRegNumber(source) &&
            source->swizzle == NUR_SWIZZLE_XXXX && regOf(source) == regOf(inst->dest) &&
-           !isIndexed(source) && !isModified(source) && !isModified(inst->dest);
+           !isIndexed(source) && !isModifiedOrShifted(source) && !isModifiedOrShifted(inst->dest);
 }
 
 // The instruction that compares, and the condition on which the loop goes on; null when the test

@@ -26,7 +26,7 @@ uint32_t channelsNamed(const NUR_Operand* source) {
 
 // Whether constant propagation can put an immediate in the place of the register.
 bool takesNumber(const NUR_Inst* inst, const NUR_Operand* source) {
-    if (source->kind != NUR_OPND_SYMBOL || isModified(source) || isIndexed(source) ||
+    if (source->kind != NUR_OPND_SYMBOL || isModifiedOrShifted(source) || isIndexed(source) ||
         !isWord(source->typeId) || !std::ranges::count(sourcesOf(inst), source))
         return false;
     if (inst->isPacked || isVision(inst) || mayTouchArray(inst) || isCall(inst) ||
@@ -38,8 +38,8 @@ bool takesNumber(const NUR_Inst* inst, const NUR_Operand* source) {
 }
 
 bool writesNumber(const NUR_Inst* inst) {
-    return isWord(inst->dest->typeId) && !isModified(inst->dest) && !isIndexed(inst->dest) &&
-           !inst->isPacked && !NUR_Inst_IsPartialDestWrite(inst);
+    return isWord(inst->dest->typeId) && !isModifiedOrShifted(inst->dest) &&
+           !isIndexed(inst->dest) && !inst->isPacked && !NUR_Inst_IsPartialDestWrite(inst);
 }
 
 bool isUnusedLabel(const NUR_Inst* inst) {
@@ -278,7 +278,7 @@ TZC_ERR Rounds::prepare(const TZC_LOOP_INFO* loop, NUR_Inst* label, NUR_Inst* en
         isStraight = isStraight && (isUnusedLabel(inst) || !endsStraightCode(inst));
     }
     for (NUR_Inst* inst = label->next; inst != end; inst = inst->next) {
-        if (!inst->dest || !isRegister(inst->dest)) continue;
+        if (!inst->dest || !hasRegNumber(inst->dest)) continue;
         if (isStraight && isSameInAllRounds(loop, inst)) recordOf(inst->dest)->isShared = true;
         TZC_TRY(findCarried(loop, inst, rounds));
     }

@@ -24,7 +24,8 @@ constexpr uint32_t kLargestShift = 7;
 // other. The elements of an array are mostly counted by a product.
 uint32_t shiftBy(const NUR_Inst* inst) {
     const NUR_Operand* number = inst->srcCount == 2 ? inst->src[1] : nullptr;
-    if (!number || number->kind != NUR_OPND_IMMEDIATE || isModified(number) || !isWord(number))
+    if (!number || number->kind != NUR_OPND_IMMEDIATE || isModifiedOrShifted(number) ||
+        !isWord(number))
         return UINT32_MAX;
     if (inst->opcode == NUR_OP_LSHIFT) return number->immediate;
     return inst->opcode == NUR_OP_MUL && std::has_single_bit(number->immediate)
@@ -35,7 +36,7 @@ uint32_t shiftBy(const NUR_Inst* inst) {
 bool isShiftOfOffset(const TZC_PH_CONTEXT& context, NUR_Inst* shift) {
     return isMergeable(context, shift, kTraceShifts) && channelCount(shift->dest->swizzle) == 1 &&
            isWord(shift->dest) && shiftBy(shift) <= kLargestShift &&
-           shift->src[0]->kind == NUR_OPND_SYMBOL && !isModified(shift->src[0]) &&
+           shift->src[0]->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(shift->src[0]) &&
            isWord(shift->src[0]);
 }
 
@@ -50,7 +51,7 @@ bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
     if (use.inst->dest->rounding != shift->dest->rounding)
         return context.trace.refuse(kTraceShifts, kBecause, use.inst,
                                     "\nhas different rounding mode\n");
-    if (isModified(use.operand))
+    if (isModifiedOrShifted(use.operand))
         return context.trace.refuse(kTraceShifts, kBecause, use.inst, "\nhas modifier\n");
     return canReadThrough(context, shift, use, kTexts);
 }
@@ -60,21 +61,21 @@ bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
 // base + index * size, where nothing else is added.
 bool isAddressOfElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     const auto isPlainWord = [](const NUR_Operand* source) {
-        return source->kind == NUR_OPND_SYMBOL && !isModified(source) && isWord(source);
+        return source->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(source) && isWord(source);
     };
     const NUR_Operand* size = sum->src[1];
     return isMergeable(context, sum, kTraceShifts) && channelCount(sum->dest->swizzle) == 1 &&
            isWord(sum->dest) && isPlainWord(sum->src[0]) && isPlainWord(sum->src[2]) &&
-           size->kind == NUR_OPND_IMMEDIATE && !isModified(size) &&
+           size->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(size) &&
            std::has_single_bit(size->immediate) && size->immediate <= 1u << kLargestShift;
 }
 
 bool canFindElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
-    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModified(use.operand))
+    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModifiedOrShifted(use.operand))
         return false;
     const NUR_Operand* offset = use.inst->src[1];
-    return offset->kind == NUR_OPND_IMMEDIATE && !isModified(offset) && !offset->immediate &&
-           channelCount(channelsRead(use.inst, use.operand)) == 1 &&
+    return offset->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(offset) &&
+           !offset->immediate && channelCount(channelsRead(use.inst, use.operand)) == 1 &&
            canReadThrough(context, sum, use, {});
 }
 
@@ -106,11 +107,11 @@ TZC_ERR foldElementIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
 // ---- sums
 
 bool canAddItself(const TZC_PH_CONTEXT& context, NUR_Inst* sum, Use use) {
-    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModified(use.operand))
+    if (!isPlainAccess(use) || use.operand != use.inst->src[0] || isModifiedOrShifted(use.operand))
         return false;
     const NUR_Operand* offset = use.inst->src[1];
     // A base that comes with its bounds has more than one channel.
-    return offset->kind == NUR_OPND_IMMEDIATE && !isModified(offset) &&
+    return offset->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(offset) &&
            (!offset->immediate || sum->src[1]->kind == NUR_OPND_IMMEDIATE) &&
            channelCount(channelsRead(use.inst, use.operand)) == 1 &&
            canReadThrough(context, sum, use, {});
@@ -186,13 +187,13 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
 
 TZC_ERR TZC_PH_FoldAddIntoAddress(TZC_PH_CONTEXT& context, NUR_Inst* sum) {
     if (sum->opcode != NUR_OP_ADD || scalarTypeOf(sum->dest->typeId) != NUR_TYPE_UINT ||
-        !isRegister(sum->dest) || context.chains.hidden.has(sum->dest) || isModified(sum->dest) ||
-        sum->src[0]->kind != NUR_OPND_SYMBOL) {
+        !hasRegNumber(sum->dest) || context.chains.hidden.has(sum->dest) ||
+        isModifiedOrShifted(sum->dest) || sum->src[0]->kind != NUR_OPND_SYMBOL) {
         return TZC_OK;
     }
     bool isInPlace = false;
     for (const NUR_Operand* source : sourcesOf(sum)) {
-        if (isModified(source) || !isWord(source)) return TZC_OK;
+        if (isModifiedOrShifted(source) || !isWord(source)) return TZC_OK;
         isInPlace |= regOf(source) == regOf(sum->dest);
     }
     UseTable* uses;

@@ -20,7 +20,8 @@ bool takesAsItIs(const TZC_PH_CONTEXT& context, uint32_t traceBits, const NUR_In
     }
     if (use.inst->dest->rounding != inst->dest->rounding)
         return refuseUse(context, traceBits, use, "\nhas different rounding mode\n");
-    return !isModified(use.operand) || refuseUse(context, traceBits, use, "\nhas modifier\n");
+    return !isModifiedOrShifted(use.operand) ||
+           refuseUse(context, traceBits, use, "\nhas modifier\n");
 }
 
 // ---- MAD
@@ -178,7 +179,7 @@ bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     if (inst->srcCount == 2) {
         const NUR_Operand* factor = inst->src[1];
         if (factor->kind != NUR_OPND_IMMEDIATE || factor->typeId != NUR_TYPE_INT ||
-            isModified(factor)) {
+            isModifiedOrShifted(factor)) {
             return trace.refuse(kTracePhVectors, "==> bail out, because src1 is not int const.\n");
         }
         if (factor->immediate >= kSmallFactors)
@@ -191,8 +192,8 @@ bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         return trace.refuse(kTracePhVectors, defCount ? "==> bail out, because multiple def.\n"
                                                       : "first inst: not redundant\n");
     return channelCount(inst->dest->swizzle) == 1 && isMergeable(context, inst, 0) &&
-           !isModified(inst->dest) && !isModified(source) && !context.chains.hidden.has(source) &&
-           regOf(source) != regOf(inst->dest) &&
+           !isModifiedOrShifted(inst->dest) && !isModifiedOrShifted(source) &&
+           !context.chains.hidden.has(source) && regOf(source) != regOf(inst->dest) &&
            !NUR_Symbol_SpansMultipleRegs(inst->dest->symbol) &&
            context.chains.isOnlyDefOfItsUses(inst);
 }

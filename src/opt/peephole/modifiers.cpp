@@ -82,7 +82,7 @@ bool canWriteDest(const TZC_PH_CONTEXT& context, NUR_Inst* def, NUR_Inst* inst, 
     const uint32_t enable = def->dest->swizzle;
     if (enable & ~channelsRead(inst, inst->src[0]))
         return refuse(context, kPrevented, def, "because the enable is not covered\n");
-    if (isModified(def->dest))
+    if (isModifiedOrShifted(def->dest))
         return refuse(context, "not processed because its def in:\n", def, "has modifier:\n");
     if (!comesBefore(def, inst))
         return refuse(
@@ -120,8 +120,9 @@ TZC_ERR TZC_PH_GenerateLvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,
             "not processed because inst_src_swizzle is not one-to-oen mapping to "
             "inst_dest_enable.\n");
     }
-    if (isModified(inst->dest)) return leave("not processed because its dest has modifier.\n");
-    if (isModified(source)) return leave("not processed because its src0 has modifier.\n");
+    if (isModifiedOrShifted(inst->dest))
+        return leave("not processed because its dest has modifier.\n");
+    if (isModifiedOrShifted(source)) return leave("not processed because its src0 has modifier.\n");
     if (namesInput(source) || namesOutput(source))
         return leave("not processed because its src0 is an input or output.\n");
     // One definition for each channel.
@@ -183,7 +184,7 @@ bool canReadModified(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
         return refuse(context, "prevented by its use instruction:\n", use.inst,
                       "because the enable is not covered\n");
     }
-    if (isModified(use.operand))
+    if (isModifiedOrShifted(use.operand))
         return context.trace.refuse(kTraceMad, "not processed because its usage in:\n", use.inst,
                                     "has modifier:\n");
     return canReadThrough(context, inst, use, kTexts);
@@ -193,10 +194,10 @@ bool isFoldableIntoReaders(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     const NUR_Operand* source = inst->src[0];
     if (isIntegerType(source->typeId))
         return refuse(context, "not processed because its operating on interger.\n");
-    if (isModified(inst->dest))
+    if (isModifiedOrShifted(inst->dest))
         return refuse(context, "not processed because its dest has modifier.\n");
     const bool isAbsoluteTwice = inst->opcode == NUR_OP_ABS && source->modifier == NUR_SRCMOD_ABS;
-    if (isModified(source) && !isAbsoluteTwice)
+    if (isModifiedOrShifted(source) && !isAbsoluteTwice)
         return refuse(context, "not processed because its src0 has modifier.\n");
     if (namesOutput(inst->dest))
         return refuse(context, "not processed because its dest is an output.\n");

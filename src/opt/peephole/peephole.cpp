@@ -50,7 +50,7 @@ TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
 // them
 
 NUR_Inst* privateDefOf(const Chains& chains, NUR_Inst* inst, NUR_Operand* source) {
-    NUR_Inst* def = isRegister(source) ? chains.onlyDefOf(inst, source) : nullptr;
+    NUR_Inst* def = hasRegNumber(source) ? chains.onlyDefOf(inst, source) : nullptr;
     return def && tzcDU_IsUniqueUsageOfDef(chains.du, def, inst, nullptr, 0, nullptr, nullptr,
                                            nullptr)
                ? def
@@ -85,7 +85,7 @@ TZC_ERR moveDefsCloser(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     if (!(context.options.opts & TZC_PH_OPT_MOVE_LDARR_DEFS) || !chains.du->hasArrayLoads)
         return TZC_OK;
     for (NUR_Operand* source : sourcesOf(inst)) {
-        const NUR_Inst* def = isRegister(source) ? chains.onlyDefOf(inst, source) : nullptr;
+        const NUR_Inst* def = hasRegNumber(source) ? chains.onlyDefOf(inst, source) : nullptr;
         NUR_Inst* load =
             def && def->opcode == NUR_OP_LDARR ? privateDefOf(chains, inst, source) : nullptr;
         if (!load) continue;
@@ -111,7 +111,7 @@ bool repeats(const TZC_PH_CONTEXT& context, NUR_Inst* move, NUR_Inst* earlier) {
 }
 
 TZC_ERR removeRepeatedMove(TZC_PH_CONTEXT& context, NUR_Inst* move) {
-    if (move->opcode != NUR_OP_MOV || !isRegister(move->dest)) return TZC_OK;
+    if (move->opcode != NUR_OP_MOV || !hasRegNumber(move->dest)) return TZC_OK;
     NUR_Inst* earlier = context.lastMoves.get(regOf(move->dest));
     if (!earlier || !repeats(context, move, earlier))
         return context.lastMoves.set(regOf(move->dest), move);

@@ -30,7 +30,7 @@ bool isMergeable(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t traceBi
                                     "cannot be processed because its dest has modifier.\n");
     if (namesOutput(dest))
         return context.trace.refuse(traceBits, "not processed because its result is an output.\n");
-    return isRegister(dest) && hasPlainType(dest) && !inst->isPacked &&
+    return hasRegNumber(dest) && hasPlainType(dest) && !inst->isPacked &&
            !context.chains.hidden.has(dest);
 }
 

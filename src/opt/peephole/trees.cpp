@@ -76,10 +76,10 @@ NUR_Inst* writerOf(const Chains& chains, NUR_Inst* inst, const NUR_Operand* sour
         if (def->channel == channel && std::exchange(writer, def->inst)) return nullptr;
     }
     const uint32_t scalar = scalarTypeOf(inst->dest->typeId);
-    const bool isPlain = writer && comesBefore(writer, inst) && !isModified(writer->dest) &&
-                         !isModified(source) && !chains.hidden.has(source) &&
-                         hasPlainType(writer->dest) && scalarTypeOf(source->typeId) == scalar &&
-                         scalarTypeOf(writer->dest->typeId) == scalar;
+    const bool isPlain =
+        writer && comesBefore(writer, inst) && !isModifiedOrShifted(writer->dest) &&
+        !isModifiedOrShifted(source) && !chains.hidden.has(source) && hasPlainType(writer->dest) &&
+        scalarTypeOf(source->typeId) == scalar && scalarTypeOf(writer->dest->typeId) == scalar;
     return isPlain ? writer : nullptr;
 }
 
@@ -89,7 +89,7 @@ Node TZC_PH_BuildTreeNode(Tree& tree, uint32_t index) {
     const Node parent = nodeAt(tree, above);
     const TZC_PH_RULE_RECORD& header = tree.rules.isExpanded;
     tree.target = above;
-    if (!parent.inst || slot >= parent.inst->srcCount || !isRegister(parent.inst->src[slot]) ||
+    if (!parent.inst || slot >= parent.inst->srcCount || !hasRegNumber(parent.inst->src[slot]) ||
         header.run(tree, {header.args, header.argCount}) != header.expected) {
         return {.isBuilt = true};
     }
@@ -122,13 +122,13 @@ uint32_t _TZC_PH_Func_GetNodeSourceBaseTypeId(Tree& tree, Args args) {
 }
 uint32_t _TZC_PH_Func_SourceIsImm(Tree& tree, Args args) {
     const NUR_Operand* source = sourceAt(tree, args[0], args[1]);
-    return isLiteral(source) && !isModified(source);
+    return isLiteral(source) && !isModifiedOrShifted(source);
 }
 uint32_t _TZC_PH_Func_TwoSourcesHavingTheSameSym(Tree& tree, Args args) {
     const NUR_Operand* a = sourceAt(tree, args[0], args[1]);
     const NUR_Operand* b = sourceAt(tree, args[2], args[3]);
-    return NUR_Operand_IsSameSymbolAndIndexing(a, b) && !isModified(a) && !isModified(b) &&
-           scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
+    return NUR_Operand_IsSameSymbolAndIndexing(a, b) && !isModifiedOrShifted(a) &&
+           !isModifiedOrShifted(b) && scalarTypeOf(a->typeId) == scalarTypeOf(b->typeId);
 }
 uint32_t _TZC_PH_Func_SourceHavingDefBeforeRoot(Tree& tree, Args args) {
     if (!args[0]) return 0;

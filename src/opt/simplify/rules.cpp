@@ -16,7 +16,8 @@ constexpr uint32_t kFloatMinusOne = std::bit_cast<uint32_t>(-1.0f);
 
 // One word says all of such a value: it is neither packed nor 64 bits wide.
 bool isPlainImmediate(const NUR_Operand* source) {
-    return source->kind == NUR_OPND_IMMEDIATE && !isModified(source) && wordTypeOf(source->typeId);
+    return source->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(source) &&
+           wordTypeOf(source->typeId);
 }
 
 bool isConstantOf(const NUR_Inst* inst, const NUR_Operand* source, uint32_t value) {
@@ -48,7 +49,7 @@ bool isConditionAlways(const NUR_Inst* inst, uint32_t outcome) {
 bool _TZC_SIMP_Func_IsIdentityMove(const NUR_Inst* inst, const NUR_Operand* source) {
     const NUR_Operand* dest = inst->dest;
     return source->kind == NUR_OPND_SYMBOL && NUR_Operand_IsSameSymbolAndIndexing(source, dest) &&
-           !isModified(source) && !isModified(dest) && !inst->isKept &&
+           !isModifiedOrShifted(source) && !isModifiedOrShifted(dest) && !inst->isKept &&
            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) == NUR_SWIZZLE_XYZW;
 }
 bool _TZC_SIMP_Func_DestTypeIsSrc0Type(const NUR_Inst* inst, const NUR_Operand* source) {
@@ -114,7 +115,7 @@ bool _TZC_SIMP_Func_IsConst0xFF(const NUR_Inst* inst, const NUR_Operand* source)
 bool _TZC_SIMP_Func_NextIsMulOfDest(const NUR_Inst* inst, const NUR_Operand*) {
     const NUR_Inst* next = inst->next;
     const auto isFactor = [inst](const NUR_Operand* source) {
-        return NUR_Operand_IsSameSymbol(source, inst->dest) && !isModified(source);
+        return NUR_Operand_IsSameSymbol(source, inst->dest) && !isModifiedOrShifted(source);
     };
     return next && next->opcode == NUR_OP_MUL && isFactor(next->src[0]) && isFactor(next->src[1]) &&
            next->src[0]->swizzle != next->src[1]->swizzle;

@@ -14,7 +14,7 @@ bool isMovable(const NUR_Operand* operand) {
     const NUR_Symbol* variable = underlyingSymbol(operand);
     const bool isInterface = variable && variable->storageClass >= NUR_STORAGE_IN &&
                              variable->storageClass <= NUR_STORAGE_INOUT;
-    return isRegister(operand) && !isInterface && !NUR_Symbol_SpansMultipleRegs(operand->symbol);
+    return hasRegNumber(operand) && !isInterface && !NUR_Symbol_SpansMultipleRegs(operand->symbol);
 }
 
 Likeness TZC_VEC_CompareRegSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
@@ -39,7 +39,7 @@ Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pai
     const NUR_Operand* b = pair.b;
     if (a->symbol == b->symbol || pair.isArrayIndex()) return TZC_VEC_CompareRegSymbols(vec, pair);
     // The first questions are those that most pairs fail and that cost the least.
-    const bool canShare = isRegister(a) && isRegister(b) && regOf(a) != regOf(b) &&
+    const bool canShare = hasRegNumber(a) && hasRegNumber(b) && regOf(a) != regOf(b) &&
                           a->symbol->precision == b->symbol->precision &&
                           (a->isDest || doWritersFitOneRegister(vec, pair)) && isMovable(a) &&
                           isMovable(b) &&

@@ -53,8 +53,8 @@ bool takesAnInstPerChannel(const TZC_VEC& vec, const NUR_Inst* inst) {
 
 bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
-    if (!isRegister(inst->dest) || inst->dest->swizzle == NUR_ENABLE_XYZW || !inst->dest->swizzle ||
-        opcode == NUR_OP_MOD || opcodeInfo(opcode).flags & NUR_OPF_SCALAR ||
+    if (!hasRegNumber(inst->dest) || inst->dest->swizzle == NUR_ENABLE_XYZW ||
+        !inst->dest->swizzle || opcode == NUR_OP_MOD || opcodeInfo(opcode).flags & NUR_OPF_SCALAR ||
         !(worksByChannel(inst) || opcode == NUR_OP_LDARR) || inst->isPacked || inst->isKept) {
         return false;
     }
@@ -359,7 +359,7 @@ uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
     }
     bool isSeen[NUR_OP_MAXOPCODE] = {};
     return Trace(worker).isWatched() || anyInst(shaderOf(worker), [&](const NUR_Inst* inst) {
-               return isRegister(inst->dest) && inst->dest->swizzle != NUR_ENABLE_XYZW &&
+               return hasRegNumber(inst->dest) && inst->dest->swizzle != NUR_ENABLE_XYZW &&
                       std::exchange(isSeen[inst->opcode], true);
            });
 }
