@@ -192,6 +192,7 @@ TEST(Loops, CopiesLeaveOutWhatIsKnown) {
         {"MOV l.x, 0; " + fourRounds("SUB l.x, 1, l.x; I2F v.x, l.x; ADD s, s, v.x"), "SUB", 0},
         {"MOV l.x, i.x; " + fourRounds("SUB l.x, 1, l.x; I2F v.x, l.x; ADD s, s, v.x"), "SUB", 4},
         {fourRounds("COMPARE.eq l.x, k.x, 2; CSELECT.selmsb v, l.x, a, b; ADD s, s, v"), "SEL", 0},
+        {fourRounds("LSHIFT l.x, k.x, 8") + "; MOV oi.x, l.x", "MOV oi.x", 1},
         {fourRounds("MUL v, a, b; ADD s, s, v"), "MUL", 1},
         {fourRounds("MUL v, s, b; ADD s, s, v"), "MUL", 4},
         {fourRounds("MUL v, s, b; ADD s, s, a"), "MUL", 0},
