@@ -326,8 +326,9 @@ TZC_ERR tzcLNK_AssignOutputIndices(const TZC_LINK_CONTEXT& context, NUR_Shader* 
             !locationsEndBy(*outputs, context.renderTargetLimit)) {
             return TZC_REFUSE(TZC_ERR_TOO_MANY_OUTPUTS,
                               "the fragment stage has outputs at location %u or above, for which "
-                              "there are no targets",
-                              context.renderTargetLimit);
+                              "there are no targets%s",
+                              context.renderTargetLimit,
+                              context.renderTargetLimit ? "" : "; ztInitGLSLCaps sets the limits");
         }
         TZC_TRY(byLocation ? indexByLocation(*outputs)
                            : indexInOrder(shader, *outputs, TZC_ERR_VERTEX_BUFFER_FULL));

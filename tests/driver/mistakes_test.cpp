@@ -91,6 +91,8 @@ TEST(Mistakes, AreNamed) {
                        TZC_OK);
          },
          ztSTATUS_INVALID_DATA, "'gl_FragCord' .* no location"},
+        {[](Request& r) { r.symbol("color")->location = -1; }, ztSTATUS_INVALID_DATA,
+         "'color' .* no location, which nurSymbolSetLocation"},
         // an instruction
         {[](Request& r) { r.inst(NUR_OP_ADD)->src[1]->kind = NUR_OPND_UNDEF; },
          ztSTATUS_INVALID_DATA, "ADD .* no source 1"},
@@ -210,6 +212,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         {"group_size 1 1 1  sampler2D uniform layout(set=0 binding=3) s; vec4 global c; "
          "function @main(void)() { TEXLD c, s, vec2(0.5, 0.5), 0.0\n RET }",
          ztSTATUS_INVALID_DATA, "TEXLD .* source 2, which NUR_Operand_SetTexldLod"},
+        {"group_size 1 1 1  uint buffer shared s size 4294967295; uint global c; "
+         "function @main(void)() { LOAD c, s, 0u\n RET }",
+         ztSTATUS_INVALID_DATA, "shares 4294967295 bytes"},
         // Nobody calls it.
         {"group_size 1 1 1  function @f(void)() { CALL @f\n RET } function @main(void)() { RET }",
          ztSTATUS_OK, ""},
@@ -223,6 +228,38 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
         hepTestCaptureConsole();
         EXPECT_EQ(tzcCompileShader(&request.param, &sep), status) << code;
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "");
+        EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
+    }
+}
+
+// A front end may hand over functions that another stage calls.
+TEST(Mistakes, OfVertexStagesAreNamed) {
+    const struct {
+        const char* declarations;
+        const char* code;
+        ztSTATUS status;
+        const char* reason;
+    } stages[] = {
+        {"vec4 in layout(location=0) a;", "MOV gl_Position, a", ztSTATUS_OK, ""},
+        {"vec4 in a;", "MOV gl_Position, a", ztSTATUS_INVALID_DATA, "'a' .* no location"},
+        {"vec4 in layout(location=0) a;", "KILL.lt a.x, 0.0\n MOV gl_Position, a", ztSTATUS_FAILED,
+         "no instruction for KILL in the vertex"},
+        {"vec4 in layout(location=0) a;", "DSX gl_Position, a", ztSTATUS_FAILED,
+         "no instruction for DSX in the vertex"},
+        {"vec4 in layout(location=0) a; function @unused(void)() { KILL.lt a.x, 0.0\n RET }",
+         "MOV gl_Position, a", ztSTATUS_OK, ""},
+    };
+    for (const auto& [declarations, code, status, reason] : stages) {
+        Request request;
+        const ShaderPtr vertex =
+            readShader("VK:vertex\nvec4 out gl_Position;\n" + std::string(declarations) +
+                       "\nfunction @main(void)() {\n" + code + "\nRET\n}");
+        request.param.shader = vertex.get();
+        TZC_SHADER_EXECUTABLE_PROFILE sep;
+        EXPECT_EQ(tzcInitializeSEP(&sep), ztSTATUS_OK);
+        hepTestCaptureConsole();
+        EXPECT_EQ(tzcCompileShader(&request.param, &sep), status) << code;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, reason), "") << code;
         EXPECT_EQ(tzcFinalizeSEP(&sep), ztSTATUS_OK);
     }
 }

@@ -90,6 +90,12 @@ static void noteFeatures(NUR_Shader* shader, const NUR_Inst* inst, uint32_t mcOp
     }
 }
 
+// Only fragments can be dropped and have neighbours; work items may run where fragments do.
+static bool isForFragments(const NUR_Shader* shader, uint32_t mcOpcode) {
+    return (mcOpcode == MC_OP_TEXKILL || mcOpcode == MC_OP_DSX || mcOpcode == MC_OP_DSY) &&
+           shader->kind != NUR_SHADER_FRAGMENT && shader->kind != NUR_SHADER_COMPUTE;
+}
+
 static uint32_t encode(TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst,
                        const TZC_MC_DECODED_INST& decoded) {
     const bool hasRange = isVision(inst);
@@ -123,7 +129,7 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
     if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
     if (hasForm) {
         noteFeatures(ctx->shader, inst, decoded.opcode);
-        hasForm = encode(ctx, inst, decoded);
+        hasForm = !isForFragments(ctx->shader, decoded.opcode) && encode(ctx, inst, decoded);
     }
     if (!hasForm) reject(ctx, inst);
     return TZC_OK;

@@ -120,10 +120,11 @@ uint32_t Writer::opcode() const {
     return form_.choose ? form_.choose(c_.shader, index_) : form_.opcode;
 }
 
-// Only plain arithmetic needs both: a condition may test one, and other operations have defaults.
+// Only plain arithmetic needs all: a condition may test one, and other operations have defaults.
 bool Writer::lacksSource(const NUR_OpcodeInfo& info) const {
-    return info.sourceCount == 2 && info.flags & NUR_OPF_COMPONENTWISE &&
-           !(info.flags & NUR_OPF_HAS_CONDITION) && inst_.source[1].kind == ztSL_KIND_NONE;
+    if (!(info.flags & NUR_OPF_COMPONENTWISE) || info.flags & NUR_OPF_HAS_CONDITION) return false;
+    return (info.sourceCount == 2 && inst_.source[1].kind == ztSL_KIND_NONE) ||
+           (info.sourceCount == 1 && inst_.source[0].kind == ztSL_KIND_NONE);
 }
 
 ztSTATUS Writer::checkTexture() const {
@@ -138,8 +139,9 @@ void Writer::writeTwin() {
     const uint32_t opcode = this->opcode();
     const NUR_OpcodeInfo* info = NUR_Opcode_GetInfo(opcode);
     if (lacksSource(*info)) {
-        code_.check(TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s shader has no second source",
-                               NUR_OpcodeNames[opcode], sl::stageName(c_.shader)));
+        code_.check(TZC_REFUSE(TZC_ERR_INVALID_DATA, "%s in the %s shader has no %s source",
+                               NUR_OpcodeNames[opcode], sl::stageName(c_.shader),
+                               inst_.source[0].kind == ztSL_KIND_NONE ? "first" : "second"));
         return;
     }
     if (readsTexture() && failed(checkTexture())) return (void)code_.check(TZC_ERR_NOT_A_SAMPLER);

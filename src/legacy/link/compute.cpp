@@ -120,9 +120,10 @@ ztSTATUS _ztLinkCheckWorkGroup(const ztSHADER* compute) {
         if (!size || invocations > limits[ztGLSL_WORK_GROUP_INVOCATIONS]) {
             return TZC_REFUSE(
                 ztSTATUS_INVALID_WORK_GROUP_SIZE,
-                "a work group of %u x %u x %u has no invocations, or more than %u",
+                "a work group of %u x %u x %u has no invocations, or more than %u%s",
                 compute->layout.compute.localSize[0], compute->layout.compute.localSize[1],
-                compute->layout.compute.localSize[2], limits[ztGLSL_WORK_GROUP_INVOCATIONS]);
+                compute->layout.compute.localSize[2], limits[ztGLSL_WORK_GROUP_INVOCATIONS],
+                limits[ztGLSL_WORK_GROUP_INVOCATIONS] ? "" : "; ztInitGLSLCaps sets the limits");
         }
     }
     const ztSTORAGE_BLOCK* shared = sharedBlockOf(compute);

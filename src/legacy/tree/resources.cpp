@@ -198,11 +198,12 @@ ztSTATUS ztLINKTREE_CheckResourceLimits(ztLINKTREE* tree, bool skip) {
     if (fits) return ztSTATUS_OK;
     return TZC_REFUSE(ztSTATUS_LIMIT_EXCEEDED,
                       "the %s stage has %u components of uniforms, %u textures, %u images and %u "
-                      "counters, of at most %u, %u, %u and %u",
+                      "counters, of at most %u, %u, %u and %u%s",
                       sl::stageName(shader), static_cast<uint32_t>(used.components),
                       static_cast<uint32_t>(used.samplers), static_cast<uint32_t>(used.images),
                       static_cast<uint32_t>(used.counters),
                       static_cast<uint32_t>(limits.components),
                       static_cast<uint32_t>(limits.samplers), static_cast<uint32_t>(limits.images),
-                      static_cast<uint32_t>(limits.counters));
+                      static_cast<uint32_t>(limits.counters),
+                      limits.components ? "" : "; ztInitGLSLCaps sets the limits");
 }

@@ -19,7 +19,9 @@ uint32_t allocate(StateContext& context, const MemoryRequest& request, void** no
     constexpr uint32_t kFirstInvalidAddress = 0xFFFFFFFE;
     // Of two stages that claim the same unit, the first would lose its memory.
     if (*node) context.fail(TZC_ERR_FAILURE);
-    if (request.size > UINT32_MAX) context.fail(TZC_ERR_OUT_OF_MEMORY);
+    if (request.size > UINT32_MAX && !context.err)
+        context.err = TZC_REFUSE(TZC_ERR_OUT_OF_MEMORY, "the %s needs %u MB, of less than 4096",
+                                 request.name, static_cast<uint32_t>(request.size >> 20));
     if (context.err) return 0;
     if (!context.system->allocateVideoMemory || !context.system->freeVideoMemory) {
         context.err = TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,

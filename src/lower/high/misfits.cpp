@@ -79,8 +79,7 @@ TZC_ERR refuseAddress(const NUR_Inst* inst, const NUR_Operand* operand,
         return refuseTypes(inst, type, builtinType(NUR_TYPE_UINT));
     return TZC_REFUSE(
         TZC_ERR_INVALID_DATA,
-        "%s in the %s stage takes '%s' for an address, which has the type %s and must "
-        "be uint",
+        "%s in the %s stage takes '%s' for an address, which has the type %s and must be uint",
         NUR_OpcodeNames[inst->opcode], stageName(functionOf(inst)->shader), nameOf(operand->symbol),
         type.name);
 }

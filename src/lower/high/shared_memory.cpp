@@ -77,6 +77,10 @@ TZC_ERR findOwnPart(NUR_Shader* shader, const TZC_HW_CONFIG* hw, NUR_Symbol* blo
                           "how many it needs");
     }
 
+    if (shader->localMemorySize > UINT32_MAX - kAlignment) {
+        return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a work group shares %u bytes, which no memory has",
+                          shader->localMemorySize);
+    }
     const uint32_t size = (shader->localMemorySize + kAlignment - 1) / kAlignment * kAlignment;
     shader->localMemorySize = block->storageBlock->dataSize = size;
     const NUR_Function* kernel = shader->kernelFunction;

@@ -73,12 +73,28 @@ TZC_ERR getGroupCount(NUR_Shader* shader, NUR_Symbol** outUniform) {
 
 // ---- inputs and outputs
 
+// Whether the application knows an input or output by its location alone. Members have their own,
+// and what the compiler adds needs none.
+bool isAttributeOrColor(const NUR_Symbol* io) {
+    const NUR_Shader* shader = shaderOf(io);
+    const bool isOutside =
+        (shader->kind == NUR_SHADER_VERTEX && io->storageClass == NUR_STORAGE_IN) ||
+        (shader->kind == NUR_SHADER_FRAGMENT && io->storageClass == NUR_STORAGE_OUT);
+    const bool isAdded = io->flags & NUR_SYMFLAG_COMPILER_GEN || *textAt(shader, io->nameId) == '#';
+    return isOutside && !isAdded && !holdsStructs(shader, io->typeId);
+}
+
 // Without a location, an input or output must be one that the chip knows by its name.
 TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
     const NUR_Shader* shader = shaderOf(io);
-    if (io->location != -1 || io->nameId < NUR_NAME_UPPER_BOUND ||
-        std::strncmp(textAt(shader, io->nameId), "gl_", 3) != 0)
-        return TZC_OK;
+    if (io->location != -1 || io->nameId < NUR_NAME_UPPER_BOUND) return TZC_OK;
+    if (std::strncmp(textAt(shader, io->nameId), "gl_", 3) != 0) {
+        if (!isAttributeOrColor(io)) return TZC_OK;
+        return TZC_REFUSE(
+            TZC_ERR_INVALID_DATA,
+            "'%s' of the %s stage has no location, which nurSymbolSetLocation gives it", nameOf(io),
+            stageName(shader));
+    }
     return TZC_REFUSE(TZC_ERR_INVALID_DATA,
                       "'%s' of the %s stage has no location, and no built-in one is called so",
                       nameOf(io), stageName(shader));

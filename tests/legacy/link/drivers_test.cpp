@@ -54,11 +54,14 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
 
 TEST(LegacyLink, RefusesCodeThatLacksASource) {
     useChip("full");
-    LegacyProgram program(
-        {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MUL t1, a"});
-    hepTestCaptureConsole();
-    EXPECT_EQ(program.link(kFlags), ztSTATUS_INVALID_DATA);
-    EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, "MUL in the vertex"), "");
+    for (const auto& [code, reason] : {std::pair{"MUL t1, a", "MUL in the vertex .* no second"},
+                                       {"MOV t1", "MOV in the vertex .* no first"}}) {
+        LegacyProgram program({"vertex\n attribute float4 a\n output float4 gl_Position = t1\n " +
+                               std::string(code)});
+        hepTestCaptureConsole();
+        EXPECT_EQ(program.link(kFlags), ztSTATUS_INVALID_DATA) << code;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_INVALID_DATA, reason), "");
+    }
 }
 
 TEST(LegacyLink, ReadsTexturesThroughSamplersOnly) {

@@ -97,6 +97,17 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
             [&] { return ztSHADER_AddSourceUniform(s, uniform, 0, 0); });
     refuses("'a' does not belong to the vertex", ztSTATUS_INVALID_ARGUMENT,
             [&] { return ztSHADER_AddSourceAttribute(s, attribute, 0, 0); });
+    refuses("fragment shader has an input 'a' already", ztSTATUS_INVALID_ARGUMENT, [&] {
+        return ztSHADER_AddAttribute(other.get(), "a", ztTYPE_FLOAT, 1, 0, 0, kHigh, nullptr);
+    });
+
+    require(ztSHADER_AddUniform(s, "m", ztTYPE_FLOAT_4X4, 1, kHigh, &uniform));
+    hepTestCaptureConsole();
+    require(ztSHADER_AddSourceUniform(s, uniform, 0, 3));
+    require(ztSHADER_AddSourceUniform(s, uniform, 0, 4));
+    const std::string console = hepTestTakeConsole();
+    EXPECT_EQ(console.find("register 3"), console.npos);
+    EXPECT_NE(console.find("register 4 of 'm', which has 4"), console.npos) << console;
 }
 
 TEST(LegacyFunctions, KeepTheirLabelsApartAndAreFoundByTheirCode) {

@@ -83,6 +83,19 @@ ztSTATUS checkOwner(const ztSHADER* shader, const Record* record, const Record* 
                       sl::shownName(record), sl::stageName(shader));
 }
 
+// Code that never runs may reach there, so that is no error. Members run on into each other.
+void warnOfReadBehind(const ztSHADER* shader, const ztUNIFORM* uniform, uint32_t offset) {
+    const uint64_t rows =
+        uint64_t{sl::typeInfoOf(uniform).rows} * std::max(uniform->arrayLength, 1);
+    if (offset < rows || uniform->category != ztUNIFORM_NORMAL || uniform->parent != -1 ||
+        uniform->arrayDimCount > 1)
+        return;
+    tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_INVALID_ARGUMENT),
+                         "the %s shader reads register %u of '%s', which has %u",
+                         sl::stageName(shader), offset, sl::shownName(uniform),
+                         static_cast<uint32_t>(rows));
+}
+
 void noteRead(ztUNIFORM* uniform, bool isIndexed) {
     uniform->flags |= isIndexed ? ztUNIFORM_FLAG_READ_INDEXED : ztUNIFORM_FLAG_READ_DIRECTLY;
 }
@@ -315,6 +328,7 @@ ztSTATUS ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
     source.frontEndBits = frontEndBits;
     TZC_TRY(addMember(shader, source, offset, indexMode, indexReg));
     noteRead(uniform, indexMode != ztSL_NOT_INDEXED);
+    if (offset && indexMode == ztSL_NOT_INDEXED) warnOfReadBehind(shader, uniform, offset);
     return ztSTATUS_OK;
 }
 ztSTATUS ztSHADER_AddSourceUniformIndexedFormatted(ztSHADER* shader, ztUNIFORM* uniform,

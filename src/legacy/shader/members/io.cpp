@@ -1,6 +1,7 @@
 // Attributes and outputs.
 #include "config/chip.h"
 #include "legacy/shader/members/records.h"
+#include "legacy/shader/refusal.h"
 #include "legacy/shader/shader.h"
 #include "tzc/options.h"
 
@@ -142,6 +143,12 @@ ztSTATUS giveFlag(const ztATTRIBUTE* attribute, uint32_t flag, uint32_t* out) {
 ztSTATUS ztSHADER_AddAttribute(ztSHADER* shader, const char* name, uint32_t type,
                                uint32_t arrayLength, uint32_t texture, uint32_t shaderMode,
                                uint32_t precision, ztATTRIBUTE** out) {
+    const auto isNamedSo = [name = std::string_view(name ? name : "")](const ztATTRIBUTE* other) {
+        return !name.empty() && sl::nameOf(other) == name;
+    };
+    if (attributesOf(shader).find(isNamedSo))
+        return TZC_REFUSE(ztSTATUS_INVALID_ARGUMENT, "the %s shader has an input '%s' already",
+                          sl::stageName(shader), name);
     TZC_TRY(roomForAttribute(shader));
     ztATTRIBUTE* attribute;
     TZC_TRY(newAttribute(shader, name, type, arrayLength, shaderMode, precision, &attribute));
