@@ -82,7 +82,8 @@ TZC_ERR Rounds::open() {
         ++place;
         for (NUR_Inst* inst : instsOf(function)) {
             look(inst, place);
-            // A NOP has been the jump at the end of a loop. What lies behind it reads the last round.
+            // A NOP has been the jump at the end of a loop. What lies behind it reads the last
+            // round.
             place += endsStraightCode(inst) || inst->opcode == NUR_OP_NOP;
         }
     }
