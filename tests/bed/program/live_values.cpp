@@ -183,7 +183,9 @@ MachineNeeds::Count MachineNeeds::count(const std::set<uint32_t>& outputs) {
     for (auto& [where, sight] : sights_) {
         if (!sight.varies) continue;
         const bool isOutput = outputs.contains(where.second);
-        const auto isRead = [&](uint32_t place) { return isOutput || sight.read.contains(place); };
+        const auto isRead = [isOutput, &read = sight.read](uint32_t place) {
+            return isOutput || read.contains(place);
+        };
         if (std::ranges::any_of(sight.places, isRead))
             ++(sight.isFound ? count.found : count.missed);
     }
