@@ -60,7 +60,8 @@ Rounds::Rounds(const TZC_LOOP_OPTS* opts)
       cpf_(opts->function->shader, hwConfigOf(opts->worker), opts->hidden, opts->mm, Trace()),
       regs_(opts->mm),
       carried_(opts->mm),
-      straight_(opts->mm) {}
+      straight_(opts->mm),
+      shared_(opts->mm) {}
 
 Rounds::Reg* Rounds::recordOf(const NUR_Operand* operand) const {
     const uint32_t reg = regOf(operand);
@@ -74,6 +75,7 @@ TZC_ERR Rounds::open() {
     regs_.clear();
     carried_.clear();
     straight_.clear();
+    shared_.clear();
     loopCount_ = 0;
     TZC_TRY(regs_.resize(regCount, {.isNumber = true, .isPlain = true}));
     TZC_TRY(cpf_.constants.open(regCount));
@@ -168,8 +170,10 @@ void Rounds::noteWrites(NUR_Inst* inst) {
     const Regs written = regsWritten(inst);
     for (uint32_t reg = written.first; reg < std::min(written.first + written.count, regs_.size());
          ++reg) {
-        if (std::exchange(regs_[reg].writtenIn, loopCount_) != loopCount_)
+        if (std::exchange(regs_[reg].writtenIn, loopCount_) != loopCount_) {
             regs_[reg].writeCount = 0;
+            regs_[reg].isShared = false;
+        }
         regs_[reg].writeCount += written.count == 1 ? 1 : 2;
     }
 }
@@ -240,7 +244,10 @@ void Rounds::findReads(NUR_Inst* inst) {
         const NUR_Inst* update = carried.update;
         const bool isBelow = inst->id > update->id;
         bool isRead = false;
-        forEachSource(inst, [&](const NUR_Operand* source) {
+        const Regs regs = {carried.reg, 1, 1u << carried.channel};
+        forEachSource(inst, [&](NUR_Operand* source) {
+            // It may lie in an array that another register stands for.
+            if (mayTouchArray(inst) && regsRead(inst, source).overlaps(regs)) carried.isKept = true;
             if (regOf(source) != carried.reg) return;
             ++carried.reads;
             if (!nurEnableHas(channelsNamed(source), carried.channel)) return;
@@ -258,9 +265,11 @@ template <class Visit>
 void Rounds::forEachAbove(const Carried& carried, const NUR_Inst* label, Visit visit) const {
     const Regs regs = {carried.reg, 1, 1u << carried.channel};
     NUR_Inst* start = label->prev;
-    while (start && start->opcode != NUR_OP_JMP && !regsWritten(start).overlaps(regs))
-        start = start->prev;
-    if (!start || start->opcode == NUR_OP_JMP) return;
+    const auto runsOn = [](const NUR_Inst* inst) {
+        return inst && inst->opcode != NUR_OP_JMP && inst->opcode != NUR_OP_RET;
+    };
+    while (runsOn(start) && !regsWritten(start).overlaps(regs)) start = start->prev;
+    if (!runsOn(start)) return;
     for (NUR_Inst* inst = start->next; inst != label;) {
         NUR_Inst* next = inst->next;
         visit(inst);
@@ -281,7 +290,10 @@ TZC_ERR Rounds::prepare(const TZC_LOOP_INFO* loop, NUR_Inst* label, NUR_Inst* en
     }
     for (NUR_Inst* inst = label->next; inst != end; inst = inst->next) {
         if (!inst->dest || !hasRegNumber(inst->dest)) continue;
-        if (isStraight && isSameInAllRounds(loop, inst)) recordOf(inst->dest)->isShared = true;
+        if (isStraight && isSameInAllRounds(loop, inst)) {
+            recordOf(inst->dest)->isShared = true;
+            TZC_TRY(shared_.set(inst, false));
+        }
         TZC_TRY(findCarried(loop, inst, rounds));
     }
     if (isStraight) TZC_TRY(straight_.push(loop));
@@ -294,9 +306,10 @@ TZC_ERR Rounds::prepare(const TZC_LOOP_INFO* loop, NUR_Inst* label, NUR_Inst* en
                 carried.reads += regOf(source) == carried.reg;
             });
         });
-        carried.isReadBehind =
-            regs_[carried.reg].reads > carried.reads || !isPrivate(carried.update->dest);
-        carried.isKept = carried.isKept || (carried.isReadBehind && !loop->breaks.empty());
+        carried.isReadBehind = regs_[carried.reg].reads > carried.reads;
+        // Who reads an output, as when a vertex is emitted, is not seen.
+        carried.isKept = carried.isKept || !isPrivate(carried.update->dest) ||
+                         (carried.isReadBehind && !loop->breaks.empty());
     }
     carried_.eraseIf([](const Carried& carried) { return !carried.loop; });
     return TZC_OK;
@@ -357,7 +370,10 @@ TZC_ERR Rounds::visit(NUR_Inst* inst, bool* outIsLeftOut) {
     }
     const bool mayGo = reg->isNumber && !reg->isCarried && !inst->isKept;
     const MaybeConstant result = mayGo ? knownResult(cpf_, inst) : std::nullopt;
-    *outIsLeftOut = result ? isLocal(inst->dest) : reg->isShared && !isFirst_;
+    bool* isAwaited = shared_.find(inst);
+    if (isAwaited && !isFirst_ && !result) *isAwaited = true;
+    // What is known in the first round need not be in those that read its result.
+    *outIsLeftOut = isAwaited && *isAwaited ? !isFirst_ : result && isLocal(inst->dest);
     if (!result || !*outIsLeftOut) return TZC_OK;
     return cpf_.constants.set({regOf(inst->dest), firstChannel(inst->dest->swizzle)}, *result);
 }

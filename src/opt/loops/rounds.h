@@ -47,7 +47,7 @@ class Rounds {
         bool isCarried;   // somebody reads what other code has written
         bool isNumber;    // all reads take one channel, as a value that can be an immediate
         bool isPlain;     // and all operands name it by itself
-        bool isShared;    // the first round's value does for all
+        bool isShared;    // in there, the first round's value does for all
     };
 
     // A register channel that a loop changes once in each round, to what follows from the old
@@ -86,6 +86,8 @@ class Rounds {
     Vector<Carried> carried_;                // of all loops
     std::span<Carried> ours_;                // of the loop at hand
     Vector<const TZC_LOOP_INFO*> straight_;  // those without jumps in them
+    // What the first round computes for all, and whether another round relies on that.
+    Map<const NUR_Inst*, bool> shared_;
     uint32_t loopCount_ = 0;
     uint32_t round_ = 0;      // counts those of all loops
     bool isRenamed_ = false;  // each copy gets registers of its own

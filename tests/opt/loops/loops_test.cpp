@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <random>
+#include <regex>
+#include <set>
+
 #include "analysis/cfg.h"
 #include "hep_test.h"
 #include "opt/judge.h"
@@ -199,6 +203,14 @@ TEST(Loops, CopiesLeaveOutWhatIsKnown) {
         {fourRounds("JMPC.gt skip, s.x, 1.0; MUL v, a, b; ADD s, s, v; LABEL skip:; ADD t, t, s"),
          "MUL", 4},
         {fourRounds("JMPC.gt skip, s.x, 1.0; MUL v, a, b; LABEL skip:; ADD s, s, v"), "MUL", 4},
+        // The same register in two loops, the same in all rounds of one.
+        {fourRounds("MUL v, a, b; ADD s, s, v") +
+             "; MOV k.x, 0; LABEL next:; MUL v, s, b; ADD s, s, v; ADD k.x, k.x, 1; JMPC.lt next, "
+             "k.x, 4; MOV p, s",
+         "MUL", 5},
+        // Only the first round gets to know what the others read.
+        {fourRounds("MOV m.x, 1u; ADD q.xy, m.x, 1u; ADD l.x, q.x, 1; I2F v.x, l.x; ADD s, s, v.x"),
+         "ADD s", 4},
     };
     for (const auto& [source, part, copies] : rows) {
         const std::string code = optimized(source, "opts:4");
@@ -290,6 +302,223 @@ TEST(Loops, TracesTellEveryStep) {
                              "back bone bb ids: ", "new generated preHead:", "upbound:", "int 4",
                              "lowbound:", "full loop unrolling output:"}) {
         EXPECT_THAT(text, testing::HasSubstr(line));
+    }
+}
+
+// Counted loops in, beside and behind each other. They share counters and registers, which are read
+// anywhere.
+class RandomLoops {
+  public:
+    explicit RandomLoops(uint32_t seed) : random_(seed), isLoose_(!(seed % 4)) {}
+
+    static constexpr char kVariables[] = R"(
+        uvec4 global x0;
+        uvec4 global x1;
+        uvec4 global x2;
+        uvec4 global x3;
+        uvec4 global y0;
+        uvec4 global y1;
+        uvec4 global y2;
+        uvec4 global y3;
+        ivec4 global c0;
+        ivec4 global c1;
+        ivec4 global c2;
+        ivec4 global c3;
+        ivec4 global c4;
+        ivec4 global c5;
+        uvec4[4] global ar;
+    )";
+
+    std::string make() {
+        text_ = "MOV x0, n";
+        for (const char* name : {"x1", "x2", "x3", "y0", "y1", "y2", "y3"})
+            add(std::string("MOV ") + name + ", n.yzwx");
+        for (const char* name : {"ar[0]", "ar[1]", "ar[2]", "ar[3]"})
+            add(std::string("MOV ") + name + ", n");
+        for (uint32_t i = 0; i < 6; ++i) add("MOV c" + std::to_string(i) + ", i");
+        defined_ = next_ = {};
+        addStatements(0);
+        for (uint32_t i = 0; i < 4; ++i)
+            add("STORE q, $, " + std::to_string(16 * i) + "u, x" + std::to_string(i));
+        add("MOV oi.x, c0.x; MOV oi.y, c1.x; MOV oi.z, c2.x; MOV oi.w, c3.x");
+        return text_ + "; LABEL end:";
+    }
+
+  private:
+    uint32_t below(uint32_t end) { return random_() % end; }
+    bool isOneOf(uint32_t count) { return !below(count); }
+    void add(const std::string& code) {
+        text_ += "; " + code;
+        defined_ = next_;
+        if (code.starts_with("LABEL") || code.starts_with("JMPC")) defined_ = next_ = {};
+    }
+
+    std::string reg() { return "x" + std::to_string(below(4)); }
+    std::string channel() { return {'.', "xyzw"[below(4)]}; }
+    std::string counter() { return "c" + std::to_string(below(6)) + ".x"; }
+    // Most are read in the straight code that has written them.
+    std::string temporary(bool isScalar = false) {
+        const uint32_t number = below(4);
+        const uint32_t mask = isScalar ? 1 << below(4) : isOneOf(2) ? 15 : 1 + below(15);
+        std::string text = "y" + std::to_string(number) + ".";
+        for (uint32_t i = 0; i < 4; ++i)
+            if (mask >> i & 1) text += "xyzw"[i];
+        next_[number] = defined_[number] | mask;
+        return text;
+    }
+    std::string dest() {
+        static constexpr const char* kMasks[] = {"", "", ".x", ".y", ".xy", ".zw", ".xyz", ".w"};
+        return isOneOf(2) ? temporary() : reg() + kMasks[below(8)];
+    }
+    std::string source() {
+        const uint32_t number = below(4), first = below(4);
+        if (const uint32_t defined = isLoose_ && isOneOf(30) ? 15 : defined_[number];
+            defined && !isOneOf(3)) {
+            std::string text = "y" + std::to_string(number) + ".";
+            for (uint32_t i = first; text.size() < 7; ++i) {
+                if (defined >> i % 4 & 1) text += "xyzw"[i % 4];
+                if (text.size() == 4 && isOneOf(3)) break;
+            }
+            return text;
+        }
+        static constexpr const char* kOrders[] = {"", ".yzwx", ".xxxx", ".zwzw"};
+        switch (below(6)) {
+            case 0:
+                return std::to_string(below(5)) + "u";
+            case 2:
+                return "n" + channel();
+            case 3:
+                return "n";
+            case 1:
+                return reg() + channel();
+            default:
+                return reg() + kOrders[below(4)];
+        }
+    }
+
+    void addStatement() {
+        static constexpr const char* kOperations[] = {"ADD", "SUB", "MUL", "XOR_BITWISE", "MAX"};
+        const std::string scalar = isOneOf(2) ? temporary(true) : reg() + channel();
+        switch (below(15)) {
+            case 7: {
+                const std::string index = temporary(true);
+                add("AND_BITWISE " + index + ", " + counter() + ", 3");
+                if (isOneOf(2)) return add("LDARR " + dest() + ", ar, " + index);
+                return add("STARR ar, " + index + ", " + source());
+            }
+            case 8: {
+                const std::string index = temporary(true);
+                add("AND_BITWISE " + index + ", " + counter() + ", 3");
+                add("LSHIFT " + index + ", " + index + ", 4u");
+                if (isOneOf(2)) return add("LOAD " + reg() + ", $, " + index);
+                return add("STORE q, $, " + index + ", " + reg());
+            }
+            case 0:
+                return add("ADD " + scalar + ", " + counter() + ", " + source());
+            case 1:
+                return add("MUL " + scalar + ", " + counter() + ", 3");
+            case 2:
+                return add("MOV " + dest() + ", " + source());
+            case 3:
+                return add("MOV " + scalar + ", " + counter());
+            case 4:
+                return add("CMOV.lt " + dest() + ", " + source() + ", 9u, " + source());
+            case 5:
+                return add("SELECT.lt " + dest() + ", " + counter() + ", 2, " + source());
+            case 6:
+                return add("LOAD " + reg() + ", $, 128u");
+            default:
+                return add(std::string(kOperations[below(5)]) + " " + dest() + ", " + source() +
+                           ", " + source());
+        }
+    }
+
+    void addStatements(uint32_t depth) {
+        for (uint32_t left = 2 + below(6); left; --left) {
+            const std::string label = "l" + std::to_string(labels_++);
+            if (isOneOf(12)) {
+                add("JMPC.lt " + label + ", " + (isOneOf(2) ? counter() : reg() + channel()) +
+                    ", 2");
+                addStatement();
+                add("LABEL " + label + ":");
+            } else if (depth < 3 && isOneOf(3)) {
+                addLoop(depth, label);
+            } else {
+                addStatement();
+            }
+        }
+    }
+
+    void addLoop(uint32_t depth, const std::string& label) {
+        std::string own = counter();
+        while (inUse_.contains(own)) own = counter();
+        inUse_.insert(own);
+        add("MOV " + own + ", " + std::to_string(below(3)));
+        if (isOneOf(3)) addStatements(depth + 1);
+        std::string other = own;
+        if (isOneOf(2)) {
+            while (inUse_.contains(other)) other = counter();
+            inUse_.insert(other);
+            add("MOV " + other + ", " + std::to_string(below(5)));
+            if (isOneOf(4)) addStatement();
+        }
+        add("LABEL " + label + ":");
+        addStatements(depth + 1);
+        if (other != own) {
+            const std::string updates[] = {"SUB O, 7, O", "MUL O, O, 3",    "XOR_BITWISE O, O, 1",
+                                           "ADD O, O, O", "LSHIFT O, O, 1", "MOV O, 6"};
+            const std::string update =
+                std::regex_replace(updates[below(6)], std::regex("O\\b"), other);
+            add(update);
+            if (isOneOf(2)) addStatements(depth + 1);
+        }
+        if (isOneOf(6)) add("JMPC.eq " + label + "out, " + reg() + channel() + ", 7u");
+        add("ADD " + own + ", " + own + ", " + std::to_string(1 + below(2)));
+        if (isOneOf(3)) addStatement();
+        add("JMPC.lt " + label + ", " + own + ", " + std::to_string(1 + below(5)));
+        add("LABEL " + label + "out:");
+        inUse_.erase(own);
+        inUse_.erase(other);
+    }
+
+    std::mt19937 random_;
+    bool isLoose_;
+    std::string text_;
+    std::set<std::string> inUse_;
+    uint32_t labels_ = 0;
+    std::array<uint32_t, 4> defined_ = {}, next_ = {};  // channels of the temporaries
+};
+
+TEST(Loops, RandomNests) {
+    for (const uint32_t seed : seeds(60)) {
+        const std::string code = RandomLoops(seed).make();
+        const ShaderPtr shader = smallShader(code, RandomLoops::kVariables);
+        ASSERT_EQ(judge(shader.get(), loopPass(seed % 3 ? "opts:4" : "opts:7")), "")
+            << "seed " << seed << "\n"
+            << code;
+    }
+}
+
+// Other code than the loop's reads what it counts, or reads it unseen.
+TEST(Loops, CopiesKeepWhatOthersRead) {
+    const std::string count = "; ADD k.x, k.x, 1; JMPC.lt top, k.x, 3; MOV o, s";
+    const std::string array =
+        "MOV s, a; MOV arr[0], a; MOV arr[1], b; MOV arr[1].x, 0.0; "
+        "AND_BITWISE l.x, i.x, 1; MOV k.x, 0; LABEL top:; ";
+    const std::pair<std::string, std::string> rows[] = {
+        {array + "LDARR t, arr, l.x; ADD s, s, t; ADD arr[1].x, arr[1].x, 1.0" + count, ""},
+        {"MOV o, 0.0; MOV p, 0.0; MOV oi, 0; MOV on, 0u; MOV k.x, 0; MOV o.x, 0.0; LABEL top:; "
+         "ADD o.x, o.x, 1.0; EMIT0; ADD k.x, k.x, 1; JMPC.lt top, k.x, 3",
+         kGeometry},
+        // It stands between the start and the loop, but other ways lead there.
+        {"MOV s, a; MOV k.x, 7; JMPC.lt early, a.x, 0.0; MOV k.x, 0; JMPC.lt top, a.y, 0.0; LABEL "
+         "early:; I2F o.x, k.x; MOV p, a; RET; LABEL top:; ADD s, s, a" +
+             count,
+         ""},
+    };
+    for (const auto& [code, more] : rows) {
+        SCOPED_TRACE(code);
+        optimized(code, "opts:4", more);
     }
 }
 
