@@ -2,6 +2,7 @@
 // for an instruction and would read the wrong bits, so the expansion of a front end's shader
 // refuses them first.
 #include "lower/high/expand.h"
+#include "nur/code/questions.h"
 #include "nur/constant/fold.h"
 #include "nur/refusal.h"
 #include "nur/type/table.h"
@@ -102,14 +103,31 @@ bool canMultiply(uint32_t opcode, const NUR_BuiltinTypeInfo& a, const NUR_Builti
     return (a.kind == NUR_TYPEKIND_MATRIX ? a.regCount : a.componentCount) == b.componentCount;
 }
 
+bool isMatrix(const NUR_Operand* operand) {
+    return typeInfo(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+}
+
+// The channels of the result that the source is read for. In a product with a matrix, or one that
+// makes a matrix, a vector is read as long as it is, whatever the length of the result.
+uint32_t channelsReadFor(const NUR_Inst* inst, const NUR_Operand* source) {
+    if (inst->opcode == NUR_OP_MUL) {
+        const NUR_BuiltinTypeInfo& type = typeInfo(source->typeId);
+        if (type.kind == NUR_TYPEKIND_VECTOR &&
+            (isMatrix(inst->dest) || isMatrix(inst->src[0]) || isMatrix(inst->src[1])))
+            return leadingChannels(type.componentCount);
+    }
+    return inst->dest->swizzle;
+}
+
 // Whether the swizzle leads to a component that the variable's type does not have.
-bool readsBehindVector(const NUR_Operand* dest, const NUR_Operand* source) {
+bool readsBehindVector(const NUR_Inst* inst, const NUR_Operand* source) {
     if (source->kind != NUR_OPND_SYMBOL || source->symbol->kind != NUR_SYM_VARIABLE) return false;
     const NUR_BuiltinTypeInfo& type = typeInfo(source->symbol->typeId);
     if (type.regCount != 1 || type.flags & NUR_BUILTIN_PACKED || !type.channels ||
         type.channels == NUR_CHANNEL_COUNT)
         return false;
-    return NUR_Swizzle_GetUsedChannels(dest->swizzle, source->swizzle) >> type.channels;
+    return NUR_Swizzle_GetUsedChannels(channelsReadFor(inst, source), source->swizzle) >>
+           type.channels;
 }
 
 TZC_ERR checkValues(const NUR_Inst* inst) {
@@ -121,7 +139,7 @@ TZC_ERR checkValues(const NUR_Inst* inst) {
     if (numbers == Numbers::kIntegers && holdsFloats(result))
         return refuseTypes(inst, *result, builtinType(NUR_TYPE_UINT));
     for (const NUR_Operand* source : sourcesOf(inst)) {
-        if (readsBehindVector(inst->dest, source))
+        if (readsBehindVector(inst, source))
             return refuseSymbol(inst, "reads a component behind the last one of", source->symbol);
         if (source->typeId == inst->dest->typeId) continue;
         if (const NUR_Symbol* texture = textureIn(source))

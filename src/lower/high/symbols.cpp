@@ -104,8 +104,13 @@ TZC_ERR checkBuiltinName(const NUR_Symbol* io) {
 // has one element for each vertex.
 const char* wantedTypeOf(const NUR_Symbol* io) {
     switch (io->nameId) {
-        case NUR_NAME_GL_POSITION:
-            return io->typeId == NUR_TYPE_FLOAT_X4 || !isBuiltinType(io->typeId) ? nullptr : "vec4";
+        case NUR_NAME_GL_POSITION: {
+            if (io->typeId == NUR_TYPE_FLOAT_X4 || !isBuiltinType(io->typeId)) return nullptr;
+            // A stage that reads it may leave out the last components.
+            const bool isPart =
+                io->storageClass == NUR_STORAGE_IN && typeFlagsOf(io->typeId) & NUR_BUILTIN_FLOAT;
+            return isPart ? nullptr : "vec4";
+        }
         case NUR_NAME_GL_VERTEX_INDEX:
         case NUR_NAME_GL_INSTANCE_INDEX:
         case NUR_NAME_GL_WORK_GROUP_ID:

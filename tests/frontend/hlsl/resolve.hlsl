@@ -23,10 +23,10 @@ struct Targets {
     float2 motion : SV_Target2;
     float depth : SV_Depth;
 };
-Targets PSMain(float4 at : SV_Position, float2 uv : TEXCOORD, bool isFront : SV_IsFrontFace) {
+Targets PSMain(float2 at : SV_Position, float2 uv : TEXCOORD, bool isFront : SV_IsFrontFace) {
     uint width, height, levels;
     scene.GetDimensions(1, width, height, levels);
-    const int3 texel = int3(at.xy, 0);
+    const int3 texel = int3(at, 0);
     const float4 center = scene.Load(texel);
     const float4 beside = scene.Load(texel, int2(1, 0));
     const float4 reds = scene.GatherRed(smooth, uv);

@@ -77,15 +77,18 @@ TEST(Expand, MultipliesMatricesAlsoIntoTheirOwnSources) {
         mat3 in layout(location=0) a;
         mat2X3 in layout(location=3) b;
         vec3 in layout(location=5) v;
+        vec2 in layout(location=6) s;
+        mat3X2 in layout(location=7) c;
         mat3 uniform u;
         mat3 out layout(location=0) m;
         mat2X3 out layout(location=3) n;
         vec3 out layout(location=5) w;)";
     for (const char* code :
          {"MUL w, a, v", "MUL w, v, u", "MUL n, a, b", "MUL vec2 w.xy, v, b", "MUL w, b, vec2 v.zy",
-          "MUL n, v, vec2 v.yx", "MUL m, a, 2.0", "ADD m, a, u",
-          "MOV m, a\n MUL m, m, u\n MUL m, a, m", "MOV m, a\n MUL m, m, float m[0].y",
-          "MOV m, u\n MUL m, vec3 m[1], vec3 m[0]", "MOV w, v\n MUL w, w, a\n MUL w, a, w"}) {
+          "MUL n, v, vec2 v.yx", "MUL m, a, 2.0", "ADD m, a, u", "MUL w, b, vec2 s.xyzw",
+          "MUL w, vec2 s.xyzw, c", "MUL n, v, vec2 s.xyzw", "MOV m, a\n MUL m, m, u\n MUL m, a, m",
+          "MOV m, a\n MUL m, m, float m[0].y", "MOV m, u\n MUL m, vec3 m[1], vec3 m[0]",
+          "MOV w, v\n MUL w, w, a\n MUL w, a, w"}) {
         SCOPED_TRACE(code);
         // The evaluator adds no matrices, so that one is only looked at.
         const ShaderPtr shader = readShader(inMain(declarations, code));
