@@ -1,9 +1,9 @@
 #include "nur/symbol/names.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdarg>
 #include <cstdio>
+#include <iterator>
 #include <span>
 #include <string_view>
 
@@ -26,10 +26,13 @@ bool formatPlainly(std::span<char> buffer, const char* format, va_list args) {
             if (text.size() > static_cast<size_t>(end - out)) return false;
             out = std::ranges::copy(text, out).out;
         } else if (*format == 'u') {
-            const auto [last, error] =
-                std::to_chars(out, buffer.data() + buffer.size() - 1, va_arg(args, uint32_t));
-            if (error != std::errc()) return false;
-            out = last;
+            char digits[10];
+            char* first = std::end(digits);
+            for (uint32_t rest = va_arg(args, uint32_t); rest || first == std::end(digits);
+                 rest /= 10)
+                *--first = static_cast<char>('0' + rest % 10);
+            if (std::end(digits) - first > end - out) return false;
+            out = std::copy(first, std::end(digits), out);
         } else {
             return false;
         }
