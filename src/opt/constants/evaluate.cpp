@@ -338,6 +338,10 @@ TZC_ERR evaluateArrayStore(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
 
 }  // namespace
 
+bool writesPacked(const NUR_Inst* inst) {
+    return inst->isPacked || (inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
+}
+
 bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
     return isFoldable(inst) ? mayBeKnown(cpf, inst)
                             : mayTouchArray(inst) || inst->opcode == NUR_OP_CMOV;
@@ -359,9 +363,10 @@ MaybeConstant knownResult(const TZC_CPF& cpf, const NUR_Inst* inst) {
 }
 
 void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_COPY || inst->isPacked) return;
+    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return;
     const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
-    for (uint32_t i = isPlainStore(inst->opcode) ? 1 : 0; i < inst->srcCount; ++i) {
+    const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
+    for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
         NUR_Operand* source = inst->src[i];
         if (isVision(inst) && (!i || i != modifierSource)) continue;
         if (source->kind != NUR_OPND_TEXLD) {
@@ -376,7 +381,7 @@ void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
 
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     const bool isFollowed = tzcCPF_GetTempIndex(cpf, inst->dest) != NUR_NONE;
-    if (isFollowed && (inst->isPacked || typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED)) {
+    if (isFollowed && writesPacked(inst)) {
         tzcCPF_SetDestChannelNonConst(cpf, inst, NUR_ENABLE_XYZW);
         return TZC_OK;
     }

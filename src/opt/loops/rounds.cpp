@@ -29,7 +29,7 @@ bool takesNumber(const NUR_Inst* inst, const NUR_Operand* source) {
     if (source->kind != NUR_OPND_SYMBOL || isModifiedOrShifted(source) || isIndexed(source) ||
         !isWord(source->typeId) || !std::ranges::count(sourcesOf(inst), source))
         return false;
-    if (inst->isPacked || isVision(inst) || mayTouchArray(inst) || isCall(inst) ||
+    if (writesPacked(inst) || isVision(inst) || mayTouchArray(inst) || isCall(inst) ||
         (isPlainStore(inst->opcode) && source == inst->src[0]) ||
         isWidthTakenFromType(inst, source))
         return false;

@@ -499,14 +499,21 @@ TEST(Loops, RandomNests) {
     }
 }
 
-// Other code than the loop's reads what it counts, or reads it unseen.
-TEST(Loops, CopiesKeepWhatOthersRead) {
+// What is known in a round is not all that the code reads of a register.
+TEST(Loops, CopiesReadAllThatTheLoopDid) {
     const std::string count = "; ADD k.x, k.x, 1; JMPC.lt top, k.x, 3; MOV o, s";
     const std::string array =
         "MOV s, a; MOV arr[0], a; MOV arr[1], b; MOV arr[1].x, 0.0; "
         "AND_BITWISE l.x, i.x, 1; MOV k.x, 0; LABEL top:; ";
     const std::pair<std::string, std::string> rows[] = {
         {array + "LDARR t, arr, l.x; ADD s, s, t; ADD arr[1].x, arr[1].x, 1.0" + count, ""},
+        {array + "I2F arr[0].x, k.x; LDARR t.x, float arr.x, l.x; ADD s, s, t.x" + count, ""},
+        // One channel of a packed result takes several of its source.
+        {"MOV s, a; MOV l.y, i.y; MOV k.x, 0; LABEL top:; MOV l.x, k.x; CONVERT char_P2 q.x, ivec2 "
+         "l.xy; CONVERT ivec2 l.zw, char_P2 q.xxxx; I2F v.xy, ivec2 l.zw; ADD vec2 s.xy, vec2 "
+         "s.xy, vec2 v.xy" +
+             count,
+         ""},
         {"MOV o, 0.0; MOV p, 0.0; MOV oi, 0; MOV on, 0u; MOV k.x, 0; MOV o.x, 0.0; LABEL top:; "
          "ADD o.x, o.x, 1.0; EMIT0; ADD k.x, k.x, 1; JMPC.lt top, k.x, 3",
          kGeometry},
@@ -519,6 +526,20 @@ TEST(Loops, CopiesKeepWhatOthersRead) {
     for (const auto& [code, more] : rows) {
         SCOPED_TRACE(code);
         optimized(code, "opts:4", more);
+    }
+}
+
+TEST(Loops, RandomKernels) {
+    for (const uint32_t seed : seeds(30)) {
+        const ShaderPtr shader = makeRandomShader(seed, {.instCount = 60 + seed % 5 * 25,
+                                                         .instsPerBranch = 5u << seed % 3,
+                                                         .level = 6,
+                                                         .stage = NUR_SHADER_COMPUTE,
+                                                         .isKernel = true,
+                                                         .narrow = true,
+                                                         .packed = true,
+                                                         .longs = true});
+        ASSERT_EQ(judge(shader.get(), loopPass("opts:7")), "") << "seed " << seed;
     }
 }
 
