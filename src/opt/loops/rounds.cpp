@@ -388,8 +388,9 @@ TZC_ERR Rounds::simplify(const NUR_Inst* original, NUR_Inst* inst) {
         TZC_TRY(tzcCPF_EvaluateInst(cpf_, inst, CpfMode::kRewrite));
     } else {
         const Regs written = regsWritten(inst);
-        for (uint32_t i = 0; i < written.count; ++i)
-            cpf_.constants.forget(written.first + i, written.channels);
+        const uint32_t end = std::min(written.first + written.count, regs_.size());
+        for (uint32_t reg = written.first; reg < end; ++reg)
+            cpf_.constants.forget(reg, written.channels);
     }
     if (carried) {
         carried->value.bits = carried->next;

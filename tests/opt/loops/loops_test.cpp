@@ -548,4 +548,17 @@ TEST(Loops, RandomShaders) {
         expectOnRandomShaders(loopPass(options), 40);
 }
 
+TEST(Loops, RandomShadersOfTheHighLevel) {
+    for (const uint32_t seed : seeds(100)) {
+        const ShaderPtr shader = makeRandomShader(seed, {.instCount = 60 + seed % 5 * 25,
+                                                         .instsPerBranch = 5u << seed % 3,
+                                                         .kills = seed % 5 == 0,
+                                                         .precisions = seed % 2 == 1,
+                                                         .textures = true,
+                                                         .images = true,
+                                                         .math = true});
+        ASSERT_EQ(judge(shader.get(), loopPass("opts:7")), "") << "seed " << seed;
+    }
+}
+
 }  // namespace
