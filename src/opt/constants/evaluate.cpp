@@ -186,6 +186,29 @@ bool tzcCPF_PropagateConst(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
     return true;
 }
 
+// Whether one channel of the result holds several values, so that the enabled ones do not tell what
+// is read.
+bool writesPacked(const NUR_Inst* inst) {
+    return inst->isPacked || (inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
+}
+
+void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
+    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return;
+    const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
+    const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
+    for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
+        NUR_Operand* source = inst->src[i];
+        if (isVision(inst) && (!i || i != modifierSource)) continue;
+        if (source->kind != NUR_OPND_TEXLD) {
+            tzcCPF_PropagateConst(cpf, inst, source);
+            continue;
+        }
+        for (NUR_Operand* slot : source->texld) {
+            if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
+        }
+    }
+}
+
 // ---- instructions with a rule of their own
 
 // Makes a conditional move with a known condition a plain move of the value that it chooses, which
@@ -338,45 +361,9 @@ TZC_ERR evaluateArrayStore(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
 
 }  // namespace
 
-bool writesPacked(const NUR_Inst* inst) {
-    return inst->isPacked || (inst->dest && typeFlagsOf(inst->dest->typeId) & NUR_BUILTIN_PACKED);
-}
-
 bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
     return isFoldable(inst) ? mayBeKnown(cpf, inst)
                             : mayTouchArray(inst) || inst->opcode == NUR_OP_CMOV;
-}
-
-bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
-    return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
-        const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
-        return reg != NUR_NONE && cpf.constants.hasAnyOf(reg);
-    });
-}
-
-MaybeConstant knownResult(const TZC_CPF& cpf, const NUR_Inst* inst) {
-    const uint32_t enable = inst->dest->swizzle;
-    if (!isFoldable(inst) || channelCount(enable) != 1 || !mayBeKnown(cpf, inst))
-        return std::nullopt;
-    const auto bits = foldChannel(inst, sourcesAt(cpf, inst, firstChannel(enable)));
-    return bits ? MaybeConstant({*bits, scalarTypeOf(inst->dest->typeId)}) : std::nullopt;
-}
-
-void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst) {
-    if (inst->opcode == NUR_OP_COPY || writesPacked(inst)) return;
-    const uint32_t modifierSource = nurOpcodeVxModifierSource(&opcodeInfo(inst->opcode));
-    const bool beginsWithPlace = isPlainStore(inst->opcode) || inst->opcode == NUR_OP_LDARR;
-    for (uint32_t i = beginsWithPlace ? 1 : 0; i < inst->srcCount; ++i) {
-        NUR_Operand* source = inst->src[i];
-        if (isVision(inst) && (!i || i != modifierSource)) continue;
-        if (source->kind != NUR_OPND_TEXLD) {
-            tzcCPF_PropagateConst(cpf, inst, source);
-            continue;
-        }
-        for (NUR_Operand* slot : source->texld) {
-            if (slot && !tzcCPF_PropagateConst(cpf, inst, slot)) break;
-        }
-    }
 }
 
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {

@@ -107,17 +107,8 @@ enum class CpfMode {
 };
 TZC_ERR tzcCPF_EvaluateInst(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode);
 
-// Whether one channel of the result holds several values, so that the enabled ones do not tell what
-// is read.
-bool writesPacked(const NUR_Inst* inst);
 // Whether it may give a constant, or change, by what is known.
 bool makesConstants(const TZC_CPF& cpf, const NUR_Inst* inst);
-// Whether it reads a register of which something is known.
-bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst);
-// The result of an instruction that writes one channel, if it follows from what is known.
-MaybeConstant knownResult(const TZC_CPF& cpf, const NUR_Inst* inst);
-// Where an instruction reads one channel that is known, it gets an immediate.
-void propagateIntoSources(TZC_CPF& cpf, NUR_Inst* inst);
 
 // ---- calculating
 

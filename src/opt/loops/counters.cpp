@@ -239,22 +239,16 @@ const TZC_LOOP_IV* tzcLOOP_FindIV(const TZC_LOOP_INFO* loop, uint32_t reg, uint3
     return nullptr;
 }
 
-const NUR_Operand* tzc::startOf(const TZC_LOOP_INFO* loop, uint32_t reg, uint32_t channel,
-                                uint32_t typeId) {
-    const NUR_Inst* move = findFirstWrite(loop, {reg, 1, 1u << channel});
-    const bool isKnown = move && move->opcode == NUR_OP_MOV && isPlain(move->dest, typeId) &&
-                         isPlain(move->src[0], typeId);
-    return isKnown ? move->src[0] : nullptr;
-}
-
 TZC_ERR tzcLOOP_ComputeBounds(TZC_LOOP_INFO* loop) {
     loop->upperBound = {};
     loop->lowerBound = {};
     TZC_TRY(findUpperBound(loop));
     const TZC_LOOP_IV* iv = loop->upperBound.iv;
-    const NUR_Operand* start = iv ? startOf(loop, iv->reg, iv->channel, iv->typeId) : nullptr;
-    if (!start) return TZC_OK;
-    loop->lowerBound = {iv, start};
+    const NUR_Inst* move = iv ? findFirstWrite(loop, {iv->reg, 1, 1u << iv->channel}) : nullptr;
+    if (!move || move->opcode != NUR_OP_MOV || !isPlain(move->dest, iv->typeId) ||
+        !isPlain(move->src[0], iv->typeId))
+        return TZC_OK;
+    loop->lowerBound = {iv, move->src[0]};
     showLowerBound(loop);
     return TZC_OK;
 }

@@ -299,10 +299,6 @@ TZC_ERR listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& lo
 // The innermost that can be unrolled fully; when there is none, some partly, and that is all.
 TZC_ERR unrollLoops(TZC_LOOP_OPTS* opts);
 
-// What a register channel holds when the loop is entered; null when that is not known.
-const NUR_Operand* startOf(const TZC_LOOP_INFO* loop, uint32_t reg, uint32_t channel,
-                           uint32_t typeId);
-
 // Either block may be a pre-head that hoisting has added.
 bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below);
 // Whether all ways back to the head are jumps, so that code can stand in front of it.

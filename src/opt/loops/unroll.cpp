@@ -11,9 +11,7 @@
 #include "analysis/cfg.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
-#include "opt/loops/rounds.h"
+#include "opt/loops/loop.h"
 #include "tzc/nur/api.h"
 
 using namespace tzc;
@@ -126,10 +124,7 @@ class Unroller {
           function_(opts->function),
           plans_(opts->mm),
           labels_(opts->mm),
-          copied_(opts->mm),
-          leftOut_(opts->mm),
-          leftLabels_(opts->mm),
-          rounds_(opts) {}
+          copied_(opts->mm) {}
 
     TZC_ERR run();
 
@@ -142,18 +137,10 @@ class Unroller {
     };
 
     TZC_ERR sweep(bool isFull);
-    TZC_ERR prepareRounds();
     TZC_ERR tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull);
     TZC_ERR decideFull(Plan plan, uint32_t length);
     TZC_ERR decidePartial(Plan plan, uint32_t length);
     TZC_ERR tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast, NUR_Inst** outCompare);
-    TZC_ERR copyRound(const Plan& plan, NUR_Inst** inOutLast);
-    TZC_ERR simplifyFirstRound(const Plan& plan);
-    TZC_ERR remove(NUR_Inst* inst) const;
-    TZC_ERR removeUnusedLabels();
-    TZC_ERR noteCopy(const NUR_Inst* inst, NUR_Inst* copy);
-    void noteLeftOut(const NUR_Inst* before);
-    TZC_ERR tieJumps() const;
     TZC_ERR unrollFully(const Plan& plan);
     TZC_ERR unrollPartly(const Plan& plan);
     void show(const char* title, NUR_Inst* first, NUR_Inst* last) const;
@@ -164,9 +151,6 @@ class Unroller {
     Vector<Plan> plans_;
     Map<NUR_Label*, NUR_Label*> labels_;  // of one copy
     Vector<NUR_Inst*> copied_;
-    Vector<NUR_Inst*> leftOut_;     // in front of the next copy
-    Vector<NUR_Inst*> leftLabels_;  // to which a jump less leads
-    Rounds rounds_;
 };
 
 // ---- deciding
@@ -226,23 +210,6 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
 
 // ---- copying
 
-TZC_ERR Unroller::noteCopy(const NUR_Inst* inst, NUR_Inst* copy) {
-    if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
-    if (inst->opcode != NUR_OP_LABEL) return TZC_OK;
-    TZC_TRY(labels_.set(inst->dest->label, copy->dest->label));
-    const uint32_t factor = opts_->copyFactors.get(inst->dest->label);
-    return factor ? opts_->copyFactors.set(copy->dest->label, factor) : TZC_OK;
-}
-
-// Those of one copy lead to its own labels.
-TZC_ERR Unroller::tieJumps() const {
-    for (NUR_Inst* jump : copied_) {
-        if (NUR_Label* own = labels_.get(jumpTarget(jump)))
-            TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
-    }
-    return TZC_OK;
-}
-
 // All between the label and the jump, behind *inOutLast.
 TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
                                        NUR_Inst** outCompare) {
@@ -250,78 +217,19 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
     copied_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
-        if (inst == plan.loop->upperBound.compare) *outCompare = *inOutLast;
-        TZC_TRY(noteCopy(inst, *inOutLast));
+        NUR_Inst* copy = *inOutLast;
+        if (inst == plan.loop->upperBound.compare) *outCompare = copy;
+        if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
+        if (inst->opcode != NUR_OP_LABEL) continue;
+        TZC_TRY(labels_.set(inst->dest->label, copy->dest->label));
+        if (const uint32_t factor = opts_->copyFactors.get(inst->dest->label))
+            TZC_TRY(opts_->copyFactors.set(copy->dest->label, factor));
     }
-    return tieJumps();
-}
-
-// Likewise, but for what the round can do without.
-TZC_ERR Unroller::copyRound(const Plan& plan, NUR_Inst** inOutLast) {
-    CodeHistory* history = historyOf(function_->shader);
-    labels_.clear();
-    copied_.clear();
-    for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
-        bool isLeftOut;
-        TZC_TRY(rounds_.visit(inst, &isLeftOut));
-        if (isLeftOut) {
-            if (history) TZC_TRY(leftOut_.push(inst));
-            continue;
-        }
-        TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
-        TZC_TRY(noteCopy(inst, *inOutLast));
-        TZC_TRY(rounds_.simplify(inst, *inOutLast));
-        TZC_TRY(rounds_.renameRegisters(*inOutLast));
-        noteLeftOut(*inOutLast);
+    for (NUR_Inst* jump : copied_) {
+        if (NUR_Label* own = labels_.get(jumpTarget(jump)))
+            TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
     }
-    return tieJumps();
-}
-
-void Unroller::noteLeftOut(const NUR_Inst* before) {
-    CodeHistory* history = historyOf(function_->shader);
-    for (NUR_Inst* inst : leftOut_) {
-        if (const Regs regs = regsWritten(inst))
-            history->add(before, regs.first, regs.count, regs.channels, history->orderOf(inst));
-    }
-    leftOut_.clear();
-}
-
-TZC_ERR Unroller::simplifyFirstRound(const Plan& plan) {
-    for (NUR_Inst* inst = plan.label->next; inst != plan.jump;) {
-        NUR_Inst* next = inst->next;
-        bool isLeftOut;
-        TZC_TRY(rounds_.visit(inst, &isLeftOut));
-        if (isLeftOut) {
-            noteLostValue(inst);
-            TZC_TRY(remove(inst));
-        } else {
-            TZC_TRY(rounds_.simplify(inst, inst));
-        }
-        inst = next;
-    }
-    return remove(plan.jump);
-}
-
-// Blocks that nobody jumps to are one with those above them.
-TZC_ERR Unroller::removeUnusedLabels() {
-    std::ranges::sort(leftLabels_, {},
-                      [](const NUR_Inst* label) { return label->dest->label->id; });
-    const NUR_Inst* last = nullptr;
-    for (NUR_Inst* label : leftLabels_) {
-        if (std::exchange(last, label) != label && !label->dest->label->referrers)
-            TZC_TRY(remove(label));
-    }
-    leftLabels_.clear();
     return TZC_OK;
-}
-
-TZC_ERR Unroller::remove(NUR_Inst* inst) const {
-    if (inst->opcode == NUR_OP_LABEL) {
-        opts_->copyFactors.erase(inst->dest->label);
-        opts_->tooLarge.erase(inst->dest->label);
-    }
-    uint32_t isEmptied;
-    return NUR_Function_DeleteInstructionCheckBB(function_, inst, &isEmptied);
 }
 
 void Unroller::show(const char* title, NUR_Inst* first, NUR_Inst* last) const {
@@ -331,25 +239,18 @@ void Unroller::show(const char* title, NUR_Inst* first, NUR_Inst* last) const {
 }
 
 TZC_ERR Unroller::unrollFully(const Plan& plan) {
-    const uint32_t outer = opts_->copyFactors.get(plan.label->dest->label, 1);
+    const uint32_t outer = opts_->copyFactors.get(jumpTarget(plan.jump), 1);
     for (const TZC_LOOP_INFO* child : plan.loop->children) {
         if (child->head->first->opcode != NUR_OP_LABEL) continue;
         TZC_TRY(opts_->copyFactors.set(child->head->first->dest->label, outer * plan.rounds));
         opts_->hasCopiedLoops |= child->lowerBound.iv && !(isLiteral(child->lowerBound.start) &&
                                                            isLiteral(child->upperBound.bound));
     }
-    rounds_.enter(plan.loop);
     NUR_Inst* last = plan.jump;
-    for (uint32_t round = 1; round < plan.rounds; ++round) {
-        TZC_TRY(rounds_.start(round, round + 1 == plan.rounds));
-        TZC_TRY(copyRound(plan, &last));
-    }
-    noteLeftOut(last->next);
-    // The first round is the loop's own code, from which the others have been copied.
-    TZC_TRY(rounds_.start(0, plan.rounds == 1));
-    TZC_TRY(simplifyFirstRound(plan));
-    TZC_TRY(rounds_.simplifyAbove(plan.label, leftLabels_));
-    TZC_TRY(leftLabels_.push(plan.label));
+    NUR_Inst* compare;
+    for (uint32_t round = 1; round < plan.rounds; ++round)
+        TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
+    TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
     show("full loop unrolling output:\n", plan.label, last);
     return TZC_OK;
 }
@@ -401,14 +302,6 @@ TZC_ERR Unroller::unrollPartly(const Plan& plan) {
 
 // ---- sweeps
 
-TZC_ERR Unroller::prepareRounds() {
-    for (const Plan& plan : plans_) TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
-    TZC_TRY(rounds_.open());
-    for (const Plan& plan : plans_)
-        TZC_TRY(rounds_.prepare(plan.loop, plan.label, plan.jump, plan.rounds));
-    return TZC_OK;
-}
-
 TZC_ERR Unroller::sweep(bool isFull) {
     plans_.clear();
     instCount_ = NUR_Shader_GetTotalInstCount(function_->shader);
@@ -421,11 +314,9 @@ TZC_ERR Unroller::sweep(bool isFull) {
         if (holdsPlan.contains(loop) || plans_.size() > planned)
             TZC_TRY(holdsPlan.set(loop->parent));
     }
-    if (plans_.empty()) return TZC_OK;
-    report(opts_->worker, TZC_PASS_SPOILS_CALL_GRAPH);
-    if (isFull) TZC_TRY(prepareRounds());
+    if (!plans_.empty()) report(opts_->worker, TZC_PASS_SPOILS_CALL_GRAPH);
     for (const Plan& plan : plans_) TZC_TRY(isFull ? unrollFully(plan) : unrollPartly(plan));
-    return removeUnusedLabels();
+    return TZC_OK;
 }
 
 TZC_ERR Unroller::run() {
