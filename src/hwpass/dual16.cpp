@@ -207,6 +207,7 @@ void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
 
 bool isWorthIt(const TZC_PASS_WORKER* worker, const Cost& cost, uint32_t mode) {
     if (cost.isUnsupported || cost.insts + cost.extraInsts > kMaxInstCount) return false;
+    // A higher mode, or a shader with a threshold, asks for it whatever the ratios.
     if (mode > kWhereItPays || shaderOf(worker)->dual16Threshold) return true;
     const auto* options = optionsOf<TZC_DUAL16_OPTIONS>(worker);
     const auto insts = static_cast<float>(cost.insts);

@@ -18,8 +18,8 @@ uint32_t wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t componentTy
 // A jump cannot run once for each thread. It gets to test the 16-bit result of a comparison that
 // can.
 TZC_ERR compareBeforeJump(NUR_Inst* jump);
-// Applies compareBeforeJump() or selectAfterComparison() where the instruction needs it.
-// *outChanged is set when it did.
+// Marks an instruction that needs all 32 bits; a conditional jump gets compareBeforeJump().
+// *outChanged is set when it did either.
 TZC_ERR fitToDual16(NUR_Inst* inst, bool* outChanged);
 // A comparison that runs for one thread after the other cannot itself give a value of another type.
 TZC_ERR selectAfterComparison(NUR_Inst* inst, bool* outChanged);

@@ -351,8 +351,8 @@ TZC_ERR refuseUnbound(const NUR_Symbol* symbol) {
                           name, stage);
     }
     return TZC_REFUSE(TZC_ERR_INVALID_ARGUMENT,
-                      "the resource layout has no descriptor of its kind at set %d, binding %d, "
-                      "where the %s stage has '%s'",
+                      "the resource layout has no descriptor of its kind and for its stage at set "
+                      "%d, binding %d, where the %s stage has '%s'",
                       symbol->descriptorSet, symbol->binding, stage, name);
 }
 

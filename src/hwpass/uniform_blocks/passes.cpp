@@ -1,5 +1,5 @@
-// The blocks of a whole program, and those of an OpenCL kernel or of a stage that is compiled by
-// itself.
+// Uniforms that do not fit the constant registers move to blocks of memory that the compiler makes:
+// for a whole program (DUBO), an OpenCL kernel (CLAUBO), or a stage compiled by itself (STAGEUBO).
 #include "hwpass/passes.h"
 
 #include "hwpass/uniform_blocks/blocks.h"
@@ -98,6 +98,7 @@ TZC_ERR TZC_STAGEUBO_Perform(TZC_PASS_WORKER* worker) {
     if (!given) return createBlocksOfShader(worker, nullptr);
     auto* bindings = allocArray<TZC_PROGRAM_BINDING>(worker->mm, given->bindingCount + 1);
     if (!bindings) return TZC_ERR_OUT_OF_MEMORY;
+    // Bindings take constant registers too. Only their sum counts, so one set for all will do.
     constexpr uint32_t kAllStages = UINT32_MAX;
     for (uint32_t i = 0; i < given->bindingCount; ++i)
         bindings[i] = {given->bindings[i], kAllStages};

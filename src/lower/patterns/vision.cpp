@@ -93,6 +93,7 @@ constexpr auto writeFloatTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
 constexpr uint32_t kFirstArcStep = 131, kSecondArcStep = 3;
 constexpr uint32_t kFullTurn = 0x40c90ff9;  // 2 * pi
 
+// VX_CLAMP of three equal values moves them to the bins that the last source names.
 // clang-format off
 constexpr TZC_PATTERN kSumOfThree[] = {
     {{match(NUR_OP_VX_IADD, o1, o2, o3, o4, o5).when(sourceIs<2, isZero>, destIs<isInt16>)},

@@ -190,6 +190,7 @@ TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
     return plans_.push(plan);
 }
 
+// Only plans it; sweep() makes the copies.
 TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
     showLoop(loop, kTraceUnrolling, "loop unrolling input loop:\n");
     if (instCount_ > opts_->instLimit || !isConditionalJump(loop->end->last)) return TZC_OK;
@@ -243,6 +244,7 @@ TZC_ERR Unroller::unrollFully(const Plan& plan) {
     for (const TZC_LOOP_INFO* child : plan.loop->children) {
         if (child->head->first->opcode != NUR_OP_LABEL) continue;
         TZC_TRY(opts_->copyFactors.set(child->head->first->dest->label, outer * plan.rounds));
+        // Bounds that this loop's counter decides may be constants in the copies.
         opts_->hasCopiedLoops |= child->lowerBound.iv && !(isLiteral(child->lowerBound.start) &&
                                                            isLiteral(child->upperBound.bound));
     }
