@@ -320,7 +320,8 @@ TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
     moved.symbol = packed;
     moved.swizzle = dest->swizzle << offset & NUR_ENABLE_XYZW;
     if (offset && !writesAnyChannels(inst)) {
-        // It cannot write other channels: it still writes the member, and a MOV takes the result over.
+        // It cannot write other channels: it still writes the member, and a MOV takes the result
+        // over.
         const Value result = dest;
         moved.modifier = moved.rounding = 0;
         Emitter code = Emitter::after(inst);
