@@ -198,6 +198,11 @@ ztSTATUS _ztSHADER_LoadBuiltinFunction(const ztSHADER* shader, const char* name,
     };
     TZC_TRY(readOrCompile(read, extract, write));
     if (!part) return loadWhole(library);
+    // A link packs a library that still has labels, and several threads may link at a time.
+    if (const ztSTATUS status = ztSHADER_Pack(part); failed(status)) {
+        (void)ztSHADER_Destroy(part);
+        return status;
+    }
     if (ztGetOptimizerOption()[ztOPTION_DUMP_LIBRARY]) dump(part);
     if (builtinParts.add(slot, name, part)) return sl::give(library, part);
     (void)ztSHADER_Destroy(part);
