@@ -116,12 +116,13 @@ class PhiReplacer {
         return NUR_Function_DeleteInstruction(function_, phi);
     }
 
-    // A MOV to the phi's variable.
+    // A MOV to the phi's variable. It belongs to the phi's line, not to that of the code before it.
     TZC_ERR addMove(const NUR_Inst* phi, NUR_Inst* after, NUR_Inst** outMove) {
-        TZC_ERR err = NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId,
-                                                       after, 1, outMove);
-        if (!err) NUR_Operand_Copy((*outMove)->dest, phi->dest);
-        return err;
+        TZC_TRY(NUR_Function_AddInstructionAfter(function_, NUR_OP_MOV, phi->dest->typeId, after, 1,
+                                                 outMove));
+        NUR_Operand_Copy((*outMove)->dest, phi->dest);
+        (*outMove)->sourceLocation = phi->sourceLocation;
+        return TZC_OK;
     }
 
     // Makes the source read what `dest` writes, from the duplicate.

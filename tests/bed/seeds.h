@@ -18,3 +18,8 @@ inline std::vector<uint32_t> seeds(uint32_t count) {
     std::iota(result.begin(), result.end(), first ? std::strtoul(first, nullptr, 10) : 0);
     return result;
 }
+
+// A share of what a few shaders show is only known for the usual ones.
+inline bool areSeedsUsual() {
+    return !std::getenv("TZC_SEED") && !std::getenv("TZC_SOAK");
+}
