@@ -16,6 +16,9 @@ TEST(Patterns, Memory) {
         {
             {"MOV u.x, 8u; LOAD u.x, mem_BaseAddr.x, u.x; ATOMXCHG v.x, u.x, w.y; MOV u.x, 0u", "",
              Values::Any, "ATOMXCHG v.x, mem_BaseAddr.x, 8, w.y; MOV u.x, 0u"},
+            {"MOV u.x, 8u; LOAD u.x, mem_BaseAddr.x, u.x; ATOMXCHG v.x, u.x, w.y; MOV d.x, u.x", "",
+             Values::Any,
+             "LOAD u.x, mem_BaseAddr.x, 8; ATOMXCHG v.x, mem_BaseAddr.x, 8, w.y; MOV d.x, u.x"},
             {"ATOMOR v.x, mem_BaseAddr.x, w.y", "", Values::Any,
              "ATOMOR v.x, mem_BaseAddr.x, 0, w.y"},
         });

@@ -157,13 +157,11 @@ constexpr auto upperWordsAtOffset =
 // clang-format off
 constexpr TZC_PATTERN kLoad[] = {
     // In front of an atomic a LOAD stands for the address. Its value may have readers of its own.
-    {{match(NUR_OP_LOAD, o1, o2, o3).when(keepsFirstSources),
-      match(kAnyOpcode, o4, o1, o5).when(isAtomicInMemory)},
-     {emit(NUR_OP_LOAD, o1, o2, o3),
-      emit(kSecondOpcode, o4, o2, o3, o5)}},
     {{match(NUR_OP_LOAD, o1, o2, o3),
       match(kAnyOpcode, o4, o1, o5).when(isAtomicInMemory)},
-     {emit(kSecondOpcode, o4, o2, o3, o5)}},
+     {emit(NUR_OP_LOAD, o1, o2, o3),
+      emit(kSecondOpcode, o4, o2, o3, o5)},
+     TZC_PATTERN_SAVES_SOURCES},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isCharP3>)},
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
       emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeBytes), o3(intoThreeBytes))}},
