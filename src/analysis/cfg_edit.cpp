@@ -60,6 +60,7 @@ TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
                           TZC_BASIC_BLOCK* newFallThrough) {
     TZC_BASIC_BLOCK* target = successorOfKind(block, TZC_EDGE_TRUE);
     TZC_BASIC_BLOCK* fallThrough = successorOfKind(block, TZC_EDGE_FALSE);
+    // The edge may be older than the condition.
     if (!fallThrough) fallThrough = successorOfKind(block, TZC_EDGE_ALWAYS);
     // Both ways led to the next block, along one edge.
     if (!fallThrough && target) fallThrough = tzcCFG_GetNextBBByInstOrder(block);
@@ -186,6 +187,7 @@ TZC_ERR tzcCFG_ChangeBBSuccessors(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTa
     return makeOnlySuccessor(block, successor);
 }
 
+// Unlike above, the block keeps the flow kind that it had with the jump.
 TZC_ERR tzcCFG_RemoveBBEndJmp(TZC_BASIC_BLOCK* block, uint32_t toNop) {
     if (!block->last || !isJump(block->last)) return TZC_OK;
     TZC_BASIC_BLOCK* next = tzcCFG_GetNextBBByInstOrder(block);

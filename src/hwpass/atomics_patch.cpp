@@ -97,6 +97,7 @@ void TZC_ATOMPATCH_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 uint32_t TZC_ATOMPATCH_NeedRun(TZC_PASS_WORKER* worker) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     const uint32_t cores = hw->caps.threadBudget;
+    // The library has functions for these numbers of cores.
     return tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) &&
            !tzcHW_HasFeature(hw, TZC_HW_NO_ATOMICS_PATCH) &&
            (cores == 1 || cores == 2 || cores == 4 || cores == 8) &&

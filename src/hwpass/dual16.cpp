@@ -125,8 +125,13 @@ void explain(const TZC_PASS_WORKER* worker, Args... text) {
     tzcDumper_DumpBuffer(worker->dumper);
 }
 
-// Each thread has registers of its own for the inputs of high precision.
+// Inputs of high precision take registers for either thread, so they count twice. The registers of
+// each count have a few components to spare.
 bool inputsFit(const NUR_Shader* shader) {
+    constexpr uint32_t kSpareComponents = 6;
+    const auto regsFor = [](uint32_t components) {
+        return (components + kSpareComponents + NUR_CHANNEL_COUNT - 1) / NUR_CHANNEL_COUNT;
+    };
     uint32_t all = 0, high = 0;
     for (uint32_t id : idsOf(shader->attributes)) {
         const NUR_Symbol* input = symbolAt(shader, id);
@@ -136,10 +141,12 @@ bool inputsFit(const NUR_Shader* shader) {
         all += count;
         if (input->precision == NUR_PRECISION_HIGH) high += count;
     }
-    return (high + 9) / 4 + (all + 9) / 4 <= kMaxInputRegs;
+    return regsFor(high) + regsFor(all) <= kMaxInputRegs;
 }
 
-// A guess at the copies that reading several constant registers will take.
+// A guess at the copies that reading several constant registers will take: one for each further
+// register that is read, or two for a value of 32 bits. It is on the safe side, and takes them once
+// for each source behind the first.
 uint32_t uniformCopiesOf(const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     if (tzcHW_HasFeature(hw, TZC_HW_MANY_CONST_READS) &&
         !nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode))) {
@@ -196,6 +203,7 @@ void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
 
         cost->insts += opcode != NUR_OP_LABEL;
         if (!isSingle) continue;
+        // Nobody reads the mark if the shader does not become dual-16 code after all.
         inst->threadMode = NUR_THREAD_T0T1;
         cost->extraInsts += extraInstsOf(function->shader, inst, hw);
         const bool isRead =

@@ -72,6 +72,8 @@ void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
 
 namespace {
 
+// The second source of a SUBSAT has been put into a uniform on purpose: the chip takes its
+// negative, for which an immediate may have no room.
 bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* source = inst->src[index];
     const NUR_BuiltinTypeInfo& type = typeInfo(source);

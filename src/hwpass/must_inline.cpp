@@ -39,6 +39,8 @@ TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
     return TZC_OK;
 }
 
+// Whether the variable stands for a texture and a sampler together, one of which is still an
+// argument.
 static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
     if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
         return false;

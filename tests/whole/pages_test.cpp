@@ -1,4 +1,5 @@
-// docs/settings.md and docs/listing.md list what the code knows, and docs/driver.md each status.
+// docs/settings.md, docs/listing.md and docs/lowering.md list what the code knows, and
+// docs/driver.md each status.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -130,6 +131,19 @@ TEST(ListingPage, NamesEachOperationAndModifier) {
     for (const std::string& column : findAll(textOf("docs/listing.md"), "\n\\| (`[^|]*`) \\|"))
         listed.merge(findAll(column, "`([^`]*)`"));
     EXPECT_EQ(listed, printed);
+}
+
+TEST(LoweringPage, ExplainsWordsThatTheTablesUse) {
+    std::string tables;
+    for (const auto& file :
+         std::filesystem::directory_iterator(projectRoot() / "src/lower/patterns"))
+        if (file.path().extension() == ".cpp") tables += textOf(file.path().c_str());
+    const Names used = findAll(tables, "\\b(?:NUR_OP_|NUR_COND_)?(\\w+)");
+    Names words;
+    for (const std::string& column : findAll(textOf("docs/lowering.md"), "\n\\| (`[^|]*`) \\|"))
+        words.merge(findAll(column, "`(\\w+)"));
+    EXPECT_GT(words.size(), 50u);
+    for (const std::string& word : words) EXPECT_TRUE(used.contains(word)) << word;
 }
 
 }  // namespace

@@ -36,10 +36,10 @@ typedef enum NUR_OperandKind {
 
 typedef enum NUR_Rounding {
     NUR_ROUND_NONE = 0,
-    NUR_ROUND_RTE = 1,
-    NUR_ROUND_RTZ = 2,
-    NUR_ROUND_RTP = 3,
-    NUR_ROUND_RTN = 4,
+    NUR_ROUND_RTE = 1, /* to the nearest, in doubt to the even one */
+    NUR_ROUND_RTZ = 2, /* toward 0 */
+    NUR_ROUND_RTP = 3, /* up */
+    NUR_ROUND_RTN = 4, /* down */
     NUR_ROUND_GT = 6,
     NUR_ROUND_LT = 7,
 } NUR_Rounding;

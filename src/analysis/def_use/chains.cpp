@@ -83,6 +83,7 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
     for (const uint32_t index : defs) {
         TZC_DU_DEF* def = defAt(du, index);
         TZC_TRY(def->usages.append(&du->pool.mm, usageIndex));
+        // This flag speaks of the newest usage, the others of any.
         def->useProperties = (def->useProperties & ~TZC_DEF_USED_AS_INDEX) | properties;
         if (function && isRealInst(def->inst) && function != functionOf(def->inst))
             def->useProperties &= ~TZC_DEF_USED_IN_FUNCTION;
@@ -332,7 +333,7 @@ void _tzcDU_DestroyUsages(TZC_DU_INFO* du, uint32_t whole) {
     _tzcDU_DestroyWebs(du, whole);
     for (uint32_t index = 0; !whole && index < defCount(du); ++index) {
         TZC_DU_DEF* def = defAt(du, index);
-        def->useProperties &= TZC_DEF_INDEXED_ARRAY;
+        def->useProperties &= TZC_DEF_INDEXED_ARRAY;  // which the definition may have by itself
         def->useProperties |= TZC_DEF_USED_IN_FUNCTION;
         def->usages = {};
     }
@@ -351,7 +352,7 @@ TZC_ERR tzcNUR_BuildDefUsageChains(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, u
     if (!err) {
         FoundCode code(&scratch.mm);
         err = code.read(callGraph);
-        if (!err) err = code.findIndexes(du);
+        if (!err) err = code.findDefNumbers(du);
         if (!err) err = _tzcDU_BuildUsages(callGraph, du, code, &scratch.mm);
     }
     if (err) _tzcDU_DestroyUsages(du, 0);

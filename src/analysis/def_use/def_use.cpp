@@ -336,7 +336,7 @@ TZC_ERR FoundCode::read(const TZC_CALL_GRAPH* callGraph) {
     return TZC_OK;
 }
 
-TZC_ERR FoundCode::findIndexes(const TZC_DU_INFO* du) {
+TZC_ERR FoundCode::findDefNumbers(const TZC_DU_INFO* du) {
     for (FoundDef& def : defs) {
         def.firstIndex = indexes.size();
         TZC_ERR err = TZC_OK;

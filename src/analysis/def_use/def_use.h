@@ -68,7 +68,7 @@ struct TZC_DU_USAGE {
         NUR_Operand* operand;
         uintptr_t outputReg;  // of a usage by an EMIT or OUTPUT_USAGE_INST
     };
-    uint32_t isIndex;  // as whoever recorded the usage says
+    uint32_t isIndex;  // as whoever recorded the usage says; the build says 0
 
     uint8_t channelMask;
     uint8_t halfMask;

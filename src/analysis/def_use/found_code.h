@@ -43,7 +43,7 @@ struct FoundCode {
 
     TZC_ERR read(const TZC_CALL_GRAPH* callGraph);
     // For definitions that have their numbers already.
-    TZC_ERR findIndexes(const TZC_DU_INFO* du);
+    TZC_ERR findDefNumbers(const TZC_DU_INFO* du);
     TZC_ERR placeIn(const ShaderFlow& flow);
 
     // The channels of a register that have definitions, if each instruction that writes one of them

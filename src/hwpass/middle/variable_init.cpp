@@ -1,6 +1,6 @@
 // A register that may be read before anything has written it starts at 0, so that the allocator
 // finds a beginning for every value and the chip reads no leftovers. The zero is written before all
-// else, where it can overwrite nothing.
+// else, where it can overwrite nothing. gl_PointSize, which would be 0 too, is treated apart.
 #include "analysis/def_use/def_use.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
@@ -16,6 +16,7 @@ namespace {
 
 // ---- which reads need a value
 
+// Of the index register, if the usage is of that, and else of the operand itself.
 uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
     if (usage.isIndex) return 1u << (usage.operand->indexMode - NUR_INDEX_X);
     return NUR_Operand_GetUsedChannels(usage.operand, usage.inst, nullptr);
@@ -29,7 +30,7 @@ bool mayBeUnwritten(const TZC_DU_INFO* du, const TZC_DU_USAGE& usage) {
     for (const uint32_t index : defIndexesOf(&usage)) {
         const TZC_DU_DEF& def = *defAt(du, index);
         if (!isRealInst(def.inst) || functionOf(def.inst) != functionOf(usage.inst)) return false;
-        if (isEmit(def.inst)) continue;
+        if (isEmit(def.inst)) continue;  // gives no register a value
         unwritten &= ~(1u << def.channel);
         isWrittenBefore |= def.inst->id < usage.inst->id;
         if (isWrittenBefore && !unwritten) return false;
@@ -103,6 +104,9 @@ TZC_ERR _tzcHWP_PrependInitMov(NUR_Symbol* reg, const Start& start) {
 }
 
 // ---- gl_PointSize
+//
+// A vertex shader that never writes it gets its 1 from TZC_POINTSIZE, at the low level, and from a
+// flag the link knows of it. A geometry shader gets the 1 here.
 
 NUR_Symbol* pointSizeOf(const NUR_Shader* shader) {
     if (shader->kind != NUR_SHADER_VERTEX && shader->kind != NUR_SHADER_GEOMETRY) return nullptr;

@@ -1,4 +1,6 @@
-// The built-in functions that are a few instructions. All others are linked from the library.
+// The built-in functions that are a few instructions. All others are linked from the library. A
+// call is an INTRINSIC with the function as o2 and the list of arguments as o3, of which a0, a1 and
+// a2 are the first. docs/lowering.md explains the words of the tables.
 #include "lower/high/callbacks.h"
 #include "lower/high/patterns.h"
 
@@ -92,6 +94,7 @@ constexpr TZC_PATTERN kMix[] = {{{kCall},
     {emit(NUR_OP_SUB, t1, a1, a0),
      emit(NUR_OP_MUL, t2, t1, a2),
      emit(NUR_OP_ADD, o1, a0, t2)}}};
+// Away from 0, so the sign is taken off first and put back.
 constexpr TZC_PATTERN kRound[] = {{{kCall},
     {emit(NUR_OP_SIGN, t1, a0),
      emit(NUR_OP_ABS, t2, a0),
@@ -109,6 +112,7 @@ constexpr TZC_PATTERN kExp[] = {{{kCall},
 constexpr TZC_PATTERN kLog[] = {{{kCall},
     {emit(NUR_OP_LOG2, t1, a0),
      emit(NUR_OP_MUL, o1, t1, kLn2)}}};
+// t * t * (3 - 2 * t), where t is how far a2 lies from a0 to a1, between 0 and 1
 constexpr TZC_PATTERN kSmoothstep[] = {{{kCall},
     {emit(NUR_OP_SUB, t1, a2, a0),
      emit(NUR_OP_SUB, t2, a1, a0),
@@ -118,8 +122,9 @@ constexpr TZC_PATTERN kSmoothstep[] = {{{kCall},
      emit(NUR_OP_ADD, t6, t4, t4),
      emit(NUR_OP_SUB, t7, kThree, t6),
      emit(NUR_OP_MUL, o1, t5, t7)}}};
-constexpr TZC_PATTERN kRadians[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBits<NUR_TYPE_FLOAT, 0x3c8efa35>))}}};
-constexpr TZC_PATTERN kDegrees[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBits<NUR_TYPE_FLOAT, 0x42652ee0>))}}};
+constexpr uint32_t kPiOver180 = 0x3c8efa35, k180OverPi = 0x42652ee0;
+constexpr TZC_PATTERN kRadians[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBits<NUR_TYPE_FLOAT, kPiOver180>))}}};
+constexpr TZC_PATTERN kDegrees[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBits<NUR_TYPE_FLOAT, k180OverPi>))}}};
 
 // (e^x -+ e^-x) / 2
 #define HYPERBOLIC(opcode) {{{kCall},      \
@@ -140,7 +145,8 @@ constexpr TZC_PATTERN kTanh[] = {{{kCall},
      emit(NUR_OP_ADD, t3, t2, kOne),
      emit(NUR_OP_DIV, t4, kTwo, t3),
      emit(NUR_OP_SUB, o1, kOne, t4)}}};
-// sign x * ln(|x| + sqrt(x^2 + 1)): with a negative x in place of |x| the sum would lose its digits.
+// sign x * ln(|x| + sqrt(x^2 + 1)): with a negative x in place of |x| the sum would lose its
+// digits.
 constexpr TZC_PATTERN kAsinh[] = {{{kCall},
     {emit(NUR_OP_ABS, t1, a0),
      emit(NUR_OP_MUL, t2, t1, t1),
@@ -160,6 +166,7 @@ constexpr TZC_PATTERN kAcosh[] = {{{kCall},
      emit(NUR_OP_ADD, t5, a0, t4),
      emit(NUR_OP_LOG2, t6, t5),
      emit(NUR_OP_MUL, o1, t6, kLn2)}}};
+// (ln(1 + x) - ln(1 - x)) / 2
 constexpr TZC_PATTERN kAtanh[] = {{{kCall},
     {emit(NUR_OP_ADD, t1, kOne, a0),
      emit(NUR_OP_SUB, t2, kOne, a0),
@@ -177,10 +184,13 @@ constexpr TZC_PATTERN kDistance[] = {{{kCall},
     {emit(NUR_OP_SUB, t1(shapeLikeSource<1>), a0, a1),
      emit(NUR_OP_LENGTH, o1, t1)},
     TZC_PATTERN_RESUME_BEFORE | TZC_PATTERN_UNTYPED_TEMPS}};
+// a0 where the dot product of a2 and a1 is less than 0, else -a0
 constexpr TZC_PATTERN kFaceForward[] = {{{kCall},
     {emit(NUR_OP_DOT, t1, a2, a1),
      emit(NUR_OP_CSELECT, NUR_COND_LT, t1, t1, kZero, kOne),
      emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, t1, o3(inTurn<takeArgument<0>, negate>), a0)}}};
+// With t1 the dot product of the normal a1 and the direction a0, and t3 = 1 - a2^2 * (1 - t1^2):
+// a2 * a0 - (a2 * t1 + sqrt t3) * a1, or 0 where t3 is less than 0 and the light is thrown back.
 constexpr TZC_PATTERN kRefract[] = {{{kCall},
     {emit(NUR_OP_DOT, t1, a1, a0),
      emit(NUR_OP_MAD, t2, t1(negate), t1, kOne),
@@ -197,6 +207,7 @@ constexpr TZC_PATTERN kRefract[] = {{{kCall},
 
 constexpr TZC_PATTERN kSelect[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a0, a1, a2)}}};
+// Each bit from a1 where a2 has a 1, else from a0
 constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
     {emit(NUR_OP_NOT_BITWISE, t1, a2),
      emit(NUR_OP_AND_BITWISE, t2, a0, t1),
@@ -208,6 +219,7 @@ constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
 constexpr TZC_PATTERN kQueryLod[] = {{{kCall.when(chipQueriesLod)},
     {emit(NUR_OP_LODQ, o1, a0, a1, kFloat<0.0f>),
      emit(NUR_OP_CONVERT, o1(writeFloatTo<NUR_ENABLE_X>), o1(readIntX))}}};
+// GET_SAMPLER_LS gives the levels in x, and the samples in y.
 constexpr TZC_PATTERN kQueryLevels[] = {{{kCall},
     {emit(NUR_OP_GET_SAMPLER_LS, t1(writeAllOfVec4), a0, kFloat<0.0f>),
      emit(NUR_OP_MOV, o1, t1(readX))}}};

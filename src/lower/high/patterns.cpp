@@ -1,5 +1,6 @@
 // What the high level says in one instruction and the middle level does not. The chip knows no
 // textures of one dimension: they are read as the row y = 0 of a plane.
+// docs/lowering.md explains the words of the tables.
 #include "lower/high/patterns.h"
 
 #include "lower/high/callbacks.h"
@@ -58,7 +59,9 @@ constexpr TZC_PATTERN kLoad[] = {
     {{match(NUR_OP_LOAD, kNone, o1, o2, o3).when(destHolds<NUR_BUILTIN_BOOL>)},
      {emit(NUR_OP_LOAD, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o1, kBool<true>, kBool<false>)}},
-    // Moved as a 16-bit integer, a half keeps its bits. So it does when it is stored.
+    // Moved as a 16-bit integer, a half keeps its bits. So it does when it is stored. Only the
+    // shaders with this flag are treated so: converted ones with an array of highp outputs, which
+    // never run in dual-16 mode. In all others the chip moves halves as such.
     {{match(NUR_OP_LOAD, kNone, o1, o2, o3)
           .when(destIs<hasComponent<NUR_TYPE_HALF>>, shaderHas<NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY>)},
      {emit(NUR_OP_LOAD, o1(asUshort), o2, o3)}},

@@ -1,4 +1,5 @@
 // Rounding, signs, products of vectors and the parts of a float, from what the chip has.
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
 
 namespace tzc {
@@ -65,7 +66,7 @@ bool isRounded(const NUR_Operand* dest) {
 
 constexpr auto isPlainFloat = destIs<hasComponent<NUR_TYPE_FLOAT>, isUnmodified>;
 
-// a.zxy * b.yzx
+// The first source reads zxy, and the second one yzx.
 constexpr auto readZxyAndYzx =
     inTurn<onSource<0, pick<NUR_SWIZZLE(2, 0, 1, 1)>>, onSource<1, pick<NUR_SWIZZLE(1, 2, 0, 0)>>>;
 
@@ -86,6 +87,7 @@ constexpr TZC_PATTERN kCeil[] = {
       emit(NUR_OP_ADD, o1, o2, t1)}},
 };
 
+// The second of the three selections makes -0.0 a 0. Integers have none.
 constexpr TZC_PATTERN kSign[] = {
     {{match(NUR_OP_SIGN, o1, o2)
           .when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>, destHolds<NUR_BUILTIN_FLOAT>)},
@@ -100,6 +102,8 @@ constexpr TZC_PATTERN kSign[] = {
       emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, kInt<-1>, t2)}},
 };
 
+// A kernel gets a - floor(a). But a result that says how it is rounded must come from one
+// instruction.
 constexpr TZC_PATTERN kFrac[] = {
     {{match(NUR_OP_FRAC, o1, o2).when(unless<inKernel>)},
      {}, TZC_PATTERN_KEEP},
@@ -112,6 +116,7 @@ constexpr TZC_PATTERN kFrac[] = {
      {}, TZC_PATTERN_KEEP},
 };
 
+// 0 - a
 constexpr TZC_PATTERN kSub[] = {
     {{match(NUR_OP_SUB, o1, o2, o3).when(sourceIs<0, isZero>)},
      {emit(NUR_OP_NEG, kSame, o1, o3)}},
@@ -148,6 +153,7 @@ constexpr TZC_PATTERN kMul[] = {
       emit(NUR_OP_DP2, o4, o2(readSquaredChannels), o2(readSquaredChannels))}},
 };
 
+// a x b = b.zxy * a.yzx - a.zxy * b.yzx
 constexpr TZC_PATTERN kCross[] = {
     {{match(NUR_OP_CROSS, o1, o2, o3)},
      {emit(NUR_OP_MUL, t1(readZxyAndYzx), o2, o3),
@@ -166,7 +172,8 @@ constexpr TZC_PATTERN kDot[] = {
      {emit(NUR_OP_DP4, o1, o2, o3)}},
 };
 
-// The exponent and the mantissa of a float, from its bits. No chip has an instruction for them.
+// The exponent and the mantissa of a float, from its bits. No chip has an instruction for them. The
+// exponent is stored 127 too large, and the mantissa without its highest bit, which is always 1.
 constexpr TZC_PATTERN kGetExp[] = {
     {{match(NUR_OP_GETEXP, o1, o2).when(never)},
      {}, TZC_PATTERN_KEEP},

@@ -1,5 +1,7 @@
 // The index of an array in registers goes through an address register, which MOVA writes. An index
-// that is a uniform may take the second address register, B0, which some chips write in x alone.
+// that is the same for all threads may take the second one, B0, which takes no floats. Chips
+// without TZC_HW_MOVBIX_ANY_MASK write only its x. docs/lowering.md explains the words of the
+// tables.
 #include "lower/patterns/long.h"
 
 namespace tzc {
@@ -12,13 +14,15 @@ bool isAttribute(const NUR_Operand* operand) {
     return NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand);
 }
 
+// There is no index, or it lies in an address register already.
 bool needsNoMove(const NUR_Operand* index) {
     return !isDefined(index) ||
            (index->kind == NUR_OPND_SYMBOL && index->symbol->kind == NUR_SYM_VIRREG &&
             index->symbol->storageClass == NUR_STORAGE_ADDR_REG);
 }
 
-// Makes the destination a scalar, in the channel that the index is read from.
+// For the row that copies the index: its destination becomes a scalar of this type, in the channel
+// that the index is read from.
 template <uint32_t typeId>
 void typeAsIndex(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     NUR_Operand* index = inst->src[0];
@@ -31,6 +35,7 @@ void makeAddressRegister(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     inst->dest->symbol->storageClass = NUR_STORAGE_ADDR_REG;
 }
 
+// The mark says that the index is the same for all threads, and may take B0.
 void markUniformIndex(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     operand->flags |= NUR_OPNDFLAG_UNIFORM_INDEX;
 }
@@ -47,11 +52,13 @@ constexpr auto makeIntAddress = inTurn<typeAsIndex<NUR_TYPE_INT>, makeAddressReg
 constexpr auto makeFloatAddress = inTurn<typeAsIndex<NUR_TYPE_FLOAT>, makeAddressRegister>;
 
 // clang-format off
+// LDARR result, array, index
 constexpr TZC_PATTERN kRead[] = {
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .whenAny(allOf<allocatesRegisters, sourceIs<0, isAttribute>>, sourceIs<1, needsNoMove>)},
      {}, TZC_PATTERN_KEEP},
-    // The upper words of 64-bit elements lie one register further, which a float cannot count.
+    // 64-bit elements are read in two steps: first their low words, then their upper words, one
+    // register further. A float as index is made an integer first.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .whenAny(allOf<writesLong, arrayIsUniform, sourceIs<1, isFloat>>,
                    allOf<writesLong, allocatesRegisters, sourceIs<1, isFloat>>)},
@@ -63,7 +70,7 @@ constexpr TZC_PATTERN kRead[] = {
       emit(NUR_OP_LDARR, o1, o2(bothToLowPart), o3),
       emit(NUR_OP_LDARR, o1, o2(inTurn<toLowPart, onDest<toUpperPart>>), t1)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    // A uniform array with a uniform index
+    // A uniform array with a uniform index. For vector graphics any index counts as one.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(arrayIsUniform, sourceIs<1, isFloat>, chipHas<TZC_HW_B0_REGISTER>, inVgShader)},
      {emit(NUR_OP_F2I, t1(typeAsIndex<NUR_TYPE_INT>), o3),
@@ -139,6 +146,7 @@ constexpr TZC_PATTERN kRead[] = {
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
+// STARR array, index, value
 constexpr TZC_PATTERN kWrite[] = {
     {{match(NUR_OP_STARR, o1, o2, o3)
           .whenAny(allOf<allocatesRegisters, destIs<isAttribute>>, sourceIs<0, needsNoMove>)},

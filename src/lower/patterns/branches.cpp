@@ -1,5 +1,6 @@
 // Comparisons, and branches whose arms only move a value: one instruction does the same without a
 // jump. Every label that goes with a branch has no other jump that leads to it.
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
 #include "nur/code/conditions.h"
 #include "tzc/nur/function.h"
@@ -12,6 +13,7 @@ namespace {
 
 // ---- the shape of a branch
 
+// Whether the jump leads past the next `count` instructions, to the one behind them.
 template <uint32_t count>
 bool jumpSkips(PatternContext*, NUR_Inst* jump) {
     const NUR_Inst* behind = jump->next;
@@ -27,6 +29,7 @@ bool isReachedByOneJump(PatternContext*, NUR_Inst* inst) {
 bool isReversible(PatternContext*, NUR_Inst* inst) {
     return isConditionReversible(inst);
 }
+// Whether the condition is greater, less, equal or their opposites.
 bool comparesTwoValues(PatternContext*, NUR_Inst* inst) {
     return NUR_ConditionOp_IsTwoOperandCompare(inst->condition);
 }
@@ -52,20 +55,26 @@ bool isPlainMove(PatternContext*, NUR_Inst* move) {
            isUnmodified(move->src[0]);
 }
 
+// A selection has the type of the value that it compares. As an integer it moves any bits, as a
+// float only floats.
 bool suitsSource(const NUR_Inst* inst, const NUR_Operand* operand, uint32_t index) {
     return isIntOrBool(inst->src[index]) || (isFloat(operand) && isFloat(inst->src[index]));
 }
+// Whether the destination suits this source of the first instruction.
 template <uint32_t index>
 bool suitsComparedSource(PatternContext* context, NUR_Inst* inst) {
     return suitsSource(context->matched, inst->dest, index);
 }
 
+// A mask is as wide as what was compared, and must cover the value that it selects.
 bool isNoWiderThanCompared(PatternContext* context, NUR_Inst* inst) {
     const NUR_Operand* compared = context->matched->src[0];
     return componentBytes(inst->dest) <= componentBytes(compared) &&
            NUR_Operand_GetPrecision(inst->dest) <= NUR_Operand_GetPrecision(compared);
 }
 
+// In dual-16 mode, which only fragment shaders know, a selection would convert a value of another
+// width by the type of what it compares. For the same reason mixesNoFloatWithInt().
 bool keepsPrecision(PatternContext* context, NUR_Inst* inst) {
     return context->shader->kind != NUR_SHADER_FRAGMENT ||
            (NUR_Operand_GetPrecision(inst->dest) == NUR_Operand_GetPrecision(inst->src[0]) &&
@@ -103,19 +112,22 @@ constexpr auto jumpsToKill = allOf<allSourcesAre<isFloat>, allSourcesAre<isOneVa
 
 // clang-format off
 constexpr TZC_PATTERN kCompare[] = {
-    // Legacy shaders choose between two values by two comparisons: one writes where the condition does
-    // not hold, the other where it does.
+    // Legacy shaders choose between two values by two comparisons, whose second source is written:
+    // one writes where the condition does not hold, the other where it does. With SELMSB it is the
+    // first that writes where it holds.
     {{match(NUR_OP_COMPARE, NUR_COND_NOT, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_NZ, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, o2, o5, o3)}},
     {{match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o2, o3, o5)}},
+    // A condition that also holds for what is not a number: the plain one, or either value is none.
+    // On the other chips that is done on the way to the machine level.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(isUnordered, unless<chipHas<TZC_HW_KEEP_JMP_OVER_JMP>>)},
      {TZC_UNORDERED_COMPARE_ROWS}},
-    // COMPARE and CSELECT make a bool of 1 or 0. An instruction that reads this bool can compare by
-    // itself.
+    // COMPARE gives a mask, and the CSELECT behind it makes that a bool of 1 or 0. An instruction
+    // that reads the bool can compare by itself, or read the mask. Here, if (bool) jump
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, destIs<isBool>, keepsFirstSources, unless<isUnordered>),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
@@ -125,6 +137,7 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
       emit(NUR_OP_JMPC, kSame, o6, o2, o3)},
      TZC_PATTERN_RESUME_AT_NEW},
+    // bool ? a : b after a comparison with 0
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(hasFullLinker, destIs<isBool>, keepsFirstSources, sourceIs<1, isZero>,
                 comparesTwoValues, comparesAlike),
@@ -135,6 +148,7 @@ constexpr TZC_PATTERN kCompare[] = {
      {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5),
       emit(NUR_OP_CSELECT, kSame, o6(compareWithZero), o2, o7, o8)}},
+    // and after any other: it reads the mask, before that is made a bool.
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(hasFullLinker, destIs<isBool>),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
           .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
@@ -143,6 +157,7 @@ constexpr TZC_PATTERN kCompare[] = {
      {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o6, o1, o7, o8),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)}},
+    // Whether all of the bools are true
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(destIs<isIntOrBool>, unless<inKernel>),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
           .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
@@ -151,6 +166,7 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o6, o1, o4, o5),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)},
      TZC_PATTERN_RESUME_AT_NEW},
+    // bool ? 1.0 : 0.0, which is what COMPARE writes to a float
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(allSourcesAre<isFloat>, destIs<isBool>, keepsFirstSources),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
@@ -163,8 +179,9 @@ constexpr TZC_PATTERN kCompare[] = {
       emit(NUR_OP_COMPARE, kSame, o6, o2, o3)}},
 };
 
+// JMPC goes to the label in its destination where the condition holds of its two sources.
 constexpr TZC_PATTERN kJump[] = {
-    // if (c) x = y
+    // if (c) x = y. The jump skips the move, so the condition is reversed.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(chipHas<TZC_HW_EXTENDED_INSTS>, isScalarJump, jumpSkips<1>, isReversible),
       match(NUR_OP_MOV, o4, o5).when(isPlainMove, mixesNoFloatWithInt),
@@ -204,7 +221,8 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_MOV, o4, o8).when(sourceIs<0, isIntValue<1>>),
       match(NUR_OP_LABEL, o9).when(isReachedByOneJump)},
      {emit(NUR_OP_CMP, kSame, o4, o2, o3, kInt<1>)}},
-    // x = c ? a : b
+    // x = c ? a : b. In a comparison with 0 the selection compares by itself; else a mask comes
+    // first, which is an int and not a bool where the legacy code generator takes the code.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(isScalarJump, jumpSkips<2>, sourceIs<0, isZero>, comparesTwoValues, comparesAlike),
       match(NUR_OP_MOV, o4, o5).when(isPlainMove, suitsComparedSource<1>, keepsPrecision),
@@ -242,7 +260,8 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_KILL).when(allSourcesAre<isUndefined>),
       match(NUR_OP_LABEL, o4).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _(reverseCondition), o2, o3)}},
-    // The same with a jump past it. A thread ends there, so whatever it would do next does not count.
+    // The same with a jump past it. A thread ends there, so whatever it would do next does not
+    // count.
     {{match(NUR_OP_JMPC, o1, o2, o3).when(jumpsToKill),
       match(NUR_OP_JMP, o4).when(jumpSkips<2>),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump),
@@ -312,7 +331,7 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_MOV, o6, o7).when(isPlainMove, mixesNoFloatWithInt),
       match(NUR_OP_LABEL, o8).when(isReachedByOneJump)},
      {emit(NUR_OP_CMOV, kSame, o6, o2, o3, o7)}},
-    // A jump over a jump
+    // A jump over a jump becomes one with the reversed condition.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, allSourcesAre<isNotFloat>, jumpSkips<1>, isReversible),
       match(NUR_OP_JMP, o4).when(allSourcesAre<isUndefined>),

@@ -1,6 +1,7 @@
 // Conversions that the chip does not do in one instruction. Each pattern takes one step (a clamp, a
 // rounding, the way into or out of a packed or a 64-bit value), and leaves a simpler conversion to
 // the patterns after it.
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/long.h"
 #include "lower/patterns/packed.h"
 
@@ -15,6 +16,7 @@ namespace {
 bool isSaturating(const NUR_Operand* dest) {
     return dest->modifier != NUR_DSTMOD_NONE;
 }
+// RTP rounds up, and RTN down.
 template <NUR_Rounding rounding>
 bool isRounded(const NUR_Operand* dest) {
     return dest->rounding == rounding;
@@ -107,6 +109,7 @@ void spreadOverDest(PatternContext* context, NUR_Inst* inst, NUR_Operand* operan
     operand->swizzle = swizzle;
 }
 
+// Reads the previous result as the type that it was computed in.
 void componentsLikePrevious(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = vectorType(componentOf(inst->prev->src[0]), typeInfo(operand).channels);
 }
@@ -126,8 +129,9 @@ void takeSourceModifiers(PatternContext* context, NUR_Inst*, NUR_Operand* source
 
 // ---- clamps
 
-// As a float, the upper bound of a 32-bit integer is rounded up by one. The conversion to such an
-// integer saturates by itself.
+// Stands at the destination, and makes the second source the least or the greatest number that the
+// conversion can give. As a float, the upper bound of a 32-bit integer is rounded up by one. The
+// conversion to such an integer saturates by itself.
 template <bool isUpper>
 void setBound(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     const NUR_Operand* target = context->matched->dest;
@@ -296,6 +300,7 @@ constexpr auto shiftSignBack =
     inTurn<onSource<1, setExtendingShift>, onSource<0, asInt>, onDest<asInt>>;
 
 // clang-format off
+// A SELECT with a bound clamps: where the value is greater, or less, it takes the bound.
 constexpr TZC_PATTERN kConvert[] = {
     // Packed vectors are converted from and to 32-bit components only.
     {{match(NUR_OP_CONVERT, o1, o2).when(isPackedHalfBesideInt)},
@@ -373,7 +378,8 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_SWIZZLE, o1(typeAsWritten), o2(typeAsElements),
            o2(setSelectors<convertedElements>),
            o2(inTurn<setByteMask<convertedElements>, markFullUnlessCleared>))}},
-    // 64-bit integers
+    // 64-bit integers are two words. A smaller one gets its upper word from its sign, or 0.
+    // Saturated to an unsigned result, a negative one becomes 0; to a signed one, it has room.
     {{match(NUR_OP_CONVERT, o1, o2).when(writesLong, sourceIs<0, isSmallInt>)},
      {emit(NUR_OP_CONVERT, t1(typeAsSourceWords), o2),
       emit(NUR_OP_CONVERT, o1, t1)},
@@ -400,7 +406,8 @@ constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2).when(cutsLong, destIs<isInt64>)},
      {emit(NUR_OP_MOV, o1, o2(bothToLowPart)),
       emit(NUR_OP_MOV, o1, o2(bothToUpperPart))}},
-    // Between the widths of integers
+    // Between the widths of integers. A number is cut by a mask, and a signed one gets its sign
+    // back by a shift up and down again.
     {{match(NUR_OP_CONVERT, o1, o2)
           .when(chipHas<TZC_HW_IMMEDIATES>, destIs<isIntOrBool>, sourceIs<0, isIntOrBool>)},
      {}, TZC_PATTERN_KEEP},
@@ -426,6 +433,7 @@ constexpr TZC_PATTERN kConvert[] = {
                 sourceIs<0, hasComponent<NUR_TYPE_SHORT>>)},
      {emit(NUR_OP_LSHIFT, t1(by<setUint<16>, asInt>), o2),
       emit(NUR_OP_RSHIFT, o1(by<setUint<16>, asInt>), t1)}},
+    // Halves, where the chip does not convert them
     {{match(NUR_OP_CONVERT, o1, o2).when(chipHas<TZC_HW_EXTENDED_INSTS>)},
      {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_CONVERT, o1, o2).when(isHalfToFloatByBits, hasModifier)},
@@ -436,7 +444,9 @@ constexpr TZC_PATTERN kConvert[] = {
      {emit(NUR_OP_MOV, t1(inTurn<typeAsFloats, takeSaturation>), o2),
       emit(NUR_OP_CONVERT, o1(clearSaturation), t1)},
      TZC_PATTERN_RESUME_AT_NEW},
-    // Halves by their bits. A zero exponent stays one, whatever the mantissa.
+    // From a half to a float, by the bits. t1 gathers the float, first its exponent: that of the
+    // half and the difference of the biases, t2. Of 0 that is none, and of infinity twice as much.
+    // A zero exponent stays one, whatever the mantissa.
     {{match(NUR_OP_CONVERT, o1, o2).when(isHalfToFloatByBits)},
      {emit(NUR_OP_AND_BITWISE, t1(by<setUint<kHalfExponent>, asUshort>), o2),
       emit(NUR_OP_LSHIFT, t1(by<setUint<kMantissaShift>, asUint>), t1),
@@ -454,7 +464,9 @@ constexpr TZC_PATTERN kConvert[] = {
       emit(NUR_OP_AND_BITWISE, t2(by<setUint<kHalfMantissa>, asUshort>), o2),
       emit(NUR_OP_LSHIFT, t2(by<setUint<kMantissaShift>, asUint>), t2),
       emit(NUR_OP_OR_BITWISE, o1(onDest<asUint>), t1, t2)}},
-    // The mantissa is cut off, and what is too small for a normal half becomes zero.
+    // From a float to a half. t4 gathers exponent and sign, t8 the mantissa, which is cut off. What
+    // is too small for a normal half, t2, becomes zero, what is too large, t5, infinite, and what
+    // is not a number, t9, stays none.
     {{match(NUR_OP_CONVERT, o1, o2).when(isFloatToHalfByBits)},
      {emit(NUR_OP_AND_BITWISE, t1(onDest<asUint>), o2, kUint<kFloatExponent>),
       emit(NUR_OP_COMPARE, NUR_COND_LE, t2(asBool), t1, kUint<kBiasDifference>),

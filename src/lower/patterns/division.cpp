@@ -1,6 +1,7 @@
 // Quotients and remainders at the middle level. The chip divides one number in each channel, so a
 // packed vector is divided in pieces of up to four components, which are spread over the channels
 // of a temporary and gathered again.
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/packed.h"
 #include "tzc/nur/function.h"
 
@@ -104,7 +105,8 @@ constexpr TZC_PATTERN kDivAndMod[] = {
       divide(t3, t1, t2),
       gather<4, kNeighbours>(o1, t3)},
      TZC_PATTERN_SAVES_SOURCES},
-    // The first component of each channel lies where it is needed. The second ones follow, and so on.
+    // The first component of each channel lies where it is needed. The second ones follow, and so
+    // on.
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<hasType<NUR_TYPE_CHAR_P16, NUR_TYPE_UCHAR_P16>>)},
      {divide(o1, o2, o3),
       spread<1, kOneInEachChannel>(t1, o2),
@@ -135,6 +137,7 @@ constexpr TZC_PATTERN kDivAndMod[] = {
     {{match(NUR_OP_DIV, o1, o2, o3)
           .whenAny(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, chipHas<TZC_HW_DIV_TRIG_PI>)},
      {}, TZC_PATTERN_KEEP},
+    // a / b = a * (1 / b). The legacy code generator has its own form.
     {{match(NUR_OP_DIV, o1, o2, o3).when(hasFullLinker, sourceIs<1, isReplicated>)},
      {emit(NUR_OP_RCP, t1, o3).only(NUR_ENABLE_X),
       emit(NUR_OP_MUL, o1, o2, t1(readX))}},
@@ -144,6 +147,7 @@ constexpr TZC_PATTERN kDivAndMod[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// a - b * (a / b, rounded toward 0). Of integers that is what the chip's MOD gives.
 constexpr TZC_PATTERN kRem[] = {
     {{match(NUR_OP_REM, o1, o2, o3).when(destIs<isFloat>)},
      {emit(NUR_OP_DIV, t1, o2, o3),

@@ -1,4 +1,4 @@
-// Roots, logarithms, powers and trigonometry.
+// Roots, logarithms, powers and trigonometry. docs/lowering.md explains the words of the tables.
 //
 // SINPI and COSPI count their angle in half turns on chips with TZC_HW_DIV_TRIG_PI, and in quarter
 // turns on the others that have them.
@@ -24,7 +24,8 @@ constexpr auto setAddend = onSource<2, setFloat<addend>>;
 
 // clang-format off
 constexpr TZC_PATTERN kLog2[] = {
-    // In a kernel, the logarithm of a negative number is not a number.
+    // In a kernel, the logarithm of a negative number is not a number. Elsewhere it is that of 0,
+    // or on older chips, which know no infinity, of the smallest normal float.
     {{match(NUR_OP_LOG2, o1, o2).when(inKernel)},
      {emit(NUR_OP_PRE_LOG2, o1, o2)}},
     {{match(NUR_OP_LOG2, o1, o2)},
@@ -32,6 +33,7 @@ constexpr TZC_PATTERN kLog2[] = {
       emit(NUR_OP_PRE_LOG2, o1, t1)}},
 };
 
+// 2 to the power of b * log2 |a|
 constexpr TZC_PATTERN kPow[] = {
     {{match(NUR_OP_POW, o1, o2, o3)},
      {emit(NUR_OP_ABS, t1, o2),
@@ -73,7 +75,8 @@ constexpr TZC_PATTERN kSqrt[] = {
 };
 
 // The angle o2 in half turns, less whole turns, for applications that take the sine of large ones.
-// MULLO gives what the product, rounded toward zero, lacks.
+// Small ones jump to the product at the end. MULLO gives what a product, rounded toward zero,
+// lacks: so t1 is what o2 / pi has lost, and t6 the part of a turn that is left, with its sign.
 #define PRECISE_ANGLE_IN_T7                                                                       \
     emit(NUR_OP_JMPC, NUR_COND_LT, _, o2(addAbsModifier), kFloat<kLargeAngle>),                   \
     emit(NUR_OP_MULLO, t1(makeHighp), o2, kFloat<kOneOverPi>),                                    \
@@ -189,7 +192,8 @@ constexpr TZC_PATTERN kAcos[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
-// Beyond 1, atan x = pi / 2 - atan(1 / x).
+// Beyond 1, t1, atan x = pi / 2 - atan(1 / x). Below -1 that has a minus, and x is less than the
+// result, t5, which the comparison near the end makes use of.
 constexpr TZC_PATTERN kAtan[] = {
     {{match(NUR_OP_ATAN, o1, o2)},
      {emit(NUR_OP_ABS, t1, o2),

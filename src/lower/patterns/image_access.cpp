@@ -1,6 +1,14 @@
 // Reads and writes of images become the chip's loads and stores. These take two integer
 // coordinates, and for three dimensions the address of the slice as the third: the descriptor has
 // the image's address in first.x, the bytes of a slice in second.x and the depth in second.y.
+// docs/lowering.md explains the words of the tables.
+//
+//     IMG_READ   result, image, coordinate, sampler
+//     IMG_LOAD   result, image, coordinate, small offset, sampler
+//     IMG_WRITE  nothing, image, coordinate, value
+//
+// Those with VX are of the vision extension, and have a modifier in place of the sampler. It says
+// which bins, the packed components of the result, are written.
 #include "lower/patterns/common.h"
 #include "nur/code/vision.h"
 #include "tzc/nur/constant.h"
@@ -122,6 +130,7 @@ void writeIntCoordinates(PatternContext* context, NUR_Inst* inst, NUR_Operand* d
 }
 
 // clang-format off
+// An image of one dimension is the row y = 0 of one with two.
 constexpr TZC_PATTERN kRead[] = {
     {{match(NUR_OP_IMG_READ, o1, o2, o3, o4).when(isLine)},
      {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),
@@ -137,7 +146,8 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_VX_IMG_LOAD, o1, o2, o3, kUint<0>, o4)}},
 };
 
-// address + z * bytes of a slice
+// address + z * bytes of a slice. The tables are to resume at this sum of integers, which has a
+// form of its own.
 #define SLICE_ADDRESS_INTO_T1                                                                     \
     emit(NUR_OP_MAD, t1(writeIntZ), o2(readSliceBytes), t1(readIntZ), o2(readAddress))
 
@@ -163,7 +173,8 @@ constexpr TZC_PATTERN kWrite[] = {
      {emit(NUR_OP_IMG_STORE, o1, o2, o3, o4)}},
 };
 
-// The chip cannot check an address, so the slice is brought inside the image.
+// The chip cannot check the address of a slice. A read outside the image gives just any value, but
+// a write would destroy something, so here z is kept from 0 to the last slice.
 constexpr TZC_PATTERN kWriteSlice[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4)},
      {emit(NUR_OP_MOV, t1(writeIntXYZ), o3),

@@ -3,6 +3,8 @@
 //     first.z     width | height << 16
 //     second.y    depth, or the size of the array
 //     second.z    channel order | channel type << 16
+//
+// readSize, readDepth and readFormat read these. docs/lowering.md explains the other words.
 #include "lower/patterns/common.h"
 
 namespace tzc {

@@ -1,4 +1,6 @@
-// Operations on 64-bit integers that treat the two words alike are done once on each.
+// Operations on 64-bit integers that treat the two words alike are done once on each. The low words
+// of a vector lie in one register, its low part, and the upper words in the next one, its upper
+// part. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/long.h"
 
 #include "support/try.h"

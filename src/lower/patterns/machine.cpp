@@ -1,4 +1,5 @@
-// From the low level to the instructions that the chip has.
+// From the low level to the instructions that the chip has. Three runs, of the sets A, B and C, go
+// over the shader one after the other. docs/lowering.md explains the words of the tables.
 #include "config/chip.h"
 #include "lower/patterns/common.h"
 #include "nur/code/data_types.h"
@@ -12,6 +13,8 @@ namespace {
 
 // ---- predicates
 
+// In dual-16 mode, which only fragment shaders know, a conditional move would give a value another
+// width by the type of what it compares.
 bool needsTwoStepsToMove(PatternContext* context, NUR_Inst* inst) {
     return !lowering(context).hasExtendedInsts ||
            _tzcLOWER_IsFloatIntMixInFS(context, inst->dest, inst->src[0]);
@@ -73,6 +76,8 @@ uint32_t _tzcLOWER_GetConvTypeCode(uint32_t componentTypeId) {
     return MC_TYPE_F32;
 }
 
+// The second source of a CONV is the type that it converts from, that of an I2I the type that it
+// converts to.
 void nameSourceType(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
     becomeNumber(inst->src[1], NUR_TYPE_INT, _tzcLOWER_GetConvTypeCode(componentOf(inst->src[0])));
 }
@@ -120,7 +125,8 @@ constexpr TZC_PATTERN kConditionalMove[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, t1, o4, o1)}},
 };
 
-// In dual-16 mode the last step must not change the precision.
+// a / |a|: a dot product of a with itself, into x alone, the root's reciprocal, and a product. In
+// dual-16 mode the last step must not change the precision.
 constexpr TZC_PATTERN kNormalize[] = {
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_SIGN, o1, o2)}},
@@ -190,7 +196,8 @@ constexpr TZC_PATTERN kMin[] = {
       emit(NUR_OP_ADD, o1, t1, kFloat<0.0f>)}},
 };
 
-// IMADLO1 is IMADLO0 for the channels z and w. Some chips need both for a vector of 16-bit integers.
+// IMADLO1 is IMADLO0 for the channels z and w. Some chips need both for a vector of 16-bit
+// integers.
 constexpr TZC_PATTERN kMad[] = {
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
           .when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, destIs<isInt16>,
@@ -212,6 +219,7 @@ constexpr TZC_PATTERN kCompare[] = {
 };
 
 constexpr TZC_PATTERN kSet[] = {
+    // gl_HelperInvocation == true: the chip has a condition that tells.
     {{match(NUR_OP_SET, NUR_COND_EQ, o1, o2, o3).when(asksForHelperInvocation)},
      {emit(NUR_OP_SET, NUR_COND_HELPER, o1, o2, o3)}},
     // The chip's SET gives the 1 of the type that it compares, which need not be the destination's.
@@ -222,6 +230,8 @@ constexpr TZC_PATTERN kSet[] = {
      {emit(NUR_OP_CMP, kSame, o1, o2, o3, kFloat<1.0f>)}},
 };
 
+// Float to integer, F2I cuts and F2IRND rounds; integer to float, I2F; between integers, I2I; else
+// CONV.
 constexpr TZC_PATTERN kConvert[] = {
     {{match(NUR_OP_CONVERT, o1, o2).when(isPlainCopy)},
      {emit(NUR_OP_MOV, kSame, o1, o2)}},
@@ -242,6 +252,7 @@ constexpr TZC_PATTERN kConvert[] = {
      {emit(NUR_OP_CONV, kSame, o1(nameSourceType), o2)}},
 };
 
+// The chip takes |a| as a modifier of a source, so 0 + |a| gives it.
 constexpr TZC_PATTERN kAbs[] = {
     {{match(NUR_OP_ABS, o1, o2).when(destHolds<NUR_BUILTIN_FLOAT>)},
      {emit(NUR_OP_ADD, kSame, o1, kFloat<0.0f>, o2(addAbsModifier))}},
@@ -322,6 +333,7 @@ constexpr TZC_PATTERN kHighProductByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// JMPC jumps if its condition holds in all channels, so there is one for each channel.
 constexpr TZC_PATTERN kJumpIfAny[] = {
     {{match(NUR_OP_JMP_ANY, o1, o2, o3).when(unless<chipHas<TZC_HW_INST_STATES_V2>>)},
      {emit(NUR_OP_JMPC, kSame, o1, o2, o3)},
@@ -333,6 +345,7 @@ constexpr TZC_PATTERN kLogicalNot[] = {
      {emit(NUR_OP_SELECT, NUR_COND_NZ, o1, o2, kBool<false>, kBool<true>)}},
 };
 
+// Negates y, and w of a second number. Two moves do that without a constant register.
 constexpr TZC_PATTERN kConjugate[] = {
     {{match(NUR_OP_CONJ, o1, o2)
           .when(writesOnly<NUR_ENABLE_XY>, sourceIs<0, hasSwizzle<NUR_SWIZZLE_XYYY>>)},

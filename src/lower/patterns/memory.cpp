@@ -1,5 +1,9 @@
 // Loads, stores and atomics. Memory is reached in whole channels, so packed vectors go as the
 // vector of their size, their container, and 64-bit components as two words each.
+// docs/lowering.md explains the words of the tables.
+//
+//     LOAD   result, base address, offset
+//     STORE  nothing, base address, offset, value
 #include "lower/patterns/long.h"
 #include "lower/patterns/packed.h"
 #include "lower/patterns/wide.h"
@@ -120,7 +124,10 @@ bool isAtomicInMemory(PatternContext*, NUR_Inst* inst) {
     return isGlobalAtomic(inst->opcode);
 }
 
-// Selectors and byte masks of SWIZZLEs: three components that lie one to a channel are packed,
+// Selectors and byte masks of SWIZZLEs. They are numbers, which stand in the place of just any
+// operand. Four bits name the component that comes from the old value: 0x840 are the bytes 0, 4 and
+// 8, the first of three channels. A mask of 0x7 writes three bytes. So three components that lie
+// one to a channel are packed,
 constexpr auto packThreeBytes = setInt<0x840>;
 constexpr auto intoThreeBytes = inTurn<setInt<0x7>, markFullWrite>;
 constexpr auto packThreeShorts = setInt<0x420>;
@@ -168,13 +175,15 @@ constexpr TZC_PATTERN kLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isShortP3>)},
      {emit(kSameOpcode, t1(typeAsContainer), o2, o3),
       emit(NUR_OP_SWIZZLE, o1, t1, o3(packThreeShorts), o3(intoThreeShorts))}},
+    // Two registers, one after the other
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked, isWide>, destIs<takesTwoRegisters>)},
      {emit(kSameOpcode, o1(inTurn<toLowHalf, typeAsContainer>), o2, o3),
-      emit(NUR_OP_ADD, t1(by<setInt<16>, writeIntX>), o3),
+      emit(NUR_OP_ADD, t1(by<setInt<kRegisterBytes>, writeIntX>), o3),
       emit(kSameOpcode, o1(inTurn<toHighHalf, typeAsContainer>), o2, t1)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(kAnyOpcode, o1, o2, o3).when(destIs<isPacked>)},
      {emit(kSameOpcode, o1(typeAsContainer), o2, o3)}},
+    // 64-bit components
     {{match(kAnyOpcode, o1, o2, o3).when(writesLongsOfOnePair)},
      {emit(kSameOpcode, t1(loadPair<kFirstPair>), o2, o3),
       emit(NUR_OP_MOV, o1, t1(takeLowWords<kFirstPair>)),
@@ -198,12 +207,14 @@ constexpr TZC_PATTERN kStore[] = {
      {emit(NUR_OP_SWIZZLE, t1(typeDestAsContainerOfSource0), o4, o3(unpackThreeShorts),
            o3(intoShortOfEachChannel)),
       emit(kSameOpcode, o1(shapeLikePreviousDest), o2, o3, t1(typeAsContainerOfPrevious))}},
+    // Two registers, one after the other
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked, takesTwoRegisters>)},
      {emit(kSameOpcode, o1, o2, o3, o4(inTurn<toLowHalf, typeAsContainer>)),
-      emit(NUR_OP_ADD, t1(by<setInt<16>, writeIntX>), o3),
+      emit(NUR_OP_ADD, t1(by<setInt<kRegisterBytes>, writeIntX>), o3),
       emit(kSameOpcode, o1, o2, t1, o4(inTurn<toHighHalf, typeAsContainer>))}},
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<2, isPacked>)},
      {emit(kSameOpcode, o1, o2, o3, o4(typeAsContainer))}},
+    // 64-bit components. Behind an offset of 0 those of the words are numbers, else sums.
     {{match(kAnyOpcode, o1, o2, o3, o4).when(sourceIs<1, isZero>, writesLongsOfOnePair)},
      {emit(kSameOpcode, o1, o2, o3, o4(lowWordsAtOffset<kFirstPair>)),
       emit(kSameOpcode, o1, o2, o3, o4(upperWordsAtOffset<kFirstPair>))}},

@@ -1,4 +1,5 @@
 // Moves, component swizzles, tests of whole vectors, and operations on bits.
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/long.h"
 #include "lower/patterns/packed.h"
 #include "lower/patterns/wide.h"
@@ -109,6 +110,8 @@ Selection paddedByLast(const PatternContext*, const NUR_Inst* swizzle) {
     return selection;
 }
 
+constexpr uint32_t kAllBytesOfTwoChannels = 0xff;
+
 // ---- shifts and bit fields
 
 bool isPlainInt32(const NUR_Operand* operand) {
@@ -128,8 +131,9 @@ constexpr auto writesTwoRegisters =
 
 // clang-format off
 constexpr TZC_PATTERN kMov[] = {
-    // Legacy shaders choose between two values by two comparisons: one writes where the condition does
-    // not hold, the other where it does.
+    // Legacy shaders choose between two values by two comparisons, whose second source is written:
+    // one writes where the condition does not hold, the other where it does. Here each has a copy
+    // of the value that is compared.
     {{match(NUR_OP_MOV, o1, o2).when(keepsFirstSources),
       match(NUR_OP_COMPARE, NUR_COND_NOT, o3, o1, o4)
           .when(sourceIs<1, isDefined>, canRecomputeFirst, keepsFirstSources),
@@ -143,6 +147,8 @@ constexpr TZC_PATTERN kMov[] = {
       emit(NUR_OP_MOV, o1, o2(bothToUpperPart))}},
 };
 
+// SWIZZLE result, packed value, selectors, mask. What takes two registers is done in parts: from
+// each register of the value to each of the result.
 constexpr TZC_PATTERN kSwizzle[] = {
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(destIs<isSameInBothHalves>, readsTwoRegisters)},
      {emit(NUR_OP_SWIZZLE, o1, o2(toLowHalf), o3(select<kToLow, kFromLow>), o4),
@@ -164,7 +170,10 @@ constexpr TZC_PATTERN kSwizzle[] = {
      {emit(NUR_OP_SWIZZLE, o1(markAsMatched), o2, o3, o4(markFullWriteIfAll))}},
 };
 
-// OpenCL asks for the top bit of each component, the graphics languages for any bit.
+// Whether a component is true. OpenCL asks for the top bit of each, the graphics languages for any
+// bit, which is made the top one first. The two halves of a wide vector are asked apart. What three
+// bytes or three shorts leave unused of their channel must not count: it is cleared, or repeats the
+// last one.
 constexpr TZC_PATTERN kAny[] = {
     {{match(NUR_OP_ANY, o1, o2).when(sourceIs<0, isWide>)},
      {emit(NUR_OP_ANY, t1(onDest<writeIntX>), o2(toLowHalf)),
@@ -179,7 +188,7 @@ constexpr TZC_PATTERN kAny[] = {
     {{match(NUR_OP_ANY, o1, o2)
           .when(inKernel, sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>)},
      {emit(NUR_OP_SWIZZLE, t1, o2(typeDestAsFourShorts), o2(setSelectors<paddedByLast>),
-           o2(inTurn<setInt<255>, markFullWrite>)),
+           o2(inTurn<setInt<kAllBytesOfTwoChannels>, markFullWrite>)),
       emit(NUR_OP_CSELECT, NUR_COND_ANYMSB, o1,
            t1(typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>), kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
@@ -192,6 +201,7 @@ constexpr TZC_PATTERN kAny[] = {
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
+// Whether all components are true, in the same way. Unused bytes are set.
 constexpr TZC_PATTERN kAll[] = {
     {{match(NUR_OP_ALL, o1, o2).when(sourceIs<0, isWide>)},
      {emit(NUR_OP_ALL, t1(onDest<writeIntX>), o2(toLowHalf)),
@@ -206,7 +216,7 @@ constexpr TZC_PATTERN kAll[] = {
     {{match(NUR_OP_ALL, o1, o2)
           .when(inKernel, sourceIs<0, hasType<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>>)},
      {emit(NUR_OP_SWIZZLE, t1, o2(typeDestAsFourShorts), o2(setSelectors<paddedByLast>),
-           o2(inTurn<setInt<255>, markFullWrite>)),
+           o2(inTurn<setInt<kAllBytesOfTwoChannels>, markFullWrite>)),
       emit(NUR_OP_CSELECT, NUR_COND_ALLMSB, o1,
            t1(typeBySign<NUR_TYPE_SHORT_P3, NUR_TYPE_USHORT_P3>), kInt<1>, kInt<0>)},
      TZC_PATTERN_UNTYPED_TEMPS},
@@ -219,8 +229,8 @@ constexpr TZC_PATTERN kAll[] = {
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
-// (a << n) + b becomes a * 2^n + b, which need not wait for the shift. The shift stays for its other
-// readers.
+// (a << n) + b becomes a * 2^n + b, which need not wait for the shift. The shift stays for its
+// other readers.
 constexpr TZC_PATTERN kLeftShift[] = {
     {{match(NUR_OP_LSHIFT, o1, o2, o3)
           .when(sourceIs<1, isImmediate, isIntOrBool, isUnmodified>, keepsFirstSources,
@@ -236,12 +246,14 @@ constexpr TZC_PATTERN kLeftShift[] = {
       emit(NUR_OP_MAD, o4, o2, o3(setPowerOfTwo), o5)}},
 };
 
+// 1 where the sum does not fit
 constexpr TZC_PATTERN kCarry[] = {
     {{match(NUR_OP_UCARRY, o1, o2, o3)},
      {emit(NUR_OP_SET, NUR_COND_UCARRY, o1, o2, o3)}},
 };
 
-// The chip takes offset and width as one source: in one number, offset | width << 8, or in x and y.
+// BITINSERT result, value, inserted bits, offset, width. The chip takes offset and width as one
+// source: in one number, offset | width << 8, or in x and y.
 constexpr TZC_PATTERN kBitInsert[] = {
     {{match(NUR_OP_BITINSERT, o1, o2, o3, o4, o5)
           .when(sourceIs<2, isLiteral>, sourceIs<3, isLiteral>)},

@@ -1,6 +1,7 @@
 // What follows set A on the way to the low level: operations that the chip does for one channel at
 // a time are split (set B), and the scalar instructions get their final form (set C). Integer
 // division comes last, since the optimiser has a use for it until then.
+// docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
 #include "tzc/nur/shader.h"
 
@@ -90,6 +91,7 @@ bool hasShortReciprocal(const NUR_Operand* operand) {
     return !reciprocalOf(operand->immediate, 32).isWide;
 }
 
+// What was matched as o3
 uint32_t divisorOf(const PatternContext* context) {
     return context->bound[3]->immediate;
 }
@@ -165,6 +167,7 @@ constexpr TZC_PATTERN kConvert[] = {
      {emit(NUR_OP_MOV, kSame, o1, o2)}},
 };
 
+// Rounds toward 0: down above 0, else up.
 constexpr TZC_PATTERN kFix[] = {
     {{match(NUR_OP_FIX, o1, o2)},
      {emit(NUR_OP_JMPC, NUR_COND_GT, _, o2, kFloat<0.0f>),
@@ -193,6 +196,8 @@ constexpr TZC_PATTERN kDiv[] = {
     {{match(NUR_OP_DIV, o1, o2, o3).when(destHolds<NUR_BUILTIN_FLOAT>)},
      {emit(NUR_OP_RCP, t1(makeHighpForNext), o3),
       emit(NUR_OP_MUL, o1, o2, t1)}},
+    // The division of signed integers that is made of other instructions later needs all 32 bits.
+    // Unsigned ones of lower precision are divided as 16-bit numbers.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>,
                 unless<destIs<isHighp>>)},
@@ -206,6 +211,7 @@ constexpr TZC_PATTERN kMod[] = {
       emit(NUR_OP_FLOOR, t1, t1),
       emit(NUR_OP_MAD, o1, o3(negate), t1, o2)},
      TZC_PATTERN_RESUME_AT_NEW},
+    // As for a division, signed integers need all 32 bits, and unsigned ones may do with 16.
     {{match(NUR_OP_MOD, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>,
                 unless<destIs<isHighp>>)},
@@ -214,7 +220,10 @@ constexpr TZC_PATTERN kMod[] = {
 
 // ---- integer division
 
+// A division by a number is a product with its reciprocal, and any other one starts from a
+// reciprocal of floats. On chips that divide 32-bit integers none of these fits.
 constexpr TZC_PATTERN kIntegerDiv[] = {
+    // a / -b = -(a / b)
     {{match(NUR_OP_DIV, o1, o2, o3).when(dividesIntByNumber, sourceIs<1, isNegative>)},
      {emit(NUR_OP_DIV, t1(makeHighp), o2, o3(setNegated)),
       emit(NUR_OP_NEG, o1, t1)},
@@ -243,8 +252,8 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
       emit(NUR_OP_RSHIFT, t3(makeHighp), o2, kUint<31>),
       emit(NUR_OP_SUB, o1, t2, t3)}},
     // The quotient of the absolute values, negated where the signs differ; 0 for a division by 0.
-    // SIGN is no help: the chip has it for floats only. t9 is the reciprocal that the last pattern of
-    // this table explains. Numbers of 31 bits need only the first of its corrections.
+    // SIGN is no help: the chip has it for floats only. t9 is the reciprocal that the last pattern
+    // of this table explains. Numbers of 31 bits need only the first of its corrections.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_INT>>)},
      {emit(NUR_OP_ABS, t1(makeHighp), o2),
@@ -282,8 +291,8 @@ constexpr TZC_PATTERN kIntegerDiv[] = {
       emit(NUR_OP_ADD, t4(highpUint), t3, t1),
       emit(NUR_OP_RSHIFT, o1, t4, _(setShift<32, 1>))}},
     // t4 is at most 2^32 / b, from a float reciprocal. Two corrections make t10 so good that the
-    // quotient t11 is right or one too small, which the remainder t12 tells. A comparison that holds
-    // gives -1. a / 0 gives a.
+    // quotient t11 is right or one too small, which the remainder t12 tells. A comparison that
+    // holds gives -1. a / 0 gives a.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(unless<chipHas<TZC_HW_INT32_DIV>>, destIs<hasComponent<NUR_TYPE_UINT>>)},
      {emit(NUR_OP_I2F, t1(highpFloat), o3(asUint)),

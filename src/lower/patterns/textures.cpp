@@ -3,7 +3,11 @@
 // Older chips take a level or a bias in the w of the coordinate, have no gradients, and leave the
 // comparison of a shadow read to the shader. Outside fragment shaders no neighbours tell the level,
 // so level 0 is read. In place of gradients, newer chips take the points at which the neighbouring
-// pixels sample. In the rows, o4 and o5 are the parts of the modifier, in the order of their slots.
+// pixels sample. TZC_HW_FULL_LINKER tells the newer chips.
+//
+// o1 is the result, o2 the texture and o3 the coordinate. o4 and o5 are what the modifier has, in
+// this order: bias, level or sample, the two gradients, the channel that a gather reads, the
+// reference value of a comparison. docs/lowering.md explains the words of the tables.
 #include "lower/patterns/common.h"
 
 namespace tzc {
@@ -20,6 +24,7 @@ uint32_t samplerTypeOf(const PatternContext* context) {
 
 // ---- modifiers
 
+// Whether the modifier has just this. GATHER stands for the channel, the reference value, or both.
 template <uint32_t flags>
 bool modifiersAre(PatternContext*, NUR_Inst* inst) {
     return _tzcLOWER_GetTexldModifierFlags(inst->src[kModifierSource]) == flags;
@@ -84,6 +89,7 @@ void makeRoomBeforeDivisor(PatternContext*, NUR_Inst* inst, NUR_Operand* coordin
     typeAsFloats(inst->dest, NUR_CHANNEL_COUNT);
 }
 
+// Writes the reference value to the last channel of the temporary, 1, or to the one before it, 2.
 template <uint32_t fromEnd>
 void moveReference(PatternContext*, NUR_Inst* inst, NUR_Operand* modifier) {
     NUR_Operand_Copy(modifier, modifier->texld[NUR_TEXLD_GATHER_REFZ]);
@@ -102,7 +108,9 @@ constexpr auto hasLoneReference = anyOf<allOf<isCubeArray, modifiersAre<NUR_TEXL
                                         allOf<isCubeArray, hasReferenceAlone>>;
 
 // clang-format off
+// As the coordinate's w, older chips take a level in TEXLDL, and a bias in TEXLDB.
 constexpr TZC_PATTERN kRead[] = {
+    // without a modifier
     {{match(NUR_OP_TEXLD, o1, o2, o3).when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},
      {emit(NUR_OP_TEXLD_LOD, kSame, o1, o2, o3, kInt<0>)}},
     {{match(NUR_OP_TEXLD, o1, o2, o3).when(unless<inFragmentShader>)},
@@ -136,23 +144,29 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_TEXLD_FETCH_MS, o1, o2, o3, o4)}},
 };
 
+// What a fetch says of its last two sources: bit 0, that the coordinate is a float; from bit 12 on,
+// that a level, 1, or a bias, 2, comes with it.
+constexpr uint32_t kFloatAndLevel = 0x1101, kFloatAndBias = 0x2001, kIntegerAndLevel = 0x1100;
+
+// Reads a texel by its place, counted in texels. The opcode says by its letters whether the
+// coordinate is a float, signed or unsigned, and whether a level or a bias follows.
 constexpr TZC_PATTERN kFetch[] = {
     {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_LOD>, sourceIs<1, isFloat>)},
-     {emit(NUR_OP_TEXLD_U_F_L, o1, o2, o3, o4, kUint<0x1101>)}},
+     {emit(NUR_OP_TEXLD_U_F_L, o1, o2, o3, o4, kUint<kFloatAndLevel>)}},
     {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_BIAS>, sourceIs<1, isFloat>)},
-     {emit(NUR_OP_TEXLD_U_F_B, o1, o2, o3, o4, kUint<0x2001>)}},
+     {emit(NUR_OP_TEXLD_U_F_B, o1, o2, o3, o4, kUint<kFloatAndBias>)}},
     {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_LOD>, sourceIs<1, isSigned>)},
-     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, o4, kUint<0x1100>)}},
+     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, o4, kUint<kIntegerAndLevel>)}},
     {{match(NUR_OP_TEXLD_U, o1, o2, o3).when(sourceIs<1, isSigned>)},
-     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, kFloat<0.0f>, kUint<0x1100>)}},
+     {emit(NUR_OP_TEXLD_U_S_L, o1, o2, o3, kFloat<0.0f>, kUint<kIntegerAndLevel>)}},
     {{match(NUR_OP_TEXLD_U, o1, o2, o3, o4)
           .when(modifiersAre<NUR_TEXLDFLAG_LOD>, sourceIs<1, isUnsigned>)},
-     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, o4, kUint<0x1100>)}},
+     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, o4, kUint<kIntegerAndLevel>)}},
     {{match(NUR_OP_TEXLD_U, o1, o2, o3).when(sourceIs<1, isUnsigned>)},
-     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, kFloat<0.0f>, kUint<0x1100>)}},
+     {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, kFloat<0.0f>, kUint<kIntegerAndLevel>)}},
 };
 
 // The coordinate is divided by its last channel.
@@ -200,7 +214,8 @@ constexpr TZC_PATTERN kProjective[] = {
       emit(NUR_OP_TEXLDL, o1, o2, t1(readWhole))}},
 };
 
-// The reference value is the last channel of the coordinate.
+// PCF compares what it reads with a reference value between 0 and 1, the last channel of the
+// coordinate. An older chip only reads, and SET compares. Of the texture, readX takes one channel.
 constexpr TZC_PATTERN kShadow[] = {
     {{match(NUR_OP_TEXLDPCF, o1, o2, o3, o4).when(unless<isCubeArray>, hasReferenceAndMore)},
      {emit(NUR_OP_MOV, t1, o3(makeRoomForReference)),
@@ -366,6 +381,7 @@ constexpr TZC_PATTERN kProjectiveShadow[] = {
       emit(NUR_OP_TEXLD_BIAS_PCF, o1, o2(readX), t2(readWhole), o5, t2)}},
 };
 
+// Which level would be read
 constexpr TZC_PATTERN kLevelQuery[] = {
     {{match(NUR_OP_LODQ, o1, o2, o3)},
      {}, TZC_PATTERN_KEEP},

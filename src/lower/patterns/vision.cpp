@@ -1,5 +1,13 @@
 // Instructions of the first vision extension that the second one has dropped, from those that it
-// has. A bin is one packed component; the modifier says which bins an instruction writes.
+// has. A bin is one packed component; the modifier, mostly o5, says which bins an instruction
+// writes. docs/lowering.md explains the words of the tables. For each bin of the sources a, b and
+// c,
+//
+//     VX_DP2X8       adds two products: the last source names their bins and factors
+//     VX_CLAMP       gives a between b and c; if all are equal, only moves them to the bins named
+//     VX_MULSHIFT    gives a * b, shifted right by c
+//     VX_LERP        goes from a to b, as far as c says
+//     VX_BITEXTRACT  takes bits of a and b: c has their places, and their widths
 #include "lower/patterns/vision.h"
 
 namespace tzc {
@@ -41,7 +49,7 @@ void setOnes(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     becomeNumber(operand, operand->typeId, isInt16(operand) ? 0x00010001 : 0x01010101);
 }
 
-// From radians to a full turn of 256, or of 512.
+// From radians to a full turn of 256, or of 512: a bit of the modifier says which.
 void setBinsPerRadian(PatternContext* context, NUR_Inst* inst, NUR_Operand* modifier) {
     constexpr uint32_t kHalfTurnIs256 = 1 << 20;
     (modifier->vxModifier & kHalfTurnIs256 ? setFloat<81.488f> : setFloat<40.744f>)(context, inst,
@@ -93,8 +101,9 @@ constexpr auto writeFloatTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
 constexpr uint32_t kFirstArcStep = 131, kSecondArcStep = 3;
 constexpr uint32_t kFullTurn = 0x40c90ff9;  // 2 * pi
 
-// VX_CLAMP of three equal values moves them to the bins that the last source names.
 // clang-format off
+// a + b + c, first a + b. Where c is 0, that is all. Sixteen bytes take two sums of eight bins
+// each.
 constexpr TZC_PATTERN kSumOfThree[] = {
     {{match(NUR_OP_VX_IADD, o1, o2, o3, o4, o5).when(sourceIs<2, isZero>, destIs<isInt16>)},
      {emit(NUR_OP_VX_DP2X8, t1, o2, o3, o5(setBins<0, 7, 0>), _(addFirstBins)),
@@ -134,7 +143,8 @@ constexpr TZC_PATTERN kSumOfThree[] = {
     emit(NUR_OP_LABEL, _(linkJumpsBack<2>)),                                                      \
     emit(NUR_OP_LABEL, _(linkJumpsBack<11>))
 
-// The destination is written last: it may be one of the sources.
+// Of vectors (a, b): the length sqrt(a * a + b * b), t3, and the angle, t11 and then t12. t5 and t6
+// are a and b as floats. The destination is written last: it may be one of the sources.
 constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
     {{match(NUR_OP_VX_MAGPHASE, o1, o2, o3, o4)},
      {emit(NUR_OP_VX_MULSHIFT, t1(writeFourFloats), o2, o2, kInt<0>, o4(setFirstFourBins)),
@@ -158,7 +168,8 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
            o4(setUpperBins))}},
 };
 
-// Between the two rows first, then between neighbouring bins.
+// A point between four pixels: first between the two rows, a and b, as far as c.y says, then
+// between neighbouring bins, as far as c.x does.
 constexpr TZC_PATTERN kBilinear[] = {
     // With a channel for each byte, the neighbour of the first is in y.
     {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5).when(writesFirstByteAlone)},
@@ -174,6 +185,7 @@ constexpr TZC_PATTERN kBilinear[] = {
       emit(NUR_OP_VX_LERP, o1, t1, t2, o4(pickX), o5(binsFromFirst<0>))}},
 };
 
+// Replaces fields of bits in a by those of b. t1 has ones in the fields.
 constexpr TZC_PATTERN kBitReplace[] = {
     {{match(NUR_OP_VX_BITREPLACE, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_MOV, t1, _(setAllBits)),

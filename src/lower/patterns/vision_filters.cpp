@@ -3,6 +3,10 @@
 //
 // Weighted sums are made four bins at a time: two dot products over the first two rows give two
 // sums each, and a third adds the last row to all four.
+//
+// A bin is one packed component. The modifier, o5, says which bins are written. VX_DP8X2 gives two
+// sums of eight products, VX_DP4X4 four of four. docs/lowering.md explains the other words of the
+// tables.
 #include <array>
 
 #include "lower/patterns/vision.h"
@@ -183,6 +187,8 @@ constexpr auto writeFourFloats = setWholeType<NUR_TYPE_FLOAT_X4>;
     emit(NUR_OP_F2I, t5(writeFourSums), t4),                                                      \
     emit(NUR_OP_VX_BITEXTRACT, o1, t5, kInt<0>, _(setLowByteFields), o5(writeGroup<first, 0>))
 
+// The largest pixel of a window is that of the largest ones in its columns: VERT compares the three
+// rows, HORZ three neighbours.
 constexpr TZC_PATTERN kFilter[] = {
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kLargestMode>)},
      {emit(NUR_OP_VX_VERTMAX3, o1, o2, o3, o4, o5(allBins<0>)),

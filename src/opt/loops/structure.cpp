@@ -49,13 +49,14 @@ void showAll(const TZC_LOOP_OPTS* opts, const char* title, bool withBlocks) {
 TZC_ERR mergeLoopsOfOneHead(TZC_LOOP_INFO_MGR* mgr) {
     for (uint32_t i = 0; i < mgr->loops.size();) {
         TZC_LOOP_INFO* loop = mgr->loops[i];
-        TZC_LOOP_INFO* first = tzcLOOP_GetLoopOfHead(mgr->opts, loop->head);
-        if (loop == first) {
+        TZC_LOOP_INFO* kept = tzcLOOP_GetLoopOfHead(mgr->opts, loop->head);
+        if (loop == kept) {
             ++i;
             continue;
         }
-        TZC_TRY(tzcLOOP_MergeLoopBodies(first, loop));
-        if (loop->end->first->id > first->end->first->id) first->end = loop->end;
+        TZC_TRY(tzcLOOP_MergeLoopBodies(kept, loop));
+        // Instructions are numbered in their order; a block's `first` is its first one.
+        if (loop->end->first->id > kept->end->first->id) kept->end = loop->end;
         tzcLOOP_RemoveLoopInfo(mgr, loop);
     }
     return TZC_OK;
@@ -165,7 +166,7 @@ TZC_ERR tzcLOOP_DetectNaturalLoops(TZC_LOOP_OPTS* opts) {
             if (edge->classification != kBack) continue;
             if (!std::exchange(walk.hasBackEdge, true)) TZC_TRY(opts->dominance.find(cfg));
             // Only natural loops, whose head dominates the end: no transformation can deal with a
-            // cycle that has two entries.
+            // cycle that has two entries. An end without instructions has no place in the code.
             if (end->first && dominates(opts, head, end))
                 TZC_TRY(tzcLOOP_NewLoopInfo(opts->mgr, head, end));
         }

@@ -1,6 +1,7 @@
 // acos and asin by the chip's own instruction, which takes one angle as its cosine and sine. In
 // mode 0 the angle is x * sine + y of the result; in mode 1, on a cosine alone, x is the angle over
 // its sine. The older generator does not know it, so on that road the series of the lowering serve.
+// docs/lowering.md explains the words of the tables.
 #include "legacy/convert/patterns/lists.h"
 
 namespace tzc::convert {

@@ -1,5 +1,8 @@
 // Stores, atomics, images and textures. The destination of a store seems to be written, and so is a
 // register of its own, which only says what is stored.
+// docs/lowering.md explains the words of the tables. withVariant() names the ztSL opcode that
+// several have one NUR opcode in common with, and kRefusal, the last of a table, ends the link:
+// half a group has no meaning.
 #include "legacy/convert/patterns/lists.h"
 #include "lower/high/cl_intrinsics.h"
 #include "nur/code/opcode_classes.h"

@@ -1,5 +1,8 @@
 // Selects, copies, conversions, bit fields and fused operations. A ztSL record has two sources, so
 // what needs more comes as a group. A first result that other code may read is kept.
+// docs/lowering.md explains the words of the tables. withVariant() names the ztSL opcode that
+// several have one NUR opcode in common with, and kRefusal, the last of a table, ends the link:
+// half a group has no meaning.
 #include "legacy/convert/patterns/lists.h"
 
 namespace tzc::convert {
@@ -178,6 +181,8 @@ bool _tzcConv_IsVectorNotEqualJump(PatternContext* context, NUR_Inst* inst) {
 }
 
 // clang-format off
+// A ztSL COMPARE or SET writes its second source where the condition holds of the first. Two of
+// them with opposite conditions are a selection.
 constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(_tzcConv_IsZeroTestCondition),
       match(NUR_OP_COMPARE, o4, o5, o6).when(_tzcConv_IsReversedCondition, continuesSelect)},
@@ -228,6 +233,7 @@ constexpr TZC_PATTERN kSet[] = {
       emit(NUR_OP_SELECT, kSame, o4, o2, o3, o5)}},
 };
 
+// COPY result, value, bytes: one move for each register of 16 bytes
 #define MOVE(action) emit(NUR_OP_MOV, o1, o2(action))
 #define THREE_MOVES MOVE(_tzcConv_SetRegisterType), MOVE(_tzcConv_MoveToRegister1), MOVE(_tzcConv_MoveToRegister2)
 constexpr TZC_PATTERN kCopy[] = {
@@ -264,6 +270,7 @@ constexpr TZC_PATTERN kConv0[] = {
      {emit(NUR_OP_CONVERT, o1, o2(_tzcConv_SetConvertType))}},
 };
 
+// a * b + c in one instruction, which rounds once
 constexpr TZC_PATTERN kMul[] = {
     {{match(withVariant(NUR_OP_MUL, kFusable), o1, o2, o3)
           .when(_tzcConv_HasFmaSupport, destIs<isFloat>, sparesFirstSources),
@@ -272,7 +279,8 @@ constexpr TZC_PATTERN kMul[] = {
       emit(NUR_OP_FMA, o4, o2, o3, o5)}},
 };
 
-// Loads may stand between a range and its use, and go in front of it.
+// BITRANGE holds the offset and the width for the BITEXTRACT or BITINSERT behind it. Loads may
+// stand between them, and go in front.
 constexpr TZC_PATTERN kBitRange[] = {
     {{match(NUR_OP_BITRANGE, o1, o2, o3),
       match(NUR_OP_LOAD, o4, o5, o6).when(sparesFirstSources)},
@@ -289,6 +297,7 @@ constexpr TZC_PATTERN kBitRange[] = {
     kRefusal,
 };
 
+// The same with offset and width in one source: a number, or x and y of a register
 constexpr TZC_PATTERN kBitRange1[] = {
     {{match(NUR_OP_BITRANGE1, o1, o2),
       match(NUR_OP_LOAD, o4, o5, o6).when(sparesFirstSources)},
@@ -311,11 +320,13 @@ constexpr TZC_PATTERN kBitField[] = {
      TZC_PATTERN_SCALAR},
 };
 
+// Vectors are unequal when any of their channels are.
 constexpr TZC_PATTERN kJump[] = {
     {{match(NUR_OP_JMPC, o1, o2, o3).when(_tzcConv_IsVectorNotEqualJump)},
      {emit(NUR_OP_JMP_ANY, kSame, o1, o2, o3)}},
 };
 
+// Products and sums of complex numbers: three sources in two records
 template <uint32_t opcode>
 constexpr TZC_PATTERN kComplex[] = {
     {{match(opcode, o1, o2, o3),

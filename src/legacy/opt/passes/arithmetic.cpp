@@ -35,7 +35,8 @@ float saturated(float value) {
     return value <= 0 ? 0 : value < 1 ? value : 1;
 }
 
-// How many sources it has; 0 for an opcode that is left to the chip.
+// How many sources it has; 0 for an opcode that is left to the chip. What floatResult() knows
+// besides these is for load-time constants, which the driver computes in any case.
 uint32_t foldedSourceCount(uint32_t opcode, bool isFloatResult) {
     switch (opcode) {
         case ztSL_MOV:
@@ -110,7 +111,7 @@ std::optional<float> floatResult(uint32_t opcode, float a, float b) {
             return 1 / std::sqrt(wide);
         case ztSL_SQRT:
             return std::sqrt(a);
-        case ztSL_LOG:
+        case ztSL_LOG:  // not log2(), whose last bits differ
             return std::log(wide) / std::numbers::ln2;
         case ztSL_EXP:
             return std::pow(2.0, wide);

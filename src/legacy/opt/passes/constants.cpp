@@ -140,6 +140,7 @@ class Propagation {
 
     bool substitute(ztOPT_CODE* code, uint32_t which) {
         const Source old = sourceOf(code->instruction, which);
+        // The chip stores from registers, so a constant would soon be copied to one again.
         const bool stores =
             hasFlag(code->instruction, kWritesMemory) && !hasFlag(code->instruction, kAtomic);
         if (!old.isTemp() || old.isIndexed() || stores) return false;
@@ -240,6 +241,8 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
     TZC_TRY(needReads(optimizer));
     bool hasChanged = false;
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) {
+        // A call of a vision function becomes one instruction, which takes its arguments by
+        // position.
         if (function == optimizer->main || isVisionFunction(function->function)) continue;
         uint32_t count = 0;
         for (ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function)) {
