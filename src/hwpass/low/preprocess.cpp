@@ -278,7 +278,7 @@ uint32_t TZC_LLPREPROC_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     TZC_TRY(refuseRecursion(worker->callGraph));
-    if (!tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_TORVE0)) {
+    if (!tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_TORVE0)) {  // the oldest chips
         report(worker, TZC_PASS_SPOILS_DEF_USE);
         TZC_TRY(convertIntegersToFloats(shader, hwConfigOf(worker)));
         dumpIfAsked(shader, "After Converting Integer to Float.");

@@ -68,6 +68,7 @@ TZC_ERR mergeSampleBits(NUR_Inst* write, const Value& output, const Value& mask,
                         const TZC_HW_CONFIG* hw) {
     Emitter code = Emitter::after(write);
     if (tzcHW_HasFeature(hw, TZC_HW_INST_STATES_V2)) {
+        // The last source is offset | width << 8.
         code.into(output).op(NUR_OP_BITINSERT1, {output, mask, kSampleBitCount << 8});
     } else {
         code.into(output).op(NUR_OP_AND_BITWISE, {output, ~kSampleBits});

@@ -20,6 +20,7 @@ class GatherRewrite {
         : inst_(inst), type_(typeInfo(inst->src[0])), code_(Emitter::before(inst)) {}
 
     TZC_ERR run() {
+        // In the order of the result's channels
         constexpr bool kIsRight[] = {false, true, true, false},
                        kIsDown[] = {true, true, false, false};
         const Value at = code_.mov(inst_->src[1]->typeId, inst_->src[1]);

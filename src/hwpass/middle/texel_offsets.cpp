@@ -100,7 +100,7 @@ class OffsetRewrite {
         const uint32_t floats = vectorType(NUR_TYPE_FLOAT, count),
                        ints = vectorType(NUR_TYPE_INT, count);
         Value texels = code_.op(NUR_OP_CONVERT, floats, {offset});
-        if (slot(NUR_TEXLD_GATHER_COMP)) {
+        if (slot(NUR_TEXLD_GATHER_COMP)) {  // a gather has no larger offsets
             texels = code_.op(NUR_OP_MAX, floats, {-8.0f, texels});
             texels = code_.op(NUR_OP_MIN, floats, {7.0f, texels});
         }

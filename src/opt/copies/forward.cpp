@@ -39,6 +39,8 @@ bool isResultOfEarlyCall(const TZC_CPP& cpp, const NUR_Operand* operand) {
            isOutParameter(operand->symbol);
 }
 
+// One half of a pair stays where it is: a vision instruction reads both, T256, as one value of 256
+// bits.
 bool mayBeReplaced(const TZC_CPP& cpp, const NUR_Inst* inst, const NUR_Operand* use,
                    uint32_t index) {
     return hasRegNumber(use) && !use->modifier && !use->rounding &&

@@ -24,6 +24,7 @@ bool readsChangingMemory(const NUR_Inst* inst) {
 
 class Hoister {
   public:
+    // The option licm says how many instructions make a loop large.
     explicit Hoister(TZC_LOOP_INFO* loop)
         : loop_(loop),
           opts_(loop->opts),

@@ -152,7 +152,7 @@ struct TZC_LOOP_OPTS {
     uint32_t instLimit = 0;
     uint32_t hoistBudget = 0;
     uint32_t hoistedCount = 0;
-    bool hasRelaxedLimits = false;
+    bool hasRelaxedLimits = false;  // the chip has room for more code and more registers
     bool hasInverted = false;
     bool hasCopiedLoops = false;
     bool isDone = false;

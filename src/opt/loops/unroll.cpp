@@ -8,6 +8,10 @@
 //
 // The copies are made without the control-flow graph. So each sweep first decides about all loops
 // that do not hold each other, then copies, and then has the graph and the loops made anew.
+//
+// Three options limit this: fuf, the most rounds of a loop that is unrolled altogether; tof, how
+// often loops in each other may repeat the innermost code; and puf, the rounds at a time of one
+// that is unrolled partly.
 #include "analysis/cfg.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"

@@ -190,6 +190,10 @@ uint32_t _TZC_PH_Func_AppendResultInstImmAsTwoOperandsComputation(Tree& tree, Ar
 }
 
 // ---- the rules
+//
+// A CHECK names a function, what it must give, and its arguments. These are a node, or a source as
+// its node and its number there: CHECK(GetNodeOpCode, NUR_OP_ADD, 1) asks whether node 1 is an ADD.
+// A STEP appends something to the source of the new instruction that its first argument numbers.
 
 #define CHECK(name, expected, ...)                                                      \
     TZC_PH_RULE_RECORD {                                                                \
@@ -233,6 +237,7 @@ constexpr TZC_PH_RULE_RECORD kScaleSteps[] = {
     STEP(AppendResultInstOperand, 2, 0, 2),
 };
 
+// The check in each says how deep the tree may go.
 constexpr RuleSet kRuleSets[] = {
     {NUR_OP_ADD, CHECK(NodeLevelBelow, 1, 3), kSumChecks, kSumSteps},
     {NUR_OP_MAD, CHECK(NodeLevelBelow, 1, 1), kScaleChecks, kScaleSteps},

@@ -197,7 +197,9 @@ TZC_ERR _TZC_SIMP_Func_MergePreDivNeg(NUR_Inst* inst) {
     return _TZC_SIMP_Func_MergePreDiv(inst);
 }
 
-// ---- the rules, in the order of their opcodes
+// ---- the rules, in the order of their opcodes: the checks, each with the source that it looks at,
+// and the change. KeepSrc makes the instruction a move of that source. A SWIZZLE with the mask 0
+// writes nothing, and PRE_DIV gives two factors, which the next instruction multiplies.
 
 #define DO(name) _TZC_SIMP_Func_##name
 // clang-format off

@@ -61,6 +61,7 @@ bool mayFold(NUR_Inst* load) {
            !NUR_Operand_Overlaps(load, load->dest, load, index);
 }
 
+// An instruction can read only one constant register.
 bool readsAnotherUniform(NUR_Inst* user) {
     return std::ranges::any_of(sourcesOf(user), [](const NUR_Operand* source) {
         return uniformIn(source) && source->symbol->kind == NUR_SYM_UNIFORM;

@@ -98,6 +98,8 @@ void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
 }
 
 // The chip reads all sources of an instruction as one type, and has no absolute value of integers.
+// A comparison has the type of what it compares, but a selection by the top bit that of what it
+// picks first.
 bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
     const uint32_t opcode = inst->opcode;
     const bool selects = opcode == NUR_OP_SELECT || opcode == NUR_OP_CMOV;

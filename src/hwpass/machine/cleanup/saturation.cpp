@@ -7,6 +7,8 @@ using namespace tzc;
 
 namespace {
 
+// Such an instruction has the type of its first source. A selection by the top bit has that of what
+// it picks first, its second source.
 bool saturatesAsInteger(const NUR_Inst* inst) {
     if (!symbolIn(inst->dest) || inst->dest->modifier != NUR_DSTMOD_SAT || !isFloat(inst->dest))
         return false;
