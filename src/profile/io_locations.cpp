@@ -185,7 +185,7 @@ static TZC_ERR copyForEachVertex(const NUR_Symbol* from, const NUR_Symbol* to) {
     return copyRegisters(Emitter::atEnd(shader->mainFunction), from, to);
 }
 
-// What shares a location is captured from registers of its own, behind the locations.
+// The copy lies behind the locations.
 static TZC_ERR captureApart(NUR_Shader* shader, uint32_t* capturedId) {
     const NUR_Symbol* output =
         NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, *capturedId)).variable;
@@ -201,22 +201,22 @@ static TZC_ERR captureApart(NUR_Shader* shader, uint32_t* capturedId) {
     return copyForEachVertex(output, copy);
 }
 
-// Whether transform feedback captures all of the pack, in its order and with nothing between.
-static bool isCapturedWhole(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack) {
+bool tzc::isCapturedAtOnce(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack) {
     const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
-    if (!feedback.varyings || feedback.bufferMode || !pack.count) return false;
-    const std::span<const uint32_t> captured = idsOf(*feedback.varyings);
-    const auto first = std::ranges::find(captured, pack.members[0]->id);
-    if (captured.end() - first < pack.count) return false;
-    uint32_t component = 0;
-    for (uint32_t i = 0; i < pack.count; ++i) {
-        const NUR_Symbol* member = pack.members[i];
-        const bool closesEarly =
-            i + 1 < pack.count && member->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
-        if (first[i] != member->id || firstComponentOf(member) != component || closesEarly ||
-            regCountOf(member) != 1)
-            return false;
-        component = endComponentOf(member);
+    if (!feedback.varyings) return true;
+    const NUR_Symbol* last = nullptr;
+    uint32_t lastPlace = 0;
+    for (const NUR_Symbol* member : std::span(pack.members, pack.count)) {
+        const uint32_t place = NUR_IdList_FindIndex(feedback.varyings, member->id);
+        if (place == NUR_NONE) continue;
+        const bool follows = !last || (place == lastPlace + 1 && feedback.bufferMode == 0 &&
+                                       !(last->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) &&
+                                       regCountOf(last) == 1 && regCountOf(member) == 1 &&
+                                       last->location == member->location &&
+                                       endComponentOf(last) == firstComponentOf(member));
+        if (!follows) return false;
+        last = member;
+        lastPlace = place;
     }
     return true;
 }
@@ -247,23 +247,27 @@ static TZC_ERR packCopies(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, I
     return vectorizeIo(shader, packs, context.mm);
 }
 
-// A register can be captured only once, and from its first channel on. What shares one otherwise is
-// captured from a copy.
+// What shares a register that would have to be captured more than once is captured from a copy.
 static TZC_ERR captureSharersApart(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
     NUR_IdList* varyings = shader->transformFeedback.varyings;
     if (!varyings || !shader->outputLocLists) return TZC_OK;
-    IoList copies(context.mm);
-    for (uint32_t& id : idsOf(*varyings)) {
-        const NUR_Symbol* output =
-            NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, id)).variable;
-        bool needsCopy = false;
+    const auto needsCopy = [shader](const NUR_Symbol* output) {
         for (uint32_t location = 0; location < kLocationCount; ++location) {
-            needsCopy |=
-                NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) != NUR_NONE &&
-                !isCapturedWhole(shader, packAt(shader, IoSide::kOutputs, location));
+            if (NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) != NUR_NONE &&
+                !isCapturedAtOnce(shader, packAt(shader, IoSide::kOutputs, location)))
+                return true;
         }
-        if (needsCopy) TZC_TRY(captureApart(shader, &id));
-        TZC_TRY(copies.push(needsCopy ? symbolAt(shader, id) : nullptr));
+        return false;
+    };
+    IoList copies(context.mm);
+    for (const uint32_t id : idsOf(*varyings)) {
+        NUR_Symbol* output = NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, id)).variable;
+        TZC_TRY(copies.push(needsCopy(output) ? output : nullptr));
+    }
+    for (uint32_t i = 0; i < copies.size(); ++i) {
+        if (!copies[i]) continue;
+        TZC_TRY(captureApart(shader, &varyings->ids[i]));
+        copies[i] = symbolAt(shader, varyings->ids[i]);
     }
     return shader->transformFeedback.bufferMode ? TZC_OK : packCopies(context, shader, copies);
 }
@@ -277,7 +281,7 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
         if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
         TZC_IO_VEC_PACK pack = packAt(shader, side, location);
-        pack.isFeedback = pack.isOutputSide && isCapturedWhole(shader, pack);
+        pack.isFeedback = pack.isOutputSide;
         if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
             TZC_TRY(packs.push(pack));
         }

@@ -351,6 +351,8 @@ TEST(Linked, DistancesBesideManyVaryings) {
             for (int i = 0; i < 5; i++)
                 gl_out[gl_InvocationID].gl_ClipDistance[i] = gl_in[2 - n].gl_ClipDistance[(i + n) % 5];
             gl_out[gl_InvocationID].gl_CullDistance = gl_in[n].gl_CullDistance;
+            barrier();
+            passed[gl_InvocationID][3] += gl_out[(n + 1) % 3].gl_ClipDistance[n];
             gl_TessLevelOuter = float[](1, 2, 3, 4);
             gl_TessLevelInner = float[](5, 6);
         })"};

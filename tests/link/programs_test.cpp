@@ -418,26 +418,37 @@ TEST(Programs, AGeometryStageMayBeTheLast) {
 }
 
 TEST(Programs, FeedbackCapturesPartOfALocation) {
-    const std::string outputs =
-        "vec2 out layout(location=1 component=0) low; float out layout(location=1 component=3) w;"
-        "float out layout(location=2 component=1) lone; vec4 out gl_Position;";
-    const std::string writes = "MOV low, t.yx\nMOV lone, t.z\nMOV w, t.w\nMOV gl_Position, t\n";
-    const std::string fragment = fragmentText(
-        "vec2 in layout(location=1 component=0) low;"
-        "float in layout(location=1 component=3) w;"
-        "float in layout(location=2 component=1) lone;",
-        "MOV color.xy, low\nMOV color.z, lone\nMOV color.w, w");
-    const std::string plain = vertexText("vec4 out layout(location=0) v;", "MOV v, place");
-    const std::string vertex = stageText(
-        "VK:vertex", "vec4 in layout(location=0) place; vec4 global t;" + outputs,
-        "MOV t, place\n" + writes + "JMPC.lt more, t.x, 0.0\nRET\nLABEL more:\nADD low, t.xy, 0.5");
-    const std::string geometry =
-        stageText("VK:geometry\ngeometry invocations 1 max_vertices 2 in 0 out 0",
-                  "vec4 in per_vertex layout(location=0) v; vec4 global t;" + outputs,
-                  "ATTR_LD t, v, 0, 0\n" + writes + "EMIT0\nADD t, t, 1.0\n" + writes + "EMIT0");
-    for (const bool hasGeometry : {false, true}) {
-        for (const std::vector<std::string>& captured :
-             {std::vector<std::string>{"w"}, {"lone", "low"}, {"w", "gl_Position", "low"}}) {
+    // All the room that the chip has, but for copies of what does not lie as it is captured.
+    const std::pair<std::vector<std::string>, uint32_t> captures[] = {
+        {{"w"}, 14}, {{"lone", "low"}, 14}, {{"w", "gl_Position", "low"}, 12}};
+    for (const auto& [captured, count] : captures) {
+        const std::string others = "vec4[" + std::to_string(count) + "] ";
+        const std::string outputs =
+            "vec2 out layout(location=0 component=0) low;"
+            "float out layout(location=0 component=3) w;"
+            "float out layout(location=1 component=1) lone; vec4 out gl_Position;" +
+            others + "out layout(location=2) v;";
+        const std::string writes =
+            "MOV low, t.yx\nMOV lone, t.z\nMOV w, t.w\nMOV gl_Position, t\n" +
+            numbered(count, "MUL v[#], t, #.5");
+        const std::string fragment = fragmentText(
+            "vec2 in layout(location=0 component=0) low;"
+            "float in layout(location=0 component=3) w;"
+            "float in layout(location=1 component=1) lone; vec4 global t;" +
+                others + "in layout(location=2) v;",
+            "MOV t.xy, low\nMOV t.z, lone\nMOV t.w, w\n" + numbered(count, "ADD t, t, v[#]") +
+                "MOV color, t");
+        const std::string plain =
+            vertexText("vec4 out layout(location=0) given;", "MOV given, place");
+        const std::string vertex =
+            stageText("VK:vertex", "vec4 in layout(location=0) place; vec4 global t;" + outputs,
+                      "MOV t, place\n" + writes +
+                          "JMPC.lt more, t.x, 0.0\nRET\nLABEL more:\nADD low, t.xy, 0.5");
+        const std::string geometry = stageText(
+            "VK:geometry\ngeometry invocations 1 max_vertices 2 in 0 out 0",
+            "vec4 in per_vertex layout(location=0) given; vec4 global t;" + outputs,
+            "ATTR_LD t, given, 0, 0\n" + writes + "EMIT0\nADD t, t, 1.0\n" + writes + "EMIT0");
+        for (const bool hasGeometry : {false, true}) {
             for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
                 SCOPED_TRACE(captured[0] + (hasGeometry ? " of a geometry stage" : "") +
                              (flags ? ", apart" : ""));
@@ -458,23 +469,29 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
 // Four distances go into one register, of which feedback takes as many as were declared, also where
 // the next stage reads more, fewer or none.
 TEST(Programs, FeedbackCapturesDistancesAndStructures) {
-    const std::string vertex = vertexText(
-        "struct Data { vec2 a; float[2] b; vec4 c; } struct Data out layout(location=0) data;"
-        "vec4[8] out layout(location=4) v; float[5] out gl_ClipDistance;"
-        "float[3] out gl_CullDistance;",
-        "MOV vec2 data[0], place.yx\nMOV float data[1].x, 7.0\nMOV float data[2].x, place.x\n"
-        "MOV vec4 data[3], place.wzyx\n" +
-            numbered(8, "MUL v[#], place, #.0") +
-            numbered(5, "ADD gl_ClipDistance[#], place.x, #.0") +
-            numbered(3, "ADD gl_CullDistance[#], place.y, #.5"));
-    const auto fragment = [](const std::string& clips, const std::string& culls) {
+    const auto vertex = [](uint32_t count) {
+        return vertexText(
+            "struct Data { vec2 a; float[2] b; vec4 c; } struct Data out layout(location=0) data;"
+            "vec4[" +
+                std::to_string(count) +
+                "] out layout(location=4) v; float[5] out gl_ClipDistance;"
+                "float[3] out gl_CullDistance;",
+            "MOV vec2 data[0], place.yx\nMOV float data[1].x, 7.0\nMOV float data[2].x, place.x\n"
+            "MOV vec4 data[3], place.wzyx\n" +
+                numbered(count, "MUL v[#], place, #.0") +
+                numbered(5, "ADD gl_ClipDistance[#], place.x, #.0") +
+                numbered(3, "ADD gl_CullDistance[#], place.y, #.5"));
+    };
+    const auto fragment = [](uint32_t count, const std::string& clips, const std::string& culls) {
         return fragmentText(
             "struct Data { vec2 a; float[2] b; vec4 c; }"
-            "struct Data in layout(location=0) data; vec4[8] in layout(location=4) "
-            "v; vec4 global t; " +
+            "struct Data in layout(location=0) data; vec4[" +
+                std::to_string(count) +
+                "] in layout(location=4) "
+                "v; vec4 global t; " +
                 (clips.empty() ? "" : "float[" + clips + "] in gl_ClipDistance;") +
                 (culls.empty() ? "" : "float[" + culls + "] in gl_CullDistance;"),
-            "MOV t, vec4 data[3]\n" + numbered(8, "ADD t, t, v[#]") +
+            "MOV t, vec4 data[3]\n" + numbered(count, "ADD t, t, v[#]") +
                 (clips.empty() ? "" : "ADD t.xy, t.xy, gl_ClipDistance[1].xx\n") +
                 (culls.empty() ? "" : "ADD t.zw, t.zw, gl_CullDistance[0].xx\n") + "MOV color, t");
     };
@@ -483,11 +500,13 @@ TEST(Programs, FeedbackCapturesDistancesAndStructures) {
                                                  {"gl_ClipDistance", "gl_CullDistance"},
                                                  {"data", "gl_ClipDistance"}};
     for (const std::vector<std::string>& captured : captures) {
-        for (const std::string& colors :
-             {fragment("5", "3"), fragment("", ""), fragment("2", ""), fragment("7", "1")}) {
+        // Cull distances lie the other way round there, and need room for a copy.
+        const uint32_t count = std::ranges::count(captured, "gl_CullDistance") ? 9 : 10;
+        for (const std::string& colors : {fragment(count, "5", "3"), fragment(count, "", ""),
+                                          fragment(count, "2", ""), fragment(count, "7", "1")}) {
             for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
                 for (const bool hasBuffersApart : {false, true}) {
-                    const ShaderPtr first = readShader(vertex), last = readShader(colors);
+                    const ShaderPtr first = readShader(vertex(count)), last = readShader(colors);
                     capture(first.get(), captured, hasBuffersApart);
                     EXPECT_EQ(linksRight(std::vector{first.get(), last.get()},
                                          {.chip = useChip("full"), .flags = flags}),

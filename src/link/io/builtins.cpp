@@ -105,23 +105,24 @@ NUR_Symbol* findDeclared(const NUR_Shader* producer, uint32_t nameId) {
     return found;
 }
 
-// At most, since what is captured may be read too.
+// At most, since what is captured may be read too, and a control stage may read back all that it
+// writes.
 uint32_t countPassedRegs(const NUR_Shader* producer, const NUR_Shader* consumer) {
-    uint32_t count = 0;
-    for (const uint32_t id : idsOf(consumer->attributes)) {
-        const NUR_Symbol* input = symbolAt(consumer, id);
-        if (!(input->flags & NUR_SYMFLAG_STATICALLY_USED)) continue;
-        const NUR_Symbol* output =
-            isDistance(input->nameId)
-                ? findDeclared(producer, outputNameOf(consumer, input->nameId))
-                : nullptr;
-        count += std::max(regCountOf(input), output ? regCountOf(output) : 0);
-    }
+    const auto countUsed = [](const NUR_Shader* shader, const NUR_IdList& ios) {
+        uint32_t count = 0;
+        for (const uint32_t id : idsOf(ios)) {
+            const NUR_Symbol* io = symbolAt(shader, id);
+            if (io->flags & NUR_SYMFLAG_STATICALLY_USED) count += regCountOf(io);
+        }
+        return count;
+    };
+    uint32_t count = producer->kind == NUR_SHADER_TC ? countUsed(producer, producer->outputs)
+                                                     : countUsed(consumer, consumer->attributes);
     for (const uint32_t id : feedbackIdsOf(producer)) count += regCountOf(symbolAt(producer, id));
     return count;
 }
 
-TZC_ERR alignInput(NUR_Shader* producer, NUR_Symbol* input, bool isFull) {
+TZC_ERR alignInput(NUR_Shader* producer, NUR_Symbol* input) {
     NUR_Shader* consumer = shaderOf(input);
     const uint32_t nameId = outputNameOf(consumer, input->nameId);
     if (nameId == NUR_NONE) return TZC_OK;
@@ -134,9 +135,16 @@ TZC_ERR alignInput(NUR_Shader* producer, NUR_Symbol* input, bool isFull) {
     } else if (regCountOf(output) > regCountOf(input)) {
         TZC_TRY(copyType(output, consumer, &input->typeId));
     }
-    if (!isFull || !isDistance(nameId) || !(output = findDeclared(producer, nameId))) return TZC_OK;
-    TZC_TRY(separateDistances(output, stageName(producer)));
-    return separateDistances(input, stageName(producer));
+    return TZC_OK;
+}
+
+TZC_ERR separateUsed(const NUR_Shader* shader, uint32_t storageClass, const NUR_Shader* producer) {
+    return forEachIo(shader, storageClass, [&](NUR_Symbol* variable) {
+        if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;
+        return forEachPart(variable, [&](NUR_Symbol* io) {
+            return isDistance(io->nameId) ? separateDistances(io, stageName(producer)) : TZC_OK;
+        });
+    });
 }
 
 }  // namespace
@@ -145,17 +153,13 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
     // What is drawn without a layer goes to the first.
     if (!findOutput(producer, NUR_NAME_GL_LAYER)) readAsZero(consumer, NUR_NAME_GL_LAYER);
     if (producer->level != NUR_LEVEL_HIGH || consumer->level != NUR_LEVEL_HIGH) return TZC_OK;
-    const bool isFull = countPassedRegs(producer, consumer) > slotCount;
     TZC_TRY(forEachIo(consumer, NUR_STORAGE_IN, [&](NUR_Symbol* variable) {
         if (!(variable->flags & NUR_SYMFLAG_STATICALLY_USED)) return TZC_OK;
         TZC_TRY(ownBlockType(variable));
         return forEachPart(variable,
-                           [&](NUR_Symbol* input) { return alignInput(producer, input, isFull); });
+                           [&](NUR_Symbol* input) { return alignInput(producer, input); });
     }));
-    for (const uint32_t id : feedbackIdsOf(producer)) {
-        NUR_Symbol* output = symbolAt(producer, id);
-        if (isFull && isDistance(output->nameId))
-            TZC_TRY(separateDistances(output, stageName(producer)));
-    }
-    return TZC_OK;
+    if (countPassedRegs(producer, consumer) <= slotCount) return TZC_OK;
+    TZC_TRY(separateUsed(consumer, NUR_STORAGE_IN, producer));
+    return separateUsed(producer, NUR_STORAGE_OUT, producer);
 }

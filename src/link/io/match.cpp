@@ -327,6 +327,8 @@ std::span<const uint32_t> tzc::feedbackIdsOf(const NUR_Shader* shader) {
 
 NUR_Symbol* tzc::feedbackVariable(const NUR_Shader* shader, uint32_t id) {
     NUR_Symbol* varying = symbolAt(shader, id);
+    if (varying && varying->flags & NUR_SYMFLAG_VECTORIZED_OUT)
+        varying = NUR_Shader_FindVirRegSymbol(shaderOf(varying), varying->firstVirReg);
     return varying ? NUR_Symbol_GetVirRegOwnerInfo(shader, varying).variable : nullptr;
 }
 

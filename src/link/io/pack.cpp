@@ -64,9 +64,9 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
         TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location);
         const std::span<NUR_Symbol*> unread = dropUnused(output);
         dropUnused(input);
-        if (input.count > 1 && arePartners(output, input) &&
-            std::ranges::none_of(membersOf(output), isCaptured) && areCompatible(output) &&
-            areCompatible(input)) {
+        if (input.count > 1 && arePartners(output, input) && isCapturedAtOnce(producer, output) &&
+            areCompatible(output) && areCompatible(input)) {
+            output.isFeedback = 1;
             // An input must not take them for the packed output.
             for (NUR_Symbol* io : unread) io->flags |= NUR_SYMFLAG_VECTORIZED_OUT;
             TZC_TRY(outputs.push(output));
@@ -81,7 +81,10 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
 
 struct Candidate {
     NUR_Symbol* output;
-    NUR_Symbol* input;  // null when only transform feedback reads the output
+    // Null, or unused, when only transform feedback or the stage itself reads the output.
+    NUR_Symbol* input;
+
+    bool isRead() const { return input && isLive(input); }
 };
 
 // The two sides of one slot.
@@ -90,10 +93,20 @@ struct PackPair {
     TZC_IO_VEC_PACK inputs = {.location = kUnassigned};
     uint32_t componentCount = 0;
 
+    // Both sides must be packed alike, if the next stage reads any of it.
+    bool canTake(const Candidate& candidate) const {
+        return candidate.input ? !candidate.isRead() || inputs.count == outputs.count
+                               : std::ranges::none_of(membersOf(inputs), isLive);
+    }
     void add(const Candidate& candidate) {
+        const bool isPaired = candidate.input && inputs.count == outputs.count;
         componentCount += NUR_Symbol_GetRegComponentCount(candidate.output);
         addTo(outputs, candidate.output);
-        if (candidate.input) addTo(inputs, candidate.input);
+        if (isPaired) {
+            addTo(inputs, candidate.input);
+        } else {
+            inputs.count = 0;
+        }
     }
 
   private:
@@ -139,17 +152,17 @@ bool tzcLNK_CanPackIo(const Candidate& candidate, const PackPair& pack) {
     const auto canFollow = [](const NUR_Symbol* io, const TZC_IO_VEC_PACK& side) {
         return tzcVEC_AreIoSymbolsCompatible(shaderOf(io), io, membersOf(side).back());
     };
-    return !candidate.input == !pack.inputs.count &&
+    return pack.canTake(candidate) &&
            pack.componentCount + NUR_Symbol_GetRegComponentCount(candidate.output) <=
                NUR_CHANNEL_COUNT &&
            fitsShape(candidate.output, pack.outputs) && canFollow(candidate.output, pack.outputs) &&
-           (!candidate.input || canFollow(candidate.input, pack.inputs));
+           (!candidate.input || !pack.inputs.count || canFollow(candidate.input, pack.inputs));
 }
 
 class Packer {
   public:
     Packer(const Interface& interface, TZC_MM* mm)
-        : io_(interface), mm_(mm), pairs_(mm), outputs_(mm), inputs_(mm) {}
+        : io_(interface), mm_(mm), pairs_(mm), captured_(mm), outputs_(mm), inputs_(mm) {}
 
     TZC_ERR run() {
         TZC_TRY(findPairs());
@@ -165,41 +178,53 @@ class Packer {
     TZC_ERR findPairs() {
         OutputSearch search(io_, mm_);
         TZC_TRY(search.begin());
+        const bool isAnyCaptured = !feedbackIdsOf(io_.producer).empty();
         for (NUR_Symbol* input : io_.inputs) {
-            NUR_Symbol* output = isLive(input) && !isBuiltIn(input) ? search.match(input) : nullptr;
-            if (output) TZC_TRY(pairs_.push({output, input}));
+            if (isBuiltIn(input) || !(isLive(input) || isAnyCaptured)) continue;
+            NUR_Symbol* output = search.match(input);
+            if (output && (isLive(input) || (isCaptured(output) && haveSameType(output, input))))
+                TZC_TRY(pairs_.push({output, input}));
+        }
+        if (io_.producer->kind != NUR_SHADER_TC) return TZC_OK;
+        for (NUR_Symbol* output : io_.outputs) {
+            if (isLive(output) && !search.isMatched(output))
+                TZC_TRY(pairs_.push({output, nullptr}));
         }
         return TZC_OK;
     }
 
     // A pack of one is none.
-    TZC_ERR close(PackPair& pack) {
+    TZC_ERR close(const PackPair& pack) {
         if (pack.outputs.count > 1) TZC_TRY(outputs_.push(pack.outputs));
-        if (pack.inputs.count > 1) TZC_TRY(inputs_.push(pack.inputs));
-        pack = {};
-        return TZC_OK;
+        return pack.inputs.count > 1 ? inputs_.push(pack.inputs) : TZC_OK;
     }
 
     // Only neighbours in one buffer can be written as one value, and only of one register.
     TZC_ERR packCaptured() {
-        if (io_.producer->transformFeedback.bufferMode != 0) return TZC_OK;
+        const bool isInterleaved = io_.producer->transformFeedback.bufferMode == 0;
         PackPair pack;
+        const auto open = [&]() -> TZC_ERR {
+            if (pack.outputs.count) TZC_TRY(captured_.push(pack));
+            pack = {};
+            return TZC_OK;
+        };
         for (uint32_t id : feedbackIdsOf(io_.producer)) {
             NUR_Symbol* output = symbolAt(io_.producer, id);
             const auto* pair = std::ranges::find(pairs_, output, &Candidate::output);
             const Candidate candidate = pair != pairs_.end() ? *pair : Candidate{output, nullptr};
             const bool takesPart = std::ranges::count(io_.outputs, output) && isLive(output) &&
                                    regCountOf(output) == 1 && isPackable(candidate);
-            if (!takesPart || !tzcLNK_CanPackIo(candidate, pack)) TZC_TRY(close(pack));
+            if (!takesPart || !tzcLNK_CanPackIo(candidate, pack)) TZC_TRY(open());
             if (!takesPart) continue;
             pack.add(candidate);
             pack.outputs.isFeedback = 1;
-            if (output->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) TZC_TRY(close(pack));
+            if (!isInterleaved || output->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER)
+                TZC_TRY(open());
         }
-        return close(pack);
+        return open();
     }
 
-    // The widest first; each takes the widest that still fit.
+    // The widest first; each takes the widest that still fit, and so does what is captured.
     TZC_ERR packOthers() {
         Vector<Candidate> left(mm_);
         for (uint32_t width = NUR_CHANNEL_COUNT - 1; width; --width) {
@@ -207,8 +232,7 @@ class Packer {
                 if (NUR_Symbol_GetRegComponentCount(pair.output) == width) TZC_TRY(left.push(pair));
             }
         }
-        while (!left.empty()) {
-            PackPair pack;
+        const auto fill = [&](PackPair& pack) {
             for (uint32_t i = 0; i < left.size() && pack.componentCount < NUR_CHANNEL_COUNT;) {
                 if (tzcLNK_CanPackIo(left[i], pack)) {
                     pack.add(left[i]);
@@ -217,7 +241,12 @@ class Packer {
                     ++i;
                 }
             }
-            TZC_TRY(close(pack));
+            return close(pack);
+        };
+        for (PackPair& pack : captured_) TZC_TRY(fill(pack));
+        while (!left.empty()) {
+            PackPair pack;
+            TZC_TRY(fill(pack));
         }
         return TZC_OK;
     }
@@ -225,6 +254,7 @@ class Packer {
     const Interface& io_;
     TZC_MM* mm_;
     Vector<Candidate> pairs_;
+    Vector<PackPair> captured_;
     IoPacks outputs_, inputs_;
 };
 

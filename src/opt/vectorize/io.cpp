@@ -12,6 +12,7 @@
 #include "opt/common/variables.h"
 #include "support/map.h"
 #include "tzc/nur/create.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/type.h"
 
 using namespace tzc;
@@ -206,25 +207,40 @@ TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed, bool isOutputSide) {
     return TZC_OK;
 }
 
-// The members stand side by side among the captured varyings.
-void replaceInFeedback(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group,
-                       const NUR_Symbol* packed) {
+// The captured members stand side by side in both. When these are not all of the packed one, the
+// first of them stands for them from now on.
+void replaceInFeedback(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group, NUR_Symbol* packed) {
     NUR_IdList* varyings = shader->transformFeedback.varyings;
-    const uint32_t first =
-        varyings ? NUR_IdList_FindIndex(varyings, group.members[0]->id) : NUR_NONE;
-    if (first == NUR_NONE) return;
-    const auto replace = [&](auto* entries, uint32_t& count, const auto& entry) {
-        if (first >= count) return;
+    uint32_t first = NUR_NONE, count = 0, width = 0, closes = 0;
+    for (const NUR_Symbol* member : membersOf(group)) {
+        const uint32_t place = varyings ? NUR_IdList_FindIndex(varyings, member->id) : NUR_NONE;
+        if (place == NUR_NONE) continue;
+        if (!count++) first = place;
+        width += baseTypeOf(shader, member)->channels;
+        closes = member->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+    }
+    if (!count) return;
+    NUR_Symbol* standIn = symbolAt(shader, varyings->ids[first]);
+    if (width == baseTypeOf(shader, packed)->channels &&
+        ownRegCount(standIn) == ownRegCount(packed)) {
+        standIn = packed;
+    } else if (count > 1) {
+        standIn->typeId =
+            NUR_TypeId_ComposeNonOpaqueType(baseTypeOf(shader, standIn)->componentTypeId, width, 1);
+        standIn->flags2 |= closes;
+    }
+    const auto replace = [&](auto* entries, uint32_t& end, const auto& entry) {
+        if (first >= end) return;
         entries[first] = entry;
-        auto* end = std::copy(entries + std::min(first + group.count, count), entries + count,
-                              entries + first + 1);
-        count = static_cast<uint32_t>(end - entries);
+        auto* newEnd =
+            std::copy(entries + std::min(first + count, end), entries + end, entries + first + 1);
+        end = static_cast<uint32_t>(newEnd - entries);
     };
-    replace(varyings->ids, varyings->count, packed->id);
+    replace(varyings->ids, varyings->count, standIn->id);
     if (NUR_ValueList* infos = shader->transformFeedback.regInfos) {
         replace(static_cast<NUR_FeedbackRegInfo*>(infos->elements), infos->count,
-                NUR_FeedbackRegInfo{.symbolId = packed->id,
-                                    .itemCount = static_cast<int32_t>(ownRegCount(packed))});
+                NUR_FeedbackRegInfo{.symbolId = standIn->id,
+                                    .itemCount = static_cast<int32_t>(ownRegCount(standIn))});
     }
 }
 
@@ -340,6 +356,21 @@ TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
 
 }  // namespace
 
+// Once the code no longer names them, the captured members say where they lie in the packed ones.
+static void locateCaptured(NUR_Shader* shader, const Packing& packing) {
+    const NUR_IdList* varyings = shader->transformFeedback.varyings;
+    if (!varyings || packing.empty()) return;
+    for (const uint32_t id : idsOf(*varyings)) {
+        NUR_Symbol* member = symbolAt(shader, id);
+        const TZC_VEC_IO_PACKED* place = packing.find(member);
+        if (!place) continue;
+        const uint32_t regCount = ownRegCount(member);
+        member->firstVirReg = place->variable->firstVirReg + place->regOffset;
+        member->endVirReg = member->firstVirReg + regCount;
+        nurSymbolSetComponent(member, place->channel);
+    }
+}
+
 uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
                                        const NUR_Symbol* b) {
     return a->precision == b->precision && areCompatibleButForPrecision(shader, a, b);
@@ -359,6 +390,7 @@ TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param) {
             TZC_TRY(rewriteDest(packing, inst));
         }
     }
+    locateCaptured(shader, packing);
     dumpIfAsked(shader, "After IO vectorization.");
     return TZC_OK;
 }

@@ -139,10 +139,19 @@ Place registerPlace(const Io& io, TZC_IO_USAGE usage, uint32_t offset) {
     return place;
 }
 
-// Notes where transform feedback puts the register; false when it is not captured.
-bool findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPING* slot) {
+// Which of a variable's components transform feedback captures.
+uint32_t capturedComponents(const NUR_Symbol* varying) {
+    if (!(varying->flags & NUR_SYMFLAG_VECTORIZED_OUT)) return (1u << NUR_CHANNEL_COUNT) - 1;
+    // It lies in the packed one.
+    uint32_t first, end;
+    NUR_Symbol_GetComponentRange(varying, true, &first, &end);
+    return (1u << end) - (1u << first);
+}
+
+// Notes where transform feedback puts the register, and says which components it takes.
+uint32_t findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPING* slot) {
     const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
-    if (!feedback.varyings) return false;
+    if (!feedback.varyings) return 0;
     uint32_t buffer = 0, position = 0;
     for (uint32_t i = 0; i < feedback.varyings->count; ++i) {
         const NUR_Symbol* varying = symbolAt(shader, feedback.varyings->ids[i]);
@@ -151,11 +160,12 @@ bool findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPIN
         const uint32_t count = info ? info->itemCount : regCountOf(varying);
         const uint32_t offset = reg - firstRegOf(varying);
         if (offset < count) {
-            if (shader->clientKind == NUR_CLIENT_D3D) return true;
+            const uint32_t components = capturedComponents(varying);
+            if (shader->clientKind == NUR_CLIENT_D3D) return components;
             const bool isInterleaved = feedback.bufferMode == 0;
             slot->soStreamBufferSlot = isInterleaved ? buffer : i & 3;
             slot->soSeqInStreamBuffer = isInterleaved ? position + offset : offset;
-            return true;
+            return components;
         }
         position += count;
         if (varying->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) {
@@ -163,7 +173,7 @@ bool findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPIN
             position = 0;
         }
     }
-    return false;
+    return 0;
 }
 
 void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
@@ -183,11 +193,10 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
     channel.ioUsage = usage;
     channel.usageIndex = isTessLevel ? offset : 0;
     const uint32_t firstReg = firstRegOf(io.symbol);
-    if (!io.isInput && firstReg != NUR_NONE &&
-        findFeedbackPlace(io.shader, firstReg + offset, &slot)) {
-        table->soIoIndexMask |= bit;
-        channel.flags |= TZC_IO_CHANNEL_STREAM_OUT;
-    }
+    const uint32_t captured = !io.isInput && firstReg != NUR_NONE
+                                  ? findFeedbackPlace(io.shader, firstReg + offset, &slot)
+                                  : 0;
+    if (captured) table->soIoIndexMask |= bit;
 
     const Place place = slot.inMemory ? Place{} : registerPlace(io, usage, offset);
     const uint32_t components =
@@ -205,6 +214,8 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
             channel.hwChannelHigh = io.hasHighHalf() ? (place.highChannel + i) & 3 : 0;
         }
         slot.ioChannelMapping[place.channel + i] = channel;
+        if (captured >> i & 1)
+            slot.ioChannelMapping[place.channel + i].flags |= TZC_IO_CHANNEL_STREAM_OUT;
         slot.validChannelMask |= 1u << (place.channel + i);
     }
 
