@@ -169,6 +169,12 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
         {"struct S { vec4 a; float b[2]; }; layout(location = 3) out S s[2]",
          "s[0].a = place; s[1].b[1] = place.y",
          "struct S { vec4 a; float b[2]; }; layout(location = 3) in S s[2]", "s[0].a + s[1].b[1]"},
+        {"out Low { layout(location = 3) vec2 a[3]; } low; layout(location = 3, component = 2) out "
+         "float b[2]; layout(location = 3, component = 3) out float c",
+         "low.a[2] = low.a[0] = place.yx; b[1] = place.z; c = place.w",
+         "layout(location = 3) in vec2 a[3]; in High { layout(location = 3, component = 2) float "
+         "b[2]; layout(location = 3, component = 3) float c; }",
+         "vec4(a[2], b[1], c)"},
         {"layout(location = 0) out Data { vec4 a; vec3 b; }", "a = place; b = place.zyx",
          "layout(location = 0) noperspective in vec4 first; layout(location = 1) flat in vec2 next",
          "first.wzyx + next.xyxy"},

@@ -21,12 +21,6 @@ bool isCaptured(const NUR_Symbol* output) {
 
 // ---- symbols that share a location
 
-bool areCompatible(const TZC_IO_VEC_PACK& pack) {
-    return std::ranges::all_of(membersOf(pack), [&](const NUR_Symbol* member) {
-        return tzcVEC_AreIoSymbolsCompatible(shaderOf(member), member, pack.members[0]);
-    });
-}
-
 // Puts the others behind the pack's end, and returns them.
 std::span<NUR_Symbol*> dropUnused(TZC_IO_VEC_PACK& pack) {
     NUR_Symbol **end = pack.members + pack.count, **unused = pack.members;
@@ -65,7 +59,7 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
         const std::span<NUR_Symbol*> unread = dropUnused(output);
         dropUnused(input);
         if (input.count > 1 && arePartners(output, input) && isCapturedAtOnce(producer, output) &&
-            areCompatible(output) && areCompatible(input)) {
+            canVectorizeIo(producer, output) && canVectorizeIo(consumer, input)) {
             output.isFeedback = 1;
             // An input must not take them for the packed output.
             for (NUR_Symbol* io : unread) io->flags |= NUR_SYMFLAG_VECTORIZED_OUT;

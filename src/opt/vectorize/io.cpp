@@ -36,20 +36,21 @@ const NUR_BuiltinTypeInfo* baseTypeOf(const NUR_Shader* shader, const NUR_Symbol
     return type && isBuiltinType(type->typeId) ? &builtinType(type->typeId) : nullptr;
 }
 
-bool doTypesFit(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
+bool haveSameComponents(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_BuiltinTypeInfo* baseA = baseTypeOf(shader, a);
     const NUR_BuiltinTypeInfo* baseB = baseTypeOf(shader, b);
-    if (!baseA || !baseB || baseA->componentTypeId != baseB->componentTypeId ||
-        (baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED) {
-        return false;
-    }
+    return baseA && baseB && baseA->componentTypeId == baseB->componentTypeId &&
+           !((baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED);
+}
+
+bool haveSameShape(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_Type* typeA = typeAt(shader, a->typeId);
     const NUR_Type* typeB = typeAt(shader, b->typeId);
     const bool isArray = typeA->kind == NUR_TYPEKIND_ARRAY;
     if (isArray != (typeB->kind == NUR_TYPEKIND_ARRAY))
         return isIoVariable(a) && !(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER);
     if (isArray && arrayLengthOf(typeA) != arrayLengthOf(typeB)) return false;
-    return isIoVariable(a) || baseA->regCount == baseB->regCount;
+    return isIoVariable(a) || baseTypeOf(shader, a)->regCount == baseTypeOf(shader, b)->regCount;
 }
 
 std::string_view nameOf(const NUR_Shader* shader, const NUR_Symbol* symbol) {
@@ -63,18 +64,20 @@ std::string_view qualifierOf(const NUR_Shader* shader, const NUR_Symbol* symbol)
 }
 
 bool areInterpolatedAlike(const NUR_Symbol* a, const NUR_Symbol* b) {
-    constexpr uint32_t kFlags =
-        NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE | NUR_SYMFLAG_FLAT | NUR_SYMFLAG_IOBLOCK_MEMBER;
+    constexpr uint32_t kFlags = NUR_IOFLAG_CENTROID | NUR_IOFLAG_SAMPLE | NUR_SYMFLAG_FLAT;
     return !((a->flags ^ b->flags) & kFlags) &&
-           !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE) &&
+           !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE);
+}
+
+bool areOfOneBlock(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return !((a->flags ^ b->flags) & NUR_SYMFLAG_IOBLOCK_MEMBER) &&
            (!(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER) || a->ioBlockId == b->ioBlockId);
 }
 
-bool areCompatibleButForPrecision(const NUR_Shader* shader, const NUR_Symbol* a,
-                                  const NUR_Symbol* b) {
+// What a location's components already keep apart may come from several blocks and arrays.
+bool canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     return a->storageClass == b->storageClass && a->kind == b->kind &&
-           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && doTypesFit(shader, a, b) &&
-           (!hasName(a) || qualifierOf(shader, a) == qualifierOf(shader, b)) &&
+           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && haveSameComponents(shader, a, b) &&
            (!isIoVariable(a) || areInterpolatedAlike(a, b));
 }
 
@@ -93,16 +96,24 @@ Members membersOf(const TZC_VEC_IO_GROUP& group) {
     return {group.members, group.count};
 }
 
-// The stages need not agree on the precision of what has its component given.
-bool canPack(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
+}  // namespace
+
+uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
+                                       const NUR_Symbol* b) {
+    return a->precision == b->precision && canShareLocation(shader, a, b) &&
+           haveSameShape(shader, a, b) &&
+           (!hasName(a) || qualifierOf(shader, a) == qualifierOf(shader, b)) &&
+           (!isIoVariable(a) || areOfOneBlock(a, b));
+}
+
+bool tzc::canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
     uint32_t channels = 0;
     const NUR_Symbol* previous = group.members[0];
     for (const NUR_Symbol* member : membersOf(group)) {
-        if (!areCompatibleButForPrecision(shader, member, previous) ||
-            (!group.isComponentMode && member->precision != previous->precision)) {
+        if (!(group.isComponentMode ? canShareLocation(shader, member, previous)
+                                    : tzcVEC_AreIoSymbolsCompatible(shader, member, previous)))
             return false;
-        }
         if (!group.isComponentMode || member->location == group.members[0]->location) {
             channels += baseTypeOf(shader, member)->channels;
         }
@@ -110,6 +121,8 @@ bool canPack(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     }
     return channels <= NUR_CHANNEL_COUNT;
 }
+
+namespace {
 
 // "a+b", or "block.a+b" of "block.a" and "block.b".
 TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group,
@@ -371,16 +384,11 @@ static void locateCaptured(NUR_Shader* shader, const Packing& packing) {
     }
 }
 
-uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
-                                       const NUR_Symbol* b) {
-    return a->precision == b->precision && areCompatibleButForPrecision(shader, a, b);
-}
-
 TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param) {
     NUR_Shader* shader = param->shader;
     Packing packing(param->mm);
     for (const TZC_VEC_IO_GROUP& group : std::span(param->groups, param->groupCount)) {
-        if (canPack(shader, group)) TZC_TRY(pack(*param, group, packing));
+        if (canVectorizeIo(shader, group)) TZC_TRY(pack(*param, group, packing));
     }
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : packing.empty() ? InstRange(nullptr, nullptr) : instsOf(function)) {

@@ -37,3 +37,8 @@ uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbo
                                        const NUR_Symbol* b);
 
 }  // extern "C"
+
+namespace tzc {
+// Whether the group is not passed over.
+bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group);
+}  // namespace tzc
