@@ -46,8 +46,8 @@ enum {
     TZC_HW_F2I = 32,
     TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS = 33, /* and outputs follow the output web merge rule */
     TZC_HW_DUAL16_NARROW_IO = 34,         /* high-precision I/O of two channels fits one register */
-    TZC_HW_INT_TYPE_FIELD = 35,           /* OpenCL level */
-    TZC_HW_INT_TYPE_FIELD2 = 36,          /* OpenCL level */
+    TZC_HW_INT_TYPE_FIELD = 35,           /* types of integers, as OpenCL needs them; */
+    TZC_HW_INT_TYPE_FIELD2 = 36,          /* some chips have this feature in its place */
     TZC_HW_VISION_INSTS = 38,
     TZC_HW_IMG_ATOM = 39,
     TZC_HW_FMA = 40,

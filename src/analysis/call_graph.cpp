@@ -1,3 +1,4 @@
+// Who calls whom, and how deep: a node for each function, an edge from caller to callee.
 #include "analysis/call_graph.h"
 
 #include <algorithm>

@@ -53,7 +53,8 @@ struct TZC_FUNC_FLOW {
     TZC_SIMPLE_RESIZABLE_ARRAY blockFlows;  // of TZC_BB_FLOW, by node id
 };
 
-// What one problem computes; the results say whether the set changed.
+// What one problem computes. The results say whether the set changed, 1, or not, 0; the solver
+// looks at those of `combine` and `funcCombine` alone.
 //
 // The solver calls the first two, with empty sets, when it comes to a block for the first time.
 //

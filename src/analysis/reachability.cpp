@@ -1,3 +1,5 @@
+// Which block of a shader can run after which: found as a data-flow problem, and kept as a bit for
+// each pair of blocks.
 #include "analysis/reachability.h"
 
 #include <algorithm>

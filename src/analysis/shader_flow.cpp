@@ -1,3 +1,4 @@
+// Cuts a shader into stretches of straight code, which a CALL ends too, and links them.
 #include "analysis/shader_flow.h"
 
 #include "analysis/call_graph.h"

@@ -176,7 +176,7 @@ typedef enum NUR_Opcode {
     NUR_OP_TEXLDPCFPROJ = 163,
     NUR_OP_TEXLD_BIAS = 164,
     NUR_OP_TEXLD_BIAS_PCF = 165,
-    NUR_OP_TEXLD_PLAIN = 166,
+    NUR_OP_TEXLD_PLAIN = 166, /* a TEXLD without a modifier */
     NUR_OP_TEXLD_PCF = 167,
     NUR_OP_TEXLDB = 168,
     NUR_OP_TEXLDD = 169,

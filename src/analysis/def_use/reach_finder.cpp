@@ -1,3 +1,4 @@
+// Finds which definitions reach a read; the parts of the search are in reach/.
 #include "analysis/def_use/reach_finder.h"
 
 #include "analysis/def_use/internal.h"

@@ -1,3 +1,4 @@
+// Keeps definitions and usages true while a pass changes instructions.
 #include "analysis/def_use/upkeep.h"
 
 #include "analysis/def_use/internal.h"

@@ -37,7 +37,7 @@ static void moveBack(const TZC_DU_INFO* du, TZC_BIT_VECTOR* live, TZC_BIT_VECTOR
                                   killRegChannel(du, live, killed, reg, channel);
                               });
         }
-        forEachDefRead(du, inst, markIn(live));
+        forEachDefKeptAlive(du, inst, markIn(live));
     }
 }
 
@@ -83,7 +83,7 @@ uint32_t _tzcLV_FuncCombine(TZC_BV_DFA* dfa, TZC_FUNC_FLOW* flow) {
         if (!caller) return;
         tzcBV_OrAssign(out, &caller->out);
         for (NUR_Inst* inst = call->block->last; inst != call; inst = inst->prev) {
-            forEachDefRead(duOf(dfa), inst, markIn(out));
+            forEachDefKeptAlive(duOf(dfa), inst, markIn(out));
         }
     });
     return replaceSet(&flow->out, out);

@@ -127,7 +127,7 @@ TZC_ERR TZC_LIVE_SETS::listReads(NUR_Inst* inst, std::span<const uint32_t> kille
     const auto flush = [&] {
         if (!err && few.mask) err = reads_.push(few);
     };
-    forEachDefRead(du_, inst, [&](uint32_t index) {
+    forEachDefKeptAlive(du_, inst, [&](uint32_t index) {
         if (index < channel.first || index >= channel.end) {
             const TZC_DU_DEF* def = defAt(du_, index);
             const uint32_t* built = regsOf(du_)[def->reg].builtDefs + def->channel;

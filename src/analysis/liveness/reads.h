@@ -54,7 +54,7 @@ void forEachOutputTaken(const TZC_DU_INFO* du, const NUR_Inst* inst, Visit visit
 }
 
 template <class Visit>
-void forEachDefRead(const TZC_DU_INFO* du, NUR_Inst* inst, Visit visit) {
+void forEachDefKeptAlive(const TZC_DU_INFO* du, NUR_Inst* inst, Visit visit) {
     for (const NUR_Operand* operand : AllSources(inst)) {
         if (operand->kind == NUR_OPND_IMMEDIATE || operand->kind == NUR_OPND_CONST) continue;
         _tzcLV_MarkUsageDefs(du, inst, operand, visit);

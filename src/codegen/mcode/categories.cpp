@@ -7,7 +7,7 @@ using namespace mcField;
 static constexpr McField kPackSelect{1, 3, 8};
 static constexpr McField kSelectMapRange{1, 3, 4};
 static constexpr McField kSelectMapComponent{1, 10, 1};
-static constexpr McField kBranchWord1{3, 4, 1};
+static constexpr McField kBranchWord1{3, 4, 1};  // of unknown use; nothing here sets it
 static constexpr McField kEmitRestart{1, 3, 1};
 static constexpr McField kEmitWord2{1, 4, 1};
 static constexpr McField kConvWord1{1, 2, 1};

@@ -9,7 +9,7 @@
 
 void tzcMC_BeginCodec(TZC_MC_CODEC* codec, const ztHW_CAPS* hwConfig, uint32_t dual16,
                       uint32_t mode) {
-    *codec = {hwConfig, dual16, 1, mode};
+    *codec = {hwConfig, dual16, 1, mode};  // nothing asks for the mode
 }
 
 void tzcMC_EndCodec(TZC_MC_CODEC* codec) {
@@ -32,6 +32,9 @@ uint32_t mcEncodedOpcode(uint32_t opcode) {
     }
 }
 
+// A plain store has no destination but the channels that it writes. Some chips store what does not
+// lie in a plain register by way of one, which is then the destination of another form of the
+// store.
 uint32_t mcStoreWithDest(uint32_t opcode) {
     switch (opcode) {
         case MC_OP_STORE:
@@ -192,6 +195,7 @@ static bool acceptsInDual16(const TZC_MC_DECODED_INST& decoded) {
         }
     }
     if (decoded.dest.reg > 127) return false;
+    // Nothing here sets the bit that word1 of a branch stands for.
     if (isBranch && isImmediate(last) &&
         (last->immediateKind != MC_IMM_UNSIGNED || decoded.control.word1)) {
         return false;
@@ -209,7 +213,7 @@ static bool acceptsAbsolute(const TZC_MC_DECODED_INST& decoded) {
 
 // There is one port to the constant registers, and it reads one register for an instruction.
 static bool acceptsConstantReads(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& decoded) {
-    const bool onePort = decoded.opcode == MC_OP_ZEMI && decoded.control.word3;
+    const bool onePort = decoded.opcode == MC_OP_ZEMI && decoded.control.readsFourUniforms;
     if (mcHasFeature(codec, TZC_HW_MANY_CONST_READS) && !onePort) return true;
     const TZC_MC_SRC* first = nullptr;
     for (const TZC_MC_SRC& src : sourcesOf(decoded)) {
@@ -269,6 +273,7 @@ static bool acceptsVisionAtomic(const TZC_MC_INST_CONTROL& control) {
     }
 }
 
+// MC_OP_ZEMI is the opcode of all vision instructions; the sub-opcode tells them apart.
 static bool acceptsVision(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& decoded) {
     if (decoded.opcode != MC_OP_ZEMI) return true;
     if (!mcHasFeature(codec, TZC_HW_VISION_INSTS)) return false;
@@ -280,11 +285,11 @@ static bool acceptsVision(const TZC_MC_CODEC* codec, const TZC_MC_DECODED_INST& 
                   NUR_SWIZZLE_XYZW))) {
         return false;
     }
-    if (sources[0].type == MC_SRC_FACE && !isImmediate(&sources[1]) &&
+    if (sources[0].type == MC_SRC_TEMP_PAIR && !isImmediate(&sources[1]) &&
         sources[1].swizzle != kMcSwizzleXyzw) {
         return false;
     }
-    if (mcIsConstantBlockProduct(decoded.subOpcode)) return sources[2].type == MC_SRC_HIGH_TEMP;
+    if (mcIsConstantBlockProduct(decoded.subOpcode)) return sources[2].type == MC_SRC_FOUR_UNIFORMS;
     switch (decoded.subOpcode) {
         case MC_VX_BIT_EXTRACT:
         case MC_VX_BIT_REPLACE:
@@ -364,7 +369,7 @@ uint32_t tzcMC_MakeAndEncodeInst(const TZC_MC_CODEC* codec, uint32_t opcode, uin
 uint32_t tzcMC_DecodeInst(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst,
                           TZC_MC_DECODED_INST* decoded) {
     *decoded = {};
-    decoded->control.pack = 1;
+    decoded->control.pack = 1;  // the form for components that are not packed
     const uint32_t opcode = mcGetOpcode(inst);
     const uint32_t subOpcode = mcGetSubOpcode(opcode, inst);
     const uint32_t category = _tzcMC_GetCategory(codec, opcode, subOpcode, inst, 1);

@@ -250,9 +250,9 @@ static void _tzcMC_DumpSrc(const TZC_MC_CODEC* codec, const TZC_MC_SRC& src, boo
         print(dumper, name);
         if (src.reg >= 16) printSwizzle(dumper, src.swizzle);
     } else {
-        if (rangeForm && src.type == MC_SRC_FACE) {
+        if (rangeForm && src.type == MC_SRC_TEMP_PAIR) {
             tzcDumper_PrintStrSafe(dumper, "r%u-%u", src.reg, src.reg + 1);
-        } else if (rangeForm && src.type == MC_SRC_HIGH_TEMP) {
+        } else if (rangeForm && src.type == MC_SRC_FOUR_UNIFORMS) {
             tzcDumper_PrintStrSafe(dumper, "c%u-%u", src.reg, src.reg + 3);
         } else {
             const char* prefix =

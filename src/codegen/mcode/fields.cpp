@@ -1,4 +1,5 @@
-// The fields that machine instructions of all categories share.
+// The fields that machine instructions of all categories share. Vision instructions, whose opcode
+// is ZEMI, have a form of their own.
 #include "codegen/mcode/fields.h"
 
 #include "codegen/mcode/immediates.h"
@@ -103,16 +104,17 @@ static uint32_t packImmediate(const TZC_MC_SRC& src) {
     }
 }
 
-uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint32_t zemiForm,
+uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint32_t visionForm,
                                 uint32_t slot, TZC_MC_INST* inst) {
     if (slot >= kMcSlotCount || src->type > MC_SRC_IMMEDIATE) return 0;
     const McSlotFields& fields = kMcSlots[slot];
-    const bool noSwizzle = zemiForm && slot == 0;
+    const bool noSwizzle = visionForm && slot == 0;
     mcSet(*inst, fields.valid, 1);
     mcSet(*inst, fields.type, src->type);
 
     if (src->type == MC_SRC_IMMEDIATE) {
-        // The value fills the fields that a register leaves free, from the lowest bit on.
+        // The value fills all fields of the slot, from the lowest bit on, also those that a
+        // register has no use for in a vision instruction.
         const uint32_t value = packImmediate(*src);
         const uint32_t swizzlePart = value >> kInSwizzle & fields.swizzle.limit();
         if (noSwizzle && swizzlePart) return 0;
@@ -128,7 +130,7 @@ uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint
     mcSet(*inst, fields.reg, src->reg);
     mcSet(*inst, fields.relative, src->relative);
     if (!noSwizzle) mcSet(*inst, fields.swizzle, src->swizzle);
-    if (!zemiForm) {
+    if (!visionForm) {
         mcSet(*inst, fields.negate, src->negate);
         mcSet(*inst, fields.absolute, src->absolute);
     }
@@ -136,10 +138,10 @@ uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC*, const TZC_MC_SRC* src, uint
 }
 
 uint32_t _tzcMC_DecodeSrcFromSlot(const TZC_MC_DECODED_INST* decoded, const TZC_MC_INST* inst,
-                                  uint32_t zemiForm, uint32_t slot, TZC_MC_SRC* src) {
+                                  uint32_t visionForm, uint32_t slot, TZC_MC_SRC* src) {
     if (slot >= kMcSlotCount || !mcGet(*inst, kMcSlots[slot].valid)) return 0;
     const McSlotFields& fields = kMcSlots[slot];
-    const bool noSwizzle = zemiForm && slot == 0;
+    const bool noSwizzle = visionForm && slot == 0;
     *src = {};
     src->type = mcGet(*inst, fields.type);
     const uint32_t reg = mcGet(*inst, fields.reg);
@@ -158,12 +160,12 @@ uint32_t _tzcMC_DecodeSrcFromSlot(const TZC_MC_DECODED_INST* decoded, const TZC_
     src->reg = reg;
     src->relative = relative;
     src->swizzle = swizzle;
-    if (!zemiForm) {
+    if (!visionForm) {
         src->negate = mcGet(*inst, fields.negate);
         src->absolute = mcGet(*inst, fields.absolute);
     }
     src->readsConstant = src->type == MC_SRC_UNIFORM ||
-                         (zemiForm && slot == 2 && mcIsConstantBlockProduct(decoded->subOpcode));
+                         (visionForm && slot == 2 && mcIsConstantBlockProduct(decoded->subOpcode));
     return 1;
 }
 
@@ -176,20 +178,20 @@ uint32_t _tzcMC_GetFreeSrcSlots(const TZC_MC_INST* inst, uint32_t* slots) {
 }
 
 uint32_t mcEncodeSources(const TZC_MC_CODEC* codec, const TZC_MC_SRC* sources, uint32_t count,
-                         bool zemiForm, McSlotList slots, TZC_MC_INST* inst) {
+                         bool visionForm, McSlotList slots, TZC_MC_INST* inst) {
     if (count > slots.count) return 0;
     for (uint32_t i = 0; i < count; ++i) {
-        if (!_tzcMC_EncodeSrcToSlot(codec, &sources[i], zemiForm, slots.slots[i], inst)) return 0;
+        if (!_tzcMC_EncodeSrcToSlot(codec, &sources[i], visionForm, slots.slots[i], inst)) return 0;
     }
     return 1;
 }
 
-void mcDecodeSources(const TZC_MC_INST* inst, bool zemiForm, uint32_t slotMask,
+void mcDecodeSources(const TZC_MC_INST* inst, bool visionForm, uint32_t slotMask,
                      TZC_MC_DECODED_INST* decoded) {
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot) {
         if (slotMask >> slot & 1) {
             decoded->sourceCount += _tzcMC_DecodeSrcFromSlot(
-                decoded, inst, zemiForm, slot, &decoded->sources[decoded->sourceCount]);
+                decoded, inst, visionForm, slot, &decoded->sources[decoded->sourceCount]);
         }
     }
 }

@@ -179,12 +179,12 @@ uint32_t mcEncodeDest(const TZC_MC_CODEC* codec, const TZC_MC_DEST* dest, bool r
                       TZC_MC_INST* inst);
 uint32_t mcEncodeRange(const TZC_MC_DEST* dest, TZC_MC_INST* inst);
 uint32_t mcEncodeSources(const TZC_MC_CODEC* codec, const TZC_MC_SRC* sources, uint32_t count,
-                         bool zemiForm, McSlotList slots, TZC_MC_INST* inst);
+                         bool visionForm, McSlotList slots, TZC_MC_INST* inst);
 void mcDecodeDest(const TZC_MC_CODEC* codec, const TZC_MC_INST* inst, bool rangeForm,
                   TZC_MC_DECODED_INST* decoded);
 void mcDecodeRange(const TZC_MC_INST* inst, TZC_MC_DEST* dest);
 // Appends the sources in the slots of the mask.
-void mcDecodeSources(const TZC_MC_INST* inst, bool zemiForm, uint32_t slotMask,
+void mcDecodeSources(const TZC_MC_INST* inst, bool visionForm, uint32_t slotMask,
                      TZC_MC_DECODED_INST* decoded);
 
 void mcEncodeType(uint32_t category, uint32_t dataType, TZC_MC_INST* inst);
@@ -227,11 +227,11 @@ uint32_t _tzcMC_GetCategory(const TZC_MC_CODEC* codec, uint32_t opcode, uint32_t
                             const void* record, uint32_t decoding);
 
 // One source; the vision form has no negate and absolute bits, and no swizzle in slot 0.
-uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC* codec, const TZC_MC_SRC* src, uint32_t zemiForm,
-                                uint32_t slot, TZC_MC_INST* inst);
+uint32_t _tzcMC_EncodeSrcToSlot(const TZC_MC_CODEC* codec, const TZC_MC_SRC* src,
+                                uint32_t visionForm, uint32_t slot, TZC_MC_INST* inst);
 // 0 when the slot is empty.
 uint32_t _tzcMC_DecodeSrcFromSlot(const TZC_MC_DECODED_INST* decoded, const TZC_MC_INST* inst,
-                                  uint32_t zemiForm, uint32_t slot, TZC_MC_SRC* src);
+                                  uint32_t visionForm, uint32_t slot, TZC_MC_SRC* src);
 // Writes the numbers of the empty slots and returns how many they are.
 uint32_t _tzcMC_GetFreeSrcSlots(const TZC_MC_INST* inst, uint32_t* slots);
 

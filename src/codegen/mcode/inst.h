@@ -57,7 +57,7 @@ enum McCondition : uint32_t {
     MC_COND_ANYMSB,
     MC_COND_ALLMSB,
     MC_COND_SELMSB,
-    MC_COND_UC,
+    MC_COND_UC,  // a + b has a carry
     MC_COND_HLP,
     MC_COND_NOTHLP,
     MC_COND_COUNT,
@@ -90,13 +90,17 @@ enum McRelative : uint32_t {
 
 enum McSourceType : uint32_t {
     MC_SRC_TEMP = 0,
-    MC_SRC_FACE = 1,  // in vision instructions: a pair of temporaries
+    MC_SRC_FACE = 1,  // whether the fragment faces the viewer
     MC_SRC_UNIFORM = 2,
-    MC_SRC_HIGH_TEMP = 4,  // in vision instructions: a block of four uniforms
+    MC_SRC_HIGH_TEMP = 4,  // of high precision, in dual-16 code
     MC_SRC_SPECIAL = 5,
     MC_SRC_LOCAL = 6,
     MC_SRC_IMMEDIATE = 7,
     MC_SRC_SAMPLER = 240,
+
+    // in vision instructions
+    MC_SRC_TEMP_PAIR = MC_SRC_FACE,
+    MC_SRC_FOUR_UNIFORMS = MC_SRC_HIGH_TEMP,
 };
 
 // How the 20 bits of an immediate are read.
@@ -140,8 +144,9 @@ struct TZC_MC_INST_CONTROL {
     };
     union {
         uint32_t word3;
-        uint32_t offsetTimes3;  // load, store
-        uint32_t sourcePacked;  // conv
+        uint32_t offsetTimes3;       // load, store
+        uint32_t sourcePacked;       // conv
+        uint32_t readsFourUniforms;  // vision instructions
     };
 };
 

@@ -19,10 +19,10 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
                              const TZC_MC_DECODED_INST* decoded, uint32_t imageForm,
                              uint32_t atomicForm, TZC_MC_INST* inst) {
     const TZC_MC_INST_CONTROL& control = decoded->control;
-    const bool zemiForm = isZemiForm(decoded);
+    const bool visionForm = isZemiForm(decoded);
     mcSetOpcode(mcEncodedOpcode(decoded->opcode), inst);
     mcSetSubOpcode(codec, decoded->opcode, decoded->subOpcode, inst);
-    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, zemiForm, inst)) return 0;
+    if (decoded->hasDest && !mcEncodeDest(codec, &decoded->dest, visionForm, inst)) return 0;
     const McSlotList slots = category == MC_CAT_LOAD ? McSlotList{2, {0, 1}} : kMcAllSlots;
     if (!mcEncodeSources(codec, decoded->sources, decoded->sourceCount, false, slots, inst)) {
         return 0;
@@ -32,7 +32,7 @@ uint32_t _tzcMC_EncodeMemory(const TZC_MC_CODEC* codec, uint32_t category,
     mcSet(*inst, kLocal, control.memoryFlags);
     if (!atomicForm) mcSet(*inst, kDenorm, control.denorm);
     if (!imageForm) mcSet(*inst, kPack, control.pack);
-    if (imageForm && zemiForm) mcSet(*inst, kImageForm, kZemiImage);
+    if (imageForm && visionForm) mcSet(*inst, kImageForm, kZemiImage);
     if (!imageForm || atomicForm) {
         mcSet(*inst, kMemoryWord2, control.word2);
         mcSet(*inst, kMemoryWord3, control.word3);
@@ -54,13 +54,13 @@ uint32_t _tzcMC_DecodeMemory(const TZC_MC_CODEC* codec, uint32_t category, const
                              uint32_t slotMask, uint32_t imageForm, uint32_t atomicForm,
                              TZC_MC_DECODED_INST* decoded) {
     TZC_MC_INST_CONTROL& control = decoded->control;
-    const bool zemiForm = imageForm && mcGet(*inst, kImageForm) == kZemiImage;
-    mcDecodeDest(codec, inst, zemiForm, decoded);
+    const bool visionForm = imageForm && mcGet(*inst, kImageForm) == kZemiImage;
+    mcDecodeDest(codec, inst, visionForm, decoded);
     mcDecodeSources(inst, false, slotMask, decoded);
 
     control.skpHp = mcGet(*inst, kSkpHp);
     if (mcGet(*inst, kLocal)) control.memoryFlags |= MC_MEM_LOCAL;
-    if (zemiForm) control.memoryFlags |= MC_MEM_ZEMI;
+    if (visionForm) control.memoryFlags |= MC_MEM_ZEMI;
     if (!atomicForm) control.denorm = mcGet(*inst, kDenorm);
     if (!imageForm) control.pack = mcGet(*inst, kPack);
     if (!imageForm || atomicForm) {

@@ -293,12 +293,12 @@ uint32_t _tzcGEN_GenSrc(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst, uin
         operand->kind == NUR_OPND_SAMPLER_INDEXING && nurOpcodeIsTextureSample(inst->opcode);
     src.swizzle = isWholeSampler ? kMcSwizzleXyzw : _tzcGEN_GetSwizzle(inst, index);
 
-    if (src.type == MC_SRC_TEMP && pairedSourceOf(inst) == index) src.type = MC_SRC_FACE;
+    if (src.type == MC_SRC_TEMP && pairedSourceOf(inst) == index) src.type = MC_SRC_TEMP_PAIR;
     const bool isWideUniform = operand->symbol->kind == NUR_SYM_UNIFORM && index > 0 &&
                                nurOpcodeWideUniformSource(&opcodeInfo(inst->opcode)) == index;
     if (isWideUniform) {
-        src.type = MC_SRC_HIGH_TEMP;
-        decoded->control.word3 = 1;
+        src.type = MC_SRC_FOUR_UNIFORMS;
+        decoded->control.readsFourUniforms = 1;
     }
     return 1;
 }

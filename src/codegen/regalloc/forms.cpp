@@ -1,3 +1,4 @@
+// What instructions and operands ask of the registers that they get.
 #include "codegen/regalloc/forms.h"
 
 #include <cmath>

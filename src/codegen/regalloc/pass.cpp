@@ -1,4 +1,4 @@
-// Register allocation as a pass: colour until it fits, then rewrite. See context.h.
+// Register allocation: colours until it fits, then rewrites. docs/passes.md explains the words.
 #include "analysis/data_flow_dump.h"
 #include "analysis/liveness.h"
 #include "codegen/passes.h"

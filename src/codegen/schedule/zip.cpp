@@ -1,3 +1,6 @@
+// Zips two chains of instructions that lead to one node into one chain, from the bottom up. Neither
+// depends on the other, so the rules only choose a good order: what feeds a KILL goes early, and a
+// load gets other work between itself and its user.
 #include "codegen/schedule/zip.h"
 
 using namespace tzc;

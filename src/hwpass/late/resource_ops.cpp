@@ -1,3 +1,6 @@
+// Tells the driver what is done with each sampler and image: some formats need its help with some
+// operations.
+//
 // Where an instruction reaches its resource through a register, all that write the register are
 // followed, wherever they stand. That may name a resource too many but never misses one, and it
 // needs no analysis of code that has its registers already.
@@ -18,6 +21,7 @@ bool isResource(const NUR_Symbol* symbol) {
     return symbol && hasUniform(symbol) && symbol->kind != NUR_SYM_UNIFORM;
 }
 
+// Their source 0 says which one; a factor or addend that comes from a resource is of the same one.
 bool passesResourceOn(uint32_t opcode) {
     return opcode == NUR_OP_MOV || opcode == NUR_OP_MOVA || opcode == NUR_OP_ADD ||
            opcode == NUR_OP_MAD || opcode == NUR_OP_IMG_ADDR || opcode == NUR_OP_IMG_ADDR_3D ||
@@ -120,7 +124,8 @@ class ResourceFinder {
 
 uint32_t resOpTypeOf(const NUR_Inst* inst, bool hasImageInsts) {
     const uint32_t opcode = inst->opcode;
-    if (nurOpcodeIsTextureSample(opcode)) return inst->resOpType < 32 ? inst->resOpType : 0;
+    if (nurOpcodeIsTextureSample(opcode))
+        return inst->resOpType < 32 ? inst->resOpType : uint32_t{NUR_RESOP_UNKNOWN};
     if (isImageAccess(opcode)) return NUR_RESOP_IMAGE_ACCESS;
     const bool reachesImage = !hasImageInsts && (isPlainLoad(opcode) || isPlainStore(opcode));
     return reachesImage ? NUR_RESOP_LOAD_STORE : NUR_RESOP_UNKNOWN;

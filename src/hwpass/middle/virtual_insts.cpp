@@ -206,7 +206,8 @@ struct Companion {
     const char* suffix;
     uint32_t kind;
 };
-// In the order of the opcodes.
+// What the driver tells of a texture, in the order of the opcodes: the least and the greatest level
+// of detail (LMM), its size (LBS), and how many levels and samples it has (LS).
 constexpr Companion kCompanions[] = {
     {"$LodMinMax", NUR_UNIFORM_LOD_MIN_MAX},
     {"$LevelBaseSize", NUR_UNIFORM_LEVEL_BASE_SIZE},

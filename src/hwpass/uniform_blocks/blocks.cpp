@@ -1,6 +1,9 @@
 // Chooses the uniforms that move to memory, lays them out, and makes the blocks. First go the
 // arrays that the chip would index slowly or not at all, then uniforms in the order of their
 // declaration until every stage has registers enough.
+//
+// The names of flags and functions have DUB (default uniform block) for the constant registers, and
+// DUBO and CUBO for the two blocks of memory, #DefaultUBO and #ConstantUBO.
 #include "hwpass/uniform_blocks/blocks.h"
 
 #include <algorithm>

@@ -109,7 +109,7 @@ void spreadOverDest(PatternContext* context, NUR_Inst* inst, NUR_Operand* operan
     operand->swizzle = swizzle;
 }
 
-// Reads the previous result as the type that it was computed in.
+// Reads the previous result as the type that it was computed in. A temporary has that type anyway.
 void componentsLikePrevious(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
     operand->typeId = vectorType(componentOf(inst->prev->src[0]), typeInfo(operand).channels);
 }
@@ -285,6 +285,7 @@ constexpr auto isUnsignedIntToLong = allOf<writesLong, sourceIs<0, isUnsignedWor
 constexpr auto cutsLong =
     allOf<sourceIs<0, isInt64, isUnmodified>, unless<destIs<isSaturating>>, splitsLongs>;
 
+// Either of the two features gives types of integers.
 constexpr auto convertsHalvesByBits =
     allOf<hasFullLinker, anyOf<chipHas<TZC_HW_INT_TYPE_FIELD>, chipHas<TZC_HW_INT_TYPE_FIELD2>>,
           unless<isPackedOnEitherSide>>;

@@ -126,7 +126,7 @@ constexpr TZC_PATTERN kConditionalMove[] = {
 };
 
 // a / |a|: a dot product of a with itself, into x alone, the root's reciprocal, and a product. In
-// dual-16 mode the last step must not change the precision.
+// dual-16 mode the product must not change the precision as well: a MOV behind it does that.
 constexpr TZC_PATTERN kNormalize[] = {
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_SIGN, o1, o2)}},

@@ -7,7 +7,7 @@
 //     VX_CLAMP       gives a between b and c; if all are equal, only moves them to the bins named
 //     VX_MULSHIFT    gives a * b, shifted right by c
 //     VX_LERP        goes from a to b, as far as c says
-//     VX_BITEXTRACT  takes bits of a and b: c has their places, and their widths
+//     VX_BITEXTRACT  takes bits of a and b to its low end: c has their places, and their widths
 #include "lower/patterns/vision.h"
 
 namespace tzc {
@@ -185,7 +185,8 @@ constexpr TZC_PATTERN kBilinear[] = {
       emit(NUR_OP_VX_LERP, o1, t1, t2, o4(pickX), o5(binsFromFirst<0>))}},
 };
 
-// Replaces fields of bits in a by those of b. t1 has ones in the fields.
+// Puts a field of b into the low end of each bin of a. t1 has ones in the place of the fields, and
+// in all of a bin that o5 does not name.
 constexpr TZC_PATTERN kBitReplace[] = {
     {{match(NUR_OP_VX_BITREPLACE, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_MOV, t1, _(setAllBits)),

@@ -1,3 +1,5 @@
+// Who reads a result, what lies between two instructions of a block, and changes that keep this
+// known.
 #include "opt/common/chains.h"
 
 #include <optional>

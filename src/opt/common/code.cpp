@@ -1,3 +1,5 @@
+// Questions about instructions and operands that several passes of the optimiser ask, and small
+// changes that they make.
 #include "opt/common/code.h"
 
 #include <algorithm>

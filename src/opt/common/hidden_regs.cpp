@@ -1,3 +1,5 @@
+// Finds the registers that something may read or write unseen, and that the optimiser therefore
+// leaves alone.
 #include "opt/common/hidden_regs.h"
 
 #include <cassert>

@@ -24,7 +24,7 @@ enum : uint32_t {
     kTraceOutput = 0x2,
 };
 
-constexpr uint32_t kMostRegs = 3072;
+constexpr uint32_t kMostRegs = 3072;  // a shader with more is left alone, for the time it takes
 
 struct Fact {
     TZC_CPF_CONST_KEY key;

@@ -120,6 +120,7 @@ TZC_ERR TZC_IL_SelectCandidate(TZC_IL_CONTEXT& context, const NUR_Function* func
     }
     int64_t calls = 0;
     forEachCallOf(function->callNode, [&](const NUR_Inst*) { ++calls; });
+    // The function itself goes, so one copy costs nothing, and so may the moves of its parameters.
     const int64_t left = context.budget - (size - 1) * (calls - 1) + function->parameters.count;
     if (!isForced && calls != 1 && left <= 0) return TZC_OK;
     context.budget = left;

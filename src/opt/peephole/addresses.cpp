@@ -34,10 +34,10 @@ uint32_t shiftBy(const NUR_Inst* inst) {
 }
 
 bool isShiftOfOffset(const TZC_PH_CONTEXT& context, NUR_Inst* shift) {
-    return isMergeable(context, shift, kTraceShifts) && channelCount(shift->dest->swizzle) == 1 &&
-           isWord(shift->dest) && shiftBy(shift) <= kLargestShift &&
-           shift->src[0]->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(shift->src[0]) &&
-           isWord(shift->src[0]);
+    return hasPrivateResult(context, shift, kTraceShifts) &&
+           channelCount(shift->dest->swizzle) == 1 && isWord(shift->dest) &&
+           shiftBy(shift) <= kLargestShift && shift->src[0]->kind == NUR_OPND_SYMBOL &&
+           !isModifiedOrShifted(shift->src[0]) && isWord(shift->src[0]);
 }
 
 bool canShiftItself(const TZC_PH_CONTEXT& context, NUR_Inst* shift, Use use) {
@@ -64,7 +64,7 @@ bool isAddressOfElement(const TZC_PH_CONTEXT& context, NUR_Inst* sum) {
         return source->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(source) && isWord(source);
     };
     const NUR_Operand* size = sum->src[1];
-    return isMergeable(context, sum, kTraceShifts) && channelCount(sum->dest->swizzle) == 1 &&
+    return hasPrivateResult(context, sum, kTraceShifts) && channelCount(sum->dest->swizzle) == 1 &&
            isWord(sum->dest) && isPlainWord(sum->src[0]) && isPlainWord(sum->src[2]) &&
            size->kind == NUR_OPND_IMMEDIATE && !isModifiedOrShifted(size) &&
            std::has_single_bit(size->immediate) && size->immediate <= 1u << kLargestShift;

@@ -42,7 +42,7 @@ bool isNegatable(NUR_Shader* shader, const NUR_Inst* sum, const NUR_Operand* sou
                scalarTypeOf(source->typeId);
     // A negated variable has its sign bit flipped, which negates floats only.
     if (source->kind == NUR_OPND_SYMBOL && isFloatType(source->typeId)) return true;
-    return NUR_Operand_IsConstOrUnion(shader, source);
+    return NUR_Operand_IsConstOrUnion(shader, source);  // an immediate
 }
 
 // The factor that takes the sign of x - a * b: an immediate if there is one.
@@ -139,9 +139,9 @@ struct Merge {
 // Merges the instruction into all its readers, or into none.
 TZC_ERR mergeIntoReaders(TZC_PH_CONTEXT& context, NUR_Inst* inst, const Merge& merge) {
     context.trace.show(merge.traceBits, merge.title, inst);
-    if (!isMergeable(context, inst, merge.traceBits) || !context.chains.allUses(inst, [&](Use use) {
-            return merge.isPossible(context, inst, use);
-        })) {
+    if (!hasPrivateResult(context, inst, merge.traceBits) ||
+        !context.chains.allUses(inst,
+                                [&](Use use) { return merge.isPossible(context, inst, use); })) {
         return TZC_OK;
     }
     UseTable* uses;
@@ -191,7 +191,7 @@ bool isScaling(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     if (defCount != 1)
         return trace.refuse(kTracePhVectors, defCount ? "==> bail out, because multiple def.\n"
                                                       : "first inst: not redundant\n");
-    return channelCount(inst->dest->swizzle) == 1 && isMergeable(context, inst, 0) &&
+    return channelCount(inst->dest->swizzle) == 1 && hasPrivateResult(context, inst, 0) &&
            !isModifiedOrShifted(inst->dest) && !isModifiedOrShifted(source) &&
            !context.chains.hidden.has(source) && regOf(source) != regOf(inst->dest) &&
            !NUR_Symbol_SpansMultipleRegs(inst->dest->symbol) &&
@@ -208,6 +208,7 @@ bool canJoin(const TZC_PH_CONTEXT& context, NUR_Inst* first, NUR_Inst* inst, uin
             (def->inst != first && nurEnableHas(channels | first->dest->swizzle, def->channel)))
             return false;
     }
+    // An index into uniforms may get an address register of its own, with one channel.
     if (inst->opcode == NUR_OP_MOVA && tzcHW_HasFeature(context.hw, TZC_HW_B0_REGISTER) &&
         (TZC_VEC_MovaIndexesUniform(chains, first) || TZC_VEC_MovaIndexesUniform(chains, inst))) {
         return false;

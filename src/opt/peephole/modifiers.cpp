@@ -201,7 +201,7 @@ bool isFoldableIntoReaders(const TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         return refuse(context, "not processed because its src0 has modifier.\n");
     if (namesOutput(inst->dest))
         return refuse(context, "not processed because its dest is an output.\n");
-    return isMergeable(context, inst, 0) && source->kind == NUR_OPND_SYMBOL;
+    return hasPrivateResult(context, inst, 0) && source->kind == NUR_OPND_SYMBOL;
 }
 
 TZC_ERR TZC_PH_GenerateRvalueModifier(TZC_PH_CONTEXT& context, NUR_Inst* inst,

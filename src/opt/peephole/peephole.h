@@ -30,7 +30,8 @@ enum : uint32_t {
 
 using UseTable = Vector<Use>;
 
-// Products and shifts with the same key scale channels of one value by the same factor.
+// Products with the same key scale channels of one value by the same factor. A MOVA counts as one
+// without a factor.
 struct ScalingKey {
     const NUR_Inst* def;
     uint32_t reg;
@@ -92,8 +93,9 @@ struct MergeTexts {
     const char* between;
     const char* sourceChanged;
 };
-// Whether the instruction's result is its readers' business alone.
-bool isMergeable(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t traceBits);
+// Whether nothing but its readers sees the instruction's result, and they see it as it was
+// computed.
+bool hasPrivateResult(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t traceBits);
 // Whether the reader gets nothing but the instruction's result, and could read its sources instead.
 bool canReadThrough(const TZC_PH_CONTEXT& context, NUR_Inst* inst, Use use,
                     const MergeTexts& texts);

@@ -23,7 +23,7 @@ TZC_ERR TZC_PH_CollectDestUsages(TZC_PH_CONTEXT& context, NUR_Inst* inst, UseTab
     return context.chains.collectUses(inst, **outTable);
 }
 
-bool isMergeable(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t traceBits) {
+bool hasPrivateResult(const TZC_PH_CONTEXT& context, NUR_Inst* inst, uint32_t traceBits) {
     const NUR_Operand* dest = inst->dest;
     if (dest->modifier)
         return context.trace.refuse(traceBits,

@@ -1,3 +1,5 @@
+// The rules of the simplifier, such as a + 0 = a: what must hold, and what becomes of the
+// instruction.
 #include "opt/simplify/rules.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// A packed variable takes the place of its members: each member gets some of its channels, and
-// every operand that named a member names these.
+// A packed variable takes the place of its members, as `vec3 fog+uv` that of `float fog` and `vec2
+// uv`: each member gets some of its channels, and every operand that named a member names these.
 #include "opt/vectorize/io.h"
 
 #include <string_view>

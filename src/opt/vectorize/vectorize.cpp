@@ -1,5 +1,8 @@
 // Local vectorization packs narrow work of one block into fewer, wider instructions: two of the
-// same opcode whose results land in one register, or can be made to, become one.
+// same opcode whose results land in one register, or can be made to, become one:
+//
+//     ADD t.x, a.x, b.x    ADD u.x, a.y, b.y    MUL v.x, t.x, u.x
+//     ADD t.xy, a.xy, b.xy                      MUL v.x, t.x, t.y
 //
 // A pair that fails a later test keeps what earlier steps have changed; each of those leaves the
 // shader computing the same.

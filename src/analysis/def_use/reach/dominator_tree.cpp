@@ -1,3 +1,4 @@
+// The dominator tree of a whole shader's control flow, and its dominance frontiers.
 #include "analysis/def_use/reach/dominator_tree.h"
 
 namespace tzc {

@@ -1,3 +1,5 @@
+// Finds the places where the value of a register channel changes: its writes, and where ways with
+// different values meet.
 #include "analysis/def_use/reach/places.h"
 
 #include "analysis/call_graph.h"

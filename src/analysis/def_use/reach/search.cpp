@@ -1,3 +1,5 @@
+// Finds the definitions that reach the start of a stretch of code, backwards from the nearest place
+// where the value changes.
 #include "analysis/def_use/reach/search.h"
 
 #include "analysis/call_graph.h"

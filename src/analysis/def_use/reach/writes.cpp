@@ -1,3 +1,4 @@
+// Lists all writes of each register channel, in the order of the code.
 #include "analysis/def_use/reach/writes.h"
 
 #include "analysis/def_use/internal.h"

@@ -194,6 +194,8 @@ class Inliner {
         return true;
     }
 
+    // Small functions and those with one call cost nothing; larger ones are paid from the budget,
+    // and the level says how much is small and how many calls are few.
     bool isWorthIt(const ztOPT_FUNCTION* record) {
         const ztFUNCTION* function = record->function;
         if (asKernel(function) || listedKind(nameOf(function)) == ztOPTION_NAME_FORCE_INLINE)

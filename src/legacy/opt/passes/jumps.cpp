@@ -17,6 +17,7 @@ std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& sour
     if (!uniform || !(uniform->flags & ztUNIFORM_FLAG_LOAD_TIME_CONSTANT) || !shader->ltcValues ||
         static_cast<uint32_t>(uniform->counterHalf) >= shader->ltcUniformCount)
         return std::nullopt;
+    // For such a uniform, counterHalf is its place among the values.
     const ztOPT_LTC_VALUE& value = shader->ltcValues[uniform->counterHalf];
     for (uint32_t place = 0; place < 4; ++place)
         if (value.enable >> place & 1 && !component--) return value.value[place].bits;
@@ -80,7 +81,9 @@ bool continuesRun(const ztOPT_CODE* first, const ztOPT_CODE* code) {
     return true;
 }
 
-// Gives the last jump of the run.
+// `JMP.L far, a.x, b.x; JMP.L far, a.y, b.y; next:` becomes `JMP.GE next, a.xy, b.xy; JMP far;
+// next:`. A JMP needs all components, so the first is taken only when neither test holds. Gives the
+// last jump of the run.
 ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
     ztSL_INSTRUCTION& merged = first->instruction;
     ztOPT_CODE* last = first;
@@ -152,6 +155,7 @@ ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer) {
         const uint32_t last = mergeRun(codes[id])->id;
         hasChanged |= std::exchange(id, last) != last;
     }
+    // A jump to the jump right behind it goes where that one goes.
     for (uint32_t id = codes.size(); id--;) {
         ztOPT_CODE* next = codes[id]->next;
         if (!isGoto(codes[id]->instruction) || codes[id]->target != next ||

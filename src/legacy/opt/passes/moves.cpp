@@ -16,7 +16,8 @@ bool isOpaqueArgument(const ztVARIABLE* variable) {
     return category >= ztCATEGORY_IMAGE && category <= ztCATEGORY_CL_SAMPLER;
 }
 
-// A code's scratch is the code that computes its value by now.
+// `ADD t, a, b; MOV u, t` becomes `ADD u, a, b` when nobody else reads t. A code's scratch is the
+// code that computes its value by now.
 class Retargeting {
   public:
     explicit Retargeting(ztOPTIMIZER* optimizer)
@@ -171,8 +172,9 @@ class Retargeting {
     Scratch<ztINDEX_LIST*> listNodes_[2];  // by temp; they follow the value to its new one
 };
 
-// Follows the walk that built the data flow, and so knows at each code what every slot holds. A
-// copy may be bypassed where its source still holds the values that it had at the MOV.
+// `MOV t, a; ADD u, t, b` becomes `MOV t, a; ADD u, a, b`, and the MOV may go as dead code. Follows
+// the walk that built the data flow, and so knows at each code what every slot holds. A copy may be
+// bypassed where its source still holds the values that it had at the MOV.
 class Bypassing {
   public:
     explicit Bypassing(ztOPTIMIZER* optimizer)
@@ -349,6 +351,7 @@ class Bypassing {
     Scratch<ztOPT_CODE*> idle_;
 };
 
+// A MOV writes only the components that somebody reads.
 ztSTATUS trimMoves(ztOPTIMIZER* optimizer) {
     if (keepsResults(optimizer)) return ztSTATUS_OK;
     ztSTATUS result = ztSTATUS_OK;

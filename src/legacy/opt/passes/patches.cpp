@@ -12,6 +12,8 @@ constexpr uint32_t kZ = 2, kW = 3;
 constexpr uint32_t kLongestMoveChain = 16;
 constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
 
+// Whether the z that this code gives the position is the same number as its w, be it directly or
+// through a chain of MOVs.
 bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t position) {
     const auto readsW = [&](const Source& source, uint32_t component) {
         return source.isTemp() && isDirect(source) && source.index == position &&
@@ -120,6 +122,7 @@ ztSTATUS splitProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
     return ztOpt_AddCodeAfter(optimizer, code, upper);
 }
 
+// Products of two components at a time, their sums in pairs, and the sum of these.
 ztSTATUS splitDotProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
     ztSL_INSTRUCTION sum = code->instruction;
     const bool isDp4 = sum.opcode == ztSL_DP4;
@@ -158,6 +161,7 @@ ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
     return finish(optimizer, hasChanged, "Analyze code to zero uninitialized variables");
 }
 
+// All of this is off unless options ask for it.
 ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     const uint32_t* options = ztGetOptimizerOption();

@@ -137,6 +137,8 @@ ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
 
 }  // namespace
 
+// Puts a product right before the sum that reads it, where the code generator makes one instruction
+// of both.
 ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer) {
     if (!countCodes(optimizer, ztSL_MUL)) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
@@ -158,6 +160,7 @@ ztSTATUS ztOpt_OptimizeMADD(ztOPTIMIZER* optimizer) {
                   "Optimize MUL and ADD for MADD instructions in the shader");
 }
 
+// `MOV t.x, a.x` and a later `MOV t.y, a.y` become `MOV t.xy, a.xy` in the place of the first.
 ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer) {
     if (isHuge(optimizer) || countCodes(optimizer, ztSL_MOV) < 2) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
@@ -193,6 +196,7 @@ ztSTATUS ztOpt_MergeVectorInstructions(ztOPTIMIZER* optimizer) {
     return finish(optimizer, hasChanged, "Merged vector instructions in the shader");
 }
 
+// What only code behind a conditional jump reads is computed there, and not when that is skipped.
 ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
     if (!countCodes(optimizer, isJump)) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
@@ -223,6 +227,8 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
     return finish(optimizer, moves.size(), "Moved definion instruction before its user");
 }
 
+// The users of each LOAD are gathered in front of the next LOAD, so that its value is not kept over
+// many others. The shader gets a table of the last users.
 ztSTATUS ztOpt_MoveLoadUsers(ztOPTIMIZER* optimizer) {
     release(optimizer->shader->instructionMoveMap);
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
