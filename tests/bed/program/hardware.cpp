@@ -48,6 +48,31 @@ constexpr uint32_t kNewVaryingStates[] = {0x21C, 0x228, kOutputMap[0], kVaryingC
 
 constexpr uint32_t kOneConstantWindow = 4;  // unifiedConstMode
 
+// A driver that changes states reads in the hints what they were.
+struct RepeatedState {
+    uint32_t offset;  // in ztHINTS
+    uint32_t address, firstBit, bitCount, less = 0;
+    enum {
+        kAlways,
+        kByLegacyCode,
+        kByNur
+    } who = kAlways;
+};
+constexpr RepeatedState kRepeatedStates[] = {
+    {offsetof(ztHINTS, shaderControl), 0x5580, 0, 32},
+    {offsetof(ztHINTS, shaderControl), 0x218, 0, 32, 0, RepeatedState::kByLegacyCode},
+    {offsetof(ztHINTS, vsInstEnd), 0x217, 16, 16},
+    {offsetof(ztHINTS, psInstStart), 0x407, 0, 16},
+    {offsetof(ztHINTS, packedPsConstBase), 0x409, 0, 32, 0, RepeatedState::kByLegacyCode},
+    {offsetof(ztHINTS, vsOutputSlots), 0x21C, 0, 7},
+    {offsetof(ztHINTS, vsTempCount), 0x203, 0, 7},
+    {offsetof(ztHINTS, psInstCount), 0x425, 0, 32, 1},
+    {offsetof(ztHINTS, samplerBaseOffsets[ztHINTS_STAGE_FRAGMENT]), 0x416, 0, 32, 0,
+     RepeatedState::kByNur},
+    {offsetof(ztHINTS, psConstRegBase), 0x409, 0, 32},
+    {offsetof(ztHINTS, psOutputRegs), 0x401, 0, 32},
+};
+
 std::string hex(uint32_t value) {
     return (std::ostringstream() << "0x" << std::hex << value).str();
 }
@@ -109,6 +134,16 @@ Hardware::Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
                                     ? std::span<const uint32_t>(kOldVaryingStates)
                                     : std::span<const uint32_t>(kNewVaryingStates)) {
         if (states.contains(state)) throw McError{"the chip has no state " + hex(state)};
+    }
+    for (const auto& [offset, address, firstBit, bitCount, less, who] : kRepeatedStates) {
+        if (!states.contains(address) ||
+            (who && isLegacyCode != (who == RepeatedState::kByLegacyCode)))
+            continue;
+        uint32_t hint;
+        std::memcpy(&hint, reinterpret_cast<const char*>(&hints) + offset, sizeof hint);
+        if (hint - less != field(address, firstBit, bitCount))
+            throw McError{"the hint at " + std::to_string(offset) + " is " + hex(hint) +
+                          ", but not state " + hex(address)};
     }
     for (uint32_t slot = 0; slot < ztHINTS_MEMORY_SLOT_COUNT; ++slot) {
         for (void* node :

@@ -82,7 +82,7 @@ TEST_F(LoadTimeConstants, TheLimitOfUniformsEndsThem) {
 
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {
     const LegacyShaderPtr shader =
-        parse("SQRT t2.z, 9.0\nMOV t1, a\nJMP.G end, t2.z, 2.0\nSIN t1, a\nend:");
+        parse("SQRT t2.w, 9.0\nMOV t1, a\nJMP.G end, t2.w, 2.0\nSIN t1, a\nend:");
     shader->optimizationOption = ztOPTIMIZE_DEFAULT;
     const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
     EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");

@@ -40,6 +40,7 @@ const Case kCases[] = {
     {ztOpt_OptimizeMOVInstructions, "NORM t2.xyz, a\nMOV t1.xy, t2.xy", nullptr},
     {ztOpt_OptimizeMOVInstructions, "LOAD t2.xy, data, 16\nMOV t1.x, t2.x", "LOAD t1.x, data, 16"},
     {ztOpt_OptimizeMOVInstructions, "LOAD t2.xy, data, 16\nMOV t1.y, t2.y", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "MOV t2.mp.x, a\nADD i3.x, i2.x, 1\nI2F t1, i3.x", nullptr},
     {ztOpt_OptimizeMOVInstructions, "SIN t1, a\nMOV t2, t1\nMOV t1, t2", "SIN t1, a"},
     {ztOpt_OptimizeMOVInstructions, "MOV t1, a\nCOS t2, t1\nMOV t1, a\nSTORE t1, data, 0",
      "MOV t1, a\nCOS t2, a\nSTORE t1, data, 0"},
@@ -75,6 +76,12 @@ const Case kCases[] = {
      "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nfunction f(in t2.x, out t3) {\nADD t3, a, t2.x\nRET\n}",
      "MOV t2.x, 1.0\nCALL f\nMOV t1, t3\nfunction f(out t3) {\nMOV t2.x, 1.0\nADD t3, a, "
      "t2.x\nRET\n}"},
+    // The place of an argument counts among those that come in, and all calls must agree.
+    {ztOpt_PropagateArgumentConstants,
+     "MOV t2.x, 1.0\nMOV t4.x, 2.0\nCALL f\nMOV t2.x, 1.0\nMOV t4.x, 3.0\nCALL f\nMOV t1, t3\n"
+     "function f(out t3, in t4.x, in t2.x) {\nADD t3, t4.x, t2.x\nRET\n}",
+     "MOV t2.x, 1.0\nMOV t4.x, 2.0\nCALL f\nMOV t2.x, 1.0\nMOV t4.x, 3.0\nCALL f\nMOV t1, t3\n"
+     "function f(out t3, in t4.x) {\nMOV t2.x, 1.0\nADD t3, t4.x, t2.x\nRET\n}"},
     {ztOpt_OptimizeConstantAssignment, "MOV t2.x, 1.0\nMOV t2.y, 2.0\nMOV t1.xy, t2.xy",
      "MOV t1.x, 1.0\nMOV t1.y, 2.0"},
     {ztOpt_PropagateArgumentConstants,
@@ -133,6 +140,8 @@ const Case kCases[] = {
      "CMP.Z t1, k, a.mp\nCMP.NZ t1, k, b\nSIGN t2.lp, a"},
     {ztOpt_UpdatePrecision, "MUL t2.dp, a.mp, 0.5\nADD t1.dp, t2.dp, k",
      "MUL t2.mp, a.mp, 0.5\nADD t1, t2.mp, k"},
+    {ztOpt_UpdatePrecision, "MUL t2.mp, a.mp, 0.5\nSTORE t2.dp, data, 0\nSTORE t2, data, 16",
+     "MUL t2.mp, a.mp, 0.5\nSTORE t2.mp, data, 0\nSTORE t2, data, 16"},
 };
 
 TEST_F(LegacyPasses, MakeTheirChanges) {

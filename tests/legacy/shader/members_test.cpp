@@ -71,7 +71,7 @@ TEST(LegacyNames, BuiltinsAndMembersOfBlocks) {
         {2, "#Position.w", false, "gl_Position.w"}, {3, "gl_WorkGroupID", false, "#group_id"},
         {1, "gl_Other", false, "gl_Other"},         {2, "inst.x", true, "Block.x"},
         {2, "inst[10].x", true, "Block.x"},         {2, "x", true, "Block.x"},
-        {2, "instant.x", true, "Block.instant.x"},
+        {2, "instant.x", true, "Block.instant.x"},  {2, "ward.x", true, "Block.ward.x"},
     };
     for (const auto& [type, stored, isInBlock, given] : cases) {
         const LegacyShaderPtr shader = newShader(type);
@@ -94,18 +94,21 @@ TEST(LegacyNames, BuiltinsAndMembersOfBlocks) {
 
 TEST(LegacyIo, IdInputsLocationsAndElements) {
     const LegacyShaderPtr shader = parseLegacy(
-        "vertex\nattribute float a location(2)\nvariable int gl_InstanceID = i1\noutput float o[3] "
-        "= t2");
+        "vertex\nattribute float a location(2)\nvariable int gl_InstanceID = i1\n"
+        "variable int gl_VertexID = i5\noutput float o[3] = t2");
     uint32_t count;
     require(ztSHADER_GetAttributeAndBuiltinInputCount(shader.get(), &count));
-    EXPECT_EQ(count, 2);
-    ztATTRIBUTE* found;
-    require(ztSHADER_GetAttributeByName(shader.get(), "gl_InstanceID", 14, &found));
-    EXPECT_EQ(found, shader->builtinInputs[0]);
+    EXPECT_EQ(count, 3);
+    for (const auto& [name, id] : {std::pair{"gl_InstanceID", ztBUILTIN_INSTANCE_ID},
+                                   {"gl_VertexID", ztBUILTIN_VERTEX_ID}}) {
+        ztATTRIBUTE* found;
+        require(ztSHADER_GetAttributeByName(shader.get(), name, std::strlen(name) + 1, &found));
+        EXPECT_EQ(found->nameLength, id);
+    }
     EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "a", 3), ztSTATUS_LOCATION_CONFLICT);
     EXPECT_EQ(ztSHADER_SetAttrLocationByDriver(shader.get(), "b", 3), ztSTATUS_NAME_NOT_FOUND);
-    EXPECT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "o", 3, 9), ztSTATUS_INDEX_OUT_OF_RANGE);
     require(ztSHADER_AddOutput(shader.get(), "p", ztTYPE_FLOAT_2X2, 2, 10, 0));
+    EXPECT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "o", 3, 9), ztSTATUS_INDEX_OUT_OF_RANGE);
     EXPECT_EQ(shader->outputs[4]->location, 4);
     EXPECT_EQ(ztSHADER_GetTempCount(shader.get()), 14);
 }
@@ -113,7 +116,8 @@ TEST(LegacyIo, IdInputsLocationsAndElements) {
 TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
     const LegacyShaderPtr shader = parseLegacy(R"(vertex
         uniform struct s[2] { matrix2x2 a  float b[3] }
-        variable struct v[2] { float4 a  matrix3x3 b } = t10)");
+        variable struct v[2] { float4 a  matrix3x3 b } = t10
+        variable struct one { float4 a[2]  float4 b } = t20)");
     // s, s[0], s[0].a, s[0].b, s[1], s[1].a, s[1].b
     int32_t last, leaf, row;
     require(ztSHADER_GetUniformIndexingRange(shader.get(), 3, 6, &last, &leaf, &row));
@@ -130,6 +134,11 @@ TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
     EXPECT_EQ(std::pair(first, end), std::pair(11u, 18u));
     require(ztSHADER_GetVariableTempTypes(shader.get(), shader->variables[3], 0, first, types));
     EXPECT_THAT(types, ElementsAre(2, 2, 2, 3, 2, 2, 2));
+    const auto* inOne = variablesOf(shader.get()).find([](const ztVARIABLE* each) {
+        return sl::nameOf(each) == "one.a";
+    });
+    require(ztSHADER_GetVariableIndexingRange(shader.get(), inOne, true, &first, &end));
+    EXPECT_EQ(std::pair(first, end), std::pair(20u, 22u));
 }
 
 TEST(LegacyBlocks, MembersAreCollectedThroughStructures) {
@@ -163,6 +172,7 @@ TEST(LegacyUsage, MarksWhatTheCodeCanReach) {
         {"MOV t1.long, wide[2]", "wide:2 "},
         {"MOV t1, \"s[0].q\"[i2.x]", "s[0].q:0 s[1].p:0 s[1].q:0 "},
         {"MOV t1, \"s[0].q\"[1]", "s[0].q:0 s[1].p:0 "},
+        {"MOV t1, \"one.c\"[i2.x]", "one.c:2 "},
         {"MOV t1, member", "Block:0 member:0 "},
         {"TEXGATHER 0, 0\n TEXLD t1, sampler(0+1), t2", "pictures:0* "},
     };
@@ -171,6 +181,7 @@ TEST(LegacyUsage, MarksWhatTheCodeCanReach) {
             uniform float4 a[8] flags(0x200)
             uniform long wide[4] flags(0x20)
             uniform struct s[2] { float4 p  float4 q }
+            uniform struct one { float4 c[2]  float4 d }
             uniformblock Block { float4 member }
             uniform sampler2D pictures[2]
         )") + code);
@@ -190,10 +201,13 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         std::vector<const char*> names;
         const char* expected;  // name, output and the bytes of its buffer so far
     } cases[] = {
-        {{"a", "gl_NextBuffer", "gl_Position"}, "a@1=24 gl_Position@0=16 "},
+        {{"a", "gl_NextBuffer", "gl_Position"}, "a*3@1=24 gl_Position*1@0=16 "},
         {{"a[2]", "ab[1]"}, "a[2]@3 ab[1]@5=16 "},
-        {{"s[1].x", "s[1].v[1]"}, "s[1].x@6 s[1].v[1]@8=8 "},
-        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1@9 s[1].x@6=16 "},
+        {{"s[1].x", "s[1].v[1]"}, "s[1].x*1@6 s[1].v[1]@8=8 "},
+        {{"gl_SkipComponents3", "s[1]"}, "#SkipComponents3_1*1@9 s[1].x*1@6=16 "},
+        {{"gl_SkipComponents1"}, "#SkipComponents1_1*1@9=4 "},
+        {{"gl_SkipComponents0"}, "refused"},
+        {{"a[2x]"}, "refused"},
         {{"gl_NextBuffer"}, ""},
         {{"a", "a[3]"}, "refused"},
         {{"abc[1]"}, "refused"},
@@ -217,7 +231,9 @@ TEST(LegacyFeedback, NamesLeadToOutputs) {
         uint32_t strides[2] = {}, buffer = 0;
         (void)ztSHADER_GetTransformFeedbackVaryingStride(shader.get(), strides);
         for (const ztFEEDBACK_VARYING& varying : feedbackVaryingsOf(shader.get()))
-            found += varying.name + ("@" + std::to_string(varying.output->index)) +
+            found += varying.name +
+                     (varying.isWholeOutput ? "*" + std::to_string(varying.elementCount) : "") +
+                     "@" + std::to_string(varying.output->index) +
                      (varying.endOfBuffer ? "=" + std::to_string(strides[buffer++]) : "") + " ";
         EXPECT_EQ(found, expected);
     }
