@@ -293,6 +293,10 @@ Record* makeRecord(TZC_MM* mm, Arguments... arguments) {
     return memory ? new (memory) Record(arguments...) : nullptr;
 }
 
+// From the functions for which isCleaned() returns true.
+TZC_ERR removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden,
+                     bool (*isCleaned)(const NUR_Function*));
+
 // All four steps of the analysis, on the graph as it is now.
 TZC_ERR findLoops(TZC_LOOP_OPTS* opts);
 TZC_ERR listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& loops);

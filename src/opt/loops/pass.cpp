@@ -215,9 +215,10 @@ class LoopOptimizer {
     }
 
     TZC_ERR open() {
+        TZC_TRY(hidden_.find(shaderOf(worker_)));
+        TZC_TRY(removeUnread(worker_, hidden_, hasUsualLoops));
         TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
         NUR_Shader_RenumberInstIds(shaderOf(worker_));
-        TZC_TRY(hidden_.find(shaderOf(worker_)));
         for (NUR_Function* function : functionsOf(shaderOf(worker_))) {
             if (!function->callNode || !hasUsualLoops(function)) continue;
             TZC_TRY(functions_.reserve(functions_.size() + 1));

@@ -63,6 +63,12 @@ uint32_t countRounds(const TZC_LOOP_INFO* loop, uint32_t most) {
     return 0;
 }
 
+// Does nothing, nor does anybody jump there.
+bool isIdle(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_NOP ||
+           (inst->opcode == NUR_OP_LABEL && !inst->dest->label->referrers);
+}
+
 template <class Predicate>
 uint32_t countInsts(const TZC_BASIC_BLOCK* block, Predicate predicate) {
     uint32_t count = 0;
@@ -204,11 +210,12 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
     // The jump back must come last in the code, since each copy runs on into the next.
     if (!loop->lowerBound.iv || tzcLOOP_GetLastBBInLayout(loop) != loop->end) return TZC_OK;
     const Plan plan = {loop, jumpTarget(loop->end->last)->definition, loop->end->last};
-    const uint32_t length = plan.jump->id - plan.label->id + 1;
-    // After a call the counter is no known constant, so the copies would compute as much as the
-    // rounds.
+    uint32_t length = 0;
     for (const NUR_Inst* inst : InstRange(plan.label, plan.jump)) {
+        // After a call the counter is no known constant, so the copies would compute as much as the
+        // rounds.
         if (isCall(inst)) return TZC_OK;
+        length += !isIdle(inst);
     }
     return isFull ? decideFull(plan, length) : decidePartial(plan, length);
 }
@@ -221,6 +228,7 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
     labels_.clear();
     copied_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
+        if (isIdle(inst)) continue;
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
         NUR_Inst* copy = *inOutLast;
         if (inst == plan.loop->upperBound.compare) *outCompare = copy;

@@ -60,7 +60,7 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         {"LOAD m, $, 16u; JMPC.eq done, m.x, 0u", "LOAD", false},
         // No thread changes a uniform block.
         {"LOAD m, given_BaseAddr, 16u; JMPC.eq done, m.x, 9u", "LOAD", true},
-        {"BARRIER; LOAD m, given_BaseAddr, 16u; ADD q, m, q", "LOAD", true},
+        {"BARRIER; LOAD m, given_BaseAddr, 16u; MOV on, m", "LOAD", true},
         {"JMPC.gt skip, a.x, 0.0; MOV l.x, 0; LABEL inner:; MUL t, a, b; ADD l.x, l.x, 1; JMPC.lt "
          "inner, l.x, 2; LABEL skip:",
          "MUL", false},
@@ -180,6 +180,24 @@ TEST(Loops, CountTheirRounds) {
         loopPass("opts:4"),
         {{"MOV o, a; MOV k.x, 0; JMPC.lt top, i.x, 0; MOV k.x, 2; LABEL top:; MAD o, o, b, a; "
           "ADD k.x, k.x, 1; JMPC.lt top, k.x, 4"}});
+}
+
+TEST(Loops, LoseWhatNobodyReads) {
+    const struct {
+        const char* body;
+        size_t copies;
+    } rows[] = {
+        {"MUL v, a, b", 0},
+        {"MUL v, v, b", 0},
+        {"MUL l.x, k.x, 3; I2F v.x, l.x", 0},
+        {"MUL v, a, b; ADD s, s, v", 4},
+        {"MUL t, t, b", 4},  // read behind the loop
+        {"ADD s, s, v; MUL v, a, b", 4},
+    };
+    for (const auto& [body, copies] : rows) {
+        const std::string code = optimized(fourRounds(body), "opts:4");
+        EXPECT_EQ(occurrences(code, "MUL"), copies) << code;
+    }
 }
 
 // What follows from the counter, what is the same in all rounds, and what other code reads.

@@ -1,0 +1,54 @@
+// Removes results that nobody reads. Lowering and front ends leave many, and unrolling would copy
+// them with the loops.
+#include "analysis/def_use/upkeep.h"
+#include "nur/code/opcode_table.h"
+#include "opt/loops/loop.h"
+#include "tzc/nur/shader.h"
+
+using namespace tzc;
+
+namespace {
+
+// Whether the instruction does no more than give its register a value, which only operands read.
+bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
+    const uint32_t opcode = inst->opcode;
+    return hasRegNumber(inst->dest) && opcodeInfo(opcode).definesValue && !inst->isKept &&
+           !writesMemory(opcode) && !isVision(inst) && !mayTouchArray(inst) &&
+           opcode != NUR_OP_INTRINSIC && opcode != NUR_OP_EMIT && opcode != NUR_OP_RESTART &&
+           isPrivate(inst->dest) && !hidden.has(inst->dest);
+}
+
+}  // namespace
+
+// A register whose only readers change it, such as a counter, is as good as unread.
+TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden,
+                          bool (*isCleaned)(const NUR_Function*)) {
+    NUR_Shader* shader = shaderOf(worker);
+    Vector<uint32_t> reads(worker->mm);  // by register
+    TZC_TRY(reads.resize(NUR_Shader_GetVirRegCount(shader)));
+    const auto countReads = [&](NUR_Inst* inst, uint32_t change) {
+        const uint32_t own = onlyGivesValue(hidden, inst) ? regOf(inst->dest) : NUR_NONE;
+        forEachSource(inst, [&](NUR_Operand* source) {
+            const Regs regs = mayTouchArray(inst) ? regsRead(inst, source) : Regs{regOf(source), 1};
+            for (uint32_t reg = regs.first; reg < reads.size() && reg - regs.first < regs.count;
+                 ++reg)
+                if (reg != own) reads[reg] += change;
+        });
+    };
+    for (NUR_Inst* inst : AllInsts(shader)) countReads(inst, 1);
+    uint32_t isBlockEmptied = 0;
+    for (const NUR_Function* function : functionsOf(shader)) {
+        if (!isCleaned(function)) continue;
+        // From the end up, so that what feeds a removed instruction goes with it.
+        for (NUR_Inst *inst = lastInst(function), *above; inst; inst = above) {
+            above = inst->prev;
+            const uint32_t reg = regOf(inst->dest);
+            if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
+            countReads(inst, UINT32_MAX);
+            noteLostValue(inst);
+            TZC_TRY(deleteInst(builtChains(worker), inst, &isBlockEmptied));
+        }
+    }
+    if (isBlockEmptied) report(worker, TZC_PASS_SPOILS_CFG);
+    return TZC_OK;
+}
