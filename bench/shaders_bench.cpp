@@ -1,11 +1,12 @@
 // What the compiler makes of usual shaders, through each door: the instructions and registers of
 // the code, and how many instructions the chip of the test bed executes for a draw of two vertices
 // and a fragment, or for a work item. What it computes is compared with the evaluator's result; a
-// program that does not link or computes wrong fails the run.
+// program that does not link, computes wrong or costs more than its budget fails the run.
 #include <cmath>
 #include <cstdio>
 #include <fstream>
 
+#include "bed/budget.h"
 #include "bed/legacy/kernel.h"
 #include "bed/program/linked.h"
 #include "opencl.h"
@@ -182,7 +183,7 @@ Figures figuresOf(const Example& example, const ztHINTS& hints, std::string comp
     const double itemCount =
         kRuns * example.groupSize[0] * example.groupSize[1] * example.groupSize[2];
     return {hints.vsInstCount + hints.psInstCount, std::max(hints.vsTempCount, hints.psTempCount),
-            mcExecutedCount / itemCount, std::move(complaint)};
+            static_cast<double>(mcCosts.instructions) / itemCount, std::move(complaint)};
 }
 
 void countRewrites(frontend::Program& program, TZC_HW_CONFIG& chip, Rewrites& rewrites) {
@@ -203,7 +204,7 @@ Figures throughVulkan(const Example& example, Rewrites& rewrites) {
                                          .input = Binder(example).inputFor(program),
                                          .runs = kRuns,
                                          .driverOptions = frontend::kDriverOptions});
-    mcExecutedCount = 0;
+    mcCosts = {};
     const std::string complaint = linked.complaint.empty() ? linked.difference() : linked.complaint;
     countRewrites(program, chip, rewrites);
     return figuresOf(example, linked.states.hints, complaint);
@@ -233,7 +234,7 @@ Figures throughLegacy(const Example& example, Rewrites& rewrites) {
         example.isKernel()
             ? binder.inputForKernel()
             : binder.inputFor(frontend::Program(frontend::compileGlsl(sourcesOf(example))));
-    mcExecutedCount = 0;
+    mcCosts = {};
     const std::string complaint =
         difference(sources, linked, {.chip = "", .input = input, .runs = kRuns});
     return figuresOf(example, *linked.state.hints, complaint);
@@ -246,7 +247,9 @@ int main() {
     Rewrites rewrites;
     bool isRight = true;
     double totals[2] = {};
-    const auto print = [&](const Figures& figures, double& total) {
+    std::vector<std::pair<std::string, Expense>> expenses;
+    const auto print = [&](const Figures& figures, double& total, const std::string& program) {
+        expenses.push_back({program, {figures.complaint.empty(), mcCosts}});
         std::printf("%8u %9u %9.1f", figures.instCount, figures.registerCount,
                     figures.executedCount);
         total += figures.executedCount;
@@ -261,10 +264,13 @@ int main() {
         if (example.isKernel())
             std::printf("%28s", "");
         else
-            print(throughVulkan(example, rewrites), totals[0]);
-        print(throughLegacy(example, rewrites), totals[1]);
+            print(throughVulkan(example, rewrites), totals[0],
+                  example.name + std::string(", Vulkan"));
+        print(throughLegacy(example, rewrites), totals[1], example.name + std::string(", legacy"));
     }
     std::printf("\n%-16s%28.1f%28.1f\n", "all", totals[0], totals[1]);
     rewrites.print();
+    for (const auto& [program, expense] : expenses)
+        isRight &= keepsBudget(TZC_PROJECT_ROOT "/tests/budget.txt", program, expense);
     return isRight ? 0 : 1;
 }

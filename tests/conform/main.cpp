@@ -10,6 +10,7 @@
 #include <fstream>
 #include <thread>
 
+#include "bed/budget.h"
 #include "bed/chip.h"
 #include "conform/door.h"
 #include "conform/opencl/case.h"
@@ -35,7 +36,11 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --objects    through the legacy door, with each stage merged from two objects
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
+  --budget=F   fail if every seventh case costs the chip more than the file F allows
 )";
+// They change nothing of the code that a case becomes.
+constexpr const char* kBesideTheRoad[] = {"--sample", "--jobs=", "--verbose", "--code",
+                                          "--budget="};
 constexpr const char* kOutcomeNames[] = {
     "passed", "not translated", "passed with more than 16 bits", "refused by the library",
     "wrong",  "crashed"};
@@ -47,12 +52,15 @@ struct Options {
     std::vector<fs::path> cases;
     unsigned jobs = std::max(std::thread::hardware_concurrency(), 1u);
     bool isVerbose = false;
+    std::string budget, road = "conform";  // the budget's name for the other options
+    size_t budgetStep = 1;
 };
 
 // These two lie in memory that all processes share.
 struct Result {
     pid_t worker;  // while the case runs
     Outcome outcome;
+    McCosts costs;
     char reason[120];
 };
 using Counter = std::atomic<size_t>;
@@ -77,6 +85,9 @@ Options readOptions(std::span<char*> arguments) {
     size_t step = 1;
     for (const std::string argument : arguments) {
         const std::string value = argument.substr(argument.find('=') + 1);
+        const auto isThis = [&](const char* option) { return argument.starts_with(option); };
+        if (isThis("--") && std::ranges::none_of(kBesideTheRoad, isThis))
+            options.road += " " + argument;
         if (argument == "--sample") {
             step = kSampleStep;
         } else if (argument.starts_with("--jobs=") && std::atoi(value.c_str()) > 0) {
@@ -99,6 +110,8 @@ Options readOptions(std::span<char*> arguments) {
         } else if (argument == "--objects") {
             options.setup.door = linkAsOpenGl;
             options.setup.hasObjects = true;
+        } else if (argument.starts_with("--budget=")) {
+            options.budget = value;
         } else if (argument == "--verbose") {
             options.isVerbose = true;
         } else if (argument == "--code") {
@@ -113,6 +126,7 @@ Options readOptions(std::span<char*> arguments) {
     std::ranges::sort(options.cases);
     size_t index = 0;
     std::erase_if(options.cases, [&](const fs::path&) { return index++ % step != 0; });
+    options.budgetStep = kSampleStep / step;
     return options;
 }
 
@@ -154,6 +168,16 @@ class Run {
         return !cases.contains(Outcome::Wrong) && !cases.contains(Outcome::Crashed);
     }
 
+    bool keepsBudget() const {
+        Expense all;
+        for (size_t i = 0; i < results_.size(); i += options_.budgetStep) {
+            if (results_[i].outcome != Outcome::Passed) continue;
+            ++all.passed;
+            all.costs += results_[i].costs;
+        }
+        return options_.budget.empty() || ::keepsBudget(options_.budget, options_.road, all);
+    }
+
   private:
     static const char* nameOf(Outcome outcome) { return kOutcomeNames[static_cast<int>(outcome)]; }
 
@@ -167,6 +191,7 @@ class Run {
         for (size_t index; (index = (*next_)++) < results_.size();) {
             results_[index].worker = getpid();
             alarm(kSecondsForACase);
+            mcCosts = {};
             std::ifstream file(options_.cases[index]);
             const auto run = options_.cases[index].extension() == ".cl" ? runKernelCase : runCase;
             record(index, run({std::istreambuf_iterator<char>(file), {}}, options_.setup));
@@ -175,7 +200,7 @@ class Run {
     }
 
     void record(size_t index, const Verdict& verdict) {
-        Result& result = results_[index] = {.outcome = verdict.outcome};
+        Result& result = results_[index] = {.outcome = verdict.outcome, .costs = mcCosts};
         verdict.reason.copy(result.reason, sizeof result.reason - 1);
         const bool tellsAll = options_.setup.listsCode || results_.size() == 1;
         const Outcome least = tellsAll             ? Outcome::Passed
@@ -203,7 +228,8 @@ int main(int argc, char** argv) {
         frontend::legacy::installCompilers();
         Run run(options);
         run.runAll();
-        return run.sumUp() ? 0 : 1;
+        const bool isRight = run.sumUp(), isCheap = run.keepsBudget();
+        return isRight && isCheap ? 0 : 1;
     } catch (const std::runtime_error& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 2;

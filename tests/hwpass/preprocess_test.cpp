@@ -237,6 +237,15 @@ TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
     EXPECT_EQ(address->symbol->variableId, subject.symbol("gl_LocalInvocationID")->id);
     EXPECT_EQ(address->swizzle, NUR_SWIZZLE_WWWW);
     EXPECT_EQ(subject.insts()[1]->src[1]->symbol, subject.symbol("#workGroupIdOffset"));
+
+    // Without such memory the register is anybody's.
+    Subject plain(withMain(kKernel, "MOV r, gl_WorkGroupID.y\nMUL uint temp(2), r, r"),
+                  chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_COMPUTE_GROUP_STATE,
+                            TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_MULTI_GPU}),
+                  TZC_COMPILE_KERNEL_LINK_FLAG);
+    plain.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
+    ASSERT_EQ(plain.run(TZC_PASS(TZC_MCPREPROC)), "");
+    EXPECT_EQ(plain.opcodes(), "ADD MOV MUL");
 }
 
 TEST(MachinePreprocess, EachInvocationIsASubgroup) {

@@ -140,6 +140,11 @@ TEST(Misfits, Uniforms) {
         {"precisions, when allowed", sharing("vec2 uniform hp u;", "vec2 uniform mp u;"),
          ztSTATUS_OK, "", TZC_COMPILE_ANY_UNIFORM_PRECISION},
         {"equal blocks", blocks("vec4 a;", "vec4 a;"), ztSTATUS_OK},
+        {"a texture for memory",
+         {vertexText(),
+          fragmentText("sampler2D uniform layout(set=0 binding=0) map;", "LOAD color, map, 0u")},
+         ztSTATUS_INVALID_DATA,
+         "LOAD .* memory the texture 'map'"},
         {"a huge block", blocks("vec4[9000] a;", "vec4[9000] a;"), ztSTATUS_LIMIT_EXCEEDED,
          "'b' has 144000 bytes, of at most 65536"},
     });

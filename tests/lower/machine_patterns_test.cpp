@@ -63,10 +63,14 @@ TEST(Patterns, MachineForms) {
     const std::string image = "image2d_t uniform img";
     EXPECT_RIGHT(judge, inKernel(each("1 1u ivec2(1,-1) ivec2(-1,16)",
                                       {"ADD m.xy, n.xy, $; IMG_LOAD d, img, m.xy", image})));
-    EXPECT_RIGHT(judge, inKernel({
-                            {"IMG_LOAD n, img, n.zy, 0u", "iimage_2d uniform img"},
-                            {"IMG_LOAD d, img, nf.zy, 0u", image + "; vec4 nf"},
-                        }));
+    // On what row 32 or 0 has, when 16 is too far for the instruction.
+    EXPECT_RIGHT(
+        judge,
+        inKernel({
+            {"ADD l.xy, n.xy, 16; ADD m.xy, l.xy, ivec2(-16,16); IMG_LOAD d, img, m.xy", image},
+            {"IMG_LOAD n, img, n.zy, 0u", "iimage_2d uniform img"},
+            {"IMG_LOAD d, img, nf.zy, 0u", image + "; vec4 nf"},
+        }));
     for (const std::string bins : {"0x300", "0x1200"}) {
         EXPECT_RIGHT(judge,
                      inKernel(each("n.xy a.xy", {"VX_IMG_LOAD d, img, $, 0u, <ZemiModifier>" + bins,

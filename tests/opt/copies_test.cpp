@@ -57,14 +57,19 @@ TEST(Copies, Forward) {
         });
 }
 
+TEST(Copies, StoresTakeConstantsAsNumbers) {
+    expectRewrites({{kPass}}, {{"MOV m, 5u; STORE q, $, 16u, m", "STORE q, $, 16u, 5u"}}, 4);
+}
+
 TEST(Copies, CopyOfUniformsIsReadInPlace) {
     expectRewrites(
         {.passes = {kPass}, .isRun = false},
         {{"COPY arr, table, 64u; AND_BITWISE k.x, i.x, 3; LDARR o, arr, k.x; ADD p, temp(17), a",
           "AND_BITWISE k.x, i.x, 3; LDARR o, table, k.x; ADD p, table[2], a"},
          {"COPY arr, brr, 64u; LDARR o, arr, i.x", Rewrite::kUnchanged, "vec4[4] global brr;"}});
-    expectRewrites({.passes = {kInBlocks}, .isRun = false},
-                   {{"MOV k, i.yxzw; VX_ABSDIFF oi, k, i"}});
+    for (const tzc::Pass& pass : {kInBlocks, kPass})
+        expectRewrites({.passes = {pass}, .isRun = false},
+                       {{"MOV k, i.yxzw; VX_ABSDIFF oi, k, i"}});
 }
 
 TEST(Copies, Backward) {
@@ -99,6 +104,7 @@ TEST(Temporaries, Rewrites) {
             {"MOV t.x, a; MOV t.y, b; ADD o.xy, t, t"},
             {"ADD t, a, b; MOV o, t; MUL p, t, t"},
             {"ADD t, a, b; MOV o, t.yxzw"},
+            {"LOAD q, $, 16u; MOV on, q"},
             {"ADD t, a, b; MOV o.sat, t"},
         },
         4);

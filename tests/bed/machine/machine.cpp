@@ -13,6 +13,9 @@ namespace {
 
 constexpr uint32_t kMaxSteps = 2'000'000;
 constexpr size_t kReturnAddresses = 3;
+// How many instructions of a thread the chip issues while it loads a value. It runs others
+// meanwhile.
+constexpr uint32_t kLoadTime = 8;
 
 using Threads = std::list<McRunner>;
 
@@ -97,7 +100,8 @@ bool McRunner::hasEnded() const {
 bool McRunner::advance() {
     try {
         if (pc_ >= code_.size()) throw McError{"the program leaves its code"};
-        ++mcExecutedCount;
+        ++mcCosts.instructions;
+        ++clock_;
         if (++result_.steps > kMaxSteps) throw McError{"the program does not end"};
         if (!tzcMC_DecodeInst(&codec_, &code_[pc_], &inst_))
             throw McError{"an unknown instruction"};
@@ -175,7 +179,13 @@ void McRunner::step() {
     }
     if (inst_.opcode == MC_OP_EXTENDED && inst_.subOpcode == MC_EXT_MOVBIX) return writeAddress();
     if (inst_.opcode == MC_OP_EXTENDED && inst_.subOpcode == MC_EXT_FLUSH) return;
-    if (access()) return;
+    if (access()) {
+        if (!inst_.hasDest) return;
+        const uint32_t reg = indexed(inst_.dest.reg, inst_.dest.relative);
+        waitFor(reg);
+        readyAt_[reg] += kLoadTime;
+        return;
+    }
     for (; lane_ < laneCount(); ++lane_) compute();
 }
 
@@ -238,8 +248,22 @@ static McChannels& registerIn(std::vector<McChannels>& file, uint32_t reg) {
     throw McError{"register " + std::to_string(static_cast<int32_t>(reg)) + " does not exist"};
 }
 
+void McRunner::waitFor(uint32_t reg) {
+    if (reg >= readyAt_.size()) {
+        mcCosts.registers += reg + 1 - readyAt_.size();
+        readyAt_.resize(reg + 1);
+    }
+    if (readyAt_[reg] > clock_) {
+        mcCosts.waits += readyAt_[reg] - clock_;
+        clock_ = readyAt_[reg];
+    }
+    readyAt_[reg] = clock_;
+}
+
 McChannels& McRunner::temp(uint32_t reg, uint32_t relative) {
-    return registerIn(machine_.temps, indexed(reg, relative));
+    McChannels& channels = registerIn(machine_.temps, indexed(reg, relative));
+    waitFor(indexed(reg, relative));
+    return channels;
 }
 
 McChannels McRunner::readRegister(const TZC_MC_SRC& src) {

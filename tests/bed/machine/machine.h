@@ -82,8 +82,20 @@ struct McRunResult {
     uint32_t steps = 0;
 };
 
-// How many instructions all machines of this thread have executed.
-inline thread_local uint64_t mcExecutedCount;
+// What all machines of this thread have spent.
+struct McCosts {
+    uint64_t instructions = 0;
+    uint64_t waits = 0;      // of how many instructions, for what was still on its way
+    uint64_t registers = 0;  // that each run has touched
+
+    McCosts& operator+=(const McCosts& more) {
+        instructions += more.instructions;
+        waits += more.waits;
+        registers += more.registers;
+        return *this;
+    }
+};
+inline thread_local McCosts mcCosts;
 
 // Runs from the first instruction to behind `endPc`, the last one of the main function; what
 // follows are the functions that it calls. Nops that the generator puts in place of barriers stop

@@ -40,6 +40,8 @@ class McRunner {
     void leaveToOtherThread();
     // features.cpp
     void requireFeatures() const;
+    // Until a register has what was loaded into it.
+    void waitFor(uint32_t reg);
     void jump(const TZC_MC_SRC& target);
     void branch();
 
@@ -90,5 +92,7 @@ class McRunner {
     uint32_t lane_ = 0;  // of packed components
     std::vector<uint32_t> callers_;
     uint32_t pc_ = 0, nextPc_ = 0;
+    uint32_t clock_ = 0;
+    std::vector<uint32_t> readyAt_;  // each register that was touched
     McRunResult result_;
 };
