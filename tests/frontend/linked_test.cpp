@@ -175,6 +175,9 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
          "layout(location = 3) in vec2 a[3]; in High { layout(location = 3, component = 2) float "
          "b[2]; layout(location = 3, component = 3) float c; }",
          "vec4(a[2], b[1], c)"},
+        {"layout(location = 0) out vec4 a; layout(location = 2) out vec4 undefined[2]", "a = place",
+         "layout(location = 0) in vec4 a; layout(location = 2) in vec4 undefined[2]",
+         "a + (undefined[1].x > 0 ? 0 : -0)"},
         {"layout(location = 0) out Data { vec4 a; vec3 b; }", "a = place; b = place.zyx",
          "layout(location = 0) noperspective in vec4 first; layout(location = 1) flat in vec2 next",
          "first.wzyx + next.xyxy"},
@@ -264,6 +267,24 @@ TEST(Linked, AsManyVaryingsAsTheChipHas) {
     expectLinkedAsVulkan({vertex, fragment});
     expectLinkedAsVulkan({vertex, geometry, fragment});
     expectLinkedAsVulkan({vertex, control, evaluation, fragment});
+    // The geometry stage stores all of them, read or not.
+    expectLinkedAsVulkan({vertex,
+                          {Stage::Geometry, R"(
+        layout(points) in;
+        layout(points, max_vertices = 1) out;)" +
+                                                written +
+                                                R"(
+        layout(location = 15) out vec4 last;
+        void main() {
+            gl_Position = last = gl_in[0].gl_Position;
+            gl_PointSize = 3.0;
+            for (int i = 0; i < 15; i++) v[i] = last * i;
+            EmitVertex();
+        })"},
+                          {Stage::Fragment, R"(
+        layout(location = 15) in vec4 last;
+        layout(location = 0) out vec4 color;
+        void main() { color = last; })"}});
 }
 
 // What a stage does not read need not keep the rest of its location apart.

@@ -2,6 +2,7 @@
 // between the stages.
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
+#include "lower/high/distances.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/api.h"
 
@@ -83,6 +84,19 @@ void _tzcHWP_MarkOperandSymbolUsed(NUR_Shader* shader, const NUR_Inst* inst,
     }
 }
 
+// The next stage may read what a stage declares and leaves undefined, and one that is compiled
+// apart cannot know.
+void keepDeclaredOutputs(const NUR_Shader* shader) {
+    if (!(shader->flags & NUR_SHADERFLAG_SEPARATE_PROGRAM) || shader->kind == NUR_SHADER_FRAGMENT)
+        return;
+    for (const uint32_t id : idsOf(shader->outputs)) {
+        NUR_Symbol* output = symbolAt(shader, id);
+        if (output && output->layoutFlags & NUR_LAYOUT_HAS_LOCATION &&
+            output->location < kFirstDistanceLocation)
+            output->flags &= ~NUR_SYMFLAG_UNUSED;
+    }
+}
+
 }  // namespace
 
 void TZC_SYMUSAGE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -114,6 +128,7 @@ TZC_ERR TZC_SYMUSAGE_Perform(TZC_PASS_WORKER* worker) {
         for (const NUR_Operand* source : AllSources(inst))
             _tzcHWP_MarkOperandSymbolUsed(shader, inst, wanted, source);
     }
+    if (wanted.outputs) keepDeclaredOutputs(shader);
     // Only what is in use counts as coming from, or going to, the outside.
     report(worker, TZC_PASS_SPOILS_DEF_USE);
     return TZC_OK;

@@ -95,6 +95,16 @@ struct Passage {
             }
         }
     }
+
+    // Behind the slots of the varyings, only the point size may have one.
+    void putPointSizeLast() {
+        const uint32_t pointSize = outputs.usageMappings[TZC_IO_USAGE_PSIZE].mainIoIndex;
+        if (!hasUsage(outputs, TZC_IO_USAGE_PSIZE) || !isUsed(outputs, pointSize)) return;
+        for (const uint32_t index : usedIndicesOf(outputs)) {
+            if (outputLinks[index].slot + 1 != slotCount) continue;
+            return std::swap(outputLinks[index].slot, outputLinks[pointSize].slot);
+        }
+    }
 };
 
 // Clip and cull distances may be read where nobody writes them. They are undefined then.
@@ -222,6 +232,8 @@ TZC_ERR linkPair(const ztHW_CAPS& caps, TZC_HW_STAGE_RECORD& producer,
     TZC_TRY(stage == TZC_SEP_STAGE_PS ? linkToFragments(vertices) : linkToPrimitives(vertices));
     if (ztHW_HasFeature(&caps, TZC_HW_STREAM_OUT)) vertices.linkCapturedOutputs();
     vertices.linkStoredOutputs();
+    if (vertices.movesOutputs && vertices.slotCount > caps.maxVaryingSlot + 1)
+        vertices.putPointSizeLast();
     producer.outputSlotCount = vertices.slotCount;
     if (stage == TZC_SEP_STAGE_GS) loadFrom(stageOf(*producer.sep), *consumer.sep);
     if (vertices.movesOutputs) TZC_TRY(moveStoredOutputs(caps, producer));
