@@ -56,8 +56,9 @@ enum TZC_IS_EDGE_FLAG : uint32_t {
     TZC_IS_EMIT = 0x10000,
 };
 
-// Nodes and edges name each other by their places in the graph; NUR_NONE ends a list.
-struct TZC_IS_DAG_EDGE {
+// Nodes and edges name each other by their places in the graph; NUR_NONE ends a list. A size of 32
+// bytes makes edges cheap to find.
+struct alignas(8) TZC_IS_DAG_EDGE {
     uint32_t from;
     uint32_t to;
     uint32_t nextOut = NUR_NONE;

@@ -56,9 +56,8 @@ namespace {
 struct Above {
     uint32_t walk;    // the number of the last one that came here; the rest is of that
     uint32_t unseen;  // its edges towards the join that the walk up has not come by
-    uint32_t ways;    // all of those
     uint32_t down;    // one of them; the only one once its detours are merged
-    bool isPruned;
+    bool isFork;      // there are several, and no more successors than the limit
 };
 
 struct Tour {
@@ -76,10 +75,6 @@ struct Tour {
 
 // ---- detours
 
-bool isFork(const Above& above, const TZC_IS_DAG_NODE& node, uint32_t limit) {
-    return above.ways > 1 && node.out.count <= limit;
-}
-
 // Counts the ways from each node above the join down to it, edge by edge. Returns the number of
 // forks. Such walks are most of the work, so they go through the arrays themselves.
 uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, bool* outIsLimitHit) {
@@ -91,21 +86,24 @@ uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, bool* outIsLimitHi
     uint32_t forkCount = 0;
     bool isLimitHit = false;
     all[join] = {.walk = walk, .down = NUR_NONE};
-    work[0] = join;
-    for (uint32_t workCount = 1; workCount;) {
-        for (uint32_t i = nodes[work[--workCount]].in.first; i != NUR_NONE; i = edges[i].nextIn) {
+    uint32_t* end = work;
+    uint32_t i = nodes[join].in.first;
+    for (;;) {
+        for (; i != NUR_NONE; i = edges[i].nextIn) {
             const uint32_t node = edges[i].from;
             Above& above = all[node];
-            if (above.walk == walk) {
-                above.unseen = ++above.ways;
-                if (above.ways == 2) forkCount += isFork(above, nodes[node], limit);
-            } else {
-                const bool isPruned = nodes[node].out.count > limit;
-                isLimitHit |= isPruned;
-                above = {walk, 1, 1, NUR_NONE, isPruned};
-                work[workCount++] = node;
+            if (above.walk != walk) {
+                above = {.walk = walk, .unseen = 1, .down = NUR_NONE};
+                *end++ = node;
+            } else if (++above.unseen == 2) {
+                above.isFork = nodes[node].out.count <= limit;
+                forkCount += above.isFork;
             }
         }
+        if (end == work) break;
+        const TZC_IS_DAG_NODE& node = nodes[*--end];
+        isLimitHit |= node.out.count > limit;
+        i = node.in.first;
     }
     *outIsLimitHit = isLimitHit;
     return forkCount;
@@ -118,24 +116,21 @@ bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
     Above* all = tour.above.data();
     uint32_t* work = tour.work.data();
-    uint32_t workCount = 1;
     bool isLimitHit;
     tour.forks.clear();
     // Nothing above the last fork matters.
     uint32_t leftCount = countWays(tour, join, limit, &isLimitHit);
     work[0] = join;
-    while (leftCount) {
-        const uint32_t node = work[--workCount];
-        const bool isPruned = all[node].isPruned;
-        if (isFork(all[node], nodes[node], limit)) {
+    for (uint32_t* end = work + 1; leftCount && end != work;) {
+        const uint32_t node = *--end;
+        if (all[node].isFork) {
             --leftCount;
-            if (!isPruned) tour.forks.pushReserved(node);
+            tour.forks.pushReserved(node);
         }
         for (uint32_t i = nodes[node].in.first; i != NUR_NONE; i = edges[i].nextIn) {
-            Above& source = all[edges[i].from];
-            source.down = i;
-            source.isPruned |= isPruned;
-            if (!--source.unseen) work[workCount++] = edges[i].from;
+            const uint32_t from = edges[i].from;
+            all[from].down = i;
+            if (!--all[from].unseen && nodes[from].out.count <= limit) *end++ = from;
         }
     }
     return isLimitHit;

@@ -9,10 +9,13 @@ using namespace tzc;
 
 TZC_ERR tzcLOOP_AddDef(TZC_LOOP_DEF_TABLE* table, const Regs& regs) {
     for (uint32_t reg = regs.first; reg != regs.first + regs.count; ++reg) {
-        TZC_LOOP_DEF def = table->get(reg);
+        TZC_LOOP_DEF* def = table->find(reg);
+        if (!def) {
+            TZC_TRY(table->set(reg));
+            def = &table->end()[-1].value;
+        }
         for (const uint32_t channel : Channels(regs.channels))
-            def.counts[channel] += def.counts[channel] != UINT16_MAX;
-        TZC_TRY(table->set(reg, def));
+            def->counts[channel] += def->counts[channel] != UINT16_MAX;
     }
     return TZC_OK;
 }

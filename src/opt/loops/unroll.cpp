@@ -335,8 +335,9 @@ TZC_ERR Unroller::sweep(bool isFull) {
 
 TZC_ERR Unroller::run() {
     TZC_TRY(sweep(true));
-    opts_->isDone = plans_.empty();
-    return opts_->isDone ? sweep(false) : TZC_OK;
+    const bool areAllUnrolled = plans_.size() == opts_->mgr->loops.size();
+    opts_->isDone = plans_.empty() || areAllUnrolled;
+    return plans_.empty() ? sweep(false) : TZC_OK;
 }
 
 }  // namespace
