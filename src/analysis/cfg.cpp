@@ -76,7 +76,7 @@ TZC_ERR addEdges(TZC_CFG* cfg) {
     TZC_BASIC_BLOCK* exit = exitBlock(cfg);
     TZC_BASIC_BLOCK* block = entryBlock(cfg);
     auto* next = reinterpret_cast<TZC_BASIC_BLOCK*>(exit->node.link.next);
-    const ManyEdges edges(&cfg->graph);
+    const ManyEdges edges(&cfg->graph);  // lists the graph's roots and tails when it goes
     while (block) {
         TZC_TRY(addEdgesFrom(cfg, block, next ? next : exit));
         block = next;
@@ -85,7 +85,8 @@ TZC_ERR addEdges(TZC_CFG* cfg) {
     return TZC_OK;
 }
 
-// Fails when code that can be reached jumps to a label that is nowhere.
+// Fails when code that can be reached jumps to a label that is nowhere. A function that never
+// returns loses its exit block too.
 TZC_ERR pruneUnreachable(TZC_CFG* cfg) {
     tzcDG_TraverseWithCallbacks(&cfg->graph, TZC_DG_DEPTH_FIRST, TZC_DG_FROM_ROOTS,
                                 _tzcCFG_SkipNonEntryRoot, nullptr, nullptr, nullptr, nullptr,
@@ -127,7 +128,9 @@ void releaseBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, bool deletesInstructions
 }
 
 TZC_ERR build(TZC_CFG* cfg, const NUR_Function* function) {
-    TZC_ERR err = tzcDG_Initialize(&cfg->graph, &cfg->pool.mm, 10, 10, sizeof(TZC_CFG_EDGE));
+    constexpr uint32_t kRoots = 10, kTails = 10;  // there is room for so many at first
+    TZC_ERR err =
+        tzcDG_Initialize(&cfg->graph, &cfg->pool.mm, kRoots, kTails, sizeof(TZC_CFG_EDGE));
     if (!err) err = addOuterBlock(cfg, TZC_FLOW_ENTRY);
     if (!err) err = addOuterBlock(cfg, TZC_FLOW_EXIT);
     if (!err) err = addCodeBlocks(cfg, function);
@@ -147,7 +150,8 @@ TZC_ERR tzcCFG_Build(TZC_MM* analysisMM, NUR_Function* function) {
     TZC_CFG* cfg = &owner->cfg;
     *cfg = {.owner = owner, .analysisMM = analysisMM};
     cfg->domTree.cfg = cfg->postDomTree.cfg = cfg;
-    TZC_ERR err = tzcPMP_Intialize(&cfg->pool, nullptr, 16000, 8, TZC_PMP_POOLED);
+    constexpr uint32_t kChunkSize = 16000, kAlignment = 8;
+    TZC_ERR err = tzcPMP_Intialize(&cfg->pool, nullptr, kChunkSize, kAlignment, TZC_PMP_POOLED);
     if (!err) err = build(cfg, function);
     if (err) (void)tzcCFG_Destroy(function);
     return err;

@@ -1,3 +1,4 @@
+// Prints the sets of definitions with which an analysis goes from block to block.
 #include "analysis/data_flow_dump.h"
 
 #include "analysis/liveness.h"

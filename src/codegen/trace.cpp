@@ -1,3 +1,4 @@
+// The traces of the scheduler and the register allocator, whose lines are put together from pieces.
 #include "codegen/trace.h"
 
 #include <cstdarg>

@@ -1,3 +1,5 @@
+// What several hardware passes share: questions about operands, and the steps that they have in
+// common.
 #include "hwpass/helpers.h"
 
 #include <algorithm>

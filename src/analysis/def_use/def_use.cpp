@@ -513,14 +513,15 @@ TZC_ERR tzcNUR_BuildDefUsage(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_
                              uint32_t buildWebs) {
     (void)tzcNUR_DestroyDefUsage(du);
     *du = {};
-    TZC_ERR err = tzcPMP_Intialize(&du->pool, nullptr, 47600, 8, TZC_PMP_POOLED);
+    constexpr uint32_t kPoolChunkSize = 47600, kScratchChunkSize = 1 << 13;
+    TZC_ERR err = tzcPMP_Intialize(&du->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED);
     if (err) return err;
     TZC_MM* mm = &du->pool.mm;
     err = tzcSRARR_Initialize(&du->regs, mm, 16, sizeof(TZC_DU_REG), nullptr);
     if (!err) err = tzcSRARR_Initialize(&du->outputRegs, mm, 4, sizeof(uint32_t), nullptr);
     // The search takes more memory than its result, and gives it back.
     TZC_PMP scratch{};
-    if (!err) err = tzcPMP_Intialize(&scratch, nullptr, 1 << 13, 8, TZC_PMP_POOLED);
+    if (!err) err = tzcPMP_Intialize(&scratch, nullptr, kScratchChunkSize, 8, TZC_PMP_POOLED);
     if (!err) {
         FoundCode code(&scratch.mm);
         err = code.read(callGraph);

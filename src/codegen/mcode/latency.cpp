@@ -1,4 +1,5 @@
-// Which timing a chip has: only the share of the interfaces differs.
+// Which timing a chip has: only the share of the interfaces differs. Nothing here reads the fields
+// that are named by their place.
 #include "codegen/mcode/latency.h"
 
 static uint32_t interfaceDivisor(const ztHW_CAPS& hw) {

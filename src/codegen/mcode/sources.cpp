@@ -42,7 +42,7 @@ bool tzc::isHighPrecision(const NUR_Shader* shader, const NUR_Operand* operand) 
 
 // ---- registers
 
-// The special registers have numbers of their own in each source type.
+// The chip's numbers of the special registers. They count within a source type, as temporaries do.
 static uint32_t specialRegister(const NUR_Shader* shader, const NUR_Inst* inst, uint32_t number) {
     switch (number) {
         case NUR_HWREG_INSTANCE_ID:

@@ -2,7 +2,9 @@
 // own instructions. These name registers that the chip has filled, and compute in one that is set
 // aside for them, so they can be written only when all other registers are known.
 //
-// Register 0 holds the address of the thread's vertex in x and that of its patch in w.
+// Register 0 holds the address of the thread's vertex in x and that of its patch in w. The other
+// vertices are found through maps: registers in which the chip says where eight of them lie. The
+// attributes of a vertex lie in slots of four channels.
 #include "codegen/regalloc/forms.h"
 #include "codegen/regalloc/stages.h"
 #include "nur/symbol/builtin_names.h"

@@ -57,7 +57,7 @@ bool writesColor(const NUR_Shader* shader) {
 }
 
 // Places the values of the sample: in a channel of the position that nobody needs, or else in a
-// register behind all others.
+// register behind all others, for which NUR_HWREG_MS_DEPTH stands.
 void placeSampleValues(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
     const uint32_t channel = shader->dual16Mode ? NUR_CHANNEL_Z : NUR_CHANNEL_W;
@@ -489,6 +489,7 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     if (samplePos && tzcRA_GetInputLR(ctx, samplePos) && !ctx->has(TZC_HW_SPECIAL_REG_SWIZZLE)) {
         ctx->samplePosReg = setAside(ctx, &next, shader->dual16Mode ? 2 : 1);
     }
+    // These outputs take no part in the scan.
     if (ctx->setsOutputsAside) {
         shader->kind == NUR_SHADER_GEOMETRY ? reserveOutputRegs(ctx, &next)
                                             : spillOutputs(ctx, &next);

@@ -99,6 +99,8 @@ TZC_RA_COLOR findRow(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32_t startReg
         if (used[reg] == NUR_ENABLE_XYZW || (lr->flags & TZC_LR_PAIR_LOW && reg % 2)) continue;
         uint32_t taken = 0;
         for (uint32_t i = reg; i < reg + lr->regCount && taken != NUR_ENABLE_XYZW; ++i) {
+            // On most chips a register is busy as a whole while memory is read into it or written
+            // from it.
             taken |= ctx->memoryHolders[i] ? uint32_t{NUR_ENABLE_XYZW} : used[i];
         }
         const uint32_t shift = fit(ctx, lr, shape, taken);
@@ -156,6 +158,7 @@ TZC_RA_COLOR tzcRA_FindNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, uint32
     return color;
 }
 
+// The register of a range that is dead while this one lives.
 TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_LR** outPartner) {
     const TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];
     for (uint32_t i = ctx->active.size(); i--;) {
@@ -185,6 +188,7 @@ TZC_RA_COLOR tzcRA_FindUsedColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_R
     return {};
 }
 
+// Registers that no function has used so far.
 TZC_RA_COLOR tzcRA_FindBrandNewColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     const TZC_RA_COLOR color = freeColor(ctx, lr, ctx->usage[TZC_RA_GENERAL].highestReg + 1);
     if (color.isValid() && traces(ctx, TZC_RA_TRACE_COLORS)) {

@@ -120,6 +120,7 @@ bool isFree(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr, TZC_RA_COLOR color) {
     return true;
 }
 
+// The weight of a range is its length for each of its links from a definition to a use.
 TZC_RA_LR* findLighterRange(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     for (uint32_t i = ctx->active.size(); i--;) {
         TZC_RA_LR* other = ctx->active[i];
@@ -243,6 +244,7 @@ TZC_ERR tzcRA_AssignColorToLR(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
             if (traces(ctx, TZC_RA_TRACE_COLORS)) {
                 say(ctx->dumper, "could not find color for LR%d\n", lr->index);
             }
+            // Only an attempt that keeps registers in reserve for the spill code may spill.
             if (!ctx->reserve) return TZC_ERR_REGISTERS_SHORT;
             TZC_TRY(tzcRA_ChooseSpill(ctx, lr, &color));
         }

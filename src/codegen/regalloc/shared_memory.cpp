@@ -74,6 +74,7 @@ uint32_t countLocalGroups(const TZC_RA_CONTEXT* ctx, uint32_t groups) {
 // Replaces the base address of shared variables by 0, where local memory begins. A kernel has one
 // of the two uniforms.
 TZC_ERR tzcRA_PatchSharedMemoryBase(TZC_RA_CONTEXT* ctx, uint32_t groups) {
+    // A single group has the number 0, so that nothing is added for it.
     const auto dropIndex = [groups](NUR_Inst* inst, const NUR_Operand* source) {
         if (groups == 1 && inst->opcode == NUR_OP_IMADLO0 && source == inst->src[2]) {
             Value(0u).storeIn(inst->src[0]);

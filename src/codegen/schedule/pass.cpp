@@ -58,6 +58,7 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
                               : shader->isRegsAllocated ? shader->hwRegCount
                                                         : estimateRegCount(shader);
     ctx->regCount = std::clamp(regCount, 1u, kMaxRegCount);
+    // Where one is volatile, a storage block may share memory with an image.
     ctx->mayOverlapImages = std::ranges::any_of(idsOf(shader->uniforms), [&](uint32_t id) {
         return symbolAt(shader, id)->qualifier & NUR_QUALIFIER_VOLATILE;
     });
@@ -234,6 +235,7 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
     if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling starts for shader(%d)\n", shader->id);
     if (NUR_Shader_GetTotalInstCount(shader)) {
         computeBubbles(&ctx);
+        // For a debugger, in a compile with debug information
         if (CodeHistory* history = historyOf(shader)) TZC_TRY(history->noteOrder(shader));
         for (NUR_Function* function : functionsOf(shader))
             TZC_TRY(scheduleFunction(&ctx, function));

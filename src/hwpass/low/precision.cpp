@@ -118,8 +118,10 @@ class PrecisionRaiser {
     TZC_PASS_WORKER* worker_;
     NUR_Shader* shader_;
     uint32_t options_;
-    bool isHighpInPlay_ = false;  // an instruction so far has worked with all 32 bits
-    bool respectsLowp_ = true;    // low precisions are not raised, until something must be
+    // An instruction so far has worked with all 32 bits. Then so do the bit operations, selections
+    // and texture reads that follow.
+    bool isHighpInPlay_ = false;
+    bool respectsLowp_ = true;  // low precisions are not raised, until something must be
 };
 
 // Whether the source's bits beyond 16 matter. A float in the code is rounded like what it meets,

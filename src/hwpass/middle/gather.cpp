@@ -97,6 +97,8 @@ class GatherRewrite {
         const Value isY = code_.sub(kScalar, isNotZ, isX);
         const Value isZ = code_.sub(kScalar, 1.0f, isNotZ);
 
+        // The middle of the face, seen from that of the cube, and the directions of the face's rows
+        // (s) and columns (t). Each side of the face is 2 long.
         const Value middle = code_.newRegister(kVector), s = code_.mov(kVector, 0.0f),
                     t = code_.mov(kVector, 0.0f);
         code_.into(scalarOf(middle, 0)).mul(isX, scalarOf(side, 0));

@@ -14,7 +14,7 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kLodQueryResOp = 13;
+constexpr uint32_t kLodQueryResOp = 13;  // what the profile gives as the use of the texture
 
 bool hasOffset(const NUR_Inst* inst) {
     return nurOpcodeIsTextureSample(inst->opcode) && isOfKind(sourceAt(inst, 2), NUR_OPND_TEXLD) &&
@@ -82,6 +82,7 @@ class OffsetRewrite {
         if (code_.last()) coordinate.storeIn(inst_->src[1]);
     }
 
+    // Divides by the last component, also the reference of a comparison in the one before it.
     Value project(const Value& coordinate) {
         const uint32_t count = builtinType(coordinate.typeId()).componentCount - 1;
         if (!code_.check(count && coordinate.symbol() ? TZC_OK : TZC_ERR_INVALID_DATA))
@@ -109,7 +110,7 @@ class OffsetRewrite {
             samplerType <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW)
             return texels;
 
-        const Value baseSize = query(NUR_OP_GET_SAMPLER_LBS);
+        const Value baseSize = query(NUR_OP_GET_SAMPLER_LBS);  // in texels
         Value size =
             code_.op(NUR_OP_RSHIFT, ints, {leading(baseSize, count), level(baseSize, coordinate)});
         size = code_.op(NUR_OP_MAX, ints, {size, 1});
@@ -123,6 +124,7 @@ class OffsetRewrite {
         if (lod && !(typeInfo(lod).flags & NUR_BUILTIN_FLOAT)) return scalarOf(lod);
         if (lod || slot(NUR_TEXLD_DX)) {
             const Value wanted = lod ? scalarOf(lod) : lodOfGradients(baseSize);
+            // LMM gives the least and the greatest level that the sampler may read.
             const Value nearest =
                 _tzcHWP_InsertClampRound(code_, query(NUR_OP_GET_SAMPLER_LMM), wanted);
             return code_.op(NUR_OP_CONVERT, NUR_TYPE_INT, {nearest});

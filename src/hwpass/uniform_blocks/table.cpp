@@ -176,6 +176,7 @@ TZC_ERR tzcUF_BuildGlobalUniformTable(TZC_GLOBAL_UNIFORM_TABLE* table) {
         NUR_Shader* shader = table->stageShaders[stage];
         if (!shader) continue;
         if (NUR_ShaderKind_GetStageIndex(shader->kind) != stage) return TZC_ERR_INVALID_ARGUMENT;
+        // Also marks the uniforms that are read, and numbers all by their place in the list.
         TZC_TRY(tzcUF_CalcUniformUsedSizes(shader));
         collection->itemOfUniform[stage] =
             allocArray<Item*>(table->memory, shader->uniforms.count + 1);

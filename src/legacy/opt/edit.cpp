@@ -145,6 +145,8 @@ ztSTATUS ztOpt_AddCodeAfter(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL
     return ztOpt_AddCodeBefore(optimizer, code->next, inst, out);
 }
 
+// Jumps to the destination run the new instruction too, so that takes over the destination's
+// record, and the old one moves to a record behind it.
 ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
                              const ztSL_INSTRUCTION& inst, ztOPT_CODE** out) {
     ztOPT_CODE* displaced;
@@ -155,6 +157,7 @@ ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
     return give(out, displaced);
 }
 
+// For a range without jumps, which becomes NOPs.
 ztSTATUS ztOpt_MoveCodeListBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* first, const ztOPT_CODE* last,
                                   ztOPT_CODE* destination, ztOPT_CODE** displaced) {
     for (*displaced = destination;; first = first->next) {
@@ -164,6 +167,7 @@ ztSTATUS ztOpt_MoveCodeListBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* first, con
     }
 }
 
+// All of a function goes behind a code of another one: here the records themselves, below copies.
 void ztOpt_MoveCodeListAfter(ztOPT_FUNCTION* function, ztOPT_CODE* destination) {
     ztOpt_SetCodeFunctions(function->firstCode, destination->function);
     destination->function->codeCount += function->codeCount;

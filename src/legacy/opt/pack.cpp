@@ -120,6 +120,7 @@ class Packer {
             if (isUsed(liveTempsOf(variable))) mark(liveTempsOf(variable));
     }
 
+    // What all kernels of a program share keeps its number.
     void number() {
         const uint32_t kept = shader_->type == ztSHADER_TYPE_CL ? shader_->sharedTempCount : 0;
         firstFree_ = kept;

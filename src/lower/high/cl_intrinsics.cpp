@@ -152,6 +152,7 @@ TZC_ERR limitBins(const NUR_Inst* inst, int limit, const char* where = "") {
 }
 
 TZC_ERR checkVisionLimits(const NUR_Inst* inst) {
+    // The argument of an ERROR says which function it stands for.
     static constexpr const char* kMissing[] = {"VXC_DP2x16()", "VXC_IAdd()", "VXC_SelectAdd()",
                                                "VXC_BitReplace()", "unknown VXC operator"};
     const bool isVx2 = chipHas(TZC_HW_VX2);

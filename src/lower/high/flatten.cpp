@@ -16,7 +16,7 @@
 namespace tzc {
 namespace {
 
-constexpr uint32_t kOwnLength = UINT32_MAX;
+constexpr uint32_t kOwnLength = UINT32_MAX;  // for an array: as long as its type says
 
 // The members of the per-vertex block are known to the other stages by their plain names.
 TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* nameId) {
@@ -33,7 +33,8 @@ TZC_ERR nameInterfaceLeaf(NUR_Shader* shader, uint32_t storageClass, uint32_t* n
     const char* name = textAt(shader, *nameId);
     const std::string_view view = name;
     const bool isPerVertex = view.starts_with("gl_out") || view.starts_with("gl_PerVertex");
-    // A distance of several has the name by which the other stage knows it.
+    // Distances that could not stay one array have become members of a struct, whose names start
+    // with # (distances.cpp). Behind the dot is the name by which the other stage knows the member.
     if (const char* own = view.starts_with("gl_") ? std::strstr(name, ".#") : nullptr)
         return addFormattedString(shader, nameId, "%s", own + 1);
     if (view.starts_with("gl_") && !isPerVertex) return TZC_OK;

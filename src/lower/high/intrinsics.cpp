@@ -138,7 +138,7 @@ constexpr TZC_PATTERN kDegrees[] = {{{kCall}, {emit(NUR_OP_MUL, o1, a0, _(setBit
 constexpr TZC_PATTERN kSinh[] = HYPERBOLIC(NUR_OP_SUB);
 constexpr TZC_PATTERN kCosh[] = HYPERBOLIC(NUR_OP_ADD);
 #undef HYPERBOLIC
-// 1 - 2 / (e^2x + 1), which stays finite where sinh and cosh do not
+// 1 - 2 / (e^2x + 1), which stays finite where sinh and cosh do not. The factor is 2 * log2 e.
 constexpr TZC_PATTERN kTanh[] = {{{kCall},
     {emit(NUR_OP_MUL, t1, a0, kFloat<2.88539008f>),
      emit(NUR_OP_EXP2, t2, t1),
@@ -213,13 +213,15 @@ constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
      emit(NUR_OP_AND_BITWISE, t2, a0, t1),
      emit(NUR_OP_AND_BITWISE, t3, a1, a2),
      emit(NUR_OP_OR_BITWISE, o1, t2, t3)}}};
+// The condition says nothing: the machine form of MADSAT has none.
 constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_MADSAT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 
 constexpr TZC_PATTERN kQueryLod[] = {{{kCall.when(chipQueriesLod)},
     {emit(NUR_OP_LODQ, o1, a0, a1, kFloat<0.0f>),
      emit(NUR_OP_CONVERT, o1(writeFloatTo<NUR_ENABLE_X>), o1(readIntX))}}};
-// GET_SAMPLER_LS gives the levels in x, and the samples in y.
+// GET_SAMPLER_LS gives the levels in x, and the samples in y. Its second source is the element of
+// an array of textures: the first.
 constexpr TZC_PATTERN kQueryLevels[] = {{{kCall},
     {emit(NUR_OP_GET_SAMPLER_LS, t1(writeAllOfVec4), a0, kFloat<0.0f>),
      emit(NUR_OP_MOV, o1, t1(readX))}}};

@@ -41,12 +41,12 @@ constexpr Filter kScharrY = {{{-3, -10, -3}, {0, 0, 0}, {3, 10, 3}}, 0};
 
 // Sixteen terms, each a bin of one of two sources times its coefficient.
 struct DotProduct {
-    uint32_t termKinds;
-    uint32_t termSources;
+    uint32_t termKinds;      // two bits for each term: 1 for a product, 3 for the bin as it is
+    uint32_t termSources;    // two bits for each term: 0 for the first source, 1 for the second
     uint32_t binSelects[2];  // four bits for each term
-    uint32_t factorSources = 0xaaaaaaaa;
+    uint32_t factorSources = 0xaaaaaaaa;  // all from the coefficients below
     uint32_t factorBins[2] = {};
-    uint32_t result;
+    uint32_t result;  // the low bits are the shift
     int16_t coefficients[16];
 };
 constexpr uint32_t kResultConfiguration = 0x5300;

@@ -1,3 +1,4 @@
+// What a pass prints when its option's trace bits, or the dump options, ask for it.
 #include "opt/common/trace.h"
 
 #include <cstdarg>

@@ -1,3 +1,4 @@
+// Registers for the variables that the optimiser makes.
 #include "opt/common/variables.h"
 
 #include <algorithm>

@@ -26,7 +26,8 @@ uint32_t instLimitOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return isOnVertexPipe ? hw->caps.vsInstLimit : hw->caps.psInstLimit;
 }
 
-// Each hoisted value holds a register all through its loop.
+// How many values may be hoisted in a function, out of all its loops together. Each holds a
+// register all through its loop.
 uint32_t hoistBudgetOf(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return shader->flags & NUR_SHADERFLAG_BOUNDED_BY_GROUP
                ? NUR_Shader_GetMaxRegCountForWorkGroup(shader, hw) / 2
@@ -86,6 +87,7 @@ TZC_ERR invert(TZC_LOOP_INFO* loop) {
     TZC_TRY(tzcCFG_CopyBBAfter(guard, loop->end, &test));
     TZC_TRY(tzcLOOP_AddBBToLoop(loop, test));
     test->last->condition = NUR_ConditionOp_Reverse(test->last->condition);
+    // Jumps back to the old head go to the test now. Where else they lead stays.
     for (auto* before : predecessorsOf<TZC_BASIC_BLOCK>(guard)) {
         if (before == loop->end || tzcLOOP_IsContinueBB(loop, before))
             TZC_TRY(tzcCFG_ChangeBBSuccessors(before, test, nullptr));
@@ -138,6 +140,7 @@ TZC_ERR tzcLOOP_InitializeOpts(TZC_LOOP_OPTS* opts, NUR_Function* function) {
     opts->options = optionsOf<TZC_LOOP_OPTIONS>(opts->worker);
     opts->instLimit = instLimitOf(function->shader, hw);
     opts->hoistBudget = hoistBudgetOf(function->shader, hw);
+    // Such chips have room for more code and more registers, so more is unrolled and hoisted.
     opts->hasRelaxedLimits = tzcHW_HasFeature(hw, TZC_HW_WIDE_LOAD);
     return findCalleeWrites(opts);
 }
@@ -168,6 +171,7 @@ TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step) {
             // The bounds of a copied inner loop may have been the outer one's counter, and be
             // constants now.
             if (!std::exchange(opts->hasCopiedLoops, false)) return TZC_OK;
+            // All other analyses go with the call graph.
             report(opts->worker, TZC_PASS_SPOILS_CALL_GRAPH);
             return tzcCPF_RunOnFunction(function->shader, hwConfigOf(opts->worker), opts->mm,
                                         function);
