@@ -118,8 +118,9 @@ class MixedPair {
     std::string declarations_, code_;
 };
 
+constexpr uint32_t kAlways = 3;
+
 TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
-    constexpr uint32_t kAlways = 3;
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     uint32_t mixedCount = 0;
     for (const uint32_t seed : seeds(40)) {
@@ -145,6 +146,7 @@ TEST(Dual16Programs, MixPrecisionsInVaryingsTemporariesAndColours) {
 
 // The chip narrows what a comparison picks as if it had the type of what is compared.
 TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     for (const std::string compared : {"vec4", "ivec4"}) {
         for (const std::string precision : {" hp ", " mp "}) {
             for (const std::string result : {"bool", "int", "float"}) {
@@ -159,9 +161,13 @@ TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
                      stageText("ES32:fragment",
                                compared + " in " + flat + precision +
                                    "v;\nvec4 out mp layout(location=0) color;\n" + result +
-                                   " global mp r;\nvec4 global mp f;\n",
+                                   " global mp r;\nvec4 global mp f;\n" + compared +
+                                   " uniform hp low;\n" + compared + " uniform hp high;\n",
                                "SET.gt r, v.x, v.y\nMOV f, 0.5\nJMPC.eq over, r, 0\n"
-                               "CONVERT f, v\nLABEL over:\nMOV color, f\n")},
+                               "CONVERT f, v\nLABEL over:\n"
+                               // the second constant is read from a copy
+                               "SET.gt r, low.x, high.x\nJMPC.eq end, r, 0\nMOV f, 1.5\n"
+                               "LABEL end:\nMOV color, f\n")},
                     setup);
                 EXPECT_EQ(program.complaint + program.difference(), "")
                     << compared << precision << result << "\n"

@@ -88,12 +88,18 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
         sampler uniform layout(set=0 binding=3) sharp;
         sampler2D global sampled(wood, smooth) both;
         )";
-    const ShaderPtr plain = readShader(head + R"(sampler2D global sampled(stone, sharp) other;
-        function @main(void)() {
-            TEXLD first, both, vec2(0.25, 0.5)
-            TEXLD second, other, vec2(0.25, 0.5)
-        })");
-    for (const std::string secondCallee : {"@look", "@outer"}) {
+    const struct {
+        const char* secondCallee;
+        bool takesSampler = true;  // or has always the same
+    } rows[] = {{"@look"}, {"@outer"}, {"@look", false}};
+    for (const auto& [callee, takesSampler] : rows) {
+        const std::string secondCallee = callee;
+        const ShaderPtr plain = readShader(head + "sampler2D global sampled(stone, " +
+                                           (takesSampler ? "sharp" : "smooth") + R"() other;
+            function @main(void)() {
+                TEXLD first, both, vec2(0.25, 0.5)
+                TEXLD second, other, vec2(0.25, 0.5)
+            })");
         const ShaderPtr shader = readShader(head + R"(
             function @look(void)(image_2d inparm picture, sampler inparm filter, vec4 outparm texel) {
                 TEXLD texel, both, vec2(0.25, 0.5)
@@ -112,9 +118,11 @@ TEST(Inliner, EachCopyPairsTheImageAndTheSamplerOfItsOwnCall) {
             return NUR_Function_GetSymFromId(look, look->parameters.ids[index]);
         };
         NUR_Symbol* both = findSymbol(shader.get(), "both");
-        nurSymbolSetSampledImage(both, parameter(0), both->imageIndex, parameter(1),
+        nurSymbolSetSampledImage(both, parameter(0), both->imageIndex,
+                                 takesSampler ? parameter(1) : findSymbol(shader.get(), "smooth"),
                                  both->samplerIndex);
-        both->functionId = both->samplerFunctionId = look->symbolId;
+        both->functionId = look->symbolId;
+        if (takesSampler) both->samplerFunctionId = look->symbolId;
         for (const uint64_t options : {uint64_t{0}, uint64_t{TZC_DRIVER_INLINE}}) {
             const CompiledStage compiled(shader.get(), {.driverOptions = options});
             ASSERT_EQ(compiled.complaint, "") << secondCallee << options;

@@ -61,6 +61,13 @@ TEST(IoPacking, ArraysAtDifferentLocations) {
     EXPECT_FALSE(variable->flags & NUR_SYMFLAG_UNUSED);
 }
 
+TEST(IoPacking, LocationsInARowBecomeAnArray) {
+    Packed packed("vec2 out layout(location=8 component=2) x;\nvec2 out layout(location=9) y;",
+                  "MOV x, a.xy; MOV y, b.xy", {"x", "y"}, true);
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    EXPECT_EQ(codeOf(packed.shader.get()), "MOV x+y.zw, a.xy; MOV x+y[1].xy, b.xy");
+}
+
 TEST(IoPacking, InputsFollowOneAnother) {
     Packed packed("float in layout(location=8) x;\nvec2 in layout(location=9) y;", "MUL o, y.yx, x",
                   {"x", "y"}, false);
@@ -77,6 +84,10 @@ TEST(IoPacking, GroupsThatCannotBePacked) {
         EXPECT_EQ(packed.pack(), TZC_OK);
         EXPECT_EQ(codeOf(packed.shader.get()), "MOV x.xy, a.xy") << second;
     }
+    Packed arrays("vec2[2] out layout(location=8) x;\nvec2[3] out layout(location=8) y;",
+                  "MOV vec2 x, a.xy", {"x", "y"}, false);
+    EXPECT_EQ(arrays.pack(), TZC_OK);
+    EXPECT_EQ(codeOf(arrays.shader.get()), "MOV x.xy, a.xy");
     EXPECT_EQ(Packed(kTwoOutputs, "NOP", {"y"}, false).pack(), TZC_ERR_ALREADY_PRESENT);
     Packed alone(kTwoOutputs, "MOV y, a.xy", {"y"}, true);
     EXPECT_EQ(alone.pack(), TZC_OK);

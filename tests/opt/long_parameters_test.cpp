@@ -63,6 +63,16 @@ TEST(LongParameters, ShortOrWrittenOnesStay) {
         });
 }
 
+TEST(LongParameters, AnElementMayBeAnIndex) {
+    const ShaderPtr shader = smallShader(
+        "MOV ivec4 temp(100), i; MOV ivec4 temp(101), 2; MOV ivec4 temp(102), 7; CALL @f; "
+        "MOV oi, ivec4 temp(51)",
+        "function @f(void)(ivec4[3] inparm x ==> temp(100), ivec4 outparm r ==> temp(51)) {\n"
+        "LDARR r, ivec4 x, int temp(101)\nRET\n}");
+    EXPECT_EQ(judge(shader.get(), {{kPass}, "-PAOPT:on:threshold:1"}), "");
+    EXPECT_THAT(codeOf(shader.get(), "f"), Not(HasSubstr("LDARR")));
+}
+
 TEST(LongParameters, RunOnTheChip) {
     for (const std::string& code : callers(70)) {
         const ShaderPtr shader = smallShader(code, callee(70), NUR_LEVEL_MIDDLE);

@@ -400,6 +400,10 @@ const McInst kRoundTrips[] = {
                   block.readsConstant = 1;
                   return block;
               }()),
+    McInst(MC_OP_ZEMI, MC_VX_VERT_MIN3)
+        .type(MC_TYPE_F16)
+        .to(3, 0, 8)
+        .from(mcTemp(1, 0), mcTemp(2), mcTemp(3)),
     McInst(MC_OP_ZEMI, MC_VX_SCATTER)
         .channels(4)
         .with(words(0x0F0, 3))
