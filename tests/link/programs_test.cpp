@@ -66,6 +66,28 @@ TEST(Programs, BuiltInsAndSharedLocations) {
     }
 }
 
+// Only the last stage before the fragments keeps to it: another one must see what was written.
+TEST(Programs, PointsStayWithinTheRangeOfTheChip) {
+    const auto isClamped = [](bool byChip, std::initializer_list<std::string_view> stages) {
+        TZC_HW_CONFIG chip = useChip("full");
+        chip.caps.minPointSize = 2;
+        chip.caps.maxPointSize = 77;
+        setChipFeature(chip, TZC_HW_POINT_SIZE_CLAMP, byChip);
+        const LinkedProgram program(stages, {.chip = chip});
+        EXPECT_EQ(program.complaint, "");
+        return program.listing().find("77.0") != std::string::npos;
+    };
+    const std::string vertex = vertexText("float out gl_PointSize;", "MOV gl_PointSize, place.x");
+    const std::string geometry =
+        stageText("VK:geometry\ngeometry invocations 1 max_vertices 1 in 0 out 0",
+                  "float in per_vertex gl_PointSize; vec4 out gl_Position; vec4 global t;",
+                  "ATTR_LD t.x, gl_PointSize, 0, 0\nMOV gl_Position, t.xxxx\nEMIT0");
+    const std::string fragment = fragmentText("", "MOV color, 1.0");
+    EXPECT_TRUE(isClamped(false, {vertex, fragment}));
+    EXPECT_FALSE(isClamped(true, {vertex, fragment}));
+    EXPECT_FALSE(isClamped(false, {vertex, geometry, fragment}));
+}
+
 // Depth, layer and sample mask compete for the channels of the position's register.
 TEST(Programs, IntegersAreFlatUnasked) {
     const auto statesOf = [](const std::string& type, const std::string& flat) {

@@ -210,6 +210,23 @@ TEST_P(Kept, HasItsFunctions) {
     EXPECT_THAT(property->values, ElementsAre(8, 4, 1));
 }
 
+TEST_P(Kept, HasTheBitsOfItsInstructions) {
+    ShaderPtr source = makeStoredShader();
+    NUR_Inst* last = lastInst(findFunction(source.get(), "main"));
+    NUR_Inst bits = *last;
+    bits.control = UINT32_MAX;
+    bits.srcCount = last->srcCount;
+    bits.inBlock = bits.spareBits = 0;
+    last->control = bits.control;
+    last->flagA = last->flagB = 1;
+    last->sourceLocation = 0x12345678;
+    const DriverShader kept = take(std::move(source));
+    const NUR_Inst* inst = lastInst(findFunction(kept.get(), "main"));
+    EXPECT_EQ(inst->control, bits.control);
+    EXPECT_TRUE(inst->flagA && inst->flagB);
+    EXPECT_EQ(inst->sourceLocation, 0x12345678u);
+}
+
 TEST_P(Kept, HasItsKernel) {
     ShaderPtr source = readShader("CL:compute");
     NUR_Function* kernel;

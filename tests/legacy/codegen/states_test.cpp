@@ -170,8 +170,10 @@ TEST(LegacyStates, TheDriverMayLetTheColourEpilogueRun) {
         EXPECT_EQ(driver.hardware.field(hints.psEndPatch[3]), hints.psExtraInst1[0]) << chip;
         EXPECT_EQ(driver.hardware.field(hints.psEndPatch[3] + 4), hints.psExtraInst2[0]) << chip;
         const uint32_t end = driver.hardware.codeOf(Hardware::kFragment).endPc;
-        driver.hardware.states[hints.psEndPatch[0]] = hints.psEndPatch[2];
-        EXPECT_EQ(driver.hardware.codeOf(Hardware::kFragment).endPc, end + 2) << chip;
+        for (const uint32_t count : {1, 2}) {
+            driver.hardware.states[hints.psEndPatch[0]] = hints.psEndPatch[count];
+            EXPECT_EQ(driver.hardware.codeOf(Hardware::kFragment).endPc, end + count) << chip;
+        }
     }
 }
 

@@ -156,6 +156,7 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"LOAD t1.xy, B, 80", true},
         {"LOAD t1.yz, B, 80", false},
         {"LOAD t1.x, B, 20", false},
+        {"LOAD u5, B, 128\n I2F t1, u5", true},
         {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", true},
         {"LSHIFT i3.y, i2.xy, 4\n ADD i4.x, 64, i3.y\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 80\n LOAD t1, B, i4.x", false},
@@ -165,15 +166,19 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
     };
     // Registers and memory hold the same numbers.
     EvalInput input;
-    for (uint32_t word = 0; word < 32; ++word) {
+    for (uint32_t word = 0; word < 36; ++word) {
         const uint32_t bits = std::bit_cast<uint32_t>(float(word));
         input.memory["B"].push_back(bits);
-        input.values[word < 4 ? "first" : word < 16 ? "array" : "pairs"].push_back(bits);
+        input.values[word < 4    ? "first"
+                     : word < 16 ? "array"
+                     : word < 32 ? "pairs"
+                                 : "marks"]
+            .push_back(bits);
     }
     for (const auto& [code, isConverted] : cases) {
         const LegacyShaderPtr shader = parseLegacy(R"(vertex
-            uniformblock B size(128) {
-                float4 first offset(0)  float4 array[3] offset(16)  matrix2x4 pairs[2] offset(64) }
+            uniformblock B size(144) { float4 first offset(0)  float4 array[3] offset(16)
+                matrix2x4 pairs[2] offset(64)  uint4 marks offset(128) }
             output float4 o = t1
             MOV t1, 0.5
             MOV i2.x, 0

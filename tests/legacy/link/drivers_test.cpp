@@ -445,8 +445,12 @@ TEST(LegacyLink, AKernelReadsItsConstantsFromRegistersWhenAsked) {
         ASSERT_EQ(_ztLinkConstantsToUniforms(kernel.get()),
                   hasAddress ? ztSTATUS_OK : ztSTATUS_INVALID_DATA);
         if (!hasAddress) continue;
+        const auto* second = tzc::uniformsOf(kernel.get()).find([](const ztUNIFORM* uniform) {
+            return tzc::sl::nameOf(uniform) == "second";
+        });
         EXPECT_THAT(dumpCode(kernel.get()),
-                    testing::ContainsRegex("MOV temp.int.10..hp.xy, uniform.int.[0-9]..hp.xy"));
+                    testing::HasSubstr("MOV temp.int(10).hp.xy, uniform.int(" +
+                                       std::to_string(second->index) + ").hp.xy"));
     }
 }
 

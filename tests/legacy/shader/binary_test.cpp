@@ -121,8 +121,14 @@ TEST_F(LegacyBinary, ACopyOutlivesItsSource) {
     shader->uniforms[0]->addressChainNext = shader->uniforms[1];
     require(ztSHADER_BeginFunction(shader.get(), shader->functions[0]));
     const std::string text = dumpShader(shader.get());
+    // What a feedback captures is not copied.
+    const uint32_t captured = std::exchange(shader->feedbackVaryingCount, 0);
+    shader->feedbackBufferMode = 0;
+    const std::string image = saveLegacy(shader.get());
+    shader->feedbackVaryingCount = captured;
     shader = copyLegacy(shader.get());
     EXPECT_EQ(dumpShader(shader.get()), text);
+    EXPECT_TRUE(saveLegacy(shader.get()) == image);
     EXPECT_STREQ(shader->uniformBlocks[0]->members[1]->name, "count");
     EXPECT_EQ(shader->uniforms[0]->addressChainNext, shader->uniforms[1]);
     EXPECT_EQ(shader->currentFunction, shader->functions[0]);
@@ -231,6 +237,10 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
         [](ztSHADER& s) { s.code[4].target.index = s.codeCount; },
         [](ztSHADER& s) { s.code[6].target.index = s.codeCount + 1; },
         [](ztSHADER& s) { s.ltcExpressions[0].target.index = 1; },
+        [](ztSHADER& s) { s.storageBlocks[0]->description.nextBlock = 0; },
+        [](ztSHADER& s) { s.uniformBlocks[0]->description.nextBlock = 0; },
+        [](ztSHADER& s) { s.ioBlocks[0]->description.nextBlock = 0; },
+        [](ztSHADER& s) { s.constantUboIndex = 5; },
     };
     for (const auto& damage : damages) {
         const LegacyShaderPtr shader = richVertexShader();

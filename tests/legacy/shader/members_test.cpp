@@ -113,6 +113,12 @@ TEST(LegacyIo, IdInputsLocationsAndElements) {
     EXPECT_EQ(ztSHADER_GetTempCount(shader.get()), 14);
 }
 
+TEST(LegacyTypes, SamplersOfBuffersAreMarked) {
+    for (const std::string type : {"samplerBuffer", "isamplerBuffer", "usamplerBuffer"})
+        EXPECT_TRUE(parseLegacy("fragment\nuniform " + type + " s")->uniforms[0]->flags &
+                    ztUNIFORM_FLAG_BUFFER_SAMPLER);
+}
+
 TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
     const LegacyShaderPtr shader = parseLegacy(R"(vertex
         uniform struct s[2] { matrix2x2 a  float b[3] }
