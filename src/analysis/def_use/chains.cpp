@@ -16,12 +16,9 @@ using namespace tzc;
 // several instructions.
 uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage) {
     const uint64_t operand = usage->outputReg;
-    return operand > UINT32_MAX ? static_cast<uint32_t>(operand / alignof(NUR_Operand))
-                                : hashWords(reinterpret_cast<uintptr_t>(usage->inst), operand);
-}
-
-uint32_t tzcDU_CompareDefIndex(const void* key, const void* element) {
-    return *static_cast<const uint32_t*>(key) == *static_cast<const uint32_t*>(element);
+    if (operand > UINT32_MAX) [[likely]]
+        return static_cast<uint32_t>(operand / alignof(NUR_Operand));
+    return hashWords(reinterpret_cast<uintptr_t>(usage->inst), operand);
 }
 
 namespace tzc {
@@ -68,12 +65,9 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
              std::span<const uint32_t> defs) {
     if (defs.empty()) return TZC_OK;
     TZC_DU_USAGE* usage = usageAt(du, usageIndex);
-    const auto count = static_cast<uint32_t>(defs.size());
-    TZC_TRY(reserve(usage->defs, usage->defs.count + count));
-    std::ranges::copy(defs, static_cast<uint32_t*>(usage->defs.data) + usage->defs.count);
-    usage->defs.count += count;
+    TZC_TRY(usage->defs.append(&du->pool.mm, defs));
     if (!du->isUsagesBuilt) {  // the build leaves the rest to linkAllBack()
-        for (const uint32_t index : defs.first(properties ? count : 0))
+        for (const uint32_t index : properties ? defs : defs.first(0))
             defAt(du, index)->useProperties |= properties;
         return TZC_OK;
     }
@@ -96,17 +90,12 @@ TZC_ERR link(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t properties,
 TZC_ERR fillUsage(TZC_DU_INFO* du, uint32_t index, const FoundRead& read,
                   std::span<const uint32_t> defs) {
     TZC_DU_USAGE* usage = usageAt(du, index);
-    const auto count = static_cast<uint32_t>(defs.size());
-    const uint32_t capacity = std::max(count, 1u);
-    void* data = tzcMM_Alloc(&du->pool.mm, capacity * static_cast<uint32_t>(sizeof(uint32_t)));
-    if (!data) return TZC_ERR_OUT_OF_MEMORY;
     usage->inst = read.inst;
     usage->operand = read.operand;
     usage->channelMask = read.channelMask;
     usage->halfMask = read.halfMask;
     usage->web = usage->nextInWeb = NUR_NONE;
-    usage->defs = {data, sizeof(uint32_t), capacity, count, tzcDU_CompareDefIndex, &du->pool.mm};
-    std::ranges::copy(defs, static_cast<uint32_t*>(data));
+    TZC_TRY(usage->defs.append(&du->pool.mm, defs));
     if (const uint32_t properties = propertiesOf(usage)) {
         for (const uint32_t def : defs) defAt(du, def)->useProperties |= properties;
     }
@@ -116,7 +105,7 @@ TZC_ERR fillUsage(TZC_DU_INFO* du, uint32_t index, const FoundRead& read,
 }
 
 TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_t isIndex,
-                  uint32_t channelMask, uint32_t halfMask, uint32_t defCount, uint32_t* outIndex) {
+                  uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex) {
     if (isRealInst(inst) && inst->opcode == NUR_OP_LDARR) du->hasArrayLoads = 1;
     TZC_DU_USAGE usage{};
     usage.inst = inst;
@@ -125,9 +114,6 @@ TZC_ERR makeUsage(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint32_
     usage.channelMask = static_cast<uint8_t>(channelMask);
     usage.halfMask = static_cast<uint8_t>(halfMask);
     usage.web = usage.nextInWeb = NUR_NONE;
-    TZC_ERR err = tzcSRARR_Initialize(&usage.defs, &du->pool.mm, std::max(defCount, 1u),
-                                      sizeof(uint32_t), tzcDU_CompareDefIndex);
-    if (err) return err;
     *outIndex = tzcBT_AddEntry(&du->usageTable, &usage);
     if (*outIndex == kNoEntry) return TZC_ERR_OUT_OF_MEMORY;
     return addToIndex(&du->usageIndex, *outIndex,
@@ -156,7 +142,7 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
     if (!channelMask || !halfMask) return TZC_OK;
     uint32_t index = check ? findUsage(du, inst, operand, isIndex) : NUR_NONE;
     if (index == NUR_NONE) {
-        TZC_TRY(makeUsage(du, inst, operand, isIndex, channelMask, halfMask, defs.size(), &index));
+        TZC_TRY(makeUsage(du, inst, operand, isIndex, channelMask, halfMask, &index));
     } else {
         TZC_TRY(eraseLinked(du, defs, defIndexesOf(usageAt(du, index))));
     }
@@ -166,6 +152,15 @@ TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
     if (halfMask != kBothHalves)
         defs.eraseIf([&](uint32_t def) { return !(defAt(du, def)->halfMask & halfMask); });
     return link(du, index, propertiesOf(usage), defs);
+}
+
+TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex) {
+    const TZC_DU_USAGE* usage = usageAt(du, usageIndex);
+    const auto linked = defIndexesOf(usage);
+    if (!(defAt(du, defIndex)->halfMask & usage->halfMask) ||
+        std::ranges::find(linked, defIndex) != linked.end())
+        return TZC_OK;
+    return link(du, usageIndex, propertiesOf(usage), {&defIndex, 1});
 }
 
 // ---- what leaves the shader
@@ -194,8 +189,7 @@ TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reachi
             !_tzcDU_IsOutputDefUsed(du, reaching, it.index(), inst))
             continue;
         if (usage == NUR_NONE) {
-            TZC_TRY(makeUsage(du, inst, outputOperand(reg), 0, 0, def->halfMask, NUR_CHANNEL_COUNT,
-                              &usage));
+            TZC_TRY(makeUsage(du, inst, outputOperand(reg), 0, 0, def->halfMask, &usage));
         }
         usageAt(du, usage)->channelMask |= 1 << def->channel;
         const uint32_t index = it.index();

@@ -443,11 +443,7 @@ class DefNumberer {
         const uint32_t count = du_->builtDefCount;
         TZC_ERR err = initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF));
         if (!err) err = initIndex(&du_->defIndex, &du_->pool.mm, indexedCount_);
-        for (uint32_t room = 0; !err && room < count;) {
-            const uint32_t n = std::min(count - room, du_->defTable.entriesPerBlock);
-            if (!tzcBT_AllocEntries(&du_->defTable, n)) err = TZC_ERR_OUT_OF_MEMORY;
-            room += n;
-        }
+        if (!err) err = makeRoomForDefs(count);
         if (err) return err;
         // Until the end of this loop, a channel's start is the index that its next definition gets.
         const auto regs = regsOf(du_);
@@ -457,16 +453,16 @@ class DefNumberer {
             if (std::exchange(last, &found) != &found) found.firstIndex = code_.indexes.size();
             code_.indexes.pushReserved(index);
             TZC_DU_DEF* def = defAt(du_, index);
-            def->inst = found.inst;
-            def->reg = reg;
-            def->channel = channel;
-            def->flags = found.defFlags;
-            def->useProperties = TZC_DEF_USED_IN_FUNCTION;
+            *def = {.inst = found.inst,
+                    .reg = reg,
+                    .channel = channel,
+                    .flags = found.defFlags,
+                    .useProperties = TZC_DEF_USED_IN_FUNCTION,
+                    .channelMask = found.channelMask,
+                    .halfMask = found.halfMask,
+                    .web = NUR_NONE,
+                    .nextInWeb = NUR_NONE};
             if (found.isRange) def->useProperties |= TZC_DEF_INDEXED_ARRAY;
-            def->channelMask = found.channelMask;
-            def->halfMask = found.halfMask;
-            def->web = NUR_NONE;
-            def->nextInWeb = NUR_NONE;
             makeNewest(du_, index);
         });
         uint32_t start = 0;
@@ -476,6 +472,17 @@ class DefNumberer {
             if (!err) err = finishReg(reg);
         }
         return err;
+    }
+
+    // Not cleared, since all of them are filled at once.
+    TZC_ERR makeRoomForDefs(uint32_t count) {
+        if (!count) return TZC_OK;
+        TZC_BLOCK_TABLE& table = du_->defTable;
+        const uint32_t lastBlock = (count - 1) / table.entriesPerBlock;
+        TZC_TRY(tzcBT_ReserveBlocks(&table, lastBlock + 1, true));
+        table.currentBlock = lastBlock;
+        table.usedBytes = (count - lastBlock * table.entriesPerBlock) * table.entrySize;
+        return TZC_OK;
     }
 
     // Every definition from outside learns which other channels come from outside. Registers with

@@ -14,6 +14,7 @@
 #pragma once
 
 #include "analysis/data_flow.h"
+#include "analysis/def_use/def_list.h"
 #include "analysis/def_use/entry_index.h"
 #include "analysis/def_use/usage_list.h"
 #include "nur/code/pseudo_inst.h"
@@ -74,7 +75,7 @@ struct TZC_DU_USAGE {
     uint8_t halfMask;
     uint32_t web;
     uint32_t nextInWeb;
-    TZC_SIMPLE_RESIZABLE_ARRAY defs;  // of definition indexes
+    TZC_DU_DEF_LIST defs;
 };
 
 struct TZC_DU_WEB {
@@ -288,22 +289,30 @@ inline bool isDuStale(const TZC_DU_INFO* du) {
 
 // ---- entries by index. Deleted ones included, indexes run to the counts.
 
-inline uint32_t defCount(const TZC_DU_INFO* du) {
-    return endId(du->defTable);
-}
-inline uint32_t usageCount(const TZC_DU_INFO* du) {
-    return endId(du->usageTable);
-}
-inline uint32_t webCount(const TZC_DU_INFO* du) {
-    return endId(du->webTable);
-}
-
-// The tables' blocks have one size, so that no division by a variable stands before each access.
+// The tables' blocks have one size, and their usual entries that of a cache line, so that no
+// division stands before each access.
 inline constexpr uint32_t kDuBlockSize = 1 << 13;
+static_assert(sizeof(TZC_DU_DEF) == 64 && sizeof(TZC_DU_USAGE) == 64);
+template <class Entry>
+inline constexpr uint32_t kDuPerBlock = kDuBlockSize / sizeof(Entry);
 template <class Entry>
 Entry* duEntry(const TZC_BLOCK_TABLE& table, uint32_t index) {
-    constexpr uint32_t kPerBlock = kDuBlockSize / sizeof(Entry);
+    constexpr uint32_t kPerBlock = kDuPerBlock<Entry>;
     return reinterpret_cast<Entry*>(table.blocks[index / kPerBlock]) + index % kPerBlock;
+}
+template <class Entry>
+uint32_t duEntryCount(const TZC_BLOCK_TABLE& table) {
+    return table.currentBlock * kDuPerBlock<Entry> +
+           table.usedBytes / static_cast<uint32_t>(sizeof(Entry));
+}
+inline uint32_t defCount(const TZC_DU_INFO* du) {
+    return duEntryCount<TZC_DU_DEF>(du->defTable);
+}
+inline uint32_t usageCount(const TZC_DU_INFO* du) {
+    return duEntryCount<TZC_DU_USAGE>(du->usageTable);
+}
+inline uint32_t webCount(const TZC_DU_INFO* du) {
+    return duEntryCount<TZC_DU_WEB>(du->webTable);
 }
 inline TZC_DU_DEF* defAt(const TZC_DU_INFO* du, uint32_t index) {
     return duEntry<TZC_DU_DEF>(du->defTable, index);
@@ -366,8 +375,8 @@ inline auto usagesOf(const TZC_DU_INFO* du, const TZC_DU_WEB* web) {
 }
 
 // Indexes of linked entries, in the order of linking. The loop must not change the links.
-inline std::span<uint32_t> defIndexesOf(const TZC_DU_USAGE* usage) {
-    return arrayOf<uint32_t>(usage->defs);
+inline std::span<const uint32_t> defIndexesOf(const TZC_DU_USAGE* usage) {
+    return usage->defs.indexes();
 }
 
 class UsagesOfDef {
@@ -406,10 +415,10 @@ struct DefRange {
 DefRange defRangeOf(NUR_Inst* inst);
 
 // The indexes of the definitions that reach a source.
-inline std::span<uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* inst,
-                                        const NUR_Operand* source) {
+inline std::span<const uint32_t> defsReaching(const TZC_DU_INFO* du, const NUR_Inst* inst,
+                                              const NUR_Operand* source) {
     const uint32_t usage = findUsage(du, inst, source, 0);
-    return usage == NUR_NONE ? std::span<uint32_t>() : defIndexesOf(usageAt(du, usage));
+    return usage == NUR_NONE ? std::span<const uint32_t>() : defIndexesOf(usageAt(du, usage));
 }
 
 }  // namespace tzc

@@ -16,8 +16,6 @@ extern "C" {
 uint32_t _tzcDU_DefHash(const TZC_DU_DEF* def);
 uint32_t _tzcDU_DefKeyMatch(const TZC_DU_DEF* a, const TZC_DU_DEF* b);
 uint32_t _tzcDU_UsageHash(const TZC_DU_USAGE* usage);
-// For the definitions of a usage; the key is the address of an index.
-uint32_t tzcDU_CompareDefIndex(const void* key, const void* element);
 
 // ---- definitions
 
@@ -57,6 +55,8 @@ void _tzcDU_UpdateReachingDefs(TZC_DU_INFO* du, uint32_t isAlone);
 TZC_ERR _tzcDU_AddUsage(TZC_DU_INFO* du, tzc::Vector<uint32_t>& defs, NUR_Inst* inst,
                         NUR_Operand* operand, uint32_t isIndex, uint32_t channelMask,
                         uint32_t halfMask, uint32_t check, uint32_t* outIndex);
+// One more definition for a usage, unless it has it.
+TZC_ERR _tzcDU_LinkUsage(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex);
 // The usage of one register by an EMIT or OUTPUT_USAGE_INST, if outputs are among what reaches it.
 // `reaching` is sorted.
 TZC_ERR _tzcDU_AddOutputUsages(TZC_DU_INFO* du, std::span<const uint32_t> reaching, uint32_t reg,
@@ -191,6 +191,8 @@ void unindexDef(TZC_DU_INFO* du, uint32_t index);
 // Makes the usage unless it exists, links it with the definitions, and keeps the webs up.
 TZC_ERR linkUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst, NUR_Operand* operand,
                   uint32_t isIndex, uint32_t channelMask, uint32_t halfMask, uint32_t* outIndex);
+// Links a usage with one more definition of a channel that it reads.
+TZC_ERR linkWithDef(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex);
 // With all its links.
 void deleteUsage(TZC_DU_INFO* du, uint32_t index);
 // So that registers below `count` have their record.

@@ -155,13 +155,8 @@ void leaveWeb(TZC_DU_INFO* du, TZC_DU_USAGE* usage, uint32_t index) {
 
 void deleteDef(TZC_DU_INFO* du, uint32_t index) {
     TZC_DU_DEF* def = defAt(du, index);
-    for (TZC_DU_USAGE* usage : usagesOf(du, def)) {
-        const auto defs = defIndexesOf(usage);
-        const auto place = std::find(defs.begin(), defs.end(), index);
-        if (place == defs.end()) continue;
-        std::copy(place + 1, defs.end(), place);
-        --usage->defs.count;
-    }
+    for (TZC_DU_USAGE* usage : usagesOf(du, def))
+        usage->defs.eraseIf([index](uint32_t other) { return other == index; });
     leaveWeb(du, def, index);
     const bool isNewest = def->previousOfReg == NUR_NONE;
     (isNewest ? regsOf(du)[def->reg].newestDef : defAt(du, def->previousOfReg)->nextOfReg) =
@@ -249,6 +244,16 @@ TZC_ERR tzc::linkUsage(TZC_DU_INFO* du, Vector<uint32_t>& defs, NUR_Inst* inst,
     return staleAfter(err, du);
 }
 
+TZC_ERR tzc::linkWithDef(TZC_DU_INFO* du, uint32_t usageIndex, uint32_t defIndex) {
+    TZC_ERR err = _tzcDU_LinkUsage(du, usageIndex, defIndex);
+    if (!err && du->isWebsBuilt) {
+        Vector<uint32_t> seeds(du->reachingDefs.dfa.scratchMM);
+        err = seeds.push(defIndex);
+        if (!err) err = _tzcDU_BuildWeb(du, seeds);
+    }
+    return staleAfter(err, du);
+}
+
 void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NUR_Operand* operand,
                        uint32_t isIndex, uint32_t first, uint32_t count, uint32_t channelMask,
                        uint32_t halfMask, uint32_t* outIndex) {
@@ -258,16 +263,14 @@ void tzcDU_DeleteUsage(TZC_DU_INFO* du, NUR_Inst* defInst, NUR_Inst* useInst, NU
     if (index == NUR_NONE) return;
     if (outIndex) *outIndex = index;
     TZC_DU_USAGE* usage = usageAt(du, index);
-    const auto defs = defIndexesOf(usage);
-    const auto removed = std::remove_if(defs.begin(), defs.end(), [&](uint32_t defIndex) {
+    usage->defs.eraseIf([&](uint32_t defIndex) {
         const TZC_DU_DEF* def = defAt(du, defIndex);
         const bool isNamed = (defInst == ANY_DEF_INST || def->inst == defInst) &&
                              def->reg - first < count && nurEnableHas(channelMask, def->channel);
         if (isNamed) defAt(du, defIndex)->usages.remove(index);
         return isNamed;
     });
-    usage->defs.count -= static_cast<uint32_t>(defs.end() - removed);
-    if (!tzcSRARR_GetElementCount(&usage->defs)) deleteUsage(du, index);
+    if (!usage->defs.size()) deleteUsage(du, index);
 }
 
 void tzc::deleteUsage(TZC_DU_INFO* du, uint32_t index) {
@@ -275,7 +278,6 @@ void tzc::deleteUsage(TZC_DU_INFO* du, uint32_t index) {
     for (const uint32_t defIndex : defIndexesOf(usage)) defAt(du, defIndex)->usages.remove(index);
     leaveWeb(du, usage, index);
     removeFromIndex(&du->usageIndex, _tzcDU_UsageHash(usage), index);
-    tzcSRARR_Finalize(&usage->defs);
     *usage = {};
     usage->operand = reinterpret_cast<NUR_Operand*>(UNDEF_INST);
     usage->web = usage->nextInWeb = NUR_NONE;

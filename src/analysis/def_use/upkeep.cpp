@@ -12,11 +12,13 @@ constexpr uint32_t kCloseBy = 64;
 
 // visit(the registers, the channels) if the operand reads any.
 template <class Visit>
-TZC_ERR withRead(NUR_Inst* inst, const NUR_Operand* operand, Visit visit) {
+TZC_ERR withRead(NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
     TZC_ERR err = TZC_OK;
-    forEachRead(inst, [&](NUR_Operand* read, const NUR_OperandInfo&, RegRange regs) {
+    const auto visitIt = [&](NUR_Operand* read, const NUR_OperandInfo&, RegRange regs) {
         if (read == operand) err = visit(regs, NUR_Operand_GetUsedChannels(read, inst, nullptr));
-    });
+    };
+    // What an LDARR reads of its array is for its index to say.
+    inst->opcode == NUR_OP_LDARR ? forEachRead(inst, visitIt) : visitRead(inst, operand, visitIt);
     return err;
 }
 
@@ -151,13 +153,11 @@ TZC_ERR takeOverUsages(TZC_DU_INFO* du, NUR_Inst* to, NUR_Inst* from) {
     TZC_ERR err = TZC_OK;
     forEachRegChannel(
         range.first, range.count, range.channelMask, [&](uint32_t reg, uint32_t channel) {
-            const uint32_t index = findDef(du, from, reg, channel);
-            if (index == NUR_NONE) return;
-            for (const TZC_DU_USAGE* usage : usagesOf(du, defAt(du, index))) {
-                if (err) return;
-                err = tzcDU_AddNewUsage(du, to, usage->inst, usage->operand, usage->isIndex, reg, 1,
-                                        1u << channel, usage->halfMask, nullptr);
-            }
+            const uint32_t old = findDef(du, from, reg, channel);
+            const uint32_t heir = findDef(du, to, reg, channel);
+            if (old == NUR_NONE || heir == NUR_NONE) return;
+            for (auto usage = usagesOf(du, defAt(du, old)); !err && usage != usage.end(); ++usage)
+                err = linkWithDef(du, usage.index(), heir);
         });
     return err;
 }

@@ -107,6 +107,16 @@ uint32_t symbolValueFlag(uint32_t symbolKind) {
     }
 }
 
+uint32_t usedChannels(uint32_t enable, uint32_t swizzle) {
+    return enable & NUR_ENABLE_XYZW ? NUR_Swizzle_GetUsedChannels(enable, swizzle)
+                                    : uint32_t{NUR_ENABLE_X};
+}
+// Apart from the common path, which then needs no stack frame.
+[[gnu::noinline]] uint32_t fillSwizzle(uint32_t enable, uint32_t swizzle, uint32_t* outSwizzle) {
+    *outSwizzle = NUR_Swizzle_FillDisabledFromPrevious(enable, swizzle);
+    return usedChannels(enable, swizzle);
+}
+
 bool isPerPatch(const NUR_Symbol* symbol) {
     return isLive(symbol) && (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
            (symbol->storageClass == NUR_STORAGE_PATCH_IN ||
@@ -256,9 +266,8 @@ uint32_t NUR_Operand_GetUsedChannels(const NUR_Operand* operand, const NUR_Inst*
                 return NUR_Swizzle_GetUsedChannels(NUR_ENABLE_XYZW, operand->swizzle);
         }
     }
-    if (outSwizzle) *outSwizzle = NUR_Swizzle_FillDisabledFromPrevious(enable, operand->swizzle);
-    return enable & NUR_ENABLE_XYZW ? NUR_Swizzle_GetUsedChannels(enable, operand->swizzle)
-                                    : uint32_t{NUR_ENABLE_X};
+    if (outSwizzle) return fillSwizzle(enable, operand->swizzle, outSwizzle);
+    return usedChannels(enable, operand->swizzle);
 }
 
 uint32_t NUR_Inst_ComputeResultPrecision(const NUR_Inst* inst) {

@@ -153,7 +153,7 @@ TZC_ERR Chains::linkLike(NUR_Inst* inst, NUR_Operand* source, uint32_t channel, 
 
 void Chains::dropChannels(NUR_Inst* inst, NUR_Operand* source, uint32_t channels) const {
     // From the end, since the list closes up.
-    const std::span<uint32_t> defs = defsOf(inst, source);
+    const std::span<const uint32_t> defs = defsOf(inst, source);
     for (size_t i = defs.size(); i-- > 0;) {
         const TZC_DU_DEF* def = defAt(du, defs[i]);
         if (!nurEnableHas(channels, def->channel)) continue;

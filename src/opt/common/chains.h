@@ -48,7 +48,7 @@ class Chains {
         NUR_Inst* def;
         return tzcDU_GetUniqueDefOfUsage(du, inst, source, 0, &def) ? def : nullptr;
     }
-    std::span<uint32_t> defsOf(const NUR_Inst* inst, const NUR_Operand* source) const {
+    std::span<const uint32_t> defsOf(const NUR_Inst* inst, const NUR_Operand* source) const {
         return defsReaching(du, inst, source);
     }
     // Lists the instructions that write what the source reads, each once. Pseudo instructions count

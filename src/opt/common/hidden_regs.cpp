@@ -27,14 +27,25 @@ bool isSharedWithOthers(const NUR_Shader* shader, const NUR_Operand* operand) {
            (NUR_Operand_IsPerPatch(operand) || NUR_Operand_IsArrayedPerVertex(operand));
 }
 
-// A quick answer for nearly all operands, where no attribute lies in memory.
+// A quick answer for nearly all instructions, where no attribute lies in memory.
 inline bool isSurelySeen(const NUR_Operand* operand) {
-    if (operand->kind != NUR_OPND_SYMBOL) return !namesSymbol(operand->kind);
+    constexpr uint32_t kHoldOthers =
+        1 << NUR_OPND_TEXLD | 1 << NUR_OPND_PARAMETERS | 1 << NUR_OPND_ARRAY;
+    if (operand->kind != NUR_OPND_SYMBOL)
+        return !namesSymbol(operand->kind) && !(kHoldOthers >> operand->kind & 1);
     if (operand->indexWord) return false;
     const uint32_t kind = operand->symbol->kind;
     return kind == NUR_SYM_UNIFORM ||
            (kind == NUR_SYM_VIRREG && !(operand->flags & NUR_OPNDFLAG_HAS_HW_REG) &&
             isBuiltinType(operand->typeId) && builtinType(operand->typeId).regCount <= 1);
+}
+
+inline bool isSurelySeen(const NUR_Inst* inst) {
+    if (inst->dest && !isSurelySeen(inst->dest)) return false;
+    for (const NUR_Operand* source : sourcesOf(inst)) {
+        if (!isSurelySeen(source)) return false;
+    }
+    return true;
 }
 
 }  // namespace
@@ -44,9 +55,8 @@ TZC_ERR HiddenRegs::find(NUR_Shader* shader) {
     const bool isQuick = !hasAttributeMemory(shader);
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {
-            forEachOperand(inst, [&](const NUR_Operand* operand) {
-                if (!isQuick || !isSurelySeen(operand)) look(shader, inst, operand);
-            });
+            if (isQuick && isSurelySeen(inst)) continue;
+            forEachOperand(inst, [&](const NUR_Operand* operand) { look(shader, inst, operand); });
         }
     }
     if (awaitsCallers(shader)) hideInterface(shader);

@@ -16,13 +16,6 @@
 namespace tzc {
 namespace {
 
-uint32_t NUR_Label_HashKey(const void* label) {
-    return static_cast<const NUR_Label*>(label)->id;
-}
-uint32_t NUR_Label_KeyEqual(const void* a, const void* b) {
-    return static_cast<const NUR_Label*>(a)->id == static_cast<const NUR_Label*>(b)->id;
-}
-
 // The call that is being replaced by a copy of the callee.
 struct Site {
     NUR_Shader* shader;
@@ -30,15 +23,12 @@ struct Site {
     NUR_Function* callee;
     uint32_t runNumber;
     Set<const NUR_Symbol*> shared;  // parameters that stay as they are
-    uint32_t index;                 // among the caller's copies of the callee
-    NUR_Inst* call;
-    // By label or symbol of the callee, that of the copy.
-    TZC_HASH_TABLE labelTable;
+    // By label (its id) or symbol of the callee, that of the copy.
+    Map<uint32_t, NUR_Label*> labels;
     TZC_HASH_TABLE symbolTable;
+    uint32_t index;  // among the caller's copies of the callee
+    NUR_Inst* call;
 
-    HashTableView<const NUR_Label*, NUR_Label*> labels() {
-        return HashTableView<const NUR_Label*, NUR_Label*>(&labelTable);
-    }
     HashTableView<const NUR_Symbol*, NUR_Symbol*> images() {
         return HashTableView<const NUR_Symbol*, NUR_Symbol*>(&symbolTable);
     }
@@ -230,12 +220,12 @@ TZC_ERR TZC_IL_RemapOperand(Site& site, NUR_Operand* operand) {
 // ---- code
 
 TZC_ERR mapLabel(Site& site, const NUR_Label* label, NUR_Label** outImage) {
-    if ((*outImage = site.labels().get(label))) return TZC_OK;
+    if ((*outImage = site.labels.get(label->id))) return TZC_OK;
     uint32_t nameId;
     TZC_TRY(addFormattedString(site.shader, &nameId, "%s_%u_%u_%u", nameOfFunction(site.callee),
                                site.runNumber, site.index, label->id));
     TZC_TRY(addLabel(site.caller, textAt(site.shader, nameId), outImage));
-    return site.labels().set(label, *outImage);
+    return site.labels.set(label->id, *outImage);
 }
 
 // Also gives the site an index that no earlier copy has had, for the callee may have come into the
@@ -294,7 +284,7 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
 TZC_ERR inlineCall(Site& site) {
     NUR_Inst* call = site.call;
     const NUR_Inst* previous = call->prev;
-    tzcHTBL_Clear(&site.labelTable);
+    site.labels.clear();
     tzcHTBL_Clear(&site.symbolTable);
     NUR_Label* returnLabel;
     TZC_TRY(addReturnLabel(site, &returnLabel));
@@ -326,12 +316,14 @@ TZC_ERR TZC_IL_InlineCallee(TZC_IL_CONTEXT& context, NUR_Function* caller, NUR_F
     TZC_DIRECTED_GRAPH* graph = &context.callGraph->graph;
     TZC_DG_NODE* from = &caller->callNode->node;
     TZC_DG_NODE* to = &callee->callNode->node;
-    // The tables go with the pass's pool.
-    Site site = {context.shader, caller, callee, context.data.runNumber,
-                 Set<const NUR_Symbol*>(context.mm)};
+    Site site = {context.shader,
+                 caller,
+                 callee,
+                 context.data.runNumber,
+                 Set<const NUR_Symbol*>(context.mm),
+                 Map<uint32_t, NUR_Label*>(context.mm)};
     TZC_TRY(findSharedParameters(context.mm, caller, callee, site.shared));
-    TZC_TRY(tzcHTBL_Initialize(&site.labelTable, context.mm, NUR_Label_HashKey, NUR_Label_KeyEqual,
-                               kBuckets));
+    // The table goes with the pass's pool.
     TZC_TRY(
         tzcHTBL_Initialize(&site.symbolTable, context.mm, tzcHTBL_HashPointer, nullptr, kBuckets));
     context.isChanged = true;
