@@ -51,6 +51,7 @@ ztSTATUS fetch(const Source& source, const Record* given, const Record* table, R
     return ztSTATUS_OK;
 }
 
+// DIV, and what is not known here, gives its first source.
 uint32_t floatComponent(uint32_t opcode, uint32_t sourceFormat, uint32_t a, uint32_t b) {
     if (opcode == ztSL_I2F)
         return bitsOf(sourceFormat == ztSL_INT ? float(static_cast<int32_t>(a)) : float(a));
@@ -131,6 +132,7 @@ ztSTATUS compute(const ztSL_INSTRUCTION& inst, const Record (&sources)[3], Recor
         case ztSL_LOAD:
             std::ranges::copy(a.value, result.value);
             return ztSTATUS_OK;
+        // With the instruction behind it, a SET is a selection: that one has the value for true.
         case ztSL_SET:
             for (uint32_t i = 0; i < 4; ++i) {
                 const uint32_t test = a.value[i].bits;
