@@ -175,6 +175,11 @@ TEST(Linked, VaryingsMeetByLocationAndComponent) {
          "layout(location = 3) in vec2 a[3]; in High { layout(location = 3, component = 2) float "
          "b[2]; layout(location = 3, component = 3) float c; }",
          "vec4(a[2], b[1], c)"},
+        {"layout(location = 2, component = 2) flat out int a; layout(location = 2) flat out uvec2 "
+         "b",
+         "a = int(place.x) - 7; b = uvec2(3, 5)",
+         "layout(location = 2, component = 2) flat in int a; layout(location = 2) flat in uvec2 b",
+         "vec4(a, b, 1)"},
         {"layout(location = 0) out vec4 a; layout(location = 2) out vec4 undefined[2]", "a = place",
          "layout(location = 0) in vec4 a; layout(location = 2) in vec4 undefined[2]",
          "a + (undefined[1].x > 0 ? 0 : -0)"},

@@ -42,8 +42,15 @@ bool arePartners(const TZC_IO_VEC_PACK& output, const TZC_IO_VEC_PACK& input) {
             return partner->location == io->location && partner->component == io->component;
         });
     };
+    // The first member says whether the packed integers have a sign.
+    const auto componentOf = [](const TZC_IO_VEC_PACK& pack) {
+        const NUR_Symbol* first = pack.members[0];
+        return builtinType(typeInsideArrays(shaderOf(first), first->typeId)->typeId)
+            .componentTypeId;
+    };
     return std::ranges::equal(membersOf(output), membersOf(input), isTwin) ||
-           (std::ranges::all_of(membersOf(output), isAlone) &&
+           (output.count && componentOf(output) == componentOf(input) &&
+            std::ranges::all_of(membersOf(output), isAlone) &&
             std::ranges::all_of(membersOf(input), isAlone) &&
             std::ranges::all_of(membersOf(input), hasPartner));
 }

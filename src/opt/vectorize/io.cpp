@@ -37,10 +37,17 @@ const NUR_BuiltinTypeInfo* baseTypeOf(const NUR_Shader* shader, const NUR_Symbol
 }
 
 bool haveSameComponents(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
+    return baseTypeOf(shader, a)->componentTypeId == baseTypeOf(shader, b)->componentTypeId;
+}
+
+// Integers with a sign and those without may.
+bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_BuiltinTypeInfo* baseA = baseTypeOf(shader, a);
     const NUR_BuiltinTypeInfo* baseB = baseTypeOf(shader, b);
-    return baseA && baseB && baseA->componentTypeId == baseB->componentTypeId &&
-           !((baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED);
+    const auto isInteger = [](uint32_t id) { return id == NUR_TYPE_INT || id == NUR_TYPE_UINT; };
+    return baseA && baseB && !((baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED) &&
+           (baseA->componentTypeId == baseB->componentTypeId ||
+            (isInteger(baseA->componentTypeId) && isInteger(baseB->componentTypeId)));
 }
 
 bool haveSameShape(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
@@ -77,7 +84,7 @@ bool areOfOneBlock(const NUR_Symbol* a, const NUR_Symbol* b) {
 // What a location's components already keep apart may come from several blocks and arrays.
 bool canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     return a->storageClass == b->storageClass && a->kind == b->kind &&
-           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && haveSameComponents(shader, a, b) &&
+           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && canComponentsMix(shader, a, b) &&
            (!isIoVariable(a) || areInterpolatedAlike(a, b));
 }
 
@@ -101,7 +108,7 @@ Members membersOf(const TZC_VEC_IO_GROUP& group) {
 uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
                                        const NUR_Symbol* b) {
     return a->precision == b->precision && canShareLocation(shader, a, b) &&
-           haveSameShape(shader, a, b) &&
+           haveSameComponents(shader, a, b) && haveSameShape(shader, a, b) &&
            (!hasName(a) || qualifierOf(shader, a) == qualifierOf(shader, b)) &&
            (!isIoVariable(a) || areOfOneBlock(a, b));
 }
