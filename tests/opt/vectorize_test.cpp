@@ -20,6 +20,8 @@ TEST(Vectorize, InOneRegister) {
                        {"ADD o.x, a.x, b.x; ADD o.y, a.neg.y, b.y"},
                        {"ADD o.x, a.x, b.x; ADD int o.y, int a.y, int b.y"},
                        {"RCP o.x, a.x; RCP o.y, a.y"},
+                       {"MUL s.x, a.x, b.x; LOAD t.x, $, 0; ADD o.x, s.x, a.x; ADD o.y, t.x, a.y",
+                        "MUL s.x, a.x, b.x; LOAD s.y, $, 0; ADD o.xy, s.xy, a.xy"},
                        {"RCP s.x, a.x; RCP t.x, b.x; MOV o.x, s.x; MOV o.y, t.x",
                         "RCP s.x, a.x; RCP s.y, b.x; MOV o.xy, s.xy"},
                        {"CSELECT.nz o.x, i.x, a.x, b.x; CSELECT.lz o.y, i.y, a.y, b.y"},
