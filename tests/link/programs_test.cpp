@@ -522,11 +522,13 @@ TEST(Programs, FeedbackCapturesDistancesAndStructures) {
                                                  {"gl_ClipDistance", "gl_CullDistance"},
                                                  {"data", "gl_ClipDistance"}};
     for (const std::vector<std::string>& captured : captures) {
-        // Cull distances lie the other way round there, and need room for a copy.
-        const uint32_t count = std::ranges::count(captured, "gl_CullDistance") ? 9 : 10;
-        for (const std::string& colors : {fragment(count, "5", "3"), fragment(count, "", ""),
-                                          fragment(count, "2", ""), fragment(count, "7", "1")}) {
-            for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
+            // Apart, cull distances lie the other way round, and need room for a copy.
+            const uint32_t count =
+                flags && std::ranges::count(captured, "gl_CullDistance") ? 9 : 10;
+            for (const std::string& colors :
+                 {fragment(count, "5", "3"), fragment(count, "", ""), fragment(count, "2", ""),
+                  fragment(count, "7", "1")}) {
                 for (const bool hasBuffersApart : {false, true}) {
                     const ShaderPtr first = readShader(vertex(count)), last = readShader(colors);
                     capture(first.get(), captured, hasBuffersApart);

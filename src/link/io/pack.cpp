@@ -84,8 +84,6 @@ struct Candidate {
     NUR_Symbol* output;
     // Null, or unused, when only transform feedback or the stage itself reads the output.
     NUR_Symbol* input;
-
-    bool isRead() const { return input && isLive(input); }
 };
 
 // The two sides of one slot.
@@ -96,7 +94,7 @@ struct PackPair {
 
     // Both sides must be packed alike, if the next stage reads any of it.
     bool canTake(const Candidate& candidate) const {
-        return candidate.input ? !candidate.isRead() || inputs.count == outputs.count
+        return candidate.input ? !isLive(candidate.input) || inputs.count == outputs.count
                                : std::ranges::none_of(membersOf(inputs), isLive);
     }
     void add(const Candidate& candidate) {
