@@ -104,6 +104,11 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
     EXPECT_EQ(pipeline.link(), ztSTATUS_FAILED);
     vertex.shVersion = TZC_SEP_STAGE_GPS << 16;
     EXPECT_EQ(tzcLNK_CheckHwLinkRequest(&pipeline.request), TZC_ERR_FAILURE);
+
+    Pipeline unwritten("full");
+    unwritten.add(TZC_SEP_STAGE_VS, 1, 2);
+    unwritten.add(TZC_SEP_STAGE_PS, 3, 1);
+    EXPECT_EQ(unwritten.link(), ztSTATUS_FAILED);
 }
 
 TEST(VertexBuffer, SizesGroups) {

@@ -488,6 +488,27 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
     }
 }
 
+TEST(Programs, FeedbackFillsFourBuffers) {
+    for (const uint32_t count : {4, 5}) {
+        std::string outputs, writes;
+        std::vector<std::string> names;
+        for (uint32_t i = 0; i < count; ++i) {
+            names.push_back("v" + std::to_string(i));
+            outputs += "vec4 out layout(location=" + std::to_string(i) + ") " + names[i] + ";";
+            writes += "MUL " + names[i] + ", place, " + std::to_string(i) + ".5\n";
+        }
+        const ShaderPtr vertex = readShader(vertexText(outputs, writes));
+        capture(vertex.get(), names);
+        for (const std::string& name : names)
+            findSymbol(vertex.get(), name.c_str())->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        NUR_Shader* const stages[] = {vertex.get()};
+        const LinkedProgram program(stages, {.chip = useChip("full")});
+        EXPECT_EQ(program.status, count > 4 ? ztSTATUS_VERTEX_BUFFER_FULL : ztSTATUS_OK);
+        if (count > 4) continue;
+        EXPECT_EQ(program.difference(), "");
+    }
+}
+
 // Four distances go into one register, of which feedback takes as many as were declared, also where
 // the next stage reads more, fewer or none.
 TEST(Programs, FeedbackCapturesDistancesAndStructures) {

@@ -158,6 +158,22 @@ TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
     }
 }
 
+// The threads of a group that meets have their registers at once.
+TEST(LegacyStates, AGroupIsAsLargeAsItsRegistersAllow) {
+    const auto groupSize = [](uint32_t temps, const std::string& meets) {
+        useChip("full");
+        std::string kernel = "kernels\nkernel k(global data = u8.x) {\nMOV t10, 1.0\n";
+        for (uint32_t i = 1; i < temps; ++i)
+            kernel += "SIN t" + std::to_string(10 + i) + ", t" + std::to_string(9 + i) + "\n";
+        for (uint32_t i = 0; i < temps; ++i)
+            kernel +=
+                "STORE t" + std::to_string(10 + i) + ", u8.x, " + std::to_string(16 * i) + "u\n";
+        return Linked({kernel + meets + "RET\n}"}).shaders[0]->workGroupSize;
+    };
+    EXPECT_GE(groupSize(12, "BARRIER\n"), 2 * groupSize(30, "BARRIER\n"));
+    EXPECT_EQ(groupSize(12, ""), groupSize(30, ""));
+}
+
 TEST(LegacyStates, TheDriverMayLetTheColourEpilogueRun) {
     for (const char* chip : {"basic", "es3", "unified"}) {
         useChip(chip);

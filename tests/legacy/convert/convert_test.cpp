@@ -218,6 +218,9 @@ TEST(ConvertToNur, WhatHasNoFormIsRefused) {
         EXPECT_EQ(converted.status, status) << opcode;
         EXPECT_EQ(converted.nur, nullptr);
     }
+    shader->code[0].opcode = ztSL_JMP;
+    shader->code[0].target.index = 100;
+    EXPECT_EQ(Converted(shader.get()).status, ztSTATUS_FAILED);
 }
 
 TEST(ConvertToNur, EachAllocationMayFail) {

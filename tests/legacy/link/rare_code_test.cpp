@@ -45,6 +45,15 @@ constexpr const char* kBodies[] = {
        LSHIFT t5.char, t4.char, 1
        CONV i6, t5.char, char
        I2F t1, i6)",
+    R"(MUL i2, numbers, 25
+       CONV t3.char, i2, int
+       LEADZERO t4.char, t3.char
+       ROTATE t5.char, t3.char, t4.char.yxwz
+       CONV i6, t5.char, char
+       CONV i7, t4.char, char
+       I2F t8, i6
+       I2F t9, i7
+       ADD t1, t8, t9.wzyx)",
     // The first source says how two are compared.
     "CMP.L i2, numbers.uint, numbers.yzwx \n I2F t1, i2",
     "MOV t1, color \n JMP.G end, numbers.uint.y, 3 \n MOV t1, table[0] \n end:",
@@ -63,6 +72,9 @@ constexpr const char* kBodies[] = {
        ADD i4.x, i2.x, 1
        GET_SAMPLER_IDX i3.x, several[i4.x]
        TEXLD t1, sampler(0+i3.x), color.xy)",
+    R"(AND_BITWISE i2.x, numbers.x, 1
+       GET_SAMPLER_IDX i3.x, several[i2.x]
+       TEXLD t1, i3.x, color.xy)",
     kKeptGlobal,
 };
 
