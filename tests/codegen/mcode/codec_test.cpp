@@ -687,6 +687,9 @@ const RejectCase kRejectCases[] = {
     // Operands that have no place in the instruction would change its meaning if they were cut.
     {"nine register bits", McInst(kAdd).to(511), [](auto& inst, Chip&) { inst.dest.reg = 512; }},
     {"of a source as well", kAdd, [](auto& inst, Chip&) { inst.sources[0].reg = 0xFFFF; }},
+    {"and of a scatter's",
+     McInst(MC_OP_ZEMI, MC_PSEUDO_VX_SCATTER).to(1, 0, 1).from(mcTemp(2), mcTemp(3), mcTemp(4)),
+     [](auto& inst, Chip&) { inst.sources[1].reg = 0xFFFF; }},
     {"32 samplers", McInst(MC_PSEUDO_TEXLD).to(1).from(mcSampler(31), mcTemp(2)),
      [](auto& inst, Chip&) { inst.sources[0].reg = 32; }},
     {"a shadow lookup without its reference",
