@@ -10,6 +10,7 @@
 #include "opt/constants/constants.h"
 
 #include "analysis/cfg.h"
+#include "opt/common/unread.h"
 #include "opt/constants/state.h"
 #include "opt/passes.h"
 #include "tzc/nur/constant.h"
@@ -24,7 +25,8 @@ enum : uint32_t {
     kTraceOutput = 0x2,
 };
 
-constexpr uint32_t kMostRegs = 3072;  // a shader with more is left alone, for the time it takes
+constexpr uint32_t kMostRegs = 3072;   // a shader with more is left alone, for the time it takes
+constexpr uint32_t kManyChanges = 16;  // are worth a search for what they have made needless
 
 struct Fact {
     TZC_CPF_CONST_KEY key;
@@ -325,7 +327,7 @@ TZC_ERR tzcCPF_RunOnFunction(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig, 
     TZC_CPF cpf(shader, hwConfig, hidden, mm, Trace());
     TZC_TRY(cpf.constants.open(NUR_Shader_GetVirRegCount(shader)));
     TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
-    if (outChanged && cpf.isChanged) *outChanged = 1;
+    if (outChanged && cpf.changeCount) *outChanged = 1;
     return TZC_OK;
 }
 
@@ -355,11 +357,14 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     for (const NUR_Function* function : functionsOf(cpf.shader)) {
         if (isSmallEnough(function)) TZC_TRY(tzcCPF_PerformOnFunction(cpf, function));
     }
-    if (cpf.isChanged) report(worker, TZC_PASS_SPOILS_DEF_USE);
+    if (cpf.changeCount) report(worker, TZC_PASS_SPOILS_DEF_USE);
     bool areJumpsChanged = false;
     for (const NUR_Function* function : functionsOf(cpf.shader))
         TZC_TRY(decideJumps(function, &areJumpsChanged));
     if (areJumpsChanged) report(worker, TZC_PASS_SPOILS_CFG);
+    // What only told constants is no longer read.
+    if (cpf.changeCount > kManyChanges && cpf.shader->mainFunction)
+        TZC_TRY(removeUnread(worker, hidden, nullptr, isSmallEnough));
     cpf.trace.dump(kTraceOutput, "Shader after Constant Propagation and Folding");
     return TZC_OK;
 }

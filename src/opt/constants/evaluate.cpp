@@ -127,7 +127,7 @@ MaybeConstant moved(const NUR_Inst* inst, MaybeConstant value) {
 // ---- rewriting
 
 void traceRewritten(TZC_CPF& cpf, const NUR_Inst* inst) {
-    cpf.isChanged = true;
+    ++cpf.changeCount;
     cpf.trace.show(kTraceConstants, "[CPF] to instruction\n", inst, "\n");
 }
 
@@ -232,8 +232,16 @@ void becomeMoveOfChoice(TZC_CPF& cpf, NUR_Inst* inst) {
     traceRewritten(cpf, inst);
 }
 
+bool readsConstants(const TZC_CPF& cpf, const NUR_Inst* inst) {
+    return std::ranges::any_of(sourcesOf(inst), [&cpf](const NUR_Operand* source) {
+        const uint32_t reg = tzcCPF_GetTempIndex(cpf, source);
+        return reg != NUR_NONE && cpf.constants.hasAnyOf(reg);
+    });
+}
+
 TZC_ERR evaluateFoldable(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     if (!mayBeKnown(cpf, inst)) {
+        if (mode == CpfMode::kRewrite && readsConstants(cpf, inst)) propagateIntoSources(cpf, inst);
         tzcCPF_SetDestChannelNonConst(cpf, inst, inst->dest->swizzle);
         return TZC_OK;
     }
@@ -265,7 +273,7 @@ TZC_ERR evaluateConditionalMove(TZC_CPF& cpf, NUR_Inst* inst, CpfMode mode) {
     if (mode != CpfMode::kRewrite) return TZC_OK;
     if (!unwritten && areAllKnown(inst, results)) return tzcCPF_FoldInst(cpf, inst, results);
     if (unwritten != enable) return TZC_OK;
-    cpf.isChanged = true;
+    ++cpf.changeCount;
     return NUR_Function_ChangeInstToNop(functionOf(inst), inst);
 }
 

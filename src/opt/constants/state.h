@@ -98,7 +98,7 @@ struct TZC_CPF {
     Trace trace;
     const HiddenRegs& hidden;
     ConstantChannels constants;
-    bool isChanged = false;
+    uint32_t changeCount = 0;
 };
 
 enum class CpfMode {

@@ -45,6 +45,8 @@ class Hoister {
     TZC_LOOP_INFO* loop_;
     TZC_LOOP_OPTS* opts_;
     bool isLarge_;
+    // It is large, but will become copies. What they have in common takes registers anyway.
+    bool isUnrolled_ = false;
     TZC_BASIC_BLOCK* preHead_ = nullptr;
 };
 
@@ -58,6 +60,9 @@ bool Hoister::isInvariant(NUR_Inst* inst) const {
         return false;
     const Regs written = regsWritten(inst);
     if (written.count != 1 || tzcLOOP_CountDefs(loop_, written) != 1) return false;
+    // Vectors whose parts come from different places take more instructions.
+    const Regs others = {written.first, 1, NUR_ENABLE_XYZW & ~written.channels};
+    if (isUnrolled_ && tzcLOOP_CountDefs(loop_, others)) return false;
     if (loop_->bodyFlags & TZC_LOOP_EMITS && namesOutput(inst->dest)) return false;
     bool mayChange = hasRunTimeIndex(inst->dest);
     forEachSource(inst, [&](NUR_Operand* source) {
@@ -72,6 +77,8 @@ bool Hoister::isAbsorbedBy(NUR_Inst* inst, const NUR_Inst* reader) const {
     if (isEmit(reader) || !isInSameBlock(inst, reader) || namesOutput(inst->dest)) return false;
     if (inst->opcode == NUR_OP_LSHIFT)
         return isPlainLoad(reader->opcode) || isPlainStore(reader->opcode);
+    if (inst->opcode == NUR_OP_MUL && isUnrolled_)  // they become one instruction
+        return reader->opcode == NUR_OP_ADD || reader->opcode == NUR_OP_SUB;
     const NUR_Operand* source = inst->src[0];
     const bool isCopy =
         inst->opcode == NUR_OP_MOV || inst->opcode == NUR_OP_COPY || inst->opcode == NUR_OP_CONVERT;
@@ -181,6 +188,8 @@ TZC_ERR Hoister::hoist(NUR_Inst* inst) {
 // What reads a hoisted result may follow it, so the sweeps go on until one finds nothing.
 TZC_ERR Hoister::run() {
     TZC_TRY(tzcLOOP_BuildDefTable(loop_));
+    if (isLarge_) TZC_TRY(willUnrollFully(loop_, &isUnrolled_));
+    isLarge_ = isLarge_ && !isUnrolled_;
     TZC_TRY(tzcLOOP_ComputeBackBone(loop_));
     TZC_LOOP_BB_ITERATOR it(opts_->mm);
     TZC_TRY(tzcLOOPBBIterator_Init(&it, loop_, TZC_LOOP_BREADTH_FIRST));

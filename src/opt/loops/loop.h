@@ -293,15 +293,14 @@ Record* makeRecord(TZC_MM* mm, Arguments... arguments) {
     return memory ? new (memory) Record(arguments...) : nullptr;
 }
 
-// From the functions for which isCleaned() returns true.
-TZC_ERR removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden,
-                     bool (*isCleaned)(const NUR_Function*));
-
 // All four steps of the analysis, on the graph as it is now.
 TZC_ERR findLoops(TZC_LOOP_OPTS* opts);
 TZC_ERR listInnermostFirst(const TZC_LOOP_OPTS* opts, Vector<TZC_LOOP_INFO*>& loops);
 // The innermost that can be unrolled fully; when there is none, some partly, and that is all.
 TZC_ERR unrollLoops(TZC_LOOP_OPTS* opts);
+// Whether that is to be expected of a loop, as far as its length and its rounds tell. What it
+// writes must be known.
+TZC_ERR willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill);
 
 // Either block may be a pre-head that hoisting has added.
 bool dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below);

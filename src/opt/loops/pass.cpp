@@ -6,6 +6,7 @@
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "nur/code/conditions.h"
+#include "opt/common/unread.h"
 #include "opt/constants/constants.h"
 #include "opt/loops/loop.h"
 #include "opt/passes.h"
@@ -220,7 +221,7 @@ class LoopOptimizer {
 
     TZC_ERR open() {
         TZC_TRY(hidden_.find(shaderOf(worker_)));
-        TZC_TRY(removeUnread(worker_, hidden_, hasUsualLoops));
+        TZC_TRY(removeUnread(worker_, hidden_, builtChains(worker_), hasUsualLoops));
         TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
         NUR_Shader_RenumberInstIds(shaderOf(worker_));
         for (NUR_Function* function : functionsOf(shaderOf(worker_))) {

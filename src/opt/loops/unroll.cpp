@@ -352,6 +352,18 @@ TZC_ERR Unroller::run() {
 
 }  // namespace
 
+TZC_ERR tzc::willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill) {
+    const TZC_LOOP_OPTS* opts = loop->opts;
+    *outWill = false;
+    if (!(opts->options->opts & TZC_LOOP_OPT_UNROLLING) || !isConditionalJump(loop->end->last))
+        return TZC_OK;
+    TZC_TRY(tzcLOOP_DetectIVs(loop));
+    TZC_TRY(tzcLOOP_ComputeBounds(loop));
+    const uint32_t rounds = loop->lowerBound.iv ? countRounds(loop, opts->options->fuf) : 0;
+    *outWill = rounds && uint64_t{rounds} * tzcLOOP_GetInstCount(loop) < kMostAddedInsts;
+    return TZC_OK;
+}
+
 TZC_ERR tzc::unrollLoops(TZC_LOOP_OPTS* opts) {
     return Unroller(opts).run();
 }

@@ -92,6 +92,10 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     const std::string loop = fourRounds("MUL v, a, b; ADD s, s, v");
     const std::string code = optimized(loop, "opts:2:licm:4");
     EXPECT_GT(code.find("MUL"), code.find("LABEL top"));
+    // Copies compute it once, but for a product that each adds to something.
+    EXPECT_EQ(occurrences(optimized(loop, "opts:6:licm:4"), "MUL"), 4u);
+    const std::string other = fourRounds("MUL v, a, b; MAX s, s, v");
+    EXPECT_EQ(occurrences(optimized(other, "opts:6:licm:4"), "MUL"), 1u);
 }
 
 // Else their cost would be the square of their number.

@@ -1,8 +1,7 @@
-// Removes results that nobody reads. Lowering and front ends leave many, and unrolling would copy
-// them with the loops.
+#include "opt/common/unread.h"
+
 #include "analysis/def_use/upkeep.h"
 #include "nur/code/opcode_table.h"
-#include "opt/loops/loop.h"
 #include "tzc/nur/shader.h"
 
 using namespace tzc;
@@ -21,18 +20,18 @@ bool onlyGivesValue(const HiddenRegs& hidden, const NUR_Inst* inst) {
 }  // namespace
 
 // A register whose only readers change it, such as a counter, is as good as unread.
-TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden,
+TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC_DU_INFO* chains,
                           bool (*isCleaned)(const NUR_Function*)) {
     NUR_Shader* shader = shaderOf(worker);
     Vector<uint32_t> reads(worker->mm);  // by register
     TZC_TRY(reads.resize(NUR_Shader_GetVirRegCount(shader)));
     const auto countReads = [&](NUR_Inst* inst, uint32_t change) {
-        const uint32_t own = onlyGivesValue(hidden, inst) ? regOf(inst->dest) : NUR_NONE;
+        const uint32_t written = regOf(inst->dest);
         forEachSource(inst, [&](NUR_Operand* source) {
             const Regs regs = mayTouchArray(inst) ? regsRead(inst, source) : Regs{regOf(source), 1};
             for (uint32_t reg = regs.first; reg < reads.size() && reg - regs.first < regs.count;
                  ++reg)
-                if (reg != own) reads[reg] += change;
+                if (reg != written || !onlyGivesValue(hidden, inst)) reads[reg] += change;
         });
     };
     for (NUR_Inst* inst : AllInsts(shader)) countReads(inst, 1);
@@ -46,7 +45,7 @@ TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden,
             if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
             countReads(inst, UINT32_MAX);
             noteLostValue(inst);
-            TZC_TRY(deleteInst(builtChains(worker), inst, &isBlockEmptied));
+            TZC_TRY(deleteInst(chains, inst, &isBlockEmptied));
         }
     }
     if (isBlockEmptied) report(worker, TZC_PASS_SPOILS_CFG);
