@@ -138,6 +138,10 @@ TEST(VisionPatterns, BilinearBlendsEachBinWithItsNeighbour) {
     EXPECT_EQ(shift->src[1]->immediate, 0x7654321u);
     EXPECT_EQ(shift->src[2]->immediate, 0x7fu);
 
+    const ShaderPtr later = lowered("VX_BILINEAR d, r, s, a, " + modifier(2, 5));
+    EXPECT_EQ(binsOf(later.get(), NUR_OP_VX_LERP), "0-4 2-5");
+    EXPECT_EQ(instsOfMain(later.get(), NUR_OP_SWIZZLE).at(0)->src[2]->immediate, 0x0fu);
+
     const ShaderPtr single = lowered("VX_BILINEAR d, r, s, a, " + modifier(0, 0));
     EXPECT_EQ(binsOf(single.get(), NUR_OP_VX_LERP), "0-1 0-0");
     const NUR_Inst* spread = instsOfMain(single.get(), NUR_OP_BITEXTRACT).at(0);

@@ -22,9 +22,17 @@ void setFirstFourBins(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     setBinsOf(operand, 0, 3, vxModifier(*operand).sourceBin);
 }
 
-template <uint32_t further>
-void binsFromFirst(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
-    setBinsOf(operand, 0, vxModifier(*operand).endBin + further, 0);
+uint32_t lastOfAsked(const VxModifier& modifier) {
+    return modifier.endBin - modifier.startBin;
+}
+// The first bins of a temporary, for those that are asked for and the next one.
+void setBinsWithNext(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    const VxModifier asked = vxModifier(*operand);
+    setBinsOf(operand, 0, lastOfAsked(asked) + 1, asked.sourceBin);
+}
+// From the first bin of a temporary on.
+void readFromFirstBin(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
+    setBinsOf(operand, vxModifier(*operand).startBin, vxModifier(*operand).endBin, 0);
 }
 
 // Four magnitudes, and behind them four phases.
@@ -66,7 +74,8 @@ void byWidth(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
 
 // Each bin gets its right neighbour.
 Selection nextBins(const PatternContext* context, const NUR_Inst* swizzle) {
-    const uint32_t last = vxModifier(*NUR_Inst_GetZemiModifierOperand(context->matched)).endBin;
+    const uint32_t last =
+        lastOfAsked(vxModifier(*NUR_Inst_GetZemiModifierOperand(context->matched)));
     const uint32_t count = kRegisterBytes / componentBytes(swizzle->dest);
     Selection selection(componentBytes(swizzle->dest));
     for (uint32_t bin = 0; bin <= last && bin + 1 < count; ++bin) selection.add(bin, bin + 1);
@@ -173,16 +182,16 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
 constexpr TZC_PATTERN kBilinear[] = {
     // With a channel for each byte, the neighbour of the first is in y.
     {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5).when(writesFirstByteAlone)},
-     {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(pickY), o5(binsFromFirst<1>)),
+     {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(pickY), o5(setBinsWithNext)),
       emit(NUR_OP_BITEXTRACT, t2(setWholeType<NUR_TYPE_UINT_X4>), t1(readFirstWord),
            _(setWords<0, 8, 16, 24>), kUint<8>),
       emit(NUR_OP_VX_LERP, o1, t2(typeLikeDest), t2(inTurn<typeLikeDest, readY>), o4(pickX),
-           o5(binsFromFirst<0>))}},
+           o5(readFromFirstBin))}},
     {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5)},
-     {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(pickY), o5(binsFromFirst<1>)),
+     {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(pickY), o5(setBinsWithNext)),
       emit(NUR_OP_SWIZZLE, t2, t1, o5(setSelectors<nextBins>),
            o5(inTurn<setByteMask<nextBins>, markFullWrite>)),
-      emit(NUR_OP_VX_LERP, o1, t1, t2, o4(pickX), o5(binsFromFirst<0>))}},
+      emit(NUR_OP_VX_LERP, o1, t1, t2, o4(pickX), o5(readFromFirstBin))}},
 };
 
 // Puts a field of b into the low end of each bin of a. t1 has ones in the place of the fields, and
