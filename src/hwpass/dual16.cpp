@@ -180,7 +180,7 @@ uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_
     if (!isConditionalJump(inst)) return 1;
     NUR_Const value;
     for (const NUR_Operand* source : sourcesOf(inst)) {
-        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, true, &value)) return 4;
+        if (_tzcHWP_ImmNeedsUniform(shader, source, hw, /*isNarrow=*/true, &value)) return 4;
     }
     return 2;
 }
@@ -455,7 +455,7 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(compareHalves(inst, copies, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
         TZC_TRY(readMaskAsSigned(inst, &isChanged));
-        TZC_TRY(fitToDual16(inst, &isChanged));
+        TZC_TRY(fitToDual16(inst, &isChanged));  // marks it if it needs 32 bits
     }
     if (isChanged && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         TZC_TRY(replaceImmediates(shader, hwConfigOf(worker)));

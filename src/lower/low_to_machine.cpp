@@ -45,6 +45,8 @@ bool wouldLosePart(const NUR_Inst* inst) {
            inst->src[2]->kind == NUR_OPND_TEXLD && inst->src[2]->texldFlags;
 }
 
+// Expands copies, refuses what the chip cannot do, and notes for the driver that the shader takes
+// derivatives along y.
 TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
     NUR_Shader* shader = context->shader;
     for (NUR_Function* function : functionsOf(shader)) {
@@ -94,10 +96,10 @@ TZC_ERR TZC_LL2MC_Perform(TZC_PASS_WORKER* worker) {
 
     if (!isScalarOnly) {
         TZC_TRY(prepare(&context));
-        TZC_TRY(run(_tzcLOWER_GetL2MPatternsA));
-        TZC_TRY(run(_tzcLOWER_GetL2MPatternsB));
+        TZC_TRY(run(_tzcLOWER_GetL2MPatternsA));  // what takes several instructions
+        TZC_TRY(run(_tzcLOWER_GetL2MPatternsB));  // the machine's own form of each
     }
-    TZC_TRY(run(_tzcLOWER_GetL2MPatternsC));
+    TZC_TRY(run(_tzcLOWER_GetL2MPatternsC));  // what the chip does one channel at a time
     dumpIfAsked(shader, isScalarOnly ? "After Lowered to MachineLevel(Scalar only)."
                                      : "After Lowered to MachineLevel.");
     shader->level = NUR_LEVEL_LOW_LOWERED;

@@ -53,12 +53,15 @@ constexpr auto _tzcLOWER_CmpOpcodeA = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeB = hasOpcode;
 constexpr auto _tzcLOWER_CmpOpcodeC = hasOpcode;
 
+// What the low level lacks, or has on some chips only.
 TZC_ERR _tzcLOWER_RunM2LPatternsA(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
     return runPatternSet(context, request, _tzcLOWER_GetM2LPatternsA, _tzcLOWER_CmpOpcodeA);
 }
+// One instruction for each channel, where the chip computes one at a time.
 TZC_ERR _tzcLOWER_RunM2LPatternsB(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
     return runPatternSet(context, request, _tzcLOWER_GetM2LPatternsB, _tzcLOWER_CmpOpcodeB);
 }
+// What those scalar instructions become.
 TZC_ERR _tzcLOWER_RunM2LPatternsC(TZC_COMPILE_PARAM* request, TZC_LOWER_CONTEXT* context) {
     return runPatternSet(context, request, _tzcLOWER_GetM2LPatternsC, _tzcLOWER_CmpOpcodeC);
 }

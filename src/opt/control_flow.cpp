@@ -170,7 +170,7 @@ TZC_ERR tzcCFO_OptimizeFunction(Context& context, NUR_Function* function) {
     for (bool isChanged = context.opts & TZC_CFO_OPT_PATTERNS; isChanged;) {
         TZC_TRY(tzcCFO_TransformPatterns(context, function, &isChanged));
     }
-    if (context.opts & TZC_CFO_OPT_SELECTS) {
+    if (context.opts & TZC_CFO_OPT_SELECTS) {  // a step that only the trace knows
         context.trace.show(kTraceSelectsInput, "select generation starts for function\n");
         context.trace.show(kTraceSelectsOutput, "select generation ends for function\n");
     }

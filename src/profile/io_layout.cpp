@@ -443,12 +443,13 @@ TZC_ERR TZC_IOLAYOUT_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const TZC_LINK_CONTEXT context = contextOf(worker);
     for (const IoSide side : {IoSide::kInputs, IoSide::kOutputs}) {
+        // Refuses a component that is claimed twice, and notes which variables share a location.
         // Whether the locations exist is for the indices to say, of which there are more.
         const TZC_ERR err = tzcLNK_CheckIoLocations(context, shader, side);
         if (err != TZC_ERR_INVALID_ARGUMENT) TZC_TRY(err);
     }
-    TZC_TRY(tzcLNK_AssignInputIndices(context, shader, true));
-    TZC_TRY(tzcLNK_AssignOutputIndices(context, shader, true));
+    TZC_TRY(tzcLNK_AssignInputIndices(context, shader, /*byLocation=*/true));
+    TZC_TRY(tzcLNK_AssignOutputIndices(context, shader, /*byLocation=*/true));
     return assignLoneMemOffsets(context, shader);
 }
 
@@ -465,5 +466,5 @@ TZC_ERR TZC_IOPACK_Perform(TZC_PASS_WORKER* worker) {
     shader->state->isIoLaidOut = 1;
     if (!mayShareLocations(shader)) return TZC_OK;
     report(worker, TZC_PASS_SPOILS_ALL);
-    return packLoneIo(contextOf(worker), shader);
+    return packLoneIo(contextOf(worker), shader);  // what shares a location becomes one variable
 }

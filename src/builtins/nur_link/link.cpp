@@ -121,8 +121,8 @@ TZC_ERR replaceLocalIndex(NUR_Shader* shader) {
             NUR_Symbol* id;
             TZC_TRY(
                 useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-            TZC_TRY(
-                NUR_Shader_GenLocalInvocationIndex(shader, functionOf(inst), input, inst, true));
+            TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, functionOf(inst), input, inst,
+                                                       /*reuseRegister=*/true));
             index = Value(NUR_Shader_FindVirRegSymbol(shader, input->firstVirReg), NUR_TYPE_UINT);
         }
         input->flags |= NUR_SYMFLAG_UNUSED;

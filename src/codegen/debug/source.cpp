@@ -1,4 +1,5 @@
-// Notes the assignments of the source, before any pass has changed the code.
+// Notes for a debugger which assignments of the source each of its lines may see, before any pass
+// has changed the code.
 #include "codegen/debug/flow.h"
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"
@@ -16,6 +17,7 @@ uint32_t firstRegisterOf(const NUR_Symbol* symbol) {
     return isReserved ? symbol->firstVirReg : firstRegOf(symbol);
 }
 
+// Who calls whom, the function of each line, and the only one that assigns to a variable.
 TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
     constexpr uint32_t kNobody = UINT32_MAX, kSeveral = DebugValues::kMaxFunctions;
     TZC_TRY(values.callees.resize(DebugValues::kMaxFunctions));

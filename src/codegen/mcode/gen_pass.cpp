@@ -1,4 +1,5 @@
-// Machine-code generation as a pass of the pipeline.
+// Machine-code generation as a pass of the pipeline: each instruction gets its machine
+// instructions, and every jump and call the place where its target begins.
 #include "analysis/call_stack.h"
 #include "codegen/mcode/gen.h"
 

@@ -199,8 +199,8 @@ struct TZC_RA_CONTEXT {
     uint32_t nextSpillOffset = 0;
     uint32_t budget = NUR_NONE;
     bool haveBubblesGrown = false;
-    bool setsOutputsAside = false;   // they take no part in the scan
-    bool placesColorsFirst = false;  // a fragment's, right behind its inputs
+    bool setsOutputsAside = false;       // they take no part in the scan
+    bool placesFragColorsFirst = false;  // right behind the inputs
     TZC_RA_HW_USAGE usage[TZC_RA_CLASS_COUNT] = {};
     uint32_t memoryHolders[NUR_HWREG_FIRST_SPECIAL] = {};  // values on their way from or to memory
     tzc::Vector<TZC_RA_LR*> sorted{mm};                    // by start
@@ -231,6 +231,7 @@ TZC_ERR tzcRA_PrepareCode(TZC_RA_CONTEXT* ctx);
 
 // ---- table.cpp
 
+// Makes the ranges of the whole shader from its webs.
 TZC_ERR tzcRA_CreateLRTable(TZC_RA_CONTEXT* ctx);
 void tzcRA_InitLR(TZC_RA_LR* lr, uint32_t index);
 inline TZC_RA_LR* tzcRA_GetLR(const TZC_RA_CONTEXT* ctx, uint32_t index) {
@@ -262,6 +263,7 @@ TZC_ERR tzcRA_FindLifetimes(TZC_RA_CONTEXT* ctx);
 
 void tzcRA_ResetForRestart(TZC_RA_CONTEXT* ctx, bool isSpilling, uint32_t reserve);
 void tzcRA_ResetLRForFunction(TZC_RA_LR* lr);
+// Sets where each range lives in the function.
 void tzcRA_BuildLRTable(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function);
 TZC_ERR tzcRA_SortLRs(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function);
 void tzcRA_ComputeLRWeights(TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function);
@@ -321,7 +323,7 @@ TZC_ERR tzcRA_RewriteArrayAccess(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 // others.
 TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx);
 // Whether the scan has put a fragment's colour into a register that the states cannot name.
-bool tzcRA_IsColorOutOfReach(const TZC_RA_CONTEXT* ctx);
+bool tzcRA_IsFragColorOutOfReach(const TZC_RA_CONTEXT* ctx);
 // Whether the input has a place that is the same in every shader of the stage.
 bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
                              TZC_RA_COLOR* outColor);
@@ -375,6 +377,7 @@ TZC_ERR tzcRA_LowerAttrStore(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 TZC_ERR tzcRA_LowerEmit(TZC_RA_CONTEXT* ctx, NUR_Inst* inst);
 // From the tessellation control stage to the evaluation stage, through the patch's memory.
 TZC_ERR tzcRA_PassPrimitiveId(TZC_RA_CONTEXT* ctx);
+// Marks the inputs, or a control stage's outputs, that lie in attribute memory.
 void tzcRA_MarkIoLocationsFixed(TZC_RA_CONTEXT* ctx);
 
 // ---- shared_memory.cpp

@@ -459,7 +459,7 @@ bool tzcRA_GetFixedInputSlot(const NUR_Shader* shader, const NUR_Symbol* input,
     return outColor->isValid();
 }
 
-bool tzcRA_IsColorOutOfReach(const TZC_RA_CONTEXT* ctx) {
+bool tzcRA_IsFragColorOutOfReach(const TZC_RA_CONTEXT* ctx) {
     constexpr uint32_t kTargetRegs = 64;  // a render target has six bits for its register
     if (ctx->shader->kind != NUR_SHADER_FRAGMENT ||
         ctx->usage[TZC_RA_GENERAL].highestReg < kTargetRegs) {
@@ -493,7 +493,7 @@ TZC_ERR tzcRA_ColorAttributes(TZC_RA_CONTEXT* ctx) {
     if (ctx->setsOutputsAside) {
         shader->kind == NUR_SHADER_GEOMETRY ? reserveOutputRegs(ctx, &next)
                                             : spillOutputs(ctx, &next);
-    } else if (ctx->placesColorsFirst) {
+    } else if (ctx->placesFragColorsFirst) {
         reserveOutputRegs(ctx, &next);
     }
     usage.highestReg = std::max(next, 1u) - 1;

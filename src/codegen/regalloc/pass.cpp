@@ -46,6 +46,7 @@ TZC_RA_CONTEXT::TZC_RA_CONTEXT(TZC_PASS_WORKER* worker)
 
 namespace {
 
+// Spilling helps against TZC_ERR_REGISTERS_SHORT, and not against TZC_ERR_NO_REGISTER.
 bool isShortage(TZC_ERR err) {
     return err == TZC_ERR_REGISTERS_SHORT || err == TZC_ERR_NO_REGISTER;
 }
@@ -63,11 +64,12 @@ TZC_ERR traceLiveness(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function
 }
 
 TZC_ERR attemptColoring(TZC_RA_CONTEXT* ctx) {
+    // Inputs, and all else whose place the chip dictates.
     TZC_TRY(tzcRA_ColorAttributes(ctx));
     for (const TZC_RA_FUNCTION& function : ctx->functions) {
         const bool isTraced = traces(ctx, TZC_RA_TRACE_ANY_STEP);
         if (isTraced) say(ctx->dumper, "\nProcessing function:\t[%s]\n", nameOf(&function));
-        tzcRA_BuildLRTable(ctx, &function);
+        tzcRA_BuildLRTable(ctx, &function);  // where the ranges live in this function
         if (isTraced) TZC_TRY(traceLiveness(ctx, &function));
         TZC_TRY(tzcRA_ColorAddressRegs(ctx, &function));
         TZC_TRY(tzcRA_SortLRs(ctx, &function));
@@ -99,13 +101,14 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
     constexpr uint32_t kDebugReserve = 4;
     uint32_t reserve = ctx->isDebugging ? kDebugReserve : ctx->shader->isRegSpilled ? 1 : 0;
     for (;;) {
-        tzcRA_ResetForRestart(ctx, reserve != 0, reserve);
+        // An attempt with a reserve spills, which also ends dual-16 mode.
+        tzcRA_ResetForRestart(ctx, /*isSpilling=*/reserve != 0, reserve);
         const TZC_ERR err = attemptColoring(ctx);
-        if (!err && tzcRA_IsColorOutOfReach(ctx)) {
-            // With one thread at a time fewer registers are taken, and the colours may be low
-            // enough as they come.
+        if (!err && tzcRA_IsFragColorOutOfReach(ctx)) {
+            // The chip takes a fragment's colours from the first 64 registers only. Outside dual-16
+            // mode fewer are in use, and the colours may be low enough as they come.
             if (std::exchange(ctx->shader->dual16Mode, 0)) continue;
-            if (std::exchange(ctx->placesColorsFirst, true)) return TZC_ERR_REGISTERS_SHORT;
+            if (std::exchange(ctx->placesFragColorsFirst, true)) return TZC_ERR_REGISTERS_SHORT;
         } else if (!err) {
             uint32_t needed = 0;
             for (const TZC_RA_FUNCTION& function : ctx->functions) {
@@ -155,7 +158,7 @@ TZC_ERR plan(TZC_RA_CONTEXT* ctx) {
     if (!ztUseFullNewLinker(ctx->has(TZC_HW_FULL_LINKER))) shader->dual16Mode = 0;
     const uint32_t dual16Mode = shader->dual16Mode;
     TZC_TRY(tzcRA_PrepareCode(ctx));
-    TZC_TRY(tzcRA_CreateLRTable(ctx));
+    TZC_TRY(tzcRA_CreateLRTable(ctx));  // the ranges of the whole shader
     TZC_TRY(tzcRA_FindLifetimes(ctx));
     if (dual16Mode && indexesHighInput(ctx)) shader->dual16Mode = 0;
     const TZC_ERR err = colorShader(ctx);
@@ -185,8 +188,11 @@ void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
 
 TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
+    // To themselves, so that a trace of the chip shows what has arrived.
     const bool copiesInputs = ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP;
     if (ctx->isSpilling || hasAttributeMemory(shader) || copiesInputs) {
+        // Names for hardware registers that hold no variable: a given address, what is computed on
+        // the way, and the destination that a store must have.
         for (NUR_Symbol** symbol : {&ctx->baseSymbol, &ctx->scratchSymbol, &ctx->unreadSymbol}) {
             TZC_TRY(addRegister(shader, NUR_TYPE_FLOAT_X4, NUR_PRECISION_HIGH, symbol));
         }
@@ -198,15 +204,19 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     if (shader->isRegSpilled && traces(ctx, TZC_RA_TRACE_ANY_STEP)) {
         dumpTitled(ctx->shader, "Shader after UpdateBaseOperandOfSpillLoadStore");
     }
-    tzcRA_WriteInterfaceColors(ctx);
+    tzcRA_WriteInterfaceColors(ctx);  // tells inputs and outputs where they are
     tzcRA_ComputeRegCount(ctx);
+    // Finds how many work groups run at a time, and whether the variables that each of them shares
+    // lie in local memory or in a buffer.
     TZC_TRY(tzcRA_PlaceSharedMemory(ctx));
+    // Marks the inputs, or a tessellation control stage's outputs, that lie in attribute memory.
     tzcRA_MarkIoLocationsFixed(ctx);
 
     const NUR_Inst* oldFirst = firstInst(ctx->functions[0].function);
-    TZC_TRY(tzcRA_PassPrimitiveId(ctx));
+    TZC_TRY(tzcRA_PassPrimitiveId(ctx));  // from tessellation control to evaluation
     TZC_TRY(tzcRA_SetUpSpillMemory(ctx));
     if (copiesInputs) TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
+    // The numbers in the code that was added since uniforms got their registers.
     if (!ctx->has(TZC_HW_IMMEDIATES)) TZC_TRY(_tzcUA_PlaceLateNumbers(shader, ctx->hw, ctx->mm));
     for (; oldFirst && oldFirst->prev; oldFirst = oldFirst->prev) ++ctx->prologueLength;
     return TZC_OK;

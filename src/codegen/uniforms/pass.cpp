@@ -90,7 +90,7 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {
-        Vector<NUR_Symbol*> unplaced(worker->mm);
+        Vector<NUR_Symbol*> unplaced(worker->mm);  // addresses of blocks without a binding
         TZC_TRY(refuseIfShort(
             _tzcUA_AllocLayoutUniforms(shader, hwConfigOf(worker), layout, &unplaced, worker->mm),
             shader));

@@ -97,6 +97,7 @@ TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* h
     }
     for (const Item* item : itemsOf(table)) agreeOnUsedCount(item);
     for (const Item* item : itemsOf(table)) TZC_TRY(placeItem(&run, item));
+    // On a chip without immediates, for the numbers in code that is still to come.
     for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
         if (NUR_Shader* shader = table->stageShaders[stage])
             TZC_TRY(keepRoomForLateNumbers(run.map, shader, hw, stage, kUniformStageCount));
@@ -154,6 +155,7 @@ TZC_ERR TZC_UNIFIEDUNIFORM_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
     TZC_GLOBAL_UNIFORM_TABLE table;
     TZC_TRY(tzcUF_InitGlobalUniformTable(&table, request->shaders, worker->dumper, worker->mm,
                                          request->compileFlags));
+    // Refuses stages whose locations contradict each other, also when a layout places the uniforms.
     TZC_TRY(tzcUF_BuildGlobalUniformTable(&table));
     if (request->resourceLayout) return TZC_OK;
     const TZC_ERR err = tzcUA_AllocUnifiedUniforms(&table, request->systemContext->hwConfig);

@@ -148,7 +148,8 @@ void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
 TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
     if (isJump(inst) || inst->opcode == NUR_OP_LABEL) return TZC_ERR_INVALID_DATA;
     NUR_Inst* second;
-    TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst, true, &second));
+    TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst,
+                                                   /*keepBlockBounds=*/true, &second));
     useSecondPlace(shader, second->dest);
     for (NUR_Operand* source : AllSources(second)) useSecondPlace(shader, source);
     inst->threadMode = NUR_THREAD_T0;
@@ -171,6 +172,7 @@ void _tzcCGC_MarkBlockEnds(const NUR_Shader* shader) {
     }
 }
 
+// Marks all accesses as unaligned.
 void _tzcCGC_MarkMemoryInsts(const NUR_Shader* shader) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         const uint32_t opcode = inst->opcode;
@@ -192,6 +194,7 @@ uint32_t TZC_CGCLEANUP_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_CGCLEANUP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
+    // Tells the driver what is done with each sampler and image.
     if (shader->clientKind == NUR_CLIENT_VK) TZC_TRY(recordResourceOps(shader, hw, worker->mm));
     for (NUR_Inst* inst : AllInsts(shader)) {
         TZC_TRY(retype(shader, inst));
@@ -200,6 +203,7 @@ TZC_ERR TZC_CGCLEANUP_Perform(TZC_PASS_WORKER* worker) {
         report(worker, TZC_PASS_SPOILS_DEF_USE);
     }
     if (tzcHW_HasFeature(hw, TZC_HW_END_OF_BLOCK_BIT)) _tzcCGC_MarkBlockEnds(shader);
+    // The option asks for these marks, and for nothing else.
     if (tzcHW_HasFeature(hw, TZC_HW_UNALIGNED_FLAG) &&
         ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_MEMORY_IMAGE_PASS) {
         _tzcCGC_MarkMemoryInsts(shader);

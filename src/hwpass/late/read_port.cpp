@@ -130,6 +130,8 @@ TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {
             TZC_TRY(copies.readFromCopy(inst, source));
             isChanged = true;
         }
+        // A comparison that has come to run for one thread at a time might convert its result
+        // wrongly.
         if (shader->dual16Mode && inst->threadMode != threadMode)
             TZC_TRY(selectAfterComparison(inst, &isChanged));
     }

@@ -52,7 +52,7 @@ struct TZC_CUTWGSIZE_CONTEXT {
 template <class Visit>
 void forEachOperand(NUR_Inst* inst, Visit visit) {
     NUR_OperandIterator operands;
-    NUR_OperandIterator_Init(inst, &operands, NUR_ITERATE_ALL, 1);
+    NUR_OperandIterator_Init(inst, &operands, NUR_ITERATE_ALL, /*skipUndefined=*/1);
     for (NUR_Operand* operand = NUR_OperandIterator_First(&operands); operand;
          operand = NUR_OperandIterator_Next(&operands)) {
         visit(operand);
@@ -245,7 +245,7 @@ TZC_ERR findRegion(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t region, Vector<uint32_t>
 TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) {
     TZC_TRY(NUR_Function_AddInstruction(ctx->main, original.inst->opcode, original.inst->typeId,
                                         &original.copy));
-    TZC_TRY(NUR_Inst_Copy(original.copy, original.inst, 0));
+    TZC_TRY(NUR_Inst_Copy(original.copy, original.inst, /*keepBlock=*/0));
     original.copy->reserved = original.inst->reserved;
     TZC_ERR err = TZC_OK;
     forEachOperand(original.copy, [&](NUR_Operand* operand) {

@@ -418,6 +418,7 @@ uint32_t TZC_OOBCHECK_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_OOBCHECK_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     dumpIfVerbose(shader, "Before out of bound check");
+    // Gives the uniforms that hold addresses room for the bounds.
     for (uint32_t id : idsOf(shader->uniforms)) {
         TZC_TRY(NUR_Shader_SetAddrUniformType(shader, symbolAt(shader, id)));
     }

@@ -251,7 +251,7 @@ TZC_ERR refuseRecursion(TZC_CALL_GRAPH* callGraph) {
 // ---- scalar constants
 
 void makeImmediates(const NUR_Shader* shader, NUR_Inst* inst) {
-    NUR_Inst_ConvertImmediateSources(inst);
+    NUR_Inst_ConvertImmediateSources(inst);  // those of packed operations get the packed type
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (!isOfKind(source, NUR_OPND_CONST) || isArrayOfLoad(inst, source) ||
             typeInfo(source).kind != NUR_TYPEKIND_SCALAR) {
@@ -297,6 +297,7 @@ TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(markFunctions(worker, &isAllMarked));
     for (NUR_Inst* inst : AllInsts(shader)) makeImmediates(shader, inst);
     dumpIfAsked(shader, "After preprocess LL");
+    // Tells the pipeline whether the inliner must run.
     if (worker->passData)
         *static_cast<uint32_t*>(worker->passData) =
             isAllMarked || linksInlineFunction(worker) || outgrowsCallStack(worker->callGraph);

@@ -107,6 +107,8 @@ TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
     const bool hasLocalMemory = NUR_Shader_GetLocalMemorySize(shader);
     const bool hasImmediates = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
     for (NUR_Inst* inst : AllInsts(shader)) {
+        // Front ends guess how many work groups run at a time, and register allocation corrects the
+        // number. On a chip without immediates it comes from the driver.
         if (!hasImmediates && isGroupIdModulus(inst)) {
             NUR_Symbol* count;
             TZC_TRY(findOrAdd(shader, kGroupCount, &count));
@@ -249,6 +251,7 @@ TZC_ERR TZC_MCPREPROC_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const uint32_t compileFlags = worker->compileParam->compileFlags;
     const bool isRobust = compileFlags & TZC_COMPILE_ROBUST_ACCESS;
+    // Makes the uniform when there is none.
     if (!NUR_Shader_GetTempRegSpillMemAddrUniform(shader, isRobust)) return TZC_ERR_OUT_OF_MEMORY;
     if (shader->kind != NUR_SHADER_COMPUTE) return TZC_OK;
 

@@ -154,6 +154,7 @@ TZC_ERR TZC_COMBSAMPLER_Perform(TZC_PASS_WORKER* worker) {
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (isImageAccess(inst->opcode) || inst->opcode == NUR_OP_IMG_ADDR) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
+            // Each replaces only what the chip cannot do itself.
             if (!isOpenClKernel(shader)) {
                 TZC_TRY(_tzcIMG_ReplaceWithIntrinsic(hwConfigOf(worker), inst));
             } else if (writesMemory(inst->opcode)) {

@@ -111,7 +111,7 @@ TZC_ERR TZC_SYMUSAGE_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const auto& wanted = *static_cast<const TZC_SYMUSAGE_PASS_DATA*>(worker->passData);
     const auto markUnused = [&](const NUR_IdList& list, bool force = false) {
-        _tzcHWP_SetSymbolListFlags(shader, list, NUR_SYMFLAG_UNUSED, true, force);
+        _tzcHWP_SetSymbolListFlags(shader, list, NUR_SYMFLAG_UNUSED, /*set=*/true, force);
     };
     if (wanted.inputs)
         markUnused(shader->attributes,
@@ -121,7 +121,7 @@ TZC_ERR TZC_SYMUSAGE_Perform(TZC_PASS_WORKER* worker) {
     if (wanted.perPatchOutputs) markUnused(shader->perPatchOutputs);
     if (wanted.uniforms) {
         _tzcHWP_SetSymbolListFlags(shader, shader->uniforms,
-                                   NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC, false);
+                                   NUR_UNIFLAG_USED | NUR_UNIFLAG_USED_IN_LTC, /*set=*/false);
     }
     for (NUR_Inst* inst : AllInsts(shader)) {
         _tzcHWP_MarkOperandSymbolUsed(shader, inst, wanted, inst->dest);

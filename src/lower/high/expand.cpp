@@ -174,6 +174,7 @@ TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
     return TZC_OK;
 }
 
+// Marks the addresses of the blocks for which the layout has a binding.
 void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
@@ -206,20 +207,22 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
 
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
-    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));
+    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // become 0, and a uniform
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));
-    TZC_TRY(shareMemory(shader, hwConfigOf(worker)));
-    TZC_TRY(locateDistances(shader));
+    TZC_TRY(shareMemory(shader, hwConfigOf(worker)));  // finds room for what a work group shares
+    TZC_TRY(locateDistances(shader));  // clip and cull distances, in a stage compiled apart
+    // Structs become their members, the leaves, and every variable gets registers. Then the
+    // operands name these.
     TZC_TRY(_tzcHLEXPAND_ExpandShaderSymbols(shader, hwConfigOf(worker)));
     TZC_TRY(_tzcHLEXPAND_RewriteAllOperands(shader));
     for (NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) TZC_TRY(splitByRegisters(inst));
     }
-    TZC_TRY(captureLeaves(shader));
+    TZC_TRY(captureLeaves(shader));  // by transform feedback, in place of their structs
     TZC_TRY(dropFlattenedSymbols(shader));
-    TZC_TRY(confineInterfaceIndices(shader));
+    TZC_TRY(confineInterfaceIndices(shader));  // no index leads from one input or output to another
     if (layout) markBlocksOfLayout(shader, *layout);
 
     NUR_Shader_RenumberInstIds(shader);

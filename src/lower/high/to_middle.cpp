@@ -42,6 +42,7 @@ uint32_t TZC_HL2ML_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     dumpIfAsked(shader, "Before HighLevel to MiddleLevel.");
+    // Those of Vulkan were checked when they were expanded.
     if (shader->level == NUR_LEVEL_HIGH_EXPANDED && shader->clientKind != NUR_CLIENT_VK)
         TZC_TRY(checkExpanded(shader));
     for (NUR_Function* function : functionsOf(shader)) {
@@ -50,6 +51,7 @@ TZC_ERR TZC_HL2ML_Perform(TZC_PASS_WORKER* worker) {
     }
     TZC_TRY(_tzcLOWER_RunH2MPatterns(worker));
     shader->level = NUR_LEVEL_HIGH_LOWERED;
+    // Indexed operands; it also notes which input vertices the shader reads.
     TZC_TRY(tzcLOWER_LowerAttrAndArrayAccess(shader, hwConfigOf(worker), nullptr));
     NUR_Shader_RenumberInstIds(shader);
     dumpIfAsked(shader, "After HighLevel to MiddleLevel.");

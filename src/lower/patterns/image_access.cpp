@@ -164,6 +164,7 @@ constexpr TZC_PATTERN kReadSlice[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
+// A VX_IMG_WRITE comes here too, but fits no row while it has a modifier.
 constexpr TZC_PATTERN kWrite[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4).when(isLine)},
      {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),

@@ -21,6 +21,7 @@ void setImageKind(PatternContext* context, NUR_Inst*, NUR_Operand* operand) {
 }
 
 // clang-format off
+// Without a row, IMG_ADDR stays as it is.
 constexpr TZC_PATTERN kAddress[] = {
     {{match(NUR_OP_IMG_ADDR, o1, o2, o3)
           .when(chipHas<TZC_HW_EXTENDED_INSTS>, imageHas<NUR_BUILTIN_IMAGE_3D>)},

@@ -62,7 +62,7 @@ TZC_ERR TZC_CPP_Perform(TZC_PASS_WORKER* worker) {
     TZC_CPP cpp(worker);
     NUR_Shader* shader = cpp.shader;
     cpp.data = worker->passData ? *static_cast<const TZC_CPP_PASS_DATA*>(worker->passData)
-                                : TZC_CPP_PASS_DATA{0, 1};
+                                : TZC_CPP_PASS_DATA{.flags = 0, .global = 1};
     cpp.trace.shader(kTraceCopiesInput, "Shader before Copy Propagation");
     for (const NUR_Function* function : functionsOf(shader)) {
         if (!isSmallEnough(function, worker->compileParam->patchId)) cpp.data.global = 0;

@@ -83,7 +83,7 @@ TZC_ERR removeIfUncalled(TZC_IL_CONTEXT& context, TZC_CALL_GRAPH_NODE* node, boo
         return TZC_OK;
     }
     context.isChanged = true;
-    return tzcCG_RemoveFuncNode(context.callGraph, node, 1);
+    return tzcCG_RemoveFuncNode(context.callGraph, node, /*removeFunction=*/1);
 }
 
 // ---- the two steps

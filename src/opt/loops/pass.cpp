@@ -172,7 +172,7 @@ TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step) {
             // The bounds of a copied inner loop may have been the outer one's counter, and be
             // constants now.
             if (!std::exchange(opts->hasCopiedLoops, false)) return TZC_OK;
-            // All other analyses go with the call graph.
+            // Propagates constants. All other analyses go with the call graph.
             report(opts->worker, TZC_PASS_SPOILS_CALL_GRAPH);
             return tzcCPF_RunOnFunction(function->shader, hwConfigOf(opts->worker), opts->mm,
                                         function);

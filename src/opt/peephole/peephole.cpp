@@ -130,16 +130,22 @@ struct Step {
 };
 
 constexpr Step kSteps[] = {
+    // Negation, absolute value and saturation become modifiers of operands.
     {TZC_PH_OPT_MODIFIERS, generateModifier, kTraceModifiers, "Modifier generation"},
+    // A product that is only added to, and a root that is only inverted.
     {TZC_PH_OPT_MAD, mergeIntoMad, kTraceMad, "MAD"},
     {TZC_PH_OPT_RSQ, mergeIntoRsq, kTraceRsq, "RSQ"},
+    // Loads and stores shift their offset themselves.
     {TZC_PH_OPT_LSHIFT_LS, TZC_PH_MergeLshiftIntoLS, kTraceShifts, "LSHIFT_LS"},
+    // The same scaling of several channels of a value becomes one instruction.
     {TZC_PH_OPT_VECTORIZE, TZC_PH_Vectorize, kTracePhVectors, "peephole vectorization"},
     {TZC_PH_OPT_CONSTANT_CONDITIONS, removeKnownCondition, kTraceConditions,
      "peephole remove unused checking", "end"},
     {TZC_PH_OPT_MOVE_ATOMIC_DEFS | TZC_PH_OPT_MOVE_LDARR_DEFS, moveDefsCloser, kTraceMovedDefs,
      "peephole MOV DEF OPT"},
+    // Accesses to the work group's memory become LOAD_L and the like.
     {TZC_PH_OPT_LOCAL_MEMORY, convertToLocalAccess},
+    // Loads and stores add their offset themselves.
     {TZC_PH_OPT_ADD_LS, TZC_PH_FoldAddIntoAddress},
     {TZC_PH_OPT_REPEATED_MOVS, removeRepeatedMove},
 };
@@ -183,6 +189,7 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
             trace.print(kAnyTrace, "Peephole skips basci block(%d)\n", block->node.id);
             continue;
         }
+        // The last instruction of a known expression becomes one that computes all of it.
         for (NUR_Inst* inst : instsOf(block)) TZC_TRY(TZC_PH_MatchTree(context, inst));
         TZC_TRY(TZC_PH_PerformOnBB(context, block));
     }

@@ -236,7 +236,7 @@ TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogeth
 TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     TZC_ERR err = TZC_OK;
     const auto mergePair = [&](TZC_VEC_OPND_PAIR pair) {
-        (void)TZC_VEC_ClassifyOperandPair(vec, pair);
+        (void)TZC_VEC_ClassifyOperandPair(vec, pair);  // chooses the handler
         return !(err = pair.handler->merge(vec, pair, b->dest->swizzle));
     };
     if (mergePair({a, b, a->dest, b->dest})) allSourcePairs(a, b, mergePair);
@@ -258,7 +258,7 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
 
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
-    if (isMerged) noteKeptValue(b);
+    if (isMerged) noteKeptValue(b);  // for a debugger
     if (isMerged) TZC_TRY(merge(vec, a, b));
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
     for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);

@@ -117,7 +117,7 @@ TZC_ERR mapIo(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm, Sep* sep)
     IoLists inputs(mm), outputs(mm);
     TZC_TRY(tzcLNK_CollectIoLists(shader, IoSide::kInputs, &inputs));
     TZC_TRY(tzcLNK_CollectIoLists(shader, IoSide::kOutputs, &outputs));
-    TZC_TRY(indexRemainingIo(shader, inputs, outputs));
+    TZC_TRY(indexRemainingIo(shader, inputs, outputs));  // those that the link gave no index
     TZC_TRY(mapSide(shader, hw, IoSide::kInputs, inputs, &sep->inputMapping));
     return mapSide(shader, hw, IoSide::kOutputs, outputs, &sep->outputMapping);
 }
@@ -140,14 +140,17 @@ TZC_ERR generate(NUR_Shader* shader, const TZC_HW_CONFIG* hw, bool isStandalone,
                  Sep* sep) {
     fillHeader(shader, hw->caps, sep);
     TZC_TRY(copyCode(shader, sep));
-    fillHints(shader, hw, &sep->exeHints);
+    fillHints(shader, hw, &sep->exeHints);  // what the passes have found out about the shader
     TZC_TRY(mapIo(shader, hw, mm, sep));
 
     forgetEntries(shader);
+    // All entries are made before any points to another, since they move while their tables grow.
     for (const MappingStep step : {MappingStep::kCreate, MappingStep::kLink}) {
         TZC_TRY(tzcSEP_BuildConstMappings(shader, sep, step));
         TZC_TRY(tzcSEP_BuildUavMappings(shader, sep, step));
     }
+    // The samplers, and all that the driver must supply. In a program of Vulkan, the descriptors
+    // are mapped later, and need the symbols.
     const bool keepsSymbols = shader->clientKind == NUR_CLIENT_VK && !isStandalone;
     return mapSamplersAndPrivates(shader, keepsSymbols, sep);
 }

@@ -192,7 +192,8 @@ TZC_ERR computeInvocationIndex(TZC_PASS_WORKER* worker) {
     index->flags |= NUR_SYMFLAG_UNUSED;  // its I/O index is free
     NUR_Symbol* id;
     TZC_TRY(useBuiltinInput(shader, NUR_NAME_GL_LOCAL_INVOCATION_ID, NUR_TYPE_UINT_X4, &id));
-    TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr, true));
+    TZC_TRY(NUR_Shader_GenLocalInvocationIndex(shader, shader->mainFunction, index, nullptr,
+                                               /*reuseRegister=*/true));
     shader->flags2 &= ~NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;
     return TZC_OK;
 }
@@ -213,14 +214,15 @@ uint32_t TZC_FCP_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_FCP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const auto* allocatesRegisters = static_cast<const uint32_t*>(worker->passData);
+    // LDARR and STARR become indexed operands, as register allocation would make them.
     if (allocatesRegisters && !*allocatesRegisters) TZC_TRY(replaceArrayAccesses(worker));
     if (worker->options->on) TZC_TRY(mergeVisionCasts(worker));
     if (shader->dual16Mode) TZC_TRY(fixDual16(worker));
     if (shader->flags2 & NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX)
         TZC_TRY(computeInvocationIndex(worker));
-    TZC_TRY(separateSaturations(worker));
+    TZC_TRY(separateSaturations(worker));  // of integers, into moves
     TZC_TRY(settleOperands(worker));
-    TZC_TRY(fitVisionSources(worker));
+    TZC_TRY(fitVisionSources(worker));  // copies what they cannot read where it is
     dumpIfVerbose(shader, "Shader after post-MC-cleanup phase\n");
     return TZC_OK;
 }

@@ -195,6 +195,7 @@ class Collector {
                 if (copy.target.enable >> component & 1) temp.latest[component] = code;
             _AddToTempRegList(copy.target.index, copy.target.enable);
         }
+        // Only a CONV may have another one, toward 0, and the evaluator always does that.
         copy.rounding = ztSL_ROUND_DEFAULT;
         // The evaluator's NEG loses the sign of zero.
         if (copy.opcode == ztSL_NEG && copy.target.format == ztSL_FLOAT) {
@@ -285,7 +286,7 @@ class Collector {
         *node = {shader_->ltcCodeUniformIndex, index, {uniform->index, 0}};
         shader_->ltcCodeUniformIndex = node;
         uniform->flags |= ztUNIFORM_LTC_RESULT;
-        uniform->counterHalf = shader_->ltcUniformCount++;
+        uniform->counterHalf = shader_->ltcUniformCount++;  // its place in ltcValues
         ++shader_->ltcUniformNameCount;
         shader_->ltcInstructionCount = index + 1;
 
@@ -313,6 +314,8 @@ class Collector {
         }
         uint32_t used;
         TZC_TRY(ztSHADER_GetUniformVectorCount(shader_, &used));
+        // With the workaround only three tenths of those in use count, which leaves room for more
+        // results.
         if (optimizer_->compareFunctionWorkaround) used = std::max(used * 3 / 10, 10u);
         const uint32_t limit = shader_->type == ztSHADER_TYPE_VERTEX
                                    ? optimizer_->maxVertexUniforms

@@ -8,7 +8,8 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// What an intrinsic does is known only to its library.
+// A RET counts as a side effect, and reads the outputs, or what its function gives back. What an
+// intrinsic does is known only to its library.
 bool isAlwaysKept(const ztSL_INSTRUCTION& inst) {
     return hasFlag(inst, kSideEffect) || inst.opcode == ztSL_INTRINSIC;
 }
@@ -91,7 +92,7 @@ ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
         for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
             hasRemovedJump |= ztOpt_RemoveUnreachableCode(function);
         if (hasRemovedJump || hasCutWays) ztOpt_DestroyDataFlow(optimizer);
-        if (hasDeleted) TZC_TRY(endUpkeep(optimizer));
+        if (hasDeleted) TZC_TRY(endUpkeep(optimizer));  // removes the NOPs, if there is a data flow
         hasChanged |= hasDeleted || hasRemovedJump;
         if (!hasRemovedJump) break;
     }

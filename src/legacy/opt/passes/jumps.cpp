@@ -128,6 +128,7 @@ std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE*
 ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
     if (isHuge(optimizer) || !countCodes(optimizer, mayBeDecided)) return ztSTATUS_OK;
     TZC_TRY(needReads(optimizer));
+    // Computes the load-time constants that depend on no uniform.
     TZC_TRY(ztSHADER_EvaluateLTCValueWithinLinkTime(optimizer->shader));
     bool hasChanged = false;
     for (ztOPT_CODE* code : optimizer->flow.order) {
