@@ -26,6 +26,7 @@ TEST(FoundFaults, StayMended) {
         "CONVERT floats, n.abs",
         "CSELECT.gz floats, n, f.neg, f.abs.wzyx",
         "CSELECT.gz ints, f, n.neg, n.wzyx",
+        "CSELECT.selmsb ints, f.abs, n, n.wzyx",
         // Nor does it saturate in an instruction that compares or converts integers.
         "CSELECT.lez vec4 temp(90), n, f, f.neg.wzyx \n SAT floats, vec4 temp(90).yzwx",
         "CONVERT vec4 temp(90), n \n SAT floats, vec4 temp(90).xyzw",

@@ -68,6 +68,9 @@ const struct {
     {"chosen by CMOV",
      "MOV p, small_BaseAddr.x\nCMOV.gt p, choice, 0u, large_BaseAddr.x\nLOAD r.x, p, at",
      {{12, 0, 103}, {16, 0, 0}, {16, 1, 204}, {64, 1, 0}}},
+    {"or none, by CSELECT",
+     "CSELECT.nz p, choice, small_BaseAddr.x, 0u\nLOAD r.x, p, at",
+     {{12, 1, 103}, {16, 1, 0}, {16, 0, 0}}},
     {"or one from memory",
      "STORE q, small_BaseAddr.x, 0u, large_BaseAddr.x\nMOV p, small_BaseAddr.x\nJMPC.eq go, "
      "choice, 0u\n"

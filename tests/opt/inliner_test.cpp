@@ -1,3 +1,4 @@
+#include <cstring>
 #include <set>
 
 #include "bed/program/stage.h"
@@ -52,6 +53,21 @@ TEST(Inliner, EveryCallGetsACopyOfItsOwn) {
         codeOf(shader.get()),
         testing::AllOf(testing::HasSubstr("JMP main_f_0_0;"), testing::HasSubstr("JMP main_f_0_1;"),
                        testing::HasSubstr("-x-0-0, a"), testing::HasSubstr("-x-0-1, s")));
+}
+
+// Some registers of a variable may need more than the others.
+TEST(Inliner, ACopyHasThePrecisionOfEachRegister) {
+    const ShaderPtr shader = smallShader(kCalls, kCallee, 4);
+    NUR_Shader_FindVirRegSymbol(shader.get(), 40)->precision = NUR_PRECISION_MEDIUM;
+    ASSERT_EQ(judge(shader.get(), {kPass}), "");
+    std::set<uint32_t> precisions;
+    for (const NUR_Inst* inst : tzc::instsOf(shader->mainFunction)) {
+        const NUR_Symbol* variable =
+            inst->dest ? NUR_Operand_GetUnderlyingSymbol(inst->dest) : nullptr;
+        const char* name = variable ? tzc::textAt(shader.get(), variable->nameId) : "";
+        if (std::strstr(name, "-x-")) precisions.insert(inst->dest->symbol->precision);
+    }
+    EXPECT_THAT(precisions, testing::ElementsAre(NUR_PRECISION_MEDIUM));
 }
 
 TEST(Inliner, CodeWithoutLinesTakesThatOfItsCall) {

@@ -114,6 +114,18 @@ TEST(VirtualInsts, QueriesReadTheUniformOfTheirElement) {
     }
 }
 
+// Only at the same binding are two of them one.
+TEST(VirtualInsts, ImagesWithoutABindingHaveSizesOfTheirOwn) {
+    const ShaderPtr shader =
+        withCode("GET_SAMPLER_LBS size, right, 0u",
+                 "VK:fragment\nlevel 4\nimage_2d uniform left;\nimage_2d uniform right;");
+    ASSERT_EQ(Compiler(shader.get()).run(TZC_PASS(TZC_VINSTCONV)), "");
+    const EvalResult ran =
+        evaluate(shader.get(), {.values = {{"right$LevelBaseSize", {64, 32, 1, 0}}}});
+    ASSERT_EQ(ran.error, "");
+    EXPECT_EQ(ran.outputs.at("size")[1].bits, 32u);
+}
+
 TEST(VirtualInsts, FloatAndIntegerQueriesShareOneUniform) {
     const ShaderPtr shader =
         withCode("GET_SAMPLER_LMM size, one, 0u\n GET_SAMPLER_LMM result, one, 0u");
