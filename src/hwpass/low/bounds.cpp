@@ -377,12 +377,13 @@ TZC_ERR addBounds(TZC_PASS_WORKER* worker, BoundsTracer& tracer, NUR_Inst* inst)
         isInDoubt = false;
     }
     NUR_Operand* address = inst->src[0];
+    // An input gives no bounds with an address.
     if (isInputOrOutput(variableIn(address))) return TZC_OK;
     NUR_Symbol* uniform = uniformIn(address);
     if (uniform && !isImage(uniform) && !hasNoBounds(uniform) &&
         nurSwizzleChannel(address->swizzle, NUR_CHANNEL_X) == NUR_CHANNEL_X) {
         address->typeId = NUR_TYPE_UINT_X3;
-        address->swizzle = NUR_SWIZZLE_XYZZ;
+        address->swizzle = NUR_SWIZZLE_XYZZ;  // tells TZC_ROBUSTCHECK of the bounds
         return _tzcOOB_SetAddrUniformVec4Type(shaderOf(worker), uniform);
     }
     // A chip that checks by itself reads bounds whether there are any or not.

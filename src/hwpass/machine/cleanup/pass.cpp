@@ -75,7 +75,8 @@ TZC_ERR fixDual16(TZC_PASS_WORKER* worker) {
 
 // ---- single operands
 
-// Such a chip takes an atomic's value from the channel that the result goes to.
+// Such a chip takes an atomic's value from the channel that the result goes to. A compare and
+// exchange has two, the expected and the new one, from x and y or from z and w.
 bool spreadAtomicValue(NUR_Inst* inst) {
     NUR_Operand* value = sourceAt(inst, 2);
     if (!isAtomic(inst->opcode) || !value) return false;
@@ -183,6 +184,7 @@ TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
     return TZC_OK;
 }
 
+// The preprocessing has put gl_LocalInvocationIndex in the place of gl_SubgroupID.
 TZC_ERR computeInvocationIndex(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     NUR_Symbol* index =
@@ -216,6 +218,7 @@ TZC_ERR TZC_FCP_Perform(TZC_PASS_WORKER* worker) {
     const auto* allocatesRegisters = static_cast<const uint32_t*>(worker->passData);
     // LDARR and STARR become indexed operands, as register allocation would make them.
     if (allocatesRegisters && !*allocatesRegisters) TZC_TRY(replaceArrayAccesses(worker));
+    // The type casts that front ends put around vision instructions go into these, or become moves.
     if (worker->options->on) TZC_TRY(mergeVisionCasts(worker));
     if (shader->dual16Mode) TZC_TRY(fixDual16(worker));
     if (shader->flags2 & NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX)

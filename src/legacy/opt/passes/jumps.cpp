@@ -103,6 +103,8 @@ ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
     merged.target.condition = inverse;
     merged.target.enable = firstComponents(count);
     first->target = last->next;
+    // Nobody lowers the old target's count. It may be too high until all are made anew, never too
+    // low.
     ++first->target->jumpCount;
     makeUnconditional(last->instruction);
     return last;

@@ -225,7 +225,8 @@ class Bypassing {
         Seen seen{};
         if (source.isTemp()) std::copy_n(&current_[4 * cellOf(source)], 4, seen.values);
         if (source.isIndexed())
-            seen.index = current_[4 * temps_[source.indexReg].cell + (source.indexMode - 1) % 4];
+            seen.index =
+                current_[4 * temps_[source.indexReg].cell + source.indexMode - ztSL_INDEXED_X];
         return seen;
     }
 
@@ -304,7 +305,7 @@ class Bypassing {
             definerOf(optimizer_, readAt(optimizer_, user, Place::Source0Index));
         if (!canBeBypassed(move) || !isCopy(move->instruction)) return false;
         const Source from = sourceOf(move->instruction, 0);
-        const uint32_t component = componentAt(from.swizzle, (sampler.indexMode - 1) % 4);
+        const uint32_t component = componentAt(from.swizzle, sampler.indexMode - ztSL_INDEXED_X);
         const bool isFloatIndex = from.isTemp() && temps_[from.number()].holdsFloats;
         return from.isTemp() && isDirect(from) && from.number() <= kLastIndexRegister &&
                isFloatIndex == isFloat(from.format) && isIntact(move, user, 1 << component) &&
