@@ -455,7 +455,8 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
         TZC_TRY(compareHalves(inst, copies, &isChanged));
         TZC_TRY(selectAfterComparison(inst, &isChanged));
         TZC_TRY(readMaskAsSigned(inst, &isChanged));
-        TZC_TRY(fitToDual16(inst, &isChanged));  // marks it if it needs 32 bits
+        // Marks what must run for one thread at a time. A jump gets a comparison in front instead.
+        TZC_TRY(fitToDual16(inst, &isChanged));
     }
     if (isChanged && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         TZC_TRY(replaceImmediates(shader, hwConfigOf(worker)));

@@ -56,7 +56,7 @@ TZC_ERR prepare(TZC_LOWER_CONTEXT* context) {
             }
             if (inst->opcode == NUR_OP_COPY) {
                 context->hasAnySetChanged = true;
-                context->chains = nullptr;
+                context->chains = nullptr;  // which do not know the new moves
                 TZC_TRY(expandCopy(shader, inst));
             } else if (wouldLosePart(inst)) {
                 return TZC_ERR_INVALID_DATA;

@@ -126,6 +126,7 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         } else if (!isShortage(err)) {
             return err;
         } else if (!ctx->isSpilling && ctx->haveBubblesGrown) {
+            // Registers stay taken for less long behind loads and stores.
             ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
         } else if (!shrinkWorkGroup(ctx)) {
             if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
@@ -157,6 +158,7 @@ TZC_ERR plan(TZC_RA_CONTEXT* ctx) {
     // Code that goes back to ztSL cannot say for which thread an instruction or a register is.
     if (!ztUseFullNewLinker(ctx->has(TZC_HW_FULL_LINKER))) shader->dual16Mode = 0;
     const uint32_t dual16Mode = shader->dual16Mode;
+    // Rewrites the rare forms whose demands on registers could contradict each other.
     TZC_TRY(tzcRA_PrepareCode(ctx));
     TZC_TRY(tzcRA_CreateLRTable(ctx));  // the ranges of the whole shader
     TZC_TRY(tzcRA_FindLifetimes(ctx));
@@ -197,7 +199,7 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
             TZC_TRY(addRegister(shader, NUR_TYPE_FLOAT_X4, NUR_PRECISION_HIGH, symbol));
         }
     }
-    if (ctx->isSpilling) tzcRA_LayoutSpillRegs(ctx);
+    if (ctx->isSpilling) tzcRA_LayoutSpillRegs(ctx);  // the reserve lies behind all that are taken
     tzcRA_ResetOperandHwRegs(ctx);
     for (const TZC_RA_FUNCTION& function : ctx->functions)
         TZC_TRY(tzcRA_RewriteFunction(ctx, &function));
@@ -213,8 +215,8 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     tzcRA_MarkIoLocationsFixed(ctx);
 
     const NUR_Inst* oldFirst = firstInst(ctx->functions[0].function);
-    TZC_TRY(tzcRA_PassPrimitiveId(ctx));  // from tessellation control to evaluation
-    TZC_TRY(tzcRA_SetUpSpillMemory(ctx));
+    TZC_TRY(tzcRA_PassPrimitiveId(ctx));   // from tessellation control to evaluation
+    TZC_TRY(tzcRA_SetUpSpillMemory(ctx));  // its size, and code that finds the thread's part
     if (copiesInputs) TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
     // The numbers in the code that was added since uniforms got their registers.
     if (!ctx->has(TZC_HW_IMMEDIATES)) TZC_TRY(_tzcUA_PlaceLateNumbers(shader, ctx->hw, ctx->mm));

@@ -139,6 +139,7 @@ void relink(const TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
 
 TZC_ERR reorder(TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
     const uint32_t algorithm = ctx->options->algorithm;
+    // Finds which instructions must stay behind which. A tour also needs a node for its end.
     TZC_TRY(_tzcIS_BuildDAG(ctx, range));
     TZC_TRY(algorithm == TZC_IS_TOUR ? _tzcIS_PrepareTour(ctx) : _tzcIS_FinishDAG(&ctx->dag));
     if (traces(ctx, TZC_IS_TRACE_DAG)) {
@@ -159,6 +160,7 @@ TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outIsWo
     const TZC_IS_RANGE range = _tzcIS_GetBBSchedRange(block);
     if (range.count < 2 || range.count > options->bb_ceiling) return TZC_OK;
     const Census census(range);
+    // With this option a block without a load or a store keeps its order.
     if (options->lli_only && census.byProducer[TZC_IS_REG] == range.count) return TZC_OK;
     *outIsWorthIt = true;
     ctx->block = block;

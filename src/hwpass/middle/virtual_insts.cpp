@@ -263,6 +263,7 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     // For an image the driver answers only queries of the size. All others ask for its texture.
     if (isImage(sampler) && query->opcode != NUR_OP_GET_SAMPLER_LBS)
         TZC_TRY(getTextureAlone(sampler, &sampler));
+    // Variables of one binding share the uniforms, since the driver knows one set for each binding.
     sampler = ownerOfCompanions(sampler);
     NUR_Symbol* companion;
     TZC_TRY(getCompanion(shader, sampler, query, &companion));

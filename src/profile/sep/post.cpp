@@ -116,7 +116,7 @@ TZC_ERR appendZeroKill(const NUR_Shader* shader, const ztHW_CAPS& caps, Sep* sep
     tzcMC_EndCodec(&codec);
     if (!isEncoded) return TZC_ERR_FAILURE;
     // A jump to the end of main leads to the new instructions.
-    TZC_TRY(insertCode(caps, added, sep->endPC + 1, sep->endPC + 2, sep));
+    TZC_TRY(insertCode(caps, added, /*pc=*/sep->endPC + 1, /*firstMoved=*/sep->endPC + 2, sep));
     if (constReg != kUnassigned) TZC_TRY(addValueRegister(sep));
     tzcSetHint(&sep->exeHints, TZC_HINT_psZeroKillAppended, 1);
     if (shader->debugInfo) moveDebugRanges(shader->debugInfo, sep->endPC);
