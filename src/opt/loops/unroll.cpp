@@ -206,9 +206,11 @@ TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
 TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
     showLoop(loop, kTraceUnrolling, "loop unrolling input loop:\n");
     if (instCount_ > opts_->instLimit || !isConditionalJump(loop->end->last)) return TZC_OK;
-    TZC_TRY(tzcLOOP_BuildDefTable(loop));
-    TZC_TRY(tzcLOOP_DetectIVs(loop));
-    TZC_TRY(tzcLOOP_ComputeBounds(loop));
+    if (isFull) {  // the other sweep follows one that has changed nothing
+        TZC_TRY(tzcLOOP_BuildDefTable(loop));
+        TZC_TRY(tzcLOOP_DetectIVs(loop));
+        TZC_TRY(tzcLOOP_ComputeBounds(loop));
+    }
     // The jump back must come last in the code, since each copy runs on into the next.
     if (!loop->lowerBound.iv || tzcLOOP_GetLastBBInLayout(loop) != loop->end) return TZC_OK;
     const Plan plan = {loop, jumpTarget(loop->end->last)->definition, loop->end->last};

@@ -43,7 +43,7 @@ bool haveSameComponents(const NUR_Shader* shader, const NUR_Symbol* a, const NUR
 // Integers with a sign and those without may.
 bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
     const NUR_BuiltinTypeInfo* baseA = baseTypeOf(shader, a);
-    const NUR_BuiltinTypeInfo* baseB = baseTypeOf(shader, b);
+    const NUR_BuiltinTypeInfo* baseB = a->typeId == b->typeId ? baseA : baseTypeOf(shader, b);
     const auto isInteger = [](uint32_t id) { return id == NUR_TYPE_INT || id == NUR_TYPE_UINT; };
     return baseA && baseB && !((baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED) &&
            (baseA->componentTypeId == baseB->componentTypeId ||
@@ -108,7 +108,8 @@ Members membersOf(const TZC_VEC_IO_GROUP& group) {
 uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
                                        const NUR_Symbol* b) {
     return a->precision == b->precision && canShareLocation(shader, a, b) &&
-           haveSameComponents(shader, a, b) && haveSameShape(shader, a, b) &&
+           (a->typeId == b->typeId ||
+            (haveSameComponents(shader, a, b) && haveSameShape(shader, a, b))) &&
            (!hasName(a) || qualifierOf(shader, a) == qualifierOf(shader, b)) &&
            (!isIoVariable(a) || areOfOneBlock(a, b));
 }

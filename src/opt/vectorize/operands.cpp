@@ -51,14 +51,9 @@ Likeness TZC_VEC_CompareSymbols(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pai
 TZC_ERR TZC_VEC_CheckSymbols(TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair,
                              const Alignment& alignment) {
     if (pair.a->isDest) return TZC_VEC_RelocateDest(vec, pair.instA, pair.instB, alignment);
-    NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
-    NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
-    if (writerB == pair.instA || writerB == pair.instB || writerA->opcode == NUR_OP_STARR)
-        return TZC_OK;
-    if (isPlainLoad(writerA->opcode) && isPlainLoad(writerB->opcode) &&
-        !tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD))
-        return TZC_OK;
-    return TZC_VEC_RelocateDest(vec, writerA, writerB, {});
+    if (!mayWritersMeet(vec, pair)) return TZC_OK;
+    return TZC_VEC_RelocateDest(vec, vec.chains.onlyDefOf(pair.instA, pair.a),
+                                vec.chains.onlyDefOf(pair.instB, pair.b), {});
 }
 
 uint32_t withLanesOf(uint32_t swizzle, uint32_t other, uint32_t lanes) {
@@ -149,6 +144,14 @@ bool areReadAlike(const NUR_Operand* a, const NUR_Operand* b) {
 }
 
 }  // namespace
+
+bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair) {
+    const NUR_Inst* writerA = vec.chains.onlyDefOf(pair.instA, pair.a);
+    const NUR_Inst* writerB = vec.chains.onlyDefOf(pair.instB, pair.b);
+    return writerB != pair.instA && writerB != pair.instB && writerA->opcode != NUR_OP_STARR &&
+           (!isPlainLoad(writerA->opcode) || !isPlainLoad(writerB->opcode) ||
+            tzcHW_HasFeature(vec.hw, TZC_HW_WIDE_LOAD));
+}
 
 Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair) {
     for (const Row& row : kHandlers) {

@@ -55,7 +55,7 @@ TZC_ERR redirectReaders(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, uint32_t old, ui
                                       regOf(source), 1, 1u << channel, kBothHalves, nullptr));
         }
     }
-    vec.isChanged = true;
+    vec.noteChange();
     return TZC_OK;
 }
 

@@ -96,14 +96,20 @@ bool allSourcePairs(NUR_Inst* a, NUR_Inst* b, Visit visit) {
     return true;
 }
 
-bool areAlike(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+// *outMayMeet tells whether there is hope for the first sources that differ.
+bool areAlike(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outMayMeet) {
     if (a->condition != b->condition || a->srcCount != b->srcCount ||
         a->threadMode != b->threadMode ||
         (a->dest->swizzle & b->dest->swizzle && NUR_Inst_IsPartialDestWrite(a))) {
         return false;
     }
+    bool areSame = true;
+    *outMayMeet = true;
     const auto mayMerge = [&](TZC_VEC_OPND_PAIR pair) {
-        return TZC_VEC_ClassifyOperandPair(vec, pair) != Likeness::kUnlike;
+        const Likeness likeness = TZC_VEC_ClassifyOperandPair(vec, pair);
+        if (likeness == Likeness::kReconcilable && std::exchange(areSame, false))
+            *outMayMeet = pair.a->isDest || mayWritersMeet(vec, pair);
+        return likeness != Likeness::kUnlike;
     };
     return allSourcePairs(a, b, mayMerge) && mayMerge({a, b, a->dest, b->dest});
 }
@@ -112,19 +118,33 @@ bool writeTheSame(const NUR_Inst* a, const NUR_Inst* b) {
     return a->dest->symbol == b->dest->symbol && a->dest->swizzle == b->dest->swizzle;
 }
 
+// The first one behind A in its block, or null. It is remembered, since many a B is tried with A.
+const NUR_Inst* firstReaderOf(TZC_VEC& vec, NUR_Inst* a) {
+    if (vec.waitedFor == a) return vec.firstReader;
+    const NUR_Inst* first = nullptr;
+    vec.chains.allUses(a, [&](Use use) {
+        if (comesBefore(a, use.inst) && (!first || comesBefore(use.inst, first))) first = use.inst;
+        return true;
+    });
+    vec.waitedFor = a;
+    return vec.firstReader = first;
+}
+
+bool isReadBefore(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
+    const NUR_Inst* reader = firstReaderOf(vec, a);
+    return reader && comesBefore(reader, b);
+}
+
 // Whether A's result is wanted before B, and B wants one that comes behind A: neither can move to
 // the other. That holds for most pairs, and the chains tell.
-bool areHeldApart(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
-    const auto isBetween = [a, b](const NUR_Inst* inst) {
-        return comesBefore(a, inst) && comesBefore(inst, b);
-    };
-    const auto waitsForOne = [&](const NUR_Operand* source) {
-        return std::ranges::any_of(vec.chains.defsOf(b, source), [&](uint32_t def) {
-            return isBetween(defAt(vec.chains.du, def)->inst);
-        });
-    };
-    return std::ranges::any_of(sourcesOf(b), waitsForOne) &&
-           !vec.chains.allUses(a, [&](Use use) { return !isBetween(use.inst); });
+bool areHeldApart(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
+    return isReadBefore(vec, a, b) &&
+           std::ranges::any_of(sourcesOf(b), [&](const NUR_Operand* source) {
+               return std::ranges::any_of(vec.chains.defsOf(b, source), [&](uint32_t def) {
+                   const NUR_Inst* writer = defAt(vec.chains.du, def)->inst;
+                   return comesBefore(a, writer) && comesBefore(writer, b);
+               });
+           });
 }
 
 // When B overwrites A's result, which has one reader, A and the reader get a register of their own.
@@ -145,7 +165,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     noteMovedValue(a, NUR_ENABLE_XYZW, &moved, NUR_SWIZZLE_XYZW);
     forgetDefs(vec.chains.du, a);
     dest->symbol = use.operand->symbol = fresh;
-    vec.isChanged = true;
+    vec.noteChange();
     TZC_TRY(recordDefs(vec.chains.du, a));
     return vec.chains.linkToDef(use.inst, use.operand, a);
 }
@@ -211,7 +231,9 @@ enum class Outcome {
 TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogether) {
     TZC_ERR err = TZC_OK;
     const auto isSame = [&](TZC_VEC_OPND_PAIR& pair) {
-        return TZC_VEC_ClassifyOperandPair(vec, pair) == Likeness::kSame;
+        const bool mayBeSame = pair.a->kind != NUR_OPND_SYMBOL ||
+                               pair.a->symbol == pair.b->symbol || pair.isArrayIndex();
+        return mayBeSame && TZC_VEC_ClassifyOperandPair(vec, pair) == Likeness::kSame;
     };
     const auto makeSame = [&](TZC_VEC_OPND_PAIR& pair) {
         return !(err = reconcile(vec, pair, {})) && isSame(pair);
@@ -245,13 +267,14 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
 
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
-    if ((!writeTheSame(a, b) && areHeldApart(vec, a, b)) || !areAlike(vec, a, b) ||
+    bool mayMeet;
+    if ((!writeTheSame(a, b) && areHeldApart(vec, a, b)) || !areAlike(vec, a, b, &mayMeet) ||
         (a->opcode == NUR_OP_MOVA && !canMergeAddresses(vec, a, b, areNeighbours)))
         return TZC_OK;
     TZC_TRY(giveFreshRegister(vec, a, b));
-    if (readsResult(b, a)) return TZC_OK;
+    if (!mayMeet || readsResult(b, a)) return TZC_OK;
     const bool isAtA = canChangePlace(vec, b, a, b);
-    if (!isAtA && !canChangePlace(vec, a, a, b)) return TZC_OK;
+    if (!isAtA && (isReadBefore(vec, a, b) || !canChangePlace(vec, a, a, b))) return TZC_OK;
     bool areTogether;
     TZC_TRY(bringTogether(vec, a, b, &areTogether));
     if (!areTogether) return TZC_OK;
@@ -262,7 +285,7 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     if (isMerged) TZC_TRY(merge(vec, a, b));
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
     for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);
-    vec.isChanged = true;
+    vec.noteChange();
     return vec.chains.remove(b);
 }
 

@@ -16,6 +16,11 @@ struct TZC_VEC {
           uses(worker->mm),
           isCandidate(worker->mm) {}
 
+    void noteChange() {
+        isChanged = true;
+        waitedFor = nullptr;
+    }
+
     NUR_Shader* shader;
     const TZC_HW_CONFIG* hw;
     Chains chains;
@@ -23,6 +28,8 @@ struct TZC_VEC {
     Vector<Use> uses;
     Vector<bool> isCandidate;  // by instruction id, in the block at hand
     bool isChanged = false;
+    const NUR_Inst* waitedFor = nullptr;    // whose first reader is known, until the next change
+    const NUR_Inst* firstReader = nullptr;  // null when there is none in its block
 };
 
 // The channels of B's result that are channels of A's as well.
@@ -61,6 +68,8 @@ struct TZC_VEC_OPND_PAIR {
 
 // Chooses the pair's handler and compares.
 Likeness TZC_VEC_ClassifyOperandPair(const TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair);
+// Whether those who write a reconcilable pair of sources are such that one may move to the other.
+bool mayWritersMeet(const TZC_VEC& vec, const TZC_VEC_OPND_PAIR& pair);
 
 // ---- moving results to other channels
 
