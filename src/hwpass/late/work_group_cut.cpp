@@ -246,6 +246,7 @@ TZC_ERR copyInst(TZC_CUTWGSIZE_CONTEXT* ctx, Original& original, uint32_t copy) 
     TZC_TRY(NUR_Function_AddInstruction(ctx->main, original.inst->opcode, original.inst->typeId,
                                         &original.copy));
     TZC_TRY(NUR_Inst_Copy(original.copy, original.inst, /*keepBlock=*/0));
+    // Instructions with the same number there write one web.
     original.copy->reserved = original.inst->reserved;
     TZC_ERR err = TZC_OK;
     forEachOperand(original.copy, [&](NUR_Operand* operand) {

@@ -174,7 +174,8 @@ TZC_ERR countFromRanges(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
     return TZC_OK;
 }
 
-// Marks the addresses of the blocks for which the layout has a binding.
+// Marks the addresses of the blocks for which the layout has a binding. That is what FUNC_STATIC
+// means of a uniform.
 void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);

@@ -34,6 +34,7 @@ bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t 
     return false;
 }
 
+// The flag is not about uninitialised variables: it says that the position gets its z from its w.
 ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     ztSHADER* shader = optimizer->shader;
     const ztOUTPUT* position = outputsOf(shader).find(
