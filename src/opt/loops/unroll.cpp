@@ -152,6 +152,8 @@ class Unroller {
     TZC_ERR tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull);
     TZC_ERR decideFull(Plan plan, uint32_t length);
     TZC_ERR decidePartial(Plan plan, uint32_t length);
+    bool hasRoomForPartial(uint32_t length) const;
+    bool mayUnrollNext(const TZC_LOOP_INFO* loop) const;
     TZC_ERR tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast, NUR_Inst** outCompare);
     TZC_ERR unrollFully(const Plan& plan);
     TZC_ERR unrollPartly(const Plan& plan);
@@ -185,21 +187,38 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     return plans_.push(plan);
 }
 
+bool Unroller::hasRoomForPartial(uint32_t length) const {
+    const uint32_t rounds = opts_->options->puf;
+    const uint64_t added = uint64_t{rounds} * length;
+    const bool isRelaxed = opts_->hasRelaxedLimits;
+    if (rounds < 2 || added > (isRelaxed ? kLargestPartialRelaxed : kLargestPartial) ||
+        added + instCount_ > opts_->instLimit)
+        return false;
+    // Only the tests become fewer. Where they count for little, the shader must not double.
+    if (length > kShortBody && added > instCount_) return false;
+    return isRelaxed || !(function_->shader->flags & kShaderWithoutPartialUnrolling);
+}
+
 TZC_ERR Unroller::decidePartial(Plan plan, uint32_t length) {
     plan.rounds = opts_->options->puf;
-    const uint64_t added = uint64_t{plan.rounds} * length;
-    const bool isRelaxed = opts_->hasRelaxedLimits;
-    if (plan.rounds < 2 || added > (isRelaxed ? kLargestPartialRelaxed : kLargestPartial) ||
-        added + instCount_ > opts_->instLimit)
+    if (!hasRoomForPartial(length) || opts_->tooLarge.contains(jumpTarget(plan.jump)) ||
+        !gainsByOverlap(plan.loop) || !approachesFixedBound(plan.loop, plan.rounds))
         return TZC_OK;
-    // Only the tests become fewer. Where they count for little, the shader must not double.
-    if (length > kShortBody && added > instCount_) return TZC_OK;
-    if (!isRelaxed && function_->shader->flags & kShaderWithoutPartialUnrolling) return TZC_OK;
-    if (opts_->tooLarge.contains(jumpTarget(plan.jump)) || !gainsByOverlap(plan.loop) ||
-        !approachesFixedBound(plan.loop, plan.rounds))
-        return TZC_OK;
-    instCount_ += static_cast<uint32_t>(added);
+    instCount_ += plan.rounds * length;
     return plans_.push(plan);
+}
+
+// Whether another sweep may unroll the loop, or copies of those that it held. It is not worth the
+// analyses for an outermost loop that has grown too long and does not count to a literal.
+bool Unroller::mayUnrollNext(const TZC_LOOP_INFO* loop) const {
+    const NUR_Inst* jump = loop->end->last;
+    if (!isConditionalJump(jump)) return !loop->children.empty();
+    const NUR_Inst* label = jumpTarget(jump)->definition;
+    if (loop->parent || label->id > jump->id || std::ranges::any_of(sourcesOf(jump), isLiteral))
+        return true;
+    uint32_t length = 0;
+    for (const NUR_Inst* inst = label; inst != jump; inst = inst->next) length += !isIdle(inst);
+    return hasRoomForPartial(length);
 }
 
 // Only plans it; sweep() makes the copies.
@@ -347,8 +366,9 @@ TZC_ERR Unroller::sweep(bool isFull) {
 
 TZC_ERR Unroller::run() {
     TZC_TRY(sweep(true));
-    const bool areAllUnrolled = plans_.size() == opts_->mgr->loops.size();
-    opts_->isDone = plans_.empty() || areAllUnrolled;
+    opts_->isDone = plans_.empty() ||
+                    std::ranges::none_of(opts_->mgr->loops,
+                                         [this](const auto* loop) { return mayUnrollNext(loop); });
     return plans_.empty() ? sweep(false) : TZC_OK;
 }
 
