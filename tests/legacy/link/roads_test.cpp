@@ -240,6 +240,8 @@ TEST(Roads, FragmentsRunTwoAtATime) {
         "MOV t1.mp, 0.5 \n end:",
         "SET.G b2.mp, v, v.y \n CMP.Z t1.mp, b2.mp, -1.5 \n CMP.NZ t1.mp, b2.mp, 4.0",
         "SET.G t2.mp, v, u[0] \n CMP.Z t1.mp, t2.mp, u[1] \n CMP.NZ t1.mp, t2.mp, 1.0",
+        "attribute float4 #Position \n SET.G b2.mp, v, v.y \n CMP.Z t1.mp, b2.mp, v \n"
+        "CMP.NZ t1.mp, b2.mp, #Position",
         "output mediump float #Depth = t3 \n MOV t1.mp, v \n SET.L b2.mp.x, v.x, at.y \n"
         "CMP.Z t3.mp.x, b2.mp.x, 0.25 \n CMP.NZ t3.mp.x, b2.mp.x, 0.75",
         "attribute float4 #Position \n MOV t1.mp, v \n MOV t2.mp.x, 0.0 \n again: \n"

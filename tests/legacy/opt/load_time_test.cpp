@@ -47,6 +47,9 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
          "ADD t1, t2, 1.0\nend:",
          "MUL* MUL ADD*"},
         {"LOAD t2, B, 16\nSIN t1, t2", ""},
+        {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",
+         ""},
+        {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", "SIN*"},
         {"FRAC t2, u\nTAN t3.x, t2\nASIN t3.y, t2\nACOS t3.z, t2\nATAN t3.w, t2\nADD t1, t3, a",
          "FRAC TAN* ASIN* ACOS* ATAN*"},
     };
