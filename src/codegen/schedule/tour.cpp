@@ -55,15 +55,19 @@ namespace {
 // Of a node above the join in hand.
 struct Above {
     uint32_t walk;    // the number of the last one that came here; the rest is of that
-    uint32_t unseen;  // its edges towards the join that the walk up has not come by
+    uint32_t ways;    // its edges towards the join
     uint32_t down;    // one of them; the only one once its detours are merged
-    bool isFork;      // there are several, and no more successors than the limit
+    uint32_t join;    // for which the search for forks came here last
+    uint32_t unseen;  // the ways that it has not come by
 };
 
 struct Tour {
     TZC_IS_CONTEXT* ctx;
     TZC_IS_DAG* dag = &ctx->dag;
     uint32_t walk = 0;
+    uint32_t lastJoin = NUR_NONE;  // the walk has marked it and all above it
+    uint32_t forkCount = 0;        // that the join in hand has made
+    uint32_t newFork = NUR_NONE;   // the last of them
     Vector<Above> above{ctx->mm};
     Vector<uint32_t> forks{ctx->mm};
     Vector<uint32_t> work{ctx->mm};
@@ -75,17 +79,15 @@ struct Tour {
 
 // ---- detours
 
-// Counts the ways from each node above the join down to it, edge by edge. Returns the number of
-// forks. Such walks are most of the work, so they go through the arrays themselves.
-uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, bool* outIsLimitHit) {
+// Goes up from the join to all that the walk has not marked, and counts the ways down to it, edge
+// by edge. Such walks are much of the work, so they go through the arrays themselves.
+void countWays(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
     Above* all = tour.above.data();
     uint32_t* work = tour.work.data();
-    const uint32_t walk = ++tour.walk;
-    uint32_t forkCount = 0;
-    bool isLimitHit = false;
-    all[join] = {.walk = walk, .down = NUR_NONE};
+    const uint32_t walk = tour.walk;
+    all[join] = {.walk = walk, .down = NUR_NONE, .join = NUR_NONE};
     uint32_t* end = work;
     uint32_t i = nodes[join].in.first;
     for (;;) {
@@ -93,77 +95,102 @@ uint32_t countWays(Tour& tour, uint32_t join, uint32_t limit, bool* outIsLimitHi
             const uint32_t node = edges[i].from;
             Above& above = all[node];
             if (above.walk != walk) {
-                above = {.walk = walk, .unseen = 1, .down = NUR_NONE};
+                above = {.walk = walk, .join = NUR_NONE};
                 *end++ = node;
-            } else if (++above.unseen == 2) {
-                above.isFork = nodes[node].out.count <= limit;
-                forkCount += above.isFork;
+            }
+            above.down = i;
+            if (++above.ways == 2 && nodes[node].out.count <= limit) {
+                ++tour.forkCount;
+                tour.newFork = node;
             }
         }
         if (end == work) break;
-        const TZC_IS_DAG_NODE& node = nodes[*--end];
-        isLimitHit |= node.out.count > limit;
-        i = node.in.first;
+        i = nodes[*--end].in.first;
     }
-    *outIsLimitHit = isLimitHit;
-    return forkCount;
+}
+
+// Mostly the last join lies above this one. Then what was found above it still holds: merging its
+// detours has left one way from each fork, and forks that were left out will be again.
+void updateWays(Tour& tour, uint32_t join, uint32_t limit) {
+    const uint32_t last = std::exchange(tour.lastJoin, join);
+    tour.forkCount = 0;
+    if (last != NUR_NONE) {
+        countWays(tour, join, limit);
+        if (tour.above[last].ways) return;
+    }
+    ++tour.walk;
+    tour.forkCount = 0;
+    countWays(tour, join, limit);
 }
 
 // The forks above the join, each behind all that lie below it. One with more successors than the
-// limit is left out, with all that is above it; returns whether there was any.
-bool _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
+// limit is left out, with all that is above it.
+void _tzcIS_CollectForks(Tour& tour, uint32_t join, uint32_t limit) {
     const TZC_IS_DAG_NODE* nodes = tour.dag->nodes.data();
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
     Above* all = tour.above.data();
     uint32_t* work = tour.work.data();
-    bool isLimitHit;
     tour.forks.clear();
-    // Nothing above the last fork matters.
-    uint32_t leftCount = countWays(tour, join, limit, &isLimitHit);
+    updateWays(tour, join, limit);
+    if (tour.forkCount == 1 && limit == UINT32_MAX) {  // none is left out, and none to be sorted
+        all[tour.newFork].ways = 1;
+        tour.forks.pushReserved(tour.newFork);
+        return;
+    }
     work[0] = join;
-    for (uint32_t* end = work + 1; leftCount && end != work;) {
+    // Nothing above the last fork matters.
+    for (uint32_t* end = work + 1; tour.forkCount && end != work;) {
         const uint32_t node = *--end;
-        if (all[node].isFork) {
-            --leftCount;
+        if (all[node].ways > 1) {
+            all[node].ways = 1;
+            --tour.forkCount;
             tour.forks.pushReserved(node);
         }
         for (uint32_t i = nodes[node].in.first; i != NUR_NONE; i = edges[i].nextIn) {
             const uint32_t from = edges[i].from;
-            all[from].down = i;
-            if (!--all[from].unseen && nodes[from].out.count <= limit) *end++ = from;
+            Above& above = all[from];
+            if (above.join != join) {
+                above.join = join;
+                above.unseen = above.ways;
+            }
+            if (!--above.unseen && nodes[from].out.count <= limit) *end++ = from;
         }
     }
-    return isLimitHit;
 }
 
 // From two edges of a fork down to where the ways meet. They are followed in step, since that is
 // mostly near.
 void findDetour(Tour& tour, uint32_t first, uint32_t second) {
     const TZC_IS_DAG_EDGE* edges = tour.dag->edges.data();
-    TZC_IS_CHAIN* chains[] = {&tour.a, &tour.b};
-    uint32_t next[] = {first, second};
-    uint32_t meeting = NUR_NONE;
-    ++tour.search;
-    for (TZC_IS_CHAIN* chain : chains) chain->edges.clear();
-    for (uint32_t i = 0; meeting == NUR_NONE; i ^= 1) {
-        if (next[i] == NUR_NONE) continue;  // it waits at the join
-        chains[i]->edges.pushReserved(next[i]);
-        const uint32_t end = edges[next[i]].to;
-        if (std::exchange(tour.passed[end], tour.search) == tour.search) meeting = end;
-        next[i] = tour.above[end].down;
+    const Above* all = tour.above.data();
+    uint32_t* passed = tour.passed.data();
+    const uint32_t search = ++tour.search;
+    TZC_IS_CHAIN* chain = &tour.a;
+    TZC_IS_CHAIN* other = &tour.b;
+    chain->edges.clear();
+    other->edges.clear();
+    uint32_t meeting;
+    for (;;) {
+        chain->edges.pushReserved(first);
+        meeting = edges[first].to;
+        if (std::exchange(passed[meeting], search) == search) break;
+        first = all[meeting].down;
+        if (second == NUR_NONE) continue;  // the other waits at the join
+        std::swap(first, second);
+        std::swap(chain, other);
     }
-    for (TZC_IS_CHAIN* chain : chains) {
-        while (edges[chain->edges.back()].to != meeting) chain->edges.pop();
-        std::ranges::reverse(chain->edges);
+    for (TZC_IS_CHAIN* found : {chain, other}) {
+        while (edges[found->edges.back()].to != meeting) found->edges.pop();
+        std::ranges::reverse(found->edges);
     }
 }
 
-// Merges the detours above a node; returns whether a fork had too many successors.
-bool _tzcIS_TourScheduleNode(Tour& tour, uint32_t node, uint32_t limit, TZC_IS_NODE_FLAG mark) {
+// Merges the detours above a node.
+void _tzcIS_TourScheduleNode(Tour& tour, uint32_t node, uint32_t limit, TZC_IS_NODE_FLAG mark) {
     TZC_IS_DAG* dag = tour.dag;
     dag->nodes[node].flags |= mark;
-    if (dag->nodes[node].in.count < 2) return false;
-    const bool isLimitHit = _tzcIS_CollectForks(tour, node, limit);
+    if (dag->nodes[node].in.count < 2) return;
+    _tzcIS_CollectForks(tour, node, limit);
     const auto leadsToNode = [&](uint32_t edge) {
         return tour.above[dag->edges[edge].to].walk == tour.walk;
     };
@@ -188,7 +215,6 @@ bool _tzcIS_TourScheduleNode(Tour& tour, uint32_t node, uint32_t limit, TZC_IS_N
         tour.above[fork].down = kept;
     }
     if (traced) _tzcIS_ReturnNodeBV(traced);
-    return isLimitHit;
 }
 
 // ---- branches
@@ -238,11 +264,13 @@ TZC_ERR _tzcIS_TourScheduleBB(TZC_IS_CONTEXT* ctx) {
 
     // The many users of one value are zipped when all else has been.
     constexpr uint32_t kFewSuccessors = 4;
-    bool isLimitHit = false;
     for (uint32_t node = 0; node < count; ++node) {
-        isLimitHit |= _tzcIS_TourScheduleNode(tour, node, kFewSuccessors, TZC_IS_FEW_DETOURS_TRIED);
+        _tzcIS_TourScheduleNode(tour, node, kFewSuccessors, TZC_IS_FEW_DETOURS_TRIED);
     }
-    for (uint32_t node = 0; isLimitHit && node < count; ++node) {
+    tour.lastJoin = NUR_NONE;
+    const bool areSomeLeft = std::ranges::any_of(
+        dag->nodes, [](const TZC_IS_DAG_NODE& node) { return node.out.count > kFewSuccessors; });
+    for (uint32_t node = 0; areSomeLeft && node < count; ++node) {
         _tzcIS_TourScheduleNode(tour, node, UINT32_MAX, TZC_IS_ALL_DETOURS_TRIED);
     }
     _tzcIS_MergeForks(tour, end);

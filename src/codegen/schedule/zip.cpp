@@ -24,15 +24,17 @@ struct Walk {
 // What is left of a chain. Its lowest edge ends in the top of what has been zipped.
 struct Side {
     Side(TZC_IS_DAG* graph, TZC_IS_CHAIN* of, bool hasFork)
-        : dag(graph), chain(of), length(of->edges.size() - hasFork) {
-        uint64_t sum = 0;
-        for (uint32_t i = chain->edges.size(); i--;)
-            chain->bubblesFrom[i] = sum += edgeAt(i).bubble;
-    }
+        : dag(graph), chain(of), length(of->edges.size() - hasFork) {}
 
     TZC_IS_DAG_EDGE& edgeAt(uint32_t place) const { return dag->edges[chain->edges[place]]; }
     const TZC_IS_DAG_NODE& nodeAt(uint32_t place) const { return dag->nodes[edgeAt(place).from]; }
+    // Few zips ask for it. Bubbles change at the lowest edge only, so the sums hold.
     uint64_t bubblesAbove(uint32_t place) const {
+        if (!std::exchange(isSummed, true)) {
+            uint64_t sum = 0;
+            for (uint32_t i = chain->edges.size(); i-- > next;)
+                chain->bubblesFrom[i] = sum += edgeAt(i).bubble;
+        }
         return place + 1 < chain->edges.size() ? chain->bubblesFrom[place + 1] : 0;
     }
 
@@ -47,6 +49,7 @@ struct Side {
     TZC_IS_CHAIN* chain;
     uint32_t length;  // nodes of its own
     uint32_t next = 0;
+    mutable bool isSummed = false;
     // The last walk without a limit holds for all nodes below its end that have this priority.
     Walk walk = {0, Walk::kCount};
     uint32_t walkPriority = 0;
@@ -177,8 +180,8 @@ void zipDetourSegments(Side& a, Side& b) {
 
 // The fork's own edge to the meeting node says no more than the other path, but for its bubble.
 uint32_t closeDetour(const Side& empty, const Side& other) {
-    const uint64_t covered =
-        other.bubble() + (other.length - other.next) + other.bubblesAbove(other.next);
+    uint64_t covered = other.bubble() + (other.length - other.next);
+    if (empty.bubble() > covered) covered += other.bubblesAbove(other.next);
     if (empty.bubble() > covered) {
         other.edgeAt(other.length).bubble += static_cast<uint32_t>(empty.bubble() - covered);
     }
