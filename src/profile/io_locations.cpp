@@ -139,16 +139,23 @@ uint32_t tzc::firstComponentOf(const NUR_Symbol* io) {
 
 // ---- packing
 
-TZC_IO_VEC_PACK tzc::packAt(const NUR_Shader* shader, IoSide side, uint32_t location) {
+TZC_IO_VEC_PACK tzc::packAt(const NUR_Shader* shader, IoSide side, uint32_t location,
+                            bool isPerPatch) {
     const NUR_IdList* lists =
         side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
     TZC_IO_VEC_PACK pack = {
         .location = location, .isOutputSide = side == IoSide::kOutputs, .isComponentMode = 1};
-    if (!lists || lists[location].count > TZC_VEC_IO_MAX_MEMBERS ||
-        (location && std::ranges::equal(idsOf(lists[location]), idsOf(lists[location - 1])))) {
-        return pack;
+    if (!lists || lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return pack;
+    for (const uint32_t id : idsOf(lists[location])) {
+        NUR_Symbol* io = symbolAt(shader, id);
+        const bool isOfPatch =
+            io->storageClass == NUR_STORAGE_PATCH_IN || io->storageClass == NUR_STORAGE_PATCH_OUT;
+        if (isOfPatch == isPerPatch) pack.members[pack.count++] = io;
     }
-    for (uint32_t id : idsOf(lists[location])) pack.members[pack.count++] = symbolAt(shader, id);
+    const bool isListedBefore =
+        location && pack.count &&
+        NUR_IdList_FindIndex(&lists[location - 1], pack.members[0]->id) != NUR_NONE;
+    if (isListedBefore) pack.count = 0;
     return pack;
 }
 
@@ -254,7 +261,7 @@ static TZC_ERR captureSharersApart(const TZC_LINK_CONTEXT& context, NUR_Shader* 
     const auto needsCopy = [shader](const NUR_Symbol* output) {
         for (uint32_t location = 0; location < kLocationCount; ++location) {
             if (NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) != NUR_NONE &&
-                !isCapturedAtOnce(shader, packAt(shader, IoSide::kOutputs, location)))
+                !isCapturedAtOnce(shader, packAt(shader, IoSide::kOutputs, location, false)))
                 return true;
         }
         return false;
@@ -280,10 +287,11 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     IoPacks packs(context.mm);
     for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
         if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
-        TZC_IO_VEC_PACK pack = packAt(shader, side, location);
-        pack.isFeedback = pack.isOutputSide;
-        if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0]))) {
-            TZC_TRY(packs.push(pack));
+        for (const bool isPerPatch : {false, true}) {
+            TZC_IO_VEC_PACK pack = packAt(shader, side, location, isPerPatch);
+            pack.isFeedback = pack.isOutputSide;
+            if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0])))
+                TZC_TRY(packs.push(pack));
         }
     }
     TZC_TRY(vectorizeIo(shader, packs, context.mm));

@@ -12,8 +12,9 @@ namespace tzc {
 using IoPacks = Vector<TZC_IO_VEC_PACK>;
 
 uint32_t firstComponentOf(const NUR_Symbol* io);
+// Of the vertices or of the patch: where it has something, the distances of a vertex may lie too.
 // Empty when there are too many, or the location before has the same.
-TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location);
+TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location, bool isPerPatch);
 TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
 // Transform feedback takes a register only once: whether what it captures of the pack, if anything,
 // lies side by side in both.

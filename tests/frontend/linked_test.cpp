@@ -461,6 +461,7 @@ TEST(Linked, LocationsMayBeFarApart) {
         layout(location = 14) out vec4 passed[][2];
         layout(location = 4) patch out vec4 spare;
         layout(location = 12) patch out vec4 middle;
+        layout(location = 30, component = 1) patch out vec2 last;
         out )" + block + R"( gl_out[];
         void main() {
             unread[gl_InvocationID] = read(0);
@@ -470,12 +471,15 @@ TEST(Linked, LocationsMayBeFarApart) {
             gl_out[gl_InvocationID].gl_ClipDistance[4] = gl_in[1].gl_ClipDistance[3];
             gl_out[gl_InvocationID].gl_CullDistance[1] = gl_in[1].gl_CullDistance[0];
             middle = spare = gl_in[0].gl_Position;
+            last = gl_in[1].gl_Position.zy;
             gl_TessLevelOuter = float[](1, 2, 3, 4);
             gl_TessLevelInner = float[](5, 6);
         })"};
     const Source evaluation = {Stage::TessEvaluation,
-                               "layout(triangles) in; layout(location = 12) patch in vec4 middle;" +
-                                   given + written + "void main() { write(read(1) + middle); }"};
+                               "layout(triangles) in; layout(location = 12) patch in vec4 middle;"
+                               "layout(location = 30, component = 1) patch in vec2 last;" +
+                                   given + written +
+                                   "void main() { write(read(1) + middle * last.xyxy); }"};
     const Source geometry = {Stage::Geometry,
                              "layout(triangles) in; layout(points, max_vertices = 1) out;" + given +
                                  written + "void main() { write(read(2)); EmitVertex(); }"};

@@ -60,9 +60,9 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
                             NUR_Shader* consumer) {
     if (!(consumer->flags2 & NUR_SHADERFLAG2_INPUTS_SHARE_LOCATIONS)) return TZC_OK;
     IoPacks outputs(context.mm), inputs(context.mm);
-    for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
-        TZC_IO_VEC_PACK output = packAt(producer, IoSide::kOutputs, location);
-        TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location);
+    const auto packLocation = [&](uint32_t location, bool isPerPatch) {
+        TZC_IO_VEC_PACK output = packAt(producer, IoSide::kOutputs, location, isPerPatch);
+        TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location, isPerPatch);
         const std::span<NUR_Symbol*> unread = dropUnused(output);
         dropUnused(input);
         if (input.count > 1 && arePartners(output, input) && isCapturedAtOnce(producer, output) &&
@@ -73,6 +73,10 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
             TZC_TRY(outputs.push(output));
             TZC_TRY(inputs.push(input));
         }
+        return TZC_OK;
+    };
+    for (uint32_t location = 0; location < NUR_LOCATION_LIST_COUNT; ++location) {
+        for (const bool isPerPatch : {false, true}) TZC_TRY(packLocation(location, isPerPatch));
     }
     TZC_TRY(vectorizeIo(producer, outputs, context.mm));
     return vectorizeIo(consumer, inputs, context.mm);
