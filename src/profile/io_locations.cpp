@@ -258,11 +258,19 @@ static TZC_ERR packCopies(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, I
 static TZC_ERR captureSharersApart(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
     NUR_IdList* varyings = shader->transformFeedback.varyings;
     if (!varyings || !shader->outputLocLists) return TZC_OK;
-    const auto needsCopy = [shader](const NUR_Symbol* output) {
+    const auto isCapturedArray = [varyings](const NUR_Symbol* member) {
+        return regCountOf(member) > 1 && NUR_IdList_FindIndex(varyings, member->id) != NUR_NONE;
+    };
+    const auto needsCopy = [&](const NUR_Symbol* output) {
         for (uint32_t location = 0; location < kLocationCount; ++location) {
-            if (NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) != NUR_NONE &&
-                !isCapturedAtOnce(shader, packAt(shader, IoSide::kOutputs, location, false)))
-                return true;
+            if (NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) == NUR_NONE)
+                continue;
+            const TZC_IO_VEC_PACK pack = packAt(shader, IoSide::kOutputs, location, false);
+            if (isCapturedAtOnce(shader, pack)) continue;
+            // Copies of arrays take whole registers, so one array stays where it is.
+            NUR_Symbol* const* end = pack.members + pack.count;
+            NUR_Symbol* const* staying = std::find_if(pack.members, end, isCapturedArray);
+            if (staying == end || *staying != output) return true;
         }
         return false;
     };

@@ -488,6 +488,31 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
     }
 }
 
+// The chip has room for a copy of one, not of both.
+TEST(Programs, FeedbackCapturesArraysThatShareLocations) {
+    const auto declare = [](const std::string& side) {
+        return "vec2[3] " + side + " layout(location=0 component=0) low; vec2[3] " + side +
+               " layout(location=0 component=2) high; vec4[10] " + side + " layout(location=3) v;";
+    };
+    for (const bool hasBuffersApart : {false, true}) {
+        for (const std::vector<std::string>& captured :
+             {std::vector<std::string>{"low", "high"}, {"high", "v", "low"}}) {
+            const ShaderPtr vertex = readShader(
+                vertexText(declare("out"),
+                           numbered(3, "MUL low[#], place.xy, #.5\nADD high[#], place.zw, #.5") +
+                               numbered(10, "MUL v[#], place, #.0")));
+            const ShaderPtr fragment = readShader(fragmentText(
+                declare("in") + "vec4 global t;",
+                "MOV t, v[9]\n" + numbered(3, "ADD t.xy, t.xy, low[#]\nADD t.xy, t.yx, high[#]") +
+                    numbered(9, "ADD t, t, v[#]") + "MOV color, t"));
+            capture(vertex.get(), captured, hasBuffersApart);
+            EXPECT_EQ(linksRight(std::vector{vertex.get(), fragment.get()},
+                                 {.chip = useChip("full"), .flags = TZC_COMPILE_SEPARATE_STAGES}),
+                      "");
+        }
+    }
+}
+
 TEST(Programs, FeedbackFillsFourBuffers) {
     for (const uint32_t count : {4, 5}) {
         std::string outputs, writes;
