@@ -513,6 +513,20 @@ TEST(Programs, FeedbackCapturesArraysThatShareLocations) {
     }
 }
 
+TEST(Programs, FeedbackCapturesAnArrayOfOneThatNobodyReads) {
+    const ShaderPtr vertex =
+        readShader(vertexText("float[1] out layout(location=0 component=0) a;"
+                              "float[1] out layout(location=0 component=1) b;"
+                              "vec2[1] out layout(location=0 component=2) c;",
+                              "MOV a[0], place.x\nMOV b[0], place.y\nMOV c[0], place.wz"));
+    const ShaderPtr fragment =
+        readShader(fragmentText("float[1] in layout(location=0 component=0) a;"
+                                "float[1] in layout(location=0 component=1) b;",
+                                "MOV color, a[0].xxxx\nADD color.y, color.y, b[0].x"));
+    capture(vertex.get(), {"c"});
+    EXPECT_EQ(linksRight(std::vector{vertex.get(), fragment.get()}, {.chip = useChip("full")}), "");
+}
+
 TEST(Programs, FeedbackFillsFourBuffers) {
     for (const uint32_t count : {4, 5}) {
         std::string outputs, writes;

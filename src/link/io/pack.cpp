@@ -36,7 +36,10 @@ bool arePartners(const TZC_IO_VEC_PACK& output, const TZC_IO_VEC_PACK& input) {
     const auto isTwin = [](const NUR_Symbol* a, const NUR_Symbol* b) {
         return a->location == b->location && a->component == b->component && haveSameType(a, b);
     };
-    const auto isAlone = [](const NUR_Symbol* io) { return regCountOf(io) == 1; };
+    // Arrays must be as wide on both sides, even those of one element.
+    const auto isAlone = [](const NUR_Symbol* io) {
+        return isBuiltinType(io->typeId) && regCountOf(io) == 1;
+    };
     const auto hasPartner = [&](const NUR_Symbol* io) {
         return std::ranges::any_of(membersOf(output), [&](const NUR_Symbol* partner) {
             return partner->location == io->location && partner->component == io->component;
