@@ -2,8 +2,6 @@
 #include "analysis/call_graph.h"
 #include "analysis/cfg.h"
 #include "nur/code/labels.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/views.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
@@ -108,7 +106,6 @@ TZC_ERR addCopy(NUR_Function* function, const NUR_Inst* from, const Place& place
     const auto add = place.isBehind ? NUR_Function_AddCopiedInstructionAfter
                                     : NUR_Function_AddCopiedInstructionBefore;
     TZC_TRY(add(function, from, place.neighbour, keepBlock, outInst));
-    if (CodeHistory* history = historyOf(function->shader)) history->copy(from, *outInst);
     return from->opcode == NUR_OP_CALL ? addCallSite(*outInst) : TZC_OK;
 }
 
