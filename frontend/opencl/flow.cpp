@@ -46,12 +46,9 @@ uint32_t samplerValueOf(const Instruction& sampler) {
 
 }  // namespace
 
-void Translator::translateCode(Id function, std::span<const Value> arguments, Frame frame,
-                               ztFUNCTION* record) {
+void Translator::translateCode(Id function, std::span<const Value> arguments, Frame frame) {
     Frame* const outer = std::exchange(frame_, &frame);
     const spirv::Function& source = module_.function(function);
-    frame.debugEntry = notes_.addFunction(module_.name(function), source);
-    if (record) record->debugEntry = frame.debugEntry;
     for (size_t i = 0; i < source.parameters.size(); ++i) {
         const Instruction& parameter = source.parameters[i];
         const Type& type = module_.type(parameter.type);
@@ -94,8 +91,7 @@ void Translator::orderBlocks(Id block, std::vector<Id>& order) {
 }
 
 void Translator::translate(const Instruction& in) {
-    notes_.enter(in);
-    if (in.line) code_.enterLine(in.line, std::max(notes_.column, 1u));
+    if (in.line) code_.enterLine(in.line);
     const auto give = [&](const Value& result) {
         if (result.count()) frame_->values[in.result] = result.as(formatOf(in));
     };
@@ -124,7 +120,6 @@ void Translator::translate(const Instruction& in) {
         case spv::OpFunctionCall:
             return give(callFunction(in));
         case spv::OpExtInst:
-            if (module_.name(in[0]).starts_with("OpenCL.DebugInfo")) return noteValue(in);
             return give(standardFunction(in));
         default:
             break;
@@ -134,23 +129,6 @@ void Translator::translate(const Instruction& in) {
                             &Translator::moveLanes, &Translator::accessImage})
         if (const std::optional<Value> result = (this->*step)(in)) return give(*result);
     notTranslated(in.name());
-}
-
-// Of a variable in the source. It gets temps of its own, to which each of its values is copied.
-void Translator::noteValue(const Instruction& in) {
-    const Id variable = in[2], given = in[3];
-    const Type& type = module_.typeOf(given);
-    const bool isNumber = type.kind == spv::OpTypeInt || type.kind == spv::OpTypeFloat;
-    if (!notes_ || !(isNumber || type.isVector()) || type.width != 32) return;
-    const Value now = value(given);
-    if (now.count() > 4) return;
-    Value& own = frame_->variables[variable];
-    if (!own.count()) {
-        own = code_.temps(now.format, now.count());
-        notes_.addVariable(TZC_DI_TAG_VARIABLE, variable, frame_->debugEntry, type,
-                           own.lanes[0].number);
-    }
-    code_.move(own, now);
 }
 
 void Translator::feedPhis(const Instruction& last) {

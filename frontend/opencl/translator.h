@@ -8,7 +8,6 @@
 #include <set>
 
 #include "opencl/code.h"
-#include "source_notes.h"
 #include "spirv/module.h"
 
 namespace frontend::opencl {
@@ -59,8 +58,6 @@ class Translator {
         std::map<Id, Address> addresses;
         std::map<Id, Comparison> comparisons;  // those that only a branch reads
         std::map<Id, Value> incoming;          // of each phi
-        std::map<Id, Value> variables;         // for a debugger
-        uint16_t debugEntry = TZC_DI_NONE;
         std::map<Id, std::span<const Instruction>> blocks;
         std::map<Id, uint32_t> labels;
         std::map<uint32_t, uint32_t> mentions;
@@ -84,9 +81,7 @@ class Translator {
     Value builtIn(uint32_t which);
 
     // ---- flow.cpp: the code of a function
-    void translateCode(Id function, std::span<const Value> arguments, Frame frame,
-                       ztFUNCTION* record = nullptr);
-    void noteValue(const Instruction& in);
+    void translateCode(Id function, std::span<const Value> arguments, Frame frame);
     void orderBlocks(Id block, std::vector<Id>& order);
     void translate(const Instruction& in);
     void feedPhis(const Instruction& branch);
@@ -147,7 +142,6 @@ class Translator {
     ztSHADER* shader_;
     const bool isObject_;
     Code code_;
-    SourceNotes notes_;
     Frame* frame_ = nullptr;
     ztKERNEL_FUNCTION* kernel_ = nullptr;  // the open one
     std::map<Id, const Instruction*> variables_;

@@ -4,7 +4,6 @@
 #include <map>
 #include <set>
 
-#include "bed/legacy/kernel.h"
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
 #include "bed/program/resources.h"
@@ -141,53 +140,27 @@ TEST(Debugger, FindsTheUniformsOfALegacyShader) {
     EXPECT_GT(stops, 0u);
 }
 
-TEST(Debugger, KnowsTheLinesAndVariablesOfAKernel) {
+TEST(Debugger, KnowsTheLinesOfAKernel) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     useChip("full");
-    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
-    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(
-                                                R"(kernel void sums(global float* data, int n) {
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    program.add(LegacyShaderPtr(
+        frontend::translateOpenCl(frontend::compileOpenCl(R"(kernel void sums(global float* data) {
             float sum = 0;
-            for (int i = 0; i < n; ++i)
+            for (int i = 0; i < 4; ++i)
                 sum += data[i];
-            for (int i = 10; i < n + 10; ++i)
-                data[i - 10] = sum * i;
+            data[0] = sum;
         })"))
-                      .get(),
-                  "sums");
-    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
-    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());
+            .release()));
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[0]);
     ASSERT_TRUE(info);
-
-    std::map<uint32_t, std::set<float>> sums;  // by line
-    std::map<uint32_t, std::set<uint32_t>> counters;
-    currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
-        const auto find = [&](const char* name) -> std::optional<uint32_t> {
-            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
-            uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, &place, &count);
-            if (place.regFirst == TZC_DI_NONE) return std::nullopt;
-            const uint32_t channel = std::countr_zero(place.channelMask);
-            if (place.isRegister) return thread.temps[place.regFirst][channel];
-            const uint32_t address = thread.temps[place.regFirst][0] + place.offsetStart;
-            const auto& [start, words] = *std::prev(group.memory.upper_bound(address));
-            return words.at((address - start) / 4 + channel);
-        };
-        uint32_t line = 0;
-        (void)tzcDIGetSrcLineByPC(info, pc, &line);
-        if (const auto sum = find("sum")) sums[line].insert(std::bit_cast<float>(*sum));
-        if (const auto counter = find("i")) counters[line].insert(*counter);
-    };
-    std::vector<KernelArgument> arguments = {std::vector{1.0f, 10.0f, 100.0f}, std::vector{3}};
-    kernel.run(arguments);
-    currentWatch = {};
-    // The first values are constants, and have no register of their own.
-    EXPECT_THAT(sums[3], testing::IsSupersetOf({1, 11, 111}));
-    EXPECT_THAT(sums[3], testing::IsSubsetOf({0, 1, 11, 111}));
-    EXPECT_THAT(counters[3], testing::IsSupersetOf({1, 2, 3}));
-    EXPECT_THAT(counters[3], testing::IsSubsetOf({0, 1, 2, 3}));
-    EXPECT_THAT(counters[5], testing::IsSupersetOf({11, 12, 13}));
-    EXPECT_THAT(counters[5], testing::IsSubsetOf({10, 11, 12, 13}));
+    std::set<uint32_t> lines;
+    uint32_t line;
+    for (uint32_t pc = 0; pc < info->lineCount; ++pc)
+        if (tzcDIGetSrcLineByPC(info, pc, &line)) lines.insert(line);
+    EXPECT_THAT(lines, testing::IsSupersetOf({4, 5}));
 }
 
 TEST(Debugger, SeesMostValuesOfTheExamples) {

@@ -184,8 +184,8 @@ class Homes {
 
     // The scheduler may move an assignment, which had the place `order`, across one that was lost
     // in front of `inst`. When it moves behind that, what it writes is old, and the loss is noted
-    // once more; so is a copy of it, which holds only from there on. A copy holds nowhere when one
-    // of its two registers has been written anew in the meantime.
+    // once more; so is a copy of it, which holds only from there on. A copy of what has been
+    // written anew in the meantime holds nowhere.
     void settle(const NUR_Inst* inst, const NUR_Inst* write, bool isBehind, uint32_t order) {
         forEachWritten(write, [&](uint32_t home, bool, bool isOwn) {
             const uint32_t reg = all_[home].reg;
@@ -194,18 +194,13 @@ class Homes {
                 const bool wasBefore =
                     lost.order == NUR_NONE ? order < history_.orderOf(inst) : order <= lost.order;
                 const bool isCopied = isOwn && lost.heir == reg;
-                const bool isOverwritten = reg - lost.firstReg < lost.regCount;
-                // Of one place in the order: which came first is no longer known.
-                if (order == lost.order && isOverwritten && !isCopied) return history_.dropHeir(i);
                 // What stays in its register is there as soon as it is written.
                 const bool isThere = isCopied && lost.firstReg == reg && wasBefore;
-                if ((wasBefore != isBehind && !isThere) || (isThere && write->next == inst) ||
-                    !(isCopied || isOverwritten))
+                if ((wasBefore != isBehind && !isThere) || write->next == inst ||
+                    !(isCopied || reg - lost.firstReg < lost.regCount))
                     return;
-                if (!wasBefore && isOverwritten && !(lost.channels & ~write->dest->swizzle))
-                    return history_.supersede(i);
                 if (isThere) history_.forget(i);
-                if (isCopied || !wasBefore) history_.dropHeir(i);
+                if (isCopied) history_.dropHeir(i);
                 if (!isBehind && !isThere) return;
                 if (lost.order == NUR_NONE) lost.order = history_.orderOf(inst) - 1;
                 if (!isCopied) lost.heir = NUR_NONE;
@@ -253,8 +248,8 @@ class Homes {
         };
         for (const uint32_t channel : Channels(lost.channels)) {
             const auto name = static_cast<uint16_t>(channel);
-            if (lost.heir != reg && !lost.isKept) forget({reg, name, 0});
-            if (isVariable && !lost.isKept) forget({shown, name, 1});
+            if (lost.heir != reg) forget({reg, name, 0});
+            if (isVariable) forget({shown, name, 1});
             if (lost.heir == NUR_NONE) continue;
             forEachLink(heirOf(lost, channel), [&](uint32_t held) {
                 const bool isThere = state[held] && !(state[held] & (kUnwritten | kUnknown));
@@ -570,8 +565,8 @@ class TrueChannels {
         for (const Scheduled& write : block) {
             homes.forEachWritten(write.inst, [&](uint32_t home, bool, bool) {
                 homes.forEachPair(homes.variableIn(home), [&](uint32_t pair) {
-                    const bool isHere = homes.pairs()[pair].home == home;
-                    hideFrom(write, write.order, pair, write.inst->dest->swizzle, isHere);
+                    hideFrom(write, write.order, pair, write.inst->dest->swizzle,
+                             homes.pairs()[pair].home == home);
                 });
             });
             history_.forEach(write.inst, [&](const CodeHistory::Lost& lost) {

@@ -47,20 +47,10 @@ bool isNeedless(const ztLINKTREE* tree, const ztSL_INSTRUCTION& inst) {
     return true;
 }
 
-// A debugger would miss the variables that nobody reads. The passes that come later drop them as
-// well, and tell it where their values are. Graphics stages need the dead code gone: it decides
-// what they pass to each other.
-bool keepsVariables(const ztLINKTREE* tree) {
-    const uint32_t type = tree->shader->type;
-    return tree->shader->debugInfo && usesFullLinker(&tree->hwCaps) &&
-           (type == ztSHADER_TYPE_COMPUTE || type == ztSHADER_TYPE_CL);
-}
-
 }  // namespace
 
 ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
-    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP ||
-        keepsVariables(tree)) {
+    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP) {
         ztLINKTREE_MarkAllLive(tree);
         return ztSTATUS_OK;
     }
@@ -96,8 +86,7 @@ void ztLINKTREE_MarkAllLiveUnpacked(ztLINKTREE* tree) {
 }
 
 ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree) {
-    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP ||
-        keepsVariables(tree))
+    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP)
         return ztSTATUS_OK;
     bool changed = false;
     for (uint32_t first = 0; first < tree->codeCount; first = tree->codeArray[first].groupEnd) {

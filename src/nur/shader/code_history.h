@@ -14,7 +14,6 @@ class CodeHistory {
     struct Lost {
         uint32_t firstReg, regCount, channels;
         uint32_t line;  // the source location of what no longer assigns
-        bool isKept;    // by the register as well as by its heir
         // The register with the value, and for each channel the one that has it there; NUR_NONE.
         uint32_t heir, heirSwizzle;
         uint32_t order;  // of what no longer assigns; NUR_NONE when the order was noted later
@@ -89,15 +88,6 @@ class CodeHistory {
         });
     }
     void dropHeir(uint32_t index) { all_[index].heir = NUR_NONE; }
-    // What was noted last, in front of this instruction, is in both places.
-    void keepValue(const NUR_Inst* before) {
-        if (const uint32_t* first = firsts_.find(before)) all_[*first].isKept = true;
-    }
-    // The register has a newer value by then.
-    void supersede(uint32_t index) {
-        all_[index].heir = NUR_NONE;
-        all_[index].isKept = true;
-    }
     void forget(uint32_t index) { all_[index].channels = 0; }
 
     // An inlined call has this register for that of a parameter.

@@ -91,6 +91,15 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
     return TZC_OK;
 }
 
+namespace {
+
+bool isPlainCopy(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_MOV && copiesBits(inst) && !isModifiedOrShifted(inst->src[0]) &&
+           !isModifiedOrShifted(inst->dest);
+}
+
+}  // namespace
+
 // A plain copy leaves the value where it was.
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
     if (!historyOf(functionOf(inst)->shader)) return;
@@ -120,13 +129,6 @@ void noteForeignValue(NUR_Inst* inst) {
 
 void noteKeptValue(NUR_Inst* inst) {
     noteMovedValue(inst, inst->dest->swizzle, inst->dest, NUR_SWIZZLE_XYZW);
-}
-
-void noteSharedValue(NUR_Inst* inst) {
-    CodeHistory* history = historyOf(functionOf(inst)->shader);
-    if (!history || !isPlainCopy(inst) || !inst->next) return;
-    noteLostValue(inst);
-    history->keepValue(inst->next);
 }
 
 void noteMovedValue(NUR_Inst* inst, uint32_t channels, const NUR_Operand* heir, uint32_t swizzle) {

@@ -168,11 +168,6 @@ inline bool copiesBits(const NUR_Inst* move) {
            !move->isKept;
 }
 
-inline bool isPlainCopy(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_MOV && copiesBits(inst) && !isModifiedOrShifted(inst->src[0]) &&
-           !isModifiedOrShifted(inst->dest);
-}
-
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
@@ -184,8 +179,6 @@ void noteMovedValue(NUR_Inst* inst, uint32_t channels, const NUR_Operand* heir, 
 void noteForeignValue(NUR_Inst* inst);
 // Before an instruction goes whose channels another one will write, in the same register.
 void noteKeptValue(NUR_Inst* inst);
-// Before a copy gets a literal for its source, which has the same value.
-void noteSharedValue(NUR_Inst* inst);
 // Before the instruction writes what the move has written, which is still there: `dest`.
 void noteRedirected(NUR_Inst* inst, const NUR_Operand& dest, NUR_Inst* move);
 

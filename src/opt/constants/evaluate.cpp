@@ -179,7 +179,6 @@ bool tzcCPF_PropagateConst(TZC_CPF& cpf, NUR_Inst* inst, NUR_Operand* source) {
         return true;
     }
     cpf.trace.show(kTraceConstants, "[CPF] Propagate const\n", inst);
-    noteSharedValue(inst);
     setImmediate(source, constant->typeId, constant->bits);
     source->modifier = source->modifierOrder = source->leftShift = 0;
     if (isVision(inst)) becomeVisionModifier(source);

@@ -89,7 +89,6 @@ TZC_ERR replaceByLiteral(TZC_CPP& cpp, const Forwarding& f) {
     const uint32_t typeId = use->typeId;
     const uint32_t lanes = lanesOf(f.inst, use);
     forgetUsage(cpp.chains.du, f.inst, use);
-    noteSharedValue(f.inst);
     readThrough(f.inst, use, f.move, 0);
     const LaneValues values = literalValues(cpp.shader, use);
     // With a constant index the access touches fewer registers than the def-use information says.
