@@ -9,18 +9,14 @@
 #pragma once
 
 #include "codegen/mcode/gen.h"
-#include "tzc/debuginfo.h"
 #include "tzc/nur/nur.h"
 
 TZC_DECLARE_PASS(TZC_NOTEVALUES);
 
 namespace tzc {
 
-/* Before register allocation says where they lie: forgets what an earlier compile has said. */
-void forgetStorage(NUR_Shader* shader);
-/* Where registers have come to lie, for as long as the shader runs; their channels are shifted. */
-TZC_ERR noteStorage(NUR_Shader* shader, uint32_t firstReg, uint32_t regCount, uint32_t shift,
-                    const TZC_DI_VARIABLE_LOCATION& place);
+/* Of a variable that gets a copy of this register in the source; else the register itself. */
+uint32_t registerToShow(NUR_Shader* shader, uint32_t reg);
 /* For the code that the context has just generated. */
 TZC_ERR keepTruePlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm);
 

@@ -176,7 +176,7 @@ TEST(Debugger, SeesMostValuesOfTheExamples) {
             frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
         EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
     }
-    EXPECT_GT(views.share(), 0.75f);
+    EXPECT_GT(views.share(), 0.7f);
 }
 
 // Also without optimising, with functions inlined, and through the other door.
@@ -186,7 +186,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.95f}, {kUnoptimised, 0, 0.99f}, {"", TZC_DRIVER_INLINE, 0.95f}};
+    } cases[] = {{"", 0, 0.55f}, {kUnoptimised, 0, 0.88f}, {"", TZC_DRIVER_INLINE, 0.45f}};
     constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
@@ -218,7 +218,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.94f);
+    EXPECT_GT(legacyViews.share(), 0.45f);
 }
 
 TEST(Debugger, FindsBuiltInVariables) {

@@ -34,7 +34,7 @@ struct DebugValues {
           callees(mm),
           owners(mm),
           isInput(mm),
-          storages(mm),
+          copies(mm),
           lineCounts(mm),
           lines(mm),
           known(mm) {}
@@ -69,18 +69,7 @@ struct DebugValues {
 
     Vector<uint8_t> isInput;  // by the number of a register; the line of an input is kGiven
     static constexpr uint32_t kGiven = UINT32_MAX - 1;
-    // Where register allocation has put registers. Of a hardware register, the channels are
-    // shifted.
-    struct Storage {
-        uint32_t firstReg, regCount, shift;
-        TZC_DI_VARIABLE_LOCATION place;
-    };
-    Vector<Storage> storages;
-
-    Origins originOf(uint32_t component, uint32_t line) const {
-        const uint32_t* known = lines.find({component, line});
-        return known ? Origins{1} << *known : kUnknown;
-    }
+    Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
     Map<Source, Origins> known;  // every origin that the component may have at the line

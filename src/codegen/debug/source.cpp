@@ -17,6 +17,32 @@ uint32_t firstRegisterOf(const NUR_Symbol* symbol) {
     return isReserved ? symbol->firstVirReg : firstRegOf(symbol);
 }
 
+// Notes the variables that get a copy of a temporary: the optimiser may drop such a variable, and
+// keep the value in the temporary.
+TZC_ERR noteCopies(const NUR_Shader* shader, TZC_MM* mm, DebugValues& values) {
+    Map<uint32_t, uint32_t> writeCounts(mm);
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        if (!inst->dest || inst->dest->kind != NUR_OPND_SYMBOL) continue;
+        const uint32_t id = inst->dest->symbol->id;
+        TZC_TRY(writeCounts.set(id, writeCounts.get(id) + 1));
+    }
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        const NUR_Operand* dest = inst->dest;
+        const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+        const bool isWhole =
+            source && dest->kind == NUR_OPND_SYMBOL && source->kind == NUR_OPND_SYMBOL &&
+            !isIndexed(dest) && !isIndexed(source) && !source->modifier &&
+            dest->typeId == dest->symbol->typeId && source->typeId == source->symbol->typeId;
+        if (!isWhole || source->symbol->kind != NUR_SYM_VARIABLE || source->symbol->endVirReg ||
+            writeCounts.get(source->symbol->id) != 1 ||
+            NUR_Swizzle_KeepEnabledChannels(dest->swizzle, source->swizzle) != NUR_SWIZZLE_XYZW)
+            continue;
+        const uint32_t reg = firstRegisterOf(dest->symbol);
+        if (values.regs.contains(reg)) TZC_TRY(values.copies.set(source->symbol->id, reg));
+    }
+    return TZC_OK;
+}
+
 // Who calls whom, the function of each line, and the only one that assigns to a variable.
 TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
     constexpr uint32_t kNobody = UINT32_MAX, kSeveral = DebugValues::kMaxFunctions;
@@ -175,6 +201,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     void* memory = tzcMM_Alloc(&shader->pool.mm, sizeof(CodeHistory));
     if (!memory) return TZC_ERR_OUT_OF_MEMORY;
     historyOf(shader) = new (memory) CodeHistory(&shader->pool.mm);
+    TZC_TRY(noteCopies(shader, mm, *values));
     TZC_TRY(noteFunctions(shader, *values));
     const uint32_t count = values->count();
     Vector<Origins> last(mm);

@@ -6,8 +6,6 @@
 #include "codegen/regalloc/forms.h"
 #include "codegen/uniforms/allocator.h"
 #include "hep.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/shader.h"
@@ -72,10 +70,7 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
     };
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
         if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr)) return;
-        const uint32_t shift = isSpilled(lr) ? 0 : lr->color.shift;
-        (void)noteStorage(ctx->shader, lr->firstReg, lr->regCount, shift, placeOf(ctx, lr));
-        const CodeHistory* history = historyOf(ctx->shader);
-        const uint32_t reg = history ? history->shownBy(lr->firstReg) : lr->firstReg;
+        const uint32_t reg = registerToShow(ctx->shader, lr->firstReg);
         tzcDIMapSWLocToHWLoc(ctx->shader->debugInfo,
                              {.isRegister = 1,
                               .regFirst = narrow(reg),
@@ -152,7 +147,6 @@ void mapBlocks(const NUR_Shader* shader) {
 
 void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
     tzcDIClearHWLocs(ctx->shader->debugInfo);
-    forgetStorage(ctx->shader);
     announce("------------hwLoc alloc for tmp reg----------------");
     uint32_t count = 0;
     for (const TZC_RA_FUNCTION& function : ctx->functions) {

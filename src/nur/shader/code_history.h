@@ -1,6 +1,6 @@
 // What a compile with debug information remembers of its code: where a variable has lost an
-// assignment, so that its register holds an older value than the source says, which register has
-// that value instead, and how the instructions stood before they were scheduled.
+// assignment, so that its register holds an older value than the source says, and how the
+// instructions stood before they were scheduled.
 #pragma once
 
 #include "nur/code/questions.h"
@@ -13,33 +13,29 @@ class CodeHistory {
   public:
     struct Lost {
         uint32_t firstReg, regCount, channels;
-        uint32_t line;  // the source location of what no longer assigns
-        // The register with the value, and for each channel the one that has it there; NUR_NONE.
-        uint32_t heir, heirSwizzle;
         uint32_t order;  // of what no longer assigns; NUR_NONE when the order was noted later
-        uint32_t next;   // of the same instruction, as the assignments stood
+        uint32_t next;   // of the same instruction
     };
 
-    explicit CodeHistory(TZC_MM* mm) : firsts_(mm), all_(mm), images_(mm), order_(mm) {}
+    explicit CodeHistory(TZC_MM* mm) : firsts_(mm), all_(mm), order_(mm) {}
 
-    // Notes that the registers lose an assignment in front of an instruction, before what is noted
-    // there already. At the end of a function, where that is null, nobody needs to know.
-    void add(const NUR_Inst* before, Lost lost) {
+    // Notes that the registers lose an assignment in front of an instruction. At the end of a
+    // function, where that is null, nobody needs to know.
+    void add(const NUR_Inst* before, uint32_t firstReg, uint32_t regCount, uint32_t channels,
+             uint32_t order) {
         if (!before || hasFailed_) return;
-        lost.next = firsts_.get(before, NUR_NONE);
-        hasFailed_ = all_.push(lost) || firsts_.set(before, all_.size() - 1);
+        const uint32_t next = firsts_.get(before, NUR_NONE);
+        hasFailed_ = all_.push({firstReg, regCount, channels, order, next}) ||
+                     firsts_.set(before, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to the next one.
     void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
-        const uint32_t first = firsts_.get(inst, NUR_NONE);
-        if (first == NUR_NONE) return;
+        if (!firsts_.contains(inst)) return;
+        forEach(inst, [&](const Lost& lost) {
+            add(inst->next, lost.firstReg, lost.regCount, lost.channels, lost.order);
+        });
         firsts_.erase(inst);
-        if (!inst->next) return;
-        uint32_t last = first;
-        while (all_[last].next != NUR_NONE) last = all_[last].next;
-        all_[last].next = firsts_.get(inst->next, NUR_NONE);
-        hasFailed_ |= firsts_.set(inst->next, first) != TZC_OK;
     }
     // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
     void enter(const NUR_Inst* inst, const NUR_Inst* before) {
@@ -48,62 +44,21 @@ class CodeHistory {
         firsts_.erase(before);
         hasFailed_ |= firsts_.set(inst, first) != TZC_OK;
     }
-    // In front of a copy happens what does in front of the original. `map` gives the registers that
-    // the copy has for those of the original.
-    template <class MapReg>
-    void copy(const NUR_Inst* from, const NUR_Inst* to, const MapReg& map) {
-        if (!to || !firsts_.contains(from)) return;
-        const uint32_t rest = firsts_.get(to, NUR_NONE);
-        uint32_t last = NUR_NONE;
-        forEach(from, [&](Lost lost) {
-            lost.next = rest;
-            if (lost.regCount == 1) lost.firstReg = map(lost.firstReg);
-            if (lost.heir != NUR_NONE) lost.heir = map(lost.heir);
-            hasFailed_ |= all_.push(lost) != TZC_OK;
-            if (hasFailed_) return;
-            const uint32_t now = all_.size() - 1;
-            if (last == NUR_NONE) {
-                hasFailed_ |= firsts_.set(to, now) != TZC_OK;
-            } else {
-                all_[last].next = now;
-            }
-            last = now;
-        });
-    }
-    void copy(const NUR_Inst* from, const NUR_Inst* to) {
-        copy(from, to, [](uint32_t reg) { return reg; });
-    }
-    void clear(const NUR_Inst* inst) { firsts_.erase(inst); }
     bool hasLost(const NUR_Inst* inst) const { return firsts_.contains(inst); }
-    const Vector<Lost>& all() const { return all_; }
-    template <class Visit>
-    void forEachIndex(const NUR_Inst* inst, const Visit& visit) const {
-        for (uint32_t i = firsts_.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) visit(i);
-    }
     template <class Visit>
     void forEach(const NUR_Inst* inst, const Visit& visit) const {
-        forEachIndex(inst, [&](uint32_t i) {
+        for (uint32_t i = firsts_.get(inst, NUR_NONE); i != NUR_NONE; i = all_[i].next) {
             const Lost lost = all_[i];
             visit(lost);
-        });
+        }
     }
-    void dropHeir(uint32_t index) { all_[index].heir = NUR_NONE; }
-    void forget(uint32_t index) { all_[index].channels = 0; }
-
-    // An inlined call has this register for that of a parameter.
-    void addImage(uint32_t reg, uint32_t parameter) {
-        hasFailed_ |= images_.set(reg, shownBy(parameter)) != TZC_OK;
-    }
-    // The parameter's register, else the same.
-    uint32_t shownBy(uint32_t reg) const { return images_.get(reg, reg); }
-
     // To be called before instructions change places. Those that were added since the last time get
     // the places of their neighbours.
     TZC_ERR noteOrder(const NUR_Shader* shader) {
         const bool isFirst = order_.empty();
         for (const NUR_Inst* inst : AllInsts(shader))
             if (isFirst || !order_.contains(inst))
-                TZC_TRY(order_.set(inst, isFirst ? order_.size() + 1 : orderOf(inst)));
+                TZC_TRY(order_.set(inst, isFirst ? order_.size() : orderOf(inst)));
         return TZC_OK;
     }
     // An instruction that moves keeps its place in this order. Null for one that was added since.
@@ -136,7 +91,6 @@ class CodeHistory {
 
     Map<const NUR_Inst*, uint32_t> firsts_;
     Vector<Lost> all_;
-    Map<uint32_t, uint32_t> images_;
     Map<const NUR_Inst*, uint32_t> order_;
     bool hasFailed_ = false;
 };

@@ -91,58 +91,12 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
     return TZC_OK;
 }
 
-namespace {
-
-bool isPlainCopy(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_MOV && copiesBits(inst) && !isModifiedOrShifted(inst->src[0]) &&
-           !isModifiedOrShifted(inst->dest);
-}
-
-}  // namespace
-
-// A plain copy leaves the value where it was.
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
-    if (!historyOf(functionOf(inst)->shader)) return;
-    const NUR_Operand* source = isPlainCopy(inst) ? inst->src[0] : nullptr;
-    noteMovedValue(inst, channels, source, source ? source->swizzle : 0);
-}
-
-// The variable that the move stands for has its value only from the move on.
-void noteRedirected(NUR_Inst* inst, const NUR_Operand& dest, NUR_Inst* move) {
-    if (!historyOf(functionOf(inst)->shader)) return;
-    if (!isPlainCopy(move)) return noteLostValue(inst);
-    uint32_t swizzle = NUR_SWIZZLE_XYZW, channels = 0;
-    for (const uint32_t channel : Channels(dest.swizzle)) {
-        const uint32_t source = nurSwizzleChannel(move->src[0]->swizzle, channel);
-        swizzle = nurSwizzleSetChannel(swizzle, source, channel);
-        channels |= 1u << source;
-    }
-    noteMovedValue(inst, channels, &dest, swizzle);
-    noteKeptValue(move);
-}
-
-void noteForeignValue(NUR_Inst* inst) {
-    const uint32_t location = std::exchange(inst->sourceLocation, 0);
-    noteKeptValue(inst);
-    inst->sourceLocation = location;
-}
-
-void noteKeptValue(NUR_Inst* inst) {
-    noteMovedValue(inst, inst->dest->swizzle, inst->dest, NUR_SWIZZLE_XYZW);
-}
-
-void noteMovedValue(NUR_Inst* inst, uint32_t channels, const NUR_Operand* heir, uint32_t swizzle) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
     const Regs regs = history ? regsWritten(inst) : Regs{};
-    if (!(regs.channels & channels)) return;
-    const bool isThere = heir && regs.count == 1 && hasRegNumber(heir) && !hasRunTimeIndex(heir);
-    history->add(inst->next, {.firstReg = regs.first,
-                              .regCount = regs.count,
-                              .channels = regs.channels & channels,
-                              .line = inst->sourceLocation,
-                              .heir = isThere ? regOf(heir) : NUR_NONE,
-                              .heirSwizzle = swizzle,
-                              .order = history->orderOf(inst)});
+    if (regs.channels & channels)
+        history->add(inst->next, regs.first, regs.count, regs.channels & channels,
+                     history->orderOf(inst));
 }
 
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {

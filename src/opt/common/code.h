@@ -158,29 +158,9 @@ inline Regs regsRead(NUR_Inst* inst, NUR_Operand* source) {
 }
 // A new register for what the other has held.
 TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol** outReg);
-// Whether a move's channels hold what its source's do. That of a packed value counts components
-// where others count channels, and halves are not held as floats are.
-inline bool copiesBits(const NUR_Inst* move) {
-    const uint32_t to = move->dest->typeId;
-    const uint32_t from = move->src[0]->typeId;
-    return !((typeFlagsOf(to) ^ typeFlagsOf(from)) & NUR_BUILTIN_PACKED) &&
-           (scalarTypeOf(to) == NUR_TYPE_HALF) == (scalarTypeOf(from) == NUR_TYPE_HALF) &&
-           !move->isKept;
-}
-
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
-// Likewise, where the value will be in the register of `heir`: for each channel in the one that the
-// swizzle names.
-void noteMovedValue(NUR_Inst* inst, uint32_t channels, const NUR_Operand* heir, uint32_t swizzle);
-// Behind an instruction that computes in these channels, for want of others, what is not their
-// variable's.
-void noteForeignValue(NUR_Inst* inst);
-// Before an instruction goes whose channels another one will write, in the same register.
-void noteKeptValue(NUR_Inst* inst);
-// Before the instruction writes what the move has written, which is still there: `dest`.
-void noteRedirected(NUR_Inst* inst, const NUR_Operand& dest, NUR_Inst* move);
 
 // ---- changes
 

@@ -11,6 +11,16 @@ inline bool takesSwizzle(const NUR_Inst* inst, uint32_t swizzle) {
            swizzle == NUR_SWIZZLE_XYZZ || swizzle == NUR_SWIZZLE_XYZW;
 }
 
+// Whether a move's channels hold what its source's do. That of a packed value counts components
+// where others count channels, and halves are not held as floats are.
+inline bool copiesBits(const NUR_Inst* move) {
+    const uint32_t to = move->dest->typeId;
+    const uint32_t from = move->src[0]->typeId;
+    return !((typeFlagsOf(to) ^ typeFlagsOf(from)) & NUR_BUILTIN_PACKED) &&
+           (scalarTypeOf(to) == NUR_TYPE_HALF) == (scalarTypeOf(from) == NUR_TYPE_HALF) &&
+           !move->isKept;
+}
+
 // Whether it hands on a float's bits as an integer, or the other way. They are others once its
 // result has another precision.
 inline bool reinterprets(const NUR_Inst* inst) {

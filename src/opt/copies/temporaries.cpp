@@ -159,7 +159,7 @@ class Sweep {
             return TZC_OK;
         }
         const uint32_t typeId = def->dest->typeId;
-        noteRedirected(def, *move->dest, move);
+        noteLostValue(def);
         NUR_Operand_Copy(def->dest, move->dest);
         def->dest->typeId = typeId;
         isChanged_ = true;

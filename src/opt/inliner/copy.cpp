@@ -2,8 +2,6 @@
 // local variables of its own, and the moves around the call are redirected to these.
 #include "nur/code/labels.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
@@ -141,9 +139,7 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
                      &image));
     const uint32_t count = ownRegCount(variable);
     allocateRegs(image, count);
-    CodeHistory* history = historyOf(site.shader);
     for (uint32_t i = 0; i < count; ++i) {
-        if (history) history->addImage(image->firstVirReg + i, variable->firstVirReg + i);
         const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
         if (!reg || site.images().contains(reg)) continue;
         NUR_Symbol* regImage;
@@ -244,15 +240,8 @@ TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
 }
 
 // Library code has no lines; a debugger stays at the call.
-void noteOrigin(Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
+void setLocation(const Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
     copy->sourceLocation = (inst->sourceLine ? inst : site.call)->sourceLocation;
-    CodeHistory* history = historyOf(site.shader);
-    if (!history) return;
-    history->copy(inst, copy, [&](uint32_t reg) {
-        const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(site.shader, reg);
-        const NUR_Symbol* image = symbol ? site.images().get(symbol) : nullptr;
-        return image && firstRegOf(image) != NUR_NONE ? firstRegOf(image) : reg;
-    });
 }
 
 TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
@@ -264,12 +253,12 @@ TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* retu
         } else if (code.check(mapLabel(site, inst->dest->label, &label))) {
             code.place(label);
         }
-        if (code.last()) noteOrigin(site, inst, code.last());
+        if (code.last()) setLocation(site, inst, code.last());
         return code.finish();
     }
     NUR_Inst* copy;
     TZC_TRY(NUR_Function_AddCopiedInstructionBefore(site.caller, inst, site.call, 1, &copy));
-    noteOrigin(site, inst, copy);
+    setLocation(site, inst, copy);
     TZC_TRY(TZC_IL_RemapOperand(site, copy->dest));
     for (NUR_Operand* source : sourcesOf(copy)) TZC_TRY(TZC_IL_RemapOperand(site, source));
     if (const NUR_Label* target = jumpTarget(inst)) {

@@ -15,8 +15,6 @@
 #include "analysis/cfg.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
-#include "nur/shader/code_history.h"
-#include "nur/shader/inner_state.h"
 #include "opt/loops/loop.h"
 #include "tzc/nur/api.h"
 
@@ -248,15 +246,12 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
 // All between the label and the jump, behind *inOutLast.
 TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
                                        NUR_Inst** outCompare) {
-    CodeHistory* history = historyOf(function_->shader);
-    const NUR_Inst* before = *inOutLast;
     labels_.clear();
     copied_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
         if (isIdle(inst)) continue;
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
         NUR_Inst* copy = *inOutLast;
-        if (history) history->copy(inst, copy);
         if (inst == plan.loop->upperBound.compare) *outCompare = copy;
         if (jumpTarget(copy)) TZC_TRY(copied_.push(copy));
         if (inst->opcode != NUR_OP_LABEL) continue;
@@ -264,8 +259,6 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
         if (const uint32_t factor = opts_->copyFactors.get(inst->dest->label))
             TZC_TRY(opts_->copyFactors.set(copy->dest->label, factor));
     }
-    // What is noted in front of the jump belongs to the end of the round before.
-    if (history && before != plan.jump) history->copy(plan.jump, before->next);
     for (NUR_Inst* jump : copied_) {
         if (NUR_Label* own = labels_.get(jumpTarget(jump)))
             TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
@@ -292,8 +285,6 @@ TZC_ERR Unroller::unrollFully(const Plan& plan) {
     NUR_Inst* compare;
     for (uint32_t round = 1; round < plan.rounds; ++round)
         TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
-    if (CodeHistory* history = historyOf(function_->shader); history && last != plan.jump)
-        history->copy(plan.jump, last->next);
     TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
     show("full loop unrolling output:\n", plan.label, last);
     return TZC_OK;
@@ -308,7 +299,6 @@ TZC_ERR Unroller::unrollPartly(const Plan& plan) {
     const auto addJumpBack = [&] {
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, plan.jump, last, 0, &last));
         if (test.compare == plan.jump) compare = last;
-        if (CodeHistory* history = historyOf(function_->shader)) history->copy(plan.jump, last);
         return TZC_OK;
     };
     for (uint32_t round = 1; round < plan.rounds; ++round)

@@ -114,13 +114,13 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
     if (!canWriteElsewhere(b, moved, places) || !canReadersFollow(vec, b)) return TZC_OK;
 
     TZC_TRY(vec.chains.collectUses(b, vec.uses));
-    noteMovedValue(b, old, a->dest, places);
+    noteLostValue(b);
     forgetDefs(vec.chains.du, b);
     nameSamePlace(b->dest, a->dest);
     b->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);
     widenOperandType(b->dest, b->dest->swizzle);
     b->typeId = b->dest->typeId;
-    noteForeignValue(b);
+    noteLostValue(b);  // the new register is not the variable's
     TZC_TRY(recordDefs(vec.chains.du, b));
     for (uint32_t i = 0; i < b->srcCount; ++i) {
         NUR_Operand* source = b->src[i];
@@ -147,7 +147,7 @@ TZC_ERR foldAlignedChannels(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Alignm
     const auto readsRest = [rest](Use use) { return channelsRead(use.inst, use.operand) & rest; };
     if (regOf(a->dest) != regOf(b->dest) && std::ranges::any_of(vec.uses, readsRest)) return TZC_OK;
 
-    noteMovedValue(b, alignment.channels, a->dest, alignment.toA);
+    noteLostValue(b, alignment.channels);
     tzcDU_DeleteDef(vec.chains.du, b, regOf(b->dest), 1, alignment.channels, kBothHalves, nullptr);
     b->dest->swizzle = rest;
     TZC_TRY(redirectReaders(vec, a, b, regOf(a->dest) == regOf(b->dest) ? old : alignment.channels,

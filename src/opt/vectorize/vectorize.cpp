@@ -160,9 +160,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     NUR_Symbol* fresh;
     TZC_TRY(addRegisterLike(vec.shader, dest->symbol, &fresh));
     forgetUsage(vec.chains.du, use.inst, use.operand);
-    NUR_Operand moved = *dest;
-    moved.symbol = fresh;
-    noteMovedValue(a, NUR_ENABLE_XYZW, &moved, NUR_SWIZZLE_XYZW);
+    noteLostValue(a);
     forgetDefs(vec.chains.du, a);
     dest->symbol = use.operand->symbol = fresh;
     vec.noteChange();
@@ -281,7 +279,6 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
 
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
-    if (isMerged) noteKeptValue(b);  // for a debugger
     if (isMerged) TZC_TRY(merge(vec, a, b));
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
     for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);
