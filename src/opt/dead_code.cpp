@@ -137,6 +137,7 @@ TZC_ERR tzcDCE_MarkCritical(Context& context, NUR_Inst* inst) {
 // The channels of a write of an output that somebody outside gets.
 uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);
+    // VECTORIZED_OUT: another output has taken its place.
     if (variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT)) return 0;
     const NUR_Type* type = typeInsideArrays(context.shader, variable->typeId);
     const uint32_t declared =
@@ -202,6 +203,7 @@ TZC_ERR findControlDependence(Context& context, const NUR_Function* function) {
     if (!hasJumps) return TZC_OK;
     if (context.trace.has(kTraceGraphs)) TZC_TRY(traceGraph(context.trace, cfg));
     TZC_TRY(findImmediatePostDominators(cfg, context.postDominators.begin()));
+    // Above the exit stands the exit itself. A block with nothing above it never gets there.
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         if (!context.above(block)) return TZC_OK;
     }

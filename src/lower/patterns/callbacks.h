@@ -62,6 +62,7 @@ bool hasTexldModifier(PatternContext*, NUR_Inst*);
 bool isBetweenInts(PatternContext*, NUR_Inst*);
 // Whether a CONVERT does more than move the bits.
 bool changesWidthOrValue(PatternContext*, NUR_Inst*);
+// Whether source and destination have the same component type, and no modifier changes the value.
 bool isPlainCopy(PatternContext*, NUR_Inst*);
 // Whether the sources of the first instruction are not overwritten, so that a later row can read
 // them again.

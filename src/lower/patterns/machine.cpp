@@ -196,8 +196,8 @@ constexpr TZC_PATTERN kMin[] = {
       emit(NUR_OP_ADD, o1, t1, kFloat<0.0f>)}},
 };
 
-// IMADLO1 is IMADLO0 for the channels z and w. Some chips need both for a vector of 16-bit
-// integers.
+// Some chips compute with 16-bit integers in two channels at a time: IMADLO0 in x and y, IMADLO1 in
+// z and w.
 constexpr TZC_PATTERN kMad[] = {
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
           .when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>, destIs<isInt16>,
