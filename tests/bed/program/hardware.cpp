@@ -59,8 +59,10 @@ struct RepeatedState {
     } who = kAlways;
 };
 constexpr RepeatedState kRepeatedStates[] = {
-    {offsetof(ztHINTS, shaderControl), 0x5580, 0, 32},
-    {offsetof(ztHINTS, shaderControl), 0x218, 0, 32, 0, RepeatedState::kByLegacyCode},
+    // The last bit says that some stage has atomics. The stages write the state one after the
+    // other.
+    {offsetof(ztHINTS, shaderControl), 0x5580, 0, 31},
+    {offsetof(ztHINTS, shaderControl), 0x218, 0, 31, 0, RepeatedState::kByLegacyCode},
     {offsetof(ztHINTS, vsInstEnd), 0x217, 16, 16},
     {offsetof(ztHINTS, psInstStart), 0x407, 0, 16},
     {offsetof(ztHINTS, packedPsConstBase), 0x409, 0, 32, 0, RepeatedState::kByLegacyCode},
@@ -141,7 +143,8 @@ Hardware::Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
             continue;
         uint32_t hint;
         std::memcpy(&hint, reinterpret_cast<const char*>(&hints) + offset, sizeof hint);
-        if (hint - less != field(address, firstBit, bitCount))
+        const uint32_t unseen = bitCount == 31 ? 1u << 31 : 0;
+        if (((hint - less) & ~unseen) != field(address, firstBit, bitCount))
             throw McError{"the hint at " + std::to_string(offset) + " is " + hex(hint) +
                           ", but not state " + hex(address)};
     }
