@@ -28,6 +28,7 @@ constexpr uint32_t kLargestPartialRelaxed = 2048;
 constexpr uint32_t kMostPartialWrites = 3;
 constexpr uint32_t kShortBody = 8;
 constexpr uint32_t kSmallShader = 32;
+constexpr uint32_t kLongRound = 96;
 constexpr uint32_t kMostInstsPerRead = 9999;
 constexpr uint32_t kShaderWithoutPartialUnrolling =
     0x1000000;  // among the flags; a front end may set it
@@ -127,6 +128,13 @@ bool approachesFixedBound(const TZC_LOOP_INFO* loop, uint32_t rounds) {
            !tzcLOOP_CountDefs(loop, regsRead(test.compare, test.bound));
 }
 
+// Copies save a few instructions of each round. That is little of a long one, and of an outer loop,
+// as the time goes into the inner ones: the shader must not double for it.
+bool mayAdd(const TZC_LOOP_INFO* loop, uint32_t length, uint64_t added, uint32_t shaderLength) {
+    return (loop->children.empty() && length <= kLongRound) ||
+           added <= std::max(shaderLength, kSmallShader);
+}
+
 class Unroller {
   public:
     explicit Unroller(TZC_LOOP_OPTS* opts)
@@ -174,8 +182,7 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     const uint64_t factor = opts_->copyFactors.get(head);
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
-    // The time goes into the inner loop, so the shader must not double for the outer one.
-    if (!loop->children.empty() && added > std::max(instCount_, kSmallShader)) return TZC_OK;
+    if (!mayAdd(loop, length, added, instCount_)) return TZC_OK;
     const bool hasBarrier = countInsts(loop->head, isBarrier) || countInsts(loop->end, isBarrier);
     if (added && (added >= kMostAddedInsts || added + instCount_ >= opts_->instLimit ||
                   (hasBarrier && !opts_->hasRelaxedLimits))) {
@@ -372,7 +379,10 @@ TZC_ERR tzc::willUnrollFully(TZC_LOOP_INFO* loop, bool* outWill) {
     TZC_TRY(tzcLOOP_DetectIVs(loop));
     TZC_TRY(tzcLOOP_ComputeBounds(loop));
     const uint32_t rounds = loop->lowerBound.iv ? countRounds(loop, opts->options->fuf) : 0;
-    *outWill = rounds && uint64_t{rounds} * tzcLOOP_GetInstCount(loop) < kMostAddedInsts;
+    const uint32_t length = tzcLOOP_GetInstCount(loop);
+    *outWill = rounds && uint64_t{rounds} * length < kMostAddedInsts &&
+               mayAdd(loop, length, uint64_t{rounds - 1} * length,
+                      NUR_Shader_GetTotalInstCount(opts->function->shader));
     return TZC_OK;
 }
 
