@@ -207,6 +207,15 @@ TEST(Loops, LoseWhatNobodyReads) {
     }
 }
 
+// Copies save little of a long round.
+TEST(Loops, LongRoundsDoNotDoubleTheShader) {
+    for (const auto& [length, copies] : {std::pair{60, 240u}, {120, 120u}}) {
+        std::string body = "MUL s, s, b";
+        for (int i = 1; i < length; ++i) body += "; MUL s, s, b";
+        EXPECT_EQ(occurrences(optimized(fourRounds(body), "opts:4"), "MUL"), copies);
+    }
+}
+
 // What follows from the counter, what is the same in all rounds, and what other code reads.
 TEST(Loops, CopiesComputeWhatTheLoopDid) {
     const std::string codes[] = {
