@@ -14,6 +14,7 @@ using namespace tzc;
 
 namespace {
 
+// By a list of applications, whose id the driver gives, or by the environment.
 bool isAskedFor(const TZC_COMPILE_PARAM* request) {
     char* value = nullptr;
     (void)ztoOS_GetEnv(nullptr, "KEX_ENABLE_OPENCV_WORKGROUPSIZE", &value);
@@ -26,7 +27,8 @@ bool hasLibraryFunction(const NUR_Inst* inst) {
            (inst->dest->typeId == NUR_TYPE_INT || inst->dest->typeId == NUR_TYPE_UINT);
 }
 
-// Front ends name the place of an atomic in three ways.
+// Front ends name the place of an atomic in three ways: by an address and an offset in front of the
+// value, by the result of a LOAD from there right before it, or by an address alone.
 struct Place {
     NUR_Inst* inst;  // whose first sources say it
     bool hasOffset;
@@ -41,6 +43,7 @@ Place placeOf(NUR_Inst* atomic) {
     return followsLoad ? Place{load, true} : Place{atomic, false};
 }
 
+// Whether all invocations of a work group use the same address.
 TZC_ERR isSameForGroup(TZC_PASS_WORKER* worker, const Place& place, bool* outIsSame) {
     *outIsSame = true;
     for (uint32_t index = 0; *outIsSame && index <= uint32_t{place.hasOffset}; ++index) {
@@ -50,6 +53,8 @@ TZC_ERR isSameForGroup(TZC_PASS_WORKER* worker, const Place& place, bool* outIsS
     return TZC_OK;
 }
 
+// Such as _atomadd_int_uint_int_core4: the types of result, address and value, and the number of
+// cores. A compare and exchange has a pair of values, the expected and the new one.
 TZC_ERR addFunctionName(const TZC_PASS_WORKER* worker, const NUR_Inst* atomic, uint32_t* outId) {
     const bool isUnsigned = atomic->dest->typeId == NUR_TYPE_UINT;
     const char* scalar = isUnsigned ? "uint" : "int";
@@ -77,6 +82,7 @@ TZC_ERR turnIntoCall(TZC_PASS_WORKER* worker, NUR_Inst* atomic) {
     TZC_TRY(NUR_Function_NewParameters(functionOf(atomic), 2, &arguments));
     address.storeIn(arguments->args[0]);
     value.storeIn(arguments->args[1]);
+    // An EXTCALL has the name of the function and a list of arguments. The linker finds it later.
     atomic->opcode = NUR_OP_EXTCALL;
     NUR_Inst_SetSrcNum(atomic, 2);
     for (NUR_Operand* source : sourcesOf(atomic)) Value().storeIn(source);
@@ -97,7 +103,7 @@ void TZC_ATOMPATCH_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 uint32_t TZC_ATOMPATCH_NeedRun(TZC_PASS_WORKER* worker) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     const uint32_t cores = hw->caps.threadBudget;
-    // The library has functions for these numbers of cores.
+    // The library has functions for chips whose atomics give a result, with these numbers of cores.
     return tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) &&
            !tzcHW_HasFeature(hw, TZC_HW_NO_ATOMICS_PATCH) &&
            (cores == 1 || cores == 2 || cores == 4 || cores == 8) &&

@@ -102,12 +102,14 @@ enum Trace : uint32_t {
     kTraceReasons = 0x4,
 };
 
+// What the driver's option asks for.
 enum Mode : uint32_t {
     kNever = 0,
     kForListedApps = 1,
     kWhereItPays = 2,
 };
 
+// Longer shaders, and those with more inputs, run one thread at a time.
 constexpr uint32_t kMaxInputRegs = 15;
 constexpr uint32_t kMaxInstCount = 1023;
 
@@ -176,6 +178,8 @@ bool hasNoDual16Form(uint32_t opcode, uint32_t patchId) {
            (opcode >= NUR_OP_LOOP && opcode <= NUR_OP_ENDREP);
 }
 
+// One that needs 32 bits is written twice. A jump cannot be: it gets a comparison in front, which
+// is, and so may be the copy of a number for which that has no room.
 uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     if (!isConditionalJump(inst)) return 1;
     NUR_Const value;
@@ -217,6 +221,7 @@ bool isWorthIt(const TZC_PASS_WORKER* worker, const Cost& cost, uint32_t mode) {
     if (cost.isUnsupported || cost.insts + cost.extraInsts > kMaxInstCount) return false;
     // A higher mode, or a shader with a threshold, asks for it whatever the ratios.
     if (mode > kWhereItPays || shaderOf(worker)->dual16Threshold) return true;
+    // The two options say what share of the instructions is too much.
     const auto* options = optionsOf<TZC_DUAL16_OPTIONS>(worker);
     const auto insts = static_cast<float>(cost.insts);
     return static_cast<float>(cost.extraInsts) <= insts * options->percentage &&

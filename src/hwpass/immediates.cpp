@@ -53,6 +53,7 @@ void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {
 }
 
 void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
+    // For complex numbers the same bits mean the conjugate.
     if (!isOfKind(source, NUR_OPND_IMMEDIATE) || !(source->modifier & kSignModifiers) ||
         !hasSign(typeInfo(source)) || nurOpcodeIsComplex(inst->opcode)) {
         return;
@@ -60,8 +61,8 @@ void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
     const uint32_t typeId = typeInfo(source).componentTypeId;
     const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
     if (isAbsolute) NUR_ScalarConstVal_Abs(typeId, &source->immediate, &source->immediate);
-    if (source->modifier & NUR_SRCMOD_NEG &&
-        !(isAbsolute && source->modifierOrder == NUR_MODORDER_NEG_FIRST)) {
+    const bool isNegationLost = isAbsolute && source->modifierOrder == NUR_MODORDER_NEG_FIRST;
+    if (source->modifier & NUR_SRCMOD_NEG && !isNegationLost) {
         NUR_ScalarConstVal_Negate(typeId, &source->immediate, &source->immediate);
     }
     source->modifier &= ~kSignModifiers;
@@ -73,7 +74,7 @@ void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
 namespace {
 
 // The second source of a SUBSAT has been put into a uniform on purpose: the chip takes its
-// negative, for which an immediate may have no room.
+// negative, for which an immediate may have no room. A *wide* source reads four constant registers.
 bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* source = inst->src[index];
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
@@ -160,7 +161,7 @@ bool mustStayImmediate(const NUR_Inst* inst, uint32_t index) {
         case NUR_OP_ATTR_ST:
         case NUR_OP_STORE_ATTR:
             return index != 2;
-        default:
+        default:  // an offset that has a field of 5 bits
             return inst->src[index]->flags & NUR_OPNDFLAG_5BIT_OFFSET;
     }
 }
@@ -212,16 +213,19 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
     const uint32_t componentTypeId = type.componentTypeId;
+    // In a dual-16 shader it may be compared with a register that has 16 bits of the same number:
+    // then it must have lost the same bits.
     if (source->kind == NUR_OPND_IMMEDIATE)
         source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
+        // Eight packed halves fill a register. The chip has immediates for so many.
         const bool hasHalfForm = type.componentTypeId == NUR_TYPE_HALF && type.componentCount <= 8;
         if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
         source->immediate = widened(type, source->immediate);
     }
-    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, overflowsWhenNegated(inst, index), outValue)) {
-        return false;
-    }
+    // An instruction has room for 20 bits, or 16 if it is narrow.
+    const bool isNarrow = overflowsWhenNegated(inst, index);
+    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, isNarrow, outValue)) return false;
     narrowHalves(outValue);
     if (source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
         for (uint32_t& word : outValue->value.u32)
@@ -230,7 +234,7 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     return true;
 }
 
-// `swizzle` reads the source's value from the constant.
+// `swizzle` reads the source's value from the uniform. What was a constant keeps its index.
 void readUniform(NUR_Shader* shader, NUR_Operand* source, const NUR_Uniform* uniform,
                  uint32_t swizzle) {
     const uint32_t indexWord = source->kind == NUR_OPND_CONST ? source->indexWord : 0;
@@ -258,6 +262,7 @@ TZC_ERR packImmediates(NUR_Shader* shader, NUR_Inst* inst, const NUR_Const* valu
     packed.typeId = vectorType(values[members[0]].typeId, count);
     if (packed.typeId == NUR_TYPE_UNKNOWN) return TZC_OK;
 
+    // Finds a uniform that holds the values, in any channels, or makes one. The swizzle reads them.
     NUR_Uniform* uniform;
     uint32_t swizzle;
     TZC_TRY(NUR_Shader_AddConstantUniform(shader, &packed, &uniform, &swizzle));
@@ -273,12 +278,13 @@ TZC_ERR packImmediates(NUR_Shader* shader, NUR_Inst* inst, const NUR_Const* valu
 TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool* outChanged) {
     NUR_Shader* shader = functionOf(inst)->shader;
     NUR_Const values[NUR_MAX_SOURCES];
-    uint32_t sources = 0;
+    uint32_t sources = 0;  // a bit for each that must move
     for (uint32_t index = 0; index < inst->srcCount; ++index) {
         sources |= needsUniform(shader, inst, index, hw, &values[index]) << index;
     }
     if (!sources) return TZC_OK;
     *outChanged = true;
+    // A vision instruction could not select its own among packed values.
     if (!isVision(inst->opcode)) TZC_TRY(packImmediates(shader, inst, values, &sources));
     for (uint32_t index = 0; index < inst->srcCount; ++index) {
         if (!(sources >> index & 1)) continue;

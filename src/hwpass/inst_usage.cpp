@@ -42,7 +42,7 @@ uint32_t controlUsageOf(const NUR_Inst* inst) {
 }  // namespace
 
 void TZC_INSTUSAGE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
-    property->levelMask |= 2 * TZC_PASS_LEVEL_LAST - 1;  // may stand anywhere
+    property->levelMask |= 2 * TZC_PASS_LEVEL_LAST - 1;  // all levels
 }
 
 uint32_t TZC_INSTUSAGE_NeedRun(TZC_PASS_WORKER*) {

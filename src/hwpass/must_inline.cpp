@@ -40,7 +40,7 @@ TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
 }
 
 // Whether the variable stands for a texture and a sampler together, one of which is still an
-// argument.
+// argument. Such a variable has no register.
 static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
     if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
         return false;
@@ -50,7 +50,7 @@ static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
 }
 
 bool tzc::pairsArguments(NUR_Shader* shader) {
-    if (shader->clientKind != NUR_CLIENT_VK) return false;
+    if (shader->clientKind != NUR_CLIENT_VK) return false;  // only Vulkan has the two apart
     for (NUR_Function* function : functionsOf(shader)) {
         if (function->flags & NUR_FUNCFLAG_MAIN) continue;
         for (NUR_Inst* inst : instsOf(function)) {
@@ -61,12 +61,13 @@ bool tzc::pairsArguments(NUR_Shader* shader) {
     return false;
 }
 
-// Null when the instruction uses none.
+// The texture or image that the instruction uses; null when it uses none.
 static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (takesImage(opcode) || nurOpcodeIsTextureSample(opcode) || queriesSampler(opcode)) {
         return sourceAt(inst, 0);
     }
+    // An INTRINSIC calls a library function: source 0 says which one, source 1 has its arguments.
     if (opcode != NUR_OP_INTRINSIC || !isOfKind(sourceAt(inst, 1), NUR_OPND_PARAMETERS)) {
         return nullptr;
     }
@@ -77,6 +78,8 @@ static const NUR_Operand* resourceOf(const NUR_Inst* inst) {
     return takesResource && !args.empty() ? args[0] : nullptr;
 }
 
+// Only one that lies in a plain uniform is known to be no argument. The functions that use any
+// other are inlined, to be on the safe side.
 static bool usesResource(const TZC_PASS_WORKER*, NUR_Inst* inst) {
     const NUR_Operand* resource = resourceOf(inst);
     return resource && !(symbolIn(resource) && resource->symbol->kind == NUR_SYM_UNIFORM);

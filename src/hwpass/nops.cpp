@@ -25,6 +25,7 @@ class Mentions {
         }
         return TZC_OK;
     }
+    // One mention is that by the destination itself, the other a source.
     bool isWrittenAndReadOnce(const NUR_Operand* dest) const {
         return counts_.get(ownerOf(dest->symbol)) == 2;
     }
@@ -57,9 +58,10 @@ bool passesOn(const NUR_Inst* move, const NUR_Inst* writer) {
     }
     const NUR_Operand* source = move->src[0];
     const uint32_t enable = writer->dest->swizzle;
+    const bool keepsPlaces =
+        NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) == NUR_SWIZZLE_XYZW;
     return isPlain(source) && source->symbol == writer->dest->symbol &&
-           move->dest->swizzle == enable &&
-           NUR_Swizzle_KeepEnabledChannels(enable, source->swizzle) == NUR_SWIZZLE_XYZW;
+           move->dest->swizzle == enable && keepsPlaces;
 }
 
 bool startsChain(const NUR_Inst* inst) {

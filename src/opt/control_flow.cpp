@@ -1,6 +1,10 @@
 // Tidies the jumps of every function by patterns of neighbouring instructions: NOPs, labels that
 // nobody names or that stand side by side, jumps to the next instruction, and a conditional jump
 // over an unconditional one. No analysis is needed, since labels know their jumps.
+//
+//     JMPC.lt  near, a, b          JMPC.ge  far, a, b
+//     JMP      far
+//     LABEL    near                LABEL    near
 #include "analysis/def_use/upkeep.h"
 #include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
@@ -58,6 +62,7 @@ bool leadsTo(const NUR_Inst* jump, const NUR_Inst* label) {
     return isLabel(label) && jumpTarget(jump) == label->dest->label;
 }
 
+// The jumps to the label go to the heir.
 void inheritJumps(NUR_Label* heir, NUR_Label* label) {
     NUR_Link** end = &label->referrers;
     for (; *end; end = &(*end)->next) {
@@ -75,6 +80,8 @@ enum class Reversal {
     kVector
 };
 
+// A test of one channel only gets the opposite condition. One of several holds when all channels
+// satisfy it; its opposite must ask for any, for which newer chips have JMP_ANY.
 Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
     if (!isConditionReversible(jump) || tzcHW_HasFeature(context.hw, TZC_HW_KEEP_JMP_OVER_JMP)) {
         return Reversal::kNone;
@@ -103,7 +110,7 @@ TZC_ERR reverse(Context& context, NUR_Inst* jump, Reversal reversal) {
                            : "jmpc.cond labelname, int s0.xxxx, int s1.yyyy\n",
                        "jmp labelname2\n", "label labelname\n", "change jmpc instruction:\n", jump);
     TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, NUR_Inst_GetBranchTargetInst(skipped)));
-    // JMPC asks for all channels, but JMPC.ne for any.
+    // JMPC.ne is the exception: it asks for any channel, and its opposite for all.
     if (reversal == Reversal::kVector && jump->condition != NUR_COND_NE)
         jump->opcode = NUR_OP_JMP_ANY;
     jump->condition = NUR_ConditionOp_Reverse(jump->condition);

@@ -1,4 +1,7 @@
-// Removes what no result of the shader depends on, channel by channel.
+// Removes what no result of the shader depends on, channel by channel:
+//
+//     MUL  t.xy, a.xy, b.xy             MUL  t.x, a.x, b.x
+//     MOV  color.x, t.x                 MOV  color.x, t.x
 //
 // What has an effect beyond its registers is live, and so is what reaches an output. Liveness then
 // flows back along the def-use chains. In the aggressive mode a jump is live only when it decides
@@ -58,6 +61,7 @@ struct Context {
           workList(worker->mm) {}
 
     BlockState& stateOf(const TZC_BASIC_BLOCK* block) { return blocks[block->globalId]; }
+    // The immediate post-dominator: the nearest block that every way from this one passes.
     TZC_BASIC_BLOCK* above(const TZC_BASIC_BLOCK* block) const {
         return postDominators[block->globalId];
     }
@@ -91,10 +95,12 @@ uint32_t tzcDCE_GetReadChannelCount(const NUR_Inst* inst, const NUR_Operand* sou
     return static_cast<uint32_t>(std::bit_width(lanesOf(inst, source)));
 }
 
+// Whether just those lanes of the source are needed whose channels are written.
 bool followsDest(const NUR_Inst* inst, const NUR_Operand* source) {
     return isComponentwise(inst) && !(source->flags & NUR_OPNDFLAG_FULL_READ);
 }
 
+// The channels of the source's register that the live ones of the result come from.
 uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_t liveMask) {
     if (!liveMask) return 0;
     const uint32_t lanes = followsDest(inst, source)
@@ -158,6 +164,7 @@ uint32_t channelsThatLeave(const Context& context, NUR_Inst* inst) {
     return leaving;
 }
 
+// Marks what is live whoever reads it.
 TZC_ERR markInst(Context& context, NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     if (opcode == NUR_OP_NOP || opcode == NUR_OP_LABEL) return TZC_OK;
@@ -251,6 +258,7 @@ TZC_ERR propagate(Context& context) {
 
 // ---- the sweep
 
+// Where a dead jump of the block leads. The blocks in between learn it too, for jumps of their own.
 TZC_BASIC_BLOCK* goalOf(Context& context, TZC_BASIC_BLOCK* block) {
     TZC_BASIC_BLOCK* goal = context.above(block);
     while (goal->flowKind != TZC_FLOW_EXIT && !context.stateOf(goal).isLive) {
@@ -277,7 +285,7 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     TZC_BASIC_BLOCK* goal = goalOf(context, jump->block);
     if (jump->opcode == NUR_OP_JMP && goal == NUR_Inst_GetBranchTargetBB(jump)) return TZC_OK;
     NUR_Function* function = functionOf(jump);
-    NUR_Inst* target = goal->first;
+    NUR_Inst* target = goal->first;  // none in the exit: it lies behind all code
     if (!target && jump == lastInst(function)) {
         context.chains.spoilGraph();
         return NUR_Function_DeleteInstruction(function, jump);
@@ -296,6 +304,8 @@ void tzcDCE_DropSourceUsages(const Context& context, NUR_Inst* inst, NUR_Operand
         context.chains.dropChannels(inst, source, ~neededChannels(inst, source, liveMask));
 }
 
+// Leaves the instruction only its live channels. The sources' other lanes repeat a live one, so
+// that they name no channel that is not needed.
 void narrow(const Context& context, NUR_Inst* inst, uint32_t liveMask) {
     const Regs regs = regsWritten(inst);
     for (NUR_Operand* source : sourcesOf(inst)) {
@@ -324,6 +334,7 @@ TZC_ERR tzcDCE_RemoveIfDead(Context& context, NUR_Inst* inst) {
 TZC_ERR sweepJumps(Context& context, const NUR_Function* function) {
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         NUR_Inst* jump = block->last;
+        // endLabelOf() may have put a label behind it.
         while (jump && jump->opcode == NUR_OP_LABEL && jump != block->first) jump = jump->prev;
         if (jump && isJump(jump) && !context.liveMasks[jump->id])
             TZC_TRY(redirectDeadJump(context, jump));

@@ -2,7 +2,14 @@
 //
 // The memory mirrors the registers of the parameters, 16 bytes for each: whoever wrote one of them
 // stores to it, and the function loads where it read. So nothing depends on who passes what, or
-// how.
+// how. STORE_S and LOAD_S access the spill memory; the offset is their second source.
+//
+//     MOV   p, a                  STORE_S  spill, 0, a
+//     CALL  f                     ADD      address, spill, 0
+//                                 CALL     f
+//
+//     in f:  ADD  x, p, 1         LOAD_S   t, address, 0
+//                                 ADD      x, t, 1
 #include "nur/emitter.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
@@ -74,7 +81,7 @@ uint32_t tzcPAOPT_GetSrcRegIndex(const NUR_Operand* source) {
 
 TZC_PAOPT_PARAM* tzcPAOPT_FindParamRecord(const TZC_PAOPT_CONTEXT& context, uint32_t reg) {
     const auto found = std::ranges::find_if(context.params, [reg](const TZC_PAOPT_PARAM& param) {
-        return reg - param.first < param.count;
+        return reg - param.first < param.count;  // a lower number wraps round to a large one
     });
     return found == context.params.end() ? nullptr : found;
 }
@@ -140,6 +147,7 @@ bool isAddressRegister(const NUR_Operand* operand) {
     return hasRegNumber(operand) && operand->symbol->storageClass == NUR_STORAGE_ADDR_REG;
 }
 
+// Whether the source can be loaded right before its instruction.
 bool canLoad(const TZC_PAOPT_PARAM& param, NUR_Inst* inst, NUR_Operand* source) {
     const Regs regs = regsRead(inst, source);
     if (functionOf(inst) != param.function || inst->opcode == NUR_OP_COPY ||
@@ -187,6 +195,7 @@ TZC_ERR tzcPAOPT_CollectArguments(TZC_PAOPT_CONTEXT& context) {
 
 // ---- the memory
 
+// Finds or makes the uniform that holds the address of the thread's spill memory.
 TZC_ERR addSpillPointer(TZC_PAOPT_CONTEXT& context, uint32_t compileFlags) {
     NUR_Shader* shader = context.shader;
     const NUR_Uniform* uniform =
@@ -201,6 +210,7 @@ TZC_ERR addSpillPointer(TZC_PAOPT_CONTEXT& context, uint32_t compileFlags) {
     return TZC_OK;
 }
 
+// Gives the function a parameter for the address of the others.
 TZC_ERR addCandidate(TZC_PAOPT_CONTEXT& context, NUR_Function* function) {
     uint32_t id;
     TZC_TRY(NUR_Function_AddParameter(function, "spillMemAddress", NUR_TYPE_UINT,
@@ -240,7 +250,9 @@ TZC_ERR moveToMemory(TZC_PAOPT_CONTEXT& context, TZC_PAOPT_PARAM& param) {
 
 // ---- the callers
 
-// One store for each run of channels, whose first one goes to the address.
+// Stores what the instruction writes: with one STORE_S for each run of neighbouring channels, whose
+// first one goes to the address. A plain move is replaced by that; any other instruction writes a
+// new register first.
 TZC_ERR store(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, uint32_t offset) {
     NUR_Operand* dest = inst->dest;
     const bool isCopy = inst->opcode == NUR_OP_MOV && inst->src[0]->kind == NUR_OPND_SYMBOL &&
@@ -257,6 +269,7 @@ TZC_ERR store(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, uint32_t offset) {
         const uint32_t first = firstChannel(left);
         const uint32_t run = (1u << std::countr_one(left >> first)) - 1;
         const uint32_t typeId = typeCovering(NUR_TYPE_UINT, run);
+        // A swizzle has two bits for each lane: that of the run's first channel moves to x.
         const uint32_t swizzle =
             NUR_Swizzle_FillDisabledFromPrevious(run, value.operand().swizzle >> 2 * first);
         code.op(NUR_OP_STORE_S, typeId,

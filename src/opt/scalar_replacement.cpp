@@ -1,5 +1,6 @@
 // An array in registers of which every access names one element becomes a variable for each element
-// that is named, so that the elements no longer have to lie side by side.
+// that is named, so that the elements no longer have to lie side by side: a[0] and a[2] become a$0
+// and a$2. An access that may touch any element makes the array *dynamic*, and it stays.
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
@@ -80,10 +81,12 @@ TZC_SCL_ARRAY_INFO* TZC_SCL_GetArrayInfo(Context& context, NUR_Symbol* array) {
         typeAt(context.shader, typeAt(context.shader, array->typeId)->baseTypeId);
     constexpr uint32_t kOwnLength = UINT32_MAX;  // for an array: as long as its type says
     const uint32_t regs = NUR_Type_GetVirRegCount(context.shader, element, kOwnLength);
+    // Elements that take no register have nothing to split.
     return context.arrays.set(array, {element->typeId, regs, !regs}) ? nullptr
                                                                      : context.arrays.find(array);
 }
 
+// COPY takes a whole array; LDARR and STARR choose an element when the shader runs.
 bool namesOneRegister(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* operand,
                       const TZC_SCL_ARRAY_INFO& info) {
     if (!hasRegNumber(operand) || hasRunTimeIndex(operand) || inst->opcode == NUR_OP_COPY ||
@@ -98,6 +101,7 @@ bool namesOneRegister(const NUR_Shader* shader, NUR_Inst* inst, NUR_Operand* ope
 
 TZC_ERR TZC_SCL_CollectOperand(Context& context, NUR_Inst* inst, NUR_Operand* operand) {
     if (!namesSymbol(operand->kind)) return TZC_OK;
+    // An array that serves as an index is left alone.
     if (isIndexedByRegister(operand)) {
         if (NUR_Symbol* index =
                 privateArrayOf(context.shader, symbolAt(context.shader, indexSymbolId(operand)))) {

@@ -2,6 +2,10 @@
 // still holds becomes a move from there, and its readers in the block read the earlier result. A
 // block that is entered only from the one before it goes on with what is known there.
 //
+//     ADD  t, a, b              ADD  t, a, b
+//     ADD  u, b, a              MOV  u, t
+//     MUL  x, u, 2              MUL  x, t, 2
+//
 // Expressions are found by a hash and forgotten through the registers that they watch, so a long
 // block costs no more for each instruction than a short one.
 #include "opt/common/chains.h"
@@ -27,6 +31,7 @@ enum : uint32_t {
 
 #define TITLE "Local Common Subexpression Elimination"
 
+// The option that lets the pass look at such instructions; 0 for those that it never does.
 uint32_t optionFor(uint32_t opcode) {
     switch (opcode) {
         // clang-format off
@@ -90,6 +95,7 @@ uint64_t mix(uint64_t hash, uint64_t word) {
     return hash ^ hash >> 29;
 }
 
+// Of what a source reads. A texture read's modifiers, TEXLD, are only told apart by the comparison.
 uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
     uint64_t hash = source->kind == NUR_OPND_TEXLD ? 0 : source->modifier | source->leftShift << 3;
     if (isLiteral(source)) {
@@ -121,6 +127,7 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Inst* inst) {
     return hash;
 }
 
+// Whether all that the instruction reads and writes is seen by this pass.
 bool isCandidate(const Context& context, NUR_Inst* inst) {
     if (!(optionFor(inst->opcode) & context.options->opts) || !hasRegNumber(inst->dest) ||
         NUR_Inst_IsPartialDestWrite(inst)) {
@@ -142,7 +149,7 @@ bool areIdentical(NUR_Shader* shader, const NUR_Inst* a, const NUR_Inst* b) {
         while (inst.srcCount && inst.src[inst.srcCount - 1]->kind == NUR_OPND_UNDEF)
             --inst.srcCount;
     }
-    return NUR_Inst_Identical(&given[0], &given[1], shader, 1, 1);
+    return NUR_Inst_Identical(&given[0], &given[1], shader, /*checkPrecision=*/1, /*allowSwap=*/1);
 }
 
 Expression* tzcLCSE_FindAvailableExpression(Context& context, const NUR_Inst* inst, uint64_t hash) {
@@ -181,7 +188,7 @@ bool shareBinding(const NUR_Symbol* a, const NUR_Symbol* b) {
 
 // Whether a store cannot touch what a load has read.
 bool missesLoad(const NUR_Shader* shader, const NUR_Inst* store, const NUR_Inst* load) {
-    constexpr uint32_t kWidestAccess = 16;
+    constexpr uint32_t kWidestAccess = 16;  // bytes
     if (!isPlainStore(store->opcode)) return false;
     if (load->opcode == NUR_OP_ATTR_LD) return true;
     if (!isPlainLoad(load->opcode) || !namesUniform(store->src[0]) || !namesUniform(load->src[0]))
@@ -283,6 +290,7 @@ TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* 
     becomeMove(inst, 0);
     Value(common->dest).storeIn(inst->src[0]);
     inst->dest->rounding = NUR_ROUND_NONE;
+    // To saturate a float twice does no harm. The other modifiers have done their work.
     if (inst->dest->modifier > NUR_DSTMOD_SAT1) inst->dest->modifier = NUR_DSTMOD_NONE;
     TZC_TRY(context.chains.linkToDef(inst, inst->src[0], common));
     context.trace.show(kTraceReplacement, "Replaced instruction:\n", inst);

@@ -1,5 +1,13 @@
 // Notes for a debugger which assignments of the source each of its lines may see, before any pass
-// has changed the code.
+// has changed the code:
+//
+//     1:  x = a;
+//     2:  if (b) x = c;
+//     3:  y = x;          // here the value of x comes from line 1 or 2
+//
+// Once the machine code stands, a debugger is shown a place only where the value in it comes from
+// these lines (places.cpp). *Origins* are the lines that one component of a register may have its
+// value from, a bit for each. Each component counts its own lines; kUnknown is any line beyond 62.
 #include "codegen/debug/flow.h"
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"
@@ -11,7 +19,8 @@ using namespace tzc;
 
 namespace {
 
-// The registers of a variable may be reserved, and have no symbols yet.
+// The registers of a variable may be reserved, and have no symbols yet. Then the variable itself
+// says where they begin and end.
 uint32_t firstRegisterOf(const NUR_Symbol* symbol) {
     const bool isReserved = symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg;
     return isReserved ? symbol->firstVirReg : firstRegOf(symbol);
@@ -29,6 +38,7 @@ TZC_ERR noteCopies(const NUR_Shader* shader, TZC_MM* mm, DebugValues& values) {
     for (const NUR_Inst* inst : AllInsts(shader)) {
         const NUR_Operand* dest = inst->dest;
         const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+        // A move of all of a temporary: a variable that has no registers and is written once.
         const bool isWhole =
             source && dest->kind == NUR_OPND_SYMBOL && source->kind == NUR_OPND_SYMBOL &&
             !isIndexed(dest) && !isIndexed(source) && !source->modifier &&
@@ -72,6 +82,7 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
                  ++reg) {
                 const uint32_t* known = values.regs.find(reg);
                 if (!known) continue;
+                // The only function that assigns to the variable, if there is but one.
                 uint32_t& owner = values.owners[values.variables[*known]];
                 owner = owner == kNobody || owner == number ? number : kSeveral;
             }
@@ -80,13 +91,16 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
     return TZC_OK;
 }
 
-// What the code of a front end assigns to, where an operand may name a whole variable.
+// What the code of a front end assigns to, where an operand may name a whole variable. ValueFlow,
+// which walks over the code and joins the origins where ways meet, asks this class what happens to
+// them: at the start (begin), at an instruction (apply), and on either side of a call
+// (passArguments).
 class SourceWrites {
   public:
     SourceWrites(const NUR_Shader* shader, DebugValues& values)
         : shader_(shader), values_(values) {}
 
-    void arrive(const NUR_Inst*, Origins*) const {}
+    void arrive(const NUR_Inst*, Origins*) const {}  // only machine code loses values in between
     void apply(const NUR_Inst* inst, Origins* state) {
         write(inst->dest, inst->sourceLocation, state);
     }
@@ -97,10 +111,12 @@ class SourceWrites {
                 const uint32_t component = NUR_CHANNEL_COUNT * number + i;
                 state[component] = originOf(component, DebugValues::kGiven, false);
             }
-            const uint32_t variable = values_.lastOf(number);
+            const uint32_t variable = values_.lastOf(number);  // the last assignment to any part
             state[variable] = originOf(variable, DebugValues::kGiven, false);
         }
     }
+    // At its entry a call assigns to the inputs of the function, behind it to the arguments that
+    // get results.
     void passArguments(const NUR_Inst* call, Origins* state, bool isEntry) {
         const NUR_Inst* parm = call->prev;
         if (!parm || parm->opcode != NUR_OP_PARM || parm->src[0]->kind != NUR_OPND_PARAMETERS)
@@ -131,7 +147,8 @@ class SourceWrites {
               state);
     }
 
-    // The assignments to a parameter by different calls count as one line.
+    // Notes that the line has assigned to the components; or perhaps, to some of them, when an
+    // index chooses (isCertain is false). All calls that assign to a parameter count as one line.
     void write(const NUR_Symbol* symbol, uint32_t offset, uint32_t typeId, uint32_t channels,
                bool isCertain, uint32_t line, Origins* state, bool isCall = false) {
         const uint32_t first = firstRegisterOf(symbol);
@@ -151,6 +168,7 @@ class SourceWrites {
         }
     }
 
+    // The bit that stands for the line among those that assign to this component.
     Origins originOf(uint32_t component, uint32_t line, bool isCall) {
         constexpr uint32_t kAnyCall = UINT32_MAX;
         if (const uint32_t* known = values_.lines.find({component, line}))
@@ -169,6 +187,8 @@ class SourceWrites {
     TZC_ERR err_ = TZC_OK;
 };
 
+// Gives a number to each variable that the debug information places in registers, and to each of
+// these registers.
 TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
     TZC_MM* mm = &shader->pool.mm;
     void* memory = tzcMM_Alloc(mm, sizeof(DebugValues));
@@ -194,10 +214,11 @@ TZC_ERR makeValues(NUR_Shader* shader, DebugValues** outValues) {
 }
 
 TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
-    constexpr uint32_t kMaxKnown = 1 << 21;
+    constexpr uint32_t kMaxKnown = 1 << 21;  // entries, which bounds the memory
     DebugValues* values;
     TZC_TRY(makeValues(shader, &values));
     debugValuesOf(shader) = values;
+    // In it, later passes note the assignments that they drop.
     void* memory = tzcMM_Alloc(&shader->pool.mm, sizeof(CodeHistory));
     if (!memory) return TZC_ERR_OUT_OF_MEMORY;
     historyOf(shader) = new (memory) CodeHistory(&shader->pool.mm);

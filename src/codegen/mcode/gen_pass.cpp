@@ -15,7 +15,8 @@ uint32_t TZC_GEN_NeedRun(TZC_PASS_WORKER*) {
 }
 
 TZC_ERR TZC_GEN_Perform(TZC_PASS_WORKER* worker) {
-    // A library may have been linked in behind the last run of the inliner.
+    // The chip's stack holds few calls. The inliner cuts longer chains, but a library may have been
+    // linked in behind its last run.
     if (tzc::outgrowsCallStack(worker->callGraph)) return TZC_ERR_LIMIT_EXCEEDED;
     return generateMachineCode(tzc::shaderOf(worker), tzc::hwConfigOf(worker),
                                worker->compileParam->compileFlags, worker->options, worker->dumper,

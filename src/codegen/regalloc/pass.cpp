@@ -1,4 +1,8 @@
 // Register allocation: colours until it fits, then rewrites. docs/passes.md explains the words.
+//
+// An attempt at colouring goes through the ranges in the order in which their lives begin, and
+// gives each a register that is free by then (linear scan). When registers run short, the next
+// attempt holds some back, the *reserve*, and keeps ranges that find no place in memory.
 #include "analysis/data_flow_dump.h"
 #include "analysis/liveness.h"
 #include "codegen/passes.h"
@@ -15,8 +19,9 @@
 using namespace tzc;
 using namespace tzc::ra;
 
+// How many registers a shader may have for its values.
 static uint32_t generalRegCount(const TZC_RA_CONTEXT* ctx) {
-    constexpr uint32_t kKeptByChip = 3;
+    constexpr uint32_t kKeptByChip = 3;  // where vertices are worked on
     const NUR_Shader* shader = ctx->shader;
     const TZC_RA_OPTIONS& options = ctx->options;
     const uint32_t most = tzcGetHwMaxTempRegCount(ctx->hw);
@@ -51,6 +56,7 @@ bool isShortage(TZC_ERR err) {
     return err == TZC_ERR_REGISTERS_SHORT || err == TZC_ERR_NO_REGISTER;
 }
 
+// The registers that the ranges may have beside the reserve; 0 when there are too few.
 uint32_t budgetOf(TZC_RA_CONTEXT* ctx) {
     return tzcRA_GetRegBudget(ctx, TZC_RA_GENERAL, ctx->reserve);
 }
@@ -72,9 +78,9 @@ TZC_ERR attemptColoring(TZC_RA_CONTEXT* ctx) {
         tzcRA_BuildLRTable(ctx, &function);  // where the ranges live in this function
         if (isTraced) TZC_TRY(traceLiveness(ctx, &function));
         TZC_TRY(tzcRA_ColorAddressRegs(ctx, &function));
-        TZC_TRY(tzcRA_SortLRs(ctx, &function));
-        tzcRA_ComputeLRWeights(ctx, &function);
-        TZC_TRY(tzcRA_AssignColors(ctx, &function));
+        TZC_TRY(tzcRA_SortLRs(ctx, &function));       // by the start of their lives
+        tzcRA_ComputeLRWeights(ctx, &function);       // the lighter of two is spilled
+        TZC_TRY(tzcRA_AssignColors(ctx, &function));  // the scan
     }
     return budgetOf(ctx) ? TZC_OK : TZC_ERR_REGISTERS_SHORT;
 }
@@ -89,8 +95,8 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
     }
     const uint32_t before = budgetOf(ctx);
     const NUR_StageLayout layout = shader->layout;
-    while (NUR_Shader_AdjustWorkGroupSize(shader, ctx->hw, 1, kStep)) {
-        ctx->budget = NUR_NONE;
+    while (NUR_Shader_AdjustWorkGroupSize(shader, ctx->hw, /*decrease=*/1, kStep)) {
+        ctx->budget = NUR_NONE;  // to be computed anew
         if (budgetOf(ctx) > before) return true;
     }
     shader->layout = layout;
@@ -126,7 +132,7 @@ TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
         } else if (!isShortage(err)) {
             return err;
         } else if (!ctx->isSpilling && ctx->haveBubblesGrown) {
-            // Registers stay taken for less long behind loads and stores.
+            // From now on registers stay taken for less long behind loads and stores.
             ctx->options.opts &= ~TZC_RA_OPT_WIDE_BUBBLES;
         } else if (!shrinkWorkGroup(ctx)) {
             if (!budgetOf(ctx)) return TZC_ERR_REGISTERS_SHORT;
@@ -175,8 +181,10 @@ void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
     const TZC_RA_HW_USAGE& usage = ctx->usage[TZC_RA_GENERAL];
     const uint32_t sampleRegs = tzcRA_GetSampleRegCount(ctx);
     uint32_t count = (ctx->isSpilling ? ctx->baseReg : usage.highestReg) + 1 + sampleRegs;
-    // The chip fills the last register that it gives the code, not the last that the code needs.
+    // The chip puts a sample's values into the last register that it gives the code, and it gives
+    // no fewer than a minimum.
     if (sampleRegs) count = std::max(count, tzcGetHwMinTempRegCount(&ctx->hw->caps));
+    // The watermark, an option: a shader that needs fewer registers still takes so many.
     if (ctx->options.wm > count && ctx->options.wm < usage.regCount) count = ctx->options.wm;
     const bool isInR0 = shader->flags & NUR_SHADERFLAG_SAMPLE_VALUES && !shader->specialInputReg;
     if (sampleRegs && !isInR0) shader->specialInputReg = count - 1;
@@ -220,6 +228,7 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     if (copiesInputs) TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
     // The numbers in the code that was added since uniforms got their registers.
     if (!ctx->has(TZC_HW_IMMEDIATES)) TZC_TRY(_tzcUA_PlaceLateNumbers(shader, ctx->hw, ctx->mm));
+    // Counts what has been put in front of the code, for the debugger.
     for (; oldFirst && oldFirst->prev; oldFirst = oldFirst->prev) ++ctx->prologueLength;
     return TZC_OK;
 }

@@ -1,6 +1,10 @@
 // Instruction scheduling: within each block, work is moved between a load and the first use of its
 // result. How much is wanted there depends on how many other threads can run meanwhile, and so on
 // the registers that each needs.
+//
+//     LOAD  a, block, 0             LOAD  a, block, 0
+//     ADD   x, a, 1                 MUL   y, u, v
+//     MUL   y, u, v                 ADD   x, a, 1
 #include <algorithm>
 #include <atomic>
 
@@ -27,6 +31,8 @@ std::atomic<uint32_t> functionCounter;
 
 // ---- the bubbles
 
+// A guess, before registers are allocated: one for each input and output, and more for temporaries
+// the longer the code is.
 uint32_t estimateRegCount(const NUR_Shader* shader) {
     constexpr struct {
         uint32_t instCount;
@@ -63,6 +69,8 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
         return symbolAt(shader, id)->qualifier & NUR_QUALIFIER_VOLATILE;
     });
 
+    // While a thread waits for a load, the others each issue an instruction. So one instruction of
+    // its own covers so many cycles.
     const uint32_t threads =
         divide(caps.tempRegFileSize, latency.registerFileDivisor) / ctx->regCount;
     const uint32_t covered = (threads == 1 ? 1 : threads - 1) * latency.issueCycles;
@@ -72,6 +80,7 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
     ctx->textureBubble = bubbleOf(options->texld_cycles, latency.textureLoad);
     ctx->memoryBubble = bubbleOf(options->memld_cycles, latency.memoryLoad);
     ctx->cacheBubble = bubbleOf(options->cacheld_cycles, latency.cacheLoad);
+    // Between two loads, where several cores share one way to the memory.
     ctx->interfaceBubble = std::max(divide(caps.threadBudget, latency.interfaceDivisor), 1u) - 1;
 
     if (!traces(ctx, TZC_IS_TRACE_SET_UP)) return;
@@ -85,6 +94,7 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
 
 // ---- one block
 
+// How many instructions get their result from where: REG for those that only compute.
 struct Census {
     uint32_t byProducer[TZC_IS_CACHE + 1] = {};
     bool hasVision = false;
@@ -119,7 +129,8 @@ void traceBlock(const TZC_IS_CONTEXT* ctx, uint32_t bit, const char* what) {
     (void)tzcCFG_DumpBB(ctx->dumper, ctx->block, 1);
 }
 
-// Instructions only change places within their block, so all analyses hold as they did.
+// Puts the block's instructions into the order that was found. They only change places within the
+// block, so all analyses hold as they did.
 void relink(const TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
     TZC_BASIC_BLOCK* block = ctx->block;
     TZC_BI_LIST* list = &functionOf(block)->insts;

@@ -1,5 +1,6 @@
-// The pass that places one shader's uniforms. A block that the resource layout leaves without an
-// address has no memory: what is loaded from it is 0, and what is stored to it is dropped.
+// The pass that places one shader's uniforms in constant registers, and its samplers in slots:
+// where the driver's resource layout says, if there is one. A block that the layout leaves without
+// an address has no memory: what is loaded from it is 0, and what is stored to it is dropped.
 #include "analysis/def_use/def_use.h"
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"
@@ -66,6 +67,7 @@ TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& address
     return TZC_OK;
 }
 
+// Tells the driver why, when there is no room.
 TZC_ERR refuseIfShort(TZC_ERR err, const NUR_Shader* shader) {
     if (err != kNoConstantSpace && err != kNoSamplerSlot) return err;
     return TZC_REFUSE(err, "the %s stage needs more %s than the chip has for it", stageName(shader),
@@ -87,6 +89,7 @@ uint32_t TZC_UA_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
+    // A link may have placed the uniforms of all stages together.
     if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {

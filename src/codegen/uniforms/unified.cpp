@@ -1,5 +1,9 @@
 // One set of constant registers and sampler slots for all stages of a program, so that the driver
 // writes a uniform once. The first stage that needs a uniform places it, and the others follow.
+//
+// An *item* is a uniform as the program sees it, with a symbol in each stage that declares it. A
+// *group* are uniforms that were split from one declaration, such as a struct: an index may run
+// through it, so they lie side by side.
 #include <algorithm>
 
 #include "codegen/passes.h"
@@ -29,6 +33,7 @@ void agreeOnUsedCount(const Item* item) {
 // A group is laid out once, so it has in each stage the members that any stage needs.
 void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
     const NUR_Shader* shader = table->stageShaders[stage];
+    // Each round takes the group from `first` to `last`; a uniform of its own is a group of one.
     for (uint32_t first = 0, last; first < shader->uniforms.count; first = last + 1) {
         last = tzcUF_FindLinkedUniformIndex(shader, first);
         for (uint32_t position = first; last != first && position <= last; ++position) {
@@ -41,7 +46,8 @@ void agreeOnGroups(const TZC_GLOBAL_UNIFORM_TABLE* table, uint32_t stage) {
     }
 }
 
-// A stage may have widened its symbol, or read a sampler as a constant.
+// Whether the place that another stage has found will do. This stage may have widened its symbol,
+// or read a sampler as a constant.
 bool canShare(const NUR_Symbol* symbol, const NUR_Symbol* placed) {
     if (_tzcUA_IsSamplerUniform(symbol)) {
         return needsSlots(symbol) && _tzcUA_IsSamplerUniform(placed) &&
@@ -53,6 +59,7 @@ bool canShare(const NUR_Symbol* symbol, const NUR_Symbol* placed) {
            NUR_Symbol_GetRegComponentCount(symbol) <= NUR_Symbol_GetRegComponentCount(placed);
 }
 
+// Gives the uniform one place in all stages, or further ones to stages that cannot share it.
 TZC_ERR placeItem(UniformAllocation* run, const Item* item) {
     const NUR_Symbol* placed = nullptr;
     forEachSymbolOf(item, [&](uint32_t, const NUR_Symbol* symbol) {
@@ -82,7 +89,8 @@ TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* h
     UniformAllocation run(table->memory);
     _tzcUA_InitUnifiedConstRegMap(hw, &run.map);
     run.samplers = {0, std::min(hw->caps.samplerCount, hw->caps.maxStageSamplers), false};
-    run.blocks = BlockPlace::kMixed;
+    run.blocks = BlockPlace::kMixed;  // members of blocks that are marked lie in registers too
+    // Whether all stages share one file of constant registers.
     const bool isOneFile = tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS);
     for (uint32_t stage = 0; stage < kUniformStageCount; ++stage) {
         NUR_Shader* shader = table->stageShaders[stage];
@@ -114,6 +122,7 @@ struct OwnUse {
 
 }  // namespace
 
+// After a failure all uniforms are as they were, without a place.
 TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw) {
     Vector<OwnUse> ownUses(table->memory);
     TZC_TRY(ownUses.reserve(uint64_t{table->collection.nextItemId} * kUniformStageCount));

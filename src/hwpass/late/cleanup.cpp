@@ -15,13 +15,14 @@ namespace {
 
 // ---- values of 16 bits
 
-// How conversions name types.
+// How conversions name types: source 1 of a CONV, the type to be read; that of an I2I, shifted, the
+// type to be written.
 enum TypeCode : uint32_t {
     kCodeHalf = 1,
     kCodeShort = 3,
     kCodeUshort = 6,
 };
-constexpr uint32_t kDestCodeShift = 4;  // in an I2I
+constexpr uint32_t kDestCodeShift = 4;
 
 // What half a register holds in place of a type; void when there is no such thing.
 struct HalfForm {
@@ -68,6 +69,7 @@ void narrowConversion(NUR_Inst* inst) {
     }
 }
 
+// An instruction for both threads at a time takes halves as they are, and needs no change.
 bool _tzcCGC_IsHalfFloatOperand(const NUR_Shader* shader, const NUR_Inst* inst,
                                 const NUR_Operand* operand) {
     return typeInfo(operand).componentTypeId == NUR_TYPE_HALF &&
@@ -146,6 +148,7 @@ void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
 }
 
 TZC_ERR _tzcCGC_SplitSingleTInst(const NUR_Shader* shader, NUR_Inst* inst) {
+    // The two threads go the same way. Jumps that would need 32 bits have been changed before.
     if (isJump(inst) || inst->opcode == NUR_OP_LABEL) return TZC_ERR_INVALID_DATA;
     NUR_Inst* second;
     TZC_TRY(NUR_Function_AddCopiedInstructionAfter(functionOf(inst), inst, inst,

@@ -1,5 +1,6 @@
 // An instruction can read one constant register. Where its sources lie in several, all but one are
-// copied to temporaries first; a copy serves the rest of its block.
+// copied to temporaries first; a copy serves the rest of its block. On newer chips that holds only
+// for *wide* sources: four constant registers in a row, which some vision instructions read.
 #include <algorithm>
 #include <bit>
 
@@ -35,8 +36,9 @@ bool mustLoseSameBits(const NUR_Inst* inst) {
            !readSameRegister(first, second);
 }
 
-// The source that may read its constant register: one that cannot be read from a temporary, or else
-// the first. An image that a temporary names is read from its constant register in the end.
+// The source that may read its constant register: one that cannot be read from a temporary, which
+// is an image or a wide source, or else the first. An image that a temporary names is read from its
+// constant register in the end.
 const NUR_Operand* holderOfPort(const NUR_Inst* inst) {
     const NUR_Operand* holder = takesImage(inst->opcode) ? sourceAt(inst, 0) : nullptr;
     for (uint32_t index = mustLoseSameBits(inst) ? 2 : 0; index < inst->srcCount; ++index) {
@@ -90,6 +92,7 @@ TZC_ERR Copies::readFromCopy(NUR_Inst* inst, NUR_Operand* source) {
                        std::max(channelCount, NUR_Symbol_GetRegComponentCount(source->symbol)));
         Emitter code = Emitter::before(inst);
         code.setPrecision(precision);
+        // The whole register is copied, so that others can read theirs from it.
         const Value whole = withoutModifiers(source).withSwizzle(NUR_TypeId_Conv2Swizzle(typeId));
         copy = code.mov(typeId, whole.as(typeId)).symbol();
         TZC_TRY(code.finish());
@@ -131,7 +134,7 @@ TZC_ERR TZC_READPORTFIX_Perform(TZC_PASS_WORKER* worker) {
             isChanged = true;
         }
         // A comparison that has come to run for one thread at a time might convert its result
-        // wrongly.
+        // wrongly. It then only makes a mask, by which a selection picks the result.
         if (shader->dual16Mode && inst->threadMode != threadMode)
             TZC_TRY(selectAfterComparison(inst, &isChanged));
     }

@@ -19,6 +19,7 @@ using namespace tzc;
 
 namespace {
 
+// TZC_OOBCHECK, which has added the bounds, marks such an address by the swizzle xyzz.
 bool hasBounds(const NUR_Inst* inst) {
     return takesAddress(inst->opcode) && inst->src[0]->swizzle == NUR_SWIZZLE_XYZZ &&
            symbolIn(inst->src[0]) && !isInputOrOutput(variableIn(inst->src[0]));
@@ -30,6 +31,7 @@ uint32_t bytesAccessed(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest);
     const uint32_t enable = inst->dest->swizzle;
     if (type.flags & NUR_BUILTIN_PACKED) return type.byteSize;
+    // From the first enabled channel to the last; `| W` is for a destination without any.
     const uint32_t channelCount = std::bit_width(enable) - std::countr_zero(enable | NUR_ENABLE_W);
     return std::max(channelCount * builtinType(type.componentTypeId).byteSize, 1u);
 }
@@ -60,7 +62,7 @@ TZC_ERR guard(NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     TZC_TRY(before.finish());
 
     Emitter after = Emitter::after(inst);
-    if (isPlainStore(inst->opcode)) {
+    if (isPlainStore(inst->opcode)) {  // has no result
         after.place(outside);
     } else {
         NUR_Label* done = after.newLabel();

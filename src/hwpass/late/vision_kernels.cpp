@@ -1,5 +1,6 @@
-// Vision instructions cannot select the channels of a source. So the uniforms that they read must
-// start at x, and on some chips the address in the w of gl_LocalInvocationID is copied for them.
+// Vision instructions cannot select the channels of a source. So the uniforms that they read are
+// marked to be placed from x on. Some chips are strict about the first source: there even the
+// address of the group's memory, which they deliver in the w of gl_LocalInvocationID, is copied.
 #include "hwpass/helpers.h"
 #include "hwpass/passes.h"
 #include "nur/symbol/builtin_names.h"
@@ -28,7 +29,7 @@ TZC_ERR TZC_CLLOCALIDFIX_Perform(TZC_PASS_WORKER* worker) {
         NUR_Operand* first = sourceAt(inst, 0);
         if (limitsSource0 && readsLocalAddress(first)) {
             Emitter code = Emitter::before(inst);
-            code.mov(first->typeId, first).storeIn(first);
+            code.mov(first->typeId, first).storeIn(first);  // reads the copy, which starts at x
             TZC_TRY(code.finish());
             report(worker, TZC_PASS_SPOILS_DEF_USE);
         }

@@ -5,7 +5,13 @@
 // into regions, each with all that can run from the start, or from one barrier, up to the next. A
 // region is written once for each invocation of the thread, with registers of that one's own. Where
 // one would wait or end, the next begins. All come to the same barrier, so the last one decides
-// where the thread goes on.
+// where the thread goes on. With two invocations to a thread, and registers x and x':
+//
+//     MOV  x, 1             MOV  x, 1
+//     BARRIER               MOV  x', 1
+//     ADD  x, x, 1          BARRIER
+//                           ADD  x, x, 1
+//                           ADD  x', x', 1
 #include "hwpass/passes.h"
 #include "nur/code/questions.h"
 #include "nur/dump/trace.h"
@@ -75,7 +81,8 @@ bool canCut(const NUR_Shader* shader) {
     return true;
 }
 
-// The size that is to be divided; null when none is even.
+// The size that is to be divided; null when none is even. It is divided by 2, or by 4 on a chip of
+// one core. A kernel that leaves its size open has a default one, of one dimension.
 uint32_t* chooseCut(TZC_CUTWGSIZE_CONTEXT* ctx, const TZC_HW_CONFIG* hw) {
     auto& layout = ctx->shader->layout.compute;
     const bool isOpen =
@@ -113,10 +120,12 @@ TZC_ERR findOwnRegisters(TZC_CUTWGSIZE_CONTEXT* ctx) {
             if (reg < ctx->regCount) ctx->isOwn[reg] = true;
         });
     }
+    // The numbers for the registers of the other copies; their symbols are made as they are needed.
     NUR_Shader_AllocVirRegs(ctx->shader, ctx->regCount * (ctx->factor - 1));
     return TZC_OK;
 }
 
+// The variable to which the registers `distance` further on belong.
 TZC_ERR duplicateVariable(TZC_CUTWGSIZE_CONTEXT* ctx, const NUR_Symbol* variable, uint32_t distance,
                           NUR_Symbol** outDuplicate) {
     NUR_Symbol*& known = ctx->variables[variable->firstVirReg + distance];
@@ -134,6 +143,7 @@ TZC_ERR duplicateVariable(TZC_CUTWGSIZE_CONTEXT* ctx, const NUR_Symbol* variable
     return TZC_OK;
 }
 
+// What a copy has in place of a register: the register itself in copy 0, or when all can share it.
 TZC_ERR findDuplicate(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Symbol* symbol, uint32_t copy,
                       NUR_Symbol** outDuplicate) {
     const uint32_t reg = firstRegOf(symbol);
@@ -175,7 +185,8 @@ TZC_ERR _tzcHWP_DuplicateOperandSymbol(TZC_CUTWGSIZE_CONTEXT* ctx, NUR_Operand* 
                                   : TZC_OK;
 }
 
-// Copy k is the invocation id * factor + k. An id's fourth channel is the chip's, and comes along.
+// At the start each copy gets its own ids: copy k is the invocation id * factor + k. An id's fourth
+// channel is the chip's, and comes along.
 TZC_ERR setUpInputs(TZC_CUTWGSIZE_CONTEXT* ctx) {
     const uint32_t enable = 1 << ctx->dimension;
     Emitter code = Emitter::atEnd(ctx->main);
@@ -260,6 +271,7 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
                   uint32_t copy, NUR_Label* following) {
     const bool isLastCopy = copy + 1 == ctx->factor;
     Emitter code = Emitter::atEnd(ctx->main);
+    // In a loop a region can begin in the middle of its code, and run on at the top.
     NUR_Label* entry = places.front() == start ? nullptr : code.newLabel();
     if (entry) code.jump(entry);
     for (const uint32_t place : places) {
@@ -269,6 +281,8 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
             if (!code.check(copyInst(ctx, *original, copy))) break;
             continue;
         }
+        // Here the invocation ends, or waits at a barrier: on to the next copy, and from the last
+        // one to the region which that barrier begins.
         NUR_Label* next = !isLastCopy                  ? following
                           : original && original->next ? original->next
                                                        : ctx->end;
@@ -289,7 +303,7 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
 TZC_ERR _tzcHWP_ReplicateCodeRange(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t region,
                                    std::span<const uint32_t> places) {
     const uint32_t start = ctx->regions[region].start;
-    if (region) TZC_TRY(copyInst(ctx, ctx->code[start - 1], 0));
+    if (region) TZC_TRY(copyInst(ctx, ctx->code[start - 1], 0));  // its barrier
     for (uint32_t copy = 0; copy < ctx->factor; ++copy) {
         Emitter code = Emitter::atEnd(ctx->main);
         NUR_Label* following = copy + 1 < ctx->factor             ? code.newLabel()

@@ -6,6 +6,11 @@
 // reaches an access comes from one buffer, and the bounds are read from its uniform. Otherwise the
 // register has a companion, which gets the bounds wherever the register gets an address. One that
 // comes from elsewhere, such as from memory, may touch all of it.
+//
+//     ADD   a.x, block.x, i          ADD   a.x, block.x, i
+//     LOAD  v, a.x, 16               MOV   t.x, a.x
+//                                    MOV   t.yz, block.yz
+//                                    LOAD  v, t.xyzz, 16
 #include <cstring>
 
 #include "hwpass/helpers.h"
@@ -96,7 +101,7 @@ std::span<NUR_Operand*> carriersOf(NUR_Inst* inst) {
         case NUR_OP_MOVA:
         case NUR_OP_MUL:
             return {};
-        default:
+        default:  // what is not computed by channel gives no addresses
             return NUR_Inst_IsComponentwise(inst) ? sources : sources.first(0);
     }
 }
@@ -172,6 +177,7 @@ Origin BoundsTracer::originOf(const NUR_Inst* inst, const NUR_Operand* source,
         });
         return origin && isMixed ? Origin{.isVarious = true} : origin;
     }
+    // The address lies in x. An image operation finds it by itself.
     const bool readsAddress =
         takesImage(inst->opcode) || nurSwizzleChannel(source->swizzle, channel) == NUR_CHANNEL_X;
     if (!readsAddress || !holdsAddress(uniform)) return {};
@@ -326,6 +332,7 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
     return code.op(NUR_OP_LDARR, NUR_TYPE_UINT_X2, {boundsOf(carrier), inst->src[1]});
 }
 
+// Writes the companion where the definition writes its register.
 TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
     NUR_Inst* inst = def->inst;
     if (!isRealInst(inst)) {
@@ -336,7 +343,7 @@ TZC_ERR BoundsTracer::_tzcOOB_CopyBoundsAfter(const TZC_DU_DEF* def) {
     Emitter before = Emitter::before(inst);
     const bool isDistance = distances_.contains(findDef(du_, inst, def->reg, def->channel));
     Value bounds = isDistance ? allOfMemory(before) : boundsOfResult(before, inst, def->channel);
-    if (inst->opcode == NUR_OP_CMOV) {
+    if (inst->opcode == NUR_OP_CMOV) {  // may leave the old address
         const Value kept = before.mov(NUR_TYPE_UINT_X2, companionOf(before, def));
         const auto tested = [&](uint32_t index) {
             return Value(inst->src[index]).channel(def->channel);

@@ -14,7 +14,7 @@ static NUR_Symbol* pointSizeOf(NUR_Shader* shader) {
 // A stage that follows must see the value as it was written.
 static bool isLastBeforeFragments(const NUR_Shader* shader) {
     const uint32_t next = shader->state->nextKind;
-    return next == NUR_SHADER_FRAGMENT || next == NUR_SHADER_UNKNOWN;
+    return next == NUR_SHADER_FRAGMENT || next == NUR_SHADER_UNKNOWN;  // unknown: linked to none
 }
 
 void TZC_POINTSIZE_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
@@ -34,6 +34,7 @@ TZC_ERR TZC_POINTSIZE_Perform(TZC_PASS_WORKER* worker) {
     NUR_Symbol* reg;
     TZC_TRY(registerOfVariable(shader, output, &reg));
     const Value size(reg, NUR_TYPE_FLOAT);
+    // A driver may leave the range out.
     const bool hasRange = caps.maxPointSize > 0 && caps.minPointSize <= caps.maxPointSize;
     Emitter code = Emitter::atEnd(shader->mainFunction);
     if (!isWritten(shader, output)) {
@@ -42,6 +43,6 @@ TZC_ERR TZC_POINTSIZE_Perform(TZC_PASS_WORKER* worker) {
         code.into(size).op(NUR_OP_MAX, {size, caps.minPointSize});
         code.into(size).op(NUR_OP_MIN, {size, caps.maxPointSize});
     }
-    if (code.first()) report(worker, TZC_PASS_SPOILS_CFG);
+    if (code.first()) report(worker, TZC_PASS_SPOILS_CFG);  // something was written
     return code.finish();
 }

@@ -13,7 +13,7 @@ using namespace tzc;
 
 namespace {
 
-// ztOPTION_DUAL16_HIGHP
+// The bits of ztOPTION_DUAL16_HIGHP: what the driver wants with high precision besides.
 enum HighpOption : uint32_t {
     kTextureCoordinates = 0x1,
     kReciprocals = 0x2,
@@ -159,6 +159,7 @@ TZC_ERR PrecisionRaiser::noteHighp(NUR_Inst* inst) {
         });
     }
     if (samples || readsImage(inst->opcode)) isHighpInPlay_ |= isHighp(inst->src[0]);
+    // On older chips this goes for every texture that gives integers.
     if (samples && isWhole(inst->dest) && !isHighp(inst->dest) &&
         !tzcHW_HasFeature(hwConfigOf(worker_), TZC_HW_INST_STATES_V2)) {
         isHighpInPlay_ = true;
@@ -170,14 +171,15 @@ TZC_ERR PrecisionRaiser::noteHighp(NUR_Inst* inst) {
 bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t index) {
     const NUR_Operand* source = inst->src[index];
     const uint32_t opcode = inst->opcode;
-    const bool followsState =
+    const bool onlyMovesBits =
         isBitwise(inst) || (opcode == NUR_OP_CSELECT && (!testsTopBit(inst) || index == 0));
     if (hasAllBits(variableIn(source))) {
         respectsLowp_ = false;
         return true;
     }
-    if (followsState) return isHighpInPlay_;
+    if (onlyMovesBits) return isHighpInPlay_;
     if (opcode == NUR_OP_CONVERT) {
+        // gl_FrontFacing is but yes or no.
         return isInputOtherThan(source, NUR_NAME_GL_FRONT_FACING) || isHighp(inst->dest);
     }
     if (opcode == NUR_OP_TEXLD_GATHER || opcode == NUR_OP_TEXLD_GATHER_PCF) {
@@ -186,6 +188,7 @@ bool PrecisionRaiser::_tzcPREC_SrcNeedsHighp(const NUR_Inst* inst, uint32_t inde
     return isWideInAccess(opcode, index) || (index == 0 && isRaisedByOption(opcode));
 }
 
+// Source 0 is the sampler, which may have been chosen from an array, and source 1 the coordinate.
 TZC_ERR PrecisionRaiser::textureSourceNeedsHighp(NUR_Inst* inst, uint32_t index, bool* outNeedsIt) {
     const NUR_Operand* source = inst->src[index];
     const bool isCoordinate = index == 1 && options_ & kTextureCoordinates;

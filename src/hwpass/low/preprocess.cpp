@@ -52,6 +52,7 @@ TZC_ERR replacePatchVertices(TZC_PASS_WORKER* worker) {
 
 // ---- precisions that were left open. The declared one of such a symbol is that of its last value.
 
+// The base sampler stands for all samplers of the shader, as an array that a number indexes.
 bool isBaseSampler(const NUR_Shader* shader, const NUR_Operand* operand) {
     return namesSymbol(operand->kind) && operand->symbol->kind == NUR_SYM_SAMPLER &&
            !std::strcmp(textAt(shader, operand->symbol->nameId), "#BaseSamplerSym");
@@ -83,6 +84,7 @@ void decidePrecisions(NUR_Shader* shader) {
     for (NUR_Function* function : functionsOf(shader)) declareParametersHigh(shader, function);
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (NUR_Operand* source : sourcesOf(inst)) _tzcHWP_FillAnyPrecision(shader, source);
+        // Class 0: the operation gives no precision to its result.
         if (!nurOpcodePrecisionClass(&opcodeInfo(inst->opcode)) || !symbolIn(inst->dest) ||
             NUR_Operand_GetPrecision(inst->dest) != NUR_PRECISION_ANY) {
             continue;
@@ -95,7 +97,7 @@ void decidePrecisions(NUR_Shader* shader) {
     }
 }
 
-// ---- one exit
+// ---- one exit, which other functions keep as their RET; main just ends
 
 TZC_ERR giveSingleExit(TZC_PASS_WORKER* worker, NUR_Function* function) {
     NUR_Inst* exit = lastInst(function);
@@ -122,7 +124,11 @@ TZC_ERR giveSingleExit(TZC_PASS_WORKER* worker, NUR_Function* function) {
     return NUR_Function_DeleteInstruction(function, exit);
 }
 
-// ---- a[i + k] becomes (a + k)[i]
+// ---- a[i + k] becomes (a + k)[i], where a + k is the register that lies k behind a:
+//
+//     ADD   t, i, 2          ADD   t, i, 0
+//     MOVA  u, t             MOVA  u, t
+//     LDARR x, a, u          LDARR x, a+2, u
 
 // How many sources read each register.
 TZC_ERR countReads(const NUR_Shader* shader, Vector<uint32_t>* counts) {
@@ -205,6 +211,8 @@ TZC_ERR mergeConstantOffsets(TZC_PASS_WORKER* worker) {
 
 // ---- functions that cannot stay calls
 
+// Whether the instruction must name a texture or image itself, and may get it from a register. Some
+// chips take an image from anywhere.
 bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
     if (queriesSampler(inst->opcode)) return true;
     if (!takesImage(inst->opcode) ||

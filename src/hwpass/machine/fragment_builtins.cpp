@@ -15,6 +15,7 @@ bool isFragmentShader(const TZC_PASS_WORKER* worker) {
     return shaderOf(worker)->kind == NUR_SHADER_FRAGMENT && shaderOf(worker)->mainFunction;
 }
 
+// Writes the output at the end of main, behind a label, which begins a block.
 TZC_ERR writeLast(NUR_Shader* shader, const Value& output, const Value& value) {
     Emitter code = Emitter::atEnd(shader->mainFunction);
     code.place(code.newLabel());
@@ -38,7 +39,7 @@ TZC_ERR replaceOutput(NUR_Shader* shader, const NUR_Symbol* output, uint32_t typ
         }
         if (variableIn(inst->dest) != output) continue;
         readFrom(inst->dest, *outReg);
-        if (inst->opcode != NUR_OP_STARR) continue;
+        if (inst->opcode != NUR_OP_STARR) continue;  // wrote it as an array of one
         inst->typeId = inst->dest->typeId = typeId;
         turnIntoMove(inst, inst->src[1]);
     }
@@ -68,7 +69,7 @@ TZC_ERR mergeSampleBits(NUR_Inst* write, const Value& output, const Value& mask,
                         const TZC_HW_CONFIG* hw) {
     Emitter code = Emitter::after(write);
     if (tzcHW_HasFeature(hw, TZC_HW_INST_STATES_V2)) {
-        // The last source is offset | width << 8.
+        // Such a chip can insert bits. The last source is offset | width << 8.
         code.into(output).op(NUR_OP_BITINSERT1, {output, mask, kSampleBitCount << 8});
     } else {
         code.into(output).op(NUR_OP_AND_BITWISE, {output, ~kSampleBits});
@@ -78,6 +79,7 @@ TZC_ERR mergeSampleBits(NUR_Inst* write, const Value& output, const Value& mask,
     return code.finish();
 }
 
+// The code works on a mask of its own, and each write of it also goes to the chip's register.
 TZC_ERR _tzcSHP_PatchSampleMaskWrites(NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                                       bool* outChanged) {
     NUR_Symbol* output = findLive(shader, shader->outputs, NUR_NAME_GL_SAMPLE_MASK);
@@ -167,6 +169,7 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
 
 // ---- gl_FrontFacing, which arrives as a float
 
+// The register that holds it as a boolean, which main computes at its start; made once.
 static TZC_ERR booleanFace(NUR_Shader* shader, NUR_Symbol* input, NUR_Symbol** outReg) {
     uint32_t id;
     const TZC_ERR err =
@@ -190,6 +193,7 @@ void TZC_INTFRONTFACING_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 
 uint32_t TZC_INTFRONTFACING_NeedRun(TZC_PASS_WORKER* worker) {
     const NUR_Shader* shader = shaderOf(worker);
+    // A shader of ES 1.1 keeps the float.
     return isFragmentShader(worker) && !NUR_Shader_IsES11(shader) &&
            findLive(shader, shader->attributes, NUR_NAME_GL_FRONT_FACING);
 }

@@ -52,7 +52,7 @@ TZC_ERR waitForWrite(NUR_Inst* access, const NUR_Inst* write) {
     Emitter code = Emitter::before(access);
     code.into(written).mov(written);
     TZC_TRY(code.finish());
-    code.last()->isKept = 1;
+    code.last()->isKept = 1;  // or it would be removed as a move without effect
     return TZC_OK;
 }
 
@@ -88,6 +88,7 @@ TZC_ERR TZC_DYNIDXFIX_Perform(TZC_PASS_WORKER* worker) {
     const Waits waits(&table);
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (writesSlowly(inst)) {
+            // What is written anew must be waited for again.
             const _tzcHWP_SymBlockKey key = keyOf(inst, inst->block);
             if (const uint32_t waited = waits.get(&key))
                 TZC_TRY(setWaited(waits, worker->mm, key, waited & ~inst->dest->swizzle));
@@ -98,7 +99,7 @@ TZC_ERR TZC_DYNIDXFIX_Perform(TZC_PASS_WORKER* worker) {
             if (!isRealInst(write) || !writesSlowly(write)) continue;
             const _tzcHWP_SymBlockKey key = keyOf(write, inst->block);
             const uint32_t waited = waits.get(&key);
-            if (!(write->dest->swizzle & ~waited)) continue;
+            if (!(write->dest->swizzle & ~waited)) continue;  // all its channels are there
             TZC_TRY(setWaited(waits, worker->mm, key, waited | write->dest->swizzle));
             TZC_TRY(waitForWrite(inst, write));
         }

@@ -103,6 +103,7 @@ TZC_ERR takeLocalAddress(NUR_Shader* shader, NUR_Inst* inst, NUR_Symbol* base) {
 TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const bool isKernel = isOpenClKernel(shader);
+    // Only OpenCL's own driver gives memory for just as many as run at a time.
     const bool wraps = isKernel && shader->clientKind != NUR_CLIENT_VK;
     const bool hasLocalMemory = NUR_Shader_GetLocalMemorySize(shader);
     const bool hasImmediates = tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES);
@@ -121,6 +122,7 @@ TZC_ERR fitMemoryAddresses(TZC_PASS_WORKER* worker) {
                                                 (isKernel && isCalled(base, "#sh_local_address")));
         if (wraps && shader->privateMemorySize && isCalled(base, "#private_address")) {
             TZC_TRY(wrapIndex(shader, inst, kThreadCount));
+            // Register allocation then has to leave room for a whole work group at a time.
             shader->flags |= NUR_SHADERFLAG_BOUNDED_BY_GROUP_TOO;
         } else if (isLocal && getsLocalAddressFromChip(shader, hwConfigOf(worker)) &&
                    isCalled(variableIn(inst->dest), "#sh_localMemoryAddress")) {

@@ -11,13 +11,17 @@
 
 using namespace tzc;
 
+// Follows what a source of `start` reads back through the copies in front of it, to the operand
+// that names the sampler or image itself, and notes the index by which one was chosen on the way.
 SamplerSource tzc::_tzcIMG_TraceSamplerSource(const NUR_Inst* start, const NUR_Operand* source) {
     const NUR_Shader* shader = functionOf(start)->shader;
     uint32_t channel = NUR_CHANNEL_X;
     SamplerSource found;
     for (NUR_Inst* inst = start->prev;; inst = inst->prev) {
         const NUR_Symbol* symbol = namesSymbol(source->kind) ? source->symbol : nullptr;
-        if (!symbol || firstRegOf(symbol) == NUR_NONE || symbol->flags & NUR_SYMFLAG_NO_VIRREG) {
+        const bool isRegister =
+            symbol && firstRegOf(symbol) != NUR_NONE && !(symbol->flags & NUR_SYMFLAG_NO_VIRREG);
+        if (!isRegister) {
             found.operand = source;
             return found;
         }
@@ -59,6 +63,7 @@ NUR_Symbol* _tzcHWP_TraceSamplerSymbol(const NUR_Inst* inst, NUR_Symbol* part, u
     return found && (found->kind == kind || found->kind == NUR_SYM_SAMPLER) ? found : nullptr;
 }
 
+// The sampler that stands for this pair already: of the same elements, if the two lie in arrays.
 NUR_Symbol* findCombined(const NUR_Shader* shader, const NUR_Symbol* pair) {
     for (uint32_t id : idsOf(shader->uniforms)) {
         NUR_Symbol* known = symbolAt(shader, id);
@@ -89,7 +94,8 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
     return TZC_OK;
 }
 
-// The operand keeps its type: a pair may be sampled with and without a comparison.
+// Makes a source that names a pair, which is a variable without a register, name its sampler. The
+// operand keeps its type: a pair may be sampled with and without a comparison.
 TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
     NUR_Symbol* pair = symbolIn(source) ? NUR_Operand_GetUnderlyingSymbol(source) : nullptr;
     if (!pair || pair->kind != NUR_SYM_VARIABLE || !(pair->flags & NUR_SYMFLAG_NO_VIRREG))
@@ -111,6 +117,8 @@ TZC_ERR combine(NUR_Shader* shader, const NUR_Inst* inst, NUR_Operand* source) {
 
 }  // namespace
 
+// The driver fills uniforms with a texture's size and levels, its companions, once for each
+// binding. Of several variables with one binding, all use those of the longest array.
 NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     if (!isImage(image) || image->binding < 0) return image;
     NUR_Symbol* owner = nullptr;
@@ -123,6 +131,7 @@ NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     return owner ? owner : image;
 }
 
+// What the driver finds in the profile for a texture that is only asked for its size or levels.
 TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     NUR_Shader* shader = shaderOf(image);
     NUR_Symbol whole = {};

@@ -1,5 +1,6 @@
 // Marks the inputs and outputs that no instruction names, so that they get no register and no place
-// between the stages.
+// between the stages. Which lists are looked at, the pipeline says in `passData`. All in these are
+// marked unused first, and then those that an instruction names are in use again.
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
 #include "lower/high/distances.h"
@@ -10,8 +11,8 @@ using namespace tzc;
 
 namespace {
 
-// Changes flags of all variables in the list. Those of other vertices keep theirs, unless `force`
-// is set.
+// Changes flags of all variables in the list. Arrays with an element for each vertex keep theirs,
+// unless `force` is set.
 void _tzcHWP_SetSymbolListFlags(const NUR_Shader* shader, const NUR_IdList& list, uint32_t mask,
                                 bool set, bool force = false) {
     for (uint32_t id : idsOf(list)) {
@@ -91,6 +92,7 @@ void keepDeclaredOutputs(const NUR_Shader* shader) {
         return;
     for (const uint32_t id : idsOf(shader->outputs)) {
         NUR_Symbol* output = symbolAt(shader, id);
+        // The last locations are those of clip and cull distances.
         if (output && output->layoutFlags & NUR_LAYOUT_HAS_LOCATION &&
             output->location < kFirstDistanceLocation)
             output->flags &= ~NUR_SYMFLAG_UNUSED;

@@ -16,6 +16,8 @@ namespace {
 
 constexpr uint32_t kLodQueryResOp = 13;  // what the profile gives as the use of the texture
 
+// The third source of a texture read holds its modifiers, an operand for each that is given: level,
+// bias, gradients (DX and DY), offset, and the component (COMP) and reference (REFZ) of a gather.
 bool hasOffset(const NUR_Inst* inst) {
     return nurOpcodeIsTextureSample(inst->opcode) && isOfKind(sourceAt(inst, 2), NUR_OPND_TEXLD) &&
            inst->src[2]->texld[NUR_TEXLD_OFFSET];
@@ -30,6 +32,7 @@ bool canGather(TZC_PASS_WORKER* worker) {
     return tzcHW_HasFeature(hw, TZC_HW_EXTENDED_INSTS) || tzcHW_HasFeature(hw, TZC_HW_GATHER_INSTS);
 }
 
+// The first `count` components.
 Value leading(const Value& value, uint32_t count) {
     return value.swizzled(NUR_Swizzle_GenSwizzleByComponentCount(count))
         .as(vectorType(builtinType(value.typeId()).componentTypeId, count));
@@ -54,6 +57,7 @@ class OffsetRewrite {
         TZC_TRY(code_.finish());
         clearSlot(NUR_TEXLD_OFFSET, NUR_TEXLDFLAG_OFFSET);
         if (modifiers_->texldFlags) return TZC_OK;
+        // Nothing else was given.
         const NUR_Operand none = {.kind = NUR_OPND_UNDEF};
         NUR_Operand_Copy(modifiers_, &none);
         return TZC_OK;
@@ -97,6 +101,7 @@ class OffsetRewrite {
         return code_.op(NUR_OP_DIV, dividend.typeId(), {dividend, scalarOf(coordinate, count)});
     }
 
+    // The offset in the measure of the coordinate, where 1 is the size of the level.
     Value inCoordinates(const Value& offset, uint32_t count, const Value& coordinate) {
         const uint32_t floats = vectorType(NUR_TYPE_FLOAT, count),
                        ints = vectorType(NUR_TYPE_INT, count);
@@ -105,12 +110,13 @@ class OffsetRewrite {
             texels = code_.op(NUR_OP_MAX, floats, {-8.0f, texels});
             texels = code_.op(NUR_OP_MIN, floats, {7.0f, texels});
         }
+        // The coordinates of a rectangle texture count texels.
         const uint32_t samplerType = inst_->src[0]->typeId;
         if (samplerType >= NUR_TYPE_SAMPLER_2D_RECT &&
             samplerType <= NUR_TYPE_SAMPLER_2D_RECT_SHADOW)
             return texels;
 
-        const Value baseSize = query(NUR_OP_GET_SAMPLER_LBS);  // in texels
+        const Value baseSize = query(NUR_OP_GET_SAMPLER_LBS);  // of level 0, in texels
         Value size =
             code_.op(NUR_OP_RSHIFT, ints, {leading(baseSize, count), level(baseSize, coordinate)});
         size = code_.op(NUR_OP_MAX, ints, {size, 1});
@@ -119,6 +125,7 @@ class OffsetRewrite {
 
     Value query(uint32_t opcode) { return code_.op(opcode, NUR_TYPE_INT_X4, {inst_->src[0], 0u}); }
 
+    // The number of the level that the sampler will read.
     Value level(const Value& baseSize, const Value& coordinate) {
         const NUR_Operand* lod = slot(NUR_TEXLD_LOD);
         if (lod && !(typeInfo(lod).flags & NUR_BUILTIN_FLOAT)) return scalarOf(lod);
@@ -132,13 +139,14 @@ class OffsetRewrite {
         // A gather reads the base level, and so does a stage without derivatives.
         if (slot(NUR_TEXLD_GATHER_COMP) || functionOf(inst_)->shader->kind != NUR_SHADER_FRAGMENT)
             return 0;
+        // Otherwise LODQ asks the sampler itself.
         const Value bias = slot(NUR_TEXLD_BIAS) ? Value(slot(NUR_TEXLD_BIAS)) : Value(0.0f);
         const Value chosen = code_.op(NUR_OP_LODQ, NUR_TYPE_INT, {inst_->src[0], coordinate, bias});
         if (code_.last()) code_.last()->resOpType = kLodQueryResOp;
         return chosen;
     }
 
-    // log2 of the longer of the two steps, in texels.
+    // log2 of the longer of the two steps, in texels: half of that of its square.
     Value lodOfGradients(const Value& baseSize) {
         const uint32_t count = NUR_TypeId_GetSamplerDimension(typeInfo(inst_->src[0]).typeId);
         const uint32_t floats = vectorType(NUR_TYPE_FLOAT, count);

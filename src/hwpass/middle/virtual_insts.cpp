@@ -1,6 +1,11 @@
 // Four instructions that no chip has. GET_SAMPLER_IDX makes a value of a sampler, so that it can be
 // passed to a function; once that is inlined, whoever samples with the value names the sampler
 // itself. The three queries read uniforms that the driver fills for each sampler.
+//
+//     GET_SAMPLER_IDX  t, maps, 2
+//     TEXLD            v, t, uv           becomes   TEXLD  v, maps[2], uv
+//
+// The *base sampler* stands for all samplers of the shader, as an array that a number indexes.
 #include "hwpass/middle/samplers.h"
 #include "hwpass/passes.h"
 #include "hwpass/walks.h"
@@ -47,6 +52,7 @@ TZC_ERR readElement(NUR_Inst* inst, NUR_Operand* source, Value array, const NUR_
         array.storeIn(source);
         return NUR_Operand_SetRelIndexingFromOperand(shader, source, &position.operand());
     }
+    // Where registers are allocated in NUR, LDARR takes its index from an address register.
     const bool isAddress = symbolIn(index) && index->symbol->storageClass == NUR_STORAGE_ADDR_REG;
     if (shader->state->isNewRegAlloc && !isAddress) {
         position = code.op(NUR_OP_MOVA, typeInfo(index).componentTypeId, {position});
@@ -179,6 +185,7 @@ TZC_ERR keepIndices(NUR_Function* function, TZC_MM* mm) {
     return TZC_OK;
 }
 
+// Makes the instruction name the sampler, or image, that its first source has been copied from.
 void findSampler(NUR_Inst* inst) {
     const SamplerSource found = _tzcIMG_TraceSamplerSource(inst, inst->src[0]);
     if (!uniformIn(found.operand) || found.operand == inst->src[0]) return;
@@ -186,6 +193,7 @@ void findSampler(NUR_Inst* inst) {
     if (found.index && !choosesElement(inst->src[1])) NUR_Operand_Copy(inst->src[1], found.index);
 }
 
+// Makes the user of a value name the sampler of which `origin` has made that value.
 TZC_ERR _tzcVINST_PropagateSamplerIndex(const NUR_Inst* origin, NUR_Inst* user) {
     if (!uniformIn(origin->src[0])) return TZC_OK;
     if (nurOpcodeIsTextureSample(user->opcode)) {
@@ -202,6 +210,7 @@ TZC_ERR _tzcVINST_PropagateSamplerIndex(const NUR_Inst* origin, NUR_Inst* user) 
 
 // ---- queries
 
+// A uniform that is made beside each sampler that is queried, and called after it.
 struct Companion {
     const char* suffix;
     uint32_t kind;

@@ -1,5 +1,7 @@
 // Uniforms that do not fit the constant registers move to blocks of memory that the compiler makes:
 // for a whole program (DUBO), an OpenCL kernel (CLAUBO), or a stage compiled by itself (STAGEUBO).
+// The code then loads them from there. The three differ only in where they find the shaders, and
+// the resource layout: the driver's list of bindings, whose addresses take constant registers too.
 #include "hwpass/passes.h"
 
 #include "hwpass/uniform_blocks/blocks.h"
@@ -37,6 +39,7 @@ TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
         return createBlocks(worker, shaders, request->compileFlags,
                             request->systemContext->hwConfig, request->resourceLayout, &isChanged);
     };
+    // Stages that are linked apart share no block.
     if (request->compileFlags & TZC_COMPILE_SEPARATE_STAGES) {
         for (uint32_t slot = 0; slot < TZC_PEP_STAGE_COUNT; ++slot) {
             NUR_Shader* alone[TZC_PEP_STAGE_COUNT] = {};
@@ -55,6 +58,7 @@ TZC_ERR TZC_DUBO_Perform(TZC_PROGRAM_PASS_WORKER* worker) {
 static TZC_ERR createBlocksOfShader(TZC_PASS_WORKER* worker,
                                     const TZC_PROGRAM_RESOURCE_LAYOUT* layout) {
     NUR_Shader* shader = shaderOf(worker);
+    // A program of this one stage.
     const bool isCompute = shader->kind == NUR_SHADER_COMPUTE;
     NUR_Shader* shaders[TZC_PEP_STAGE_COUNT] = {};
     shaders[isCompute ? uint32_t{TZC_PEP_STAGE_COMPUTE}
@@ -99,7 +103,7 @@ TZC_ERR TZC_STAGEUBO_Perform(TZC_PASS_WORKER* worker) {
     if (!given) return createBlocksOfShader(worker, nullptr);
     auto* bindings = allocArray<TZC_PROGRAM_BINDING>(worker->mm, given->bindingCount + 1);
     if (!bindings) return TZC_ERR_OUT_OF_MEMORY;
-    // Bindings take constant registers too. Only their sum counts, so one set for all will do.
+    // Only the sum of the bindings' registers counts, so one set for all will do.
     constexpr uint32_t kAllStages = UINT32_MAX;
     for (uint32_t i = 0; i < given->bindingCount; ++i)
         bindings[i] = {given->bindings[i], kAllStages};

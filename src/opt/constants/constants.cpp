@@ -1,5 +1,9 @@
 // Constant propagation and folding: a data-flow analysis finds the register channels that hold the
-// same constant whenever a block is entered, and one more walk rewrites the code with that.
+// same constant whenever a block is entered, and one more walk rewrites the code with that:
+//
+//     MOV  a, 2                         MOV  a, 2
+//     ADD  b, a, 3                      MOV  b, 5
+//     MUL  c, x, b                      MUL  c, x, 5
 //
 // Nothing is constant at the start of a function or behind a call. A block keeps a list of its
 // constants, not a state for every channel. The list comes from the first way that reaches the
@@ -193,6 +197,8 @@ bool isTaken(const TZC_BASIC_BLOCK* block, const TZC_CFG_EDGE* edge) {
     return (edge->kind == TZC_EDGE_TRUE) == (NUR_Inst_EvaluateCondition(last, nullptr) != 0);
 }
 
+// Goes through the block with the constants known at its start, to learn those at its end, or to
+// rewrite the code.
 TZC_ERR walk(Flow& flow, const TZC_BASIC_BLOCK* block, CpfMode mode) {
     TZC_TRY(tzcCPF_LoadInValues(flow, block->node.id));
     for (NUR_Inst* inst : instsOf(block)) TZC_TRY(tzcCPF_EvaluateInst(flow.cpf, inst, mode));
@@ -203,6 +209,7 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     const uint32_t id = block->node.id;
     const bool isTraced = flow.cpf.trace.has(kTraceConstants);
     const TZC_BASIC_BLOCK* next = tzcCFG_GetFirstSuccBB(block);
+    // Nothing follows that could use what is known at its end.
     const bool isLast = !next || (next->flowKind == TZC_FLOW_EXIT && !next->first &&
                                   !tzcCFG_GetSecondSuccBB(block));
     if (isLast && !isTraced) return TZC_OK;
@@ -217,6 +224,8 @@ TZC_ERR tzcCPF_AnalyzeBB(Flow& flow, const TZC_BASIC_BLOCK* block) {
     return TZC_OK;
 }
 
+// Blocks are numbered in the order in which their code stood when the graph was built. An edge to a
+// lower number is taken for the end of a loop.
 TZC_ERR findLoopEnds(Flow& flow, const TZC_CFG* cfg) {
     TZC_TRY(flow.loopEnds.resize(flow.blocks.size()));
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfg)) {

@@ -2,7 +2,11 @@
 // and lets their readers read the originals. The moves stay for dead code elimination to find.
 //
 // A move of the result just computed becomes that computation itself, and the earlier result then
-// counts as the copy.
+// counts as the copy:
+//
+//     ADD  t, a, b              ADD  t, a, b
+//     MOV  v, t                 ADD  v, a, b
+//     MUL  x, t, 2              MUL  x, v, 2
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
 #include "opt/common/watchers.h"
@@ -31,7 +35,7 @@ struct TZC_SCPP_COPY {
         NUR_Inst* inst;         // null when it is no copy
         NUR_Operand* original;  // a source of `inst`, or its destination
     } channels[NUR_CHANNEL_COUNT];
-    uint32_t swizzle = NUR_SWIZZLE_XYZW;
+    uint32_t swizzle = NUR_SWIZZLE_XYZW;  // for each channel, which one of the original it copies
 };
 
 // Says that this channel of the register is a copy, as `inst` has left it. A write to the copy or
@@ -63,6 +67,7 @@ void TZC_SCPP_DumpCopy(const Trace& trace, const TZC_SCPP_COPY& copy) {
 
 // ---- reading the originals
 
+// Lets the source read the original, if all channels that it needs are copies from one register.
 TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
     const TZC_SCPP_COPY* copy =
         source->kind == NUR_OPND_SYMBOL ? scpp.copies.find(regOf(source)) : nullptr;
@@ -75,6 +80,7 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
     }
     const uint32_t swizzle = NUR_Swizzle_FillDisabledFromPrevious(
         lanesOf(inst, source), NUR_Swizzle_Merge(source->swizzle, copy->swizzle));
+    // Vision instructions take few swizzles. The index of a STARR is left alone.
     if (!takesSwizzle(inst, swizzle) || (inst->opcode == NUR_OP_STARR && source == inst->src[0])) {
         return TZC_OK;
     }
@@ -116,7 +122,7 @@ void forgetAll(TZC_SCPP& scpp) {
 void forgetOverwritten(TZC_SCPP& scpp, NUR_Inst* inst) {
     if (isCall(inst)) return forgetAll(scpp);
     forgetCopies(scpp, inst, regsWritten(inst));
-    if (!isEmit(inst)) return;
+    if (!isEmit(inst)) return;  // an EMIT leaves all outputs undefined
     for (const uint32_t reg : arrayOf<uint32_t>(scpp.chains.du->outputRegs)) {
         forgetCopies(scpp, inst, {reg, 1, NUR_ENABLE_XYZW});
     }
@@ -156,6 +162,8 @@ bool isPlainCopy(const TZC_SCPP& scpp, NUR_Inst* move) {
            scpp.chains.isUsed(move);
 }
 
+// Whether the instruction before the move has computed what it moves: one scalar, by simple
+// arithmetic.
 bool canRepeatPrevious(const TZC_SCPP& scpp, NUR_Inst* move) {
     NUR_Inst* previous = move->prev;
     if (move == move->block->first) return false;

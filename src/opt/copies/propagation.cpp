@@ -1,5 +1,12 @@
-// Copy propagation removes moves with the help of the def-use chains: their readers read the source
-// (forward.cpp), or those who compute the source write the destination (backward.cpp).
+// Copy propagation removes moves with the help of the def-use chains. Their readers read the source
+// (*forward*, forward.cpp), or who computes the source writes the destination (*backward*,
+// backward.cpp):
+//
+//     MOV  t, a
+//     ADD  x, t, 1     becomes   ADD  x, a, 1
+//
+//     MUL  t, a, b
+//     MOV  x, t        becomes   MUL  x, a, b
 #include "opt/copies/propagation.h"
 
 #include "tzc/nur/shader.h"
@@ -8,7 +15,8 @@ using namespace tzc;
 
 namespace {
 
-// Searching the ways between two blocks costs too much in larger functions.
+// Searching the ways between two blocks costs too much in larger functions. The limit is lower for
+// some applications.
 bool isSmallEnough(const NUR_Function* function, uint32_t patchId) {
     constexpr uint32_t kMaxBlocks = 1000;
     return tzcDG_GetNodeCount(&cfgOf(function)->graph) <= kMaxBlocks &&
@@ -20,7 +28,7 @@ TZC_ERR forwardSources(TZC_CPP& cpp, NUR_Inst* inst) {
         NUR_Operand* source = inst->src[i];
         if (source->kind != NUR_OPND_PARAMETERS) {
             TZC_TRY(TZC_CPP_ForwardOperand(cpp, inst, source, i));
-        } else if (inst->opcode == NUR_OP_INTRINSIC) {
+        } else if (inst->opcode == NUR_OP_INTRINSIC) {  // reads its list of arguments itself
             for (uint32_t k = 0; k < source->parameters->count; ++k) {
                 if (NUR_Operand* arg = source->parameters->args[k])
                     TZC_TRY(TZC_CPP_ForwardOperand(cpp, inst, arg, k));
@@ -64,6 +72,7 @@ TZC_ERR TZC_CPP_Perform(TZC_PASS_WORKER* worker) {
     cpp.data = worker->passData ? *static_cast<const TZC_CPP_PASS_DATA*>(worker->passData)
                                 : TZC_CPP_PASS_DATA{.flags = 0, .global = 1};
     cpp.trace.shader(kTraceCopiesInput, "Shader before Copy Propagation");
+    // `global`: also moves whose readers stand in other blocks.
     for (const NUR_Function* function : functionsOf(shader)) {
         if (!isSmallEnough(function, worker->compileParam->patchId)) cpp.data.global = 0;
     }

@@ -3,6 +3,10 @@
 // Copy propagation would remove them, but only after chains were built for all of them. This sweep
 // goes first, and needs no analysis: within straight code, a count of reads and writes tells all.
 // It does nothing that copy propagation would not, and obeys its options.
+//
+//     MOV  t, a
+//     ADD  u, t, 1
+//     MOV  x, u          becomes   ADD  x, a, 1
 #include "nur/symbol/reg_symbol.h"
 #include "opt/copies/propagation.h"
 #include "opt/copies/sources.h"
@@ -12,6 +16,8 @@ using namespace tzc;
 
 namespace {
 
+// A register as it is: no element chosen by an index, no half of a value of 256 bits (T256), and
+// not bound to a register of the chip.
 bool isPlain(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SYMBOL && !isModifiedOrShifted(operand) &&
            !isIndexed(operand) &&
@@ -20,6 +26,7 @@ bool isPlain(const NUR_Operand* operand) {
            hasPlainType(operand);
 }
 
+// Whether the instruction only computes its result from its sources.
 bool isArithmetic(const NUR_Inst* inst) {
     return hasRegNumber(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
            !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&
@@ -72,6 +79,7 @@ class Sweep {
         });
     }
 
+    // The record of a register that one instruction writes; null for any other operand.
     Reg* temporaryOf(const NUR_Operand* operand) {
         const uint32_t reg = regOf(operand);
         const bool isTemporary = reg < regs_.size() && regs_[reg].writes == 1 && isPlain(operand) &&
@@ -107,7 +115,7 @@ class Sweep {
             for (NUR_Operand* source : sourcesOf(inst)) TZC_TRY(readOriginal(inst, source));
         }
         if (opts_ & TZC_CPP_OPT_FORWARD && inst->opcode == NUR_OP_STORE && inst->srcCount == 3)
-            TZC_TRY(readOriginal(inst, inst->src[2]));
+            TZC_TRY(readOriginal(inst, inst->src[2]));  // what it stores
         const bool isMove = isSimpleMove(inst);
         for (Reg& reg : recordsOf(regsWritten(inst))) {
             reg.writtenAt = place_;
@@ -117,6 +125,8 @@ class Sweep {
         return isMove && opts_ & TZC_CPP_OPT_BACKWARD ? writeDirectly(inst) : TZC_OK;
     }
 
+    // Lets the source read what a move has copied to a temporary. The move goes with its last
+    // reader.
     TZC_ERR readOriginal(NUR_Inst* inst, NUR_Operand* source) {
         NUR_Inst* move = moveBehind(source);
         Reg* temporary = move ? temporaryOf(source) : nullptr;
@@ -143,7 +153,8 @@ class Sweep {
                isPrivate(move->dest) && isHighp(def->dest) == isHighp(move->dest);
     }
 
-    // The instruction just before has computed what the move alone reads.
+    // If the instruction just before has computed what the move alone reads, it writes the move's
+    // destination.
     TZC_ERR writeDirectly(NUR_Inst* move) {
         const NUR_Operand* source = move->src[0];
         const Reg* temporary = temporaryOf(source);

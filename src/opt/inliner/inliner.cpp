@@ -32,6 +32,7 @@ uint32_t instructionLimit(const TZC_HW_CONFIG* hw, uint32_t shaderKind) {
     }
 }
 
+// How long the shader may grow. A chip with an instruction cache runs longer code than it holds.
 int64_t budgetFor(const TZC_HW_CONFIG* hw, uint32_t shaderKind, uint32_t level) {
     const int64_t limit = instructionLimit(hw, shaderKind);
     if (level == TZC_IL_LEVEL_NONE) return 0;
@@ -52,6 +53,7 @@ TZC_ERR orderNodes(TZC_CALL_GRAPH* callGraph, uint32_t start, Nodes& nodes) {
     return TZC_OK;
 }
 
+// The depth of a function is the length of the longest chain of calls that leads to it.
 void TZC_IL_UpdateCallStackDepth(TZC_CALL_GRAPH_NODE* node) {
     node->maxCallDepth = 0;
     for (const auto* caller : predecessorsOf<TZC_CALL_GRAPH_NODE>(node)) {
@@ -114,7 +116,7 @@ TZC_ERR TZC_IL_SelectCandidate(TZC_IL_CONTEXT& context, const NUR_Function* func
     context.trace.print(kTraceInliner, "\nSelect Inline Candidate for Function:\t[%s]\n",
                         nameOfFunction(function));
     const int64_t size = instCountOf(function);
-    if (function->callNode == mainNode(context.callGraph)) {
+    if (function->callNode == mainNode(context.callGraph)) {  // cannot be inlined, but takes room
         context.budget -= size;
         return TZC_OK;
     }
@@ -186,6 +188,7 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     context.budget = budgetFor(hwConfigOf(worker), shader->kind, options->level);
     context.trace.shader(kTraceInliner, "Shader before Inliner");
 
+    // The pipeline may ask for less, or insist on chains that fit.
     if (tzcDG_GetNodeCount(&context.callGraph->graph)) {
         if (context.data.fitsStack ||
             (!context.data.onlyForced && options->heuristics & TZC_IL_CALL_DEPTH))

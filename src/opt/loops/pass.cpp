@@ -1,5 +1,10 @@
 // The loop optimiser: hoists what does not change, moves tests from the top of loops to their
-// bottom, and unrolls.
+// bottom, which spares a jump in each round, and unrolls.
+//
+//     head:    JMPC.ge  behind, i, n         guard:   JMPC.ge  behind, i, n
+//              ...                           head:    ...
+//              JMP      head                          JMPC.lt  head, i, n
+//     behind:                                behind:
 //
 // The analyses are those of the whole shader. So each step is taken in all functions before the
 // next one, and they are built again for each step and not for each function.
@@ -16,7 +21,7 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kInstsWithCache = 8192;
+constexpr uint32_t kInstsWithCache = 8192;  // on a chip with an instruction cache
 constexpr uint32_t kUsualHoistBudget = 16;
 
 uint32_t instLimitOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
@@ -48,12 +53,13 @@ bool hasUsualLoops(const NUR_Function* function) {
     return loopedCount && loopedCount <= kMostTimes * instCountOf(function);
 }
 
+// Lists the registers that functions write which this one calls, directly or not.
 TZC_ERR findCalleeWrites(TZC_LOOP_OPTS* opts) {
     Set<const NUR_Function*> callees(opts->mm);
     for (const NUR_Inst* inst : instsOf(opts->function)) {
         if (calleeNode(inst)) TZC_TRY(callees.set(inst->dest->function));
     }
-    for (uint32_t i = 0; i < callees.size(); ++i) {
+    for (uint32_t i = 0; i < callees.size(); ++i) {  // the set grows on the way
         for (NUR_Inst* inst : instsOf(callees.begin()[i].key)) {
             TZC_TRY(calleeNode(inst) ? callees.set(inst->dest->function)
                                      : tzcLOOP_AddDef(&opts->calleeWrites, regsWritten(inst)));
@@ -72,6 +78,8 @@ bool hasOpposite(const NUR_Inst* jump) {
            });
 }
 
+// Whether the head leaves the loop by a test that can be reversed, to right behind the loop's end,
+// and all ways back to the head are jumps, which can be led elsewhere.
 bool testsAtTheTop(const TZC_LOOP_INFO* loop) {
     TZC_BASIC_BLOCK* head = loop->head;
     return tzcLOOP_IsBreakBB(loop, head) && hasOpposite(head->last) &&

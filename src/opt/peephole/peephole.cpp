@@ -24,6 +24,7 @@ void TZC_PH_DeleteSourceUsages(const TZC_PH_CONTEXT& context, NUR_Inst* inst, ui
         forgetUsage(context.chains.du, inst, source);
 }
 
+// A CMOV or jump whose condition compares constants becomes a MOV or JMP, or goes.
 TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     const bool isMove = inst->opcode == NUR_OP_CMOV;
     if ((!isMove && !isConditionalJump(inst)) || !NUR_Inst_CanEvaluateCondition(inst))
@@ -39,7 +40,7 @@ TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
         TZC_TRY(context.chains.makeNop(inst));
     } else {
         TZC_PH_DeleteSourceUsages(context, inst, isMove ? 2 : inst->srcCount);
-        isMove ? becomeMove(inst, 2) : becomeJump(inst);
+        isMove ? becomeMove(inst, 2) : becomeJump(inst);  // a CMOV moves its source 2
     }
     context.trace.show(kTraceConditions, "==>change to\n", inst);
     context.chains.spoilGraph();
@@ -49,6 +50,7 @@ TZC_ERR removeKnownCondition(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
 // ---- definitions next to their only reader, which spares a register and lets later passes join
 // them
 
+// The instruction that alone computes what the source reads, and does so for nobody else.
 NUR_Inst* privateDefOf(const Chains& chains, NUR_Inst* inst, NUR_Operand* source) {
     NUR_Inst* def = hasRegNumber(source) ? chains.onlyDefOf(inst, source) : nullptr;
     return def && tzcDU_IsUniqueUsageOfDef(chains.du, def, inst, nullptr, 0, nullptr, nullptr,
@@ -98,6 +100,7 @@ TZC_ERR moveDefsCloser(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
 
 // ---- moves that change nothing
 
+// Whether the earlier move has written the same there, and nothing has changed since.
 bool repeats(const TZC_PH_CONTEXT& context, NUR_Inst* move, NUR_Inst* earlier) {
     const Chains& chains = context.chains;
     const NUR_Operand* a = earlier->dest;
@@ -122,7 +125,7 @@ TZC_ERR removeRepeatedMove(TZC_PH_CONTEXT& context, NUR_Inst* move) {
 // ---- the steps, in their order
 
 struct Step {
-    uint32_t opts;
+    uint32_t opts;  // the option bits of which one must be set
     TZC_ERR (*visit)(TZC_PH_CONTEXT& context, NUR_Inst* inst);
     uint32_t traceBits;
     const char* name;
@@ -164,6 +167,7 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
         if (trace.has(step.traceBits))
             trace.print(step.traceBits, "%s\n%s %s\n%s\n", kHashes, step.name, step.end, kHashes);
     }
+    // Later passes must know that the chip's local memory is in use.
     if (context.options.opts & TZC_PH_OPT_LOCAL_MEMORY)
         context.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
     trace.block(kTracePhBlockOutput, "Peephole End for BB", block);
@@ -207,6 +211,7 @@ uint32_t stepsFor(const TZC_PH_CONTEXT& context) {
     // The legacy generator has no form for a shifted offset.
     if (!tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS) || !usesFullLinker(context.hw))
         opts &= ~TZC_PH_OPT_LSHIFT_LS;
+    // The work group's memory must fit that of the chip.
     const uint32_t localSize = NUR_Shader_GetLocalMemorySize(context.shader);
     if (!localSize || localSize > context.hw->caps.localMemorySize)
         opts &= ~TZC_PH_OPT_LOCAL_MEMORY;

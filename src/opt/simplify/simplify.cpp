@@ -31,6 +31,8 @@ struct TZC_SIMP_CONTEXT {
     bool isChanged;
 };
 
+// Makes the instruction a move of its result, which is known: of a number where all channels get
+// the same one, else of a constant with each number once, and a swizzle that hands them out.
 TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
     const uint32_t scalar = scalarTypeOf(inst->dest->typeId);
     if (scalar == NUR_TYPE_BOOL) return TZC_OK;
@@ -73,6 +75,7 @@ TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
 }
 
 TZC_ERR TZC_SIMP_SimplifyInst(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
+    // Arithmetic on constants alone; plain enough if the result can simply be moved.
     if (NUR_Inst_IsConstArith(inst)) return isPlainEnough(inst) ? fold(context, inst) : TZC_OK;
     const SimplifyRule* rule = ruleFor(inst);
     if (!rule) return TZC_OK;

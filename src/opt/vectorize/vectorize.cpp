@@ -4,6 +4,11 @@
 //     ADD t.x, a.x, b.x    ADD u.x, a.y, b.y    MUL v.x, t.x, u.x
 //     ADD t.xy, a.xy, b.xy                      MUL v.x, t.x, t.y
 //
+// The earlier one of a pair is A, the later one B. Their operands in one position are
+// *reconcilable* when they lie in different registers, but those who write these can be made to
+// write one. Channels of B that compute what A has computed already are *aligned*: their readers
+// read A's.
+//
 // A pair that fails a later test keeps what earlier steps have changed; each of those leaves the
 // shader computing the same.
 #include "opt/vectorize/vectorize.h"
@@ -71,7 +76,8 @@ bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
            !TZC_VEC_DefIsPerPatch(vec, inst);
 }
 
-// There is one address register, whose channels the MOVAs in between would want.
+// There is one address register, whose channels the MOVAs in between would want. So no other MOVA
+// may stand between the two.
 bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours) {
     if (!areNeighbours ||
         (vec.shader->kind == NUR_SHADER_FRAGMENT && channelCount(a->dest->swizzle) > 1))
@@ -218,6 +224,7 @@ Alignment alignmentOf(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return alignment;
 }
 
+// Whether a pair has been merged, and in whose place.
 enum class Outcome {
     kApart,
     kAtA,
@@ -253,6 +260,7 @@ TZC_ERR bringTogether(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool* outAreTogeth
     return TZC_OK;
 }
 
+// Lets A do B's work too: its destination and sources get B's channels besides.
 TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     TZC_ERR err = TZC_OK;
     const auto mergePair = [&](TZC_VEC_OPND_PAIR pair) {
@@ -263,6 +271,7 @@ TZC_ERR merge(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
     return err;
 }
 
+// `areNeighbours`: no other candidate with their opcode stands between them.
 TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outcome* outcome) {
     *outcome = Outcome::kApart;
     bool mayMeet;

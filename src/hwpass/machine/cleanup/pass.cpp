@@ -164,7 +164,7 @@ bool hasModifiersThatChipLacks(const NUR_Inst* inst, const NUR_Operand* source) 
 
 TZC_ERR settleOperands(TZC_PASS_WORKER* worker) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
-    const bool isEncodedHere = usesFullLinker(hw);
+    const bool isEncodedHere = usesFullLinker(hw);  // and not by the legacy code generator
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (tzcHW_HasFeature(hw, TZC_HW_MEMORY_DEST) && spreadAtomicValue(inst)) {
             report(worker, TZC_PASS_SPOILS_DEF_USE);
