@@ -1,4 +1,4 @@
-// The two passes that every compile starts with. Front ends copy the result of a vision instruction
+// Two passes that tidy up what front ends write: they copy the result of a vision instruction
 // to its variable by a chain of moves; the first pass lets the instruction write the variable, and
 // leaves NOPs in place of the moves. The second deletes all NOPs.
 #include <utility>
@@ -64,6 +64,8 @@ bool passesOn(const NUR_Inst* move, const NUR_Inst* writer) {
            move->dest->swizzle == enable && keepsPlaces;
 }
 
+// Outputs and parameters are read unseen, so two mentions would not be all; a kernel's own
+// variables are global.
 bool startsChain(const NUR_Inst* inst) {
     if (!isVision(inst->opcode) || !passesOn(inst->next, inst)) return false;
     const NUR_Symbol* variable = variableIn(inst->dest);

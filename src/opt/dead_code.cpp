@@ -110,7 +110,7 @@ uint32_t neededChannels(const NUR_Inst* inst, const NUR_Operand* source, uint32_
 }
 
 // Whether the instruction must keep all of its channels: what it writes to one depends on which
-// others it writes.
+// others it writes. The steps of a normalisation stay whole as well.
 bool isAllOrNothing(const NUR_Inst* inst) {
     const uint32_t opcode = inst->opcode;
     return opcode == NUR_OP_NORM || opcode == NUR_OP_NORM_MUL ||

@@ -195,7 +195,8 @@ TZC_ERR tzcPAOPT_CollectArguments(TZC_PAOPT_CONTEXT& context) {
 
 // ---- the memory
 
-// Finds or makes the uniform that holds the address of the thread's spill memory.
+// Finds or makes the uniform that stands for the address of the thread's spill memory: the register
+// allocator reads that address in its place.
 TZC_ERR addSpillPointer(TZC_PAOPT_CONTEXT& context, uint32_t compileFlags) {
     NUR_Shader* shader = context.shader;
     const NUR_Uniform* uniform =

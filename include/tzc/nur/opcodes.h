@@ -114,7 +114,7 @@ typedef enum NUR_Opcode {
     NUR_OP_IMADLO1 = 101, /* the same for the channels z and w */
     NUR_OP_IMADHI0 = 102, /* the high half of a * b, and c added to that */
     NUR_OP_IMADHI1 = 103, /* the same for the channels z and w */
-    NUR_OP_CSELECT = 104, /* b where the condition holds of a, else c */
+    NUR_OP_CSELECT = 104, /* b where the condition holds of a, or of a and b, else c */
     NUR_OP_SELECT = 105,  /* b where the condition holds of a, or of a and b, else c */
     NUR_OP_SAD = 106,
     NUR_OP_MIX = 107,

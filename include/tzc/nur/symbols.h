@@ -460,7 +460,7 @@ struct NUR_Uniform {
             uint32_t lodMinMaxId;
             uint32_t levelBaseSizeId;
             uint32_t levelsSamplesId;
-            uint32_t samplerRecordId;
+            uint32_t reserved;
             uint32_t texelBufferSamplerId;
             uint32_t boundValue; /* NUR_SAMPLER_UNBOUND */
             uint32_t firstEntry; /* in the profile's sampler mappings */

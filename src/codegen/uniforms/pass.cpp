@@ -1,6 +1,6 @@
-// The pass that places one shader's uniforms in constant registers, and its samplers in slots:
-// where the driver's resource layout says, if there is one. A block that the layout leaves without
-// an address has no memory: what is loaded from it is 0, and what is stored to it is dropped.
+// The pass that gives one shader's uniforms their constant registers, and its samplers their slots:
+// all that the driver's resource layout lists, if there is one. A block that was never given a
+// binding has no memory then: what is loaded from it is 0, and what is stored to it is dropped.
 #include "analysis/def_use/def_use.h"
 #include "codegen/passes.h"
 #include "codegen/uniforms/allocator.h"

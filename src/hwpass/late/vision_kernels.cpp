@@ -29,11 +29,11 @@ TZC_ERR TZC_CLLOCALIDFIX_Perform(TZC_PASS_WORKER* worker) {
         NUR_Operand* first = sourceAt(inst, 0);
         if (limitsSource0 && readsLocalAddress(first)) {
             Emitter code = Emitter::before(inst);
-            code.mov(first->typeId, first).storeIn(first);  // reads the copy, which starts at x
+            code.mov(first->typeId, first)
+                .storeIn(first);  // the copy gets a register of its own, from x on
             TZC_TRY(code.finish());
             report(worker, TZC_PASS_SPOILS_DEF_USE);
         }
-        if (limitsSource0 && symbolIn(first)) first->symbol->flags2 |= NUR_SYMFLAG2_START_AT_X;
         for (const NUR_Operand* source : sourcesOf(inst)) {
             if (NUR_Symbol* uniform = uniformIn(source)) uniform->flags2 |= NUR_SYMFLAG2_START_AT_X;
         }

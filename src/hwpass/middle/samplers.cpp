@@ -88,8 +88,7 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
     for (NUR_Symbol* part : {image, sampler}) {
         if (!part) continue;
         part->flags &= ~NUR_UNIFLAG_USED;
-        (part->kind == NUR_SYM_IMAGE ? part->uniform->image.samplerId
-                                     : part->uniform->sampler.samplerRecordId) = id;
+        if (part->kind == NUR_SYM_IMAGE) part->uniform->image.samplerId = id;
     }
     return TZC_OK;
 }
@@ -131,7 +130,8 @@ NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     return owner ? owner : image;
 }
 
-// What the driver finds in the profile for a texture that is only asked for its size or levels.
+// What the driver finds in the profile for a texture that is asked for its levels or samples.
+// Its size the image itself can tell.
 TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     NUR_Shader* shader = shaderOf(image);
     NUR_Symbol whole = {};
