@@ -18,13 +18,14 @@
 
 using namespace tzc;
 
+// Whether the instruction needs all 32 bits, and so must run for one thread after the other.
 bool tzc::needsSingleThread(NUR_Inst* inst) {
     uint32_t needsIt = 0, isUnsupported = 0;
     (void)NUR_Inst_NeedsSingleT(inst, &needsIt, &isUnsupported, nullptr, nullptr, nullptr, 0);
     return needsIt;
 }
 
-static bool isEquation(const NUR_Inst* inst) {
+static bool isEquation(const NUR_Inst* inst) {  // or its opposite
     return inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE;
 }
 
@@ -37,6 +38,7 @@ bool tzc::comparesFloats(const NUR_Inst* inst) {
     return compares && inst->srcCount > 1 && isFloat(inst->src[0]);
 }
 
+// Whether it compares floats, or gives 0 for equal ones. Both must then have lost the same bits.
 bool tzc::findsEqualFloats(const NUR_Inst* inst) {
     const bool isSum = inst->opcode == NUR_OP_ADD || inst->opcode == NUR_OP_SUB;
     return comparesFloats(inst) || (isSum && isFloat(inst->src[0]));
@@ -51,6 +53,8 @@ static uint32_t nearestHalf(uint32_t floatBits) {
                                                : floatBits;
 }
 
+// What a source must hold in place of a known word, so that it equals a temporary that has only 16
+// bits of the same number.
 uint32_t tzc::wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t componentTypeId,
                            uint32_t word) {
     if (!functionOf(inst)->shader->dual16Mode || index > 1 || inst->srcCount < 2) return word;
@@ -66,6 +70,8 @@ uint32_t tzc::wordInDual16(const NUR_Inst* inst, uint32_t index, uint32_t compon
                                                                             : word;
 }
 
+// A jump cannot run once for each thread. It gets to test the 16-bit result of a comparison that
+// can.
 TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
     const bool isFloat = typeInfo(jump->src[0]).flags & NUR_BUILTIN_FLOAT;
     const NUR_Operand* second = sourceAt(jump, 1);
@@ -84,6 +90,7 @@ TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
     return TZC_OK;
 }
 
+// Marks an instruction that needs all 32 bits.
 TZC_ERR tzc::fitToDual16(NUR_Inst* inst, bool* outChanged) {
     if (isJump(inst)) inst->threadMode = NUR_THREAD_BOTH_DEFAULT;
     if (!needsSingleThread(inst)) return TZC_OK;
@@ -172,6 +179,7 @@ uint32_t uniformCopiesOf(const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return count * (inst->srcCount - 1);
 }
 
+// One such instruction keeps the shader from the mode.
 bool hasNoDual16Form(uint32_t opcode, uint32_t patchId) {
     if (opcode == NUR_OP_SINPI || opcode == NUR_OP_COSPI)
         return isListed(kNoDual16SinCosApps, patchId);
@@ -190,6 +198,7 @@ uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_
     return 2;
 }
 
+// Counts what the function's instructions cost in the mode, and marks those that need all 32 bits.
 void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     for (NUR_Inst* inst : instsOf(function)) {
@@ -260,6 +269,7 @@ void TZC_DUAL16_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 uint32_t TZC_DUAL16_NeedRun(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     shader->dual16Mode = 0;
+    // The last two: an option leaves out some shaders, and a debugger wants full values.
     return tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_DUAL16) && hasPrecisions(shader) &&
            shader->clientKind != NUR_CLIENT_VG && shader->clientApi != NUR_API_VG &&
            !(shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY) &&

@@ -8,6 +8,9 @@
 // Once the machine code stands, a debugger is shown a place only where the value in it comes from
 // these lines (places.cpp). *Origins* are the lines that one component of a register may have its
 // value from, a bit for each. Each component counts its own lines; kUnknown is any line beyond 62.
+//
+// DebugValues numbers the registers of all variables (`regs`), with four components each. Behind
+// these, each variable has a number for the last assignment to any part of it (`lastOf`).
 #include "codegen/debug/flow.h"
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"

@@ -109,7 +109,8 @@ struct Census {
     }
 };
 
-// Why the block keeps its order; null when it does not.
+// Why the block keeps its order; null when it does not. By one option blocks keep it that have too
+// little else to cover their loads, and without another those with vision instructions.
 const char* findObjection(const TZC_IS_CONTEXT* ctx, const Census& census, uint32_t count) {
     const uint32_t loads = std::max(census.byProducer[TZC_IS_TEX], census.byProducer[TZC_IS_MEM]);
     if (ctx->options->bandwidth_only && count <= loads * (1 + ctx->interfaceBubble) + 1) {
@@ -168,7 +169,7 @@ TZC_ERR reorder(TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
 
 TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outIsWorthIt) {
     const TZC_IS_OPTIONS* options = ctx->options;
-    const TZC_IS_RANGE range = _tzcIS_GetBBSchedRange(block);
+    const TZC_IS_RANGE range = _tzcIS_GetBBSchedRange(block);  // without its labels and its jump
     if (range.count < 2 || range.count > options->bb_ceiling) return TZC_OK;
     const Census census(range);
     // With this option a block without a load or a store keeps its order.

@@ -46,6 +46,7 @@ bool _tzcUA_IsFromUnplacedBlockAddr(const Readers& readers, const NUR_Inst* inst
     return accessesByAddress(inst->opcode) && readers.contains(inst->src[0]);
 }
 
+// A load by such an address becomes a move of 0, and a store goes.
 TZC_ERR dropAccesses(TZC_PASS_WORKER* worker, const Vector<NUR_Symbol*>& addresses) {
     TZC_TRY(require(worker, TZC_PASS_NEEDS_DU_CHAINS));
     Readers readers(worker->mm);

@@ -76,6 +76,7 @@ NUR_Symbol* findCombined(const NUR_Shader* shader, const NUR_Symbol* pair) {
     return nullptr;
 }
 
+// Makes the sampler that stands for the pair. From then on its halves are only used through it.
 TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* image,
                     NUR_Symbol* sampler, NUR_Symbol** outCombined) {
     uint32_t id;

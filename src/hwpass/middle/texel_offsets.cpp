@@ -181,7 +181,7 @@ TZC_ERR TZC_TEXLODEXPAND_Perform(TZC_PASS_WORKER* worker) {
     const bool canAllGather = canGather(worker);
     for (NUR_Inst* inst : AllInsts(shaderOf(worker))) {
         if (hasOffset(inst)) TZC_TRY(OffsetRewrite(inst).run());
-        if (!canAllGather && gathers(inst)) TZC_TRY(gatherOneByOne(inst));
+        if (!canAllGather && gathers(inst)) TZC_TRY(gatherOneByOne(inst));  // by four reads
     }
     return TZC_OK;
 }

@@ -1,4 +1,5 @@
-// Edits of the code lists, and their numbering.
+// Edits of the code lists, and their numbering. A *code* is one instruction in the list of its
+// function; jumps and calls point to codes, so these must keep their places or hand them on.
 #include "config/gates.h"
 #include "legacy/opt/optimizer.h"
 #include "tzc/legacy/dump.h"
@@ -14,7 +15,9 @@ enum WalkState : uint8_t {
     kDone
 };
 
-// A function that leads to a cycle of calls counts as recursive, like those on it.
+// Lists the functions that main reaches, callees first, and who calls each. It walks into a callee
+// at its first call, and keeps in `returns` where to go on. A function that leads to a cycle of
+// calls counts as recursive, like those on it.
 ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
     for (ztOPT_FUNCTION& function : optimizer->functionArray) {
         function.walkState = kNew;
@@ -48,14 +51,16 @@ bool wouldBeGroup(const ztOPT_CODE* first, const ztOPT_CODE* second) {
     return groupEnd(pair, 0) == 2;
 }
 
-// Nothing may lead to the range any more, and it does not end its function.
+// The range goes to those that newCode() takes again. Nothing may lead to it any more, and it does
+// not end its function.
 void ztOpt_RemoveCodeList(ztOPTIMIZER* optimizer, ztOPT_CODE* first, ztOPT_CODE* last) {
     last->next->prev = first->prev;
     (first->prev ? first->prev->next : first->function->firstCode) = last->next;
     last->next = std::exchange(optimizer->freeCodeList, first);
 }
 
-// The data flow cannot do with an empty block.
+// Takes a code that is to be removed out of its block in the data flow, which cannot do with an
+// empty one.
 void leaveBlock(ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     opt::Block& block = optimizer->flow.blocks[code->flow.block];
     if (block.first == block.last || !optimizer->flow.isKeptUp)
@@ -85,12 +90,14 @@ ztSTATUS opt::newCode(ztOPTIMIZER* optimizer, ztOPT_FUNCTION* function,
     return ztSTATUS_OK;
 }
 
+// The first of so many temps that nothing uses.
 uint32_t opt::newTemps(ztOPTIMIZER* optimizer, uint32_t count) {
     ztSHADER* shader = optimizer->shader;
     shader->tempRegCount = tempCountOf(optimizer);
     return ztSHADER_NewTempRegs(shader, count, ztTYPE_FLOAT_X4);
 }
 
+// The end of a pass.
 ztSTATUS opt::finish(ztOPTIMIZER* optimizer, bool hasChanged, const char* title) {
     if (!hasChanged) return ztSTATUS_OK;
     ztOpt_DestroyDataFlow(optimizer);
@@ -105,12 +112,15 @@ ztSTATUS opt::dumpIfAsked(ztOPTIMIZER* optimizer, const char* title) {
     return ztSTATUS_OK;
 }
 
+// Numbers the codes of all functions in a row, and notes which belong together and how many jumps
+// come to each. Functions that main does not reach go.
 ztSTATUS ztOpt_RenumberCode(ztOPTIMIZER* optimizer) {
     TZC_TRY(orderFunctions(optimizer));
     auto& codes = optimizer->codes;
     codes.truncate(0);
     for (ztOPT_FUNCTION& function : optimizer->functionArray) {
-        if (function.walkState == kNew) function.firstCode = function.lastCode = nullptr;
+        const bool isReached = function.walkState != kNew;
+        if (!isReached) function.firstCode = function.lastCode = nullptr;
         function.codeCount = 0;
         GroupScanner groups;
         for (ztOPT_CODE* code = function.firstCode; code; code = code->next) {
@@ -130,6 +140,7 @@ ztSTATUS ztOpt_RenumberCode(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
+// Jumps to the code pass over the new one.
 ztSTATUS ztOpt_AddCodeBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL_INSTRUCTION& inst,
                              ztOPT_CODE** out) {
     ztOPT_CODE* added;
@@ -142,7 +153,7 @@ ztSTATUS ztOpt_AddCodeBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztS
 
 ztSTATUS ztOpt_AddCodeAfter(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const ztSL_INSTRUCTION& inst,
                             ztOPT_CODE** out) {
-    return ztOpt_AddCodeBefore(optimizer, code->next, inst, out);
+    return ztOpt_AddCodeBefore(optimizer, code->next, inst, out);  // all lists end in a RET
 }
 
 // Jumps to the destination run the new instruction too, so that takes over the destination's
@@ -157,7 +168,8 @@ ztSTATUS ztOpt_PrependToCode(ztOPTIMIZER* optimizer, ztOPT_CODE* destination,
     return give(out, displaced);
 }
 
-// For a range without jumps, which becomes NOPs.
+// Puts the instructions of a range without jumps in front of the destination; the range becomes
+// NOPs. `displaced` is where the destination's own instruction then stands.
 ztSTATUS ztOpt_MoveCodeListBefore(ztOPTIMIZER* optimizer, ztOPT_CODE* first, const ztOPT_CODE* last,
                                   ztOPT_CODE* destination, ztOPT_CODE** displaced) {
     for (*displaced = destination;; first = first->next) {
@@ -180,7 +192,7 @@ ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* f
                                  ztOPT_CODE* last) {
     for (ztOPT_CODE* code : Chain(function->firstCode)) {
         TZC_TRY(ztOpt_AddCodeAfter(optimizer, last, code->instruction, &last));
-        code->scratch = last;
+        code->scratch = last;  // its copy, for the jumps
         if ((last->callee = code->callee))
             last->nextCall = std::exchange(code->callee->calls, last);
     }
@@ -189,6 +201,7 @@ ztSTATUS ztOpt_CopyCodeListAfter(ztOPTIMIZER* optimizer, const ztOPT_FUNCTION* f
     return ztSTATUS_OK;
 }
 
+// How many calls may be under way below the function, by what its callees say of themselves.
 uint32_t ztOpt_ComputeCallDepth(ztOPT_FUNCTION* function) {
     function->callDepth = 0;
     function->deepestCallee = nullptr;
@@ -208,7 +221,8 @@ uint32_t ztOpt_ComputeCallDepths(ztOPTIMIZER* optimizer) {
     return largest;
 }
 
-// Callees come first, so only a cycle of calls needs more than one round to spread it.
+// Whether a call leads to an emit. Callees come first, so only a cycle of calls needs more than one
+// round to spread it.
 bool ztOpt_FunctionEmits(ztOPTIMIZER* optimizer, const ztOPT_CODE* call) {
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->emits = false;
     for (bool hasSpread = true; std::exchange(hasSpread, false);)
@@ -220,7 +234,7 @@ bool ztOpt_FunctionEmits(ztOPTIMIZER* optimizer, const ztOPT_CODE* call) {
 }
 
 void ztOpt_DeleteCode(ztOPT_CODE* code) {
-    code->instruction = {};
+    code->instruction = {};  // a NOP
     code->target = nullptr;
     code->callee = nullptr;
 }
@@ -229,6 +243,8 @@ void ztOpt_ClearCodeRange(ztOPT_CODE* first, ztOPT_CODE* end) {
     for (; first != end; first = first->next) ztOpt_DeleteCode(first);
 }
 
+// A NOP stays between two instructions that would mean something else side by side. A code's
+// scratch is where the jumps to it go: to itself, or to what follows it when it is removed.
 ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer) {
     bool hasRemoved = false;
     for (const ztOPT_FUNCTION& function : optimizer->functionArray) {
@@ -247,6 +263,7 @@ ztSTATUS ztOpt_RemoveNOPs(ztOPTIMIZER* optimizer) {
     }
     if (optimizer->hasFlow) {
         if (!hasRemoved) return ztSTATUS_OK;
+        // The data flow's list of codes loses them too.
         auto& order = optimizer->flow.order;
         order.extendTo(std::remove_if(order.begin(), order.end(), [](const ztOPT_CODE* code) {
             return code->scratch != code;

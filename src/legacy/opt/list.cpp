@@ -1,4 +1,5 @@
-// The operations of the three kinds of lists.
+// The operations of three kinds of lists: of pointers, of pairs of a key and a value, and of codes.
+// The last are sets, in the order of the codes' ids; traces and dumps show them.
 #include "legacy/opt/list.h"
 
 #include "legacy/opt/optimizer.h"
@@ -9,6 +10,7 @@ namespace {
 
 using Node = ztOPTIMIZER_LIST_NODE;
 
+// By the code's id. Entries that stand for no code have negative numbers, and come first.
 int64_t rankOf(const Node& node) {
     return node.code ? int64_t{node.code->id} : int64_t{node.index};
 }
@@ -19,6 +21,7 @@ bool seek(Node**& link, const Node& entry) {
     return *link && rankOf(**link) == rankOf(entry);
 }
 
+// Adds the entry where it belongs, unless it is there.
 ztSTATUS insert(ztOPTIMIZER* optimizer, Node** link, Node entry) {
     if (seek(link, entry)) return ztSTATUS_OK;
     void* memory;
@@ -97,6 +100,8 @@ uint32_t ztOpt_ComparePointer(const void* data, const void* key) {
     return data == key;
 }
 
+// In these two the pointers are numbers themselves: a temp in the low 16 bits, and above it a mask
+// of components.
 uint32_t ztOpt_CompareTempIndex(const void* data, const void* key) {
     return static_cast<uint16_t>(wordOf(data)) == static_cast<uint16_t>(wordOf(key));
 }
@@ -183,6 +188,7 @@ void ztOpt_FreeList(ztOPTIMIZER* optimizer, ztOPT_LIST* list) {
     while (list->head) ztOpt_FreeListNode(optimizer, &list->head);
 }
 
+// Frees a list of the codes whose results `user` reads, and takes it out of the users of these.
 void ztOpt_DestroyDependencies(ztOPTIMIZER* optimizer, ztOPT_LIST* list, const ztOPT_CODE* user) {
     for (const Node* node : Chain(list->head))
         if (node->code)

@@ -1,4 +1,5 @@
-// From a shader's array of instructions to the optimiser's lists, and back.
+// From a shader's array of instructions to the optimiser's lists, and back: a list for each
+// function, and one for main, which is the code that lies in none of them.
 #include "legacy/opt/optimizer.h"
 
 #include <memory>
@@ -14,7 +15,7 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kCodesPerBlock = 100;
-constexpr uint32_t kLastOlderRevision = 0;
+constexpr uint32_t kLastOlderRevision = 0;  // of the chip
 
 bool isMainKernel(const ztFUNCTION* routine) {
     return asKernel(routine) && asKernel(routine)->isMain;
@@ -31,11 +32,11 @@ class ListBuilder {
 
     ztSTATUS ztOpt_BuildCodeList() {
         TZC_TRY(makeRecords());
-        TZC_TRY(codes_.grow(code_.size()));
+        TZC_TRY(codes_.grow(code_.size()));  // what each instruction has become
         for (ztOPT_FUNCTION& function : optimizer_->functionArray) {
             if (&function == optimizer_->main) continue;
             for (uint32_t i = function.function->codeStart; i < endOf(function.function); ++i) {
-                if (codes_[i]) return ztSTATUS_INVALID_DATA;
+                if (codes_[i]) return ztSTATUS_INVALID_DATA;  // two functions overlap
                 TZC_TRY(append(&function, code_[i], &codes_[i]));
             }
         }
@@ -58,7 +59,8 @@ class ListBuilder {
         return std::min<size_t>(bodyEndOf(routine), code_.size());
     }
 
-    // Main goes where its last piece was.
+    // A record for each function that has code, in the order of the code. Main goes where its last
+    // piece was.
     ztSTATUS makeRecords() {
         auto& records = optimizer_->functionArray;
         ztFUNCTION* mainKernel = nullptr;
@@ -86,6 +88,7 @@ class ListBuilder {
         return ztSTATUS_OK;
     }
 
+    // Each list ends in a RET. A kernel's main gets one behind its own.
     ztSTATUS close(ztOPT_FUNCTION* function) {
         const bool keepsReturn =
             function == optimizer_->main && optimizer_->shader->type == ztSHADER_TYPE_CL;
@@ -95,6 +98,8 @@ class ListBuilder {
         return append(function, instruction(ztSL_RET), &last);
     }
 
+    // Gives jumps and calls their pointers. A RET in the midst of a function becomes a jump to its
+    // end, and so does a jump out of it.
     ztSTATUS resolve(ztOPT_CODE* code) {
         ztSL_INSTRUCTION& inst = code->instruction;
         ztOPT_FUNCTION* function = code->function;
@@ -148,6 +153,7 @@ void takeSettings(ztOPTIMIZER* optimizer, ztSHADER* shader) {
         functionsOf(shader).find([](auto* one) { return nameOf(one).starts_with("compare_"); });
 }
 
+// The passes rely on it that no code does, and leave such a shader alone.
 bool readsOwnTarget(const ztOPT_CODE* code) {
     const ztSL_INSTRUCTION& inst = code->instruction;
     return roleOf(inst) == Role::Written &&
@@ -156,9 +162,10 @@ bool readsOwnTarget(const ztOPT_CODE* code) {
            });
 }
 
-// A function may leave a value for its next call in a global that nobody else names, or nobody once
-// the passes have inlined and deleted. Such a temp is not among the function's own, and may be read
-// before the function has written it.
+// Lists the temps that must stay global, whoever names them later. A function may leave a value for
+// its next call in a global that nobody else names, or nobody once the passes have inlined and
+// deleted. Such a temp is not among the function's own, and may be read before the function has
+// written it.
 ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1) return ztSTATUS_OK;
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
@@ -245,6 +252,8 @@ ztOPTIMIZER::~ztOPTIMIZER() {
 }
 
 void ztOpt_DestroyOptimizer(ztOPTIMIZER* optimizer) {
+    // A pass may have taken components out of arguments. If the code was not written back, they
+    // still need them.
     while (optimizer->narrowedArguments.size()) {
         const auto [argument, enable] = optimizer->narrowedArguments.pop();
         argument->enable = enable;
@@ -265,13 +274,15 @@ ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer) {
     return zeroOutputs(optimizer);
 }
 
+// Writes the lists back into the shader, functions and main in a row, and tells each function where
+// its code is.
 ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
     ztSHADER* shader = optimizer->shader;
     TZC_TRY(ztOpt_RenumberCode(optimizer));
     ztSL_INSTRUCTION* array;
     TZC_TRY(allocate(optimizer->codes.size(), &array));
     for (const ztOPT_CODE* code : optimizer->codes) array[code->id] = code->instruction;
-    array[optimizer->main->lastCode->id] = {};
+    array[optimizer->main->lastCode->id] = {};  // main just ends
     optimizer->narrowedArguments.clear();
     release(shader->code);
     shader->code = array;
@@ -300,11 +311,13 @@ ztSTATUS ztOpt_CopyBackShader(ztOPTIMIZER* optimizer) {
     dropEmpty(shader, shader->functions, shader->functionCount, shader->functionArraySize);
     dropEmpty(shader, shader->kernelFunctions, shader->kernelFunctionCount,
               shader->kernelFunctionArraySize);
+    // Labels of functions count downwards from the highest number.
     uint32_t position = 0;
     for (ztFUNCTION* routine : routinesOf(shader)) routine->label = ~position++;
     return ztSTATUS_OK;
 }
 
+// Writes back and starts anew, with the options that the driver has set.
 ztSTATUS ztOpt_RebuildOptimizer(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_CopyBackShader(optimizer));
     ztSHADER* const shader = optimizer->shader;

@@ -201,6 +201,7 @@ bool isTaken(const TZC_BASIC_BLOCK* block, const TZC_CFG_EDGE* edge) {
 // rewrite the code.
 TZC_ERR walk(Flow& flow, const TZC_BASIC_BLOCK* block, CpfMode mode) {
     TZC_TRY(tzcCPF_LoadInValues(flow, block->node.id));
+    // Computes the result where all sources are known; kRewrite also puts the constants in.
     for (NUR_Inst* inst : instsOf(block)) TZC_TRY(tzcCPF_EvaluateInst(flow.cpf, inst, mode));
     return TZC_OK;
 }
@@ -306,6 +307,7 @@ TZC_ERR tzcCPF_PerformOnFunction(TZC_CPF& cpf, const NUR_Function* function) {
     return TZC_OK;
 }
 
+// A jump whose condition compares constants always goes, or never.
 TZC_ERR decideJumps(const NUR_Function* function, bool* outChanged) {
     for (NUR_Inst* inst : instsOf(function)) {
         if (!isConditionalJump(inst) || !NUR_Inst_CanEvaluateCondition(inst)) continue;

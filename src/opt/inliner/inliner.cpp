@@ -11,8 +11,9 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;
+constexpr uint32_t kForced = NUR_FUNCFLAG_INLINE | NUR_FUNCFLAG_FORCE_INLINE;  // must be inlined
 
+// How many instructions the chip holds for the stage.
 uint32_t instructionLimit(const TZC_HW_CONFIG* hw, uint32_t shaderKind) {
     const ztHW_CAPS& caps = hw->caps;
     if (tzcHW_HasFeature(hw, TZC_HW_UNIFIED_INST_STATES)) return caps.instLimit;
@@ -111,6 +112,7 @@ TZC_ERR TZC_IL_OptimizeCallStackDepth(TZC_IL_CONTEXT& context) {
     return TZC_OK;
 }
 
+// Chooses the function if it must be inlined, has one call, or leaves some of the budget.
 TZC_ERR TZC_IL_SelectCandidate(TZC_IL_CONTEXT& context, const NUR_Function* function,
                                bool isForced) {
     context.trace.print(kTraceInliner, "\nSelect Inline Candidate for Function:\t[%s]\n",

@@ -35,6 +35,7 @@ uint32_t instLimitOf(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
 // How many values may be hoisted in a function, out of all its loops together. Each holds a
 // register all through its loop.
 uint32_t hoistBudgetOf(NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
+    // Where a whole work group must run at a time, each thread has fewer registers.
     return shader->flags & NUR_SHADERFLAG_BOUNDED_BY_GROUP
                ? NUR_Shader_GetMaxRegCountForWorkGroup(shader, hw) / 2
                : kUsualHoistBudget;
@@ -229,6 +230,8 @@ class LoopOptimizer {
 
     TZC_ERR open() {
         TZC_TRY(hidden_.find(shaderOf(worker_)));
+        // What nobody reads would only be hoisted and copied. The chains are kept up, if there are
+        // any.
         TZC_TRY(removeUnread(worker_, hidden_, builtChains(worker_), hasUsualLoops));
         TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
         NUR_Shader_RenumberInstIds(shaderOf(worker_));
@@ -271,6 +274,7 @@ class LoopOptimizer {
                 trace_.show(kTraceUnrollingBefore, "Loop unrolling starts for function\n",
                             opts->function);
         TZC_TRY(take(TZC_LOOP_UNROLL));
+        // A loop that was unrolled may let the one around it be unrolled next.
         while (std::ranges::any_of(functions_, isOpen)) {
             TZC_TRY(require(worker_, TZC_PASS_NEEDS_CFG));
             TZC_TRY(take(TZC_LOOP_FOLD));

@@ -1,5 +1,11 @@
 // Builds the values: lists what each code reads and writes, puts merged values on the dominance
-// frontiers of the writes, and walks down the dominator tree to connect the reads.
+// frontiers of the writes, and walks down the dominator tree to connect the reads. So is code
+// brought into static single assignment form:
+//
+//        MOV  t, a              value 1
+//        JMP  c, join
+//        MOV  t, b              value 2
+//  join: ADD  u, t, 1           value 3, which is merged from 1 and 2; the ADD reads it
 //
 // A CALL reads and writes for its callee. It also reads what the callee only may write, since the
 // old value may come through.
@@ -20,6 +26,7 @@ struct Access {
     bool keepsOld = false;  // a write that may leave some of what was there
 };
 
+// Whether it may leave some of its target as it was.
 bool writesParts(const ztSL_INSTRUCTION& inst) {
     return inst.target.packedCount || inst.opcode == ztSL_INTRINSIC ||
            inst.opcode == ztSL_INTRINSIC_ST || inst.opcode == ztSL_COPY;
@@ -84,6 +91,7 @@ class FlowBuilder {
     // An emit reads all outputs. The summary of its function hands that on to the calls.
     ztSTATUS ztOpt_MarkEmitUsers() { return addOutputs(false); }
 
+    // Those of all qualifiers (in, out and both) but one.
     ztSTATUS addArguments(const ztOPT_FUNCTION* function, uint32_t leftOut, bool isWrite) {
         for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
             if (argument.qualifier != leftOut && argument.enable)
@@ -102,6 +110,7 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
+    // A RET reads what the function gives back: of main the outputs.
     ztSTATUS addReturn(const ztOPT_FUNCTION* function) {
         if (function == optimizer_->main) return addOutputs(false);
         for (const auto& [cell, written, read] : usageOf(optimizer_, function))
@@ -109,6 +118,7 @@ class FlowBuilder {
         return addArguments(function, ztARGUMENT_IN, false);
     }
 
+    // A source that names an output reads the temps in which that lies.
     ztSTATUS addOutputSource(const Source& source) {
         const ztOUTPUT* output = outputsOf(optimizer_->shader).at(source.number());
         if (!output || output->tempIndex == ztNO_TEMP) return ztSTATUS_OK;
@@ -152,7 +162,8 @@ class FlowBuilder {
 
     // ------------------------------------------------------------ functions
 
-    // Adds to `weight` a number that grows with the summary.
+    // Lists what the function does to temps that others see: the globals, and the arguments that it
+    // writes. Adds to `weight` a number that grows with this summary.
     [[gnu::flatten]] ztSTATUS summarize(ztOPT_FUNCTION* function, uint64_t& weight) {
         auto& usage = optimizer_->globalUsage;
         const uint32_t first = usage.size();
@@ -195,6 +206,7 @@ class FlowBuilder {
 
     // ------------------------------------------------------------ values
 
+    // Makes a value for each component that is written, and keeps the cell's `home` up.
     ztSTATUS recordWrite(ztOPT_CODE* code, const Access& access) {
         Cell& cell = cells_[access.cell];
         if (cell.lastBlock != code->flow.block) {
@@ -203,6 +215,7 @@ class FlowBuilder {
             cell.lastBlock = code->flow.block;
             cell.writtenThere = 0;
         }
+        // A write of one element leaves the rest of its array.
         const bool keepsOld = access.keepsOld || temps_[access.cell].isInArray;
         flow_.cells[access.cell].hasMerges |= keepsOld;
         ++flow_.cells[access.cell].writerCount;
@@ -216,13 +229,14 @@ class FlowBuilder {
             *end++ = {code, 4 * access.cell + component};
         });
         flow_.values.extendTo(end);
-        // The walk fills in which.
+        // Such a value includes the one before it. The walk will say which that is.
         if (keepsOld)
             for (Value& value : std::span(first, end))
                 TZC_TRY(flow_.link(value.operands, kNotRead));
         return ztSTATUS_OK;
     }
 
+    // Makes the code's reads, still without their values, and the values that it writes.
     [[gnu::flatten]] ztSTATUS record(ztOPT_CODE* code) {
         CodeFlow& flow = code->flow;
         flow.isReachable = flow_.blocks[flow.block].rank;
@@ -248,7 +262,8 @@ class FlowBuilder {
         return block != above && flow_.blocks[above].dominates(flow_.blocks[block]);
     }
 
-    // Most temps are written in one block, which every way to their reads passes.
+    // Finds the cells that need merged values. Most temps do not: they are written in one block,
+    // which every way to their reads passes.
     void findCellsWithMerges() {
         for (uint32_t cell = 0; cell < temps_.size(); ++cell)
             flow_.cells[cell].isWrittenInOneBlock = !flow_.links[cells_[cell].writingBlocks].next;
@@ -264,6 +279,8 @@ class FlowBuilder {
         }
     }
 
+    // Puts merged values where the ways from its writes meet: on their dominance frontiers, and on
+    // those of the merged values. The blocks' marks tell which have been seen for this cell.
     ztSTATUS placeMerges(uint32_t cell) {
         const uint32_t stamp = cell + 1, home = cells_[cell].home;
         const auto enqueue = [&](uint32_t block) {
@@ -295,6 +312,7 @@ class FlowBuilder {
 
     uint32_t valueIn(uint32_t slot) const { return std::max<uint32_t>(current_[slot], kUndefined); }
 
+    // From here on the slot holds the value, until the walk leaves the block.
     ztSTATUS ztOpt_AddDefinition(uint32_t slot, uint32_t value) {
         TZC_TRY(undo_.push({slot, std::exchange(current_[slot], value)}));
         return flow_.changes.push({slot, value});
@@ -359,6 +377,7 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
+    // What the slots hold at the start of the function.
     ztSTATUS defineWhatComesIn(const ztOPT_FUNCTION* function) {
         if (function != optimizer_->main) {
             for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(function->function))
@@ -373,8 +392,11 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
+    // Goes through a block with what its slots hold: connects the reads, and hands on to the merged
+    // values of the blocks that follow.
     ztSTATUS enter(Block& block) {
         block.mark = undo_.size();
+        // A function begins with an empty block, and its code with the next one.
         if (!block.first) TZC_TRY(defineWhatComesIn((&block)[1].first->function));
         for (uint32_t merge = block.merges; merge; merge = flow_.values[merge].nextMerge)
             TZC_TRY(ztOpt_AddDefinition(flow_.values[merge].slot, merge));
@@ -390,7 +412,8 @@ class FlowBuilder {
         return ztSTATUS_OK;
     }
 
-    // A block's mark is the length of the undo list before it.
+    // Walks down the dominator tree, children before siblings. A block's mark is the length of the
+    // undo list before it.
     ztSTATUS ztOpt_BuildFunctionDataFlow(uint32_t entry) {
         for (uint32_t at = entry;;) {
             TZC_TRY(enter(flow_.blocks[at]));
@@ -404,6 +427,7 @@ class FlowBuilder {
         }
     }
 
+    // What is merged from a value that may be undefined may be so too.
     ztSTATUS spreadUndefined() {
         TZC_TRY(work_.push(kUndefined));
         while (work_.size())
@@ -451,12 +475,14 @@ ztSTATUS ztOpt_RebuildDataFlow(ztOPTIMIZER* optimizer) {
     return ztOpt_BuildDataFlow(optimizer);
 }
 
+// What the code reads by this operand, or null.
 const Read* opt::readAt(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, Place place) {
     for (const Read& read : readsOf(optimizer, code))
         if (read.place == place && !read.isImplicit) return &read;
     return nullptr;
 }
 
+// The components of the read that no write may have reached.
 uint32_t opt::ztOpt_ListHasUndefined(const ztOPTIMIZER* optimizer, const Read& read) {
     uint32_t components = 0;
     for (uint32_t component = 0; component < 4; ++component)
@@ -464,6 +490,7 @@ uint32_t opt::ztOpt_ListHasUndefined(const ztOPTIMIZER* optimizer, const Read& r
     return components;
 }
 
+// The code that alone gives all that is read, or null.
 ztOPT_CODE* opt::definerOf(const ztOPTIMIZER* optimizer, const Read* read) {
     if (!read) return nullptr;
     ztOPT_CODE* definer = nullptr;

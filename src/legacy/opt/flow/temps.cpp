@@ -1,4 +1,6 @@
-// What each temp belongs to, who names it, and what each function does to those that others see.
+// What each temp belongs to, who names it, and which temps are seen by more than one function.
+// Temps that an index register may reach from one another are one *cell*, named after the first;
+// any other temp is a cell of its own.
 #include "legacy/opt/optimizer.h"
 
 using namespace tzc;
@@ -6,7 +8,7 @@ using namespace tzc::sl;
 
 namespace {
 
-// The vertex of an ATTR_LD or ATTR_ST is an index too.
+// Lists the temps that each instruction names. The vertex of an ATTR_LD or ATTR_ST is an index too.
 ztSTATUS listUses(ztOPTIMIZER* optimizer) {
     Scratch<TempUse>& uses = optimizer->tempUses;
     TZC_TRY(uses.reserve(uint64_t{3} * optimizer->codes.size() + kMostTempUses));
@@ -18,6 +20,7 @@ ztSTATUS listUses(ztOPTIMIZER* optimizer) {
             for (TempUse& use : std::span(first, end))
                 use.isIndexed |=
                     use.place == (inst.opcode == ztSL_ATTR_LD ? Place::Source0 : Place::Target);
+        // A target that is only named is not touched. It stands last.
         while (end != first && end[-1].role == Role::Named) --end;
         code->firstUse = uses.size();
         code->useCount = end - first;
@@ -26,6 +29,8 @@ ztSTATUS listUses(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
+// What variables, outputs and arguments say of their temps: whose they are, and how far an index
+// may run from each.
 ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     auto& temps = optimizer->tempArray;
@@ -65,7 +70,7 @@ ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// Ranges that overlap become one array.
+// Makes one array of all temps that an indexed operand may reach. Ranges that overlap become one.
 ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     auto& temps = optimizer->tempArray;
     Scratch<uint32_t> ends;  // of the array that starts at a temp
@@ -96,8 +101,8 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// An argument is shared by its function and the callers without being global. Patches, though, work
-// on the temps of the function that calls them.
+// A temp that a second function names is global. An argument is not: it is shared by its function
+// and the callers. Patches, though, work on the temps of the function that calls them.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
     if (temp.function == function && !function->isRecursive) return;
@@ -105,6 +110,7 @@ void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     temp.isGlobal |= (temp.function != function && !isPassed) || function->isRecursive;
 }
 
+// What the code does with each temp.
 ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
     const std::span temps(optimizer->tempArray);
     for (ztOPT_FUNCTION* function : optimizer->calleesFirst) function->lastCaller = nullptr;

@@ -1,4 +1,5 @@
-// The reads and values of edited codes, and the marks that follow from all reads.
+// Keeps the data flow up while a pass edits: the reads and values of edited codes, and the marks
+// that follow from all reads. Where an edit cannot be followed, the data flow is dropped instead.
 #include "legacy/opt/flow/upkeep.h"
 
 using namespace tzc;
@@ -7,13 +8,15 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-// kNotRead when none of them has the slot.
+// Which value these reads have for the component of the cell; kNotRead when none of them has it.
 uint32_t valueAmong(std::span<const Read> reads, uint32_t cell, uint32_t component) {
     for (const Read& read : reads)
         if (read.cell == cell && read.values[component] != kNotRead) return read.values[component];
     return kNotRead;
 }
 
+// Marks each value that a code reads, and notes at its definer who reads it: one of them by name,
+// and whether there are others.
 void markUsers(const ztOPTIMIZER* optimizer) {
     Value* const values = optimizer->flow.values.begin();
     for (ztOPT_CODE* code : optimizer->flow.order) {
@@ -32,6 +35,7 @@ void markUsers(const ztOPTIMIZER* optimizer) {
 
 }  // namespace
 
+// What a used value is merged from is used as well.
 ztSTATUS ztOpt_MarkDefinitionsUsed(ztOPTIMIZER* optimizer) {
     markUsers(optimizer);
     Value* const values = optimizer->flow.values.begin();
@@ -50,7 +54,9 @@ ztSTATUS ztOpt_MarkDefinitionsUsed(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// The new reads go behind all others, since there may be more of them.
+// Makes the reads of a code anew, after its operands have changed. They get the values that it has
+// read before, or those that `held` has for each slot. The new reads go behind all others, since
+// there may be more of them.
 ztSTATUS opt::rereadOperands(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const uint32_t* held) {
     Flow& flow = optimizer->flow;
     TZC_TRY(flow.reads.makeRoomFor(code->flow.readCount + kMostTempUses));
@@ -80,6 +86,7 @@ ztSTATUS opt::rereadOperands(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const uin
     return ztSTATUS_OK;
 }
 
+// Each now writes what the other did.
 void opt::swapValues(ztOPTIMIZER* optimizer, ztOPT_CODE* one, ztOPT_CODE* other) {
     std::swap(one->flow.firstValue, other->flow.firstValue);
     std::swap(one->flow.valueCount, other->flow.valueCount);
@@ -88,6 +95,7 @@ void opt::swapValues(ztOPTIMIZER* optimizer, ztOPT_CODE* one, ztOPT_CODE* other)
             if (!value.isGone) value.code = code;
 }
 
+// Behind all edits of a pass. Nobody may read what a deleted code wrote.
 ztSTATUS opt::endUpkeep(ztOPTIMIZER* optimizer) {
     if (!optimizer->hasFlow) return ztSTATUS_OK;
     dropLists(optimizer);

@@ -1,5 +1,9 @@
 // Load-time constants: instructions that depend only on uniforms and constants are copied into an
-// array that the driver evaluates, and the shader reads their results from new uniforms.
+// array that the driver evaluates, and the shader reads their results from new uniforms. When
+// `scale` is a uniform, the driver gets the MUL, and the shader keeps a MOV:
+//
+//     MUL  t, scale, 2          MOV  t, ltc_uniform_0
+//     ADD  u, t, color          ADD  u, t, color
 //
 // The array runs straight through, and all writers of a temp share one slot of the driver's table.
 // So an instruction belongs there only when each component that it reads comes from the latest
@@ -20,6 +24,7 @@ namespace {
 
 constexpr uint32_t kTraceCollection = 8;
 
+// The same temp, components, type and precision.
 bool haveOneTarget(const ztSL_INSTRUCTION& a, const ztSL_INSTRUCTION& b) {
     return !std::memcmp(&a.target, &b.target, sizeof a.target);
 }
@@ -184,6 +189,8 @@ class Collector {
         return isInGroup(code) && canEvaluate(inst) && other.target.enable == inst.target.enable;
     }
 
+    // Copies the instruction for the driver. There a temp has the number of its slot, which is the
+    // place of the first code that writes it.
     ztSTATUS ztOpt_AddCodeToLTCList(ztOPT_CODE* code) {
         ztSL_INSTRUCTION copy = code->instruction;
         if (code->target) {
@@ -208,7 +215,8 @@ class Collector {
         return codes_.push(code);
     }
 
-    // No code of an arm reads another one, since none is collected before all have passed.
+    // Where the arms of an if meet, when both are alike and all in them can be collected; else
+    // null. No code of an arm reads another one, since none is collected before all have passed.
     ztOPT_CODE* endOfDiamond(const ztOPT_CODE* jump) {
         const std::optional<Diamond> diamond = diamondAt(jump);
         const bool isEntered = jump->jumpCount > (jump == lastJoin_);
@@ -237,6 +245,7 @@ class Collector {
     ztSTATUS ztOpt_FindLoadTimeConstants(const ztOPT_FUNCTION* function) {
         for (ztOPT_CODE* code = function->firstCode; code->next;) {
             const ztOPT_CODE* end = endOfConstant(code);
+            // A slot's number must fit where an operand names a temp.
             if (!end || codes_.size() + (end->id - code->id) > kLastIndexRegister) {
                 ztOpt_MarkNotLoadTimeConstant(std::exchange(code, code->next));
                 continue;
@@ -267,6 +276,7 @@ class Collector {
         return ztSTATUS_OK;
     }
 
+    // Makes the code a MOV from a new uniform, in which the driver will put its result.
     ztSTATUS replaceByUniform(uint32_t index) {
         ztOPT_CODE* code = codes_[index];
         ztSL_INSTRUCTION& inst = code->instruction;
@@ -290,6 +300,7 @@ class Collector {
         ++shader_->ltcUniformNameCount;
         shader_->ltcInstructionCount = index + 1;
 
+        // The uniform has only the enabled components, one behind the other.
         uint32_t swizzle = 0;
         for (uint32_t position = 0; position < 4; ++position) {
             const int upToHere = std::popcount(inst.target.enable & firstComponents(position + 1));
@@ -335,7 +346,9 @@ class Collector {
         return ztSTATUS_OK;
     }
 
-    // From here on the list names the uniform of a matrix's first column.
+    // The front end has listed the temps that hold products of two matrices, a column in each of
+    // four. Where these now come from uniforms, the list names that of the first column from here
+    // on; else the product leaves the list.
     ztSTATUS rekeySplitMatrices() {
         constexpr uint32_t kColumns = 4;
         ztINDEX_LIST** at = &shader_->codeIndexLists[ztLIST_SPLIT_MATRICES];

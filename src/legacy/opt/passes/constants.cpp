@@ -1,5 +1,9 @@
 // Moves constants through the code: into their readers and indices, into functions that always get
-// the same, and past a MOV that gathers them.
+// the same, and past a MOV that gathers them:
+//
+//     MOV  t.x, 1              MOV  u.x, 1
+//     MOV  t.y, 2              MOV  u.y, 2
+//     MOV  u.xy, t.xy
 #include "legacy/opt/passes/arithmetic.h"
 #include "legacy/opt/passes/passes.h"
 #include "nur/constant/fold.h"
@@ -10,6 +14,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
+// What is known of a value: the constant that it is, if it is one.
 struct Known {
     bool isKnown;
     uint8_t format;
@@ -30,7 +35,8 @@ void becomeMove(ztSL_INSTRUCTION& inst, const Source& source) {
     setSource(inst, 1, {});
 }
 
-// What an operation with a 0 or a 1 comes down to.
+// What an operation with a 0 or a 1 comes down to: a + 0 is a, a * 0 is 0, a to the power of 0
+// is 1. `which` source is the number.
 bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
     const Source number = sourceOf(inst, which), other = sourceOf(inst, 1 - which);
     const uint32_t format = inst.target.format;
@@ -83,7 +89,7 @@ class Propagation {
     }
 
   private:
-    // What is known of a block that the walk has passed.
+    // What is known of the ways out of a block that the walk has passed.
     struct Ways {
         bool isNeverReached;
         uint32_t neverTaken;  // a successor, or 0
@@ -93,6 +99,8 @@ class Propagation {
         return ways_[from].isNeverReached || ways_[from].neverTaken == to;
     }
 
+    // Finds whether any way into the block is open, and which merged values are constants. Ways
+    // from the end of a loop, whose blocks the block dominates, do not make it reached.
     void enter(uint32_t at) {
         const Block& block = flow_.blocks[at];
         bool isReached = false;
@@ -105,6 +113,7 @@ class Propagation {
             known_[merge] = commonOperand(merge, at);
     }
 
+    // Notes which way a jump that compares constants never takes.
     void noteDecision(const ztOPT_CODE* code) {
         const ztSL_INSTRUCTION& inst = code->instruction;
         const auto isGiven = [](const ztSL_SOURCE& source) {
@@ -119,6 +128,7 @@ class Propagation {
             ways_[code->flow.block].neverTaken = *verdict ? next : target;
     }
 
+    // The constant that a merged value is, whichever open way has been taken.
     Known commonOperand(uint32_t merge, uint32_t block) const {
         Known common{};
         for (uint32_t link = flow_.values[merge].operands; link; link = flow_.links[link].next) {
@@ -138,6 +148,7 @@ class Propagation {
         return common;
     }
 
+    // Puts a constant in place of a temp that holds it.
     bool substitute(ztOPT_CODE* code, uint32_t which) {
         const Source old = sourceOf(code->instruction, which);
         // The chip stores from registers, so a constant would soon be copied to one again.
@@ -153,6 +164,7 @@ class Propagation {
             code, which, constant(applyModifiers(old, known.bits), old.format, old.precision));
     }
 
+    // Names the element itself where the index register holds a constant.
     bool resolveIndex(ztOPT_CODE* code, uint32_t which) {
         Source source = sourceOf(code->instruction, which);
         if (!source.isIndexed() || source.isConstant()) return false;
@@ -185,6 +197,7 @@ class Propagation {
         return tryReplaceSource(code, which, source);
     }
 
+    // Whether that many registers behind its start there still is a part of the uniform.
     bool reaches(uint32_t uniform, int32_t row) const {
         const int32_t position = uniformPosition(optimizer_->shader, uniform);
         int32_t leaf, rowInLeaf;
@@ -192,6 +205,7 @@ class Propagation {
                                                         &leaf, &rowInLeaf));
     }
 
+    // Makes an operation on constants a MOV of its result, and notes what it writes.
     bool fold(ztOPT_CODE* code) {
         ztSL_INSTRUCTION& inst = code->instruction;
         if (roleOf(inst) != Role::Written || isInGroup(code) ||
@@ -236,6 +250,8 @@ ztSTATUS ztOpt_PropagateConstants(ztOPTIMIZER* optimizer) {
     return Propagation(optimizer).run();
 }
 
+// An argument that is the same constant in all calls is set at the start of the function, and no
+// longer passed.
 ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() == 1 || isHuge(optimizer)) return ztSTATUS_OK;
     TZC_TRY(needReads(optimizer));
@@ -267,6 +283,7 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
     return finish(optimizer, hasChanged, "Propagated argument constants in the shader");
 }
 
+// Lets MOVs of constants write the temp to which another MOV copies their results together.
 ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
     const auto movesConstant = [](const auto& inst) { return constantOf(inst).isKnown; };
     if (leavesResultsToNur(optimizer) || isHuge(optimizer) ||

@@ -14,6 +14,7 @@ bool isAlwaysKept(const ztSL_INSTRUCTION& inst) {
     return hasFlag(inst, kSideEffect) || inst.opcode == ztSL_INTRINSIC;
 }
 
+// Goes back from the codes with effects, through the values that they read, to those who made them.
 class Liveness {
   public:
     explicit Liveness(const ztOPTIMIZER* optimizer) : optimizer_(optimizer) {}
@@ -38,6 +39,7 @@ class Liveness {
     ztSTATUS need(uint32_t value) {
         return std::exchange(isValueLive_[value], true) ? ztSTATUS_OK : work_.push(value);
     }
+    // With its whole group.
     ztSTATUS keep(const ztOPT_CODE* code) {
         if (isLive(code)) return ztSTATUS_OK;
         while (code->joinsPrevious) code = code->prev;
@@ -58,7 +60,8 @@ class Liveness {
 
 }  // namespace
 
-// From the end, so that one sweep finds the jumps that only skip such jumps.
+// Also deletes the jumps that skip nothing, and says whether there were any. It goes from the end,
+// so that one sweep finds the jumps that only skip such jumps.
 bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function) {
     bool hasRemovedJump = false;
     uint32_t nextReal = function->lastCode->id;

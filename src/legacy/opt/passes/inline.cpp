@@ -12,6 +12,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
+// The driver chooses a level, from 0, which inlines only what must be, to 4.
 constexpr uint32_t kUnlimitedLevel = 4;
 constexpr int64_t kUnlimitedBudget = INT32_MAX;
 constexpr uint32_t kInstructionsPerLevel = 1024;
@@ -22,9 +23,13 @@ constexpr uint32_t kDeepestStack = kMaxCallDepth - 1;
 constexpr uint32_t kWantedStack = 1;
 constexpr char kDeepStackTitle[] =
     "Inline functions whose call stack depth is larget than the max value.";
+// A function that has grown by so many temps, and is copied often, keeps its temps once there are
+// many.
 constexpr uint32_t kManyTemps = 10000;
 constexpr uint32_t kTempsOfGrownFunction = 400;
 
+// How many instructions the copies may add: on a chip with an instruction cache by the level, else
+// up to what the chip holds. Those that are there count a fifth more.
 int64_t ztOpt_GetInlineBudget(const ztOPTIMIZER* optimizer) {
     const ztHW_CAPS& caps = optimizer->hwCaps;
     int64_t limit =
@@ -37,6 +42,7 @@ int64_t ztOpt_GetInlineBudget(const ztOPTIMIZER* optimizer) {
     return std::max<int64_t>(0, limit - optimizer->codes.size() * 1.2);
 }
 
+// What an option says of the function of this name: inline it, do not, or 0 for nothing.
 uint32_t listedKind(std::string_view name) {
     for (const ztOPTION_NAME_ENTRY* entry :
          Chain(optionPointer<ztOPTION_NAME_ENTRY>(ztGetOptimizerOption(), ztOPTION_INLINE_CONTROL)))
@@ -114,13 +120,15 @@ class Inliner {
     bool hasInlined() const { return hasInlined_; }
 
     ztSTATUS inlineByRules() {
+        // First the stubs: functions that a driver's patch has put in front of others.
         const auto& functions = optimizer_->functionArray;
         if (optimizer_->shader->type != ztSHADER_TYPE_CL)
             for (uint32_t i = functions.size(); i--;)
                 if (mayInline(&functions[i]) &&
                     functions[i].function->flags & ztFUNCTION_FLAG_PATCH_STUB)
                     TZC_TRY(ztOpt_InlineFunction(&functions[i]));
-        // A caller may have come to write images.
+        // With the library of OpenCL, functions that write images are inlined. By that a caller may
+        // have come to write images, so all are looked at again.
         for (bool hasMovedImages = true; std::exchange(hasMovedImages, false);) {
             for (uint32_t i = functions.size(); i--;) {
                 if (!mayInline(&functions[i])) continue;
@@ -189,6 +197,7 @@ class Inliner {
                (kind != ztOPTION_NAME_NOT_INLINE && !isVisionFunction(function->function));
     }
 
+    // Takes the cost out of the budget, also when that is not enough.
     bool charge(int64_t cost) {
         budget_ = std::max<int64_t>(0, budget_ - cost);
         return true;
@@ -214,6 +223,8 @@ class Inliner {
         return 2 * budget_ / 3 > cost && charge(cost);
     }
 
+    // Puts a copy of the function behind each of its calls, which go; behind the last one the
+    // function itself.
     ztSTATUS ztOpt_InlineFunction(ztOPT_FUNCTION* function) {
         if ((room_ -= growthOf(function)) < 0) return ztSTATUS_TOO_MANY_INSTRUCTIONS;
         hasInlined_ = true;
@@ -235,7 +246,7 @@ class Inliner {
             // Library code has no lines; a debugger stays at the call.
             for (ztOPT_CODE* code = call->next; code != end; code = code->next)
                 if (!code->instruction.srcLoc) code->instruction.srcLoc = srcLoc;
-            ztOpt_DeleteCode(end->prev);
+            ztOpt_DeleteCode(end->prev);  // the copy's RET
             const ztKERNEL_FUNCTION* kernel = asKernel(function->function);
             if (kernel && kernel == optimizer_->shader->currentKernelFunction &&
                 call->function == optimizer_->main)
@@ -245,6 +256,7 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
+    // The loaded kernel has become main, which goes on under its name.
     void handOverToMain(const ztOPT_FUNCTION* kernel) const {
         ztOPT_FUNCTION* main = optimizer_->main;
         main->function = kernel->function;
@@ -268,6 +280,7 @@ class Inliner {
 
     // ------------------------------------------------------------ temps of a copy
 
+    // Whether all copies of the function work on the same temps.
     bool keepsItsTemps(const ztOPT_FUNCTION* function) const {
         if (!(ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_OWN_TEMPS_FOR_COPIES))
             return true;
@@ -317,6 +330,7 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
+    // Gives the temp a number for the copy at hand, and a copy of its variable, if it has one.
     ztSTATUS chooseNumber(uint32_t temp, uint32_t callsLeft) {
         renamed_[temp] = {copyCount_, temp};
         const TempRange range = renamedWith(temp);
@@ -332,6 +346,7 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
+    // Gives the copy between the call and `end` its own temps, and adds these to the caller's.
     ztSTATUS rename(ztOPT_CODE* call, const ztOPT_CODE* end, uint32_t callsLeft) {
         const uint32_t countBefore = temps_.size();
         TZC_TRY(renamed_.grow(countBefore - renamed_.size()));

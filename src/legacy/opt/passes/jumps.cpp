@@ -10,7 +10,9 @@ namespace {
 
 constexpr uint32_t kLongestMoveChain = 16;
 
-// The uniform holds the enabled components packed, and its record holds them in their places.
+// What the driver would put into the component of a uniform that holds a load-time constant, if
+// that is known already. The uniform has the enabled components packed, and the record of its value
+// has them in their places.
 std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& source,
                                       uint32_t component) {
     const ztUNIFORM* uniform = uniformByNumber(shader, source.number());
@@ -24,7 +26,8 @@ std::optional<uint32_t> loadTimeValue(const ztSHADER* shader, const Source& sour
     return std::nullopt;
 }
 
-// Before the modifiers of the source.
+// The number that a scalar source reads, before its modifiers. It may come through a chain of
+// copies.
 std::optional<uint32_t> ztOpt_GetConstantSourceValue(const ztOPTIMIZER* optimizer,
                                                      const ztOPT_CODE* code, uint32_t which) {
     for (uint32_t step = 0, position = 0; step < kLongestMoveChain; ++step, which = 0) {
@@ -54,11 +57,13 @@ void makeUnconditional(ztSL_INSTRUCTION& jump) {
     setSource(jump, 1, {});
 }
 
-// The vector jump is taken when no member is, so it must need all components, as all but NE do.
+// Whether the jump may be the first of several that become one; see mergeRun(). The vector jump is
+// taken when no member is, so it must need all components, as all but NE do.
 bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
     const uint32_t condition = inst.target.condition;
     const bool isOrdered =
         condition != ztSL_COND_NE && condition != ztSL_COND_NZ && condition != ztSL_COND_Z;
+    // With NaN both an order and its opposite fail.
     const bool mayMeetNan =
         languageOf(optimizer->shader) == ztLANGUAGE_CL && isFloat(inst.source[0].format);
     return inst.opcode == ztSL_JMP && condition != ztSL_COND_EQ &&
@@ -66,6 +71,7 @@ bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
            isSimple(inst) && isScalar(inst.source[0]) && isScalar(inst.source[1]);
 }
 
+// The same jump, that compares other components of the same operands.
 bool continuesRun(const ztOPT_CODE* first, const ztOPT_CODE* code) {
     const ztSL_INSTRUCTION& inst = code->instruction;
     if (inst.opcode != ztSL_JMP || code->jumpCount || code->target != first->target ||
@@ -112,9 +118,11 @@ ztOPT_CODE* mergeRun(ztOPT_CODE* first) {
 
 }  // namespace
 
+// Nothing when that is not known.
 std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE* jump) {
     const ztSL_INSTRUCTION& inst = jump->instruction;
     const uint32_t format = inst.source[0].format;
+    // From NZ on the conditions ask of one source.
     uint32_t values[2] = {};
     for (uint32_t which = 0; which < (inst.target.condition < ztSL_COND_NZ ? 2 : 1); ++which) {
         const Source source = sourceOf(inst, which);
@@ -127,6 +135,7 @@ std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE*
     return conditionHolds(inst.target.condition, values[0], values[1], format);
 }
 
+// Makes jumps whose condition is known unconditional, or deletes them.
 ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
     if (isHuge(optimizer) || !countCodes(optimizer, mayBeDecided)) return ztSTATUS_OK;
     TZC_TRY(needReads(optimizer));

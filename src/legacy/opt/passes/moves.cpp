@@ -10,6 +10,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
+// An argument that stands for an image or a sampler.
 bool isOpaqueArgument(const ztVARIABLE* variable) {
     if (!variable || variable->category != ztVARIABLE_IN_ARGUMENT) return false;
     const uint32_t category = typeInfoOf(variable).category;
@@ -59,6 +60,7 @@ class Retargeting {
         }
     }
 
+    // The shader's lists of temps that hold matrix products must follow a value to its new temp.
     ztSTATUS indexListNodes() {
         for (const uint32_t list : {ztLIST_MATRIX_PRODUCTS, ztLIST_SPLIT_MATRICES}) {
             // Load-time constants have put uniforms in place of its temps.
@@ -93,6 +95,8 @@ class Retargeting {
         return hasFlag(inst, kPerComponent) && !isMsbTest(inst.target.condition);
     }
 
+    // Makes the instruction write what the MOV wrote. One that works by component also reads its
+    // sources in the MOV's order.
     static void retarget(ztSL_INSTRUCTION& inst, const ztSL_INSTRUCTION& move) {
         const uint32_t layout =
             composeSwizzles(move.source[0].swizzle, ztSL_ConvertEnable2Swizzle(move.target.enable));
@@ -213,6 +217,7 @@ class Bypassing {
     }
 
   private:
+    // The values that a source has read: of its temp and of its index register.
     struct Seen {
         uint32_t values[4];
         uint32_t index;
@@ -269,6 +274,7 @@ class Bypassing {
         return category != ztCATEGORY_CL_IMAGE && category != ztCATEGORY_CL_SAMPLER;
     }
 
+    // Lets a source read what the copy that it reads was made from.
     bool bypass(ztOPT_CODE* user, uint32_t which) {
         const ztSL_INSTRUCTION& inst = user->instruction;
         const Source old = sourceOf(inst, which);
@@ -286,6 +292,7 @@ class Bypassing {
             (from.format != old.format || !(isFloat(old.format) || isSigned(old.format)) ||
              !(hasFlag(inst, kPerComponent) || isDotProduct(inst)) || isInGroup(user)))
             return false;
+        // On an older chip an instruction cannot read a uniform and a constant.
         if (needsConstantRegister(from) && sourceOf(inst, 1 - which).isConstant() &&
             !optimizer_->newerChip)
             return false;
@@ -347,8 +354,8 @@ class Bypassing {
     ztOPTIMIZER* optimizer_;
     const Scratch<ztOPT_TEMP>& temps_;
     const Flow& flow_;
-    Scratch<uint32_t> current_;
-    Scratch<Seen> seen_;  // by the id of a MOV
+    Scratch<uint32_t> current_;  // by slot, the value that it holds where the walk is
+    Scratch<Seen> seen_;         // by the id of a MOV
     Scratch<ztOPT_CODE*> idle_;
 };
 

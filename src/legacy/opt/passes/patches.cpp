@@ -50,12 +50,14 @@ ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
+// Where a function sets a temp to 0 at its start.
 struct Zeroed {
     const ztOPT_FUNCTION* function;
     ztOPT_CODE* definition;
 };
 
-// Only components that hold nothing at the function's entry are written.
+// Sets the components to 0 at the start of the function. Only those that hold nothing there are
+// written.
 ztSTATUS ztOpt_AddZeroDefinition(ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
                                  const Source& source, uint32_t cell, uint32_t components,
                                  Zeroed& zeroed) {
@@ -71,6 +73,8 @@ ztSTATUS ztOpt_AddZeroDefinition(ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
         &zeroed.definition);
 }
 
+// A source that no write reaches reads 0 itself; one that some way leaves unwritten gets a 0 at the
+// start.
 ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
                                     const Scratch<Zeroed>& zeroed, bool& hasChanged) {
     for (const uint32_t which : {0, 1}) {
@@ -116,6 +120,7 @@ ztSTATUS repeatLoad(ztOPTIMIZER* optimizer, ztOPT_CODE* load, uint32_t count) {
     return ztSTATUS_OK;
 }
 
+// One for x and y, one for z and w.
 ztSTATUS splitProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
     ztSL_INSTRUCTION upper = code->instruction;
     upper.target.enable &= kEnableZW;

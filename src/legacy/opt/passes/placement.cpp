@@ -34,6 +34,7 @@ bool isMediumQuotient(const ztOPTIMIZER* optimizer, const ztOPT_CODE* product) {
            isHigh(factor->instruction.target) && isHigh(factor->instruction.source[0]);
 }
 
+// The product that only this source of the sum reads, if it can be computed right before the sum.
 ztOPT_CODE* ztOpt_IsFusableMUL(const ztOPTIMIZER* optimizer, const History& history,
                                const ztOPT_CODE* sum, uint32_t which) {
     ztOPT_CODE* product = definerOf(optimizer, readAt(optimizer, sum, placeOfSource(which)));
@@ -50,6 +51,7 @@ ztOPT_CODE* ztOpt_IsFusableMUL(const ztOPTIMIZER* optimizer, const History& hist
     return isFusable ? product : nullptr;
 }
 
+// In the components that they write and read.
 bool differInLayoutOnly(ztSL_INSTRUCTION one, const ztSL_INSTRUCTION& other) {
     one.target.enable = other.target.enable;
     one.source[0].swizzle = other.source[0].swizzle;
@@ -64,6 +66,7 @@ bool canRise(const ztOPTIMIZER* optimizer, const History& history, const ztOPT_C
            !history.isTouchedAfter(code->instruction.target.index, limit);
 }
 
+// A LOAD that alone writes its temp.
 bool isGatherableLoad(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     const ztSL_INSTRUCTION& inst = code->instruction;
     return inst.opcode == ztSL_LOAD && !isInGroup(code) && hasPlainTarget(optimizer, inst) &&
@@ -78,7 +81,8 @@ struct Load {
     bool isStuck;  // one of its users cannot stand before the next
 };
 
-// A user rises for one LOAD at most. Its scratch is that LOAD.
+// Finds for each LOAD whether all its users can stand before the next LOAD. A user rises for one
+// LOAD at most. Its scratch is that LOAD.
 ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
     History history(optimizer);
     TZC_TRY(history.prepare());
@@ -113,7 +117,8 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
     return ztSTATUS_OK;
 }
 
-// The last user stands among the codes up to the next LOAD.
+// Tells the code generator which code reads the result of each LOAD last, where that stands before
+// the next LOAD.
 ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
@@ -212,6 +217,8 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
         while (skips.size() && skips[skips.size() - 1]->target->id <= code->id) skips.pop();
         for (const Place place : {Place::Source0, Place::Source1}) {
             ztOPT_CODE* definer = definerOf(optimizer, readAt(optimizer, code, place));
+            // The definer reads no temp, and stands in front of a jump that may skip its only
+            // reader, with no head of a loop in between.
             if (!definer || !skips.size() || skips[skips.size() - 1]->id < definer->id ||
                 behindLoopHead > definer->id || definer->flow.onlyUser() != code ||
                 definer->flow.readCount || !isMovable(optimizer, definer) || isInGroup(code) ||

@@ -13,10 +13,12 @@ namespace {
 constexpr uint32_t kHighConstants = 0x8;
 constexpr uint32_t kMediumConstants = 0x10;
 
+// DEFAULT, which is 0, stands for none.
 uint32_t given(uint32_t precision) {
     return precision == ztPRECISION_ANY ? uint32_t{ztPRECISION_DEFAULT} : precision;
 }
 
+// High, when 16 bits cannot hold the number.
 uint32_t precisionOfConstant(const Source& source) {
     const auto mediumIf = [](bool fits) { return fits ? ztPRECISION_MEDIUM : ztPRECISION_HIGH; };
     const uint32_t forced = ztGetOptimizerOption()[ztOPTION_DUAL16_HIGHP];
@@ -36,6 +38,7 @@ uint32_t precisionOfConstant(const Source& source) {
     }
 }
 
+// That of a result, from its sources. An attribute without one has 32 bits.
 uint32_t precisionByRule(const ztSL_INSTRUCTION& inst) {
     const auto of = [](const ztSL_SOURCE& source) -> uint32_t {
         return !source.precision && source.kind == ztSL_KIND_ATTRIBUTE ? uint32_t{ztPRECISION_HIGH}
@@ -57,7 +60,7 @@ uint32_t precisionByRule(const ztSL_INSTRUCTION& inst) {
     }
 }
 
-// Whether a temp rose.
+// Gives the operands their precisions, and returns whether a temp rose.
 bool update(ztSL_INSTRUCTION& inst, bool followsSources, const Scratch<uint8_t>& temps) {
     for (const uint32_t which : {0, 1}) {
         const Source source = sourceOf(inst, which);

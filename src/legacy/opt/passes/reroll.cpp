@@ -12,7 +12,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-constexpr uint32_t kFewestRounds = 21;
+constexpr uint32_t kFewestRounds = 21;  // that are worth a loop
 
 // A LOAD, perhaps a MOV of its value, and the operation.
 struct Round {
@@ -22,6 +22,7 @@ struct Round {
     int64_t offset;
 };
 
+// Whether the code's result is for nothing but this source of the user, in the same block.
 bool feedsOnly(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, const ztOPT_CODE* user,
                uint32_t which) {
     return hasPlainTarget(optimizer, code->instruction) && code->flow.onlyUser() == user &&
@@ -30,6 +31,7 @@ bool feedsOnly(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, const ztOPT
            definerOf(optimizer, readAt(optimizer, user, placeOfSource(which))) == code;
 }
 
+// Without a load when no round begins there.
 Round roundAt(const ztOPTIMIZER* optimizer, ztOPT_CODE* load) {
     const Source offset = sourceOf(load->instruction, 1);
     if (load->instruction.opcode != ztSL_LOAD || isInGroup(load) || load->flow.readCount ||
@@ -62,6 +64,7 @@ ztSL_INSTRUCTION shapeOf(ztSL_INSTRUCTION inst) {
     return inst;
 }
 
+// Whether the next round does the same, with the result of the last one.
 bool follows(const ztOPTIMIZER* optimizer, const Round& last, const Round& next) {
     if (!next.load || next.accumulator != last.accumulator ||
         !feedsOnly(optimizer, last.operation, next.operation, next.accumulator))
