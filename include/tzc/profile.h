@@ -93,6 +93,7 @@ typedef enum TZC_IO_CHANNEL_FLAG {
     TZC_IO_CHANNEL_INTEGER = 0x40,       /* boolean ones too */
     TZC_IO_CHANNEL_HAS_HIGH_HALF = 0x80, /* hwRegNoHigh and hwChannelHigh are valid */
     TZC_IO_CHANNEL_STREAM_OUT = 0x100,
+    TZC_IO_CHANNEL_STREAM_OUT_APART = 0x200, /* to a place of its own, not the slot's */
 } TZC_IO_CHANNEL_FLAG;
 
 #define TZC_HW_REG_SPECIAL 0xfffffffeu /* a register of the hardware's own, without a number */
@@ -104,7 +105,9 @@ typedef struct TZC_IO_CHANNEL_MAPPING {
     uint32_t usageIndex;
     uint32_t hwRegNo; /* in memory: the component's index */
     uint8_t hwChannel;
-    uint8_t reserved0[3];
+    uint8_t soStreamBufferSlot; /* with TZC_IO_CHANNEL_STREAM_OUT_APART */
+    uint8_t soSeqInStreamBuffer;
+    uint8_t reserved0;
     uint32_t hwRegNoHigh; /* the high 16-bit half in dual-16 code */
     uint8_t hwChannelHigh;
     uint8_t reserved1[3];

@@ -3,11 +3,7 @@
 
 #include <bit>
 
-#include "lower/high/expand.h"
-#include "nur/emitter.h"
 #include "nur/refusal.h"
-#include "profile/owned.h"
-#include "tzc/nur/create.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 
@@ -165,128 +161,6 @@ TZC_ERR tzc::vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm) {
     return tzcVEC_VectorizeIoSymbols(&param);
 }
 
-// ---- transform feedback takes a register only once
-
-static TZC_ERR copyRegisters(Emitter code, const NUR_Symbol* from, const NUR_Symbol* to) {
-    NUR_Shader* shader = shaderOf(from);
-    for (uint32_t i = 0; i < regCountOf(from); ++i) {
-        const Value written = NUR_Shader_FindVirRegSymbol(shader, from->firstVirReg + i);
-        code.into(NUR_Shader_FindVirRegSymbol(shader, to->firstVirReg + i)).mov(written);
-    }
-    return code.finish();
-}
-
-// Copies the output wherever a vertex is complete.
-static TZC_ERR copyForEachVertex(const NUR_Symbol* from, const NUR_Symbol* to) {
-    NUR_Shader* shader = shaderOf(from);
-    const auto completes = [&](const NUR_Inst* inst) {
-        return shader->kind == NUR_SHADER_GEOMETRY
-                   ? inst->opcode == NUR_OP_EMIT0 || inst->opcode == NUR_OP_EMIT
-                   : inst->opcode == NUR_OP_RET && functionOf(inst) == shader->mainFunction;
-    };
-    for (NUR_Inst* inst : AllInsts(shader)) {
-        if (completes(inst)) TZC_TRY(copyRegisters(Emitter::before(inst), from, to));
-    }
-    const NUR_Inst* last = lastInst(shader->mainFunction);
-    if (shader->kind == NUR_SHADER_GEOMETRY || (last && last->opcode == NUR_OP_RET)) return TZC_OK;
-    return copyRegisters(Emitter::atEnd(shader->mainFunction), from, to);
-}
-
-// The copy lies behind the locations.
-static TZC_ERR captureApart(NUR_Shader* shader, uint32_t* capturedId) {
-    const NUR_Symbol* output =
-        NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, *capturedId)).variable;
-    uint32_t id;
-    TZC_TRY(NUR_Shader_DuplicateVariable(shader, output, &id));
-    NUR_Symbol* copy = symbolAt(shader, id);
-    copy->location = copy->component = copy->ioIndex = -1;
-    copy->ioMemOffset = kNoOffset;
-    copy->layoutFlags &= ~(NUR_LAYOUT_HAS_LOCATION | NUR_LAYOUT_HAS_COMPONENT);
-    copy->flags &= ~NUR_SYMFLAG_MATCH_BY_LOCATION;
-    TZC_TRY(addRegistersOf(shader, copy));
-    *capturedId = id;
-    return copyForEachVertex(output, copy);
-}
-
-bool tzc::isCapturedAtOnce(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack) {
-    const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
-    if (!feedback.varyings) return true;
-    const NUR_Symbol* last = nullptr;
-    uint32_t lastPlace = 0;
-    for (const NUR_Symbol* member : std::span(pack.members, pack.count)) {
-        const uint32_t place = NUR_IdList_FindIndex(feedback.varyings, member->id);
-        if (place == NUR_NONE) continue;
-        const bool follows = !last || (place == lastPlace + 1 && feedback.bufferMode == 0 &&
-                                       !(last->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) &&
-                                       regCountOf(last) == 1 && regCountOf(member) == 1 &&
-                                       last->location == member->location &&
-                                       endComponentOf(last) == firstComponentOf(member));
-        if (!follows) return false;
-        last = member;
-        lastPlace = place;
-    }
-    return true;
-}
-
-static bool canFollow(const NUR_Symbol* copy, const TZC_IO_VEC_PACK& pack) {
-    uint32_t width = NUR_Symbol_GetRegComponentCount(copy);
-    for (const NUR_Symbol* member : std::span(pack.members, pack.count))
-        width += NUR_Symbol_GetRegComponentCount(member);
-    const NUR_Symbol* last = pack.count ? pack.members[pack.count - 1] : nullptr;
-    return last && width <= NUR_CHANNEL_COUNT && regCountOf(last) == 1 && regCountOf(copy) == 1 &&
-           !(last->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) &&
-           tzcVEC_AreIoSymbolsCompatible(shaderOf(copy), copy, last);
-}
-
-// Neighbours in one buffer can be written as one value. What is no copy is null.
-static TZC_ERR packCopies(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSymbols captured) {
-    constexpr TZC_IO_VEC_PACK kNone = {.location = kUnassigned, .isOutputSide = 1, .isFeedback = 1};
-    IoPacks packs(context.mm);
-    TZC_IO_VEC_PACK pack = kNone;
-    for (NUR_Symbol* copy : captured) {
-        if (!copy || !canFollow(copy, pack)) {
-            if (pack.count > 1) TZC_TRY(packs.push(pack));
-            pack = kNone;
-        }
-        if (copy) pack.members[pack.count++] = copy;
-    }
-    if (pack.count > 1) TZC_TRY(packs.push(pack));
-    return vectorizeIo(shader, packs, context.mm);
-}
-
-// What shares a register that would have to be captured more than once is captured from a copy.
-static TZC_ERR captureSharersApart(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    NUR_IdList* varyings = shader->transformFeedback.varyings;
-    if (!varyings || !shader->outputLocLists) return TZC_OK;
-    const auto isCapturedArray = [varyings](const NUR_Symbol* member) {
-        return regCountOf(member) > 1 && NUR_IdList_FindIndex(varyings, member->id) != NUR_NONE;
-    };
-    const auto needsCopy = [&](const NUR_Symbol* output) {
-        for (uint32_t location = 0; location < kLocationCount; ++location) {
-            if (NUR_IdList_FindIndex(&shader->outputLocLists[location], output->id) == NUR_NONE)
-                continue;
-            const TZC_IO_VEC_PACK pack = packAt(shader, IoSide::kOutputs, location, false);
-            if (isCapturedAtOnce(shader, pack)) continue;
-            // Copies of arrays take whole registers, so one array stays where it is.
-            NUR_Symbol* const* end = pack.members + pack.count;
-            NUR_Symbol* const* staying = std::find_if(pack.members, end, isCapturedArray);
-            if (staying == end || *staying != output) return true;
-        }
-        return false;
-    };
-    IoList copies(context.mm);
-    for (const uint32_t id : idsOf(*varyings)) {
-        NUR_Symbol* output = NUR_Symbol_GetVirRegOwnerInfo(shader, symbolAt(shader, id)).variable;
-        TZC_TRY(copies.push(needsCopy(output) ? output : nullptr));
-    }
-    for (uint32_t i = 0; i < copies.size(); ++i) {
-        if (!copies[i]) continue;
-        TZC_TRY(captureApart(shader, &varyings->ids[i]));
-        copies[i] = symbolAt(shader, varyings->ids[i]);
-    }
-    return shader->transformFeedback.bufferMode ? TZC_OK : packCopies(context, shader, copies);
-}
-
 // The hardware fills and reads whole locations, so here the components must be as declared.
 TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader, IoSide side) {
     const NUR_IdList* lists =
@@ -297,7 +171,6 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
         if (lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return TZC_ERR_INVALID_DATA;
         for (const bool isPerPatch : {false, true}) {
             TZC_IO_VEC_PACK pack = packAt(shader, side, location, isPerPatch);
-            pack.isFeedback = pack.isOutputSide;
             if (pack.count > 1 || (pack.count && firstComponentOf(pack.members[0])))
                 TZC_TRY(packs.push(pack));
         }
@@ -309,13 +182,8 @@ TZC_ERR tzcLNK_PackAliasedIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader
     return areAllPacked ? TZC_OK : TZC_ERR_INVALID_DATA;
 }
 
-TZC_ERR tzc::packLoneOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    TZC_TRY(captureSharersApart(context, shader));
-    return tzcLNK_PackAliasedIo(context, shader, IoSide::kOutputs);
-}
-
 TZC_ERR tzc::packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader) {
-    TZC_TRY(packLoneOutputs(context, shader));
-    TZC_TRY(tzcLNK_PackAliasedIo(context, shader, IoSide::kInputs));
+    for (const IoSide side : {IoSide::kOutputs, IoSide::kInputs})
+        TZC_TRY(tzcLNK_PackAliasedIo(context, shader, side));
     return assignLoneMemOffsets(context, shader);
 }

@@ -16,14 +16,10 @@ uint32_t firstComponentOf(const NUR_Symbol* io);
 // Empty when there are too many, or the location before has the same.
 TZC_IO_VEC_PACK packAt(const NUR_Shader* shader, IoSide side, uint32_t location, bool isPerPatch);
 TZC_ERR vectorizeIo(NUR_Shader* shader, const IoPacks& packs, TZC_MM* mm);
-// Transform feedback takes a register only once: whether what it captures of the pack, if anything,
-// lies side by side in both.
-bool isCapturedAtOnce(const NUR_Shader* shader, const TZC_IO_VEC_PACK& pack);
 
 // A location has one index and one slot, so what shares it must become one variable. For a stage
 // without neighbours, at the middle level or below; it spoils all analyses.
 TZC_ERR packLoneIo(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
-TZC_ERR packLoneOutputs(const TZC_LINK_CONTEXT& context, NUR_Shader* shader);
 inline bool mayShareLocations(const NUR_Shader* shader) {
     return shader->inputLocLists || shader->outputLocLists;
 }

@@ -440,11 +440,12 @@ TEST(Programs, AGeometryStageMayBeTheLast) {
 }
 
 TEST(Programs, FeedbackCapturesPartOfALocation) {
-    // All the room that the chip has, but for copies of what does not lie as it is captured.
-    const std::pair<std::vector<std::string>, uint32_t> captures[] = {
-        {{"w"}, 14}, {{"lone", "low"}, 14}, {{"w", "gl_Position", "low"}, 12}};
-    for (const auto& [captured, count] : captures) {
-        const std::string others = "vec4[" + std::to_string(count) + "] ";
+    // Beside all else that the chip has room for.
+    constexpr uint32_t kCount = 14;
+    const std::string others = "vec4[" + std::to_string(kCount) + "] ";
+    const std::vector<std::string> captures[] = {
+        {"w"}, {"lone", "low"}, {"low", "w"}, {"w", "gl_Position", "low"}};
+    for (const std::vector<std::string>& captured : captures) {
         const std::string outputs =
             "vec2 out layout(location=0 component=0) low;"
             "float out layout(location=0 component=3) w;"
@@ -452,13 +453,13 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
             others + "out layout(location=2) v;";
         const std::string writes =
             "MOV low, t.yx\nMOV lone, t.z\nMOV w, t.w\nMOV gl_Position, t\n" +
-            numbered(count, "MUL v[#], t, #.5");
+            numbered(kCount, "MUL v[#], t, #.5");
         const std::string fragment = fragmentText(
             "vec2 in layout(location=0 component=0) low;"
             "float in layout(location=0 component=3) w;"
             "float in layout(location=1 component=1) lone; vec4 global t;" +
                 others + "in layout(location=2) v;",
-            "MOV t.xy, low\nMOV t.z, lone\nMOV t.w, w\n" + numbered(count, "ADD t, t, v[#]") +
+            "MOV t.xy, low\nMOV t.z, lone\nMOV t.w, w\n" + numbered(kCount, "ADD t, t, v[#]") +
                 "MOV color, t");
         const std::string plain =
             vertexText("vec4 out layout(location=0) given;", "MOV given, place");
@@ -488,11 +489,11 @@ TEST(Programs, FeedbackCapturesPartOfALocation) {
     }
 }
 
-// The chip has room for a copy of one, not of both.
+// Beside all else that the chip has room for.
 TEST(Programs, FeedbackCapturesArraysThatShareLocations) {
     const auto declare = [](const std::string& side) {
         return "vec2[3] " + side + " layout(location=0 component=0) low; vec2[3] " + side +
-               " layout(location=0 component=2) high; vec4[10] " + side + " layout(location=3) v;";
+               " layout(location=0 component=2) high; vec4[13] " + side + " layout(location=3) v;";
     };
     for (const bool hasBuffersApart : {false, true}) {
         for (const std::vector<std::string>& captured :
@@ -500,11 +501,11 @@ TEST(Programs, FeedbackCapturesArraysThatShareLocations) {
             const ShaderPtr vertex = readShader(
                 vertexText(declare("out"),
                            numbered(3, "MUL low[#], place.xy, #.5\nADD high[#], place.zw, #.5") +
-                               numbered(10, "MUL v[#], place, #.0")));
+                               numbered(13, "MUL v[#], place, #.0")));
             const ShaderPtr fragment = readShader(fragmentText(
                 declare("in") + "vec4 global t;",
-                "MOV t, v[9]\n" + numbered(3, "ADD t.xy, t.xy, low[#]\nADD t.xy, t.yx, high[#]") +
-                    numbered(9, "ADD t, t, v[#]") + "MOV color, t"));
+                "MOV t, v[12]\n" + numbered(3, "ADD t.xy, t.xy, low[#]\nADD t.xy, t.yx, high[#]") +
+                    numbered(12, "ADD t, t, v[#]") + "MOV color, t"));
             capture(vertex.get(), captured, hasBuffersApart);
             EXPECT_EQ(linksRight(std::vector{vertex.get(), fragment.get()},
                                  {.chip = useChip("full"), .flags = TZC_COMPILE_SEPARATE_STAGES}),
@@ -551,7 +552,8 @@ TEST(Programs, FeedbackFillsFourBuffers) {
 // Four distances go into one register, of which feedback takes as many as were declared, also where
 // the next stage reads more, fewer or none.
 TEST(Programs, FeedbackCapturesDistancesAndStructures) {
-    const auto vertex = [](uint32_t count) {
+    constexpr uint32_t count = 10;
+    const auto vertex = [] {
         return vertexText(
             "struct Data { vec2 a; float[2] b; vec4 c; } struct Data out layout(location=0) data;"
             "vec4[" +
@@ -564,7 +566,7 @@ TEST(Programs, FeedbackCapturesDistancesAndStructures) {
                 numbered(5, "ADD gl_ClipDistance[#], place.x, #.0") +
                 numbered(3, "ADD gl_CullDistance[#], place.y, #.5"));
     };
-    const auto fragment = [](uint32_t count, const std::string& clips, const std::string& culls) {
+    const auto fragment = [](const std::string& clips, const std::string& culls) {
         return fragmentText(
             "struct Data { vec2 a; float[2] b; vec4 c; }"
             "struct Data in layout(location=0) data; vec4[" +
@@ -583,14 +585,10 @@ TEST(Programs, FeedbackCapturesDistancesAndStructures) {
                                                  {"data", "gl_ClipDistance"}};
     for (const std::vector<std::string>& captured : captures) {
         for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_SEPARATE_STAGES}}) {
-            // Apart, cull distances lie the other way round, and need room for a copy.
-            const uint32_t count =
-                flags && std::ranges::count(captured, "gl_CullDistance") ? 9 : 10;
             for (const std::string& colors :
-                 {fragment(count, "5", "3"), fragment(count, "", ""), fragment(count, "2", ""),
-                  fragment(count, "7", "1")}) {
+                 {fragment("5", "3"), fragment("", ""), fragment("2", ""), fragment("7", "1")}) {
                 for (const bool hasBuffersApart : {false, true}) {
-                    const ShaderPtr first = readShader(vertex(count)), last = readShader(colors);
+                    const ShaderPtr first = readShader(vertex()), last = readShader(colors);
                     capture(first.get(), captured, hasBuffersApart);
                     EXPECT_EQ(linksRight(std::vector{first.get(), last.get()},
                                          {.chip = useChip("full"), .flags = flags}),

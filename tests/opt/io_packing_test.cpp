@@ -94,29 +94,22 @@ TEST(IoPacking, GroupsThatCannotBePacked) {
     EXPECT_EQ(codeOf(alone.shader.get()), "MOV y+.zw, a.xy");
 }
 
-TEST(IoPacking, TakesTheMembersPlaceInTransformFeedback) {
-    Packed packed(kTwoOutputs, "NOP", {"x", "y"}, false);
+// Also when the packed variable is packed again.
+TEST(IoPacking, CapturedMembersSayWhereTheyLie) {
+    Packed packed("float out x;\nvec2 out y;\nfloat out z;", "NOP", {"x", "y"}, false);
     NUR_Shader* shader = packed.shader.get();
-    NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
-    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 4, &feedback.varyings), TZC_OK);
-    ASSERT_EQ(
-        NUR_ValueList_Init(&shader->pool.mm, 4, sizeof(NUR_FeedbackRegInfo), &feedback.regInfos),
-        TZC_OK);
-    for (const char* name : {"o", "x", "y", "p"}) {
-        const NUR_FeedbackRegInfo info = {findSymbol(shader, name)->id};
-        ASSERT_EQ(NUR_IdList_Add(feedback.varyings, info.symbolId), TZC_OK);
-        ASSERT_EQ(NUR_ValueList_Add(feedback.regInfos, &info), TZC_OK);
-    }
-    packed.group.isFeedback = 1;
+    NUR_IdList** captured = &shader->transformFeedback.varyings;
+    const NUR_Symbol* y = findSymbol(shader, "y");
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 1, captured), TZC_OK);
+    ASSERT_EQ(NUR_IdList_Add(*captured, y->id), TZC_OK);
     ASSERT_EQ(packed.pack(), TZC_OK);
-    ASSERT_EQ(feedback.varyings->count, 3u);
-    ASSERT_EQ(feedback.regInfos->count, 3u);
-    uint32_t place = 0;
-    for (const char* name : {"o", "x+y", "p"}) {
-        EXPECT_EQ(feedback.varyings->ids[place], findSymbol(shader, name)->id);
-        EXPECT_EQ(NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, place++)->symbolId,
-                  findSymbol(shader, name)->id);
-    }
+    EXPECT_EQ(y->firstVirReg, findSymbol(shader, "x+y")->firstVirReg);
+    EXPECT_EQ(y->component, 1);
+    packed.group.members[0] = findSymbol(shader, "z");
+    packed.group.members[1] = findSymbol(shader, "x+y");
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    EXPECT_EQ(y->firstVirReg, findSymbol(shader, "z+x+y")->firstVirReg);
+    EXPECT_EQ(y->component, 2);
 }
 
 }  // namespace

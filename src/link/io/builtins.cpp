@@ -108,16 +108,13 @@ NUR_Symbol* findDeclared(const NUR_Shader* producer, uint32_t nameId) {
 // At most, since what is captured may be read too, and a control stage may read back all that it
 // writes.
 uint32_t countPassedRegs(const NUR_Shader* producer, const NUR_Shader* consumer) {
-    const auto countUsed = [](const NUR_Shader* shader, const NUR_IdList& ios) {
-        uint32_t count = 0;
-        for (const uint32_t id : idsOf(ios)) {
-            const NUR_Symbol* io = symbolAt(shader, id);
-            if (io->flags & NUR_SYMFLAG_STATICALLY_USED) count += regCountOf(io);
-        }
-        return count;
-    };
-    uint32_t count = producer->kind == NUR_SHADER_TC ? countUsed(producer, producer->outputs)
-                                                     : countUsed(consumer, consumer->attributes);
+    uint32_t count = 0;
+    const bool isControl = producer->kind == NUR_SHADER_TC;
+    (void)forEachIo(isControl ? producer : consumer, isControl ? NUR_STORAGE_OUT : NUR_STORAGE_IN,
+                    [&](NUR_Symbol* io) {
+                        if (io->flags & NUR_SYMFLAG_STATICALLY_USED) count += regCountOf(io);
+                        return TZC_OK;
+                    });
     for (const uint32_t id : feedbackIdsOf(producer)) count += regCountOf(symbolAt(producer, id));
     return count;
 }

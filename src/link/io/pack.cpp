@@ -1,6 +1,7 @@
 // Fewer and fuller slots between two stages: narrow values share one. Both sides of an interface
 // are always packed alike, so that the packed variables find each other as their members did.
 #include "link/io/interface.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "profile/sep/record.h"
 #include "tzc/nur/symbol.h"
@@ -17,6 +18,15 @@ bool isCaptured(const NUR_Symbol* output) {
     const NUR_Shader* shader = shaderOf(output);
     return std::ranges::any_of(feedbackIdsOf(shader),
                                [&](uint32_t id) { return feedbackVariable(shader, id) == output; });
+}
+
+// Feedback may name a single register of an array, which must stay what it is.
+bool isCapturedByRegister(const NUR_Symbol* output) {
+    const NUR_Shader* shader = shaderOf(output);
+    return std::ranges::any_of(feedbackIdsOf(shader), [&](uint32_t id) {
+        const NUR_Symbol* captured = symbolAt(shader, id);
+        return captured->kind == NUR_SYM_VIRREG && variableOf(captured) == output;
+    });
 }
 
 // ---- symbols that share a location
@@ -68,9 +78,8 @@ TZC_ERR packSharedLocations(const TZC_LINK_CONTEXT& context, NUR_Shader* produce
         TZC_IO_VEC_PACK input = packAt(consumer, IoSide::kInputs, location, isPerPatch);
         const std::span<NUR_Symbol*> unread = dropUnused(output);
         dropUnused(input);
-        if (input.count > 1 && arePartners(output, input) && isCapturedAtOnce(producer, output) &&
-            canVectorizeIo(producer, output) && canVectorizeIo(consumer, input)) {
-            output.isFeedback = 1;
+        if (input.count > 1 && arePartners(output, input) && canVectorizeIo(producer, output) &&
+            canVectorizeIo(consumer, input)) {
             // An input must not take them for the packed output.
             for (NUR_Symbol* io : unread) io->flags |= NUR_SYMFLAG_VECTORIZED_OUT;
             TZC_TRY(outputs.push(output));
@@ -128,7 +137,9 @@ bool isPackable(const NUR_Symbol* output) {
     const NUR_Type* type = typeAt(shader, output->typeId);
     const bool isArray = type->kind == NUR_TYPEKIND_ARRAY;
     const uint32_t elementId = isArray ? type->baseTypeId : type->typeId;
-    if (isBuiltIn(output) || firstComponentOf(output) || !isBuiltinType(elementId)) return false;
+    if (isBuiltIn(output) || firstComponentOf(output) || !isBuiltinType(elementId) ||
+        isCapturedByRegister(output))
+        return false;
     const NUR_BuiltinTypeInfo& element = builtinType(elementId);
     return element.channels >= 1 && element.channels < NUR_CHANNEL_COUNT &&
            (element.regCount == 1 || (element.kind == NUR_TYPEKIND_MATRIX && !isArray));
@@ -168,14 +179,12 @@ bool tzcLNK_CanPackIo(const Candidate& candidate, const PackPair& pack) {
 class Packer {
   public:
     Packer(const Interface& interface, TZC_MM* mm)
-        : io_(interface), mm_(mm), pairs_(mm), captured_(mm), outputs_(mm), inputs_(mm) {}
+        : io_(interface), mm_(mm), pairs_(mm), outputs_(mm), inputs_(mm) {}
 
     TZC_ERR run() {
         TZC_TRY(findPairs());
-        TZC_TRY(packCaptured());
-        pairs_.eraseIf(
-            [](const Candidate& pair) { return !isPackable(pair) || isCaptured(pair.output); });
-        TZC_TRY(packOthers());
+        pairs_.eraseIf([](const Candidate& pair) { return !isPackable(pair); });
+        TZC_TRY(pack());
         TZC_TRY(vectorizeIo(io_.consumer, inputs_, mm_));
         return vectorizeIo(io_.producer, outputs_, mm_);
     }
@@ -186,14 +195,17 @@ class Packer {
         TZC_TRY(search.begin());
         const bool isAnyCaptured = !feedbackIdsOf(io_.producer).empty();
         for (NUR_Symbol* input : io_.inputs) {
-            if (isBuiltIn(input) || !(isLive(input) || isAnyCaptured)) continue;
+            const bool mayPair =
+                isLive(input) || (isAnyCaptured && !(input->flags & NUR_SYMFLAG_VECTORIZED_OUT));
+            if (isBuiltIn(input) || !mayPair) continue;
             NUR_Symbol* output = search.match(input);
-            if (output && (isLive(input) || (isCaptured(output) && haveSameType(output, input))))
-                TZC_TRY(pairs_.push({output, input}));
+            if (!output || !(isLive(input) || isCaptured(output))) continue;
+            const bool isPair = isLive(input) || haveSameType(output, input);
+            TZC_TRY(pairs_.push({output, isPair ? input : nullptr}));
         }
-        if (io_.producer->kind != NUR_SHADER_TC) return TZC_OK;
+        const bool isReadBack = io_.producer->kind == NUR_SHADER_TC;
         for (NUR_Symbol* output : io_.outputs) {
-            if (isLive(output) && !search.isMatched(output))
+            if (isLive(output) && !search.isMatched(output) && (isReadBack || isCaptured(output)))
                 TZC_TRY(pairs_.push({output, nullptr}));
         }
         return TZC_OK;
@@ -205,40 +217,16 @@ class Packer {
         return pack.inputs.count > 1 ? inputs_.push(pack.inputs) : TZC_OK;
     }
 
-    // Only neighbours in one buffer can be written as one value, and only of one register.
-    TZC_ERR packCaptured() {
-        const bool isInterleaved = io_.producer->transformFeedback.bufferMode == 0;
-        PackPair pack;
-        const auto open = [&]() -> TZC_ERR {
-            if (pack.outputs.count) TZC_TRY(captured_.push(pack));
-            pack = {};
-            return TZC_OK;
-        };
-        for (uint32_t id : feedbackIdsOf(io_.producer)) {
-            NUR_Symbol* output = symbolAt(io_.producer, id);
-            const auto* pair = std::ranges::find(pairs_, output, &Candidate::output);
-            const Candidate candidate = pair != pairs_.end() ? *pair : Candidate{output, nullptr};
-            const bool takesPart = std::ranges::count(io_.outputs, output) && isLive(output) &&
-                                   regCountOf(output) == 1 && isPackable(candidate);
-            if (!takesPart || !tzcLNK_CanPackIo(candidate, pack)) TZC_TRY(open());
-            if (!takesPart) continue;
-            pack.add(candidate);
-            pack.outputs.isFeedback = 1;
-            if (!isInterleaved || output->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER)
-                TZC_TRY(open());
-        }
-        return open();
-    }
-
-    // The widest first; each takes the widest that still fit, and so does what is captured.
-    TZC_ERR packOthers() {
+    // The widest first; each takes the widest that still fit.
+    TZC_ERR pack() {
         Vector<Candidate> left(mm_);
         for (uint32_t width = NUR_CHANNEL_COUNT - 1; width; --width) {
             for (const Candidate& pair : pairs_) {
                 if (NUR_Symbol_GetRegComponentCount(pair.output) == width) TZC_TRY(left.push(pair));
             }
         }
-        const auto fill = [&](PackPair& pack) {
+        while (!left.empty()) {
+            PackPair pack;
             for (uint32_t i = 0; i < left.size() && pack.componentCount < NUR_CHANNEL_COUNT;) {
                 if (tzcLNK_CanPackIo(left[i], pack)) {
                     pack.add(left[i]);
@@ -247,12 +235,7 @@ class Packer {
                     ++i;
                 }
             }
-            return close(pack);
-        };
-        for (PackPair& pack : captured_) TZC_TRY(fill(pack));
-        while (!left.empty()) {
-            PackPair pack;
-            TZC_TRY(fill(pack));
+            TZC_TRY(close(pack));
         }
         return TZC_OK;
     }
@@ -260,7 +243,6 @@ class Packer {
     const Interface& io_;
     TZC_MM* mm_;
     Vector<Candidate> pairs_;
-    Vector<PackPair> captured_;
     IoPacks outputs_, inputs_;
 };
 
@@ -292,7 +274,7 @@ TZC_ERR tzc::packIo(const TZC_LINK_CONTEXT& context, Stages stages) {
     if (stages.back()->kind == NUR_SHADER_FRAGMENT) {
         TZC_TRY(tzcLNK_PackAliasedIo(context, stages.back(), IoSide::kOutputs));
     } else if (storesItsLastOutputs(context, stages)) {
-        TZC_TRY(packLoneOutputs(context, stages.back()));
+        TZC_TRY(tzcLNK_PackAliasedIo(context, stages.back(), IoSide::kOutputs));
     }
     for (size_t i = 1; i < stages.size(); ++i) {
         TZC_TRY(packSharedLocations(context, stages[i - 1], stages[i]));

@@ -74,17 +74,28 @@ void notePlacement(StateContext& context, const StageRecord& record) {
     hints.unifiedSamplerMode = hintOf(*record.sep, TZC_HINT_allocSrByUnifiedMode);
 }
 
-// Which channels of which slot go into which buffer.
-uint32_t feedbackEntry(const TZC_IO_REG_MAPPING& output, uint32_t slot) {
-    constexpr uint32_t kCaptured = TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_STREAM_OUT;
-    constexpr uint32_t kNoChannels = field(1, 4, 1) | field(3, 16, 2);
-    uint32_t first = 0, count = 0;
-    for (uint32_t c = output.firstValidIoChannel; c < NUR_CHANNEL_COUNT; ++c) {
-        const TZC_IO_CHANNEL_MAPPING& channel = output.ioChannelMapping[c];
-        if ((channel.flags & kCaptured) == kCaptured && count++ == 0) first = channel.hwChannel;
+// Channels of one slot that follow each other in a feedback buffer.
+struct CapturedRun {
+    uint32_t buffer, position;  // that of the first channel
+    uint32_t slot, firstChannel;
+    uint32_t count = 1;
+
+    auto order() const { return std::tuple(buffer, position, slot, firstChannel); }
+    bool isContinuedBy(const CapturedRun& next) const {
+        return next.buffer == buffer && next.slot == slot &&
+               next.firstChannel == firstChannel + count;
     }
-    return output.soStreamBufferSlot | field(slot, 8, 5) |
-           (count ? field(first, 16, 2) | field(count, 20, 2) : kNoChannels);
+    uint32_t state() const {
+        return field(buffer, 0, 2) | field(slot, 8, 5) | field(firstChannel, 16, 2) |
+               field(count, 20, 2);
+    }
+};
+
+CapturedRun capturedChannel(const TZC_IO_REG_MAPPING& output, const TZC_IO_CHANNEL_MAPPING& channel,
+                            uint32_t slot) {
+    if (channel.flags & TZC_IO_CHANNEL_STREAM_OUT_APART)
+        return {channel.soStreamBufferSlot, channel.soSeqInStreamBuffer, slot, channel.hwChannel};
+    return {output.soStreamBufferSlot, output.soSeqInStreamBuffer, slot, channel.hwChannel};
 }
 
 }  // namespace
@@ -179,29 +190,33 @@ void tzc::noteRasterizerInputs(StateContext& context, const StageRecord& record,
 
 // By buffer, and in each in the order of capture.
 void tzcHSP_ProgramStreamOut(const StageRecord& record, StateContext& context) {
-    constexpr uint32_t kBufferCount = 4;
+    constexpr uint32_t kBufferCount = 4,
+                       kCaptured = TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_STREAM_OUT;
     const TZC_IO_MAPPING_TABLE& table = record.sep->outputMapping.perVertex;
     if (!context.has(TZC_HW_STREAM_OUT) || !table.soIoIndexMask) return;
-    IoOrder order;
+    CapturedRun runs[kMaxIoIndices * NUR_CHANNEL_COUNT];
+    CapturedRun* end = runs;
     for (uint32_t index : usedIndicesOf(table)) {
-        if (!(table.soIoIndexMask >> index & 1) || record.outputLinks[index].slot == kUnassigned) {
-            continue;
-        }
-        if (table.ioRegMappings[index].soStreamBufferSlot >= kBufferCount) {
-            return context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
-        }
-        order.indices[order.count++] = index;
-    }
-    std::ranges::sort(order.indices, order.indices + order.count, {}, [&](uint8_t index) {
         const TZC_IO_REG_MAPPING& output = table.ioRegMappings[index];
-        return std::tuple(output.soStreamBufferSlot, output.soSeqInStreamBuffer, index);
-    });
-    uint32_t state = STATE_FEEDBACK_ENTRIES;
-    for (uint32_t index : order) {
-        context.set(state++,
-                    feedbackEntry(table.ioRegMappings[index], record.outputLinks[index].slot));
+        const uint32_t slot = record.outputLinks[index].slot;
+        if (!(table.soIoIndexMask >> index & 1) || slot == kUnassigned) continue;
+        for (const TZC_IO_CHANNEL_MAPPING& channel : output.ioChannelMapping) {
+            if ((channel.flags & kCaptured) != kCaptured) continue;
+            *end = capturedChannel(output, channel, slot);
+            if (end++->buffer >= kBufferCount) return context.fail(TZC_ERR_VERTEX_BUFFER_FULL);
+        }
     }
-    context.set(STATE_FEEDBACK_COUNT, order.count);
+    std::ranges::sort(runs, end, {}, &CapturedRun::order);
+    uint32_t count = 0;
+    for (const CapturedRun* run = runs; run != end; ++run) {
+        if (count && runs[count - 1].isContinuedBy(*run)) {
+            ++runs[count - 1].count;
+        } else {
+            runs[count++] = *run;
+        }
+    }
+    for (uint32_t i = 0; i < count; ++i) context.set(STATE_FEEDBACK_ENTRIES + i, runs[i].state());
+    context.set(STATE_FEEDBACK_COUNT, count);
 }
 
 void tzcHSP_ProgramStage(const StageRecord& record, StateContext& context) {

@@ -201,7 +201,6 @@ void inheritQualities(NUR_Symbol* packed, const TZC_VEC_IO_GROUP& group) {
     packed->ioBlockId = first->ioBlockId;
     if (!(first->flags & NUR_SYMFLAG_FLAT))
         packed->flags2 |= first->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE;
-    packed->flags2 |= membersOf(group).back()->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
     packed->precision = first->precision;
     bool isUsed = false;
     for (NUR_Symbol* member : membersOf(group)) {
@@ -228,43 +227,6 @@ TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed, bool isOutputSide) {
     return TZC_OK;
 }
 
-// The captured members stand side by side in both. When these are not all of the packed one, the
-// first of them stands for them from now on.
-void replaceInFeedback(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group, NUR_Symbol* packed) {
-    NUR_IdList* varyings = shader->transformFeedback.varyings;
-    uint32_t first = NUR_NONE, count = 0, width = 0, closes = 0;
-    for (const NUR_Symbol* member : membersOf(group)) {
-        const uint32_t place = varyings ? NUR_IdList_FindIndex(varyings, member->id) : NUR_NONE;
-        if (place == NUR_NONE) continue;
-        if (!count++) first = place;
-        width += baseTypeOf(shader, member)->channels;
-        closes = member->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
-    }
-    if (!count) return;
-    NUR_Symbol* standIn = symbolAt(shader, varyings->ids[first]);
-    if (width == baseTypeOf(shader, packed)->channels &&
-        ownRegCount(standIn) == ownRegCount(packed)) {
-        standIn = packed;
-    } else if (count > 1) {
-        standIn->typeId =
-            NUR_TypeId_ComposeNonOpaqueType(baseTypeOf(shader, standIn)->componentTypeId, width, 1);
-        standIn->flags2 |= closes;
-    }
-    const auto replace = [&](auto* entries, uint32_t& end, const auto& entry) {
-        if (first >= end) return;
-        entries[first] = entry;
-        auto* newEnd =
-            std::copy(entries + std::min(first + count, end), entries + end, entries + first + 1);
-        end = static_cast<uint32_t>(newEnd - entries);
-    };
-    replace(varyings->ids, varyings->count, standIn->id);
-    if (NUR_ValueList* infos = shader->transformFeedback.regInfos) {
-        replace(static_cast<NUR_FeedbackRegInfo*>(infos->elements), infos->count,
-                NUR_FeedbackRegInfo{.symbolId = standIn->id,
-                                    .itemCount = static_cast<int32_t>(ownRegCount(standIn))});
-    }
-}
-
 TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packing& packing) {
     NUR_Shader* shader = param.shader;
     uint32_t nameId, id;
@@ -281,7 +243,6 @@ TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packi
     packed->layoutFlags = layout.location == kNoLocation ? 0 : NUR_LAYOUT_HAS_LOCATION;
     inheritQualities(packed, group);
     TZC_TRY(addRegs(shader, packed, group.isOutputSide));
-    if (group.isFeedback) replaceInFeedback(shader, group, packed);
     for (uint32_t i = 0; i < group.count; ++i) {
         layout.places[i].variable = packed;
         TZC_TRY(packing.set(group.members[i], layout.places[i]));
@@ -377,18 +338,25 @@ TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
 
 }  // namespace
 
-// Once the code no longer names them, the captured members say where they lie in the packed ones.
+// Once the code no longer names them, the captured members say where they lie in the packed ones,
+// which may have been members themselves.
 static void locateCaptured(NUR_Shader* shader, const Packing& packing) {
     const NUR_IdList* varyings = shader->transformFeedback.varyings;
     if (!varyings || packing.empty()) return;
     for (const uint32_t id : idsOf(*varyings)) {
-        NUR_Symbol* member = symbolAt(shader, id);
+        NUR_Symbol* captured = symbolAt(shader, id);
+        const bool isPacked =
+            captured->flags & NUR_SYMFLAG_VECTORIZED_OUT && !packing.find(captured);
+        const NUR_Symbol* member =
+            isPacked ? variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg))
+                     : captured;
         const TZC_VEC_IO_PACKED* place = packing.find(member);
         if (!place) continue;
-        const uint32_t regCount = ownRegCount(member);
-        member->firstVirReg = place->variable->firstVirReg + place->regOffset;
-        member->endVirReg = member->firstVirReg + regCount;
-        nurSymbolSetComponent(member, place->channel);
+        const uint32_t regCount = ownRegCount(captured);
+        captured->firstVirReg +=
+            place->variable->firstVirReg + place->regOffset - member->firstVirReg;
+        captured->endVirReg = captured->firstVirReg + regCount;
+        nurSymbolSetComponent(captured, place->channel + (isPacked ? captured->component : 0));
     }
 }
 

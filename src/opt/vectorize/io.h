@@ -13,7 +13,6 @@ struct TZC_VEC_IO_GROUP {
     uint32_t location;                            // of the packed variable; 0xffffffff none
     uint32_t count;
     uint32_t isOutputSide;  // else the packed variable is read-only
-    uint32_t isFeedback;    // it takes the members' places among the captured varyings
     // The members say their components themselves; else they follow one another.
     uint32_t isComponentMode;
 };

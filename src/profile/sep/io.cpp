@@ -148,10 +148,13 @@ uint32_t capturedComponents(const NUR_Symbol* varying) {
     return (1u << end) - (1u << first);
 }
 
-// Notes where transform feedback puts the register, and says which components it takes.
-uint32_t findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPING* slot) {
+// Calls visit(components, buffer, position) for each variable that transform feedback captures in
+// the register. Several may lie there side by side.
+template <class Visit>
+void forEachCapture(const NUR_Shader* shader, uint32_t reg, const Visit& visit) {
     const NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
-    if (!feedback.varyings) return 0;
+    if (!feedback.varyings) return;
+    const bool isInterleaved = feedback.bufferMode == 0;
     uint32_t buffer = 0, position = 0;
     for (uint32_t i = 0; i < feedback.varyings->count; ++i) {
         const NUR_Symbol* varying = symbolAt(shader, feedback.varyings->ids[i]);
@@ -160,12 +163,8 @@ uint32_t findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MA
         const uint32_t count = info ? info->itemCount : regCountOf(varying);
         const uint32_t offset = reg - firstRegOf(varying);
         if (offset < count) {
-            const uint32_t components = capturedComponents(varying);
-            if (shader->clientKind == NUR_CLIENT_D3D) return components;
-            const bool isInterleaved = feedback.bufferMode == 0;
-            slot->soStreamBufferSlot = isInterleaved ? buffer : i & 3;
-            slot->soSeqInStreamBuffer = isInterleaved ? position + offset : offset;
-            return components;
+            visit(capturedComponents(varying), isInterleaved ? buffer : i & 3,
+                  isInterleaved ? position + offset : offset);
         }
         position += count;
         if (varying->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER) {
@@ -173,7 +172,32 @@ uint32_t findFeedbackPlace(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MA
             position = 0;
         }
     }
-    return 0;
+}
+
+// Says which of the slot's channels transform feedback captures, and where it puts them.
+bool captureChannels(const NUR_Shader* shader, uint32_t reg, TZC_IO_REG_MAPPING* slot) {
+    bool isCaptured = false;
+    forEachCapture(shader, reg, [&](uint32_t components, uint32_t buffer, uint32_t position) {
+        if (!isCaptured && shader->clientKind != NUR_CLIENT_D3D) {
+            slot->soStreamBufferSlot = buffer;
+            slot->soSeqInStreamBuffer = position;
+        }
+        const bool isApart = isCaptured;
+        isCaptured = true;
+        for (TZC_IO_CHANNEL_MAPPING& channel :
+             std::span(slot->ioChannelMapping).subspan(slot->firstValidIoChannel)) {
+            if (components & 1 && channel.flags & TZC_IO_CHANNEL_USED) {
+                channel.flags |= TZC_IO_CHANNEL_STREAM_OUT;
+                if (isApart) {
+                    channel.flags |= TZC_IO_CHANNEL_STREAM_OUT_APART;
+                    channel.soStreamBufferSlot = buffer;
+                    channel.soSeqInStreamBuffer = position;
+                }
+            }
+            components >>= 1;
+        }
+    });
+    return isCaptured;
 }
 
 void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
@@ -192,11 +216,6 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
     channel.flags = io.channelFlags();
     channel.ioUsage = usage;
     channel.usageIndex = isTessLevel ? offset : 0;
-    const uint32_t firstReg = firstRegOf(io.symbol);
-    const uint32_t captured = !io.isInput && firstReg != NUR_NONE
-                                  ? findFeedbackPlace(io.shader, firstReg + offset, &slot)
-                                  : 0;
-    if (captured) table->soIoIndexMask |= bit;
 
     const Place place = slot.inMemory ? Place{} : registerPlace(io, usage, offset);
     const uint32_t components =
@@ -214,10 +233,11 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
             channel.hwChannelHigh = io.hasHighHalf() ? (place.highChannel + i) & 3 : 0;
         }
         slot.ioChannelMapping[place.channel + i] = channel;
-        if (captured >> i & 1)
-            slot.ioChannelMapping[place.channel + i].flags |= TZC_IO_CHANNEL_STREAM_OUT;
         slot.validChannelMask |= 1u << (place.channel + i);
     }
+    const uint32_t firstReg = firstRegOf(io.symbol);
+    if (!io.isInput && firstReg != NUR_NONE && captureChannels(io.shader, firstReg + offset, &slot))
+        table->soIoIndexMask |= bit;
 
     TZC_IO_USAGE_MAPPING& record = table->usageMappings[usage];
     record.usageIndexMask = 1u << (channel.usageIndex & 31);
