@@ -23,19 +23,20 @@ bool isOnlyLoaded(const spirv::Function& function, Id variable) {
 }
 
 bool isSamplerNumber(const Type& type) {
-    return type.kind == spv::OpTypeSampledImage && shapesOf(type)[0].count == 1;
+    const Type& inner = type.withoutArrays();
+    return inner.kind == spv::OpTypeSampledImage && shapesOf(inner)[0].count == 1;
 }
 
 }  // namespace
 
 // ---- functions
 
-// The linker wants to see which uniform an image is, and only a library cannot know.
+// The linker wants to see which uniform an image is, and only what others call cannot know.
 bool Emitter::isExpanded(Id function) {
     return std::ranges::any_of(module_.function(function).parameters, [&](const Instruction& in) {
         const Type& type = passedType(resultType(in));
         return type.kind == spv::OpTypePointer ||
-               (type.isOpaque() && (!isLibrary_ || type.isArray()));
+               (type.isOpaque() && !source_.isObject && (!isLibrary_ || type.isArray()));
     });
 }
 
@@ -97,10 +98,11 @@ void Emitter::emitFunction(Id id) {
                 .emplace_back(addParameter(routine.record, module_.name(parameter.result), type,
                                            module_.isRelaxed(parameter.result), direction))
                 .temps;
-        if (isSamplerNumber(type)) {
-            const uint32_t holder = temps[0].number;
-            temps = {Operand::of(ztSL_KIND_SAMPLER, 0, ztSL_FLOAT, 4)};
-            temps[0].index = holder;
+        for (Operand& temp : temps) {
+            if (!isSamplerNumber(type)) break;
+            const uint32_t holder = temp.number;
+            temp = Operand::of(ztSL_KIND_SAMPLER, 0, ztSL_FLOAT, 4);
+            temp.index = holder;
         }
         // The linker knows an image among the arguments by an instruction that names its temp.
         Pointer variable = Pointer::to(Pointer::Registers, type, temps);
@@ -160,8 +162,6 @@ void Emitter::translateBody(const spirv::Function& function, Frame& frame) {
 }
 
 Value Emitter::expand(Id id, std::span<const Meaning> arguments) {
-    if (source_.foreign.contains(module_.name(id)))
-        spirv::notTranslated("an image or sampler that goes to another object");
     const spirv::Function& function = module_.function(id);
     Frame frame = {.result = code_.tempsLike(shapesOf(*function.result)), .end = code_.newLabel()};
     for (size_t i = 0; i < arguments.size(); ++i)

@@ -136,7 +136,13 @@ Value Emitter::placeOf(const Pointer& pointer) {
     for (uint32_t i = 0; i < places.size(); ++i) {
         Operand place = pointer.registers->at(pointer.offset.fixed + i);
         if (!place) spirv::notTranslated("this use of a block of built-in variables");
-        if (pointer.offset.variable) place.index = pointer.offset.variable.number;
+        if (pointer.offset.variable && place.kind == ztSL_KIND_SAMPLER) {
+            Operand number = Operand::of(ztSL_KIND_TEMP, *place.index, ztSL_INT, 1);
+            number.index = pointer.offset.variable.number;
+            place.index = code_.copy(number).number;
+        } else if (pointer.offset.variable) {
+            place.index = pointer.offset.variable.number;
+        }
         places[i] =
             type.isOpaque() ? place : place.as(places[i].format).components(0, places[i].count);
     }

@@ -124,6 +124,25 @@ TEST(LegacyImages, AreReadWrittenAndChangedAtomically) {
                       });
 }
 
+TEST(LegacyImages, HaveTheTexelsOfBuffers) {
+    computeOnEachRoad(R"(
+        uniform isamplerBuffer one, many[3];
+        uniform int i;
+        buffer Data { ivec4 a, b; };
+        void main() {
+            a = ivec4(texelFetch(one, 1).xy, texelFetch(many[2], 0).xy);
+            b = ivec4(texelFetch(many[i], 1).zw, textureSize(one), textureSize(many[i]));
+        })",
+                      {.values = {{"i", {1}}},
+                       .memory = {{"one", {1, 2, 3, 4, 5, 6, 7, 8}},
+                                  {"many[1]", {11, 12, 13, 14, 15, 16, 17, 18}},
+                                  {"many[2]", {21, 22}}}},
+                      [](const EvalValues& memory) {
+                          const int size = kTextureSize[0];
+                          expectInts(memory.at("Data"), {5, 6, 21, 22, 17, 18, size, size});
+                      });
+}
+
 // The test bed has a derivative for each value, and none of its samples.
 TEST(Inputs, AreInterpolatedAtAnotherPlaceThroughBothDoors) {
     const std::string text = R"(

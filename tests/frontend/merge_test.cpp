@@ -1,5 +1,8 @@
 // Stages whose functions lie in several objects compute what they do in one.
+#include "bed/seeds.h"
+#include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
+#include "frontend/random_textures.h"
 
 using frontend::Source;
 using frontend::Stage;
@@ -114,6 +117,36 @@ TEST(Objects, ShareUniformsBlocksAndSamplers) {
                 {Stage::Fragment, R"(
         uniform Scene { vec4 fog; mat3 turn; } scene;
         vec4 shade(vec4 p) { return vec4(scene.turn * p.xyz, sinh(p.w)); })"}});
+}
+
+TEST(Objects, PassTexturesAndImagesToEachOther) {
+    const EvalInput input = {
+        .memory = {{"Data", evalFloats({0.25f, 0.5f, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0})}}};
+    // The library is compiled anew for each chip.
+    for (const ChipAndLevel& road : kChipsAndLevels) {
+        for (const uint32_t seed : seeds(6)) {
+            TextureWriter writer(seed);
+            const std::string whole = writer.object(writer.functions);
+            std::mt19937 random(seed);
+            std::vector<std::vector<std::string>> members(2 + seed % 2);
+            for (const std::string& function : writer.functions)
+                members[random() % members.size()].push_back(function);
+            std::vector<std::string> objects;
+            for (const auto& functions : members) objects.push_back(writer.object(functions));
+            SCOPED_TRACE(testing::Message() << "seed " << seed << testing::PrintToString(objects));
+
+            std::vector<float> expected;
+            const auto note = [&](const EvalValues& memory) {
+                for (const EvalWord& word : memory.at("Data")) expected.push_back(word.asFloat());
+            };
+            computeOnEachRoad(whole, input, note, {&road, 1});
+            computeOnEachRoad(
+                objects, input,
+                [&](const EvalValues& memory) { expectFloats(memory.at("Data"), expected); },
+                {&road, 1});
+            ASSERT_FALSE(HasFailure());
+        }
+    }
 }
 
 TEST(Objects, ShareGlobalVariablesAndTheirFirstValues) {

@@ -275,8 +275,14 @@ inline uint32_t kindOf(const ztUNIFORM* uniform) {
 inline void setKind(ztUNIFORM* uniform, uint32_t kind) {
     uniform->flags = (uniform->flags & ~uint32_t{ztUNIFORM_KIND_MASK}) | kind;
 }
+// A descriptor in constant registers, as an image is.
+inline bool isBufferSampler(const ztUNIFORM* uniform) {
+    const uint32_t type = typeInfoOf(uniform).type;
+    return type >= ztTYPE_SAMPLER_BUFFER && type <= ztTYPE_USAMPLER_BUFFER;
+}
+// One with a number.
 inline bool isSampler(const ztUNIFORM* uniform) {
-    return typeInfoOf(uniform).category == ztCATEGORY_SAMPLER;
+    return typeInfoOf(uniform).category == ztCATEGORY_SAMPLER && !isBufferSampler(uniform);
 }
 inline bool isConstantVector(const ztUNIFORM* uniform) {
     return (uniform->flags & ztUNIFORM_CONSTANT_VECTOR) == ztUNIFORM_CONSTANT_VECTOR;

@@ -19,8 +19,7 @@ ztSTATUS beginUniform(ztSHADER* shader, const char* name, uint32_t type, uint32_
 }
 
 void append(ztSHADER* shader, ztUNIFORM* uniform) {
-    const uint32_t type = sl::typeInfoOf(uniform).type;
-    if (type >= ztTYPE_SAMPLER_BUFFER && type <= ztTYPE_USAMPLER_BUFFER)
+    if (sl::isBufferSampler(uniform))
         uniform->flags = ztUNIFORM_FLAG_BUFFER_SAMPLER;
     else if (uniform->arrayDimCount)
         uniform->flags = ztUNIFORM_FLAG_ARRAY;

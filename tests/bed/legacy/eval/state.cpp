@@ -110,8 +110,8 @@ std::string blockNameOf(const ztSHADER* shader, const ztUNIFORM* address, uint32
         if (const auto* block = uniformBlocksOf(shader).at(address->blockIndex + element))
             return block->name;
     }
-    return address->flags & ztUNIFORM_FLAG_ARRAY ? evalElementName(address->name, element)
-                                                 : address->name;
+    const bool isArray = address->flags & ztUNIFORM_FLAG_ARRAY || address->arrayDimCount;
+    return isArray ? evalElementName(address->name, element) : address->name;
 }
 
 EvalInput withMemory(const ztSHADER* shader, EvalInput input) {
@@ -192,7 +192,9 @@ uint32_t opaqueTypeOf(uint32_t type) {
         ALL_KINDS(SAMPLER_CUBE_ARRAY),
         ALL_KINDS(SAMPLER_2D_MS),
         ALL_KINDS(SAMPLER_2D_MS_ARRAY),
-        ALL_KINDS(SAMPLER_BUFFER),
+        {ztTYPE_SAMPLER_BUFFER, NUR_TYPE_IMAGE_BUFFER},
+        {ztTYPE_ISAMPLER_BUFFER, NUR_TYPE_IIMAGE_BUFFER},
+        {ztTYPE_USAMPLER_BUFFER, NUR_TYPE_UIMAGE_BUFFER},
         ALL_KINDS(SAMPLER_2D_RECT),
         SAME(SAMPLER_EXTERNAL_OES),
         SAME(SAMPLER_1D_SHADOW),
@@ -483,7 +485,8 @@ LegacyState::Registers LegacyState::descriptorsOf(const ztUNIFORM* image) {
 
 LegacyState::Registers LegacyState::valueOf(const ztUNIFORM* uniform) {
     const uint32_t category = sl::typeInfoOf(uniform).category;
-    if (category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_IMAGE)
+    if (category == ztCATEGORY_IMAGE || category == ztCATEGORY_CL_IMAGE ||
+        sl::isBufferSampler(uniform))
         return descriptorsOf(uniform);
     Registers registers(sl::registerCountOf(uniform));
     if (category == ztCATEGORY_SAMPLER || uniform->category == ztUNIFORM_BLOCK_ADDRESS) {
