@@ -70,6 +70,7 @@ TZC_ERR addFunctionName(const TZC_PASS_WORKER* worker, const NUR_Inst* atomic, u
 TZC_ERR turnIntoCall(TZC_PASS_WORKER* worker, NUR_Inst* atomic) {
     const Place place = placeOf(atomic);
     Value address = place.inst->src[0];
+    // The value stands behind the offset, if the atomic itself has one.
     const Value value = atomic->src[place.inst == atomic && place.hasOffset ? 2 : 1];
     Emitter code = Emitter::before(place.inst);
     if (place.hasOffset)

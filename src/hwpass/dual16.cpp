@@ -29,6 +29,7 @@ static bool isEquation(const NUR_Inst* inst) {  // or its opposite
     return inst->condition == NUR_COND_EQ || inst->condition == NUR_COND_NE;
 }
 
+// Whether the instruction finds out which of two floats is the greater, or whether they are equal.
 // A selection of the greater or lesser of two values does not count: when the two are nearly equal,
 // either will do.
 bool tzc::comparesFloats(const NUR_Inst* inst) {
@@ -179,7 +180,7 @@ uint32_t uniformCopiesOf(const NUR_Inst* inst, const TZC_HW_CONFIG* hw) {
     return count * (inst->srcCount - 1);
 }
 
-// One such instruction keeps the shader from the mode.
+// One such instruction keeps the shader from the mode. Sines do so only in some applications.
 bool hasNoDual16Form(uint32_t opcode, uint32_t patchId) {
     if (opcode == NUR_OP_SINPI || opcode == NUR_OP_COSPI)
         return isListed(kNoDual16SinCosApps, patchId);
@@ -269,7 +270,8 @@ void TZC_DUAL16_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 uint32_t TZC_DUAL16_NeedRun(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     shader->dual16Mode = 0;
-    // The last two: an option leaves out some shaders, and a debugger wants full values.
+    // Only in some APIs do the precisions count that a shader declares; in vector graphics they do
+    // not. The last two: an option leaves out some shaders, and a debugger wants full values.
     return tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_DUAL16) && hasPrecisions(shader) &&
            shader->clientKind != NUR_CLIENT_VG && shader->clientApi != NUR_API_VG &&
            !(shader->flags & NUR_SHADERFLAG_HIGHP_OUTPUT_ARRAY) &&
@@ -313,6 +315,7 @@ static bool isAllOnes(const NUR_Operand* source) {
 // Whether the selection would change the width of a value that it picks as if that had another
 // type: it takes the type of what it compares.
 static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picked) {
+    // One that tests the top bit takes the type of what it picks.
     if (select->condition >= NUR_COND_ANYMSB && select->condition <= NUR_COND_SELMSB) return false;
     const uint32_t differences = typeInfo(select->src[0]).flags ^ typeInfo(picked).flags;
     const bool isWide = uniformIn(picked) || (symbolIn(picked) && isHighp(picked));
@@ -320,6 +323,7 @@ static bool wouldBeMisconverted(const NUR_Inst* select, const NUR_Operand* picke
     return differences & (isWide ? NUR_BUILTIN_FLOAT : NUR_BUILTIN_FLOAT | NUR_BUILTIN_UNSIGNED);
 }
 
+// Lets the source read a copy with this precision, which is made right before.
 static TZC_ERR readFromCopy(NUR_Inst* inst, NUR_Operand* source, uint32_t enable,
                             uint32_t precision, bool* outChanged) {
     Emitter code = Emitter::before(inst);
@@ -333,6 +337,7 @@ static TZC_ERR readFromCopy(NUR_Inst* inst, NUR_Operand* source, uint32_t enable
     return TZC_OK;
 }
 
+// A SELECT picks its sources 1 or 2; a CMOV compares those before its last one, which it may move.
 static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
     if (inst->opcode != NUR_OP_SELECT && inst->opcode != NUR_OP_CMOV) return TZC_OK;
     const uint32_t precision = isHighp(inst->dest) ? NUR_PRECISION_HIGH : NUR_PRECISION_MEDIUM;

@@ -21,12 +21,15 @@ bool isLong(const NUR_BuiltinTypeInfo& type) {
     return builtinType(type.componentTypeId).byteSize == sizeof(uint64_t);
 }
 
+// Whether its numbers can be negated. Between the two ids lie floats and integers of all sizes.
 bool hasSign(const NUR_BuiltinTypeInfo& type) {
     return type.componentTypeId >= NUR_TYPE_FLOAT && type.componentTypeId <= NUR_TYPE_UCHAR;
 }
 
 }  // namespace
 
+// What one channel of a constant, or of a uniform with a value, holds; before swizzle and
+// modifiers. Nothing for other operands and for 64-bit values.
 std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Operand* source,
                                        uint32_t channel) {
     if (isLong(typeInfo(source)) || hasRunTimeIndex(source)) return {};
@@ -38,6 +41,7 @@ std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Opera
     }
     const NUR_Const* constant = constantAt(shader, source->constId);
     if (!isBuiltinType(constant->typeId) || isLong(builtinType(constant->typeId))) return {};
+    // A matrix has its columns one behind the other.
     const uint32_t word =
         static_cast<uint32_t>(constantOffsetOf(source)) * builtinType(constant->typeId).channels +
         channel;
@@ -48,10 +52,11 @@ std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Opera
 void tzc::makeImmediate(NUR_Operand* source, uint32_t word) {
     NUR_Operand_SetImmediate(source, typeInfo(source).componentTypeId, word);
     source->swizzle = NUR_SWIZZLE_XXXX;
-    source->payload = 0;
+    source->payload = 0;  // forgets the constant or uniform that it named, and the index
     source->indexWord = 0;
 }
 
+// An immediate takes its negation and absolute value into its bits.
 void tzc::applyModifiersToImmediate(const NUR_Inst* inst, NUR_Operand* source) {
     // For complex numbers the same bits mean the conjugate.
     if (!isOfKind(source, NUR_OPND_IMMEDIATE) || !(source->modifier & kSignModifiers) ||
@@ -83,6 +88,7 @@ bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
         (type.kind != NUR_TYPEKIND_SCALAR && type.kind != NUR_TYPEKIND_VECTOR)) {
         return false;
     }
+    // X3 multiplies by 3, which is not computed here.
     return !source->modifier || (!(source->modifier & NUR_SRCMOD_X3) && hasSign(type) &&
                                  !nurOpcodeIsComplex(inst->opcode));
 }
@@ -267,7 +273,8 @@ TZC_ERR packImmediates(NUR_Shader* shader, NUR_Inst* inst, const NUR_Const* valu
     uint32_t swizzle;
     TZC_TRY(NUR_Shader_AddConstantUniform(shader, &packed, &uniform, &swizzle));
     for (uint32_t i = 0; i < count; ++i) {
-        readUniform(shader, inst->src[members[i]], uniform, NUR_Swizzle_Broadcast(swizzle, i));
+        const uint32_t own = NUR_Swizzle_Broadcast(swizzle, i);  // its value, for all lanes
+        readUniform(shader, inst->src[members[i]], uniform, own);
         *sources &= ~(1u << members[i]);
     }
     return TZC_OK;
@@ -275,6 +282,7 @@ TZC_ERR packImmediates(NUR_Shader* shader, NUR_Inst* inst, const NUR_Const* valu
 
 }  // namespace
 
+// Afterwards the instruction has no constant operands, and only immediates that it has room for.
 TZC_ERR tzc::moveValuesToUniforms(NUR_Inst* inst, const TZC_HW_CONFIG* hw, bool* outChanged) {
     NUR_Shader* shader = functionOf(inst)->shader;
     NUR_Const values[NUR_MAX_SOURCES];

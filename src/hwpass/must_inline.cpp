@@ -10,6 +10,8 @@
 
 using namespace tzc;
 
+// Flags each function in which an instruction satisfies the question, and all functions that lead
+// to one, but for main.
 TZC_ERR tzc::markForInlining(TZC_PASS_WORKER* worker,
                              bool (*needsIt)(const TZC_PASS_WORKER*, NUR_Inst*)) {
     // The flag cannot tell who has been visited: front ends set it too.
@@ -49,6 +51,7 @@ static bool isOpenPair(NUR_Shader* shader, const NUR_Symbol* pair) {
            isOpen(NUR_Symbol_GetSeparateSampler(shader, pair));
 }
 
+// Whether any function uses such a pair.
 bool tzc::pairsArguments(NUR_Shader* shader) {
     if (shader->clientKind != NUR_CLIENT_VK) return false;  // only Vulkan has the two apart
     for (NUR_Function* function : functionsOf(shader)) {

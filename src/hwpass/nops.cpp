@@ -77,7 +77,7 @@ bool startsChain(const NUR_Inst* inst) {
 NUR_Inst* endOfChain(NUR_Inst* writer, const Mentions& mentions) {
     while (passesOn(writer->next, writer) && mentions.isWrittenAndReadOnce(writer->dest)) {
         writer = writer->next;
-        if (NUR_Operand_GetUnderlyingSymbol(writer->dest)) return writer;
+        if (NUR_Operand_GetUnderlyingSymbol(writer->dest)) return writer;  // no mere register
     }
     return nullptr;
 }

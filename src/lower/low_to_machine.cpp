@@ -88,7 +88,7 @@ TZC_ERR TZC_LL2MC_Perform(TZC_PASS_WORKER* worker) {
     const bool isScalarOnly = worker->passData && *static_cast<uint32_t*>(worker->passData);
     TZC_LOWER_CONTEXT context;
     tzcLOWER_InitContext(shader, &context, hwConfigOf(worker), worker->mm);
-    SpoilsIfChanged spoils(worker, context);
+    SpoilsIfChanged spoils(worker, context);  // reports it when the pass returns
     context.chains = builtChains(worker);
     const auto run = [&](PatternChoice set) {
         return runPatternSet(&context, worker->compileParam, set, _tzcLOWER_CmpOpcodeL2M);

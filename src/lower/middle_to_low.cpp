@@ -108,7 +108,7 @@ TZC_ERR TZC_LOWERM2L_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     TZC_LOWER_CONTEXT context;
     begin(worker, &context);
-    SpoilsIfChanged spoils(worker, context);
+    SpoilsIfChanged spoils(worker, context);  // reports it when the pass returns
 
     uint32_t hasLoweredAccesses = 0;
     const TZC_ERR result =

@@ -43,6 +43,7 @@ Context tzcCFO_InitContext(const TZC_PASS_WORKER* worker) {
 }
 
 void tzcCFO_FinalizeContext(const Context& context, TZC_PASS_WORKER* worker) {
+    // The chains stay: whatever is read still comes from the same writes.
     if (context.isGraphSpoiled) report(worker, TZC_PASS_SPOILS_BLOCKS);
 }
 
@@ -96,6 +97,7 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
         return source->kind == NUR_OPND_IMMEDIATE || channelCount(channelsRead(jump, source)) == 1;
     };
     if (!areSameClass(a->typeId, b->typeId)) return Reversal::kNone;
+    // Tests of vectors of floats keep their condition.
     if (isFloatType(a->typeId) && !(isScalar(a) && isScalar(b))) return Reversal::kNone;
     if (!isScalar(a) && tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS))
         return Reversal::kVector;

@@ -73,7 +73,7 @@ struct Context {
     Chains chains;
     Trace trace;
     Vector<uint8_t> liveMasks;                // by instruction id
-    Vector<BlockState> blocks;                // by global id
+    Vector<BlockState> blocks;                // by global id, which counts those of all functions
     Vector<TZC_BASIC_BLOCK*> postDominators;  // likewise: the immediate ones
     Vector<Decider> deciders;
     Vector<NUR_Inst*> workList;

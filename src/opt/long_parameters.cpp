@@ -199,6 +199,7 @@ TZC_ERR tzcPAOPT_CollectArguments(TZC_PAOPT_CONTEXT& context) {
 // allocator reads that address in its place.
 TZC_ERR addSpillPointer(TZC_PAOPT_CONTEXT& context, uint32_t compileFlags) {
     NUR_Shader* shader = context.shader;
+    // For robust access it also holds the bounds of the memory.
     const NUR_Uniform* uniform =
         NUR_Shader_GetTempRegSpillMemAddrUniform(shader, compileFlags & TZC_COMPILE_ROBUST_ACCESS);
     if (!uniform) return TZC_ERR_OUT_OF_MEMORY;
@@ -207,7 +208,7 @@ TZC_ERR addSpillPointer(TZC_PAOPT_CONTEXT& context, uint32_t compileFlags) {
     TZC_TRY(NUR_Shader_AddString(shader, "threadSpillAddressPointer", &nameId));
     NUR_Symbol_SetNameId(symbol, nameId);
     context.spillPointer = Value(symbol, NUR_TYPE_UINT);
-    shader->isRegSpilled = 1;
+    shader->isRegSpilled = 1;  // so the register allocator sets the memory up
     return TZC_OK;
 }
 

@@ -56,7 +56,7 @@ bool isArrayType(const NUR_Shader* shader, uint32_t typeId) {
 }
 
 // Whether the array was a member of a struct that has been taken apart: an index may lead from one
-// member to the next.
+// member to the next, so each of them owns the registers of those behind it too.
 bool isJoined(const NUR_Shader* shader, const NUR_Symbol* array) {
     const NUR_Symbol* before = NUR_Shader_FindVirRegSymbol(shaderOf(array), array->firstVirReg - 1);
     return ownRegCount(array) > NUR_Symbol_GetVirRegCount(shader, array) ||
@@ -114,6 +114,7 @@ TZC_ERR TZC_SCL_CollectOperand(Context& context, NUR_Inst* inst, NUR_Operand* op
     if (!array) return TZC_OK;
     TZC_SCL_ARRAY_INFO* info = TZC_SCL_GetArrayInfo(context, array);
     if (!info) return TZC_ERR_OUT_OF_MEMORY;
+    // subIndex: a register within the element, as a column of a matrix is.
     const uint32_t offset = regOf(operand) - array->firstVirReg + operand->subIndex +
                             static_cast<uint32_t>(operand->index);
     info->isDynamic = info->isDynamic || !namesOneRegister(context.shader, inst, operand, *info) ||

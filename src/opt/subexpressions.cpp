@@ -240,7 +240,7 @@ void forgetOverwritten(Context& context, NUR_Inst* inst) {
     const auto killByInst = [&](uint32_t place) { kill(context, place, inst); };
     context.watchers.written(regsWritten(inst), killByInst);
     if (writesMemory(inst->opcode) || ordersMemory(inst->opcode)) forgetMemory(context, inst);
-    if (!isEmit(inst)) return;
+    if (!isEmit(inst)) return;  // an EMIT leaves all outputs undefined
     for (const uint32_t reg : arrayOf<uint32_t>(context.chains.du->outputRegs)) {
         context.watchers.written({reg, 1, NUR_ENABLE_XYZW}, killByInst);
     }
@@ -262,6 +262,7 @@ bool canForward(const Context& context, Use use, NUR_Inst* inst, NUR_Inst* commo
 bool canReplace(const Context& context, NUR_Inst* common, NUR_Inst* inst) {
     if (inst->opcode != NUR_OP_MOVA) return true;
     const Chains& chains = context.chains;
+    // An index into uniforms lies in an address register of its own, B0, on chips that have it.
     if (tzcHW_HasFeature(context.hw, TZC_HW_B0_REGISTER) &&
         TZC_VEC_MovaIndexesUniform(chains, common) != TZC_VEC_MovaIndexesUniform(chains, inst)) {
         return false;

@@ -1,4 +1,5 @@
-// Indices and memory offsets for the inputs and outputs of one stage.
+// Where the inputs and outputs of one stage lie: their indices, by which its profile lists them,
+// and the offsets, in channels, of those that lie in memory and not in registers.
 #include "profile/io_layout.h"
 
 #include "lower/high/distances.h"

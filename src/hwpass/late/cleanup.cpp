@@ -143,6 +143,7 @@ void useSecondPlace(const NUR_Shader* shader, NUR_Operand* operand) {
         isIndexedByRegister(operand) ? symbolAt(shader, indexSymbolId(operand)) : nullptr;
     if (index && index->precision == NUR_PRECISION_HIGH &&
         index->hwHighRegister != NUR_HWREG_NONE) {
+        // The mode names the channel of the index register.
         operand->indexMode += index->hwHighChannel - index->hwChannel;
     }
 }

@@ -48,7 +48,7 @@ TZC_ERR replaceOutput(NUR_Shader* shader, const NUR_Symbol* output, uint32_t typ
 
 // ---- gl_PointCoord, gl_SampleMask, gl_Layer
 
-// The chip counts gl_PointCoord.y from the other edge.
+// The chip counts gl_PointCoord.y as Vulkan does, and other APIs from the other edge.
 TZC_ERR flipPointCoord(NUR_Shader* shader, bool* outChanged) {
     NUR_Symbol* input = findLive(shader, shader->attributes, NUR_NAME_GL_POINT_COORD);
     if (!input || !(channelsReadAnywhere(shader, input) & NUR_ENABLE_Y)) return TZC_OK;
@@ -151,6 +151,7 @@ TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     NUR_Symbol* position = findLive(shader, shader->attributes, NUR_NAME_GL_POSITION);
     NUR_Symbol* depth = findLive(shader, shader->outputs, NUR_NAME_GL_FRAG_DEPTH);
+    // Where nobody reads the z of the position, the depth can overwrite it at any time.
     if (!position || !depth || !(channelsReadAnywhere(shader, position) & NUR_ENABLE_Z) ||
         !isWritten(shader, depth)) {
         return TZC_OK;

@@ -15,6 +15,7 @@ using namespace tzc;
 
 namespace {
 
+// Uniforms that the driver fills, because it finds them in the profile.
 struct CompilerUniform {
     const char* name;
     uint32_t typeId;
@@ -44,6 +45,10 @@ bool isCalled(const NUR_Symbol* symbol, const char* name) {
 }
 
 // ---- private and local memory, which exist only for as many as run at a time
+//
+// An invocation finds its own part at base + index * size. The bases are uniforms:
+// "#private_address",
+// "#sh_local_address" for the local memory of kernels, and "#sh_sharedVar" for shared variables.
 
 // The uniform to which the instruction adds an index, scaled or not.
 NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
@@ -79,8 +84,9 @@ TZC_ERR wrapIndex(NUR_Shader* shader, NUR_Inst* inst, const CompilerUniform& cou
     return code.finish();
 }
 
-// Whether the chip itself says where a group's part of the local memory is. Into how many parts it
-// divides the memory is a state that only the fragment unit has.
+// Whether the chip itself says where a group's part of the local memory is, and nobody has asked it
+// yet. Into how many parts it divides the memory is a state that only the fragment unit has. The
+// flag is set when the chip's own local memory is in use.
 bool getsLocalAddressFromChip(const NUR_Shader* shader, const TZC_HW_CONFIG* hw) {
     return tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_HINT) &&
            tzcHW_HasFeature(hw, TZC_HW_COMPUTE_GROUP_STATE) &&
@@ -228,6 +234,7 @@ TZC_ERR replaceSubgroups(NUR_Shader* shader, bool* outChanged) {
             }
         }
     }
+    // The only invocation of a subgroup is always the elected one.
     for (NUR_Inst* inst : AllInsts(shader)) {
         if (inst->opcode != NUR_OP_NONUNIFORM_ELECT) continue;
         Emitter code = Emitter::before(inst);

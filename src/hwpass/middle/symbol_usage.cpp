@@ -115,6 +115,7 @@ TZC_ERR TZC_SYMUSAGE_Perform(TZC_PASS_WORKER* worker) {
     const auto markUnused = [&](const NUR_IdList& list, bool force = false) {
         _tzcHWP_SetSymbolListFlags(shader, list, NUR_SYMFLAG_UNUSED, /*set=*/true, force);
     };
+    // The inputs of these two stages are all such arrays.
     if (wanted.inputs)
         markUnused(shader->attributes,
                    shader->kind == NUR_SHADER_TC || shader->kind == NUR_SHADER_GEOMETRY);

@@ -123,6 +123,7 @@ class OffsetRewrite {
         return code_.op(NUR_OP_DIV, floats, {texels, code_.op(NUR_OP_CONVERT, floats, {size})});
     }
 
+    // Asks for what the driver tells of the texture.
     Value query(uint32_t opcode) { return code_.op(opcode, NUR_TYPE_INT_X4, {inst_->src[0], 0u}); }
 
     // The number of the level that the sampler will read.

@@ -80,6 +80,7 @@ void TZC_CLAUBO_GetPassProp(TZC_PASS_PROPERTY* property, void* passData) {
     TZC_DUBO_GetPassProp(property, passData);
 }
 
+// On a chip without B0, which indexes uniforms, those of a kernel all stay in constant registers.
 uint32_t TZC_CLAUBO_NeedRun(TZC_PASS_WORKER* worker) {
     const NUR_Shader* shader = shaderOf(worker);
     return shader->kind == NUR_SHADER_COMPUTE && shader->clientKind == NUR_CLIENT_CL &&

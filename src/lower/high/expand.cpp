@@ -54,6 +54,7 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
     Emitter out = Emitter::after(call);
     for (size_t i = 0; i < args.size(); ++i) {
         NUR_Symbol* parameter = NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]);
+        // A pointer is passed as its address.
         if (typeAt(callee->shader, parameter->typeId)->kind == NUR_TYPEKIND_POINTER) {
             parameter->typeId = NUR_TYPE_UINT;
         }
@@ -130,6 +131,7 @@ TZC_ERR countFromBefore(const NUR_Symbol* block, uint32_t gap, NUR_Inst* inst) {
 // A block may be larger than what is pushed, as long as the rest is not read. A function that is
 // never called may still read it, so this is a warning and no error.
 void warnOfLostReads(const NUR_Symbol* block, const TZC_SHADER_RESOURCE_LAYOUT& layout) {
+    // Without a sign, a byte before the range comes out as a large number.
     const auto isPushed = [&](uint32_t byte) {
         return std::ranges::any_of(
             std::span(layout.pushConsts, layout.pushConstCount),
@@ -180,6 +182,7 @@ void markBlocksOfLayout(NUR_Shader* shader, const TZC_SHADER_RESOURCE_LAYOUT& la
     for (const TZC_PROG_VK_BINDING& binding : std::span(layout.bindings, layout.bindingCount)) {
         const uint32_t kind = NUR_ResType_GetBlockAddrUniformKind(binding.type);
         NUR_Uniform* found[2];
+        // Each turn finds the next ones without the mark.
         while (const uint32_t count = NUR_Shader_FindUniformByResBinding(
                    shader, kind, &binding, NUR_RESBINDING_UNNAMED, found)) {
             for (const NUR_Uniform* uniform : std::span(found, count)) {

@@ -94,7 +94,8 @@ constexpr TZC_PATTERN kMix[] = {{{kCall},
     {emit(NUR_OP_SUB, t1, a1, a0),
      emit(NUR_OP_MUL, t2, t1, a2),
      emit(NUR_OP_ADD, o1, a0, t2)}}};
-// Away from 0, so the sign is taken off first and put back.
+// Away from 0, so the sign is taken off first and put back. The sum is cut, or the greatest float
+// below 0.5 would become 1.
 constexpr TZC_PATTERN kRound[] = {{{kCall},
     {emit(NUR_OP_SIGN, t1, a0),
      emit(NUR_OP_ABS, t2, a0),
@@ -166,7 +167,7 @@ constexpr TZC_PATTERN kAcosh[] = {{{kCall},
      emit(NUR_OP_ADD, t5, a0, t4),
      emit(NUR_OP_LOG2, t6, t5),
      emit(NUR_OP_MUL, o1, t6, kLn2)}}};
-// (ln(1 + x) - ln(1 - x)) / 2
+// (ln(1 + x) - ln(1 - x)) / 2. The least normal float stands in for 0, which has no logarithm.
 constexpr TZC_PATTERN kAtanh[] = {{{kCall},
     {emit(NUR_OP_ADD, t1, kOne, a0),
      emit(NUR_OP_SUB, t2, kOne, a0),

@@ -54,6 +54,7 @@ constexpr auto makeFloatAddress = inTurn<typeAsIndex<NUR_TYPE_FLOAT>, makeAddres
 // clang-format off
 // LDARR result, array, index
 constexpr TZC_PATTERN kRead[] = {
+    // What belongs to a vertex or to a patch keeps its index as it is.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .whenAny(allOf<allocatesRegisters, sourceIs<0, isAttribute>>, sourceIs<1, needsNoMove>)},
      {}, TZC_PATTERN_KEEP},
@@ -146,7 +147,8 @@ constexpr TZC_PATTERN kRead[] = {
      TZC_PATTERN_UNTYPED_TEMPS},
 };
 
-// STARR array, index, value
+// STARR array, index, value. As above: 64-bit elements in two steps, then a float or an integer as
+// index.
 constexpr TZC_PATTERN kWrite[] = {
     {{match(NUR_OP_STARR, o1, o2, o3)
           .whenAny(allOf<allocatesRegisters, destIs<isAttribute>>, sourceIs<0, needsNoMove>)},

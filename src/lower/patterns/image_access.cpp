@@ -215,7 +215,7 @@ constexpr TZC_PATTERN kLoad[] = {
 // values moves the colour to just those.
 constexpr TZC_PATTERN kVisionLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4, o5)
-          .when(allowsPartialReads, sourceIs<1, isFloat>, allowsPartialReads, fillsRegister)},
+          .when(allowsPartialReads, sourceIs<1, isFloat>, fillsRegister)},
      {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),
       emit(NUR_OP_MOV, o1(readBorderColour)),
       emit(kSameOpcode, o1, o2, t1, o4, o5)}},

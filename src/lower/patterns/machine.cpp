@@ -114,6 +114,7 @@ constexpr auto setSignsOfConjugate =
 // clang-format off
 // ---- set A: operations that take several instructions
 
+// A condition that also holds for what is not a number: the plain one, or either value is none.
 constexpr TZC_PATTERN kUnorderedCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(isUnordered)},
      {TZC_UNORDERED_COMPARE_ROWS}},

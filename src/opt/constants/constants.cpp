@@ -284,6 +284,7 @@ TZC_ERR analyze(Flow& flow, const TZC_CFG* cfg) {
 
 // ---- functions
 
+// The limit is lower for some applications, which the driver names by a patch id.
 bool isSmallEnough(const NUR_Function* function) {
     const TZC_COMPILE_PARAM* request = function->shader->compileParam;
     return instCountOf(function) <= propagationLimit(request ? request->patchId : 0);

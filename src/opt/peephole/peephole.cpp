@@ -155,6 +155,7 @@ constexpr Step kSteps[] = {
 
 TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block) {
     const Trace& trace = context.trace;
+    // What the steps have noted of the block before.
     context.scalings.clear();
     context.lastMoves.clear();
     context.lastMova = nullptr;

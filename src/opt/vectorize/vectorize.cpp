@@ -26,6 +26,7 @@ namespace {
 
 // ---- one pair
 
+// Whether it writes an output of a whole patch, which stays as it is.
 bool TZC_VEC_DefIsPerPatch(const TZC_VEC& vec, const NUR_Inst* inst) {
     const uint32_t def =
         findDef(vec.chains.du, inst, regOf(inst->dest), firstChannel(inst->dest->swizzle));
@@ -82,6 +83,7 @@ bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNei
     if (!areNeighbours ||
         (vec.shader->kind == NUR_SHADER_FRAGMENT && channelCount(a->dest->swizzle) > 1))
         return false;
+    // An index into uniforms lies in B0, on chips that have it.
     if (tzcHW_HasFeature(vec.hw, TZC_HW_B0_REGISTER) &&
         (TZC_VEC_MovaIndexesUniform(vec.chains, a) || TZC_VEC_MovaIndexesUniform(vec.chains, b))) {
         return false;
@@ -190,7 +192,8 @@ bool readsResult(NUR_Inst* b, NUR_Inst* a) {
     });
 }
 
-// Brings the pair into one register, where it is not and can be.
+// Brings the pair into one register, where it is not and can be. To classify a pair chooses its
+// handler, which knows how that goes with operands of their kinds.
 TZC_ERR reconcile(TZC_VEC& vec, TZC_VEC_OPND_PAIR& pair, const Alignment& alignment) {
     const bool needsCheck = TZC_VEC_ClassifyOperandPair(vec, pair) == Likeness::kReconcilable;
     return needsCheck ? pair.handler->check(vec, pair, alignment) : TZC_OK;
@@ -205,7 +208,7 @@ Alignment alignmentOf(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b) {
         return alignment;
     const auto isSameValue = [&](uint32_t laneA, uint32_t laneB) {
         return allSourcePairs(a, b, [&](const TZC_VEC_OPND_PAIR& pair) {
-            if (pair.isArrayIndex()) return true;
+            if (pair.isArrayIndex()) return true;  // one number, whatever the channel
             if (isLiteral(pair.a))
                 return literalValues(vec.shader, pair.a)[laneA] ==
                        literalValues(vec.shader, pair.b)[laneB];
@@ -290,6 +293,7 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
     if (isMerged) TZC_TRY(merge(vec, a, b));
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
+    // Merged constants are counted, since each takes a constant register. B's go.
     for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);
     vec.noteChange();
     return vec.chains.remove(b);

@@ -34,6 +34,7 @@ TZC_ERR describe(const NUR_Shader* shader, const NUR_Symbol* io, const TZC_IO_MA
     entry->locations = allocateOwned<uint32_t>(regs);
     if (!entry->name || !entry->locations) return TZC_ERR_OUT_OF_MEMORY;
     entry->nameLength = std::strlen(entry->name);
+    // Without a location, which is a negative number, all are the same.
     for (uint32_t i = 0; i < regs; ++i)
         entry->locations[i] = io->location + (hasLocation(io) ? i : 0);
     entry->countOfLocations = entry->countOfValidLocations = regs;

@@ -13,7 +13,7 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kNoArgument = 0xfff;
+constexpr uint32_t kNoArgument = 0xfff;  // the bindingKey of a uniform that is none
 
 uint32_t argumentNumberOf(const NUR_Symbol* symbol) {
     const NUR_Uniform* uniform = uniformOf(symbol);

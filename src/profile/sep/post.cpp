@@ -51,7 +51,7 @@ bool encodeZeroKill(const TZC_MC_CODEC& codec, uint32_t color, uint32_t constReg
         } else {
             value.type = MC_SRC_UNIFORM;
             value.reg = constReg;
-            value.swizzle = i * NUR_SWIZZLE_YYYY;
+            value.swizzle = i * NUR_SWIZZLE_YYYY;  // xxxx, then yyyy
         }
         if (!tzcMC_EncodeInst(&codec, &insts[i], &code[i])) return false;
     }

@@ -75,8 +75,8 @@ TZC_ERR fixDual16(TZC_PASS_WORKER* worker) {
 
 // ---- single operands
 
-// Such a chip takes an atomic's value from the channel that the result goes to. A compare and
-// exchange has two, the expected and the new one, from x and y or from z and w.
+// A chip whose atomics give a result takes their value from the channel that it goes to. A compare
+// and exchange has two, the expected and the new one, from x and y or from z and w.
 bool spreadAtomicValue(NUR_Inst* inst) {
     NUR_Operand* value = sourceAt(inst, 2);
     if (!isAtomic(inst->opcode) || !value) return false;

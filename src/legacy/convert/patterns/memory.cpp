@@ -127,6 +127,7 @@ bool isAtomicOperation(PatternContext*, NUR_Inst* inst) {
 }
 
 // clang-format off
+// A store at a sum takes both parts as base and offset. The sum stays for its other readers.
 #define STORE_AT_SUM(variant, opcode)                                                             \
     {{match(NUR_OP_ADD, o1, o2, o3).when(isPlainSum, _tzcConv_AddIndependentOfMul),               \
       match(withVariant(NUR_OP_STARR, variant), o4, o5, o6).when(storesAtSum)},                   \
@@ -139,6 +140,7 @@ constexpr TZC_PATTERN kAddress[] = {
 };
 #undef STORE_AT_SUM
 
+// A read of an image takes a small offset beside its coordinate. Here too the sum stays.
 constexpr TZC_PATTERN kCoordinate[] = {
     {{match(NUR_OP_ADD, o1, o2, o3).when(isPlainSum, _tzcConv_OffsetFits5Bit),
       match(kAnyOpcode, o4, o5, o1, o6, o7).when(_tzcConv_AddressCoversSwizzle)},
@@ -146,6 +148,9 @@ constexpr TZC_PATTERN kCoordinate[] = {
       emit(kSecondOpcode, o4, o5(_tzcConv_SetImageDataType), o2, o3(_tzcConv_PackOffset), o7)}},
 };
 
+// STARR stands for every store. One writes its target to o2 + o3, the next ones their second source
+// to o2; an image gets the target as its texel at o3. The new destination, t1, has the channels
+// that are stored, and keeps their rounding.
 #define STORE_SOURCE(variant, opcode)                                                             \
     {{match(withVariant(NUR_OP_STARR, variant), o1, o2, o3)},                                     \
      {emit(opcode, t1(_tzcConv_SetSource1Zero), o2(_tzcConv_FillStoreSwizzle), _,                 \
@@ -175,11 +180,13 @@ constexpr TZC_PATTERN kLoad[] = {
      {emit(kSecondOpcode, o4, o2, o3, o6)}},
 };
 
+// An atomic at an address gets the offset 0.
 constexpr TZC_PATTERN kAtomic[] = {
     {{match(kAnyOpcode, o1, o2, o3)},
      {emit(kSameOpcode, o1(_tzcConv_SetSource1Zero), o2, _, o3)}},
 };
 
+// The sampler for the image access behind it. A write or an address needs none.
 constexpr TZC_PATTERN kImageSampler[] = {
     {{match(NUR_OP_IMG_SAMPLER, o1, o2, o3),
       match(NUR_OP_IMG_LOAD, o4, o5, o6)},
@@ -191,6 +198,7 @@ constexpr TZC_PATTERN kImageSampler[] = {
     kRefusal,
 };
 
+// What a texture is read with, such as a level, stands in front of the read, and goes into it.
 #define MODIFIED(opcode, variant, action)                                                         \
     {{match(withVariant(opcode, variant), o1, o2, o3),                                            \
       match(kAnyOpcode, o4, o5, o6).when(isTextureLoad)},                                         \
@@ -217,6 +225,7 @@ constexpr TZC_PATTERN kTexldU[] = {
 };
 #undef MODIFIED
 
+// The descriptor of the image is read as plain words.
 constexpr TZC_PATTERN kVisionLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4, o5)},
      {emit(kSameOpcode, o1, o2(_tzcConv_SetImageDataType), o3, o4, o5)}},

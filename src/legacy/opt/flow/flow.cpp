@@ -312,7 +312,8 @@ class FlowBuilder {
 
     uint32_t valueIn(uint32_t slot) const { return std::max<uint32_t>(current_[slot], kUndefined); }
 
-    // From here on the slot holds the value, until the walk leaves the block.
+    // From here on the slot holds the value, until the walk leaves the block. The list of changes
+    // lets a pass follow the walk later.
     ztSTATUS ztOpt_AddDefinition(uint32_t slot, uint32_t value) {
         TZC_TRY(undo_.push({slot, std::exchange(current_[slot], value)}));
         return flow_.changes.push({slot, value});

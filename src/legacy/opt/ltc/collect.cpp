@@ -219,6 +219,8 @@ class Collector {
     // null. No code of an arm reads another one, since none is collected before all have passed.
     ztOPT_CODE* endOfDiamond(const ztOPT_CODE* jump) {
         const std::optional<Diamond> diamond = diamondAt(jump);
+        // Of the jumps that come here, one may be that of the if right before, which is collected
+        // too.
         const bool isEntered = jump->jumpCount > (jump == lastJoin_);
         if (!diamond || isEntered || !hasKnownOperands(jump)) return nullptr;
         const auto [first, second] = diamond->arms;

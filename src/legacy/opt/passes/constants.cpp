@@ -36,7 +36,7 @@ void becomeMove(ztSL_INSTRUCTION& inst, const Source& source) {
 }
 
 // What an operation with a 0 or a 1 comes down to: a + 0 is a, a * 0 is 0, a to the power of 0
-// is 1. `which` source is the number.
+// is 1. `which` source is the number. The formats up to UINT16 have 32 bits or fewer.
 bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
     const Source number = sourceOf(inst, which), other = sourceOf(inst, 1 - which);
     const uint32_t format = inst.target.format;

@@ -238,6 +238,7 @@ class Bypassing {
     // Whether the source of the MOV gives at `user` what it gave there, in these components.
     bool isIntact(const ztOPT_CODE* move, const ztOPT_CODE* user, uint32_t components) const {
         const Source source = sourceOf(move->instruction, 0);
+        // Of some cells the data flow keeps the values only where they are read.
         const auto isFollowed = [&](uint32_t cell) {
             return flow_.cells[cell].isFollowed() || move->flow.block == user->flow.block;
         };
