@@ -78,7 +78,7 @@ TZC_ERR tzc::compareBeforeJump(NUR_Inst* jump) {
     const NUR_Operand* second = sourceAt(jump, 1);
     Emitter code = Emitter::before(jump);
     code.setPrecision(NUR_PRECISION_MEDIUM);
-    // A jump asks for its condition in all four channels.
+    // In all four channels, since a jump asks for all.
     const Value holds =
         code.op(NUR_OP_CMP, vectorType(typeInfo(jump->src[0]).componentTypeId, NUR_CHANNEL_COUNT),
                 {jump->src[0], second ? Value(second) : Value(), isFloat ? Value(1.0f) : Value(-1)},

@@ -6,6 +6,7 @@
 
 namespace tzc {
 
+// On the way it gives immediates that fit 16 bits medium precision.
 bool needsSingleThread(NUR_Inst* inst);
 // Whether the instruction finds out which of two floats is the greater, or whether they are equal.
 bool comparesFloats(const NUR_Inst* inst);

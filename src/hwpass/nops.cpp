@@ -1,6 +1,6 @@
-// Two passes that tidy up what front ends write: they copy the result of a vision instruction
-// to its variable by a chain of moves; the first pass lets the instruction write the variable, and
-// leaves NOPs in place of the moves. The second deletes all NOPs.
+// Two of the first passes of a compile. One is for vision instructions: front ends copy the result
+// to its variable by a chain of moves, and the pass lets the instruction write the variable, and
+// leaves NOPs in place of the moves. The other deletes all NOPs.
 #include <utility>
 
 #include "hwpass/helpers.h"
@@ -64,8 +64,8 @@ bool passesOn(const NUR_Inst* move, const NUR_Inst* writer) {
            move->dest->swizzle == enable && keepsPlaces;
 }
 
-// Outputs and parameters are read unseen, so two mentions would not be all; a kernel's own
-// variables are global.
+// Front ends let a vision instruction write a register of a global variable first. Inputs, outputs
+// and parameters are none, since somebody may read them unseen.
 bool startsChain(const NUR_Inst* inst) {
     if (!isVision(inst->opcode) || !passesOn(inst->next, inst)) return false;
     const NUR_Symbol* variable = variableIn(inst->dest);

@@ -241,6 +241,8 @@ TZC_ERR markSource(Context& context, NUR_Inst* inst, const NUR_Operand* source) 
     return TZC_OK;
 }
 
+// What an instruction on the list depends on is live too: the jumps that decide whether its block
+// runs, and whatever has written its sources.
 TZC_ERR propagate(Context& context) {
     for (uint32_t i = 0; i < context.workList.size(); ++i) {
         NUR_Inst* inst = context.workList[i];

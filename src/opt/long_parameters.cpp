@@ -41,7 +41,7 @@ struct TZC_PAOPT_PARAM {
 };
 
 struct TZC_PAOPT_CANDIDATE {
-    NUR_Symbol* address;  // the register that says where its parameters lie
+    NUR_Symbol* address;  // a parameter in which each call says where the others lie
     uint32_t offset;      // of the first of them
 };
 
@@ -119,6 +119,7 @@ bool hasLongParameters(const NUR_Function* function, uint32_t threshold) {
     return count && count >= threshold && function != function->shader->mainFunction;
 }
 
+// Lists the function's runs that are long enough, and that nobody touches unseen.
 TZC_ERR tzcPAOPT_CollectLongParams(TZC_PAOPT_CONTEXT& context, NUR_Function* function, TZC_MM* mm) {
     if (!hasLongParameters(function, context.threshold)) return TZC_OK;
     Set<uint32_t> written(mm);
@@ -195,8 +196,8 @@ TZC_ERR tzcPAOPT_CollectArguments(TZC_PAOPT_CONTEXT& context) {
 
 // ---- the memory
 
-// Finds or makes the uniform that stands for the address of the thread's spill memory: the register
-// allocator reads that address in its place.
+// Finds or makes the uniform that stands for the address of the thread's spill memory. The register
+// allocator puts that address in its place.
 TZC_ERR addSpillPointer(TZC_PAOPT_CONTEXT& context, uint32_t compileFlags) {
     NUR_Shader* shader = context.shader;
     // For robust access it also holds the bounds of the memory.
@@ -284,6 +285,7 @@ TZC_ERR store(TZC_PAOPT_CONTEXT& context, NUR_Inst* inst, uint32_t offset) {
     return isCopy ? NUR_Function_DeleteInstruction(functionOf(inst), inst) : TZC_OK;
 }
 
+// Stores what the function writes to moved parameters, and sets the address for each call.
 TZC_ERR tzcPAOPT_OptimizeCaller(TZC_PAOPT_CONTEXT& context, const NUR_Function* function) {
     for (NUR_Inst* inst : instsOf(function)) {
         const TZC_PAOPT_ARG* arg = tzcPAOPT_FindArgRecord(context, inst);

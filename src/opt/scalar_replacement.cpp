@@ -23,7 +23,7 @@ enum : uint32_t {
     kTraceArrays = 0x10,
 };
 
-constexpr uint32_t kMaxElements = 64;
+constexpr uint32_t kMaxElements = 64;  // each has a bit in a word
 
 struct TZC_SCL_ARRAY_INFO {
     uint32_t elementTypeId;
@@ -146,6 +146,7 @@ void traceArray(const Trace& trace, const NUR_Symbol* array, const TZC_SCL_ARRAY
     trace.show(kTraceArrays, "new symbols:\n");
 }
 
+// Adds the variable that takes the place of one element.
 TZC_ERR addElement(NUR_Shader* shader, const NUR_Symbol* array, TZC_SCL_ARRAY_INFO& info,
                    uint32_t index) {
     const NUR_Type* type = typeAt(shader, info.elementTypeId);

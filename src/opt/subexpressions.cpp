@@ -271,6 +271,7 @@ bool canReplace(const Context& context, NUR_Inst* common, NUR_Inst* inst) {
            chains.allUses(inst, [&](Use use) { return canForward(context, use, inst, common); });
 }
 
+// Lets the readers of the move read the earlier result, where they can.
 TZC_ERR forward(Context& context, NUR_Inst* common, NUR_Inst* move) {
     if (move->dest->modifier || regsWritten(move).overlaps(regsWritten(common))) return TZC_OK;
     TZC_TRY(context.chains.collectUses(move, context.uses));
@@ -301,6 +302,7 @@ TZC_ERR tzcLCSE_ReplaceWithCommon(Context& context, NUR_Inst* common, NUR_Inst* 
 
 // ---- the walk
 
+// Replaces the instruction when its value is known, or else remembers it.
 TZC_ERR visit(Context& context, NUR_Inst* inst) {
     if (!isCandidate(context, inst)) {
         forgetOverwritten(context, inst);

@@ -231,7 +231,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     Vector<Origins> last(mm);
     TZC_TRY(last.resize(count));
     uint32_t lastLine = UINT32_MAX;
-    // Is called for each instruction, with the assignments that reach it.
+    // Is called before and behind each instruction, with the assignments that reach that place.
     const auto note = [&](const NUR_Inst* inst, const Origins* now, bool) -> TZC_ERR {
         // Labels and jumps often have the line of another statement.
         if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;

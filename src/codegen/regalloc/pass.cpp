@@ -104,6 +104,7 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
 }
 
 TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
+    // While somebody debugs, every value that can lives in memory.
     constexpr uint32_t kDebugReserve = 4;
     uint32_t reserve = ctx->isDebugging ? kDebugReserve : ctx->shader->isRegSpilled ? 1 : 0;
     for (;;) {
@@ -261,6 +262,7 @@ uint32_t TZC_RA_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_RA_Perform(TZC_PASS_WORKER* worker) {
     TZC_RA_CONTEXT ctx(worker);
     NUR_Shader* shader = ctx.shader;
+    // Whether addresses come with bounds, which the driver must supply.
     shader->flags2 &= ~NUR_SHADERFLAG2_ROBUST_ADDRESSES;
     if (ctx.hasAddressBounds) shader->flags2 |= NUR_SHADERFLAG2_ROBUST_ADDRESSES;
     if (traces(&ctx, TZC_RA_TRACE_ANY_STEP)) {

@@ -88,7 +88,9 @@ TZC_ERR placeItem(UniformAllocation* run, const Item* item) {
 TZC_ERR placeItems(const TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW_CONFIG* hw) {
     UniformAllocation run(table->memory);
     _tzcUA_InitUnifiedConstRegMap(hw, &run.map);
-    run.samplers = {0, std::min(hw->caps.samplerCount, hw->caps.maxStageSamplers), false};
+    run.samplers = {.next = 0,
+                    .limit = std::min(hw->caps.samplerCount, hw->caps.maxStageSamplers),
+                    .isDownward = false};
     run.blocks = BlockPlace::kMixed;  // members of blocks that are marked lie in registers too
     // Whether all stages share one file of constant registers.
     const bool isOneFile = tzcHW_HasFeature(hw, TZC_HW_UNIFIED_CONST_REGS);

@@ -34,6 +34,9 @@ TZC_ERR TZC_CLLOCALIDFIX_Perform(TZC_PASS_WORKER* worker) {
             TZC_TRY(code.finish());
             report(worker, TZC_PASS_SPOILS_DEF_USE);
         }
+        // This matters for a uniform. Registers that such an instruction reads first start at x
+        // anyway.
+        if (limitsSource0 && symbolIn(first)) first->symbol->flags2 |= NUR_SYMFLAG2_START_AT_X;
         for (const NUR_Operand* source : sourcesOf(inst)) {
             if (NUR_Symbol* uniform = uniformIn(source)) uniform->flags2 |= NUR_SYMFLAG2_START_AT_X;
         }

@@ -303,7 +303,7 @@ TZC_ERR writeCopy(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t start, std::span<const ui
 TZC_ERR _tzcHWP_ReplicateCodeRange(TZC_CUTWGSIZE_CONTEXT* ctx, uint32_t region,
                                    std::span<const uint32_t> places) {
     const uint32_t start = ctx->regions[region].start;
-    if (region) TZC_TRY(copyInst(ctx, ctx->code[start - 1], 0));  // its barrier
+    if (region) TZC_TRY(copyInst(ctx, ctx->code[start - 1], /*copy=*/0));  // its barrier
     for (uint32_t copy = 0; copy < ctx->factor; ++copy) {
         Emitter code = Emitter::atEnd(ctx->main);
         NUR_Label* following = copy + 1 < ctx->factor             ? code.newLabel()

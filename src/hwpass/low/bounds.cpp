@@ -426,8 +426,8 @@ uint32_t TZC_OOBCHECK_NeedRun(TZC_PASS_WORKER* worker) {
 TZC_ERR TZC_OOBCHECK_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     dumpIfVerbose(shader, "Before out of bound check");
-    // Makes room for the bounds beside the addresses of blocks, whose size is in w from now on.
-    // Other uniforms get it where an access reads them.
+    // Makes room for the bounds beside the addresses of blocks, whose sizes move to w. Other
+    // uniforms get it where an access reads them.
     for (uint32_t id : idsOf(shader->uniforms)) {
         TZC_TRY(NUR_Shader_SetAddrUniformType(shader, symbolAt(shader, id)));
     }

@@ -63,9 +63,10 @@ bool hasAllBits(const NUR_Symbol* variable) {
 bool isWideInAccess(uint32_t opcode, uint32_t index) {
     if (takesAddress(opcode)) return index < 2 || isPlainStore(opcode);
     if (!takesImage(opcode) && !loadsAttribute(opcode)) return false;
-    const bool hasTwoImages = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
-                              opcode == NUR_OP_IMG_ADDR_3D;
-    return index == 0 || (index == 1 && hasTwoImages) || (index == 2 && storesImage(opcode));
+    // In three dimensions the coordinate has the address of the slice as its third.
+    const bool isInSlice = opcode == NUR_OP_IMG_LOAD_3D || opcode == NUR_OP_IMG_STORE_3D ||
+                           opcode == NUR_OP_IMG_ADDR_3D;
+    return index == 0 || (index == 1 && isInSlice) || (index == 2 && storesImage(opcode));
 }
 
 // An index may choose any register of a variable, so all must be alike.

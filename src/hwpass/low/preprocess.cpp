@@ -1,5 +1,5 @@
-// The first pass at the low level. It settles what the optimisations that follow rely on: each
-// function has one exit and main no RET, precisions are decided, and scalar constants are
+// The first pass to change the shader at the low level. It settles what the optimisations rely on:
+// each function has one exit and main no RET, precisions are decided, and scalar constants are
 // immediates.
 #include <cstring>
 

@@ -103,7 +103,8 @@ TZC_ERR forwardLayer(NUR_Shader* shader, bool* outChanged) {
     if (!input) return TZC_OK;
     *outChanged = true;
     const int32_t ioIndex = nextIoIndex(shader, shader->outputs);
-    NUR_Symbol* output = NUR_Shader_AddOutput(shader, NUR_TYPE_UINT, false, NUR_NAME_PS_OUT_LAYER);
+    NUR_Symbol* output =
+        NUR_Shader_AddOutput(shader, NUR_TYPE_UINT, /*perPatch=*/false, NUR_NAME_PS_OUT_LAYER);
     if (!output) return TZC_ERR_OUT_OF_MEMORY;
     output->precision = NUR_PRECISION_HIGH;
     output->ioIndex = ioIndex;

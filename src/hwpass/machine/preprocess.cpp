@@ -46,9 +46,9 @@ bool isCalled(const NUR_Symbol* symbol, const char* name) {
 
 // ---- private and local memory, which exist only for as many as run at a time
 //
-// An invocation finds its own part at base + index * size. The bases are uniforms:
-// "#private_address",
-// "#sh_local_address" for the local memory of kernels, and "#sh_sharedVar" for shared variables.
+// An invocation finds its own part at base + index * size. The bases are uniforms: there is
+// "#private_address", "#sh_local_address" for the local memory of kernels, and "#sh_sharedVar" for
+// shared variables.
 
 // The uniform to which the instruction adds an index, scaled or not.
 NUR_Symbol* baseAddressOf(const NUR_Inst* inst) {
@@ -102,6 +102,7 @@ TZC_ERR takeLocalAddress(NUR_Shader* shader, NUR_Inst* inst, NUR_Symbol* base) {
     id->typeId = reg->typeId = NUR_TYPE_UINT_X4;
     turnIntoMove(inst, Value(reg).w().as(NUR_TYPE_UINT));
     shader->state->isSharedMemoryRebased = 1;
+    // Nobody reads the uniform any more.
     base->flags = (base->flags & ~NUR_UNIFLAG_USED) | NUR_SYMFLAG_INACTIVE;
     return TZC_OK;
 }
@@ -170,7 +171,7 @@ TZC_ERR offsetGroupId(NUR_Shader* shader, bool* outChanged) {
     Emitter code = place ? Emitter::after(place) : Emitter::atStart(shader->mainFunction);
     const Value groupId(reg, NUR_TYPE_UINT_X3);
     code.into(groupId).add(groupId, offset);
-    shader->flags2 |= NUR_SHADERFLAG2_GROUP_ID_OFFSET;
+    shader->flags2 |= NUR_SHADERFLAG2_GROUP_ID_OFFSET;  // tells the driver
     *outChanged = true;
     return code.finish();
 }
@@ -203,7 +204,7 @@ TZC_ERR _tzcHWP_ReplaceBuiltinWithSymbol(NUR_Shader* shader, NUR_Operand* source
     NUR_Symbol* index = findLive(shader, shader->attributes, kName);
     if (!index) {
         TZC_TRY(useBuiltinInput(shader, kName, NUR_TYPE_UINT, &index));
-        shader->flags2 |= NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;
+        shader->flags2 |= NUR_SHADERFLAG2_FLAT_INVOCATION_INDEX;  // asks that pass for it
     }
     NUR_Symbol* reg;
     TZC_TRY(registerOfVariable(shader, index, &reg));

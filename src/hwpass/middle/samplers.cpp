@@ -59,6 +59,7 @@ NUR_Symbol* _tzcHWP_TraceSamplerSymbol(const NUR_Inst* inst, NUR_Symbol* part, u
     NUR_Operand read = {};
     read.kind = NUR_OPND_SYMBOL;
     read.symbol = part;
+    // A texture that comes with its own sampler, or a texel buffer, serves as the image too.
     NUR_Symbol* found = uniformIn(_tzcIMG_TraceSamplerSource(inst, &read).operand);
     return found && (found->kind == kind || found->kind == NUR_SYM_SAMPLER) ? found : nullptr;
 }
@@ -89,7 +90,9 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
     for (NUR_Symbol* part : {image, sampler}) {
         if (!part) continue;
         part->flags &= ~NUR_UNIFLAG_USED;
-        if (part->kind == NUR_SYM_IMAGE) part->uniform->image.samplerId = id;
+        // Each half's record names the pair; nothing in the library asks for that.
+        (part->kind == NUR_SYM_IMAGE ? part->uniform->image.samplerId
+                                     : part->uniform->sampler.samplerRecordId) = id;
     }
     return TZC_OK;
 }
@@ -131,8 +134,8 @@ NUR_Symbol* tzc::ownerOfCompanions(NUR_Symbol* image) {
     return owner ? owner : image;
 }
 
-// What the driver finds in the profile for a texture that is asked for its levels or samples.
-// Its size the image itself can tell.
+// The sampler by which the driver finds a texture that is asked for its levels or samples, which
+// the uniforms of an image do not tell.
 TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     NUR_Shader* shader = shaderOf(image);
     NUR_Symbol whole = {};
@@ -147,6 +150,7 @@ TZC_ERR tzc::getTextureAlone(NUR_Symbol* image, NUR_Symbol** outTexture) {
     *outTexture = findCombined(shader, &whole);
     if (*outTexture) return TZC_OK;
     TZC_TRY(addCombined(shader, &whole, image, nullptr, outTexture));
+    // It counts as used, though nothing samples it.
     (*outTexture)->flags |= NUR_UNIFLAG_USED_IN_TEXTURE_SIZE;
     return TZC_OK;
 }

@@ -223,6 +223,7 @@ constexpr Companion kCompanions[] = {
     {"LevelsSamples", NUR_UNIFORM_LEVELS_SAMPLES},
 };
 
+// Lets the companion and the sampler's record name each other.
 void recordCompanion(NUR_Symbol* sampler, const NUR_Symbol* companion) {
     companion->uniform->linkedSymbol = sampler->id;
     const uint32_t kind = companion->storageClass;
@@ -237,6 +238,7 @@ void recordCompanion(NUR_Symbol* sampler, const NUR_Symbol* companion) {
                                            : record.levelsSamplesId) = companion->id;
 }
 
+// Finds or makes the uniform that answers the query.
 TZC_ERR getCompanion(NUR_Shader* shader, NUR_Symbol* sampler, const NUR_Inst* query,
                      NUR_Symbol** outCompanion) {
     const Companion& wanted = kCompanions[query->opcode - NUR_OP_GET_SAMPLER_LMM];
@@ -289,6 +291,7 @@ TZC_ERR convertQuery(NUR_Shader* shader, NUR_Inst* query) {
     return TZC_OK;
 }
 
+// One walk names the samplers where they are used, and answers the queries.
 TZC_ERR convert(NUR_Function* function, Vector<NUR_Inst*>& carriers, TZC_MM* mm) {
     for (const NUR_Inst* inst : instsOf(function)) {
         if (choosingRegister(inst) == NUR_NONE) continue;

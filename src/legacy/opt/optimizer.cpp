@@ -14,7 +14,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-constexpr uint32_t kCodesPerBlock = 100;
+constexpr uint32_t kCodesPerBlock = 100;    // of the pool from which they come
 constexpr uint32_t kLastOlderRevision = 0;  // of the chip
 
 bool isMainKernel(const ztFUNCTION* routine) {

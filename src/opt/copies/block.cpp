@@ -101,6 +101,7 @@ TZC_ERR rewriteSource(TZC_SCPP& scpp, NUR_Inst* inst, NUR_Operand* source) {
 
 // ---- forgetting
 
+// Ends what is known of copies where a copy or its original is written.
 void forgetCopies(TZC_SCPP& scpp, const NUR_Inst* inst, const Regs& written) {
     scpp.watchers.written(written, [&](const CopyWatcher& watcher) {
         TZC_SCPP_COPY* copy = scpp.copies.find(watcher.reg);

@@ -26,7 +26,8 @@ bool isPlain(const NUR_Operand* operand) {
            hasPlainType(operand);
 }
 
-// Whether the instruction only computes its result from its sources.
+// Whether the instruction only computes its result from its sources. SUBSAT and MOVA are left to
+// copy propagation.
 bool isArithmetic(const NUR_Inst* inst) {
     return hasRegNumber(inst->dest) && !inst->isKept && !inst->isPacked && !mayTouchArray(inst) &&
            !readsMemory(inst->opcode) && !writesMemory(inst->opcode) &&

@@ -49,7 +49,8 @@ using Nodes = Vector<TZC_CALL_GRAPH_NODE*>;
 // Lists the functions with callers first, or, from the tails, with callees first.
 TZC_ERR orderNodes(TZC_CALL_GRAPH* callGraph, uint32_t start, Nodes& nodes) {
     TZC_TRY(nodes.resize(tzcDG_GetNodeCount(&callGraph->graph)));
-    nodes.truncate(tzcDG_PostOrderTraversal(&callGraph->graph, TZC_DG_DEPTH_FIRST, start, 1,
+    nodes.truncate(tzcDG_PostOrderTraversal(&callGraph->graph, TZC_DG_DEPTH_FIRST, start,
+                                            /*reversed=*/1,
                                             reinterpret_cast<TZC_DG_NODE**>(nodes.data())));
     return TZC_OK;
 }
@@ -107,7 +108,7 @@ TZC_ERR TZC_IL_OptimizeCallStackDepth(TZC_IL_CONTEXT& context) {
                 return caller->maxCallDepth == depth - 1;
             }));
         } while (node->maxCallDepth > kMaxCallDepth && node->maxCallDepth < depth);
-        TZC_TRY(removeIfUncalled(context, node, true));
+        TZC_TRY(removeIfUncalled(context, node, /*wasCalled=*/true));
     }
     return TZC_OK;
 }
@@ -136,12 +137,12 @@ TZC_ERR TZC_IL_TopDownInline(TZC_IL_CONTEXT& context) {
     TZC_TRY(orderNodes(context.callGraph, TZC_DG_FROM_ROOTS, nodes));
     for (const TZC_CALL_GRAPH_NODE* node : nodes) {
         if (node->function->flags & kForced)
-            TZC_TRY(TZC_IL_SelectCandidate(context, node->function, true));
+            TZC_TRY(TZC_IL_SelectCandidate(context, node->function, /*isForced=*/true));
     }
     for (const TZC_CALL_GRAPH_NODE* node : nodes) {
         if (context.data.onlyForced || node->function->flags & (kForced | NUR_FUNCFLAG_NOINLINE))
             continue;
-        TZC_TRY(TZC_IL_SelectCandidate(context, node->function, false));
+        TZC_TRY(TZC_IL_SelectCandidate(context, node->function, /*isForced=*/false));
     }
 
     TZC_TRY(orderNodes(context.callGraph, TZC_DG_FROM_TAILS, nodes));

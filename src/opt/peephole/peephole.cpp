@@ -78,6 +78,7 @@ TZC_ERR TZC_PH_MoveDefCloseToUse(TZC_PH_CONTEXT& context, NUR_Inst* user, NUR_In
     return chains.moveBefore(user, def);
 }
 
+// Brings an atomic its address, and a reader of an array element the load of that and its index.
 TZC_ERR moveDefsCloser(TZC_PH_CONTEXT& context, NUR_Inst* inst) {
     const Chains& chains = context.chains;
     if (context.options.opts & TZC_PH_OPT_MOVE_ATOMIC_DEFS && isAtomic(inst->opcode)) {

@@ -161,7 +161,8 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     Use use;
     if (a->opcode == NUR_OP_MOVA || !writeTheSame(a, b) || namesOutput(dest) ||
         NUR_Symbol_SpansMultipleRegs(dest->symbol) ||
-        !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, 1, &use.inst, &use.operand, nullptr) ||
+        !tzcDU_GetUniqueUsageOfDef(vec.chains.du, a, /*checkOperand=*/1, &use.inst, &use.operand,
+                                   nullptr) ||
         use.isOutput() || vec.chains.onlyDefOf(use.inst, use.operand) != a) {
         return TZC_OK;
     }
@@ -370,8 +371,8 @@ TZC_ERR formGroups(const TZC_VEC& vec, const TZC_BASIC_BLOCK* block, Vector<NUR_
     return TZC_OK;
 }
 
-// Marks the registers that vision instructions write, whose channels do not follow from their
-// types.
+// Marks the registers that vision instructions write: what has this mark is packed with nothing
+// else.
 void TZC_VEC_Prepare(const NUR_Shader* shader) {
     for (const NUR_Function* function : functionsOf(shader)) {
         for (NUR_Inst* inst : instsOf(function)) {

@@ -116,10 +116,9 @@ bool chipAppliesModifiers(const NUR_Inst* inst, const NUR_Operand* source) {
 
 // The modifiers become an instruction of their own.
 TZC_ERR applyModifiersBefore(NUR_Inst* inst, NUR_Operand* source) {
-    const uint32_t typeId =
-        typeInfo(source).flags & NUR_BUILTIN_PACKED
-            ? source->typeId
-            : NUR_TypeId_ComposeNonOpaqueType(typeInfo(source).componentTypeId, 4, 1);
+    const uint32_t typeId = typeInfo(source).flags & NUR_BUILTIN_PACKED
+                                ? source->typeId
+                                : vectorType(typeInfo(source).componentTypeId, NUR_CHANNEL_COUNT);
     const bool isAbsolute = source->modifier & NUR_SRCMOD_ABS;
     const bool isNegated = source->modifier & NUR_SRCMOD_NEG;
     Emitter code = Emitter::before(inst);

@@ -121,7 +121,7 @@ ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
         ztOPT_FUNCTION* const function = code->function;
         for (const TempUse use : opt::usesOf(optimizer, code)) {
             const auto named = temps.subspan(use.temp + use.offset, use.count);
-            if (!use.isPlain()) {
+            if (!use.isPlain()) {  // reaches them by an offset, an index or its width
                 temps[use.temp].isInRun = true;
                 for (ztOPT_TEMP& temp : named) temp.isInRun = true;
             }

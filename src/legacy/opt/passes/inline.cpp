@@ -315,6 +315,7 @@ class Inliner {
         return range;
     }
 
+    // Puts a copy of the variable in its place, for the temps from `temp` on.
     ztSTATUS copyVariable(ztVARIABLE*& variable, uint32_t temp, uint32_t callsLeft) {
         ztSHADER* shader = optimizer_->shader;
         char name[256];
@@ -322,7 +323,8 @@ class Inliner {
         (void)ztoOS_PrintStrSafe(name, sizeof name, &length, "%s_%d", variable->name, callsLeft);
         TZC_TRY(ztSHADER_AddVariableEx(shader, name, variable->type, variable->arrayDimCount,
                                        variable->arrayLengths, temp, ztVARIABLE_NORMAL,
-                                       variable->precision, 0, -1, -1, nullptr));
+                                       variable->precision, /*typeNameIndex=*/0, /*parent=*/-1,
+                                       /*prevSibling=*/-1, nullptr));
         ztVARIABLE* copy = shader->variables[shader->variableCount - 1];
         copy->arrayLength = variable->arrayLength;
         copy->flags = variable->flags;

@@ -8,7 +8,7 @@ using namespace tzc::sl::opt;
 
 namespace {
 
-constexpr uint32_t kLongestMoveChain = 16;
+constexpr uint32_t kLongestMoveChain = 16;  // that is followed
 
 // What the driver would put into the component of a uniform that holds a load-time constant, if
 // that is known already. The uniform has the enabled components packed, and the record of its value

@@ -305,6 +305,7 @@ class Bypassing {
         return tryReplaceSource(user, which, source);
     }
 
+    // The same for the register by which a sampler is chosen.
     bool bypassSamplerIndex(ztOPT_CODE* user) {
         const Source sampler = sourceOf(user->instruction, 0);
         if (sampler.kind != ztSL_KIND_SAMPLER || !sampler.isIndexed() || isInGroup(user))

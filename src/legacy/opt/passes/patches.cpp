@@ -9,7 +9,7 @@ using namespace tzc::sl::opt;
 namespace {
 
 constexpr uint32_t kZ = 2, kW = 3;
-constexpr uint32_t kLongestMoveChain = 16;
+constexpr uint32_t kLongestMoveChain = 16;  // that is followed
 constexpr uint32_t kEnableZW = ztSL_ENABLE_Z | ztSL_ENABLE_W;
 
 // Whether the z that this code gives the position is the same number as its w, be it directly or

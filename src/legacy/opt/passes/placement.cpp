@@ -96,6 +96,7 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
                 if (!definer || definer->instruction.opcode != ztSL_LOAD) continue;
                 Load& load = loads[definer->id];
                 load.lastUser = code;
+                // The code generator joins a MULSAT with the sum behind it.
                 load.isStuck |= !history.ztOpt_IsInSameStraightLine(definer, code) ||
                                 hasFlag(code->instruction, kReadsMemory) ||
                                 roleOf(code->instruction) == Role::Jump || opcode == ztSL_MULSAT;
