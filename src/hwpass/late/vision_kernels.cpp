@@ -29,14 +29,11 @@ TZC_ERR TZC_CLLOCALIDFIX_Perform(TZC_PASS_WORKER* worker) {
         NUR_Operand* first = sourceAt(inst, 0);
         if (limitsSource0 && readsLocalAddress(first)) {
             Emitter code = Emitter::before(inst);
-            code.mov(first->typeId, first)
-                .storeIn(first);  // the copy gets a register of its own, from x on
+            // The copy gets a register of its own, from x on.
+            code.mov(first->typeId, first).storeIn(first);
             TZC_TRY(code.finish());
             report(worker, TZC_PASS_SPOILS_DEF_USE);
         }
-        // This matters for a uniform. Registers that such an instruction reads first start at x
-        // anyway.
-        if (limitsSource0 && symbolIn(first)) first->symbol->flags2 |= NUR_SYMFLAG2_START_AT_X;
         for (const NUR_Operand* source : sourcesOf(inst)) {
             if (NUR_Symbol* uniform = uniformIn(source)) uniform->flags2 |= NUR_SYMFLAG2_START_AT_X;
         }

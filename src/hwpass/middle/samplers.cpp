@@ -90,9 +90,7 @@ TZC_ERR addCombined(NUR_Shader* shader, const NUR_Symbol* pair, NUR_Symbol* imag
     for (NUR_Symbol* part : {image, sampler}) {
         if (!part) continue;
         part->flags &= ~NUR_UNIFLAG_USED;
-        // Each half's record names the pair; nothing in the library asks for that.
-        (part->kind == NUR_SYM_IMAGE ? part->uniform->image.samplerId
-                                     : part->uniform->sampler.samplerRecordId) = id;
+        if (part->kind == NUR_SYM_IMAGE) part->uniform->image.samplerId = id;
     }
     return TZC_OK;
 }
