@@ -54,10 +54,6 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
         ztLINKTREE_MarkAllLive(tree);
         return ztSTATUS_OK;
     }
-    for (const ztOUTPUT* output : outputsOf(tree->shader))
-        if (tree->outputArray[output->index].tempIndex < 0 && output->tempIndex != ztNO_TEMP &&
-            !sl::isBuiltin(output))
-            dropOutput(tree, output->index);
     Sources needed(tree);
     TZC_TRY(needed.prepare());
     addRoots(tree, needed);

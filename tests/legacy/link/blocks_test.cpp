@@ -162,6 +162,7 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 80\n LOAD t1, B, i4.x", false},
         {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 64\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, i2.y, 32\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", false},
+        {"MOV i4.x, 32\n MOV i5.x, 16\n LOAD t1, B, i4[1].x", false},
         {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
     };
     // Registers and memory hold the same numbers.

@@ -33,10 +33,11 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
     const std::string block = "\n storageblock b size(16) { float4 a }";
     const std::pair<std::vector<std::string>, ztSTATUS> cases[] = {
         {std::vector<std::string>(7, "vertex"), ztSTATUS_TOO_MANY_SHADERS},
-        {{"vertex", "vertex"}, ztSTATUS_STAGES_NOT_LINKABLE},
+        {std::vector<std::string>(6, "vertex"), ztSTATUS_STAGES_NOT_LINKABLE},
         {{"library"}, ztSTATUS_STAGES_NOT_LINKABLE},
         {{"compute", "fragment"}, ztSTATUS_STAGES_NOT_LINKABLE},
         {{"vertex version(3, 0)", "fragment"}, ztSTATUS_LANGUAGE_VERSION_MISMATCH},
+        {{"vertex language(GL) version(1, 3)", "fragment language(GL) version(1, 5)"}, ztSTATUS_OK},
         {{"vertex language(GL)", "fragment"}, ztSTATUS_INVALID_DATA},
         {{"vertex", "geometry\n attribute float4 a flags(65536)"}, ztSTATUS_INTERFACE_MISMATCH},
         {{"compute layout(4, 0, 1, 1)"}, ztSTATUS_INVALID_WORK_GROUP_SIZE},
@@ -73,6 +74,18 @@ TEST(LegacyLink, ReadsTexturesThroughSamplersOnly) {
         hepTestCaptureConsole();
         EXPECT_EQ(program.link(useLevel(level)), ztSTATUS_NOT_A_SAMPLER);
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), ztSTATUS_NOT_A_SAMPLER, "through 'u'"), "");
+    }
+}
+
+// They meet those of other programs.
+TEST(LegacyLink, SeparateStagesNeedNotFitEachOther) {
+    useChip("full");
+    for (const uint32_t separate : {0u, ztLINK_SEPARATE_STAGES}) {
+        const uint32_t flags = useLevel(ztNURCG_LEGACY) | separate;
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n MOV t1, a",
+             "fragment\n attribute float4 v\n output float4 color = t1\n MOV t1, v"});
+        EXPECT_EQ(program.link(flags), separate ? ztSTATUS_OK : ztSTATUS_NO_MATCHING_OUTPUT);
     }
 }
 
@@ -139,6 +152,11 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         {"full", withUniform("uniform float4 u", "uniform mediump float4 u"),
          ztSTATUS_UNIFORM_MISMATCH},
         {"full", withUniform("uniform defaultp int u", "uniform int u"), ztSTATUS_OK},
+        {"full", withUniform("uniform defaultp sampler2D u", "uniform lowp sampler2D u"),
+         ztSTATUS_OK},
+        {"full",
+         withUniform("uniform struct s { float a }", "uniform struct s { mediump float a }"),
+         ztSTATUS_UNIFORM_MISMATCH},
         {"full",
          withUniform("uniform struct s[2] { float a }", "uniform struct s[2] { float a  float b }"),
          ztSTATUS_UNIFORM_MISMATCH},
@@ -316,19 +334,24 @@ TEST(LegacyLink, AKernelOnSeveralCoresAddsItsOffsetToTheGroupId) {
     setChipFeature(chip, TZC_HW_MULTI_GPU, true);
     const OptionWord withoutNur(ztOPTION_CL_NURCG, 0);
     const uint32_t flags = useLevel(ztNURCG_FULL_LINKER) | ztLINK_MULTI_GPU;
-    LegacyProgram program({R"(kernels
+    LegacyProgram program({R"(kernels shared(10)
         attribute uint3 #local_id
         attribute uint3 #group_id
         kernel k(global data = u8.x) size(1, 1, 1) {
+            MUL u2.x, #group_id.x, 4u
             MOV u9.xyz, #group_id.zyx
-            STORE u9.xyz, u8.x, 0u
+            MOV u9.w, u2.x
+            STORE u9, u8.x, 0u
             RET
         })"});
+    // The part of the local memory, whose address lies in temp 2, is that of the group on its core.
+    program.shaders[0]->localMemorySize = 64;
     ASSERT_EQ(program.link(flags), ztSTATUS_OK);
     LegacyDriver driver(program, {.values = {{"#workGroupIdOffset", {10, 20, 30}}}});
     driver.hardware.runGroup({1, 2, 3});
     const std::vector<EvalWord> data = driver.memory().at("data");
-    EXPECT_EQ((std::array{data[0].bits, data[1].bits, data[2].bits}), (std::array{33u, 22u, 11u}));
+    EXPECT_EQ((std::array{data[0].bits, data[1].bits, data[2].bits, data[3].bits}),
+              (std::array{33u, 22u, 11u, 4u}));
 }
 
 TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
@@ -341,8 +364,9 @@ TEST(LegacyLink, ValidationWantsEachOutputToMeetItsInput) {
         {"v location(2)", "gl_Position", ztSTATUS_INTERFACE_MISMATCH},
     };
     for (const auto& [output, input, status] : cases) {
-        Shaders pair(
-            {"vertex\n output float4 " + output + " = t1", "fragment\n attribute float4 " + input});
+        Shaders pair({"vertex\n output float4 " + output + " = t1\n variable float4 one = t2",
+                      "fragment\n variable float4 other = t2\n attribute float4 " + input});
+        pair.all[0]->outputs[0]->linkHalf = pair.all[1]->attributes[0]->linkHalf = 0;
         ztSHADER* stages[] = {nullptr, pair.all[0], nullptr, pair.all[1]};
         EXPECT_EQ(ztValidateProgramPipeline(4, stages), status) << input;
     }

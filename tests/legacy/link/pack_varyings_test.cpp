@@ -75,7 +75,7 @@ TEST(VaryingPacking, EveryValueArrives) {
         "DP4 @, a, k",
         "MOV @, k\nJMP.L skip#, k.x, k.y\nADD #.x, a.z, 1.0\nskip#:",
         "CMP.LZ @, k.yzwx, a\nCMP.GEZ @, k.yzwx, a.zwxy",
-        "ADD @, a, k.y\nMUL t5.x, #.x, 0.125\nADD t1.x, p.x, t5.x",
+        "ADD @, a, k.y\nSIN t5.x, p.y\nMUL t6.x, #.x, t5.x\nADD t1.x, t6.x, t5.x",
     };
     for (const uint32_t seed : seeds(40)) {
         std::mt19937 random(seed);

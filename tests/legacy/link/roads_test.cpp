@@ -308,13 +308,24 @@ TEST(Roads, TheStagesAgreeOnTheirInterface) {
 }
 
 TEST(Roads, AFragmentKnowsItsPlaceWhileItWritesItsDepth) {
-    const Texts texts = {"vertex\n attribute float4 a\n output float4 #Position = t1\n MOV t1, a",
+    const Texts texts = {R"(vertex
+        attribute float4 a
+        output float4 #Position = t1
+        output float4 v = t2
+        output float4 w = t3
+        MOV t1, a
+        MOV t2, a.wzyx
+        MUL t3, a, a)",
                          R"(fragment
         attribute float4 #Position
+        attribute float4 v
+        attribute float4 w
         output float4 color location(0) = t1
         output float #Depth = t2
         MUL t2.x, #Position.x, 0.125
-        ADD t1, #Position.zyxz, t2.x)"};
+        ADD t3, #Position.zyxz, t2.x
+        ADD t4, t3, v
+        SUB t1, t4, w)"};
     for (const Road& road : kRoads) {
         if (road.chip == "basic") continue;
         EXPECT_EQ(linksRight(texts, {.chip = road.chip,

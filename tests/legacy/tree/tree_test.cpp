@@ -17,14 +17,40 @@ namespace {
 
 using Step = std::function<ztSTATUS(ztSHADER*)>;
 
+// All that a refresh makes anew.
+std::string listsOf(const ztLINKTREE* tree) {
+    std::ostringstream text;
+    const auto list = [&](const char* title, const ztLINKTREE_ITEM* first) {
+        text << title;
+        for (const ztLINKTREE_ITEM* item : tzc::Chain(first))
+            text << " " << item->kind << ":" << item->index << "x" << item->count;
+    };
+    for (uint32_t position = 0; position < tree->attributeCount; ++position)
+        list("\nattribute", tree->attributeArray[position].users);
+    for (const ztLINKTREE_TEMP& temp : tzc::tree::tempsOf(tree)) {
+        text << "\ntemp " << temp.index << " " << temp.isOutput << temp.isIndexRegister
+             << temp.isInRange << temp.isIndexed << temp.isUpperHalf << " " << int{temp.usage};
+        list(" written", temp.definitions);
+        list(" read", temp.users);
+    }
+    for (const ztLINKTREE_CODE& code : std::span(tree->codeArray, tree->codeCount))
+        text << "\ncode " << code.run << " " << code.groupStart << " " << code.groupEnd;
+    return text.str();
+}
+
+// Each leaves the lists as the code is.
 Step onTree(std::vector<ztSTATUS (*)(ztLINKTREE*)> steps) {
     return [steps](ztSHADER* shader) {
         ztLINKTREE* tree = nullptr;
         TZC_TRY(ztLINKTREE_Construct(&tree));
         ztSTATUS status = ztLINKTREE_Build(tree, shader, 0);
         if (!status) ztLINKTREE_MarkAllLive(tree);
-        for (const auto step : steps)
+        for (const auto step : steps) {
             if (!status) status = step(tree);
+            const std::string kept = listsOf(tree);
+            if (!status) status = tzc::tree::refresh(tree);
+            EXPECT_EQ(kept, listsOf(tree));
+        }
         ztLINKTREE_Destroy(tree);
         return status;
     };
@@ -132,6 +158,11 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
          "variable float4 v[2] = t2\n SIN t3, a\n CMP.Z t3, b, a\n CMP.NZ t3, b, t2[1]\n COS t1, "
          "t3",
          5},
+        {kMoves, "MOV t2, b.yxwz\n SET.Z t3, t2, 0.0\n ADD t1, t3, a", 2},
+        // The first vertex must not have the second one's value.
+        {kMoves, "SIN t2, b\n EMIT_VERTEX\n MOV t1, t2\n EMIT_VERTEX", 4},
+        // The sum reads the target of its product.
+        {kSplitAndOptimize, "FMA_MUL.SAT t1, a, b\n FMA_ADD t1, t1, b", 2},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.yz, 2.0\n MOV t2.w, 3.0\n MUL t1, a, t2.wzyx", 1},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.y, 2.0\n TEXLD t1, s, t2.xy", 2},
         {kSamplers, "GET_SAMPLER_IDX i2.x, s\n TEXLD t1, sampler(0+temp(2).x), a", 1},
@@ -144,13 +175,20 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
          "JMP.L 7, a.y, b.y\n JMP.L 4, a.x, b.x\n SIN t1, a\n JMP 9\n"
          "MOV t2, b\n SIN t1, a\n JMP 9\n COS t1, a\n JMP 9\n RET",
          9},
+        // The loop of a function begins where main steps over the function.
+        {ztLINKTREE_MergeJumpTails,
+         "MOV t4.x, 0.0\n CALL f\n SIN t1, a\n JMP 4\n function f() {\n ADD t5.x, t4.x, 1.0\n"
+         "MOV t4.x, t5.x\n JMP.G 9, t4.x, 2.0\n SIN t1, a\n JMP 4\n RET\n }\n MUL t2, t1, a\n"
+         "MOV t1, t2",
+         12},
     };
     for (const auto& [step, code, left] : cases) {
         const LegacyShaderPtr shader = parseLegacy(
-            "fragment\n attribute float4 a\n attribute float4 b\n uniform sampler2D s\n"
-            "output float4 o = t1\n" +
+            (code.find("EMIT") < code.size() ? "geometry" : "fragment") +
+            std::string("\n attribute float4 a\n attribute float4 b\n uniform sampler2D s\n"
+                        "output float4 o = t1\n") +
             code);
-        EXPECT_EQ(difference(shader.get(), step), "");
+        EXPECT_EQ(difference(shader.get(), step), "") << code;
         EXPECT_EQ(std::ranges::count_if(tzc::codeOf(shader.get()),
                                         [](const auto& inst) { return inst.opcode != ztSL_NOP; }),
                   left)

@@ -25,6 +25,7 @@ RandomLegacyWriter::RandomLegacyWriter(uint32_t seed, const RandomLegacyOptions&
     options_.integers |= storesResults();
     options_.memory &= options_.integers;
     options_.kills &= options_.type == ztSHADER_TYPE_FRAGMENT;
+    tempCount_ = storesResults() || seed / 4 % 2;  // now and then the first temp is the result
 }
 
 // Several invocations would race for "data": a chip runs them in step, an evaluator in turn.
