@@ -139,8 +139,7 @@ TZC_IO_VEC_PACK tzc::packAt(const NUR_Shader* shader, IoSide side, uint32_t loca
                             bool isPerPatch) {
     const NUR_IdList* lists =
         side == IoSide::kInputs ? shader->inputLocLists : shader->outputLocLists;
-    TZC_IO_VEC_PACK pack = {
-        .location = location, .isOutputSide = side == IoSide::kOutputs, .isComponentMode = 1};
+    TZC_IO_VEC_PACK pack = {.location = location, .isOutputSide = side == IoSide::kOutputs};
     if (!lists || lists[location].count > TZC_VEC_IO_MAX_MEMBERS) return pack;
     for (const uint32_t id : idsOf(lists[location])) {
         NUR_Symbol* io = symbolAt(shader, id);

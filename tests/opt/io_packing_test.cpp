@@ -1,17 +1,15 @@
 #include "opt/judge.h"
 #include "opt/vectorize/io.h"
+#include "tzc/nur/setters.h"
 #include "tzc/nur/shader.h"
 
 namespace {
 
 struct Packed {
     Packed(const std::string& declarations, const std::string& code,
-           const std::vector<const char*>& members, bool isComponentMode)
+           const std::vector<const char*>& members)
         : shader(smallShader(code, declarations, 4)) {
-        group = {.location = 8,
-                 .count = static_cast<uint32_t>(members.size()),
-                 .isOutputSide = 1,
-                 .isComponentMode = isComponentMode};
+        group = {.location = 8, .count = static_cast<uint32_t>(members.size()), .isOutputSide = 1};
         for (uint32_t i = 0; i < group.count; ++i)
             group.members[i] = findSymbol(shader.get(), members[i]);
     }
@@ -34,7 +32,7 @@ TEST(IoPacking, WritesMoveToTheirChannels) {
         {"DP3 y.sat.y, a, b", "DP3 y.sat.y, a.xyz, b.xyz; MOV x+y.w, y.y"},
     };
     for (const auto& [before, after] : kCases) {
-        Packed packed(kTwoOutputs, before, {"x", "y"}, true);
+        Packed packed(kTwoOutputs, before, {"x", "y"});
         ASSERT_EQ(packed.pack(), TZC_OK);
         EXPECT_EQ(codeOf(packed.shader.get()), after);
         EXPECT_EQ(judge(packed.shader.get(), {.passes = {TZC_PASS(TZC_CFO)}, .isRun = false}), "");
@@ -48,7 +46,7 @@ TEST(IoPacking, WritesMoveToTheirChannels) {
 TEST(IoPacking, ArraysAtDifferentLocations) {
     Packed packed(
         "vec2[2] out layout(location=7 component=2) x;\nvec2 out layout(location=8 component=0) y;",
-        "AND_BITWISE k.x, i.x, 1; STARR vec2 x, k.x, a.xy; MOV y, b.xy", {"y", "x"}, true);
+        "AND_BITWISE k.x, i.x, 1; STARR vec2 x, k.x, a.xy; MOV y, b.xy", {"y", "x"});
     findSymbol(packed.shader.get(), "x")->precision = NUR_PRECISION_HIGH;
     findSymbol(packed.shader.get(), "y")->precision = NUR_PRECISION_MEDIUM;
     findSymbol(packed.shader.get(), "y")->flags |= NUR_SYMFLAG_UNUSED;
@@ -63,14 +61,14 @@ TEST(IoPacking, ArraysAtDifferentLocations) {
 
 TEST(IoPacking, LocationsInARowBecomeAnArray) {
     Packed packed("vec2 out layout(location=8 component=2) x;\nvec2 out layout(location=9) y;",
-                  "MOV x, a.xy; MOV y, b.xy", {"x", "y"}, true);
+                  "MOV x, a.xy; MOV y, b.xy", {"x", "y"});
     ASSERT_EQ(packed.pack(), TZC_OK);
     EXPECT_EQ(codeOf(packed.shader.get()), "MOV x+y.zw, a.xy; MOV x+y[1].xy, b.xy");
 }
 
-TEST(IoPacking, InputsFollowOneAnother) {
-    Packed packed("float in layout(location=8) x;\nvec2 in layout(location=9) y;", "MUL o, y.yx, x",
-                  {"x", "y"}, false);
+TEST(IoPacking, InputsAreReadWhereTheyLie) {
+    Packed packed("float in layout(location=8) x;\nvec2 in layout(location=8 component=1) y;",
+                  "MUL o, y.yx, x", {"x", "y"});
     ASSERT_EQ(packed.pack(), TZC_OK);
     EXPECT_EQ(codeOf(packed.shader.get()), "MUL o, x+y.zy, x+y.x");
     EXPECT_EQ(findSymbol(packed.shader.get(), "x+y")->typeId, NUR_TYPE_FLOAT_X3);
@@ -80,23 +78,21 @@ TEST(IoPacking, GroupsThatCannotBePacked) {
     for (const char* second : {"vec3 out layout(location=8) y;", "int out layout(location=8) y;",
                                "float out flat layout(location=8) y;"}) {
         Packed packed(std::string("vec2 out layout(location=8) x;\n") + second, "MOV x, a.xy",
-                      {"x", "y"}, false);
+                      {"x", "y"});
         EXPECT_EQ(packed.pack(), TZC_OK);
         EXPECT_EQ(codeOf(packed.shader.get()), "MOV x.xy, a.xy") << second;
     }
-    Packed arrays("vec2[2] out layout(location=8) x;\nvec2[3] out layout(location=8) y;",
-                  "MOV vec2 x, a.xy", {"x", "y"}, false);
-    EXPECT_EQ(arrays.pack(), TZC_OK);
-    EXPECT_EQ(codeOf(arrays.shader.get()), "MOV x.xy, a.xy");
-    EXPECT_EQ(Packed(kTwoOutputs, "NOP", {"y"}, false).pack(), TZC_ERR_ALREADY_PRESENT);
-    Packed alone(kTwoOutputs, "MOV y, a.xy", {"y"}, true);
+    Packed alone(kTwoOutputs, "MOV y, a.xy", {"y"});
     EXPECT_EQ(alone.pack(), TZC_OK);
     EXPECT_EQ(codeOf(alone.shader.get()), "MOV y+.zw, a.xy");
 }
 
 // Also when the packed variable is packed again.
 TEST(IoPacking, CapturedMembersSayWhereTheyLie) {
-    Packed packed("float out x;\nvec2 out y;\nfloat out z;", "NOP", {"x", "y"}, false);
+    Packed packed(
+        "float out layout(location=8) x;\nvec2 out layout(location=8 component=1) y;\n"
+        "float out layout(location=8) z;",
+        "NOP", {"x", "y"});
     NUR_Shader* shader = packed.shader.get();
     NUR_IdList** captured = &shader->transformFeedback.varyings;
     const NUR_Symbol* y = findSymbol(shader, "y");
@@ -107,6 +103,7 @@ TEST(IoPacking, CapturedMembersSayWhereTheyLie) {
     EXPECT_EQ(y->component, 1);
     packed.group.members[0] = findSymbol(shader, "z");
     packed.group.members[1] = findSymbol(shader, "x+y");
+    nurSymbolSetComponent(packed.group.members[1], 1);
     ASSERT_EQ(packed.pack(), TZC_OK);
     EXPECT_EQ(y->firstVirReg, findSymbol(shader, "z+x+y")->firstVirReg);
     EXPECT_EQ(y->component, 2);

@@ -123,6 +123,10 @@ TZC_ERR tzcLNK_LinkHwIoSlot(Passage& passage, uint32_t index) {
         if (isOfDistances(index) || isChannelUsed(input, channel) == isChannelUsed(output, channel))
             continue;
         if (isChannelUsed(input, channel)) return TZC_ERR_FAILURE;
+        // Feedback, or a control stage itself, may be what reads it.
+        if (output.ioChannelMapping[channel].flags & TZC_IO_CHANNEL_STREAM_OUT ||
+            stageOf(passage.producer) == TZC_SEP_STAGE_HS)
+            continue;
         (void)tzcDumper_PrintString(nullptr, nullptr,
                                     "!!!Shader has redundant components, can be optimized!!!");
     }

@@ -74,7 +74,7 @@ TZC_ERR listSharedLocations(const TZC_LINK_CONTEXT& context, Stages stages);
 TZC_ERR checkIoBlocks(const TZC_LINK_CONTEXT& context, Stages stages);
 // Whether a geometry stage is the last, which needs room for all outputs, read or not.
 bool storesItsLastOutputs(const TZC_LINK_CONTEXT& context, Stages stages);
-// Merges symbols that share a location, then fills registers with what is narrower.
+// Lets narrow values share registers.
 TZC_ERR packIo(const TZC_LINK_CONTEXT& context, Stages stages);
 TZC_ERR assignMemOffsets(const TZC_LINK_CONTEXT& context, Stages stages);
 

@@ -138,7 +138,8 @@ class Matcher {
         if (!isRead || !comesFromProducer(input, assigns())) return TZC_OK;
         NUR_Symbol* output = search_.match(input);
         if (!output) return refuseUnwritten(input, io_.producer);
-        TZC_TRY(checkPair(output, input));
+        // Since they were checked, they may have been packed, the input in part.
+        if (!assigns()) TZC_TRY(checkPair(output, input));
         keep(output);
         if (assigns()) input->ioIndex = output->ioIndex;
         return TZC_OK;

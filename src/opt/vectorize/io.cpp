@@ -19,8 +19,6 @@ using namespace tzc;
 
 namespace {
 
-constexpr uint32_t kNoLocation = UINT32_MAX;
-
 // ---- who may share
 
 bool isIoVariable(const NUR_Symbol* symbol) {
@@ -81,13 +79,6 @@ bool areOfOneBlock(const NUR_Symbol* a, const NUR_Symbol* b) {
            (!(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER) || a->ioBlockId == b->ioBlockId);
 }
 
-// What a location's components already keep apart may come from several blocks and arrays.
-bool canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
-    return a->storageClass == b->storageClass && a->kind == b->kind &&
-           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && canComponentsMix(shader, a, b) &&
-           (!isIoVariable(a) || areInterpolatedAlike(a, b));
-}
-
 // ---- the packed variable
 
 // Where a member lies.
@@ -105,6 +96,12 @@ Members membersOf(const TZC_VEC_IO_GROUP& group) {
 
 }  // namespace
 
+bool tzc::canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
+    return a->storageClass == b->storageClass && a->kind == b->kind &&
+           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && canComponentsMix(shader, a, b) &&
+           (!isIoVariable(a) || areInterpolatedAlike(a, b));
+}
+
 uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
                                        const NUR_Symbol* b) {
     return a->precision == b->precision && canShareLocation(shader, a, b) &&
@@ -114,23 +111,21 @@ uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbo
            (!isIoVariable(a) || areOfOneBlock(a, b));
 }
 
-bool tzc::canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
+namespace {
+
+// Whether the group is not passed over.
+bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
     uint32_t channels = 0;
     const NUR_Symbol* previous = group.members[0];
     for (const NUR_Symbol* member : membersOf(group)) {
-        if (!(group.isComponentMode ? canShareLocation(shader, member, previous)
-                                    : tzcVEC_AreIoSymbolsCompatible(shader, member, previous)))
-            return false;
-        if (!group.isComponentMode || member->location == group.members[0]->location) {
+        if (!canShareLocation(shader, member, previous)) return false;
+        if (member->location == group.members[0]->location)
             channels += baseTypeOf(shader, member)->channels;
-        }
         previous = member;
     }
     return channels <= NUR_CHANNEL_COUNT;
 }
-
-namespace {
 
 // "a+b", or "block.a+b" of "block.a" and "block.b".
 TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group,
@@ -149,7 +144,7 @@ TZC_ERR addJoinedName(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& gro
         }
         for (const char letter : name) TZC_TRY(joined.push(letter));
     }
-    if (group.count == 1 && group.isComponentMode) TZC_TRY(joined.push('+'));
+    if (group.count == 1) TZC_TRY(joined.push('+'));
     TZC_TRY(joined.push('\0'));
     return NUR_Shader_AddString(param.shader, joined.data(), outId);
 }
@@ -161,16 +156,11 @@ struct Layout {
     TZC_VEC_IO_PACKED places[TZC_VEC_IO_MAX_MEMBERS];
 };
 
-// Members with components may begin at different locations, when some are arrays.
+// Members may begin at different locations, when some are arrays.
 Layout layOut(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     Layout layout = {group.location};
-    const auto hasOwnLocation = [&](const NUR_Symbol* member) {
-        return group.isComponentMode && group.location != kNoLocation && member->location >= 0;
-    };
-    for (const NUR_Symbol* member : membersOf(group)) {
-        if (hasOwnLocation(member))
-            layout.location = std::min(layout.location, static_cast<uint32_t>(member->location));
-    }
+    for (const NUR_Symbol* member : membersOf(group))
+        layout.location = std::min(layout.location, static_cast<uint32_t>(member->location));
     uint32_t width = 0;
     uint32_t regCount = 1;
     uint32_t columns = 1;
@@ -178,11 +168,9 @@ Layout layOut(NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     for (uint32_t i = 0; i < group.count; ++i) {
         const NUR_Symbol* member = group.members[i];
         TZC_VEC_IO_PACKED& place = layout.places[i];
-        place.channel = width;
-        uint32_t end = width + baseTypeOf(shader, member)->channels;
-        if (group.isComponentMode) NUR_Symbol_GetComponentRange(member, 0, &place.channel, &end);
-        if (hasOwnLocation(member))
-            place.regOffset = static_cast<uint32_t>(member->location) - layout.location;
+        uint32_t end;
+        NUR_Symbol_GetComponentRange(member, 0, &place.channel, &end);
+        place.regOffset = static_cast<uint32_t>(member->location) - layout.location;
         width = std::max(width, end);
         regCount = std::max(regCount, place.regOffset + NUR_Symbol_GetVirRegCount(shader, member));
         columns = std::max(columns, baseTypeOf(shader, member)->regCount);
@@ -240,7 +228,7 @@ TZC_ERR pack(const TZC_VEC_IO_PARAM& param, const TZC_VEC_IO_GROUP& group, Packi
                                  group.members[0]->storageClass, &id));
     NUR_Symbol* packed = symbolAt(shader, id);
     packed->location = static_cast<int32_t>(layout.location);
-    packed->layoutFlags = layout.location == kNoLocation ? 0 : NUR_LAYOUT_HAS_LOCATION;
+    packed->layoutFlags = NUR_LAYOUT_HAS_LOCATION;
     inheritQualities(packed, group);
     TZC_TRY(addRegs(shader, packed, group.isOutputSide));
     for (uint32_t i = 0; i < group.count; ++i) {

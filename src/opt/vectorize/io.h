@@ -5,16 +5,15 @@
 
 // An array ties locations together, and each of these may have several members.
 enum {
-    TZC_VEC_IO_MAX_MEMBERS = 64
+    TZC_VEC_IO_MAX_MEMBERS = 128
 };
 
 struct TZC_VEC_IO_GROUP {
-    NUR_Symbol* members[TZC_VEC_IO_MAX_MEMBERS];  // in packing order
-    uint32_t location;                            // of the packed variable; 0xffffffff none
+    // They say their locations and components themselves.
+    NUR_Symbol* members[TZC_VEC_IO_MAX_MEMBERS];
+    uint32_t location;  // the first
     uint32_t count;
     uint32_t isOutputSide;  // else the packed variable is read-only
-    // The members say their components themselves; else they follow one another.
-    uint32_t isComponentMode;
 };
 
 struct TZC_VEC_IO_PARAM {
@@ -38,6 +37,7 @@ uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbo
 }  // extern "C"
 
 namespace tzc {
-// Whether the group is not passed over.
-bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group);
+// What a location's components already keep apart may come from several blocks and arrays, and
+// differ in precision.
+bool canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b);
 }  // namespace tzc
