@@ -81,6 +81,7 @@ const Case kCases[] = {
     {"-DUAL16:3:T3,7", {{55, 1}, {56, 3}, {57, 3}, {58, 7}}},
     {"-DUAL16:T3", {{57, 3}, {58, 3}}},
     {"-HPDUAL16:5", {{59, 5}, {60, 1}}},
+    {"-HPDUAL16:0", {{59, 0}, {60, 1}}},
     {"-UPLOADUBO:1 -CREATEDEFAULTUBO:1 -PACKREG:0", {{64, 1}, {71, 1}, {91, 0}}},
     {"-UPLOADUBO:2", {}},
     {"-OCLFPCAPS:FASTRELAXEDMATH:RTZ", {{65, 9}}},

@@ -97,6 +97,7 @@ TEST(FinalCleanup, VisionInstructionsTakeTheirCastsAndWholeRegisters) {
          "VX_DP4X4_B MOV MOV VX_DP4X4_B"},
         {"VX_IADD r, a, a, a.yyyy", "MOV VX_IADD"},
         {"VX_LERP r, a, a, a.yyyy", "VX_LERP"},
+        {"VX_IADD r, a, a, ivec4(1, 2, 3, 4).yyyy", "MOV VX_IADD"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(kVision, code));
@@ -256,6 +257,7 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         sampler2D[2] uniform direct;
         sampler2D[2] uniform first;
         sampler2D[2] uniform second;
+        sampler2D[2] uniform third;
         image_2d uniform picture;
         uint uniform memory;
         int in n;
@@ -270,6 +272,8 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         STORE_S int temp(23), memory, 0u, int temp(20)
         LOAD_S int temp(24), memory, 0u
         TEXLD r, int temp(24), 0.5
+        LDARR int temp(25), third, n
+        TEXLD r, int temp(25), 0.5
         IMG_ADDR p, picture, n
         LABEL again:
         ADD uint temp(22), p, 4u
@@ -288,6 +292,7 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
     EXPECT_THAT(masksOf("first"), testing::ElementsAre(1 << 2 | 1 << 4, 1 << 2 | 1 << 4));
     // What comes from memory may be either.
     EXPECT_THAT(masksOf("second"), testing::ElementsAre(1 << 3 | 1 << 4, 0));
+    EXPECT_THAT(masksOf("third"), testing::ElementsAre(1 << 5, 1 << 5));
     EXPECT_THAT(masksOf("picture"), testing::ElementsAre(1 << NUR_RESOP_LOAD_STORE));
     for (const NUR_Inst* inst : subject.insts()) {
         EXPECT_EQ(inst->isEndOfBlock, inst->opcode == NUR_OP_IMG_ADDR);

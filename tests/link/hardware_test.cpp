@@ -7,6 +7,7 @@
 #include "bed/chip.h"
 #include "bed/seeds.h"
 #include "hep_test.h"
+#include "link/hw/link.h"
 #include "link/states/addresses.h"
 #include "link/states/context.h"
 #include "profile/sep_sample.h"
@@ -105,6 +106,20 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
     vertex.shVersion = TZC_SEP_STAGE_GPS << 16;
     EXPECT_EQ(tzcLNK_CheckHwLinkRequest(&pipeline.request), TZC_ERR_FAILURE);
 
+    // Code that runs two fragments at a time leaves no room for the layer that it does not read.
+    Pipeline layered("full");
+    TZC_IO_USAGE_MAPPING& layer =
+        layered.add(TZC_SEP_STAGE_VS, 1, 2)
+            .outputMapping.perVertex.usageMappings[TZC_IO_USAGE_RENDERTARGETARRAYINDEX];
+    layer.ioIndexMask = 2;
+    layer.mainIoIndex = 1;
+    Sep& narrow = layered.add(TZC_SEP_STAGE_PS, 1, 1);
+    for (const uint32_t isDual16 : {0, 1}) {
+        tzcSetHint(&narrow.exeHints, TZC_HINT_executeOnDual16, isDual16);
+        TZC_HW_LINK_REQUEST request = layered.request;
+        EXPECT_EQ(FittedFragment().fit(&request), isDual16 ? TZC_ERR_INTERFACE_MISMATCH : TZC_OK);
+    }
+
     Pipeline unwritten("full");
     unwritten.add(TZC_SEP_STAGE_VS, 1, 2);
     unwritten.add(TZC_SEP_STAGE_PS, 3, 1);
@@ -178,6 +193,10 @@ TEST(VertexBuffer, GivesEveryStageAThreadAndNoMoreThanThereIs) {
             EXPECT_GE(record.vtxBufferCount, std::max<int>(record.minVtxBufferCount, 1)) << seed;
         }
         EXPECT_LE(units, pipeline.chip.caps.vtxBufferSizeKb) << seed;
+        // A geometry stage marks its strips there, too.
+        if (primitiveVertices) {
+            EXPECT_GE(pipeline.records[3].vtxBufferOffset, 8 * pipeline.chip.caps.threadBudget);
+        }
         // The primitives that a geometry stage gets at a time lie there whole.
         const TZC_HW_STAGE_RECORD& last = pipeline.records[seed % 3 != 0 ? 2 : 0];
         EXPECT_GE(last.vtxBufferCount * 1024u,
@@ -270,6 +289,29 @@ TEST(States, TheTessellatorIsToldWhatToMake) {
         TZC_HW_PIPELINE_SHADERS_STATES states;
         ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
         EXPECT_EQ(valuesAt(states, STATE_TESSELLATOR, 1)[0] >> 8 & 3, told) << made;
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
+TEST(States, SomeDriversProvideTheMemoryOfTheGroupsThemselves) {
+    for (const auto& [client, isOurs] :
+         {std::pair{TZC_SEP_CLIENT_VK, 1u}, {TZC_SEP_CLIENT_CL, 1u}, {TZC_SEP_CLIENT_GL, 0u}}) {
+        Pipeline pipeline("full");
+        Sep& sep = pipeline.add(TZC_SEP_STAGE_GPS);
+        sep.shVersion = client << 24 | TZC_SEP_STAGE_GPS << 16;
+        tzcSetHint(&sep.exeHints, TZC_HINT_localMemorySize, 64);
+        tzcSetHint(&sep.exeHints, TZC_HINT_computeHintA, 4);
+        TZC_CONST_HW_LOCATION location = {.validChannelMask = NUR_ENABLE_X};
+        TZC_UAV_MAPPING memory = {.addrSourceKind = TZC_UAV_ADDR_LOCATION, .uavSize = 64};
+        memory.addr.location = &location;
+        auto& table = sep.staticPrivMapping;
+        table.privMemMappings =
+            allocateOwned<TZC_PRIV_MEM_MAPPING>(table.countOfPrivMemMapping = 1);
+        table.privMemMappings->privMemKind = TZC_PRIV_MEM_ADDRESS_IN_UNIFORM;
+        table.privMemMappings->uav = &memory;
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
+        EXPECT_EQ(states.hints.sharedMemInConst, isOurs) << client;
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
     }
 }

@@ -210,6 +210,14 @@ TEST_F(AccessChain, AttributesInBytes) {
     EXPECT_EQ(result.component, 1u);
     EXPECT_TRUE(result.loadsAttributes);
 
+    NUR_Symbol* block = std::exchange(
+        base,
+        shader.add(NUR_SYM_VARIABLE, "v", shader.arrayOf(NUR_TYPE_FLOAT_X4, 3), NUR_STORAGE_IN));
+    result = evaluate({2, 1}, 0b1, options);
+    EXPECT_EQ(result.offset, 0u);
+    EXPECT_EQ(result.component, 1u);
+    base = block;
+
     // a component that is known at run time only is found in a copy of its register
     machine.at(base, offset / 16, 2) = {50, 51, 52, 53};
     for (uint32_t dynamic : {0b10u << 3, 0b10101u}) {

@@ -219,6 +219,7 @@ TEST_P(Kept, HasTheBitsOfItsInstructions) {
     bits.inBlock = bits.spareBits = 0;
     last->control = bits.control;
     last->flagA = last->flagB = 1;
+    last->inBlock = 1;  // the blocks are the source's
     last->sourceLocation = 0x12345678;
     const DriverShader kept = take(std::move(source));
     const NUR_Inst* inst = lastInst(findFunction(kept.get(), "main"));

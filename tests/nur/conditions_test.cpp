@@ -57,6 +57,12 @@ TEST(Conditions, ReversibleAreComparisonsAndFiniteness) {
     EXPECT_EQ(NUR_ConditionOp_Reverse(NUR_COND_FIN), uint32_t{NUR_COND_INFIN});
 }
 
+TEST(Conditions, AFloatOnEitherSideMakesAComparisonOfFloats) {
+    for (const auto& [typeA, typeB] :
+         {std::pair{NUR_TYPE_INT, NUR_TYPE_FLOAT}, {NUR_TYPE_FLOAT, NUR_TYPE_INT}})
+        EXPECT_FALSE(NUR_ConditionOp_Evaluate(NUR_COND_LT, bits(-1), typeA, bits(-2), typeB));
+}
+
 TEST(Conditions, SwappedOperandsGiveTheSameAnswer) {
     forAllValues([](uint32_t a, uint32_t b, uint32_t type) {
         for (uint32_t c = NUR_COND_GT; c <= NUR_COND_XOR; ++c) {

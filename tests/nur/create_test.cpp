@@ -3,6 +3,7 @@
 
 #include "hep_test.h"
 #include "nur/symbol/builtin_names.h"
+#include "nur/symbol/names.h"
 #include "test_shader.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/options.h"
@@ -43,10 +44,24 @@ TEST_F(CreateTest, InputsAndOutputs) {
     EXPECT_EQ(layer->storageClass, uint32_t{NUR_STORAGE_IN});
     EXPECT_EQ(NUR_Shader_AddInput(fragment, NUR_TYPE_INT, 0, NUR_NAME_GL_LAYER), layer);
 
+    TestShader geometry(NUR_SHADER_GEOMETRY);
+    const NUR_Symbol* id = NUR_Shader_AddInput(geometry, NUR_TYPE_INT, 0, NUR_NAME_GL_PRIMITIVE_ID);
+    EXPECT_EQ(id->flags, uint32_t{NUR_SYMFLAG_ENABLED});
+
     const NUR_Symbol* out = NUR_Shader_AddOutput(shader_, NUR_TYPE_INT, 1, NUR_NAME_GL_LAYER);
     EXPECT_EQ(out->flags, uint32_t{NUR_SYMFLAG_ENABLED});
     EXPECT_EQ(out->storageClass, uint32_t{NUR_STORAGE_PATCH_OUT});
     EXPECT_EQ(shader_->perPatchOutputs.count, 1u);
+}
+
+// Short names are put together on the stack.
+TEST_F(CreateTest, NamesMayHaveAnyLength) {
+    for (uint32_t length = 0; length < 600; ++length) {
+        const std::string name(length, 'n');
+        uint32_t id;
+        ASSERT_EQ(tzc::addFormattedString(shader_, &id, "%s_%u_end", name.c_str(), 7u), TZC_OK);
+        ASSERT_EQ(tzc::textAt(shader_, id), name + "_7_end");
+    }
 }
 
 TEST_F(CreateTest, CopiesOfVariablesAreNumbered) {

@@ -83,6 +83,7 @@ TEST_F(Fold, ConditionsOfImmediates) {
         {NUR_COND_AND, NUR_TYPE_FLOAT, bits(1), NUR_TYPE_FLOAT, bits(1), kOpen},
         // the second operand does not matter, nor does its type
         {NUR_COND_LZ, NUR_TYPE_INT, uint32_t(-5), NUR_TYPE_FLOAT, bits(1), kTrue},
+        {NUR_COND_GZ, NUR_TYPE_INT, 0x7fc00000, NUR_TYPE_FLOAT, 0, kTrue},  // as a float, a NaN
         {NUR_COND_SELMSB, NUR_TYPE_FLOAT, bits(-1), NUR_TYPE_INT, 0, kTrue},
         {NUR_COND_ALLMSB, NUR_TYPE_UINT, kMin, NUR_TYPE_UINT, 0, kTrue},
         {NUR_COND_ALLMSB, NUR_TYPE_INT, kMin, NUR_TYPE_INT, 0, kOpen},
@@ -106,6 +107,34 @@ TEST_F(Fold, ConditionsOfImmediates) {
         EXPECT_EQ(NUR_Inst_EvaluateCondition(jump, channels), expected);
         EXPECT_THAT(channels, testing::Each(expected));
     }
+}
+
+// Arithmetic for drivers, which the library has no use for.
+TEST_F(Fold, WhatOnlyDriversCompute) {
+    const int32_t a[] = {1, 2, 3, 4}, b[] = {5, -6, 7, 8}, three = 3;
+    const auto result = [&](auto compute, const auto&... sources) {
+        std::array<int32_t, 4> out{};
+        compute(NUR_TYPE_INT_X4, sources..., out.data());
+        return out;
+    };
+    EXPECT_THAT(result(NUR_ConstVec_Add, a, b), testing::ElementsAre(6, -4, 10, 12));
+    EXPECT_THAT(result(NUR_ConstVec_MulComponents, a, b), testing::ElementsAre(5, -12, 21, 32));
+    EXPECT_THAT(result(NUR_ConstVec_Scale, a, &three), testing::ElementsAre(3, 6, 9, 12));
+    EXPECT_THAT(result(NUR_ConstVec_Double, b), testing::ElementsAre(10, -12, 14, 16));
+    int32_t out;
+    NUR_ScalarConstVal_Add(NUR_TYPE_INT, a + 2, b + 1, &out);
+    EXPECT_EQ(out, -3);
+    NUR_ScalarConstVal_Mul(NUR_TYPE_INT, a + 2, b + 1, &out);
+    EXPECT_EQ(out, -18);
+    EXPECT_TRUE(NUR_ScalarConstVal_IsOne(NUR_TYPE_INT, a));
+    EXPECT_FALSE(NUR_ScalarConstVal_IsOne(NUR_TYPE_FLOAT, a));
+    const uint32_t same[] = {7, 7, 7, 7};
+    EXPECT_TRUE(NUR_Const_AllComponentsEqual(NUR_TYPE_INT_X4, same, 7));
+    EXPECT_FALSE(NUR_Const_AllComponentsEqual(NUR_TYPE_INT_X4, a, 1));
+    NUR_Const offset = {.typeId = NUR_TYPE_INT_X2, .value = {.i32 = {-16, 15}}};
+    EXPECT_TRUE(NUR_Const_Fits5BitOffset(&offset));
+    offset.value.i32[1] = 16;
+    EXPECT_FALSE(NUR_Const_Fits5BitOffset(&offset));
 }
 
 TEST_F(Fold, VectorsDecideByOneOrByAllChannels) {

@@ -76,6 +76,7 @@ TEST_F(FunctionTest, InstructionInNoListCanBeDeleted) {
     inst = add(NUR_OP_MOV);
     EXPECT_EQ(NUR_Function_RemoveInstruction(main_, inst), TZC_OK);
     EXPECT_EQ(NUR_Function_DeleteInstruction(main_, inst), TZC_OK);
+    EXPECT_EQ(NUR_Function_DeleteInstruction(main_, add(NUR_OP_LABEL)), TZC_OK);  // of no label
     EXPECT_EQ(tzcBILST_GetNodeCount(&main_->insts), 1u);
     EXPECT_EQ(tzc::firstInst(main_), kept);
     EXPECT_EQ(tzc::lastInst(main_), kept);

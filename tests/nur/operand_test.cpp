@@ -261,6 +261,74 @@ TEST_F(OperandTest, UsedChannels) {
     EXPECT_EQ(NUR_Operand_GetUsedChannels(move->src[0], move, &swizzle), NUR_ENABLE_XYZW);
 }
 
+TEST_F(OperandTest, ACopyTouchesAsManyRegistersAsItsBytes) {
+    uint32_t arrayType;
+    ASSERT_EQ(NUR_Shader_AddArrayType(&shader_, NUR_TYPE_FLOAT_X4, 8, 0, &arrayType), 0u);
+    const NUR_Symbol* array = variable("a", arrayType);
+    NUR_Inst* copy = add(NUR_OP_COPY);
+    setSymbol(copy->src[0], regOf(array, 2));
+    for (const uint32_t bytes : {16, 17}) {
+        NUR_Operand_SetImmediateUint(copy->src[1], bytes);
+        NUR_OperandInfo info;
+        NUR_Operand_GetOperandInfo(copy, copy->src[0], &info);
+        EXPECT_EQ(info.count, bytes > 16 ? 8u : 1u);
+    }
+}
+
+// Questions and edits for drivers, which the library has no use for.
+TEST_F(OperandTest, WhatOnlyDriversCall) {
+    const NUR_Symbol* v = variable("v", NUR_TYPE_FLOAT_X4);
+    NUR_Inst* sum = add(NUR_OP_ADD);
+    NUR_Operand *const dest = sum->dest, *const a = sum->src[0], *const b = sum->src[1];
+    setSymbol(dest, v);
+    setSymbol(a, v);
+    setSymbol(b, variable("in", NUR_TYPE_FLOAT_X4, NUR_STORAGE_IN));
+    EXPECT_FALSE(NUR_Operand_IsInputVariable(a));
+    EXPECT_TRUE(NUR_Operand_IsInputVariable(b));
+
+    NUR_Operand_UpdateEnable(dest, NUR_ENABLE_XY);
+    NUR_Operand_UpdateSwizzle(a, NUR_SWIZZLE_YYYY);
+    EXPECT_EQ(NUR_Operand_OverlapsSameSymbol(dest, a), uint32_t{NUR_ENABLE_Y});
+    EXPECT_EQ(NUR_Operand_OverlapsSameSymbol(dest, b), 0u);
+    EXPECT_TRUE(NUR_Operand_OverlapsEnable(sum, a, NUR_ENABLE_Y, sum, dest));
+    EXPECT_FALSE(NUR_Operand_OverlapsEnable(sum, a, NUR_ENABLE_W, sum, dest));
+    EXPECT_TRUE(NUR_Inst_ContainsOperand(dest, sum) && NUR_Inst_ContainsOperand(b, sum));
+    EXPECT_FALSE(NUR_Inst_ContainsOperand(add(NUR_OP_MOV)->src[0], sum));
+
+    uint32_t value = 9;
+    EXPECT_EQ(NUR_Operand_GetChannelVirReg(&shader_, sum, a, 2, &value), v->firstVirReg);
+    EXPECT_EQ(value, 1u);
+    uint32_t id;
+    ASSERT_EQ(NUR_Shader_AddSymbolWithName(
+                  &shader_, NUR_SYM_UNIFORM, "u",
+                  static_cast<NUR_Type*>(NUR_GetSymFromId(&shader_.typeTable, NUR_TYPE_FLOAT_X4)),
+                  0, &id),
+              0u);
+    const NUR_Symbol* uniform =
+        static_cast<NUR_Symbol*>(NUR_GetSymFromId(&shader_.symbalTable, id));
+    NUR_Operand_SetUniform(b, uniform->uniform, &shader_);
+    EXPECT_EQ(b->symbol, uniform);
+    (void)NUR_Operand_GetChannelVirReg(&shader_, sum, b, 3, &value);
+    EXPECT_EQ(value, 3u);
+    NUR_Operand_SetImmediateBoolean(b, 1);
+    EXPECT_EQ(NUR_Operand_GetChannelVirReg(&shader_, sum, b, 3, &value), UINT32_MAX);
+    EXPECT_EQ(value, b->immediate);
+    EXPECT_NE(value, 0u);
+
+    NUR_Inst* move = add(NUR_OP_MOV);
+    EXPECT_EQ(NUR_Inst_CopyDest(move, dest, 0), TZC_OK);
+    EXPECT_TRUE(move->dest->isDest && move->dest->symbol == v);
+    NUR_Operand_CopyWithEnable(move->dest, dest, NUR_ENABLE_W);
+    EXPECT_EQ(move->dest->swizzle, uint32_t{NUR_ENABLE_W});
+    NUR_Operand_Change2Src(move->dest);
+    EXPECT_FALSE(move->dest->isDest);
+
+    NUR_Operand* modifiers = add(NUR_OP_TEXLD_GATHER)->src[2];
+    NUR_Operand_SetTexldGather(modifiers, a, b);
+    EXPECT_EQ(modifiers->texld[NUR_TEXLD_GATHER_COMP], a);
+    EXPECT_EQ(modifiers->texld[NUR_TEXLD_GATHER_REFZ], b);
+}
+
 TEST_F(OperandTest, Negation) {
     NUR_Operand* operand = add(NUR_OP_MOV)->src[0];
     const struct {

@@ -258,6 +258,33 @@ TEST(TypeLayout, GivenValuesWin) {
     const uint32_t big = shader.structOf("Big", {{"a", shader.arrayOf(NUR_TYPE_MAT4, 0x8000000)}});
     EXPECT_NE(NUR_InterfaceBlock_CalcDataByteSize(shader, shader.add(NUR_SYM_UBO, "Big", big), 1),
               0u);
+    // Only a structure has members.
+    block = shader.add(NUR_SYM_UBO, "V", NUR_TYPE_FLOAT_X4);
+    EXPECT_EQ(NUR_InterfaceBlock_CalcDataByteSize(shader, block, 1), TZC_ERR_INVALID_ARGUMENT);
+    for (const auto& [bytes, log2] : {std::pair{128, 7}, {256, 7}, {3, 7}, {16, 4}, {0, 0}}) {
+        NUR_Type_SetAlignment(shader.type(big), bytes);
+        EXPECT_EQ(shader.type(big)->alignmentLog2, log2) << bytes;
+    }
+}
+
+// Questions for drivers, which the library has no use for.
+TEST(Type, WhatOnlyDriversAsk) {
+    TestShader shader;
+    const uint32_t array = shader.arrayOf(NUR_TYPE_MAT4, 3);
+    const uint32_t pair = shader.structOf("S", {{"a", array}, {"b", NUR_TYPE_FLOAT}});
+    const auto elementOf = [&](uint32_t id) {
+        return NUR_Type_GetElementTypeId(shader, shader.type(id));
+    };
+    EXPECT_EQ(elementOf(array), uint32_t{NUR_TYPE_MAT4});
+    EXPECT_EQ(elementOf(NUR_TYPE_MAT4), uint32_t{NUR_TYPE_FLOAT_X4});
+    EXPECT_EQ(elementOf(NUR_TYPE_INT_X2), uint32_t{NUR_TYPE_INT});
+    EXPECT_EQ(elementOf(pair), 0u);
+    EXPECT_TRUE(NUR_Type_IsStructOrStructArray(shader, shader.type(shader.arrayOf(pair, 2))));
+    EXPECT_FALSE(NUR_Type_IsStructOrStructArray(shader, shader.type(array)));
+    EXPECT_EQ(NUR_Type_GetVirRegCountToLastField(shader, shader.type(array)), 12u);
+    EXPECT_EQ(NUR_Shader_ComposeNonOpaqueArrayType(shader, NUR_TYPE_FLOAT, 4, 4, 3), array);
+    EXPECT_EQ(NUR_Shader_ComposeNonOpaqueArrayType(shader, NUR_TYPE_INT, 2, 1, UINT32_MAX),
+              uint32_t{NUR_TYPE_INT_X2});
 }
 
 // ---- identity and aliases

@@ -124,10 +124,8 @@ TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, ui
     return row < kOptionKinds.size() ? kOptionKinds[row].record(options, instance) : nullptr;
 }
 
+// No id comes near kNoWindow, which is all ones.
 uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after) {
-    if (before == kNoWindow && after == kNoWindow) return 1;
-    if (before == kNoWindow) return id > after;
-    if (after == kNoWindow) return id < before;
     if (before <= after) return id < before || id > after;
     return id > after && id < before;
 }

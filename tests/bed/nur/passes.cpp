@@ -70,7 +70,12 @@ std::string Compiler::run(const tzc::Pass& pass, uint32_t instance, void* passDa
 std::string Compiler::compile(uint32_t flags, TZC_SHADER_EXECUTABLE_PROFILE* sep) {
     request.compileFlags &= ~(TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN);
     request.compileFlags |= flags;
-    return checked([&] { return tzcRunShaderPassPipeline(&pm, sep, 0); });
+    const uint32_t level =
+        std::max(request.shader->level, tzcGetTargetShaderLevelFromCompileFlags(&request));
+    std::string complaint = checked([&] { return tzcRunShaderPassPipeline(&pm, sep, 0); });
+    if (complaint.empty() && request.shader->level != level)
+        complaint = "reached level " + std::to_string(request.shader->level);
+    return complaint;
 }
 
 std::string Compiler::compileTo(uint32_t level) {

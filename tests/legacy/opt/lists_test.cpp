@@ -52,6 +52,7 @@ TEST_F(LegacyLists, OfCodesStaySortedSets) {
     EXPECT_EQ(ztOpt_CopyList(&optimizer, &list, sum.dependencies0), ztSTATUS_OK);
     EXPECT_EQ(ztOpt_ReplaceCodeInList(&optimizer, &list, codes[0], codes[2]), ztSTATUS_OK);
     EXPECT_EQ(ztOpt_DeleteCodeFromList(&optimizer, &list, codes[0]), ztOPT_NOT_IN_LIST);
+    EXPECT_EQ(ztOpt_ReplaceCodeInList(&optimizer, &list, codes[0], codes[3]), ztOPT_NOT_IN_LIST);
     EXPECT_EQ(textOf(list), "1 2 ");
     ztOpt_MergeList(&optimizer, &list, &sum.dependencies1);
     EXPECT_EQ(textOf(list) + textOf(sum.dependencies1), "-4 1 2 ");
@@ -61,6 +62,17 @@ TEST_F(LegacyLists, OfCodesStaySortedSets) {
     ztOpt_DestroyDependencies(&optimizer, &list, codes[3]);
     EXPECT_TRUE(ztOpt_ListHasCode(optimizer.lists[0].users, codes[3]));
     EXPECT_FALSE(ztOpt_ListHasCode(optimizer.lists[1].users, codes[3]));
+}
+
+// The values that meet at the head and at the end of the condition include each other.
+TEST_F(LegacyLists, OfDefinitionsGoRoundALoopOnce) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nattribute float4 a\noutput float4 o = t1\nMOV t1, a\nagain:\nSIN t2, t1\n"
+        "JMP.L skip, a.x, 0.5\nMOV t1, t2\nskip:\nJMP.L again, a.y, 0.5");
+    ztOPTIMIZER optimizer;
+    ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
+    ASSERT_EQ(sl::opt::spellOutDataFlow(&optimizer), ztSTATUS_OK);
+    EXPECT_EQ(textOf(optimizer.lists[1].dependencies0), "0 3 ");
 }
 
 TEST_F(LegacyLists, ARebuiltOptimizerGoesOnWhereTheOldOneWas) {

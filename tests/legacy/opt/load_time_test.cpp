@@ -50,6 +50,7 @@ TEST_F(LoadTimeConstants, WhatTheRestReadsBecomesAUniform) {
         {"uniformblock C size(16) { float4 c flags(0x20) offset(0) }\nSIN t2, c\nADD t1, t2, a",
          ""},
         {"uniformblock C size(16) { float4 c offset(0) }\nSIN t2, c\nADD t1, t2, a", "SIN*"},
+        {"MUL t2, u, v\nMOV t3, t2.yxzw\nSIN t4, t3\nADD t1, t4, a", "MUL MOV SIN*"},
         {"FRAC t2, u\nTAN t3.x, t2\nASIN t3.y, t2\nACOS t3.z, t2\nATAN t3.w, t2\nADD t1, t3, a",
          "FRAC TAN* ASIN* ACOS* ATAN*"},
     };
@@ -158,6 +159,7 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
         {"SAT i2.x, -5", 0},
         {"SIGN i2.x, -5", -1},
         {"NORM i2.xy, -3", 0},
+        {"NORM t2.x, 0.0", 0},
         {"MOD i2.x, 7, 0", 7},
         {"RSHIFT i2.x, -8, 33", -4},
         {"RSHIFT u2.x, 4294967295u, 31u", 1},
@@ -165,6 +167,7 @@ TEST_F(LoadTimeConstants, TheEvaluatorKnowsTheEdges) {
         {"on:\nJMP.L on, 1u, 4294967295u", 1},
         {"on:\nJMP.AND on, 1, 1", std::nullopt},
         {"DP3 u2.x, 1u, 1u", std::nullopt},
+        {"ADD b2.x, true, true", std::nullopt},
     };
     for (const auto& [code, wanted] : cases) {
         const LegacyShaderPtr shader = parse(code);

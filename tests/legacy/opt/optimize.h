@@ -30,10 +30,29 @@ inline constexpr std::pair<const char*, LegacyPass> kLegacyPasses[] = {
     {"load time", ztOpt_CollectLoadTimeConstants},
     {"patches", ztOpt_PatchTexld}};
 
+inline std::string bytesOfCode(const ztOPTIMIZER& optimizer) {
+    std::string bytes;
+    for (const ztOPT_FUNCTION& function : optimizer.functionArray)
+        for (const ztOPT_CODE* code : tzc::Chain(function.firstCode))
+            if (code->instruction.opcode != ztSL_NOP)
+                bytes.append(
+                    reinterpret_cast<const char*>(&code->instruction),
+                    sizeof code->instruction + sizeof code->function + sizeof code->target);
+    return bytes;
+}
+
+// A pass must also tell whether it has changed something, for the next ones go by that. Three never
+// do, and one may move code back to where it was.
 inline void runLegacyPass(ztSHADER* shader, LegacyPass pass) {
     ztOPTIMIZER optimizer;
     ASSERT_EQ(ztOpt_ConstructOptimizer(shader, &optimizer), ztSTATUS_OK);
-    ASSERT_GE(pass(&optimizer), 0);
+    const std::string before = bytesOfCode(optimizer);
+    const ztSTATUS status = pass(&optimizer);
+    ASSERT_GE(status, 0);
+    if (pass != ztOpt_RemoveDeadCode && pass != ztOpt_UpdatePrecision &&
+        pass != ztOpt_ZeroUninitializedVariables && pass != ztOpt_MoveLoadUsers) {
+        EXPECT_EQ(status == tzc::sl::opt::kChanged, bytesOfCode(optimizer) != before);
+    }
     ASSERT_EQ(ztOpt_RemoveNOPs(&optimizer), ztSTATUS_OK);
     ASSERT_EQ(ztOpt_CopyBackShader(&optimizer), ztSTATUS_OK);
     EXPECT_EQ(ztSHADER_CheckValidity(shader), ztSTATUS_OK);

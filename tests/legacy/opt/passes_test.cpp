@@ -208,6 +208,8 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         "tcs layout(1)\nuniform float4 k\noutput float4 e[2] = t1 patch\noutput float4 o = t3 "
         "patch\n"
         "MOV t1, 2.0\nMOV t2, k\nATTR_LD t3, t1, 1\nMOV t2, 3.0",
+        // Nothing but a function that nobody calls.
+        head + "function f() {\nRET\n}",
         "geometry\nuniform float4 k[2]\noutput float4 o = t1\nCALL twice\nfunction emit() {\n"
         "EMIT_VERTEX\nRET\n}\nfunction twice() {\nMOV t1, k\nCALL emit\nMOV t1, k[1]\nCALL "
         "emit\nRET\n}",
@@ -300,6 +302,17 @@ TEST_F(LegacyPasses, InliningGoesByLevelNameAndBudget) {
     }
 }
 
+TEST_F(LegacyPasses, WhoeverAsksForNoInliningKeepsHisCalls) {
+    useLevel(ztNURCG_LEGACY);
+    for (const uint32_t option : {0u, uint32_t{ztOPTIMIZE_NO_INLINE}}) {
+        const LegacyShaderPtr shader =
+            parse("MOV t2, a\nCALL f\nMOV t1, t3\nfunction f(in t2, out t3) {\nSIN t3, t2\nRET\n}");
+        shader->optimizationOption = ztOPTIMIZE_DEFAULT | option;
+        ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), ztSTATUS_OK);
+        EXPECT_EQ(shader->functionCount, option != 0);
+    }
+}
+
 // A counter is not merged at the heads of the loops around its own.
 TEST_F(LegacyPasses, NestedLoopsHaveFewValues) {
     constexpr uint32_t kDepth = 200;
@@ -382,6 +395,9 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
         {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y", false, true},
         {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y\nMOV t1.z, a.x", false, false},
         {"SIN t2, a\nMOV t1, t2.xyww", false, true},
+        {"variable float4 v[2] = t1\nMOV t1, a\nMOV i3.x, 1\nMOV t4.y, t1[i3.x].w\n"
+         "MOV t1.z, t4.y",
+         false, false},
         {"JMP.L end, a.x, 0.5\nMOV t1, a\nend:", true, false},
     };
     for (const auto& [code, isZeroed, takesZFromW] : cases) {

@@ -218,6 +218,7 @@ TEST_F(LegacyBinary, TheHeaderMustSuitTheChipAndTheShader) {
             << message;
         EXPECT_THAT(hepTestTakeConsole(), HasSubstr(message));
     }
+    EXPECT_EQ(ztSHADER_Load(newShader(1).get(), nullptr, 100), ztSTATUS_INVALID_DATA);
 }
 
 TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {

@@ -105,9 +105,13 @@ TEST(LegacyBuilder, SaysWhatItCannotTake) {
     hepTestCaptureConsole();
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 3));
     require(ztSHADER_AddSourceUniform(s, uniform, 0, 4));
+    require(ztSHADER_AddUniform(s, "array", ztTYPE_FLOAT_X4, 2, kHigh, &uniform));
+    require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_XYZW, ztSL_FLOAT, kHigh, 0));
+    require(ztSHADER_AddSourceUniform(s, uniform, 0, 2));
     const std::string console = hepTestTakeConsole();
     EXPECT_EQ(console.find("register 3"), console.npos);
     EXPECT_NE(console.find("register 4 of 'm', which has 4"), console.npos) << console;
+    EXPECT_NE(console.find("register 2 of 'array', which has 2"), console.npos) << console;
 }
 
 TEST(LegacyFunctions, KeepTheirLabelsApartAndAreFoundByTheirCode) {

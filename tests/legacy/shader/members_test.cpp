@@ -20,9 +20,16 @@ TEST(LegacyTypes, RowsAgreeWithTheirShapes) {
         EXPECT_EQ(info.category, ztvShaderTypeInfo[info.componentType].category) << info.name;
         EXPECT_EQ(info.components, ztvShaderTypeInfo[info.rowType].components) << info.name;
     }
-    const int32_t cases[][4] = {{0, 2, 3, 31}, {0, 3, 2, 33}, {0, 5, 1, 3},
-                                {0, 1, 3, 5},  {0, 2, -1, 6}, {12, 2, 1, 1},
-                                {10, 1, 1, 3}, {5, 3, 1, 46}, {9, 2, 1, 88}};
+    const int32_t cases[][4] = {{0, 5, 3, ztTYPE_FLOAT_3X3},
+                                {0, 2, 3, 31},
+                                {0, 3, 2, 33},
+                                {0, 5, 1, 3},
+                                {0, 1, 3, 5},
+                                {0, 2, -1, 6},
+                                {12, 2, 1, 1},
+                                {10, 1, 1, 3},
+                                {5, 3, 1, 46},
+                                {9, 2, 1, 88}};
     for (const auto& [format, components, rows, type] : cases)
         EXPECT_EQ(ztTYPE_GetTypeFromFormat(format, components, rows), type);
 }
@@ -38,7 +45,7 @@ TEST(LegacyTypes, TheBlockTableGivesAlignedOffsetsAndGrows) {
     void* address;
     require(ztBLOCKTABLE_GetAddress(&table, 64 + 19, &address));
     EXPECT_EQ(*static_cast<char*>(address), 20);
-    require(ztBLOCKTABLE_Destory(&table));
+    for (int twice = 0; twice < 2; ++twice) require(ztBLOCKTABLE_Destory(&table));
 }
 
 TEST(LegacyShader, IdsAndKnownSources) {
@@ -111,6 +118,9 @@ TEST(LegacyIo, IdInputsLocationsAndElements) {
     EXPECT_EQ(ztSHADER_AddOutputIndexed(shader.get(), "o", 3, 9), ztSTATUS_INDEX_OUT_OF_RANGE);
     EXPECT_EQ(shader->outputs[4]->location, 4);
     EXPECT_EQ(ztSHADER_GetTempCount(shader.get()), 14);
+    const LegacyShaderPtr fragment = parseLegacy("fragment\noutput float4 o = t2");
+    fragment->tempRegCount = 0;
+    EXPECT_EQ(ztSHADER_GetTempCount(fragment.get()), 3);
 }
 
 TEST(LegacyTypes, SamplersOfBuffersAreMarked) {
@@ -130,6 +140,13 @@ TEST(LegacyRanges, AnIndexReachesThroughTheOutermostArray) {
     EXPECT_THAT((std::array{last, leaf, row}), ElementsAre(6, 6, 1));
     EXPECT_EQ(ztSHADER_GetUniformIndexingRange(shader.get(), 3, 8, &last, &leaf, &row),
               ztSTATUS_INVALID_DATA);
+
+    // What the driver adds for a sampler is no part of it.
+    const LegacyShaderPtr sampling = parseLegacy("fragment\nuniform sampler2D s[2]");
+    require(ztSHADER_AddUniformEx1(sampling.get(), "s.levels", ztTYPE_FLOAT_X4, 0, -1, -1, -1, 0,
+                                   nullptr, ztUNIFORM_LOD_MIN_MAX, 0, 0, -1, 0, nullptr, nullptr));
+    require(ztSHADER_GetUniformIndexingRange(sampling.get(), 0, 1, &last, &leaf, &row));
+    EXPECT_EQ(last, 0);
 
     uint32_t first, end, types[7];
     require(
@@ -325,6 +342,11 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
     list->outputConversion->layerOutputs[0] = shader->outputs[0];
     require(ztQueryOutputConversionDirective(list, 3, &location, &layers));
     EXPECT_EQ(location, 3);
+    // The record of another kind may hold the same number.
+    list->kind = ztPATCH_COLOR_FACTORING;
+    EXPECT_EQ(ztQueryOutputConversionDirective(list, 3, &location, &layers),
+              ztSTATUS_UNBOUND_REFERENCE);
+    list->kind = ztPATCH_OUTPUT_CONVERSION;
     require(ztDestroyPatchDirective(&list));
     EXPECT_EQ(list, nullptr);
 }

@@ -24,11 +24,12 @@ struct Merge {
     ztSTATUS status;
     std::string messages;
 
-    Merge(std::initializer_list<std::string> texts) {
+    Merge(std::initializer_list<std::string> texts, void (*adjust)(ztSHADER&) = nullptr) {
         useChip();
         std::vector<ztSHADER*> all;
         for (const std::string& text : texts)
             all.push_back(inputs.emplace_back(parseLegacy(text)).get());
+        if (adjust) adjust(*all.back());
         const bool isKernels = !all.empty() && all[0]->type == ztSHADER_TYPE_CL;
         hepTestCaptureConsole();
         status = (isKernels ? ztSHADER_MergeKernel : ztSHADER_MergeShader)(all.size(), all.data(),
@@ -68,6 +69,7 @@ TEST(MergeShader, FollowsChainedAndMutualCalls) {
         uniform struct s[2] { float4 a  float4 b }
         uniform int pick
         variable float4 array[2] = t20
+        variable struct pairs[2] { float4 p[2]  float4 q } = t30
         function twice(in t1, out t2)
         function helper(in t3.x, out t4.x) {
             NEG t4.x, t3.x
@@ -78,8 +80,13 @@ TEST(MergeShader, FollowsChainedAndMutualCalls) {
             MUL i14.x, i13.x, 2
             MOV t1, t10
             CALL twice
-            MOV t20, t2
-            ADD t20[1], color, "s[0].b"[i14.x]
+            MOV t31, t2
+            ADD t33, color, "s[0].b"[i14.x]
+            MOV t20, t31
+            MOV t20[1], t31[i14.x]
+            JMP.NZ known, i14.x
+            MOV t20[1], t33
+          known:
             JMP.G skip, normal.x, 0.0
             MOV t11, array[i13.x]
           skip:
@@ -160,6 +167,22 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
     }
 }
 
+TEST(MergeShader, TakesArgumentsAlongThatLieOutsideTheTempsOfTheirFunction) {
+    const std::string head =
+        "fragment flags(0x800000)\nattribute float4 color\n"
+        "output float4 result = t1\n";
+    const Merge merge({head + "function f(in t2, out t3)\nMOV t2, color\nCALL f\nMOV t1, t3",
+                       "fragment\nfunction f(in t1, out t9) {\nADD t5, t1, t1\nMUL t9, t5, t1\n"
+                       "RET\n}"},
+                      [](ztSHADER& library) {
+                          library.functions[0]->firstTemp = library.functions[0]->lastTemp = 5;
+                          library.functions[0]->tempCount = 1;
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const LegacyShaderPtr whole = parseLegacy(head + "ADD t2, color, color\nMUL t1, t2, color");
+    EXPECT_EQ(difference(behaviourOf(whole.get()), merge.result), "");
+}
+
 TEST(MergeShader, LeavesBuiltinsToTheLibrary) {
     const Merge merge = {"vertex flags(0x800000)\nfunction f(out t1)\nCALL f\nNOP", R"(vertex
         function builtin(in t1, out t2) kind(70)
@@ -177,6 +200,7 @@ TEST(MergeShader, LeavesBuiltinsToTheLibrary) {
     EXPECT_EQ(code[0].target.index, builtin->arguments[0].temp);
     EXPECT_EQ(code[1].target.index, builtin->label);
     EXPECT_EQ(code[2].source[0].index, builtin->arguments[1].temp);
+    EXPECT_EQ(builtin->kind, 70);
 }
 
 TEST(Merge, RefusesFunctionsThatCallEachOtherFromAfar) {
@@ -208,6 +232,7 @@ TEST(Merge, SaysWhatIsWrong) {
         {{main + "uniform int u\nCALL f", "vertex\nuniform float u" + body},
          "uniform u is declared in two ways"},
         {{"kernels\nfunction f()"}, "program has unresolved extern symbols"},
+        {{"kernels\nkernel k() {\nCALL 9\nRET\n}", "kernels"}, ""},
         {{"kernels" + body, "kernels" + body}, "ERROR: function \"f\" multiply defined"},
         {{"kernels" + body, "kernels\nkernel k()"},
          "ERROR: extern kernel function \"k\" undefined"},

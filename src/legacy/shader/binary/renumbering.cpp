@@ -86,7 +86,7 @@ void Renumbering::apply(ztSTORAGE_BLOCK& block) const {
 
 void Renumbering::apply(ztIO_BLOCK& block) const {
     int16_t& first = block.description.firstMember;
-    if (!block.description.isOutput || first == -1) {
+    if (!block.description.isOutput) {
         first = attributes_(first);
         return;
     }

@@ -271,7 +271,7 @@ ztSTATUS ztSHADER_GetIoBlock(const ztSHADER* shader, uint32_t position, ztIO_BLO
 ztSTATUS ztSHADER_GetIoBlockByName(const ztSHADER* shader, const char* name,
                                    const char* instanceName, ztIO_BLOCK** out) {
     ztIO_BLOCK* found = ioBlocksOf(shader).find([&](const ztIO_BLOCK* block) {
-        return block->blockNameLength >= 0 && sl::blockNameOf(block) == name &&
+        return sl::blockNameOf(block) == name &&
                sl::instanceNameOf(block) == (instanceName ? instanceName : "");
     });
     if (out) *out = found;

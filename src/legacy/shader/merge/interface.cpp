@@ -309,9 +309,7 @@ class Joiner {
     ztSTATUS joinUniform(uint32_t position) {
         const ztUNIFORM* uniform = from_->uniforms[position];
         // Constants are copied with the code that reads them.
-        if (!uniform || uniforms_[position].isKnown || isConstantVector(uniform))
-            return ztSTATUS_OK;
-        if (uniformsOf(from_).at(uniform->parent)) TZC_TRY(joinUniform(uniform->parent));
+        if (!uniform || isConstantVector(uniform)) return ztSTATUS_OK;
         const int16_t parent = uniforms_.of(uniform->parent), block = blockOf(uniform);
         ztUNIFORM* own = uniformsOf(to_).find([&](const ztUNIFORM* other) {
             return other->category == uniform->category && other->parent == parent &&
@@ -343,12 +341,11 @@ class Joiner {
 
     ztSTATUS joinVariable(uint32_t position) {
         const ztVARIABLE* variable = from_->variables[position];
-        if (!variable || variables_[position].isKnown) return ztSTATUS_OK;
+        if (!variable) return ztSTATUS_OK;
         // Those of functions come with them.
         const TempRange temps = tempRangeFrom(from_, variable, variable);
         const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
         if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
-        if (variablesOf(from_).at(variable->parent)) TZC_TRY(joinVariable(variable->parent));
         const int16_t parent = variables_.of(variable->parent),
                       block = storageBlocks_.of(variable->varIndexHalf);
         const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);

@@ -1,0 +1,248 @@
+// What drivers read of a shader through functions that the library itself does not call.
+#include <gmock/gmock.h>
+
+#include "bed/chip.h"
+#include "legacy/shader/samples.h"
+#include "tzc/hints.h"
+
+using namespace testing;
+
+namespace {
+
+class LegacyAccessors : public Test {
+  protected:
+    void SetUp() override { useChip(); }
+
+    const LegacyShaderPtr vertexOwner_ = richVertexShader(), programOwner_ = richKernelProgram();
+    ztSHADER* const vertex_ = vertexOwner_.get();
+    ztSHADER* const program_ = programOwner_.get();
+    ztKERNEL_FUNCTION* const first_ = program_->kernelFunctions[1];
+};
+
+// What a function gives through its last argument.
+template <class Value, class Get, class... Arguments>
+Value given(Get get, const Arguments&... arguments) {
+    Value value{};
+    require(get(arguments..., &value));
+    return value;
+}
+template <class Get, class... Arguments>
+uint32_t number(Get get, const Arguments&... arguments) {
+    return given<uint32_t>(get, arguments...);
+}
+
+// Each record by its position, and none behind the last.
+template <class Record, class GetCount, class Get>
+void expectAll(const ztSHADER* shader, Record* const* records, uint32_t count, GetCount getCount,
+               Get get) {
+    EXPECT_GT(count, 0u);
+    EXPECT_EQ(number(getCount, shader), count);
+    for (uint32_t i = 0; i < count; ++i) EXPECT_EQ(given<Record*>(get, shader, i), records[i]);
+    Record* none = *records;
+    (void)get(shader, count, &none);
+    EXPECT_EQ(none, nullptr);
+}
+
+TEST_F(LegacyAccessors, GiveTheRecordsInTheirOrder) {
+    const ztSHADER* v = vertex_;
+    expectAll(v, v->attributes, v->attributeCount, ztSHADER_GetAttributeCount,
+              ztSHADER_GetAttribute);
+    expectAll(v, v->outputs, v->outputCount, ztSHADER_GetOutputCount, ztSHADER_GetOutput);
+    expectAll(v, v->variables, v->variableCount, ztSHADER_GetVariableCount, ztSHADER_GetVariable);
+    expectAll(v, v->uniforms, v->uniformCount, ztSHADER_GetKernelUniformCount, ztSHADER_GetUniform);
+    expectAll(v, v->uniformBlocks, v->uniformBlockCount, ztSHADER_GetUniformBlockCount,
+              ztSHADER_GetUniformBlock);
+    expectAll(v, v->storageBlocks, v->storageBlockCount, ztSHADER_GetStorageBlockCount,
+              ztSHADER_GetStorageBlock);
+    expectAll(v, v->ioBlocks, v->ioBlockCount, ztSHADER_GetIoBlockCount, ztSHADER_GetIoBlock);
+    expectAll(program_, program_->kernelFunctions, program_->kernelFunctionCount,
+              ztSHADER_GetKernelFunctionCount, ztSHADER_GetKernelFunction);
+}
+
+TEST_F(LegacyAccessors, FindRecordsByWhatIsKnownOfThem) {
+    const auto uniformAt = [&](auto get, auto... key) {
+        return given<ztUNIFORM*>(get, vertex_, key...)->name;
+    };
+    EXPECT_STREQ(uniformAt(ztSHADER_GetUniformByName, "heights", 7), "heights");
+    EXPECT_STREQ(uniformAt(ztSHADER_GetUniformByUniformIndex, uint16_t{1}), "s");
+    EXPECT_STREQ(uniformAt(ztSHADER_GetUniformByPhysicalAddress, 0), "heights");
+    EXPECT_STREQ(given<ztVARIABLE*>(ztSHADER_GetVariableByName, vertex_, "array", 5)->name,
+                 "array");
+    const auto outputAt = [&](auto get, auto key) { return given<ztOUTPUT*>(get, vertex_, key); };
+    EXPECT_EQ(outputAt(ztSHADER_GetOutputByBuiltinId, ztBUILTIN_POSITION), vertex_->outputs[0]);
+    EXPECT_EQ(outputAt(ztSHADER_GetOutputByTempIndex, 3), vertex_->outputs[2]);
+    const uint32_t head = first_->function.codeStart;
+    EXPECT_EQ(given<ztKERNEL_FUNCTION*>(ztSHADER_GetKernelFunctionByHeadIndex, program_, head),
+              first_);
+}
+
+TEST_F(LegacyAccessors, DescribeInputsAndOutputs) {
+    ztATTRIBUTE* turn = vertex_->attributes[1];
+    uint32_t type, length;
+    require(ztATTRIBUTE_GetType(vertex_, turn, &type, &length));
+    EXPECT_EQ(std::pair(type, length), std::pair(uint32_t{ztTYPE_FLOAT_2X2}, 1u));
+    EXPECT_EQ(given<uint16_t>(ztATTRIBUTE_GetIndex, turn), 1);
+    EXPECT_EQ(given<int32_t>(ztATTRIBUTE_GetLocation, turn), 4);
+    EXPECT_EQ(number(ztATTRIBUTE_GetPrecision, turn), ztPRECISION_MEDIUM);
+    require(ztATTRIBUTE_SetPrecision(turn, ztPRECISION_LOW));
+    EXPECT_EQ(number(ztATTRIBUTE_GetPrecision, turn), ztPRECISION_LOW);
+    for (const auto& [flag, wanted] : {std::pair{ztATTRIBUTE_FLAG_ENABLED, 0x1},
+                                       {ztATTRIBUTE_FLAG_PER_PATCH, 0x2},
+                                       {ztATTRIBUTE_FLAG_SAMPLE, 0x4},
+                                       {ztATTRIBUTE_FLAG_FEEDS_POSITION, 0x8},
+                                       {ztATTRIBUTE_FLAG_IS_POSITION, 0x10}}) {
+        turn->flags = flag;
+        uint32_t feeds, is;
+        require(ztATTRIBUTE_IsPosition(turn, &feeds, &is));
+        EXPECT_EQ(number(ztATTRIBUTE_IsEnabled, turn) | number(ztATTRIBUTE_IsPerPatch, turn) << 1 |
+                      number(ztATTRIBUTE_IsSample, turn) << 2 | feeds << 3 | is << 4,
+                  wanted);
+    }
+
+    ztOUTPUT* uv = vertex_->outputs[2];
+    const char* name;
+    require(ztOUTPUT_GetName(vertex_, uv, false, &length, &name));
+    EXPECT_EQ(std::string_view(name, length), "uv");
+    require(ztOUTPUT_GetType(uv, &type, &length));
+    EXPECT_EQ(std::pair(type, length), std::pair(uint32_t{ztTYPE_FLOAT_X2}, 2u));
+    EXPECT_EQ(number(ztOUTPUT_GetIndex, uv), 3);
+    EXPECT_EQ(given<int32_t>(ztOUTPUT_GetLocation, vertex_->outputs[3]), 5);
+    require(ztOUTPUT_SetLayoutQualifier(uv, 6));
+    EXPECT_EQ(number(ztOUTPUT_GetLayoutQualifier, uv), 6);
+
+    uint32_t isArray;
+    EXPECT_EQ(number(ztSHADER_GetTransformFeedbackVaryingCount, vertex_), 2);
+    require(
+        ztSHADER_GetTransformFeedbackVarying(vertex_, 0, &name, &length, &type, &isArray, nullptr));
+    EXPECT_EQ(std::string_view(name, length), "uv[1]");
+    EXPECT_EQ(std::pair(type, isArray), std::pair(uint32_t{ztTYPE_FLOAT_X2}, 0u));
+    EXPECT_EQ(number(ztSHADER_GetTransformFeedbackVaryingStrideSeparate, vertex_, 0), 8);
+}
+
+TEST_F(LegacyAccessors, DescribeUniformsAndBlocks) {
+    ztUNIFORM* heights = given<ztUNIFORM*>(ztSHADER_GetUniformByName, vertex_, "heights", 7);
+    uint32_t type, length;
+    const char* name;
+    require(ztUNIFORM_GetName(heights, &length, &name));
+    EXPECT_EQ(std::string_view(name, length), "heights");
+    require(ztUNIFORM_GetType(heights, &type, &length));
+    EXPECT_EQ(std::pair(type, length), std::pair(uint32_t{ztTYPE_SAMPLER_2D}, 2u));
+    EXPECT_EQ(given<ztUNIFORM*>(ztSHADER_GetUniformByUniformIndex, vertex_,
+                                given<uint16_t>(ztUNIFORM_GetIndex, heights)),
+              heights);
+    EXPECT_EQ(number(ztUNIFORM_GetFlags, heights) & ztUNIFORM_FLAG_ARRAY, ztUNIFORM_FLAG_ARRAY);
+    EXPECT_EQ(number(ztUNIFORM_GetSampler, heights), 0);
+    heights->binding = 5;
+    EXPECT_EQ(number(ztUNIFORM_GetSampler, heights), 5);
+    EXPECT_EQ(ztUNIFORM_GetSampler(vertex_->uniforms[0], &type), ztSTATUS_NOT_A_SAMPLER);
+    EXPECT_EQ(number(ztSHADER_GetSamplerCount, vertex_), 2);
+
+    require(ztUNIFORM_BLOCK_GetName(vertex_->uniformBlocks[0], &length, &name));
+    EXPECT_EQ(std::string_view(name, length), "Lights");
+    EXPECT_EQ(number(ztSHADER_GetUniformBlockCountUsedInShader, vertex_), 1);
+    const auto member =
+        given<ztVARIABLE*>(ztSHADER_GetStorageBlockVariable, vertex_, vertex_->storageBlocks[0], 1);
+    EXPECT_STREQ(member->name, "tail");
+}
+
+TEST_F(LegacyAccessors, DescribeKernels) {
+    uint32_t length;
+    const char* name;
+    require(ztKERNEL_FUNCTION_GetName(first_, &length, &name));
+    EXPECT_EQ(std::string_view(name, length), "first");
+    EXPECT_EQ(number(ztKERNEL_FUNCTION_GetLabel, first_), first_->function.label);
+    EXPECT_EQ(number(ztKERNEL_FUNCTION_GetUniformArgumentCount, first_), 2);
+    EXPECT_STREQ(given<ztUNIFORM*>(ztKERNEL_FUNCTION_GetUniformArgument, first_, 1)->name, "out");
+    uint32_t temp;
+    uint8_t enable, swizzle, image;
+    require(ztKERNEL_FUNCTION_GetArgument(first_, 1, &temp, &enable, &swizzle));
+    EXPECT_EQ(std::pair(temp, +enable), std::pair(5u, int{ztSL_ENABLE_X}));
+    EXPECT_LT(ztKERNEL_FUNCTION_GetArgument(first_, 2, &temp, &enable, &swizzle), 0);
+
+    uint32_t isConstant, sampler;
+    EXPECT_EQ(number(ztKERNEL_FUNCTION_GetImageSamplerCount, first_), 1);
+    require(ztKERNEL_FUNCTION_GetImageSampler(first_, 0, &image, &isConstant, &sampler));
+    EXPECT_EQ(std::tuple(+image, isConstant, sampler), std::tuple(1, 1u, 0x12u));
+
+    uint32_t type, values[3];
+    EXPECT_EQ(number(ztKERNEL_FUNCTION_GetPropertyCount, first_), 2);
+    require(ztKERNEL_FUNCTION_GetProperty(first_, 1, &length, &type, values));
+    EXPECT_EQ(length, 3);
+    EXPECT_THAT(values, ElementsAre(16, 16, 1));
+}
+
+TEST_F(LegacyAccessors, GiveBackWhatWasSet) {
+    const LegacyShaderPtr owner = newShader(ztSHADER_TYPE_FRAGMENT);
+    ztSHADER* s = owner.get();
+    require(ztSHADER_SetShaderID(s, 11));
+    require(ztSHADER_SetDefaultUBO(s, 12));
+    require(ztSHADER_SetDisableEZ(s, 1));
+    require(ztSHADER_SetEarlyFragTest(s, 1));
+    require(ztSHADER_SetNotStagesRelatedLinkError(s, ztSTATUS_FAILED));
+    require(ztSHADER_SetPrivateMemorySize(s, 15));
+    require(ztSHADER_SetLocalMemorySize(s, 16));
+    for (const char* bytes : {"abcd", "efgh"}) require(ztSHADER_SetConstantMemorySize(s, 4, bytes));
+    ztSHADER_SetFragOutUsage(s, 2);
+    ztSHADER_SetFragOutUsage(s, 3);
+    EXPECT_EQ(number(ztSHADER_GetShaderID, s), 11);
+    EXPECT_EQ(s->defaultUBO, 12);
+    EXPECT_EQ(number(ztSHADER_GetDisableEZ, s), 1);
+    EXPECT_EQ(number(ztSHADER_GetEarlyFragTest, s), 1);
+    EXPECT_EQ(given<ztSTATUS>(ztSHADER_GetNotStagesRelatedLinkError, s), ztSTATUS_FAILED);
+    EXPECT_EQ(number(ztSHADER_GetPrivateMemorySize, s), 15);
+    EXPECT_EQ(number(ztSHADER_GetLocalMemorySize, s), 16);
+    uint32_t size;
+    void* bytes;
+    require(ztSHADER_GetConstantMemorySize(s, &size, &bytes));
+    EXPECT_EQ(std::string_view(static_cast<char*>(bytes), size), "efgh");
+    EXPECT_EQ(s->fragOutUsage, 2);
+    EXPECT_EQ(number(ztSHADER_GetType, s), ztSHADER_TYPE_FRAGMENT);
+    require(ztSHADER_SetFlag(s, 6));
+    require(ztSHADER_ResetFlag(s, 2));
+    EXPECT_EQ(s->flags & 7, 4);
+}
+
+TEST_F(LegacyAccessors, DescribeTheStage) {
+    const auto stage = [](const char* text) { return parseLegacy(text); };
+    const auto asks = [&](const char* text, auto get) { return number(get, stage(text).get()); };
+    EXPECT_EQ(asks("tcs layout(3)", ztSHADER_GetTCSPatchOutputVertices), 3);
+    const char* const tes = "tes layout(1, 2, 3, 1)";
+    EXPECT_EQ(asks(tes, ztSHADER_GetTESPrimitiveMode), 1);
+    EXPECT_EQ(asks(tes, ztSHADER_GetTESVertexSpacing), 2);
+    EXPECT_EQ(asks(tes, ztSHADER_GetTESOrdering), 3);
+    EXPECT_EQ(asks(tes, ztSHADER_GetTESPointMode), 1);
+    EXPECT_EQ(asks("compute layout(4, 2, 3)", ztSHADER_GetWorkGroupSize), 24);
+    EXPECT_EQ(asks("vertex\nMOV t1, t2\nNOP", ztSHADER_GetInstructionCount), 2);
+    for (const auto& [text, isWide] :
+         {std::pair{"vertex\nMOV t1, t2", false}, {"vertex\nMOV t1.long, t2.long", true}})
+        EXPECT_EQ(ztSHADER_Has64BitOperation(stage(text).get()), isWide) << text;
+    for (const auto& [text, bits] : {std::pair{"vertex version(3, 0)", 1},
+                                     {"vertex version(3, 1)", 2},
+                                     {"vertex version(3, 2)", 4},
+                                     {"vertex language(GL)", 8}}) {
+        const LegacyShaderPtr shader = stage(text);
+        EXPECT_EQ(ztSHADER_IsES30Compiler(shader.get()) |
+                      ztSHADER_IsES31Compiler(shader.get()) << 1 |
+                      ztSHADER_IsES32Compiler(shader.get()) << 2 |
+                      ztSHADER_IsOGLCompiler(shader.get()) << 3,
+                  bits)
+            << text;
+    }
+}
+
+TEST_F(LegacyAccessors, KeepListsByTheirIndices) {
+    ztINDEX_LIST* list = nullptr;
+    for (const uint32_t index : {1, 2, 3})
+        require(ztSHADER_InsertList(vertex_, &list, index, 10 * index, 0));
+    ztINDEX_LIST* node;
+    ASSERT_TRUE(ztSHADER_FindListByData(vertex_, list, 20, 0, &node));
+    EXPECT_EQ(node->index, 2);
+    EXPECT_FALSE(ztSHADER_FindListByData(vertex_, list, 20, 1, &node));
+    require(ztSHADER_UpdateList(vertex_, list, 2, 7));
+    require(ztSHADER_DeleteList(vertex_, &list, 3));
+    EXPECT_EQ(std::pair(list->index, list->next->index), std::pair(7u, 1u));
+    for (const uint32_t index : {7, 1}) require(ztSHADER_DeleteList(vertex_, &list, index));
+    EXPECT_EQ(list, nullptr);
+}
+
+}  // namespace
