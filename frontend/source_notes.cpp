@@ -28,6 +28,13 @@ uint32_t typeIdOf(const Shape& shape) {
     return NUR_TypeId_ComposeNonOpaqueType(kScalars[shape.scalar], shape.rows, shape.columns);
 }
 
+// "[1][2]"; nothing for what is no array.
+std::string elementOf(const Type& type, uint32_t number) {
+    if (!type.isArray()) return "";
+    const uint32_t below = type.element->elementCount();
+    return spirv::elementName("", number / below) + elementOf(*type.element, number % below);
+}
+
 }  // namespace
 
 void SourceNotes::enter(const Instruction& in) {
@@ -91,43 +98,50 @@ void SourceNotes::addGlobal(const std::string& name, const Type& type, uint32_t 
               type, firstRegister);
 }
 
-void SourceNotes::addUniform(const std::string& name, const Type& type, uint32_t index) {
-    const Type& inner = type.withoutArrays();
-    if (inner.isStruct() || inner.isOpaque()) return;
-    const size_t known = info_ ? info_->swLocCount : 0;
-    addGlobal(name, type, index);
-    if (info_ && info_->swLocCount > known) info_->swLocs[known].isUniform = 1;
+void SourceNotes::addUniform(const std::string& name, const Type& type,
+                             std::span<const uint32_t> numbers) {
+    if (!info_ || type.isOpaque()) return;
+    addPlaces(tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, name.c_str(), 0, line, line, 0),
+              type, 0, numbers);
 }
 
 void SourceNotes::addBlock(const std::string& name, const Type& type, bool isUniform,
-                           uint16_t index) {
-    if (!info_ || type.isArray()) return;
+                           std::span<const BlockPlace> places) {
+    if (!info_) return;
     const uint16_t entry =
         tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, name.c_str(), 0, line, line, 0);
-    for (const Member& member : spirv::membersOf(type, kMaxMembers)) {
-        const Shape& shape = member.shape;
-        const uint32_t vectors = member.isRowMajor ? shape.rows : shape.columns;
-        const uint32_t bytes = 4 * (member.isRowMajor ? shape.columns : shape.rows);
-        const uint32_t end = member.offset + (vectors - 1) * member.matrixStride + bytes;
-        if (end > UINT16_MAX) return;
-        const uint16_t part =
-            tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, entry, member.name.c_str(), 0, 0, 0, 0);
-        const uint16_t place = tzcDIAddSWLoc(info_);
-        if (part == TZC_DI_NONE || place == TZC_DI_NONE) return;
-        tzcDIGetDIE(info_, part)->typeWord0 = 1;
-        tzcDIGetDIE(info_, part)->typeWord1 = typeIdOf(shape);
-        tzcDIGetDIE(info_, part)->firstSWLoc = place;
-        TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
-        location->isUniform = isUniform;
-        location->regFirst = index;
-        location->memStart = static_cast<uint16_t>(member.offset);
-        location->memEnd = static_cast<uint16_t>(end);
-    }
+    const std::vector<Member> members = spirv::membersOf(type.withoutArrays(), kMaxMembers);
+    for (uint32_t i = 0; i < places.size() && i * members.size() < kMaxMembers; ++i)
+        for (const Member& member : members)
+            addMember(entry, elementOf(type, i), member, isUniform, places[i]);
+}
+
+void SourceNotes::addMember(uint16_t block, std::string name, const Member& member, bool isUniform,
+                            const BlockPlace& where) {
+    const Shape& shape = member.shape;
+    const uint32_t vectors = member.isRowMajor ? shape.rows : shape.columns;
+    const uint32_t bytes = 4 * (member.isRowMajor ? shape.columns : shape.rows);
+    const uint32_t end = member.offset + (vectors - 1) * member.matrixStride + bytes;
+    if (end > UINT16_MAX) return;
+    name += (name.empty() ? "" : ".") + member.name;
+    const uint16_t part = tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, block, name.c_str(), 0, 0, 0, 0);
+    const uint16_t place = tzcDIAddSWLoc(info_);
+    if (part == TZC_DI_NONE || place == TZC_DI_NONE) return;
+    tzcDIGetDIE(info_, part)->typeWord0 = 1;
+    tzcDIGetDIE(info_, part)->typeWord1 = typeIdOf(shape);
+    tzcDIGetDIE(info_, part)->firstSWLoc = place;
+    TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
+    location->isUniform = isUniform;
+    location->regFirst = where.index;
+    location->regLast = where.element;
+    location->memStart = static_cast<uint16_t>(member.offset);
+    location->memEnd = static_cast<uint16_t>(end);
 }
 
 // The members of a struct are entries below its own, whatever lies between.
-void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first) {
-    if (entry == TZC_DI_NONE) return;
+void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first,
+                            std::span<const uint32_t> uniforms) {
+    if (entry == TZC_DI_NONE || type.isOpaque()) return;
     if (type.withoutArrays().isStruct()) {
         uint32_t count = 0;
         const auto addMembers = [&](const auto& self, const std::string& name, const Type& whole,
@@ -136,7 +150,7 @@ void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first) {
                 if (++count > kMaxMembers) return;
                 return addPlaces(
                     tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, entry, name.c_str(), 0, 0, 0, 0), whole,
-                    reg);
+                    reg, uniforms);
             }
             for (uint32_t i = 0; i < whole.partCount(); ++i) {
                 const std::string part =
@@ -158,6 +172,8 @@ void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first) {
         if (variable->typeWord2 < 4) variable->typeWords3to6[variable->typeWord2++] = array->count;
     TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
     location->isRegister = 1;
+    location->isUniform = !uniforms.empty();
+    if (location->isUniform) first = uniforms[first];
     location->regFirst = static_cast<uint16_t>(first);
     location->regLast = static_cast<uint16_t>(first + type.slots - 1);
     location->channelMask = static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);

@@ -25,13 +25,24 @@ class SourceNotes {
     void addVariable(uint32_t tag, spirv::Id id, uint16_t function, const spirv::Type& type,
                      uint32_t firstRegister);
     void addGlobal(const std::string& name, const spirv::Type& type, uint32_t firstRegister);
-    // One that lies in constant registers, by its number among all uniforms.
-    void addUniform(const std::string& name, const spirv::Type& type, uint32_t index);
-    // Its members lie in memory, and the compiler knows the address.
-    void addBlock(const std::string& name, const spirv::Type& type, bool isUniform, uint16_t index);
+    // One that lies in constant registers, by the numbers that its parts have among all uniforms:
+    // one for each slot of the type.
+    void addUniform(const std::string& name, const spirv::Type& type,
+                    std::span<const uint32_t> numbers);
+    // Its members lie in memory, and the compiler knows the address: that of this element of the
+    // block with this index. An array has one for each of its elements.
+    struct BlockPlace {
+        uint16_t index, element;
+    };
+    void addBlock(const std::string& name, const spirv::Type& type, bool isUniform,
+                  std::span<const BlockPlace> places);
 
   private:
-    void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstRegister);
+    void addMember(uint16_t block, std::string name, const Member& member, bool isUniform,
+                   const BlockPlace& where);
+    // Of a uniform the registers are places in the list of numbers.
+    void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstRegister,
+                   std::span<const uint32_t> uniforms = {});
 
     const spirv::Module& module_;
     TZC_DI_CONTEXT* info_;

@@ -208,8 +208,11 @@ int16_t Emitter::addMember(const std::string& name, const Type& type, Link link,
 
 void Emitter::addUniform(const std::string& name, const Type& type, bool isRelaxed,
                          Value& registers) {
-    const int16_t position = addMember(name, type, {.isRelaxed = isRelaxed}, registers);
-    notes_.addUniform(name, type, code_.shader()->uniforms[position]->index);
+    const size_t known = registers.size();
+    addMember(name, type, {.isRelaxed = isRelaxed}, registers);
+    std::vector<uint32_t> numbers;
+    for (size_t i = known; i < registers.size(); ++i) numbers.push_back(registers[i].number);
+    notes_.addUniform(name, type, numbers);
 }
 
 Pointer Emitter::declareUniform(const Instruction& variable) {
@@ -240,10 +243,12 @@ Pointer Emitter::declareBlocks(const Instruction& variable) {
     const std::string blockName = module_.name(inner.id);
 
     Value addresses;
+    std::vector<SourceNotes::BlockPlace> places;
     int16_t previous = -1;
     const auto fill = [&](auto* block, uint32_t element) {
-        notes_.addBlock(hasInstanceName ? module_.name(variable.result) : blockName, type,
-                        !isStorage, block->index);
+        // Uniform blocks share one array of addresses.
+        const uint32_t address = isStorage ? 0 : element;
+        places.push_back({static_cast<uint16_t>(block->index), static_cast<uint16_t>(address)});
         block->byteSize = inner.byteSize;
         block->bindingPoint = binding.binding + element;
         if (hasInstanceName) block->blockFlags |= ztBLOCK_FLAG_HAS_INSTANCE_NAME;
@@ -276,9 +281,11 @@ Pointer Emitter::declareBlocks(const Instruction& variable) {
                                            ztBLOCK_LAYOUT_STD140, type.isArray() ? i : -1,
                                            elementCountOf(type), &block));
             fill(block, i);
-            addresses.back().offset = i;  // they share one array of addresses
+            addresses.back().offset = i;
         }
     }
+    notes_.addBlock(hasInstanceName ? module_.name(variable.result) : blockName, type, !isStorage,
+                    places);
     Pointer pointer = Pointer::to(Pointer::Memory, type, addresses);
     pointer.awaitsElement = type.isArray();
     return pointer;

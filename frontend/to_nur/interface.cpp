@@ -301,7 +301,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_BUFFER, resource.name, blockTypeId(), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION);
         symbol->storageBlock->dataSize = resource.byteSize;
-        notes_.addBlock(resource.name, type, false, symbol->storageBlock->blockIndex);
+        noteBlock(resource.name, type, symbol);
         if (mayChangeUnseen(module_, variable, inner)) symbol->qualifier |= NUR_QUALIFIER_VOLATILE;
         if (!inner.fields.empty() && inner.fields.back().type->kind == spv::OpTypeRuntimeArray)
             nurSymbolSetBlockFlag(symbol, NUR_BLOCK_UNSIZED);
@@ -309,7 +309,7 @@ Pointer Translator::declareResource(const Instruction& variable) {
         symbol = code_.addSymbol(NUR_SYM_UBO, resource.name, blockTypeId(), 0,
                                  flags | NUR_SYMFLAG_NEEDS_EXPANSION | NUR_UNIFLAG_USED);
         symbol->uniformBlock->dataSize = resource.byteSize;
-        notes_.addBlock(resource.name, type, true, symbol->uniformBlock->blockIndex);
+        noteBlock(resource.name, type, symbol);
     } else {
         // Only a texture can be read by samples.
         const bool isSampledAttachment = descriptor == TZC_DESCRIPTOR_INPUT_ATTACHMENT &&
@@ -342,6 +342,16 @@ Pointer Translator::declareResource(const Instruction& variable) {
     pointer.offset.fixed = -first;
     shader_.pushConstants = {first, inner.byteSize - first};
     return pointer;
+}
+
+void Translator::noteBlock(const std::string& name, const Type& type, const NUR_Symbol* symbol) {
+    const bool isUniform = symbol->kind == NUR_SYM_UBO;
+    const uint16_t index =
+        isUniform ? symbol->uniformBlock->blockIndex : symbol->storageBlock->blockIndex;
+    std::vector<SourceNotes::BlockPlace> places;
+    for (uint32_t i = 0; i < type.elementCount(); ++i)
+        places.push_back({index, static_cast<uint16_t>(i)});
+    notes_.addBlock(name, type, isUniform, places);
 }
 
 // One buffer holds the shared variables of all groups that run at the same time. The compiler puts

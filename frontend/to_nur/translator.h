@@ -126,6 +126,7 @@ class Translator {
     void initializeSharedMemory();
     // The symbol of a whole variable, or of one member of its block.
     void noteVarying(const std::string& name, const Type& type, const NUR_Symbol* symbol);
+    void noteBlock(const std::string& name, const Type& type, const NUR_Symbol* symbol);
     const NUR_Symbol* varyingSymbol(const Instruction& variable, std::optional<uint32_t> member);
     NUR_Symbol* builtIn(uint32_t which, bool isInput, uint32_t typeId, uint32_t flags);
 

@@ -76,9 +76,9 @@ typedef struct TZC_DI_SW_LOCATION {
     uint16_t id;
     uint16_t next; /* further location of the same variable */
     uint32_t isRegister;
-    uint32_t isUniform; /* memory: a class word */
-    uint16_t regFirst;  /* memory: the base register */
-    uint16_t regLast;
+    uint32_t isUniform;   /* memory: a class word */
+    uint16_t regFirst;    /* memory: the block */
+    uint16_t regLast;     /* memory: the element of an array of blocks */
     uint16_t channelMask; /* registers: the components in use */
     uint16_t reserved18;
     uint16_t memStart; /* memory: byte range */

@@ -113,29 +113,45 @@ TEST(Debugger, FindsTheUniformsOfALegacyShader) {
     const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
     LegacyProgram program;
     addGlsl(program, {{frontend::Stage::Compute, R"(buffer Data { ivec4 data; };
+        uniform struct { ivec4 a; int b; } pair;
+        uniform isampler2D picture;
         uniform int unused;
         uniform int gain;
         uniform ivec2 shifts[2];
-        void main() { data = data * gain + shifts[data.x & 1].xyxy; })"}});
+        void main() {
+            data = data * gain + shifts[data.x & 1].xyxy + texelFetch(picture, data.xy, pair.b) + pair.a;
+        })"}});
     ASSERT_EQ(program.link(flags), ztSTATUS_OK);
     const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[0]);
-    const std::map<std::string, std::vector<uint32_t>> values = {
-        {"gain", {5}}, {"shifts", {11, 12, 0, 0, 13, 14, 0, 0}}};
+    struct Uniform {
+        const char* name;
+        uint32_t location;
+        std::vector<uint32_t> words;  // of each register
+    };
+    const Uniform uniforms[] = {{"gain", 0, {5}},
+                                {"shifts", 0, {11, 12, 0, 0, 13, 14, 0, 0}},
+                                {"pair", 0, {7, 8, 9, 10}},
+                                {"pair", 1, {1}}};
     uint32_t stops = 0;
     currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine&) {
         ++stops;
-        for (const auto& [name, expected] : values) {
-            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
+        for (const auto& [name, location, words] : uniforms) {
+            TZC_DI_VARIABLE_LOCATION places[2] = {{.regFirst = TZC_DI_NONE}};
             uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name.c_str(), &place, &count);
+            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, places, &count);
+            const TZC_DI_VARIABLE_LOCATION& place = places[location];
             ASSERT_NE(place.regFirst, TZC_DI_NONE) << name;
             ASSERT_TRUE(place.isConstant) << name;
             for (uint32_t reg = place.regFirst, i = 0; reg <= place.regLast; ++reg, i += 4)
-                EXPECT_EQ(thread.uniforms[reg][std::countr_zero(place.channelMask)], expected[i])
+                EXPECT_EQ(thread.uniforms[reg][std::countr_zero(place.channelMask)], words[i])
                     << name;
         }
     };
-    LegacyDriver(program, {.values = values}).hardware.runGroup({0, 0, 0});
+    const EvalInput input = {.values = {{"gain", uniforms[0].words},
+                                        {"shifts", uniforms[1].words},
+                                        {"pair.a", uniforms[2].words},
+                                        {"pair.b", uniforms[3].words}}};
+    LegacyDriver(program, input).hardware.runGroup({0, 0, 0});
     currentWatch = {};
     EXPECT_GT(stops, 0u);
 }
@@ -219,6 +235,34 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
     EXPECT_GT(legacyViews.share(), 0.45f);
+}
+
+TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string text = R"(
+        layout(std140) uniform Scene { vec4 fog; ivec4 places[2]; } scenes[3];
+        buffer Data { ivec4 a, b; } datas[2];
+        buffer Result { ivec4 result; };
+        void main() {
+            int i = datas[0].a.x & 1;
+            result = scenes[i].places[1] + scenes[2].places[0] + datas[1].b;
+            result += ivec4(scenes[1].fog) * i;
+        })";
+    // One door knows a block by its instance, the other by itself.
+    EvalInput input = {.memory = {{"Result", numberedWords(4)}}};
+    for (const std::string element : {"[0]", "[1]", "[2]"}) {
+        const uint32_t first = 100 * input.memory.size();
+        input.memory["scenes" + element] = input.memory["Scene" + element] =
+            numberedWords(12, first);
+        input.memory["datas" + element] = input.memory["Data" + element] = numberedWords(8, first);
+    }
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .input = input}), "");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Compute, text}});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    EXPECT_EQ(debuggerErrs(shader.nur.get(), program, input, 1), "");
 }
 
 TEST(Debugger, FindsBuiltInVariables) {

@@ -49,20 +49,22 @@ class TextureWriter {
   private:
     struct Kind {
         const char* type;
-        std::vector<const char*> reads;  // @s: one of this kind, @p: a place
+        // @s: one of this kind, @k: one that is known where it is read, since the linker gives more
+        // than its number; @p: a place
+        std::vector<const char*> reads;
     };
     inline static const Kind kKinds[] = {
         {"sampler2D",
-         {"texture(@s, @p)", "textureLod(@s, @p, 1.0)", "vec4(textureSize(@s, 1), 0, 1)",
-          "textureGather(@s, @p, 2)", "texelFetch(@s, ivec2(1, 2), 1)",
-          "textureOffset(@s, @p, ivec2(1, 2))"}},
-        {"isampler3D", {"vec4(texture(@s, @p.xyy))", "vec4(textureSize(@s, 1), 1)"}},
+         {"texture(@s, @p)", "textureLod(@s, @p, 1.0)", "vec4(textureSize(@k, 1), 0, 1)",
+          "textureGather(@k, @p, 2)", "texelFetch(@k, ivec2(1, 2), 1)",
+          "textureOffset(@k, @p, ivec2(1, 2))"}},
+        {"isampler3D", {"vec4(texture(@s, @p.xyy))", "vec4(textureSize(@k, 1), 1)"}},
         {"samplerCube", {"texture(@s, @p.xyy)"}},
-        {"sampler2DArray", {"texture(@s, @p.xyy)", "vec4(textureSize(@s, 0), 1)"}},
-        {"sampler2DShadow", {"vec4(texture(@s, @p.xyy))", "textureGather(@s, @p, 0.5)"}},
-        {"samplerBuffer", {"texelFetch(@s, 3)"}},
-        {"image2D", {"imageLoad(@s, ivec2(1, 2))", "vec4(imageSize(@s), 1, 1)"}},
-        {"iimage2DArray", {"vec4(imageLoad(@s, ivec3(1, 2, 1)))", "vec4(imageSize(@s), 1)"}},
+        {"sampler2DArray", {"texture(@s, @p.xyy)", "vec4(textureSize(@k, 0), 1)"}},
+        {"sampler2DShadow", {"vec4(texture(@s, @p.xyy))", "textureGather(@k, @p, 0.5)"}},
+        {"samplerBuffer", {"texelFetch(@k, 3)"}},
+        {"image2D", {"imageLoad(@k, ivec2(1, 2))", "vec4(imageSize(@k), 1, 1)"}},
+        {"iimage2DArray", {"vec4(imageLoad(@k, ivec3(1, 2, 1)))", "vec4(imageSize(@k), 1)"}},
     };
     struct Parameter {
         uint32_t kind;
@@ -92,13 +94,13 @@ class TextureWriter {
     std::string piece(char letter, uint32_t kind) {
         constexpr const char* kPlaces[] = {"p", "p.yx", "vec2(0.25, 0.5)"};
         if (letter == 'p') return kPlaces[below(std::size(kPlaces))];
-        if (letter == 's') return resource({kind, false});
+        if (letter == 's' || letter == 'k') return resource({kind, false}, letter == 'k');
         const size_t callees = parameters_.size() - function_ - 1;
         if (callees && below(2)) {
             const size_t callee = function_ + 1 + below(callees);
             std::string text = fill("f" + std::to_string(callee) + "(@p");
             for (const Parameter& parameter : parameters_[callee])
-                text += ", " + resource(parameter);
+                text += ", " + resource(parameter, true);
             return text + ")";
         }
         kind = below(std::size(kKinds));
@@ -106,21 +108,22 @@ class TextureWriter {
     }
 
     // A uniform, or rather what the function was given.
-    std::string resource(const Parameter& wanted) {
+    std::string resource(const Parameter& wanted, bool isKnown) {
         const std::string kind = std::to_string(wanted.kind);
-        std::vector<std::string> choices = {"many" + kind + element(wanted.isArray)};
+        std::vector<std::string> choices = {"many" + kind + element(wanted.isArray, false)};
         if (!wanted.isArray) choices.insert(choices.end(), {"one" + kind, "two" + kind});
         for (size_t i = 0; i < parameters_[function_].size(); ++i) {
             const Parameter& given = parameters_[function_][i];
             if (given.kind == wanted.kind && given.isArray >= wanted.isArray)
-                choices.insert(choices.end(), 3,
-                               "s" + std::to_string(i) + element(given.isArray == wanted.isArray));
+                choices.insert(
+                    choices.end(), 3,
+                    "s" + std::to_string(i) + element(given.isArray == wanted.isArray, isKnown));
         }
         return choices[below(choices.size())];
     }
-    std::string element(bool isWhole) {
+    std::string element(bool isWhole, bool isKnown) {
         constexpr const char* kElements[] = {"[0]", "[1]", "[2]", "[int(data[2].x) + 1]"};
-        return isWhole ? "" : kElements[below(std::size(kElements))];
+        return isWhole ? "" : kElements[below(std::size(kElements) - isKnown)];
     }
 
     std::mt19937 random_;

@@ -8,6 +8,7 @@
 #include "hep.h"
 #include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
+#include "support/block_table.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/swizzle.h"
 #include "tzc/nur/type.h"
@@ -118,28 +119,32 @@ void mapMembers(const NUR_Shader* shader, bool isUniform, uint16_t blockIndex, u
     const NUR_Symbol* address = symbolAt(shader, uniformId);
     if (!address || !isPlaced(address->uniform)) return;
     const uint32_t channels = NUR_Swizzle_GetUsedChannels(NUR_ENABLE_X, address->uniform->swizzle);
+    const uint32_t count = std::max(NUR_Symbol_GetVirRegCount(shader, address), 1u);
     for (uint16_t i = 0; i < info->swLocCount; ++i) {
         const TZC_DI_SW_LOCATION member = info->swLocs[i];
-        if (member.isRegister || member.isUniform != isUniform || member.regFirst != blockIndex)
+        if (member.isRegister || member.isUniform != isUniform || member.regFirst != blockIndex ||
+            member.regLast >= count)
             continue;
-        tzcDIMapSWLocToHWLoc(info, member,
-                             {.endPc = instCount,
-                              .place = {.isConstant = 1,
-                                        .regFirst = narrow(address->uniform->hwReg),
-                                        .channelMask = narrow(channels),
-                                        .offsetStart = member.memStart,
-                                        .offsetEnd = member.memEnd}});
+        tzcDIMapSWLocToHWLoc(
+            info, member,
+            {.endPc = instCount,
+             .place = {.isConstant = 1,
+                       .regFirst = narrow(address->uniform->hwReg + member.regLast),
+                       .channelMask = narrow(channels),
+                       .offsetStart = member.memStart,
+                       .offsetEnd = member.memEnd}});
     }
 }
 
-void mapBlocks(const NUR_Shader* shader) {
-    for (const uint32_t id : idsOf(shader->uniformBlocks)) {
-        const NUR_UniformBlock* block = symbolAt(shader, id)->uniformBlock;
-        mapMembers(shader, true, block->blockIndex, block->uniformId);
-    }
-    for (const uint32_t id : idsOf(shader->storageBlocks)) {
-        const NUR_StorageBlock* block = symbolAt(shader, id)->storageBlock;
-        mapMembers(shader, false, block->blockIndex, block->uniformId);
+// A block is known by its place in the front end's list. Arrays have left that since, and their
+// elements have joined it, but symbols keep their order.
+void mapBlocks(NUR_Shader* shader) {
+    uint16_t uniformBlockCount = 0, storageBlockCount = 0;
+    for (const NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&shader->symbalTable)) {
+        if (symbol.kind == NUR_SYM_UBO)
+            mapMembers(shader, true, uniformBlockCount++, symbol.uniformBlock->uniformId);
+        if (symbol.kind == NUR_SYM_BUFFER)
+            mapMembers(shader, false, storageBlockCount++, symbol.storageBlock->uniformId);
     }
 }
 

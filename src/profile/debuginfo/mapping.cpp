@@ -12,8 +12,8 @@ constexpr uint16_t kMemoryOfRegister = 16;
 static bool matches(const TZC_DI_SW_LOCATION& record, const TZC_DI_SW_LOCATION& wanted) {
     if (!wanted.isRegister)
         return !record.isRegister && record.isUniform == wanted.isUniform &&
-               record.regFirst == wanted.regFirst && record.memStart == wanted.memStart &&
-               record.memEnd == wanted.memEnd;
+               record.regFirst == wanted.regFirst && record.regLast == wanted.regLast &&
+               record.memStart == wanted.memStart && record.memEnd == wanted.memEnd;
     if (!record.isRegister) return false;
     if (wanted.isUniform)
         return record.isUniform && record.regFirst == wanted.regFirst &&

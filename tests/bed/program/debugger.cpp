@@ -57,6 +57,7 @@ class Session {
     template <class Run>
     std::string compare(const EvalInput& input, const Run& run) {
         past_.clear();
+        hasStarted_ = false;
         sourceNeeds_.needed.clear();
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
@@ -76,6 +77,7 @@ class Session {
             if (!error_.empty()) return;
             if (views_) machineNeeds_.stop(pc, thread, group);
             look(pc, thread, group);
+            hasStarted_ = true;
             if (views_) machineNeeds_.pass(thread);
         };
         const EvalResult result = run(expected);
@@ -239,17 +241,17 @@ class Session {
         return "";
     }
 
-    // Of a uniform block: the first word.
+    // The first word. That of a storage block may change, but not where the block begins.
     std::string compareMember(const TZC_DI_SW_LOCATION& source,
                               const TZC_DI_VARIABLE_LOCATION& place, const McMachine& thread,
                               const McMachine& group) {
-        const auto block = blocks_.find(name_);
+        auto block = blocks_.find(name_);
+        if (block == blocks_.end()) block = blocks_.find(evalElementName(name_, source.regLast));
         if (block == blocks_.end()) return "";
         if (place.regFirst == TZC_DI_NONE) return " has no place";
         const uint32_t start =
             thread.uniforms.at(place.regFirst)[std::countr_zero(place.channelMask)];
-        if (!source.isUniform) {
-            // Its values change, but not where it begins.
+        if (!source.isUniform && hasStarted_) {
             const auto found = group.memory.find(start);
             const bool isThere =
                 found != group.memory.end() && found->second.size() == block->second.size();
@@ -300,8 +302,9 @@ class Session {
     ValuesByLine past_;
     SourceNeeds sourceNeeds_;
     MachineNeeds machineNeeds_;
-    EvalValues blocks_;  // as the run begins
-    std::string name_;   // of the variable at hand
+    EvalValues blocks_;        // as the run begins
+    bool hasStarted_ = false;  // and may have stored something
+    std::string name_;         // of the variable at hand
     bool isFloat_ = false;
     std::string error_;
 };
