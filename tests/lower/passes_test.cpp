@@ -50,7 +50,7 @@ TEST(Lowering, SpellsInstructionsOutWithoutLosingTheChains) {
         for (const Pass& pass : {TZC_PASS(TZC_DCE), TZC_PASS(TZC_LL2MC)})
             ASSERT_EQ(compiler.run(pass), "") << code;
         EXPECT_TRUE(isDuValid(&compiler.pm.analyses.duInfo)) << code;
-        EXPECT_EQ(compareChains(compiler.pm.analyses), "") << code;
+        EXPECT_EQ(checkUpkeep(compiler.pm.analyses, true), "") << code;
     }
     expectOnRandomShaders({TZC_PASS(TZC_DCE), TZC_PASS(TZC_LL2MC)}, 100);
 }

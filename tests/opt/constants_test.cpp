@@ -32,6 +32,8 @@ TEST(Constants, Folding) {
             {"MOV m, 2u; LOAD on, $, m.x.ls3", "LOAD on, $, 16u"},
             {"CONVERT c, 5; CONVERT oi, c", Rewrite::kUnchanged, "bvec4 global c;"},
             {"MOV half t, half 1.0; AND_BITWISE oi, half t, 65535"},
+            {"CSELECT.anymsb o, uvec4(0x80000000, 0, 0, 0), 1.0, 2.0"},
+            {"CSELECT.selmsb o, uchar 200, 1.0, 2.0"},
             {"LSHIFT oi, 5, 33; RSHIFT on, 240u, 36u", "MOV oi, 10; MOV on, 15u"},
             {"RSHIFT char k.x, char 100, char 9; MOV oi.x, k.x"},
         });

@@ -15,6 +15,7 @@ TEST(BlockCopies, Rewrites) {
             {"MOV t.x, a.x; MOV t.y, b.x; MOV p, t.x", "MOV t.x, a.x; MOV t.y, b.x; MOV p, a.x"},
             {"MOV t, a; JMPC.lt x, i.x, 0; MOV o, t; LABEL x:"},
             {"MOV t, a.neg; ADD o, t, b"},
+            {"MOV t, a; MUL p, t, t; JMPC.lt x, i.x, 0; MOV t, b; LABEL x:; MOV o, t"},
             {"ADD s.x, a.x, b.x; MOV t.x, s.x; MUL o, s.x, t.x",
              "ADD s.x, a.x, b.x; ADD t.x, a.x, b.x; MUL o, t.x, t.x"},
             {"ADD s.x, s.x, a.x; MOV t.x, s.x; MUL o, s.x, t.x",

@@ -46,6 +46,9 @@ TEST(DeadCode, Jumps) {
             {branch, "MOV o, a"},
             {"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 9; MOV o, a", "MOV o, a"},
             {"MOV k.x, 0; LABEL x:; ADD k.x, k.x, 1; JMPC.lt x, k.x, 9; MOV oi, k.x"},
+            {"MOV s, a; CALL @f; MOV o, s", Rewrite::kUnchanged,
+             "function @f(void)() {\nJMP z\nLABEL x:\nADD s, s, 1.0\nRET\nLABEL y:\nADD t, t, "
+             "t\nJMP x\nLABEL z:\nADD s, s, 2.0\nJMP y\n}"},
         });
     expectRewrites({{kPass}, "-DCE:opts:0"},
                    {{branch, "JMPC.lt x, i.x, 0; JMP y; LABEL x:; LABEL y:; MOV o, a"}});

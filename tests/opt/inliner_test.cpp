@@ -205,6 +205,7 @@ TEST(Inliner, ArgumentsByReference) {
         trial, {{"MOV temp(40), a; CALL @f; MOV o, temp(41)", "MUL o, a, a; ADD o, o, a", callee}});
     for (const char* code : {"MOV o, a; MOV temp(40), o; CALL @f; MOV o, temp(41)",
                              "MOV temp(40), a.y; CALL @f; MOV o, temp(41).wzyx",
+                             "MOV temp(40), a.neg; CALL @f; MOV o, temp(41)",
                              "MOV temp(40), 2.0; CALL @f; MOV o, temp(41)"}) {
         EXPECT_EQ(judge(smallShader(code, callee).get(), trial), "");
     }

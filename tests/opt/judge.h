@@ -13,7 +13,6 @@
 
 #include <bit>
 #include <map>
-#include <set>
 #include <sstream>
 
 #include "analysis/cfg.h"
@@ -21,64 +20,11 @@
 #include "bed/nur/behaviour.h"
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
+#include "bed/nur/upkeep_checker.h"
 #include "bed/seeds.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
 #include "opt/passes.h"
-
-// ---- the chains
-
-// Every definition, and every link with a usage.
-using ChainLinks = std::set<std::tuple<NUR_Inst*, uint32_t, uint32_t, NUR_Inst*, NUR_Operand*>>;
-
-inline ChainLinks linksOf(const TZC_DU_INFO* du) {
-    ChainLinks links;
-    for (uint32_t i = 0; i < tzc::defCount(du); ++i) {
-        const TZC_DU_DEF* def = tzc::defAt(du, i);
-        if (tzc::isRealInst(def->inst))
-            links.emplace(def->inst, def->reg, def->channel, nullptr, nullptr);
-        if (!def->inst) continue;
-        for (const TZC_DU_USAGE* usage : tzc::usagesOf(du, def)) {
-            links.emplace(def->inst, def->reg, def->channel, usage->inst, usage->operand);
-        }
-    }
-    return links;
-}
-
-// Unless isExact, the kept chains may link live instructions that a fresh build would not.
-inline std::string compareChains(TZC_ANALYSES& analyses, bool isExact = true) {
-    if (!tzc::isDuValid(&analyses.duInfo) || !analyses.duInfo.isUsagesBuilt) return "";
-    const ChainLinks kept = linksOf(&analyses.duInfo);
-    TZC_DU_INFO du{};
-    if (tzcNUR_BuildDefUsage(&analyses.callGraph, &du, 1, 0)) return "no fresh chains";
-    const ChainLinks fresh = linksOf(&du);
-    (void)tzcNUR_DestroyDefUsage(&du);
-
-    std::map<const NUR_Inst*, std::string> names = {{nullptr, "nobody"},
-                                                    {INPUT_DEF_INST, "the start"},
-                                                    {OUTPUT_USAGE_INST, "the end"},
-                                                    {HW_SPECIAL_DEF_INST, "the start"}};
-    for (const NUR_Function* function : tzc::functionsOf(analyses.shader)) {
-        for (const NUR_Inst* inst : tzc::instsOf(function)) names[inst] = std::to_string(inst->id);
-    }
-    std::ostringstream text;
-    const auto complain = [&](const char* what, const ChainLinks::value_type& link) {
-        const auto [def, reg, channel, use, operand] = link;
-        const auto name = [&](const NUR_Inst* inst) {
-            return names.contains(inst) ? names[inst] : "a deleted one";
-        };
-        text << "the chains " << what << " temp(" << reg << ")."
-             << "xyzw"[channel] << " from " << name(def) << " to " << name(use) << "\n";
-    };
-    for (const auto& link : fresh) {
-        if (!kept.contains(link)) complain("lack", link);
-    }
-    for (const auto& link : kept) {
-        const bool isLive = names.contains(std::get<0>(link)) && names.contains(std::get<3>(link));
-        if (!fresh.contains(link) && (isExact || !isLive)) complain("invent", link);
-    }
-    return text.str();
-}
 
 // ---- passes
 
@@ -109,7 +55,7 @@ inline std::string judge(NUR_Shader* shader, const Trial& trial) {
         if (tzc::isDuValid(&analyses->duInfo) && !tzcNUR_IsCFGBuilt(shader) &&
             tzcPM_BuildAnalyses(compiler.pm.memory, &graph, &analyses, 1))
             return std::string("no graph");
-        const std::string complaint = compareChains(compiler.pm.analyses, trial.areChainsExact);
+        const std::string complaint = checkUpkeep(*analyses, trial.areChainsExact);
         return complaint.empty() && trial.isRun ? difference(before, shader) : complaint;
     };
     for (const tzc::Pass& pass : trial.passes) {

@@ -81,6 +81,7 @@ TEST(Peephole, Trees) {
             {"MUL t.x, a, 2.0; MOV t.y, a; MAD o.xy, t, 4.0, b"},
             {"MUL t, a, 1e-30; MAD o, t, 1e-30, b"},
             {"MUL t, a, 2.0; MAD o, t.abs, 4.0, b"},
+            {"MUL t, a, 2.0; MAD o.zw, t, 4.0, b", "MUL t, a, 2.0; MAD o.zw, a.zw, 8.0, b.zw"},
             {"MOV s, a; ADD s.x, s.x, s.y; ADD o.x, s.x, s.z"},
             {"MUL t, a, 2.0; LABEL next:; MAD o, t, 4.0, b; JMPC.lt next, 1, 0"},
         });

@@ -75,6 +75,9 @@ TEST(Vectorize, ResultsMoveIntoOneRegister) {
                        {"MOV t, a; ADD t.x, a.x, b.x; ADD y, a.y, b.y; MUL o, t, y",
                         Rewrite::kUnchanged, kScalars},
                    });
+    expectRewrites({.passes = {kPass}, .isRun = false},
+                   {{"ADD x, i.x, 1; ADD y, i.y, 1; VX_ABSDIFF oi, x, y", Rewrite::kUnchanged,
+                     "int global x; int global y;"}});
 }
 
 TEST(Vectorize, RandomShaders) {

@@ -8,6 +8,7 @@
 #include "bed/nur/checker.h"
 #include "bed/nur/flow_checker.h"
 #include "bed/nur/text/shader_text.h"
+#include "bed/nur/upkeep_checker.h"
 
 PassChecker::PassChecker()
     : outer_(std::exchange(tzc::passWatcher, static_cast<PassWatcher*>(this))) {}
@@ -16,7 +17,21 @@ PassChecker::~PassChecker() {
     tzc::passWatcher = outer_;
 }
 
+void PassChecker::before(const tzc::Pass&, TZC_SHADER_PASS_MANAGER* pm) {
+    pm_ = pm;
+}
+
+// What the passes before this one have kept up is complete again.
+void PassChecker::buildsAnalyses(bool isDone) {
+    if (!isDone || !pm_ || !complaint.empty() || !tzcNUR_IsCFGBuilt(pm_->analyses.shader)) return;
+    complaint = checkUpkeep(pm_->analyses);
+    if (complaint.empty()) return;
+    complaint = "after " + lastPass_ + ": " + complaint + dumpShader(pm_->analyses.shader);
+}
+
 void PassChecker::after(const tzc::Pass& pass, TZC_SHADER_PASS_MANAGER* pm, TZC_ERR err) {
+    pm_ = nullptr;
+    lastPass_ = pass.name;
     if (err) failedPass = pass.name;
     if (err || !complaint.empty()) return;
     NUR_Shader* shader = pm->analyses.shader;

@@ -14,8 +14,8 @@
 #include "bed/chip.h"
 #include "driver/pipeline.h"
 
-// While it lives, the shader and the graphs that are kept are checked after each pass that anybody
-// runs, also inside tzcCompileShader and the linkers.
+// While it lives, the shader and the analyses that are kept are checked after each pass that
+// anybody runs, also inside tzcCompileShader and the linkers.
 class PassChecker final : tzc::PassWatcher {
   public:
     PassChecker();
@@ -29,7 +29,12 @@ class PassChecker final : tzc::PassWatcher {
     std::function<std::string(NUR_Shader*)> alsoCheck;
 
   private:
+    void before(const tzc::Pass& pass, TZC_SHADER_PASS_MANAGER* pm) override;
+    void buildsAnalyses(bool isDone) override;
     void after(const tzc::Pass& pass, TZC_SHADER_PASS_MANAGER* pm, TZC_ERR err) override;
+
+    const TZC_SHADER_PASS_MANAGER* pm_ = nullptr;  // of the pass that runs
+    std::string lastPass_;
 
     tzc::PassWatcher* outer_;
 };

@@ -259,10 +259,17 @@ TEST(Loops, ThoseThatReadMemoryRunSeveralRoundsAtATime) {
             EXPECT_EQ(occurrences(code, "LOAD"), 4u) << code;
         }
     }
-    const std::string changesBound =
-        "MOV on, n; MOV k.x, 0; MOV l.x, 9; LABEL top:; LOAD q, $, 16u; ADD on, on, q; SUB l.x, "
-        "l.x, k.x; ADD k.x, k.x, 1; JMPC.lt top, k.x, l.x";
-    EXPECT_EQ(occurrences(optimized(changesBound, "opts:4"), "LOAD"), 1u);
+    // The bound changes, or the counter is none that adds whole numbers.
+    for (const auto& [start, update, test] : std::vector<std::array<std::string, 3>>{
+             {"k.x, 0; MOV l.x, 9", "SUB l.x, l.x, k.x; ADD k.x, k.x, 1", "lt top, k.x, l.x"},
+             {"k.x, 1; MOV l.x, 99", "MUL k.x, k.x, 3", "lt top, k.x, l.x"},
+             {"s.x, 0.0; MOV s.y, 4.5", "ADD s.x, s.x, 1.0", "lt top, s.x, s.y"}}) {
+        const std::string code =
+            optimized("MOV on, n; MOV " + start + "; LABEL top:; LOAD q, $, 16u; ADD on, on, q; " +
+                          update + "; JMPC." + test,
+                      "opts:4");
+        EXPECT_EQ(occurrences(code, "LOAD"), 1u) << code;
+    }
     // Of a long round only the test would go, and the shader would double for it.
     std::string body = "LOAD q, $, 16u; ADD on, on, q";
     for (int i = 0; i < 9; ++i) body += "; MUL on, on, q";
