@@ -159,9 +159,10 @@ std::unique_ptr<Executable> linkAsOpenGl(const Case& source, const Setup& setup)
     ztGetGLSLCaps()->words[ztGLSL_WORK_GROUP_INVOCATIONS] = chip.caps.maxWorkGroupSize;
     const uint32_t usual =
         ztHW_HasFeature(&chip.caps, TZC_HW_FULL_LINKER) ? ztNURCG_FULL_LINKER : ztNURCG_NUR;
-    const uint32_t flags = useLevel(setup.level.value_or(usual));
-    return std::make_unique<OpenGlProgram>(source, flags & ~(setup.isPlain ? ztLINK_OPTIMIZE : 0),
-                                           setup.hasObjects);
+    uint32_t flags = useLevel(setup.level.value_or(usual));
+    if (setup.isPlain) flags &= ~uint32_t{ztLINK_OPTIMIZE};
+    if (setup.isRobust) flags |= ztLINK_ROBUST_ACCESS;
+    return std::make_unique<OpenGlProgram>(source, flags, setup.hasObjects);
 }
 
 }  // namespace conform

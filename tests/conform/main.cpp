@@ -33,6 +33,7 @@ Runs the .shader_test and .cl files at and below the paths. A wrong case or a cr
   --plain      without the passes that a driver asks for, such as the inliner
   --apart      through the Vulkan door, with stages that are compiled apart and joined
   --medium     with fragments of medium precision, on a chip that runs two at a time
+  --robust     with accesses that are checked against the bounds of their buffers
   --objects    through the legacy door, with each stage merged from two objects
   --verbose    name the cases that are refused or not translated too
   --code       print the code of each case
@@ -107,6 +108,8 @@ Options readOptions(std::span<char*> arguments) {
             options.setup.isApart = true;
         } else if (argument == "--medium") {
             options.setup.isMedium = true;
+        } else if (argument == "--robust") {
+            options.setup.isRobust = true;
         } else if (argument == "--objects") {
             options.setup.door = linkAsOpenGl;
             options.setup.hasObjects = true;

@@ -114,12 +114,12 @@ std::vector<NUR_Shader*> shadersOfEs(frontend::Program& program, TZC_HW_CONFIG c
 }
 
 std::unique_ptr<Executable> linkAsVulkan(const Case& source, const Setup& setup) {
+    uint32_t flags = setup.isRobust ? TZC_COMPILE_ROBUST_ACCESS : 0;
+    if (setup.isApart && source.sources.size() > 1) flags |= TZC_COMPILE_SEPARATE_STAGES;
     return std::make_unique<VulkanProgram>(
         source,
         CompileSetup{.chip = useChipOf(setup),
-                     .flags = setup.isApart && source.sources.size() > 1
-                                  ? uint32_t{TZC_COMPILE_SEPARATE_STAGES}
-                                  : 0,
+                     .flags = flags,
                      .driverOptions = setup.isPlain ? 0 : frontend::kDriverOptions},
         setup.isMedium);
 }

@@ -58,6 +58,9 @@ const struct {
      {{12, 0, 103}, {16, 0, 0}}},
     {"a uniform offset first", "ADD p, eight, small_BaseAddr.x\nLOAD r.x, p, 0u", {{0, 0, 102}}},
     {"atomic", "ATOMADD r.x, small_BaseAddr.x, at, 5u", {{12, 0, 103}, {16, 0, 0}}},
+    {"atomic that fills a register",
+     "ATOMADD v, small_BaseAddr.x, at, 5u\nLOAD r.x, small_BaseAddr.x, at\nADD r.x, r.x, v.y",
+     {{12, 0, 108 + 103}, {16, 0, 0}}},
     {"chosen by a branch",
      "MOV p, small_BaseAddr.x\nJMPC.eq go, choice, 0u\nMOV p, large_BaseAddr.x\nLABEL go:\nLOAD "
      "r.x, p, at",
@@ -121,10 +124,9 @@ const struct {
 TEST(RobustAccess, ReadsZeroOutsideTheBuffer) {
     for (const auto& [what, code, runs] : kCases) {
         const ShaderPtr source = readShader(withMain(kHead, code));
-        const std::pair<const char*, const char*> setups[] = {{"reference", ""},
-                                                              {"reference", "-O:0"},
-                                                              {"reference", "-RA:regs:7"},
-                                                              {"no-immediates", ""}};
+        const std::pair<const char*, const char*> setups[] = {
+            {"reference", ""},     {"reference", "-O:0"}, {"reference", "-RA:regs:7"},
+            {"no-immediates", ""}, {"reference+43", ""},  {"no-immediates+43", ""}};
         for (const auto& [name, options] : setups) {
             const TZC_HW_CONFIG chip = useChip(name);
             const CompiledStage robust(

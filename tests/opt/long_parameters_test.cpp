@@ -77,10 +77,12 @@ TEST(LongParameters, RunOnTheChip) {
     for (const std::string& code : callers(70)) {
         const ShaderPtr shader = smallShader(code, callee(70), NUR_LEVEL_MIDDLE);
         shader->id = 1;
-        const CompiledStage compiled(shader.get(), {.options = "-IL:off"});
-        ASSERT_EQ(compiled.complaint, "");
-        EXPECT_GE(compiled.shader->spillSize, 70u * 16);
-        EXPECT_EQ(compiled.difference(shader.get()), "");
+        for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
+            const CompiledStage compiled(shader.get(), {.flags = flags, .options = "-IL:off"});
+            ASSERT_EQ(compiled.complaint, "");
+            EXPECT_GE(compiled.shader->spillSize, 70u * 16);
+            EXPECT_EQ(compiled.difference(shader.get()), "") << flags;
+        }
     }
 }
 

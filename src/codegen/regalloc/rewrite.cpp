@@ -105,12 +105,12 @@ TZC_ERR readSpecialRegister(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* op
 }  // namespace
 
 TZC_ERR tzcRA_RewriteSrcOperand(TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand* operand) {
-    // Spill code from an earlier pass, too, addresses the thread's own part of the memory.
+    // Spill code from an earlier pass, too, addresses the thread's own part of the memory. The
+    // bounds lie in the base register as they do in the uniform.
     if (ctx->isSpilling && isSpillAddress(operand)) {
+        const uint32_t swizzle = operand->swizzle;
         tzcRA_SetOperandBaseReg(ctx, operand);
-        if (inst->opcode != NUR_OP_LOAD_S && inst->opcode != NUR_OP_STORE_S) {
-            operand->swizzle = NUR_SWIZZLE_XXXX;
-        }
+        if (ctx->hasAddressBounds) operand->swizzle = swizzle;
     }
     if (!namesRegister(operand) || operand->flags & NUR_OPNDFLAG_HAS_HW_REG) return TZC_OK;
     const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx, inst, operand);

@@ -25,15 +25,15 @@ bool hasBounds(const NUR_Inst* inst) {
            symbolIn(inst->src[0]) && !isInputOrOutput(variableIn(inst->src[0]));
 }
 
-// The distance from the first byte that is read or written to the last, channels in between that
-// are not enabled included.
+// From the first byte that is read or written to the last, channels in between that are not enabled
+// included. An atomic operation works on one component, however many channels get the old value.
 uint32_t bytesAccessed(const NUR_Inst* inst) {
     const NUR_BuiltinTypeInfo& type = typeInfo(inst->dest);
     const uint32_t enable = inst->dest->swizzle;
     if (type.flags & NUR_BUILTIN_PACKED) return type.byteSize;
-    // From the first enabled channel to the last; `| W` is for a destination without any.
-    const uint32_t channelCount = std::bit_width(enable) - std::countr_zero(enable | NUR_ENABLE_W);
-    return std::max(channelCount * builtinType(type.componentTypeId).byteSize, 1u);
+    const uint32_t channelCount =
+        isAtomic(inst->opcode) || !enable ? 1 : std::bit_width(enable) - std::countr_zero(enable);
+    return channelCount * builtinType(type.componentTypeId).byteSize;
 }
 
 // The offset in bytes, which the instruction itself may compute by a factor and a shift.

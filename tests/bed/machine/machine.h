@@ -72,6 +72,9 @@ struct McMachine {
     // Which of the two threads of dual-16 code runs. Each has its half of an ordinary register;
     // what the other one writes becomes a value that no program expects.
     std::optional<uint32_t> dual16Thread;
+    // With robust access a chip that compares addresses reads the first and the last byte that may
+    // be touched behind each of them. Outside, reads give 0 and writes nothing.
+    bool checksBounds = false;
     // Off for code of the legacy generator, which leaves the bit clear that says "not packed".
     bool packsComponents = true;
 };

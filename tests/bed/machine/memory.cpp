@@ -59,6 +59,12 @@ uint32_t McRunner::address() {
     return read(0, kMcUint)[0] + read(1, kMcInt)[0];
 }
 
+bool McRunner::mayTouch(uint32_t first, uint32_t bytes) {
+    if (!machine_.checksBounds) return true;
+    const McChannels base = read(0, kMcUint);
+    return first >= base[1] && uint64_t{first} + bytes - 1 <= base[2];
+}
+
 // The lowest written channel is the one at the address, the others follow it.
 void McRunner::loadOrStore(bool isStore) {
     if (!inst_.dest.writeMask) throw McError{"an access without channels"};
@@ -70,7 +76,8 @@ void McRunner::loadOrStore(bool isStore) {
     const auto lowest = static_cast<uint32_t>(std::countr_zero(inst_.dest.writeMask));
     inst_.control.pack = 1;
     McChannels value = isStore ? read(2) : McChannels{};
-    for (uint32_t channel = 0; channel < 4; ++channel) {
+    const uint32_t span = size * (std::bit_width(inst_.dest.writeMask + 0u) - lowest);
+    for (uint32_t channel = 0; channel < 4 && mayTouch(start, span); ++channel) {
         if (!isWritten(channel)) continue;
         const uint32_t at = start + size * (channel - lowest);
         const uint32_t inside = at % 4 / size * size;
@@ -87,7 +94,9 @@ void McRunner::atomic() {
     const McFormat type = format();
     if ((type.isFloat && inst_.opcode != MC_OP_ATOM_XCHG) || type.width != 32)
         throw McError{"a data type that is not known"};
-    uint32_t& word = wordAt(address());
+    const uint32_t at = address();
+    if (!mayTouch(at, sizeof(uint32_t))) return write({});
+    uint32_t& word = wordAt(at);
     const McChannels value = read(2);
     const uint32_t old = word, operand = value[0];
     const bool isLess =

@@ -76,6 +76,7 @@ class McRunner {
     bool access();
     uint32_t& wordAt(uint32_t address);
     uint32_t address();
+    bool mayTouch(uint32_t first, uint32_t bytes);
     void loadOrStore(bool isStore);
     void atomic();
     void accessImage();

@@ -241,6 +241,7 @@ McMachine Hardware::thread(Stage stage) const {
     }
     machine.textures = textures[stage];
     machine.packsComponents = !isLegacyCode_;
+    machine.checksBounds = isRobust && has(TZC_HW_BOUNDS_CHECK);
     return machine;
 }
 

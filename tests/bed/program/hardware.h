@@ -88,6 +88,8 @@ class Hardware {
 
     // The ids in special registers, as programs of legacy shaders take them.
     bool givesFloatIds = false;
+    // Set for programs with robust access; only some chips look at it.
+    bool isRobust = false;
     // With a multisampled target a fragment gets them in one more register.
     std::optional<McChannels> sampleDepths;
     std::map<uint32_t, uint32_t> states;

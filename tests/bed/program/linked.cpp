@@ -194,8 +194,10 @@ LinkedProgram::~LinkedProgram() {
 }
 
 Hardware LinkedProgram::load() const {
-    return Hardware(setup_.chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
-                    {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
+    Hardware hardware(setup_.chip.caps, {states.stateBuffer, states.stateBufferSize / 4},
+                      {states.stateDelta, states.stateDeltaSize / 4}, states.hints);
+    hardware.isRobust = setup_.flags & TZC_COMPILE_ROBUST_ACCESS;
+    return hardware;
 }
 
 // The addresses of the linker's own memory are in the states already.

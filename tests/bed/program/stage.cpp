@@ -186,6 +186,8 @@ McMachine loadStage(const ztHW_CAPS& caps, NUR_Shader* shader, const Profile& se
         machine.localMemory[0].assign(caps.localMemorySize / 4, McMachine::kNotWritten);
     }
     machine.textures = Resources::texturesOf(shader);
+    machine.checksBounds =
+        hint(sep, TZC_HINT_shaderFlags2Bit5) && ztHW_HasFeature(&caps, TZC_HW_BOUNDS_CHECK);
     if (hint(sep, TZC_HINT_executeOnDual16)) machine.dual16Thread = seed % 2;
     return machine;
 }

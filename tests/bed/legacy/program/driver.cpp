@@ -167,6 +167,7 @@ void LegacyDriver::bind(const ztSHADER* shader, Hardware::Stage pipe) {
                     opaqueTypeOf(uniform->type)};
             continue;
         }
+        hardware.isRobust |= hasBounds(uniform);
         const LegacyState::Registers value = values.of(uniform);
         const uint32_t first = uniform->swizzle & 3;
         const uint32_t components = hasBounds(uniform) ? 4 : type.components;
