@@ -126,6 +126,19 @@ TEST(LegacyRoads, Pairs) {
                 highp ivec2 q = (n.xy * 37) / (abs(n.zw) + 1);
                 color = vec4(shades[q.x & 1] * lights[0].power[1], gain) + vec4(q.xyxy);
             })"}},
+        // Only one stage names the instance of the block between them.
+        {{Stage::Vertex, R"(in vec4 place; out Shade { vec3 tint; flat int n; vec2 at[2]; } given;
+            void main() {
+                gl_Position = place;
+                given.tint = place.zyx;
+                given.n = int(place.w) + 3;
+                given.at[0] = place.xy;
+                given.at[1] = place.zw;
+            })"},
+         {Stage::Fragment, color + R"(in Shade { vec3 tint; flat int n; vec2 at[2]; };
+            void main() { color = vec4(tint.xy, at[n & 1]); })"}},
+        {{Stage::Vertex, plain}, {Stage::Fragment, color + R"(void main() {
+            color = vec4(gl_SamplePosition, float(gl_SampleID), 1.0); })"}},
     };
     for (const Road& road : kRoads) {
         if (road.chip == "basic") continue;

@@ -79,6 +79,8 @@ struct Kernel {
         const NUR_KernelProperty groupSize = {1, 3, {4, 1, 1}};
         EXPECT_EQ(NUR_ValueList_Init(&shader->pool.mm, 1, sizeof groupSize, &properties), TZC_OK);
         EXPECT_EQ(NUR_ValueList_Add(properties, &groupSize), TZC_OK);
+        const NUR_KernelProperty unknown = {3, 3, {7, 7, 7}};
+        EXPECT_EQ(NUR_ValueList_Add(properties, &unknown), TZC_OK);
         shader->kernelFunction = shader->mainFunction;
         shader->kernelFunction->kernelInfo = &info;
         (void)tzcInitializeHwPipelineShadersStates(&context, &states);

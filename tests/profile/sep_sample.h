@@ -35,6 +35,7 @@ class SepSample {
             uint uniform blockAddress;
             vec4 uniform size;
             vec3[2] uniform table;
+            vec4 uniform homeless;
             function @twice(void)() {
                 JMPC.lt done, r2.x, 0.0
                 ADD     vec4 r2, vec4 r2, vec4 r2
@@ -52,6 +53,7 @@ class SepSample {
         NUR_Shader_FindVirRegSymbol(shader.get(), 6)->hwChannel = 2;
 
         place("tint", 3);
+        place("homeless", -1);
         place("pictures", 5);
         place("textures", 5);
         place("first", 8, NUR_SWIZZLE_XYYY);

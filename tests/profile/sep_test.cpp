@@ -5,6 +5,7 @@
 #include "hep_test.h"
 #include "profile/io_layout.h"
 #include "profile/program/record.h"
+#include "profile/sep/generate.h"
 #include "profile/sep_sample.h"
 
 using namespace tzc;
@@ -60,6 +61,10 @@ TEST(Sep, LinksItsEntries) {
     EXPECT_EQ(sep.inputMapping.perVertex.ioRegMappings[3].ioChannelMapping[1].flags,
               TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_FLAT);
 
+    const TZC_CONST_SUB_ARRAY_MAPPING* homeless = subArrayOf(sep, sample.symbol("homeless"), 0);
+    ASSERT_TRUE(homeless);
+    EXPECT_EQ(homeless->hwFirstConstLoc.hwRegNo, UINT32_MAX);
+
     // Two images, the spilled registers, the spilled constants.
     ASSERT_EQ(sep.uavMapping.countOfUavMapping, 4u);
     const uint32_t addresses[4][2] = {{5, 0xf}, {6, 0xf}, {9, 0x1}, {9, 0x2}};
@@ -79,6 +84,21 @@ TEST(Sep, LinksItsEntries) {
     EXPECT_EQ(size.privConstKind, TZC_PRIV_CONST_SAMPLER_LEVEL_BASE_SIZE);
     EXPECT_EQ(size.location.subArray->hwFirstConstLoc.hwRegNo, 10u);
     EXPECT_EQ(size.data, sample.symbol("textures"));
+}
+
+TEST(Sep, SaysWhatKindsOfInstructionsTheShaderHas) {
+    constexpr TZC_HINT kHints[] = {TZC_HINT_shaderHintA, TZC_HINT_shaderHintB,
+                                   TZC_HINT_shaderHintC, TZC_HINT_shaderHintD,
+                                   TZC_HINT_shaderHintE, TZC_HINT_shaderHintF};
+    for (uint32_t used = 0; used < std::size(kHints); ++used) {
+        SepSample sample;
+        const uint32_t level = used < 3 ? NUR_LEVEL_MIDDLE_LOWERED : NUR_LEVEL_MACHINE;
+        sample.shader->instUsage[used % 3][level] = 1;
+        OwnedSep sep;
+        ASSERT_EQ(sample.generate(&sep), TZC_OK);
+        for (uint32_t i = 0; i < std::size(kHints); ++i)
+            EXPECT_EQ(hintOf(sep, kHints[i]), i == used) << i;
+    }
 }
 
 TEST(Sep, IsEmptyAfterAFailedAllocation) {

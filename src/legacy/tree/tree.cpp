@@ -137,8 +137,6 @@ ztSTATUS ztLINKTREE_AddTempUse(ztLINKTREE* tree, const sl::TempUse& use, uint32_
         temp.format = writtenFormat(inst);
         TZC_TRY(ztLINKTREE_AddItem(tree, &temp.definitions, ztITEM_INSTRUCTION, index));
     }
-    if (use.isWritten() && sl::isLong(inst.target.format))
-        tree->tempArray[use.temp + use.offset + 1].isUpperHalf = true;
     return ztSTATUS_OK;
 }
 
@@ -229,7 +227,7 @@ ztSTATUS refresh(ztLINKTREE* tree) {
         temp.definitions = temp.users = nullptr;
         temp.liveAcrossCalls = nullptr;
         temp.isOutput = temp.isIndexRegister = temp.isInRange = false;
-        temp.isIndexed = temp.isUpperHalf = false;
+        temp.isIndexed = false;
         temp.usage = 0;
     }
     std::fill_n(tree->codeArray, tree->codeCount, ztLINKTREE_CODE{});

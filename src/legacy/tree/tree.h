@@ -61,11 +61,10 @@ struct ztLINKTREE_TEMP {
     bool inUse;
     bool isOutput;
     bool isIndexRegister;
-    bool isInRange;    // an index, an offset or an operand of several temps reaches or names it
-    bool isIndexed;    // an index does
-    bool isUpperHalf;  // of a 64-bit value
-    uint8_t usage;     // the components that are written
-    uint8_t format;    // of its last writer
+    bool isInRange;  // an index, an offset or an operand of several temps reaches or names it
+    bool isIndexed;  // an index does
+    uint8_t usage;   // the components that are written
+    uint8_t format;  // of its last writer
     uint8_t precision;
     uint8_t argumentQualifier;
     ztFUNCTION* function;  // or kernel, whose argument it is

@@ -200,7 +200,7 @@ class StageMapper {
         for (uint32_t id : idsOf(shader_->uniforms)) {
             const NUR_Symbol* symbol = symbolAt(shader_, id);
             const NUR_Uniform* uniform = uniformOf(symbol);
-            if (!uniform || !uniform->resOpMasks || !isBoundAt(symbol, binding)) continue;
+            if (!uniform || !isBoundAt(symbol, binding)) continue;
             for (uint32_t i = 0; i < std::min(binding.arraySize, uniform->resOpMaskCount); ++i) {
                 for (uint32_t types = uniform->resOpMasks[i]; types; types &= types - 1) {
                     (*masks)[i] |= tzcPEP_GetResOpBit(std::countr_zero(types));

@@ -46,7 +46,7 @@ bool isEntry(const NUR_Function* function) {
 
 void setPcRange(TZC_DI_CONTEXT* debugInfo, const NUR_Function* function, uint32_t first,
                 uint32_t last) {
-    if (!debugInfo || !function) return;
+    if (!function) return;
     TZC_DIE* entry = tzcDIGetDIE(debugInfo, static_cast<uint16_t>(function->debugEntry));
     if (!entry || entry->tag != TZC_DI_TAG_SUBPROGRAM) return;
     entry->startPc = static_cast<uint16_t>(first);

@@ -109,6 +109,26 @@ TEST(LegacyStates, SayWhereEverythingLies) {
                 hints.psHintsLowByte && hints.psFlatMode && hints.stageHintC[ztHINTS_STAGE_VERTEX]);
 }
 
+TEST(LegacyStates, ACounterLiesWhereTheAddressOfItsBufferDoes) {
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR}) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({R"(compute
+            uniform float4 other
+            uniform uint buffer
+            uniform atomic_uint hits offset(4)
+            storageblock data size(16) { uint4 a offset(0) }
+            ATOMADD u1.x, hits.x, 5u
+            STORE u1.x, data.x, 0u)"});
+        ztUNIFORM** uniforms = program.shaders[0]->uniforms;
+        uniforms[2]->counterBuffer = 1;
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << level;
+        EXPECT_GE(uniforms[2]->physical, 0) << level;
+        EXPECT_EQ(uniforms[2]->physical, uniforms[1]->physical) << level;
+        EXPECT_EQ(uniforms[2]->swizzle, uniforms[1]->swizzle) << level;
+    }
+}
+
 TEST(LegacyStates, SayWhatDependsOnWhichWayIsUp) {
     useChip("unified");
     for (const auto& [code, depends] :

@@ -28,6 +28,7 @@ inline constexpr Idiom kIdioms[] = {
     {"ADD t1, table[1], table[6]"},
     {"MOV i2.x, 2\n MOV t1, \"s[0].b\"[i2.x]"},
     {"MOV t1, \"s[0].b\"[2]"},
+    {"MOV t1, \"s[0].a\"[1]"},
     {R"(variable float4 a[2] = t4
         MOV t4, color
         MOV t4[1], table[2]

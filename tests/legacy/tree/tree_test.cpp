@@ -29,7 +29,7 @@ std::string listsOf(const ztLINKTREE* tree) {
         list("\nattribute", tree->attributeArray[position].users);
     for (const ztLINKTREE_TEMP& temp : tzc::tree::tempsOf(tree)) {
         text << "\ntemp " << temp.index << " " << temp.isOutput << temp.isIndexRegister
-             << temp.isInRange << temp.isIndexed << temp.isUpperHalf << " " << int{temp.usage};
+             << temp.isInRange << temp.isIndexed << " " << int{temp.usage};
         list(" written", temp.definitions);
         list(" read", temp.users);
     }

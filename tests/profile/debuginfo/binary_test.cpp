@@ -58,6 +58,7 @@ TEST(DebugInfoBinary, EmptyTablesStayEmpty) {
     ASSERT_EQ(tzcDICopyDebugInfo(loaded.get(), &copy), 0);
     loaded.reset();
     const DebugContext owner(copy);
+    EXPECT_LT(tzcDICopyDebugInfo(copy, nullptr), 0);
     EXPECT_STREQ(tzcDIGetString(copy, copy->dies[0].name), "CU_DIE");
     useDebugInfo(copy);
 }
