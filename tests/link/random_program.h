@@ -32,8 +32,9 @@ inline std::vector<std::string> randomPairText(uint32_t seed, RandomShaderOption
 // the sum.
 class RandomInterfaces {
   public:
-    RandomInterfaces(uint32_t seed, bool hasTessellation, bool hasGeometry)
-        : random_(seed), isVulkan_(chance(60)) {
+    // Half of the interfaces take all slots that the chip has, but for those of built-ins.
+    RandomInterfaces(uint32_t seed, bool hasTessellation, bool hasGeometry, uint32_t slotCount = 16)
+        : random_(seed), isVulkan_(chance(60)), slotCount_(slotCount) {
         std::vector<uint32_t> kinds = {NUR_SHADER_VERTEX};
         if (hasTessellation) kinds.insert(kinds.end(), {NUR_SHADER_TC, NUR_SHADER_TE});
         if (hasGeometry) kinds.push_back(NUR_SHADER_GEOMETRY);
@@ -50,10 +51,7 @@ class RandomInterfaces {
             const bool isLast = i + 2 == kinds.size();
             texts.push_back(makeStage(kinds[i], inputs, outputs, isLast));
             if (isLast) {
-                for (const Varying& output : outputs) {
-                    lastOutputs.push_back(output.name);
-                    lastRegCount += output.regCount();
-                }
+                for (const Varying& output : outputs) lastOutputs.push_back(output.name);
             }
             inputs = outputs;
         }
@@ -61,7 +59,6 @@ class RandomInterfaces {
 
     std::vector<std::string> texts;
     std::vector<std::string> lastOutputs;  // of the stage before the rasterizer
-    uint32_t lastRegCount = 0;             // that these take when none shares a location
 
   private:
     enum Use {
@@ -90,12 +87,16 @@ class RandomInterfaces {
     bool chance(uint32_t percent) { return below(100) < percent; }
 
     std::vector<Varying> makeInterface(size_t number, bool hasPatch) {
+        constexpr uint32_t kDistanceSlots = 2, kBuiltInSlots = 3;
         std::vector<Varying> all;
+        uint32_t distancesLeft = isVulkan_ && chance(40) ? 8 : 0;
+        const uint32_t end = slotCount_ - kBuiltInSlots - (distancesLeft ? kDistanceSlots : 0);
         uint32_t location = 0;
-        for (uint32_t left = 1 + below(8); left && location < 9; --left) {
+        for (uint32_t left = chance(50) ? 1 + below(8) : end; left && location < end; --left) {
             Varying v = {"", chance(30), 1 + below(4), 1, chance(20) ? 1 + below(3) : 0, -1};
             if (!v.isInt && v.width > 1 && chance(20)) v.columns = v.width;
             if (v.regCount() > 4) v.length = 0;
+            if (location + v.regCount() > end) v.length = 0, v.columns = 1;
             v.isFlat = v.isInt || chance(25);
             v.isPerPatch = hasPatch && chance(30);
             if (isVulkan_ || chance(20)) v.location = location;
@@ -119,7 +120,6 @@ class RandomInterfaces {
             if (isVulkan_ && v.regCount() == 1 && !v.length && chance(15))
                 v.readWidth = 1 + below(v.width);
         }
-        uint32_t distancesLeft = isVulkan_ && chance(40) ? 8 : 0;
         for (const char* name : {"gl_ClipDistance", "gl_CullDistance"}) {
             if (!distancesLeft || chance(20)) continue;
             Varying v = {name, false, 1, 1, 1 + below(distancesLeft), -1};
@@ -314,5 +314,6 @@ class RandomInterfaces {
 
     std::mt19937 random_;
     bool isVulkan_;
+    uint32_t slotCount_;
     uint32_t inputPoints_, outputPoints_;
 };

@@ -30,30 +30,30 @@ void captureSome(NUR_Shader* shader, std::vector<std::string> outputs, uint32_t 
     std::mt19937 random(seed);
     outputs.push_back("gl_Position");
     std::shuffle(outputs.begin(), outputs.end(), random);
-    outputs.resize(std::min<size_t>(outputs.size(), 1 + random() % 4));
     NUR_TransformFeedbackInfo& feedback = shader->transformFeedback;
     feedback.bufferMode = random() % 4 == 0;
+    constexpr size_t kBufferCount = 4;
+    outputs.resize(
+        std::min(outputs.size(), 1 + random() % (feedback.bufferMode ? kBufferCount : 9)));
+    size_t endCount = 0;
     ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 4, &feedback.varyings), TZC_OK);
     for (const std::string& name : outputs) {
         NUR_Symbol* output = findSymbol(shader, name.c_str());
-        if (random() % 4 == 0) output->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+        if (random() % 4 == 0 && ++endCount < kBufferCount)
+            output->flags2 |= NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
         ASSERT_EQ(NUR_IdList_Add(feedback.varyings, output->id), TZC_OK);
     }
 }
 
 void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessellation,
                           bool hasGeometry) {
-    const RandomInterfaces program(seed, hasTessellation, hasGeometry);
+    const RandomInterfaces program(seed, hasTessellation, hasGeometry,
+                                   useChip(chip).caps.maxVaryingSlot);
     const Shaders shaders(program.texts);
-    // Feedback takes whole registers, of which the chip has 16 with the built-in ones.
-    const bool isCaptured = chip == "full" && seed % 3 == 0 && program.lastRegCount <= 12;
-    if (isCaptured) {
+    if (chip == "full" && seed % 3 == 0)
         captureSome(shaders.all.end()[-2], program.lastOutputs, seed);
-    }
     // Only by their locations can stages that are compiled apart find each other.
-    // There, what shares a location is captured from a register of its own.
-    const bool mayBeApart =
-        shaders.source.starts_with("VK:") && (!isCaptured || program.lastRegCount <= 6);
+    const bool mayBeApart = shaders.source.starts_with("VK:");
     for (const uint32_t flags : {0u, mayBeApart ? +TZC_COMPILE_SEPARATE_STAGES : 0u}) {
         // Narrower inputs are warned of.
         hepTestCaptureConsole();

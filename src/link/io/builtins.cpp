@@ -144,26 +144,6 @@ TZC_ERR separateUsed(const NUR_Shader* shader, uint32_t storageClass, const NUR_
     });
 }
 
-// Slots are packed alike on both sides, and neighbours in feedback best share one, read or not.
-TZC_ERR declareCaptured(const NUR_Shader* producer, NUR_Shader* consumer) {
-    for (const uint32_t id : feedbackIdsOf(producer)) {
-        const NUR_Symbol* output = symbolAt(producer, id);
-        const auto isInput = [&](uint32_t input) {
-            return isNamed(symbolAt(consumer, input), output->nameId);
-        };
-        if (!isDistance(output->nameId) ||
-            std::ranges::any_of(idsOf(consumer->attributes), isInput))
-            continue;
-        uint32_t typeId;
-        TZC_TRY(copyType(output, consumer, &typeId));
-        NUR_Symbol* input = NUR_Shader_AddInput(consumer, typeId, false, output->nameId);
-        if (!input) return TZC_ERR_OUT_OF_MEMORY;
-        input->flags |= NUR_SYMFLAG_NEEDS_EXPANSION | NUR_SYMFLAG_STATICALLY_USED;
-        input->precision = output->precision;
-    }
-    return TZC_OK;
-}
-
 }  // namespace
 
 TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t slotCount) {
@@ -177,7 +157,6 @@ TZC_ERR tzc::alignBuiltins(NUR_Shader* producer, NUR_Shader* consumer, uint32_t 
                            [&](NUR_Symbol* input) { return alignInput(producer, input); });
     }));
     if (countPassedRegs(producer, consumer) <= slotCount) return TZC_OK;
-    TZC_TRY(declareCaptured(producer, consumer));
     TZC_TRY(separateUsed(consumer, NUR_STORAGE_IN, producer));
     return separateUsed(producer, NUR_STORAGE_OUT, producer);
 }

@@ -1,6 +1,7 @@
 // Fewer and fuller slots between two stages. What one hands to the next is laid out anew, on a grid
 // with four columns, and what shares a row becomes one variable, on both sides alike.
 #include "link/io/interface.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "profile/sep/record.h"
@@ -45,17 +46,45 @@ bool canMove(const Value& value) {
            !isCapturedByRegister(value.output);
 }
 
+// Of the built-ins, those that go to a fragment stage as if they were varyings.
+bool takesSlot(const NUR_Symbol* input) {
+    return isNamed(input, NUR_NAME_GL_POINT_COORD) || isNamed(input, NUR_NAME_GL_PRIMITIVE_ID) ||
+           isNamed(input, NUR_NAME_GL_LAYER);
+}
+
 class Grid {
   public:
+    static constexpr uint32_t kRowCount = 64;
+
     explicit Grid(bool mixesPrecisions) : mixesPrecisions_(mixesPrecisions) {}
 
     // In the first place that is free. False when there is none.
     bool place(Value& value) {
-        for (value.row = 0; value.row + value.height <= kRowCount; ++value.row) {
-            for (value.column = 0; value.column + value.width <= NUR_CHANNEL_COUNT;
-                 ++value.column) {
-                if (fits(value)) return take(value), true;
+        for (uint32_t row = 0; row + value.height <= kRowCount; ++row) {
+            for (uint32_t column = 0; column + value.width <= NUR_CHANNEL_COUNT; ++column) {
+                if (placeAt(value, row, column)) return true;
             }
+        }
+        return false;
+    }
+    // As GLSL ES counts what a chip must have room for: pairs fill the left half from the top, then
+    // the right half from the bottom, and what is single goes where the least room is left.
+    bool placeByTheBook(Value& value, uint32_t rowCount) {
+        if (value.height > rowCount) return false;
+        const uint32_t end = rowCount - value.height + 1;
+        uint32_t columns[NUR_CHANNEL_COUNT] = {0, 1, 2, 3};
+        if (value.width == 1) {
+            std::ranges::sort(columns, {}, [&](uint32_t column) {
+                return std::pair(countFree(column, rowCount), column);
+            });
+        }
+        for (const uint32_t column : std::span(columns, value.width == 1 ? NUR_CHANNEL_COUNT : 1)) {
+            for (uint32_t row = 0; row < end; ++row) {
+                if (placeAt(value, row, column)) return true;
+            }
+        }
+        for (uint32_t row = end; value.width == 2 && row-- > 0;) {
+            if (placeAt(value, row, 2)) return true;
         }
         return false;
     }
@@ -67,8 +96,6 @@ class Grid {
     }
 
   private:
-    static constexpr uint32_t kRowCount = 64;
-
     struct Row {
         uint32_t taken = 0;  // a bit for each column
         bool isTiedToNext = false;
@@ -87,6 +114,18 @@ class Grid {
         return !a || !b ||
                ((mixesPrecisions_ || a->precision == b->precision) &&
                 canShareLocation(shaderOf(a), a, b));
+    }
+    uint32_t countFree(uint32_t column, uint32_t rowCount) const {
+        return static_cast<uint32_t>(
+            std::ranges::count_if(std::span(rows_).first(rowCount),
+                                  [&](const Row& row) { return !(row.taken >> column & 1); }));
+    }
+    bool placeAt(Value& value, uint32_t row, uint32_t column) {
+        value.row = row;
+        value.column = column;
+        if (!fits(value)) return false;
+        take(value);
+        return true;
     }
     bool fits(const Value& value) {
         const NUR_Symbol *output = value.output, *input = value.input;
@@ -135,10 +174,7 @@ class Packer {
         if (values_.size() < 2) return TZC_OK;
         TZC_TRY(sortValues());
         Grid grid(/*mixesPrecisions=*/false);
-        if (!placeAll(grid) || grid.usedRowCount() + fixedCount_ > slotCount_) {
-            grid = Grid(/*mixesPrecisions=*/true);
-            if (!placeAll(grid)) return TZC_OK;
-        }
+        if (!placeAll(grid)) return TZC_OK;
         for (uint32_t row = 0, end; row < grid.usedRowCount(); row = end) {
             end = grid.endOfTied(row);
             TZC_TRY(joinRows(row, end));
@@ -160,12 +196,17 @@ class Packer {
         OutputSearch search(io_, mm_);
         TZC_TRY(search.begin());
         for (NUR_Symbol* input : io_.inputs) {
-            if (!isLive(input) || isBuiltIn(input)) continue;
+            if (!isLive(input)) continue;
+            if (isBuiltIn(input)) {
+                fixedCount_ += takesSlot(input);
+                continue;
+            }
             if (NUR_Symbol* output = search.match(input)) TZC_TRY(addValue(output, input));
         }
         const bool isReadBack = io_.producer->kind == NUR_SHADER_TC;
         for (NUR_Symbol* output : io_.outputs) {
-            if (isLive(output) && !search.isMatched(output) && (isReadBack || isCaptured(output)))
+            if (isLive(output) && !isBuiltIn(output) && !search.isMatched(output) &&
+                (isReadBack || isCaptured(output)))
                 TZC_TRY(addValue(output, nullptr));
         }
         return TZC_OK;
@@ -184,8 +225,20 @@ class Packer {
         return TZC_OK;
     }
 
+    // Precisions are mixed only where the slots are too few otherwise.
     bool placeAll(Grid& grid) {
-        return std::ranges::all_of(values_, [&](Value& value) { return grid.place(value); });
+        const uint32_t room = slotCount_ - std::min(fixedCount_, slotCount_);
+        const auto place = [&](Value& value) { return grid.place(value); };
+        for (const bool mixesPrecisions : {false, true}) {
+            grid = Grid(mixesPrecisions);
+            if (std::ranges::all_of(values_, place) && grid.usedRowCount() <= room) return true;
+        }
+        grid = Grid(/*mixesPrecisions=*/true);
+        if (std::ranges::all_of(values_,
+                                [&](Value& value) { return grid.placeByTheBook(value, room); }))
+            return true;
+        grid = Grid(/*mixesPrecisions=*/true);
+        return std::ranges::all_of(values_, place);
     }
 
     // Both sides find each other by a location that no source can name.
