@@ -66,6 +66,7 @@ const Case kCases[] = {
     {"-PACKVARYING:2:T3,7", {{19, 2}, {20, 3}, {21, 7}}},
     {"-PACKVARYING:0:L-1,50,80:T3", {{19, 0}, {22, kAll}, {23, 50}, {24, 80}}},
     {"-PACKVARYING:L0,50,80", {}},
+    {"-PACKVARYING:/", {}},
     {"-PACKVARYING:L5,50", {}},
     {"-PACKVARYING:L5,0,0", {}},
     {"-F:256,1:0x1,0:4,0", {{43, 0x102}}},

@@ -31,6 +31,7 @@ TEST(FoundFaults, StayMended) {
         "CSELECT.lez vec4 temp(90), n, f, f.neg.wzyx \n SAT floats, vec4 temp(90).yzwx",
         "CONVERT vec4 temp(90), n \n SAT floats, vec4 temp(90).xyzw",
         "COMPARE.gt floats.sat, n, 0",
+        "CSELECT.selmsb floats.sat, f, n, n.wzyx",
         "MOV floats, f \n CMOV.gt floats.sat.xzw, n, 0, f.neg.wzyx",
         // A move copies all bits, whatever it calls its destination.
         "OR_BITWISE u, n.x, 4096u \n MOV uchar u, uint u \n MOV uints, uvec4 u.xxxx",

@@ -94,6 +94,7 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         int out mp count;
         uint uniform hp base;
         sampler2D uniform lp tex;
+        isampler2D uniform lp whole;
         int global mp i;
         int global mp j;
         int global lp low;
@@ -116,6 +117,7 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         {"ADD f, uv, uv\nTEXLD color, tex, f", 0x1, ""},
         {"ADD f, uv, uv\nMOD g, f, 3.0", 0x4, "uv f g "},
         {"MOV color, 1.0", 0x20, "color "},
+        {"TEXLD i, whole, f\nXOR_BITWISE low, low, 1", 0, "i low "},
     };
     for (const auto& [code, option, raised] : cases) {
         Subject subject(withMain(head, code));

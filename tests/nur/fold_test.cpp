@@ -83,7 +83,6 @@ TEST_F(Fold, ConditionsOfImmediates) {
         {NUR_COND_AND, NUR_TYPE_FLOAT, bits(1), NUR_TYPE_FLOAT, bits(1), kOpen},
         // the second operand does not matter, nor does its type
         {NUR_COND_LZ, NUR_TYPE_INT, uint32_t(-5), NUR_TYPE_FLOAT, bits(1), kTrue},
-        {NUR_COND_GZ, NUR_TYPE_INT, 0x7fc00000, NUR_TYPE_FLOAT, 0, kTrue},  // as a float, a NaN
         {NUR_COND_SELMSB, NUR_TYPE_FLOAT, bits(-1), NUR_TYPE_INT, 0, kTrue},
         {NUR_COND_ALLMSB, NUR_TYPE_UINT, kMin, NUR_TYPE_UINT, 0, kTrue},
         {NUR_COND_ALLMSB, NUR_TYPE_INT, kMin, NUR_TYPE_INT, 0, kOpen},

@@ -162,10 +162,6 @@ uint32_t tzc::wordTypeOf(uint32_t typeId) {
 Verdict tzc::evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, uint32_t b,
                                uint32_t typeB) {
     if (condition == NUR_COND_NONE) return Verdict::kTrue;
-    if (isOneOperandCondition(condition)) {
-        b = 0;
-        typeB = typeA;
-    }
     if (!wordTypeOf(typeA) || !wordTypeOf(typeB)) return Verdict::kUnknown;
     // The top bit of a narrow unsigned value is not that of its word.
     const bool looksAtTopBit = condition >= NUR_COND_ANYMSB && condition <= NUR_COND_SELMSB;

@@ -24,8 +24,8 @@ inline bool isOneOperandCondition(uint32_t condition) {
 // packed, 64-bit and normalised values, with which nothing here can calculate.
 uint32_t wordTypeOf(uint32_t typeId);
 
-// One channel of a condition. The types are component types; b is ignored by conditions that look
-// at a alone.
+// One channel of a condition. The types are component types. Conditions that look at a alone ignore
+// b, whose type must then be that of a.
 Verdict evaluateCondition(uint32_t condition, uint32_t a, uint32_t typeA, uint32_t b,
                           uint32_t typeB);
 

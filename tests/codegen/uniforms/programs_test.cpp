@@ -5,6 +5,7 @@
 #include "bed/program/linked.h"
 #include "bed/seeds.h"
 #include "hwpass/fixture.h"
+#include "link/stage_text.h"
 #include "support/dumper.h"
 
 namespace {
@@ -64,6 +65,27 @@ TZC_HW_CONFIG chipFor(const char* name, uint32_t regCount, std::initializer_list
     chip.caps.unifiedConstCount = 2 * regCount;
     if (tzcHW_HasFeature(&chip, TZC_HW_UNIFIED_CONST_REGS)) chip.caps.constRegCount = 2 * regCount;
     return chip;
+}
+
+// Each stage has room for its own, but not the registers that they share.
+TEST(UniformsOfPrograms, MoveFromTheStageThatHasMost) {
+    TZC_HW_CONFIG chip = chipFor("unified", 48, {TZC_HW_UNIFORM_BLOCKS});
+    chip.caps.unifiedConstCount = chip.caps.constRegCount = 20;
+    const auto sumOf = [](const std::string& result, uint32_t count, const std::string& name) {
+        return numbered(count, "ADD " + result + ", " + result + ", " + name + "#");
+    };
+    for (const uint32_t count : {3, 19}) {
+        const std::string vertex = numbered(count, "vec4 uniform hp u#;"),
+                          fragment = numbered(22 - count, "vec4 uniform hp w#;");
+        EXPECT_EQ(
+            linksRight({vertexText(vertex + "vec4 out hp v;",
+                                   "MOV v, place\n" + sumOf("v", count, "u"), "ES30"),
+                        fragmentText(fragment + "vec4 in hp v;",
+                                     "MOV color, v\n" + sumOf("color", 22 - count, "w"), "ES30")},
+                       {.chip = chip, .runs = 1}),
+            "")
+            << count;
+    }
 }
 
 TEST(UniformsOfPrograms, FitOrMoveToMemory) {

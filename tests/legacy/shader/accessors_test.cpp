@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "bed/chip.h"
+#include "hep_test.h"
 #include "legacy/shader/samples.h"
 #include "tzc/hints.h"
 
@@ -227,6 +228,69 @@ TEST_F(LegacyAccessors, DescribeTheStage) {
                       ztSHADER_IsOGLCompiler(shader.get()) << 3,
                   bits)
             << text;
+    }
+}
+
+TEST_F(LegacyAccessors, MakeRoomAndKeepWhatIsThere) {
+    const std::string before = dumpShader(vertex_);
+    ztSHADER* s = vertex_;
+    for (const auto& [reallocate, size] :
+         {std::pair{&ztSHADER_ReallocateAttributes, &ztSHADER::attributeArraySize},
+          {ztSHADER_ReallocateOutputs, &ztSHADER::outputArraySize},
+          {ztSHADER_ReallocateUniforms, &ztSHADER::uniformArraySize},
+          {ztSHADER_ReallocateVariables, &ztSHADER::variableArraySize},
+          {ztSHADER_ReallocateFunctions, &ztSHADER::functionArraySize},
+          {ztSHADER_ReallocateUniformBlocks, &ztSHADER::uniformBlockArraySize}}) {
+        require(reallocate(s, 100));
+        EXPECT_EQ(s->*size, 100);
+    }
+    EXPECT_EQ(dumpShader(vertex_), before);
+}
+
+TEST_F(LegacyAccessors, BuildIndexedOperands) {
+    const LegacyShaderPtr owner = newShader(ztSHADER_TYPE_FRAGMENT);
+    ztSHADER* s = owner.get();
+    ztUNIFORM* uniform;
+    ztATTRIBUTE* attribute;
+    require(ztSHADER_AddUniform(s, "u", ztTYPE_FLOAT_X4, 8, ztPRECISION_HIGH, &uniform));
+    require(ztSHADER_AddAttribute(s, "a", ztTYPE_FLOAT_X4, 2, 0, 0, ztPRECISION_HIGH, &attribute));
+    constexpr uint32_t kAll = ztSL_SWIZZLE_XYZW;
+    require(ztSHADER_AddOpcodeIndexedWithPrecision(s, ztSL_ADD, 3, ztSL_ENABLE_XYZW, ztSL_INDEXED_X,
+                                                   9, ztSL_FLOAT, ztPRECISION_MEDIUM, 0));
+    require(ztSHADER_AddSourceUniformIndexed(s, uniform, kAll, 2, ztSL_INDEXED_Y, 8));
+    require(ztSHADER_AddSourceAttributeIndexed(s, attribute, kAll, 1, ztSL_INDEXED_Z, 7));
+    require(ztSHADER_AddOpcodeConditionIndexedWithPrecision(s, ztSL_SET, ztSL_COND_L, 4,
+                                                            ztSL_ENABLE_X, ztSL_NOT_INDEXED, 0,
+                                                            ztSL_INT, ztPRECISION_HIGH, 0));
+    require(ztSHADER_AddSourceIndexedWithPrecision(s, ztSL_KIND_TEMP, 5, kAll, ztSL_INDEXED_W, 6,
+                                                   ztSL_FLOAT, ztPRECISION_LOW));
+    require(ztSHADER_AddSourceConstant(s, 1));
+    EXPECT_EQ(dumpCode(s),
+              "ADD temp(3+temp(9).x).mp, uniform(0+2+temp(8).y).hp, attribute(0+1+temp(7).z).hp\n"
+              "SET.L temp.int(4).hp.x, temp(5+temp(6).w).lp, 1.000000\n");
+}
+
+// Where the driver finds the constants of a stage, its first value lies at c3.y.
+TEST_F(LegacyAccessors, UploadToTheConstantsOfTheStage) {
+    ztHINTS hints = {.vsConstAddress = 1000,
+                     .hsConstAddress = 2000,
+                     .dsConstAddress = 3000,
+                     .gsConstAddress = 4000,
+                     .psConstAddress = {5000}};
+    ztUNIFORM* uniform = vertex_->uniforms[0];
+    uniform->physical = 3;
+    uniform->swizzle = 1;
+    uniform->usedArraySize = 1;
+    for (const auto& [type, base] : {std::pair{ztSHADER_TYPE_VERTEX, 1000u},
+                                     {ztSHADER_TYPE_TCS, 2000u},
+                                     {ztSHADER_TYPE_TES, 3000u},
+                                     {ztSHADER_TYPE_GEOMETRY, 4000u},
+                                     {ztSHADER_TYPE_FRAGMENT, 5000u}}) {
+        uniform->stageBits.shaderType = type;
+        const int32_t values[] = {1, 2, 3, 4};
+        require(ztUNIFORM_SetValue_Ex(uniform, 1, &hints, values));
+        EXPECT_THAT(hepTestTakeUploads(),
+                    ElementsAre(Field(&HepTestUpload::address, base + 4 * (3 * 4 + 1))));
     }
 }
 

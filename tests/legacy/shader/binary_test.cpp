@@ -229,6 +229,7 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
         [](ztSHADER& s) { s.uniforms[0]->blockIndex = 1; },
         [](ztSHADER& s) { s.uniforms[4]->arrayLengths[0] = 1 << 21; },
         [](ztSHADER& s) { s.attributes[1]->index = 0; },
+        [](ztSHADER& s) { s.outputs[2]->index = 1; },
         [](ztSHADER& s) { s.outputs[0]->nameLength = -41; },
         [](ztSHADER& s) { s.outputs[0]->tempIndex = 1 << 21; },
         [](ztSHADER& s) { s.functions[0]->codeLength = 9; },
@@ -250,6 +251,14 @@ TEST_F(LegacyBinary, TheReaderRefusesNumbersThatLeadNowhere) {
         loadLegacy(saveLegacy(shader.get()), &status);
         EXPECT_EQ(status, ztSTATUS_INVALID_DATA) << &damage - damages;
     }
+}
+
+TEST_F(LegacyBinary, ArgumentsOfKernelsLieInNoBlock) {
+    const LegacyShaderPtr program = richKernelProgram();
+    program->kernelFunctions[1]->uniformArguments[0]->blockIndex = 5;
+    const LegacyShaderPtr loaded = loadLegacy(saveLegacy(program.get()));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->kernelFunctions[1]->uniformArguments[0]->blockIndex, -1);
 }
 
 TEST_F(LegacyBinary, ANameOfAVaryingThatEndsEarlyIsRefused) {

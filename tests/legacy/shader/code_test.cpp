@@ -225,6 +225,16 @@ std::vector<uint32_t> groupStarts(const ztSHADER* shader) {
     return starts;
 }
 
+TEST(LegacyGroups, ReachOverWhatMayStandInThem) {
+    for (const std::string code :
+         {"TEXLOD s, 1.0\nTEXGATHER s, 0\nTEXLD t1, s, t2",
+          "BITRANGE i2.x, 1, 2\nLOAD i3.x, u4.x, 0\nBITEXTRACT i1.x, i3.x, i5.x"}) {
+        const LegacyShaderPtr shader =
+            parseLegacy("fragment\nuniform sampler2D s\n" + code + "\nMOV t1, t2");
+        EXPECT_THAT(groupStarts(shader.get()), ElementsAre(0, 3)) << code;
+    }
+}
+
 TEST(LegacyInsert, RandomGapsChangeNeitherResultsNorOwners) {
     useChip();
     for (const uint32_t seed : seeds(30)) {

@@ -373,6 +373,16 @@ TEST(MergeKernel, KeepsWhatARandomKernelDoes) {
     }
 }
 
+TEST(MergeKernel, TheResultPointsIntoNoInput) {
+    const Merge merge(
+        {"kernels\nkernel k() {\nRET\n}", "kernels\nuniform int u"},
+        [](ztSHADER& last) { last.uniforms[0]->addressChainNext = last.uniforms[0]; });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    EXPECT_EQ(merge.result->uniforms[0]->addressChainNext, nullptr);
+    ztSHADER* none;
+    EXPECT_EQ(ztSHADER_MergeKernel(0, nullptr, &none), ztSTATUS_INVALID_DATA);
+}
+
 TEST(LoadKernel, KeepsTheKernelsThatItReaches) {
     useChip();
     const LegacyShaderPtr program = richKernelProgram();
