@@ -168,10 +168,13 @@ TEST_F(LinkPoints, CopyAFunctionWithAllThatItNeedsAtAnyLevel) {
 TEST_F(LinkPoints, PreferTheShadersOwnFunctionAndFailForOneThatNobodyHas) {
     const std::string own =
         "function @twice(void)(vec4 inparm x, vec4 outparm y) {\nMUL y, x, 7.0\nRET\n}";
-    const ShaderPtr shader =
-        shaderWith("EXTCALL t, twice, [a]\nEXTCALL u, outer, [t, t]\nMOV result, t.xy", own);
-    ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_INTRINSICS}}, NUR_LEVEL_HIGH_EXPANDED), "");
-    EXPECT_EQ(differs(shader.get(), shaderWith("MUL result, a.xy, vec2(24.5, 98.0)").get()), "");
+    for (const uint32_t level : {NUR_LEVEL_HIGH, NUR_LEVEL_HIGH_EXPANDED}) {
+        const ShaderPtr shader =
+            shaderWith("EXTCALL t, twice, [a]\nEXTCALL u, outer, [t, t]\nMOV result, t.xy", own);
+        ASSERT_EQ(link(shader.get(), {{TZC_LIB_LINK_INTRINSICS}}, level), "");
+        EXPECT_EQ(differs(shader.get(), shaderWith("MUL result, a.xy, vec2(24.5, 98.0)").get()),
+                  "");
+    }
 
     for (const char* call : {"EXTCALL t, thrice, [a]", "EXTCALL t, sampled, [tex, a]"}) {
         EXPECT_NE(link(shaderWith(std::string(call) + "\nMOV result, t.xy").get(),
@@ -179,10 +182,13 @@ TEST_F(LinkPoints, PreferTheShadersOwnFunctionAndFailForOneThatNobodyHas) {
                   "");
         EXPECT_EQ(err_, TZC_ERR_LIBRARY_UNAVAILABLE) << call;
     }
-    const ShaderPtr fetching =
-        shaderWith("INTRINSIC t, image_fetch, [tex, ivec2(1, 1)]\nMOV result, t.xy");
-    EXPECT_EQ(link(fetching.get(), {{TZC_LIB_LINK_INTRINSICS, false}}), "");
-    EXPECT_THAT(dumpShader(fetching.get()), HasSubstr("image_fetch,"));
+    for (const std::string access : {"image_fetch, [tex", "image_load, [picture"}) {
+        const ShaderPtr reading =
+            shaderWith("INTRINSIC t, " + access + ", ivec2(1, 1)]\nMOV result, t.xy",
+                       "image_2d uniform layout(set=1 binding=1) picture;");
+        EXPECT_EQ(link(reading.get(), {{TZC_LIB_LINK_INTRINSICS, false}}), "");
+        EXPECT_THAT(dumpShader(reading.get()), HasSubstr(access.substr(0, access.find(' '))));
+    }
 }
 
 TEST_F(LinkPoints, SplitAnOutputIntoLayersAlsoAfterAnEarlyReturn) {

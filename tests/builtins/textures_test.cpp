@@ -2,6 +2,7 @@
 // textures: their machine code against code that needs no library.
 #include "builtins/library/caches.h"
 #include "intrinsic_shaders.h"
+#include "profile/sep/record.h"
 #include "tzc/legacy/convert.h"
 
 namespace {
@@ -146,6 +147,19 @@ TEST(LibraryInterpolation, MovesAnInputAlongItsDerivatives) {
                     {"sampler2D", "INTRINSIC result, interpolateAtCentroid, [b]", "MOV result, b"},
                 },
                 input);
+}
+
+TEST(LibraryInterpolation, AsksTheDriverForTheSamples) {
+    const ShaderPtr shader =
+        fragmentShader("vec4 in layout(location=0) a;\nvec4 out layout(location=0) result;",
+                       "INTRINSIC result, interpolateAtSample, [a, 2]");
+    const CompiledStage compiled(shader.get(), {.chip = libraryChip({})});
+    ASSERT_EQ(compiled.complaint, "");
+    std::vector<uint32_t> kinds;
+    for (const TZC_PRIV_CONST_MAPPING& value : tzc::privConstsOf(compiled.sep))
+        kinds.push_back(value.privConstKind);
+    EXPECT_THAT(kinds, testing::IsSupersetOf<uint32_t>(
+                           {TZC_PRIV_CONST_MULTISAMPLE_BUFFERS, TZC_PRIV_CONST_SAMPLE_LOCATION}));
 }
 
 TEST(LibraryAtomics, TakeTurnsAndLoseNothing) {

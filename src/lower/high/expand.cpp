@@ -70,10 +70,13 @@ TZC_ERR expandArguments(NUR_Inst* parm) {
     return NUR_Function_DeleteInstruction(functionOf(parm), parm);
 }
 
-// The link of a library writes the arguments of its calls straight into the parameters.
+// The link of a library writes the arguments of its calls straight into the parameters. To those of
+// the shader's own functions it has given their registers for that.
 TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
     const NUR_Function* callee = call->dest->function;
-    if (hasArguments || !callee->parameters.count || callee->flags & NUR_FUNCFLAG_LINKED)
+    if (hasArguments || !callee->parameters.count || callee->flags & NUR_FUNCFLAG_LINKED ||
+        !(NUR_Function_GetSymFromId(callee, callee->parameters.ids[0])->flags &
+          NUR_SYMFLAG_NEEDS_EXPANSION))
         return TZC_OK;
     return TZC_REFUSE(TZC_ERR_INVALID_DATA, "a call of '%s' has no PARM in front of it",
                       nameOf(symbolAt(callee->shader, callee->symbolId)));

@@ -156,6 +156,7 @@ const std::string kCaptured = R"(vertex
     output float2 pair[2] = t10
     output matrix3x3 matrix = t12
     output int number = t15 location(8)
+    variable int gl_VertexID = t9
     )";
 const std::string kValues = R"(
     MOV t10.xy, v.xy
@@ -295,6 +296,7 @@ TEST(Prelink, NothingIsCapturedByCodeWhereTheChipOrAnEarlierLinkDoesIt) {
             capturing(shapesOfMain(kCaptured)[0], ztFEEDBACK_INTERLEAVED);
         ASSERT_EQ(prelink(shader.get(), flags), ztSTATUS_OK);
         EXPECT_THAT(dumpCode(shader.get()), Not(HasSubstr("STORE")));
+        EXPECT_THAT(dumpCode(shader.get()), Not(HasSubstr("F2I")));  // of an id that nobody reads
     }
 }
 
