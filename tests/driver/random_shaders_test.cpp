@@ -59,6 +59,18 @@ TEST(RandomShaders, FromTheHighLevel) {
     }
 }
 
+TEST(RandomShaders, WithRobustAccess) {
+    for (const uint32_t seed : seeds(12)) {
+        expectRight(seed,
+                    {.level = seed % 2 ? 4u : 1u,
+                     .stage = stageFor(seed),
+                     .strays = true,
+                     .copies = 1 + seed / 4 % 3},
+                    chipFor(2 * seed + 1),
+                    {.flags = TZC_COMPILE_ROBUST_ACCESS, .input = {.isRobust = true}});
+    }
+}
+
 // The chip needs these two passes, which therefore go on.
 TEST(RandomShaders, WithPassesSwitchedOffThatTheChipNeeds) {
     for (const uint32_t seed : seeds(8)) {

@@ -66,6 +66,13 @@ void expectInterfacesWork(uint32_t seed, const std::string& chip, bool hasTessel
     }
 }
 
+// Now and then accesses may leave their buffers.
+void chooseRobustness(uint32_t seed, CompileSetup& setup, RandomShaderOptions& options) {
+    if (seed % 5 > 1) return;
+    setup.flags |= TZC_COMPILE_ROBUST_ACCESS;
+    setup.input.isRobust = options.strays = true;
+}
+
 TEST(RandomPrograms, VertexAndFragmentInterfaces) {
     for (uint32_t seed : seeds(16)) expectInterfacesWork(seed, anyChip(seed), false, false);
 }
@@ -77,11 +84,12 @@ TEST(RandomPrograms, TessellationAndGeometryInterfaces) {
 // The stages share their uniforms in each of the ways in which a chip can hold them.
 TEST(RandomPrograms, PairsWithRandomCode) {
     for (uint32_t seed : seeds(12)) {
-        const Shaders shaders(
-            randomPairText(seed, {.instCount = 40, .kills = true, .copies = 1 + seed % 3}));
+        RandomShaderOptions options = {.instCount = 40, .kills = true, .copies = 1 + seed % 3};
         CompileSetup setup = {.chip = useChip(anyChip(seed)), .runs = 1};
+        chooseRobustness(seed, setup, options);
+        const Shaders shaders(randomPairText(seed, options));
         if (seed / 4 % 2)
-            setup.flags = TZC_COMPILE_SAMPLER_BUDGET | TZC_COMPILE_NO_UNIFIED_UNIFORMS;
+            setup.flags |= TZC_COMPILE_SAMPLER_BUDGET | TZC_COMPILE_NO_UNIFIED_UNIFORMS;
         if (seed / 8 % 2) {
             setChipFeature(setup.chip, TZC_HW_FIXED_CONST_ALLOC, true);
             setChipFeature(setup.chip, TZC_HW_SAMPLERS_FROM_BOTTOM, true);
@@ -149,7 +157,10 @@ TEST(RandomPrograms, UseAllThatThereIs) {
         const TZC_HW_CONFIG chip = useChip(name);
         RandomResources program(seed);
         const Shaders shaders(seed % 2 ? program.pair() : std::vector{program.compute()});
-        EXPECT_EQ(linksRight(shaders.all, {.chip = chip, .runs = 1}), "")
+        // The checks would not fit into the smallest chip.
+        const bool isRobust = seed % 5 < 2 && name != std::string_view("small");
+        const uint32_t flags = isRobust ? TZC_COMPILE_ROBUST_ACCESS : 0;
+        EXPECT_EQ(linksRight(shaders.all, {.chip = chip, .flags = flags, .runs = 1}), "")
             << "seed " << seed << " on " << name << "\n"
             << shaders.source;
     }
@@ -157,9 +168,11 @@ TEST(RandomPrograms, UseAllThatThereIs) {
 
 TEST(RandomPrograms, Compute) {
     for (uint32_t seed : seeds(8)) {
-        const ShaderPtr shader = makeRandomShader(
-            seed, {.instCount = 50, .stage = NUR_SHADER_COMPUTE, .copies = 1 + seed % 3});
+        RandomShaderOptions options = {
+            .instCount = 50, .stage = NUR_SHADER_COMPUTE, .copies = 1 + seed % 3};
         CompileSetup setup = {.chip = useChip(anyChip(seed)), .runs = 1};
+        chooseRobustness(seed, setup, options);
+        const ShaderPtr shader = makeRandomShader(seed, options);
         if (seed / 4 % 2) setup.options = "-RA:regs:8";
         setChipFeature(setup.chip, TZC_HW_SEPARATE_START_END_STATES, true);
         EXPECT_EQ(linksRight(std::vector{shader.get()}, setup), "") << "seed " << seed;

@@ -1,5 +1,6 @@
-// The register allocator writes code with numbers in it. A chip without immediates reads them from
-// constant registers, for which a uniform keeps room that nothing else needs.
+// The checks of addresses and the register allocator write code with numbers in it. A chip without
+// immediates reads them from constant registers, for which a uniform keeps room that nothing else
+// needs.
 #include "codegen/uniforms/allocator.h"
 #include "hwpass/immediates.h"
 #include "hwpass/walks.h"
@@ -33,7 +34,8 @@ static TZC_ERR place(UniformAllocation* run, NUR_Symbol* number) {
 TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC_MM* mm) {
     bool isChanged = false;
     for (NUR_Inst* inst : AllInsts(shader)) TZC_TRY(moveValuesToUniforms(inst, hw, &isChanged));
-    if (!isChanged) return TZC_OK;
+    // A new uniform clears the mark.
+    if (!isChanged && shader->isUniformsAllocated) return TZC_OK;
 
     const NUR_Symbol* room = NUR_Shader_FindSymbolByName(shader, NUR_SYM_UNIFORM, kRoom);
     if (!room) return kNoConstantSpace;
@@ -48,6 +50,11 @@ TZC_ERR _tzcUA_PlaceLateNumbers(NUR_Shader* shader, const TZC_HW_CONFIG* hw, TZC
             if (number && number->flags & NUR_UNIFLAG_INITIALIZED && !isPlaced(number->uniform))
                 TZC_TRY(place(&run, number));
         }
+    }
+    // The next numbers go behind these.
+    for (NUR_Uniform* left = room->uniform; left->usedCount && run.map.taken[left->hwReg];) {
+        ++left->hwReg;
+        --left->usedCount;
     }
     shader->isUniformsAllocated = 1;  // new uniforms have cleared it
     return TZC_OK;

@@ -92,6 +92,10 @@ TZC_ERR TZC_UA_Perform(TZC_PASS_WORKER* worker) {
     const bool isWanted = optionsOf<TZC_RA_OPTIONS>(worker)->opts & TZC_RA_OPT_CONST_REGISTERS;
     // A link may have placed the uniforms of all stages together.
     if (!isWanted || shader->isUniformsAllocated) return TZC_OK;
+    // All stages have agreed on the places, and only the checks of addresses have come since.
+    if (shader->isUnifiedUniforms && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
+        return refuseIfShort(_tzcUA_PlaceLateNumbers(shader, hwConfigOf(worker), worker->mm),
+                             shader);
 
     if (const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout) {
         Vector<NUR_Symbol*> unplaced(worker->mm);  // addresses of blocks without a binding

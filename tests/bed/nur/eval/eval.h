@@ -59,6 +59,8 @@ struct EvalInput {
     // With a seed, what has medium precision becomes a number that 16 bits may keep of it.
     std::optional<uint32_t> halfSeed = {};
     std::map<std::string, ImageSize> imageSizes;
+    // Outside the blocks reads give 0 and writes nothing. Otherwise they are errors.
+    bool isRobust = false;
 
     ImageSize sizeOfImage(const std::string& name) const {
         return imageSizes.contains(name) ? imageSizes.at(name) : ImageSize{};

@@ -279,6 +279,14 @@ EvalWord& EvalMemory::wordAt(uint32_t address) {
     throw EvalError{"no word of memory at address " + std::to_string(address)};
 }
 
+bool EvalMemory::mayTouch(uint32_t address, uint32_t bytes) const {
+    if (!input_.isRobust || (shared_ && address >= kSharedAddress)) return true;
+    const auto next = byAddress_.upper_bound(address);
+    if (next == byAddress_.begin()) return false;
+    const auto& [start, block] = *std::prev(next);
+    return address - start + uint64_t{bytes} <= 4 * block->words.size();
+}
+
 EvalValues EvalMemory::contents() const {
     EvalValues contents;
     for (const auto& [name, block] : blocks_) {
@@ -420,7 +428,12 @@ void EvalRun::visitAggregate(const Access& access) {
 template <class Access>
 void EvalRun::visitComponents(const EvalShape& shape, const Access& access) {
     const uint32_t start = accessAddress();
-    const uint32_t lowest = std::countr_zero(uint32_t{inst_->dest->swizzle}) * shape.lanes;
+    const uint32_t enable = inst_->dest->swizzle;
+    const uint32_t lowest = std::countr_zero(enable) * shape.lanes;
+    const uint32_t bytes = shape.lanes > 1
+                               ? shape.format.width / 8 * shape.count
+                               : shape.format.width / 8 * (std::bit_width(enable) - lowest);
+    if (!state_.memory.mayTouch(start, bytes)) return;
     for (uint32_t i = 0; i < shape.groups * 4 * shape.lanes; ++i) {
         const bool isPadding = shape.lanes > 1 && i >= lowest + shape.count;
         if (!isWritten(i / shape.lanes % 4) || isPadding) continue;
@@ -439,7 +452,7 @@ void EvalRun::load() {
         return;
     }
     Numbers value = {shapeOf(inst_->dest)};
-    if (value.shape.lanes > 1) value.all.fill({0, true});
+    if (value.shape.lanes > 1 || input_.isRobust) value.all.fill({0, true});
     visitComponents(value.shape, [&](uint32_t i, uint32_t at) {
         value.all[i] = state_.memory.read(at, value.shape.format.width / 8);
     });
@@ -472,7 +485,13 @@ void EvalRun::store() {
 // Gives the old value. The address may come alone, without an offset.
 void EvalRun::atomic() {
     const bool hasOffset = hasSource(2);
-    EvalWord& word = state_.memory.wordAt(accessAddress(hasOffset));
+    const uint32_t at = accessAddress(hasOffset);
+    if (!state_.memory.mayTouch(at, sizeof(uint32_t))) {
+        EvalRegister nothing;
+        nothing.fill({0, true});
+        return write(inst_->dest, nothing);
+    }
+    EvalWord& word = state_.memory.wordAt(at);
     const EvalRegister value = source(hasOffset ? 2 : 1);
     const EvalType type = typeOf(inst_->dest);
     if (type == EvalType::Float) throw EvalError{"an atomic operation on floats"};

@@ -83,6 +83,8 @@ class EvalMemory {
     // Where an access to the memory of the work group leads.
     uint32_t localAddress(uint32_t address);
     EvalWord& wordAt(uint32_t address);
+    // Always, but with robust access.
+    bool mayTouch(uint32_t address, uint32_t bytes) const;
     EvalNumber read(uint32_t address, uint32_t bytes);
     void write(uint32_t address, uint32_t bytes, EvalNumber value, bool isFloat);
 

@@ -35,6 +35,7 @@ struct RandomShaderOptions {
     bool arrays = true;
     bool memory = true;
     bool atomics = true;
+    bool strays = false;  // half of the accesses to blocks may end outside, for robust access
     bool kills = false;
     bool aggregates = true;  // at the high level: matrices and structs
     bool divisions = true;   // by variables too

@@ -526,11 +526,15 @@ void RandomCode::writeMemoryAccess() {
     const Kind kind = isFloat ? Kind::Float : Kind::Int;
     const bool isWrite = chance(50) && !options_.workGroup;
     const uint32_t size = 1 + below(4);
-    const uint32_t inside = 4 * below(5 - size) + (isFloat ? 0 : 64);
-    std::string offset = std::to_string(inside + 16 * below(4)) + "u";
+    // Floats stray to below the block, and integers to behind it.
+    const bool strays = options_.strays && chance(50);
+    const uint32_t inside = 4 * below(5 - size) + (!isFloat ? 64u : strays ? -64u : 0u);
+    const uint32_t rows = strays ? 8 : 4;
+    std::string offset = std::to_string(inside + 16 * below(rows)) + "u";
     if (chance(50)) {
         const Target sum = newTarget(Kind::Uint, 1);
-        emit("AND_BITWISE " + print(sum) + ", " + readInteger(Kind::Uint, 1) + ", 3u");
+        emit("AND_BITWISE " + print(sum) + ", " + readInteger(Kind::Uint, 1) + ", " +
+             std::to_string(rows - 1) + "u");
         emit("LSHIFT " + print(sum) + ", " + print(sum) + ", 4u");
         emit("ADD " + print(sum) + ", " + print(sum) + ", " + std::to_string(inside) + "u");
         values_.push_back({sum.name, Kind::Uint, 1});
