@@ -68,7 +68,7 @@ enum {
     TZC_HW_UNIFORM_BINDING = 55,
     TZC_HW_TEXLD_LOD = 57, /* texture loads with bias, LOD or gradient */
     TZC_HW_LOCAL_MEMORY_ALWAYS = 58,
-    TZC_HW_KEEP_JMP_OVER_JMP = 59,
+    TZC_HW_KEEP_JMP_OVER_JMP = 59, /* but where single integers are compared */
     TZC_HW_PATCH_VERTICES_INPUT = 60,
     TZC_HW_FAST_HALF_READS = 61, /* dual-16: single-thread reads into half a register */
     TZC_HW_MEMORY_DEST = 62,     /* memory instructions with a destination */

@@ -154,7 +154,7 @@ void Pipeline::expand() {
 void Pipeline::highToMiddle() {
     run(TZC_PASS(TZC_HL2ML));
     tzcPM_SetPassLevel(pm_, TZC_PASS_LEVEL_MIDDLE);
-    runWith(TZC_PASS(TZC_SYMUSAGE), TZC_SYMUSAGE_PASS_DATA{.inputs = 1, .outputs = 1});
+    run(TZC_PASS(TZC_SYMUSAGE));
     run(TZC_PASS(TZC_TEXLODEXPAND));
     run(TZC_PASS(TZC_ATOMPATCH));
     if (!(shader_->flags & NUR_SHADERFLAG_NO_MIDDLE_CLEANUPS)) {

@@ -3,15 +3,6 @@
 
 #include "pass/pass.h"
 
-// Which symbols are marked unused unless an instruction names them.
-struct TZC_SYMUSAGE_PASS_DATA {
-    uint32_t inputs;
-    uint32_t outputs;
-    uint32_t perPatchInputs;
-    uint32_t perPatchOutputs;
-    uint32_t uniforms;
-};
-
 // TZC_LLPREPROC may get a uint32_t, which it sets when the shader should be inlined.
 // TZC_FCP gets one: whether registers will be allocated.
 

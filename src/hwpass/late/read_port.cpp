@@ -1,6 +1,7 @@
 // An instruction can read one constant register. Where its sources lie in several, all but one are
-// copied to temporaries first; a copy serves the rest of its block. On newer chips that holds only
-// for *wide* sources: four constant registers in a row, which some vision instructions read.
+// copied to temporaries first; a copy serves the rest of its block. On newer chips only vision
+// instructions with a *wide* source, four constant registers in a row, are looked at, and only when
+// the front end has set a flag.
 #include <algorithm>
 #include <bit>
 
@@ -15,8 +16,7 @@ using namespace tzc;
 
 namespace {
 
-// With this shader flag, vision instructions have one port on every chip.
-constexpr uint32_t kHasVisionCode = 0x1000000;
+constexpr uint32_t kHasVisionCode = 0x1000000;  // that flag of the shader
 
 bool readSameRegister(const NUR_Operand* a, const NUR_Operand* b) {
     const auto registerOf = [](const NUR_Operand* source) {

@@ -297,6 +297,7 @@ TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
         dumpIfAsked(shader, "After Precision Update.");
     }
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(giveSingleExit(worker, function));
+    // The conversion of legacy shaders has named a + k already.
     if (shader->clientKind == NUR_CLIENT_VK) {
         TZC_TRY(mergeConstantOffsets(worker));
         dumpIfAsked(shader, "After Merging constant offset");

@@ -1,7 +1,8 @@
 // Uniforms that do not fit the constant registers move to blocks of memory that the compiler makes:
-// for a whole program (DUBO), an OpenCL kernel (CLAUBO), or a stage compiled by itself (STAGEUBO).
-// The code then loads them from there. The three differ only in where they find the shaders, and
-// the resource layout: the driver's list of bindings, whose addresses take constant registers too.
+// for a whole program (DUBO), a kernel that was a legacy shader (CLAUBO), or any stage or kernel of
+// NUR that is compiled by itself (STAGEUBO). The code then loads them from there. The three differ
+// only in where they find the shaders, and the resource layout: the driver's list of bindings,
+// whose addresses take constant registers too.
 #include "hwpass/passes.h"
 
 #include "hwpass/uniform_blocks/blocks.h"
@@ -80,7 +81,8 @@ void TZC_CLAUBO_GetPassProp(TZC_PASS_PROPERTY* property, void* passData) {
     TZC_DUBO_GetPassProp(property, passData);
 }
 
-// On a chip without B0, which indexes uniforms, those of a kernel all stay in constant registers.
+// On a chip without B0, which indexes uniforms, those of such a kernel all stay in constant
+// registers.
 uint32_t TZC_CLAUBO_NeedRun(TZC_PASS_WORKER* worker) {
     const NUR_Shader* shader = shaderOf(worker);
     return shader->kind == NUR_SHADER_COMPUTE && shader->clientKind == NUR_CLIENT_CL &&

@@ -1,6 +1,7 @@
-// The built-in functions that are a few instructions. All others are linked from the library. A
-// call is an INTRINSIC with the function as o2 and the list of arguments as o3, of which a0, a1 and
-// a2 are the first. docs/lowering.md explains the words of the tables.
+// The built-in functions that are a few instructions. All others are linked from the library, and
+// so are calls that fit no row. A call is an INTRINSIC with the function as o2 and the list of
+// arguments as o3, of which a0, a1 and a2 are the first. docs/lowering.md explains the words of the
+// tables.
 #include "lower/high/callbacks.h"
 #include "lower/high/patterns.h"
 

@@ -102,8 +102,8 @@ constexpr TZC_PATTERN kSign[] = {
       emit(NUR_OP_SELECT, NUR_COND_LZ, o1, o2, kInt<-1>, t2)}},
 };
 
-// A kernel gets a - floor(a). But a result that says how it is rounded must come from one
-// instruction.
+// A kernel gets a - floor(a), as from the legacy code generator. But a result that says how it is
+// rounded must come from one instruction.
 constexpr TZC_PATTERN kFrac[] = {
     {{match(NUR_OP_FRAC, o1, o2).when(unless<inKernel>)},
      {}, TZC_PATTERN_KEEP},
@@ -175,8 +175,6 @@ constexpr TZC_PATTERN kDot[] = {
 // The exponent and the mantissa of a float, from its bits. No chip has an instruction for them. The
 // exponent is stored 127 too large, and the mantissa without its highest bit, which is always 1.
 constexpr TZC_PATTERN kGetExp[] = {
-    {{match(NUR_OP_GETEXP, o1, o2).when(never)},
-     {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_GETEXP, o1, o2)},
      {emit(NUR_OP_AND_BITWISE, t1(by<setInt<0x7f800000>>), o2),
       emit(NUR_OP_RSHIFT, t2(by<setInt<23>>), t1),
@@ -184,8 +182,6 @@ constexpr TZC_PATTERN kGetExp[] = {
 };
 
 constexpr TZC_PATTERN kGetMant[] = {
-    {{match(NUR_OP_GETMANT, o1, o2).when(never)},
-     {}, TZC_PATTERN_KEEP},
     {{match(NUR_OP_GETMANT, o1, o2)},
      {emit(NUR_OP_AND_BITWISE, t1(by<setInt<0x7fffff>>), o2),
       emit(NUR_OP_OR_BITWISE, o1(by<setUint<0x800000>>), t1)}},

@@ -60,9 +60,7 @@ constexpr TZC_PATTERN kRead[] = {
      {}, TZC_PATTERN_KEEP},
     // 64-bit elements are read in two steps: first their low words, then their upper words, one
     // register further. A float as index is made an integer first.
-    {{match(NUR_OP_LDARR, o1, o2, o3)
-          .whenAny(allOf<writesLong, arrayIsUniform, sourceIs<1, isFloat>>,
-                   allOf<writesLong, allocatesRegisters, sourceIs<1, isFloat>>)},
+    {{match(NUR_OP_LDARR, o1, o2, o3).when(writesLong, allocatesRegisters, sourceIs<1, isFloat>)},
      {emit(NUR_OP_F2I, t1(typeAsIndex<NUR_TYPE_INT>), o3),
       emit(NUR_OP_LDARR, o1, o2, t1)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},

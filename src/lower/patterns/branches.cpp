@@ -157,7 +157,8 @@ constexpr TZC_PATTERN kCompare[] = {
      {emit(NUR_OP_COMPARE, kSame, o1, o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o6, o1, o7, o8),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)}},
-    // Whether all of the bools are true
+    // Whether all of the bools are true. In a kernel ALL asks for top bits, which a bool of 1
+    // lacks.
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(destIs<isIntOrBool>, unless<inKernel>),
       match(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o1, o4, o5)
           .when(sourceIs<1, isIntValue<1>>, sourceIs<2, isZero>),
@@ -187,7 +188,8 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_MOV, o4, o5).when(isPlainMove, mixesNoFloatWithInt),
       match(NUR_OP_LABEL, o6).when(isReachedByOneJump)},
      {emit(NUR_OP_CMOV, kSame, o4(reverseCondition), o2, o3, o5)}},
-    // x = c ? 1 : 0, and the other way round
+    // x = c ? 1 : 0, and the other way round. SET gives the 1 of the type that it compares.
+    // Integers outside kernels take the selections below.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isFloat>, allSourcesAre<isOneValue>, jumpSkips<2>, isReversible),
       match(NUR_OP_MOV, o4, o5).when(isPlainMove, sourceIs<0, isFloatValue<1.0f>>),
@@ -255,7 +257,7 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_LABEL, o9).when(isReachedByOneJump)},
      {emit(NUR_OP_COMPARE, kSame, t1(asInt), o2, o3).like(o2),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o4, t1, o8, o5)}},
-    // if (c) discard
+    // if (c) discard. A comparison of integers keeps its jump.
     {{match(NUR_OP_JMPC, o1, o2, o3).when(allSourcesAre<isFloat>, jumpSkips<1>, isReversible),
       match(NUR_OP_KILL).when(allSourcesAre<isUndefined>),
       match(NUR_OP_LABEL, o4).when(isReachedByOneJump)},
@@ -282,7 +284,7 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_JMP, o6),
       match(NUR_OP_LABEL, o7).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
-    // x = c ? 1 : 0 with a jump to either arm
+    // x = c ? 1 : 0 with a jump to either arm. Where floats are compared, CMP writes only floats.
     {{match(NUR_OP_JMPC, o1, o2, o3).when(allSourcesAre<isOneValue>, jumpSkips<1>),
       match(NUR_OP_JMP, o4).when(jumpSkips<3>),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump),
@@ -331,7 +333,8 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_MOV, o6, o7).when(isPlainMove, mixesNoFloatWithInt),
       match(NUR_OP_LABEL, o8).when(isReachedByOneJump)},
      {emit(NUR_OP_CMOV, kSame, o6, o2, o3, o7)}},
-    // A jump over a jump becomes one with the reversed condition.
+    // A jump over a jump becomes one with the reversed condition. Where floats or vectors are
+    // compared, TZC_CFO decides.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, allSourcesAre<isNotFloat>, jumpSkips<1>, isReversible),
       match(NUR_OP_JMP, o4).when(allSourcesAre<isUndefined>),

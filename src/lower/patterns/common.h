@@ -30,10 +30,6 @@ bool imageHas(PatternContext* context, NUR_Inst* inst) {
     return typeInfo(imageTypeOf(context->shader, inst->src[0])).flags & typeFlags;
 }
 
-inline bool never(PatternContext*, NUR_Inst*) {
-    return false;
-}
-
 // ---------------------------------------------------------------- setters
 
 // The destination gets the operand's components, as many as it has channels.

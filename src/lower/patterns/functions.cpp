@@ -157,6 +157,7 @@ constexpr TZC_PATTERN kTan[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
+// Chips without the feature have no form for it.
 constexpr TZC_PATTERN kTanPi[] = {
     {{match(NUR_OP_TANPI, o1, o2).when(chipHas<TZC_HW_DIV_TRIG_PI>)},
      {emit(NUR_OP_SINPI, t1, o2),

@@ -290,6 +290,8 @@ constexpr TZC_PATTERN kSelect[] = {
 };
 
 // ---- set C: what the chip does one channel at a time, and complex conjugates
+//
+// All chips multiply integers so. Those with types of integers also add, shift and convert them so.
 
 constexpr TZC_PATTERN kUnaryByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>)},
@@ -334,7 +336,8 @@ constexpr TZC_PATTERN kHighProductByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
-// JMPC jumps if its condition holds in all channels, so there is one for each channel.
+// Where the chip has no JMP_ANY. JMPC jumps if its condition holds in all channels, so there is one
+// for each channel.
 constexpr TZC_PATTERN kJumpIfAny[] = {
     {{match(NUR_OP_JMP_ANY, o1, o2, o3).when(unless<chipHas<TZC_HW_INST_STATES_V2>>)},
      {emit(NUR_OP_JMPC, kSame, o1, o2, o3)},

@@ -4,7 +4,8 @@
 // comparison of a shadow read to the shader. Outside fragment shaders no neighbours tell the level,
 // so level 0 is read. In place of gradients, newer chips take the points at which the neighbouring
 // pixels sample. TZC_HW_FULL_LINKER tells the newer chips. The legacy code generator has forms of
-// its own for texture reads, so these tables serve only where the whole way goes through NUR.
+// its own for texture reads, so these tables serve only where the whole way goes through NUR. An
+// older chip comes here only by the option -NURCG:2.
 //
 // o1 is the result, o2 the texture and o3 the coordinate. o4 and o5 are what the modifier has, in
 // this order: bias, level or sample, the two gradients, the channel that a gather reads, the

@@ -204,7 +204,7 @@ void TZC_TEMPFOLD_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 
 // Whoever watches copy propagation is to see every move go.
 uint32_t TZC_TEMPFOLD_NeedRun(TZC_PASS_WORKER* worker) {
-    return !Trace(worker).isWatched() && !shaderOf(worker)->dual16Mode;
+    return !Trace(worker).isWatched();
 }
 
 TZC_ERR TZC_TEMPFOLD_Perform(TZC_PASS_WORKER* worker) {

@@ -209,6 +209,7 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
 
 uint32_t stepsFor(const TZC_PH_CONTEXT& context) {
     uint32_t opts = context.options.opts;
+    // What was a legacy shader gets this step only when the option asks for it.
     if (context.shader->clientKind == NUR_CLIENT_VK) opts |= TZC_PH_OPT_ADD_LS;
     // The legacy generator has no form for a shifted offset.
     if (!tzcHW_HasFeature(context.hw, TZC_HW_EXTENDED_INSTS) || !usesFullLinker(context.hw))

@@ -391,6 +391,7 @@ void TZC_VEC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->optionKind = TZC_OPTION_VEC;
 }
 
+// For the legacy code generator only the peephole optimiser vectorizes.
 uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_VEC_OPTIONS>(worker);
     if (!usesFullLinker(hwConfigOf(worker)) ||

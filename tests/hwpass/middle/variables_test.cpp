@@ -31,9 +31,8 @@ TEST(SymbolUsage, OnlyWhatInstructionsNameIsInUse) {
             MOV number, gl_VertexIndex
         })");
     Compiler compiler(shader.get());
-    TZC_SYMUSAGE_PASS_DATA wanted = {.inputs = 1, .outputs = 1};
     ASSERT_EQ(compiler.compileTo(2), "");
-    ASSERT_EQ(compiler.run(TZC_PASS(TZC_SYMUSAGE), 0, &wanted), "");
+    ASSERT_EQ(compiler.run(TZC_PASS(TZC_SYMUSAGE)), "");
     for (const char* name :
          {"level", "which", "pair.a", "pair.b", "gl_VertexID", "written", "number"}) {
         EXPECT_FALSE(findSymbol(shader.get(), name)->flags & NUR_SYMFLAG_UNUSED) << name;

@@ -76,6 +76,7 @@ bool ztOpt_RemoveUnreachableCode(ztOPT_FUNCTION* function) {
 }
 
 ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
+    // For a debugger, the passes behind the conversion decide what may go.
     if (leavesResultsToNur(optimizer)) return ztSTATUS_OK;
     bool hasChanged = false;
     // A jump that goes frees its condition; the second round takes that.
@@ -83,18 +84,18 @@ ztSTATUS ztOpt_RemoveDeadCode(ztOPTIMIZER* optimizer) {
         TZC_TRY(needReads(optimizer));
         Liveness liveness(optimizer);
         TZC_TRY(liveness.find());
-        bool hasDeleted = false, hasCutWays = false;
+        bool hasDeleted = false, hasEmptiedBlocks = false;
         for (ztOPT_CODE* code : optimizer->codes) {
             if (liveness.isLive(code) || !code->next || code->instruction.opcode == ztSL_NOP)
                 continue;
             hasDeleted = true;
-            hasCutWays |= !code->flow.isReachable;
+            hasEmptiedBlocks |= !code->flow.isReachable;
             ztOpt_DeleteCode(code);
         }
         bool hasRemovedJump = false;
         for (ztOPT_FUNCTION* function : optimizer->calleesFirst)
             hasRemovedJump |= ztOpt_RemoveUnreachableCode(function);
-        if (hasRemovedJump || hasCutWays) ztOpt_DestroyDataFlow(optimizer);
+        if (hasRemovedJump || hasEmptiedBlocks) ztOpt_DestroyDataFlow(optimizer);
         if (hasDeleted) TZC_TRY(endUpkeep(optimizer));  // removes the NOPs, if there is a data flow
         hasChanged |= hasDeleted || hasRemovedJump;
         if (!hasRemovedJump) break;

@@ -1,5 +1,6 @@
-// Moves and merges single instructions so that the code generator's patterns match and fewer of
-// them run. Nothing moves over a write of its operands, or over a read or write of its target.
+// Moves and merges single instructions so that the patterns of the legacy code generator match and
+// fewer instructions run. Code for the full linker is left alone. Nothing moves over a write of its
+// operands, or over a read or write of its target.
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;
@@ -118,8 +119,8 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
     return ztSTATUS_OK;
 }
 
-// Tells the code generator which code reads the result of each LOAD last, where that stands before
-// the next LOAD.
+// Notes in the shader which code reads the result of each LOAD last, where that stands before the
+// next LOAD. The code generator does without.
 ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));

@@ -88,6 +88,7 @@ bool update(ztSL_INSTRUCTION& inst, bool followsSources, const Scratch<uint8_t>&
 
 ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
+    // In desktop OpenGL precisions mean nothing.
     if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL)
         return ztSTATUS_OK;
     if (!optimizer->hasFlow) TZC_TRY(ztOpt_RenumberCode(optimizer));
