@@ -87,6 +87,26 @@ void expectRight(uint32_t level) {
                 << chip;
 }
 
+// The chip fills the register by the channel, whatever else lies there.
+TEST(RareCode, AnImageIsReadIntoARegisterOfItsOwn) {
+    const std::string text = R"(compute layout(1, 1, 1, 1)
+        uniform image2D picture
+        uniform int4 numbers
+        uniform float4 k
+        storageblock data size(16) { float4 a offset(0) }
+        AND_BITWISE i3.xy, numbers.xy, 1
+        MUL t2.x, k.x, k.y
+        IMAGE_RD t4.x, picture, i3.xy
+        MUL t5.x, k.z, k.w
+        IMAGE_RD t6.xy, picture, i3.yx
+        ADD t7.x, t4.x, t2.x
+        ADD t7.y, t6.y, t5.x
+        ADD t7.zw, t6.xxxy, t4.x
+        STORE t7, data.x, 0u)";
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER})
+        EXPECT_EQ(linksRight({text}, {.chip = "full", .level = level}), "") << level;
+}
+
 TEST(RareCode, GoesStraightToTheGenerator) {
     expectRight(ztNURCG_LEGACY);
 }

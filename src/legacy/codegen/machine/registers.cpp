@@ -26,9 +26,7 @@ ztSTATUS reportShortage() {
 bool mustStartAtX(const ztLINKTREE* tree, const ztLINKTREE_TEMP& temp) {
     if (temp.lastUse == ztLAST_USE_END) return true;
     for (const ztLINKTREE_ITEM* writer : Chain(temp.definitions)) {
-        const ztSL_INSTRUCTION* inst = &tree->shader->code[writer->index];
-        if (inst->opcode == ztSL_IMAGE_RD || inst->opcode == ztSL_IMAGE_RD_3D ||
-            (writer->index && inst[-1].opcode == ztSL_UNPACK))
+        if (writer->index && tree->shader->code[writer->index - 1].opcode == ztSL_UNPACK)
             return true;
     }
     return false;
