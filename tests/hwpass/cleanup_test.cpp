@@ -279,7 +279,10 @@ TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {
         ADD uint temp(22), p, 4u
         MOV p, uint temp(22)
         LOAD r, p, 0u
-        JMPC.lt again, r.x, 0.0)"),
+        JMPC.lt again, r.x, 0.0
+        JMPC.gt over, r.x, 1.0
+        KILL
+        LABEL over:)"),
                     chipWith({TZC_HW_END_OF_BLOCK_BIT, {TZC_HW_IMAGE_INSTS, false}}));
     uint32_t type = 0;
     for (NUR_Inst* read : subject.insts(NUR_OP_TEXLD)) read->resOpType = ++type;

@@ -126,6 +126,31 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
     EXPECT_EQ(unwritten.link(), ztSTATUS_FAILED);
 }
 
+TEST(HardwareLink, NoStageTakesMoreInputsThanTheChipHas) {
+    constexpr TZC_SEP_STAGE kStages[] = {TZC_SEP_STAGE_VS, TZC_SEP_STAGE_HS, TZC_SEP_STAGE_DS,
+                                         TZC_SEP_STAGE_GS, TZC_SEP_STAGE_PS};
+    for (const uint32_t crowded : {1, 2, 3}) {
+        for (const uint32_t most : {5, 6}) {
+            Pipeline pipeline("full");
+            pipeline.chip.caps.maxInputs = most;
+            for (uint32_t i = 0; i < std::size(kStages); ++i) {
+                TZC_EXE_HINTS* hints =
+                    &pipeline.add(kStages[i], i == crowded ? 6 : 1, i + 1 == crowded ? 6 : 1)
+                         .exeHints;
+                for (const TZC_HINT hint :
+                     {TZC_HINT_inputCtrlPointCount, TZC_HINT_outputCtrlPointCount,
+                      TZC_HINT_inputVtxCountPerPrim, TZC_HINT_maxOutputVtxCount})
+                    tzcSetHint(hints, hint, 3);
+            }
+            TZC_HW_PIPELINE_SHADERS_STATES states;
+            EXPECT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0),
+                      most < 6 ? ztSTATUS_TOO_MANY_INPUTS : ztSTATUS_OK)
+                << crowded;
+            EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+        }
+    }
+}
+
 TEST(VertexBuffer, SizesGroups) {
     const VertexBufferNeed need = tzcLNK_SizeVtxBuffer(1, 31, 64, 16, 1, true, 32, 3);
     EXPECT_THAT((std::vector{need.bytes, need.threads, need.window}), ElementsAre(1024, 4, 3));

@@ -473,6 +473,12 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
              for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))
                  if (inst->opcode == NUR_OP_MOV) inst->srcCount = 0;
          }},
+        {"a register behind the last",
+         [](NUR_Shader* shader) {
+             const NUR_Symbol* variable = findSymbol(shader, "t");
+             NUR_Shader_FindVirRegSymbol(shader, variable->firstVirReg)->regNumber =
+                 shader->nextVirReg;
+         }},
         {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
     };
     for (const auto& [what, damage] : cases) {
@@ -480,6 +486,14 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
         damage(shader.get());
         EXPECT_EQ(load(saveShader(shader.get()), NUR_LOAD_ERROR), TZC_ERR_TOO_SHORT) << what;
     }
+}
+
+TEST_F(Binary, ASourceTextThatIsGoneLeavesTheRestAlone) {
+    shader_->sourceText = nullptr;
+    const DriverShader loaded = loadShader(saveShader(shader_.get()));
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->sourceTextSize, 0u);
+    EXPECT_EQ(dumpShader(loaded.get()), dumpShader(shader_.get()));
 }
 
 // Its last block can be empty when memory ran out behind a new one.

@@ -165,12 +165,10 @@ void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_Operan
     if (operand->kind == NUR_OPND_IMMEDIATE) {
         info->flags = NUR_OPNDINFO_IMMEDIATE;
         info->first = operand->immediate;
-        return;
     }
     if (operand->kind == NUR_OPND_CONST) {
         info->flags = NUR_OPNDINFO_CONST;
         info->first = operand->constId;
-        return;
     }
     if (operand->kind != NUR_OPND_SYMBOL && operand->kind != NUR_OPND_SAMPLER_INDEXING) return;
 

@@ -211,6 +211,15 @@ TEST(Images, GetAVariantForEachSamplerAndALibraryCallWhereTheChipFails) {
         code,
         HasSubstr("_read_image_with_load_nearest_unnormCoord_clamp_intcoord_retf_unorm8_2d_RGBA"));
     EXPECT_THAT(code, HasSubstr("_write_image_with_store_retui_uint8_2d_RGBA"));
+
+    // The driver may know the format.
+    shader = readShader(text);
+    auto& desc = findSymbol(shader.get(), "picture")->uniform->image.desc;
+    desc.known = 1;
+    desc.order = TZC_IMAGE_ORDER_R;
+    desc.dataType = TZC_IMAGE_SIGNED_INT16;
+    ASSERT_EQ(Compiler(shader.get(), chip).run(TZC_PASS(TZC_COMBSAMPLER)), "");
+    EXPECT_THAT(dumpShader(shader.get()), HasSubstr("int16_2d_R"));
 }
 
 TEST(Images, DriversLearnWhichCasesShareTheirCode) {

@@ -409,6 +409,17 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
     }
 }
 
+TEST_F(LegacyPasses, TheIdsOfVerticesAreNotTakenForZero) {
+    for (const std::string id : {"gl_VertexID", "gl_InstanceID"}) {
+        const LegacyShaderPtr shader = parseLegacy("vertex\nvariable int " + id +
+                                                   " = i5\noutput float4 gl_Position = t1\n"
+                                                   "I2F t1, i5.x");
+        runLegacyPass(shader.get(), ztOpt_ZeroUninitializedVariables);
+        EXPECT_EQ(shader->code[0].opcode, ztSL_I2F) << id;
+        EXPECT_FALSE(sl::sourceOf(shader->code[0], 0).isConstant()) << id;
+    }
+}
+
 TEST_F(LegacyPasses, PackingClosesGapsButNotInArrays) {
     const LegacyShaderPtr shader = parse(
         "variable struct s[2] { float4 p  float4 q } = t20\nMOV t20, a\nMOV t22, b\nMOV i40.x, "

@@ -330,12 +330,25 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
     EXPECT_TRUE(ztIsSameDepthComparisonDirectiveExist(nullptr, sampler, 1, 2, 3, list));
     EXPECT_FALSE(ztIsSameInputDirectiveExist(sampler, 0, list));
 
+    for (uint32_t moved = 0; moved <= 4; ++moved) {
+        uint32_t order[] = {0, 1, 2, 3};
+        if (moved < 4) order[moved] ^= 1;
+        ztPATCH_DIRECTIVE* one = nullptr;
+        require(ztCreateInputConversionDirective(sampler, 0, &format, order, 0, 0, 0, 0, 0, 0, 0, 0,
+                                                 0, 0, 0, 0, 0, false, 0, 0, 2, &one));
+        EXPECT_EQ(one->inputConversion->swizzled, moved < 4);
+        require(ztDestroyPatchDirective(&one));
+    }
+
     input->layerSamplers[1] = shader->uniforms[1];
     uint32_t numbers[3], layers, swizzled;
     require(ztQueryFormatConvertionDirectiveSampler(list, sampler, 1, 10 - sampler->physical,
                                                     numbers, &layers, &swizzled));
     EXPECT_THAT(numbers, ElementsAre(11, 12, UINT32_MAX));
     EXPECT_TRUE(swizzled);
+    EXPECT_EQ(ztQueryFormatConvertionDirectiveSampler(list, shader->uniforms[1], 1, 0, numbers,
+                                                      &layers, &swizzled),
+              ztSTATUS_UNBOUND_REFERENCE);
     int32_t location;
     EXPECT_EQ(ztQueryOutputConversionDirective(list, 3, &location, &layers),
               ztSTATUS_UNBOUND_REFERENCE);
