@@ -109,6 +109,8 @@ TEST_F(CfgEdit, InstructionsAreCopiedIntoABlock) {
     EXPECT_EQ(tzcCFG_CopyBBInstsToEnd(at(4), at(3), 0, 1), TZC_OK);
     EXPECT_EQ(at(4)->instCount, 5u);
     EXPECT_EQ(at(4)->last->opcode, NUR_OP_RET);
+    EXPECT_EQ(tzcCFG_CopyBBInstsToEnd(at(3), at(5), 0, 1), TZC_OK);
+    EXPECT_NE(at(3)->last->opcode, NUR_OP_JMP);
 }
 
 // ---- random edits, each followed by the check
@@ -206,6 +208,7 @@ TEST_F(CfgEdit, RandomEditsLeaveARightGraph) {
             ASSERT_THAT(checkFlow(graphs.shader.get()), IsEmpty()) << "seed " << seed << "\n"
                                                                    << text << done;
         }
+        ASSERT_THAT(checkReachability(graphs.shader.get()), IsEmpty()) << text << done;
         ASSERT_EQ(tzcNUR_DestroyCFG(graphs.shader.get()), TZC_OK);
         ASSERT_EQ(tzcNUR_BuildCFG(graphs.mm(), graphs.shader.get()), TZC_OK);
         ASSERT_THAT(checkFlow(graphs.shader.get()), IsEmpty()) << text << done;

@@ -129,6 +129,11 @@ TEST(Mistakes, AreNamed) {
          ztSTATUS_INVALID_DATA, "ADD .* LOAD must get it, from 'surface'"},
         {[](Request& r) { NUR_Operand_SetImmediateFloat(r.inst(NUR_OP_LOAD)->src[1], 16); },
          ztSTATUS_INVALID_DATA, "LOAD .* types float and uint"},
+        {[](Request& r) {
+             NUR_Operand_SetSymbol(r.inst(NUR_OP_LOAD)->src[1], r.shader->mainFunction,
+                                   r.symbol("surface")->id);
+         },
+         ztSTATUS_INVALID_DATA, "LOAD .* takes for an offset 'surface'"},
         {[](Request& r) { r.inst(NUR_OP_LOAD)->src[0]->typeId = NUR_TYPE_FLOAT; },
          ztSTATUS_INVALID_DATA, "LOAD .* takes 'pushed' for an address, .* float and must be uint"},
         {[](Request& r) { r.inst(NUR_OP_ADD)->opcode = NUR_OP_TEXLD; }, ztSTATUS_INVALID_DATA,
@@ -205,6 +210,9 @@ TEST(Mistakes, OfComputeStagesAreNamed) {
          ztSTATUS_INVALID_DATA, "'f' has no PARM"},
         {"group_size 1 1 1  function @f(void)() { RET } "
          "function @main(void)() { PARM @f, []\n RET }",
+         ztSTATUS_INVALID_DATA, "'f' has no CALL"},
+        {"group_size 1 1 1  function @f(void)() { RET } function @g(void)() { RET } "
+         "function @main(void)() { PARM @f, []\n CALL @g\n RET }",
          ztSTATUS_INVALID_DATA, "'f' has no CALL"},
         {"group_size 1 1 1  int global i;  function @f(void)(float inparm a) { RET } "
          "function @main(void)() { PARM @f, [i]\n CALL @f\n RET }",

@@ -1,5 +1,6 @@
 // Which channels of which registers are taken, and where a range finds room among them.
 #include <bit>
+#include <cassert>
 
 #include "codegen/regalloc/context.h"
 #include "config/hw_limits.h"
@@ -39,6 +40,7 @@ static void count(TZC_RA_HW_USAGE& usage, uint32_t reg, uint32_t channels, int32
     uint32_t used = 0;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
         uint32_t& holders = usage.holders[reg][channel];
+        assert((change > 0 || holders || !nurEnableHas(channels, channel)) && "given back twice");
         if (nurEnableHas(channels, channel)) holders += change;
         used |= (holders != 0) << channel;
     }

@@ -4,14 +4,9 @@
 namespace tzc {
 namespace {
 
-void TZC_PH_ClearTable(UseTable& table) {
-    table.clear();
-}
-
 // With room for the readers that most results have.
 TZC_ERR TZC_PH_CreateTable(TZC_PH_CONTEXT& context, UseTable** outTable) {
     constexpr uint32_t kUsualUses = 16;
-    TZC_PH_ClearTable(context.uses);
     *outTable = &context.uses;
     return context.uses.reserve(kUsualUses);
 }

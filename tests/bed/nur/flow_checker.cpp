@@ -305,8 +305,11 @@ std::vector<std::string> checkReachability(const NUR_Shader* shader) {
         for (const Block* block : blocksOf(cfgOf(function))) {
             blocks.push_back(block);
             for (const Block* successor : successorsOf<Block>(block)) next[block].insert(successor);
-            if (!block->first || block->first->opcode != NUR_OP_CALL) continue;
-            const TZC_CFG* callee = cfgOf(block->first->dest->function);
+            const NUR_Inst* call = nullptr;  // edits may have put others in front of it
+            for (const NUR_Inst* inst : instsOf(block))
+                if (inst->opcode == NUR_OP_CALL) call = inst;
+            if (!call) continue;
+            const TZC_CFG* callee = cfgOf(call->dest->function);
             next[block].insert(entryBlock(callee));
             if (!exitBlock(callee)) continue;
             for (const Block* successor : successorsOf<Block>(block)) {

@@ -222,7 +222,7 @@ function @main(void)() {
                          "", useChip(kChip))
             .code();
     };
-    EXPECT_THAT(loading(4, "5"), HasSubstr("MOV r3.xyzw 0\n"));
+    EXPECT_THAT(loading(4, "4"), HasSubstr("MOV r3.xyzw 0\n"));
     EXPECT_THAT(loading(16, "9"), HasSubstr("LOAD_ATTR r4.xyzw r2.x 1 0\n"));
     EXPECT_THAT(loading(16, "gl_PrimitiveID"),
                 HasSubstr("MOV r3.y r0.z\nSELECT_MAP r3.x r3.y r1.x r2.x 128\nIMOD r3.z r0.z 16\n"
@@ -249,13 +249,15 @@ function @main(void)() {
     ATTR_ST vec4 corner, gl_InvocationID, i, t
     XOR_BITWISE i, i, 1
     ATTR_ST vec4 corner, gl_InvocationID, i, u
-    JMPC.ge levelled, gl_InvocationID, 3
+    JMPC.ge levelled, gl_InvocationID, 4
     MOV     gl_TessLevelOuter[gl_InvocationID.x], t.y
     JMP     levelled
     LABEL   levelled:
     BARRIER
     JMPC.ne end, gl_InvocationID, 0
     ATTR_LD u, vec4 corner, j, 1
+    SUB     i, )" + (count == "3" ? "2" : "3") +
+                                    R"(, gl_InvocationID
     ADD     common, u.wzyx, gl_TessLevelOuter[i.x].x
     JMP     end
     LABEL   end:
