@@ -1,6 +1,7 @@
 #include "source_notes.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace frontend {
 
@@ -93,16 +94,15 @@ void SourceNotes::addVariable(uint32_t tag, Id id, uint16_t function, const Type
 }
 
 void SourceNotes::addGlobal(const std::string& name, const Type& type, uint32_t firstRegister) {
-    if (!info_ || name.empty()) return;
-    addPlaces(tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, name.c_str(), 0, line, line, 0),
-              type, firstRegister);
+    std::vector<uint32_t> registers(type.slots);
+    std::iota(registers.begin(), registers.end(), firstRegister);
+    addGlobal(name, type, {registers});
 }
 
-void SourceNotes::addUniform(const std::string& name, const Type& type,
-                             std::span<const uint32_t> numbers) {
-    if (!info_ || type.isOpaque()) return;
+void SourceNotes::addGlobal(const std::string& name, const Type& type, const NotedSlots& slots) {
+    if (!info_ || name.empty() || type.isOpaque()) return;
     addPlaces(tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, info_->cuDie, name.c_str(), 0, line, line, 0),
-              type, 0, numbers);
+              type, 0, slots);
 }
 
 void SourceNotes::addBlock(const std::string& name, const Type& type, bool isUniform,
@@ -140,7 +140,7 @@ void SourceNotes::addMember(uint16_t block, std::string name, const Member& memb
 
 // The members of a struct are entries below its own, whatever lies between.
 void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first,
-                            std::span<const uint32_t> uniforms) {
+                            const NotedSlots& slots) {
     if (entry == TZC_DI_NONE || type.isOpaque()) return;
     if (type.withoutArrays().isStruct()) {
         uint32_t count = 0;
@@ -150,7 +150,7 @@ void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first,
                 if (++count > kMaxMembers) return;
                 return addPlaces(
                     tzcDIAddDIE(info_, TZC_DI_TAG_VARIABLE, entry, name.c_str(), 0, 0, 0, 0), whole,
-                    reg, uniforms);
+                    reg, slots);
             }
             for (uint32_t i = 0; i < whole.partCount(); ++i) {
                 const std::string part =
@@ -172,8 +172,8 @@ void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first,
         if (variable->typeWord2 < 4) variable->typeWords3to6[variable->typeWord2++] = array->count;
     TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
     location->isRegister = 1;
-    location->isUniform = !uniforms.empty();
-    if (location->isUniform) first = uniforms[first];
+    location->isUniform = slots.areUniforms;
+    if (!slots.numbers.empty()) first = slots.numbers[first];
     location->regFirst = static_cast<uint16_t>(first);
     location->regLast = static_cast<uint16_t>(first + type.slots - 1);
     location->channelMask = static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);

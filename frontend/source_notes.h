@@ -7,6 +7,13 @@
 
 namespace frontend {
 
+// A register for each slot of a variable's type. Those of a uniform are the numbers that its parts
+// have among all uniforms.
+struct NotedSlots {
+    std::span<const uint32_t> numbers;
+    bool areUniforms = false;
+};
+
 class SourceNotes {
   public:
     // Does nothing without a context.
@@ -25,10 +32,8 @@ class SourceNotes {
     void addVariable(uint32_t tag, spirv::Id id, uint16_t function, const spirv::Type& type,
                      uint32_t firstRegister);
     void addGlobal(const std::string& name, const spirv::Type& type, uint32_t firstRegister);
-    // One that lies in constant registers, by the numbers that its parts have among all uniforms:
-    // one for each slot of the type.
-    void addUniform(const std::string& name, const spirv::Type& type,
-                    std::span<const uint32_t> numbers);
+    // The same for one whose parts need not lie in a row.
+    void addGlobal(const std::string& name, const spirv::Type& type, const NotedSlots& slots);
     // Its members lie in memory, and the compiler knows the address: that of this element of the
     // block with this index. An array has one for each of its elements.
     struct BlockPlace {
@@ -40,9 +45,9 @@ class SourceNotes {
   private:
     void addMember(uint16_t block, std::string name, const Member& member, bool isUniform,
                    const BlockPlace& where);
-    // Of a uniform the registers are places in the list of numbers.
+    // With slots, the registers are places in their list.
     void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstRegister,
-                   std::span<const uint32_t> uniforms = {});
+                   const NotedSlots& slots = {});
 
     const spirv::Module& module_;
     TZC_DI_CONTEXT* info_;

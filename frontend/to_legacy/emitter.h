@@ -153,6 +153,9 @@ class Emitter {
     Value addBuiltIn(Varying varying, const Type& type);
     Operand addLocalIndex();
     bool usesMember(const Instruction& variable, uint32_t member) const;
+    // For a debugger, which knows temps alone: an input is read from a copy then.
+    void noteVariable(const Instruction& variable, Pointer& place);
+    Pointer copyOfInput(const Instruction& variable, const Pointer& input);
 
     // ---- uniforms.cpp: all other variables outside the functions
     struct Link;

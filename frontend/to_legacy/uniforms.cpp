@@ -98,8 +98,9 @@ void Emitter::declareVariable(const Instruction& variable) {
     switch (variable[0]) {
         case spv::StorageClassInput:
         case spv::StorageClassOutput:
-            if (std::ranges::count(module_.interface, variable.result))
-                place = declareVarying(variable);
+            if (std::ranges::count(module_.interface, variable.result) == 0) break;
+            place = declareVarying(variable);
+            noteVariable(variable, place);
             break;
         case spv::StorageClassPrivate: {
             // Other objects know it by its name, so each part has a record.
@@ -108,6 +109,7 @@ void Emitter::declareVariable(const Instruction& variable) {
                 Pointer::Registers, type,
                 declareTemps(module_.name(variable.result), type,
                              module_.isRelaxed(variable.result), ztVARIABLE_NORMAL, &records));
+            noteVariable(variable, place);
             break;
         }
         case spv::StorageClassUniformConstant:
@@ -212,7 +214,7 @@ void Emitter::addUniform(const std::string& name, const Type& type, bool isRelax
     addMember(name, type, {.isRelaxed = isRelaxed}, registers);
     std::vector<uint32_t> numbers;
     for (size_t i = known; i < registers.size(); ++i) numbers.push_back(registers[i].number);
-    notes_.addUniform(name, type, numbers);
+    notes_.addGlobal(name, type, {numbers, true});
 }
 
 Pointer Emitter::declareUniform(const Instruction& variable) {

@@ -1,6 +1,8 @@
 // Inputs and outputs. A struct or block has a record for each member. An array of structs is one
 // array of vectors, since an index cannot run from one record into the next. Built-ins go by their
 // names, and none is declared that the shader does not use.
+#include <glslang/SPIRV/GLSL.std.450.h>
+
 #include <algorithm>
 
 #include "to_legacy/emitter.h"
@@ -55,6 +57,16 @@ ztATTRIBUTE* findAttribute(const ztSHADER* shader, const std::string& name) {
     if (const int32_t id = ztSHADER_GetBuiltinId(name.c_str()))
         check(ztSHADER_GetAttributeByName(shader, nullptr, id, &found));
     return found;
+}
+
+// Only the input itself can be interpolated at another place.
+bool interpolatesAgain(const spirv::Module& module) {
+    return std::ranges::any_of(module.functionIds, [&](Id function) {
+        return std::ranges::any_of(module.function(function).code, [&](const Instruction& in) {
+            return in.opcode == spv::OpExtInst && in[1] >= GLSLstd450InterpolateAtCentroid &&
+                   in[1] <= GLSLstd450InterpolateAtOffset && module.name(in[0]) == "GLSL.std.450";
+        });
+    });
 }
 
 template <class Record>
@@ -159,6 +171,45 @@ Pointer Emitter::declareVarying(const Instruction& variable) {
                                   *resultType(variable).element, registers);
     pointer.awaitsElement = varying.isPerVertex;
     return pointer;
+}
+
+Pointer Emitter::copyOfInput(const Instruction& variable, const Pointer& input) {
+    const Type& type = *input.type;
+    const Value copies = declareTemps(module_.name(variable.result), type,
+                                      module_.isRelaxed(variable.result), ztVARIABLE_NORMAL);
+    prologue_.push_back([=, this] {
+        for (size_t i = 0; i < copies.size(); ++i)
+            if (const Operand& given = input.registers->at(i))
+                code_.move(copies[i], given.as(copies[i].format).components(0, copies[i].count));
+    });
+    Pointer copy = Pointer::to(Pointer::Registers, type, copies);
+    copy.neverChanges = true;
+    return copy;
+}
+
+void Emitter::noteVariable(const Instruction& variable, Pointer& place) {
+    if (!notes_ || place.space != Pointer::Registers || !module_.isMentioned(variable.result))
+        return;
+    if (isInput(variable) && !interpolatesAgain(module_)) place = copyOfInput(variable, place);
+
+    // A member that is not used has none.
+    const auto note = [&](const std::string& name, const Type& type, std::span<const Operand> all) {
+        std::vector<uint32_t> temps;
+        for (const Operand& reg : all) {
+            if (reg.kind == ztSL_KIND_OUTPUT)
+                temps.push_back(code_.shader()->outputs[reg.number]->tempIndex + reg.offset);
+            if (reg.kind == ztSL_KIND_TEMP) temps.push_back(reg.number);
+        }
+        if (temps.size() == type.slots) notes_.addGlobal(name, type, {temps});
+    };
+    const Type& type = *place.type;
+    const std::string name = module_.name(variable.result);
+    const std::span<const Operand> registers = *place.registers;
+    if (!module_.decorations(type.id).contains(spv::DecorationBlock))
+        return note(name, type, registers);
+    for (uint32_t i = 0; i < type.fields.size(); ++i)
+        note((name.empty() ? "" : name + ".") + type.fields[i].name, type.part(i),
+             registers.subspan(type.slotOf(i), type.part(i).slots));
 }
 
 void Emitter::addVarying(const Varying& varying, const Type& type, Value& registers) {

@@ -225,10 +225,9 @@ const NUR_Symbol* Translator::varyingSymbol(const Instruction& variable,
     return known = symbol;
 }
 
-// Those of the other stages lie in memory.
+// Those of other vertices have no registers.
 void Translator::noteVarying(const std::string& name, const Type& type, const NUR_Symbol* symbol) {
-    const bool isInRegisters = shader_.stage == Stage::Vertex || shader_.stage == Stage::Fragment ||
-                               shader_.stage == Stage::Compute;
+    const bool isInRegisters = !(symbol->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX);
     if (notes_ && isInRegisters && symbol->kind == NUR_SYM_VARIABLE && !symbol->endVirReg)
         notes_.addGlobal(name, type, code_.reserveRegisters(symbol, type.slots));
 }

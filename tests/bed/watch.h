@@ -13,5 +13,6 @@ struct Watch {
     std::function<void(const NUR_Inst*, EvalState&)> source;
     // The other thread is the one that has the group's memory.
     std::function<void(uint32_t pc, const McMachine& thread, const McMachine& group)> machine;
+    uint32_t stage = 0;  // of a draw, as bed/program/hardware.h counts them
 };
 inline Watch currentWatch;

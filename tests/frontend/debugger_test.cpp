@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "bed/nur/passes.h"
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
 #include "bed/program/resources.h"
@@ -37,6 +38,27 @@ void main() {
         b *= sums[2];
     color = b;
 })";
+
+// The four words of a register, or of the memory that stands for it.
+std::vector<uint32_t> wordsAt(const TZC_DI_VARIABLE_LOCATION& place, const McMachine& thread,
+                              const McMachine& group) {
+    if (place.isRegister) {
+        const McChannels& reg = thread.temps.at(place.regFirst);
+        return {reg.begin(), reg.end()};
+    }
+    const uint32_t start = thread.temps.at(place.regFirst)[0] + place.offsetStart;
+    const auto& [first, words] = *std::prev(group.memory.upper_bound(start));
+    const auto at = words.begin() + (start - first) / 4;
+    return {at, at + 4};
+}
+
+bool isEverFound(const TZC_DI_CONTEXT& info, const char* name) {
+    TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
+    uint32_t count = 0;
+    for (uint32_t pc = 0; pc < info.lineCount; ++pc)
+        (void)tzcDIGetVaribleLocByNameAndPC(&info, pc, name, &place, &count);
+    return place.regFirst != TZC_DI_NONE;
+}
 
 TEST(Debugger, FindsLinesAndVariables) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
@@ -156,6 +178,62 @@ TEST(Debugger, FindsTheUniformsOfALegacyShader) {
     EXPECT_GT(stops, 0u);
 }
 
+TEST(Debugger, FindsTheInputsAndOutputsOfALegacyShader) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const PassOptionText options(kUnoptimised);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Vertex, R"(in vec4 place;
+        flat out vec4 tint;
+        flat out vec2 pairs[2];
+        void main() {
+            tint = place + 1.0;
+            pairs[0] = place.xy;
+            pairs[1] = place.zw;
+            gl_Position = tint.wzyx;
+            gl_Position.x += 1.0;
+        })"},
+                      {frontend::Stage::Fragment, R"(flat in vec4 tint;
+        flat in vec2 pairs[2];
+        out vec4 color;
+        void main() {
+            color = tint;
+            color.xy += pairs[int(tint.x) - 2];
+            color *= 2.0;
+        })"}});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    struct Variable {
+        uint32_t stage;
+        const char* name;
+        std::vector<uint32_t> words;
+    };
+    std::vector<Variable> missing = {{Hardware::kVertex, "place", evalFloats({1, 2, 3, 4})},
+                                     {Hardware::kVertex, "tint", evalFloats({2, 3, 4, 5})},
+                                     {Hardware::kVertex, "gl_Position", evalFloats({5, 4, 3, 2})},
+                                     {Hardware::kFragment, "tint", evalFloats({2, 3, 4, 5})},
+                                     {Hardware::kFragment, "color", evalFloats({2, 3, 4, 5})},
+                                     {Hardware::kFragment, "color", evalFloats({3, 5, 4, 5})}};
+    currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+        std::erase_if(missing, [&](const Variable& variable) {
+            if (variable.stage != currentWatch.stage) return false;
+            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
+            uint32_t count = 0;
+            const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[variable.stage]);
+            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, variable.name, &place, &count);
+            return place.regFirst != TZC_DI_NONE && wordsAt(place, thread, group) == variable.words;
+        });
+    };
+    const EvalInput input = {.values = {{"place", evalFloats({1, 2, 3, 4})}}};
+    LegacyDriver driver(program, input);
+    Draw draw;
+    draw.vertices.resize(2);
+    for (auto& vertex : draw.vertices) driver.placeAttributes(vertex, input);
+    driver.hardware.draw(draw);
+    currentWatch = {};
+    for (const Variable& variable : missing) ADD_FAILURE() << variable.name << variable.stage;
+}
+
 TEST(Debugger, KnowsTheLinesOfAKernel) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     useChip("full");
@@ -234,7 +312,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.45f);
+    EXPECT_GT(legacyViews.share(), 0.8f);
 }
 
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
@@ -292,12 +370,83 @@ TEST(Debugger, FindsBuiltInVariables) {
         const frontend::Shader shader = translated(stage, text);
         const CompileSetup setup = {.chip = useChip("full")};
         EXPECT_EQ(debuggerErrs(shader.nur.get(), setup), "") << text;
-        TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
-        uint32_t count = 0;
-        for (uint32_t pc = 0; pc < shader.debugInfo->lineCount; ++pc)
-            (void)tzcDIGetVaribleLocByNameAndPC(shader.debugInfo.get(), pc, name, &place, &count);
-        EXPECT_NE(place.regFirst, TZC_DI_NONE) << name;
+        EXPECT_TRUE(isEverFound(*shader.debugInfo, name)) << name;
+        if (stage != Stage::Compute) continue;
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+        LegacyProgram program;
+        addGlsl(program, {{stage, text}});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        const EvalInput input = {.values = {{"gl_WorkGroupID", {0, 0, 0}}},
+                                 .memory = {{"Data", numberedWords(64)}}};
+        EXPECT_EQ(debuggerErrs(shader.nur.get(), program, input, 1), "");
     }
+}
+
+TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
+    using frontend::Source, frontend::Stage;
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const Source sources[] = {{Stage::Vertex, R"(#version 450
+        in vec4 place;
+        out vec4 tint;
+        void main() { gl_Position = place; tint = place * 2.0; })"},
+                              {Stage::TessControl, R"(#version 450
+        layout(vertices = 3) out;
+        in vec4 tint[];
+        out vec4 tints[];
+        patch out vec4 middle;
+        void main() {
+            int next = (gl_InvocationID + 1) % 3;
+            vec4 mine = tint[gl_InvocationID] + tint[next];
+            tints[gl_InvocationID] = mine * 0.5;
+            gl_out[gl_InvocationID].gl_Position = gl_in[next].gl_Position + mine;
+            if (gl_InvocationID == 0) middle = mine.wzyx;
+            gl_TessLevelOuter = float[](1.0, 2.0, 3.0, 4.0);
+            gl_TessLevelInner = float[](1.0, 2.0);
+        })"},
+                              {Stage::TessEvaluation, R"(#version 450
+        layout(triangles) in;
+        in vec4 tints[];
+        patch in vec4 middle;
+        out vec4 mixed;
+        void main() {
+            vec3 weights = gl_TessCoord * gl_TessCoord;
+            mixed = tints[0] * weights.x + tints[1] * weights.y;
+            mixed += middle;
+            gl_Position = gl_in[2].gl_Position * weights.z + mixed * gl_TessCoord.x;
+        })"},
+                              {Stage::Geometry, R"(#version 450
+        layout(triangles) in;
+        layout(triangle_strip, max_vertices = 3) out;
+        in vec4 mixed[];
+        out vec4 color;
+        void main() {
+            for (int i = 0; i < 3; i++) {
+                vec4 turned = mixed[i].wzyx * float(gl_PrimitiveIDIn + 1);
+                color = turned + mixed[0];
+                gl_Position = gl_in[i].gl_Position + turned;
+                EmitVertex();
+            }
+        })"},
+                              {Stage::Fragment, R"(#version 450
+        in vec4 color;
+        out vec4 result;
+        void main() { result = color * 0.5; result += color; })"}};
+    const frontend::Program program(frontend::compileGlsl(sources));
+    std::vector<NUR_Shader*> shaders;
+    for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    for (const char* options : {"", kUnoptimised}) {
+        const LinkedProgram linked(shaders,
+                                   {.chip = useChip("full"), .options = options, .runs = 1});
+        ASSERT_EQ(linked.complaint, "");
+        for (uint32_t stage = 0; stage < shaders.size(); ++stage)
+            EXPECT_EQ(debuggerErrs(linked, stage), "") << stage << options;
+    }
+    for (const auto& [stage, name] : {std::pair{Stage::TessControl, "gl_InvocationID"},
+                                      {Stage::TessEvaluation, "gl_TessCoord"},
+                                      {Stage::TessEvaluation, "mixed"},
+                                      {Stage::Geometry, "gl_PrimitiveIDIn"},
+                                      {Stage::Geometry, "color"}})
+        EXPECT_TRUE(isEverFound(*program.shader(stage)->debugInfo, name)) << name;
 }
 
 // What a function of the language takes several instructions for is nobody's value until the last.

@@ -53,6 +53,22 @@ class Session {
         views_->missed += missed;
     }
 
+    // `draw` compares the sources of all stages with their code.
+    template <class DrawAll>
+    std::string compareStage(uint32_t stage, const DrawAll& draw) {
+        currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
+            if (functionOf(inst)->shader == source_ && inst->opcode != NUR_OP_LABEL &&
+                inst->opcode != NUR_OP_JMP)
+                remember(inst->sourceLine, state);
+        };
+        currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+            if (error_.empty() && currentWatch.stage == stage) look(pc, thread, group);
+        };
+        const std::string text = draw();
+        if (past_.empty()) return "the source does not run";
+        return error_.empty() ? text : error_;
+    }
+
     // `run` is given the values of the source, and gives those of the code.
     template <class Run>
     std::string compare(const EvalInput& input, const Run& run) {
@@ -323,6 +339,15 @@ std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup, Debugger
         if (!error.empty()) return error + "\n" + disassemble(stage.sep, setup.chip.caps);
     }
     return "";
+}
+
+std::string debuggerErrs(const LinkedProgram& program, uint32_t stage) {
+    NUR_Shader* source = program.source(stage);
+    const TZC_SHADER_EXECUTABLE_PROFILE& sep = program.pep.stages[stage];
+    const std::string error = Session(source, source->debugInfo, {sep.machineCode, sep.instCount},
+                                      kChipTolerance, nullptr)
+                                  .compareStage(stage, [&] { return program.difference(); });
+    return error.empty() ? "" : error + "\n" + program.listing();
 }
 
 std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalInput input,

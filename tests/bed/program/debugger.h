@@ -8,7 +8,7 @@
 #pragma once
 
 #include "bed/legacy/program.h"
-#include "bed/program/stage.h"
+#include "bed/program/linked.h"
 
 // Of the values that a debugger ought to find, as live_values.h says.
 struct DebuggerViews {
@@ -20,6 +20,8 @@ struct DebuggerViews {
 
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
                          DebuggerViews* views = nullptr);
+// Of one stage while the program draws, once.
+std::string debuggerErrs(const LinkedProgram& program, uint32_t stage);
 // The same compute shader has come through the legacy door, and is linked.
 std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalInput input,
                          uint32_t runs, DebuggerViews* views = nullptr);

@@ -1,5 +1,6 @@
 // States, code and constants of a stage; vertices, fragments and work groups.
 #include "bed/program/hardware.h"
+#include "bed/watch.h"
 
 #include <algorithm>
 #include <cstring>
@@ -247,6 +248,7 @@ McMachine Hardware::thread(Stage stage) const {
 
 bool Hardware::run(Stage stage, std::span<McMachine> threads, size_t groupCount) {
     const Code code = codeOf(stage);
+    currentWatch.stage = stage;
     threads[0].memory = std::move(memory);
     const std::vector<McRunResult> results =
         mcRunGroups(threads, code.insts, code.endPc, groupCount);

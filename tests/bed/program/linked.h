@@ -34,6 +34,7 @@ class LinkedProgram {
     // From the evaluator's results for the sources. The states and the profile may have been
     // changed.
     std::string difference() const;
+    NUR_Shader* source(uint32_t stage) const { return sources_[stage].get(); }
     // The code of all stages.
     std::string listing() const;
     // The chip with the program's states and no more; throws an McError.
