@@ -8,6 +8,8 @@
 #include "analysis/def_use/upkeep.h"
 #include "nur/code/conditions.h"
 #include "nur/constant/fold.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "opt/common/code.h"
 #include "opt/common/trace.h"
 #include "opt/passes.h"
@@ -106,6 +108,9 @@ Reversal reversalOf(const Context& context, const NUR_Inst* jump) {
 
 TZC_ERR reverse(Context& context, NUR_Inst* jump, Reversal reversal) {
     NUR_Inst* skipped = jump->next;
+    // What is noted between the jumps happens on the way that the first one takes from now on.
+    if (CodeHistory* history = historyOf(functionOf(jump)->shader))
+        history->copyLost(skipped, jump);
     context.trace.show(kTracePatterns, "found pattern: \n",
                        reversal == Reversal::kVector
                            ? "jmpc.cond labelname, int s0, int s1\n"

@@ -9,6 +9,8 @@
 // it passes and that has something live.
 #include "analysis/cfg.h"
 #include "analysis/dominators.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/chains.h"
 #include "opt/common/trace.h"
@@ -283,6 +285,17 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
     return TZC_OK;
 }
 
+// The code that the jump skips from now on only gave values that nobody reads. But a debugger knows
+// its variables.
+void noteSkipped(const NUR_Inst* jump, const NUR_Inst* target) {
+    CodeHistory* history = historyOf(functionOf(jump)->shader);
+    for (NUR_Inst* inst = jump->next; history && inst && inst != target; inst = inst->next) {
+        history->copyLost(inst, jump);
+        const Regs regs = regsWritten(inst);
+        if (regs) history->add(jump, regs.first, regs.count, regs.channels, NUR_NONE);
+    }
+}
+
 TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     TZC_BASIC_BLOCK* goal = goalOf(context, jump->block);
     if (jump->opcode == NUR_OP_JMP && goal == NUR_Inst_GetBranchTargetBB(jump)) return TZC_OK;
@@ -295,6 +308,7 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     if (!target) TZC_TRY(endLabelOf(function, &target));
     if (jump->opcode == NUR_OP_JMP && target == NUR_Inst_GetBranchTargetInst(jump)) return TZC_OK;
     context.chains.spoilGraph();
+    noteSkipped(jump, target);
     becomeJump(jump);
     return NUR_Inst_ChangeJmpTarget(jump, target);
 }

@@ -1,5 +1,7 @@
 // Copies of instructions, and jumps that go elsewhere.
 #include "nur/code/labels.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "nur/views.h"
 #include "support/try.h"
 #include "tzc/nur/create.h"
@@ -68,6 +70,7 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->control = from->control;
     to->inBlock = wasInBlock;
     to->sourceLocation = from->sourceLocation;
+    if (CodeHistory* history = historyOf(function->shader)) history->copyLost(from, to);
     to->flagA = from->flagA;
     to->flagB = from->flagB;
     if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);

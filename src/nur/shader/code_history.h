@@ -44,6 +44,12 @@ class CodeHistory {
         firsts_.erase(before);
         hasFailed_ |= firsts_.set(inst, first) != TZC_OK;
     }
+    // What is lost in front of the instruction is lost in front of its copy, too.
+    void copyLost(const NUR_Inst* inst, const NUR_Inst* copy) {
+        forEach(inst, [&](const Lost& lost) {
+            add(copy, lost.firstReg, lost.regCount, lost.channels, lost.order);
+        });
+    }
     bool hasLost(const NUR_Inst* inst) const { return firsts_.contains(inst); }
     template <class Visit>
     void forEach(const NUR_Inst* inst, const Visit& visit) const {

@@ -2,6 +2,8 @@
 // local variables of its own, and the moves around the call are redirected to these.
 #include "nur/code/labels.h"
 #include "nur/emitter.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "nur/symbol/names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "opt/common/code.h"
@@ -242,6 +244,9 @@ TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
 // Library code has no lines; a debugger stays at the call.
 void setLocation(const Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
     copy->sourceLocation = (inst->sourceLine ? inst : site.call)->sourceLocation;
+    CodeHistory* history = historyOf(site.shader);
+    if (history && (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL))
+        history->copyLost(inst, copy);
 }
 
 TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
@@ -282,8 +287,11 @@ TZC_ERR inlineCall(Site& site) {
     NUR_Operand_SetLabel(call->dest, returnLabel);
     returnLabel->definition = call;
     for (const NUR_Inst* inst : instsOf(site.callee)) {
-        if (inst->opcode != NUR_OP_RET || inst->next)
+        if (inst->opcode != NUR_OP_RET || inst->next) {
             TZC_TRY(TZC_IL_CopyInstruction(site, inst, returnLabel));
+        } else if (CodeHistory* history = historyOf(site.shader)) {
+            history->copyLost(inst, call);
+        }
     }
     return NUR_Function_MapCallSiteParameters(site.shader, site.callee, site.callee, site.caller,
                                               previous ? previous->next : nullptr, call, 1,

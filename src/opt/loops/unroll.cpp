@@ -15,6 +15,8 @@
 #include "analysis/cfg.h"
 #include "nur/constant/fold.h"
 #include "nur/emitter.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
 #include "opt/loops/loop.h"
 #include "tzc/nur/api.h"
 
@@ -253,10 +255,16 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
 // All between the label and the jump, behind *inOutLast.
 TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
                                        NUR_Inst** outCompare) {
+    const NUR_Inst* before = *inOutLast;
+    CodeHistory* history = historyOf(function_->shader);
     labels_.clear();
     copied_.clear();
     for (NUR_Inst* inst = plan.label->next; inst != plan.jump; inst = inst->next) {
-        if (isIdle(inst)) continue;
+        if (isIdle(inst)) {
+            // The next copy takes over what is noted here.
+            if (history) history->leave(inst);
+            continue;
+        }
         TZC_TRY(NUR_Function_AddCopiedInstructionAfter(function_, inst, *inOutLast, 0, inOutLast));
         NUR_Inst* copy = *inOutLast;
         if (inst == plan.loop->upperBound.compare) *outCompare = copy;
@@ -270,6 +278,8 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
         if (NUR_Label* own = labels_.get(jumpTarget(jump)))
             TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
     }
+    // What is noted in front of the jump happens between two rounds.
+    if (history && *inOutLast != before) history->copyLost(plan.jump, before->next);
     return TZC_OK;
 }
 
@@ -292,6 +302,8 @@ TZC_ERR Unroller::unrollFully(const Plan& plan) {
     NUR_Inst* compare;
     for (uint32_t round = 1; round < plan.rounds; ++round)
         TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
+    if (CodeHistory* history = historyOf(function_->shader); history && last->next)
+        history->copyLost(plan.jump, last->next);
     TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
     show("full loop unrolling output:\n", plan.label, last);
     return TZC_OK;
