@@ -98,9 +98,14 @@ TEST(UniformBlocks, EveryKindOfReadGetsItsOwnValue) {
         LDARR t, w[1], f
         ADD r, r, t
         TEXLD t, tex, a.xy, [lod, three.y]
-        ADD r, r, t)");
+        ADD r, r, t
+        ADD r, r, vec4(0.0, 0.25, 0.5, 1.0))");
     for (const char* opt : {":opt:0", ":opt:1", ":opt:2"}) {
         for (const uint32_t flags : {0u, uint32_t{TZC_COMPILE_ROBUST_ACCESS}}) {
+            // The loads read their offsets from registers, not from a constant that has moved.
+            const Moved numbersInRegisters(
+                text, {kAllMove + opt, flags, chipWith({TZC_HW_UNIFORM_BLOCKS}, "no-immediates")});
+            EXPECT_EQ(numbersInRegisters.difference(), "") << opt << flags;
             const Moved moved(text, {kAllMove + opt, flags});
             EXPECT_EQ(moved.difference(), "") << opt << flags;
             for (const char* name : {"three", "u", "w", "m", "table"})

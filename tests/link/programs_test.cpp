@@ -256,6 +256,22 @@ TEST(Programs, WorkGroupsGetTheirIdsAndMemory) {
     }
 }
 
+// On a chip without immediates they need registers after the link has placed the uniforms, which
+// must stay where all stages read them.
+TEST(Programs, ChecksOfAddressesBringNumbers) {
+    const TZC_HW_CONFIG chip =
+        chipWith({TZC_HW_FIXED_CONST_ALLOC, TZC_HW_SAMPLERS_FROM_BOTTOM}, "no-immediates");
+    const LinkedProgram program(
+        {vertexText("vec4 uniform own; vec4 uniform tint; vec4 out v;", "MUL v, own, tint", "ES32"),
+         fragmentText(R"(struct Data { vec4[4] words; }
+                         struct Data buffer layout(std430 binding=0) data;
+                         uvec2 storage block_addr data_BaseAddr;
+                         vec4 uniform tint; vec4 in v; vec4 global t;)",
+                      "LOAD t, data_BaseAddr.x, 16u\nMAD color, t, tint, v", "ES32")},
+        {.chip = chip, .flags = TZC_COMPILE_ROBUST_ACCESS});
+    EXPECT_EQ(program.complaint + program.difference(), "");
+}
+
 // In the driver's buffer, in local memory by the group's id, and where the chip says, if it can.
 TEST(Programs, GroupsThatRunSideBySideHaveMemoryOfTheirOwn) {
     const ShaderPtr sharing =

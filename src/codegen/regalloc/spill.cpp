@@ -264,7 +264,7 @@ TZC_ERR tzcRA_SetUpSpillMemory(TZC_RA_CONTEXT* ctx) {
     traceInsts(ctx, "Base address computation instruction:\n", code.first(), code.last());
     if (ctx->hasAddressBounds) {
         code.into(Dest(address).only(NUR_ENABLE_Y)).mov(address);
-        code.into(Dest(address).only(NUR_ENABLE_Z)).add(address, threadSize);
+        code.into(Dest(address).only(NUR_ENABLE_Z)).add(address, threadSize - 1);
     }
     return code.finish();
 }

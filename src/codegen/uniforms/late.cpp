@@ -18,7 +18,9 @@ TZC_ERR tzc::keepRoomForLateNumbers(const TZC_UA_CONST_REG_MAP& map, NUR_Shader*
     uint32_t end = map.regCount;
     while (end && !map.taken[end - 1]) --end;
     NUR_Symbol* room;
-    TZC_TRY(NUR_Shader_AddCompilerUniform(shader, kRoom, typeAt(shader, NUR_TYPE_UINT_X4), &room));
+    const TZC_ERR err =
+        NUR_Shader_AddCompilerUniform(shader, kRoom, typeAt(shader, NUR_TYPE_UINT_X4), &room);
+    if (err && err != TZC_ERR_ALREADY_PRESENT) return err;  // an earlier link may have kept some
     const uint32_t count = (map.regCount - end) / shareCount;
     room->uniform->hwReg = static_cast<int32_t>(end + share * count);
     room->uniform->usedCount = static_cast<int32_t>(count);

@@ -137,11 +137,12 @@ TZC_ERR tzcUA_AllocUnifiedUniforms(TZC_GLOBAL_UNIFORM_TABLE* table, const TZC_HW
     const TZC_ERR err = placeItems(table, hw);
     for (NUR_Shader* shader : table->stageShaders) {
         if (!shader) continue;
+        // An earlier link may have found places.
+        shader->isUnifiedUniforms = shader->isUniformsAllocated = !err;
         if (err) {
             clearPlaces(shader);
         } else {
             shader->samplerBase = 0;
-            shader->isUnifiedUniforms = shader->isUniformsAllocated = 1;
         }
     }
     for (const OwnUse& use : err ? std::span(ownUses) : std::span<OwnUse>()) {

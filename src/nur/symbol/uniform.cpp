@@ -108,6 +108,8 @@ uint32_t NUR_Shader_FindConstUniform(const NUR_Shader* shader, const NUR_Const* 
     for (uint32_t id : idsOf(shader->uniforms)) {
         const NUR_Symbol* symbol = symbolAt(shader, id);
         if (!symbol || symbol->kind != NUR_SYM_UNIFORM || !symbol->uniform) continue;
+        // One that has moved to memory has no register to read.
+        if (symbol->flags & (NUR_UNIFLAG_MOVED_TO_DUBO | NUR_UNIFLAG_MOVED_TO_CUBO)) continue;
         // An array holds its constants elsewhere.
         if (!(symbol->flags & NUR_UNIFLAG_INITIALIZED) || !isBuiltinType(symbol->typeId)) continue;
         const NUR_Const* held = constantAt(shader, symbol->uniform->constId);

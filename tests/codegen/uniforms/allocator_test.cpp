@@ -177,7 +177,10 @@ TEST(UnifiedUniforms, StagesAgreeAndNoTwoUniformsMeet) {
         }
         Program program(reading("vertex", declared[0], read[0]),
                         reading("fragment", declared[1], read[1]));
-        ASSERT_EQ(program.allocate(), TZC_OK);
+        // Stages may be linked again.
+        const TZC_HW_CONFIG chip = useChip(seed % 2 ? "no-immediates" : "reference");
+        for (const char* link : {"first", "second"})
+            ASSERT_EQ(program.allocate(chip), TZC_OK) << link;
 
         std::map<std::string, std::string> placeOfName;
         std::map<std::pair<uint32_t, uint32_t>, std::string> holder;
@@ -216,12 +219,20 @@ TEST(UnifiedUniforms, AGroupHasTheMembersThatAnyStageReads) {
 
 TEST(UnifiedUniforms, AFailureLeavesEachStageToItself) {
     const std::string shared = "vec4[100] uniform both;";
-    Program program(reading("vertex", shared + "vec4[300] uniform a;", {"both[0]", "a[299]"}),
-                    reading("fragment", shared, {"both[99]"}));
-    EXPECT_EQ(program.allocate(), kNoConstantSpace);
-    EXPECT_EQ(placesOf(program.vertex.shader.get()), "- -");
-    EXPECT_EQ(program.vertex.run(TZC_PASS(TZC_UA)), "");
-    EXPECT_EQ(placesOf(program.vertex.shader.get()), "c0.xyzw c1.xyzw");
+    for (const bool wasLinkedBefore : {false, true}) {
+        Program program(reading("vertex", shared + "vec4[300] uniform a;", {"both[0]", "a[299]"}),
+                        reading("fragment", shared, {"both[0]"}));
+        if (wasLinkedBefore) {
+            ASSERT_EQ(program.allocate(), TZC_OK);
+        }
+        Program other(reading("vertex", shared, {}), reading("fragment", shared, {"both[99]"}));
+        std::swap(program.fragment.shader, other.fragment.shader);
+        EXPECT_EQ(program.allocate(), kNoConstantSpace);
+        EXPECT_EQ(placesOf(program.vertex.shader.get()), "- -");
+        EXPECT_FALSE(program.vertex.shader->isUnifiedUniforms);
+        EXPECT_EQ(program.vertex.run(TZC_PASS(TZC_UA)), "");
+        EXPECT_EQ(placesOf(program.vertex.shader.get()), "c0.xyzw c1.xyzw");
+    }
 }
 
 TEST(UnifiedUniforms, LocationsMustAgree) {
