@@ -41,7 +41,7 @@ struct TZC_PAOPT_PARAM {
 };
 
 struct TZC_PAOPT_CANDIDATE {
-    NUR_Symbol* address;  // a parameter in which each call says where the others lie
+    NUR_Symbol* address;  // a parameter with the address of the others, the same at each call
     uint32_t offset;      // of the first of them
 };
 

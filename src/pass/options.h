@@ -171,7 +171,7 @@ enum TZC_IS_BACKWARD_HEURISTIC : uint32_t {
 };
 struct TZC_IS_OPTIONS : TZC_PASS_OPTIONS {
     uint32_t is_forward;      // the list scheduler begins at the start of a block
-    uint32_t lli_only;        // leaves blocks without a load or a store alone,
+    uint32_t lli_only;        // leaves blocks without a load alone,
     uint32_t bandwidth_only;  // and those with too little else to cover their loads
     uint32_t vx_on;           // also blocks with vision instructions
     uint32_t re_issue;        // each result has to wait for one instruction, whatever made it

@@ -94,7 +94,7 @@ void computeBubbles(TZC_IS_CONTEXT* ctx) {
 
 // ---- one block
 
-// How many instructions get their result from where: REG for those that only compute.
+// How many instructions get their result from where: REG for all that load nothing.
 struct Census {
     uint32_t byProducer[TZC_IS_CACHE + 1] = {};
     bool hasVision = false;
@@ -172,7 +172,7 @@ TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outIsWo
     const TZC_IS_RANGE range = _tzcIS_GetBBSchedRange(block);  // without its labels and its jump
     if (range.count < 2 || range.count > options->bb_ceiling) return TZC_OK;
     const Census census(range);
-    // With this option a block without a load or a store keeps its order.
+    // With this option a block without a load keeps its order.
     if (options->lli_only && census.byProducer[TZC_IS_REG] == range.count) return TZC_OK;
     *outIsWorthIt = true;
     ctx->block = block;

@@ -33,6 +33,7 @@ void readLastComponent(PatternContext*, NUR_Inst*, NUR_Operand* coordinate) {
     coordinate->typeId = componentOf(coordinate);
 }
 
+// A reference that stands among the modifiers gets its place here, and is put there later.
 void readReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordinate) {
     const NUR_Operand* modifiers = context->matched->src[2];
     const bool comesApart =

@@ -196,7 +196,8 @@ constexpr TZC_PATTERN kOffset[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
-// A load from outside the image writes nothing, so the border colour goes to the destination first.
+// By an option, a load from outside the image writes nothing, so the border colour goes to the
+// destination first. Else such a load gives zeros.
 constexpr TZC_PATTERN kLoad[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4, o5).when(allowsPartialReads, sourceIs<1, isFloat>)},
      {emit(NUR_OP_F2I, t1(writeIntCoordinates), o3),

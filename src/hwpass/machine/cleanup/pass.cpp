@@ -91,6 +91,7 @@ bool spreadAtomicValue(NUR_Inst* inst) {
 // an immediate has neither.
 void settleModifiers(const NUR_Inst* inst, NUR_Operand* source) {
     applyModifiersToImmediate(inst, source);
+    // With complex numbers the bit of ABS conjugates.
     if (!symbolIn(source) || nurOpcodeIsComplex(inst->opcode)) return;
     if (source->modifierOrder == NUR_MODORDER_NEG_FIRST && source->modifier & NUR_SRCMOD_ABS) {
         source->modifier &= ~NUR_SRCMOD_NEG;  // |-x| is |x|

@@ -15,7 +15,8 @@ struct Move {
     ztOPT_CODE* destination;
 };
 
-// In order, each in front of its destination. Those that are moved are no destinations.
+// In order, each in front of its destination. That gives up its record to the first of them, so
+// `scratch` says where its own instruction stands now. Those that are moved are no destinations.
 ztSTATUS makeMoves(ztOPTIMIZER* optimizer, const Scratch<Move>& moves) {
     for (const auto& [code, destination] : moves) destination->scratch = destination;
     for (const auto& [code, destination] : moves)
@@ -120,7 +121,7 @@ ztSTATUS findLoadUsers(const ztOPTIMIZER* optimizer, Scratch<Load>& loads) {
 }
 
 // Notes in the shader which code reads the result of each LOAD last, where that stands before the
-// next LOAD. The code generator does without.
+// next LOAD. Nothing in the library asks for it.
 ztSTATUS recordLastUsers(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
