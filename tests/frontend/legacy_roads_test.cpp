@@ -190,26 +190,27 @@ TEST(LegacyRoads, FeedbackTakesWhatTheApplicationNames) {
         std::vector<Floats> buffers;
     } cases[] = {
         {{"m", "unread", "a"}, ztFEEDBACK_INTERLEAVED, {{4, 5, 6, 7, 9, 1}}},
-        {{"rows[1]"}, ztFEEDBACK_INTERLEAVED, {{21, 22, 23}}},
+        {{"rows[1]", "pair[1]", "pair[0]"}, ztFEEDBACK_INTERLEAVED, {{21, 22, 23, 32, 31}}},
         {{"a", "gl_NextBuffer", "rows", "b"},
          ztFEEDBACK_INTERLEAVED,
          {{1}, {11, 12, 13, 21, 22, 23, 2, 3}}},
         {{"b", "Data.y", "a"}, ztFEEDBACK_SEPARATE, {{2, 3}, {8}, {1}}},
     };
     const Sources sources = {{Stage::Vertex, R"(#version 450
-        in vec4 place; out float a; out vec2 b; out mat2 m; out vec3 rows[2]; out float unread;
+        in vec4 place; out float a; out vec2 b; out mat2 m; out vec3 rows[2]; out float unread, pair[2];
         out Data { vec2 x; float y; } data; out vec4 others[11];
         void main() {
             gl_Position = place; a = 1.0; b = vec2(2.0, 3.0); m = mat2(4.0, 5.0, 6.0, 7.0);
             data.x = place.xy; data.y = 8.0; unread = 9.0;
             for (int i = 0; i < 2; i++) rows[i] = vec3(11.0, 12.0, 13.0) + 10.0 * float(i);
+            for (int i = 0; i < 2; i++) pair[i] = 31.0 + float(i);
             for (int i = 0; i < 11; i++) others[i] = place * float(i);
         })"},
                              {Stage::Fragment, R"(#version 450
         in float a; in vec2 b; in mat2 m; in vec3 rows[2]; in Data { vec2 x; float y; } data;
-        in vec4 others[11]; out vec4 color;
+        in vec4 others[11]; in float pair[2]; out vec4 color;
         void main() {
-            color = vec4(a, b, data.y) + data.x.xyxy + m[1].xyxy + rows[1].xyzx + rows[0].xyzx;
+            color = vec4(a, b, data.y) + data.x.xyxy + m[1].xyxy + rows[1].xyzx + rows[0].xyzx + pair[0] * pair[1];
             for (int i = 0; i < 11; i++) color += others[i];
         })"}};
     for (const auto& [names, mode, buffers] : cases) {

@@ -56,6 +56,7 @@ bool fit(std::vector<Varying> all) {
 
 std::vector<Source> fullPair(uint32_t seed) {
     std::mt19937 random(seed);
+    const bool mixesKinds = seed % 2;
     std::vector<Varying> all;
     for (int i = 0; i < 60; ++i) {
         const uint32_t width = 1 + random() % 4, kind = random() % 6;
@@ -69,21 +70,28 @@ std::vector<Source> fullPair(uint32_t seed) {
     std::string writes = "void main() { gl_Position = place;",
                 reads = "void main() { color = vec4(0);";
     for (const Varying& v : all) {
-        const std::string type = v.width == 1 ? "float "
-                                 : v.height > 1 && !v.isArray
-                                     ? "mat" + std::to_string(v.width) + " "
-                                     : "vec" + std::to_string(v.width) + " ";
-        const std::string declared = (random() % 2 ? "mediump " : "highp ") + type + v.name +
+        const bool isMatrix = v.height > 1 && !v.isArray, isInt = mixesKinds && random() % 4 == 0;
+        const std::string size = std::to_string(v.width);
+        const std::string type = isMatrix       ? "mat" + size
+                                 : v.width == 1 ? isInt ? "int" : "float"
+                                                : (isInt ? "ivec" : "vec") + size;
+        constexpr const char* kKinds[] = {"", "", "flat ", "centroid ", "sample "};
+        const std::string kind = isInt && !isMatrix ? "flat "
+                                 : mixesKinds       ? kKinds[random() % std::size(kKinds)]
+                                                    : "";
+        const std::string declared = (random() % 2 ? "mediump " : "highp ") + type + " " + v.name +
                                      (v.isArray ? "[" + std::to_string(v.height) + "];" : ";");
-        vertex += "out " + declared;
-        fragment += "in " + declared;
+        vertex += kind + "out " + declared;
+        fragment += kind + "in " + declared;
         for (uint32_t i = 0; i < v.height; ++i) {
             const bool isPlain = v.height == 1 && !v.isArray;
             const std::string element = v.name + (isPlain ? "" : "[" + std::to_string(i) + "]");
-            writes += element + " = place." + std::string("xyzwxyz").substr(i % 4, v.width) +
-                      " * " + std::to_string(1 + random() % 5) + ".0;";
-            reads += "color." + std::string("xyzw", v.width) + " += " + element +
-                     "; color = color.yzwx;";
+            const std::string row = v.width == 1 ? "float" : "vec" + size;
+            writes += element + " = " + (isMatrix ? row : type) + "(place." +
+                      std::string("xyzwxyz").substr(i % 4, v.width) + " * " +
+                      std::to_string(1 + random() % 5) + ".0);";
+            reads += "color." + std::string("xyzw", v.width) + " += " + row + "(" + element +
+                     "); color = color.yzwx;";
         }
     }
     return {{Stage::Vertex, vertex + writes + "}"}, {Stage::Fragment, fragment + reads + "}"}};

@@ -27,23 +27,13 @@ bool isCaptured(const NUR_Symbol* output) {
                                [&](uint32_t id) { return feedbackVariable(shader, id) == output; });
 }
 
-// Feedback may name a single register of an array, which must stay what it is.
-bool isCapturedByRegister(const NUR_Symbol* output) {
-    const NUR_Shader* shader = shaderOf(output);
-    return std::ranges::any_of(feedbackIdsOf(shader), [&](uint32_t id) {
-        const NUR_Symbol* captured = symbolAt(shader, id);
-        return captured->kind == NUR_SYM_VIRREG && variableOf(captured) == output;
-    });
-}
-
 // A built-in would lose its meaning.
 bool canMove(const Value& value) {
     const auto mayShare = [](const NUR_Symbol* io) {
         return !io || (canShareLocation(shaderOf(io), io, io) && !isBuiltIn(io) &&
                        !std::strstr(textAt(shaderOf(io), io->nameId), "gl_in."));
     };
-    return value.width < NUR_CHANNEL_COUNT && mayShare(value.output) && mayShare(value.input) &&
-           !isCapturedByRegister(value.output);
+    return value.width < NUR_CHANNEL_COUNT && mayShare(value.output) && mayShare(value.input);
 }
 
 // Of the built-ins, those that go to a fragment stage as if they were varyings.
@@ -52,11 +42,18 @@ bool takesSlot(const NUR_Symbol* input) {
            isNamed(input, NUR_NAME_GL_LAYER);
 }
 
+// What may lie side by side in a row.
+enum class Mix {
+    kAlike,
+    kPrecisions,
+    kKinds  // integers, floats, and what is interpolated in another way
+};
+
 class Grid {
   public:
     static constexpr uint32_t kRowCount = 64;
 
-    explicit Grid(bool mixesPrecisions) : mixesPrecisions_(mixesPrecisions) {}
+    explicit Grid(Mix mix) : mix_(mix) {}
 
     // In the first place that is free. False when there is none.
     bool place(Value& value) {
@@ -111,9 +108,10 @@ class Grid {
     }
 
     bool areAlike(const NUR_Symbol* a, const NUR_Symbol* b) const {
-        return !a || !b ||
-               ((mixesPrecisions_ || a->precision == b->precision) &&
-                canShareLocation(shaderOf(a), a, b));
+        if (!a || !b) return true;
+        if (mix_ == Mix::kKinds) return canShareRegister(shaderOf(a), a, b);
+        return (mix_ == Mix::kPrecisions || a->precision == b->precision) &&
+               canShareLocation(shaderOf(a), a, b);
     }
     uint32_t countFree(uint32_t column, uint32_t rowCount) const {
         return static_cast<uint32_t>(
@@ -154,7 +152,7 @@ class Grid {
         usedRowCount_ = std::max(usedRowCount_, end);
     }
 
-    bool mixesPrecisions_;
+    Mix mix_;
     Row rows_[kRowCount];
     uint32_t usedRowCount_ = 0;
 };
@@ -173,7 +171,7 @@ class Packer {
         TZC_TRY(findValues());
         if (values_.size() < 2) return TZC_OK;
         TZC_TRY(sortValues());
-        Grid grid(/*mixesPrecisions=*/false);
+        Grid grid(Mix::kAlike);
         if (!placeAll(grid)) return TZC_OK;
         for (uint32_t row = 0, end; row < grid.usedRowCount(); row = end) {
             end = grid.endOfTied(row);
@@ -225,27 +223,28 @@ class Packer {
         return TZC_OK;
     }
 
-    // Precisions are mixed only where the slots are too few otherwise.
+    // They are mixed only where the slots are too few otherwise.
     bool placeAll(Grid& grid) {
         const uint32_t room = slotCount_ - std::min(fixedCount_, slotCount_);
         const auto place = [&](Value& value) { return grid.place(value); };
-        for (const bool mixesPrecisions : {false, true}) {
-            grid = Grid(mixesPrecisions);
+        const auto placeByTheBook = [&](Value& value) { return grid.placeByTheBook(value, room); };
+        for (const Mix mix : {Mix::kAlike, Mix::kPrecisions, Mix::kKinds}) {
+            mixesKinds_ = mix == Mix::kKinds;
+            grid = Grid(mix);
             if (std::ranges::all_of(values_, place) && grid.usedRowCount() <= room) return true;
+            grid = Grid(mix);
+            if (mix != Mix::kAlike && std::ranges::all_of(values_, placeByTheBook)) return true;
         }
-        grid = Grid(/*mixesPrecisions=*/true);
-        if (std::ranges::all_of(values_,
-                                [&](Value& value) { return grid.placeByTheBook(value, room); }))
-            return true;
-        grid = Grid(/*mixesPrecisions=*/true);
+        grid = Grid(Mix::kKinds);
         return std::ranges::all_of(values_, place);
     }
 
     // Both sides find each other by a location that no source can name.
     TZC_ERR joinRows(uint32_t row, uint32_t end) {
         constexpr uint32_t kFirstLocation = 256;
-        TZC_IO_VEC_PACK outputs = {.location = kFirstLocation + row, .isOutputSide = 1};
-        TZC_IO_VEC_PACK inputs = {.location = kFirstLocation + row};
+        TZC_IO_VEC_PACK outputs = {
+            .location = kFirstLocation + row, .isOutputSide = 1, .mixesKinds = mixesKinds_};
+        TZC_IO_VEC_PACK inputs = {.location = kFirstLocation + row, .mixesKinds = mixesKinds_};
         const auto isHere = [&](const Value& value) { return value.row >= row && value.row < end; };
         const auto count = std::ranges::count_if(values_, isHere);
         if (count < 2 || count > TZC_VEC_IO_MAX_MEMBERS) return TZC_OK;
@@ -267,6 +266,7 @@ class Packer {
     TZC_MM* mm_;
     const uint32_t slotCount_;
     uint32_t fixedCount_ = 0;  // registers of what cannot move
+    bool mixesKinds_ = false;
     Vector<Value> values_;
     IoPacks outputs_, inputs_;
 };

@@ -38,14 +38,17 @@ bool haveSameComponents(const NUR_Shader* shader, const NUR_Symbol* a, const NUR
     return baseTypeOf(shader, a)->componentTypeId == baseTypeOf(shader, b)->componentTypeId;
 }
 
-// Integers with a sign and those without may.
-bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
+// Integers with a sign and those without may, and floats when `kindsMayMix`.
+bool canComponentsMix(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b,
+                      bool kindsMayMix = false) {
     const NUR_BuiltinTypeInfo* baseA = baseTypeOf(shader, a);
     const NUR_BuiltinTypeInfo* baseB = a->typeId == b->typeId ? baseA : baseTypeOf(shader, b);
-    const auto isInteger = [](uint32_t id) { return id == NUR_TYPE_INT || id == NUR_TYPE_UINT; };
+    const auto mayMix = [&](uint32_t id) {
+        return id == NUR_TYPE_INT || id == NUR_TYPE_UINT || (kindsMayMix && id == NUR_TYPE_FLOAT);
+    };
     return baseA && baseB && !((baseA->flags | baseB->flags) & NUR_BUILTIN_PACKED) &&
            (baseA->componentTypeId == baseB->componentTypeId ||
-            (isInteger(baseA->componentTypeId) && isInteger(baseB->componentTypeId)));
+            (mayMix(baseA->componentTypeId) && mayMix(baseB->componentTypeId)));
 }
 
 bool haveSameShape(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
@@ -74,6 +77,11 @@ bool areInterpolatedAlike(const NUR_Symbol* a, const NUR_Symbol* b) {
            !((a->flags2 ^ b->flags2) & NUR_SYMFLAG2_NOPERSPECTIVE);
 }
 
+bool areOfOneRole(const NUR_Symbol* a, const NUR_Symbol* b) {
+    return a->storageClass == b->storageClass && a->kind == b->kind &&
+           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED);
+}
+
 bool areOfOneBlock(const NUR_Symbol* a, const NUR_Symbol* b) {
     return !((a->flags ^ b->flags) & NUR_SYMFLAG_IOBLOCK_MEMBER) &&
            (!(a->flags & NUR_SYMFLAG_IOBLOCK_MEMBER) || a->ioBlockId == b->ioBlockId);
@@ -97,9 +105,12 @@ Members membersOf(const TZC_VEC_IO_GROUP& group) {
 }  // namespace
 
 bool tzc::canShareLocation(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
-    return a->storageClass == b->storageClass && a->kind == b->kind &&
-           !((a->flags | b->flags) & NUR_SYMFLAG_UNDEFINED) && canComponentsMix(shader, a, b) &&
+    return areOfOneRole(a, b) && canComponentsMix(shader, a, b) &&
            (!isIoVariable(a) || areInterpolatedAlike(a, b));
+}
+
+bool tzc::canShareRegister(const NUR_Shader* shader, const NUR_Symbol* a, const NUR_Symbol* b) {
+    return areOfOneRole(a, b) && canComponentsMix(shader, a, b, /*kindsMayMix=*/true);
 }
 
 uint32_t tzcVEC_AreIoSymbolsCompatible(const NUR_Shader* shader, const NUR_Symbol* a,
@@ -116,10 +127,11 @@ namespace {
 // Whether the group is not passed over.
 bool canVectorizeIo(const NUR_Shader* shader, const TZC_VEC_IO_GROUP& group) {
     if (!group.count || group.members[0]->flags & NUR_SYMFLAG_VECTORIZED_OUT) return false;
+    const auto mayShare = group.mixesKinds ? canShareRegister : canShareLocation;
     uint32_t channels = 0;
     const NUR_Symbol* previous = group.members[0];
     for (const NUR_Symbol* member : membersOf(group)) {
-        if (!canShareLocation(shader, member, previous)) return false;
+        if (!mayShare(shader, member, previous)) return false;
         if (member->location == group.members[0]->location)
             channels += baseTypeOf(shader, member)->channels;
         previous = member;
@@ -198,6 +210,9 @@ void inheritQualities(NUR_Symbol* packed, const TZC_VEC_IO_GROUP& group) {
         member->flags |= NUR_SYMFLAG_VECTORIZED_OUT;
     }
     if (isUsed) packed->flags &= ~NUR_SYMFLAG_UNUSED;
+    if (!group.mixesKinds) return;
+    packed->flags |= NUR_SYMFLAG_FLAT;
+    packed->precision = NUR_PRECISION_HIGH;
 }
 
 TZC_ERR addRegs(NUR_Shader* shader, NUR_Symbol* packed, bool isOutputSide) {
@@ -326,12 +341,39 @@ TZC_ERR rewriteDest(const Packing& packing, NUR_Inst* inst) {
 
 }  // namespace
 
+// Feedback may name a single register of an array, which then gets a variable of its own.
+static TZC_ERR replaceRegister(const NUR_Symbol* reg, uint32_t* capturedId) {
+    NUR_Shader* shader = shaderOf(reg);
+    TZC_TRY(NUR_Shader_DuplicateVariable(shader, variableOf(reg), capturedId));
+    NUR_Symbol* captured = symbolAt(shader, *capturedId);
+    captured->typeId = reg->typeId;
+    captured->firstVirReg = reg->regNumber;
+    captured->endVirReg = reg->regNumber + 1;
+    nurSymbolSetComponent(captured, 0);
+    captured->flags2 &= ~NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+    captured->flags2 |= reg->flags2 & NUR_SYMFLAG2_CLOSES_FEEDBACK_BUFFER;
+    return TZC_OK;
+}
+
+// The member, or the part of it, says where it lies in the packed variable.
+static void locate(NUR_Symbol* part, const NUR_Symbol* member, const TZC_VEC_IO_PACKED& place,
+                   uint32_t channel) {
+    const uint32_t regCount = ownRegCount(part);
+    part->firstVirReg += place.variable->firstVirReg + place.regOffset - member->firstVirReg;
+    part->endVirReg = part->firstVirReg + regCount;
+    nurSymbolSetComponent(part, channel);
+}
+
 // Once the code no longer names them, the captured members say where they lie in the packed ones,
 // which may have been members themselves.
-static void locateCaptured(NUR_Shader* shader, const Packing& packing) {
-    const NUR_IdList* varyings = shader->transformFeedback.varyings;
-    if (!varyings || packing.empty()) return;
-    for (const uint32_t id : idsOf(*varyings)) {
+static TZC_ERR locateCaptured(NUR_Shader* shader, const Packing& packing) {
+    NUR_IdList* varyings = shader->transformFeedback.varyings;
+    if (!varyings || packing.empty()) return TZC_OK;
+    for (uint32_t& id : std::span(varyings->ids, varyings->count)) {
+        const NUR_Symbol* reg = symbolAt(shader, id);
+        const bool isRegister = reg->kind == NUR_SYM_VIRREG;
+        if (isRegister && !packing.find(variableOf(reg))) continue;
+        if (isRegister) TZC_TRY(replaceRegister(reg, &id));
         NUR_Symbol* captured = symbolAt(shader, id);
         const bool isPacked =
             captured->flags & NUR_SYMFLAG_VECTORIZED_OUT && !packing.find(captured);
@@ -339,12 +381,18 @@ static void locateCaptured(NUR_Shader* shader, const Packing& packing) {
             isPacked ? variableOf(NUR_Shader_FindVirRegSymbol(shader, captured->firstVirReg))
                      : captured;
         const TZC_VEC_IO_PACKED* place = packing.find(member);
-        if (!place) continue;
-        const uint32_t regCount = ownRegCount(captured);
-        captured->firstVirReg +=
-            place->variable->firstVirReg + place->regOffset - member->firstVirReg;
-        captured->endVirReg = captured->firstVirReg + regCount;
-        nurSymbolSetComponent(captured, place->channel + (isPacked ? captured->component : 0));
+        if (place)
+            locate(captured, member, *place, place->channel + (isPacked ? captured->component : 0));
+    }
+    return TZC_OK;
+}
+
+// What lies beside values of other kinds says itself how the chip interpolates it.
+static void locateMixed(const TZC_VEC_IO_GROUP& group, const Packing& packing) {
+    if (!group.mixesKinds || group.isOutputSide) return;
+    for (NUR_Symbol* member : membersOf(group)) {
+        if (const TZC_VEC_IO_PACKED* place = packing.find(member))
+            locate(member, member, *place, place->channel);
     }
 }
 
@@ -362,7 +410,9 @@ TZC_ERR tzcVEC_VectorizeIoSymbols(const TZC_VEC_IO_PARAM* param) {
             TZC_TRY(rewriteDest(packing, inst));
         }
     }
-    locateCaptured(shader, packing);
+    TZC_TRY(locateCaptured(shader, packing));
+    for (const TZC_VEC_IO_GROUP& group : std::span(param->groups, param->groupCount))
+        locateMixed(group, packing);
     dumpIfAsked(shader, "After IO vectorization.");
     return TZC_OK;
 }

@@ -92,18 +92,33 @@ struct Io {
         }
     }
 
-    uint32_t channelFlags() const {
-        const NUR_Type* type = typeInsideArrays(shader, symbol->typeId);
+    // Of a packed input that counts as flat, the members say how they are interpolated.
+    const NUR_Symbol* memberAt(uint32_t reg, uint32_t component) const {
+        if (!isInput || !(symbol->flags & NUR_SYMFLAG_FLAT)) return symbol;
+        for (const uint32_t id : idsOf(shader->attributes)) {
+            const NUR_Symbol* member = symbolAt(shader, id);
+            if (!(member->flags & NUR_SYMFLAG_VECTORIZED_OUT) || reg < member->firstVirReg ||
+                reg >= member->endVirReg)
+                continue;
+            uint32_t first, end;
+            NUR_Symbol_GetComponentRange(member, true, &first, &end);
+            if (component >= first && component < end) return member;
+        }
+        return symbol;
+    }
+
+    uint32_t channelFlags(const NUR_Symbol* member) const {
+        const NUR_Type* type = typeInsideArrays(shader, member->typeId);
         const NUR_BuiltinTypeInfo& info =
             builtinType(type && isBuiltinType(type->typeId) ? type->typeId : 0);
         uint32_t flags = TZC_IO_CHANNEL_USED;
-        if (symbol->flags & NUR_SYMFLAG_FLAT || info.componentTypeId == NUR_TYPE_HALF) {
+        if (member->flags & NUR_SYMFLAG_FLAT || info.componentTypeId == NUR_TYPE_HALF) {
             flags |= TZC_IO_CHANNEL_FLAT;
-        } else if (!(symbol->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE)) {
+        } else if (!(member->flags2 & NUR_SYMFLAG2_NOPERSPECTIVE)) {
             flags |= TZC_IO_CHANNEL_PERSPECTIVE;
         }
-        if (symbol->flags & NUR_IOFLAG_CENTROID) flags |= TZC_IO_CHANNEL_CENTROID;
-        if (symbol->flags & NUR_IOFLAG_SAMPLE) flags |= TZC_IO_CHANNEL_SAMPLE;
+        if (member->flags & NUR_IOFLAG_CENTROID) flags |= TZC_IO_CHANNEL_CENTROID;
+        if (member->flags & NUR_IOFLAG_SAMPLE) flags |= TZC_IO_CHANNEL_SAMPLE;
         if (info.flags & NUR_BUILTIN_INTEGER_OR_BOOL) flags |= TZC_IO_CHANNEL_INTEGER;
         if (hasHighHalf()) flags |= TZC_IO_CHANNEL_HAS_HIGH_HALF;
         return flags;
@@ -213,15 +228,16 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
     table->ioMemAccessed |= slot.inMemory;
 
     TZC_IO_CHANNEL_MAPPING channel = slot.ioChannelMapping[0];
-    channel.flags = io.channelFlags();
     channel.ioUsage = usage;
     channel.usageIndex = isTessLevel ? offset : 0;
 
     const Place place = slot.inMemory ? Place{} : registerPlace(io, usage, offset);
+    const uint32_t firstReg = firstRegOf(io.symbol);
     const uint32_t components =
         std::min(NUR_Symbol_GetRegComponentCount(io.symbol), NUR_CHANNEL_COUNT - place.channel);
     slot.firstValidIoChannel = place.channel;
     for (uint32_t i = 0; i < components; ++i) {
+        channel.flags = io.channelFlags(io.memberAt(firstReg + offset, i));
         if (slot.inMemory) {
             // The tessellation levels lie side by side.
             channel.hwRegNo = io.symbol->ioMemOffset + offset * (isTessLevel ? 1 : 4) + i;
@@ -235,7 +251,6 @@ void mapRegister(const Io& io, uint32_t offset, TZC_IO_MAPPING_TABLE* table) {
         slot.ioChannelMapping[place.channel + i] = channel;
         slot.validChannelMask |= 1u << (place.channel + i);
     }
-    const uint32_t firstReg = firstRegOf(io.symbol);
     if (!io.isInput && firstReg != NUR_NONE && captureChannels(io.shader, firstReg + offset, &slot))
         table->soIoIndexMask |= bit;
 
