@@ -13,4 +13,6 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
                           TZC_DI_HW_LOCATION hwLocation);
 /* The first place of the software location with this index; false when there is no memory. */
 bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION location);
+/* Registers from `reg` on get a software location of their own, behind this one. Likewise false. */
+bool tzcDICutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg);
 }

@@ -270,7 +270,7 @@ TEST(Debugger, SeesMostValuesOfTheExamples) {
             frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
         EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
     }
-    EXPECT_GT(views.share(), 0.7f);
+    EXPECT_GT(views.share(), 0.75f);
 }
 
 // Also without optimising, with functions inlined, and through the other door.
@@ -280,7 +280,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.55f}, {kUnoptimised, 0, 0.88f}, {"", TZC_DRIVER_INLINE, 0.45f}};
+    } cases[] = {{"", 0, 0.95f}, {kUnoptimised, 0, 0.98f}, {"", TZC_DRIVER_INLINE, 0.91f}};
     constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;
@@ -312,7 +312,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.8f);
+    EXPECT_GT(legacyViews.share(), 0.9f);
 }
 
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {

@@ -2,6 +2,7 @@
 // variable, the lines whose assignments reach it (reaching definitions).
 #pragma once
 
+#include "codegen/debug/equal_values.h"
 #include "nur/code/questions.h"
 #include "support/map.h"
 #include "tzc/debuginfo.h"
@@ -35,6 +36,7 @@ struct DebugValues {
           owners(mm),
           isInput(mm),
           copies(mm),
+          equals(mm),
           lineCounts(mm),
           lines(mm),
           known(mm) {}
@@ -70,6 +72,7 @@ struct DebugValues {
     Vector<uint8_t> isInput;  // by the number of a register; the line of an input is kGiven
     static constexpr uint32_t kGiven = UINT32_MAX - 1;
     Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
+    EqualValues equals;
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;
     Map<Source, Origins> known;  // every origin that the component may have at the line

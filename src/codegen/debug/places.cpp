@@ -1,6 +1,7 @@
 // Finds in the machine code where, and for how long, each variable has the value that it has in the
 // source at the same line.
 #include "codegen/debug/flow.h"
+#include "codegen/debug/held_values.h"
 #include "codegen/debug_locations.h"
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"
@@ -351,34 +352,166 @@ bool isSamePlace(const TZC_DI_VARIABLE_LOCATION& a, const TZC_DI_VARIABLE_LOCATI
            a.offsetStart == b.offsetStart && a.channelMask == b.channelMask;
 }
 
-// With debug information, a place that a variable has had is given to nobody else. So it is
-// examined at all instructions, not only while the variable was live.
-void addTruePlaces(TZC_DI_CONTEXT* info, uint16_t index, TZC_DI_VARIABLE_LOCATION place,
-                   const TrueChannels& known, uint32_t pcCount) {
-    const TZC_DI_SW_LOCATION source = info->swLocs[index];
-    const uint32_t all = source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
-    const auto channelsAt = [&](uint32_t pc) {
-        return placedChannels(place, all, known.at(pc, source, place));
-    };
-    uint32_t channels = channelsAt(0);
-    for (uint32_t start = 0, pc = 1; start < pcCount; ++pc) {
-        const uint32_t next = pc < pcCount ? channelsAt(pc) : UINT32_MAX;
-        if (next == channels) continue;
-        TZC_DI_HW_LOCATION range = {.startPc = static_cast<uint16_t>(start),
-                                    .endPc = static_cast<uint16_t>(pc - 1),
-                                    .place = place};
-        range.place.channelMask = static_cast<uint16_t>(channels);
-        if (channels) (void)tzcDIAddPlace(info, index, range);
-        channels = next;
-        start = pc;
+// Where a debugger finds as much as can be of a software location: where its register lies, as long
+// as that has been written by the right lines, or wherever else its value surely is.
+class Finder {
+  public:
+    Finder(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm)
+        : ctx_(ctx),
+          info_(ctx->shader->debugInfo),
+          values_(*debugValuesOf(ctx->shader)),
+          history_(*historyOf(ctx->shader)),
+          mm_(mm),
+          known_(values_, history_, mm),
+          held_(values_, history_.names, mm),
+          places_(mm) {}
+
+    TZC_ERR find() {
+        for (const TZC_DI_SW_LOCATION& source : std::span(info_->swLocs, info_->swLocCount)) {
+            for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE && hasRegisters(source);
+                 i = info_->hwLocs[i].next) {
+                const TZC_DI_VARIABLE_LOCATION& place = info_->hwLocs[i].place;
+                if (!place.isRegister) baseReg_ = place.regFirst;
+                for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
+                    TZC_TRY(held_.addHome(reg, place, reg - source.regFirst, componentsOf(source)));
+            }
+        }
+        TZC_TRY(held_.find(ctx_, baseReg_));
+        // What lies apart is told apart.
+        for (uint16_t index = 0; index < info_->swLocCount; ++index) {
+            const TZC_DI_SW_LOCATION source = info_->swLocs[index];
+            if (hasRegisters(source) && source.regFirst < source.regLast && isHeld(source) &&
+                !tzcDICutSWLoc(info_, index, static_cast<uint16_t>(source.regFirst + 1)))
+                return TZC_ERR_OUT_OF_MEMORY;
+        }
+        return known_.find(ctx_, mm_);
     }
-}
+
+    // `ranges` begin with the first one of the software location.
+    TZC_ERR addPlaces(uint16_t index, std::span<const TZC_DI_HW_LOCATION> ranges, uint16_t first) {
+        const TZC_DI_SW_LOCATION source = info_->swLocs[index];
+        places_.clear();
+        for (uint16_t i = first; i != TZC_DI_NONE; i = ranges[i].next) {
+            const TZC_DI_VARIABLE_LOCATION& place = ranges[i].place;
+            if (places_.empty() || !isSamePlace(places_.back(), place))
+                TZC_TRY(places_.push(place));
+        }
+        const uint32_t pcCount = std::min<uint32_t>(ctx_->pc, UINT16_MAX);
+        TZC_DI_VARIABLE_LOCATION now = bestAt(0, source);
+        for (uint32_t start = 0, pc = 1; start < pcCount; ++pc) {
+            const TZC_DI_VARIABLE_LOCATION next =
+                pc < pcCount ? bestAt(pc, source) : TZC_DI_VARIABLE_LOCATION{};
+            if (pc < pcCount && isSamePlace(next, now)) continue;
+            if (now.channelMask)
+                (void)tzcDIAddPlace(info_, index,
+                                    {.startPc = static_cast<uint16_t>(start),
+                                     .endPc = static_cast<uint16_t>(pc - 1),
+                                     .place = now});
+            now = next;
+            start = pc;
+        }
+        return TZC_OK;
+    }
+
+  private:
+    static uint32_t componentsOf(const TZC_DI_SW_LOCATION& source) {
+        return source.channelMask ? source.channelMask : NUR_ENABLE_XYZW + 0u;
+    }
+    bool isHeld(const TZC_DI_SW_LOCATION& source) const {
+        for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
+            for (uint32_t pc = 0; pc < ctx_->pc; ++pc)
+                if (heldAt(pc, reg, componentsOf(source)).channelMask) return true;
+        return false;
+    }
+
+    // The components that no place has in all registers, whatever line has written there last.
+    uint32_t goneAt(uint32_t pc, const TZC_DI_SW_LOCATION& source) const {
+        uint32_t gone = 0;
+        for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg) {
+            const uint32_t* number = values_.regs.find(reg);
+            for (uint32_t i = 0; i < NUR_CHANNEL_COUNT && number; ++i)
+                gone |= (held_.at(pc, NUR_CHANNEL_COUNT * *number + i) == HeldValues::kNowhere)
+                        << i;
+        }
+        return gone;
+    }
+
+    // With debug information, a place that a variable has had is given to nobody else. So it is
+    // examined at all instructions, not only while the variable was live.
+    TZC_DI_VARIABLE_LOCATION bestAt(uint32_t pc, const TZC_DI_SW_LOCATION& source) const {
+        const uint32_t all = componentsOf(source);
+        TZC_DI_VARIABLE_LOCATION best = {};
+        const uint32_t gone = goneAt(pc, source);
+        for (TZC_DI_VARIABLE_LOCATION place : places_) {
+            place.channelMask = static_cast<uint16_t>(
+                placedChannels(place, all, known_.at(pc, source, place) & ~gone));
+            if (channelCount(place.channelMask) > channelCount(best.channelMask)) best = place;
+        }
+        if (source.regFirst != source.regLast) return best;
+        const TZC_DI_VARIABLE_LOCATION held = heldAt(pc, source.regFirst, all);
+        return channelCount(held.channelMask) >= channelCount(best.channelMask) ? held : best;
+    }
+
+    // Of the places that have components of the register, the one with most of them. A debugger
+    // can take them in their order when all are there, else only by their names.
+    TZC_DI_VARIABLE_LOCATION heldAt(uint32_t pc, uint32_t reg, uint32_t all) const {
+        const uint32_t* known = values_.regs.find(reg);
+        if (!known) return {};
+        const uint32_t first = NUR_CHANNEL_COUNT * *known;
+        HeldValues::Place best = HeldValues::kNowhere;
+        uint32_t bestChannels = 0;
+        for (const uint32_t component : Channels(all)) {
+            const HeldValues::Place place = held_.at(pc, first + component);
+            if (place == HeldValues::kUnknown || place == HeldValues::kNowhere) continue;
+            const uint32_t start = place.component - place.component % NUR_CHANNEL_COUNT;
+            uint32_t inOrder = 0, byName = 0;
+            bool isWhole = true;
+            for (const uint32_t other : Channels(all)) {
+                const HeldValues::Place there = held_.at(pc, first + other);
+                const uint32_t channel = there.component - start;
+                const bool isHere =
+                    there.isRegister == place.isRegister && channel < NUR_CHANNEL_COUNT;
+                const uint32_t bit = isHere ? 1u << channel : 0;
+                isWhole &= bit > inOrder;
+                inOrder |= bit;
+                byName |= bit & 1u << other;
+            }
+            const uint32_t channels = isWhole ? inOrder : byName;
+            if (channelCount(channels) <= channelCount(bestChannels)) continue;
+            best = place;
+            bestChannels = channels;
+        }
+        if (!bestChannels) return {};
+        const auto narrow = [](uint32_t value) { return static_cast<uint16_t>(value); };
+        const uint32_t number = best.component / NUR_CHANNEL_COUNT;
+        if (best.isRegister)
+            return {.isRegister = 1,
+                    .regFirst = narrow(number),
+                    .regLast = narrow(number),
+                    .channelMask = narrow(bestChannels)};
+        constexpr uint32_t kSlotSize = 16;
+        if (kSlotSize * (number + 1) > UINT16_MAX) return {};
+        return {.regFirst = narrow(baseReg_),
+                .channelMask = narrow(bestChannels),
+                .offsetStart = narrow(kSlotSize * number),
+                .offsetEnd = narrow(kSlotSize * (number + 1))};
+    }
+
+    const TZC_MC_GEN_CONTEXT* ctx_;
+    TZC_DI_CONTEXT* info_;
+    const DebugValues& values_;
+    CodeHistory& history_;
+    TZC_MM* mm_;
+    TrueChannels known_;
+    HeldValues held_;
+    Vector<TZC_DI_VARIABLE_LOCATION> places_;
+    uint32_t baseReg_ = NUR_NONE;
+};
 
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     TZC_DI_CONTEXT* info = ctx->shader->debugInfo;
-    CodeHistory& history = *historyOf(ctx->shader);
-    TrueChannels known(*debugValuesOf(ctx->shader), history, mm);
-    TZC_TRY(known.find(ctx, mm));
+    Finder finder(ctx, mm);
+    TZC_TRY(finder.find());
     Vector<TZC_DI_HW_LOCATION> ranges(mm);
     Vector<uint16_t> firsts(mm);
     for (const TZC_DI_HW_LOCATION& range : std::span(info->hwLocs, info->hwLocCount))
@@ -387,19 +520,12 @@ TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
         TZC_TRY(firsts.push(source.firstHWLoc));
     tzcDIClearHWLocs(info);
 
-    const uint32_t pcCount = std::min<uint32_t>(ctx->pc, UINT16_MAX);
     for (uint16_t index = 0; index < info->swLocCount; ++index) {
-        const TZC_DI_VARIABLE_LOCATION* last = nullptr;
-        for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = ranges[i].next) {
-            const TZC_DI_VARIABLE_LOCATION* place = &ranges[i].place;
-            if (!hasRegisters(info->swLocs[index])) {
+        if (!hasRegisters(info->swLocs[index])) {
+            for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = ranges[i].next)
                 (void)tzcDIAddPlace(info, index, ranges[i]);
-            } else if (history.hasFailed()) {
-                break;
-            } else if (!last || !isSamePlace(*last, *place)) {
-                addTruePlaces(info, index, *place, known, pcCount);
-            }
-            last = place;
+        } else if (!historyOf(ctx->shader)->hasFailed()) {
+            TZC_TRY(finder.addPlaces(index, {ranges.begin(), ranges.end()}, firsts[index]));
         }
     }
     return TZC_OK;

@@ -225,6 +225,11 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     void* memory = tzcMM_Alloc(&shader->pool.mm, sizeof(CodeHistory));
     if (!memory) return TZC_ERR_OUT_OF_MEMORY;
     historyOf(shader) = new (memory) CodeHistory(&shader->pool.mm);
+    TZC_TRY(historyOf(shader)->names.begin());
+    if (const TZC_ERR err = noteEqualValues(shader, mm)) {
+        values->equals.values.clear();
+        if (err != TZC_ERR_OUT_OF_RESOURCES) return err;
+    }
     TZC_TRY(noteCopies(shader, mm, *values));
     TZC_TRY(noteFunctions(shader, *values));
     const uint32_t count = values->count();

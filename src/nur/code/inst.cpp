@@ -85,6 +85,7 @@ void insertBefore(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint3
     if (place->block->first == place) place->block->first = inst;
 }
 void insertAfter(NUR_Function* function, NUR_Inst* place, NUR_Inst* inst, uint32_t keepBlock) {
+    if (CodeHistory* history = historyOf(function->shader)) history->names.follow(inst, place);
     tzcBILST_InsertAfter(&function->insts, &place->links, &inst->links);
     if (!place->inBlock || !keepBlock) return;
     joinBlock(inst, place->block);
@@ -215,8 +216,10 @@ TZC_ERR NUR_Function_MoveInstructionBefore(NUR_Function* function, NUR_Inst* bef
     CodeHistory* history = historyOf(function->shader);
     const uint32_t* order = history ? history->placeOf(inst) : nullptr;
     const uint32_t place = order ? *order : NUR_NONE;
+    const uint32_t copy = history ? history->names.copyOf(inst) : 0;
     unlink(function, inst);
     insertBefore(function, before, inst, true);
+    if (history) history->names.putInto(copy, inst);
     return place == NUR_NONE ? TZC_OK : history->keepPlace(inst, place);
 }
 

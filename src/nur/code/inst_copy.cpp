@@ -70,7 +70,10 @@ TZC_ERR NUR_Inst_Copy(NUR_Inst* to, const NUR_Inst* from, uint32_t keepBlock) {
     to->control = from->control;
     to->inBlock = wasInBlock;
     to->sourceLocation = from->sourceLocation;
-    if (CodeHistory* history = historyOf(function->shader)) history->copyLost(from, to);
+    if (CodeHistory* history = historyOf(function->shader)) {
+        history->names.follow(to, from);
+        history->copyLost(from, to);
+    }
     to->flagA = from->flagA;
     to->flagB = from->flagB;
     if (keepBlock && from->inBlock && !wasInBlock) joinBlock(to, from->block);

@@ -4,11 +4,13 @@
 #pragma once
 
 #include "nur/code/questions.h"
+#include "nur/shader/value_names.h"
 #include "nur/views.h"
 #include "support/map.h"
 
 namespace tzc {
 
+// Most compiles have no debug information, so what the usual steps call stays out of their way.
 class CodeHistory {
   public:
     struct Lost {
@@ -17,7 +19,7 @@ class CodeHistory {
         uint32_t next;   // of the same instruction
     };
 
-    explicit CodeHistory(TZC_MM* mm) : firsts_(mm), all_(mm), order_(mm) {}
+    explicit CodeHistory(TZC_MM* mm) : names(mm), firsts_(mm), all_(mm), order_(mm) {}
 
     // Notes that the registers lose an assignment in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
@@ -29,8 +31,9 @@ class CodeHistory {
                      firsts_.set(before, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to the next one.
-    void leave(const NUR_Inst* inst) {
+    [[gnu::noinline]] void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
+        names.forget(inst);
         if (!firsts_.contains(inst)) return;
         forEach(inst, [&](const Lost& lost) {
             add(inst->next, lost.firstReg, lost.regCount, lost.channels, lost.order);
@@ -38,14 +41,15 @@ class CodeHistory {
         firsts_.erase(inst);
     }
     // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
-    void enter(const NUR_Inst* inst, const NUR_Inst* before) {
+    [[gnu::noinline]] void enter(const NUR_Inst* inst, const NUR_Inst* before) {
+        names.follow(inst, before);
         const uint32_t first = firsts_.get(before, NUR_NONE);
         if (first == NUR_NONE) return;
         firsts_.erase(before);
         hasFailed_ |= firsts_.set(inst, first) != TZC_OK;
     }
     // What is lost in front of the instruction is lost in front of its copy, too.
-    void copyLost(const NUR_Inst* inst, const NUR_Inst* copy) {
+    [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* copy) {
         forEach(inst, [&](const Lost& lost) {
             add(copy, lost.firstReg, lost.regCount, lost.channels, lost.order);
         });
@@ -81,6 +85,8 @@ class CodeHistory {
     }
     // When memory ran out: other assignments may be lost that nobody knows of.
     bool hasFailed() const { return hasFailed_; }
+
+    ValueNames names;
 
   private:
     // The loads and stores that serve the instruction stay in the code, and take over its place in

@@ -99,6 +99,28 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels) {
                      history->orderOf(inst));
 }
 
+void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
+    if (CodeHistory* history = historyOf(functionOf(inst)->shader))
+        history->names.replace(inst, other, channels);
+}
+
+void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
+                   const NUR_Symbol* to, uint32_t swizzle) {
+    CodeHistory* history = historyOf(functionOf(inst)->shader);
+    if (!history) return;
+    ValueNames& names = history->names;
+    const bool isSameCopy = names.copyOf(inst) == names.copyOf(writer);
+    for (const uint32_t channel : Channels(channels))
+        names.move(names.partOf(inst, channel),
+                   names.partOf(to, 0, nurSwizzleChannel(swizzle, channel), writer->sourceLocation),
+                   isSameCopy);
+}
+
+void noteCommon(const NUR_Inst* inst, const NUR_Inst* common) {
+    if (CodeHistory* history = historyOf(functionOf(inst)->shader))
+        history->names.equate(inst, common, inst->src[0]->swizzle);
+}
+
 void becomeMove(NUR_Inst* inst, uint32_t keptSource) {
     std::swap(inst->src[0], inst->src[keptSource]);
     NUR_Inst_SetSrcNum(inst, 1);

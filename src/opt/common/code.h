@@ -161,6 +161,14 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
+// Before the instruction writes these channels, which another one has made of its result until now.
+void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
+// The same when a result moves: each of its channels goes to the one that the swizzle names, of
+// `to`, and `writer` writes it.
+void noteRelocated(const NUR_Inst* inst, uint32_t channels, const NUR_Inst* writer,
+                   const NUR_Symbol* to, uint32_t swizzle);
+// When the instruction has become a move of what the other one computes.
+void noteCommon(const NUR_Inst* inst, const NUR_Inst* common);
 
 // ---- changes
 

@@ -172,6 +172,7 @@ class Sweep {
         }
         const uint32_t typeId = def->dest->typeId;
         noteLostValue(def);
+        noteRedirected(def, move, move->dest->swizzle);
         NUR_Operand_Copy(def->dest, move->dest);
         def->dest->typeId = typeId;
         isChanged_ = true;

@@ -28,6 +28,7 @@ struct Site {
     TZC_HASH_TABLE symbolTable;
     uint32_t index;  // among the caller's copies of the callee
     NUR_Inst* call;
+    uint32_t copy;  // as the code's history counts it
 
     HashTableView<const NUR_Symbol*, NUR_Symbol*> images() {
         return HashTableView<const NUR_Symbol*, NUR_Symbol*>(&symbolTable);
@@ -141,6 +142,7 @@ TZC_ERR TZC_IL_MapVariable(Site& site, const NUR_Symbol* variable, bool isParame
                      &image));
     const uint32_t count = ownRegCount(variable);
     allocateRegs(image, count);
+    if (CodeHistory* history = historyOf(site.shader)) history->names.addImage(image, variable);
     for (uint32_t i = 0; i < count; ++i) {
         const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(site.shader, variable->firstVirReg + i);
         if (!reg || site.images().contains(reg)) continue;
@@ -245,8 +247,12 @@ TZC_ERR addReturnLabel(Site& site, NUR_Label** outLabel) {
 void setLocation(const Site& site, const NUR_Inst* inst, NUR_Inst* copy) {
     copy->sourceLocation = (inst->sourceLine ? inst : site.call)->sourceLocation;
     CodeHistory* history = historyOf(site.shader);
-    if (history && (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL))
+    if (!history) return;
+    if (inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_LABEL) {
+        history->names.follow(copy, inst);
         history->copyLost(inst, copy);
+    }
+    history->names.moveInto(site.copy, copy, ValueNames::kOriginal);
 }
 
 TZC_ERR TZC_IL_CopyInstruction(Site& site, const NUR_Inst* inst, NUR_Label* returnLabel) {
@@ -283,6 +289,9 @@ TZC_ERR inlineCall(Site& site) {
     NUR_Label* returnLabel;
     TZC_TRY(addReturnLabel(site, &returnLabel));
     TZC_TRY(TZC_IL_MapParamsAndLocals(site));
+    if (CodeHistory* history = historyOf(site.shader))
+        site.copy = history->names.addCopy(
+            {history->names.copyOf(call), site.callee->symbolId, call->sourceLocation});
     call->opcode = NUR_OP_LABEL;
     NUR_Operand_SetLabel(call->dest, returnLabel);
     returnLabel->definition = call;

@@ -165,6 +165,7 @@ class Unroller {
     TZC_ERR tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast, NUR_Inst** outCompare);
     TZC_ERR unrollFully(const Plan& plan);
     TZC_ERR unrollPartly(const Plan& plan);
+    void separate(const Plan& plan, NUR_Inst* first, NUR_Inst* last) const;
     void show(const char* title, NUR_Inst* first, NUR_Inst* last) const;
 
     TZC_LOOP_OPTS* opts_;
@@ -252,6 +253,12 @@ TZC_ERR Unroller::tzcLOOP_UnrollLoop(TZC_LOOP_INFO* loop, bool isFull) {
 
 // ---- copying
 
+// A debugger is not to take what one round computes for what another one does.
+void Unroller::separate(const Plan& plan, NUR_Inst* first, NUR_Inst* last) const {
+    CodeHistory* history = historyOf(function_->shader);
+    if (history && first) history->names.separate({first, last}, history->names.copyOf(plan.jump));
+}
+
 // All between the label and the jump, behind *inOutLast.
 TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
                                        NUR_Inst** outCompare) {
@@ -278,8 +285,10 @@ TZC_ERR Unroller::tzcLOOP_CopyLoopBody(const Plan& plan, NUR_Inst** inOutLast,
         if (NUR_Label* own = labels_.get(jumpTarget(jump)))
             TZC_TRY(NUR_Inst_ChangeJmpTarget(jump, own->definition));
     }
+    if (*inOutLast == before) return TZC_OK;
     // What is noted in front of the jump happens between two rounds.
-    if (history && *inOutLast != before) history->copyLost(plan.jump, before->next);
+    if (history) history->copyLost(plan.jump, before->next);
+    separate(plan, before->next, *inOutLast);
     return TZC_OK;
 }
 
@@ -304,6 +313,7 @@ TZC_ERR Unroller::unrollFully(const Plan& plan) {
         TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
     if (CodeHistory* history = historyOf(function_->shader); history && last->next)
         history->copyLost(plan.jump, last->next);
+    separate(plan, plan.label, plan.jump->prev);
     TZC_TRY(NUR_Function_ChangeInstToNop(function_, plan.jump));
     show("full loop unrolling output:\n", plan.label, last);
     return TZC_OK;
@@ -327,6 +337,7 @@ TZC_ERR Unroller::unrollPartly(const Plan& plan) {
     NUR_Operand* manyBound = compare->src[boundSlot];
     TZC_TRY(tzcLOOP_CopyLoopBody(plan, &last, &compare));
     TZC_TRY(addJumpBack());
+    separate(plan, plan.label, plan.jump->prev);
 
     Emitter behind = Emitter::after(manyJump);
     NUR_Label* rest = behind.newLabel();

@@ -115,6 +115,7 @@ TZC_ERR TZC_VEC_RelocateDest(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, const Align
 
     TZC_TRY(vec.chains.collectUses(b, vec.uses));
     noteLostValue(b);
+    noteRelocated(b, moved, b, a->dest->symbol, places);
     forgetDefs(vec.chains.du, b);
     nameSamePlace(b->dest, a->dest);
     b->dest->swizzle = NUR_Swizzle_GetUsedChannels(moved, places);

@@ -170,6 +170,7 @@ TZC_ERR giveFreshRegister(TZC_VEC& vec, NUR_Inst* a, const NUR_Inst* b) {
     TZC_TRY(addRegisterLike(vec.shader, dest->symbol, &fresh));
     forgetUsage(vec.chains.du, use.inst, use.operand);
     noteLostValue(a);
+    noteRelocated(a, dest->swizzle, a, fresh, NUR_SWIZZLE_XYZW);
     forgetDefs(vec.chains.du, a);
     dest->symbol = use.operand->symbol = fresh;
     vec.noteChange();
@@ -292,7 +293,10 @@ TZC_ERR tryPair(TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours, Outc
 
     const bool isMerged = b->dest->swizzle != 0;
     *outcome = isAtA || !isMerged ? Outcome::kAtA : Outcome::kAtB;
-    if (isMerged) TZC_TRY(merge(vec, a, b));
+    if (isMerged) {
+        noteRelocated(b, b->dest->swizzle, a, a->dest->symbol, NUR_SWIZZLE_XYZW);
+        TZC_TRY(merge(vec, a, b));
+    }
     if (*outcome == Outcome::kAtB) TZC_TRY(vec.chains.moveBefore(b, a));
     // Merged constants are counted, since each takes a constant register. B's go.
     for (const NUR_Operand* source : sourcesOf(b)) vec.mergedConstants.erase(source);

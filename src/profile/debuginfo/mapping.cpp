@@ -43,8 +43,7 @@ bool tzcDIAddPlace(TZC_DI_CONTEXT* context, uint16_t index, TZC_DI_HW_LOCATION l
     return true;
 }
 
-/* Registers from `reg` on get a record of their own, behind this one. */
-static bool cut(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
+bool tzcDICutSWLoc(TZC_DI_CONTEXT* context, uint16_t index, uint16_t reg) {
     const uint16_t restIndex = tzcDIAddSWLoc(context);
     if (restIndex == TZC_DI_NONE) return false;
     TZC_DI_SW_LOCATION& record = context->swLocs[index];
@@ -109,11 +108,11 @@ void tzcDIMapSWLocToHWLoc(TZC_DI_CONTEXT* context, TZC_DI_SW_LOCATION swLocation
         if (swLocation.isRegister) {
             const uint16_t first = context->swLocs[i].regFirst;
             if (first < swLocation.regFirst) {
-                if (!cut(context, i, swLocation.regFirst)) return;
+                if (!tzcDICutSWLoc(context, i, swLocation.regFirst)) return;
                 continue; /* its second half comes later */
             }
             if (context->swLocs[i].regLast > swLocation.regLast &&
-                !cut(context, i, static_cast<uint16_t>(swLocation.regLast + 1)))
+                !tzcDICutSWLoc(context, i, static_cast<uint16_t>(swLocation.regLast + 1)))
                 return;
             if (!swLocation.isUniform)
                 location.place = partOf(location.place, first - swLocation.regFirst,

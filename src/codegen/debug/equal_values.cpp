@@ -1,0 +1,277 @@
+// Numbers the values that the source computes, and follows them through its copies.
+#include "codegen/debug/equal_values.h"
+
+#include "codegen/debug/agreement.h"
+#include "codegen/debug/origins.h"
+#include "nur/shader/code_history.h"
+#include "nur/shader/inner_state.h"
+#include "tzc/nur/type.h"
+
+using namespace tzc;
+
+namespace {
+
+class Numbering {
+  public:
+    Numbering(const NUR_Shader* shader, DebugValues& values, ValueNames& names, TZC_MM* mm)
+        : shader_(shader),
+          values_(values),
+          names_(names),
+          temporaries_(mm),
+          firstNumbers_(mm),
+          written_(mm),
+          parameters_(mm) {}
+
+    TZC_ERR prepare() {
+        TZC_TRY(parameters_.resize(count()));
+        for (const auto& [reg, number] : values_.regs) TZC_TRY(names_.addKnownReg(reg));
+        for (const NUR_Inst* inst : AllInsts(shader_)) {
+            TZC_TRY(names_.addOriginal(inst));
+            forEachDest(inst, [&](const Range& range) {
+                forEachPart(range, [&](const Part& part) {
+                    if (part.known != NUR_NONE) return;
+                    Temporary temporary = temporaries_.get(part.key);
+                    ++temporary.writers;
+                    check(temporaries_.set(part.key, temporary));
+                });
+            });
+        }
+        return err_;
+    }
+    uint32_t count() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
+
+    template <class Visit>
+    void forEachWritten(const NUR_Inst* inst, const Visit& visit) {
+        forEachDest(inst, [&](const Range& range) {
+            forEachPart(range, [&](const Part& part) {
+                if (part.known != NUR_NONE) visit(part.known);
+            });
+        });
+    }
+
+    void apply(const NUR_Inst* inst, uint32_t* state) {
+        if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
+        const Range dest = rangeOf(inst->dest);
+        written_.clear();
+        forEachPart(dest, [&](const Part& part) { check(written_.push(part)); });
+        const bool isCopy = inst->opcode == NUR_OP_MOV && !inst->src[0]->modifier &&
+                            !inst->dest->modifier && !inst->isPacked;
+        for (Part& part : written_) {
+            part.value = isCopy ? valueOf(inst->src[0], dest, part, state) : 0;
+            part.isNew = !part.value;
+            if (part.isNew && dest.isCertain) part.value = newValue(inst, dest, part);
+        }
+        for (const Part& part : written_) {
+            if (part.known != NUR_NONE) {
+                state[part.known] = part.value;
+            } else {
+                keep(part.key, part.value);
+            }
+            if (!notes_ || !part.isNew || !part.value) continue;
+            const bool isFirm = part.known == NUR_NONE && temporaries_.get(part.key).writers == 1;
+            ValueNames::Part named =
+                names_.partOf(dest.symbol, part.offset, part.channel, inst->sourceLocation);
+            names_.assign(named, {part.value, isFirm});
+        }
+    }
+
+    void pass(const NUR_Inst* call, uint32_t* state, bool isEntry) {
+        forEachArgument(call, [&](const NUR_Symbol* parameter, const NUR_Operand* arg) {
+            if (isEntry && parameter->storageClass != NUR_STORAGE_OUTPARM)
+                enter(call, parameter, arg, state);
+        });
+        if (isEntry) return;
+        forEachDest(call, [&](const Range& range) {
+            forEachPart(range, [&](const Part& part) {
+                if (part.known != NUR_NONE) {
+                    state[part.known] = 0;
+                } else {
+                    keep(part.key, 0);
+                }
+            });
+        });
+    }
+
+    void begin(bool isLast) { notes_ = isLast; }
+    TZC_ERR error() const { return err_; }
+
+  private:
+    struct Range {
+        const NUR_Symbol* symbol;
+        uint32_t offset, regCount, channels;
+        bool isCertain;
+    };
+    struct Part {
+        ValueNames::Part key;
+        uint32_t known;  // the component of a variable that a debugger knows, else NUR_NONE
+        uint32_t offset, channel;
+        uint32_t value;
+        bool isNew;
+    };
+    struct Temporary {
+        uint32_t writers, value;
+    };
+
+    void check(TZC_ERR err) { err_ = err_ ? err_ : err; }
+
+    static bool isWhole(const NUR_Operand* operand) {
+        return !isBuiltinType(operand->typeId) ||
+               builtinType(operand->typeId).kind == NUR_TYPEKIND_MATRIX;
+    }
+    uint32_t regCountOf(uint32_t typeId) const {
+        return std::max(NUR_Type_GetVirRegCount(shader_, typeAt(shader_, typeId), UINT32_MAX), 1u);
+    }
+    Range rangeOf(const NUR_Operand* operand) const {
+        const uint32_t channels = isWhole(operand)  ? uint32_t{NUR_ENABLE_XYZW}
+                                  : operand->isDest ? operand->swizzle
+                                                    : leadingChannels(typeInfo(operand).channels);
+        if (hasRunTimeIndex(operand)) {
+            // A register stands for the variable that it belongs to.
+            const NUR_Symbol* symbol = operand->symbol;
+            const NUR_Symbol* variable =
+                symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
+            if (variable) symbol = variable;
+            const uint32_t reserved = symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg
+                                          ? symbol->endVirReg - symbol->firstVirReg
+                                          : 0;
+            return {symbol, 0, std::max(reserved, regCountOf(symbol->typeId)), channels, false};
+        }
+        return {operand->symbol, static_cast<uint32_t>(constantOffsetOf(operand)),
+                regCountOf(operand->typeId), channels, true};
+    }
+    template <class Visit>
+    static void forEachArgument(const NUR_Inst* call, const Visit& visit) {
+        const NUR_Inst* parm = call->prev;
+        if (!parm || parm->opcode != NUR_OP_PARM || parm->src[0]->kind != NUR_OPND_PARAMETERS)
+            return;
+        const NUR_Function* callee = NUR_Inst_GetCallee(call);
+        const auto args = argsOf(parm->src[0]->parameters);
+        for (uint32_t i = 0; i < std::min<size_t>(args.size(), callee->parameters.count); ++i)
+            if (args[i])
+                visit(NUR_Function_GetSymFromId(callee, callee->parameters.ids[i]), args[i]);
+    }
+    // A call writes the arguments that it gives results to.
+    template <class Visit>
+    void forEachDest(const NUR_Inst* inst, const Visit& visit) const {
+        if (inst->opcode == NUR_OP_CALL) {
+            forEachArgument(inst, [&](const NUR_Symbol* parameter, const NUR_Operand* arg) {
+                if (parameter->storageClass != NUR_STORAGE_INPARM && namesSymbol(arg->kind))
+                    visit(rangeOf(arg));
+            });
+        } else if (inst->opcode != NUR_OP_PARM && inst->dest && namesSymbol(inst->dest->kind)) {
+            visit(rangeOf(inst->dest));
+        }
+    }
+    template <class Visit>
+    void forEachPart(const Range& range, const Visit& visit) const {
+        for (uint32_t i = range.offset; i < range.offset + range.regCount; ++i)
+            for (const uint32_t channel : Channels(range.channels))
+                visit(partAt(range.symbol, i, channel));
+    }
+    Part partAt(const NUR_Symbol* symbol, uint32_t offset, uint32_t channel) const {
+        const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : nullptr;
+        const uint32_t given = offset;
+        if (variable) {
+            offset += symbol->regNumber - variable->firstVirReg;
+            symbol = variable;
+        }
+        const bool isReserved = symbol->kind != NUR_SYM_VARIABLE || symbol->endVirReg;
+        const uint32_t first =
+            symbol->kind == NUR_SYM_VARIABLE ? symbol->firstVirReg : firstRegOf(symbol);
+        const uint32_t* number =
+            isReserved && first != NUR_NONE ? values_.regs.find(first + offset) : nullptr;
+        return {{symbol, NUR_CHANNEL_COUNT * offset + channel, 0},
+                number ? NUR_CHANNEL_COUNT * *number + channel : NUR_NONE,
+                given,
+                channel,
+                0,
+                false};
+    }
+
+    // A temporary with several writers has no value that is known everywhere.
+    void keep(const ValueNames::Part& key, uint32_t value) {
+        Temporary* temporary = temporaries_.find(key);
+        if (temporary) temporary->value = temporary->writers == 1 ? value : 0;
+    }
+    uint32_t valueAt(const Part& part, const uint32_t* state) const {
+        return part.known != NUR_NONE ? state[part.known] : temporaries_.get(part.key).value;
+    }
+    uint32_t valueOf(const NUR_Operand* source, const Range& dest, const Part& part,
+                     const uint32_t* state) const {
+        if (!namesSymbol(source->kind) || hasRunTimeIndex(source) || !dest.isCertain) return 0;
+        const uint32_t channel =
+            isWhole(source) ? part.channel : nurSwizzleChannel(source->swizzle, part.channel);
+        const auto offset = static_cast<uint32_t>(constantOffsetOf(source));
+        return valueAt(partAt(source->symbol, offset + part.offset - dest.offset, channel), state);
+    }
+    uint32_t newValue(const NUR_Inst* inst, const Range& dest, const Part& part) {
+        if (!firstNumbers_.contains(inst)) {
+            check(firstNumbers_.set(inst, nextNumber_));
+            nextNumber_ += NUR_CHANNEL_COUNT * dest.regCount;
+        }
+        return firstNumbers_.get(inst) + NUR_CHANNEL_COUNT * (part.offset - dest.offset) +
+               part.channel;
+    }
+
+    void enter(const NUR_Inst* call, const NUR_Symbol* parameter, const NUR_Operand* arg,
+               uint32_t* state) {
+        const uint32_t callee = NUR_Inst_GetCallee(call)->symbolId;
+        const Range range = {parameter, 0, regCountOf(parameter->typeId), NUR_ENABLE_XYZW, true};
+        forEachPart(range, [&](const Part& part) {
+            if (part.known == NUR_NONE) return;
+            if (notes_) {
+                const uint32_t value = valueOf(arg, range, part, state);
+                const EqualValues::At at = {part.known, call->sourceLocation};
+                const uint32_t* old = values_.equals.arguments.find(at);
+                check(values_.equals.arguments.set(at, old && *old != value ? 0 : value));
+            }
+            uint32_t& number = parameters_[part.known];
+            if (!number) {
+                number = nextNumber_++;
+                check(values_.equals.parameters.set(number, {part.known, callee}));
+            }
+            state[part.known] = number;
+        });
+    }
+
+    const NUR_Shader* shader_;
+    DebugValues& values_;
+    ValueNames& names_;
+    Map<ValueNames::Part, Temporary> temporaries_;
+    Map<const NUR_Inst*, uint32_t> firstNumbers_;
+    Vector<Part> written_;
+    Vector<uint32_t> parameters_;  // by component, the value that it begins with
+    uint32_t nextNumber_ = 1;
+    bool notes_ = false;
+    TZC_ERR err_ = TZC_OK;
+};
+
+}  // namespace
+
+TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
+    constexpr uint32_t kMaxKnown = 1 << 21;
+    DebugValues& values = *debugValuesOf(shader);
+    Numbering numbering(shader, values, historyOf(shader)->names, mm);
+    TZC_TRY(numbering.prepare());
+    const uint32_t count = numbering.count();
+    Vector<uint32_t> last(mm);
+    TZC_TRY(last.resize(count));
+    uint32_t lastLocation = UINT32_MAX;
+    const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool) -> TZC_ERR {
+        // Labels and jumps often have the line of another statement.
+        if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
+        const uint32_t location = inst->sourceLocation;
+        for (uint32_t i = 0; i < count; ++i) {
+            if (location == lastLocation && state[i] == last[i]) continue;
+            last[i] = state[i];
+            const EqualValues::At at = {i, location};
+            const uint32_t* known = values.equals.values.find(at);
+            if (!known || *known != state[i])
+                TZC_TRY(values.equals.values.set(at, known ? 0 : state[i]));
+        }
+        lastLocation = location;
+        return values.equals.values.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;
+    };
+    TZC_TRY(Agreement<Numbering>(mm, count, numbering).follow(shader->mainFunction, note));
+    return numbering.error();
+}

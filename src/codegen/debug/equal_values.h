@@ -1,0 +1,31 @@
+// Which values the components of variables surely have at each line of the source, numbered as in
+// nur/shader/value_names.h.
+#pragma once
+
+#include "nur/shader/value_names.h"
+
+namespace tzc {
+
+struct EqualValues {
+    // A component of a variable, and a line.
+    struct At {
+        uint32_t component, location;
+    };
+    struct Parameter {
+        uint32_t component, callee;
+    };
+
+    explicit EqualValues(TZC_MM* mm) : values(mm), parameters(mm), arguments(mm) {}
+
+    // What the component has each time that the line runs; 0 when that varies.
+    Map<At, uint32_t> values;
+    // The value that a parameter begins with has a number of its own, since each call gives
+    // another one: that of its argument.
+    Map<uint32_t, Parameter> parameters;
+    Map<At, uint32_t> arguments;
+};
+
+// For the shader as a front end has built it.
+TZC_ERR noteEqualValues(NUR_Shader* shader, TZC_MM* mm);
+
+}  // namespace tzc

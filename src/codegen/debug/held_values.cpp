@@ -1,0 +1,264 @@
+// Each register or slot in memory holds what was last put there. So it has a value of the source
+// from the instruction on that gives it, through all copies, until something else overwrites it.
+#include "codegen/debug/held_values.h"
+
+#include "nur/code/opcode_classes.h"
+#include "opt/common/code.h"
+
+using namespace tzc;
+
+namespace {
+
+constexpr uint32_t kSlotSize = 16;
+
+bool isSlotAccess(const NUR_Inst* inst) {
+    return inst->opcode == NUR_OP_LOAD_S || inst->opcode == NUR_OP_STORE_S;
+}
+
+uint32_t regCountOf(const NUR_Symbol* symbol) {
+    const NUR_Symbol* variable = symbol->kind == NUR_SYM_VIRREG ? variableOf(symbol) : symbol;
+    if (!variable || variable->kind != NUR_SYM_VARIABLE) return 1;
+    return std::max(variable->endVirReg, variable->firstVirReg + 1) - variable->firstVirReg;
+}
+
+// Then an index may come on top of a column's number.
+bool holdsMatrices(const NUR_Symbol* variable) {
+    uint32_t typeId = variable->typeId;
+    if (isBuiltinType(typeId)) return false;
+    while (!isBuiltinType(typeId) && typeId != NUR_NONE)
+        typeId = typeAt(shaderOf(variable), typeId)->baseTypeId;
+    return typeId == NUR_NONE || builtinType(typeId).kind == NUR_TYPEKIND_MATRIX;
+}
+
+// Whether it leaves what was there when a condition does not hold.
+bool mayKeepOld(const NUR_Inst* inst) {
+    return NUR_Inst_IsPartialDestWrite(inst) || inst->opcode == NUR_OP_SELECT ||
+           inst->opcode == NUR_OP_CSELECT;
+}
+
+bool isPlainCopy(const NUR_Inst* inst) {
+    if (inst->opcode != NUR_OP_MOV || inst->isPacked) return false;
+    const NUR_Operand* source = inst->src[0];
+    return namesRegister(source) && source->flags & NUR_OPNDFLAG_HAS_HW_REG && !source->modifier &&
+           !source->leftShift && !inst->dest->modifier && !hasRunTimeIndex(source) &&
+           source->hwRegister < NUR_HWREG_FIRST_SPECIAL;
+}
+
+}  // namespace
+
+// Calls visit(place).
+template <class Visit>
+void HeldValues::forEachWritten(const NUR_Inst* inst, const Visit& visit) {
+    const NUR_Operand* dest = inst->dest;
+    const auto visitRegs = [&](uint32_t first, uint32_t end, uint32_t channels) {
+        for (uint32_t reg = first; reg < end; ++reg)
+            for (const uint32_t channel : Channels(channels))
+                visit(NUR_CHANNEL_COUNT * reg + channel);
+    };
+    if (inst->opcode == NUR_OP_STORE_S) {
+        const bool isKnown = isBase(inst->src[0]) && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
+        const auto slot = static_cast<uint32_t>(inst->src[1]->immediate / kSlotSize);
+        if (isKnown && slot < slotCount_)
+            return visitRegs(regCount_ + slot, regCount_ + slot + 1, dest->swizzle);
+        const auto [first, end] = arrayOf(inst);
+        return visitRegs(regCount_ + first, regCount_ + end, NUR_ENABLE_XYZW);
+    }
+    // Another store leaves nothing useful in the register that it names.
+    if (!namesRegister(dest) || !(dest->flags & NUR_OPNDFLAG_HAS_HW_REG) ||
+        dest->hwRegister >= NUR_HWREG_FIRST_SPECIAL)
+        return;
+    const uint32_t reg = dest->hwRegister;
+    if (hasRunTimeIndex(dest) || mayTouchArray(inst)) {
+        const uint32_t count = regCountOf(dest->symbol);
+        return visitRegs(reg - std::min(reg, count), std::min(reg + count, regCount_),
+                         NUR_ENABLE_XYZW);
+    }
+    visitRegs(reg, reg + 1, dest->swizzle << dest->hwChannel & NUR_ENABLE_XYZW);
+}
+
+// The slots that a store with an index may reach. Its address is made just before, from where some
+// element of the array lies.
+std::pair<uint32_t, uint32_t> HeldValues::arrayOf(const NUR_Inst* store) const {
+    const NUR_Inst* address = store->prev;
+    while (address && !(namesRegister(address->dest) && isBase(address->dest)))
+        address = address->prev;
+    if (!address || !isBase(store->src[0]) || address->srcCount != 3 ||
+        address->src[2]->kind != NUR_OPND_IMMEDIATE || !namesSymbol(store->src[2]->kind))
+        return {0, slotCount_};
+    const NUR_Symbol* array = store->src[2]->symbol;
+    const NUR_Symbol* variable = array->kind == NUR_SYM_VIRREG ? variableOf(array) : nullptr;
+    const uint32_t before = (variable ? array->regNumber - variable->firstVirReg : 0) +
+                            (variable && holdsMatrices(variable) ? NUR_CHANNEL_COUNT - 1 : 0);
+    const uint32_t slot = address->src[2]->immediate / kSlotSize;
+    return {slot - std::min(slot, before), std::min(slot + regCountOf(array), slotCount_)};
+}
+
+HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) const {
+    const NUR_Operand* dest = inst->dest;
+    if (!namesRegister(dest) || isSlotAccess(inst) || storedDataOf(inst) || hasRunTimeIndex(dest) ||
+        mayTouchArray(inst))
+        return {};
+    const bool isFirm = names_.valueAt(names_.partOf(inst, channel)).isFirm;
+    return isFirm || !mayKeepOld(inst) ? names_.nameOf(inst, channel) : Name{};
+}
+
+// A copy gives only what nothing else does.
+TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
+    constexpr uint32_t kSeveral = UINT32_MAX;
+    const uint32_t knownCount = makers_.size();
+    uint32_t block = 0;
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        block += inst->opcode == NUR_OP_LABEL;
+        if (namesRegister(inst->dest) && isPlainCopy(inst) == areCopies) {
+            for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+                const Name name = nameOf(inst, channel);
+                if (!name.value) continue;
+                if (const uint32_t* known = ids_.find(name)) {
+                    if (areCopies && *known < knownCount) continue;
+                    Maker& maker = makers_[*known];
+                    maker = maker.block == block ? Maker{inst, block} : Maker{nullptr, kSeveral};
+                } else {
+                    TZC_TRY(ids_.set(name, makers_.size()));
+                    TZC_TRY(makers_.push({inst, block}));
+                }
+            }
+        }
+        block += isJump(inst) || inst->opcode == NUR_OP_RET || inst->opcode == NUR_OP_CALL;
+    }
+    return TZC_OK;
+}
+
+void HeldValues::measure(const NUR_Shader* shader) {
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        const auto note = [&](const NUR_Operand* operand) {
+            if (namesRegister(operand) && operand->flags & NUR_OPNDFLAG_HAS_HW_REG &&
+                operand->hwRegister < NUR_HWREG_FIRST_SPECIAL)
+                regCount_ = std::max(regCount_, operand->hwRegister + 1u);
+        };
+        note(inst->dest);
+        for (const NUR_Operand* source : sourcesOf(inst)) note(source);
+        if (isSlotAccess(inst) && inst->src[1]->kind == NUR_OPND_IMMEDIATE)
+            slotCount_ = std::max(slotCount_, inst->src[1]->immediate / kSlotSize + 1);
+    }
+}
+
+void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
+    uint32_t now[NUR_CHANNEL_COUNT] = {};  // by channel of the place
+    const NUR_Operand* dest = inst->dest;
+    const auto placeOf = [](const NUR_Operand* operand, uint32_t channel) {
+        return NUR_CHANNEL_COUNT * operand->hwRegister +
+               ((channel + operand->hwChannel) & (NUR_CHANNEL_COUNT - 1));
+    };
+    if (isSlotAccess(inst)) {
+        const bool isKnown = isBase(inst->src[0]) && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
+        const uint32_t slot = regCount_ + inst->src[1]->immediate / kSlotSize;
+        for (const uint32_t channel : Channels(dest->swizzle)) {
+            if (!isKnown) break;
+            now[channel] = inst->opcode == NUR_OP_LOAD_S ? state[NUR_CHANNEL_COUNT * slot + channel]
+                                                         : state[placeOf(inst->src[2], channel)];
+        }
+    } else if (namesRegister(dest)) {
+        for (const uint32_t channel : Channels(dest->swizzle)) {
+            const uint32_t place = placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1);
+            if (isPlainCopy(inst))
+                now[place] =
+                    state[placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel))];
+            const uint32_t id = now[place] ? 0 : ids_.get(nameOf(inst, channel));
+            if (id && makers_[id].inst == inst) now[place] = id;
+        }
+    }
+    forEachWritten(inst, [&](uint32_t place) {
+        const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst);
+        state[place] = isCertain ? now[place & (NUR_CHANNEL_COUNT - 1)] : 0;
+        Hint& hint = hints_[state[place]];
+        if (state[hint.place] != state[place]) hint = {place, 0};
+    });
+}
+
+// What the value is called that code in this copy sees; 0 when nothing gives it.
+uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
+    while (const EqualValues::Parameter* parameter = values_.equals.parameters.find(value)) {
+        while (copy && names_.copyAt(copy).callee != parameter->callee)
+            copy = names_.copyAt(copy).outer;
+        if (!copy) return 0;
+        const auto [outer, callee, location] = names_.copyAt(copy);
+        value = values_.equals.arguments.get({parameter->component, location});
+        copy = outer;
+    }
+    for (; value && copy; copy = names_.copyAt(copy).outer)
+        if (const uint32_t id = ids_.get(names_.sameAs({value, copy}))) return id;
+    return 0;
+}
+
+TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
+                            uint32_t components) {
+    const uint32_t* number = values_.regs.find(reg);
+    const uint32_t shift = place.isRegister && place.channelMask
+                               ? std::countr_zero(place.channelMask) - std::countr_zero(components)
+                               : 0;
+    const uint32_t first =
+        NUR_CHANNEL_COUNT *
+        (index + (place.isRegister ? place.regFirst : place.offsetStart / kSlotSize));
+    for (const uint32_t component : Channels(components))
+        if (number)
+            TZC_TRY(homes_.set(NUR_CHANNEL_COUNT * *number + component,
+                               {place.isRegister, first + component + shift}));
+    return TZC_OK;
+}
+
+uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* state) {
+    if (const Place* home = homes_.find(component)) {
+        const uint32_t place =
+            home->component + (home->isRegister ? 0 : NUR_CHANNEL_COUNT * regCount_);
+        if (place < placeCount() && state[place] == id) return place;
+    }
+    Hint& hint = hints_[id];
+    if (state[hint.place] == id) return hint.place;
+    if (hint.missedIn == stretch_) return NUR_NONE;
+    // Memory, which comes last, keeps values for longer.
+    uint32_t place = placeCount();
+    while (place && state[place - 1] != id) --place;
+    hint = place ? Hint{place - 1, 0} : Hint{0, stretch_};
+    return place ? hint.place : NUR_NONE;
+}
+
+TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg) {
+    constexpr uint64_t kMaxFound = 1 << 24;
+    baseReg_ = baseReg;
+    const uint64_t size = uint64_t{ctx->pc} * componentCount();
+    if (names_.hasFailed() || ctx->shader->dual16Mode || size > kMaxFound) return TZC_OK;
+    measure(ctx->shader);
+    TZC_TRY(makers_.push({}));
+    for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
+    TZC_TRY(hints_.resize(makers_.size()));
+    TZC_TRY(found_.resize(size, kUnknown));
+    Vector<uint32_t> wanted(mm_);  // by component
+    TZC_TRY(wanted.resize(componentCount()));
+    uint32_t lastLocation = UINT32_MAX, lastCopy = 0;
+    const auto look = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) {
+        const uint32_t copy = names_.copyOf(inst);
+        stretch_ += inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
+        if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
+        if (inst->sourceLocation != lastLocation || copy != lastCopy) {
+            for (uint32_t i = 0; i < wanted.size(); ++i)
+                wanted[i] = resolve(values_.equals.values.get({i, inst->sourceLocation}), copy);
+            lastLocation = inst->sourceLocation;
+            lastCopy = copy;
+        }
+        for (uint32_t i = 0; i < wanted.size(); ++i) {
+            if (!wanted[i]) continue;
+            const uint32_t place = placeWith(wanted[i], i, state);
+            const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
+            for (uint32_t pc = 0; pc < inst->machineCodeCount; ++pc)
+                found_[uint64_t{ctx->entries[inst->id].pc + pc} * wanted.size() + i] =
+                    place == NUR_NONE ? kNowhere
+                                      : Place{place < slots, place < slots ? place : place - slots};
+        }
+        return TZC_OK;
+    };
+    const TZC_ERR err =
+        Agreement<HeldValues>(mm_, placeCount(), *this).follow(ctx->shader->mainFunction, look);
+    if (!err) return TZC_OK;
+    found_.clear();
+    return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
+}

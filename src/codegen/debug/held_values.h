@@ -1,0 +1,89 @@
+// Finds the values of the source in the registers and the memory of the machine code, wherever
+// passes have put them.
+#pragma once
+
+#include "codegen/debug/agreement.h"
+#include "codegen/debug/origins.h"
+#include "codegen/mcode/gen.h"
+
+namespace tzc {
+
+class HeldValues {
+  public:
+    // A component: four to each hardware register or slot in memory.
+    struct Place {
+        uint32_t isRegister : 1;
+        uint32_t component : 31;
+        bool operator==(const Place&) const = default;
+    };
+    static constexpr Place kUnknown = {0, (1u << 31) - 1};
+    static constexpr Place kNowhere = {1, (1u << 31) - 1};  // or surely in none
+
+    HeldValues(const DebugValues& values, const ValueNames& names, TZC_MM* mm)
+        : values_(values),
+          names_(names),
+          mm_(mm),
+          ids_(mm),
+          makers_(mm),
+          hints_(mm),
+          homes_(mm),
+          found_(mm) {}
+
+    // Where a register of a variable is allocated, which is preferred to other places. A debugger
+    // likes a value to stay where it is.
+    TZC_ERR addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
+                    uint32_t components);
+    TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg);
+    // Where the component of a variable is, while the instruction at the pc runs.
+    Place at(uint32_t pc, uint32_t component) const {
+        return found_.empty() ? kUnknown : found_[uint64_t{pc} * componentCount() + component];
+    }
+
+    // ---- for Agreement
+
+    void begin(bool) {}
+    void pass(const NUR_Inst*, uint32_t*, bool) {}
+    void apply(const NUR_Inst* inst, uint32_t* state);
+    template <class Visit>
+    void forEachWritten(const NUR_Inst* inst, const Visit& visit);
+
+  private:
+    using Name = ValueNames::Name;
+    // The instruction that gives the value, which has to be the only one. Of several in straight
+    // code, which compute it in steps, it is the last.
+    struct Maker {
+        const NUR_Inst* inst;
+        uint32_t block;
+    };
+
+    uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
+    uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
+    Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
+    void measure(const NUR_Shader* shader);
+    TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
+    std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
+    uint32_t resolve(uint32_t value, uint32_t copy) const;
+    uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
+
+    bool isBase(const NUR_Operand* operand) const {
+        return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == baseReg_;
+    }
+
+    const DebugValues& values_;
+    const ValueNames& names_;
+    TZC_MM* mm_;
+    Map<Name, uint32_t> ids_;
+    Vector<Maker> makers_;  // by id
+    // By id, the place that had it last, and the stretch of code in which no place has it.
+    struct Hint {
+        uint32_t place, missedIn;
+    };
+    Vector<Hint> hints_;
+    uint32_t stretch_ = 1;
+    Map<uint32_t, Place> homes_;  // by component
+    Vector<Place> found_;         // by pc and component
+    uint32_t baseReg_ = NUR_NONE;
+    uint32_t regCount_ = 0, slotCount_ = 0;
+};
+
+}  // namespace tzc

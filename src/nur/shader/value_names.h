@@ -1,0 +1,182 @@
+// How a compile with debug information knows the values of the source again in its machine code.
+//
+// Each value that the source computes has a number. An instruction gives the value that the source
+// assigns to the same place on the same line; a pass that puts a result elsewhere says so. Where a
+// pass copies code, each copy gives values of its own: one in a loop is that of one round.
+#pragma once
+
+#include "nur/code/questions.h"
+#include "nur/symbol/reg_symbol.h"
+#include "support/map.h"
+#include "tzc/nur/swizzle.h"
+
+namespace tzc {
+
+class ValueNames {
+  public:
+    // A component of a variable or temporary, and the line that assigns to it. A variable that a
+    // debugger knows has no symbol here, and its components are counted by its registers.
+    struct Part {
+        const NUR_Symbol* symbol;
+        uint32_t component, location;
+    };
+    // A value that one copy of the code computes; 0 is none.
+    struct Name {
+        uint32_t value, copy;
+        bool operator==(const Name&) const = default;
+    };
+    struct Value {
+        uint32_t number;
+        uint32_t isFirm;  // nothing else can come into this place from the same line
+    };
+    // The copies of code lie in each other. Of an inlined call, `callee` is the function's symbol
+    // and `location` that of the call.
+    struct Copy {
+        uint32_t outer, callee, location;
+    };
+    static constexpr uint32_t kNoCopy = 0, kOriginal = 1;  // code that no pass knows, and all other
+
+    explicit ValueNames(TZC_MM* mm)
+        : values_(mm),
+          knownRegs_(mm),
+          images_(mm),
+          copies_(mm),
+          copyOf_(mm),
+          moved_(mm),
+          same_(mm) {}
+
+    TZC_ERR begin() {
+        TZC_TRY(copies_.push({}));
+        return copies_.push({});
+    }
+    TZC_ERR addKnownReg(uint32_t reg) { return knownRegs_.set(reg); }
+    TZC_ERR addOriginal(const NUR_Inst* inst) { return copyOf_.set(inst, kOriginal); }
+
+    // ---- values
+
+    Part partOf(const NUR_Symbol* symbol, uint32_t offset, uint32_t channel,
+                uint32_t location) const {
+        if (symbol->kind == NUR_SYM_VIRREG) {
+            if (const NUR_Symbol* variable = variableOf(symbol)) {
+                offset += symbol->regNumber - variable->firstVirReg;
+                symbol = variable;
+            }
+        }
+        symbol = images_.get(symbol, symbol);
+        const uint32_t reg = symbol->firstVirReg + offset;
+        const bool isKnown =
+            symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg && knownRegs_.contains(reg);
+        return isKnown ? Part{nullptr, 4 * reg + channel, location}
+                       : Part{symbol, 4 * offset + channel, location};
+    }
+    // A place that gets two values from one line has none that is known.
+    void assign(const Part& part, Value value) {
+        if (const Value* old = values_.find(part); old && old->number != value.number) value = {};
+        check(values_.set(part, value));
+    }
+    Value valueAt(const Part& part) const { return values_.get(part); }
+    Part partOf(const NUR_Inst* inst, uint32_t channel) const {
+        return partOf(inst->dest->symbol, static_cast<uint32_t>(constantOffsetOf(inst->dest)),
+                      channel, inst->sourceLocation);
+    }
+    // The instruction is about to write these channels, which the other one has made of its result
+    // until now.
+    [[gnu::noinline]] void replace(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {
+        const NUR_Operand* dest = other->dest;
+        if (hasRunTimeIndex(dest) || hasRunTimeIndex(inst->dest)) return;
+        const bool isCopy = other->opcode == NUR_OP_MOV && !other->src[0]->modifier;
+        for (const uint32_t channel : Channels(channels)) {
+            Part part = partOf(other, channel);
+            Value value = valueAt(part);
+            if (!value.number && isCopy)
+                value = valueAt(partOf(inst, nurSwizzleChannel(other->src[0]->swizzle, channel)));
+            if (copyOf(inst) != copyOf(other)) value = {};
+            part.location = inst->sourceLocation;
+            assign(part, {value.number, false});
+        }
+    }
+
+    // What one channel's part has been is in another place now, for an instruction that may stand
+    // elsewhere.
+    void move(const Part& from, const Part& to, bool isSameCopy) {
+        assign(to, isSameCopy ? valueAt(from) : Value{});
+    }
+
+    // The instruction copies from now on what another one has computed, from these channels.
+    [[gnu::noinline]] void equate(const NUR_Inst* inst, const NUR_Inst* other, uint32_t swizzle) {
+        for (const uint32_t channel : Channels(inst->dest->swizzle)) {
+            const Name own = nameOf(inst, channel);
+            const Name same = nameOf(other, nurSwizzleChannel(swizzle, channel));
+            if (own.value && same.value && !(own == same)) check(same_.set(own, same));
+        }
+    }
+    // What the instruction gives in the channel.
+    Name nameOf(const NUR_Inst* inst, uint32_t channel) const {
+        const uint32_t number = valueAt(partOf(inst, channel)).number, copy = copyOf(inst);
+        return number && copy ? sameAs({number, copy}) : Name{};
+    }
+    Name sameAs(Name name) const {
+        while (const Name* same = same_.find(name)) name = *same;
+        return name;
+    }
+
+    // ---- copies
+
+    uint32_t copyOf(const NUR_Inst* inst) const { return copyOf_.get(inst); }
+    const Copy& copyAt(uint32_t copy) const { return copies_[copy]; }
+    // A new instruction belongs to the one that it was made for.
+    [[gnu::noinline]] void follow(const NUR_Inst* inst, const NUR_Inst* model) {
+        putInto(copyOf(model), inst);
+    }
+    [[gnu::noinline]] void putInto(uint32_t copy, const NUR_Inst* inst) {
+        if (copy != copyOf(inst)) check(copyOf_.set(inst, copy));
+    }
+    void forget(const NUR_Inst* inst) { copyOf_.erase(inst); }
+    uint32_t addCopy(const Copy& copy) {
+        check(copies_.push(copy));
+        return copies_.size() - 1;
+    }
+    // What has been in the copy `around`, or in one within that, is in a new copy now.
+    void moveInto(uint32_t copy, const NUR_Inst* inst, uint32_t around) {
+        check(copyOf_.set(inst, moved(copy, copyOf(inst), around)));
+    }
+    // These instructions, which have copies, begin one of their own.
+    [[gnu::noinline]] void separate(InstRange code, uint32_t around) {
+        const uint32_t copy = addCopy({around, 0, 0});
+        for (const NUR_Inst* inst : code) moveInto(copy, inst, around);
+    }
+    // An inlined function has the image for its own variable.
+    void addImage(const NUR_Symbol* image, const NUR_Symbol* variable) {
+        check(images_.set(image, images_.get(variable, variable)));
+    }
+    // When memory ran out, nothing is known.
+    bool hasFailed() const { return hasFailed_; }
+
+  private:
+    struct Move {
+        uint32_t copy, from;
+    };
+
+    void check(TZC_ERR err) { hasFailed_ |= err != TZC_OK; }
+    uint32_t moved(uint32_t copy, uint32_t from, uint32_t around) {
+        if (from == around || from <= kOriginal || hasFailed_) return from ? copy : kNoCopy;
+        if (const uint32_t* known = moved_.find({copy, from})) return *known;
+        Copy inner = copies_[from];
+        inner.outer = moved(copy, inner.outer, around);
+        check(copies_.push(inner));
+        const uint32_t result = copies_.size() - 1;
+        check(moved_.set({copy, from}, result));
+        return result;
+    }
+
+    Map<Part, Value> values_;
+    Set<uint32_t> knownRegs_;
+    Map<const NUR_Symbol*, const NUR_Symbol*> images_;
+    Vector<Copy> copies_;
+    Map<const NUR_Inst*, uint32_t> copyOf_;
+    Map<Move, uint32_t> moved_;
+    Map<Name, Name> same_;
+    bool hasFailed_ = false;
+};
+
+}  // namespace tzc
