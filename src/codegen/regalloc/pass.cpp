@@ -106,6 +106,8 @@ bool shrinkWorkGroup(TZC_RA_CONTEXT* ctx) {
 TZC_ERR colorShader(TZC_RA_CONTEXT* ctx) {
     // While somebody debugs, every value that can lives in memory.
     constexpr uint32_t kDebugReserve = 4;
+    // The optimiser may have put parameters into the spill memory (isRegSpilled), which only an
+    // attempt with a reserve sets up.
     uint32_t reserve = ctx->isDebugging ? kDebugReserve : ctx->shader->isRegSpilled ? 1 : 0;
     for (;;) {
         // An attempt with a reserve spills, which also ends dual-16 mode.

@@ -38,7 +38,7 @@ uint32_t estimateRegCount(const NUR_Shader* shader) {
         uint32_t instCount;
         uint32_t regCount;
     } kTemporaries[] = {{1000, 14}, {600, 12}, {300, 10}, {120, 6}, {70, 5}, {30, 3}, {10, 2}};
-    uint32_t count = shader->kind == NUR_SHADER_FRAGMENT;
+    uint32_t count = shader->kind == NUR_SHADER_FRAGMENT;  // for its position
     for (const NUR_IdList* list : {&shader->attributes, &shader->outputs}) {
         for (const uint32_t id : idsOf(*list))
             count += NUR_Symbol_GetVirRegCount(shader, symbolAt(shader, id));
@@ -54,7 +54,7 @@ uint32_t divide(uint32_t a, uint32_t b) {
 }
 
 void computeBubbles(TZC_IS_CONTEXT* ctx) {
-    constexpr uint32_t kMaxRegCount = 14;
+    constexpr uint32_t kMaxRegCount = 14;  // that are counted; the chip has more
     const NUR_Shader* shader = ctx->shader;
     const TZC_IS_OPTIONS* options = ctx->options;
     const ztHW_CAPS& caps = ctx->hw->caps;

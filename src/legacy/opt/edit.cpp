@@ -17,7 +17,7 @@ enum WalkState : uint8_t {
 
 // Lists the functions that main reaches, callees first, and who calls each. It walks into a callee
 // at its first call, and keeps in `returns` where to go on. A function that leads to a cycle of
-// calls counts as recursive, like those on it.
+// calls counts as recursive, like those on it; main never does.
 ztSTATUS orderFunctions(ztOPTIMIZER* optimizer) {
     for (ztOPT_FUNCTION& function : optimizer->functionArray) {
         function.walkState = kNew;
@@ -59,8 +59,8 @@ void ztOpt_RemoveCodeList(ztOPTIMIZER* optimizer, ztOPT_CODE* first, ztOPT_CODE*
     last->next = std::exchange(optimizer->freeCodeList, first);
 }
 
-// Takes a code that is to be removed out of its block in the data flow, which cannot do with an
-// empty one.
+// Takes a code that is to be removed out of its block in the data flow. The data flow is dropped
+// when the block would be empty, or when the pass that deleted the code has not kept it up.
 void leaveBlock(ztOPTIMIZER* optimizer, const ztOPT_CODE* code) {
     opt::Block& block = optimizer->flow.blocks[code->flow.block];
     if (block.first == block.last || !optimizer->flow.isKeptUp)

@@ -88,7 +88,8 @@ class ListBuilder {
         return ztSTATUS_OK;
     }
 
-    // Each list ends in a RET. A kernel's main gets one behind its own.
+    // Each list ends in a RET. Main's goes when the lists are written back, so that of a kernel
+    // gets one behind its own, which stays.
     ztSTATUS close(ztOPT_FUNCTION* function) {
         const bool keepsReturn =
             function == optimizer_->main && optimizer_->shader->type == ztSHADER_TYPE_CL;

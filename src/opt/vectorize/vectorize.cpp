@@ -78,7 +78,8 @@ bool isCandidate(const TZC_VEC& vec, NUR_Inst* inst) {
 }
 
 // There is one address register, whose channels the MOVAs in between would want. So no other MOVA
-// may stand between the two.
+// may stand between the two. A fragment shader may run in dual-16 mode, where each channel is there
+// twice, so an index has two at most.
 bool canMergeAddresses(const TZC_VEC& vec, NUR_Inst* a, NUR_Inst* b, bool areNeighbours) {
     if (!areNeighbours ||
         (vec.shader->kind == NUR_SHADER_FRAGMENT && channelCount(a->dest->swizzle) > 1))

@@ -213,6 +213,9 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         "geometry\nuniform float4 k[2]\noutput float4 o = t1\nCALL twice\nfunction emit() {\n"
         "EMIT_VERTEX\nRET\n}\nfunction twice() {\nMOV t1, k\nCALL emit\nMOV t1, k[1]\nCALL "
         "emit\nRET\n}",
+        // An emit forgets the outputs, so both moves are needed.
+        "geometry\nuniform float4 k\noutput float4 o = t1\nMOV t1, k\nEMIT_VERTEX\nMOV t1, k\n"
+        "EMIT_VERTEX",
     };
     ztOPTION_NAME_ENTRY never = {ztOPTION_NAME_NOT_INLINE, const_cast<char*>("never")};
     for (const std::string& text : shaders) {

@@ -354,7 +354,7 @@ class FlowBuilder {
             const uint32_t operand = valueIn(value.slot);
             if (operand == merge) continue;
             if (Link& last = flow_.links[value.operands]; last.value == operand) {
-                last.from = 0;
+                last.from = 0;  // comes on several ways
                 continue;
             }
             TZC_TRY(flow_.link(value.operands, operand, &block - flow_.blocks.begin()));
@@ -388,6 +388,7 @@ class FlowBuilder {
                 if (temps_[usage.temp].isGlobal)
                     TZC_TRY(ztOpt_AddSpecialDefinitions(usage.temp, kGlobal));
         }
+        // The hardware puts the vertex and instance ids there.
         for (const uint32_t cell : optimizer_->idCells)
             TZC_TRY(ztOpt_AddSpecialDefinitions(cell, kInput));
         return ztSTATUS_OK;

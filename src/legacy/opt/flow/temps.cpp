@@ -46,6 +46,7 @@ ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
             temps[temp].variable = variable;
             temps[temp].range.include(range);
         }
+        // The hardware writes these two.
         if (sl::isBuiltin(variable, ztBUILTIN_VERTEX_ID) ||
             sl::isBuiltin(variable, ztBUILTIN_INSTANCE_ID))
             TZC_TRY(optimizer->idCells.push(own.first));
@@ -101,8 +102,8 @@ ztSTATUS findArrays(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// A temp that a second function names is global. An argument is not: it is shared by its function
-// and the callers. Patches, though, work on the temps of the function that calls them.
+// A temp that a second function names is global, as are those of its caller on which a driver's
+// stub works. An argument is not: it is shared by its function and the callers.
 void ztOpt_NoteTempUse(ztOPT_TEMP& temp, ztOPT_FUNCTION* function) {
     if (!temp.function) temp.function = function;
     if (temp.function == function && !function->isRecursive) return;
@@ -135,6 +136,7 @@ ztSTATUS ztOpt_ClassifyTemps(ztOPTIMIZER* optimizer) {
             }
         }
     }
+    // In these a function leaves a value for its next call.
     for (const uint32_t temp : optimizer->lastingTemps) temps[temps[temp].cell].isGlobal = true;
     for (const ztOPT_TEMP& temp : temps) {
         if (!temp.isOutput) continue;

@@ -75,6 +75,7 @@ ztSTATUS opt::rereadOperands(ztOPTIMIZER* optimizer, ztOPT_CODE* code, const uin
         });
         flow.reads.pushReserved(read);
     }
+    // What no operand names, such as the globals that a CALL reads, stays.
     for (const Read& read : old)
         if (read.isImplicit) flow.reads.pushReserved(read);
     if (!isFollowed) {

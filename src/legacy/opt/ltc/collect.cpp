@@ -152,6 +152,7 @@ class Collector {
     }
 
     bool ztOpt_IsLoadTimeConstantSource(const Source& source) const {
+        // The evaluator takes an index for a float when the last write to its register was one.
         if (source.isUniform())
             return isKnownAtLoadTime(uniformByNumber(shader_, source.number())) &&
                    !(source.isIndexed() && optimizer_->tempArray[source.indexReg].isMixed());
@@ -341,6 +342,7 @@ class Collector {
             const bool isAsCheap = inst.opcode == ztSL_MOV && inst.source[0].kind != ztSL_KIND_TEMP;
             if (marks_[codes_[i]->id].isWanted && !isAsCheap) TZC_TRY(replaceByUniform(i));
         }
+        // The driver stops behind the last result that has a uniform.
         for (ztSL_INSTRUCTION& inst : ltcExpressionsOf(shader_))
             if (inst.opcode == ztSL_JMP)
                 inst.target.index = std::min(inst.target.index, shader_->ltcInstructionCount);

@@ -69,6 +69,7 @@ bool mustBeInlined(const ztFUNCTION* function) {
         if (name.starts_with(prefix)) return true;
     const uint32_t* options = ztGetOptimizerOption();
     if (options[ztOPTION_INLINE_DEPTH_COMPARE] && name.starts_with("_txpcfcvt")) return true;
+    // Behind "_txcvt_" stands "swizzle", or the name of a format.
     return options[ztOPTION_INLINE_FORMAT_CONVERSION] && name.starts_with("_txcvt") &&
            (name.starts_with("_txcvt_swizzle") ||
             (name.size() > 7 && name[7] >= 'A' && name[7] <= 'Z'));

@@ -63,7 +63,7 @@ bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
     const uint32_t condition = inst.target.condition;
     const bool isOrdered =
         condition != ztSL_COND_NE && condition != ztSL_COND_NZ && condition != ztSL_COND_Z;
-    // With NaN both an order and its opposite fail.
+    // With NaN both an order and its opposite fail. Only OpenCL promises that.
     const bool mayMeetNan =
         languageOf(optimizer->shader) == ztLANGUAGE_CL && isFloat(inst.source[0].format);
     return inst.opcode == ztSL_JMP && condition != ztSL_COND_EQ &&

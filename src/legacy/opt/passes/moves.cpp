@@ -88,9 +88,11 @@ class Retargeting {
         if (isSwizzled(inst) || isDotProduct(inst)) return true;
         const uint32_t from = inst.target.enable, to = move.target.enable;
         if (!ztOpt_IsIdentitySwizzle(move.source[0].swizzle, to)) return false;
+        // A LOAD puts the word at its address into the first component that it writes.
         if (inst.opcode == ztSL_LOAD) return std::countr_zero(from) == std::countr_zero(to);
         return from == to || hasFlag(inst, kTextureLoad);
     }
+    // Works by component. A test of the top bits may ask all components together.
     static bool isSwizzled(const ztSL_INSTRUCTION& inst) {
         return hasFlag(inst, kPerComponent) && !isMsbTest(inst.target.condition);
     }
@@ -148,7 +150,8 @@ class Retargeting {
         if (!first) return nullptr;
 
         if (temps_[to].argument && temps_[to].function != code->function) {
-            // Arguments are written right before their call.
+            // Arguments are written right before their call. A lone comparison might find a partner
+            // there.
             if (!isMovable(optimizer_, last) || inst.target.condition ||
                 history_.ztOpt_IsOperandRedefined(inst, last))
                 return nullptr;
@@ -390,6 +393,8 @@ ztSTATUS trimMoves(ztOPTIMIZER* optimizer) {
 
 ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
+    // An emit leaves the outputs undefined, which the data flow does not say: a MOV behind it that
+    // repeats one before it would go. With the workaround, load-time constants come first.
     if (shader->type == ztSHADER_TYPE_GEOMETRY || isHuge(optimizer) ||
         (optimizer->compareFunctionWorkaround && !shader->ltcUniformCount))
         return ztSTATUS_OK;

@@ -108,6 +108,7 @@ bool readsTarget(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code,
 // group reads that.
 ztSTATUS repeatLoad(ztOPTIMIZER* optimizer, ztOPT_CODE* load, uint32_t count) {
     ztSL_INSTRUCTION copy = load->instruction;
+    // Nobody uses its result, so it need neither project nor compare.
     if (copy.opcode == ztSL_TEXLDP || copy.opcode == ztSL_TEXLDPCF ||
         copy.opcode == ztSL_TEXLDPCFPROJ)
         copy.opcode = ztSL_TEXLD;
@@ -161,6 +162,7 @@ ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
     bool hasChanged = false;
     for (ztOPT_CODE* code : optimizer->codes) {
         const ztFUNCTION* function = code->function->function;
+        // A driver's stub reads temps that its caller has written.
         if (!function || !(function->flags & ztFUNCTION_FLAG_PATCH_STUB))
             TZC_TRY(ztOpt_ZeroUndefinedSources(optimizer, code, zeroed, hasChanged));
     }
