@@ -177,6 +177,8 @@ TEST(UniformBlocks, TheHeuristicsChoose) {
         {{"-DUBO:heuristics:0xc"}, "u table "},
         {{"", 0, chipWith({TZC_HW_UNIFORM_BLOCKS, TZC_HW_B0_REGISTER})}, "u table "},
         {{"-DUBO:const_reg_reservation:305"}, "three u w "},
+        // Robust access has set registers aside for the addresses of the blocks.
+        {{"-DUBO:const_reg_reservation:293", TZC_COMPILE_ROBUST_ACCESS}, "three "},
     };
     for (const auto& [setup, expected] : cases) {
         const Moved moved(text, setup);

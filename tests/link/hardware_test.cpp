@@ -369,6 +369,14 @@ TEST(States, SpilledValuesGetMemoryAndTheDriverItsPatches) {
     EXPECT_THAT(states.hints.psEndPatch,
                 ElementsAre(0x407, 2040 | 2042 << 16, 2040 | 2043 << 16, 0xA000 + 4 * 2042));
     EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+
+    // A block that holds uniforms as well is the driver's to fill.
+    uint32_t& uniformCount = privMemoriesOf(pipeline.seps[4])[1].countOfSubArrayPointers;
+    uniformCount = 1;
+    ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 1), ztSTATUS_OK);
+    EXPECT_FALSE(states.hints.immSpillNode[ztHINTS_MEMORY_FRAGMENT]);
+    EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    uniformCount = 0;
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);
 }
 

@@ -461,6 +461,10 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
          [](NUR_Shader* shader) {
              (void)NUR_IdList_Add(&shader->outputs, shader->outputs.ids[0]);
          }},
+        {"an output among the inputs",
+         [](NUR_Shader* shader) {
+             (void)NUR_IdList_Add(&shader->attributes, shader->outputs.ids[0]);
+         }},
         {"a fifth channel",
          [](NUR_Shader* shader) {
              for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))

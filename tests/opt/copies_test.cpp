@@ -44,6 +44,8 @@ TEST(Copies, Forward) {
              Rewrite::kUnchanged, kChangesS},
             {"MUL v, a, a; MOV v.xy, v.yx; ADD o.xy, v.neg, b; ADD p.xy, v, b"},
             {"MOV t.sat, 2.0; ADD o, t, a"},
+            {"MOV copy, tex; TEXLD o, copy, a.xy", "TEXLD o, tex, a.xy",
+             "sampler2D uniform tex;\nsampler2D global copy;"},
             {"MOV t, a; ADD o, t.neg, b"},
             {"MOV half t, half 1.0; ADD o, a, t.x"},
             {"MOV temp(15), a; MOV temp(16), b; AND_BITWISE k.x, i.x, 1; MOV t, arr[k.x]; MOV "

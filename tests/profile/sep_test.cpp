@@ -131,9 +131,10 @@ TEST(Sep, ZeroKillRunsOnlyWhenTheEndIsMoved) {
         EXPECT_EQ(sep.instCount, 8u);
         EXPECT_EQ(privMemoriesOf(sep)[1].constValPointers[1], &literalsOf(sep)[2]);
 
-        const auto run = [&](float x, uint32_t endPc, float* red) {
+        // Only green is lit: no channel alone tells whether the colour is all but zero.
+        const auto run = [&](float y, uint32_t endPc, float* green) {
             McMachine machine(sample.chip.caps);
-            machine.temps[1] = mcFloats(x, x);
+            machine.temps[1] = mcFloats(0, y);
             for (const TZC_CONST_VAL_MAPPING& literal : literalsOf(sep)) {
                 if (literal.hwConstLoc.hwAccessMode != TZC_CONST_ACCESS_REGISTER) continue;
                 std::ranges::copy(literal.constValue,
@@ -141,14 +142,14 @@ TEST(Sep, ZeroKillRunsOnlyWhenTheEndIsMoved) {
             }
             const McRunResult result = mcRun(machine, {sep.machineCode, sep.instCount}, endPc);
             EXPECT_EQ(result.error, "");
-            *red = machine.temp(2, 0);
+            *green = machine.temp(2, 1);
             return result.killed;
         };
-        float red;
-        EXPECT_FALSE(run(0.0001f, sep.endPC, &red));
-        EXPECT_TRUE(run(0.0001f, sep.endPC + 2, &red));
-        EXPECT_FALSE(run(0.25f, sep.endPC + 2, &red));
-        EXPECT_EQ(red, 0.5f);
+        float green;
+        EXPECT_FALSE(run(0.0001f, sep.endPC, &green));
+        EXPECT_TRUE(run(0.0001f, sep.endPC + 2, &green));
+        EXPECT_FALSE(run(0.25f, sep.endPC + 2, &green));
+        EXPECT_EQ(green, 0.5f);
     }
 }
 

@@ -143,8 +143,8 @@ NUR_Inst* findCompare(const TZC_LOOP_INFO* loop, uint32_t* outCondition) {
     if (!NUR_ConditionOp_IsTwoOperandCompare(jump->condition)) return nullptr;
     *outCondition = jump->condition;
     const NUR_Inst* select = jump->prev;
-    if (loop->end->instCount < 3 || select->opcode != NUR_OP_CSELECT ||
-        select->prev->opcode != NUR_OP_COMPARE || regOf(jump->src[0]) != regOf(select->dest))
+    if (select->opcode != NUR_OP_CSELECT || select->prev->opcode != NUR_OP_COMPARE ||
+        regOf(jump->src[0]) != regOf(select->dest))
         return jump;
 
     NUR_Inst* compare = select->prev;

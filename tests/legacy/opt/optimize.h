@@ -41,16 +41,17 @@ inline std::string bytesOfCode(const ztOPTIMIZER& optimizer) {
     return bytes;
 }
 
-// A pass must also tell whether it has changed something, for the next ones go by that. Three never
+// A pass must also tell whether it has changed something, for the next ones go by that. Two never
 // do, and one may move code back to where it was.
 inline void runLegacyPass(ztSHADER* shader, LegacyPass pass) {
     ztOPTIMIZER optimizer;
     ASSERT_EQ(ztOpt_ConstructOptimizer(shader, &optimizer), ztSTATUS_OK);
+    ASSERT_EQ(ztOpt_BuildDataFlow(&optimizer), ztSTATUS_OK);  // takes out NOPs that jumps lead to
     const std::string before = bytesOfCode(optimizer);
     const ztSTATUS status = pass(&optimizer);
     ASSERT_GE(status, 0);
     if (pass != ztOpt_RemoveDeadCode && pass != ztOpt_UpdatePrecision &&
-        pass != ztOpt_ZeroUninitializedVariables && pass != ztOpt_MoveLoadUsers) {
+        pass != ztOpt_MoveLoadUsers) {
         EXPECT_EQ(status == tzc::sl::opt::kChanged, bytesOfCode(optimizer) != before);
     }
     ASSERT_EQ(ztOpt_RemoveNOPs(&optimizer), ztSTATUS_OK);
