@@ -119,9 +119,22 @@ TEST(Objects, ShareUniformsBlocksAndSamplers) {
         vec4 shade(vec4 p) { return vec4(scene.turn * p.xyz, sinh(p.w)); })"}});
 }
 
-TEST(Objects, PassTexturesAndImagesToEachOther) {
+// What a work group leaves in the block Data.
+void expectSameData(const std::string& whole, const std::vector<std::string>& objects,
+                    const ChipAndLevel& road) {
     const EvalInput input = {
         .memory = {{"Data", evalFloats({0.25f, 0.5f, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0})}}};
+    std::vector<float> expected;
+    const auto note = [&](const EvalValues& memory) {
+        for (const EvalWord& word : memory.at("Data")) expected.push_back(word.asFloat());
+    };
+    computeOnEachRoad(whole, input, note, {&road, 1});
+    computeOnEachRoad(objects, input,
+                      [&](const EvalValues& memory) { expectFloats(memory.at("Data"), expected); },
+                      {&road, 1});
+}
+
+TEST(Objects, PassTexturesAndImagesToEachOther) {
     // The library is compiled anew for each chip.
     for (const ChipAndLevel& road : kChipsAndLevels) {
         for (const uint32_t seed : seeds(6)) {
@@ -134,19 +147,34 @@ TEST(Objects, PassTexturesAndImagesToEachOther) {
             std::vector<std::string> objects;
             for (const auto& functions : members) objects.push_back(writer.object(functions));
             SCOPED_TRACE(testing::Message() << "seed " << seed << testing::PrintToString(objects));
-
-            std::vector<float> expected;
-            const auto note = [&](const EvalValues& memory) {
-                for (const EvalWord& word : memory.at("Data")) expected.push_back(word.asFloat());
-            };
-            computeOnEachRoad(whole, input, note, {&road, 1});
-            computeOnEachRoad(
-                objects, input,
-                [&](const EvalValues& memory) { expectFloats(memory.at("Data"), expected); },
-                {&road, 1});
+            expectSameData(whole, objects, road);
             ASSERT_FALSE(HasFailure());
         }
     }
+}
+
+// The linker gives their functions more than the number of a texture.
+TEST(Objects, AskTheElementsOfAnArrayByARunTimeIndex) {
+    const std::string head = R"(
+        #extension GL_EXT_shader_image_load_formatted : require
+        buffer Data { vec4 data[4]; };
+        vec4 ask(sampler2D s[3], image2D m[2], int i);
+        vec4 pass(image2D m[2], sampler2D s[3], int i);
+    )";
+    const std::string main = R"(
+        uniform sampler2D maps[3];
+        uniform image2D images[2];
+        void main() {
+            for (int i = 0; i < 2; i++) data[1 + i] = pass(images, maps, i + int(data[3].x));
+        })";
+    const std::string pass = R"(
+        vec4 pass(image2D m[2], sampler2D s[3], int i) { return ask(s, m, i); })";
+    const std::string ask = R"(
+        vec4 ask(sampler2D s[3], image2D m[2], int i) {
+            return vec4(textureSize(s[i + 1], 0), imageSize(m[i])) + textureGather(s[i], vec2(0.3));
+        })";
+    for (const ChipAndLevel& road : kChipsAndLevels)
+        expectSameData(head + main + pass + ask, {head + main, head + pass, head + ask}, road);
 }
 
 TEST(Objects, ShareGlobalVariablesAndTheirFirstValues) {

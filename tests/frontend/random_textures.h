@@ -49,22 +49,21 @@ class TextureWriter {
   private:
     struct Kind {
         const char* type;
-        // @s: one of this kind, @k: one that is known where it is read, since the linker gives more
-        // than its number; @p: a place
+        // @s: one of this kind, @p: a place
         std::vector<const char*> reads;
     };
     inline static const Kind kKinds[] = {
         {"sampler2D",
-         {"texture(@s, @p)", "textureLod(@s, @p, 1.0)", "vec4(textureSize(@k, 1), 0, 1)",
-          "textureGather(@k, @p, 2)", "texelFetch(@k, ivec2(1, 2), 1)",
-          "textureOffset(@k, @p, ivec2(1, 2))"}},
-        {"isampler3D", {"vec4(texture(@s, @p.xyy))", "vec4(textureSize(@k, 1), 1)"}},
+         {"texture(@s, @p)", "textureLod(@s, @p, 1.0)", "vec4(textureSize(@s, 1), 0, 1)",
+          "textureGather(@s, @p, 2)", "texelFetch(@s, ivec2(1, 2), 1)",
+          "textureOffset(@s, @p, ivec2(1, 2))"}},
+        {"isampler3D", {"vec4(texture(@s, @p.xyy))", "vec4(textureSize(@s, 1), 1)"}},
         {"samplerCube", {"texture(@s, @p.xyy)"}},
-        {"sampler2DArray", {"texture(@s, @p.xyy)", "vec4(textureSize(@k, 0), 1)"}},
-        {"sampler2DShadow", {"vec4(texture(@s, @p.xyy))", "textureGather(@k, @p, 0.5)"}},
-        {"samplerBuffer", {"texelFetch(@k, 3)"}},
-        {"image2D", {"imageLoad(@k, ivec2(1, 2))", "vec4(imageSize(@k), 1, 1)"}},
-        {"iimage2DArray", {"vec4(imageLoad(@k, ivec3(1, 2, 1)))", "vec4(imageSize(@k), 1)"}},
+        {"sampler2DArray", {"texture(@s, @p.xyy)", "vec4(textureSize(@s, 0), 1)"}},
+        {"sampler2DShadow", {"vec4(texture(@s, @p.xyy))", "textureGather(@s, @p, 0.5)"}},
+        {"samplerBuffer", {"texelFetch(@s, 3)"}},
+        {"image2D", {"imageLoad(@s, ivec2(1, 2))", "vec4(imageSize(@s), 1, 1)"}},
+        {"iimage2DArray", {"vec4(imageLoad(@s, ivec3(1, 2, 1)))", "vec4(imageSize(@s), 1)"}},
     };
     struct Parameter {
         uint32_t kind;
@@ -94,13 +93,13 @@ class TextureWriter {
     std::string piece(char letter, uint32_t kind) {
         constexpr const char* kPlaces[] = {"p", "p.yx", "vec2(0.25, 0.5)"};
         if (letter == 'p') return kPlaces[below(std::size(kPlaces))];
-        if (letter == 's' || letter == 'k') return resource({kind, false}, letter == 'k');
+        if (letter == 's') return resource({kind, false});
         const size_t callees = parameters_.size() - function_ - 1;
         if (callees && below(2)) {
             const size_t callee = function_ + 1 + below(callees);
             std::string text = fill("f" + std::to_string(callee) + "(@p");
             for (const Parameter& parameter : parameters_[callee])
-                text += ", " + resource(parameter, true);
+                text += ", " + resource(parameter);
             return text + ")";
         }
         kind = below(std::size(kKinds));
@@ -108,8 +107,10 @@ class TextureWriter {
     }
 
     // A uniform, or rather what the function was given.
-    std::string resource(const Parameter& wanted, bool isKnown) {
+    std::string resource(const Parameter& wanted) {
         const std::string kind = std::to_string(wanted.kind);
+        // A descriptor that a function gets is not read by a run-time index on each road.
+        const bool isKnown = kKinds[wanted.kind].type == std::string_view("samplerBuffer");
         std::vector<std::string> choices = {"many" + kind + element(wanted.isArray, false)};
         if (!wanted.isArray) choices.insert(choices.end(), {"one" + kind, "two" + kind});
         for (size_t i = 0; i < parameters_[function_].size(); ++i) {

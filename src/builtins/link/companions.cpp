@@ -1,6 +1,8 @@
 // Following a sampler or image back from a call to its uniform.
 #include "builtins/link/companions.h"
 
+#include "legacy/shader/members/variables.h"
+
 namespace tzc::patch {
 
 namespace {
@@ -13,6 +15,13 @@ bool liesInArrayOfStructures(const ztSHADER* shader, const ztUNIFORM* uniform) {
     while ((uniform = uniformsOf(shader).at(uniform->parent)))
         if (uniform->arrayLength > 1) return true;
     return false;
+}
+
+// How many lie in a row from that one on, in the variable that holds it.
+uint32_t tempsFrom(const ztSHADER* shader, uint32_t temp) {
+    const ztVARIABLE* variable = variablesOf(shader).find(
+        [&](const ztVARIABLE* candidate) { return sl::tempRangeOf(candidate).holds(temp); });
+    return variable ? sl::tempRangeOf(variable).end - temp : 0;
 }
 
 bool isNamed(const ztSHADER* shader, const ztFUNCTION_ARGUMENT& argument, std::string_view name) {
@@ -34,7 +43,12 @@ ztSTATUS OpaqueArguments::findOrigin(uint32_t call, uint32_t temp, Origin* origi
             temp = source.indexReg;
         else if (source.isTemp() && !source.isIndexed())
             temp = source.number() + source.offset();
-        else
+        else if (source.isTemp()) {
+            *origin = {.source = source,
+                       .arrayLength = tempsFrom(shader_, source.number() + source.offset()),
+                       .choice = index};
+            return origin->arrayLength ? ztSTATUS_OK : ztSTATUS_NOT_A_SAMPLER;
+        } else
             return ztSTATUS_NOT_A_SAMPLER;
     }
     if (!function) return ztSTATUS_NOT_A_SAMPLER;
@@ -49,11 +63,38 @@ ztSTATUS OpaqueArguments::findUniforms(uint32_t call, uint32_t temp,
     Origin origin;
     TZC_TRY(findOrigin(call, temp, &origin));
     if (origin.element.uniform) return uniforms.push(origin.element.uniform);
+    if (origin.arrayLength) {
+        const uint32_t first = origin.source.number() + origin.source.offset();
+        for (uint32_t i = 0; i < origin.arrayLength; ++i)
+            TZC_TRY(findUniforms(origin.choice, first + i, uniforms));
+        return ztSTATUS_OK;
+    }
     sl::Scratch<uint32_t> calls;
     TZC_TRY(findCalls(shader_, origin.function, calls));
     for (const uint32_t outer : calls)
         TZC_TRY(findUniforms(outer, origin.function->arguments[origin.position].temp, uniforms));
     return ztSTATUS_OK;
+}
+
+// From an array of the companions, by the same index and at the same place, since the index may
+// change before the call.
+ztSTATUS OpaqueArguments::choose(const Origin& origin, const Companion& companion,
+                                 sl::Source* out) {
+    const uint32_t first = origin.source.number() + origin.source.offset();
+    ztVARIABLE* companions;
+    TZC_TRY(addVariable(shader_, companion.argumentName, companion.argumentType, origin.arrayLength,
+                        companion.precision, &companions));
+    for (uint32_t i = 0; i < origin.arrayLength; ++i) {
+        sl::Source source;
+        TZC_TRY(readCompanion(origin.choice, first + i, companion, &source));
+        code_.before(origin.choice).mov(targetLike(companions, companions->tempIndex + i), source);
+    }
+    const sl::Source chosen =
+        targetLike(companions, companions->tempIndex)
+            .read()
+            .indexedBy(origin.source.indexReg, origin.source.indexMode - ztSL_INDEXED_X);
+    return sl::give(out,
+                    code_.before(origin.choice).compute(ztSL_MOV, enableOf(companions), chosen));
 }
 
 // The arguments for companions follow that of their sampler, and have names that begin alike.
@@ -83,6 +124,7 @@ ztSTATUS OpaqueArguments::readCompanion(uint32_t call, uint32_t temp, const Comp
                                         sl::Source* out) {
     Origin origin;
     TZC_TRY(findOrigin(call, temp, &origin));
+    if (origin.arrayLength) return choose(origin, companion, out);
     if (!origin.element.uniform) return receive(origin, companion, out);
 
     // Such an index counts the registers of whole structures, which companions do not have.

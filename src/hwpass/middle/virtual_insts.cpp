@@ -135,9 +135,21 @@ TZC_ERR dropUnread(NUR_Shader* shader, Vector<NUR_Inst*>& carriers, TZC_MM* mm) 
         const uint32_t reg = symbol ? firstRegOf(symbol) : NUR_NONE;
         return reg == NUR_NONE ? TZC_OK : readers.set(reg, readers.get(reg) + count);
     };
+    // An index may choose any element.
+    const auto addArrayReaders = [&](NUR_Inst* inst, NUR_Operand* array, uint32_t count) {
+        NUR_OperandInfo info;
+        NUR_Operand_GetOperandInfo(inst, array, &info);
+        if (!(info.flags & NUR_OPNDINFO_VIRREG)) return TZC_OK;
+        for (uint32_t reg = info.first; reg != info.first + info.count; ++reg)
+            TZC_TRY(readers.set(reg, readers.get(reg) + count));
+        return TZC_OK;
+    };
     const auto addSources = [&](NUR_Inst* inst, uint32_t count) {
-        for (const NUR_Operand* source : AllSources(inst)) {
-            TZC_TRY(addReaders(symbolIn(source), count));
+        for (NUR_Operand* source : AllSources(inst)) {
+            const bool isArray =
+                isArrayOfLoad(inst, source) || (symbolIn(source) && isIndexedByRegister(source));
+            TZC_TRY(isArray ? addArrayReaders(inst, source, count)
+                            : addReaders(symbolIn(source), count));
             if (symbolIn(source) && isIndexedByRegister(source))
                 TZC_TRY(addReaders(symbolAt(shader, indexSymbolId(source)), count));
         }

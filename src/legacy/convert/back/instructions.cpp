@@ -134,8 +134,11 @@ void Expansion::writeArithmetic(uint32_t opcode, Target target, const Source& a,
 
 void Expansion::writeMove(const NUR_Operand* element) {
     const NUR_Operand* from = inst_->src[0];
-    if (namesSymbol(from->kind) && from->symbol->kind == NUR_SYM_SAMPLER)
-        return w_.writeSamplerNumber(dest(), from, element);
+    if (namesSymbol(from->kind) && from->symbol->kind == NUR_SYM_SAMPLER) {
+        const ztUNIFORM* uniform = counterpartOf(w_.shader, from->symbol);
+        if (!uniform || !sl::isBufferSampler(uniform))
+            return w_.writeSamplerNumber(dest(), from, element);
+    }
     const Source value = w_._tzcConvBack_AddSource(from, element);
     emit(ztSL_MOV, dest(), value);
 }
