@@ -50,6 +50,8 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
     if (!info_) return TZC_DI_NONE;
     Lines all;
     std::map<Id, Lines> uses;
+    std::map<Id, Id> holders;  // the variable that has a value
+    uint32_t last = 0;
     std::map<std::string, uint32_t> names;
     for (const Instruction& parameter : function.parameters)
         ++names[module_.name(parameter.result)];
@@ -59,8 +61,19 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
             uses[in.result];
             ++names[module_.name(in.result)];
         }
-        for (const Id id : in.operands)
-            if (const auto found = uses.find(id); found != uses.end()) found->second.add(in.line);
+        if (in.line) last = in.line;
+        if (in.opcode == spv::OpExtInst && module_.name(in[0]).starts_with("OpenCL.DebugInfo")) {
+            const auto [variable, isNew] = uses.try_emplace(in[2]);
+            variable->second.add(last);
+            if (isNew) ++names[module_.name(in[2])];
+            if (!module_.constant(in[3])) holders[in[3]] = in[2];
+            continue;
+        }
+        for (const Id id : in.operands) {
+            const auto holder = holders.find(id);
+            const auto found = uses.find(holder == holders.end() ? id : holder->second);
+            if (found != uses.end()) found->second.add(in.line);
+        }
     }
     const auto addScope = [&](uint32_t tag, uint16_t parent, const char* text, const Lines& lines) {
         return tzcDIAddDIE(info_, tag, parent, text, 0, lines.first, lines.last, 0);

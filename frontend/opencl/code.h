@@ -96,7 +96,9 @@ class Code {
     Value join(const Value& low, const Value& high);
     std::pair<Value, Value> split(const Value& value);
 
-    void enterLine(uint32_t line) { builder_.sourceLocation = line << 16 | 1; }
+    void enterLine(uint32_t line, uint32_t column) {
+        builder_.sourceLocation = line << 16 | column;
+    }
     uint32_t newLabel() { return builder_.newLabel(); }
     void place(uint32_t label) { builder_.place(label); }
     void jump(uint32_t label, uint32_t condition = ztSL_ALWAYS, const Value& a = {},

@@ -15,6 +15,8 @@ uint32_t caseWords(const spirv::Module& module, const Instruction& in) {
     return module.typeOf(in[0]).width == 64 ? 3 : 2;
 }
 
+}  // namespace
+
 std::vector<Id> successorsOf(const spirv::Module& module, const Instruction& last) {
     if (last.opcode == spv::OpBranch) return {last[0]};
     if (last.opcode == spv::OpBranchConditional) return {last[1], last[2]};
@@ -25,6 +27,8 @@ std::vector<Id> successorsOf(const spirv::Module& module, const Instruction& las
     blocks.push_back(last[1]);
     return blocks;
 }
+
+namespace {
 
 uint64_t literalOf(std::span<const uint32_t> words) {
     return words[0] | (words.size() > 1 ? uint64_t{words[1]} << 32 : 0);
@@ -46,9 +50,12 @@ uint32_t samplerValueOf(const Instruction& sampler) {
 
 }  // namespace
 
-void Translator::translateCode(Id function, std::span<const Value> arguments, Frame frame) {
+void Translator::translateCode(Id function, std::span<const Value> arguments, Frame frame,
+                               ztFUNCTION* record) {
     Frame* const outer = std::exchange(frame_, &frame);
     const spirv::Function& source = module_.function(function);
+    frame.debugEntry = notes_.addFunction(module_.name(function), source);
+    if (record) record->debugEntry = frame.debugEntry;
     for (size_t i = 0; i < source.parameters.size(); ++i) {
         const Instruction& parameter = source.parameters[i];
         const Type& type = module_.type(parameter.type);
@@ -68,6 +75,7 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
         frame.blocks[start->result] = {start + 1, at + 1};
         for (const uint32_t word : at->operands) ++frame.mentions[word];
     }
+    if (notes_) joinVariables();
     std::vector<Id> order;
     orderBlocks(source.code.at(0).result, order);
     while (!order.empty()) {
@@ -75,6 +83,7 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
         order.pop_back();
         frame.nextBlock = order.empty() ? 0 : order.back();
         code_.place(frame.labels[frame.block]);
+        beginVariables();
         for (const Instruction& in : frame.blocks[frame.block]) translate(in);
     }
     frame_ = outer;
@@ -91,7 +100,8 @@ void Translator::orderBlocks(Id block, std::vector<Id>& order) {
 }
 
 void Translator::translate(const Instruction& in) {
-    if (in.line) code_.enterLine(in.line);
+    notes_.enter(in);
+    if (in.line) code_.enterLine(in.line, std::max(notes_.column, 1u));
     const auto give = [&](const Value& result) {
         if (result.count()) frame_->values[in.result] = result.as(formatOf(in));
     };
@@ -105,6 +115,8 @@ void Translator::translate(const Instruction& in) {
         case spv::OpUndef:
             return give(constantValue(in));
         case spv::OpPhi:
+            if (const Id variable = frame_->variableOf(in))
+                frame_->variables.held[frame_->block][variable] = in.result;
             return give(code_.copy(frame_->incoming.at(in.result)));
         case spv::OpBranch:
         case spv::OpBranchConditional:
@@ -120,6 +132,7 @@ void Translator::translate(const Instruction& in) {
         case spv::OpFunctionCall:
             return give(callFunction(in));
         case spv::OpExtInst:
+            if (isNote(in)) return noteValue(in);
             return give(standardFunction(in));
         default:
             break;
@@ -135,10 +148,14 @@ void Translator::feedPhis(const Instruction& last) {
     for (const Id next : successorsOf(module_, last)) {
         for (const Instruction& phi : frame_->blocks[next]) {
             if (phi.opcode != spv::OpPhi) break;
-            Value& incoming = frame_->incoming[phi.result];
-            if (!incoming.count()) incoming = code_.temps(formatOf(phi), countOf(phi));
             size_t from = 0;
             while (phi[from + 1] != frame_->block) from += 2;
+            if (const Id variable = frame_->variableOf(phi)) {
+                keepValue(variable, phi[from]);
+                continue;
+            }
+            Value& incoming = frame_->incoming[phi.result];
+            if (!incoming.count()) incoming = code_.temps(formatOf(phi), countOf(phi));
             code_.move(incoming, value(phi[from]));
         }
     }

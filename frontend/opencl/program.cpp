@@ -87,7 +87,11 @@ uint32_t padded(uint32_t size) {
 }  // namespace
 
 Translator::Translator(const spirv::Module& module, ztSHADER* shader, bool isObject)
-    : module_(module), shader_(shader), isObject_(isObject), code_(shader) {
+    : module_(module),
+      shader_(shader),
+      isObject_(isObject),
+      code_(shader),
+      notes_(module, ztSHADER_GetDebugInfo(shader)) {
     for (const Instruction& variable : module.variables) variables_[variable.result] = &variable;
     findSignedTexels();
 }
@@ -150,7 +154,7 @@ void Translator::addKernel(const spirv::Module::Kernel& kernel) {
     localOffsets_.clear();
     localSize_ = 0;
     check(ztSHADER_BeginKernelFunction(shader_, kernel_));
-    translateCode(body, arguments, {});
+    translateCode(body, arguments, {}, &kernel_->function);
     check(ztKERNEL_FUNCTION_SetCodeEnd(kernel_));
 
     const auto isLocal = [](const Value& given) {
@@ -296,7 +300,7 @@ void Translator::addFunction(Id id) {
     }
     if (isObject_ && !isExported(id)) routine.function->flags |= ztFUNCTION_FLAG_STATIC;
     check(ztSHADER_BeginFunction(shader_, routine.function));
-    translateCode(id, routine.parameters, {.result = routine.result});
+    translateCode(id, routine.parameters, {.result = routine.result}, routine.function);
     check(ztSHADER_EndFunction(shader_, routine.function));
 }
 

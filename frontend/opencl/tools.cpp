@@ -119,9 +119,9 @@ Spirv compileOpenCl(std::string_view text, std::string_view options) {
     addOptions(options, clang);
     clang.insert(clang.end(), {"-Xclang", "-disable-O0-optnone", "-Xclang", "-fpreserve-vec3-type",
                                "-fno-discard-value-names", "-xcl", "-", "-o", "-"});
-    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) clang.push_back("-gline-tables-only");
+    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) clang.push_back("-g");
     const std::string bytes =
-        runTool({"llvm-spirv-14", "--spirv-mem2reg",
+        runTool({"llvm-spirv-14", "--spirv-mem2reg", "--spirv-debug-info-version=ocl-100",
                  "--preserve-ocl-kernel-arg-type-metadata-through-string", "-", "-o", "-"},
                 runTool(clang, source, Error::BadSource), Error::NotTranslated);
     Spirv words(bytes.size() / sizeof(uint32_t));

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "opencl/code.h"
+#include "source_notes.h"
 #include "spirv/module.h"
 
 namespace frontend::opencl {
@@ -50,6 +51,13 @@ class Translator {
         std::vector<Value> parameters;
         Value result;
     };
+    // What a debugger knows of a function's code.
+    struct Variables {
+        std::map<Id, Value> temps;
+        std::map<Id, Id> ofPhi;               // the variables that phis stand for
+        std::map<Id, std::map<Id, Id>> held;  // by block, the value that each has where it ends
+        std::map<Id, Id> onlyBefore;          // each block that only one leads to
+    };
     // One translation of a function's code.
     struct Frame {
         Value result;
@@ -58,10 +66,17 @@ class Translator {
         std::map<Id, Address> addresses;
         std::map<Id, Comparison> comparisons;  // those that only a branch reads
         std::map<Id, Value> incoming;          // of each phi
+        Variables variables;
+        uint16_t debugEntry = TZC_DI_NONE;
         std::map<Id, std::span<const Instruction>> blocks;
         std::map<Id, uint32_t> labels;
         std::map<uint32_t, uint32_t> mentions;
         Id block = 0, nextBlock = 0;
+
+        Id variableOf(const Instruction& phi) const {
+            const auto known = variables.ofPhi.find(phi.result);
+            return known == variables.ofPhi.end() ? 0 : known->second;
+        }
     };
 
     // ---- program.cpp: kernels, functions and what they have in common
@@ -81,7 +96,8 @@ class Translator {
     Value builtIn(uint32_t which);
 
     // ---- flow.cpp: the code of a function
-    void translateCode(Id function, std::span<const Value> arguments, Frame frame);
+    void translateCode(Id function, std::span<const Value> arguments, Frame frame,
+                       ztFUNCTION* record = nullptr);
     void orderBlocks(Id block, std::vector<Id>& order);
     void translate(const Instruction& in);
     void feedPhis(const Instruction& branch);
@@ -95,6 +111,14 @@ class Translator {
     uint32_t formatOf(const Type& type) const;
     uint32_t formatOf(const Instruction& in) const { return formatOf(module_.type(in.type)); }
     uint32_t countOf(const Instruction& in) const { return module_.type(in.type).count; }
+
+    // ---- variables.cpp: for a debugger
+    bool isNote(const Instruction& in) const;
+    bool addVariable(const Instruction& note);
+    void noteValue(const Instruction& note);
+    void keepValue(Id variable, Id given);
+    void beginVariables();
+    void joinVariables();
 
     // Each of these gives nothing for an instruction that is not of its kind.
     // ---- arithmetic.cpp
@@ -142,6 +166,7 @@ class Translator {
     ztSHADER* shader_;
     const bool isObject_;
     Code code_;
+    SourceNotes notes_;
     Frame* frame_ = nullptr;
     ztKERNEL_FUNCTION* kernel_ = nullptr;  // the open one
     std::map<Id, const Instruction*> variables_;
@@ -153,6 +178,8 @@ class Translator {
     uint32_t privateSize_ = 0, localSize_ = 0;
 };
 
+// The blocks that the last instruction of a block may lead to.
+std::vector<Id> successorsOf(const spirv::Module& module, const Instruction& last);
 // Its ztSHADER_TYPE_ID.
 uint32_t imageTypeOf(const Type& image);
 // The ztSL_ROUNDING of an spv::FPRoundingMode.

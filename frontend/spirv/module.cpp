@@ -1,6 +1,8 @@
 // Reads a module in one walk. SPIRV-Tools takes the words apart, and judges files from outside.
 #include "spirv/module.h"
 
+#include <spirv/unified1/OpenCLDebugInfo100.h>
+
 #include <spirv-tools/libspirv.h>
 
 #include <glslang/SPIRV/GLSL.std.450.h>
@@ -181,7 +183,7 @@ bool Module::readAnnotation(const Instruction& in) {
             isOpenCl = in[1] == spv::MemoryModelOpenCL;
             break;
         case spv::OpString:
-            strings.push_back(textOf(in.operands));
+            strings.push_back(names_[in.result] = textOf(in.operands));
             break;
         case spv::OpTypeForwardPointer:
             types_[in[0]] = {.kind = spv::OpTypePointer, .id = in[0]};
@@ -207,8 +209,10 @@ bool Module::readAnnotation(const Instruction& in) {
         case spv::OpExtInstImport:
             names_[in.result] = textOf(in.operands);
             break;
-        case spv::OpExtInst:  // these only speak of the source
-            return name(in[0]).starts_with("OpenCL.DebugInfo");
+        case spv::OpExtInst:  // these speak of the source, and only one kind belongs to the code
+            if (!name(in[0]).starts_with("OpenCL.DebugInfo")) return false;
+            if (in[1] == OpenCLDebugInfo100DebugLocalVariable) names_[in.result] = name(in[2]);
+            return in[1] != OpenCLDebugInfo100DebugValue;
         case spv::OpName:
             names_[in[0]] = textOf(in.from(1));
             break;

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "bed/legacy/kernel.h"
 #include "bed/nur/passes.h"
 #include "bed/option_word.h"
 #include "bed/program/debugger.h"
@@ -234,27 +235,49 @@ TEST(Debugger, FindsTheInputsAndOutputsOfALegacyShader) {
     for (const Variable& variable : missing) ADD_FAILURE() << variable.name << variable.stage;
 }
 
-TEST(Debugger, KnowsTheLinesOfAKernel) {
+TEST(Debugger, KnowsTheLinesAndVariablesOfAKernel) {
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     useChip("full");
-    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
-    LegacyProgram program;
-    program.add(LegacyShaderPtr(
-        frontend::translateOpenCl(frontend::compileOpenCl(R"(kernel void sums(global float* data) {
+    const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+    Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(
+                                                R"(kernel void sums(global float* data, int n) {
             float sum = 0;
-            for (int i = 0; i < 4; ++i)
+            for (int i = 0; i < n; ++i)
                 sum += data[i];
-            data[0] = sum;
+            for (int i = 10; i < n + 10; ++i)
+                data[i - 10] = sum * i;
         })"))
-            .release()));
-    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
-    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(program.pointers()[0]);
+                      .get(),
+                  "sums");
+    ASSERT_EQ(kernel.link(flags), ztSTATUS_OK);
+    const TZC_DI_CONTEXT* info = ztSHADER_GetDebugInfo(kernel.shader());
     ASSERT_TRUE(info);
-    std::set<uint32_t> lines;
-    uint32_t line;
-    for (uint32_t pc = 0; pc < info->lineCount; ++pc)
-        if (tzcDIGetSrcLineByPC(info, pc, &line)) lines.insert(line);
-    EXPECT_THAT(lines, testing::IsSupersetOf({4, 5}));
+
+    std::map<uint32_t, std::set<float>> sums;  // by line
+    std::map<uint32_t, std::set<uint32_t>> counters;
+    currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+        const auto find = [&](const char* name) -> std::optional<uint32_t> {
+            TZC_DI_VARIABLE_LOCATION place = {.regFirst = TZC_DI_NONE};
+            uint32_t count = 0;
+            (void)tzcDIGetVaribleLocByNameAndPC(info, pc, name, &place, &count);
+            if (place.regFirst == TZC_DI_NONE) return std::nullopt;
+            return wordsAt(place, thread, group).at(std::countr_zero(place.channelMask));
+        };
+        uint32_t line = 0;
+        (void)tzcDIGetSrcLineByPC(info, pc, &line);
+        if (const auto sum = find("sum")) sums[line].insert(std::bit_cast<float>(*sum));
+        if (const auto counter = find("i")) counters[line].insert(*counter);
+    };
+    std::vector<KernelArgument> arguments = {std::vector{1.0f, 10.0f, 100.0f}, std::vector{3}};
+    kernel.run(arguments);
+    currentWatch = {};
+    // The first values are constants, and have no register of their own.
+    EXPECT_THAT(sums[3], testing::IsSupersetOf({1, 11, 111}));
+    EXPECT_THAT(sums[3], testing::IsSubsetOf({0, 1, 11, 111}));
+    EXPECT_THAT(counters[3], testing::IsSupersetOf({1, 2, 3}));
+    EXPECT_THAT(counters[3], testing::IsSubsetOf({0, 1, 2, 3}));
+    EXPECT_THAT(counters[5], testing::IsSupersetOf({11, 12, 13}));
+    EXPECT_THAT(counters[5], testing::IsSubsetOf({10, 11, 12, 13}));
 }
 
 TEST(Debugger, SeesMostValuesOfTheExamples) {

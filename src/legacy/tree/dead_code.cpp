@@ -47,10 +47,18 @@ bool isNeedless(const ztLINKTREE* tree, const ztSL_INSTRUCTION& inst) {
     return true;
 }
 
+// A debugger would miss the variables of a kernel that nobody reads. The passes that come later
+// drop them as well, but know where their values are.
+bool keepsVariables(const ztLINKTREE* tree) {
+    return tree->shader->debugInfo && tree->shader->type == ztSHADER_TYPE_CL &&
+           usesFullLinker(&tree->hwCaps);
+}
+
 }  // namespace
 
 ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
-    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP) {
+    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP ||
+        keepsVariables(tree)) {
         ztLINKTREE_MarkAllLive(tree);
         return ztSTATUS_OK;
     }
@@ -82,7 +90,8 @@ void ztLINKTREE_MarkAllLiveUnpacked(ztLINKTREE* tree) {
 }
 
 ztSTATUS ztLINKTREE_CleanUp(ztLINKTREE* tree) {
-    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP)
+    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_ALTERNATIVE_LINK_STEP ||
+        keepsVariables(tree))
         return ztSTATUS_OK;
     bool changed = false;
     for (uint32_t first = 0; first < tree->codeCount; first = tree->codeArray[first].groupEnd) {
