@@ -49,6 +49,7 @@ void Translator::joinVariables() {
     std::set<std::pair<Id, Id>> given;     // each variable with all its values
     std::map<std::pair<Id, Id>, Id> left;  // by variable and block, what the phis get
     for (const auto& [block, code] : frame_->blocks) {
+        if (code.empty()) spirv::damaged("a block without an end");
         for (const Instruction& in : code)
             if (isNote(in)) given.emplace(in[2], in[3]);
         for (const Id next : successorsOf(module_, code.back())) {
