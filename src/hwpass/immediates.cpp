@@ -229,7 +229,8 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
         if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
         source->immediate = widened(type, source->immediate);
     }
-    // An instruction has room for 20 bits, or 16 if it is narrow.
+    // An instruction has room for 20 bits. The limit of 16 also keeps out what overflows when
+    // negated.
     const bool isNarrow = overflowsWhenNegated(inst, index);
     if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, isNarrow, outValue)) return false;
     narrowHalves(outValue);

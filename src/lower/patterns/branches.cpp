@@ -284,7 +284,7 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_JMP, o6),
       match(NUR_OP_LABEL, o7).when(isReachedByOneJump)},
      {emit(NUR_OP_KILL, kSame, _, o2, o3)}},
-    // x = c ? 1 : 0 with a jump to either arm. Where floats are compared, CMP writes only floats.
+    // x = c ? 1 : 0 with a jump to either arm
     {{match(NUR_OP_JMPC, o1, o2, o3).when(allSourcesAre<isOneValue>, jumpSkips<1>),
       match(NUR_OP_JMP, o4).when(jumpSkips<3>),
       match(NUR_OP_LABEL, o5).when(isReachedByOneJump),

@@ -196,7 +196,8 @@ constexpr TZC_PATTERN kFilter[] = {
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kSmallestMode>)},
      {emit(NUR_OP_VX_VERTMIN3, o1, o2, o3, o4, o5(allBins<0>)),
       emit(NUR_OP_VX_HORZMIN3, o1, o1, o5(allBins<2>))}},
-    // The median of three medians
+    // The median of the least maximum, the median of the medians and the greatest minimum of the
+    // columns is that of all nine.
     {{match(NUR_OP_VX_FILTER, o1, o2, o3, o4, o5).when(filtersBy<kMedianMode>)},
      {emit(NUR_OP_VX_VERTMED3, o1, o2, o3, o4, o5(allBins<0>)),
       emit(NUR_OP_VX_HORZMED3, o1, o1, o5(allBins<2>)),

@@ -6,6 +6,7 @@
 
 #include "analysis/reachability.h"
 #include "nur/code/opcode_table.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
 #include "pass/pass_manager.h"
 
@@ -28,6 +29,13 @@ uint32_t findIn(const TZC_DU_INFO* du, const TZC_DU_DEF* def) {
 }
 bool isLinked(const TZC_DU_USAGE* usage, uint32_t def) {
     return std::ranges::count(defIndexesOf(usage), def);
+}
+
+// Removal of dead code does not care which write of such an output is the last.
+bool isForNobody(const TZC_DU_DEF* def) {
+    const NUR_Symbol* variable =
+        isRealInst(def->inst) && def->inst->dest ? underlyingSymbol(def->inst->dest) : nullptr;
+    return variable && variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT);
 }
 
 class DefUseChecker {
@@ -54,7 +62,8 @@ class DefUseChecker {
         const uint32_t index = findIn(kept_, def);
         if (index == NUR_NONE) return complain("lacks " + nameOf(def));
         const TZC_DU_DEF* kept = defAt(kept_, index);
-        if (def->flags & ~kept->flags) complain("lacks flags of " + nameOf(def));
+        if (def->flags & ~kept->flags && !isForNobody(def))
+            complain("lacks flags of " + nameOf(def));
         if (def->halfMask & ~kept->halfMask) complain("lacks a half of " + nameOf(def));
         if (kept_->isWebsBuilt) checkWeb(def->web, kept->web, nameOf(def));
     }
@@ -68,6 +77,7 @@ class DefUseChecker {
         }
         const TZC_DU_USAGE* kept = usageAt(kept_, index);
         for (const uint32_t def : defIndexesOf(usage)) {
+            if (isOutputUsage(usage) && isForNobody(defAt(found_, def))) continue;
             if (!isLinked(kept, findIn(kept_, defAt(found_, def))))
                 complain("lacks the link of " + name + " with " + nameOf(defAt(found_, def)));
         }
