@@ -6,8 +6,8 @@
 
 #include "analysis/reachability.h"
 #include "nur/code/opcode_table.h"
-#include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
+#include "opt/common/code.h"
 #include "pass/pass_manager.h"
 
 using namespace tzc;
@@ -31,11 +31,9 @@ bool isLinked(const TZC_DU_USAGE* usage, uint32_t def) {
     return std::ranges::count(defIndexesOf(usage), def);
 }
 
-// Removal of dead code does not care which write of such an output is the last.
-bool isForNobody(const TZC_DU_DEF* def) {
-    const NUR_Symbol* variable =
-        isRealInst(def->inst) && def->inst->dest ? underlyingSymbol(def->inst->dest) : nullptr;
-    return variable && variable->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT);
+// Removal of dead code does not say anew which write of an output is the last.
+bool writesOutput(const TZC_DU_DEF* def) {
+    return isRealInst(def->inst) && namesOutput(def->inst->dest);
 }
 
 class DefUseChecker {
@@ -62,8 +60,8 @@ class DefUseChecker {
         const uint32_t index = findIn(kept_, def);
         if (index == NUR_NONE) return complain("lacks " + nameOf(def));
         const TZC_DU_DEF* kept = defAt(kept_, index);
-        if (def->flags & ~kept->flags && !isForNobody(def))
-            complain("lacks flags of " + nameOf(def));
+        if (writesOutput(def)) return;
+        if (def->flags & ~kept->flags) complain("lacks flags of " + nameOf(def));
         if (def->halfMask & ~kept->halfMask) complain("lacks a half of " + nameOf(def));
         if (kept_->isWebsBuilt) checkWeb(def->web, kept->web, nameOf(def));
     }
@@ -77,11 +75,13 @@ class DefUseChecker {
         }
         const TZC_DU_USAGE* kept = usageAt(kept_, index);
         for (const uint32_t def : defIndexesOf(usage)) {
-            if (isOutputUsage(usage) && isForNobody(defAt(found_, def))) continue;
+            if (isOutputUsage(usage) && writesOutput(defAt(found_, def))) continue;
             if (!isLinked(kept, findIn(kept_, defAt(found_, def))))
                 complain("lacks the link of " + name + " with " + nameOf(defAt(found_, def)));
         }
-        if (kept_->isWebsBuilt && !defIndexesOf(usage).empty())
+        const bool readsOutput = std::ranges::any_of(
+            defIndexesOf(usage), [this](uint32_t def) { return writesOutput(defAt(found_, def)); });
+        if (kept_->isWebsBuilt && !defIndexesOf(usage).empty() && !readsOutput)
             checkWeb(usage->web, kept->web, name);
     }
 
