@@ -74,7 +74,9 @@ class Agreement {
         return order_.push(function);
     }
 
-    bool join(uint32_t at, const Vector<uint32_t>& state) { return join(&states_[at], state); }
+    bool join(uint32_t at, const Vector<uint32_t>& state) {
+        return join(states_.data() + at, state);
+    }
     static bool join(uint32_t* into, const Vector<uint32_t>& state) {
         bool isChanged = false;
         for (const uint32_t value : state) {
@@ -93,7 +95,7 @@ class Agreement {
             TZC_TRY(labels.places.set(label, place));
             TZC_TRY(labels.states.resize(uint64_t{place} + count_, kUnreached));
         }
-        labels.isChanged |= join(&labels.states[place], state) || !known;
+        labels.isChanged |= join(labels.states.data() + place, state) || !known;
         return TZC_OK;
     }
 

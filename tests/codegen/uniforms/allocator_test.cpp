@@ -232,6 +232,7 @@ TEST(UnifiedUniforms, AFailureLeavesEachStageToItself) {
         EXPECT_FALSE(program.vertex.shader->isUnifiedUniforms);
         EXPECT_EQ(program.vertex.run(TZC_PASS(TZC_UA)), "");
         EXPECT_EQ(placesOf(program.vertex.shader.get()), "c0.xyzw c1.xyzw");
+        std::swap(program.fragment.shader, other.fragment.shader);  // each back to its compiler
     }
 }
 
