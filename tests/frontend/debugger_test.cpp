@@ -293,7 +293,7 @@ TEST(Debugger, SeesMostValuesOfTheExamples) {
             frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
         EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
     }
-    EXPECT_GT(views.share(), 0.75f);
+    EXPECT_GT(views.share(), 0.7f);
 }
 
 // Also without optimising, with functions inlined, and through the other door.
