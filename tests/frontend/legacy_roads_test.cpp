@@ -176,8 +176,12 @@ TEST(LegacyRoads, AGroupSharesMemory) {
         })"};
     for (const Road& road : kRoads) {
         if (!road.hasKernels()) continue;
-        EXPECT_EQ(verdictOn({reduction}, {.chip = road.chip, .level = road.level}), "")
-            << "case " << road.name();
+        for (const std::string& chip : {road.chip, road.chip + kChecksBounds})
+            for (const uint32_t flags : {0u, ztLINK_ROBUST_ACCESS})
+                EXPECT_EQ(
+                    verdictOn({reduction}, {.chip = chip, .level = road.level, .withFlags = flags}),
+                    "")
+                    << "case " << chip << " at level " << road.level << (flags ? ", robust" : "");
     }
 }
 

@@ -7,6 +7,9 @@
 #include "bed/legacy/random.h"
 #include "hep_chips.h"
 
+// Behind the name of a chip: it compares addresses with their bounds itself.
+inline const std::string kChecksBounds = "+" + std::to_string(TZC_HW_BOUNDS_CHECK);
+
 struct Road {
     std::string chip;
     uint32_t level;

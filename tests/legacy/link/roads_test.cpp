@@ -28,6 +28,7 @@ void expectRight(uint32_t count, bool computes,
         setup.isPipeline = !computes && random() % 4 == 0;
         setup.isReloaded = !setup.isPipeline && random() % 4 == 0;
         if (random() % 4 == 0) setup.withFlags = ztLINK_ROBUST_ACCESS;
+        if (setup.withFlags && random() % 2) setup.chip += kChecksBounds;
         const std::string verdict = linksRight(make(seed, road), setup);
 
         // Code may be too long for a chip, and the older generator spills no register.
@@ -40,9 +41,10 @@ void expectRight(uint32_t count, bool computes,
         ++tried;
         refused += isTooLong || lacksRegisters;
         EXPECT_TRUE(verdict.empty() || isTooLong || lacksRegisters)
-            << "seed " << seed << ", " << road.name() << " without flags " << setup.withoutFlags
-            << (setup.withFlags ? ", robust" : "") << (setup.isPipeline ? ", pipeline" : "")
-            << (setup.isReloaded ? ", reloaded" : "") << ": " << verdict;
+            << "seed " << seed << ", " << setup.chip << " at level " << road.level
+            << " without flags " << setup.withoutFlags << (setup.withFlags ? ", robust" : "")
+            << (setup.isPipeline ? ", pipeline" : "") << (setup.isReloaded ? ", reloaded" : "")
+            << ": " << verdict;
     }
     EXPECT_LE(refused, 3 + tried / 3);
     EXPECT_EQ(hepTestVideoMemoryNodeCount(), 0);

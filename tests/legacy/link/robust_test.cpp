@@ -73,7 +73,9 @@ TEST(LegacyRobustAccess, SkipsWhatLiesOutsideABlock) {
     const std::string vertex =
         "vertex\n output float4 gl_Position = t1" + kAccesses + "MOV t1, 1.0";
     const std::string fragment = "fragment\n output float4 color = t1 location(0)\n MOV t1, 1.0";
-    for (const Road& road : kRoads) {
+    std::vector<Road> roads = kRoads;
+    for (const Road& road : kRoads) roads.push_back({road.chip + kChecksBounds, road.level});
+    for (const Road& road : roads) {
         if (!road.hasKernels() || road.level == ztNURCG_LEGACY) continue;
         SCOPED_TRACE(road.name());
         useChip(road.chip);
@@ -83,7 +85,7 @@ TEST(LegacyRobustAccess, SkipsWhatLiesOutsideABlock) {
         expectChecked(group);
         ASSERT_EQ(pair.link(flags), ztSTATUS_OK);
         expectChecked(pair);
-        if (road.chip == "small") continue;  // it has no place for a fragment stage alone
+        if (road.chip.starts_with("small")) continue;  // it has no place for a fragment stage alone
         SCOPED_TRACE("as a pipeline");
         ASSERT_EQ(pipeline.linkAsPipeline(flags), ztSTATUS_OK);
         expectChecked(pipeline);

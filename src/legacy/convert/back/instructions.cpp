@@ -2,6 +2,7 @@
 // the legacy generator joins again. Only the last instruction of a group writes the destination.
 #include <array>
 
+#include "config/chip.h"
 #include "legacy/convert/back/back.h"
 #include "legacy/shader/opcodes.h"
 #include "lower/operands.h"
@@ -91,6 +92,7 @@ class Expansion {
                 const Source& b = {}) {
         return w_._tzcConvBack_AddOpcode(opcode, target, a, b);
     }
+    Target inPlace(const Source& value, uint32_t enable);
 
     void writeTwin(uint32_t opcode);
     void writeArithmetic(uint32_t opcode, Target target, const Source& a, const Source& b);
@@ -263,9 +265,23 @@ void Expansion::writeBitField() {
     emit(ztSL_BITINSERT, target, a, b);
 }
 
+// A temp that holds each component of the value in its place: its own, or that of a copy.
+Target Expansion::inPlace(const Source& value, uint32_t enable) {
+    Target holder = sl::target(value.number(), enable, value.format, value.precision);
+    if (!sl::readsSame(value, holder.read())) emit(ztSL_MOV, holder = temp(holder), value);
+    return holder;
+}
+
+// A chip that checks bounds finds them behind the base, where a sum would lose them. STORE adds the
+// offset by itself, but wants its value in place.
 void Expansion::writeStore(uint32_t opcode) {
     const auto [base, offset, value] = sources<3>();
     const Target target = dest();
+    const bool hasBounds = base.swizzle != base.x().swizzle && chipHas(TZC_HW_BOUNDS_CHECK);
+    if (hasBounds && !isZero(offset)) {
+        emit(ztSL_STORE, inPlace(value, target.enable).as(target.format), base, offset);
+        return;
+    }
     const Target sum = sl::target(0, ztSL_ENABLE_X, ztSL_UINT);
     emit(opcode, target, isZero(offset) ? base : emit(ztSL_ADD, temp(sum), base, offset), value);
 }
@@ -290,12 +306,9 @@ void Expansion::writeImageRead(uint32_t opcode, bool hasSampler) {
     emit(opcode, target, image, coordinate);
 }
 
-// The texel is the target, and so a temp with each component in its place.
 void Expansion::writeImageWrite(uint32_t opcode) {
     const auto [image, coordinate, value] = sources<3>();
-    Target texel = sl::target(value.number(), ztSL_ENABLE_XYZW, value.format, value.precision);
-    if (!sl::readsSame(value, texel.read())) emit(ztSL_MOV, texel = temp(texel), value);
-    emit(opcode, texel, image, coordinate);
+    emit(opcode, inPlace(value, ztSL_ENABLE_XYZW), image, coordinate);
 }
 
 void Expansion::writeTextureLoad(uint32_t opcode) {
