@@ -214,7 +214,7 @@ TZC_ERR TZC_HLEXPAND_Perform(TZC_PASS_WORKER* worker) {
 
     const TZC_SHADER_RESOURCE_LAYOUT* layout = worker->compileParam->resourceLayout;
     if (layout) TZC_TRY(countFromRanges(shader, *layout));
-    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // become 0, and a uniform
+    TZC_TRY(NUR_Shader_LowerDeviceAndViewIndex(shader));  // the first to 0, the other to a uniform
     for (NUR_Function* function : functionsOf(shader)) TZC_TRY(expandCalls(function));
     // The call comes first, so that the code for computed inputs will stand in front of it.
     TZC_TRY(callInitializer(shader));

@@ -42,7 +42,7 @@ void readReference(PatternContext* context, NUR_Inst* inst, NUR_Operand* coordin
 }
 
 // clang-format off
-// Its coordinate comes with the y already.
+// The coordinate for an array of lines comes with the y already. Only the gradients lack theirs.
 constexpr auto isLineArrayWithGradients = allOf<sourceIs<0, hasTypeFlag<NUR_BUILTIN_SAMPLER_1D>, hasTypeFlag<NUR_BUILTIN_SAMPLER_ARRAY>>, hasScalarGradients>;
 
 constexpr Condition kNone = NUR_COND_NONE;

@@ -87,7 +87,7 @@ constexpr TZC_PATTERN kCeil[] = {
       emit(NUR_OP_ADD, o1, o2, t1)}},
 };
 
-// The second of the three selections makes -0.0 a 0. Integers have none.
+// The second of the three selections makes -0.0 a 0. Of integers it changes nothing.
 constexpr TZC_PATTERN kSign[] = {
     {{match(NUR_OP_SIGN, o1, o2)
           .when(chipHas<TZC_HW_FLOOR_CEIL_SIGN>, destHolds<NUR_BUILTIN_FLOAT>)},

@@ -69,7 +69,8 @@ constexpr TZC_PATTERN kRead[] = {
       emit(NUR_OP_LDARR, o1, o2(bothToLowPart), o3),
       emit(NUR_OP_LDARR, o1, o2(inTurn<toLowPart, onDest<toUpperPart>>), t1)},
      TZC_PATTERN_UNTYPED_TEMPS | TZC_PATTERN_RESUME_AT_NEW},
-    // A uniform array with a uniform index. For vector graphics any index counts as one.
+    // A uniform array whose index is a uniform too, and so the same for all threads. For vector
+    // graphics any index counts as one.
     {{match(NUR_OP_LDARR, o1, o2, o3)
           .when(arrayIsUniform, sourceIs<1, isFloat>, chipHas<TZC_HW_B0_REGISTER>, inVgShader)},
      {emit(NUR_OP_F2I, t1(typeAsIndex<NUR_TYPE_INT>), o3),

@@ -121,8 +121,8 @@ constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o2, o3, o5)}},
-    // A condition that also holds for what is not a number: the plain one, or either value is none.
-    // On the other chips that is done on the way to the machine level.
+    // A condition that also holds when o2 or o3 is not a number: that is asked apart, beside the
+    // plain condition. On the other chips this is done on the way to the machine level.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(isUnordered, unless<chipHas<TZC_HW_KEEP_JMP_OVER_JMP>>)},
      {TZC_UNORDERED_COMPARE_ROWS}},
@@ -334,7 +334,7 @@ constexpr TZC_PATTERN kJump[] = {
       match(NUR_OP_LABEL, o8).when(isReachedByOneJump)},
      {emit(NUR_OP_CMOV, kSame, o6, o2, o3, o7)}},
     // A jump over a jump becomes one with the reversed condition. Where floats or vectors are
-    // compared, TZC_CFO decides.
+    // compared, that is left to a later pass, TZC_CFO.
     {{match(NUR_OP_JMPC, o1, o2, o3)
           .when(allSourcesAre<isOneValue>, allSourcesAre<isNotFloat>, jumpSkips<1>, isReversible),
       match(NUR_OP_JMP, o4).when(allSourcesAre<isUndefined>),

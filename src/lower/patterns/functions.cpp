@@ -193,8 +193,9 @@ constexpr TZC_PATTERN kAcos[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
-// Beyond 1, t1, atan x = pi / 2 - atan(1 / x). Below -1 that has a minus, and x is less than the
-// result, t5, which the comparison near the end makes use of.
+// t1 is true where |x| is greater than 1. There the result is pi / 2 - |atan(1 / x)|, and for a
+// negative x the same with a minus, t5. Only a negative x is less than t5, which tells the two
+// apart.
 constexpr TZC_PATTERN kAtan[] = {
     {{match(NUR_OP_ATAN, o1, o2)},
      {emit(NUR_OP_ABS, t1, o2),

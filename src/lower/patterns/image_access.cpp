@@ -1,6 +1,6 @@
 // Reads and writes of images become the chip's loads and stores. These take two integer
-// coordinates, and for three dimensions the address of the slice as the third: the descriptor has
-// the image's address in first.x, the bytes of a slice in second.x and the depth in second.y.
+// coordinates, and for three dimensions the address of the slice as the third. readAddress,
+// readSliceBytes and readDepth take what is needed for it from the image's descriptor.
 // docs/lowering.md explains the words of the tables.
 //
 //     IMG_READ   result, image, coordinate, sampler
@@ -72,6 +72,7 @@ bool isOffsetSmall(PatternContext* context, NUR_Inst* add) {
     return isInt32(add->dest) && packedOffset(context) != NUR_OFFSET_DOES_NOT_FIT;
 }
 
+// Whether the sum gives the load all of its coordinates, and there is no offset yet.
 bool takesWholeSum(PatternContext*, NUR_Inst* load) {
     return !isDefined(load->src[2]) &&
            !(leadingChannels(coordinateCount(load)) & ~load->prev->dest->swizzle);
@@ -146,11 +147,12 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_VX_IMG_LOAD, o1, o2, o3, kUint<0>, o4)}},
 };
 
-// address + z * bytes of a slice. The tables are to resume at this sum of integers, which has a
-// form of its own.
+// address + z * bytes of a slice. The chip has a form of its own for a MAD of integers, so the new
+// instructions are looked up in turn.
 #define SLICE_ADDRESS_INTO_T1                                                                     \
     emit(NUR_OP_MAD, t1(writeIntZ), o2(readSliceBytes), t1(readIntZ), o2(readAddress))
 
+// The coordinate of a read may be floats, that of a write never is.
 constexpr TZC_PATTERN kReadSlice[] = {
     {{match(NUR_OP_IMG_READ_3D, o1, o2, o3, o4)},
      {emit(NUR_OP_CONVERT, t1(writeIntXYZ), o3),
@@ -164,7 +166,7 @@ constexpr TZC_PATTERN kReadSlice[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
-// A VX_IMG_WRITE comes here too, but fits no row while it has a modifier.
+// A VX_IMG_WRITE comes here too, but its modifier is one operand more than the rows have.
 constexpr TZC_PATTERN kWrite[] = {
     {{match(kAnyOpcode, o1, o2, o3, o4).when(isLine)},
      {emit(NUR_OP_MOV, t1(shapeLikeSource<0>), o3),
@@ -187,7 +189,8 @@ constexpr TZC_PATTERN kWriteSlice[] = {
      TZC_PATTERN_RESUME_AT_NEW},
 };
 
-// The sum stays for its other readers.
+// Where the coordinate is a sum with a small offset, the load adds that by itself. The sum stays
+// for its other readers.
 constexpr TZC_PATTERN kOffset[] = {
     {{match(NUR_OP_ADD, o1, o2, o3).when(precedesLoad, isOffsetSmall, keepsFirstSources),
       match(kAnyOpcode, o4, o5, o1, o6, o7).when(takesWholeSum)},

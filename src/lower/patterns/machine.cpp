@@ -114,7 +114,8 @@ constexpr auto setSignsOfConjugate =
 // clang-format off
 // ---- set A: operations that take several instructions
 
-// A condition that also holds for what is not a number: the plain one, or either value is none.
+// A condition that also holds when o2 or o3 is not a number: that is asked apart, beside the plain
+// condition.
 constexpr TZC_PATTERN kUnorderedCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(isUnordered)},
      {TZC_UNORDERED_COMPARE_ROWS}},
@@ -126,8 +127,9 @@ constexpr TZC_PATTERN kConditionalMove[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, t1, o4, o1)}},
 };
 
-// a / |a|: a dot product of a with itself, into x alone, the root's reciprocal, and a product. In
-// dual-16 mode the product must not change the precision as well: a MOV behind it does that.
+// a / |a|: a dot product of a with itself, into x alone, the root's reciprocal, and a product. Of a
+// single number that is the sign. In dual-16 mode the product must not change the precision as
+// well: a MOV behind it does that.
 constexpr TZC_PATTERN kNormalize[] = {
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_SIGN, o1, o2)}},
@@ -266,7 +268,7 @@ constexpr TZC_PATTERN kNeg[] = {
      {emit(NUR_OP_SUB, kSame, o1, kInt<0>, o2)}},
 };
 
-constexpr TZC_PATTERN kWidthOfPixel[] = {
+constexpr TZC_PATTERN kSumOfDerivatives[] = {
     {{match(NUR_OP_FWIDTH, o1, o2)},
      {emit(NUR_OP_DSX, t1, o2),
       emit(NUR_OP_DSY, t2, o2),
@@ -412,7 +414,7 @@ PatternList _tzcLOWER_GetL2MPatternsB(PatternContext*, NUR_Inst* inst) {
         case NUR_OP_NEG:
             return kNeg;
         case NUR_OP_FWIDTH:
-            return kWidthOfPixel;
+            return kSumOfDerivatives;
         case NUR_OP_SUBSAT:
             return kSubSat;
         case NUR_OP_FMA:

@@ -150,12 +150,12 @@ constexpr TZC_PATTERN kMov[] = {
 // SWIZZLE result, packed value, selectors, mask. What takes two registers is done in parts: from
 // each register of the value to each of the result.
 constexpr TZC_PATTERN kSwizzle[] = {
-    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(destIs<isSameInBothHalves>, readsTwoRegisters)},
+    {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4).when(destIs<needsNoHalving>, readsTwoRegisters)},
      {emit(NUR_OP_SWIZZLE, o1, o2(toLowHalf), o3(select<kToLow, kFromLow>), o4),
       emit(NUR_OP_SWIZZLE, o1, o2(toHighHalf), o3(select<kToLow, kFromHigh>), o4)},
      TZC_PATTERN_SAVES_SOURCES},
     {{match(NUR_OP_SWIZZLE, o1, o2, o3, o4)
-          .when(writesTwoRegisters, sourceIs<0, isSameInBothHalves>)},
+          .when(writesTwoRegisters, sourceIs<0, needsNoHalving>)},
      {emit(NUR_OP_SWIZZLE, o1(onDest<toLowHalf>), o2, o3(select<kToLow, kFromLow>), o4),
       emit(NUR_OP_SWIZZLE, o1(onDest<toHighHalf>), o2, o3(select<kToHigh, kFromLow>), o4)},
      TZC_PATTERN_SAVES_SOURCES},

@@ -71,6 +71,7 @@ static_assert(reciprocalOf(0xfffffffa, 32).multiplier == 7 && reciprocalOf(0xfff
 bool isKnownDivisor(const NUR_Operand* operand) {
     return isImmediate(operand) && !operand->modifier && operand->immediate + 1 > 2;
 }
+// The least integer is neither, as it has no negative of its own.
 bool isNegative(const NUR_Operand* operand) {
     return operand->immediate > 1u << 31;
 }

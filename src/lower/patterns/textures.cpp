@@ -140,14 +140,15 @@ constexpr TZC_PATTERN kRead[] = {
      {emit(NUR_OP_ADD, t1(typeDestAsCoordinate), o4, o3).like(o4),
       emit(NUR_OP_ADD, t2(typeDestAsCoordinate), o5, o3).like(o5),
       emit(NUR_OP_TEXLD_G, o1, o2, o3, t1, t2)}},
+    // o5 is nothing, or a reference value, which only shadow textures have a use for.
     {{match(NUR_OP_TEXLD, o1, o2, o3, o4, o5).when(modifiersAre<NUR_TEXLDFLAG_GATHER>)},
      {emit(NUR_OP_TEXLD_GATHER, o1, o2, o3, o4)}},
     {{match(NUR_OP_TEXLD, o1, o2, o3, o4).when(modifiersAre<NUR_TEXLDFLAG_FETCH_MS>)},
      {emit(NUR_OP_TEXLD_FETCH_MS, o1, o2, o3, o4)}},
 };
 
-// What a fetch says of its last two sources: bit 0, that the coordinate is a float; from bit 12 on,
-// that a level, 1, or a bias, 2, comes with it.
+// What a fetch says of its sources: bit 0, that the coordinate is a float; from bit 12 on, that a
+// level, 1, or a bias, 2, comes with it. A level also sets bit 8.
 constexpr uint32_t kFloatAndLevel = 0x1101, kFloatAndBias = 0x2001, kIntegerAndLevel = 0x1100;
 
 // Reads a texel by its place, counted in texels. The opcode says by its letters whether the

@@ -1,7 +1,7 @@
 // Instructions of the first vision extension that the second one has dropped, from those that it
 // has. A bin is one packed component; the modifier, mostly o5, says which bins an instruction
-// writes. docs/lowering.md explains the words of the tables. For each bin of the sources a, b and
-// c,
+// writes: setBins<0, 7, ...> is the first eight. docs/lowering.md explains the words of the tables.
+// For each bin of the sources a, b and c,
 //
 //     VX_DP2X8       adds two products: the last source names their bins and factors
 //     VX_CLAMP       gives a between b and c; if all are equal, only moves them to the bins named
@@ -106,7 +106,8 @@ constexpr auto setAllBits = setWords<~0u, ~0u, ~0u, ~0u>;
 
 template <uint32_t enable>
 constexpr auto writeFloatTo = setShape<NUR_TYPE_FLOAT_X4, enable>;
-// What ARCTRIG does first and second for an arc tangent.
+// The angle of a vector takes ARCTRIG twice. The first step makes another vector of it, whose
+// length then becomes 1: (a, b). The second gives p and q, and the angle is p * b + q.
 constexpr uint32_t kFirstArcStep = 131, kSecondArcStep = 3;
 constexpr uint32_t kFullTurn = 0x40c90ff9;  // 2 * pi
 
