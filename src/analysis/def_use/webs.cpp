@@ -13,7 +13,8 @@ using namespace tzc;
 
 namespace {
 
-bool hasOutputRule(const NUR_Shader* shader) {
+// Whether the chip wants all values of an output in one register.
+bool keepsOutputsTogether(const NUR_Shader* shader) {
     const TZC_COMPILE_PARAM* param = shader->compileParam;
     return param && param->systemContext && param->systemContext->hwConfig &&
            tzcHW_HasFeature(param->systemContext->hwConfig, TZC_HW_NO_GS_OUTPUT_MEM_OFFSETS);
@@ -35,7 +36,7 @@ struct Ties {
     uint32_t tie;  // instructions with the same one; all ones: none
 
     Ties(NUR_Shader* shader, const TZC_DU_DEF* def)
-        : isOutput(def->flags & TZC_DEF_OUTPUT && hasOutputRule(shader)),
+        : isOutput(def->flags & TZC_DEF_OUTPUT && keepsOutputsTogether(shader)),
           isSampleMask(def->flags & TZC_DEF_SAMPLE_MASK || def->inst == HW_SPECIAL_DEF_INST),
           isOfVariable(holdsVariable(shader, def->reg)),
           tie(def->flags & TZC_DEF_TIED ? def->inst->reserved : UINT32_MAX) {}

@@ -1,4 +1,5 @@
-// Where each range is alive, in every function.
+// Where each range is alive, in every function. The instructions of a function are its points 1, 2,
+// and so on, and gap n lies behind point n.
 //
 // Ranges are followed one at a time, from their reads backwards until writes have covered what was
 // read. That costs as much as the range is long, and most end in the block that they begin in.

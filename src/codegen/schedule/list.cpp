@@ -61,6 +61,7 @@ void preferRange(Select& s) {
     s.keep([&](uint32_t id) { return isInside(s.position) ? isInside(id) : id == s.position; });
 }
 
+// What has to follow the last one without a gap. So far no dependence is marked so.
 void preferBinding(Select& s) {
     if (s.lastSelected == NUR_NONE || !(s.node(s.lastSelected).flags & TZC_IS_HAS_BINDING_SUCC))
         return;
@@ -70,6 +71,7 @@ void preferBinding(Select& s) {
     });
 }
 
+// What leads to a KILL: to the one that has the least of that still to be placed.
 void preferNearestKill(Select& s) {
     uint32_t nearest = NUR_NONE;
     for (uint32_t kill = 0; kill < s.killWork.size(); ++kill) {
@@ -226,7 +228,7 @@ TZC_ERR advance(const Select& s, Unit& unit, uint32_t selected) {
     return unit.flights.push({selected, unit.bubble});
 }
 
-TZC_ERR mapKills(Select& s) {
+TZC_ERR findWorkOfKills(Select& s) {
     const uint32_t count = s.dag->nodes.size();
     TZC_TRY(s.feedsKill.resize(uint64_t{count} * s.dag->kills.size()));
     for (const uint32_t kill : s.dag->kills) {
@@ -253,7 +255,7 @@ TZC_ERR _tzcIS_ListScheduleBB(TZC_IS_CONTEXT* ctx) {
     for (Vector<uint32_t>* list : {&ready, &waitingFor, &s.candidates, &s.chosen})
         TZC_TRY(list->reserve(count));
     TZC_TRY(ctx->order.resize(count));
-    if (isForward) TZC_TRY(mapKills(s));
+    if (isForward) TZC_TRY(findWorkOfKills(s));
     for (uint32_t id = 0; id < count; ++id) {
         waitingFor.pushReserved((isForward ? s.node(id).in : s.node(id).out).count);
         if (!waitingFor[id]) ready.pushReserved(id);

@@ -1,6 +1,6 @@
 // Instruction scheduling: within each block, work is moved between a load and the first use of its
-// result. How much is wanted there depends on how many other threads can run meanwhile, and so on
-// the registers that each needs.
+// result. How many instructions are wanted there, the load's *bubble*, depends on how many other
+// threads can run meanwhile, and so on the registers that each needs.
 //
 //     LOAD  a, block, 0             LOAD  a, block, 0
 //     ADD   x, a, 1                 MUL   y, u, v

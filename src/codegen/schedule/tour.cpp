@@ -52,13 +52,14 @@ TZC_ERR _tzcIS_PrepareTour(TZC_IS_CONTEXT* ctx) {
 
 namespace {
 
-// Of a node above the join in hand.
+// What is known of a node that lies above the join whose forks are being merged.
 struct Above {
-    uint32_t walk;    // the number of the last one that came here; the rest is of that
-    uint32_t ways;    // its edges towards the join
+    uint32_t walk;    // the last walk up from a join that came here; what follows is out of date
+                      // when that is not the current one
+    uint32_t ways;    // the node's edges towards the join
     uint32_t down;    // one of them; the only one once its detours are merged
-    uint32_t join;    // for which the search for forks came here last
-    uint32_t unseen;  // the ways that it has not come by
+    uint32_t join;    // the join of the last search for forks that came here
+    uint32_t unseen;  // the ways by which that search has not come yet
 };
 
 struct Tour {

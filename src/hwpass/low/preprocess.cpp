@@ -226,7 +226,7 @@ bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
 
 // Marks the functions that must be inlined. Those are all functions of a shader whose work group
 // may have to be cut when registers run short, since that needs a shader without calls.
-TZC_ERR markFunctions(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
+TZC_ERR markFunctionsToInline(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
     NUR_Shader* shader = shaderOf(worker);
     *outMarkedAll = tzcBILST_GetNodeCount(&shader->functions) > 1 &&
                     NUR_Shader_CheckEvenWorkGroupSize(shader, hwConfigOf(worker));
@@ -236,7 +236,7 @@ TZC_ERR markFunctions(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
 
 // Whether functions must be inlined even if the driver has not asked for the inliner: those of a
 // library that ask for it, and those that have a texture or image in a register.
-bool linksInlineFunction(const TZC_PASS_WORKER* worker) {
+bool needsInliner(const TZC_PASS_WORKER* worker) {
     for (NUR_Function* function : functionsOf(shaderOf(worker))) {
         if (!(function->flags & NUR_FUNCFLAG_INLINE)) continue;
         if (function->flags & NUR_FUNCFLAG_LINKED) return true;
@@ -303,12 +303,12 @@ TZC_ERR TZC_LLPREPROC_Perform(TZC_PASS_WORKER* worker) {
         dumpIfAsked(shader, "After Merging constant offset");
     }
     bool isAllMarked;
-    TZC_TRY(markFunctions(worker, &isAllMarked));
+    TZC_TRY(markFunctionsToInline(worker, &isAllMarked));
     for (NUR_Inst* inst : AllInsts(shader)) makeImmediates(shader, inst);
     dumpIfAsked(shader, "After preprocess LL");
     // Tells the pipeline whether the inliner must run.
     if (worker->passData)
         *static_cast<uint32_t*>(worker->passData) =
-            isAllMarked || linksInlineFunction(worker) || outgrowsCallStack(worker->callGraph);
+            isAllMarked || needsInliner(worker) || outgrowsCallStack(worker->callGraph);
     return TZC_OK;
 }

@@ -27,7 +27,7 @@ struct ztOPT_CODE {
     // From the last renumbering.
     uint32_t id;
     uint32_t jumpCount;  // of those that come here
-    bool joinsPrevious;  // in one group
+    bool joinsPrevious;  // in a group: they mean something only side by side
 
     uint32_t firstUse;  // in tempUses
     uint32_t useCount;
@@ -96,6 +96,8 @@ struct ztOPTIMIZER {
     ztHW_CAPS hwCaps{};
     bool usesFullLinker = false;
     bool newerChip = false;  // one instruction may take a uniform and a constant
+    // For listed applications with functions named compare_...: these are always inlined, and more
+    // becomes load-time constants.
     bool compareFunctionWorkaround = false;
     uint32_t maxVertexUniforms = 0;
     uint32_t maxFragmentUniforms = 0;

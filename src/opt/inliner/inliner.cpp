@@ -191,7 +191,7 @@ TZC_ERR TZC_IL_Perform(TZC_PASS_WORKER* worker) {
     context.budget = budgetFor(hwConfigOf(worker), shader->kind, options->level);
     context.trace.shader(kTraceInliner, "Shader before Inliner");
 
-    // The pipeline may ask for less, or insist on chains that fit.
+    // The pipeline may ask for less, or insist that chains of calls fit the chip's call stack.
     if (tzcDG_GetNodeCount(&context.callGraph->graph)) {
         if (context.data.fitsStack ||
             (!context.data.onlyForced && options->heuristics & TZC_IL_CALL_DEPTH))

@@ -251,6 +251,7 @@ TZC_ERR tzcLOOP_ComputeEndDominators(TZC_LOOP_INFO* loop) {
     return TZC_OK;
 }
 
+// The back bone: the blocks that have run before the loop is left, whichever way.
 TZC_ERR tzcLOOP_ComputeBackBone(TZC_LOOP_INFO* loop) {
     loop->backBone.clear();
     for (const auto& member : loop->body) {
@@ -280,6 +281,8 @@ TZC_BASIC_BLOCK* tzcLOOP_GetLastBBInLayout(const TZC_LOOP_INFO* loop) {
     return block;
 }
 
+// A pre-head is put in front of a loop when the dominators are known already. So it counts as the
+// loop's head, but for the one question whether the head dominates it.
 bool tzc::dominates(const TZC_LOOP_OPTS* opts, TZC_BASIC_BLOCK* above, TZC_BASIC_BLOCK* below) {
     TZC_BASIC_BLOCK* known = opts->headOfPreHead.get(below, below);
     if (known != below && known == above) return false;

@@ -1,5 +1,6 @@
-// Deletes what cannot be reached, jumps to the next instruction, and every group whose results lead
-// to no side effect and no output.
+// Deletes what cannot be reached, jumps to the next instruction, and whatever leads to no side
+// effect and no output. Instructions that mean something only side by side, a group, stay or go
+// together.
 #include "legacy/opt/passes/passes.h"
 
 using namespace tzc;

@@ -394,7 +394,8 @@ ztSTATUS trimMoves(ztOPTIMIZER* optimizer) {
 ztSTATUS ztOpt_OptimizeMOVInstructions(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     // An emit leaves the outputs undefined, which the data flow does not say: a MOV behind it that
-    // repeats one before it would go. With the workaround, load-time constants come first.
+    // repeats one before it would go. With the workaround for compare functions, load-time
+    // constants are found first.
     if (shader->type == ztSHADER_TYPE_GEOMETRY || isHuge(optimizer) ||
         (optimizer->compareFunctionWorkaround && !shader->ltcUniformCount))
         return ztSTATUS_OK;
