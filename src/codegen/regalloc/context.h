@@ -87,11 +87,11 @@ struct TZC_RA_INTERVAL {
 
 struct TZC_RA_FUNCTION;
 
-// A live range. Several webs can make up one; all but one are then its slaves, of which only the
-// index, the master and TZC_LR_PAIR_HIGH mean anything.
+// A live range. Several webs can make up one. It is then the record of one of them, the master; of
+// the others only the index, the master and TZC_LR_PAIR_HIGH mean anything.
 struct TZC_RA_LR {
     uint32_t index;   // of its web
-    uint32_t master;  // its own index unless it is a slave
+    uint32_t master;  // its own index unless it is a part of another one
     uint32_t flags;   // TZC_RA_LR_FLAG
     uint32_t firstReg;
     uint32_t regCount;

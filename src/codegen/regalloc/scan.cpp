@@ -99,6 +99,7 @@ TZC_RA_COLOR findColor(TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     return color.isValid() ? color : first;  // to wait is better than to spill
 }
 
+// The register of a range, its partner, that is dead for as long as this one lives.
 TZC_RA_COLOR borrowColor(TZC_RA_CONTEXT* ctx, TZC_RA_LR* lr) {
     if (lr->regCount != 1 || lr->flags & TZC_LR_NEVER_BORROWS || ctx->shader->dual16Mode) return {};
     const TZC_RA_COLOR color = tzcRA_FindUsedColor(ctx, lr, &lr->partner);

@@ -154,19 +154,19 @@ class TableMaker {
         return lr;
     }
 
-    static void enslave(TZC_RA_LR* master, TZC_RA_LR* slave) {
-        slave->master = master->index;
-        master->flags |= slave->flags;
-        master->channelMask |= slave->channelMask;
-        master->linkCount += slave->linkCount;
-        master->accessCount += slave->accessCount;
+    static void attach(TZC_RA_LR* part, TZC_RA_LR* master) {
+        part->master = master->index;
+        master->flags |= part->flags;
+        master->channelMask |= part->channelMask;
+        master->linkCount += part->linkCount;
+        master->accessCount += part->accessCount;
     }
 
     void join(TZC_RA_LR* master, uint32_t web) const {
-        TZC_RA_LR* slave = masterOf(web);
-        if (slave == master) return;
-        cover(master, slave->firstReg, slave->regCount);
-        enslave(master, slave);
+        TZC_RA_LR* part = masterOf(web);
+        if (part == master) return;
+        cover(master, part->firstReg, part->regCount);
+        attach(part, master);
     }
 
     // Null when nothing defines the variable.
@@ -312,7 +312,7 @@ class TableMaker {
         TZC_RA_LR* low = masterOf(function.operandRanges[inst->src[first]->id]);
         TZC_RA_LR* high = masterOf(function.operandRanges[inst->src[first + 1]->id]);
         if (low == high) return;
-        enslave(low, high);
+        attach(high, low);
         low->flags |= TZC_LR_PAIR_LOW | TZC_LR_RESTRICTED;
         low->regCount = 2;
         high->flags |= TZC_LR_PAIR_HIGH;

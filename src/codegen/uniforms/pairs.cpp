@@ -40,7 +40,8 @@ struct Pair {
           sampler{NUR_Symbol_GetSeparateSampler(shaderOf(both), both), both->samplerIndex},
           order{!sampler.symbol, !image.isAny(), !sampler.isAny(), position} {}
 
-    // The slot in which `other` has it already.
+    // The slot in which `other` has it already. A pair of arrays has a slot for each texture with
+    // each sampler: first all textures with the first one.
     std::optional<int32_t> slotIn(const Pair& other) const {
         const std::optional<uint32_t> column = other.image.find(image);
         const std::optional<uint32_t> row = sampler.symbol ? other.sampler.find(sampler) : 0;

@@ -5,6 +5,7 @@
 #include "hwpass/helpers.h"
 #include "hwpass/late/resource_ops.h"
 #include "hwpass/passes.h"
+#include "nur/code/data_types.h"
 #include "nur/symbol/builtin_names.h"
 #include "tzc/nur/api.h"
 #include "tzc/options.h"
@@ -15,30 +16,21 @@ namespace {
 
 // ---- values of 16 bits
 
-// How conversions name types: source 1 of a CONV, the type to be read; that of an I2I, shifted, the
-// type to be written.
-enum TypeCode : uint32_t {
-    kCodeHalf = 1,
-    kCodeShort = 3,
-    kCodeUshort = 6,
-};
-constexpr uint32_t kDestCodeShift = 4;
-
 // What half a register holds in place of a type; void when there is no such thing.
 struct HalfForm {
     uint32_t typeId = NUR_TYPE_VOID;
-    uint32_t code = 0;
+    McDataType code = {};
 };
 
 HalfForm halfFormOf(const NUR_Operand* operand) {
     switch (typeInfo(operand).componentTypeId) {
         case NUR_TYPE_FLOAT:
-            return {NUR_TYPE_HALF, kCodeHalf};
+            return {NUR_TYPE_HALF, MC_TYPE_F16};
         case NUR_TYPE_INT:
         case NUR_TYPE_BOOL:
-            return {NUR_TYPE_SHORT, kCodeShort};
+            return {NUR_TYPE_SHORT, MC_TYPE_S16};
         case NUR_TYPE_UINT:
-            return {NUR_TYPE_USHORT, kCodeUshort};
+            return {NUR_TYPE_USHORT, MC_TYPE_U16};
         default:
             return {};
     }
@@ -62,7 +54,7 @@ void narrowConversion(NUR_Inst* inst) {
         return turnIntoMove(inst, inst->src[0]);
     }
     if (form.typeId == NUR_TYPE_VOID) return;
-    Value(static_cast<int32_t>(form.code << (isI2I ? kDestCodeShift : 0))).storeIn(inst->src[1]);
+    Value(static_cast<int32_t>(form.code << (isI2I ? kI2ITypeShift : 0))).storeIn(inst->src[1]);
     const uint32_t destTypeId = halfFormOf(inst->dest).typeId;
     if (!isI2I && !isHighp(inst->dest) && destTypeId != NUR_TYPE_VOID) {
         setComponentType(inst->dest, destTypeId);
@@ -89,7 +81,7 @@ TZC_ERR moveHalf(NUR_Inst* inst) {
     if (destType.componentTypeId == NUR_TYPE_HALF) {
         NUR_Operand* code;
         TZC_TRY(NUR_Function_NewOperand(functionOf(inst), &code));
-        NUR_Operand_SetImmediateUint(code, kCodeHalf);
+        NUR_Operand_SetImmediateUint(code, MC_TYPE_F16);
         NUR_Inst_SetSrcNum(inst, 2);
         NUR_Inst_SetSource(inst, 1, code);
         inst->opcode = NUR_OP_CONV;

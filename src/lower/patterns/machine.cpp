@@ -83,9 +83,8 @@ void nameSourceType(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
 }
 
 void nameDestType(PatternContext*, NUR_Inst* inst, NUR_Operand*) {
-    constexpr uint32_t kCodeShift = 4;
     becomeNumber(inst->src[1], NUR_TYPE_INT,
-                 _tzcLOWER_GetConvTypeCode(componentOf(inst->dest)) << kCodeShift);
+                 _tzcLOWER_GetConvTypeCode(componentOf(inst->dest)) << kI2ITypeShift);
     clearModifiers(inst->dest);
 }
 

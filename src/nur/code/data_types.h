@@ -21,5 +21,9 @@ enum McDataType : uint32_t {
     MC_TYPE_UNORM8 = 15,
 };
 
+// CONV and I2I have a type as their second source: that which a CONV reads, or, from this bit on,
+// that which an I2I writes.
+inline constexpr uint32_t kI2ITypeShift = 4;
+
 // Of a number in an instruction, its sign included.
 inline constexpr uint32_t kMcImmediateBits = 20;

@@ -1,5 +1,6 @@
 // What a loop writes, and whether it counts: a register channel that changes by a constant once in
-// every round, starts from a known value, and is what the jump back compares.
+// every round, starts from a known value, and is what the jump back compares. Channels that change
+// by a constant are its induction variables, or IVs.
 #include "analysis/cfg.h"
 #include "opt/loops/loop.h"
 
