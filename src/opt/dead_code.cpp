@@ -53,7 +53,8 @@ struct BlockState {
 
 struct Context {
     explicit Context(TZC_PASS_WORKER* worker)
-        : shader(shaderOf(worker)),
+        : mm(worker->mm),
+          shader(shaderOf(worker)),
           chains(worker),
           trace(worker),
           liveMasks(worker->mm),
@@ -71,6 +72,7 @@ struct Context {
     // it.
     TZC_DU_INFO* keptChains() const { return chains.isGraphSpoiled() ? nullptr : chains.du; }
 
+    TZC_MM* mm;
     NUR_Shader* shader;
     Chains chains;
     Trace trace;
@@ -287,13 +289,28 @@ TZC_ERR endLabelOf(NUR_Function* function, NUR_Inst** outLabel) {
 
 // The code that the jump skips from now on only gave values that nobody reads. But a debugger knows
 // its variables.
-void noteSkipped(const NUR_Inst* jump, const NUR_Inst* target) {
-    CodeHistory* history = historyOf(functionOf(jump)->shader);
-    for (NUR_Inst* inst = jump->next; history && inst && inst != target; inst = inst->next) {
-        history->copyLost(inst, jump);
-        const Regs regs = regsWritten(inst);
-        if (regs) history->add(jump, regs.first, regs.count, regs.channels, NUR_NONE);
+TZC_ERR noteSkipped(const Context& context, const NUR_Inst* jump, const TZC_BASIC_BLOCK* goal) {
+    CodeHistory* history = historyOf(context.shader);
+    if (!history) return TZC_OK;
+    Set<const TZC_BASIC_BLOCK*> seen(context.mm);
+    Vector<const TZC_BASIC_BLOCK*> skipped(context.mm);
+    const auto addSuccessors = [&](const TZC_BASIC_BLOCK* block) -> TZC_ERR {
+        for (const TZC_BASIC_BLOCK* next : successorsOf<TZC_BASIC_BLOCK>(block)) {
+            if (next == goal || next == jump->block || seen.contains(next)) continue;
+            TZC_TRY(seen.set(next));
+            TZC_TRY(skipped.push(next));
+        }
+        return TZC_OK;
+    };
+    TZC_TRY(addSuccessors(jump->block));
+    for (uint32_t i = 0; i < skipped.size(); ++i) {
+        for (NUR_Inst* inst : instsOf(skipped[i])) {
+            history->copyLost(inst, jump);
+            noteLostIn(jump, inst, NUR_ENABLE_XYZW, {});
+        }
+        TZC_TRY(addSuccessors(skipped[i]));
     }
+    return TZC_OK;
 }
 
 TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
@@ -308,7 +325,7 @@ TZC_ERR redirectDeadJump(Context& context, NUR_Inst* jump) {
     if (!target) TZC_TRY(endLabelOf(function, &target));
     if (jump->opcode == NUR_OP_JMP && target == NUR_Inst_GetBranchTargetInst(jump)) return TZC_OK;
     context.chains.spoilGraph();
-    noteSkipped(jump, target);
+    TZC_TRY(noteSkipped(context, jump, goal));
     becomeJump(jump);
     return NUR_Inst_ChangeJmpTarget(jump, target);
 }

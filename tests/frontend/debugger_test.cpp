@@ -85,7 +85,7 @@ TEST(Debugger, FindsLinesAndVariables) {
     using testing::ElementsAre;
     EXPECT_THAT(lines, ElementsAre(5, 6, 8, 9, 11, 12, 13, 14, 15, 16));
     EXPECT_THAT(linesWith["a"], testing::IsSupersetOf({13, 14, 15, 16}));
-    EXPECT_THAT(linesWith["b"], ElementsAre(14, 15, 16));
+    EXPECT_THAT(linesWith["b"], ElementsAre(13, 14, 15, 16));
     EXPECT_THAT(linesWith["h"], testing::Contains(6));
     EXPECT_THAT(linesWith["sums"], testing::IsSupersetOf({13, 14, 15}));
 }
@@ -293,7 +293,7 @@ TEST(Debugger, SeesMostValuesOfTheExamples) {
             frontend::translate(frontend::compileGlsl({&source, 1}).at(0));
         EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full")}, &views), "") << name;
     }
-    EXPECT_GT(views.share(), 0.7f);
+    EXPECT_GT(views.share(), 0.97f);
 }
 
 // Also without optimising, with functions inlined, and through the other door.
@@ -303,7 +303,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.95f}, {kUnoptimised, 0, 0.98f}, {"", TZC_DRIVER_INLINE, 0.91f}};
+    } cases[] = {{"", 0, 0.985f}, {kUnoptimised, 0, 0.999f}, {"", TZC_DRIVER_INLINE, 0.95f}};
     constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;

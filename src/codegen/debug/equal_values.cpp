@@ -1,7 +1,6 @@
 // Numbers the values that the source computes, and follows them through its copies.
 #include "codegen/debug/equal_values.h"
 
-#include "codegen/debug/agreement.h"
 #include "codegen/debug/origins.h"
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
@@ -11,7 +10,7 @@ using namespace tzc;
 
 namespace {
 
-class Numbering {
+class Numbering : public SureValue {
   public:
     Numbering(const NUR_Shader* shader, DebugValues& values, ValueNames& names, TZC_MM* mm)
         : shader_(shader),
@@ -23,6 +22,7 @@ class Numbering {
           parameters_(mm) {}
 
     TZC_ERR prepare() {
+        nextNumber_ = EqualValues::givenTo(count());
         TZC_TRY(parameters_.resize(count()));
         for (const auto& [reg, number] : values_.regs) TZC_TRY(names_.addKnownReg(reg));
         for (const NUR_Inst* inst : AllInsts(shader_)) {
@@ -39,15 +39,6 @@ class Numbering {
         return err_;
     }
     uint32_t count() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
-
-    template <class Visit>
-    void forEachWritten(const NUR_Inst* inst, const Visit& visit) {
-        forEachDest(inst, [&](const Range& range) {
-            forEachPart(range, [&](const Part& part) {
-                if (part.known != NUR_NONE) visit(part.known);
-            });
-        });
-    }
 
     void apply(const NUR_Inst* inst, uint32_t* state) {
         if (inst->opcode == NUR_OP_PARM || !inst->dest || !namesSymbol(inst->dest->kind)) return;
@@ -67,6 +58,8 @@ class Numbering {
             } else {
                 keep(part.key, part.value);
             }
+            if (notes_ && !part.isNew && part.known != NUR_NONE)
+                noteOnly(values_.equals.copies, {part.known, inst->sourceLocation}, part.value);
             if (!notes_ || !part.isNew || !part.value) continue;
             const bool isFirm = part.known == NUR_NONE && temporaries_.get(part.key).writers == 1;
             ValueNames::Part named =
@@ -92,7 +85,12 @@ class Numbering {
         });
     }
 
-    void begin(bool isLast) { notes_ = isLast; }
+    void begin(uint32_t* state) const {
+        for (uint32_t i = 0; i < count(); ++i)
+            if (values_.isInput[i / NUR_CHANNEL_COUNT]) state[i] = EqualValues::givenTo(i);
+    }
+    // Whether what it meets now is certain.
+    void setNotes(bool notes) { notes_ = notes; }
     TZC_ERR error() const { return err_; }
 
   private:
@@ -194,7 +192,8 @@ class Numbering {
         if (temporary) temporary->value = temporary->writers == 1 ? value : 0;
     }
     uint32_t valueAt(const Part& part, const uint32_t* state) const {
-        return part.known != NUR_NONE ? state[part.known] : temporaries_.get(part.key).value;
+        return part.known != NUR_NONE ? copied(state[part.known])
+                                      : temporaries_.get(part.key).value;
     }
     uint32_t valueOf(const NUR_Operand* source, const Range& dest, const Part& part,
                      const uint32_t* state) const {
@@ -213,6 +212,10 @@ class Numbering {
                part.channel;
     }
 
+    void noteOnly(Map<EqualValues::At, uint32_t>& notes, EqualValues::At at, uint32_t value) {
+        const uint32_t* old = notes.find(at);
+        check(notes.set(at, old && *old != value ? 0 : value));
+    }
     void enter(const NUR_Inst* call, const NUR_Symbol* parameter, const NUR_Operand* arg,
                uint32_t* state) {
         const uint32_t callee = NUR_Inst_GetCallee(call)->symbolId;
@@ -221,9 +224,7 @@ class Numbering {
             if (part.known == NUR_NONE) return;
             if (notes_) {
                 const uint32_t value = valueOf(arg, range, part, state);
-                const EqualValues::At at = {part.known, call->sourceLocation};
-                const uint32_t* old = values_.equals.arguments.find(at);
-                check(values_.equals.arguments.set(at, old && *old != value ? 0 : value));
+                noteOnly(values_.equals.arguments, {part.known, call->sourceLocation}, value);
             }
             uint32_t& number = parameters_[part.known];
             if (!number) {
@@ -241,7 +242,7 @@ class Numbering {
     Map<const NUR_Inst*, uint32_t> firstNumbers_;
     Vector<Part> written_;
     Vector<uint32_t> parameters_;  // by component, the value that it begins with
-    uint32_t nextNumber_ = 1;
+    uint32_t nextNumber_ = 0;
     bool notes_ = false;
     TZC_ERR err_ = TZC_OK;
 };
@@ -257,13 +258,15 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
     Vector<uint32_t> last(mm);
     TZC_TRY(last.resize(count));
     uint32_t lastLocation = UINT32_MAX;
-    const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool) -> TZC_ERR {
+    const auto note = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) -> TZC_ERR {
+        numbering.setNotes(isBefore);
         // Labels and jumps often have the line of another statement.
         if (inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_JMP) return TZC_OK;
         const uint32_t location = inst->sourceLocation;
         for (uint32_t i = 0; i < count; ++i) {
             if (location == lastLocation && state[i] == last[i]) continue;
             last[i] = state[i];
+            if (state[i] == SureValue::kBefore) continue;  // the line may be the first to assign
             const EqualValues::At at = {i, location};
             const uint32_t* known = values.equals.values.find(at);
             if (!known || *known != state[i])
@@ -272,6 +275,6 @@ TZC_ERR tzc::noteEqualValues(NUR_Shader* shader, TZC_MM* mm) {
         lastLocation = location;
         return values.equals.values.size() > kMaxKnown ? TZC_ERR_OUT_OF_RESOURCES : TZC_OK;
     };
-    TZC_TRY(Agreement<Numbering>(mm, count, numbering).follow(shader->mainFunction, note));
+    TZC_TRY(ValueFlow<Numbering>(mm, count, numbering).follow(shader->mainFunction, note));
     return numbering.error();
 }

@@ -15,10 +15,14 @@ struct EqualValues {
         uint32_t component, callee;
     };
 
-    explicit EqualValues(TZC_MM* mm) : values(mm), parameters(mm), arguments(mm) {}
+    explicit EqualValues(TZC_MM* mm) : values(mm), copies(mm), parameters(mm), arguments(mm) {}
 
+    // What an input begins with, of which this is a component.
+    static uint32_t givenTo(uint32_t component) { return component + 1; }
     // What the component has each time that the line runs; 0 when that varies.
     Map<At, uint32_t> values;
+    // What the line gives the component by copying it; 0 when that varies.
+    Map<At, uint32_t> copies;
     // The value that a parameter begins with has a number of its own, since each call gives
     // another one: that of its argument.
     Map<uint32_t, Parameter> parameters;

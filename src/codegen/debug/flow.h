@@ -1,200 +1,207 @@
-// The data-flow analysis of both the source and the machine code: which assignments reach each
-// instruction.
+// The data-flow analysis of both the source and the machine code: what each place has when an
+// instruction runs.
 #pragma once
 
-#include "codegen/debug/origins.h"
+#include "nur/views.h"
+#include "support/map.h"
+#include "tzc/nur/function.h"
 
 namespace tzc {
 
-// Follows the code of a function and of those that it calls. `Writes` says what an instruction
-// assigns to, with apply(inst, values), what is lost in front of it, with arrive(inst, values),
-// what is there from the start, with begin(values), and what the arguments of a call do, with
-// passArguments(call, values, isEntry).
-template <class Writes>
+// What ValueFlow asks of code, unless it has more to say.
+struct PlainFlow {
+    void begin(auto* /*state*/) const {}                             // what is there from the start
+    void arrive(const NUR_Inst*, auto* /*state*/) const {}           // in front of an instruction
+    void pass(const NUR_Inst* /*call*/, auto*, bool /*isEntry*/) {}  // what arguments do
+};
+
+// Where ways meet, a place may have what it has on any of them: each value is a bit.
+struct AnyValue : PlainFlow {
+    using Word = uint64_t;
+    static constexpr Word kUnreached = 0;
+    static constexpr Word kBefore = Word{1} << 63;  // what was there when the function began
+
+    // Adds the values of one more way. Returns whether that changes anything.
+    static bool join(Vector<Word>& from, Word* into, const void* /*place*/) {
+        bool isChanged = false;
+        for (const Word word : from) {
+            isChanged |= (word & ~*into) != 0;
+            *into++ |= word;
+        }
+        return isChanged;
+    }
+    static Word behindCall(Word inside, Word before) {
+        return (inside & ~kBefore) | (inside & kBefore ? before : 0);
+    }
+};
+
+// There it has the value that it has on each of them. Values are numbered; 0 is none that is known.
+struct SureValue : PlainFlow {
+    using Word = uint32_t;
+    static constexpr Word kUnreached = UINT32_MAX;
+    static constexpr Word kBefore = UINT32_MAX - 1;
+
+    static bool join(Vector<Word>& from, Word* into, const void* /*place*/) {
+        bool isChanged = false;
+        for (const Word word : from) {
+            const Word joined = *into == kUnreached || *into == word ? word : 0;
+            isChanged |= joined != *into;
+            *into++ = joined;
+        }
+        return isChanged;
+    }
+    // A function's values are others at the next call, and yet have the same numbers.
+    static Word behindCall(Word inside, Word before) { return inside == kBefore ? before : 0; }
+    // "Before" is said of one place, and not of those that get a copy.
+    static Word copied(Word value) { return value == kBefore ? 0 : value; }
+};
+
+// Follows the code of a function and of those that it calls. A state has a word for each place;
+// `Code` changes it as an instruction does, with apply(inst, state). Its `Flow` is one of the
+// above.
+template <class Code>
 class ValueFlow {
   public:
-    ValueFlow(TZC_MM* mm, uint32_t count, Writes& writes)
-        : mm_(mm),
-          count_(count),
-          writes_(writes),
-          effects_(mm),
-          effectValues_(mm),
-          order_(mm),
-          entries_(mm),
-          entryValues_(mm) {}
+    using Word = typename Code::Word;
 
-    // Calls visit(inst, values, isBefore) before and after each instruction that is reached. A
-    // function begins with what any of its callers may have.
+    ValueFlow(TZC_MM* mm, uint32_t count, Code& code)
+        : mm_(mm), count_(count), code_(code), functions_(mm), order_(mm), states_(mm) {}
+
+    // Calls visit(inst, state, isBefore) before and after each instruction that is reached. A
+    // function begins with what its callers have.
     template <class Visit>
-    TZC_ERR follow(const NUR_Function* main, Visit visit) {
-        Vector<Origins> values(mm_);
-        TZC_TRY(values.resize(count_, kUnwritten));
-        writes_.begin(values.data());
-        TZC_TRY(addCallees(main));
-        enter(main, values);
-        while (!order_.empty()) TZC_TRY(sweep(order_.pop(), visit));
+    TZC_ERR follow(const NUR_Function* main, const Visit& visit) {
+        if (!count_) return TZC_OK;
+        Vector<Word> state(mm_);
+        TZC_TRY(state.resize(count_, Code::kBefore));
+        TZC_TRY(add(main));
+        code_.begin(state.data());
+        code_.join(state, states_.data() + functions_.find(main)->entry, main);
+        while (!order_.empty()) {
+            const NUR_Function* function = order_.pop();
+            const Word* entry = states_.data() + functions_.find(function)->entry;
+            if (*entry == Code::kUnreached) continue;  // nothing that runs calls it
+            std::copy_n(entry, count_, state.begin());
+            Labels labels(mm_);
+            TZC_TRY(settle(function, state, labels));
+            TZC_TRY(walk(function, state, labels, visit, true));
+        }
         return TZC_OK;
     }
 
   private:
+    // The labels' states would take too much memory and time in a very large shader.
+    static constexpr uint64_t kMaxBytes = 1 << 26;
+
+    struct Function {
+        uint32_t entry, effect;
+    };
+    struct Label {
+        uint32_t state, passedIn;
+    };
     struct Labels {
-        explicit Labels(TZC_MM* mm) : places(mm), values(mm), changed(mm) {}
-        Map<const NUR_Label*, uint32_t> places;
-        Vector<Origins> values;
-        Vector<const NUR_Label*> changed;
+        explicit Labels(TZC_MM* mm) : known(mm), states(mm) {}
+        Map<const NUR_Label*, Label> known;  // the end of the function is null
+        Vector<Word> states;
+        uint32_t round = 0;
+        bool isChanged = false;  // where this round has been
     };
 
-    static bool endsFlow(const NUR_Inst* inst) {
-        return inst->opcode == NUR_OP_JMP || inst->opcode == NUR_OP_RET ||
-               inst->opcode == NUR_OP_UNREACHABLE;
+    static const NUR_Function* calleeOf(const NUR_Inst* inst) {
+        return inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
     }
 
-    static bool join(Origins* into, const Vector<Origins>& values) {
-        bool isChanged = false;
-        for (const Origins value : values) {
-            isChanged |= (value & ~*into) != 0;
-            *into++ |= value;
-        }
-        return isChanged;
-    }
-
-    TZC_ERR reach(Labels& labels, const NUR_Label* label, const Vector<Origins>& values,
-                  bool* outIsNew) {
-        const uint32_t* known = labels.places.find(label);
-        const uint32_t place = known ? *known : labels.values.size();
-        if (!known) {
-            TZC_TRY(labels.places.set(label, place));
-            TZC_TRY(labels.values.resize(uint64_t{place} + count_));
-        }
-        *outIsNew = join(labels.values.data() + place, values) || !known;
-        return TZC_OK;
-    }
-
-    void load(const Labels& labels, const NUR_Label* label, Vector<Origins>& values) {
-        std::copy_n(labels.values.data() + *labels.places.find(label), count_, values.begin());
-    }
-
-    // Repeats the walk until nothing changes at any label (the fixed point). `exit` gets the values
-    // at the end of the function, and may be null.
-    TZC_ERR settle(const NUR_Function* function, Vector<Origins>& values, Labels& labels,
-                   Origins* exit) {
-        const NUR_Inst* inst = firstInst(function);
-        for (;;) {
-            TZC_TRY(walk(inst, values, labels, exit));
-            if (labels.changed.empty()) return TZC_OK;
-            const NUR_Label* label = labels.changed.pop();
-            load(labels, label, values);
-            writes_.arrive(label->definition, values.data());
-            inst = label->definition->next;
-        }
-    }
-
-    TZC_ERR walk(const NUR_Inst* inst, Vector<Origins>& values, Labels& labels, Origins* exit) {
-        bool isNew;
-        for (; inst; inst = inst->next) {
-            if (inst->opcode == NUR_OP_LABEL) {
-                TZC_TRY(reach(labels, inst->dest->label, values, &isNew));
-                if (!isNew) return TZC_OK;
-                load(labels, inst->dest->label, values);
-            }
-            writes_.arrive(inst, values.data());
-            TZC_TRY(pass(inst, values));
-            if (const NUR_Label* target = jumpTarget(inst)) {
-                TZC_TRY(reach(labels, target, values, &isNew));
-                if (isNew) TZC_TRY(labels.changed.push(target));
-            }
-            if (inst->opcode == NUR_OP_RET) break;
-            if (endsFlow(inst)) return TZC_OK;
-        }
-        if (exit) (void)join(exit, values);
-        return TZC_OK;
-    }
-
-    TZC_ERR pass(const NUR_Inst* inst, Vector<Origins>& values, bool enters = false) {
-        const NUR_Function* callee =
-            inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
-        if (!callee) {
-            writes_.apply(inst, values.data());
-            return TZC_OK;
-        }
-        writes_.passArguments(inst, values.data(), true);
-        if (enters) enter(callee, values);
-        uint32_t effect;
-        TZC_TRY(effectOf(callee, &effect));
-        for (uint32_t i = 0; i < count_; ++i) {
-            const Origins after = effectValues_[effect + i];
-            values[i] = (after & ~kUnwritten) | (after & kUnwritten ? values[i] : 0);
-        }
-        writes_.passArguments(inst, values.data(), false);
-        return TZC_OK;
-    }
-
-    // The values after a call of the function. There kUnwritten stands for the value before the
-    // call.
-    TZC_ERR effectOf(const NUR_Function* function, uint32_t* outPlace) {
-        if (const uint32_t* known = effects_.find(function)) {
-            *outPlace = *known;
-            return TZC_OK;
-        }
-        Labels labels(mm_);
-        Vector<Origins> values(mm_), exit(mm_);
-        TZC_TRY(values.resize(count_, kUnwritten));
-        TZC_TRY(exit.resize(count_));
-        TZC_TRY(settle(function, values, labels, exit.data()));
-        *outPlace = effectValues_.size();
-        TZC_TRY(effectValues_.resize(uint64_t{*outPlace} + count_));
-        std::copy_n(exit.begin(), count_, effectValues_.data() + *outPlace);
-        return effects_.set(function, *outPlace);
-    }
-
-    // Lists the function and those that it calls, each behind all that it calls itself.
-    TZC_ERR addCallees(const NUR_Function* function) {
-        TZC_TRY(entries_.set(function, entryValues_.size()));
-        TZC_TRY(entryValues_.resize(uint64_t{entryValues_.size()} + count_));
+    // Lists the function behind all that it calls itself, with what these do.
+    TZC_ERR add(const NUR_Function* function) {
+        const uint32_t entry = states_.size();
+        TZC_TRY(functions_.set(function, {entry, entry + count_}));
+        TZC_TRY(states_.resize(entry + 2 * uint64_t{count_}, Code::kUnreached));
         for (const NUR_Inst* inst : instsOf(function)) {
-            const NUR_Function* callee =
-                inst->opcode == NUR_OP_CALL ? NUR_Inst_GetCallee(inst) : nullptr;
-            if (callee && !entries_.contains(callee)) TZC_TRY(addCallees(callee));
+            const NUR_Function* callee = calleeOf(inst);
+            if (!callee || functions_.contains(callee)) continue;
+            TZC_TRY(add(callee));
+            Vector<Word> state(mm_);
+            TZC_TRY(state.resize(count_, Code::kBefore));
+            Labels labels(mm_);
+            TZC_TRY(settle(callee, state, labels));
+            if (const Label* end = labels.known.find(nullptr))
+                std::copy_n(labels.states.data() + end->state, count_,
+                            states_.data() + functions_.find(callee)->effect);
         }
         return order_.push(function);
     }
-    void enter(const NUR_Function* function, const Vector<Origins>& values) {
-        (void)join(entryValues_.data() + entries_.get(function), values);
+
+    TZC_ERR reach(Labels& labels, const NUR_Label* label, Vector<Word>& state) {
+        if (!labels.known.contains(label)) {
+            const uint64_t size = uint64_t{labels.states.size()} + count_;
+            if (size * sizeof(Word) > kMaxBytes) return TZC_ERR_OUT_OF_RESOURCES;
+            TZC_TRY(labels.known.set(label, {labels.states.size(), 0}));
+            TZC_TRY(labels.states.resize(size, Code::kUnreached));
+        }
+        const Label& known = *labels.known.find(label);
+        const bool isChanged = code_.join(state, labels.states.data() + known.state, label);
+        labels.isChanged |= isChanged && known.passedIn == labels.round;
+        return TZC_OK;
+    }
+
+    // Walks through the function until nothing changes at any label (the fixed point).
+    TZC_ERR settle(const NUR_Function* function, Vector<Word>& state, Labels& labels) {
+        Vector<Word> entry(mm_);
+        TZC_TRY(entry.resize(count_));
+        std::ranges::copy(state, entry.begin());
+        do {
+            const auto skip = [](const NUR_Inst*, const Word*, bool) { return TZC_OK; };
+            TZC_TRY(walk(function, state, labels, skip, false));
+            std::ranges::copy(entry, state.begin());
+        } while (labels.isChanged);
+        return TZC_OK;
     }
 
     template <class Visit>
-    TZC_ERR sweep(const NUR_Function* function, const Visit& visit) {
-        Labels labels(mm_);
-        Vector<Origins> values(mm_);
-        TZC_TRY(values.resize(count_));
-        const Origins* entry = entryValues_.data() + entries_.get(function);
-        std::copy_n(entry, count_, values.begin());
-        TZC_TRY(settle(function, values, labels, nullptr));
-        std::copy_n(entry, count_, values.begin());
+    TZC_ERR walk(const NUR_Function* function, Vector<Word>& state, Labels& labels,
+                 const Visit& visit, bool isLast) {
+        ++labels.round;
+        labels.isChanged = false;
         bool isReached = true;
         for (const NUR_Inst* inst : instsOf(function)) {
             if (inst->opcode == NUR_OP_LABEL) {
-                isReached = labels.places.contains(inst->dest->label);
-                if (isReached) load(labels, inst->dest->label, values);
+                if (isReached) TZC_TRY(reach(labels, inst->dest->label, state));
+                Label* label = labels.known.find(inst->dest->label);
+                isReached = label;
+                if (!label) continue;
+                label->passedIn = labels.round;
+                std::copy_n(labels.states.data() + label->state, count_, state.begin());
             }
             if (!isReached) continue;
-            writes_.arrive(inst, values.data());
-            TZC_TRY(visit(inst, values.data(), true));
-            TZC_TRY(pass(inst, values, true));
-            TZC_TRY(visit(inst, values.data(), false));
-            isReached = !endsFlow(inst);
+            code_.arrive(inst, state.data());
+            TZC_TRY(visit(inst, state.data(), true));
+            apply(inst, state, isLast);
+            TZC_TRY(visit(inst, state.data(), false));
+            if (const NUR_Label* target = jumpTarget(inst)) TZC_TRY(reach(labels, target, state));
+            if (inst->opcode == NUR_OP_RET) TZC_TRY(reach(labels, nullptr, state));
+            isReached = inst->opcode != NUR_OP_JMP && inst->opcode != NUR_OP_RET &&
+                        inst->opcode != NUR_OP_UNREACHABLE;
         }
-        return TZC_OK;
+        return isReached ? reach(labels, nullptr, state) : TZC_OK;
+    }
+
+    void apply(const NUR_Inst* inst, Vector<Word>& state, bool isLast) {
+        const NUR_Function* callee = calleeOf(inst);
+        if (!callee) return code_.apply(inst, state.data());
+        const auto [entry, effect] = *functions_.find(callee);
+        code_.pass(inst, state.data(), true);
+        if (isLast) code_.join(state, states_.data() + entry, callee);
+        for (uint32_t i = 0; i < count_; ++i)
+            state[i] = Code::behindCall(states_[effect + i], state[i]);
+        code_.pass(inst, state.data(), false);
     }
 
     TZC_MM* mm_;
     uint32_t count_;
-    Writes& writes_;
-    Map<const NUR_Function*, uint32_t> effects_;
-    Vector<Origins> effectValues_;
+    Code& code_;
+    Map<const NUR_Function*, Function> functions_;
     Vector<const NUR_Function*> order_;
-    Map<const NUR_Function*, uint32_t> entries_;
-    Vector<Origins> entryValues_;
+    Vector<Word> states_;  // that functions begin with, and what they leave when they are called
 };
 
 }  // namespace tzc

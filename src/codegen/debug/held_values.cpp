@@ -48,7 +48,7 @@ bool isPlainCopy(const NUR_Inst* inst) {
 
 // Calls visit(place).
 template <class Visit>
-void HeldValues::forEachWritten(const NUR_Inst* inst, const Visit& visit) {
+void HeldValues::forEachWritten(const NUR_Inst* inst, const Visit& visit) const {
     const NUR_Operand* dest = inst->dest;
     const auto visitRegs = [&](uint32_t first, uint32_t end, uint32_t channels) {
         for (uint32_t reg = first; reg < end; ++reg)
@@ -102,6 +102,31 @@ HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) cons
     return isFirm || !mayKeepOld(inst) ? names_.nameOf(inst, channel) : Name{};
 }
 
+// An input is in its register when the shader begins.
+TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
+    constexpr uint32_t kElsewhere =
+        NUR_SYMFLAG_ARRAYED_PER_VERTEX | NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT;
+    TZC_TRY(given_.resize(placeCount()));
+    for (const uint32_t id : idsOf(shader->attributes)) {
+        const NUR_Symbol* input = symbolAt(shader, id);
+        if (input->flags & kElsewhere) continue;
+        for (uint32_t i = 0; i < input->endVirReg - input->firstVirReg; ++i) {
+            const uint32_t* number = values_.regs.find(input->firstVirReg + i);
+            if (!number || input->hwRegister + i >= regCount_) continue;
+            for (uint32_t channel = 0; channel + input->hwChannel < NUR_CHANNEL_COUNT; ++channel) {
+                const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
+                if (!homes_.contains(component)) continue;  // only the code knows how to read it
+                given_[NUR_CHANNEL_COUNT * (input->hwRegister + i) + channel + input->hwChannel] =
+                    makers_.size();
+                TZC_TRY(ids_.set({EqualValues::givenTo(component), ValueNames::kOriginal},
+                                 makers_.size()));
+                TZC_TRY(makers_.push({}));
+            }
+        }
+    }
+    return TZC_OK;
+}
+
 // A copy gives only what nothing else does.
 TZC_ERR HeldValues::findMakers(const NUR_Shader* shader, bool areCopies) {
     constexpr uint32_t kSeveral = UINT32_MAX;
@@ -149,30 +174,123 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
         return NUR_CHANNEL_COUNT * operand->hwRegister +
                ((channel + operand->hwChannel) & (NUR_CHANNEL_COUNT - 1));
     };
+    const auto valueIn = [&](uint32_t place) { return copied(state[place]); };
     if (isSlotAccess(inst)) {
         const bool isKnown = isBase(inst->src[0]) && inst->src[1]->kind == NUR_OPND_IMMEDIATE;
         const uint32_t slot = regCount_ + inst->src[1]->immediate / kSlotSize;
         for (const uint32_t channel : Channels(dest->swizzle)) {
             if (!isKnown) break;
-            now[channel] = inst->opcode == NUR_OP_LOAD_S ? state[NUR_CHANNEL_COUNT * slot + channel]
-                                                         : state[placeOf(inst->src[2], channel)];
+            now[channel] =
+                valueIn(inst->opcode == NUR_OP_LOAD_S ? NUR_CHANNEL_COUNT * slot + channel
+                                                      : placeOf(inst->src[2], channel));
         }
     } else if (namesRegister(dest)) {
         for (const uint32_t channel : Channels(dest->swizzle)) {
             const uint32_t place = placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1);
             if (isPlainCopy(inst))
-                now[place] =
-                    state[placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel))];
+                now[place] = valueIn(
+                    placeOf(inst->src[0], nurSwizzleChannel(inst->src[0]->swizzle, channel)));
             const uint32_t id = now[place] ? 0 : ids_.get(nameOf(inst, channel));
             if (id && makers_[id].inst == inst) now[place] = id;
         }
     }
+    assignments_.passWritten(
+        inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
+            const auto [component, location, copy] = assignment;
+            uint32_t value = 0;
+            if (location && values_.lines.contains({component, location})) {
+                uint32_t& held = now[placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1)];
+                value = held = held ? held : numberOf(inst, channel);
+            }
+            state[placeCount() + component] = value;
+        });
     forEachWritten(inst, [&](uint32_t place) {
         const bool isCertain = !hasRunTimeIndex(dest) && !mayTouchArray(inst);
         state[place] = isCertain ? now[place & (NUR_CHANNEL_COUNT - 1)] : 0;
         Hint& hint = hints_[state[place]];
         if (state[hint.place] != state[place]) hint = {place, 0};
     });
+}
+
+uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
+    const auto [component, location, copy] = assignment;
+    if (!location) return 0;
+    const uint32_t reg = values_.regs.begin()[component / NUR_CHANNEL_COUNT].key;
+    const ValueNames::Part part = {nullptr, NUR_CHANNEL_COUNT * reg + component % NUR_CHANNEL_COUNT,
+                                   location};
+    return resolve(names_.hasValue(part) ? names_.valueAt(part).number
+                                         : values_.equals.copies.get({component, location}),
+                   copy);
+}
+
+uint32_t HeldValues::numberOf(const void* origin, uint64_t index) {
+    if (const uint32_t* known = numbers_.find({origin, index})) return *known;
+    const uint32_t number = hints_.size();
+    if (!err_) err_ = numbers_.set({origin, index}, number);
+    if (!err_) err_ = hints_.push({});
+    return err_ ? 0 : number;
+}
+
+// The inlined call that this copy of the code belongs to.
+uint32_t HeldValues::callOf(uint32_t copy) const {
+    while (copy && !names_.copyAt(copy).callee) copy = names_.copyAt(copy).outer;
+    return copy;
+}
+
+// What a function's own variables have had in another call is gone, but for the arguments.
+void HeldValues::enterCall(const NUR_Inst* inst, uint32_t* components) {
+    constexpr uint32_t kCall = 1u << 31;
+    const uint32_t copy = names_.copyOf(inst), call = callOf(copy);
+    uint32_t& last = components[componentCount()];
+    if (!copy || last == (kCall | call)) return;
+    const uint32_t before = std::exchange(last, kCall | call);
+    bool isBack = !call;
+    if (before & kCall && before != kBefore)
+        for (uint32_t i = before & ~kCall; i && !isBack; i = callOf(names_.copyAt(i).outer))
+            isBack = i == call;
+    if (isBack) return;
+    const auto [outer, callee, location] = names_.copyAt(call);
+    const auto* function =
+        std::ranges::find(values_.callees, callee, &DebugValues::Callee::symbolId);
+    for (uint32_t i = 0; i < componentCount(); ++i) {
+        const uint32_t owner = values_.owners[values_.variables[i / NUR_CHANNEL_COUNT]];
+        const bool isOthers = function != values_.callees.end() && owner != DebugValues::kNobody &&
+                              owner != static_cast<uint32_t>(function - values_.callees.begin());
+        if (!isOthers && !assignments_.isFresh(i, location)) components[i] = 0;
+    }
+}
+
+void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
+    uint32_t* components = state + placeCount();
+    enterCall(inst, components);
+    assignments_.passLost(inst, [&](const Assignments::Assignment& assignment) {
+        components[assignment.component] = givenBy(assignment);
+    });
+}
+
+bool HeldValues::isMergedAt(const void* place, uint32_t number) const {
+    const uint32_t index = number - makers_.size();
+    return index < numbers_.size() && numbers_.begin()[index].key.origin == place;
+}
+
+// Places that have had the same value as each other on each way have one where the ways meet, too.
+bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place) {
+    bool isChanged = false;
+    merged_.clear();
+    for (uint32_t i = 0; i < from.size(); ++i) {
+        const uint32_t before = into[i], now = from[i];
+        uint32_t joined = 0;
+        if (before == kUnreached || (before == now && !isMergedAt(place, now))) {
+            joined = now;
+        } else if (before && now && before != kBefore && now != kBefore) {
+            const uint32_t* known = merged_.find({before, now});
+            joined = known ? *known : numberOf(place, i);
+            if (!known && !err_) err_ = merged_.set({before, now}, joined);
+        }
+        isChanged |= joined != before;
+        into[i] = joined;
+    }
+    return isChanged;
 }
 
 // What the value is called that code in this copy sees; 0 when nothing gives it.
@@ -188,6 +306,14 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
     for (; value && copy; copy = names_.copyAt(copy).outer)
         if (const uint32_t id = ids_.get(names_.sameAs({value, copy}))) return id;
     return 0;
+}
+
+// What the component has in the source when the instruction runs; 0 when that is not sure.
+uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
+                              const uint32_t* state) const {
+    const bool isKnown = values_.known.contains({component, inst->sourceLocation}) &&
+                         !assignments_.isMoved(inst, component);
+    return isKnown ? copied(state[placeCount() + component]) : 0;
 }
 
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
@@ -229,6 +355,8 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg) {
     if (names_.hasFailed() || ctx->shader->dual16Mode || size > kMaxFound) return TZC_OK;
     measure(ctx->shader);
     TZC_TRY(makers_.push({}));
+    TZC_TRY(findInputs(ctx->shader));
+    TZC_TRY(assignments_.prepare(ctx->shader));
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(found_.resize(size, kUnknown));
@@ -246,8 +374,10 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg) {
             lastCopy = copy;
         }
         for (uint32_t i = 0; i < wanted.size(); ++i) {
-            if (!wanted[i]) continue;
-            const uint32_t place = placeWith(wanted[i], i, state);
+            uint32_t place = wanted[i] ? placeWith(wanted[i], i, state) : NUR_NONE;
+            const uint32_t latest = place == NUR_NONE ? latestAt(inst, i, state) : 0;
+            if (latest) place = placeWith(latest, i, state);
+            if (!wanted[i] && place == NUR_NONE) continue;
             const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
             for (uint32_t pc = 0; pc < inst->machineCodeCount; ++pc)
                 found_[uint64_t{ctx->entries[inst->id].pc + pc} * wanted.size() + i] =
@@ -256,9 +386,9 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg) {
         }
         return TZC_OK;
     };
-    const TZC_ERR err =
-        Agreement<HeldValues>(mm_, placeCount(), *this).follow(ctx->shader->mainFunction, look);
-    if (!err) return TZC_OK;
+    const TZC_ERR err = ValueFlow<HeldValues>(mm_, placeCount() + componentCount() + 1, *this)
+                            .follow(ctx->shader->mainFunction, look);
+    if (!err && !err_) return TZC_OK;
     found_.clear();
-    return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
+    return err == TZC_ERR_OUT_OF_RESOURCES ? err_ : err ? err : err_;
 }

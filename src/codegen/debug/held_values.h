@@ -2,13 +2,12 @@
 // passes have put them.
 #pragma once
 
-#include "codegen/debug/agreement.h"
-#include "codegen/debug/origins.h"
+#include "codegen/debug/assignments.h"
 #include "codegen/mcode/gen.h"
 
 namespace tzc {
 
-class HeldValues {
+class HeldValues : public SureValue {
   public:
     // A component: four to each hardware register or slot in memory.
     struct Place {
@@ -19,12 +18,16 @@ class HeldValues {
     static constexpr Place kUnknown = {0, (1u << 31) - 1};
     static constexpr Place kNowhere = {1, (1u << 31) - 1};  // or surely in none
 
-    HeldValues(const DebugValues& values, const ValueNames& names, TZC_MM* mm)
+    HeldValues(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
         : values_(values),
-          names_(names),
+          names_(history.names),
+          assignments_(values, history, mm),
           mm_(mm),
           ids_(mm),
           makers_(mm),
+          given_(mm),
+          numbers_(mm),
+          merged_(mm),
           hints_(mm),
           homes_(mm),
           found_(mm) {}
@@ -39,13 +42,14 @@ class HeldValues {
         return found_.empty() ? kUnknown : found_[uint64_t{pc} * componentCount() + component];
     }
 
-    // ---- for Agreement
+    // ---- for ValueFlow
 
-    void begin(bool) {}
-    void pass(const NUR_Inst*, uint32_t*, bool) {}
+    // Behind the places, a state has what each component of a variable has in the source, and which
+    // inlined call the code belongs to.
+    void begin(uint32_t* state) const { std::ranges::copy(given_, state); }
+    void arrive(const NUR_Inst* inst, uint32_t* state);
     void apply(const NUR_Inst* inst, uint32_t* state);
-    template <class Visit>
-    void forEachWritten(const NUR_Inst* inst, const Visit& visit);
+    bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
 
   private:
     using Name = ValueNames::Name;
@@ -59,10 +63,19 @@ class HeldValues {
     uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
     uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
+    template <class Visit>
+    void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     void measure(const NUR_Shader* shader);
+    TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
     uint32_t resolve(uint32_t value, uint32_t copy) const;
+    uint32_t givenBy(const Assignments::Assignment& assignment) const;
+    uint32_t numberOf(const void* origin, uint64_t index);
+    bool isMergedAt(const void* place, uint32_t number) const;
+    uint32_t callOf(uint32_t copy) const;
+    void enterCall(const NUR_Inst* inst, uint32_t* components);
+    uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
 
     bool isBase(const NUR_Operand* operand) const {
@@ -71,9 +84,23 @@ class HeldValues {
 
     const DebugValues& values_;
     const ValueNames& names_;
+    Assignments assignments_;
     TZC_MM* mm_;
     Map<Name, uint32_t> ids_;
-    Vector<Maker> makers_;  // by id
+    Vector<Maker> makers_;    // by id
+    Vector<uint32_t> given_;  // by place, the id of what arrives there
+    // Other values have numbers behind these ids: the channel that an instruction writes, or what a
+    // place and all that equal it have got where ways meet.
+    struct Origin {
+        const void* origin;
+        uint64_t index;
+    };
+    Map<Origin, uint32_t> numbers_;
+    struct Ways {
+        uint32_t before, now;
+    };
+    Map<Ways, uint32_t> merged_;
+    TZC_ERR err_ = TZC_OK;
     // By id, the place that had it last, and the stretch of code in which no place has it.
     struct Hint {
         uint32_t place, missedIn;

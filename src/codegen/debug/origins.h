@@ -3,6 +3,7 @@
 #pragma once
 
 #include "codegen/debug/equal_values.h"
+#include "codegen/debug/flow.h"
 #include "nur/code/questions.h"
 #include "support/map.h"
 #include "tzc/debuginfo.h"
@@ -11,10 +12,10 @@ namespace tzc {
 
 // A set of lines from which a component of a register may have its value. Each component counts
 // the lines that assign to it.
-using Origins = uint64_t;
+using Origins = AnyValue::Word;
 constexpr uint32_t kMaxLines = 62;
 constexpr Origins kUnknown = Origins{1} << kMaxLines;  // some other line
-constexpr Origins kUnwritten = Origins{1} << 63;       // or what was there when the function began
+constexpr Origins kUnwritten = AnyValue::kBefore;
 
 inline void mark(Origins& origins, Origins from, bool isCertain) {
     origins = isCertain ? from : origins | from;
@@ -57,6 +58,7 @@ struct DebugValues {
     // Who calls a function. One with several calls is inlined several times, and each copy begins
     // without the values of the copy before it.
     struct Callee {
+        uint32_t symbolId;
         uint64_t callers;  // a bit for each function
         uint32_t callCount;
     };
@@ -67,6 +69,7 @@ struct DebugValues {
     static constexpr uint32_t kMaxFunctions = 63;
     Map<uint32_t, uint32_t> functions;  // by line, the function it belongs to
     Vector<Callee> callees;
+    static constexpr uint32_t kNobody = UINT32_MAX;
     Vector<uint32_t> owners;  // by variable, the only function that assigns to it
 
     Vector<uint8_t> isInput;  // by the number of a register; the line of an input is kGiven

@@ -1,6 +1,5 @@
 // Finds in the machine code where, and for how long, each variable has the value that it has in the
 // source at the same line.
-#include "codegen/debug/flow.h"
 #include "codegen/debug/held_values.h"
 #include "codegen/debug_locations.h"
 #include "codegen/debug_values.h"
@@ -15,7 +14,7 @@ namespace {
 
 // The homes of the registers of variables: the hardware registers, and the slots in memory, to
 // which they were allocated. A register may have several, each for a while.
-class Homes {
+class Homes : public AnyValue {
   public:
     Homes(TZC_MM* mm, const DebugValues& values, CodeHistory& history)
         : values_(values), history_(history), slots_(mm), regs_(mm), lastOfReg_(mm), all_(mm) {}
@@ -90,9 +89,11 @@ class Homes {
     // The scheduler may move an assignment behind the place where a newer one was dropped. From
     // there on the home has an old value, so the loss is noted once more.
     void loseAgain(const NUR_Inst* inst, uint32_t home, const NUR_Inst* write, uint32_t order) {
-        forEachLost(inst, [&](uint32_t lostHome, const CodeHistory::Lost& lost) {
-            if (home == lostHome && lost.order > order)
-                history_.add(write->next, all_[home].reg, 1, lost.channels, lost.order);
+        forEachLost(inst, [&](uint32_t lostHome, CodeHistory::Lost lost) {
+            if (home != lostHome || lost.order <= order) return;
+            lost.firstReg = all_[home].reg;
+            lost.regCount = 1;
+            history_.add(write->next, lost);
         });
     }
     void arrive(const NUR_Inst* inst, Origins* state) const {
@@ -119,7 +120,6 @@ class Homes {
             state[lastOf(home)] = originOf(values_.lastOf(number), inst->sourceLocation);
         });
     }
-    void passArguments(const NUR_Inst*, Origins*, bool) const {}
     void begin(Origins* state) const {
         for (const auto& [reg, home] : regs_) {
             const uint32_t number = all_[home].number;
@@ -253,8 +253,11 @@ class TrueChannels {
             return TZC_OK;
         };
         TZC_TRY(forEachBlock(ctx, mm, [&](const auto& block) { loseWhatIsLate(block); }));
-        TZC_TRY(ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
-                    .follow(ctx->shader->mainFunction, look));
+        if (const TZC_ERR err = ValueFlow<Homes>(mm, homes_.valueCount(), homes_)
+                                    .follow(ctx->shader->mainFunction, look)) {
+            std::ranges::fill(channels_, 0);
+            return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
+        }
         return forEachBlock(ctx, mm, [&](const auto& block) { hideFromMoved(block); });
     }
 
@@ -363,7 +366,7 @@ class Finder {
           history_(*historyOf(ctx->shader)),
           mm_(mm),
           known_(values_, history_, mm),
-          held_(values_, history_.names, mm),
+          held_(values_, history_, mm),
           places_(mm) {}
 
     TZC_ERR find() {

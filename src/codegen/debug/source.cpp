@@ -11,7 +11,7 @@
 //
 // DebugValues numbers the registers of all variables (`regs`), with four components each. Behind
 // these, each variable has a number for the last assignment to any part of it (`lastOf`).
-#include "codegen/debug/flow.h"
+#include "codegen/debug/origins.h"
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
@@ -58,7 +58,7 @@ TZC_ERR noteCopies(const NUR_Shader* shader, TZC_MM* mm, DebugValues& values) {
 
 // Who calls whom, the function of each line, and the only one that assigns to a variable.
 TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
-    constexpr uint32_t kNobody = UINT32_MAX, kSeveral = DebugValues::kMaxFunctions;
+    constexpr uint32_t kNobody = DebugValues::kNobody, kSeveral = DebugValues::kMaxFunctions;
     TZC_TRY(values.callees.resize(DebugValues::kMaxFunctions));
     TZC_TRY(values.owners.resize(values.variableCount, kNobody));
     const auto numberOf = [&](const NUR_Function* wanted) {
@@ -71,6 +71,7 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
     };
     for (const NUR_Function* function : functionsOf(shader)) {
         const uint32_t number = numberOf(function);
+        if (number < kSeveral) values.callees[number].symbolId = function->symbolId;
         for (const NUR_Inst* inst : instsOf(function)) {
             if (inst->sourceLine) TZC_TRY(values.functions.set(inst->sourceLocation, number));
             const uint32_t callee =
@@ -97,13 +98,12 @@ TZC_ERR noteFunctions(const NUR_Shader* shader, DebugValues& values) {
 // What the code of a front end assigns to, where an operand may name a whole variable. ValueFlow,
 // which walks over the code and joins the origins where ways meet, asks this class what happens to
 // them: at the start (begin), at an instruction (apply), and on either side of a call
-// (passArguments).
-class SourceWrites {
+// (pass).
+class SourceWrites : public AnyValue {
   public:
     SourceWrites(const NUR_Shader* shader, DebugValues& values)
         : shader_(shader), values_(values) {}
 
-    void arrive(const NUR_Inst*, Origins*) const {}  // only machine code loses values in between
     void apply(const NUR_Inst* inst, Origins* state) {
         write(inst->dest, inst->sourceLocation, state);
     }
@@ -120,7 +120,7 @@ class SourceWrites {
     }
     // At its entry a call assigns to the inputs of the function, behind it to the arguments that
     // get results.
-    void passArguments(const NUR_Inst* call, Origins* state, bool isEntry) {
+    void pass(const NUR_Inst* call, Origins* state, bool isEntry) {
         const NUR_Inst* parm = call->prev;
         if (!parm || parm->opcode != NUR_OP_PARM || parm->src[0]->kind != NUR_OPND_PARAMETERS)
             return;

@@ -15,29 +15,29 @@ class CodeHistory {
   public:
     struct Lost {
         uint32_t firstReg, regCount, channels;
-        uint32_t order;  // of what no longer assigns; NUR_NONE when the order was noted later
-        uint32_t next;   // of the same instruction
+        uint32_t order = NUR_NONE;  // of what no longer assigns, unless the order was noted later
+        // The line that assigned, and the copy of the code; 0 when it may have been another one, or
+        // none on some way.
+        uint32_t location = 0, copy = 0;
+        uint32_t next = NUR_NONE;  // of the same instruction
     };
 
     explicit CodeHistory(TZC_MM* mm) : names(mm), firsts_(mm), all_(mm), order_(mm) {}
 
     // Notes that the registers lose an assignment in front of an instruction. At the end of a
     // function, where that is null, nobody needs to know.
-    void add(const NUR_Inst* before, uint32_t firstReg, uint32_t regCount, uint32_t channels,
-             uint32_t order) {
+    void add(const NUR_Inst* before, Lost lost) {
         if (!before || hasFailed_) return;
-        const uint32_t next = firsts_.get(before, NUR_NONE);
-        hasFailed_ = all_.push({firstReg, regCount, channels, order, next}) ||
-                     firsts_.set(before, all_.size() - 1);
+        if (before->opcode == NUR_OP_LABEL) lost.location = 0;  // other ways lead there, too
+        lost.next = firsts_.get(before, NUR_NONE);
+        hasFailed_ = all_.push(lost) || firsts_.set(before, all_.size() - 1);
     }
     // To be called before an instruction is taken out: what is noted of it goes to the next one.
     [[gnu::noinline]] void leave(const NUR_Inst* inst) {
         leaveOrder(inst);
         names.forget(inst);
         if (!firsts_.contains(inst)) return;
-        forEach(inst, [&](const Lost& lost) {
-            add(inst->next, lost.firstReg, lost.regCount, lost.channels, lost.order);
-        });
+        forEach(inst, [&](const Lost& lost) { add(inst->next, lost); });
         firsts_.erase(inst);
     }
     // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
@@ -50,8 +50,9 @@ class CodeHistory {
     }
     // What is lost in front of the instruction is lost in front of its copy, too.
     [[gnu::noinline]] void copyLost(const NUR_Inst* inst, const NUR_Inst* copy) {
-        forEach(inst, [&](const Lost& lost) {
-            add(copy, lost.firstReg, lost.regCount, lost.channels, lost.order);
+        forEach(inst, [&](Lost lost) {
+            lost.location = 0;
+            add(copy, lost);
         });
     }
     bool hasLost(const NUR_Inst* inst) const { return firsts_.contains(inst); }

@@ -62,12 +62,16 @@ class ValueNames {
                 symbol = variable;
             }
         }
-        symbol = images_.get(symbol, symbol);
+        symbol = originalOf(symbol);
         const uint32_t reg = symbol->firstVirReg + offset;
         const bool isKnown =
             symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg && knownRegs_.contains(reg);
         return isKnown ? Part{nullptr, 4 * reg + channel, location}
                        : Part{symbol, 4 * offset + channel, location};
+    }
+    // What an inlined function has it for, else the variable itself.
+    const NUR_Symbol* originalOf(const NUR_Symbol* variable) const {
+        return images_.get(variable, variable);
     }
     // A place that gets two values from one line has none that is known.
     void assign(const Part& part, Value value) {
@@ -75,6 +79,7 @@ class ValueNames {
         check(values_.set(part, value));
     }
     Value valueAt(const Part& part) const { return values_.get(part); }
+    bool hasValue(const Part& part) const { return values_.contains(part); }
     Part partOf(const NUR_Inst* inst, uint32_t channel) const {
         return partOf(inst->dest->symbol, static_cast<uint32_t>(constantOffsetOf(inst->dest)),
                       channel, inst->sourceLocation);

@@ -92,11 +92,27 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 }
 
 void noteLostValue(NUR_Inst* inst, uint32_t channels) {
+    if (CodeHistory* history = historyOf(functionOf(inst)->shader))
+        noteLostIn(inst->next, inst, channels,
+                   {.order = history->orderOf(inst),
+                    .location = inst->sourceLocation,
+                    .copy = history->names.copyOf(inst)});
+}
+
+void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
-    const Regs regs = history ? regsWritten(inst) : Regs{};
-    if (regs.channels & channels)
-        history->add(inst->next, regs.first, regs.count, regs.channels & channels,
-                     history->orderOf(inst));
+    const Regs regs = regsWritten(inst);
+    if (!(regs.channels & channels)) return;
+    lost.firstReg = regs.first;
+    lost.regCount = regs.count;
+    lost.channels = regs.channels & channels;
+    history->add(place, lost);
+    // A debugger knows the variable of an inlined function by its first registers.
+    const NUR_Symbol* variable = underlyingSymbol(inst->dest);
+    const NUR_Symbol* original = variable ? history->names.originalOf(variable) : nullptr;
+    if (original == variable) return;
+    lost.firstReg += original->firstVirReg - variable->firstVirReg;
+    history->add(place, lost);
 }
 
 void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels) {

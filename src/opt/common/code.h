@@ -10,6 +10,7 @@
 
 #include "nur/code/opcode_classes.h"
 #include "nur/code/questions.h"
+#include "nur/shader/code_history.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "support/try.h"
@@ -161,6 +162,8 @@ TZC_ERR addRegisterLike(NUR_Shader* shader, const NUR_Symbol* other, NUR_Symbol*
 // Before the instruction stops writing these channels: from then on a debugger is not to take what
 // they keep for the value of a variable.
 void noteLostValue(NUR_Inst* inst, uint32_t channels = NUR_ENABLE_XYZW);
+// The same in front of any place, and as far as it is known what is lost there.
+void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost);
 // Before the instruction writes these channels, which another one has made of its result until now.
 void noteRedirected(const NUR_Inst* inst, const NUR_Inst* other, uint32_t channels);
 // The same when a result moves: each of its channels goes to the one that the swizzle names, of

@@ -1,0 +1,200 @@
+// Which components of variables an instruction of the machine code assigns to, and which have lost
+// an assignment in front of it; in the order of the source, whatever the scheduler has done.
+#pragma once
+
+#include "codegen/debug/origins.h"
+#include "opt/common/code.h"
+
+namespace tzc {
+
+class Assignments {
+  public:
+    struct Assignment {
+        uint32_t component;
+        uint32_t location, copy;  // 0 when it is not known which one it is
+    };
+
+    Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
+        : values_(values),
+          history_(history),
+          last_(mm),
+          moved_(mm),
+          steps_(mm),
+          block_(mm),
+          latest_(mm) {}
+
+    // Before the code is walked through.
+    TZC_ERR prepare(const NUR_Shader* shader);
+    // For each instruction, in the order of the code: what is lost in front of it, then what it
+    // assigns to. Calls visit(assignment) and visit(assignment, channel), unless the scheduler has
+    // put a newer one of the same component in front.
+    template <class Visit>
+    void passLost(const NUR_Inst* inst, const Visit& visit) {
+        blockNumber_ += inst->opcode == NUR_OP_LABEL;
+        forEachLost(inst, [&](Assignment assignment, uint32_t order) {
+            const Last& last = last_[assignment.component];
+            // Of several that are lost here, nobody knows which was the last.
+            if (last.inst == inst && last.order == order) assignment.location = 0;
+            if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
+        });
+    }
+    template <class Visit>
+    void passWritten(const NUR_Inst* inst, const Visit& visit) {
+        const uint32_t order = history_.orderOf(inst);
+        forEachWritten(inst, [&](Assignment assignment, uint32_t channel) {
+            if (steps_.contains({inst, assignment.component})) assignment.location = 0;
+            if (comesLast({blockNumber_, order, inst}, assignment.component))
+                visit(assignment, channel);
+        });
+        blockNumber_ += jumpTarget(inst) != nullptr;
+    }
+    // Whether the scheduler has moved the instruction, or an assignment to the component, so that
+    // it is not the last one that the instruction should see.
+    bool isMoved(const NUR_Inst* inst, uint32_t component) const {
+        return moved_.contains({inst, component});
+    }
+    // Whether the last assignment to the component has come in the code right in front.
+    bool isFresh(uint32_t component, uint32_t location) const {
+        const Last& last = last_[component];
+        return last.block == blockNumber_ && last.inst && last.inst->sourceLocation == location;
+    }
+
+  private:
+    struct Last {
+        uint32_t block, order;
+        const NUR_Inst* inst;
+    };
+    struct Sight {
+        const NUR_Inst* inst;
+        uint64_t component;
+    };
+    struct Scheduled {
+        const NUR_Inst* inst;
+        uint32_t order;
+    };
+
+    template <class Visit>
+    void forEachLost(const NUR_Inst* inst, const Visit& visit) const;
+    template <class Visit>
+    void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
+    TZC_ERR noteMoved();
+    TZC_ERR noteSteps();
+    bool comesLast(const Last& now, uint32_t component) {
+        Last& last = last_[component];
+        if (last.block == now.block && last.order > now.order) return false;
+        last = now;
+        return true;
+    }
+
+    const DebugValues& values_;
+    const CodeHistory& history_;
+    Vector<Last> last_;  // by component, the last one that the walk has met
+    uint32_t blockNumber_ = 0;
+    Set<Sight> moved_;
+    Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
+    Vector<Scheduled> block_;
+    Set<Assignment> latest_;
+};
+
+inline bool isIndexedSlot(const NUR_Inst* access) {
+    return access->src[1]->kind != NUR_OPND_IMMEDIATE;
+}
+
+// Calls visit(assignment, order).
+template <class Visit>
+void Assignments::forEachLost(const NUR_Inst* inst, const Visit& visit) const {
+    if (!history_.hasLost(inst)) return;
+    history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
+        const uint32_t order = lost.order == NUR_NONE ? history_.orderOf(inst) : lost.order;
+        for (uint32_t reg = lost.firstReg; reg < lost.firstReg + lost.regCount; ++reg)
+            if (const uint32_t* number = values_.regs.find(reg))
+                for (const uint32_t channel : Channels(lost.channels))
+                    visit(
+                        Assignment{NUR_CHANNEL_COUNT * *number + channel, lost.location, lost.copy},
+                        order);
+    });
+}
+
+// Whether the result goes to an array in memory at a run-time index, right behind the instruction.
+inline bool isForArrayInMemory(const NUR_Inst* inst) {
+    constexpr uint32_t kMostBetween = 2;  // which find its address
+    const NUR_Inst* store = inst->next;
+    for (uint32_t i = 0; i < kMostBetween && store && store->opcode != NUR_OP_STORE_S; ++i)
+        store = store->next;
+    return store && store->opcode == NUR_OP_STORE_S && isIndexedSlot(store) &&
+           namesRegister(store->src[2]) && store->src[2]->hwRegister == inst->dest->hwRegister;
+}
+
+// Calls visit(assignment, channel).
+template <class Visit>
+void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const {
+    const bool isArrayStore = inst->opcode == NUR_OP_STORE_S && isIndexedSlot(inst);
+    const NUR_Operand* dest = isArrayStore ? inst->src[2] : inst->dest;
+    if (!namesRegister(dest) || inst->opcode == NUR_OP_LOAD_S ||
+        (storedDataOf(inst) && !isArrayStore))
+        return;
+    const auto visitPart = [&](const ValueNames::Part& part, uint32_t channel) {
+        if (part.symbol) return;  // no variable's
+        const uint32_t number = values_.regs.get(part.component / NUR_CHANNEL_COUNT);
+        visit(Assignment{NUR_CHANNEL_COUNT * number + part.component % NUR_CHANNEL_COUNT,
+                         part.location, history_.names.copyOf(inst)},
+              channel);
+    };
+    if (!isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
+        !isForArrayInMemory(inst)) {
+        for (const uint32_t channel : Channels(dest->swizzle))
+            visitPart(history_.names.partOf(inst, channel), channel);
+        return;
+    }
+    // Some element gets it.
+    const NUR_Symbol* variable = variableOf(dest->symbol);
+    for (uint32_t i = 0; variable && i < variable->endVirReg - variable->firstVirReg; ++i)
+        for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel)
+            visitPart(history_.names.partOf(variable, i, channel, 0), channel);
+}
+
+inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
+    TZC_TRY(last_.resize(NUR_CHANNEL_COUNT * uint64_t{values_.regs.size()}));
+    for (const NUR_Inst* inst : AllInsts(shader)) {
+        TZC_TRY(block_.push({inst, history_.orderOf(inst)}));
+        if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
+        if (!std::ranges::is_sorted(block_, {}, &Scheduled::order)) TZC_TRY(noteMoved());
+        TZC_TRY(noteSteps());
+        block_.clear();
+    }
+    return TZC_OK;
+}
+
+inline TZC_ERR Assignments::noteMoved() {
+    TZC_ERR err = TZC_OK;
+    for (const Scheduled& write : block_) {
+        const auto note = [&](uint32_t component, uint32_t order) {
+            for (const Scheduled& other : block_) {
+                const bool isMoved = (&other <= &write) != (other.order <= order);
+                if (isMoved && !err) err = moved_.set({other.inst, component});
+            }
+        };
+        forEachLost(write.inst, [&](const Assignment& assignment, uint32_t order) {
+            note(assignment.component, order);
+        });
+        forEachWritten(write.inst, [&](const Assignment& assignment, uint32_t) {
+            note(assignment.component, write.order);
+        });
+    }
+    return err;
+}
+
+// The last of several instructions that write a component for the same line completes its value.
+inline TZC_ERR Assignments::noteSteps() {
+    TZC_ERR err = TZC_OK;
+    latest_.clear();
+    for (uint32_t i = block_.size(); i-- > 0;)
+        forEachWritten(block_[i].inst, [&](const Assignment& assignment, uint32_t) {
+            if (err) return;
+            err = latest_.contains(assignment) ? steps_.set({block_[i].inst, assignment.component})
+                                               : latest_.set(assignment);
+        });
+    return err;
+}
+
+}  // namespace tzc
