@@ -109,22 +109,19 @@ class TextureWriter {
     // A uniform, or rather what the function was given.
     std::string resource(const Parameter& wanted) {
         const std::string kind = std::to_string(wanted.kind);
-        // A descriptor that a function gets is not read by a run-time index on each road.
-        const bool isKnown = kKinds[wanted.kind].type == std::string_view("samplerBuffer");
-        std::vector<std::string> choices = {"many" + kind + element(wanted.isArray, false)};
+        std::vector<std::string> choices = {"many" + kind + element(wanted.isArray)};
         if (!wanted.isArray) choices.insert(choices.end(), {"one" + kind, "two" + kind});
         for (size_t i = 0; i < parameters_[function_].size(); ++i) {
             const Parameter& given = parameters_[function_][i];
             if (given.kind == wanted.kind && given.isArray >= wanted.isArray)
-                choices.insert(
-                    choices.end(), 3,
-                    "s" + std::to_string(i) + element(given.isArray == wanted.isArray, isKnown));
+                choices.insert(choices.end(), 3,
+                               "s" + std::to_string(i) + element(given.isArray == wanted.isArray));
         }
         return choices[below(choices.size())];
     }
-    std::string element(bool isWhole, bool isKnown) {
+    std::string element(bool isWhole) {
         constexpr const char* kElements[] = {"[0]", "[1]", "[2]", "[int(data[2].x) + 1]"};
-        return isWhole ? "" : kElements[below(std::size(kElements) - isKnown)];
+        return isWhole ? "" : kElements[below(std::size(kElements))];
     }
 
     std::mt19937 random_;

@@ -179,12 +179,13 @@ class Preparer {
         return false;
     }
 
-    // The web of a result that stays in the shader, and that nothing else writes; else null.
+    // The web of a result that stays in the shader, and that nothing else writes, unless it copies
+    // a whole array of images; else null.
     const TZC_DU_WEB* ownWebOf(const NUR_Inst* inst) const {
         const TZC_DU_WEB* web = webOfResult(inst);
         if (!web) return nullptr;
         for (const TZC_DU_DEF* def : defsOf(du_, web)) {
-            if (def->inst && def->inst != inst) return nullptr;
+            if (def->inst && def->inst != inst && !copyNeighbours(def->inst, inst)) return nullptr;
         }
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
             if (usage->inst && isOutputUsage(usage)) return nullptr;
@@ -212,10 +213,38 @@ class Preparer {
                (!tzcHW_HasFeature(ctx_->hw, TZC_HW_IMAGE_ANY_SOURCE) && movesImage(inst));
     }
 
+    // Whether both copy images of one array, as far apart as they were.
+    bool copyNeighbours(const NUR_Inst* a, const NUR_Inst* b) const {
+        if (!movesOpaque(a) || !movesOpaque(b)) return false;
+        const NUR_Operand *from = a->src[0], *other = b->src[0];
+        const bool areDescriptors =
+            isImage(from) || from->symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST;
+        return areDescriptors && from->symbol == other->symbol &&
+               firstRegOf(a->dest->symbol) - firstRegOf(b->dest->symbol) ==
+                   static_cast<uint32_t>(constantOffsetOf(from) - constantOffsetOf(other));
+    }
+
+    static bool readsNeighbour(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
+        return namesRegister(usage->operand) &&
+               firstRegOf(usage->operand->symbol) != firstRegOf(move->dest->symbol);
+    }
+    // Whether the usage can do without the copy; then it does.
+    static bool readOriginal(const TZC_DU_USAGE* usage, const NUR_Inst* move) {
+        const bool isIndexed = usage->inst->opcode == NUR_OP_LDARR;
+        if (!movesSampler(move) && !isAccessedImage(usage->inst, usage->operand) &&
+            !isWholeMove(usage->inst) && !isIndexed)
+            return false;
+        const uint32_t swizzle = (isIndexed ? usage->operand : move->src[0])->swizzle;
+        Value(move->src[0]).as(usage->operand->typeId).withSwizzle(swizzle).storeIn(usage->operand);
+        return true;
+    }
+
     // Copy propagation may be switched off, no instruction moves a sampler, and on most chips an
     // access takes its image from a constant. What else is asked of an image may read a copy.
+    // A function may have got an array of them; a load by an index finds its element in the
+    // original too, as far behind the first.
     TZC_ERR forwardOpaqueMoves() {
-        Vector<NUR_Inst*> moves(ctx_->mm);
+        Vector<NUR_Inst*> moves(ctx_->mm), spent(ctx_->mm);
         for (NUR_Inst* inst : AllInsts(ctx_->shader)) {
             if (movesOpaque(inst)) TZC_TRY(moves.push(inst));
         }
@@ -224,17 +253,16 @@ class Preparer {
             NUR_Inst* move = moves.pop();
             const TZC_DU_WEB* web = ownWebOf(move);
             if (!web) continue;
-            const bool isSampler = movesSampler(move);
+            bool isRead = false;
             for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
-                if (!usage->inst) continue;
-                if (!isSampler && !isAccessedImage(usage->inst, usage->operand) &&
-                    !isWholeMove(usage->inst))
-                    continue;
-                Value(move->src[0]).as(usage->operand->typeId).storeIn(usage->operand);
+                if (!usage->inst || readsNeighbour(usage, move)) continue;
+                if (!readOriginal(usage, move)) isRead = true;
                 if (movesOpaque(usage->inst)) TZC_TRY(moves.push(usage->inst));
             }
-            if (isSampler) TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
+            if (!isRead) TZC_TRY(spent.push(move));
         }
+        for (NUR_Inst* move : spent)
+            TZC_TRY(NUR_Function_DeleteInstruction(functionOf(move), move));
         return tzcNUR_BuildDefUsage(ctx_->callGraph, du_, 1, 1);
     }
 
@@ -249,6 +277,7 @@ class Preparer {
             (isAccessedImage(usage->inst, usage->operand) ? isAccessed : isRead) = true;
         }
         // Who works with a descriptor may need it in a general register.
+        if (isImage(load->src[0]) && !isAccessed) return TZC_OK;
         areAllClose &= !isImage(load->src[0]) || !isAccessed || !isRead;
         for (const TZC_DU_USAGE* usage : usagesOf(du_, web)) {
             if (usage->inst && !areAllClose)
