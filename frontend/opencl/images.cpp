@@ -65,10 +65,13 @@ Value Translator::readImage(const Instruction& in, const Type& type, const Value
                             const Value& sampler) {
     const Value descriptor = image.slice(0, 4);
     const auto fixed = sampler.constant();
-    if (!kernel_ || !descriptor.lanes[0].uniform || (!fixed && !sampler.lanes[0].uniform))
+    const bool isNamed = descriptor.lanes[0].uniform && (fixed || sampler.lanes[0].uniform);
+    if (isNamed)
+        check(ztKERNEL_FUNCTION_AddImageSampler(kernel_, descriptor.lanes[0].number,
+                                                fixed.has_value(),
+                                                fixed.value_or(sampler.lanes[0].number)));
+    else if (!isObject_)
         notTranslated("an image or a sampler that is chosen at run time");
-    check(ztKERNEL_FUNCTION_AddImageSampler(kernel_, descriptor.lanes[0].number, fixed.has_value(),
-                                            fixed.value_or(sampler.lanes[0].number)));
     const Value at = code_.gathered(asCoordinate(value(in[1]), type));
     const Value texel = withSign(code_.temps(formatOf(in), 4), in.result);
     code_.write(ztSL_IMAGE_SAMPLER, texel, descriptor, sampler);

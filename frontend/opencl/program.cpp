@@ -78,6 +78,10 @@ std::pair<uint32_t, uint32_t> kindAndSpaceOf(spv::StorageClass storage) {
     }
 }
 
+uint32_t lanesOf(const Type& type) {
+    return type.kind == spv::OpTypeImage ? kDescriptorWords : type.count;
+}
+
 // So that the area of the next work item or group is aligned like the first.
 uint32_t padded(uint32_t size) {
     const uint32_t step = std::clamp(std::bit_floor(size), 4u, kLargestAlignment);
@@ -142,13 +146,10 @@ void Translator::addKernel(const spirv::Module::Kernel& kernel) {
     std::vector<Value> uniforms, arguments;
     for (size_t i = 0; i < parameters.size(); ++i) {
         const Type& type = module_.type(parameters[i].type);
-        const uint32_t count = type.kind == spv::OpTypeImage ? kDescriptorWords : type.count;
-        uniforms.push_back(
-            valueOf(addUniformArgument(parameters[i], typeNames[i]), formatOf(type), count));
-        // The compiler must see which image and sampler an instruction names.
-        arguments.push_back(type.isOpaque() ? uniforms[i]
-                                            : addArgument(&kernel_->function, formatOf(type), count,
-                                                          ztARGUMENT_IN));
+        uniforms.push_back(valueOf(addUniformArgument(parameters[i], typeNames[i]), formatOf(type),
+                                   lanesOf(type)));
+        arguments.push_back(isNamed(type) ? uniforms[i]
+                                          : addArgument(&kernel_->function, type, ztARGUMENT_IN));
     }
 
     localOffsets_.clear();
@@ -168,7 +169,7 @@ void Translator::addKernel(const spirv::Module::Kernel& kernel) {
                         code_.op(ztSL_MUL, inTemps(kGroupNumber, ztSL_UINT, 1),
                                  uniform("#arg_local_size", ztUNIFORM_KIND_LOCAL_MEMORY_SIZE)),
                         uniforms[i]);
-        else if (!module_.type(parameters[i].type).isOpaque())
+        else if (!isNamed(module_.type(parameters[i].type)))
             code_.move(arguments[i], uniforms[i]);
     }
     code_.call(&kernel_->function);
@@ -245,10 +246,15 @@ Value Translator::numberOf(const Value& id, const Value& counts) {
 
 // ---- functions
 
+// The compiler sees which image and sampler an instruction names, unless another module calls.
+bool Translator::isNamed(const Type& parameter) const {
+    return parameter.isOpaque() && !isObject_;
+}
+
 // What takes an image or a sampler, and a kernel, has no code of its own.
 bool Translator::isInlined(Id function) const {
     const auto isOpaque = [&](const Instruction& parameter) {
-        return module_.type(parameter.type).isOpaque();
+        return isNamed(module_.type(parameter.type));
     };
     return std::ranges::any_of(module_.function(function).parameters, isOpaque) ||
            std::ranges::count(module_.kernels, module_.name(function),
@@ -280,18 +286,15 @@ void Translator::addCallees(Id function) {
 
 void Translator::addFunction(Id id) {
     if (functions_.contains(id) && functions_[id]) return;
-    if (isForeign(id) && isInlined(id))
-        notTranslated("an image or sampler that goes to another module");
     addCallees(id);
     const spirv::Function& source = module_.function(id);
     Routine routine = {};
     check(ztSHADER_AddFunction(shader_, module_.name(id).c_str(), &routine.function));
     for (const Instruction& parameter : source.parameters)
         routine.parameters.push_back(
-            addArgument(routine.function, formatOf(parameter), countOf(parameter), ztARGUMENT_IN));
+            addArgument(routine.function, module_.type(parameter.type), ztARGUMENT_IN));
     if (source.result->kind != spv::OpTypeVoid)
-        routine.result = addArgument(routine.function, formatOf(*source.result),
-                                     source.result->count, ztARGUMENT_OUT);
+        routine.result = addArgument(routine.function, *source.result, ztARGUMENT_OUT);
     functions_[id] = routine;
     if (isForeign(id)) {
         routine.function->flags |= ztFUNCTION_FLAG_EXTERN;
@@ -302,6 +305,10 @@ void Translator::addFunction(Id id) {
     check(ztSHADER_BeginFunction(shader_, routine.function));
     translateCode(id, routine.parameters, {.result = routine.result}, routine.function);
     check(ztSHADER_EndFunction(shader_, routine.function));
+}
+
+Value Translator::addArgument(ztFUNCTION* function, const Type& type, uint32_t qualifier) {
+    return addArgument(function, formatOf(type), lanesOf(type), qualifier);
 }
 
 // A record and a variable for each four lanes.
@@ -338,7 +345,7 @@ Value Translator::call(const Routine& routine, std::span<const Value> arguments)
 // These give a scalar.
 Value Translator::callLibrary(const std::string& name, uint32_t format,
                               std::span<const Value> arguments) {
-    if (module_.kernels.empty()) notTranslated("a library that needs " + name);
+    if (module_.kernels.empty() && !isObject_) notTranslated("a library that needs " + name);
     Routine& routine = libraryFunctions_[name];
     if (!routine.function) {
         check(ztSHADER_AddFunction(shader_, name.c_str(), &routine.function));

@@ -88,6 +88,8 @@ class Translator {
     void addFunction(Id id);
     bool isForeign(Id function) const;
     bool isExported(Id id) const;
+    bool isNamed(const Type& parameter) const;
+    Value addArgument(ztFUNCTION* function, const Type& type, uint32_t qualifier);
     Value addArgument(ztFUNCTION* function, uint32_t format, uint32_t count, uint32_t qualifier);
     bool isInlined(Id function) const;
     Value call(const Routine& routine, std::span<const Value> arguments);

@@ -56,15 +56,16 @@ ztSTATUS addGroupOffset(ztSHADER* shader, uint32_t index, uint32_t blockSize) {
     return code.finish();
 }
 
-// The uniform that was moved into the operand, or null.
-const ztUNIFORM* imageOf(const ztSHADER* kernel, uint32_t index, sl::Source& image) {
-    while (image.isTemp() && index-- > 0) {
+// What was moved into the operand. Functions that take images are inlined, so the code in front of
+// it has what the last call gave them.
+sl::Source originOf(const ztSHADER* kernel, uint32_t index, sl::Source source) {
+    while (source.isTemp() && index-- > 0) {
         const ztSL_INSTRUCTION& inst = kernel->code[index];
-        if (sl::roleOf(inst) != sl::Role::Written || inst.target.index != image.index) continue;
-        if (inst.opcode != ztSL_MOV) return nullptr;
-        image = sl::sourceOf(inst, 0);
+        if (sl::roleOf(inst) != sl::Role::Written || inst.target.index != source.index) continue;
+        if (inst.opcode != ztSL_MOV) break;
+        source = sl::sourceOf(inst, 0);
     }
-    return image.isUniform() ? sl::uniformByNumber(kernel, image.number()) : nullptr;
+    return source;
 }
 
 ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM* image,
@@ -89,8 +90,10 @@ ztSTATUS addPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM*
                                              pair.sampler);
 }
 
-ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const ztUNIFORM* image,
+ztSTATUS findPair(ztSHADER* kernel, ztKERNEL_FUNCTION* function, const sl::Source& imageSource,
                   const sl::Source& sampler, uint32_t* number) {
+    const ztUNIFORM* image =
+        imageSource.isUniform() ? sl::uniformByNumber(kernel, imageSource.number()) : nullptr;
     if (!image || (!sampler.isConstant() && !sampler.isUniform())) return ztSTATUS_INVALID_DATA;
     const ztIMAGE_SAMPLER pair = {static_cast<uint8_t>(image->index), sampler.isConstant(),
                                   sampler.isConstant() ? sampler.bits() : sampler.number()};
@@ -207,8 +210,7 @@ ztSTATUS _ztLinkConstantsToUniforms(ztSHADER* kernel) {
 }
 
 ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
-    ztKERNEL_FUNCTION* function = kernelsOf(kernel).find(
-        [](const ztKERNEL_FUNCTION* candidate) { return candidate->imageSamplerArraySize; });
+    ztKERNEL_FUNCTION* function = kernel->currentKernelFunction;
     if (!function) return ztSTATUS_INVALID_DATA;
     function->imageSamplerCount = 0;
     const uint32_t firstPair = kernel->uniformCount;
@@ -218,10 +220,10 @@ ztSTATUS _ztLinkPairImageSamplers(ztSHADER* kernel, uint32_t flags) {
         if (code[index].opcode != ztSL_IMAGE_SAMPLER ||
             (read.opcode != ztSL_IMAGE_RD && read.opcode != ztSL_IMAGE_RD_3D))
             continue;
-        sl::Source image = sl::sourceOf(code[index], 0);
-        const sl::Source sampler = sl::sourceOf(code[index], 1);
+        const sl::Source image = originOf(kernel, index, sl::sourceOf(code[index], 0));
+        const sl::Source sampler = originOf(kernel, index, sl::sourceOf(code[index], 1));
         uint32_t pair;
-        TZC_TRY(findPair(kernel, function, imageOf(kernel, index, image), sampler, &pair));
+        TZC_TRY(findPair(kernel, function, image, sampler, &pair));
         code[index] = {};
         if (keepsImageReads(flags) && sampler.isConstant() && read.source[0].format != ztSL_FLOAT) {
             sl::setSource(read, 0, image.as(read.source[0].format));

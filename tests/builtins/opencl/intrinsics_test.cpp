@@ -14,6 +14,24 @@ TEST_F(Images, InstructionsStoreLoadAndSample) {
     expectSamples(kFloat);
 }
 
+// The second sampler gets a uniform of its own for the image.
+TEST_F(Images, SeveralSamplersReadOneImage) {
+    take(Way::Instructions);
+    const auto program = frontend::translateOpenCl(frontend::compileOpenCl(R"(
+        constant sampler_t wrapped =
+            CLK_ADDRESS_REPEAT | CLK_NORMALIZED_COORDS_TRUE | CLK_FILTER_NEAREST;
+        kernel void k(read_only image2d_t from, global float4* out) {
+            out[0] = read_imagef(from, wrapped, (float2)(1.5f, 0.8f));
+            out[1] = read_imagef(from, (int2)(2, 1));
+        })"));
+    const Image image = {kFloat, kShapes[0]};
+    std::vector<KernelArgument> arguments = {image.argument(true), std::vector<float>(8)};
+    run(program.get(), "k", {}, arguments, 1);
+    const auto found = arguments[1].as<std::array<uint32_t, 4>>();
+    expectTexel(image, found[0], image.read({1, 1, 0}));
+    expectTexel(image, found[1], image.read({2, 1, 0}));
+}
+
 TEST_F(Images, AreAskedForTheirSizesAndFormats) {
     take(Way::Instructions);
     const auto program = frontend::translateOpenCl(frontend::compileOpenCl(R"(

@@ -8,6 +8,7 @@
 #include "bed/legacy/checker.h"
 #include "bed/legacy/kernel.h"
 #include "bed/seeds.h"
+#include "frontend/opencl/random_images.h"
 #include "opencl.h"
 
 namespace {
@@ -76,51 +77,74 @@ class Writer {
     uint32_t functions_ = 0, depth_ = 0;
 };
 
-// Nothing when the kernel needs more registers than the chip has.
-std::optional<std::vector<int32_t>> run(const ztSHADER* program, const char* name, uint32_t flags) {
-    Kernel kernel(program, name);
+// One text for each module, and one with all of it.
+struct Sources {
+    // The first piece is common to all, and the others go to any of the modules.
+    Sources(std::span<const std::string> pieces, uint32_t seed)
+        : texts(2 + seed % 2, pieces[0]), whole(pieces[0]) {
+        std::mt19937 random(seed);
+        for (const std::string& piece : pieces.subspan(1)) {
+            whole += piece;
+            texts[random() % texts.size()] += piece;
+        }
+        for (const std::string& text : texts) modules.push_back(frontend::compileOpenCl(text));
+        onePiece = frontend::compileOpenCl(whole);
+    }
+
+    std::vector<std::string> texts;
+    std::string whole;
+    std::vector<frontend::Spirv> modules;
+    frontend::Spirv onePiece;
+};
+
+// What the kernel leaves in its arguments. Nothing when it needs more registers than the chip has.
+using Results = std::optional<std::vector<std::vector<std::byte>>>;
+
+Results resultsOf(Kernel& kernel, uint32_t flags, std::vector<KernelArgument> arguments,
+                  const KernelRange& range) {
     const ztSTATUS status = kernel.link(flags);
     if (status == ztSTATUS_NOT_FOUND) return std::nullopt;
     EXPECT_EQ(status, ztSTATUS_OK);
-    std::vector<KernelArgument> arguments = {std::vector<int32_t>(kItems * kWordsOfAnItem),
-                                             std::vector{2}};
     try {
-        kernel.run(arguments, {{kItems, 1, 1}, {2, 1, 1}});
+        kernel.run(arguments, range);
     } catch (const McError& error) {
         ADD_FAILURE() << error.what << kernel.listing();
     }
-    return arguments[0].as<int32_t>();
+    Results results(std::in_place);
+    for (KernelArgument& argument : arguments) results->push_back(std::move(argument.bytes));
+    return results;
+}
+
+void expectSame(const Results& merged, const Results& onePiece, uint32_t level) {
+    const bool fits = merged && onePiece;
+    ASSERT_TRUE(fits || level != ztNURCG_FULL_LINKER);  // the only one that spills
+    if (fits) {
+        ASSERT_EQ(*merged, *onePiece);
+    }
 }
 
 TEST(JoinedPrograms, ComputeWhatTheyDoInOnePiece) {
     frontend::legacy::installCompilers();
     for (const uint32_t seed : seeds(3)) {
-        const std::vector<std::string> pieces = Writer(seed).pieces();
-        std::vector<std::string> texts(2 + seed % 2, pieces[0]);
-        std::string whole = pieces[0];
-        std::mt19937 random(seed);
-        for (size_t i = 1; i < pieces.size(); ++i) {
-            whole += pieces[i];
-            texts[random() % texts.size()] += pieces[i];
-        }
-        SCOPED_TRACE(testing::Message() << "seed " << seed << testing::PrintToString(texts));
-        std::vector<frontend::Spirv> modules;
-        for (const std::string& text : texts) modules.push_back(frontend::compileOpenCl(text));
-        const frontend::Spirv onePiece = frontend::compileOpenCl(whole);
+        const Sources sources(Writer(seed).pieces(), seed);
+        SCOPED_TRACE(testing::Message()
+                     << "seed " << seed << testing::PrintToString(sources.texts));
         for (const uint32_t level : {ztNURCG_FULL_LINKER, ztNURCG_NUR, ztNURCG_LEGACY}) {
             useChip("full");
             const uint32_t flags = useKernelLevel(level);
-            const auto expected = frontend::translateOpenCl(onePiece);
-            const auto merged = frontend::linkOpenCl(modules);
+            const auto onePiece = frontend::translateOpenCl(sources.onePiece);
+            const auto merged = frontend::linkOpenCl(sources.modules);
             EXPECT_THAT(checkShader(merged.get()), testing::IsEmpty());
             for (const char* name : {"k0", "k1"}) {
-                const auto results = run(merged.get(), name, flags);
-                const auto wanted = run(expected.get(), name, flags);
-                const bool fits = results && wanted;
-                ASSERT_TRUE(fits || level != ztNURCG_FULL_LINKER);  // the only one that spills
-                if (fits) {
-                    ASSERT_EQ(*results, *wanted) << name << " at level " << level;
-                }
+                SCOPED_TRACE(testing::Message() << name << " at level " << level);
+                const auto leaves = [&](const frontend::legacy::ShaderPtr& program) {
+                    Kernel kernel(program.get(), name);
+                    return resultsOf(
+                        kernel, flags,
+                        {std::vector<int32_t>(kItems * kWordsOfAnItem), std::vector{2}},
+                        {{kItems, 1, 1}, {2, 1, 1}});
+                };
+                expectSame(leaves(merged), leaves(onePiece), level);
             }
             ASSERT_FALSE(HasFailure());
         }
@@ -164,6 +188,41 @@ TEST(JoinedPrograms, KeepTheirPrivateAndConstantMemory) {
             }
             EXPECT_EQ(arguments[0].as<int32_t>(), expected) << "level " << level << "\n"
                                                             << kernel.listing();
+        }
+    }
+}
+
+class JoinedImages : public images::Images {
+  protected:
+    Results leaves(const frontend::legacy::ShaderPtr& program) const {
+        const std::vector<images::Image> given = ImageWriter::givenImages();
+        std::vector<KernelArgument> arguments;
+        for (const images::Image& image : given) arguments.push_back(image.argument(true));
+        for (const uint32_t sampler : {0u, 0u}) arguments.push_back(std::vector{sampler});
+        arguments.push_back(std::vector{0.3f, 0.8f, 1.f, 2.f, 0.6f, 0.1f, 0.f, -1.f});
+        Kernel kernel(program.get(), "k");
+        if (usesDirectives_) patch(kernel, given);
+        return resultsOf(kernel, flags_, std::move(arguments), {{2, 1, 1}, {1, 1, 1}});
+    }
+};
+
+TEST_F(JoinedImages, ReachTheFunctionsOfOtherPrograms) {
+    using images::Way;
+    for (const uint32_t seed : seeds(4)) {
+        const Sources sources(ImageWriter(seed).pieces, seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << sources.whole);
+        for (const auto& [way, level] :
+             {std::pair{Way::Instructions, ztNURCG_FULL_LINKER},
+              std::pair{Way::DirectivesWithInstructions, ztNURCG_FULL_LINKER},
+              std::pair{Way::DirectivesWithInstructions, ztNURCG_NUR},
+              std::pair{Way::DirectivesWithInstructions, ztNURCG_LEGACY}}) {
+            SCOPED_TRACE(testing::Message() << "way " << int(way) << " at level " << level);
+            take(way);
+            flags_ = useKernelLevel(level);
+            const auto merged = frontend::linkOpenCl(sources.modules);
+            EXPECT_THAT(checkShader(merged.get()), testing::IsEmpty());
+            expectSame(leaves(merged), leaves(frontend::translateOpenCl(sources.onePiece)), level);
+            ASSERT_FALSE(HasFailure());
         }
     }
 }

@@ -200,9 +200,25 @@ ztSTATUS addSpillBlock(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* addr
     return ztSTATUS_OK;
 }
 
+// A kernel that reads an image with several samplers takes it from a uniform for each.
+ztSTATUS addImageVariant(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symbol) {
+    NUR_Uniform* record = symbol->uniform;
+    const ztUNIFORM* image = counterpartOf(shader, symbolAt(nur, record->image.firstImageId));
+    if (!image) return ztSTATUS_INVALID_DATA;
+    ztUNIFORM* variant;
+    TZC_TRY(ztSHADER_AddUniform(shader, textAt(nur, symbol->nameId), image->type, 1,
+                                image->precision, &variant));
+    variant->category = ztUNIFORM_IMAGE_FOR_CL_IMAGE;
+    variant->parent = image->index;
+    variant->initializer[0] = record->image.boundSampler;
+    record->physicalIndex = sl::uniformPosition(shader, variant->index);
+    return ztSTATUS_OK;
+}
+
 // Only the uniforms that the driver must fill get one.
 ztSTATUS addCounterpart(ztSHADER* shader, const NUR_Shader* nur, NUR_Symbol* symbol) {
     const uint32_t kind = symbol->storageClass;
+    if (kind == NUR_UNIFORM_GL_IMAGE_FOR_IMAGE_T) return addImageVariant(shader, nur, symbol);
     if (kind == NUR_UNIFORM_TEMP_REG_SPILL_MEM_ADDRESS) return addSpillBlock(shader, nur, symbol);
     const MadeUniform* made = std::ranges::find(kMadeUniforms, kind, &MadeUniform::kind);
     if (made == std::end(kMadeUniforms)) return ztSTATUS_OK;
