@@ -13,8 +13,8 @@ using namespace tzc;
 
 namespace {
 
-// Leaves the set as it is: the sets of a long shader take megabytes, and the solver clears each one
-// when it first comes to its block.
+// Does not clear the words: the sets of a long shader take megabytes, and the solver clears each
+// one when it first comes to its block.
 TZC_ERR initSet(const TZC_BV_DFA* dfa, TZC_BIT_VECTOR* set) {
     const uint32_t bitCount = std::max(dfa->dfa.flowSize, 1u);
     const uint32_t wordCount = (bitCount - 1) / 32 + 1;

@@ -320,7 +320,7 @@ struct NUR_Inst {
         };
         uint32_t control;
     };
-    uint32_t reserved; /* 0xffffffff */
+    uint32_t reserved; /* ties those with the same number to one register; 0xffffffff none */
     NUR_Operand* dest;
     NUR_Operand* src[NUR_MAX_SOURCES];
     struct TZC_MC_INST* machineCode;

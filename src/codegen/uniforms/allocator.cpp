@@ -220,7 +220,7 @@ TZC_ERR _tzcUA_PlaceUniformGroup(UniformAllocation* run, NUR_Shader* shader, NUR
 static TZC_ERR _tzcUA_GetSamplerRange(const NUR_Shader* shader, const TZC_HW_CONFIG* hw,
                                       SamplerRange* outRange) {
     const bool startsAtZero = tzcHW_HasFeature(hw, TZC_HW_SAMPLER_BASE_STATES);
-    if (shader->isSamplerOffsetMode) {
+    if (shader->isSamplerOffsetMode) {  // the link has divided the slots among the stages
         uint32_t count;
         TZC_TRY(NUR_Shader_CountSamplerRegs(shader, &count));
         const int64_t base = startsAtZero ? 0 : shader->samplerBase;
@@ -282,7 +282,7 @@ TZC_ERR tzc::startAllocation(UniformAllocation* run, NUR_Shader* shader, const T
 
 TZC_ERR tzc::placeIfNeeded(UniformAllocation* run, NUR_Shader* shader, NUR_Symbol* symbol) {
     if (isPlaced(symbol->uniform)) return TZC_OK;
-    if (symbol->id == shader->baseSamplerId) {
+    if (symbol->id == shader->baseSamplerId) {  // stands for slot 0; an index gives the sampler
         symbol->uniform->hwReg = 0;
         return TZC_OK;
     }

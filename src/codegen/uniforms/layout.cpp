@@ -52,6 +52,8 @@ class LayoutAllocator {
     TZC_ERR placeInRegisters(NUR_Symbol* symbol) {
         return _tzcUA_PlaceUniformGroup(&run_, shader_, symbol, kPlaceAlone | kPlaceIfUnused);
     }
+    // A chip that reads textures only through sampler slots has one for each pair of the texture
+    // with a sampler; see placePairs.
     Home homeOfSampledImage() const {
         return tzcHW_HasFeature(hw_, TZC_HW_TEXTURES_AS_SAMPLERS) ? Home::kNone : Home::kRegisters;
     }

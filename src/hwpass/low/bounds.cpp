@@ -206,7 +206,7 @@ bool BoundsTracer::updateOrigins(NUR_Inst* inst) {
     return isChanged;
 }
 
-// An origin changes twice at most, from none to one to various.
+// An origin changes twice at most, from none to one to various, so the work comes to an end.
 TZC_ERR BoundsTracer::spreadOrigins() {
     Vector<NUR_Inst*> work(mm_);
     for (NUR_Inst* inst : AllInsts(shader_)) {
@@ -328,6 +328,7 @@ Value BoundsTracer::boundsOfResult(Emitter& code, NUR_Inst* inst, uint32_t chann
     }
     if (!carrier) return allOfMemory(code);
     if (inst->opcode != NUR_OP_LDARR) return code.mov(NUR_TYPE_UINT_X2, boundsOf(carrier));
+    // The bounds of images are computed for one at a time, and form no array to load from.
     if (isImage(carrier->symbol)) return allOfMemory(code);
     return code.op(NUR_OP_LDARR, NUR_TYPE_UINT_X2, {boundsOf(carrier), inst->src[1]});
 }

@@ -1,5 +1,6 @@
 // Puts a copy of a function's code in the place of a call. Each copy has labels, parameters and
-// local variables of its own, and the moves around the call are redirected to these.
+// local variables of its own, here called the *images* of the callee's, and the moves around the
+// call are redirected to these.
 #include "nur/code/labels.h"
 #include "nur/emitter.h"
 #include "nur/shader/code_history.h"

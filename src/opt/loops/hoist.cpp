@@ -171,7 +171,7 @@ TZC_ERR tzcLOOP_CreatePreHead(TZC_LOOP_INFO* loop, TZC_BASIC_BLOCK** outBlock) {
 TZC_ERR Hoister::hoist(NUR_Inst* inst) {
     opts_->trace.show(kTraceHoisting, "the following instruction is loop invariant:\n", inst);
     if (!preHead_) TZC_TRY(tzcLOOP_CreatePreHead(loop_, &preHead_));
-    if (inst->block->instCount == 1) {
+    if (inst->block->instCount == 1) {  // its block must not become empty
         Emitter code = Emitter::after(inst);
         code.effect(NUR_OP_NOP);
         TZC_TRY(code.finish());

@@ -184,7 +184,7 @@ TZC_ERR tzcLOOP_OptimizeFunction(TZC_LOOP_OPTS* opts, TZC_LOOP_STEP step) {
             return TZC_OK;
         case TZC_LOOP_UNROLL:
             return unrollLoops(opts);
-        default:
+        default:  // TZC_LOOP_FOLD
             // The bounds of a copied inner loop may have been the outer one's counter, and be
             // constants now.
             if (!std::exchange(opts->hasCopiedLoops, false)) return TZC_OK;

@@ -27,7 +27,7 @@ namespace {
 constexpr uint32_t kMostAddedInsts = 1024;
 constexpr uint32_t kLargestPartial = 512;
 constexpr uint32_t kLargestPartialRelaxed = 2048;
-constexpr uint32_t kMostPartialWrites = 3;
+constexpr uint32_t kMostWritesInPart = 3;
 constexpr uint32_t kShortBody = 8;
 constexpr uint32_t kSmallShader = 32;
 constexpr uint32_t kLongRound = 96;
@@ -89,12 +89,12 @@ bool loadsOrSamples(const NUR_Inst* inst) {
 bool readsImage(const NUR_Inst* inst) {
     return isImageAccess(inst->opcode) && !writesMemory(inst->opcode) && readsMemory(inst->opcode);
 }
-bool isOtherVisionInst(const NUR_Inst* inst) {
-    constexpr uint32_t kHarmless[] = {NUR_OP_VX_IMG_LOAD, NUR_OP_VX_IMG_LOAD_3D, NUR_OP_VX_DP16X1,
-                                      NUR_OP_VX_DP8X2,    NUR_OP_VX_DP4X4,       NUR_OP_VX_DP2X8,
-                                      NUR_OP_VX_DP32X1,   NUR_OP_VX_DP16X2,      NUR_OP_VX_DP8X4,
-                                      NUR_OP_VX_DP4X8,    NUR_OP_VX_DP2X16};
-    return isVision(inst) && !std::ranges::count(kHarmless, uint32_t{inst->opcode});
+bool isVisionButReadOrDot(const NUR_Inst* inst) {
+    constexpr uint32_t kReadsAndDots[] = {
+        NUR_OP_VX_IMG_LOAD, NUR_OP_VX_IMG_LOAD_3D, NUR_OP_VX_DP16X1, NUR_OP_VX_DP8X2,
+        NUR_OP_VX_DP4X4,    NUR_OP_VX_DP2X8,       NUR_OP_VX_DP32X1, NUR_OP_VX_DP16X2,
+        NUR_OP_VX_DP8X4,    NUR_OP_VX_DP4X8,       NUR_OP_VX_DP2X16};
+    return isVision(inst) && !std::ranges::count(kReadsAndDots, uint32_t{inst->opcode});
 }
 
 // Whether the loop reads memory often enough for the reads of several rounds to overlap.
@@ -109,8 +109,8 @@ bool gainsByOverlap(const TZC_LOOP_INFO* loop) {
     const auto writesInPart = [](const NUR_Inst* inst) {
         return NUR_Inst_IsPartialDestWrite(inst) != 0;
     };
-    return reads && insts / reads <= kMostInstsPerRead && !countInsts(head, isOtherVisionInst) &&
-           countInsts(head, writesInPart) <= kMostPartialWrites;
+    return reads && insts / reads <= kMostInstsPerRead && !countInsts(head, isVisionButReadOrDot) &&
+           countInsts(head, writesInPart) <= kMostWritesInPart;
 }
 
 // Whether the counter is an integer that moves towards a bound that does not change, by steps of

@@ -78,7 +78,8 @@ void findDominators(Flow& flow, std::span<const uint32_t> postOrder) {
     }
 }
 
-// A block's mark is the next number for its children.
+// Numbers the dominator trees so that all which a block dominates follow it without a gap. A
+// block's mark is the next number for its children.
 void numberTrees(Flow& flow, std::span<const uint32_t> postOrder) {
     for (const uint32_t at : postOrder) {
         Block& block = flow.blocks[at];

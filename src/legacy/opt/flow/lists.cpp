@@ -9,9 +9,9 @@ namespace {
 
 constexpr uint32_t kNodesPerBlock = 500;
 
-class Speller {
+class ListBuilder {
   public:
-    explicit Speller(ztOPTIMIZER* optimizer)
+    explicit ListBuilder(ztOPTIMIZER* optimizer)
         : optimizer_(optimizer), flow_(optimizer->flow), lists_(optimizer->lists) {}
 
     // From the end, so that users come to the front of their lists.
@@ -105,7 +105,7 @@ ztSTATUS opt::spellOutDataFlow(ztOPTIMIZER* optimizer) {
     if (!optimizer->listPool)
         TZC_TRY(ztfMEM_InitFSMemPool(&optimizer->listPool, nullptr, kNodesPerBlock,
                                      sizeof(ztOPTIMIZER_LIST_NODE)));
-    return Speller(optimizer).run();
+    return ListBuilder(optimizer).run();
 }
 
 void ztOpt_ClearCodeDataFlow(ztOPTIMIZER* optimizer, ztOPTIMIZER_CODE_NODE& lists) {
