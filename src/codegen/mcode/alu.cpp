@@ -35,7 +35,7 @@ uint32_t _tzcMC_DecodeCommon(const TZC_MC_CODEC* codec, uint32_t category, const
     mcDecodeDest(codec, inst, isZemi, decoded);
     mcDecodeSources(inst, isZemi, slotMask, decoded);
     for (uint32_t i = 0; i < decoded->sourceCount; ++i) {
-        if (decoded->sources[i].type == MC_SRC_HIGH_TEMP) control.word3 = 1;
+        if (decoded->sources[i].type == MC_SRC_FOUR_UNIFORMS) control.readsFourUniforms = 1;
     }
     mcDecodeType(category, inst, decoded);
     mcDecodeThread(codec, inst, decoded);

@@ -222,6 +222,8 @@ class LifetimeFinder {
         return lanesOf(lr, regs.first - lr->firstReg, regs.count, channels);
     }
 
+    // In dual-16 code some instructions run for one thread after the other, so the second one reads
+    // when the first has written.
     bool readsLate(const TZC_RA_INST& entry) const {
         const NUR_Inst* inst = entry.inst;
         if (inst->opcode >= NUR_OP_SIN && inst->opcode <= NUR_OP_ATAN) return true;
