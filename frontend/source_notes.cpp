@@ -1,6 +1,7 @@
 #include "source_notes.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 
 namespace frontend {
@@ -24,9 +25,15 @@ struct Lines {
     bool holds(const Lines& other) const { return first <= other.first && other.last <= last; }
 };
 
-uint32_t typeIdOf(const Shape& shape) {
-    constexpr uint32_t kScalars[] = {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT, NUR_TYPE_BOOL};
-    return NUR_TypeId_ComposeNonOpaqueType(kScalars[shape.scalar], shape.rows, shape.columns);
+uint32_t typeIdOf(const Shape& shape, uint32_t width = 32) {
+    // By the bytes of a component.
+    static const std::map<uint32_t, std::array<uint32_t, 4>> kScalars = {
+        {1, {0, NUR_TYPE_CHAR, NUR_TYPE_UCHAR}},
+        {2, {NUR_TYPE_HALF, NUR_TYPE_SHORT, NUR_TYPE_USHORT}},
+        {4, {NUR_TYPE_FLOAT, NUR_TYPE_INT, NUR_TYPE_UINT, NUR_TYPE_BOOL}},
+        {8, {NUR_TYPE_DOUBLE, NUR_TYPE_INT64, NUR_TYPE_UINT64}}};
+    return NUR_TypeId_ComposeNonOpaqueType(kScalars.at(width / 8)[shape.scalar], shape.rows,
+                                           shape.columns);
 }
 
 // "[1][2]"; nothing for what is no array.
@@ -34,6 +41,12 @@ std::string elementOf(const Type& type, uint32_t number) {
     if (!type.isArray()) return "";
     const uint32_t below = type.element->elementCount();
     return spirv::elementName("", number / below) + elementOf(*type.element, number % below);
+}
+
+std::vector<uint32_t> inARow(uint32_t first, uint32_t count) {
+    std::vector<uint32_t> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), first);
+    return numbers;
 }
 
 }  // namespace
@@ -50,30 +63,18 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
     if (!info_) return TZC_DI_NONE;
     Lines all;
     std::map<Id, Lines> uses;
-    std::map<Id, Id> holders;  // the variable that has a value
-    uint32_t last = 0;
     std::map<std::string, uint32_t> names;
     for (const Instruction& parameter : function.parameters)
-        ++names[module_.name(parameter.result)];
+        if (!module_.isOpenCl) ++names[module_.name(parameter.result)];
     for (const Instruction& in : function.code) {
         all.add(in.line);
         if (in.opcode == spv::OpVariable) {
-            uses[in.result];
+            const auto known = module_.declared(in.result);
+            uses[in.result] = known ? Lines{known->firstLine, known->lastLine} : Lines{};
             ++names[module_.name(in.result)];
         }
-        if (in.line) last = in.line;
-        if (in.opcode == spv::OpExtInst && module_.name(in[0]).starts_with("OpenCL.DebugInfo")) {
-            const auto [variable, isNew] = uses.try_emplace(in[2]);
-            variable->second.add(last);
-            if (isNew) ++names[module_.name(in[2])];
-            if (!module_.constant(in[3])) holders[in[3]] = in[2];
-            continue;
-        }
-        for (const Id id : in.operands) {
-            const auto holder = holders.find(id);
-            const auto found = uses.find(holder == holders.end() ? id : holder->second);
-            if (found != uses.end()) found->second.add(in.line);
-        }
+        for (const Id id : in.operands)
+            if (const auto found = uses.find(id); found != uses.end()) found->second.add(in.line);
     }
     const auto addScope = [&](uint32_t tag, uint16_t parent, const char* text, const Lines& lines) {
         return tzcDIAddDIE(info_, tag, parent, text, 0, lines.first, lines.last, 0);
@@ -98,17 +99,18 @@ uint16_t SourceNotes::addFunction(const std::string& name, const spirv::Function
 }
 
 void SourceNotes::addVariable(uint32_t tag, Id id, uint16_t function, const Type& type,
-                              uint32_t firstRegister) {
+                              uint32_t firstRegister, bool isUniform) {
     const std::string name = module_.name(id);
     if (!info_ || name.empty()) return;
     const auto block = scopes_.find(id);
     const uint16_t scope = block == scopes_.end() ? function : block->second;
-    addPlaces(tzcDIAddDIE(info_, tag, scope, name.c_str(), 0, line, line, 0), type, firstRegister);
+    const std::vector<uint32_t> registers = inARow(firstRegister, type.slots);
+    addPlaces(tzcDIAddDIE(info_, tag, scope, name.c_str(), 0, line, line, 0), type, 0,
+              {registers, isUniform});
 }
 
 void SourceNotes::addGlobal(const std::string& name, const Type& type, uint32_t firstRegister) {
-    std::vector<uint32_t> registers(type.slots);
-    std::iota(registers.begin(), registers.end(), firstRegister);
+    const std::vector<uint32_t> registers = inARow(firstRegister, type.slots);
     addGlobal(name, type, {registers});
 }
 
@@ -180,16 +182,18 @@ void SourceNotes::addPlaces(uint16_t entry, const Type& type, uint32_t first,
     TZC_DIE* variable = tzcDIGetDIE(info_, entry);
     variable->firstSWLoc = place;
     variable->typeWord0 = 1;
-    variable->typeWord1 = typeIdOf(type.withoutArrays().shape());
+    const Type& element = type.withoutArrays();
+    variable->typeWord1 = typeIdOf(element.shape(), element.width);
     for (const Type* array = &type; array->isArray(); array = array->element)
         if (variable->typeWord2 < 4) variable->typeWords3to6[variable->typeWord2++] = array->count;
     TZC_DI_SW_LOCATION* location = tzcDIGetSWLoc(info_, place);
     location->isRegister = 1;
     location->isUniform = slots.areUniforms;
-    if (!slots.numbers.empty()) first = slots.numbers[first];
+    first = slots.numbers[first];
     location->regFirst = static_cast<uint16_t>(first);
     location->regLast = static_cast<uint16_t>(first + type.slots - 1);
-    location->channelMask = static_cast<uint16_t>((1u << type.withoutArrays().shape().rows) - 1);
+    location->channelMask =
+        static_cast<uint16_t>((1u << std::min(element.shape().rows, NUR_CHANNEL_COUNT + 0u)) - 1);
 }
 
 }  // namespace frontend

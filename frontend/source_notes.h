@@ -30,7 +30,7 @@ class SourceNotes {
     uint16_t addFunction(const std::string& name, const spirv::Function& function);
     // A local one; its registers are in a row.
     void addVariable(uint32_t tag, spirv::Id id, uint16_t function, const spirv::Type& type,
-                     uint32_t firstRegister);
+                     uint32_t firstRegister, bool isUniform = false);
     void addGlobal(const std::string& name, const spirv::Type& type, uint32_t firstRegister);
     // The same for one whose parts need not lie in a row.
     void addGlobal(const std::string& name, const spirv::Type& type, const NotedSlots& slots);
@@ -45,9 +45,8 @@ class SourceNotes {
   private:
     void addMember(uint16_t block, std::string name, const Member& member, bool isUniform,
                    const BlockPlace& where);
-    // With slots, the registers are places in their list.
-    void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstRegister,
-                   const NotedSlots& slots = {});
+    void addPlaces(uint16_t entry, const spirv::Type& type, uint32_t firstSlot,
+                   const NotedSlots& slots);
 
     const spirv::Module& module_;
     TZC_DI_CONTEXT* info_;

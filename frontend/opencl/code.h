@@ -20,6 +20,8 @@ struct Lane {
     uint64_t bits = 0;
     uint32_t component = 0;
     ztUNIFORM* uniform = nullptr;
+
+    bool operator==(const Lane&) const = default;
 };
 
 inline uint32_t widthOf(uint32_t format) {

@@ -75,7 +75,7 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
         frame.blocks[start->result] = {start + 1, at + 1};
         for (const uint32_t word : at->operands) ++frame.mentions[word];
     }
-    if (notes_) joinVariables();
+    if (notes_) findLocals(source);
     std::vector<Id> order;
     orderBlocks(source.code.at(0).result, order);
     while (!order.empty()) {
@@ -83,7 +83,7 @@ void Translator::translateCode(Id function, std::span<const Value> arguments, Fr
         order.pop_back();
         frame.nextBlock = order.empty() ? 0 : order.back();
         code_.place(frame.labels[frame.block]);
-        beginVariables();
+        forgetCopies();
         for (const Instruction& in : frame.blocks[frame.block]) translate(in);
     }
     frame_ = outer;
@@ -115,8 +115,6 @@ void Translator::translate(const Instruction& in) {
         case spv::OpUndef:
             return give(constantValue(in));
         case spv::OpPhi:
-            if (const Id variable = frame_->variableOf(in))
-                frame_->variables.held[frame_->block][variable] = in.result;
             return give(code_.copy(frame_->incoming.at(in.result)));
         case spv::OpBranch:
         case spv::OpBranchConditional:
@@ -132,7 +130,6 @@ void Translator::translate(const Instruction& in) {
         case spv::OpFunctionCall:
             return give(callFunction(in));
         case spv::OpExtInst:
-            if (isNote(in)) return noteValue(in);
             return give(standardFunction(in));
         default:
             break;
@@ -150,10 +147,6 @@ void Translator::feedPhis(const Instruction& last) {
             if (phi.opcode != spv::OpPhi) break;
             size_t from = 0;
             while (phi[from + 1] != frame_->block) from += 2;
-            if (const Id variable = frame_->variableOf(phi)) {
-                keepValue(variable, phi[from]);
-                continue;
-            }
             Value& incoming = frame_->incoming[phi.result];
             if (!incoming.count()) incoming = code_.temps(formatOf(phi), countOf(phi));
             code_.move(incoming, value(phi[from]));

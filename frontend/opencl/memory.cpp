@@ -150,6 +150,10 @@ void Translator::copyMemory(const Address& to, const Address& from, uint32_t siz
 std::optional<Value> Translator::accessMemory(const Instruction& in) {
     switch (in.opcode) {
         case spv::OpVariable:
+            if (frame_->locals.contains(in.result)) {
+                declareLocal(in.result);
+                break;
+            }
             frame_->addresses[in.result] = newPrivate(*module_.type(in.type).element);
             break;
         case spv::OpBitcast:
@@ -175,8 +179,14 @@ std::optional<Value> Translator::accessMemory(const Instruction& in) {
             if (const spirv::Decorations& marks = module_.decorations(in[0]);
                 marks.contains(spv::DecorationBuiltIn))
                 return builtIn(marks.get(spv::DecorationBuiltIn));
+            if (const auto local = frame_->locals.find(in[0]); local != frame_->locals.end())
+                return loadLocal(local->second);
             return load(address(in[0]), formatOf(in), countOf(in));
         case spv::OpStore: {
+            if (const auto local = frame_->locals.find(in[0]); local != frame_->locals.end()) {
+                storeLocal(local->second, value(in[1]));
+                break;
+            }
             const Address to = address(in[0]);
             store(to, value(in[1]));
             break;

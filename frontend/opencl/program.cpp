@@ -144,18 +144,21 @@ void Translator::addKernel(const spirv::Module::Kernel& kernel) {
     std::vector<std::string> typeNames = argumentTypesOf(module_, kernel.name);
     typeNames.resize(parameters.size());
     std::vector<Value> uniforms, arguments;
+    Frame frame;
     for (size_t i = 0; i < parameters.size(); ++i) {
         const Type& type = module_.type(parameters[i].type);
         uniforms.push_back(valueOf(addUniformArgument(parameters[i], typeNames[i]), formatOf(type),
                                    lanesOf(type)));
         arguments.push_back(isNamed(type) ? uniforms[i]
                                           : addArgument(&kernel_->function, type, ztARGUMENT_IN));
+        if (type.storage != spv::StorageClassWorkgroup)
+            frame.uniforms[parameters[i].result] = uniforms[i];
     }
 
     localOffsets_.clear();
     localSize_ = 0;
     check(ztSHADER_BeginKernelFunction(shader_, kernel_));
-    translateCode(body, arguments, {}, &kernel_->function);
+    translateCode(body, arguments, std::move(frame), &kernel_->function);
     check(ztKERNEL_FUNCTION_SetCodeEnd(kernel_));
 
     const auto isLocal = [](const Value& given) {

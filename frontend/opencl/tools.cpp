@@ -119,11 +119,19 @@ Spirv compileOpenCl(std::string_view text, std::string_view options) {
     addOptions(options, clang);
     clang.insert(clang.end(), {"-Xclang", "-disable-O0-optnone", "-Xclang", "-fpreserve-vec3-type",
                                "-fno-discard-value-names", "-xcl", "-", "-o", "-"});
-    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL]) clang.push_back("-g");
+    std::vector<std::string> translator = {"llvm-spirv-14",
+                                           "--spirv-debug-info-version=ocl-100",
+                                           "--preserve-ocl-kernel-arg-type-metadata-through-string",
+                                           "-",
+                                           "-o",
+                                           "-"};
+    // A debugger wants the variables with the lines that assign to them.
+    if (ztGetOptimizerOption()[ztOPTION_DEBUG_LEVEL])
+        clang.push_back("-g");
+    else
+        translator.push_back("--spirv-mem2reg");
     const std::string bytes =
-        runTool({"llvm-spirv-14", "--spirv-mem2reg", "--spirv-debug-info-version=ocl-100",
-                 "--preserve-ocl-kernel-arg-type-metadata-through-string", "-", "-o", "-"},
-                runTool(clang, source, Error::BadSource), Error::NotTranslated);
+        runTool(translator, runTool(clang, source, Error::BadSource), Error::NotTranslated);
     Spirv words(bytes.size() / sizeof(uint32_t));
     bytes.copy(reinterpret_cast<char*>(words.data()), words.size() * sizeof(uint32_t));
     return words;

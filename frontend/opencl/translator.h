@@ -51,32 +51,27 @@ class Translator {
         std::vector<Value> parameters;
         Value result;
     };
-    // What a debugger knows of a function's code.
-    struct Variables {
-        std::map<Id, Value> temps;
-        std::map<Id, Id> ofPhi;               // the variables that phis stand for
-        std::map<Id, std::map<Id, Id>> held;  // by block, the value that each has where it ends
-        std::map<Id, Id> onlyBefore;          // each block that only one leads to
+    // A variable of the source that a debugger can find.
+    struct Local {
+        Value temps;   // none for an image or sampler
+        Value copy;    // what it is since it was last written
+        Value always;  // the uniform that it never differs from
     };
     // One translation of a function's code.
     struct Frame {
         Value result;
-        std::optional<uint32_t> end;  // the label that stands for RET in inlined code
+        std::optional<uint32_t> end;   // the label that stands for RET in inlined code
+        std::map<Id, Value> uniforms;  // what the parameters of a kernel have
         std::map<Id, Value> values;
         std::map<Id, Address> addresses;
         std::map<Id, Comparison> comparisons;  // those that only a branch reads
         std::map<Id, Value> incoming;          // of each phi
-        Variables variables;
+        std::map<Id, Local> locals;
         uint16_t debugEntry = TZC_DI_NONE;
         std::map<Id, std::span<const Instruction>> blocks;
         std::map<Id, uint32_t> labels;
         std::map<uint32_t, uint32_t> mentions;
         Id block = 0, nextBlock = 0;
-
-        Id variableOf(const Instruction& phi) const {
-            const auto known = variables.ofPhi.find(phi.result);
-            return known == variables.ofPhi.end() ? 0 : known->second;
-        }
     };
 
     // ---- program.cpp: kernels, functions and what they have in common
@@ -115,12 +110,11 @@ class Translator {
     uint32_t countOf(const Instruction& in) const { return module_.type(in.type).count; }
 
     // ---- variables.cpp: for a debugger
-    bool isNote(const Instruction& in) const;
-    bool addVariable(const Instruction& note);
-    void noteValue(const Instruction& note);
-    void keepValue(Id variable, Id given);
-    void beginVariables();
-    void joinVariables();
+    void findLocals(const spirv::Function& function);
+    void declareLocal(Id id);
+    Value loadLocal(Local& local);
+    void storeLocal(Local& local, const Value& data);
+    void forgetCopies();
 
     // Each of these gives nothing for an instruction that is not of its kind.
     // ---- arithmetic.cpp

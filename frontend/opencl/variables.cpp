@@ -1,89 +1,91 @@
-// The variables of the source, for a debugger. They have become values, and notes in the code say
-// which. Each gets temps of its own, to which all its values are copied.
+// The variables of the source, for a debugger. Each has temps of its own, unless its address goes
+// somewhere: then it lies in memory, as without a debugger.
 #include <algorithm>
-#include <utility>
 
 #include "opencl/translator.h"
 
 namespace frontend::opencl {
+namespace {
 
-bool Translator::isNote(const Instruction& in) const {
-    return in.opcode == spv::OpExtInst && module_.name(in[0]).starts_with("OpenCL.DebugInfo");
-}
-
-bool Translator::addVariable(const Instruction& note) {
-    const Type& type = module_.typeOf(note[3]);
-    const Type& lane = type.isVector() ? *type.element : type;
-    const bool isNumber = lane.kind == spv::OpTypeInt || lane.kind == spv::OpTypeFloat;
-    if (!isNumber || lane.width != 32 || type.count > 4) return false;
-    Value& temps = frame_->variables.temps[note[2]];
-    if (!temps.count()) {
-        temps = code_.temps(formatOf(type), type.count);
-        notes_.addVariable(TZC_DI_TAG_VARIABLE, note[2], frame_->debugEntry, type,
-                           temps.lanes[0].number);
+// Whether the instruction only reads or writes the variable. Literals may be the same number.
+bool accesses(const Instruction& in, Id variable) {
+    switch (in.opcode) {
+        case spv::OpCompositeExtract:
+        case spv::OpCompositeInsert:
+        case spv::OpVectorShuffle:
+        case spv::OpSwitch:
+        case spv::OpVariable:
+        case spv::OpLoad:
+        case spv::OpLifetimeStart:
+        case spv::OpLifetimeStop:
+            return true;
+        case spv::OpStore:
+            return in[1] != variable;
+        case spv::OpExtInst:
+            return !std::ranges::count(in.from(2), variable);
+        default:
+            return !std::ranges::count(in.operands, variable);
     }
-    return temps.count() == type.count;
 }
 
-void Translator::noteValue(const Instruction& note) {
-    if (notes_ && addVariable(note)) keepValue(note[2], note[3]);
-}
+}  // namespace
 
-// Copies the value to the variable, unless that has it.
-void Translator::keepValue(Id variable, Id given) {
-    Id& held = frame_->variables.held[frame_->block][variable];
-    if (std::exchange(held, given) != given)
-        code_.move(frame_->variables.temps.at(variable), value(given));
-}
-
-// A block begins with what the only one before it has left in the variables.
-void Translator::beginVariables() {
-    Variables& variables = frame_->variables;
-    if (const Id before = variables.onlyBefore[frame_->block])
-        variables.held[frame_->block] = variables.held[before];
-}
-
-// A phi that stands for a variable gets its value through that, which so lives on in loops. A block
-// can feed several phis through one variable only when all get the same.
-void Translator::joinVariables() {
-    std::set<std::pair<Id, Id>> given;     // each variable with all its values
-    std::map<std::pair<Id, Id>, Id> left;  // by variable and block, what the phis get
-    for (const auto& [block, code] : frame_->blocks) {
-        if (code.empty()) spirv::damaged("a block without an end");
-        for (const Instruction& in : code)
-            if (isNote(in)) given.emplace(in[2], in[3]);
-        for (const Id next : successorsOf(module_, code.back())) {
-            const auto [before, isFirst] = frame_->variables.onlyBefore.emplace(next, block);
-            if (!isFirst) before->second = 0;
-        }
+void Translator::findLocals(const spirv::Function& function) {
+    std::map<Id, std::set<Id>> given;
+    for (const Instruction& in : function.code) {
+        if (in.opcode == spv::OpVariable && !module_.typeOf(in.result).element->isComposite())
+            frame_->locals[in.result];
+        if (in.opcode == spv::OpStore) given[in[0]].insert(in[1]);
     }
-    const auto fits = [&](const Instruction& phi, Id variable) {
-        for (size_t i = 0; i < phi.operands.size(); i += 2) {
-            const auto known = left.find({variable, phi[i + 1]});
-            if (!given.contains({variable, phi[i]}) ||
-                (known != left.end() && known->second != phi[i]))
-                return false;
-        }
-        return true;
-    };
-    for (const auto& [block, code] : frame_->blocks) {
-        std::map<Id, const Instruction*> phis;
-        std::set<Id> joined;
-        for (const Instruction& in : code) {
-            if (in.opcode == spv::OpPhi) phis[in.result] = &in;
-            if (!isNote(in) || joined.contains(in[2])) continue;
-            const auto phi = phis.find(in[3]);
-            if (phi == phis.end() || frame_->variables.ofPhi.contains(in[3]) ||
-                !fits(*phi->second, in[2]) || !addVariable(in))
-                continue;
-            const Instruction& source = *phi->second;
-            for (size_t i = 0; i < source.operands.size(); i += 2)
-                left[{in[2], source[i + 1]}] = source[i];
-            frame_->incoming[in[3]] = frame_->variables.temps.at(in[2]);
-            frame_->variables.ofPhi[in[3]] = in[2];
-            joined.insert(in[2]);
-        }
+    for (const Instruction& in : function.code)
+        for (const uint32_t word : in.operands)
+            if (!accesses(in, word)) frame_->locals.erase(word);
+    for (auto& [id, local] : frame_->locals)
+        if (given[id].size() == 1) local.always = frame_->uniforms[*given[id].begin()];
+}
+
+void Translator::declareLocal(Id id) {
+    Local& local = frame_->locals.at(id);
+    const Type& type = *module_.typeOf(id).element;
+    if (type.isOpaque()) return;
+    local.temps = code_.temps(formatOf(type), type.count);
+    const auto known = module_.declared(id);
+    if (!known) return;
+    const auto slotOf = [](const Lane& lane) { return lane.number + lane.row; };
+    const Value& place = local.always.count() ? local.always : local.temps;
+    const uint32_t first = slotOf(place.lanes[0]);
+    Type shown = *known->type;
+    shown.slots = slotOf(place.lanes.back()) - first + (place.isLong() ? 2 : 1);
+    notes_.addVariable(TZC_DI_TAG_VARIABLE, id, frame_->debugEntry, shown, first,
+                       local.always.count());
+}
+
+// A copy serves until the variable changes.
+Value Translator::loadLocal(Local& local) {
+    if (!local.copy.count()) local.copy = code_.copy(local.temps);
+    return local.copy;
+}
+
+void Translator::storeLocal(Local& local, const Value& data) {
+    if (!local.temps.count()) {
+        local.copy = data;
+        return;
     }
+    Value target = {local.temps.format, {}}, changed = {data.format, {}};
+    const Value whole = data.spread(local.temps.count());
+    for (uint32_t i = 0; i < whole.count(); ++i) {
+        if (local.copy.count() && local.copy.lanes[i] == whole.lanes[i]) continue;
+        target += local.temps[i];
+        changed += whole[i];
+    }
+    code_.move(target, changed);
+    local.copy = {};
+}
+
+// Another way may lead to the next block.
+void Translator::forgetCopies() {
+    for (auto& [id, local] : frame_->locals)
+        if (local.temps.count()) local.copy = {};
 }
 
 }  // namespace frontend::opencl

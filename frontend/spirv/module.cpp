@@ -136,6 +136,7 @@ const Type& Type::part(uint32_t index) const {
 Shape Type::shape() const {
     if (isMatrix()) return {Shape::Float, element->count, count};
     if (isVector()) return {element->shape().scalar, count};
+    if (kind == spv::OpTypePointer) return {Shape::Uint};
     if (kind == spv::OpTypeInt) return {isSigned ? Shape::Int : Shape::Uint};
     return {kind == spv::OpTypeBool ? Shape::Bool : Shape::Float};
 }
@@ -159,6 +160,7 @@ void Module::read(Instruction instruction) {
     } else if (opcode == spv::OpFunctionEnd) {
         open_ = nullptr;
     } else if (open_) {
+        noteScope();
         mentioned_.insert(instruction.operands.begin(), instruction.operands.end());
         if (movesRelaxed(instruction)) relaxedMoves_.insert(instruction.result);
         if (!isOpenCl && packs(instruction))
@@ -209,10 +211,10 @@ bool Module::readAnnotation(const Instruction& in) {
         case spv::OpExtInstImport:
             names_[in.result] = textOf(in.operands);
             break;
-        case spv::OpExtInst:  // these speak of the source, and only one kind belongs to the code
+        case spv::OpExtInst:
             if (!name(in[0]).starts_with("OpenCL.DebugInfo")) return false;
-            if (in[1] == OpenCLDebugInfo100DebugLocalVariable) names_[in.result] = name(in[2]);
-            return in[1] != OpenCLDebugInfo100DebugValue;
+            readDebugInfo(in);
+            break;
         case spv::OpName:
             names_[in[0]] = textOf(in.from(1));
             break;
@@ -244,6 +246,87 @@ bool Module::readAnnotation(const Instruction& in) {
             return false;
     }
     return true;
+}
+
+// ---- what speaks of the source
+
+void Module::noteScope() {
+    for (Id scope = line_ ? scope_ : 0; debugInfo_.contains(scope);) {
+        auto& [first, last] = scopeLines_.try_emplace(scope, line_, line_).first->second;
+        first = std::min(first, line_);
+        last = std::max(last, line_);
+        const Instruction& block = debugInfo_.at(scope);
+        scope = block[1] == OpenCLDebugInfo100DebugLexicalBlock ? block[5] : 0;
+    }
+}
+
+void Module::readDebugInfo(const Instruction& in) {
+    switch (in[1]) {
+        case OpenCLDebugInfo100DebugScope:
+            scope_ = in[2];
+            break;
+        case OpenCLDebugInfo100DebugNoScope:
+            scope_ = 0;
+            break;
+        case OpenCLDebugInfo100DebugDeclare: {
+            const auto variable = debugInfo_.find(in[2]);
+            const Type& pointer = typeOf(in[3]);
+            if (variable == debugInfo_.end() || !pointer.element) break;
+            names_[in[3]] = name(variable->second[2]);
+            declared_[in[3]] = {variable->second[7],
+                                &typeInSource(*pointer.element, variable->second[3])};
+            break;
+        }
+        default:
+            debugInfo_[in.result] = in;
+    }
+}
+
+const Type& Module::typeInSource(const Type& type, Id said) {
+    const auto found = debugInfo_.find(said);
+    if (found == debugInfo_.end()) return type;
+    const Instruction& in = found->second;
+    Type& made = typesInSource_.emplace_back(type);
+    switch (in[1]) {
+        case OpenCLDebugInfo100DebugTypedef:
+            return typeInSource(type, in[3]);
+        case OpenCLDebugInfo100DebugTypeQualifier:
+            return typeInSource(type, in[2]);
+        case OpenCLDebugInfo100DebugTypeBasic:
+            made.isSigned =
+                in[4] == OpenCLDebugInfo100Signed || in[4] == OpenCLDebugInfo100SignedChar;
+            break;
+        case OpenCLDebugInfo100DebugTypeVector:
+            if (type.isVector()) made.element = &typeInSource(*type.element, in[2]);
+            break;
+        case OpenCLDebugInfo100DebugTypeArray:
+            // It has the lengths of all dimensions.
+            if (type.isArray())
+                made.element = &typeInSource(*type.element, type.element->isArray() ? said : in[2]);
+            break;
+        case OpenCLDebugInfo100DebugTypeComposite:
+            for (const Id id : in.from(11)) {
+                const auto member = debugInfo_.find(id);
+                if (member == debugInfo_.end()) continue;
+                const uint32_t offset = number(member->second[8]).value_or(0) / 8;
+                const auto field = std::ranges::find(made.fields, offset, &Field::offset);
+                if (field == made.fields.end()) continue;
+                field->name = name(member->second[2]);
+                field->type = &typeInSource(*field->type, member->second[3]);
+            }
+            break;
+        default:
+            break;
+    }
+    return made;
+}
+
+std::optional<Module::Declared> Module::declared(Id variable) const {
+    const auto found = declared_.find(variable);
+    if (found == declared_.end()) return std::nullopt;
+    const auto lines = scopeLines_.find(found->second.first);
+    if (lines == scopeLines_.end()) return std::nullopt;
+    return Declared{found->second.second, lines->second.first, lines->second.second};
 }
 
 void Module::readConstant(Instruction in) {

@@ -2,6 +2,7 @@
 // of what is made from it.
 #pragma once
 
+#include <deque>
 #include <glslang/SPIRV/spirv.hpp>
 #include <map>
 #include <unordered_map>
@@ -136,6 +137,14 @@ class Module {
     // Empty when it has none. The name of a set of extended instructions too.
     std::string name(Id id) const;
 
+    // What the debug information of OpenCL C says of a variable in a function: its type with signs
+    // and the names of fields, and the lines where it can be named. Nothing for the compiler's own.
+    struct Declared {
+        const Type* type;
+        uint32_t firstLine, lastLine;
+    };
+    std::optional<Declared> declared(Id variable) const;
+
     // Of the first entry point.
     spv::ExecutionModel model = {};
     Id entry = 0;
@@ -158,6 +167,9 @@ class Module {
   private:
     void read(Instruction instruction);
     bool readAnnotation(const Instruction& instruction);
+    void noteScope();
+    void readDebugInfo(const Instruction& instruction);
+    const Type& typeInSource(const Type& type, Id said);
     void readType(const Instruction& instruction);
     void readConstant(Instruction instruction);
     void layOutStruct(Type& type);
@@ -174,6 +186,11 @@ class Module {
     std::unordered_set<Id> relaxedMoves_;
     Function* open_ = nullptr;
     uint32_t line_ = 0;
+    std::unordered_map<Id, Instruction> debugInfo_;
+    std::unordered_map<Id, std::pair<uint32_t, uint32_t>> scopeLines_;
+    std::unordered_map<Id, std::pair<Id, const Type*>> declared_;  // scope and type
+    std::deque<Type> typesInSource_;
+    Id scope_ = 0;
 };
 
 // ---- interface.cpp: what the variables show to the outside

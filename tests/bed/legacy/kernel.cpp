@@ -176,17 +176,28 @@ ztSTATUS Kernel::link(uint32_t flags) {
     return program_.link(flags);
 }
 
-void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) const {
-    if (arguments.size() != argumentCount_)
-        throw McError{"not as many arguments as the kernel has"};
+Hardware Kernel::load(const KernelRange& range) const {
     const ztPROGRAM_STATE& state = program_.state;
     ztHINTS hints = *state.hints;
     hints.workGroupSizeX = range.local[0];
     hints.workGroupSizeY = range.local[1];
     hints.workGroupSizeZ = range.local[2];
-    Hardware hardware(*ztGetHWCaps(), {state.stateBuffer, state.stateBufferSize / 4},
-                      {state.stateDelta, state.stateDeltaSize / 4}, hints, isLegacyCode_);
+    return {*ztGetHWCaps(),
+            {state.stateBuffer, state.stateBufferSize / 4},
+            {state.stateDelta, state.stateDeltaSize / 4},
+            hints,
+            isLegacyCode_};
+}
 
+std::vector<TZC_MC_INST> Kernel::code() const {
+    const Hardware hardware = load({});
+    return hardware.codeOf(hardware.computePipe()).insts;
+}
+
+void Kernel::run(std::span<KernelArgument> arguments, const KernelRange& range) const {
+    if (arguments.size() != argumentCount_)
+        throw McError{"not as many arguments as the kernel has"};
+    Hardware hardware = load(range);
     Launch launch(shader(), arguments, range, hardware.memory);
     for (const ztUNIFORM* uniform : uniformsOf(shader())) {
         if (uniform->physical < 0 || uniform->flags & ztUNIFORM_FLAG_INACTIVE) continue;

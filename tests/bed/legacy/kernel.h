@@ -50,11 +50,14 @@ class Kernel {
     // Throws an McError.
     void run(std::span<KernelArgument> arguments, const KernelRange& range = {}) const;
     std::string listing() const { return program_.listing(); }
+    std::vector<TZC_MC_INST> code() const;
 
     // For uniforms that a test has added: the argument whose register, 0 or 1, each is to hold.
     std::map<std::string, std::pair<uint32_t, uint32_t>> aliases;
 
   private:
+    Hardware load(const KernelRange& range) const;
+
     LegacyProgram program_;
     uint32_t argumentCount_;
     bool isLegacyCode_ = false;

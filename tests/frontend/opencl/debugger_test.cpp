@@ -1,0 +1,502 @@
+// Where a debugger finds the variables of random kernels, and whether these have their values
+// there.
+//
+// A twin of each kernel runs first, which has the same lines and also notes down what each variable
+// is on them, and when it is read.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "bed/legacy/kernel.h"
+#include "bed/nur/passes.h"
+#include "bed/option_word.h"
+#include "bed/program/debugger.h"
+#include "bed/program/live_values.h"
+#include "bed/seeds.h"
+#include "bed/watch.h"
+#include "opencl.h"
+
+namespace {
+
+constexpr uint32_t kItems = 4, kOutputs = 3, kLogWords = 1 << 16;
+
+constexpr char kLog[] =
+    "void note(global uint* log, uint what, uint word) {"
+    " const uint end = log[0] + 2;"
+    " if (end < LOG_WORDS) { log[0] = end; log[end - 1] = what; log[end] = word; } }\n"
+    "#define IS(id, word) note(log, __LINE__ << 20 | id << 4, word),\n"
+    "#define READ(id) note(log, id << 4 | 1, 0),\n"
+    "#define WROTE(id) note(log, id << 4 | 2, 0);\n"
+    "#line 1\n";
+
+struct Variable {
+    std::string name, scalar;
+    uint32_t count;  // of components
+    uint32_t line = 0;
+    bool isUniform = false;  // an argument that the kernel does not change
+
+    std::string type() const { return count == 1 ? scalar : scalar + std::to_string(count); }
+    bool isFloat() const { return scalar == "float"; }
+    bool isPointer() const { return scalar.ends_with('*'); }
+    // Of the words that hold a component.
+    uint32_t words() const { return scalar.ends_with("long") ? 2 : 1; }
+    uint32_t mask() const {
+        return scalar.ends_with("char") ? 0xff : scalar.ends_with("short") ? 0xffff : UINT32_MAX;
+    }
+};
+
+class KernelWriter {
+  public:
+    explicit KernelWriter(uint32_t seed) : random_(seed) {
+        for (const uint32_t count = below(2); functions_ < count; ++functions_) {
+            beginFunction();
+            declare("a", "int", 1);
+            declare("b", "float", 1);
+            line("int f" + std::to_string(functions_) + "(int a, float b$, global uint* log$) {");
+            statements(1 + below(2));
+            line(see() + "return " + value("int") + "; }");
+        }
+        beginFunction();
+        std::string arguments;
+        for (const auto& [name, scalar, count] : {std::tuple{"out", "global int*", 1},
+                                                  {"n", "int", 1},
+                                                  {"s", "float", 1},
+                                                  {"u", "uint", 1},
+                                                  {"v", "int", 4},
+                                                  {"k", "short", 1},
+                                                  {"l", "long", 1}}) {
+            declare(name, scalar, count);
+            arguments += variables.back().type() + " " + name + ", ";
+        }
+        for (const uint32_t id : scope_) variables[id].isUniform = true;
+        arguments.resize(arguments.size() - 2);
+        line("kernel void run(" + arguments +
+             "$, global uint* log$) {$ log += get_global_id(0) * LOG_WORDS;$");
+        line("local int shared[" + std::to_string(kItems) + "];");
+        newVariable("id", "int", 1, [] { return "get_global_id(0)"; });
+        id_ = scope_.back();
+        const uint32_t out = scope_[0];
+        newVariable("p", "global int*", 1, [&] {
+            return read(out) + " + " + std::to_string(kOutputs) + " * " + read(id_);
+        });
+        const uint32_t place = scope_.back();
+        for (uint32_t i = 0; i < kOutputs; ++i) {
+            statements(1 + below(2));
+            if (below(4) == 0) exchange();
+            line(see() + read(place) + "[" + std::to_string(i) + "] = " + value("int") + ";");
+        }
+        line("}");
+    }
+
+    std::string text() const { return textWith(0); }
+    std::string twin() const { return kLog + textWith(1); }
+
+    std::vector<Variable> variables;  // by id
+
+  private:
+    // What only the twin has stands between two dollars.
+    std::string textWith(size_t twins) const {
+        std::istringstream pieces(text_);
+        std::string all, piece;
+        for (size_t i = 0; std::getline(pieces, piece, '$'); ++i)
+            if (i % 2 <= twins) all += piece;
+        return all;
+    }
+
+    uint32_t below(uint32_t count) { return random_() % count; }
+    template <class T>
+    const T& oneOf(const std::vector<T>& all) {
+        return all[below(all.size())];
+    }
+
+    void beginFunction() {
+        scope_.clear();
+        own_.clear();
+    }
+    void line(const std::string& code) {
+        text_ += code + "\n";
+        ++line_;
+    }
+
+    // ---- variables
+
+    uint32_t declare(const std::string& name, const std::string& scalar, uint32_t count) {
+        // The name hides the outer one of the same.
+        std::erase_if(scope_, [&](uint32_t other) { return variables[other].name == name; });
+        own_.insert(name);
+        variables.push_back({name, scalar, count, line_});
+        scope_.push_back(variables.size() - 1);
+        return scope_.back();
+    }
+    // Calls given() for its text, which does not see the variable. A block has each name once.
+    template <class Given>
+    void newVariable(const std::string& name, const std::string& scalar, uint32_t count,
+                     const Given& given) {
+        if (own_.contains(name)) return;
+        const std::string before = see();
+        const uint32_t id = declare(name, scalar, count);
+        scope_.pop_back();
+        const std::string value = given();
+        scope_.push_back(id);
+        line(before + variables[id].type() + " " + name + " = " + value + ";" + wrote(id) + see());
+    }
+    // What each variable is now.
+    std::string notes() const {
+        std::string all;
+        for (const uint32_t id : scope_) {
+            const Variable& variable = variables[id];
+            for (uint32_t i = 0; i < variable.count; ++i)
+                for (uint32_t word = 0; word < variable.words(); ++word)
+                    all += "IS(" + numberOf(id, i, word) + ", " +
+                           (variable.isFloat() ? "as_uint" : "(uint)") + "(" + component(id, i) +
+                           (word ? " >> 32" : "") + ")) ";
+        }
+        return "$" + all + "$";
+    }
+    std::string see() const { return notes() + "$(void)0; $"; }
+    std::string component(uint32_t id, uint32_t i) const {
+        const Variable& variable = variables[id];
+        return variable.name + (variable.count > 1 ? std::string(".") + "xyzw"[i] : "");
+    }
+    std::string read(uint32_t id, uint32_t i = 0) const {
+        return "$(" + forWords("READ", id, i) + "$" + component(id, i) + "$)$";
+    }
+    std::string wroteOne(uint32_t id, uint32_t i) const {
+        return "$" + forWords("WROTE", id, i) + "$";
+    }
+    std::string numberOf(uint32_t id, uint32_t i, uint32_t word) const {
+        return std::to_string(16 * id + variables[id].words() * i + word);
+    }
+    std::string forWords(const std::string& macro, uint32_t id, uint32_t i) const {
+        std::string all;
+        for (uint32_t word = 0; word < variables[id].words(); ++word)
+            all += macro + "(" + numberOf(id, i, word) + ")";
+        return all;
+    }
+    std::vector<uint32_t> numbers() const {
+        std::vector<uint32_t> ids;
+        for (const uint32_t id : scope_)
+            if (!variables[id].isPointer()) ids.push_back(id);
+        return ids;
+    }
+    std::string wrote(uint32_t id) const {
+        std::string all;
+        for (uint32_t i = 0; i < variables[id].count; ++i) all += wroteOne(id, i);
+        return all;
+    }
+
+    // ---- values
+
+    std::string value(const std::string& scalar) {
+        if (++depth_ > 2 || below(3) == 0) {
+            --depth_;
+            return leaf(scalar);
+        }
+        const std::string a = value(scalar), b = value(scalar);
+        std::string made;
+        if (scalar == "float") {
+            made = oneOf<std::string>(
+                {a + " + " + b, a + " - " + b, a + " * 0.5f", "fmax(" + a + ", " + b + ")"});
+        } else if (functions_ && scalar == "int" && below(4) == 0) {
+            made = "f" + std::to_string(below(functions_)) + "(" + a + ", " + value("float") +
+                   "$, log$)";
+        } else {
+            const bool isLong = scalar == "long";
+            made = oneOf<std::string>({a + " + " + b, a + " - " + b, a + " ^ " + b, a + " >> 2",
+                                       isLong ? a + " | " + b : a + " * " + b,
+                                       isLong ? a + " << 9" : a + " / 3",
+                                       a + " < " + b + " ? " + b + " : " + a});
+        }
+        --depth_;
+        return "(" + made + ")";
+    }
+    std::string leaf(const std::string& scalar) {
+        const std::string number = std::to_string(1 + below(9));
+        if (below(5) == 0) return scalar == "float" ? number + ".5f" : number;
+        const uint32_t id = oneOf(numbers());
+        const Variable& variable = variables[id];
+        const std::string part = read(id, below(variable.count));
+        if (variable.scalar == scalar) return part;
+        // Numbers that every float has.
+        if (scalar == "float") return "(float)(" + part + " & 1023)";
+        return variable.isFloat() ? "(" + part + " > " + number + ")" : "(" + scalar + ")" + part;
+    }
+    std::string vectorOf(const std::string& scalar, uint32_t count) {
+        if (count == 1) return value(scalar);
+        std::string parts;
+        for (uint32_t i = 0; i < count; ++i) parts += (i ? ", " : "") + value(scalar);
+        return "(" + Variable{"", scalar, count}.type() + ")(" + parts + ")";
+    }
+
+    // ---- statements
+
+    void statements(uint32_t count) {
+        while (count--) statement();
+    }
+    void block(const std::string& head, const std::string& tail = "}") {
+        const std::vector<uint32_t> outer = scope_;
+        const std::set<std::string> own = std::exchange(own_, {});
+        line(head + " {");
+        statements(1 + below(2));
+        line(see() + tail);
+        scope_ = outer;
+        own_ = own;
+    }
+    void statement() {
+        const uint32_t kind = below(blocks_ < 2 ? 10 : 7);
+        if (kind < 3) {
+            const std::string scalar =
+                oneOf<std::string>({"int", "uint", "float", "char", "ushort", "long"});
+            const uint32_t count = oneOf<uint32_t>({1, 1, 1, 2, 4});
+            return newVariable(oneOf<std::string>({"a", "b", "c", "d", "e", "g", "h"}), scalar,
+                               count, [&] { return vectorOf(scalar, count); });
+        }
+        ++blocks_;
+        if (kind < 7) {
+            const uint32_t id = oneOf(numbers());
+            const Variable& variable = variables[id];
+            if (id != id_ && variable.name != "i") {
+                variables[id].isUniform = false;
+                const uint32_t part = below(variable.count);
+                const bool isWhole = below(2);
+                line(
+                    see() + (isWhole ? variable.name : component(id, part)) + " = " +
+                    (isWhole ? vectorOf(variable.scalar, variable.count) : value(variable.scalar)) +
+                    ";" + (isWhole ? wrote(id) : wroteOne(id, part)) + see());
+            }
+        } else if (kind == 7) {
+            block(see() + "if (" + value("int") + " > " + value("int") + ")");
+            if (below(2)) block("else");
+        } else {
+            const std::vector<uint32_t> outer = scope_;
+            const std::string before = see();
+            const uint32_t id = declare("i", "int", 1);
+            block(before + "for (int i = 0; " + notes() + read(id) + " < " +
+                  std::to_string(1 + below(3)) + (below(2) ? " + (" + leaf("int") + " & 1)" : "") +
+                  "; $READ(" + std::to_string(16 * id) + ")$ ++i)");
+            scope_ = outer;
+        }
+        --blocks_;
+    }
+    // With the neighbour.
+    void exchange() {
+        line("barrier(CLK_LOCAL_MEM_FENCE);");
+        line(see() + "shared[" + read(id_) + "] = " + value("int") + ";");
+        line("barrier(CLK_LOCAL_MEM_FENCE);");
+        newVariable(oneOf<std::string>({"x", "y", "z"}), "int", 1,
+                    [&] { return "shared[" + read(id_) + " ^ 1]"; });
+    }
+
+    std::mt19937 random_;
+    std::string text_;
+    std::vector<uint32_t> scope_;  // what can be named
+    std::set<std::string> own_;    // the names that the block has declared
+    uint32_t line_ = 1;
+    uint32_t functions_ = 0, depth_ = 0, blocks_ = 0, id_ = 0;
+};
+
+// What the twin has noted of a work item: by line and component, 16 to a variable.
+struct Past {
+    explicit Past(std::span<const uint32_t> log) {
+        std::map<uint32_t, std::vector<std::pair<uint32_t, EvalWord>>> waiting;
+        for (uint32_t at = 1; at < log[0]; at += 2) {
+            const uint32_t line = log[at] >> 20, component = log[at] >> 4 & 0xffff;
+            const EvalWord value = {.bits = log[at + 1], .isDefined = true};
+            if (line) {
+                values[{line, component}].insert(value);
+                waiting[component].emplace_back(line, value);
+                continue;
+            }
+            if (log[at] & 1)
+                for (const auto& [noted, known] : waiting[component])
+                    needed[{noted, component}].insert(known);
+            waiting[component].clear();
+        }
+    }
+
+    ValuesByLine values, needed;
+};
+
+// Of one of the registers of a place.
+uint32_t wordAt(const TZC_DI_VARIABLE_LOCATION& place, uint32_t reg, uint32_t channel,
+                const McMachine& thread, const McMachine& group) {
+    if (place.isRegister)
+        return (place.isConstant ? thread.uniforms : thread.temps)
+            .at(place.regFirst + reg)[channel];
+    const uint32_t address =
+        thread.temps.at(place.regFirst)[0] + place.offsetStart + 16 * reg + 4 * channel;
+    const auto& [start, words] = *std::prev(group.memory.upper_bound(address));
+    return words.at((address - start) / 4);
+}
+
+class Session {
+  public:
+    Session(const KernelWriter& source, const Kernel& kernel, DebuggerViews& views)
+        : source_(source),
+          kernel_(kernel),
+          code_(kernel.code()),
+          info_(ztSHADER_GetDebugInfo(kernel.shader())),
+          needs_(code_, info_),
+          views_(views) {}
+    ~Session() {
+        const auto [found, missed] = needs_.count({});
+        views_.found += found;
+        views_.missed += missed;
+    }
+
+    std::string compare(std::span<const uint32_t> log, std::vector<KernelArgument>& arguments,
+                        const KernelRange& range) {
+        past_.clear();
+        for (uint32_t item = 0; item < kItems; ++item) {
+            if (log[item * kLogWords] + 3 >= kLogWords) return "the log is full";
+            past_.emplace_back(log.subspan(item * kLogWords, kLogWords));
+        }
+        currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
+            if (!error_.empty()) return;
+            needs_.stop(pc, thread, group);
+            uint32_t line = 0;
+            if (!isReturn(pc) && tzcDIGetSrcLineByPC(info_, pc, &line))
+                look(pc, line, past_.at(&thread - &group), thread, group);
+            needs_.pass(thread);
+        };
+        kernel_.run(arguments, range);
+        currentWatch = {};
+        return error_;
+    }
+
+  private:
+    // Several returns may have become one, with the line of any.
+    bool isReturn(uint32_t pc) const {
+        TZC_MC_CODEC codec;
+        TZC_MC_DECODED_INST inst;
+        tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
+        const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc], &inst);
+        tzcMC_EndCodec(&codec);
+        return isKnown && inst.opcode == MC_OP_RET;
+    }
+
+    void look(uint32_t pc, uint32_t line, const Past& past, const McMachine& thread,
+              const McMachine& group) {
+        std::map<std::string, uint32_t> visible;
+        for (uint32_t id = 0; id < source_.variables.size(); ++id)
+            if (past.values.contains({line, 16 * id})) visible[source_.variables[id].name] = id;
+        for (const auto& [name, id] : visible) {
+            uint32_t count = 0;
+            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), nullptr, &count);
+            std::vector<TZC_DI_VARIABLE_LOCATION> places(std::max(count, 1u),
+                                                         {.regFirst = TZC_DI_NONE});
+            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), places.data(), &count);
+            const Variable& variable = source_.variables[id];
+            for (uint32_t i = 0; i < variable.count * variable.words(); ++i) {
+                // The high words have a register of their own, and perhaps a place.
+                const uint32_t word = i % variable.words();
+                const uint32_t at = std::min<uint32_t>(word, places.size() - 1);
+                const uint32_t mask = places[at].channelMask, part = i / variable.words();
+                const bool isWhole = std::popcount(mask) == static_cast<int>(variable.count);
+                const uint32_t channel = isWhole ? channelOf(mask, part) : part;
+                std::optional<uint32_t> now;
+                if (places[at].regFirst != TZC_DI_NONE && mask >> channel & 1)
+                    now = wordAt(places[at], word - at, channel, thread, group);
+                const std::string text = compare(variable, {line, 16 * id + i}, past, now);
+                if (!text.empty())
+                    error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
+                             name + "." + "xyzw"[part] + text;
+            }
+        }
+    }
+    std::string compare(const Variable& variable, std::pair<uint32_t, uint32_t> where,
+                        const Past& past, std::optional<uint32_t> now) {
+        const auto isAny = [&](const ValueSet& values, uint32_t word) {
+            return std::ranges::any_of(values, [&](const EvalWord& value) {
+                return !((value.bits ^ word) & variable.mask());
+            });
+        };
+        if (const auto needed = past.needed.find(where); needed != past.needed.end()) {
+            needs_.see(where.second, now.has_value(), needed->second,
+                       [&](uint32_t word) { return isAny(needed->second, word); });
+            if (variable.isUniform && !now) return " is not found";
+        }
+        if (!now || isAny(past.values.at(where), *now)) return "";
+        // Where it is declared it may have what another round of a loop has left.
+        const auto isOld = [&](const auto& known) {
+            return known.first.second == where.second && isAny(known.second, *now);
+        };
+        if (variable.line == where.first && std::ranges::any_of(past.values, isOld)) return "";
+        std::string text = " has " + show(variable, *now) + " and is";
+        for (const EvalWord& value : past.values.at(where))
+            text += " " + show(variable, value.bits);
+        return text;
+    }
+    static uint32_t channelOf(uint32_t mask, uint32_t component) {
+        while (component--) mask &= mask - 1;
+        return std::countr_zero(mask);
+    }
+    static std::string show(const Variable& variable, uint32_t bits) {
+        return variable.isFloat() ? std::to_string(std::bit_cast<float>(bits))
+                                  : std::to_string(static_cast<int32_t>(bits));
+    }
+
+    const KernelWriter& source_;
+    const Kernel& kernel_;
+    std::vector<TZC_MC_INST> code_;
+    const TZC_DI_CONTEXT* info_;
+    MachineNeeds needs_;
+    DebuggerViews& views_;
+    std::vector<Past> past_;  // by work item
+    std::string error_;
+};
+
+std::vector<KernelArgument> argumentsOf(uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto number = [&] { return static_cast<int32_t>(random() % 100) - 20; };
+    return {std::vector<int32_t>(kItems * kOutputs),
+            std::vector{number()},
+            std::vector{static_cast<float>(number()) / 4},
+            std::vector{number()},
+            std::vector{number(), number(), number(), number()},
+            std::vector{static_cast<int16_t>(number())},
+            std::vector{int64_t{number()} << 32 | number()}};
+}
+
+TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
+    constexpr uint32_t kRuns = 3;
+    constexpr KernelRange kRange = {{kItems, 1, 1}, {kItems, 1, 1}};
+    frontend::legacy::installCompilers();
+    DebuggerViews views;
+    for (const uint32_t seed : seeds(6)) {
+        constexpr const char* kChips[] = {"full", "unified"};
+        useChip(kChips[seed % std::size(kChips)]);
+        const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
+        const KernelWriter source(seed);
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        Kernel twin(
+            frontend::translateOpenCl(
+                frontend::compileOpenCl(source.twin(), "-D LOG_WORDS=" + std::to_string(kLogWords)))
+                .get(),
+            "run");
+        ASSERT_EQ(twin.link(flags), ztSTATUS_OK) << source.text();
+
+        const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+        Kernel kernel(frontend::translateOpenCl(frontend::compileOpenCl(source.text())).get(),
+                      "run");
+        ASSERT_EQ(kernel.link(flags), ztSTATUS_OK) << source.text();
+        Session session(source, kernel, views);
+        for (uint32_t run = 0; run < kRuns; ++run) {
+            std::vector<KernelArgument> arguments = argumentsOf(seed + run), logged = arguments;
+            logged.push_back(std::vector<uint32_t>(kItems * kLogWords));
+            twin.run(logged, kRange);
+            const std::vector<uint32_t> log = logged.back().as<uint32_t>();
+            ASSERT_EQ(session.compare(log, arguments, kRange), "")
+                << source.text() << kernel.listing();
+            ASSERT_EQ(arguments[0].as<int32_t>(), logged[0].as<int32_t>()) << source.text();
+        }
+    }
+    if (areSeedsUsual()) {
+        EXPECT_GT(views.share(), 0.55f);  // most others are copies of inputs
+    }
+}
+
+}  // namespace
