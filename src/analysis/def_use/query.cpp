@@ -79,7 +79,7 @@ uint32_t tzcDUDefCursor_Next(TZC_DU_DEF_CURSOR* cursor) {
 
 template <class Entry>
 static Entry* giveWeb(const TZC_DU_INFO* du, Entry* entry, TZC_DU_WEB** outWeb) {
-    const bool hasWeb = entry && du->isWebsBuilt && entry->web != NUR_NONE;
+    const bool hasWeb = entry && entry->web != NUR_NONE;
     if (outWeb) *outWeb = hasWeb ? webAt(du, entry->web) : nullptr;
     return entry;
 }

@@ -83,3 +83,15 @@ void McRunner::requireFeatures() const {
         constant = &src;
     }
 }
+
+// Some chips must know which instructions run on into the target of a jump.
+void McRunner::requireMarkBefore(uint32_t target) const {
+    TZC_MC_DECODED_INST last;
+    if (!ztHW_HasFeature(&machine_.caps, TZC_HW_END_OF_BLOCK_BIT) || target - 1 >= code_.size() ||
+        !tzcMC_DecodeInst(&codec_, &code_[target - 1], &last) || last.control.endOfBlock ||
+        mcIsAny(last.opcode, MC_OP_BRANCH, MC_OP_BRANCH_ANY, MC_OP_CALL, MC_OP_RET,
+                MC_OP_TEXKILL)) {
+        return;
+    }
+    throw McError{"no mark at the end of the block before the target"};
+}

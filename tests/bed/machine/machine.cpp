@@ -206,6 +206,7 @@ void McRunner::branch() {
     const auto count = std::ranges::count(condition(), true);
     if (inst_.opcode == MC_OP_BRANCH ? count == 4 : count != 0) {
         jump(inst_.sources[inst_.sourceCount - 1]);
+        requireMarkBefore(nextPc_);
     }
 }
 

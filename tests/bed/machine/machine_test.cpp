@@ -15,6 +15,11 @@ namespace {
 
 constexpr uint32_t kX = 0x00, kY = 0x55, kZ = 0xAA, kW = 0xFF;
 
+McInst endsBlock(McInst inst) {
+    inst.control.endOfBlock = 1;
+    return inst;
+}
+
 class Machine : public testing::Test {
   protected:
     static ztHW_CAPS chip() {
@@ -249,13 +254,13 @@ TEST_F(Machine, FollowsBranchesAndCalls) {
         /* 0 */ McInst(MC_OP_MOV).type(u32).to(0, 1).from(mcUint(2)),
         /* 1 */ McInst(MC_OP_MOV).type(u32).to(1, 1).from(mcUint(60)),
         /* 2 */ McInst(MC_OP_CALL).from(mcUint(9)),
-        /* 3 */ McInst(MC_OP_MOV).type(u32).to(2, 3).from(mcUint(0)),
+        /* 3 */ endsBlock(McInst(MC_OP_MOV).type(u32).to(2, 3).from(mcUint(0))),
         /* 4 */ McInst(MC_OP_ADD).type(u32).to(2, 1).from(mcTemp(2), mcUint(1)),
         /* 5 */ McInst(MC_OP_ADD).type(u32).to(2, 2).from(mcTemp(2), mcTemp(2, kX)),
         /* 6 */
         McInst(MC_OP_BRANCH).type(u32).when(MC_COND_LT).from(mcTemp(2, kX), mcUint(10), mcUint(4)),
         /* 7 */ McInst(MC_OP_BRANCH).from(mcUint(9)),  // the end of main is behind pc 8
-        /* 8 */ McInst(MC_OP_MOV).to(2).from(mcFloat(0)),
+        /* 8 */ endsBlock(McInst(MC_OP_MOV).to(2).from(mcFloat(0))),
 
         /* 9 */ McInst(MC_OP_BRANCH).type(u32).when(MC_COND_NOT).from(mcTemp(0, kX), mcUint(13)),
         /* 10 */ McInst(MC_OP_IMULLO0).type(u32).to(1, 1).from(mcTemp(1), mcTemp(0)),
@@ -284,7 +289,7 @@ TEST_F(Machine, BranchesOnAllOrAnyChannels) {
         machine.temps[0] = {};
         const auto program = {
             McInst(row.opcode).when(MC_COND_NZ).from(mcTemp(1, row.swizzle), mcUint(2)),
-            McInst(MC_OP_MOV).to(0).from(mcFloat(1)),
+            endsBlock(McInst(MC_OP_MOV).to(0).from(mcFloat(1))),
         };
         EXPECT_THAT(run(program).error, IsEmpty());
         EXPECT_EQ(machine.temp(0, 0) == 0, row.taken);
@@ -349,6 +354,7 @@ TEST_F(Machine, StopsAtWhatItDoesNotKnow) {
         {{mov, McInst(MC_OP_NOP), mov}, "pc 1: an empty slot"},
         {{McInst(MC_OP_BRANCH).from(mcUint(0))}, "does not end"},
         {{McInst(MC_OP_BRANCH).from(mcUint(50))}, "leaves its code"},
+        {{McInst(MC_OP_BRANCH).from(mcUint(2)), mov}, "no mark at the end of the block"},
         {{McInst(MC_OP_RET)}, "a return without a call"},
         {{McInst(MC_OP_CONV).to(0).from(mcTemp(1), mcUint(MC_TYPE_S64))}, "data type"},
         {{McInst(MC_OP_MOV).to(0).when(MC_COND_XOR).from(mcTemp(1), mcTemp(2))}, "condition"},

@@ -40,6 +40,7 @@ class McRunner {
     void leaveToOtherThread();
     // features.cpp
     void requireFeatures() const;
+    void requireMarkBefore(uint32_t target) const;
     // Until a register has what was loaded into it.
     void waitFor(uint32_t reg);
     void jump(const TZC_MC_SRC& target);

@@ -177,8 +177,8 @@ McMachine loadStage(const ztHW_CAPS& caps, NUR_Shader* shader, const Profile& se
              sep.staticPrivMapping.privMemMappings, sep.staticPrivMapping.countOfPrivMemMapping)) {
         if (memory.privMemKind != TZC_PRIV_MEM_TEMP_REG_SPILL) continue;
         machine.memory[kSpillAddress].assign(memory.uav->uavSize / 4, McMachine::kNotWritten);
-        machine.memory[kSpillAddress][0] =
-            1000 * seed;  // threads that have taken their part before
+        // Threads that have taken their part before; the count is about to begin anew.
+        machine.memory[kSpillAddress][0] = ~(1000 * seed);
         writeAddress(machine, *memory.uav->addr.location, hint(sep, TZC_HINT_shaderFlags2Bit5),
                      memory.uav->uavSize);
     }

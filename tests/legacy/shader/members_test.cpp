@@ -274,10 +274,12 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
         {"MOV i1.mp, 1", false},
         {"CALL 0", false},
         {"MOV t1.mp, uniform(0+i9.x).mp", false},
+        {"MOV t1.mp, uniform(0+i8.x).mp", false},
     };
     for (const auto& [code, suits] : cases) {
         const LegacyShaderPtr shader = parseLegacy(
-            std::string("fragment\nattribute float4 gl_Position\nvariable int gl_VertexID = i9\n") +
+            std::string("fragment\nattribute float4 gl_Position\nvariable int gl_VertexID = i9\n"
+                        "variable int gl_InstanceID = i8\n") +
             code);
         for (const uint32_t mode : {0, 2, 3}) {
             options[ztOPTION_DUAL16_MODE] = mode;
@@ -285,6 +287,14 @@ TEST(LegacySummary, Dual16NeedsPlainCodeOfLowPrecision) {
                       mode == 3 || (mode == 2 && suits))
                 << code;
         }
+    }
+    // The caller knows how long the code will be, and whether something else forbids it.
+    options[ztOPTION_DUAL16_MODE] = 2;
+    const LegacyShaderPtr shader = parseLegacy("fragment\nNOP");
+    for (const auto& [forbids, length, suits] :
+         {std::tuple{0u, 1023u, true}, {0u, 1024u, false}, {1u, 0u, false}}) {
+        const ztSHADER_INFO info = {.callerFlag = forbids, .callerCount = length};
+        EXPECT_EQ(ztSHADER_IsDual16Shader(shader.get(), &info), suits) << length;
     }
     useChip();
 }

@@ -231,6 +231,8 @@ TEST(Merge, SaysWhatIsWrong) {
         {{geometry + "0, -1)"}, "no output layout"},
         {{main + "uniform int u\nCALL f", "vertex\nuniform float u" + body},
          "uniform u is declared in two ways"},
+        {{main + "attribute float2 a\nCALL f", "vertex\nattribute float4 a" + body},
+         "input a is declared in two ways"},
         {{"kernels\nfunction f()"}, "program has unresolved extern symbols"},
         {{"kernels\nkernel k() {\nCALL 9\nRET\n}", "kernels"}, ""},
         {{"kernels" + body, "kernels" + body}, "ERROR: function \"f\" multiply defined"},
