@@ -15,6 +15,10 @@ TZC_DECLARE_PASS(TZC_NOTEVALUES);
 
 namespace tzc {
 
+/* These inputs are bits of a special register, whatever place the allocator gives them. */
+bool isFlagInput(const NUR_Symbol* symbol);
+/* It holds the address of the memory to which registers are spilled. */
+void noteBaseRegister(NUR_Shader* shader, uint32_t reg);
 /* Of a variable that gets a copy of this register in the source; else the register itself. */
 uint32_t registerToShow(NUR_Shader* shader, uint32_t reg);
 /* For the code that the context has just generated. */

@@ -14,5 +14,6 @@ struct Watch {
     // The other thread is the one that has the group's memory.
     std::function<void(uint32_t pc, const McMachine& thread, const McMachine& group)> machine;
     uint32_t stage = 0;  // of a draw, as bed/program/hardware.h counts them
+    uint32_t runs = 0;   // how often the chip has started threads
 };
 inline Watch currentWatch;

@@ -335,7 +335,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.9f);
+    EXPECT_GT(legacyViews.share(), 0.985f);
 }
 
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
@@ -457,13 +457,24 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
     const frontend::Program program(frontend::compileGlsl(sources));
     std::vector<NUR_Shader*> shaders;
     for (const frontend::Shader& shader : program.shaders()) shaders.push_back(shader.nur.get());
+    constexpr uint32_t kRuns = 3;
+    DebuggerViews views;
     for (const char* options : {"", kUnoptimised}) {
         const LinkedProgram linked(shaders,
-                                   {.chip = useChip("full"), .options = options, .runs = 1});
+                                   {.chip = useChip("full"), .options = options, .runs = kRuns});
         ASSERT_EQ(linked.complaint, "");
         for (uint32_t stage = 0; stage < shaders.size(); ++stage)
-            EXPECT_EQ(debuggerErrs(linked, stage), "") << stage << options;
+            EXPECT_EQ(debuggerErrs(linked, stage, &views), "") << stage << options;
     }
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram legacy;
+    addGlsl(legacy, {std::begin(sources), std::end(sources)});
+    ASSERT_EQ(legacy.link(flags), ztSTATUS_OK);
+    StageShaders stages;
+    std::ranges::copy(shaders, stages.begin());
+    for (uint32_t stage = 0; stage < shaders.size(); ++stage)
+        EXPECT_EQ(debuggerErrs(stages, legacy, stage, {}, kRuns, &views), "") << stage;
+    EXPECT_GT(views.share(), 0.99f);
     for (const auto& [stage, name] : {std::pair{Stage::TessControl, "gl_InvocationID"},
                                       {Stage::TessEvaluation, "gl_TessCoord"},
                                       {Stage::TessEvaluation, "mixed"},

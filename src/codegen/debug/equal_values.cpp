@@ -36,6 +36,7 @@ class Numbering : public SureValue {
                 });
             });
         }
+        for (const uint32_t id : idsOf(shader_->attributes)) addInput(symbolAt(shader_, id));
         return err_;
     }
     uint32_t count() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
@@ -184,6 +185,16 @@ class Numbering : public SureValue {
                 channel,
                 0,
                 false};
+    }
+
+    void addInput(const NUR_Symbol* input) {
+        if (input->kind != NUR_SYM_VARIABLE) return;
+        forEachPart({input, 0, regCountOf(input->typeId), NUR_ENABLE_XYZW, true},
+                    [&](const Part& part) {
+                        if (part.known != NUR_NONE || temporaries_.contains(part.key)) return;
+                        check(values_.equals.inputs.set(part.key, nextNumber_));
+                        check(temporaries_.set(part.key, {0, nextNumber_++}));
+                    });
     }
 
     // A temporary with several writers has no value that is known everywhere.

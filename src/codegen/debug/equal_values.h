@@ -15,10 +15,13 @@ struct EqualValues {
         uint32_t component, callee;
     };
 
-    explicit EqualValues(TZC_MM* mm) : values(mm), copies(mm), parameters(mm), arguments(mm) {}
+    explicit EqualValues(TZC_MM* mm)
+        : inputs(mm), values(mm), copies(mm), parameters(mm), arguments(mm) {}
 
     // What an input begins with, of which this is a component.
     static uint32_t givenTo(uint32_t component) { return component + 1; }
+    // The same of an input that a debugger does not know. A variable may have a copy of it.
+    Map<ValueNames::Part, uint32_t> inputs;
     // What the component has each time that the line runs; 0 when that varies.
     Map<At, uint32_t> values;
     // What the line gives the component by copying it; 0 when that varies.

@@ -2,6 +2,7 @@
 // from the instruction on that gives it, through all copies, until something else overwrites it.
 #include "codegen/debug/held_values.h"
 
+#include "codegen/debug_values.h"
 #include "nur/code/opcode_classes.h"
 #include "opt/common/code.h"
 
@@ -109,19 +110,19 @@ TZC_ERR HeldValues::findInputs(const NUR_Shader* shader) {
     TZC_TRY(given_.resize(placeCount()));
     for (const uint32_t id : idsOf(shader->attributes)) {
         const NUR_Symbol* input = symbolAt(shader, id);
-        if (input->flags & kElsewhere) continue;
-        for (uint32_t i = 0; i < input->endVirReg - input->firstVirReg; ++i) {
-            const uint32_t* number = values_.regs.find(input->firstVirReg + i);
-            if (!number || input->hwRegister + i >= regCount_) continue;
-            for (uint32_t channel = 0; channel + input->hwChannel < NUR_CHANNEL_COUNT; ++channel) {
-                const uint32_t component = NUR_CHANNEL_COUNT * *number + channel;
-                if (!homes_.contains(component)) continue;  // only the code knows how to read it
-                given_[NUR_CHANNEL_COUNT * (input->hwRegister + i) + channel + input->hwChannel] =
-                    makers_.size();
-                TZC_TRY(ids_.set({EqualValues::givenTo(component), ValueNames::kOriginal},
-                                 makers_.size()));
-                TZC_TRY(makers_.push({}));
-            }
+        if (input->flags & kElsewhere || input->hwRegister >= regCount_ || isFlagInput(input))
+            continue;
+        for (uint32_t i = 0; i < NUR_CHANNEL_COUNT * regCountOf(input); ++i) {
+            const uint32_t channel = i % NUR_CHANNEL_COUNT + input->hwChannel;
+            const uint32_t reg = input->hwRegister + i / NUR_CHANNEL_COUNT;
+            const uint32_t* number = values_.regs.find(input->firstVirReg + i / NUR_CHANNEL_COUNT);
+            const uint32_t value =
+                number ? EqualValues::givenTo(NUR_CHANNEL_COUNT * *number + i % NUR_CHANNEL_COUNT)
+                       : values_.equals.inputs.get({input, i, 0});
+            if (!value || reg >= regCount_ || channel >= NUR_CHANNEL_COUNT) continue;
+            given_[NUR_CHANNEL_COUNT * reg + channel] = makers_.size();
+            TZC_TRY(ids_.set({value, ValueNames::kOriginal}, makers_.size()));
+            TZC_TRY(makers_.push({}));
         }
     }
     return TZC_OK;
@@ -348,9 +349,8 @@ uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* 
     return place ? hint.place : NUR_NONE;
 }
 
-TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg) {
+TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     constexpr uint64_t kMaxFound = 1 << 24;
-    baseReg_ = baseReg;
     const uint64_t size = uint64_t{ctx->pc} * componentCount();
     if (names_.hasFailed() || ctx->shader->dual16Mode || size > kMaxFound) return TZC_OK;
     measure(ctx->shader);
@@ -363,14 +363,20 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg) {
     Vector<uint32_t> wanted(mm_);  // by component
     TZC_TRY(wanted.resize(componentCount()));
     uint32_t lastLocation = UINT32_MAX, lastCopy = 0;
+    // What the allocator has put in front of the code belongs to the first line.
+    const NUR_Inst* first = firstInst(ctx->shader->mainFunction);
+    while (first && !names_.copyOf(first)) first = first->next;
+    bool isInFront = first;
     const auto look = [&](const NUR_Inst* inst, const uint32_t* state, bool isBefore) {
-        const uint32_t copy = names_.copyOf(inst);
+        isInFront &= inst != first;
+        const NUR_Inst* model = isInFront ? first : inst;
+        const uint32_t copy = names_.copyOf(model), location = model->sourceLocation;
         stretch_ += inst->opcode == NUR_OP_LABEL || inst->opcode == NUR_OP_CALL;
         if (!isBefore || !copy || !inst->machineCodeCount) return TZC_OK;
-        if (inst->sourceLocation != lastLocation || copy != lastCopy) {
+        if (location != lastLocation || copy != lastCopy) {
             for (uint32_t i = 0; i < wanted.size(); ++i)
-                wanted[i] = resolve(values_.equals.values.get({i, inst->sourceLocation}), copy);
-            lastLocation = inst->sourceLocation;
+                wanted[i] = resolve(values_.equals.values.get({i, location}), copy);
+            lastLocation = location;
             lastCopy = copy;
         }
         for (uint32_t i = 0; i < wanted.size(); ++i) {

@@ -36,7 +36,7 @@ class HeldValues : public SureValue {
     // likes a value to stay where it is.
     TZC_ERR addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
                     uint32_t components);
-    TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx, uint32_t baseReg);
+    TZC_ERR find(const TZC_MC_GEN_CONTEXT* ctx);
     // Where the component of a variable is, while the instruction at the pc runs.
     Place at(uint32_t pc, uint32_t component) const {
         return found_.empty() ? kUnknown : found_[uint64_t{pc} * componentCount() + component];
@@ -79,7 +79,7 @@ class HeldValues : public SureValue {
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
 
     bool isBase(const NUR_Operand* operand) const {
-        return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == baseReg_;
+        return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == values_.baseReg;
     }
 
     const DebugValues& values_;
@@ -109,7 +109,6 @@ class HeldValues : public SureValue {
     uint32_t stretch_ = 1;
     Map<uint32_t, Place> homes_;  // by component
     Vector<Place> found_;         // by pc and component
-    uint32_t baseReg_ = NUR_NONE;
     uint32_t regCount_ = 0, slotCount_ = 0;
 };
 

@@ -75,6 +75,7 @@ struct DebugValues {
     Vector<uint8_t> isInput;  // by the number of a register; the line of an input is kGiven
     static constexpr uint32_t kGiven = UINT32_MAX - 1;
     Map<uint32_t, uint32_t> copies;  // by the symbol that is copied, the register that gets it
+    uint32_t baseReg = NUR_NONE;     // of the memory that registers are spilled to
     EqualValues equals;
     Vector<uint8_t> lineCounts;
     Map<Source, uint32_t> lines;

@@ -5,6 +5,7 @@
 #include "codegen/debug_values.h"
 #include "nur/shader/code_history.h"
 #include "nur/shader/inner_state.h"
+#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "tzc/nur/swizzle.h"
 
@@ -24,7 +25,6 @@ class Homes : public AnyValue {
             if (!hasRegisters(source)) continue;
             for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE; i = info->hwLocs[i].next) {
                 const TZC_DI_VARIABLE_LOCATION& place = info->hwLocs[i].place;
-                if (!place.isRegister) baseReg_ = place.regFirst;
                 for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
                     TZC_TRY(add(place, reg, reg - source.regFirst));
             }
@@ -158,7 +158,7 @@ class Homes : public AnyValue {
         return place.offsetStart / kSlotSize + index;
     }
     bool isBase(const NUR_Operand* operand) const {
-        return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == baseReg_;
+        return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == values_.baseReg;
     }
     // Whether the instruction moves a register to itself, as is left of an assignment that nobody
     // reads.
@@ -234,7 +234,6 @@ class Homes : public AnyValue {
     Map<uint32_t, uint32_t> regs_;   // by register, its home among the hardware registers
     Map<uint32_t, uint32_t> lastOfReg_;
     Vector<Home> all_;
-    uint32_t baseReg_ = NUR_NONE;
     uint32_t arrayOffset_ = 0;
 };
 
@@ -374,12 +373,11 @@ class Finder {
             for (uint16_t i = source.firstHWLoc; i != TZC_DI_NONE && hasRegisters(source);
                  i = info_->hwLocs[i].next) {
                 const TZC_DI_VARIABLE_LOCATION& place = info_->hwLocs[i].place;
-                if (!place.isRegister) baseReg_ = place.regFirst;
                 for (uint32_t reg = source.regFirst; reg <= source.regLast; ++reg)
                     TZC_TRY(held_.addHome(reg, place, reg - source.regFirst, componentsOf(source)));
             }
         }
-        TZC_TRY(held_.find(ctx_, baseReg_));
+        TZC_TRY(held_.find(ctx_));
         // What lies apart is told apart.
         for (uint16_t index = 0; index < info_->swLocCount; ++index) {
             const TZC_DI_SW_LOCATION source = info_->swLocs[index];
@@ -494,7 +492,7 @@ class Finder {
                     .channelMask = narrow(bestChannels)};
         constexpr uint32_t kSlotSize = 16;
         if (kSlotSize * (number + 1) > UINT16_MAX) return {};
-        return {.regFirst = narrow(baseReg_),
+        return {.regFirst = narrow(values_.baseReg),
                 .channelMask = narrow(bestChannels),
                 .offsetStart = narrow(kSlotSize * number),
                 .offsetEnd = narrow(kSlotSize * (number + 1))};
@@ -508,7 +506,6 @@ class Finder {
     TrueChannels known_;
     HeldValues held_;
     Vector<TZC_DI_VARIABLE_LOCATION> places_;
-    uint32_t baseReg_ = NUR_NONE;
 };
 
 TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
@@ -535,6 +532,15 @@ TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
 }
 
 }  // namespace
+
+bool tzc::isFlagInput(const NUR_Symbol* symbol) {
+    return isNamed(symbol, NUR_NAME_GL_FRONT_FACING) ||
+           isNamed(symbol, NUR_NAME_GL_HELPER_INVOCATION);
+}
+
+void tzc::noteBaseRegister(NUR_Shader* shader, uint32_t reg) {
+    if (DebugValues* values = debugValuesOf(shader)) values->baseReg = reg;
+}
 
 uint32_t tzc::registerToShow(NUR_Shader* shader, uint32_t reg) {
     const DebugValues* values = debugValuesOf(shader);

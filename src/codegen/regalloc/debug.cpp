@@ -6,7 +6,6 @@
 #include "codegen/regalloc/forms.h"
 #include "codegen/uniforms/allocator.h"
 #include "hep.h"
-#include "nur/symbol/builtin_names.h"
 #include "nur/symbol/reg_symbol.h"
 #include "support/block_table.h"
 #include "tzc/nur/shader.h"
@@ -41,15 +40,12 @@ TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr)
             .channelMask = narrow(lr->channelMask << lr->color.shift)};
 }
 
-// A debugger reads no special registers. The code finds the facing in one of them too, whatever the
-// range says.
+// A debugger reads no special registers.
 bool hasPlace(NUR_Shader* shader, const TZC_RA_LR* lr) {
     const NUR_Symbol* symbol = NUR_Shader_FindVirRegSymbol(shader, lr->firstReg);
     const NUR_Symbol* variable = symbol ? variableOf(symbol) : nullptr;
-    const bool isFlag = variable && (isNamed(variable, NUR_NAME_GL_FRONT_FACING) ||
-                                     isNamed(variable, NUR_NAME_GL_HELPER_INVOCATION));
     const bool isInTemp = lr->color.isValid() && lr->color.reg < NUR_HWREG_FIRST_SPECIAL;
-    return isSpilled(lr) || (isInTemp && !isFlag);
+    return isSpilled(lr) || (isInTemp && !(variable && isFlagInput(variable)));
 }
 
 // `prologue`: so many instructions have been put in front since the function was rewritten.
@@ -152,6 +148,7 @@ void mapBlocks(NUR_Shader* shader) {
 
 void tzcRA_AddDebugHwLocations(TZC_RA_CONTEXT* ctx) {
     tzcDIClearHWLocs(ctx->shader->debugInfo);
+    noteBaseRegister(ctx->shader, ctx->isSpilling ? ctx->baseReg : NUR_NONE);
     announce("------------hwLoc alloc for tmp reg----------------");
     uint32_t count = 0;
     for (const TZC_RA_FUNCTION& function : ctx->functions) {

@@ -63,9 +63,12 @@ class ValueNames {
             }
         }
         symbol = originalOf(symbol);
-        const uint32_t reg = symbol->firstVirReg + offset;
-        const bool isKnown =
-            symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg && knownRegs_.contains(reg);
+        // A register of legacy code may belong to no variable.
+        const bool isRegister = symbol->kind == NUR_SYM_VIRREG;
+        const uint32_t reg = (isRegister ? symbol->regNumber : symbol->firstVirReg) + offset;
+        const bool isReserved =
+            isRegister || (symbol->kind == NUR_SYM_VARIABLE && symbol->endVirReg);
+        const bool isKnown = isReserved && knownRegs_.contains(reg);
         return isKnown ? Part{nullptr, 4 * reg + channel, location}
                        : Part{symbol, 4 * offset + channel, location};
     }

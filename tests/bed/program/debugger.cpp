@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <deque>
 #include <map>
 #include <set>
 
@@ -30,7 +31,6 @@ class Session {
           tolerance_(tolerance),
           views_(views),
           code_(code),
-          sourceNeeds_(source),
           machineNeeds_(code, told) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
             for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
@@ -53,48 +53,64 @@ class Session {
         views_->missed += missed;
     }
 
-    // `draw` compares the sources of all stages with their code.
+    // `draw` runs the sources of all stages, and then their code. The threads of a stage start in
+    // the same order both times, so each is compared with its own source.
     template <class DrawAll>
     std::string compareStage(uint32_t stage, const DrawAll& draw) {
+        runs_.clear();
+        const NUR_Inst* first = firstInst(source_->mainFunction);
+        std::map<const EvalState*, SourceRun*> sources;
+        bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
-            if (functionOf(inst)->shader == source_ && inst->opcode != NUR_OP_LABEL &&
-                inst->opcode != NUR_OP_JMP)
-                remember(inst->sourceLine, state);
+            if (functionOf(inst)->shader != source_) return;
+            if (inst == first && !isBehind) sources[&state] = &runs_.emplace_back(source_);
+            run_ = sources.at(&state);
+            follow(inst, state, isBehind);
+            isBehind = !isBehind;
         };
+        uint32_t lastRun = 0;
+        size_t started = 0;
+        std::map<const McMachine*, size_t> threads;
         currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
-            if (error_.empty() && currentWatch.stage == stage) look(pc, thread, group);
+            if (!error_.empty() || currentWatch.stage != stage) return;
+            if (std::exchange(lastRun, currentWatch.runs) != currentWatch.runs) {
+                threads.clear();
+                machineNeeds_.forgetThreads();
+            }
+            const auto [at, isNew] = threads.try_emplace(&thread, started);
+            started += isNew;
+            if (at->second >= runs_.size()) {
+                error_ = "the code runs more often than the source";
+                return;
+            }
+            run_ = &runs_[at->second];
+            if (isNew) run_->needs.finish();
+            stop(pc, thread, group);
         };
         const std::string text = draw();
-        if (past_.empty()) return "the source does not run";
+        currentWatch = {};
+        if (runs_.empty()) return "the source does not run";
         return error_.empty() ? text : error_;
     }
 
     // `run` is given the values of the source, and gives those of the code.
     template <class Run>
     std::string compare(const EvalInput& input, const Run& run) {
-        past_.clear();
+        runs_.clear();
+        run_ = &runs_.emplace_back(source_);
         hasStarted_ = false;
-        sourceNeeds_.needed.clear();
         bool isBehind = false;
         currentWatch.source = [&](const NUR_Inst* inst, EvalState& state) {
-            if (isBehind) sourceNeeds_.leave(inst, &state);
-            // Where ways meet, the line may be that of another statement.
-            if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
-                remember(inst->sourceLine, state);
-            if (!isBehind) sourceNeeds_.enter(inst, &state);
+            follow(inst, state, isBehind);
             isBehind = !isBehind;
         };
         const EvalResult expected = expectedResult(source_, input);
         currentWatch = {};
-        sourceNeeds_.finish();
+        run_->needs.finish();
         blocks_ = expected.memoryAtStart;
         if (!expected.error.empty()) return "the source does not run: " + expected.error;
         currentWatch.machine = [&](uint32_t pc, const McMachine& thread, const McMachine& group) {
-            if (!error_.empty()) return;
-            if (views_) machineNeeds_.stop(pc, thread, group);
-            look(pc, thread, group);
-            hasStarted_ = true;
-            if (views_) machineNeeds_.pass(thread);
+            if (error_.empty()) stop(pc, thread, group);
         };
         const EvalResult result = run(expected);
         currentWatch = {};
@@ -102,6 +118,13 @@ class Session {
     }
 
   private:
+    // What a thread, or all of a work group, has in the source.
+    struct SourceRun {
+        explicit SourceRun(NUR_Shader* shader) : needs(shader) {}
+        ValuesByLine past;  // four components to each register
+        SourceNeeds needs;
+    };
+
     // The front end has said which registers these variables get.
     void watch(const NUR_Symbol* variable) {
         if (variable->kind != NUR_SYM_VARIABLE) return;
@@ -109,12 +132,27 @@ class Session {
             variables_[reg] = variable;
     }
 
+    // Before and after the instruction runs.
+    void follow(const NUR_Inst* inst, EvalState& state, bool isBehind) {
+        if (isBehind) run_->needs.leave(inst, &state);
+        // Where ways meet, the line may be that of another statement.
+        if (inst->opcode != NUR_OP_LABEL && inst->opcode != NUR_OP_JMP)
+            remember(inst->sourceLine, state);
+        if (!isBehind) run_->needs.enter(inst, &state);
+    }
+    void stop(uint32_t pc, const McMachine& thread, const McMachine& group) {
+        if (views_) machineNeeds_.stop(pc, thread, group);
+        look(pc, thread, group);
+        hasStarted_ = true;
+        if (views_) machineNeeds_.pass(thread);
+    }
+
     void remember(uint32_t line, EvalState& state) {
         for (const auto& [reg, variable] : variables_) {
             const EvalRegister value = state.registerOf(variable, reg - variable->firstVirReg);
             for (uint32_t i = 0; i < NUR_CHANNEL_COUNT; ++i) {
-                past_[{line, NUR_CHANNEL_COUNT * reg + i}].insert(value[i]);
-                sourceNeeds_.note(&state, line, NUR_CHANNEL_COUNT * reg + i, value[i]);
+                run_->past[{line, NUR_CHANNEL_COUNT * reg + i}].insert(value[i]);
+                run_->needs.note(&state, line, NUR_CHANNEL_COUNT * reg + i, value[i]);
             }
         }
     }
@@ -236,14 +274,14 @@ class Session {
                 channelOf(isWhole ? place.channelMask : told.source.channelMask, i);
             const bool isFound = place.regFirst != TZC_DI_NONE && place.channelMask >> channel & 1;
             const uint32_t component = NUR_CHANNEL_COUNT * reg + channelOf(source.channelMask, i);
-            const auto past = past_.find({line, component});
-            if (past == past_.end() || !past->second.begin()->isDefined) continue;
+            const auto past = run_->past.find({line, component});
+            if (past == run_->past.end() || !past->second.begin()->isDefined) continue;
             const auto isAny = [&](const auto& values, uint32_t now) {
                 return std::ranges::any_of(
                     values, [&](const EvalWord& value) { return isSame(value, now); });
             };
-            const auto needed = sourceNeeds_.needed.find({line, component});
-            if (views_ && needed != sourceNeeds_.needed.end())
+            const auto needed = run_->needs.needed.find({line, component});
+            if (views_ && needed != run_->needs.needed.end())
                 machineNeeds_.see(component, isFound, needed->second,
                                   [&](uint32_t now) { return isAny(needed->second, now); });
             if (!isFound) continue;
@@ -314,9 +352,8 @@ class Session {
     DebuggerViews* views_;
     std::span<const TZC_MC_INST> code_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
-    // By line and component, four to each register.
-    ValuesByLine past_;
-    SourceNeeds sourceNeeds_;
+    std::deque<SourceRun> runs_;
+    SourceRun* run_ = nullptr;  // that of the thread at hand
     MachineNeeds machineNeeds_;
     EvalValues blocks_;        // as the run begins
     bool hasStarted_ = false;  // and may have stored something
@@ -341,13 +378,36 @@ std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup, Debugger
     return "";
 }
 
-std::string debuggerErrs(const LinkedProgram& program, uint32_t stage) {
+std::string debuggerErrs(const LinkedProgram& program, uint32_t stage, DebuggerViews* views) {
     NUR_Shader* source = program.source(stage);
     const TZC_SHADER_EXECUTABLE_PROFILE& sep = program.pep.stages[stage];
-    const std::string error = Session(source, source->debugInfo, {sep.machineCode, sep.instCount},
-                                      kChipTolerance, nullptr)
-                                  .compareStage(stage, [&] { return program.difference(); });
+    const std::string error =
+        Session(source, source->debugInfo, {sep.machineCode, sep.instCount}, kChipTolerance, views)
+            .compareStage(stage, [&] { return program.difference(); });
     return error.empty() ? "" : error + "\n" + program.listing();
+}
+
+std::string debuggerErrs(const StageShaders& sources, const LegacyProgram& linked, uint32_t stage,
+                         EvalInput input, uint32_t runs, DebuggerViews* views) {
+    const LegacyDriver loaded(linked, input);
+    const auto code = loaded.hardware.codeOf(Hardware::Stage(stage));
+    Session session(sources[stage], ztSHADER_GetDebugInfo(linked.pointers()[stage]), code.insts,
+                    kChipTolerance, views);
+    for (uint32_t i = 0; i < runs; ++i, ++input.seed) {
+        const std::string error = session.compareStage(stage, [&]() -> std::string {
+            Draw draw = drawFor(sources, input.seed);
+            (void)expectedDraw(sources, input, draw);
+            LegacyDriver driver(linked, input);
+            for (uint32_t vertex = 0; vertex < draw.vertices.size(); ++vertex)
+                driver.placeAttributes(
+                    draw.vertices[vertex],
+                    vertexInput(sources[Hardware::kVertex], input, draw, vertex));
+            driver.hardware.draw(draw);
+            return "";
+        });
+        if (!error.empty()) return error + "\n" + linked.listing();
+    }
+    return "";
 }
 
 std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalInput input,

@@ -21,7 +21,11 @@ struct DebuggerViews {
 std::string debuggerErrs(NUR_Shader* source, const CompileSetup& setup,
                          DebuggerViews* views = nullptr);
 // Of one stage while the program draws, once.
-std::string debuggerErrs(const LinkedProgram& program, uint32_t stage);
+std::string debuggerErrs(const LinkedProgram& program, uint32_t stage,
+                         DebuggerViews* views = nullptr);
 // The same compute shader has come through the legacy door, and is linked.
 std::string debuggerErrs(NUR_Shader* source, const LegacyProgram& linked, EvalInput input,
                          uint32_t runs, DebuggerViews* views = nullptr);
+// Of one stage while it draws. The sources are those of the same text.
+std::string debuggerErrs(const StageShaders& sources, const LegacyProgram& linked, uint32_t stage,
+                         EvalInput input, uint32_t runs, DebuggerViews* views = nullptr);

@@ -249,6 +249,7 @@ McMachine Hardware::thread(Stage stage) const {
 bool Hardware::run(Stage stage, std::span<McMachine> threads, size_t groupCount) {
     const Code code = codeOf(stage);
     currentWatch.stage = stage;
+    ++currentWatch.runs;
     threads[0].memory = std::move(memory);
     const std::vector<McRunResult> results =
         mcRunGroups(threads, code.insts, code.endPc, groupCount);

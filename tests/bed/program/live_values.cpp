@@ -62,6 +62,7 @@ void SourceNeeds::enter(const NUR_Inst* inst, const EvalState* thread) {
         readAll(&dest);
     }
     for (const NUR_Operand* source : AllSources(const_cast<NUR_Inst*>(inst))) readAll(source);
+    if (inst->opcode == NUR_OP_EMIT0) readOutputs(thread);
     if (inst->opcode != NUR_OP_RET) return;
     const NUR_Function* function = functionOf(inst);
     for (const uint32_t id : idsOf(function->parameters)) {
@@ -86,14 +87,17 @@ void SourceNeeds::leave(const NUR_Inst* inst, const EvalState* thread) {
     }
 }
 
-void SourceNeeds::finish() {
+void SourceNeeds::readOutputs(const EvalState* thread) {
     for (const uint32_t id : idsOf(shader_->outputs)) {
         const NUR_Symbol* output = symbolAt(shader_, id);
-        for (const auto& [thread, noted] : waiting_)
-            for (uint32_t i = NUR_CHANNEL_COUNT * output->firstVirReg;
-                 i < NUR_CHANNEL_COUNT * output->endVirReg; ++i)
-                read(thread, i);
+        for (uint32_t i = NUR_CHANNEL_COUNT * output->firstVirReg;
+             i < NUR_CHANNEL_COUNT * output->endVirReg; ++i)
+            read(thread, i);
     }
+}
+
+void SourceNeeds::finish() {
+    for (const auto& [thread, noted] : waiting_) readOutputs(thread);
     waiting_.clear();
 }
 

@@ -43,7 +43,7 @@ class SourceNeeds {
     // Before and after it runs.
     void enter(const NUR_Inst* inst, const EvalState* thread);
     void leave(const NUR_Inst* inst, const EvalState* thread);
-    // What outputs have at the end is read.
+    // What outputs have at the end is read, as it is where a vertex is emitted.
     void finish();
 
     ValuesByLine needed;
@@ -52,6 +52,7 @@ class SourceNeeds {
     template <class Visit>
     void forEachComponent(const NUR_Operand* operand, const Visit& visit) const;
     void read(const EvalState* thread, uint32_t component);
+    void readOutputs(const EvalState* thread);
 
     NUR_Shader* shader_;
     // Of each thread the lines and values of a component since it was written.
@@ -85,6 +86,8 @@ class MachineNeeds {
         for (const uint32_t place : sight.places) (*waiting_)[place].push_back(&sight);
     }
     void pass(const McMachine& thread);
+    // New threads may lie where those that have run did.
+    void forgetThreads() { threads_.clear(); }
 
     struct Count {
         uint32_t found = 0, missed = 0;

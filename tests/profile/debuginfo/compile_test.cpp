@@ -65,7 +65,7 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
         }
     }
     EXPECT_THAT(lines, testing::ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9, 10));
-    EXPECT_THAT(linesWith["product"], testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10));
+    EXPECT_EQ(linesWith["product"], lines);
     EXPECT_THAT(linesWith["sine"], testing::ElementsAre(6, 7, 8, 9, 10));
 }
 
