@@ -59,11 +59,16 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         sampler2D global sampled(picture, filter) both;
         sampler2D uniform layout(set=2 binding=5) texels;
         image_2d uniform layout(set=2 binding=6) attachment;
+        usamplerBuffer uniform layout(set=2 binding=7) fetched;
         vec4 out layout(location=1) color;
         vec4 global t;
         vec4 global s;
+        uvec4 global u;
         function @main(void)() {
+            TEXLD_U u, fetched, ivec2(1, 0)
+            CONVERT s, u
             LOAD    t, log, 16u
+            ADD     t, t, s
             TEXLD   s, textures[1], t.xy
             TEXLD   color, both, s.xy
             RET
@@ -81,6 +86,7 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
         {{TZC_DESCRIPTOR_SAMPLER, 2, 4, 1}, kBoth},
         {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 2, 5, 1}, kBoth},
         {{TZC_DESCRIPTOR_INPUT_ATTACHMENT, 2, 6, 1}, kBoth},
+        {{TZC_DESCRIPTOR_UNIFORM_TEXEL_BUFFER, 2, 7, 1}, kBoth},
     };
     const TZC_PROGRAM_DESCRIPTOR_SET set = {std::size(bindings), bindings};
     const TZC_PROGRAM_PUSH_CONST_RANGE range = {{0, 16}, 1 << TZC_PEP_STAGE_VERTEX};
@@ -91,6 +97,19 @@ inline ztSTATUS linkDescriptorSample(TZC_PROGRAM_EXECUTABLE_PROFILE* pep) {
                                       .systemContext = &context,
                                       .compileFlags = TZC_COMPILE_LEVELS | TZC_COMPILE_CODEGEN,
                                       .resourceLayout = &layout};
+    // The driver has a texel buffer read as an image, whose description lies in registers.
+    const ShaderPtr library = readShader(
+        "VK:library\nfunction @fetch(void)(uvec4 inparm image, ivec2 inparm at, uvec4 outparm "
+        "texel) {\nMOV texel, image\nRET\n}");
+    const TZC_LIB_LINK_POINT fetch = {TZC_LIB_LINK_TEXEL_FETCH,
+                                      0,
+                                      "fetch",
+                                      {.texelFetch = {2, 7, 1, tzcPEP_GetResOpBit(NUR_RESOP_SAMPLE),
+                                                      0, TZC_TEXEL_FETCH_AS_IMAGE}}};
+    TZC_PROGRAM_LIB_LINK_ENTRY entry = {
+        {NUR_LEVEL_MIDDLE, library.get(), nullptr, 0, nullptr, 1, fetch}, UINT32_MAX};
+    TZC_PROGRAM_LIB_LINK_TABLE table = {1, &entry};
+    request.libraryLinks = &table;
     request.shaders[TZC_PEP_STAGE_VERTEX] = vertex.get();
     request.shaders[TZC_PEP_STAGE_FRAGMENT] = fragment.get();
     return tzcLinkProgram(&request, pep, nullptr);

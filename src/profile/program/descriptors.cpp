@@ -215,7 +215,10 @@ class StageMapper {
             const NUR_Symbol* symbol = symbolAt(shader_, id);
             if (!uniformOf(symbol) || !isBoundAt(symbol, binding)) continue;
             if (symbol->imageFormat) return symbol->imageFormat;
-            const uint32_t typeId = typeInsideArrays(shader_, symbol->typeId)->typeId;
+            uint32_t typeId = typeInsideArrays(shader_, symbol->typeId)->typeId;
+            // Only the types of images say what a read gives.
+            if (symbol->kind == NUR_SYM_SAMPLER)
+                typeId = NUR_TypeId_ConvertSamplerTypeToImageType(shaderOf(symbol), typeId);
             const uint32_t flags = isBuiltinType(typeId) ? builtinType(typeId).flags : 0;
             if (flags & NUR_BUILTIN_IMAGE_UNSIGNED) return kFormatRgba32UI;
             return flags & NUR_BUILTIN_IMAGE_SIGNED ? kFormatRgba32I : kFormatRgba32F;
