@@ -1,6 +1,8 @@
-// Each allocation of a request fails in turn, and only that one. The request must say so, or give
-// what it gives with all its memory. The sanitizer looks for leaks when the process ends.
+// Each allocation of a request fails in turn, and only that one, and then some of the blocks that
+// its pools give. The request must say so, or give what it gives with all its memory. The sanitizer
+// looks for leaks when the process ends.
 #include "bed/nur/passes.h"
+#include "blocks.h"
 #include "hep_test.h"
 #include "link/request.h"
 #include "link/stage_text.h"
@@ -10,18 +12,27 @@
 
 namespace {
 
+// Allocations of the platform, or blocks of the pools.
+struct Source {
+    void (*failOneAfter)(uint64_t successes);
+    uint64_t (*count)();
+    uint64_t most;  // so many of them fail, evenly spread
+};
+constexpr Source kSources[] = {{hepTestFailOneAllocationAfter, hepTestAllocationCount, UINT64_MAX},
+                               {failOneBlockAfter, blockCount, 150}};
+
 class Attempt {
   public:
-    explicit Attempt(uint64_t successes) : successes_(successes) {}
+    Attempt(const Source& source, uint64_t successes) : source_(source), successes_(successes) {}
 
     // The failure is in this. Whether it has succeeded.
     bool operator()(const std::function<ztSTATUS()>& request) {
         tzc::releaseSpareChunks();
-        const uint64_t before = hepTestAllocationCount();
-        hepTestFailOneAllocationAfter(successes_);
+        const uint64_t before = source_.count();
+        source_.failOneAfter(successes_);
         status = request();
-        hepTestFailAllocationsAfter(kHepNeverFail);
-        allocations = hepTestAllocationCount() - before;
+        source_.failOneAfter(kHepNeverFail);
+        allocations = source_.count() - before;
         return status == ztSTATUS_OK;
     }
 
@@ -29,25 +40,30 @@ class Attempt {
     uint64_t allocations = 0;
 
   private:
+    const Source& source_;
     uint64_t successes_;
 };
 
 // `run` builds a request, attempts it, and gives the bytes that matter of the result.
 void failEachAllocation(const std::function<std::string(Attempt&)>& run) {
     hepTestCaptureConsole();
-    Attempt whole(kHepNeverFail);
-    run(whole);  // fills the caches
-    const std::string expected = run(whole);
-    ASSERT_EQ(whole.status, ztSTATUS_OK) << hepTestTakeConsole();
-    ASSERT_NE(expected, "");
     uint32_t refusals = 0;
-    for (uint64_t successes = 0; successes < whole.allocations; ++successes) {
-        SCOPED_TRACE(testing::Message() << "after " << successes << " of " << whole.allocations);
-        Attempt attempt(successes);
-        const std::string result = run(attempt);
-        ASSERT_TRUE(attempt.status < 0 || result == expected) << attempt.status;
-        ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0);
-        refusals += attempt.status == ztSTATUS_OUT_OF_MEMORY;
+    for (const Source& source : kSources) {
+        Attempt whole(source, kHepNeverFail);
+        run(whole);  // fills the caches
+        const std::string expected = run(whole);
+        ASSERT_EQ(whole.status, ztSTATUS_OK) << hepTestTakeConsole();
+        ASSERT_NE(expected, "");
+        const uint64_t step = 1 + whole.allocations / source.most;
+        for (uint64_t successes = 0; successes < whole.allocations; successes += step) {
+            SCOPED_TRACE(testing::Message() << "after " << successes << " of " << whole.allocations
+                                            << " of source " << &source - kSources);
+            Attempt attempt(source, successes);
+            const std::string result = run(attempt);
+            ASSERT_TRUE(attempt.status < 0 || result == expected) << attempt.status;
+            ASSERT_EQ(hepTestVideoMemoryNodeCount(), 0);
+            refusals += attempt.status == ztSTATUS_OUT_OF_MEMORY;
+        }
     }
     hepTestTakeConsole();
     EXPECT_GT(refusals, 0u);
