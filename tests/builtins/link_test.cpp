@@ -240,16 +240,21 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
     EXPECT_EQ(differs(shader.get(), shaderWith("TEXLD t, tex, a.yx\nADD result, t.xy, a.xy").get()),
               "");
 
-    shader = shaderWith(
-        "TEXLD_U t, buffered, ivec2(1, 0)\nTEXLD_U u, buffered, ivec2(2, 0)\nADD result, t.xy, "
-        "u.xy");
-    ASSERT_EQ(
-        link(shader.get(), {texelFetch("asImage", 2, TZC_TEXEL_FETCH_AS_IMAGE, NUR_RESOP_SAMPLE)}),
-        "");
-    const NUR_Symbol* image = findSymbol(shader.get(), "buffered$TexelBufferToImage");
-    ASSERT_TRUE(image);
-    EXPECT_EQ(image->uniform->companionTag, 7u);
-    EXPECT_EQ(differs(shader.get(), shaderWith("MOV result, 131080.0").get()), "");  // twice 4 by 1
+    for (const std::string name : {"buffered", "several"}) {
+        const std::string source = name == "several" ? "several[2]" : name;
+        shader = shaderWith("TEXLD_U t, " + source + ", ivec2(1, 0)\nTEXLD_U u, " + source +
+                                ", ivec2(2, 0)\nADD result, t.xy, u.xy",
+                            "samplerBuffer[3] uniform layout(set=0 binding=4) several;");
+        const uint32_t binding = name == "several" ? 4 : 2;
+        ASSERT_EQ(link(shader.get(), {texelFetch("asImage", binding, TZC_TEXEL_FETCH_AS_IMAGE,
+                                                 NUR_RESOP_SAMPLE)}),
+                  "");
+        const NUR_Symbol* image = findSymbol(shader.get(), (name + "$TexelBufferToImage").c_str());
+        ASSERT_TRUE(image);
+        EXPECT_EQ(image->uniform->companionTag, 7u);
+        EXPECT_EQ(differs(shader.get(), shaderWith("MOV result, 131080.0").get()),
+                  "");  // twice 4 by 1
+    }
 }
 
 TEST_F(LinkPoints, TurnOrFixTheSide) {

@@ -51,6 +51,62 @@ m@28 = {10.000000(0x41200000),11.000000(0x41300000),12.000000(0x41400000),user-d
 0000: mov)"));
 }
 
+TEST(Sep, PrintsWhatEachStageIsTold) {
+    const std::tuple<uint32_t, uint32_t, std::vector<uint32_t>, const char*> cases[] = {
+        {TZC_SEP_CLIENT_VK,
+         TZC_SEP_STAGE_GS,
+         {6, 3, 2, 1},
+         "inputPrim: triangle\noutputPrim: linestrip\nmaxOutputVtxCount: 6\ninstanceCount: 3\n"},
+        {TZC_SEP_CLIENT_DX,
+         TZC_SEP_STAGE_GS,
+         {6, 3, 7, 2},
+         "inputPrim: patch_3\noutputPrim: triaglestrip\nmaxOutputVtxCount: 6\ninstanceCount: 3\n"},
+        {TZC_SEP_CLIENT_DX,
+         TZC_SEP_STAGE_HS,
+         {4, 5, 2, 1, 3, 64},
+         "inputCtrlPointCount: 4\noutputCtrlPointCount: 5\ntessDomainType: quad\n"
+         "tessPartitionType: pow2\ntessOutputPrim: triangle_ccw\nmaxTessFactor: 64\n"},
+        {TZC_SEP_CLIENT_DX, TZC_SEP_STAGE_DS, {4}, "inputCtrlPointCount: 4\n"},
+        {TZC_SEP_CLIENT_VK,
+         TZC_SEP_STAGE_HS,
+         {4, 5},
+         "inputCtrlPointCount: 4\noutputCtrlPointCount: 5\n"},
+        {TZC_SEP_CLIENT_VK,
+         TZC_SEP_STAGE_DS,
+         {4, 0, 0, 3, 1, 8},
+         "inputCtrlPointCount: 4\ntessDomainType: isoline\ntessPartitionType: fractional_even\n"
+         "tessOutputPrim: line\nmaxTessFactor: 8\n"},
+    };
+    for (const auto& [client, stage, hints, expected] : cases) {
+        OwnedSep sep;
+        sep.shVersion = client << 24 | stage << 16;
+        std::ranges::copy(hints, &sep.exeHints.words[1]);
+        EXPECT_THAT(printed(useChip(), sep),
+                    HasSubstr("crSpilled: no\n" + std::string(expected) + "[mapping tables]\n"));
+    }
+}
+
+TEST(Sep, PrintsHalvesMemoryAndWhatIsCaptured) {
+    SepSample sample;
+    OwnedSep sep;
+    ASSERT_EQ(sample.generate(&sep), TZC_OK);
+    TZC_IO_MAPPING_TABLE &inputs = sep.inputMapping.perVertex,
+                         &outputs = sep.outputMapping.perVertex;
+    for (uint32_t c = 0; c < 2; ++c) {
+        TZC_IO_CHANNEL_MAPPING& channel = inputs.ioRegMappings[3].ioChannelMapping[c];
+        channel.flags |= TZC_IO_CHANNEL_HAS_HIGH_HALF;
+        channel.hwRegNoHigh = 1;
+        channel.hwChannelHigh = 2 + c;
+    }
+    outputs.soIoIndexMask = 1;
+    outputs.ioRegMappings[1].inMemory = 1;
+    EXPECT_THAT(printed(sample.chip, sep), HasSubstr(R"(
+i3.xy      ------>    r1.xy/r1.zw
+o0.xyzw    ------>    r2.xyzw (color, streamout)
+o1.z       ------>    vci0 (depth)
+)"));
+}
+
 TEST(Sep, LinksItsEntries) {
     SepSample sample;
     OwnedSep sep;

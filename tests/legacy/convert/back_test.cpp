@@ -149,17 +149,22 @@ TEST(ConvertFromNur, EachAllocationMayFail) {
 // What passes may make, and no ztSL instruction becomes by itself.
 TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
     struct Case {
-        uint32_t opcode;
-        uint32_t condition = 0;
+        uint32_t opcode, condition;
     };
-    std::vector<Case> cases = {{NUR_OP_MAD}, {NUR_OP_MIX}, {NUR_OP_FMA}};
-    for (const uint32_t opcode : {NUR_OP_CMOV, NUR_OP_CMP, NUR_OP_SELECT})
-        for (const uint32_t condition : {NUR_COND_LT, NUR_COND_NE, NUR_COND_GEZ, NUR_COND_NOT})
-            cases.push_back({opcode, condition});
+    std::vector<Case> cases[] = {
+        {{NUR_OP_MAD}, {NUR_OP_MIX}, {NUR_OP_FMA}},
+        {{NUR_OP_MAD}, {NUR_OP_MADSAT}, {NUR_OP_IMADLO0}, {NUR_OP_IMADHI0}}};
+    for (const uint32_t opcode :
+         {NUR_OP_CMOV, NUR_OP_CMP, NUR_OP_SELECT, NUR_OP_SET, NUR_OP_COMPARE}) {
+        for (const uint32_t condition : {NUR_COND_NONE, NUR_COND_LT, NUR_COND_NE, NUR_COND_GEZ,
+                                         NUR_COND_NOT, NUR_COND_ANYMSB, NUR_COND_SELMSB})
+            for (std::vector<Case>& some : cases) some.push_back({opcode, condition});
+        cases[false].push_back({opcode, NUR_COND_NAN});
+        cases[true].push_back({opcode, NUR_COND_XOR});
+    }
     useOlderChip("es3");
-    for (const auto& [opcode, condition] : cases)
-        for (const bool isInteger : {false, true}) {
-            if (isInteger && (opcode == NUR_OP_MIX || opcode == NUR_OP_FMA)) continue;
+    for (const bool isInteger : {false, true})
+        for (const auto& [opcode, condition] : cases[isInteger]) {
             const LegacyShaderPtr shader = parseLegacy(
                 kHead + (isInteger ? "AND_BITWISE i2, numbers, 3\n SUB i3, i2, 1\n I2F t1, i3"
                                    : "MOV t2, color\n SUB t3, t2, table[0]\n MOV t1, t3"));

@@ -163,6 +163,20 @@ inline constexpr Idiom kIdioms[] = {
             RET
         })"},
     {kKeptGlobal},
+    // two functions of one name
+    {R"(MOV t2, color
+        CALL f
+        MOV t2, t3
+        CALL 7
+        MOV t1, t3
+        function f(in t2, out t3) {
+            MUL t3, t2, table[0]
+            RET
+        }
+        function f(in t2, out t3) {
+            ADD t3, t2, table[1]
+            RET
+        })"},
     // two outputs on one temp
     {"output float4 again = t1\n MUL t1, color, table[0]"},
 };

@@ -135,11 +135,12 @@ TEST(PackedKernels, ConvertBetweenAllWidths) {
 }
 
 // What the kernel leaves in the second half of 128 bytes, whose first half counts up from 1.
-std::vector<uint8_t> resultOf(const std::string& declarations, const std::string& code) {
+std::vector<uint8_t> resultOf(const std::string& declarations, const std::string& code,
+                              const std::string& head = kHead) {
     useChip("full");
     const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
     Kernel kernel(
-        parseLegacy(kHead + declarations + "\nkernel k(global data = u8.x) {\n" + code + "\nRET\n}")
+        parseLegacy(head + declarations + "\nkernel k(global data = u8.x) {\n" + code + "\nRET\n}")
             .get(),
         "k");
     std::vector<uint8_t> memory(128);
@@ -189,6 +190,28 @@ TEST(PackedKernels, TakeTheirTypeFromTheirVariable) {
                           ADD t11.uchar.xy, t10.uchar.xy, t10.uchar.xy
                           STORE t11.uchar.p8.xy, u8.x, 64u)"),
               counting(2, 2, 8));
+}
+
+// There the components lie close together, and in registers each has a word.
+TEST(NarrowKernels, ReadTheirConstantsFromMemory) {
+    std::vector<uint8_t> memory(20);
+    std::ranges::generate(memory, std::mt19937(1));
+    std::string head = "kernels constants(";
+    for (uint32_t i = 0; i < memory.size(); i += 4)
+        head += (i ? ", " : "") + std::to_string(kWords[1].at(memory, i / 4));
+    head += ")\n";
+    for (const Element& element : kNarrow) {
+        std::vector<uint8_t> expected(16);
+        for (uint32_t i = 0; i < 4; ++i) {
+            const int64_t value = element.at(memory, 4 / element.bytes + 4 + i);
+            std::memcpy(&expected[4 * i], &value, 4);
+        }
+        while (!expected.back()) expected.pop_back();
+        EXPECT_EQ(resultOf("uniform " + element.name + "4 c[2] flags(0x20) offset(4)",
+                           "CONV i10, c[1], " + element.name + "\nSTORE i10, u8.x, 64u", head),
+                  expected)
+            << element.name;
+    }
 }
 
 TEST(PackedKernels, ConvertToFloatsAndBack) {

@@ -48,6 +48,8 @@ TEST_P(DebugInfoOfACompile, HasTheLinesAndThePcsOfTheMachineCode) {
     if (GetParam()) (void)ztSHADER_PackRegister(shader.get());
     const Converted converted(shader.get());
     shader->debugInfo = nullptr;
+    converted.nur->flags |=
+        NUR_SHADERFLAG_POST_PASS;  // two instructions more, between the functions
     const CompiledStage stage(converted.nur, {.chip = chip});
     ASSERT_EQ(stage.complaint, "");
     EXPECT_EQ(stage.difference(converted.nur), "");
