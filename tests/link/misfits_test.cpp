@@ -122,6 +122,20 @@ TEST(Misfits, Interfaces) {
     });
 }
 
+// The application binds only one of them.
+TEST(Misfits, AttributesOfTheOldestLanguageMayShareALocation) {
+    LinkRequest request(useChip("full"));
+    for (const std::string& text :
+         {vertexText("vec4 in layout(location=0) other;", "ADD gl_Position, place, other", "ES20"),
+          fragmentText("", "MOV color, vec4(1.0, 2.0, 3.0, 4.0)", "ES20")}) {
+        ShaderPtr shader = readShader(text);
+        shader->apiVersion = 0x01010000;
+        request.add(std::move(shader));
+    }
+    ASSERT_EQ(request.link(), ztSTATUS_OK);
+    EXPECT_EQ(request.pep.stages[TZC_PEP_STAGE_VERTEX].inputMapping.perVertex.ioIndexMask, 1u);
+}
+
 TEST(Misfits, Uniforms) {
     const auto sharing = [](const std::string& first, const std::string& second) {
         return std::vector{vertexText(first, "MOV gl_Position.x, u.x", "ES32"),
