@@ -171,8 +171,8 @@ enum {
     TZC_COMPILE_NO_UNIFIED_UNIFORMS = 0x8000,
     TZC_COMPILE_CLEANUP_BEFORE_LINK = 0x10000, /* of the library at middle level */
     TZC_COMPILE_KERNEL_FLAG = 0x20000,         /* gives a kernel's shader flag 0x4000000 */
-    TZC_COMPILE_KERNEL_LINK_FLAG = 0x40000,
-    TZC_COMPILE_NO_OPTION_DUMPS = 0x80000, /* none, whatever the process options say */
+    TZC_COMPILE_MULTI_GPU = 0x40000,           /* several chips share the kernel */
+    TZC_COMPILE_NO_OPTION_DUMPS = 0x80000,     /* none, whatever the process options say */
 };
 
 typedef struct TZC_COMPILE_PARAM {

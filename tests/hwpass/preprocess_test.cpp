@@ -228,7 +228,7 @@ TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
         MOV r, gl_WorkGroupID.y)"),
                     chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_COMPUTE_GROUP_STATE,
                               TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_MULTI_GPU}),
-                    TZC_COMPILE_KERNEL_LINK_FLAG);
+                    TZC_COMPILE_MULTI_GPU);
     giveLocalMemory(subject.shader.get());
     subject.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
     for (int run = 0; run < 2; ++run) ASSERT_EQ(subject.run(TZC_PASS(TZC_MCPREPROC)), "");
@@ -242,7 +242,7 @@ TEST(MachinePreprocess, TheChipMayGiveTheLocalAddressAndNeedAnOffset) {
     Subject plain(withMain(kKernel, "MOV r, gl_WorkGroupID.y\nMUL uint temp(2), r, r"),
                   chipWith({TZC_HW_COMPUTE_GROUP_HINT, TZC_HW_COMPUTE_GROUP_STATE,
                             TZC_HW_COMPUTE_ON_FRAGMENT_PIPE, TZC_HW_MULTI_GPU}),
-                  TZC_COMPILE_KERNEL_LINK_FLAG);
+                  TZC_COMPILE_MULTI_GPU);
     plain.shader->flags |= NUR_SHADERFLAG_EMULATED_SHARED;
     ASSERT_EQ(plain.run(TZC_PASS(TZC_MCPREPROC)), "");
     EXPECT_EQ(plain.opcodes(), "ADD MOV MUL");

@@ -1,5 +1,6 @@
 // For robust access every access to memory gets an address of three channels: the address itself,
-// and the lowest and the highest one that it may touch.
+// and the lowest and the highest one that it may touch. The chip compares them, or else
+// TZC_ROBUSTCHECK does.
 //
 // The driver puts these bounds beside each buffer's address, in the y and z of its uniform. The
 // pass follows the addresses from the uniforms through the arithmetic on them. Mostly all that

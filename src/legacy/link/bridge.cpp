@@ -88,7 +88,7 @@ class Bridge {
         request.systemContext = &context_;
         request.compileFlags = kWholeCompile |
                                when(flags_ & ztLINK_NO_DENORM_FLAG, TZC_COMPILE_NO_DENORM_FLAG) |
-                               when(flags_ & ztLINK_MULTI_GPU, TZC_COMPILE_KERNEL_LINK_FLAG);
+                               when(flags_ & ztLINK_MULTI_GPU, TZC_COMPILE_MULTI_GPU);
         request.driverOptionFlags = TZC_DRIVER_INLINE;
         request.shader = converted_[TZC_PEP_STAGE_COMPUTE];
         return tzcCreateKernel(&request, nullptr, result_);

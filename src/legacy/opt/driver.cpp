@@ -32,12 +32,12 @@ class Driver {
         if (has(ztOPTIMIZE_SINGLE_PASS)) {
             runEachOnce();
         } else if (optimizer_->optionWord && !isFollowed()) {
-            open();
+            treatFunctions();
             reroll();
             repeatCore();
             cleanUp();
             foldLoadTimeConstants();
-            close();
+            finishCode();
         }
         // Whatever the options say: not every road passes the inliner of NUR.
         run(ztOpt_FitCallStack);
@@ -86,7 +86,9 @@ class Driver {
         run(ztOPTIMIZE_LOAD_USERS, ztOpt_MoveLoadUsers);
     }
 
-    void open() {
+    // Makes functions smaller, inlines some, and cleans up behind that. Without any it only settles
+    // the precisions.
+    void treatFunctions() {
         if (!hasFunctions()) {
             run(ztOPTIMIZE_PRECISION, ztOpt_UpdatePrecision);
             return;
@@ -151,6 +153,7 @@ class Driver {
 
     void foldLoadTimeConstants() {
         const ztSHADER* shader = optimizer_->shader;
+        // An earlier run may have done it.
         if (!has(ztOPTIMIZE_FOLD_LTC) || shader->ltcInstructionCount || shader->ltcUniformCount)
             return;
         run(ztOpt_OptimizeMOVInstructions);
@@ -162,7 +165,8 @@ class Driver {
         run(ztOpt_RemoveDeadCode);
     }
 
-    void close() {
+    // What is done once, at the end. By now more functions may be small enough to inline.
+    void finishCode() {
         run(ztOPTIMIZE_CODE_PATCH, ztOpt_PatchTexld);
         run(ztOpt_RemoveNOPs);
         if (inlines_ && run(ztOpt_InlineDeepCallStacks)) {
@@ -174,7 +178,7 @@ class Driver {
         run(ztOpt_MergeBranches);
         run(ztOPTIMIZE_LOAD_USERS, ztOpt_MoveLoadUsers);
         if (!hasFunctions() || !inlines_ || !run(ztOpt_InlineFunctions)) return;
-        release(optimizer_->shader->instructionMoveMap);
+        release(optimizer_->shader->instructionMoveMap);  // it has the numbers of before
         run(ztOpt_RemoveDeadCode);
         run(ztOpt_OptimizeMOVInstructions);
     }
@@ -193,6 +197,7 @@ ztSTATUS optimize(ztSHADER* shader, void* dumpFile, bool usesFullLinker) {
     return Driver(&optimizer).optimize();
 }
 
+// Those that ztOpt_PropagateArgumentConstants has left without components.
 void dropEmptyArguments(ztFUNCTION* routine) {
     for (uint32_t i = 0; i < routine->argumentCount;) {
         if (routine->arguments[i].enable)

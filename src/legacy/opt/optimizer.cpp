@@ -193,7 +193,8 @@ ztSTATUS findLastingTemps(ztOPTIMIZER* optimizer) {
     return ztSTATUS_OK;
 }
 
-// An output that some path leaves unwritten is 0 there.
+// An output that some path leaves unwritten is 0 there. Not so in a geometry shader, where each
+// emit leaves them undefined.
 ztSTATUS zeroOutputs(ztOPTIMIZER* optimizer) {
     const ztSHADER* shader = optimizer->shader;
     const bool isFragment = shader->type == ztSHADER_TYPE_FRAGMENT;

@@ -1,5 +1,6 @@
-// Register packing. The temps in use keep their order, and all that an index or an offset can reach
-// counts as used, so every stride stays as it is.
+// Register packing, the last step of the optimiser: the temps get new numbers without gaps. They
+// keep their order, and all that an index or an offset can reach counts as used, so every stride
+// stays as it is.
 #include "legacy/opt/optimizer.h"
 #include "legacy/shader/code/calls.h"
 #include "tzc/debuginfo.h"

@@ -181,6 +181,7 @@ constexpr TZC_PATTERN kAtanh[] = {{{kCall},
      emit(NUR_OP_SUB, t9, t5, t8),
      emit(NUR_OP_DIV, o1, t9, kTwo)}}};
 
+// LENGTH has a pattern of its own in this set, so the search goes back to it.
 constexpr TZC_PATTERN kLength[] = {{{kCall}, {emit(NUR_OP_LENGTH, o1, a0)}, TZC_PATTERN_RESUME_BEFORE}};
 constexpr TZC_PATTERN kDistance[] = {{{kCall},
     {emit(NUR_OP_SUB, t1(shapeLikeSource<1>), a0, a1),
@@ -219,6 +220,8 @@ constexpr TZC_PATTERN kBitSelect[] = {{{kCall},
 constexpr TZC_PATTERN kMadSat[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_MADSAT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 
+// LODQ takes a bias last. It gives the level that is read, as an integer in x, and the computed one
+// in y, as a float.
 constexpr TZC_PATTERN kQueryLod[] = {{{kCall.when(chipQueriesLod)},
     {emit(NUR_OP_LODQ, o1, a0, a1, kFloat<0.0f>),
      emit(NUR_OP_CONVERT, o1(writeFloatTo<NUR_ENABLE_X>), o1(readIntX))}}};

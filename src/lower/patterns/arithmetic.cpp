@@ -116,7 +116,7 @@ constexpr TZC_PATTERN kFrac[] = {
      {}, TZC_PATTERN_KEEP},
 };
 
-// 0 - a
+// 0 - a. Those who read a NEG can read a itself, with a modifier.
 constexpr TZC_PATTERN kSub[] = {
     {{match(NUR_OP_SUB, o1, o2, o3).when(sourceIs<0, isZero>)},
      {emit(NUR_OP_NEG, kSame, o1, o3)}},

@@ -129,7 +129,8 @@ constexpr TZC_PATTERN kDivAndMod[] = {
       divide(t3, t1, t2),
       gather<1, kOneInEachChannel>(o1, t3)},
      TZC_PATTERN_SAVES_SOURCES},
-    // What is not packed. Integers are left to the later sets.
+    // What is not packed. Integers are left to the later sets, and so are floats where the chip
+    // has a division.
     {{match(NUR_OP_DIV, o1, o2, o3)
           .when(chipHas<TZC_HW_DIV_TRIG_PI>, destHolds<NUR_BUILTIN_FLOAT>,
                 sourceIs<0, isFloatValue<1.0f>>)},

@@ -179,7 +179,7 @@ constexpr TZC_PATTERN kNormalize[] = {
       emit(NUR_OP_MUL, o1, o2, t2)}},
 };
 
-// In a kernel the sum with zero gives a float its canonical form.
+// SELECT passes a denormal number on. In a kernel the sum with 0 makes it 0.
 constexpr TZC_PATTERN kMax[] = {
     {{match(NUR_OP_MAX, o1, o2, o3)
           .whenAny(unless<inKernel>, destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
@@ -262,6 +262,7 @@ constexpr TZC_PATTERN kAbs[] = {
      {emit(NUR_OP_MOV, kSame, o1, o2)}},
 };
 
+// The chip negates a float by a modifier of MOV. An integer takes a subtraction.
 constexpr TZC_PATTERN kNeg[] = {
     {{match(NUR_OP_NEG, o1, o2).when(destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
      {emit(NUR_OP_SUB, kSame, o1, kInt<0>, o2)}},
@@ -292,7 +293,8 @@ constexpr TZC_PATTERN kSelect[] = {
 
 // ---- set C: what the chip does one channel at a time, and complex conjugates
 //
-// All chips multiply integers so. Those with types of integers also add, shift and convert them so.
+// All chips multiply integers so, unless they are packed. Those with types of integers also add,
+// shift and convert them so.
 
 constexpr TZC_PATTERN kUnaryByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>)},

@@ -172,7 +172,8 @@ constexpr TZC_PATTERN kFetch[] = {
      {emit(NUR_OP_TEXLD_U_U_L, o1, o2, o3, kFloat<0.0f>, kUint<kIntegerAndLevel>)}},
 };
 
-// The coordinate is divided by its last channel.
+// The coordinate is divided by its last channel. A TEXLD may stay one: the chip has the same
+// instruction for it as for TEXLD_PLAIN.
 constexpr TZC_PATTERN kProjective[] = {
     {{match(NUR_OP_TEXLDPROJ, o1, o2, o3)
           .when(chipHas<TZC_HW_FULL_LINKER>, unless<inFragmentShader>)},

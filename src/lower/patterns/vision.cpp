@@ -181,7 +181,8 @@ constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
 // A point between four pixels: first between the two rows, a and b, as far as c.y says, then
 // between neighbouring bins, as far as c.x does.
 constexpr TZC_PATTERN kBilinear[] = {
-    // With a channel for each byte, the neighbour of the first is in y.
+    // One byte: BITEXTRACT gives each byte a channel, so the neighbour is in y. The SWIZZLE below
+    // would do as well.
     {{match(NUR_OP_VX_BILINEAR, o1, o2, o3, o4, o5).when(writesFirstByteAlone)},
      {emit(NUR_OP_VX_LERP, t1, o2, o3, o4(pickY), o5(setBinsWithNext)),
       emit(NUR_OP_BITEXTRACT, t2(setWholeType<NUR_TYPE_UINT_X4>), t1(readFirstWord),
@@ -195,8 +196,8 @@ constexpr TZC_PATTERN kBilinear[] = {
       emit(NUR_OP_VX_LERP, o1, t1, t2, o4(pickX), o5(readFromFirstBin))}},
 };
 
-// Puts a field of b into the low end of each bin of a. t1 has ones in the place of the fields, and
-// in all of a bin that o5 does not name.
+// Puts a field of b into the low end of each bin of a that o5 names. What the result holds in the
+// other bins is of no use. t1 has ones in the place of the fields.
 constexpr TZC_PATTERN kBitReplace[] = {
     {{match(NUR_OP_VX_BITREPLACE, o1, o2, o3, o4, o5)},
      {emit(NUR_OP_MOV, t1, _(setAllBits)),

@@ -60,6 +60,7 @@ bool applyIdentity(ztSL_INSTRUCTION& inst, uint32_t which) {
     return true;
 }
 
+// Puts constants in place of the temps that hold them, and computes what has only constants left.
 // It sees through the jumps that its constants decide. Otherwise a row of ifs, each of which
 // decides the next, would take a round of all passes for each.
 class Propagation {
@@ -283,7 +284,9 @@ ztSTATUS ztOpt_PropagateArgumentConstants(ztOPTIMIZER* optimizer) {
     return finish(optimizer, hasChanged, "Propagated argument constants in the shader");
 }
 
-// Lets MOVs of constants write the temp to which another MOV copies their results together.
+// Lets MOVs of constants write the temp to which another MOV copies their results together. The
+// copy of a single one is left to ztOpt_OptimizeMOVInstructions, and a shader that a debugger
+// follows to the passes of NUR.
 ztSTATUS ztOpt_OptimizeConstantAssignment(ztOPTIMIZER* optimizer) {
     const auto movesConstant = [](const auto& inst) { return constantOf(inst).isKnown; };
     if (leavesResultsToNur(optimizer) || isHuge(optimizer) ||

@@ -392,6 +392,7 @@ ztSTATUS runInliner(ztOPTIMIZER* optimizer, ztSTATUS (Inliner::*work)(), const c
 
 }  // namespace
 
+// The next two run only where options ask for inlining.
 ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer) {
     return runInliner(optimizer, &Inliner::inlineByRules, "Inline functions in the shader");
 }
@@ -402,6 +403,8 @@ ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
     return runInliner(optimizer, &Inliner::flattenDeepStacks, kDeepStackTitle);
 }
 
+// Ends every run of the optimiser. So few functions as the first test asks for make no chain that
+// is too deep.
 ztSTATUS ztOpt_FitCallStack(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() <= kMaxCallDepth + 1 ||
         ztOpt_ComputeCallDepths(optimizer) <= kDeepestStack)

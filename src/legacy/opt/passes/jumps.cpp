@@ -159,6 +159,7 @@ ztSTATUS ztOpt_RemoveRedundantChecks(ztOPTIMIZER* optimizer) {
     return finish(optimizer, true, "Removed redundant checkings from the shader");
 }
 
+// Makes one jump of up to four, as mergeRun() shows.
 ztSTATUS ztOpt_MergeBranches(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
     const auto& codes = optimizer->codes;

@@ -34,7 +34,8 @@ bool takesZFromW(const ztOPTIMIZER* optimizer, const ztOPT_CODE* code, uint32_t 
     return false;
 }
 
-// The flag is not about uninitialised variables: it says that the position gets its z from its w.
+// Tells the driver whether the position gets its z from its w. In spite of its name the flag is not
+// about uninitialised variables.
 ztSTATUS notePositionZ(ztOPTIMIZER* optimizer) {
     ztSHADER* shader = optimizer->shader;
     const ztOUTPUT* position = outputsOf(shader).find(
@@ -155,7 +156,7 @@ ztSTATUS splitDotProduct(ztOPTIMIZER* optimizer, ztOPT_CODE* code) {
 
 ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
     TZC_TRY(notePositionZ(optimizer));
-    if (optimizer->usesFullLinker) return ztSTATUS_OK;
+    if (optimizer->usesFullLinker) return ztSTATUS_OK;  // TZC_VARINIT does it there
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     Scratch<Zeroed> zeroed;
     TZC_TRY(zeroed.grow(optimizer->tempArray.size()));
@@ -169,7 +170,8 @@ ztSTATUS ztOpt_ZeroUninitializedVariables(ztOPTIMIZER* optimizer) {
     return finish(optimizer, hasChanged, "Analyze code to zero uninitialized variables");
 }
 
-// All of this is off unless options ask for it.
+// Repeats every so many texture loads, and splits products of vectors. Each is off unless an option
+// asks for it.
 ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_BuildDataFlow(optimizer));
     const uint32_t* options = ztGetOptimizerOption();

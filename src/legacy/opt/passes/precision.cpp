@@ -1,5 +1,6 @@
-// Gives every operand of a fragment shader a precision. A temp has the highest of its writes, and a
-// write without one takes it from its sources.
+// Gives every operand of a fragment shader a precision, by which later stages choose between 16
+// and 32 bits. A temp has the highest of its writes, and a write without one takes it from its
+// sources.
 #include "legacy/opt/passes/passes.h"
 #include "support/numeric.h"
 
