@@ -150,7 +150,7 @@ void Translator::copyMemory(const Address& to, const Address& from, uint32_t siz
 std::optional<Value> Translator::accessMemory(const Instruction& in) {
     switch (in.opcode) {
         case spv::OpVariable:
-            if (frame_->locals.contains(in.result)) {
+            if (frame_->toLocals.contains(in.result)) {
                 declareLocal(in.result);
                 break;
             }
@@ -162,6 +162,7 @@ std::optional<Value> Translator::accessMemory(const Instruction& in) {
             break;
         case spv::OpPtrAccessChain:
         case spv::OpInBoundsPtrAccessChain: {
+            if (frame_->toLocals.contains(in.result)) break;
             const Type* type = module_.typeOf(in[0]).element;
             const Address start = address(in[0]);
             Address at = indexed(start, value(in[1]), type->byteSize);
@@ -179,12 +180,11 @@ std::optional<Value> Translator::accessMemory(const Instruction& in) {
             if (const spirv::Decorations& marks = module_.decorations(in[0]);
                 marks.contains(spv::DecorationBuiltIn))
                 return builtIn(marks.get(spv::DecorationBuiltIn));
-            if (const auto local = frame_->locals.find(in[0]); local != frame_->locals.end())
-                return loadLocal(local->second);
+            if (Local* local = localAt(in[0])) return loadLocal(*local);
             return load(address(in[0]), formatOf(in), countOf(in));
         case spv::OpStore: {
-            if (const auto local = frame_->locals.find(in[0]); local != frame_->locals.end()) {
-                storeLocal(local->second, value(in[1]));
+            if (Local* local = localAt(in[0])) {
+                storeLocal(*local, value(in[1]));
                 break;
             }
             const Address to = address(in[0]);

@@ -51,7 +51,7 @@ class Translator {
         std::vector<Value> parameters;
         Value result;
     };
-    // A variable of the source that a debugger can find.
+    // A variable of the source that a debugger can find, or a part of a structure or array.
     struct Local {
         Value temps;   // none for an image or sampler
         Value copy;    // what it is since it was last written
@@ -66,7 +66,10 @@ class Translator {
         std::map<Id, Address> addresses;
         std::map<Id, Comparison> comparisons;  // those that only a branch reads
         std::map<Id, Value> incoming;          // of each phi
-        std::map<Id, Local> locals;
+        // By variable and slot, and the pointers to them.
+        using LocalKey = std::pair<Id, uint32_t>;
+        std::map<LocalKey, Local> locals;
+        std::map<Id, LocalKey> toLocals;
         uint16_t debugEntry = TZC_DI_NONE;
         std::map<Id, std::span<const Instruction>> blocks;
         std::map<Id, uint32_t> labels;
@@ -111,7 +114,9 @@ class Translator {
 
     // ---- variables.cpp: for a debugger
     void findLocals(const spirv::Function& function);
-    void declareLocal(Id id);
+    void findPart(const Instruction& chain);
+    Local* localAt(Id pointer);
+    void declareLocal(Id variable);
     Value loadLocal(Local& local);
     void storeLocal(Local& local, const Value& data);
     void forgetCopies();

@@ -33,14 +33,17 @@ constexpr char kLog[] =
     "#line 1\n";
 
 struct Variable {
-    std::string name, scalar;
-    uint32_t count;  // of components
+    std::string name, scalar;  // a part of another variable has a name as "q.x" or "t[0]"
+    uint32_t count;            // of components
     uint32_t line = 0;
     bool isUniform = false;  // an argument that the kernel does not change
 
     std::string type() const { return count == 1 ? scalar : scalar + std::to_string(count); }
     bool isFloat() const { return scalar == "float"; }
     bool isPointer() const { return scalar.ends_with('*'); }
+    std::string owner() const { return name.substr(0, name.find_first_of(".[")); }
+    bool isMember() const { return name.find('.') != std::string::npos; }
+    uint32_t place() const { return name.ends_with(".y") || name.ends_with("[1]"); }
     // Of the words that hold a component.
     uint32_t words() const { return scalar.ends_with("long") ? 2 : 1; }
     uint32_t mask() const {
@@ -51,6 +54,7 @@ struct Variable {
 class KernelWriter {
   public:
     explicit KernelWriter(uint32_t seed) : random_(seed) {
+        line("typedef struct { int x; float y; } Pair;");
         for (const uint32_t count = below(2); functions_ < count; ++functions_) {
             beginFunction();
             declare("a", "int", 1);
@@ -142,6 +146,17 @@ class KernelWriter {
         const std::string value = given();
         scope_.push_back(id);
         line(before + variables[id].type() + " " + name + " = " + value + ";" + wrote(id) + see());
+    }
+    // A structure or an array.
+    void newPair(bool isStruct) {
+        const std::string name = isStruct ? "q" : "t";
+        if (!own_.insert(name).second) return;
+        const std::string before = see(), first = value("int");
+        const std::string second = value(isStruct ? "float" : "int");
+        const uint32_t a = declare(name + (isStruct ? ".x" : "[0]"), "int", 1);
+        const uint32_t b = declare(name + (isStruct ? ".y" : "[1]"), isStruct ? "float" : "int", 1);
+        line(before + (isStruct ? "Pair q" : "int t[2]") + " = {" + first + ", " + second + "};" +
+             wrote(a) + wrote(b) + see());
     }
     // What each variable is now.
     std::string notes() const {
@@ -248,6 +263,7 @@ class KernelWriter {
     void statement() {
         const uint32_t kind = below(blocks_ < 2 ? 10 : 7);
         if (kind < 3) {
+            if (below(3) == 0) return newPair(below(2));
             const std::string scalar =
                 oneOf<std::string>({"int", "uint", "float", "char", "ushort", "long"});
             const uint32_t count = oneOf<uint32_t>({1, 1, 1, 2, 4});
@@ -384,22 +400,24 @@ class Session {
         for (uint32_t id = 0; id < source_.variables.size(); ++id)
             if (past.values.contains({line, 16 * id})) visible[source_.variables[id].name] = id;
         for (const auto& [name, id] : visible) {
-            uint32_t count = 0;
-            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), nullptr, &count);
-            std::vector<TZC_DI_VARIABLE_LOCATION> places(std::max(count, 1u),
-                                                         {.regFirst = TZC_DI_NONE});
-            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, name.c_str(), places.data(), &count);
             const Variable& variable = source_.variables[id];
+            const std::string owner = variable.owner();
+            uint32_t count = 0;
+            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, owner.c_str(), nullptr, &count);
+            std::vector<TZC_DI_VARIABLE_LOCATION> places(std::max(count, 2u),
+                                                         {.regFirst = TZC_DI_NONE});
+            (void)tzcDIGetVaribleLocByNameAndPC(info_, pc, owner.c_str(), places.data(), &count);
             for (uint32_t i = 0; i < variable.count * variable.words(); ++i) {
-                // The high words have a register of their own, and perhaps a place.
-                const uint32_t word = i % variable.words();
-                const uint32_t at = std::min<uint32_t>(word, places.size() - 1);
+                // High words and elements have registers of their own, and perhaps places.
+                const uint32_t reg = variable.place() + i % variable.words();
+                const uint32_t at =
+                    variable.isMember() ? reg : std::min(reg, std::max(count, 1u) - 1);
                 const uint32_t mask = places[at].channelMask, part = i / variable.words();
                 const bool isWhole = std::popcount(mask) == static_cast<int>(variable.count);
                 const uint32_t channel = isWhole ? channelOf(mask, part) : part;
                 std::optional<uint32_t> now;
                 if (places[at].regFirst != TZC_DI_NONE && mask >> channel & 1)
-                    now = wordAt(places[at], word - at, channel, thread, group);
+                    now = wordAt(places[at], reg - at, channel, thread, group);
                 const std::string text = compare(variable, {line, 16 * id + i}, past, now);
                 if (!text.empty())
                     error_ = "pc " + std::to_string(pc) + ", line " + std::to_string(line) + ": " +
