@@ -479,6 +479,7 @@ TZC_ERR TZC_CGPREPROC_Perform(TZC_PASS_WORKER* worker) {
         // Marks what must run for one thread at a time. A jump gets a comparison in front instead.
         TZC_TRY(fitToDual16(inst, &isChanged));
     }
+    // New instructions may have numbers, which such a chip reads from uniforms.
     if (isChanged && !tzcHW_HasFeature(hwConfigOf(worker), TZC_HW_IMMEDIATES))
         TZC_TRY(replaceImmediates(shader, hwConfigOf(worker)));
     if (NUR_Shader_GetTotalInstCount(shader) != instCount) report(worker, TZC_PASS_SPOILS_DEF_USE);

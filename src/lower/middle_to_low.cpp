@@ -1,5 +1,7 @@
 // The passes that take a shader from the middle to the low level: three sets of patterns, and
 // later, when the optimiser is through with it, integer division.
+#include "config/chip.h"
+#include "hep.h"
 #include "lower/array_access.h"
 #include "lower/passes.h"
 #include "lower/patterns/common.h"
@@ -8,9 +10,6 @@
 #include "nur/dump/trace.h"
 #include "support/try.h"
 #include "tzc/options.h"
-
-#include "config/chip.h"
-#include "hep.h"
 
 using namespace tzc;
 
@@ -117,6 +116,7 @@ TZC_ERR TZC_LOWERM2L_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(result);
     TZC_TRY(_tzcLOWER_RunM2LPatternsA(worker->compileParam, &context));
     TZC_TRY(_tzcLOWER_RunM2LPatternsB(worker->compileParam, &context));
+    // The legacy code generator has forms of its own for scalar instructions.
     if (ztUseFullNewLinker(context.isFullLinkerChip)) {
         TZC_TRY(_tzcLOWER_RunM2LPatternsC(worker->compileParam, &context));
     }
@@ -137,6 +137,7 @@ TZC_ERR TZC_LOWERM2LDIVMOD_Perform(TZC_PASS_WORKER* worker) {
     TZC_LOWER_CONTEXT context;
     begin(worker, &context);
     SpoilsIfChanged spoils(worker, context);
+    // As above, the legacy code generator does it itself.
     if (ztUseFullNewLinker(context.isFullLinkerChip)) {
         TZC_TRY(_tzcLOWER_RunM2LDivModPatterns(worker->compileParam, &context));
     }

@@ -1,5 +1,6 @@
 // What the high level says in one instruction and the middle level does not. The chip knows no
-// textures of one dimension: they are read as the row y = 0 of a plane.
+// textures of one dimension: they are read as the row y = 0 of a plane, and flattenGradients gives
+// their gradients a y of 0 too.
 // docs/lowering.md explains the words of the tables.
 #include "lower/high/patterns.h"
 

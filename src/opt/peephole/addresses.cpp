@@ -171,6 +171,7 @@ TZC_ERR TZC_PH_MergeLshiftIntoLS(TZC_PH_CONTEXT& context, NUR_Inst* shift) {
             "is prevented from being merging because there is no following L/S instruction.\n");
         return TZC_OK;
     }
+    // A shift that others read too stays, and must not overwrite what the accesses would now read.
     if ((isKept && regsRead(shift, shift->src[0]).overlaps(regsWritten(shift))) ||
         !std::ranges::all_of(*uses, [&](Use use) { return canShiftItself(context, shift, use); })) {
         return TZC_OK;

@@ -454,6 +454,7 @@ class FlowBuilder {
 
 ztSTATUS ztOpt_BuildDataFlow(ztOPTIMIZER* optimizer) {
     Flow& flow = optimizer->flow;
+    // One that was kept up is not good enough: what it says of temps may be out of date.
     if (flow.isKeptUp) ztOpt_DestroyDataFlow(optimizer);
     if (optimizer->hasFlow) return ztSTATUS_OK;
     [](auto&... arrays) { (arrays.truncate(0), ...); }(
