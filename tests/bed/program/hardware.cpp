@@ -29,6 +29,7 @@ struct PipeStates {
 constexpr PipeStates kVertexPipe = {0x22F, 0x217, 0x20E, 0x200};
 constexpr PipeStates kFragmentPipe = {0x424, 0x407, 0x406, 0x400};
 
+constexpr uint32_t kCodeSource = 0x21A;
 constexpr uint32_t kVertexInputs = 0x202;
 constexpr uint32_t kOldOutputMap = 0x204;
 constexpr uint32_t kTargets[] = {0x401, 0x40B};
@@ -86,12 +87,14 @@ void setStates(States& states, uint32_t address, std::span<const uint32_t> words
     for (uint32_t i = 0; i < count; ++i) states[address + i] = words[at + i];
 }
 
-States playCommands(std::span<const uint32_t> words) {
+// Writes to the source of the code set off flushes, so `flushes` gets the bits of all of them.
+States playCommands(std::span<const uint32_t> words, uint32_t& flushes) {
     States states;
     for (size_t at = 0; at < words.size();) {
         if (words[at] >> 26 != 2) throw McError{"no command: " + hex(words[at])};
-        const uint32_t count = ((words[at] >> 16) - 1) % 1024 + 1;
-        setStates(states, words[at] & 0xffff, words, at + 1, count);
+        const uint32_t count = ((words[at] >> 16) - 1) % 1024 + 1, first = words[at] & 0xffff;
+        setStates(states, first, words, at + 1, count);
+        if (kCodeSource - first < count) flushes |= words[at + 1 + kCodeSource - first];
         at += (count + 2) / 2 * 2;
     }
     return states;
@@ -131,7 +134,8 @@ McChannels& tempOf(McMachine& thread, uint32_t reg) {
 
 Hardware::Hardware(const ztHW_CAPS& caps, std::span<const uint32_t> commands,
                    std::span<const uint32_t> delta, const ztHINTS& hints, bool isLegacyCode)
-    : states(playCommands(commands)), caps_(caps), hints_(hints), isLegacyCode_(isLegacyCode) {
+    : caps_(caps), hints_(hints), isLegacyCode_(isLegacyCode) {
+    states = playCommands(commands, flushes_);
     if (playDelta(delta) != states) throw McError{"the delta list differs from the commands"};
     for (const uint32_t state : has(TZC_HW_VARYING_STATES_V2)
                                     ? std::span<const uint32_t>(kOldVaryingStates)
@@ -186,6 +190,16 @@ uint32_t Hardware::constantState(Stage stage, uint32_t reg, uint32_t channel) co
 
 // ---------------------------------------------------------------- a stage
 
+// A chip with a cache runs what that holds until it is flushed.
+void Hardware::requireFlush(Stage stage, uint32_t codeAddress) const {
+    const bool hasCache = codeAddress || has(TZC_HW_SEPARATE_START_END_STATES);
+    const bool flushesElsewhere = has(TZC_HW_NO_CONST_SELECT_STATE) ||
+                                  (codeAddress && isLegacyCode_ && has(TZC_HW_INST_STATES_V2));
+    const uint32_t flush = stage == kVertex ? 0x10 : 0x20;
+    if (hasCache && !flushesElsewhere && !(flushes_ & flush))
+        throw McError{"the cache keeps older code"};
+}
+
 Hardware::Code Hardware::codeOf(Stage stage) const {
     const bool isPipe = stage == kVertex || stage == kFragment;
     const PipeStates& pipe = stage == kVertex ? kVertexPipe : kFragmentPipe;
@@ -205,6 +219,7 @@ Hardware::Code Hardware::codeOf(Stage stage) const {
         end = field(pipe.range, 16, 16);
     }
 
+    if (isPipe) requireFlush(stage, address);
     std::vector<uint32_t> words;
     if (address || !isPipe) {
         const auto block = memory.find(address);

@@ -103,6 +103,7 @@ class Hardware {
     bool has(uint32_t feature) const { return ztHW_HasFeature(&caps_, feature); }
     bool runs(Stage stage) const { return hints_.programmedStages >> stage & 1; }
     void mapNode(void* node);
+    void requireFlush(Stage stage, uint32_t codeAddress) const;
     McMachine thread(Stage stage) const;
     // Whether the first one was killed.
     bool run(Stage stage, std::span<McMachine> threads, size_t groupCount = 1);
@@ -126,6 +127,7 @@ class Hardware {
     ztHW_CAPS caps_;
     ztHINTS hints_;
     bool isLegacyCode_;
+    uint32_t flushes_ = 0;
     uint32_t fragmentCount_ = 0;
 };
 
