@@ -88,10 +88,11 @@ std::pair<uint32_t, uint32_t> HeldValues::arrayOf(const NUR_Inst* store) const {
         return {0, slotCount_};
     const NUR_Symbol* array = store->src[2]->symbol;
     const NUR_Symbol* variable = array->kind == NUR_SYM_VIRREG ? variableOf(array) : nullptr;
-    const uint32_t before = (variable ? array->regNumber - variable->firstVirReg : 0) +
-                            (variable && holdsMatrices(variable) ? NUR_CHANNEL_COUNT - 1 : 0);
+    const uint32_t before = variable ? array->regNumber - variable->firstVirReg : 0;
+    const uint32_t column = variable && holdsMatrices(variable) ? NUR_CHANNEL_COUNT - 1 : 0;
     const uint32_t slot = address->src[2]->immediate / kSlotSize;
-    return {slot - std::min(slot, before), std::min(slot + regCountOf(array), slotCount_)};
+    const uint32_t first = slot - std::min(slot, before);
+    return {first - std::min(first, column), std::min(first + regCountOf(array), slotCount_)};
 }
 
 HeldValues::Name HeldValues::nameOf(const NUR_Inst* inst, uint32_t channel) const {

@@ -130,8 +130,11 @@ void MachineNeeds::stop(uint32_t pc, const McMachine& thread, const McMachine& g
     if (block == group.memory.begin()) return;
     const auto& [start, words] = *std::prev(block);
     const uint32_t first = (memoryStart_ - start) / 4;
-    if (first + memoryWords_ > words.size()) return;
-    words_.insert(words_.end(), words.begin() + first, words.begin() + first + memoryWords_);
+    if (first > words.size()) return;
+    // The last register of the last thread may end before its fourth word.
+    const size_t count = std::min<size_t>(memoryWords_, words.size() - first);
+    words_.insert(words_.end(), words.begin() + first, words.begin() + first + count);
+    words_.resize(words_.size() + memoryWords_ - count);
 }
 
 uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread) const {
