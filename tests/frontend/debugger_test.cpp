@@ -303,7 +303,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
         uint64_t driverOptions;
         float share;  // of live values that it finds
         DebuggerViews views;
-    } cases[] = {{"", 0, 0.985f}, {kUnoptimised, 0, 0.999f}, {"", TZC_DRIVER_INLINE, 0.95f}};
+    } cases[] = {{"", 0, 0.99f}, {kUnoptimised, 0, 0.999f}, {"", TZC_DRIVER_INLINE, 0.965f}};
     constexpr uint32_t kRuns = 4;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
     DebuggerViews legacyViews;

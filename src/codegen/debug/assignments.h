@@ -2,6 +2,8 @@
 // an assignment in front of it; in the order of the source, whatever the scheduler has done.
 #pragma once
 
+#include <tuple>
+
 #include "codegen/debug/origins.h"
 #include "opt/common/code.h"
 
@@ -11,7 +13,8 @@ class Assignments {
   public:
     struct Assignment {
         uint32_t component;
-        uint32_t location, copy;  // 0 when it is not known which one it is
+        uint32_t location, copy;     // 0 when it is not known which one it is
+        uint32_t copied = NUR_NONE;  // the component that it copies, if that is known
     };
 
     Assignments(const DebugValues& values, const CodeHistory& history, TZC_MM* mm)
@@ -21,6 +24,7 @@ class Assignments {
           moved_(mm),
           steps_(mm),
           block_(mm),
+          events_(mm),
           latest_(mm) {}
 
     // Before the code is walked through.
@@ -31,27 +35,23 @@ class Assignments {
     template <class Visit>
     void passLost(const NUR_Inst* inst, const Visit& visit) {
         blockNumber_ += inst->opcode == NUR_OP_LABEL;
-        forEachLost(inst, [&](Assignment assignment, uint32_t order) {
-            const Last& last = last_[assignment.component];
-            // Of several that are lost here, nobody knows which was the last.
-            if (last.inst == inst && last.order == order) assignment.location = 0;
+        forEachLost(inst, [&](const Assignment& assignment, uint32_t order) {
             if (comesLast({blockNumber_, order, inst}, assignment.component)) visit(assignment);
         });
     }
     template <class Visit>
     void passWritten(const NUR_Inst* inst, const Visit& visit) {
-        const uint32_t order = history_.orderOf(inst);
         forEachWritten(inst, [&](Assignment assignment, uint32_t channel) {
             if (steps_.contains({inst, assignment.component})) assignment.location = 0;
-            if (comesLast({blockNumber_, order, inst}, assignment.component))
+            if (comesLast({blockNumber_, orderOf(inst), inst}, assignment.component))
                 visit(assignment, channel);
         });
         blockNumber_ += jumpTarget(inst) != nullptr;
     }
-    // Whether the scheduler has moved the instruction, or an assignment to the component, so that
-    // it is not the last one that the instruction should see.
-    bool isMoved(const NUR_Inst* inst, uint32_t component) const {
-        return moved_.contains({inst, component});
+    // What the instruction should see, when the scheduler has moved it, or an assignment to the
+    // component, so that it is not what has come last. Else null.
+    const Assignment* movedFrom(const NUR_Inst* inst, uint32_t component) const {
+        return moved_.find({inst, component});
     }
     // Whether the last assignment to the component has come in the code right in front.
     bool isFresh(uint32_t component, uint32_t location) const {
@@ -68,9 +68,12 @@ class Assignments {
         const NUR_Inst* inst;
         uint64_t component;
     };
-    struct Scheduled {
-        const NUR_Inst* inst;
-        uint32_t order;
+    struct Event {
+        uint32_t order, position;
+        Assignment assignment;
+    };
+    struct Line {
+        uint32_t component, location, copy;
     };
 
     template <class Visit>
@@ -79,6 +82,8 @@ class Assignments {
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     TZC_ERR noteMoved();
     TZC_ERR noteSteps();
+    // Before scheduling. What is lost in front of an instruction comes between it and the last one.
+    uint32_t orderOf(const NUR_Inst* inst) const { return 2 * history_.orderOf(inst) + 1; }
     bool comesLast(const Last& now, uint32_t component) {
         Last& last = last_[component];
         if (last.block == now.block && last.order > now.order) return false;
@@ -90,10 +95,11 @@ class Assignments {
     const CodeHistory& history_;
     Vector<Last> last_;  // by component, the last one that the walk has met
     uint32_t blockNumber_ = 0;
-    Set<Sight> moved_;
+    Map<Sight, Assignment> moved_;
     Set<Sight> steps_;  // what does not yet give the component the value that its line assigns
-    Vector<Scheduled> block_;
-    Set<Assignment> latest_;
+    Vector<const NUR_Inst*> block_;
+    Vector<Event> events_;  // in it
+    Set<Line> latest_;
 };
 
 inline bool isIndexedSlot(const NUR_Inst* access) {
@@ -105,13 +111,20 @@ template <class Visit>
 void Assignments::forEachLost(const NUR_Inst* inst, const Visit& visit) const {
     if (!history_.hasLost(inst)) return;
     history_.forEach(inst, [&](const CodeHistory::Lost& lost) {
-        const uint32_t order = lost.order == NUR_NONE ? history_.orderOf(inst) : lost.order;
-        for (uint32_t reg = lost.firstReg; reg < lost.firstReg + lost.regCount; ++reg)
-            if (const uint32_t* number = values_.regs.find(reg))
-                for (const uint32_t channel : Channels(lost.channels))
-                    visit(
-                        Assignment{NUR_CHANNEL_COUNT * *number + channel, lost.location, lost.copy},
-                        order);
+        const uint32_t order =
+            lost.order == NUR_NONE ? orderOf(inst) - 1 : 2 * lost.order + !lost.isInFront;
+        const uint32_t* copied =
+            lost.copiedReg == lost.firstReg ? nullptr : values_.regs.find(lost.copiedReg);
+        for (uint32_t reg = lost.firstReg; reg < lost.firstReg + lost.regCount; ++reg) {
+            const uint32_t* number = values_.regs.find(reg);
+            for (const uint32_t channel : Channels(number ? lost.channels : 0))
+                visit(Assignment{NUR_CHANNEL_COUNT * *number + channel, lost.location, lost.copy,
+                                 copied && lost.regCount == 1
+                                     ? NUR_CHANNEL_COUNT * *copied +
+                                           nurSwizzleChannel(lost.swizzle, channel)
+                                     : NUR_NONE},
+                      order);
+        }
     });
 }
 
@@ -137,7 +150,8 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
         if (part.symbol) return;  // no variable's
         const uint32_t number = values_.regs.get(part.component / NUR_CHANNEL_COUNT);
         visit(Assignment{NUR_CHANNEL_COUNT * number + part.component % NUR_CHANNEL_COUNT,
-                         part.location, history_.names.copyOf(inst)},
+                         history_.names.isLent(part) ? 0 : part.location,
+                         history_.names.copyOf(inst)},
               channel);
     };
     if (!isArrayStore && !hasRunTimeIndex(dest) && !mayTouchArray(inst) &&
@@ -156,9 +170,10 @@ void Assignments::forEachWritten(const NUR_Inst* inst, const Visit& visit) const
 inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
     TZC_TRY(last_.resize(NUR_CHANNEL_COUNT * uint64_t{values_.regs.size()}));
     for (const NUR_Inst* inst : AllInsts(shader)) {
-        TZC_TRY(block_.push({inst, history_.orderOf(inst)}));
+        TZC_TRY(block_.push(inst));
         if (inst->next && inst->next->opcode != NUR_OP_LABEL && !jumpTarget(inst)) continue;
-        if (!std::ranges::is_sorted(block_, {}, &Scheduled::order)) TZC_TRY(noteMoved());
+        const auto order = [&](const NUR_Inst* each) { return orderOf(each); };
+        if (!std::ranges::is_sorted(block_, {}, order)) TZC_TRY(noteMoved());
         TZC_TRY(noteSteps());
         block_.clear();
     }
@@ -167,21 +182,35 @@ inline TZC_ERR Assignments::prepare(const NUR_Shader* shader) {
 
 inline TZC_ERR Assignments::noteMoved() {
     TZC_ERR err = TZC_OK;
-    for (const Scheduled& write : block_) {
-        const auto note = [&](uint32_t component, uint32_t order) {
-            for (const Scheduled& other : block_) {
-                const bool isMoved = (&other <= &write) != (other.order <= order);
-                if (isMoved && !err) err = moved_.set({other.inst, component});
-            }
-        };
-        forEachLost(write.inst, [&](const Assignment& assignment, uint32_t order) {
-            note(assignment.component, order);
+    events_.clear();
+    for (uint32_t i = 0; i < block_.size(); ++i) {
+        forEachLost(block_[i], [&](const Assignment& assignment, uint32_t order) {
+            if (!err) err = events_.push({order, 2 * i, assignment});
         });
-        forEachWritten(write.inst, [&](const Assignment& assignment, uint32_t) {
-            note(assignment.component, write.order);
+        forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
+            if (!err) err = events_.push({orderOf(block_[i]), 2 * i + 1, assignment});
         });
     }
-    return err;
+    TZC_TRY(err);
+    std::ranges::sort(events_, {}, [](const Event& event) {
+        return std::tuple(event.assignment.component, event.order, event.position);
+    });
+    for (uint32_t i = 0; i < block_.size(); ++i) {
+        const uint32_t own = orderOf(block_[i]);
+        for (const Event* event = events_.begin(); event != events_.end();) {
+            const uint32_t component = event->assignment.component;
+            const Event *wanted = nullptr, *seen = nullptr;
+            for (; event != events_.end() && event->assignment.component == component; ++event) {
+                if (event->order < own) wanted = event;
+                if (event->position <= 2 * i) seen = event;
+            }
+            if (wanted == seen) continue;
+            const bool isToCome = wanted && wanted->position > 2 * i;
+            TZC_TRY(moved_.set({block_[i], component},
+                               isToCome ? wanted->assignment : Assignment{component, 0, 0}));
+        }
+    }
+    return TZC_OK;
 }
 
 // The last of several instructions that write a component for the same line completes its value.
@@ -189,10 +218,11 @@ inline TZC_ERR Assignments::noteSteps() {
     TZC_ERR err = TZC_OK;
     latest_.clear();
     for (uint32_t i = block_.size(); i-- > 0;)
-        forEachWritten(block_[i].inst, [&](const Assignment& assignment, uint32_t) {
+        forEachWritten(block_[i], [&](const Assignment& assignment, uint32_t) {
+            const Line line = {assignment.component, assignment.location, assignment.copy};
             if (err) return;
-            err = latest_.contains(assignment) ? steps_.set({block_[i].inst, assignment.component})
-                                               : latest_.set(assignment);
+            err = latest_.contains(line) ? steps_.set({block_[i], assignment.component})
+                                         : latest_.set(line);
         });
     return err;
 }

@@ -59,8 +59,8 @@ class Numbering : public SureValue {
             } else {
                 keep(part.key, part.value);
             }
-            if (notes_ && !part.isNew && part.known != NUR_NONE)
-                noteOnly(values_.equals.copies, {part.known, inst->sourceLocation}, part.value);
+            if (notes_ && part.known != NUR_NONE)
+                noteOnly(values_.equals.assigned, {part.known, inst->sourceLocation}, part.value);
             if (!notes_ || !part.isNew || !part.value) continue;
             const bool isFirm = part.known == NUR_NONE && temporaries_.get(part.key).writers == 1;
             ValueNames::Part named =

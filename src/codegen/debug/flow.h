@@ -30,8 +30,12 @@ struct AnyValue : PlainFlow {
         }
         return isChanged;
     }
-    static Word behindCall(Word inside, Word before) {
-        return (inside & ~kBefore) | (inside & kBefore ? before : 0);
+    // Goes on behind a call, which has left this.
+    static void leave(const NUR_Inst* /*call*/, const Word* effect, Vector<Word>& state) {
+        for (Word& word : state) {
+            const Word inside = *effect++;
+            word = (inside & ~kBefore) | (inside & kBefore ? word : 0);
+        }
     }
 };
 
@@ -51,7 +55,10 @@ struct SureValue : PlainFlow {
         return isChanged;
     }
     // A function's values are others at the next call, and yet have the same numbers.
-    static Word behindCall(Word inside, Word before) { return inside == kBefore ? before : 0; }
+    static void leave(const NUR_Inst* /*call*/, const Word* effect, Vector<Word>& state) {
+        for (Word& word : state)
+            if (*effect++ != kBefore) word = 0;
+    }
     // "Before" is said of one place, and not of those that get a copy.
     static Word copied(Word value) { return value == kBefore ? 0 : value; }
 };
@@ -191,8 +198,7 @@ class ValueFlow {
         const auto [entry, effect] = *functions_.find(callee);
         code_.pass(inst, state.data(), true);
         if (isLast) code_.join(state, states_.data() + entry, callee);
-        for (uint32_t i = 0; i < count_; ++i)
-            state[i] = Code::behindCall(states_[effect + i], state[i]);
+        code_.leave(inst, states_.data() + effect, state);
         code_.pass(inst, state.data(), false);
     }
 

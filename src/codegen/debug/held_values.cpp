@@ -45,6 +45,42 @@ bool isPlainCopy(const NUR_Inst* inst) {
            source->hwRegister < NUR_HWREG_FIRST_SPECIAL;
 }
 
+// The lines that may have assigned to each component last. When one of them is none that the source
+// allows, a pass has taken an assignment away.
+class LastLines : public AnyValue {
+  public:
+    using Assignment = Assignments::Assignment;
+
+    LastLines(const DebugValues& values, Assignments& assignments)
+        : values_(values), assignments_(assignments) {}
+
+    void arrive(const NUR_Inst* inst, Origins* state) {
+        assignments_.passLost(inst, [&](const Assignment& assignment) {
+            state[assignment.component] = originOf(assignment);
+        });
+    }
+    void apply(const NUR_Inst* inst, Origins* state) {
+        assignments_.passWritten(inst, [&](const Assignment& assignment, uint32_t) {
+            state[assignment.component] = originOf(assignment);
+        });
+    }
+    // Whether what the component has got last is what the source says.
+    bool isTrue(const NUR_Inst* inst, uint32_t component, const Origins* state) const {
+        const Assignment* moved = assignments_.movedFrom(inst, component);
+        return values_.isTrue(component, inst->sourceLocation,
+                              moved ? originOf(*moved) : state[component]);
+    }
+
+  private:
+    Origins originOf(const Assignment& assignment) const {
+        const uint32_t* line = values_.lines.find({assignment.component, assignment.location});
+        return assignment.location && line ? Origins{1} << *line : kUnknown;
+    }
+
+    const DebugValues& values_;
+    Assignments& assignments_;
+};
+
 }  // namespace
 
 // Calls visit(place).
@@ -198,7 +234,7 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
     }
     assignments_.passWritten(
         inst, [&](const Assignments::Assignment& assignment, uint32_t channel) {
-            const auto [component, location, copy] = assignment;
+            const auto [component, location, copy, copied] = assignment;
             uint32_t value = 0;
             if (location && values_.lines.contains({component, location})) {
                 uint32_t& held = now[placeOf(dest, channel) & (NUR_CHANNEL_COUNT - 1)];
@@ -215,14 +251,16 @@ void HeldValues::apply(const NUR_Inst* inst, uint32_t* state) {
 }
 
 uint32_t HeldValues::givenBy(const Assignments::Assignment& assignment) const {
-    const auto [component, location, copy] = assignment;
+    const auto [component, location, copy, copied] = assignment;
     if (!location) return 0;
     const uint32_t reg = values_.regs.begin()[component / NUR_CHANNEL_COUNT].key;
     const ValueNames::Part part = {nullptr, NUR_CHANNEL_COUNT * reg + component % NUR_CHANNEL_COUNT,
                                    location};
-    return resolve(names_.hasValue(part) ? names_.valueAt(part).number
-                                         : values_.equals.copies.get({component, location}),
-                   copy);
+    // A pass may have put another value there, for the same line.
+    const uint32_t* assigned = values_.equals.assigned.find({component, location});
+    const uint32_t value =
+        names_.hasValue(part) || !assigned ? names_.valueAt(part).number : *assigned;
+    return !assigned || value == *assigned ? resolve(value, copy) : 0;
 }
 
 uint32_t HeldValues::numberOf(const void* origin, uint64_t index) {
@@ -266,7 +304,10 @@ void HeldValues::arrive(const NUR_Inst* inst, uint32_t* state) {
     uint32_t* components = state + placeCount();
     enterCall(inst, components);
     assignments_.passLost(inst, [&](const Assignments::Assignment& assignment) {
-        components[assignment.component] = givenBy(assignment);
+        uint32_t value = givenBy(assignment);
+        if (!value && assignment.location && assignment.copied != NUR_NONE)
+            value = copied(components[assignment.copied]);
+        components[assignment.component] = value;
     });
 }
 
@@ -295,6 +336,18 @@ bool HeldValues::join(Vector<uint32_t>& from, uint32_t* into, const void* place)
     return isChanged;
 }
 
+// The same holds for what a call has written.
+void HeldValues::leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state) {
+    merged_.clear();
+    for (uint32_t i = 0; i < state.size(); ++i) {
+        const uint32_t inside = effect[i];
+        if (inside == kBefore) continue;
+        const uint32_t* known = merged_.find({inside, 0});
+        state[i] = known ? *known : inside && inside != kUnreached ? numberOf(call, i) : 0;
+        if (!known && !err_) err_ = merged_.set({inside, 0}, state[i]);
+    }
+}
+
 // What the value is called that code in this copy sees; 0 when nothing gives it.
 uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
     while (const EqualValues::Parameter* parameter = values_.equals.parameters.find(value)) {
@@ -313,9 +366,9 @@ uint32_t HeldValues::resolve(uint32_t value, uint32_t copy) const {
 // What the component has in the source when the instruction runs; 0 when that is not sure.
 uint32_t HeldValues::latestAt(const NUR_Inst* inst, uint32_t component,
                               const uint32_t* state) const {
-    const bool isKnown = values_.known.contains({component, inst->sourceLocation}) &&
-                         !assignments_.isMoved(inst, component);
-    return isKnown ? copied(state[placeCount() + component]) : 0;
+    if (!isTold_[uint64_t{pcOf(inst)} * componentCount() + component]) return 0;
+    const Assignments::Assignment* moved = assignments_.movedFrom(inst, component);
+    return moved ? givenBy(*moved) : copied(state[placeCount() + component]);
 }
 
 TZC_ERR HeldValues::addHome(uint32_t reg, const TZC_DI_VARIABLE_LOCATION& place, uint32_t index,
@@ -350,14 +403,28 @@ uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* 
     return place ? hint.place : NUR_NONE;
 }
 
+TZC_ERR HeldValues::findTold() {
+    LastLines lines(values_, assignments_);
+    TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
+    const auto note = [&](const NUR_Inst* inst, const Origins* state, bool isBefore) {
+        for (uint32_t i = 0; i < componentCount() && isBefore && inst->machineCodeCount; ++i)
+            isTold_[uint64_t{pcOf(inst)} * componentCount() + i] = lines.isTrue(inst, i, state);
+        return TZC_OK;
+    };
+    return ValueFlow<LastLines>(mm_, componentCount(), lines)
+        .follow(ctx_->shader->mainFunction, note);
+}
+
 TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
     constexpr uint64_t kMaxFound = 1 << 24;
+    ctx_ = ctx;
     const uint64_t size = uint64_t{ctx->pc} * componentCount();
     if (names_.hasFailed() || ctx->shader->dual16Mode || size > kMaxFound) return TZC_OK;
     measure(ctx->shader);
     TZC_TRY(makers_.push({}));
     TZC_TRY(findInputs(ctx->shader));
     TZC_TRY(assignments_.prepare(ctx->shader));
+    if (const TZC_ERR err = findTold()) return err == TZC_ERR_OUT_OF_RESOURCES ? TZC_OK : err;
     for (const bool areCopies : {false, true}) TZC_TRY(findMakers(ctx->shader, areCopies));
     TZC_TRY(hints_.resize(makers_.size()));
     TZC_TRY(found_.resize(size, kUnknown));

@@ -27,6 +27,7 @@ class HeldValues : public SureValue {
           makers_(mm),
           given_(mm),
           numbers_(mm),
+          isTold_(mm),
           merged_(mm),
           hints_(mm),
           homes_(mm),
@@ -50,6 +51,7 @@ class HeldValues : public SureValue {
     void arrive(const NUR_Inst* inst, uint32_t* state);
     void apply(const NUR_Inst* inst, uint32_t* state);
     bool join(Vector<uint32_t>& from, uint32_t* into, const void* place);
+    void leave(const NUR_Inst* call, const uint32_t* effect, Vector<uint32_t>& state);
 
   private:
     using Name = ValueNames::Name;
@@ -60,12 +62,14 @@ class HeldValues : public SureValue {
         uint32_t block;
     };
 
+    uint32_t pcOf(const NUR_Inst* inst) const { return ctx_->entries[inst->id].pc; }
     uint32_t componentCount() const { return NUR_CHANNEL_COUNT * values_.regs.size(); }
     uint32_t placeCount() const { return NUR_CHANNEL_COUNT * (regCount_ + slotCount_); }
     Name nameOf(const NUR_Inst* inst, uint32_t channel) const;
     template <class Visit>
     void forEachWritten(const NUR_Inst* inst, const Visit& visit) const;
     void measure(const NUR_Shader* shader);
+    TZC_ERR findTold();
     TZC_ERR findInputs(const NUR_Shader* shader);
     TZC_ERR findMakers(const NUR_Shader* shader, bool areCopies);
     std::pair<uint32_t, uint32_t> arrayOf(const NUR_Inst* store) const;
@@ -86,6 +90,7 @@ class HeldValues : public SureValue {
     const ValueNames& names_;
     Assignments assignments_;
     TZC_MM* mm_;
+    const TZC_MC_GEN_CONTEXT* ctx_ = nullptr;
     Map<Name, uint32_t> ids_;
     Vector<Maker> makers_;    // by id
     Vector<uint32_t> given_;  // by place, the id of what arrives there
@@ -96,6 +101,8 @@ class HeldValues : public SureValue {
         uint64_t index;
     };
     Map<Origin, uint32_t> numbers_;
+    // By pc and component, whether the last assignment to it is one that the source allows there.
+    Vector<uint8_t> isTold_;
     struct Ways {
         uint32_t before, now;
     };

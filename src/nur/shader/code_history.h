@@ -19,6 +19,9 @@ class CodeHistory {
         // The line that assigned, and the copy of the code; 0 when it may have been another one, or
         // none on some way.
         uint32_t location = 0, copy = 0;
+        // A variable's register that it copied, if any, and what went into each channel.
+        uint32_t copiedReg = NUR_NONE, swizzle = 0;
+        bool isInFront = false;    // of the instruction with this order
         uint32_t next = NUR_NONE;  // of the same instruction
     };
 
@@ -37,8 +40,17 @@ class CodeHistory {
         leaveOrder(inst);
         names.forget(inst);
         if (!firsts_.contains(inst)) return;
-        forEach(inst, [&](const Lost& lost) { add(inst->next, lost); });
+        const uint32_t first = firsts_.get(inst);
         firsts_.erase(inst);
+        if (!inst->next) return;
+        // In front of what is noted there, so that all stays in the order of the code.
+        uint32_t last = first;
+        for (;; last = all_[last].next) {
+            if (inst->next->opcode == NUR_OP_LABEL) all_[last].location = 0;
+            if (all_[last].next == NUR_NONE) break;
+        }
+        all_[last].next = firsts_.get(inst->next, NUR_NONE);
+        hasFailed_ |= firsts_.set(inst->next, first) != TZC_OK;
     }
     // `inst` was put in front of `before`, often to take its place, and gets what is noted of that.
     [[gnu::noinline]] void enter(const NUR_Inst* inst, const NUR_Inst* before) {
@@ -70,6 +82,12 @@ class CodeHistory {
         for (const NUR_Inst* inst : AllInsts(shader))
             if (isFirst || !order_.contains(inst))
                 TZC_TRY(order_.set(inst, isFirst ? order_.size() : orderOf(inst)));
+        for (const auto& [inst, first] : firsts_)
+            for (uint32_t i = first; i != NUR_NONE; i = all_[i].next)
+                if (all_[i].order == NUR_NONE) {
+                    all_[i].order = orderOf(inst);
+                    all_[i].isInFront = true;
+                }
         return TZC_OK;
     }
     // An instruction that moves keeps its place in this order. Null for one that was added since.

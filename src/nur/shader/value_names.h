@@ -38,6 +38,7 @@ class ValueNames {
 
     explicit ValueNames(TZC_MM* mm)
         : values_(mm),
+          lent_(mm),
           knownRegs_(mm),
           images_(mm),
           copies_(mm),
@@ -107,8 +108,12 @@ class ValueNames {
     // What one channel's part has been is in another place now, for an instruction that may stand
     // elsewhere.
     void move(const Part& from, const Part& to, bool isSameCopy) {
+        if (!to.symbol && (from.symbol || from.component != to.component)) check(lent_.set(to));
         assign(to, isSameCopy ? valueAt(from) : Value{});
     }
+
+    // Whether the line gives this component of a variable something that is not the variable's.
+    bool isLent(const Part& part) const { return lent_.contains(part); }
 
     // The instruction copies from now on what another one has computed, from these channels.
     [[gnu::noinline]] void equate(const NUR_Inst* inst, const NUR_Inst* other, uint32_t swizzle) {
@@ -178,6 +183,7 @@ class ValueNames {
     }
 
     Map<Part, Value> values_;
+    Set<Part> lent_;
     Set<uint32_t> knownRegs_;
     Map<const NUR_Symbol*, const NUR_Symbol*> images_;
     Vector<Copy> copies_;

@@ -101,11 +101,18 @@ void noteLostValue(NUR_Inst* inst, uint32_t channels) {
 
 void noteLostIn(const NUR_Inst* place, NUR_Inst* inst, uint32_t channels, CodeHistory::Lost lost) {
     CodeHistory* history = historyOf(functionOf(inst)->shader);
-    const Regs regs = regsWritten(inst);
+    const Regs regs = history ? regsWritten(inst) : Regs{};
     if (!(regs.channels & channels)) return;
     lost.firstReg = regs.first;
     lost.regCount = regs.count;
     lost.channels = regs.channels & channels;
+    const NUR_Operand* source = inst->opcode == NUR_OP_MOV ? inst->src[0] : nullptr;
+    if (namesRegister(source) && !isModifiedOrShifted(source) && !hasRunTimeIndex(source)) {
+        const ValueNames::Part copied = history->names.partOf(
+            source->symbol, static_cast<uint32_t>(constantOffsetOf(source)), 0, 0);
+        if (!copied.symbol) lost.copiedReg = copied.component / NUR_CHANNEL_COUNT;
+        lost.swizzle = source->swizzle;
+    }
     history->add(place, lost);
     // A debugger knows the variable of an inlined function by its first registers.
     const NUR_Symbol* variable = underlyingSymbol(inst->dest);

@@ -109,6 +109,7 @@ TZC_ERR useDirectly(Site& site, const NUR_Symbol* parameter, bool* outIsDone) {
     TZC_TRY(site.images().set(reg, outer->symbol));
     TZC_TRY(site.images().set(parameter, outer->symbol));
     *outIsDone = true;
+    if (isInput) noteLostValue(move);
     return NUR_Function_ChangeInstToNop(site.caller, move);
 }
 
