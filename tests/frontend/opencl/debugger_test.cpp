@@ -513,7 +513,7 @@ TEST(KernelDebugger, ShowsTheValuesOfTheSource) {
         }
     }
     if (areSeedsUsual()) {
-        EXPECT_GT(views.share(), 0.55f);  // most others are copies of inputs
+        EXPECT_GT(views.share(), 0.9f);
     }
 }
 
