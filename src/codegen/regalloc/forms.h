@@ -20,10 +20,11 @@ inline bool isOpaque(const NUR_Operand* operand) {
     return operand->kind == NUR_OPND_SAMPLER_INDEXING ||
            (operand->kind == NUR_OPND_SYMBOL && hasUniform(operand->symbol) && !isUniform(operand));
 }
-// An image is a constant register, unlike a sampler.
+// An image is a constant register, unlike a sampler; so is the sampler of a buffer.
 inline bool isImage(const NUR_Operand* operand) {
     return isOpaque(operand) &&
-           (operand->symbol->kind == NUR_SYM_IMAGE || operand->symbol->kind == NUR_SYM_IMAGE_T);
+           (operand->symbol->kind == NUR_SYM_IMAGE || operand->symbol->kind == NUR_SYM_IMAGE_T ||
+            operand->symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST);
 }
 // Whether the instruction accesses the image that the source names, or works with the descriptor.
 inline bool isAccessedImage(const NUR_Inst* inst, const NUR_Operand* source) {

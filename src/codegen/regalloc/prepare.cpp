@@ -217,9 +217,7 @@ class Preparer {
     bool copyNeighbours(const NUR_Inst* a, const NUR_Inst* b) const {
         if (!movesOpaque(a) || !movesOpaque(b)) return false;
         const NUR_Operand *from = a->src[0], *other = b->src[0];
-        const bool areDescriptors =
-            isImage(from) || from->symbol->flags & NUR_UNIFLAG_SAMPLER_AS_CONST;
-        return areDescriptors && from->symbol == other->symbol &&
+        return isImage(from) && from->symbol == other->symbol &&
                firstRegOf(a->dest->symbol) - firstRegOf(b->dest->symbol) ==
                    static_cast<uint32_t>(constantOffsetOf(from) - constantOffsetOf(other));
     }
