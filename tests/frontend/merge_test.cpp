@@ -2,6 +2,7 @@
 #include "bed/seeds.h"
 #include "frontend/glsl_run.h"
 #include "frontend/legacy_run.h"
+#include "frontend/random_objects.h"
 #include "frontend/random_textures.h"
 
 using frontend::Source;
@@ -25,10 +26,17 @@ std::string difference(std::vector<Source> objects, const ChipAndLevel& road) {
 }
 
 void expectSame(const std::vector<Source>& objects,
-                std::span<const ChipAndLevel> roads = kChipsAndLevels) {
+                std::span<const ChipAndLevel> roads = kChipsAndLevels, bool mayNotFit = false) {
     frontend::legacy::installCompilers();
-    for (const ChipAndLevel& road : roads)
-        ASSERT_EQ(difference(objects, road), "") << road.chip << " at level " << road.level;
+    for (const ChipAndLevel& road : roads) {
+        const std::string found = difference(objects, road);
+        const bool isTooLong = found.starts_with("status -1016");
+        // The legacy generator does not spill.
+        const bool lacksRegisters =
+            found.starts_with("status -16*") && road.level != ztNURCG_FULL_LINKER;
+        if (mayNotFit && (isTooLong || lacksRegisters)) continue;
+        ASSERT_EQ(found, "") << road.chip << " at level " << road.level;
+    }
 }
 
 const Source kVertex = {Stage::Vertex, R"(
@@ -41,6 +49,21 @@ const Source kVertex = {Stage::Vertex, R"(
         data.which = int(place.x) & 1;
         at = place.xy;
     })"};
+
+TEST(Objects, DoAtRandomWhatTheyDoInOnePiece) {
+    std::vector<uint32_t> all = seeds(12);
+    // A loop reads the vertex id that the linker has counted anew.
+    if (areSeedsUsual()) all.insert(all.end(), {30041, 400057});
+    for (const uint32_t seed : all) {
+        const ObjectWriter writer(seed, seed % 3 == 0);
+        std::string text;
+        for (const Source& object : writer.objects)
+            text += "//// " + std::to_string(int(object.stage)) + "\n" + object.text;
+        SCOPED_TRACE(testing::Message() << "seed " << seed << "\n" << text);
+        expectSame(writer.objects, kChipsAndLevels, true);
+        ASSERT_FALSE(HasFailure());
+    }
+}
 
 TEST(Objects, ShareVaryingsAndOutputs) {
     expectSame({kVertex,

@@ -120,7 +120,7 @@ ztSTATUS storeSeparately(sl::Emitter& code, ztSHADER* shader, const sl::Source& 
 }
 
 // The first vertex of a draw goes to the start of the buffer.
-ztSTATUS captureOutputs(ztSHADER* shader, const ztVARIABLE* vertexId, const ztVARIABLE* instanceId,
+ztSTATUS captureOutputs(ztSHADER* shader, const sl::Source& vertexId, const sl::Source& instanceId,
                         bool countsFromStart) {
     TZC_TRY(ztSHADER_InitTransformFeedbackVaryingInfo(shader));
     TZC_TRY(_ztGetOrAddPrelinkUniform(shader, "#__TransformFeedbackState%d",
@@ -131,13 +131,12 @@ ztSTATUS captureOutputs(ztSHADER* shader, const ztVARIABLE* vertexId, const ztVA
     const uint32_t done = _ztSHADER_NewPatchLabel(code, shader);
     code.jump(done, ztSL_COND_EQ, patch::valueOf(shader->feedbackStateUniform), sl::constant(0));
 
-    sl::Source vertex = idTarget(vertexId).read();
+    sl::Source vertex = vertexId;
     if (countsFromStart)
         vertex = compute(code, ztSL_SUB, vertex, readDrawValue(code, shader, "#sh_startVertex"));
     if (chipHas(TZC_HW_VERTEX_ID_FROM_START)) {
         const sl::Source count = readDrawValue(code, shader, "#sh_totalVtxCountPerInstance");
-        vertex = compute(code, ztSL_ADD, vertex,
-                         compute(code, ztSL_MUL, idTarget(instanceId).read(), count));
+        vertex = compute(code, ztSL_ADD, vertex, compute(code, ztSL_MUL, instanceId, count));
     }
     TZC_TRY(shader->feedbackBufferMode == ztFEEDBACK_INTERLEAVED
                 ? storeInterleaved(code, shader, vertex)
@@ -162,15 +161,21 @@ ztSTATUS patch::prepareVertexShader(ztSHADER* shader) {
 
     sl::Emitter code(shader);
     _ztSHADER_InsertAtMainStart(code, shader);
-    for (const ztVARIABLE* id : {vertexId, instanceId})
-        if (id && !chipHas(TZC_HW_VERTEX_ID_INPUTS))
-            code.mov(idTarget(id), compute(code, ztSL_F2I, idTarget(id).read().as(ztSL_FLOAT)));
-    if (addsStart) {
-        const sl::Source start = readDrawValue(code, shader, "#sh_startVertex");
-        code.mov(idTarget(vertexId), compute(code, ztSL_ADD, idTarget(vertexId).read(), start));
+    const sl::Target vertex = vertexId ? idTarget(vertexId) : sl::Target{};
+    const sl::Target instance = instanceId ? idTarget(instanceId) : sl::Target{};
+    for (ztVARIABLE* id : {vertexId, instanceId}) {
+        const bool isConverted = !chipHas(TZC_HW_VERTEX_ID_INPUTS);
+        if (!id || !(isConverted || (addsStart && id == vertexId))) continue;
+        // The temp that the chip fills is only read: whoever writes to it takes it for another.
+        id->tempIndex = ztSHADER_NewTempRegs(shader, 1, id->type);
+        sl::Source given = idTarget(id).read();
+        if (isConverted) given = compute(code, ztSL_F2I, given.as(ztSL_FLOAT));
+        if (addsStart && id == vertexId)
+            given = compute(code, ztSL_ADD, given, readDrawValue(code, shader, "#sh_startVertex"));
+        code.mov(id == vertexId ? vertex : instance, given);
     }
     TZC_TRY(code.finish());
     if (!captures) return ztSTATUS_OK;
-    return captureOutputs(shader, vertexId, instanceId,
+    return captureOutputs(shader, vertex.read(), instance.read(),
                           addsStart || chipHas(TZC_HW_VERTEX_ID_FROM_START));
 }
