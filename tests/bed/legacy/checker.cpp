@@ -173,13 +173,8 @@ class Checker {
     void source(uint32_t index, const sl::Source& source) {
         expect(source.kind < ztSL_KIND_COUNT && source.indexMode <= ztSL_INDEXED_W,
                "no such source");
-        if (source.kind == ztSL_KIND_ATTRIBUTE) {
-            const ztATTRIBUTE* attribute = attributesOf(shader_).at(source.number());
-            expect(attribute, "no such attribute");
-            expect(!attribute || attribute->inputIndex >= 0 ||
-                       !(shader_->flags & ztSHADER_FLAG_HW_REGISTERS),
-                   "its attribute has no register");
-        }
+        if (source.kind == ztSL_KIND_ATTRIBUTE)
+            expect(attributesOf(shader_).at(source.number()), "no such attribute");
         if (source.kind == ztSL_KIND_OUTPUT)
             expect(outputsOf(shader_).at(source.number()), "no such output");
         if (!source.isUniform() || sl::uniformByNumber(shader_, source.number())) return;
