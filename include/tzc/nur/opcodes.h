@@ -224,7 +224,7 @@ typedef enum NUR_Opcode {
     NUR_OP_SUB_CC = 211,
     NUR_OP_MADC = 212,
     NUR_OP_MAD_CC = 213,
-    NUR_OP_BITFIND_MSB = 214, /* number of the highest bit of a, or -1 */
+    NUR_OP_BITFIND_MSB = 214, /* number of the highest 1, in negative ints 0, or -1 */
     NUR_OP_BITFIND_LSB = 215, /* number of the lowest bit of a, or -1 */
     NUR_OP_CTZ = 216,
     NUR_OP_BITSEL = 217,
@@ -306,7 +306,7 @@ typedef enum NUR_Opcode {
     NUR_OP_LDEXP = 293,
     NUR_OP_JMP = 294,     /* to the label in the destination */
     NUR_OP_JMPC = 295,    /* there where the condition holds of a and b */
-    NUR_OP_JMP_ANY = 296, /* the same where it holds in any channel; JMPC needs it in all */
+    NUR_OP_JMP_ANY = 296, /* the same in any channel; JMPC needs all, but for NE */
     NUR_OP_IJMP = 297,
     NUR_OP_CALL = 298, /* of the function in the destination, behind a PARM */
     NUR_OP_EXTCALL = 299,

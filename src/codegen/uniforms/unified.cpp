@@ -158,6 +158,7 @@ void TZC_UNIFIEDUNIFORM_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
     property->optionKind = TZC_OPTION_UNIFIEDUNIFORM;
 }
 
+// Its option is on for chips with FIXED_CONST_ALLOC and SAMPLERS_FROM_BOTTOM.
 uint32_t TZC_UNIFIEDUNIFORM_NeedRun(TZC_PROGRAM_PASS_WORKER* worker) {
     return !(worker->linkParam->compileFlags & TZC_COMPILE_NO_UNIFIED_UNIFORMS);
 }

@@ -260,9 +260,9 @@ uint32_t TZC_MCPREPROC_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_MCPREPROC_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const uint32_t compileFlags = worker->compileParam->compileFlags;
-    const bool isRobust = compileFlags & TZC_COMPILE_ROBUST_ACCESS;
+    const bool hasBounds = compileFlags & TZC_COMPILE_ROBUST_ACCESS;
     // Makes the uniform when there is none.
-    if (!NUR_Shader_GetTempRegSpillMemAddrUniform(shader, isRobust)) return TZC_ERR_OUT_OF_MEMORY;
+    if (!NUR_Shader_GetTempRegSpillMemAddrUniform(shader, hasBounds)) return TZC_ERR_OUT_OF_MEMORY;
     if (shader->kind != NUR_SHADER_COMPUTE) return TZC_OK;
 
     TZC_TRY(fitMemoryAddresses(worker));

@@ -1,6 +1,6 @@
 // The operations of three kinds of lists: of pointers, of pairs of a key and a value, and of codes.
 // The last are sets, in the order of the codes' ids. Dumps show them, and the packing of varyings
-// uses the first. No pass needs the other operations: they are for callers that edit such lists.
+// uses the first. No pass needs the other operations yet.
 #include "legacy/opt/list.h"
 
 #include "legacy/opt/optimizer.h"

@@ -96,7 +96,7 @@ inline constexpr ztSTATUS ztOPT_NOT_IN_LIST = static_cast<ztSTATUS>(2);
 bool ztOpt_ListHasCode(ztOPT_LIST list, const ztOPT_CODE* code);
 ztSTATUS ztOpt_AddCodeToList(ztOPTIMIZER* optimizer, ztOPT_LIST* list, const ztOPT_CODE* code);
 ztSTATUS ztOpt_AddIndexToList(ztOPTIMIZER* optimizer, ztOPT_LIST* list, ztOPT_SPECIAL index);
-// These two may give ztOPT_NOT_IN_LIST.
+// These two may give ztOPT_NOT_IN_LIST, which is an answer and no failure.
 ztSTATUS ztOpt_DeleteCodeFromList(ztOPTIMIZER* optimizer, ztOPT_LIST* list, const ztOPT_CODE* code);
 ztSTATUS ztOpt_ReplaceCodeInList(ztOPTIMIZER* optimizer, ztOPT_LIST* list, const ztOPT_CODE* old,
                                  const ztOPT_CODE* code);

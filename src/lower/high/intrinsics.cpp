@@ -208,6 +208,7 @@ constexpr TZC_PATTERN kRefract[] = {{{kCall},
      emit(NUR_OP_LABEL, kSame, _(linkJumpsBack<5>)),
      emit(NUR_OP_MOV, o1, t2)}}};
 
+// For larger results the library has no select either; the same holds for madsat.
 constexpr TZC_PATTERN kSelect[] = {{{kCall.when(destIs<isAtMostOneRegister>)},
     {emit(NUR_OP_CSELECT, NUR_COND_NZ, o1, a0, a1, a2)}}};
 // Each bit from a1 where a2 has a 1, else from a0

@@ -1,6 +1,7 @@
 // Reads and writes of images become the chip's loads and stores. These take two integer
 // coordinates, and for three dimensions the address of the slice as the third. readAddress,
 // readSliceBytes and readDepth take what is needed for it from the image's descriptor.
+// On the way to the machine level set A has the reads and writes, and set B the loads.
 // docs/lowering.md explains the words of the tables.
 //
 //     IMG_READ   result, image, coordinate, sampler

@@ -14,7 +14,8 @@ namespace {
 // ---- predicates
 
 // In dual-16 mode, which only fragment shaders know, a conditional move would give a value another
-// width by the type of what it compares.
+// width by the type of what it compares. Whether a fragment shader will run in that mode is not
+// known yet.
 bool needsTwoStepsToMove(PatternContext* context, NUR_Inst* inst) {
     return !lowering(context).hasExtendedInsts ||
            _tzcLOWER_IsFloatIntMixInFS(context, inst->dest, inst->src[0]);
@@ -126,9 +127,9 @@ constexpr TZC_PATTERN kConditionalMove[] = {
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, t1, o4, o1)}},
 };
 
-// a / |a|: a dot product of a with itself, into x alone, the root's reciprocal, and a product. Of a
-// single number that is the sign. In dual-16 mode the product must not change the precision as
-// well: a MOV behind it does that.
+// a / |a|, for a result that fills its register from x on: a dot product of a with itself, into x
+// alone, the root's reciprocal, and a product. Of a single number that is the sign. In dual-16 mode
+// the product must not change the precision as well: a MOV behind it does that.
 constexpr TZC_PATTERN kNormalize[] = {
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_X>, chipHas<TZC_HW_FLOOR_CEIL_SIGN>)},
      {emit(NUR_OP_SIGN, o1, o2)}},
@@ -339,8 +340,8 @@ constexpr TZC_PATTERN kHighProductByChannel[] = {
      TZC_PATTERN_SCALAR},
 };
 
-// Where the chip has no JMP_ANY. JMPC jumps if its condition holds in all channels, so there is one
-// for each channel.
+// Where the chip has no JMP_ANY. JMPC jumps if its condition holds in all channels, or for NE in any,
+// so there is one for each channel.
 constexpr TZC_PATTERN kJumpIfAny[] = {
     {{match(NUR_OP_JMP_ANY, o1, o2, o3).when(unless<chipHas<TZC_HW_INST_STATES_V2>>)},
      {emit(NUR_OP_JMPC, kSame, o1, o2, o3)},

@@ -376,7 +376,7 @@ TZC_ERR TZC_CPF_Perform(TZC_PASS_WORKER* worker) {
     if (areJumpsChanged) report(worker, TZC_PASS_SPOILS_CFG);
     // What only told constants is no longer read.
     if (cpf.changeCount > kManyChanges && cpf.shader->mainFunction)
-        TZC_TRY(removeUnread(worker, hidden, nullptr, isSmallEnough));
+        TZC_TRY(removeUnread(worker, hidden, /*chains=*/nullptr, isSmallEnough));
     cpf.trace.dump(kTraceOutput, "Shader after Constant Propagation and Folding");
     return TZC_OK;
 }

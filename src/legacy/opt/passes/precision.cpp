@@ -92,6 +92,7 @@ ztSTATUS ztOpt_UpdatePrecision(ztOPTIMIZER* optimizer) {
     // In desktop OpenGL precisions mean nothing.
     if (shader->type != ztSHADER_TYPE_FRAGMENT || shader->clientApiVersion == ztCLIENT_GL)
         return ztSTATUS_OK;
+    // Lists the functions and codes, as a data flow has done before.
     if (!optimizer->hasFlow) TZC_TRY(ztOpt_RenumberCode(optimizer));
     Scratch<uint8_t> temps;
     TZC_TRY(temps.grow(tempCountOf(optimizer)));
