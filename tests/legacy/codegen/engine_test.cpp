@@ -74,6 +74,9 @@ TEST(Engine, WhatLooksFusableAndIsNot) {
         "uniform samplerCubeArray s \n MOV t2.x, v.x \n TEXBIAS s, t2.x \n TEXLD t1, s, a",
         "uniform sampler2D s \n attribute float3 c \n ADD t3.x, a.x, b.x \n MOV t2.x, v.x \n"
         "TEXBIAS s, t2.x \n TEXLD t1, s, c.xyyy \n MOV t1.y, t3.x",
+        // Both writes may hit, since their indices differ.
+        "variable float4 list[2] = t4 \n MOV i2.x, 0 \n MOV i3.x, 1 \n SET.Z t4[i2.x], a \n"
+        "SET.NZ t4[i3.x], a \n ADD t1, t4, t5",
         // The index changes under the address register: by a load, by merged moves, in a callee.
         "MOV i2.x, 1 \n MOV t3, u[i2.x] \n MOV i2.x, 2 \n MOV i2.y, 3 \n ADD t1, t3, u[i2.x]",
         "uniform int4 next[4] = (3, 0, 0, 0) \n MOV i2.x, 0 \n MOV i2.x, next[i2.x].x \n MOV t1, "
@@ -232,6 +235,10 @@ TEST(Engine, Refusals) {
           "CALL f \n function f() { \n RET.L a.x, b.x \n }"})
         EXPECT_TRUE(statusOf(code).starts_with("status -1: ")) << code;
 
+    const LegacyShaderPtr damaged = parseLegacy(kHead + std::string("MOV t1, v"));
+    damaged->code[0].source[0].index = damaged->uniformCount;
+    EXPECT_EQ(Generated(damaged.get()).generate(), ztSTATUS_INVALID_INDEX);
+
     const auto repeated = [](uint32_t count, auto line) {
         std::string text;
         for (uint32_t i = 0; i < count; ++i) text += line(i) + "\n";
@@ -303,6 +310,16 @@ TEST(Engine, Dual16) {
               "rcp.t1 r4.hp.w, r2.x\n"
               "mov.t0 r5, r3.hp.w\n"
               "mov.t1 r5, r4.hp.w\n");
+
+    // Of registers that are given, those of high precision are pairs.
+    const LegacyShaderPtr allocated = parseLegacy(R"(fragment flags(2)
+        output float4 o = t2
+        MOV t2, t4)");
+    allocated->hwRegisterCount = 6;
+    allocated->dual16Mode = 1;
+    Generated generated(allocated.get());
+    ASSERT_EQ(generated.generate(), ztSTATUS_OK);
+    EXPECT_EQ(generated.text(), "mov.t0 r2.hp, r4.hp\nmov.t1 r3.hp, r5.hp\n");
 }
 
 // Temps are registers, the code loads the address register, and scratch lies behind them all.

@@ -129,6 +129,22 @@ TEST(LegacyStates, ACounterLiesWhereTheAddressOfItsBufferDoes) {
     }
 }
 
+// Beside a scalar there would be room for it.
+TEST(LegacyStates, TheChipFillsTheNumberOfGroupsFromXOn) {
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program({R"(compute
+            uniform uint k
+            uniform uint3 "#num_groups"
+            storageblock data size(32) { uint4 a offset(0) }
+            ADD u1.xyz, "#num_groups", k.x
+            STORE u1.xyz, data.x, 0u)"});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK) << level;
+        EXPECT_EQ(program.shaders[0]->uniforms[1]->swizzle & 3, 0) << level;
+    }
+}
+
 TEST(LegacyStates, SayWhatDependsOnWhichWayIsUp) {
     useChip("unified");
     for (const auto& [code, depends] :
@@ -164,18 +180,35 @@ TEST(LegacyStates, RunOnChipsOfOtherKinds) {
 
 TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
     std::string vertex =
-        "vertex\n attribute float4 a\n uniform float4 u[2]\n"
-        "output float4 gl_Position = t1\n ADD t1, a, u[1]\n";
+        "vertex\n attribute float4 a\n uniform float4 u[2]\n uniform float4 k = (1, 2, 3, 4)\n"
+        "output float4 gl_Position = t1\n ADD t2, a, u[1]\n ADD t1, t2, k\n";
     for (uint32_t i = 0; i < 30; ++i)
         vertex += "ADD t2, t1.yzwx, " + std::to_string(0.1 * i + 0.01) + "\n MAX t1, t2, a\n";
     for (const bool isPipeline : {false, true}) {
         TZC_HW_CONFIG chip = useChip("full");
         ztGetHWCaps()->stageConstRegCount[0] = chip.caps.stageConstRegCount[0] = 6;
-        EXPECT_EQ(
-            linksRight({vertex, "fragment"}, {.chip = "", .level = 0, .isPipeline = isPipeline}),
-            "");
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR})
+            EXPECT_EQ(linksRight({vertex, "fragment"},
+                                 {.chip = "", .level = level, .isPipeline = isPipeline}),
+                      "")
+                << level;
         EXPECT_GT(Linked({vertex}).shaders[0]->constantUboWord, 10u);
     }
+}
+
+TEST(LegacyStates, AnOldColourIsTheTargetOfItsLocation) {
+    useChip("es3");
+    const Linked program({R"(vertex client(3) version(1, 1)
+        attribute float4 a
+        output float4 gl_Position = t1
+        MOV t1, a)",
+                          R"(fragment client(3) version(1, 1)
+        output float4 gl_Color location(2) = t1
+        MOV t1, 1.0)"});
+    const ztHINTS& hints = *program.state.hints;
+    EXPECT_EQ(hints.outputLocationMask, 1u << 2);
+    EXPECT_EQ(hints.psRtOutputs[0], UINT32_MAX);
+    EXPECT_EQ(hints.psRtOutputs[2], 2u);
 }
 
 // The threads of a group that meets have their registers at once.

@@ -187,6 +187,15 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
         }
 }
 
+// No truth value lies between the test and what it chooses.
+TEST(ConvertFromNur, ASelectByASignTakesTwoInstructions) {
+    const TZC_HW_CONFIG chip = useOlderChip("es3");
+    const LegacyShaderPtr shader =
+        parseLegacy(kHead + "CMP.LZ t1, color, table[0]\n CMP.GEZ t1, color, table[1]");
+    EXPECT_EQ(comesBackRight(shader.get(), chip, nullptr), "");
+    EXPECT_EQ(shader->codeCount, 2u) << dumpCode(shader.get());
+}
+
 void checkIdioms(const std::string& head, std::span<const Idiom> idioms) {
     for (const Idiom& idiom : idioms)
         for (const char* options : {static_cast<const char*>(nullptr), ""}) {

@@ -206,6 +206,7 @@ TEST(ConvertToNur, AVisionCallIsOneInstruction) {
 TEST(ConvertToNur, WhatHasNoFormIsRefused) {
     useChip();
     const LegacyShaderPtr shader = parseLegacy(kHead + "MOV t1, color");
+    EXPECT_EQ(tzcConvertZtShader2NurShader(shader.get(), nullptr), ztSTATUS_FAILED);
     const std::pair<uint32_t, ztSTATUS> cases[] = {
         {ztSL_UNPACK, ztSTATUS_INVALID_ARGUMENT},
         {ztSL_TEXBIAS, ztSTATUS_INVALID_ARGUMENT},

@@ -16,6 +16,7 @@ struct Element {
     std::string name;
     uint32_t bytes;
     bool isSigned;
+    uint32_t format = ztSL_INT;
 
     int64_t least() const { return isSigned ? -(int64_t{1} << (8 * bytes - 1)) : 0; }
     int64_t most() const { return least() + (int64_t{1} << 8 * bytes) - 1; }
@@ -30,8 +31,10 @@ struct Element {
         return name + (bytes < 4 ? ".p" + std::to_string(count) : "") + "." + channels;
     }
 };
-const Element kNarrow[] = {
-    {"char", 1, true}, {"uchar", 1, false}, {"short", 2, true}, {"ushort", 2, false}};
+const Element kNarrow[] = {{"char", 1, true, ztSL_INT8},
+                           {"uchar", 1, false, ztSL_UINT8},
+                           {"short", 2, true, ztSL_INT16},
+                           {"ushort", 2, false, ztSL_UINT16}};
 const Element kWords[] = {{"int", 4, true}, {"uint", 4, false}};
 
 using Formula = std::function<int64_t(int64_t a, int64_t b, const Element& result)>;
@@ -134,15 +137,17 @@ TEST(PackedKernels, ConvertBetweenAllWidths) {
             }
 }
 
-// What the kernel leaves in the second half of 128 bytes, whose first half counts up from 1.
+// What the kernel leaves in the second half of 128 bytes, whose first half counts up from 1. The
+// first uniform may hold data of another format than its type says.
 std::vector<uint8_t> resultOf(const std::string& declarations, const std::string& code,
-                              const std::string& head = kHead) {
+                              const std::string& head = kHead,
+                              std::optional<uint32_t> format = std::nullopt) {
     useChip("full");
     const uint32_t flags = useKernelLevel(ztNURCG_FULL_LINKER);
-    Kernel kernel(
-        parseLegacy(head + declarations + "\nkernel k(global data = u8.x) {\n" + code + "\nRET\n}")
-            .get(),
-        "k");
+    const LegacyShaderPtr program =
+        parseLegacy(head + declarations + "\nkernel k(global data = u8.x) {\n" + code + "\nRET\n}");
+    if (format) (void)ztUNIFORM_SetFormat(program->uniforms[0], *format, 0);
+    Kernel kernel(program.get(), "k");
     std::vector<uint8_t> memory(128);
     std::iota(&memory[0], &memory[64], 1);
     KernelArgument arguments[] = {memory};
@@ -211,6 +216,11 @@ TEST(NarrowKernels, ReadTheirConstantsFromMemory) {
                            "CONV i10, c[1], " + element.name + "\nSTORE i10, u8.x, 64u", head),
                   expected)
             << element.name;
+        const std::string word = element.isSigned ? "int4" : "uint4";
+        EXPECT_EQ(resultOf("uniform " + word + " c[2] flags(0x20) offset(4)",
+                           "MOV i10, c[1]\nSTORE i10, u8.x, 64u", head, element.format),
+                  expected)
+            << element.name;
     }
 }
 
@@ -254,6 +264,8 @@ TEST(VisionKernels, ReachTheMachineCodeWhereverTheChipTakesAnImageFrom) {
         variable uchar16_packed a = t24
         variable uchar16_packed b = t25
         variable short4_packed sums = t26
+        variable ushort8_packed c = t27
+        variable ushort8_packed d = t28
         variable image2d_t to = t30
         variable int2 place = t32
         variable short4_packed texels = t33
@@ -261,6 +273,9 @@ TEST(VisionKernels, ReachTheMachineCodeWhereverTheChipTakesAnImageFrom) {
             RET
         }
         function kex_intrinsic_vx_DP4x4__a(in t24.uchar, in t25.uchar, out t26.short.xy) {
+            RET
+        }
+        function kex_intrinsic_vx_DP2x8__a(in t27.ushort, in t28.ushort, out t29.short.xy) {
             RET
         }
         function kex_intrinsic_vx_write_image__a(in u30, in i32.xy, in t33.short.xy) {
@@ -273,6 +288,10 @@ TEST(VisionKernels, ReachTheMachineCodeWhereverTheChipTakesAnImageFrom) {
             MOV t24.uchar.p16, t23.uchar.p16
             MOV t25.uchar.p16, t23.uchar.p16
             CALL kex_intrinsic_vx_DP4x4__a
+            MOV t27.ushort.p8, t23.ushort.p8
+            MOV t28.ushort.p8, t23.ushort.p8
+            CALL kex_intrinsic_vx_DP2x8__a
+            ADD t26.short.p4.xy, t26.short.p4.xy, t29.short.p4.xy
             COPY u30, uniform.uint(1), 32u
             MOV i32.xy, i12.xy
             MOV t33.short.p4.xy, t26.short.p4.xy
@@ -287,6 +306,7 @@ TEST(VisionKernels, ReachTheMachineCodeWhereverTheChipTakesAnImageFrom) {
         EXPECT_THAT(listing,
                     ContainsRegex("img_load.zemi.u8 +r..\\{0, 15\\}, " + image + ", +....., +33"));
         EXPECT_THAT(listing, ContainsRegex("vx_dp4x4.*s16 .* c5-8"));
+        EXPECT_THAT(listing, ContainsRegex("vx_dp2x8.* c[0-9]"));
         EXPECT_THAT(listing, ContainsRegex("img_store.sat.zemi.s16.\\{0, 3\\}"));
     }
 }

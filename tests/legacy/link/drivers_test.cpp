@@ -37,6 +37,8 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         {{"library"}, ztSTATUS_STAGES_NOT_LINKABLE},
         {{"compute", "fragment"}, ztSTATUS_STAGES_NOT_LINKABLE},
         {{"vertex version(3, 0)", "fragment"}, ztSTATUS_LANGUAGE_VERSION_MISMATCH},
+        {{"vertex version(3, 0)", "geometry", "fragment version(3, 0)"},
+         ztSTATUS_LANGUAGE_VERSION_MISMATCH},
         {{"vertex language(GL) version(1, 3)", "fragment language(GL) version(1, 5)"}, ztSTATUS_OK},
         {{"vertex language(GL)", "fragment"}, ztSTATUS_INVALID_DATA},
         {{"vertex", "geometry\n attribute float4 a flags(65536)"}, ztSTATUS_INTERFACE_MISMATCH},
@@ -50,6 +52,34 @@ TEST(LegacyLink, RefusesWhatDoesNotFit) {
         hepTestCaptureConsole();
         EXPECT_EQ(Shaders(texts).link(), status) << texts.back();
         EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, ""), "") << texts.back();
+    }
+}
+
+TEST(LegacyLink, TellsWhereTheOtherStageHasAMember) {
+    useChip("full");
+    const std::string block = "\n storageblock b size(16) { float4 a }";
+    Shaders shaders({"vertex" + block, "fragment\n variable float4 other = t9" + block});
+    ASSERT_EQ(shaders.link(), ztSTATUS_OK);
+    const auto member = [&](uint32_t stage) {
+        return tzc::variablesOf(shaders.all[stage]).find([](const ztVARIABLE* variable) {
+            return variable->category == ztVARIABLE_BLOCK_MEMBER;
+        });
+    };
+    ASSERT_NE(member(0)->index, member(1)->index);
+    EXPECT_EQ(member(0)->linkedIndex, member(1)->index);
+    EXPECT_EQ(member(1)->linkedIndex, member(0)->index);
+}
+
+TEST(LegacyLink, ABlockHasItsLimitOnEveryRoad) {
+    useChip("full");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_FULL_LINKER}) {
+        const uint32_t flags = useLevel(level);
+        LegacyProgram program(
+            {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n"
+             "MOV t1, a",
+             "fragment\n uniformblock B size(99999999) { float4 m offset(0) }\n"
+             "output float4 color = t1\n LOAD t1, B, 0"});
+        EXPECT_EQ(program.link(flags), ztSTATUS_LIMIT_EXCEEDED) << level;
     }
 }
 

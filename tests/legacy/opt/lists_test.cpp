@@ -64,6 +64,16 @@ TEST_F(LegacyLists, OfCodesStaySortedSets) {
     EXPECT_FALSE(ztOpt_ListHasCode(optimizer.lists[1].users, codes[3]));
 }
 
+TEST_F(LegacyLists, TellAnOutputFromWhatACallerReads) {
+    const LegacyShaderPtr shader = parseLegacy(
+        "fragment\nattribute float4 a\noutput float4 o = t1\nCALL f\nMOV t1, t3\n"
+        "function f(out t3) {\nSIN t3, a\nRET\n}");
+    ztOPTIMIZER optimizer;
+    ASSERT_EQ(ztOpt_ConstructOptimizer(shader.get(), &optimizer), ztSTATUS_OK);
+    ASSERT_EQ(sl::opt::spellOutDataFlow(&optimizer), ztSTATUS_OK);
+    EXPECT_EQ(textOf(optimizer.lists[3].users), "-2 ");
+}
+
 // The values that meet at the head and at the end of the condition include each other.
 TEST_F(LegacyLists, OfDefinitionsGoRoundALoopOnce) {
     const LegacyShaderPtr shader = parseLegacy(

@@ -66,6 +66,9 @@ TEST_F(LoadTimeConstants, TheWorkaroundTakesLoadsAndBranchesWithLikeArms) {
          "ADD JMP JMP SIN JMP COS MUL*"},
         {"JMP.L else, a.x, v.y\n" + arms, "SIN* COS*"},
         {"JMP.NE else, u, v\n" + arms, "SIN* COS*"},
+        {"MOV t4, a\nJMP.L else, u.x, v.y\nSIN t2, u\nMUL t4, a, u\nJMP join\nelse:\nCOS t2, v\n"
+         "join:\nMUL t3, t2, t4\n",
+         "SIN* COS*"},
         {"JMP.AND else, n.x, 1\n" + arms, "SIN* COS*"},
         {"JMP.L else, u.x, v.y\nSIN t3, u\nJMP join\nelse:\nCOS t3, v\njoin:\n",
          "JMP SIN* JMP COS*"},
