@@ -159,6 +159,19 @@ TEST(LegacyStates, SayWhatDependsOnWhichWayIsUp) {
     }
 }
 
+TEST(LegacyStates, AFragmentRunsForEachSampleWhenItAsksWhichOne) {
+    useChip("full");
+    for (const bool asks : {false, true}) {
+        const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+        LegacyProgram program({kVertex, std::string("fragment\n output float4 color = t1\n") +
+                                            (asks ? "attribute int gl_SampleID flags(0x20000)\n"
+                                                    "I2F t1, gl_SampleID.x"
+                                                  : "MOV t1, 1.0")});
+        ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+        EXPECT_EQ(program.state.hints->psSampleFreq, asks);
+    }
+}
+
 TEST(LegacyStates, RunOnChipsOfOtherKinds) {
     const std::pair<const char*, std::vector<uint32_t>> chips[] = {
         {"unified", {TZC_HW_FIXED_CONST_ALLOC, TZC_HW_SAMPLERS_FROM_BOTTOM}},
@@ -187,11 +200,13 @@ TEST(LegacyStates, ConstantsThatFindNoRegisterAreLoaded) {
     for (const bool isPipeline : {false, true}) {
         TZC_HW_CONFIG chip = useChip("full");
         ztGetHWCaps()->stageConstRegCount[0] = chip.caps.stageConstRegCount[0] = 6;
-        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR})
+        for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR, ztNURCG_FULL_LINKER}) {
+            if (isPipeline && level == ztNURCG_FULL_LINKER) continue;
             EXPECT_EQ(linksRight({vertex, "fragment"},
                                  {.chip = "", .level = level, .isPipeline = isPipeline}),
                       "")
                 << level;
+        }
         EXPECT_GT(Linked({vertex}).shaders[0]->constantUboWord, 10u);
     }
 }

@@ -99,6 +99,9 @@ inline constexpr Idiom kIdioms[] = {
         SET.NZ t1, i6, color)",
      NUR_OP_SELECT},
     {"CMP.L i2, color, table[0]\n SET.GE i3, numbers, 0\n ADD i4, i2, i3\n I2F t1, i4"},
+    // The choice is wider than the comparison.
+    {"MOV t2, 0.0\n SET.L t2.xy, color, table[0]\n CMP.Z t1, t2, table[1]\n CMP.NZ t1, t2, "
+     "table[0]"},
     // copies
     {R"(variable float4 a[7] = t10
         COPY t10, table[0], 112u

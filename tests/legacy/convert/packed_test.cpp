@@ -166,15 +166,16 @@ std::vector<uint8_t> counting(uint8_t first, uint8_t step, uint32_t count) {
 }
 
 TEST(PackedKernels, SpanTwoRegisters) {
-    EXPECT_EQ(resultOf(R"(variable short16_packed a = t10
+    // What lies behind the copy is still needed.
+    EXPECT_EQ(resultOf(R"(variable short16_packed sum = t10
                           variable short16_packed b = t12
                           variable short16_packed c = t14
-                          variable short16_packed sum = t16)",
-                       R"(LOAD t10.short.p16, u8.x, 0u
+                          variable short16_packed a = t16)",
+                       R"(LOAD t16.short.p16, u8.x, 0u
                           LOAD t12.short.p16, u8.x, 32u
                           COPY t14.short.p16, t12.short.p16, 32u
-                          ADD t16.short.p16, t10.short.p16, t14.short.p16
-                          STORE t16.short.p16, u8.x, 64u)"),
+                          ADD t10.short.p16, t16.short.p16, t14.short.p16
+                          STORE t10.short.p16, u8.x, 64u)"),
               counting(34, 2, 32));
     EXPECT_EQ(resultOf(R"(variable uchar16_packed a = t10
                           variable ushort16_packed b = t12

@@ -178,6 +178,8 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         {"full",
          withUniform("attribute matrix2x2 m location(40)\n attribute float n location(41)", ""),
          ztSTATUS_LOCATION_USED_TWICE},
+        {"full", withUniform("attribute float4 n location(0)\n attribute matrix2x2 m", ""),
+         ztSTATUS_OK},
         {"full", withUniform("uniform float4 u", "uniform int4 u"), ztSTATUS_UNIFORM_MISMATCH},
         {"full", withUniform("uniform float4 u", "uniform mediump float4 u"),
          ztSTATUS_UNIFORM_MISMATCH},

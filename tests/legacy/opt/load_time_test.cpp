@@ -88,12 +88,15 @@ TEST_F(LoadTimeConstants, TheLimitOfUniformsEndsThem) {
 }
 
 TEST_F(LoadTimeConstants, ThoseWithoutUniformsDecideJumps) {
-    const LegacyShaderPtr shader =
-        parse("SQRT t2.w, 9.0\nMOV t1, a\nJMP.G end, t2.w, 2.0\nSIN t1, a\nend:");
-    shader->optimizationOption = ztOPTIMIZE_DEFAULT;
-    const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
-    EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "");
-    EXPECT_EQ(std::ranges::count_if(codeOf(shader.get()), sl::isJump), 0);
+    for (const std::string known :
+         {"SQRT t3.x, 9.0", "SQRT t2.w, 9.0\nSET.Z t3.x, t2.w, 1.0\nSET.NZ t3.x, t2.w, 5.0"}) {
+        const LegacyShaderPtr shader =
+            parse(known + "\nMOV t1, a\nJMP.G end, t3.x, 2.0\nSIN t1, a\nend:");
+        shader->optimizationOption = ztOPTIMIZE_DEFAULT;
+        const auto optimize = [&] { ASSERT_EQ(ztOptimizeShader(shader.get(), nullptr), 0); };
+        EXPECT_EQ(keepsBehaviour(shader.get(), optimize), "") << known;
+        EXPECT_EQ(std::ranges::count_if(codeOf(shader.get()), sl::isJump), 0) << known;
+    }
 }
 
 TEST_F(LoadTimeConstants, SplitMatricesFollowTheirFirstColumn) {

@@ -180,6 +180,10 @@ TEST_F(LegacyPasses, TheWholeKeepsRareShapesRight) {
         head +
             "MOV t2.x, 3.0\nCALL f\nADD t1, t3.x, a\nfunction f(in t2.x, out t3.x) {\nagain:\n"
             "SUB t3.x, t2.x, 1.0\nMOV t2.x, t3.x\nJMP.G again, t2.x, 0.0\nRET\n}",
+        // The last code of all is where a jump leaves a function.
+        head +
+            "CALL f\nMOV t1, t3\nfunction f(out t3) {\nMOV t3, a\nJMP.L out, a.x, 0.0\n"
+            "MUL t3, a, b\nout:\n}",
         // A global that only indexes a target.
         head +
             "variable float4 v[2] = t4\nMOV t4, a\nMOV t5, a\nMOV i2.x, 1\nCALL f\nADD t1, t4, t5\n"
