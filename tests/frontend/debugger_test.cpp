@@ -484,9 +484,9 @@ TEST(Debugger, ShowsTheValuesOfStagesBetweenTheVerticesAndThePixels) {
 }
 
 // What a function of the language takes several instructions for is nobody's value until the last.
-TEST(Debugger, ShowsNoValueThatIsHalfComputed) {
-    constexpr char kFunctions[] = R"(layout(location = 0) in vec4 pos;
-layout(location = 0) out vec4 color;
+// Behind a call, an argument that it has changed no longer equals what it was copied from.
+TEST(Debugger, ShowsNoValueThatIsHalfComputedOrOutdated) {
+    constexpr char kFunctions[] = R"(
 void main() {
     vec4 a = pos * 0.125 + 1.0;
     a = a * sin(a);
@@ -498,11 +498,25 @@ void main() {
     a = inversesqrt(a * a + 1.0);
     color = a;
 })";
+    constexpr char kCall[] = R"(
+void twice(inout vec4 v) { v *= 2.0; }
+void main() {
+    vec4 a = pos + 1.0;
+    vec4 b = a;
+    twice(a);
+    color = a * b;
+    color += a;
+})";
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
-    const frontend::Shader shader = translated(frontend::Stage::Fragment, kFunctions);
-    for (const char* options : {"", kUnoptimised})
-        EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options}), "")
-            << options;
+    for (const std::string code : {kFunctions, kCall}) {
+        const frontend::Shader shader = translated(
+            frontend::Stage::Fragment,
+            "layout(location = 0) in vec4 pos; layout(location = 0) out vec4 color;" + code);
+        for (const char* options : {"", kUnoptimised})
+            EXPECT_EQ(debuggerErrs(shader.nur.get(), {.chip = useChip("full"), .options = options}),
+                      "")
+                << options << code;
+    }
 }
 
 }  // namespace

@@ -77,11 +77,11 @@ class Numbering : public SureValue {
         if (isEntry) return;
         forEachDest(call, [&](const Range& range) {
             forEachPart(range, [&](const Part& part) {
-                if (part.known != NUR_NONE) {
-                    state[part.known] = 0;
-                } else {
-                    keep(part.key, 0);
-                }
+                if (part.known == NUR_NONE) return keep(part.key, 0);
+                state[part.known] = 0;
+                // The line may have assigned the argument before the call does.
+                if (notes_)
+                    noteOnly(values_.equals.assigned, {part.known, call->sourceLocation}, 0);
             });
         });
     }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <initializer_list>
 #include <random>
+#include <set>
 #include <sstream>
 
 #include "bed/machine/code.h"
@@ -315,7 +316,7 @@ auto thread(uint32_t value) {
 
 const McInst kRoundTrips[] = {
     McInst(MC_OP_NOP),
-    McInst(MC_OP_BARRIER).with([](auto& c) { c.endOfBlock = 1; }),
+    McInst(MC_OP_BARRIER),
     McInst(MC_OP_MAD).to(511).with(word1(1)).from(mcTemp(1), mcUniform(511), mcFloat(-0.375f)),
     McInst(MC_OP_FMA).to(0).from(mcTemp(1), mcTemp(2), mcTemp(3)),
     McInst(MC_OP_ATOM_CMP_XCHG)
@@ -329,13 +330,13 @@ const McInst kRoundTrips[] = {
     McInst(MC_OP_MOV).to(4).from(mcInt(0xFFFFB)),
     McInst(MC_OP_MOV).to(4).when(MC_COND_SELMSB).from(mcTemp(2), mcTemp(3)),
     McInst(MC_OP_MOV).to(4).when(MC_COND_NOTHLP).from(mcTemp(2)).with([](auto& c) {
-        c.rounding = MC_ROUND_NEAREST_EVEN, c.pack = 0, c.denorm = 1, c.endOfBlock = 1;
+        c.rounding = MC_ROUND_NEAREST_EVEN, c.pack = 0, c.denorm = 1;
     }),
     McInst(MC_OP_SELECT).to(1).from(mcTemp(2), mcTemp(3)),
     McInst(MC_OP_MOVAI).type(MC_TYPE_S32).to(0, 8).from(mcTemp(2, kXxxx)),
     McInst(MC_OP_DP4).to(1, 8).with(word1(1)).from(mcTemp(1), mcUniform(3, kXxxx)),
     McInst(MC_OP_EXTENDED, MC_EXT_LDEXP).to(1).from(mcTemp(1), mcTemp(2)),
-    McInst(MC_OP_EXTENDED, MC_EXT_RESTART).with([](auto& c) { c.endOfBlock = 1; }),
+    McInst(MC_OP_EXTENDED, MC_EXT_RESTART),
     McInst(MC_OP_TEXKILL).when(MC_COND_LT).from(mcTemp(2, kWwww), mcUniform(3, kYyyy)),
     McInst(MC_OP_SET).to(1).when(MC_COND_UC).type(MC_TYPE_U32).from(mcTemp(2), mcTemp(3)),
     McInst(MC_OP_IADDSAT).to(1).type(MC_TYPE_S32).from(mcTemp(2), mcTemp(3)),
@@ -440,7 +441,13 @@ void expectRoundTrip(const TZC_MC_CODEC& codec, TZC_MC_DECODED_INST inst) {
 
 TEST(McCodec, DecodesWhatItEncoded) {
     const TZC_MC_CODEC codec = kFullChip.codec(), dual16 = kFullChip.codec(1);
-    for (const McInst& inst : kRoundTrips) expectRoundTrip(codec, inst);
+    // All others can carry the mark of a block's end.
+    const std::set<uint32_t> unmarked = {MC_OP_SELECT_MAP, MC_OP_BRANCH, MC_OP_BRANCH_ANY,
+                                         MC_OP_CALL,       MC_OP_LOOP,   MC_OP_ZEMI};
+    for (McInst inst : kRoundTrips) {
+        inst.control.endOfBlock = !unmarked.contains(inst.opcode);
+        expectRoundTrip(codec, inst);
+    }
     for (const McInst& inst : kDual16RoundTrips) expectRoundTrip(dual16, inst);
 
     Chip floatFetch = kFullChip;
@@ -779,6 +786,8 @@ TEST(McCodec, FindsFreeSourceSlots) {
     uint32_t slots[kMcSlotCount];
     ASSERT_EQ(_tzcMC_GetFreeSrcSlots(&inst, slots), 1u);
     EXPECT_EQ(slots[0], 1u);
+    const TZC_MC_INST empty = {};
+    EXPECT_EQ(_tzcMC_GetFreeSrcSlots(&empty, slots), kMcSlotCount);
     const TZC_MC_SRC src = mcTemp(1);
     EXPECT_EQ(_tzcMC_EncodeSrcToSlot(&codec, &src, 0, 3, &inst), 0u);
 }

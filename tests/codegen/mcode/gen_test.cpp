@@ -130,6 +130,10 @@ TEST_F(McGen, LeavesOutMovesThatMoveNothing) {
     ztOPT_SetFeature(ztFEATURE_EXTRA_RA_STEP);
     EXPECT_EQ(translateLast(), "mov r3.x, r3.x");
     ztOPT_ResetFeature(ztFEATURE_EXTRA_RA_STEP);
+
+    setChipFeature(chip_, TZC_HW_END_OF_BLOCK_BIT, true);
+    lastInst(shader_->mainFunction)->isEndOfBlock = 1;
+    EXPECT_EQ(translateLast(), "mov.ebb r3.x, r3.x");
 }
 
 TEST_F(McGen, FitsTheChipAndTheStage) {

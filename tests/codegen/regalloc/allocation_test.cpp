@@ -71,6 +71,26 @@ TEST(Allocation, PacksValuesIntoChannelsUnlessTheyCannotMove) {
     EXPECT_TRUE(findSymbol(allocated.shader.get(), "n")->flags & NUR_SYMFLAG_UNUSED);
 }
 
+// Most chips make whoever uses a register wait until it is stored.
+TEST(Allocation, PutsNothingBesideAStoredValueThatIsNeededSoon) {
+    std::string code = "MOV result, v\n";
+    for (uint32_t i = 0; i < 9; ++i) code += "MAD result, result, v, 0.5\n";
+    const std::string text = vertexShader(
+        "struct Data { float f; } struct Data buffer layout(std430 set=0 binding=0) data;"
+        "float global a; float global b; float global unused;",
+        code +
+            "MUL a, v.x, v.y\nMUL b, v.y, v.z\nSTORE unused, data, 0u, b\n"
+            "MAD result, result, a.x, v");
+    TZC_HW_CONFIG chip = useChip("all-stages");
+    for (const bool isWide : {false, true}) {
+        setChipFeature(chip, TZC_HW_WIDE_LOAD, isWide);
+        const Allocated allocated(text, "", chip);
+        ASSERT_EQ(allocated.complaint, "");
+        EXPECT_EQ(allocated.placeOf("a").substr(0, 2) == allocated.placeOf("b").substr(0, 2),
+                  isWide);
+    }
+}
+
 TEST(Allocation, LendsARegisterWhileItsValueIsDead) {
     const std::string text = vertexShader("vec4 global sum; vec4 global t; int global i;", R"(
         MOV i, 0
@@ -203,6 +223,20 @@ TEST(Allocation, FollowsAFloatIndexIntoSpillMemory) {
         MOVA address, f
         STARR a.yw, address, 9.0
         LDARR result, a.wzyx, address)")));
+}
+
+// Chips whose numbers are constants copy only the memory's address, which is a constant too.
+TEST(Allocation, CopiesNoIndexIntoSpillMemoryThatHasARegister) {
+    const std::string text =
+        vertexShader("vec4[4] global a; ivec4 global i; int global address;",
+                     kFilledArray + std::string("MOVA address, i.x\nLDARR result, a, address"));
+    TZC_HW_CONFIG chip = useChip();
+    for (const bool hasImmediates : {true, false}) {
+        setChipFeature(chip, TZC_HW_IMMEDIATES, hasImmediates);
+        const Allocated allocated(text, "-RA:regs:5", chip);
+        EXPECT_TRUE(allocated.shader->isRegSpilled);
+        EXPECT_EQ(allocated.all(NUR_OP_MOV).size(), hasImmediates ? 3u : 4u) << allocated.code();
+    }
 }
 
 TEST(Allocation, BringsASamplersIndexToEachOfItsReaders) {
@@ -433,6 +467,15 @@ TEST(Allocation, LeavesTheShaderAsItWasWhenRegistersDoNotSuffice) {
         EXPECT_THAT(failed.code(), Not(HasSubstr(" r")));
         EXPECT_EQ(failed.code(), Allocated(text, "-RA:opts:0").code());
         EXPECT_THAT(compilesRight(text, {.options = options}), HasSubstr("TZC_RA failed"));
+    }
+}
+
+// A front end may start below the level at which these become loads and stores.
+TEST(Allocation, RefusesIndexesThatAreNoInstructionsOfTheirOwn) {
+    for (const std::string inst : {"MOV a[i.x], v", "MOV result, a[i.x]"}) {
+        const Allocated refused(
+            vertexShader("vec4[4] global a; int global i;", "MOV i, n.x\n" + inst));
+        EXPECT_EQ(refused.err, TZC_ERR_INVALID_DATA) << inst;
     }
 }
 

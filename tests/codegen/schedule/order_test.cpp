@@ -19,7 +19,7 @@ sampler2D uniform layout(set=1 binding=0) tex;
 image_2d uniform layout(set=1 binding=1) picture;
 vec4 in v;
 vec4 global a; vec4 global b; vec4 global c; vec4 global d; vec4 global e; vec4 global f;
-function @main(void)() {
+function @main(void)(vec4 outparm returned) {
 )";
 
 // The instructions' old places in their new order.
@@ -47,6 +47,11 @@ TEST(Schedule, PutsOtherWorkBetweenALoadAndItsUse) {
     EXPECT_EQ(orderOf("MUL c, v, v\nLOAD a, data, 0u\nADD b, a, c\nLOAD d, data, 0u\nADD e, d, b")
                   .substr(2),
               "024");
+    // Two loads that meet: the work of the one path fills the gaps of the other.
+    EXPECT_EQ(orderOf("MUL c, v, v\nTEXLD a, tex, c.xy\nTEXLD b, tex, c.zw\nADD d, a, b\n"
+                      "MUL e, c, v\nMUL f, e, v",
+                      ":texld_cycles:64"),
+              "014253");
     EXPECT_EQ(orderOf(std::string("LABEL top:\n") + kLoadAndWork + "\nJMPC.gt top, b.x, d.x"),
               "013425");
 }
@@ -55,6 +60,11 @@ TEST(Schedule, LetsAKillComeAsEarlyAsItCan) {
     const char* code = "TEXLD a, tex, v.xy\nMUL b, a, a\nMUL c, v, v\nKILL.gt c.x, 1.0";
     EXPECT_EQ(orderOf(code), "2301");
     EXPECT_EQ(orderOf(code, ":algorithm:0"), "2301");
+}
+
+TEST(Schedule, UsesWhatACallHasGivenBeforeItLoadsATexture) {
+    EXPECT_EQ(orderOf("ADD b, returned, v\nTEXLD a, tex, v.xy\nMUL c, a, a"), "012");
+    EXPECT_EQ(orderOf("ADD b, c, v\nTEXLD a, tex, v.xy\nMUL c, a, a"), "102");
 }
 
 TEST(Schedule, KeepsTheOrderWhereItsOptionsSaySo) {
