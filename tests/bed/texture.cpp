@@ -53,10 +53,10 @@ void addOffset(const Texture& texture, TextureRead& read) {
     for (uint32_t i = 0; i < 3; ++i) {
         const auto size = static_cast<float>(std::max(kTextureSize[i] >> level, 1u));
         float& place = read.coordinate[i];
-        if (read.kind == TextureRead::Kind::Multisample) {
-            place += read.offset[i];
-        } else if (read.kind != TextureRead::Kind::Fetch) {
-            place += read.offset[i] / size;
+        if (read.kind != TextureRead::Kind::Fetch) {
+            const bool countsTexels =
+                read.kind == TextureRead::Kind::Multisample || isRectangle(texture.typeId);
+            place += read.offset[i] / (countsTexels ? 1 : size);
         } else if (textureDirectionChannels(texture.typeId) >> i & 1) {
             place = (place + read.offset[i] + 0.5f) / size;
         }

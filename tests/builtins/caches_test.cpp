@@ -162,6 +162,8 @@ TEST_F(Libraries, OfImagesAreAllThereAfterOneOfThemHasFailed) {
     EXPECT_EQ(_ztPATCH_WriteImage(shader_, &write), ztSTATUS_OK);
     EXPECT_NE(ztCLPatchLibs[ztCL_PATCH_IMAGES_BGRA], nullptr);
     EXPECT_NE(ztCLPatchLibs[ztCL_PATCH_IMAGES_R], nullptr);
+    const ztREAD_IMAGE read = {.imageSampler = 99};  // which the shader does not have
+    EXPECT_EQ(_ztPATCH_ReadImage(shader_, &read), ztSTATUS_FAILED);
 }
 
 TEST_F(Libraries, NeedAFrontEndOrAFile) {

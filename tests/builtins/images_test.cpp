@@ -135,7 +135,11 @@ TEST(LibraryImages, HaveTheBytesOfTheirFormatWithoutImageInstructions) {
         const Format& format = kFormats[code - 1];
         const Shape& shape = kShapes[code % std::size(kShapes)];
         SCOPED_TRACE(shape.name + " of " + format.name);
-        ASSERT_EQ(Compiler(roundTrip(code, kShapes).get(), chip).compileTo(NUR_LEVEL_MIDDLE), "");
+        const ShaderPtr all = roundTrip(code, kShapes);
+        ASSERT_EQ(Compiler(all.get(), chip).compileTo(NUR_LEVEL_MIDDLE), "");
+        EXPECT_EQ(findSymbol(all.get(), "picture2$ExtraLayer") != nullptr,
+                  format.bytes.size() == 32);
+        EXPECT_FALSE(findSymbol(all.get(), "picture7$ExtraLayer"));  // of a buffer
 
         EvalResult result = runOnEmptyImages(
             roundTrip(code, {&shape, 1}).get(),

@@ -34,7 +34,6 @@ const std::string kHead = R"(VK:fragment
 const std::string kFunctions = R"(
     vec4 uniform weight = vec4(0.5, 2.0, -1.0, 3.0);
     int global i;
-    vec4[3] global table;
     function @twice(void)(vec4 inparm x, vec4 outparm y) {
         ADD     y, x, x
         RET
@@ -45,6 +44,7 @@ const std::string kFunctions = R"(
     }
     function @outer(void)(vec4 inparm x, vec4 outparm first, vec4 outparm sum) {
         vec4 local each;
+        vec4[3] local table;
         MOV     table[0], x
         PARM    @twice, [x, each]
         CALL    @twice
@@ -88,6 +88,11 @@ const std::string kFunctions = R"(
         CONVERT number.x, class
         CONVERT number.y, operation
         ADD     texel.xy, texel.xy, number.xy
+        RET
+    }
+    sampler2D uniform layout(set=0 binding=1) bound;
+    function @alsoReads(void)(sampler2D inparm s, vec4 inparm at, vec4 outparm texel) {
+        TEXLD   texel, bound, at.yx
         RET
     }
     function @moved(void)(sampler2D inparm s, vec2 inparm at, vec2 outparm to) {
@@ -238,6 +243,16 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
                     texelFetch("none", 0, TZC_TEXEL_FETCH_CALL, NUR_RESOP_SAMPLE)}),
               "");
     EXPECT_EQ(differs(shader.get(), shaderWith("TEXLD t, tex, a.yx\nADD result, t.xy, a.xy").get()),
+              "");
+
+    // The function's own read of the texture stays.
+    shader = shaderWith("TEXLD t, tex, a.xy\nMOV result, t.xy");
+    const TZC_LIB_LINK_POINT own =
+        texelFetch("alsoReads", 1, TZC_TEXEL_FETCH_CALL, NUR_RESOP_SAMPLE);
+    ASSERT_EQ(link(shader.get(), {own, own}), "");
+    EXPECT_EQ(differs(shader.get(), shaderWith("TEXLD t, bound, a.yx\nMOV result, t.xy",
+                                               "sampler2D uniform layout(set=0 binding=1) bound;")
+                                        .get()),
               "");
 
     for (const std::string name : {"buffered", "several"}) {

@@ -61,6 +61,23 @@ TEST(FinalCleanup, LeavesNoModifierThatTheChipLacks) {
     }
 }
 
+// An instruction that compares integers would saturate its floats as integers.
+TEST(FinalCleanup, WhatIntegersChooseIsSaturatedApart) {
+    const struct {
+        const char* code;
+        const char* opcodes;
+    } cases[] = {
+        {"SELECT.nz r.sat, n, v, 0.5", "SELECT MOV"},
+        {"MOV r, 0.25\nCMOV.gt r.sat.xz, n, 0, v.wzyx", "MOV MOV CMOV"},
+        {"MOV r, 0.25\nCMOV.gt r.sat.xz, v.x, 0.0, v.wzyx", "MOV CMOV"},
+    };
+    for (const auto& [code, opcodes] : cases) {
+        Subject subject(withMain(kArrays, code));
+        EXPECT_EQ(subject.runAndCompare(TZC_PASS(TZC_FCP)), "") << code;
+        EXPECT_EQ(subject.opcodes(), opcodes) << code;
+    }
+}
+
 TEST(FinalCleanup, TheModifiersOfAnArrayGoToItsElement) {
     for (const char* code : {"LDARR s, ints.abs, i", "LDARR s.yw, ivec4 ints[1].wzyx.abs.neg, i"}) {
         Subject subject(withMain(kArrays + "ivec4[4] uniform ints;\nivec4 out s;", kFill + code));
@@ -230,18 +247,20 @@ TEST(LastCleanup, SixteenBitValuesGetTheirTypes) {
         float global hp f;
         ushort global hp small;
         int global mp i;
-        int global mp j;)",
+        int global mp j;
+        int uniform mp k;)",
                              R"(
         MOV h, h
         MOV f, h
         STORE_ATTR small, i, 0, small
-        CONV j, i, 2)"));
+        CONV j, i, 2
+        CONV j, k, 2)"));
     subject.shader->dual16Mode = 1;
     for (NUR_Inst* inst : subject.insts()) {
         if (inst->opcode != NUR_OP_CONV) inst->threadMode = NUR_THREAD_T0T1;
     }
     ASSERT_EQ(subject.run(TZC_PASS(TZC_CGCLEANUP)), "");
-    ASSERT_EQ(subject.opcodes(), "CONV CONV MOV MOV STORE_ATTR STORE_ATTR CONV");
+    ASSERT_EQ(subject.opcodes(), "CONV CONV MOV MOV STORE_ATTR STORE_ATTR CONV CONV");
     const auto insts = subject.insts();
     EXPECT_EQ(insts[1]->threadMode, NUR_THREAD_T1);
     EXPECT_EQ(insts[1]->src[1]->immediate, 1u);
@@ -249,6 +268,7 @@ TEST(LastCleanup, SixteenBitValuesGetTheirTypes) {
     EXPECT_EQ(insts[5]->src[2]->typeId, NUR_TYPE_UINT);
     EXPECT_EQ(insts[6]->src[1]->immediate, 3u);
     EXPECT_EQ(insts[6]->dest->typeId, NUR_TYPE_SHORT);
+    EXPECT_EQ(insts[7]->src[1]->immediate, 2u);  // a constant register has all 32 bits
 }
 
 TEST(LastCleanup, ResourcesLearnWhatIsDoneWithThem) {

@@ -45,6 +45,16 @@ TEST(FragmentBuiltins, MachineCodeComputesWhatTheShaderSaid) {
     }
 }
 
+TEST(FragmentBuiltins, OnlyTheOldestShadersReadTheSideAsAFloat) {
+    for (const auto& [client, opcodes] : {std::pair("ES11", "SELECT"), {"ES20", "F2I SELECT"}}) {
+        Subject subject(withMain(
+            std::string(client) + ":fragment\nlevel 7\nbool in gl_FrontFacing;\nvec4 out r;",
+            "SELECT.nz r, gl_FrontFacing, 1.0, 0.5"));
+        ASSERT_EQ(subject.run(TZC_PASS(TZC_INTFRONTFACING)), "");
+        EXPECT_EQ(subject.opcodes(), opcodes);
+    }
+}
+
 TEST(FragmentBuiltins, TheLayerLeavesLastAndBehindTheOtherOutputs) {
     Subject subject(
         withMain("ES32:fragment\nlevel 7\nint in gl_Layer;\nvec4[2] out r;", "MOV r[0], 1.0"));
@@ -118,6 +128,8 @@ TEST(Precision, RisesWhereSixteenBitsWouldNotDo) {
         {"ADD f, uv, uv\nMOD g, f, 3.0", 0x4, "uv f g "},
         {"MOV color, 1.0", 0x20, "color "},
         {"TEXLD i, whole, f\nXOR_BITWISE low, low, 1", 0, "i low "},
+        {"CSELECT.gz i, j, int base, j\nADD j, i, i", 0, ""},
+        {"CSELECT.gz i, j, int base, j\nADD f.x, float i, 1.0", 0, "i j "},
     };
     for (const auto& [code, option, raised] : cases) {
         Subject subject(withMain(head, code));
@@ -212,6 +224,7 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         "COMPARE.lt b, h.x, h.y\nCSELECT.nz wide, b, a, 0.5\nADD r, wide, offset",
         "CSELECT.gz exact, a.x, n, 70000\nCSELECT.lz i, h.x, step, 3\nCONVERT r, i",
         "CSELECT.nz r, gl_FrontFacing, a, tint",
+        "CSELECT.gz t, a, 0.5, -2.0\nMOV exact, ivec2 t.xy\nADD r, t, a",
         "CONVERT i, a.x\nADD i, i, 3\nCONVERT r, i",
         "TEXLD t, tex, a.xy\nMUL r, t, tint",
         "AND_BITWISE i, n, 3\nLDARR t, palette, i\nMUL r, t, a",

@@ -134,14 +134,23 @@ TEST(UniformBlocks, ReadsShareLoadsAndAddresses) {
 }
 
 TEST(UniformBlocks, IndexesInOneRegisterAreNotOne) {
-    const Moved moved(withMain(kHead + "ivec2 global hp k;", R"(
-        AND_BITWISE k.x, n, 1
-        SUB k.y, 3, k.xx
-        LDARR r, u, k.x
-        LDARR t, u, k.y
-        MAD r, t, a, r)"),
-                      {kAllMove + ":opt:1"});
-    EXPECT_EQ(moved.difference(), "");
+    const std::string kCases[] = {
+        withMain(kHead + "ivec2 global hp k;", R"(
+            AND_BITWISE k.x, n, 1
+            SUB k.y, 3, k.xx
+            LDARR r, u, k.x
+            LDARR t, u, k.y
+            MAD r, t, a, r)"),
+        // nor are two that one register has in turn
+        withMain("ES30:vertex\nlevel 8\nint in n;\nvec4 out r;\nvec4[4] uniform u;", R"(
+            AND_BITWISE int temp(20), n, 1
+            LDARR vec4 temp(21), u, int temp(20)
+            XOR_BITWISE int temp(20), int temp(20), 1
+            LDARR vec4 temp(22), u, int temp(20)
+            MAD r, vec4 temp(21), 0.25, vec4 temp(22))"),
+    };
+    for (const std::string& text : kCases)
+        EXPECT_EQ(Moved(text, {kAllMove + ":opt:1"}).difference(), "");
 }
 
 TEST(UniformBlocks, AnIndexMayBeSetInAnotherBlock) {

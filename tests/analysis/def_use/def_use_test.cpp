@@ -4,6 +4,7 @@
 
 #include "analysis/def_use/naive.h"
 #include "bed/seeds.h"
+#include "nur/code/vision.h"
 
 using namespace tzc;
 using Defs = NaiveDefUse::Defs;
@@ -217,6 +218,39 @@ TEST(DefUse, OverwrittenOutputIsNone) {
         const uint32_t def = findDef(&graphs.du, graphs.inst(NUR_OP_MOV, i), graphs.reg("o"), 2);
         EXPECT_EQ(defAt(&graphs.du, def)->flags, i ? uint32_t{TZC_DEF_OUTPUT} : 0);
     }
+}
+
+// A vision instruction writes the bins that its modifier names, and only an equal one all of them.
+TEST(DefUse, VisionWritesOverwriteTheirOwnBins) {
+    const auto write = [](uint32_t startBin, uint32_t endBin) {
+        const VxModifier modifier = {.endBin = endBin, .startBin = startBin};
+        return "VX_ABSDIFF x, y, y, <ZemiModifier>" +
+               std::to_string(std::bit_cast<uint32_t>(modifier)) + "\n";
+    };
+    for (const auto& [startBin, endBin, isWhole] :
+         {std::tuple{0, 15, true}, {0, 7, false}, {1, 15, false}}) {
+        DefUseGraphs graphs("ivec4 out layout(location=0) o;\nivec4 global x;\nivec4 global y;\n" +
+                            mainOf(write(0, 15) + write(startBin, endBin) + "MOV o.x, x\nRET"));
+        ASSERT_EQ(graphs.buildAll(), TZC_OK);
+        NUR_Inst* read = graphs.inst(NUR_OP_MOV);
+        const uint32_t usage = findUsage(&graphs.du, read, read->src[0], 0);
+        const uint32_t x = graphs.reg("x");
+        Defs expected = {{graphs.inst(NUR_OP_VX_ABSDIFF, 1), x, 0}};
+        if (!isWhole) expected.insert({graphs.inst(NUR_OP_VX_ABSDIFF, 0), x, 0});
+        EXPECT_EQ(toDefs(graphs.du, usageAt(&graphs.du, usage)), expected);
+    }
+}
+
+// Its register comes with bits of the chip, which what the shader writes must not leave behind.
+TEST(DefUse, TheSampleMaskStaysInOneWeb) {
+    DefUseGraphs graphs("int out gl_SampleMask;\n" +
+                        mainOf("OR_BITWISE gl_SampleMask, gl_SampleMask, 1\nRET"));
+    ASSERT_EQ(graphs.buildAll(), TZC_OK);
+    const uint32_t mask = graphs.reg("gl_SampleMask");
+    const auto webOf = [&](const NUR_Inst* inst) {
+        return defAt(&graphs.du, findDef(&graphs.du, inst, mask, 0))->web;
+    };
+    EXPECT_EQ(webOf(HW_SPECIAL_DEF_INST), webOf(graphs.inst(NUR_OP_OR_BITWISE)));
 }
 
 TEST(DefUse, ShaderWithoutFunctions) {

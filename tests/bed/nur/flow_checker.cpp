@@ -221,7 +221,7 @@ Blocks reachableFrom(const Block* start, bool isPost, const Block* without) {
     return reached;
 }
 
-void checkDominators(const TZC_CFG* cfg, bool isPost, Complaints& complaints) {
+void checkDominators(TZC_CFG* cfg, bool isPost, Complaints& complaints) {
     const Block* root = isPost ? exitBlock(cfg) : entryBlock(cfg);
     const Blocks all = reachableFrom(root, isPost, nullptr);
     std::map<const Block*, Blocks> dominators;
@@ -247,8 +247,15 @@ void checkDominators(const TZC_CFG* cfg, bool isPost, Complaints& complaints) {
         return ids;
     };
     const std::string kind = isPost ? "post-dominat" : "dominat";
+    Dominance withoutTree(&cfg->pool.mm);
+    if (!isPost && withoutTree.find(cfg)) complaints.push_back("no dominance without a tree");
     for (const Block* block : blocksOf(cfg)) {
         const Blocks& expected = dominators[block];
+        for (const Block* above : blocksOf(cfg)) {
+            if (!isPost && withoutTree.holds(above, block) != dominates(above, block)) {
+                complaints.push_back(nameOf(block) + ": wrong dominance without a tree");
+            }
+        }
         if (idsIn(isPost ? block->postDominators : block->dominators) != idsOfBlocks(expected)) {
             complaints.push_back(nameOf(block) + ": wrong " + kind + "ors");
         }

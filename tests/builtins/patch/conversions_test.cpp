@@ -206,15 +206,18 @@ TEST_F(Conversion, AFormatWithoutAFunctionFailsAndChangesNoLoad) {
               ztSTATUS_LIBRARY_FUNCTION_MISSING);
 }
 
-TEST_F(Conversion, AColorIsSplitIntoTheBytesOfHalves) {
+TEST_F(Conversion, ColorsAreSplitIntoTheBytesOfHalves) {
     const ztFORMAT_INFO format = {.name = kHalves, .layers = 2};
     const Vector kColors[] = {
         {0, 1, -2.5f}, {1e-5f, 0.1f, 200.03f}, {3e-4f, -255.9f, 1.99999f}, {1e9f, -7e4f, 65504}};
     for (const std::string& text :
-         shapesOfMain("fragment\nattribute float4 v\noutput float4 color = t1 location(1)")) {
+         shapesOfMain("fragment\nattribute float4 v\noutput float4 color = t1 location(1)\n"
+                      "output float4 other = t9 location(0)\nMOV t9, v.zxyw")) {
         const LegacyShaderPtr shader = parseLegacy(text);
         DirectiveList list;
-        ASSERT_EQ(ztCreateOutputConversionDirective(1, &format, 0, false, &list.head), ztSTATUS_OK);
+        for (const uint32_t location : {0, 1})
+            ASSERT_EQ(ztCreateOutputConversionDirective(location, &format, 0, false, &list.head),
+                      ztSTATUS_OK);
         ASSERT_EQ(ztSHADER_DynamicPatch(shader.get(), list.head), ztSTATUS_OK);
         int32_t locations[ztPATCH_MAX_LAYERS];
         uint32_t layers;
@@ -223,13 +226,15 @@ TEST_F(Conversion, AColorIsSplitIntoTheBytesOfHalves) {
         for (const float way : {-1, 1})
             for (const Vector& v : kColors) {
                 const EvalInput input = {.values = {{"v", wordsOf(v)}, {"way", wordsOf({way})}}};
-                const Vector color = colorOf(parseLegacy(text).get(), input);
+                const EvalResult plain = run(parseLegacy(text).get(), input);
                 const EvalResult result = run(shader.get(), input);
-                for (uint32_t i = 0; i < 3; ++i)
-                    EXPECT_EQ(byteOf(vectorOf(result)[i]) << 8 |
-                                  byteOf(vectorOf(result, "#color_layer1")[i]),
-                              floatToHalf(color[i]))
-                        << color[i];
+                for (const auto& [name, layer] :
+                     {std::pair("color", "#color_layer2"), {"other", "#other_layer3"}})
+                    for (uint32_t i = 0; i < 3; ++i)
+                        EXPECT_EQ(byteOf(vectorOf(result, name)[i]) << 8 |
+                                      byteOf(vectorOf(result, layer)[i]),
+                                  floatToHalf(vectorOf(plain, name)[i]))
+                            << name << way;
             }
         EXPECT_EQ(runsOnChip(shader.get(), kInput), "");
     }

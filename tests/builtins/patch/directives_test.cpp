@@ -342,7 +342,10 @@ TEST_F(Directive, TheFirstFailureIsTheResultAndTheRestIsApplied) {
     EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &first), ztSTATUS_UNBOUND_REFERENCE);
     EXPECT_THAT(dumpCode(shader.get()), HasSubstr("MUL"));
     EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &empty), ztSTATUS_FAILED);
-    EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &unknown), ztSTATUS_OK);
+    for (const uint32_t kind : {4, 5, 22, 99}) {
+        unknown.kind = kind;
+        EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), &unknown), ztSTATUS_OK) << kind;
+    }
 
     shader->flags |= ztSHADER_FLAG_LONG_DIRECTIVE;
     EXPECT_EQ(ztSHADER_DynamicPatch(shader.get(), nullptr), ztSTATUS_OK);

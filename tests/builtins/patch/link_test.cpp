@@ -43,6 +43,7 @@ const char* const kLibrary = R"(#version 310 es
     vec2 _kex_interpolateAtCentroid_vec2(vec2 value, STATE, int mask, SAMPLES) {
         return value + vec2(mode, mask);
     }
+    vec2 atOffset(vec2 value, vec2 offset, STATE, SAMPLES) { return value + 10.0 * offset; }
     vec4 atSample(vec4 value, int number, STATE, SAMPLES) {
         return vec4(value.x + position.y, 100 * number + 10 * mode + id,
                     2 * int(isMultisampled) + int(shadesSamples), a.x + 2.0 * b.x + 4.0 * c.x + 8.0 * d.x);
@@ -130,6 +131,11 @@ TEST_F(Link, WhatTheLibraryLacksFailsAndIsAskedForAgain) {
             function[0] == 't');
         EXPECT_TRUE(shader->flags & ztSHADER_FLAG_NEEDS_BUILTINS);
     }
+    const LegacyShaderPtr shader = parseLegacy(kColorHead + "MOV t1, v"),
+                          declares =
+                              parseLegacy("fragment\nfunction third(in t2, out t3) kind(69)");
+    EXPECT_EQ(ztSHADER_LinkLibFunction(shader.get(), declares.get(), "third", nullptr),
+              ztSTATUS_LIBRARY_FUNCTION_MISSING);
 }
 
 // The last query goes through two functions of the application, which take two samplers.
@@ -291,10 +297,16 @@ LegacyShaderPtr withCentroids() {
         attribute float2 plain flags(0x4000)
         uniform int which
         output float4 color = t1
+        output float2 moved = t5
+        function atOffset(in t10.xy, in t11.xy, out t12.xy) kind(84)
         MOV i2.x, which.x
         MOV t1.xy, at[i2.x]
         MOV t1.z, at[0].y
-        MOV t1.w, plain.y)");
+        MOV t1.w, plain.y
+        MOV t10.xy, at[1]
+        MOV t11.xy, at[0]
+        CALL atOffset
+        MOV t5.xy, t12)");
 }
 
 TEST_F(Link, CentroidsAreEvaluatedFirst) {
@@ -302,7 +314,10 @@ TEST_F(Link, CentroidsAreEvaluatedFirst) {
                                         {"plain", wordsOf({5, 6})},
                                         {"which", {1}},
                                         {"gl_SampleMaskIn", {10}}}};
-    EXPECT_THAT(colorOf(linked(withCentroids()).get(), input), isNear({5, 14, 12, 6}));
+    const EvalResult result = run(linked(withCentroids()).get(), input);
+    EXPECT_THAT(vectorOf(result), isNear({5, 14, 12, 6}));
+    // Of the arguments only the value to interpolate is as the chip delivers it.
+    EXPECT_THAT(vectorOf(result, "moved"), isNear({33, 124, NAN, NAN}));
 }
 
 const std::string kReadsTarget = R"(fragment

@@ -70,6 +70,19 @@ TEST(Prelink, AModifierMovesToItsLoad) {
     EXPECT_EQ(apart->uniforms[0]->linkWord, 1u);
 }
 
+TEST(Prelink, BuffersOfTexelsHaveNoSamplersNumber) {
+    useLibraries();
+    for (const auto& [type, opcode] : {std::pair("sampler2D", ztSL_GET_SAMPLER_IDX),
+                                       {"samplerBuffer", ztSL_MOV},
+                                       {"uimageBuffer", ztSL_MOV}}) {
+        const LegacyShaderPtr shader =
+            parseLegacy(std::string("fragment\noutput uint4 o = t1\nuniform ") + type +
+                        " source\nGET_SAMPLER_IDX u1, source");
+        ASSERT_EQ(prelink(shader.get()), ztSTATUS_OK);
+        EXPECT_EQ(codeOf(shader.get())[0].opcode, opcode) << type;
+    }
+}
+
 TEST(Prelink, TheHelperInvocationIsReadOnlyWhereTheChipHasIt) {
     for (const bool hasIt : {false, true}) {
         useLibraries("full", {{TZC_HW_FACE_IS_NUMBER, hasIt}});

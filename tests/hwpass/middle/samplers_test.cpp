@@ -24,6 +24,7 @@ ShaderPtr withCode(const std::string& code, const std::string& head = "VK:fragme
         sampler2D[4] uniform layout(set=0 binding=1) many;
         sampler_2d_shadow uniform layout(set=0 binding=2) shadow;
         sampler_2d_array uniform layout(set=0 binding=3) layers;
+        sampler_2d_rect uniform layout(set=0 binding=4) rect;
         function @main(void)() {
         )" + code + "\nRET\n}");
 }
@@ -41,7 +42,7 @@ TEST(TexelOffsets, MoveTheCoordinateByTexelsOfTheLevelThatIsRead) {
              {"TEXLD result, one, a.wz,", "TEXLD result, sampler2D many[2], a.xy, [lod, 2.7]",
               "TEXLD result, one, a.xy, [lod, b.y]", "TEXLD result, one, a.xy, [bias, b.y]",
               "TEXLD result, layers, a.xyw,", "TEXLDPCF result.x, shadow, a.xyz,",
-              "TEXLDPROJ result, one, vec3(0.5, 1.0, 4.0),",
+              "TEXLD result, rect, a.xy,", "TEXLDPROJ result, one, vec3(0.5, 1.0, 4.0),",
               "TEXLDPROJ result, one, vec4(0.5, 1.0, 9.0, 4.0).yxzw,",
               "TEXLD result, one, a.xy, [dpdx, vec2(0.25, 0.1)] [dpdy, vec2(0.1, 0.05)]",
               "TEXLD result, one, a.xy, [gather_comp, 1]",
