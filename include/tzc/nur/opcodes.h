@@ -224,7 +224,7 @@ typedef enum NUR_Opcode {
     NUR_OP_SUB_CC = 211,
     NUR_OP_MADC = 212,
     NUR_OP_MAD_CC = 213,
-    NUR_OP_BITFIND_MSB = 214, /* number of the highest 1, in negative ints 0, or -1 */
+    NUR_OP_BITFIND_MSB = 214, /* number of the highest 1 in a, in negative ints 0, or -1 */
     NUR_OP_BITFIND_LSB = 215, /* number of the lowest bit of a, or -1 */
     NUR_OP_CTZ = 216,
     NUR_OP_BITSEL = 217,
