@@ -366,6 +366,31 @@ TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {
     EXPECT_EQ(debuggerErrs(shader.nur.get(), program, input, 1), "");
 }
 
+// The legacy linker must not drop an assignment to an element for nobody reading it, and keep
+// others that an index may bring there.
+TEST(Debugger, ShowsNoElementThatLacksAnAssignment) {
+    const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);
+    const std::string text = R"(buffer Data { ivec4 given, result; };
+        void main() {
+            ivec4 a[3];
+            a[0] = given;
+            a[1] = given.wzyx + 3;
+            a[2] = given * 5;
+            a[given.x & 1].y = 7;
+            int x = a[0].y;
+            result = a[0] + a[2] * x;
+        })";
+    const frontend::Shader shader = translated(frontend::Stage::Compute, text);
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_FULL_LINKER);
+    LegacyProgram program;
+    addGlsl(program, {{frontend::Stage::Compute, text}});
+    ASSERT_EQ(program.link(flags), ztSTATUS_OK);
+    EXPECT_EQ(
+        debuggerErrs(shader.nur.get(), program, {.memory = {{"Data", numberedWords(8, 10)}}}, 1),
+        "");
+}
+
 TEST(Debugger, FindsBuiltInVariables) {
     using frontend::Stage;
     const OptionWord level(ztOPTION_DEBUG_LEVEL, ztDEBUG_LOCATIONS);

@@ -62,7 +62,8 @@ ztSTATUS ztLINKTREE_RemoveDeadCode(ztLINKTREE* tree) {
         ztLINKTREE_MarkAllLive(tree);
         return ztSTATUS_OK;
     }
-    Sources needed(tree);
+    // A debugger would be shown an older value where an element has lost some assignments alone.
+    Sources needed(tree, tree->shader->debugInfo);
     TZC_TRY(needed.prepare());
     addRoots(tree, needed);
     needed.ztLINKTREE_MarkDependencies();

@@ -9,7 +9,9 @@ namespace tzc::tree {
 
 class Sources {
   public:
-    explicit Sources(ztLINKTREE* tree) : tree_(tree) {}
+    // With whole arrays, an index through which something is written needs all that it may reach.
+    explicit Sources(ztLINKTREE* tree, bool hasWholeArrays = false)
+        : tree_(tree), hasWholeArrays_(hasWholeArrays) {}
 
     ztSTATUS prepare() {
         TZC_TRY(hasInstruction_.grow(tree_->codeCount));
@@ -46,13 +48,14 @@ class Sources {
   private:
     void ztLINKTREE_MarkSourcesLive(const ztSL_INSTRUCTION& inst) {
         for (const sl::TempUse& use : sl::tempsOf(inst)) {
-            if (!use.isRead()) continue;
+            if (!use.isRead() && (use.isPlain() || !hasWholeArrays_)) continue;
             const auto [first, end] = rangeOf(tree_, use);
             for (uint32_t temp = first; temp < end; ++temp) addTemp(temp);
         }
     }
 
     ztLINKTREE* tree_;
+    bool hasWholeArrays_;
     sl::Scratch<bool> hasInstruction_;
     sl::Scratch<bool> hasTemp_;
     sl::Scratch<uint32_t> queue_;
