@@ -94,14 +94,11 @@ void findCallDepths(TZC_CALL_GRAPH* callGraph, bool fromAllRoots, DepthWalk dept
 TZC_ERR build(TZC_CALL_GRAPH* callGraph) {
     NUR_Shader* shader = callGraph->shader;
     TZC_MM* mm = &callGraph->pool.mm;
-    TZC_ERR err = tzcDG_Initialize(&callGraph->graph, mm, 2, 4, sizeof(TZC_CALL_EDGE));
-    if (!err) {
-        err = tzcHTBL_Initialize(&callGraph->blockTable, mm, tzcDG_IdentityHash, nullptr,
-                                 blockTableBuckets(shader));
-    }
-    if (err) return err;
+    TZC_TRY(tzcDG_Initialize(&callGraph->graph, mm, 2, 4, sizeof(TZC_CALL_EDGE)));
+    TZC_TRY(tzcHTBL_Initialize(&callGraph->blockTable, mm, tzcDG_IdentityHash, nullptr,
+                               blockTableBuckets(shader)));
     for (NUR_Function* function : functionsOf(shader)) {
-        if ((err = addFunction(callGraph, function))) return err;
+        TZC_TRY(addFunction(callGraph, function));
     }
     if (!tzcDG_GetNodeCount(&callGraph->graph)) return TZC_OK;
 

@@ -36,12 +36,13 @@ bool isLoad(uint32_t opcode) {
     }
 }
 
-bool isCall(const NUR_Inst* inst) {
+bool hasOwnBlock(const NUR_Inst* inst) {
     return inst->opcode == NUR_OP_CALL || inst->opcode == NUR_OP_ICALL;
 }
 
 bool startsBlock(const NUR_Inst* inst) {
-    return isCall(inst) || inst->opcode == NUR_OP_LABEL || isCall(inst->prev) || isJump(inst->prev);
+    return hasOwnBlock(inst) || inst->opcode == NUR_OP_LABEL || hasOwnBlock(inst->prev) ||
+           isJump(inst->prev);
 }
 
 TZC_ERR addOuterBlock(TZC_CFG* cfg, uint32_t flowKind) {
@@ -129,14 +130,12 @@ void releaseBlock(TZC_CFG* cfg, TZC_BASIC_BLOCK* block, bool deletesInstructions
 
 TZC_ERR build(TZC_CFG* cfg, const NUR_Function* function) {
     constexpr uint32_t kRoots = 10, kTails = 10;  // there is room for so many at first
-    TZC_ERR err =
-        tzcDG_Initialize(&cfg->graph, &cfg->pool.mm, kRoots, kTails, sizeof(TZC_CFG_EDGE));
-    if (!err) err = addOuterBlock(cfg, TZC_FLOW_ENTRY);
-    if (!err) err = addOuterBlock(cfg, TZC_FLOW_EXIT);
-    if (!err) err = addCodeBlocks(cfg, function);
-    if (!err) err = addEdges(cfg);
-    if (!err) err = pruneUnreachable(cfg);
-    return err;
+    TZC_TRY(tzcDG_Initialize(&cfg->graph, &cfg->pool.mm, kRoots, kTails, sizeof(TZC_CFG_EDGE)));
+    TZC_TRY(addOuterBlock(cfg, TZC_FLOW_ENTRY));
+    TZC_TRY(addOuterBlock(cfg, TZC_FLOW_EXIT));
+    TZC_TRY(addCodeBlocks(cfg, function));
+    TZC_TRY(addEdges(cfg));
+    return pruneUnreachable(cfg);
 }
 
 }  // namespace

@@ -73,8 +73,7 @@ TZC_ERR changeConditional(TZC_BASIC_BLOCK* block, TZC_BASIC_BLOCK* newTarget,
     block->flowKind = TZC_FLOW_CONDITIONAL;
     keepSuccessors(block, target, fallThrough);
     if (fallThrough) {
-        TZC_ERR err = tzcCFG_AddEdge(block->cfg, block, fallThrough, TZC_EDGE_FALSE);
-        if (err) return err;
+        TZC_TRY(tzcCFG_AddEdge(block->cfg, block, fallThrough, TZC_EDGE_FALSE));
     }
     if (target) return tzcCFG_AddEdge(block->cfg, block, target, TZC_EDGE_TRUE);
     return TZC_OK;
@@ -220,8 +219,7 @@ TZC_ERR tzcCFG_CopyBBInstsToEnd(TZC_BASIC_BLOCK* destination, TZC_BASIC_BLOCK* s
         if (!isPastLabels) continue;
         if (stopAtJump && isJump(inst)) break;
         NUR_Inst* copy;
-        TZC_ERR err = addCopy(functionOf(destination), inst, place, 1, &copy);
-        if (err) return err;
+        TZC_TRY(addCopy(functionOf(destination), inst, place, 1, &copy));
         if (place.isBehind) place.neighbour = copy;
     }
     return TZC_OK;

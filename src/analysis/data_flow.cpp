@@ -80,10 +80,10 @@ TZC_BB_STATE_FLOW*& currentFlow(const TZC_SV_DFA*, TZC_BASIC_BLOCK* block) {
 
 template <class Record>
 TZC_ERR initRecords(TZC_SIMPLE_RESIZABLE_ARRAY* records, TZC_MM* mm, uint32_t count) {
-    TZC_ERR err = tzcSRARR_Initialize(records, mm, std::max(count, 1u), sizeof(Record), nullptr);
-    if (!err) err = tzcSRARR_SetElementCount(records, count);
-    if (!err) std::fill_n(static_cast<Record*>(records->data), count, Record{});
-    return err;
+    TZC_TRY(tzcSRARR_Initialize(records, mm, std::max(count, 1u), sizeof(Record), nullptr));
+    TZC_TRY(tzcSRARR_SetElementCount(records, count));
+    std::fill_n(static_cast<Record*>(records->data), count, Record{});
+    return TZC_OK;
 }
 
 // Calls visit(set) for each set of the analysis until one call fails.

@@ -155,8 +155,7 @@ TZC_ERR buildFrontiers(TZC_CFG* cfg, bool isPost) {
     (void)destroyFrontiers(cfg, isPost);
     const auto setSize = static_cast<int32_t>(tzcDG_GetNextNodeId(&cfg->graph));
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-        TZC_ERR err = tzcBV_Initialize(&frontierOf(block, isPost), &cfg->pool.mm, setSize);
-        if (err) return err;
+        TZC_TRY(tzcBV_Initialize(&frontierOf(block, isPost), &cfg->pool.mm, setSize));
     }
     for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
         if (!treeNodeOf(block, isPost)) continue;

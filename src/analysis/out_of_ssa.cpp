@@ -97,20 +97,19 @@ class PhiReplacer {
 
         NUR_Shader* shader = function_->shader;
         uint32_t id;
-        TZC_ERR err = NUR_Shader_DuplicateVariable(shader, phi->dest->symbol, &id);
-        if (err) return err;
+        TZC_TRY(NUR_Shader_DuplicateVariable(shader, phi->dest->symbol, &id));
         NUR_Symbol* duplicate = symbolAt(shader, id);
 
         for (const NUR_PhiOperand& entry : incoming) {
             Region* region = regionOf(entry.label);
             NUR_Inst* after = region->valueCopy ? region->valueCopy : region->lastBeforeJumps();
-            if ((err = addMove(phi, after, &region->valueCopy))) return err;
+            TZC_TRY(addMove(phi, after, &region->valueCopy));
             region->valueCopy->dest->symbol = duplicate;
             NUR_Operand_Copy(region->valueCopy->src[0], entry.value);
             if (isInPlace) continue;
 
             after = region->phiCopy ? region->phiCopy : region->valueCopy;
-            if ((err = addMove(phi, after, &region->phiCopy))) return err;
+            TZC_TRY(addMove(phi, after, &region->phiCopy));
             read(duplicate, phi->dest, region->phiCopy->src[0]);
         }
         if (isInPlace) return turnIntoMove(phi, duplicate);

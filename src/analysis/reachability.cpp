@@ -22,13 +22,10 @@ TZC_ERR initSets(const TZC_CALL_GRAPH* callGraph) {
     for (TZC_CALL_GRAPH_NODE* node : callNodesOf(callGraph)) {
         TZC_CFG* cfg = &node->cfg;
         for (TZC_BASIC_BLOCK* block : blocksOf(cfg)) {
-            TZC_ERR err = _tzcBB_InitializeReachSets(&block->globalReach, &cfg->pool.mm,
-                                                     callGraph->nextBlockId);
-            if (!err) {
-                err = _tzcBB_InitializeReachSets(&block->localReach, &cfg->pool.mm,
-                                                 tzcDG_GetNextNodeId(&cfg->graph));
-            }
-            if (err) return err;
+            TZC_TRY(_tzcBB_InitializeReachSets(&block->globalReach, &cfg->pool.mm,
+                                               callGraph->nextBlockId));
+            TZC_TRY(_tzcBB_InitializeReachSets(&block->localReach, &cfg->pool.mm,
+                                               tzcDG_GetNextNodeId(&cfg->graph)));
         }
     }
     return TZC_OK;
@@ -176,10 +173,9 @@ TZC_ERR tzcNUR_BuildBBReachRelation(NUR_Shader* shader) {
     (void)_tzcNUR_FinalizeBBReachRelation(shader);
 
     TZC_BV_DFA dfa{};
-    TZC_ERR err = tzcBVDFA_Initialize(&dfa, callGraph, TZC_DFA_BLOCK_REACH, callGraph->nextBlockId,
-                                      callGraph->analysisMM, &kCallbacks);
-    if (err) return err;
-    err = tzcBVDFA_SolveForward(callGraph, &dfa, 1);
+    TZC_TRY(tzcBVDFA_Initialize(&dfa, callGraph, TZC_DFA_BLOCK_REACH, callGraph->nextBlockId,
+                                callGraph->analysisMM, &kCallbacks));
+    TZC_ERR err = tzcBVDFA_SolveForward(callGraph, &dfa, 1);
     if (!err) err = initSets(callGraph);
     if (!err) err = fillSets(&dfa);
     tzcBVDFA_Finalize(&dfa);

@@ -4,6 +4,7 @@
 #include "builtins/library/nur_library.h"
 #include "hep.h"
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/debuginfo.h"
 #include "tzc/options.h"
 
@@ -36,8 +37,7 @@ void tzcSetDriverNURPath(uint32_t enable) {
 
 ztSTATUS tzcCreatePrivateData(void*, TZC_PRIVATE_DATA** privateOut) {
     void* memory;
-    const ztSTATUS status = ztoOS_Allocate(nullptr, sizeof(TZC_PRIVATE_DATA), &memory);
-    if (status < 0) return status;
+    TZC_TRY(ztoOS_Allocate(nullptr, sizeof(TZC_PRIVATE_DATA), &memory));
     *privateOut = static_cast<TZC_PRIVATE_DATA*>(memory);
     **privateOut = {};
     return ztSTATUS_OK;

@@ -84,19 +84,16 @@ TZC_ERR fixSsaForm(NUR_Shader* shader, bool wantsSsa, bool* outChanged) {
 TZC_ERR buildDefUse(TZC_ANALYSES* analyses, uint32_t flags) {
     TZC_CALL_GRAPH* callGraph = &analyses->callGraph;
     TZC_DU_INFO* du = &analyses->duInfo;
-    TZC_ERR err = TZC_OK;
     // Without chains nobody keeps the definitions up to date.
-    if (isDuValid(du) && isDuStale(du) && !du->isUsagesBuilt) err = tzcNUR_DestroyDefUsage(du);
-    if (!err && !isDuValid(du))
-        err = tzcNUR_BuildDefUsage(callGraph, du, (flags & kNeedsChains) != 0, 0);
-    if (!err && flags & kNeedsChains && !du->isUsagesBuilt) {
-        err = tzcNUR_BuildDefUsageChains(callGraph, du, 0);
-    }
-    if (!err && flags & kNeedsWebs && !du->isWebsBuilt) err = tzcNUR_BuildWebs(callGraph, du, 0);
-    if (!err && flags & kNeedsLiveness && !tzcDFA_IsValid(&analyses->lvInfo.flow.dfa)) {
-        err = tzcNUR_BuildLiveness(callGraph, &analyses->lvInfo, du);
-    }
-    return err;
+    if (isDuValid(du) && isDuStale(du) && !du->isUsagesBuilt) TZC_TRY(tzcNUR_DestroyDefUsage(du));
+    if (!isDuValid(du))
+        TZC_TRY(tzcNUR_BuildDefUsage(callGraph, du, (flags & kNeedsChains) != 0, 0));
+    if (flags & kNeedsChains && !du->isUsagesBuilt)
+        TZC_TRY(tzcNUR_BuildDefUsageChains(callGraph, du, 0));
+    if (flags & kNeedsWebs && !du->isWebsBuilt) TZC_TRY(tzcNUR_BuildWebs(callGraph, du, 0));
+    if (flags & kNeedsLiveness && !tzcDFA_IsValid(&analyses->lvInfo.flow.dfa))
+        TZC_TRY(tzcNUR_BuildLiveness(callGraph, &analyses->lvInfo, du));
+    return TZC_OK;
 }
 
 // Each analysis rests on those with lower bits; only liveness does without the webs.
@@ -108,28 +105,25 @@ TZC_ERR destroyAnalyses(TZC_ANALYSES* analyses, uint32_t invalidations) {
     if (!invalidations) return TZC_OK;
     const uint32_t kept = invalidations / TZC_PASS_KEEPS_CALL_GRAPH;
     const uint32_t spoiled = invalidations & ~kept & TZC_PASS_SPOILS_ALL;
-    TZC_ERR err = TZC_OK;
     if (invalidations & TZC_PASS_SPOILS_BLOCKS && !(spoiled & upTo(TZC_PASS_SPOILS_DEF_USE))) {
-        err = tzcNUR_DestroyLiveness(&analyses->lvInfo);
+        TZC_TRY(tzcNUR_DestroyLiveness(&analyses->lvInfo));
         tzcDU_DropReachingSets(&analyses->duInfo);
-        if (!err) err = tzcNUR_DestroyCFG(analyses->shader);
+        TZC_TRY(tzcNUR_DestroyCFG(analyses->shader));
     }
-    if (spoiled & (upTo(TZC_PASS_SPOILS_DU_CHAINS) | TZC_PASS_SPOILS_LIVENESS)) {
-        err = tzcNUR_DestroyLiveness(&analyses->lvInfo);
-    }
+    if (spoiled & (upTo(TZC_PASS_SPOILS_DU_CHAINS) | TZC_PASS_SPOILS_LIVENESS))
+        TZC_TRY(tzcNUR_DestroyLiveness(&analyses->lvInfo));
     // All of it lies in one pool, so that the whole goes faster than a part.
-    if (!err && spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
-        err = tzcNUR_DestroyDefUsage(&analyses->duInfo);
-    } else if (!err && spoiled & TZC_PASS_SPOILS_DU_CHAINS) {
-        err = tzcNUR_DestroyDefUsageChains(&analyses->duInfo);
-    } else if (!err && spoiled & TZC_PASS_SPOILS_WEBS) {
-        err = tzcNUR_DestroyWebs(&analyses->duInfo);
+    if (spoiled & upTo(TZC_PASS_SPOILS_DEF_USE)) {
+        TZC_TRY(tzcNUR_DestroyDefUsage(&analyses->duInfo));
+    } else if (spoiled & TZC_PASS_SPOILS_DU_CHAINS) {
+        TZC_TRY(tzcNUR_DestroyDefUsageChains(&analyses->duInfo));
+    } else if (spoiled & TZC_PASS_SPOILS_WEBS) {
+        TZC_TRY(tzcNUR_DestroyWebs(&analyses->duInfo));
     }
-    if (!err && spoiled & upTo(TZC_PASS_SPOILS_CFG)) err = tzcNUR_DestroyCFG(analyses->shader);
-    if (!err && spoiled & TZC_PASS_SPOILS_CALL_GRAPH) {
-        err = tzcNUR_DestroyCallGraph(&analyses->callGraph);
-    }
-    return err;
+    if (spoiled & upTo(TZC_PASS_SPOILS_CFG)) TZC_TRY(tzcNUR_DestroyCFG(analyses->shader));
+    if (spoiled & TZC_PASS_SPOILS_CALL_GRAPH)
+        TZC_TRY(tzcNUR_DestroyCallGraph(&analyses->callGraph));
+    return TZC_OK;
 }
 
 // ---- running a pass: what differs between one shader and a program, and what does not
@@ -182,13 +176,10 @@ TZC_ERR run(Manager* pm, TZC_ERR (*perform)(Worker*), TZC_GET_PASS_PROP* getPass
     if (isOff && !(property.flags & TZC_PASS_ALWAYS_RUNS)) return TZC_OK;
 
     const bool buildFirst = property.flags & TZC_PASS_BUILD_FIRST;
-    if (buildFirst) {
-        TZC_TRY(prepare(pm, &property, &worker));
-    }
+    if (buildFirst) TZC_TRY(prepare(pm, &property, &worker));
     if (needRun(&worker)) {
-        TZC_ERR err = buildFirst ? TZC_OK : prepare(pm, &property, &worker);
-        if (!err) err = perform(&worker);
-        if (err) return err;
+        if (!buildFirst) TZC_TRY(prepare(pm, &property, &worker));
+        TZC_TRY(perform(&worker));
     }
     TZC_TRY(dropSpoiled(pm, property, worker));
     if (property.memoryKind == TZC_PASS_MEMORY_PRIVATE) tzcPMP_Reset(&memoryOf(pm)->privatePool);
@@ -274,23 +265,21 @@ TZC_ERR tzcPM_BuildAnalyses(TZC_PASS_MEMORY* memory, const TZC_PASS_PROPERTY* pr
     bool isChanged = false;  // stages after one that changed start afresh as well
     for (TZC_ANALYSES* analyses : std::span(stages, count)) {
         if (!analyses) continue;
-        TZC_ERR err = fixSsaForm(analyses->shader, flags & TZC_PASS_SSA, &isChanged);
-        if (!err && isChanged) {
-            err = destroyAnalyses(analyses, TZC_PASS_SPOILS_DEF_USE | TZC_PASS_SPOILS_DU_CHAINS |
-                                                TZC_PASS_SPOILS_WEBS | TZC_PASS_SPOILS_LIVENESS);
+        TZC_TRY(fixSsaForm(analyses->shader, flags & TZC_PASS_SSA, &isChanged));
+        if (isChanged) {
+            TZC_TRY(destroyAnalyses(analyses, TZC_PASS_SPOILS_DEF_USE | TZC_PASS_SPOILS_DU_CHAINS |
+                                                  TZC_PASS_SPOILS_WEBS | TZC_PASS_SPOILS_LIVENESS));
         }
-        if (!err && flags & kNeedsAny && !tzcCG_IsBuilt(&analyses->callGraph)) {
-            err = tzcNUR_BuildCallGraph(mm, analyses->shader, &analyses->callGraph);
-        }
-        if (!err && flags & kNeedsCfg && !tzcNUR_IsCFGBuilt(analyses->shader)) {
+        if (flags & kNeedsAny && !tzcCG_IsBuilt(&analyses->callGraph))
+            TZC_TRY(tzcNUR_BuildCallGraph(mm, analyses->shader, &analyses->callGraph));
+        if (flags & kNeedsCfg && !tzcNUR_IsCFGBuilt(analyses->shader)) {
             const uint32_t instCount = NUR_Shader_GetTotalInstCount(analyses->shader);
-            err = tzcNUR_BuildCFG(mm, analyses->shader);
+            TZC_TRY(tzcNUR_BuildCFG(mm, analyses->shader));
             // Code that nothing leads to has gone, and chains that outlived the last graph know it.
-            if (!err && instCount != NUR_Shader_GetTotalInstCount(analyses->shader))
-                err = tzcNUR_DestroyDefUsage(&analyses->duInfo);
+            if (instCount != NUR_Shader_GetTotalInstCount(analyses->shader))
+                TZC_TRY(tzcNUR_DestroyDefUsage(&analyses->duInfo));
         }
-        if (!err && flags & kNeedsDefUse) err = buildDefUse(analyses, flags);
-        if (err) return err;
+        if (flags & kNeedsDefUse) TZC_TRY(buildDefUse(analyses, flags));
     }
     return TZC_OK;
 }

@@ -6,6 +6,7 @@
 
 #include "support/memory.h"
 #include "support/poison.h"
+#include "support/try.h"
 
 namespace {
 
@@ -141,11 +142,9 @@ void tzcBT_Destroy(TZC_BLOCK_TABLE* table) {
 TZC_ERR tzcBT_InitializeFrom(TZC_BLOCK_TABLE* table, const TZC_BLOCK_TABLE* model) {
     const TZC_HASH_TABLE* index = model->hashIndex;
     TZC_BLOCK_TABLE fresh;
-    const TZC_ERR err =
-        tzcBT_Initialize(&fresh, table->mm, model->flags, model->entrySize, model->blockSize,
-                         model->blockCapacity, model->linkSlot, index ? index->hash : nullptr,
-                         index ? index->match : nullptr, index ? index->bucketCount : 0);
-    if (err != TZC_OK) return err;
+    TZC_TRY(tzcBT_Initialize(&fresh, table->mm, model->flags, model->entrySize, model->blockSize,
+                             model->blockCapacity, model->linkSlot, index ? index->hash : nullptr,
+                             index ? index->match : nullptr, index ? index->bucketCount : 0));
     tzcBT_Finalize(table);
     *table = fresh;
     return TZC_OK;

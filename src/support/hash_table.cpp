@@ -5,6 +5,7 @@
 #include <span>
 
 #include "support/memory.h"
+#include "support/try.h"
 #include "tzc/options.h"
 
 namespace {
@@ -146,8 +147,7 @@ TZC_ERR tzcHTBL_ReInitialize(TZC_MM* mm, TZC_HASH_TABLE** table, TZC_HASH_FUNCTI
         return TZC_OK;
     }
     TZC_HASH_TABLE larger;
-    const TZC_ERR err = tzcHTBL_Initialize(&larger, old->mm, hash, match, bucketCount);
-    if (err != TZC_OK) return err;
+    TZC_TRY(tzcHTBL_Initialize(&larger, old->mm, hash, match, bucketCount));
     tzcHTBL_Finalize(old);
     *old = larger;
     return TZC_OK;
@@ -269,8 +269,7 @@ TZC_ERR tzcHTBL_Copy(TZC_HASH_TABLE* destination, TZC_HASH_TABLE* source) {
     tzcHTBL_Clear(destination);
     for (const TZC_UNI_LIST& bucket : bucketsOf(source)) {
         for (const auto* node : tzc::listOf<TZC_HASH_NODE>(bucket)) {
-            const TZC_ERR err = tzcHTBL_DirectSet(destination, node->key, node->value);
-            if (err != TZC_OK) return err;
+            TZC_TRY(tzcHTBL_DirectSet(destination, node->key, node->value));
         }
     }
     return TZC_OK;

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "support/memory.h"
+#include "support/try.h"
 
 namespace {
 
@@ -50,8 +51,7 @@ TZC_STATE_VECTOR* tzcSV_Create(TZC_MM* mm, int32_t n, uint32_t states) {
 
 TZC_ERR tzcSV_Resize(TZC_STATE_VECTOR* sv, int32_t n, uint32_t keep) {
     for (TZC_BIT_VECTOR& plane : planesOf(sv)) {
-        const TZC_ERR err = tzcBV_Resize(&plane, n, keep);
-        if (err != TZC_OK) return err;
+        TZC_TRY(tzcBV_Resize(&plane, n, keep));
     }
     sv->elementCount = std::max(n, 1);
     return TZC_OK;

@@ -1,6 +1,7 @@
 #include "support/tree.h"
 
 #include "support/memory.h"
+#include "support/try.h"
 
 namespace {
 
@@ -93,8 +94,7 @@ void tzcTREE_InitializeNodeWithUserData(TZC_TREE_DATA_NODE* node, void* userData
 TZC_ERR tzcTREE_AddSubTree(TZC_TREE* tree, TZC_TREE_NODE* parent, TZC_TREE_NODE* node) {
     uint32_t nodeCount = tzcTREE_GetNodeCount(tree);
     forSubTree(node, [&](TZC_TREE_NODE*) { ++nodeCount; });
-    const TZC_ERR err = tzc::reserve(tree->leaves, nodeCount);
-    if (err != TZC_OK) return err;
+    TZC_TRY(tzc::reserve(tree->leaves, nodeCount));
 
     if (parent) {
         linkChild(tree, parent, node);

@@ -227,10 +227,10 @@ void unindexDef(TZC_DU_INFO* du, uint32_t index) {
 TZC_ERR makeRegs(TZC_DU_INFO* du, uint32_t count) {
     const uint32_t old = tzcSRARR_GetElementCount(&du->regs);
     if (count <= old) return TZC_OK;
-    TZC_ERR err = reserve(du->regs, count);
-    if (!err) err = tzcSRARR_SetElementCount(&du->regs, count);
-    if (!err) std::ranges::fill(regsOf(du).subspan(old), TZC_DU_REG{.newestDef = NUR_NONE});
-    return err;
+    TZC_TRY(reserve(du->regs, count));
+    TZC_TRY(tzcSRARR_SetElementCount(&du->regs, count));
+    std::ranges::fill(regsOf(du).subspan(old), TZC_DU_REG{.newestDef = NUR_NONE});
+    return TZC_OK;
 }
 
 }  // namespace tzc
@@ -441,10 +441,9 @@ class DefNumberer {
 
     TZC_ERR record() {
         const uint32_t count = du_->builtDefCount;
-        TZC_ERR err = initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF));
-        if (!err) err = initIndex(&du_->defIndex, &du_->pool.mm, indexedCount_);
-        if (!err) err = makeRoomForDefs(count);
-        if (err) return err;
+        TZC_TRY(initDuTable(&du_->defTable, &du_->pool.mm, sizeof(TZC_DU_DEF)));
+        TZC_TRY(initIndex(&du_->defIndex, &du_->pool.mm, indexedCount_));
+        TZC_TRY(makeRoomForDefs(count));
         // Until the end of this loop, a channel's start is the index that its next definition gets.
         const auto regs = regsOf(du_);
         const FoundDef* last = nullptr;
@@ -469,9 +468,9 @@ class DefNumberer {
         for (uint32_t reg = code_.firstReg; reg < regs.size(); ++reg) {
             if (regs[reg].newestDef == NUR_NONE) continue;
             for (uint32_t& channelStart : regs[reg].builtDefs) std::swap(channelStart, start);
-            if (!err) err = finishReg(reg);
+            TZC_TRY(finishReg(reg));
         }
-        return err;
+        return TZC_OK;
     }
 
     // Not cleared, since all of them are filled at once.
@@ -521,10 +520,9 @@ TZC_ERR tzcNUR_BuildDefUsage(TZC_CALL_GRAPH* callGraph, TZC_DU_INFO* du, uint32_
     (void)tzcNUR_DestroyDefUsage(du);
     *du = {};
     constexpr uint32_t kPoolChunkSize = 47600, kScratchChunkSize = 1 << 13;
-    TZC_ERR err = tzcPMP_Intialize(&du->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED);
-    if (err) return err;
+    TZC_TRY(tzcPMP_Intialize(&du->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED));
     TZC_MM* mm = &du->pool.mm;
-    err = tzcSRARR_Initialize(&du->regs, mm, 16, sizeof(TZC_DU_REG), nullptr);
+    TZC_ERR err = tzcSRARR_Initialize(&du->regs, mm, 16, sizeof(TZC_DU_REG), nullptr);
     if (!err) err = tzcSRARR_Initialize(&du->outputRegs, mm, 4, sizeof(uint32_t), nullptr);
     // The search takes more memory than its result, and gives it back.
     TZC_PMP scratch{};

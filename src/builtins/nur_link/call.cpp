@@ -16,14 +16,14 @@ bool namesTexture(const NUR_Symbol* symbol) {
                       (symbol->kind == NUR_SYM_VARIABLE && symbol->flags & NUR_SYMFLAG_NO_VIRREG));
 }
 
-bool isOpaque(const NUR_Operand* operand) {
+bool hasOpaqueType(const NUR_Operand* operand) {
     const uint32_t kind = typeInfo(operand).kind;
     return kind >= NUR_TYPEKIND_SAMPLER && kind <= NUR_TYPEKIND_IMAGE_T;
 }
 
 bool isWritable(const NUR_Operand* operand) {
     const NUR_Symbol* symbol = symbolIn(operand);
-    return symbol && !isUniformLike(symbol) && !isOpaque(operand);
+    return symbol && !isUniformLike(symbol) && !hasOpaqueType(operand);
 }
 
 uint32_t registerCountOf(const NUR_Shader* shader, const NUR_Operand* operand) {
@@ -130,7 +130,7 @@ void Call::pass(uint32_t index, const Value& argument, uint32_t enable) {
         code_.into(Dest(reg, NUR_TYPE_UINT_X4)).op(NUR_OP_GET_SAMPLER_IDX, {argument, 0});
         return;
     }
-    const bool isDescriptor = isOpaque(&argument.operand());
+    const bool isDescriptor = hasOpaqueType(&argument.operand());
     const Dest dest(reg, isDescriptor ? uint32_t{NUR_TYPE_UINT_X4} : NUR_NONE);
     enable &= dest.operand().swizzle;
     if (enable)

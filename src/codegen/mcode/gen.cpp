@@ -123,9 +123,7 @@ TZC_ERR _tzcGEN_GenInst(TZC_MC_GEN_CONTEXT* ctx, NUR_Function* function, NUR_Ins
     }
 
     *count = hasCode + endsMain(function, inst);
-    const TZC_ERR err =
-        NUR_Inst_AllocMCInsts(inst, ctx->shader, *count, *count ? ctx->pc : UINT32_MAX, true);
-    if (err) return err;
+    TZC_TRY(NUR_Inst_AllocMCInsts(inst, ctx->shader, *count, *count ? ctx->pc : UINT32_MAX, true));
     if (!hasCode || isJumpOrCall(inst)) return TZC_OK;
     if (hasForm) {
         noteFeatures(ctx->shader, inst, decoded.opcode);

@@ -97,7 +97,8 @@ TZC_ERR _tzcSHP_PatchSampleMaskWrites(NUR_Shader* shader, const TZC_HW_CONFIG* h
     return code.finish();
 }
 
-// Copies gl_Layer to an output, from which the stages behind the shader take the layer.
+// Copies gl_Layer, which the linker adds where the stage before writes it, to an output from which
+// the stages behind the shader take the layer.
 TZC_ERR forwardLayer(NUR_Shader* shader, bool* outChanged) {
     NUR_Symbol* input = findLive(shader, shader->attributes, NUR_NAME_GL_LAYER);
     if (!input) return TZC_OK;

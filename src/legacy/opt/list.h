@@ -40,7 +40,7 @@ uint32_t ztOpt_ComparePointer(const void* data, const void* key);
 uint32_t ztOpt_CompareTempIndex(const void* data, const void* key);
 // The same temp, with at least the components of the key.
 uint32_t ztOpt_CompareTempComponents(const void* data, const void* key);
-// Nothing when it is not there.
+// From a list of code for load-time constants (LTC); nothing when it is not there.
 ztSTATUS ztOpt_RemoveCodeFromLTCList(ztLIST* list, const ztOPT_CODE* code);
 
 namespace tzc::sl {

@@ -17,7 +17,7 @@ namespace {
 
 // ---- containers
 
-// Three components go one to a channel, and a SWIZZLE packs or unpacks them.
+// Three integers go one to a channel, and a SWIZZLE packs or unpacks them.
 uint32_t containerOf(const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     if (!isPacked(operand) || isBool(operand)) return operand->typeId;

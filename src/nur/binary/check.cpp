@@ -31,8 +31,7 @@ class TypeCheck {
         const uint32_t count = endId(shader_->typeTable);
         void* memory;
         if (count > UINT32_MAX / sizeof(Extent)) return TZC_ERR_OUT_OF_MEMORY;
-        TZC_ERR err = tzcIO_AllocateMem(count * uint32_t{sizeof(Extent)}, &memory);
-        if (err) return err;
+        TZC_TRY(tzcIO_AllocateMem(count * uint32_t{sizeof(Extent)}, &memory));
         extents_ = static_cast<Extent*>(memory);
         std::fill_n(extents_, count, Extent{});
         for (uint32_t id = 0; id < count; ++id) {

@@ -54,8 +54,7 @@ TZC_ERR copyParameters(NUR_CopyContext* context, NUR_Parameters*& list) {
 TZC_ERR copyPhi(NUR_CopyContext* context, NUR_PhiOperandArray*& slot) {
     if (!slot) return TZC_OK;
     NUR_PhiOperandArray* source = slot;
-    TZC_ERR err = NUR_Function_NewPhiOperandArray(context->newFunction, source->count, &slot);
-    if (err) return err;
+    TZC_TRY(NUR_Function_NewPhiOperandArray(context->newFunction, source->count, &slot));
     for (uint32_t i = 0; i < source->count; ++i) {
         const auto& [value, label, flags] = source->operands[i];
         slot->operands[i] = {copyOf(context, value), copyOf(context, label), flags};
@@ -74,12 +73,11 @@ TZC_ERR copyIndexList(NUR_CopyContext* context, NUR_OperandLink*& first) {
 // ---- functions
 
 TZC_ERR copyKernelInfo(NUR_CopyContext* context, NUR_KernelInfo*& kernel) {
-    TZC_ERR err = copyElements(context->mm, kernel, 1);
-    if (err || !kernel) return err;
-    err = ownIdList(context->mm, kernel->uniformArgs);
-    if (!err) err = ownValueList(context->mm, kernel->imageSamplers);
-    if (!err) err = ownValueList(context->mm, kernel->properties);
-    return err;
+    TZC_TRY(copyElements(context->mm, kernel, 1));
+    if (!kernel) return TZC_OK;
+    TZC_TRY(ownIdList(context->mm, kernel->uniformArgs));
+    TZC_TRY(ownValueList(context->mm, kernel->imageSamplers));
+    return ownValueList(context->mm, kernel->properties);
 }
 
 // Those of functions that were removed as well: code that was taken from them may use them still.
@@ -91,9 +89,8 @@ TZC_ERR copyLocalSymbols(NUR_CopyContext* context) {
         const auto fixup = [](NUR_CopyContext* copy, void* entry) {
             return NUR_Copy_FixupSymbol(copy, static_cast<NUR_Symbol*>(entry));
         };
-        TZC_ERR err = NUR_Copy_BlockTable(context, &copyOf(context, source)->localSymbolTable,
-                                          &source->localSymbolTable, fixup, tzcNUR_GetEntryById);
-        if (err) return err;
+        TZC_TRY(NUR_Copy_BlockTable(context, &copyOf(context, source)->localSymbolTable,
+                                    &source->localSymbolTable, fixup, tzcNUR_GetEntryById));
     }
     return TZC_OK;
 }
@@ -200,12 +197,10 @@ TZC_ERR NUR_Copy_FunctionList(NUR_CopyContext* context, TZC_BI_LIST* newList,
     TZC_TRY(copyLocalSymbols(context));
     for (const NUR_Function* source : dataListOf<NUR_Function>(*sourceList)) {
         NUR_Function* copy = copyOf(context, source);
-        TZC_ERR err = NUR_Copy_Function(context, copy, source);
-        if (!err) err = appendFunction(*newList, copy, context->mm);
-        if (!err && copy->flags & NUR_FUNCFLAG_KERNEL) {
-            err = appendFunction(context->newShader->kernelFunctions, copy, context->mm);
-        }
-        if (err) return err;
+        TZC_TRY(NUR_Copy_Function(context, copy, source));
+        TZC_TRY(appendFunction(*newList, copy, context->mm));
+        if (copy->flags & NUR_FUNCFLAG_KERNEL)
+            TZC_TRY(appendFunction(context->newShader->kernelFunctions, copy, context->mm));
     }
     return TZC_OK;
 }

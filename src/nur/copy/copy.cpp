@@ -81,14 +81,12 @@ TZC_ERR fixupEntry(NUR_CopyContext* context, void* entry) {
 TZC_ERR copyUniform(NUR_CopyContext* context, NUR_Symbol* symbol) {
     const NUR_Uniform* source = symbol->uniform;
     TZC_MM* mm = context->mm;
-    TZC_ERR err = NUR_Shader_RegisterSymbol(context->newShader, symbol, source->index, false);
-    if (err) return err;
+    TZC_TRY(NUR_Shader_RegisterSymbol(context->newShader, symbol, source->index, false));
     NUR_Uniform* uniform = symbol->uniform;
     *uniform = *source;
-    err = copyElements(mm, uniform->resOpMasks, uniform->resOpMaskCount);
+    TZC_TRY(copyElements(mm, uniform->resOpMasks, uniform->resOpMaskCount));
     const NUR_Type* array = constArrayType(context->newShader, *symbol, *uniform);
-    if (!err && array) err = copyElements(mm, uniform->constIds, arrayLengthOf(array));
-    return err;
+    return array ? copyElements(mm, uniform->constIds, arrayLengthOf(array)) : TZC_OK;
 }
 
 // `Block` is the record of a uniform or a storage block. The members of a uniform block are the
@@ -96,14 +94,13 @@ TZC_ERR copyUniform(NUR_CopyContext* context, NUR_Symbol* symbol) {
 template <class Block>
 TZC_ERR copyBlock(NUR_CopyContext* context, NUR_Symbol* symbol, Block* NUR_Symbol::*record) {
     const Block* source = symbol->*record;
-    TZC_ERR err = NUR_Shader_RegisterSymbol(context->newShader, symbol, source->blockIndex, false);
-    if (err) return err;
+    TZC_TRY(NUR_Shader_RegisterSymbol(context->newShader, symbol, source->blockIndex, false));
     Block* block = symbol->*record;
     *block = *source;
     if constexpr (requires { block->members; }) {
-        err = copyElements(context->mm, block->members, block->memberCount);
+        TZC_TRY(copyElements(context->mm, block->members, block->memberCount));
     }
-    return err;
+    return TZC_OK;
 }
 
 void findMembers(NUR_Shader* newShader) {
@@ -179,9 +176,8 @@ TZC_ERR copyTables(NUR_CopyContext* context) {
         {&NUR_Shader::symbalTable, fixupEntry<NUR_Symbol, NUR_Copy_FixupSymbol>},
     };
     for (const auto& [table, fixup] : tables) {
-        TZC_ERR err = NUR_Copy_BlockTable(context, &(to->*table), &(from->*table), fixup,
-                                          tzcNUR_GetEntryById);
-        if (err) return err;
+        TZC_TRY(NUR_Copy_BlockTable(context, &(to->*table), &(from->*table), fixup,
+                                    tzcNUR_GetEntryById));
     }
     findMembers(to);
     return TZC_OK;
@@ -228,16 +224,14 @@ TZC_ERR NUR_Copy_BlockTable(NUR_CopyContext* context, TZC_BLOCK_TABLE* newTable,
                             const TZC_BLOCK_TABLE* sourceTable, NUR_CopyFixup* entryFixup,
                             NUR_CopyKey* keyOf) {
     const TZC_HASH_TABLE* sourceIndex = sourceTable->hashIndex;
-    TZC_ERR err = tzcBT_Initialize(
-        newTable, context->mm, sourceTable->flags, sourceTable->entrySize, sourceTable->blockSize,
-        sourceTable->currentBlock + 1, sourceTable->linkSlot,
-        sourceIndex ? sourceIndex->hash : nullptr, sourceIndex ? sourceIndex->match : nullptr,
-        sourceIndex ? sourceIndex->bucketCount : 0);
-    if (err) return err;
+    TZC_TRY(tzcBT_Initialize(newTable, context->mm, sourceTable->flags, sourceTable->entrySize,
+                             sourceTable->blockSize, sourceTable->currentBlock + 1,
+                             sourceTable->linkSlot, sourceIndex ? sourceIndex->hash : nullptr,
+                             sourceIndex ? sourceIndex->match : nullptr,
+                             sourceIndex ? sourceIndex->bucketCount : 0));
     for (uint32_t block = 0; block <= sourceTable->currentBlock; ++block) {
         newTable->blocks[block] = sourceTable->blocks[block];
-        err = copyElements(context->mm, newTable->blocks[block], sourceTable->blockSize);
-        if (err) return err;
+        TZC_TRY(copyElements(context->mm, newTable->blocks[block], sourceTable->blockSize));
     }
     newTable->currentBlock = sourceTable->currentBlock;
     newTable->usedBytes = sourceTable->usedBytes;
@@ -283,19 +277,17 @@ TZC_ERR NUR_Copy_FixupSymbol(NUR_CopyContext* context, NUR_Symbol* symbol) {
 }
 
 TZC_ERR tzcNUR_CopyShader(NUR_Shader* newShader, const NUR_Shader* source) {
-    TZC_ERR err = NUR_Shader_Initialize(nullptr, source->kind, newShader, false);
-    if (err) return err;
+    TZC_TRY(NUR_Shader_Initialize(nullptr, source->kind, newShader, false));
     newShader->debugInfo = source->debugInfo;
     NUR_CopyContext context = {
         .mm = &newShader->pool.mm, .newShader = newShader, .sourceShader = source};
 
     WordCopier words(newShader, source);
     describeHead(words, *newShader);
-    err = words.error();
-    if (!err) err = copyTables(&context);
-    if (!err) err = copyFeedback(&context);
-    if (!err) err = NUR_Copy_FunctionList(&context, &newShader->functions, &source->functions);
-    if (err) return err;
+    TZC_TRY(words.error());
+    TZC_TRY(copyTables(&context));
+    TZC_TRY(copyFeedback(&context));
+    TZC_TRY(NUR_Copy_FunctionList(&context, &newShader->functions, &source->functions));
     newShader->currentFunction = copyOf(newShader, source->currentFunction);
     newShader->mainFunction = copyOf(newShader, source->mainFunction);
     newShader->entryFunction = copyOf(newShader, source->entryFunction);

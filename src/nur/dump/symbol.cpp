@@ -282,9 +282,8 @@ TZC_ERR NUR_Symbol_DumpDecl(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32
 TZC_ERR NUR_Symbol_Dump(TZC_DUMPER* dumper, const NUR_Symbol* symbol, uint32_t flags) {
     const NUR_Type* type = typeOf(symbol);
     if (!type) return TZC_ERR_FAILURE;
-    TZC_ERR err = NUR_Type_DumpPrefix(dumper, type, true, flags & NUR_TYPEDUMP_FIELDS);
-    if (!err) err = NUR_Symbol_DumpDecl(dumper, symbol, true, flags);
-    if (err) return err;
+    TZC_TRY(NUR_Type_DumpPrefix(dumper, type, true, flags & NUR_TYPEDUMP_FIELDS));
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, flags));
     dumpPlace(dumper, symbol, type);
 
     if (dumper->verbose) {
@@ -323,10 +322,10 @@ static TZC_ERR dumpBlockHead(TZC_DUMPER* dumper, uint32_t symbolId, uint32_t dat
     const NUR_Symbol* symbol = symbolAt(dumper->shader, symbolId);
     const NUR_Type* type = symbol ? typeAt(dumper->shader, symbol->typeId) : nullptr;
     if (!type) return TZC_ERR_FAILURE;
-    TZC_ERR err = NUR_Type_DumpPrefix(dumper, type, true, NUR_TYPEDUMP_FIELDS);
-    if (!err) err = NUR_Symbol_DumpDecl(dumper, symbol, true, true);
-    if (!err) tzcDumper_PrintStrSafe(dumper, " size %d {\n", dataSize);
-    return err;
+    TZC_TRY(NUR_Type_DumpPrefix(dumper, type, true, NUR_TYPEDUMP_FIELDS));
+    TZC_TRY(NUR_Symbol_DumpDecl(dumper, symbol, true, true));
+    tzcDumper_PrintStrSafe(dumper, " size %d {\n", dataSize);
+    return TZC_OK;
 }
 
 static void dumpBlockEnd(TZC_DUMPER* dumper) {

@@ -131,9 +131,7 @@ TZC_ERR NUR_Type_DumpToString(NUR_Shader* shader, uint32_t typeId, char* buffer,
     TZC_DUMPER dumper;
     tzcDumper_Initialize(&dumper, nullptr, nullptr, text, sizeof text);
     dumper.shader = shader;
-    TZC_ERR err =
-        NUR_Type_Dump(&dumper, type, true, NUR_TYPEDUMP_PLAIN_POINTER | NUR_TYPEDUMP_TIGHT);
-    if (err) return err;
+    TZC_TRY(NUR_Type_Dump(&dumper, type, true, NUR_TYPEDUMP_PLAIN_POINTER | NUR_TYPEDUMP_TIGHT));
     if (size < dumper.position + 1) return TZC_ERR_TOO_SHORT;
     std::memcpy(buffer, text, dumper.position);
     buffer[dumper.position] = '\0';

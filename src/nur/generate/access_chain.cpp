@@ -111,24 +111,22 @@ TZC_ERR Chain::follow(const NUR_Type* type, std::span<const uint32_t> values,
         isRowTaken = type_->kind == NUR_TYPEKIND_MATRIX && isRowMajor() && !isLast;
         if (isRowTaken) index = indexAt(i + 1);
 
-        TZC_ERR err = TZC_OK;
         switch (type_->kind) {
             case NUR_TYPEKIND_STRUCT:
-                err = enterStruct(index);
+                TZC_TRY(enterStruct(index));
                 break;
             case NUR_TYPEKIND_ARRAY:
-                err = enterArray(index);
+                TZC_TRY(enterArray(index));
                 break;
             case NUR_TYPEKIND_MATRIX:
-                err = enterMatrix(index, isLast);
+                TZC_TRY(enterMatrix(index, isLast));
                 break;
             case NUR_TYPEKIND_VECTOR:
-                err = enterVector(index);
+                TZC_TRY(enterVector(index));
                 break;
             default:
                 break;
         }
-        if (err) return err;
     }
     if (variable_ && constant_)
         calculate(NUR_OP_ADD, NUR_TYPE_UINT, variable_, variable_, constant_);

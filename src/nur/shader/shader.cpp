@@ -29,35 +29,34 @@ constexpr uint16_t kDefaultTessLayout = 0x133;
 
 TZC_ERR initInstructions(NUR_Shader* shader) {
     TZC_MM* mm = &shader->pool.mm;
-    const TZC_ERR err = tzcBT_Initialize(&shader->instTable, mm, TZC_BT_RECYCLE | TZC_BT_BY_ADDRESS,
-                                         sizeof(NUR_Inst), kSmallBlock, kBlockCapacity, nullptr,
-                                         nullptr, nullptr, 0);
-    if (err) return err;
+    TZC_TRY(tzcBT_Initialize(&shader->instTable, mm, TZC_BT_RECYCLE | TZC_BT_BY_ADDRESS,
+                             sizeof(NUR_Inst), kSmallBlock, kBlockCapacity, nullptr, nullptr,
+                             nullptr, 0));
     return tzcHTBL_Initialize(&shader->virRegTable, mm, tzcHTBL_HashIdentity, nullptr, 512);
 }
 
 // The names come first in every string table, so that their ids are constants.
 TZC_ERR initStrings(NUR_Shader* shader) {
-    TZC_ERR err =
-        tzcBT_Initialize(&shader->stringTable, &shader->pool.mm, kFindsEntries, 1, kBigBlock,
-                         kBlockCapacity, nullptr, tzcHTBL_HashString, tzcHTBL_StringKeyEqual, 1024);
-    for (uint32_t i = 0; !err && i < kBuiltinNameCount; ++i) {
+    TZC_TRY(tzcBT_Initialize(&shader->stringTable, &shader->pool.mm, kFindsEntries, 1, kBigBlock,
+                             kBlockCapacity, nullptr, tzcHTBL_HashString, tzcHTBL_StringKeyEqual,
+                             1024));
+    for (uint32_t i = 0; i < kBuiltinNameCount; ++i) {
         uint32_t id;
-        err = NUR_Shader_AddString(shader, kBuiltinNames[i], &id);
+        TZC_TRY(NUR_Shader_AddString(shader, kBuiltinNames[i], &id));
     }
-    return err;
+    return TZC_OK;
 }
 
 TZC_ERR initTypes(NUR_Shader* shader) {
-    TZC_ERR err = tzcBT_Initialize(&shader->typeTable, &shader->pool.mm,
-                                   kFindsEntries | TZC_BT_RECYCLE, sizeof(NUR_Type), kBigBlock,
-                                   kBlockCapacity, nullptr, hashType, matchTypes, 512);
-    for (const NUR_BuiltinTypeInfo* row = NUR_BuiltInTypeTable; !err && row->name; ++row) {
+    TZC_TRY(tzcBT_Initialize(&shader->typeTable, &shader->pool.mm, kFindsEntries | TZC_BT_RECYCLE,
+                             sizeof(NUR_Type), kBigBlock, kBlockCapacity, nullptr, hashType,
+                             matchTypes, 512));
+    for (const NUR_BuiltinTypeInfo* row = NUR_BuiltInTypeTable; row->name; ++row) {
         uint32_t id;
-        err = NUR_Shader_AddBuiltInType(shader, row, &id);
-        if (!err && row->altName) err = NUR_Shader_AddString(shader, row->altName, &id);
+        TZC_TRY(NUR_Shader_AddBuiltInType(shader, row, &id));
+        if (row->altName) TZC_TRY(NUR_Shader_AddString(shader, row->altName, &id));
     }
-    return err;
+    return TZC_OK;
 }
 
 TZC_ERR initIdLists(NUR_Shader* shader) {
@@ -83,8 +82,7 @@ TZC_ERR initIdLists(NUR_Shader* shader) {
 
 TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t fullInit) {
     *shader = {};
-    TZC_ERR err = tzcPMP_Intialize(&shader->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED);
-    if (err) return err;
+    TZC_TRY(tzcPMP_Intialize(&shader->pool, nullptr, kPoolChunkSize, 8, TZC_PMP_POOLED));
     TZC_MM* mm = &shader->pool.mm;
 
     shader->magic = NUR_SHADER_MAGIC;
@@ -105,23 +103,17 @@ TZC_ERR NUR_Shader_Initialize(void*, uint32_t kind, NUR_Shader* shader, uint32_t
 
     shader->state = alloc<tzc::InnerState>(mm);
     if (!shader->state) return TZC_ERR_OUT_OF_MEMORY;
-    err = NUR_Shader_CreateDumper(shader, nullptr, kDumpBufferSize);
-    if (!err) err = initInstructions(shader);
-    if (err || !fullInit) return err;
+    TZC_TRY(NUR_Shader_CreateDumper(shader, nullptr, kDumpBufferSize));
+    TZC_TRY(initInstructions(shader));
+    if (!fullInit) return TZC_OK;
 
-    err = initStrings(shader);
-    if (!err) {
-        err = tzcBT_Initialize(&shader->symbalTable, mm, kFindsEntries, sizeof(NUR_Symbol),
-                               kBigBlock, kBlockCapacity, nullptr, hashSymbol, matchSymbols, 1024);
-    }
-    if (!err) err = initTypes(shader);
-    if (!err) {
-        err =
-            tzcBT_Initialize(&shader->constTable, mm, kFindsEntries, sizeof(NUR_Const), kSmallBlock,
-                             kBlockCapacity, nullptr, hashConstant, matchConstants, 256);
-    }
-    if (!err) err = initIdLists(shader);
-    return err;
+    TZC_TRY(initStrings(shader));
+    TZC_TRY(tzcBT_Initialize(&shader->symbalTable, mm, kFindsEntries, sizeof(NUR_Symbol), kBigBlock,
+                             kBlockCapacity, nullptr, hashSymbol, matchSymbols, 1024));
+    TZC_TRY(initTypes(shader));
+    TZC_TRY(tzcBT_Initialize(&shader->constTable, mm, kFindsEntries, sizeof(NUR_Const), kSmallBlock,
+                             kBlockCapacity, nullptr, hashConstant, matchConstants, 256));
+    return initIdLists(shader);
 }
 
 TZC_ERR NUR_Shader_Construct(void* unused, uint32_t kind, NUR_Shader* shader) {

@@ -37,18 +37,13 @@ struct CompilerBlock {
 TZC_ERR addCompilerBlock(NUR_Shader* shader, const CompilerBlock& wanted, NUR_Symbol** outBlock,
                          NUR_Symbol** outAddress) {
     uint32_t nameId, typeId, blockId;
-    TZC_ERR err = NUR_Shader_AddString(shader, wanted.name, &nameId);
-    if (!err) err = NUR_Shader_AddStructType(shader, false, nameId, false, &typeId);
-    if (!err) {
-        err = NUR_Shader_AddSymbol(shader, NUR_SYM_UBO, nameId, typeAt(shader, typeId),
-                                   NUR_UNIFORM_PLAIN, &blockId);
-    }
+    TZC_TRY(NUR_Shader_AddString(shader, wanted.name, &nameId));
+    TZC_TRY(NUR_Shader_AddStructType(shader, false, nameId, false, &typeId));
+    TZC_TRY(NUR_Shader_AddSymbol(shader, NUR_SYM_UBO, nameId, typeAt(shader, typeId),
+                                 NUR_UNIFORM_PLAIN, &blockId));
     NUR_Symbol* address;
-    if (!err) {
-        err = NUR_Shader_AddCompilerUniform(shader, wanted.addressName,
-                                            typeAt(shader, wanted.addressTypeId), &address);
-    }
-    if (err) return err;
+    TZC_TRY(NUR_Shader_AddCompilerUniform(shader, wanted.addressName,
+                                          typeAt(shader, wanted.addressTypeId), &address));
 
     NUR_Symbol* block = symbolAt(shader, blockId);
     block->addressSpace = NUR_ADDRSPACE_CONSTANT;
@@ -83,12 +78,11 @@ TZC_ERR NUR_Shader_AddConstantUniform(NUR_Shader* shader, const NUR_Const* const
         return TZC_OK;
     }
     uint32_t constId, nameId, id;
-    TZC_ERR err = NUR_Shader_AddConstant(shader, constant->typeId, &constant->value, &constId);
-    if (err) return err;
+    TZC_TRY(NUR_Shader_AddConstant(shader, constant->typeId, &constant->value, &constId));
+    TZC_ERR err;
     do {
-        err = addFormattedString(shader, &nameId, "#sh%u_const_%u", shader->kind,
-                                 shader->constUniformCount++);
-        if (err) return err;
+        TZC_TRY(addFormattedString(shader, &nameId, "#sh%u_const_%u", shader->kind,
+                                   shader->constUniformCount++));
         err = NUR_Shader_AddSymbol(shader, NUR_SYM_UNIFORM, nameId,
                                    typeAt(shader, constant->typeId), NUR_UNIFORM_PLAIN, &id);
     } while (err == TZC_ERR_ALREADY_PRESENT);

@@ -92,8 +92,7 @@ TZC_ERR NUR_Type_AddFieldWithInfo(NUR_Shader* shader, NUR_Type* parentType, cons
 
     NUR_Symbol* field = symbolAt(shader, id);
     field->typeId = NUR_NONE;  // the caller's to give
-    err = NUR_Type_AddField(shader, parentType, id);
-    if (err) return err;
+    TZC_TRY(NUR_Type_AddField(shader, parentType, id));
     NUR_FieldInfo* info = field->fieldInfo;
     info->offset = offset;
     info->arrayStride = arrayStride;
@@ -111,10 +110,9 @@ TZC_ERR NUR_Shader_DuplicateVariable(NUR_Shader* shader, const NUR_Symbol* symbo
     if (!hasName(symbol)) return TZC_ERR_INVALID_ARGUMENT;
     NUR_Symbol copy = *symbol;
     do {  // a shader that was loaded may hold copies from before
-        TZC_ERR err = addFormattedString(shader, &copy.nameId, "%s_#dup%u",
-                                         NUR_Symbol_GetNameString(shader, symbol),
-                                         shader->state->nextDuplicate++);
-        if (err) return err;
+        TZC_TRY(addFormattedString(shader, &copy.nameId, "%s_#dup%u",
+                                   NUR_Symbol_GetNameString(shader, symbol),
+                                   shader->state->nextDuplicate++));
     } while (NUR_Shader_FindSymbolByNameId(shader, copy.kind, copy.nameId));
     if (copy.flags & NUR_SYMFLAG_LOCAL) {
         copy.flags &= ~NUR_SYMFLAG_LOCAL;

@@ -40,9 +40,8 @@ TZC_ERR importFunctionType(NUR_Shader* shader, const NUR_Shader* other, uint32_t
         for (uint32_t id : idsOf(*type->parameters)) {
             if (!isBuiltinType(id)) return TZC_ERR_INVALID_ARGUMENT;
         }
-        TZC_ERR err = NUR_IdList_Init(&shader->pool.mm, type->parameters->count, &parameters);
-        if (!err) err = NUR_IdList_Copy(parameters, type->parameters);
-        if (err) return err;
+        TZC_TRY(NUR_IdList_Init(&shader->pool.mm, type->parameters->count, &parameters));
+        TZC_TRY(NUR_IdList_Copy(parameters, type->parameters));
     }
     return NUR_Shader_AddFunctionType(shader, type->baseTypeId, parameters, outId);
 }
@@ -151,9 +150,8 @@ TZC_ERR NUR_Function_AddLabel(NUR_Function* function, const char* name, uint32_t
     }
     const char* functionName = textAt(shader, symbolAt(shader, function->symbolId)->nameId);
     do {
-        TZC_ERR err = addFormattedString(shader, &nameId, "#%s_label_%u", functionName,
-                                         function->nextLabelNumber++);
-        if (err) return err;
+        TZC_TRY(addFormattedString(shader, &nameId, "#%s_label_%u", functionName,
+                                   function->nextLabelNumber++));
     } while (hasLocalSymbol(function, NUR_SYM_LABEL, nameId));
     return addLabel(function, nameId, outLabelId);
 }
@@ -170,11 +168,10 @@ TZC_ERR NUR_Function_DupLabel(NUR_Function* function, const NUR_Label* label,
     do {
         const uint32_t number = shader->state->nextLabelDuplicate++;
         const int length = std::snprintf(nullptr, 0, "%s_dup%u", name, number);
-        const TZC_ERR err = length <= kMaxNameLength
-                                ? addFormattedString(shader, &nameId, "%s_dup%u", name, number)
-                                : addFormattedString(shader, &nameId, "label_id_%u_dup%u",
-                                                     label->symbolId & NUR_ID_INDEX_MASK, number);
-        if (err) return err;
+        TZC_TRY(length <= kMaxNameLength
+                    ? addFormattedString(shader, &nameId, "%s_dup%u", name, number)
+                    : addFormattedString(shader, &nameId, "label_id_%u_dup%u",
+                                         label->symbolId & NUR_ID_INDEX_MASK, number));
     } while (hasLocalSymbol(function, NUR_SYM_LABEL, nameId));
     return addLabel(function, nameId, outLabelId);
 }

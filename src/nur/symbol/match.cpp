@@ -4,6 +4,7 @@
 
 #include "nur/symbol/builtin_names.h"
 #include "nur/views.h"
+#include "support/try.h"
 #include "tzc/nur/shader.h"
 #include "tzc/nur/symbol.h"
 #include "tzc/nur/type.h"
@@ -106,10 +107,8 @@ TZC_ERR checkFields(const NUR_Shader* shaderA, const NUR_Type* typeA, const NUR_
     if (fieldsA.size() != fieldsB.size()) return TZC_ERR_DECLARATION_MISMATCH;
     for (size_t i = 0; i < fieldsA.size(); ++i) {
         uint32_t matched = 1;  // the types of the structs were compared with all their fields
-        const TZC_ERR err =
-            NUR_Symbol_CheckIdentical(shaderA, symbolAt(shaderA, fieldsA[i]), shaderB,
-                                      symbolAt(shaderB, fieldsB[i]), checkPrecision, &matched);
-        if (err) return err;
+        TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, symbolAt(shaderA, fieldsA[i]), shaderB,
+                                          symbolAt(shaderB, fieldsB[i]), checkPrecision, &matched));
     }
     return TZC_OK;
 }
@@ -163,8 +162,7 @@ TZC_ERR checkMembers(const NUR_Shader* shaderA, const NUR_Symbol* a, const NUR_S
         const NUR_Symbol* memberA = memberOf(shaderA, a, i);
         const NUR_Symbol* memberB = memberOf(shaderB, b, i);
         if (!memberA || !memberB) return TZC_ERR_DECLARATION_MISMATCH;
-        const TZC_ERR err = NUR_Symbol_CheckUboMemberIdentical(shaderA, memberA, shaderB, memberB);
-        if (err) return err;
+        TZC_TRY(NUR_Symbol_CheckUboMemberIdentical(shaderA, memberA, shaderB, memberB));
     }
     return TZC_OK;
 }
@@ -243,9 +241,8 @@ TZC_ERR NUR_Symbol_CheckUboIdentical(const NUR_Shader* shaderA, const NUR_Symbol
     const NUR_Symbol* instanceB = symbolAt(shaderB, blockB->uniformId);
     if (instanceA && instanceB) {
         uint32_t instanceMatched = 0;
-        const TZC_ERR err = NUR_Symbol_CheckIdentical(shaderA, instanceA, shaderB, instanceB, false,
-                                                      &instanceMatched);
-        if (err) return err;
+        TZC_TRY(NUR_Symbol_CheckIdentical(shaderA, instanceA, shaderB, instanceB, false,
+                                          &instanceMatched));
     }
     if (a->layoutFlags != b->layoutFlags || (!matchesByLocation(a) && !samePlace(a, b))) {
         return TZC_ERR_DECLARATION_MISMATCH;

@@ -122,13 +122,12 @@ HashTableView<uint32_t, uint32_t> registersOf(NUR_Shader* shader) {
 TZC_ERR NUR_Shader_RegisterSymbol(NUR_Shader* shader, NUR_Symbol* symbol, uint32_t index,
                                   uint32_t enterLists) {
     const ListPlace place = {index, enterLists && index == NUR_NONE};
-    TZC_ERR err = TZC_OK;
     switch (symbol->kind) {
         case NUR_SYM_VIRREG:
             tzcHTBL_GrowIfCrowded(&shader->virRegTable);
-            err = registersOf(shader).set(symbol->regNumber, symbol->id);
-            if (!err) NUR_Shader_UpdateVirRegCount(shader, symbol->regNumber);
-            return err;
+            TZC_TRY(registersOf(shader).set(symbol->regNumber, symbol->id));
+            NUR_Shader_UpdateVirRegCount(shader, symbol->regNumber);
+            return TZC_OK;
         case NUR_SYM_UNIFORM:
         case NUR_SYM_SAMPLER:
         case NUR_SYM_SAMPLER_T:
@@ -136,20 +135,19 @@ TZC_ERR NUR_Shader_RegisterSymbol(NUR_Shader* shader, NUR_Symbol* symbol, uint32
         case NUR_SYM_IMAGE_T:
             return registerUniform(shader, symbol, place);
         case NUR_SYM_UBO:
-            err =
-                registerBlock(shader, symbol, shader->uniformBlocks, place, &symbol->uniformBlock);
-            if (!err) symbol->uniformBlock->uniformId = NUR_NONE;
-            return err;
+            TZC_TRY(
+                registerBlock(shader, symbol, shader->uniformBlocks, place, &symbol->uniformBlock));
+            symbol->uniformBlock->uniformId = NUR_NONE;
+            return TZC_OK;
         case NUR_SYM_BUFFER:
-            err =
-                registerBlock(shader, symbol, shader->storageBlocks, place, &symbol->storageBlock);
-            if (!err) symbol->storageBlock->uniformId = NUR_NONE;
-            return err;
+            TZC_TRY(
+                registerBlock(shader, symbol, shader->storageBlocks, place, &symbol->storageBlock));
+            symbol->storageBlock->uniformId = NUR_NONE;
+            return TZC_OK;
         case NUR_SYM_IOBLOCK:
             return registerBlock(shader, symbol, shader->ioBlocks, place, &symbol->ioBlock);
         case NUR_SYM_VARIABLE:
-            if (place.enter) err = enterVariable(shader, symbol);
-            return err;
+            return place.enter ? enterVariable(shader, symbol) : TZC_OK;
         default:
             return TZC_OK;
     }

@@ -139,9 +139,7 @@ TZC_ERR NUR_Shader_SetAddrUniformType(NUR_Shader* shader, NUR_Symbol* symbol) {
     uint32_t typeId = NUR_TYPE_UINT_X4;
     const NUR_Type* type = typeAt(shader, symbol->typeId);
     if (type && type->kind == NUR_TYPEKIND_ARRAY) {
-        const TZC_ERR err =
-            NUR_Shader_AddArrayType(shader, NUR_TYPE_UINT_X4, arrayLengthOf(type), 0, &typeId);
-        if (err) return err;
+        TZC_TRY(NUR_Shader_AddArrayType(shader, NUR_TYPE_UINT_X4, arrayLengthOf(type), 0, &typeId));
     }
     symbol->typeId = typeId;
     return TZC_OK;
@@ -185,9 +183,8 @@ TZC_ERR NUR_Uniform_SetResOpBits(NUR_Shader* shader, NUR_Uniform* uniform, uint3
         symbol->imageIndex == NUR_ELEMENT_BY_REGISTER && type && type->kind == NUR_TYPEKIND_ARRAY;
     const uint32_t imageCount = isChosen ? std::max(arrayLengthOf(type), 1u) : 1;
     const bool isAny = elementIndex == kAllElements;
-    TZC_ERR err = setInHalf(shader, image, resOpType, symbol->imageIndex,
-                            isAny ? kAllElements : elementIndex % imageCount);
-    if (err) return err;
+    TZC_TRY(setInHalf(shader, image, resOpType, symbol->imageIndex,
+                      isAny ? kAllElements : elementIndex % imageCount));
     return setInHalf(shader, NUR_Symbol_GetSeparateSampler(shader, symbol), resOpType,
                      symbol->samplerIndex, isAny ? kAllElements : elementIndex / imageCount);
 }

@@ -108,12 +108,10 @@ TZC_ERR layOutMembers(NUR_Shader* shader, const NUR_Type* structType, uint32_t l
         if (!member) return TZC_ERR_INVALID_DATA;
         if (structType->flags & NUR_TYPEFLAG_UNION) offset = 0;
         const NUR_Type* element = shapeOf(shader, member->typeId).element;
-        const TZC_ERR err =
-            element && element->kind == NUR_TYPEKIND_STRUCT
-                ? NUR_Type_CalcStructFieldLayout(shader, member, layoutFlags, element, &offset,
-                                                 writeBack)
-                : NUR_Type_CalcFieldLayout(shader, member, layoutFlags, &offset, writeBack);
-        if (err) return err;
+        TZC_TRY(element && element->kind == NUR_TYPEKIND_STRUCT
+                    ? NUR_Type_CalcStructFieldLayout(shader, member, layoutFlags, element, &offset,
+                                                     writeBack)
+                    : NUR_Type_CalcFieldLayout(shader, member, layoutFlags, &offset, writeBack));
         size = std::max(size, offset);
     }
     *outSize = size;
@@ -156,9 +154,8 @@ TZC_ERR NUR_Type_CalcFieldLayout(NUR_Shader* shader, NUR_Symbol* field, uint32_t
     layoutFlags = layoutOf(field, layoutFlags);
     const Shape shape = shapeOf(shader, field->typeId);
     uint32_t start, size, stride, alignment;
-    const TZC_ERR err = NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray, layoutFlags,
-                                                *offset, &start, &size, &stride, &alignment);
-    if (err) return err;
+    TZC_TRY(NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray, layoutFlags, *offset,
+                                    &start, &size, &stride, &alignment));
     if (size == kNone) return TZC_ERR_INVALID_DATA;
     uint64_t elementSize = size;
     const NUR_FieldInfo* info = field->fieldInfo;
@@ -178,11 +175,8 @@ TZC_ERR NUR_Type_CalcStructFieldLayout(NUR_Shader* shader, NUR_Symbol* field, ui
                                        uint32_t writeBack) {
     layoutFlags = layoutOf(field, layoutFlags);
     uint32_t size, alignment;
-    TZC_ERR err = layOutMembers(shader, structType, layoutFlags, writeBack, &size);
-    if (!err) {
-        err = NUR_Type_CalcStructAlignment(shader, field, layoutFlags, structType, &alignment);
-    }
-    if (err) return err;
+    TZC_TRY(layOutMembers(shader, structType, layoutFlags, writeBack, &size));
+    TZC_TRY(NUR_Type_CalcStructAlignment(shader, field, layoutFlags, structType, &alignment));
     if (layoutFlags & NUR_LAYOUT_STD140) alignment = std::max(alignment, 16u);
     const uint32_t padding = layoutFlags & NUR_LAYOUT_PACKED ? 1 : alignment;
     const Placement place = {roundUp(*offset, padding), roundUp(size, padding), kNone, alignment};
@@ -199,13 +193,12 @@ TZC_ERR NUR_Type_CalcStructAlignment(const NUR_Shader* shader, const NUR_Symbol*
         if (!field) return TZC_ERR_INVALID_DATA;
         const Shape shape = shapeOf(shader, field->typeId);
         uint32_t alignment;
-        const TZC_ERR err = shape.element && shape.element->kind == NUR_TYPEKIND_STRUCT
-                                ? NUR_Type_CalcStructAlignment(shader, field, layoutFlags,
-                                                               shape.element, &alignment)
-                                : NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray,
-                                                          layoutOf(field, layoutFlags), 0, nullptr,
-                                                          nullptr, nullptr, &alignment);
-        if (err) return err;
+        TZC_TRY(shape.element && shape.element->kind == NUR_TYPEKIND_STRUCT
+                    ? NUR_Type_CalcStructAlignment(shader, field, layoutFlags, shape.element,
+                                                   &alignment)
+                    : NUR_Type_CalcByteOffset(shader, shape.element, shape.isArray,
+                                              layoutOf(field, layoutFlags), 0, nullptr, nullptr,
+                                              nullptr, &alignment));
         const NUR_FieldInfo* info = field->fieldInfo;
         if (info && info->alignment != kNotGiven)
             alignment = static_cast<uint32_t>(info->alignment);

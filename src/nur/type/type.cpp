@@ -181,12 +181,11 @@ TZC_ERR NUR_Shader_AddStructType(NUR_Shader* shader, uint32_t isUnion, uint32_t 
 
     const uint32_t existingId = BlockTableView<NUR_Type>(&shader->typeTable).search(type);
     uint32_t id;
-    TZC_ERR err = addType(shader, type, &id);
-    if (!err && existingId != kNoEntry) {
-        err = NUR_Shader_NameDuplicateStructType(shader, existingId, &id);
-    }
-    if (!err) *outId = id;
-    return err;
+    TZC_TRY(addType(shader, type, &id));
+    if (existingId != kNoEntry)
+        TZC_TRY(NUR_Shader_NameDuplicateStructType(shader, existingId, &id));
+    *outId = id;
+    return TZC_OK;
 }
 
 TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existingTypeId,
@@ -198,14 +197,12 @@ TZC_ERR NUR_Shader_NameDuplicateStructType(NUR_Shader* shader, uint32_t existing
     if (!added) return TZC_OK;
 
     uint32_t nameId;
-    TZC_ERR err = addFormattedString(shader, &nameId, "%s_#dup%d", textAt(shader, existing->nameId),
-                                     existing->duplicateCount);
-    if (err) return err;
+    TZC_TRY(addFormattedString(shader, &nameId, "%s_#dup%d", textAt(shader, existing->nameId),
+                               existing->duplicateCount));
     added->nameId = nameId;
     // The two had one name, by which the table found the new struct only. Now both are entered.
-    err = tzcBT_AddToHash(&shader->typeTable, existingTypeId, existing);
-    if (!err) err = tzcBT_AddToHash(&shader->typeTable, *newTypeId, added);
-    return err;
+    TZC_TRY(tzcBT_AddToHash(&shader->typeTable, existingTypeId, existing));
+    return tzcBT_AddToHash(&shader->typeTable, *newTypeId, added);
 }
 
 TZC_ERR NUR_Type_AddField(NUR_Shader* shader, NUR_Type* structType, uint32_t fieldSymbolId) {

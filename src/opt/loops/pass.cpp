@@ -349,6 +349,7 @@ TZC_ERR TZC_LOOP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const auto* options = optionsOf<TZC_LOOP_OPTIONS>(worker);
     const Trace trace(worker);
+    // The options leave out the shaders from `bs` to `as`.
     if (!tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as)) {
         trace.print(kAnyTrace, "Loop optimizations skip shader(%d)\n", shader->id);
         return TZC_OK;

@@ -79,9 +79,6 @@ uint32_t countInsts(const TZC_BASIC_BLOCK* block, Predicate predicate) {
     return count;
 }
 
-bool isBarrier(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_BARRIER;
-}
 bool loadsOrSamples(const NUR_Inst* inst) {
     return isPlainLoad(inst->opcode) || inst->opcode == NUR_OP_LODQ ||
            (inst->opcode >= NUR_OP_TEXLD && inst->opcode <= NUR_OP_TEXLD_FETCH_MS);
@@ -186,7 +183,8 @@ TZC_ERR Unroller::decideFull(Plan plan, uint32_t length) {
     if (!plan.rounds || factor * plan.rounds > opts_->options->tof) return TZC_OK;
     const uint64_t added = uint64_t{plan.rounds - 1} * length;
     if (!mayAdd(loop, length, added, instCount_)) return TZC_OK;
-    const bool hasBarrier = countInsts(loop->head, isBarrier) || countInsts(loop->end, isBarrier);
+    const bool hasBarrier =
+        countInsts(loop->head, NUR_Inst_IsBarrier) || countInsts(loop->end, NUR_Inst_IsBarrier);
     if (added && (added >= kMostAddedInsts || added + instCount_ >= opts_->instLimit ||
                   (hasBarrier && !opts_->hasRelaxedLimits))) {
         return opts_->tooLarge.set(head);

@@ -3,6 +3,7 @@
 
 #include "hep.h"
 #include "profile/debuginfo/debuginfo.h"
+#include "support/try.h"
 
 using namespace tzc;
 
@@ -183,8 +184,7 @@ ztSTATUS tzcDILoadDebugInfo(TZC_DI_CONTEXT** out, const uint8_t** cursor, uint32
     if (!hasSoundTree(saved, entries) || (saved.stringSize > 0 && lines[-1] != 0))
         return ztSTATUS_INVALID_DATA;
 
-    const ztSTATUS status = copyContext(saved, {entries, strings, lines, swLocs, hwLocs}, out);
-    if (status < 0) return status;
+    TZC_TRY(copyContext(saved, {entries, strings, lines, swLocs, hwLocs}, out));
     const uint32_t bytes = static_cast<uint32_t>(sizeof saved + tableBytes(saved));
     *cursor += bytes;
     *remaining -= bytes;

@@ -35,10 +35,6 @@ struct Layout {
     Map<const void*, uint32_t> places{mm};
 };
 
-bool isCall(const NUR_Inst* inst) {
-    return inst->opcode == NUR_OP_CALL;
-}
-
 // Those that call nothing come first, and main last. One that nobody calls is left out: the passes
 // may not have looked at it.
 TZC_ERR orderFunctions(NUR_Shader* nur, TZC_MM* mm, Vector<Body>& bodies) {
@@ -48,7 +44,7 @@ TZC_ERR orderFunctions(NUR_Shader* nur, TZC_MM* mm, Vector<Body>& bodies) {
     TZC_TRY(reached.push(nur->mainFunction));
     for (uint32_t i = 0; i < reached.size(); ++i)
         for (const NUR_Inst* inst : instsOf(reached[i])) {
-            if (!isCall(inst)) continue;
+            if (inst->opcode != NUR_OP_CALL) continue;
             reached[i]->flags |= NUR_FUNCFLAG_HAS_CALL;
             if (called.find(inst->dest->function)) continue;
             TZC_TRY(called.set(inst->dest->function, true));
@@ -82,7 +78,7 @@ void _tzcConvBack_ConvertFunction(BackWriter& writer, Layout& layout, Body& body
         if (inst->opcode == NUR_OP_LABEL)
             writer.checkErr(layout.places.set(inst->dest->label, writer.code.size()));
         if (const NUR_Label* label = jumpTarget(inst)) goesTo(label);
-        if (isCall(inst)) goesTo(inst->dest->function);
+        if (inst->opcode == NUR_OP_CALL) goesTo(inst->dest->function);
     }
     const NUR_Inst* last = lastInst(body.function);
     if (!isMain && (!last || last->opcode != NUR_OP_RET)) writer._tzcConvBack_AddOpcode(ztSL_RET);
