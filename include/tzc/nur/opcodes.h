@@ -108,7 +108,7 @@ typedef enum NUR_Opcode {
     NUR_OP_DETERMINANT_2 = 95,
     NUR_OP_DETERMINANT_3 = 96,
     NUR_OP_MAD = 97,      /* a * b + c */
-    NUR_OP_MADSAT = 98,   /* a * b + c, kept in range */
+    NUR_OP_MADSAT = 98,   /* a * b, kept in range, and c added, kept in range */
     NUR_OP_FMA = 99,      /* a * b + c, rounded once */
     NUR_OP_IMADLO0 = 100, /* a * b + c of integers */
     NUR_OP_IMADLO1 = 101, /* the same for the channels z and w */
