@@ -350,7 +350,7 @@ static TZC_ERR convertBeforeSelect(NUR_Inst* inst, bool* outChanged) {
 
 // Whether the half of every number that the instruction reads is the number itself.
 static bool holdsHalves(const NUR_Inst* inst, const NUR_Operand* uniform) {
-    for (const uint32_t channel : Channels(NUR_Operand_GetUsedChannels(uniform, inst, nullptr))) {
+    for (const uint32_t channel : Channels(channelsRead(inst, uniform))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
         if (!word || !tzcFloat32FitsFloat16(*word)) return false;
     }
@@ -380,7 +380,7 @@ static bool seesLostBits(const NUR_Inst* inst, uint32_t index, const Symbols& co
     const NUR_Operand *uniform = inst->src[index], *other = inst->src[1 - index];
     const bool isFound =
         comparesFloats(inst) || (findsEqualFloats(inst) && copies.contains(symbolIn(other)));
-    for (const uint32_t channel : Channels(NUR_Operand_GetUsedChannels(uniform, inst, nullptr))) {
+    for (const uint32_t channel : Channels(channelsRead(inst, uniform))) {
         const auto word = knownWord(functionOf(inst)->shader, uniform, channel);
         if (!word) return isFound;
         if (wordInDual16(inst, index, typeInfo(uniform).componentTypeId, *word) != *word)

@@ -152,7 +152,7 @@ uint32_t channelsReadAnywhere(const NUR_Shader* shader, const NUR_Symbol* variab
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (const NUR_Operand* source : AllSources(inst)) {
             if (variableIn(source) != variable) continue;
-            channels |= NUR_Operand_GetUsedChannels(source, inst, nullptr);
+            channels |= channelsRead(inst, source);
         }
     }
     return channels;

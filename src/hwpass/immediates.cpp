@@ -17,10 +17,6 @@ namespace {
 
 constexpr uint32_t kSignModifiers = NUR_SRCMOD_NEG | NUR_SRCMOD_ABS;
 
-bool isLong(const NUR_BuiltinTypeInfo& type) {
-    return builtinType(type.componentTypeId).byteSize == sizeof(uint64_t);
-}
-
 // Whether its numbers can be negated. Between the two ids lie floats and integers of all sizes.
 bool hasSign(const NUR_BuiltinTypeInfo& type) {
     return type.componentTypeId >= NUR_TYPE_FLOAT && type.componentTypeId <= NUR_TYPE_UCHAR;
@@ -32,7 +28,7 @@ bool hasSign(const NUR_BuiltinTypeInfo& type) {
 // modifiers. Nothing for other operands and for 64-bit values.
 std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Operand* source,
                                        uint32_t channel) {
-    if (isLong(typeInfo(source)) || hasRunTimeIndex(source)) return {};
+    if (hasLongComponents(typeInfo(source)) || hasRunTimeIndex(source)) return {};
     if (source->kind != NUR_OPND_CONST) {
         const Value plain = withoutModifiers(source).withSwizzle(NUR_SWIZZLE_XYZW);
         if (!NUR_Operand_IsConstOrInitUniform(&plain.operand())) return {};
@@ -40,7 +36,8 @@ std::optional<uint32_t> tzc::knownWord(const NUR_Shader* shader, const NUR_Opera
                                                 channel, nullptr);
     }
     const NUR_Const* constant = constantAt(shader, source->constId);
-    if (!isBuiltinType(constant->typeId) || isLong(builtinType(constant->typeId))) return {};
+    if (!isBuiltinType(constant->typeId) || hasLongComponents(builtinType(constant->typeId)))
+        return {};
     // A matrix has its columns one behind the other.
     const uint32_t word =
         static_cast<uint32_t>(constantOffsetOf(source)) * builtinType(constant->typeId).channels +
@@ -97,7 +94,7 @@ bool mayBeImmediate(const NUR_Inst* inst, uint32_t index) {
 // known.
 std::optional<uint32_t> scalarRead(const NUR_Shader* shader, const NUR_Inst* inst,
                                    const NUR_Operand* source) {
-    const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
+    const uint32_t channels = channelsRead(inst, source);
     std::optional<uint32_t> scalar;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
         if (!nurEnableHas(channels, channel)) continue;

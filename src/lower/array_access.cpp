@@ -29,12 +29,6 @@ enum class Access {
     PerPatch
 };
 
-bool isPerPatch(const NUR_Symbol* variable) {
-    return variable && (variable->kind == NUR_SYM_VARIABLE || variable->kind == NUR_SYM_FIELD) &&
-           (variable->storageClass == NUR_STORAGE_PATCH_IN ||
-            variable->storageClass == NUR_STORAGE_PATCH_OUT);
-}
-
 bool isPerVertex(const NUR_Symbol* variable) {
     return variable && !isUniformLike(variable) && variable->flags & NUR_SYMFLAG_ARRAYED_PER_VERTEX;
 }

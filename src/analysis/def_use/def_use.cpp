@@ -284,7 +284,7 @@ TZC_ERR FoundCode::readInst(NUR_Inst* inst) {
                       .defFlags = static_cast<uint8_t>(flags)});
     };
     auto addRead = [&](NUR_Operand* operand, const NUR_OperandInfo& info, RegRange regs) {
-        const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
+        const uint32_t channels = channelsRead(inst, operand);
         if (!err) {
             err = reads.push({inst, operand, regs.first, regs.count, static_cast<uint8_t>(channels),
                               static_cast<uint8_t>(info.halfChannel)});
@@ -306,7 +306,7 @@ TZC_ERR FoundCode::readInst(NUR_Inst* inst) {
         if (err || operand->kind == NUR_OPND_IMMEDIATE) continue;
         const uint32_t plain = mayTouchArray ? uint32_t{NUR_NONE} : plainRegOf(operand);
         if (plain != NUR_NONE) {
-            const uint32_t channels = NUR_Operand_GetUsedChannels(operand, inst, nullptr);
+            const uint32_t channels = channelsRead(inst, operand);
             err =
                 reads.push({inst, operand, plain, 1, static_cast<uint8_t>(channels), kBothHalves});
         } else {

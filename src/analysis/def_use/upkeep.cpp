@@ -15,7 +15,7 @@ template <class Visit>
 TZC_ERR withRead(NUR_Inst* inst, NUR_Operand* operand, Visit visit) {
     TZC_ERR err = TZC_OK;
     const auto visitIt = [&](NUR_Operand* read, const NUR_OperandInfo&, RegRange regs) {
-        if (read == operand) err = visit(regs, NUR_Operand_GetUsedChannels(read, inst, nullptr));
+        if (read == operand) err = visit(regs, channelsRead(inst, read));
     };
     // What an LDARR reads of its array is for its index to say.
     inst->opcode == NUR_OP_LDARR ? forEachRead(inst, visitIt) : visitRead(inst, operand, visitIt);
@@ -45,7 +45,7 @@ TZC_ERR linkReaching(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, uint
 
 TZC_ERR recordRead(TZC_DU_INFO* du, NUR_Inst* inst, NUR_Operand* operand, RegRange regs) {
     TZC_ERR err = TZC_OK;
-    forEachRegChannel(regs.first, regs.count, NUR_Operand_GetUsedChannels(operand, inst, nullptr),
+    forEachRegChannel(regs.first, regs.count, channelsRead(inst, operand),
                       [&](uint32_t reg, uint32_t channel) {
                           if (!err) err = linkReaching(du, inst, operand, reg, channel);
                       });

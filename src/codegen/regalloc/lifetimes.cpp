@@ -243,7 +243,7 @@ class LifetimeFinder {
         forEachRegisterSource(inst, [&](NUR_Operand* source) {
             const TZC_RA_LR* lr = tzcRA_GetLRByUse(ctx_, inst, source);
             if (!lr) return;
-            const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
+            const uint32_t channels = channelsRead(inst, source);
             add(lr, inst->id, read, lanesOfOperand(lr, inst, source, channels));
             if (lr->flags & TZC_LR_LOADED) entry.nextLoadUse = inst->id;
         });
@@ -265,7 +265,7 @@ class LifetimeFinder {
     void keepArrayUntil(NUR_Inst* load, uint32_t point) {
         const TZC_RA_LR* array = tzcRA_GetLRByUse(ctx_, load, load->src[0]);
         if (!array) return;
-        const uint32_t channels = NUR_Operand_GetUsedChannels(load->src[0], load, nullptr);
+        const uint32_t channels = channelsRead(load, load->src[0]);
         uint32_t place = foldedReads_.size();
         while (place && foldedReads_[place - 1].point < point) --place;
         keep(foldedReads_.insert(

@@ -34,8 +34,7 @@ TZC_ERR replaceUniform(TZC_RA_CONTEXT* ctx, const char* name, uint32_t number, C
         for (NUR_Inst* inst : instsOf(function)) {
             for (NUR_Operand* source : sourcesOf(inst)) {
                 if (!isUniform(source) || source->symbol != uniform) continue;
-                if (!ctx->has(TZC_HW_IMMEDIATES) ||
-                    NUR_Operand_GetUsedChannels(source, inst, nullptr) != NUR_ENABLE_X) {
+                if (!ctx->has(TZC_HW_IMMEDIATES) || channelsRead(inst, source) != NUR_ENABLE_X) {
                     isStillRead = true;
                     continue;
                 }

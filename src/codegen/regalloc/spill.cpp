@@ -42,7 +42,7 @@ uint32_t offsetOf(const TZC_RA_CONTEXT* ctx, const NUR_Inst* inst, const NUR_Ope
 }
 
 uint32_t channelsToLoad(const NUR_Inst* inst, const NUR_Operand* source) {
-    const uint32_t channels = NUR_Operand_GetUsedChannels(source, inst, nullptr);
+    const uint32_t channels = channelsRead(inst, source);
     return ignoresChannels(inst) || !channels ? uint32_t{NUR_ENABLE_XYZW} : channels;
 }
 

@@ -56,17 +56,6 @@ struct TZC_CUTWGSIZE_CONTEXT {
     Vector<NUR_Symbol*> variables{mm};  // their duplicates, by first register
 };
 
-// The destination and all sources: visit(NUR_Operand*).
-template <class Visit>
-void forEachOperand(NUR_Inst* inst, Visit visit) {
-    NUR_OperandIterator operands;
-    NUR_OperandIterator_Init(inst, &operands, NUR_ITERATE_ALL, /*skipUndefined=*/1);
-    for (NUR_Operand* operand = NUR_OperandIterator_First(&operands); operand;
-         operand = NUR_OperandIterator_Next(&operands)) {
-        visit(operand);
-    }
-}
-
 // ---- the size
 
 // Whether the work of several invocations can be written into one thread. It cannot in a function

@@ -19,7 +19,7 @@ namespace {
 // Of the index register, if the usage is of that, and else of the operand itself.
 uint32_t channelsNeeded(const TZC_DU_USAGE& usage) {
     if (usage.isIndex) return 1u << (usage.operand->indexMode - NUR_INDEX_X);
-    return NUR_Operand_GetUsedChannels(usage.operand, usage.inst, nullptr);
+    return channelsRead(usage.inst, usage.operand);
 }
 
 // Whether a read can come before the writes: some channel has none, or all stand behind the read in

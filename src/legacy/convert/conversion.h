@@ -97,8 +97,8 @@ inline NUR_Symbol* symbolIn(const Vector<NUR_Symbol*>& map, int64_t position) {
 
 // ---- symbols.cpp
 
-// A negative length is the id of a built-in name.
-TZC_ERR addName(NUR_Shader* nur, int32_t nameLength, const char* name, uint32_t* outNameId);
+// The name of the built-in, or the given one where the id is 0.
+TZC_ERR addName(NUR_Shader* nur, int32_t builtinId, const char* name, uint32_t* outNameId);
 TZC_ERR _tzcConv_AddDecoratedName(Conversion& c, uint32_t nameId, const char* suffix,
                                   uint32_t number, uint32_t* outNameId);
 // "scope::name"

@@ -91,7 +91,7 @@ TZC_ERR _tzcConv_ConvertAttribute(Conversion& c, uint32_t position, uint32_t blo
     const ztATTRIBUTE* attribute = c.shader->attributes[position];
     uint32_t nameId, typeId;
     if (translateType(attribute->type, &typeId)) return TZC_OK;
-    TZC_TRY(addName(c.nur, attribute->nameLength, attribute->name, &nameId));
+    TZC_TRY(addName(c.nur, sl::builtinIdOf(attribute), attribute->name, &nameId));
     if (attribute->isArray || attribute->arrayLength > 1)
         TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, attribute->arrayLength, 0, &typeId));
     const bool isPerPatch = attribute->flags & ztATTRIBUTE_FLAG_PER_PATCH;
@@ -123,7 +123,7 @@ TZC_ERR _tzcConv_ConvertOutput(Conversion& c, uint32_t position, uint32_t blockI
     if (c.outputs[position]) return TZC_OK;
     const ztOUTPUT* output = c.shader->outputs[position];
     uint32_t nameId, typeId, first;
-    TZC_TRY(addName(c.nur, output->nameLength, output->name, &nameId));
+    TZC_TRY(addName(c.nur, sl::builtinIdOf(output), output->name, &nameId));
     TZC_TRY(translateType(output->type, &typeId));
     const bool isArray = output->flags & ztOUTPUT_FLAG_ARRAY || output->arrayLength > 1;
     if (isArray) TZC_TRY(NUR_Shader_AddArrayType(c.nur, typeId, output->arrayLength, 0, &typeId));
@@ -156,7 +156,7 @@ template <class Record>
 TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> all,
                        TZC_ERR (*convertMember)(Conversion&, uint32_t, uint32_t)) {
     uint32_t nameId, typeId;
-    TZC_TRY(addName(c.nur, block->blockNameLength, block->names, &nameId));
+    TZC_TRY(addName(c.nur, sl::builtinIdOf(block), block->names, &nameId));
     TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, false, &typeId));
     const int32_t first = block->description.firstMember;
     for (const Record* member = all.at(first); member; member = all.at(member->linkIndex.next)) {
@@ -164,7 +164,7 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
         const char* name = member->name + (prefix < member->nameLength ? prefix : 0);
         uint32_t fieldName, fieldType;
         NUR_Symbol* field;
-        TZC_TRY(addName(c.nur, member->nameLength, name, &fieldName));
+        TZC_TRY(addName(c.nur, sl::builtinIdOf(member), name, &fieldName));
         TZC_TRY(translateType(member->type, &fieldType));
         TZC_TRY(addField(c.nur, typeId, fieldName, fieldType, &field));
     }
@@ -187,8 +187,8 @@ TZC_ERR convertIoBlock(Conversion& c, const ztIO_BLOCK* block, Members<Record> a
 
 }  // namespace
 
-TZC_ERR addName(NUR_Shader* nur, int32_t nameLength, const char* name, uint32_t* outNameId) {
-    if (!failed(_tzcConv_GetBuiltinNameId(nameLength, outNameId))) return TZC_OK;
+TZC_ERR addName(NUR_Shader* nur, int32_t builtinId, const char* name, uint32_t* outNameId) {
+    if (!failed(_tzcConv_GetBuiltinNameId(builtinId, outNameId))) return TZC_OK;
     return NUR_Shader_AddString(nur, name, outNameId);
 }
 

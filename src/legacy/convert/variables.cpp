@@ -66,15 +66,16 @@ TZC_ERR typeOfStruct(Conversion& c, const ztVARIABLE* variable, uint32_t* outTyp
     const ztVARIABLE* element = firstElementOf(c.shader, variable);
     if (element != variable) return typeOfVariable(c, element, outTypeId);
     uint32_t nameId;
-    TZC_TRY(addName(c.nur, variable->nameLength, variable->name, &nameId));
+    TZC_TRY(addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     TZC_TRY(NUR_Shader_AddStructType(c.nur, false, nameId, true, outTypeId));
     const uint32_t first = _tzcConv_GetVariableFirstTemp(c.shader, variable);
     for (const ztVARIABLE* member : childrenOf(c.shader, variable)) {
         uint32_t typeId;
         NUR_Symbol* field;
         TZC_TRY(typeOfVariable(c, member, &typeId));
-        const char* name = member->nameLength > 0 ? member->name : "";
-        TZC_TRY(addName(c.nur, member->nameLength, _tzcConv_GetLastNameComponent(name), &nameId));
+        const char* name = sl::isBuiltin(member) ? "" : member->name;
+        TZC_TRY(
+            addName(c.nur, sl::builtinIdOf(member), _tzcConv_GetLastNameComponent(name), &nameId));
         TZC_TRY(addField(c.nur, *outTypeId, nameId, typeId, &field));
         if (!field) continue;
         describe(field, member);
@@ -148,7 +149,7 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
     const uint32_t first = declared.temps.first;
     uint32_t nameId;
     TZC_TRY(scope ? _tzcConv_MakeScopedName(c, nameOf(c, scope), variable->name, &nameId)
-                  : addName(c.nur, variable->nameLength, variable->name, &nameId));
+                  : addName(c.nur, sl::builtinIdOf(variable), variable->name, &nameId));
     const bool isTaken = NUR_Shader_FindSymbolByNameId(c.nur, NUR_SYM_VARIABLE, nameId);
     const bool isKernel = isOpenClKernel(c.nur);
     if (isKernel && c.shader->sharedTempCount && first < kSharedTemps) {
@@ -160,7 +161,7 @@ TZC_ERR _tzcConv_ConvertGlobalVariable(Conversion& c, const Declaration& declare
     if (isTaken && isKernel && first == kPrivateAddressTemp)
         TZC_TRY(_tzcConv_AddDecoratedName(c, nameId, "@@", variable->arrayDimCount, &nameId));
 
-    uint32_t storage = isTaken ? 0 : builtinStorage(variable->nameLength, c.shader->type);
+    uint32_t storage = isTaken ? 0 : builtinStorage(sl::builtinIdOf(variable), c.shader->type);
     if (!storage) {
         const bool isLocal = variable->flags & ztVARIABLE_FLAG_LOCAL &&
                              isNamedOnlyIn(c, declared.temps, c.temps[first].user);

@@ -57,7 +57,7 @@ void warnWithoutPosition(const Stages& stages) {
     for (const Slot slot : {kVertex, kTessEvaluation, kGeometry})
         if (stages[slot]) last = stages[slot];
     const auto isPosition = [](const ztOUTPUT* output) {
-        return output->nameLength == ztBUILTIN_POSITION;
+        return sl::isBuiltin(output, ztBUILTIN_POSITION);
     };
     if (!last || !stages[kFragment] || outputsOf(last).find(isPosition)) return;
     tzcERR_ReportWarning(__FILE_NAME__, __LINE__, shownStatus(ztSTATUS_OUTPUT_NOT_FOUND),

@@ -4,7 +4,7 @@
 #include "legacy/shader/refusal.h"
 
 using namespace tzc;
-using tree::haveOneName;
+using sl::haveOneName;
 
 namespace {
 
@@ -140,7 +140,7 @@ ztSTATUS ztLINKTREE_CheckTessellationIo(const ztSHADER* shader) {
 bool ztLINKTREE_IsSameVarying(const ztSHADER* producer, const ztOUTPUT* output,
                               const ztSHADER* consumer, const ztATTRIBUTE* input) {
     if (sl::isBuiltin(output) || sl::isBuiltin(input))
-        return output->nameLength == input->nameLength;
+        return sl::builtinIdOf(output) == sl::builtinIdOf(input);
     const ztIO_BLOCK* from = ioBlocksOf(producer).at(output->ioBlockIndex);
     const ztIO_BLOCK* to = ioBlocksOf(consumer).at(input->ioBlockIndex);
     return matchedName(producer, output) == matchedName(consumer, input) &&

@@ -11,11 +11,6 @@ using Stages = std::array<ztSHADER*, kSlotCount>;
 
 using Trees = std::array<ztLINKTREE*, kSlotCount>;
 
-template <class Record>
-bool haveOneName(const Record* a, const Record* b) {
-    return a->nameLength == b->nameLength && sl::nameOf(a) == sl::nameOf(b);
-}
-
 // Of two uniform or storage blocks: their places in their arrays of blocks, bindings and layouts.
 template <class Block>
 bool areAlike(Members<Block> ones, const Block* a, Members<Block> others, const Block* b) {

@@ -4,7 +4,7 @@
 #include "legacy/shader/refusal.h"
 
 using namespace tzc;
-using tree::haveOneName;
+using sl::haveOneName;
 
 namespace {
 

@@ -27,11 +27,11 @@ void fillBuiltinSlots(const ztSHADER* shader, ztSHADER_INFO* info) {
         if (builtin && builtin->infoSides & side) info->builtinSlot[builtin->infoSlot] = value;
     };
     for (const ztATTRIBUTE* attribute : attributesOf(shader))
-        fill(attribute->nameLength, sl::kFromInput, attribute->index);
+        fill(sl::builtinIdOf(attribute), sl::kFromInput, attribute->index);
     for (const ztOUTPUT* output : outputsOf(shader))
-        fill(output->nameLength, sl::kFromOutput, output->tempIndex);
+        fill(sl::builtinIdOf(output), sl::kFromOutput, output->tempIndex);
     for (const ztVARIABLE* variable : variablesOf(shader))
-        fill(variable->nameLength, sl::kFromVariable, variable->tempIndex);
+        fill(sl::builtinIdOf(variable), sl::kFromVariable, variable->tempIndex);
 }
 
 void noteTemp(ztSHADER_INFO* info, int32_t temp) {

@@ -197,6 +197,14 @@ template <class Record>
 int32_t builtinIdOf(const Record* record) {
     return std::min(record->nameLength, 0);
 }
+// The same built-in, or the same name.
+template <class Record>
+bool haveOneName(const Record* a, const Record* b) {
+    return builtinIdOf(a) == builtinIdOf(b) && nameOf(a) == nameOf(b);
+}
+inline int32_t builtinIdOf(const ztIO_BLOCK* block) {
+    return std::min(block->blockNameLength, 0);
+}
 inline std::string_view blockNameOf(const ztIO_BLOCK* block) {
     return {block->names, static_cast<size_t>(std::max(block->blockNameLength, 0))};
 }

@@ -67,9 +67,10 @@ void dumpTemp(ztLINKTREE* tree, uint32_t number) {
         ztoOS_Print("    No longer referenced after instruction %d", temp.lastUse);
     }
     if (const ztVARIABLE* variable = temp.variable) {
-        const char* builtin = sl::isBuiltin(variable) ? ztSHADER_GetBuiltinNameString(
-                                                            tree->shader, variable->nameLength, 0)
-                                                      : nullptr;
+        const char* builtin =
+            sl::isBuiltin(variable)
+                ? ztSHADER_GetBuiltinNameString(tree->shader, sl::builtinIdOf(variable), 0)
+                : nullptr;
         ztoOS_Print("    Variable: %s", builtin ? builtin : variable->name);
     }
     char components[5] = {};

@@ -11,10 +11,6 @@
 namespace tzc {
 namespace {
 
-uint32_t channelsRead(NUR_Inst* inst, NUR_Operand* source) {
-    return NUR_Operand_GetUsedChannels(source, inst, nullptr);
-}
-
 class Spelling {
   public:
     Spelling(NUR_Inst* first, NUR_Inst* matched) : first_(first), matched_(matched) {}

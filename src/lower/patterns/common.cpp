@@ -23,8 +23,7 @@ bool allocatesRegisters(PatternContext* context, NUR_Inst*) {
 bool readsOnlyFirstResult(PatternContext* context, NUR_Inst* inst) {
     const NUR_Operand* result = context->matched->dest;
     return std::ranges::none_of(sourcesOf(inst), [=](const NUR_Operand* source) {
-        return shareRegister(result, source) &&
-               NUR_Operand_GetUsedChannels(source, inst, nullptr) & ~result->swizzle;
+        return shareRegister(result, source) && channelsRead(inst, source) & ~result->swizzle;
     });
 }
 

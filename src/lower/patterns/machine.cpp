@@ -324,6 +324,7 @@ constexpr TZC_PATTERN kProductByChannel[] = {
 };
 
 constexpr TZC_PATTERN kProductAndSumByChannel[] = {
+    // Only where this set runs alone: set A leaves no MAD of integers.
     {{match(NUR_OP_MAD, o1, o2, o3, o4)
           .when(unless<writesChannels<1>>, destHolds<NUR_BUILTIN_INTEGER_OR_BOOL>)},
      {emit(NUR_OP_MAD, o1, o2, o3, o4)},

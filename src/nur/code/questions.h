@@ -88,6 +88,13 @@ class AllSources {
     NUR_Operand* source_;
 };
 
+// The destination and all sources: visit(NUR_Operand*).
+template <class Visit>
+void forEachOperand(NUR_Inst* inst, Visit visit) {
+    if (inst->dest) visit(inst->dest);
+    for (NUR_Operand* source : AllSources(inst)) visit(source);
+}
+
 // Whether any instruction satisfies the predicate. A pass asks this first: when it has nothing to
 // do, it needs no analyses.
 template <class Predicate>
@@ -119,6 +126,9 @@ inline bool hasAttributeMemory(const NUR_Shader* shader) {
            shader->kind == NUR_SHADER_GEOMETRY;
 }
 
+inline bool hasLongComponents(const NUR_BuiltinTypeInfo& type) {
+    return builtinType(type.componentTypeId).byteSize == sizeof(uint64_t);
+}
 inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
     return NUR_TypeId_ComposeNonOpaqueType(componentTypeId, count, 1);
 }
@@ -126,6 +136,13 @@ inline uint32_t vectorType(uint32_t componentTypeId, uint32_t count) {
 // Whether an input or output is still in use; false for null.
 inline bool isLive(const NUR_Symbol* io) {
     return io && !(io->flags & (NUR_SYMFLAG_UNUSED | NUR_SYMFLAG_VECTORIZED_OUT));
+}
+
+// Whether an input or output belongs to a patch as a whole, not to each of its vertices; false for
+// null.
+inline bool isPerPatch(const NUR_Symbol* io) {
+    return io && (io->kind == NUR_SYM_VARIABLE || io->kind == NUR_SYM_FIELD) &&
+           (io->storageClass == NUR_STORAGE_PATCH_IN || io->storageClass == NUR_STORAGE_PATCH_OUT);
 }
 
 inline bool isImage(const NUR_Symbol* symbol) {
@@ -182,6 +199,10 @@ inline bool isComponentwise(const NUR_Inst* inst) {
     const bool joinsChannels =
         inst->condition == NUR_COND_ANYMSB || inst->condition == NUR_COND_ALLMSB;
     return flags & NUR_OPF_COMPONENTWISE && !(flags & NUR_OPF_HAS_CONDITION && joinsChannels);
+}
+
+inline uint32_t channelsRead(const NUR_Inst* inst, const NUR_Operand* source) {
+    return NUR_Operand_GetUsedChannels(source, inst, nullptr);
 }
 
 inline bool isVision(const NUR_Inst* inst) {

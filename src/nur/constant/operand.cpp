@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "nur/code/opcode_table.h"
+#include "nur/code/questions.h"
 #include "nur/constant/fold.h"
 #include "nur/symbol/reg_symbol.h"
 #include "nur/views.h"
@@ -68,10 +69,6 @@ InitRegister initRegisterOf(const NUR_Shader* shader, const NUR_Operand* operand
     return {uniform->constIds[place], reg, info};
 }
 
-bool isLong(const NUR_BuiltinTypeInfo* type) {
-    return builtinType(type->componentTypeId).byteSize == 8;
-}
-
 // 64-bit values fill their registers in pairs: the lower words of four components, then the upper
 // ones.
 uint32_t firstComponentOf(const InitRegister& reg) {
@@ -110,7 +107,7 @@ bool readWords(const NUR_Shader* shader, const NUR_Operand* operand,
     }
     const NUR_Const* constant = constantAt(shader, reg.constId);
     if (!constant) return false;
-    const bool isHalves = reg.type && isLong(reg.type);
+    const bool isHalves = reg.type && hasLongComponents(*reg.type);
     const uint32_t start = reg.type ? reg.index * reg.type->channels : 0;
     const uint32_t end = isHalves ? 2 * firstComponentOf(reg) + 8 : start + NUR_CHANNEL_COUNT;
     if (end > kConstWords) return false;
@@ -200,7 +197,7 @@ uint32_t NUR_Operand_IsConstZero(NUR_Shader* shader, const NUR_Operand* operand)
     const NUR_BuiltinTypeInfo& type = builtinType(operand->typeId);
     if (type.flags & NUR_BUILTIN_FLOAT) return operand->immediateFloat == 0;
     return type.flags & kIntegerFlags && operand->immediate == 0 &&
-           (!isLong(&type) || operand->immediateHigh == 0);
+           (!hasLongComponents(type) || operand->immediateHigh == 0);
 }
 
 uint32_t NUR_Const_IsZero(const NUR_Const* constant) {
@@ -219,8 +216,8 @@ uint32_t NUR_Operand_GetUniformInitConst(NUR_Shader* shader, const NUR_Operand* 
                                          const NUR_Symbol* uniformSymbol,
                                          const NUR_Uniform* uniform, uint32_t elementBase) {
     const InitRegister reg = initRegisterOf(shader, operand, uniformSymbol, uniform, elementBase);
-    return reg.constId != NUR_NONE && isLong(reg.type) ? addHalves(shader, operand, reg)
-                                                       : reg.constId;
+    return reg.constId != NUR_NONE && hasLongComponents(*reg.type) ? addHalves(shader, operand, reg)
+                                                                   : reg.constId;
 }
 
 // ---- texel offsets

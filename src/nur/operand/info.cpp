@@ -117,10 +117,8 @@ uint32_t usedChannels(uint32_t enable, uint32_t swizzle) {
     return usedChannels(enable, swizzle);
 }
 
-bool isPerPatch(const NUR_Symbol* symbol) {
-    return isLive(symbol) && (symbol->kind == NUR_SYM_VARIABLE || symbol->kind == NUR_SYM_FIELD) &&
-           (symbol->storageClass == NUR_STORAGE_PATCH_IN ||
-            symbol->storageClass == NUR_STORAGE_PATCH_OUT);
+bool isLivePerPatch(const NUR_Symbol* symbol) {
+    return isLive(symbol) && isPerPatch(symbol);
 }
 
 bool isArrayedPerVertex(const NUR_Symbol* symbol) {
@@ -142,7 +140,7 @@ uint32_t NUR_Operand_IsInputVariable(const NUR_Operand* operand) {
 }
 
 uint32_t NUR_Operand_IsPerPatch(const NUR_Operand* operand) {
-    return isPerPatch(NUR_Operand_GetUnderlyingSymbol(operand));
+    return isLivePerPatch(NUR_Operand_GetUnderlyingSymbol(operand));
 }
 
 uint32_t NUR_Operand_IsArrayedPerVertex(const NUR_Operand* operand) {
@@ -205,7 +203,7 @@ void NUR_Operand_GetOperandInfo(NUR_Inst* inst, NUR_Operand* operand, NUR_Operan
     if (owner->nameId == NUR_NAME_GL_SAMPLE_MASK) {
         flags |= NUR_OPNDINFO_SAMPLE_MASK;
     }
-    if (isPerPatch(owner)) flags |= NUR_OPNDINFO_PER_PATCH;
+    if (isLivePerPatch(owner)) flags |= NUR_OPNDINFO_PER_PATCH;
     if (isArrayedPerVertex(owner)) flags |= NUR_OPNDINFO_ARRAYED_PER_VERTEX;
     info->flags = flags;
     info->isOutputParameter =

@@ -26,11 +26,6 @@ template <class Visit>
 void forEachSource(NUR_Inst* inst, Visit visit) {
     for (NUR_Operand* source : AllSources(inst)) visit(source);
 }
-template <class Visit>
-void forEachOperand(NUR_Inst* inst, Visit visit) {
-    if (inst->dest) visit(inst->dest);
-    forEachSource(inst, visit);
-}
 
 inline uint32_t instCountOf(const NUR_Function* function) {
     return tzcBILST_GetNodeCount(&function->insts);
@@ -108,9 +103,6 @@ bool namesOutput(const NUR_Operand* operand);
 
 // The lanes of a source that its instruction uses.
 uint32_t lanesOf(const NUR_Inst* inst, const NUR_Operand* source);
-inline uint32_t channelsRead(const NUR_Inst* inst, const NUR_Operand* source) {
-    return NUR_Operand_GetUsedChannels(source, inst, nullptr);
-}
 // Whether the instruction learns from the source's type how many components there are, so that a
 // scalar cannot stand in for it.
 bool isWidthTakenFromType(const NUR_Inst* inst, const NUR_Operand* source);

@@ -11,8 +11,8 @@ namespace tzc::convert {
 
 // Null for what is no uniform, or one that the legacy shader does not know.
 ztUNIFORM* counterpartOf(const ztSHADER* shader, const NUR_Symbol* symbol);
-// The variable of an attribute or an output.
-NUR_Symbol* findVariable(NUR_Shader* nur, int32_t nameLength, const char* name);
+// The variable of an attribute or an output; its name counts where the id is 0.
+NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name);
 
 // ---- code.cpp
 

@@ -123,7 +123,8 @@ uint32_t gatherRows(BackWriter& writer, uint32_t firstReg, const ztSHADER_TYPE_I
 void placeOutputs(BackWriter& writer, Layout& layout) {
     const NUR_Symbol* whole = nullptr;
     for (ztOUTPUT* output : outputsOf(writer.shader)) {
-        if (!output->arrayIndex) whole = findVariable(writer.nur, output->nameLength, output->name);
+        if (!output->arrayIndex)
+            whole = findVariable(writer.nur, sl::builtinIdOf(output), output->name);
         if (!whole || output->tempIndex == ztNO_TEMP) continue;
         const ztSHADER_TYPE_INFO& type = sl::typeInfoOf(output);
         const uint32_t reg = whole->firstVirReg + output->arrayIndex * type.rows;

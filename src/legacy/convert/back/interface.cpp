@@ -25,9 +25,9 @@ ztUNIFORM* counterpartOf(const ztSHADER* shader, const NUR_Symbol* symbol) {
                                         : nullptr;
 }
 
-NUR_Symbol* findVariable(NUR_Shader* nur, int32_t nameLength, const char* name) {
+NUR_Symbol* findVariable(NUR_Shader* nur, int32_t builtinId, const char* name) {
     uint32_t nameId;
-    return failed(_tzcConv_GetBuiltinNameId(nameLength, &nameId))
+    return failed(_tzcConv_GetBuiltinNameId(builtinId, &nameId))
                ? NUR_Shader_FindSymbolByName(nur, NUR_SYM_VARIABLE, name)
                : NUR_Shader_FindSymbolByNameId(nur, NUR_SYM_VARIABLE, nameId);
 }
@@ -302,7 +302,7 @@ void mapAttributes(ztSHADER* shader, NUR_Shader* nur, bool disablesUnused) {
     shader->flags |= ztSHADER_FLAG_HW_REGISTERS;
     shader->hwRegisterCount = nur->hwRegCount;
     for (ztATTRIBUTE* attribute : attributesOf(shader)) {
-        const NUR_Symbol* input = findVariable(nur, attribute->nameLength, attribute->name);
+        const NUR_Symbol* input = findVariable(nur, sl::builtinIdOf(attribute), attribute->name);
         if (!input) continue;
         attribute->inputIndex =
             input->hwRegister == NUR_HWREG_NONE ? -1 : int32_t(input->hwRegister);
@@ -325,9 +325,9 @@ uint32_t tempOf(const NUR_Shader* nur, const NUR_Symbol* variable) {
 void mapInputTemps(ztSHADER* shader, NUR_Shader* nur) {
     for (ztVARIABLE* variable : variablesOf(shader)) {
         if (variable->parent != -1 || variable->flags & ztVARIABLE_FLAG_OUTPUT ||
-            builtinStorage(variable->nameLength, shader->type) != NUR_STORAGE_IN)
+            builtinStorage(sl::builtinIdOf(variable), shader->type) != NUR_STORAGE_IN)
             continue;
-        const NUR_Symbol* input = findVariable(nur, variable->nameLength, variable->name);
+        const NUR_Symbol* input = findVariable(nur, sl::builtinIdOf(variable), variable->name);
         if (input && tempOf(nur, input) != ztNO_TEMP) variable->tempIndex = tempOf(nur, input);
     }
 }

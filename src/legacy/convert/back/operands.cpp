@@ -75,7 +75,8 @@ ztSTATUS BackWriter::prepare() {
     for (uint32_t position = 0; position < shader->attributeCount; ++position) {
         const ztATTRIBUTE* attribute = shader->attributes[position];
         if (!attribute) continue;
-        if (const NUR_Symbol* input = findVariable(nur, attribute->nameLength, attribute->name))
+        if (const NUR_Symbol* input =
+                findVariable(nur, sl::builtinIdOf(attribute), attribute->name))
             checkErr(attributes_.set(input, position));
     }
     if (nur->isRegsAllocated) return status;

@@ -268,10 +268,9 @@ void Image::outputs() {
     const ztOUTPUT* previous = nullptr;
     int32_t colorCount = 0;
     for (ztOUTPUT* output : outputsOf(shader_)) {
-        if (previous && previous->nameLength == output->nameLength &&
-            nameOf(previous) == nameOf(output))
+        if (previous && haveOneName(previous, output))
             output->arrayIndex = previous->arrayIndex + 1;
-        if (!isKernel_ && s.type == ztSHADER_TYPE_FRAGMENT && output->nameLength == ztBUILTIN_COLOR)
+        if (!isKernel_ && s.type == ztSHADER_TYPE_FRAGMENT && isBuiltin(output, ztBUILTIN_COLOR))
             output->location = colorCount++;
         previous = output;
     }

@@ -253,9 +253,7 @@ class Joiner {
             ztOUTPUT* own = outputsOf(to_).at(outputs_.of(output->index));
             if (!own)
                 own = outputsOf(to_).find([&](const ztOUTPUT* other) {
-                    return other->nameLength == output->nameLength &&
-                           other->arrayIndex == output->arrayIndex &&
-                           nameOf(other) == nameOf(output);
+                    return other->arrayIndex == output->arrayIndex && haveOneName(other, output);
                 });
             if (!own) {
                 TZC_TRY(makeRoom(to_->outputs, to_->outputArraySize, to_->outputCount));
@@ -351,8 +349,8 @@ class Joiner {
         const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);
         ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
             return other->category == variable->category && other->parent == parent &&
-                   other->varIndexHalf == block && other->nameLength == variable->nameLength &&
-                   nameOf(other) == nameOf(variable) && (sl::isBuiltin(other) || isGlobal(other)) &&
+                   other->varIndexHalf == block && haveOneName(other, variable) &&
+                   (sl::isBuiltin(other) || isGlobal(other)) &&
                    !(hasTemps(other) && isInFunction(to_, other->tempIndex));
         });
         Place& place = variables_[position];
