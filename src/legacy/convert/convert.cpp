@@ -171,7 +171,7 @@ TZC_ERR copySharedOutputs(Conversion& c) {
     for (const ztOUTPUT* output : outputsOf(c.shader)) {
         const NUR_Symbol* symbol = symbolIn(c.outputs, output->index);
         if (!symbol || output->arrayIndex || output->tempIndex == symbol->firstVirReg ||
-            output->tempIndex >= c.temps.size() || !c.temps[output->tempIndex].user ||
+            output->tempIndex == ztNO_TEMP || !c.temps[output->tempIndex].user ||
             sl::isBuiltin(output, ztBUILTIN_POINT_COORD))
             continue;
         const auto copyBefore = [&](NUR_Function* function, NUR_Inst* place) {

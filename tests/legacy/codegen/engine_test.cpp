@@ -313,13 +313,13 @@ TEST(Engine, Dual16) {
 
     // Of registers that are given, those of high precision are pairs.
     const LegacyShaderPtr allocated = parseLegacy(R"(fragment flags(2)
-        output float4 o = t2
-        MOV t2, t4)");
-    allocated->hwRegisterCount = 6;
+        output float4 o = t4
+        MOV t4, t2)");
     allocated->dual16Mode = 1;
     Generated generated(allocated.get());
     ASSERT_EQ(generated.generate(), ztSTATUS_OK);
-    EXPECT_EQ(generated.text(), "mov.t0 r2.hp, r4.hp\nmov.t1 r3.hp, r5.hp\n");
+    EXPECT_EQ(generated.text(), "mov.t0 r4.hp, r2.hp\nmov.t1 r5.hp, r3.hp\n");
+    EXPECT_EQ(generated.codegen.maxRegister, 5u);
 }
 
 // Temps are registers, the code loads the address register, and scratch lies behind them all.

@@ -93,8 +93,7 @@ TEST(Functions, HalvesByTheirBits) {
     EXPECT_TRUE(std::isnan(std::bit_cast<float>(widen.bits(0x7e00))));
 }
 
-// The evaluators' textures depend on the sampler and on every operand of a read. The result lies
-// behind a scalar, in other channels than the code says.
+// The evaluators' textures depend on the sampler and on every operand of a read.
 TEST(Textures, EveryLoadWithEveryModifier) {
     const struct {
         const char *opcode, *sampler, *coordinate;

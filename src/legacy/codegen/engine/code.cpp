@@ -221,7 +221,6 @@ ztSTATUS _ztCG_GenerateCode(ztLINKTREE* tree, ztCODEGEN* codegen) {
     TZC_TRY(generator._ztCG_GenerateFunction(nullptr));
     codegen->currentFunction = nullptr;
 
-    codegen->instructionCount = 0;
     for (ztCODEGEN_FUNCTION& entry : codegen->functions) {
         entry.startPC = codegen->instructionCount;
         codegen->instructionCount += entry.code.insts.size();

@@ -153,7 +153,7 @@ bool isTextureRead(const TZC_MC_INST& inst) {
 
 uint32_t perChannelSlots(const TZC_MC_INST& inst) {
     const uint32_t opcode = opcodeOf(inst);
-    if (isTextureRead(inst) || mcIsMemoryAccess(opcode) ||
+    if (mcIsMemoryAccess(opcode) ||
         mcIsAny(opcode, MC_OP_DP3, MC_OP_DP4, MC_OP_NORM_DP2, MC_OP_NORM_DP3, MC_OP_NORM_DP4,
                 MC_OP_IMG_ADDR, MC_OP_IMG_ADDR_3D, MC_OP_SWIZZLE))
         return 0;
@@ -161,11 +161,10 @@ uint32_t perChannelSlots(const TZC_MC_INST& inst) {
     return mcIsAny(mcGet(inst, kCondition), MC_COND_ANYMSB, MC_COND_ALLMSB) ? 0b110 : 0b111;
 }
 
+// A texture read fills its register, and so is never shifted.
 void shiftChannels(TZC_MC_INST& inst, uint32_t shift) {
     if (!shift) return;
     mcSet(inst, kWriteMask, maskOf(inst) << shift);
-    if (isTextureRead(inst))
-        mcSet(inst, kSamplerSwizzle, shiftSwizzle(mcGet(inst, kSamplerSwizzle), shift));
     const uint32_t slots = perChannelSlots(inst);
     for (uint32_t slot = 0; slot < kMcSlotCount; ++slot)
         if (slots >> slot & 1) setSwizzle(inst, slot, shiftSwizzle(swizzleIn(inst, slot), shift));

@@ -88,14 +88,10 @@ void _tzcConvBack_ConvertFunction(BackWriter& writer, Layout& layout, Body& body
 // The temp of the output's first row. The allocator gives each row a place of its own, but a record
 // can only name one, so rows that lie apart are moved together.
 uint32_t gatherRows(BackWriter& writer, uint32_t firstReg, const ztSHADER_TYPE_INFO& type) {
-    const auto placeOf = [&](uint32_t row) {
-        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(writer.nur, firstReg + row);
-        return reg && reg->hwRegister != NUR_HWREG_NONE ? reg : nullptr;
-    };
     uint32_t first = ztNO_TEMP;
     bool liesInRow = true;
     for (uint32_t row = 0; row < type.rows; ++row) {
-        const NUR_Symbol* reg = placeOf(row);
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(writer.nur, firstReg + row);
         if (!reg) continue;
         if (first == ztNO_TEMP && reg->hwRegister >= row) first = reg->hwRegister - row;
         liesInRow &= first != ztNO_TEMP && !reg->hwChannel && reg->hwRegister == first + row;
@@ -106,7 +102,7 @@ uint32_t gatherRows(BackWriter& writer, uint32_t firstReg, const ztSHADER_TYPE_I
     writer.tempCount += type.rows;
     writer.begin(nullptr);
     for (uint32_t row = 0; row < type.rows; ++row) {
-        const NUR_Symbol* reg = placeOf(row);
+        const NUR_Symbol* reg = NUR_Shader_FindVirRegSymbol(writer.nur, firstReg + row);
         if (!reg) continue;
         const sl::Target to = sl::target(first + row, sl::firstComponents(type.components),
                                          ztSL_FLOAT, translatePrecision(reg->precision));

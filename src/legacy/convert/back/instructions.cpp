@@ -185,7 +185,7 @@ Test Expansion::test() {
     if (inst_->condition == NUR_COND_NAN) return {ztSL_COND_NE, test.a, test.a};
     if (inst_->condition < std::size(kConditions)) test.condition = kConditions[inst_->condition];
     if (test.condition == kNoForm) return w_.refuse(), Test{};
-    if (!test.condition || test.looksAtOne()) return test;
+    if (test.looksAtOne()) return test;
     test.b = source(1);
     if (test.b.format == ztSL_INT && (test.a.format == ztSL_UINT || test.a.format == ztSL_BOOL))
         test.a.format = ztSL_INT;

@@ -99,7 +99,7 @@ bool precedesImageAccess(PatternContext*, NUR_Inst* inst) {
 }
 
 bool isTextureLoad(PatternContext*, NUR_Inst* inst) {
-    return nurOpcodeIsTextureSample(inst->opcode) || inst->opcode == NUR_OP_LODQ;
+    return nurOpcodeIsTextureSample(inst->opcode);
 }
 
 // The modifier instruction is about to go, and gives its operand away.

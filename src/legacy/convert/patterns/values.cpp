@@ -20,8 +20,7 @@ bool _tzcConv_IsReversedCondition(PatternContext*, NUR_Inst* inst) {
     return inst->condition == NUR_ConditionOp_Reverse(inst->prev->condition);
 }
 bool repeatsMsbTest(PatternContext*, NUR_Inst* inst) {
-    return inst->condition >= NUR_COND_ANYMSB && inst->condition <= NUR_COND_SELMSB &&
-           inst->condition == inst->prev->condition;
+    return inst->condition >= NUR_COND_ANYMSB && inst->condition == inst->prev->condition;
 }
 
 // The same place is written after a look at the same bits, whatever the two take them for.
