@@ -78,9 +78,10 @@ ztSTATUS explained(ztSTATUS status, const ztSHADER* shader) {
 }
 
 // Each stage has placed its code and its constants without a look at the other.
-ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache) {
+ztSTATUS checkSharedAreas(const ztHINTS& hints, bool usesCache, bool isLastTry) {
     if (hints.codeInStates && !usesCache &&
         hints.vsInstCount + hints.psInstCount > hints.instStateAreaSize) {
+        if (!isLastTry) return ztSTATUS_TOO_MANY_INSTRUCTIONS;
         return TZC_REFUSE(ztSTATUS_TOO_MANY_INSTRUCTIONS,
                           "the stages have %u instructions together, of at most %u",
                           hints.vsInstCount + hints.psInstCount, hints.instStateAreaSize);
@@ -317,7 +318,19 @@ bool Link::outgrowsStates() const {
     return count >= ztGetHWCaps()->instStateAreaSize;
 }
 
+// Machine code may be longer than what outgrowsStates() has counted. Then it is made anew for video
+// memory, where the chip can run it from there.
 ztSTATUS Link::generate(ztPROGRAM_STATE* state, bool usesCache) {
+    const bool isLastTry =
+        usesCache || !ztHW_HasFeature(ztGetHWCaps(), TZC_HW_SEPARATE_START_END_STATES);
+    const ztSTATUS status = generateStages(state, usesCache, isLastTry);
+    if (isLastTry || status != ztSTATUS_TOO_MANY_INSTRUCTIONS) return status;
+    TZC_TRY(ztFreeProgramState(state));
+    *state = {};
+    return generateStages(state, true, true);
+}
+
+ztSTATUS Link::generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLastTry) {
     TZC_TRY(forEachStage([&](Slot slot) {
         ztLINKTREE* tree = trees_[slot];
         if (isKernel_ && has(ztLINK_DEAD_CODE)) {
@@ -330,13 +343,16 @@ ztSTATUS Link::generate(ztPROGRAM_STATE* state, bool usesCache) {
                 Title("Final %s shader IR.", isKernel_ ? "kernel" : kStageNames[slot]).text,
                 nullptr, tree->shader, true);
         tree->linkFlag = usesCache;
+        for (ztLINKTREE_TEMP& temp : tempsOf(tree)) temp.reg = -1;  // as a first try has left it
         tree->uploadMode = uploadMode_;
         const uint32_t separate = isPipeline ? ztLINK_SEPARATE_STAGES : 0u;
-        return explained(ztCODEGEN_GenerateCode(tree, flags_ | separate, state), tree->shader);
+        const ztSTATUS status = ztCODEGEN_GenerateCode(tree, flags_ | separate, state);
+        const bool isTriedAgain = status == ztSTATUS_TOO_MANY_INSTRUCTIONS && !isLastTry;
+        return isTriedAgain ? status : explained(status, tree->shader);
     }));
     if (!trees_[kFragment]) return ztSTATUS_OK;
     state->hints->psKill2 = trees_[kFragment]->hasKill;
-    return trees_[kVertex] ? checkSharedAreas(*state->hints, usesCache) : ztSTATUS_OK;
+    return trees_[kVertex] ? checkSharedAreas(*state->hints, usesCache, isLastTry) : ztSTATUS_OK;
 }
 
 }  // namespace tzc::tree

@@ -53,6 +53,8 @@ class Link {
     bool isPipeline = false;  // whose stages keep the samplers that each has had alone
 
   private:
+    // Says why it fails, unless another try may do better.
+    ztSTATUS generateStages(ztPROGRAM_STATE* state, bool usesCache, bool isLastTry);
     bool has(uint32_t flag) const { return flags_ & flag; }
     bool isPair() const { return !stages_[kCompute] && !hasMiddleStages(stages_); }
     template <class Step>

@@ -139,6 +139,19 @@ std::string repeated(uint32_t count, const std::string& line) {
     return text;
 }
 
+// Each sine takes several instructions of the chip, so the code is longer than it looked.
+TEST(LegacyLink, CodeThatOutgrowsTheStatesRunsFromMemoryWhereItCan) {
+    const std::string sines =
+        "uniform float4 u\n MOV t1, u\n" + repeated(70, "SIN t2, t1\n ADD t1, t2, #.5");
+    for (const uint32_t level : {ztNURCG_LEGACY, ztNURCG_NUR})
+        for (const bool isPipeline : {false, true})
+            EXPECT_EQ(linksRight({"vertex\n output float4 gl_Position = t1\n" + sines,
+                                  "fragment\n output float4 o location(0) = t1\n" + sines},
+                                 {.chip = "unified", .level = level, .isPipeline = isPipeline}),
+                      "")
+                << level << isPipeline;
+}
+
 // Each has its status, and leaves no state and no video memory.
 TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
     const std::string vertex = "vertex\n attribute float4 a\n output float4 gl_Position = t1\n";
@@ -159,6 +172,7 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
         return "uniform int4 i\n uniform float4 u[" + std::to_string(length) +
                "]\n MOV i3.x, i.x\n MOV t1, u[i3.x]";
     };
+    const std::string statesOnly = "unified-" + std::to_string(TZC_HW_SEPARATE_START_END_STATES);
     const std::string sines =
         "uniform float4 u\n MOV t1, u\n" + repeated(100, "SIN t2, t1\n ADD t1, t2, u");
     const struct {
@@ -212,7 +226,7 @@ TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
          {vertex + "uniform float4 u\n" + sum(300, "", "u")},
          ztSTATUS_TOO_MANY_INSTRUCTIONS},
         // Each stage would fit alone.
-        {"unified", {vertex + sines, fragment + sines}, ztSTATUS_TOO_MANY_INSTRUCTIONS},
+        {statesOnly.c_str(), {vertex + sines, fragment + sines}, ztSTATUS_TOO_MANY_INSTRUCTIONS},
         {"unified",
          {vertex + replaced(reading(300), "\\bu\\b", "w"), fragment + reading(220)},
          ztSTATUS_LIMIT_EXCEEDED},
