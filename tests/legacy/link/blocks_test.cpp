@@ -151,7 +151,10 @@ TEST(LegacyBlocks, AProgramRunsHoweverFewRegistersItsBlocksFind) {
 
 TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
     const ChipWithBlocks chip;
-    const std::pair<std::string, bool> cases[] = {
+    const struct {
+        std::string code;
+        bool isConverted, isRowMajor = false;
+    } cases[] = {
         {"LOAD t1, B, 32", true},
         {"LOAD t1.xy, B, 80", true},
         {"LOAD t1.yz, B, 80", false},
@@ -164,6 +167,8 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"MUL i3.x, i2.y, 32\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", false},
         {"MOV i4.x, 32\n MOV i5.x, 16\n LOAD t1, B, i4[1].x", false},
         {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
+        // A step leads from row to row, and registers hold columns.
+        {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 64\n LOAD t1.x, B, i4.x", false, true},
     };
     // Registers and memory hold the same numbers.
     EvalInput input;
@@ -176,7 +181,7 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
                                  : "marks"]
             .push_back(bits);
     }
-    for (const auto& [code, isConverted] : cases) {
+    for (const auto& [code, isConverted, isRowMajor] : cases) {
         const LegacyShaderPtr shader = parseLegacy(R"(vertex
             uniformblock B size(144) { float4 first offset(0)  float4 array[3] offset(16)
                 matrix2x4 pairs[2] offset(64)  uint4 marks offset(128) }
@@ -187,6 +192,7 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
             )" + code);
         named(shader, "array")->blockOffset = named(shader, "pairs")->blockHalf = 16;
         named(shader, "pairs")->blockOffset = 32;
+        named(shader, "pairs")->stageBits.isRowMajor = isRowMajor;
         const EvalResult before = evaluate(shader.get(), input);
         ASSERT_EQ(ztLINKTREE_LoadsToUniforms(shader.get()), ztSTATUS_OK);
         EvalResult after = evaluate(shader.get(), input);
@@ -194,8 +200,8 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         EXPECT_EQ(difference(before, after), "") << code;
         const bool stays =
             std::ranges::count(codeOf(shader.get()), ztSL_LOAD, &ztSL_INSTRUCTION::opcode);
-        if (isConverted) {
-            EXPECT_FALSE(stays) << code;
+        if (isConverted || isRowMajor) {
+            EXPECT_EQ(stays, !isConverted) << code;
         }
         EXPECT_EQ(shader->uniformBlocks[0]->isInMemory, stays) << code;
     }
