@@ -1,6 +1,5 @@
 /* Register allocation tells the debug information here where the registers of variables went. It
- * knows no pcs, so it gives each instruction a place, in `machineCodeIndex`, and says its ranges in
- * these. Machine-code generation puts the pcs for them. */
+ * knows no pcs and counts instructions; keepTruePlaces finds out at which pcs a place is right. */
 #pragma once
 
 #include "tzc/debuginfo.h"

@@ -519,11 +519,14 @@ TZC_ERR splitPlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     for (const TZC_DI_SW_LOCATION& source : std::span(info->swLocs, info->swLocCount))
         TZC_TRY(firsts.push(source.firstHWLoc));
     tzcDIClearHWLocs(info);
+    const auto lastPc = static_cast<uint16_t>(std::min<uint32_t>(ctx->pc - 1, UINT16_MAX));
 
     for (uint16_t index = 0; index < info->swLocCount; ++index) {
         if (!hasRegisters(info->swLocs[index])) {
-            for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = ranges[i].next)
+            for (uint16_t i = firsts[index]; i != TZC_DI_NONE; i = ranges[i].next) {
+                ranges[i].endPc = lastPc;
                 (void)tzcDIAddPlace(info, index, ranges[i]);
+            }
         } else if (!historyOf(ctx->shader)->hasFailed()) {
             TZC_TRY(finder.addPlaces(index, {ranges.begin(), ranges.end()}, firsts[index]));
         }
@@ -553,5 +556,5 @@ uint32_t tzc::registerToShow(NUR_Shader* shader, uint32_t reg) {
 
 TZC_ERR tzc::keepTruePlaces(const TZC_MC_GEN_CONTEXT* ctx, TZC_MM* mm) {
     const DebugValues* values = debugValuesOf(ctx->shader);
-    return values && !values->regs.empty() && ctx->pc ? splitPlaces(ctx, mm) : TZC_OK;
+    return values && ctx->pc ? splitPlaces(ctx, mm) : TZC_OK;
 }

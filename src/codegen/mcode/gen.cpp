@@ -8,8 +8,6 @@
 #include "nur/refusal.h"
 #include "support/memory.h"
 #include "support/try.h"
-#include "support/vector.h"
-#include "tzc/debuginfo.h"
 #include "tzc/nur/dump.h"
 #include "tzc/nur/function.h"
 #include "tzc/nur/shader.h"
@@ -188,39 +186,6 @@ static TZC_ERR genFunctions(TZC_MC_GEN_CONTEXT* ctx) {
     return ctx->rejectedCount ? TZC_ERR_FAILURE : TZC_OK;
 }
 
-// ---- the ranges of debug information; see codegen/debug_locations.h
-
-// Lists the instructions by their places in the machine code; null where one has been deleted.
-static TZC_ERR takePlaces(NUR_Shader* shader, Vector<const NUR_Inst*>& places) {
-    for (NUR_Inst* inst : AllInsts(shader)) {
-        const uint32_t place = std::exchange(inst->machineCodeIndex, UINT32_MAX);
-        if (place == UINT32_MAX) continue;
-        if (place >= places.size()) TZC_TRY(places.resize(place + 1));
-        places[place] = inst;
-    }
-    return TZC_OK;
-}
-
-static void placesToPcs(const TZC_MC_GEN_CONTEXT* ctx, const Vector<const NUR_Inst*>& places) {
-    const TZC_DI_CONTEXT* debugInfo = ctx->shader->debugInfo;
-    const auto narrow = [ctx](uint32_t pc) {
-        return std::min({pc, ctx->pc - 1, uint32_t{UINT16_MAX}});
-    };
-    for (TZC_DI_HW_LOCATION& range : std::span(debugInfo->hwLocs, debugInfo->hwLocCount)) {
-        if (range.place.isConstant) {
-            range.endPc = narrow(ctx->pc);
-            continue;
-        }
-        uint32_t first = std::min<uint32_t>(range.startPc, places.size() - 1);
-        while (!places[first]) ++first;
-        uint32_t last = std::clamp<uint32_t>(range.endPc, first, places.size() - 1);
-        while (!places[last]) --last;
-        range.startPc = narrow(ctx->entries[places[first]->id].pc);
-        range.endPc = narrow(ctx->entries[places[last]->id].pc +
-                             std::max(places[last]->machineCodeCount, 1u) - 1);
-    }
-}
-
 static void dumpHashTables(TZC_DUMPER* dumper, const NUR_Shader* shader) {
     printLine(dumper, "************* Dump hash table performance **************\n");
     const struct {
@@ -252,8 +217,6 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
     ctx.compileFlags = compileFlags;
     ctx.options = options;
     ctx.dumper = dumper;
-    Vector<const NUR_Inst*> places(mm);
-    if (shader->debugInfo) TZC_TRY(takePlaces(shader, places));
     if (const uint32_t count = NUR_Shader_RenumberInstIds(shader)) {
         if (count > kMaxInstCount) return TZC_ERR_OUT_OF_RESOURCES;
         ctx.entries = allocArray<TZC_MC_GEN_INST_ENTRY>(mm, count);
@@ -270,10 +233,7 @@ TZC_ERR generateMachineCode(NUR_Shader* shader, const TZC_HW_CONFIG* hwConfig,
         tzcMC_BeginCodec(&ctx.codec, &hwConfig->caps, shader->dual16Mode, 1);
         err = genFunctions(&ctx);
         tzcMC_EndCodec(&ctx.codec);
-        if (!err && !places.empty()) {
-            placesToPcs(&ctx, places);
-            err = keepTruePlaces(&ctx, mm);
-        }
+        if (!err && shader->debugInfo) err = keepTruePlaces(&ctx, mm);
         if (isTraced(&ctx)) printLine(dumper, "*******************************");
     }
     tzcMM_Free(mm, ctx.entries);

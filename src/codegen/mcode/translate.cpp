@@ -92,7 +92,7 @@ static uint32_t memoryFlagsOf(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* ins
         flags |= MC_MEM_LOCAL;
     }
     const bool knowsByteOrder = isAtomic(opcode) || mcIsAny(opcode, NUR_OP_LOAD, NUR_OP_STORE);
-    if (knowsByteOrder && inst->srcCount && inst->src[0] && inst->src[0]->isBigEndian &&
+    if (knowsByteOrder && inst->src[0]->isBigEndian &&
         tzcHW_HasFeature(ctx->hwConfig, TZC_HW_BIG_ENDIAN_FLAG)) {
         flags |= MC_MEM_BIG_ENDIAN;
     }

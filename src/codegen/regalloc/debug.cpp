@@ -30,13 +30,10 @@ void announce(const char* title) {
 
 TZC_DI_VARIABLE_LOCATION placeOf(const TZC_RA_CONTEXT* ctx, const TZC_RA_LR* lr) {
     if (isSpilled(lr)) {
-        return {.regFirst = narrow(ctx->baseReg),
-                .offsetStart = narrow(lr->spillOffset),
-                .offsetEnd = narrow(lr->spillOffset + kSpilledRegSize * lr->regCount)};
+        return {.regFirst = narrow(ctx->baseReg), .offsetStart = narrow(lr->spillOffset)};
     }
     return {.isRegister = 1,
             .regFirst = narrow(lr->color.reg),
-            .regLast = narrow(colorAt(lr, lr->regCount - 1).reg),
             .channelMask = narrow(lr->channelMask << lr->color.shift)};
 }
 
@@ -49,21 +46,14 @@ bool hasPlace(NUR_Shader* shader, const TZC_RA_LR* lr) {
 }
 
 // `prologue`: so many instructions have been put in front since the function was rewritten.
-// `count`: the places given so far.
+// `count`: the instructions of the functions so far.
 void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint32_t prologue,
                uint32_t& count) {
     const uint32_t first = count;
-    for (NUR_Inst* inst : instsOf(function->function)) inst->machineCodeIndex = count++;
-    const auto pcOf = [&](uint32_t point) {
+    count += tzcBILST_GetNodeCount(&function->function->insts);
+    const auto numberOf = [&](uint32_t point) {
         if (point > function->lastPoint()) return narrow(count ? count - 1 : 0);
         return narrow(first + (point ? prologue + function->at(point).position : 0));
-    };
-    // The loads and stores around an instruction are part of its point. A register may have another
-    // value before they are over, and memory keeps its own.
-    const auto lastPcOf = [&](uint32_t point, bool isInMemory) {
-        if (!isInMemory || !point) return pcOf(point);
-        const uint16_t next = pcOf(point + 1);
-        return point < function->lastPoint() ? narrow(next - 1u) : next;
     };
     forEachSpan(ctx, function, [&](const TZC_RA_SPAN& span, const TZC_RA_LR* lr) {
         if (span.isPassing || lr->regClass != TZC_RA_GENERAL || !hasPlace(ctx->shader, lr)) return;
@@ -73,8 +63,8 @@ void mapRanges(const TZC_RA_CONTEXT* ctx, const TZC_RA_FUNCTION* function, uint3
                               .regFirst = narrow(reg),
                               .regLast = narrow(reg + lr->regCount - 1),
                               .channelMask = narrow(lr->channelMask)},
-                             {.startPc = pcOf(span.interval.start),
-                              .endPc = lastPcOf(span.interval.end, isSpilled(lr)),
+                             {.startPc = numberOf(span.interval.start),
+                              .endPc = numberOf(span.interval.end),
                               .place = placeOf(ctx, lr)});
     });
 }

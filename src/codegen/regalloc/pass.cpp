@@ -201,9 +201,7 @@ void tzcRA_ComputeRegCount(TZC_RA_CONTEXT* ctx) {
 
 TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     NUR_Shader* shader = ctx->shader;
-    // To themselves, so that a trace of the chip shows what has arrived.
-    const bool copiesInputs = ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP;
-    if (ctx->isSpilling || hasAttributeMemory(shader) || copiesInputs) {
+    if (ctx->isSpilling || hasAttributeMemory(shader)) {
         // Names for hardware registers that hold no variable: a given address, what is computed on
         // the way, and the destination that a store must have.
         for (NUR_Symbol** symbol : {&ctx->baseSymbol, &ctx->scratchSymbol, &ctx->unreadSymbol}) {
@@ -228,7 +226,9 @@ TZC_ERR rewrite(TZC_RA_CONTEXT* ctx) {
     const NUR_Inst* oldFirst = firstInst(ctx->functions[0].function);
     TZC_TRY(tzcRA_PassPrimitiveId(ctx));   // from tessellation control to evaluation
     TZC_TRY(tzcRA_SetUpSpillMemory(ctx));  // its size, and code that finds the thread's part
-    if (copiesInputs) TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
+    // To themselves, so that a trace of the chip shows what has arrived.
+    if (ztGetOptimizerOption()[ztOPTION_FEATURES] & ztFEATURE_EXTRA_RA_STEP)
+        TZC_TRY(tzcRA_InsertInputSelfCopies(ctx));
     // The numbers in the code that was added since uniforms got their registers.
     if (!ctx->has(TZC_HW_IMMEDIATES)) TZC_TRY(_tzcUA_PlaceLateNumbers(shader, ctx->hw, ctx->mm));
     // Counts what has been put in front of the code, for the debugger.

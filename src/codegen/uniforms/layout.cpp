@@ -319,7 +319,6 @@ TZC_ERR LayoutAllocator::followSampler(NUR_Symbol* symbol) {
 const NUR_Symbol* declaredFor(const NUR_Symbol* symbol) {
     const NUR_Shader* shader = shaderOf(symbol);
     const bool isStored = symbol->storageClass == NUR_UNIFORM_STORAGE_BLOCK_ADDR;
-    if (!isStored && symbol->storageClass != NUR_UNIFORM_UNIFORM_BLOCK_ADDR) return symbol;
     for (const uint32_t id : idsOf(isStored ? shader->storageBlocks : shader->uniformBlocks)) {
         const NUR_Symbol* block = symbolAt(shader, id);
         const uint32_t addressId =
