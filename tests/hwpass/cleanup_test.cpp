@@ -68,8 +68,8 @@ TEST(FinalCleanup, WhatIntegersChooseIsSaturatedApart) {
         const char* opcodes;
     } cases[] = {
         {"SELECT.nz r.sat, n, v, 0.5", "SELECT MOV"},
-        {"MOV r, 0.25\nCMOV.gt r.sat.xz, n, 0, v.wzyx", "MOV MOV CMOV"},
-        {"MOV r, 0.25\nCMOV.gt r.sat.xz, v.x, 0.0, v.wzyx", "MOV CMOV"},
+        {"MOV r, v\nCMOV.gt r.sat.xz, n, 0, v.wzyx", "MOV MOV CMOV"},
+        {"MOV r, v\nCMOV.gt r.sat.xz, v.x, 0.0, v.wzyx", "MOV CMOV"},
     };
     for (const auto& [code, opcodes] : cases) {
         Subject subject(withMain(kArrays, code));

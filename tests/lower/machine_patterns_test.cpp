@@ -16,6 +16,7 @@ TEST(Patterns, SeveralMachineInstructions) {
     EXPECT_RIGHT(judge, {
                             {"COMPARE.ge_uq p, a, b", "", Values::Extreme},
                             {"CMOV.lt d, a, b, c"},
+                            {"CMOV.lt d.sat, a, b, c"},
                             {"CMOV.gz d, i, __undef, c"},
                             {"MAD l, i, j, k"},
                             {"MAD r, r, s, s", "svec4 r; svec4 s", Values::NotRun},

@@ -122,6 +122,12 @@ constexpr TZC_PATTERN kUnorderedCompare[] = {
 };
 
 constexpr TZC_PATTERN kConditionalMove[] = {
+    // What the destination keeps is not saturated.
+    {{match(NUR_OP_CMOV, o1, o2, o3, o4)
+          .when(needsTwoStepsToMove, destIs<isFloat>, unless<isNotSaturated>)},
+     {emit(NUR_OP_COMPARE, kSame, t1(asInt), o2, o3),
+      emit(NUR_OP_SAT, t2, o4),
+      emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1(dropModifiers), t1, t2, o1)}},
     {{match(NUR_OP_CMOV, o1, o2, o3, o4).when(needsTwoStepsToMove)},
      {emit(NUR_OP_COMPARE, kSame, t1(asInt), o2, o3),
       emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, t1, o4, o1)}},

@@ -163,7 +163,8 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
         cases[true].push_back({opcode, NUR_COND_XOR});
     }
     useOlderChip("es3");
-    for (const bool isInteger : {false, true})
+    for (const auto& [isInteger, modifier] :
+         {std::pair(false, NUR_DSTMOD_NONE), {false, NUR_DSTMOD_SAT}, {true, NUR_DSTMOD_NONE}})
         for (const auto& [opcode, condition] : cases[isInteger]) {
             const LegacyShaderPtr shader = parseLegacy(
                 kHead + (isInteger ? "AND_BITWISE i2, numbers, 3\n SUB i3, i2, 1\n I2F t1, i3"
@@ -173,7 +174,7 @@ TEST(ConvertFromNur, ExpansionsComputeWhatNurDoes) {
             tzc::Emitter code = tzc::Emitter::after(second);
             const tzc::Value own(second->dest->symbol, second->dest->typeId);
             const uint32_t bits[] = {isInteger ? 1 : 0x3f800000u, 0, 0, isInteger ? 2 : 0xc0000000};
-            code.into(tzc::Dest(own).only(NUR_ENABLE_XYZW & ~NUR_ENABLE_Y))
+            code.into(tzc::Dest(own).only(NUR_ENABLE_XYZW & ~NUR_ENABLE_Y).withModifier(modifier))
                 .op(opcode,
                     {own.swizzled("yzwx"), code.constant(own.typeId(), bits).swizzled("wxyx"),
                      tzc::Value(second->src[0]).negated()},

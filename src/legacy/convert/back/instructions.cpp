@@ -228,9 +228,14 @@ void Expansion::writePair(const Target& target, const Test& test, const Source& 
 void Expansion::writeSelect() {
     const bool isMove = inst_->opcode == NUR_OP_CMOV;
     const Test holds = test();
-    const Source yes = isMove ? source(2) : holds.b.kind ? holds.b : source(1);
+    Source yes = isMove ? source(2) : holds.b.kind ? holds.b : source(1);
     const Source other = isMove ? Source{} : source(2);
-    const Target target = dest();
+    Target target = dest();
+    // What the target keeps is not saturated.
+    if (isMove && target.saturate && sl::isFloat(target.format)) {
+        yes = emit(ztSL_SAT, temp(target), yes);
+        target.saturate = false;
+    }
     const Source no = isMove ? target.read() : other;
     if (!holds.condition) return (void)emit(ztSL_MOV, target, yes);
     if (holds.looksAtOne()) return writePair(target, holds, yes, no);

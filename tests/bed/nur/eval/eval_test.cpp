@@ -120,6 +120,7 @@ TEST(Eval, Floats) {
         {"CSELECT.gz result, v, v, 9.0", {1.5, 2, 0.25, 9}},
         {"SELECT.lt result, v, 1.75, v", {1.75, 2, 1.75, 1.75}},
         {"MOV result, v \n CMOV.eq result, v, 2.0, 8.0", {1.5, 8, 0.25, -4}},
+        {"MOV result, v \n CMOV.eq result.sat, v, 2.0, 8.0", {1.5, 1, 0.25, -4}},
         {"CMP.lez result, v, v, 5.0", {0, 0, 0, 5}},
         {"MOV result.x, u", {kNan, kNan, kNan, kNan}},
         {"ADD result, v, t", {kNan, kNan, kNan, kNan}},

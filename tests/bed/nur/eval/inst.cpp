@@ -200,9 +200,10 @@ void EvalRun::select() {
     old.modifier = 0;
     const Numbers yes = numbersLike(inst_->src[isMove ? 2 : 1], shape);
     const Numbers no = numbersLike(isMove ? &old : inst_->src[2], shape);
-    computeEach([&](uint32_t i, uint32_t ordinal) {
+    computeEach([&](uint32_t i, uint32_t ordinal) -> Computed {
         const EvalNumber result = holds[holds.shape.lanes == shape.lanes ? i : ordinal];
-        return !result.isDefined ? EvalNumber{} : result.bits ? yes[i] : no[i];
+        if (!result.isDefined) return EvalNumber{};
+        return result.bits ? yes[i] : Computed{no[i], isMove};
     });
 }
 

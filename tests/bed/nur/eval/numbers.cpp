@@ -152,7 +152,7 @@ void EvalRun::writeNumbers(const NUR_Operand* dest, const Numbers& value, const 
     }
 }
 
-void EvalRun::computeEach(const std::function<EvalNumber(uint32_t, uint32_t)>& compute) {
+void EvalRun::computeEach(const std::function<Computed(uint32_t, uint32_t)>& compute) {
     const NUR_Operand* dest = inst_->dest;
     Numbers value = {shapeOf(dest)};
     const EvalFormat format = value.shape.format;
@@ -160,8 +160,9 @@ void EvalRun::computeEach(const std::function<EvalNumber(uint32_t, uint32_t)>& c
     if (clamps && dest->modifier != NUR_DSTMOD_SAT) throw EvalError{"a modifier that is not known"};
     for (uint32_t i = 0, ordinal = 0; i < value.size(); ++i) {
         if (!isWritten(i / value.shape.lanes % 4)) continue;
-        EvalNumber& number = value.all[i] = compute(i, ordinal++);
-        if (clamps) {
+        const Computed computed = compute(i, ordinal++);
+        EvalNumber& number = value.all[i] = computed.number;
+        if (clamps && !computed.isKept) {
             number.bits =
                 format.fromFloat(*evalFloat(NUR_OP_SAT, format.toFloat(number.bits), 0, 0));
         }

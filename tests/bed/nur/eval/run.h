@@ -85,9 +85,15 @@ class EvalRun {
     Numbers numbersLike(const NUR_Operand* operand, const EvalShape& result,
                         const Place* place = nullptr);
     void writeNumbers(const NUR_Operand* dest, const Numbers& value, const Place* place = nullptr);
+    struct Computed {
+        EvalNumber number;
+        bool isKept = false;  // the destination had it before
+
+        Computed(EvalNumber number, bool isKept = false) : number(number), isKept(isKept) {}
+    };
     // Gives each written component compute(its place, how many come before it), and applies the
-    // destination's modifier to floats.
-    void computeEach(const std::function<EvalNumber(uint32_t place, uint32_t ordinal)>& compute);
+    // destination's modifier to floats that are new.
+    void computeEach(const std::function<Computed(uint32_t place, uint32_t ordinal)>& compute);
 
     // ---- inst.cpp: what instructions compute
     void compute();
