@@ -159,4 +159,24 @@ TEST(ReadPort, AnIntegerConstantKeepsItsBitsInDual16) {
     EXPECT_EQ(copy->threadMode, NUR_THREAD_T0T1);
 }
 
+// In dual-16 mode a copy of a uniform has lost bits that a sum with another one would see.
+TEST(ReadPort, WhatAUniformOnlyChoosesIsNoCopyOfIt) {
+    Subject subject(withMain(R"(ES30:fragment
+        level 7
+        vec4 in mp color;
+        vec4 uniform mp tint;
+        int uniform mp mode;
+        int global mp choice;
+        vec4 global mp chosen;
+        vec4 out mp r;)",
+                             R"(
+        MOV choice, mode
+        SELECT.nz chosen, choice, color, 0.5
+        ADD r, chosen, tint)"),
+                    useChip("dual16"));
+    subject.shader->dual16Mode = 1;
+    ASSERT_EQ(subject.run(TZC_PASS(TZC_CGPREPROC)), "");
+    EXPECT_EQ(subject.opcodes(), "MOV SELECT ADD");
+}
+
 }  // namespace

@@ -123,9 +123,7 @@ uint32_t _tzcRD_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
 
 uint32_t _tzcRD_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
-    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(call));
-    if (!callee) return 0;
-    tzcBV_Copy(&flow->out, &callee->out);
+    tzcBV_Copy(&flow->out, &flowOf(dfa, calleeNode(call))->out);
     for (NUR_Inst* inst = call->next; inst != flow->block->last->next; inst = inst->next) {
         transferInst(duOf(dfa), &flow->out, nullptr, inst);
     }

@@ -130,12 +130,6 @@ void unchain(const TZC_BLOCK_TABLE& table, uint32_t* first, uint32_t index) {
     *place = duEntry<Entry>(table, index)->*kNext;
 }
 
-void removeWebIfEmpty(TZC_DU_INFO* du, uint32_t webIndex) {
-    const TZC_DU_WEB* web = webAt(du, webIndex);
-    if (web->firstDef != NUR_NONE || web->firstUsage != NUR_NONE || web->channelMask) return;
-    tzcBT_RemoveEntry(&du->webTable, webIndex);
-}
-
 void leaveWeb(TZC_DU_INFO* du, TZC_DU_DEF* def, uint32_t index) {
     if (def->web == NUR_NONE) return;
     TZC_DU_WEB* web = webAt(du, def->web);
@@ -143,14 +137,12 @@ void leaveWeb(TZC_DU_INFO* du, TZC_DU_DEF* def, uint32_t index) {
     --web->defCount;
     web->channelMask = 0;
     for (const TZC_DU_DEF* other : defsOf(du, web)) web->channelMask |= 1 << other->channel;
-    removeWebIfEmpty(du, def->web);
 }
 
 void leaveWeb(TZC_DU_INFO* du, TZC_DU_USAGE* usage, uint32_t index) {
     if (usage->web == NUR_NONE) return;
     TZC_DU_WEB* web = webAt(du, usage->web);
     unchain<TZC_DU_USAGE, &TZC_DU_USAGE::nextInWeb>(du->usageTable, &web->firstUsage, index);
-    removeWebIfEmpty(du, usage->web);
 }
 
 void deleteDef(TZC_DU_INFO* du, uint32_t index) {

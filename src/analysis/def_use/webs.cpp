@@ -133,7 +133,6 @@ void _tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {
         join(du, keptWeb, *usage, usage.index());
     }
     *absorbed = {.firstDef = NUR_NONE, .firstUsage = NUR_NONE};
-    tzcBT_RemoveEntry(&du->webTable, absorbedWeb);
 }
 
 void tzcDU_MergeWebs(TZC_DU_INFO* du, uint32_t keptWeb, uint32_t absorbedWeb) {

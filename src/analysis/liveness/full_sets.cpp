@@ -65,9 +65,7 @@ uint32_t _tzcLV_Combine(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
 
 uint32_t _tzcLV_CallTransfer(TZC_BV_DFA* dfa, TZC_BB_FLOW* flow) {
     const NUR_Inst* call = callOf(flow->block);
-    const TZC_FUNC_FLOW* callee = flowOf(dfa, calleeNode(call));
-    if (!callee) return 0;
-    tzcBV_Copy(&flow->in, &callee->in);
+    tzcBV_Copy(&flow->in, &flowOf(dfa, calleeNode(call))->in);
     if (call != flow->block->first) {
         moveBack(duOf(dfa), &flow->in, nullptr, flow->block->first, call->prev);
     }

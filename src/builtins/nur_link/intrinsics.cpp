@@ -81,7 +81,7 @@ bool shadesSamples(const NUR_Shader* shader) {
 
 TZC_ERR expandInterpolation(NUR_Shader* shader, NUR_Inst* inst, bool needsCoverage) {
     const NUR_Symbol* input = variableIn(argumentsOf(inst)[0]);
-    const uint32_t flags = input && isInputOrOutput(input) ? input->flags : 0;
+    const uint32_t flags = input ? input->flags : 0;
     const int32_t place = flags & NUR_IOFLAG_CENTROID ? kAtCentroid
                           : flags & NUR_IOFLAG_SAMPLE ? kAtSample
                                                       : kAtCentre;

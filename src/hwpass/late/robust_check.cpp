@@ -33,7 +33,7 @@ uint32_t bytesAccessed(const NUR_Inst* inst) {
     const uint32_t enable = inst->dest->swizzle;
     if (type.flags & NUR_BUILTIN_PACKED) return type.byteSize;
     const uint32_t channelCount =
-        isAtomic(inst->opcode) || !enable ? 1 : std::bit_width(enable) - std::countr_zero(enable);
+        isAtomic(inst->opcode) ? 1 : std::bit_width(enable) - std::countr_zero(enable);
     return channelCount * builtinType(type.componentTypeId).byteSize;
 }
 
