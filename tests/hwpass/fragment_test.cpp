@@ -224,6 +224,8 @@ TEST(Dual16, BothThreadsComputeWhatOneDoes) {
         "COMPARE.lt b, h.x, h.y\nCSELECT.nz wide, b, a, 0.5\nADD r, wide, offset",
         "CSELECT.gz exact, a.x, n, 70000\nCSELECT.lz i, h.x, step, 3\nCONVERT r, i",
         "CSELECT.nz r, gl_FrontFacing, a, tint",
+        "MOV i, 5\nJMPC.lt low, h.x, 0.0\nMOV i, -16384\nLABEL low:\nADD i, i, i\nMOV r, a\n"
+        "JMPC.eq end, uint i, 4294934528u\nNEG r, a\nLABEL end:",
         "CSELECT.gz t, a, 0.5, -2.0\nMOV exact, ivec2 t.xy\nADD r, t, a",
         "CONVERT i, a.x\nADD i, i, 3\nCONVERT r, i",
         "TEXLD t, tex, a.xy\nMUL r, t, tint",
