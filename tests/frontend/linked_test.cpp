@@ -79,6 +79,22 @@ TEST(Linked, ArraysAndMatricesPassBetweenTwoStages) {
         expectLinked({kVertex, kFragment}, chip);
 }
 
+// The vertices store into its second column alone, at a place that their id tells.
+TEST(Linked, AnArrayOfMatricesThatNobodyReads) {
+    const Source vertex = {Stage::Vertex, R"(
+        out mat2 unread[2];
+        out vec4 tint;
+        void main() {
+            unread[gl_VertexIndex & 1][1] = vec2(1);
+            gl_Position = tint = vec4(gl_VertexIndex);
+        })"};
+    const Source fragment = {Stage::Fragment, R"(
+        in vec4 tint;
+        out vec4 color;
+        void main() { color = tint; })"};
+    for (const char* chip : {"small", "unified", "full"}) expectLinked({vertex, fragment}, chip);
+}
+
 TEST(Linked, AllFiveStages) {
     const std::string block = " Data { vec3 tints[2]; flat int which; mat2 turn; float unread; } ";
     const Source control = {Stage::TessControl, "layout(vertices = 3) out; in" + block +

@@ -141,16 +141,23 @@ bool isCaptured(const ztSHADER* shader, const ztOUTPUT* output) {
     });
 }
 
+// The index may start from any row of a matrix.
+bool isIndexedWithoutVariable(const ztLINKTREE* tree, const ztLINKTREE_OUTPUT& entry) {
+    return entry.tempIndex >= 0 &&
+           std::ranges::any_of(
+               std::span(tree->tempArray + entry.tempIndex, entry.tempCount),
+               [](const ztLINKTREE_TEMP& row) { return row.isIndexed && !row.variable; });
+}
+
 // An indexed array without a variable stays: only its records say how far the index reaches.
 ztSTATUS dropUnreadOutputs(ztLINKTREE* vertex) {
     bool changed = false;
     for (const ztOUTPUT* output : outputsOf(vertex->shader)) {
         ztLINKTREE_OUTPUT& entry = vertex->outputArray[output->index];
         entry.isCaptured = isCaptured(vertex->shader, output);
-        if (sl::isBuiltin(output) || entry.isLinked || entry.isCaptured) continue;
-        const ztLINKTREE_TEMP* temp =
-            entry.tempIndex < 0 ? nullptr : &vertex->tempArray[entry.tempIndex];
-        if (temp && temp->isIndexed && !temp->variable) continue;
+        if (sl::isBuiltin(output) || entry.isLinked || entry.isCaptured ||
+            isIndexedWithoutVariable(vertex, entry))
+            continue;
         dropOutput(vertex, output->index);
         changed = true;
     }
