@@ -79,20 +79,29 @@ TEST(Linked, ArraysAndMatricesPassBetweenTwoStages) {
         expectLinked({kVertex, kFragment}, chip);
 }
 
-// The vertices store into its second column alone, at a place that their id tells.
-TEST(Linked, AnArrayOfMatricesThatNobodyReads) {
-    const Source vertex = {Stage::Vertex, R"(
-        out mat2 unread[2];
-        out vec4 tint;
-        void main() {
-            unread[gl_VertexIndex & 1][1] = vec2(1);
-            gl_Position = tint = vec4(gl_VertexIndex);
-        })"};
+// A store that starts in the midst of an array reaches nothing behind it, such as the vertex id.
+TEST(Linked, ArraysThatNobodyReadsAreIndexed) {
+    const std::string rows[][2] = {
+        {"out mat2 unread[2];", "unread[i][1] = vec2(1);"},
+        {"out mat3 unread[3];", "unread[2][i] = vec3(1);"},
+        {"out vec4 unread[2][2];", "unread[i][1] = vec4(1);"},
+        {"struct Pair { vec4 a; mat2 b; }; out Pair unread[2];", "unread[i].b[1] = vec2(1);"},
+        {"out Data { vec4 a; vec2 b[2]; } unread[2];", "unread[i].b[1] = vec2(1);"},
+    };
     const Source fragment = {Stage::Fragment, R"(
         in vec4 tint;
         out vec4 color;
         void main() { color = tint; })"};
-    for (const char* chip : {"small", "unified", "full"}) expectLinked({vertex, fragment}, chip);
+    for (const auto& [declaration, store] : rows) {
+        SCOPED_TRACE(declaration);
+        const Source vertex = {Stage::Vertex, declaration + R"(
+            out vec4 tint;
+            void main() {
+                int i = gl_VertexIndex & 1;
+                )" + store + "gl_Position = tint = vec4(gl_VertexIndex); }"};
+        for (const char* chip : {"small", "unified", "full"})
+            expectLinked({vertex, fragment}, chip);
+    }
 }
 
 TEST(Linked, AllFiveStages) {

@@ -141,22 +141,26 @@ bool isCaptured(const ztSHADER* shader, const ztOUTPUT* output) {
     });
 }
 
-// The index may start from any row of a matrix.
-bool isIndexedWithoutVariable(const ztLINKTREE* tree, const ztLINKTREE_OUTPUT& entry) {
-    return entry.tempIndex >= 0 &&
-           std::ranges::any_of(
-               std::span(tree->tempArray + entry.tempIndex, entry.tempCount),
-               [](const ztLINKTREE_TEMP& row) { return row.isIndexed && !row.variable; });
+// The index may start from any row of any element.
+bool isIndexedWithoutVariable(const ztLINKTREE* tree, const ztOUTPUT* output) {
+    const uint32_t first = output->index - output->arrayIndex;
+    return outputsOf(tree->shader).find([&](const ztOUTPUT* element) {
+        const ztLINKTREE_OUTPUT& entry = tree->outputArray[element->index];
+        return element->index - element->arrayIndex == first && entry.tempIndex >= 0 &&
+               std::ranges::any_of(
+                   std::span(tree->tempArray + entry.tempIndex, entry.tempCount),
+                   [](const ztLINKTREE_TEMP& row) { return row.isIndexed && !row.variable; });
+    });
 }
 
-// An indexed array without a variable stays: only its records say how far the index reaches.
+// An indexed array without a variable stays whole: only its records say how far the index reaches.
 ztSTATUS dropUnreadOutputs(ztLINKTREE* vertex) {
     bool changed = false;
     for (const ztOUTPUT* output : outputsOf(vertex->shader)) {
         ztLINKTREE_OUTPUT& entry = vertex->outputArray[output->index];
         entry.isCaptured = isCaptured(vertex->shader, output);
         if (sl::isBuiltin(output) || entry.isLinked || entry.isCaptured ||
-            isIndexedWithoutVariable(vertex, entry))
+            isIndexedWithoutVariable(vertex, output))
             continue;
         dropOutput(vertex, output->index);
         changed = true;
