@@ -104,13 +104,13 @@ class Joiner {
 
     // ---- blocks
 
-    static bool haveOneName(const ztIO_BLOCK* one, const ztIO_BLOCK* other) {
+    static bool areOneBlock(const ztIO_BLOCK* one, const ztIO_BLOCK* other) {
         return one->blockNameLength == other->blockNameLength &&
                blockNameOf(one) == blockNameOf(other) &&
                !one->description.isOutput == !other->description.isOutput;
     }
     template <class Block>
-    static bool haveOneName(const Block* one, const Block* other) {
+    static bool areOneBlock(const Block* one, const Block* other) {
         return nameOf(one) == nameOf(other);
     }
 
@@ -120,7 +120,7 @@ class Joiner {
         for (const Block* block : blocks) {
             TZC_TRY(places.reserve(block->index + 1 - places.size()));
             Block* own = Members<Block>(all, count).find([&](const Block* other) {
-                return haveOneName(block, other);
+                return areOneBlock(block, other);
             });
             places[block->index] = {static_cast<int16_t>(own ? own->index : count), true, !own};
             if (own) {
