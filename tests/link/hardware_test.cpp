@@ -66,11 +66,20 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
     const struct {
         TZC_ALLOC_MODE constants, samplers;
         uint32_t fragmentConstants, vertexSamplers, fragmentSamplers;
+        uint32_t mostConstants, mostSamplers;  // that the vertex stage may have, 0 for any number
     } rows[] = {
-        {TZC_ALLOC_UNIFIED, TZC_ALLOC_UNIFIED, 288, 16, 0},
-        {TZC_ALLOC_FIXED, TZC_ALLOC_FIXED, 10, 0, 4},
-        {TZC_ALLOC_PACK_FLOAT, TZC_ALLOC_GPIPE_TOP_PS_BOTTOM, 236, 28, 0},
-        {TZC_ALLOC_GPIPE_BOTTOM_PS_TOP, TZC_ALLOC_GPIPE_BOTTOM_PS_TOP, 0, 0, 0},
+        {TZC_ALLOC_UNIFIED, TZC_ALLOC_UNIFIED, 288, 16, 0, pipeline.chip.caps.stageConstRegCount[0],
+         16},
+        {TZC_ALLOC_FIXED, TZC_ALLOC_FIXED, 10, 0, 4, 236, 4},
+        {TZC_ALLOC_PACK_FLOAT, TZC_ALLOC_GPIPE_TOP_PS_BOTTOM, 236, 28, 0, 236, 4},
+        {TZC_ALLOC_GPIPE_BOTTOM_PS_TOP, TZC_ALLOC_GPIPE_BOTTOM_PS_TOP, 0, 0, 0, 0, 32},
+    };
+    const auto expectMost = [&](uint32_t& count, uint32_t most) {
+        const uint32_t usual = std::exchange(count, most);
+        EXPECT_EQ(pipeline.link(), ztSTATUS_OK) << most;
+        ++count;
+        EXPECT_EQ(pipeline.link(), ztSTATUS_NOT_FOUND) << most;
+        count = usual;
     };
     for (const auto& row : rows) {
         tzcSetHint(&vertex.exeHints, TZC_HINT_allocCrByUnifiedMode, row.constants);
@@ -79,7 +88,10 @@ TEST(HardwareLink, PlacesCodeConstantsAndSamplers) {
         EXPECT_EQ(pipeline.records[4].constRegBase, row.fragmentConstants);
         EXPECT_EQ(pipeline.records[0].samplerBase, row.vertexSamplers);
         EXPECT_EQ(pipeline.records[4].samplerBase, row.fragmentSamplers);
+        if (row.mostConstants) expectMost(vertex.constMapping.hwConstRegCount, row.mostConstants);
+        expectMost(vertex.samplerMapping.samplerCount, row.mostSamplers);
     }
+    ASSERT_EQ(pipeline.link(), ztSTATUS_OK);
     EXPECT_EQ(pipeline.records[4].placementMode, TZC_HW_PLACEMENT_MEDIUM_AREA);
     EXPECT_EQ(pipeline.records[4].instStart, 412u);
 

@@ -7,6 +7,9 @@
 #include "link/random_program.h"
 #include "link/request.h"
 #include "link/stage_text.h"
+#include "nur/views.h"
+#include "tzc/nur/create.h"
+#include "tzc/nur/setters.h"
 #include "tzc/shader_api.h"
 
 namespace {
@@ -136,6 +139,84 @@ TEST(Misfits, AttributesOfTheOldestLanguageMayShareALocation) {
     EXPECT_EQ(request.pep.stages[TZC_PEP_STAGE_VERTEX].inputMapping.perVertex.ioIndexMask, 1u);
 }
 
+// What a block of inputs or outputs is declared with, beside its name.
+struct Block {
+    const char* name = "Data";
+    const char* member = "vec4 a;";
+    int32_t location = -1;
+    uint32_t flags = 0;
+    uint32_t direction = 0;  // that of its stage
+};
+
+// The text has no such blocks: the type of a global variable becomes that of one.
+void addBlock(LinkRequest& request, const std::string& stage, const Block& block,
+              uint32_t direction) {
+    ShaderPtr shader = readShader(stageText(
+        "ES32:" + stage,
+        "struct Type { " + std::string(block.member) + " }\n" + "struct Type global model;", ""));
+    uint32_t id;
+    ASSERT_EQ(NUR_Shader_AddSymbolWithName(
+                  shader.get(), NUR_SYM_IOBLOCK, block.name,
+                  tzc::typeAt(shader.get(), findSymbol(shader.get(), "model")->typeId), 0, &id),
+              TZC_OK);
+    NUR_Symbol* symbol = tzc::symbolAt(shader.get(), id);
+    symbol->location = block.location;
+    symbol->layoutFlags = block.location == -1 ? 0 : NUR_LAYOUT_HAS_LOCATION;
+    symbol->flags |= block.flags;
+    symbol->ioBlock->direction = block.direction ? block.direction : direction;
+    request.add(std::move(shader));
+}
+
+TEST(Misfits, Blocks) {
+    struct Case {
+        const char* what;
+        Block output, input;
+        ztSTATUS status;
+        const char* reason = "";
+    };
+    constexpr uint32_t kByLocation = NUR_SYMFLAG_MATCH_BY_LOCATION;
+    for (const Case& c : {
+             Case{"fits", {}, {}, ztSTATUS_OK},
+             {"other name", {}, {.name = "Date"}, ztSTATUS_NO_MATCHING_OUTPUT, "reads 'Date'"},
+             {"no output",
+              {.direction = NUR_STORAGE_IN},
+              {},
+              ztSTATUS_NO_MATCHING_OUTPUT,
+              "'Data'"},
+             {"no input", {}, {.name = "Date", .direction = NUR_STORAGE_OUT}, ztSTATUS_OK},
+             {"type", {}, {.member = "vec3 a;"}, ztSTATUS_INTERFACE_MISMATCH, "type"},
+             {"member's name", {}, {.member = "vec4 b;"}, ztSTATUS_INTERFACE_MISMATCH, "type"},
+             {"flat on one side",
+              {.flags = NUR_SYMFLAG_FLAT},
+              {},
+              ztSTATUS_INTERFACE_MISMATCH,
+              "qualifiers"},
+             {"location",
+              {.location = 1},
+              {.location = 2},
+              ztSTATUS_INTERFACE_MISMATCH,
+              "location"},
+             {"one location, other names",
+              {.location = 1},
+              {.name = "Date", .location = 1},
+              ztSTATUS_OK},
+             {"by location",
+              {.location = 1},
+              {.location = 2, .flags = kByLocation},
+              ztSTATUS_NO_MATCHING_OUTPUT,
+              "'Data'"},
+             {"a built-in block", {}, {.name = "Date", .member = "vec4 gl_Position;"}, ztSTATUS_OK},
+         }) {
+        SCOPED_TRACE(c.what);
+        LinkRequest request(useChip("full"));
+        addBlock(request, "vertex", c.output, NUR_STORAGE_OUT);
+        addBlock(request, "fragment", c.input, NUR_STORAGE_IN);
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), c.status);
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), c.status, c.reason), "");
+    }
+}
+
 TEST(Misfits, Uniforms) {
     const auto sharing = [](const std::string& first, const std::string& second) {
         return std::vector{vertexText(first, "MOV gl_Position.x, u.x", "ES32"),
@@ -162,6 +243,32 @@ TEST(Misfits, Uniforms) {
         {"a huge block", blocks("vec4[9000] a;", "vec4[9000] a;"), ztSTATUS_LIMIT_EXCEEDED,
          "'b' has 144000 bytes, of at most 65536"},
     });
+}
+
+// Each field of a structure has a location.
+TEST(Misfits, LocationsOfStructures) {
+    ztGLSL_CAPS limits = *ztGetGLSLCaps();
+    limits.words[ztGLSL_UNIFORM_LOCATIONS] = 10;
+    for (const auto& [location, status] : {std::pair{0, ztSTATUS_OK},
+                                           {1, ztSTATUS_LOCATION_USED_TWICE},
+                                           {4, ztSTATUS_LOCATION_USED_TWICE},
+                                           {5, ztSTATUS_OK},
+                                           {8, ztSTATUS_OK},
+                                           {9, ztSTATUS_LOCATION_USED_TWICE}}) {
+        ShaderPtr vertex = readShader(
+            vertexText("vec4[3] uniform layout(location=2) a; vec4[2] uniform b;", "", "ES32"));
+        for (const char* name : {"a", "b"})
+            findSymbol(vertex.get(), name)->storageClass = NUR_UNIFORM_UNIFORM_STRUCT;
+        nurSymbolSetLocation(findSymbol(vertex.get(), "b"), location);
+        LinkRequest request(useChip("full"),
+                            {fragmentText("", "MOV color, vec4(1.0, 2.0, 3.0, 4.0)", "ES32")});
+        request.add(std::move(vertex));
+        request.param.glslCaps = &limits;
+        hepTestCaptureConsole();
+        EXPECT_EQ(request.link(), status) << location;
+        EXPECT_EQ(faultOfReport(hepTestTakeConsole(), status, "'b' needs the locations"), "")
+            << location;
+    }
 }
 
 TEST(Misfits, MoreThanTheChipHas) {
