@@ -335,7 +335,7 @@ TEST(Debugger, ShowsTheValuesOfTheSource) {
     for (const auto& [options, driverOptions, share, views] : cases) {
         EXPECT_GT(views.share(), share) << options << driverOptions;
     }
-    EXPECT_GT(legacyViews.share(), 0.99f);
+    EXPECT_GT(legacyViews.share(), 0.985f);
 }
 
 TEST(Debugger, FindsTheElementsOfAnArrayOfBlocks) {

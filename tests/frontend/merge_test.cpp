@@ -26,7 +26,7 @@ std::string difference(std::vector<Source> objects, const ChipAndLevel& road) {
 }
 
 void expectSame(const std::vector<Source>& objects,
-                std::span<const ChipAndLevel> roads = kChipsAndLevels, bool mayNotFit = false) {
+                std::span<const ChipAndLevel> roads = kChipsAndLevels, bool isRandom = false) {
     frontend::legacy::installCompilers();
     for (const ChipAndLevel& road : roads) {
         const std::string found = difference(objects, road);
@@ -34,7 +34,9 @@ void expectSame(const std::vector<Source>& objects,
         // The legacy generator does not spill.
         const bool lacksRegisters =
             found.starts_with("status -16*") && road.level != ztNURCG_FULL_LINKER;
-        if (mayNotFit && (isTooLong || lacksRegisters)) continue;
+        // Each road may order the operands of max in its own way, which then keeps a NaN or not.
+        const bool hasNan = found.find("nan became") != found.npos;
+        if (isRandom && (isTooLong || lacksRegisters || hasNan)) continue;
         ASSERT_EQ(found, "") << road.chip << " at level " << road.level;
     }
 }

@@ -2,15 +2,13 @@
 // of the block Data. All numbers are whole, and the floats small, so that no rounding comes in.
 #pragma once
 
-#include <random>
-#include <string>
-#include <string_view>
 #include <vector>
 
-// The text is made from left to right: each @ and a letter stands for a random piece.
-class GlslWriter {
+#include "frontend/random_text.h"
+
+class GlslWriter final : TextWriter {
   public:
-    explicit GlslWriter(uint32_t seed) : random_(seed) {}
+    explicit GlslWriter(uint32_t seed) : TextWriter(seed) {}
 
     // In pieces: what all have in common, main, and the functions, which are declared there.
     std::vector<std::string> pieces() {
@@ -22,6 +20,12 @@ class GlslWriter {
             int total;
         )";
         std::vector<std::string> pieces(2);
+        if (below(2)) {  // gives all that it has to say through its last argument
+            const std::string head = "void turn(int a, int b, inout ivec4 v)";
+            text += head + ";\n";
+            pieces.push_back(head + " {" + body("return;") + "}\n");
+            hasTurn_ = true;
+        }
         for (const uint32_t count = below(4); functions_ < count; ++functions_) {
             const std::string head =
                 "int f" + std::to_string(functions_) + "(int a, inout ivec4 v, out int b)";
@@ -47,20 +51,10 @@ class GlslWriter {
   private:
     using Choices = std::initializer_list<const char*>;
 
-    uint32_t below(uint32_t count) { return random_() % count; }
-    const char* oneOf(Choices choices) { return choices.begin()[below(choices.size())]; }
-
     std::string body(const char* leave) {
         leave_ = leave;
         statements_ = 6;
         return fill("float x = float(a & 7); mat2 m = mat2(x, 1, -2, b & 3);\n@B");
-    }
-
-    std::string fill(std::string_view form) {
-        std::string text;
-        for (size_t at = 0; at < form.size(); ++at)
-            text += form[at] == '@' ? piece(form[++at]) : std::string(1, form[at]);
-        return text;
     }
 
     std::string expression(Choices leaves, Choices others) {
@@ -70,7 +64,7 @@ class GlslWriter {
         return text;
     }
 
-    std::string piece(char kind) {
+    std::string piece(char kind) override {
         switch (kind) {
             case 'n':
                 return std::to_string(below(4));
@@ -151,6 +145,7 @@ class GlslWriter {
         if (kind == 4)
             return fill("if (@b) " +
                         std::string(loops_ ? oneOf({"break;", "continue;", leave_}) : leave_));
+        if (kind == 5 && hasTurn_ && below(2)) return fill("turn(@i, @i, v);");
         if (kind == 5 && functions_)
             return fill(oneOf({"a = @F(@i, v, b);", "total += @F(@i, v.wzyx, table[@i & 3]);",
                                "if (@b && @F(a, v, a) > @i) b++;"}));
@@ -161,7 +156,7 @@ class GlslWriter {
              "m[@i & 1] = clamp(m * vec2(@f, 1), -9.0, 9.0);", "data[@i & 3].@c = @i;"}));
     }
 
-    std::mt19937 random_;
     uint32_t functions_ = 0, statements_ = 0, depth_ = 0, loops_ = 0;
+    bool hasTurn_ = false;
     const char* leave_ = nullptr;
 };

@@ -3,17 +3,15 @@
 #pragma once
 
 #include <algorithm>
-#include <random>
 #include <set>
-#include <string>
 #include <vector>
 
 #include "frontend.h"
+#include "frontend/random_text.h"
 
-// Each @ and a letter stands for a random piece.
-class ObjectWriter {
+class ObjectWriter final : TextWriter {
   public:
-    ObjectWriter(uint32_t seed, bool computes) : random_(seed) {
+    ObjectWriter(uint32_t seed, bool computes) : TextWriter(seed) {
         if (computes) {
             write(kCompute);
         } else {
@@ -101,7 +99,6 @@ class ObjectWriter {
          "found[gl_LocalInvocationIndex].@c = @i;", "atomicAdd(foundTotal, @i);",
          "atomicXor(own[gl_LocalInvocationIndex], @i);"}};
 
-    uint32_t below(uint32_t count) { return random_() % count; }
     std::string oneOf(const std::vector<const char*>& all) { return fill(all[below(all.size())]); }
 
     void write(const Forms& forms) {
@@ -173,13 +170,7 @@ class ObjectWriter {
                                                   : "shade(@v, @i)");
     }
 
-    std::string fill(std::string_view form) {
-        std::string text;
-        for (size_t at = 0; at < form.size(); ++at)
-            text += form[at] == '@' ? piece(form[++at]) : std::string(1, form[at]);
-        return text;
-    }
-    std::string piece(char kind) {
+    std::string piece(char kind) override {
         const bool isLeaf = ++depth_ > 4 || below(3) == 0;
         const std::string text = kind == 'S' ? statement() : isLeaf ? leaf(kind) : branch(kind);
         --depth_;
@@ -257,7 +248,6 @@ class ObjectWriter {
                       "prime = @l;", "prime.power = @f;", "l = @l;", "sum[@i & 3] = @f;"});
     }
 
-    std::mt19937 random_;
     const Forms* forms_ = nullptr;
     std::vector<std::string> heads_;  // main is the first, and each calls only those behind it
     size_t function_ = 0;             // that is being written

@@ -3,14 +3,13 @@
 #pragma once
 
 #include <algorithm>
-#include <random>
-#include <string>
 #include <vector>
 
-// Each @ and a letter stands for a random piece.
-class TextureWriter {
+#include "frontend/random_text.h"
+
+class TextureWriter final : TextWriter {
   public:
-    explicit TextureWriter(uint32_t seed) : random_(seed) {
+    explicit TextureWriter(uint32_t seed) : TextWriter(seed) {
         parameters_.resize(2 + below(4));
         for (size_t i = 1; i < parameters_.size(); ++i)
             for (uint32_t count = 1 + below(2); count--;)
@@ -70,8 +69,6 @@ class TextureWriter {
         bool isArray;
     };
 
-    uint32_t below(uint32_t count) { return random_() % count; }
-
     static std::string declared(const std::string& type, const std::string& name, bool isArray) {
         return type + " " + name + (isArray ? "[3]" : "");
     }
@@ -84,16 +81,10 @@ class TextureWriter {
         return text + ")";
     }
 
-    std::string fill(std::string_view form, uint32_t kind = 0) {
-        std::string text;
-        for (size_t at = 0; at < form.size(); ++at)
-            text += form[at] == '@' ? piece(form[++at], kind) : std::string(1, form[at]);
-        return text;
-    }
-    std::string piece(char letter, uint32_t kind) {
+    std::string piece(char letter) override {
         constexpr const char* kPlaces[] = {"p", "p.yx", "vec2(0.25, 0.5)"};
         if (letter == 'p') return kPlaces[below(std::size(kPlaces))];
-        if (letter == 's') return resource({kind, false});
+        if (letter == 's') return resource({kind_, false});
         const size_t callees = parameters_.size() - function_ - 1;
         if (callees && below(2)) {
             const size_t callee = function_ + 1 + below(callees);
@@ -102,8 +93,8 @@ class TextureWriter {
                 text += ", " + resource(parameter);
             return text + ")";
         }
-        kind = below(std::size(kKinds));
-        return fill(kKinds[kind].reads[below(kKinds[kind].reads.size())], kind);
+        kind_ = below(std::size(kKinds));
+        return fill(oneOf(kKinds[kind_].reads));
     }
 
     // A uniform, or rather what the function was given.
@@ -124,7 +115,7 @@ class TextureWriter {
         return isWhole ? "" : kElements[below(std::size(kElements))];
     }
 
-    std::mt19937 random_;
     std::vector<std::vector<Parameter>> parameters_;
     size_t function_ = 0;  // that is being written
+    uint32_t kind_ = 0;    // that is being read
 };

@@ -403,6 +403,28 @@ uint32_t HeldValues::placeWith(uint32_t id, uint32_t component, const uint32_t* 
     return place ? hint.place : NUR_NONE;
 }
 
+// A debugger is told of one register or slot at a time. So when the components of a variable lie
+// apart, but one place has copies of all, they are taken from there.
+void HeldValues::gather(std::span<Held> components, const uint32_t* state) {
+    for (const Held& model : components) {
+        if (model.place == NUR_NONE) continue;
+        const uint32_t start = model.place - model.place % NUR_CHANNEL_COUNT;
+        const uint32_t* const end = state + start + NUR_CHANNEL_COUNT;
+        uint32_t places[NUR_CHANNEL_COUNT] = {};
+        const uint32_t* next = state + start;
+        for (uint32_t i = 0; i < components.size() && next; ++i) {
+            places[i] = NUR_NONE;
+            if (components[i].place == NUR_NONE) continue;
+            const uint32_t* found = std::find(next, end, components[i].id);
+            places[i] = static_cast<uint32_t>(found - state);
+            next = found == end ? nullptr : found + 1;
+        }
+        if (!next) continue;
+        for (uint32_t i = 0; i < components.size(); ++i) components[i].place = places[i];
+        return;
+    }
+}
+
 TZC_ERR HeldValues::findTold() {
     LastLines lines(values_, assignments_);
     TZC_TRY(isTold_.resize(uint64_t{ctx_->pc} * componentCount()));
@@ -447,16 +469,27 @@ TZC_ERR HeldValues::find(const TZC_MC_GEN_CONTEXT* ctx) {
             lastLocation = location;
             lastCopy = copy;
         }
-        for (uint32_t i = 0; i < wanted.size(); ++i) {
-            uint32_t place = wanted[i] ? placeWith(wanted[i], i, state) : NUR_NONE;
-            const uint32_t latest = place == NUR_NONE ? latestAt(inst, i, state) : 0;
-            if (latest) place = placeWith(latest, i, state);
-            if (!wanted[i] && place == NUR_NONE) continue;
+        for (uint32_t first = 0; first < wanted.size(); first += NUR_CHANNEL_COUNT) {
+            Held held[NUR_CHANNEL_COUNT];
+            for (uint32_t i = first; i < first + NUR_CHANNEL_COUNT; ++i) {
+                auto& [id, place] = held[i - first];
+                id = wanted[i];
+                place = id ? placeWith(id, i, state) : NUR_NONE;
+                if (place != NUR_NONE) continue;
+                id = latestAt(inst, i, state);
+                if (id) place = placeWith(id, i, state);
+            }
+            gather(held, state);
             const uint32_t slots = NUR_CHANNEL_COUNT * regCount_;
-            for (uint32_t pc = 0; pc < inst->machineCodeCount; ++pc)
-                found_[uint64_t{ctx->entries[inst->id].pc + pc} * wanted.size() + i] =
-                    place == NUR_NONE ? kNowhere
-                                      : Place{place < slots, place < slots ? place : place - slots};
+            for (uint32_t i = first; i < first + NUR_CHANNEL_COUNT; ++i) {
+                const uint32_t place = held[i - first].place;
+                if (!wanted[i] && place == NUR_NONE) continue;
+                for (uint32_t pc = 0; pc < inst->machineCodeCount; ++pc)
+                    found_[uint64_t{ctx->entries[inst->id].pc + pc} * wanted.size() + i] =
+                        place == NUR_NONE
+                            ? kNowhere
+                            : Place{place < slots, place < slots ? place : place - slots};
+            }
         }
         return TZC_OK;
     };

@@ -81,6 +81,11 @@ class HeldValues : public SureValue {
     void enterCall(const NUR_Inst* inst, uint32_t* components);
     uint32_t latestAt(const NUR_Inst* inst, uint32_t component, const uint32_t* state) const;
     uint32_t placeWith(uint32_t id, uint32_t component, const uint32_t* state);
+    // The value of a component, and a place that has it, or NUR_NONE.
+    struct Held {
+        uint32_t id, place;
+    };
+    static void gather(std::span<Held> components, const uint32_t* state);
 
     bool isBase(const NUR_Operand* operand) const {
         return operand->flags & NUR_OPNDFLAG_HAS_HW_REG && operand->hwRegister == values_.baseReg;

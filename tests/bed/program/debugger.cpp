@@ -30,7 +30,6 @@ class Session {
           source_(source),
           tolerance_(tolerance),
           views_(views),
-          code_(code),
           machineNeeds_(code, told) {
         for (const NUR_IdList* list : {&source->globals, &source->attributes, &source->outputs})
             for (const uint32_t id : idsOf(*list)) watch(symbolAt(source, id));
@@ -180,19 +179,9 @@ class Session {
         return variables;
     }
 
-    bool isReturn(uint32_t pc) const {
-        TZC_MC_CODEC codec;
-        TZC_MC_DECODED_INST inst;
-        tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
-        const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc], &inst);
-        tzcMC_EndCodec(&codec);
-        return isKnown && inst.opcode == MC_OP_RET;
-    }
-
     void look(uint32_t pc, const McMachine& thread, const McMachine& group) {
         uint32_t line = 0;
-        // Several returns may have become one, with the line of any.
-        if (isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
+        if (machineNeeds_.isReturn(pc) || !tzcDIGetSrcLineByPC(told_, pc, &line)) return;
         const auto sources = variablesAt(info_, line);
         for (const auto& [name, entry] : variablesAt(told_, line)) {
             name_ = name;
@@ -350,7 +339,6 @@ class Session {
     NUR_Shader* source_;
     Tolerance tolerance_;
     DebuggerViews* views_;
-    std::span<const TZC_MC_INST> code_;
     std::map<uint32_t, const NUR_Symbol*> variables_;  // by register
     std::deque<SourceRun> runs_;
     SourceRun* run_ = nullptr;  // that of the thread at hand

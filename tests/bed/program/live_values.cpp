@@ -137,6 +137,19 @@ void MachineNeeds::stop(uint32_t pc, const McMachine& thread, const McMachine& g
     words_.resize(words_.size() + memoryWords_ - count);
 }
 
+bool MachineNeeds::decode(uint32_t pc, TZC_MC_DECODED_INST* inst) const {
+    TZC_MC_CODEC codec;
+    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
+    const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc], inst);
+    tzcMC_EndCodec(&codec);
+    return isKnown;
+}
+
+bool MachineNeeds::isReturn(uint32_t pc) const {
+    TZC_MC_DECODED_INST inst;
+    return decode(pc, &inst) && inst.opcode == MC_OP_RET;
+}
+
 uint32_t MachineNeeds::valueOf(const TZC_MC_SRC& source, const McMachine& thread) const {
     if (source.type == MC_SRC_IMMEDIATE) return source.value;
     if (source.relative || (source.type != MC_SRC_TEMP && source.type != MC_SRC_UNIFORM)) return 0;
@@ -149,11 +162,7 @@ void MachineNeeds::read(uint32_t place) {
 }
 
 void MachineNeeds::pass(const McMachine& thread) {
-    TZC_MC_CODEC codec;
-    tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
-    const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc_], &inst_);
-    tzcMC_EndCodec(&codec);
-    if (!isKnown) return;
+    if (!decode(pc_, &inst_)) return;
     const uint32_t opcode = mcEncodedOpcode(inst_.opcode);
     const uint32_t channels = inst_.dest.writeMask;
     const auto regOf = [&](uint32_t reg, uint32_t relative) {

@@ -1,8 +1,7 @@
 // Which values a debugger ought to find. A component of a variable counts at a machine instruction
 //
 // - when the source, from the instruction's line on, still reads the value that it has there,
-// before
-//   it gives the variable another one, and
+//   before it gives the variable another one, and
 // - when the machine has that value to work with: one channel of a register, or one word of the
 //   thread's scratch memory, holds it each time that the machine stops there, and is read before it
 //   is written again.
@@ -86,6 +85,8 @@ class MachineNeeds {
         for (const uint32_t place : sight.places) (*waiting_)[place].push_back(&sight);
     }
     void pass(const McMachine& thread);
+    // Several returns may have become one, with the line of any.
+    bool isReturn(uint32_t pc) const;
     // New threads may lie where those that have run did.
     void forgetThreads() { threads_.clear(); }
 
@@ -105,6 +106,7 @@ class MachineNeeds {
     };
     using Waiting = std::unordered_map<uint32_t, std::vector<Sight*>>;
 
+    bool decode(uint32_t pc, TZC_MC_DECODED_INST* inst) const;
     uint32_t valueOf(const TZC_MC_SRC& source, const McMachine& thread) const;
     void read(uint32_t place);
 

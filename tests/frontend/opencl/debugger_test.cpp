@@ -374,7 +374,7 @@ class Session {
             if (!error_.empty()) return;
             needs_.stop(pc, thread, group);
             uint32_t line = 0;
-            if (!isReturn(pc) && tzcDIGetSrcLineByPC(info_, pc, &line))
+            if (!needs_.isReturn(pc) && tzcDIGetSrcLineByPC(info_, pc, &line))
                 look(pc, line, past_.at(&thread - &group), thread, group);
             needs_.pass(thread);
         };
@@ -384,16 +384,6 @@ class Session {
     }
 
   private:
-    // Several returns may have become one, with the line of any.
-    bool isReturn(uint32_t pc) const {
-        TZC_MC_CODEC codec;
-        TZC_MC_DECODED_INST inst;
-        tzcMC_BeginCodec(&codec, ztGetHWCaps(), false, 0);
-        const bool isKnown = tzcMC_DecodeInst(&codec, &code_[pc], &inst);
-        tzcMC_EndCodec(&codec);
-        return isKnown && inst.opcode == MC_OP_RET;
-    }
-
     void look(uint32_t pc, uint32_t line, const Past& past, const McMachine& thread,
               const McMachine& group) {
         std::map<std::string, uint32_t> visible;

@@ -9,16 +9,16 @@
 #include "bed/legacy/kernel.h"
 #include "bed/seeds.h"
 #include "frontend/opencl/random_images.h"
+#include "frontend/random_text.h"
 #include "opencl.h"
 
 namespace {
 
 constexpr uint32_t kItems = 4, kWordsOfAnItem = 8;
 
-// Each @ and a letter stands for a random piece.
-class Writer {
+class Writer final : TextWriter {
   public:
-    explicit Writer(uint32_t seed) : random_(seed) {}
+    explicit Writer(uint32_t seed) : TextWriter(seed) {}
 
     // What all sources have in common, and then one definition each.
     std::vector<std::string> pieces() {
@@ -44,17 +44,7 @@ class Writer {
     }
 
   private:
-    uint32_t below(uint32_t count) { return random_() % count; }
-    const char* oneOf(std::initializer_list<const char*> all) {
-        return all.begin()[below(all.size())];
-    }
-    std::string fill(std::string_view form) {
-        std::string text;
-        for (size_t at = 0; at < form.size(); ++at)
-            text += form[at] == '@' ? piece(form[++at]) : std::string(1, form[at]);
-        return text;
-    }
-    std::string piece(char kind) {
+    std::string piece(char kind) override {
         if (kind == 'n') return std::to_string(below(4));
         if (kind == 'D') return fill("int own[5] = {a, @n, 2, @n, 4};");
         if (kind == 'F') return "f" + std::to_string(below(functions_));
@@ -73,7 +63,6 @@ class Writer {
         return text;
     }
 
-    std::mt19937 random_;
     uint32_t functions_ = 0, depth_ = 0;
 };
 

@@ -1,16 +1,14 @@
 // Random OpenCL C for a kernel k whose functions hand images and samplers to each other.
 #pragma once
 
-#include <random>
-#include <string>
 #include <vector>
 
 #include "builtins/opencl/images.h"
+#include "frontend/random_text.h"
 
-// Each @ and a letter stands for a random piece.
-class ImageWriter {
+class ImageWriter final : TextWriter {
   public:
-    explicit ImageWriter(uint32_t seed) : random_(seed) {
+    explicit ImageWriter(uint32_t seed) : TextWriter(seed) {
         parameters_.resize(2 + below(4));
         for (uint32_t kind = 0; kind < std::size(kKinds); ++kind)
             parameters_[0].insert(parameters_[0].end(), 2, kind);
@@ -83,8 +81,6 @@ class ImageWriter {
         {nullptr, 0, "sampler_t", {"sum += read_imagef(@g, @i, p.xy);"}},
     };
 
-    uint32_t below(uint32_t count) { return random_() % count; }
-
     std::string headOf(size_t function) const {
         std::string text =
             function ? "float4 f" + std::to_string(function) + "(" : "kernel void k(";
@@ -92,15 +88,9 @@ class ImageWriter {
             text += kKinds[parameters_[function][i]].type + (" a" + std::to_string(i)) + ", ";
         return text + (function ? "float4 p)" : "global float4* data)");
     }
-    std::string fill(std::string_view form, uint32_t kind = 0) {
-        std::string text;
-        for (size_t at = 0; at < form.size(); ++at)
-            text += form[at] == '@' ? piece(form[++at], kind) : std::string(1, form[at]);
-        return text;
-    }
-    std::string piece(char letter, uint32_t kind) {
+    std::string piece(char letter) override {
         if (letter == 'n') return std::to_string(below(2));
-        if (letter == 'i') return given(kind);
+        if (letter == 'i') return given(kind_);
         if (letter == 'g') return given(0);
         if (letter == 's') {
             const std::string known = given(std::size(kKinds) - 1);
@@ -111,9 +101,9 @@ class ImageWriter {
         for (uint32_t tries = 0; tries < 20; ++tries) {
             const size_t callees = parameters_.size() - function_ - 1;
             if (!callees || below(2)) {
-                kind = below(std::size(kKinds));
-                if (!given(kind).empty() && (kKinds[kind].format || !given(0).empty()))
-                    return fill(kKinds[kind].uses[below(kKinds[kind].uses.size())], kind);
+                kind_ = below(std::size(kKinds));
+                if (!given(kind_).empty() && (kKinds[kind_].format || !given(0).empty()))
+                    return fill(oneOf(kKinds[kind_].uses));
                 continue;
             }
             const size_t callee = function_ + 1 + below(callees);
@@ -134,7 +124,7 @@ class ImageWriter {
             if (all[i] == kind && !left--) return "a" + std::to_string(i);
     }
 
-    std::mt19937 random_;
     std::vector<std::vector<uint32_t>> parameters_;
     size_t function_ = 0;  // that is being written
+    uint32_t kind_ = 0;    // that is being used
 };

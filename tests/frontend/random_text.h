@@ -1,0 +1,32 @@
+// What writers of random sources have in common. They fill in forms, from left to right: each @ and
+// a letter stands for a random piece.
+#pragma once
+
+#include <random>
+#include <string>
+#include <string_view>
+
+class TextWriter {
+  protected:
+    explicit TextWriter(uint32_t seed) : random_(seed) {}
+    ~TextWriter() = default;
+
+    virtual std::string piece(char letter) = 0;
+
+    std::string fill(std::string_view form) {
+        std::string text;
+        for (size_t at = 0; at < form.size(); ++at)
+            text += form[at] == '@' ? piece(form[++at]) : std::string(1, form[at]);
+        return text;
+    }
+    uint32_t below(uint32_t count) { return random_() % count; }
+    template <class All>
+    auto oneOf(const All& all) {
+        return std::data(all)[below(std::size(all))];
+    }
+    const char* oneOf(std::initializer_list<const char*> all) {
+        return all.begin()[below(all.size())];
+    }
+
+    std::mt19937 random_;
+};
