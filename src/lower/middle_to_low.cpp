@@ -109,6 +109,7 @@ TZC_ERR TZC_LOWERM2L_Perform(TZC_PASS_WORKER* worker) {
     begin(worker, &context);
     SpoilsIfChanged spoils(worker, context);  // reports it when the pass returns
 
+    // Indexed operands, and those of other vertices, get instructions of their own.
     uint32_t hasLoweredAccesses = 0;
     const TZC_ERR result =
         tzcLOWER_LowerAttrAndArrayAccess(shader, context.hwConfig, &hasLoweredAccesses);

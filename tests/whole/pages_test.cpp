@@ -136,7 +136,7 @@ TEST(ListingPage, NamesEachOperationAndModifier) {
 TEST(LoweringPage, ExplainsWordsThatTheTablesUse) {
     std::string tables;
     for (const auto& file :
-         std::filesystem::directory_iterator(projectRoot() / "src/lower/patterns"))
+         std::filesystem::recursive_directory_iterator(projectRoot() / "src/lower"))
         if (file.path().extension() == ".cpp") tables += textOf(file.path().c_str());
     const Names used = findAll(tables, "\\b(?:NUR_OP_|NUR_COND_)?(\\w+)");
     Names words;

@@ -85,8 +85,8 @@ TZC_ERR checkCall(const NUR_Inst* call, bool hasArguments) {
 TZC_ERR expandCalls(NUR_Function* function) {
     const NUR_Inst* prepared = nullptr;
     for (NUR_Inst* inst : instsOf(function)) {
-        TZC_TRY(checkOperands(inst));
-        TZC_TRY(checkTypes(inst));
+        TZC_TRY(checkOperands(inst));  // that none is missing
+        TZC_TRY(checkTypes(inst));     // that they go together
         if (inst->opcode == NUR_OP_CALL) TZC_TRY(checkCall(inst, inst == prepared));
         if (inst->opcode != NUR_OP_PARM) continue;
         prepared = inst->next;

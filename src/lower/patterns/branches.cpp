@@ -121,11 +121,17 @@ constexpr TZC_PATTERN kCompare[] = {
     {{match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o3).when(sourceIs<1, isDefined>),
       match(NUR_OP_COMPARE, NUR_COND_SELMSB, o1, o2, o5)},
      {emit(NUR_OP_CSELECT, NUR_COND_SELMSB, o1, o2, o3, o5)}},
-    // A condition that also holds when o2 or o3 is not a number: that is asked apart, beside the
-    // plain condition. On the other chips this is done on the way to the machine level.
+    // A condition that also holds when o2 or o3 is not a number, which NAN asks: the destination
+    // gets its mask where any of the three holds. On the other chips this is done on the way to the
+    // machine level.
     {{match(NUR_OP_COMPARE, o1, o2, o3)
           .when(isUnordered, unless<chipHas<TZC_HW_KEEP_JMP_OVER_JMP>>)},
-     {TZC_UNORDERED_COMPARE_ROWS}},
+     {emit(NUR_OP_COMPARE, NUR_COND_NAN, t1(asBool), o2),
+      emit(NUR_OP_COMPARE, NUR_COND_NAN, t2(asBool), o3),
+      emit(NUR_OP_COMPARE, kSame, t3(asBool), o2(dropUnordered), o3),
+      emit(NUR_OP_OR_BITWISE, t4(asBool), t1, t2),
+      emit(NUR_OP_OR_BITWISE, t5(asBool), t3, t4),
+      emit(NUR_OP_COMPARE, NUR_COND_NZ, o1, t5)}},
     // COMPARE gives a mask, and the CSELECT behind it makes that a bool of 1 or 0. An instruction
     // that reads the bool can compare by itself, or read the mask. Here, if (bool) jump
     {{match(NUR_OP_COMPARE, o1, o2, o3)

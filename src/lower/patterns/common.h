@@ -45,17 +45,7 @@ void setWholeType(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
     if (operand->isDest) operand->swizzle = NUR_ENABLE_XYZW;
 }
 
-// An unordered COMPARE o1, o2, o3 holds when the ordered one does or when either value is not a
-// number.
+// The instruction's condition no longer holds when a compared value is not a number.
 void dropUnordered(PatternContext*, NUR_Inst*, NUR_Operand*);
-// clang-format off
-#define TZC_UNORDERED_COMPARE_ROWS                                                                \
-    emit(NUR_OP_COMPARE, NUR_COND_NAN, t1(asBool), o2),                                           \
-    emit(NUR_OP_COMPARE, NUR_COND_NAN, t2(asBool), o3),                                           \
-    emit(NUR_OP_COMPARE, kSame, t3(asBool), o2(dropUnordered), o3),                               \
-    emit(NUR_OP_OR_BITWISE, t4(asBool), t1, t2),                                                  \
-    emit(NUR_OP_OR_BITWISE, t5(asBool), t3, t4),                                                  \
-    emit(NUR_OP_COMPARE, NUR_COND_NZ, o1, t5)
-// clang-format on
 
 }  // namespace tzc

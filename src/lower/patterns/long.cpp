@@ -47,7 +47,8 @@ void allToLowPart(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
 constexpr auto hasPlainSources = allSourcesAre<isUnmodified>;
 
 // clang-format off
-// `bothToLowPart` changes the destination and the operand at which it stands.
+// MOV_LONG joins two words, LONGLO and LONGHI take one out. `bothToLowPart` changes the destination
+// and the operand at which it stands.
 constexpr TZC_PATTERN kMovLong[] = {
     {{match(NUR_OP_MOV_LONG, o1, o2, o3)},
      {emit(NUR_OP_MOV, kSame, o1(bothToLowPart), o2),

@@ -15,7 +15,7 @@ namespace {
 
 // In dual-16 mode, which only fragment shaders know, a conditional move would give a value another
 // width by the type of what it compares. Whether a fragment shader will run in that mode is not
-// known yet.
+// known yet, so none of them gets one that mixes floats and integers.
 bool needsTwoStepsToMove(PatternContext* context, NUR_Inst* inst) {
     return !lowering(context).hasExtendedInsts ||
            _tzcLOWER_IsFloatIntMixInFS(context, inst->dest, inst->src[0]);
@@ -51,7 +51,7 @@ bool hasSwizzle(const NUR_Operand* source) {
 
 // ---- actions
 
-void moveXAlone(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
+void onXAlone(PatternContext* context, NUR_Inst* inst, NUR_Operand*) {
     inst->dest->typeId = componentOf(inst->dest);
     inst->dest->swizzle = NUR_ENABLE_X;
     pickX(context, inst, inst->src[0]);
@@ -114,11 +114,16 @@ constexpr auto setSignsOfConjugate =
 // clang-format off
 // ---- set A: operations that take several instructions
 
-// A condition that also holds when o2 or o3 is not a number: that is asked apart, beside the plain
-// condition.
+// A condition that also holds when o2 or o3 is not a number, which NAN asks: the destination gets
+// its mask where any of the three holds.
 constexpr TZC_PATTERN kUnorderedCompare[] = {
     {{match(NUR_OP_COMPARE, o1, o2, o3).when(isUnordered)},
-     {TZC_UNORDERED_COMPARE_ROWS}},
+     {emit(NUR_OP_COMPARE, NUR_COND_NAN, t1(asBool), o2),
+      emit(NUR_OP_COMPARE, NUR_COND_NAN, t2(asBool), o3),
+      emit(NUR_OP_COMPARE, kSame, t3(asBool), o2(dropUnordered), o3),
+      emit(NUR_OP_OR_BITWISE, t4(asBool), t1, t2),
+      emit(NUR_OP_OR_BITWISE, t5(asBool), t3, t4),
+      emit(NUR_OP_COMPARE, NUR_COND_NZ, o1, t5)}},
 };
 
 constexpr TZC_PATTERN kConditionalMove[] = {
@@ -145,44 +150,44 @@ constexpr TZC_PATTERN kNormalize[] = {
     {{match(NUR_OP_NORM, o1, o2)
           .when(writesOnly<NUR_ENABLE_XY>, chipHas<TZC_HW_DUAL16>, changesPrecision)},
      {emit(NUR_OP_NORM_DP2, t1(onDest<writeX>), o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, t3, o2, t2),
       emit(NUR_OP_MOV, o1, t3)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XY>, chipHas<TZC_HW_DUAL16>)},
      {emit(NUR_OP_NORM_DP2, t1(onDest<writeX>), o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XY>)},
      {emit(NUR_OP_DP2, t1(onDest<writeX>), o2, o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2)
           .when(writesOnly<NUR_ENABLE_XYZ>, chipHas<TZC_HW_DUAL16>, changesPrecision)},
      {emit(NUR_OP_NORM_DP3, t1(onDest<writeX>), o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, t3, o2, t2),
       emit(NUR_OP_MOV, o1, t3)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZ>, chipHas<TZC_HW_DUAL16>)},
      {emit(NUR_OP_NORM_DP3, t1(onDest<writeX>), o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZ>)},
      {emit(NUR_OP_DP3, t1(onDest<writeX>), o2, o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2)
           .when(writesOnly<NUR_ENABLE_XYZW>, chipHas<TZC_HW_DUAL16>, changesPrecision)},
      {emit(NUR_OP_NORM_DP4, t1(onDest<writeX>), o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, t3, o2, t2),
       emit(NUR_OP_MOV, o1, t3)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZW>, chipHas<TZC_HW_DUAL16>)},
      {emit(NUR_OP_NORM_DP4, t1(onDest<writeX>), o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_NORM_MUL, o1, o2, t2)}},
     {{match(NUR_OP_NORM, o1, o2).when(writesOnly<NUR_ENABLE_XYZW>)},
      {emit(NUR_OP_DP4, t1(onDest<writeX>), o2, o2),
-      emit(NUR_OP_RSQ, t2(moveXAlone), t1),
+      emit(NUR_OP_RSQ, t2(onXAlone), t1),
       emit(NUR_OP_MUL, o1, o2, t2)}},
 };
 
@@ -300,8 +305,8 @@ constexpr TZC_PATTERN kSelect[] = {
 
 // ---- set C: what the chip does one channel at a time, and complex conjugates
 //
-// All chips multiply integers so, unless they are packed. Those with types of integers also add,
-// shift and convert them so.
+// All chips multiply 32-bit integers so, and take the high half of any product so that is not
+// packed. Those with types of integers also add, shift and convert them so.
 
 constexpr TZC_PATTERN kUnaryByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>)},

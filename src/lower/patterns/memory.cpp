@@ -237,7 +237,8 @@ constexpr TZC_PATTERN kStore[] = {
       emit(kSameOpcode, o1, o2, t3, o4(upperWords<kSecondPair>))}},
 };
 
-// An atomic that has only an address gets its offset.
+// An atomic that has only an address gets its offset. Compare-and-exchange has its two values in
+// one operand.
 constexpr TZC_PATTERN kAtomic[] = {
     {{match(kAnyOpcode, o1, o2, o3)},
      {emit(kSameOpcode, o1, o2, kInt<0>, o3)}},

@@ -59,9 +59,9 @@ void setOnes(PatternContext*, NUR_Inst*, NUR_Operand* operand) {
 
 // From radians to a full turn of 256, or of 512: a bit of the modifier says which.
 void setBinsPerRadian(PatternContext* context, NUR_Inst* inst, NUR_Operand* modifier) {
-    constexpr uint32_t kHalfTurnIs256 = 1 << 20;
-    (modifier->vxModifier & kHalfTurnIs256 ? setFloat<81.488f> : setFloat<40.744f>)(context, inst,
-                                                                                    modifier);
+    constexpr uint32_t kHalfTurnIs256 = 1 << 4;
+    const bool isFiner = vxModifier(*modifier).mode & kHalfTurnIs256;
+    (isFiner ? setFloat<81.488f> : setFloat<40.744f>)(context, inst, modifier);
 }
 
 bool isShort(PatternContext* context, NUR_Inst*) {
@@ -154,7 +154,8 @@ constexpr TZC_PATTERN kSumOfThree[] = {
     emit(NUR_OP_LABEL, _(linkJumpsBack<11>))
 
 // Of vectors (a, b): the length sqrt(a * a + b * b), t3, and the angle, t11 and then t12. t5 and t6
-// are a and b as floats. The destination is written last: it may be one of the sources.
+// are a and b as floats. BITEXTRACT packs the low bits of their integers, so it makes no difference
+// that the lengths are signed. The destination is written last: it may be one of the sources.
 constexpr TZC_PATTERN kMagnitudeAndPhase[] = {
     {{match(NUR_OP_VX_MAGPHASE, o1, o2, o3, o4)},
      {emit(NUR_OP_VX_MULSHIFT, t1(writeFourFloats), o2, o2, kInt<0>, o4(setFirstFourBins)),
