@@ -73,21 +73,18 @@ void dumpWorkingForm(void* file, const ztOPTIMIZER* optimizer) {
 }
 
 void dumpDataFlow(void* file, const ztOPTIMIZER* optimizer) {
-    const auto dumpOne = [&](const ztOPTIMIZER_FUNCTION& function, int32_t length,
-                             const char* name) {
-        DumpLine(file)
-            .add("\n  ")
-            .addName(length, name)
-            .add("() : [%u - %u]\n", function.firstCode->id, function.lastCode->id)
-            .write();
+    const auto dumpOne = [&](const ztOPTIMIZER_FUNCTION& function, bool isMain) {
+        DumpLine line(file);
+        line.add("\n  ");
+        isMain ? line.add("main") : line.addName(function.function);
+        line.add("() : [%u - %u]\n", function.firstCode->id, function.lastCode->id).write();
         for (const ztOPT_CODE* code : Chain(function.firstCode))
             dumpLists(file, nodeOf(optimizer, code));
     };
     DumpLine(file).add("\n").addRule('*').add("\n[DATA FLOW]\n").write();
-    forEachFunction(optimizer, [&](const ztOPTIMIZER_FUNCTION& one) {
-        dumpOne(one, one.function->nameLength, one.function->name);
-    });
-    dumpOne(*optimizer->main, 4, "main");
+    forEachFunction(optimizer,
+                    [&](const ztOPTIMIZER_FUNCTION& one) { dumpOne(one, /*isMain=*/false); });
+    dumpOne(*optimizer->main, /*isMain=*/true);
 }
 
 }  // namespace

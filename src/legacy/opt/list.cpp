@@ -111,6 +111,7 @@ uint32_t ztOpt_CompareTempComponents(const void* data, const void* key) {
     return ztOpt_CompareTempIndex(data, key) && !(wordOf(key) & ~wordOf(data));
 }
 
+// From a list of load-time constants, if it is there.
 ztSTATUS ztOpt_RemoveCodeFromLTCList(ztLIST* list, const ztOPT_CODE* code) {
     ztLIST_NODE* node = ztLIST_FindNode(list, code, ztOpt_ComparePointer);
     return node ? ztLIST_RemoveNode(list, node) : ztSTATUS_OK;

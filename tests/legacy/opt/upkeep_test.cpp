@@ -27,7 +27,8 @@ std::set<std::string> claimsOf(const ztOPTIMIZER* optimizer) {
             if (const ztOPT_CODE* definer = definerOf(optimizer, &read))
                 claims.insert(what + " from " + std::to_string(definer->id));
         }
-        if (!isSimple(code->instruction) || !hasPlainTarget(optimizer, code->instruction)) continue;
+        if (!hasPlainRegisters(code->instruction) || !hasPlainTarget(optimizer, code->instruction))
+            continue;
         for (const Value& value : valuesOf(optimizer, code))
             if (!value.isGone) claims.insert(name + " writes " + std::to_string(value.slot));
     }

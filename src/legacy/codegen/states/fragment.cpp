@@ -66,7 +66,7 @@ uint32_t colorRegister(StageStates& stage, const ztOUTPUT* color) {
     if (reg > int32_t{kLastTargetRegister}) stage.fail(ztSTATUS_NOT_FOUND);
     if (stage.verbose) {
         char name[256];
-        ztDump_GetSymbolName(color->nameLength, color->name, name, sizeof name);
+        sl::printName(color, name, sizeof name);
         stage.say("%s: output %s ==> r%d", stageNameOf(stage.codegen), name, std::max(reg, 0));
     }
     return std::max(reg, 0);

@@ -73,7 +73,7 @@ class Propagation {
         bool hasChanged = false, isEdited = false;
         for (ztOPT_CODE* code : flow_.order) {
             if (code == flow_.blocks[code->flow.block].first) enter(code->flow.block);
-            if (!isSimple(code->instruction)) continue;
+            if (!hasPlainRegisters(code->instruction)) continue;
             // The second half of a select changes with the first.
             isEdited &= code->joinsPrevious;
             for (const uint32_t which : {0, 1})

@@ -17,10 +17,11 @@ constexpr uint32_t kUnlimitedLevel = 4;
 constexpr int64_t kUnlimitedBudget = INT32_MAX;
 constexpr uint32_t kInstructionsPerLevel = 1024;
 constexpr int64_t kMostCodes = 1 << 20;  // that a machine jump can reach
-// Calls below a function. The hardware holds three return addresses, of which main's call takes
-// one; where the budget allows, another is kept free for the functions of libraries.
-constexpr uint32_t kDeepestStack = kMaxCallDepth - 1;
-constexpr uint32_t kWantedStack = 1;
+// How many calls deep the code below a function may go. The hardware holds three return addresses,
+// and one is for the way back from the function itself. Where the budget allows, another is kept
+// free for the functions of libraries.
+constexpr uint32_t kMostCallsBelow = kMaxCallDepth - 1;
+constexpr uint32_t kWantedCallsBelow = 1;
 constexpr char kDeepStackTitle[] =
     "Inline functions whose call stack depth is larget than the max value.";
 // A function that has grown by so many temps, and is copied often, keeps its temps once there are
@@ -34,8 +35,8 @@ int64_t ztOpt_GetInlineBudget(const ztOPTIMIZER* optimizer) {
     const ztHW_CAPS& caps = optimizer->hwCaps;
     int64_t limit =
         optimizer->shader->type == ztSHADER_TYPE_VERTEX ? caps.vsInstLimit : caps.psInstLimit;
-    if (ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES) &&
-        !isListed(kNoInlineBudgetApps, optimizer->patchId)) {
+    const bool hasInstCache = ztHW_HasFeature(&caps, TZC_HW_SEPARATE_START_END_STATES);
+    if (hasInstCache && !isListed(kNoInlineBudgetApps, optimizer->patchId)) {
         if (isListed(kCompareFunctionApps, optimizer->patchId)) return kUnlimitedBudget;
         limit = int64_t{ztGetOptimizerOption()[ztOPTION_INLINE_LEVEL]} * kInstructionsPerLevel;
     }
@@ -93,7 +94,7 @@ int64_t growthOf(const ztOPT_FUNCTION* function) {
 
 // Inlining brings only the depths of the direct callers up to date.
 uint32_t presentDepthOf(ztOPT_FUNCTION* function) {
-    while (ztOpt_ComputeCallDepth(function) > kDeepestStack) {
+    while (ztOpt_ComputeCallDepth(function) > kMostCallsBelow) {
         const uint32_t believed = function->deepestCallee->callDepth;
         if (ztOpt_ComputeCallDepth(function->deepestCallee) == believed) break;
     }
@@ -143,8 +144,8 @@ class Inliner {
         return ztSTATUS_OK;
     }
 
-    ztSTATUS flattenDeepStacks() { return flattenTo(kWantedStack); }
-    ztSTATUS fitCallStack() { return flattenTo(kDeepestStack); }
+    ztSTATUS flattenDeepStacks() { return flattenTo(kWantedCallsBelow); }
+    ztSTATUS fitCallStack() { return flattenTo(kMostCallsBelow); }
 
   private:
     struct Renamed {
@@ -154,14 +155,14 @@ class Inliner {
 
     // Callees first, so that the chain below a function that is too deep is short. Copies of copies
     // multiply, so beyond the budget only that is inlined which the stack cannot hold.
-    ztSTATUS flattenTo(uint32_t wantedStack) {
+    ztSTATUS flattenTo(uint32_t mostCallsBelow) {
         for (ztOPT_FUNCTION* function : optimizer_->calleesFirst) {
             if (function == optimizer_->main || function->isRecursive) continue;
-            while (function->firstCode && presentDepthOf(function) > wantedStack) {
+            while (function->firstCode && presentDepthOf(function) > mostCallsBelow) {
                 ztOPT_FUNCTION* chosen = leastInChain(function, sizeOf);
                 if (!chosen) break;
                 if (growthOf(chosen) > budget_) chosen = leastInChain(function, growthOf);
-                if (growthOf(chosen) > budget_ && function->callDepth <= kDeepestStack) break;
+                if (growthOf(chosen) > budget_ && function->callDepth <= kMostCallsBelow) break;
                 charge(growthOf(chosen));
                 TZC_TRY(inlineAndUpdateDepths(chosen));
             }
@@ -399,7 +400,7 @@ ztSTATUS ztOpt_InlineFunctions(ztOPTIMIZER* optimizer) {
 
 ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
     TZC_TRY(ztOpt_RemoveNOPs(optimizer));
-    if (ztOpt_ComputeCallDepths(optimizer) <= kWantedStack) return ztSTATUS_OK;
+    if (ztOpt_ComputeCallDepths(optimizer) <= kWantedCallsBelow) return ztSTATUS_OK;
     return runInliner(optimizer, &Inliner::flattenDeepStacks, kDeepStackTitle);
 }
 
@@ -407,7 +408,7 @@ ztSTATUS ztOpt_InlineDeepCallStacks(ztOPTIMIZER* optimizer) {
 // is too deep.
 ztSTATUS ztOpt_FitCallStack(ztOPTIMIZER* optimizer) {
     if (optimizer->calleesFirst.size() <= kMaxCallDepth + 1 ||
-        ztOpt_ComputeCallDepths(optimizer) <= kDeepestStack)
+        ztOpt_ComputeCallDepths(optimizer) <= kMostCallsBelow)
         return ztSTATUS_OK;
     return runInliner(optimizer, &Inliner::fitCallStack, kDeepStackTitle);
 }

@@ -68,7 +68,7 @@ bool startsRun(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
         languageOf(optimizer->shader) == ztLANGUAGE_CL && isFloat(inst.source[0].format);
     return inst.opcode == ztSL_JMP && condition != ztSL_COND_EQ &&
            ztSL_InvertCondition(condition, nullptr) && !(isOrdered && mayMeetNan) &&
-           isSimple(inst) && isScalar(inst.source[0]) && isScalar(inst.source[1]);
+           hasPlainRegisters(inst) && isScalar(inst.source[0]) && isScalar(inst.source[1]);
 }
 
 // The same jump, that compares other components of the same operands.
@@ -126,7 +126,8 @@ std::optional<bool> opt::isTaken(const ztOPTIMIZER* optimizer, const ztOPT_CODE*
     uint32_t values[2] = {};
     for (uint32_t which = 0; which < (inst.target.condition < ztSL_COND_NZ ? 2 : 1); ++which) {
         const Source source = sourceOf(inst, which);
-        if (!isScalar(source) || !isSimple(inst) || isFloat(source.format) != isFloat(format))
+        if (!isScalar(source) || !hasPlainRegisters(inst) ||
+            isFloat(source.format) != isFloat(format))
             return std::nullopt;
         const auto value = ztOpt_GetConstantSourceValue(optimizer, jump, which);
         if (!value) return std::nullopt;

@@ -195,7 +195,7 @@ class Bypassing {
         for (ztOPT_CODE* code : flow_.order) {
             for (; change < code->flow.changesBefore; ++change)
                 current_[flow_.changes[change].slot] = flow_.changes[change].value;
-            if (isSimple(code->instruction)) {
+            if (hasPlainRegisters(code->instruction)) {
                 // The second half of a select changes with the first.
                 isEdited &= code->joinsPrevious;
                 for (const uint32_t which : {0, 1}) isEdited |= bypass(code, which);

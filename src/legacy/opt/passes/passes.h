@@ -64,14 +64,14 @@ constexpr bool isWord(uint32_t format) {
     return format <= ztSL_UINT;
 }
 // Each operand is one register of whole components.
-inline bool isSimple(const ztSL_INSTRUCTION& inst) {
+inline bool hasPlainRegisters(const ztSL_INSTRUCTION& inst) {
     const auto isWide = [](const auto& word) { return isLong(word.format) || word.packedCount; };
     return inst.opcode != ztSL_COPY && !isWide(inst.target) && !isWide(inst.source[0]) &&
            !isWide(inst.source[1]);
 }
 // A MOV that changes no bit, but for the modifiers of its source.
 inline bool isMove(const ztSL_INSTRUCTION& inst) {
-    return inst.opcode == ztSL_MOV && !inst.saturate && !inst.rounding && isSimple(inst) &&
+    return inst.opcode == ztSL_MOV && !inst.saturate && !inst.rounding && hasPlainRegisters(inst) &&
            inst.target.format == inst.source[0].format;
 }
 inline bool isCopy(const ztSL_INSTRUCTION& inst) {
@@ -83,7 +83,7 @@ bool isDirect(const Operand& operand) {
 }
 // It writes the temp that it names, and nothing else.
 inline bool hasPlainTarget(const ztOPTIMIZER* optimizer, const ztSL_INSTRUCTION& inst) {
-    return roleOf(inst) == Role::Written && isSimple(inst) && isDirect(targetOf(inst)) &&
+    return roleOf(inst) == Role::Written && hasPlainRegisters(inst) && isDirect(targetOf(inst)) &&
            !optimizer->tempArray[inst.target.index].isInArray;
 }
 inline bool isInGroup(const ztOPT_CODE* code) {

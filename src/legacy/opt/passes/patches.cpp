@@ -81,13 +81,14 @@ ztSTATUS ztOpt_ZeroUndefinedSources(ztOPTIMIZER* optimizer, ztOPT_CODE* code,
     for (const uint32_t which : {0, 1}) {
         const Source source = sourceOf(code->instruction, which);
         const Read* read = readAt(optimizer, code, placeOfSource(which));
-        if (!read || !source.isTemp() || !isSimple(code->instruction)) continue;
+        if (!read || !source.isTemp() || !hasPlainRegisters(code->instruction)) continue;
         const ztOPT_TEMP& temp = optimizer->tempArray[read->cell];
-        if (temp.isInArray || source.isIndexed() ||
-            (temp.argument && temp.function != code->function))
-            continue;
+        // Arguments and results are moved right beside their call, and stay as they are.
+        const bool isPassed = temp.argument && temp.function != code->function;
+        if (temp.isInArray || source.isIndexed() || isPassed) continue;
         const uint32_t undefined = ztOpt_ListHasUndefined(optimizer, *read);
         if (!undefined) continue;
+        // The numbers of all written values are higher.
         const bool isNeverWritten = std::ranges::max(read->values) == kUndefined;
         hasChanged = true;
         if (!isNeverWritten ||
@@ -189,14 +190,14 @@ ztSTATUS ztOpt_PatchTexld(ztOPTIMIZER* optimizer) {
         } else if (splits(ztSL_MUL, ztOPTION_SPLIT_VEC_MUL) ||
                    splits(ztSL_MULLO, ztOPTION_SPLIT_VEC_MULLO)) {
             // The second half must not read what the first wrote.
-            if (std::popcount(inst.target.enable + 0u) < 3 || !isSimple(inst) ||
+            if (std::popcount(inst.target.enable + 0u) < 3 || !hasPlainRegisters(inst) ||
                 readsTarget(optimizer, code, inst))
                 continue;
             TZC_TRY(splitProduct(optimizer, code));
         } else if (splits(ztSL_DP3, ztOPTION_SPLIT_VEC_DP3) ||
                    splits(ztSL_DP4, ztOPTION_SPLIT_VEC_DP4)) {
             if (inst.target.indexMode || inst.source[0].indexMode || inst.source[1].indexMode ||
-                !isSimple(inst))
+                !hasPlainRegisters(inst))
                 continue;
             TZC_TRY(splitDotProduct(optimizer, code));
         } else {

@@ -28,11 +28,6 @@ DumpLine& DumpLine::add(const char* format, ...) {
     return *this;
 }
 
-DumpLine& DumpLine::addName(int32_t length, const char* name) {
-    length_ += ztDump_GetSymbolName(length, name, text_ + length_, size_ - length_);
-    return *this;
-}
-
 DumpLine& DumpLine::addRule(char character) {
     char rule[80] = {};
     std::fill_n(rule, sizeof rule - 1, character);
@@ -55,7 +50,7 @@ void dumpFunction(void* file, const ztFUNCTION* routine, uint32_t first, uint32_
     static constexpr const char* kQualifiers[] = {" I", " O", "IO"};
     static constexpr const char* kPrecisions[] = {"dp", "lp", "mp", "hp", "anyp"};
     DumpLine line(file);
-    line.add("\n  ").addName(routine->nameLength, routine->name);
+    line.add("\n  ").addName(routine);
     line.add("() := [%u-%u]\n", first, last).write();
     uint32_t position = 0;
     for (const ztFUNCTION_ARGUMENT& argument : argumentsOf(routine)) {

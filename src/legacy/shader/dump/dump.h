@@ -21,6 +21,11 @@ namespace tzc::sl {
 // The traces that ztDumpOption answers for; it is there to be set from a debugger.
 extern volatile uint32_t dumpOptionWord;
 
+template <class Record>
+uint32_t printName(const Record* record, char* buffer, uint32_t size) {
+    return ztDump_GetSymbolName(record->nameLength, record->name, buffer, size);
+}
+
 // Text on its way to a file or, without one, the console. What does not fit is cut.
 class DumpLine {
   public:
@@ -32,7 +37,12 @@ class DumpLine {
     }
 
     DumpLine& add(const char* format, ...) HEP_PRINTF(2, 3);
-    DumpLine& addName(int32_t length, const char* name);
+    // The record's own name, or that of the built-in that it stands for.
+    template <class Record>
+    DumpLine& addName(const Record* record) {
+        length_ += printName(record, text_ + length_, size_ - length_);
+        return *this;
+    }
     // A line of 79 of the character.
     DumpLine& addRule(char character);
     uint32_t length() const { return length_; }

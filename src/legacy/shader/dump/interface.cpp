@@ -55,7 +55,7 @@ void dumpAttribute(DumpLine& line, const ztSHADER*, const ztATTRIBUTE* attribute
                     wordIf(flags & ztATTRIBUTE_FLAG_PER_VERTEX_ARRAY, "PerVertexArray ")),
              interpolationWord(attribute->shaderMode), precisionWord(attribute->precision),
              typeInfoOf(attribute).name);
-    line.addName(attribute->nameLength, attribute->name);
+    line.addName(attribute);
     if (attribute->isArray) line.add("[%d]", attribute->arrayLength);
     line.add(" (location = %d) (field index = %d)", attribute->location, attribute->fieldIndex);
     endWithFlags(line, flags & ztATTRIBUTE_FLAG_STATICALLY_USED);
@@ -78,7 +78,7 @@ void dumpVariable(DumpLine& line, const ztSHADER* shader, const ztVARIABLE* vari
     const bool isArgument = hasTemps(variable) && variable->category != ztVARIABLE_NORMAL;
     if (!hasTypeId(variable) || (isArgument && variable->flags & ztVARIABLE_FLAG_OUTPUT)) return;
     line.add("  %s %s ", precisionWord(variable->precision), typeInfoOf(variable).name);
-    line.addName(variable->nameLength, variable->name);
+    line.addName(variable);
     for (const int32_t length : std::span(variable->arrayLengths, variable->arrayDimCount)) {
         if (length == -1)
             line.add("[]");
@@ -99,7 +99,7 @@ void dumpBlock(DumpLine& line, const ztSHADER*, const Block* block, uint32_t ind
     line.add(
         block->magic == ztUNIFORM_BLOCK_MAGIC ? "  uniformblock(%d) := " : "  storageblock(%d) := ",
         index);
-    line.addName(block->nameLength, block->name).add(" :binding %d", block->bindingPoint);
+    line.addName(block).add(" :binding %d", block->bindingPoint);
     endWithFlags(line, block->blockFlags & ztBLOCK_FLAG_STATICALLY_USED);
 }
 
@@ -110,7 +110,7 @@ void dumpUniform(DumpLine& line, const ztSHADER* shader, const ztUNIFORM* unifor
         line.add("%s ", nameIn(kImageFormats, sl::imageFormatOf(uniform)));
     line.add("%s %s %s %s", categoryWord(uniform), precisionWord(uniform->precision), type.name,
              wordIf(uniform->flags & ztUNIFORM_FLAG_POINTER, "*"));
-    line.addName(uniform->nameLength, uniform->name);
+    line.addName(uniform);
     for (const int32_t length : std::span(uniform->arrayLengths, uniform->arrayDimCount))
         line.add("[%d]", length);
     if (uniform->blockIndex != -1) line.add(" :blockindex %d", uniform->blockIndex);
@@ -141,7 +141,7 @@ void dumpOutput(DumpLine& line, const ztSHADER*, const ztOUTPUT* output, uint32_
              interpolationWord(output->shaderMode), wordIf(isArray, " "),
              precisionWord(output->precision), typeInfoOf(output).name);
     if (isArray) line.add("[%d]", output->arrayLength);
-    line.add(" ").addName(output->nameLength, output->name);
+    line.add(" ").addName(output);
     if (isArray) line.add("[%d]", output->arrayIndex);
     line.add(" (location = %d) (field index = %d)", output->location, output->fieldIndex);
     addTemps(line, output->tempIndex, typeInfoOf(output).rows);

@@ -221,7 +221,7 @@ uint32_t ztSHADER_FindAttributeByFullName(const ztSHADER* shader, const ztSHADER
                                           const ztATTRIBUTE* attribute, ztATTRIBUTE** found) {
     // A library does not know the stage, on which the name of the position depends.
     *found = attributesOf(shader).find([&](const ztATTRIBUTE* other) {
-        return (sl::isBuiltin(other) && other->nameLength == attribute->nameLength) ||
+        return (sl::isBuiltin(other) && sl::builtinIdOf(other) == sl::builtinIdOf(attribute)) ||
                sl::fullNameOf(shader, other, true) == sl::fullNameOf(owner, attribute, true);
     });
     return *found != nullptr;

@@ -423,7 +423,7 @@ class Merger {
             const ztATTRIBUTE* attribute = from->attributes[i];
             const bool isId = attribute && isWorkItemId(sl::builtinIdOf(attribute));
             ztATTRIBUTE* own =
-                isId ? sl::findByName(attributesOf(merged_), nullptr, attribute->nameLength)
+                isId ? sl::findByName(attributesOf(merged_), nullptr, sl::builtinIdOf(attribute))
                      : nullptr;
             if (attribute && !own) TZC_TRY(ztSHADER_CopyAttribute(merged_, attribute, &own));
             numbers[i] = own ? own->index : i;
