@@ -46,19 +46,20 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
     return TZC_OK;
 }
 
-static bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool isNarrow) {
+static bool fitsImmediate(const NUR_BuiltinTypeInfo& type, uint32_t value, bool hasOnly16Bits) {
     constexpr uint32_t kBits = kMcImmediateBits, kNarrowBits = 16;
     constexpr uint32_t kDroppedFloatBits = (1u << (32 - kBits)) - 1;
     if (type.flags & NUR_BUILTIN_PACKED) return value < 1u << kBits;
-    if (type.componentTypeId == NUR_TYPE_FLOAT) return !isNarrow && !(value & kDroppedFloatBits);
-    const uint32_t limit = 1u << (isNarrow ? kNarrowBits : kBits);
+    if (type.componentTypeId == NUR_TYPE_FLOAT)
+        return !hasOnly16Bits && !(value & kDroppedFloatBits);
+    const uint32_t limit = 1u << (hasOnly16Bits ? kNarrowBits : kBits);
     if (type.flags & NUR_BUILTIN_UNSIGNED) return value < limit;
     if (!(type.flags & NUR_BUILTIN_INTEGER_OR_BOOL)) return true;
     return std::min(value, 0 - value) < limit / 2;
 }
 
 bool _tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operand,
-                             const TZC_HW_CONFIG* hw, bool isNarrow, NUR_Const* outValue) {
+                             const TZC_HW_CONFIG* hw, bool hasOnly16Bits, NUR_Const* outValue) {
     if (isOfKind(operand, NUR_OPND_CONST)) {
         *outValue = *constantAt(shader, operand->constId);
         return true;
@@ -66,7 +67,7 @@ bool _tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operan
     if (!isOfKind(operand, NUR_OPND_IMMEDIATE)) return false;
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
     if (tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES) &&
-        fitsImmediate(type, operand->immediate, isNarrow || shader->dual16Mode)) {
+        fitsImmediate(type, operand->immediate, hasOnly16Bits || shader->dual16Mode)) {
         return false;
     }
     // The word is what counts, also where it holds several components or half of one.

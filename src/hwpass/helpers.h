@@ -15,9 +15,9 @@ TZC_ERR _tzcHWP_IsWorkGroupUniformOperand(NUR_Inst* inst, NUR_Operand* operand, 
                                           TZC_MM* mm, bool* outIsUniform);
 
 // Whether an instruction has no room for the operand's value, which is then that of *outValue. The
-// room is 20 bits, or 16 with `isNarrow` and in a dual-16 shader.
+// room is 20 bits. With `hasOnly16Bits` and in a dual-16 shader it is 16, and no float fits.
 bool _tzcHWP_ImmNeedsUniform(const NUR_Shader* shader, const NUR_Operand* operand,
-                             const TZC_HW_CONFIG* hw, bool isNarrow, NUR_Const* outValue);
+                             const TZC_HW_CONFIG* hw, bool hasOnly16Bits, NUR_Const* outValue);
 
 }  // extern "C"
 

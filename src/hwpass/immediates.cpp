@@ -216,8 +216,8 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
     const uint32_t componentTypeId = type.componentTypeId;
-    // In a dual-16 shader it may be compared with a register that has 16 bits of the same number:
-    // then it must have lost the same bits.
+    // In a dual-16 shader a comparison may hold it against a register that has 16 bits of the same
+    // number: only then this drops the same bits of it.
     if (source->kind == NUR_OPND_IMMEDIATE)
         source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
@@ -226,10 +226,10 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
         if (hasHalfForm && tzcHW_HasFeature(hw, TZC_HW_IMMEDIATES)) return false;
         source->immediate = widened(type, source->immediate);
     }
-    // An instruction has room for 20 bits. The limit of 16 also keeps out what overflows when
-    // negated.
-    const bool isNarrow = overflowsWhenNegated(inst, index);
-    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, isNarrow, outValue)) return false;
+    // An instruction has room for 20 bits; in a dual-16 shader for 16, and for no float. The limit
+    // of 16 also keeps out what overflows when negated.
+    const bool hasOnly16Bits = overflowsWhenNegated(inst, index);
+    if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, hasOnly16Bits, outValue)) return false;
     narrowHalves(outValue);
     if (source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
         for (uint32_t& word : outValue->value.u32)

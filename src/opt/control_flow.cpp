@@ -212,7 +212,7 @@ TZC_ERR TZC_CFO_Perform(TZC_PASS_WORKER* worker) {
         context.trace.print(kAnyTrace, "Control Flow Optimizations(pass %d) %s shader(%d)\n",
                             options->instance, what, shader->id);
     };
-    if (!tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as)) {
+    if (optionsLeaveOut(shader->id, options->bs, options->as)) {
         announce("skip");
         return TZC_OK;
     }

@@ -425,7 +425,7 @@ TZC_ERR TZC_PAOPT_Perform(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_PAOPT_OPTIONS>(worker);
     TZC_PAOPT_CONTEXT context(worker);
     const uint32_t id = context.shader->id;
-    if (!tzcOPTN_CheckShaderIdRange(id, options->bs, options->as)) {
+    if (optionsLeaveOut(id, options->bs, options->as)) {
         context.trace.print(kAnyTrace, "Long Param Optimization skip shader(%d)\n", id);
         return TZC_OK;
     }

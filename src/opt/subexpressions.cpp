@@ -373,7 +373,7 @@ TZC_ERR TZC_LCSE_Perform(TZC_PASS_WORKER* worker) {
     Context context(worker);
     const NUR_Shader* shader = context.shader;
     const TZC_LCSE_OPTIONS* options = context.options;
-    if (!tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as)) {
+    if (optionsLeaveOut(shader->id, options->bs, options->as)) {
         context.trace.print(kAnyTrace, TITLE " skips shader(%d)\n", shader->id);
         return TZC_OK;
     }
@@ -382,7 +382,7 @@ TZC_ERR TZC_LCSE_Perform(TZC_PASS_WORKER* worker) {
     TZC_TRY(context.watchers.open(shader));
     uint32_t number = 0;
     for (const NUR_Function* function : functionsOf(shader)) {
-        if (!tzcOPTN_CheckShaderIdRange(number, options->bf, options->af)) {
+        if (optionsLeaveOut(number, options->bf, options->af)) {
             context.trace.print(kAnyTrace, TITLE " skips function(%d)\n", number);
         } else if (firstInst(function)) {
             TZC_TRY(visit(context, function));

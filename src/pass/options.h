@@ -9,7 +9,7 @@
 #include "tzc/compile.h"
 
 // The windows bs/as (shaders), bf/af (functions), bb/ab (blocks) and bi/ai (instructions) leave out
-// the ids from the first to the second; see tzcOPTN_CheckShaderIdRange.
+// the ids from the first to the second; see optionsLeaveOut.
 inline constexpr uint32_t kNoWindow = 0xffffffff;
 
 enum TZC_OPTION_KIND : uint32_t {
@@ -291,3 +291,12 @@ TZC_PASS_OPTIONS* tzcOPTN_GetPassOptions(TZC_OPTIONS* options, uint32_t kind, ui
 uint32_t tzcOPTN_CheckShaderIdRange(uint32_t id, uint32_t before, uint32_t after);
 
 }  // extern "C"
+
+namespace tzc {
+
+// Whether somebody who looks for a fault keeps the pass from this shader, function or block.
+inline bool optionsLeaveOut(uint32_t id, uint32_t first, uint32_t last) {
+    return !tzcOPTN_CheckShaderIdRange(id, first, last);
+}
+
+}  // namespace tzc

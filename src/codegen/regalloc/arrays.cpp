@@ -21,7 +21,7 @@ bool isLoadedFromUniform(const TZC_RA_CONTEXT* ctx, NUR_Inst* inst, NUR_Operand*
 bool readsOtherUniform(const TZC_RA_CONTEXT* ctx, const TZC_DU_USAGE* usage) {
     // An accessed image lies in a constant register, even if a temporary still names it.
     bool isFound = takesImage(usage->inst->opcode) && !isAccessedImage(usage->inst, usage->operand);
-    forEachSource(usage->inst, [&](NUR_Operand* source) {
+    forEachSourceOrModifier(usage->inst, [&](NUR_Operand* source) {
         isFound |= source != usage->operand && (isUniform(source) || isImage(source) ||
                                                 isLoadedFromUniform(ctx, usage->inst, source));
     });

@@ -35,9 +35,10 @@ bool isInput(const NUR_Symbol* variable);
 // Whether the chip puts it into registers.
 bool isRegisterInput(const NUR_Symbol* input);
 
-// Sub-operands included: visit(NUR_Operand*).
+// Unlike AllSources, this takes undefined sources too, and looks into no argument list:
+// visit(NUR_Operand*).
 template <class Visit>
-void forEachSource(NUR_Inst* inst, Visit visit) {
+void forEachSourceOrModifier(NUR_Inst* inst, Visit visit) {
     for (NUR_Operand* source : sourcesOf(inst)) {
         if (!source) continue;
         if (source->kind != NUR_OPND_TEXLD) {
@@ -53,7 +54,7 @@ void forEachSource(NUR_Inst* inst, Visit visit) {
 template <class Visit>
 void forEachRegisterSource(NUR_Inst* inst, Visit visit) {
     const NUR_Operand* attribute = inst->opcode == NUR_OP_ATTR_LD ? inst->src[0] : nullptr;
-    forEachSource(inst, [&](NUR_Operand* source) {
+    forEachSourceOrModifier(inst, [&](NUR_Operand* source) {
         if (namesRegister(source) && source != attribute) visit(source);
     });
 }

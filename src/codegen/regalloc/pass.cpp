@@ -26,7 +26,7 @@ static uint32_t generalRegCount(const TZC_RA_CONTEXT* ctx) {
     const TZC_RA_OPTIONS& options = ctx->options;
     const uint32_t most = tzcGetHwMaxTempRegCount(ctx->hw);
     if (options.regs && options.regs < most &&
-        tzcOPTN_CheckShaderIdRange(shader->id, options.bs, options.as)) {
+        !optionsLeaveOut(shader->id, options.bs, options.as)) {
         return options.regs;
     }
     const bool worksOnVertices = shader->kind == NUR_SHADER_VERTEX || hasAttributeMemory(shader);

@@ -16,7 +16,7 @@ void tzcRA_ResetOperandHwRegs(TZC_RA_CONTEXT* ctx) {
     };
     for (const TZC_RA_INST& entry : ctx->insts) {
         reset(entry.inst->dest);
-        forEachSource(entry.inst, reset);
+        forEachSourceOrModifier(entry.inst, reset);
     }
 }
 
@@ -152,7 +152,7 @@ TZC_ERR rewriteOperands(TZC_RA_CONTEXT* ctx, NUR_Inst* inst) {
         TZC_TRY(tzcRA_RewriteSrcOperand(ctx, inst, inst->src[pair + 1]));
     }
     TZC_ERR err = TZC_OK;
-    forEachSource(inst, [&](NUR_Operand* source) {
+    forEachSourceOrModifier(inst, [&](NUR_Operand* source) {
         if (!err) err = tzcRA_RewriteSrcOperand(ctx, inst, source);
     });
     TZC_TRY(err);

@@ -325,7 +325,7 @@ class TableMaker {
             isValid_ &= operand->kind != NUR_OPND_VIRREG && !isIndexedByRegister(operand);
         };
         check(inst->dest);
-        forEachSource(inst, check);
+        forEachSourceOrModifier(inst, check);
         function.hasAddresses |= inst->opcode == NUR_OP_MOVA || isArrayAccess(inst);
         forEachRegisterSource(inst,
                               [&](NUR_Operand* source) { readSource(function, inst, source); });

@@ -56,7 +56,7 @@ using Select = TZC_IS_SELECT_CONTEXT;
 // Outside the window that the option gives, instructions stay in their places.
 void preferRange(Select& s) {
     const auto isInside = [&](uint32_t value) {
-        return tzcOPTN_CheckShaderIdRange(value, s.ctx->options->bi, s.ctx->options->ai) != 0;
+        return !optionsLeaveOut(value, s.ctx->options->bi, s.ctx->options->ai);
     };
     s.keep([&](uint32_t id) { return isInside(s.position) ? isInside(id) : id == s.position; });
 }

@@ -176,7 +176,7 @@ TZC_ERR scheduleBlock(TZC_IS_CONTEXT* ctx, TZC_BASIC_BLOCK* block, bool* outIsWo
     if (options->lli_only && census.byProducer[TZC_IS_REG] == range.count) return TZC_OK;
     *outIsWorthIt = true;
     ctx->block = block;
-    if (!tzcOPTN_CheckShaderIdRange(block->node.id, options->bb, options->ab)) {
+    if (optionsLeaveOut(block->node.id, options->bb, options->ab)) {
         if (traces(ctx)) say(ctx->dumper, "Instruction Scheduling skips BB(%d)\n", block->node.id);
         return TZC_OK;
     }
@@ -196,7 +196,7 @@ TZC_ERR scheduleFunction(TZC_IS_CONTEXT* ctx, NUR_Function* function) {
     const uint32_t number = functionCounter.fetch_add(1, std::memory_order_relaxed);
     const char* name = textAt(ctx->shader, symbolAt(ctx->shader, function->symbolId)->nameId);
     const TZC_CFG* cfg = cfgOf(function);
-    if (!cfg || !tzcOPTN_CheckShaderIdRange(number, ctx->options->bf, ctx->options->af)) {
+    if (!cfg || optionsLeaveOut(number, ctx->options->bf, ctx->options->af)) {
         if (traces(ctx)) say(ctx->dumper, "Instruction Scheduling skips function(%d)\n", number);
         return TZC_OK;
     }
@@ -242,7 +242,7 @@ TZC_ERR TZC_IS_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     TZC_IS_CONTEXT ctx = {shader, hwConfigOf(worker), optionsOf<TZC_IS_OPTIONS>(worker),
                           worker->dumper, worker->mm};
-    if (!tzcOPTN_CheckShaderIdRange(shader->id, ctx.options->bs, ctx.options->as)) {
+    if (optionsLeaveOut(shader->id, ctx.options->bs, ctx.options->as)) {
         if (traces(&ctx)) say(ctx.dumper, "Instruction Scheduling skips shader(%d)\n", shader->id);
         return TZC_OK;
     }

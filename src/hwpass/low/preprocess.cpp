@@ -71,7 +71,7 @@ void _tzcHWP_FillAnyPrecision(const NUR_Shader* shader, NUR_Operand* operand) {
     }
 }
 
-void declareParametersHigh(NUR_Shader* shader, NUR_Function* function) {
+void declareLocalsHigh(NUR_Shader* shader, NUR_Function* function) {
     for (NUR_Symbol& symbol : BlockTableView<NUR_Symbol>(&function->localSymbolTable)) {
         if (symbol.precision != NUR_PRECISION_ANY) continue;
         symbol.declaredPrecision = NUR_PRECISION_HIGH;
@@ -81,7 +81,7 @@ void declareParametersHigh(NUR_Shader* shader, NUR_Function* function) {
 }
 
 void decidePrecisions(NUR_Shader* shader) {
-    for (NUR_Function* function : functionsOf(shader)) declareParametersHigh(shader, function);
+    for (NUR_Function* function : functionsOf(shader)) declareLocalsHigh(shader, function);
     for (NUR_Inst* inst : AllInsts(shader)) {
         for (NUR_Operand* source : sourcesOf(inst)) _tzcHWP_FillAnyPrecision(shader, source);
         // Class 0: the operation gives no precision to its result.
@@ -224,8 +224,9 @@ bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
            image->kind != NUR_SYM_UNIFORM;
 }
 
-// Marks the functions that must be inlined. Those are all functions of a shader whose work group
-// may have to be cut when registers run short, since that needs a shader without calls.
+// Marks the functions that must be inlined, with all that lead to them by calls. Those are all
+// functions of a shader whose work group may have to be cut when registers run short, since that
+// needs a shader without calls.
 TZC_ERR markFunctionsToInline(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
     NUR_Shader* shader = shaderOf(worker);
     *outMarkedAll = tzcBILST_GetNodeCount(&shader->functions) > 1 &&

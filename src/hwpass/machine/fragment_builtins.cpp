@@ -15,7 +15,8 @@ bool isFragmentShader(const TZC_PASS_WORKER* worker) {
     return shaderOf(worker)->kind == NUR_SHADER_FRAGMENT && shaderOf(worker)->mainFunction;
 }
 
-// Writes the output at the end of main, behind a label, which begins a block.
+// Writes the output at the end of main, behind a label, which begins a block. Every path comes
+// there: main has no RET at this level.
 TZC_ERR writeLast(NUR_Shader* shader, const Value& output, const Value& value) {
     Emitter code = Emitter::atEnd(shader->mainFunction);
     code.place(code.newLabel());
@@ -151,6 +152,7 @@ uint32_t TZC_FRAGDEPTHFIX_NeedRun(TZC_PASS_WORKER* worker) {
 
 TZC_ERR TZC_FRAGDEPTHFIX_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
+    // As an input of this stage that is gl_FragCoord.
     NUR_Symbol* position = findLive(shader, shader->attributes, NUR_NAME_GL_POSITION);
     NUR_Symbol* depth = findLive(shader, shader->outputs, NUR_NAME_GL_FRAG_DEPTH);
     // Where nobody reads the z of the position, the depth can overwrite it at any time.

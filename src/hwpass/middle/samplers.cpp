@@ -1,6 +1,9 @@
 // The chip samples a texture by one number, while Vulkan binds images and samplers apart: each pair
-// that the shader uses becomes a sampler of its own. The same walk binds OpenCL images to their
-// samplers, and leaves to the library what the chip cannot do with them.
+// that the shader uses becomes a sampler of its own.
+//
+// The same walk binds the images of OpenCL to their samplers: the chip keeps both in one
+// descriptor, so an image that is read with several samplers gets a variant, a uniform of its own,
+// for each. What the chip cannot do with an image becomes a call of the library.
 #include "hwpass/middle/samplers.h"
 
 #include "hwpass/passes.h"

@@ -48,7 +48,7 @@ void traceCounts(const State* state, uint32_t traceBits, const char* title,
 
 // Null when nothing speaks against blocks for the shader.
 const char* reasonToSkip(const State* state, const NUR_Shader* shader) {
-    if (!tzcOPTN_CheckShaderIdRange(shader->id, state->options->bs, state->options->as)) return "";
+    if (optionsLeaveOut(shader->id, state->options->bs, state->options->as)) return "";
     if (NUR_Shader_IsES11(shader) && !tzcHW_HasFeature(state->hw, TZC_HW_B0_REGISTER)) {
         return " because it's not an es20 or above shader";
     }

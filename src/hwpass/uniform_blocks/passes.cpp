@@ -20,7 +20,8 @@ uint32_t TZC_DUBO_NeedRun(TZC_PROGRAM_PASS_WORKER*) {
 }
 
 // Lists the uniforms of all stages, moves some until every stage fits, and lets the code load
-// these. The worker is that of a program or of one shader.
+// these. First go the arrays that the chip would index slowly or not at all, then uniforms in the
+// order of their declaration. The worker is that of a program or of one shader.
 template <class Worker>
 static TZC_ERR createBlocks(Worker* worker, NUR_Shader* const* shaders, uint32_t compileFlags,
                             const TZC_HW_CONFIG* hw, const TZC_PROGRAM_RESOURCE_LAYOUT* layout,

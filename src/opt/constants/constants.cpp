@@ -325,7 +325,7 @@ TZC_ERR decideJumps(const NUR_Function* function, bool* outChanged) {
 bool isTreated(const TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_CPF_OPTIONS>(worker);
     const NUR_Shader* shader = shaderOf(worker);
-    return tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as) &&
+    return !optionsLeaveOut(shader->id, options->bs, options->as) &&
            NUR_Shader_GetVirRegCount(shader) <= kMostRegs;
 }
 

@@ -258,7 +258,7 @@ void TZC_SCPP_Final(TZC_SCPP& scpp) {
 
 bool isInWindow(const TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_SCPP_OPTIONS>(worker);
-    return tzcOPTN_CheckShaderIdRange(shaderOf(worker)->id, options->bs, options->as);
+    return !optionsLeaveOut(shaderOf(worker)->id, options->bs, options->as);
 }
 
 }  // namespace

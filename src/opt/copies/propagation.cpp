@@ -7,6 +7,9 @@
 //
 //     MUL  t, a, b
 //     MOV  x, t        becomes   MUL  x, a, b
+//
+// The move stays where `a` may change before its reader, where something touches `x` before the
+// move, and where it changes the value itself.
 #include "opt/copies/propagation.h"
 
 #include "tzc/nur/shader.h"

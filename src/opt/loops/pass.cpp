@@ -6,6 +6,11 @@
 //              JMP      head                          JMPC.lt  head, i, n
 //     behind:                                behind:
 //
+// An instruction is hoisted when it runs before the loop can be left, alone writes its result
+// there, and reads nothing that the loop changes. A loop is unrolled when it tests at its bottom
+// and counts by a constant: altogether if its rounds are known and few, else several rounds at a
+// time if it reads memory.
+//
 // The analyses are those of the whole shader. So each step is taken in all functions before the
 // next one, and they are built again for each step and not for each function.
 #include "analysis/call_graph.h"
@@ -349,8 +354,7 @@ TZC_ERR TZC_LOOP_Perform(TZC_PASS_WORKER* worker) {
     NUR_Shader* shader = shaderOf(worker);
     const auto* options = optionsOf<TZC_LOOP_OPTIONS>(worker);
     const Trace trace(worker);
-    // The options leave out the shaders from `bs` to `as`.
-    if (!tzcOPTN_CheckShaderIdRange(shader->id, options->bs, options->as)) {
+    if (optionsLeaveOut(shader->id, options->bs, options->as)) {
         trace.print(kAnyTrace, "Loop optimizations skip shader(%d)\n", shader->id);
         return TZC_OK;
     }

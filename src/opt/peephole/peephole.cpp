@@ -179,7 +179,7 @@ TZC_ERR TZC_PH_PerformOnBB(TZC_PH_CONTEXT& context, const TZC_BASIC_BLOCK* block
 TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
     const Trace& trace = context.trace;
     const uint32_t number = functionCounter.fetch_add(1, std::memory_order_relaxed);
-    if (!tzcOPTN_CheckShaderIdRange(number, context.options.bf, context.options.af)) {
+    if (optionsLeaveOut(number, context.options.bf, context.options.af)) {
         trace.print(kAnyTrace, "Peephole skips function(%d)\n", number);
         return TZC_OK;
     }
@@ -191,11 +191,12 @@ TZC_ERR performOnFunction(TZC_PH_CONTEXT& context, NUR_Function* function) {
     const bool isTreated = instCountOf(function) > 1;
     for (const TZC_BASIC_BLOCK* block : blocksOf(cfgOf(function))) {
         if (!isTreated || !block->first) continue;
-        if (!tzcOPTN_CheckShaderIdRange(block->node.id, context.options.bb, context.options.ab)) {
+        if (optionsLeaveOut(block->node.id, context.options.bb, context.options.ab)) {
             trace.print(kAnyTrace, "Peephole skips basci block(%d)\n", block->node.id);
             continue;
         }
-        // The last instruction of a known expression becomes one that computes all of it.
+        // The last instruction of a known expression becomes one that computes all of it: DP3 does
+        // a.x + a.y + a.z, and one MAD does a * 2 * 3 + b.
         for (NUR_Inst* inst : instsOf(block)) TZC_TRY(TZC_PH_MatchTree(context, inst));
         TZC_TRY(TZC_PH_PerformOnBB(context, block));
     }
@@ -237,7 +238,7 @@ uint32_t TZC_PH_NeedRun(TZC_PASS_WORKER*) {
 TZC_ERR TZC_PH_Perform(TZC_PASS_WORKER* worker) {
     TZC_PH_CONTEXT context(worker);
     const uint32_t id = context.shader->id;
-    if (!tzcOPTN_CheckShaderIdRange(id, context.options.bs, context.options.as)) {
+    if (optionsLeaveOut(id, context.options.bs, context.options.as)) {
         context.trace.print(kAnyTrace, "Peephole skips shader(%d)\n", id);
         return TZC_OK;
     }

@@ -1,6 +1,6 @@
 // Simplification rewrites single instructions: arithmetic on constants becomes a move of the
-// result, and the identities of rules.cpp are applied until none fits. Instructions change in
-// place, so the blocks stay as they are.
+// result, and the identities of rules.cpp, such as a * 1 = a, are applied until none fits.
+// Instructions change in place, so the blocks stay as they are.
 #include <algorithm>
 #include <atomic>
 
@@ -96,8 +96,7 @@ TZC_ERR TZC_SIMP_PerformOnBB(TZC_SIMP_CONTEXT& context, const TZC_BASIC_BLOCK* b
 TZC_ERR TZC_SIMP_PerformOnFunction(TZC_SIMP_CONTEXT& context, const NUR_Function* function) {
     const Trace& trace = context.trace;
     const uint32_t number = functionCounter.fetch_add(1, std::memory_order_relaxed);
-    if (!tzcOPTN_CheckShaderIdRange(number, context.options->before_func,
-                                    context.options->after_func)) {
+    if (optionsLeaveOut(number, context.options->before_func, context.options->after_func)) {
         trace.print(kAnyTrace, "Simplification skips function(%d)\n", number);
         return TZC_OK;
     }
@@ -148,8 +147,7 @@ TZC_ERR TZC_SIMP_Perform(TZC_PASS_WORKER* worker) {
     if (Trace(worker).has(kAnyTrace)) TZC_TRY(require(worker, TZC_PASS_NEEDS_CFG));
     TZC_SIMP_CONTEXT context = TZC_SIMP_Init(worker);
     const uint32_t id = context.shader->id;
-    if (!tzcOPTN_CheckShaderIdRange(id, context.options->before_shader,
-                                    context.options->after_shader)) {
+    if (optionsLeaveOut(id, context.options->before_shader, context.options->after_shader)) {
         context.trace.print(kAnyTrace, "Simplification skips shader(%d)\n", id);
         return TZC_OK;
     }

@@ -400,7 +400,7 @@ void TZC_VEC_GetPassProp(TZC_PASS_PROPERTY* property, void*) {
 uint32_t TZC_VEC_NeedRun(TZC_PASS_WORKER* worker) {
     const auto* options = optionsOf<TZC_VEC_OPTIONS>(worker);
     if (!usesFullLinker(hwConfigOf(worker)) ||
-        !tzcOPTN_CheckShaderIdRange(shaderOf(worker)->id, options->bs, options->as)) {
+        optionsLeaveOut(shaderOf(worker)->id, options->bs, options->as)) {
         return 0;
     }
     bool isSeen[NUR_OP_MAXOPCODE] = {};
