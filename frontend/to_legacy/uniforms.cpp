@@ -81,15 +81,7 @@ struct Emitter::Link {
 };
 
 void Emitter::declareVariables() {
-    std::vector<const Instruction*> variables;
-    for (const Instruction& variable : module_.variables) variables.push_back(&variable);
-    // The module has them in the order of their use, in which other objects need not agree.
-    const auto sharedName = [&](const Instruction* variable) {
-        const bool isShared = (*variable)[0] == spv::StorageClassWorkgroup;
-        return isShared ? module_.name(variable->result) : "";
-    };
-    if (source_.isObject) std::ranges::stable_sort(variables, {}, sharedName);
-    for (const Instruction* variable : variables) declareVariable(*variable);
+    for (const Instruction& variable : module_.variables) declareVariable(variable);
 }
 
 void Emitter::declareVariable(const Instruction& variable) {
@@ -309,16 +301,21 @@ Pointer Emitter::declareShared(const Instruction& variable) {
         prologue_.push_back([=, this] { code_.move(sharedAddress_, given); });
     }
     const Type& type = *resultType(variable).element;
-    Pointer pointer = Pointer::to(Pointer::Memory, type, {sharedAddress_});
-    pointer.offset.fixed = sharedBlock_->byteSize;
+    const uint32_t offset = sharedBlock_->byteSize;
+    const Operand address = source_.isObject ? code_.temp(ztSL_UINT) : sharedAddress_;
+    Pointer pointer = Pointer::to(Pointer::Memory, type, {address});
     pointer.layout.matrixStride = type.withoutArrays().alignment;
-    if (source_.isObject) {  // the others know it by its name
+    if (!source_.isObject) {
+        pointer.offset.fixed = offset;
+    } else {  // the others know it by its name, and it may lie elsewhere there
+        prologue_.push_back(
+            [=, this] { code_.move(address, code_.op(ztSL_ADD, sharedAddress_, offset)); });
         Value none;
         lastShared_ = addMember(module_.name(variable.result), type,
                                 {.previous = lastShared_,
                                  .block = sharedBlock_->index,
                                  .isStorage = true,
-                                 .offset = pointer.offset.fixed},
+                                 .offset = offset},
                                 none);
         int16_t& first = sharedBlock_->description.firstMember;
         if (first == -1) first = lastShared_;

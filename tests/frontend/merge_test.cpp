@@ -326,11 +326,16 @@ TEST(Objects, ShareTheMemoryOfTheirGroup) {
         int turned(int i) { return mine[i ^ 3]; })");
         expectSame({{Stage::Compute, head + ours + main}, {Stage::Compute, head + others + text}});
     }
-    // Nothing tells which offset in the code belongs to which variable.
-    const std::string first = "shared int before[4];\n";
-    EXPECT_THROW(expectSame({{Stage::Compute, head + one + main},
-                             {Stage::Compute, head + first + one + other + turned}}),
-                 frontend::Error);
+    // One of them lies elsewhere in each object.
+    const std::string before = "shared struct { int a; ivec2 b[3]; } before[2];\n";
+    expectSame(
+        {{Stage::Compute, head + one + main}, {Stage::Compute, head + before + one + other + R"(
+        int turned(int i) {
+            before[i & 1].b[i >> 1].y = 3 * mine[i ^ 3];
+            theirs[i ^ 2] = data[i] * 10;
+            barrier();
+            return theirs[i] + before[~i & 1].b[i >> 1].y;
+        })"}});
 }
 
 }  // namespace

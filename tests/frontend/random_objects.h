@@ -122,11 +122,10 @@ class ObjectWriter final : TextWriter {
     std::string object(const std::string& code, std::set<std::string>& initialized) {
         std::vector<Declared> all = forms_->declared;
         all.insert(all.end(), kCommon.begin(), kCommon.end());
-        if (forms_->stage != frontend::Stage::Compute) std::ranges::shuffle(all, random_);
+        std::ranges::shuffle(all, random_);
         std::string others, variables;
         for (const auto& [name, text, value] : all) {
-            const bool isShared = std::string(text).starts_with("shared");
-            if (code.find(name) == code.npos && !isShared && name != std::string("scale")) continue;
+            if (code.find(name) == code.npos && name != std::string("scale")) continue;
             const bool isFirst = value && initialized.insert(name).second;
             (value ? variables : others) += text + std::string(isFirst ? value : "") + ";\n";
         }

@@ -14,7 +14,6 @@ struct ztLIB_LINK_MAP {
     uint16_t* uniforms;    // by number; kUnmappedUniform: not yet
     uint32_t* attributes;  // these two only when the interfaces are joined
     uint32_t* outputs;
-    uint32_t sharedSize;  // of its shared variables, where they lie in front of those of the shader
 };
 
 namespace tzc::sl {

@@ -3,10 +3,12 @@
 // without a record get new numbers.
 #include "legacy/shader/merge/interface.h"
 
+#include "legacy/shader/code/calls.h"
 #include "legacy/shader/members/records.h"
 #include "legacy/shader/members/variables.h"
 #include "legacy/shader/operand.h"
 #include "legacy/shader/shader.h"
+#include "legacy/shader/temps.h"
 
 namespace tzc::sl {
 
@@ -43,6 +45,18 @@ ztSTATUS complain(const char* what, const char* name) {
     return ztSTATUS_INVALID_DATA;
 }
 
+const ztSTORAGE_BLOCK* sharedBlockOf(const ztSHADER* shader) {
+    return storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
+        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
+    });
+}
+
+bool takesAddress(const ztSL_INSTRUCTION& inst, const ztSTORAGE_BLOCK* block) {
+    const Source source = sourceOf(inst, 0);
+    return inst.opcode == ztSL_MOV && source.isUniform() &&
+           source.number() == static_cast<uint32_t>(block->uniformIndex);
+}
+
 bool areAlike(const ztVARIABLE* one, const ztVARIABLE* other) {
     return !hasTypeId(one) || (one->type == other->type && one->arrayLength == other->arrayLength);
 }
@@ -66,6 +80,7 @@ class Joiner {
         for (uint32_t i = 0; i < from_->uniformCount; ++i) TZC_TRY(joinUniform(i));
         TZC_TRY(variables_.reserve(from_->variableCount));
         for (uint32_t i = 0; i < from_->variableCount; ++i) TZC_TRY(joinVariable(i));
+        if (movedVariable_) TZC_TRY(checkSharedAddress());
         numberCommonTemps();
         finishBlocks();
         to_->flags |= from_->flags & kInheritedFlags;
@@ -124,10 +139,9 @@ class Joiner {
             });
             places[block->index] = {static_cast<int16_t>(own ? own->index : count), true, !own};
             if (own) {
-                if constexpr (std::is_same_v<Block, ztSTORAGE_BLOCK>)
-                    TZC_TRY(joinShared(block, own));
                 own->blockFlags |= block->blockFlags;
-                own->byteSize = std::max(own->byteSize, block->byteSize);
+                if (!placesVariables(block))
+                    own->byteSize = std::max(own->byteSize, block->byteSize);
                 continue;
             }
             TZC_TRY(makeRoom(all, size, count));
@@ -138,31 +152,48 @@ class Joiner {
         return ztSTATUS_OK;
     }
 
-    // Code names no shared variable: it adds their offsets to one address. So two objects either
-    // have one layout, which the one may continue, or different variables, which lie side by side.
-    ztSTATUS joinShared(const ztSTORAGE_BLOCK* block, ztSTORAGE_BLOCK* own) {
-        const bool tellsLayout = own->description.firstMember != -1;
-        if (!(block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES) || !tellsLayout)
-            return ztSTATUS_OK;
-        const ztVARIABLE* common = nullptr;
-        bool isOneLayout = true;
-        for (const ztVARIABLE* variable :
-             Siblings(variablesOf(from_), block->description.firstMember)) {
-            const ztVARIABLE* twin = variablesOf(to_).find([&](const ztVARIABLE* other) {
-                return other->varIndexHalf == own->index && other->parent == -1 &&
-                       nameOf(other) == nameOf(variable);
-            });
-            if (twin) common = variable;
-            isOneLayout &= twin ? twin->varWord == variable->varWord
-                                : variable->varWord >= static_cast<int32_t>(own->byteSize);
+    // ---- shared variables
+
+    static bool placesVariables(const auto*) { return false; }
+    // Without records of its variables it is the same memory for all.
+    static bool placesVariables(const ztSTORAGE_BLOCK* block) {
+        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES &&
+               block->description.firstMember != -1;
+    }
+
+    // Two objects may have different ones in their one block. Those that are new lie behind the
+    // others.
+    void placeShared(const ztVARIABLE* variable, ztVARIABLE* copy) {
+        constexpr int32_t kAlignment = 16;
+        const Members<ztVARIABLE> theirs = variablesOf(from_);
+        if (const ztVARIABLE* parent = variablesOf(to_).at(copy->parent)) {
+            copy->varWord += parent->varWord - theirs.at(variable->parent)->varWord;
+            return;
         }
-        if (isOneLayout) return ztSTATUS_OK;
-        if (common) return complain("shared variable", common->name);
-        map_->sharedSize = block->byteSize;
-        own->byteSize += block->byteSize;
-        for (ztVARIABLE* variable : variablesOf(to_))
-            if (variable->varIndexHalf == own->index && variable->category != ztVARIABLE_NORMAL)
-                variable->varWord += static_cast<int32_t>(block->byteSize);
+        const ztVARIABLE* next = theirs.at(variable->nextSibling);
+        const ztSTORAGE_BLOCK* block = storageBlocksOf(from_).at(variable->varIndexHalf);
+        const int32_t end = next ? next->varWord : static_cast<int32_t>(block->byteSize);
+        ztSTORAGE_BLOCK* own = to_->storageBlocks[copy->varIndexHalf];
+        copy->varWord = (static_cast<int32_t>(own->byteSize) + kAlignment - 1) & -kAlignment;
+        own->byteSize = copy->varWord + std::max(end - variable->varWord, 0);
+    }
+    // Code names no shared variable: it adds their offsets to one address. They can be corrected
+    // where that happens before main only.
+    ztSTATUS checkSharedAddress() const {
+        const ztSTORAGE_BLOCK* block = sharedBlockOf(from_);
+        const std::span code = codeOf(from_);
+        const auto taken = std::ranges::find_if(
+            code, [&](const ztSL_INSTRUCTION& inst) { return takesAddress(inst, block); });
+        if (taken == code.end()) return ztSTATUS_OK;
+        CodeOwners owners;
+        TZC_TRY(owners.build(from_));
+        for (uint32_t index = 0; index < code.size(); ++index) {
+            const bool isOffset = code[index].opcode == ztSL_ADD && !owners.at(index) &&
+                                  sourceOf(code[index], 1).isConstant();
+            for (const TempUse& use : tempsOf(code[index]))
+                if (use.temp == taken->target.index && use.isRead() && !isOffset)
+                    return complain("shared variable", movedVariable_->name);
+        }
         return ztSTATUS_OK;
     }
 
@@ -346,6 +377,8 @@ class Joiner {
         if (isArgument || (temps.size() && !isCommon(temps.first))) return ztSTATUS_OK;
         const int16_t parent = variables_.of(variable->parent),
                       block = storageBlocks_.of(variable->varIndexHalf);
+        const bool isShared =
+            block != -1 && placesVariables(storageBlocksOf(from_).at(variable->varIndexHalf));
         const bool hasTwin = sl::isBuiltin(variable) || isGlobal(variable);
         ztVARIABLE* own = !hasTwin ? nullptr : variablesOf(to_).find([&](const ztVARIABLE* other) {
             return other->category == variable->category && other->parent == parent &&
@@ -357,6 +390,7 @@ class Joiner {
         if (own) {
             if (!areAlike(variable, own)) return complain("variable", variable->name);
             place = {static_cast<int16_t>(own->index), true, false};
+            if (isShared && variable->varWord != own->varWord) movedVariable_ = variable;
             if (hasTemps(variable))
                 enter(variable->tempIndex, own->tempIndex, registerCountOf(variable));
             return ztSTATUS_OK;
@@ -366,6 +400,10 @@ class Joiner {
         own = to_->variables[place.position];
         own->varIndexHalf = block;
         hang(variablesOf(to_), own, variables_, place.position);
+        if (isShared && !storageBlocks_[variable->varIndexHalf].isNew) {
+            placeShared(variable, own);
+            movedVariable_ = variable;
+        }
         return ztSTATUS_OK;
     }
 
@@ -391,6 +429,7 @@ class Joiner {
     ztLIB_LINK_MAP* map_;
     Scratch<bool> isCommon_;  // by temp of the object
     Places ioBlocks_, uniformBlocks_, storageBlocks_, attributes_, outputs_, uniforms_, variables_;
+    const ztVARIABLE* movedVariable_ = nullptr;  // a shared one that lies elsewhere than it did
 };
 
 }  // namespace
@@ -399,24 +438,31 @@ ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP*
     return Joiner(shader, object, map).run();
 }
 
-void handOnSharedAddress(ztSHADER* shader, const ztLIB_LINK_MAP* map) {
-    const ztSTORAGE_BLOCK* shared = storageBlocksOf(shader).find([](const ztSTORAGE_BLOCK* block) {
-        return block->blockFlags & ztBLOCK_FLAG_SHARED_VARIABLES;
-    });
+void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object) {
+    const ztSTORAGE_BLOCK *shared = sharedBlockOf(shader), *theirs = sharedBlockOf(object);
+    if (!shared || !theirs) return;
+    const auto placeOf = [&](uint32_t offset) {
+        for (const ztVARIABLE* variable :
+             Siblings(variablesOf(object), theirs->description.firstMember)) {
+            const ztVARIABLE* twin = variablesOf(shader).find([&](const ztVARIABLE* other) {
+                return other->varIndexHalf == shared->index && other->parent == -1 &&
+                       nameOf(other) == nameOf(variable);
+            });
+            if (twin && static_cast<uint32_t>(variable->varWord) == offset)
+                return static_cast<uint32_t>(twin->varWord);
+        }
+        return offset;
+    };
     const ztSL_INSTRUCTION* first = nullptr;
     for (ztSL_INSTRUCTION& inst : codeOf(shader)) {
-        const Source source = sourceOf(inst, 0);
-        if (!shared || inst.opcode != ztSL_MOV || !source.isUniform() ||
-            source.number() != static_cast<uint32_t>(shared->uniformIndex))
-            continue;
-        if (!first) {
+        const Source source = sourceOf(inst, 0), offset = sourceOf(inst, 1);
+        if (takesAddress(inst, shared)) {
+            if (first) return setSource(inst, 0, targetOf(*first).read());
             first = &inst;
-            continue;
+        } else if (first && inst.opcode == ztSL_ADD && source.isTemp() &&
+                   source.number() == first->target.index && offset.isConstant()) {
+            setSource(inst, 1, constant(placeOf(offset.bits())));
         }
-        setSource(inst, 0, targetOf(*first).read());
-        if (!map->sharedSize) return;
-        inst.opcode = ztSL_ADD;
-        return setSource(inst, 1, constant(map->sharedSize));
     }
 }
 

@@ -18,8 +18,8 @@ inline bool isGlobal(const ztVARIABLE* variable) {
 ztSTATUS joinInterface(ztSHADER* shader, const ztSHADER* object, ztLIB_LINK_MAP* map);
 
 // The linker gives each work group its part of the shared memory where main first takes the
-// address. So the code that an object brought to the start of main has it from there, and hands it
-// on.
-void handOnSharedAddress(ztSHADER* shader, const ztLIB_LINK_MAP* map);
+// address. So the code that the object has just brought to the start of main has it from there, and
+// hands it on. The offsets that it adds are those of the variables now.
+void handOnSharedAddress(ztSHADER* shader, const ztSHADER* object);
 
 }  // namespace tzc::sl

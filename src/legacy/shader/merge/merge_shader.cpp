@@ -90,7 +90,7 @@ class Resolver {
             if (!map) return ztSTATUS_FAILED;
             TZC_TRY(sl::joinInterface(shader, object, map));
             TZC_TRY(sl::copyInitializers(shader, object));
-            sl::handOnSharedAddress(shader, map);
+            sl::handOnSharedAddress(shader, object);
         }
 
         // A copy may bring further declarations with it.
