@@ -81,6 +81,14 @@ class MixedPair {
             "CSELECT.nz f, gl_FrontFacing.xxxx, 1.5, -2.0\nADD fsum, fsum, f",
             "COMPARE.gt n, gl_Position, 0.0\nADD isum, isum, n",
             "ADD fsum.xy, fsum.xy, gl_PointCoord",
+            "AND_BITWISE u, uvec4 isum, 7u\nCSELECT.gz u, fsum, u.wzyx, 5u\nCONVERT f, u\n"
+            "ADD fsum, fsum, f",
+            "MAX f, fsum, 0.0\nCONVERT u, f\nCSELECT.lz u, isum, 3u, u\nAND_BITWISE u, u, 7u\n"
+            "SUB isum, isum, ivec4 u",
+            "CSELECT.gz u, isum, 40000u, 7u\nJMPC.ne over" + number +
+                ", ivec4 u.y, 40000\nADD isum, isum, 2\nLABEL over" + number + ":",
+            "CSELECT.lz u, fsum, 4294967295u, 1u\nCOMPARE.eq n, u, 4294967295u\n"
+            "ADD isum, isum, n",
         };
         const std::string& step = steps[below(std::size(steps))];
         code_ += step + "\n";
@@ -98,6 +106,7 @@ class MixedPair {
             declarations_ += "vec4 global" + wideEnough() + name + ";\n";
         for (const std::string name : {"n", "isum"})
             declarations_ += "ivec4 global" + wideEnough() + name + ";\n";
+        declarations_ += "uvec4 global" + wideEnough() + "u;\n";
         declarations_ += "int global" + wideEnough() + "index;\n";
         declarations_ += "vec4[2] global" + wideEnough() + "row;\n";
         declarations_ += "vec4 out" + wideEnough() + "layout(location=0) floats;\n";
@@ -174,6 +183,35 @@ TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
                     << program.listing();
                 EXPECT_TRUE(program.states.hints.dual16Hint);
             }
+        }
+    }
+}
+
+// The type of what is picked tells the chip how to widen it, and whether half a mask has a top bit.
+TEST(Dual16Programs, PickAndCompareUnsignedNumbers) {
+    const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
+    for (const std::string picked : {" hp ", " mp "}) {
+        for (const std::string result : {" hp ", " mp "}) {
+            CompileSetup setup = {.chip = useChip("full"), .runs = 30, .tolerance = {0, 0}};
+            setChipFeature(setup.chip, TZC_HW_DUAL16, true);
+            const LinkedProgram program(
+                {vertexText("vec4 out mp v;\nivec4 in hp layout(location=1) bits;\n"
+                            "ivec4 global hp n;\n",
+                            "AND_BITWISE n, bits, 3\nCONVERT v, n\n", "ES32"),
+                 stageText("ES32:fragment",
+                           "vec4 in mp v;\nvec4 out mp layout(location=0) color;\n"
+                           "bvec4 global lp b;\nuvec4 global" +
+                               picked + "u;\nuvec4 global" + result + "r;\n",
+                           "CONVERT u, v\nMUL u, u, 20000u\nCOMPARE.lt b, v, v.wzyx\n"
+                           "CSELECT.selmsb b, b, 1, 0\nCSELECT.nz r, b, u.yzwx, 1u\n"
+                           // equations with half a register, read as either kind of number
+                           "JMPC.ne over, ivec4 u.x, 40000\nMOV r, 3u\nLABEL over:\n"
+                           "SUB u, u, 1u\nJMPC.ne end, u.y, 4294967295u\nMOV r, 5u\nLABEL end:\n"
+                           "CONVERT color, r\n")},
+                setup);
+            EXPECT_EQ(program.complaint + program.difference(), "")
+                << picked << result << program.listing();
+            EXPECT_TRUE(program.states.hints.dual16Hint);
         }
     }
 }
