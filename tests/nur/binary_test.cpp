@@ -137,6 +137,10 @@ TEST_P(Kept, HasTheWordsOfTheShader) {
     source->instUsage[2][NUR_LEVEL_COUNT - 1] = 99;
     source->positionUsage[3] = source->pointCoordUsage[3] = 5;
     source->legacyWord64 = 0x123456789;
+    int32_t groupValues[] = {-3, 4};
+    NUR_Inst groupInsts[2] = {};
+    groupInsts[1].opcode = NUR_OP_BARRIER;
+    source->instGroup = {2, 6, 2, groupValues, groupInsts};
 
     const DriverShader kept = take(std::move(source));
     std::vector<uint32_t> keptValues;
@@ -151,6 +155,10 @@ TEST_P(Kept, HasTheWordsOfTheShader) {
     EXPECT_EQ(kept->positionUsage[3], 5u);
     EXPECT_EQ(kept->pointCoordUsage[3], 5u);
     EXPECT_EQ(kept->legacyWord64, 0x123456789u);
+    ASSERT_EQ(kept->instGroup.count, 2u);
+    EXPECT_THAT(std::vector(kept->instGroup.values, kept->instGroup.values + 2),
+                ElementsAre(-3, 4));
+    EXPECT_EQ(kept->instGroup.insts[1].opcode, NUR_OP_BARRIER);
     EXPECT_THAT(std::vector(kept->sourceText, kept->sourceText + kept->sourceTextSize),
                 ElementsAre('v', 'o', 'i', 'd'));
     EXPECT_THAT(std::vector(kept->constMemory, kept->constMemory + 3), ElementsAre(1, 2, 3));
@@ -189,11 +197,35 @@ TEST_P(Kept, HasTheRecordsOfItsSymbols) {
     EXPECT_EQ(shader->transformFeedback.strides[1], 32u);
 }
 
+// A sampler of the shader and a picture of a function.
+TEST_P(Kept, HasTheHalvesOfASampledImage) {
+    ShaderPtr source = makeStoredShader();
+    const NUR_Function* shade = findFunction(source.get(), "shade");
+    const uint32_t samplerId = findSymbol(source.get(), "samplerT")->id;
+    const uint32_t imageId = shade->localVariables.ids[0], functionId = shade->symbolId;
+    NUR_Symbol* made = findSymbol(source.get(), "u");
+    made->flags |= NUR_SYMFLAG_NO_VIRREG;
+    made->samplerId = samplerId;
+    made->samplerFunctionId = NUR_NONE;
+    made->imageId = imageId;
+    made->functionId = functionId;
+    made->samplerIndex = 1;
+    made->imageIndex = 2;
+    const DriverShader kept = take(std::move(source));
+    ASSERT_TRUE(kept);
+    const NUR_Symbol* pair = findSymbol(kept.get(), "u");
+    EXPECT_THAT(
+        (std::array{pair->samplerId, pair->samplerFunctionId, pair->imageId, pair->functionId}),
+        ElementsAre(samplerId, NUR_NONE, imageId, functionId));
+    EXPECT_EQ(std::pair(pair->samplerIndex, pair->imageIndex), std::pair(uint16_t{1}, uint16_t{2}));
+}
+
 TEST_P(Kept, HasItsFunctions) {
     ShaderPtr source = makeStoredShader();
     NUR_Function* sourceMain = findFunction(source.get(), "main");
     uint32_t labelId;
     ASSERT_EQ(NUR_Function_AddLabel(sourceMain, nullptr, &labelId), 0u);
+    NUR_Operand_SetParameters(lastInst(sourceMain)->src[0], nullptr);
     const uint32_t nextInstId = sourceMain->nextInstId;
     const uint32_t nextLabelNumber = sourceMain->nextLabelNumber;
 
@@ -203,6 +235,9 @@ TEST_P(Kept, HasItsFunctions) {
     EXPECT_EQ(main->nextInstId, nextInstId);
     EXPECT_EQ(main->nextLabelNumber, nextLabelNumber);
     EXPECT_EQ(kept->currentFunction, nullptr);
+    const NUR_Operand* noParameters = lastInst(main)->src[0];
+    EXPECT_EQ(uint32_t{noParameters->kind}, uint32_t{NUR_OPND_PARAMETERS});
+    EXPECT_EQ(noParameters->parameters, nullptr);
     const NUR_KernelInfo* kernel = findFunction(kept.get(), "shade")->kernelInfo;
     ASSERT_TRUE(kernel);
     EXPECT_EQ(kernel->localMemorySize, 640u);

@@ -218,6 +218,13 @@ TEST_F(Generate, RefusesWhatIsNotThere) {
     }
     EXPECT_NE(NUR_Shader_GenZeroInit(shader, function, nullptr, 0x12345, structId), 0u);
     EXPECT_NE(NUR_Shader_GenZeroInit(shader, function, nullptr, to->id, 0x12345), 0u);
+    EXPECT_NE(NUR_Shader_GenStructAssignment(shader, function, nullptr, shader.type(structId),
+                                             to->id, to->id, NUR_GENKIND_SYMBOL, 0x12345, 12, 0),
+              0u);
+    uint32_t kind, value;
+    EXPECT_NE(NUR_Shader_GenIndexAdd(shader, function, nullptr, 1, NUR_GENKIND_SYMBOL, 0x12345,
+                                     &kind, &value),
+              0u);
     EXPECT_FALSE(firstInst(function));
 }
 

@@ -24,6 +24,7 @@ TEST(Intrinsics, KindsOfExtendedInstructions) {
              Case{NUR_INTRINSET_NUR, 11, "image_fetch"},
              Case{NUR_INTRINSET_NUR, 26, "image_query_size_for_sampler"},
              Case{NUR_INTRINSET_NUR, 27, "NONE"},
+             Case{NUR_INTRINSET_NUR, UINT32_MAX, "NONE"},
              Case{2, 1, "NONE"},
          }) {
         EXPECT_STREQ(NUR_IntrinsicKindNames[NUR_IntrisicGetKind(c.set, c.index)], c.name)

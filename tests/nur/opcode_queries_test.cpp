@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "nur/code/vision.h"
+#include "tzc/nur/function.h"
 
 namespace {
 
@@ -66,29 +67,63 @@ TEST(ResOpType, OfTextureLoads) {
 
 TEST(ResOpType, OfIntrinsics) {
     struct Case {
-        uint32_t kind, typeId, expected;
+        uint32_t kind, typeId, expected, count = 2;
     };
     for (const Case& c : {
              Case{NUR_INTRIN_IMAGE_FETCH, NUR_TYPE_SAMPLER_2D_MS, NUR_RESOP_FETCH_MS},
              Case{NUR_INTRIN_IMAGE_FETCH, NUR_TYPE_SAMPLER_2D, NUR_RESOP_FETCH},
              Case{NUR_INTRIN_IMAGE_FETCH, 1000, NUR_RESOP_FETCH},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ},
+             Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ_LOD, 3},
              Case{NUR_INTRIN_SIN, NUR_TYPE_FLOAT, NUR_RESOP_UNKNOWN},
          }) {
         NUR_Operand kind = operandOf(NUR_OPND_INTRINSIC);
         kind.intrinsic = c.kind;
         NUR_Operand first = operandOf(NUR_OPND_SYMBOL),
                     second = operandOf(NUR_OPND_SYMBOL, c.typeId);
-        alignas(NUR_Parameters) std::byte storage[sizeof(NUR_Parameters) + 2 * sizeof(void*)] = {};
+        NUR_Operand modifier = operandOf(NUR_OPND_TEXLD);
+        modifier.texldFlags = NUR_TEXLDFLAG_LOD;
+        alignas(NUR_Parameters) std::byte storage[sizeof(NUR_Parameters) + 3 * sizeof(void*)] = {};
         NUR_Parameters* parameters = new (storage) NUR_Parameters;
-        parameters->count = 2;
+        parameters->count = c.count;
         parameters->args[0] = &first;
         parameters->args[1] = &second;
+        parameters->args[2] = &modifier;
         NUR_Operand list = operandOf(NUR_OPND_PARAMETERS);
         list.parameters = parameters;
         NUR_Inst inst = instOf(NUR_OP_INTRINSIC, {&kind, &list});
         EXPECT_EQ(NUR_Inst_UpdateResOpType(&inst), TZC_OK);
         EXPECT_EQ(inst.resOpType, c.expected) << c.kind << " of type " << c.typeId;
+    }
+}
+
+TEST(Stores, KnowWhetherTheirDataLiesInAPlainRegister) {
+    NUR_Symbol variable = {}, uniform = {}, image = {};
+    variable.kind = NUR_SYM_VARIABLE;
+    uniform.kind = NUR_SYM_UNIFORM;
+    image.kind = NUR_SYM_IMAGE;
+    const struct {
+        uint32_t kind;
+        NUR_Symbol* symbol;
+        uint32_t indexMode;
+        bool isNonTemp;
+    } cases[] = {
+        {NUR_OPND_IMMEDIATE, nullptr, NUR_INDEX_NONE, true},
+        {NUR_OPND_CONST, nullptr, NUR_INDEX_NONE, true},
+        {NUR_OPND_UNDEF, nullptr, NUR_INDEX_NONE, false},
+        {NUR_OPND_SYMBOL, &variable, NUR_INDEX_NONE, false},
+        {NUR_OPND_SYMBOL, &variable, NUR_INDEX_X, true},
+        {NUR_OPND_SYMBOL, &uniform, NUR_INDEX_NONE, true},
+        {NUR_OPND_SYMBOL, &image, NUR_INDEX_NONE, true},
+    };
+    for (const auto& c : cases) {
+        NUR_Operand data = operandOf(c.kind), address = operandOf(NUR_OPND_IMMEDIATE);
+        data.symbol = c.symbol;
+        data.indexMode = c.indexMode;
+        const NUR_Inst store = instOf(NUR_OP_STORE, {&address, &address, &data});
+        EXPECT_EQ(NUR_Inst_StoreDataIsNonTemp(&store), c.isNonTemp) << &c - cases;
+        const NUR_Inst add = instOf(NUR_OP_ADD, {&address, &address, &data});
+        EXPECT_FALSE(NUR_Inst_StoreDataIsNonTemp(&add));
     }
 }
 
@@ -155,6 +190,7 @@ TEST_F(VisionState, ASaturatingIaddSaturatesItsDestination) {
 TEST_F(VisionState, OtherInstructionsHaveNoModifier) {
     inst = instOf(NUR_OP_ADD, {&sources[0], &modifier});
     EXPECT_EQ(NUR_Inst_GetZemiModifierOperand(&inst), nullptr);
+    EXPECT_EQ(NUR_Inst_GetZemiState(&inst, nullptr), 0u);
     inst.opcode = NUR_OP_VX_HORZMIN3;
     EXPECT_EQ(NUR_Inst_GetZemiModifierOperand(&inst), &modifier);
 }

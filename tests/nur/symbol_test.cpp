@@ -381,6 +381,12 @@ TEST_F(LinkTest, Uniforms) {
              a.location = b.location = 2;
          }},
         {"name, matched by location", kPair, byLocation},
+        {"binding, matched by location", kNoPair,
+         [](NUR_Symbol& a, NUR_Symbol& b) {
+             a.flags |= NUR_SYMFLAG_MATCH_BY_LOCATION;
+             b.binding = 3;
+             a.location = b.location = 2;
+         }},
         {"kind", kMismatch, [](NUR_Symbol&, NUR_Symbol& b) { b.kind = NUR_SYM_SAMPLER; }},
         {"type", kMismatch, [](NUR_Symbol&, NUR_Symbol& b) { b.typeId = NUR_TYPE_INT; }},
         {"binding", kMismatch, [](NUR_Symbol&, NUR_Symbol& b) { b.binding = 1; }},

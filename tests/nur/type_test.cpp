@@ -320,6 +320,50 @@ TEST(TypeIdentity, ComparesWhatTypesAreNotTheirIds) {
     EXPECT_FALSE(identical(structA, structB));
 }
 
+// Each of them as it is made in two shaders, where it has different ids.
+TEST(TypeIdentity, EveryPartOfATypeTellsItFromOthers) {
+    const auto make = [](TestShader& shader) {
+        const uint32_t array = shader.arrayOf(NUR_TYPE_FLOAT_X4, 4);
+        std::vector<uint32_t> ids = {array,
+                                     shader.arrayOf(NUR_TYPE_FLOAT_X4, 5),
+                                     shader.arrayOf(NUR_TYPE_INT_X4, 4),
+                                     shader.structOf("S", {{"a", array}}),
+                                     shader.structOf("U", {{"a", array}}, true),
+                                     shader.structOf("T", {{"a", array}, {"b", NUR_TYPE_INT}})};
+        for (const auto& [base, qualifier, space] :
+             {std::tuple(array, 0, NUR_ADDRSPACE_GLOBAL),
+              {array, NUR_QUALIFIER_CONST, NUR_ADDRSPACE_GLOBAL},
+              {array, 0, NUR_ADDRSPACE_LOCAL},
+              {ids[1], 0, NUR_ADDRSPACE_GLOBAL}}) {
+            EXPECT_EQ(
+                NUR_Shader_AddPointerType(shader, base, qualifier, space, &ids.emplace_back()), 0u);
+        }
+        for (const auto& [result, parameters] :
+             {std::pair<uint32_t, std::vector<uint32_t>>{NUR_TYPE_VOID, {}},
+              {NUR_TYPE_VOID, {array}},
+              {NUR_TYPE_VOID, {array, NUR_TYPE_INT}},
+              {NUR_TYPE_VOID, {array, NUR_TYPE_FLOAT}},
+              {NUR_TYPE_INT, {array, NUR_TYPE_INT}}}) {
+            NUR_IdList* list = nullptr;
+            EXPECT_EQ(NUR_IdList_Init(&shader->pool.mm, 2, &list), 0u);
+            for (uint32_t id : parameters) (void)NUR_IdList_Add(list, id);
+            EXPECT_EQ(NUR_Shader_AddFunctionType(shader, result, list, &ids.emplace_back()), 0u);
+        }
+        return ids;
+    };
+    TestShader a, b;
+    b.arrayOf(NUR_TYPE_INT, 99);
+    const std::vector<uint32_t> idsA = make(a), idsB = make(b);
+    for (size_t i = 0; i < idsA.size(); ++i) {
+        for (size_t j = 0; j < idsB.size(); ++j) {
+            EXPECT_EQ(NUR_Type_Identical(a, a.type(idsA[i]), b, b.type(idsB[j])), i == j)
+                << i << " " << j;
+        }
+    }
+    EXPECT_FALSE(NUR_Type_Identical(a, nullptr, b, b.type(idsB[0])));
+    EXPECT_FALSE(NUR_Type_Identical(a, a.type(idsA[0]), b, nullptr));
+}
+
 TEST(TypeIdentity, EndsWithTypesThatPointToThemselves) {
     TestShader shaders[2];
     uint32_t ids[2];

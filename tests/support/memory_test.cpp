@@ -190,12 +190,13 @@ TEST_F(MemoryTest, PoolFindsTheRoomThatIsLeftInOlderChunks) {
     void* second = tzcPMP_Alloc(&fresh, 1000);
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 1000), after(second, 1008));
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 400), after(first, 504));
-    EXPECT_EQ(tzcPMP_Alloc(&fresh, 120), after(first, 504 + 408));
+    tzcPMP_Alloc(&fresh, 1500);
+    EXPECT_EQ(tzcPMP_Alloc(&fresh, 120), after(first, 504 + 408));  // just as much as is left
     EXPECT_EQ(tzcPMP_Alloc(&fresh, 50), after(second, 2 * 1008));
-    EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 2u);
+    EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 3u);
 
     tzcPMP_FreeChunkBlock(&fresh, first);  // its chunk holds others too
-    EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 2u);
+    EXPECT_EQ(tzcBILST_GetNodeCount(&fresh.chunks), 3u);
     (void)tzcPMP_Finalize(&fresh);
 }
 

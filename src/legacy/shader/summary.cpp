@@ -71,7 +71,6 @@ void noteInstruction(ztSHADER_INFO* info, const ztSL_INSTRUCTION& inst) {
         if (inst.target.indexMode) noteTemp(info, inst.targetIndexReg);
     }
     for (const Source& source : {sl::sourceOf(inst, 0), sl::sourceOf(inst, 1)}) {
-        if (source.kind == ztSL_KIND_NONE) continue;
         if (source.isTemp()) noteTemp(info, source.number());
         if (source.isIndexed()) noteTemp(info, source.indexReg);
         info->readsPositionInput |= readsInput(info, source, ztINFO_SLOT_POSITION);

@@ -67,8 +67,7 @@ NUR_Operand* NUR_Inst_GetZemiModifierOperand(const NUR_Inst* inst) {
 }
 
 uint32_t NUR_Inst_GetZemiState(NUR_Inst* inst, const NUR_Operand* modifierOperand) {
-    if (inst->opcode < NUR_OP_VX_ABSDIFF || inst->opcode > NUR_OP_VX_ATOMIC_S_B) return 0;
-
+    if (!modifierOperand) return 0;
     VxModifier m = currentModifier(inst, modifierOperand);
     StateWord state;
     switch (inst->opcode) {

@@ -230,7 +230,7 @@ TZC_ERR Chain::addScaled(Index index, uint32_t stride) {
 
 // Attributes lie in registers of 16 bytes, counted from the first member of their block.
 TZC_ERR Chain::toRegisterAndComponent() {
-    if (!type_ || !isBuiltinType(type_->typeId)) return TZC_ERR_INVALID_ARGUMENT;
+    if (!isBuiltinType(type_->typeId)) return TZC_ERR_INVALID_ARGUMENT;
     const NUR_BuiltinTypeInfo& element = builtinType(type_->typeId);
     const uint32_t first = firstMemberOffset();
     if (!variable_) {

@@ -6,12 +6,8 @@ namespace tzc {
 
 uint32_t hashSymbol(const void* key) {
     const auto* symbol = static_cast<const NUR_Symbol*>(key);
-    uint32_t hash = 0;
-    if (symbol->kind == NUR_SYM_FIELD) {
-        hash = symbol->structTypeId << 10 | symbol->nameId | NUR_SYM_FIELD << 20;
-    } else if (symbol->kind != NUR_SYM_UNKNOWN && symbol->kind < NUR_SYM_KIND_COUNT) {
-        hash = symbol->nameId | uint32_t{symbol->kind} << 20;
-    }
+    uint32_t hash = symbol->nameId | uint32_t{symbol->kind} << 20;
+    if (symbol->kind == NUR_SYM_FIELD) hash |= symbol->structTypeId << 10;
     return hash & 0x7fffffff;
 }
 

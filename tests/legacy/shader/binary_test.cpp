@@ -136,6 +136,35 @@ TEST_F(LegacyBinary, ACopyOutlivesItsSource) {
     EXPECT_EQ(shader->functions[0]->localVariables[0]->nameLength, ztBUILTIN_VERTEX_ID);
 }
 
+TEST_F(LegacyBinary, AUsedShaderKeepsNothingOfWhatItWas) {
+    for (const auto make : {richVertexShader, richKernelProgram, loadedKernel}) {
+        const LegacyShaderPtr loaded = make(), copied = make();
+        loaded->feedbackBufferMode = copied->feedbackBufferMode = ztFEEDBACK_SEPARATE;
+        const bool isKernel = loaded->type == ztSHADER_TYPE_CL;
+        const LegacyShaderPtr plain = parseLegacy(isKernel ? "kernels\nNOP" : "vertex\nNOP");
+        const std::string image = saveLegacy(plain.get());
+        require(
+            (isKernel ? ztSHADER_LoadEx : ztSHADER_Load)(loaded.get(), image.data(), image.size()));
+        EXPECT_TRUE(saveLegacy(loaded.get()) == image);
+        require(ztSHADER_Copy(copied.get(), plain.get()));
+        EXPECT_TRUE(saveLegacy(copied.get()) == saveLegacy(copyLegacy(plain.get()).get()));
+    }
+}
+
+TEST_F(LegacyBinary, ListsComeBackInReverse) {
+    const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
+    for (const uint32_t number : {3, 2, 1})
+        require(ztSHADER_InsertList(shader.get(), &shader->codeIndexLists[1], number, number + 10,
+                                    number + 20));
+    for (const LegacyShaderPtr& kept :
+         {loadLegacy(saveLegacy(shader.get())), copyLegacy(shader.get())}) {
+        std::vector<uint32_t> words;
+        for (const ztINDEX_LIST* node = kept->codeIndexLists[1]; node; node = node->next)
+            words.insert(words.end(), {node->index, node->data[0], node->data[1]});
+        EXPECT_THAT(words, ElementsAre(3, 13, 23, 2, 12, 22, 1, 11, 21));
+    }
+}
+
 TEST_F(LegacyBinary, WhatFollowsAnEmptySlotIsRenumbered) {
     const LegacyShaderPtr shader = parseLegacy(R"(fragment
         attribute float4 gone

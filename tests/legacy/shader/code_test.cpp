@@ -63,10 +63,32 @@ TEST(LegacyBuilder, FillsAnInstructionPieceByPiece) {
     EXPECT_EQ(s->codeCount, 4);
     EXPECT_EQ(s->tempRegCount, 10);
     EXPECT_TRUE(uniform->flags & ztUNIFORM_FLAG_READ_DIRECTLY);
+}
 
+TEST(LegacyBuilder, CountsTheTempsInEveryPlace) {
+    useChip();
+    const LegacyShaderPtr owner = newShader(ztSHADER_TYPE_VERTEX);
+    ztSHADER* s = owner.get();
+    const auto add = [&](uint32_t target, uint32_t index, uint32_t source, uint32_t sourceIndex) {
+        require(ztSHADER_AddOpcodeIndexed(s, ztSL_MOV, target, ztSL_ENABLE_X, ztSL_INDEXED_X, index,
+                                          ztSL_FLOAT, kHigh, 0));
+        require(ztSHADER_AddSourceIndexed(s, ztSL_KIND_TEMP, source, 0, ztSL_INDEXED_X, sourceIndex,
+                                          ztSL_FLOAT, kHigh));
+        return s->tempRegCount;
+    };
+    EXPECT_EQ(add(3, 1, 1, 1), 4);
+    EXPECT_EQ(add(1, 4, 1, 1), 5);
+    EXPECT_EQ(add(1, 1, 5, 1), 6);
+    EXPECT_EQ(add(1, 1, 1, 6), 7);
+
+    // Registers from 128 to 139 have a meaning of their own.
     s->flags |= ztSHADER_FLAG_HW_REGISTERS;
-    s->tempRegCount = 126;
-    EXPECT_EQ(ztSHADER_NewTempRegs(s, 5, 0), 140);
+    EXPECT_EQ(add(128, 1, 1, 1), 7);
+    for (const auto& [taken, count, first] :
+         {std::tuple{126, 2, 126}, {126, 3, 140}, {126, 20, 140}, {139, 1, 140}, {141, 1, 141}}) {
+        s->tempRegCount = taken;
+        EXPECT_EQ(ztSHADER_NewTempRegs(s, count, 0), first) << taken << " " << count;
+    }
 }
 
 TEST(LegacyBuilder, SaysWhatItCannotTake) {

@@ -99,6 +99,44 @@ TEST(LegacyNames, BuiltinsAndMembersOfBlocks) {
     }
 }
 
+TEST(LegacyNames, OnlyAPrefixMakesABuiltin) {
+    for (const auto& [name, id] : {std::pair{"gl_Position", ztBUILTIN_POSITION},
+                                   {"#Position", ztBUILTIN_POSITION},
+                                   {"Position", ztBUILTIN_NONE},
+                                   {"gl_Positions", ztBUILTIN_NONE},
+                                   {"gl_WorkGroupID", ztBUILTIN_GROUP_ID},
+                                   {"WorkGroupID", ztBUILTIN_NONE}})
+        EXPECT_EQ(ztSHADER_GetBuiltinId(name), id) << name;
+}
+
+TEST(LegacyMembers, AreAddedWithTheirFlagsAndLinks) {
+    const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
+    const struct {
+        void (*describe)(ztDESCRIPTION&);
+        uint32_t flags;
+    } cases[] = {
+        {[](ztDESCRIPTION& v) { v.isLocal = 1; }, ztVARIABLE_FLAG_LOCAL},
+        {[](ztDESCRIPTION& v) { v.isOutput = 1; }, ztVARIABLE_FLAG_OUTPUT},
+        {[](ztDESCRIPTION& v) { v.isPrecise = 1; }, ztVARIABLE_FLAG_PRECISE},
+        {[](ztDESCRIPTION& v) { v.isPerVertex = 1; }, ztVARIABLE_FLAG_PER_VERTEX},
+        {[](ztDESCRIPTION& v) { v.parent = 9; }, 0},
+        {[](ztDESCRIPTION& v) { v.prevSibling = 9; }, 0},
+    };
+    for (const auto& [describe, flags] : cases) {
+        ztDESCRIPTION description{};
+        description.parent = description.prevSibling = -1;
+        describe(description);
+        const ztSTATUS expected = flags ? ztSTATUS_OK : ztSTATUS_INVALID_ARGUMENT;
+        EXPECT_EQ(ztSHADER_AddVariableEx1(shader.get(), "v", 1, &description, nullptr), expected);
+        EXPECT_EQ(ztSHADER_AddUniformEx1(shader.get(), "u", ztTYPE_FLOAT, 0, -1, -1, -1, 0, nullptr,
+                                         ztUNIFORM_NORMAL, 0, description.parent,
+                                         description.prevSibling, 0, nullptr, nullptr),
+                  expected);
+        if (!flags) continue;
+        EXPECT_EQ(shader->variables[shader->variableCount - 1]->flags, flags);
+    }
+}
+
 TEST(LegacyIo, IdInputsLocationsAndElements) {
     const LegacyShaderPtr shader = parseLegacy(
         "vertex\nattribute float a location(2)\nvariable int gl_InstanceID = i1\n"
@@ -330,7 +368,6 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
                                              11, 12, 13, 14, 15, 16, true, 18, 19, 2, &list));
     require(ztCreateColorFactoringDirective(0, 2, factors, false, &list));
     require(ztCreateOutputConversionDirective(3, &format, 1, false, &list));
-    EXPECT_EQ(ztCreateOutputConversionDirective(3, &format, 5, false, &list), ztSTATUS_FAILED);
     EXPECT_EQ(ztCreateColorKillDirective(nullptr), ztSTATUS_FAILED);
 
     EXPECT_THAT(list->next->colorFactoring->factors, ElementsAre(0.5, 0.25, 1, 1));
@@ -347,6 +384,16 @@ TEST(LegacyDirectives, AreListedFoundAndFreed) {
         require(ztCreateInputConversionDirective(sampler, 0, &format, order, 0, 0, 0, 0, 0, 0, 0, 0,
                                                  0, 0, 0, 0, 0, false, 0, 0, 2, &one));
         EXPECT_EQ(one->inputConversion->swizzled, moved < 4);
+        require(ztDestroyPatchDirective(&one));
+    }
+
+    for (const auto& [layers, status] :
+         {std::pair{ztPATCH_MAX_LAYERS, ztSTATUS_OK}, {ztPATCH_MAX_LAYERS + 1, ztSTATUS_FAILED}}) {
+        ztPATCH_DIRECTIVE* one = nullptr;
+        EXPECT_EQ(ztCreateOutputConversionDirective(3, &format, layers, false, &one), status);
+        EXPECT_EQ(ztCreateInputConversionDirective(sampler, 0, &format, swizzle, layers, 0, 0, 0, 0,
+                                                   0, 0, 0, 0, 0, 0, 0, 0, false, 0, 0, 2, &one),
+                  status);
         require(ztDestroyPatchDirective(&one));
     }
 

@@ -60,6 +60,19 @@ TEST(LegacyMemory, Inserting) {
     });
 }
 
+TEST(LegacyMemory, AJumpWithoutRoomIsNotThere) {
+    ztSTATUS status = ztSTATUS_OUT_OF_MEMORY;
+    for (uint64_t successes = 0; status != ztSTATUS_OK; ++successes) {
+        ASSERT_LT(successes, 10);
+        const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
+        hepTestFailAllocationsAfter(successes);
+        status = ztSHADER_AddOpcodeConditional(shader.get(), ztSL_JMP, ztSL_ALWAYS, 3, 0);
+        hepTestFailAllocationsAfter(kHepNeverFail);
+        if (status == ztSTATUS_OK) require(ztSHADER_AddLabel(shader.get(), 3));
+        EXPECT_EQ(ztSHADER_Pack(shader.get()), ztSTATUS_OK) << successes;
+    }
+}
+
 TEST(LegacyMemory, MergingShaders) {
     failEachAllocation([](auto arm) {
         const LegacyShaderPtr main =

@@ -167,6 +167,15 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
     }
 }
 
+TEST(MergeShader, AMemberIsOneOnlyInOneStructure) {
+    const Merge merge(
+        {"vertex flags(0x800000)\nuniform struct s { float4 a }\nfunction f()\nCALL f",
+         "vertex\nuniform struct t { float4 a }\nfunction f() {\nRET\n}"},
+        [](ztSHADER& last) { last.uniforms[1]->name[0] = 's'; });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    EXPECT_EQ(merge.result->uniformCount, 4);
+}
+
 TEST(MergeShader, TakesArgumentsAlongThatLieOutsideTheTempsOfTheirFunction) {
     const std::string head =
         "fragment flags(0x800000)\nattribute float4 color\n"
@@ -373,6 +382,25 @@ TEST(MergeKernel, KeepsWhatARandomKernelDoes) {
                   "")
             << seed;
     }
+}
+
+TEST(MergeKernel, PairsOfImagesAndSamplersFollowTheirUniforms) {
+    const Merge merge({"kernels\nuniform int first\nkernel k() {\nRET\n}",
+                       "kernels\nuniform int image\nuniform int sampler\nkernel l() {\nRET\n}"},
+                      [](ztSHADER& last) {
+                          ztKERNEL_FUNCTION* kernel = last.kernelFunctions[0];
+                          const uint8_t image = last.uniforms[0]->index;
+                          require(ztKERNEL_FUNCTION_AddImageSampler(kernel, image, false,
+                                                                    last.uniforms[1]->index));
+                          require(ztKERNEL_FUNCTION_AddImageSampler(kernel, image, true, 0x12));
+                      });
+    ASSERT_EQ(merge.status, ztSTATUS_OK) << merge.messages;
+    const ztKERNEL_FUNCTION* kernel = merge.result->kernelFunctions[1];
+    ASSERT_EQ(kernel->imageSamplerCount, 2);
+    const ztIMAGE_SAMPLER* pairs = kernel->imageSamplers;
+    EXPECT_STREQ(sl::uniformByNumber(merge.result, pairs[0].image)->name, "image");
+    EXPECT_STREQ(sl::uniformByNumber(merge.result, pairs[0].sampler)->name, "sampler");
+    EXPECT_EQ(pairs[1].sampler, 0x12);  // no uniform, but the sampler itself
 }
 
 TEST(MergeKernel, TheResultPointsIntoNoInput) {

@@ -155,11 +155,9 @@ void ztSHADER_UpdateTempCount(ztSHADER* shader, uint32_t index) {
 }
 
 uint32_t ztSHADER_NewTempRegs(ztSHADER* shader, uint32_t count, uint32_t) {
-    const auto isSpecial = [](uint32_t temp) {
-        return temp >= kFirstSpecialRegister && temp < kSpecialRegisterEnd;
-    };
     uint32_t first = std::max(shader->tempRegCount, 1u);
-    if (ztSHADER_IsRegisterAllocated(shader) && (isSpecial(first) || isSpecial(first + count - 1)))
+    if (ztSHADER_IsRegisterAllocated(shader) && first < kSpecialRegisterEnd &&
+        first + count > kFirstSpecialRegister)
         first = kSpecialRegisterEnd;
     shader->tempRegCount = first + count;
     if (shader->currentFunction) shader->currentFunction->lastTemp = first + count - 1;

@@ -209,7 +209,6 @@ ztSTATUS copyUniformTree(const CopyContext& context, int32_t position) {
     const Members<ztUNIFORM> uniforms = uniformsOf(context.library);
     ztUNIFORM* copy;
     TZC_TRY(ztSHADER_CopyUniformMapped(context, position, &copy));
-    if (sl::hasTypeId(copy)) return ztSTATUS_OK;
     for (int32_t child = uniforms.at(position)->firstChild; uniforms.at(child);
          child = uniforms.at(child)->nextSibling)
         TZC_TRY(copyUniformTree(context, child));
