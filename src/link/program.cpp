@@ -332,6 +332,7 @@ TZC_ERR ProgramLinker::runProgramPasses() {
 }
 
 TZC_ERR ProgramLinker::runSeparatePasses() {
+    // The pipeline of legacy stages moves no uniform to memory, and would not find those there.
     if (shaders().back()->clientKind == NUR_CLIENT_VK) {
         tzcPM_SetPassLevel(&pm_, TZC_PASS_LEVEL_MACHINE);
         TZC_TRY(tzcPM_RunProgramPass(&pm_, TZC_DUBO_Perform, TZC_DUBO_GetPassProp, TZC_DUBO_NeedRun,

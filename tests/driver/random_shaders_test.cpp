@@ -3,11 +3,15 @@
 
 #include <regex>
 
+#include "bed/nur/behaviour.h"
+#include "bed/nur/checker.h"
+#include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
 #include "bed/nur/random/shrink.h"
 #include "bed/option_word.h"
 #include "bed/program/stage.h"
 #include "bed/seeds.h"
+#include "nur/driver_shader.h"
 #include "tzc/nur/shader.h"
 
 namespace {
@@ -68,6 +72,19 @@ TEST(RandomShaders, WithRobustAccess) {
                      .copies = 1 + seed / 4 % 3},
                     chipFor(2 * seed + 1),
                     {.flags = TZC_COMPILE_ROBUST_ACCESS, .input = {.isRobust = true}});
+    }
+}
+
+// A driver may save a shader at any level, and go on with what it loads.
+TEST(RandomShaders, ComeBackFromFilesAtEveryLevel) {
+    for (const uint32_t seed : seeds(12)) {
+        SCOPED_TRACE(seed);
+        const ShaderPtr shader = makeRandomShader(seed, {.stage = stageFor(seed)});
+        ASSERT_EQ(Compiler(shader.get()).compileTo(2 + 2 * (seed / 3 % 4)), "");
+        const DriverShader loaded = loadShader(saveShader(shader.get()));
+        ASSERT_TRUE(loaded);
+        EXPECT_EQ(checkShader(loaded.get()), std::vector<std::string>());
+        EXPECT_EQ(difference(behaviourOf(shader.get()), loaded.get()), "");
     }
 }
 

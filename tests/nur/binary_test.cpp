@@ -465,6 +465,10 @@ NUR_Operand*& source(NUR_Shader* shader, uint32_t n) {
     std::abort();
 }
 
+NUR_Symbol* lastRegister(NUR_Shader* shader) {
+    return NUR_Shader_FindVirRegSymbol(shader, shader->nextVirReg - 1);
+}
+
 // Whoever compiles a loaded shader relies on all that holds between two passes.
 TEST_F(Binary, RefusesWhatNoPassCanTake) {
     const std::map<const char*, void (*)(NUR_Shader*)> cases = {
@@ -513,10 +517,15 @@ TEST_F(Binary, RefusesWhatNoPassCanTake) {
                  if (inst->opcode == NUR_OP_MOV) inst->srcCount = 0;
          }},
         {"a register behind the last",
+         [](NUR_Shader* shader) { lastRegister(shader)->regNumber = shader->nextVirReg; }},
+        {"a register of a texture",
          [](NUR_Shader* shader) {
-             const NUR_Symbol* variable = findSymbol(shader, "t");
-             NUR_Shader_FindVirRegSymbol(shader, variable->firstVirReg)->regNumber =
-                 shader->nextVirReg;
+             lastRegister(shader)->variableId = findSymbol(shader, "tex")->id;
+         }},
+        {"a call with an argument too few",
+         [](NUR_Shader* shader) {
+             for (NUR_Inst* inst : instsOf(findFunction(shader, "main")))
+                 if (inst->opcode == NUR_OP_PARM) --inst->src[0]->parameters->count;
          }},
         {"any number of registers", [](NUR_Shader* shader) { shader->nextVirReg = 0x30000000; }},
     };

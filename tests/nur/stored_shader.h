@@ -121,6 +121,7 @@ class ShaderFiller {
 
         // A register of a variable that lives in a function.
         NUR_Symbol* local = NUR_Function_GetSymFromId(shade_, shade_->localVariables.ids[0]);
+        (void)NUR_Shader_AllocVirRegs(shader_, 1);  // the first one is nobody's
         local->firstVirReg = NUR_Shader_AllocVirRegs(shader_, 1);
         check(!NUR_Shader_AddSymbol(shader_, NUR_SYM_VIRREG, local->firstVirReg,
                                     typeAt(shader_, NUR_TYPE_FLOAT), NUR_STORAGE_LOCAL, &id));

@@ -244,12 +244,13 @@ static void takeAbsolute(TZC_MC_SRC* src) {
     }
 }
 
-static void applyModifiers(const NUR_Operand* operand, TZC_MC_SRC* src) {
+static void applyModifiers(const NUR_Inst* inst, const NUR_Operand* operand, TZC_MC_SRC* src) {
     const bool isAbsolute = operand->modifier & NUR_SRCMOD_ABS;
     if (isAbsolute) takeAbsolute(src);
-    // |-x| is |x|.
-    const bool negatesFirst = isAbsolute && operand->modifierOrder == NUR_MODORDER_NEG_FIRST;
-    if (operand->modifier & NUR_SRCMOD_NEG && !negatesFirst) _tzcGEN_NegateSrc(src, operand);
+    // |-x| is |x|, but on complex numbers the bit conjugates, and the sign stays.
+    const bool isNegationLost = isAbsolute && operand->modifierOrder == NUR_MODORDER_NEG_FIRST &&
+                                !nurOpcodeIsComplex(inst->opcode);
+    if (operand->modifier & NUR_SRCMOD_NEG && !isNegationLost) _tzcGEN_NegateSrc(src, operand);
 }
 
 uint32_t _tzcGEN_GenSrc(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst, uint32_t index,
@@ -276,7 +277,7 @@ uint32_t _tzcGEN_GenSrc(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst, uin
             src.type = MC_SRC_IMMEDIATE;
             src.value = operand->immediate;
             src.immediateKind = _tzcGEN_GetImmKind(ctx, inst, operand, &src.value);
-            applyModifiers(operand, &src);
+            applyModifiers(inst, operand, &src);
             ++decoded->sourceCount;
             return 1;
         default:
@@ -287,7 +288,7 @@ uint32_t _tzcGEN_GenSrc(const TZC_MC_GEN_CONTEXT* ctx, const NUR_Inst* inst, uin
 
     src.type = _tzcGEN_GetRegType(ctx, operand);
     src.relative = _tzcGEN_GetRelAddrMode(ctx, operand);
-    applyModifiers(operand, &src);
+    applyModifiers(inst, operand, &src);
     src.readsConstant = src.type == MC_SRC_UNIFORM;
     const bool isWholeSampler =
         operand->kind == NUR_OPND_SAMPLER_INDEXING && nurOpcodeIsTextureSample(inst->opcode);

@@ -262,7 +262,7 @@ TZC_ERR readConstant(Conversion& c, const ztUNIFORM* uniform, uint32_t typeId, u
     const uint32_t stored = sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK;
     if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
         format = stored;
-    if (format == ztSL_FLOAT16 || format == ztSL_DOUBLE) return TZC_ERR_INVALID_DATA;
+    if (format == ztSL_FLOAT16) return TZC_ERR_INVALID_DATA;
     const bool isByte = format == ztSL_INT8 || format == ztSL_UINT8 || format == ztSL_BOOL;
     const bool isShort = format == ztSL_INT16 || format == ztSL_UINT16;
     const uint32_t width = isByte ? 1 : isShort ? 2 : sl::isLong(format) ? 8 : 4;

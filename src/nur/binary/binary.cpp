@@ -7,6 +7,7 @@
 #include "nur/binary/check.h"
 #include "nur/binary/io.h"
 #include "nur/shader/words.h"
+#include "nur/symbol/reg_symbol.h"
 #include "support/hash_table.h"
 #include "support/numeric.h"
 #include "tzc/caps.h"
@@ -115,6 +116,14 @@ void findForeignSymbols(NUR_Shader* shader, TZC_UNI_LIST& pendingOperands) {
         if (!operand->symbol) operand->kind = NUR_OPND_UNUSED;
     }
     tzcUNILST_Initialize(&pendingOperands, false);
+}
+
+// The variables of a function that was removed are not in the file, and so its registers are free.
+void freeLostRegisters(NUR_Shader* shader) {
+    for (NUR_Symbol& reg : BlockTableView<NUR_Symbol>(&shader->symbalTable)) {
+        if (reg.kind == NUR_SYM_VIRREG && reg.variableId & NUR_ID_LOCAL && !variableOf(&reg))
+            reg.variableId = NUR_NONE;
+    }
 }
 
 void findSpecialFunctions(NUR_Shader* shader) {
@@ -279,6 +288,7 @@ TZC_ERR tzcNUR_LoadShader(TZC_NUR_SHADER_IO* context, NUR_Shader* shader, uint32
         if (io.error()) return;
         findForeignSymbols(shader, context->pendingOperands);
         io.fail(tzcNUR_LoadFixupFuncScopeSymbols(shader, &context->pendingSymbols));
+        freeLostRegisters(shader);
         findSpecialFunctions(shader);
         if (!io.error()) io.fail(checkLoadedShader(shader));
     });

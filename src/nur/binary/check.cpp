@@ -6,6 +6,7 @@
 #include "nur/binary/io.h"
 #include "nur/code/intrinsics.h"
 #include "nur/code/opcode_table.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "support/io_buffer.h"
 #include "support/try.h"
@@ -162,6 +163,14 @@ bool areRegistersSound(const TypeCheck& types, const NUR_Symbol& variable) {
            types.regCountOf(variable.typeId) <= kMaxVirRegs;
 }
 
+bool isRegisterSound(NUR_Shader* shader, const NUR_Symbol& reg) {
+    uint32_t id;
+    (void)NUR_Shader_LookupVirRegSymId(shader, reg.regNumber, &id);
+    const NUR_Symbol* variable = variableOf(&reg);
+    return id == reg.id && reg.regNumber < shader->nextVirReg && reg.endVirReg <= kMaxVirRegs &&
+           (reg.variableId == NUR_NONE || (variable && variable->kind == NUR_SYM_VARIABLE));
+}
+
 // Kinds that registration gives a record.
 bool needsRecord(const NUR_Symbol& symbol) {
     return hasUniform(&symbol) || symbol.kind == NUR_SYM_UBO || symbol.kind == NUR_SYM_BUFFER ||
@@ -181,12 +190,8 @@ bool isSymbolSound(NUR_Shader* shader, const TypeCheck& types, const NUR_Symbol&
     switch (symbol.kind) {
         case NUR_SYM_CONST:
             return constantAt(shader, symbol.constId);
-        case NUR_SYM_VIRREG: {
-            uint32_t id;
-            (void)NUR_Shader_LookupVirRegSymId(shader, symbol.regNumber, &id);
-            return id == symbol.id && symbol.regNumber < shader->nextVirReg &&
-                   symbol.endVirReg <= kMaxVirRegs;
-        }
+        case NUR_SYM_VIRREG:
+            return isRegisterSound(shader, symbol);
         case NUR_SYM_VARIABLE:
             return areRegistersSound(types, symbol);
         case NUR_SYM_UBO: {
@@ -312,6 +317,12 @@ class FunctionCheck {
         });
     }
 
+    static bool givesAllArguments(const NUR_Inst* parm) {
+        const NUR_Operand* list = parm->srcCount ? parm->src[0] : nullptr;
+        return list && list->kind == NUR_OPND_PARAMETERS && list->parameters &&
+               list->parameters->count == parm->dest->function->parameters.count;
+    }
+
     // Where a jump or a call leads, and what all others write to.
     static bool isDestSound(const NUR_Inst* inst) {
         const NUR_Operand* dest = inst->dest;
@@ -323,8 +334,9 @@ class FunctionCheck {
             case NUR_OP_JMP_ANY:
                 return dest->kind == NUR_OPND_LABEL && dest->label->definition;
             case NUR_OP_CALL:
-            case NUR_OP_PARM:
                 return dest->kind == NUR_OPND_FUNCTION;
+            case NUR_OP_PARM:
+                return dest->kind == NUR_OPND_FUNCTION && givesAllArguments(inst);
             default:
                 return dest->isDest &&
                        (!namesSymbol(dest->kind) || dest->swizzle <= NUR_ENABLE_XYZW) &&

@@ -164,6 +164,16 @@ static bool hasSoundTree(const TZC_DI_CONTEXT& context, const uint8_t* entries) 
     return context.cuDie < context.dieCount;
 }
 
+/* A place is put in front of those that its variable had, so the links lead back to older ones. */
+static bool hasSoundPlaces(const TZC_DI_CONTEXT& context, const uint8_t* places) {
+    for (uint32_t id = 0; id < context.hwLocCount; ++id) {
+        TZC_DI_HW_LOCATION place;
+        memcpy(&place, places + id * sizeof place, sizeof place);
+        if (place.next != TZC_DI_NONE && place.next >= id) return false;
+    }
+    return true;
+}
+
 ztSTATUS tzcDILoadDebugInfo(TZC_DI_CONTEXT** out, const uint8_t** cursor, uint32_t* remaining) {
     if (!out || !cursor || !*cursor || !remaining) return ztSTATUS_FAILED;
     *out = nullptr;
@@ -181,7 +191,8 @@ ztSTATUS tzcDILoadDebugInfo(TZC_DI_CONTEXT** out, const uint8_t** cursor, uint32
     const uint8_t* const lines = strings + saved.stringSize;
     const uint8_t* const swLocs = lines + lineBytes(saved);
     const uint8_t* const hwLocs = swLocs + softwareLocationBytes(saved);
-    if (!hasSoundTree(saved, entries) || (saved.stringSize > 0 && lines[-1] != 0))
+    if (!hasSoundTree(saved, entries) || !hasSoundPlaces(saved, hwLocs) ||
+        (saved.stringSize > 0 && lines[-1] != 0))
         return ztSTATUS_INVALID_DATA;
 
     TZC_TRY(copyContext(saved, {entries, strings, lines, swLocs, hwLocs}, out));

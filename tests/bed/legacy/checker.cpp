@@ -138,6 +138,11 @@ class Checker {
 
     void findVariables() {
         tempCount_ = ztSHADER_GetTempCount(shader_);
+        // A file does not say which registers the inputs have.
+        hasInputRegisters_ = shader_->flags & ztSHADER_FLAG_HW_REGISTERS &&
+                             attributesOf(shader_).find([](const ztATTRIBUTE* attribute) {
+                                 return attribute->inputIndex >= 0;
+                             });
         for (const ztVARIABLE* variable : variablesOf(shader_))
             if (!(variable->flags & ztVARIABLE_FLAG_UNUSED))
                 ranges_.push_back(sl::tempRangeOf(variable));
@@ -173,8 +178,12 @@ class Checker {
     void source(uint32_t index, const sl::Source& source) {
         expect(source.kind < ztSL_KIND_COUNT && source.indexMode <= ztSL_INDEXED_W,
                "no such source");
-        if (source.kind == ztSL_KIND_ATTRIBUTE)
-            expect(attributesOf(shader_).at(source.number()), "no such attribute");
+        if (source.kind == ztSL_KIND_ATTRIBUTE) {
+            const ztATTRIBUTE* attribute = attributesOf(shader_).at(source.number());
+            expect(attribute, "no such attribute");
+            expect(!attribute || attribute->inputIndex >= 0 || !hasInputRegisters_,
+                   "its attribute has no register");
+        }
         if (source.kind == ztSL_KIND_OUTPUT)
             expect(outputsOf(shader_).at(source.number()), "no such output");
         if (!source.isUniform() || sl::uniformByNumber(shader_, source.number())) return;
@@ -225,6 +234,7 @@ class Checker {
     std::set<uint32_t> jumpedTo_;
     std::vector<sl::TempRange> ranges_;
     uint32_t tempCount_ = 0;
+    bool hasInputRegisters_ = false;
     std::string place_;
     std::vector<std::string> complaints_;
 };

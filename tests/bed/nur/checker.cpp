@@ -7,6 +7,7 @@
 
 #include "bed/nur/flow_checker.h"
 #include "nur/code/opcode_table.h"
+#include "nur/symbol/reg_symbol.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
@@ -61,6 +62,10 @@ class Checker {
             if (symbol.regNumber >= NUR_Shader_GetVirRegCount(shader_)) {
                 complain("register %u was never handed out", symbol.regNumber);
             }
+            if (symbol.variableId == NUR_NONE) continue;
+            const NUR_Symbol* variable = variableOf(&symbol);
+            if (!variable || variable->kind != NUR_SYM_VARIABLE)
+                complain("register %u is of no variable", symbol.regNumber);
         }
         where_.clear();
     }
@@ -227,6 +232,18 @@ class Checker {
             checkSource(inst->src[i], what, i);
         }
         checkJump(inst);
+        checkArguments(inst);
+    }
+
+    void checkArguments(const NUR_Inst* inst) {
+        if (inst->opcode != NUR_OP_PARM || !inst->dest || inst->dest->kind != NUR_OPND_FUNCTION ||
+            !inst->srcCount || !inst->src[0] || inst->src[0]->kind != NUR_OPND_PARAMETERS ||
+            !inst->src[0]->parameters) {
+            return;
+        }
+        const auto given = static_cast<uint32_t>(argsOf(inst->src[0]->parameters).size());
+        const uint32_t wanted = inst->dest->function->parameters.count;
+        if (given != wanted) complain("gives %u arguments to %u parameters", given, wanted);
     }
 
     // An operand is in its function's table, in use, and in one place only.

@@ -56,6 +56,8 @@ TEST_F(McGen, TranslatesInstructions) {
         {"CONV int r1.rtz, r2, 0u", "conv.rtz.s32 r1.x, r2.x, 0"},
         {"BITFIND_MSB int r1, int r2", "bit_findmsb.s32 r1.x, r2.x"},
         {"MUL r1, r2.abs.neg, -2.0", "mul r1.x, -|r2.x|, -2.000000"},
+        {"MUL r1, r2.neg.abs, r3", "mul r1.x, |r2.x|, r3.x"},
+        {"CMUL vec2 r1, vec2 r2.neg.abs, vec2 r3", "cmul r1.xy, -|r2.xy|, r3.xy"},
         // places: a value may start at any channel, and what goes into it moves along
         {"MUL vec2 r1<2, vec2 r2<1, pair", "mul r1.zw, r2.yyyz, c5.zzzw"},
         {"DP3 r1<3, vec3 r2<1, vec3 r3", "dp3 r1.w, r2.yzw, r3.xyz"},

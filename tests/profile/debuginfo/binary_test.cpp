@@ -101,6 +101,15 @@ TEST(DebugInfoBinary, EveryFailedAllocationIsReportedAndNothingLeaks) {
                                testing::HasSubstr("out of memory when allocate dieTable\n")));
 }
 
+/* Whoever follows the places of a variable would never come to an end. */
+TEST(DebugInfoBinary, RefusesPlacesInACircle) {
+    const DebugContext damaged = makeSampleDebugInfo();
+    damaged->hwLocs[0].next = 0;
+    const std::vector<uint8_t> bytes = saveDebugInfo(damaged.get());
+    DebugContext loaded;
+    EXPECT_EQ(loadDebugInfo(bytes.data(), bytes.size(), loaded), ztSTATUS_INVALID_DATA);
+}
+
 /* A file may say anything: it gives a code, or a context that can be used. */
 TEST(DebugInfoBinary, DamagedFilesDoNoHarm) {
     DebugContext original = makeSampleDebugInfo();

@@ -28,8 +28,7 @@ ztSTATUS readFromMemory(const ztSHADER* shader, const ztUNIFORM* uniform, uint32
     const uint32_t stored = sl::dataFormatOf(uniform) & ztUNIFORM_FORMAT_MASK;
     if ((format == ztSL_INT || format == ztSL_UINT) && stored >= ztSL_INT8 && stored <= ztSL_UINT16)
         format = stored;
-    if (format == ztSL_FLOAT16 || format == ztSL_DOUBLE || type.isPacked)
-        return ztSTATUS_INVALID_DATA;
+    if (format == ztSL_FLOAT16 || type.isPacked) return ztSTATUS_INVALID_DATA;
     const bool isByte = format == ztSL_INT8 || format == ztSL_UINT8 || format == ztSL_BOOL;
     const uint32_t width = isByte ? 1 : format == ztSL_INT16 || format == ztSL_UINT16 ? 2 : 4;
     const uint32_t parts = sl::isLong(format) ? 2 : 1;
