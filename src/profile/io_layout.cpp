@@ -131,7 +131,6 @@ TZC_ERR indexByLocation(IoSymbols symbols) {
 // The index of another attribute at the same location; -1 when none has one.
 int32_t aliasedIndex(const NUR_Shader* shader, const NUR_Symbol* io) {
     if (!(shader->flags & NUR_SHADERFLAG_COMPONENT_PACKING) || !shader->attrLocLists ||
-        io->storageClass != NUR_STORAGE_IN ||
         static_cast<uint32_t>(io->location) >= NUR_LOCATION_LIST_COUNT) {
         return -1;
     }

@@ -236,6 +236,12 @@ TEST_F(LinkPoints, SendTheReadsOfOneTextureThroughAFunction) {
                                                "sampler2D uniform \"tex$ExtraLayer\";")
                                         .get()),
               "");
+    const CompiledStage compiled(shader.get(), {.chip = chip_});
+    const auto layers = tzc::privSamplersOf(compiled.sep);
+    ASSERT_EQ(layers.size(), 1u);
+    EXPECT_EQ(layers[0].privKind, TZC_PRIV_SAMPLER_KIND);
+    EXPECT_EQ(layers[0].privIndex, 0u);
+    EXPECT_EQ(layers[0].target, &compiled.sep.samplerMapping.samplerMappings[2]);
 
     shader = shaderWith("MOV u, a\nTEXLD t, tex, u.xy\nADD result, t.xy, u.xy");
     ASSERT_EQ(link(shader.get(),

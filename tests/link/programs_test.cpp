@@ -197,6 +197,8 @@ TEST(Programs, TheDriverIsToldWhatTheCodeDoes) {
         {pair("int in gl_SampleID;", "CONVERT color.x, gl_SampleID"), "psSampleFreq"},
         {pair("bool in gl_FrontFacing;", "CSELECT.nz color, gl_FrontFacing, v, 1.0"),
          "psFacingOrPos"},
+        {pair("vec4 in gl_Position;", "MOV color.x, gl_Position.y"), "psFacingOrPos"},
+        {pair("vec4 in gl_Position;", "MOV color.x, gl_Position.x"), ""},
         {pair("vec2 in gl_PointCoord;", "MOV color.xy, gl_PointCoord"), "psFacingOrPos"},
         {alone("float out gl_PointSize;", "MOV gl_PointSize, 2.0"), "psizeOut psizeLast"},
         {{vertexText(), stageText("VK:fragment\nearly_fragment_test",
@@ -399,6 +401,8 @@ TEST(Programs, SeparateStagesNeedNotBothKnowOfTheLayer) {
     for (const auto& [variables, code] : std::initializer_list<std::pair<const char*, const char*>>{
              {"", "MOV color, 1.0"},
              {"vec4 in gl_Position;", "MOV color, gl_Position"},
+             {"vec4 in layout(location=1) a; bool in gl_FrontFacing;",
+              "CSELECT.nz color, gl_FrontFacing, a, 1.0"},
              {"vec4 in gl_Position; vec4 in layout(location=1) a; float out gl_FragDepth;",
               "MUL color, gl_Position.wzyx, a\nMOV gl_FragDepth, a.x"},
              {"vec4 in layout(location=1) a; vec4 global t; vec4 global u;",

@@ -55,8 +55,8 @@ template <class Write>
 ztSTATUS beforeOutputsLeave(ztSHADER* shader, Write write) {
     sl::Emitter code(shader);
     if (shader->type == ztSHADER_TYPE_GEOMETRY) {
-        for (uint32_t index = 0; index < codeOf(shader).size(); ++index)
-            if (shader->code[index].opcode == ztSL_EMIT_VERTEX) write(code.before(index));
+        for (const ztSL_INSTRUCTION& inst : codeOf(shader))
+            if (inst.opcode == ztSL_EMIT_VERTEX) write(code.before(&inst - shader->code));
     } else {
         _ztSHADER_InsertAtMainEnd(code, shader);
         write(code);

@@ -10,9 +10,9 @@ namespace {
 
 constexpr uint32_t kMostTails = 8;  // that a jump is compared with
 
-// The instructions that something else than the one before leads to, with one entry for the end.
+// The instructions that something else than the one before leads to.
 ztSTATUS findEntries(const ztSHADER* shader, sl::Scratch<bool>& isEntry) {
-    TZC_TRY(isEntry.grow(codeOf(shader).size() + 1));
+    TZC_TRY(isEntry.grow(codeOf(shader).size()));
     const auto mark = [&](uint32_t index) {
         if (index < isEntry.size()) isEntry[index] = true;
     };

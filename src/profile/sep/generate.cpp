@@ -41,7 +41,7 @@ void fillHeader(const NUR_Shader* shader, const ztHW_CAPS& caps, Sep* sep) {
 // ---- code
 
 bool isEntry(const NUR_Function* function) {
-    return function == function->shader->mainFunction || function->flags & NUR_FUNCFLAG_MAIN;
+    return function->flags & NUR_FUNCFLAG_MAIN;
 }
 
 void setPcRange(TZC_DI_CONTEXT* debugInfo, const NUR_Function* function, uint32_t first,

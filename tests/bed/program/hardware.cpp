@@ -358,11 +358,15 @@ Hardware::Slots Hardware::runVertex(const Draw& draw, uint32_t index) {
 
 void Hardware::capture(Drawn& drawn) const {
     for (const Slots& vertex : drawn.vertices) {
+        std::array<uint32_t, 3> next = {};  // buffer, slot and channel behind the last entry
         for (uint32_t at = kFeedback; at < kFeedback + field(kFeedbackCount); ++at) {
             const uint32_t slot = field(at, 8, 5), first = field(at, 16, 2);
             const uint32_t count = (field(at, 20, 2) + 3) % 4 + 1;
             if (slot >= vertex.size() || first + count > 4)
                 throw McError{"feedback from outside the slots"};
+            if (first && next == std::array{field(at, 0, 2), slot, first})
+                throw McError{"two entries for what one could capture"};
+            next = {field(at, 0, 2), slot, first + count};
             std::vector<uint32_t>& buffer = drawn.feedback[field(at, 0, 2)];
             buffer.insert(buffer.end(), &vertex[slot][first], &vertex[slot][first] + count);
         }

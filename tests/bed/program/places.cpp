@@ -78,7 +78,10 @@ const TZC_CONST_HW_LOCATION* ConstantPlaces::ofCompanion(const NUR_Symbol* image
                           const TZC_PRIV_MEM_MAPPING* layer) {
         if (entry.binding.binding != static_cast<uint32_t>(image->binding)) return;
         if (companion->kind == NUR_SYM_IMAGE) {
-            if (layer) place = layer->uav->addr.location;
+            if (!layer) return;
+            place = layer->uav->addr.location;
+            if (layer->privMemIndex != uint32_t(image->firstUavIndex))
+                throw McError{"an extra layer of another image"};
         } else if (size) {
             place = &size->location.subArray->hwFirstConstLoc;
         }

@@ -108,7 +108,13 @@ TEST(ConvertToNur, FormsThatNoFrontEndHereWritesComputeTheSame) {
             MOV t4, t3
             CMP.NZ t3, t2, t4
             ADD t1, t3, t4)"},
-        {"TEXLD t1, sampler(2), color.xy"},
+        {"variable float4 a[2] = t10\n COPY t10, 1.5, 32u\n ADD t1, t10, t11"},
+        {R"(variable float4 ""[2] = t10
+            MOV t10, color
+            MOV t11, table[0]
+            AND_BITWISE i3.x, numbers.x, 1
+            MOV t1, t10[i3.x])"},
+        {"TEXLD t1, sampler(0+1), color.xy"},
         {R"(MOV t2.x, 1.0
             GET_SAMPLER_IDX i3.x, several[1+t2.x]
             TEXLD t1, sampler(0+i3.x), color.xy)"},
@@ -145,6 +151,23 @@ TEST(ConvertToNur, FormsThatNoFrontEndHereWritesComputeTheSame) {
             STORE t4, data.x, 0u)"},
     };
     checkIdioms(kComputeHead, compute);
+}
+
+TEST(ConvertToNur, PassesOnWhatTheCodeDoesNotShow) {
+    useChip("full");
+    const LegacyShaderPtr shader = parseLegacy(kHead + R"(
+        variable struct v { float4 a  float2 b } = t10
+        MOV t10, color
+        MOV t11, table[0]
+        NOP table[0]
+        ADD t1, t10, t11.xyxy)");
+    shader->dual16Threshold = 1;
+    const Converted converted(shader.get());
+    ASSERT_EQ(converted.status, ztSTATUS_OK);
+    EXPECT_EQ(converted.nur->dual16Threshold, 1);
+    const std::string text = dumpShader(converted.nur);
+    EXPECT_THAT(text, testing::HasSubstr("struct v {\n    vec4 hp  struct v::a;\n    vec2 hp "));
+    EXPECT_THAT(text, testing::ContainsRegex("NOP *\n"));
 }
 
 // OpenCL declares a wide vector as an array of its parts, and has initial values in memory.

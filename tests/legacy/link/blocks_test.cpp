@@ -162,16 +162,20 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         {"LOAD u5, B, 128\n I2F t1, u5", true},
         {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", true},
         {"LSHIFT i3.y, i2.xy, 4\n ADD i4.x, 64, i3.y\n LOAD t1, B, i4.x", true},
-        {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 80\n LOAD t1, B, i4.x", false},
+        {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 80\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, 32, i2.y\n MOV i2.y, 0\n ADD i4.x, i3.x, 64\n LOAD t1, B, i4.x", true},
         {"MUL i3.x, i2.y, 32\n ADD i4.x, i3.x, 16\n LOAD t1, B, i4.x", false},
         {"MOV i4.x, 32\n MOV i5.x, 16\n LOAD t1, B, i4[1].x", false},
         {"MOV i4.x, 0\n JMP.NE on, i2.y, 0\n MOV i4.x, 16\n on:\n LOAD t1, B, i4.x", false},
+        // The function is entered from elsewhere than it stands.
+        {"variable int gl_VertexID = i9\n CALL f\n MOV t1, t10\n MOV i9.x, 16\n"
+         "function f(out t10) {\n LOAD t10, B, i9.x\n RET\n }",
+         false},
         // A step leads from row to row, and registers hold columns.
         {"MUL i3.x, i2.y, 16\n ADD i4.x, i3.x, 64\n LOAD t1.x, B, i4.x", false, true},
     };
     // Registers and memory hold the same numbers.
-    EvalInput input;
+    EvalInput input = {.values = {{"gl_VertexID", {0}}}};
     for (uint32_t word = 0; word < 36; ++word) {
         const uint32_t bits = std::bit_cast<uint32_t>(float(word));
         input.memory["B"].push_back(bits);
@@ -200,9 +204,7 @@ TEST(LegacyBlocks, OnlyLoadsOfProvenPlacesBecomeReads) {
         EXPECT_EQ(difference(before, after), "") << code;
         const bool stays =
             std::ranges::count(codeOf(shader.get()), ztSL_LOAD, &ztSL_INSTRUCTION::opcode);
-        if (isConverted || isRowMajor) {
-            EXPECT_EQ(stays, !isConverted) << code;
-        }
+        EXPECT_EQ(stays, !isConverted) << code;
         EXPECT_EQ(shader->uniformBlocks[0]->isInMemory, stays) << code;
     }
 }

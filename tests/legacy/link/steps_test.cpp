@@ -113,6 +113,20 @@ TEST(LegacyLinkSteps, TheBoundingBoxTakesOnlyItsOwnTempsWithIt) {
     }
 }
 
+TEST(LegacyLinkSteps, AReadWithoutASamplerStaysAsItIs) {
+    useChip("reference");
+    LegacyProgram program({R"(kernels
+        kernel k(image2d_t picture = u6, int2 at = i9.xy) {
+            MOV i2.xy, i9.xy
+            IMAGE_RD t4, u6, i2.xy
+            RET
+        })"});
+    ztSHADER* kernel = program.shaders[0].get();
+    const std::string before = dumpCode(kernel);
+    EXPECT_EQ(_ztLinkPairImageSamplers(kernel, 0), ztSTATUS_OK);
+    EXPECT_EQ(dumpCode(kernel), before);
+}
+
 // Both numbers are the same float.
 TEST(LegacyLinkSteps, LargeIntegersDifferWhereTheChipCanCompareThem) {
     for (const uint32_t level : {0, 1, 2}) {

@@ -37,6 +37,10 @@ const Case kCases[] = {
     {ztOpt_OptimizeMOVInstructions, "MUL t2, a, b\nMOV t3, t2.wzyx\nMOV t1, t3",
      "MUL t1, a.wzyx, b.wzyx"},
     {ztOpt_OptimizeMOVInstructions, "MOV t2, -a\nADD t1, |t2|, t2.yxzw", "ADD t1, |a|, -a.yxzw"},
+    // Others would read the minus as part of the number, or not at all.
+    {ztOpt_OptimizeMOVInstructions, "MOV t2, -a\nAND_BITWISE i3, i2, 255\nI2F t1, i3", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "MOV t2, -a\nSTORE t2, data, 0\nMOV t1, a", nullptr},
+    {ztOpt_OptimizeMOVInstructions, "MOV t2, -a\nSET.Z t1, t2, b\nSET.NZ t1, t2, a", nullptr},
     {ztOpt_OptimizeMOVInstructions, "NORM t2.xyz, a\nMOV t1.xy, t2.xy", nullptr},
     {ztOpt_OptimizeMOVInstructions, "LOAD t2.xy, data, 16\nMOV t1.x, t2.x", "LOAD t1.x, data, 16"},
     {ztOpt_OptimizeMOVInstructions, "LOAD t2.xy, data, 16\nMOV t1.y, t2.y", nullptr},
@@ -104,6 +108,15 @@ const Case kCases[] = {
      "MOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nADD t1, t2, a\nend:",
      "MOV t1, a\nJMP.L end, a.x, 0.5\nSIN t2, b\nADD t1, t2, a\nend:"},
     {ztOpt_MoveDefinitionBeforeUser,
+     "MOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nMUL t1, t2, t2\nend:",
+     "MOV t1, a\nJMP.L end, a.x, 0.5\nSIN t2, b\nMUL t1, t2, t2\nend:"},
+    {ztOpt_MoveDefinitionBeforeUser,
+     "MOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nSET.Z t1, a, b\nSET.NZ t1, a, t2\nend:", nullptr},
+    {ztOpt_MoveDefinitionBeforeUser,
+     "MOV t3, a\nMOV t1, a\nSIN t2, b\nagain:\nADD t4, t3, 1.0\nMOV t3, t4\nJMP.G end, t3.x, 3.0\n"
+     "ADD t1, t2, t3\nJMP.L again, t3.x, 2.0\nend:",
+     nullptr},
+    {ztOpt_MoveDefinitionBeforeUser,
      "uniform sampler2D s\nMOV t1, a\nSIN t2, b\nJMP.L end, a.x, 0.5\nTEXLD t1, s, t2\nend:",
      nullptr},
     {ztOpt_MoveLoadUsers, "LOAD i2.x, data, 0\nLOAD i3.x, data, 4\nI2F t1.x, i2.x\nI2F t1.y, i3.x",
@@ -126,6 +139,15 @@ const Case kCases[] = {
      "TEXLD t1, sampler(0+temp(2).x), a",
      "uniform sampler2D r\nuniform sampler2D s[6]\nMOV i2.x, 70\nTEXLOD s[5], a.x\nTEXLD t1, s[5], "
      "a"},
+    {ztOpt_OptimizeMOVInstructions,
+     "uniform sampler2D s[2]\nF2I i2.x, 65.0\nMOV i3.x, i2.x\n"
+     "TEXLD t4, sampler(0+temp(3).x), a\nI2F t5, i2.x\nADD t1, t4, t5",
+     "uniform sampler2D s[2]\nF2I i2.x, 65.0\nTEXLD t4, sampler(0+temp(2).x), a\nI2F t5, i2.x\n"
+     "ADD t1, t4, t5"},
+    {ztOpt_OptimizeMOVInstructions,
+     "uniform sampler2D s[2]\nF2I i40000.x, 65.0\nMOV i3.x, i40000.x\n"
+     "TEXLD t4, sampler(0+temp(3).x), a\nI2F t5, i40000.x\nADD t1, t4, t5",
+     nullptr},
     {ztOpt_PropagateConstants, "DIV t3.x, 3.0, 2.0\nMOV t1, a", "MOV t3.x, 1.5\nMOV t1, a"},
     {ztOpt_MergeBranches,
      "MOV t1, a\nJMP.L else, a.x, 0.5\nJMP on\non:\nJMP end\nelse:\nMOV t1, b\nend:",
@@ -133,6 +155,10 @@ const Case kCases[] = {
     {ztOpt_MergeBranches,
      "MOV t1, a\nJMP.L on, a.x, 0.5\nMOV t1, b\nJMP on\non:\nJMP end\nMOV t1, k\nend:", nullptr},
     {ztOpt_OptimizeMADD, "RCP t4, b\nMUL t2.mp, k, t4\nSIN t3, a\nADD t1, t2.mp, t3", nullptr},
+    {ztOpt_OptimizeMADD, "RCP t4, b\nMUL t2, k, t4\nSIN t3, a\nADD t1, t2, t3",
+     "RCP t4, b\nSIN t3, a\nMUL t2, k, t4\nADD t1, t2, t3"},
+    {ztOpt_OptimizeMADD, "COS t4, b\nMUL t2.mp, k, t4\nSIN t3, a\nADD t1, t2.mp, t3",
+     "COS t4, b\nSIN t3, a\nMUL t2.mp, k, t4\nADD t1, t2.mp, t3"},
     {ztOpt_ZeroUninitializedVariables, "JMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2.x, t2.z",
      "MOV t2.xz, 0.0\nJMP.L on, a.x, 0.5\nMOV t2, b\non:\nADD t1, t2.x, t2.z"},
     // The second half of the select raises the first.
@@ -402,6 +428,7 @@ TEST_F(LegacyPasses, OutputsStartAtZeroAndThePositionIsWatched) {
         {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y", false, true},
         {"MOV t1, a\nMOV t2.y, t1.w\nMOV t1.z, t2.y\nMOV t1.z, a.x", false, false},
         {"SIN t2, a\nMOV t1, t2.xyww", false, true},
+        {"attribute float4 b\nMOV t1, a\nMUL t1.z, b.w, a.w", false, false},
         {"variable float4 v[2] = t1\nMOV t1, a\nMOV i3.x, 1\nMOV t4.y, t1[i3.x].w\n"
          "MOV t1.z, t4.y",
          false, false},

@@ -39,11 +39,11 @@ std::string listsOf(const ztLINKTREE* tree) {
 }
 
 // Each leaves the lists as the code is.
-Step onTree(std::vector<ztSTATUS (*)(ztLINKTREE*)> steps) {
-    return [steps](ztSHADER* shader) {
+Step onTree(std::vector<ztSTATUS (*)(ztLINKTREE*)> steps, uint32_t flags = 0) {
+    return [=](ztSHADER* shader) {
         ztLINKTREE* tree = nullptr;
         TZC_TRY(ztLINKTREE_Construct(&tree));
-        ztSTATUS status = ztLINKTREE_Build(tree, shader, 0);
+        ztSTATUS status = ztLINKTREE_Build(tree, shader, flags);
         if (!status) ztLINKTREE_MarkAllLive(tree);
         for (const auto step : steps) {
             if (!status) status = step(tree);
@@ -57,6 +57,7 @@ Step onTree(std::vector<ztSTATUS (*)(ztLINKTREE*)> steps) {
 }
 
 const Step kDeadCode = onTree({ztLINKTREE_RemoveDeadCode});
+const Step kCleanUp = onTree({ztLINKTREE_RemoveDeadCode, ztLINKTREE_CleanUp}, ztLINK_DEAD_CODE);
 const Step kMoves = onTree({ztLINKTREE_Optimize});
 const Step kVectors = onTree({ztLINKTREE_AllocateConstVectors});
 const Step kSamplers = onTree({ztLINKTREE_AssignSamplers});
@@ -120,6 +121,7 @@ TEST(LinkTree, ALibraryFunctionNeedsItsArguments) {
 TEST(LinkTree, StepsKeepWhatRandomShadersCompute) {
     useChip();
     const Step steps[] = {kDeadCode,
+                          kCleanUp,
                           kMoves,
                           kVectors,
                           kSamplers,
@@ -143,6 +145,7 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
     } cases[] = {
         {kDeadCode, "MUL t2, a, a\n TEXLOD s, t2.x\n TEXLD t3, s, a\n MOV t1, a", 1},
         {kDeadCode, "MUL t2, a, a\n TEXLOD s, t2.x\n TEXLD t1, s, a", 3},
+        {kCleanUp, "storageblock data size(16)\n MOV t1, a\n ATOMADD u2.x, data.x, 1u", 2},
         {kMoves, "ADD t2, a, b\n MOV t1, t2.wzyx", 1},
         {kMoves, "ADD t2.xy, a, b\n MUL t2.zw, a, b\n MOV t1, t2", 2},
         {kMoves, "MOV t2, a.yxwz\n ADD t3, t2.zzxy, b\n MUL t1, t3, -t2", 2},
@@ -165,6 +168,9 @@ TEST(LinkTree, WrittenCasesShrinkAsFarAsIsRight) {
         {kSplitAndOptimize, "FMA_MUL.SAT t1, a, b\n FMA_ADD t1, t1, b", 2},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.yz, 2.0\n MOV t2.w, 3.0\n MUL t1, a, t2.wzyx", 1},
         {kVectors, "MOV t2.x, 1.0\n MOV t2.y, 2.0\n TEXLD t1, s, t2.xy", 2},
+        {kVectors,
+         "MOV t2.x, 1.0\n MOV t2.y, 2.0\n MUL t3, a, t2.xyxy\n TEXLD t4, s, t2.xy\n ADD t1, t3, t4",
+         4},
         {kSamplers, "GET_SAMPLER_IDX i2.x, s\n TEXLD t1, sampler(0+temp(2).x), a", 1},
         {ztLINKTREE_ThreadJumps, "MOV t1, a\n JMP.L 4, a.x, b.x\n JMP 3\n MOV t1, b\n RET", 4},
         {ztLINKTREE_MergeJumpTails,
@@ -215,6 +221,43 @@ struct Built {
     LegacyShaderPtr shader;
     ztLINKTREE* tree = nullptr;
 };
+
+// What the first truncation of an ES 2 shader gives is an index at least.
+TEST(LinkTree, TruncatedIndicesAreIntegersWhereAllReadersMayHaveOne) {
+    useChip("full");
+    const std::pair<std::string, bool> cases[] = {
+        {"MOV t1, k[t5.x]", true},
+        {"MUL t6.x, t5.x, 2.0\n ADD t1, k[t5.x], k[t6.x]", true},
+        {"SUB t6.x, 3.0, t5.x\n ADD t7.x, t6.x, 1.0\n ADD t2, k[t5.x], k[t6.x]\n ADD t1, t2, "
+         "k[t7.x]",
+         true},
+        {"MUL t6.x, t5.x, 1.5\n ADD t1, k[t5.x], k[t6.x]", false},
+        {"MUL t6.x, t5.x, |-1.0|\n ADD t1, k[t5.x], k[t6.x]", false},
+        {"MUL t6.x, -t5.x, -1.0\n ADD t1, k[t5.x], k[t6.x]", false},
+        {"MUL.SAT t6.x, t5.x, 2.0\n ADD t1, k[t5.x], k[t6.x]", false},
+        {"MIN t6.x, t5.x, 1.0\n ADD t1, k[t5.x], k[t6.x]", false},
+        {"ADD t1, k[t5.x], t5.x", false},
+        {"MOV t1, k[t5.x]\n JMP.L end, t5.x, 1.0\n MOV t1, a\n end:", true},
+    };
+    for (const auto& [code, areIntegers] : cases) {
+        const Built built(
+            "vertex client(3) version(1, 1)\n attribute float4 a\n uniform float4 k[8]\n"
+            "output float4 gl_Position = t1\n ABS t3, a\n MIN t4, t3, 2.5\n"
+            "CONV.RTZ t5.x, t4.x, float\n" +
+            code);
+        ztSHADER* shader = built.shader.get();
+        bool changed;
+        EXPECT_EQ(keepsBehaviour(shader,
+                                 [&] {
+                                     EXPECT_EQ(tzc::tree::convertTruncations(built.tree, &changed),
+                                               ztSTATUS_OK);
+                                 }),
+                  "")
+            << code;
+        EXPECT_EQ(dumpCode(shader).find("I2F") == std::string::npos, areIntegers)
+            << code << dumpCode(shader);
+    }
+}
 
 TEST(LinkTree, ValuesLiveRoundLoopsAndThroughCalls) {
     useChip();
@@ -301,6 +344,7 @@ TEST(LinkTree, ThePositionIsFoundToBeAChainOfMatrices) {
         }
         ASSERT_EQ(ztLINKTREE_AnalysePosition(built.tree), ztSTATUS_OK);
         EXPECT_EQ(built.tree->positionMatrixCount, hasHints ? 2u : 0u);
+        EXPECT_EQ(built.tree->positionMatrixChain, hasHints);
         EXPECT_EQ(shader->uniforms[0]->modelViewProj, 2u);
         EXPECT_EQ(shader->uniforms[1]->modelViewProj, 1u);
         EXPECT_FALSE(shader->attributes[0]->flags & ztATTRIBUTE_FLAG_FEEDS_POSITION);

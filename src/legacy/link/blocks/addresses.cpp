@@ -107,10 +107,8 @@ ztSTATUS Writers::build(const ztSHADER* shader) {
     const auto startRun = [&](uint32_t index) {
         if (index < runStarts_.size()) runStarts_[index] = index;
     };
-    for (const ztFUNCTION* routine : routinesOf(shader)) {
-        startRun(routine->codeStart);
-        startRun(sl::codeEndOf(routine));
-    }
+    // Where they start, their calls say.
+    for (const ztFUNCTION* routine : routinesOf(shader)) startRun(sl::codeEndOf(routine));
     for (uint32_t index = 0; index < code_.size(); ++index) {
         if (sl::roleOf(code_[index]) == sl::Role::Jump) {
             startRun(code_[index].target.index);

@@ -38,8 +38,7 @@ ztSTATUS noteDeclarations(ztOPTIMIZER* optimizer) {
         const TempRange own = tempRangeOf(variable);
         if (variable->flags & ztVARIABLE_FLAG_UNUSED || !own.size()) continue;
         // The members of an array of structures lie in a row and share their range.
-        const bool sharesRange =
-            variable->parent != -1 && own.first && temps[own.first - 1].range.holds(own.first);
+        const bool sharesRange = own.first && temps[own.first - 1].range.holds(own.first);
         const TempRange range =
             sharesRange ? temps[own.first - 1].range : indexingRangeOf(shader, variable);
         for (uint32_t temp = own.first; temp < own.end; ++temp) {

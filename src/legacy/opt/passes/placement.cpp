@@ -226,8 +226,7 @@ ztSTATUS ztOpt_MoveDefinitionBeforeUser(ztOPTIMIZER* optimizer) {
                 behindLoopHead > definer->id || definer->flow.onlyUser() != code ||
                 definer->flow.readCount || !isMovable(optimizer, definer) || isInGroup(code) ||
                 code->instruction.opcode == ztSL_TEXLD ||
-                optimizer->flow.cells[definer->instruction.target.index].writerCount > 1 ||
-                (moves.size() && moves[moves.size() - 1].code == definer))
+                optimizer->flow.cells[definer->instruction.target.index].writerCount > 1)
                 continue;
             TZC_TRY(moves.push({definer, code}));
         }

@@ -323,6 +323,11 @@ EvalRegister& LegacyState::temp(uint32_t base, int64_t offset, uint32_t part) {
 
 EvalRegister LegacyState::read(const sl::Source& source, int64_t offset, uint32_t part) {
     if (source.isTemp()) return temp(source.number(), offset, part);
+    if (source.isConstant()) {
+        EvalRegister same;
+        same.fill({source.bits(), true});
+        return same;
+    }
     if (source.isUniform()) {
         const ztUNIFORM* leaf = leafOf(source.number(), offset);
         if (!uniforms_.count(leaf)) uniforms_[leaf] = valueOf(leaf);
