@@ -36,16 +36,21 @@ TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC
     };
     for (NUR_Inst* inst : AllInsts(shader)) countReads(inst, 1);
     uint32_t isBlockEmptied = 0;
-    for (const NUR_Function* function : functionsOf(shader)) {
-        if (!isCleaned(function)) continue;
-        // From the end up, so that what feeds a removed instruction goes with it.
-        for (NUR_Inst *inst = lastInst(function), *above; inst; inst = above) {
-            above = inst->prev;
-            const uint32_t reg = regOf(inst->dest);
-            if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
-            countReads(inst, UINT32_MAX);
-            noteLostValue(inst);
-            TZC_TRY(deleteInst(chains, inst, &isBlockEmptied));
+    // From the end up, so that what feeds a removed instruction goes with it. An instruction further
+    // down that only changes a register which has become unread goes in the next round.
+    for (bool isDone = false; !isDone;) {
+        isDone = true;
+        for (const NUR_Function* function : functionsOf(shader)) {
+            if (!isCleaned(function)) continue;
+            for (NUR_Inst *inst = lastInst(function), *above; inst; inst = above) {
+                above = inst->prev;
+                const uint32_t reg = regOf(inst->dest);
+                if (reg >= reads.size() || reads[reg] || !onlyGivesValue(hidden, inst)) continue;
+                countReads(inst, UINT32_MAX);
+                noteLostValue(inst);
+                TZC_TRY(deleteInst(chains, inst, &isBlockEmptied));
+                isDone = false;
+            }
         }
     }
     if (isBlockEmptied) report(worker, TZC_PASS_SPOILS_CFG);

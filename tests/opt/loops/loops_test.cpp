@@ -98,6 +98,12 @@ TEST(Loops, LargeOnesKeepWhatOnlyTheyRead) {
     EXPECT_EQ(occurrences(optimized(other, "opts:6:licm:4"), "MUL"), 1u);
 }
 
+TEST(Loops, LoseWhatIsOnlyReadToChangeIt) {
+    const std::string code =
+        optimized(fourRounds("MOV v, b; MOV q, v; ADD v, v, 1.0; ADD s, s, a"), "opts:2");
+    EXPECT_EQ(occurrences(code, "ADD"), 2u) << code;
+}
+
 // Else their cost would be the square of their number.
 TEST(Loops, ByTheDozenInEachOtherStayAsTheyAre) {
     for (const uint32_t depth : {3u, 100u}) {
