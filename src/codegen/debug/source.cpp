@@ -226,6 +226,7 @@ TZC_ERR noteAssignments(NUR_Shader* shader, TZC_MM* mm) {
     if (!memory) return TZC_ERR_OUT_OF_MEMORY;
     historyOf(shader) = new (memory) CodeHistory(&shader->pool.mm);
     TZC_TRY(historyOf(shader)->names.begin());
+    // Numbers equal values, so that a debugger may find that of a variable in another place.
     if (const TZC_ERR err = noteEqualValues(shader, mm)) {
         values->equals.values.clear();
         if (err != TZC_ERR_OUT_OF_RESOURCES) return err;

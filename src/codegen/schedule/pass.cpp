@@ -158,6 +158,8 @@ TZC_ERR reorder(TZC_IS_CONTEXT* ctx, const TZC_IS_RANGE& range) {
         traceBlockTitle(ctx, "DAG");
         _tzcIS_DumpDAG(ctx);
     }
+    // The list takes one instruction after the other, of those whose sources are there. The tour
+    // zips paths of the graph until one is left.
     if (algorithm == TZC_IS_LIST || algorithm == TZC_IS_TOUR) {
         ctx->order.clear();
         TZC_TRY(algorithm == TZC_IS_TOUR ? _tzcIS_TourScheduleBB(ctx) : _tzcIS_ListScheduleBB(ctx));

@@ -224,9 +224,9 @@ bool namesResourceIndirectly(const TZC_PASS_WORKER* worker, NUR_Inst* inst) {
            image->kind != NUR_SYM_UNIFORM;
 }
 
-// Marks the functions that must be inlined, with all that lead to them by calls. Those are all
-// functions of a shader whose work group may have to be cut when registers run short, since that
-// needs a shader without calls.
+// Marks the functions that must be inlined, and all that lead to one by calls. None may stay in a
+// shader whose work group may have to be cut when registers run short, since that needs a shader
+// without calls.
 TZC_ERR markFunctionsToInline(TZC_PASS_WORKER* worker, bool* outMarkedAll) {
     NUR_Shader* shader = shaderOf(worker);
     *outMarkedAll = tzcBILST_GetNodeCount(&shader->functions) > 1 &&

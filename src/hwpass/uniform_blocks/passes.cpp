@@ -3,6 +3,10 @@
 // NUR that is compiled by itself (STAGEUBO). The code then loads them from there. The three differ
 // only in where they find the shaders, and the resource layout: the driver's list of bindings,
 // whose addresses take constant registers too.
+//
+// Arrays that the chip would index slowly or not at all move in any case, and of the others as many
+// as must, in the order of their declaration. Nothing moves on chips that read no blocks, or if any
+// stage is one of vector graphics or, on a chip without B0, of ES 1.1.
 #include "hwpass/passes.h"
 
 #include "hwpass/uniform_blocks/blocks.h"
@@ -20,8 +24,7 @@ uint32_t TZC_DUBO_NeedRun(TZC_PROGRAM_PASS_WORKER*) {
 }
 
 // Lists the uniforms of all stages, moves some until every stage fits, and lets the code load
-// these. First go the arrays that the chip would index slowly or not at all, then uniforms in the
-// order of their declaration. The worker is that of a program or of one shader.
+// these. The worker is that of a program or of one shader.
 template <class Worker>
 static TZC_ERR createBlocks(Worker* worker, NUR_Shader* const* shaders, uint32_t compileFlags,
                             const TZC_HW_CONFIG* hw, const TZC_PROGRAM_RESOURCE_LAYOUT* layout,

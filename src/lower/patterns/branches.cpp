@@ -26,6 +26,7 @@ bool isReachedByOneJump(PatternContext*, NUR_Inst* inst) {
     return jumps && !jumps->next;
 }
 
+// In OpenCL an order of floats is not: when one of them is no number, its opposite fails as well.
 bool isReversible(PatternContext*, NUR_Inst* inst) {
     return isConditionReversible(inst);
 }

@@ -305,8 +305,8 @@ constexpr TZC_PATTERN kSelect[] = {
 
 // ---- set C: what the chip does one channel at a time, and complex conjugates
 //
-// All chips multiply 32-bit integers so, and take the high half of any product so that is not
-// packed. Those with types of integers also add, shift and convert them so.
+// All chips multiply 32-bit integers so, and in IMADHI those of any size that are not packed. Chips
+// with types of integers also add, shift and convert them so.
 
 constexpr TZC_PATTERN kUnaryByChannel[] = {
     {{match(kAnyOpcode, o1, o2).when(chipHas<TZC_HW_INT_TYPE_FIELD>, unless<writesChannels<1>>)},

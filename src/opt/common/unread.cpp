@@ -36,8 +36,8 @@ TZC_ERR tzc::removeUnread(TZC_PASS_WORKER* worker, const HiddenRegs& hidden, TZC
     };
     for (NUR_Inst* inst : AllInsts(shader)) countReads(inst, 1);
     uint32_t isBlockEmptied = 0;
-    // From the end up, so that what feeds a removed instruction goes with it. An instruction further
-    // down that only changes a register which has become unread goes in the next round.
+    // From the end up, so that what feeds a removed instruction goes with it. An instruction
+    // further down that only changes a register which has become unread goes in the next round.
     for (bool isDone = false; !isDone;) {
         isDone = true;
         for (const NUR_Function* function : functionsOf(shader)) {

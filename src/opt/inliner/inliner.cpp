@@ -104,7 +104,7 @@ TZC_ERR TZC_IL_OptimizeCallStackDepth(TZC_IL_CONTEXT& context) {
             depth = node->maxCallDepth;
             context.trace.print(kTraceInliner, "\nOptimize Call Stack Depth for Function:\t[%s] \n",
                                 nameOfFunction(node->function));
-            // Into those through whom the longest chains come.
+            // Into the callers through which the longest chains come.
             TZC_TRY(inlineInto(context, node, [depth](const auto* caller) {
                 return caller->maxCallDepth == depth - 1;
             }));

@@ -75,7 +75,7 @@ TZC_ERR fold(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
 }
 
 TZC_ERR TZC_SIMP_SimplifyInst(TZC_SIMP_CONTEXT& context, NUR_Inst* inst) {
-    // Arithmetic on constants alone; plain enough if the result can simply be moved.
+    // A sum, difference, product or quotient of constants; plain enough if it can simply be moved.
     if (NUR_Inst_IsConstArith(inst)) return isPlainEnough(inst) ? fold(context, inst) : TZC_OK;
     const SimplifyRule* rule = ruleFor(inst);
     if (!rule) return TZC_OK;
