@@ -51,6 +51,9 @@ TEST(Subexpressions, Loads) {
              Rewrite::kUnchanged,
              "struct Words buffer layout(std430 set=0 binding=0) other;\n"
              "uint storage block_addr other_BaseAddr;\n"},
+            {"LOAD m.x, alive_BaseAddr, 4u; LOAD on.x, alive_BaseAddr, 4u", Rewrite::kUnchanged,
+             "struct Words buffer layout(std430 set=0 binding=1) alive;\n"
+             "uint storage block_addr volatile alive_BaseAddr;\n"},
         });
 }
 

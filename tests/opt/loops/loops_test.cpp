@@ -37,7 +37,9 @@ std::string fourRounds(const std::string& body) {
 
 const std::string kGivenAndF = std::string(
                                    "struct Words uniform layout(std140 set=0 binding=1) given;\n"
-                                   "uint uniform block_addr given_BaseAddr;\n") +
+                                   "uint uniform block_addr given_BaseAddr;\n"
+                                   "struct Words buffer layout(std430 set=0 binding=2) alive;\n"
+                                   "uint storage block_addr volatile alive_BaseAddr;\n") +
                                kChangesS;
 
 TEST(Loops, HoistOnlyWhatNeverChanges) {
@@ -61,6 +63,7 @@ TEST(Loops, HoistOnlyWhatNeverChanges) {
         // No thread changes a uniform block.
         {"LOAD m, given_BaseAddr, 16u; JMPC.eq done, m.x, 9u", "LOAD", true},
         {"BARRIER; LOAD m, given_BaseAddr, 16u; MOV on, m", "LOAD", true},
+        {"LOAD m, alive_BaseAddr, 16u; MOV on, m", "LOAD", false},
         {"JMPC.gt skip, a.x, 0.0; MOV l.x, 0; LABEL inner:; MUL t, a, b; ADD l.x, l.x, 1; JMPC.lt "
          "inner, l.x, 2; LABEL skip:",
          "MUL", false},
