@@ -101,7 +101,7 @@ uint64_t hashOf(const NUR_Shader* shader, const NUR_Operand* source) {
     if (isLiteral(source)) {
         for (const uint32_t value : literalValues(shader, source)) hash = mix(hash, value);
     } else if (namesSymbol(source->kind)) {
-        hash = mix(hash, uint64_t{source->symbol->id} << 32 | source->swizzle << 24 |
+        hash = mix(hash, uint64_t{source->symbol->id} << 32 | uint32_t{source->swizzle} << 24 |
                              source->subIndex << 20 | indexSymbolId(source));
     }
     return hash;

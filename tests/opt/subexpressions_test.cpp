@@ -9,6 +9,10 @@ TEST(Subexpressions, Arithmetic) {
         {kPass},
         {
             {"ADD s, a, b; ADD t, b, a; MUL o, t, s", "ADD s, a, b; MOV t, s; MUL o, s, s"},
+            {"ADD s, a, b; ADD t, b, u; ADD v, b, a; MUL o, s, t; MOV p, v",
+             "ADD s, a, b; ADD t, b, u; MOV v, s; MUL o, s, t; MOV p, s"},
+            {"MUL s, a, b; MUL t, b, a; MAD v, t, a, s; MAD o, a, s, s",
+             "MUL s, a, b; MOV t, s; MAD v, s, a, s; MOV o, v"},
             {"ADD s.yz, a, b; ADD t.yz, a, b; MOV o, t.yz",
              "ADD s.yz, a.yz, b.yz; MOV t.yz, s.yz; MOV o, s.yz"},
             {"ADD s, a, b; ADD t, a, b; MOV s, a; MUL o, t, s",
@@ -55,6 +59,15 @@ TEST(Subexpressions, Loads) {
              "struct Words buffer layout(std430 set=0 binding=1) alive;\n"
              "uint storage block_addr volatile alive_BaseAddr;\n"},
         });
+}
+
+// A store reaches no input.
+TEST(Subexpressions, LoadsOfAttributes) {
+    expectRewrites(
+        {.passes = {kPass}, .options = "-LCSE:opts:7", .isRun = false},
+        {{"ATTR_LD s, corner, 1, 0; STORE q, $, 0u, n; ATTR_LD t, corner, 1, 0; ADD o, s, t",
+          "ATTR_LD s, corner, 1, 0; STORE q, $, 0u, n; MOV t, s; ADD o, s, s",
+          kGeometry + std::string("\nvec4[3] in layout(location=8) corner;")}});
 }
 
 TEST(Subexpressions, RandomShaders) {
