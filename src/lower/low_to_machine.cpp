@@ -41,8 +41,7 @@ bool wouldLosePart(const NUR_Inst* inst) {
     if (inst->opcode == NUR_OP_SWIZZLE) {
         return typeInfo(inst->dest).regCount > 1 || typeInfo(inst->src[0]).regCount > 1;
     }
-    return nurOpcodeIsTextureSample(inst->opcode) && inst->srcCount > 2 &&
-           inst->src[2]->kind == NUR_OPND_TEXLD && inst->src[2]->texldFlags;
+    return inst->srcCount > 2 && inst->src[2]->kind == NUR_OPND_TEXLD && inst->src[2]->texldFlags;
 }
 
 // Expands copies, refuses what the chip cannot do, and notes for the driver that the shader takes

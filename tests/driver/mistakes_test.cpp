@@ -35,6 +35,7 @@ struct Request {
         vec4 global sum;
         vec4 global pushedTint;
         function @main(void)() {
+            LABEL   start:
             LOAD    pushedTint, pushed, 0u
             LOAD    tint, surface, 0u
             ADD     sum, a, b
@@ -172,6 +173,9 @@ TEST(Mistakes, AreNamed) {
              nurLabelSetDefinition(label->dest->label, label);
          },
          ztSTATUS_INVALID_DATA, "LABEL .* another places it too"},
+        // Nobody jumps there.
+        {[](Request& r) { r.inst(NUR_OP_LABEL)->dest->label->definition = nullptr; }, ztSTATUS_OK,
+         ""},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->definition = nullptr; },
          ztSTATUS_INVALID_DATA, "JMP.* no LABEL to"},
         {[](Request& r) { r.inst(NUR_OP_JMP)->dest->label->referrers = nullptr; },

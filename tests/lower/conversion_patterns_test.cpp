@@ -1,5 +1,6 @@
 // Conversions between all kinds of numbers, and 64-bit integers, judged by meaning.
 #include "lower/examples.h"
+#include "lower/lowering.h"
 
 using namespace tzc;
 
@@ -57,6 +58,14 @@ TEST(Patterns, PackedConversionsOfEveryLength) {
         EXPECT_RIGHT(judge, conversions("vec" + count, "uchar_P" + count, ".sat", Values::Extreme));
         EXPECT_RIGHT(judge, conversions("short_P" + count, "vec" + count, ""));
     }
+}
+
+// It moves bytes, and takes no rounding over from the conversion.
+TEST(Patterns, ASwizzleHasNoModifiers) {
+    const ShaderPtr shader =
+        shaderWith("ivec4 global s; uchar_P4 global t;", "CONVERT t.rte, s", "CL:compute");
+    ASSERT_EQ(Compiler(shader.get(), useChip("opencl")).run(TZC_PASS(TZC_LOWERM2L)), "");
+    EXPECT_EQ(instsOfMain(shader.get(), NUR_OP_SWIZZLE).at(0)->dest->rounding, NUR_ROUND_NONE);
 }
 
 TEST(Patterns, LongIntegers) {

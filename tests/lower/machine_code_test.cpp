@@ -22,6 +22,9 @@ TEST(Patterns, ComputeTheSameInMachineCode) {
         {"DIV r, s, t", "char_P16 r; char_P16 s; char_P16 t", Values::Small},
         {"CONVERT t.sat, s; CONVERT r, t", "vec8 s; uchar_P8 t; ivec8 r", Values::Extreme},
         {"CONVERT t, s; ADD t, t, t; CONVERT j.xzw, r", "uchar_P8 s; short_P8 t; ushort_P3 r"},
+        {"CONVERT t.rte, s; CONVERT r.rte, t", "ivec4 s; ushort_P4 t; char_P4 r"},
+        {"CONVERT s, p", "lvec4 s"},
+        {"SUBSAT t, s, char_P4 3; SUBSAT r, r, ushort_P4 70", "char_P4 s; char_P4 t; ushort_P4 r"},
         {"CONVERT t.sat, s; CONVERT d.yw, r", "ushort_P4 s; char_P4 t; short_P2 r"},
         {"STORE lvec4 temp(900).yzw, mem_BaseAddr.x, 40, s; LOAD t.xw, mem_BaseAddr.x, 48;"
          "CONVERT s, i",

@@ -77,6 +77,7 @@ TEST(Patterns, MachineForms) {
                      inKernel(each("n.xy a.xy", {"VX_IMG_LOAD d, img, $, 0u, <ZemiModifier>" + bins,
                                                  image, Values::NotRun})));
     }
+    EXPECT_RIGHT(judge, inKernel({{"VX_IMG_LOAD d, img, n.xy, 0u, 0u", image, Values::NotRun}}));
     EXPECT_EQ(judge.patternsNeverMatched(), "");
 }
 

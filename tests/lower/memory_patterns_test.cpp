@@ -1,5 +1,6 @@
 // Memory, arrays, images and textures, judged by meaning.
 #include "lower/examples.h"
+#include "lower/lowering.h"
 
 using namespace tzc;
 
@@ -51,6 +52,23 @@ TEST(Patterns, Arrays) {
                             {"ADD $, $, $; LDARR t, us[0], $; STARR lvec4 s[0], $, r",
                              declared + "lvec4[3] uniform us; lvec4[3] out s; lvec4 r; lvec4 t"})));
     EXPECT_EQ(judge.patternsNeverMatched(arrayPatterns), "");
+}
+
+// Such an index may lie in the second address register, and need not be asked for by each thread.
+TEST(Patterns, AnIndexThatAllThreadsShareIsMarked) {
+    for (const auto& [index, isShared] : {std::pair("nu.x", true), {"n.x", false}}) {
+        const ShaderPtr shader = shaderWith(
+            "vec4[3] uniform us; ivec4 uniform nu; ivec4 in flat layout(location=0) n; vec4 global "
+            "d;",
+            "LDARR d, us, " + std::string(index));
+        Compiler compiler(shader.get());
+        TZC_LOWERM2LDIVMOD_PASS_DATA data = {.allocatesRegisters = 1};
+        ASSERT_EQ(compiler.run(TZC_PASS(TZC_LOWERM2L), 0, &data), "");
+        const NUR_Inst* load = instsOfMain(shader.get(), NUR_OP_LDARR).at(0);
+        const NUR_Inst* mova = instsOfMain(shader.get(), NUR_OP_MOVA).at(0);
+        EXPECT_EQ(!!(load->src[1]->flags & NUR_OPNDFLAG_UNIFORM_INDEX), isShared);
+        EXPECT_EQ(!!(mova->dest->flags & NUR_OPNDFLAG_UNIFORM_INDEX), isShared);
+    }
 }
 
 TEST(Patterns, ImageQueries) {

@@ -1,5 +1,6 @@
 // Moves, comparisons and branches, judged by meaning.
 #include "lower/examples.h"
+#include "lower/lowering.h"
 
 using namespace tzc;
 
@@ -47,6 +48,13 @@ TEST(Patterns, WideVectorsAreDoneInHalves) {
                             {"ADD r, s, ivec8(1, 2, 3, 4, 5, 6, 7, 8)", "ivec8 r; ivec8 s"},
                             {"XOR_BITWISE r, r, s", "lvec8 r; lvec8 s"},
                         }));
+    // Only a source that the first half would overwrite is saved.
+    for (const auto& [code, opcodes] :
+         {std::pair("MUL s, s, r", "MUL MUL"), {"MUL s, s, int s.y", "MOV MUL MUL"}}) {
+        const ShaderPtr shader = shaderWith("ivec8 global r; ivec8 global s;", code, "CL:compute");
+        EXPECT_EQ(Compiler(shader.get(), useChip("opencl")).run(TZC_PASS(TZC_LOWERM2L)), "");
+        EXPECT_EQ(opcodesOf(shader.get()), opcodes);
+    }
 }
 
 std::string ifElse(std::string jump, const std::string& yes, const std::string& no) {
@@ -66,6 +74,10 @@ TEST(Patterns, ComparisonsAndBranches) {
             {"COMPARE.selmsb d, i, a; COMPARE.selmsb d, i, b", "", Values::Any,
              "CSELECT.selmsb d, i, a, b"},
             {"COMPARE.not p, i; COMPARE.nz p, i"},
+            {"COMPARE.lt p.xy, a.xy, b.xy; CSELECT.selmsb p.xy, p.xy, 1, 0;"
+             "CSELECT.nz k.x, p.x, j.y, int p.y"},
+            {"COMPARE.lt p.xy, a.xy, b.xy; CSELECT.selmsb p.xy, p.xy, 1, 0;"
+             "CSELECT.nz k.x, p.x, int p.y, j.y"},
             {"COMPARE.lt p.x, a.y, b.z; CSELECT.selmsb p.x, p.x, 1, 0; JMPC.ne end, p.x, 0;"
              "ADD d, d, d; LABEL end:"},
             {"COMPARE.ne p.x, p.y, 0; CSELECT.selmsb p.x, p.x, 1, 0; JMPC.ne end, p.x, 0;"

@@ -102,6 +102,12 @@ TEST(VisionPatterns, FiltersWriteTheBinsThatAreAskedFor) {
     EXPECT_EQ(binsOf(filter(8, 5).get(), NUR_OP_VX_HORZMAX3), "0-13");
     EXPECT_EQ(binsOf(filter(9, 5, "short_P8").get(), NUR_OP_VX_VERTMIN3), "0-7");
     EXPECT_EQ(opcodesOf(filter(2, 5, "char_P16").get()), "VX_FILTER");
+    // Four magnitudes, and behind them four phases.
+    for (const auto& [start, end, bins] :
+         {std::tuple(0, 3, "0-3 4-7"), {0, 7, "0-3 4-7"}, {4, 7, "4-7 8-11"}}) {
+        const ShaderPtr shader = lowered("VX_MAGPHASE d, r, s, " + modifier(start, end));
+        EXPECT_EQ(binsOf(shader.get(), NUR_OP_VX_CLAMP), bins);
+    }
 }
 
 TEST(VisionPatterns, TheMeanOfNinePixelsIsRoundedDown) {

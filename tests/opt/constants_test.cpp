@@ -23,6 +23,8 @@ TEST(Constants, Folding) {
             {"MOV k.x, 0; MOV k.z, 1; CSELECT.nz k.xy, k.zx, 3, i; MOV oi.xy, k"},
             {"CONVERT on, 3000000000.0; CONVERT o, 2.5; CONVERT oi, -2.7",
              "MOV on, 3000000000u; MOV o, 2.5; MOV oi, -2"},
+            {"CONVERT o, -3; CONVERT p, 3000000000u", "MOV o, -3.0; MOV p, 3e+09"},
+            {"MOV t, a; MOV t.x, 0.0; MUL o, t, b", "MOV t.yzw, a.yzw; MOV t.x, 0.0; MUL o, t, b"},
             {"ADD char k.x, char 100, char 100; MOV oi.x, k.x", "MOV oi.x, -56"},
             {"MOV t, 1.0; MAX oi, ivec4 t.x, i", "MAX oi, 1065353216, i"},
             {"CONVERT k.rte, 2.7; ADD t.sat, 1.0, 1.0; MOV oi, k; MOV o, t"},
@@ -34,9 +36,16 @@ TEST(Constants, Folding) {
             {"MOV half t, half 1.0; AND_BITWISE oi, half t, 65535"},
             {"CSELECT.anymsb o, uvec4(0x80000000, 0, 0, 0), 1.0, 2.0"},
             {"CSELECT.selmsb o, uchar 200, 1.0, 2.0"},
+            {"MOV t, a; MOV t.x, 0.0; SET.lt o, t, b",
+             "MOV t.yzw, a.yzw; MOV t.x, 0.0; SET.lt o, t, b"},
             {"LSHIFT oi, 5, 33; RSHIFT on, 240u, 36u", "MOV oi, 10; MOV on, 15u"},
             {"RSHIFT char k.x, char 100, char 9; MOV oi.x, k.x"},
         });
+}
+
+TEST(Constants, KeepsTheChains) {
+    expectRewrites({TZC_PASS(TZC_LCSE), kPass}, {{"ADD o, a, b; ADD p, a, u; CMOV.gt o, 3, 5, b",
+                                                  "ADD o, a, b; ADD p, a, u; NOP"}});
 }
 
 TEST(Constants, Flow) {

@@ -16,6 +16,8 @@ TEST(ControlFlow, Patterns) {
             {"MOV o, a; JMPC.lt x, i.x, 0; JMPC.lt y, i.y, 0; LABEL y:; LABEL x:", "MOV o, a"},
             {"MOV o, a; JMPC.lt x, i.x, i.y; JMP y; LABEL x:; MOV o, b; LABEL y:",
              "MOV o, a; JMPC.ge y, i.x, i.y; MOV o, b; LABEL y:"},
+            {"MOV o, a; JMPC.nz x, i.x; JMP y; LABEL x:; MOV o, b; LABEL y:",
+             "MOV o, a; JMPC.not y, i.x; MOV o, b; LABEL y:"},
             {"MOV o, a; JMPC.lt x, a.x, 0.5; JMP y; LABEL x:; MOV o, b; LABEL y:",
              "MOV o, a; JMPC.ge y, a.x, 0.5; MOV o, b; LABEL y:"},
             {"MOV o, a; JMPC.lt x, i, i.yzwx; JMP y; LABEL x:; MOV o, b; LABEL y:",
@@ -24,7 +26,14 @@ TEST(ControlFlow, Patterns) {
              "MOV k, i; MOV k.y, 1; MOV o, a; JMPC.eq y, i, k; MOV o, b; LABEL y:"},
             {"MOV o, a; JMPC.and x, n.x, n.y; JMP y; LABEL x:; MOV o, b; LABEL y:"},
             {"MOV o, a; JMPC.lt x, a, b; JMP y; LABEL x:; MOV o, b; LABEL y:"},
+            {"MOV o, a; JMPC.lt x, a.x, b; JMP y; LABEL x:; MOV o, b; LABEL y:"},
         });
+}
+
+TEST(ControlFlow, KeepsTheChains) {
+    expectRewrites({TZC_PASS(TZC_LCSE), kPass},
+                   {{"ADD k, i, 1; ADD l, i, 2; JMPC.lt x, k.x, l.x; LABEL x:; MOV oi, k",
+                     "ADD k, i, 1; ADD l, i, 2; MOV oi, k"}});
 }
 
 TEST(ControlFlow, ReversesOnlyWhatChipAndLanguageAllow) {

@@ -12,6 +12,9 @@ TEST(DeadCode, Channels) {
                       "MOV s.xyz, a.xyz; DP3 t.y, s.xyz, b.xyz; MOV o, t.y"},
                      {"MOV t, a; NORM_DP3 s.xy, t; MOV o, s.x",
                       "MOV t.xyz, a.xyz; NORM_DP3 s.xy, t.xyz; MOV o, s.x"},
+                     {"MOV t, a; NORM_DP2 s.xy, t; MOV o, s.x",
+                      "MOV t.xy, a.xy; NORM_DP2 s.xy, t.xy; MOV o, s.x"},
+                     {"MOV t, a; NORM_DP4 s.xy, t; MOV o, s.y"},
                      {"MOV o, a; MOV o.xy, b", "MOV o.zw, a.zw; MOV o.xy, b.xy"},
                      {"LOAD m, $, 0u; MOV on, m.y"},
                      {"MOV t, a; CMOV.lt t, a, b, b; MOV o, t"},
@@ -30,6 +33,10 @@ TEST(DeadCode, Channels) {
          .prepare =
              [](NUR_Shader* shader) { findSymbol(shader, "p")->flags |= NUR_SYMFLAG_UNUSED; }},
         {{"MOV o, a; MOV p, b", "MOV o, a"}});
+    // Channels that nobody reads keep no equal instructions apart.
+    expectRewrites({kPass, TZC_PASS(TZC_LCSE)},
+                   {{"MUL s, a, b; MUL t, a.x, b.x; ADD o, s.x, t.x",
+                     "MUL s.x, a.x, b.x; MOV t.x, s.x; ADD o, s.x, s.x"}});
     // The library is linked later.
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {{"VX_ABSDIFF k, i, i; MOV oi, 1"},

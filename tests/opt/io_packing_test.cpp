@@ -109,4 +109,23 @@ TEST(IoPacking, CapturedMembersSayWhereTheyLie) {
     EXPECT_EQ(y->component, 2);
 }
 
+// One register of an array gets a variable of its own.
+TEST(IoPacking, CapturedElementsSayWhereTheyLie) {
+    Packed packed(
+        "vec2[2] out layout(location=7 component=2) x;\nvec2 out layout(location=8 component=0) y;",
+        "NOP", {"y", "x"});
+    NUR_Shader* shader = packed.shader.get();
+    NUR_IdList** captured = &shader->transformFeedback.varyings;
+    ASSERT_EQ(NUR_IdList_Init(&shader->pool.mm, 1, captured), TZC_OK);
+    const uint32_t element = findSymbol(shader, "x")->firstVirReg + 1;
+    ASSERT_EQ(NUR_IdList_Add(*captured, NUR_Shader_FindVirRegSymbol(shader, element)->id), TZC_OK);
+    ASSERT_EQ(packed.pack(), TZC_OK);
+    const NUR_Symbol* part = tzc::symbolAt(shader, (*captured)->ids[0]);
+    EXPECT_EQ(part->kind, NUR_SYM_VARIABLE);
+    EXPECT_EQ(part->typeId, NUR_TYPE_FLOAT_X2);
+    EXPECT_EQ(part->firstVirReg, findSymbol(shader, "y+x")->firstVirReg + 1);
+    EXPECT_EQ(part->endVirReg, part->firstVirReg + 1);
+    EXPECT_EQ(part->component, 2);
+}
+
 }  // namespace

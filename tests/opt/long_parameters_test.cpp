@@ -63,6 +63,15 @@ TEST(LongParameters, ShortOrWrittenOnesStay) {
         });
 }
 
+// Only the register allocator gives each thread memory of its own, and a library has none yet.
+TEST(LongParameters, StayWhereThereIsNoMemory) {
+    for (const auto prepare : {+[](NUR_Shader* shader) { shader->state->isNewRegAlloc = 0; },
+                               +[](NUR_Shader* shader) { shader->mainFunction = nullptr; }}) {
+        expectRewrites({.passes = {kPass}, .isRun = false, .prepare = prepare},
+                       {{call(70, "a", "o"), Rewrite::kUnchanged, callee(70)}});
+    }
+}
+
 TEST(LongParameters, AnElementMayBeAnIndex) {
     const ShaderPtr shader = smallShader(
         "MOV ivec4 temp(100), i; MOV ivec4 temp(101), 2; MOV ivec4 temp(102), 7; CALL @f; "

@@ -16,6 +16,8 @@ TEST(Peephole, SaturationMovesIntoTheWriters) {
             {"ADD t.xy, a, b; MUL t.zw, a, b; SAT o, t.zwxy",
              "ADD o.sat.zw, a.xy, b.xy; MUL o.sat.xy, a.zw, b.zw"},
             {"DP3 t.y, a, b; SAT o.x, t.y", "DP3 o.sat.x, a.xyz, b.xyz"},
+            {"NORM t.xyz, a; SAT o.xyz, t", "NORM o.sat.xyz, a"},
+            {"NORM t.xyz, a; SAT o.xyz, t.yzx"},
             {"MOV t, a; SAT o, t", "SAT o, a"},
             {"LOAD t, $, 0u; SAT o, t"},
             {"AND_BITWISE k.x, i.x, 3; ADD temp(16), a, b; SAT o, temp(16); MOV p, arr[k.x]"},
@@ -106,6 +108,8 @@ TEST(Peephole, Addresses) {
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 4u"},
             {index + "MAD q.x, m.y, 16u, $; LOAD on, q.x, 0u; MOV oi.x, q.x"},
             {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, q.x; LOAD on.x, $, 4u"},
+            {index + "LSHIFT q.x, m.y, 2; STORE on.x, $, q.x, n.x; LOAD on.x, $, 4u",
+             index + "STORE on.x, $, m.ls2.y, n.x; LOAD on.x, $, 4u"},
         });
     // For Vulkan whatever the options say.
     expectRewrites(
@@ -119,6 +123,7 @@ TEST(Peephole, Addresses) {
             {"AND_BITWISE q.y, n.x, 12u; ADD m.x, $, q.y; LOAD on.x, m.x, 4u"},
             {"AND_BITWISE q.y, n.x, 0u; ADD m.x, $, q.neg.y; LOAD on.x, m.x, 0u"},
             {"ADD m.x, $, 16u; STORE on.x, $, 4u, m.x; MOV oi.x, 1"},
+            {"ADD m.x, 16u, $; LOAD on.x, m.x, 0u"},
             {"MOV m.x, $; JMPC.lt skip, a.x, 0.0; ADD m.x, m.x, 16u; LABEL skip:; LOAD on.x, m.x, "
              "0u"},
         });
@@ -127,7 +132,9 @@ TEST(Peephole, Addresses) {
 TEST(Peephole, WorkGroupMemory) {
     Trial trial = withSteps(TZC_PH_OPT_LOCAL_MEMORY);
     trial.isRun = false;
-    trial.prepare = [](NUR_Shader* shader) { shader->localMemorySize = 64; };
+    trial.prepare = [](NUR_Shader* shader) {
+        shader->localMemorySize = useChip().caps.localMemorySize;
+    };
     expectRewrites(trial, {
                               {"MOV m.x, #sh_local_address; STORE q, m.x, 0u, n; ATOMADD q.x, m.x, "
                                "4u, 1u; LOAD q.y, m.x, 8u; LOAD on.x, q.y, 0u",
@@ -135,6 +142,11 @@ TEST(Peephole, WorkGroupMemory) {
                                "q.x, m.x, 4u, 1u; LOAD_L q.y, m.x, 8u; LOAD on.x, q.y, 0u",
                                "uint uniform #sh_local_address;"},
                           });
+    trial.prepare = [](NUR_Shader* shader) {
+        shader->localMemorySize = useChip().caps.localMemorySize + 1;
+    };
+    expectRewrites(trial, {{"MOV m.x, #sh_local_address; LOAD on, m.x, 8u", Rewrite::kUnchanged,
+                            "uint uniform #sh_local_address;"}});
 }
 
 TEST(Peephole, Scalings) {
@@ -148,6 +160,17 @@ TEST(Peephole, Scalings) {
             {"MOV k, i; MOV m.x, 0u; LABEL next:; ADD k.xy, k, 3; MUL l.x, k.x, 4; MOV l.z, x; "
              "MUL x, k.y, 4; ADD m.x, m.x, 1u; JMPC.lt next, m.x, 3u; ADD oi, l.x, l.z",
              Rewrite::kUnchanged, x},
+            {"MOV k, i; MUL l.x, k.y, 4; MUL x, k.z, 4; ADD oi, l.x, x",
+             "MOV k, i; MUL l.yz, k.yz, 4; ADD oi, l.y, l.z", x},
+            {"MOV k, i; MUL l.xy, k.x, 4; MUL x, k.y, 4; MAD oi, l.x, l.y, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL l.isat.x, k.x, 4; MUL x, k.y, 4; ADD oi, l.x, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL l.x, k.x, i.z; MUL x, k.y, i.z; ADD oi, l.x, x", Rewrite::kUnchanged,
+             x},
+            {"MOV k, i; MUL l.x, k.x, 15; MUL x, k.y, 15; ADD oi, l.x, x",
+             "MOV k, i; MUL l.xy, k.xy, 15; ADD oi, l.x, l.y", x},
+            {"MOV k, i; MUL l.x, k.x, 16; MUL x, k.y, 16; ADD oi, l.x, x", Rewrite::kUnchanged, x},
             {"MOV k, i; MOV l.y, i; MUL l.x, k.x, 4; MUL x, k.y, 4; MAD oi, l.x, x, l.y",
              Rewrite::kUnchanged, x},
             {"MOV k, i; MOV oi, i; JMPC.lt end, k.x, 3; MUL l.x, k.x, 4; ADD oi.y, l.x, 1; LABEL "
@@ -167,6 +190,7 @@ TEST(Peephole, KnownConditions) {
                        {"MOV o, a; CMOV.lt o, 1.0, 2.0, b", "MOV o, a; MOV o, b"},
                        {"MOV o, a; CMOV.lt o, 3.0, 2.0, b", "MOV o, a; NOP"},
                        {"MOV o, a; CMOV.lt o, vec4(1.0, 3.0, 1.0, 3.0), 2.0, b"},
+                       {"CMOV.lt o, 1.0, 2.0, b", "MOV o, b"},
                    });
 }
 

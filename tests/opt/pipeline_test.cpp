@@ -61,6 +61,43 @@ TEST(OptimiserPipeline, WithOptionsOfChance) {
     }
 }
 
+// To find the pass, and with it the shader, that a wrong result comes from.
+TEST(OptimiserPipeline, PassesLeaveOutWhatOptionsTellThemTo) {
+    const struct {
+        const char* name;
+        tzc::Pass pass;
+        const char* code;
+        const char* noShader = ":bs:1";
+        const char* noFunction = nullptr;
+    } rows[] = {
+        {"SIMP", TZC_PASS(TZC_SIMP), "ADD oi, i, 0", ":before_shader:1", ":before_func:0"},
+        {"SCPP", TZC_PASS(TZC_SCPP), "MOV t, a; ADD o, t, b"},
+        {"CFO", TZC_PASS(TZC_CFO), "MOV o, a; LABEL end:"},
+        {"CPF", TZC_PASS(TZC_CPF), "ADD o, 1.0, 2.0"},
+        {"PH", TZC_PASS(TZC_PH), "MUL t, a, b; ADD o, t, u", ":bs:1", ":bf:0"},
+        {"LCSE", TZC_PASS(TZC_LCSE), "ADD o, a, b; ADD p, a, b", ":bs:1", ":bf:0"},
+    };
+    for (const auto& [name, pass, code, noShader, noFunction] : rows) {
+        const auto changes = [&](const char* window) {
+            const ShaderPtr shader = smallShader(code);
+            const std::string before = codeOf(shader.get());
+            testing::internal::CaptureStdout();
+            EXPECT_EQ(
+                judge(shader.get(), {{pass}, std::string("-") + name + ":on:trace:1" + window}),
+                "");
+            const bool isLeftOut =
+                testing::internal::GetCapturedStdout().find(" skip") != std::string::npos;
+            EXPECT_EQ(codeOf(shader.get()) == before, isLeftOut) << name << window;
+            return !isLeftOut;
+        };
+        EXPECT_TRUE(changes("")) << name;
+        EXPECT_FALSE(changes(noShader)) << name;
+        if (noFunction) {
+            EXPECT_FALSE(changes(noFunction)) << name;
+        }
+    }
+}
+
 TEST(OptimiserPipeline, EveryPassTellsWhatItDoes) {
     const ShaderPtr shader = smallShader(
         "MOV temp(40), a; CALL @f; MOV t, s; MUL v, t, b; ADD o, v, u; ADD oi, i, 0;"

@@ -37,12 +37,15 @@ TEST(Simplify, Identities) {
             {"CONVERT o.sat, a; LSHIFT oi, i, 0; AND_BITWISE on, 0xffffffff, n",
              "MOV o.sat, a; MOV oi, i; MOV on, n"},
             {"AND_BITWISE oi, i, 255"},
+            {"ADD oi.isat, i, 0"},
             {"ADD ucvec4 k, i, 0; MOV oi, k"},  // the chip's move cuts nothing off
         });
     expectRewrites({{kPass}, "", {TZC_HW_DIV_TRIG_PI}},
-                   {{"PRE_DIV t.xy, a.z, -1.0; MUL o.x, t.y, t.x", "NOP; MOV o.x, a.neg.z"}});
+                   {{"PRE_DIV t.xy, a.z, -1.0; MUL o.x, t.y, t.x", "NOP; MOV o.x, a.neg.z"},
+                    {"PRE_DIV t.xy, a.z, -1.0; MUL o.x, b.y, t.x"}});
     expectRewrites({.passes = {kPass}, .isRun = false},
                    {
+                       {"MUL o.sat1, a, 1.0", "MOV o.sat, a"},
                        {"AND_BITWISE uchar m.x, uchar n.x, 0xff", "MOV m.x, n.x"},
                        {"AND_BITWISE uint m.x, uchar n.x, 0xff"},
                        {"AND_BITWISE uchar_P4 m.x, uchar_P4 n.x, 0xff"},

@@ -28,6 +28,7 @@ TEST(Vectorize, InOneRegister) {
                        {"ADD o.x, a.x, b.x; ADD p.y, a.y, b.y"},
                        {"MOV o.x, a.x; EMIT0; MOV o.y, a.y; EMIT0", Rewrite::kUnchanged, kGeometry},
                    });
+    expectRewrites({{kPass}, "-VEC:on:bs:1"}, {{"ADD o.x, a.x, b.x; ADD o.y, a.y, b.y"}});
 }
 
 // The chip does them by channel.

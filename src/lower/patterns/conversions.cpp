@@ -99,8 +99,8 @@ void typeLikeConverted(PatternContext* context, NUR_Inst* inst, NUR_Operand* ope
 
 // The components of a packed source count from x on. Here they go to the channels that the
 // destination enables.
-void spreadOverDest(PatternContext* context, NUR_Inst* inst, NUR_Operand* operand) {
-    if (isPacked(inst->dest) || !isPacked(context->matched->src[0])) return;
+void spreadOverDest(PatternContext*, NUR_Inst* inst, NUR_Operand* operand) {
+    if (isPacked(inst->dest)) return;
     uint32_t swizzle = 0, next = 0;
     for (uint32_t channel = 0; channel < NUR_CHANNEL_COUNT; ++channel) {
         if (!nurEnableHas(inst->dest->swizzle, channel)) continue;

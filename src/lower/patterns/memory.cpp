@@ -20,7 +20,7 @@ namespace {
 // Three integers go one to a channel, and a SWIZZLE packs or unpacks them.
 uint32_t containerOf(const NUR_Operand* operand) {
     const NUR_BuiltinTypeInfo& type = typeInfo(operand);
-    if (!isPacked(operand) || isBool(operand)) return operand->typeId;
+    if (!isPacked(operand)) return operand->typeId;
     if (type.componentCount == 3) {
         return isFloat(operand) ? operand->typeId : vectorType(type.componentTypeId, 3);
     }

@@ -25,8 +25,8 @@ bool refuse(const TZC_PH_CONTEXT& context, const Things&... things) {
 bool takesSaturation(const NUR_Inst* def) {
     const uint32_t opcode = def->opcode;
     return isFloatType(def->dest->typeId) && !readsMemory(opcode) && !writesMemory(opcode) &&
-           opcode != NUR_OP_LODQ && opcode != NUR_OP_MOVA && !mayTouchArray(def) &&
-           !isVision(def) && !def->isKept && !NUR_Inst_IsPartialDestWrite(def);
+           opcode != NUR_OP_LODQ && !mayTouchArray(def) && !isVision(def) && !def->isKept &&
+           !NUR_Inst_IsPartialDestWrite(def);
 }
 
 bool takesSign(const NUR_Inst* inst, Use use) {

@@ -62,6 +62,23 @@ TEST(ClIntrinsics, EveryVisionFunctionBecomesItsInstruction) {
     }
 }
 
+// Without a third summand the function has a plain 0, which is no packed vector.
+TEST(ClIntrinsics, OnlyAZeroTakesTheTypeOfTheOtherSummands) {
+    TZC_HW_CONFIG chip = useChip();
+    setChipFeature(chip, TZC_HW_VX2, true);
+    for (const auto& [summand, typeId] :
+         {std::pair("0", NUR_TYPE_UCHAR_P16), {"char_P16 temp(4)", NUR_TYPE_CHAR_P16}}) {
+        const ShaderPtr shader = kernelWith(
+            "INTRINSIC uchar_P16 temp(1), zemi_iadd, [uchar_P16 "
+            "temp(2), uchar_P16 temp(3), " +
+            std::string(summand) + ", 0xf00]");
+        ASSERT_EQ(tzcLOWER_ConvertCLIntrinsicCalls(shader.get()), TZC_OK);
+        const NUR_Inst* inst = firstInst(shader->mainFunction);
+        ASSERT_EQ(inst->opcode, NUR_OP_VX_IADD);
+        EXPECT_EQ(inst->src[2]->typeId, typeId);
+    }
+}
+
 TEST(ClIntrinsics, SaysWhatTheChipCannotDo) {
     useChip();
     const struct {

@@ -4,6 +4,7 @@
 #include "bed/nur/passes.h"
 #include "bed/nur/random/shader.h"
 #include "bed/seeds.h"
+#include "hep_test.h"
 #include "nur/type/table.h"
 #include "nur/views.h"
 #include "tzc/nur/api.h"
@@ -180,6 +181,47 @@ TEST(Expand, IndexesArraysOfStructsByAnyChannel) {
     EXPECT_EQ(findSymbol(shader.get(), "passed[1].q")->location, 4);
 }
 
+// The chip has one type for an instruction, and would read the wrong bits.
+TEST(Expand, RefusesOperandsThatDoNotGoTogether) {
+    const struct {
+        const char* code;
+        const char* reason = nullptr;  // none for what must pass
+    } rows[] = {
+        {"FLOOR k, i", "FLOOR .* ivec4 and float"},
+        {"SIN k, i", "SIN .* ivec4 and float"},
+        {"POW k, i, i", "POW .* ivec4 and float"},
+        {"SIGN k, i"},
+        {"NEG k, i"},
+        {"NEG k, a", "NEG .* ivec4 and vec4"},
+        {"MAD k, i, i, a", "MAD .* ivec4 and vec4"},
+        {"MAX w, a, i", "MAX .* vec4 and ivec4"},
+        {"NOT_BITWISE w, a", "NOT_BITWISE .* vec4 and uint"},
+        {"ADD m, n, m", "ADD .* mat3 and mat2"},
+        {"ADD m, m, 1.0"},
+        {"ADD m, m, v", "ADD .* mat3 and vec3"},
+        {"MUL v, m, v"},
+        {"MUL v, m, vec2 v.xy", "MUL .* mat3 and vec2"},
+        {"MUL m, m, n", "MUL .* mat3 and mat2"},
+        {"MOV w, v.xyzz"},
+        {"MOV w, vec4 v.xyzw", "component behind the last one of 'v'"},
+        {"MOV w.xyz, vec4 v.xyzw"},
+    };
+    for (const auto& [code, reason] : rows) {
+        const ShaderPtr shader = readShader(inMain(R"(
+            vec4 in layout(location=0) a;
+            ivec4 in flat layout(location=1) i;
+            mat3 global m;
+            mat2 global n;
+            vec3 global v;
+            vec4 global w;
+            ivec4 global k;)",
+                                                   code));
+        hepTestCaptureConsole();
+        EXPECT_EQ(Compiler(shader.get()).compileTo(2).empty(), !reason) << code;
+        EXPECT_THAT(hepTestTakeConsole(), testing::ContainsRegex(reason ? reason : "^$")) << code;
+    }
+}
+
 TEST(Expand, CopiesArgumentsInAndBack) {
     expanded("VK:fragment" + kStructs + R"(
         vec4 in layout(location=0) color;
@@ -240,8 +282,8 @@ TEST(Expand, ComputesTheInputsThatTheChipLacks) {
 }
 
 // The text has no blocks of inputs or outputs: one takes the place of a global variable.
-void makeIoBlock(NUR_Shader* shader, const char* standInName, const char* name,
-                 uint32_t direction) {
+void makeIoBlock(NUR_Shader* shader, const char* standInName, const char* name, uint32_t direction,
+                 int32_t instanceNameLength = 0) {
     const NUR_Symbol* standIn = findSymbol(shader, standInName);
     uint32_t id;
     ASSERT_EQ(NUR_Shader_AddSymbolWithName(shader, NUR_SYM_IOBLOCK, name,
@@ -250,6 +292,7 @@ void makeIoBlock(NUR_Shader* shader, const char* standInName, const char* name,
     NUR_Symbol* block = symbolAt(shader, id);
     block->flags |= NUR_SYMFLAG_ENABLED | NUR_SYMFLAG_NEEDS_EXPANSION;
     block->ioBlock->direction = direction;
+    block->ioBlock->instanceNameLength = instanceNameLength;
     nurSymbolSetLocation(block, 0);
     for (NUR_Inst* inst : instsOf(shader->mainFunction)) {
         if (inst->dest && inst->dest->symbol == standIn) inst->dest->symbol = block;
@@ -274,16 +317,20 @@ TEST(Expand, ABlockOfInputsOrOutputsActsAsAStructureDoes) {
     const ShaderPtr shader =
         readShader(text("struct Data global x; struct Data global y;", "x", "y"));
     makeIoBlock(shader.get(), "x", "From", NUR_STORAGE_IN);
-    makeIoBlock(shader.get(), "y", "To", NUR_STORAGE_OUT);
+    makeIoBlock(shader.get(), "y", "To", NUR_STORAGE_OUT, 2);
     for (NUR_Shader* each : {plain.get(), shader.get()}) ASSERT_EQ(Compiler(each).compileTo(2), "");
 
     const EvalResult expected = evaluate(plain.get(), {}), found = evaluate(shader.get(), {});
     ASSERT_EQ(expected.error + found.error, "") << dumpShader(shader.get());
     EXPECT_EQ(found.outputs.size(), 3u);
     EXPECT_EQ(difference(expected, found), "") << dumpShader(shader.get());
+    EXPECT_EQ(findSymbol(plain.get(), "To")->firstVirReg,
+              findSymbol(plain.get(), "To.a")->firstVirReg);
     const NUR_Symbol* last = findSymbol(shader.get(), "To.c");
     ASSERT_NE(last, nullptr) << dumpShader(shader.get());
     EXPECT_TRUE(last->flags & NUR_SYMFLAG_IOBLOCK_MEMBER);
+    EXPECT_TRUE(last->flags & NUR_SYMFLAG_INSTANCE_MEMBER);
+    EXPECT_FALSE(findSymbol(shader.get(), "From.c")->flags & NUR_SYMFLAG_INSTANCE_MEMBER);
     EXPECT_EQ(last->location, 3);
 }
 

@@ -179,6 +179,20 @@ TEST(ToMiddle, RoundsTheLayerOfAnArray) {
     }
 }
 
+// Its type looks like that of an array, but the last coordinate is the reference.
+TEST(ToMiddle, ComparesTheTexelsOfARectangle) {
+    const std::string declaration = "sampler_2d_rect_shadow uniform layout(set=0 binding=0) tex;";
+    for (const char* reference : {"0.1", "0.3", "0.45", "0.55", "0.7", "0.9"}) {
+        const std::string coordinate = std::string("tex, vec3(0.25, 0.75, ") + reference + ")";
+        const ShaderPtr shader =
+            withCode("INTRINSIC result, texldpcf, [" + coordinate + "]", declaration);
+        lower(shader.get());
+        EXPECT_EQ(sameBehaviour(withCode("TEXLDPCF result, " + coordinate, declaration).get(),
+                                shader.get()),
+                  "");
+    }
+}
+
 // Blocks that are empty, fall through, or jump forward; each leaves its mark in the result.
 TEST(ToMiddle, TidiesJumpsWithoutChangingThePath) {
     for (uint32_t seed : seeds(150)) {

@@ -128,6 +128,12 @@ TEST(Loops, TestMovesToTheBottom) {
     const std::string code = optimized(loop, "opts:1");
     EXPECT_THAT(code, testing::ContainsRegex("JMPC.ge done.*JMPC.lt [^;]*, k.x, l.x; LABEL done"));
     EXPECT_EQ(occurrences(code, " top,") + occurrences(code, " top;"), 0u) << code;
+    // One way back is no jump.
+    const std::string falling =
+        "MOV k.x, 0; MOV s, a; AND_BITWISE l.x, i.x, 7; JMP top; LABEL again:; ADD s, s, b; LABEL "
+        "top:; JMPC.ge done, k.x, l.x; ADD k.x, k.x, 1; JMPC.eq again, k.x, 2; JMP top; LABEL "
+        "done:; MOV o, s";
+    EXPECT_EQ(optimized(falling, "opts:1"), falling);
 }
 
 TEST(Loops, WhatStoodBehindTheTestLeavesTheLoopToo) {
