@@ -200,6 +200,7 @@ uint32_t extraInstsOf(const NUR_Shader* shader, const NUR_Inst* inst, const TZC_
 }
 
 // Counts what the function's instructions cost in the mode, and marks those that need all 32 bits.
+// Immediates that fit 16 bits get medium precision on the way.
 void addCost(TZC_PASS_WORKER* worker, NUR_Function* function, Cost* cost) {
     const TZC_HW_CONFIG* hw = hwConfigOf(worker);
     for (NUR_Inst* inst : instsOf(function)) {

@@ -1,5 +1,6 @@
 // Machine-code generation as a pass of the pipeline: each instruction gets its machine
-// instructions, and every jump and call the place where its target begins.
+// instructions, and every jump and call the place where its target begins. The options turn it off
+// where the legacy code generator follows.
 #include "analysis/call_stack.h"
 #include "codegen/mcode/gen.h"
 

@@ -134,6 +134,8 @@ struct ztOPTIMIZER {
     Array<ztOPTIMIZER_CODE_NODE> lists;  // by id; empty until a dump asks
 };
 
+// Takes the code apart into lists, and lets main begin by writing 0 to outputs. Fails for code in
+// which an instruction reads what it writes.
 ztSTATUS ztOpt_ConstructOptimizer(ztSHADER* shader, ztOPTIMIZER* optimizer);
 // The destructor calls it.
 void ztOpt_DestroyOptimizer(ztOPTIMIZER* optimizer);
