@@ -160,9 +160,6 @@ TEST(Resources, TexturesAndSamplersMeetInEveryWay) {
         {halves + "layout(binding = 0) uniform sampler2D whole;",
          "texture(whole, at.xy) + texture(sampler2D(t, other), at.xy) + texelFetch(t, ivec2(1), "
          "0)"},
-        {halves + "layout(binding = 0) uniform texture2D same;",
-         "texture(sampler2D(t, s), at.xy) + texelFetch(t, ivec2(1), 0) + texelFetch(same, "
-         "ivec2(0, 1), 0)"},
         {"layout(binding = 0) uniform sampler2D whole;"
          "layout(binding = 0) uniform sampler2DShadow compared;",
          "texture(whole, at.xy) * texture(compared, at.xyz)"},

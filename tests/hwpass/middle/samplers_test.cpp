@@ -45,7 +45,7 @@ TEST(TexelOffsets, MoveTheCoordinateByTexelsOfTheLevelThatIsRead) {
               "TEXLD result, rect, a.xy,", "TEXLDPROJ result, one, vec3(0.5, 1.0, 4.0),",
               "TEXLDPROJ result, one, vec4(0.5, 1.0, 9.0, 4.0).yxzw,",
               "TEXLDPCFPROJ result.x, shadow, vec4(0.5, 1.0, 0.8, 2.0),",
-              "TEXLDPCFPROJ result.x, shadow, vec4(0.5, 1.0, 0.0, 2.0), [gather_refZ, 0.8]",
+              "TEXLDPCFPROJ result.x, shadow, vec4(0.5, 1.0, 2.0, 2.0), [gather_refZ, 0.2]",
               "TEXLD result, one, a.xy, [dpdx, vec2(0.25, 0.1)] [dpdy, vec2(0.1, 0.05)]",
               "TEXLD result, one, a.xy, [gather_comp, 1]",
               "TEXLD_U result, one, ivec2(3, 4), [lod, 1]"}) {
