@@ -136,6 +136,9 @@ TEST_F(AccessChain, OffsetsInRegisters) {
     }
     evaluate({1, 3, 2, 1}, 0b1010, {});
     EXPECT_THAT(opcodes(), testing::ElementsAre(NUR_OP_MUL, NUR_OP_MAD, NUR_OP_ADD));
+    base = shader.add(NUR_SYM_VARIABLE, "items", shader.arrayOf(itemId, 4), NUR_STORAGE_GLOBAL);
+    evaluate({3}, 0b1, {});
+    EXPECT_THAT(opcodes(), testing::ElementsAre(NUR_OP_MUL));
 }
 
 // The array that stands for the vector holds the components of the right register.

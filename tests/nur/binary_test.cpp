@@ -140,6 +140,7 @@ TEST_P(Kept, HasTheWordsOfTheShader) {
     int32_t groupValues[] = {-3, 4};
     NUR_Inst groupInsts[2] = {};
     groupInsts[1].opcode = NUR_OP_BARRIER;
+    groupInsts[1].dest = lastInst(findFunction(source.get(), "main"))->dest;
     source->instGroup = {2, 6, 2, groupValues, groupInsts};
 
     const DriverShader kept = take(std::move(source));
@@ -159,6 +160,7 @@ TEST_P(Kept, HasTheWordsOfTheShader) {
     EXPECT_THAT(std::vector(kept->instGroup.values, kept->instGroup.values + 2),
                 ElementsAre(-3, 4));
     EXPECT_EQ(kept->instGroup.insts[1].opcode, NUR_OP_BARRIER);
+    EXPECT_EQ(kept->instGroup.insts[1].dest, nullptr);  // only a function has operands
     EXPECT_THAT(std::vector(kept->sourceText, kept->sourceText + kept->sourceTextSize),
                 ElementsAre('v', 'o', 'i', 'd'));
     EXPECT_THAT(std::vector(kept->constMemory, kept->constMemory + 3), ElementsAre(1, 2, 3));
@@ -194,6 +196,7 @@ TEST_P(Kept, HasTheRecordsOfItsSymbols) {
     const NUR_FeedbackRegInfo* info = NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, 0);
     ASSERT_TRUE(info);
     EXPECT_THAT(std::vector(info->items, info->items + info->itemCount), ElementsAre(11, 12));
+    EXPECT_EQ(NUR_Shader_GetTransformFeedbackVaryingRegInfo(shader, 1), nullptr);
     EXPECT_EQ(shader->transformFeedback.strides[1], 32u);
 }
 
@@ -228,10 +231,13 @@ TEST_P(Kept, HasItsFunctions) {
     NUR_Operand_SetParameters(lastInst(sourceMain)->src[0], nullptr);
     const uint32_t nextInstId = sourceMain->nextInstId;
     const uint32_t nextLabelNumber = sourceMain->nextLabelNumber;
+    source->entryFunction = findFunction(source.get(), "shade");
+    source->entryFunction->flags |= NUR_FUNCFLAG_ENTRY;
 
     const DriverShader kept = take(std::move(source));
     const NUR_Function* main = findFunction(kept.get(), "main");
     EXPECT_EQ(kept->mainFunction, main);
+    EXPECT_EQ(kept->entryFunction, findFunction(kept.get(), "shade"));
     EXPECT_EQ(main->nextInstId, nextInstId);
     EXPECT_EQ(main->nextLabelNumber, nextLabelNumber);
     EXPECT_EQ(kept->currentFunction, nullptr);

@@ -91,6 +91,10 @@ TEST_F(Fold, ConditionsOfImmediates) {
         {NUR_COND_UCARRY, NUR_TYPE_UINT, 1, NUR_TYPE_UINT, 1, kOpen},
         {NUR_COND_HELPER, NUR_TYPE_UINT, 1, NUR_TYPE_UINT, 1, kOpen},
         {NUR_COND_NE_UQ, NUR_TYPE_FLOAT, bits(1), NUR_TYPE_FLOAT, bits(2), kOpen},
+        // the top bit of a narrow value is not that of its word
+        {NUR_COND_SELMSB, NUR_TYPE_UCHAR, 200, NUR_TYPE_UCHAR, 0, kOpen},
+        {NUR_COND_EQ, NUR_TYPE_UCHAR, 200, NUR_TYPE_UCHAR, 200, kTrue},
+        {NUR_COND_EQ, NUR_TYPE_INT64, 1, NUR_TYPE_INT, 1, kOpen},
         {NUR_COND_EQ, NUR_TYPE_INT64, 1, NUR_TYPE_INT64, 1, kOpen},
         {NUR_COND_EQ, NUR_TYPE_CHAR_P4, 1, NUR_TYPE_CHAR_P4, 1, kOpen},
     };

@@ -67,7 +67,7 @@ TEST(ResOpType, OfTextureLoads) {
 
 TEST(ResOpType, OfIntrinsics) {
     struct Case {
-        uint32_t kind, typeId, expected, count = 2;
+        uint32_t kind, typeId, expected, count = 2, lastKind = NUR_OPND_TEXLD;
     };
     for (const Case& c : {
              Case{NUR_INTRIN_IMAGE_FETCH, NUR_TYPE_SAMPLER_2D_MS, NUR_RESOP_FETCH_MS},
@@ -75,13 +75,15 @@ TEST(ResOpType, OfIntrinsics) {
              Case{NUR_INTRIN_IMAGE_FETCH, 1000, NUR_RESOP_FETCH},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ},
              Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ_LOD, 3},
+             Case{NUR_INTRIN_TEXLD_PROJ, NUR_TYPE_SAMPLER_2D, NUR_RESOP_SAMPLE_PROJ, 3,
+                  NUR_OPND_IMMEDIATE},
              Case{NUR_INTRIN_SIN, NUR_TYPE_FLOAT, NUR_RESOP_UNKNOWN},
          }) {
         NUR_Operand kind = operandOf(NUR_OPND_INTRINSIC);
         kind.intrinsic = c.kind;
         NUR_Operand first = operandOf(NUR_OPND_SYMBOL),
                     second = operandOf(NUR_OPND_SYMBOL, c.typeId);
-        NUR_Operand modifier = operandOf(NUR_OPND_TEXLD);
+        NUR_Operand modifier = operandOf(c.lastKind);
         modifier.texldFlags = NUR_TEXLDFLAG_LOD;
         alignas(NUR_Parameters) std::byte storage[sizeof(NUR_Parameters) + 3 * sizeof(void*)] = {};
         NUR_Parameters* parameters = new (storage) NUR_Parameters;

@@ -196,6 +196,9 @@ TEST_F(LegacyAccessors, GiveBackWhatWasSet) {
     void* bytes;
     require(ztSHADER_GetConstantMemorySize(s, &size, &bytes));
     EXPECT_EQ(std::string_view(static_cast<char*>(bytes), size), "efgh");
+    for (const uint32_t count : {2, 0}) require(ztSHADER_AddConstantMemorySize(s, count, "ij"));
+    require(ztSHADER_GetConstantMemorySize(s, &size, &bytes));
+    EXPECT_EQ(std::string_view(static_cast<char*>(bytes), size), "efghij");
     EXPECT_EQ(s->fragOutUsage, 2);
     EXPECT_EQ(number(ztSHADER_GetType, s), ztSHADER_TYPE_FRAGMENT);
     require(ztSHADER_SetFlag(s, 6));
@@ -268,6 +271,11 @@ TEST_F(LegacyAccessors, BuildIndexedOperands) {
     EXPECT_EQ(dumpCode(s),
               "ADD temp(3+temp(9).x).mp, uniform(0+2+temp(8).y).hp, attribute(0+1+temp(7).z).hp\n"
               "SET.L temp.int(4).hp.x, temp(5+temp(6).w).lp, 1.000000\n");
+    // What a front end notes at an operand stays there.
+    require(ztSHADER_AddOpcode(s, ztSL_MOV, 1, ztSL_ENABLE_X, ztSL_FLOAT, ztPRECISION_HIGH, 0));
+    require(ztSHADER_AddSourceUniformIndexedFormattedWithPrecision(
+        s, uniform, kAll, 0, ztSL_NOT_INDEXED, 1, 0, ztSL_FLOAT, ztPRECISION_HIGH));
+    EXPECT_EQ(s->code[2].source[0].frontEndBits, 1);
 }
 
 // Where the driver finds the constants of a stage, its first value lies at c3.y.

@@ -90,6 +90,7 @@ TEST_F(LegacyBinary, RichShadersComeBack) {
     EXPECT_EQ(vertex->feedbackVaryings[0].output, vertex->outputs[2]);
     EXPECT_EQ(vertex->outputs[2]->arrayIndex, 1);
     EXPECT_TRUE(vertex->ioBlocks[0]->description.isOutput);
+    EXPECT_EQ(vertex->variables[0]->linkedIndex, -1);
 
     const LegacyShaderPtr kernel = loadLegacy(saveLegacy(loadedKernel().get()));
     EXPECT_EQ(difference(behaviourOf(loadedKernel().get()), kernel.get()), "");
@@ -120,6 +121,7 @@ TEST_F(LegacyBinary, ACopyOutlivesItsSource) {
     require(ztSHADER_GetUniformBlockUniformCount(shader.get(), shader->uniformBlocks[0], &count));
     shader->uniforms[0]->addressChainNext = shader->uniforms[1];
     require(ztSHADER_BeginFunction(shader.get(), shader->functions[0]));
+    require(ztSHADER_AddTypeNameBuffer(shader.get(), 5, "Name"));
     const std::string text = dumpShader(shader.get());
     // What a feedback captures is not copied.
     const uint32_t captured = std::exchange(shader->feedbackVaryingCount, 0);
@@ -133,6 +135,8 @@ TEST_F(LegacyBinary, ACopyOutlivesItsSource) {
     EXPECT_EQ(shader->uniforms[0]->addressChainNext, shader->uniforms[1]);
     EXPECT_EQ(shader->currentFunction, shader->functions[0]);
     EXPECT_EQ(shader->labels[31]->function, shader->functions[0]);
+    EXPECT_EQ(shader->functionLabelCount, 1);
+    EXPECT_STREQ(shader->typeNameBuffer, "Name");
     EXPECT_EQ(shader->functions[0]->localVariables[0]->nameLength, ztBUILTIN_VERTEX_ID);
 }
 
@@ -192,7 +196,8 @@ TEST_F(LegacyBinary, ALoadedShaderHasTheLocationsAndAddressesOfTheSavedOne) {
     const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
     for (const char* name : {"a", "b"})
         require(ztSHADER_AddAttribute(shader.get(), name, ztTYPE_FLOAT, 1, 0, 0, 0, nullptr));
-    require(ztSHADER_SetAttrLocationByDriver(shader.get(), "b", 3));
+    for (const int32_t location : {7, 3})  // a driver may change its mind
+        require(ztSHADER_SetAttrLocationByDriver(shader.get(), "b", location));
     require(ztSHADER_SetAttrLocationByDriver(shader.get(), "a", 5));
     ztUNIFORM* uniform;
     require(ztSHADER_AddUniform(shader.get(), "u", ztTYPE_FLOAT, 1, 0, &uniform));

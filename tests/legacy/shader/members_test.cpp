@@ -109,6 +109,24 @@ TEST(LegacyNames, OnlyAPrefixMakesABuiltin) {
         EXPECT_EQ(ztSHADER_GetBuiltinId(name), id) << name;
 }
 
+TEST(LegacyNames, ABuiltinIsNamedAsItsStageKnowsIt) {
+    const struct {
+        uint32_t type;
+        int32_t id;
+        bool isInput;
+        const char* name;
+    } cases[] = {
+        {ztSHADER_TYPE_VERTEX, ztBUILTIN_POSITION, false, "gl_Position"},
+        {ztSHADER_TYPE_FRAGMENT, ztBUILTIN_POSITION, true, "gl_FragCoord"},
+        {ztSHADER_TYPE_TCS, ztBUILTIN_POSITION, false, "gl_PerVertex.gl_Position"},
+        {ztSHADER_TYPE_TCS, ztBUILTIN_POINT_SIZE, false, "gl_PerVertex.gl_PointSize"},
+        {ztSHADER_TYPE_GEOMETRY, ztBUILTIN_IN_POSITION, false, "gl_PerVertex.gl_Position"},
+        {ztSHADER_TYPE_GEOMETRY, ztBUILTIN_IN_POINT_SIZE, false, "gl_PerVertex.gl_PointSize"},
+    };
+    for (const auto& [type, id, isInput, name] : cases)
+        EXPECT_STREQ(ztSHADER_GetBuiltinNameString(newShader(type).get(), id, isInput), name);
+}
+
 TEST(LegacyMembers, AreAddedWithTheirFlagsAndLinks) {
     const LegacyShaderPtr shader = newShader(ztSHADER_TYPE_VERTEX);
     const struct {
@@ -133,7 +151,9 @@ TEST(LegacyMembers, AreAddedWithTheirFlagsAndLinks) {
                                          description.prevSibling, 0, nullptr, nullptr),
                   expected);
         if (!flags) continue;
-        EXPECT_EQ(shader->variables[shader->variableCount - 1]->flags, flags);
+        const ztVARIABLE* variable = shader->variables[shader->variableCount - 1];
+        EXPECT_EQ(variable->flags, flags);
+        EXPECT_EQ(variable->arrayLength, 1);
     }
 }
 

@@ -139,7 +139,8 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         // What only the other has must not lie on the temps of main, and starts as it says.
         {"function set(in t3)\nfunction get(out t4)\nMOV t2, color\nMOV t3, 7.0\nCALL set\nCALL get"
          "\nADD t1, t4, t2",
-         "variable float4 own = t2\nMOV t2, 5.0\nfunction set(in t1) {\nADD t2, t2, t1\nRET\n}\n"
+         "variable float4 own = t2\nMOV t2, 5.0\nJMP.NZ done, t2.x\nMOV t2, 6.0\ndone:\nfunction "
+         "set(in t1) {\nADD t2, t2, t1\nRET\n}\n"
          "function get(out t3) {\nMOV t3, t2\nRET\n}",
          "ADD t1, color, 12.0"},
         {lights + "function f(out t3)\nCALL f\nADD t1, t3, a",
@@ -164,6 +165,7 @@ TEST(MergeShader, OneNameIsOneThingInAllObjects) {
         EXPECT_EQ(merge.result->uniformBlockCount, expected->uniformBlockCount);
         EXPECT_EQ(merge.result->uniformCount, expected->uniformCount);
         EXPECT_EQ(merge.result->outputCount, expected->outputCount);
+        EXPECT_EQ(merge.result->outputLocationCount, expected->outputLocationCount);
     }
 }
 
@@ -219,6 +221,13 @@ TEST(Merge, RefusesFunctionsThatCallEachOtherFromAfar) {
     EXPECT_EQ((Merge{"vertex flags(0x800000)\nCALL f\n" + f, "vertex\n" + g}).status,
               ztSTATUS_RECURSION);
     EXPECT_EQ((Merge{"kernels\n" + f + kernel, "kernels\n" + g}).status, ztSTATUS_RECURSION);
+}
+
+TEST(Merge, RefusesAFunctionThatHasOtherArguments) {
+    EXPECT_EQ((Merge{"vertex flags(0x800000)\nfunction f()\nCALL f",
+                     "vertex\nfunction f(in t1) {\nRET\n}"})
+                  .status,
+              ztSTATUS_LIBRARY_FUNCTION_MISSING);
 }
 
 TEST(Merge, SaysWhatIsWrong) {
@@ -411,6 +420,13 @@ TEST(MergeKernel, TheResultPointsIntoNoInput) {
     EXPECT_EQ(merge.result->uniforms[0]->addressChainNext, nullptr);
     ztSHADER* none;
     EXPECT_EQ(ztSHADER_MergeKernel(0, nullptr, &none), ztSTATUS_INVALID_DATA);
+}
+
+TEST(LoadKernel, TakesAHintWhereNoSizeIsRequired) {
+    const LegacyShaderPtr program = parseLegacy("kernels\nkernel k() hint(4, 2, 1) {\nRET\n}");
+    require(ztSHADER_LoadKernel(program.get(), "k"));
+    EXPECT_THAT(program->layout.compute.localSize, ElementsAre(4, 2, 1));
+    EXPECT_FALSE(program->layout.compute.isSizeDeclared);
 }
 
 TEST(LoadKernel, KeepsTheKernelsThatItReaches) {
