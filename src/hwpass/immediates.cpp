@@ -216,9 +216,11 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     applyModifiersToImmediate(inst, source);
     const NUR_BuiltinTypeInfo& type = typeInfo(source);
     const uint32_t componentTypeId = type.componentTypeId;
-    // In a dual-16 shader a comparison may hold it against a register that has 16 bits of the same
-    // number: only then this drops the same bits of it.
-    if (source->kind == NUR_OPND_IMMEDIATE)
+    // In a dual-16 shader a sum of equal numbers is only 0 when this side has lost the same bits as
+    // the other. A comparison reads all of them, in case the shader runs one thread at a time after
+    // all; else TZC_CGPREPROC gives it a copy that has lost them.
+    const bool isSum = findsEqualFloats(inst) && !comparesFloats(inst);
+    if (isSum && source->kind == NUR_OPND_IMMEDIATE)
         source->immediate = wordInDual16(inst, index, componentTypeId, source->immediate);
     if (source->kind == NUR_OPND_IMMEDIATE && type.flags & NUR_BUILTIN_PACKED) {
         // Eight packed halves fill a register. The chip has immediates for so many.
@@ -231,7 +233,7 @@ bool needsUniform(const NUR_Shader* shader, NUR_Inst* inst, uint32_t index, cons
     const bool hasOnly16Bits = overflowsWhenNegated(inst, index);
     if (!_tzcHWP_ImmNeedsUniform(shader, source, hw, hasOnly16Bits, outValue)) return false;
     narrowHalves(outValue);
-    if (source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
+    if (isSum && source->kind == NUR_OPND_CONST && isBuiltinType(outValue->typeId)) {
         for (uint32_t& word : outValue->value.u32)
             word = wordInDual16(inst, index, componentTypeId, word);
     }

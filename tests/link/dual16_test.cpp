@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "bed/nur/passes.h"
 #include "bed/option_word.h"
 #include "bed/program/linked.h"
 #include "bed/seeds.h"
@@ -188,7 +189,9 @@ TEST(Dual16Programs, CompareIntoNarrowResultsOfAnyType) {
 }
 
 // The type of what is picked tells the chip how to widen it, and whether half a mask has a top bit.
-TEST(Dual16Programs, PickAndCompareUnsignedNumbers) {
+// With few registers the same code runs one thread at a time after all, where no bits are lost.
+void expectNumbersPickedAndCompared(const std::string& options) {
+    const PassOptionText registers(options);
     const OptionWord given(ztOPTION_DUAL16_GIVEN, 1), mode(ztOPTION_DUAL16_MODE, kAlways);
     for (const std::string picked : {" hp ", " mp "}) {
         for (const std::string result : {" hp ", " mp "}) {
@@ -200,20 +203,26 @@ TEST(Dual16Programs, PickAndCompareUnsignedNumbers) {
                             "AND_BITWISE n, bits, 3\nCONVERT v, n\n", "ES32"),
                  stageText("ES32:fragment",
                            "vec4 in mp v;\nvec4 out mp layout(location=0) color;\n"
-                           "bvec4 global lp b;\nuvec4 global" +
+                           "bvec4 global lp b;\nvec4 global mp f;\nuvec4 global" +
                                picked + "u;\nuvec4 global" + result + "r;\n",
                            "CONVERT u, v\nMUL u, u, 20000u\nCOMPARE.lt b, v, v.wzyx\n"
                            "CSELECT.selmsb b, b, 1, 0\nCSELECT.nz r, b, u.yzwx, 1u\n"
                            // equations with half a register, read as either kind of number
                            "JMPC.ne over, ivec4 u.x, 40000\nMOV r, 3u\nLABEL over:\n"
                            "SUB u, u, 1u\nJMPC.ne end, u.y, 4294967295u\nMOV r, 5u\nLABEL end:\n"
-                           "CONVERT color, r\n")},
+                           "CSELECT.gz f, v, 0.1, 0.3\nJMPC.ne last, f.x, 0.1\nMOV r, 7u\n"
+                           "LABEL last:\nCONVERT color, r\n")},
                 setup);
             EXPECT_EQ(program.complaint + program.difference(), "")
                 << picked << result << program.listing();
-            EXPECT_TRUE(program.states.hints.dual16Hint);
+            const bool needsFew = picked + result == " mp  mp ";
+            EXPECT_EQ(program.states.hints.dual16Hint, options.empty() || needsFew);
         }
     }
+}
+
+TEST(Dual16Programs, PickAndCompareNumbers) {
+    for (const char* options : {"", "-RA:regs:7"}) expectNumbersPickedAndCompared(options);
 }
 
 }  // namespace
