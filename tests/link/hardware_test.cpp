@@ -131,6 +131,8 @@ TEST(HardwareLink, RefusesWhatDoesNotFitTogether) {
         TZC_HW_LINK_REQUEST request = layered.request;
         EXPECT_EQ(FittedFragment().fit(&request), isDual16 ? TZC_ERR_INTERFACE_MISMATCH : TZC_OK);
     }
+    layered.request.stages[TZC_PEP_STAGE_VERTEX] = nullptr;
+    EXPECT_EQ(FittedFragment().fit(&layered.request), TZC_OK);
 
     Pipeline unwritten("full");
     unwritten.add(TZC_SEP_STAGE_VS, 1, 2);
@@ -299,6 +301,27 @@ TEST(States, TheDriverIsToldWhatTheStagesUseOfWhatTheyShare) {
     }
 }
 
+TEST(States, TheDriverGetsTheHintsOfEachStage) {
+    constexpr TZC_HINT kHints[] = {TZC_HINT_shaderHintA, TZC_HINT_shaderHintB,
+                                   TZC_HINT_shaderHintC, TZC_HINT_shaderHintD,
+                                   TZC_HINT_shaderHintE, TZC_HINT_shaderHintF};
+    for (uint32_t given = 0; given < std::size(kHints); ++given) {
+        Pipeline pipeline("full");
+        pipeline.add(TZC_SEP_STAGE_VS, 1, 1);
+        tzcSetHint(&pipeline.add(TZC_SEP_STAGE_PS, 1, 1).exeHints, kHints[given], 1);
+        TZC_HW_PIPELINE_SHADERS_STATES states;
+        ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
+        const ztHINTS& hints = states.hints;
+        const uint32_t* const told[] = {hints.stageHintA, hints.stageHintB, hints.stageHintC,
+                                        hints.stageHintD, hints.stageHintE, hints.stageHintF};
+        for (uint32_t i = 0; i < std::size(kHints); ++i) {
+            EXPECT_EQ(told[i][ztHINTS_STAGE_FRAGMENT], i == given) << i;
+            EXPECT_EQ(told[i][ztHINTS_STAGE_VERTEX], 0u) << i;
+        }
+        EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
+    }
+}
+
 // The values that the delta list gives the states from `first` on.
 std::vector<uint32_t> valuesAt(const TZC_HW_PIPELINE_SHADERS_STATES& states, uint32_t first,
                                uint32_t count) {
@@ -330,25 +353,32 @@ TEST(States, TheTessellatorIsToldWhatToMake) {
     }
 }
 
+// Whoever spreads the groups over several chips also provides that of spilled registers.
 TEST(States, SomeDriversProvideTheMemoryOfTheGroupsThemselves) {
-    for (const auto& [client, isOurs] :
-         {std::pair{TZC_SEP_CLIENT_VK, 1u}, {TZC_SEP_CLIENT_CL, 1u}, {TZC_SEP_CLIENT_GL, 0u}}) {
+    for (const auto& [client, spansChips, isOurs] : {std::tuple{TZC_SEP_CLIENT_VK, 0u, 1u},
+                                                     {TZC_SEP_CLIENT_CL, 0u, 1u},
+                                                     {TZC_SEP_CLIENT_CL, 1u, 0u},
+                                                     {TZC_SEP_CLIENT_GL, 0u, 0u}}) {
         Pipeline pipeline("full");
         Sep& sep = pipeline.add(TZC_SEP_STAGE_GPS);
         sep.shVersion = client << 24 | TZC_SEP_STAGE_GPS << 16;
         tzcSetHint(&sep.exeHints, TZC_HINT_localMemorySize, 64);
         tzcSetHint(&sep.exeHints, TZC_HINT_computeHintA, 4);
+        tzcSetHint(&sep.exeHints, TZC_HINT_shaderFlags2Bit2, spansChips);
+        tzcSetHint(&sep.exeHints, TZC_HINT_gprSpilled, 1);
         TZC_CONST_HW_LOCATION location = {.validChannelMask = NUR_ENABLE_X};
         TZC_UAV_MAPPING memory = {.addrSourceKind = TZC_UAV_ADDR_LOCATION, .uavSize = 64};
         memory.addr.location = &location;
         auto& table = sep.staticPrivMapping;
         table.privMemMappings =
-            allocateOwned<TZC_PRIV_MEM_MAPPING>(table.countOfPrivMemMapping = 1);
-        table.privMemMappings->privMemKind = TZC_PRIV_MEM_ADDRESS_IN_UNIFORM;
-        table.privMemMappings->uav = &memory;
+            allocateOwned<TZC_PRIV_MEM_MAPPING>(table.countOfPrivMemMapping = 2);
+        table.privMemMappings[0].privMemKind = TZC_PRIV_MEM_ADDRESS_IN_UNIFORM;
+        table.privMemMappings[1].privMemKind = TZC_PRIV_MEM_TEMP_REG_SPILL;
+        table.privMemMappings[0].uav = table.privMemMappings[1].uav = &memory;
         TZC_HW_PIPELINE_SHADERS_STATES states;
         ASSERT_EQ(tzcProgramHwShaderStages(&pipeline.request, &states, 0), ztSTATUS_OK);
         EXPECT_EQ(states.hints.sharedMemInConst, isOurs) << client;
+        EXPECT_EQ(states.hints.tempSpillNode[ztHINTS_MEMORY_FRAGMENT] == nullptr, spansChips);
         EXPECT_EQ(tzcFinalizeHwPipelineShadersStates(&pipeline.context, &states), ztSTATUS_OK);
     }
 }

@@ -126,8 +126,10 @@ TEST(Kernel, RunsWithTheArgumentsWhereTheProfileSays) {
     const std::vector<uint32_t> arguments[] = {{3, 100}, {}, {kResults}};
     for (const char* chip : {"full", "small"}) {
         Kernel kernel(chip);
+        kernel.shader->privateMemorySize = 48;
         ASSERT_EQ(kernel.create(), ztSTATUS_OK);
         const TZC_KERNEL_EXECUTABLE_PROFILE& kep = kernel.kep;
+        EXPECT_EQ(kep.privateMemorySize, 48u);
         ASSERT_EQ(kep.countOfArguments, 3u);
         EXPECT_STREQ(kep.arguments[1].name, "unread");
         EXPECT_STREQ(kep.arguments[1].typeName, "float");

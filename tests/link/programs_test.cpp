@@ -372,6 +372,7 @@ TEST(Programs, SeparateStagesCanBeJoinedAgain) {
     for (const int stage : {TZC_PEP_STAGE_VERTEX, TZC_PEP_STAGE_GEOMETRY, TZC_PEP_STAGE_FRAGMENT})
         stages.stages[stage] = &request.pep.stages[stage];
     const TZC_SHADER_EXECUTABLE_PROFILE& geometry = *stages.stages[TZC_PEP_STAGE_GEOMETRY];
+    EXPECT_EQ(tzcGetHint(&geometry.exeHints, TZC_HINT_inputVtxCountPerPrim), 1u);
     std::vector<TZC_MC_INST> before;
     for (int round = 0; round < 2; ++round) {
         TZC_HW_PIPELINE_SHADERS_STATES states;

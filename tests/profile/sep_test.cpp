@@ -113,6 +113,8 @@ TEST(Sep, LinksItsEntries) {
     ASSERT_EQ(sample.generate(&sep), TZC_OK);
     EXPECT_EQ(sep.constMapping.hwConstRegCount, 11u);
     EXPECT_EQ(sep.samplerMapping.samplerCount, 3u);
+    EXPECT_FALSE(sep.outputMapping.perVertex.isPerPrim);
+    EXPECT_TRUE(sep.outputMapping.perPrim.isPerPrim);
     EXPECT_EQ(sep.samplerMapping.maxHwSamplerSlot, 7);
     EXPECT_EQ(sep.inputMapping.perVertex.ioRegMappings[3].ioChannelMapping[1].flags,
               TZC_IO_CHANNEL_USED | TZC_IO_CHANNEL_FLAT);

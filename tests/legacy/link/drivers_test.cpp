@@ -152,6 +152,36 @@ TEST(LegacyLink, CodeThatOutgrowsTheStatesRunsFromMemoryWhereItCan) {
                 << level << isPipeline;
 }
 
+// The chip has more. Of an array only the elements up to the last that is read count where the link
+// may cut it.
+TEST(LegacyLink, UniformsStayWithinTheLimitsOfTheLanguage) {
+    const std::tuple<const char*, bool, bool> cases[] = {
+        {"uniform float4 u[8]\n MOV t1, u[7]", true, true},
+        {"uniform float4 u[9]\n MOV t1, u[7]", true, false},
+        {"uniform float4 u[9]\n MOV t1, u[8]", false, false},
+        {"uniform matrix4x4 m[2]\n MOV t1, m", true, true},
+        {"uniform matrix4x4 m[3]\n MOV t1, m", false, false},
+        {"uniform sampler2D s[3]\n TEXLD t1, s[1], a.xy", true, false},
+        {"uniform sampler2D s[3]\n TEXLD t1, s[2], a.xy", false, false},
+    };
+    useChip("full");
+    const uint32_t flags = useLevel(ztNURCG_LEGACY);
+    ztGetGLSLCaps()->words[ztGLSL_STAGE_UNIFORM_VECTORS] = 8;
+    ztGetGLSLCaps()->words[ztGLSL_STAGE_SAMPLERS] = 2;
+    for (const auto& [code, fitsWhenCut, fitsWhole] : cases) {
+        for (const bool isCut : {true, false}) {
+            LegacyProgram program(
+                {"vertex\n attribute float4 a\n output float4 gl_Position = t1\n" +
+                 std::string(code)});
+            hepTestCaptureConsole();
+            EXPECT_EQ(program.link(isCut ? flags : flags & ~ztLINK_CUT_UNIFORM_ARRAYS),
+                      (isCut ? fitsWhenCut : fitsWhole) ? ztSTATUS_OK : ztSTATUS_LIMIT_EXCEEDED)
+                << code << isCut;
+            (void)hepTestTakeConsole();
+        }
+    }
+}
+
 // Each has its status, and leaves no state and no video memory.
 TEST(LegacyLink, TheOlderGeneratorRefusesWhatDoesNotFit) {
     const std::string vertex = "vertex\n attribute float4 a\n output float4 gl_Position = t1\n";
